@@ -1,11 +1,13 @@
 #include "Host/HostDesktop.h"
 
-HostDesktop& HostDesktopNow() {
-    static HostDesktop other;                               // SDL's drivers without a screen
-    return HostOnX11() ? HostDesktopX11() : HostOnWayland() ? HostDesktopWayland() : other;
+HostDesktop& HostDesktopGet() {
+    static HostDesktop headless;                            // for SDL's drivers without a screen
+    if (HostOnX11())
+        return HostDesktopX11();
+    return HostOnWayland() ? HostDesktopWayland() : headless;
 }
 
-// Dialogs need no OpenGL.
+// Prevents SDL from painting dialogs with OpenGL, which they don't need.
 void HostDesktop::Begin() {
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
 }
@@ -19,7 +21,7 @@ bool HostDesktop::FindMonitor(HostWindow* windowOrNull, HostMonitor& out) {
     if (SDL_GetDisplayUsableBounds(index, &work) != 0)
         work = bounds;
     SDL_GetDesktopDisplayMode(index, &mode);
-    const f64 scale = MonitorScale(index);
+    const f64 scale = GetMonitorScale(index);
     const auto toPixels = [&](const SDL_Rect& rect) -> HostRect {
         return {rect.x, rect.y, rect.x + s32(std::lround(rect.w * scale)), rect.y + s32(std::lround(rect.h * scale))};
     };
@@ -27,7 +29,7 @@ bool HostDesktop::FindMonitor(HostWindow* windowOrNull, HostMonitor& out) {
     return true;
 }
 
-std::string HostDesktop::ClipboardText() {
+std::string HostDesktop::GetClipboardText() {
     char* utf8 = SDL_GetClipboardText();
     const std::string text = utf8 ? utf8 : "";
     SDL_free(utf8);
@@ -46,15 +48,15 @@ void HostDesktop::Unmaximise(HostWindow* window) {
     SDL_RestoreWindow(window->sdl);
 }
 
-void HostDesktop::FillScreen(HostWindow* window) {
+void HostDesktop::EnterFullScreen(HostWindow* window) {
     SDL_SetWindowFullscreen(window->sdl, SDL_WINDOW_FULLSCREEN_DESKTOP);
 }
 
-void HostDesktop::LeaveScreen(HostWindow* window) {
+void HostDesktop::LeaveFullScreen(HostWindow* window) {
     SDL_SetWindowFullscreen(window->sdl, 0);
 }
 
-void HostDesktop::Place(HostWindow* window) {
-    HostWindowSetSize(window, window->client);
+void HostDesktop::RequestGeometry(HostWindow* window) {
+    HostWindowRequestSize(window, window->client);
     SDL_SetWindowPosition(window->sdl, window->client.left, window->client.top);
 }

@@ -1,7 +1,7 @@
 #pragma once
 #include "Host/HostWindowState.h"
 
-enum class HostMotion { Ways, Places, Either };    // how a mouse is reported: relative, absolute, or either
+enum class HostMotion { Relative, Absolute, Either };    // what a mouse reports: its motion or its position
 
 // The parts that differ between window systems. The base class has the usual behaviour. Workarounds for a single
 // desktop belong in the file of its window system, HostWindowX11.cpp or HostWindowWayland.cpp.
@@ -11,37 +11,40 @@ public:
 
     virtual void Begin();                                   // after video has started
     virtual void End() {}                                   // before video stops
-    virtual f64  MonitorScale(s32 index) { return 1; }      // pixels per SDL unit
+    virtual f64  GetMonitorScale(s32 index) { return 1; }   // pixels per SDL unit
     virtual bool FindMonitor(HostWindow* windowOrNull, HostMonitor& out);    // null: the primary one
-    virtual bool HasPlaces() { return true; }               // programs can read and set the position of a window
-    virtual bool HoldsPointer() { return true; }            // can confine the pointer to a part of a window
-    virtual HostMotion MouseTells() { return HostMotion::Ways; }
-    virtual std::string ClipboardText();                    // waits if the owning program needs time
+    virtual bool CanPositionWindows() { return true; }      // programs can read and set the position of a window
+    virtual bool CanConfinePointer() { return true; }       // to a part of a window
+    virtual HostMotion GetMotionType() { return HostMotion::Relative; }
+    virtual std::string GetClipboardText();                 // waits if the owning program needs time
 
     // Show places the client area where the program put the window. Settle is called later, when the window has its
     // final frame; x, y is where it should be.
     virtual void Show(HostWindow* window);
     virtual void Settle(HostWindow* window, s32 x, s32 y);
-    virtual void Forget(HostWindow* window) {}              // it is hidden, and will be destroyed
+    virtual void OnDestroy(HostWindow* window) {}           // called when the window is hidden, but still exists
 
-    virtual f64  Enlargement(HostWindow* window) { return 1; }    // the desktop's scaling of other programs
-    virtual void FollowScale(HostWindow* window) {}               // after its monitor's scale may have changed
+    virtual f64  GetEnlargement(HostWindow* window) { return 1; }    // how much the desktop scales up other programs
+    virtual void UpdateScale(HostWindow* window) {}         // called regularly: the monitor's scale may have changed
 
-    virtual void Unmaximise(HostWindow* window);            // before it fills the screen
-    virtual void FillScreen(HostWindow* window);
-    virtual void LeaveScreen(HostWindow* window);           // its position is restored when it has settled
-    virtual void Place(HostWindow* window);                 // requests the program's position again
+    virtual void Unmaximise(HostWindow* window);            // called before the program reacts to the maximise button
+    virtual void EnterFullScreen(HostWindow* window);
+    virtual void LeaveFullScreen(HostWindow* window);       // its position is restored when it has settled
+    virtual void RequestGeometry(HostWindow* window);       // requests the program's position and size again
 };
 
-HostDesktop& HostDesktopNow();                              // the one that video was started with
+HostDesktop& HostDesktopGet();                              // for the window system that video was started with
 bool HostOnX11();
 bool HostOnWayland();
-HostDesktop& HostDesktopX11();
-HostDesktop& HostDesktopWayland();
 
-bool HostWaylandIsSharper();                                // sharper than the same desktop's X11 (HostWindowWayland)
-void HostWindowsOutliveErrors();                    // makes errors of the X server non-fatal (HostWindowX11)
-void HostWindowsCompareKeys();                      // SDL releases keys that are up on the server (HostWindowX11)
-std::string HostWindowTypedText(const SDL_SysWMmsg& message);    // empty unless it is a key press (HostWindowX11)
-std::optional<HostServerKey> HostWindowKey(const SDL_SysWMmsg& message);    // only for key presses (HostWindowX11)
-u32  HostWindowPressAge(const SDL_SysWMmsg& message);             // 0 unless it is a button press (HostWindowX11)
+// HostWindowX11
+HostDesktop& HostDesktopX11();
+void HostX11IgnoreErrors();                                 // logs errors of the X server, which would be fatal
+void HostX11SyncKeys();                                     // makes SDL release the keys that are up on the server
+std::string HostX11GetTypedText(const SDL_SysWMmsg& message);                // empty unless it is a key press
+std::optional<HostServerKey> HostX11FindKey(const SDL_SysWMmsg& message);    // nothing unless it is a key press
+u32  HostX11GetPressAge(const SDL_SysWMmsg& message);       // in ms; 0 unless it is a button press
+
+// HostWindowWayland
+HostDesktop& HostDesktopWayland();
+bool HostWaylandIsSharper();                                // whether X11 programs have fewer pixels on this desktop

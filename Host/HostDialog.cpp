@@ -559,7 +559,7 @@ struct HostDialog {
 
     // It belongs to a full screen and stays above it. To ask for more would end the full screen under i3.
     void Raise() {
-        if (!HostWindowThatFills())
+        if (!HostWindowFindFullScreen())
             HostWindowShow(window, HostShow::Raise);
     }
 

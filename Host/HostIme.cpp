@@ -9,64 +9,66 @@
 
 namespace {
 
-// An input method that is told to stop may still commit what it had; it comes within this time.
+// An input method that is told to stop may still commit its composition within this time.
 constexpr u64 LATE_COMMIT_MS = 200;
 
 struct State {
-    HostWindow*    composing = nullptr;
-    std::string    text;                  // the composition
-    std::string    ended;                 // a composition that the program ended
-    u64            endedUntil = 0;
+    HostWindow*    composingWindow = nullptr;
+    std::string    composition;
+    std::string    endedComposition;      // ended by the program; it may still be committed
+    u64            lateCommitEnd = 0;
     SDL_Rect       caret = {};
     HostTyping     typing = HostTyping::Nothing;
 };
 
-State& Ime() {
-    static State& state = *new State;     // lives until the process ends
+State& GetState() {
+    static State& state = *new State;     // never deleted
     return state;
 }
 
-HostTyping TypingIn(HostWindow* windowOrNull) {
+HostTyping GetTyping(HostWindow* windowOrNull) {
     return windowOrNull ? windowOrNull->typing : HostTyping::Nothing;
 }
 
-// Input methods keep away from a hidden password.
-void TakePassword(void* sdl3, SDL_Window* window) {
+// Starts text input of the type "hidden password", which input methods ignore.
+void StartPasswordInput(void* sdl3, SDL_Window* window) {
     constexpr s64 hiddenPassword = 4;
-    const auto create = reinterpret_cast<u32 (*)()>(dlsym(sdl3, "SDL_CreateProperties"));
-    const auto set = reinterpret_cast<bool (*)(u32, const char*, s64)>(dlsym(sdl3, "SDL_SetNumberProperty"));
-    const auto start = reinterpret_cast<bool (*)(SDL_Window*, u32)>(dlsym(sdl3, "SDL_StartTextInputWithProperties"));
-    const auto destroy = reinterpret_cast<void (*)(u32)>(dlsym(sdl3, "SDL_DestroyProperties"));
-    const u32 properties = create();
-    set(properties, "SDL.textinput.type", hiddenPassword);
-    start(window, properties);
-    destroy(properties);
+    const auto createProperties = reinterpret_cast<u32 (*)()>(dlsym(sdl3, "SDL_CreateProperties"));
+    const auto setNumber = reinterpret_cast<bool (*)(u32, const char*, s64)>(dlsym(sdl3, "SDL_SetNumberProperty"));
+    const auto startTextInput =
+        reinterpret_cast<bool (*)(SDL_Window*, u32)>(dlsym(sdl3, "SDL_StartTextInputWithProperties"));
+    const auto destroyProperties = reinterpret_cast<void (*)(u32)>(dlsym(sdl3, "SDL_DestroyProperties"));
+    const u32 properties = createProperties();
+    setNumber(properties, "SDL.textinput.type", hiddenPassword);
+    startTextInput(window, properties);
+    destroyProperties(properties);
 }
 
+// Starts or stops SDL's text input, depending on what can be typed in the window.
 void SetTextInput(HostWindow* windowOrNull) {
-    Ime().typing = TypingIn(windowOrNull);
-    if (Ime().typing == HostTyping::Text) {
+    GetState().typing = GetTyping(windowOrNull);
+    if (GetState().typing == HostTyping::Text) {
         SDL_StartTextInput();
-        SDL_SetTextInputRect(&Ime().caret);
+        SDL_SetTextInputRect(&GetState().caret);
         return;
     }
     SDL_StopTextInput();
     if (!HostOnWayland())
-        return;                                 // HostInput makes the characters
-    // The system's own translation of keys goes on without an input method. But where SDL 2 is a layer over SDL 3, it
-    // does so only while the window takes some text.
+        return;                                 // HostInput converts keys to characters
+    // Without an input method, SDL still converts keys to characters. But if SDL 2 is a layer over SDL 3, it only does
+    // so while the window accepts some text.
     static void* const sdl3 = dlopen("libSDL3.so.0", RTLD_NOW | RTLD_NOLOAD);
-    if (sdl3 && Ime().typing == HostTyping::Nothing)
+    if (sdl3 && GetState().typing == HostTyping::Nothing)
         return;
     if (sdl3)
-        TakePassword(sdl3, windowOrNull->sdl);
+        StartPasswordInput(sdl3, windowOrNull->sdl);
     SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);
 }
 
-// Whoever ended it
-void CompositionEnded(HostWindow* window) {
-    Ime().composing = nullptr;
-    Ime().text.clear();
+// Called whether the player, the input method or the program ended the composition.
+void OnCompositionEnd(HostWindow* window) {
+    GetState().composingWindow = nullptr;
+    GetState().composition.clear();
     HostMessageQueue(window, HostMsgImeEnd);
 }
 
@@ -75,22 +77,22 @@ void QueueText(HostWindow* window, const char* text) {
         HostMessageQueue(window, HostMsgChar, 0, 0, unit, HostCharComposed);
 }
 
-// By the program, which the input method is to notice
-void EndComposition(bool commit) {
-    HostWindow* window = Ime().composing;
+// Ends the composition for the program, and makes the input method discard it.
+void EndComposition(bool shouldCommit) {
+    HostWindow* window = GetState().composingWindow;
     if (!window)
         return;
-    Ime().ended = Ime().text;
-    Ime().endedUntil = HostNowMs() + LATE_COMMIT_MS;
-    CompositionEnded(window);
-    if (commit)
-        QueueText(window, Ime().ended.c_str());
-    SetTextInput(nullptr);                      // makes the input method forget the composition
+    GetState().endedComposition = GetState().composition;
+    GetState().lateCommitEnd = HostNowMs() + LATE_COMMIT_MS;
+    OnCompositionEnd(window);
+    if (shouldCommit)
+        QueueText(window, GetState().endedComposition.c_str());
+    SetTextInput(nullptr);                      // makes the input method discard the composition
     SetTextInput(window);
 }
 
-// The number of UTF-16 units in the first characters of a text.
-s32 UnitsOf(const char* text, s32 characters) {
+// Returns the number of UTF-16 units in the first characters of a UTF-8 text.
+s32 CountUnits(const char* text, s32 characters) {
     s32 units = 0;
     for (; *text && characters > 0; ++text) {
         u8 byte = u8(*text);
@@ -108,68 +110,70 @@ void HostImeBegin() {
     SetTextInput(nullptr);                      // SDL starts with text input on
 }
 
-void HostImeFocus(HostWindow* window) {
-    if (Ime().composing && Ime().composing != window)
+void HostImeOnFocus(HostWindow* window) {
+    if (GetState().composingWindow && GetState().composingWindow != window)
         EndComposition(false);
-    // There SDL starts text input with each focus: an input method would take the keys that one plays with.
-    if (TypingIn(window) != Ime().typing || HostOnWayland())
+    // On Wayland, SDL starts text input whenever a window gets the focus. An input method would then receive the keys
+    // that control the game.
+    if (GetTyping(window) != GetState().typing || HostOnWayland())
         SetTextInput(window);
 }
 
-void HostImeForget(HostWindow* window) {
-    if (Ime().composing == window) {
-        Ime().composing = nullptr;
-        Ime().text.clear();
+void HostImeOnDestroy(HostWindow* window) {
+    if (GetState().composingWindow == window) {
+        GetState().composingWindow = nullptr;
+        GetState().composition.clear();
     }
 }
 
 bool HostImeIsComposing() {
-    return Ime().composing;
+    return GetState().composingWindow;
 }
 
-void HostImeEditing(HostWindow* window, const char* text, s32 start, s32 length) {
+void HostImeOnEditing(HostWindow* window, const char* text, s32 start, s32 length) {
     if (!*text) {
-        if (Ime().composing)
-            CompositionEnded(Ime().composing);
+        if (GetState().composingWindow)
+            OnCompositionEnd(GetState().composingWindow);
         return;
     }
-    Ime().composing = window;
-    Ime().text = text;
-    // Without a selected part input methods give a length of -1; those that don't tell the caret either give 0, -1.
+    GetState().composingWindow = window;
+    GetState().composition = text;
+    // If no part is selected, input methods pass a length of -1. Those that don't report the caret either pass 0, -1.
     if (length < 0)
         start = start ? start : std::numeric_limits<s32>::max();
-    s32 caret = UnitsOf(text, start), end = length > 0 ? UnitsOf(text, start + length) : caret;
+    s32 caret = CountUnits(text, start), end = length > 0 ? CountUnits(text, start + length) : caret;
     HostMessageQueue(window, HostMsgImeText, caret, end - caret, 0, 0, HostTextFromUtf8(text).c_str());
 }
 
-bool HostImeCommit(HostWindow* window, const char* text) {
-    if (!Ime().ended.empty() && HostNowMs() < Ime().endedUntil && Ime().ended == text) {
-        Ime().ended.clear();
+bool HostImeOnCommit(HostWindow* window, const char* text) {
+    State& state = GetState();
+    if (!state.endedComposition.empty() && HostNowMs() < state.lateCommitEnd && state.endedComposition == text) {
+        state.endedComposition.clear();
         return true;
     }
-    if (!Ime().composing)
+    if (!state.composingWindow)
         return false;
-    CompositionEnded(Ime().composing);
+    OnCompositionEnd(state.composingWindow);
     QueueText(window, text);
     return true;
 }
 
 void HostImeEnable(HostWindow* window, bool on, bool isPlain) {
     window->typing = !on ? HostTyping::Nothing : isPlain ? HostTyping::Plain : HostTyping::Text;
-    if (window != HostWindowFocus() || window->typing == Ime().typing)
+    if (window != HostWindowActive() || window->typing == GetState().typing)
         return;
     EndComposition(false);
-    if (window->typing != Ime().typing)
+    if (window->typing != GetState().typing)
         SetTextInput(window);
 }
 
 void HostImeSetRect(const HostRect& caret) {
-    HostWindow* window = HostWindowFocus();
+    HostWindow* window = HostWindowActive();
     if (!window)
         return;
-    Ime().caret = HostWindowToDesktop(window, caret);
-    if (Ime().typing == HostTyping::Text)
-        SDL_SetTextInputRect(&Ime().caret);
+    GetState().caret = HostWindowToSdlRect(window, caret);
+    if (GetState().typing == HostTyping::Text)
+        SDL_SetTextInputRect(&GetState().caret);
 }
 
 void HostImeCancel() {

@@ -58,38 +58,40 @@ constexpr Key KEYS[] = {
     {SDL_SCANCODE_PAGEDOWN, HostVkPageDown, 117}, {SDL_SCANCODE_INSERT, HostVkInsert, 118},
     {SDL_SCANCODE_DELETE, HostVkDelete, 119}, {SDL_SCANCODE_LANG1, 0x15, 130}, {SDL_SCANCODE_LANG2, 0x19, 131},
     {SDL_SCANCODE_LANG5, 0x19, 0},
-    // Keys that a US keyboard doesn't have: beside the left Shift, beside the right one, beside Backspace and on the
-    // keypad. They only type.
+    // Keys that a US keyboard doesn't have: next to the left Shift, the right Shift and Backspace, and the keypad's
+    // "=". They only type characters.
     {SDL_SCANCODE_NONUSBACKSLASH, HostVkUnknown, 94}, {SDL_SCANCODE_INTERNATIONAL1, HostVkUnknown, 97},
     {SDL_SCANCODE_INTERNATIONAL3, HostVkUnknown, 132}, {SDL_SCANCODE_KP_EQUALS, HostVkUnknown, 125},
-    // The desktop's own.
+    // Keys that belong to the desktop.
     {SDL_SCANCODE_LGUI, HostVkUnknown, 133}, {SDL_SCANCODE_RGUI, HostVkUnknown, 134},
 };
 constexpr u32 KEY_COUNT = u32(std::size(KEYS));
 
+// The bits of a modifier in the X server's and SDL's values, and its virtual key.
 struct Modifier { u32 server, sdl, virtualKey; };
 constexpr Modifier MODIFIERS[] = {
     {ShiftMask, KMOD_SHIFT, HostVkShift}, {ControlMask, KMOD_CTRL, HostVkCtrl}, {Mod1Mask, KMOD_ALT, HostVkAlt}};
 
-// What Shift makes of the keys of a US keyboard, for when no system tells.
+// The characters of a US keyboard without and with Shift, for use without a window system.
 constexpr char US_PLAIN[] = "1234567890-=[]\\;'`,./";
 constexpr char US_SHIFT[] = "!@#$%^&*()_+{}|:\"~<>?";
 
+// The keys for a deadlock report. SIGUSR1 makes HostKeyIsDown report them as pressed.
 constexpr u32 REPORT_KEYS[] = {'D', 'L', HostVkAlt, HostVkShift, HostVkCtrl};
 
-std::atomic<bool> s_held[KEY_COUNT];                  // by the events of the program's windows
-std::atomic<u32>  s_reportKeys;                       // bits: asked for by signal and not read yet
+std::atomic<bool> s_held[KEY_COUNT];                  // according to the events of the program's windows
+std::atomic<u32>  s_reportKeys;                       // bits for REPORT_KEYS: pressed by the signal and not queried yet
 
-const Key* FindScancode(SDL_Scancode scancode) {
+const Key* FindKey(SDL_Scancode scancode) {
     for (const Key& key : KEYS)
         if (key.scancode == scancode)
             return &key;
     return nullptr;
 }
 
-// The key that the layout has made of another one: Caps Lock may be a second Ctrl.
-const Key* FindMeant(SDL_Keycode code) {
-    return code & SDLK_SCANCODE_MASK ? FindScancode(SDL_Scancode(code & ~SDLK_SCANCODE_MASK)) : nullptr;
+// Finds the key that the layout puts in the place of another one: Caps Lock may be a second Ctrl.
+const Key* FindMappedKey(SDL_Keycode code) {
+    return code & SDLK_SCANCODE_MASK ? FindKey(SDL_Scancode(code & ~SDLK_SCANCODE_MASK)) : nullptr;
 }
 
 const Key* FindVirtualKey(u32 virtualKey) {
@@ -99,56 +101,57 @@ const Key* FindVirtualKey(u32 virtualKey) {
     return nullptr;
 }
 
-// The X server's keyboard, read through a connection of its own, so that it answers while no window exists and while
-// the thread of the windows hangs. Also makes characters of keys when no input method may see them.
+// The X server's keyboard. It is read through a separate connection, so that it works without a window and while the
+// thread of the windows hangs. It also converts keys to characters when input methods must not see them.
 class KeyServer {
 public:
     bool IsDown(u8 serverKey) { return AreDown({&serverKey, 1}); }
 
-    // One question for all of them: a distant server takes as long to answer as a picture.
+    // Queries all keys together: a distant server may need a whole frame to answer.
     bool AreDown(std::span<const u8> serverKeys) {
         std::lock_guard guard(m_lock);
-        char keys[32] = {};
+        char keymap[32] = {};
         if (!Open())
             return false;
-        m_queryKeymap(m_display, keys);
-        return std::ranges::all_of(serverKeys, [&](u8 key) { return keys[key / 8] >> (key % 8) & 1; });
+        m_queryKeymap(m_display, keymap);
+        return std::ranges::all_of(serverKeys, [&](u8 key) { return keymap[key / 8] >> (key % 8) & 1; });
     }
 
     bool IsCapsLocked() {
         std::lock_guard guard(m_lock);
-        return Now().locked_mods & LockMask;
+        return ReadState().locked_mods & LockMask;
     }
 
-    // The modifiers and the layout for a press that came without them: a dead key, or what follows one.
-    u32 State(u32 sdlModifiers) {
+    // Returns the modifiers and layout for a key press that the server didn't report: a dead key, or the key after it.
+    u32 MakeState(u32 sdlModifiers) {
         constexpr u8 rightAlt = 108;
         std::lock_guard guard(m_lock);
-        const XkbStateRec state = Now();
-        const bool isAlt = Look({rightAlt, u32(XkbBuildCoreState(0, state.group))}) == XK_Alt_R;    // not AltGr
+        const XkbStateRec serverState = ReadState();
+        const KeySym rightAltSymbol = LookUp({rightAlt, u32(XkbBuildCoreState(0, serverState.group))});
+        const u32 rightAltMask = rightAltSymbol == XK_Alt_R ? Mod1Mask : Mod5Mask;    // otherwise it is AltGr
         const u32 held = (sdlModifiers & KMOD_SHIFT ? ShiftMask : 0) | (sdlModifiers & KMOD_CTRL ? ControlMask : 0) |
                          (sdlModifiers & KMOD_LALT ? Mod1Mask : 0) |
-                         (sdlModifiers & KMOD_RALT ? isAlt ? Mod1Mask : Mod5Mask : 0);
-        return XkbBuildCoreState(held | state.locked_mods, state.group);
+                         (sdlModifiers & KMOD_RALT ? rightAltMask : 0);
+        return XkbBuildCoreState(held | serverState.locked_mods, serverState.group);
     }
 
-    bool IsThere() {
+    bool IsAvailable() {
         std::lock_guard guard(m_lock);
         return Open();
     }
 
-    // The character that the present layout has on the key alone, or 0.
-    u32 CharOf(u8 serverKey) {
+    // Returns the character of the key without modifiers in the current layout, or 0.
+    u32 GetChar(u8 serverKey) {
         std::lock_guard guard(m_lock);
-        return xkb_keysym_to_utf32(u32(Look({serverKey, u32(XkbBuildCoreState(0, Now().group))})));
+        return xkb_keysym_to_utf32(u32(LookUp({serverKey, u32(XkbBuildCoreState(0, ReadState().group))})));
     }
 
-    // The character that the key types; dead keys and the compose key join with what follows.
-    std::string Type(const HostServerKey& press) {
+    // Returns the text that the key types. Dead keys and the compose key are combined with the keys that follow.
+    std::string GetTypedText(const HostServerKey& press) {
         std::lock_guard guard(m_lock);
-        u32 used = 0;
-        KeySym symbol = Look(press, &used);
-        if (press.state & ~used & LockMask)           // Caps Lock doesn't choose among the key's characters
+        u32 usedModifiers = 0;
+        KeySym symbol = LookUp(press, &usedModifiers);
+        if (press.state & ~usedModifiers & LockMask)    // the layout ignores Caps Lock for this key
             symbol = xkb_keysym_to_upper(u32(symbol));
         if (m_compose && xkb_compose_state_feed(m_compose, u32(symbol)) == XKB_COMPOSE_FEED_ACCEPTED) {
             xkb_compose_status status = xkb_compose_state_get_status(m_compose);
@@ -166,45 +169,49 @@ public:
         return text;
     }
 
-    // The next question sees the present layout.
+    // Closes the connection, so that the next query uses the current layout.
     void Close() {
         std::lock_guard guard(m_lock);
         if (m_display)
             m_closeDisplay(m_display);
         m_display = nullptr;
-        m_refused = false;
+        m_isUnavailable = false;
     }
 
 private:
     bool Open() {
         if (m_display)
             return true;
-        // The same choice as for the windows: X11 unless the environment wants another driver.
+        // Like the windows, use X11 unless the environment selects another driver.
         const char* driver =
             SDL_WasInit(SDL_INIT_VIDEO) ? SDL_GetCurrentVideoDriver() : std::getenv("SDL_VIDEODRIVER");
         const char* display = std::getenv("DISPLAY");
-        if (m_refused || !display || !*display || (driver && *driver && !std::strstr(driver, "x11")))
+        if (m_isUnavailable || !display || !*display || (driver && *driver && !std::strstr(driver, "x11")))
             return false;
-        m_refused = !Load() || !(m_display = m_openDisplay(nullptr));
+        if (LoadFunctions())
+            m_display = m_openDisplay(nullptr);
+        m_isUnavailable = !m_display;
         return m_display != nullptr;
     }
 
-    XkbStateRec Now() {
+    XkbStateRec ReadState() {
         XkbStateRec state = {};
         if (!Open() || m_getState(m_display, XkbUseCoreKbd, &state) != Success)
             state = {};
         return state;
     }
 
-    // What the key means with its modifiers, of which it may use some.
-    KeySym Look(const HostServerKey& press, u32* used = nullptr) {
+    // Returns the meaning of the key with its modifiers. `usedModifiers` are those that the layout evaluates for the
+    // key.
+    KeySym LookUp(const HostServerKey& press, u32* usedModifiers = nullptr) {
         u32 ignored = 0;
         KeySym symbol = NoSymbol;
-        return Open() && m_lookup(m_display, press.key, press.state, used ? used : &ignored, &symbol) ? symbol
-                                                                                                      : NoSymbol;
+        if (!Open() || !m_lookup(m_display, press.key, press.state, usedModifiers ? usedModifiers : &ignored, &symbol))
+            return NoSymbol;
+        return symbol;
     }
 
-    bool Load() {
+    bool LoadFunctions() {
         if (m_openDisplay)
             return true;
         void* library = dlopen("libX11.so.6", RTLD_NOW);
@@ -217,12 +224,12 @@ private:
         auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
         if (!m_closeDisplay || !m_queryKeymap || !m_getState || !m_lookup)
             return false;
-        LoadCompose();
+        LoadComposeTable();
         m_openDisplay = open;
         return open != nullptr;
     }
 
-    void LoadCompose() {
+    void LoadComposeTable() {
         const char* locale = std::getenv("LC_ALL");
         for (const char* name : {"LC_CTYPE", "LANG"})
             if (!locale || !*locale)
@@ -231,7 +238,7 @@ private:
         if (!context)
             return;
         xkb_compose_table* table = nullptr;
-        for (const char* name : {locale && *locale ? locale : "C", "en_US.UTF-8"})    // which most locales share
+        for (const char* name : {locale && *locale ? locale : "C", "en_US.UTF-8"})    // most locales share this
             if (!table)
                 table = xkb_compose_table_new_from_locale(context, name, XKB_COMPOSE_COMPILE_NO_FLAGS);
         if (table)
@@ -242,7 +249,7 @@ private:
 
     std::mutex                    m_lock;
     Display*                      m_display = nullptr;
-    bool                          m_refused = false;
+    bool                          m_isUnavailable = false;
     xkb_compose_state*            m_compose = nullptr;
     decltype(&XOpenDisplay)       m_openDisplay = nullptr;
     decltype(&XCloseDisplay)      m_closeDisplay = nullptr;
@@ -251,36 +258,39 @@ private:
     decltype(&XkbLookupKeySym)    m_lookup = nullptr;
 };
 
-// The owner's own.
+// Belongs to the thread that owns the windows.
 struct State {
-    bool           video = false;
+    bool           hasVideo = false;
     u32            modifiers = 0;                     // SDL's, as of the last key event
-    std::optional<HostServerKey> serverKey;           // of the key press that comes next
-    bool           typing = false;                    // the last event was a key that may type a character
-    bool           repeated = false;
-    u8             heldOnServer[KEY_COUNT] = {};      // the X server's codes; 0 for what only a program calls held
-    u64            heldDue = 0;                       // ms: when the server is asked for them again,
-    u32            heldMissed = 0;                    // and how often in a row one was up
-    std::optional<u32> serverModifiers;               // that hold now, of a Wayland desktop
-    HostWindow*    over = nullptr;                    // the pointer is in it
-    bool           isFollowed = false;                // relative, by the places where it goes
-    HostMotion     tells = HostMotion::Ways;          // while it is relative
-    SDL_Point      told = {};                         // the last place in the window
-    SDL_Point      corner = {};                       // the window's, on the desktop
-    s32            pressX = 0, pressY = 0;            // where a button last went down
-    bool           isBack = false;                    // after a turn, and hasn't moved since
-    HostWindow*    clip = nullptr;
-    std::u16string clipboard;                         // what the program put there last
-    u64            clipboardPause = 0;                // until then no other program is asked for its text
+    std::optional<HostServerKey> serverKey;           // reported by the X server for the next key event
+    bool           wasKeyDown = false;                // the last key event was a press, which the next text belongs to
+    bool           wasRepeated = false;
+    u8             heldOnServer[KEY_COUNT] = {};      // the X server's codes of held keys; 0 for simulated presses
+    u64            nextHeldCheck = 0;                 // when to compare them with the server's state again
+    u32            failedChecks = 0;                  // how often in a row the server had released one
+    std::optional<u32> serverModifiers;               // the current ones on Wayland
+    HostWindow*    windowUnderPointer = nullptr;
+
+    // Relative mode. Positions are in SDL's units.
+    bool           isFollowingPointer = false;        // without SDL's relative mode: the pointer moves freely
+    HostMotion     motionType = HostMotion::Relative;
+    SDL_Point      lastPosition = {};                 // in the window
+    SDL_Point      windowPosition = {};               // on the desktop
+    s32            pressX = 0, pressY = 0;            // where a button was last pressed
+    bool           hasJustReturned = false;           // after relative mode; the pointer hasn't moved since
+
+    HostWindow*    clipWindow = nullptr;              // confines the pointer
+    std::u16string clipboard;                         // what the program last copied
+    u64            clipboardRetryTime = 0;            // don't ask other programs for text before this time
     std::vector<HostCursor*> cursors;
 };
 
-State& S() {
-    static State& state = *new State;                 // lives until the process ends
+State& GetState() {
+    static State& state = *new State;                 // never deleted
     return state;
 }
 
-// Either key of its kind, by the events.
+// Returns true if either key of this modifier is down, according to the events.
 bool IsHeld(u32 modifier) {
     for (u32 i = 0; i < KEY_COUNT; ++i)
         if (s_held[i] && (KEYS[i].virtualKey & 0xFF) == modifier)
@@ -288,7 +298,7 @@ bool IsHeld(u32 modifier) {
     return false;
 }
 
-KeyServer& Server() {
+KeyServer& GetKeyServer() {
     static KeyServer& server = *new KeyServer;
     return server;
 }
@@ -302,67 +312,71 @@ char16_t ToLower(char16_t c) {
     return c >= 'A' && c <= 'Z' ? char16_t(c + 32) : c;
 }
 
-// What the present layout has on the key alone. Under X11 SDL doesn't hear of a change between the keyboard's layouts.
-SDL_Keycode CodeOf(const Key& key) {
-    return HostOnX11() && Server().IsThere() ? SDL_Keycode(Server().CharOf(key.serverKey))
-                                             : SDL_GetKeyFromScancode(key.scancode);
+// Returns the key's code without modifiers in the current layout. On X11, SDL doesn't notice when the user switches
+// between layouts.
+SDL_Keycode GetKeycode(const Key& key) {
+    return HostOnX11() && GetKeyServer().IsAvailable() ? SDL_Keycode(GetKeyServer().GetChar(key.serverKey))
+                                                       : SDL_GetKeyFromScancode(key.scancode);
 }
 
-// The key's character without Shift; 0 when it types none.
-char16_t PlainChar(const Key& key) {
-    static constexpr struct { u32 virtualKey; char16_t c; } marks[] = {
+// Returns the key's character without Shift, or 0 if it doesn't type one.
+char16_t GetPlainChar(const Key& key) {
+    static constexpr struct { u32 virtualKey; char16_t c; } symbols[] = {
         {0xC0, '`'},  {0xBD, '-'}, {0xBB, '='},  {0xDB, '['}, {0xDD, ']'},
         {0xDC, '\\'}, {0xBA, ';'}, {0xDE, '\''}, {0xBC, ','}, {0xBE, '.'},
         {0xBF, '/'},  {0x6A, '*'}, {0x6B, '+'},  {0x6D, '-'}, {0x6F, '/'}};
-    if (S().video) {
-        const SDL_Keycode code = CodeOf(key);
-        if (code >= ' ' && code < 0x10000 && code != SDLK_DELETE)
-            return char16_t(code);
+    if (GetState().hasVideo) {
+        const SDL_Keycode keycode = GetKeycode(key);
+        if (keycode >= ' ' && keycode < 0x10000 && keycode != SDLK_DELETE)
+            return char16_t(keycode);
     } else if ((key.virtualKey >= 'A' && key.virtualKey <= 'Z') || (key.virtualKey >= '0' && key.virtualKey <= '9')) {
         return ToLower(char16_t(key.virtualKey));
     }
-    for (const auto& mark : marks)
-        if (mark.virtualKey == key.virtualKey && (!S().video || mark.virtualKey < 0x70))
-            return mark.c;
+    // With video, this is only needed for the keypad.
+    for (const auto& symbol : symbols)
+        if (symbol.virtualKey == key.virtualKey && (!GetState().hasVideo || symbol.virtualKey < 0x70))
+            return symbol.c;
     return key.virtualKey == HostVkSpace ? u' ' : u'\0';
 }
 
-// The letter or digit that shortcuts go by, upper case; 0 none. Where the layout has another script, or signs in place
-// of digits, it is an English keyboard's.
-char16_t ShortcutOf(const Key& key) {
-    const auto isOne = [](u32 c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
-    const char16_t c = ToUpper(PlainChar(key));
-    return isOne(c) ? c : isOne(key.virtualKey) ? char16_t(key.virtualKey) : u'\0';
+// Returns the letter or digit of the key for shortcuts, in upper case, or 0. If the layout has another script, or
+// symbols instead of digits, returns the one of an English keyboard.
+char16_t GetShortcutChar(const Key& key) {
+    const auto isLetterOrDigit = [](u32 c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
+    const char16_t c = ToUpper(GetPlainChar(key));
+    if (isLetterOrDigit(c))
+        return c;
+    return isLetterOrDigit(key.virtualKey) ? char16_t(key.virtualKey) : u'\0';
 }
 
-// The character of a key with Shift and Caps Lock, where neither the window system nor the X server tells it.
-std::u16string TypeAlone(const Key& key, u32 modifiers) {
-    char16_t c = ToLower(PlainChar(key));
+// Returns the character of a key with Shift and Caps Lock, if neither the window system nor the X server provides it.
+std::u16string GetFallbackText(const Key& key, u32 modifiers) {
+    char16_t c = ToLower(GetPlainChar(key));
     if (!c)
         return {};
-    bool shift = modifiers & KMOD_SHIFT;
+    bool isShift = modifiers & KMOD_SHIFT;
     if (ToUpper(c) != c)
-        return {shift != bool(modifiers & KMOD_CAPS) ? ToUpper(c) : c};
-    if (const char* mark = c < 128 && shift ? std::strchr(US_PLAIN, c) : nullptr)
-        return {char16_t(US_SHIFT[mark - US_PLAIN])};
+        return {isShift != bool(modifiers & KMOD_CAPS) ? ToUpper(c) : c};
+    if (const char* symbol = c < 128 && isShift ? std::strchr(US_PLAIN, c) : nullptr)
+        return {char16_t(US_SHIFT[symbol - US_PLAIN])};
     return {c};
 }
 
-void QueueTyped(HostWindow* window, std::u16string_view text, u32 flags) {
+void QueueChars(HostWindow* window, std::u16string_view text, u32 flags) {
     for (char16_t unit : text)
         HostMessageQueue(window, HostMsgChar, 0, 0, unit, flags);
 }
 
-// The characters that belong to a key press, except those that the window system sends by itself.
+// Queues the characters of a key press, except those that the window system sends separately.
 void TypeKey(const Key& key, const std::optional<HostServerKey>& serverKey, HostWindow* window, u32 modifiers,
              u32 flags) {
     constexpr u32 keypadEnter = 0x8000000D;
-    u32 repeated = flags & HostKeyRepeated;
+    u32 repeatedFlag = flags & HostKeyRepeated;
     if (modifiers & (KMOD_CTRL | KMOD_GUI))
         return;
     if (flags & HostKeyAlt) {
-        if (const char16_t c = ShortcutOf(key))
-            HostMessageQueue(window, HostMsgSysChar, 0, 0, ToLower(c), repeated);
+        if (const char16_t c = GetShortcutChar(key))
+            HostMessageQueue(window, HostMsgSysChar, 0, 0, ToLower(c), repeatedFlag);
         return;
     }
     switch (key.virtualKey) {
@@ -371,18 +385,19 @@ void TypeKey(const Key& key, const std::optional<HostServerKey>& serverKey, Host
     case HostVkEscape:
     case HostVkBackspace:
     case keypadEnter:
-        HostMessageQueue(window, HostMsgChar, 0, 0, key.virtualKey & 0xFF, repeated);
+        HostMessageQueue(window, HostMsgChar, 0, 0, key.virtualKey & 0xFF, repeatedFlag);
         return;
     }
     if (SDL_GetEventState(SDL_TEXTINPUT) == SDL_ENABLE)
         return;
-    QueueTyped(window, serverKey ? HostTextFromUtf8(Server().Type(*serverKey).c_str()) : TypeAlone(key, modifiers),
-               repeated);
+    const std::u16string text =
+        serverKey ? HostTextFromUtf8(GetKeyServer().GetTypedText(*serverKey).c_str()) : GetFallbackText(key, modifiers);
+    QueueChars(window, text, repeatedFlag);
 }
 
-// They stand as the second half of a pair, without a first one.
-bool HasBytesOfNoText(std::u16string_view text) {
-    const auto isHalf = [](char16_t c, u32 which) { return (c & 0xFC00) == which; };
+// HostTextFromUtf8 converts bytes that aren't UTF-8 to the second half of a surrogate pair, without the first half.
+bool HasInvalidBytes(std::u16string_view text) {
+    const auto isHalf = [](char16_t c, u32 firstValue) { return (c & 0xFC00) == firstValue; };
     for (size_t i = 0; i < text.size(); ++i)
         if (isHalf(text[i], 0xDC00) && !(i && isHalf(text[i - 1], 0xD800)))
             return true;
@@ -399,34 +414,34 @@ struct HostCursor {
     u32              width, height;
     s32              hotX, hotY;
     std::vector<u32> pixels;
-    SDL_Cursor*      made = nullptr;                  // lives as long as SDL's video
+    SDL_Cursor*      sdl = nullptr;                   // exists as long as SDL's video
 };
 
 namespace {
 
-SDL_Cursor* MakeCursor(HostCursor* cursor) {
-    if (cursor->made)
-        return cursor->made;
+SDL_Cursor* GetSdlCursor(HostCursor* cursor) {
+    if (cursor->sdl)
+        return cursor->sdl;
     SDL_Surface* surface =
         SDL_CreateRGBSurfaceWithFormatFrom(cursor->pixels.data(), s32(cursor->width), s32(cursor->height), 32,
                                            s32(cursor->width * 4), SDL_PIXELFORMAT_ARGB8888);
     if (surface)
-        cursor->made = SDL_CreateColorCursor(surface, cursor->hotX, cursor->hotY);
+        cursor->sdl = SDL_CreateColorCursor(surface, cursor->hotX, cursor->hotY);
     SDL_FreeSurface(surface);
-    return cursor->made;
+    return cursor->sdl;
 }
 
-void ShowCursor() {
-    State& s = S();
-    if (!s.video)
+void UpdateCursor() {
+    State& state = GetState();
+    if (!state.hasVideo)
         return;
     SDL_Cursor* cursor = SDL_GetDefaultCursor();
     bool visible = true;
-    if (s.over) {
-        if (s.over->cursor)
-            cursor = MakeCursor(s.over->cursor);
+    if (state.windowUnderPointer) {
+        if (state.windowUnderPointer->cursor)
+            cursor = GetSdlCursor(state.windowUnderPointer->cursor);
         else
-            visible = s.over->style & HostStyleArrow;
+            visible = state.windowUnderPointer->style & HostStyleArrow;
     }
     if (cursor)
         SDL_SetCursor(cursor);
@@ -436,16 +451,17 @@ void ShowCursor() {
 }  // namespace
 
 u32 HostClipboardGet(char16_t* out, u32 n) {
-    constexpr u32 longMs = 500, pauseMs = 1000;
-    State& s = S();
+    constexpr u32 hangMs = 500, pauseMs = 1000;
+    State& state = GetState();
     std::u16string text;
-    if (!s.video) {
-        text = s.clipboard;
-    } else if (const u64 begin = HostNowMs(); begin >= s.clipboardPause) {
-        text = HostTextFromUtf8(HostDesktopNow().ClipboardText().c_str());
-        // A program that hangs would hold up each repetition of a held key anew.
-        if (const u64 now = HostNowMs(); text.empty() && now - begin >= longMs)
-            s.clipboardPause = now + pauseMs;
+    if (!state.hasVideo) {
+        text = state.clipboard;
+    } else if (const u64 startTime = HostNowMs(); startTime >= state.clipboardRetryTime) {
+        text = HostTextFromUtf8(HostDesktopGet().GetClipboardText().c_str());
+        // Don't ask a program that hangs again for a moment: otherwise each repetition of a held key would block the
+        // client.
+        if (const u64 now = HostNowMs(); text.empty() && now - startTime >= hangMs)
+            state.clipboardRetryTime = now + pauseMs;
     }
     if (n)
         HostTextCopy(out, n, text);
@@ -453,30 +469,30 @@ u32 HostClipboardGet(char16_t* out, u32 n) {
 }
 
 bool HostClipboardSet(const char16_t* text) {
-    S().clipboard = text;
-    S().clipboardPause = 0;
-    return !S().video || SDL_SetClipboardText(HostTextToUtf8(text).c_str()) == 0;
+    GetState().clipboard = text;
+    GetState().clipboardRetryTime = 0;
+    return !GetState().hasVideo || SDL_SetClipboardText(HostTextToUtf8(text).c_str()) == 0;
 }
 
 void HostInputBegin() {
-    State& s = S();
-    s.video = true;
-    // The system forgot the text with the program's last window.
-    if (!s.clipboard.empty() && HostDesktopNow().ClipboardText().empty())
-        SDL_SetClipboardText(HostTextToUtf8(s.clipboard.c_str()).c_str());
+    State& state = GetState();
+    state.hasVideo = true;
+    // The window system lost the text when the program's last window was closed.
+    if (!state.clipboard.empty() && HostDesktopGet().GetClipboardText().empty())
+        SDL_SetClipboardText(HostTextToUtf8(state.clipboard.c_str()).c_str());
 }
 
 void HostInputEnd() {
-    State& s = S();
-    if (!s.clipboard.empty() && HostTextFromUtf8(HostDesktopNow().ClipboardText().c_str()) != s.clipboard)
-        s.clipboard.clear();                          // another program's text has replaced it
-    for (HostCursor* cursor : s.cursors) {
-        if (cursor->made)
-            SDL_FreeCursor(cursor->made);
-        cursor->made = nullptr;
+    State& state = GetState();
+    if (!state.clipboard.empty() && HostTextFromUtf8(HostDesktopGet().GetClipboardText().c_str()) != state.clipboard)
+        state.clipboard.clear();                      // another program's text has replaced it
+    for (HostCursor* cursor : state.cursors) {
+        if (cursor->sdl)
+            SDL_FreeCursor(cursor->sdl);
+        cursor->sdl = nullptr;
     }
-    s.video = false;
-    s.over = s.clip = nullptr;
+    state.hasVideo = false;
+    state.windowUnderPointer = state.clipWindow = nullptr;
     HostKeysReset();
 }
 
@@ -485,234 +501,248 @@ HostCursor* HostCursorCreate(u32 width, u32 height, const u32* argb, s32 hotX, s
     *cursor = {width, height, hotX, hotY, {argb, argb + size_t(width) * height}};
     for (u32& pixel : cursor->pixels)
         pixel = pixel >> 31 ? pixel | 0xFF000000 : 0;
-    S().cursors.push_back(cursor.get());
+    GetState().cursors.push_back(cursor.get());
     return cursor.release();
 }
 
 void HostCursorDestroy(HostCursor* cursor) {
     if (!cursor)
         return;
-    State& s = S();
-    std::erase(s.cursors, cursor);
-    HostWindowsForgetCursor(cursor);
-    ShowCursor();
-    if (cursor->made)
-        SDL_FreeCursor(cursor->made);
+    State& state = GetState();
+    std::erase(state.cursors, cursor);
+    HostWindowsRemoveCursor(cursor);
+    UpdateCursor();
+    if (cursor->sdl)
+        SDL_FreeCursor(cursor->sdl);
     delete cursor;
 }
 
 void HostWindowSetCursor(HostWindow* window, HostCursor* cursorOrNull) {
     window->cursor = cursorOrNull;
-    if (window == S().over)
-        ShowCursor();
+    if (window == GetState().windowUnderPointer)
+        UpdateCursor();
 }
 
-void HostCursorEnter(HostWindow* window) {
-    S().over = window;
-    ShowCursor();
+void HostCursorOnEnter(HostWindow* window) {
+    GetState().windowUnderPointer = window;
+    UpdateCursor();
 }
 
 void HostPointerClip(HostWindow* windowOrNull) {
-    State& s = S();
-    if (s.clip && s.clip != windowOrNull)
-        SDL_SetWindowMouseRect(s.clip->sdl, nullptr);
-    s.clip = windowOrNull;
-    HostPointerUpdate();
+    State& state = GetState();
+    if (state.clipWindow && state.clipWindow != windowOrNull)
+        SDL_SetWindowMouseRect(state.clipWindow->sdl, nullptr);
+    state.clipWindow = windowOrNull;
+    HostPointerUpdateClip();
 }
 
-// A rectangle holds the pointer. SDL's grab would do so, too, but then the window manager can't switch to another
+// Confines the pointer with a rectangle. SDL's mouse grab would also keep the window manager from switching to another
 // window.
-void HostPointerUpdate() {
-    HostWindow* window = S().clip;
-    if (!window || !HostDesktopNow().HoldsPointer())
+void HostPointerUpdateClip() {
+    HostWindow* window = GetState().clipWindow;
+    if (!window || !HostDesktopGet().CanConfinePointer())
         return;
-    const SDL_Rect rect = HostWindowToDesktop(window, {0, 0, window->client.Width(), window->client.Height()});
+    const SDL_Rect rect = HostWindowToSdlRect(window, {0, 0, window->client.Width(), window->client.Height()});
     SDL_SetWindowMouseRect(window->sdl, &rect);
 }
 
-void HostPointerForget(HostWindow* window) {
-    State& s = S();
-    if (s.clip == window)
+void HostPointerOnDestroy(HostWindow* window) {
+    State& state = GetState();
+    if (state.clipWindow == window)
         HostPointerClip(nullptr);
-    if (s.over == window)
-        HostCursorEnter(nullptr);
+    if (state.windowUnderPointer == window)
+        HostCursorOnEnter(nullptr);
 }
 
-void HostPointerPressed(s32 x, s32 y) {
-    S().pressX = x;
-    S().pressY = y;
+void HostPointerOnPress(s32 x, s32 y) {
+    GetState().pressX = x;
+    GetState().pressY = y;
 }
 
 bool HostPointerBeginRelative() {
-    State& s = S();
-    if (!s.video)
+    State& state = GetState();
+    if (!state.hasVideo)
         return false;
     if (HostPointerIsRelative())
         return true;
-    s.tells = HostDesktopNow().MouseTells();
-    s.isFollowed = s.tells == HostMotion::Places;
-    if (s.isFollowed)
+    state.motionType = HostDesktopGet().GetMotionType();
+    state.isFollowingPointer = state.motionType == HostMotion::Absolute;
+    if (state.isFollowingPointer)
         return true;
-    SDL_GetMouseState(&s.told.x, &s.told.y);
-    SDL_GetWindowPosition(SDL_GetMouseFocus(), &s.corner.x, &s.corner.y);
+    SDL_GetMouseState(&state.lastPosition.x, &state.lastPosition.y);
+    SDL_GetWindowPosition(SDL_GetMouseFocus(), &state.windowPosition.x, &state.windowPosition.y);
     const bool isRelative = SDL_SetRelativeMouseMode(SDL_TRUE) == 0;
-    SDL_PumpEvents();                                 // Wayland hears of it now, before the pointer has gone on
+    SDL_PumpEvents();                                 // sends the request to Wayland before the pointer moves on
     return isRelative;
 }
 
-// The way that the pointer went, where SDL may have taken a place for it. The first one shows that: it lies nearer to
-// the pointer than to the desktop's corner.
-SDL_Point HostPointerMotion(s32 x, s32 y) {
-    State& s = S();
-    const SDL_Point place = {x - s.corner.x, y - s.corner.y}, way = {place.x - s.told.x, place.y - s.told.y};
-    if (s.tells == HostMotion::Either)
-        s.tells = std::hypot(way.x, way.y) < std::hypot(x, y) ? HostMotion::Places : HostMotion::Ways;
-    if (s.isFollowed || s.tells == HostMotion::Ways)
+// SDL may pass on a position as the motion. If the type is unclear, the first value decides: a position is nearer to
+// the last one than to the desktop's corner.
+SDL_Point HostPointerConvertMotion(s32 x, s32 y) {
+    State& state = GetState();
+    const SDL_Point position = {x - state.windowPosition.x, y - state.windowPosition.y};
+    const SDL_Point motion = {position.x - state.lastPosition.x, position.y - state.lastPosition.y};
+    if (state.motionType == HostMotion::Either) {
+        const bool isPosition = std::hypot(motion.x, motion.y) < std::hypot(x, y);
+        state.motionType = isPosition ? HostMotion::Absolute : HostMotion::Relative;
+    }
+    if (state.isFollowingPointer || state.motionType == HostMotion::Relative)
         return {x, y};
-    s.told = place;
-    return way;
+    state.lastPosition = position;
+    return motion;
 }
 
-SDL_Point HostPointerReturn() {
-    const State& s = S();
-    return s.tells == HostMotion::Ways ? SDL_Point{s.pressX, s.pressY} : s.told;    // a hand from afar is there
+SDL_Point HostPointerGetReturnPoint() {
+    const State& state = GetState();
+    if (state.motionType == HostMotion::Relative)
+        return {state.pressX, state.pressY};
+    return state.lastPosition;                        // where the pointer of a remote user is
 }
 
-// At a scale of 150 or 200 % GNOME leaves it where it is when a program for X11 puts it back. Only its next motion tells.
-bool HostPointerWasAstray(s32 x, s32 y) {
-    constexpr f64 most = 50;                          // that a hand moves it at once, from rest
-    State& s = S();
-    const f64 way = std::hypot(x - s.pressX, y - s.pressY);
-    const bool isOwnMove = !way || (x == s.told.x && y == s.told.y);
+// At a scale of 150 or 200%, GNOME ignores X11 programs that move the pointer. Only its next motion shows where it is.
+bool HostPointerFailedToReturn(s32 x, s32 y) {
+    constexpr f64 maxDistance = 50;                   // that a hand can move a resting pointer before the first event
+    State& state = GetState();
+    const f64 distance = std::hypot(x - state.pressX, y - state.pressY);
+    const bool isOwnMove = !distance || (x == state.lastPosition.x && y == state.lastPosition.y);
+    if (isOwnMove || !std::exchange(state.hasJustReturned, false))
+        return false;
     HostMonitor monitor = {};
-    return !isOwnMove && std::exchange(s.isBack, false) && way > most && HostOnX11() &&
-           HostMonitorGet(HostWindowFocus(), monitor) && monitor.scale > 1;
+    return distance > maxDistance && HostOnX11() && HostMonitorGet(HostWindowActive(), monitor) && monitor.scale > 1;
 }
 
 bool HostPointerIsRelative() {
-    return S().isFollowed || SDL_GetRelativeMouseMode();
+    return GetState().isFollowingPointer || SDL_GetRelativeMouseMode();
 }
 
 void HostPointerEndRelative() {
-    State& s = S();
-    s.isFollowed = false;
-    if (!s.video || !SDL_GetRelativeMouseMode())
+    State& state = GetState();
+    state.isFollowingPointer = false;
+    if (!state.hasVideo || !SDL_GetRelativeMouseMode())
         return;
-    // The motion has carried it on for SDL, which would tell the next press there. Wayland's has stayed where it was.
-    // SDL goes there before it holds the mouse for a button that is still down: beside the window its release would be
-    // lost.
+    // In relative mode, SDL has moved its own pointer position, and would report the next press there. On Wayland, the
+    // real pointer hasn't moved. So correct SDL's position before SDL captures the mouse for a button that is still
+    // down: if the position was outside the window, the release would be lost.
     SDL_Rect window = {};
     SDL_GetWindowSize(SDL_GetMouseFocus(), &window.w, &window.h);
-    if (SDL_PointInRect(&s.told, &window))
-        SDL_WarpMouseInWindow(nullptr, s.told.x, s.told.y);
+    if (SDL_PointInRect(&state.lastPosition, &window))
+        SDL_WarpMouseInWindow(nullptr, state.lastPosition.x, state.lastPosition.y);
     SDL_SetRelativeMouseMode(SDL_FALSE);
-    // SDL doesn't move a pointer that a rectangle holds.
-    if (s.clip)
-        SDL_SetWindowMouseRect(s.clip->sdl, nullptr);
-    const SDL_Point back = HostPointerReturn();
-    SDL_WarpMouseInWindow(nullptr, back.x, back.y);
-    s.isBack = s.tells == HostMotion::Ways;
-    HostPointerUpdate();
-    SDL_PumpEvents();                                 // and now, before the next turn begins
+    // SDL doesn't move a confined pointer.
+    if (state.clipWindow)
+        SDL_SetWindowMouseRect(state.clipWindow->sdl, nullptr);
+    const SDL_Point returnPoint = HostPointerGetReturnPoint();
+    SDL_WarpMouseInWindow(nullptr, returnPoint.x, returnPoint.y);
+    state.hasJustReturned = state.motionType == HostMotion::Relative;
+    HostPointerUpdateClip();
+    SDL_PumpEvents();                                 // sends the requests before relative mode can begin again
 }
 
-void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
-    State& s = S();
-    static constexpr Key other = {SDL_SCANCODE_UNKNOWN, HostVkUnknown, 0};
-    const Key* place = FindScancode(event.keysym.scancode);
-    const Key* meant = FindMeant(event.keysym.sym);
-    const Key* known = meant ? meant : place;
-    Key key = known ? *known : other;
+void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
+    State& state = GetState();
+    static constexpr Key unknownKey = {SDL_SCANCODE_UNKNOWN, HostVkUnknown, 0};
+    const bool isDown = event.type == SDL_KEYDOWN;
+    const Key* pressedKey = FindKey(event.keysym.scancode);
+    const Key* mappedKey = FindMappedKey(event.keysym.sym);
+    const Key* knownKey = mappedKey ? mappedKey : pressedKey;
+    Key key = knownKey ? *knownKey : unknownKey;
     // Layouts may have Escape, Tab, Enter or Backspace on another key. Their virtual keys are their characters.
-    const SDL_Keycode code = place ? CodeOf(*place) : 0;
-    if (code > 0 && code < ' ' && u32(code) != (key.virtualKey & 0xFF))
-        key.virtualKey = u32(code);
-    bool down = event.type == SDL_KEYDOWN;
-    if (known)
-        s_held[known - KEYS] = down;
-    s.modifiers = event.keysym.mod;
-    std::optional<HostServerKey> serverKey = std::exchange(s.serverKey, {});
-    if (down && !serverKey && HostOnX11() && Server().IsThere())
-        serverKey = {key.serverKey, Server().State(s.modifiers)};
-    if (known && !event.repeat)
-        s.heldOnServer[known - KEYS] = serverKey && Server().IsDown(serverKey->key) ? serverKey->key : 0;
-    u32 sticking = 0;                                 // modifiers whose keys aren't held
-    if (const std::optional<u32> state = serverKey ? serverKey->state : s.serverModifiers; down && state) {
+    const SDL_Keycode keycode = pressedKey ? GetKeycode(*pressedKey) : 0;
+    if (keycode > 0 && keycode < ' ' && u32(keycode) != (key.virtualKey & 0xFF))
+        key.virtualKey = u32(keycode);
+    if (knownKey)
+        s_held[knownKey - KEYS] = isDown;
+
+    state.modifiers = event.keysym.mod;
+    std::optional<HostServerKey> serverKey = std::exchange(state.serverKey, {});
+    if (isDown && !serverKey && HostOnX11() && GetKeyServer().IsAvailable())
+        serverKey = {key.serverKey, GetKeyServer().MakeState(state.modifiers)};
+    if (knownKey && !event.repeat)
+        state.heldOnServer[knownKey - KEYS] = serverKey && GetKeyServer().IsDown(serverKey->key) ? serverKey->key : 0;
+
+    // With sticky keys, a modifier can apply although its key isn't held.
+    u32 stickyModifiers = 0;
+    const std::optional<u32> serverModifiers = serverKey ? serverKey->state : state.serverModifiers;
+    if (isDown && serverModifiers) {
         for (const Modifier& modifier : MODIFIERS)
-            if (*state & modifier.server && !IsHeld(modifier.virtualKey))
-                sticking |= modifier.sdl;
+            if (*serverModifiers & modifier.server && !IsHeld(modifier.virtualKey))
+                stickyModifiers |= modifier.sdl;
         // Whether the right Alt key is AltGr depends on the layout.
-        s.modifiers = (s.modifiers & ~KMOD_RALT) | (*state & Mod1Mask ? KMOD_LALT : 0) | sticking;
+        const u32 alt = *serverModifiers & Mod1Mask ? KMOD_LALT : 0;
+        state.modifiers = (state.modifiers & ~KMOD_RALT) | alt | stickyModifiers;
     }
-    s.typing = down;
-    s.repeated = event.repeat;
-    if (!window || (event.repeat && key.virtualKey == HostVkPrintScreen))    // one picture
+    state.wasKeyDown = isDown;
+    state.wasRepeated = event.repeat;
+
+    if (!window || (event.repeat && key.virtualKey == HostVkPrintScreen))          // one screenshot is enough
         return;
-    if (down && key.virtualKey == HostVkSpace && s.modifiers & KMOD_GUI)     // takes another of the keyboard's layouts
+    if (isDown && key.virtualKey == HostVkSpace && state.modifiers & KMOD_GUI)     // switches the keyboard layout
         return;
-    const bool isAlt = s.modifiers & KMOD_ALT && !(s.modifiers & KMOD_CTRL);
-    u32 flags = (event.repeat ? u32(HostKeyRepeated) : 0) | (down && isAlt ? u32(HostKeyAlt) : 0);
+    const bool isAlt = state.modifiers & KMOD_ALT && !(state.modifiers & KMOD_CTRL);
+    u32 flags = (event.repeat ? u32(HostKeyRepeated) : 0) | (isDown && isAlt ? u32(HostKeyAlt) : 0);
     for (const Modifier& modifier : MODIFIERS)
-        if (sticking & modifier.sdl)
+        if (stickyModifiers & modifier.sdl)
             HostMessageQueue(window, HostMsgKeyDown, 0, 0, modifier.virtualKey);
-    HostMessageQueue(window, down ? HostMsgKeyDown : HostMsgKeyUp, 0, 0, key.virtualKey, flags);
-    if (down)
-        TypeKey(key, serverKey, window, s.modifiers, flags);
+    HostMessageQueue(window, isDown ? HostMsgKeyDown : HostMsgKeyUp, 0, 0, key.virtualKey, flags);
+    if (isDown)
+        TypeKey(key, serverKey, window, state.modifiers, flags);
     for (const Modifier& modifier : MODIFIERS)
-        if (sticking & modifier.sdl)
+        if (stickyModifiers & modifier.sdl)
             HostMessageQueue(window, HostMsgKeyUp, 0, 0, modifier.virtualKey);
 }
 
-// Desktops take the keyboard for their menus and overviews. Of a key that is let go there no event comes: only the
-// server's answer changes. With Alt+Tab it does so for a moment, too, though the key is held all the time.
-void HostKeysFollow() {
-    constexpr u64 pauseMs = 100;
-    constexpr u32 enough = 3;
-    State& s = S();
-    if (HostNowMs() < s.heldDue)
+// While a desktop shows a menu or an overview, it receives the keys, and the program gets no event for a key that is
+// released there. Only the server's state shows that. With Alt+Tab, that state is wrong for a moment although the key
+// is still held, so a single check isn't enough.
+void HostKeysCheckHeld() {
+    constexpr u64 checkMs = 100;
+    constexpr u32 neededChecks = 3;
+    State& state = GetState();
+    if (HostNowMs() < state.nextHeldCheck)
         return;
-    s.heldDue = HostNowMs() + pauseMs;
+    state.nextHeldCheck = HostNowMs() + checkMs;
     std::vector<u8> held;
-    std::ranges::copy_if(s.heldOnServer, std::back_inserter(held), [](u8 serverKey) { return serverKey != 0; });
-    s.heldMissed = held.empty() || Server().AreDown(held) ? 0 : s.heldMissed + 1;
-    if (s.heldMissed >= enough)
-        HostWindowsCompareKeys();
+    std::ranges::copy_if(state.heldOnServer, std::back_inserter(held), [](u8 serverKey) { return serverKey != 0; });
+    state.failedChecks = held.empty() || GetKeyServer().AreDown(held) ? 0 : state.failedChecks + 1;
+    if (state.failedChecks >= neededChecks)
+        HostX11SyncKeys();
 }
 
-void HostKeyOfServer(const std::optional<HostServerKey>& pressOrNone) {
-    S().serverKey = pressOrNone;
+void HostKeySetServerKey(const std::optional<HostServerKey>& pressOrNone) {
+    GetState().serverKey = pressOrNone;
 }
 
-void HostKeyModifiers(u32 serverModifiers) {
-    S().serverModifiers = serverModifiers;
+void HostKeySetModifiers(u32 serverModifiers) {
+    GetState().serverModifiers = serverModifiers;
 }
 
-void HostKeyUnplaced(const std::string& text, HostWindow* window) {
+void HostKeyTypeUnknown(const std::string& text, HostWindow* window) {
     HostMessageQueue(window, HostMsgKeyDown, 0, 0, HostVkUnknown);
-    QueueTyped(window, HostTextFromUtf8(text.c_str()), 0);
+    QueueChars(window, HostTextFromUtf8(text.c_str()), 0);
     HostMessageQueue(window, HostMsgKeyUp, 0, 0, HostVkUnknown);
 }
 
-void HostKeyTyped(const char* text, HostWindow* window) {
-    State& s = S();
+void HostKeyOnText(const char* text, HostWindow* window) {
+    State& state = GetState();
     std::u16string typed = HostTextFromUtf8(text);
-    if (HasBytesOfNoText(typed))
-        return;                                       // Wayland: SDL repeats a held dead key as some of its memory
-    if (!s.typing) {
-        QueueTyped(window, typed, HostCharComposed);  // no key belongs to it
+    // On Wayland, SDL repeats a held dead key with random memory as its text.
+    if (HasInvalidBytes(typed))
+        return;
+    if (!state.wasKeyDown) {
+        QueueChars(window, typed, HostCharComposed);  // the text doesn't come from a key press
         return;
     }
-    if (s.modifiers & (KMOD_CTRL | KMOD_GUI | KMOD_LALT))
+    if (state.modifiers & (KMOD_CTRL | KMOD_GUI | KMOD_LALT))
         return;
-    QueueTyped(window, typed, s.repeated ? u32(HostKeyRepeated) : 0);
+    QueueChars(window, typed, state.wasRepeated ? u32(HostKeyRepeated) : 0);
 }
 
 void HostKeysReset() {
-    Server().Close();
-    if (S().video)
+    GetKeyServer().Close();
+    if (GetState().hasVideo)
         return;
-    S().serverModifiers.reset();
-    std::ranges::fill(S().heldOnServer, 0);
+    GetState().serverModifiers.reset();
+    std::ranges::fill(GetState().heldOnServer, 0);
     for (std::atomic<bool>& held : s_held)
         held = false;
 }
@@ -722,7 +752,7 @@ SDL_Scancode HostKeyScancode(u32 virtualKey) {
     return key ? key->scancode : SDL_SCANCODE_UNKNOWN;
 }
 
-SDL_Scancode HostKeyOfPlace(u32 serverKey) {
+SDL_Scancode HostKeyScancodeFromServer(u32 serverKey) {
     for (const Key& key : KEYS)
         if (key.serverKey == serverKey)
             return key.scancode;
@@ -730,21 +760,21 @@ SDL_Scancode HostKeyOfPlace(u32 serverKey) {
 }
 
 bool HostKeyIsDown(u32 virtualKey) {
-    static const bool listening = [] {
+    static const bool isHandlerSet = [] {
         struct sigaction action = {};
         action.sa_handler = OnReportSignal;
         action.sa_flags = SA_RESTART;
         return sigaction(SIGUSR1, &action, nullptr) == 0;
     }();
-    (void)listening;
+    (void)isHandlerSet;
     for (u32 i = 0; i < std::size(REPORT_KEYS); ++i)
         if (REPORT_KEYS[i] == virtualKey && s_reportKeys.fetch_and(~(1u << i)) >> i & 1)
             return true;
     for (u32 i = 0; i < KEY_COUNT; ++i) {
-        bool either = virtualKey == HostVkCtrl || virtualKey == HostVkAlt;
-        if ((either ? KEYS[i].virtualKey & 0xFF : KEYS[i].virtualKey) != virtualKey)
+        const bool isEitherKey = virtualKey == HostVkCtrl || virtualKey == HostVkAlt;
+        if ((isEitherKey ? KEYS[i].virtualKey & 0xFF : KEYS[i].virtualKey) != virtualKey)
             continue;
-        if (s_held[i] || Server().IsDown(KEYS[i].serverKey))
+        if (s_held[i] || GetKeyServer().IsDown(KEYS[i].serverKey))
             return true;
     }
     return false;
@@ -757,20 +787,20 @@ bool HostShiftIsHeld() {
 bool HostKeyIsToggled(u32 virtualKey) {
     if (virtualKey != HostVkCapsLock)
         return false;
-    return S().video && !HostOnX11() ? S().modifiers & KMOD_CAPS : Server().IsCapsLocked();
+    return GetState().hasVideo && !HostOnX11() ? GetState().modifiers & KMOD_CAPS : GetKeyServer().IsCapsLocked();
 }
 
 char16_t HostKeyToChar(u32 virtualKey) {
     const Key* key = FindVirtualKey(virtualKey);
-    return key ? ToUpper(PlainChar(*key)) : u'\0';
+    return key ? ToUpper(GetPlainChar(*key)) : u'\0';
 }
 
 char16_t HostKeyToShortcut(u32 virtualKey) {
     const Key* key = FindVirtualKey(virtualKey);
-    return key ? ShortcutOf(*key) : u'\0';
+    return key ? GetShortcutChar(*key) : u'\0';
 }
 
 void HostKeyPress(u32 virtualKey) {
-    if (HostWindow* window = HostWindowFocus())
+    if (HostWindow* window = HostWindowActive())
         HostMessageQueue(window, HostMsgKeyDown, 0, 0, virtualKey);
 }

@@ -15,142 +15,144 @@
 
 namespace {
 
-// A window manager answers a change that the program made within this time; what it says meanwhile is compared only
-// at the end, so that an echo of older values never comes back as the user's wish.
+// The time that window managers need to apply a change by the program. What they report before then is only compared at
+// the end, so that an echo of older values isn't mistaken for a change by the user.
 constexpr u64 SETTLE_MS = 200;
 
-// How long a call from another thread waits for the owner before it does the work itself.
-constexpr auto OWNER_PATIENCE = std::chrono::milliseconds(500);
+// How long another thread waits for the owner before it does the work itself.
+constexpr auto OWNER_TIMEOUT = std::chrono::milliseconds(500);
 
-// How often the owner looks at the window system's events while it waits. It doesn't sleep in SDL_WaitEvent: whoever
-// wakes it there may read the window that SDL is just forgetting, or send something to one that has gone.
-constexpr s32 OWNER_LOOKS_MS = 10;
+// How often the owner reads the window system's events while it waits. It doesn't sleep in SDL_WaitEvent: a thread that
+// wakes it there may use a window that SDL is just destroying.
+constexpr s32 POLL_MS = 10;
 
-// No window can be dragged smaller.
-constexpr HostRect LEAST = {0, 0, 320, 240};
+// Resizable windows can't be smaller than this.
+constexpr HostRect MIN_CLIENT = {0, 0, 320, 240};
 
-// How often a window looks whether its monitor has another scale.
-constexpr u64 SCALE_LOOKS_MS = 1000;
+// How often to check whether a window's monitor has another scale.
+constexpr u64 SCALE_CHECK_MS = 1000;
 
-// How often the others look at what isn't told to them.
-constexpr s32 LONGEST_WAIT_MS = 250;
+// Other threads aren't notified of every message, so they wait no longer than this before they look again.
+constexpr s32 MAX_WAIT_MS = 250;
 
-struct Queued {
+struct QueuedMessage {
     HostMessage    message;
     std::u16string text;
 };
 
-struct Request {
+struct OwnerRequest {
     enum { Waiting, Taken, Done } state = Waiting;
     std::function<void()> work;
 };
 
 struct State {
-    std::recursive_mutex video;           // held while video starts and stops, and by those who only have a quick look
+    std::recursive_mutex videoLock;       // held while video starts and stops, and during short queries
 
-    // Guarded by the lock; only the owner changes the list of windows.
-    std::mutex                           lock;
-    std::condition_variable              changed;
-    std::deque<Queued>                   queue;
-    std::vector<HostWindow*>             windows;
-    std::deque<std::shared_ptr<Request>> requests;
-    u32                                  videoUsers = 0;
-    std::thread::id                      owner;
-    bool                                 quit = false;
+    // Guarded by the lock. Only the owner changes the list of windows.
+    std::mutex                                lock;
+    std::condition_variable                   changed;
+    std::deque<QueuedMessage>                 queue;
+    std::vector<HostWindow*>                  windows;
+    std::deque<std::shared_ptr<OwnerRequest>> requests;
+    u32                                       videoUsers = 0;
+    std::thread::id                           owner;
+    bool                                      quit = false;
 
-    // The owner's own.
-    std::u16string text;                  // of the message read last
-    HostWindow*    focus = nullptr;       // as the program was told
-    HostWindow*    newFocus = nullptr;    // as the window system says
+    // Belongs to the owner.
+    std::u16string text;                  // of the last message that was read
+    HostWindow*    focus = nullptr;       // as reported to the program
+    HostWindow*    newFocus = nullptr;    // as reported by the window system
     HostWindow*    capture = nullptr;
-    HostWindow*    pointerIn = nullptr;
-    std::string    typed;                 // by a key press that no key event belongs to yet
-    u64            collected = 0;         // ms: when the window system was last asked what has happened,
-    u32            collectedAfter = 0;    // and how long after the time before
-    u32            pressAge = 0;          // ms, of the button press that comes next
-    s32            wheelRest = 0;         // thousandths of a wheel step not reported yet
-    bool           toldInterrupt = false;
+    HostWindow*    windowUnderPointer = nullptr;
+    std::string    typedText;             // by the last key press, if its key event is still missing
+    u64            collectTime = 0;       // when events were last read from the window system
+    u32            collectInterval = 0;   // the time between the last two reads
+    u32            nextPressAge = 0;      // how many ms ago the next button press was made
+    s32            wheelRemainder = 0;    // not reported yet, in 1/1000 of the message's unit
+    bool           hasHandledInterrupt = false;
 };
 
-State& S() {
-    static State& state = *new State;     // lives until the process ends: destructors may still use it
+State& GetState() {
+    static State& state = *new State;     // never deleted: destructors may still use it at exit
     return state;
 }
 
 bool IsOwner() {
-    return S().videoUsers && S().owner == std::this_thread::get_id();
+    return GetState().videoUsers && GetState().owner == std::this_thread::get_id();
 }
 
 bool IsWindow(HostWindow* window) {
-    std::lock_guard guard(S().lock);
-    return std::find(S().windows.begin(), S().windows.end(), window) != S().windows.end();
+    std::lock_guard guard(GetState().lock);
+    return std::find(GetState().windows.begin(), GetState().windows.end(), window) != GetState().windows.end();
 }
 
-HostWindow* WindowOf(u32 sdlId) {
-    for (HostWindow* window : S().windows)
+HostWindow* FindWindow(u32 sdlId) {
+    for (HostWindow* window : GetState().windows)
         if (SDL_GetWindowID(window->sdl) == sdlId)
             return window;
     return nullptr;
 }
 
-// The owner does it with its next messages.
-std::shared_ptr<Request> AskOwner(std::function<void()> work) {
-    auto request = std::make_shared<Request>();
+// Makes the owner do the work when it next reads messages.
+std::shared_ptr<OwnerRequest> QueueForOwner(std::function<void()> work) {
+    auto request = std::make_shared<OwnerRequest>();
     request->work = std::move(work);
     {
-        std::lock_guard guard(S().lock);
-        S().requests.push_back(request);
+        std::lock_guard guard(GetState().lock);
+        GetState().requests.push_back(request);
     }
-    S().changed.notify_all();
+    GetState().changed.notify_all();
     return request;
 }
 
-void OnOwner(std::function<void()> work) {
-    State& s = S();
-    std::unique_lock guard(s.lock);
-    if (!s.videoUsers || s.owner == std::this_thread::get_id()) {
+// Runs the work on the owner's thread and waits until it is done. If the owner doesn't respond in time, this thread
+// does the work.
+void RunOnOwner(std::function<void()> work) {
+    State& state = GetState();
+    std::unique_lock guard(state.lock);
+    if (!state.videoUsers || state.owner == std::this_thread::get_id()) {
         guard.unlock();
         work();
         return;
     }
     guard.unlock();
-    const std::shared_ptr<Request> request = AskOwner(std::move(work));
+    const std::shared_ptr<OwnerRequest> request = QueueForOwner(std::move(work));
     guard.lock();
-    if (!s.changed.wait_for(guard, OWNER_PATIENCE, [&] { return request->state != Request::Waiting; })) {
-        request->state = Request::Taken;
+    if (!state.changed.wait_for(guard, OWNER_TIMEOUT, [&] { return request->state != OwnerRequest::Waiting; })) {
+        request->state = OwnerRequest::Taken;
         guard.unlock();
         request->work();
         return;
     }
-    s.changed.wait(guard, [&] { return request->state == Request::Done; });
+    state.changed.wait(guard, [&] { return request->state == OwnerRequest::Done; });
 }
 
 void RunRequests() {
-    State& s = S();
-    std::unique_lock guard(s.lock);
-    while (!s.requests.empty()) {
-        std::shared_ptr<Request> request = s.requests.front();
-        s.requests.pop_front();
-        if (request->state != Request::Waiting)
+    State& state = GetState();
+    std::unique_lock guard(state.lock);
+    while (!state.requests.empty()) {
+        std::shared_ptr<OwnerRequest> request = state.requests.front();
+        state.requests.pop_front();
+        if (request->state != OwnerRequest::Waiting)
             continue;
-        request->state = Request::Taken;
+        request->state = OwnerRequest::Taken;
         guard.unlock();
         request->work();
         guard.lock();
-        request->state = Request::Done;
-        s.changed.notify_all();
+        request->state = OwnerRequest::Done;
+        state.changed.notify_all();
     }
 }
 
-// Calls the window's procedure from inside the call that caused the message.
+// Calls the window's procedure directly, within the call that caused the message.
 bool Send(HostWindow* window, u32 kind, s32 x = 0, s32 y = 0, u32 value = 0, u32 flags = 0) {
     HostMessage message = {window, kind, x, y, value, flags, nullptr, nullptr};
     return window->proc && window->proc(message, window->user);
 }
 
 bool IsQueued(HostWindow* window, u32 kind) {
-    std::lock_guard guard(S().lock);
-    for (const Queued& queued : S().queue)
+    std::lock_guard guard(GetState().lock);
+    for (const QueuedMessage& queued : GetState().queue)
         if (queued.message.window == window && queued.message.kind == kind)
             return true;
     return false;
@@ -161,12 +163,12 @@ void QueuePaint(HostWindow* window) {
         HostMessageQueue(window, HostMsgPaint);
 }
 
-// Moves of the pointer that nobody has read yet become one.
+// Queues a pointer move, or adds it to the last message if that is one that the program hasn't read yet.
 void QueueMove(HostWindow* window, s32 x, s32 y, u32 flags) {
     {
-        std::lock_guard guard(S().lock);
-        if (!S().queue.empty()) {
-            HostMessage& last = S().queue.back().message;
+        std::lock_guard guard(GetState().lock);
+        if (!GetState().queue.empty()) {
+            HostMessage& last = GetState().queue.back().message;
             if (last.window == window && last.kind == HostMsgMouseMove && last.flags == flags) {
                 last.x = flags & HostMouseRelative ? last.x + x : x;
                 last.y = flags & HostMouseRelative ? last.y + y : y;
@@ -177,10 +179,10 @@ void QueueMove(HostWindow* window, s32 x, s32 y, u32 flags) {
     HostMessageQueue(window, HostMsgMouseMove, x, y, 0, flags);
 }
 
-// Nobody has read it yet.
+// Corrects the position of the last message, if it is a button press that the program hasn't read yet.
 void CorrectPress(HostWindow* window, s32 x, s32 y) {
-    std::lock_guard guard(S().lock);
-    HostMessage* last = S().queue.empty() ? nullptr : &S().queue.back().message;
+    std::lock_guard guard(GetState().lock);
+    HostMessage* last = GetState().queue.empty() ? nullptr : &GetState().queue.back().message;
     if (last && last->window == window && last->kind == HostMsgButtonDown) {
         last->x = x;
         last->y = y;
@@ -191,16 +193,18 @@ HostRect MakeRect(s32 x, s32 y, s32 width, s32 height) {
     return {x, y, x + width, y + height};
 }
 
+// Returns the client area as the window system reports it.
 HostRect ReadGeometry(HostWindow* window) {
     int x = 0, y = 0, width = 0, height = 0;
-    if (HostDesktopNow().HasPlaces())
+    if (HostDesktopGet().CanPositionWindows())
         SDL_GetWindowPosition(window->sdl, &x, &y);
     SDL_GetWindowSizeInPixels(window->sdl, &width, &height);
-    return MakeRect(x, y, s32(std::lround(width / window->enlarged)), s32(std::lround(height / window->enlarged)));
+    return MakeRect(x, y, s32(std::lround(width / window->enlargement)),
+                    s32(std::lround(height / window->enlargement)));
 }
 
-// SDL counts in the desktop's units, of which a scaled Wayland desktop shows each as more than one pixel. What is drawn
-// by the GPU only sees pixels.
+// Pixels per SDL unit. SDL uses the desktop's units, which are larger than a pixel on a scaled Wayland desktop. The
+// renderer only uses pixels.
 struct Scale { f64 x, y; };
 
 Scale ReadScale(HostWindow* window) {
@@ -210,20 +214,22 @@ Scale ReadScale(HostWindow* window) {
     return width > 0 && height > 0 ? Scale{f64(pixels.Width()) / width, f64(pixels.Height()) / height} : Scale{1, 1};
 }
 
+// Returns a size in SDL's units.
 SDL_Point ToUnits(HostWindow* window, const HostRect& pixels) {
     const Scale scale = ReadScale(window);
     return {std::max(s32(std::lround(pixels.Width() / scale.x)), 1),
             std::max(s32(std::lround(pixels.Height() / scale.y)), 1)};
 }
 
-// The program's own change: told from inside the call, and not again when the window system repeats it.
+// Sets the client area for the program. The messages are sent within this call, and not again when the window system
+// reports the change.
 void SetGeometry(HostWindow* window, const HostRect& client) {
-    HostRect before = window->client;
+    HostRect previous = window->client;
     window->client = client;
-    window->settled = HostNowMs() + SETTLE_MS;
-    const bool isMoved = client.left != before.left || client.top != before.top;
-    const bool isSized = client.Width() != before.Width() || client.Height() != before.Height();
-    window->placed |= isMoved || isSized;
+    window->settleTime = HostNowMs() + SETTLE_MS;
+    const bool isMoved = client.left != previous.left || client.top != previous.top;
+    const bool isSized = client.Width() != previous.Width() || client.Height() != previous.Height();
+    window->isSetByProgram |= isMoved || isSized;
     if (isMoved)
         Send(window, HostMsgMove, client.left, client.top);
     if (!IsWindow(window))
@@ -232,143 +238,157 @@ void SetGeometry(HostWindow* window, const HostRect& client) {
         Send(window, HostMsgSize, client.Width(), client.Height(), HostSizeNormal);
 }
 
-// A window may have been placed by its frame's corner, the frame was reckoned with twice, or the window's size taken
-// for the frame's. At the end of the screen there is less room than that, and Window Maker is off by up to two frames.
-bool IsOffByFrame(const HostRect& set, const HostRect& now, const HostRect& frame) {
-    const s32 x = std::abs(now.left - set.left), width = std::abs(now.Width() - set.Width());
-    const s32 y = std::abs(now.top - set.top), height = std::abs(now.Height() - set.Height());
+// Returns true if the difference may be a window manager's mistake with the frame: it positioned the frame instead of
+// the client area, added the frame twice, or included it in the client area's size. At the edge of the screen, the
+// difference may be smaller than the frame. Window Maker is off by up to two frames.
+bool IsOffByFrame(const HostRect& requested, const HostRect& actual, const HostRect& frame) {
+    const s32 x = std::abs(actual.left - requested.left), width = std::abs(actual.Width() - requested.Width());
+    const s32 y = std::abs(actual.top - requested.top), height = std::abs(actual.Height() - requested.Height());
     return (x || y || width || height) && x <= 2 * frame.left && width <= 2 * (frame.left + frame.right) &&
            y <= 2 * frame.top && height <= 2 * (frame.top + frame.bottom);
 }
 
+// When the window has settled, accepts its geometry and reports it to the program, or corrects it.
 void SettleGeometry(HostWindow* window) {
-    if (!window->moved || window->minimised || HostNowMs() < window->settled)
+    if (!window->needsSettling || window->isMinimised || HostNowMs() < window->settleTime)
         return;
-    window->moved = false;
-    if (window->fullScreen) {
+    window->needsSettling = false;
+    if (window->isFullScreen) {
         HostMessageQueue(window, HostMsgDisplayChange);       // it may fill another monitor now
         return;
     }
-    const HostRect now = window->seen;
-    HostRect before, frame;
-    HostWindowGetClient(window, before, frame);
-    const bool wasPlaced = window->placed;
-    // On a busy machine the frame comes when the window has settled without it.
-    window->placed &= !frame.top && HostDesktopNow().HasPlaces();
-    const bool hasNewFrame = std::exchange(window->frameTop, frame.top) != frame.top;
-    // Most window managers bring a window back from the screen as it was. Some put a large one into the middle.
-    const bool isOff =
-        wasPlaced && (std::exchange(window->returns, false) ? now != before : IsOffByFrame(before, now, frame));
-    // A picture that was drawn for another monitor's scale can be twice as large on this one, and some Wayland desktops
-    // take that for the window's new size, as far as it fits.
-    const bool isDoubled = (now.Width() == 2 * before.Width() || now.Height() == 2 * before.Height()) &&
-                           HostNowMs() < std::exchange(window->doublesUntil, 0);
-    const HostRect& place = isOff ? before : now;
-    if (std::exchange(window->appeared, false))
-        HostDesktopNow().Settle(window, place.left, place.top);
-    if (isOff)
-        HostDesktopNow().Place(window);
+    const HostRect actual = window->systemClient;
+    HostRect previous, frame;
+    HostWindowGetClient(window, previous, frame);
+    const bool wasSetByProgram = window->isSetByProgram;
+    // On a busy machine, the window may settle before it gets its frame.
+    window->isSetByProgram &= !frame.top && HostDesktopGet().CanPositionWindows();
+    const bool hasNewFrame = std::exchange(window->titleBarHeight, frame.top) != frame.top;
+
+    bool isMisplaced = false;
+    if (wasSetByProgram) {
+        // Most window managers restore a window's geometry after full screen. Some move a large one to the centre.
+        const bool hasLeftFullScreen = std::exchange(window->hasLeftFullScreen, false);
+        isMisplaced = hasLeftFullScreen ? actual != previous : IsOffByFrame(previous, actual, frame);
+    }
+    // An image drawn for another monitor's scale can be twice as large on this one. Some Wayland desktops treat that as
+    // the window's new size, as far as it fits.
+    const bool hasDoubleSize = actual.Width() == 2 * previous.Width() || actual.Height() == 2 * previous.Height();
+    const bool isDoubled = hasDoubleSize && HostNowMs() < std::exchange(window->mayDoubleUntil, 0);
+
+    const HostRect& accepted = isMisplaced ? previous : actual;
+    if (std::exchange(window->hasAppeared, false))
+        HostDesktopGet().Settle(window, accepted.left, accepted.top);
+    if (isMisplaced)
+        HostDesktopGet().RequestGeometry(window);
     else if (isDoubled)
-        HostWindowSetSize(window, before);
-    if (place.left != before.left || place.top != before.top || hasNewFrame)
-        HostMessageQueue(window, HostMsgMove, place.left, place.top);
-    if (isOff || isDoubled) {
-        window->seen = ReadGeometry(window);
-        window->moved = true;
-        window->settled = HostNowMs() + SETTLE_MS;
+        HostWindowRequestSize(window, previous);
+    if (accepted.left != previous.left || accepted.top != previous.top || hasNewFrame)
+        HostMessageQueue(window, HostMsgMove, accepted.left, accepted.top);
+    if (isMisplaced || isDoubled) {
+        window->systemClient = ReadGeometry(window);
+        window->needsSettling = true;
+        window->settleTime = HostNowMs() + SETTLE_MS;
         return;
     }
-    window->client = now;
-    if (now.Width() != before.Width() || now.Height() != before.Height()) {
-        window->isTiled |= !wasPlaced && !HostDesktopNow().HasPlaces();
-        HostMessageQueue(window, HostMsgSize, now.Width(), now.Height(), HostSizeNormal);
+    window->client = actual;
+    if (actual.Width() != previous.Width() || actual.Height() != previous.Height()) {
+        window->isTiled |= !wasSetByProgram && !HostDesktopGet().CanPositionWindows();
+        HostMessageQueue(window, HostMsgSize, actual.Width(), actual.Height(), HostSizeNormal);
         QueuePaint(window);
     }
-    HostPointerUpdate();
+    HostPointerUpdateClip();
 }
 
-bool IsToFill(const HostWindow* window) {
-    return window->fullScreen || !(window->style & HostStyleFrame);
+bool ShouldFillScreen(const HostWindow* window) {
+    return window->isFullScreen || !(window->style & HostStyleFrame);
 }
 
-// For the desktop a window without a frame fills the screen, too: of one that is only as large, each window manager
-// makes something else. The desktop hears of a change when the program has said all about the window. A window manager
-// that is asked for several places while the frame comes back gets that wrong.
-void TellDesktop(HostWindow* window) {
-    const bool fills = IsToFill(window);
-    if (!window->shown || fills == window->fills)
+// Switches the desktop's full screen on or off for the window. A window without a frame needs it, too: window managers
+// differ in how they treat one that is merely as large as the screen. This is only done once the program has finished
+// its changes, because some window managers misplace a window that is moved repeatedly while its frame is restored.
+void UpdateFullScreen(HostWindow* window) {
+    const bool shouldFill = ShouldFillScreen(window);
+    if (!window->isShown || shouldFill == window->fillsScreen)
         return;
     int x = 0, y = 0;
     SDL_GetGlobalMouseState(&x, &y);
-    fills ? HostDesktopNow().FillScreen(window) : HostDesktopNow().LeaveScreen(window);
-    if (HostDesktopNow().HasPlaces())
-        SDL_WarpMouseGlobal(x, y);                // SDL has taken the pointer along with the window's corner
-    window->fills = fills;
-    window->returns = !fills && HostDesktopNow().HasPlaces();
-    window->seen = fills ? window->client : ReadGeometry(window);    // how large the screen is, comes later
-    window->moved = true;
-    window->settled = HostNowMs() + SETTLE_MS;
-    HostPointerUpdate();
+    if (shouldFill)
+        HostDesktopGet().EnterFullScreen(window);
+    else
+        HostDesktopGet().LeaveFullScreen(window);
+    if (HostDesktopGet().CanPositionWindows())
+        SDL_WarpMouseGlobal(x, y);                // SDL has moved the pointer along with the window's corner
+    window->fillsScreen = shouldFill;
+    window->hasLeftFullScreen = !shouldFill && HostDesktopGet().CanPositionWindows();
+    window->systemClient = shouldFill ? window->client : ReadGeometry(window);    // the screen's size is reported later
+    window->needsSettling = true;
+    window->settleTime = HostNowMs() + SETTLE_MS;
+    HostPointerUpdateClip();
 }
 
-// Tells where the keyboard went. Events come window by window, the messages only when it is clear whether another
-// window of the program took over.
-void SettleFocus() {
-    State& s = S();
-    if (s.focus == s.newFocus)
+// Reports a change of the keyboard focus to the program. SDL has separate events for each window, so this is only
+// called when it is clear whether another window of the program got the focus.
+void UpdateFocus() {
+    State& state = GetState();
+    if (state.focus == state.newFocus)
         return;
-    HostWindow* from = s.focus;
-    HostWindow* to = s.newFocus;
-    s.focus = to;
-    if (from) {
-        from->pressed = false;
-        HostMessageQueue(from, HostMsgActivate, 0, 0, 0);
-        if (!to)
-            HostMessageQueue(from, HostMsgActivateApp, 0, 0, 0);
-        HostMessageQueue(from, HostMsgFocusOut);
-        if (s.capture == from) {
+    HostWindow* previous = state.focus;
+    HostWindow* next = state.newFocus;
+    state.focus = next;
+    if (previous) {
+        previous->wasClicked = false;
+        HostMessageQueue(previous, HostMsgActivate, 0, 0, 0);
+        if (!next)
+            HostMessageQueue(previous, HostMsgActivateApp, 0, 0, 0);
+        HostMessageQueue(previous, HostMsgFocusOut);
+        if (state.capture == previous) {
             HostWindowCapture(nullptr);
-            HostMessageQueue(from, HostMsgCaptureLost);
+            HostMessageQueue(previous, HostMsgCaptureLost);
         }
     }
-    if (to) {
-        if (!from)
-            HostMessageQueue(to, HostMsgActivateApp, 0, 0, 1);
-        HostMessageQueue(to, HostMsgActivate, 0, 0, 1);
-        HostMessageQueue(to, HostMsgFocusIn);
+    if (next) {
+        if (!previous)
+            HostMessageQueue(next, HostMsgActivateApp, 0, 0, 1);
+        HostMessageQueue(next, HostMsgActivate, 0, 0, 1);
+        HostMessageQueue(next, HostMsgFocusIn);
     }
-    HostImeFocus(to);
-    // Whoever only watches has a screen that stays on. One who left the game for something else has it locked as usual.
-    to ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
+    HostImeOnFocus(next);
+    // The screen stays on for a player who only watches. After a switch to another program, it is locked as usual.
+    if (next)
+        SDL_DisableScreenSaver();
+    else
+        SDL_EnableScreenSaver();
 }
 
-// The window's pixels that show the client area.
-HostRect PictureOf(HostWindow* window) {
-    const HostRect whole = ReadGeometry(window);
-    HostRect picture = {};
-    if (window->fullScreen && window->style & HostStyleGpu)
-        picture = HostD3dPresentRect(window);
-    if (picture.right > picture.left && picture.bottom > picture.top)
-        return picture;
-    return window->fullScreen ? MakeRect(0, 0, whole.Width(), whole.Height())
-                              : MakeRect(0, 0, window->client.Width(), window->client.Height());
+// Returns the part of the window that shows the client area, in pixels.
+HostRect GetImageRect(HostWindow* window) {
+    const HostRect client = ReadGeometry(window);
+    HostRect image = {};
+    if (window->isFullScreen && window->style & HostStyleGpu)
+        image = HostD3dPresentRect(window);
+    if (image.right > image.left && image.bottom > image.top)
+        return image;
+    return window->isFullScreen ? MakeRect(0, 0, client.Width(), client.Height())
+                                : MakeRect(0, 0, window->client.Width(), window->client.Height());
 }
 
+// Converts a position from SDL's units to the client area.
 void ToClient(HostWindow* window, s32& x, s32& y) {
     const Scale scale = ReadScale(window);
-    x = s32(std::floor((x + 0.5) * scale.x));             // the middle of what is pointed at
+    x = s32(std::floor((x + 0.5) * scale.x));             // the middle of the unit
     y = s32(std::floor((y + 0.5) * scale.y));
-    if (!window->fullScreen)
+    if (!window->isFullScreen)
         return;
-    const HostRect picture = PictureOf(window);
+    const HostRect image = GetImageRect(window);
     const s32 width = window->client.Width(), height = window->client.Height();
-    x = std::clamp((x - picture.left) * width / std::max(picture.Width(), 1), 0, width - 1);
-    y = std::clamp((y - picture.top) * height / std::max(picture.Height(), 1), 0, height - 1);
+    x = std::clamp((x - image.left) * width / std::max(image.Width(), 1), 0, width - 1);
+    y = std::clamp((y - image.top) * height / std::max(image.Height(), 1), 0, height - 1);
 }
 
 void TranslateWindow(const SDL_WindowEvent& event) {
-    State& s = S();
-    HostWindow* window = WindowOf(event.windowID);
+    State& state = GetState();
+    HostWindow* window = FindWindow(event.windowID);
     if (!window)
         return;
     switch (event.event) {
@@ -377,64 +397,66 @@ void TranslateWindow(const SDL_WindowEvent& event) {
         QueuePaint(window);
         break;
     case SDL_WINDOWEVENT_MOVED:
-        if (HostDesktopNow().HasPlaces()) {
-            window->seen = MakeRect(event.data1, event.data2, window->seen.Width(), window->seen.Height());
-            window->moved = true;
+        if (HostDesktopGet().CanPositionWindows()) {
+            const HostRect previous = window->systemClient;
+            window->systemClient = MakeRect(event.data1, event.data2, previous.Width(), previous.Height());
+            window->needsSettling = true;
         }
         break;
     case SDL_WINDOWEVENT_RESIZED:
     case SDL_WINDOWEVENT_SIZE_CHANGED:
-        if (const f64 enlarged = HostDesktopNow().Enlargement(window); enlarged != window->enlarged) {
-            window->enlarged = enlarged;                            // another monitor's
-            window->doublesUntil = HostNowMs() + SCALE_LOOKS_MS;
+        if (const f64 enlargement = HostDesktopGet().GetEnlargement(window); enlargement != window->enlargement) {
+            window->enlargement = enlargement;                      // the window is on another monitor now
+            window->mayDoubleUntil = HostNowMs() + SCALE_CHECK_MS;
         }
-        window->seen =
-            MakeRect(window->seen.left, window->seen.top, s32(std::lround(event.data1 * ReadScale(window).x)),
-                     s32(std::lround(event.data2 * ReadScale(window).y)));
-        window->moved = true;
+        window->systemClient = MakeRect(window->systemClient.left, window->systemClient.top,
+                                        s32(std::lround(event.data1 * ReadScale(window).x)),
+                                        s32(std::lround(event.data2 * ReadScale(window).y)));
+        window->needsSettling = true;
         break;
     case SDL_WINDOWEVENT_MINIMIZED:
-        if (!window->minimised) {
-            window->minimised = true;
+        if (!window->isMinimised) {
+            window->isMinimised = true;
             HostMessageQueue(window, HostMsgSize, 0, 0, HostSizeMinimised);
         }
         break;
     case SDL_WINDOWEVENT_MAXIMIZED:
-        // A tiling desktop calls the tile of a new window maximised, which is nobody's wish: the keyboard comes later.
-        if (s.newFocus != window || HostNowMs() < window->settled)
+        // Tiling desktops report a new window as maximised, although the user hasn't asked for it. It doesn't have the
+        // keyboard focus yet.
+        if (state.newFocus != window || HostNowMs() < window->settleTime)
             break;
-        // The program decides what a maximised window is; the window itself goes back.
-        HostDesktopNow().Unmaximise(window);
-        window->settled = HostNowMs() + SETTLE_MS;
+        // The program decides how to maximise the window, so the window itself is restored.
+        HostDesktopGet().Unmaximise(window);
+        window->settleTime = HostNowMs() + SETTLE_MS;
         HostMessageQueue(window, HostMsgCommand, 0, 0, HostCommandMaximise);
         break;
     case SDL_WINDOWEVENT_RESTORED:
-        if (window->minimised) {
-            window->minimised = false;
+        if (window->isMinimised) {
+            window->isMinimised = false;
             HostMessageQueue(window, HostMsgSize, window->client.Width(), window->client.Height(), HostSizeNormal);
             QueuePaint(window);
         }
         break;
     case SDL_WINDOWEVENT_ENTER:
-        s.pointerIn = window;
-        HostCursorEnter(window);
+        state.windowUnderPointer = window;
+        HostCursorOnEnter(window);
         break;
     case SDL_WINDOWEVENT_LEAVE:
-        if (s.pointerIn != window)
+        if (state.windowUnderPointer != window)
             break;
-        s.pointerIn = nullptr;
-        HostCursorEnter(nullptr);
-        if (s.capture != window)
+        state.windowUnderPointer = nullptr;
+        HostCursorOnEnter(nullptr);
+        if (state.capture != window)
             HostMessageQueue(window, HostMsgMouseLeave);
         break;
     case SDL_WINDOWEVENT_FOCUS_GAINED:
-        s.newFocus = window;
-        if (s.focus == window)                // it was away for a moment that nobody hears of
-            HostImeFocus(window);
+        state.newFocus = window;
+        if (state.focus == window)            // the focus was lost for a moment, without messages
+            HostImeOnFocus(window);
         break;
     case SDL_WINDOWEVENT_FOCUS_LOST:
-        if (s.newFocus == window)
-            s.newFocus = nullptr;
+        if (state.newFocus == window)
+            state.newFocus = nullptr;
         break;
     case SDL_WINDOWEVENT_CLOSE:
         HostMessageQueue(window, HostMsgClose);
@@ -443,37 +465,42 @@ void TranslateWindow(const SDL_WindowEvent& event) {
 }
 
 void TranslateButton(const SDL_MouseButtonEvent& event) {
-    HostWindow* window = WindowOf(event.windowID);
+    HostWindow* window = FindWindow(event.windowID);
     static constexpr u8 buttons[] = {SDL_BUTTON_LEFT, SDL_BUTTON_MIDDLE, SDL_BUTTON_RIGHT, SDL_BUTTON_X1,
                                      SDL_BUTTON_X2};
     const u8* button = std::find(std::begin(buttons), std::end(buttons), event.button);
     if (!window || button == std::end(buttons))
         return;
-    SDL_Point at = {event.x, event.y};
-    bool down = event.type == SDL_MOUSEBUTTONDOWN;
+    SDL_Point position = {event.x, event.y};
+    const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
+    // The camera may have stopped turning since the last frame, but the pointer hasn't returned yet.
     if (SDL_GetRelativeMouseMode())
-        at = HostPointerReturn();                     // the turn may have ended since the last picture
-    else if (down)
-        HostPointerPressed(at.x, at.y);
-    ToClient(window, at.x, at.y);
-    window->pressed |= down;
-    u32 value = u32(button - buttons);
-    const u32 follows = event.clicks % 2 ? HostPressAgain : HostPressTwice;
-    const u32 age = std::exchange(S().pressAge, 0) << HostPressAgeShift;
-    HostMessageQueue(window, down ? HostMsgButtonDown : HostMsgButtonUp, at.x, at.y, value,
-                     down ? age | (event.clicks > 1 ? follows : 0) : 0);
+        position = HostPointerGetReturnPoint();
+    else if (isDown)
+        HostPointerOnPress(position.x, position.y);
+    ToClient(window, position.x, position.y);
+    window->wasClicked |= isDown;
+    const u32 pressAge = std::exchange(GetState().nextPressAge, 0);
+    u32 flags = 0;
+    if (isDown) {
+        flags = pressAge << HostPressAgeShift;
+        if (event.clicks > 1)
+            flags |= event.clicks % 2 ? HostPressAgain : HostPressDouble;
+    }
+    HostMessageQueue(window, isDown ? HostMsgButtonDown : HostMsgButtonUp, position.x, position.y,
+                     u32(button - buttons), flags);
 }
 
 void TranslateWheel(const SDL_MouseWheelEvent& event) {
-    HostWindow* window = WindowOf(event.windowID);
+    HostWindow* window = FindWindow(event.windowID);
     if (!window)
         return;
-    // A smooth wheel sends fractions of a notch; what doesn't make a whole step waits for the next ones.
-    State& s = S();
+    // Smooth wheels send fractions of a notch. What is too small for a message is added to the next one.
+    State& state = GetState();
     f32 notches = event.preciseY != 0 ? event.preciseY : f32(event.y);
-    s.wheelRest += s32(std::lround(notches * f32(HostWheelNotch) * 1000));
-    s32 value = s.wheelRest / 1000;
-    s.wheelRest %= 1000;
+    state.wheelRemainder += s32(std::lround(notches * f32(HostWheelNotch) * 1000));
+    s32 value = state.wheelRemainder / 1000;
+    state.wheelRemainder %= 1000;
     s32 x = event.mouseX, y = event.mouseY;
     ToClient(window, x, y);
     if (value)
@@ -481,41 +508,45 @@ void TranslateWheel(const SDL_MouseWheelEvent& event) {
 }
 
 void TranslateText(const SDL_TextInputEvent& event) {
-    HostWindow* window = WindowOf(event.windowID);
-    if (window && !HostImeCommit(window, event.text))
-        HostKeyTyped(event.text, window);
+    HostWindow* window = FindWindow(event.windowID);
+    if (window && !HostImeOnCommit(window, event.text))
+        HostKeyOnText(event.text, window);
 }
 
-// Korean input methods end a syllable at a key that they pass on. SDL queues the key first, then the character that it
-// types by itself, and the syllable behind both.
+// Handles a key press during a composition. Korean input methods end a syllable at a key that they pass on. SDL then
+// queues the key, the character that the key itself types, and the syllable. The program has to get the syllable first.
 void TranslateKeyOfComposition(const SDL_KeyboardEvent& key) {
     SDL_Event texts[2];
-    auto take = [&](s32 count) { return SDL_PeepEvents(texts, count, SDL_GETEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT); };
-    const bool isThere = SDL_PeepEvents(texts, 1, SDL_PEEKEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT) == 1;
-    const bool typesItself = isThere && u8(texts[0].text.text[0]) < 0x80;
-    const s32 count = isThere ? take(typesItself ? 2 : 1) : 0;
-    if (count > typesItself)
+    const auto readTexts = [&](s32 count, SDL_eventaction action) {
+        return SDL_PeepEvents(texts, count, action, SDL_TEXTINPUT, SDL_TEXTINPUT);
+    };
+    const bool hasText = readTexts(1, SDL_PEEKEVENT) == 1;
+    const bool hasKeyText = hasText && u8(texts[0].text.text[0]) < 0x80;
+    const s32 count = hasText ? readTexts(hasKeyText ? 2 : 1, SDL_GETEVENT) : 0;
+    const bool hasSyllable = count > (hasKeyText ? 1 : 0);
+    if (hasSyllable)
         TranslateText(texts[count - 1].text);
-    HostKeyEvent(key, WindowOf(key.windowID));
-    if (typesItself)
+    HostKeyOnEvent(key, FindWindow(key.windowID));
+    if (hasKeyText)
         TranslateText(texts[0].text);
 }
 
-// Screen keyboards and password managers type what the layout lacks with a key code that has no place on a keyboard. Of
-// such a press SDL only hands on the X server's event, or one of a key without a place, too; behind that of any other key
-// comes a key event.
-void SettleTyped(bool isKey) {
-    const std::string text = std::exchange(S().typed, {});
-    if (!isKey && !text.empty() && S().focus && SDL_GetEventState(SDL_TEXTINPUT) != SDL_ENABLE)
-        HostKeyUnplaced(text, S().focus);
-    if (!isKey)
-        HostKeyOfServer({});    // what comes later is another key
+// Called before each event, and after the last one. If the X server has just reported a key press, this event should be
+// SDL's key event for it. But screen keyboards and password managers type characters that the layout lacks with a key
+// code that no real key has. SDL sends no event for those, or one without a scancode, so they are handled here.
+void FinishServerKey(bool isKeyEvent) {
+    const std::string text = std::exchange(GetState().typedText, {});
+    if (isKeyEvent)
+        return;
+    if (!text.empty() && GetState().focus && SDL_GetEventState(SDL_TEXTINPUT) != SDL_ENABLE)
+        HostKeyTypeUnknown(text, GetState().focus);
+    HostKeySetServerKey({});    // the next key event belongs to another press
 }
 
 void Translate(const SDL_Event& event) {
-    SettleTyped(event.type == SDL_KEYDOWN && event.key.keysym.scancode != SDL_SCANCODE_UNKNOWN);
+    FinishServerKey(event.type == SDL_KEYDOWN && event.key.keysym.scancode != SDL_SCANCODE_UNKNOWN);
     if (event.type != SDL_WINDOWEVENT)
-        SettleFocus();
+        UpdateFocus();
     switch (event.type) {
     case SDL_QUIT:
         HostMessageQuit();
@@ -524,22 +555,22 @@ void Translate(const SDL_Event& event) {
         TranslateWindow(event.window);
         break;
     case SDL_DISPLAYEVENT:
-        for (HostWindow* window : S().windows)
+        for (HostWindow* window : GetState().windows)
             if (!IsQueued(window, HostMsgDisplayChange))
                 HostMessageQueue(window, HostMsgDisplayChange);
         break;
     case SDL_KEYMAPCHANGED:
         HostKeysReset();
-        if (S().focus)
-            HostMessageQueue(S().focus, HostMsgLanguage);
+        if (GetState().focus)
+            HostMessageQueue(GetState().focus, HostMsgLanguage);
         break;
     case SDL_USEREVENT:
-        HostKeyModifiers(u32(event.user.code));               // (HostWindowWayland)
+        HostKeySetModifiers(u32(event.user.code));            // pushed by HostWindowWayland
         break;
     case SDL_SYSWMEVENT:
-        S().typed = HostWindowTypedText(*event.syswm.msg);
-        HostKeyOfServer(HostWindowKey(*event.syswm.msg));
-        S().pressAge = std::min({HostWindowPressAge(*event.syswm.msg), S().collectedAfter, 0xFFFFu});
+        GetState().typedText = HostX11GetTypedText(*event.syswm.msg);
+        HostKeySetServerKey(HostX11FindKey(*event.syswm.msg));
+        GetState().nextPressAge = std::min({HostX11GetPressAge(*event.syswm.msg), GetState().collectInterval, 0xFFFFu});
         break;
     case SDL_KEYDOWN:
         if (HostImeIsComposing()) {
@@ -548,31 +579,31 @@ void Translate(const SDL_Event& event) {
         }
         [[fallthrough]];
     case SDL_KEYUP:
-        HostKeyEvent(event.key, WindowOf(event.key.windowID));
+        HostKeyOnEvent(event.key, FindWindow(event.key.windowID));
         break;
     case SDL_TEXTINPUT:
         TranslateText(event.text);
         break;
     case SDL_TEXTEDITING:
-        if (HostWindow* window = WindowOf(event.edit.windowID))
-            HostImeEditing(window, event.edit.text, event.edit.start, event.edit.length);
+        if (HostWindow* window = FindWindow(event.edit.windowID))
+            HostImeOnEditing(window, event.edit.text, event.edit.start, event.edit.length);
         break;
     case SDL_TEXTEDITING_EXT:
-        if (HostWindow* window = WindowOf(event.editExt.windowID))
-            HostImeEditing(window, event.editExt.text ? event.editExt.text : "", event.editExt.start,
-                           event.editExt.length);
+        if (HostWindow* window = FindWindow(event.editExt.windowID))
+            HostImeOnEditing(window, event.editExt.text ? event.editExt.text : "", event.editExt.start,
+                             event.editExt.length);
         SDL_free(event.editExt.text);
         break;
     case SDL_MOUSEMOTION:
-        if (HostWindow* window = WindowOf(event.motion.windowID)) {
+        if (HostWindow* window = FindWindow(event.motion.windowID)) {
             if (HostPointerIsRelative()) {
-                const SDL_Point way = HostPointerMotion(event.motion.xrel, event.motion.yrel);
-                QueueMove(window, way.x, way.y, HostMouseRelative);
-            } else if (window == S().pointerIn || window == S().capture) {
+                const SDL_Point motion = HostPointerConvertMotion(event.motion.xrel, event.motion.yrel);
+                QueueMove(window, motion.x, motion.y, HostMouseRelative);
+            } else if (window == GetState().windowUnderPointer || window == GetState().capture) {
                 s32 x = event.motion.x, y = event.motion.y;
-                const bool wasAstray = HostPointerWasAstray(x, y);
+                const bool hasNotReturned = HostPointerFailedToReturn(x, y);
                 ToClient(window, x, y);
-                if (wasAstray)
+                if (hasNotReturned)
                     CorrectPress(window, x, y);
                 QueueMove(window, x, y, 0);
             }
@@ -588,32 +619,32 @@ void Translate(const SDL_Event& event) {
     }
 }
 
-// Brings everything that happened into the queue.
-void Collect() {
-    State& s = S();
+// Queues messages for everything that has happened since the last call.
+void CollectEvents() {
+    State& state = GetState();
     if (!IsOwner())
         return;
     RunRequests();
     if (!IsOwner())
         return;                           // a request destroyed the last window
-    // The program waits for the signals itself, but whoever shows a dialog hears nothing else until it is closed.
-    if (HostIsInterrupted() && !std::exchange(s.toldInterrupt, true))
+    // The program itself waits for HostInterrupt, but not while it shows a dialog.
+    if (HostIsInterrupted() && !std::exchange(state.hasHandledInterrupt, true))
         HostMessageQuit();
-    const u64 last = std::exchange(s.collected, HostNowMs());
-    s.collectedAfter = u32(s.collected - last);
+    const u64 previousTime = std::exchange(state.collectTime, HostNowMs());
+    state.collectInterval = u32(state.collectTime - previousTime);
     SDL_PumpEvents();
     SDL_Event event;
     while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0)
         Translate(event);
-    SettleTyped(false);
-    SettleFocus();
-    HostKeysFollow();
+    FinishServerKey(false);
+    UpdateFocus();
+    HostKeysCheckHeld();
     u64 now = HostNowMs();
-    for (HostWindow* window : s.windows) {
-        TellDesktop(window);
-        if (now >= window->scaleDue && window->shown && !window->fullScreen) {
-            window->scaleDue = now + SCALE_LOOKS_MS;
-            HostDesktopNow().FollowScale(window);
+    for (HostWindow* window : state.windows) {
+        UpdateFullScreen(window);
+        if (now >= window->nextScaleCheck && window->isShown && !window->isFullScreen) {
+            window->nextScaleCheck = now + SCALE_CHECK_MS;
+            HostDesktopGet().UpdateScale(window);
         }
         SettleGeometry(window);
         if (window->titleDue && now >= window->titleDue) {
@@ -628,22 +659,22 @@ void Collect() {
     }
 }
 
-s32 TimeToNextWork() {
+s32 GetWaitTime() {
     u64 now = HostNowMs();
-    u64 next = now + OWNER_LOOKS_MS;
-    for (HostWindow* window : S().windows)
+    u64 next = now + POLL_MS;
+    for (HostWindow* window : GetState().windows)
         if (window->timer)
             next = std::min(next, window->timerDue);
     return next > now ? s32(next - now) : 0;
 }
 
 void Wait() {
-    State& s = S();
+    State& state = GetState();
     const bool owner = IsOwner();
-    const s32 ms = owner ? TimeToNextWork() : LONGEST_WAIT_MS;
-    std::unique_lock guard(s.lock);
-    s.changed.wait_for(guard, std::chrono::milliseconds(ms),
-                       [&] { return !s.queue.empty() || s.quit || (owner && !s.requests.empty()); });
+    const s32 ms = owner ? GetWaitTime() : MAX_WAIT_MS;
+    std::unique_lock guard(state.lock);
+    state.changed.wait_for(guard, std::chrono::milliseconds(ms),
+                           [&] { return !state.queue.empty() || state.quit || (owner && !state.requests.empty()); });
 }
 
 u32 SdlFlags(u32 style) {
@@ -654,20 +685,20 @@ u32 SdlFlags(u32 style) {
         flags |= SDL_WINDOW_ALWAYS_ON_TOP;
     if (style & HostStyleGpu)
         flags |= SDL_WINDOW_OPENGL | SDL_WINDOW_ALLOW_HIGHDPI;
-    else if (HostOnWayland())        // SDL paints with it, and would make the window anew, without parent and fixed size
+    else if (HostOnWayland())        // SDL paints with OpenGL there, and would recreate a window without this flag
         flags |= SDL_WINDOW_OPENGL;
     return flags;
 }
 
-// SDL paints a window's pixels through an OpenGL context of its own where a desktop takes them no other way, as under
-// Wayland. It leaves none current when it paints, and none when such a window goes: the game would draw into nothing.
-// And no window waits for the screen any more.
-class ContextKept {
+// Restores the current OpenGL context. Where a desktop accepts images in no other way, as on Wayland, SDL paints
+// windows with an OpenGL context of its own. After it has painted or destroyed such a window, no context is current, so
+// the game would draw nothing, and the swap interval is lost.
+class GlContextGuard {
 public:
-    ContextKept() = default;
-    ContextKept(const ContextKept&) = delete;
-    ContextKept& operator=(const ContextKept&) = delete;
-    ~ContextKept() {
+    GlContextGuard() = default;
+    GlContextGuard(const GlContextGuard&) = delete;
+    GlContextGuard& operator=(const GlContextGuard&) = delete;
+    ~GlContextGuard() {
         if (SDL_GL_GetCurrentContext() == m_context)
             return;
         SDL_GL_MakeCurrent(m_window, m_context);
@@ -689,70 +720,70 @@ void SetIcon(SDL_Window* window) {
     SDL_FreeSurface(icon);
 }
 
-void ShowNow(HostWindow* window, HostShow how);
+void ShowWindow(HostWindow* window, HostShow how);
 
-// Another start of the program asks for a running one, on a thread of its own. The newest window that can be seen comes
-// forward: a dialog before the window that it belongs to.
-bool AnswerOtherStart(const char* classPrefix, const char16_t* title) {
-    State& s = S();
+// Called on a separate thread when another instance of the program looks for a running one. Raises the newest visible
+// window, which may be a dialog.
+bool OnOtherInstance(const char* classPrefix, const char16_t* title) {
+    State& state = GetState();
     {
-        std::lock_guard guard(s.lock);
-        const bool isMeant = std::any_of(s.windows.begin(), s.windows.end(), [&](const HostWindow* window) {
+        std::lock_guard guard(state.lock);
+        const bool hasMatch = std::any_of(state.windows.begin(), state.windows.end(), [&](const HostWindow* window) {
             return window->className.starts_with(classPrefix) && window->title == title;
         });
-        if (!isMeant)
+        if (!hasMatch)
             return false;
     }
-    AskOwner([&s] {
-        const auto front =
-            std::find_if(s.windows.rbegin(), s.windows.rend(), [](const HostWindow* window) { return window->shown; });
-        if (front == s.windows.rend())
+    QueueForOwner([&state] {
+        const auto newest = std::find_if(state.windows.rbegin(), state.windows.rend(),
+                                         [](const HostWindow* window) { return window->isShown; });
+        if (newest == state.windows.rend())
             return;
-        if ((*front)->minimised)
-            ShowNow(*front, HostShow::Restore);
-        ShowNow(*front, HostShow::Raise);
+        if ((*newest)->isMinimised)
+            ShowWindow(*newest, HostShow::Restore);
+        ShowWindow(*newest, HostShow::Raise);
     });
     return true;
 }
 
-void DestroyNow(HostWindow* window) {
+void DestroyWindow(HostWindow* window) {
     if (!IsWindow(window))
         return;
-    State& s = S();
+    State& state = GetState();
     Send(window, HostMsgDestroy);
     if (!IsWindow(window))
-        return;                           // destroyed once more from inside
+        return;                           // the procedure has destroyed it already
     if (window->style & HostStyleGpu)
         HostD3dWindowGone(window);
-    if (s.capture == window)
+    if (state.capture == window)
         HostWindowCapture(nullptr);
-    if (s.pointerIn == window) {
-        s.pointerIn = nullptr;
-        HostCursorEnter(nullptr);
+    if (state.windowUnderPointer == window) {
+        state.windowUnderPointer = nullptr;
+        HostCursorOnEnter(nullptr);
     }
-    HostPointerForget(window);
-    HostImeForget(window);
+    HostPointerOnDestroy(window);
+    HostImeOnDestroy(window);
     SDL_HideWindow(window->sdl);
-    HostDesktopNow().Forget(window);
+    HostDesktopGet().OnDestroy(window);
     {
-        const ContextKept kept;
+        const GlContextGuard guard;
         SDL_DestroyWindow(window->sdl);
     }
-    if (s.focus == window)
-        s.focus = nullptr;
-    if (s.newFocus == window)
-        s.newFocus = nullptr;
+    if (state.focus == window)
+        state.focus = nullptr;
+    if (state.newFocus == window)
+        state.newFocus = nullptr;
     bool isLast;
     {
-        std::lock_guard guard(s.lock);
-        std::erase(s.windows, window);
-        std::erase_if(s.queue, [&](const Queued& queued) { return queued.message.window == window; });
-        isLast = s.windows.empty();
+        std::lock_guard guard(state.lock);
+        std::erase(state.windows, window);
+        std::erase_if(state.queue, [&](const QueuedMessage& queued) { return queued.message.window == window; });
+        isLast = state.windows.empty();
     }
     if (isLast)
         HostShellListen(nullptr);
-    // A desktop numbers windows of the same title, and takes the number away only with a new one.
-    for (HostWindow* other : s.windows) {
+    // Desktops number windows with the same title, and only remove the number when the title changes.
+    for (HostWindow* other : state.windows) {
         if (other->title != window->title)
             continue;
         SDL_SetWindowTitle(other->sdl, "");
@@ -762,23 +793,23 @@ void DestroyNow(HostWindow* window) {
     HostVideoStop();
 }
 
-void ShowNow(HostWindow* window, HostShow how) {
+void ShowWindow(HostWindow* window, HostShow how) {
     if (!IsWindow(window))
         return;
     switch (how) {
     case HostShow::Hide:
-        window->shown = false;
+        window->isShown = false;
         SDL_HideWindow(window->sdl);
         break;
     case HostShow::Show:
-        if (!window->shown) {
-            window->shown = true;
-            TellDesktop(window);
-            window->settled = HostNowMs() + SETTLE_MS;
-            HostDesktopNow().Show(window);
-            window->appeared = window->moved = true;
-            // A program may wait for the size before it draws, also when the window has it from the start.
-            if (!std::exchange(window->sized, true))
+        if (!window->isShown) {
+            window->isShown = true;
+            UpdateFullScreen(window);
+            window->settleTime = HostNowMs() + SETTLE_MS;
+            HostDesktopGet().Show(window);
+            window->hasAppeared = window->needsSettling = true;
+            // Report the size even if it hasn't changed: a program may wait for it before it draws.
+            if (!std::exchange(window->hasReportedSize, true))
                 HostMessageQueue(window, HostMsgSize, window->client.Width(), window->client.Height(), HostSizeNormal);
         }
         break;
@@ -794,21 +825,22 @@ void ShowNow(HostWindow* window, HostShow how) {
     }
 }
 
-// An X server that has just lost its last client refuses the next one for a moment.
+// Starts SDL's video. Tries again for a while, since an X server whose last client has just disconnected refuses the
+// next one for a moment.
 bool StartSdl() {
-    constexpr u32 pauseMs = 100, tries = 10;
-    static u32 s_triesLeft = tries;    // a server that never answers is waited for once
+    constexpr u32 pauseMs = 100, maxTries = 10;
+    static u32 s_triesLeft = maxTries;    // no tries are left if a server never responded
     while (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
         const char* display = std::getenv("DISPLAY");
         if (!display || !*display || !s_triesLeft)
             return false;
-        // Some have chosen Wayland for all their sessions, also for those that are X11's.
-        if (const char* chosen = std::getenv("SDL_VIDEODRIVER"); chosen && std::strcmp(chosen, "wayland") == 0)
+        // Some users have selected Wayland for all their sessions, including those on X11.
+        if (const char* driver = std::getenv("SDL_VIDEODRIVER"); driver && std::strcmp(driver, "wayland") == 0)
             SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11", SDL_HINT_OVERRIDE);
         --s_triesLeft;
         std::this_thread::sleep_for(std::chrono::milliseconds(pauseMs));
     }
-    s_triesLeft = tries;
+    s_triesLeft = maxTries;
     return true;
 }
 
@@ -820,93 +852,91 @@ u64 HostNowMs() {
 }
 
 bool HostVideoStart() {
-    State& s = S();
-    std::lock_guard gate(s.video);
+    State& state = GetState();
+    std::lock_guard videoGuard(state.videoLock);
     {
-        std::lock_guard guard(s.lock);
-        if (s.videoUsers) {
-            ++s.videoUsers;
+        std::lock_guard guard(state.lock);
+        if (state.videoUsers) {
+            ++state.videoUsers;
             return true;
         }
     }
-    // Where SDL 2 is a layer over SDL 3, that would count in pixels on a scaled Wayland desktop, and dialogs be tiny.
+    // If SDL 2 is a layer over SDL 3, it would use pixels as units on a scaled Wayland desktop, and dialogs would be
+    // tiny.
     SDL_SetHintWithPriority("SDL_VIDEO_WAYLAND_SCALE_TO_DISPLAY", "0", SDL_HINT_OVERRIDE);
-    // Each is a wish that the environment can override. Without one of these two there is no display: SDL's other
-    // drivers would draw into nothing or take over the console. Only X11 windows can be placed.
+    // The environment can override these hints. Without X11 and Wayland there is no display: SDL's other drivers would
+    // draw nothing or take over the console. X11 is preferred, because programs can position their windows there.
     SDL_SetHint(SDL_HINT_VIDEODRIVER, HostWaylandIsSharper() ? "wayland,x11" : "x11,wayland");
     SDL_SetHint(SDL_HINT_APP_NAME, "Tolvane");
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
     SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
-    SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_RADIUS, "4");    // the usual 32 pixels reach into the next row of a list
+    SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_RADIUS, "4");    // SDL's 32 pixels would include the next row of a list
     SDL_SetHint(SDL_HINT_IME_SHOW_UI, "1");
     SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
     if (!StartSdl())
         return false;
-    HostDesktopNow().Begin();
-    HostWindowsOutliveErrors();
+    HostDesktopGet().Begin();
+    HostX11IgnoreErrors();
     HostInputBegin();
     HostImeBegin();
-    std::lock_guard guard(s.lock);
-    s.videoUsers = 1;
-    s.owner = std::this_thread::get_id();
+    std::lock_guard guard(state.lock);
+    state.videoUsers = 1;
+    state.owner = std::this_thread::get_id();
     return true;
 }
 
 void HostVideoStop() {
-    State& s = S();
-    std::lock_guard gate(s.video);
+    State& state = GetState();
+    std::lock_guard videoGuard(state.videoLock);
     {
-        std::lock_guard guard(s.lock);
-        if (--s.videoUsers)
+        std::lock_guard guard(state.lock);
+        if (--state.videoUsers)
             return;
-        s.owner = {};
+        state.owner = {};
     }
     HostInputEnd();
-    HostDesktopNow().End();
+    HostDesktopGet().End();
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
-    SDL_TLSCleanup();                                         // its last error text on this thread
+    SDL_TLSCleanup();                                         // frees SDL's last error text for this thread
 }
 
 SDL_Window* HostWindowSdl(HostWindow* window) {
     return window->sdl;
 }
 
-HostWindow* HostWindowFocus() {
-    return S().focus;
-}
-
-HostWindow* HostWindowThatFills() {
-    const auto found = std::ranges::find_if(S().windows, [](HostWindow* w) { return w->shown && w->fills; });
-    return found == S().windows.end() ? nullptr : *found;
-}
-
-HostWindow* HostWindowDrawn() {
+HostWindow* HostWindowFindFullScreen() {
     const auto found =
-        std::ranges::find_if(S().windows, [](HostWindow* w) { return w->shown && w->style & HostStyleGpu; });
-    return found == S().windows.end() ? nullptr : *found;
+        std::ranges::find_if(GetState().windows, [](HostWindow* w) { return w->isShown && w->fillsScreen; });
+    return found == GetState().windows.end() ? nullptr : *found;
 }
 
-void HostWindowSetSize(HostWindow* window, const HostRect& client) {
+HostWindow* HostWindowFindGame() {
+    const auto found =
+        std::ranges::find_if(GetState().windows, [](HostWindow* w) { return w->isShown && w->style & HostStyleGpu; });
+    return found == GetState().windows.end() ? nullptr : *found;
+}
+
+void HostWindowRequestSize(HostWindow* window, const HostRect& client) {
     const SDL_Point size = ToUnits(window, client);
     SDL_SetWindowSize(window->sdl, size.x, size.y);
 }
 
-void HostWindowsForgetCursor(HostCursor* cursor) {
-    for (HostWindow* window : S().windows)
+void HostWindowsRemoveCursor(HostCursor* cursor) {
+    for (HostWindow* window : GetState().windows)
         if (window->cursor == cursor)
             window->cursor = nullptr;
 }
 
-SDL_Rect HostWindowToDesktop(HostWindow* window, const HostRect& area) {
-    const HostRect picture = PictureOf(window);
+SDL_Rect HostWindowToSdlRect(HostWindow* window, const HostRect& area) {
+    const HostRect image = GetImageRect(window);
     const Scale scale = ReadScale(window);
-    const f64 x = picture.Width() / scale.x / std::max(window->client.Width(), 1);
-    const f64 y = picture.Height() / scale.y / std::max(window->client.Height(), 1);
-    const s32 left = s32(std::floor(picture.left / scale.x + area.left * x));
-    const s32 top = s32(std::floor(picture.top / scale.y + area.top * y));
-    return {left, top, s32(std::ceil(picture.left / scale.x + area.right * x)) - left,
-            s32(std::ceil(picture.top / scale.y + area.bottom * y)) - top};
+    const f64 unitsPerX = image.Width() / scale.x / std::max(window->client.Width(), 1);
+    const f64 unitsPerY = image.Height() / scale.y / std::max(window->client.Height(), 1);
+    const s32 left = s32(std::floor(image.left / scale.x + area.left * unitsPerX));
+    const s32 top = s32(std::floor(image.top / scale.y + area.top * unitsPerY));
+    return {left, top, s32(std::ceil(image.left / scale.x + area.right * unitsPerX)) - left,
+            s32(std::ceil(image.top / scale.y + area.bottom * unitsPerY)) - top};
 }
 
 HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
@@ -928,58 +958,59 @@ HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
         return nullptr;
     }
     SetIcon(window->sdl);
-    const bool isDrawn = desc.style & HostStyleGpu;       // and begins with so many pixels
-    if (!isDrawn)
-        window->enlarged = HostDesktopNow().Enlargement(window.get());
-    HostWindowSetSize(window.get(), desc.client);         // now that it has a scale
-    if (window->enlarged != 1)
-        SDL_SetWindowPosition(window->sdl,                // with the same middle
-                              desc.client.left - s32(desc.client.Width() * (window->enlarged - 1) / 2),
-                              desc.client.top - s32(desc.client.Height() * (window->enlarged - 1) / 2));
-    if (isDrawn)
-        window->enlarged = HostDesktopNow().Enlargement(window.get());
+    // A window that the GPU draws starts with exactly the requested number of pixels. Others are scaled up.
+    const bool isGpuWindow = desc.style & HostStyleGpu;
+    if (!isGpuWindow)
+        window->enlargement = HostDesktopGet().GetEnlargement(window.get());
+    HostWindowRequestSize(window.get(), desc.client);     // again, now that the scale is known
+    if (window->enlargement != 1)
+        SDL_SetWindowPosition(window->sdl,                // keep the centre
+                              desc.client.left - s32(desc.client.Width() * (window->enlargement - 1) / 2),
+                              desc.client.top - s32(desc.client.Height() * (window->enlargement - 1) / 2));
+    if (isGpuWindow)
+        window->enlargement = HostDesktopGet().GetEnlargement(window.get());
     if (desc.style & HostStyleResize) {
-        const SDL_Point least = ToUnits(window.get(), LEAST);
-        SDL_SetWindowMinimumSize(window->sdl, least.x, least.y);
+        const SDL_Point minimum = ToUnits(window.get(), MIN_CLIENT);
+        SDL_SetWindowMinimumSize(window->sdl, minimum.x, minimum.y);
     }
-    window->client = window->seen = ReadGeometry(window.get());
+    window->client = window->systemClient = ReadGeometry(window.get());
     bool isFirst;
     {
-        std::lock_guard guard(S().lock);
-        isFirst = S().windows.empty();
-        S().windows.push_back(window.get());
+        std::lock_guard guard(GetState().lock);
+        isFirst = GetState().windows.empty();
+        GetState().windows.push_back(window.get());
     }
     if (isFirst)
-        HostShellListen(AnswerOtherStart);
-    HostWindow* made = window.release();
-    Send(made, HostMsgCreate);
-    return IsWindow(made) ? made : nullptr;
+        HostShellListen(OnOtherInstance);
+    HostWindow* created = window.release();
+    Send(created, HostMsgCreate);
+    return IsWindow(created) ? created : nullptr;
 }
 
 void HostWindowDestroy(HostWindow* window) {
     if (window)
-        OnOwner([window] { DestroyNow(window); });
+        RunOnOwner([window] { DestroyWindow(window); });
 }
 
 void HostWindowShow(HostWindow* window, HostShow how) {
-    OnOwner([window, how] { ShowNow(window, how); });
+    RunOnOwner([window, how] { ShowWindow(window, how); });
 }
 
 HostWindow* HostWindowFind(const char* className) {
-    std::lock_guard guard(S().lock);
-    for (HostWindow* window : S().windows)
+    std::lock_guard guard(GetState().lock);
+    for (HostWindow* window : GetState().windows)
         if (window->className == className)
             return window;
     return nullptr;
 }
 
 HostWindow* HostWindowActive() {
-    return S().focus;
+    return GetState().focus;
 }
 
 void HostWindowSetTitle(HostWindow* window, const char16_t* title) {
     {
-        std::lock_guard guard(S().lock);
+        std::lock_guard guard(GetState().lock);
         window->title = title;
     }
     SDL_SetWindowTitle(window->sdl, HostTextToUtf8(title).c_str());
@@ -991,61 +1022,62 @@ void HostWindowSetStyle(HostWindow* window, u32 style) {
 
 void HostWindowSetClient(HostWindow* window, const HostRect& client) {
     s32 width = std::max(client.Width(), 1), height = std::max(client.Height(), 1);
-    const bool hasPlace = HostDesktopNow().HasPlaces();
-    const HostRect to = MakeRect(hasPlace ? client.left : 0, hasPlace ? client.top : 0, width, height);
-    if (window->fullScreen) {
-        window->windowed = to;            // where it will return to
+    const bool canPosition = HostDesktopGet().CanPositionWindows();
+    const HostRect newClient = MakeRect(canPosition ? client.left : 0, canPosition ? client.top : 0, width, height);
+    if (window->isFullScreen) {
+        window->windowedClient = newClient;    // applied when it leaves full screen
         return;
     }
-    window->settled = HostNowMs() + SETTLE_MS;
-    const bool isPlaced = !window->fills && !IsToFill(window);    // else when it leaves the screen
+    window->settleTime = HostNowMs() + SETTLE_MS;
+    const bool isWindowed = !window->fillsScreen && !ShouldFillScreen(window);    // else set when it leaves full screen
     const bool hasOtherSize = width != window->client.Width() || height != window->client.Height();
-    if (!std::exchange(window->isTiled, false) && hasOtherSize && isPlaced)
-        HostWindowSetSize(window, to);
-    // One that opens on the whole screen says by its place on which. With the screen's size, Fluxbox would show it
-    // lower by a title bar.
-    if ((isPlaced || !window->shown) && (to.left != window->client.left || to.top != window->client.top))
-        SDL_SetWindowPosition(window->sdl, to.left, to.top);
-    // The window manager may have decided otherwise; then the program hears of it when things have settled. Of one that
-    // fills the screen SDL may tell another monitor.
-    if (!window->fills)
-        window->seen = ReadGeometry(window);
-    window->moved = true;
-    SetGeometry(window, to);
+    if (!std::exchange(window->isTiled, false) && hasOtherSize && isWindowed)
+        HostWindowRequestSize(window, newClient);
+    // The position selects the monitor for a window that opens in full screen. The size isn't set for it: Fluxbox would
+    // show a window of the screen's size too low by a title bar.
+    const bool hasOtherPosition = newClient.left != window->client.left || newClient.top != window->client.top;
+    if ((isWindowed || !window->isShown) && hasOtherPosition)
+        SDL_SetWindowPosition(window->sdl, newClient.left, newClient.top);
+    // If the window manager decides otherwise, the program is notified when the window has settled. For a window that
+    // fills the screen, SDL may report the position of another monitor.
+    if (!window->fillsScreen)
+        window->systemClient = ReadGeometry(window);
+    window->needsSettling = true;
+    SetGeometry(window, newClient);
 }
 
 void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets) {
     client = window->client;
     insets = {};
-    if (!window->fills)
+    if (!window->fillsScreen)
         SDL_GetWindowBordersSize(window->sdl, &insets.top, &insets.left, &insets.bottom, &insets.right);
 }
 
 void HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
     const bool isFull = width && height;
-    if (!isFull && !window->fullScreen)
+    if (!isFull && !window->isFullScreen)
         return;
-    HostRect client = window->windowed;
+    HostRect client = window->windowedClient;
     if (isFull) {
         HostMonitor monitor = {};
         HostMonitorGet(window, monitor);
         client = MakeRect(monitor.bounds.left, monitor.bounds.top, s32(width), s32(height));
     }
-    if (!window->fullScreen)
-        window->windowed = window->client;
-    window->fullScreen = isFull;
-    window->enlarged = HostDesktopNow().Enlargement(window);
+    if (!window->isFullScreen)
+        window->windowedClient = window->client;
+    window->isFullScreen = isFull;
+    window->enlargement = HostDesktopGet().GetEnlargement(window);
     SetGeometry(window, client);
-    HostPointerUpdate();
+    HostPointerUpdateClip();
 }
 
 u32 HostWindowGetState(HostWindow* window) {
     u32 state = 0;
-    if (window->shown)
+    if (window->isShown)
         state |= HostStateVisible;
-    if (window->minimised)
+    if (window->isMinimised)
         state |= HostStateMinimised;
-    if (window == S().focus)
+    if (window == GetState().focus)
         state |= HostStateActive;
     if (window->style & HostStyleTop)
         state |= HostStateTop;
@@ -1058,22 +1090,23 @@ void HostWindowSetTimer(HostWindow* window, u32 ms) {
 }
 
 void HostWindowCapture(HostWindow* windowOrNull) {
-    State& s = S();
-    HostWindow* before = s.capture;
-    if (before == windowOrNull)
+    State& state = GetState();
+    HostWindow* previous = state.capture;
+    if (previous == windowOrNull)
         return;
-    if (windowOrNull && !windowOrNull->pressed) {
+    if (windowOrNull && !windowOrNull->wasClicked) {
         HostMessageQueue(windowOrNull, HostMsgCaptureLost);
         return;
     }
-    s.capture = windowOrNull;    // SDL holds the mouse by itself. Asked to, it would never hear of a tap's end
-    if (before && before != s.pointerIn)
-        HostMessageQueue(before, HostMsgMouseLeave);              // it went out while it was held
-    if (before && windowOrNull)
-        Send(before, HostMsgCaptureLost);
+    // SDL captures the mouse automatically. After SDL_CaptureMouse, it would miss the end of a tap.
+    state.capture = windowOrNull;
+    if (previous && previous != state.windowUnderPointer)
+        HostMessageQueue(previous, HostMsgMouseLeave);            // the pointer has left it during the capture
+    if (previous && windowOrNull)
+        Send(previous, HostMsgCaptureLost);
 }
 
-f64 HostWindowPixels(HostWindow* window) {
+f64 HostWindowPixelsPerUnit(HostWindow* window) {
     int units = 0, pixels = 0;
     SDL_GetWindowSize(window->sdl, &units, nullptr);
     SDL_GetWindowSizeInPixels(window->sdl, &pixels, nullptr);
@@ -1081,75 +1114,76 @@ f64 HostWindowPixels(HostWindow* window) {
 }
 
 f64 HostWindowGetScale(HostWindow* window) {
-    if (window->enlarged == 1 || !(window->style & HostStyleGpu))
-        return window->enlarged;
-    // A desktop may shrink what is drawn to the monitor's pixels.
-    const s32 monitor = std::max(SDL_GetWindowDisplayIndex(window->sdl), 0);
-    return window->enlarged * HostDesktopNow().MonitorScale(monitor) / HostWindowPixels(window);
+    if (window->enlargement == 1 || !(window->style & HostStyleGpu))
+        return window->enlargement;
+    // Some desktops scale the drawn image down to the monitor's pixels.
+    const s32 monitorIndex = std::max(SDL_GetWindowDisplayIndex(window->sdl), 0);
+    return window->enlargement * HostDesktopGet().GetMonitorScale(monitorIndex) / HostWindowPixelsPerUnit(window);
 }
 
 void HostWindowPaint(HostWindow* window, const u8* pixels, u32 width, u32 height) {
-    const ContextKept kept;
-    SDL_GL_ResetAttributes();    // for a context like the game's, SDL makes the window anew and forgets its fixed size
-    SDL_Surface* to = SDL_GetWindowSurface(window->sdl);
-    SDL_Surface* from = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<u8*>(pixels), s32(width), s32(height), 24,
-                                                           s32(width * 3), SDL_PIXELFORMAT_BGR24);
-    if (to && from) {
-        SDL_BlitSurface(from, nullptr, to, nullptr);
+    const GlContextGuard guard;
+    // With the attributes of the game's context, SDL would recreate the window, and its fixed size would be lost.
+    SDL_GL_ResetAttributes();
+    SDL_Surface* target = SDL_GetWindowSurface(window->sdl);
+    SDL_Surface* source = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<u8*>(pixels), s32(width), s32(height), 24,
+                                                             s32(width * 3), SDL_PIXELFORMAT_BGR24);
+    if (target && source) {
+        SDL_BlitSurface(source, nullptr, target, nullptr);
         SDL_UpdateWindowSurface(window->sdl);
     }
-    SDL_FreeSurface(from);
+    SDL_FreeSurface(source);
 }
 
 void HostMessageQueue(HostWindow* window, u32 kind, s32 x, s32 y, u32 value, u32 flags, const char16_t* text) {
-    std::lock_guard guard(S().lock);
-    S().queue.push_back({{window, kind, x, y, value, flags, text, nullptr}, text ? text : u""});
+    std::lock_guard guard(GetState().lock);
+    GetState().queue.push_back({{window, kind, x, y, value, flags, text, nullptr}, text ? text : u""});
 }
 
 void HostMessagePost(const HostMessage& message) {
     {
-        std::lock_guard guard(S().lock);
-        S().queue.push_back({message, message.text ? message.text : u""});
+        std::lock_guard guard(GetState().lock);
+        GetState().queue.push_back({message, message.text ? message.text : u""});
     }
-    S().changed.notify_all();
+    GetState().changed.notify_all();
 }
 
 void HostMessageQuit() {
     {
-        std::lock_guard guard(S().lock);
-        S().quit = true;
+        std::lock_guard guard(GetState().lock);
+        GetState().quit = true;
     }
-    S().changed.notify_all();
+    GetState().changed.notify_all();
 }
 
 bool HostMessagePeek() {
-    Collect();
-    std::lock_guard guard(S().lock);
-    return !S().queue.empty() || S().quit;
+    CollectEvents();
+    std::lock_guard guard(GetState().lock);
+    return !GetState().queue.empty() || GetState().quit;
 }
 
 bool HostMessageGet(HostMessage& out) {
-    State& s = S();
+    State& state = GetState();
     while (true) {
-        Collect();
+        CollectEvents();
         {
-            std::lock_guard guard(s.lock);
-            // These come again and again: a slow program would never see the end.
-            if (s.quit)
-                std::erase_if(s.queue, [](const Queued& queued) {
+            std::lock_guard guard(state.lock);
+            // Timers and paints are queued again and again, so a slow program would never reach the end.
+            if (state.quit)
+                std::erase_if(state.queue, [](const QueuedMessage& queued) {
                     return queued.message.kind == HostMsgTimer || queued.message.kind == HostMsgPaint;
                 });
-            if (!s.queue.empty()) {
-                Queued next = std::move(s.queue.front());
-                s.queue.pop_front();
-                s.text = std::move(next.text);
+            if (!state.queue.empty()) {
+                QueuedMessage next = std::move(state.queue.front());
+                state.queue.pop_front();
+                state.text = std::move(next.text);
                 out = next.message;
                 if (out.text)
-                    out.text = s.text.c_str();
+                    out.text = state.text.c_str();
                 return true;
             }
-            if (s.quit) {
-                s.quit = false;
+            if (state.quit) {
+                state.quit = false;
                 out = {};
                 return false;
             }
@@ -1178,16 +1212,16 @@ void HostMessageDispatch(const HostMessage& message) {
 }
 
 bool HostMonitorGet(HostWindow* windowOrNull, HostMonitor& out) {
-    std::lock_guard gate(S().video);
+    std::lock_guard videoGuard(GetState().videoLock);
     if (!HostVideoStart())
         return false;
-    const bool found = HostDesktopNow().FindMonitor(windowOrNull, out);
+    const bool found = HostDesktopGet().FindMonitor(windowOrNull, out);
     HostVideoStop();
     return found;
 }
 
 bool HostDisplayPresent() {
-    std::lock_guard gate(S().video);
+    std::lock_guard videoGuard(GetState().videoLock);
     if (!HostVideoStart())
         return false;
     HostVideoStop();

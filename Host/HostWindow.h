@@ -36,7 +36,7 @@ enum : u32 {                                          // HostMessage::kind      
 };
 enum : u32 { HostSizeNormal = 0, HostSizeMinimised = 1, HostSizeMaximised = 2 };
 enum : u32 { HostKeyRepeated = 1, HostKeyAlt = 2, HostCharComposed = 4, HostMouseRelative = 8 };
-enum : u32 { HostPressTwice = 1, HostPressAgain = 2 };             // 2nd, 4th... or 3rd, 5th... of quick presses
+enum : u32 { HostPressDouble = 1, HostPressAgain = 2 };            // 2nd, 4th... or 3rd, 5th... of quick presses
 constexpr u32 HostPressAgeShift = 16;                              // above: how many ms ago the press was made
 enum : u32 {
     HostCommandMaximise = 0xF030,

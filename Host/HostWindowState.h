@@ -9,36 +9,40 @@
 #include <string>
 
 // State shared by HostWindow, HostInput and HostIme. It belongs to the thread that owns the windows.
+//
+// SDL measures positions and sizes in units of the desktop, which may be larger than a pixel.
 
 enum class HostTyping { Nothing, Plain, Text };    // only Text uses an input method
 
+// After a change by the program, a window needs a moment to settle: the window system may still report older values.
+// What it reports is compared with `client` when the window has settled.
 struct HostWindow {
     SDL_Window*    sdl = nullptr;
     std::string    className;
-    std::u16string title;             // this and the class name are also read by the thread that answers other starts
+    std::u16string title;                 // like the class name, also read by the thread of HostShellListen
     u32            style = 0;
     HostWindowProc proc = nullptr;
     void*          user = nullptr;
 
-    HostRect client = {};             // as reported to the program
-    HostRect seen = {};               // as last reported by the window system
-    HostRect windowed = {};           // the client area before full screen
-    bool     moved = false;           // `seen` has changed
-    bool placed = false;    // the program moved or resized it, and it hasn't settled since
-    bool     appeared = false;        // it was shown, and hasn't settled yet
-    u64      settled = 0;             // until then, changes may be echoes of what the program set
-    bool     shown = false, minimised = false;
-    bool fullScreen = false;    // its image has a different size
-    bool fills = false;         // the desktop knows that it fills the screen
-    bool returns = false;       // it left full screen, and hasn't settled yet
-    bool isTiled = false;    // the desktop has just tiled it: the program's next size is outdated
-    s32      frameTop = 0;      // the title bar's height as of the last message of a move
-    bool     sized = false;     // its first size has been reported
-    u64      scaleDue = 0;
-    u64 titleDue = 0;    // it has no title until then
-    f64 enlarged = 1;    // pixels for each pixel of the client area, in both directions
-    u64 doublesUntil = 0;    // it has just moved to a monitor with another scale
-    bool     pressed = false;   // a button was pressed since it last lost the keyboard focus
+    HostRect client = {};                 // as reported to the program
+    HostRect systemClient = {};           // as last reported by the window system
+    HostRect windowedClient = {};         // the client area before full screen
+    bool     needsSettling = false;       // `systemClient` may differ from `client`
+    bool     isSetByProgram = false;      // the program has moved or resized it since it last settled
+    bool     hasAppeared = false;         // it was shown and hasn't settled since
+    u64      settleTime = 0;              // when it has settled
+    bool     isShown = false, isMinimised = false;
+    bool     isFullScreen = false;        // set by HostWindowSetFullScreen
+    bool     fillsScreen = false;         // the desktop shows it in full screen, because of `isFullScreen` or the style
+    bool     hasLeftFullScreen = false;   // and hasn't settled since
+    bool     isTiled = false;             // the desktop has just tiled it: ignore the size that the program sets next
+    s32      titleBarHeight = 0;          // when it last settled
+    bool     hasReportedSize = false;     // the first size message was sent
+    u64      nextScaleCheck = 0;
+    u64      titleDue = 0;                // when to set the title again, which is empty until then; 0 if it is set
+    f64      enlargement = 1;             // pixels for each pixel of the client area, in both directions
+    u64      mayDoubleUntil = 0;          // the window has just moved to a monitor with another scale
+    bool     wasClicked = false;          // since it last lost the keyboard focus
 
     u32 timer = 0;
     u64 timerDue = 0;
@@ -56,39 +60,45 @@ u64 HostNowMs();
 void HostMessageQueue(HostWindow* window, u32 kind, s32 x = 0, s32 y = 0, u32 value = 0, u32 flags = 0,
                       const char16_t* text = nullptr);
 
-HostWindow* HostWindowFocus();                              // the one with the keyboard focus
-HostWindow* HostWindowThatFills();                          // the one that fills the screen, or null
-HostWindow* HostWindowDrawn();                              // the visible one drawn by the GPU, or null
-void HostWindowsForgetCursor(HostCursor* cursor);
-SDL_Rect HostWindowToDesktop(HostWindow* window, const HostRect& area);    // from the client area to SDL's units
-f64 HostWindowPixels(HostWindow* window);    // pixels per SDL unit
-void HostWindowSetSize(HostWindow* window, const HostRect& client);        // the client area's, which SDL's may not be
+HostWindow* HostWindowFindFullScreen();                     // the visible one that fills the screen, or null
+HostWindow* HostWindowFindGame();                           // the visible one drawn by the GPU, or null
+void HostWindowsRemoveCursor(HostCursor* cursor);           // from all windows that use it
+SDL_Rect HostWindowToSdlRect(HostWindow* window, const HostRect& area);      // from client pixels to SDL's units
+f64 HostWindowPixelsPerUnit(HostWindow* window);
+void HostWindowRequestSize(HostWindow* window, const HostRect& client);      // sets the size in the window system
 
 // HostInput
-void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);
-void HostKeysFollow();                                      // called whenever events are read
-void HostKeyOfServer(const std::optional<HostServerKey>& pressOrNone);    // belongs to the next key event
-void HostKeyModifiers(u32 serverModifiers);                 // sets the modifiers, where key presses don't report them
-void HostKeyUnplaced(const std::string& text, HostWindow* window);    // text from a key that SDL has no event for
-void HostKeyTyped(const char* text, HostWindow* window);          // text that the window system made from a key
+
+void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window);
+void HostKeysCheckHeld();                                   // releases keys whose release was missed; called regularly
+// Sets what the X server reported about the key press whose event follows. Nothing: it is unknown.
+void HostKeySetServerKey(const std::optional<HostServerKey>& pressOrNone);
+void HostKeySetModifiers(u32 serverModifiers);              // on Wayland, where key presses don't report them
+void HostKeyTypeUnknown(const std::string& text, HostWindow* window);        // for a key without an SDL event
+void HostKeyOnText(const char* text, HostWindow* window);   // text that the window system made from a key press
 SDL_Scancode HostKeyScancode(u32 virtualKey);
-SDL_Scancode HostKeyOfPlace(u32 serverKey);                 // by the key codes of the X server and Wayland
+SDL_Scancode HostKeyScancodeFromServer(u32 serverKey);      // from a key code of the X server or Wayland
 void HostKeysReset();                                       // after a change of the layout, or when video has ended
-void HostCursorEnter(HostWindow* window);                   // the pointer is over this window, or null
-bool HostPointerIsRelative();
-SDL_Point HostPointerMotion(s32 x, s32 y);                  // converts SDL's motion in relative mode
-void HostPointerPressed(s32 x, s32 y);                      // where the pointer comes back to, in SDL's units
-SDL_Point HostPointerReturn();                              // where the pointer returns after relative mode
-bool HostPointerWasAstray(s32 x, s32 y);                    // until this motion: it had not come back
-void HostPointerUpdate();                                   // the geometry of the window that holds the pointer changed
-void HostPointerForget(HostWindow* window);                 // it is being destroyed
+void HostCursorOnEnter(HostWindow* window);                 // the pointer is over this window, or over none
+void HostPointerUpdateClip();                               // when its window may have another geometry
+void HostPointerOnDestroy(HostWindow* window);
 void HostInputBegin();                                      // after video has started
 void HostInputEnd();                                        // before video ends
 
+// In relative mode, the pointer is hidden and only its motion is reported. Afterwards it returns to where it was.
+bool HostPointerIsRelative();
+SDL_Point HostPointerConvertMotion(s32 x, s32 y);           // returns the motion; SDL may have reported a position
+void HostPointerOnPress(s32 x, s32 y);                      // sets where the pointer returns to, in SDL's units
+SDL_Point HostPointerGetReturnPoint();
+// Returns true if this first position after relative mode shows that the pointer hadn't returned.
+bool HostPointerFailedToReturn(s32 x, s32 y);
+
 // HostIme
-void HostImeBegin();                                              // after video has started
-void HostImeFocus(HostWindow* window);                            // the keyboard focus moved to this window, or to none
-void HostImeForget(HostWindow* window);
+
+void HostImeBegin();                                        // after video has started
+void HostImeOnFocus(HostWindow* window);                    // the keyboard focus moved to this window, or to none
+void HostImeOnDestroy(HostWindow* window);
 bool HostImeIsComposing();
-void HostImeEditing(HostWindow* window, const char* text, s32 start, s32 length);
-bool HostImeCommit(HostWindow* window, const char* text);       // true: it came from an input method, and is dealt with
+void HostImeOnEditing(HostWindow* window, const char* text, s32 start, s32 length);    // in characters
+// Handles text that an input method has committed. Returns false if the text comes from somewhere else.
+bool HostImeOnCommit(HostWindow* window, const char* text);

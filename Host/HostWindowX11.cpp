@@ -21,7 +21,7 @@
 namespace {
 
 template <typename Function>
-Function* Find(const char* name, const char* file = "libX11.so.6") {
+Function* LoadFunction(const char* name, const char* file = "libX11.so.6") {
     void* library = dlopen(file, RTLD_NOW);
     return library ? reinterpret_cast<Function*>(dlsym(library, name)) : nullptr;
 }
@@ -34,15 +34,16 @@ int OnError(Display*, XErrorEvent* error) {
     return 0;
 }
 
-// Beside SDL's, for what that would do otherwise. Null without a server.
-Display* OwnConnection() {
-    static auto open = Find<decltype(XOpenDisplay)>("XOpenDisplay");
+// Returns a separate connection to the X server, for requests that SDL wouldn't make correctly, or null without a
+// server.
+Display* GetConnection() {
+    static auto open = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay");
     static Display* display = open ? open(nullptr) : nullptr;
     return display;
 }
 
-// Null when the window isn't one of the X server's.
-Display* DisplayOf(HostWindow* window, Window& id) {
+// Returns null if the window isn't on the X server.
+Display* GetDisplay(HostWindow* window, Window& id) {
     SDL_SysWMinfo info = {};
     SDL_VERSION(&info.version);
     if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_X11)
@@ -51,78 +52,80 @@ Display* DisplayOf(HostWindow* window, Window& id) {
     return info.info.x11.display;
 }
 
-// A window manager takes a new window's position for the corner of its frame, unless the window says otherwise: one
-// that opens where it was closed would creep down by its title bar each time. For a window on the screen SDL reckons
-// with the frame, so the wish holds only until the window has settled.
-void PlaceClient(HostWindow* window, bool on) {
-    static auto get = Find<decltype(XGetWMNormalHints)>("XGetWMNormalHints");
-    static auto set = Find<decltype(XSetWMNormalHints)>("XSetWMNormalHints");
+// Sets whether the window manager treats the window's position as that of its client area or of its frame. By default
+// it is the frame's, so a window that opens where it was closed would move down by its title bar each time. SDL allows
+// for the frame once a window is visible, so this is only needed until the window has settled.
+void UseClientPosition(HostWindow* window, bool isOn) {
+    static auto get = LoadFunction<decltype(XGetWMNormalHints)>("XGetWMNormalHints");
+    static auto set = LoadFunction<decltype(XSetWMNormalHints)>("XSetWMNormalHints");
     Window id = None;
-    Display* display = DisplayOf(window, id);
+    Display* display = GetDisplay(window, id);
     XSizeHints hints = {};
     long supplied = 0;
     if (!display || !get || !set || !get(display, id, &hints, &supplied))
         return;
     hints.flags |= PWinGravity;
-    hints.win_gravity = on ? StaticGravity : NorthWestGravity;
+    hints.win_gravity = isOn ? StaticGravity : NorthWestGravity;
     set(display, id, &hints);
 }
 
-// The numbers that a window has under this name, at most four.
+// Returns the numbers of a window's property, at most four.
 std::vector<long> ReadProperty(Display* display, Window window, const char* name) {
-    static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
-    static auto get = Find<decltype(XGetWindowProperty)>("XGetWindowProperty");
-    static auto release = Find<decltype(XFree)>("XFree");
+    static auto atom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
+    static auto get = LoadFunction<decltype(XGetWindowProperty)>("XGetWindowProperty");
+    static auto release = LoadFunction<decltype(XFree)>("XFree");
     if (!atom || !get || !release)
         return {};
     Atom type = None;
     int format = 0;
-    unsigned long count = 0, left = 0;
+    unsigned long count = 0, remaining = 0;
     unsigned char* data = nullptr;
-    get(display, window, atom(display, name, False), 0, 4, False, AnyPropertyType, &type, &format, &count, &left,
+    get(display, window, atom(display, name, False), 0, 4, False, AnyPropertyType, &type, &format, &count, &remaining,
         &data);
     const auto* numbers = reinterpret_cast<const long*>(data);
-    std::vector<long> read(numbers, numbers + (format == 32 ? count : 0));
+    std::vector<long> values(numbers, numbers + (format == 32 ? count : 0));
     if (data)
         release(data);
-    return read;
+    return values;
 }
 
-// Metacity and its kin show only dialogs above the window that they belong to.
-void CallDialog(HostWindow* window) {
-    static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
-    static auto set = Find<decltype(XChangeProperty)>("XChangeProperty");
+// Makes the window a dialog. Metacity and related window managers don't show other types above the window they belong
+// to.
+void SetDialogType(HostWindow* window) {
+    static auto atom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
+    static auto set = LoadFunction<decltype(XChangeProperty)>("XChangeProperty");
     Window id = None;
-    Display* display = DisplayOf(window, id);
+    Display* display = GetDisplay(window, id);
     if (!display || !atom || !set)
         return;
-    const Atom kind = atom(display, "_NET_WM_WINDOW_TYPE_DIALOG", False);
+    const Atom type = atom(display, "_NET_WM_WINDOW_TYPE_DIALOG", False);
     set(display, id, atom(display, "_NET_WM_WINDOW_TYPE", False), XA_ATOM, 32, PropModeReplace,
-        reinterpret_cast<const unsigned char*>(&kind), 1);
+        reinterpret_cast<const unsigned char*>(&type), 1);
 }
 
-// A window manager names a window of its own to the root window. One that has crashed leaves the name there.
-bool HasManager(HostWindow* window) {
+// A window manager sets a property of the root window to a window of its own, which has the same property. After a
+// crash of the window manager, only the root window still has it.
+bool HasWindowManager(HostWindow* window) {
     Window id = None;
-    Display* display = DisplayOf(window, id);
+    Display* display = GetDisplay(window, id);
     if (!display)
         return true;
-    constexpr char mark[] = "_NET_SUPPORTING_WM_CHECK";
-    const std::vector<long> own = ReadProperty(display, DefaultRootWindow(display), mark);
-    return !own.empty() && ReadProperty(display, Window(own[0]), mark) == own;
+    constexpr char property[] = "_NET_SUPPORTING_WM_CHECK";
+    const std::vector<long> managerWindow = ReadProperty(display, DefaultRootWindow(display), property);
+    return !managerWindow.empty() && ReadProperty(display, Window(managerWindow[0]), property) == managerWindow;
 }
 
-// Desktops tell their programs by the resolution of texts, of which 96 dots to the inch is the usual one.
-f64 ReadScale(Display* display) {
-    constexpr f64 usual = 96, most = 4;
-    static auto get = Find<decltype(XGetDefault)>("XGetDefault");
-    const char* dots = display && get ? get(display, "Xft", "dpi") : nullptr;
-    return dots ? std::clamp(std::strtod(dots, nullptr) / usual, 1.0, most) : 1;
+// Desktops announce their scale as the resolution of text, which is normally 96 dots per inch.
+f64 ReadDesktopScale(Display* display) {
+    constexpr f64 normalDpi = 96, maxScale = 4;
+    static auto get = LoadFunction<decltype(XGetDefault)>("XGetDefault");
+    const char* dpi = display && get ? get(display, "Xft", "dpi") : nullptr;
+    return dpi ? std::clamp(std::strtod(dpi, nullptr) / normalDpi, 1.0, maxScale) : 1;
 }
 
-// SDL keeps 65,535 events and loses what comes then. A quick mouse moves 8,000 times a second, also while a map loads, so
-// that no move may count three times.
-int IsWanted(void*, SDL_Event* event) {
+// SDL drops events when 65,535 are queued. A fast mouse can move 8,000 times a second, also while a map loads, so a
+// move must not add the server's events to SDL's own.
+int ShouldQueueEvent(void*, SDL_Event* event) {
     if (event->type != SDL_SYSWMEVENT || event->syswm.msg->subsystem != SDL_SYSWM_X11)
         return true;
     const int type = event->syswm.msg->msg.x11.event.type;
@@ -132,159 +135,182 @@ int IsWanted(void*, SDL_Event* event) {
 class X11 : public HostDesktop {
     void Begin() override {
         HostDesktop::Begin();
-        SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);           // for the functions below
-        SDL_SetEventFilter(IsWanted, nullptr);
+        SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);           // for the functions at the end of this file
+        SDL_SetEventFilter(ShouldQueueEvent, nullptr);
     }
 
-    // SDL reads the monitors once. Later one is switched off, and others get its place or another size.
+    // SDL reads the monitors only once. Later they may be switched off, moved or resized, so this asks the server.
     bool FindMonitor(HostWindow* window, HostMonitor& out) override {
-        static auto list = Find<decltype(XRRGetMonitors)>("XRRGetMonitors", "libXrandr.so.2");
-        static auto release = Find<decltype(XRRFreeMonitors)>("XRRFreeMonitors", "libXrandr.so.2");
-        static auto query = Find<decltype(XRRQueryExtension)>("XRRQueryExtension", "libXrandr.so.2");
-        Display* display = OwnConnection();
-        int base = 0;
-        static const bool tellsMonitors =
-            display && list && release && query && query(display, &base, &base);
+        Display* display = GetConnection();
         if (!HostDesktop::FindMonitor(window, out))
             return false;
         if (!display)
             return true;
-        out.scale = ReadScale(display);
-        int x = 0, y = 0, width = 0, height = 0, count = 0;
-        if (window) {
-            SDL_GetWindowPosition(window->sdl, &x, &y);
-            SDL_GetWindowSize(window->sdl, &width, &height);
-        }
-        // For a window that fills the screen SDL tells where its monitor was at first, and how large.
-        if (window && window->fills) {
-            x = window->seen.left;
-            y = window->seen.top;
-            width = height = 0;
-        }
-        const s64 middleX = x + width / 2, middleY = y + height / 2;
-        XRRMonitorInfo* monitors =
-            tellsMonitors ? list(display, DefaultRootWindow(display), True, &count) : nullptr;
-        s64 least = std::numeric_limits<s64>::max();
-        s32 columns = 0;                          // of all monitors together
-        for (const XRRMonitorInfo& monitor : std::span(monitors, size_t(std::max(count, 0)))) {
-            const HostRect bounds = {monitor.x, monitor.y, monitor.x + monitor.width, monitor.y + monitor.height};
-            columns = std::max(columns, bounds.right);
-            const s64 awayX = middleX - std::clamp<s64>(middleX, bounds.left, bounds.right - 1);
-            const s64 awayY = middleY - std::clamp<s64>(middleY, bounds.top, bounds.bottom - 1);
-            const s64 away = window ? awayX * awayX + awayY * awayY : !monitor.primary;
-            if (away >= least)
-                continue;
-            least = away;
-            out.bounds = out.work = bounds;
-            out.id = u32(monitor.name);
-        }
-        if (monitors)
-            release(monitors);
-        std::vector<long> area = ReadProperty(display, DefaultRootWindow(display), "_NET_WORKAREA");
-        const std::vector<long> desktop = ReadProperty(display, DefaultRootWindow(display), "_NET_DESKTOP_GEOMETRY");
-        // KDE tells the desktop's size in units of its own and, once its scale was changed, this area, too, until the
-        // session ends.
-        const bool isInUnits = area.size() == 4 && desktop.size() == 2 && area[0] + area[2] <= desktop[0] &&
-                               area[1] + area[3] <= desktop[1];
-        if (isInUnits && desktop[0] > 0 && desktop[0] < columns) {
-            for (long& number : area)
-                number = number * columns / desktop[0];
-        }
-        if (area.size() == 4) {
-            const HostRect& all = out.bounds;
-            const HostRect work = {std::max(all.left, s32(area[0])), std::max(all.top, s32(area[1])),
-                                   std::min(all.right, s32(area[0] + area[2])),
-                                   std::min(all.bottom, s32(area[1] + area[3]))};
-            if (work.Width() > 0 && work.Height() > 0)
-                out.work = work;
-        }
+        out.scale = ReadDesktopScale(display);
+        const std::vector<XRRMonitorInfo> monitors = ReadMonitors(display);
+        FindNearestMonitor(monitors, window, out);
+        s32 desktopWidth = 0;
+        for (const XRRMonitorInfo& monitor : monitors)
+            desktopWidth = std::max(desktopWidth, monitor.x + monitor.width);
+        FindWorkArea(display, desktopWidth, out);
         return true;
     }
 
-    // Places in virtual machines, from afar and with pens. SDL would take them for ways.
-    HostMotion MouseTells() override {
-        static auto query = Find<decltype(XIQueryDevice)>("XIQueryDevice", "libXi.so.6");
-        static auto release = Find<decltype(XIFreeDeviceInfo)>("XIFreeDeviceInfo", "libXi.so.6");
+    static std::vector<XRRMonitorInfo> ReadMonitors(Display* display) {
+        static auto list = LoadFunction<decltype(XRRGetMonitors)>("XRRGetMonitors", "libXrandr.so.2");
+        static auto release = LoadFunction<decltype(XRRFreeMonitors)>("XRRFreeMonitors", "libXrandr.so.2");
+        static auto query = LoadFunction<decltype(XRRQueryExtension)>("XRRQueryExtension", "libXrandr.so.2");
+        int ignored = 0;
+        static const bool isSupported = list && release && query && query(display, &ignored, &ignored);
+        int count = 0;
+        XRRMonitorInfo* monitors = isSupported ? list(display, DefaultRootWindow(display), True, &count) : nullptr;
+        if (!monitors)
+            return {};
+        const std::vector<XRRMonitorInfo> copy(monitors, monitors + std::max(count, 0));
+        release(monitors);
+        return copy;
+    }
+
+    // Finds the monitor that is nearest to the window's centre, or the primary one without a window.
+    static void FindNearestMonitor(std::span<const XRRMonitorInfo> monitors, HostWindow* window, HostMonitor& out) {
+        int x = 0, y = 0, width = 0, height = 0;
+        if (window && window->fillsScreen) {
+            // SDL would return the original position and size of the window's monitor.
+            x = window->systemClient.left;
+            y = window->systemClient.top;
+        } else if (window) {
+            SDL_GetWindowPosition(window->sdl, &x, &y);
+            SDL_GetWindowSize(window->sdl, &width, &height);
+        }
+        const s64 centreX = x + width / 2, centreY = y + height / 2;
+        s64 minDistance = std::numeric_limits<s64>::max();
+        for (const XRRMonitorInfo& monitor : monitors) {
+            const HostRect bounds = {monitor.x, monitor.y, monitor.x + monitor.width, monitor.y + monitor.height};
+            const s64 distanceX = centreX - std::clamp<s64>(centreX, bounds.left, bounds.right - 1);
+            const s64 distanceY = centreY - std::clamp<s64>(centreY, bounds.top, bounds.bottom - 1);
+            const s64 distance = window ? distanceX * distanceX + distanceY * distanceY : !monitor.primary;
+            if (distance >= minDistance)
+                continue;
+            minDistance = distance;
+            out.bounds = out.work = bounds;
+            out.id = u32(monitor.name);
+        }
+    }
+
+    // Finds the part of the monitor that panels leave free. `desktopWidth` is that of all monitors together.
+    static void FindWorkArea(Display* display, s32 desktopWidth, HostMonitor& out) {
+        std::vector<long> area = ReadProperty(display, DefaultRootWindow(display), "_NET_WORKAREA");
+        const std::vector<long> desktop = ReadProperty(display, DefaultRootWindow(display), "_NET_DESKTOP_GEOMETRY");
+        if (area.size() != 4)
+            return;
+        // KDE reports the desktop's size in units of its own. After a change of its scale, it also uses them for the
+        // work area until the session ends.
+        const bool isInUnits =
+            desktop.size() == 2 && area[0] + area[2] <= desktop[0] && area[1] + area[3] <= desktop[1];
+        if (isInUnits && desktop[0] > 0 && desktop[0] < desktopWidth) {
+            for (long& number : area)
+                number = number * desktopWidth / desktop[0];
+        }
+        const HostRect& bounds = out.bounds;
+        const HostRect work = {std::max(bounds.left, s32(area[0])), std::max(bounds.top, s32(area[1])),
+                               std::min(bounds.right, s32(area[0] + area[2])),
+                               std::min(bounds.bottom, s32(area[1] + area[3]))};
+        if (work.Width() > 0 && work.Height() > 0)
+            out.work = work;
+    }
+
+    // In virtual machines, over remote connections and with pens, the pointer has absolute positions. SDL would treat
+    // them as relative motion.
+    HostMotion GetMotionType() override {
+        static auto query = LoadFunction<decltype(XIQueryDevice)>("XIQueryDevice", "libXi.so.6");
+        static auto release = LoadFunction<decltype(XIFreeDeviceInfo)>("XIFreeDeviceInfo", "libXi.so.6");
         Window id = None;
-        Display* display = HostWindowFocus() ? DisplayOf(HostWindowFocus(), id) : nullptr;
+        Display* display = HostWindowActive() ? GetDisplay(HostWindowActive(), id) : nullptr;
         int count = 0;
         XIDeviceInfo* devices = display && query && release ? query(display, XIAllDevices, &count) : nullptr;
         if (!devices)
-            return HostMotion::Ways;
-        bool isPlaced = false, isEither = false;
-        int source = 0;    // of the last event: the screen's pointer, which is the first device, tells it
-        f64 place = 0;     // and what the last motion told
+            return HostMotion::Relative;
+        bool isAbsolute = false, isEither = false;
+        // The master pointer is the first device. It has the device and the x value of the last motion.
+        int lastDevice = 0;
+        f64 lastX = 0;
         for (const XIDeviceInfo& device : std::span(devices, size_t(count))) {
-            const auto isNamed = [&](const char* part) { return std::strstr(device.name, part) != nullptr; };
-            for (const XIAnyClassInfo* part : std::span(device.classes, size_t(device.num_classes))) {
-                const auto* axis = reinterpret_cast<const XIValuatorClassInfo*>(part);
-                if (part->type != XIValuatorClass || axis->number != 0)
+            const auto hasName = [&](const char* part) { return std::strstr(device.name, part) != nullptr; };
+            for (const XIAnyClassInfo* info : std::span(device.classes, size_t(device.num_classes))) {
+                const auto* axis = reinterpret_cast<const XIValuatorClassInfo*>(info);
+                if (info->type != XIValuatorClass || axis->number != 0)
                     continue;
                 if (device.use == XIMasterPointer) {
-                    source = axis->sourceid;
-                    place = axis->value;
+                    lastDevice = axis->sourceid;
+                    lastX = axis->value;
                 }
-                // Wayland's X server has one device for places and another one for motions and all buttons. The former
-                // never moves where the mouse tells motions.
-                if (isNamed("xwayland-pointer:"))
-                    isPlaced = axis->value != 0 && axis->value == place;
-                // VNC and RDP call their places motions.
-                else if (device.deviceid == source && !isNamed("xwayland"))
-                    isPlaced = axis->mode == XIModeAbsolute || isNamed("VNC") || isNamed("xrdp");
-                // Programs that move the pointer go through this one: x11vnc, and those that share a mouse.
-                isEither |= device.deviceid == source && isNamed("XTEST");
+                // XWayland has one device for positions, and another one for motion and all buttons. The first one
+                // never moves if the mouse reports motion.
+                if (hasName("xwayland-pointer:"))
+                    isAbsolute = axis->value != 0 && axis->value == lastX;
+                // VNC and RDP report positions, but declare them as motion.
+                else if (device.deviceid == lastDevice && !hasName("xwayland"))
+                    isAbsolute = axis->mode == XIModeAbsolute || hasName("VNC") || hasName("xrdp");
+                // Programs that move the pointer use the XTEST device. Examples are x11vnc and programs that share a
+                // mouse between computers.
+                isEither |= device.deviceid == lastDevice && hasName("XTEST");
             }
         }
         release(devices);
-        return isPlaced ? HostMotion::Places : isEither ? HostMotion::Either : HostMotion::Ways;
+        if (isAbsolute)
+            return HostMotion::Absolute;
+        return isEither ? HostMotion::Either : HostMotion::Relative;
     }
 
-    // SDL repeats the text before where a program has none, as after a screenshot: the chat would show what was pasted
-    // as a password. And from one that needs more than a second it takes the clipboard away.
-    std::string ClipboardText() override {
-        static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
-        static auto create = Find<decltype(XCreateSimpleWindow)>("XCreateSimpleWindow");
-        static auto destroy = Find<decltype(XDestroyWindow)>("XDestroyWindow");
-        static auto convert = Find<decltype(XConvertSelection)>("XConvertSelection");
-        static auto check = Find<decltype(XCheckTypedWindowEvent)>("XCheckTypedWindowEvent");
-        static auto get = Find<decltype(XGetWindowProperty)>("XGetWindowProperty");
-        static auto release = Find<decltype(XFree)>("XFree");
-        Display* display = OwnConnection();
+    // If a program offers no text, as after a screenshot, SDL returns the previous text. The chat would then show a
+    // password that was pasted before. And if a program needs more than a second, SDL takes the clipboard away from it.
+    std::string GetClipboardText() override {
+        static auto atom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
+        static auto create = LoadFunction<decltype(XCreateSimpleWindow)>("XCreateSimpleWindow");
+        static auto destroy = LoadFunction<decltype(XDestroyWindow)>("XDestroyWindow");
+        static auto convert = LoadFunction<decltype(XConvertSelection)>("XConvertSelection");
+        static auto check = LoadFunction<decltype(XCheckTypedWindowEvent)>("XCheckTypedWindowEvent");
+        static auto get = LoadFunction<decltype(XGetWindowProperty)>("XGetWindowProperty");
+        static auto release = LoadFunction<decltype(XFree)>("XFree");
+        Display* display = GetConnection();
         if (!display || !atom || !create || !destroy || !convert || !check || !get || !release)
-            return HostDesktop::ClipboardText();
-        constexpr u64 mostMs = 1000;
-        SDL_PumpEvents();                         // the text may be the program's own: now the server knows,
+            return HostDesktop::GetClipboardText();
+        constexpr u64 timeoutMs = 1000;
+        // If the text is this program's own, SDL announces it to the server here, and sends it in the loop below.
+        SDL_PumpEvents();
         const Atom utf8 = atom(display, "UTF8_STRING", False);
-        const Window to = create(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
-        convert(display, atom(display, "CLIPBOARD", False), utf8, utf8, to, CurrentTime);
+        const Window receiver = create(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+        convert(display, atom(display, "CLIPBOARD", False), utf8, utf8, receiver, CurrentTime);
         XEvent answer = {.xselection = {}};
-        const u64 end = HostNowMs() + mostMs;
-        while (!check(display, to, SelectionNotify, &answer) && HostNowMs() < end) {
-            SDL_PumpEvents();                     // and here it is given
+        const u64 end = HostNowMs() + timeoutMs;
+        while (!check(display, receiver, SelectionNotify, &answer) && HostNowMs() < end) {
+            SDL_PumpEvents();
             SDL_Delay(1);
         }
         Atom type = None;
         int format = 0;
-        unsigned long count = 0, left = 0;
+        unsigned long count = 0, remaining = 0;
         unsigned char* data = nullptr;
         if (answer.xselection.property)
-            get(display, to, utf8, 0, std::numeric_limits<int>::max() / 4, False, utf8, &type, &format, &count, &left,
-                &data);
+            get(display, receiver, utf8, 0, std::numeric_limits<int>::max() / 4, False, utf8, &type, &format, &count,
+                &remaining, &data);
         const std::string text(reinterpret_cast<const char*>(data), data ? count : 0);
         if (data)
             release(data);
-        if (answer.type)                          // else it may still come: its program could end without the window
-            destroy(display, to);
+        // Without an answer, keep the window: a late answer to a missing window could crash the other program.
+        if (answer.type)
+            destroy(display, receiver);
         return text;
     }
 
-    f64 Enlargement(HostWindow* window) override {
+    f64 GetEnlargement(HostWindow* window) override {
         Window id = None;
-        const f64 scale = ReadScale(DisplayOf(window, id));
+        const f64 scale = ReadDesktopScale(GetDisplay(window, id));
         if (!(window->style & HostStyleGpu))
             return scale;
-        // All monitors have the same scale, also a small one that the window may come to.
-        bool isHalved = !window->fullScreen;
+        // All monitors have the same scale. The window may be moved to any of them, so all have to be high enough to
+        // halve the resolution.
+        bool isHalved = !window->isFullScreen;
         SDL_Rect bounds = {};
         for (s32 i = 0; i < SDL_GetNumVideoDisplays(); ++i)
             isHalved = isHalved && SDL_GetDisplayBounds(i, &bounds) == 0 && HostD3dUsesHalfResolution(scale, bounds.h);
@@ -292,72 +318,73 @@ class X11 : public HostDesktop {
     }
 
     void Show(HostWindow* window) override {
-        // Some window managers show nothing over a full screen but what belongs to it, and SDL waits until they do.
-        if (HostWindow* full = HostWindowThatFills(); full && full != window) {
-            SDL_SetWindowModalFor(window->sdl, full->sdl);
-            CallDialog(window);
+        // Some window managers only show a window above one in full screen if it belongs to that. SDL would wait until
+        // it is visible.
+        if (HostWindow* fullScreen = HostWindowFindFullScreen(); fullScreen && fullScreen != window) {
+            SDL_SetWindowModalFor(window->sdl, fullScreen->sdl);
+            SetDialogType(window);
         }
-        PlaceClient(window, true);
+        UseClientPosition(window, true);
         SDL_ShowWindow(window->sdl);
     }
 
-    // The window manager reckons by the place that it was told last, so it hears the place again when that has another
-    // meaning: else the window would jump by its frame with the next change of its size.
+    // The window manager remembers the position that was last requested. The meaning of that has just changed, so
+    // request it again: otherwise the window would jump by its frame when it is next resized.
     void Settle(HostWindow* window, s32 x, s32 y) override {
-        PlaceClient(window, !HasManager(window));
+        UseClientPosition(window, !HasWindowManager(window));
         SDL_SetWindowPosition(window->sdl, x, y);
-        if (!window->fills)
-            Unfill(window);
+        if (!window->fillsScreen)
+            ClearFullScreenState(window);
     }
 
-    // SDL would take the wished size for the window's own until it hears of another one, and a tiling window manager
-    // that leaves the window as it is tells none.
-    void Place(HostWindow* window) override {
-        static auto place = Find<decltype(XMoveResizeWindow)>("XMoveResizeWindow");
+    // This doesn't go through SDL, which would treat the requested size as the real one until another size is reported.
+    // A tiling window manager that ignores the request doesn't report any.
+    void RequestGeometry(HostWindow* window) override {
+        static auto moveResize = LoadFunction<decltype(XMoveResizeWindow)>("XMoveResizeWindow");
         Window id = None;
-        Display* display = DisplayOf(window, id);
-        if (!display || !place)
+        Display* display = GetDisplay(window, id);
+        if (!display || !moveResize)
             return;
         HostRect client, frame;
         HostWindowGetClient(window, client, frame);
-        place(display, id, client.left - frame.left, client.top - frame.top,
-              unsigned(std::lround(client.Width() * window->enlarged)),
-              unsigned(std::lround(client.Height() * window->enlarged)));
-        Unfill(window);
+        moveResize(display, id, client.left - frame.left, client.top - frame.top,
+                   unsigned(std::lround(client.Width() * window->enlargement)),
+                   unsigned(std::lround(client.Height() * window->enlargement)));
+        ClearFullScreenState(window);
     }
 
-    // Without a window manager nobody gives the keyboard back to the game.
-    void Forget(HostWindow* window) override {
-        static auto set = Find<decltype(XSetInputFocus)>("XSetInputFocus");
-        HostWindow* game = HostWindowDrawn();
+    // Without a window manager, the game doesn't get the keyboard focus back automatically.
+    void OnDestroy(HostWindow* window) override {
+        static auto set = LoadFunction<decltype(XSetInputFocus)>("XSetInputFocus");
+        HostWindow* game = HostWindowFindGame();
         Window id = None;
-        Display* display = game && game != window ? DisplayOf(game, id) : nullptr;
-        if (display && set && !HasManager(game))
+        Display* display = game && game != window ? GetDisplay(game, id) : nullptr;
+        if (display && set && !HasWindowManager(game))
             set(display, id, RevertToNone, CurrentTime);
     }
 
-    // Without a window manager nobody gives a window the size of the screen when it asks for that.
-    void FillScreen(HostWindow* window) override {
+    // Without a window manager, the window doesn't get the screen's size automatically.
+    void EnterFullScreen(HostWindow* window) override {
         HostMonitor monitor = {};
-        if (!HasManager(window) && FindMonitor(window, monitor)) {
+        if (!HasWindowManager(window) && FindMonitor(window, monitor)) {
             SDL_SetWindowPosition(window->sdl, monitor.bounds.left, monitor.bounds.top);
             SDL_SetWindowSize(window->sdl, monitor.bounds.Width(), monitor.bounds.Height());
         }
-        HostDesktop::FillScreen(window);
+        HostDesktop::EnterFullScreen(window);
     }
 
-    void LeaveScreen(HostWindow* window) override {
-        HostDesktop::LeaveScreen(window);
-        Unfill(window);
+    void LeaveFullScreen(HostWindow* window) override {
+        HostDesktop::LeaveFullScreen(window);
+        ClearFullScreenState(window);
     }
 
-    // Metacity and its kin fill the screen with a window that asks for exactly its place, and then leave it there. On a
-    // small screen, or after a start on the full one, a window has no other place yet.
-    static void Unfill(HostWindow* window) {
-        static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
-        static auto send = Find<decltype(XSendEvent)>("XSendEvent");
+    // Metacity and related window managers switch a window to full screen if it requests exactly the screen's geometry,
+    // and never switch it back. That can happen on a small screen, or if the program has started in full screen.
+    static void ClearFullScreenState(HostWindow* window) {
+        static auto atom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
+        static auto send = LoadFunction<decltype(XSendEvent)>("XSendEvent");
         Window id = None;
-        Display* display = DisplayOf(window, id);
+        Display* display = GetDisplay(window, id);
         if (!display || !atom || !send)
             return;
         constexpr long remove = 0;
@@ -381,44 +408,45 @@ HostDesktop& HostDesktopX11() {
     return desktop;
 }
 
-// Xlib's own handler ends the program, without a report. A refusal is mostly about a window that has gone while the
-// request was on its way.
-void HostWindowsOutliveErrors() {
-    static auto set = Find<decltype(XSetErrorHandler)>("XSetErrorHandler");
+// Xlib's own handler would end the program without a report. Most errors concern a window that was destroyed while a
+// request for it was in transit.
+void HostX11IgnoreErrors() {
+    static auto set = LoadFunction<decltype(XSetErrorHandler)>("XSetErrorHandler");
     if (set)
         set(OnError);
 }
 
-// SDL does so when the server tells it of all keys, as it does when the pointer comes into a window.
-void HostWindowsCompareKeys() {
-    static auto put = Find<decltype(XPutBackEvent)>("XPutBackEvent");
+// SDL compares its keys with the server's when it gets a KeymapNotify event, which the server sends when the pointer
+// enters a window.
+void HostX11SyncKeys() {
+    static auto putBack = LoadFunction<decltype(XPutBackEvent)>("XPutBackEvent");
     Window id = None;
-    Display* display = HostWindowFocus() ? DisplayOf(HostWindowFocus(), id) : nullptr;
+    Display* display = HostWindowActive() ? GetDisplay(HostWindowActive(), id) : nullptr;
     XEvent event = {.xkeymap = {.type = KeymapNotify, .display = display}};
-    if (display && put)
-        put(display, &event);
+    if (display && putBack)
+        putBack(display, &event);
 }
 
-// What a key press types by the server's present layout.
-std::string HostWindowTypedText(const SDL_SysWMmsg& message) {
-    static auto look = Find<decltype(XLookupString)>("XLookupString");
-    if (!look || message.subsystem != SDL_SYSWM_X11 || message.msg.x11.event.type != KeyPress)
+// Returns what the key types in the server's current layout.
+std::string HostX11GetTypedText(const SDL_SysWMmsg& message) {
+    static auto lookUp = LoadFunction<decltype(XLookupString)>("XLookupString");
+    if (!lookUp || message.subsystem != SDL_SYSWM_X11 || message.msg.x11.event.type != KeyPress)
         return {};
     XKeyEvent key = message.msg.x11.event.xkey;
     char latin[8], text[8] = {};
     KeySym symbol = NoSymbol;
-    look(&key, latin, sizeof latin, &symbol, nullptr);
+    lookUp(&key, latin, sizeof latin, &symbol, nullptr);
     return xkb_keysym_to_utf8(u32(symbol), text, sizeof text) > 0 && u8(text[0]) >= ' ' && text[0] != 127 ? text : "";
 }
 
-std::optional<HostServerKey> HostWindowKey(const SDL_SysWMmsg& message) {
+std::optional<HostServerKey> HostX11FindKey(const SDL_SysWMmsg& message) {
     const XKeyEvent& key = message.msg.x11.event.xkey;
-    const bool isOfAKey = message.subsystem == SDL_SYSWM_X11 && key.type == KeyPress && key.keycode;
-    return isOfAKey ? std::optional(HostServerKey{u8(key.keycode), key.state}) : std::nullopt;
+    const bool isKeyPress = message.subsystem == SDL_SYSWM_X11 && key.type == KeyPress && key.keycode;
+    return isKeyPress ? std::optional(HostServerKey{u8(key.keycode), key.state}) : std::nullopt;
 }
 
-// In milliseconds. On this machine the server's clock is the program's, too; of another one's this tells nothing.
-u32 HostWindowPressAge(const SDL_SysWMmsg& message) {
+// If the server is on another machine, its clock differs from the program's, and the result means nothing.
+u32 HostX11GetPressAge(const SDL_SysWMmsg& message) {
     if (message.subsystem != SDL_SYSWM_X11 || message.msg.x11.event.type != ButtonPress)
         return 0;
     return u32(HostNowMs()) - u32(message.msg.x11.event.xbutton.time);
