@@ -18,61 +18,66 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-// OpenAL is spoken to by one thread, the feeder (or by HostAudioRender). The calls of the program only note what they
-// want under a lock that is held for moments, so that they never wait for the mixer.
+// Only one thread at a time calls OpenAL: the feeder, or the caller of HostAudioRender. The program's calls only store
+// what they request, under a lock that is held briefly, so they never wait for the mixer.
 
 std::atomic<bool> HostAudioIsGone;
 
 namespace {
 
 constexpr u32 MIX_RATE = 44100;
-constexpr u32 SOURCES = 512;
-constexpr u32 PIECES_AHEAD = 3;           // of 20 ms each
-constexpr u32 RING_PIECES_AHEAD = 15;     // so that music goes on when a busy machine lets the feeder wait
-constexpr u32 PIECES_PER_SECOND = 50;
-constexpr auto FEED_EVERY = std::chrono::milliseconds(8);
+constexpr u32 MAX_SOURCES = 512;
+constexpr u32 CHUNKS_AHEAD = 3;           // of 20 ms each
+constexpr u32 RING_CHUNKS_AHEAD = 15;     // so that music continues if a busy machine delays the feeder
+constexpr u32 CHUNKS_PER_SECOND = 50;
+constexpr auto FEED_INTERVAL = std::chrono::milliseconds(8);
 constexpr s32 SILENCE = -10000;
 constexpr f32 METRES_PER_UNIT = 0.0254f;
 
-struct Data {
-    std::vector<s16> samples;             // given back once a shared buffer holds them
+struct SoundData {
+    std::vector<s16> samples;             // freed once `buffer` contains them
     u32    channels, rate, bytes;
-    bool   isFed;
-    ALuint buffer = 0;                    // feeder
-    ~Data() {
+    bool   isStreamed;
+    ALuint buffer = 0;                    // only used by the feeder; 0 for streamed sounds
+    ~SoundData() {
         if (buffer)
             alDeleteBuffers(1, &buffer);
     }
 };
 
-struct Space { f32 position[3] = {}; f32 minimum = 1, maximum = FLT_MAX; };
-struct Environment { bool set = false; s32 direct = 0, directHf = 0, room = 0, roomHf = 0, occlusion = 0; };
+struct Placement { f32 position[3] = {}; f32 minDistance = 1, maxDistance = FLT_MAX; };
+struct Environment { bool isSet = false; s32 direct = 0, directHf = 0, room = 0, roomHf = 0, occlusion = 0; };
 
-// What the program asked of a voice.
-struct Wish {
-    u32  start = 0;                       // counts the calls of play
-    bool play = false, loop = false;
+// The state of a voice that the program has requested.
+struct VoiceState {
+    u32  startCount = 0;                  // counts the calls of HostSoundPlay
+    bool isPlaying = false, isLooping = false;
     s32  volume = 0;
     f32  pan = 0;
     u32  rate = 0;
-    Space       space;
+    Placement   placement;
     Environment environment;
 };
 
-struct Piece { std::vector<s16> samples; u32 frames = 0; };
+struct Chunk { std::vector<s16> samples; u32 frames = 0; };
 
-// What surrounds the sounds.
+// The listener and the acoustics.
 struct Scene {
     f32        position[3] = {}, facing[3] = {0, 1, 0};           // of the listener
     f32        rolloff = 1;
     HostReverb reverb = {};
 };
 
-f32 Factor(s32 level) {
+// Converts hundredths of a decibel to a factor.
+f32 LevelToGain(s32 level) {
     return level <= SILENCE ? 0 : std::pow(10.0f, f32(level) / 2000);
 }
 
-void SetVector(f32 out[3], const f32 world[3]) {
+f32 Square(f32 value) {
+    return value * value;
+}
+
+void ConvertVector(f32 out[3], const f32 world[3]) {
     out[0] = world[0];
     out[1] = world[1];
     out[2] = -world[2];                   // OpenAL's world is right-handed
@@ -81,25 +86,25 @@ void SetVector(f32 out[3], const f32 world[3]) {
 }  // namespace
 
 struct HostSound {
-    HostAudio*            audio = nullptr;
-    std::shared_ptr<Data> data;
-    u32                   flags = 0;
+    HostAudio*                 audio = nullptr;
+    std::shared_ptr<SoundData> data;
+    u32                        flags = 0;
 
-    // Under the lock of the audio.
-    u32  references = 1;
-    Wish wish;
-    Space       nextSpace;                // until the commit
+    // Guarded by the lock of the audio.
+    u32        references = 1;
+    VoiceState requested;
+    Placement   nextPlacement;            // used from the next commit on
     Environment nextEnvironment;
-    u32  position = 0;                    // frames
+    u32  position = 0;                    // in frames
 
-    // The feeder's own.
-    Wish   done;                          // what it took over last
-    ALuint source = 0;
-    std::vector<ALuint> queued, idle;
-    bool   ended = false;                 // no piece is left to come
-    f32    levels[2] = {-1, -1};          // of the last piece
+    // Only used by the feeder.
+    VoiceState applied;                   // the last state that was applied
+    ALuint     source = 0;
+    std::vector<ALuint> queuedBuffers, idleBuffers;
+    bool   isFinished = false;            // all of its chunks were read
+    f32    gains[2] = {-1, -1};           // of the channels, at the end of the last chunk; -1 at the start
 
-    u32 Frames() const { return data->bytes / (data->channels * 2); }
+    u32 FrameCount() const { return data->bytes / (data->channels * 2); }
     bool IsMono() const { return flags & HostSoundSpace; }
 };
 
@@ -112,56 +117,57 @@ struct HostAudio {
     std::mutex              lock;
     std::condition_variable wake;
     std::vector<HostSound*> sounds;
-    u32                     playing = 0;
-    bool                    stop = false, hurry = false;
-    Scene                   nextScene, committed;
-    bool                    newReverb = false, newListener = true;
+    u32                     playingCount = 0;
+    bool                    shouldStop = false, shouldFeedNow = false;
+    Scene                   nextScene, committedScene;
+    bool                    isReverbNew = false, isListenerNew = true;
 
-    // The feeder's own.
+    // Only used by the feeder.
     Scene                   scene;
-    std::vector<HostSound*> voices;       // with a source
-    std::atomic<bool>       failed = false;
-    ALuint                  slot = 0, effect = 0, filter = 0;
+    std::vector<HostSound*> voices;       // those that have a source
+    std::atomic<bool>       hasFailed = false;
+    ALuint                  effectSlot = 0, effect = 0, filter = 0;
     std::thread             thread;
 
     void Feed();
     void Run();
 
 private:
-    struct Order {
+    struct VoiceUpdate {
         HostSound* sound;
-        Wish       wish;
-        std::vector<Piece> pieces;
-        bool       ended = false;
+        VoiceState requested;
+        std::vector<Chunk> chunks;
+        bool       isFinished = false;
     };
 
-    void CutPieces(Order& order, u32 count);
-    void Start(Order& order);
-    void Adjust(Order& order);
-    void Queue(Order& order);
-    void Silence(HostSound& sound);
+    void ReadChunks(VoiceUpdate& update, u32 count);
+    void StartSource(VoiceUpdate& update);
+    void ApplyState(VoiceUpdate& update);
+    void QueueChunks(VoiceUpdate& update);
+    void ReleaseSource(HostSound& sound);
+    void CollectPlayedBuffers();
     void SetListener();
     void SetReverb();
 };
 
 namespace {
 
-// Makes a context the thread's own for as long as the object lives.
-class UseContext {
+// Makes a context current on this thread while the object exists.
+class ContextScope {
 public:
-    explicit UseContext(ALCcontext* context) : m_before(alcGetThreadContext()) { alcSetThreadContext(context); }
-    ~UseContext() { alcSetThreadContext(m_before); }
-    UseContext(const UseContext&) = delete;
-    UseContext& operator=(const UseContext&) = delete;
+    explicit ContextScope(ALCcontext* context) : m_previous(alcGetThreadContext()) { alcSetThreadContext(context); }
+    ~ContextScope() { alcSetThreadContext(m_previous); }
+    ContextScope(const ContextScope&) = delete;
+    ContextScope& operator=(const ContextScope&) = delete;
 
 private:
-    ALCcontext* m_before;
+    ALCcontext* m_previous;
 };
 
-// One frame as the mixer gets it: one channel for sounds in space, else two.
-void PutFrame(std::vector<s16>& out, const s16* frame, u32 channels, bool mono, f32 left, f32 right) {
+// Appends a frame in the mixer's format: one channel for sounds with a position, otherwise two.
+void AppendFrame(std::vector<s16>& out, const s16* frame, u32 channels, bool isMono, f32 left, f32 right) {
     s32 first = frame[0], second = frame[channels - 1];
-    if (mono) {
+    if (isMono) {
         out.push_back(s16((first + second) / 2));
         return;
     }
@@ -171,198 +177,202 @@ void PutFrame(std::vector<s16>& out, const s16* frame, u32 channels, bool mono, 
 
 }  // namespace
 
-// Copies what the voice plays next, in pieces of 20 ms, with the levels of its pan. Under the lock.
-void HostAudio::CutPieces(Order& order, u32 count) {
-    HostSound& sound = *order.sound;
-    const Data& data = *sound.data;
-    f32 pan = std::clamp(order.wish.pan, -1.0f, 1.0f);
-    f32 far = linearPan ? 1 - std::fabs(pan) : Factor(s32(-std::fabs(pan) * 10000));
-    f32 to[2] = {pan > 0 ? far : 1, pan < 0 ? far : 1};
-    if (sound.levels[0] < 0)
-        std::copy(to, to + 2, sound.levels);
-    u32 frames = sound.Frames(), length = std::max(order.wish.rate / PIECES_PER_SECOND, 1u);
-    while (count-- && !order.ended && frames) {
-        Piece& piece = order.pieces.emplace_back();
-        for (; piece.frames < length; ++piece.frames) {
+// Reads the next chunks of the voice, with the targetGains of its pan. The caller holds the lock.
+void HostAudio::ReadChunks(VoiceUpdate& update, u32 count) {
+    HostSound& sound = *update.sound;
+    const SoundData& data = *sound.data;
+    f32 pan = std::clamp(update.requested.pan, -1.0f, 1.0f);
+    f32 farGain = linearPan ? 1 - std::fabs(pan) : LevelToGain(s32(-std::fabs(pan) * 10000));
+    f32 targetGains[2] = {pan > 0 ? farGain : 1, pan < 0 ? farGain : 1};
+    if (sound.gains[0] < 0)
+        std::copy(targetGains, targetGains + 2, sound.gains);
+    u32 frames = sound.FrameCount(), length = std::max(update.requested.rate / CHUNKS_PER_SECOND, 1u);
+    while (count-- && !update.isFinished && frames) {
+        Chunk& chunk = update.chunks.emplace_back();
+        for (; chunk.frames < length; ++chunk.frames) {
             if (sound.position >= frames) {
                 sound.position = 0;
-                if (!order.wish.loop) {
-                    order.ended = true;
+                if (!update.requested.isLooping) {
+                    update.isFinished = true;
                     break;
                 }
             }
-            // A new pan is reached in the course of a piece, so that it doesn't click.
-            f32 part = f32(piece.frames) / f32(length);
-            PutFrame(piece.samples, &data.samples[size_t(sound.position) * data.channels], data.channels,
-                     sound.IsMono(), sound.levels[0] + (to[0] - sound.levels[0]) * part,
-                     sound.levels[1] + (to[1] - sound.levels[1]) * part);
+            // Fade to a new pan during a chunk, so that it doesn't click.
+            f32 fraction = f32(chunk.frames) / f32(length);
+            AppendFrame(chunk.samples, &data.samples[size_t(sound.position) * data.channels], data.channels,
+                        sound.IsMono(), sound.gains[0] + (targetGains[0] - sound.gains[0]) * fraction,
+                        sound.gains[1] + (targetGains[1] - sound.gains[1]) * fraction);
             ++sound.position;
         }
-        std::copy(to, to + 2, sound.levels);
+        std::copy(targetGains, targetGains + 2, sound.gains);
     }
-    order.ended = order.ended || !frames;
+    update.isFinished = update.isFinished || !frames;
 }
 
-void HostAudio::Silence(HostSound& sound) {
+void HostAudio::ReleaseSource(HostSound& sound) {
     if (!sound.source)
         return;
     alSourceStop(sound.source);
     alSourcei(sound.source, AL_BUFFER, 0);
-    sound.idle.insert(sound.idle.end(), sound.queued.begin(), sound.queued.end());
-    sound.queued.clear();
+    sound.idleBuffers.insert(sound.idleBuffers.end(), sound.queuedBuffers.begin(), sound.queuedBuffers.end());
+    sound.queuedBuffers.clear();
     alDeleteSources(1, &sound.source);
-    alDeleteBuffers(ALsizei(sound.idle.size()), sound.idle.data());
-    sound.idle.clear();
+    alDeleteBuffers(ALsizei(sound.idleBuffers.size()), sound.idleBuffers.data());
+    sound.idleBuffers.clear();
     sound.source = 0;
 }
 
-void HostAudio::Start(Order& order) {
-    HostSound& sound = *order.sound;
-    Data& data = *sound.data;
-    Silence(sound);
-    sound.ended = false;
+void HostAudio::StartSource(VoiceUpdate& update) {
+    HostSound& sound = *update.sound;
+    SoundData& data = *sound.data;
+    ReleaseSource(sound);
+    sound.isFinished = false;
     alGetError();
     alGenSources(1, &sound.source);
     if (alGetError() != AL_NO_ERROR) {
         sound.source = 0;
         return;
     }
-    bool inSpace = sound.flags & HostSoundSpace;
-    alSourcei(sound.source, AL_SOURCE_RELATIVE, !inSpace);
-    alSourcei(sound.source, AL_DIRECT_CHANNELS_SOFT, !inSpace);
-    alSourcef(sound.source, AL_ROLLOFF_FACTOR, inSpace ? scene.rolloff : 0);
-    if (data.isFed)
+    bool hasPosition = sound.flags & HostSoundSpace;
+    alSourcei(sound.source, AL_SOURCE_RELATIVE, !hasPosition);
+    alSourcei(sound.source, AL_DIRECT_CHANNELS_SOFT, !hasPosition);
+    alSourcef(sound.source, AL_ROLLOFF_FACTOR, hasPosition ? scene.rolloff : 0);
+    if (data.isStreamed)
         return;
     if (!data.buffer) {
         std::vector<s16> samples;
         for (size_t i = 0; i + data.channels <= data.samples.size(); i += data.channels)
-            PutFrame(samples, &data.samples[i], data.channels, inSpace, 1, 1);
+            AppendFrame(samples, &data.samples[i], data.channels, hasPosition, 1, 1);
         alGenBuffers(1, &data.buffer);
-        alBufferData(data.buffer, inSpace ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, samples.data(),
+        alBufferData(data.buffer, hasPosition ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, samples.data(),
                      ALsizei(samples.size() * 2), ALsizei(data.rate));
         data.samples = {};
     }
     alSourcei(sound.source, AL_BUFFER, ALint(data.buffer));
 }
 
-void HostAudio::Adjust(Order& order) {
-    HostSound& sound = *order.sound;
-    const Wish& wish = order.wish;
-    f32 gain = Factor(wish.volume);
+void HostAudio::ApplyState(VoiceUpdate& update) {
+    HostSound& sound = *update.sound;
+    const VoiceState& requested = update.requested;
+    f32 gain = LevelToGain(requested.volume);
     if (sound.flags & HostSoundSpace) {
-        const Space& space = wish.space;
+        const Placement& placement = requested.placement;
         f32 position[3];
-        SetVector(position, space.position);
-        f32 distance = 0;
+        ConvertVector(position, placement.position);
+        f32 squaredDistance = 0;
         for (u32 axis = 0; axis < 3; ++axis)
-            distance += (space.position[axis] - scene.position[axis]) * (space.position[axis] - scene.position[axis]);
-        if (std::sqrt(distance) > space.maximum)
+            squaredDistance += Square(placement.position[axis] - scene.position[axis]);
+        if (std::sqrt(squaredDistance) > placement.maxDistance)
             gain = 0;
         alSourcefv(sound.source, AL_POSITION, position);
-        alSourcef(sound.source, AL_REFERENCE_DISTANCE, std::max(space.minimum, 0.001f));
+        alSourcef(sound.source, AL_REFERENCE_DISTANCE, std::max(placement.minDistance, 0.001f));
         alSourcef(sound.source, AL_MAX_DISTANCE, FLT_MAX);
         alSourcef(sound.source, AL_ROLLOFF_FACTOR, scene.rolloff);
     }
     alSourcef(sound.source, AL_GAIN, gain);
-    alSourcef(sound.source, AL_PITCH, f32(wish.rate) / f32(sound.data->rate));
-    if (!sound.data->isFed)
-        alSourcei(sound.source, AL_LOOPING, wish.loop);
-    if (filter && wish.environment.set) {
-        const Environment& e = wish.environment;
-        auto set = [&](s32 level, s32 high) {
-            alFilterf(filter, AL_LOWPASS_GAIN, std::min(Factor(level + e.occlusion / 4), 1.0f));
-            alFilterf(filter, AL_LOWPASS_GAINHF, std::min(Factor(high + e.occlusion * 3 / 4), 1.0f));
+    alSourcef(sound.source, AL_PITCH, f32(requested.rate) / f32(sound.data->rate));
+    if (!sound.data->isStreamed)
+        alSourcei(sound.source, AL_LOOPING, requested.isLooping);
+    if (filter && requested.environment.isSet) {
+        const Environment& environment = requested.environment;
+        auto setFilter = [&](s32 level, s32 levelHf) {
+            alFilterf(filter, AL_LOWPASS_GAIN, std::min(LevelToGain(level + environment.occlusion / 4), 1.0f));
+            alFilterf(filter, AL_LOWPASS_GAINHF, std::min(LevelToGain(levelHf + environment.occlusion * 3 / 4), 1.0f));
         };
-        set(e.direct, e.directHf);
+        setFilter(environment.direct, environment.directHf);
         alSourcei(sound.source, AL_DIRECT_FILTER, ALint(filter));
-        set(e.room, e.roomHf);
-        alSource3i(sound.source, AL_AUXILIARY_SEND_FILTER, ALint(slot), 0, ALint(filter));
+        setFilter(environment.room, environment.roomHf);
+        alSource3i(sound.source, AL_AUXILIARY_SEND_FILTER, ALint(effectSlot), 0, ALint(filter));
     }
 }
 
-void HostAudio::Queue(Order& order) {
-    HostSound& sound = *order.sound;
-    for (const Piece& piece : order.pieces) {
-        if (!piece.frames)
+void HostAudio::QueueChunks(VoiceUpdate& update) {
+    HostSound& sound = *update.sound;
+    for (const Chunk& chunk : update.chunks) {
+        if (!chunk.frames)
             continue;
         ALuint buffer = 0;
-        if (sound.idle.empty()) {
+        if (sound.idleBuffers.empty()) {
             alGenBuffers(1, &buffer);
         } else {
-            buffer = sound.idle.back();
-            sound.idle.pop_back();
+            buffer = sound.idleBuffers.back();
+            sound.idleBuffers.pop_back();
         }
-        alBufferData(buffer, sound.IsMono() ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, piece.samples.data(),
-                     ALsizei(piece.samples.size() * 2), ALsizei(sound.data->rate));
+        alBufferData(buffer, sound.IsMono() ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, chunk.samples.data(),
+                     ALsizei(chunk.samples.size() * 2), ALsizei(sound.data->rate));
         alSourceQueueBuffers(sound.source, 1, &buffer);
-        sound.queued.push_back(buffer);
+        sound.queuedBuffers.push_back(buffer);
     }
-    sound.ended = sound.ended || order.ended;
+    sound.isFinished = sound.isFinished || update.isFinished;
 }
 
 void HostAudio::SetListener() {
     f32 position[3], orientation[6] = {0, 0, 0, 0, 0, 1};
-    SetVector(position, scene.position);
-    SetVector(orientation, scene.facing);
+    ConvertVector(position, scene.position);
+    ConvertVector(orientation, scene.facing);
     alListenerfv(AL_POSITION, position);
     alListenerfv(AL_ORIENTATION, orientation);
 }
 
 void HostAudio::SetReverb() {
     const HostReverb& reverb = scene.reverb;
-    auto set = [&](ALenum what, f32 value, f32 least, f32 most) {
-        alEffectf(effect, what, std::clamp(value, least, most));
+    auto setParameter = [&](ALenum parameter, f32 value, f32 minimum, f32 maximum) {
+        alEffectf(effect, parameter, std::clamp(value, minimum, maximum));
     };
-    set(AL_EAXREVERB_GAIN, Factor(reverb.room), 0, 1);
-    set(AL_EAXREVERB_GAINHF, Factor(reverb.roomHf), 0, 1);
-    set(AL_EAXREVERB_GAINLF, Factor(reverb.roomLf), 0, 1);
-    set(AL_EAXREVERB_DIFFUSION, reverb.diffusion, 0, 1);
-    set(AL_EAXREVERB_DECAY_TIME, reverb.decay, 0.1f, 20);
-    set(AL_EAXREVERB_DECAY_HFRATIO, reverb.decayHf, 0.1f, 2);
-    set(AL_EAXREVERB_DECAY_LFRATIO, reverb.decayLf, 0.1f, 2);
-    set(AL_EAXREVERB_REFLECTIONS_GAIN, Factor(reverb.reflections), 0, 3.16f);
-    set(AL_EAXREVERB_REFLECTIONS_DELAY, reverb.reflectionsDelay, 0, 0.3f);
-    set(AL_EAXREVERB_LATE_REVERB_GAIN, Factor(reverb.reverb), 0, 10);
-    set(AL_EAXREVERB_LATE_REVERB_DELAY, reverb.reverbDelay, 0, 0.1f);
-    set(AL_EAXREVERB_ECHO_TIME, reverb.echoTime, 0.075f, 0.25f);
-    set(AL_EAXREVERB_ECHO_DEPTH, reverb.echoDepth, 0, 1);
-    set(AL_EAXREVERB_MODULATION_TIME, reverb.modulationTime, 0.04f, 4);
-    set(AL_EAXREVERB_MODULATION_DEPTH, reverb.modulationDepth, 0, 1);
-    set(AL_EAXREVERB_AIR_ABSORPTION_GAINHF, std::pow(10.0f, reverb.airAbsorption / 2000), 0.892f, 1);
-    set(AL_EAXREVERB_HFREFERENCE, 5000, 1000, 20000);
-    set(AL_EAXREVERB_LFREFERENCE, 250, 20, 1000);
-    set(AL_EAXREVERB_ROOM_ROLLOFF_FACTOR, reverb.roomRolloff, 0, 10);
+    setParameter(AL_EAXREVERB_GAIN, LevelToGain(reverb.room), 0, 1);
+    setParameter(AL_EAXREVERB_GAINHF, LevelToGain(reverb.roomHf), 0, 1);
+    setParameter(AL_EAXREVERB_GAINLF, LevelToGain(reverb.roomLf), 0, 1);
+    setParameter(AL_EAXREVERB_DIFFUSION, reverb.diffusion, 0, 1);
+    setParameter(AL_EAXREVERB_DECAY_TIME, reverb.decay, 0.1f, 20);
+    setParameter(AL_EAXREVERB_DECAY_HFRATIO, reverb.decayHf, 0.1f, 2);
+    setParameter(AL_EAXREVERB_DECAY_LFRATIO, reverb.decayLf, 0.1f, 2);
+    setParameter(AL_EAXREVERB_REFLECTIONS_GAIN, LevelToGain(reverb.reflections), 0, 3.16f);
+    setParameter(AL_EAXREVERB_REFLECTIONS_DELAY, reverb.reflectionsDelay, 0, 0.3f);
+    setParameter(AL_EAXREVERB_LATE_REVERB_GAIN, LevelToGain(reverb.reverb), 0, 10);
+    setParameter(AL_EAXREVERB_LATE_REVERB_DELAY, reverb.reverbDelay, 0, 0.1f);
+    setParameter(AL_EAXREVERB_ECHO_TIME, reverb.echoTime, 0.075f, 0.25f);
+    setParameter(AL_EAXREVERB_ECHO_DEPTH, reverb.echoDepth, 0, 1);
+    setParameter(AL_EAXREVERB_MODULATION_TIME, reverb.modulationTime, 0.04f, 4);
+    setParameter(AL_EAXREVERB_MODULATION_DEPTH, reverb.modulationDepth, 0, 1);
+    setParameter(AL_EAXREVERB_AIR_ABSORPTION_GAINHF, std::pow(10.0f, reverb.airAbsorption / 2000), 0.892f, 1);
+    setParameter(AL_EAXREVERB_HFREFERENCE, 5000, 1000, 20000);
+    setParameter(AL_EAXREVERB_LFREFERENCE, 250, 20, 1000);
+    setParameter(AL_EAXREVERB_ROOM_ROLLOFF_FACTOR, reverb.roomRolloff, 0, 10);
     f32 pan[3];
-    for (const auto& [what, from] : {std::pair(AL_EAXREVERB_REFLECTIONS_PAN, reverb.reflectionsPan),
-                                     std::pair(AL_EAXREVERB_LATE_REVERB_PAN, reverb.reverbPan)}) {
-        SetVector(pan, from);
-        // OpenAL takes no vector longer than 1.
+    for (const auto& [parameter, vector] : {std::pair(AL_EAXREVERB_REFLECTIONS_PAN, reverb.reflectionsPan),
+                                            std::pair(AL_EAXREVERB_LATE_REVERB_PAN, reverb.reverbPan)}) {
+        ConvertVector(pan, vector);
+        // OpenAL rejects vectors that are longer than 1.
         f32 length = std::max(std::hypot(pan[0], pan[1], pan[2]), 1.0f);
         for (f32& axis : pan)
             axis /= length * 1.0001f;
-        alEffectfv(effect, what, pan);
+        alEffectfv(effect, parameter, pan);
     }
-    alAuxiliaryEffectSloti(slot, AL_EFFECTSLOT_EFFECT, ALint(effect));
+    alAuxiliaryEffectSloti(effectSlot, AL_EFFECTSLOT_EFFECT, ALint(effect));
 }
 
-// One turn of the feeder: looks what the mixer has played, takes over what the program wants, and brings the next
-// pieces.
-void HostAudio::Feed() {
+void HostAudio::CollectPlayedBuffers() {
     for (HostSound* sound : voices) {
         ALint played = 0;
-        if (sound->data->isFed)
+        if (sound->data->isStreamed)
             alGetSourcei(sound->source, AL_BUFFERS_PROCESSED, &played);
         for (; played > 0; --played) {
             ALuint buffer = 0;
             alSourceUnqueueBuffers(sound->source, 1, &buffer);
-            std::erase(sound->queued, buffer);
-            sound->idle.push_back(buffer);
+            std::erase(sound->queuedBuffers, buffer);
+            sound->idleBuffers.push_back(buffer);
         }
     }
+}
 
-    std::vector<Order> orders;
+// One cycle of the feeder: applies what the program has requested since the last one, and queues the next chunks.
+void HostAudio::Feed() {
+    CollectPlayedBuffers();
+
+    // Under the lock, only copy what the program has requested, and the samples.
+    std::vector<VoiceUpdate> updates;
     std::vector<HostSound*> released;
-    bool setListener, setReverb;
+    bool hasNewListener, hasNewReverb;
     {
         std::lock_guard guard(lock);
         std::erase_if(sounds, [&](HostSound* sound) {
@@ -371,54 +381,55 @@ void HostAudio::Feed() {
             return !sound->references;
         });
         for (HostSound* sound : sounds) {
-            const Wish& wish = sound->wish;
-            bool starts = wish.play && wish.start != sound->done.start;
+            const VoiceState& requested = sound->requested;
+            bool starts = requested.isPlaying && requested.startCount != sound->applied.startCount;
             if (!sound->source && !starts)
                 continue;
-            Order& order = orders.emplace_back(Order{sound, wish, {}, false});
+            VoiceUpdate& update = updates.emplace_back(VoiceUpdate{sound, requested, {}, false});
             if (starts)
-                sound->levels[0] = -1;
-            if (wish.play && sound->data->isFed && (starts || !sound->ended)) {
-                const u32 ahead = sound->flags & HostSoundRing ? RING_PIECES_AHEAD : PIECES_AHEAD;
-                CutPieces(order, starts ? ahead : ahead - std::min(u32(sound->queued.size()), ahead));
+                sound->gains[0] = -1;
+            if (requested.isPlaying && sound->data->isStreamed && (starts || !sound->isFinished)) {
+                const u32 maxQueued = sound->flags & HostSoundRing ? RING_CHUNKS_AHEAD : CHUNKS_AHEAD;
+                const u32 queued = starts ? 0 : std::min(u32(sound->queuedBuffers.size()), maxQueued);
+                ReadChunks(update, maxQueued - queued);
             }
         }
-        scene = committed;
-        setListener = std::exchange(newListener, false);
-        setReverb = std::exchange(newReverb, false);
+        scene = committedScene;
+        hasNewListener = std::exchange(isListenerNew, false);
+        hasNewReverb = std::exchange(isReverbNew, false);
     }
 
     alDeferUpdatesSOFT();
-    if (setListener)
+    if (hasNewListener)
         SetListener();
-    if (setReverb && effect)
+    if (hasNewReverb && effect)
         SetReverb();
-    std::vector<HostSound*> ended, starting;
-    for (Order& order : orders) {
-        HostSound& sound = *order.sound;
-        bool starts = order.wish.play && order.wish.start != sound.done.start;
+    std::vector<HostSound*> stopped, starting;
+    for (VoiceUpdate& update : updates) {
+        HostSound& sound = *update.sound;
+        bool starts = update.requested.isPlaying && update.requested.startCount != sound.applied.startCount;
         if (starts)
-            Start(order);
-        sound.done = order.wish;
-        if (!order.wish.play || !sound.source) {
-            Silence(sound);
-            ended.push_back(&sound);
+            StartSource(update);
+        sound.applied = update.requested;
+        if (!update.requested.isPlaying || !sound.source) {
+            ReleaseSource(sound);
+            stopped.push_back(&sound);
             continue;
         }
-        Adjust(order);
-        Queue(order);
+        ApplyState(update);
+        QueueChunks(update);
         ALint state = AL_INITIAL;
         alGetSourcei(sound.source, AL_SOURCE_STATE, &state);
-        if (starts || (state == AL_STOPPED && !sound.queued.empty())) {
+        if (starts || (state == AL_STOPPED && !sound.queuedBuffers.empty())) {
             starting.push_back(&sound);
         } else if (state == AL_STOPPED) {
-            Silence(sound);
-            ended.push_back(&sound);
-        } else if (!sound.data->isFed) {
-            ALint at = 0;
-            alGetSourcei(sound.source, AL_SAMPLE_OFFSET, &at);
+            ReleaseSource(sound);
+            stopped.push_back(&sound);
+        } else if (!sound.data->isStreamed) {
+            ALint position = 0;
+            alGetSourcei(sound.source, AL_SAMPLE_OFFSET, &position);
             std::lock_guard guard(lock);
-            sound.position = u32(at);
+            sound.position = u32(position);
         }
     }
     alProcessUpdatesSOFT();
@@ -426,14 +437,14 @@ void HostAudio::Feed() {
         alSourcePlay(sound->source);
 
     for (HostSound* sound : released) {
-        Silence(*sound);
+        ReleaseSource(*sound);
         delete sound;
     }
     std::lock_guard guard(lock);
-    for (HostSound* sound : ended) {
-        if (sound->wish.play && sound->wish.start == sound->done.start) {
-            sound->wish.play = false;
-            --playing;
+    for (HostSound* sound : stopped) {
+        if (sound->requested.isPlaying && sound->requested.startCount == sound->applied.startCount) {
+            sound->requested.isPlaying = false;
+            --playingCount;
         }
     }
     voices.clear();
@@ -444,41 +455,42 @@ void HostAudio::Feed() {
 
 void HostAudio::Run() {
     alcSetThreadContext(context);
-    auto checked = std::chrono::steady_clock::now();
+    auto lastCheck = std::chrono::steady_clock::now();
     std::unique_lock guard(lock);
-    while (!stop) {
+    while (!shouldStop) {
         guard.unlock();
         Feed();
         auto now = std::chrono::steady_clock::now();
-        if (now - checked > std::chrono::milliseconds(500)) {
-            checked = now;
+        if (now - lastCheck > std::chrono::milliseconds(500)) {
+            lastCheck = now;
             ALCint connected = ALC_TRUE;
             alcGetIntegerv(device, ALC_CONNECTED, 1, &connected);
-            failed = !connected;
+            hasFailed = !connected;
         }
         guard.lock();
-        wake.wait_for(guard, voices.empty() ? std::chrono::milliseconds(500) : FEED_EVERY,
-                      [this] { return stop || hurry; });
-        hurry = false;
+        wake.wait_for(guard, voices.empty() ? std::chrono::milliseconds(500) : FEED_INTERVAL,
+                      [this] { return shouldStop || shouldFeedNow; });
+        shouldFeedNow = false;
     }
     guard.unlock();
     alcSetThreadContext(nullptr);
 }
 
-// The file with OpenAL's settings, which it reads when the first device is opened.
-static int s_settings = -1;
+// The file with OpenAL's settings, which OpenAL reads when it opens the first device.
+static int s_settingsFile = -1;
 
 void HostAudioSetEnvironment() {
-    s_settings = memfd_create("alsoft.conf", MFD_CLOEXEC);
-    if (s_settings >= 0)
-        HostProcessSetOwn("ALSOFT_CONF", ("/proc/self/fd/" + std::to_string(s_settings)).c_str());
+    s_settingsFile = memfd_create("alsoft.conf", MFD_CLOEXEC);
+    if (s_settingsFile >= 0)
+        HostProcessSetOwn("ALSOFT_CONF", ("/proc/self/fd/" + std::to_string(s_settingsFile)).c_str());
 }
 
-// How many the usual output has; 0 where nobody can tell. A sound server that hangs takes half a minute.
-static u32 CountLoudspeakers() {
+// Returns the number of speakers of the default output, or 0 if it is unknown. If the sound server hangs, this takes
+// half a minute.
+static u32 CountSpeakers() {
     const char* drivers = std::getenv("ALSOFT_DRIVERS");
     if (drivers && std::string(drivers) == "null")
-        return 0;                                     // there is no device, and SDL would write what it misses
+        return 0;                                     // there is no device, and SDL would log errors
     SDL_AudioSpec output = {};
     if (SDL_AudioInit(nullptr) == 0) {
         SDL_GetDefaultAudioInfo(nullptr, &output, false);
@@ -487,15 +499,29 @@ static u32 CountLoudspeakers() {
     return output.channels;
 }
 
-static void WriteSettings(int file, u32 loudspeakers) {
-    // Debian's forbids the desktop to move its sound to headphones.
+static void WriteSettings(int file, u32 speakers) {
+    // Debian's default settings prevent the desktop from moving the sound to headphones.
     std::string settings = "[pulse]\nallow-moves = true\n";
-    // With a single loudspeaker, such as a headset's during a call, it would drop what is mixed for two. The sound
-    // server makes one of both, and two again after the call.
-    if (loudspeakers == 1 || loudspeakers == 2)
+    // On an output with a single speaker, such as a headset during a call, OpenAL would drop stereo sounds. If OpenAL
+    // always uses stereo, the sound server mixes the two channels during the call.
+    if (speakers == 1 || speakers == 2)
         settings = "channels = stereo\n" + settings;
     if (write(file, settings.data(), settings.size()) < 0)
-        HostDebugText("The settings for sound can't be written.");
+        HostDebugText("Can't write the sound settings.");
+}
+
+// Writes OpenAL's settings before the first device is opened. Returns false if the sound server hangs.
+static bool PrepareSettings() {
+    constexpr u32 hangMs = 10'000;
+    const int file = std::exchange(s_settingsFile, -1);
+    if (file < 0)
+        return true;
+    const u32 startMs = HostClockMs();
+    const u32 speakers = CountSpeakers();
+    if (!speakers && HostClockMs() - startMs > hangMs)
+        return false;
+    WriteSettings(file, speakers);
+    return true;
 }
 
 HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
@@ -505,7 +531,7 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
     auto audio = std::make_unique<HostAudio>();
     audio->linearPan = options.linearPan;
     std::vector<ALCint> attributes = {
-        ALC_MONO_SOURCES, SOURCES / 2, ALC_STEREO_SOURCES, SOURCES / 2, ALC_MAX_AUXILIARY_SENDS, 1};
+        ALC_MONO_SOURCES, MAX_SOURCES / 2, ALC_STEREO_SOURCES, MAX_SOURCES / 2, ALC_MAX_AUXILIARY_SENDS, 1};
     if (options.loopback) {
         auto open =
             reinterpret_cast<LPALCLOOPBACKOPENDEVICESOFT>(alcGetProcAddress(nullptr, "alcLoopbackOpenDeviceSOFT"));
@@ -515,15 +541,9 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
                                              ALC_SHORT_SOFT, ALC_FREQUENCY, ALCint(MIX_RATE), ALC_HRTF_SOFT, ALC_FALSE,
                                              ALC_OUTPUT_LIMITER_SOFT, ALC_FALSE});
     } else {
-        if (const int file = std::exchange(s_settings, -1); file >= 0) {
-            constexpr u32 patienceMs = 10'000;
-            const u32 askedMs = HostClockMs();
-            const u32 loudspeakers = CountLoudspeakers();
-            // When the sound server hangs, OpenAL would wait for it twice more, and there would be no sound either.
-            if (!loudspeakers && HostClockMs() - askedMs > patienceMs)
-                return nullptr;
-            WriteSettings(file, loudspeakers);
-        }
+        // If the sound server hangs, OpenAL would wait for it two more times, and there would be no sound either.
+        if (!PrepareSettings())
+            return nullptr;
         audio->device = alcOpenDevice(nullptr);
     }
     attributes.push_back(0);
@@ -535,7 +555,7 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
         return nullptr;
     }
 
-    UseContext use(audio->context);
+    ContextScope scope(audio->context);
     alDistanceModel(AL_INVERSE_DISTANCE_CLAMPED);
     alDopplerFactor(0);
     if (alcIsExtensionPresent(audio->device, "ALC_EXT_EFX")) {
@@ -545,15 +565,16 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
         alFilteri(audio->filter, AL_FILTER_TYPE, AL_FILTER_LOWPASS);
         alGenEffects(1, &audio->effect);
         alEffecti(audio->effect, AL_EFFECT_TYPE, AL_EFFECT_EAXREVERB);
-        alGenAuxiliaryEffectSlots(1, &audio->slot);
+        alGenAuxiliaryEffectSlots(1, &audio->effectSlot);
         if (alGetError() == AL_NO_ERROR)
             info.effects = 3;
         else
-            audio->filter = audio->effect = audio->slot = 0;
+            audio->filter = audio->effect = audio->effectSlot = 0;
     }
-    auto name = [](char (&out)[48], const char* text) { std::snprintf(out, sizeof(out), "%s", text ? text : ""); };
-    name(info.name, alcGetString(audio->device, options.loopback ? ALC_DEVICE_SPECIFIER : ALC_ALL_DEVICES_SPECIFIER));
-    name(info.vendor, alGetString(AL_VENDOR));
+    auto copyText = [](char (&out)[48], const char* text) { std::snprintf(out, sizeof(out), "%s", text ? text : ""); };
+    const ALCenum deviceName = options.loopback ? ALC_DEVICE_SPECIFIER : ALC_ALL_DEVICES_SPECIFIER;
+    copyText(info.name, alcGetString(audio->device, deviceName));
+    copyText(info.vendor, alGetString(AL_VENDOR));
     info.voices2d = info.voices3d = 256;
     info.devices = 1;
     if (!options.loopback)
@@ -567,16 +588,16 @@ void HostAudioClose(HostAudio* audio) {
     if (audio->thread.joinable()) {
         {
             std::lock_guard guard(audio->lock);
-            audio->stop = true;
+            audio->shouldStop = true;
         }
         audio->wake.notify_all();
         audio->thread.join();
     }
     {
-        UseContext use(audio->context);
-        // What is still held keeps its memory, but plays no more.
+        ContextScope scope(audio->context);
+        // Sounds that are still referenced keep their memory, but no longer play.
         for (HostSound* sound : audio->sounds)
-            sound->wish.play = false;
+            sound->requested.isPlaying = false;
         audio->Feed();
         for (HostSound* sound : audio->sounds) {
             if (sound->data->buffer)
@@ -584,8 +605,8 @@ void HostAudioClose(HostAudio* audio) {
             sound->data->buffer = 0;
             sound->audio = nullptr;
         }
-        if (audio->slot) {
-            alDeleteAuxiliaryEffectSlots(1, &audio->slot);
+        if (audio->effectSlot) {
+            alDeleteAuxiliaryEffectSlots(1, &audio->effectSlot);
             alDeleteEffects(1, &audio->effect);
             alDeleteFilters(1, &audio->filter);
         }
@@ -596,32 +617,36 @@ void HostAudioClose(HostAudio* audio) {
 }
 
 bool HostAudioFailed(HostAudio* audio) {
-    return audio->failed || HostAudioIsGone;
+    return audio->hasFailed || HostAudioIsGone;
 }
 
-// In a thread of its own, which nobody waits for: a sound server that hangs takes half a minute to be given up.
+// Tries to open a device on a separate thread, without waiting for it: OpenAL needs half a minute to give up on a sound
+// server that hangs.
 bool HostAudioIsAvailable() {
-    enum { Unknown, Asked, Back };
-    static std::atomic<u32> s_answer = Unknown;
-    // The libraries would abort when they are taken down while the thread is still in them.
-    [[maybe_unused]] static const int s_atEnd = on_exit(
+    enum { Unknown, Checking, Available };
+    static std::atomic<u32> s_state = Unknown;
+    // If the program exits while the thread is still using the libraries, they would abort when they are unloaded.
+    [[maybe_unused]] static const int s_exitHandler = on_exit(
         [](int code, void*) {
-            if (s_answer == Asked)
+            if (s_state == Checking)
                 _exit(code);
         },
         nullptr);
-    const u32 answer = s_answer;
-    if (answer == Asked || HostAudioIsGone)
+    const u32 state = s_state;
+    if (state == Checking || HostAudioIsGone)
         return false;
-    s_answer = answer == Back ? Unknown : Asked;
-    if (answer == Unknown)
-        std::thread([] {
-            ALCdevice* device = alcOpenDevice(nullptr);
-            if (device)
-                alcCloseDevice(device);
-            s_answer = device ? Back : Unknown;
-        }).detach();
-    return answer == Back;
+    if (state == Available) {
+        s_state = Unknown;                            // the next call checks again
+        return true;
+    }
+    s_state = Checking;
+    std::thread([] {
+        ALCdevice* device = alcOpenDevice(nullptr);
+        if (device)
+            alcCloseDevice(device);
+        s_state = device ? Available : Unknown;
+    }).detach();
+    return false;
 }
 
 void HostAudioSetListener(HostAudio* audio, const f32 position[3], const f32 facing[3]) {
@@ -642,21 +667,21 @@ void HostAudioSetReverb(HostAudio* audio, const HostReverb& reverb) {
 
 void HostAudioCommit(HostAudio* audio) {
     std::lock_guard guard(audio->lock);
-    if (std::memcmp(&audio->committed.reverb, &audio->nextScene.reverb, sizeof(HostReverb)) != 0)
-        audio->newReverb = true;
-    audio->committed = audio->nextScene;
-    audio->newListener = true;
+    if (std::memcmp(&audio->committedScene.reverb, &audio->nextScene.reverb, sizeof(HostReverb)) != 0)
+        audio->isReverbNew = true;
+    audio->committedScene = audio->nextScene;
+    audio->isListenerNew = true;
     for (HostSound* sound : audio->sounds) {
-        sound->wish.space = sound->nextSpace;
-        sound->wish.environment = sound->nextEnvironment;
+        sound->requested.placement = sound->nextPlacement;
+        sound->requested.environment = sound->nextEnvironment;
     }
 }
 
 void HostAudioRender(HostAudio* audio, s16* stereo, u32 frames) {
-    constexpr u32 mostAtOnce = 441;
-    UseContext use(audio->context);
+    constexpr u32 maxFrames = 441;
+    ContextScope scope(audio->context);
     while (frames) {
-        u32 step = std::min(frames, mostAtOnce);
+        u32 step = std::min(frames, maxFrames);
         audio->Feed();
         audio->render(audio->device, stereo, ALCsizei(step));
         stereo += step * 2;
@@ -666,29 +691,29 @@ void HostAudioRender(HostAudio* audio, s16* stereo, u32 frames) {
 
 namespace {
 
-HostSound* MakeVoice(HostAudio* audio, std::shared_ptr<Data> data, u32 flags) {
+HostSound* CreateVoice(HostAudio* audio, std::shared_ptr<SoundData> data, u32 flags) {
     auto sound = std::make_unique<HostSound>();
     sound->audio = audio;
     sound->data = std::move(data);
     sound->flags = flags;
-    sound->wish.rate = sound->data->rate;
+    sound->requested.rate = sound->data->rate;
     std::lock_guard guard(audio->lock);
     audio->sounds.push_back(sound.get());
     return sound.release();
 }
 
-// Runs the change under the lock; nothing happens once the audio is closed.
-template <typename Act>
-void Change(HostSound* sound, bool hurry, Act act) {
+// Calls `change` under the lock, unless the audio is closed. `feedNow` makes the feeder apply it immediately.
+template <typename Function>
+void ChangeUnderLock(HostSound* sound, bool feedNow, Function change) {
     HostAudio* audio = sound->audio;
     if (!audio)
         return;
     {
         std::lock_guard guard(audio->lock);
-        act(*audio);
-        audio->hurry = audio->hurry || hurry;
+        change(*audio);
+        audio->shouldFeedNow = audio->shouldFeedNow || feedNow;
     }
-    if (hurry)
+    if (feedNow)
         audio->wake.notify_one();
 }
 
@@ -697,47 +722,47 @@ void Change(HostSound* sound, bool hurry, Act act) {
 HostSound* HostSoundCreate(HostAudio* audio, u32 flags, u32 channels, u32 rate, u32 bytes, const void* data) {
     if (channels < 1 || channels > 2 || !rate)
         return nullptr;
-    auto made = std::make_shared<Data>();
-    made->channels = channels;
-    made->rate = rate;
-    made->bytes = bytes - bytes % (channels * 2);
-    made->isFed = flags & (HostSoundRing | HostSoundPan);
-    made->samples.resize(made->bytes / 2);
+    auto created = std::make_shared<SoundData>();
+    created->channels = channels;
+    created->rate = rate;
+    created->bytes = bytes - bytes % (channels * 2);
+    created->isStreamed = flags & (HostSoundRing | HostSoundPan);
+    created->samples.resize(created->bytes / 2);
     if (data)
-        std::memcpy(made->samples.data(), data, made->bytes);
-    return MakeVoice(audio, std::move(made), flags);
+        std::memcpy(created->samples.data(), data, created->bytes);
+    return CreateVoice(audio, std::move(created), flags);
 }
 
 HostSound* HostSoundVoice(HostSound* sound) {
-    return sound->audio ? MakeVoice(sound->audio, sound->data, sound->flags) : nullptr;
+    return sound->audio ? CreateVoice(sound->audio, sound->data, sound->flags) : nullptr;
 }
 
 u32 HostSoundAddRef(HostSound* sound) {
     u32 references = 0;
     if (!sound->audio)
         return ++sound->references;
-    Change(sound, false, [&](HostAudio&) { references = ++sound->references; });
+    ChangeUnderLock(sound, false, [&](HostAudio&) { references = ++sound->references; });
     return references;
 }
 
 u32 HostSoundRelease(HostSound* sound) {
     if (!sound->audio) {
-        u32 left = --sound->references;
-        if (!left)
+        u32 remaining = --sound->references;
+        if (!remaining)
             delete sound;
-        return left;
+        return remaining;
     }
-    u32 left = 0;
-    Change(sound, true, [&](HostAudio& audio) {
-        left = --sound->references;
-        if (!left && std::exchange(sound->wish.play, false))
-            --audio.playing;
+    u32 remaining = 0;
+    ChangeUnderLock(sound, true, [&](HostAudio& audio) {
+        remaining = --sound->references;
+        if (!remaining && std::exchange(sound->requested.isPlaying, false))
+            --audio.playingCount;
     });
-    return left;                          // the feeder deletes it
+    return remaining;                     // the feeder deletes it
 }
 
 bool HostSoundLock(HostSound* sound, u32 offset, u32 bytes, void*& data1, u32& bytes1, void*& data2, u32& bytes2) {
-    Data& data = *sound->data;
+    SoundData& data = *sound->data;
     if (!(sound->flags & HostSoundRing) || offset >= data.bytes || bytes > data.bytes)
         return false;
     u8* memory = reinterpret_cast<u8*>(data.samples.data());
@@ -748,63 +773,63 @@ bool HostSoundLock(HostSound* sound, u32 offset, u32 bytes, void*& data1, u32& b
     return true;
 }
 
-// The lock lets the feeder see what was written.
+// Taking the lock makes the new data visible to the feeder.
 void HostSoundUnlock(HostSound* sound) {
-    Change(sound, false, [](HostAudio&) {});
+    ChangeUnderLock(sound, false, [](HostAudio&) {});
 }
 
-void HostSoundPlay(HostSound* sound, bool loop) {
-    Change(sound, true, [&](HostAudio& audio) {
-        Wish& wish = sound->wish;
-        if (!wish.play && audio.playing >= SOURCES)
+void HostSoundPlay(HostSound* sound, bool isLooping) {
+    ChangeUnderLock(sound, true, [&](HostAudio& audio) {
+        VoiceState& requested = sound->requested;
+        if (!requested.isPlaying && audio.playingCount >= MAX_SOURCES)
             return;
-        audio.playing += !wish.play;
-        wish.play = true;
-        wish.loop = loop;
-        ++wish.start;
-        wish.space = sound->nextSpace;
-        wish.environment = sound->nextEnvironment;
+        audio.playingCount += !requested.isPlaying;
+        requested.isPlaying = true;
+        requested.isLooping = isLooping;
+        ++requested.startCount;
+        requested.placement = sound->nextPlacement;
+        requested.environment = sound->nextEnvironment;
         sound->position = 0;
     });
 }
 
 void HostSoundStopLooping(HostSound* sound) {
-    Change(sound, true, [&](HostAudio&) { sound->wish.loop = false; });
+    ChangeUnderLock(sound, true, [&](HostAudio&) { sound->requested.isLooping = false; });
 }
 
 bool HostSoundIsPlaying(HostSound* sound) {
-    bool is = false;
-    Change(sound, false, [&](HostAudio&) { is = sound->wish.play; });
-    return is;
+    bool isPlaying = false;
+    ChangeUnderLock(sound, false, [&](HostAudio&) { isPlaying = sound->requested.isPlaying; });
+    return isPlaying;
 }
 
 u32 HostSoundGetPosition(HostSound* sound) {
     u32 frames = 0;
-    Change(sound, false, [&](HostAudio&) { frames = sound->position; });
-    return frames % std::max(sound->Frames(), 1u) * sound->data->channels * 2;
+    ChangeUnderLock(sound, false, [&](HostAudio&) { frames = sound->position; });
+    return frames % std::max(sound->FrameCount(), 1u) * sound->data->channels * 2;
 }
 
 void HostSoundSetVolume(HostSound* sound, s32 level) {
-    Change(sound, false, [&](HostAudio&) { sound->wish.volume = std::clamp(level, SILENCE, 0); });
+    ChangeUnderLock(sound, false, [&](HostAudio&) { sound->requested.volume = std::clamp(level, SILENCE, 0); });
 }
 
 void HostSoundSetPan(HostSound* sound, f32 pan) {
-    Change(sound, false, [&](HostAudio&) { sound->wish.pan = pan; });
+    ChangeUnderLock(sound, false, [&](HostAudio&) { sound->requested.pan = pan; });
 }
 
 void HostSoundSetRate(HostSound* sound, u32 rate) {
-    Change(sound, false, [&](HostAudio&) { sound->wish.rate = std::max(rate, 1u); });
+    ChangeUnderLock(sound, false, [&](HostAudio&) { sound->requested.rate = std::max(rate, 1u); });
 }
 
-void HostSoundSetSpace(HostSound* sound, const f32 position[3], f32 minimum, f32 maximum) {
-    Change(sound, false, [&](HostAudio&) {
-        std::copy(position, position + 3, sound->nextSpace.position);
-        sound->nextSpace.minimum = minimum;
-        sound->nextSpace.maximum = maximum;
+void HostSoundSetSpace(HostSound* sound, const f32 position[3], f32 minDistance, f32 maxDistance) {
+    ChangeUnderLock(sound, false, [&](HostAudio&) {
+        std::copy(position, position + 3, sound->nextPlacement.position);
+        sound->nextPlacement.minDistance = minDistance;
+        sound->nextPlacement.maxDistance = maxDistance;
     });
 }
 
 void HostSoundSetEnvironment(HostSound* sound, s32 direct, s32 directHf, s32 room, s32 roomHf, s32 occlusion) {
-    Change(sound, false,
+    ChangeUnderLock(sound, false,
            [&](HostAudio&) { sound->nextEnvironment = {true, direct, directHf, room, roomHf, occlusion}; });
 }

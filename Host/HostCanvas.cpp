@@ -23,43 +23,43 @@ void HostCanvas::Fill(const HostRect& area, u32 rgb) {
                 m_pixels[(size_t(y) * Width() + size_t(x)) * 3 + channel] = u8(rgb >> (8 * channel));
 }
 
-void HostCanvas::Blend(s32 x, s32 y, u32 rgb, f32 part) {
-    if (part <= 0)
+void HostCanvas::Blend(s32 x, s32 y, u32 rgb, f32 coverage) {
+    if (coverage <= 0)
         return;
     u8* pixel = &m_pixels[(size_t(y) * Width() + size_t(x)) * 3];
     for (u32 channel = 0; channel < 3; ++channel) {
         f32 colour = f32(rgb >> (8 * channel) & 0xFF);
-        pixel[channel] = u8(f32(pixel[channel]) + (colour - f32(pixel[channel])) * std::min(part, 1.0f) + 0.5f);
+        pixel[channel] = u8(f32(pixel[channel]) + (colour - f32(pixel[channel])) * std::min(coverage, 1.0f) + 0.5f);
     }
 }
 
-void HostCanvas::Box(const HostRect& area, f32 radius, u32 rgb, u32 line) {
+void HostCanvas::Box(const HostRect& area, f32 radius, u32 rgb, u32 borderRgb) {
     const HostRect rect = ToPixels(area), clip = ToPixels(m_clip);
     radius *= f32(m_scale);
-    // The distance from the outline decides how much of a pixel belongs to the line and to the inside.
+    // The distance from the outline determines how much of a pixel the border and the inside cover.
     f32 halfWidth = f32(rect.Width()) / 2, halfHeight = f32(rect.Height()) / 2;
     f32 centreX = f32(rect.left) + halfWidth, centreY = f32(rect.top) + halfHeight;
     for (s32 y = std::max(rect.top, clip.top); y < std::min(rect.bottom, clip.bottom); ++y) {
         for (s32 x = std::max(rect.left, clip.left); x < std::min(rect.right, clip.right); ++x) {
-            f32 aside = std::fabs(f32(x) + 0.5f - centreX) - halfWidth + radius;
-            f32 above = std::fabs(f32(y) + 0.5f - centreY) - halfHeight + radius;
-            f32 corner = std::hypot(std::max(aside, 0.0f), std::max(above, 0.0f));
-            f32 distance = corner + std::min(std::max(aside, above), 0.0f) - radius;
-            Blend(x, y, line, 0.5f - distance);
+            f32 cornerX = std::fabs(f32(x) + 0.5f - centreX) - halfWidth + radius;
+            f32 cornerY = std::fabs(f32(y) + 0.5f - centreY) - halfHeight + radius;
+            f32 cornerDistance = std::hypot(std::max(cornerX, 0.0f), std::max(cornerY, 0.0f));
+            f32 distance = cornerDistance + std::min(std::max(cornerX, cornerY), 0.0f) - radius;
+            Blend(x, y, borderRgb, 0.5f - distance);
             Blend(x, y, rgb, 0.5f - f32(m_scale) - distance);
         }
     }
 }
 
 void HostCanvas::Text(const HostRect& rect, HostFont* font, u32 rgb, std::u16string_view text, Align align) {
-    HostRect before = m_clip;
+    HostRect previousClip = m_clip;
     SetClip({std::max(rect.left, m_clip.left), std::max(rect.top, m_clip.top), std::min(rect.right, m_clip.right),
              std::min(rect.bottom, m_clip.bottom)});
     s32 x = rect.left;
     if (align == Centre)
         x += std::max((rect.Width() - s32(HostFontWidth(font, text.data(), u32(text.size())))) / 2, 0);
     TextAt(x, (rect.top + rect.bottom - s32(HostFontHeight(font))) / 2, font, rgb, text);
-    m_clip = before;
+    m_clip = previousClip;
 }
 
 void HostCanvas::TextAt(s32 x, s32 y, HostFont* font, u32 rgb, std::u16string_view text) {
@@ -69,20 +69,20 @@ void HostCanvas::TextAt(s32 x, s32 y, HostFont* font, u32 rgb, std::u16string_vi
 
 std::vector<std::u16string_view> HostTextWrap(HostFont* font, std::u16string_view text, s32 width) {
     std::vector<std::u16string_view> lines;
-    size_t at = 0;
+    size_t begin = 0;
     do {
-        size_t end = std::min(text.find(u'\n', at), text.size());
+        size_t end = std::min(text.find(u'\n', begin), text.size());
         while (true) {
-            size_t fits = at + HostFontFit(font, text.data() + at, u32(end - at), u32(std::max(width, 1)));
-            if (fits >= end)
+            size_t fitEnd = begin + HostFontFit(font, text.data() + begin, u32(end - begin), u32(std::max(width, 1)));
+            if (fitEnd >= end)
                 break;
-            size_t blank = text.rfind(u' ', fits);
-            size_t cut = blank == text.npos || blank < at ? std::max(fits, at + 1) : blank + 1;
-            lines.push_back(text.substr(at, cut - at));
-            at = cut;
+            size_t space = text.rfind(u' ', fitEnd);
+            size_t next = space == text.npos || space < begin ? std::max(fitEnd, begin + 1) : space + 1;
+            lines.push_back(text.substr(begin, next - begin));
+            begin = next;
         }
-        lines.push_back(text.substr(at, end - at));
-        at = end + 1;
-    } while (at <= text.size());
+        lines.push_back(text.substr(begin, end - begin));
+        begin = end + 1;
+    } while (begin <= text.size());
     return lines;
 }

@@ -10,11 +10,12 @@ class HostCanvas {
 public:
     enum Align { Left, Centre };
 
-    HostCanvas(s32 width, s32 height, u32 rgb, f64 scale = 1);    // `scale`: pixels per unit
+    // The size, and all positions, are in units of `scale` pixels.
+    HostCanvas(s32 width, s32 height, u32 rgb, f64 scale = 1);
 
     void Fill(const HostRect& rect, u32 rgb);
     // A box with rounded corners and a border of one pixel.
-    void Box(const HostRect& rect, f32 radius, u32 rgb, u32 line);
+    void Box(const HostRect& rect, f32 radius, u32 rgb, u32 borderRgb);
     // One line of text, vertically centred and clipped to the rectangle.
     void Text(const HostRect& rect, HostFont* font, u32 rgb, std::u16string_view text, Align align = Left);
     void TextAt(s32 x, s32 y, HostFont* font, u32 rgb, std::u16string_view text);
@@ -28,9 +29,9 @@ public:
     u32 Height() const { return u32(ToPixels(m_height)); }
 
 private:
-    s32 ToPixels(s32 at) const { return s32(std::lround(at * m_scale)); }
+    s32 ToPixels(s32 position) const { return s32(std::lround(position * m_scale)); }
     HostRect ToPixels(const HostRect& rect) const;
-    void Blend(s32 x, s32 y, u32 rgb, f32 part);
+    void Blend(s32 x, s32 y, u32 rgb, f32 coverage);
     HostSurface Surface() { return {m_pixels.data(), Width(), Height(), Width() * 3, 3, m_scale}; }
 
     s32             m_width, m_height;

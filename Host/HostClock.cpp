@@ -13,45 +13,45 @@
 namespace {
 
 constexpr u64 TICKS_PER_SECOND = 10'000'000;            // of a file time
-constexpr s64 SECONDS_TO1970 = 11'644'473'600;          // from 1601
+constexpr s64 SECONDS_TO_1970 = 11'644'473'600;         // from 1601
 
-u32 CodePageOf(std::string_view language, bool traditionalChinese) {
-    static const struct { u32 codePage; std::string_view languages; } table[] = {
+u32 GetCodePage(std::string_view language, bool isTraditional) {
+    static const struct { u32 codePage; std::string_view languages; } codePages[] = {
         {949, "ko"}, {932, "ja"}, {1250, "cs hr hu pl ro sk sl sq"}, {1251, "be bg mk ru sr uk"},
     };
     if (language == "zh")
-        return traditionalChinese ? 950 : 936;
-    for (const auto& row : table) {
-        for (size_t at = 0; at < row.languages.size(); at += 3) {
-            if (row.languages.substr(at, 2) == language)
+        return isTraditional ? 950 : 936;
+    for (const auto& row : codePages) {
+        for (size_t i = 0; i < row.languages.size(); i += 3) {
+            if (row.languages.substr(i, 2) == language)
                 return row.codePage;
         }
     }
     return 1252;
 }
 
-// 1 a 24-hour clock, 2 a marker for the half of the day, 4 hours of two digits.
-u32 ClockFormat() {
+// Returns flags: 1 for a 24-hour clock, 2 for a marker such as "PM", 4 for hours with two digits.
+u32 ReadClockFormat() {
     locale_t times = newlocale(LC_TIME_MASK, "", nullptr);
     const std::string format = times ? nl_langinfo_l(T_FMT, times) : "%H:%M:%S";
     if (times)
         freelocale(times);
-    bool hours24 = false, marker = false, oneDigit = false;
+    bool has24Hours = false, hasMarker = false, hasOneDigit = false;
     for (size_t i = 0; i + 1 < format.size(); ++i) {
         if (format[i] != '%')
             continue;
         i = format.find_first_not_of("EO-_0^#", i + 1);
         if (i == std::string::npos)
             break;
-        hours24 |= std::strchr("HkRT", format[i]) != nullptr;
-        marker |= std::strchr("pPr", format[i]) != nullptr;
-        oneDigit |= std::strchr("kl", format[i]) != nullptr;
+        has24Hours |= std::strchr("HkRT", format[i]) != nullptr;
+        hasMarker |= std::strchr("pPr", format[i]) != nullptr;
+        hasOneDigit |= std::strchr("kl", format[i]) != nullptr;
     }
-    return (hours24 ? 1 : marker ? 2 : 0) | (oneDigit ? 0 : 4);
+    return (has24Hours ? 1 : hasMarker ? 2 : 0) | (hasOneDigit ? 0 : 4);
 }
 
 HostLocale ReadLocale() {
-    HostLocale locale = {"en", "US", 1252, ClockFormat(), false};
+    HostLocale locale = {"en", "US", 1252, ReadClockFormat(), false};
     std::string_view name;
     for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
         const char* value = std::getenv(variable);
@@ -61,19 +61,19 @@ HostLocale ReadLocale() {
         }
     }
     name = name.substr(0, name.find_first_of(".@"));
-    const size_t split = std::min(name.find('_'), name.size());
-    const std::string_view language = name.substr(0, split);
+    const size_t languageEnd = std::min(name.find('_'), name.size());
+    const std::string_view language = name.substr(0, languageEnd);
     if (language.size() < 2 || language.size() >= sizeof locale.language || name == "POSIX")
         return locale;
     std::memset(locale.language, 0, sizeof locale.language);
     std::memset(locale.territory, 0, sizeof locale.territory);
     language.copy(locale.language, sizeof locale.language - 1);
-    if (split < name.size())
-        name.substr(split + 1).copy(locale.territory, sizeof locale.territory - 1);
+    if (languageEnd < name.size())
+        name.substr(languageEnd + 1).copy(locale.territory, sizeof locale.territory - 1);
     const std::string_view territory = locale.territory;
     locale.isTraditional = territory == "TW" || territory == "HK" || territory == "MO";
-    locale.codePage = CodePageOf(language, locale.isTraditional);
-    // Small systems lack the tables of most code pages: there English says more than question marks.
+    locale.codePage = GetCodePage(language, locale.isTraditional);
+    // Small systems lack the tables of most code pages. With the English one, there are fewer question marks.
     const iconv_t converter = iconv_open("UTF-16LE", ("CP" + std::to_string(locale.codePage)).c_str());
     if (converter == iconv_t(-1))
         locale.codePage = 1252;
@@ -82,7 +82,7 @@ HostLocale ReadLocale() {
     return locale;
 }
 
-// One conversion between UTF-16 and the 8-bit code page.
+// Converts single characters between UTF-16 and the 8-bit code page.
 class Converter {
 public:
     explicit Converter(bool toWide) {
@@ -100,18 +100,19 @@ public:
     Converter(const Converter&) = delete;
     Converter& operator=(const Converter&) = delete;
 
-    // One character of size bytes; the bytes written, 0 when it has no counterpart.
-    size_t Convert(const void* from, size_t size, void* to, size_t room) {
+    // Converts one character of `size` bytes. Returns the number of bytes written, or 0 if the target encoding lacks
+    // the character.
+    size_t Convert(const void* from, size_t size, void* to, size_t capacity) {
         if (m_iconv == iconv_t(-1))
             return 0;
         char* in = static_cast<char*>(const_cast<void*>(from));
         char* out = static_cast<char*>(to);
-        const size_t whole = room;
-        if (iconv(m_iconv, &in, &size, &out, &room) == size_t(-1) || size) {
+        size_t remaining = capacity;
+        if (iconv(m_iconv, &in, &size, &out, &remaining) == size_t(-1) || size) {
             iconv(m_iconv, nullptr, nullptr, nullptr, nullptr);
             return 0;
         }
-        return whole - room;
+        return capacity - remaining;
     }
 
 private:
@@ -141,14 +142,14 @@ u64 HostClockFileTime() {
 }
 
 u64 HostFileTimeFromUnix(const timespec& time) {
-    const s64 seconds = time.tv_sec + SECONDS_TO1970;
+    const s64 seconds = time.tv_sec + SECONDS_TO_1970;
     return seconds < 0 ? 0 : u64(seconds) * TICKS_PER_SECOND + u64(time.tv_nsec) / 100;
 }
 
 u64 HostClockToLocal(u64 fileTime) {
-    const time_t seconds = s64(fileTime / TICKS_PER_SECOND) - SECONDS_TO1970;
+    const time_t seconds = s64(fileTime / TICKS_PER_SECOND) - SECONDS_TO_1970;
     tm local;
-    tzset();                                            // localtime_r alone keeps the zone of its first call
+    tzset();                                            // localtime_r alone wouldn't notice a change of the time zone
     if (!localtime_r(&seconds, &local))
         return fileTime;
     return fileTime + u64(s64(local.tm_gmtoff) * s64(TICKS_PER_SECOND));
@@ -168,11 +169,11 @@ u32 HostAnsiFromWide(char* out, u32 n, const char16_t* text) {
         if (*text >= 0x80) {
             if (!converter)
                 converter.emplace(false);
-            const bool pair = (text[0] & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00;
-            count = converter->Convert(text, pair ? 4 : 2, bytes, sizeof bytes);
+            const bool isPair = (text[0] & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00;
+            count = converter->Convert(text, isPair ? 4 : 2, bytes, sizeof bytes);
             if (!count)
                 bytes[count++] = '?';
-            text += pair;
+            text += isPair;
         }
         for (size_t i = 0; i < count; ++i, ++needed) {
             if (needed < n)
@@ -191,7 +192,7 @@ u32 HostAnsiToWide(char16_t* out, u32 n, const char* text) {
         if (u8(*text) >= 0x80) {
             if (!converter)
                 converter.emplace(true);
-            // The Far Eastern code pages have characters of two bytes; the first alone has no counterpart.
+            // East Asian code pages have characters of two bytes, whose first byte can't be converted alone.
             count = converter->Convert(text, 1, units, sizeof units) / 2;
             if (!count && text[1]) {
                 count = converter->Convert(text, 2, units, sizeof units) / 2;

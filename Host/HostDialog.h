@@ -2,8 +2,8 @@
 #include "Host/HostFont.h"
 
 // Simple dialogs and message boxes, drawn in software. Except for HostDialogPost and HostMessageBox, the functions
-// belong to the thread that runs the dialog. Its loop handles all windows of the thread, but only the dialog gets keys
-// and clicks.
+// belong to the thread that runs the dialog. Its loop handles all windows of the thread, but only the dialog receives
+// keys and clicks.
 
 struct HostDialog;
 
@@ -11,7 +11,7 @@ struct HostDialog;
 // "&" underlines the next letter. With Alt, that letter presses the control or, for a text, focuses the control after
 // it.
 enum class HostControlKind { Text, Button, DefaultButton, CheckBox, Edit, EditLines, ReadLines, Tree };
-struct HostControl { HostControlKind kind; u32 id; s32 x, y, width, height; const char16_t* text; bool hidden; };
+struct HostControl { HostControlKind kind; u32 id; s32 x, y, width, height; const char16_t* text; bool isHidden; };
 
 enum class HostDialogEvent {
     Open,
@@ -24,23 +24,33 @@ enum class HostDialogEvent {
     Destroy
 };
 using HostDialogProc = void (*)(HostDialog* dialog, HostDialogEvent event, u32 a, u32 b, void* user);
-bool HostDialogMayShow();                             // whether a user is there to answer
-struct HostDialogDesc { const char16_t* title; s32 width, height; u32 points; bool top; const HostControl* controls; u32 count; HostDialogProc proc; void* user; };
+bool HostDialogMayShow();                             // whether there is a user who can answer
+struct HostDialogDesc {
+    const char16_t* title;
+    s32 width, height;                                // in dialog units
+    u32 points;                                       // font size: 8 or 11
+    bool isOnTop;
+    const HostControl* controls;
+    u32 count;
+    HostDialogProc proc;
+    void* user;
+};
 s32  HostDialogRun(const HostDialogDesc& desc);       // modal, centred; the result, or -1 without a display
 void HostDialogEnd(HostDialog* dialog, s32 result);
 void HostDialogPost(HostDialog* dialog, u32 a, u32 b);            // any thread; ignored if the dialog is closed
 void HostDialogSetText(HostDialog* dialog, u32 id, const char16_t* text);    // id 0: the title
 u32  HostDialogGetText(HostDialog* dialog, u32 id, char16_t* out, u32 n);    // returns the length; writes what fits
-void HostDialogSetState(HostDialog* dialog, u32 id, bool shown, bool enabled);
-void HostDialogSetTicked(HostDialog* dialog, u32 id, bool on);
+void HostDialogSetState(HostDialog* dialog, u32 id, bool isShown, bool isEnabled);
+void HostDialogSetTicked(HostDialog* dialog, u32 id, bool isTicked);
 bool HostDialogGetTicked(HostDialog* dialog, u32 id);
 void HostDialogSetFocus(HostDialog* dialog, u32 id);
 void HostDialogSetLimit(HostDialog* dialog, u32 id, u32 characters);
 void HostDialogSetFont(HostDialog* dialog, u32 id, HostFont* font);         // must exist until the dialog is closed
 void HostDialogSetTimer(HostDialog* dialog, u32 ms);
-void HostDialogGrow(HostDialog* dialog, s32 pixels);  // extends the top and bottom by this many pixels each
+void HostDialogGrow(HostDialog* dialog, s32 pixels);  // extends the window by this at the top and at the bottom
 
-u32  HostTreeAdd(HostDialog* dialog, u32 id, u32 parent, const char16_t* text, void* user, bool hasChildren);    // item; parent 0 = top
+u32  HostTreeAdd(HostDialog* dialog, u32 id, u32 parent, const char16_t* text, void* user,
+                bool hasChildren);                    // returns the item; parent 0: top level
 void* HostTreeUser(HostDialog* dialog, u32 id, u32 item);
 
 // Call it on the thread of the windows. Without a display, it prints the text to standard error and returns 1.

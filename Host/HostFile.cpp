@@ -24,7 +24,7 @@ std::atomic<u64> HostFileFreeSpace{0};
 
 struct HostFile {
     HostFd fd;
-    std::string temporary;      // removed when the file is closed
+    std::string temporaryPath;    // removed when the file is closed; empty for other files
 };
 
 struct HostFind {
@@ -42,7 +42,7 @@ bool FailErrno(int error) {
     return HostErrorFail(HostErrorFromErrno(error));
 }
 
-// Tells a missing file from a missing folder on the way to it.
+// Sets the error of a failed system call, and returns false. Distinguishes a missing file from a missing folder.
 bool FailPath(int error, const std::string& native) {
     if (error == ENOENT) {
         const size_t slash = native.rfind('/');
@@ -81,22 +81,23 @@ bool ForEachName(const std::string& folder, Visit visit) {
     return true;
 }
 
-// The folder's entry of this name; when there is none, the first in sorted order that differs only in letter case;
-// else the name itself, for a file to be created.
-std::string MatchName(const std::string& folder, const std::string& name) {
+// Returns the name of the entry that matches: one with the same name, otherwise the first in sorted order that differs
+// only in letter case, otherwise the given name, for a file that will be created.
+std::string FindMatchingName(const std::string& folder, const std::string& name) {
     struct stat status;
     if (name == "." || name == ".." || lstat((folder + name).c_str(), &status) == 0)
         return name;
-    const std::u16string wanted = ToUpper(HostTextFromUtf8(name.c_str()));
+    const std::u16string upperName = ToUpper(HostTextFromUtf8(name.c_str()));
     std::string found;
     ForEachName(folder.empty() ? "." : folder, [&](const char* entry) {
-        if ((found.empty() || entry < found) && ToUpper(HostTextFromUtf8(entry)) == wanted)
+        if ((found.empty() || entry < found) && ToUpper(HostTextFromUtf8(entry)) == upperName)
             found = entry;
     });
     return found.empty() ? name : found;
 }
 
-// Slashes for backslashes, without a drive letter. Empty with the error set when the path names nothing.
+// Converts backslashes to slashes and removes a drive letter. If the path is empty or begins with two separators, sets
+// the error and returns an empty text.
 std::string ToSlashes(const char16_t* path) {
     if (IsSeparator(path[0]) && IsSeparator(path[1])) {
         HostErrorSet(HostErrorBadNetworkPath);
@@ -113,35 +114,40 @@ std::string ToSlashes(const char16_t* path) {
 }
 
 void FillInfo(HostFileInfo& out, const struct stat& status, std::string_view name, bool isLink) {
+    enum : u32 { folder = 1, hidden = 2, readOnly = 4, link = 8, special = 0x10 };
     out.size = S_ISREG(status.st_mode) ? u64(status.st_size) : 0;
     out.writeTime = HostFileTimeFromUnix(status.st_mtim);
-    out.attributes = S_ISDIR(status.st_mode) ? 1 : S_ISREG(status.st_mode) ? 0 : 0x10;
+    out.attributes = S_ISDIR(status.st_mode) ? folder : S_ISREG(status.st_mode) ? 0 : special;
     if (name.size() > 1 && name[0] == '.' && name != "..")
-        out.attributes |= 2;
+        out.attributes |= hidden;
     if (!(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH)))
-        out.attributes |= 4;
+        out.attributes |= readOnly;
     if (isLink)
-        out.attributes |= 8;
+        out.attributes |= link;
 }
 
 bool GetInfo(const std::string& native, HostFileInfo& out) {
-    struct stat own, status;
-    if (lstat(native.c_str(), &own) != 0)
+    struct stat linkStatus, status;
+    if (lstat(native.c_str(), &linkStatus) != 0)
         return FailPath(errno, native);
-    // A link that leads nowhere is described by itself.
-    const bool isLink = S_ISLNK(own.st_mode);
+    // For a broken link, return the information about the link itself.
+    const bool isLink = S_ISLNK(linkStatus.st_mode);
     if (!isLink || stat(native.c_str(), &status) != 0)
-        status = own;
+        status = linkStatus;
     FillInfo(out, status, std::string_view(native).substr(native.rfind('/') + 1), isLink);
     return true;
 }
 
-// File systems without locks grant every one.
-bool Lock(int fd, bool shared) {
-    return flock(fd, (shared ? LOCK_SH : LOCK_EX) | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+bool IsSameFile(const struct stat& a, const struct stat& b) {
+    return a.st_ino == b.st_ino && a.st_dev == b.st_dev;
 }
 
-std::string HomeFolder() {
+// Returns false if another process has locked the file. On file systems without locks, always succeeds.
+bool TryLock(int fd, bool isShared) {
+    return flock(fd, (isShared ? LOCK_SH : LOCK_EX) | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
+std::string GetHomeFolder() {
     const char* home = std::getenv("HOME");
     if (home && home[0] == '/')
         return home;
@@ -149,7 +155,7 @@ std::string HomeFolder() {
     return user && user->pw_dir ? user->pw_dir : "/";
 }
 
-const std::u16string& ProgramPath() {
+const std::u16string& GetProgramPath() {
     static const std::u16string path = [] {
         char target[4096];
         const ssize_t length = readlink("/proc/self/exe", target, sizeof target - 1);
@@ -157,26 +163,27 @@ const std::u16string& ProgramPath() {
     }();
     return path;
 }
-// Asked now, because the file may be renamed later.
-[[maybe_unused]] const std::u16string& s_programPath = ProgramPath();
+// Read at the start, because the file may be renamed later.
+[[maybe_unused]] const std::u16string& s_programPath = GetProgramPath();
 
-// "*" stands for any run, "?" for one character or none before a dot or at the end.
-bool Matches(std::u16string_view mask, std::u16string_view name) {
+// Returns true if the name matches the mask. "*" matches any characters, and "?" a single one, or none before a dot or
+// at the end.
+bool MatchesMask(std::u16string_view mask, std::u16string_view name) {
     if (mask == u"*.*")
         return true;
-    // reached[j]: the mask up to here can stand for the first j characters of the name.
+    // reached[j]: the mask up to the current character matches the first j characters of the name.
     std::vector<bool> reached(name.size() + 1);
     reached[0] = true;
-    for (const char16_t m : mask) {
+    for (const char16_t maskChar : mask) {
         std::vector<bool> next(name.size() + 1);
         for (size_t j = 0; j <= name.size(); ++j) {
-            const bool atPartEnd = j == name.size() || name[j] == u'.';
-            if (m == u'*')
+            const bool isPartEnd = j == name.size() || name[j] == u'.';
+            if (maskChar == u'*')
                 next[j] = reached[j] || (j && next[j - 1]);
-            else if (m == u'?')
-                next[j] = (reached[j] && atPartEnd) || (j && reached[j - 1]);
+            else if (maskChar == u'?')
+                next[j] = (reached[j] && isPartEnd) || (j && reached[j - 1]);
             else
-                next[j] = j && reached[j - 1] && name[j - 1] == m;
+                next[j] = j && reached[j - 1] && name[j - 1] == maskChar;
         }
         reached.swap(next);
     }
@@ -185,13 +192,13 @@ bool Matches(std::u16string_view mask, std::u16string_view name) {
 
 } // namespace
 
-u32 HostTextPut(char* out, u32 c) {
-    const u32 more = c < 0x80 ? 0 : c < 0x800 ? 1 : c < 0x10000 ? 2 : 3;
+u32 HostTextEncodeUtf8(char* out, u32 c) {
+    const u32 followingBytes = c < 0x80 ? 0 : c < 0x800 ? 1 : c < 0x10000 ? 2 : 3;
     constexpr u32 firstBits[] = {0, 0xC0, 0xE0, 0xF0};
-    out[0] = char(firstBits[more] | c >> 6 * more);
-    for (u32 i = 1; i <= more; ++i)
-        out[i] = char(0x80 | (c >> 6 * (more - i) & 0x3F));
-    return more + 1;
+    out[0] = char(firstBits[followingBytes] | c >> 6 * followingBytes);
+    for (u32 i = 1; i <= followingBytes; ++i)
+        out[i] = char(0x80 | (c >> 6 * (followingBytes - i) & 0x3F));
+    return followingBytes + 1;
 }
 
 std::string HostTextToUtf8(const char16_t* text) {
@@ -207,37 +214,39 @@ std::string HostTextToUtf8(const char16_t* text) {
         if (c >= 0xD800 && c <= 0xDFFF)
             c = 0xFFFD;
         char bytes[4];
-        out.append(bytes, HostTextPut(bytes, c));
+        out.append(bytes, HostTextEncodeUtf8(bytes, c));
     }
     return out;
 }
 
-// The character at this place and its length; a byte that begins no valid character stands for itself.
-static u32 DecodeUtf8(const u8* at, u32& length) {
-    static constexpr struct { u8 mask, lead; u32 smallest; } forms[] = {
+// Returns the first character and its length in bytes. A byte that doesn't begin a valid character is returned as
+// U+DC80 to U+DCFF.
+static u32 DecodeUtf8(const u8* bytes, u32& length) {
+    static constexpr struct { u8 mask, lead; u32 minimum; } sequences[] = {
         {0x80, 0x00, 0}, {0xE0, 0xC0, 0x80}, {0xF0, 0xE0, 0x800}, {0xF8, 0xF0, 0x10000},
     };
-    for (u32 more = 0; more < 4; ++more) {
-        if ((at[0] & forms[more].mask) != forms[more].lead)
+    for (u32 followingBytes = 0; followingBytes < 4; ++followingBytes) {
+        if ((bytes[0] & sequences[followingBytes].mask) != sequences[followingBytes].lead)
             continue;
-        u32 c = at[0] & ~forms[more].mask;
-        u32 have = 0;
-        while (have < more && (at[have + 1] & 0xC0) == 0x80)
-            c = c << 6 | (at[++have] & 0x3F);
-        if (have < more || c < forms[more].smallest || c > 0x10FFFF || (c & 0xFFFFF800) == 0xD800)
+        u32 c = bytes[0] & ~sequences[followingBytes].mask;
+        u32 count = 0;
+        while (count < followingBytes && (bytes[count + 1] & 0xC0) == 0x80)
+            c = c << 6 | (bytes[++count] & 0x3F);
+        const bool isSurrogate = (c & 0xFFFFF800) == 0xD800;
+        if (count < followingBytes || c < sequences[followingBytes].minimum || c > 0x10FFFF || isSurrogate)
             break;
-        length = more + 1;
+        length = followingBytes + 1;
         return c;
     }
     length = 1;
-    return 0xDC00 | at[0];
+    return 0xDC00 | bytes[0];
 }
 
 std::u16string HostTextFromUtf8(const char* text) {
     std::u16string out;
     u32 length;
-    for (const auto* at = reinterpret_cast<const u8*>(text); *at; at += length) {
-        const u32 c = DecodeUtf8(at, length);
+    for (const auto* current = reinterpret_cast<const u8*>(text); *current; current += length) {
+        const u32 c = DecodeUtf8(current, length);
         if (c < 0x10000)
             out += char16_t(c);
         else
@@ -255,19 +264,19 @@ u32 HostTextCopy(char16_t* out, u32 n, std::u16string_view text) {
     return count;
 }
 
-std::string HostPathNative(const char16_t* path) {
-    const std::string wanted = ToSlashes(path);
+std::string HostPathToNative(const char16_t* path) {
+    const std::string spelling = ToSlashes(path);
     struct stat status;
-    if (wanted.empty() || lstat(wanted.c_str(), &status) == 0)
-        return wanted;
+    if (spelling.empty() || lstat(spelling.c_str(), &status) == 0)
+        return spelling;
     std::string matched;
-    for (size_t at = 0; at < wanted.size();) {
-        const size_t end = std::min(wanted.find('/', at), wanted.size());
-        if (end > at)
-            matched += MatchName(matched, wanted.substr(at, end - at));
-        if (end < wanted.size())
+    for (size_t begin = 0; begin < spelling.size();) {
+        const size_t end = std::min(spelling.find('/', begin), spelling.size());
+        if (end > begin)
+            matched += FindMatchingName(matched, spelling.substr(begin, end - begin));
+        if (end < spelling.size())
             matched += '/';
-        at = end + 1;
+        begin = end + 1;
     }
     return matched;
 }
@@ -286,21 +295,22 @@ bool HostMakeFoldersOf(const std::string& path, u32 mode) {
 }
 
 std::string HostHomeFolder(const char* variable, const char* standard) {
-    // The first one moves only the game's own, and nothing of the programs that it opens.
+    // The first variable only moves the game's files, and not those of the programs that it opens.
     for (const std::string& name : {"TOLVANE_" + std::string(variable), std::string(variable)})
         if (const char* folder = std::getenv(name.c_str()); folder && folder[0] == '/')
             return folder;
-    return HomeFolder() + "/" + standard;
+    return GetHomeFolder() + "/" + standard;
 }
 
 HostFile* HostFileOpen(const char16_t* path, u32 mode) {
-    const std::string native = HostPathNative(path);
+    const std::string native = HostPathToNative(path);
     if (native.empty())
         return nullptr;
-    const bool write = mode & HostFileWrite;
-    // Without O_NONBLOCK a pipe would wait here for its other end. What is in the file stays until the lock is held.
+    const bool forWriting = mode & HostFileWrite;
+    // Without O_NONBLOCK, opening a pipe would wait for its other end. O_TRUNC isn't used, because the file mustn't be
+    // changed before it is locked.
     int flags = O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
-    flags |= !write ? O_RDONLY : mode & HostFileRead ? O_RDWR : O_WRONLY;
+    flags |= !forWriting ? O_RDONLY : mode & HostFileRead ? O_RDWR : O_WRONLY;
     if (mode & HostFileCreate)
         flags |= O_CREAT;
 
@@ -313,16 +323,16 @@ HostFile* HostFileOpen(const char16_t* path, u32 mode) {
         std::unique_ptr<HostFile> file(new HostFile{fd, {}});
         struct stat status = {};
         fstat(fd, &status);
-        const bool readOnly = write && !(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH));
-        if (S_ISDIR(status.st_mode) || readOnly) {      // the administrator, too, respects a read-only file
+        const bool isReadOnly = forWriting && !(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH));
+        if (S_ISDIR(status.st_mode) || isReadOnly) {         // the administrator could open it anyway
             HostErrorSet(HostErrorAccessDenied);
             return nullptr;
         }
-        if (!Lock(fd, !write && (mode & HostFileShareRead))) {
+        if (!TryLock(fd, !forWriting && (mode & HostFileShareRead))) {
             HostErrorSet(HostErrorSharing);
             return nullptr;
         }
-        // Somebody may have removed or replaced the file before the lock was held.
+        // Another process may have removed or replaced the file before it was locked.
         if (fstat(fd, &status) == 0 && status.st_nlink == 0 && S_ISREG(status.st_mode))
             continue;
         if ((mode & HostFileReplace) && status.st_size && ftruncate(fd, 0) != 0) {
@@ -330,7 +340,7 @@ HostFile* HostFileOpen(const char16_t* path, u32 mode) {
             return nullptr;
         }
         if (mode & HostFileTemporary)
-            file->temporary = native;
+            file->temporaryPath = native;
         return file.release();
     }
 }
@@ -338,10 +348,11 @@ HostFile* HostFileOpen(const char16_t* path, u32 mode) {
 void HostFileClose(HostFile* file) {
     if (!file)
         return;
-    struct stat own, named;
-    if (!file->temporary.empty() && fstat(file->fd, &own) == 0 && lstat(file->temporary.c_str(), &named) == 0 &&
-        own.st_ino == named.st_ino && own.st_dev == named.st_dev)
-        unlink(file->temporary.c_str());
+    const char* path = file->temporaryPath.c_str();
+    struct stat openStatus, pathStatus;
+    if (*path && fstat(file->fd, &openStatus) == 0 && lstat(path, &pathStatus) == 0 &&
+        IsSameFile(openStatus, pathStatus))
+        unlink(path);
     delete file;
 }
 
@@ -404,18 +415,18 @@ bool HostFileFlush(HostFile* file) {
 }
 
 bool HostPathGetInfo(const char16_t* path, HostFileInfo& out) {
-    const std::string native = HostPathNative(path);
+    const std::string native = HostPathToNative(path);
     return !native.empty() && GetInfo(native, out);
 }
 
 bool HostPathIsSame(const char16_t* a, const char16_t* b) {
-    struct stat one, other;
-    return stat(HostPathNative(a).c_str(), &one) == 0 && stat(HostPathNative(b).c_str(), &other) == 0 &&
-           one.st_ino == other.st_ino && one.st_dev == other.st_dev;
+    struct stat statusA, statusB;
+    return stat(HostPathToNative(a).c_str(), &statusA) == 0 && stat(HostPathToNative(b).c_str(), &statusB) == 0 &&
+           IsSameFile(statusA, statusB);
 }
 
 bool HostPathDelete(const char16_t* path) {
-    const std::string native = HostPathNative(path);
+    const std::string native = HostPathToNative(path);
     struct stat status;
     if (native.empty())
         return false;
@@ -423,22 +434,22 @@ bool HostPathDelete(const char16_t* path) {
         return FailPath(errno, native);
     if (S_ISDIR(status.st_mode))
         return HostErrorFail(HostErrorAccessDenied);
-    // The lock is held until the name is gone, so that nobody opens the file meanwhile.
+    // Keep the file locked until its name is removed, so that no other process opens it before.
     const HostFd fd = S_ISREG(status.st_mode) ? open(native.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW) : -1;
-    const bool free = fd < 0 || Lock(fd, false);
-    const bool gone = free && (unlink(native.c_str()) == 0 || FailErrno(errno));
-    return free ? gone : HostErrorFail(HostErrorSharing);
+    if (fd >= 0 && !TryLock(fd, false))
+        return HostErrorFail(HostErrorSharing);
+    return unlink(native.c_str()) == 0 || FailErrno(errno);
 }
 
 bool HostPathMove(const char16_t* from, const char16_t* to, bool replace) {
-    const std::string source = HostPathNative(from);
-    std::string target = source.empty() ? source : HostPathNative(to);
+    const std::string source = HostPathToNative(from);
+    std::string target = source.empty() ? source : HostPathToNative(to);
     if (target.empty())
         return false;
-    // A new spelling of the same name is no other file.
+    // HostPathToNative finds the source again if only the letter case of the name changes.
     if (target == source) {
-        const std::string wanted = ToSlashes(to);
-        target = target.substr(0, target.rfind('/') + 1) + wanted.substr(wanted.rfind('/') + 1);
+        const std::string newSpelling = ToSlashes(to);
+        target = target.substr(0, target.rfind('/') + 1) + newSpelling.substr(newSpelling.rfind('/') + 1);
     }
     if (replace || target == source)
         return rename(source.c_str(), target.c_str()) == 0 || FailPath(errno, source);
@@ -446,38 +457,39 @@ bool HostPathMove(const char16_t* from, const char16_t* to, bool replace) {
         return true;
     if (errno != EINVAL)
         return FailPath(errno, source);
-    // A file system that can't refuse by itself; a second name can't replace anything either.
+    // This file system doesn't support RENAME_NOREPLACE. Adding a second name doesn't replace a file either.
     if (link(source.c_str(), target.c_str()) != 0)
         return FailErrno(errno);
     return unlink(source.c_str()) == 0 || FailErrno(errno);
 }
 
 bool HostPathMakeFolder(const char16_t* path) {
-    const std::string native = HostPathNative(path);
+    const std::string native = HostPathToNative(path);
     return !native.empty() && (mkdir(native.c_str(), 0755) == 0 || FailPath(errno, native));
 }
 
 bool HostPathRemoveFolder(const char16_t* path) {
-    const std::string native = HostPathNative(path);
+    const std::string native = HostPathToNative(path);
     return !native.empty() && (rmdir(native.c_str()) == 0 || FailPath(errno, native));
 }
 
 bool HostPathShare(const char16_t* path) {
-    const std::string native = HostPathNative(path);
+    const std::string native = HostPathToNative(path);
     if (native.empty())
         return false;
     const HostFd fd = open(native.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
     if (fd < 0)
         return FailPath(errno, native);
     char magic[4];
-    const bool program = pread(fd, magic, sizeof magic, 0) == sizeof magic && std::memcmp(magic, "\x7F" "ELF", 4) == 0;
-    return !program || fchmod(fd, 0755) == 0 || FailErrno(errno);
+    const bool isProgram =
+        pread(fd, magic, sizeof magic, 0) == sizeof magic && std::memcmp(magic, "\x7F" "ELF", 4) == 0;
+    return !isProgram || fchmod(fd, 0755) == 0 || FailErrno(errno);
 }
 
 u64 HostPathFreeSpace(const char16_t* path) {
-    std::string native = HostPathNative(path);
+    std::string native = HostPathToNative(path);
     struct statvfs status;
-    // A folder that is yet to be made lies on the disk of the nearest one that is there.
+    // A folder that doesn't exist yet will be on the disk of its nearest existing parent.
     while (!native.empty() && statvfs(native.c_str(), &status) != 0) {
         const size_t slash = native.rfind('/');
         if (errno != ENOENT || native == "/" || slash == std::string::npos) {
@@ -490,48 +502,48 @@ u64 HostPathFreeSpace(const char16_t* path) {
         return 0;
     if (HostFileFreeSpace)
         return HostFileFreeSpace;
-    // Some file systems have no size of their own, such as one in memory, and tell nothing.
+    // Some file systems have no size of their own, such as one in memory, and report 0.
     return status.f_blocks ? u64(status.f_bavail) * status.f_frsize : ~0ull;
 }
 
 u32 HostPathGetFull(const char16_t* path, const char16_t* baseOrNull, char16_t* out, u32 n) {
     HostTextCopy(out, n, {});
-    std::u16string whole = path;
-    const auto dropDrive = [&] {
-        const char16_t letter = whole.empty() ? u'\0' : whole[0] | 0x20;
-        if (letter >= u'a' && letter <= u'z' && whole.size() > 1 && whole[1] == u':')
-            whole.erase(0, 2);
+    std::u16string absolute = path;
+    const auto removeDrive = [&] {
+        const char16_t letter = absolute.empty() ? u'\0' : absolute[0] | 0x20;
+        if (letter >= u'a' && letter <= u'z' && absolute.size() > 1 && absolute[1] == u':')
+            absolute.erase(0, 2);
     };
-    dropDrive();
+    removeDrive();
     if (!*path) {
         HostErrorSet(HostErrorBadName);
         return 0;
     }
-    if (whole.empty() || !IsSeparator(whole[0])) {
+    if (absolute.empty() || !IsSeparator(absolute[0])) {
         char16_t current[4096];
         if (!baseOrNull && !HostPathGetCurrent(current, u32(std::size(current))))
             return 0;
-        whole = std::u16string(baseOrNull ? baseOrNull : current) + u"\\" + whole;
-        dropDrive();
+        absolute = std::u16string(baseOrNull ? baseOrNull : current) + u"\\" + absolute;
+        removeDrive();
     }
-    if (whole.size() > 1 && IsSeparator(whole[0]) && IsSeparator(whole[1])) {
+    if (absolute.size() > 1 && IsSeparator(absolute[0]) && IsSeparator(absolute[1])) {
         HostErrorSet(HostErrorBadNetworkPath);
         return 0;
     }
-    std::u16string full;
-    for (size_t at = 0; at < whole.size();) {
-        const size_t end = std::min(whole.find_first_of(u"\\/", at), whole.size());
-        const std::u16string_view part(whole.data() + at, end - at);
+    std::u16string normalized;
+    for (size_t begin = 0; begin < absolute.size();) {
+        const size_t end = std::min(absolute.find_first_of(u"\\/", begin), absolute.size());
+        const std::u16string_view part(absolute.data() + begin, end - begin);
         if (part == u"..")
-            full.resize(full.empty() ? 0 : full.rfind(u'\\'));
+            normalized.resize(normalized.empty() ? 0 : normalized.rfind(u'\\'));
         else if (!part.empty() && part != u".")
-            (full += u'\\') += part;
-        at = end + 1;
+            normalized.append(u"\\").append(part);
+        begin = end + 1;
     }
-    if (full.empty() || (IsSeparator(whole.back())))
-        full += u'\\';
-    HostTextCopy(out, n, full);
-    return u32(full.size());
+    if (normalized.empty() || IsSeparator(absolute.back()))
+        normalized += u'\\';
+    HostTextCopy(out, n, normalized);
+    return u32(normalized.size());
 }
 
 bool HostPathGetCurrent(char16_t* out, u32 n) {
@@ -543,12 +555,12 @@ bool HostPathGetCurrent(char16_t* out, u32 n) {
 }
 
 bool HostPathSetCurrent(const char16_t* path) {
-    const std::string native = HostPathNative(path);
+    const std::string native = HostPathToNative(path);
     return !native.empty() && (chdir(native.c_str()) == 0 || FailPath(errno, native));
 }
 
 bool HostPathGetProgram(char16_t* out, u32 n) {
-    const std::u16string& path = ProgramPath();
+    const std::u16string& path = GetProgramPath();
     return (HostTextCopy(out, n, path) == path.size() && !path.empty()) || HostErrorFail(HostErrorBadName);
 }
 
@@ -557,12 +569,12 @@ bool HostPathGetFolder(HostFolder folder, bool create, char16_t* out, u32 n) {
     std::string native;
     switch (folder) {
     case HostFolder::Temporary: {
-        const char* given = std::getenv("TMPDIR");
-        native = given && given[0] == '/' ? given : "/tmp";
+        const char* variable = std::getenv("TMPDIR");
+        native = variable && variable[0] == '/' ? variable : "/tmp";
         break;
     }
     case HostFolder::Documents: native = HostHomeFolder("XDG_DATA_HOME", ".local/share"); break;
-    case HostFolder::Programs:  native = HomeFolder() + "/.local/opt"; break;
+    case HostFolder::Programs:  native = GetHomeFolder() + "/.local/opt"; break;
     case HostFolder::AppData:   native = HostHomeFolder("XDG_DATA_HOME", ".local/share") + "/Tolvane/shell"; break;
     case HostFolder::AllUsers:  return HostErrorFail(HostErrorPathNotFound);
     }
@@ -575,26 +587,27 @@ bool HostPathGetFolder(HostFolder folder, bool create, char16_t* out, u32 n) {
 }
 
 HostFind* HostFindOpen(const char16_t* pattern) {
-    const std::u16string_view whole = pattern;
-    const size_t split = whole.find_last_of(u"\\/:") + 1;
-    const std::u16string mask = ToUpper(whole.substr(split));
-    std::string folder = split ? HostPathNative(std::u16string(whole.substr(0, split)).c_str()) : "./";
-    // Only a drive letter was there.
+    const std::u16string_view path = pattern;
+    const size_t maskBegin = path.find_last_of(u"\\/:") + 1;
+    const std::u16string mask = ToUpper(path.substr(maskBegin));
+    std::string folder = maskBegin ? HostPathToNative(std::u16string(path.substr(0, maskBegin)).c_str()) : "./";
+    // The path before the mask was only a drive letter.
     if (folder.empty() && HostErrorGet() != HostErrorBadNetworkPath)
         folder = "./";
     if (folder.empty())
         return nullptr;
 
     auto find = std::make_unique<HostFind>();
-    const bool listed = ForEachName(folder, [&](const char* name) {
-        const std::u16string wide = HostTextFromUtf8(name);
+    const bool hasFolder = ForEachName(folder, [&](const char* name) {
+        const std::u16string wideName = HostTextFromUtf8(name);
         HostFindEntry entry;
-        if (wide.size() < std::size(entry.name) && Matches(mask, ToUpper(wide)) && GetInfo(folder + name, entry.info)) {
-            HostTextCopy(entry.name, u32(std::size(entry.name)), wide);
+        if (wideName.size() < std::size(entry.name) && MatchesMask(mask, ToUpper(wideName)) &&
+            GetInfo(folder + name, entry.info)) {
+            HostTextCopy(entry.name, u32(std::size(entry.name)), wideName);
             find->entries.push_back(entry);
         }
     });
-    if (!listed) {
+    if (!hasFolder) {
         HostErrorSet(errno == EACCES ? HostErrorAccessDenied : HostErrorPathNotFound);
         return nullptr;
     }

@@ -8,7 +8,8 @@ struct HostFind;
 
 enum : u32 { HostFileRead = 1, HostFileWrite = 2, HostFileCreate = 4, HostFileReplace = 8,
              HostFileShareRead = 0x10, HostFileTemporary = 0x20, HostFilePrivate = 0x40 };
-struct HostFileInfo { u64 size, writeTime; u32 attributes; };     // 1 folder, 2 hidden, 4 read-only, 8 link, 0x10 neither file nor folder
+// Attributes: 1 folder, 2 hidden, 4 read-only, 8 link, 0x10 neither file nor folder.
+struct HostFileInfo { u64 size, writeTime; u32 attributes; };
 HostFile* HostFileOpen(const char16_t* path, u32 mode);
 void HostFileClose(HostFile* file);
 bool HostFileGetInfo(HostFile* file, HostFileInfo& out);
@@ -20,12 +21,13 @@ bool HostFileFlush(HostFile* file);
 bool HostPathGetInfo(const char16_t* path, HostFileInfo& out);
 bool HostPathIsSame(const char16_t* a, const char16_t* b);      // whether both are the same file, even through links
 bool HostPathDelete(const char16_t* path);            // a file
-bool HostPathMove(const char16_t* from, const char16_t* to, bool replace);   // `replace` false: fails if it exists
+bool HostPathMove(const char16_t* from, const char16_t* to, bool replace);   // `replace`: even if `to` exists
 bool HostPathMakeFolder(const char16_t* path);        // only the last level
 bool HostPathRemoveFolder(const char16_t* path);      // must be empty
 bool HostPathShare(const char16_t* path);             // makes a program file executable
 u64  HostPathFreeSpace(const char16_t* path);
-u32  HostPathGetFull(const char16_t* path, const char16_t* baseOrNull, char16_t* out, u32 n);    // length needed, 0 on failure
+// Returns the length of the absolute path, or 0 on failure, and writes what fits.
+u32  HostPathGetFull(const char16_t* path, const char16_t* baseOrNull, char16_t* out, u32 n);
 bool HostPathGetCurrent(char16_t* out, u32 n);
 bool HostPathSetCurrent(const char16_t* path);
 bool HostPathGetProgram(char16_t* out, u32 n);

@@ -11,7 +11,7 @@
 
 namespace {
 
-// FreeType and fontconfig are asked by one thread at a time.
+// Must be held while FreeType or fontconfig is used.
 std::mutex& Lock() {
     static std::mutex& lock = *new std::mutex;
     return lock;
@@ -19,8 +19,8 @@ std::mutex& Lock() {
 
 FT_Library Library() {
     static FT_Library library = [] {
-        FT_Library made = nullptr;
-        return FT_Init_FreeType(&made) ? nullptr : made;
+        FT_Library created = nullptr;
+        return FT_Init_FreeType(&created) ? nullptr : created;
     }();
     return library;
 }
@@ -37,8 +37,8 @@ struct Glyph {
     std::vector<u8> coverage;
 };
 
-// The next character; a lone half of a pair stands for itself.
-char32_t Next(const char16_t*& text, const char16_t* end) {
+// Reads the next character. An unpaired surrogate is returned as it is.
+char32_t ReadChar(const char16_t*& text, const char16_t* end) {
     char32_t c = *text++;
     if (c >= 0xD800 && c < 0xDC00 && text < end && *text >= 0xDC00 && *text < 0xE000)
         c = 0x10000 + ((c - 0xD800) << 10) + (*text++ - 0xDC00u);
@@ -48,19 +48,19 @@ char32_t Next(const char16_t*& text, const char16_t* end) {
 }  // namespace
 
 struct HostFont {
-    FcFontSet*        candidates = nullptr;           // the face asked for first, then those that stand in
+    FcFontSet*        candidates = nullptr;           // the requested font, then replacements
     std::vector<Face> faces;                          // for each candidate, opened when needed
-    s32               request = 0;                    // as HostFontCreate got it
+    s32               requestedHeight = 0;            // the argument of HostFontCreate
     s32               height = 0, ascent = 0;
     s32               underlineTop = 0, underlineHeight = 0;     // 0: none
     std::unordered_map<char32_t, Glyph> glyphs;
 
     std::string family;
     bool        bold = false;
-    std::unique_ptr<HostFont> scaled;                 // the same for a surface of another scale
-    f64         scale = 0;
+    std::unique_ptr<HostFont> scaledFont;             // this font for surfaces with another scale
+    f64         scale = 0;                            // of `scaledFont`
 
-    FT_Face Open(s32 candidate) {
+    FT_Face OpenFace(s32 candidate) {
         Face& face = faces[size_t(candidate)];
         if (face.face)
             return face.face;
@@ -73,9 +73,9 @@ struct HostFont {
         if (FcPatternGetString(pattern, FC_FILE, 0, &file) != FcResultMatch ||
             FT_New_Face(Library(), reinterpret_cast<const char*>(file), index, &face.face))
             return nullptr;
-        // Stand-ins get the size of the first face's characters.
-        FT_Size_RequestRec size = {FT_SIZE_REQUEST_TYPE_NOMINAL, 0, std::abs(request) * 64, 0, 0};
-        if (request > 0) {
+        // Replacements get the size of the first face's characters.
+        FT_Size_RequestRec size = {FT_SIZE_REQUEST_TYPE_NOMINAL, 0, std::abs(requestedHeight) * 64, 0, 0};
+        if (requestedHeight > 0) {
             size.type = FT_SIZE_REQUEST_TYPE_REAL_DIM;
             if (candidate && faces[0].face) {
                 size.type = FT_SIZE_REQUEST_TYPE_NOMINAL;
@@ -94,19 +94,19 @@ struct HostFont {
         for (s32 i = 0; i < candidates->nfont; ++i) {
             FcCharSet* characters = nullptr;
             if (FcPatternGetCharSet(candidates->fonts[i], FC_CHARSET, 0, &characters) == FcResultMatch &&
-                FcCharSetHasChar(characters, c) && Open(i))
+                FcCharSetHasChar(characters, c) && OpenFace(i))
                 return i;
         }
         return 0;
     }
 
-    const Glyph& Get(char32_t c) {
+    const Glyph& GetGlyph(char32_t c) {
         auto [found, isNew] = glyphs.try_emplace(c);
         Glyph& glyph = found->second;
         if (!isNew || c < ' ' || faces.empty())
             return glyph;
         s32 candidate = FindCandidate(c);
-        FT_Face face = Open(candidate);
+        FT_Face face = OpenFace(candidate);
         if (!face || FT_Load_Char(face, c, FT_LOAD_FORCE_AUTOHINT | FT_LOAD_NO_BITMAP))
             return glyph;
         FT_GlyphSlot slot = face->glyph;
@@ -120,8 +120,8 @@ struct HostFont {
         glyph.width = s32(slot->bitmap.width);
         glyph.height = s32(slot->bitmap.rows);
         for (s32 row = 0; row < glyph.height; ++row) {
-            const u8* from = slot->bitmap.buffer + row * slot->bitmap.pitch;
-            glyph.coverage.insert(glyph.coverage.end(), from, from + glyph.width);
+            const u8* pixels = slot->bitmap.buffer + row * slot->bitmap.pitch;
+            glyph.coverage.insert(glyph.coverage.end(), pixels, pixels + glyph.width);
         }
         return glyph;
     }
@@ -138,14 +138,14 @@ struct HostFont {
 namespace {
 
 FcFontSet* FindFaces(const char* family, bool bold) {
-    std::string_view asked = family ? family : "";
+    std::string_view requestedFamily = family ? family : "";
     FcPattern* pattern = FcPatternCreate();
     auto add = [&](const char* name) {
         FcPatternAddString(pattern, FC_FAMILY, reinterpret_cast<const FcChar8*>(name));
     };
-    if (asked == "Verdana")
+    if (requestedFamily == "Verdana")
         add("Verdana");
-    add(asked == "Courier New" ? "monospace" : "sans-serif");
+    add(requestedFamily == "Courier New" ? "monospace" : "sans-serif");
     FcPatternAddInteger(pattern, FC_WEIGHT, bold ? FC_WEIGHT_BOLD : FC_WEIGHT_NORMAL);
     FcPatternAddBool(pattern, FC_SCALABLE, FcTrue);
     FcPatternAddBool(pattern, FC_COLOR, FcFalse);
@@ -167,25 +167,25 @@ FcFontSet* FindFaces(const char* family, bool bold) {
     return faces;
 }
 
-void Blend(HostSurface& to, s32 x, s32 y, u32 rgb, u32 coverage) {
-    u8* pixel = to.pixels + size_t(y) * to.pitch + size_t(x) * to.pixelBytes;
+void Blend(HostSurface& surface, s32 x, s32 y, u32 rgb, u32 coverage) {
+    u8* pixel = surface.pixels + size_t(y) * surface.pitch + size_t(x) * surface.pixelBytes;
     for (u32 channel = 0; channel < 3; ++channel) {
         u32 colour = rgb >> (8 * channel) & 0xFF;
         pixel[channel] = u8((colour * coverage + pixel[channel] * (255 - coverage) + 127) / 255);
     }
 }
 
-std::unique_ptr<HostFont> Make(const char* family, s32 height, bool bold, bool underline) {
+std::unique_ptr<HostFont> CreateFont(const char* family, s32 height, bool bold, bool underline) {
     auto font = std::make_unique<HostFont>();
     font->family = family ? family : "";
     font->bold = bold;
-    font->request = height ? height : -12;
+    font->requestedHeight = height ? height : -12;
     font->candidates = FindFaces(family, bold);
     font->faces.resize(size_t(font->candidates->nfont));
-    FT_Face face = font->candidates->nfont ? font->Open(0) : nullptr;
+    FT_Face face = font->candidates->nfont ? font->OpenFace(0) : nullptr;
     if (!face) {
         font->faces.clear();
-        font->height = std::abs(font->request);
+        font->height = std::abs(font->requestedHeight);
         return font;
     }
     const FT_Size_Metrics& metrics = face->size->metrics;
@@ -200,20 +200,22 @@ std::unique_ptr<HostFont> Make(const char* family, s32 height, bool bold, bool u
     return font;
 }
 
-HostFont& Scaled(HostFont& font, f64 scale) {
+HostFont& GetScaledFont(HostFont& font, f64 scale) {
     if (scale == 1)
         return font;
-    if (std::exchange(font.scale, scale) != scale)
-        font.scaled =
-            Make(font.family.c_str(), s32(std::lround(font.request * scale)), font.bold, font.underlineHeight > 0);
-    return *font.scaled;
+    if (font.scale != scale) {
+        font.scale = scale;
+        const s32 height = s32(std::lround(font.requestedHeight * scale));
+        font.scaledFont = CreateFont(font.family.c_str(), height, font.bold, font.underlineHeight > 0);
+    }
+    return *font.scaledFont;
 }
 
 }  // namespace
 
 HostFont* HostFontCreate(const char* family, s32 height, bool bold, bool underline) {
     std::lock_guard guard(Lock());
-    return Make(family, height, bold, underline).release();
+    return CreateFont(family, height, bold, underline).release();
 }
 
 void HostFontDestroy(HostFont* font) {
@@ -229,49 +231,49 @@ u32 HostFontWidth(HostFont* font, const char16_t* text, u32 count) {
     std::lock_guard guard(Lock());
     s32 width = 0;
     for (const char16_t* end = text + count; text < end;)
-        width += font->Get(Next(text, end)).advance;
+        width += font->GetGlyph(ReadChar(text, end)).advance;
     return u32(width);
 }
 
 u32 HostFontFit(HostFont* font, const char16_t* text, u32 count, u32 width) {
     std::lock_guard guard(Lock());
-    const char16_t* at = text;
+    const char16_t* current = text;
     s32 used = 0;
-    for (const char16_t* end = text + count; at < end;) {
-        const char16_t* next = at;
-        used += font->Get(Next(next, end)).advance;
+    for (const char16_t* end = text + count; current < end;) {
+        const char16_t* next = current;
+        used += font->GetGlyph(ReadChar(next, end)).advance;
         if (used > s32(width))
             break;
-        at = next;
+        current = next;
     }
-    return u32(at - text);
+    return u32(current - text);
 }
 
-void HostFontDraw(HostSurface& to, HostFont* font, s32 x, s32 y, const HostRect* clip, u32 rgb, const char16_t* text,
-                  u32 count) {
+void HostFontDraw(HostSurface& surface, HostFont* font, s32 x, s32 y, const HostRect* clip, u32 rgb,
+                  const char16_t* text, u32 count) {
     std::lock_guard guard(Lock());
-    const auto toPixels = [&](s32 at) { return s32(std::lround(at * to.scale)); };
-    HostRect inside = {0, 0, s32(to.width), s32(to.height)};
+    const auto toPixels = [&](s32 position) { return s32(std::lround(position * surface.scale)); };
+    HostRect inside = {0, 0, s32(surface.width), s32(surface.height)};
     if (clip)
         inside = {std::max(toPixels(clip->left), 0), std::max(toPixels(clip->top), 0),
                   std::min(toPixels(clip->right), inside.right), std::min(toPixels(clip->bottom), inside.bottom)};
-    HostFont& drawn = Scaled(*font, to.scale);
-    const s32 base = toPixels(y + font->ascent);
-    s32 pen = x;
+    HostFont& scaledFont = GetScaledFont(*font, surface.scale);
+    const s32 baseline = toPixels(y + font->ascent);
+    s32 penX = x;
     for (const char16_t* end = text + count; text < end;) {
-        const char32_t c = Next(text, end);
-        const Glyph& glyph = drawn.Get(c);
-        s32 left = toPixels(pen) + glyph.left, top = base - glyph.top;
+        const char32_t c = ReadChar(text, end);
+        const Glyph& glyph = scaledFont.GetGlyph(c);
+        s32 left = toPixels(penX) + glyph.left, top = baseline - glyph.top;
         for (s32 row = std::max(top, inside.top); row < std::min(top + glyph.height, inside.bottom); ++row)
             for (s32 column = std::max(left, inside.left); column < std::min(left + glyph.width, inside.right);
                  ++column)
                 if (u8 coverage = glyph.coverage[size_t((row - top) * glyph.width + column - left)])
-                    Blend(to, column, row, rgb, coverage);
-        pen += font->Get(c).advance;
+                    Blend(surface, column, row, rgb, coverage);
+        penX += font->GetGlyph(c).advance;
     }
-    const s32 line = toPixels(y + font->underlineTop);
-    for (s32 row = line; row < line + drawn.underlineHeight; ++row)
-        for (s32 column = std::max(toPixels(x), inside.left); column < std::min(toPixels(pen), inside.right); ++column)
+    const s32 underlineTop = toPixels(y + font->underlineTop);
+    for (s32 row = underlineTop; row < underlineTop + scaledFont.underlineHeight; ++row)
+        for (s32 column = std::max(toPixels(x), inside.left); column < std::min(toPixels(penX), inside.right); ++column)
             if (row >= inside.top && row < inside.bottom)
-                Blend(to, column, row, rgb, 255);
+                Blend(surface, column, row, rgb, 255);
 }

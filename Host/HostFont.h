@@ -19,5 +19,5 @@ u32  HostFontWidth(HostFont* font, const char16_t* text, u32 count);
 u32  HostFontFit(HostFont* font, const char16_t* text, u32 count, u32 width);     // number of characters that fit
 
 // x, y is the top left corner of the line; the colour is 0xRRGGBB.
-void HostFontDraw(HostSurface& to, HostFont* font, s32 x, s32 y, const HostRect* clip, u32 rgb, const char16_t* text,
-                  u32 count);
+void HostFontDraw(HostSurface& surface, HostFont* font, s32 x, s32 y, const HostRect* clip, u32 rgb,
+                  const char16_t* text, u32 count);

@@ -29,9 +29,9 @@ extern std::atomic<bool> HostFaultIsReported;         // the process ends after 
 
 std::string    HostTextToUtf8(const char16_t* text);  // U+DC80 to U+DCFF become the bytes they stand for (HostFile)
 std::u16string HostTextFromUtf8(const char* text);
-u32  HostTextPut(char* out, u32 c);                    // up to four bytes; returns their number (HostFile)
+u32  HostTextEncodeUtf8(char* out, u32 c);             // up to four bytes; returns their number (HostFile)
 u32  HostTextCopy(char16_t* out, u32 n, std::u16string_view text);    // cut, always terminated; units copied
-std::string HostPathNative(const char16_t* path);     // as the system takes it, letter case matched; empty: names nothing (HostFile)
+std::string HostPathToNative(const char16_t* path);    // as the system takes it, letter case matched; empty: names nothing (HostFile)
 std::u16string HostPathFromNative(const char* path);
 
 bool HostMakeFoldersOf(const std::string& path, u32 mode);      // those above its last slash; errno has why not (HostFile)

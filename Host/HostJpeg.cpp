@@ -8,7 +8,7 @@
 namespace {
 
 struct Output {
-    jpeg_destination_mgr manager;         // first: the library hands back a pointer to it
+    jpeg_destination_mgr manager;         // must be first: the library passes a pointer to it
     HostWrite            write;
     void*                user;
     u8                   buffer[16384];
@@ -21,14 +21,14 @@ struct Output {
 
 struct Failure {
     jpeg_error_mgr manager;
-    std::jmp_buf   back;
+    std::jmp_buf   returnPoint;
 };
 
-void OnStart(j_compress_ptr jpeg) {
+void OnBegin(j_compress_ptr jpeg) {
     reinterpret_cast<Output*>(jpeg->dest)->Start();
 }
 
-boolean OnFull(j_compress_ptr jpeg) {
+boolean OnBufferFull(j_compress_ptr jpeg) {
     auto* output = reinterpret_cast<Output*>(jpeg->dest);
     output->write(output->user, output->buffer, sizeof(output->buffer));
     output->Start();
@@ -41,7 +41,7 @@ void OnEnd(j_compress_ptr jpeg) {
 }
 
 [[noreturn]] void OnError(j_common_ptr jpeg) {
-    std::longjmp(reinterpret_cast<Failure*>(jpeg->err)->back, 1);
+    std::longjmp(reinterpret_cast<Failure*>(jpeg->err)->returnPoint, 1);
 }
 
 void OnMessage(j_common_ptr) {}
@@ -56,12 +56,12 @@ bool HostJpegEncode(const u8* pixels, u32 width, u32 height, u32 pitch, u32 qual
     jpeg.err = jpeg_std_error(&failure.manager);
     failure.manager.error_exit = OnError;
     failure.manager.output_message = OnMessage;
-    if (setjmp(failure.back)) {
+    if (setjmp(failure.returnPoint)) {
         jpeg_destroy_compress(&jpeg);
         return false;
     }
     jpeg_create_compress(&jpeg);
-    Output output = {{nullptr, 0, OnStart, OnFull, OnEnd}, write, user, {}};
+    Output output = {{nullptr, 0, OnBegin, OnBufferFull, OnEnd}, write, user, {}};
     jpeg.dest = &output.manager;
     jpeg.image_width = width;
     jpeg.image_height = height;

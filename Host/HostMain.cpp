@@ -4,9 +4,9 @@
 #include <fcntl.h>
 #include <signal.h>
 
-// Some scripts start a program with its input and outputs closed. The next files that are opened would take their
-// places, and what any library prints would go there.
-static void FillStandardFiles() {
+// Some scripts start a program with its standard input and outputs closed. The next files that the program opens would
+// take their numbers, and libraries would print into them.
+static void OpenStandardFiles() {
     int fd;
     do
         fd = open("/dev/null", O_RDWR);
@@ -14,17 +14,17 @@ static void FillStandardFiles() {
     close(fd);
 }
 
-// Some settings of the libraries come only from the environment. What somebody has set stays.
+// Sets options of libraries that can only be set by environment variables. Variables that the user has set are kept.
 static void SetEnvironment() {
-    // By these a desktop finds the program's entry in its menu.
+    // Desktops use these names to find the program's menu entry.
     HostProcessSetOwn("SDL_VIDEO_X11_WMCLASS", "tolvane");
     HostProcessSetOwn("SDL_VIDEO_WAYLAND_WMCLASS", "tolvane");
     HostAudioSetEnvironment();
 }
 
 int main(int argc, char** argv) {
-    FillStandardFiles();
-    signal(SIGPIPE, SIG_IGN);                         // a closed pipe or socket is an error of its write
+    OpenStandardFiles();
+    signal(SIGPIPE, SIG_IGN);                         // writing to a closed pipe or socket then returns an error
     SetEnvironment();
     HostMainRunTask(argc, argv);
     HostInterrupt();

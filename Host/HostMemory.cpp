@@ -27,8 +27,8 @@ void HostPagesFree(void* pages, size_t bytes) {
         munmap(pages, bytes);
 }
 
-// The kernel copies the bytes into a pipe and refuses what it can't read, where a load would fault; and so it does on
-// the way out. The plain system calls: the sanitizers stand in front of the others, and they look at the bytes first.
+// Copies memory through a pipe. For an invalid address, the kernel returns an error, while a normal access would crash.
+// Uses syscall(), because sanitizers replace write() and read() with functions that access the memory themselves.
 namespace {
 
 class Pipe {
@@ -55,8 +55,8 @@ private:
 
 constexpr uintptr_t PAGE_SIZE = 4096;
 
-// The bytes from an address to the end of its page, at most the given ones.
-size_t OnPage(uintptr_t from, size_t bytes) {
+// Returns how many of the bytes are on the first one's page.
+size_t GetSizeOnPage(uintptr_t from, size_t bytes) {
     return std::min(bytes, size_t(PAGE_SIZE - from % PAGE_SIZE));
 }
 
@@ -65,13 +65,13 @@ size_t OnPage(uintptr_t from, size_t bytes) {
 bool HostMemoryRead(void* out, const void* address, u32 bytes) {
     const Pipe pipe;
     uintptr_t from = reinterpret_cast<uintptr_t>(address);
-    for (size_t left = bytes; left;) {
-        const size_t part = OnPage(from, left);
-        if (!pipe.Copy(out, from, part))
+    for (size_t remaining = bytes; remaining;) {
+        const size_t size = GetSizeOnPage(from, remaining);
+        if (!pipe.Copy(out, from, size))
             return false;
-        out = static_cast<u8*>(out) + part;
-        from += part;
-        left -= part;
+        out = static_cast<u8*>(out) + size;
+        from += size;
+        remaining -= size;
     }
     return true;
 }
@@ -79,13 +79,13 @@ bool HostMemoryRead(void* out, const void* address, u32 bytes) {
 bool HostMemoryReadable(const void* address, u32 bytes) {
     const Pipe pipe;
     uintptr_t from = reinterpret_cast<uintptr_t>(address);
-    for (size_t left = bytes; left;) {
-        u8 taken;
-        if (!pipe.Copy(&taken, from, 1))
+    for (size_t remaining = bytes; remaining;) {
+        u8 ignored;
+        if (!pipe.Copy(&ignored, from, 1))
             return false;
-        const size_t part = OnPage(from, left);
-        from += part;
-        left -= part;
+        const size_t size = GetSizeOnPage(from, remaining);
+        from += size;
+        remaining -= size;
     }
     return true;
 }
@@ -93,13 +93,13 @@ bool HostMemoryReadable(const void* address, u32 bytes) {
 void HostMemoryGetInfo(HostMemoryInfo& out) {
     out = {};
     u64 swap = 0, swapFree = 0;
-    const struct { const char* name; u64& value; } wanted[] = {
+    const struct { const char* name; u64& value; } fields[] = {
         {"MemTotal:", out.physical}, {"MemAvailable:", out.physicalFree}, {"SwapTotal:", swap}, {"SwapFree:", swapFree},
     };
     if (FILE* file = std::fopen("/proc/meminfo", "re")) {
         char line[128];
         while (std::fgets(line, sizeof line, file)) {
-            for (const auto& field : wanted) {
+            for (const auto& field : fields) {
                 unsigned long long kib;
                 if (std::strncmp(line, field.name, std::strlen(field.name)) == 0 &&
                     std::sscanf(line + std::strlen(field.name), "%llu", &kib) == 1)
@@ -111,7 +111,7 @@ void HostMemoryGetInfo(HostMemoryInfo& out) {
     out.page = out.physical + swap;
     out.pageFree = out.physicalFree + swapFree;
 
-    // A process addresses 47 bits; the first number of statm is what it uses of them, in pages.
+    // A process has an address space of 47 bits. The first number in statm is the used part, in pages.
     out.space = out.spaceFree = u64(1) << 47;
     if (FILE* file = std::fopen("/proc/self/statm", "re")) {
         unsigned long long pages;

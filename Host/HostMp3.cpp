@@ -6,20 +6,20 @@
 
 struct HostMp3 {
     const u8*      data = nullptr;
-    size_t         size = 0, at = 0;
+    size_t         size = 0, position = 0;
     mpg123_handle* decoder = nullptr;
     long           rate = 0;
     int            channels = 0;
-    const u8*      frame = nullptr;       // decoded and waiting for a caller with room
+    const u8*      frame = nullptr;       // decoded, but not returned yet
     size_t         frameBytes = 0;
-    bool           ended = false;
+    bool           hasEnded = false;
 
     ~HostMp3() {
         if (decoder)
             mpg123_delete(decoder);
     }
 
-    // False at the end of the data, after an error, and when the data changes its rate or channels.
+    // Decodes the next frame. Returns false at the end, after an error, and if the rate or the channels have changed.
     bool Decode() {
         int result;
         do {
@@ -43,20 +43,20 @@ struct HostMp3 {
 
 namespace {
 
-ssize_t Read(void* user, void* out, size_t room) {
+ssize_t Read(void* user, void* out, size_t capacity) {
     auto* mp3 = static_cast<HostMp3*>(user);
-    size_t size = std::min(room, mp3->size - mp3->at);
-    std::copy_n(mp3->data + mp3->at, size, static_cast<u8*>(out));
-    mp3->at += size;
+    size_t size = std::min(capacity, mp3->size - mp3->position);
+    std::copy_n(mp3->data + mp3->position, size, static_cast<u8*>(out));
+    mp3->position += size;
     return ssize_t(size);
 }
 
-off_t Seek(void* user, off_t offset, int from) {
+off_t Seek(void* user, off_t offset, int origin) {
     auto* mp3 = static_cast<HostMp3*>(user);
-    off_t base = from == SEEK_SET ? 0 : from == SEEK_CUR ? off_t(mp3->at) : off_t(mp3->size);
+    off_t base = origin == SEEK_SET ? 0 : origin == SEEK_CUR ? off_t(mp3->position) : off_t(mp3->size);
     if (base + offset < 0 || base + offset > off_t(mp3->size))
         return -1;
-    mp3->at = size_t(base + offset);
+    mp3->position = size_t(base + offset);
     return base + offset;
 }
 
@@ -88,12 +88,12 @@ HostMp3* HostMp3Open(const void* data, size_t size, u32& rate, u32& channels) {
     return mp3.release();
 }
 
-s32 HostMp3Next(HostMp3* mp3, void* out, u32 room) {
+s32 HostMp3Next(HostMp3* mp3, void* out, u32 capacity) {
     if (!mp3->frame)
-        mp3->ended = mp3->ended || !mp3->Decode();
-    if (mp3->ended)
+        mp3->hasEnded = mp3->hasEnded || !mp3->Decode();
+    if (mp3->hasEnded)
         return 0;
-    if (mp3->frameBytes > room)
+    if (mp3->frameBytes > capacity)
         return -1;
     std::memcpy(out, mp3->frame, mp3->frameBytes);
     mp3->frame = nullptr;

@@ -8,5 +8,7 @@
 struct HostMp3;
 
 HostMp3* HostMp3Open(const void* data, size_t size, u32& rate, u32& channels);    // null: no frame found
-s32  HostMp3Next(HostMp3* mp3, void* out, u32 room);  // bytes of one frame; 0: end or error; -1: doesn't fit, try again
+// Returns the size of the frame, 0 at the end or after an error, or -1 if the frame is larger than `capacity`. The next
+// call then returns the same frame.
+s32  HostMp3Next(HostMp3* mp3, void* out, u32 capacity);
 void HostMp3Close(HostMp3* mp3);

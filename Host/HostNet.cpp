@@ -22,21 +22,21 @@ static_assert(sizeof(HostAddress) == 24);
 namespace {
 
 constexpr u32 MAX_IPS = 64;
-constexpr int SYN_RETRIES = 3;                        // 1 + 2 + 4 + 8 seconds until a connect gives up
-// A line on which nothing is confirmed for so long is broken, also one on which nobody has anything to say.
-constexpr int SILENT_MS = 30'000, PROBE_SECONDS = 10;
+constexpr int SYN_RETRIES = 3;                        // a connect call gives up after 1 + 2 + 4 + 8 seconds
+// A connection is considered broken if the peer hasn't confirmed anything for this long. Idle connections are probed.
+constexpr int CONFIRM_TIMEOUT_MS = 30'000, PROBE_SECONDS = 10;
 
 struct Watch {
     u32  tag = 0;
     int  fd = -1;
-    bool connecting = true;
-    bool closeTold = false;
-    std::atomic<bool> wantsWrite = false;             // a send was not taken whole
+    bool isConnecting = true;
+    bool hasReportedClose = false;
+    std::atomic<bool> wantsWrite = false;             // the last send was only partly accepted
 };
 
 struct Message {
     HostNetMessage fields;
-    u32 lookup;                                       // 0: no look-up
+    u32 lookup;                                       // 0: not for a look-up
     std::vector<u32> ips;
 };
 
@@ -45,11 +45,11 @@ struct Queue {
     const HostFd epoll = epoll_create1(EPOLL_CLOEXEC);
     const HostFd wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     std::mutex lock;
-    std::vector<Message> posted;                      // not yet put in order with the socket events
+    std::vector<Message> posted;                      // not merged with the socket events yet
     std::deque<Message> ready;
     std::unordered_map<u64, std::shared_ptr<Watch>> watches;
-    u64 nextWatch = 1;                                // 0 stands for the wake-up descriptor
-    std::vector<u32> ips;                             // of the message that was handed out last
+    u64 nextWatchId = 1;                              // 0 is the wake-up descriptor
+    std::vector<u32> ips;                             // of the last message that was returned
 
     void Post(Message&& message) {
         {
@@ -59,56 +59,57 @@ struct Queue {
         eventfd_write(wake, 1);
     }
 
-    void Tell(u32 kind, u32 tag) { ready.push_back({{kind, tag, 0, 0, nullptr}, 0, {}}); }
+    void AddMessage(u32 kind, u32 tag) { ready.push_back({{kind, tag, 0, 0, nullptr}, 0, {}}); }
 
-    void Translate(Watch& watch, u32 events) {
-        const bool failed = events & (EPOLLERR | EPOLLHUP);
-        if (watch.connecting) {
-            watch.connecting = false;
-            Tell(HostNetConnect, watch.tag);
-            if (failed) {
-                watch.closeTold = true;               // a failed connect has no other end than its Connect
+    void AddMessages(Watch& watch, u32 events) {
+        const bool hasFailed = events & (EPOLLERR | EPOLLHUP);
+        if (watch.isConnecting) {
+            watch.isConnecting = false;
+            AddMessage(HostNetConnect, watch.tag);
+            if (hasFailed) {
+                watch.hasReportedClose = true;        // a failed connect call only leads to a Connect message
                 return;
             }
-            Tell(HostNetWrite, watch.tag);
+            AddMessage(HostNetWrite, watch.tag);
         }
-        if (watch.closeTold)
+        if (watch.hasReportedClose)
             return;
         if (events & EPOLLIN)
-            Tell(HostNetRead, watch.tag);
-        if ((events & EPOLLOUT) && !failed && watch.wantsWrite.exchange(false))
-            Tell(HostNetWrite, watch.tag);
-        if (failed || (events & EPOLLRDHUP)) {
-            watch.closeTold = true;
-            Tell(HostNetClose, watch.tag);
+            AddMessage(HostNetRead, watch.tag);
+        if ((events & EPOLLOUT) && !hasFailed && watch.wantsWrite.exchange(false))
+            AddMessage(HostNetWrite, watch.tag);
+        if (hasFailed || (events & EPOLLRDHUP)) {
+            watch.hasReportedClose = true;
+            AddMessage(HostNetClose, watch.tag);
         }
     }
 };
 
 struct Lookups {
     std::mutex lock;
-    std::map<u32, std::weak_ptr<Queue>> pending;      // until its message is handed out or it is cancelled
-    u32 last = 0;
+    std::map<u32, std::weak_ptr<Queue>> pending;      // removed when its message is read, or when it is cancelled
+    u32 lastId = 0;
 };
 
-Lookups& AllLookups() {
-    static Lookups& lookups = *new Lookups;           // look-ups may still run while the process ends
+Lookups& GetLookups() {
+    static Lookups& lookups = *new Lookups;           // never deleted: look-ups may still run at exit
     return lookups;
 }
 
-bool TakeLookup(u32 id) {
-    std::lock_guard guard(AllLookups().lock);
-    return AllLookups().pending.erase(id) != 0;
+// Returns false if the look-up was cancelled.
+bool RemoveLookup(u32 id) {
+    std::lock_guard guard(GetLookups().lock);
+    return GetLookups().pending.erase(id) != 0;
 }
 
-u32 Resolve(const char* host, u32* ips, u32 room) {
+u32 Resolve(const char* host, u32* ips, u32 capacity) {
     addrinfo hints = {}, *found = nullptr;
     hints.ai_family = AF_INET;
     hints.ai_socktype = SOCK_STREAM;
     if (getaddrinfo(host, nullptr, &hints, &found) != 0)
         return 0;
     u32 count = 0;
-    for (const addrinfo* entry = found; entry && count < room; entry = entry->ai_next)
+    for (const addrinfo* entry = found; entry && count < capacity; entry = entry->ai_next)
         ips[count++] = reinterpret_cast<const sockaddr_in*>(entry->ai_addr)->sin_addr.s_addr;
     freeaddrinfo(found);
     return count;
@@ -150,7 +151,7 @@ void HostNetQueueWait(HostNetQueue* handle, HostNetMessage& out) {
             while (!queue.ready.empty()) {
                 Message message = std::move(queue.ready.front());
                 queue.ready.pop_front();
-                if (message.lookup && !TakeLookup(message.lookup))
+                if (message.lookup && !RemoveLookup(message.lookup))
                     continue;
                 queue.ips = std::move(message.ips);
                 out = message.fields;
@@ -163,14 +164,14 @@ void HostNetQueueWait(HostNetQueue* handle, HostNetMessage& out) {
         const int count = epoll_wait(queue.epoll, events, std::size(events), -1);
         std::lock_guard guard(queue.lock);
         for (int i = 0; i < count; ++i) {
-            const u64 watch = events[i].data.u64;           // a copy: the system's record is packed
-            if (watch == 0) {
+            const u64 watchId = events[i].data.u64;         // a copy, because the structure is packed
+            if (watchId == 0) {
                 eventfd_t ignored;
                 eventfd_read(queue.wake, &ignored);
                 std::move(queue.posted.begin(), queue.posted.end(), std::back_inserter(queue.ready));
                 queue.posted.clear();
-            } else if (auto found = queue.watches.find(watch); found != queue.watches.end()) {
-                queue.Translate(*found->second, events[i].events);
+            } else if (auto found = queue.watches.find(watchId); found != queue.watches.end()) {
+                queue.AddMessages(*found->second, events[i].events);
             }
         }
     }
@@ -184,10 +185,10 @@ HostSocket* HostSocketCreate(u32 sendBuffer, u32 receiveBuffer, bool blocking) {
     const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | (blocking ? 0 : SOCK_NONBLOCK), 0);
     if (fd < 0)
         return nullptr;
-    const int on = 1;
+    const int enabled = 1;
     setsockopt(fd, IPPROTO_TCP, TCP_SYNCNT, &SYN_RETRIES, sizeof SYN_RETRIES);
-    setsockopt(fd, IPPROTO_TCP, TCP_USER_TIMEOUT, &SILENT_MS, sizeof SILENT_MS);
-    setsockopt(fd, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    setsockopt(fd, IPPROTO_TCP, TCP_USER_TIMEOUT, &CONFIRM_TIMEOUT_MS, sizeof CONFIRM_TIMEOUT_MS);
+    setsockopt(fd, SOL_SOCKET, SO_KEEPALIVE, &enabled, sizeof enabled);
     setsockopt(fd, IPPROTO_TCP, TCP_KEEPIDLE, &PROBE_SECONDS, sizeof PROBE_SECONDS);
     setsockopt(fd, IPPROTO_TCP, TCP_KEEPINTVL, &PROBE_SECONDS, sizeof PROBE_SECONDS);
     if (sendBuffer)
@@ -202,7 +203,7 @@ void HostSocketWatch(HostSocket* socket, HostNetQueue* queue, u32 tag) {
     socket->watch = std::make_shared<Watch>();
     socket->watch->tag = tag;
     std::lock_guard guard(socket->queue->lock);
-    socket->watchId = socket->queue->nextWatch++;
+    socket->watchId = socket->queue->nextWatchId++;
     socket->queue->watches[socket->watchId] = socket->watch;
 }
 
@@ -215,33 +216,38 @@ s32 HostSocketConnect(HostSocket* socket, const HostAddress& peer) {
     do {
         result = connect(socket->fd, reinterpret_cast<const sockaddr*>(&address), sizeof address);
     } while (result != 0 && errno == EINTR);
-    const s32 answer = result == 0 ? 0 : errno == EINPROGRESS ? HostNetWouldBlock : HostNetFailed;
+    s32 status = HostNetFailed;
+    if (result == 0)
+        status = 0;
+    else if (errno == EINPROGRESS)
+        status = HostNetWouldBlock;
     if (!socket->queue)
-        return answer;
-    // Watched only from here on: a socket that has not begun to connect reads as hung up. Once its Connect can be
-    // read, the socket may be closed at any moment by the thread that reads it.
+        return status;
+    // Only watch the socket now: before the connect call, epoll would report it as closed. As soon as the queue's
+    // thread can read the Connect message, it may close the socket, so don't use `socket` afterwards.
     const std::shared_ptr<Queue> queue = socket->queue;
     const u32 tag = socket->watch->tag;
     epoll_event event = {EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLET, {.u64 = socket->watchId}};
-    if (answer == HostNetFailed || epoll_ctl(queue->epoll, EPOLL_CTL_ADD, socket->fd, &event) != 0) {
+    if (status == HostNetFailed || epoll_ctl(queue->epoll, EPOLL_CTL_ADD, socket->fd, &event) != 0) {
         queue->Post({{HostNetConnect, tag, 0, 0, nullptr}, 0, {}});
         return HostNetFailed;
     }
-    return answer;
+    return status;
 }
 
 s32 HostSocketSend(HostSocket* socket, const void* data, u32 size) {
     u32 sent = 0;
-    bool asked = false;
+    bool hasRequestedWrite = false;
     while (sent < size) {
-        const ssize_t taken = send(socket->fd, static_cast<const u8*>(data) + sent, size - sent, MSG_NOSIGNAL);
-        if (taken >= 0) {
-            sent += u32(taken);
+        const ssize_t count = send(socket->fd, static_cast<const u8*>(data) + sent, size - sent, MSG_NOSIGNAL);
+        if (count >= 0) {
+            sent += u32(count);
         } else if (errno == EAGAIN || errno == EWOULDBLOCK) {
-            // Room that came between the refusal and the mark would not be told: try once more behind the mark.
-            if (asked || !socket->watch)
+            // If space became free before `wantsWrite` was set, no Write message would follow. So try again after
+            // setting it.
+            if (hasRequestedWrite || !socket->watch)
                 return sent ? s32(sent) : HostNetWouldBlock;
-            socket->watch->wantsWrite = asked = true;
+            socket->watch->wantsWrite = hasRequestedWrite = true;
         } else if (errno != EINTR) {
             return sent ? s32(sent) : HostNetFailed;
         }
@@ -249,9 +255,9 @@ s32 HostSocketSend(HostSocket* socket, const void* data, u32 size) {
     return s32(sent);
 }
 
-s32 HostSocketReceive(HostSocket* socket, void* data, u32 room) {
+s32 HostSocketReceive(HostSocket* socket, void* data, u32 capacity) {
     for (;;) {
-        const ssize_t count = recv(socket->fd, data, room, 0);
+        const ssize_t count = recv(socket->fd, data, capacity, 0);
         if (count >= 0)
             return s32(count);
         if (errno == EAGAIN || errno == EWOULDBLOCK)
@@ -277,8 +283,8 @@ bool HostSocketGetPeer(HostSocket* socket, HostAddress& out) {
     return true;
 }
 
-void HostSocketSetNoDelay(HostSocket* socket, bool on) {
-    const int value = on;
+void HostSocketSetNoDelay(HostSocket* socket, bool enabled) {
+    const int value = enabled;
     setsockopt(socket->fd, IPPROTO_TCP, TCP_NODELAY, &value, sizeof value);
 }
 
@@ -296,26 +302,26 @@ void HostSocketClose(HostSocket* socket) {
     delete socket;
 }
 
-u32 HostLookupSync(const char* host, u32* ips, u32 room) {
-    static constexpr std::string_view local = ".localhost";
+u32 HostLookupSync(const char* host, u32* ips, u32 capacity) {
+    static constexpr std::string_view localSuffix = ".localhost";
     std::string_view name = host;
-    if (name.ends_with('.'))                    // a whole name, to which no search domain is added
+    if (name.ends_with('.'))                    // a complete name, which search domains don't apply to
         name.remove_suffix(1);
-    if (room && name.size() > local.size() &&
-        strncasecmp(name.data() + name.size() - local.size(), local.data(), local.size()) == 0) {
+    if (capacity && name.size() > localSuffix.size() &&
+        strncasecmp(name.data() + name.size() - localSuffix.size(), localSuffix.data(), localSuffix.size()) == 0) {
         ips[0] = htonl(INADDR_LOOPBACK);
         return 1;
     }
-    return HostLookupResolver.load()(host, ips, room);
+    return HostLookupResolver.load()(host, ips, capacity);
 }
 
 u32 HostLookupStart(HostNetQueue* queue, const char* host, u32 tag) {
-    Lookups& lookups = AllLookups();
+    Lookups& lookups = GetLookups();
     u32 id;
     {
         std::lock_guard guard(lookups.lock);
         do {
-            id = ++lookups.last;
+            id = ++lookups.lastId;
         } while (id == 0 || lookups.pending.count(id));
         lookups.pending[id] = queue->shared;
     }
@@ -326,31 +332,31 @@ u32 HostLookupStart(HostNetQueue* queue, const char* host, u32 tag) {
             const u32 count = HostLookupSync(name.c_str(), ips, MAX_IPS);
             std::shared_ptr<Queue> queue;
             {
-                std::lock_guard guard(AllLookups().lock);
-                auto found = AllLookups().pending.find(id);
-                if (found == AllLookups().pending.end())
+                std::lock_guard guard(GetLookups().lock);
+                auto found = GetLookups().pending.find(id);
+                if (found == GetLookups().pending.end())
                     return;
                 queue = found->second.lock();
                 if (!queue)
-                    AllLookups().pending.erase(found);
+                    GetLookups().pending.erase(found);
             }
             if (queue)
                 queue->Post(
                     {{HostNetLookup, tag, count ? 0u : 1u, 0, nullptr}, id, std::vector<u32>(ips, ips + count)});
         }).detach();
     } catch (const std::system_error&) {              // no more threads
-        TakeLookup(id);
+        RemoveLookup(id);
         return 0;
     }
     return id;
 }
 
 void HostLookupCancel(u32 lookup) {
-    TakeLookup(lookup);
+    RemoveLookup(lookup);
 }
 
-u32 HostNetLocalAddresses(u32* ips, u32 room) {
-    // The old request, because crash reports ask too: unlike getifaddrs it needs no heap.
+u32 HostNetLocalAddresses(u32* ips, u32 capacity) {
+    // Uses the old request instead of getifaddrs, which needs the heap: crash reports call this function, too.
     const HostFd fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     ifreq interfaces[64];
     ifconf list = {};
@@ -358,7 +364,7 @@ u32 HostNetLocalAddresses(u32* ips, u32 room) {
     list.ifc_req = interfaces;
     u32 count = 0;
     if (fd >= 0 && ioctl(fd, SIOCGIFCONF, &list) == 0) {
-        for (u32 i = 0; i < u32(list.ifc_len) / sizeof(ifreq) && count < room; ++i) {
+        for (u32 i = 0; i < u32(list.ifc_len) / sizeof(ifreq) && count < capacity; ++i) {
             const u32 ip = reinterpret_cast<const sockaddr_in&>(interfaces[i].ifr_addr).sin_addr.s_addr;
             if (ioctl(fd, SIOCGIFFLAGS, &interfaces[i]) == 0 && (interfaces[i].ifr_flags & IFF_UP) &&
                 !(interfaces[i].ifr_flags & IFF_LOOPBACK))

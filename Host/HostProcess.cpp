@@ -26,75 +26,79 @@ const char* HostToolFolders = "/usr/bin:/usr/sbin:/bin:/sbin";
 namespace {
 
 constexpr char16_t SEPARATORS[] = u" \"\t\r\n\x1A";
-constexpr char SELF[] = "/proc/self/exe";             // also when the program file was renamed or replaced
+constexpr char OWN_PROGRAM[] = "/proc/self/exe";      // also if the program's file was renamed or replaced
 
-// Reads a file of /proc, whose size is not known beforehand.
-std::string ReadWhole(const char* path) {
+// Reads a file in /proc, whose size isn't known in advance.
+std::string ReadProcFile(const char* path) {
     std::string text;
     const HostFd fd = open(path, O_RDONLY | O_CLOEXEC);
-    char part[4096];
-    for (ssize_t count; fd >= 0 && (count = read(fd, part, sizeof part)) > 0;)
-        text.append(part, size_t(count));
-    explicit_bzero(part, sizeof part);
+    char buffer[4096];
+    for (ssize_t count; fd >= 0 && (count = read(fd, buffer, sizeof buffer)) > 0;)
+        text.append(buffer, size_t(count));
+    explicit_bzero(buffer, sizeof buffer);
     return text;
 }
 
+// Overwrites the text and its unused capacity.
 template <typename Text>
 void Wipe(Text& text) {
     text.resize(text.capacity());
     explicit_bzero(text.data(), text.size() * sizeof text[0]);
 }
 
-std::u16string MakeCommandLine() {
+std::u16string ReadCommandLine() {
     char16_t program[1024];
     if (!HostPathGetProgram(program, u32(std::size(program))))
         program[0] = 0;
-    std::u16string name = program;
-    std::erase(name, u'"');                           // one in a folder's name would end the word too early
-    std::string arguments = ReadWhole("/proc/self/cmdline");
+    std::u16string programPath = program;
+    std::erase(programPath, u'"');                    // a quote in the path would end the word too early
+    std::string arguments = ReadProcFile("/proc/self/cmdline");
     std::u16string line;
-    line.reserve(std::size(program) + 4 * arguments.size());      // never moved: it may hold a password
+    // Reserve enough that the text is never moved: it may contain a password.
+    line.reserve(std::size(program) + 4 * arguments.size());
     line += u'"';
-    line += name;
+    line += programPath;
     line += u'"';
-    for (size_t at = arguments.find('\0') + 1; at != 0 && at < arguments.size(); at = arguments.find('\0', at) + 1) {
-        std::u16string word = HostTextFromUtf8(arguments.c_str() + at);
-        const bool quoted = word.empty() || word.find_first_of(SEPARATORS) != word.npos;
+    size_t begin = arguments.find('\0') + 1;          // after the program's name
+    while (begin != 0 && begin < arguments.size()) {
+        std::u16string word = HostTextFromUtf8(arguments.c_str() + begin);
+        const bool isQuoted = word.empty() || word.find_first_of(SEPARATORS) != word.npos;
         std::erase(word, u'"');
-        line += quoted ? u" \"" : u" ";
+        line += isQuoted ? u" \"" : u" ";
         line += word;
-        if (quoted)
+        if (isQuoted)
             line += u'"';
         Wipe(word);
+        begin = arguments.find('\0', begin) + 1;
     }
     Wipe(arguments);
     return line;
 }
 
-std::u16string& CommandLine() {
-    static std::u16string& line = *new std::u16string(MakeCommandLine());
+std::u16string& GetCommandLine() {
+    static std::u16string& line = *new std::u16string(ReadCommandLine());
     return line;
 }
 
 std::vector<std::string> SplitCommandLine(std::u16string_view line) {
     std::vector<std::string> words;
-    for (size_t at = 0; at < line.size();) {
-        if (line[at] == u'"') {
-            const size_t end = std::min(line.find(u'"', at + 1), line.size());
-            words.push_back(HostTextToUtf8(std::u16string(line.substr(at + 1, end - at - 1)).c_str()));
-            at = end + 1;
-        } else if (std::u16string_view(SEPARATORS).find(line[at]) != std::u16string_view::npos) {
-            ++at;
+    for (size_t position = 0; position < line.size();) {
+        if (line[position] == u'"') {
+            const size_t end = std::min(line.find(u'"', position + 1), line.size());
+            words.push_back(HostTextToUtf8(std::u16string(line.substr(position + 1, end - position - 1)).c_str()));
+            position = end + 1;
+        } else if (std::u16string_view(SEPARATORS).find(line[position]) != std::u16string_view::npos) {
+            ++position;
         } else {
-            const size_t end = std::min(line.find_first_of(SEPARATORS, at), line.size());
-            words.push_back(HostTextToUtf8(std::u16string(line.substr(at, end - at)).c_str()));
-            at = end;
+            const size_t end = std::min(line.find_first_of(SEPARATORS, position), line.size());
+            words.push_back(HostTextToUtf8(std::u16string(line.substr(position, end - position)).c_str()));
+            position = end;
         }
     }
     return words;
 }
 
-// Children whose owner closed them while they ran. They are collected when the next one is started or closed.
+// Child processes whose handle was closed while they ran. Their exit status is collected when the next one starts.
 struct Orphans {
     std::mutex lock;
     std::vector<pid_t> pids;
@@ -109,36 +113,37 @@ struct Orphans {
     }
 };
 
-Orphans& AllOrphans() {
+Orphans& GetOrphans() {
     static Orphans& orphans = *new Orphans;
     return orphans;
 }
 
 struct Process : HostWaitable {
     pid_t pid = 0;
-    bool  ended = false;
-    bool  terminated = false;
-    u32   code = 0;
+    bool  hasEnded = false;
+    bool  isTerminated = false;                       // by HostProcessTerminate
+    u32   exitCode = 0;
 
     void Close() override {
         u32 ignored;
         if (!HostProcessExitCode(this, ignored))
-            AllOrphans().Add(pid);
+            GetOrphans().Add(pid);
         close(fd);
         delete this;
     }
 };
 
-// What the network diagnostic asks for, and the tools that know it here. A shell text is a constant; the address
-// only ever becomes one argument.
+// The system's tool that replaces a console program of the network diagnostics. Shell commands are constants, and an
+// address is only ever a single argument.
 struct ToolCommand { std::string file; std::vector<std::string> arguments; };
 
-bool IsAddress(const std::string& word) {
+bool IsValidAddress(const std::string& word) {
     return !word.empty() && word[0] != '-' &&
            word.find_first_not_of("0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ.:-_") == word.npos;
 }
 
-bool FindTool(const std::vector<std::string>& words, ToolCommand& out) {
+// Returns false if the first word isn't one of the console programs.
+bool FindDiagnosticTool(const std::vector<std::string>& words, ToolCommand& out) {
     const std::string& name = words[0];
     if (name == "ipconfig") {
         const std::string ip = HostToolFind("ip");
@@ -148,7 +153,7 @@ bool FindTool(const std::vector<std::string>& words, ToolCommand& out) {
     } else if (name == "netstat") {
         out = {HostToolFind("ss"), {"ss", "-tun"}};
     } else if (name == "tracert" || name == "pathping") {
-        if (words.size() < 2 || !IsAddress(words.back()))
+        if (words.size() < 2 || !IsValidAddress(words.back()))
             return true;
         out = {HostToolFind("tracepath"), {"tracepath", "-n", words.back()}};
         if (out.file.empty())
@@ -162,31 +167,31 @@ bool FindTool(const std::vector<std::string>& words, ToolCommand& out) {
 } // namespace
 
 const char16_t* HostCommandLine() {
-    return CommandLine().c_str();
+    return GetCommandLine().c_str();
 }
 
 void HostCommandLineHide() {
-    CommandLine();
-    // Fields 48 and 49 of the process's own record: where its argument text begins and ends.
-    const std::string record = ReadWhole("/proc/self/stat");
-    const size_t name = record.rfind(')');
-    if (name == record.npos)
+    GetCommandLine();
+    // Fields 48 and 49 of /proc/self/stat are the addresses where the arguments begin and end.
+    const std::string record = ReadProcFile("/proc/self/stat");
+    const size_t nameEnd = record.rfind(')');
+    if (nameEnd == record.npos)
         return;
     u64 fields[50] = {};
-    const char* at = record.c_str() + name + 3;       // behind the state letter, field 3
+    const char* at = record.c_str() + nameEnd + 3;    // after field 3, which is a letter
     for (u32 field = 4; field < 50; ++field)
         fields[field] = std::strtoull(at + (field == 4), const_cast<char**>(&at), 10);
     char* begin = reinterpret_cast<char*>(fields[48]);
     char* end = reinterpret_cast<char*>(fields[49]);
     if (!begin || end <= begin)
         return;
-    begin += std::strlen(begin) + 1;                  // the program's name stays
+    begin += std::strlen(begin) + 1;                  // keep the program's name
     if (begin < end)
         explicit_bzero(begin, size_t(end - begin));
 }
 
 void HostCommandLineWipe() {
-    std::u16string& line = CommandLine();
+    std::u16string& line = GetCommandLine();
     const size_t end = line.find(u'"', 1) + 1;
     explicit_bzero(&line[end], (line.size() - end) * sizeof line[0]);
 }
@@ -202,42 +207,43 @@ std::string HostToolFind(const char* name) {
     return {};
 }
 
-static std::vector<std::string> s_own;                // NAME=
+static std::vector<std::string> s_ownVariables;       // with a `=` at the end; not passed to child processes
 
 void HostProcessSetOwn(const char* name, const char* value) {
     if (std::getenv(name))
         return;
     setenv(name, value, 1);
-    s_own.push_back(std::string(name) + '=');
+    s_ownVariables.push_back(std::string(name) + '=');
 }
 
 HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
                                std::initializer_list<HostSpawnFile> files) {
-    AllOrphans().Collect();
+    GetOrphans().Collect();
     posix_spawn_file_actions_t actions;
     posix_spawnattr_t attributes;
     posix_spawn_file_actions_init(&actions);
     posix_spawnattr_init(&attributes);
     posix_spawn_file_actions_addopen(&actions, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
-    int own = STDERR_FILENO + 1;                      // from here on: also what this process was started with
+    // Close all other files in the child, including those that this process has inherited.
+    int firstClosed = STDERR_FILENO + 1;
     for (const HostSpawnFile& passed : files) {
         posix_spawn_file_actions_adddup2(&actions, passed.here, passed.there);
-        own = std::max(own, passed.there + 1);
+        firstClosed = std::max(firstClosed, passed.there + 1);
     }
-    posix_spawn_file_actions_addclosefrom_np(&actions, own);
-    // The child starts as from a shell: no signal blocked, none ignored.
-    sigset_t none, all;
-    sigemptyset(&none);
-    sigfillset(&all);
-    posix_spawnattr_setsigmask(&attributes, &none);
-    posix_spawnattr_setsigdefault(&attributes, &all);
-    // A browser, or a newer program, goes on when Ctrl+C ends this one.
-    const short session = files.size() ? 0 : POSIX_SPAWN_SETSID;
-    posix_spawnattr_setflags(&attributes, short(POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | session));
+    posix_spawn_file_actions_addclosefrom_np(&actions, firstClosed);
+    // The child starts without blocked or ignored signals, as from a shell.
+    sigset_t noSignals, allSignals;
+    sigemptyset(&noSignals);
+    sigfillset(&allSignals);
+    posix_spawnattr_setsigmask(&attributes, &noSignals);
+    posix_spawnattr_setsigdefault(&attributes, &allSignals);
+    // A browser or a newer version of the program must survive if Ctrl+C ends this process, so it gets its own session.
+    const short sessionFlag = files.size() ? 0 : POSIX_SPAWN_SETSID;
+    posix_spawnattr_setflags(&attributes, short(POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | sessionFlag));
     std::vector<char*> environment;
     for (char** setting = environ; *setting; ++setting) {
         const std::string_view text = *setting;
-        if (std::ranges::none_of(s_own, [text](const std::string& own) { return text.starts_with(own); }))
+        if (std::ranges::none_of(s_ownVariables, [text](const std::string& name) { return text.starts_with(name); }))
             environment.push_back(*setting);
     }
     environment.push_back(nullptr);
@@ -254,10 +260,10 @@ HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
     process->pid = pid;
     process->fd = int(syscall(SYS_pidfd_open, pid, 0));
     if (process->fd < 0) {
-        const int reason = errno;
+        const int savedErrno = errno;
         kill(pid, SIGKILL);
         waitpid(pid, nullptr, 0);
-        errno = reason;
+        errno = savedErrno;
         return nullptr;
     }
     fcntl(process->fd, F_SETFD, FD_CLOEXEC);
@@ -275,8 +281,8 @@ HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr
         return nullptr;
     }
     ToolCommand command;
-    if (!FindTool(words, command)) {
-        command.file = HostPathNative(HostTextFromUtf8(words[0].c_str()).c_str());
+    if (!FindDiagnosticTool(words, command)) {
+        command.file = HostPathToNative(HostTextFromUtf8(words[0].c_str()).c_str());
         command.arguments = words;
         command.arguments[0] = command.file;
         struct stat info;
@@ -318,37 +324,37 @@ HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr
     return process;
 }
 
-bool HostProcessExitCode(HostWaitable* object, u32& code) {
+bool HostProcessExitCode(HostWaitable* object, u32& exitCode) {
     Process* process = static_cast<Process*>(object);
     int status = 0;
-    if (!process->ended && waitpid(process->pid, &status, WNOHANG) == process->pid) {
-        process->ended = true;
-        if (!process->terminated)
-            process->code = WIFEXITED(status) ? u32(WEXITSTATUS(status)) : 128u + u32(WTERMSIG(status));
+    if (!process->hasEnded && waitpid(process->pid, &status, WNOHANG) == process->pid) {
+        process->hasEnded = true;
+        if (!process->isTerminated)
+            process->exitCode = WIFEXITED(status) ? u32(WEXITSTATUS(status)) : 128u + u32(WTERMSIG(status));
     }
-    if (process->ended)
-        code = process->code;
-    return process->ended;
+    if (process->hasEnded)
+        exitCode = process->exitCode;
+    return process->hasEnded;
 }
 
-void HostProcessTerminate(HostWaitable* object, u32 code) {
+void HostProcessTerminate(HostWaitable* object, u32 exitCode) {
     Process* process = static_cast<Process*>(object);
-    u32 ended;
-    if (HostProcessExitCode(process, ended))
+    u32 ignored;
+    if (HostProcessExitCode(process, ignored))
         return;
-    process->terminated = true;
-    process->code = code;
+    process->isTerminated = true;
+    process->exitCode = exitCode;
     kill(process->pid, SIGKILL);
 }
 
-void HostProcessExit(u32 code) {
-    _exit(int(code));
+void HostProcessExit(u32 exitCode) {
+    _exit(int(exitCode));
 }
 
-u32 HostPipeRead(HostPipe* pipe, void* data, u32 room) {
+u32 HostPipeRead(HostPipe* pipe, void* data, u32 capacity) {
     ssize_t count;
     do {
-        count = read(pipe->fd, data, room);
+        count = read(pipe->fd, data, capacity);
     } while (count < 0 && errno == EINTR);
     return count > 0 ? u32(count) : 0;
 }
@@ -358,12 +364,13 @@ void HostPipeClose(HostPipe* pipe) {
 }
 
 std::string HostRunFolder() {
-    // Not in the shared temporary folder: whoever made one of this name there could keep others from playing.
-    const char* runtime = getenv("XDG_RUNTIME_DIR");
+    // Doesn't use the shared temporary folder: any user could create a folder with this name there and keep the others
+    // from playing.
+    const char* sessionFolder = getenv("XDG_RUNTIME_DIR");
     struct stat info;
-    // After `su` or `sudo` the session's folder is missing, or still that of somebody else.
-    const bool isOwn = runtime && stat(runtime, &info) == 0 && info.st_uid == geteuid();
-    std::string folder = (isOwn ? runtime : HostHomeFolder("XDG_CACHE_HOME", ".cache")) + "/tolvane";
+    // After `su` or `sudo`, the variable is missing or still names the folder of another user.
+    const bool isUsable = sessionFolder && stat(sessionFolder, &info) == 0 && info.st_uid == geteuid();
+    std::string folder = (isUsable ? sessionFolder : HostHomeFolder("XDG_CACHE_HOME", ".cache")) + "/tolvane";
     HostMakeFoldersOf(folder + '/', 0700);
     if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != geteuid() || (info.st_mode & 077))
         return {};
@@ -380,8 +387,8 @@ std::string HostRunFolder() {
 struct HostNamedLock {
     HostFd fd;
 
-    HostLockState Take(int how) {
-        while (flock(fd, how) != 0) {
+    HostLockState Acquire(int operation) {
+        while (flock(fd, operation) != 0) {
             if (errno != EINTR)
                 return errno == EWOULDBLOCK ? HostLockState::Busy : HostLockState::Failed;
         }
@@ -399,19 +406,19 @@ HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state) {
     if (fd < 0)
         return nullptr;
     auto lock = std::unique_ptr<HostNamedLock>(new HostNamedLock{fd});
-    state = lock->Take(LOCK_EX | LOCK_NB);
+    state = lock->Acquire(LOCK_EX | LOCK_NB);
     return state == HostLockState::Failed ? nullptr : lock.release();
 }
 
 HostLockState HostNamedLockWait(HostNamedLock* lock, u32 ms) {
     if (ms == HostForever)
-        return lock->Take(LOCK_EX);
-    constexpr u32 step = 10;
-    for (u32 left = ms;; left -= std::min(left, step)) {
-        const HostLockState state = lock->Take(LOCK_EX | LOCK_NB);
-        if (state != HostLockState::Busy || left == 0)
+        return lock->Acquire(LOCK_EX);
+    constexpr u32 stepMs = 10;
+    for (u32 remainingMs = ms;; remainingMs -= std::min(remainingMs, stepMs)) {
+        const HostLockState state = lock->Acquire(LOCK_EX | LOCK_NB);
+        if (state != HostLockState::Busy || remainingMs == 0)
             return state;
-        poll(nullptr, 0, int(std::min(left, step)));
+        poll(nullptr, 0, int(std::min(remainingMs, stepMs)));
     }
 }
 
@@ -419,18 +426,18 @@ void HostNamedLockClose(HostNamedLock* lock) {
     delete lock;
 }
 
-// A file in memory that nobody changes any more as its seals say; -1 on failure. Only system calls: also run by a fault
-// filter.
-static int MakeSealedFile(const char* name, int seals, std::initializer_list<std::span<const u8>> parts) {
+// Creates a file in memory with this content, and seals it against changes. Returns its descriptor, or -1. Fault
+// filters call this function, so it only makes system calls.
+static int CreateSealedFile(const char* name, int seals, std::initializer_list<std::span<const u8>> parts) {
     const int fd = memfd_create(name, MFD_CLOEXEC | MFD_ALLOW_SEALING);
-    bool written = fd >= 0;
-    for (std::span<const u8> left : parts)
-        while (written && !left.empty()) {
-            const ssize_t count = write(fd, left.data(), left.size());
-            written = count > 0 || (count < 0 && errno == EINTR);
-            left = left.subspan(count > 0 ? size_t(count) : 0);
+    bool isWritten = fd >= 0;
+    for (std::span<const u8> remaining : parts)
+        while (isWritten && !remaining.empty()) {
+            const ssize_t count = write(fd, remaining.data(), remaining.size());
+            isWritten = count > 0 || (count < 0 && errno == EINTR);
+            remaining = remaining.subspan(count > 0 ? size_t(count) : 0);
         }
-    if (written && fcntl(fd, F_ADD_SEALS, seals) == 0)
+    if (isWritten && fcntl(fd, F_ADD_SEALS, seals) == 0)
         return fd;
     if (fd >= 0)
         close(fd);
@@ -438,11 +445,11 @@ static int MakeSealedFile(const char* name, int seals, std::initializer_list<std
 }
 
 #ifdef __SANITIZE_ADDRESS__
-// Libraries stay in place, so that the memory they keep is found, or its report can name them.
+// Keeps libraries loaded, so that the sanitizer finds the memory that they refer to, and can name them in its report.
 extern "C" int dlclose(void*) noexcept { return 0; }
 #endif
 
-// The file stays open: the loader knows a library by its path, and crash reports read its symbols there.
+// The file stays open, because the loader identifies the library by its path, and crash reports read its symbols there.
 struct HostLibrary {
     HostFd fd;
     void* handle;
@@ -450,7 +457,7 @@ struct HostLibrary {
 
 HostLibrary* HostLibraryLoad(const void* image, size_t size) {
     constexpr int seals = F_SEAL_WRITE | F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL;
-    const int fd = MakeSealedFile("library", seals, {{static_cast<const u8*>(image), size}});
+    const int fd = CreateSealedFile("library", seals, {{static_cast<const u8*>(image), size}});
     void* handle = fd < 0 ? nullptr : dlopen(("/proc/self/fd/" + std::to_string(fd)).c_str(), RTLD_NOW | RTLD_LOCAL);
     if (handle)
         return new HostLibrary{fd, handle};
@@ -471,24 +478,24 @@ void HostLibraryClose(HostLibrary* library) {
     delete library;
 }
 
-// A task's data travel in a memory file: one word for the result, then the data. Its seals tell it from any other
-// file, so that the option means nothing on a command line that a person wrote.
+// A task gets its data in a memory file: a u32 for the result, followed by the data. The file is recognised by its
+// seals, so TASK_OPTION has no effect if a user types it.
 namespace {
 
 constexpr char TASK_OPTION[] = "--host-task";
 constexpr int TASK_FILE = 3;
 constexpr int TASK_SEALS = F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL;
-constexpr int NO_EXEC_SEAL = 0x20;                    // some systems give it to every memory file
+constexpr int NO_EXEC_SEAL = 0x20;                    // some systems add it to every memory file
 
-std::vector<const HostTask*>& MoreTasks() {
+std::vector<const HostTask*>& GetAdditionalTasks() {
     static std::vector<const HostTask*>& tables = *new std::vector<const HostTask*>;
     return tables;
 }
 
-int MakeTaskFile(const void* data, u32 size) {
+int CreateTaskFile(const void* data, u32 size) {
     const u32 result = HostTaskFailed;
-    return MakeSealedFile("task", TASK_SEALS, {{reinterpret_cast<const u8*>(&result), sizeof result},
-                                               {static_cast<const u8*>(data), size}});
+    return CreateSealedFile("task", TASK_SEALS, {{reinterpret_cast<const u8*>(&result), sizeof result},
+                                                 {static_cast<const u8*>(data), size}});
 }
 
 const HostTask* FindTask(const HostTask* tasks, const char* name) {
@@ -502,7 +509,7 @@ const HostTask* FindTask(const HostTask* tasks, const char* name) {
 } // namespace
 
 void HostTaskAdd(const HostTask* tasks) {
-    MoreTasks().push_back(tasks);
+    GetAdditionalTasks().push_back(tasks);
 }
 
 void HostMainRunTask(int argc, char** argv) {
@@ -510,15 +517,15 @@ void HostMainRunTask(int argc, char** argv) {
     if (argc != 3 || std::strcmp(argv[1], TASK_OPTION) != 0 ||
         (fcntl(TASK_FILE, F_GET_SEALS) & ~NO_EXEC_SEAL) != TASK_SEALS)
         return;
-    // A process that replaced itself in a fault filter passes on the signals that were blocked there.
-    sigset_t none;
-    sigemptyset(&none);
-    sigprocmask(SIG_SETMASK, &none, nullptr);
+    // If a fault filter has replaced the process, the signals that were blocked there still are.
+    sigset_t noSignals;
+    sigemptyset(&noSignals);
+    sigprocmask(SIG_SETMASK, &noSignals, nullptr);
     fcntl(TASK_FILE, F_SETFD, FD_CLOEXEC);
 
     const HostTask* task = FindTask(HostProgramTasks, argv[2]);
-    for (size_t i = 0; !task && i < MoreTasks().size(); ++i)
-        task = FindTask(MoreTasks()[i], argv[2]);
+    for (size_t i = 0; !task && i < GetAdditionalTasks().size(); ++i)
+        task = FindTask(GetAdditionalTasks()[i], argv[2]);
     struct stat info;
     if (!task || fstat(TASK_FILE, &info) != 0 || info.st_size < off_t(sizeof(u32)))
         _exit(1);
@@ -530,11 +537,11 @@ void HostMainRunTask(int argc, char** argv) {
 }
 
 u32 HostTaskRun(const char* name, const void* data, u32 size) {
-    const HostFd file = MakeTaskFile(data, size);
+    const HostFd file = CreateTaskFile(data, size);
     if (file < 0)
         return HostTaskFailed;
     const char* arguments[] = {"Tv", TASK_OPTION, name, nullptr};
-    HostWaitable* process = HostProcessSpawn(SELF, arguments, {{file, TASK_FILE}});
+    HostWaitable* process = HostProcessSpawn(OWN_PROGRAM, arguments, {{file, TASK_FILE}});
     u32 result = HostTaskFailed;
     if (process) {
         HostWait(&process, 1, HostForever);
@@ -546,14 +553,14 @@ u32 HostTaskRun(const char* name, const void* data, u32 size) {
 }
 
 void HostTaskReplace(const char* name, const void* data, u32 size) {
-    alarm(0);                                         // a fault filter's time limit would go on in the task
-    const int file = MakeTaskFile(data, size);
+    alarm(0);                                         // the time limit of a fault filter doesn't apply to the task
+    const int file = CreateTaskFile(data, size);
     const char* arguments[] = {"Tv", TASK_OPTION, name, nullptr};
     if (file >= 0) {
-        // Everything but the task's file closes with the exec: windows, pointer grabs, sound, locks.
+        // Let the exec close all files but the task's, and thereby the windows, pointer grabs, sound and locks.
         syscall(SYS_close_range, TASK_FILE, ~0u, 1u << 2 /* CLOSE_RANGE_CLOEXEC */);
         if (file == TASK_FILE ? fcntl(file, F_SETFD, 0) == 0 : dup2(file, TASK_FILE) == TASK_FILE)
-            execve(SELF, const_cast<char**>(arguments), environ);
+            execve(OWN_PROGRAM, const_cast<char**>(arguments), environ);
     }
     _exit(1);
 }

@@ -20,37 +20,37 @@ struct HostKey {
 
 namespace {
 
-std::string HivePath(HostHive hive) {
+std::string GetHivePath(HostHive hive) {
     if (hive == HostHive::Machine)
         return HostMachineHive ? HostMachineHive : "/etc/xdg/Tolvane/settings";
     return HostHomeFolder("XDG_CONFIG_HOME", ".config") + "/Tolvane/settings";
 }
 
-std::u16string Folded(std::u16string_view text) {
-    std::u16string folded(text);
-    for (char16_t& c : folded)
+std::u16string ToLowerCase(std::u16string_view text) {
+    std::u16string lower(text);
+    for (char16_t& c : lower)
         c = char16_t(c < 0x80 ? (c >= u'A' && c <= u'Z' ? c + 32 : c) : towlower(wint_t(c)));
-    return folded;
+    return lower;
 }
 
 bool ReadHive(HostHive hive, std::vector<std::string>& lines) {
-    const HostFd fd = open(HivePath(hive).c_str(), O_RDONLY | O_CLOEXEC);
+    const HostFd fd = open(GetHivePath(hive).c_str(), O_RDONLY | O_CLOEXEC);
     if (fd < 0)
         return errno == ENOENT || errno == ENOTDIR;
     std::string text;
-    char part[8192];
+    char buffer[8192];
     ssize_t count;
-    while ((count = read(fd, part, sizeof part)) > 0 || (count < 0 && errno == EINTR))
-        text.append(part, count > 0 ? size_t(count) : 0);
-    for (size_t at = 0; at < text.size();) {
-        const size_t end = std::min(text.find('\n', at), text.size());
-        lines.push_back(text.substr(at, end - at));
-        at = end + 1;
+    while ((count = read(fd, buffer, sizeof buffer)) > 0 || (count < 0 && errno == EINTR))
+        text.append(buffer, count > 0 ? size_t(count) : 0);
+    for (size_t begin = 0; begin < text.size();) {
+        const size_t end = std::min(text.find('\n', begin), text.size());
+        lines.push_back(text.substr(begin, end - begin));
+        begin = end + 1;
     }
     return count == 0;
 }
 
-std::optional<std::u16string> KeyOfLine(const std::string& line) {
+std::optional<std::u16string> ParseKey(const std::string& line) {
     if (line.size() < 2 || line.front() != '[' || line.back() != ']')
         return {};
     return HostTextFromUtf8(line.substr(1, line.size() - 2).c_str());
@@ -58,32 +58,32 @@ std::optional<std::u16string> KeyOfLine(const std::string& line) {
 
 struct Value { std::u16string name; bool isNumber; std::u16string text; u32 number; };
 
-std::optional<Value> ValueOfLine(const std::string& line) {
+std::optional<Value> ParseValue(const std::string& line) {
     const size_t equals = line.find('=');
     if (equals == line.npos || line.empty() || line[0] == '[')
         return {};
     Value value = {HostTextFromUtf8(line.substr(0, equals).c_str()), false, {}, 0};
-    const std::string rest = line.substr(equals + 1);
-    if (rest.size() >= 2 && rest.front() == '"' && rest.back() == '"') {
+    const std::string content = line.substr(equals + 1);
+    if (content.size() >= 2 && content.front() == '"' && content.back() == '"') {
         std::string text;
-        for (size_t i = 1; i + 1 < rest.size(); ++i) {
-            if (rest[i] == '\\' && i + 2 < rest.size())
-                text += rest[++i] == 'n' ? '\n' : rest[i];
+        for (size_t i = 1; i + 1 < content.size(); ++i) {
+            if (content[i] == '\\' && i + 2 < content.size())
+                text += content[++i] == 'n' ? '\n' : content[i];
             else
-                text += rest[i];
+                text += content[i];
         }
         value.text = HostTextFromUtf8(text.c_str());
         return value;
     }
-    if (rest.empty() || rest.size() > 10 || rest.find_first_not_of("0123456789") != rest.npos)
+    if (content.empty() || content.size() > 10 || content.find_first_not_of("0123456789") != content.npos)
         return {};
-    const u64 number = std::strtoull(rest.c_str(), nullptr, 10);
+    const u64 number = std::strtoull(content.c_str(), nullptr, 10);
     value.isNumber = true;
     value.number = u32(number);
     return number <= 0xFFFFFFFF ? std::optional(value) : std::nullopt;
 }
 
-std::string LineOfText(const char16_t* name, const char16_t* text) {
+std::string FormatTextValue(const char16_t* name, const char16_t* text) {
     std::string line = HostTextToUtf8(name) + "=\"";
     for (const char c : HostTextToUtf8(text)) {
         if (c == '\\' || c == '"')
@@ -93,38 +93,39 @@ std::string LineOfText(const char16_t* name, const char16_t* text) {
     return line + "\"";
 }
 
-// The lines of a key: behind its heading, up to the next one. first is the number of lines when there is no such key.
+// The lines of a key, without its heading. If the key doesn't exist, `first` is greater than the number of lines.
 struct Section { size_t first, end; };
 
 Section FindKey(const std::vector<std::string>& lines, std::u16string_view path) {
-    const std::u16string wanted = Folded(path);
+    const std::u16string lowerPath = ToLowerCase(path);
     for (size_t i = 0; i < lines.size(); ++i) {
-        const auto key = KeyOfLine(lines[i]);
-        if (!key || Folded(*key) != wanted)
+        const auto key = ParseKey(lines[i]);
+        if (!key || ToLowerCase(*key) != lowerPath)
             continue;
         size_t end = i + 1;
-        while (end < lines.size() && !KeyOfLine(lines[end]))
+        while (end < lines.size() && !ParseKey(lines[end]))
             ++end;
         return {i + 1, end};
     }
     return {lines.size() + 1, lines.size() + 1};
 }
 
+// Returns `section.end` if there is no such value.
 size_t FindValue(const std::vector<std::string>& lines, Section section, const char16_t* name) {
-    const std::u16string wanted = Folded(name);
+    const std::u16string lowerName = ToLowerCase(name);
     for (size_t i = section.first; i < section.end; ++i) {
-        const auto value = ValueOfLine(lines[i]);
-        if (value && Folded(value->name) == wanted)
+        const auto value = ParseValue(lines[i]);
+        if (value && ToLowerCase(value->name) == lowerName)
             return i;
     }
     return section.end;
 }
 
 bool HasSubkeys(const std::vector<std::string>& lines, std::u16string_view path) {
-    const std::u16string prefix = Folded(path) + u"\\";
+    const std::u16string prefix = ToLowerCase(path) + u"\\";
     return std::any_of(lines.begin(), lines.end(), [&](const std::string& line) {
-        const auto key = KeyOfLine(line);
-        return key && Folded(*key).starts_with(prefix);
+        const auto key = ParseKey(line);
+        return key && ToLowerCase(*key).starts_with(prefix);
     });
 }
 
@@ -133,36 +134,36 @@ std::optional<Value> ReadValue(HostKey* key, const char16_t* name) {
     if (!ReadHive(key->hive, lines))
         return {};
     const Section section = FindKey(lines, key->path);
-    const size_t at = FindValue(lines, section, name);
-    if (at >= section.end) {
+    const size_t line = FindValue(lines, section, name);
+    if (line >= section.end) {
         HostErrorSet(HostErrorNotFound);
         return {};
     }
-    return ValueOfLine(lines[at]);
+    return ParseValue(lines[line]);
 }
 
-// The new file is also the lock between writers: whoever holds it, and still finds it under its name, may rename it
-// over the old one.
-int OpenNewFile(const std::string& path, mode_t mode) {
+// Opens and locks the new version of a settings file. The file is also the lock between writers: a process may only
+// replace the old version if the file that it has locked still has this name.
+int OpenAndLockNewFile(const std::string& path, mode_t mode) {
     for (;;) {
         const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, mode);
         if (fd < 0)
             return -1;
         while (flock(fd, LOCK_EX) != 0 && errno == EINTR) {}
-        struct stat held, named;
-        if (fstat(fd, &held) == 0 && stat(path.c_str(), &named) == 0 && held.st_ino == named.st_ino)
+        struct stat lockedFile, namedFile;
+        if (fstat(fd, &lockedFile) == 0 && stat(path.c_str(), &namedFile) == 0 && lockedFile.st_ino == namedFile.st_ino)
             return fd;
         close(fd);
     }
 }
 
-// change gets the file's lines and answers with an error code; only 0 writes them. Returns that code.
+// Calls `change` with the lines of the file. If that returns 0, writes them; otherwise returns its error code.
 template <typename Change>
 u32 ChangeHive(HostHive hive, Change change) {
-    const std::string path = HivePath(hive), next = path + ".new";
+    const std::string path = GetHivePath(hive), newPath = path + ".new";
     if (!HostMakeFoldersOf(path, 0755))
         return HostErrorFromErrno(errno);
-    const HostFd fd = OpenNewFile(next, hive == HostHive::User ? 0600 : 0644);
+    const HostFd fd = OpenAndLockNewFile(newPath, hive == HostHive::User ? 0600 : 0644);
     if (fd < 0)
         return HostErrorFromErrno(errno);
     std::vector<std::string> lines;
@@ -171,12 +172,13 @@ u32 ChangeHive(HostHive hive, Change change) {
         std::string text;
         for (const std::string& line : lines)
             text += line + "\n";
-        const bool written = ftruncate(fd, 0) == 0 && pwrite(fd, text.data(), text.size(), 0) == ssize_t(text.size()) &&
-                             fsync(fd) == 0 && rename(next.c_str(), path.c_str()) == 0;
-        error = written ? 0 : HostErrorFromErrno(errno);
+        const bool isWritten = ftruncate(fd, 0) == 0 &&
+                               pwrite(fd, text.data(), text.size(), 0) == ssize_t(text.size()) && fsync(fd) == 0 &&
+                               rename(newPath.c_str(), path.c_str()) == 0;
+        error = isWritten ? 0 : HostErrorFromErrno(errno);
     }
     if (error)
-        unlink(next.c_str());
+        unlink(newPath.c_str());
     return error;
 }
 
@@ -187,9 +189,9 @@ bool SetLine(HostKey* key, const char16_t* name, const std::string& line) {
             lines.push_back("[" + HostTextToUtf8(key->path.c_str()) + "]");
             section = {lines.size(), lines.size()};
         }
-        const size_t at = FindValue(lines, section, name);
-        if (at < section.end)
-            lines[at] = line;
+        const size_t index = FindValue(lines, section, name);
+        if (index < section.end)
+            lines[index] = line;
         else
             lines.insert(lines.begin() + std::ptrdiff_t(section.end), line);
         return 0;
@@ -204,13 +206,18 @@ HostKey* HostKeyOpen(HostHive hive, const char16_t* path, bool create, bool writ
     while (!name.empty() && name.back() == u'\\')
         name.pop_back();
     std::vector<std::string> lines;
-    const bool readable = ReadHive(hive, lines);
+    const bool isReadable = ReadHive(hive, lines);
     const bool exists = FindKey(lines, name).first <= lines.size() || HasSubkeys(lines, name);
-    u32 error = !readable ? HostErrorAccessDenied : exists || create ? HostErrorNone : HostErrorNotFound;
+    u32 error = HostErrorNone;
+    if (!isReadable)
+        error = HostErrorAccessDenied;
+    else if (!exists && !create)
+        error = HostErrorNotFound;
+    // Even if nothing is added, this checks whether the file can be written.
     if (!error && write) {
-        error = ChangeHive(hive, [&](std::vector<std::string>& now) -> u32 {
-            if (create && FindKey(now, name).first > now.size())
-                now.push_back("[" + HostTextToUtf8(name.c_str()) + "]");
+        error = ChangeHive(hive, [&](std::vector<std::string>& currentLines) -> u32 {
+            if (create && FindKey(currentLines, name).first > currentLines.size())
+                currentLines.push_back("[" + HostTextToUtf8(name.c_str()) + "]");
             return 0;
         });
     }
@@ -242,7 +249,7 @@ bool HostKeyGetNumber(HostKey* key, const char16_t* name, u32& out) {
 }
 
 bool HostKeySetText(HostKey* key, const char16_t* name, const char16_t* text) {
-    return SetLine(key, name, LineOfText(name, text));
+    return SetLine(key, name, FormatTextValue(name, text));
 }
 
 bool HostKeySetNumber(HostKey* key, const char16_t* name, u32 value) {
@@ -255,7 +262,7 @@ std::vector<std::u16string> HostKeyNames(HostKey* key) {
     ReadHive(key->hive, lines);
     const Section section = FindKey(lines, key->path);
     for (size_t i = section.first; i < section.end; ++i)
-        if (auto value = ValueOfLine(lines[i]))
+        if (auto value = ParseValue(lines[i]))
             names.push_back(std::move(value->name));
     return names;
 }
@@ -263,10 +270,10 @@ std::vector<std::u16string> HostKeyNames(HostKey* key) {
 u32 HostKeyDeleteValue(HostKey* key, const char16_t* name) {
     return ChangeHive(key->hive, [&](std::vector<std::string>& lines) -> u32 {
         const Section section = FindKey(lines, key->path);
-        const size_t at = FindValue(lines, section, name);
-        if (at >= section.end)
+        const size_t index = FindValue(lines, section, name);
+        if (index >= section.end)
             return HostErrorNotFound;
-        lines.erase(lines.begin() + std::ptrdiff_t(at));
+        lines.erase(lines.begin() + std::ptrdiff_t(index));
         return 0;
     });
 }

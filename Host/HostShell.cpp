@@ -20,24 +20,24 @@ namespace {
 
 std::string FindInPath(const char* name) {
     const char* folders = std::getenv("PATH");
-    for (std::string_view left = folders ? folders : ""; !left.empty();) {
-        const size_t end = std::min(left.find(':'), left.size());
-        const std::string path = std::string(left.substr(0, end)) + "/" + name;
+    for (std::string_view remaining = folders ? folders : ""; !remaining.empty();) {
+        const size_t end = std::min(remaining.find(':'), remaining.size());
+        const std::string path = std::string(remaining.substr(0, end)) + "/" + name;
         if (path[0] == '/' && access(path.c_str(), X_OK) == 0)
             return path;
-        left.remove_prefix(std::min(end + 1, left.size()));
+        remaining.remove_prefix(std::min(end + 1, remaining.size()));
     }
     return {};
 }
 
-// One argument for the desktop's opener, which goes on by itself.
-bool Open(const char* what) {
+// Opens an address or a file with the desktop's default program, without waiting for it.
+bool OpenWithDesktop(const char* target) {
     HostWaitable* process = nullptr;
     if (const std::string opener = FindInPath("xdg-open"); !opener.empty()) {
-        const char* const arguments[] = {"xdg-open", what, nullptr};
+        const char* const arguments[] = {"xdg-open", target, nullptr};
         process = HostProcessSpawn(opener.c_str(), arguments, {});
     } else if (const std::string gio = FindInPath("gio"); !gio.empty()) {
-        const char* const arguments[] = {"gio", "open", what, nullptr};
+        const char* const arguments[] = {"gio", "open", target, nullptr};
         process = HostProcessSpawn(gio.c_str(), arguments, {});
     }
     if (!process)
@@ -46,22 +46,23 @@ bool Open(const char* what) {
     return true;
 }
 
-std::string DataFolder() {
+std::string GetDataFolder() {
     return HostHomeFolder("XDG_DATA_HOME", ".local/share");
 }
 
-// A page whose host stands there as the browser will read it: no user's name, no letters that look like others, and
-// nothing that the browser leaves out.
-bool IsAddress(std::string_view text) {
-    const size_t start = text.starts_with("https://") ? 8 : text.starts_with("http://") ? 7 : text.size();
-    const std::string_view host = text.substr(start, std::min(text.find_first_of("/?#", start), text.size()) - start);
+// Returns true for an http or https address whose host is what it seems to be: without a user name, letters that look
+// like others, or control characters, which browsers ignore.
+bool IsWebAddress(std::string_view text) {
+    const size_t hostBegin = text.starts_with("https://") ? 8 : text.starts_with("http://") ? 7 : text.size();
+    const std::string_view host = text.substr(hostBegin, std::min(text.find_first_of("/?#", hostBegin), text.size()) - hostBegin);
     return !host.empty() && std::all_of(host.begin(), host.end(), [](char c) {
         return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || std::strchr(".:-_[]", c);
     }) && std::none_of(text.begin(), text.end(), [](char c) { return u8(c) < ' '; });
 }
 
-// A word of an entry's Exec line. It is unquoted twice, as a value and as a command, and % has a meaning of its own.
-std::string ExecWord(std::string_view word) {
+// Returns an argument for the Exec line of a desktop entry. It will be unquoted twice, as a value and as part of a
+// command, and "%" has a special meaning.
+std::string QuoteExecArgument(std::string_view word) {
     std::string quoted = "\"";
     for (const char c : word) {
         if (c == '"' || c == '`' || c == '$')
@@ -75,7 +76,7 @@ std::string ExecWord(std::string_view word) {
     return quoted + "\"";
 }
 
-std::string EntryText(std::string_view text) {
+std::string EscapeEntryValue(std::string_view text) {
     std::string escaped;
     for (const char c : text)
         escaped += c == '\\' ? "\\\\" : c == '\n' ? "\\n" : c == '\r' ? "\\r" : std::string(1, c);
@@ -89,59 +90,60 @@ bool WriteFile(const std::string& path, std::string_view content, mode_t mode) {
            HostErrorFail(HostErrorFromErrno(errno));
 }
 
-std::string EntryPath() { return DataFolder() + "/applications/tolvane.desktop"; }
-std::string IconPath() { return DataFolder() + "/icons/hicolor/64x64/apps/tolvane.png"; }
+std::string GetEntryPath() { return GetDataFolder() + "/applications/tolvane.desktop"; }
+std::string GetIconPath() { return GetDataFolder() + "/icons/hicolor/64x64/apps/tolvane.png"; }
 
 } // namespace
 
 bool HostShellOpen(const char* address) {
-    return IsAddress(address) ? Open(address) : HostErrorFail(HostErrorBadName);
+    return IsWebAddress(address) ? OpenWithDesktop(address) : HostErrorFail(HostErrorBadName);
 }
 
 bool HostShellOpenFile(const char16_t* path) {
-    const std::string native = HostPathNative(path);
-    const bool own = native.starts_with(DataFolder() + "/Tolvane/") && native.ends_with(".log") &&
-                     native.find("/../") == native.npos;
-    return own ? Open(native.c_str()) : HostErrorFail(HostErrorAccessDenied);
+    const std::string native = HostPathToNative(path);
+    const bool isOwnLog = native.starts_with(GetDataFolder() + "/Tolvane/") && native.ends_with(".log") &&
+                          native.find("/../") == native.npos;
+    return isOwnLog ? OpenWithDesktop(native.c_str()) : HostErrorFail(HostErrorAccessDenied);
 }
 
 bool HostLinkWrite(const char16_t* path, const char16_t* target, const char16_t* arguments) {
-    const std::string file = HostPathNative(path), to = HostTextToUtf8(target);
+    const std::string file = HostPathToNative(path), targetText = HostTextToUtf8(target);
     if (file.empty())
         return false;
     std::string name = file.substr(file.rfind('/') + 1);
     name = name.substr(0, name.rfind('.'));
-    std::string entry = "[Desktop Entry]\nName=" + EntryText(name) + "\n";
-    if (IsAddress(to))
-        entry += "Type=Link\nURL=" + EntryText(to) + "\n";
+    std::string entry = "[Desktop Entry]\nName=" + EscapeEntryValue(name) + "\n";
+    if (IsWebAddress(targetText))
+        entry += "Type=Link\nURL=" + EscapeEntryValue(targetText) + "\n";
     else
-        entry += "Type=Application\nExec=" + ExecWord(HostPathNative(target)) +
-                 (arguments && *arguments ? " " + EntryText(HostTextToUtf8(arguments)) : "") + "\n";
+        entry += "Type=Application\nExec=" + QuoteExecArgument(HostPathToNative(target)) +
+                 (arguments && *arguments ? " " + EscapeEntryValue(HostTextToUtf8(arguments)) : "") + "\n";
     return WriteFile(file, entry, 0755);
 }
 
 bool HostGameListAdd(const char16_t* program, const char16_t* title) {
-    const std::string run = ExecWord(HostPathNative(program));
-    const std::string entry = "[Desktop Entry]\nType=Application\nName=" + EntryText(HostTextToUtf8(title)) + "\nExec=" + run +
+    const std::string command = QuoteExecArgument(HostPathToNative(program));
+    const std::string name = EscapeEntryValue(HostTextToUtf8(title));
+    const std::string entry = "[Desktop Entry]\nType=Application\nName=" + name + "\nExec=" + command +
                               "\nIcon=tolvane\nCategories=Game;\nActions=Uninstall;\n\n"
-                              "[Desktop Action Uninstall]\nName=Uninstall\nExec=" + run + " -uninstall\n";
-    return WriteFile(IconPath(), HostPngMake(HostIconPixels(), HostIconSize, HostIconSize), 0644) &&
-           WriteFile(EntryPath(), entry, 0644);
+                              "[Desktop Action Uninstall]\nName=Uninstall\nExec=" + command + " -uninstall\n";
+    return WriteFile(GetIconPath(), HostPngMake(HostIconPixels(), HostIconSize, HostIconSize), 0644) &&
+           WriteFile(GetEntryPath(), entry, 0644);
 }
 
 void HostGameListRemove() {
-    unlink(EntryPath().c_str());
-    unlink(IconPath().c_str());
+    unlink(GetEntryPath().c_str());
+    unlink(GetIconPath().c_str());
 }
 
-// Each process with a window listens on a socket of the run folder. A request is the class prefix and the title, each
-// ended by a zero; the answer is one byte, 1 for a match.
+// Each process with a window listens on a socket in the run folder. A request is the class prefix and the title, each
+// with a terminating zero. The answer is one byte: 1 for a match.
 namespace {
 
 constexpr char SOCKET_PREFIX[] = "window-";
 constexpr int ANSWER_MS = 2000;
 
-bool SocketAddress(sockaddr_un& out, const std::string& path) {
+bool MakeSocketAddress(sockaddr_un& out, const std::string& path) {
     out = {};
     out.sun_family = AF_UNIX;
     if (path.size() >= sizeof out.sun_path)
@@ -155,7 +157,7 @@ struct Listener {
     std::string path;
     const HostFd socket = ::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0), stop = eventfd(0, EFD_CLOEXEC);
 
-    void Run(HostWindowMatcher answer) const {
+    void Run(HostWindowMatcher matcher) const {
         for (;;) {
             pollfd ready[] = {{stop, POLLIN, 0}, {socket, POLLIN, 0}};
             if (poll(ready, 2, -1) < 0)
@@ -165,16 +167,16 @@ struct Listener {
             const HostFd peer = accept4(socket, nullptr, nullptr, SOCK_CLOEXEC);
             if (peer < 0)
                 continue;
-            // A request is one packet. One that never comes must not keep the next one waiting.
+            // A request is a single packet. If it doesn't arrive in time, serve the next process.
             char request[1024];
-            pollfd asked = {peer, POLLIN, 0};
-            const ssize_t size = poll(&asked, 1, ANSWER_MS) > 0 ? recv(peer, request, sizeof request - 1, 0) : 0;
+            pollfd readable = {peer, POLLIN, 0};
+            const ssize_t size = poll(&readable, 1, ANSWER_MS) > 0 ? recv(peer, request, sizeof request - 1, 0) : 0;
             if (size > 0) {
                 request[size] = 0;
                 const std::string prefix = request;
-                const size_t title = std::min(prefix.size() + 1, size_t(size));
-                const char matches = answer(prefix.c_str(), HostTextFromUtf8(request + title).c_str());
-                send(peer, &matches, 1, MSG_NOSIGNAL);
+                const size_t titleBegin = std::min(prefix.size() + 1, size_t(size));
+                const char isMatch = matcher(prefix.c_str(), HostTextFromUtf8(request + titleBegin).c_str());
+                send(peer, &isMatch, 1, MSG_NOSIGNAL);
             }
         }
     }
@@ -183,14 +185,15 @@ struct Listener {
 std::mutex g_listenerLock;
 Listener* g_listener = nullptr;
 
-bool Ask(const std::string& path, const std::string& request) {
+// Returns true if the process that listens on this socket has such a window.
+bool RequestActivation(const std::string& path, const std::string& request) {
     sockaddr_un address;
     const HostFd fd = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
     char answer = 0;
-    if (fd >= 0 && SocketAddress(address, path)) {
+    if (fd >= 0 && MakeSocketAddress(address, path)) {
         if (connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
             if (errno == ECONNREFUSED)
-                unlink(path.c_str());                 // its process ended without tidying up
+                unlink(path.c_str());                 // left behind by a process that has crashed
         } else if (send(fd, request.data(), request.size(), MSG_NOSIGNAL) > 0) {
             pollfd ready = {fd, POLLIN, 0};
             if (poll(&ready, 1, ANSWER_MS) <= 0 || recv(fd, &answer, 1, 0) != 1)
@@ -202,7 +205,7 @@ bool Ask(const std::string& path, const std::string& request) {
 
 } // namespace
 
-void HostShellListen(HostWindowMatcher answer) {
+void HostShellListen(HostWindowMatcher matcher) {
     std::lock_guard guard(g_listenerLock);
     if (g_listener) {
         eventfd_write(g_listener->stop, 1);
@@ -210,31 +213,31 @@ void HostShellListen(HostWindowMatcher answer) {
         unlink(g_listener->path.c_str());
         delete std::exchange(g_listener, nullptr);
     }
-    const std::string folder = answer ? HostRunFolder() : std::string();
+    const std::string folder = matcher ? HostRunFolder() : std::string();
     if (folder.empty())
         return;
     auto listener = std::make_unique<Listener>();
     listener->path = folder + "/" + SOCKET_PREFIX + std::to_string(getpid());
     unlink(listener->path.c_str());
     sockaddr_un address;
-    if (!SocketAddress(address, listener->path) ||
+    if (!MakeSocketAddress(address, listener->path) ||
         bind(listener->socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
         listen(listener->socket, 8) != 0)
         return;
     g_listener = listener.release();
-    g_listener->thread = std::thread([answer, mine = g_listener] {
+    g_listener->thread = std::thread([matcher, listener = g_listener] {
         HostFaultPrepareThread();
-        mine->Run(answer);
+        listener->Run(matcher);
     });
 }
 
 bool HostWindowActivateOther(const char* classPrefix, const char16_t* title) {
-    const std::string folder = HostRunFolder(), own = SOCKET_PREFIX + std::to_string(getpid());
+    const std::string folder = HostRunFolder(), ownName = SOCKET_PREFIX + std::to_string(getpid());
     const std::string request = std::string(classPrefix) + '\0' + HostTextToUtf8(title) + '\0';
     const std::unique_ptr<DIR, int (*)(DIR*)> entries(folder.empty() ? nullptr : opendir(folder.c_str()), closedir);
     while (const dirent* entry = entries ? readdir(entries.get()) : nullptr) {
         const std::string name = entry->d_name;
-        if (name.starts_with(SOCKET_PREFIX) && name != own && Ask(folder + "/" + name, request))
+        if (name.starts_with(SOCKET_PREFIX) && name != ownName && RequestActivation(folder + "/" + name, request))
             return true;
     }
     return false;
@@ -242,7 +245,7 @@ bool HostWindowActivateOther(const char* classPrefix, const char16_t* title) {
 
 namespace {
 
-// A disk that stays in the machine: a local file system on a device that the kernel does not call removable.
+// Returns true for a local file system on a disk that isn't removable.
 bool IsFixedDisk(const mntent& mount) {
     static constexpr std::string_view types[] = {"ext2", "ext3", "ext4",  "xfs",     "btrfs", "f2fs",
                                                  "jfs",  "ntfs", "ntfs3", "fuseblk", "exfat", "vfat"};
@@ -252,8 +255,8 @@ bool IsFixedDisk(const mntent& mount) {
         folder.starts_with("/etc"))
         return false;
     const std::string block = "/sys/class/block/" + std::string(device.substr(device.rfind('/') + 1));
-    for (const char* place : {"/removable", "/../removable"}) {       // of a disk, or of a partition's disk
-        if (FILE* file = std::fopen((block + place).c_str(), "re")) {
+    for (const char* suffix : {"/removable", "/../removable"}) {      // of a disk, or of a partition's disk
+        if (FILE* file = std::fopen((block + suffix).c_str(), "re")) {
             const int removable = std::fgetc(file);
             std::fclose(file);
             return removable != '1';
@@ -264,7 +267,7 @@ bool IsFixedDisk(const mntent& mount) {
 
 } // namespace
 
-u32 HostShellPlaces(HostPlace* out, u32 room) {
+u32 HostShellPlaces(HostPlace* out, u32 capacity) {
     std::vector<std::string> folders = {HostHomeFolder("", ""), "/"};
     while (folders[0].size() > 1 && folders[0].back() == '/')
         folders[0].pop_back();
@@ -279,7 +282,7 @@ u32 HostShellPlaces(HostPlace* out, u32 room) {
     }
     u32 count = 0;
     for (const std::string& folder : folders) {
-        if (count == room)
+        if (count == capacity)
             break;
         HostPlace& place = out[count++];
         HostTextCopy(place.path, u32(std::size(place.path)), HostPathFromNative(folder.c_str()));

@@ -1,11 +1,12 @@
 #include "Host/HostFault.h"
 #include "Host/HostMemory.h"
-#include "Host/HostTables.h"
+#include "Host/HostTableReader.h"
 
 #include <dlfcn.h>
 
-// Walks a stack by the tables that compilers write for exceptions (.eh_frame), which every library has, and by frame
-// pointers where code has none. The loader finds the tables without a lock, so the walk is safe in a fault filter.
+// Walks a stack with the tables that compilers write for exceptions (.eh_frame, in DWARF's format). Every library has
+// them. Frame pointers are used for code without tables. The loader finds the tables without a lock, so the walk is
+// safe in a fault filter.
 
 namespace {
 
@@ -13,190 +14,267 @@ namespace {
 enum : u32 { RBP = 6, RSP = 7, RETURN = 16, REGISTERS = 17 };
 using Registers = std::array<u64, REGISTERS>;
 
-struct Tables : HostTables {
-    // An address in one of the forms that are in use: absolute or relative to itself, of 4 or 8 bytes.
-    u64 Address(u8 form) {
-        if (form == 0xFF)
+// The instructions of the tables (DW_CFA_...). Those with an operand in the low 6 bits only use the high 2 bits.
+enum : u8 { ADVANCE_LOC = 1, OFFSET = 2, RESTORE = 3 };
+enum : u8 {
+    NOP = 0x00, SET_LOC = 0x01, ADVANCE_LOC1 = 0x02, ADVANCE_LOC2 = 0x03, ADVANCE_LOC4 = 0x04, OFFSET_EXTENDED = 0x05,
+    RESTORE_EXTENDED = 0x06, UNDEFINED = 0x07, SAME_VALUE = 0x08, REGISTER = 0x09, REMEMBER_STATE = 0x0A,
+    RESTORE_STATE = 0x0B, DEF_CFA = 0x0C, DEF_CFA_REGISTER = 0x0D, DEF_CFA_OFFSET = 0x0E, DEF_CFA_EXPRESSION = 0x0F,
+    EXPRESSION = 0x10, OFFSET_EXTENDED_SF = 0x11, DEF_CFA_SF = 0x12, DEF_CFA_OFFSET_SF = 0x13, VAL_EXPRESSION = 0x16,
+    ARGS_SIZE = 0x2E,
+};
+
+struct TableReader : HostTableReader {
+    // Reads an address in one of the encodings that are in use: absolute or relative to its own position, with 4 or 8
+    // bytes.
+    u64 ReadAddress(u8 encoding) {
+        if (encoding == 0xFF)
             return 0;
-        const u64 base = (form & 0x70) == 0x10 ? u64(at) : 0;
-        switch (form & 0x0F) {
-        case 0x03: return base + Take<u32>();
-        case 0x0B: return base + u64(s64(Take<s32>()));
-        default:   return base + Take<u64>();
+        const u64 base = (encoding & 0x70) == 0x10 ? u64(position) : 0;
+        switch (encoding & 0x0F) {
+        case 0x03: return base + Read<u32>();
+        case 0x0B: return base + u64(s64(Read<s32>()));
+        default:   return base + Read<u64>();
         }
     }
 };
 
+// How to restore the caller's registers at an address. The CFA is the value of the stack pointer before the call.
 struct Row {
-    u32 cfaRegister = RSP;
+    u32 cfaRegister = RSP;                            // the CFA is this register's value plus the offset
     s64 cfaOffset = 8;
-    bool usable = true;                               // false: computed by an expression
-    s64 saved[REGISTERS] = {};                        // offset from the frame's top, 0: not saved
+    bool isUsable = true;                             // false if the CFA is computed by an expression
+    s64 savedAt[REGISTERS] = {};                      // where a register is stored, relative to the CFA; 0: not stored
 };
 
-struct Unit {                                         // what the functions of one object file have in common
-    u64 codeStep = 1;
-    s64 dataStep = -8;
-    u8  addressForm = 0;
+// What the functions of an object file have in common.
+struct CommonEntry {
+    u64 codeFactor = 1;
+    s64 dataFactor = -8;
+    u8  addressEncoding = 0;
     bool hasData = false;
-    Tables program;
+    TableReader program;
 };
 
-Unit ReadUnit(Tables in) {
-    Unit unit;
-    const u32 size = in.Take<u32>();
-    in.end = in.Part(0, size).end;
-    in.Take<u32>();
-    const u8 version = in.Take<u8>();
-    const char* letters = in.Text();
-    unit.codeStep = in.Uleb();
-    unit.dataStep = in.Sleb();
-    version == 1 ? in.Take<u8>() : in.Uleb();         // where the return address is kept: always 16
-    if (*letters == 'z') {
-        unit.hasData = true;
-        const u64 dataSize = in.Uleb();
-        Tables data = in;
-        in.Skip(dataSize);
+CommonEntry ReadCommonEntry(TableReader reader) {
+    CommonEntry common;
+    const u32 size = reader.Read<u32>();
+    reader.end = reader.Slice(0, size).end;
+    reader.Read<u32>();
+    const u8 version = reader.Read<u8>();
+    const char* letters = reader.ReadText();
+    common.codeFactor = reader.ReadUleb();
+    common.dataFactor = reader.ReadSleb();
+    if (version == 1)                                 // the register of the return address: always 16
+        reader.Read<u8>();
+    else
+        reader.ReadUleb();
+    if (*letters == 'z') {                            // each other letter describes a field of the data
+        common.hasData = true;
+        const u64 dataSize = reader.ReadUleb();
+        TableReader data = reader;
+        reader.Skip(dataSize);
         while (*++letters) {
             if (*letters == 'R')
-                unit.addressForm = data.Take<u8>();
+                common.addressEncoding = data.Read<u8>();
             else if (*letters == 'L')
-                data.Take<u8>();
+                data.Read<u8>();
             else if (*letters == 'P')
-                data.Address(data.Take<u8>());
+                data.ReadAddress(data.Read<u8>());
             else
                 break;                                // S marks a signal's frame and has no data
         }
     }
-    unit.program = in;
-    return unit;
+    common.program = reader;
+    return common;
 }
 
-void RunProgram(const Unit& unit, Tables in, u64 address, u64 wanted, const Row& first, Row& row) {
+// Applies the instructions up to the address `target` to the row. `initial` is the row at the start of the function.
+void RunProgram(const CommonEntry& common, TableReader program, u64 address, u64 target, const Row& initial, Row& row) {
     Row remembered[8];
-    u32 depth = 0;
-    const auto save = [&](u64 number, s64 offset) {
+    u32 rememberedCount = 0;
+    const auto setSaved = [&](u64 number, s64 offset) {
         if (number < REGISTERS)
-            row.saved[number] = offset;
+            row.savedAt[number] = offset;
     };
-    const auto expression = [&] { in.Skip(in.Uleb()); };
-    while (in.at < in.end && address <= wanted) {
-        const u8 code = in.Take<u8>();
-        const u8 low = code & 0x3F;
+    const auto restore = [&](u64 number) { setSaved(number, number < REGISTERS ? initial.savedAt[number] : 0); };
+    const auto skipExpression = [&] { program.Skip(program.ReadUleb()); };
+    while (program.position < program.end && address <= target) {
+        const u8 code = program.Read<u8>();
+        const u8 operand = code & 0x3F;
         switch (code >> 6) {
-        case 1: address += low * unit.codeStep; continue;
-        case 2: save(low, s64(in.Uleb()) * unit.dataStep); continue;
-        case 3: save(low, low < REGISTERS ? first.saved[low] : 0); continue;
+        case ADVANCE_LOC: address += operand * common.codeFactor; continue;
+        case OFFSET: setSaved(operand, s64(program.ReadUleb()) * common.dataFactor); continue;
+        case RESTORE: restore(operand); continue;
         }
-        switch (low) {
-        case 0x00: break;
-        case 0x01: address = in.Address(unit.addressForm); break;
-        case 0x02: address += in.Take<u8>() * unit.codeStep; break;
-        case 0x03: address += in.Take<u16>() * unit.codeStep; break;
-        case 0x04: address += in.Take<u32>() * unit.codeStep; break;
-        case 0x05: { const u64 number = in.Uleb(); save(number, s64(in.Uleb()) * unit.dataStep); break; }
-        case 0x06: { const u64 number = in.Uleb(); save(number, number < REGISTERS ? first.saved[number] : 0); break; }
-        case 0x07: case 0x08: save(in.Uleb(), 0); break;
-        case 0x09: in.Uleb(); in.Uleb(); break;
-        case 0x0A: if (depth < std::size(remembered)) remembered[depth++] = row; break;
-        case 0x0B: if (depth) row = remembered[--depth]; break;
-        case 0x0C: row.cfaRegister = u32(in.Uleb()); row.cfaOffset = s64(in.Uleb()); row.usable = true; break;
-        case 0x0D: row.cfaRegister = u32(in.Uleb()); break;
-        case 0x0E: row.cfaOffset = s64(in.Uleb()); break;
-        case 0x0F: expression(); row.usable = false; break;
-        case 0x10: case 0x16: save(in.Uleb(), 0); expression(); break;
-        case 0x11: { const u64 number = in.Uleb(); save(number, in.Sleb() * unit.dataStep); break; }
-        case 0x12: row.cfaRegister = u32(in.Uleb()); row.cfaOffset = in.Sleb() * unit.dataStep; row.usable = true; break;
-        case 0x13: row.cfaOffset = in.Sleb() * unit.dataStep; break;
-        case 0x2E: in.Uleb(); break;                  // size of the arguments
-        default: row.usable = false; return;
+        switch (code) {
+        case NOP:
+            break;
+        case SET_LOC:
+            address = program.ReadAddress(common.addressEncoding);
+            break;
+        case ADVANCE_LOC1:
+            address += program.Read<u8>() * common.codeFactor;
+            break;
+        case ADVANCE_LOC2:
+            address += program.Read<u16>() * common.codeFactor;
+            break;
+        case ADVANCE_LOC4:
+            address += program.Read<u32>() * common.codeFactor;
+            break;
+        case OFFSET_EXTENDED: {
+            const u64 number = program.ReadUleb();
+            setSaved(number, s64(program.ReadUleb()) * common.dataFactor);
+            break;
+        }
+        case OFFSET_EXTENDED_SF: {
+            const u64 number = program.ReadUleb();
+            setSaved(number, program.ReadSleb() * common.dataFactor);
+            break;
+        }
+        case RESTORE_EXTENDED:
+            restore(program.ReadUleb());
+            break;
+        case UNDEFINED:
+        case SAME_VALUE:
+            setSaved(program.ReadUleb(), 0);
+            break;
+        case REGISTER:
+            program.ReadUleb();
+            program.ReadUleb();
+            break;
+        case REMEMBER_STATE:
+            if (rememberedCount < std::size(remembered))
+                remembered[rememberedCount++] = row;
+            break;
+        case RESTORE_STATE:
+            if (rememberedCount)
+                row = remembered[--rememberedCount];
+            break;
+        case DEF_CFA:
+            row.cfaRegister = u32(program.ReadUleb());
+            row.cfaOffset = s64(program.ReadUleb());
+            row.isUsable = true;
+            break;
+        case DEF_CFA_SF:
+            row.cfaRegister = u32(program.ReadUleb());
+            row.cfaOffset = program.ReadSleb() * common.dataFactor;
+            row.isUsable = true;
+            break;
+        case DEF_CFA_REGISTER:
+            row.cfaRegister = u32(program.ReadUleb());
+            break;
+        case DEF_CFA_OFFSET:
+            row.cfaOffset = s64(program.ReadUleb());
+            break;
+        case DEF_CFA_OFFSET_SF:
+            row.cfaOffset = program.ReadSleb() * common.dataFactor;
+            break;
+        case DEF_CFA_EXPRESSION:
+            skipExpression();
+            row.isUsable = false;
+            break;
+        case EXPRESSION:
+        case VAL_EXPRESSION:
+            setSaved(program.ReadUleb(), 0);
+            skipExpression();
+            break;
+        case ARGS_SIZE:
+            program.ReadUleb();
+            break;
+        default:
+            row.isUsable = false;
+            return;
         }
     }
 }
 
-// The row of the tables that holds at an address.
+// Finds how to restore the caller's registers at an address.
 bool FindRow(u64 ip, Row& row) {
     dl_find_object module;
     if (_dl_find_object(reinterpret_cast<void*>(ip), &module) != 0 || !module.dlfo_eh_frame)
         return false;
-    // The index: version, three forms, then pairs of function and entry, relative to the index itself.
+    // The index has a version and three encodings, followed by pairs of a function and its entry. Both are relative to
+    // the index.
     const u8* index = static_cast<const u8*>(module.dlfo_eh_frame);
     if (index[0] != 1 || index[2] != 0x03 || index[3] != 0x3B)
         return false;
-    Tables in = {{index + 4, static_cast<const u8*>(module.dlfo_map_end)}};
-    in.Address(index[1]);
-    const u32 count = in.Take<u32>();
+    TableReader reader = {{index + 4, static_cast<const u8*>(module.dlfo_map_end)}};
+    reader.ReadAddress(index[1]);
+    const u32 count = reader.Read<u32>();
     struct Pair { s32 function, entry; };
-    const Pair* pairs = reinterpret_cast<const Pair*>(in.at);
-    const s64 wanted = s64(ip - u64(index));
-    const Pair* next = std::upper_bound(pairs, pairs + count, wanted,
+    const Pair* pairs = reinterpret_cast<const Pair*>(reader.position);
+    const s64 offset = s64(ip - u64(index));
+    const Pair* next = std::upper_bound(pairs, pairs + count, offset,
                                         [](s64 value, const Pair& pair) { return value < pair.function; });
     if (next == pairs)
         return false;
-    in.at = index + next[-1].entry;
-    const u32 size = in.Take<u32>();
-    Tables common = in;
-    in.end = in.Part(0, size).end;
-    common.at -= in.Take<u32>();
-    const Unit unit = ReadUnit(common);
-    const u64 function = in.Address(unit.addressForm);
-    if (ip - function >= in.Address(unit.addressForm & 0x0F))
+    reader.position = index + next[-1].entry;
+    const u32 size = reader.Read<u32>();
+    TableReader commonReader = reader;
+    reader.end = reader.Slice(0, size).end;
+    commonReader.position -= reader.Read<u32>();
+    const CommonEntry common = ReadCommonEntry(commonReader);
+    const u64 function = reader.ReadAddress(common.addressEncoding);
+    const u64 functionSize = reader.ReadAddress(common.addressEncoding & 0x0F);
+    if (ip - function >= functionSize)
         return false;
-    if (unit.hasData)
-        in.Skip(in.Uleb());
-    RunProgram(unit, unit.program, 0, 0, row, row);
-    const Row first = row;
-    RunProgram(unit, in, function, ip, first, row);
-    return row.usable && row.cfaRegister < REGISTERS && row.saved[RETURN] != 0;
+    if (common.hasData)
+        reader.Skip(reader.ReadUleb());
+    RunProgram(common, common.program, 0, 0, row, row);
+    const Row initial = row;
+    RunProgram(common, reader, function, ip, initial, row);
+    return row.isUsable && row.cfaRegister < REGISTERS && row.savedAt[RETURN] != 0;
 }
 
-bool Read(u64 address, u64& out) {
+bool ReadStack(u64 address, u64& out) {
     return address % 8 == 0 && HostMemoryRead(&out, reinterpret_cast<const void*>(address), sizeof out);
 }
 
-// From one frame to its caller. top is where the caller's stack goes on.
-bool Step(Registers& r, bool isReturn, u64& top) {
+// Replaces the registers with the caller's. `stackTop` is the value of the stack pointer before the call.
+bool StepToCaller(Registers& registers, bool isReturnAddress, u64& stackTop) {
     Row row;
-    // A call may be a function's last instruction; its return address then belongs to the next one.
-    if (!FindRow(r[RETURN] - (isReturn ? 1 : 0), row)) {
-        u64 frame, back;
-        if (r[RBP] < r[RSP] || !Read(r[RBP], frame) || !Read(r[RBP] + 8, back))
+    // A call may be a function's last instruction; its return address then belongs to the next function.
+    if (!FindRow(registers[RETURN] - (isReturnAddress ? 1 : 0), row)) {
+        u64 callerFrame, returnAddress;
+        if (registers[RBP] < registers[RSP] || !ReadStack(registers[RBP], callerFrame) ||
+            !ReadStack(registers[RBP] + 8, returnAddress))
             return false;
-        top = r[RBP] + 16;
-        r[RBP] = frame;
-        r[RETURN] = back;
-        r[RSP] = top;
+        stackTop = registers[RBP] + 16;
+        registers[RBP] = callerFrame;
+        registers[RETURN] = returnAddress;
+        registers[RSP] = stackTop;
         return true;
     }
-    top = r[row.cfaRegister] + u64(row.cfaOffset);
-    Registers caller = r;
+    stackTop = registers[row.cfaRegister] + u64(row.cfaOffset);
+    Registers caller = registers;
     for (u32 i = 0; i < REGISTERS; ++i) {
-        if (row.saved[i] && !Read(top + u64(row.saved[i]), caller[i]))
+        if (row.savedAt[i] && !ReadStack(stackTop + u64(row.savedAt[i]), caller[i]))
             return false;
     }
-    caller[RSP] = top;
-    const bool goesUp = top > r[RSP];
-    r = caller;
-    return goesUp;
+    caller[RSP] = stackTop;
+    const bool isAbove = stackTop > registers[RSP];   // otherwise the stack is corrupt
+    registers = caller;
+    return isAbove;
 }
 
 } // namespace
 
-u32 HostStackWalk(const HostContext& from, HostFrame* out, u32 room) {
-    Registers r = {from.ax, from.dx, from.cx, from.bx, from.si, from.di, from.bp, from.sp};
-    std::copy(std::begin(from.r), std::end(from.r), r.begin() + 8);
-    r[RETURN] = from.ip;
+u32 HostStackWalk(const HostContext& from, HostFrame* out, u32 capacity) {
+    Registers registers = {from.ax, from.dx, from.cx, from.bx, from.si, from.di, from.bp, from.sp};
+    std::copy(std::begin(from.r), std::end(from.r), registers.begin() + 8);
+    registers[RETURN] = from.ip;
     u32 count = 0;
-    while (count < room && r[RETURN]) {
+    while (count < capacity && registers[RETURN]) {
         HostFrame& frame = out[count++];
-        frame = {r[RETURN], r[RBP], 0, {}};
-        u64 top;
-        if (!Step(r, count > 1, top))
+        frame = {registers[RETURN], registers[RBP], 0, {}};
+        u64 stackTop;
+        if (!StepToCaller(registers, count > 1, stackTop))
             break;
-        frame.frame = top - 16;
-        frame.back = r[RETURN];
+        frame.frame = stackTop - 16;
+        frame.back = registers[RETURN];
         for (u32 i = 0; i < 4; ++i)
-            Read(top + 8 * i, frame.arguments[i]);
+            ReadStack(stackTop + 8 * i, frame.arguments[i]);
     }
     return count;
 }

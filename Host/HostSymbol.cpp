@@ -1,6 +1,6 @@
 #include "Host/HostSymbol.h"
 #include "Host/HostFd.h"
-#include "Host/HostTables.h"
+#include "Host/HostTableReader.h"
 
 #include <elf.h>
 #include <fcntl.h>
@@ -19,8 +19,8 @@ void CopyText(char (&out)[N], std::string_view text) {
     out[size] = 0;
 }
 
-// Leaves out a list of template arguments, which begins with I and ends with E.
-void SkipArguments(std::string_view& name) {
+// Removes a list of template arguments, which begins with I and ends with E.
+void SkipTemplateArguments(std::string_view& name) {
     const auto isDigit = [&] { return !name.empty() && name[0] >= '0' && name[0] <= '9'; };
     const auto skip = [&](size_t count) { name.remove_prefix(std::min(count, name.size())); };
     for (u32 depth = 0; !name.empty();) {
@@ -33,12 +33,12 @@ void SkipArguments(std::string_view& name) {
         }
         const char c = name[0];
         skip(1);
-        if (c == 'L') {                               // a value: its type's letter, then the number
+        if (c == 'L') {                               // a value: the letter of its type, then the number
             skip(1);
             while (isDigit())
                 skip(1);
             ++depth;
-        } else if (c == 'S' || c == 'T') {            // something named before: S_, S1_, St, T_
+        } else if (c == 'S' || c == 'T') {            // a repeated name: S_, S1_, St, T_
             if (!name.empty() && name[0] >= 'a' && name[0] <= 'z')
                 skip(1);
             else
@@ -51,28 +51,28 @@ void SkipArguments(std::string_view& name) {
     }
 }
 
-// Names of functions, as "Room::Class<>::Function". Operators and the like keep their mangled form.
+// Copies a function's name as "Room::Class<>::Function". Operators and other special functions keep their mangled name.
 template <size_t N>
-void CopyFunction(char (&out)[N], const char* mangled) {
+void CopyFunctionName(char (&out)[N], const char* mangled) {
     std::string_view name = mangled;
     size_t size = 0;
     const auto add = [&](std::string_view text) {
-        const size_t taken = std::min(text.size(), N - 1 - size);
-        std::memcpy(out + size, text.data(), taken);
-        size += taken;
+        const size_t added = std::min(text.size(), N - 1 - size);
+        std::memcpy(out + size, text.data(), added);
+        size += added;
         out[size] = 0;
     };
     const auto fail = [&] { CopyText(out, mangled); };
     if (!name.starts_with("_Z"))
         return fail();
     name.remove_prefix(2);
-    bool inner = false;
-    while (name.starts_with("Z")) {                   // something inside a function: a lambda, a local class
+    bool isLocal = false;
+    while (name.starts_with("Z")) {                   // inside another function, such as a lambda or a local class
         name.remove_prefix(1);
-        inner = true;
+        isLocal = true;
     }
-    const bool nested = name.starts_with("N");
-    if (nested)
+    const bool isNested = name.starts_with("N");
+    if (isNested)
         name.remove_prefix(1);
     while (name.starts_with("K") || name.starts_with("L"))
         name.remove_prefix(1);
@@ -80,7 +80,7 @@ void CopyFunction(char (&out)[N], const char* mangled) {
         name.remove_prefix(2);
         add("std::");
     }
-    std::string_view last;
+    std::string_view lastPart;
     do {
         if (name.starts_with("L"))
             name.remove_prefix(1);
@@ -90,325 +90,346 @@ void CopyFunction(char (&out)[N], const char* mangled) {
         if (digits) {
             if (length > name.size() - digits)
                 return fail();
-            if (!last.empty())
+            if (!lastPart.empty())
                 add("::");
-            last = name.substr(digits, length);
-            add(last.starts_with("_GLOBAL__N") ? "(anonymous namespace)" : last);
+            lastPart = name.substr(digits, length);
+            add(lastPart.starts_with("_GLOBAL__N") ? "(anonymous namespace)" : lastPart);
             name.remove_prefix(digits + length);
             if (name.starts_with("I")) {
                 add("<>");
-                SkipArguments(name);
+                SkipTemplateArguments(name);
             }
-        } else if (nested && !last.empty() && name.size() > 1 && (name[0] == 'C' || name[0] == 'D') && name[1] <= '9') {
+        } else if (isNested && !lastPart.empty() && name.size() > 1 && (name[0] == 'C' || name[0] == 'D') &&
+                   name[1] <= '9') {                  // a constructor or destructor
             add(name[0] == 'C' ? "::" : "::~");
-            add(last);
+            add(lastPart);
             name.remove_prefix(2);
         } else {
             return fail();
         }
-    } while (nested && !name.empty() && name[0] != 'E');
-    if (inner)
+    } while (isNested && !name.empty() && name[0] != 'E');
+    if (isLocal)
         add("::(local)");
 }
 
-struct Wanted { u64 address; HostSymbol* symbol; u64 start; };
-constexpr u32 MAX_WANTED = 256;
+// An address to look up, and the result so far.
+struct Query { u64 address; HostSymbol* symbol; u64 functionStart; };
+constexpr u32 MAX_QUERIES = 256;
 
 struct Module {
-    HostTables file;
-    HostTables line, lineText, text;                      // .debug_line, .debug_line_str, .debug_str
-    Wanted wanted[MAX_WANTED];                        // sorted by address
+    HostTableReader file;
+    HostTableReader lineTable, lineStrings, strings;      // .debug_line, .debug_line_str, .debug_str
+    Query queries[MAX_QUERIES];                       // sorted by address
     u32 count;
 };
 
 struct FileNames { const char* folder; const char* name; };
 
-// One entry of a version 5 folder or file table. Forms that no compiler uses there end the table.
-bool TakeEntry(Module& module, HostTables& in, HostTables formats, u32 formatCount, bool wide, const char*& name,
-               u64& folder) {
+// How a value is stored (DW_FORM_...), and its meaning (DW_LNCT_...).
+enum : u64 { FORM_DATA2 = 0x05, FORM_STRING = 0x08, FORM_DATA1 = 0x0B, FORM_STRP = 0x0E, FORM_UDATA = 0x0F,
+             FORM_DATA16 = 0x1E, FORM_LINE_STRP = 0x1F };
+enum : u64 { CONTENT_PATH = 1, CONTENT_FOLDER_INDEX = 2 };
+
+// Reads an entry of the table of folders or files in version 5. Returns false for formats that no compiler uses there.
+bool ReadFileEntry(Module& module, HostTableReader& reader, HostTableReader formats, u32 formatCount, bool is64Bit,
+                   const char*& name, u64& folder) {
     for (u32 i = 0; i < formatCount; ++i) {
-        const u64 content = formats.Uleb(), form = formats.Uleb();
+        const u64 content = formats.ReadUleb(), form = formats.ReadUleb();
         const char* text = nullptr;
         u64 number = 0;
         switch (form) {
-        case 0x08: text = in.Text(); break;           // string
-        case 0x0E:                                    // strp
-        case 0x1F: {                                  // line_strp
-            const u64 offset = wide ? in.Take<u64>() : in.Take<u32>();
-            text = (form == 0x0E ? module.text : module.lineText).Part(offset, ~0ull).Text();
+        case FORM_STRING: text = reader.ReadText(); break;
+        case FORM_STRP:
+        case FORM_LINE_STRP: {
+            const u64 offset = is64Bit ? reader.Read<u64>() : reader.Read<u32>();
+            text = (form == FORM_STRP ? module.strings : module.lineStrings).Slice(offset, ~0ull).ReadText();
             break;
         }
-        case 0x0B: number = in.Take<u8>(); break;     // data1
-        case 0x05: number = in.Take<u16>(); break;    // data2
-        case 0x0F: number = in.Uleb(); break;         // udata
-        case 0x1E: in.Skip(16); break;                // data16: a digest
+        case FORM_DATA1: number = reader.Read<u8>(); break;
+        case FORM_DATA2: number = reader.Read<u16>(); break;
+        case FORM_UDATA: number = reader.ReadUleb(); break;
+        case FORM_DATA16: reader.Skip(16); break;           // a checksum
         default: return false;
         }
-        if (content == 1 && text)
+        if (content == CONTENT_PATH && text)
             name = text;
-        if (content == 2)
+        if (content == CONTENT_FOLDER_INDEX)
             folder = number;
     }
     return true;
 }
 
-FileNames FindFileOld(HostTables folders, u64 index) {
-    HostTables in = folders;
-    while (in.at < in.end && *in.Text()) {}
-    for (u64 file = 1; in.at < in.end; ++file) {
-        const char* name = in.Text();
+FileNames FindFileBeforeVersion5(HostTableReader folders, u64 index) {
+    HostTableReader reader = folders;
+    while (reader.position < reader.end && *reader.ReadText()) {}
+    for (u64 file = 1; reader.position < reader.end; ++file) {
+        const char* name = reader.ReadText();
         if (!*name)
             break;
-        const u64 folder = in.Uleb();
-        in.Uleb();
-        in.Uleb();
+        const u64 folder = reader.ReadUleb();
+        reader.ReadUleb();
+        reader.ReadUleb();
         if (file != index)
             continue;
         const char* folderName = "";
         for (u64 i = 0; i < folder; ++i)
-            folderName = folders.Text();
+            folderName = folders.ReadText();
         return {folderName, name};
     }
     return {"", ""};
 }
 
-FileNames FindFile(Module& module, HostTables tables, u64 index, u16 version, bool wide) {
+// Returns the name and folder of the file with this number in a line program.
+FileNames FindFile(Module& module, HostTableReader tables, u64 index, u16 version, bool is64Bit) {
     if (version < 5)
-        return FindFileOld(tables, index);
-    const auto takeFormats = [&](u32& count) {
-        count = tables.Take<u8>();
-        HostTables formats = tables;
+        return FindFileBeforeVersion5(tables, index);
+    const auto readFormats = [&](u32& count) {
+        count = tables.Read<u8>();
+        HostTableReader formats = tables;
         for (u32 i = 0; i < 2 * count; ++i)
-            tables.Uleb();
+            tables.ReadUleb();
         return formats;
     };
     u32 folderFormatCount, fileFormatCount;
-    const HostTables folderFormats = takeFormats(folderFormatCount);
-    const u64 folderCount = tables.Uleb();
-    const HostTables folders = tables;
+    const HostTableReader folderFormats = readFormats(folderFormatCount);
+    const u64 folderCount = tables.ReadUleb();
+    const HostTableReader folders = tables;
     const char* name = "";
     u64 folder = 0;
     for (u64 i = 0; i < folderCount; ++i) {
-        if (!TakeEntry(module, tables, folderFormats, folderFormatCount, wide, name, folder))
+        if (!ReadFileEntry(module, tables, folderFormats, folderFormatCount, is64Bit, name, folder))
             return {"", ""};
     }
-    const HostTables fileFormats = takeFormats(fileFormatCount);
-    const u64 fileCount = tables.Uleb();
+    const HostTableReader fileFormats = readFormats(fileFormatCount);
+    const u64 fileCount = tables.ReadUleb();
     folder = 0;
     name = "";
     for (u64 i = 0; i <= index && i < fileCount; ++i) {
-        if (!TakeEntry(module, tables, fileFormats, fileFormatCount, wide, name, folder))
+        if (!ReadFileEntry(module, tables, fileFormats, fileFormatCount, is64Bit, name, folder))
             return {"", ""};
     }
     const char* folderName = "";
     u64 ignored;
-    HostTables in = folders;
+    HostTableReader reader = folders;
     for (u64 i = 0; i <= folder && i < folderCount; ++i)
-        TakeEntry(module, in, folderFormats, folderFormatCount, wide, folderName, ignored);
+        ReadFileEntry(module, reader, folderFormats, folderFormatCount, is64Bit, folderName, ignored);
     return {folderName, name};
 }
 
-// Runs one unit's line program. Each row covers the addresses up to the next one.
-void RunLines(Module& module, HostTables in, u16 version, bool wide) {
+// The instructions of line programs (DW_LNS_... and DW_LNE_...).
+enum : u8 { EXTENDED = 0, COPY = 1, ADVANCE_PC = 2, ADVANCE_LINE = 3, SET_FILE = 4, CONST_ADD_PC = 8,
+            FIXED_ADVANCE_PC = 9 };
+enum : u8 { END_SEQUENCE = 1, SET_ADDRESS = 2 };
+
+// Writes the source file, relative to the top folder of the sources, and the line.
+void SetSource(HostSymbol& symbol, FileNames names, u64 line) {
+    for (const char** part : {&names.folder, &names.name}) {
+        while (std::strncmp(*part, "../", 3) == 0)    // from the build folder to the sources
+            *part += 3;
+    }
+    const size_t folderLength = names.name[0] == '/' ? 0 : std::strlen(names.folder);
+    const bool needsSlash = folderLength && names.folder[folderLength - 1] != '/';
+    std::snprintf(symbol.file, sizeof symbol.file, "%s%s%s", folderLength ? names.folder : "", needsSlash ? "/" : "",
+                  names.name);
+    symbol.line = u32(line);
+}
+
+// Runs the line program of one compilation unit. Each of its rows covers the addresses up to the next row.
+void RunLineProgram(Module& module, HostTableReader header, u16 version, bool is64Bit) {
     if (version >= 5)
-        in.Take<u16>();                               // address and segment sizes
-    const u64 headerSize = wide ? in.Take<u64>() : in.Take<u32>();
-    HostTables program = in.Part(headerSize, ~0ull);
-    const u8 instructionSize = in.Take<u8>();
+        header.Read<u16>();                               // address and segment sizes
+    const u64 headerSize = is64Bit ? header.Read<u64>() : header.Read<u32>();
+    HostTableReader program = header.Slice(headerSize, ~0ull);
+    const u8 instructionSize = header.Read<u8>();
     if (version >= 4)
-        in.Take<u8>();
-    in.Take<u8>();
-    const s8 lineBase = in.Take<s8>();
-    const u8 lineRange = in.Take<u8>();
-    const u8 opcodeBase = in.Take<u8>();
-    const HostTables lengths = in.Part(0, opcodeBase ? opcodeBase - 1u : 0u);
-    in.Skip(u64(lengths.end - lengths.at));
+        header.Read<u8>();                                // instructions per bundle
+    header.Read<u8>();                                    // whether rows begin a statement
+    const s8 lineBase = header.Read<s8>();
+    const u8 lineRange = header.Read<u8>();
+    const u8 opcodeBase = header.Read<u8>();
+    const HostTableReader operandCounts = header.Slice(0, opcodeBase ? opcodeBase - 1u : 0u);
+    header.Skip(u64(operandCounts.end - operandCounts.position));
     if (!lineRange)
         return;
 
-    struct Row { u64 address = 0, file = 1, line = 1; } row, last;
-    bool started = false;
-    const auto emit = [&] {
-        if (started && row.address > last.address) {
-            Wanted* end = module.wanted + module.count;
-            Wanted* hit = std::lower_bound(module.wanted, end, last.address,
-                                           [](const Wanted& a, u64 address) { return a.address < address; });
-            for (; hit != end && hit->address < row.address; ++hit) {
-                if (hit->symbol->line)
-                    continue;
-                FileNames names = FindFile(module, in, last.file, version, wide);
-                for (const char** part : {&names.folder, &names.name}) {
-                    while (std::strncmp(*part, "../", 3) == 0)        // from the build's folder to the sources
-                        *part += 3;
-                }
-                const size_t folder = names.name[0] == '/' ? 0 : std::strlen(names.folder);
-                std::snprintf(hit->symbol->file, sizeof hit->symbol->file, "%s%s%s", folder ? names.folder : "",
-                              folder && names.folder[folder - 1] != '/' ? "/" : "", names.name);
-                hit->symbol->line = u32(last.line);
+    struct Row { u64 address = 0, file = 1, line = 1; } row, previous;
+    bool hasPrevious = false;
+    const auto addRow = [&] {
+        if (hasPrevious && row.address > previous.address) {
+            Query* end = module.queries + module.count;
+            Query* query = std::lower_bound(module.queries, end, previous.address,
+                                            [](const Query& a, u64 address) { return a.address < address; });
+            for (; query != end && query->address < row.address; ++query) {
+                if (!query->symbol->line)
+                    SetSource(*query->symbol, FindFile(module, header, previous.file, version, is64Bit), previous.line);
             }
         }
-        last = row;
-        started = true;
+        previous = row;
+        hasPrevious = true;
     };
-    while (program.at < program.end) {
-        const u8 code = program.Take<u8>();
+    while (program.position < program.end) {
+        const u8 code = program.Read<u8>();
         if (code >= opcodeBase) {
             const u8 step = u8(code - opcodeBase);
             row.address += u64(step / lineRange) * instructionSize;
             row.line += u64(s64(lineBase) + step % lineRange);
-            emit();
+            addRow();
             continue;
         }
         switch (code) {
-        case 0: {                                     // extended: length, code, operands
-            const u64 size = program.Uleb();
-            HostTables extended = program.Part(0, size);
+        case EXTENDED: {                              // size, code, operands
+            const u64 size = program.ReadUleb();
+            HostTableReader extended = program.Slice(0, size);
             program.Skip(size);
-            const u8 kind = extended.Take<u8>();
-            if (kind == 1) {                          // end of the sequence
-                emit();
+            const u8 extendedCode = extended.Read<u8>();
+            if (extendedCode == END_SEQUENCE) {
+                addRow();
                 row = {};
-                started = false;
-            } else if (kind == 2) {
-                row.address = extended.Take<u64>();
+                hasPrevious = false;
+            } else if (extendedCode == SET_ADDRESS) {
+                row.address = extended.Read<u64>();
             }
             break;
         }
-        case 1: emit(); break;
-        case 2: row.address += program.Uleb() * instructionSize; break;
-        case 3: row.line += u64(program.Sleb()); break;
-        case 4: row.file = program.Uleb(); break;
-        case 8: row.address += u64((255 - opcodeBase) / lineRange) * instructionSize; break;
-        case 9: row.address += program.Take<u16>(); break;
-        default:
-            for (u8 i = 0; i < (size_t(code - 1) < size_t(lengths.end - lengths.at) ? lengths.at[code - 1] : 0); ++i)
-                program.Uleb();
+        case COPY: addRow(); break;
+        case ADVANCE_PC: row.address += program.ReadUleb() * instructionSize; break;
+        case ADVANCE_LINE: row.line += u64(program.ReadSleb()); break;
+        case SET_FILE: row.file = program.ReadUleb(); break;
+        case CONST_ADD_PC: row.address += u64((255 - opcodeBase) / lineRange) * instructionSize; break;
+        case FIXED_ADVANCE_PC: row.address += program.Read<u16>(); break;
+        default:                                      // skip the operands, whose number is in the header
+            const bool isKnown = size_t(code - 1) < size_t(operandCounts.end - operandCounts.position);
+            for (u8 i = 0; i < (isKnown ? operandCounts.position[code - 1] : 0); ++i)
+                program.ReadUleb();
         }
     }
 }
 
 void FindLines(Module& module) {
-    HostTables units = module.line;
-    while (units.at < units.end) {
-        u64 size = units.Take<u32>();
-        const bool wide = size == 0xFFFFFFFF;
-        if (wide)
-            size = units.Take<u64>();
-        HostTables unit = units.Part(0, size);
+    HostTableReader units = module.lineTable;
+    while (units.position < units.end) {
+        u64 size = units.Read<u32>();
+        const bool is64Bit = size == 0xFFFFFFFF;
+        if (is64Bit)
+            size = units.Read<u64>();
+        HostTableReader unit = units.Slice(0, size);
         units.Skip(size);
-        const u16 version = unit.Take<u16>();
+        const u16 version = unit.Read<u16>();
         if (version >= 2 && version <= 5)
-            RunLines(module, unit, version, wide);
+            RunLineProgram(module, unit, version, is64Bit);
     }
 }
 
-void FindFunctions(Module& module, HostTables symbols, HostTables names) {
-    while (symbols.at < symbols.end) {
-        const Elf64_Sym symbol = symbols.Take<Elf64_Sym>();
+void FindFunctions(Module& module, HostTableReader symbols, HostTableReader names) {
+    while (symbols.position < symbols.end) {
+        const Elf64_Sym symbol = symbols.Read<Elf64_Sym>();
         if (ELF64_ST_TYPE(symbol.st_info) != STT_FUNC || !symbol.st_value)
             continue;
-        Wanted* end = module.wanted + module.count;
-        Wanted* hit = std::lower_bound(module.wanted, end, u64(symbol.st_value),
-                                       [](const Wanted& a, u64 address) { return a.address < address; });
-        for (; hit != end && hit->address < symbol.st_value + symbol.st_size; ++hit) {
-            if (hit->symbol->function[0] && hit->start >= symbol.st_value)
+        Query* end = module.queries + module.count;
+        Query* query = std::lower_bound(module.queries, end, u64(symbol.st_value),
+                                        [](const Query& a, u64 address) { return a.address < address; });
+        for (; query != end && query->address < symbol.st_value + symbol.st_size; ++query) {
+            if (query->symbol->function[0] && query->functionStart >= symbol.st_value)
                 continue;
-            hit->start = symbol.st_value;
-            CopyFunction(hit->symbol->function, names.Part(symbol.st_name, ~0ull).Text());
+            query->functionStart = symbol.st_value;
+            CopyFunctionName(query->symbol->function, names.Slice(symbol.st_name, ~0ull).ReadText());
         }
     }
 }
 
 void ReadModule(Module& module) {
-    HostTables in = module.file;
-    const Elf64_Ehdr head = in.Take<Elf64_Ehdr>();
-    if (std::memcmp(head.e_ident, ELFMAG, SELFMAG) != 0 || head.e_ident[EI_CLASS] != ELFCLASS64)
+    HostTableReader reader = module.file;
+    const Elf64_Ehdr elfHeader = reader.Read<Elf64_Ehdr>();
+    if (std::memcmp(elfHeader.e_ident, ELFMAG, SELFMAG) != 0 || elfHeader.e_ident[EI_CLASS] != ELFCLASS64)
         return;
-    const auto section = [&](u32 index) {
-        return module.file.Part(head.e_shoff + u64(index) * sizeof(Elf64_Shdr), sizeof(Elf64_Shdr)).Take<Elf64_Shdr>();
+    const auto readSection = [&](u32 index) {
+        const u64 offset = elfHeader.e_shoff + u64(index) * sizeof(Elf64_Shdr);
+        return module.file.Slice(offset, sizeof(Elf64_Shdr)).Read<Elf64_Shdr>();
     };
-    const auto content = [&](const Elf64_Shdr& header) {
-        const bool plain = header.sh_type != SHT_NOBITS && !(header.sh_flags & SHF_COMPRESSED);
-        return plain ? module.file.Part(header.sh_offset, header.sh_size) : HostTables{};
+    const auto getContent = [&](const Elf64_Shdr& header) {
+        const bool isPlain = header.sh_type != SHT_NOBITS && !(header.sh_flags & SHF_COMPRESSED);
+        return isPlain ? module.file.Slice(header.sh_offset, header.sh_size) : HostTableReader{};
     };
-    // Wanted addresses are offsets in the file so far; symbols and lines speak of the addresses it is linked for.
+    // So far, the addresses are offsets in the file. Convert them to those that the file is linked for, which its
+    // tables use.
     for (u32 i = 0; i < module.count; ++i) {
-        for (u32 p = 0; p < head.e_phnum; ++p) {
-            const auto segment =
-                module.file.Part(head.e_phoff + u64(p) * sizeof(Elf64_Phdr), sizeof(Elf64_Phdr)).Take<Elf64_Phdr>();
-            const u64 offset = module.wanted[i].address - segment.p_offset;
-            if (segment.p_type == PT_LOAD && module.wanted[i].address >= segment.p_offset &&
-                offset < segment.p_filesz) {
-                module.wanted[i].address = segment.p_vaddr + offset;
+        Query& query = module.queries[i];
+        for (u32 p = 0; p < elfHeader.e_phnum; ++p) {
+            const u64 segmentOffset = elfHeader.e_phoff + u64(p) * sizeof(Elf64_Phdr);
+            const auto segment = module.file.Slice(segmentOffset, sizeof(Elf64_Phdr)).Read<Elf64_Phdr>();
+            const u64 offset = query.address - segment.p_offset;
+            if (segment.p_type == PT_LOAD && query.address >= segment.p_offset && offset < segment.p_filesz) {
+                query.address = segment.p_vaddr + offset;
                 break;
             }
         }
-        module.wanted[i].symbol->offset = module.wanted[i].address;
+        query.symbol->offset = query.address;
     }
-    std::sort(module.wanted, module.wanted + module.count,
-              [](const Wanted& a, const Wanted& b) { return a.address < b.address; });
+    std::sort(module.queries, module.queries + module.count,
+              [](const Query& a, const Query& b) { return a.address < b.address; });
 
-    const HostTables names = content(section(head.e_shstrndx));
-    for (u32 i = 0; i < head.e_shnum; ++i) {
-        const Elf64_Shdr header = section(i);
-        const std::string_view name = names.Part(header.sh_name, ~0ull).Text();
+    const HostTableReader names = getContent(readSection(elfHeader.e_shstrndx));
+    for (u32 i = 0; i < elfHeader.e_shnum; ++i) {
+        const Elf64_Shdr header = readSection(i);
+        const std::string_view name = names.Slice(header.sh_name, ~0ull).ReadText();
         if (header.sh_type == SHT_SYMTAB || header.sh_type == SHT_DYNSYM)
-            FindFunctions(module, content(header), content(section(header.sh_link)));
+            FindFunctions(module, getContent(header), getContent(readSection(header.sh_link)));
         else if (name == ".debug_line")
-            module.line = content(header);
+            module.lineTable = getContent(header);
         else if (name == ".debug_line_str")
-            module.lineText = content(header);
+            module.lineStrings = getContent(header);
         else if (name == ".debug_str")
-            module.text = content(header);
+            module.strings = getContent(header);
     }
     FindLines(module);
 }
 
-// Reads /proc/self/maps line by line through a small window.
-class Maps {
+// Reads /proc/self/maps line by line with a small buffer.
+class MapsReader {
 public:
-    bool Next(u64& from, u64& to, u64& offset, const char*& path) {
-        char* end = static_cast<char*>(std::memchr(m_text + m_at, '\n', m_size - m_at));
-        if (!end) {
-            std::memmove(m_text, m_text + m_at, m_size - m_at);
-            m_size -= m_at;
-            m_at = 0;
+    bool Next(u64& begin, u64& end, u64& offset, const char*& path) {
+        char* lineEnd = static_cast<char*>(std::memchr(m_text + m_position, '\n', m_size - m_position));
+        if (!lineEnd) {
+            std::memmove(m_text, m_text + m_position, m_size - m_position);
+            m_size -= m_position;
+            m_position = 0;
             const ssize_t count = m_fd < 0 ? 0 : read(m_fd, m_text + m_size, sizeof m_text - m_size);
             m_size += count > 0 ? size_t(count) : 0;
-            end = static_cast<char*>(std::memchr(m_text, '\n', m_size));
-            if (!end)
+            lineEnd = static_cast<char*>(std::memchr(m_text, '\n', m_size));
+            if (!lineEnd)
                 return false;
         }
-        *end = 0;
-        char* line = m_text + m_at;
-        m_at = size_t(end - m_text) + 1;
-        from = std::strtoull(line, &line, 16);
-        to = std::strtoull(line + 1, &line, 16);
-        offset = std::strtoull(line + 6, &line, 16);  // behind " r-xp "
+        *lineEnd = 0;
+        char* line = m_text + m_position;
+        m_position = size_t(lineEnd - m_text) + 1;
+        begin = std::strtoull(line, &line, 16);
+        end = std::strtoull(line + 1, &line, 16);
+        offset = std::strtoull(line + 6, &line, 16);  // after " r-xp "
         path = std::strchr(line, '/');
         return true;
     }
 
 private:
     const HostFd m_fd = open("/proc/self/maps", O_RDONLY | O_CLOEXEC);
-    size_t m_at = 0, m_size = 0;
+    size_t m_position = 0, m_size = 0;
     char m_text[8192];
 };
 
 } // namespace
 
 void HostSymbolFind(const u64* addresses, u32 count, HostSymbol* out) {
-    count = std::min(count, MAX_WANTED);
+    count = std::min(count, MAX_QUERIES);
     for (u32 i = 0; i < count; ++i)
         out[i] = {};
-    char done[1024] = "", program[sizeof done];
-    // Leads to the program's own file also when that has been replaced since, and names it as its mappings do.
-    constexpr char self[] = "/proc/self/exe";
-    program[std::max<ssize_t>(readlink(self, program, sizeof program - 1), 0)] = 0;
-    // A module has several mappings; all its addresses are gathered first and looked up at the last of them.
+    char currentPath[1024] = "", ownPath[sizeof currentPath];
+    // This link works even if the program's file was replaced since the start. Its target is the path in the mappings.
+    constexpr char ownProgram[] = "/proc/self/exe";
+    ownPath[std::max<ssize_t>(readlink(ownProgram, ownPath, sizeof ownPath - 1), 0)] = 0;
+    // A module has several mappings, one after the other. Collect all of its addresses before looking them up.
     Module module = {};
-    const auto finish = [&] {
-        const HostFd fd = module.count ? open(std::strcmp(done, program) ? done : self, O_RDONLY | O_CLOEXEC) : -1;
+    const auto lookUpModule = [&] {
+        const char* path = std::strcmp(currentPath, ownPath) == 0 ? ownProgram : currentPath;
+        const HostFd fd = module.count ? open(path, O_RDONLY | O_CLOEXEC) : -1;
         struct stat info;
         if (fd >= 0 && fstat(fd, &info) == 0 && info.st_size > 0) {
             void* file = mmap(nullptr, size_t(info.st_size), PROT_READ, MAP_PRIVATE, fd, 0);
@@ -420,23 +441,23 @@ void HostSymbolFind(const u64* addresses, u32 count, HostSymbol* out) {
         }
         module = {};
     };
-    Maps maps;
-    u64 from, to, offset;
+    MapsReader maps;
+    u64 begin, end, offset;
     const char* path;
-    while (maps.Next(from, to, offset, path)) {
+    while (maps.Next(begin, end, offset, path)) {
         if (!path)
             continue;
-        if (std::strcmp(path, done) != 0) {
-            finish();
-            CopyText(done, path);
+        if (std::strcmp(path, currentPath) != 0) {
+            lookUpModule();
+            CopyText(currentPath, path);
         }
         for (u32 i = 0; i < count; ++i) {
-            if (addresses[i] < from || addresses[i] >= to)
+            if (addresses[i] < begin || addresses[i] >= end)
                 continue;
             CopyText(out[i].module, std::strrchr(path, '/') + 1);
-            out[i].offset = addresses[i] - from + offset;
-            module.wanted[module.count++] = {out[i].offset, &out[i], 0};
+            out[i].offset = addresses[i] - begin + offset;
+            module.queries[module.count++] = {out[i].offset, &out[i], 0};
         }
     }
-    finish();
+    lookUpModule();
 }

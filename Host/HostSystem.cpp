@@ -11,12 +11,12 @@
 
 const HostSystem& HostSystemGet() {
     static const HostSystem system = [] {
-        HostSystem made = {6, 0, 6002, 0x17720006, {}};
+        HostSystem result = {6, 0, 6002, 0x17720006, {}};
         utsname name = {};
         uname(&name);
-        HostTextCopy(made.text, u32(std::size(made.text)),
+        HostTextCopy(result.text, u32(std::size(result.text)),
                      HostTextFromUtf8((std::string(name.sysname) + " " + name.release).c_str()));
-        return made;
+        return result;
     }();
     return system;
 }
@@ -44,16 +44,16 @@ s32 HostDvdProbe() {
     char line[512];
     while (info && std::fgets(line, sizeof line, info.get())) {
         const std::string_view text = line;
-        if (text.starts_with("Can read DVD:"))        // one column for each drive
+        if (text.starts_with("Can read DVD:"))        // has a column for each drive
             found = text.find('1') != text.npos ? 1 : text.find('0') != text.npos ? 0 : -1;
     }
     return found;
 }
 
 bool HostUserName(char* out, u32 n) {
-    char room[4096];
+    char buffer[4096];
     passwd entry = {}, *found = nullptr;
-    if (getpwuid_r(geteuid(), &entry, room, sizeof room, &found) != 0 || !found)
+    if (getpwuid_r(geteuid(), &entry, buffer, sizeof buffer, &found) != 0 || !found)
         return false;
     std::snprintf(out, n, "%s", found->pw_name);
     return true;
@@ -71,7 +71,7 @@ void HostRandomBytes(void* out, u32 size) {
     for (u32 done = 0; done < size;) {
         const ssize_t count = getrandom(static_cast<u8*>(out) + done, size - done, 0);
         if (count < 0 && errno != EINTR)
-            FATAL("The system gives no random numbers");
+            FATAL("Can't get random numbers from the system");
         done += count > 0 ? u32(count) : 0;
     }
 }

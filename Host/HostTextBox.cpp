@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr s32 PAD = 4;
+constexpr s32 PADDING = 4;
 
 bool IsWordPart(char16_t c) {
     return c > 0x7F || std::isalnum(c) || c == '_';
@@ -13,13 +13,13 @@ bool IsWordPart(char16_t c) {
 
 }  // namespace
 
-void HostBarDraw(HostCanvas& canvas, const HostRect& box, s32 top, s32 shown, s32 count) {
-    if (count <= shown)
+void HostScrollBarDraw(HostCanvas& canvas, const HostRect& box, s32 topRow, s32 visibleRows, s32 rowCount) {
+    if (rowCount <= visibleRows)
         return;
-    s32 room = box.Height() - 4;
-    s32 length = std::max(room * shown / count, 20);
-    s32 begin = box.top + 2 + (room - length) * top / (count - shown);
-    canvas.Box({box.right - HostBarWidth + 1, begin, box.right - 3, begin + length}, 3, HostLookBar, HostLookBar);
+    s32 trackLength = box.Height() - 4;
+    s32 length = std::max(trackLength * visibleRows / rowCount, 20);
+    s32 begin = box.top + 2 + (trackLength - length) * topRow / (rowCount - visibleRows);
+    canvas.Box({box.right - HostScrollBarWidth + 1, begin, box.right - 3, begin + length}, 3, HostLookBar, HostLookBar);
 }
 
 void HostTextBox::SetText(std::u16string_view text) {
@@ -28,11 +28,11 @@ void HostTextBox::SetText(std::u16string_view text) {
         if (c == '\t')
             m_text += u"    ";
         else if (c != '\r')
-            m_text += c == '\n' && !m_manyLines ? u' ' : c;
+            m_text += c == '\n' && !m_isMultiLine ? u' ' : c;
     }
-    m_caret = m_anchor = m_manyLines ? 0 : m_text.size();
-    m_top = m_left = 0;
-    Layout(m_laidOut);
+    m_caret = m_anchor = m_isMultiLine ? 0 : m_text.size();
+    m_topLine = m_scrollX = 0;
+    Layout(m_layoutWidth);
 }
 
 std::u16string HostTextBox::GetText() const {
@@ -51,9 +51,9 @@ void HostTextBox::SelectAll() {
 }
 
 void HostTextBox::Layout(s32 width) {
-    m_laidOut = width;
+    m_layoutWidth = width;
     m_lines.clear();
-    if (!m_manyLines || width < 0) {
+    if (!m_isMultiLine || width < 0) {
         m_lines.push_back({0, m_text.size()});
         return;
     }
@@ -63,101 +63,102 @@ void HostTextBox::Layout(s32 width) {
     }
 }
 
-size_t HostTextBox::LineOf(size_t at) const {
+size_t HostTextBox::FindLine(size_t position) const {
     size_t line = m_lines.size() - 1;
-    while (line && m_lines[line].begin > at)
+    while (line && m_lines[line].begin > position)
         --line;
     return line;
 }
 
-size_t HostTextBox::LastOf(size_t line) const {
-    // The place behind a wrapped line's last character is the next line's first.
-    bool wrapped = line + 1 < m_lines.size() && m_lines[line].end == m_lines[line + 1].begin;
-    return wrapped ? Step(m_lines[line].end, -1) : m_lines[line].end;
+size_t HostTextBox::GetLastPosition(size_t line) const {
+    // The position after the last character of a wrapped line belongs to the next line.
+    bool isWrapped = line + 1 < m_lines.size() && m_lines[line].end == m_lines[line + 1].begin;
+    return isWrapped ? Step(m_lines[line].end, -1) : m_lines[line].end;
 }
 
 s32 HostTextBox::RowCount() const {
-    return std::max((m_height - 2 * PAD) / std::max(s32(HostFontHeight(m_font)), 1), 1);
+    return std::max((m_height - 2 * PADDING) / std::max(s32(HostFontHeight(m_font)), 1), 1);
 }
 
-size_t HostTextBox::Hit(s32 x, s32 y) const {
-    s32 row = m_manyLines ? m_top + (y - PAD) / s32(HostFontHeight(m_font)) : 0;
-    size_t line = size_t(std::clamp(row, 0, s32(m_lines.size()) - 1)), at = m_lines[line].begin, last = LastOf(line);
-    for (s32 pen = PAD - m_left; at < last;) {
-        size_t next = Step(at, 1);
-        s32 advance = WidthOf(at, next);
-        if (x < pen + advance / 2)
+size_t HostTextBox::FindPosition(s32 x, s32 y) const {
+    s32 row = m_isMultiLine ? m_topLine + (y - PADDING) / s32(HostFontHeight(m_font)) : 0;
+    size_t line = size_t(std::clamp(row, 0, s32(m_lines.size()) - 1));
+    size_t position = m_lines[line].begin, last = GetLastPosition(line);
+    for (s32 charX = PADDING - m_scrollX; position < last;) {
+        size_t nextPosition = Step(position, 1);
+        s32 advance = GetTextWidth(position, nextPosition);
+        if (x < charX + advance / 2)
             break;
-        pen += advance;
-        at = next;
+        charX += advance;
+        position = nextPosition;
     }
-    return at;
+    return position;
 }
 
-size_t HostTextBox::Step(size_t at, s32 direction) const {
-    auto isSecond = [&](size_t i) {
+size_t HostTextBox::Step(size_t position, s32 direction) const {
+    auto isSecondHalf = [&](size_t i) {
         return i > 0 && i < m_text.size() && (m_text[i] & 0xFC00) == 0xDC00 && (m_text[i - 1] & 0xFC00) == 0xD800;
     };
-    if (direction < 0 ? at == 0 : at >= m_text.size())
-        return at;
-    at += size_t(direction);
-    return isSecond(at) ? at + size_t(direction) : at;
+    if (direction < 0 ? position == 0 : position >= m_text.size())
+        return position;
+    position += size_t(direction);
+    return isSecondHalf(position) ? position + size_t(direction) : position;
 }
 
-size_t HostTextBox::Word(size_t at, s32 direction) const {
+size_t HostTextBox::StepWord(size_t position, s32 direction) const {
     if (direction < 0) {
-        while (at > 0 && !IsWordPart(m_text[at - 1]))
-            --at;
-        while (at > 0 && IsWordPart(m_text[at - 1]))
-            --at;
+        while (position > 0 && !IsWordPart(m_text[position - 1]))
+            --position;
+        while (position > 0 && IsWordPart(m_text[position - 1]))
+            --position;
     } else {
-        while (at < m_text.size() && IsWordPart(m_text[at]))
-            ++at;
-        while (at < m_text.size() && !IsWordPart(m_text[at]))
-            ++at;
+        while (position < m_text.size() && IsWordPart(m_text[position]))
+            ++position;
+        while (position < m_text.size() && !IsWordPart(m_text[position]))
+            ++position;
     }
-    return at;
+    return position;
 }
 
-void HostTextBox::MoveTo(size_t at, bool extend) {
-    m_caret = at;
+void HostTextBox::MoveCaret(size_t position, bool extend) {
+    m_caret = position;
     if (!extend)
-        m_anchor = at;
-    ShowCaret();
+        m_anchor = position;
+    ScrollToCaret();
 }
 
-void HostTextBox::ShowCaret() {
-    s32 line = s32(LineOf(m_caret));
-    if (m_manyLines) {
-        m_top = std::clamp(m_top, line - RowCount() + 1, line);
+void HostTextBox::ScrollToCaret() {
+    s32 line = s32(FindLine(m_caret));
+    if (m_isMultiLine) {
+        m_topLine = std::clamp(m_topLine, line - RowCount() + 1, line);
         return;
     }
-    s32 x = WidthOf(0, m_caret), room = m_width - 2 * PAD - 1;
-    m_left = std::clamp(m_left, std::max(x - room, 0), x);
+    s32 x = GetTextWidth(0, m_caret), visibleWidth = m_width - 2 * PADDING - 1;
+    m_scrollX = std::clamp(m_scrollX, std::max(x - visibleWidth, 0), x);
 }
 
-void HostTextBox::Replace(std::u16string_view text) {
+void HostTextBox::ReplaceSelection(std::u16string_view text) {
     size_t begin = std::min(m_caret, m_anchor), end = std::max(m_caret, m_anchor);
-    size_t room = m_limit > m_text.size() - (end - begin) ? m_limit - (m_text.size() - (end - begin)) : 0;
+    size_t remainingLength = m_text.size() - (end - begin);
+    size_t capacity = m_limit > remainingLength ? m_limit - remainingLength : 0;
     std::u16string added;
     for (char16_t c : text)
-        if (c >= ' ' || (c == '\n' && m_manyLines))
+        if (c >= ' ' || (c == '\n' && m_isMultiLine))
             added += c;
-    if (added.size() > room) {
-        added.resize(room);
+    if (added.size() > capacity) {
+        added.resize(capacity);
         if (!added.empty() && (added.back() & 0xFC00) == 0xD800)
-            added.pop_back();             // no half characters
+            added.pop_back();             // no half of a surrogate pair
     }
     m_text.replace(begin, end - begin, added);
-    Layout(m_laidOut);
-    MoveTo(begin + added.size(), false);
+    Layout(m_layoutWidth);
+    MoveCaret(begin + added.size(), false);
 }
 
-void HostTextBox::Copy() const {
-    if (m_caret != m_anchor)
-        HostClipboardSet(
-            m_text.substr(std::min(m_caret, m_anchor), m_caret > m_anchor ? m_caret - m_anchor : m_anchor - m_caret)
-                .c_str());
+void HostTextBox::CopySelection() const {
+    size_t begin = std::min(m_caret, m_anchor), end = std::max(m_caret, m_anchor);
+    if (begin != end)
+        HostClipboardSet(m_text.substr(begin, end - begin).c_str());
 }
 
 void HostTextBox::Key(u32 virtualKey, bool shift, bool ctrl) {
@@ -167,98 +168,99 @@ void HostTextBox::Key(u32 virtualKey, bool shift, bool ctrl) {
             SelectAll();
             return;
         case 'C':
-            Copy();
+            CopySelection();
             return;
         case 'X':
-            Copy();
-            if (!m_readOnly)
-                Replace({});
+            CopySelection();
+            if (!m_isReadOnly)
+                ReplaceSelection({});
             return;
         case 'V':
-            if (!m_readOnly) {
-                constexpr u32 longest = 64 * 1024;
-                std::u16string text(longest, u'\0');
-                text.resize(std::min(HostClipboardGet(text.data(), longest), longest - 1));
-                Replace(text);
+            if (!m_isReadOnly) {
+                constexpr u32 maxLength = 64 * 1024;
+                std::u16string text(maxLength, u'\0');
+                text.resize(std::min(HostClipboardGet(text.data(), maxLength), maxLength - 1));
+                ReplaceSelection(text);
             }
             return;
         }
     }
-    size_t line = LineOf(m_caret);
-    auto jump = [&](s32 rows) {
-        s32 to = std::clamp(s32(line) + rows, 0, s32(m_lines.size()) - 1);
-        s32 x = WidthOf(m_lines[line].begin, m_caret);
-        m_top = std::clamp(m_top, to - RowCount() + 1, to);
-        MoveTo(Hit(x + PAD - m_left, (to - m_top) * s32(HostFontHeight(m_font)) + PAD), shift);
+    size_t line = FindLine(m_caret);
+    auto moveRows = [&](s32 rows) {
+        s32 newLine = std::clamp(s32(line) + rows, 0, s32(m_lines.size()) - 1);
+        s32 x = GetTextWidth(m_lines[line].begin, m_caret);
+        m_topLine = std::clamp(m_topLine, newLine - RowCount() + 1, newLine);
+        s32 y = (newLine - m_topLine) * s32(HostFontHeight(m_font));
+        MoveCaret(FindPosition(x + PADDING - m_scrollX, y + PADDING), shift);
     };
     switch (virtualKey) {
     case HostVkLeft:
-        MoveTo(ctrl ? Word(m_caret, -1) : Step(m_caret, -1), shift);
+        MoveCaret(ctrl ? StepWord(m_caret, -1) : Step(m_caret, -1), shift);
         break;
     case HostVkRight:
-        MoveTo(ctrl ? Word(m_caret, 1) : Step(m_caret, 1), shift);
+        MoveCaret(ctrl ? StepWord(m_caret, 1) : Step(m_caret, 1), shift);
         break;
     case HostVkUp:
-        jump(-1);
+        moveRows(-1);
         break;
     case HostVkDown:
-        jump(1);
+        moveRows(1);
         break;
     case HostVkPageUp:
-        jump(-RowCount());
+        moveRows(-RowCount());
         break;
     case HostVkPageDown:
-        jump(RowCount());
+        moveRows(RowCount());
         break;
     case HostVkHome:
-        MoveTo(ctrl ? 0 : m_lines[line].begin, shift);
+        MoveCaret(ctrl ? 0 : m_lines[line].begin, shift);
         break;
     case HostVkEnd:
-        MoveTo(ctrl ? m_text.size() : LastOf(line), shift);
+        MoveCaret(ctrl ? m_text.size() : GetLastPosition(line), shift);
         break;
     case HostVkBackspace:
     case HostVkDelete:
-        if (m_readOnly)
+        if (m_isReadOnly)
             break;
         if (m_caret == m_anchor) {
             s32 direction = virtualKey == HostVkBackspace ? -1 : 1;
-            m_anchor = ctrl ? Word(m_caret, direction) : Step(m_caret, direction);
+            m_anchor = ctrl ? StepWord(m_caret, direction) : Step(m_caret, direction);
         }
-        Replace({});
+        ReplaceSelection({});
         break;
     }
 }
 
 void HostTextBox::Type(char16_t unit) {
-    if (m_readOnly)
+    if (m_isReadOnly)
         return;
     char16_t c = unit == '\r' ? u'\n' : unit;
-    Replace({&c, 1});
+    ReplaceSelection({&c, 1});
 }
 
 void HostTextBox::Compose(std::u16string_view text) {
     if (!text.empty() && m_caret != m_anchor)
-        Replace({});
+        ReplaceSelection({});
     m_composition = text;
 }
 
 void HostTextBox::Press(s32 x, s32 y, bool extend) {
-    if (HasBar() && x >= m_width - HostBarWidth) {
-        m_dragsBar = true;
+    if (HasScrollBar() && x >= m_width - HostScrollBarWidth) {
+        m_isDraggingBar = true;
         Drag(x, y);
     } else {
-        MoveTo(Hit(x, y), extend);
+        MoveCaret(FindPosition(x, y), extend);
     }
 }
 
 void HostTextBox::Drag(s32 x, s32 y) {
-    if (m_dragsBar)
-        m_top = std::clamp(s32(m_lines.size()) * y / std::max(m_height, 1) - RowCount() / 2, 0, MaxTop());
+    if (m_isDraggingBar)
+        m_topLine = std::clamp(s32(m_lines.size()) * y / std::max(m_height, 1) - RowCount() / 2, 0, MaxTop());
     else
-        MoveTo(Hit(x, y), true);
+        MoveCaret(FindPosition(x, y), true);
 }
 
-void HostTextBox::PressTwice() {
+void HostTextBox::SelectWord() {
     m_anchor = m_caret;
     while (m_anchor > 0 && IsWordPart(m_text[m_anchor - 1]))
         --m_anchor;
@@ -266,51 +268,53 @@ void HostTextBox::PressTwice() {
         ++m_caret;
 }
 
-void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool focus, bool enabled) {
+void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool hasFocus, bool isEnabled) {
     m_width = rect.Width();
     m_height = rect.Height();
-    if (s32 width = m_width - 2 * PAD - (m_manyLines ? HostBarWidth : 0); width != m_laidOut)
+    if (s32 width = m_width - 2 * PADDING - (m_isMultiLine ? HostScrollBarWidth : 0); width != m_layoutWidth)
         Layout(width);
-    m_top = std::clamp(m_top, 0, MaxTop());
-    bool plain = !enabled || m_readOnly;
-    canvas.Box(rect, HostLookRadius, plain ? HostLookQuiet : HostLookField, focus ? HostLookAccent : HostLookLine);
+    m_topLine = std::clamp(m_topLine, 0, MaxTop());
+    bool canEdit = isEnabled && !m_isReadOnly;
+    canvas.Box(rect, HostLookRadius, canEdit ? HostLookField : HostLookQuiet, hasFocus ? HostLookAccent : HostLookLine);
     canvas.SetClip({rect.left + 2, rect.top + 2, rect.right - 2, rect.bottom - 2});
 
     s32 rowHeight = s32(HostFontHeight(m_font));
-    s32 y = m_manyLines ? rect.top + PAD : (rect.top + rect.bottom - rowHeight) / 2;
-    u32 colour = enabled ? HostLookText : HostLookFaint;
-    size_t from = std::min(m_caret, m_anchor), to = std::max(m_caret, m_anchor), caretLine = LineOf(m_caret);
-    for (size_t i = size_t(m_top); i < m_lines.size() && y < rect.bottom; ++i, y += rowHeight) {
+    s32 y = m_isMultiLine ? rect.top + PADDING : (rect.top + rect.bottom - rowHeight) / 2;
+    u32 colour = isEnabled ? HostLookText : HostLookFaint;
+    size_t selectionBegin = std::min(m_caret, m_anchor), selectionEnd = std::max(m_caret, m_anchor);
+    size_t lineOfCaret = FindLine(m_caret);
+    for (size_t i = size_t(m_topLine); i < m_lines.size() && y < rect.bottom; ++i, y += rowHeight) {
         const Line& line = m_lines[i];
         std::u16string_view text = std::u16string_view(m_text).substr(line.begin, line.end - line.begin);
-        s32 x = rect.left + PAD - m_left;
-        if (i == caretLine) {
-            // The composition stands at the caret and pushes the rest of the line.
-            s32 caret = x + WidthOf(line.begin, m_caret);
-            size_t before = m_caret - line.begin;
-            canvas.TextAt(x, y, m_font, colour, text.substr(0, before));
-            s32 end = caret;
+        s32 x = rect.left + PADDING - m_scrollX;
+        if (i == lineOfCaret) {
+            // The composition is shown at the caret and moves the end of the line to the right.
+            s32 caretX = x + GetTextWidth(line.begin, m_caret);
+            size_t lengthBefore = m_caret - line.begin;
+            canvas.TextAt(x, y, m_font, colour, text.substr(0, lengthBefore));
+            s32 compositionEnd = caretX;
             if (!m_composition.empty()) {
-                end += s32(HostFontWidth(m_font, m_composition.data(), u32(m_composition.size())));
-                canvas.TextAt(caret, y, m_font, colour, m_composition);
-                canvas.Fill({caret, y + rowHeight - 1, end, y + rowHeight}, HostLookAccent);
+                compositionEnd += s32(HostFontWidth(m_font, m_composition.data(), u32(m_composition.size())));
+                canvas.TextAt(caretX, y, m_font, colour, m_composition);
+                canvas.Fill({caretX, y + rowHeight - 1, compositionEnd, y + rowHeight}, HostLookAccent);
             }
-            canvas.TextAt(end, y, m_font, colour, text.substr(before));
-            m_caretRect = {end, y, end + 1, y + rowHeight};
+            canvas.TextAt(compositionEnd, y, m_font, colour, text.substr(lengthBefore));
+            m_caretRect = {compositionEnd, y, compositionEnd + 1, y + rowHeight};
         } else {
             canvas.TextAt(x, y, m_font, colour, text);
         }
-        size_t first = std::max(from, line.begin), last = std::min(to, line.end);
-        if (first < last) {
-            HostRect chosen = {x + WidthOf(line.begin, first), y, x + WidthOf(line.begin, last), y + rowHeight};
-            canvas.Fill(chosen, focus ? HostLookAccent : HostLookLine);
-            canvas.TextAt(chosen.left, y, m_font, focus ? HostLookOnAccent : HostLookText,
-                          std::u16string_view(m_text).substr(first, last - first));
+        size_t selectedBegin = std::max(selectionBegin, line.begin), selectedEnd = std::min(selectionEnd, line.end);
+        if (selectedBegin < selectedEnd) {
+            HostRect selection = {x + GetTextWidth(line.begin, selectedBegin), y,
+                                  x + GetTextWidth(line.begin, selectedEnd), y + rowHeight};
+            canvas.Fill(selection, hasFocus ? HostLookAccent : HostLookLine);
+            canvas.TextAt(selection.left, y, m_font, hasFocus ? HostLookOnAccent : HostLookText,
+                          std::u16string_view(m_text).substr(selectedBegin, selectedEnd - selectedBegin));
         }
     }
-    if (focus && enabled && !m_readOnly)
+    if (hasFocus && canEdit)
         canvas.Fill(m_caretRect, HostLookText);
     canvas.ClearClip();
-    if (m_manyLines)
-        HostBarDraw(canvas, rect, m_top, RowCount(), s32(m_lines.size()));
+    if (m_isMultiLine)
+        HostScrollBarDraw(canvas, rect, m_topLine, RowCount(), s32(m_lines.size()));
 }

@@ -3,25 +3,25 @@
 
 #include <string>
 
-// The text, caret and selection of an edit box. Line ends are '\n' internally and "\r\n" outside.
+// The text, caret and selection of an edit box. Lines end with '\n' internally, and with "\r\n" for callers.
 class HostTextBox {
 public:
-    HostTextBox(bool lines, bool readOnly) : m_manyLines(lines), m_readOnly(readOnly) {}
+    HostTextBox(bool isMultiLine, bool isReadOnly) : m_isMultiLine(isMultiLine), m_isReadOnly(isReadOnly) {}
 
     void SetText(std::u16string_view text);
     std::u16string GetText() const;
-    void SetFont(HostFont* font) { m_font = font; m_laidOut = -1; }
+    void SetFont(HostFont* font) { m_font = font; m_layoutWidth = -1; }
     void SetLimit(u32 units) { m_limit = units; }
     void SelectAll();
 
     void Key(u32 virtualKey, bool shift, bool ctrl);
     void Type(char16_t unit);
     void Compose(std::u16string_view text);           // shown at the caret until an empty text is set
-    void Press(s32 x, s32 y, bool extend);            // relative to the box
+    void Press(s32 x, s32 y, bool extend);            // x and y are relative to the box
     void Drag(s32 x, s32 y);
-    void Release() { m_dragsBar = false; }
-    void PressTwice();                                // selects the word at the caret
-    void Scroll(s32 lines) { m_top = std::clamp(m_top + lines, 0, MaxTop()); }
+    void Release() { m_isDraggingBar = false; }
+    void SelectWord();                                // at the caret
+    void Scroll(s32 lines) { m_topLine = std::clamp(m_topLine + lines, 0, MaxTop()); }
 
     void Draw(HostCanvas& canvas, const HostRect& rect, bool focus, bool enabled);
     HostRect CaretRect() const { return m_caretRect; }      // as last drawn
@@ -30,19 +30,19 @@ private:
     struct Line { size_t begin, end; };
 
     void Layout(s32 width);
-    size_t LineOf(size_t at) const;
-    size_t LastOf(size_t line) const;                 // position of the caret at the end of the line
-    size_t Hit(s32 x, s32 y) const;
-    size_t Step(size_t at, s32 direction) const;
-    size_t Word(size_t at, s32 direction) const;
-    void   MoveTo(size_t at, bool extend);
-    void   Replace(std::u16string_view text);         // replaces the selection
-    void   Copy() const;
-    void   ShowCaret();
+    size_t FindLine(size_t position) const;
+    size_t GetLastPosition(size_t line) const;        // of the caret in the line
+    size_t FindPosition(s32 x, s32 y) const;
+    size_t Step(size_t position, s32 direction) const;
+    size_t StepWord(size_t position, s32 direction) const;
+    void   MoveCaret(size_t position, bool extend);
+    void   ReplaceSelection(std::u16string_view text);
+    void   CopySelection() const;
+    void   ScrollToCaret();
     s32    RowCount() const;
     s32    MaxTop() const { return std::max(s32(m_lines.size()) - RowCount(), 0); }
-    bool   HasBar() const { return m_manyLines && MaxTop() > 0; }
-    s32 WidthOf(size_t from, size_t to) const {
+    bool   HasScrollBar() const { return m_isMultiLine && MaxTop() > 0; }
+    s32 GetTextWidth(size_t from, size_t to) const {
         return s32(HostFontWidth(m_font, m_text.data() + from, u32(to - from)));
     }
 
@@ -51,14 +51,14 @@ private:
     HostFont*         m_font = nullptr;
     size_t            m_caret = 0, m_anchor = 0;      // the selection is between them
     u32               m_limit = 30000;
-    s32               m_top = 0;                      // first visible line
-    s32               m_left = 0;                     // pixels that a single line is scrolled by
-    s32               m_laidOut = -1;                 // width that the lines were broken for; -1 at first
+    s32               m_topLine = 0;                  // first visible line
+    s32               m_scrollX = 0;                  // pixels that a single line is scrolled by
+    s32               m_layoutWidth = -1;             // that the lines were broken for; -1 before the first layout
     s32               m_width = 0, m_height = 0;
     HostRect          m_caretRect = {};
-    bool              m_manyLines, m_readOnly, m_dragsBar = false;
+    bool              m_isMultiLine, m_isReadOnly, m_isDraggingBar = false;
 };
 
-// The scroll bar at the right edge of a box; nothing if all rows fit.
-constexpr s32 HostBarWidth = 10;
-void HostBarDraw(HostCanvas& canvas, const HostRect& box, s32 top, s32 shown, s32 count);
+constexpr s32 HostScrollBarWidth = 10;
+// Draws a scroll bar at the right edge of a box, unless all rows fit.
+void HostScrollBarDraw(HostCanvas& canvas, const HostRect& box, s32 topRow, s32 visibleRows, s32 rowCount);

@@ -17,7 +17,7 @@
 
 namespace {
 
-// An eventfd counts the sets; one read takes them all, so that setting a set event changes nothing.
+// An eventfd counts how often it was set, and a read resets it. So setting an event that is already set has no effect.
 void Signal(HostWaitable& object) {
     object.signals.fetch_add(1, std::memory_order_release);
     const u64 one = 1;
@@ -37,21 +37,21 @@ struct Event final : HostWaitable {
 struct Thread final : HostWaitable {
     ~Thread() override { close(fd); }
 
-    // The thread and its handle let go in any order; the second of them frees the object. A handle that is closed
-    // after the end also joins, so nothing of the thread is left then.
+    // The object is deleted when the thread has ended and its handle is closed, whichever happens last. If that is the
+    // closing, it also joins the thread, so that nothing of it remains.
     void Close() override {
-        const pthread_t closed = pthread;
-        if (holdersGone.exchange(true, std::memory_order_acq_rel)) {
-            pthread_join(closed, nullptr);
+        const pthread_t handle = pthread;
+        if (wasReleased.exchange(true, std::memory_order_acq_rel)) {
+            pthread_join(handle, nullptr);
             delete this;
         } else {
-            pthread_detach(closed);
+            pthread_detach(handle);
         }
     }
     void End() {
         nativeId.store(0, std::memory_order_relaxed);
-        ended.store(true, std::memory_order_release);
-        if (holdersGone.exchange(true, std::memory_order_acq_rel))
+        hasEnded.store(true, std::memory_order_release);
+        if (wasReleased.exchange(true, std::memory_order_acq_rel))
             delete this;
         else
             Signal(*this);
@@ -63,7 +63,8 @@ struct Thread final : HostWaitable {
     pthread_t pthread = {};
     u32 exitCode = 0;
     std::atomic<s32> nativeId{0};
-    std::atomic<bool> started{false}, ended{false}, holdersGone{false};
+    std::atomic<bool> hasStarted{false}, hasEnded{false};
+    std::atomic<bool> wasReleased{false};           // by the thread or its handle; the other one deletes the object
 };
 
 constinit thread_local Thread* s_thread = nullptr;
@@ -73,13 +74,13 @@ void* RunThread(void* argument) {
     thread->nativeId.store(gettid(), std::memory_order_relaxed);
     pthread_setname_np(pthread_self(), thread->name);
     HostFaultPrepareThread();
-    thread->started.wait(false, std::memory_order_acquire);
+    thread->hasStarted.wait(false, std::memory_order_acquire);
 
     // Also runs when HostThreadExit unwinds the procedure.
     struct Ending {
         Thread* thread;
         ~Ending() {
-            SDL_TLSCleanup();       // what SDL keeps for each thread that has used it, such as the last error
+            SDL_TLSCleanup();       // frees what SDL stores for each thread, such as the last error
             thread->End();
         }
     } ending{thread};
@@ -93,15 +94,15 @@ timespec TimeSpec(u64 ns) {
 
 } // namespace
 
-HostWaitable* HostEventCreate(bool manualReset, bool set) {
-    const int fd = eventfd(set ? 1 : 0, EFD_CLOEXEC | EFD_NONBLOCK);
+HostWaitable* HostEventCreate(bool isManualReset, bool isSet) {
+    const int fd = eventfd(isSet ? 1 : 0, EFD_CLOEXEC | EFD_NONBLOCK);
     if (fd < 0) {
         HostErrorSet(HostErrorFromErrno(errno));
         return nullptr;
     }
     auto* event = new Event;
     event->fd = fd;
-    event->autoReset = !manualReset;
+    event->autoReset = !isManualReset;
     return event;
 }
 
@@ -114,23 +115,24 @@ void HostEventReset(HostWaitable* event) {
 }
 
 u32 HostWait(HostWaitable* const* objects, u32 count, u32 ms) {
-    pollfd few[8];
-    std::unique_ptr<pollfd[]> many;
-    pollfd* polled = few;
-    if (count > std::size(few)) {
-        many = std::make_unique<pollfd[]>(count);
-        polled = many.get();
+    pollfd smallList[8];
+    std::unique_ptr<pollfd[]> largeList;
+    pollfd* polled = smallList;
+    if (count > std::size(smallList)) {
+        largeList = std::make_unique<pollfd[]>(count);
+        polled = largeList.get();
     }
     for (u32 i = 0; i < count; ++i)
         polled[i] = {objects[i]->fd, POLLIN, 0};
 
     const u64 end = HostClockCounter() + u64(ms) * 1'000'000;
     for (;;) {
-        timespec left = {};
-        const u64 now = ms && ms != HostForever ? HostClockCounter() : 0;
-        if (now && now < end)
-            left = TimeSpec(end - now);
-        const int ready = ppoll(polled, count, ms == HostForever ? nullptr : &left, nullptr);
+        timespec remaining = {};
+        const bool hasTimeout = ms && ms != HostForever;
+        const u64 now = hasTimeout ? HostClockCounter() : 0;
+        if (hasTimeout && now < end)
+            remaining = TimeSpec(end - now);
+        const int ready = ppoll(polled, count, ms == HostForever ? nullptr : &remaining, nullptr);
         if (ready < 0 && errno != EINTR) {
             HostErrorSet(HostErrorFromErrno(errno));
             return HostWaitFailed;
@@ -138,7 +140,7 @@ u32 HostWait(HostWaitable* const* objects, u32 count, u32 ms) {
         for (u32 i = 0; ready > 0 && i < count; ++i) {
             if (!polled[i].revents)
                 continue;
-            // An automatic event that reads as empty went to a faster waiter.
+            // An auto-reset event may already have released another thread.
             if (objects[i]->autoReset && !Clear(*objects[i]))
                 continue;
             objects[i]->signals.load(std::memory_order_acquire);
@@ -179,14 +181,14 @@ HostWaitable* HostThreadCreate(HostThreadProc proc, void* argument, const char16
 }
 
 void HostThreadStart(HostWaitable* thread) {
-    auto& started = static_cast<Thread*>(thread)->started;
-    started.store(true, std::memory_order_release);
-    started.notify_one();
+    auto& hasStarted = static_cast<Thread*>(thread)->hasStarted;
+    hasStarted.store(true, std::memory_order_release);
+    hasStarted.notify_one();
 }
 
 bool HostThreadExitCode(HostWaitable* object, u32& code) {
     const auto* thread = static_cast<Thread*>(object);
-    if (!thread->ended.load(std::memory_order_acquire))
+    if (!thread->hasEnded.load(std::memory_order_acquire))
         return false;
     code = thread->exitCode;
     return true;
@@ -228,8 +230,8 @@ static constinit std::atomic<bool> s_isInterrupted{false};
 
 HostWaitable* HostInterrupt() {
     static HostWaitable* const interrupt = HostEventCreate(false, false);
-    static constinit std::atomic<bool> taken{false};
-    if (!interrupt || taken.exchange(true))
+    static constinit std::atomic<bool> isInstalled{false};
+    if (!interrupt || isInstalled.exchange(true))
         return interrupt;
     struct sigaction action = {};
     action.sa_handler = [](int) {
@@ -239,11 +241,12 @@ HostWaitable* HostInterrupt() {
         errno = error;
     };
     for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
-        // A second Ctrl+C ends the program at once. The others also come twice when a terminal or a session is closed.
+        // A second Ctrl+C ends the program immediately. The other signals may be sent twice when a terminal or a
+        // session is closed.
         action.sa_flags = SA_RESTART | (signal == SIGINT ? int(SA_RESETHAND) : 0);
-        struct sigaction before;
-        sigaction(signal, nullptr, &before);
-        if (before.sa_handler != SIG_IGN)           // a program in the background leaves Ctrl+C alone
+        struct sigaction previous;
+        sigaction(signal, nullptr, &previous);
+        if (previous.sa_handler != SIG_IGN)         // background programs have to ignore Ctrl+C
             sigaction(signal, &action, nullptr);
     }
     return interrupt;
