@@ -8,7 +8,8 @@ u64 HostClockCounter();                               // performance counter
 u64 HostClockFrequency();                             // 1,000,000,000
 u64 HostClockFileTime();                              // UTC, 100 ns units since 1601-01-01
 u64 HostClockToLocal(u64 fileTime);                   // the same time in the local time zone
-struct HostLocale { char language[4], territory[4]; u32 codePage, clockFormat; bool isTraditional; };    // Chinese
+struct HostLocale { char language[4], territory[4]; u32 codePage, clockFormat; bool isTraditional; };    // for Chinese
 const HostLocale& HostLocaleGet();
-u32 HostAnsiFromWide(char* out, u32 n, const char16_t* text);   // bytes needed; writes at most n, no terminator
-u32 HostAnsiToWide(char16_t* out, u32 n, const char* text);     // units needed; the same
+// Convert a text and return the length. They write at most `n` units, without a terminator.
+u32 HostAnsiFromWide(char* out, u32 n, const char16_t* text);
+u32 HostAnsiToWide(char16_t* out, u32 n, const char* text);

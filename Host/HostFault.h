@@ -7,7 +7,7 @@
 //
 // Fault codes: 0xC0000005 access violation, 0xC00000FD stack overflow, 0xC0000006 bus error, 0xC000001D illegal
 // instruction, 0xC0000094 integer and 0xC000008E float division by zero, 0x80000003 breakpoint, 0x40000015 abort (also
-// an uncaught exception and a damaged heap).
+// an uncaught exception and a corrupt heap).
 enum : u32 {
     HostFaultAccess = 0xC0000005, HostFaultStack = 0xC00000FD, HostFaultBus = 0xC0000006, HostFaultCode = 0xC000001D,
     HostFaultInteger = 0xC0000094, HostFaultFloat = 0xC000008E, HostFaultBreakpoint = 0x80000003,
@@ -29,12 +29,12 @@ void HostContextCapture(HostContext& out);            // of the caller
 bool HostThreadSuspend(HostWaitable* thread, HostContext& out);   // false if it doesn't respond within half a second
 void HostThreadResume(HostWaitable* thread);
 
-struct HostFrame { u64 ip, frame, back; u64 arguments[4]; };
-u32  HostStackWalk(const HostContext& from, HostFrame* out, u32 room);       // only system calls; innermost first
+struct HostFrame { u64 ip, frame, back; u64 arguments[4]; };      // `back`: the return address
+u32  HostStackWalk(const HostContext& from, HostFrame* out, u32 capacity);   // only system calls; innermost first
 
 // Overwrites all copies of the secrets in memory that a dump from here would contain. The callback is called while the
-// other threads are suspended, so that no new copies appear. It returns the bits inverted, so that the search doesn't
-// find its own input. Uses only system calls.
+// other threads are suspended, so that no new copies appear. It returns the secrets with inverted bits, so that the
+// search doesn't find its own input. Uses only system calls.
 struct HostSecret { u32 size; u8 turned[508]; };
 using HostSecrets = std::span<const HostSecret> (*)();
 void HostDumpWipe(const HostContext& from, HostSecrets secrets);

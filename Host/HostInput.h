@@ -6,9 +6,9 @@
 
 struct HostCursor;
 
-// Returns the length of the text, or 0 if there is none, and writes what fits. Each call asks the program that owns the
-// clipboard, which may take a second.
-u32 HostClipboardGet(char16_t* out, u32 n);
+// Returns the length of the text, or 0 if there is none, and writes what fits. Each call requests the text from the
+// program that owns the clipboard, which may take a second.
+u32  HostClipboardGet(char16_t* out, u32 n);
 bool HostClipboardSet(const char16_t* text);
 
 // Pixels are opaque from alpha 128 on, else transparent. A window shows its cursor while the pointer is over it.
@@ -25,17 +25,18 @@ void HostPointerEndRelative();                        // returns the pointer to 
 // A virtual key identifies a position on the keyboard by its key on a US keyboard, regardless of the user's layout.
 // Letters and digits have their ASCII code. The second key of a type has bit 31 (right Ctrl and Alt, Enter on the
 // number pad, the arrows and the block above them). HostInput.cpp contains the whole table.
-enum : u32 { HostVkBackspace = 8, HostVkTab = 9, HostVkEnter = 0xD, HostVkShift = 0x10, HostVkCtrl = 0x11, HostVkAlt = 0x12,
-             HostVkCapsLock = 0x14, HostVkEscape = 0x1B, HostVkSpace = 0x20, HostVkF1 = 0x70, HostVkPrintScreen = 0x2C,
-             HostVkPageUp = 0x80000021, HostVkPageDown = 0x80000022, HostVkEnd = 0x80000023, HostVkHome = 0x80000024,
-             HostVkLeft = 0x80000025, HostVkUp = 0x80000026, HostVkRight = 0x80000027, HostVkDown = 0x80000028,
-             HostVkInsert = 0x8000002D, HostVkDelete = 0x8000002E, HostVkUnknown = 0xFF };
+enum : u32 { HostVkBackspace = 8, HostVkTab = 9, HostVkEnter = 0xD, HostVkShift = 0x10, HostVkCtrl = 0x11,
+             HostVkAlt = 0x12, HostVkCapsLock = 0x14, HostVkEscape = 0x1B, HostVkSpace = 0x20, HostVkF1 = 0x70,
+             HostVkPrintScreen = 0x2C, HostVkPageUp = 0x80000021, HostVkPageDown = 0x80000022, HostVkEnd = 0x80000023,
+             HostVkHome = 0x80000024, HostVkLeft = 0x80000025, HostVkUp = 0x80000026, HostVkRight = 0x80000027,
+             HostVkDown = 0x80000028, HostVkInsert = 0x8000002D, HostVkDelete = 0x8000002E, HostVkUnknown = 0xFF };
 
-// Returns true if the key is pressed now. Shift, Ctrl and Alt stand for both keys. After SIGUSR1, the keys for a
+// Returns true if the key is pressed now. Shift, Ctrl and Alt refer to both keys. After SIGUSR1, the keys for a
 // deadlock report (D, L, Alt, Shift, Ctrl) are reported as pressed until each has been queried once.
 bool HostKeyIsDown(u32 virtualKey);
-bool HostShiftIsHeld();                               // either one, by the messages: input methods hide some presses
+// Returns true if either Shift key is down according to the program's key events. Input methods may hide a press.
+bool HostShiftIsHeld();
 bool HostKeyIsToggled(u32 virtualKey);                // Caps Lock
 char16_t HostKeyToChar(u32 virtualKey);               // in the user's layout, upper case; 0: none
-char16_t HostKeyToShortcut(u32 virtualKey);           // its letter or digit; for Russian, as on an English keyboard
-void HostKeyPress(u32 virtualKey);                    // as a KeyDown message (Page Up or Down for candidates)
+char16_t HostKeyToShortcut(u32 virtualKey);           // its letter or digit; for other scripts, the English one
+void HostKeyPress(u32 virtualKey);                    // queues a KeyDown message

@@ -5,7 +5,7 @@
 
 size_t HostHeapSize(const void* block);               // usable size of a malloc block
 void*  HostHeapExpand(void* block, size_t size);      // returns the block if `size` fits its usable size, else null
-void*  HostPagesAlloc(size_t bytes);                  // zeroed pages that never touch the heap
+void*  HostPagesAlloc(size_t bytes);                  // zeroed pages, without using the heap
 void   HostPagesFree(void* pages, size_t bytes);
 // Safe in a fault filter, for any address.
 bool   HostMemoryReadable(const void* address, u32 bytes);

@@ -12,26 +12,30 @@
 struct HostNetQueue;
 struct HostSocket;
 
-struct HostAddress { u16 family, port; u32 ip; u8 zero[16]; };    // 24 bytes; port and ip in network order
+struct HostAddress { u16 family, port; u32 ip; u8 zero[16]; };    // 24 bytes; port and ip in network byte order
 enum : u32 { HostNetConnect = 1, HostNetRead = 2, HostNetWrite = 3, HostNetClose = 4, HostNetLookup = 5 };
 struct HostNetMessage { u32 kind, tag, value, count; const u32* ips; };           // ips: valid until the next wait
 HostNetQueue* HostNetQueueCreate();
-void HostNetQueueDestroy(HostNetQueue* queue);        // sockets and look-ups may outlive it, but fall silent
+void HostNetQueueDestroy(HostNetQueue* queue);        // its sockets and look-ups remain valid, but send no messages
 void HostNetQueueWait(HostNetQueue* queue, HostNetMessage& out);               // blocks
-void HostNetQueuePost(HostNetQueue* queue, u32 kind, u32 tag, u32 value);      // any thread; own kinds from 0x100
+void HostNetQueuePost(HostNetQueue* queue, u32 kind, u32 tag, u32 value);      // any thread; `kind` from 0x100 on
 
 enum : s32 { HostNetWouldBlock = -1, HostNetFailed = -2 };
 HostSocket* HostSocketCreate(u32 sendBuffer, u32 receiveBuffer, bool blocking);    // IPv4 TCP; sizes 0 = default
 void HostSocketWatch(HostSocket* socket, HostNetQueue* queue, u32 tag);        // before the connect call
-s32  HostSocketConnect(HostSocket* socket, const HostAddress& peer);           // 0 connected, or a code above; about 15 s at most
-s32  HostSocketSend(HostSocket* socket, const void* data, u32 size);           // bytes taken, or a code
-s32  HostSocketReceive(HostSocket* socket, void* data, u32 room);              // bytes, 0 peer closed, or a code; room not 0
-bool HostSocketGetPeer(HostSocket* socket, HostAddress& out);                  // false: not connected, or a pending error
-void HostSocketSetNoDelay(HostSocket* socket, bool on);
+// Returns 0 if connected, or a code above. Gives up after about 15 s.
+s32  HostSocketConnect(HostSocket* socket, const HostAddress& peer);
+s32  HostSocketSend(HostSocket* socket, const void* data, u32 size);           // bytes accepted, or a code above
+// Returns the number of bytes, 0 if the peer has closed the connection, or a code above. `capacity` must not be 0.
+s32  HostSocketReceive(HostSocket* socket, void* data, u32 capacity);
+bool HostSocketGetPeer(HostSocket* socket, HostAddress& out);                  // false: not connected, or an error
+void HostSocketSetNoDelay(HostSocket* socket, bool enabled);
 void HostSocketShutdown(HostSocket* socket);          // both directions; ends a blocking receive on another thread
 void HostSocketClose(HostSocket* socket);
 
-u32  HostLookupStart(HostNetQueue* queue, const char* host, u32 tag);          // look-up id, 0 refused; one Lookup message: value 0 found, 1 failed
+// Returns the look-up's id, or 0 if it can't be started. It leads to one Lookup message, with value 0 if the host was
+// found, or 1.
+u32  HostLookupStart(HostNetQueue* queue, const char* host, u32 tag);
 void HostLookupCancel(u32 lookup);                    // its message won't arrive
-u32  HostLookupSync(const char* host, u32* ips, u32 room);                     // blocks; the number of addresses
-u32  HostNetLocalAddresses(u32* ips, u32 room);       // of all active interfaces except loopback
+u32  HostLookupSync(const char* host, u32* ips, u32 capacity);                 // blocks; number of addresses
+u32  HostNetLocalAddresses(u32* ips, u32 capacity);   // of all active interfaces except loopback

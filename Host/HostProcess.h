@@ -7,8 +7,8 @@ struct HostPipe;
 struct HostNamedLock;
 struct HostLibrary;
 
-// The program's path in double quotes, followed by the arguments. Each is preceded by a space, and quoted if it is
-// empty or contains a separator. HostProcessStart splits command lines in the same way.
+// Returns the program's path in double quotes, followed by the arguments. Each is preceded by a space, and quoted if it
+// is empty or contains a separator. HostProcessStart splits command lines in the same way.
 const char16_t* HostCommandLine();
 void HostCommandLineHide();                           // hides the arguments, such as a password, from the process list
 void HostCommandLineWipe();                           // HostCommandLine then only returns the program's path
@@ -19,13 +19,13 @@ void HostCommandLineWipe();                           // HostCommandLine then on
 HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr);
 bool HostProcessExitCode(HostWaitable* process, u32& code);       // false while running; 128 + signal after a signal
 void HostProcessTerminate(HostWaitable* process, u32 code);
-[[noreturn]] void HostProcessExit(u32 code);          // at once: no exit handlers, no destructors
-u32  HostPipeRead(HostPipe* pipe, void* data, u32 room);          // 0 at the end
+[[noreturn]] void HostProcessExit(u32 code);          // immediately, without exit handlers and destructors
+u32  HostPipeRead(HostPipe* pipe, void* data, u32 capacity);      // 0 at the end
 void HostPipeClose(HostPipe* pipe);
 
 // Locks between the processes of one user and data folder. The system releases a lock when its process ends.
 enum class HostLockState { Owned, Busy, Failed };
-HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state);    // Owned: it was free
+HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state);    // acquires the lock if it is free
 HostLockState HostNamedLockWait(HostNamedLock* lock, u32 ms);
 void HostNamedLockClose(HostNamedLock* lock);
 
@@ -37,4 +37,5 @@ void HostLibraryClose(HostLibrary* library);
 struct HostTask { const char* name; u32 (*proc)(const void* data, u32 size); };
 constexpr u32 HostTaskFailed = 0xFFFFFFFF;            // the task couldn't be started, or didn't finish
 u32  HostTaskRun(const char* name, const void* data, u32 size);   // waits for its result
-[[noreturn]] void HostTaskReplace(const char* name, const void* data, u32 size);    // this process becomes the task; safe in a fault filter
+// Replaces this process with the task. Safe in a fault filter.
+[[noreturn]] void HostTaskReplace(const char* name, const void* data, u32 size);

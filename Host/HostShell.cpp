@@ -54,7 +54,8 @@ std::string GetDataFolder() {
 // like others, or control characters, which browsers ignore.
 bool IsWebAddress(std::string_view text) {
     const size_t hostBegin = text.starts_with("https://") ? 8 : text.starts_with("http://") ? 7 : text.size();
-    const std::string_view host = text.substr(hostBegin, std::min(text.find_first_of("/?#", hostBegin), text.size()) - hostBegin);
+    const size_t hostEnd = std::min(text.find_first_of("/?#", hostBegin), text.size());
+    const std::string_view host = text.substr(hostBegin, hostEnd - hostBegin);
     return !host.empty() && std::all_of(host.begin(), host.end(), [](char c) {
         return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || std::strchr(".:-_[]", c);
     }) && std::none_of(text.begin(), text.end(), [](char c) { return u8(c) < ' '; });

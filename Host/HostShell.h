@@ -5,7 +5,8 @@
 
 bool HostShellOpen(const char* address);              // http and https only; false if no program can open it
 bool HostShellOpenFile(const char16_t* path);         // only a log in the program's data folder
-bool HostLinkWrite(const char16_t* path, const char16_t* target, const char16_t* arguments);    // target: a program or an address
+// Creates a desktop entry that starts a program or opens an address.
+bool HostLinkWrite(const char16_t* path, const char16_t* target, const char16_t* arguments);
 bool HostGameListAdd(const char16_t* program, const char16_t* title);
 void HostGameListRemove();
 
@@ -14,4 +15,4 @@ void HostGameListRemove();
 bool HostWindowActivateOther(const char* classPrefix, const char16_t* title);
 
 struct HostPlace { char16_t path[260], name[64]; };
-u32  HostShellPlaces(HostPlace* out, u32 room);       // for a folder chooser: home, root and the fixed disks
+u32  HostShellPlaces(HostPlace* out, u32 capacity);   // for a folder chooser: home, root and the fixed disks

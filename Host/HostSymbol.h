@@ -1,11 +1,12 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Names for code addresses, from the program's own symbols and line table.
+// Finds the functions and source lines of code addresses in the symbols and line tables of the program and its
+// libraries.
 
 struct HostSymbol {
     char module[64];            // file name of the program or library
-    u64  offset;                // within the module, as addr2line needs it
+    u64  offset;                // in the module, as addr2line needs it
     char function[192];         // empty if unknown
     char file[128];
     u32  line;                  // 0 if unknown

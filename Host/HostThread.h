@@ -26,5 +26,5 @@ bool HostThreadIsMain();                              // whether this is the mai
 void HostSleep(u32 ms);                               // 0: lets other threads run
 
 // An event that is signalled when the user or the system asks the program to exit (Ctrl+C, logging out). The first call
-// installs the signal handlers. The second such signal ends the process at once.
+// installs the signal handlers. A second Ctrl+C ends the process immediately.
 HostWaitable* HostInterrupt();
