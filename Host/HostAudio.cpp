@@ -177,7 +177,7 @@ void AppendFrame(std::vector<s16>& out, const s16* frame, u32 channels, bool isM
 
 }  // namespace
 
-// Reads the next chunks of the voice, with the targetGains of its pan. The caller holds the lock.
+// Reads the next chunks of the voice, with the gains of its pan. The caller holds the lock.
 void HostAudio::ReadChunks(VoiceUpdate& update, u32 count) {
     HostSound& sound = *update.sound;
     const SoundData& data = *sound.data;
@@ -782,7 +782,7 @@ void HostSoundPlay(HostSound* sound, bool isLooping) {
     ChangeUnderLock(sound, true, [&](HostAudio& audio) {
         VoiceState& requested = sound->requested;
         if (!requested.isPlaying && audio.playingCount >= MAX_SOURCES)
-            return;
+            return;                       // too many sounds are playing
         audio.playingCount += !requested.isPlaying;
         requested.isPlaying = true;
         requested.isLooping = isLooping;

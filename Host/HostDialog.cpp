@@ -149,7 +149,7 @@ struct HostDialog {
         Notify(HostDialogEvent::Command, control.id);
     }
 
-    // Handles Alt and a letter.
+    // Activates the control whose underlined letter was pressed with Alt.
     void ActivateMnemonic(char16_t letter) {
         auto lower = [](char16_t c) { return c >= 'A' && c <= 'Z' ? char16_t(c + 32) : c; };
         for (size_t i = 0; i < controls.size(); ++i) {
@@ -201,7 +201,7 @@ struct HostDialog {
             return std::any_of(tree.items.begin(), tree.items.end(),
                                [&](const TreeItem& i) { return i.parent == item; });
         };
-        if (shouldOpen && !hasChild()) {
+        if (shouldOpen && !hasChild()) {              // now the program may add the children
             Notify(HostDialogEvent::TreeExpand, tree.id, item);
             tree.items[item - 1].hasChildren = hasChild();
         }
@@ -569,6 +569,7 @@ struct HostDialog {
             HostWindowShow(window, HostShow::Raise);
     }
 
+    // Shows the dialog and handles messages until HostDialogEnd. Returns -1 if the program quits.
     s32 Run() {
         Notify(HostDialogEvent::Open);
         if (!focus)
@@ -603,7 +604,7 @@ struct HostDialog {
     }
 };
 
-// In batch runs, no user is there to answer, only a test.
+// Batch runs have no user who could answer, but a test may do it.
 bool HostDialogMayShow() {
     return (!std::getenv("HOST_BATCH") || HostDialogAnswers().opened) && HostDisplayPresent();
 }

@@ -140,17 +140,17 @@ void OnFault(int signal, siginfo_t* info, void* rawContext) {
 
     for (Guard* guard = t_guard; guard; guard = guard->outer) {
         const s32 result = RunFilter(guard->filter, fault);
-        if (result < 0) {
+        if (result < 0) {                             // continue
             ContextToSystem(context, fault.context);
             errno = savedErrno;
             return;
         }
-        if (result > 0) {
+        if (result > 0) {                             // leave the guarded call
             t_guard = guard->outer;
             siglongjmp(guard->returnPoint, 1);
         }
     }
-    if (t_isInFilter)
+    if (t_isInFilter)                                 // the filter itself has caused a fault
         _exit(1);
     const HostFaultFilter globalFilter = g_globalFilter;
     if (globalFilter && RunFilter(globalFilter, fault) < 0) {
@@ -232,7 +232,7 @@ bool HostGuardedCall(void (*body)(void*), void* argument, HostFaultFilter filter
     guard.filter = filter;
     guard.outer = t_guard;
     const bool wasInFilter = t_isInFilter;
-    if (sigsetjmp(guard.returnPoint, 1) != 0) {
+    if (sigsetjmp(guard.returnPoint, 1) != 0) {       // OnFault has left the call
         t_isInFilter = wasInFilter;
         return false;
     }
@@ -379,7 +379,8 @@ void CopyNativePath(char (&out)[1024], const char16_t* path) {
         path += 2;
     for (; *path && length + 4 < sizeof out; ++path) {
         u32 c = *path == u'\\' ? u'/' : *path;
-        if (c >= 0xD800 && c < 0xDC00 && path[1] >= 0xDC00 && path[1] < 0xE000)
+        const bool isSurrogatePair = c >= 0xD800 && c < 0xDC00 && path[1] >= 0xDC00 && path[1] < 0xE000;
+        if (isSurrogatePair)
             c = 0x10000 + ((c - 0xD800) << 10) + (*++path - 0xDC00u);
         if (c >= 0xDC80 && c <= 0xDCFF) {             // a byte that isn't UTF-8
             out[length++] = char(c - 0xDC00);
@@ -435,7 +436,7 @@ struct Dump {
     u32 rangeCount;
     DumpThread threads[MAX_DUMP_THREADS];
     u32 threadCount;
-    SuspendSlot* slots[MAX_DUMP_THREADS];
+    SuspendSlot* slots[MAX_DUMP_THREADS];             // null for the thread that writes the dump, which is the first
     u8  notes[64 * 1024];
     size_t noteSize;
     u8  text[64 * 1024];
@@ -624,11 +625,13 @@ void CollectMemory(Dump& dump, const HostContext& context) {
         dump.AddRange(dump.threads[i].base, dump.threads[i].base + PAGE);
     }
     AddLibraries(dump);
+    // What the registers point to.
     for (const u64 value :
          {context.ax, context.bx, context.cx, context.dx, context.si, context.di, context.ip, context.bp})
         dump.AddRange(value - CONTEXT_BYTES, value + CONTEXT_BYTES);
     for (const u64 value : context.r)
         dump.AddRange(value - CONTEXT_BYTES, value + CONTEXT_BYTES);
+    // What the values on the stack point to, if they are valid addresses outside the stack.
     const u64 stackEnd = FindStackEnd(context.sp);
     for (u64 page = context.sp & ~(PAGE - 1); page < stackEnd && dump.rangeCount < MAX_RANGES; page += PAGE) {
         u64 values[PAGE / 8];
@@ -648,10 +651,12 @@ void CollectMemory(Dump& dump, const HostContext& context) {
 // address instead of crashing.
 void WipePage(u64 page, std::span<const HostSecret> secrets) {
     u8 bytes[PAGE + sizeof(HostSecret::turned)];
-    size_t size = sizeof bytes;
-    if (!HostMemoryRead(bytes, reinterpret_cast<const void*>(page), u32(size)) &&
-        !HostMemoryRead(bytes, reinterpret_cast<const void*>(page), u32(size = PAGE)))
-        return;
+    size_t size = sizeof bytes;                       // including the start of the next page, if it can be read
+    if (!HostMemoryRead(bytes, reinterpret_cast<const void*>(page), u32(size))) {
+        size = PAGE;
+        if (!HostMemoryRead(bytes, reinterpret_cast<const void*>(page), u32(size)))
+            return;
+    }
     for (const HostSecret& secret : secrets) {
         for (size_t offset = 0; offset < PAGE && offset + secret.size <= size; ++offset) {
             size_t matching = 0;

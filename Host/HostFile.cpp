@@ -205,13 +205,14 @@ std::string HostTextToUtf8(const char16_t* text) {
     std::string out;
     for (; *text; ++text) {
         u32 c = *text;
-        if ((c & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00)
+        const bool isSurrogatePair = (c & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00;
+        if (isSurrogatePair)
             c = 0x10000 + ((c & 0x3FF) << 10) + (*++text & 0x3FF);
-        if (c >= 0xDC80 && c <= 0xDCFF) {
+        if (c >= 0xDC80 && c <= 0xDCFF) {             // a byte that isn't UTF-8
             out += char(c & 0xFF);
             continue;
         }
-        if (c >= 0xD800 && c <= 0xDFFF)
+        if (c >= 0xD800 && c <= 0xDFFF)               // half of a surrogate pair
             c = 0xFFFD;
         char bytes[4];
         out.append(bytes, HostTextEncodeUtf8(bytes, c));
@@ -591,7 +592,7 @@ HostFind* HostFindOpen(const char16_t* pattern) {
     const size_t maskBegin = path.find_last_of(u"\\/:") + 1;
     const std::u16string mask = ToUpper(path.substr(maskBegin));
     std::string folder = maskBegin ? HostPathToNative(std::u16string(path.substr(0, maskBegin)).c_str()) : "./";
-    // The path before the mask was only a drive letter.
+    // If there was only a drive letter before the mask, use the current folder.
     if (folder.empty() && HostErrorGet() != HostErrorBadNetworkPath)
         folder = "./";
     if (folder.empty())

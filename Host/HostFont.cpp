@@ -40,7 +40,8 @@ struct Glyph {
 // Reads the next character. An unpaired surrogate is returned as it is.
 char32_t ReadChar(const char16_t*& text, const char16_t* end) {
     char32_t c = *text++;
-    if (c >= 0xD800 && c < 0xDC00 && text < end && *text >= 0xDC00 && *text < 0xE000)
+    const bool isSurrogatePair = c >= 0xD800 && c < 0xDC00 && text < end && *text >= 0xDC00 && *text < 0xE000;
+    if (isSurrogatePair)
         c = 0x10000 + ((c - 0xD800) << 10) + (*text++ - 0xDC00u);
     return c;
 }

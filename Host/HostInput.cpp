@@ -767,9 +767,11 @@ bool HostKeyIsDown(u32 virtualKey) {
         return sigaction(SIGUSR1, &action, nullptr) == 0;
     }();
     (void)isHandlerSet;
-    for (u32 i = 0; i < std::size(REPORT_KEYS); ++i)
-        if (REPORT_KEYS[i] == virtualKey && s_reportKeys.fetch_and(~(1u << i)) >> i & 1)
+    for (u32 i = 0; i < std::size(REPORT_KEYS); ++i) {
+        const u32 bit = 1u << i;
+        if (REPORT_KEYS[i] == virtualKey && s_reportKeys.fetch_and(~bit) & bit)
             return true;
+    }
     for (u32 i = 0; i < KEY_COUNT; ++i) {
         const bool isEitherKey = virtualKey == HostVkCtrl || virtualKey == HostVkAlt;
         if ((isEitherKey ? KEYS[i].virtualKey & 0xFF : KEYS[i].virtualKey) != virtualKey)

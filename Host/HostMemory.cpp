@@ -55,7 +55,7 @@ private:
 
 constexpr uintptr_t PAGE_SIZE = 4096;
 
-// Returns how many of the bytes are on the first one's page.
+// Returns how many of the bytes are on the same page as the first.
 size_t GetSizeOnPage(uintptr_t from, size_t bytes) {
     return std::min(bytes, size_t(PAGE_SIZE - from % PAGE_SIZE));
 }

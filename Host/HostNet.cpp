@@ -152,7 +152,7 @@ void HostNetQueueWait(HostNetQueue* handle, HostNetMessage& out) {
                 Message message = std::move(queue.ready.front());
                 queue.ready.pop_front();
                 if (message.lookup && !RemoveLookup(message.lookup))
-                    continue;
+                    continue;                         // it was cancelled
                 queue.ips = std::move(message.ips);
                 out = message.fields;
                 out.count = u32(queue.ips.size());
@@ -356,7 +356,7 @@ void HostLookupCancel(u32 lookup) {
 }
 
 u32 HostNetLocalAddresses(u32* ips, u32 capacity) {
-    // Uses the old request instead of getifaddrs, which needs the heap: crash reports call this function, too.
+    // Crash reports call this function, so it uses ioctl instead of getifaddrs, which needs the heap.
     const HostFd fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     ifreq interfaces[64];
     ifconf list = {};

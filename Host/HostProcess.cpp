@@ -171,16 +171,16 @@ const char16_t* HostCommandLine() {
 }
 
 void HostCommandLineHide() {
-    GetCommandLine();
+    GetCommandLine();                                 // reads the arguments before they are overwritten
     // Fields 48 and 49 of /proc/self/stat are the addresses where the arguments begin and end.
-    const std::string record = ReadProcFile("/proc/self/stat");
+    std::string record = ReadProcFile("/proc/self/stat");
     const size_t nameEnd = record.rfind(')');
     if (nameEnd == record.npos)
         return;
     u64 fields[50] = {};
-    const char* at = record.c_str() + nameEnd + 3;    // after field 3, which is a letter
+    char* next = record.data() + nameEnd + 3;         // after field 3, which is a letter
     for (u32 field = 4; field < 50; ++field)
-        fields[field] = std::strtoull(at + (field == 4), const_cast<char**>(&at), 10);
+        fields[field] = std::strtoull(next, &next, 10);
     char* begin = reinterpret_cast<char*>(fields[48]);
     char* end = reinterpret_cast<char*>(fields[49]);
     if (!begin || end <= begin)
@@ -374,6 +374,7 @@ std::string HostRunFolder() {
     HostMakeFoldersOf(folder + '/', 0700);
     if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != geteuid() || (info.st_mode & 077))
         return {};
+    // Each data folder has its own, named after the hash of its path.
     u64 hash = 0xCBF29CE484222325;                    // FNV-1a
     for (const char letter : HostHomeFolder("XDG_DATA_HOME", ".local/share"))
         hash = (hash ^ u8(letter)) * 0x100000001B3;
@@ -517,7 +518,7 @@ void HostMainRunTask(int argc, char** argv) {
     if (argc != 3 || std::strcmp(argv[1], TASK_OPTION) != 0 ||
         (fcntl(TASK_FILE, F_GET_SEALS) & ~NO_EXEC_SEAL) != TASK_SEALS)
         return;
-    // If a fault filter has replaced the process, the signals that were blocked there still are.
+    // If a fault filter has replaced the process, signals may still be blocked.
     sigset_t noSignals;
     sigemptyset(&noSignals);
     sigprocmask(SIG_SETMASK, &noSignals, nullptr);

@@ -185,7 +185,7 @@ u32 ChangeHive(HostHive hive, Change change) {
 bool SetLine(HostKey* key, const char16_t* name, const std::string& line) {
     const u32 error = ChangeHive(key->hive, [&](std::vector<std::string>& lines) -> u32 {
         Section section = FindKey(lines, key->path);
-        if (section.first > lines.size()) {
+        if (section.first > lines.size()) {           // the key doesn't exist yet
             lines.push_back("[" + HostTextToUtf8(key->path.c_str()) + "]");
             section = {lines.size(), lines.size()};
         }

@@ -208,7 +208,7 @@ bool RequestActivation(const std::string& path, const std::string& request) {
 
 void HostShellListen(HostWindowMatcher matcher) {
     std::lock_guard guard(g_listenerLock);
-    if (g_listener) {
+    if (g_listener) {                                 // stop the previous one
         eventfd_write(g_listener->stop, 1);
         g_listener->thread.join();
         unlink(g_listener->path.c_str());
@@ -226,9 +226,9 @@ void HostShellListen(HostWindowMatcher matcher) {
         listen(listener->socket, 8) != 0)
         return;
     g_listener = listener.release();
-    g_listener->thread = std::thread([matcher, listener = g_listener] {
+    g_listener->thread = std::thread([matcher, running = g_listener] {
         HostFaultPrepareThread();
-        listener->Run(matcher);
+        running->Run(matcher);
     });
 }
 

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Registers by their numbers in the tables.
+// The numbers of registers in the tables.
 enum : u32 { RBP = 6, RSP = 7, RETURN = 16, REGISTERS = 17 };
 using Registers = std::array<u64, REGISTERS>;
 
@@ -60,7 +60,7 @@ CommonEntry ReadCommonEntry(TableReader reader) {
     CommonEntry common;
     const u32 size = reader.Read<u32>();
     reader.end = reader.Slice(0, size).end;
-    reader.Read<u32>();
+    reader.Read<u32>();                               // marks an entry as common
     const u8 version = reader.Read<u8>();
     const char* letters = reader.ReadText();
     common.codeFactor = reader.ReadUleb();
@@ -77,9 +77,9 @@ CommonEntry ReadCommonEntry(TableReader reader) {
         while (*++letters) {
             if (*letters == 'R')
                 common.addressEncoding = data.Read<u8>();
-            else if (*letters == 'L')
+            else if (*letters == 'L')                 // encoding of a function's exception data
                 data.Read<u8>();
-            else if (*letters == 'P')
+            else if (*letters == 'P')                 // the function that handles exceptions
                 data.ReadAddress(data.Read<u8>());
             else
                 break;                                // S marks a signal's frame and has no data
@@ -194,8 +194,8 @@ bool FindRow(u64 ip, Row& row) {
     dl_find_object module;
     if (_dl_find_object(reinterpret_cast<void*>(ip), &module) != 0 || !module.dlfo_eh_frame)
         return false;
-    // The index has a version and three encodings, followed by pairs of a function and its entry. Both are relative to
-    // the index.
+    // The index has a version and three encodings: of the tables' address, of the number of pairs, and of the pairs.
+    // The pairs are a function and its entry, as 4-byte offsets from the index. Linkers use no other encodings.
     const u8* index = static_cast<const u8*>(module.dlfo_eh_frame);
     if (index[0] != 1 || index[2] != 0x03 || index[3] != 0x3B)
         return false;
@@ -221,6 +221,7 @@ bool FindRow(u64 ip, Row& row) {
         return false;
     if (common.hasData)
         reader.Skip(reader.ReadUleb());
+    // The common program describes the start of every function, and the function's own the changes after that.
     RunProgram(common, common.program, 0, 0, row, row);
     const Row initial = row;
     RunProgram(common, reader, function, ip, initial, row);
@@ -236,6 +237,7 @@ bool StepToCaller(Registers& registers, bool isReturnAddress, u64& stackTop) {
     Row row;
     // A call may be a function's last instruction; its return address then belongs to the next function.
     if (!FindRow(registers[RETURN] - (isReturnAddress ? 1 : 0), row)) {
+        // Without tables, the frame pointer leads to the caller's, followed by the return address.
         u64 callerFrame, returnAddress;
         if (registers[RBP] < registers[RSP] || !ReadStack(registers[RBP], callerFrame) ||
             !ReadStack(registers[RBP] + 8, returnAddress))
@@ -271,7 +273,7 @@ u32 HostStackWalk(const HostContext& from, HostFrame* out, u32 capacity) {
         u64 stackTop;
         if (!StepToCaller(registers, count > 1, stackTop))
             break;
-        frame.frame = stackTop - 16;
+        frame.frame = stackTop - 16;                  // where a function with a frame pointer has its frame
         frame.back = registers[RETURN];
         for (u32 i = 0; i < 4; ++i)
             ReadStack(stackTop + 8 * i, frame.arguments[i]);

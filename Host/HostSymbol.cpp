@@ -159,6 +159,7 @@ bool ReadFileEntry(Module& module, HostTableReader& reader, HostTableReader form
     return true;
 }
 
+// The folders are texts, and an empty one ends them. Each file has a name, the number of its folder, a time and a size.
 FileNames FindFileBeforeVersion5(HostTableReader folders, u64 index) {
     HostTableReader reader = folders;
     while (reader.position < reader.end && *reader.ReadText()) {}
@@ -183,6 +184,8 @@ FileNames FindFileBeforeVersion5(HostTableReader folders, u64 index) {
 FileNames FindFile(Module& module, HostTableReader tables, u64 index, u16 version, bool is64Bit) {
     if (version < 5)
         return FindFileBeforeVersion5(tables, index);
+    // There is a table of folders and a table of files. Each has the formats of its fields, the number of entries, and
+    // the entries.
     const auto readFormats = [&](u32& count) {
         count = tables.Read<u8>();
         HostTableReader formats = tables;
@@ -350,8 +353,7 @@ void ReadModule(Module& module) {
         const bool isPlain = header.sh_type != SHT_NOBITS && !(header.sh_flags & SHF_COMPRESSED);
         return isPlain ? module.file.Slice(header.sh_offset, header.sh_size) : HostTableReader{};
     };
-    // So far, the addresses are offsets in the file. Convert them to those that the file is linked for, which its
-    // tables use.
+    // The queries' addresses are still offsets in the file. Convert them to the addresses that the file's tables use.
     for (u32 i = 0; i < module.count; ++i) {
         Query& query = module.queries[i];
         for (u32 p = 0; p < elfHeader.e_phnum; ++p) {

@@ -20,7 +20,8 @@ struct HostTableReader {
         position += sizeof value;
         return value;
     }
-    // Numbers of variable length with 7 bits in each byte, as in DWARF.
+    // DWARF's unsigned and signed numbers of variable length. Each byte has 7 bits of the number, lowest first, and its
+    // high bit is set if another byte follows.
     u64 ReadUleb() {
         u64 value = 0;
         for (u32 shift = 0; position < end; shift += 7) {
@@ -41,7 +42,7 @@ struct HostTableReader {
             shift += 7;
             if (byte & 0x80)
                 continue;
-            if ((byte & 0x40) && shift < 64)
+            if ((byte & 0x40) && shift < 64)          // the sign
                 value |= -(s64(1) << shift);
             break;
         }

@@ -261,7 +261,8 @@ void SettleGeometry(HostWindow* window) {
     HostRect previous, frame;
     HostWindowGetClient(window, previous, frame);
     const bool wasSetByProgram = window->isSetByProgram;
-    // On a busy machine, the window may settle before it gets its frame.
+    // On a busy machine, the window may settle before it gets its frame. Then it has to be checked again with the
+    // frame.
     window->isSetByProgram &= !frame.top && HostDesktopGet().CanPositionWindows();
     const bool hasNewFrame = std::exchange(window->titleBarHeight, frame.top) != frame.top;
 
@@ -473,7 +474,8 @@ void TranslateButton(const SDL_MouseButtonEvent& event) {
         return;
     SDL_Point position = {event.x, event.y};
     const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
-    // The camera may have stopped turning since the last frame, but the pointer hasn't returned yet.
+    // In relative mode, report the position that the pointer will return to: the player may already have stopped
+    // turning the camera.
     if (SDL_GetRelativeMouseMode())
         position = HostPointerGetReturnPoint();
     else if (isDown)
@@ -627,7 +629,7 @@ void CollectEvents() {
     RunRequests();
     if (!IsOwner())
         return;                           // a request destroyed the last window
-    // The program itself waits for HostInterrupt, but not while it shows a dialog.
+    // The program waits for HostInterrupt itself, except while it shows a dialog. So end the dialog's loop.
     if (HostIsInterrupted() && !std::exchange(state.hasHandledInterrupt, true))
         HostMessageQuit();
     const u64 previousTime = std::exchange(state.collectTime, HostNowMs());
@@ -1094,7 +1096,7 @@ void HostWindowCapture(HostWindow* windowOrNull) {
     HostWindow* previous = state.capture;
     if (previous == windowOrNull)
         return;
-    if (windowOrNull && !windowOrNull->wasClicked) {
+    if (windowOrNull && !windowOrNull->wasClicked) {                  // a window needs a click to capture the mouse
         HostMessageQueue(windowOrNull, HostMsgCaptureLost);
         return;
     }

@@ -431,7 +431,8 @@ static s32 ReadDesktopWidth(const char* driver) {
     return s32(std::lround(width));
 }
 
-// Most scaled desktops give X11 programs fewer pixels than the monitor has, and scale up their images.
+// Returns true if X11 programs have fewer pixels than Wayland programs. Most scaled desktops scale up the images of X11
+// programs.
 bool HostWaylandIsSharper() {
     const auto isSet = [](const char* name) { return std::getenv(name) && *std::getenv(name); };
     static const bool isSharper = isSet("DISPLAY") && isSet("WAYLAND_DISPLAY") && !isSet("SDL_VIDEODRIVER") &&

@@ -231,7 +231,7 @@ class X11 : public HostDesktop {
         if (!devices)
             return HostMotion::Relative;
         bool isAbsolute = false, isEither = false;
-        // The master pointer is the first device. It has the device and the x value of the last motion.
+        // The master pointer is the first device. It reports the device and the x value of the last motion.
         int lastDevice = 0;
         f64 lastX = 0;
         for (const XIDeviceInfo& device : std::span(devices, size_t(count))) {
