@@ -405,7 +405,7 @@ struct HostDialog {
         u32 fill = isDown ? HostLookButtonDown : isHovered ? HostLookButtonOver : HostLookButton;
         u32 colour = HostLookText, border = focus == &control ? HostLookAccent : HostLookLine;
         if (!control.isEnabled) {
-            fill = HostLookQuiet;
+            fill = HostLookReadOnly;
             colour = HostLookFaint;
         } else if (isDefault) {
             fill = isDown ? HostLookAccentDark : isHovered ? HostLookAccentLight : HostLookAccent;

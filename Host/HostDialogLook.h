@@ -5,7 +5,7 @@
 enum : u32 {
     HostLookBack = 0xF3F1EC,
     HostLookField = 0xFFFFFF,             // editable text
-    HostLookQuiet = 0xEAE7E0,             // read-only text
+    HostLookReadOnly = 0xEAE7E0,          // read-only text
     HostLookLine = 0xB9B4A9,
     HostLookBar = 0xC4BFB4,
     HostLookText = 0x26282B,

@@ -267,7 +267,7 @@ struct State {
     bool           wasRepeated = false;
     u8             heldOnServer[KEY_COUNT] = {};      // the X server's codes of held keys; 0 for simulated presses
     u64            nextHeldCheck = 0;                 // when to compare them with the server's state again
-    u32            failedChecks = 0;                  // how often in a row the server had released one
+    u32            failedChecks = 0;                  // in how many checks in a row one was up on the server
     std::optional<u32> serverModifiers;               // the current ones on Wayland
     HostWindow*    windowUnderPointer = nullptr;
 

@@ -221,7 +221,7 @@ bool FindRow(u64 ip, Row& row) {
         return false;
     if (common.hasData)
         reader.Skip(reader.ReadUleb());
-    // The common program describes the start of every function, and the function's own the changes after that.
+    // The common program sets the row for the start of every function. The function's program then changes it.
     RunProgram(common, common.program, 0, 0, row, row);
     const Row initial = row;
     RunProgram(common, reader, function, ip, initial, row);

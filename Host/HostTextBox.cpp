@@ -275,7 +275,8 @@ void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool hasFocus, 
         Layout(width);
     m_topLine = std::clamp(m_topLine, 0, MaxTop());
     bool canEdit = isEnabled && !m_isReadOnly;
-    canvas.Box(rect, HostLookRadius, canEdit ? HostLookField : HostLookQuiet, hasFocus ? HostLookAccent : HostLookLine);
+    canvas.Box(rect, HostLookRadius, canEdit ? HostLookField : HostLookReadOnly,
+               hasFocus ? HostLookAccent : HostLookLine);
     canvas.SetClip({rect.left + 2, rect.top + 2, rect.right - 2, rect.bottom - 2});
 
     s32 rowHeight = s32(HostFontHeight(m_font));

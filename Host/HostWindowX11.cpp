@@ -123,8 +123,8 @@ f64 ReadDesktopScale(Display* display) {
     return dpi ? std::clamp(std::strtod(dpi, nullptr) / normalDpi, 1.0, maxScale) : 1;
 }
 
-// SDL drops events when 65,535 are queued. A fast mouse can move 8,000 times a second, also while a map loads, so a
-// move must not add the server's events to SDL's own.
+// SDL drops events when 65,535 are queued. A fast mouse can move 8,000 times a second, also while a map loads. So only
+// those of the server's events are queued that are needed.
 int ShouldQueueEvent(void*, SDL_Event* event) {
     if (event->type != SDL_SYSWMEVENT || event->syswm.msg->subsystem != SDL_SYSWM_X11)
         return true;
