@@ -91,18 +91,18 @@ struct HostSound {
     u32                        flags = 0;
 
     // Guarded by the lock of the audio.
-    u32        references = 1;
-    VoiceState requested;
+    u32         references = 1;
+    VoiceState  requested;
     Placement   nextPlacement;            // used from the next commit on
     Environment nextEnvironment;
-    u32  position = 0;                    // in frames
+    u32         position = 0;             // in frames
 
     // Only used by the feeder.
-    VoiceState applied;                   // the last state that was applied
-    ALuint     source = 0;
+    VoiceState  applied;                  // the last state that was applied
+    ALuint      source = 0;
     std::vector<ALuint> queuedBuffers, idleBuffers;
-    bool   isFinished = false;            // all of its chunks were read
-    f32    gains[2] = {-1, -1};           // of the channels, at the end of the last chunk; -1 at the start
+    bool        isFinished = false;       // all of its chunks were read
+    f32         gains[2] = {-1, -1};      // of the channels, at the end of the last chunk; -1 at the start
 
     u32 FrameCount() const { return data->bytes / (data->channels * 2); }
     bool IsMono() const { return flags & HostSoundSpace; }
