@@ -23,7 +23,7 @@ intptr_t VnTradeBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t VnTradeSellProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { VENDOR_TEXT_EXIT = 967, VENDOR_TEXT_YOUR_GOLD = 1043 };
-constexpr f32 VENDOR_BUTTON_WIDTH = 104;            // of the buttons at the bottom of each page
+constexpr f32 VENDOR_BUTTON_WIDTH = 120;            // of the buttons at the bottom of each page
 enum VendorSound : u32 {
     VENDOR_SOUND_BOUGHT = 144759,
     VENDOR_SOUND_MADE = 144760,
