@@ -51,7 +51,7 @@ void CStoreForm::EnableRow(u32 id, bool enable) {
 }
 
 void CStoreForm::ArrangeRows(UiPlacer& placer) {
-    constexpr f32 between = 6, leastHeight = 26;
+    constexpr f32 between = 6, leastHeight = 22;
     const FrameSize room = {placer.remaining.right - placer.remaining.left,
                             placer.remaining.top - placer.remaining.bottom};
     f32 labelWidth = 0;

@@ -210,7 +210,7 @@ private:
             placer.AddGap(MARGINS_TOP, 1.5f * STORE_GAP);
         }
         placer.remaining.bottom = placer.remaining.top - 32;
-        placer.Place(Child(CHILD_NUMBER), UiPlacer::ROW, ExactSize(200, 26));
+        placer.Place(Child(CHILD_NUMBER), UiPlacer::ROW, ExactSize(200, 22));
         placer.AddGap(MARGINS_LEFT, STORE_GAP);
         placer.Place(Child(CHILD_SEND), UiPlacer::ROW, {MARGINS_WIDTH_MIN, 100});
     }
