@@ -283,7 +283,7 @@ TEST(Tournaments, TheRoundThatWasLookedAtStaysInView) {
         return position;
     };
     tells(1);
-    const Vec2 row = player.FindText("Otters");
+    const Vec2 row = player.FindText("Otters") + Vec2{0, 32};     // above the last one, which may be cut off
     player.net.Window().Move(row.x, row.y);
     player.net.Window().Wheel(-1200);
     player.net.Window().Run();

@@ -235,7 +235,7 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 buttonWidth = 100, lineHeight = 28, categoryWidth = 130, gap = 8;
+        constexpr f32 buttonWidth = 100, lineHeight = 32, categoryWidth = 130, gap = 8;
         placer.Place(Child(STATUS), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, gap);
         if (IsShown(ADVERTISE)) {
@@ -258,8 +258,8 @@ private:
         for (u32 id : {WHISPER, REPORT, CLOSE, KICK, ADD_HENCHMAN, ADD_HERO, JOIN, ACCEPT, WITHDRAW, DECLINE}) {
             const u32 side = id == WHISPER || id == REPORT ? MARGINS_LEFT : MARGINS_RIGHT;
             const FrameSize size =
-                row.Place(Child(id), side | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_MIN, buttonWidth});
-            row.AddGap(side, size.width > 0 ? 4 : 0);
+                row.Place(GetChild(id), side | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_MIN, buttonWidth});
+            row.AddGap(side, size.width > 0 ? gap : 0);
             height = std::max(height, size.height);
         }
         placer.AddGap(MARGINS_BOTTOM, height + gap);
