@@ -15,7 +15,7 @@
 namespace {
 
 // Where the login and one's characters stand on the screen, as "width x height + left + top".
-constexpr const char *LOGIN = "408x436+526+176", *CHARACTERS = "383x48+321+708";
+constexpr const char *LOGIN = "408x436+526+168", *CHARACTERS = "383x48+321+710";
 
 // The game as it starts for a new player on this machine, whose first look at it fills the screen.
 class Game {
@@ -53,7 +53,7 @@ public:
 
     void LogsIn() const {
         ASSERT_TRUE(Shows("Login", LOGIN));
-        for (const char* action : {"mousemove 750 232 click 1", "type player@practice", "key Tab", "type secret77",
+        for (const char* action : {"mousemove 750 228 click 1", "type player@practice", "key Tab", "type secret77",
                                    "key Return", "mousemove 10 10"})
             desktop->RunCommand(std::string("xdotool ") + action);
         EXPECT_TRUE(client->WaitForServerLog("\"Ada Practice\""));
