@@ -172,7 +172,7 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 invitationsHeight = 130, buttonWidth = 110, gap = 6;
+        constexpr f32 invitationsHeight = 130, buttonWidth = 100, gap = 6;
         if (Child(INVITATIONS)) {
             placer.Place(Child(INVITATIONS), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, invitationsHeight});
             placer.AddGap(MARGINS_TOP, gap);
