@@ -140,7 +140,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         if (Child(CHILD_CHECKOUT)) {
-            placer.PlaceButtons({GetChild(CHILD_CHECKOUT), GetChild(CHILD_CLOSE)}, 100);
+            placer.PlaceButtons({Child(CHILD_CHECKOUT), Child(CHILD_CLOSE)}, 100);
             placer.AddGap(MARGINS_BOTTOM, STORE_GAP);
         }
         placer.Place(Child(CHILD_VIEW), UI_LAYOUT_FILL);

@@ -326,7 +326,7 @@ private:
         placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_BACK)}, 120);
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, gap);
         UiPlacer row = placer;
-        const f32 listHeight = FrameGetDesiredSize(GetChild(CHILD_ROUNDS), {}).height;
+        const f32 listHeight = FrameGetDesiredSize(Child(CHILD_ROUNDS), {}).height;
         row.remaining.bottom = std::max(row.remaining.bottom, row.remaining.top - listHeight);
         placer.AddGap(MARGINS_TOP, row.remaining.Height() + 2);
         row.Place(Child(CHILD_ORDER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);

@@ -258,7 +258,7 @@ private:
         for (u32 id : {WHISPER, REPORT, CLOSE, KICK, ADD_HENCHMAN, ADD_HERO, JOIN, ACCEPT, WITHDRAW, DECLINE}) {
             const u32 side = id == WHISPER || id == REPORT ? MARGINS_LEFT : MARGINS_RIGHT;
             const FrameSize size =
-                row.Place(GetChild(id), side | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_MIN, buttonWidth});
+                row.Place(Child(id), side | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_MIN, buttonWidth});
             row.AddGap(side, size.width > 0 ? gap : 0);
             height = std::max(height, size.height);
         }
