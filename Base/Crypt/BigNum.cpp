@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-static_assert(std::endian::native == std::endian::little, "limbs are handed out as bytes");
+static_assert(std::endian::native == std::endian::little, "GetBytes returns the limbs as bytes");
 
 void BigNum::Normalize() {
     while (!m_limbs.empty() && !m_limbs.back())
@@ -64,7 +64,8 @@ void BigNum::Mul(const BigNum& a, const BigNum& b) {
 }
 
 void BigNum::Square(const BigNum& a) {
-    // Every product of two different limbs comes twice: once here, then doubled while the squares are added.
+    // Each product of two different limbs occurs twice in the result. It is only added once here, and the sum is
+    // doubled below, where the squares are added.
     const size_t count = a.m_limbs.size();
     Limbs product(2 * count, 0);
     for (size_t i = 0; i < count; ++i) {
@@ -112,106 +113,109 @@ void BigNum::ShiftRight(const BigNum& a, u32 bits) {
     Normalize();
 }
 
-void BigNum::DivMod(BigNum* quotient, const BigNum& a, const BigNum& m, BigNum* remainder) {
-    ASSERT(!m.m_limbs.empty() && m.m_limbs.back());
+void BigNum::DivMod(BigNum* quotient, const BigNum& dividend, const BigNum& divisor, BigNum* remainder) {
+    ASSERT(!divisor.m_limbs.empty() && divisor.m_limbs.back());
     ASSERT(!quotient || quotient != remainder);
 
-    // With the divisor's highest bit set, a quotient limb guessed from the top limbs is hardly ever too small.
-    const u32 shift = u32(std::countl_zero(m.m_limbs.back()));
-    BigNum divisor, rest;
-    divisor.ShiftLeft(m, shift);
-    rest.ShiftLeft(a, shift);
-    const Limbs& d = divisor.m_limbs;
-    Limbs& r = rest.m_limbs;
-    const size_t n = d.size();
-    const u64 top = u64(d.back()) + 1;
-    Limbs result(r.size() >= n ? r.size() - n + 1 : 0);
-    r.push_back(0);
+    // Shift both numbers so that the highest bit of the divisor is set. Then each limb of the quotient can be estimated
+    // from the highest limbs. The estimate is never too large, and rarely too small.
+    const u32 shift = u32(std::countl_zero(divisor.m_limbs.back()));
+    BigNum shiftedDivisor, shiftedRemainder;
+    shiftedDivisor.ShiftLeft(divisor, shift);
+    shiftedRemainder.ShiftLeft(dividend, shift);
+    const Limbs& divisorLimbs = shiftedDivisor.m_limbs;
+    Limbs& limbs = shiftedRemainder.m_limbs;
+    const size_t divisorSize = divisorLimbs.size();
+    const u64 roundedDivisor = u64(divisorLimbs.back()) + 1;
+    Limbs quotientLimbs(limbs.size() >= divisorSize ? limbs.size() - divisorSize + 1 : 0);
+    limbs.push_back(0);
 
-    // Takes a multiple of the divisor off the window that starts at place.
-    auto subtract = [&](size_t place, u32 factor) {
+    // Subtracts a multiple of the divisor from the limbs that begin at `first`.
+    auto subtract = [&](size_t first, u32 factor) {
         u64 borrow = 0;
-        for (size_t i = 0; i < n; ++i) {
-            borrow += u64(factor) * d[i];
-            u32 before = r[place + i];
-            r[place + i] = before - u32(borrow);
-            borrow = (borrow >> 32) + (before < u32(borrow));
+        for (size_t i = 0; i < divisorSize; ++i) {
+            borrow += u64(factor) * divisorLimbs[i];
+            u32 oldLimb = limbs[first + i];
+            limbs[first + i] = oldLimb - u32(borrow);
+            borrow = (borrow >> 32) + (oldLimb < u32(borrow));
         }
-        r[place + n] -= u32(borrow);
+        limbs[first + divisorSize] -= u32(borrow);
     };
-    auto reachesDivisor = [&](size_t place) {
-        if (r[place + n])
+    auto isAtLeastDivisor = [&](size_t first) {
+        if (limbs[first + divisorSize])
             return true;
-        for (size_t i = n; i-- > 0;)
-            if (r[place + i] != d[i])
-                return r[place + i] > d[i];
+        for (size_t i = divisorSize; i-- > 0;)
+            if (limbs[first + i] != divisorLimbs[i])
+                return limbs[first + i] > divisorLimbs[i];
         return true;
     };
-    for (size_t place = result.size(); place-- > 0;) {
-        u32 guess = u32((u64(r[place + n]) << 32 | r[place + n - 1]) / top);
-        subtract(place, guess);
-        for (; reachesDivisor(place); ++guess)
-            subtract(place, 1);
-        result[place] = guess;
+    for (size_t i = quotientLimbs.size(); i-- > 0;) {
+        u64 highest = u64(limbs[i + divisorSize]) << 32 | limbs[i + divisorSize - 1];
+        u32 estimate = u32(highest / roundedDivisor);
+        subtract(i, estimate);
+        for (; isAtLeastDivisor(i); ++estimate)
+            subtract(i, 1);
+        quotientLimbs[i] = estimate;
     }
 
     if (quotient) {
-        quotient->m_limbs = std::move(result);
+        quotient->m_limbs = std::move(quotientLimbs);
         quotient->Normalize();
     }
     if (remainder) {
-        rest.Normalize();
-        remainder->ShiftRight(rest, shift);
+        shiftedRemainder.Normalize();
+        remainder->ShiftRight(shiftedRemainder, shift);
     }
 }
 
-void BigNum::Mod(const BigNum& a, const BigNum& m) { DivMod(nullptr, a, m, this); }
+void BigNum::Mod(const BigNum& dividend, const BigNum& modulus) { DivMod(nullptr, dividend, modulus, this); }
 
-void BigNum::ModExp(const BigNum& base, const BigNum& exponent, const BigNum& m) {
-    BigNum powers[4];           // of the base, for two bits of the exponent at a time
-    powers[1].Mod(base, m);
+void BigNum::ModExp(const BigNum& base, const BigNum& exponent, const BigNum& modulus) {
+    BigNum powers[4];           // powers[i] is the base to the power of i, for two bits of the exponent at a time
+    powers[1].Mod(base, modulus);
     powers[2].Square(powers[1]);
-    powers[2].Mod(powers[2], m);
+    powers[2].Mod(powers[2], modulus);
     powers[3].Mul(powers[2], powers[1]);
-    powers[3].Mod(powers[3], m);
+    powers[3].Mod(powers[3], modulus);
 
     BigNum result(1);
     for (size_t i = exponent.m_limbs.size() * 16; i-- > 0;) {
         u32 bits = exponent.m_limbs[i / 16] >> (i % 16 * 2) & 3;
-        for (u32 twice = 0; twice < 2; ++twice) {
+        for (u32 squarings = 0; squarings < 2; ++squarings) {
             result.Square(result);
-            result.Mod(result, m);
+            result.Mod(result, modulus);
         }
         if (bits) {
             result.Mul(result, powers[bits]);
-            result.Mod(result, m);
+            result.Mod(result, modulus);
         }
     }
     m_limbs = std::move(result.m_limbs);
 }
 
-void BigNum::Random(u32 bits, BigNum& seed) {
+void BigNum::Random(u32 bitCount, BigNum& seed) {
     ASSERT(this != &seed);
-    m_limbs.assign((size_t(bits) + 31) / 32, 0);
+    m_limbs.assign((size_t(bitCount) + 31) / 32, 0);
     if (m_limbs.empty())
         return;
     if (seed.m_limbs.empty())
         seed.m_limbs.push_back(0);
 
-    // Each half limb is a step of a multiplicative generator that lives in the seed's own limbs.
-    auto step = [](u32 x) { return (x * 48271 + x / 44488) & 0x7FFFFFFF; };
-    size_t at = 0;
+    // Each step of a multiplicative generator provides 16 bits. The limbs of the seed are its states, one after the
+    // other. The next call begins with the next limb.
+    auto advance = [](u32 x) { return (x * 48271 + x / 44488) & 0x7FFFFFFF; };
+    size_t seedIndex = 0;
     for (size_t i = 0; i < m_limbs.size(); ++i) {
-        u32& state = seed.m_limbs[at];
+        u32& state = seed.m_limbs[seedIndex];
         if (i == 0)
             state ^= 0x5DEECE66;
-        u32 low = step(state);
-        state = step(low);
+        u32 low = advance(state);
+        state = advance(low);
         m_limbs[i] = (low & 0xFFFF) | state << 16;
-        at = (at + 1) % seed.m_limbs.size();
+        seedIndex = (seedIndex + 1) % seed.m_limbs.size();
     }
-    if (bits % 32)
-        m_limbs.back() &= (1u << bits % 32) - 1;
+    if (bitCount % 32)
+        m_limbs.back() &= (1u << bitCount % 32) - 1;
     Normalize();
-    std::rotate(seed.m_limbs.begin(), seed.m_limbs.begin() + std::ptrdiff_t(at), seed.m_limbs.end());
+    std::rotate(seed.m_limbs.begin(), seed.m_limbs.begin() + std::ptrdiff_t(seedIndex), seed.m_limbs.end());
 }

@@ -12,7 +12,8 @@ public:
     explicit BigNum(u32 value) { SetU32(value); }
     BigNum(u32 length, const void* bytes) { SetBytes(length, bytes); }
 
-    // Little-endian bytes. GetBytes returns 4 bytes for each limb; they are valid until the next change.
+    // Little-endian bytes. GetBytes returns 4 bytes for each limb, the 32-bit digits of the number. They are valid
+    // until the number changes.
     void SetBytes(u32 length, const void* bytes);
     const u8* GetBytes(u32* length) const;
     void SetU32(u32 value);
@@ -24,26 +25,26 @@ public:
     void Mul(const BigNum& a, const BigNum& b);
     void Square(const BigNum& a);
     void ShiftLeft(const BigNum& a, u32 bits);  // 0 to 31 bits
-    void ShiftRight(const BigNum& a, u32 bits);
-    void Mod(const BigNum& a, const BigNum& m);
-    void ModExp(const BigNum& base, const BigNum& exponent, const BigNum& m);
-    static void DivMod(BigNum* quotient, const BigNum& a, const BigNum& m, BigNum* remainder);
+    void ShiftRight(const BigNum& dividend, u32 bits);
+    void Mod(const BigNum& a, const BigNum& modulus);
+    void ModExp(const BigNum& base, const BigNum& exponent, const BigNum& modulus);
+    static void DivMod(BigNum* quotient, const BigNum& dividend, const BigNum& divisor, BigNum* remainder);
 
     // Expands the seed into a number with at most this many bits, and changes the seed for the next call. The same seed
     // always gives the same number, so a secret is only as good as its seed.
     void Random(u32 bits, BigNum& seed);
 
 private:
-    // Keys and decrypted data must not stay in memory.
+    // Wipes memory before it is freed, because it may contain keys and decrypted data.
     template <typename T>
-    struct Wiping : std::allocator<T> {
-        template <typename U> struct rebind { using other = Wiping<U>; };
+    struct WipingAllocator : std::allocator<T> {
+        template <typename U> struct rebind { using other = WipingAllocator<U>; };
         void deallocate(T* block, size_t count) {
             explicit_bzero(block, count * sizeof(T));
             std::allocator<T>::deallocate(block, count);
         }
     };
-    using Limbs = std::vector<u32, Wiping<u32>>;
+    using Limbs = std::vector<u32, WipingAllocator<u32>>;
 
     void Normalize();
 

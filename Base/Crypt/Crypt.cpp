@@ -4,9 +4,9 @@
 #include <bit>
 #include <cstring>
 
-// SHA-1, for what a login sends.
-static void HashBlocks(u32 (&state)[5], const u8* data, size_t blocks) {
-    for (; blocks; --blocks, data += 64) {
+// SHA-1, which is used for logins.
+static void HashBlocks(u32 (&state)[5], const u8* data, size_t blockCount) {
+    for (; blockCount; --blockCount, data += 64) {
         u32 w[80];
         for (u32 i = 0; i < 16; ++i) {
             std::memcpy(&w[i], data + 4 * i, 4);
@@ -40,42 +40,42 @@ static void HashBlocks(u32 (&state)[5], const u8* data, size_t blocks) {
     }
 }
 
-void CptHash(u32 flags, void* digest, u32 pieces, const u32* sizes, const void* const* data) {
+void CptHash(u32 flags, void* digest, u32 pieceCount, const u32* sizes, const void* const* data) {
     ASSERT(flags == 0 && digest);
     u32 state[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
     u8 block[64];
-    u64 total = 0;
-    for (u32 i = 0; i < pieces; ++i) {
+    u64 totalSize = 0;
+    for (u32 i = 0; i < pieceCount; ++i) {
         auto bytes = static_cast<const u8*>(data[i]);
         size_t size = sizes[i];
         ASSERT(bytes || !size);
         if (!size)
             continue;
-        u32 held = total % 64;
-        total += size;
-        if (held) {
-            size_t part = std::min<size_t>(64 - held, size);
-            std::memcpy(block + held, bytes, part);
-            if (held + part < 64)
+        u32 bufferedSize = totalSize % 64;
+        totalSize += size;
+        if (bufferedSize) {
+            size_t addedSize = std::min<size_t>(64 - bufferedSize, size);
+            std::memcpy(block + bufferedSize, bytes, addedSize);
+            if (bufferedSize + addedSize < 64)
                 continue;
             HashBlocks(state, block, 1);
-            bytes += part;
-            size -= part;
+            bytes += addedSize;
+            size -= addedSize;
         }
         HashBlocks(state, bytes, size / 64);
         if (size % 64)
             std::memcpy(block, bytes + size / 64 * 64, size % 64);
     }
 
-    // A single 1 bit, zeros, and the number of bits at the end of the last block.
-    u32 held = total % 64;
-    u8 end[128] = {};
-    std::memcpy(end, block, held);
-    end[held] = 0x80;
-    u32 endSize = held < 56 ? 64 : 128;
-    u64 bits = __builtin_bswap64(total * 8);
-    std::memcpy(end + endSize - 8, &bits, 8);
-    HashBlocks(state, end, endSize / 64);
+    // After the data follow a 1 bit, zeros, and the number of data bits at the end of the last block.
+    u32 bufferedSize = totalSize % 64;
+    u8 lastBlocks[128] = {};
+    std::memcpy(lastBlocks, block, bufferedSize);
+    lastBlocks[bufferedSize] = 0x80;
+    u32 lastBlocksSize = bufferedSize < 56 ? 64 : 128;
+    u64 bitCount = __builtin_bswap64(totalSize * 8);
+    std::memcpy(lastBlocks + lastBlocksSize - 8, &bitCount, 8);
+    HashBlocks(state, lastBlocks, lastBlocksSize / 64);
     std::memcpy(digest, state, CptDigestSize);
 }
 
@@ -89,31 +89,32 @@ public:
     Rc4 cipher;
 };
 
-static constexpr u32 KeyAccess = HandleKey("cryp");
+static constexpr u32 ACCESS_KEY = HandleKey("cryp");
 
 HCryptKey CptKeyCreate(u32 kind, u32 length, const void* key) {
     ASSERT(kind == CptKeyRc4);
-    return HandleCreate(new CCryptKey(key, length), "HCryptKey", KeyAccess);
+    return HandleCreate(new CCryptKey(key, length), "HCryptKey", ACCESS_KEY);
 }
 
-void CptCrypt(HCryptKey key, TArray<u8>& out, u32 length, const void* input) {
-    CCryptKey* object = HandleGet(key, KeyAccess);
+void CptCrypt(HCryptKey key, TArray<u8>& output, u32 length, const void* input) {
+    CCryptKey* object = HandleGet(key, ACCESS_KEY);
     ASSERT(object && (input || !length));
-    out.SetCount(length);
-    object->cipher.Apply(out.Data(), input, length);
+    output.SetCount(length);
+    object->cipher.Apply(output.Data(), input, length);
 }
 
-void CptKeyDerive(u32 kind, u32 length, const void* data, TArray<u8>& out) {
+void CptKeyDerive(u32 kind, u32 length, const void* data, TArray<u8>& key) {
     ASSERT(kind == CptKeyRc4 && length && data);
     auto bytes = static_cast<const u8*>(data);
+    // Short data is repeated, and the bytes after the first 20 are combined with the others.
     u8 folded[20];
     for (u32 i = 0; i < 20; ++i)
         folded[i] = bytes[i % length];
     for (u32 i = 20; i < length; ++i)
         folded[i % 20] ^= bytes[i];
 
-    // Whoever enciphers data for the client mixes with the same numbers: the fractions of the square roots of the
-    // first eight primes.
+    // Mix the words. The constants are the fractions of the square roots of the first eight primes. The tools that
+    // encrypt data for the client use the same ones.
     u32 w[5];
     std::memcpy(w, folded, 20);
     w[0] += std::rotl(w[4], 5) + (w[1] ^ w[2] ^ w[3]) + 0x6A09E667;
@@ -124,6 +125,6 @@ void CptKeyDerive(u32 kind, u32 length, const void* data, TArray<u8>& out) {
     w[0] ^= std::rotl(w[4], 19) + 0x9B05688C;
     w[1] ^= std::rotl(w[0], 23) + 0x1F83D9AB;
     w[2] ^= std::rotl(w[1], 29) + 0x5BE0CD19;
-    out.SetCount(sizeof w);
-    std::memcpy(out.Data(), w, sizeof w);
+    key.SetCount(sizeof w);
+    std::memcpy(key.Data(), w, sizeof w);
 }

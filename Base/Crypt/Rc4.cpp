@@ -15,17 +15,17 @@ void Rc4::Start(const void* key, u32 length) {
     }
 }
 
-void Rc4::Apply(void* out, const void* input, size_t size) {
-    auto to = static_cast<u8*>(out);
-    auto from = static_cast<const u8*>(input);
+void Rc4::Apply(void* output, const void* input, size_t size) {
+    auto outputBytes = static_cast<u8*>(output);
+    auto inputBytes = static_cast<const u8*>(input);
     u8 i = m_i, j = m_j;
-    for (size_t n = 0; n < size; ++n) {
+    for (size_t index = 0; index < size; ++index) {
         u8 a = m_state[++i];
         j = u8(j + a);
         u8 b = m_state[j];
         m_state[i] = b;
         m_state[j] = a;
-        to[n] = from[n] ^ m_state[u8(a + b)];
+        outputBytes[index] = inputBytes[index] ^ m_state[u8(a + b)];
     }
     m_i = i;
     m_j = j;

@@ -7,8 +7,8 @@ public:
     Rc4() = default;
     Rc4(const void* key, u32 length) { Start(key, length); }
 
-    void Start(const void* key, u32 length);                // at least 1 byte; only the first 256 are used
-    void Apply(void* out, const void* input, size_t size);  // `out` may be `input`
+    void Start(const void* key, u32 length);                   // at least 1 byte; only the first 256 are used
+    void Apply(void* output, const void* input, size_t size);  // `output` may be `input`
 
 private:
     u8 m_i = 0;

@@ -6,14 +6,20 @@
 #include <vector>
 
 static_assert(CptPublicKeySize == crypto_sign_PUBLICKEYBYTES && CptSecretKeySize == crypto_sign_SECRETKEYBYTES);
-static_assert(CptSignatureSize == crypto_sign_BYTES + 8);
 
-static constexpr u32 Tag = 'T' | 'v' << 8 | 'S' << 16 | '2' << 24;
+// Follows the signature at the end of an image.
+struct Trailer {
+    u32 release, tag;
+};
+static_assert(CptSignatureSize == crypto_sign_BYTES + sizeof(Trailer));
 
-static std::vector<u8> Message(const void* image, u32 size, u32 release, const u32* build) {
+static constexpr u32 TAG = 'T' | 'v' << 8 | 'S' << 16 | '2' << 24;
+
+// Returns what the signature covers.
+static std::vector<u8> MakeSignedMessage(const void* image, u32 size, u32 release, const u32* build) {
     auto bytes = static_cast<const u8*>(image);
     std::vector<u8> message(bytes, bytes + size);
-    for (const u32 word : {release, build ? *build : 0, Tag})
+    for (const u32 word : {release, build ? *build : 0, TAG})
         for (u32 i = 0; i < 4; ++i)
             message.push_back(u8(word >> 8 * i));
     return message;
@@ -33,23 +39,23 @@ u32 CptVerifyImage(const void* image, u32 size, const u32* build, const char16_t
         return 0;
     u32 imageSize = size - CptSignatureSize;
     const u8* signature = static_cast<const u8*>(image) + imageSize;
-    u32 words[2];
-    std::memcpy(words, signature + crypto_sign_BYTES, sizeof words);
-    if (words[1] != Tag)
+    Trailer trailer;
+    std::memcpy(&trailer, signature + crypto_sign_BYTES, sizeof trailer);
+    if (trailer.tag != TAG)
         return 0;
-    std::vector<u8> message = Message(image, imageSize, words[0], build);
+    std::vector<u8> message = MakeSignedMessage(image, imageSize, trailer.release, build);
     if (crypto_sign_verify_detached(signature, message.data(), message.size(), key) != 0)
         return 0;
-    release = words[0];
+    release = trailer.release;
     return imageSize;
 }
 
 void CptSignImage(const void* image, u32 size, const u32* build, u32 release,
-                  const u8 secretKey[CptSecretKeySize], u8 out[CptSignatureSize]) {
-    std::vector<u8> message = Message(image, size, release, build);
-    ASSERT(crypto_sign_detached(out, nullptr, message.data(), message.size(), secretKey) == 0);
-    const u32 words[] = {release, Tag};
-    std::memcpy(out + crypto_sign_BYTES, words, sizeof words);
+                  const u8 secretKey[CptSecretKeySize], u8 signature[CptSignatureSize]) {
+    std::vector<u8> message = MakeSignedMessage(image, size, release, build);
+    ASSERT(crypto_sign_detached(signature, nullptr, message.data(), message.size(), secretKey) == 0);
+    const Trailer trailer = {release, TAG};
+    std::memcpy(signature + crypto_sign_BYTES, &trailer, sizeof trailer);
 }
 
 void CptSignKeyFromSeed(const u8 seed[32], u8 publicKey[CptPublicKeySize], u8 secretKey[CptSecretKeySize]) {

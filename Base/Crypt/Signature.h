@@ -24,5 +24,5 @@ u32 CptVerifyImage(const void* image, u32 size, const u32* build, const char16_t
 
 // For publishers: writes the CptSignatureSize bytes to append to the image.
 void CptSignImage(const void* image, u32 size, const u32* build, u32 release, const u8 secretKey[CptSecretKeySize],
-                  u8 out[CptSignatureSize]);
+                  u8 signature[CptSignatureSize]);
 void CptSignKeyFromSeed(const u8 seed[32], u8 publicKey[CptPublicKeySize], u8 secretKey[CptSecretKeySize]);

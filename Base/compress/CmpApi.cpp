@@ -18,18 +18,19 @@ void CmpCompress(void* destination, u32* destinationSize, const void* source, u3
     ASSERT(!Overlap(destination, sourceSize, reference, referenceSize));
     ASSERT(flags == 0);
 
-    // Reference data of quite another size is hardly an older version of the same file.
+    // If the sizes differ by more than a factor of 2, the reference is probably not an older version of the same file.
     bool withReference = reference && u64(referenceSize) * 2 >= sourceSize && u64(sourceSize) * 2 >= referenceSize;
     auto data = static_cast<const u8*>(source);
-    CmpBitWriter out(destination, sourceSize);
-    out.Write(withReference, 4);
+    CmpBitWriter output(destination, sourceSize);
+    output.Write(withReference, 4);
     if (withReference)
-        CmpDictReference(out, data, sourceSize, static_cast<const u8*>(reference), referenceSize);
+        CmpDictReference(output, data, sourceSize, static_cast<const u8*>(reference), referenceSize);
     else
-        CmpDictPlain(out, data, sourceSize);
-    *destinationSize = out.Finish();
+        CmpDictPlain(output, data, sourceSize);
+    *destinationSize = output.Finish();
 
-    if (out.IsFull() || *destinationSize + 4 > sourceSize) {
+    // Store data unchanged if compressing it saves less than 4 bytes.
+    if (output.IsFull() || *destinationSize + 4 > sourceSize) {
         if (sourceSize)
             std::memcpy(destination, source, sourceSize);
         *destinationSize = sourceSize;

@@ -6,16 +6,19 @@
 
 namespace {
 
-constexpr u32 ShortestCopy = 3, LongestCopy = 258;
-constexpr u32 ShortestReference = 6, LongestReference = 261;
+constexpr u32 MinCopy = 3, MaxCopy = 258;                      // lengths of copies from the output
+constexpr u32 MinReferenceCopy = 6, MaxReferenceCopy = 261;    // lengths of copies from the reference data
 
-// A search looks at this many places at most, and stops at the next multiple of the step once it has a good match.
+// A search tries at most SearchLimit positions. If it has found a match that is longer than these lengths, it already
+// stops at the next multiple of SearchStep.
 constexpr u32 SearchLimit = 256, SearchStep = 64;
-constexpr u32 GoodCopy = 9, GoodReference = 12;
+constexpr u32 GoodCopy = 9, GoodReferenceCopy = 12;
 
-constexpr u32 BlockSymbols = 65536;
-constexpr u32 BlockCopies = 5120;
+// A block ends after this many symbols, or earlier if it would soon have more than this many copies.
+constexpr u32 MaxBlockSymbols = 65536;
+constexpr u32 MaxBlockCopies = 5120;
 
+// The code for each length above the minimum.
 constexpr auto LengthCodes = [] {
     std::array<u8, 256> codes = {};
     for (u32 code = 0; code < CmpLengthCodes; ++code)
@@ -24,182 +27,185 @@ constexpr auto LengthCodes = [] {
     return codes;
 }();
 
-u16 Load16(const u8* p) { u16 v; std::memcpy(&v, p, 2); return v; }
-u32 Load32(const u8* p) { u32 v; std::memcpy(&v, p, 4); return v; }
-u64 Load64(const u8* p) { u64 v; std::memcpy(&v, p, 8); return v; }
+u16 Load16(const u8* bytes) { u16 value; std::memcpy(&value, bytes, 2); return value; }
+u32 Load32(const u8* bytes) { u32 value; std::memcpy(&value, bytes, 4); return value; }
+u64 Load64(const u8* bytes) { u64 value; std::memcpy(&value, bytes, 8); return value; }
 
-// How many bytes agree, from known on.
-u32 MatchLength(const u8* a, const u8* b, u32 known, u32 limit) {
-    u32 length = known;
-    for (; length + 8 <= limit; length += 8)
-        if (u64 differ = Load64(a + length) ^ Load64(b + length))
-            return length + std::countr_zero(differ) / 8;
-    while (length < limit && a[length] == b[length])
+// Returns how many bytes are equal, at most `maxLength`. The first `knownLength` bytes have already been compared.
+u32 GetMatchLength(const u8* a, const u8* b, u32 knownLength, u32 maxLength) {
+    u32 length = knownLength;
+    for (; length + 8 <= maxLength; length += 8)
+        if (u64 difference = Load64(a + length) ^ Load64(b + length))
+            return length + std::countr_zero(difference) / 8;
+    while (length < maxLength && a[length] == b[length])
         ++length;
     return length;
 }
 
 struct Match {
-    u32 length = 0;
-    u32 place = 0;          // a distance, or a position in the reference
+    u32 length = 0;         // 0: no match
+    u32 source = 0;         // distance to an earlier position in the output, or position in the reference data
 };
 
-// Whether a match longer than best may start here; exact where best is the shortest match less 1.
-inline bool MayBeat(const u8* a, const u8* b, u32 best) {
-    if (best >= 4)
-        return Load32(a + best - 3) == Load32(b + best - 3) && Load32(a) == Load32(b);
-    return a[2] == b[2] && Load16(a) == Load16(b) && a[best] == b[best];
+// Quickly excludes most matches that aren't longer than `length`, which is at least 2. If the result is true, at least
+// the first three bytes are equal.
+inline bool CanBeLonger(const u8* a, const u8* b, u32 length) {
+    if (length >= 4)
+        return Load32(a + length - 3) == Load32(b + length - 3) && Load32(a) == Load32(b);
+    return a[2] == b[2] && Load16(a) == Load16(b) && a[length] == b[length];
 }
 
-// The last 32 KiB. A search follows the places whose first three bytes have the same hash, from the newest on; how
-// many of them it may look at decides what it finds.
+// Finds repeated data in the last 32 KB. Positions whose first three bytes have the same hash are linked, from the
+// newest to the oldest.
 class History {
 public:
-    History(const u8* data, u32 size) : m_data(data), m_size(size) { std::fill_n(m_head, CmpWindow, 0u); }
+    History(const u8* data, u32 size) : m_data(data), m_size(size) { std::fill_n(m_newest, CmpWindow, 0u); }
 
     void Add(u32 position) {
-        if (position + ShortestCopy > m_size)
+        if (position + MinCopy > m_size)
             return;
-        // Positions are kept plus one window and one, so that the empty 0 lies out of reach of all of them.
-        const u32 stored = position + CmpWindow + 1;
-        u32& head = m_head[Hash(position)];
-        m_back[position % CmpWindow] = u16(std::min(stored - head, CmpWindow + 1));
-        head = stored;
+        // Positions are stored plus CmpWindow + 1, so that 0, an empty entry, is too far away from all of them.
+        const u32 storedPosition = position + CmpWindow + 1;
+        u32& newest = m_newest[Hash(position)];
+        m_distanceToNext[position % CmpWindow] = u16(std::min(storedPosition - newest, CmpWindow + 1));
+        newest = storedPosition;
     }
-    void Add(u32 first, u32 last) {
-        for (; first < last; ++first)
-            Add(first);
+    void AddRange(u32 first, u32 end) {
+        for (u32 position = first; position < end; ++position)
+            Add(position);
     }
 
-    // The first of the longest matches within the search's limits. A match no longer than pending is of no use to the
-    // caller; the result may then be any such length.
-    Match Search(u32 position, u32 pending) const {
+    // Returns the longest match, and the nearest one if there are several. If no match is longer than `lengthToBeat`,
+    // the caller doesn't need any, so the result may be any match or none.
+    Match Search(u32 position, u32 lengthToBeat) const {
         Match found;
-        const u32 limit = std::min(LongestCopy, m_size - position);
-        if (limit < ShortestCopy || pending >= limit)
+        const u32 maxLength = std::min(MaxCopy, m_size - position);
+        if (maxLength < MinCopy || lengthToBeat >= maxLength)
             return found;
-        const u8* here = m_data + position;
-        u32 distance = position + CmpWindow + 1 - m_head[Hash(position)];
-        u32 best = std::clamp(pending, ShortestCopy - 1, GoodCopy);
+        const u8* current = m_data + position;
+        u32 distance = position + CmpWindow + 1 - m_newest[Hash(position)];
+        u32 bestLength = std::clamp(lengthToBeat, MinCopy - 1, GoodCopy);
         for (u32 count = 1; distance <= CmpWindow; ++count) {
-            if (count % SearchStep == 0 && (best > GoodCopy || count == SearchLimit))
+            if (count % SearchStep == 0 && (bestLength > GoodCopy || count == SearchLimit))
                 break;
-            const u8* there = here - distance;
-            if (MayBeat(there, here, best)) {
-                u32 length = MatchLength(there, here, ShortestCopy, limit);
-                if (length > best) {
+            const u8* candidate = current - distance;
+            if (CanBeLonger(candidate, current, bestLength)) {
+                u32 length = GetMatchLength(candidate, current, MinCopy, maxLength);
+                if (length > bestLength) {
                     found = {length, distance};
-                    best = length > GoodCopy ? std::max(length, pending) : length;
-                    if (best >= limit)
+                    bestLength = length > GoodCopy ? std::max(length, lengthToBeat) : length;
+                    if (bestLength >= maxLength)
                         break;
                 }
             }
-            distance += m_back[(position - distance) % CmpWindow];
+            distance += m_distanceToNext[(position - distance) % CmpWindow];
         }
         return found;
     }
 
 private:
     u32 Hash(u32 position) const {
-        const u8* p = m_data + position;
-        return (HashByteTable[p[0]] + HashByteTable[p[1]] + HashByteTable[p[2]]) % CmpWindow;
+        const u8* bytes = m_data + position;
+        return (HashByteTable[bytes[0]] + HashByteTable[bytes[1]] + HashByteTable[bytes[2]]) % CmpWindow;
     }
 
     const u8* m_data;
     u32 m_size;
-    u32 m_head[CmpWindow];          // the newest place with this hash
-    u16 m_back[CmpWindow];          // by position: to the place before it with the same hash
+    u32 m_newest[CmpWindow];            // by hash: the newest position, plus CmpWindow + 1
+    u16 m_distanceToNext[CmpWindow];    // by position: distance to the next older one with the same hash
 };
 
-// The symbols of a block, kept until their frequencies are known.
+// Collects the symbols of a block. They can only be written when the frequencies of all of them are known.
 class Block {
 public:
-    Block(CmpBitWriter& out, bool withReference) : m_out(out), m_withReference(withReference) {
+    Block(CmpBitWriter& output, bool withReference) : m_output(output), m_withReference(withReference) {
         m_symbols.reserve(16384);
         m_distances.reserve(6144);
         if (withReference)
             m_offsets.reserve(6144);
     }
 
-    void Literal(u8 byte) {
+    void AddLiteral(u8 byte) {
         ++m_symbolCounts[byte];
-        Append(byte);
+        Add(byte);
     }
-    void Copy(u32 length, u32 distance) {
-        ++m_symbolCounts[CmpLiterals + LengthCodes[length - ShortestCopy]];
+    void AddCopy(u32 length, u32 distance) {
+        ++m_symbolCounts[CmpLiterals + LengthCodes[length - MinCopy]];
         ++m_distanceCounts[CmpMagnitudeCode(distance - 1)];
         m_distances.push_back(u16(distance - 1));
-        Append(u16(FirstCopy + length - ShortestCopy));
+        Add(u16(FirstCopy + length - MinCopy));
     }
-    void ReferenceCopy(u32 length, s32 offset) {
-        ++m_symbolCounts[CmpFirstReference + LengthCodes[length - ShortestReference]];
-        ++m_offsetCounts[OffsetSymbol(offset)];
+    void AddReferenceCopy(u32 length, s32 offset) {
+        ++m_symbolCounts[CmpFirstReference + LengthCodes[length - MinReferenceCopy]];
+        ++m_offsetCounts[GetOffsetSymbol(offset)];
         m_offsets.push_back(offset);
-        Append(u16(FirstReferenceCopy + length - ShortestReference));
+        Add(u16(FirstReferenceCopy + length - MinReferenceCopy));
     }
     void Write();
 
 private:
+    // The values in m_symbols for copies of the minimum length. Values below FirstCopy are literals.
     static constexpr u32 FirstCopy = 256, FirstReferenceCopy = 512;
 
-    static u32 OffsetSymbol(s32 offset) { return 2 * CmpMagnitudeCode(u32(std::abs(offset))) + (offset <= 0); }
+    static u32 GetOffsetSymbol(s32 offset) { return 2 * CmpMagnitudeCode(u32(std::abs(offset))) + (offset <= 0); }
 
-    void Append(u16 symbol) {
+    void Add(u16 symbol) {
         m_symbols.push_back(symbol);
-        u32 count = u32(m_symbols.size());
-        if (count % CmpBlockUnit)
+        u32 symbolCount = u32(m_symbols.size());
+        if (symbolCount % CmpBlockUnit)
             return;
-        u32 copies = u32(m_distances.size() + m_offsets.size());
-        if (count == BlockSymbols || 2 * copies >= BlockCopies + m_lastCopies)
+        u32 copyCount = u32(m_distances.size() + m_offsets.size());
+        u32 expectedCopyCount = 2 * copyCount - m_previousCopyCount;    // after the next CmpBlockUnit symbols
+        if (symbolCount == MaxBlockSymbols || expectedCopyCount >= MaxBlockCopies)
             Write();
         else
-            m_lastCopies = copies;
+            m_previousCopyCount = copyCount;
     }
 
-    CmpBitWriter& m_out;
+    CmpBitWriter& m_output;
     const bool m_withReference;
-    std::vector<u16> m_symbols;     // a byte, or one of the values above plus a copy's length
+    std::vector<u16> m_symbols;
     std::vector<u16> m_distances;
     std::vector<s32> m_offsets;
     u32 m_symbolCounts[CmpReferenceSymbols] = {};
     u32 m_distanceCounts[CmpDistanceSymbols] = {};
     u32 m_offsetCounts[CmpOffsetSymbols] = {};
-    u32 m_lastCopies = 0;           // in the block when its end was last considered
+    u32 m_previousCopyCount = 0;    // before the last CmpBlockUnit symbols
 };
 
 void Block::Write() {
     if (m_symbols.empty())
         return;
     CmpCode codes[CmpReferenceSymbols], distanceCodes[CmpDistanceSymbols], offsetCodes[CmpOffsetSymbols];
-    CmpWriteCode(m_out, m_symbolCounts, m_withReference ? CmpReferenceSymbols : CmpPlainSymbols, codes);
-    CmpWriteCode(m_out, m_distanceCounts, CmpDistanceSymbols, distanceCodes);
+    CmpWriteCodeTable(m_output, m_symbolCounts, m_withReference ? CmpReferenceSymbols : CmpPlainSymbols, codes);
+    CmpWriteCodeTable(m_output, m_distanceCounts, CmpDistanceSymbols, distanceCodes);
     if (m_withReference)
-        CmpWriteCode(m_out, m_offsetCounts, CmpOffsetSymbols, offsetCodes);
-    m_out.Write((m_symbols.size() - 1) / CmpBlockUnit, 4);
+        CmpWriteCodeTable(m_output, m_offsetCounts, CmpOffsetSymbols, offsetCodes);
+    m_output.Write((m_symbols.size() - 1) / CmpBlockUnit, 4);
 
     auto writeLength = [&](u32 firstSymbol, u32 length) {
-        u32 code = LengthCodes[length];
-        const CmpCode& symbol = codes[firstSymbol + code];
-        m_out.Write(symbol.bits, symbol.length);
-        m_out.Write(length - CmpLengthBase[code], CmpLengthBits[code]);
+        u32 lengthCode = LengthCodes[length];
+        const CmpCode& code = codes[firstSymbol + lengthCode];
+        m_output.Write(code.bits, code.length);
+        m_output.Write(length - CmpLengthBase[lengthCode], CmpLengthBits[lengthCode]);
     };
-    auto writeMagnitude = [&](const CmpCode& symbol, u32 value) {
-        u32 code = CmpMagnitudeCode(value);
-        m_out.Write(symbol.bits, symbol.length);
-        m_out.Write(value - CmpMagnitudeBase(code), CmpMagnitudeBits(code));
+    auto writeMagnitude = [&](const CmpCode& code, u32 value) {
+        u32 magnitudeCode = CmpMagnitudeCode(value);
+        m_output.Write(code.bits, code.length);
+        m_output.Write(value - CmpMagnitudeBase(magnitudeCode), CmpMagnitudeBits(magnitudeCode));
     };
     auto distance = m_distances.begin();
     auto offset = m_offsets.begin();
     for (u32 symbol : m_symbols) {
         if (symbol < FirstCopy) {
-            m_out.Write(codes[symbol].bits, codes[symbol].length);
+            m_output.Write(codes[symbol].bits, codes[symbol].length);
         } else if (symbol < FirstReferenceCopy) {
             writeLength(CmpLiterals, symbol - FirstCopy);
             writeMagnitude(distanceCodes[CmpMagnitudeCode(*distance)], *distance);
             ++distance;
         } else {
             writeLength(CmpFirstReference, symbol - FirstReferenceCopy);
-            writeMagnitude(offsetCodes[OffsetSymbol(*offset)], u32(std::abs(*offset)));
+            writeMagnitude(offsetCodes[GetOffsetSymbol(*offset)], u32(std::abs(*offset)));
             ++offset;
         }
     }
@@ -210,39 +216,43 @@ void Block::Write() {
     std::fill(std::begin(m_symbolCounts), std::end(m_symbolCounts), 0);
     std::fill(std::begin(m_distanceCounts), std::end(m_distanceCounts), 0);
     std::fill(std::begin(m_offsetCounts), std::end(m_offsetCounts), 0);
-    m_lastCopies = 0;
+    m_previousCopyCount = 0;
 }
 
-// The whole reference by its first six bytes.
+// Finds repeated data in the reference. Positions whose first six bytes have the same hash are linked, from the last to
+// the first.
 class ReferenceIndex {
 public:
-    ReferenceIndex(const u8* data, u32 size) : m_data(data), m_size(size), m_head(HeadSize, -1), m_back(size) {
-        for (u32 i = 0; i + ShortestReference < size; ++i) {
-            s32& head = m_head[Hash(data + i)];
-            m_back[i] = head;
-            head = s32(i);
+    ReferenceIndex(const u8* data, u32 size) : m_data(data), m_size(size), m_last(HashCount, -1), m_previous(size) {
+        for (u32 i = 0; i + MinReferenceCopy < size; ++i) {
+            s32& last = m_last[Hash(data + i)];
+            m_previous[i] = last;
+            last = s32(i);
         }
     }
 
+    // Returns the longest match for the data from `position` on, which has `size` bytes in total.
     Match Search(const u8* data, u32 position, u32 size) const {
         Match found;
-        if (position + ShortestReference > size)
+        if (position + MinReferenceCopy > size)
             return found;
-        const u8* here = data + position;
-        u32 best = ShortestReference - 1;
+        const u8* current = data + position;
+        u32 bestLength = MinReferenceCopy - 1;
         u32 count = 1;
-        for (s32 place = m_head[Hash(here)]; place >= 0; place = m_back[place], ++count) {
-            if ((count % SearchStep == 0 && (best > GoodReference || count == SearchLimit)) || position + best >= size)
+        for (s32 source = m_last[Hash(current)]; source >= 0; source = m_previous[source], ++count) {
+            if (count % SearchStep == 0 && (bestLength > GoodReferenceCopy || count == SearchLimit))
                 break;
-            const u8* there = m_data + place;
-            if (place + best >= m_size || !MayBeat(there, here, best))
+            if (position + bestLength >= size)
+                break;
+            const u8* candidate = m_data + source;
+            if (source + bestLength >= m_size || !CanBeLonger(candidate, current, bestLength))
                 continue;
-            u32 length =
-                MatchLength(there, here, 0, std::min({LongestReference, m_size - u32(place), size - position}));
-            if (length > best) {
-                found = {length, u32(place)};
-                best = length;
-                if (best == LongestReference)
+            u32 maxLength = std::min({MaxReferenceCopy, m_size - u32(source), size - position});
+            u32 length = GetMatchLength(candidate, current, 0, maxLength);
+            if (length > bestLength) {
+                found = {length, u32(source)};
+                bestLength = length;
+                if (bestLength == MaxReferenceCopy)
                     break;
             }
         }
@@ -250,99 +260,103 @@ public:
     }
 
 private:
-    static constexpr u32 HeadSize = 1 << 18;
+    static constexpr u32 HashCount = 1 << 18;
 
-    static u32 Hash(const u8* p) {
+    static u32 Hash(const u8* bytes) {
         u32 sum = 0;
-        for (u32 i = 0; i < ShortestReference; ++i)
-            sum += HashByteTable[p[i]];
-        return sum % HeadSize;
+        for (u32 i = 0; i < MinReferenceCopy; ++i)
+            sum += HashByteTable[bytes[i]];
+        return sum % HashCount;
     }
 
     const u8* m_data;
     u32 m_size;
-    std::vector<s32> m_head;
-    std::vector<s32> m_back;
+    std::vector<s32> m_last;        // by hash: the last position, or -1
+    std::vector<s32> m_previous;    // by position: the previous one with the same hash, or -1
 };
 
 } // namespace
 
-void CmpDictPlain(CmpBitWriter& out, const u8* data, u32 size) {
-    out.Write(ShortestCopy - 1, 4);
+void CmpDictPlain(CmpBitWriter& output, const u8* data, u32 size) {
+    output.Write(MinCopy - 1, 4);
     auto history = std::make_unique<History>(data, size);
-    Block block(out, false);
+    Block block(output, false);
 
-    Match pending;              // starts one byte back, and waits for a longer one to start here
-    for (u32 i = 0; i < size && !out.IsFull();) {
+    Match pending;              // starts at the previous byte, and is used unless a longer match starts at this one
+    for (u32 i = 0; i < size && !output.IsFull();) {
         Match match = history->Search(i, pending.length);
         if (pending.length && pending.length >= match.length) {
-            block.Copy(pending.length, pending.place);
-            u32 next = i + pending.length - 1;
-            history->Add(i, next);
-            i = next;
+            block.AddCopy(pending.length, pending.source);
+            u32 end = i - 1 + pending.length;
+            history->AddRange(i, end);
+            i = end;
             pending = {};
             continue;
         }
         if (pending.length)
-            block.Literal(data[i - 1]);
+            block.AddLiteral(data[i - 1]);
         else if (!match.length)
-            block.Literal(data[i]);
+            block.AddLiteral(data[i]);
         history->Add(i);
         pending = match;
         ++i;
     }
     if (pending.length)
-        block.Copy(pending.length, pending.place);
+        block.AddCopy(pending.length, pending.source);
     block.Write();
 }
 
-void CmpDictReference(CmpBitWriter& out, const u8* data, u32 size, const u8* reference, u32 referenceSize) {
-    out.Write(ShortestCopy - 1, 4);
-    out.Write(ShortestReference - 1, 4);
+void CmpDictReference(CmpBitWriter& output, const u8* data, u32 size, const u8* reference, u32 referenceSize) {
+    output.Write(MinCopy - 1, 4);
+    output.Write(MinReferenceCopy - 1, 4);
     auto history = std::make_unique<History>(data, size);
     ReferenceIndex index(reference, referenceSize);
-    Block block(out, true);
+    Block block(output, true);
 
-    // expected is where the reference would go on if it followed the output.
-    s32 expected = 0, lastPlace = 0;
-    struct { Match match; bool reference; s32 offset, expected; } pending = {};
-    auto emit = [&] {
-        if (pending.reference) {
-            block.ReferenceCopy(pending.match.length, pending.offset);
-            lastPlace = s32(pending.match.place);
+    // The position in the reference that the decompressor expects (CmpFormat.h), and that of the last copy from there.
+    s32 expectedSource = 0, lastSource = 0;
+    // A copy that starts at the previous byte, and is used unless a longer one starts at this one.
+    struct { Match match; bool isFromReference; s32 offset, nextExpectedSource; } pending = {};
+    auto addPendingCopy = [&] {
+        if (pending.isFromReference) {
+            block.AddReferenceCopy(pending.match.length, pending.offset);
+            lastSource = s32(pending.match.source);
         } else {
-            block.Copy(pending.match.length, pending.match.place);
+            block.AddCopy(pending.match.length, pending.match.source);
         }
-        expected = pending.expected;
+        expectedSource = pending.nextExpectedSource;
     };
-    for (u32 i = 0; i < size && !out.IsFull();) {
-        Match known = index.Search(data, i, size);
-        Match match = history->Search(i, std::max(pending.match.length, known.length ? known.length - 1 : 0));
-        u32 length = std::max(match.length, known.length);
-        if (pending.match.length && pending.match.length >= length) {
-            emit();
-            u32 next = i + pending.match.length - 1;
-            history->Add(i, next);
-            i = next;
+    for (u32 i = 0; i < size && !output.IsFull();) {
+        // Between matches of the same length, prefer the one in the history.
+        Match referenceMatch = index.Search(data, i, size);
+        u32 lengthToBeat = std::max(pending.match.length, referenceMatch.length ? referenceMatch.length - 1 : 0);
+        Match historyMatch = history->Search(i, lengthToBeat);
+        u32 bestLength = std::max(historyMatch.length, referenceMatch.length);
+        if (pending.match.length && pending.match.length >= bestLength) {
+            addPendingCopy();
+            u32 end = i - 1 + pending.match.length;
+            history->AddRange(i, end);
+            i = end;
             pending = {};
             continue;
         }
         if (pending.match.length)
-            block.Literal(data[i - 1]);
-        else if (!length)
-            block.Literal(data[i]);
+            block.AddLiteral(data[i - 1]);
+        else if (!bestLength)
+            block.AddLiteral(data[i]);
         history->Add(i);
-        if (match.length >= known.length) {
-            pending = {match, false, 0, expected + s32(match.length)};
+        if (historyMatch.length >= referenceMatch.length) {
+            pending = {historyMatch, false, 0, expectedSource + s32(historyMatch.length)};
         } else {
-            s32 place = s32(known.place);
-            bool near = std::abs(place - lastPlace) < s32(LongestReference) + 1;
-            pending = {known, true, place - expected, (near ? place : expected) + s32(known.length)};
+            s32 source = s32(referenceMatch.source);
+            bool isNearLast = std::abs(source - lastSource) < s32(MaxReferenceCopy) + 1;
+            pending = {referenceMatch, true, source - expectedSource,
+                       (isNearLast ? source : expectedSource) + s32(referenceMatch.length)};
         }
-        ++expected;
+        ++expectedSource;
         ++i;
     }
     if (pending.match.length)
-        emit();
+        addPendingCopy();
     block.Write();
 }

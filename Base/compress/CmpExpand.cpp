@@ -5,24 +5,24 @@
 
 namespace {
 
-// The next bits of the stream stand at the top of a 64-bit word. After Refill at least 32 of them count.
+// Reads the bits of a stream. The highest bits of `m_bits` are the next ones. After Refill, at least 32 are available.
 class BitReader {
 public:
-    BitReader(const u8* in, u32 size) : m_next(in), m_end(in + (size & ~3u)) {}
+    BitReader(const u8* data, u32 size) : m_next(data), m_end(data + (size & ~3u)) {}
 
-    // Adds a word when it fits. That takes no branch, since whether it fits is as good as random: a word that
-    // doesn't is put in as far as it goes, and again at the same place next time.
+    // Adds the next word if there is space for it. The processor couldn't predict a branch for this condition, so there
+    // is none: if the word doesn't fit, only its first bits are added, and the next call adds the whole word.
     void Refill() {
         if (m_next == m_end) {
-            m_count |= 32;              // behind the end come zeros
+            m_count |= 32;              // after the end, all bits are 0
             return;
         }
         u32 word;
         std::memcpy(&word, m_next, 4);
         m_bits |= (u64(word) << 32) >> m_count;
-        u32 fits = (m_count >> 5) ^ 1;
-        m_next += fits * 4;
-        m_count += fits * 32;
+        u32 wordsUsed = (m_count >> 5) ^ 1;
+        m_next += wordsUsed * 4;
+        m_count += wordsUsed * 32;
     }
     u64  Bits() const { return m_bits; }
     void Skip(u32 count) {
@@ -43,29 +43,31 @@ private:
     const u8* m_next;
     const u8* m_end;
     u64 m_bits = 0;
-    u32 m_count = 0;                    // 0 to 63
+    u32 m_count = 0;                    // number of bits in m_bits, at most 63
 };
 
-// What a code stands for, worked out when the table is built. One word, so that it stays in a register.
+// The meaning of a code, prepared when its table is built. All values are in one u32, which fits into a register.
 //
 //   bits 0 to 7     length of the code
-//   bits 8 to 11    a copy's extra bits; two literals: length of the first one's code
-//   bits 12 to 15   kind
-//   bits 16 to 31   the byte or two bytes, the shortest length or distance, or the symbol itself
+//   bits 8 to 11    copies: number of extra bits; two literals: length of the first code
+//   bits 12 to 15   flags
+//   bits 16 to 31   one or two literals, the first length or distance of the code, or the symbol itself
 using Entry = u32;
-enum : u32 { IsLiteral = 0x1000, HasTwo = 0x2000, IsReference = 0x4000, IsSpecial = 0x8000 };
+enum : u32 { IsLiteral = 0x1000, HasTwoLiterals = 0x2000, IsReferenceCopy = 0x4000, IsSpecial = 0x8000 };
 constexpr Entry Invalid = IsSpecial;
-constexpr Entry LongCode = IsSpecial | IsLiteral;
+constexpr Entry LongCode = IsSpecial | IsLiteral;    // the code is longer than the bits that were looked up
 
-constexpr Entry MakeEntry(u32 kind, u32 value, u32 extraBits = 0) { return kind | value << 16 | extraBits << 8; }
+constexpr Entry MakeEntry(u32 flags, u32 value, u32 extraBits = 0) { return flags | value << 16 | extraBits << 8; }
 constexpr u32 CodeLength(Entry entry) { return entry & 0xFF; }
 constexpr u32 ExtraBits(Entry entry) { return entry >> 8 & 0xF; }
 constexpr u32 Value(Entry entry) { return entry >> 16; }
 
+// Finds codes of up to FastBits with a single lookup.
 template <u32 FastBits, u32 MaxSymbols>
 class CodeTable {
 public:
-    // describe turns a symbol into its entry, but for the length of the code.
+    // `describe(symbol)` returns the entry of a symbol without the length of its code. Returns false if there aren't
+    // enough codes of these lengths.
     template <typename Describe>
     bool Build(const u8* lengths, u32 count, Describe describe) {
         u32 counts[CmpMaxCodeLength + 1] = {};
@@ -73,47 +75,47 @@ public:
             ++counts[lengths[i]];
 
         if (counts[0] == count) {
-            // Nothing has a code: the last symbol comes for free.
+            // No symbol has a code, so the last one has a code of 0 bits.
             std::fill_n(m_fast, FastSize, describe(count ? count - 1 : 0));
             return true;
         }
 
-        // Codes are dealt from the largest down. Seen inverted they count up from 0, and so they are kept here.
-        u32 next[CmpMaxCodeLength + 1], place[CmpMaxCodeLength + 1];
+        // Codes are assigned from the largest down. All codes are inverted here, so that they count up from 0.
+        u32 nextCode[CmpMaxCodeLength + 1], nextIndex[CmpMaxCodeLength + 1];
         u64 code = 0;
-        u32 rank = 0;
-        m_longest = 0;
+        u32 index = 0;
+        m_maxLength = 0;
         for (u32 length = 1; length <= CmpMaxCodeLength; ++length) {
             code *= 2;
-            next[length] = u32(code);
-            place[length] = rank;
-            m_offset[length] = rank - u32(code);
+            nextCode[length] = u32(code);
+            nextIndex[length] = index;
+            m_codeToIndex[length] = index - u32(code);
             code += counts[length];
-            rank += counts[length];
+            index += counts[length];
             if (code > u64(1) << length)
                 return false;
-            m_limit[length] = code << (32 - length);
+            m_codeLimit[length] = code << (32 - length);
             if (counts[length])
-                m_longest = length;
+                m_maxLength = length;
         }
 
-        u32 reached = u32(m_limit[FastBits] >> (32 - FastBits));
-        std::fill_n(m_fast, FastSize - reached, m_longest > FastBits ? LongCode : Invalid);
+        u32 usedSize = u32(m_codeLimit[FastBits] >> (32 - FastBits));
+        std::fill_n(m_fast, FastSize - usedSize, m_maxLength > FastBits ? LongCode : Invalid);
         for (u32 i = 0; i < count; ++i) {
             u32 length = lengths[i];
             if (!length)
                 continue;
             Entry entry = describe(i) | length;
-            m_sorted[place[length]++] = entry;
+            m_sorted[nextIndex[length]++] = entry;
             if (length <= FastBits) {
-                u32 span = 1u << (FastBits - length);
-                std::fill_n(m_fast + FastSize - (next[length]++ + 1) * span, span, entry);
+                u32 entryCount = 1u << (FastBits - length);    // one for each value of the bits after the code
+                std::fill_n(m_fast + FastSize - (nextCode[length]++ + 1) * entryCount, entryCount, entry);
             }
         }
         return true;
     }
 
-    // Where the next bits hold two literals, one lookup gives both.
+    // Changes the entries so that one lookup returns two literals if the looked up bits contain the codes of both.
     void JoinLiterals() {
         Entry single[FastSize];
         std::copy_n(m_fast, FastSize, single);
@@ -123,7 +125,7 @@ public:
             u32 length = CodeLength(first) + CodeLength(second);
             if ((first & second & IsLiteral) && !((first | second) & IsSpecial) && length <= FastBits)
                 m_fast[bits] =
-                    MakeEntry(IsLiteral | HasTwo, Value(first) | Value(second) << 8, CodeLength(first)) | length;
+                    MakeEntry(IsLiteral | HasTwoLiterals, Value(first) | Value(second) << 8, CodeLength(first)) | length;
         }
     }
 
@@ -137,79 +139,84 @@ private:
 
     [[gnu::noinline]] Entry LookupLong(u64 bits) const {
         u32 inverted = u32(~bits >> 32);
-        for (u32 length = FastBits + 1; length <= m_longest; ++length)
-            if (inverted < m_limit[length])
-                return m_sorted[m_offset[length] + (inverted >> (32 - length))];
+        for (u32 length = FastBits + 1; length <= m_maxLength; ++length)
+            if (inverted < m_codeLimit[length])
+                return m_sorted[m_codeToIndex[length] + (inverted >> (32 - length))];
         return Invalid;
     }
 
-    Entry m_fast[FastSize];             // by the next bits
-    Entry m_sorted[MaxSymbols];         // by length, then symbol
-    u64 m_limit[CmpMaxCodeLength + 1];  // the first inverted code, as 32 bits, that is longer than this
-    u32 m_offset[CmpMaxCodeLength + 1]; // from an inverted code of this length to its place in m_sorted
-    u32 m_longest = 0;
+    Entry m_fast[FastSize];                     // by the next FastBits bits of the stream
+    Entry m_sorted[MaxSymbols];                 // by code length, then by symbol
+    // By code length. Codes of this length or shorter are below the limit, if they are inverted and filled up to 32 bits.
+    u64 m_codeLimit[CmpMaxCodeLength + 1];
+    // By code length: the difference between an inverted code and its index in m_sorted.
+    u32 m_codeToIndex[CmpMaxCodeLength + 1];
+    u32 m_maxLength = 0;
 };
 
 using RunTable = CodeTable<9, 256>;
 
-const RunTable& RunCode() {
+const RunTable& GetRunTable() {
     static const RunTable table = [] {
-        RunTable made;
-        ASSERT(made.Build(CmpRunLengths, 256, [](u32 i) { return MakeEntry(IsLiteral, i); }));
-        return made;
+        RunTable result;
+        ASSERT(result.Build(CmpRunLengths, 256, [](u32 i) { return MakeEntry(IsLiteral, i); }));
+        return result;
     }();
-    static_assert(std::is_trivially_destructible_v<RunTable>, "a thread may still unpack when the program ends");
+    static_assert(std::is_trivially_destructible_v<RunTable>, "threads may still decompress while the program exits");
     return table;
 }
 
+// Returns false if the code table is corrupt.
 template <typename Table, typename Describe>
-bool ReadTable(BitReader& in, u32 maxSymbols, Table& table, Describe describe) {
+bool ReadCodeTable(BitReader& input, u32 maxSymbols, Table& table, Describe describe) {
     u8 lengths[CmpReferenceSymbols];
-    u32 count = in.Read(16);
+    u32 count = input.Read(16);
     if (count > maxSymbols)
         return false;
-    const RunTable& runs = RunCode();
-    for (u32 left = count; left;) {
-        in.Refill();
-        Entry run = runs.Lookup(in.Bits());
-        in.Skip(CodeLength(run));
+    const RunTable& runTable = GetRunTable();
+    for (u32 remainingCount = count; remainingCount;) {
+        input.Refill();
+        Entry run = runTable.Lookup(input.Bits());
+        input.Skip(CodeLength(run));
         u32 repeats = Value(run) / 32 + 1;
-        if (repeats > left)
+        if (repeats > remainingCount)
             return false;
-        left -= repeats;
-        std::memset(lengths + left, int(Value(run) % 32), repeats);
+        remainingCount -= repeats;
+        std::memset(lengths + remainingCount, int(Value(run) % 32), repeats);
     }
     return table.Build(lengths, count, describe);
 }
 
-// A copy that may overlap what it produces. Where there is room, whole words are written.
-inline void CopyBack(u8* out, u32 distance, u32 length, u32 room) {
-    const u8* from = out - distance;
-    u8* end = out + length;
-    if (room < length + 16) {
-        while (out < end)
-            *out++ = *from++;
+// Copies earlier output, which may overlap with the new bytes. If there is enough space after them (`available` bytes in
+// total), whole blocks are copied, which is faster but writes more than `length` bytes.
+inline void CopyEarlierOutput(u8* output, u32 distance, u32 length, u32 available) {
+    const u8* source = output - distance;
+    u8* end = output + length;
+    if (available < length + 16) {
+        while (output < end)
+            *output++ = *source++;
         return;
     }
     if (distance >= 16) {
         do {
-            std::memcpy(out, from, 16);
-            out += 16;
-            from += 16;
-        } while (out < end);
+            std::memcpy(output, source, 16);
+            output += 16;
+            source += 16;
+        } while (output < end);
         return;
     }
     if (distance < 8) {
-        // The same bytes come again every few periods: go back as many as make a word.
+        // The output repeats every `distance` bytes. So continue with a source that is a multiple of it, and at least 8
+        // bytes, before the output.
         for (u32 i = 0; i < 8; ++i)
-            out[i] = from[i];
-        out += 8;
-        from = out - (8 + distance - 1) / distance * distance;
+            output[i] = source[i];
+        output += 8;
+        source = output - (8 + distance - 1) / distance * distance;
     }
-    while (out < end) {
-        std::memcpy(out, from, 8);
-        out += 8;
-        from += 8;
+    while (output < end) {
+        std::memcpy(output, source, 8);
+        output += 8;
+        source += 8;
     }
 }
 
@@ -224,105 +231,112 @@ struct Tables<true> : Tables<false> {
 };
 
 template <bool WithReference>
-bool Expand(u8* out, u32 outSize, BitReader stream, const u8* reference, u32 referenceSize) {
-    const u32 shortest = stream.Read(4) + 1;
-    const u32 shortestReference = WithReference ? stream.Read(4) + 1 : 0;
-    auto describeSymbol = [=](u32 i) {
-        if (i < CmpLiterals)
-            return MakeEntry(IsLiteral, i);
-        if (i < CmpFirstReference)
-            return MakeEntry(0, CmpLengthBase[i - CmpLiterals] + shortest, CmpLengthBits[i - CmpLiterals]);
-        i -= CmpFirstReference;
-        return MakeEntry(IsReference, CmpLengthBase[i] + shortestReference, CmpLengthBits[i]);
+bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u32 referenceSize) {
+    const u32 minCopy = input.Read(4) + 1;
+    const u32 minReferenceCopy = WithReference ? input.Read(4) + 1 : 0;
+    auto describeSymbol = [=](u32 symbol) {
+        if (symbol < CmpLiterals)
+            return MakeEntry(IsLiteral, symbol);
+        if (symbol < CmpFirstReference) {
+            u32 lengthCode = symbol - CmpLiterals;
+            return MakeEntry(0, CmpLengthBase[lengthCode] + minCopy, CmpLengthBits[lengthCode]);
+        }
+        u32 lengthCode = symbol - CmpFirstReference;
+        return MakeEntry(IsReferenceCopy, CmpLengthBase[lengthCode] + minReferenceCopy, CmpLengthBits[lengthCode]);
     };
-    auto describeDistance = [](u32 i) {
-        return i < CmpDistanceCodes ? MakeEntry(0, CmpMagnitudeBase(i) + 1, CmpMagnitudeBits(i)) : Invalid;
+    auto describeDistance = [](u32 symbol) {
+        if (symbol >= CmpDistanceCodes)
+            return Invalid;
+        return MakeEntry(0, CmpMagnitudeBase(symbol) + 1, CmpMagnitudeBits(symbol));
     };
-    auto describeOffset = [](u32 i) { return MakeEntry(0, i); };
+    auto describeOffset = [](u32 symbol) { return MakeEntry(0, symbol); };
 
     auto tables = std::make_unique_for_overwrite<Tables<WithReference>>();
-    u8* const start = out;
-    u8* const end = out + outSize;
-    s64 lead = 0;               // where the reference would go on, less the size of the output so far
+    u8* const start = output;
+    u8* const end = output + outputSize;
+    s64 expectedShift = 0;      // expected position in the reference, minus the position in the output
     s64 lastSource = 0;
-    while (out != end) {
-        if (!ReadTable(stream, WithReference ? CmpReferenceSymbols : CmpPlainSymbols, tables->symbols,
-                       describeSymbol) ||
-            !ReadTable(stream, CmpDistanceSymbols, tables->distances, describeDistance))
+    while (output != end) {
+        if (!ReadCodeTable(input, WithReference ? CmpReferenceSymbols : CmpPlainSymbols, tables->symbols,
+                           describeSymbol) ||
+            !ReadCodeTable(input, CmpDistanceSymbols, tables->distances, describeDistance))
             return false;
         if constexpr (WithReference)
-            if (!ReadTable(stream, CmpOffsetSymbols, tables->offsets, describeOffset))
+            if (!ReadCodeTable(input, CmpOffsetSymbols, tables->offsets, describeOffset))
                 return false;
         tables->symbols.JoinLiterals();
 
-        BitReader in = stream;          // a copy that nothing points to stays in registers
-        for (u32 left = (in.Read(4) + 1) * CmpBlockUnit; left && out != end; --left) {
-            in.Refill();
-            Entry symbol = tables->symbols.Lookup(in.Bits());
+        BitReader bits = input;         // nothing points to this copy, so the compiler can keep it in registers
+        for (u32 remainingSymbols = (bits.Read(4) + 1) * CmpBlockUnit; remainingSymbols && output != end;
+             --remainingSymbols) {
+            bits.Refill();
+            Entry symbol = tables->symbols.Lookup(bits.Bits());
             if (symbol & IsLiteral) {
-                *out++ = u8(Value(symbol));
-                if (symbol & HasTwo) {
-                    if (left == 1 || out == end) {
-                        in.Skip(ExtraBits(symbol));
+                *output++ = u8(Value(symbol));
+                if (symbol & HasTwoLiterals) {
+                    if (remainingSymbols == 1 || output == end) {
+                        // The block or the output ends after the first one.
+                        bits.Skip(ExtraBits(symbol));
                         continue;
                     }
-                    *out++ = u8(Value(symbol) >> 8);
-                    --left;
+                    *output++ = u8(Value(symbol) >> 8);
+                    --remainingSymbols;
                 }
-                in.Skip(CodeLength(symbol));
+                bits.Skip(CodeLength(symbol));
                 continue;
             }
             if (symbol & IsSpecial)
                 return false;
-            in.Skip(CodeLength(symbol));
+            bits.Skip(CodeLength(symbol));
             if (CodeLength(symbol) > 16)
-                in.Refill();
-            u32 length = Value(symbol) + in.Take(ExtraBits(symbol));
-            const u32 room = u32(end - out);
-            if (length > room)
+                bits.Refill();
+            u32 length = Value(symbol) + bits.Take(ExtraBits(symbol));
+            const u32 available = u32(end - output);
+            if (length > available)
                 return false;
 
-            in.Refill();
-            if (!WithReference || !(symbol & IsReference)) {
-                Entry code = tables->distances.Lookup(in.Bits());
-                in.Skip(CodeLength(code));
+            bits.Refill();
+            if (!WithReference || !(symbol & IsReferenceCopy)) {
+                Entry code = tables->distances.Lookup(bits.Bits());
+                bits.Skip(CodeLength(code));
                 if (CodeLength(code) > 16)
-                    in.Refill();
-                u32 distance = Value(code) + in.Take(ExtraBits(code));
-                if ((code & IsSpecial) || distance > u32(out - start))
+                    bits.Refill();
+                u32 distance = Value(code) + bits.Take(ExtraBits(code));
+                if ((code & IsSpecial) || distance > u32(output - start))
                     return false;
-                CopyBack(out, distance, length, room);
+                CopyEarlierOutput(output, distance, length, available);
             } else if constexpr (WithReference) {
-                Entry code = tables->offsets.Lookup(in.Bits());
-                in.Skip(CodeLength(code));
+                Entry code = tables->offsets.Lookup(bits.Bits());
+                bits.Skip(CodeLength(code));
                 if (code & IsSpecial)
                     return false;
-                in.Refill();
-                u32 magnitude = Value(code) / 2;
-                s64 offset = CmpMagnitudeBase(magnitude) + in.Take(CmpMagnitudeBits(magnitude));
-                s64 expected = lead + (out - start);
-                s64 source = expected + (Value(code) & 1 ? -offset : offset);
+                bits.Refill();
+                u32 magnitudeCode = Value(code) / 2;
+                s64 offset = CmpMagnitudeBase(magnitudeCode) + bits.Take(CmpMagnitudeBits(magnitudeCode));
+                s64 expectedSource = expectedShift + (output - start);
+                s64 source = expectedSource + (Value(code) & 1 ? -offset : offset);
                 if (source < 0 || source + length > referenceSize)
                     return false;
-                std::memcpy(out, reference + source, length);
-                if (std::abs(source - lastSource) <= s64(shortestReference) - 1 + 256)
-                    lead += source - expected;
+                std::memcpy(output, reference + source, length);
+                bool isNearLast = std::abs(source - lastSource) <= s64(minReferenceCopy) - 1 + 256;
+                if (isNearLast)
+                    expectedShift += source - expectedSource;
                 lastSource = source;
             }
-            out += length;
+            output += length;
         }
-        stream = in;
+        input = bits;
     }
     return true;
 }
 
 } // namespace
 
-bool CmpExpand(u8* out, u32 outSize, const u8* in, u32 inSize, const u8* reference, u32 referenceSize) {
-    BitReader bits(in, inSize);
+bool CmpExpand(u8* output, u32 outputSize, const u8* input, u32 inputSize, const u8* reference, u32 referenceSize) {
+    BitReader bits(input, inputSize);
     switch (bits.Read(4)) {
-    case 0: return Expand<false>(out, outSize, bits, nullptr, 0);
-    case 1: return Expand<true>(out, outSize, bits, reference, referenceSize);
+    case 0: return Expand<false>(output, outputSize, bits, nullptr, 0);
+    case 1: return Expand<true>(output, outputSize, bits, reference, referenceSize);
     default: return false;
     }
 }

@@ -1,5 +1,5 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Decodes a stream into exactly outSize bytes. Safe for any input; returns false if it is corrupt.
-bool CmpExpand(u8* out, u32 outSize, const u8* in, u32 inSize, const u8* reference, u32 referenceSize);
+// Decompresses a stream to exactly `outputSize` bytes. Returns false if the stream is corrupt. Safe for any input.
+bool CmpExpand(u8* output, u32 outputSize, const u8* input, u32 inputSize, const u8* reference, u32 referenceSize);

@@ -3,28 +3,32 @@
 
 #include <bit>
 
-// The compressed stream: repeated strings (LZ77) and Huffman codes.
+// The format of compressed streams, which uses repeated strings (LZ77) and Huffman codes.
 //
-// Bits come from 32-bit little-endian words, most significant bit first. After the last word, all bits are 0.
+// A stream consists of 32-bit little-endian words, whose bits are read from the highest to the lowest. After the last
+// word, all bits are 0. The fields, with their size in bits:
 //
-//   4   mode: 0 plain, 1 with reference data
-//   4   shortest copy from the output, minus 1
-//   4   mode 1 only: shortest copy from the reference, minus 1
-//       blocks, until the output is full:
-//           code table of literals and lengths, code table of distances, mode 1: code table of reference offsets
-//       4   number of the block's symbols in units of 4,096, minus 1; the last block may end early
+//   4   mode: 0 without reference data, 1 with reference data
+//   4   minimum length of copies from the output, minus 1
+//   4   only in mode 1: minimum length of copies from the reference, minus 1
+//       blocks, until the output is complete:
+//           code table of literals and lengths
+//           code table of distances
+//           only in mode 1: code table of offsets
+//       4   number of symbols in the block, in units of 4,096, minus 1; the last block may have fewer
 //           symbols:
-//               0 to 255     this byte
-//               256 to 284   copy from the output: length bits, distance symbol, distance bits
-//               285 to 313   copy from the reference: length bits, offset symbol, offset bits
+//               0 to 255     literal: this byte
+//               256 to 284   copy from the output: extra bits of the length, distance symbol, its extra bits
+//               285 to 313   copy from the reference: extra bits of the length, offset symbol, its extra bits
 //
-// A code table is the number of symbols in 16 bits, followed by their code lengths from the last symbol to the first.
-// Each length is coded as a byte, length + 32 * (repeats - 1), with the fixed code CmpRunLengths. If no symbol has a
-// length, the last one has a code of 0 bits. Codes are assigned from the largest down, to shorter lengths first and
-// then by symbol.
+// A code table consists of the number of symbols (16 bits) and the lengths of their codes, from the last symbol to the
+// first. Up to 8 equal lengths in a row are one byte, length + 32 * (repeats - 1), which has a Huffman code itself
+// (CmpRunLengths). If all lengths are 0, the last symbol has a code of 0 bits. The largest codes belong to the shortest
+// lengths. Among codes of the same length, the largest belongs to the first symbol.
 //
-// An offset is the distance between the current position in the reference and the position to copy from. The current
-// position moves with the output. After a copy from near the previous one, it is the end of that copy.
+// An offset is the difference between the position in the reference from which data is copied, and the expected one.
+// The lowest bit of its symbol is 1 if it is negative or 0. The expected position advances with the output. After a
+// copy from near the previous one, it is the end of that copy.
 
 constexpr u32 CmpLiterals = 256;
 constexpr u32 CmpLengthCodes = 29;
@@ -39,13 +43,14 @@ constexpr u32 CmpBlockUnit = 4096;
 constexpr u32 CmpWindow = 32768;
 constexpr u32 CmpMaxCodeLength = 31;
 
-// Lengths above the shortest copy: the first length of each code, and the number of bits that follow the code.
+// Lengths above the minimum: the first length of each code, and the number of extra bits that follow it.
 constexpr u8 CmpLengthBase[CmpLengthCodes] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 10, 12, 14, 16, 20, 24,
                                               28, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 255};
 constexpr u8 CmpLengthBits[CmpLengthCodes] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2,
                                               2, 3, 3, 3, 3, 4, 4, 4, 4, 5, 5, 5, 5, 0};
 
-// Distances and offsets have two codes for each power of two.
+// Codes for the size of distances and offsets, two for each power of two: the number of extra bits that follow the
+// code, its first value, and the code for a value.
 constexpr u32 CmpMagnitudeBits(u32 code) { return code < 4 ? 0 : code / 2 - 1; }
 constexpr u32 CmpMagnitudeBase(u32 code) { return code < 4 ? code : (2 + code % 2) << (code / 2 - 1); }
 constexpr u32 CmpMagnitudeCode(u32 value) {
@@ -55,7 +60,7 @@ constexpr u32 CmpMagnitudeCode(u32 value) {
     return 2 * top + ((value >> (top - 1)) & 1);
 }
 
-// Lengths of the fixed code for the bytes that describe a code table.
+// Code lengths of the bytes that describe a code table.
 constexpr u8 CmpRunLengths[256] = {
     4, 10, 10, 7, 6, 6, 5, 4, 3, 3, 3, 4, 4, 7, 11, 15,
     15, 15, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,

@@ -1,25 +1,25 @@
 #pragma once
 #include "Base/compress/CmpFormat.h"
 
-// Huffman codes, for writing.
+// Huffman codes for the compressor.
 
-// Packs bits into words. Bits that don't fit are dropped, and IsFull then returns true.
+// Packs bits into 32-bit words. Bits that don't fit are dropped, and IsFull returns true from then on.
 class CmpBitWriter {
 public:
-    CmpBitWriter(void* out, u32 capacity)
-        : m_start(static_cast<u8*>(out)), m_next(m_start), m_end(m_start + (capacity & ~3u)) {}
+    CmpBitWriter(void* output, u32 capacity)
+        : m_start(static_cast<u8*>(output)), m_next(m_start), m_end(m_start + (capacity & ~3u)) {}
 
-    // `bits` is at most 32; no higher bits of `value` may be set.
-    void Write(u64 value, u32 bits) {
-        m_held = m_held << bits | value;
-        m_count += bits;
-        if (m_count >= 32)
-            Store(u32(m_held >> (m_count -= 32)));
+    // `bitCount` is at most 32. `value` must not have more bits.
+    void Write(u64 value, u32 bitCount) {
+        m_buffer = m_buffer << bitCount | value;
+        m_bitCount += bitCount;
+        if (m_bitCount >= 32)
+            Store(u32(m_buffer >> (m_bitCount -= 32)));
     }
     u32 Finish() {
-        if (m_count) {
-            Store(u32(m_held << (32 - m_count)));
-            m_count = 0;
+        if (m_bitCount) {
+            Store(u32(m_buffer << (32 - m_bitCount)));
+            m_bitCount = 0;
         }
         return u32(m_next - m_start);
     }
@@ -31,8 +31,8 @@ private:
     u8*  m_start;
     u8*  m_next;
     u8*  m_end;
-    u64  m_held = 0;
-    u32  m_count = 0;       // bits held, below 32 between calls
+    u64  m_buffer = 0;
+    u32  m_bitCount = 0;    // bits in the buffer, less than 32 between calls
     bool m_full = false;
 };
 
@@ -41,11 +41,11 @@ struct CmpCode {
     u32 length;
 };
 
-// Assigns codes to `count` symbols. Returns false if there aren't enough codes for the lengths.
+// Assigns codes with these lengths to `count` symbols. Returns false if there aren't enough codes.
 bool CmpAssignCodes(const u8* lengths, u32 count, CmpCode* codes);
 
-// Finds the best code lengths for these frequencies. Returns the number of symbols that have a code.
+// Calculates the best code lengths for these frequencies. Returns the number of symbols up to the last one that occurs.
 u32 CmpBuildLengths(const u32* frequencies, u32 count, u8* lengths);
 
-// Builds the code of an alphabet and writes its table.
-void CmpWriteCode(CmpBitWriter& out, const u32* frequencies, u32 count, CmpCode* codes);
+// Creates a Huffman code for these frequencies, and writes its code table.
+void CmpWriteCodeTable(CmpBitWriter& output, const u32* frequencies, u32 count, CmpCode* codes);

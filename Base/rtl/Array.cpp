@@ -8,27 +8,27 @@ void* ArrayRealloc(void* block, size_t bytes) {
     return MemAlloc(bytes);
 }
 
-size_t ArrayCalcGrowth(size_t request, size_t alloc, u32& chunk) {
-    size_t twice = 2 * alloc;
-    if (alloc == 0 || request >= std::max<size_t>(twice, chunk))
-        return request;
-    if (request < chunk)
-        return std::max(twice, request);
-    if (request >= alloc + chunk)
-        return (request + chunk - 1) / chunk * chunk;
-    if (request >= size_t(chunk) * 16)
+size_t ArrayCalcGrowth(size_t required, size_t alloc, u32& chunk) {
+    size_t doubled = 2 * alloc;
+    if (alloc == 0 || required >= std::max<size_t>(doubled, chunk))
+        return required;
+    if (required < chunk)
+        return std::max(doubled, required);
+    if (required >= alloc + chunk)
+        return (required + chunk - 1) / chunk * chunk;
+    if (required >= size_t(chunk) * 16)
         chunk *= 2;
     return alloc + chunk;
 }
 
-void TBitArray::Set(u32 bit, bool on) { SetBits(bit, 1, on); }
+void TBitArray::Set(u32 bit, bool value) { SetBits(bit, 1, value); }
 
 void TBitArray::SetBytes(const void* source, size_t size) {
-    size_t words = (size + 3) / 4;
+    size_t wordCount = (size + 3) / 4;
     m_words.Clear();
-    m_words.SetCountZeroed(words);
+    m_words.SetCountZeroed(wordCount);
     MemCopy(m_words.Data(), source, size);
-    DropZeroWords();
+    RemoveTrailingZeroWords();
 }
 
 void TBitArray::OrWith(const TBitArray& other) {
@@ -37,9 +37,9 @@ void TBitArray::OrWith(const TBitArray& other) {
         m_words[i] |= other.m_words[i];
 }
 
-s32 TBitArray::Find(u32 startWord, u32 firstMask, u32 invert) const {
+s32 TBitArray::Find(u32 startWord, u32 firstMask, u32 invertMask) const {
     for (u32 i = startWord; i < m_words.Count(); ++i, firstMask = ~0u)
-        if (u32 bits = (m_words[i] ^ invert) & firstMask)
+        if (u32 bits = (m_words[i] ^ invertMask) & firstMask)
             return s32(i * 32 + u32(std::countr_zero(bits)));
     return -1;
 }
@@ -57,17 +57,17 @@ void TBitArray::SetBits(u32 position, u32 width, u32 value) {
     m_words[first] = (m_words[first] & ~u32(mask)) | u32(field);
     if (last != first)
         m_words[last] = (m_words[last] & ~u32(mask >> 32)) | u32(field >> 32);
-    DropZeroWords();
+    RemoveTrailingZeroWords();
 }
 
 u32 TBitArray::GetBits(u32 position, u32 width) const {
     ASSERT(width >= 1 && width <= 32);
-    auto word = [&](size_t i) -> u64 { return i < m_words.Count() ? m_words[i] : 0; };
-    u64 bits = (word(position / 32) | word(size_t(position / 32) + 1) << 32) >> (position % 32);
+    auto getWord = [&](size_t i) -> u64 { return i < m_words.Count() ? m_words[i] : 0; };
+    u64 bits = (getWord(position / 32) | getWord(size_t(position / 32) + 1) << 32) >> (position % 32);
     return u32(bits & (~u64(0) >> (64 - width)));
 }
 
-void TBitArray::DropZeroWords() {
+void TBitArray::RemoveTrailingZeroWords() {
     while (!m_words.IsEmpty() && m_words.Last() == 0)
         m_words.Truncate(m_words.Count() - 1);
 }

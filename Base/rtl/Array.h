@@ -9,13 +9,14 @@
 #include <type_traits>
 #include <utility>
 
-// Returns storage for a growing array: the same block if it can be extended in place, else a new one. Then the caller
-// moves the elements and frees the old block. Returns null for 0 bytes.
+// Extends the block of an array in place and returns it, if possible. Otherwise returns a new block, and the caller has
+// to move the elements to it and free the old one. Returns null for 0 bytes.
 void* ArrayRealloc(void* block, size_t bytes);
 
-// Returns the new capacity of an array with `alloc` elements that needs `request`. Small arrays double. Larger ones
-// grow in steps of `chunk`, which doubles when the array is more than 16 times as large.
-size_t ArrayCalcGrowth(size_t request, size_t alloc, u32& chunk);
+// Returns the new capacity of an array that has space for `alloc` elements and needs space for `required`. Small arrays
+// double their capacity. Larger ones grow in steps of `chunk` elements, which doubles when the array is 16 times as
+// large.
+size_t ArrayCalcGrowth(size_t required, size_t alloc, u32& chunk);
 
 // An array that allocates exactly the requested capacity. Trivially copyable elements are copied byte by byte, and new
 // ones are left uninitialised. Others are moved, and new ones are default-constructed.
@@ -42,7 +43,7 @@ public:
     }
 
     u32 Count() const { return m_count; }
-    u32 Alloc() const { return m_alloc; }
+    u32 Alloc() const { return m_alloc; }    // the capacity
     bool IsEmpty() const { return m_count == 0; }
     T* Data() { return m_data; }
     const T* Data() const { return m_data; }
@@ -68,7 +69,7 @@ public:
     T* data() { return m_data; }
     const T* data() const { return m_data; }
 
-    // Sets the capacity to newAlloc elements and the number of elements to newCount.
+    // Sets the capacity to `newAlloc` elements and the number of elements to `newCount`.
     void Reallocate(size_t newAlloc, size_t newCount) {
         ASSERT(newCount <= newAlloc);
         if (newCount < m_count)
@@ -113,7 +114,7 @@ protected:
 
     void CopyConstruct(const TBaseArray& source) { Assign(source.m_data, source.m_count); }
 
-    // Never shrinks the allocation.
+    // Replaces the elements. Never reduces the capacity.
     void Assign(const T* source, size_t count) {
         Clear();
         if (count > m_alloc)
@@ -130,12 +131,12 @@ protected:
         } else if constexpr (IS_PLAIN) {
             m_data = static_cast<T*>(MemRealloc(static_cast<void*>(m_data), newAlloc * sizeof(T)));
         } else {
-            T* moved = static_cast<T*>(ArrayRealloc(m_data, newAlloc * sizeof(T)));
-            if (moved != m_data) {
-                std::uninitialized_move(m_data, m_data + m_count, moved);
+            T* newBlock = static_cast<T*>(ArrayRealloc(m_data, newAlloc * sizeof(T)));
+            if (newBlock != m_data) {
+                std::uninitialized_move(m_data, m_data + m_count, newBlock);
                 std::destroy(m_data, m_data + m_count);
                 MemFree(m_data);
-                m_data = moved;
+                m_data = newBlock;
             }
         }
         m_alloc = u32(newAlloc);
@@ -177,20 +178,20 @@ public:
 
     u32 Chunk() const { return m_chunk; }
 
-    static size_t CalcGrowth(size_t request, size_t alloc, u32& chunk) {
-        return ArrayCalcGrowth(request, alloc, chunk);
+    static size_t CalcGrowth(size_t required, size_t alloc, u32& chunk) {
+        return ArrayCalcGrowth(required, alloc, chunk);
     }
 
-    // Makes space for at least `need` elements and sets the number of elements to newCount.
-    void Grow(size_t need, size_t newCount) {
-        ASSERT(newCount <= need || newCount <= m_alloc);
+    // Makes space for at least `minAlloc` elements and sets the number of elements to `newCount`.
+    void Grow(size_t minAlloc, size_t newCount) {
+        ASSERT(newCount <= minAlloc || newCount <= m_alloc);
         if (newCount < m_count)
             Base::Truncate(newCount);
-        if (need > m_alloc)
-            Base::SetAlloc(CalcGrowth(need, m_alloc, m_chunk));
+        if (minAlloc > m_alloc)
+            Base::SetAlloc(CalcGrowth(minAlloc, m_alloc, m_chunk));
         Base::ConstructUpTo(newCount);
     }
-    void Reserve(size_t need) { Grow(need, m_count); }
+    void Reserve(size_t minAlloc) { Grow(minAlloc, m_count); }
     void SetCount(size_t newCount) { Grow(newCount, newCount); }
 
     // Can only increase the count. Without `zero`, trivially copyable elements stay uninitialised.
@@ -217,15 +218,15 @@ public:
     template <typename... Args>
     T& Emplace(Args&&... args) {
         if (m_count < m_alloc) {
-            T* place = new (static_cast<void*>(m_data + m_count)) T(std::forward<Args>(args)...);
+            T* added = new (static_cast<void*>(m_data + m_count)) T(std::forward<Args>(args)...);
             ++m_count;
-            return *place;
+            return *added;
         }
         T element(std::forward<Args>(args)...);
         Base::SetAlloc(CalcGrowth(size_t(m_count) + 1, m_alloc, m_chunk));
-        T* place = new (static_cast<void*>(m_data + m_count)) T(std::move(element));
+        T* added = new (static_cast<void*>(m_data + m_count)) T(std::move(element));
         ++m_count;
-        return *place;
+        return *added;
     }
 
     // The elements must not be in this array.
@@ -247,7 +248,7 @@ private:
     u32 m_chunk = 64;
 };
 
-// A set of bits. The last word is never 0, so equal sets have equal words.
+// A set of bits in 32-bit words. The last word is never 0, so equal sets have equal words.
 class TBitArray {
 public:
     const TArray<u32>& Words() const { return m_words; }
@@ -255,12 +256,13 @@ public:
     void Clear() { m_words.Clear(); }
 
     bool Get(u32 bit) const { return bit / 32 < m_words.Count() && (m_words[bit / 32] >> (bit % 32) & 1); }
-    void Set(u32 bit, bool on = true);
+    void Set(u32 bit, bool value = true);
 
     void SetBytes(const void* source, size_t size);
     void OrWith(const TBitArray& other);
 
-    // Return the first matching bit at or after `startWord`, or -1. In that word, only the bits in firstMask count.
+    // Return the index of the first set or clear bit from the word `startWord` on, or -1. In that word, only the bits
+    // in `firstMask` are searched.
     s32 FindSet(u32 startWord = 0, u32 firstMask = ~0u) const { return Find(startWord, firstMask, 0); }
     s32 FindClear(u32 startWord = 0, u32 firstMask = ~0u) const { return Find(startWord, firstMask, ~0u); }
 
@@ -273,8 +275,8 @@ public:
     }
 
 private:
-    s32 Find(u32 startWord, u32 firstMask, u32 invert) const;
-    void DropZeroWords();
+    s32 Find(u32 startWord, u32 firstMask, u32 invertMask) const;
+    void RemoveTrailingZeroWords();
 
     TArray<u32> m_words;
 };
@@ -330,15 +332,15 @@ public:
 private:
     u32 Wrap(size_t index) const { return u32(index >= m_alloc && m_alloc ? index - m_alloc : index); }
 
-    size_t CalcGrowth(size_t request) {
-        size_t twice = size_t(m_alloc) * 2;
-        if (m_alloc == 0 || request >= std::max<size_t>(m_chunk, twice))
-            return request;
-        if (request < 64 && m_chunk == 0)
-            return std::max(twice, request);
+    size_t CalcGrowth(size_t required) {
+        size_t doubled = size_t(m_alloc) * 2;
+        if (m_alloc == 0 || required >= std::max<size_t>(m_chunk, doubled))
+            return required;
+        if (required < 64 && m_chunk == 0)
+            return std::max(doubled, required);
         if (m_chunk == 0)
             m_chunk = 64;
-        return std::max<size_t>(size_t(m_alloc) + m_chunk, (request + m_chunk - 1) / m_chunk * m_chunk);
+        return std::max<size_t>(size_t(m_alloc) + m_chunk, (required + m_chunk - 1) / m_chunk * m_chunk);
     }
 
     void SetAlloc(size_t alloc) {
@@ -348,9 +350,9 @@ private:
         m_alloc = u32(alloc);
         // If the elements wrap around the old end, move the part before it to the new end.
         if (size_t(m_front) + m_count > oldAlloc) {
-            size_t tail = oldAlloc - m_front;
-            MemMove(m_buffer + alloc - tail, m_buffer + m_front, tail * sizeof(T));
-            m_front = u32(alloc - tail);
+            size_t tailCount = oldAlloc - m_front;
+            MemMove(m_buffer + alloc - tailCount, m_buffer + m_front, tailCount * sizeof(T));
+            m_front = u32(alloc - tailCount);
         }
     }
 
@@ -358,7 +360,7 @@ private:
     u32 m_alloc = 0;
     u32 m_count = 0;
     u32 m_front = 0;
-    u32 m_chunk = 0;    // 0: use 64 from the first growth on
+    u32 m_chunk = 0;    // 0: doubles while there are fewer than 64 elements, then becomes 64
 };
 
 // Cells stored in square tiles. Tiles and the cells in them are in row-major order.
@@ -370,8 +372,9 @@ struct MapTileGrid {
     TArray<T*> tiles;
 };
 
-// Iterates over the columns startColumn to endColumn of such a grid, row by row, in runs that are inside one tile.
-// After the last row of tiles it continues at the origin of the grid, so the caller has to stop at its own last row.
+// Iterates over the cells of a MapTileGrid from `startColumn` to `endColumn` (excluded), row by row. Each run of cells
+// is inside one tile. After the last row of tiles, the iteration continues at the origin of the grid, so the caller has
+// to stop at its own last row.
 template <typename T>
 class MapTileIter {
     static constexpr u32 TILE_SIZE = MapTileGrid<T>::TILE_SIZE;

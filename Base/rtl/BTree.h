@@ -13,7 +13,7 @@ class TBTree {
     static constexpr u32 MAX_ELEMENTS = 16;
     static constexpr u32 MIN_ELEMENTS = 8;    // in every node except the root
 
-    // children[i] holds the elements between elements[i - 1] and elements[i]. Leaves have no children.
+    // The elements below children[i] are between elements[i - 1] and elements[i]. Leaves have no children.
     struct Node {
         u32   count = 0;
         Node* children[MAX_ELEMENTS + 1] = {};
@@ -21,49 +21,49 @@ class TBTree {
     };
 
 public:
-    // Iterates from the largest element to the smallest. The tree must not change meanwhile.
+    // Iterates from the largest element to the smallest. The tree must not change while an iterator exists.
     class Iterator {
     public:
         explicit Iterator(const TBTree& tree) : m_tree(tree) {
-            ++m_tree.m_iterators;
+            ++m_tree.m_iteratorCount;
             PushRightmost(m_tree.m_root);
         }
         Iterator(const Iterator&) = delete;
         Iterator& operator=(const Iterator&) = delete;
-        ~Iterator() { --m_tree.m_iterators; }
+        ~Iterator() { --m_tree.m_iteratorCount; }
 
         // Returns null after the smallest element.
         const T* Next() {
             while (m_depth > 0) {
-                Frame& frame = m_frames[m_depth - 1];
-                if (frame.position == 0) {
+                Level& level = m_path[m_depth - 1];
+                if (level.remainingCount == 0) {
                     --m_depth;
                     continue;
                 }
-                const T* element = frame.node->elements[--frame.position];
-                PushRightmost(frame.node->children[frame.position]);
+                const T* element = level.node->elements[--level.remainingCount];
+                PushRightmost(level.node->children[level.remainingCount]);
                 return element;
             }
             return nullptr;
         }
 
     private:
-        struct Frame {
+        struct Level {
             const Node* node;
-            u32         position;    // elements of the node that are still to be visited
+            u32         remainingCount;    // elements of the node that Next has not returned yet
         };
         // Nodes have at least nine children, so memory runs out long before this depth.
-        static constexpr u32 DEPTH = 16;
+        static constexpr u32 MAX_DEPTH = 16;
 
         void PushRightmost(const Node* node) {
             for (; node; node = node->children[node->count]) {
-                ASSERT(m_depth < DEPTH);
-                m_frames[m_depth++] = {node, node->count};
+                ASSERT(m_depth < MAX_DEPTH);
+                m_path[m_depth++] = {node, node->count};
             }
         }
 
         const TBTree& m_tree;
-        Frame         m_frames[DEPTH];
+        Level         m_path[MAX_DEPTH];
         u32           m_depth = 0;
     };
 
@@ -76,84 +76,84 @@ public:
 
     // Inserts the element after equal ones.
     void Insert(const T& element) {
-        ASSERT(m_iterators == 0);
-        Risen risen{m_spare.Alloc(element), nullptr};
+        ASSERT(m_iteratorCount == 0);
+        Entry rootEntry{m_pool.Alloc(element), nullptr};
         if (m_root)
-            risen = InsertBelow(m_root, risen.element);
-        if (!risen.element)
+            rootEntry = InsertBelow(m_root, rootEntry.element);
+        if (!rootEntry.element)
             return;
         Node* root = new Node;
         root->count = 1;
-        root->elements[0] = risen.element;
+        root->elements[0] = rootEntry.element;
         root->children[0] = m_root;
-        root->children[1] = risen.right;
+        root->children[1] = rootEntry.rightChild;
         m_root = root;
     }
 
     // Removes one of the elements that are equal to the key. Returns false if there is none.
     bool Remove(const T& key) {
-        ASSERT(m_iterators == 0);
+        ASSERT(m_iteratorCount == 0);
         T* removed = m_root ? RemoveBelow(m_root, key) : nullptr;
         if (!removed)
             return false;
-        m_spare.Free(removed);
+        m_pool.Free(removed);
         if (m_root->count == 0)
             delete std::exchange(m_root, m_root->children[0]);
         return true;
     }
 
-    // Searches with a callback, which gets one element after another and returns the same as Compare. Returns the first
-    // element for which it returns 0, or null. The callback may keep state: in each node, it gets the first element,
-    // then the others from last to first.
-    template <typename Order>
-    const T* Find(Order&& order) const {
+    // Returns the element for which the callback returns 0, or null. For each element that it gets, the callback has to
+    // return the same as Compare(key, element) would for the wanted key. It may also remember elements, for example the
+    // best match so far: in each node it gets the first element, then the others from last to first.
+    template <typename CompareCallback>
+    const T* Find(CompareCallback&& compareTo) const {
         for (const Node* node = m_root; node;) {
-            Place place = Search(*node, order);
-            if (place.found)
-                return node->elements[place.position - 1];
-            node = node->children[place.position];
+            SearchResult result = Search(*node, compareTo);
+            if (result.isFound)
+                return node->elements[result.position - 1];
+            node = node->children[result.position];
         }
         return nullptr;
     }
 
     void Clear() {
-        ASSERT(m_iterators == 0);
+        ASSERT(m_iteratorCount == 0);
         FreeNodes(std::exchange(m_root, nullptr));
-        m_spare.Destroy();
+        m_pool.Destroy();
     }
 
 private:
-    // `position` is the number of elements that come before the key, including the equal one if `found`.
-    struct Place {
+    // `position` is the number of elements before the key, including the equal one if `isFound`.
+    struct SearchResult {
         u32  position;
-        bool found;
+        bool isFound;
     };
-    // What a full node passes up to its parent when it is split.
-    struct Risen {
+    // An element of a node and the child after it.
+    struct Entry {
         T*    element;
-        Node* right;
+        Node* rightChild;
     };
 
-    template <typename Order>
-    static Place Search(const Node& node, Order&& order) {
-        int first = order(std::as_const(*node.elements[0]));
-        if (first < 0)
+    template <typename CompareCallback>
+    static SearchResult Search(const Node& node, CompareCallback&& compareTo) {
+        int firstOrder = compareTo(std::as_const(*node.elements[0]));
+        if (firstOrder < 0)
             return {0, false};
-        for (u32 n = node.count; n > 1; --n)
-            if (int result = order(std::as_const(*node.elements[n - 1])); result >= 0)
-                return {n, result == 0};
-        return {1, first == 0};
+        for (u32 position = node.count; position > 1; --position)
+            if (int order = compareTo(std::as_const(*node.elements[position - 1])); order >= 0)
+                return {position, order == 0};
+        return {1, firstOrder == 0};
     }
-    static Place SearchKey(const Node& node, const T& key) {
+    static SearchResult SearchKey(const Node& node, const T& key) {
         return Search(node, [&](const T& element) { return Compare(key, element); });
     }
 
-    static void InsertAt(Node& node, u32 position, const Risen& risen) {
+    static void InsertAt(Node& node, u32 position, const Entry& entry) {
         std::move_backward(node.elements + position, node.elements + node.count, node.elements + node.count + 1);
         std::move_backward(node.children + position + 1, node.children + node.count + 1,
                            node.children + node.count + 2);
-        node.elements[position] = risen.element;
-        node.children[position + 1] = risen.right;
+        node.elements[position] = entry.element;
+        node.children[position + 1] = entry.rightChild;
         ++node.count;
     }
 
@@ -166,46 +166,50 @@ private:
         return element;
     }
 
-    Risen InsertBelow(Node* node, T* element) {
+    // Inserts the element into the node or a node below it. If the node was full, it is split, and the result is the
+    // entry that has to be inserted into its parent. Otherwise the result is empty.
+    Entry InsertBelow(Node* node, T* element) {
         u32 position = SearchKey(*node, *element).position;
         Node* child = node->children[position];
-        Risen risen = child ? InsertBelow(child, element) : Risen{element, nullptr};
-        if (!risen.element)
-            return risen;
+        Entry entry = child ? InsertBelow(child, element) : Entry{element, nullptr};
+        if (!entry.element)
+            return entry;
         if (node->count < MAX_ELEMENTS) {
-            InsertAt(*node, position, risen);
+            InsertAt(*node, position, entry);
             return {};
         }
 
-        // Each half keeps 8 elements, and the one between them moves up.
-        u32 median = position > MIN_ELEMENTS ? MIN_ELEMENTS + 1 : MIN_ELEMENTS;
+        // With the new element there are 17: 8 for each half, and the one between them, which moves up to the parent.
+        // Until then, it is the last element of the left half.
+        u32 leftCount = position > MIN_ELEMENTS ? MIN_ELEMENTS + 1 : MIN_ELEMENTS;
         Node* right = new Node;
-        right->count = MAX_ELEMENTS - median;
-        std::copy(node->elements + median, node->elements + MAX_ELEMENTS, right->elements);
-        std::copy(node->children + median + 1, node->children + MAX_ELEMENTS + 1, right->children + 1);
-        node->count = median;
+        right->count = MAX_ELEMENTS - leftCount;
+        std::copy(node->elements + leftCount, node->elements + MAX_ELEMENTS, right->elements);
+        std::copy(node->children + leftCount + 1, node->children + MAX_ELEMENTS + 1, right->children + 1);
+        node->count = leftCount;
         if (position > MIN_ELEMENTS)
-            InsertAt(*right, position - median, risen);
+            InsertAt(*right, position - leftCount, entry);
         else
-            InsertAt(*node, position, risen);
+            InsertAt(*node, position, entry);
         right->children[0] = node->children[node->count];
         return {node->elements[--node->count], right};
     }
 
+    // Removes an element that is equal to the key from the node or a node below it. Returns null if there is none.
     T* RemoveBelow(Node* node, const T& key) {
-        Place place = SearchKey(*node, key);
-        Node* child = node->children[place.position];
+        SearchResult result = SearchKey(*node, key);
+        Node* child = node->children[result.position];
         T* removed;
-        if (!place.found) {
+        if (!result.isFound) {
             removed = child ? RemoveBelow(child, key) : nullptr;
         } else if (!child) {
-            return RemoveAt(*node, place.position - 1);
+            return RemoveAt(*node, result.position - 1);
         } else {
-            // Replace it with the next larger element.
-            removed = std::exchange(node->elements[place.position - 1], RemoveSmallest(child));
+            // Replace the element with the next larger one.
+            removed = std::exchange(node->elements[result.position - 1], RemoveSmallest(child));
         }
         if (removed)
-            Refill(*node, place.position);
+            RefillChild(*node, result.position);
         return removed;
     }
 
@@ -213,31 +217,32 @@ private:
         if (!node->children[0])
             return RemoveAt(*node, 0);
         T* removed = RemoveSmallest(node->children[0]);
-        Refill(*node, 0);
+        RefillChild(*node, 0);
         return removed;
     }
 
-    // If a child has become too small, moves an element from a sibling to it, or merges both.
-    static void Refill(Node& node, u32 position) {
+    // If the child has too few elements, moves one to it from a sibling, or merges it with a sibling.
+    static void RefillChild(Node& node, u32 position) {
         if (node.children[position]->count >= MIN_ELEMENTS)
             return;
         if (position > 0 && node.children[position - 1]->count > MIN_ELEMENTS)
-            MoveRight(node, position - 1);
+            MoveElementRight(node, position - 1);
         else if (position < node.count && node.children[position + 1]->count > MIN_ELEMENTS)
-            MoveLeft(node, position);
+            MoveElementLeft(node, position);
         else
-            Combine(node, position > 0 ? position - 1 : 0);
+            MergeChildren(node, position > 0 ? position - 1 : 0);
     }
 
-    // These move one element across the separator between two children.
-    static void MoveRight(Node& node, u32 separator) {
+    // Moves one element from a child to the next one. It replaces the separator, the element between the two children,
+    // which moves on to the other child.
+    static void MoveElementRight(Node& node, u32 separator) {
         Node& left = *node.children[separator];
         Node& right = *node.children[separator + 1];
         InsertAt(right, 0, {node.elements[separator], right.children[0]});
         right.children[0] = left.children[left.count];
         node.elements[separator] = left.elements[--left.count];
     }
-    static void MoveLeft(Node& node, u32 separator) {
+    static void MoveElementLeft(Node& node, u32 separator) {
         Node& left = *node.children[separator];
         Node& right = *node.children[separator + 1];
         InsertAt(left, left.count, {node.elements[separator], right.children[0]});
@@ -245,7 +250,8 @@ private:
         node.elements[separator] = RemoveAt(right, 0);
     }
 
-    static void Combine(Node& node, u32 separator) {
+    // Merges the two children on both sides of the separator.
+    static void MergeChildren(Node& node, u32 separator) {
         Node& left = *node.children[separator];
         Node* right = node.children[separator + 1];
         InsertAt(left, left.count, {RemoveAt(node, separator), right->children[0]});
@@ -255,7 +261,7 @@ private:
         delete right;
     }
 
-    // The memory of the elements belongs to the pool.
+    // Doesn't free the elements, whose memory belongs to the pool.
     static void FreeNodes(Node* node) {
         if (!node)
             return;
@@ -266,6 +272,6 @@ private:
     static_assert(std::is_trivially_destructible_v<T>);
 
     Node*       m_root = nullptr;
-    TPool<T>    m_spare;
-    mutable u32 m_iterators = 0;
+    TPool<T>    m_pool;
+    mutable u32 m_iteratorCount = 0;
 };

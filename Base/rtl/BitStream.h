@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// Values of up to 32 bits packed into bytes, lowest bit first.
+// Read and write values of up to 32 bits, which are packed into bytes with the lowest bit first.
 
 class BitReader {
 public:
@@ -12,9 +12,9 @@ public:
 
     // Bits beyond the end read as 0, and Overflow returns true from then on. So one check after a whole record is
     // enough.
-    u32 Read(u32 bits);
+    u32 Read(u32 bitCount);
     bool Overflow() const { return m_overflow; }
-    bool AtEnd() const { return m_bits == 0 && m_current == m_end; }
+    bool AtEnd() const { return m_bitCount == 0 && m_current == m_end; }
     size_t BytesConsumed() const { return size_t(m_current - m_start); }
 
 private:
@@ -22,7 +22,7 @@ private:
     const u8* m_current = nullptr;
     const u8* m_end = nullptr;
     u64       m_buffer = 0;
-    u32       m_bits = 0;
+    u32       m_bitCount = 0;    // number of bits in the buffer
     bool      m_overflow = false;
 };
 
@@ -30,11 +30,11 @@ class BitWriter {
 public:
     explicit BitWriter(TArray<u8>& output) : m_output(output) {}
 
-    void Write(u32 bits, u32 value);    // the value must fit
-    void Flush();                       // fills the last byte with zero bits
+    void Write(u32 bitCount, u32 value);    // `value` must fit into `bitCount` bits
+    void Flush();                           // fills the last byte with zero bits
 
 private:
     TArray<u8>& m_output;
     u64         m_buffer = 0;
-    u32         m_bits = 0;
+    u32         m_bitCount = 0;    // number of bits in the buffer, less than 8 between calls
 };

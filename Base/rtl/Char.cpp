@@ -9,6 +9,7 @@ struct Range {
     u32 first, last;
 };
 
+// CharRangeIndex returns indices of this list.
 constexpr Range BLOCKS[] = {
     {0x0000, 0x001F},    // control characters
     {0x0020, 0x007E},    // Latin
@@ -24,9 +25,9 @@ constexpr Range BLOCKS[] = {
     {0x4E00, 0x9FA5},    // ideographs
     {0xAC00, 0xD7A3},    // Hangul syllables
     {0xF900, 0xFA6A},    // compatibility ideographs
-    {0xFF01, 0xFF64},    // wide Latin
-    {0xFF65, 0xFF9F},    // narrow Katakana
-    {0xFFE0, 0xFFE6},    // wide signs
+    {0xFF01, 0xFF64},    // full-width Latin
+    {0xFF65, 0xFF9F},    // half-width Katakana
+    {0xFFE0, 0xFFE6},    // full-width symbols
 };
 
 constexpr Range LETTERS[] = {

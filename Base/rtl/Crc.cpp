@@ -3,11 +3,10 @@
 #include <array>
 #include <cstring>
 
-// A checksum is the remainder of the data, taken as a polynomial, divided by this one; the lowest bit is the highest
-// power.
+// The generator polynomial of CRC-32 with its bits reversed: the lowest bit belongs to the highest power.
 static constexpr u32 POLYNOMIAL = 0xEDB88320;
 
-// TABLES[k][b]: what byte b does to the checksum when k more bytes follow it in the same step.
+// TABLES[k][b] is the effect of the byte b on the checksum if k more bytes follow it in the same step.
 static constexpr auto TABLES = [] {
     std::array<std::array<u32, 256>, 8> tables{};
     for (u32 b = 0; b < 256; ++b) {
@@ -24,18 +23,19 @@ static constexpr auto TABLES = [] {
 
 u32 Crc32(u32 previous, const void* data, size_t size) {
     ASSERT(data != nullptr || size == 0);
-    const u8* at = static_cast<const u8*>(data);
+    const u8* bytes = static_cast<const u8*>(data);
     u32 crc = ~previous;
-    for (; size >= 8; at += 8, size -= 8) {
+    // Process 8 bytes in each step.
+    for (; size >= 8; bytes += 8, size -= 8) {
         u32 low, high;
-        std::memcpy(&low, at, 4);
-        std::memcpy(&high, at + 4, 4);
+        std::memcpy(&low, bytes, 4);
+        std::memcpy(&high, bytes + 4, 4);
         low ^= crc;
         crc = TABLES[7][low & 0xFF] ^ TABLES[6][low >> 8 & 0xFF] ^ TABLES[5][low >> 16 & 0xFF] ^ TABLES[4][low >> 24] ^
               TABLES[3][high & 0xFF] ^ TABLES[2][high >> 8 & 0xFF] ^ TABLES[1][high >> 16 & 0xFF] ^
               TABLES[0][high >> 24];
     }
-    for (; size > 0; ++at, --size)
-        crc = TABLES[0][(crc ^ *at) & 0xFF] ^ crc >> 8;
+    for (; size > 0; ++bytes, --size)
+        crc = TABLES[0][(crc ^ *bytes) & 0xFF] ^ crc >> 8;
     return ~crc;
 }

@@ -1,7 +1,7 @@
 #include "Base/rtl/DataUpgrade.h"
 
 u32 DataUpgradeChain(u32 size, const u8* data, u32 fromVersion, u32 toVersion, const DataUpgradeStep* steps,
-                     void* context, TArray<u8>& out) {
+                     void* context, TArray<u8>& result) {
     TArray<u8> current(256), next(256);
     current.AddMany(data, size);
     u32 version = fromVersion;
@@ -11,6 +11,6 @@ u32 DataUpgradeChain(u32 size, const u8* data, u32 fromVersion, u32 toVersion, c
             break;
         std::swap(current, next);
     }
-    out = std::move(current);
+    result = std::move(current);
     return version;
 }

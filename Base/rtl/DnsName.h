@@ -1,9 +1,10 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The host name of a numbered server: prefix, number, an optional variant, and the domain from the deployment settings.
+// Formats the host name of a numbered server, such as File7.2.example.com: prefix, number, variant (left out if it is
+// 1) and the domain from the deployment settings.
 
-constexpr u32 DnsNameQualified = 1;    // ends in a dot, so that search domains are not tried
+constexpr u32 DnsNameQualified = 1;    // the name ends in a dot, so that search domains are not tried
 
-void DnsNameFormat(u32 domainIndex, const char16_t* prefix, u32 number, u32 variant, char16_t* out, u32 outSize,
+void DnsNameFormat(u32 domainIndex, const char16_t* prefix, u32 number, u32 variant, char16_t* name, u32 capacity,
                    u32 flags);

@@ -4,19 +4,23 @@
 
 namespace {
 
-// Not quite thirds: everybody who mixes colours must get the same ones.
+// Not exactly thirds, because all clients have to calculate the same colours.
 constexpr f32 THIRD = 0.333333f;
 constexpr f32 TWO_THIRDS = 0.666666f;
 
-f32 ColorHueToChannel(f32 p, f32 q, f32 t) {
-    if (t < 0)
-        t += 1;
-    else if (t > 1)
-        t -= 1;
-    f32 channel = 6 * t < 1   ? p + (q - p) * 6 * t
-                  : 2 * t < 1 ? q
-                  : 3 * t < 2 ? p + (q - p) * (TWO_THIRDS - t) * 6
-                              : p;
+// Returns a colour channel, which is between `low` and `high`. `hue` is relative to the hue of the channel.
+f32 ColorHueToChannel(f32 low, f32 high, f32 hue) {
+    if (hue < 0)
+        hue += 1;
+    else if (hue > 1)
+        hue -= 1;
+    f32 channel = low;
+    if (6 * hue < 1)
+        channel = low + (high - low) * 6 * hue;
+    else if (2 * hue < 1)
+        channel = high;
+    else if (3 * hue < 2)
+        channel = low + (high - low) * (TWO_THIRDS - hue) * 6;
     return std::clamp(channel, 0.0f, 1.0f);
 }
 
@@ -24,37 +28,41 @@ f32 ColorHueToChannel(f32 p, f32 q, f32 t) {
 
 DyeColor DyeMixColors(std::span<const DyeColor> colors) {
     ASSERT(!colors.empty());
-    // The mean of each channel, rounded up.
-    auto mix = [&](u8 DyeColor::*channel) {
-        u32 missing = 0;
+    auto mixChannel = [&](u8 DyeColor::*channel) {
+        u32 complementSum = 0;
         for (const DyeColor& color : colors)
-            missing += 255u - color.*channel;
-        return u8(255 - missing / colors.size());
+            complementSum += 255u - color.*channel;
+        return u8(255 - complementSum / colors.size());
     };
-    return {mix(&DyeColor::red), mix(&DyeColor::green), mix(&DyeColor::blue)};
+    return {mixChannel(&DyeColor::red), mixChannel(&DyeColor::green), mixChannel(&DyeColor::blue)};
 }
 
 ColorRgb ColorHslToRgb(const ColorHsl& color) {
     auto [hue, saturation, lightness] = color;
     if (saturation == 0)
         return {lightness, lightness, lightness};
-    f32 q = lightness >= 0.5f ? lightness + saturation - lightness * saturation : lightness * (1 + saturation);
-    f32 p = 2 * lightness - q;
-    return {ColorHueToChannel(p, q, hue + THIRD), ColorHueToChannel(p, q, hue), ColorHueToChannel(p, q, hue - THIRD)};
+    f32 high = lightness >= 0.5f ? lightness + saturation - lightness * saturation : lightness * (1 + saturation);
+    f32 low = 2 * lightness - high;
+    return {ColorHueToChannel(low, high, hue + THIRD), ColorHueToChannel(low, high, hue),
+            ColorHueToChannel(low, high, hue - THIRD)};
 }
 
 ColorHsl ColorRgbToHsl(const ColorRgb& color) {
     auto [red, green, blue] = color;
-    f32 most = std::max({red, green, blue}), least = std::min({red, green, blue});
-    f32 lightness = (most + least) / 2;
-    if (most == least)
+    f32 maxChannel = std::max({red, green, blue}), minChannel = std::min({red, green, blue});
+    f32 lightness = (maxChannel + minChannel) / 2;
+    if (maxChannel == minChannel)
         return {0, 0, lightness};
-    f32 range = most - least;
-    f32 saturation = range / (lightness >= 0.5f ? 2 - most - least : most + least);
-    auto distance = [&](f32 channel) { return ((most - channel) / 6 + range / 2) / range; };
-    f32 hue = red == most     ? distance(blue) - distance(green)
-              : green == most ? THIRD + distance(red) - distance(blue)
-                              : TWO_THIRDS + distance(green) - distance(red);
+    f32 range = maxChannel - minChannel;
+    f32 saturation = range / (lightness >= 0.5f ? 2 - maxChannel - minChannel : maxChannel + minChannel);
+    auto distanceFromMax = [&](f32 channel) { return ((maxChannel - channel) / 6 + range / 2) / range; };
+    f32 hue;
+    if (red == maxChannel)
+        hue = distanceFromMax(blue) - distanceFromMax(green);
+    else if (green == maxChannel)
+        hue = THIRD + distanceFromMax(red) - distanceFromMax(blue);
+    else
+        hue = TWO_THIRDS + distanceFromMax(green) - distanceFromMax(red);
     if (hue < 0)
         hue += 1;
     else if (hue > 1)

@@ -10,17 +10,17 @@
 namespace {
 
 constexpr u32 ACCESS_KEY = HandleKey("file");
-constexpr u32 NAME_BASE = 0x100;       // the first character that no path begins with
-constexpr u32 NAME_DIGITS = 0xFF00;    // characters from there on
+constexpr u32 NAME_BASE = 0x100;       // the first character of the names of numbered files; no path begins with it
+constexpr u32 NAME_DIGITS = 0xFF00;    // number of characters from NAME_BASE on, which are the digits of the names
 constexpr u32 ERROR_NOT_FOUND = 2;
 constexpr u32 ERROR_BAD_PATH = 3;
 
-void SetError(u32* out, u32 error) {
-    if (out)
-        *out = error;
+void SetError(u32* target, u32 code) {
+    if (target)
+        *target = code;
 }
 
-// The default archive belongs to the main thread, the one outside of every context.
+// Only the main thread may change the default archive. It has no event context.
 bool IsMainThread() { return PropGetThreadTable() == nullptr; }
 
 }
@@ -36,7 +36,7 @@ public:
         ExeFileRelease(file);
     }
 
-    // The default archive for a null handle.
+    // Returns the default archive for a null handle.
     static CArchive& Get(HArchive handle) {
         CArchive* archive = handle ? HandleGet(handle, ACCESS_KEY) : s_default.load();
         ASSERT(archive != nullptr);
@@ -53,14 +53,14 @@ public:
 class CFile final : public CRefObject {
 public:
     CFile(LocalFile* local, u32 flags) : m_local(local), m_flags(flags) {}
-    CFile(ArchiveFile* archive, u32 id, u8 stream, u32 flags, ArchiveStream* held)
-        : m_archive(archive), m_id(id), m_stream(stream), m_flags(flags), m_held(held) {}
+    CFile(ArchiveFile* archive, u32 id, u8 streamIndex, u32 flags, ArchiveStream* openStream)
+        : m_archive(archive), m_id(id), m_streamIndex(streamIndex), m_flags(flags), m_openStream(openStream) {}
     ~CFile() override {
-        ASSERT(m_loads == 0);
+        ASSERT(m_loadCount == 0);
         if (m_local)
             ExeFileRelease(m_local);
         else
-            ExeFileStreamRelease(&m_held);
+            ExeFileStreamRelease(&m_openStream);
     }
 
     static CFile& Get(HFile handle, u32 neededFlags) {
@@ -70,21 +70,21 @@ public:
     }
 
     bool IsReady() {
-        return m_local ? ExeFileLocalIsReady(m_local) : ExeFileStreamIsReady(m_held);
+        return m_local ? ExeFileLocalIsReady(m_local) : ExeFileStreamIsReady(m_openStream);
     }
     void* Load(u32* size) {
-        ++m_loads;
-        return m_local ? ExeFileLocalGetData(m_local, size) : ExeFileStreamGetData(m_held, size);
+        ++m_loadCount;
+        return m_local ? ExeFileLocalGetData(m_local, size) : ExeFileStreamGetData(m_openStream, size);
     }
     void FreeLoaded(void* data) {
-        ASSERT(m_loads > 0);
-        --m_loads;
+        ASSERT(m_loadCount > 0);
+        --m_loadCount;
         ExeFileDataRelease(data);
     }
     void Write(const void* data, u32 size) {
         if (m_local)
             return ExeFileLocalWrite(m_local, data, size);
-        ExeFileStreamWrite(m_archive, m_id, m_stream, data, size, 0, &m_held);
+        ExeFileStreamWrite(m_archive, m_id, m_streamIndex, data, size, 0, &m_openStream);
         FileMarkArrived(m_id);
     }
     u64 Time() const { return m_local ? ExeFileGetTime(m_local) : ExeFileGetTime(m_archive); }
@@ -93,10 +93,10 @@ private:
     LocalFile*     m_local = nullptr;
     ArchiveFile*   m_archive = nullptr;
     u32            m_id = 0;
-    u8             m_stream = 0;
+    u8             m_streamIndex = 0;
     u32            m_flags;
-    ArchiveStream* m_held = nullptr;
-    u32            m_loads = 0;    // data that the caller has not released yet
+    ArchiveStream* m_openStream = nullptr;
+    u32            m_loadCount = 0;    // loaded data that the caller has not freed yet
 };
 
 bool FileIsId(u32 id) { return id != 0 && (id - 1) / NAME_DIGITS < NAME_DIGITS; }
@@ -147,12 +147,12 @@ HFile FileOpenId(u32 id, u32 flags, u32* error) { return FileOpenInArchive(nullp
 
 HFile FileOpenInArchive(HArchive archiveOrNull, u32 id, u8 stream, u32 flags, u32* error) {
     CArchive& archive = CArchive::Get(archiveOrNull);
-    constexpr u32 access = ExeFileLoad | ExeFileWrite;
-    ASSERT(id != 0 && (flags & access & ~archive.flags) == 0);
-    ArchiveStream* held = nullptr;
-    bool opened = ExeFileStreamOpen(archive.file, id, stream, flags, &held);
-    SetError(error, opened ? 0 : ERROR_NOT_FOUND);
-    return opened ? HandleCreate(new CFile(archive.file, id, stream, flags, held), "HFile", ACCESS_KEY) : nullptr;
+    constexpr u32 accessFlags = ExeFileLoad | ExeFileWrite;
+    ASSERT(id != 0 && (flags & accessFlags & ~archive.flags) == 0);
+    ArchiveStream* openStream = nullptr;
+    bool isOpen = ExeFileStreamOpen(archive.file, id, stream, flags, &openStream);
+    SetError(error, isOpen ? 0 : ERROR_NOT_FOUND);
+    return isOpen ? HandleCreate(new CFile(archive.file, id, stream, flags, openStream), "HFile", ACCESS_KEY) : nullptr;
 }
 
 HArchive FileOpenArchive(const char16_t* path, u32 flags, u32* error, ExeFileProgressProc progress) {
@@ -171,9 +171,9 @@ bool FileHasDefaultArchive() { return CArchive::s_default != nullptr; }
 bool FileIsReady(HFile file) { return CFile::Get(file, ExeFileLoad).IsReady(); }
 void* FileLoad(HFile file, u32* size) { return CFile::Get(file, ExeFileLoad).Load(size); }
 void* FileLoadText(HFile file, u32* size) {
-    u32 stored;
-    void* data = FileLoad(file, &stored);
-    return ExeFileTextToWide(data, stored, size);
+    u32 storedSize;
+    void* data = FileLoad(file, &storedSize);
+    return ExeFileTextToWide(data, storedSize, size);
 }
 void FileFreeLoaded(HFile file, void* data) { CFile::Get(file, ExeFileLoad).FreeLoaded(data); }
 void FileWrite(HFile file, const void* data, u32 size) { CFile::Get(file, ExeFileWrite).Write(data, size); }
@@ -182,9 +182,9 @@ u64 FileGetTime(HArchive archive) { return ExeFileGetTime(FileGetBacking(archive
 
 bool FileDelete(const char16_t* name, u32* reason) {
     if (u32 id = FileNameToId(name)) {
-        bool deleted = FileArchiveDelete(nullptr, id);
-        SetError(reason, deleted ? 0 : ERROR_NOT_FOUND);
-        return deleted;
+        bool isDeleted = FileArchiveDelete(nullptr, id);
+        SetError(reason, isDeleted ? 0 : ERROR_NOT_FOUND);
+        return isDeleted;
     }
     char16_t path[OsPathMax];
     if (!OsPathGetFull(path, name, OsPathMax)) {
@@ -192,9 +192,9 @@ bool FileDelete(const char16_t* name, u32* reason) {
         return false;
     }
     u32 code = 0;
-    bool deleted = ExeFileDeleteLocal(path, &code);
+    bool isDeleted = ExeFileDeleteLocal(path, &code);
     SetError(reason, code);
-    return deleted;
+    return isDeleted;
 }
 
 bool FileArchiveDelete(HArchive archiveOrNull, u32 id) {
@@ -219,8 +219,8 @@ bool FileArchiveGetInfo(HArchive archiveOrNull, u32 id, u32* smallest, u32* larg
     return ExeFileGetIdRange(FileGetBacking(archiveOrNull), id, smallest, largest);
 }
 
-void FileArchiveSetAutoFlush(HArchive archiveOrNull, bool on) {
-    ExeFileSetAutoCommit(FileGetBacking(archiveOrNull), on);
+void FileArchiveSetAutoFlush(HArchive archiveOrNull, bool isEnabled) {
+    ExeFileSetAutoCommit(FileGetBacking(archiveOrNull), isEnabled);
 }
 
 ArchiveFile* FileGetBacking(HArchive archiveOrNull) { return CArchive::Get(archiveOrNull).file; }

@@ -4,9 +4,9 @@
 
 #include <string>
 
-// Files on disk and in the content archive, by name. A normal path is a file on disk. A name of two or three characters
-// from U+0100 up is a numbered file in the default archive; the third character selects a stream. Flags and error codes
-// are those of ExeFile.h.
+// Files on disk and in the content archive, by name. A normal path is a file on disk. Two or three characters from
+// U+0100 up are the name of a numbered file in the default archive; the third one selects a stream. Flags and error
+// codes are those of ExeFile.h.
 
 constexpr u32 FileExactSize = 4;    // accepted, but has no effect: a written file always has exactly its new size
 
@@ -19,7 +19,7 @@ FileStreamName FileIdToName(u32 id);                             // the id must 
 FileStreamName FileIdToNameEx(u32 id, u8 stream);
 u32 FileNameToId(const char16_t* name);                         // 0 for a path
 u32 FileNameToIdEx(const char16_t* name, u8* streamOrNull);
-std::u16string FileNameForLog(const char16_t* name);            // for a numbered file, its number
+std::u16string FileNameForLog(const char16_t* name);            // the path, or the number of a numbered file
 
 using HFile = THandle<class CFile>*;
 using HArchive = THandle<class CArchive>*;
@@ -29,11 +29,12 @@ HFile FileOpen(const char16_t* name, u32 flags, u32* error = nullptr);
 HFile FileOpenId(u32 id, u32 flags, u32* error = nullptr);
 HFile FileOpenInArchive(HArchive archiveOrNull, u32 id, u8 stream, u32 flags, u32* error = nullptr);
 HArchive FileOpenArchive(const char16_t* path, u32 flags, u32* error = nullptr, ExeFileProgressProc progress = nullptr);
-// Used for names and for calls without an archive, until its last handle is closed. Call it on the main thread only.
+// Sets the archive that is used for names and for calls without an archive, until its last handle is closed. Call it on
+// the main thread only.
 void FileSetDefaultArchive(HArchive archive);
 bool FileHasDefaultArchive();
 
-bool FileIsReady(HFile file);                                   // FileLoad would not wait
+bool FileIsReady(HFile file);                                   // true if FileLoad doesn't have to wait
 void* FileLoad(HFile file, u32* size);                          // the whole file; free it with FileFreeLoaded
 void* FileLoadText(HFile file, u32* size);                      // as UTF-16 with a byte-order mark; size in bytes
 void FileFreeLoaded(HFile file, void* data);
@@ -46,5 +47,5 @@ bool FileArchiveDelete(HArchive archiveOrNull, u32 id);
 bool FileArchiveHasStream(HArchive archiveOrNull, u32 id, u8 stream);
 bool FileArchiveHasName(HArchive archiveOrNull, const char16_t* name);
 bool FileArchiveGetInfo(HArchive archiveOrNull, u32 id, u32* smallest, u32* largest);    // range of the file's ids
-void FileArchiveSetAutoFlush(HArchive archiveOrNull, bool on);
+void FileArchiveSetAutoFlush(HArchive archiveOrNull, bool isEnabled);
 ArchiveFile* FileGetBacking(HArchive archiveOrNull);

@@ -4,24 +4,26 @@
 
 namespace {
 
+// A conversion specification, such as %-5u.
 struct Spec {
-    bool left = false, plus = false, space = false, alternate = false, zeros = false;
+    bool alignLeft = false, showPlus = false, showSpace = false, alternateForm = false, fillWithZeros = false;
     u32  width = 0;
     s32  precision = -1;
     char letter = 0;
 };
 
-// Wider than any field that makes sense; a format that asks for more gets this.
+// Larger values in a format are reduced to these.
 constexpr u32 MAX_WIDTH = 4096;
 constexpr s32 MAX_PRECISION = 300;
 
 }
 
-// Writes what fits and counts the rest.
+// Writes as much of the text as fits into the buffer, and counts all of its characters.
 template <typename Char>
 class Formatter {
 public:
-    Formatter(Char* out, size_t n, FormatArgs arguments) : m_out(out), m_room(n ? n - 1 : 0), m_arguments(arguments) {}
+    Formatter(Char* buffer, size_t capacity, FormatArgs arguments)
+        : m_buffer(buffer), m_maxLength(capacity ? capacity - 1 : 0), m_arguments(arguments) {}
 
     size_t Run(const Char* format) {
         while (*format) {
@@ -31,66 +33,71 @@ public:
                 Put('%');
                 format += 2;
             } else {
-                format = Field(format + 1);
+                format = WriteField(format + 1);
             }
         }
         return m_length;
     }
 
 private:
-    const Char* Field(const Char* at) {
+    // Writes the next argument. `format` is the part of the format after the %. Returns the end of the specification.
+    const Char* WriteField(const Char* format) {
         Spec spec;
-        for (;; ++at) {
-            if (*at == '-')
-                spec.left = true;
-            else if (*at == '+')
-                spec.plus = true;
-            else if (*at == ' ')
-                spec.space = true;
-            else if (*at == '#')
-                spec.alternate = true;
-            else if (*at == '0')
-                spec.zeros = true;
+        for (;; ++format) {
+            if (*format == '-')
+                spec.alignLeft = true;
+            else if (*format == '+')
+                spec.showPlus = true;
+            else if (*format == ' ')
+                spec.showSpace = true;
+            else if (*format == '#')
+                spec.alternateForm = true;
+            else if (*format == '0')
+                spec.fillWithZeros = true;
             else
                 break;
         }
-        s32 width = Number(at);
-        spec.left |= width < 0;
+        s32 width = ReadNumber(format);
+        spec.alignLeft |= width < 0;
         spec.width = std::min<u32>(u32(std::abs(width)), MAX_WIDTH);
-        if (*at == '.') {
-            ++at;
-            spec.precision = Number(at);
+        if (*format == '.') {
+            ++format;
+            spec.precision = ReadNumber(format);
         }
-        // The argument knows its width.
-        while (*at == 'h' || *at == 'l' || *at == 'L' || *at == 'w' || *at == 'z' || *at == 'j' || *at == 't' ||
-               *at == 'I') {
-            bool sized = *at++ == 'I';
-            if (sized && ((at[0] == '6' && at[1] == '4') || (at[0] == '3' && at[1] == '2')))
-                at += 2;
+        // Skip size prefixes, such as l or I64. The arguments have their own sizes.
+        while (*format == 'h' || *format == 'l' || *format == 'L' || *format == 'w' || *format == 'z' ||
+               *format == 'j' || *format == 't' || *format == 'I') {
+            bool mayHaveDigits = *format++ == 'I';
+            if (mayHaveDigits && ((format[0] == '6' && format[1] == '4') || (format[0] == '3' && format[1] == '2')))
+                format += 2;
         }
-        if (!*at)
-            return at;
-        spec.letter = char(*at++);
-        if (const FormatArg* argument = Next())
-            Write(spec, *argument);
-        return at;
+        if (!*format)
+            return format;
+        spec.letter = char(*format++);
+        if (const FormatArg* argument = TakeArgument())
+            WriteArgument(spec, *argument);
+        return format;
     }
 
-    s32 Number(const Char*& at) {
-        if (*at == '*') {
-            ++at;
-            const FormatArg* argument = Next();
+    // Reads a number from the format, or from the next argument if the format has a *.
+    s32 ReadNumber(const Char*& format) {
+        if (*format == '*') {
+            ++format;
+            const FormatArg* argument = TakeArgument();
             return argument ? s32(std::clamp<s64>(s64(argument->m_integer), -s64(MAX_WIDTH), MAX_WIDTH)) : 0;
         }
         s32 number = 0;
-        for (; *at >= '0' && *at <= '9'; ++at)
-            number = std::min<s32>(number * 10 + (*at - '0'), MAX_WIDTH);
+        for (; *format >= '0' && *format <= '9'; ++format)
+            number = std::min<s32>(number * 10 + (*format - '0'), MAX_WIDTH);
         return number;
     }
 
-    const FormatArg* Next() { return m_next < m_arguments.size() ? &m_arguments[m_next++] : nullptr; }
+    // Returns null if there are no more arguments.
+    const FormatArg* TakeArgument() {
+        return m_nextArgument < m_arguments.size() ? &m_arguments[m_nextArgument++] : nullptr;
+    }
 
-    void Write(const Spec& spec, const FormatArg& argument) {
+    void WriteArgument(const Spec& spec, const FormatArg& argument) {
         switch (argument.m_kind) {
         case FormatArg::Kind::Text:
             WriteText(spec, argument.m_text, argument.m_length);
@@ -112,45 +119,56 @@ private:
     }
 
     void WriteInteger(const Spec& spec, const FormatArg& argument) {
+        // `m_integer` has 64 bits, of which the highest may be copies of the sign.
         u32 unusedBits = 64 - 8 * argument.m_size;
-        u64 bits = argument.m_integer << unusedBits >> unusedBits;
-        s64 value = argument.m_kind == FormatArg::Kind::Signed ? s64(argument.m_integer << unusedBits) >> unusedBits
-                                                               : s64(bits);
+        u64 unsignedValue = argument.m_integer << unusedBits >> unusedBits;
+        s64 signedValue = s64(argument.m_integer << unusedBits) >> unusedBits;
+        s64 value = argument.m_kind == FormatArg::Kind::Signed ? signedValue : s64(unsignedValue);
         switch (spec.letter) {
         case 'c':
         case 'C': {
-            char narrow = char(bits);
-            char16_t wide = char16_t(bits);
+            char narrow = char(unsignedValue);
+            char16_t wide = char16_t(unsignedValue);
             argument.m_size == 1 ? WriteText(spec, &narrow, 1) : WriteText(spec, &wide, 1);
             break;
         }
         case 'x':
         case 'X':
-            WriteDigits(spec, bits, 16, spec.alternate && bits ? (spec.letter == 'x' ? "0x" : "0X") : "");
+            WriteDigits(spec, unsignedValue, 16,
+                        spec.alternateForm && unsignedValue ? (spec.letter == 'x' ? "0x" : "0X") : "");
             break;
         case 'o':
-            WriteDigits(spec, bits, 8, spec.alternate && bits ? "0" : "");
+            WriteDigits(spec, unsignedValue, 8, spec.alternateForm && unsignedValue ? "0" : "");
             break;
         case 'p':
-            WritePointer(spec, bits);
+            WritePointer(spec, unsignedValue);
             break;
         case 'u':
-            WriteDigits(spec, bits, 10, "");
+            WriteDigits(spec, unsignedValue, 10, "");
             break;
         case 'e': case 'E': case 'f': case 'F': case 'g': case 'G':
             WriteFloat(spec, f64(value));
             break;
-        default: {
-            // %d of an unsigned number shows it as the signed one of the same width.
-            s64 shown = spec.letter == 'd' || spec.letter == 'i' ? s64(bits << unusedBits) >> unusedBits : value;
-            WriteDigits(spec, shown < 0 ? 0 - u64(shown) : u64(shown), 10, Sign(spec, shown < 0));
+        case 'd':
+        case 'i':
+            WriteSigned(spec, signedValue);
             break;
-        }
+        default:
+            WriteSigned(spec, value);
+            break;
         }
     }
 
-    static const char* Sign(const Spec& spec, bool negative) {
-        return negative ? "-" : spec.plus ? "+" : spec.space ? " " : "";
+    static const char* GetSign(const Spec& spec, bool isNegative) {
+        if (isNegative)
+            return "-";
+        if (spec.showPlus)
+            return "+";
+        return spec.showSpace ? " " : "";
+    }
+
+    void WriteSigned(const Spec& spec, s64 value) {
+        WriteDigits(spec, value < 0 ? 0 - u64(value) : u64(value), 10, GetSign(spec, value < 0));
     }
 
     void WriteDigits(const Spec& spec, u64 value, int base, const char* prefix) {
@@ -158,9 +176,9 @@ private:
         char* end = std::to_chars(digits, std::end(digits), value, base).ptr;
         size_t count = value == 0 && spec.precision == 0 ? 0 : size_t(end - digits);
         if (spec.letter == 'X' || spec.letter == 'p')
-            Upper(digits, count);
-        size_t least = size_t(std::clamp(spec.precision, 0, MAX_PRECISION));
-        WriteNumber(spec, prefix, least > count ? least - count : 0, digits, count, spec.precision < 0);
+            ToUpper(digits, count);
+        size_t minCount = size_t(std::clamp(spec.precision, 0, MAX_PRECISION));
+        WriteNumber(spec, prefix, minCount > count ? minCount - count : 0, digits, count, spec.precision < 0);
     }
 
     void WritePointer(Spec spec, u64 address) {
@@ -170,123 +188,126 @@ private:
     }
 
     void WriteFloat(const Spec& spec, f64 value) {
-        char lower = char(spec.letter | 0x20);
-        std::chars_format form = lower == 'e'   ? std::chars_format::scientific
-                                 : lower == 'f' ? std::chars_format::fixed
-                                                : std::chars_format::general;
+        char lowerLetter = char(spec.letter | 0x20);
+        std::chars_format form = std::chars_format::general;
+        if (lowerLetter == 'e')
+            form = std::chars_format::scientific;
+        else if (lowerLetter == 'f')
+            form = std::chars_format::fixed;
         char digits[MAX_PRECISION + 400];
-        f64 size = std::fabs(value);
         int precision = spec.precision < 0 ? 6 : std::min(spec.precision, MAX_PRECISION);
-        char* end = std::to_chars(digits, std::end(digits), size, form, precision).ptr;
+        char* end = std::to_chars(digits, std::end(digits), std::fabs(value), form, precision).ptr;
         if (spec.letter >= 'A' && spec.letter <= 'Z')
-            Upper(digits, size_t(end - digits));
-        WriteNumber(spec, Sign(spec, std::signbit(value)), 0, digits, size_t(end - digits), std::isfinite(value));
+            ToUpper(digits, size_t(end - digits));
+        WriteNumber(spec, GetSign(spec, std::signbit(value)), 0, digits, size_t(end - digits), std::isfinite(value));
     }
 
-    static void Upper(char* text, size_t count) {
-        for (size_t i = 0; i < count; ++i)
+    static void ToUpper(char* text, size_t length) {
+        for (size_t i = 0; i < length; ++i)
             if (text[i] >= 'a' && text[i] <= 'z')
                 text[i] -= 32;
     }
 
-    void WriteNumber(const Spec& spec, const char* prefix, size_t zeros, const char* digits, size_t count,
+    // Writes a prefix, at least `zeroCount` zeros, and `digitCount` digits.
+    void WriteNumber(const Spec& spec, const char* prefix, size_t zeroCount, const char* digits, size_t digitCount,
                      bool mayFillWithZeros) {
-        size_t length = StrLen(prefix) + zeros + count;
-        size_t fill = spec.width > length ? spec.width - length : 0;
-        if (spec.zeros && !spec.left && mayFillWithZeros) {
-            zeros += fill;
-            fill = 0;
+        size_t length = StrLen(prefix) + zeroCount + digitCount;
+        size_t fillCount = spec.width > length ? spec.width - length : 0;
+        if (spec.fillWithZeros && !spec.alignLeft && mayFillWithZeros) {
+            zeroCount += fillCount;
+            fillCount = 0;
         }
-        if (!spec.left)
-            Repeat(' ', fill);
+        if (!spec.alignLeft)
+            PutRepeated(' ', fillCount);
         while (*prefix)
             Put(Char(*prefix++));
-        Repeat('0', zeros);
-        for (size_t i = 0; i < count; ++i)
+        PutRepeated('0', zeroCount);
+        for (size_t i = 0; i < digitCount; ++i)
             Put(Char(digits[i]));
-        if (spec.left)
-            Repeat(' ', fill);
+        if (spec.alignLeft)
+            PutRepeated(' ', fillCount);
     }
 
-    template <typename In>
-    void WriteText(const Spec& spec, const In* text, size_t length) {
-        static constexpr In none[] = {'(', 'n', 'u', 'l', 'l', ')', 0};
+    template <typename TextChar>
+    void WriteText(const Spec& spec, const TextChar* text, size_t length) {
+        static constexpr TextChar nullText[] = {'(', 'n', 'u', 'l', 'l', ')', 0};
         if (!text) {
-            text = none;
+            text = nullText;
             length = FormatArg::NO_LENGTH;
         }
-        size_t most = spec.precision < 0 ? FormatArg::NO_LENGTH : size_t(spec.precision);
+        size_t maxLength = spec.precision < 0 ? FormatArg::NO_LENGTH : size_t(spec.precision);
         if (length == FormatArg::NO_LENGTH)
-            for (length = 0; length < most && text[length];)
+            for (length = 0; length < maxLength && text[length];)
                 ++length;
-        length = std::min(length, most);
+        length = std::min(length, maxLength);
 
-        size_t before = m_length;
-        if (spec.width && !spec.left) {
-            // What it takes is known once it is written: write it without room first.
-            size_t room = std::exchange(m_room, 0);
+        size_t start = m_length;
+        if (spec.width && !spec.alignLeft) {
+            // The spaces come first, but their number depends on the length of the converted text. To measure it, write
+            // the text as if the buffer were full.
+            size_t bufferLength = std::exchange(m_maxLength, 0);
             PutText(text, length);
-            size_t taken = m_length - before;
-            m_room = room;
-            m_length = before;
-            Repeat(' ', spec.width > taken ? spec.width - taken : 0);
+            size_t convertedLength = m_length - start;
+            m_maxLength = bufferLength;
+            m_length = start;
+            PutRepeated(' ', spec.width > convertedLength ? spec.width - convertedLength : 0);
         }
         PutText(text, length);
-        if (spec.left && m_length - before < spec.width)
-            Repeat(' ', spec.width - (m_length - before));
+        if (spec.alignLeft && m_length - start < spec.width)
+            PutRepeated(' ', spec.width - (m_length - start));
     }
 
-    template <typename In>
-    void PutText(const In* text, size_t length) {
-        const In* end = text + length;
-        if constexpr (sizeof(In) == sizeof(Char)) {
+    template <typename TextChar>
+    void PutText(const TextChar* text, size_t length) {
+        const TextChar* end = text + length;
+        if constexpr (sizeof(TextChar) == sizeof(Char)) {
             while (text != end)
                 Put(Char(*text++));
-        } else if constexpr (sizeof(In) == 1) {
+        } else if constexpr (sizeof(TextChar) == 1) {
             while (text != end)
-                if (char16_t c = StrUtf8Take(&text, end))
+                if (char16_t c = StrUtf8DecodeChar(&text, end))
                     Put(c);
         } else {
             for (char bytes[3]; text != end; ++text)
-                for (size_t i = 0, count = StrUtf8Put(bytes, *text); i < count; ++i)
+                for (size_t i = 0, count = StrUtf8EncodeChar(bytes, *text); i < count; ++i)
                     Put(bytes[i]);
         }
     }
 
-    void Repeat(char c, size_t count) {
+    void PutRepeated(char c, size_t count) {
         while (count-- > 0)
             Put(Char(c));
     }
 
     void Put(Char c) {
-        if (m_length < m_room)
-            m_out[m_length] = c;
+        if (m_length < m_maxLength)
+            m_buffer[m_length] = c;
         ++m_length;
     }
 
-    Char*      m_out;
-    size_t     m_room;
-    size_t     m_length = 0;
+    Char*      m_buffer;
+    size_t     m_maxLength;     // of the text in the buffer, without the terminator
+    size_t     m_length = 0;    // of the whole text so far
     FormatArgs m_arguments;
-    size_t     m_next = 0;
+    size_t     m_nextArgument = 0;
 };
 
 namespace {
 
 template <typename Char>
-size_t Format(Char* out, size_t n, const Char* format, FormatArgs arguments) {
-    size_t length = Formatter<Char>(out, n, arguments).Run(format);
-    if (n)
-        out[std::min(length, n - 1)] = 0;
+size_t Format(Char* buffer, size_t capacity, const Char* format, FormatArgs arguments) {
+    size_t length = Formatter<Char>(buffer, capacity, arguments).Run(format);
+    if (capacity)
+        buffer[std::min(length, capacity - 1)] = 0;
     return length;
 }
 
 }
 
-size_t FormatText(char* out, size_t n, const char* format, FormatArgs arguments) {
-    return Format(out, n, format, arguments);
+size_t FormatText(char* buffer, size_t capacity, const char* format, FormatArgs arguments) {
+    return Format(buffer, capacity, format, arguments);
 }
 
-size_t FormatText(char16_t* out, size_t n, const char16_t* format, FormatArgs arguments) {
-    return Format(out, n, format, arguments);
+size_t FormatText(char16_t* buffer, size_t capacity, const char16_t* format, FormatArgs arguments) {
+    return Format(buffer, capacity, format, arguments);
 }

@@ -7,8 +7,8 @@
 #include <type_traits>
 
 // The formatter behind StrPrintf, the log and crash reports. Formats are written as for printf, but each argument has a
-// type: %s accepts both 8-bit and UTF-16 text (so does %S), %u accepts any width, and a wrong letter gives odd text
-// instead of a crash. %p prints at least eight upper-case hexadecimal digits.
+// type: %s accepts both 8-bit and UTF-16 text (so does %S), %u accepts any width, and a wrong letter results in odd
+// text instead of a crash. %p prints at least eight upper-case hexadecimal digits.
 
 class FormatArg {
 public:
@@ -51,7 +51,7 @@ private:
 
 using FormatArgs = std::span<const FormatArg>;
 
-// Returns the length of the whole text. Writes at most n - 1 characters of it and, if n isn't 0, a terminator. Text of
-// the other width is converted as UTF-8.
-size_t FormatText(char* out, size_t n, const char* format, FormatArgs arguments);
-size_t FormatText(char16_t* out, size_t n, const char16_t* format, FormatArgs arguments);
+// Returns the length of the whole text, without the terminator. Writes as much as fits into `buffer`, always with a
+// terminator unless `capacity` is 0. Text of the other width is converted as UTF-8.
+size_t FormatText(char* buffer, size_t capacity, const char* format, FormatArgs arguments);
+size_t FormatText(char16_t* buffer, size_t capacity, const char16_t* format, FormatArgs arguments);

@@ -16,41 +16,41 @@ struct Block {
     TLink        link;
 };
 
-// Closed records go to one free list while new handles come from the other, so that a stale handle is noticed
-// for as long as possible before its record serves somebody else.
+// New handles come from the current free list, and closed ones go to the other. So a record isn't reused for as long as
+// possible, and the use of a closed handle is detected.
 struct Table {
     std::mutex                 lock;
     TList<Block, &Block::link> blocks;
-    HandleRecord*              free[2] = {};
-    u32                        takeFrom = 0;
+    HandleRecord*              freeLists[2] = {};
+    u32                        currentList = 0;
     u32                        blockCount = 0;
-    u32                        liveCount = 0;
+    u32                        openCount = 0;
 };
 
-// Never destroyed: other static objects may close their handles later.
+// Never destroyed, because other static objects may close their handles later.
 Table& GetTable() {
     static Table& table = *new Table;
     return table;
 }
 
-void PushFree(HandleRecord*& list, HandleRecord& record) {
+void AddFreeRecord(HandleRecord*& list, HandleRecord& record) {
     record = {.accessKey = FREE_KEY, .nextFree = list};
     list = &record;
 }
 
-HandleRecord* TakeRecord(Table& table) {
-    if (!table.free[table.takeFrom])
-        table.takeFrom ^= 1;
-    HandleRecord*& list = table.free[table.takeFrom];
+HandleRecord* AllocRecord(Table& table) {
+    if (!table.freeLists[table.currentList])
+        table.currentList ^= 1;
+    HandleRecord*& list = table.freeLists[table.currentList];
     if (!list) {
-        ASSERT(table.liveCount == RECORDS_PER_BLOCK * table.blockCount);
+        ASSERT(table.openCount == RECORDS_PER_BLOCK * table.blockCount);
         Block* block = new Block;
         table.blocks.AddTail(block);
         ++table.blockCount;
         for (u32 i = RECORDS_PER_BLOCK; i-- > 0;)
-            PushFree(list, block->records[i]);
+            AddFreeRecord(list, block->records[i]);
     }
-    ++table.liveCount;
+    ++table.openCount;
     return std::exchange(list, list->nextFree);
 }
 
@@ -62,7 +62,7 @@ HandleRecord* HandleCreateRecord(CRefObject* object, const char* typeName, u32 a
     object->AddRef();
     Table& table = GetTable();
     std::lock_guard guard(table.lock);
-    HandleRecord* record = TakeRecord(table);
+    HandleRecord* record = AllocRecord(table);
     *record = {object, typeName, accessKey, onClose, onDuplicate};
     return record;
 }
@@ -99,11 +99,11 @@ void HandleClose(HandleRecord* handle) {
 
     Table& table = GetTable();
     std::lock_guard guard(table.lock);
-    PushFree(table.free[table.takeFrom ^ 1], *handle);
-    ASSERT(table.liveCount > 0);
-    if (--table.liveCount == 0) {
+    AddFreeRecord(table.freeLists[table.currentList ^ 1], *handle);
+    ASSERT(table.openCount > 0);
+    if (--table.openCount == 0) {
         table.blocks.DeleteAll();
         table.blockCount = 0;
-        table.free[0] = table.free[1] = nullptr;
+        table.freeLists[0] = table.freeLists[1] = nullptr;
     }
 }

@@ -5,26 +5,27 @@
 #include <unordered_map>
 #include <vector>
 
-// A cache of objects that are often needed again unchanged. The key must contain everything that they depend on. Unused
-// objects are freed when there are more of them than of those in use.
+// A cache for objects that are often needed again unchanged. The key must contain everything that they depend on.
+// Unused objects are freed each time the cache has doubled in size.
 template <typename H>
 class THandleCache {
 public:
     using Objects = std::vector<HandlePtr<H>>;
 
-    // If the result is empty, the caller has to create the objects. They stay at least until the next call.
+    // If the result is empty, the caller has to create the objects and add them. They exist at least until the next
+    // call.
     Objects& Get(std::string_view key) {
-        if (const auto found = m_kept.find(key); found != m_kept.end())
+        if (const auto found = m_entries.find(key); found != m_entries.end())
             return found->second;
-        if (m_kept.size() >= m_most) {
-            std::erase_if(m_kept, [](const auto& kept) { return !IsUsed(kept.second); });
-            m_most = std::max(2 * m_kept.size(), LEAST);
+        if (m_entries.size() >= m_sizeLimit) {
+            std::erase_if(m_entries, [](const auto& entry) { return !IsUsed(entry.second); });
+            m_sizeLimit = std::max(2 * m_entries.size(), MIN_SIZE_LIMIT);
         }
-        return m_kept[std::string(key)];
+        return m_entries[std::string(key)];
     }
 
 private:
-    static constexpr size_t LEAST = 256;
+    static constexpr size_t MIN_SIZE_LIMIT = 256;
 
     static bool IsUsed(const Objects& objects) {
         for (const auto& handle : objects)
@@ -37,8 +38,8 @@ private:
         using is_transparent = void;
         size_t operator()(std::string_view key) const { return std::hash<std::string_view>()(key); }
     };
-    std::unordered_map<std::string, Objects, Hash, std::equal_to<>> m_kept;
-    size_t m_most = LEAST;
+    std::unordered_map<std::string, Objects, Hash, std::equal_to<>> m_entries;
+    size_t m_sizeLimit = MIN_SIZE_LIMIT;
 };
 
 // Appends a number or a record without padding to a key.

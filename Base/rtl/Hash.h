@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-// The byte hash of the hash tables. The match finders of the compressor use the same table.
+// A random number for each byte, from which hashes are calculated. The compressor uses the same table.
 extern const std::array<u32, 256> HashByteTable;
 
 namespace HashValue {
@@ -67,23 +67,23 @@ class THash {
         using reference = Element&;
 
         Iterator() = default;
-        explicit Iterator(NodeList::template Iterator<THashLink> at) : m_at(at) {}
-        Element& operator*() const { return *ToElement(&*m_at); }
-        Element* operator->() const { return ToElement(&*m_at); }
+        explicit Iterator(NodeList::template Iterator<THashLink> position) : m_position(position) {}
+        Element& operator*() const { return *ToElement(&*m_position); }
+        Element* operator->() const { return ToElement(&*m_position); }
         Iterator& operator++() {
-            ++m_at;
+            ++m_position;
             return *this;
         }
-        Iterator operator++(int) { return Iterator(m_at++); }
+        Iterator operator++(int) { return Iterator(m_position++); }
         bool operator==(const Iterator&) const = default;
 
     private:
-        typename NodeList::template Iterator<THashLink> m_at;
+        typename NodeList::template Iterator<THashLink> m_position;
     };
 
 public:
     constexpr THash() = default;
-    // The table doesn't grow beyond bucketLimit by itself.
+    // The table doesn't grow beyond `bucketLimit` buckets automatically.
     constexpr explicit THash(u32 bucketLimit) : m_bucketLimit(bucketLimit) {}
 
     // While iterating, the current element may be removed or deleted.
@@ -96,10 +96,11 @@ public:
     T* Head() const { return IsEmpty() ? nullptr : ToElement(m_nodes.Head()); }
     u32 BucketCount() const { return m_buckets.Count(); }
 
-    // Only for a table that hasn't been used yet. By default, it starts with 8 buckets.
-    void Initialize(u32 buckets) {
+    // Sets the initial number of buckets, rounded up to a power of two. Only for tables that haven't been used yet. The
+    // default is 8.
+    void Initialize(u32 bucketCount) {
         ASSERT(m_buckets.IsEmpty());
-        SetBucketCount(std::max(8u, std::bit_ceil(buckets)));
+        SetBucketCount(std::max(8u, std::bit_ceil(bucketCount)));
     }
 
     void SetBucketCount(u32 count) {
@@ -109,7 +110,7 @@ public:
         m_buckets.Destroy();
         m_buckets.Reallocate(count, count);
         for (THashLink& node : m_nodes)
-            BucketOf(node.hash).AddTail(&node);
+            GetBucket(node.hash).AddTail(&node);
     }
 
     void Add(T* element) { Add(element, HashKey<Key>::Hash(element->*KeyMember)); }
@@ -122,9 +123,9 @@ public:
         THashLink& node = element->*Link;
         node.Unlink();
         node.hash = hash;
-        GrowIfCrowded(BucketOf(hash));
+        GrowIfCrowded(GetBucket(hash));
         m_nodes.AddTail(&node);
-        BucketOf(hash).AddTail(&node);
+        GetBucket(hash).AddTail(&node);
     }
 
     void Remove(T* element) { (element->*Link).Unlink(); }
@@ -157,14 +158,14 @@ public:
     }
 
 private:
-    // Length of a chain at which the table grows.
-    static constexpr u32 CROWDED = 4;
+    // The table grows when an element is added to a bucket with this many elements.
+    static constexpr u32 MAX_CHAIN_LENGTH = 4;
 
     static T* ToElement(THashLink* node) { return static_cast<T*>(ElementOf(node, Link)); }
-    Bucket& BucketOf(u32 hash) { return m_buckets[hash & (m_buckets.Count() - 1)]; }
+    Bucket& GetBucket(u32 hash) { return m_buckets[hash & (m_buckets.Count() - 1)]; }
 
     bool GrowIfCrowded(const Bucket& bucket) {
-        if (u64(m_buckets.Count()) * 2 > m_bucketLimit || bucket.CountElements() < CROWDED)
+        if (u64(m_buckets.Count()) * 2 > m_bucketLimit || bucket.CountElements() < MAX_CHAIN_LENGTH)
             return false;
         SetBucketCount(m_buckets.Count() * 2);
         return true;

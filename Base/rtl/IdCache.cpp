@@ -2,8 +2,8 @@
 
 #include <bit>
 
-// The slot that holds the id or would take it. The table is never full.
-u32* IdCache::Probe(u32 id) const {
+// Returns the slot that contains the id, or the empty slot where it belongs. At least one slot is always empty.
+u32* IdCache::FindSlot(u32 id) const {
     u32 mask = m_slots.Count() - 1;
     u32 slot = id & mask;
     while (m_slots[slot] != 0 && m_slots[slot] != id)
@@ -11,10 +11,10 @@ u32* IdCache::Probe(u32 id) const {
     return const_cast<u32*>(&m_slots[slot]);
 }
 
-void IdCache::Reserve(size_t ids) {
+void IdCache::Reserve(size_t idCount) {
     if (m_count != 0)
         return;
-    size_t size = std::bit_ceil(std::max<size_t>(ids * 2, 2));
+    size_t size = std::bit_ceil(std::max<size_t>(idCount * 2, 2));
     if (size != m_slots.Alloc())
         m_slots.Reallocate(size, 0);
     m_slots.Truncate(0);
@@ -22,33 +22,33 @@ void IdCache::Reserve(size_t ids) {
 }
 
 bool IdCache::Insert(u32 id) {
-    u32 before = m_count;
+    u32 oldCount = m_count;
     InsertMany(1, &id);
-    return m_count != before;
+    return m_count != oldCount;
 }
 
-void IdCache::InsertMany(size_t count, const u32* ids) {
-    if ((m_count + count) * 3 >= size_t(m_slots.Count()) * 2) {
-        // The present ids go into the new table first.
-        TArray<u32> old = std::move(m_slots);
+void IdCache::InsertMany(size_t newCount, const u32* ids) {
+    // Keep more than a third of the slots empty.
+    if ((m_count + newCount) * 3 >= size_t(m_slots.Count()) * 2) {
+        TArray<u32> oldSlots = std::move(m_slots);
         m_count = 0;
-        size_t present = size_t(std::count_if(old.begin(), old.end(), [](u32 id) { return id != 0; }));
-        Reserve(present + count);
-        for (u32 id : old)
+        size_t oldCount = size_t(std::count_if(oldSlots.begin(), oldSlots.end(), [](u32 id) { return id != 0; }));
+        Reserve(oldCount + newCount);
+        for (u32 id : oldSlots)
             if (id != 0) {
-                *Probe(id) = id;
+                *FindSlot(id) = id;
                 ++m_count;
             }
     }
-    for (; count > 0; --count, ++ids) {
+    for (; newCount > 0; --newCount, ++ids) {
         ASSERT(*ids != 0);
-        u32* slot = Probe(*ids);
+        u32* slot = FindSlot(*ids);
         m_count += *slot == 0;
         *slot = *ids;
     }
 }
 
-bool IdCache::Contains(u32 id) const { return m_count != 0 && *Probe(id) == id; }
+bool IdCache::Contains(u32 id) const { return m_count != 0 && *FindSlot(id) == id; }
 
 void IdCache::Clear() {
     m_count = 0;

@@ -8,15 +8,15 @@ public:
     u32 SlotCount() const { return m_slots.Count(); }
 
     // Makes space for this many ids if the set is empty. Otherwise does nothing.
-    void Reserve(size_t ids);
+    void Reserve(size_t idCount);
     void InsertMany(size_t count, const u32* ids);
-    bool Insert(u32 id);    // returns true if it is new
+    bool Insert(u32 id);    // returns true if the id is new
     bool Contains(u32 id) const;
     void Clear();           // keeps the memory
 
 private:
-    u32* Probe(u32 id) const;
+    u32* FindSlot(u32 id) const;
 
     u32         m_count = 0;
-    TArray<u32> m_slots;    // a power of two; 0 is an empty slot
+    TArray<u32> m_slots;    // their number is a power of two; 0 is an empty slot
 };

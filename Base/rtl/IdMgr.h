@@ -5,7 +5,7 @@
 template <typename T>
 class TIdMgr {
 public:
-    // Numbers below firstId are not used. With 1, the usual value, 0 can stand for no object.
+    // Numbers below `firstId` are not used. With 1, the usual value, 0 can mean that there is no object.
     constexpr TIdMgr() = default;
     constexpr explicit TIdMgr(u32 firstId) : m_firstId(firstId) {}
 

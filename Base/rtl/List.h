@@ -50,9 +50,9 @@ private:
 // Returns the element that contains this member. Pointers to data members are offsets in the ABI of all supported
 // compilers.
 template <typename T, typename Member>
-T* ElementOf(Member* member, Member T::*where) {
-    static_assert(sizeof(where) == sizeof(std::ptrdiff_t));
-    return reinterpret_cast<T*>(reinterpret_cast<char*>(member) - std::bit_cast<std::ptrdiff_t>(where));
+T* ElementOf(Member* member, Member T::*memberPointer) {
+    static_assert(sizeof(memberPointer) == sizeof(std::ptrdiff_t));
+    return reinterpret_cast<T*>(reinterpret_cast<char*>(member) - std::bit_cast<std::ptrdiff_t>(memberPointer));
 }
 
 enum class ListInsert { After = 1, Before = 2 };
@@ -92,12 +92,12 @@ public:
 
     constexpr TList() = default;
     TList(const TList&) = delete;
-    TList(TList&& source) noexcept { TakeAll(source); }
+    TList(TList&& source) noexcept { MoveAllFrom(source); }
     TList& operator=(const TList&) = delete;
     TList& operator=(TList&& source) noexcept {
         if (this != &source) {
             UnlinkAll();
-            TakeAll(source);
+            MoveAllFrom(source);
         }
         return *this;
     }
@@ -109,7 +109,7 @@ public:
     Iterator<const T> end() const { return Iterator<const T>(const_cast<TLink*>(&m_terminator)); }
 
     bool IsEmpty() const { return !m_terminator.IsLinked(); }
-    T* Head() const { return Element(m_terminator.m_next); }    // null at the end, like the next three
+    T* Head() const { return Element(m_terminator.m_next); }    // null if there is none, like the next three functions
     T* Tail() const { return Element(m_terminator.m_prev); }
     T* Next(const T* element) const {
         ASSERT(element != nullptr);
@@ -125,34 +125,35 @@ public:
     // at the tail.
     void InsertNode(T* element, ListInsert side, T* reference = nullptr) {
         ASSERT(element != nullptr && element != reference);
-        TLink& place = reference ? reference->*Link : m_terminator;
+        TLink& neighbour = reference ? reference->*Link : m_terminator;
         if (side == ListInsert::After)
-            (element->*Link).InsertAfter(place);
+            (element->*Link).InsertAfter(neighbour);
         else
-            (element->*Link).InsertBefore(place);
+            (element->*Link).InsertBefore(neighbour);
     }
     void AddHead(T* element) { InsertNode(element, ListInsert::After); }
     void AddTail(T* element) { InsertNode(element, ListInsert::Before); }
 
-    // Moves the elements between `after` and `end`, both excluded, to this list, in the same order. Null stands for the
-    // ends of the source, and for this list's as in InsertNode.
+    // Moves the elements between `after` and `end` from the source to this list, in the same order and without these
+    // two elements. If one of them is null, the range reaches to that end of the source. `side` and `reference` say
+    // where to insert the elements, as in InsertNode.
     void SpliceRange(TList& source, T* after, T* end, ListInsert side, T* reference = nullptr) {
         ASSERT(this != &source);
-        TLink* before = after ? &(after->*Link) : &source.m_terminator;
-        TLink* behind = end ? &(end->*Link) : &source.m_terminator;
-        TLink* first = before->m_next;
-        TLink* last = behind->m_prev;
-        if (first == behind)
+        TLink* sourcePrev = after ? &(after->*Link) : &source.m_terminator;
+        TLink* sourceNext = end ? &(end->*Link) : &source.m_terminator;
+        TLink* first = sourcePrev->m_next;
+        TLink* last = sourceNext->m_prev;
+        if (first == sourceNext)
             return;
-        before->m_next = behind;
-        behind->m_prev = before;
+        sourcePrev->m_next = sourceNext;
+        sourceNext->m_prev = sourcePrev;
 
-        TLink* place = reference ? &(reference->*Link) : &m_terminator;
-        TLink* next = side == ListInsert::After ? place->m_next : place;
-        first->m_prev = next->m_prev;
-        next->m_prev->m_next = first;
-        last->m_next = next;
-        next->m_prev = last;
+        TLink* neighbour = reference ? &(reference->*Link) : &m_terminator;
+        TLink* targetNext = side == ListInsert::After ? neighbour->m_next : neighbour;
+        first->m_prev = targetNext->m_prev;
+        targetNext->m_prev->m_next = first;
+        last->m_next = targetNext;
+        targetNext->m_prev = last;
     }
 
     void UnlinkAll() {
@@ -168,12 +169,12 @@ public:
 
 private:
     T* Element(TLink* link) const { return link == &m_terminator ? nullptr : static_cast<T*>(ElementOf(link, Link)); }
-    void TakeAll(TList& source) { SpliceRange(source, nullptr, nullptr, ListInsert::Before); }
+    void MoveAllFrom(TList& source) { SpliceRange(source, nullptr, nullptr, ListInsert::Before); }
 
     TLink m_terminator;
 };
 
-// A circular list of nodes that share an owner. A single node is a list of its own.
+// A node of a circular list, in which all nodes have the same owner. A single node is a list by itself.
 template <typename Owner>
 class TRing {
 public:
@@ -186,13 +187,13 @@ public:
     TRing* Prev() const { return m_prev; }
     Owner* GetOwner() const { return m_owner; }
 
-    // Joins the ring of that node, directly after it.
-    void Join(TRing& ring) {
+    // Moves this node into the ring of another one, directly after it.
+    void Join(TRing& previous) {
         Leave();
-        m_prev = &ring;
-        m_next = ring.m_next;
+        m_prev = &previous;
+        m_next = previous.m_next;
         m_next->m_prev = m_prev->m_next = this;
-        m_owner = ring.m_owner;
+        m_owner = previous.m_owner;
     }
     void Leave() {
         m_prev->m_next = m_next;

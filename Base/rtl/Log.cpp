@@ -10,24 +10,24 @@
 namespace {
 
 constexpr u32 MESSAGE_SIZE = 1024;
-constexpr u32 SINK_COUNT = 4;
-// The oldest messages go when there are more, whether they have been read or not.
-constexpr u32 HISTORY_LIMIT = 8192;
+constexpr u32 MAX_SINKS = 4;
+// If there are more messages, the oldest ones are deleted, even if a reader has not returned them yet.
+constexpr u32 MAX_MESSAGES = 8192;
 constexpr u32 REPEAT_MS = 10'000;
-constexpr u32 RECENT_LIMIT = 256;      // what a server sends can make any number of different messages
+constexpr u32 MAX_RECENT_MESSAGES = 256;    // limits the memory if a server causes many different messages
 
 }
 
-// A node of the history: a message, or a reader, which stands before the message that it is to return next.
+// A node of the history: either a message, or a reader, which is before the message that it returns next.
 struct LogReader {
     TLink          link;
-    LogLevel       level = LOG_END;    // LOG_END: a reader
-    std::u16string text;               // a message's; of a reader the one that it returned last
+    LogLevel       level = LOG_END;    // LOG_END if the node is a reader
+    std::u16string text;               // of the message, or the text that the reader returned last
 };
 
 namespace {
 
-struct Recent {
+struct RecentMessage {
     TLink          link;
     const char*    key1;
     u32            key2;
@@ -36,35 +36,35 @@ struct Recent {
 };
 
 struct Log {
-    std::timed_mutex                    lock;
-    TList<LogReader, &LogReader::link>  history;
-    u32                                 messageCount = 0;
-    u32                                 readerCount = 0;
-    TList<Recent, &Recent::link>        recent;    // oldest first
+    std::timed_mutex                            lock;
+    TList<LogReader, &LogReader::link>          history;
+    u32                                         messageCount = 0;
+    u32                                         readerCount = 0;
+    TList<RecentMessage, &RecentMessage::link>  recent;    // oldest first
 };
 
-constinit std::atomic<LogSink> s_sinks[SINK_COUNT];
+constinit std::atomic<LogSink> s_sinks[MAX_SINKS];
 
-// Never destroyed: static objects log until the very end.
+// Never destroyed, because other static objects may still log messages when they are destroyed.
 Log& GetLog() {
     static Log& log = *new Log;
     return log;
 }
 
-void DropHead(Log& log) {
+void DeleteHead(Log& log) {
     delete log.history.Head();
     --log.messageCount;
 }
 
-// Messages before the first reader have been read by everybody.
+// Deletes the messages before the first reader, because all readers have returned them.
 void LogHistoryTrim(Log& log) {
     while (!log.history.IsEmpty() && log.history.Head()->level != LOG_END)
-        DropHead(log);
+        DeleteHead(log);
 }
 
-// Readers that wait for the oldest message lose it.
+// Deletes the oldest message if there are too many. Readers that have not returned it yet skip it.
 void LimitHistory(Log& log) {
-    if (log.messageCount <= HISTORY_LIMIT)
+    if (log.messageCount <= MAX_MESSAGES)
         return;
     LogReader* oldest = log.history.Head();
     while (oldest->level == LOG_END)
@@ -82,21 +82,21 @@ void LogHistoryAppend(LogLevel level, const char16_t* text) {
     LimitHistory(log);
 }
 
-// Whether the same was logged a short while ago; remembers it otherwise.
+// Returns true if the same message was logged in the last ten seconds. Otherwise stores it for later calls.
 bool LogRecentIsDuplicate(const char* key1, u32 key2, const char16_t* text) {
     Log& log = GetLog();
     std::lock_guard guard(log.lock);
-    u32 now = HostClockMs();
-    while (Recent* oldest = log.recent.Head()) {
-        if (now - oldest->time < REPEAT_MS)
+    u32 currentTime = HostClockMs();
+    while (RecentMessage* oldest = log.recent.Head()) {
+        if (currentTime - oldest->time < REPEAT_MS)
             break;
         delete oldest;
     }
-    for (Recent* recent = log.recent.Tail(); recent; recent = log.recent.Prev(recent))
+    for (RecentMessage* recent = log.recent.Tail(); recent; recent = log.recent.Prev(recent))
         if (recent->key2 == key2 && StrCompareN(recent->key1, key1) == 0 && recent->text == text)
             return true;
-    log.recent.AddTail(new Recent{.key1 = key1, .key2 = key2, .time = now, .text = text});
-    if (log.recent.CountElements() > RECENT_LIMIT)
+    log.recent.AddTail(new RecentMessage{.key1 = key1, .key2 = key2, .time = currentTime, .text = text});
+    if (log.recent.CountElements() > MAX_RECENT_MESSAGES)
         delete log.recent.Head();
     return false;
 }
@@ -108,9 +108,9 @@ struct Message {
 
     Message(const char* format, FormatArgs arguments) {
         ASSERT(format != nullptr);
-        char narrow[MESSAGE_SIZE];
-        StrVPrintf(narrow, std::size(narrow), format, arguments);
-        StrFromUtf8(text, narrow, std::size(text));
+        char utf8[MESSAGE_SIZE];
+        StrVPrintf(utf8, std::size(utf8), format, arguments);
+        StrFromUtf8(text, utf8, std::size(text));
     }
     Message(const char16_t* format, FormatArgs arguments) {
         ASSERT(format != nullptr);
@@ -154,15 +154,19 @@ void LogDispatch(LogLevel level, const char16_t* text) {
 
 void LogAddHandler(LogSink sink) {
     ASSERT(sink != nullptr);
-    for (std::atomic<LogSink>& entry : s_sinks)
-        if (LogSink none = nullptr; entry.compare_exchange_strong(none, sink))
+    for (std::atomic<LogSink>& entry : s_sinks) {
+        LogSink expected = nullptr;
+        if (entry.compare_exchange_strong(expected, sink))
             return;
+    }
 }
 
 void LogRemoveHandler(LogSink sink) {
-    for (std::atomic<LogSink>& entry : s_sinks)
-        if (LogSink same = sink; entry.compare_exchange_strong(same, nullptr))
+    for (std::atomic<LogSink>& entry : s_sinks) {
+        LogSink expected = sink;
+        if (entry.compare_exchange_strong(expected, nullptr))
             return;
+    }
 }
 
 LogReader* LogReaderCreate(bool atHead) {
@@ -193,15 +197,15 @@ const char16_t* LogReaderNext(LogReader* reader, LogLevel* level) {
     return reader->text.c_str();
 }
 
-bool LogVisitHistory(LogVisitor visit, void* context, u32 lockMs) {
+bool LogVisitHistory(LogVisitor visitor, void* context, u32 lockMs) {
     Log& log = GetLog();
-    // Against the system's clock: the thread sanitizer doesn't know how a lock waits by the other one.
+    // Wait by the system clock, because the thread sanitizer doesn't support waiting for a lock by the steady clock.
     std::unique_lock guard(log.lock, std::chrono::system_clock::now() + std::chrono::milliseconds(lockMs));
     if (!guard)
         return false;
     for (const LogReader& message : log.history)
         if (message.level != LOG_END)
-            visit(context, message.level, message.text.c_str());
+            visitor(context, message.level, message.text.c_str());
     return true;
 }
 
@@ -213,7 +217,7 @@ void LogReaderDestroy(LogReader* reader) {
     if (--log.readerCount == 0) {
         LogRemoveHandler(LogHistoryAppend);
         while (!log.history.IsEmpty())
-            DropHead(log);
+            DeleteHead(log);
     } else {
         LogHistoryTrim(log);
     }

@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Str.h"
 
-// The log passes each message to its sinks. While at least one reader exists, the newest messages are also kept in
-// memory for crash reports. Messages are cut after 1,023 characters.
+// The log passes each message to its sinks. While at least one reader exists, it also stores the newest messages in
+// memory for crash reports. Messages are cut off after 1,023 characters.
 
 enum LogLevel { LOG_DEBUG, LOG_PERF, LOG_ERROR, LOG_FATAL, LOG_END };    // LOG_END: no more messages for this reader
 
@@ -32,7 +32,7 @@ void LogPrintfOnceW(LogLevel level, const char* key1, u32 key2, const char16_t* 
     LogVPrintfOnceW(level, key1, key2, format, FormatPack<Args...>(arguments...));
 }
 
-// Called on the thread that logs. At most four can be added; others are ignored.
+// Sinks are called on the thread that logs. At most four can be added; others are ignored.
 using LogSink = void (*)(LogLevel level, const char16_t* text);
 void LogAddHandler(LogSink sink);
 void LogRemoveHandler(LogSink sink);
@@ -46,4 +46,4 @@ const char16_t* LogReaderNext(LogReader* reader, LogLevel* level);
 // For crash reports: passes all messages in memory to the callback, oldest first, without allocating. Returns false if
 // the log stayed locked for lockMs, which happens if the crash was inside it.
 using LogVisitor = void (*)(void* context, LogLevel level, const char16_t* text);
-bool LogVisitHistory(LogVisitor visit, void* context, u32 lockMs);
+bool LogVisitHistory(LogVisitor visitor, void* context, u32 lockMs);

@@ -7,20 +7,24 @@ namespace {
 constexpr f32 SIGNED_LIMIT = 2'097'151.0f;
 constexpr f32 UNSIGNED_LIMIT = 4'194'303.0f;
 
-// What the tables hold is rounded to a float once, so that every machine has the same bits.
-std::array<u32, 256> MakeTable(f64 (*entry)(u32 index), u32 base) {
+// Returns the bits of the results for 0 to 255, minus `offset`. Each one is calculated as a double and rounded to a
+// float once, so the table is the same on every machine.
+std::array<u32, 256> MakeTable(f64 (*calculate)(u32 index), u32 offset) {
     std::array<u32, 256> table;
     for (u32 i = 0; i < 256; ++i)
-        table[i] = std::bit_cast<u32>(f32(entry(i))) - base;
+        table[i] = std::bit_cast<u32>(f32(calculate(i))) - offset;
     return table;
 }
 
-// The upper end of one of 256 intervals: the exponent's lowest bit above seven bits of the fraction.
+// Returns the upper end of one of 256 intervals between 0.5 and 2. The highest bit of the index is the lowest bit of
+// the exponent, the others are the highest seven bits of the fraction.
 f64 IntervalEnd(u32 index) { return (1 + ((index & 127) + 1) / 128.0) * (index >> 7 ? 1.0 : 0.5); }
 
-constexpr u32 HALF = 0x3F000000;
+// The bits of 0.5f and 1.0f.
+constexpr u32 BITS_OF_HALF = 0x3F000000;
+constexpr u32 BITS_OF_ONE = 0x3F800000;
 
-// What is too short for its squared length counts as zero.
+// Vectors are treated as zero if they are so short that their squared length is 0.
 template <typename V>
 bool NormalizeInPlace(V& v, f32 lengthSq) {
     if (lengthSq == 0)
@@ -78,20 +82,22 @@ u32 MathFloorU(f32 x) {
     return u32(x);
 }
 
+// The following functions look up the fraction of the result in a table, and calculate the exponent from that of x: it
+// is negated for reciprocals and halved for roots.
 f32 MathFastReciprocal(f32 x) {
-    static const auto table = MakeTable([](u32 i) { return 2 / (1 + (i + 0.5) / 256); }, 0x3F800000);
+    static const auto table = MakeTable([](u32 i) { return 2 / (1 + (i + 0.5) / 256); }, BITS_OF_ONE);
     u32 bits = std::bit_cast<u32>(x);
     return std::bit_cast<f32>(table[bits >> 15 & 0xFF] + 0x7E800001 - (bits & 0xFF800000));
 }
 
 f32 MathFastRsqrt(f32 x) {
-    static const auto table = MakeTable([](u32 i) { return 1 / std::sqrt(IntervalEnd(i)); }, HALF);
+    static const auto table = MakeTable([](u32 i) { return 1 / std::sqrt(IntervalEnd(i)); }, BITS_OF_HALF);
     u32 bits = std::bit_cast<u32>(x);
     return std::bit_cast<f32>(table[bits >> 16 & 0xFF] - (bits >> 24 << 23) + 0x5E800000);
 }
 
 f32 MathFastSqrt(f32 x) {
-    static const auto table = MakeTable([](u32 i) { return std::sqrt(IntervalEnd(i)); }, HALF);
+    static const auto table = MakeTable([](u32 i) { return std::sqrt(IntervalEnd(i)); }, BITS_OF_HALF);
     u32 bits = std::bit_cast<u32>(x);
     return std::bit_cast<f32>(table[bits >> 16 & 0xFF] + (((bits >> 24) + 63) << 23));
 }
@@ -111,50 +117,53 @@ Vec3 MathClosestPointOnSegment(const Vec3& p, const Vec3& a, const Vec3& b) {
 
 f32 MathDistSqPointSegment2d(const Vec2& p, const Vec2& a, const Vec2& b, f32* t) {
     Vec2 ab = b - a;
-    f32 along = Vec2Dot(p - a, ab) / Vec2LengthSq(ab);
-    // A segment without a length gives no number here, and its end b.
-    along = along < 0 ? 0 : along <= 1 ? along : 1;
+    f32 position = Vec2Dot(p - a, ab) / Vec2LengthSq(ab);
+    if (position < 0)
+        position = 0;
+    else if (!(position <= 1))
+        position = 1;    // also if the segment has no length, and the position is NaN
     if (t)
-        *t = along;
-    return Vec2LengthSq(p - (a + ab * along));
+        *t = position;
+    return Vec2LengthSq(p - (a + ab * position));
 }
 
+// The positions `s` and `t` along the segments are multiplied by the determinant, which saves two divisions.
 bool MathSegmentsIntersect2d(const Vec2& a, const Vec2& da, const Vec2& b, const Vec2& db) {
-    f32 den = Cross(da, db);
-    Vec2 ba = a - b;
-    f32 t = Cross(da, ba), s = Cross(db, ba);
-    if (den > 0)
-        return t >= 0 && t <= den && s >= 0 && s <= den;
-    return den < 0 && t <= 0 && t >= den && s <= 0 && s >= den;
+    f32 determinant = Cross(da, db);
+    Vec2 offset = a - b;
+    f32 t = Cross(da, offset), s = Cross(db, offset);
+    if (determinant > 0)
+        return t >= 0 && t <= determinant && s >= 0 && s <= determinant;
+    return determinant < 0 && t <= 0 && t >= determinant && s <= 0 && s >= determinant;
 }
 
 bool MathLineIntersect2d(const Vec2& a, const Vec2& da, const Vec2& b, const Vec2& db, f32* s, f32* t) {
-    f32 den = Cross(da, db);
-    if (den == 0)
+    f32 determinant = Cross(da, db);
+    if (determinant == 0)
         return false;
-    Vec2 ba = a - b;
-    *s = Cross(db, ba) / den;
-    *t = Cross(da, ba) / den;
+    Vec2 offset = a - b;
+    *s = Cross(db, offset) / determinant;
+    *t = Cross(da, offset) / determinant;
     return true;
 }
 
 bool MathSegmentCircleIntersect2d(const Vec3& circle, const Vec2& p, const Vec2& d, f32* t1, f32* t2) {
     if (!MathLineCircleIntersect2d(circle, p, d, t1, t2))
         return false;
-    auto inside = [](f32 t) { return t >= 0 && t <= 1; };
-    return inside(*t1) || inside(*t2) || (*t1 < 0 && *t2 > 1);
+    auto isOnSegment = [](f32 t) { return t >= 0 && t <= 1; };
+    return isOnSegment(*t1) || isOnSegment(*t2) || (*t1 < 0 && *t2 > 1);
 }
 
 bool MathLineCircleIntersect2d(const Vec3& circle, const Vec2& p, const Vec2& d, f32* t1, f32* t2) {
     f32 a = Vec2LengthSq(d);
     if (a == 0)
         return false;
-    Vec2 e = p - Vec2{circle.x, circle.y};
-    f32 b = 2 * Vec2Dot(d, e);
-    f32 disc = b * b - 4 * a * (Vec2LengthSq(e) - circle.z * circle.z);
-    if (disc < 0)
+    Vec2 fromCentre = p - Vec2{circle.x, circle.y};
+    f32 b = 2 * Vec2Dot(d, fromCentre);
+    f32 discriminant = b * b - 4 * a * (Vec2LengthSq(fromCentre) - circle.z * circle.z);
+    if (discriminant < 0)
         return false;
-    f32 root = std::sqrt(disc);
+    f32 root = std::sqrt(discriminant);
     *t1 = (-b - root) / (2 * a);
     *t2 = (-b + root) / (2 * a);
     return true;

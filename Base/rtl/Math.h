@@ -60,7 +60,7 @@ struct Vec2i {
     bool operator==(const Vec2i&) const = default;
 };
 
-// Normalised when left <= right and top <= bottom.
+// A rectangle is normalised if left <= right and top <= bottom.
 struct Rect {
     f32 left = 0, top = 0, right = 0, bottom = 0;
 
@@ -77,7 +77,7 @@ struct Rect {
     bool operator==(const Rect&) const = default;
 };
 
-// Four bytes in the order of a 32-bit pixel in memory: blue first.
+// A colour. The bytes are in the order of a 32-bit pixel in memory: blue first.
 struct Color32 {
     u8 b = 0, g = 0, r = 0, a = 0;
 
@@ -104,8 +104,8 @@ Vec3 Vec3NormalizeFast(const Vec3& v);  // accurate to 0.4 percent; not for zero
 inline u32 MathHighBit(u32 value) { return 31 - u32(std::countl_zero(value)); }
 inline u32 MathLowBit(u32 value) { return u32(std::countr_zero(value)); }
 
-// Round to the nearest integer (halves to the even one), up and down. The value must be within 2,097,151 of 0. For the
-// unsigned functions it must be between 0 (-0.5 when rounding up) and 4,194,303.
+// Round to the nearest integer (halves to the even one), up and down. The value must be between -2,097,151 and
+// 2,097,151. For the unsigned functions it must be between 0 (-0.5 when rounding up) and 4,194,303.
 s32 MathRoundI(f32 x);
 s32 MathCeilI(f32 x);
 s32 MathFloorI(f32 x);
@@ -116,7 +116,7 @@ u32 MathRoundU(f32 x);
 u32 MathCeilU(f32 x);
 u32 MathFloorU(f32 x);
 
-// Table-based approximations, accurate to 0.4 percent. They give the same bits on every machine.
+// Table-based approximations, accurate to 0.4 percent. Their results are exactly the same on every machine.
 f32 MathFastReciprocal(f32 x);
 f32 MathFastRsqrt(f32 x);
 f32 MathFastSqrt(f32 x);

@@ -14,7 +14,7 @@
 
 namespace {
 
-// The C library's heap. It keeps no record of its blocks, so a walk finds none.
+// Uses the heap of the C library. It has no list of its blocks, so ExeHeapWalk finds none.
 class ExeHeapCliRelease final : public ExeHeap {
 public:
     void* ExeHeapAlloc(size_t size, u32 flags, const char* file, int line) override {
@@ -47,11 +47,11 @@ constinit ExeHeap* s_heap = &s_releaseHeap;
 constinit std::atomic<bool> s_outOfMemory = false;
 constinit std::atomic<bool> s_leakReportDisabled = false;
 
-// Writes a line for each block into a file that exists only when there is one.
+// Writes a line for each allocated block to a file, which is only created if there is a block.
 struct BlockReport {
-    const char16_t* fileName;
-    bool            ask;    // also show each block in a message box, until the user has seen enough
-    bool            tried = false;
+    const char16_t* reportName;
+    bool            showBlocks;    // also show each block in a message box, until the player cancels one
+    bool            wasOpened = false;
     HostFile*       file = nullptr;
     u64             offset = 0;
 
@@ -62,33 +62,33 @@ struct BlockReport {
 
     void Run() { s_heap->ExeHeapWalk(WriteBlock, this); }
 
-    static bool WriteBlock(void* context, const void* block, size_t size, const char* source, int line) {
+    static bool WriteBlock(void* context, const void* block, size_t size, const char* sourceFile, int line) {
         BlockReport& report = *static_cast<BlockReport*>(context);
         report.Open();
-        const char* name = StrFindCharRev(source, '/');
+        const char* fileName = StrFindCharRev(sourceFile, '/');
         char text[512];
         u32 length = StrPrintf(text, std::size(text), "offset %p size %u %s:%d\r\n", block, size,
-                               name ? name + 1 : source, line);
+                               fileName ? fileName + 1 : sourceFile, line);
         if (report.file)
             report.offset += HostFileWriteAt(report.file, report.offset, text, length);
-        if (report.ask)
-            report.ask = HostMessageBox(StrFromUtf8(text).c_str(), u"Memory error", true, true) == 1;
-        return report.ask;
+        if (report.showBlocks)
+            report.showBlocks = HostMessageBox(StrFromUtf8(text).c_str(), u"Memory error", true, true) == 1;
+        return report.showBlocks;
     }
 
     void Open() {
-        if (tried)
+        if (wasOpened)
             return;
-        tried = true;
-        if (ask)
+        wasOpened = true;
+        if (showBlocks)
             EdLowerTopmostWindow();
-        file = HostFileOpen(fileName, HostFileWrite | HostFileCreate | HostFileReplace | HostFileShareRead);
+        file = HostFileOpen(reportName, HostFileWrite | HostFileCreate | HostFileReplace | HostFileShareRead);
         if (!file)
-            LogPrintf(LOG_ERROR, "Unable to create file '%S' (%u)", fileName, HostErrorGet());
+            LogPrintf(LOG_ERROR, "Unable to create file '%S' (%u)", reportName, HostErrorGet());
     }
 };
 
-// Made first, so its destructor runs when every other static object has freed what it held.
+// Created first, so that it is destroyed last: after all other static objects have freed their memory.
 struct LeakReport {
     ~LeakReport() {
         if (!s_leakReportDisabled)
@@ -121,7 +121,7 @@ void MemFree(void* block) {
 size_t MemSize(const void* block) { return s_heap->ExeHeapSize(block); }
 
 void MemOutOfMemory(const char* file, int line) {
-    // A second thread that gets here while the first is reporting has nothing left to do.
+    // If another thread is already reporting, this one only has to end.
     if (s_outOfMemory.exchange(true))
         HostThreadExit(1);
     BlockReport{u"MemErr.log", false}.Run();
@@ -132,17 +132,17 @@ void MemDisableLeakReport() { s_leakReportDisabled = true; }
 
 ExeHeap& MemSetHeap(ExeHeap& heap) { return *std::exchange(s_heap, &heap); }
 
-void MemGetStatus(MemStatus* out) {
+void MemGetStatus(MemStatus* status) {
     HostMemoryInfo info;
     HostMemoryGetInfo(info);
-    auto megabytes = [](u64 bytes) { return u32(std::min<u64>(bytes >> 20, ~0u)); };
-    *out = {megabytes(info.physical), megabytes(info.physicalFree), megabytes(info.page),
-            megabytes(info.pageFree), megabytes(info.space),        megabytes(info.spaceFree),
-            info.load};
+    auto toMegabytes = [](u64 bytes) { return u32(std::min<u64>(bytes >> 20, ~0u)); };
+    *status = {toMegabytes(info.physical), toMegabytes(info.physicalFree), toMegabytes(info.page),
+               toMegabytes(info.pageFree), toMegabytes(info.space),       toMegabytes(info.spaceFree),
+               info.load};
 }
 
-// Objects and standard containers live on the same heap. The address sanitizer brings its own operators, which
-// also notice a wrong delete.
+// Objects and standard containers use the same heap. The address sanitizer has its own operators, which also detect
+// mismatched deletes.
 #ifndef __SANITIZE_ADDRESS__
 void* operator new(size_t size) { return MemAlloc(size, 0, "new", 0); }
 void* operator new[](size_t size) { return MemAlloc(size, 0, "new", 0); }

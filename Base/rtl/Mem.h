@@ -15,7 +15,7 @@ enum : u32 {
 inline constexpr size_t MEM_SIZE_MAX = 0x7FFFFFFE;
 
 void* MemAlloc(size_t size, u32 flags = 0, const char* file = __builtin_FILE(), int line = __builtin_LINE());
-// A null block is allocated. When a block grows, the new bytes are not cleared.
+// Allocates a new block if `block` is null. When a block grows, the new bytes are not cleared.
 void* MemRealloc(void* block, size_t size, u32 flags = 0, const char* file = __builtin_FILE(),
                  int line = __builtin_LINE());
 void* MemDup(const void* source, size_t size, u32 flags = 0, const char* file = __builtin_FILE(),
@@ -34,7 +34,7 @@ struct MemStatus {
     u32 addressSpaceMb, addressSpaceFreeMb;
     u32 loadPercent;
 };
-void MemGetStatus(MemStatus* out);
+void MemGetStatus(MemStatus* status);
 
 // The ranges may overlap.
 inline size_t MemCopy(void* target, const void* source, size_t size) {
@@ -57,18 +57,19 @@ inline int MemCompare(const void* a, const void* b, size_t size) {
     return (order > 0) - (order < 0);
 }
 
-// The layer below the heap functions. It can be replaced, for example by one that records its blocks. Then the program
-// lists all blocks that are still allocated when it exits ("MemLeak.log") or runs out of memory ("MemErr.log").
+// The layer below the heap functions. It can be replaced, for example by one that keeps a list of its blocks. Then the
+// program lists all blocks that are still allocated when it exits ("MemLeak.log") or runs out of memory ("MemErr.log").
 class ExeHeap {
 public:
-    // Called for each allocated block. Return false to stop.
+    // Called for each allocated block. The walk has to ignore the result: false only means that the player wants to see
+    // no more message boxes.
     using BlockProc = bool (*)(void* context, const void* block, size_t size, const char* file, int line);
 
     virtual void* ExeHeapAlloc(size_t size, u32 flags, const char* file, int line) = 0;
     virtual void* ExeHeapRealloc(void* block, size_t size, u32 flags, const char* file, int line) = 0;
     virtual void ExeHeapFree(void* block) = 0;
     virtual size_t ExeHeapSize(const void* block) = 0;
-    virtual void ExeHeapWalk(BlockProc proc, void* context) = 0;
+    virtual void ExeHeapWalk(BlockProc callback, void* context) = 0;
 
 protected:
     ~ExeHeap() = default;

@@ -12,118 +12,122 @@
 
 namespace {
 
-constexpr u32 BUDGET_MS = 4;            // of a frame
+constexpr u32 BUDGET_MS = 4;    // time for the callbacks in each frame
 
-struct Wait {
-    MissingFiles* who;
-    u32 urgency;
+// An object that is waiting for a file.
+struct Waiter {
+    MissingFiles* object;
+    u32           priority;
 };
 
 struct State {
-    std::multimap<u32, Wait> waits;     // by file
-    std::deque<MissingFiles*> due;      // of these, who is told next
-    std::unordered_map<u32, u32> asked; // the urgency of what is asked for: to draw it anew doesn't change that
-    std::vector<u32> changed;
-    u32 frame = 0;
-    std::atomic<bool> hasNews = false;
-    std::mutex lock;                    // of what has arrived
-    std::deque<u32> arrived;
+    std::multimap<u32, Waiter> waiters;               // by file
+    std::deque<MissingFiles*>  objectsToNotify;       // of the file that FileNotifyArrivals is reporting
+    std::unordered_map<u32, u32> requestPriorities;   // by file; requesting a file again doesn't make it more urgent
+    std::vector<u32>  changedFiles;                   // files whose priority may have changed
+    u32               frameNumber = 0;
+    std::atomic<bool> hasArrivals = false;
+    std::mutex        arrivedFilesLock;
+    std::deque<u32>   arrivedFiles;
 };
-State& s = *new State;                  // those who wait may be static objects
+State& s_state = *new State;    // never destroyed, because static objects may have a MissingFiles
 
 }  // namespace
 
-void MissingFiles::Add(u32 fileId, FileUse turn) {
-    const auto [first, end] = s.waits.equal_range(fileId);
-    const auto own = std::find_if(first, end, [this](const auto& wait) { return wait.second.who == this; });
-    if (!fileId || (own != end && own->second.urgency >= turn))
+void MissingFiles::Add(u32 fileId, FileUse use) {
+    const auto [first, end] = s_state.waiters.equal_range(fileId);
+    const auto existing = std::find_if(first, end, [this](const auto& entry) { return entry.second.object == this; });
+    if (!fileId || (existing != end && existing->second.priority >= use))
         return;
     if (first == end) {
-        const std::lock_guard guard(s.lock);
-        std::erase(s.arrived, fileId);  // a version that is gone again
+        // An arrival that has not been reported yet was that of a version that doesn't exist any more.
+        const std::lock_guard guard(s_state.arrivedFilesLock);
+        std::erase(s_state.arrivedFiles, fileId);
     }
-    u32 urgency = FileGetPriorityFor(turn);
-    if (turn == FILE_USE_REQUESTED)
-        urgency = s.asked.try_emplace(fileId, urgency).first->second;
-    if (urgency > FileGetPriority(fileId))
-        s.changed.push_back(fileId);
-    if (own != end)
-        own->second.urgency = urgency;
+    u32 priority = FileGetPriorityFor(use);
+    if (use == FILE_USE_REQUESTED)
+        priority = s_state.requestPriorities.try_emplace(fileId, priority).first->second;
+    if (priority > FileGetPriority(fileId))
+        s_state.changedFiles.push_back(fileId);
+    if (existing != end)
+        existing->second.priority = priority;
     else
-        s.waits.emplace(fileId, Wait{this, urgency});
-    // It may have come since it was looked for.
+        s_state.waiters.emplace(fileId, Waiter{this, priority});
+    // The file may have arrived after the caller tried to open it.
     if (FileHasDefaultArchive() && FileArchiveHasStream(nullptr, fileId, 0))
         FileMarkArrived(fileId);
 }
 
 void MissingFiles::Remove(u32 fileId) {
-    const auto [first, end] = s.waits.equal_range(fileId);
-    const auto own = std::find_if(first, end, [this](const auto& wait) { return wait.second.who == this; });
-    if (own == end)
+    const auto [first, end] = s_state.waiters.equal_range(fileId);
+    const auto existing = std::find_if(first, end, [this](const auto& entry) { return entry.second.object == this; });
+    if (existing == end)
         return;
-    s.waits.erase(own);
-    s.changed.push_back(fileId);
+    s_state.waiters.erase(existing);
+    s_state.changedFiles.push_back(fileId);
 }
 
 void MissingFiles::Clear() {
-    std::erase_if(s.waits, [this](const auto& wait) {
-        if (wait.second.who != this)
+    std::erase_if(s_state.waiters, [this](const auto& entry) {
+        const auto& [fileId, waiter] = entry;
+        if (waiter.object != this)
             return false;
-        s.changed.push_back(wait.first);
+        s_state.changedFiles.push_back(fileId);
         return true;
     });
-    std::erase(s.due, this);
+    std::erase(s_state.objectsToNotify, this);
 }
 
 u32 FileGetPriority(u32 fileId) {
-    u32 urgency = 0;
-    const auto [first, end] = s.waits.equal_range(fileId);
-    for (auto wait = first; wait != end; ++wait)
-        urgency = std::max(urgency, wait->second.urgency);
-    return urgency;
+    u32 priority = 0;
+    const auto [first, end] = s_state.waiters.equal_range(fileId);
+    for (auto entry = first; entry != end; ++entry)
+        priority = std::max(priority, entry->second.priority);
+    return priority;
 }
 
-u32 FileGetPriorityFor(FileUse turn) { return turn == FILE_USE_REQUESTED ? turn + s.frame : turn; }
+u32 FileGetPriorityFor(FileUse use) { return use == FILE_USE_REQUESTED ? use + s_state.frameNumber : use; }
 
 std::vector<u32> FileTakeChangedPriorities() {
-    ++s.frame;
-    for (const u32 fileId : s.changed)
+    ++s_state.frameNumber;
+    for (const u32 fileId : s_state.changedFiles)
         if (FileGetPriority(fileId) < FILE_USE_REQUESTED)
-            s.asked.erase(fileId);
-    return std::exchange(s.changed, {});
+            s_state.requestPriorities.erase(fileId);
+    return std::exchange(s_state.changedFiles, {});
 }
 
 void FileMarkArrived(u32 fileId) {
-    const std::lock_guard guard(s.lock);
-    s.arrived.push_back(fileId);
-    s.hasNews = true;
+    const std::lock_guard guard(s_state.arrivedFilesLock);
+    s_state.arrivedFiles.push_back(fileId);
+    s_state.hasArrivals = true;
 }
 
 bool FileNotifyArrivals() {
-    if (!s.hasNews)
+    if (!s_state.hasArrivals)
         return false;
-    const u32 start = TimeGetRealMs();
+    const u32 startTime = TimeGetRealMs();
     do {
         u32 fileId;
         {
-            const std::lock_guard guard(s.lock);
-            if (s.arrived.empty()) {
-                s.hasNews = false;
+            const std::lock_guard guard(s_state.arrivedFilesLock);
+            if (s_state.arrivedFiles.empty()) {
+                s_state.hasArrivals = false;
                 return false;
             }
-            fileId = s.arrived.front();
-            s.arrived.pop_front();
+            fileId = s_state.arrivedFiles.front();
+            s_state.arrivedFiles.pop_front();
         }
-        const auto [first, end] = s.waits.equal_range(fileId);
-        for (auto wait = first; wait != end; ++wait)
-            s.due.push_back(wait->second.who);
-        s.waits.erase(first, end);
-        s.changed.push_back(fileId);
-        while (!s.due.empty()) {        // each may end others, and itself
-            const auto onArrival = s.due.front()->m_onArrival;
-            s.due.pop_front();
+        const auto [first, end] = s_state.waiters.equal_range(fileId);
+        for (auto entry = first; entry != end; ++entry)
+            s_state.objectsToNotify.push_back(entry->second.object);
+        s_state.waiters.erase(first, end);
+        s_state.changedFiles.push_back(fileId);
+        // A callback may destroy any of the objects, including its own.
+        while (!s_state.objectsToNotify.empty()) {
+            const auto onArrival = s_state.objectsToNotify.front()->m_onArrival;
+            s_state.objectsToNotify.pop_front();
             onArrival(fileId);
         }
-    } while (TimeGetRealMs() - start < BUDGET_MS);
+    } while (TimeGetRealMs() - startTime < BUDGET_MS);
     return true;
 }

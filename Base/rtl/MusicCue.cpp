@@ -1,6 +1,5 @@
 #include "Base/rtl/MusicCue.h"
 
-// The mode that the sound engine takes, and a value that its music scripts compare and test bit by bit.
 static constexpr struct {
     u32 mode, selector;
 } CUES[MusicCueCount] = {

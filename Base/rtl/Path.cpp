@@ -5,67 +5,68 @@
 
 namespace {
 
-struct Parts {
+struct PathParts {
     char16_t drive[OsPathPartMax], directory[OsPathPartMax], name[OsPathPartMax], extension[OsPathPartMax];
 
-    explicit Parts(const char16_t* path) {
+    explicit PathParts(const char16_t* path) {
         ASSERT(path != nullptr);
         OsPathSplit(path, drive, directory, name, extension);
     }
 };
 
-void Make(char16_t* out, size_t n, const char16_t* drive, const char16_t* directory, const char16_t* name,
-          const char16_t* extension) {
-    ASSERT(out != nullptr && n > 0);
-    // An empty part would be written as its separator.
-    auto part = [](const char16_t* text) { return text && *text ? text : nullptr; };
-    OsPathMake(out, u32(n), part(drive), part(directory), part(name), part(extension));
+void MakePath(char16_t* buffer, size_t capacity, const char16_t* drive, const char16_t* directory, const char16_t* name,
+              const char16_t* extension) {
+    ASSERT(buffer != nullptr && capacity > 0);
+    // OsPathMake would add a separator for an empty part.
+    auto nullIfEmpty = [](const char16_t* text) { return text && *text ? text : nullptr; };
+    OsPathMake(buffer, u32(capacity), nullIfEmpty(drive), nullIfEmpty(directory), nullIfEmpty(name),
+               nullIfEmpty(extension));
 }
 
 }
 
-void PathGetProgramDir(char16_t* out, size_t n) {
-    ASSERT(out != nullptr && n > 0);
-    OsGetExePath(out, u32(n));
-    PathGetDir(out, out, n);
+void PathGetProgramDir(char16_t* buffer, size_t capacity) {
+    ASSERT(buffer != nullptr && capacity > 0);
+    OsGetExePath(buffer, u32(capacity));
+    PathGetDir(buffer, buffer, capacity);
 }
 
-void PathJoin(char16_t* out, const char16_t* dir, const char16_t* name, size_t n) {
+void PathJoin(char16_t* buffer, const char16_t* dir, const char16_t* name, size_t capacity) {
     ASSERT(dir != nullptr && name != nullptr);
     char16_t copy[OsPathMax];
-    if (out == dir || out == name) {
-        StrCopyW(copy, out, std::size(copy));
-        if (out == dir)
+    if (buffer == dir || buffer == name) {
+        StrCopyW(copy, buffer, std::size(copy));
+        if (buffer == dir)
             dir = copy;
-        if (out == name)
+        if (buffer == name)
             name = copy;
     }
-    Make(out, n, nullptr, dir, name, nullptr);
+    MakePath(buffer, capacity, nullptr, dir, name, nullptr);
 }
 
-void PathGetDir(char16_t* out, const char16_t* path, size_t n) {
-    Parts parts(path);
-    Make(out, n, parts.drive, parts.directory, nullptr, nullptr);
+void PathGetDir(char16_t* buffer, const char16_t* path, size_t capacity) {
+    PathParts parts(path);
+    MakePath(buffer, capacity, parts.drive, parts.directory, nullptr, nullptr);
 }
 
-void PathRemoveExt(char16_t* out, const char16_t* path, size_t n) {
-    Parts parts(path);
-    Make(out, n, parts.drive, parts.directory, parts.name, nullptr);
+void PathRemoveExt(char16_t* buffer, const char16_t* path, size_t capacity) {
+    PathParts parts(path);
+    MakePath(buffer, capacity, parts.drive, parts.directory, parts.name, nullptr);
 }
 
-void PathSetExt(char16_t* out, const char16_t* path, const char16_t* ext, size_t n) {
-    ASSERT(ext != nullptr && out != ext);
-    Parts parts(path);
-    Make(out, n, parts.drive, parts.directory, parts.name, ext);
+void PathSetExt(char16_t* buffer, const char16_t* path, const char16_t* ext, size_t capacity) {
+    ASSERT(ext != nullptr && buffer != ext);
+    PathParts parts(path);
+    MakePath(buffer, capacity, parts.drive, parts.directory, parts.name, ext);
 }
 
-void PathAddDefaultExt(char16_t* out, const char16_t* path, const char16_t* ext, size_t n) {
-    ASSERT(ext != nullptr && out != ext);
-    Parts parts(path);
-    Make(out, n, parts.drive, parts.directory, parts.name, *parts.extension ? parts.extension : ext);
+void PathAddDefaultExt(char16_t* buffer, const char16_t* path, const char16_t* ext, size_t capacity) {
+    ASSERT(ext != nullptr && buffer != ext);
+    PathParts parts(path);
+    MakePath(buffer, capacity, parts.drive, parts.directory, parts.name, *parts.extension ? parts.extension : ext);
 }
 
-void PathGetName(char16_t* out, const char16_t* path, size_t n) {
-    Parts parts(path);
-    Make(out, n, nullptr, nullptr, parts.name, parts.extension);
+void PathGetName(char16_t* buffer, const char16_t* path, size_t capacity) {
+    PathParts parts(path);
+    MakePath(buffer, capacity, nullptr, nullptr, parts.name, parts.extension);
 }

@@ -31,14 +31,14 @@ public:
     void Grow(size_t elementSize, const char* tag);
     void Destroy();
 
-    u32 BlockCount() const { return m_blockCount; }    // number of elements in the newest block
+    u32 NewestBlockCapacity() const { return m_newestBlockCapacity; }    // in elements
 
 private:
     struct alignas(16) Block { Block* previous; };
 
     void*  m_freeList = nullptr;    // a free element begins with the address of the next one, which may be unaligned
     Block* m_blockList = nullptr;
-    u32    m_blockCount = 0;
+    u32    m_newestBlockCapacity = 0;
 };
 
 template <typename T>
@@ -62,7 +62,7 @@ public:
     // Frees all memory at once, without destroying elements that are still in use.
     void Destroy() { m_pool.Destroy(); }
 
-    u32 BlockCount() const { return m_pool.BlockCount(); }
+    u32 NewestBlockCapacity() const { return m_pool.NewestBlockCapacity(); }
 
 private:
     static constexpr size_t ELEMENT_SIZE = std::max(sizeof(T), sizeof(void*));

@@ -2,7 +2,7 @@
 #include "Base/rtl/Array.h"
 #include "Base/rtl/List.h"
 
-// Priority queues whose elements know their position, so that removing one needs no search. A destroyed element leaves
+// Priority queues whose elements store their position, so that removing one needs no search. A destroyed element leaves
 // its queue automatically.
 
 class CPriQNode;
@@ -77,13 +77,13 @@ public:
         T* moved = m_heap.Last();
         m_heap.Truncate(m_heap.Count() - 1);
         if (index < m_heap.Count())
-            Place(index, moved);
+            Reorder(index, moved);
     }
 
     // Call this after the key of an element in the queue has changed.
     void Update(T* element) {
         ASSERT((element->*Link).m_queue == this);
-        Place((element->*Link).m_index, element);
+        Reorder((element->*Link).m_index, element);
     }
 
     void Clear() {
@@ -93,7 +93,8 @@ public:
     }
 
 private:
-    void Place(size_t index, T* element) {
+    // Puts an element at this index, and then moves it up or down until the order is correct.
+    void Reorder(size_t index, T* element) {
         if (index > 0 && Before(*element, *m_heap[(index - 1) / 2]))
             SiftUp(index, element);
         else
@@ -108,7 +109,7 @@ private:
         SetAt(index, element);
     }
 
-    // Equal children move up, above the element.
+    // Among equal elements, the one that was below moves up.
     void SiftDown(size_t index, T* element) {
         for (size_t child = 2 * index + 1; child < m_heap.Count(); child = 2 * index + 1) {
             if (child + 1 < m_heap.Count() && Before(*m_heap[child + 1], *m_heap[child]))

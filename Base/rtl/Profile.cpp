@@ -27,7 +27,7 @@ struct Section {
     ~Section() { keys.DeleteAll(); }
 };
 
-// The element of that name, made when it is missing.
+// Returns the element with this name. Creates it if it doesn't exist.
 template <typename Element, typename Table>
 Element& FindOrAdd(Table& table, const std::u16string& name) {
     Element* element = table.Find(name);
@@ -41,10 +41,10 @@ Element& FindOrAdd(Table& table, const std::u16string& name) {
 
 bool IsBlank(char16_t c) { return c == ' ' || c == '\t'; }
 bool IsLineEnd(char16_t c) { return c == '\r' || c == '\n'; }
-bool IsWhite(char16_t c) { return IsBlank(c) || IsLineEnd(c); }
+bool IsWhitespace(char16_t c) { return IsBlank(c) || IsLineEnd(c); }
 
-void DropTrailingWhite(std::u16string& text, size_t kept) {
-    while (text.size() > kept && IsWhite(text.back()))
+void RemoveTrailingWhitespace(std::u16string& text, size_t minLength) {
+    while (text.size() > minLength && IsWhitespace(text.back()))
         text.pop_back();
 }
 
@@ -57,23 +57,25 @@ public:
     static CProfile& Get(HProfile handle) {
         CProfile* profile = HandleGet(handle, 0);
         ASSERT(profile != nullptr);
-        profile->ReadPending();
+        profile->ReadNewFiles();
         return *profile;
     }
 
     bool AddFile(const char16_t* name) {
         HFile file = FileOpen(name, ExeFileLoad);
         if (file)
-            m_pending.Emplace(file);
+            m_newFiles.Emplace(file);
         return file;
     }
 
+    // Returns null if the value doesn't exist or is empty.
     const std::u16string* Find(const char16_t* section, const char16_t* key, u32 index) const {
         ASSERT(section != nullptr && key != nullptr);
         const Section* inSection = m_sections.Find(section);
         const Key* found = inSection ? inSection->keys.Find(key) : nullptr;
-        return found && index < found->values.Count() && !found->values[index].empty() ? &found->values[index]
-                                                                                       : nullptr;
+        if (!found || index >= found->values.Count() || found->values[index].empty())
+            return nullptr;
+        return &found->values[index];
     }
 
     const char16_t* Set(const char16_t* section, const char16_t* key, const char16_t* value, u32 index) {
@@ -104,33 +106,34 @@ public:
     THash<Section, &Section::name, &Section::hashLink> m_sections;
 
 private:
-    void ReadPending() {
-        for (HandlePtr<HFile>& file : m_pending) {
+    void ReadNewFiles() {
+        for (HandlePtr<HFile>& file : m_newFiles) {
             u32 size;
             void* text = FileLoadText(file.get(), &size);
             Parse(static_cast<const char16_t*>(text), size / sizeof(char16_t));
             FileFreeLoaded(file.get(), text);
         }
-        m_pending.Clear();
+        m_newFiles.Clear();
     }
 
-    // A value that would read back as something else stands in quotation marks; it cannot hold any itself.
+    // Values that would otherwise be read back differently are written in quotation marks. Quotation marks in a value
+    // are left out, because there is no way to write them.
     static void WriteValue(std::u16string& text, std::u16string value) {
         std::erase(value, u'"');
-        bool quoted = !value.empty() && (IsWhite(value.front()) || IsWhite(value.back()) ||
-                                         value.find_first_of(u",\r\n") != value.npos);
+        bool needsQuotes = !value.empty() && (IsWhitespace(value.front()) || IsWhitespace(value.back()) ||
+                                              value.find_first_of(u",\r\n") != value.npos);
         for (size_t i = 1; i < value.size(); ++i)
-            quoted |= value[i] == ';' && IsWhite(value[i - 1]);
-        if (quoted)
+            needsQuotes |= value[i] == ';' && IsWhitespace(value[i - 1]);
+        if (needsQuotes)
             text += u'"';
         text += value;
-        if (quoted)
+        if (needsQuotes)
             text += u'"';
     }
 
     void Parse(const char16_t* text, size_t length);
 
-    TArray<HandlePtr<HFile>> m_pending;
+    TArray<HandlePtr<HFile>> m_newFiles;
 };
 
 void CProfile::Parse(const char16_t* text, size_t length) {
@@ -139,38 +142,39 @@ void CProfile::Parse(const char16_t* text, size_t length) {
         return;
     }
 
-    enum class State { Line, Comment, Header, Key, Value } state = State::Line;
+    enum class State { LineStart, Comment, SectionName, Key, Value } state = State::LineStart;
     std::u16string sectionName;
     Key* key = nullptr;
     u32 index = 0;
     std::u16string name, value;
-    bool quoting = false;
-    size_t quotedEnd = 0;    // blanks up to there were in quotation marks and stay
+    bool isInQuotes = false;
+    size_t quotedLength = 0;    // whitespace up to this length was in quotation marks and must not be removed
 
     auto finishKey = [&](bool trim) {
         if (trim)
-            DropTrailingWhite(name, 0);
+            RemoveTrailingWhitespace(name, 0);
         key = &FindOrAdd<Key>(FindOrAdd<Section>(m_sections, sectionName).keys, name);
     };
     auto storeValue = [&](bool trim) {
         if (trim)
-            DropTrailingWhite(value, quotedEnd);
+            RemoveTrailingWhitespace(value, quotedLength);
         key->Set(index++, value);
         value.clear();
-        quotedEnd = 0;
+        quotedLength = 0;
     };
 
     for (size_t i = 1; i < length; ++i) {
         char16_t c = text[i];
-        bool comment = c == ';' && (IsWhite(text[i - 1]) || text[i - 1] == BYTE_ORDER_MARK);
+        // A semicolon within a word doesn't begin a comment.
+        bool isComment = c == ';' && (IsWhitespace(text[i - 1]) || text[i - 1] == BYTE_ORDER_MARK);
         switch (state) {
-        case State::Line:
+        case State::LineStart:
             name.clear();
-            if (comment) {
+            if (isComment) {
                 state = State::Comment;
             } else if (c == '[') {
-                state = State::Header;
-            } else if (!IsWhite(c)) {
+                state = State::SectionName;
+            } else if (!IsWhitespace(c)) {
                 name += c;
                 state = State::Key;
             }
@@ -178,24 +182,27 @@ void CProfile::Parse(const char16_t* text, size_t length) {
 
         case State::Comment:
             if (IsLineEnd(c))
-                state = State::Line;
+                state = State::LineStart;
             break;
 
-        case State::Header:
+        case State::SectionName:
             if (c == ']' || IsLineEnd(c)) {
                 sectionName = FindOrAdd<Section>(m_sections, name).name;
-                state = State::Line;
+                state = State::LineStart;
             } else {
                 name += c;
             }
             break;
 
         case State::Key:
-            if (comment || IsLineEnd(c) || c == '=') {
+            if (isComment || IsLineEnd(c) || c == '=') {
                 finishKey(true);
                 value.clear();
                 index = 0;
-                state = comment ? State::Comment : c == '=' ? State::Value : State::Line;
+                if (isComment)
+                    state = State::Comment;
+                else
+                    state = c == '=' ? State::Value : State::LineStart;
             } else {
                 name += c;
             }
@@ -203,15 +210,15 @@ void CProfile::Parse(const char16_t* text, size_t length) {
 
         case State::Value:
             if (c == '"') {
-                quoting = !quoting;
-            } else if (quoting) {
+                isInQuotes = !isInQuotes;
+            } else if (isInQuotes) {
                 if (c != '\r')
                     value += c;
-                quotedEnd = value.size();
-            } else if (comment || IsLineEnd(c)) {
+                quotedLength = value.size();
+            } else if (isComment || IsLineEnd(c)) {
                 if (!value.empty())
                     storeValue(true);
-                state = comment ? State::Comment : State::Line;
+                state = isComment ? State::Comment : State::LineStart;
             } else if (c == ',') {
                 storeValue(true);
             } else if (!IsBlank(c) || !value.empty()) {
@@ -226,7 +233,7 @@ void CProfile::Parse(const char16_t* text, size_t length) {
         storeValue(false);
 }
 
-// Both enumerations keep the profile alive.
+// Enumerations have a reference to their profile, so it exists as long as they do.
 class CProfSectionEnum final : public CRefObject {
 public:
     explicit CProfSectionEnum(CProfile& profile) : m_profile(profile), m_next(profile.m_sections.begin()) {
@@ -278,17 +285,17 @@ const char16_t* ProfileGetString(HProfile profile, const char16_t* section, cons
     return value ? value->c_str() : defaultValue;
 }
 
-// Parse(text, end) reads the number.
+// `parse(text, &end)` reads the number. `typeName` is for messages.
 template <typename Number, typename Parse>
 static Number GetNumber(HProfile profile, const char16_t* section, const char16_t* key, Number defaultValue, u32 index,
-                        const char* kind, Parse parse) {
+                        const char* typeName, Parse parse) {
     const std::u16string* value = CProfile::Get(profile).Find(section, key, index);
     if (!value)
         return defaultValue;
     const char16_t* end;
     Number number = parse(value->c_str(), &end);
     if (end == value->c_str()) {
-        LogPrintf(LOG_ERROR, "The profile string [%S]:%S:'%S' is not a valid %s.", section, key, *value, kind);
+        LogPrintf(LOG_ERROR, "The profile string [%S]:%S:'%S' is not a valid %s.", section, key, *value, typeName);
         return defaultValue;
     }
     while (*end == ' ' || (*end >= '\t' && *end <= '\r'))
@@ -326,9 +333,9 @@ HProfSectionEnum ProfileEnumSections(HProfile profile) {
 }
 
 const char16_t* ProfileSectionEnumNext(HProfSectionEnum sections) {
-    CProfSectionEnum* at = HandleGet(sections, 0);
-    ASSERT(at != nullptr);
-    return at->Next();
+    CProfSectionEnum* object = HandleGet(sections, 0);
+    ASSERT(object != nullptr);
+    return object->Next();
 }
 
 HProfKeyEnum ProfileEnumKeys(HProfile profile, const char16_t* section) {
@@ -337,7 +344,7 @@ HProfKeyEnum ProfileEnumKeys(HProfile profile, const char16_t* section) {
 }
 
 const char16_t* ProfileKeyEnumNext(HProfKeyEnum keys) {
-    CProfKeyEnum* at = HandleGet(keys, 0);
-    ASSERT(at != nullptr);
-    return at->Next();
+    CProfKeyEnum* object = HandleGet(keys, 0);
+    ASSERT(object != nullptr);
+    return object->Next();
 }

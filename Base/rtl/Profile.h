@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Handle.h"
 
-// Text files with [sections] that contain lines key=value,value... Values are read by their index in the line. Names of
-// sections and keys ignore the case of A to Z. Close profiles and enumerations with HandleClose.
+// Text files with [sections] that contain lines of the form key=value,value... A value is read by its index in the
+// line. The names of sections and keys ignore the case of A to Z. Close profiles and enumerations with HandleClose.
 
 using HProfile = THandle<class CProfile>*;
 using HProfSectionEnum = THandle<class CProfSectionEnum>*;
@@ -26,7 +26,7 @@ const char16_t* ProfileSetString(HProfile profile, const char16_t* section, cons
                                  const char16_t* value, u32 index = 0);
 void ProfileSetInt(HProfile profile, const char16_t* section, const char16_t* key, u32 value, u32 index = 0);
 
-// Names are returned in the order in which they first occurred, then null.
+// Return the names in the order in which they first occurred, then null.
 HProfSectionEnum ProfileEnumSections(HProfile profile);
 const char16_t* ProfileSectionEnumNext(HProfSectionEnum sections);
 HProfKeyEnum ProfileEnumKeys(HProfile profile, const char16_t* section);

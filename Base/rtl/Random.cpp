@@ -17,7 +17,8 @@ u32 CRandom::NextU32() {
 // The factor is just below 2^-32, so that the largest number stays below 1.
 f32 CRandom::NextFloat() { return f32(NextU32()) * std::bit_cast<f32>(0x2F7FFFFFu); }
 
-// Not quite the minimal standard generator: its correction adds one more. Everybody who shares a seed relies on it.
+// This is almost the minimal standard generator, but its correction adds one more. All clients that share a seed must
+// get the same numbers, so don't change it.
 u32 CRandomLcg::NextU32() {
     m_state = m_state * 48271 - m_state / 44488 * 0x7FFFFFFF;
     if (m_state > 0x7FFFFFFF)
@@ -37,12 +38,13 @@ u32 CRandomLcg::NextRange(u32 low, u32 high) {
 
 namespace {
 
-// Each context has a generator of its own, which takes part in its recording; a thread outside of any has one too.
-CRandom& ThreadRandom() {
-    static thread_local CRandom outside;
+// Returns the generator of the current event context, so that a recording of its events can be played back with the
+// same numbers. Threads without a context have their own.
+CRandom& GetThreadRandom() {
+    static thread_local CRandom threadRandom;
     PropTable* table = PropGetThreadTable();
     if (!table)
-        return outside;
+        return threadRandom;
     void*& slot = table->slots[PropRandom];
     if (!slot)
         slot = new CRandom;
@@ -56,11 +58,11 @@ const bool s_registered = [] {
 
 }
 
-void RandomSeed(u32 seed0, u32 seed1) { ThreadRandom().Seed(seed0, seed1); }
-u32 RandomU32() { return ThreadRandom().NextU32(); }
+void RandomSeed(u32 seed0, u32 seed1) { GetThreadRandom().Seed(seed0, seed1); }
+u32 RandomU32() { return GetThreadRandom().NextU32(); }
 u32 RandomRange(u32 low, u32 high) {
     ASSERT(low < high);
     return low + RandomU32() % (high - low);
 }
-f32 RandomFloat() { return ThreadRandom().NextFloat(); }
+f32 RandomFloat() { return GetThreadRandom().NextFloat(); }
 f32 RandomFloatRange(f32 low, f32 high) { return low + RandomFloat() * (high - low); }

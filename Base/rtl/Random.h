@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Two multiply-with-carry generators side by side. A seed of 0 stands for the default seed.
+// Combines two multiply-with-carry generators. A seed of 0 means the default seed.
 class CRandom {
 public:
     static constexpr u32 DEFAULT_SEED0 = 0x1F123BB5;
@@ -43,7 +43,7 @@ private:
     u32 m_seed = 0, m_state = 0;
 };
 
-// The calling thread's generator.
+// These functions use the generator of the calling thread.
 void RandomSeed(u32 seed0, u32 seed1);
 u32 RandomU32();
 u32 RandomRange(u32 low, u32 high);     // `high` is excluded

@@ -12,9 +12,9 @@ constexpr u32 VERSION_MAX = 8;
 
 struct Chunk {
     u32        id;
-    bool       writing = false;
+    bool       isWriting = false;
     u32        lockCount = 0;
-    const u8*  data = nullptr;          // in the container's buffer or in `buffer`
+    const u8*  data = nullptr;          // points into the container or into `buffer`
     u32        size = 0;
     TArray<u8> buffer = TArray<u8>(256);
     THashLink  hashLink;
@@ -33,25 +33,25 @@ public:
     explicit CRiff(u32 version, u32 flags) : m_version(u8(version)), m_writable(flags & RiffWritable) {}
     ~CRiff() override {
         m_chunks.DeleteAll();
-        MemFree(m_ownBuffer);
+        MemFree(m_copy);
     }
 
     void Read(u32 flags, u32 size, const u8* data) {
         if (!(flags & RiffInPlace))
-            data = m_ownBuffer = static_cast<u8*>(MemDup(data, size));
+            data = m_copy = static_cast<u8*>(MemDup(data, size));
 
-        // A last chunk that is not there whole is left out.
-        u32 at = HEADER_SIZE;
-        while (size - at >= CHUNK_HEADER_SIZE) {
-            u32 id = ReadU32(data + at), chunkSize = ReadU32(data + at + 4);
-            at += CHUNK_HEADER_SIZE;
-            if (chunkSize > size - at)
+        // An incomplete chunk at the end is ignored.
+        u32 offset = HEADER_SIZE;
+        while (size - offset >= CHUNK_HEADER_SIZE) {
+            u32 id = ReadU32(data + offset), chunkSize = ReadU32(data + offset + 4);
+            offset += CHUNK_HEADER_SIZE;
+            if (chunkSize > size - offset)
                 break;
             if (chunkSize == 0)
                 LogPrintf(LOG_PERF, "Riff: Discarding zero byte chunk %u", id);
             else
-                SetData(FindOrAdd(id), data + at, chunkSize);
-            at += chunkSize;
+                SetData(FindOrAdd(id), data + offset, chunkSize);
+            offset += chunkSize;
         }
     }
 
@@ -60,7 +60,7 @@ public:
         *size = 0;
         if (!chunk)
             return nullptr;
-        ASSERT(!chunk->writing);
+        ASSERT(!chunk->isWriting);
         if (chunk->size == 0)
             return nullptr;
         ++chunk->lockCount;
@@ -70,40 +70,40 @@ public:
 
     void Unlock(u32 id) {
         Chunk* chunk = m_chunks.Find(id);
-        ASSERT(chunk && !chunk->writing && chunk->lockCount > 0);
+        ASSERT(chunk && !chunk->isWriting && chunk->lockCount > 0);
         --chunk->lockCount;
     }
 
     TArray<u8>& BeginWrite(u32 id) {
         ASSERT(m_writable);
         Chunk& chunk = FindOrAdd(id);
-        ASSERT(!chunk.writing && chunk.lockCount == 0);
+        ASSERT(!chunk.isWriting && chunk.lockCount == 0);
         SetData(chunk, nullptr, 0);
-        chunk.writing = true;
+        chunk.isWriting = true;
         chunk.buffer.Clear();
         return chunk.buffer;
     }
 
     void EndWrite(u32 id) {
         Chunk* chunk = m_chunks.Find(id);
-        ASSERT(chunk && chunk->writing);
-        chunk->writing = false;
+        ASSERT(chunk && chunk->isWriting);
+        chunk->isWriting = false;
         SetData(*chunk, chunk->buffer.Data(), chunk->buffer.Count());
     }
 
-    void Write(TArray<u8>& out) const {
-        size_t start = out.Count();
-        out.Reserve(start + m_serialisedSize);
-        out.AddMany(SIGNATURE);
-        out.Add(m_version);
+    void Write(TArray<u8>& output) const {
+        size_t start = output.Count();
+        output.Reserve(start + m_serialisedSize);
+        output.AddMany(SIGNATURE);
+        output.Add(m_version);
         for (const Chunk& chunk : m_chunks) {
             if (chunk.size == 0)
                 continue;
             u32 header[] = {chunk.id, chunk.size};
-            out.AddMany(reinterpret_cast<const u8*>(header), sizeof header);
-            out.AddMany(chunk.data, chunk.size);
+            output.AddMany(reinterpret_cast<const u8*>(header), sizeof header);
+            output.AddMany(chunk.data, chunk.size);
         }
-        ASSERT(out.Count() - start == m_serialisedSize);
+        ASSERT(output.Count() - start == m_serialisedSize);
     }
 
 private:
@@ -115,8 +115,8 @@ private:
     }
 
     void SetData(Chunk& chunk, const u8* data, u32 size) {
-        auto stored = [](u32 size) { return size ? size_t(size) + CHUNK_HEADER_SIZE : 0; };
-        m_serialisedSize += stored(size) - stored(chunk.size);
+        auto getStoredSize = [](u32 size) { return size ? size_t(size) + CHUNK_HEADER_SIZE : 0; };
+        m_serialisedSize += getStoredSize(size) - getStoredSize(chunk.size);
         chunk.data = data;
         chunk.size = size;
     }
@@ -124,7 +124,7 @@ private:
     u8                                           m_version;
     bool                                         m_writable;
     size_t                                       m_serialisedSize = HEADER_SIZE;
-    u8*                                          m_ownBuffer = nullptr;
+    u8*                                          m_copy = nullptr;    // of the data, unless RiffInPlace was set
     THash<Chunk, &Chunk::id, &Chunk::hashLink>   m_chunks;
 };
 
@@ -162,17 +162,17 @@ const u8* RiffLockChunk(HRiff riff, u32 id, u32* size) {
 void RiffUnlockChunk(HRiff riff, u32 id) { Get(riff).Unlock(id); }
 TArray<u8>& RiffBeginChunkWrite(HRiff riff, u32 id) { return Get(riff).BeginWrite(id); }
 void RiffEndChunkWrite(HRiff riff, u32 id) { Get(riff).EndWrite(id); }
-void RiffWrite(HRiff riff, TArray<u8>& out) { Get(riff).Write(out); }
+void RiffWrite(HRiff riff, TArray<u8>& output) { Get(riff).Write(output); }
 
 template <typename Char>
 static const Char* TakeString(const u8** cursor, const u8* end) {
-    const u8* at = *cursor;
-    for (size_t left = size_t(end - at); left >= sizeof(Char); left -= sizeof(Char)) {
+    const u8* next = *cursor;
+    while (size_t(end - next) >= sizeof(Char)) {
         Char c;
-        MemCopy(&c, at, sizeof c);
-        at += sizeof c;
+        MemCopy(&c, next, sizeof c);
+        next += sizeof c;
         if (c == 0)
-            return reinterpret_cast<const Char*>(std::exchange(*cursor, at));
+            return reinterpret_cast<const Char*>(std::exchange(*cursor, next));
     }
     return nullptr;
 }

@@ -25,7 +25,7 @@ void RiffUnlockChunk(HRiff riff, u32 id);
 TArray<u8>& RiffBeginChunkWrite(HRiff riff, u32 id);
 void RiffEndChunkWrite(HRiff riff, u32 id);
 
-void RiffWrite(HRiff riff, TArray<u8>& out);                    // appends the container
+void RiffWrite(HRiff riff, TArray<u8>& output);                 // appends the container to `output`
 
 // Read a value from a buffer that ends at `end` and move the cursor past it. Return null if the value isn't complete.
 const char* StrCursorNext(const u8** cursor, const u8* end);

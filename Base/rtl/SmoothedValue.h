@@ -13,11 +13,12 @@ struct SmoothedValue {
         velocity = {};
     }
     void Step(f32 seconds) {
+        // A common approximation of the exact solution, in which `decay` is e to the power of -x.
         const f32 omega = 2 / smoothTime, x = omega * seconds;
         const f32 decay = 1 / (1 + x + x * x / 2 + x * x * x / 6);
-        const T change = current - target;
-        const T step = (velocity + change * omega) * seconds;
-        velocity = (velocity - step * omega) * decay;
-        current = target + (change + step) * decay;
+        const T offset = current - target;
+        const T drift = (velocity + offset * omega) * seconds;
+        velocity = (velocity - drift * omega) * decay;
+        current = target + (offset + drift) * decay;
     }
 };

@@ -7,9 +7,9 @@
 
 namespace {
 
-constexpr size_t CACHED_SIZE = 65'536;    // larger blocks go back to the heap at once
+constexpr size_t MAX_CACHED_SIZE = 65'536;    // larger blocks are returned to the heap immediately
 
-// Exists for every block, lent or free.
+// Describes a block, which is in use or free.
 struct SpaceBlock {
     void*     data;
     size_t    size;
@@ -23,7 +23,7 @@ bool IsLarger(const SpaceBlock& a, const SpaceBlock& b) { return a.size > b.size
 
 class SpaceCache {
 public:
-    // The workers are done by now: a block that is still lent was forgotten.
+    // All other threads have ended by now, so a block that is still in use was never freed.
     ~SpaceCache() {
         for (SpaceBlock& block : m_blocks)
             ASSERT(block.freeLink.IsQueued());
@@ -32,10 +32,10 @@ public:
 
     void* Alloc(size_t size) {
         std::lock_guard guard(m_lock);
-        if (m_free.IsEmpty() || size > CACHED_SIZE)
+        if (m_free.IsEmpty() || size > MAX_CACHED_SIZE)
             return Add(new SpaceBlock{MemAlloc(size), size});
 
-        // The largest free block fits most requests as it is.
+        // Use the largest free block. It is large enough for most requests.
         SpaceBlock* block = m_free.Pop();
         if (block->size >= size)
             return block->data;
@@ -52,7 +52,7 @@ public:
         std::lock_guard guard(m_lock);
         SpaceBlock* block = m_blocks.Find(data);
         ASSERT(block != nullptr);
-        if (block->size <= CACHED_SIZE)
+        if (block->size <= MAX_CACHED_SIZE)
             m_free.Push(block);
         else
             delete block;

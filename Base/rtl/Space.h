@@ -4,7 +4,7 @@
 #include <type_traits>
 #include <utility>
 
-// Temporary buffers. Freed blocks of up to 64 KB are kept and reused, so frequent requests cause no allocations. A
+// Temporary buffers. Freed blocks of up to 64 KB are cached and reused, so frequent requests cause no allocations. A
 // reused block still contains its old data.
 void* SpaceAlloc(size_t size, bool zero = false);
 void SpaceFree(void* block);

@@ -5,7 +5,7 @@
 // of 100 ns since 1601-01-01. A thread that plays back a recording can have a simulated clock.
 
 u32 TimeGetMs();
-u32 TimeGetRealMs();                        // also advances within an event, while the other one stays the same
+u32 TimeGetRealMs();                        // always the real clock, which also advances during an event
 u64 TimeGetFileTime();
 
 void TimeSetSimulated(u32 ms, u64 fileTime);
@@ -13,12 +13,12 @@ u32 TimeAdvanceSimulated(u32 ms);           // returns the new tick
 void TimeUseSimulatedClock();               // for all threads that have set one
 void TimeUseRealClock();
 
-// Since 2001-01-01 00:00 UTC.
+// These count from 2001-01-01 00:00 UTC.
 u32 TimeGetSeconds();
 u32 TimeGetMinutes();
 u32 TimeFileTimeToSeconds(u64 fileTime);
 u64 TimeSecondsToFileTime(u32 seconds);
 
 enum class TimeUnit : u32 { Seconds, Minutes, Hours, Days, Weeks, Months, Years };
-// Returns the largest unit that the duration fills, and the number of them.
+// Returns the largest unit that fits into the duration, and how often it fits.
 void TimeSplitDuration(u32 seconds, TimeUnit* unit, u32* count);

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// A fixed set of words with a number for each, such as chat commands or markup tags. The case of A to Z is ignored.
+// A fixed set of words, each with a number, such as chat commands or markup tags. The case of A to Z is ignored.
 class TokenTable {
 public:
     struct Token {
@@ -23,8 +23,8 @@ private:
         u32             hash;
         u32             length;
     };
-    const Slot* Probe(const char16_t* text, bool whole) const;
+    const Slot* FindSlot(const char16_t* text, bool isWholeWord) const;
 
     TBaseArray<Slot> m_slots;
-    u32              m_keyLength = 0;    // of the shortest word; only this many characters are hashed
+    u32              m_keyLength = 0;    // length of the shortest word; only this many characters are hashed
 };
