@@ -124,8 +124,8 @@ public:
             Entry second = single[(bits << CodeLength(first)) & (FastSize - 1)];
             u32 length = CodeLength(first) + CodeLength(second);
             if ((first & second & IsLiteral) && !((first | second) & IsSpecial) && length <= FastBits)
-                m_fast[bits] =
-                    MakeEntry(IsLiteral | HasTwoLiterals, Value(first) | Value(second) << 8, CodeLength(first)) | length;
+                m_fast[bits] = length | MakeEntry(IsLiteral | HasTwoLiterals, Value(first) | Value(second) << 8,
+                                                  CodeLength(first));
         }
     }
 
@@ -147,7 +147,7 @@ private:
 
     Entry m_fast[FastSize];                     // by the next FastBits bits of the stream
     Entry m_sorted[MaxSymbols];                 // by code length, then by symbol
-    // By code length. Codes of this length or shorter are below the limit, if they are inverted and filled up to 32 bits.
+    // By code length. Inverted codes of this length or shorter are below the limit, if they are extended to 32 bits.
     u64 m_codeLimit[CmpMaxCodeLength + 1];
     // By code length: the difference between an inverted code and its index in m_sorted.
     u32 m_codeToIndex[CmpMaxCodeLength + 1];
@@ -187,8 +187,8 @@ bool ReadCodeTable(BitReader& input, u32 maxSymbols, Table& table, Describe desc
     return table.Build(lengths, count, describe);
 }
 
-// Copies earlier output, which may overlap with the new bytes. If there is enough space after them (`available` bytes in
-// total), whole blocks are copied, which is faster but writes more than `length` bytes.
+// Copies earlier output, which may overlap with the new bytes. `available` is the space in the output. If there is more
+// than needed, whole blocks are copied, which is faster but writes more than `length` bytes.
 inline void CopyEarlierOutput(u8* output, u32 distance, u32 length, u32 available) {
     const u8* source = output - distance;
     u8* end = output + length;

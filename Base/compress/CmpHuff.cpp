@@ -52,8 +52,8 @@ u32 CmpBuildLengths(const u32* frequencies, u32 count, u8* lengths) {
         return a.frequency != b.frequency ? a.frequency > b.frequency : a.symbol < b.symbol;
     });
 
-    // The nodes of the Huffman tree, in ascending order of weight. Each step adds either the rarest remaining leaf, or a
-    // parent for the two lightest nodes that don't have one yet.
+    // The nodes of the Huffman tree, in ascending order of weight. Each step adds either the rarest remaining leaf, or
+    // a parent for the two lightest nodes that don't have one yet.
     struct Node { u64 weight; u32 parent; bool isLeaf; };
     std::vector<Node> nodes;
     const u32 nodeCount = 2 * leafCount - 1;

@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-// Numbers as people write them: the highest digit first.
+// Hexadecimal text, with the highest digit first.
 static BigNum FromHex(std::string hex) {
     if (hex.size() % 2)
         hex = "0" + hex;
@@ -26,7 +26,7 @@ static std::string ToHex(const BigNum& number) {
     return first == std::string::npos ? "0" : hex.substr(first);
 }
 
-TEST(BigNum, BytesAreLittleEndianAndTrimmed) {
+TEST(BigNum, StoresLittleEndianBytesWithoutLeadingZeros) {
     u32 length;
     BigNum five(5, "\x01\x02\x03\x04\x05");
     const u8* bytes = five.GetBytes(&length);
@@ -36,17 +36,17 @@ TEST(BigNum, BytesAreLittleEndianAndTrimmed) {
     EXPECT_EQ(length, 0u);
 }
 
-TEST(BigNum, DividesSoThatMultiplyingGivesBack) {
+TEST(BigNum, DivisionReversesMultiplication) {
     struct { const char *a, *m, *quotient, *remainder; } cases[] = {
         {"5", "7", "0", "5"},
         {"ffffffffffffffffffffffffffffffff", "ffffffff", "1000000010000000100000001", "0"},
-        // The guess for a quotient limb is too small by one and more.
+        // The estimate for a limb of the quotient is too small by one or more.
         {"80000000000000000000000000000000", "800000000000000000000001", "ffffffff", "7fffffffffffffff00000001"},
         {"fffffffffffffffeffffffff00000000", "ffffffffffffffff", "ffffffffffffffff", "fffffffeffffffff"},
         {"123456789abcdef0123456789abcdef0fedcba98", "1", "123456789abcdef0123456789abcdef0fedcba98", "0"},
     };
     for (const auto& c : cases) {
-        BigNum quotient, remainder, back;
+        BigNum quotient, remainder;
         BigNum::DivMod(&quotient, FromHex(c.a), FromHex(c.m), &remainder);
         EXPECT_EQ(ToHex(quotient), c.quotient) << c.a;
         EXPECT_EQ(ToHex(remainder), c.remainder) << c.a;
@@ -64,7 +64,7 @@ TEST(BigNum, DividesSoThatMultiplyingGivesBack) {
     }
 }
 
-TEST(BigNum, SquareAndShiftsAgreeWithMultiplication) {
+TEST(BigNum, SquareAndShiftsMatchMultiplication) {
     BigNum seed(99), a, square, product, shifted, power;
     for (u32 bits = 0; bits < 700; bits += 31) {
         a.Random(bits, seed);
@@ -80,7 +80,7 @@ TEST(BigNum, SquareAndShiftsAgreeWithMultiplication) {
     }
 }
 
-TEST(BigNum, Powers) {
+TEST(BigNum, CalculatesModularPowers) {
     struct { const char *base, *exponent, *m, *result; } cases[] = {
         {"3", "0", "7", "1"},
         {"3", "2", "7", "2"},
@@ -103,7 +103,7 @@ TEST(BigNum, Powers) {
     }
 }
 
-TEST(BigNum, PowersAgreeWithMultiplyingAndDividing) {
+TEST(BigNum, ModularPowersMatchRepeatedMultiplication) {
     BigNum seed(20, "a seed of 20 bytes..");
     for (u32 bits = 1; bits < 300; bits += 7) {
         BigNum m, base, power, expected(1);
@@ -125,7 +125,7 @@ TEST(BigNum, PowersAgreeWithMultiplyingAndDividing) {
     }
 }
 
-TEST(BigNum, RandomIsRepeatableAndWithinItsBits) {
+TEST(BigNum, RandomNumbersAreReproducibleAndWithinBitLimit) {
     BigNum seed(20, "a seed of 20 bytes.."), again(20, "a seed of 20 bytes.."), a, b, c;
     a.Random(509, seed);
     b.Random(509, again);
@@ -137,7 +137,7 @@ TEST(BigNum, RandomIsRepeatableAndWithinItsBits) {
     EXPECT_EQ(a.Compare(limit), -1);
 }
 
-TEST(BigNumDeathTest, MisuseEndsTheProgram) {
+TEST(BigNumDeathTest, MisuseIsFatal) {
     BigNum a(1), zero;
     EXPECT_EXIT(a.Mod(a, zero), testing::ExitedWithCode(1), "BigNum.cpp");
     EXPECT_EXIT(a.ShiftLeft(a, 32), testing::ExitedWithCode(1), "bits < 32");

@@ -6,7 +6,7 @@
 
 #include <cstring>
 
-static std::string Hex(const void* data, size_t size) {
+static std::string ToHex(const void* data, size_t size) {
     std::string hex;
     for (size_t i = 0; i < size; ++i) {
         char digits[3];
@@ -16,7 +16,7 @@ static std::string Hex(const void* data, size_t size) {
     return hex;
 }
 
-TEST(Crypt, DigestIsThePublishedOneWithItsWordsReversed) {
+TEST(Crypt, DigestIsSha1WithReversedWords) {
     struct { std::string text, published; } cases[] = {
         {"", "da39a3ee5e6b4b0d3255bfef95601890afd80709"},
         {"abc", "a9993e364706816aba3e25717850c26c9cd0d89d"},
@@ -24,15 +24,15 @@ TEST(Crypt, DigestIsThePublishedOneWithItsWordsReversed) {
         {std::string(1000000, 'a'), "34aa973cd4c4daa4f61eeb2bdbad27316534016f"},
     };
     for (const auto& c : cases) {
-        u8 digest[CptDigestSize], turned[CptDigestSize];
+        u8 digest[CptDigestSize], standardDigest[CptDigestSize];
         CptHashBytes(0, digest, u32(c.text.size()), c.text.data());
         for (u32 i = 0; i < CptDigestSize; ++i)
-            turned[i] = digest[i ^ 3];
-        EXPECT_EQ(Hex(turned, sizeof turned), c.published);
+            standardDigest[i] = digest[i ^ 3];
+        EXPECT_EQ(ToHex(standardDigest, sizeof standardDigest), c.published);
     }
 }
 
-TEST(Crypt, DigestOfPiecesIsThatOfTheWhole) {
+TEST(Crypt, HashingPiecesGivesDigestOfWhole) {
     std::string text;
     for (u32 i = 0; i < 300; ++i)
         text += char(i * 7);
@@ -46,7 +46,7 @@ TEST(Crypt, DigestOfPiecesIsThatOfTheWhole) {
     }
 }
 
-TEST(Crypt, Rc4GivesThePublishedStream) {
+TEST(Crypt, Rc4MatchesPublishedTestVectors) {
     struct { const char *key, *text, *cipher; } cases[] = {
         {"Key", "Plaintext", "bbf316e8d940af0ad3"},
         {"Wiki", "pedia", "1021bf0420"},
@@ -56,52 +56,52 @@ TEST(Crypt, Rc4GivesThePublishedStream) {
         HandlePtr<HCryptKey> key(CptKeyCreate(CptKeyRc4, u32(std::strlen(c.key)), c.key));
         TArray<u8> out;
         std::string cipher;
-        // The stream goes on from call to call.
+        // The key stream continues from call to call.
         for (const char* at = c.text; *at; ++at) {
             CptCrypt(key.get(), out, 1, at);
-            cipher += Hex(out.Data(), out.Count());
+            cipher += ToHex(out.Data(), out.Count());
         }
         EXPECT_EQ(cipher, c.cipher);
     }
 }
 
-TEST(Crypt, DerivedKeysRepeatShortDataAndFoldLongData) {
+TEST(Crypt, KeyDerivationAcceptsDataOfAnyLength) {
     TArray<u8> a, b, c;
     CptKeyDerive(CptKeyRc4, 8, "12345678", a);
     CptKeyDerive(CptKeyRc4, 20, "12345678123456781234", b);
     ASSERT_EQ(a.Count(), 20u);
-    EXPECT_EQ(Hex(a.Data(), 20), Hex(b.Data(), 20));
+    EXPECT_EQ(ToHex(a.Data(), 20), ToHex(b.Data(), 20));
     CptKeyDerive(CptKeyRc4, 21, "12345678123456781234\x01", c);
     CptKeyDerive(CptKeyRc4, 20, "02345678123456781234", a);
-    EXPECT_EQ(Hex(a.Data(), 20), Hex(c.Data(), 20));
-    // Enciphered texts in archives depend on it.
-    EXPECT_EQ(Hex(b.Data(), 20), "5472ba46717c737ba99dae519cd8d5fd6cf045ef");
+    EXPECT_EQ(ToHex(a.Data(), 20), ToHex(c.Data(), 20));
+    // Encrypted texts in archives depend on this key.
+    EXPECT_EQ(ToHex(b.Data(), 20), "5472ba46717c737ba99dae519cd8d5fd6cf045ef");
 }
 
-TEST(CryptDeathTest, MisuseEndsTheProgram) {
+TEST(CryptDeathTest, MisuseIsFatal) {
     EXPECT_EXIT(CptKeyCreate(2, 3, "key"), testing::ExitedWithCode(1), "kind == CptKeyRc4");
     EXPECT_EXIT(CptKeyCreate(CptKeyRc4, 0, "key"), testing::ExitedWithCode(1), "key && length");
 }
 
-TEST(Signature, OnlyTheSignedImageWithItsBuildAndKeyIsGood) {
+TEST(Signature, AcceptsOnlySignedImageWithMatchingBuildAndKey) {
     u8 publicKey[CptPublicKeySize], secretKey[CptSecretKeySize];
     CptSignKeyFromSeed(reinterpret_cast<const u8*>("0123456789abcdef0123456789abcdef"), publicKey, secretKey);
-    std::string hex = Hex(publicKey, sizeof publicKey);
-    std::u16string key(hex.begin(), hex.end());
+    std::string hexKey = ToHex(publicKey, sizeof publicKey);
+    std::u16string key(hexKey.begin(), hexKey.end());
 
     const std::string program = "a program that the server sends";
-    const u32 build = 379663, older = 379662;
+    const u32 build = 379663, olderBuild = 379662;
     u8 signature[CptSignatureSize];
     CptSignImage(program.data(), u32(program.size()), &build, 7, secretKey, signature);
     const std::string image = program + std::string(reinterpret_cast<char*>(signature), sizeof signature);
     u32 release = 0;
-    auto verify = [&](const std::string& bytes, const u32* number, const char16_t* withKey) {
-        return CptVerifyImage(bytes.data(), u32(bytes.size()), number, withKey, release);
+    auto verify = [&](const std::string& bytes, const u32* expectedBuild, const char16_t* expectedKey) {
+        return CptVerifyImage(bytes.data(), u32(bytes.size()), expectedBuild, expectedKey, release);
     };
     EXPECT_EQ(verify(image, &build, key.c_str()), program.size());
     EXPECT_EQ(release, 7u);
 
-    EXPECT_EQ(verify(image, &older, key.c_str()), 0u);
+    EXPECT_EQ(verify(image, &olderBuild, key.c_str()), 0u);
     EXPECT_EQ(verify(image, nullptr, key.c_str()), 0u);
     EXPECT_EQ(verify(program, &build, key.c_str()), 0u);
     EXPECT_EQ(verify("", &build, key.c_str()), 0u);
@@ -112,6 +112,6 @@ TEST(Signature, OnlyTheSignedImageWithItsBuildAndKeyIsGood) {
     }
     std::u16string otherKey = key;
     otherKey[0] = otherKey[0] == u'1' ? u'2' : u'1';
-    for (const char16_t* wrong : {otherKey.c_str(), u"", key.c_str() + 1, u"zz", (const char16_t*)nullptr})
-        EXPECT_EQ(verify(image, &build, wrong), 0u);
+    for (const char16_t* invalidKey : {otherKey.c_str(), u"", key.c_str() + 1, u"zz", (const char16_t*)nullptr})
+        EXPECT_EQ(verify(image, &build, invalidKey), 0u);
 }

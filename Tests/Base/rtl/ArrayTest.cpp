@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <string>
 
-TEST(Array, GrowsInStepsThatGrowToo) {
+TEST(Array, GrowsInIncreasingSteps) {
     TArray<int> array;
     std::vector<u32> capacities;
     for (int i = 0; i < 2049; ++i) {
@@ -23,7 +23,7 @@ TEST(Array, GrowsInStepsThatGrowToo) {
         ASSERT_EQ(array[i], i);
 }
 
-TEST(Array, CountAndCapacity) {
+TEST(Array, HasCorrectCapacityAfterResizingAndAssigning) {
     TArray<u32> array;
     array.Grow(10, 10);
     EXPECT_EQ(array.Alloc(), 10u);
@@ -45,7 +45,7 @@ TEST(Array, CountAndCapacity) {
     TArray<u32> copy(32);
     copy.Grow(100, 100);
     copy = array;
-    EXPECT_EQ(copy.Alloc(), 100u);    // an assignment keeps the larger block
+    EXPECT_EQ(copy.Alloc(), 100u);    // an assignment doesn't reduce the capacity
     EXPECT_EQ(copy.Chunk(), 64u);
     EXPECT_EQ(copy.Count(), 9u);
 
@@ -53,22 +53,22 @@ TEST(Array, CountAndCapacity) {
     EXPECT_EQ(array.Data(), nullptr);
 }
 
-// Text may point into itself, so it must be moved and not copied byte by byte.
-TEST(Array, HoldsElementsThatOwnSomething) {
+// A std::string may contain a pointer to itself, so it must be moved and not copied byte by byte.
+TEST(Array, MovesElementsThatOwnMemory) {
     TArray<std::string> array;
     array.Add("first");
     for (int i = 0; i < 200; ++i)
-        array.Add(array[0]);    // its own element, also when the array moves
-    array.InsertAt(1, "a text that is too long to be kept inside the string object");
+        array.Add(array[0]);    // an element of the same array, even while the array moves to a new block
+    array.InsertAt(1, "a text that is too long to be stored inside the string object");
     array.RemoveAt(0);
     array.RemoveAt(2, 199);
     TArray<std::string> copy = array;
     copy.Reallocate(50, 3);
     EXPECT_TRUE(std::ranges::equal(copy, std::vector<std::string>{
-        "a text that is too long to be kept inside the string object", "first", ""}));
+        "a text that is too long to be stored inside the string object", "first", ""}));
 }
 
-TEST(ArrayDeathTest, IndicesAndSizesAreChecked) {
+TEST(ArrayDeathTest, InvalidIndicesAndSizesAreFatal) {
     TArray<u64> array;
     array.Grow(3, 3);
     EXPECT_EXIT(array[3], testing::ExitedWithCode(1), "index < m_count");
@@ -78,7 +78,7 @@ TEST(ArrayDeathTest, IndicesAndSizesAreChecked) {
     EXPECT_EXIT(array.Grow((1u << 29) + 1, 0), testing::ExitedWithCode(1), "MEM_SIZE_MAX");
 }
 
-TEST(BitArray, FieldsAcrossWordsAndNoZeroWordsAtTheEnd) {
+TEST(BitArray, StoresFieldsAcrossWordsAndRemovesTrailingZeroWords) {
     TBitArray bits;
     EXPECT_EQ(bits.FindSet(), -1);
     bits.SetBits(40, 8, 0xFF);
@@ -103,19 +103,19 @@ TEST(BitArray, FieldsAcrossWordsAndNoZeroWordsAtTheEnd) {
     EXPECT_TRUE(bits.Get(0) && bits.Get(39) && bits.Get(70) && !bits.Get(71));
 }
 
-TEST(BitArrayDeathTest, AValueMustFitItsField) {
+TEST(BitArrayDeathTest, ValueLargerThanItsFieldIsFatal) {
     TBitArray bits;
     EXPECT_EXIT(bits.SetBits(0, 4, 16), testing::ExitedWithCode(1), "value >> width");
 }
 
-TEST(Fifo, KeepsItsOrderWhenItGrowsAcrossItsEnd) {
+TEST(Fifo, KeepsOrderWhenGrowingWhileWrappedAround) {
     TFifo<int> fifo;
     fifo.Resize(4, 0);
     for (int i = 0; i < 3; ++i)
         fifo.PushBack(-1);
     for (int i = 0; i < 3; ++i)
         fifo.PopFront();
-    // The next three lie in the last slot and the first two.
+    // The next three elements are in the last slot and the first two.
     for (int i = 0; i < 500; ++i) {
         fifo.PushBack(i);
         if (i % 3 == 2) {
@@ -128,7 +128,7 @@ TEST(Fifo, KeepsItsOrderWhenItGrowsAcrossItsEnd) {
     EXPECT_TRUE(fifo.IsEmpty());
 }
 
-TEST(MapTileIter, RunsStayInsideTheirTile) {
+TEST(MapTileIter, RunsStayInsideOneTile) {
     std::vector<u16> cells(4 * 32 * 32);
     MapTileGrid<u16> grid{2, {}};
     for (u32 tile = 0; tile < 4; ++tile)
@@ -137,18 +137,18 @@ TEST(MapTileIter, RunsStayInsideTheirTile) {
         for (u32 column = 0; column < 64; ++column)
             grid.tiles[row / 32 * 2 + column / 32][row % 32 * 32 + column % 32] = u16(row * 64 + column);
 
-    MapTileIter<u16> run(grid, 16, 48);
-    run.Seek(16, 0);
+    MapTileIter<u16> iterator(grid, 16, 48);
+    iterator.Seek(16, 0);
     for (u32 row = 0; row < 64; ++row) {
         for (u32 column : {16, 32}) {
-            ASSERT_EQ(run.Row(), row);
-            ASSERT_EQ(run.Column(), column);
-            ASSERT_EQ(run.Run().size(), 16u);
-            ASSERT_EQ(run.Run().front(), row * 64 + column);
-            ASSERT_EQ(run.Run().back(), row * 64 + column + 15);
-            run.NextRun();
+            ASSERT_EQ(iterator.Row(), row);
+            ASSERT_EQ(iterator.Column(), column);
+            ASSERT_EQ(iterator.Run().size(), 16u);
+            ASSERT_EQ(iterator.Run().front(), row * 64 + column);
+            ASSERT_EQ(iterator.Run().back(), row * 64 + column + 15);
+            iterator.NextRun();
         }
     }
-    EXPECT_EQ(run.Row(), 0u);    // behind the last tile it starts again at the origin
-    EXPECT_EQ(run.Column(), 0u);
+    EXPECT_EQ(iterator.Row(), 0u);    // after the last tile, the iteration continues at the origin
+    EXPECT_EQ(iterator.Column(), 0u);
 }

@@ -9,24 +9,24 @@ namespace {
 struct Extent {
     u32 size, offset;
 };
-int BySize(const Extent& a, const Extent& b) { return a.size < b.size ? -1 : a.size > b.size; }
-using Tree = TBTree<Extent, BySize>;
+int CompareSizes(const Extent& a, const Extent& b) { return a.size < b.size ? -1 : a.size > b.size; }
+using Tree = TBTree<Extent, CompareSizes>;
 
-std::vector<u32> Sizes(const Tree& tree) {
+std::vector<u32> GetSizes(const Tree& tree) {
     std::vector<u32> sizes;
-    Tree::Iterator at(tree);
-    while (const Extent* extent = at.Next())
+    Tree::Iterator iterator(tree);
+    while (const Extent* extent = iterator.Next())
         sizes.push_back(extent->size);
     return sizes;
 }
 
 }
 
-TEST(BTree, AgreesWithASortedSetWhateverComesAndGoes) {
+TEST(BTree, MatchesMultisetAfterRandomInsertionsAndRemovals) {
     std::mt19937 random(7);
     Tree tree;
     std::multiset<u32, std::greater<>> expected;
-    // First it mostly grows, then it mostly shrinks, down to nothing.
+    // At first the tree mostly grows. Then it mostly shrinks, until it is empty.
     for (u32 round = 0; round < 40'000 || !expected.empty(); ++round) {
         u32 size = random() % 3000;
         if (random() % 100 < (round < 20'000 ? 70 : 20)) {
@@ -39,7 +39,7 @@ TEST(BTree, AgreesWithASortedSetWhateverComesAndGoes) {
             expected.erase(expected.find(size));
         }
         if (round % 1000 == 0) {
-            ASSERT_EQ(Sizes(tree), std::vector<u32>(expected.begin(), expected.end()));
+            ASSERT_EQ(GetSizes(tree), std::vector<u32>(expected.begin(), expected.end()));
         }
     }
     EXPECT_TRUE(tree.IsEmpty());
@@ -47,7 +47,7 @@ TEST(BTree, AgreesWithASortedSetWhateverComesAndGoes) {
     EXPECT_EQ(Tree::Iterator(tree).Next(), nullptr);
 }
 
-TEST(BTree, ASearchRemembersTheBestFit) {
+TEST(BTree, SearchCallbackCanFindBestFit) {
     Tree tree;
     for (u32 i = 0; i < 1000; ++i)
         tree.Insert({i * 10, i});
@@ -56,7 +56,7 @@ TEST(BTree, ASearchRemembersTheBestFit) {
         const Extent* exact = tree.Find([&](const Extent& extent) {
             if (extent.size >= wanted && (!best || extent.size < best->size))
                 best = &extent;
-            return BySize({wanted}, extent);
+            return CompareSizes({wanted}, extent);
         });
         EXPECT_EQ(exact != nullptr, wanted % 10 == 0);
         if (wanted > 9990)
@@ -65,12 +65,12 @@ TEST(BTree, ASearchRemembersTheBestFit) {
             EXPECT_EQ(best->size, (wanted + 9) / 10 * 10);
     }
     tree.Clear();
-    EXPECT_EQ(Sizes(tree), std::vector<u32>{});
+    EXPECT_EQ(GetSizes(tree), std::vector<u32>{});
 }
 
-TEST(BTreeDeathTest, ATreeStaysAsItIsWhileSomebodyWalksIt) {
+TEST(BTreeDeathTest, InsertingWhileIteratingIsFatal) {
     Tree tree;
     tree.Insert({1});
-    Tree::Iterator at(tree);
-    EXPECT_EXIT(tree.Insert({2}), testing::ExitedWithCode(1), "m_iterators");
+    Tree::Iterator iterator(tree);
+    EXPECT_EXIT(tree.Insert({2}), testing::ExitedWithCode(1), "m_iteratorCount");
 }

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <random>
 
-TEST(BitStream, PacksTheLowestBitFirst) {
+TEST(BitStream, PacksLowestBitFirst) {
     TArray<u8> bytes;
     BitWriter writer(bytes);
     writer.Write(3, 5);
@@ -17,7 +17,7 @@ TEST(BitStream, PacksTheLowestBitFirst) {
     EXPECT_EQ(reader.BytesConsumed(), 1u);
 }
 
-TEST(BitStream, ReadsBackWhatWasWritten) {
+TEST(BitStream, RoundTripsRandomFields) {
     std::mt19937 random(1);
     std::vector<std::pair<u32, u32>> fields;
     TArray<u8> bytes;
@@ -35,7 +35,7 @@ TEST(BitStream, ReadsBackWhatWasWritten) {
     EXPECT_FALSE(reader.Overflow());
 }
 
-TEST(BitStream, MissingBitsAreZeroAndNoticed) {
+TEST(BitStream, BitsAfterTheEndReadAsZeroAndSetOverflow) {
     BitReader empty;
     EXPECT_EQ(empty.Read(0), 0u);
     EXPECT_FALSE(empty.Overflow());
@@ -48,8 +48,8 @@ TEST(BitStream, MissingBitsAreZeroAndNoticed) {
     EXPECT_TRUE(reader.AtEnd());
 }
 
-TEST(BitStreamDeathTest, AValueMustFitItsField) {
+TEST(BitStreamDeathTest, ValueLargerThanItsFieldIsFatal) {
     TArray<u8> bytes;
     BitWriter writer(bytes);
-    EXPECT_EXIT(writer.Write(3, 8), testing::ExitedWithCode(1), "value >> bits");
+    EXPECT_EXIT(writer.Write(3, 8), testing::ExitedWithCode(1), "value >> bitCount");
 }

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(DnsName, NamesNumberedServers) {
+TEST(DnsName, FormatsNamesOfNumberedServers) {
     struct { u32 variant, flags, size; std::u16string name; } cases[] = {
         {1, 0, 64, u"File7.practice.localhost"},
         {2, DnsNameQualified, 64, u"File7.2.practice.localhost."},

@@ -4,61 +4,61 @@
 
 namespace {
 
-struct Thing : CRefObject {
-    explicit Thing(int& ended) : ended(ended) {}
-    ~Thing() override { ++ended; }
-    int& ended;
+struct TestObject : CRefObject {
+    explicit TestObject(int& destroyedCount) : destroyedCount(destroyedCount) {}
+    ~TestObject() override { ++destroyedCount; }
+    int& destroyedCount;
 };
 constexpr u32 KEY = HandleKey("thng");
-using HThing = THandle<Thing>*;
+using HTestObject = THandle<TestObject>*;
 
 }
 
-TEST(Handle, TheLastHandleEndsTheObject) {
-    int ended = 0;
-    Thing* thing = new Thing(ended);
-    HThing first = HandleCreate(thing, "HThing", KEY);
-    HThing second = HandleDuplicate(first);
+TEST(Handle, ClosingLastHandleDestroysObject) {
+    int destroyedCount = 0;
+    TestObject* object = new TestObject(destroyedCount);
+    HTestObject first = HandleCreate(object, "HTestObject", KEY);
+    HTestObject second = HandleDuplicate(first);
     EXPECT_NE(first, second);
-    EXPECT_EQ(thing->RefCount(), 2);
+    EXPECT_EQ(object->RefCount(), 2);
     HandleClose(first);
-    EXPECT_EQ(ended, 0);
-    EXPECT_EQ(HandleGet(second, KEY), thing);
-    HandlePtr<HThing>{second}.reset();
-    EXPECT_EQ(ended, 1);
-    EXPECT_EQ(HandleGet(HThing(nullptr), KEY), nullptr);
+    EXPECT_EQ(destroyedCount, 0);
+    EXPECT_EQ(HandleGet(second, KEY), object);
+    HandlePtr<HTestObject>{second}.reset();
+    EXPECT_EQ(destroyedCount, 1);
+    EXPECT_EQ(HandleGet(HTestObject(nullptr), KEY), nullptr);
     HandleCloseSafe(nullptr);
 
-    HThing open = HandleCreate(new Thing(ended), "HThing", 0);
-    EXPECT_NE(HandleGet(open, HandleKey("abcd")), nullptr);
-    HandleClose(open);
+    HTestObject anyKeyHandle = HandleCreate(new TestObject(destroyedCount), "HTestObject", 0);
+    EXPECT_NE(HandleGet(anyKeyHandle, HandleKey("abcd")), nullptr);
+    HandleClose(anyKeyHandle);
 }
 
-TEST(Handle, AClosedRecordRestsBeforeItIsUsedAgain) {
-    int ended = 0;
-    std::vector<HThing> handles;
+TEST(Handle, DelaysReuseOfClosedHandles) {
+    int destroyedCount = 0;
+    std::vector<HTestObject> handles;
     for (int i = 0; i < 300; ++i)
-        handles.push_back(HandleCreate(new Thing(ended), "HThing", KEY));
-    HThing closed = handles.back();
+        handles.push_back(HandleCreate(new TestObject(destroyedCount), "HTestObject", KEY));
+    HTestObject closed = handles.back();
     handles.pop_back();
     HandleClose(closed);
     for (int i = 0; i < 200; ++i) {
-        handles.push_back(HandleCreate(new Thing(ended), "HThing", KEY));
+        handles.push_back(HandleCreate(new TestObject(destroyedCount), "HTestObject", KEY));
         ASSERT_NE(handles.back(), closed);
     }
-    for (HThing handle : handles)
+    for (HTestObject handle : handles)
         HandleClose(handle);
-    EXPECT_EQ(ended, 500);
+    EXPECT_EQ(destroyedCount, 500);
 }
 
-TEST(HandleDeathTest, TheWrongKeyAndAClosedHandleEndTheProgram) {
-    int ended = 0;
-    HThing thing = HandleCreate(new Thing(ended), "HThing", KEY);
-    HThing other = HandleCreate(new Thing(ended), "HThing", KEY);
-    EXPECT_EXIT(HandleGet(thing, HandleKey("grtx")), testing::ExitedWithCode(1),
+TEST(HandleDeathTest, WrongKeysAndClosedHandlesAreFatal) {
+    int destroyedCount = 0;
+    HTestObject handle = HandleCreate(new TestObject(destroyedCount), "HTestObject", KEY);
+    HTestObject closedHandle = HandleCreate(new TestObject(destroyedCount), "HTestObject", KEY);
+    EXPECT_EXIT(HandleGet(handle, HandleKey("grtx")), testing::ExitedWithCode(1),
                 "accessKey \\(0x67727478\\) != rec->accessKey \\(0x74686e67\\),  recObject");
-    HandleClose(other);
-    EXPECT_EXIT(HandleGet(other, KEY), testing::ExitedWithCode(1), "Handle.cpp");
-    EXPECT_EXIT(HandleClose(other), testing::ExitedWithCode(1), "Handle.cpp");
-    HandleClose(thing);
+    HandleClose(closedHandle);
+    EXPECT_EXIT(HandleGet(closedHandle, KEY), testing::ExitedWithCode(1), "Handle.cpp");
+    EXPECT_EXIT(HandleClose(closedHandle), testing::ExitedWithCode(1), "Handle.cpp");
+    HandleClose(handle);
 }

@@ -19,39 +19,39 @@ struct Word {
 
 }
 
-TEST(Hash, GrowsWhenAChainIsCrowdedAndKeepsTheOrder) {
-    struct { u32 wanted, built; } sizes[] = {{5, 8}, {20, 32}, {1, 8}};
+TEST(Hash, GrowsWhenChainsGetLongAndKeepsOrder) {
+    struct { u32 requestedCount, bucketCount; } sizes[] = {{5, 8}, {20, 32}, {1, 8}};
     for (const auto& size : sizes) {
         Items items;
-        items.Initialize(size.wanted);
-        EXPECT_EQ(items.BucketCount(), size.built);
+        items.Initialize(size.requestedCount);
+        EXPECT_EQ(items.BucketCount(), size.bucketCount);
     }
 
-    std::vector<Item> all(3000);
+    std::vector<Item> elements(3000);
     Items items;
-    u32 largest = 0;
+    u32 maxBucketCount = 0;
     for (u32 i = 0; i < 3000; ++i) {
-        all[i].id = i * 7;
-        items.Add(&all[i], 5);    // all in one chain
-        largest = std::max(largest, items.BucketCount());
+        elements[i].id = i * 7;
+        items.Add(&elements[i], 5);    // the same hash, so all are in one bucket
+        maxBucketCount = std::max(maxBucketCount, items.BucketCount());
         ASSERT_EQ(items.BucketCount(), i < 4 ? 8u : 8u << std::min(i - 3, 7u));
     }
-    EXPECT_EQ(largest, 1024u);
-    u32 next = 0;
+    EXPECT_EQ(maxBucketCount, 1024u);
+    u32 index = 0;
     for (Item& item : items)
-        EXPECT_EQ(item.id, 7 * next++);
-    EXPECT_EQ(items.Find(7 * 2999, 5), &all[2999]);
-    EXPECT_EQ(items.Find(8, 5), nullptr);    // the hash of another, but not its key
+        EXPECT_EQ(item.id, 7 * index++);
+    EXPECT_EQ(items.Find(7 * 2999, 5), &elements[2999]);
+    EXPECT_EQ(items.Find(8, 5), nullptr);    // an existing hash, but no such key
 }
 
-TEST(Hash, FindsWhatIsThere) {
+TEST(Hash, FindsOnlyExistingKeys) {
     Items items;
     EXPECT_EQ(items.Find(1), nullptr);
-    std::map<u32, Item> all;
+    std::map<u32, Item> elements;
     for (u32 i = 0; i < 5000; ++i)
-        items.Add(&(all[i * 0x10001] = {i * 0x10001}));
+        items.Add(&(elements[i * 0x10001] = {i * 0x10001}));
     for (u32 i = 0; i < 5000; i += 2)
-        all.erase(i * 0x10001);
+        elements.erase(i * 0x10001);
     for (u32 i = 0; i < 5000; ++i)
         ASSERT_EQ(items.Find(i * 0x10001) != nullptr, i % 2 == 1);
 
@@ -64,7 +64,7 @@ TEST(Hash, FindsWhatIsThere) {
     EXPECT_EQ(words.Find(u"pilgrim"), nullptr);
 }
 
-TEST(IdMgr, GivesOutTheNumberFreedLast) {
+TEST(IdMgr, ReusesLastFreedIdFirst) {
     int object[6];
     TIdMgr<int> ids;
     EXPECT_EQ(ids.Get(0), nullptr);
@@ -79,7 +79,7 @@ TEST(IdMgr, GivesOutTheNumberFreedLast) {
     EXPECT_EQ(ids.Find(77), nullptr);
 }
 
-TEST(IdMgrDeathTest, AFreedNumberOpensNothing) {
+TEST(IdMgrDeathTest, UsingUnassignedIdIsFatal) {
     int object;
     TIdMgr<int> ids;
     ids.Add(&object);

@@ -4,21 +4,21 @@
 #include <random>
 #include <set>
 
-TEST(IdCache, StaysBelowTwoThirdsFull) {
+TEST(IdCache, GrowsBeforeTwoThirdsAreFull) {
     IdCache ids;
     EXPECT_FALSE(ids.Contains(1));
     ids.Reserve(512);
     EXPECT_EQ(ids.SlotCount(), 1024u);
     ids.Reserve(3);
     EXPECT_EQ(ids.SlotCount(), 8u);
-    // Ids with the same low bits, and one whose place is the last slot.
-    u32 some[] = {7, 15, 23, 8, 7, 15};
-    ids.InsertMany(4, some);
+    // Ids with the same low bits, and one that belongs in the last slot.
+    u32 newIds[] = {7, 15, 23, 8, 7, 15};
+    ids.InsertMany(4, newIds);
     EXPECT_TRUE(ids.Insert(16));
     EXPECT_EQ(ids.SlotCount(), 8u);
     EXPECT_FALSE(ids.Insert(16));
     EXPECT_EQ(ids.SlotCount(), 16u);
-    ids.InsertMany(2, some + 4);
+    ids.InsertMany(2, newIds + 4);
     EXPECT_EQ(ids.SlotCount(), 16u);
     EXPECT_EQ(ids.Count(), 5u);
     ids.Reserve(1000);
@@ -28,7 +28,7 @@ TEST(IdCache, StaysBelowTwoThirdsFull) {
     EXPECT_EQ(ids.SlotCount(), 16u);
 }
 
-TEST(IdCache, AgreesWithASet) {
+TEST(IdCache, MatchesStdSet) {
     std::mt19937 random(3);
     IdCache ids;
     std::set<u32> expected;

@@ -10,7 +10,7 @@ struct Node {
 };
 using Nodes = TList<Node, &Node::link>;
 
-std::string Names(const Nodes& list) {
+std::string GetNames(const Nodes& list) {
     std::string names;
     for (const Node& node : list)
         names += node.name;
@@ -19,7 +19,7 @@ std::string Names(const Nodes& list) {
 
 }
 
-TEST(List, InsertsAtEveryPlaceAndMovesFromOtherLists) {
+TEST(List, InsertsAtAnyPositionAndMovesBetweenLists) {
     Node a{'a'}, b{'b'}, c{'c'}, d{'d'}, e{'e'};
     Nodes list, other;
     EXPECT_EQ(list.Head(), nullptr);
@@ -28,46 +28,46 @@ TEST(List, InsertsAtEveryPlaceAndMovesFromOtherLists) {
     list.InsertNode(&c, ListInsert::After);
     list.InsertNode(&d, ListInsert::Before, &b);
     list.InsertNode(&e, ListInsert::After, &c);
-    EXPECT_EQ(Names(list), "ceadb");
-    list.InsertNode(&a, ListInsert::After, &e);    // where it is already
-    EXPECT_EQ(Names(list), "ceadb");
+    EXPECT_EQ(GetNames(list), "ceadb");
+    list.InsertNode(&a, ListInsert::After, &e);    // its current position
+    EXPECT_EQ(GetNames(list), "ceadb");
     EXPECT_EQ(list.Next(&b), nullptr);
     EXPECT_EQ(list.Prev(&b), &d);
 
     other.AddTail(&a);
-    EXPECT_EQ(Names(list), "cedb");
-    EXPECT_EQ(Names(other), "a");
+    EXPECT_EQ(GetNames(list), "cedb");
+    EXPECT_EQ(GetNames(other), "a");
     list.SpliceRange(other, nullptr, nullptr, ListInsert::After, &c);
-    EXPECT_EQ(Names(list), "caedb");
+    EXPECT_EQ(GetNames(list), "caedb");
     EXPECT_TRUE(other.IsEmpty());
     other.SpliceRange(list, &c, &d, ListInsert::Before);
-    EXPECT_EQ(Names(list), "cdb");
-    EXPECT_EQ(Names(other), "ae");
+    EXPECT_EQ(GetNames(list), "cdb");
+    EXPECT_EQ(GetNames(other), "ae");
 
     list.UnlinkAll();
     EXPECT_FALSE(b.link.IsLinked());
-    b.link.Unlink();    // once more does nothing
+    b.link.Unlink();    // does nothing the second time
     EXPECT_TRUE(list.IsEmpty());
 }
 
-TEST(List, ElementsLeaveWhenTheyEnd) {
+TEST(List, DestroyedElementsLeaveTheList) {
     Nodes list;
     for (char name : {'a', 'b', 'c', 'd'})
         list.AddTail(new Node{name});
     for (Node& node : list)
         if (node.name == 'b' || node.name == 'd')
             delete &node;
-    EXPECT_EQ(Names(list), "ac");
+    EXPECT_EQ(GetNames(list), "ac");
     Node copy = *list.Head();
     EXPECT_FALSE(copy.link.IsLinked());
     Nodes moved = std::move(list);
     EXPECT_TRUE(list.IsEmpty());
-    EXPECT_EQ(Names(moved), "ac");
+    EXPECT_EQ(GetNames(moved), "ac");
     moved.DeleteAll();
     EXPECT_TRUE(moved.IsEmpty());
 }
 
-TEST(Ring, KnowsItsOwnerUntilItIsDissolved) {
+TEST(Ring, NodesShareOwnerUntilDissolved) {
     int owner = 0;
     TRing<int> a, b, c;
     b.Join(a);

@@ -5,41 +5,41 @@
 
 namespace {
 
-// What a reader has not seen yet, a line each.
+// Returns the messages that the reader has not returned yet, one in each line.
 std::u16string ReadAll(LogReader* reader) {
-    std::u16string all;
+    std::u16string messages;
     LogLevel level;
     while (const char16_t* text = LogReaderNext(reader, &level))
-        all += StrFormatW(u"%u:%s\n", level, text);
+        messages += StrFormatW(u"%u:%s\n", level, text);
     EXPECT_EQ(level, LOG_END);
-    return all;
+    return messages;
 }
 
 }
 
-TEST(Log, EveryReaderSeesTheMessagesInOrder) {
-    LogPrintf(LOG_ERROR, "nobody hears this");
+TEST(Log, ReadersGetMessagesInOrder) {
+    LogPrintf(LOG_ERROR, "no reader gets this");
     LogReader* first = LogReaderCreate(false);
     EXPECT_EQ(ReadAll(first), u"");
     LogPrintf(LOG_DEBUG, "one %S", u"\u00E9");
     LogPrintfW(LOG_FATAL, u"two %s", "100%");
-    LogReader* late = LogReaderCreate(false);
-    LogReader* whole = LogReaderCreate(true);
+    LogReader* newReader = LogReaderCreate(false);
+    LogReader* historyReader = LogReaderCreate(true);
     LogPrintf(LOG_PERF, "three");
-    EXPECT_EQ(ReadAll(late), u"1:three\n");
+    EXPECT_EQ(ReadAll(newReader), u"1:three\n");
     EXPECT_EQ(ReadAll(first), u"0:one \u00E9\n3:two 100%\n1:three\n");
 
-    u32 kept = 0;
-    EXPECT_TRUE(
-        LogVisitHistory([](void* count, LogLevel, const char16_t*) { ++*static_cast<u32*>(count); }, &kept, 100));
-    EXPECT_EQ(kept, 3u);    // one of them has read nothing
-    EXPECT_EQ(ReadAll(whole), u"0:one \u00E9\n3:two 100%\n1:three\n");
+    u32 storedCount = 0;
+    auto countMessage = [](void* count, LogLevel, const char16_t*) { ++*static_cast<u32*>(count); };
+    EXPECT_TRUE(LogVisitHistory(countMessage, &storedCount, 100));
+    EXPECT_EQ(storedCount, 3u);    // all of them, because one reader has not returned any yet
+    EXPECT_EQ(ReadAll(historyReader), u"0:one \u00E9\n3:two 100%\n1:three\n");
     LogReaderDestroy(first);
-    LogReaderDestroy(late);
-    LogReaderDestroy(whole);
+    LogReaderDestroy(newReader);
+    LogReaderDestroy(historyReader);
 }
 
-TEST(Log, KeepsTheNewestMessages) {
+TEST(Log, KeepsNewestMessages) {
     LogReader* reader = LogReaderCreate(false);
     for (u32 i = 0; i < 20'000; ++i)
         LogPrintf(LOG_DEBUG, "%u", i);
@@ -48,7 +48,7 @@ TEST(Log, KeepsTheNewestMessages) {
     LogReaderDestroy(reader);
 }
 
-TEST(Log, ARepeatedMessageIsLoggedOnce) {
+TEST(Log, LogsRepeatedMessageOnce) {
     LogReader* reader = LogReaderCreate(false);
     for (u32 i = 0; i < 3; ++i) {
         LogPrintfOnce(LOG_ERROR, "Once.cpp", 1, "%s", "50% off %s");
@@ -58,18 +58,18 @@ TEST(Log, ARepeatedMessageIsLoggedOnce) {
     LogReaderDestroy(reader);
 }
 
-TEST(Log, ManyThreadsLogAndRead) {
+TEST(Log, SupportsLoggingAndReadingOnManyThreads) {
     LogReader* reader = LogReaderCreate(false);
     std::vector<std::thread> threads;
-    for (u32 t = 0; t < 4; ++t)
+    for (u32 i = 0; i < 4; ++i)
         threads.emplace_back([] {
-            LogReader* own = LogReaderCreate(false);
+            LogReader* ownReader = LogReaderCreate(false);
             for (u32 i = 0; i < 500; ++i) {
                 LogPrintf(LOG_DEBUG, "line");
                 LogLevel level;
-                LogReaderNext(own, &level);
+                LogReaderNext(ownReader, &level);
             }
-            LogReaderDestroy(own);
+            LogReaderDestroy(ownReader);
         });
     for (std::thread& thread : threads)
         thread.join();
@@ -77,6 +77,6 @@ TEST(Log, ManyThreadsLogAndRead) {
     LogReaderDestroy(reader);
 }
 
-TEST(LogDeathTest, ALevelOutsideTheFourIsAMistake) {
+TEST(LogDeathTest, InvalidLevelIsFatal) {
     EXPECT_EXIT(LogPrintf(LOG_END, "x"), testing::ExitedWithCode(1), "Log.cpp");
 }

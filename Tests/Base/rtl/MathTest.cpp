@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Math, RoundsHalvesToTheEvenNumber) {
+TEST(Math, RoundsHalvesToEven) {
     EXPECT_EQ(MathRoundI(2.5f), 2);
     EXPECT_EQ(MathRoundI(3.5f), 4);
     EXPECT_EQ(MathFloorI(-0.5f), -1);
@@ -11,13 +11,13 @@ TEST(Math, RoundsHalvesToTheEvenNumber) {
     EXPECT_EQ(MathCeilU(4'194'302.5f), 4'194'303u);
 }
 
-TEST(MathDeathTest, TakesOnlyNumbersThatRoundExactly) {
+TEST(MathDeathTest, RoundingNumberOutOfRangeIsFatal) {
     EXPECT_EXIT(MathRoundI(2'097'152.0f), testing::ExitedWithCode(1), "SIGNED_LIMIT");
     EXPECT_EXIT(MathFloorU(-0.25f), testing::ExitedWithCode(1), "Math.cpp");
     EXPECT_EXIT(MathRoundI(NAN), testing::ExitedWithCode(1), "SIGNED_LIMIT");
 }
 
-TEST(Math, ApproximationsHaveTheirBitsAndTheirPrecision) {
+TEST(Math, ApproximationsAreReproducibleAndAccurate) {
     EXPECT_NEAR(MathFastRsqrt(1), 0.99612f, 1e-5);
     EXPECT_NEAR(MathFastSqrt(4), 2.0078f, 1e-4);
     EXPECT_NEAR(MathFastReciprocal(2), 0.49903f, 1e-5);
@@ -30,7 +30,7 @@ TEST(Math, ApproximationsHaveTheirBitsAndTheirPrecision) {
     }
 }
 
-TEST(Math, VectorsWithoutALengthStay) {
+TEST(Math, NormalizingKeepsZeroVectors) {
     Vec3 zero;
     EXPECT_FALSE(zero.Normalize());
     EXPECT_EQ(Vec3Normalize(zero), zero);
@@ -39,10 +39,10 @@ TEST(Math, VectorsWithoutALengthStay) {
     EXPECT_EQ(Vec3Cross({1, 0, 0}, {0, 1, 0}), (Vec3{0, 0, 1}));
 }
 
-TEST(Math, SegmentsAndCircles) {
+TEST(Math, CalculatesIntersectionsAndDistances) {
     f32 t1, t2;
     Vec3 circle{0, 0, 5};
-    EXPECT_TRUE(MathSegmentCircleIntersect2d(circle, {-1, 0}, {2, 0}, &t1, &t2));    // inside it
+    EXPECT_TRUE(MathSegmentCircleIntersect2d(circle, {-1, 0}, {2, 0}, &t1, &t2));    // the segment is inside the circle
     EXPECT_LT(t1, 0);
     EXPECT_GT(t2, 1);
     EXPECT_FALSE(MathSegmentCircleIntersect2d(circle, {6, 0}, {2, 0}, &t1, &t2));

@@ -3,33 +3,33 @@
 
 #include <gtest/gtest.h>
 
-TEST(Path, TakesPathsApartAndPutsThemTogether) {
+TEST(Path, SplitsAndJoinsPaths) {
     const char16_t* path = u"\\games\\tv.old\\tv.dat";
-    char16_t out[64];
-    auto check = [&](const char16_t* expected) { EXPECT_EQ(std::u16string(out), expected); };
-    PathGetDir(out, path, 64);
-    check(u"\\games\\tv.old\\");
-    PathGetName(out, path, 64);
-    check(u"tv.dat");
-    PathRemoveExt(out, path, 64);
-    check(u"\\games\\tv.old\\tv");
-    PathSetExt(out, path, u".bak", 64);
-    check(u"\\games\\tv.old\\tv.bak");
-    PathAddDefaultExt(out, path, u".bak", 64);
-    check(path);
-    PathAddDefaultExt(out, u"\\games\\tv.old\\tv", u"bak", 64);
-    check(u"\\games\\tv.old\\tv.bak");
-    PathGetDir(out, u"tv.dat", 64);
-    check(u"");
+    char16_t buffer[64];
+    auto expectBuffer = [&](const char16_t* expected) { EXPECT_EQ(std::u16string(buffer), expected); };
+    PathGetDir(buffer, path, 64);
+    expectBuffer(u"\\games\\tv.old\\");
+    PathGetName(buffer, path, 64);
+    expectBuffer(u"tv.dat");
+    PathRemoveExt(buffer, path, 64);
+    expectBuffer(u"\\games\\tv.old\\tv");
+    PathSetExt(buffer, path, u".bak", 64);
+    expectBuffer(u"\\games\\tv.old\\tv.bak");
+    PathAddDefaultExt(buffer, path, u".bak", 64);
+    expectBuffer(path);
+    PathAddDefaultExt(buffer, u"\\games\\tv.old\\tv", u"bak", 64);
+    expectBuffer(u"\\games\\tv.old\\tv.bak");
+    PathGetDir(buffer, u"tv.dat", 64);
+    expectBuffer(u"");
 
-    PathJoin(out, u"\\games", u"tv.dat", 64);
-    check(u"\\games\\tv.dat");
-    StrCopyW(out, u"\\games", 64);
-    PathJoin(out, out, u"tv.dat", 64);
-    check(u"\\games\\tv.dat");
-    StrCopyW(out, u"tv.dat", 64);
-    PathJoin(out, u"\\games\\", out, 64);
-    check(u"\\games\\tv.dat");
-    PathJoin(out, u"\\games", u"tv.dat", 10);
-    check(u"\\games\\tv");
+    PathJoin(buffer, u"\\games", u"tv.dat", 64);
+    expectBuffer(u"\\games\\tv.dat");
+    StrCopyW(buffer, u"\\games", 64);
+    PathJoin(buffer, buffer, u"tv.dat", 64);
+    expectBuffer(u"\\games\\tv.dat");
+    StrCopyW(buffer, u"tv.dat", 64);
+    PathJoin(buffer, u"\\games\\", buffer, 64);
+    expectBuffer(u"\\games\\tv.dat");
+    PathJoin(buffer, u"\\games", u"tv.dat", 10);
+    expectBuffer(u"\\games\\tv");
 }

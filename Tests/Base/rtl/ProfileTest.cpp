@@ -6,36 +6,36 @@
 
 namespace {
 
-// Tests run side by side.
-std::u16string Path() {
+// Tests run at the same time, so each has its own file.
+std::u16string GetTestPath() {
     return StrFormatW(u"Profile%s.tmp", testing::UnitTest::GetInstance()->current_test_info()->name());
 }
 
 void AddText(HProfile profile, const std::u16string& text) {
-    HandlePtr<HFile> file(FileOpen(Path().c_str(), ExeFileWrite));
+    HandlePtr<HFile> file(FileOpen(GetTestPath().c_str(), ExeFileWrite));
     FileWrite(file.get(), text.data(), u32(text.size() * 2));
     file.reset();
-    EXPECT_TRUE(ProfileAddFile(profile, Path().c_str()));
-    ProfileGetInt(profile, u"", u"", 0);    // reads it
-    FileDelete(Path().c_str());
+    EXPECT_TRUE(ProfileAddFile(profile, GetTestPath().c_str()));
+    ProfileGetInt(profile, u"", u"", 0);    // files are only read when a value is requested
+    FileDelete(GetTestPath().c_str());
 }
 
-std::u16string Saved(HProfile profile) {
-    EXPECT_TRUE(ProfileSave(profile, Path().c_str()));
-    HandlePtr<HFile> file(FileOpen(Path().c_str(), ExeFileLoad));
+std::u16string SaveToText(HProfile profile) {
+    EXPECT_TRUE(ProfileSave(profile, GetTestPath().c_str()));
+    HandlePtr<HFile> file(FileOpen(GetTestPath().c_str(), ExeFileLoad));
     u32 size;
     void* data = FileLoad(file.get(), &size);
     std::u16string text(static_cast<char16_t*>(data), size / 2);
     FileFreeLoaded(file.get(), data);
     file.reset();
-    FileDelete(Path().c_str());
+    FileDelete(GetTestPath().c_str());
     return text;
 }
 
 }
 
-TEST(Profile, ReadsEveryKindOfLine) {
-    // What a text reads as, seen in how it is written again.
+TEST(Profile, ParsesAllTypesOfLines) {
+    // Text is read and saved again, which shows how it was understood.
     struct { std::u16string text, saved; } cases[] = {
         {u"", u""},
         {u"a=1\r\n[S]\r\nb=2", u"[]\r\na=1\r\n\r\n[S]\r\nb=2\r\n\r\n"},
@@ -49,33 +49,33 @@ TEST(Profile, ReadsEveryKindOfLine) {
     for (const auto& c : cases) {
         HandlePtr<HProfile> profile(ProfileCreate());
         AddText(profile.get(), u"\uFEFF" + c.text);
-        EXPECT_EQ(Saved(profile.get()), u"\uFEFF" + c.saved);
+        EXPECT_EQ(SaveToText(profile.get()), u"\uFEFF" + c.saved);
     }
 }
 
-TEST(Profile, ValuesReadBackAsTheyWereStored) {
+TEST(Profile, RoundTripsValues) {
     HandlePtr<HProfile> profile(ProfileCreate()), copy(ProfileCreate());
     const std::u16string values[] = {u"plain",      u"a,b", u"x ;y", u" blanks ", u"tab\t",
                                      u"two\nlines", u";",   u"=",    u"[x]"};
     for (u32 i = 0; i < std::size(values); ++i)
         ProfileSetString(profile.get(), u"S", u"k", values[i].c_str(), i);
-    AddText(copy.get(), Saved(profile.get()));
+    AddText(copy.get(), SaveToText(profile.get()));
     for (u32 i = 0; i < std::size(values); ++i)
         EXPECT_EQ(ProfileGetString(copy.get(), u"s", u"K", u"missing", i), values[i]);
 }
 
-TEST(Profile, ValuesLoseOnlyTheirQuotationMarks) {
-    const struct { const char16_t *stored, *read; } cases[] = {
+TEST(Profile, SavingRemovesOnlyQuotationMarks) {
+    const struct { const char16_t *stored, *expected; } cases[] = {
         {u"a \";b", u"a ;b"}, {u"\" a", u" a"}, {u"a \"", u"a "}};
     for (const auto& c : cases) {
         HandlePtr<HProfile> profile(ProfileCreate()), copy(ProfileCreate());
         ProfileSetString(profile.get(), u"S", u"k", c.stored, 0);
-        AddText(copy.get(), Saved(profile.get()));
-        EXPECT_EQ(ProfileGetString(copy.get(), u"S", u"k", u"missing", 0), std::u16string(c.read));
+        AddText(copy.get(), SaveToText(profile.get()));
+        EXPECT_EQ(ProfileGetString(copy.get(), u"S", u"k", u"missing", 0), std::u16string(c.expected));
     }
 }
 
-TEST(Profile, LaterFilesReplaceValueByValue) {
+TEST(Profile, LaterFilesOverrideSingleValues) {
     HandlePtr<HProfile> profile(ProfileCreate());
     AddText(profile.get(), u"\uFEFF[S]\na=1,2,3\n[T]\nb=1");
     AddText(profile.get(), u"\uFEFF[s]\nA=9\nc=");
@@ -85,7 +85,7 @@ TEST(Profile, LaterFilesReplaceValueByValue) {
 
     HandlePtr<HProfSectionEnum> sections(ProfileEnumSections(profile.get()));
     HandlePtr<HProfKeyEnum> keys(ProfileEnumKeys(profile.get(), u"S")), none(ProfileEnumKeys(profile.get(), u"U"));
-    profile.reset();    // the enumerations hold it
+    profile.reset();    // the enumerations still have references to it
     EXPECT_EQ(std::u16string(ProfileSectionEnumNext(sections.get())), u"S");
     EXPECT_EQ(std::u16string(ProfileSectionEnumNext(sections.get())), u"T");
     EXPECT_EQ(ProfileSectionEnumNext(sections.get()), nullptr);
@@ -95,7 +95,7 @@ TEST(Profile, LaterFilesReplaceValueByValue) {
     EXPECT_EQ(ProfileKeyEnumNext(none.get()), nullptr);
 }
 
-TEST(Profile, NumbersThatAreNoneAreLogged) {
+TEST(Profile, LogsInvalidNumbers) {
     HandlePtr<HProfile> profile(ProfileCreate());
     AddText(profile.get(), u"\uFEFF[S]\nk=12abc,abc,-5,0x10,2.5");
     LogReader* reader = LogReaderCreate(false);

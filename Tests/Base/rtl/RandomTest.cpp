@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 #include <set>
 
-TEST(Random, SeedsOfZeroStandForTheDefaults) {
+TEST(Random, ZeroSeedsSelectDefaults) {
     CRandom a(0, 0), b(0x1F123BB5, 0x159A55E5);
     for (int i = 0; i < 100; ++i)
         ASSERT_EQ(a.NextU32(), b.NextU32());
@@ -14,8 +14,8 @@ TEST(Random, SeedsOfZeroStandForTheDefaults) {
     }
 }
 
-// The 39th number is where this generator leaves the textbook's.
-TEST(Random, TheSharedSequenceIsFixed) {
+// The 39th number is the first one that differs from the standard generator.
+TEST(Random, LcgSequenceIsFixed) {
     CRandomLcg random(0);
     EXPECT_EQ(random.NextU32(), 264'553'971u);
     for (int i = 2; i < 39; ++i)
@@ -25,7 +25,7 @@ TEST(Random, TheSharedSequenceIsFixed) {
     EXPECT_EQ(random.NextU32(), 264'553'971u);
 }
 
-TEST(Random, RangesHaveTheirEnds) {
+TEST(Random, RangesIncludeOrExcludeTheUpperLimit) {
     std::set<u32> withEnd, withoutEnd;
     CRandomLcg random;
     for (int i = 0; i < 1000; ++i) {
@@ -36,7 +36,7 @@ TEST(Random, RangesHaveTheirEnds) {
     EXPECT_EQ(withoutEnd, (std::set<u32>{1, 2, 3, 4, 5}));
 }
 
-TEST(Random, EachContextHasItsOwn) {
+TEST(Random, EachContextHasItsOwnGenerator) {
     PropTable* table = PropTableCreate(0);
     PropSetThreadTable(table);
     RandomSeed(1, 2);
@@ -44,9 +44,9 @@ TEST(Random, EachContextHasItsOwn) {
     PropSetThreadTable(nullptr);
     RandomU32();
     PropSetThreadTable(table);
-    CRandom same(1, 2);
-    EXPECT_EQ(same.NextU32(), first);
-    EXPECT_EQ(same.NextU32(), RandomU32());
+    CRandom expected(1, 2);
+    EXPECT_EQ(expected.NextU32(), first);
+    EXPECT_EQ(expected.NextU32(), RandomU32());
     PropSetThreadTable(nullptr);
     PropTableDestroy(table);
 }

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Space, LendsTheLargestFreeBlockAndGrowsIt) {
+TEST(Space, ReusesAndEnlargesLargestFreeBlock) {
     void* large = SpaceAlloc(16'376);
     void* small = SpaceAlloc(5'460);
     SpaceFree(small);
@@ -11,20 +11,20 @@ TEST(Space, LendsTheLargestFreeBlockAndGrowsIt) {
     EXPECT_EQ(SpaceAlloc(100), small);
     SpaceFree(large);
 
-    u8* grown = static_cast<u8*>(SpaceAlloc(65'536, true));
-    EXPECT_EQ(std::count(grown, grown + 65'536, 0), 65'536);
-    std::fill(grown, grown + 65'536, 1);
-    SpaceFree(grown);
+    u8* enlarged = static_cast<u8*>(SpaceAlloc(65'536, true));
+    EXPECT_EQ(std::count(enlarged, enlarged + 65'536, 0), 65'536);
+    std::fill(enlarged, enlarged + 65'536, 1);
+    SpaceFree(enlarged);
     TSpace<u8> huge(65'537);
-    EXPECT_NE(huge.Data(), grown);
+    EXPECT_NE(huge.Data(), enlarged);
     TSpace<u16> zeroed(100, true);
-    EXPECT_EQ(static_cast<void*>(zeroed.Data()), grown);
+    EXPECT_EQ(static_cast<void*>(zeroed.Data()), enlarged);
     EXPECT_EQ(zeroed[99], 0);
-    EXPECT_EQ(grown[200], 1);    // only what was asked for is cleared
+    EXPECT_EQ(enlarged[200], 1);    // only the requested size is cleared
     SpaceFree(small);
 }
 
-TEST(SpaceDeathTest, ABlockIsGivenBackOnce) {
+TEST(SpaceDeathTest, InvalidFreeAndLeakAreFatal) {
     void* block = SpaceAlloc(10);
     SpaceFree(block);
     EXPECT_EXIT(SpaceFree(block), testing::ExitedWithCode(1), "PriQ.h");

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
-TEST(Str, CutsAndTerminates) {
+TEST(Str, CopyingTruncatesAndTerminates) {
     char text[16] = "xxxxxxx";
     StrCopy(text, "abcdef", 0);
     EXPECT_STREQ(text, "xxxxxxx");
@@ -16,7 +16,7 @@ TEST(Str, CutsAndTerminates) {
     EXPECT_EQ(std::u16string(wide), u"mixed \u00C9");
 }
 
-TEST(Str, Compares) {
+TEST(Str, ComparesText) {
     EXPECT_EQ(StrCompareN("Abc", "abc"), -1);
     EXPECT_EQ(StrCompareNI("Abc", "abc"), 0);
     EXPECT_EQ(StrCompareN("abX", "abY", 2), 0);
@@ -25,7 +25,7 @@ TEST(Str, Compares) {
     EXPECT_EQ(StrCompareNW(u"\u00E9", u"a"), 1);
 }
 
-TEST(Str, Finds) {
+TEST(Str, FindsTextAndCharacters) {
     const char* text = "abcabc";
     EXPECT_EQ(StrFind(text, ""), text);
     EXPECT_EQ(StrFind(text, "ca"), text + 2);
@@ -36,13 +36,13 @@ TEST(Str, Finds) {
     EXPECT_EQ(StrFindCharRev(text, 'b'), text + 4);
 }
 
-TEST(Str, LowersLettersWithAccents) {
+TEST(Str, ConvertsAccentedLettersToLowerCase) {
     struct { char16_t from, to; } cases[] = {{0xC9, 0xE9}, {'Z', 'z'}, {0xD8, 0xD8}, {0xD7, 0xD7}, {0xDE, 0xDE}};
     for (const auto& c : cases)
         EXPECT_EQ(StrCharToLowerW(c.from), c.to) << int(c.from);
 }
 
-TEST(Str, Hashes) {
+TEST(Str, HashesTextWithAndWithoutCase) {
     EXPECT_EQ(StrHash(""), 0x325D1EAEu);
     EXPECT_EQ(StrHashIW(u"abc"), StrHashIW(u"ABC"));
     EXPECT_NE(StrHashW(u"abc"), StrHashW(u"ABC"));
@@ -74,7 +74,7 @@ TEST(Str, ParsesNumbers) {
     }
 }
 
-TEST(Str, FormatsIntoItsBuffer) {
+TEST(Str, CutsFormattedTextToBufferSize) {
     struct { size_t size; u32 result; const char* text; } cases[] = {
         {11, 10, "0123456789"}, {10, 9, "012345678"}, {8, 7, "0123456"}, {0, 0, "unchanged"},
     };
@@ -85,20 +85,23 @@ TEST(Str, FormatsIntoItsBuffer) {
     }
 }
 
-TEST(Str, FormatsEveryKindOfArgument) {
+TEST(Str, FormatsAllArgumentTypes) {
     u8 small = 200;
     enum class Color : u32 { Red = 3 };
     struct { std::string text; const char* expected; } cases[] = {
         {StrFormat("%d|%5d|%-5d|%05d|%+d|% d", -1, 42, 42, 42, 42, 42), "-1|   42|42   |00042|+42| 42"},
         {StrFormat("%u|%d|%i", 0xFFFFFFFF, 0xFFFFFFFF, small), "4294967295|-1|-56"},
         {StrFormat("%x|%#X|%08x|%o", 0xABCu, 0xABC, s8(-1), 8), "abc|0XABC|000000ff|10"},
-        {StrFormat("%I64u|%llx|%hd|%.3u|%.0d", ~u64(0), u64(1) << 40, 7, 5, 0), "18446744073709551615|10000000000|7|005|"},
-        {StrFormat("%f|%.2f|%8.1f|%-8.0f|%08.2f", 1.5, 2.675f, -3.25, 4.0, -1.0), "1.500000|2.67|    -3.2|4       |-0001.00"},
+        {StrFormat("%I64u|%llx|%hd|%.3u|%.0d", ~u64(0), u64(1) << 40, 7, 5, 0),
+         "18446744073709551615|10000000000|7|005|"},
+        {StrFormat("%f|%.2f|%8.1f|%-8.0f|%08.2f", 1.5, 2.675f, -3.25, 4.0, -1.0),
+         "1.500000|2.67|    -3.2|4       |-0001.00"},
         {StrFormat("%g|%e|%G", 0.0001, 12345.678, 1e-10), "0.0001|1.234568e+04|1E-10"},
-        {StrFormat("%s|%S|%5s|%-5s|%.2s|%*s", "a", u"b\u00E9", "c", "d", "efg", 3, u"\u00E9"), "a|b\xC3\xA9|    c|d    |ef| \xC3\xA9"},
+        {StrFormat("%s|%S|%5s|%-5s|%.2s|%*s", "a", u"b\u00E9", "c", "d", "efg", 3, u"\u00E9"),
+         "a|b\xC3\xA9|    c|d    |ef| \xC3\xA9"},
         {StrFormat("%c%c|%%|%s", 'x', u'y', static_cast<const char*>(nullptr)), "xy|%|(null)"},
         {StrFormat("%p|%p", reinterpret_cast<void*>(0xBEEF), nullptr), "0000BEEF|00000000"},
-        {StrFormat("%s %u %d", 5, "text", Color::Red), "5 text 3"},    // the wrong letter does no harm
+        {StrFormat("%s %u %d", 5, "text", Color::Red), "5 text 3"},    // a wrong letter does no harm
         {StrFormat("%d %d"), " "},
         {StrFormat("100%"), "100"},
     };
@@ -107,7 +110,7 @@ TEST(Str, FormatsEveryKindOfArgument) {
     EXPECT_EQ(StrFormatW(u"%s%u%s.%S.%s", u"Auth", 2, u"", "play", u"net"), u"Auth2.play.net");
 }
 
-TEST(Str, AppendsToArraysOfAnyLength) {
+TEST(Str, AppendsFormattedTextToArrays) {
     TArray<char> text;
     std::string expected;
     for (size_t length : {0, 1, 126, 127, 128, 129, 5000}) {
@@ -119,7 +122,7 @@ TEST(Str, AppendsToArraysOfAnyLength) {
     }
 }
 
-TEST(Str, TakesTokens) {
+TEST(Str, SplitsTextIntoTokens) {
     struct { const char16_t* text; std::vector<std::u16string> tokens; } cases[] = {
         {u"a \"b c\" d", {u"a", u"b c", u"d"}},
         {u"\"\"", {u""}},
@@ -129,13 +132,13 @@ TEST(Str, TakesTokens) {
     };
     for (const auto& c : cases) {
         const char16_t* cursor = c.text;
-        const char16_t* same = c.text;
+        const char16_t* arrayCursor = c.text;
         std::vector<std::u16string> tokens;
         char16_t token[32];
         while (StrTokenW(&cursor, token, std::size(token), u" \"\t\r\n\x1A")) {
             tokens.push_back(token);
             TArray<char16_t> array;
-            EXPECT_TRUE(StrTokenArrayW(&same, array, u" \"\t\r\n\x1A"));
+            EXPECT_TRUE(StrTokenArrayW(&arrayCursor, array, u" \"\t\r\n\x1A"));
             EXPECT_EQ(std::u16string(array.Data()), token);
         }
         EXPECT_EQ(tokens, c.tokens);

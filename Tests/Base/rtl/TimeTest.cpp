@@ -3,13 +3,13 @@
 
 #include <gtest/gtest.h>
 
-TEST(Time, CountsFromTheYear2001) {
+TEST(Time, CountsSecondsFromYear2001) {
     EXPECT_EQ(TimeSecondsToFileTime(0), 126'227'808'000'000'000u);
     EXPECT_EQ(TimeFileTimeToSeconds(126'227'808'000'000'000u + 20'000'000), 2u);
     EXPECT_EQ(TimeGetSeconds() / 60, TimeGetMinutes());
 }
 
-TEST(Time, SplitsADuration) {
+TEST(Time, SelectsLargestUnitOfDuration) {
     struct { u32 seconds; TimeUnit unit; u32 count; } cases[] = {
         {0, TimeUnit::Seconds, 0},         {59, TimeUnit::Seconds, 59},   {60, TimeUnit::Minutes, 1},
         {3'599, TimeUnit::Minutes, 59},    {86'399, TimeUnit::Hours, 23}, {604'799, TimeUnit::Days, 6},
@@ -25,12 +25,12 @@ TEST(Time, SplitsADuration) {
     }
 }
 
-TEST(Time, APlaybackHasAClockOfItsOwn) {
+TEST(Time, ThreadCanHaveSimulatedClock) {
     PropTable* table = PropTableCreate(0);
     PropSetThreadTable(table);
     u64 start = TimeSecondsToFileTime(100);
     TimeSetSimulated(0xFFFFFFF0, start);
-    EXPECT_NE(TimeGetFileTime(), start);    // not before it is switched on
+    EXPECT_NE(TimeGetFileTime(), start);    // the simulated clock isn't used yet
     TimeUseSimulatedClock();
     EXPECT_EQ(TimeGetMs(), 0xFFFFFFF0);
     EXPECT_EQ(TimeAdvanceSimulated(2016), 2000u);
@@ -42,6 +42,6 @@ TEST(Time, APlaybackHasAClockOfItsOwn) {
     PropTableDestroy(table);
 }
 
-TEST(TimeDeathTest, AClockIsSetBeforeItMoves) {
+TEST(TimeDeathTest, AdvancingMissingClockIsFatal) {
     EXPECT_EXIT(TimeAdvanceSimulated(1), testing::ExitedWithCode(1), "Time.cpp");
 }
