@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstring>
 
-// SHA-1, which is used for logins.
+// Updates the state of SHA-1 with blocks of 64 bytes. The single letters are those of the standard.
 static void HashBlocks(u32 (&state)[5], const u8* data, size_t blockCount) {
     for (; blockCount; --blockCount, data += 64) {
         u32 w[80];
@@ -67,7 +67,7 @@ void CptHash(u32 flags, void* digest, u32 pieceCount, const u32* sizes, const vo
             std::memcpy(block, bytes + size / 64 * 64, size % 64);
     }
 
-    // After the data follow a 1 bit, zeros, and the number of data bits at the end of the last block.
+    // The data is followed by a 1 bit, zeros, and the number of data bits at the end of the last block.
     u32 bufferedSize = totalSize % 64;
     u8 lastBlocks[128] = {};
     std::memcpy(lastBlocks, block, bufferedSize);
@@ -113,7 +113,7 @@ void CptKeyDerive(u32 kind, u32 length, const void* data, TArray<u8>& key) {
     for (u32 i = 20; i < length; ++i)
         folded[i % 20] ^= bytes[i];
 
-    // Mix the words. The constants are the fractions of the square roots of the first eight primes. The tools that
+    // Mix the result. The constants are the fractions of the square roots of the first eight primes. The tools that
     // encrypt data for the client use the same ones.
     u32 w[5];
     std::memcpy(w, folded, 20);

@@ -47,8 +47,8 @@ struct Match {
     u32 source = 0;         // distance to an earlier position in the output, or position in the reference data
 };
 
-// Quickly excludes most matches that aren't longer than `length`, which is at least 2. If the result is true, at least
-// the first three bytes are equal.
+// Returns false for most matches that aren't longer than `length`, which is at least 2. This is faster than comparing
+// all bytes. If the result is true, at least the first three bytes are equal.
 inline bool CanBeLonger(const u8* a, const u8* b, u32 length) {
     if (length >= 4)
         return Load32(a + length - 3) == Load32(b + length - 3) && Load32(a) == Load32(b);

@@ -62,7 +62,7 @@ constexpr u32 CodeLength(Entry entry) { return entry & 0xFF; }
 constexpr u32 ExtraBits(Entry entry) { return entry >> 8 & 0xF; }
 constexpr u32 Value(Entry entry) { return entry >> 16; }
 
-// Finds codes of up to FastBits with a single lookup.
+// Decodes Huffman codes. Those of up to FastBits bits need only a single lookup.
 template <u32 FastBits, u32 MaxSymbols>
 class CodeTable {
 public:
@@ -115,7 +115,7 @@ public:
         return true;
     }
 
-    // Changes the entries so that one lookup returns two literals if the looked up bits contain the codes of both.
+    // Merges entries: where the looked up bits contain the codes of two literals, one lookup returns both.
     void JoinLiterals() {
         Entry single[FastSize];
         std::copy_n(m_fast, FastSize, single);

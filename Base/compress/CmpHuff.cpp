@@ -38,7 +38,7 @@ u32 CmpBuildLengths(const u32* frequencies, u32 count, u8* lengths) {
         --count;
     std::memset(lengths, 0, count);
 
-    // The symbols that occur, from the most frequent to the rarest. Equally frequent ones are in order.
+    // The symbols that occur, from the most frequent to the rarest. Equally frequent ones are sorted by number.
     struct Leaf { u32 frequency; u32 symbol; };
     std::vector<Leaf> leaves;
     leaves.reserve(count);

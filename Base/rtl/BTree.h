@@ -233,8 +233,8 @@ private:
             MergeChildren(node, position > 0 ? position - 1 : 0);
     }
 
-    // Moves one element from a child to the next one. It replaces the separator, the element between the two children,
-    // which moves on to the other child.
+    // Moves an element from a child to its right sibling: the separator, which is the element between both, moves to
+    // the sibling, and the last element of the child replaces it.
     static void MoveElementRight(Node& node, u32 separator) {
         Node& left = *node.children[separator];
         Node& right = *node.children[separator + 1];
@@ -242,6 +242,7 @@ private:
         right.children[0] = left.children[left.count];
         node.elements[separator] = left.elements[--left.count];
     }
+    // Moves an element from a child to its left sibling in the same way.
     static void MoveElementLeft(Node& node, u32 separator) {
         Node& left = *node.children[separator];
         Node& right = *node.children[separator + 1];

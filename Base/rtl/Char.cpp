@@ -9,7 +9,7 @@ struct Range {
     u32 first, last;
 };
 
-// CharRangeIndex returns indices of this list.
+// The ranges that CharRangeIndex searches.
 constexpr Range BLOCKS[] = {
     {0x0000, 0x001F},    // control characters
     {0x0020, 0x007E},    // Latin

@@ -7,5 +7,5 @@ bool CharIsLetter(u32 c);
 u32 CharToUpperAscii(u32 c);
 u32 CharToLowerAscii(u32 c);
 
-// Returns the index of the character's range in the list of Unicode ranges that names are checked with, or -1.
+// Returns the index of the Unicode range that contains the character (see the list in Char.cpp), or -1.
 s32 CharRangeIndex(u32 c);

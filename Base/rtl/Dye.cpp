@@ -4,7 +4,7 @@
 
 namespace {
 
-// Not exactly thirds, because all clients have to calculate the same colours.
+// Not exactly thirds. Don't change the values, because all clients have to calculate the same colours.
 constexpr f32 THIRD = 0.333333f;
 constexpr f32 TWO_THIRDS = 0.666666f;
 

@@ -42,7 +42,7 @@ private:
     size_t m_sizeLimit = MIN_SIZE_LIMIT;
 };
 
-// Appends a number or a record without padding to a key.
+// Appends a value to a key. Structs must not have padding.
 template <typename T>
 void AppendToKey(std::string& key, const T& value) {
     static_assert(std::has_unique_object_representations_v<T>);

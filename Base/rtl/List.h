@@ -12,7 +12,7 @@ class TLink {
 public:
     constexpr TLink() : m_prev(this), m_next(this) {}
     ~TLink() { Unlink(); }
-    // A copied element is in no list.
+    // A copy of an element isn't in any list.
     constexpr TLink(const TLink&) : TLink() {}
     TLink& operator=(const TLink&) { return *this; }
 

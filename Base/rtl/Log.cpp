@@ -192,7 +192,7 @@ const char16_t* LogReaderNext(LogReader* reader, LogLevel* level) {
     }
     *level = next->level;
     reader->text = next->text;
-    log.history.InsertNode(reader, ListInsert::After, next);
+    log.history.InsertNode(reader, ListInsert::After, next);    // moves the reader
     LogHistoryTrim(log);
     return reader->text.c_str();
 }

@@ -44,6 +44,6 @@ void LogReaderDestroy(LogReader* reader);
 const char16_t* LogReaderNext(LogReader* reader, LogLevel* level);
 
 // For crash reports: passes all messages in memory to the callback, oldest first, without allocating. Returns false if
-// the log stayed locked for lockMs, which happens if the crash was inside it.
+// the log stayed locked for `lockMs`, which happens if the crash was inside it.
 using LogVisitor = void (*)(void* context, LogLevel level, const char16_t* text);
 bool LogVisitHistory(LogVisitor visitor, void* context, u32 lockMs);

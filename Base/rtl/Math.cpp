@@ -24,7 +24,7 @@ f64 IntervalEnd(u32 index) { return (1 + ((index & 127) + 1) / 128.0) * (index >
 constexpr u32 BITS_OF_HALF = 0x3F000000;
 constexpr u32 BITS_OF_ONE = 0x3F800000;
 
-// Vectors are treated as zero if they are so short that their squared length is 0.
+// Returns false if the vector is zero, or so short that its squared length is rounded to 0.
 template <typename V>
 bool NormalizeInPlace(V& v, f32 lengthSq) {
     if (lengthSq == 0)
@@ -155,6 +155,7 @@ bool MathSegmentCircleIntersect2d(const Vec3& circle, const Vec2& p, const Vec2&
 }
 
 bool MathLineCircleIntersect2d(const Vec3& circle, const Vec2& p, const Vec2& d, f32* t1, f32* t2) {
+    // Solve the quadratic equation for the positions on the line whose distance from the centre is the radius.
     f32 a = Vec2LengthSq(d);
     if (a == 0)
         return false;

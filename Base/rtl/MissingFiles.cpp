@@ -21,14 +21,14 @@ struct Waiter {
 };
 
 struct State {
-    std::multimap<u32, Waiter> waiters;               // by file
-    std::deque<MissingFiles*>  objectsToNotify;       // of the file that FileNotifyArrivals is reporting
-    std::unordered_map<u32, u32> requestPriorities;   // by file; requesting a file again doesn't make it more urgent
-    std::vector<u32>  changedFiles;                   // files whose priority may have changed
-    u32               frameNumber = 0;
-    std::atomic<bool> hasArrivals = false;
-    std::mutex        arrivedFilesLock;
-    std::deque<u32>   arrivedFiles;
+    std::multimap<u32, Waiter>   waiters;              // by file
+    std::deque<MissingFiles*>    objectsToNotify;      // about the file that FileNotifyArrivals is reporting
+    std::unordered_map<u32, u32> requestPriorities;    // by file; requesting a file again doesn't make it more urgent
+    std::vector<u32>             changedFiles;         // files whose priority may have changed
+    u32                          frameNumber = 0;
+    std::atomic<bool>            hasArrivals = false;
+    std::mutex                   arrivedFilesLock;
+    std::deque<u32>              arrivedFiles;
 };
 State& s_state = *new State;    // never destroyed, because static objects may have a MissingFiles
 
@@ -40,7 +40,7 @@ void MissingFiles::Add(u32 fileId, FileUse use) {
     if (!fileId || (existing != end && existing->second.priority >= use))
         return;
     if (first == end) {
-        // An arrival that has not been reported yet was that of a version that doesn't exist any more.
+        // If an arrival hasn't been reported yet, it was that of an earlier version, which has been removed since.
         const std::lock_guard guard(s_state.arrivedFilesLock);
         std::erase(s_state.arrivedFiles, fileId);
     }

@@ -41,7 +41,7 @@ private:
 u32 FileGetPriority(u32 fileId);
 u32 FileGetPriorityFor(FileUse use);             // the priority of a file that is reported as missing now
 std::vector<u32> FileTakeChangedPriorities();    // files whose priority may have changed since the last frame
-void FileMarkArrived(u32 fileId);       // any thread: the file can be opened now
+void FileMarkArrived(u32 fileId);                // call this on any thread when the file can be opened
 // Calls the callbacks for files that have arrived. Call this function once a frame. Loading files takes time, so some
 // callbacks may have to wait for the next frame; the result is true then.
 bool FileNotifyArrivals();

@@ -17,8 +17,8 @@ u32 CRandom::NextU32() {
 // The factor is just below 2^-32, so that the largest number stays below 1.
 f32 CRandom::NextFloat() { return f32(NextU32()) * std::bit_cast<f32>(0x2F7FFFFFu); }
 
-// This is almost the minimal standard generator, but its correction adds one more. All clients that share a seed must
-// get the same numbers, so don't change it.
+// Almost the minimal standard generator: only the correction of results that are out of range adds one more. Don't
+// change it, because all clients that share a seed must get the same numbers.
 u32 CRandomLcg::NextU32() {
     m_state = m_state * 48271 - m_state / 44488 * 0x7FFFFFFF;
     if (m_state > 0x7FFFFFFF)

@@ -37,7 +37,7 @@ public:
     constexpr void Reset() { m_state = m_seed; }
     u32 NextU32();                      // 1 to 0x7FFFFFFF
     f32 NextFloat();
-    u32 NextRange(u32 low, u32 high);   // including both
+    u32 NextRange(u32 low, u32 high);   // `high` is included
 
 private:
     u32 m_seed = 0, m_state = 0;

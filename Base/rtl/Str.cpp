@@ -342,14 +342,17 @@ char16_t StrUtf8DecodeChar(const char** cursor, const char* end) {
     u32 c = 0, remainingBytes = 0;
     for (; position != end && *position; ++position) {
         u8 lead = u8(*position);
-        if (lead < 0x80)
+        if (lead < 0x80) {
             c = lead;
-        else if ((lead & 0xE0) == 0xC0)
-            c = lead & 0x1F, remainingBytes = 1;
-        else if ((lead & 0xF0) == 0xE0)
-            c = lead & 0x0F, remainingBytes = 2;
-        else
+        } else if ((lead & 0xE0) == 0xC0) {
+            c = lead & 0x1F;
+            remainingBytes = 1;
+        } else if ((lead & 0xF0) == 0xE0) {
+            c = lead & 0x0F;
+            remainingBytes = 2;
+        } else {
             continue;    // not the first byte of a character
+        }
         ++position;
         break;
     }

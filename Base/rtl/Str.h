@@ -6,7 +6,7 @@
 
 // Zero-terminated text: 8-bit, and UTF-16 in functions whose names end in W. `capacity` is the size of an output buffer
 // in characters, including the terminator; longer text is cut off, and always terminated. `maxLength` limits the number
-// of characters that are read. Case only matters for A to Z.
+// of characters that are read. Functions that ignore or change the case only do so for A to Z.
 
 inline constexpr size_t STR_ALL = ~size_t(0);    // for `maxLength`: the whole text
 
@@ -65,7 +65,7 @@ void StrArrayAppendVPrintfW(TArray<char16_t>& text, const char16_t* format, Form
 std::string StrVFormat(const char* format, FormatArgs arguments);
 std::u16string StrVFormatW(const char16_t* format, FormatArgs arguments);
 
-// An array of the arguments, which exists until the end of the calling expression.
+// An array of format arguments, which exists until the end of the calling expression.
 template <typename... Args>
 struct FormatPack {
     FormatArg list[sizeof...(Args) + 1];
