@@ -13,10 +13,11 @@ using std::u16string;
 using std::u16string_view;
 
 static constexpr u32 PARSER_KEY = HandleKey("\0cmd");
+// Separate the options that share a word, such as "-noui/fps=60".
 static constexpr u16string_view GROUP_SEPARATORS = u" \"\t\r\n\x1A-/=:+";
 static constexpr u32 MAX_NESTED_FILES = 8;
 
-// One of the words may be a password, so none of them is left behind in memory.
+// A text that is wiped from memory when it is destroyed: any word may be a password.
 struct CmdText : u16string {
     using u16string::u16string;
     CmdText() = default;
@@ -30,12 +31,12 @@ public:
     struct Option {
         u32 type, id;
         u16string word;
-        u32 number;             // a switch, an integer or the bits of a float
+        u32 number;             // of a switch or an integer, or the bits of a float
         CmdText text;
 
         u32 Kind() const { return type & 0xFF; }
         u32 ValueType() const { return type & 0xFF00; }
-        bool DefaultSwitch() const { return type & CmdDefaultOn; }
+        bool IsOnByDefault() const { return type & CmdDefaultOn; }
     };
 
     CCmdParser(const CmdDefinition* definitions, u32 count) {
@@ -46,15 +47,15 @@ public:
             m_options.push_back({definition.type, definition.id, definition.word ? definition.word : u"",
                                  (definition.type & CmdDefaultOn) != 0, {}});
         }
-        for (const u32 wanted : {CmdRequired, CmdOptional}) {
+        for (const u32 kind : {CmdRequired, CmdOptional}) {
             for (Option& option : m_options) {
-                if (option.Kind() != CmdNamed && (option.Kind() == CmdRequired) == (wanted == CmdRequired))
+                if (option.Kind() == kind)
                     m_positional.push_back(&option);
             }
         }
     }
 
-    const Option& Find(u32 id) const {
+    const Option& GetOption(u32 id) const {
         const auto found =
             std::find_if(m_options.begin(), m_options.end(), [&](const Option& o) { return o.id == id; });
         ASSERT(found != m_options.end());
@@ -63,14 +64,14 @@ public:
 
     bool Parse(const CmdProcs& procs, const char16_t* text) {
         m_procs = procs;
-        m_pending = nullptr;
-        m_positionalTaken = 0;
-        m_files.clear();
+        m_optionWithoutValue = nullptr;
+        m_positionalCount = 0;
+        m_openFiles.clear();
         if (!ParseText(text))
             return false;
         const auto required =
             std::count_if(m_options.begin(), m_options.end(), [](const Option& o) { return o.Kind() == CmdRequired; });
-        return m_positionalTaken >= u32(required) || Fail(CmdError::TooFewArguments, u"");
+        return m_positionalCount >= u32(required) || Fail(CmdError::TooFewArguments, u"");
     }
 
 private:
@@ -88,96 +89,100 @@ private:
 
     bool ParseText(const char16_t* text) {
         for (;;) {
-            constexpr size_t longestPassword = 512;         // is never moved while it grows
-            TArray<char16_t> token;
-            token.Reserve(longestPassword);
-            const bool isThere = StrTokenArrayW(&text, token, OsCmdSeparators);
-            const CmdText word(token.Data());
-            explicit_bzero(token.Data(), token.Count() * sizeof(char16_t));
-            if (!isThere)
+            // The capacity keeps a password from being moved, which would leave a copy in memory.
+            constexpr size_t passwordCapacity = 512;
+            TArray<char16_t> word;
+            word.Reserve(passwordCapacity);
+            const bool hasWord = StrTokenArrayW(&text, word, OsCmdSeparators);
+            const CmdText token(word.Data());
+            explicit_bzero(word.Data(), word.Count() * sizeof(char16_t));
+            if (!hasWord)
                 return true;
-            if (!ParseToken(word))
+            if (!ParseToken(token))
                 return false;
         }
     }
 
     bool ParseToken(const u16string& token) {
-        if (m_pending) {
-            SetValue(*std::exchange(m_pending, nullptr), token);
+        if (m_optionWithoutValue) {
+            SetValue(*std::exchange(m_optionWithoutValue, nullptr), token);
             return true;
         }
         if ((token.starts_with(u'-') || token.starts_with(u'/')) && ParseGroup(token))
             return true;
         if (token.starts_with(u'@'))
             return ParseFile(token.substr(1));
-        if (m_positionalTaken < m_positional.size()) {
-            SetValue(*m_positional[m_positionalTaken++], token);
+        if (m_positionalCount < m_positional.size()) {
+            SetValue(*m_positional[m_positionalCount++], token);
             return true;
         }
         return (m_procs.extraArgument && m_procs.extraArgument(token.c_str(), m_procs.user)) ||
                Fail(CmdError::TooManyArguments, token);
     }
 
-    // The words behind a dash or slash.
+    // Parses the options in a word that begins with a dash or slash.
     bool ParseGroup(u16string_view group) {
         for (;;) {
             group.remove_prefix(std::min(group.find_first_not_of(GROUP_SEPARATORS), group.size()));
             if (group.empty())
                 return true;
-            const size_t pieceEnd = std::min(group.find_first_of(GROUP_SEPARATORS), group.size());
-            u16string_view piece = group.substr(0, pieceEnd);
-            group.remove_prefix(pieceEnd);
+            const size_t wordsEnd = std::min(group.find_first_of(GROUP_SEPARATORS), group.size());
+            u16string_view words = group.substr(0, wordsEnd);
+            group.remove_prefix(wordsEnd);
 
+            // Several switches may follow each other without a separator. Only the last option may have a value.
             Option* option = nullptr;
-            while (!piece.empty()) {
+            while (!words.empty()) {
                 size_t length = 0;
-                Option* next = Match(piece, option ? u16string_view(option->word) : u16string_view(), length);
+                Option* next = FindMatch(words, option ? u16string_view(option->word) : u16string_view(), length);
                 if (!next)
-                    return Fail(CmdError::InvalidArgument, piece);
+                    return Fail(CmdError::InvalidArgument, words);
                 option = next;
-                piece.remove_prefix(length);
-                if (piece.empty() || option->ValueType() != CmdSwitch)
+                words.remove_prefix(length);
+                if (words.empty() || option->ValueType() != CmdSwitch)
                     break;
-                option->number = !option->DefaultSwitch();
+                option->number = !option->IsOnByDefault();
             }
-            const char16_t behind = group.empty() ? u'\0' : group[0];
-            if (behind == u'=' || behind == u':') {
+            const char16_t separator = group.empty() ? u'\0' : group[0];
+            if (separator == u'=' || separator == u':') {
                 SetValue(*option, group.substr(1));
                 return true;
             }
             if (option->ValueType() != CmdSwitch) {
-                if (piece.empty())
-                    m_pending = option;
+                if (words.empty())
+                    m_optionWithoutValue = option;
                 else
-                    SetValue(*option, piece);
-            } else if (behind == u'+' || behind == u'-') {
+                    SetValue(*option, words);
+            } else if (separator == u'+' || separator == u'-') {
                 SetValue(*option, group.substr(0, 1));
                 group.remove_prefix(1);
             } else {
-                option->number = !option->DefaultSwitch();
+                option->number = !option->IsOnByDefault();
             }
         }
     }
 
-    // The option whose word begins the text, when the first characters of the previous word are put before it: as many
-    // as possible. length is what the option takes of the text.
-    Option* Match(u16string_view text, u16string_view previous, size_t& length) {
-        for (size_t shared = previous.size();; --shared) {
+    // Finds the option that the text begins with. The text may leave out the first letters that the option shares with
+    // the previous one, so this tries to insert as many of those as possible. `length` receives the number of
+    // characters that belong to the option.
+    Option* FindMatch(u16string_view text, u16string_view previous, size_t& length) {
+        for (size_t sharedLength = previous.size();; --sharedLength) {
             Option* best = nullptr;
             for (Option& option : m_options) {
                 const u16string_view word = option.word;
-                if (option.Kind() != CmdNamed || word.size() <= shared || word.size() - shared > text.size() ||
-                    !IsEqual(option, word.substr(0, shared), previous.substr(0, shared)) ||
-                    !IsEqual(option, word.substr(shared), text.substr(0, word.size() - shared)))
+                if (option.Kind() != CmdNamed || word.size() <= sharedLength ||
+                    word.size() - sharedLength > text.size() ||
+                    !IsEqual(option, word.substr(0, sharedLength), previous.substr(0, sharedLength)) ||
+                    !IsEqual(option, word.substr(sharedLength), text.substr(0, word.size() - sharedLength)))
                     continue;
                 if (!best || word.size() >= best->word.size())
                     best = &option;
             }
             if (best) {
-                length = best->word.size() - shared;
+                length = best->word.size() - sharedLength;
                 return best;
             }
-            if (!shared)
+            if (!sharedLength)
                 return nullptr;
         }
     }
@@ -192,7 +197,7 @@ private:
         switch (option.ValueType()) {
         case CmdSwitch:
             if (text.empty())
-                option.number = !option.DefaultSwitch();
+                option.number = !option.IsOnByDefault();
             else if (text[0] == u'+' || text[0] == u'-')
                 option.number = text[0] == u'+';
             else
@@ -211,65 +216,67 @@ private:
 
     bool ParseFile(const u16string& name) {
         char16_t path[OsPathMax];
-        if (!OsPathGetFull(path, name.c_str(), OsPathMax) || !MayRead(path))
+        if (!OsPathGetFull(path, name.c_str(), OsPathMax) || !CanReadFile(path))
             return Fail(CmdError::InvalidFile, name);
         const HandlePtr<HFile> file(FileOpen(path, ExeFileLoad | ExeFileShared));
         if (!file)
             return Fail(CmdError::InvalidFile, name);
         u32 size;
-        void* loaded = FileLoadText(file.get(), &size);
-        const u16string text(static_cast<const char16_t*>(loaded) + 1, size / sizeof(char16_t) - 1);  // behind its mark
-        FileFreeLoaded(file.get(), loaded);
-        m_files.push_back(path);
-        const bool done = ParseText(text.c_str());
-        m_files.pop_back();
-        return done;
+        void* data = FileLoadText(file.get(), &size);
+        // The text begins with a byte order mark.
+        const u16string text(static_cast<const char16_t*>(data) + 1, size / sizeof(char16_t) - 1);
+        FileFreeLoaded(file.get(), data);
+        m_openFiles.push_back(path);
+        const bool isValid = ParseText(text.c_str());
+        m_openFiles.pop_back();
+        return isValid;
     }
 
-    // A file that is being read already would never end, and nobody writes a megabyte of options.
-    bool MayRead(const char16_t* path) const {
-        constexpr u64 sizeMax = 1024 * 1024;
+    // Rejects a file that includes itself, which would never end, and files that are too large to contain only options.
+    bool CanReadFile(const char16_t* path) const {
+        constexpr u64 maxSize = 1024 * 1024;
         HostFileInfo info;
-        return m_files.size() < MAX_NESTED_FILES && std::find(m_files.begin(), m_files.end(), path) == m_files.end() &&
-               HostPathGetInfo(path, info) && info.size <= sizeMax;
+        return m_openFiles.size() < MAX_NESTED_FILES &&
+               std::find(m_openFiles.begin(), m_openFiles.end(), path) == m_openFiles.end() &&
+               HostPathGetInfo(path, info) && info.size <= maxSize;
     }
 
     std::vector<Option> m_options;
-    std::vector<Option*> m_positional;      // required ones first
+    std::vector<Option*> m_positional;      // required arguments first
 
-    // Of the parse under way.
+    // The state of the current call to Parse.
     CmdProcs m_procs;
-    Option* m_pending = nullptr;            // its value is the next word
-    u32 m_positionalTaken = 0;
-    std::vector<u16string> m_files;
+    Option* m_optionWithoutValue = nullptr;    // takes the next word as its value
+    u32 m_positionalCount = 0;
+    std::vector<u16string> m_openFiles;    // the files that are being parsed
 };
 
 HCmdParser CmdParserCreate(const CmdDefinition* definitions, u32 count) {
     return HandleCreate(new CCmdParser(definitions, count), "HCmdParser", PARSER_KEY);
 }
 
-static CCmdParser& Get(HCmdParser parser) {
+static CCmdParser& GetParser(HCmdParser parser) {
     CCmdParser* object = HandleGet(parser, PARSER_KEY);
     ASSERT(object);
     return *object;
 }
 
 bool CmdParse(HCmdParser parser, const CmdProcs& procs, const char16_t* text) {
-    return Get(parser).Parse(procs, text ? text : OsCmdGetOptions());
+    return GetParser(parser).Parse(procs, text ? text : OsCmdGetOptions());
 }
 
 bool CmdGetSwitch(HCmdParser parser, u32 id) {
-    return Get(parser).Find(id).number;
+    return GetParser(parser).GetOption(id).number;
 }
 
 u32 CmdGetUnsigned(HCmdParser parser, u32 id) {
-    return Get(parser).Find(id).number;
+    return GetParser(parser).GetOption(id).number;
 }
 
 f32 CmdGetFloat(HCmdParser parser, u32 id) {
-    return std::bit_cast<f32>(Get(parser).Find(id).number);
+    return std::bit_cast<f32>(GetParser(parser).GetOption(id).number);
 }
 
 const char16_t* CmdGetString(HCmdParser parser, u32 id) {
-    return Get(parser).Find(id).text.c_str();
+    return GetParser(parser).GetOption(id).text.c_str();
 }

@@ -10,9 +10,9 @@
 using HCmdParser = THandle<class CCmdParser>*;
 
 enum CmdType : u32 {
-    CmdNamed = 0,               // else a positional argument:
-    CmdOptional = 1,
-    CmdRequired = 2,
+    CmdNamed = 0,
+    CmdOptional = 1,            // a positional argument
+    CmdRequired = 2,            // a positional argument
 
     CmdSwitch = 0x0000,
     CmdFloat = 0x0100,
@@ -35,13 +35,13 @@ enum class CmdError : u32 { InvalidArgument, InvalidFile, InvalidValue, TooFewAr
 struct CmdProcs {
     void (*error)(const char16_t* message, CmdError error, const char16_t* argument, const char16_t* value,
                   void* user) = nullptr;
-    bool (*extraArgument)(const char16_t* argument, void* user) = nullptr;      // false: too many
+    bool (*extraArgument)(const char16_t* argument, void* user) = nullptr;      // return false to reject it
     void* user = nullptr;
 };
 
 HCmdParser CmdParserCreate(const CmdDefinition* definitions, u32 count);        // closed with HandleClose
-// Stops at the first invalid option; those before it take effect. A null text stands for the command line of the
-// process.
+// Stops and returns false at the first unknown option, unreadable file or surplus argument. The options before it take
+// effect. Invalid values are only reported. If `text` is null, parses the command line of the process.
 bool CmdParse(HCmdParser parser, const CmdProcs& procs, const char16_t* text);
 bool CmdGetSwitch(HCmdParser parser, u32 id);
 u32  CmdGetUnsigned(HCmdParser parser, u32 id);

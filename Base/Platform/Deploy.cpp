@@ -16,7 +16,7 @@ constexpr u32 COUNT = u32(Deploy::Count);
 constexpr struct {
     const char16_t* name;
     const char16_t* value;
-} VALUES[COUNT] = {
+} SETTINGS[COUNT] = {
     {u"ServerDomain", u"practice"},
     {u"ServerTopLevel", u"localhost"},
     {u"UpdateKey", u""},
@@ -41,17 +41,18 @@ constexpr struct {
     {u"SecondRetailer", u""},
 };
 
-std::array<std::u16string, COUNT> ReadAll() {
+std::array<std::u16string, COUNT> ReadSettings() {
     std::array<std::u16string, COUNT> values;
     for (u32 i = 0; i < COUNT; ++i)
-        values[i] = VALUES[i].value;
+        values[i] = SETTINGS[i].value;
+    // The user's settings override those of the machine.
     for (HostHive hive : {HostHive::Machine, HostHive::User}) {
         HostKey* key = HostKeyOpen(hive, u"Software\\Quillmark\\Tolvane", false, false);
         if (!key)
             continue;
         char16_t text[2048];
         for (u32 i = 0; i < COUNT; ++i)
-            if (HostKeyGetText(key, VALUES[i].name, text, u32(std::size(text))))
+            if (HostKeyGetText(key, SETTINGS[i].name, text, u32(std::size(text))))
                 values[i] = text;
         HostKeyClose(key);
     }
@@ -62,12 +63,12 @@ std::array<std::u16string, COUNT> ReadAll() {
 
 const char16_t* DeployGet(Deploy value) {
     ASSERT(value < Deploy::Count);
-    static const std::array<std::u16string, COUNT> values = ReadAll();
+    static const std::array<std::u16string, COUNT> values = ReadSettings();
     return values[u32(value)].c_str();
 }
 
-bool DeployHas(const char16_t* name) {
-    return std::ranges::any_of(VALUES, [=](const auto& value) { return StrCompareNIW(value.name, name) == 0; });
+bool DeployIsSetting(const char16_t* name) {
+    return std::ranges::any_of(SETTINGS, [=](const auto& value) { return StrCompareNIW(value.name, name) == 0; });
 }
 
 bool DeployGetBytes(Deploy value, void* out, u32 size) {

@@ -6,11 +6,10 @@
 // secret.
 
 enum class Deploy : u32 {
-    ServerDomain,      // the last two words of every server's name
-    ServerTopLevel,
+    ServerDomain, ServerTopLevel,       // the last two parts of every server's host name
     UpdateKey,         // the public key for signatures of downloaded programs; empty: none is accepted
     ExchangeBlock,     // 136 bytes for the key exchange with the auth and game servers
-    MixConstants,      // ten numbers
+    MixConstants,      // ten numbers that the keys of the session ciphers are mixed with
     PaymentKey,
     WebScheme,         // of the pages that the program opens
     WebHost,
@@ -21,7 +20,7 @@ enum class Deploy : u32 {
     Count,
 };
 
-// Each value is read once.
+// The settings store is only read at the first call.
 const char16_t* DeployGet(Deploy value);
-bool DeployHas(const char16_t* name);           // whether one of these values has this name in the install record
-bool DeployGetBytes(Deploy value, void* out, u32 size);     // written in hexadecimal, with exactly `size` bytes
+bool DeployIsSetting(const char16_t* name);     // whether a setting has this name in the settings store
+bool DeployGetBytes(Deploy value, void* out, u32 size);     // false unless the value is `size` bytes in hexadecimal

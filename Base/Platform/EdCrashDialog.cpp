@@ -11,21 +11,23 @@
 
 namespace {
 
-enum Text : u32 { SEND, CANCEL, EXPLAIN, EXPLAIN_MORE, NOTES_LABEL, INCLUDE_ADDRESS, SENT, NOT_SENT, CANCEL_SENDING, DETAILS };
+enum Text : u32 {
+    SEND, CANCEL, EXPLAIN, EXPLAIN_MORE, NOTES_LABEL, INCLUDE_ADDRESS, SENT, NOT_SENT, CANCEL_SENDING, DETAILS,
+};
 enum Control : u32 {
     ID_SEND = 1, ID_CANCEL = 2, ID_EXPLAIN = 1000, ID_EXPLAIN_MORE, ID_NOTES_LABEL, ID_DETAILS, ID_NOTES,
     ID_INCLUDE_ADDRESS, ID_SHOW_DETAILS,
 };
 
-constexpr u32 MAIL_MS = 60000, TICK_MS = 50;
-constexpr u32 NOTES_MAX = 512;
+constexpr u32 MAIL_TIMEOUT_MS = 60000, TIMER_MS = 50;
+constexpr u32 MAX_NOTES_LENGTH = 512;
 
-const char* g_texts[EdErrorDialogTexts] = {
+const char* g_texts[EdErrorDialogTextCount] = {
     "&Send report to Quillmark",
     "Don't send",
-    "A serious error has occurred that prevents the program from continuing to run; however, your help can help prevent "
-    "this error from occurring in the future by reporting the error to Quillmark. Please press the send button to report "
-    "this error.",
+    "A serious error has occurred that prevents the program from continuing to run; however, your help can help "
+    "prevent this error from occurring in the future by reporting the error to Quillmark. Please press the send button "
+    "to report this error.",
     "Your assistance in tracking this error is greatly appreciated, and your email address will not be used for any "
     "purpose other than in relation to this error report.",
     "&Please enter any notes you think might be helpful to solving this problem.",
@@ -36,20 +38,20 @@ const char* g_texts[EdErrorDialogTexts] = {
     "Sho&w details >>",
 };
 char g_replyAddress[128] = "";
-bool g_isDialog = false;                // this process is the dialog of one that crashed
+bool g_isDialog = false;                // this process shows the dialog for one that crashed
 
-// What the crashed process hands to the one that shows the dialog; the report follows.
+// The input of the process that shows the dialog. The report follows.
 struct CrashData {
     char kind[32], file[128], replyAddress[128];
-    char log[780];                      // where the report lies, as the player's desktop writes paths
+    char log[780];                      // the path of the crash log, written as on the player's desktop
     s32  line;
-    char texts[EdErrorDialogTexts][640];
+    char texts[EdErrorDialogTextCount][640];
 };
 
 class CrashDialog {
 public:
     CrashDialog(const CrashData& data, std::string report) : m_data(data), m_report(std::move(report)) {
-        for (u32 i = 0; i < EdErrorDialogTexts; ++i) {
+        for (u32 i = 0; i < EdErrorDialogTextCount; ++i) {
             char16_t text[640];
             OsStrToWide(text, data.texts[i], u32(std::size(text)));
             m_texts[i] = text;
@@ -63,7 +65,7 @@ public:
                 StrFormatW(u"Tolvane had to close because of an error. There is a report in\n%s", m_data.log);
             m_texts[CANCEL] = u"OK";
         }
-        const s32 end = m_canMail ? 121 : 69;           // what belongs to the mail is left out
+        const s32 detailsTop = m_canMail ? 121 : 69;    // without a relay, the controls for the mail are hidden
         using Kind = HostControlKind;
         const HostControl controls[] = {
             {Kind::Text, ID_EXPLAIN, 10, 3, 399, 24, m_texts[EXPLAIN].c_str(), false},
@@ -74,17 +76,17 @@ public:
             {Kind::CheckBox, ID_INCLUDE_ADDRESS, 212, 64, 185, 10, m_texts[INCLUDE_ADDRESS].c_str(), !m_canMail},
             {Kind::Text, ID_NOTES_LABEL, 10, 73, 399, 8, m_texts[NOTES_LABEL].c_str(), !m_canMail},
             {Kind::EditLines, ID_NOTES, 10, 84, 399, 33, u"", !m_canMail},
-            {Kind::ReadLines, ID_DETAILS, 10, end, 399, 126, report.c_str(), true},
+            {Kind::ReadLines, ID_DETAILS, 10, detailsTop, 399, 126, report.c_str(), true},
         };
         m_font = HostFontCreate("Courier New", 12, false, false);
         HostDialogRun(
-            {ProductGetShortName(), 420, end + 1, 8, true, controls, u32(std::size(controls)), OnEvent, this});
+            {ProductGetShortName(), 420, detailsTop + 1, 8, true, controls, u32(std::size(controls)), OnEvent, this});
         HostFontDestroy(m_font);
-        if (m_thread) {
+        if (m_sendThread) {
             m_mailer.Stop();
-            if (HostWait(&m_thread, 1, 1000) != 0)
-                HostProcessExit(1);                  // it is still looking for the relay, with what lies in this object
-            HostWaitableClose(m_thread);
+            if (HostWait(&m_sendThread, 1, 1000) != 0)
+                HostProcessExit(1);                  // it is still looking up the relay, and uses this object
+            HostWaitableClose(m_sendThread);
         }
     }
 
@@ -97,18 +99,19 @@ private:
         switch (event) {
         case HostDialogEvent::Open:
             HostDialogSetFont(dialog, ID_DETAILS, m_font);
-            HostDialogSetLimit(dialog, ID_NOTES, NOTES_MAX);
+            HostDialogSetLimit(dialog, ID_NOTES, MAX_NOTES_LENGTH);
             HostDialogSetTicked(dialog, ID_INCLUDE_ADDRESS, true);
             HostDialogSetFocus(dialog, m_canMail ? ID_NOTES : ID_CANCEL);
             break;
         case HostDialogEvent::Command:
             if (control == ID_SHOW_DETAILS) {
-                // Half of the details box above, half below; its height in pixels at 8 points.
-                HostDialogGrow(dialog, (247 * 13 / 8 - 117 * 13 / 8) / 2);
+                constexpr s32 fullHeight = 247, shortHeight = 117;      // in dialog units, with and without the details
+                // The dialog grows by equal amounts at the top and the bottom.
+                HostDialogGrow(dialog, (fullHeight * 13 / 8 - shortHeight * 13 / 8) / 2);
                 HostDialogSetState(dialog, ID_SHOW_DETAILS, false, false);
                 HostDialogSetState(dialog, ID_DETAILS, true, true);
-            } else if (control == ID_SEND && !m_thread) {
-                StartMail(dialog);
+            } else if (control == ID_SEND && !m_sendThread) {
+                StartSending(dialog);
             } else if (control == ID_SEND || control == ID_CANCEL) {
                 HostDialogEnd(dialog, 0);
             }
@@ -117,56 +120,56 @@ private:
             HostDialogEnd(dialog, 0);
             break;
         case HostDialogEvent::Timer:
-            WatchMail(dialog);
+            UpdateSending(dialog);
             break;
         default:
             break;
         }
     }
 
-    void StartMail(HostDialog* dialog) {
-        char16_t notes[NOTES_MAX + 1];
+    void StartSending(HostDialog* dialog) {
+        char16_t notes[MAX_NOTES_LENGTH + 1];
         HostDialogGetText(dialog, ID_NOTES, notes, u32(std::size(notes)));
         m_mail.report = m_report;
         m_mail.notes = StrToUtf8(notes);
         m_mail.sender = HostDialogGetTicked(dialog, ID_INCLUDE_ADDRESS) && m_data.replyAddress[0] ? m_data.replyAddress
-                                                                                                  : EdMailOwnAddress;
+                                                                                                  : EdMailSenderAddress;
         m_mail.subject = StrFormat("Error:%s %S (%s:%u)%s", m_data.kind, ProductGetShortName(), m_data.file,
                                    m_data.line, m_mail.notes.empty() ? "" : " (notes)");
         HostDialogSetState(dialog, ID_INCLUDE_ADDRESS, false, false);
         HostDialogSetState(dialog, ID_CANCEL, false, false);
         HostDialogSetState(dialog, ID_NOTES, true, false);
-        m_thread = HostThreadCreate([](void* self) -> u32 {
-            CrashDialog& mine = *static_cast<CrashDialog*>(self);
-            return mine.m_mailer.Send(StrToUtf8(DeployGet(Deploy::MailRelay)).c_str(), mine.m_mail) ? 0 : 1;
+        m_sendThread = HostThreadCreate([](void* user) -> u32 {
+            CrashDialog& self = *static_cast<CrashDialog*>(user);
+            return self.m_mailer.Send(StrToUtf8(DeployGet(Deploy::MailRelay)).c_str(), self.m_mail) ? 0 : 1;
         }, this, u"Mail");
-        if (!m_thread)
-            return Finish(dialog, NOT_SENT);
-        HostThreadStart(m_thread);
-        m_deadline = HostClockMs() + MAIL_MS;
-        HostDialogSetTimer(dialog, TICK_MS);
-        WatchMail(dialog);
+        if (!m_sendThread)
+            return EndSending(dialog, NOT_SENT);
+        HostThreadStart(m_sendThread);
+        m_deadline = HostClockMs() + MAIL_TIMEOUT_MS;
+        HostDialogSetTimer(dialog, TIMER_MS);
+        UpdateSending(dialog);
     }
 
-    void WatchMail(HostDialog* dialog) {
-        if (m_finished)
+    void UpdateSending(HostDialog* dialog) {
+        if (m_isFinished)
             return;
-        const s32 left = s32(m_deadline - HostClockMs());
+        const s32 remainingMs = s32(m_deadline - HostClockMs());
         u32 code = 0;
-        const bool ended = HostThreadExitCode(m_thread, code);
-        if (ended && code == 0) {
-            Finish(dialog, SENT);
+        const bool hasEnded = HostThreadExitCode(m_sendThread, code);
+        if (hasEnded && code == 0) {
+            EndSending(dialog, SENT);
             HostDialogEnd(dialog, 0);
-        } else if (ended || left <= 0) {
-            Finish(dialog, NOT_SENT);
-        } else if (const u32 seconds = u32(left) / 1000; seconds != m_shownSeconds) {
+        } else if (hasEnded || remainingMs <= 0) {
+            EndSending(dialog, NOT_SENT);
+        } else if (const u32 seconds = u32(remainingMs) / 1000; seconds != m_shownSeconds) {
             m_shownSeconds = seconds;
             HostDialogSetText(dialog, ID_SEND, StrFormatW(m_texts[CANCEL_SENDING].c_str(), seconds).c_str());
         }
     }
 
-    void Finish(HostDialog* dialog, Text text) {
-        m_finished = true;
+    void EndSending(HostDialog* dialog, Text text) {
+        m_isFinished = true;
         HostDialogSetTimer(dialog, 0);
         HostDialogSetState(dialog, ID_SEND, false, false);
         HostDialogSetState(dialog, ID_CANCEL, true, true);
@@ -176,19 +179,19 @@ private:
     const CrashData& m_data;
     const std::string m_report;
     const bool m_canMail = *DeployGet(Deploy::MailRelay);
-    std::u16string m_texts[EdErrorDialogTexts];
+    std::u16string m_texts[EdErrorDialogTextCount];
     HostFont* m_font = nullptr;
     EdMail m_mail;
     EdMailer m_mailer;
-    HostWaitable* m_thread = nullptr;
+    HostWaitable* m_sendThread = nullptr;
     u32  m_deadline = 0, m_shownSeconds = ~0u;
-    bool m_finished = false;
+    bool m_isFinished = false;
 };
 
 } // namespace
 
 void EdErrorSetDialogText(u32 index, const char* text) {
-    if (index < EdErrorDialogTexts)
+    if (index < EdErrorDialogTextCount)
         g_texts[index] = text;
 }
 
@@ -196,9 +199,9 @@ void EdErrorSetReplyAddress(const char16_t* address) {
     OsStrToAnsi(g_replyAddress, address, sizeof g_replyAddress);
 }
 
-void* EdCrashDialogPack(const char* kind, const char* file, s32 line, const char* report, u32 size, u32& packed) {
-    packed = u32(sizeof(CrashData)) + size;
-    u8* pages = static_cast<u8*>(HostPagesAlloc(packed));
+void* EdCrashDialogPack(const char* kind, const char* file, s32 line, const char* report, u32 size, u32& packedSize) {
+    packedSize = u32(sizeof(CrashData)) + size;
+    u8* pages = static_cast<u8*>(HostPagesAlloc(packedSize));
     if (!pages)
         return nullptr;
     CrashData& data = *reinterpret_cast<CrashData*>(pages);
@@ -210,19 +213,19 @@ void* EdCrashDialogPack(const char* kind, const char* file, s32 line, const char
     StrPrintf(data.log, sizeof data.log, "%S/Quillmark.log", folder);
     std::replace(std::begin(data.log), std::end(data.log), '\\', '/');
     data.line = line;
-    for (u32 i = 0; i < EdErrorDialogTexts; ++i)
+    for (u32 i = 0; i < EdErrorDialogTextCount; ++i)
         StrCopy(data.texts[i], g_texts[i], sizeof data.texts[i]);
     std::memcpy(pages + sizeof data, report, size);
     return pages;
 }
 
 void EdCrashDialogRun(const char* kind, const char* file, s32 line, const char* report, u32 size) {
-    u32 packed;
-    // A dialog that crashes would do so again, without end.
-    const void* data = g_isDialog ? nullptr : EdCrashDialogPack(kind, file, line, report, size, packed);
+    u32 packedSize;
+    // If the dialog itself crashes, another one would crash in the same way, without end.
+    const void* data = g_isDialog ? nullptr : EdCrashDialogPack(kind, file, line, report, size, packedSize);
     if (!data)
         HostProcessExit(1);
-    HostTaskReplace("CrashDialog", data, packed);
+    HostTaskReplace("CrashDialog", data, packedSize);
 }
 
 u32 EdCrashDialogTask(const void* data, u32 size) {

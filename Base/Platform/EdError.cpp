@@ -15,49 +15,50 @@ namespace {
 
 constexpr char CRASH[] = "*--> Crash <--*\r\n";
 constexpr char THIS_MODULE[] = "EdError";
-constexpr s32 EXCEPTION_LINE = 1084;    // what the mailed reports of exceptions have always been filed under
+constexpr s32 EXCEPTION_LINE = 1084;    // the line under which mailed reports of exceptions have always been filed
 
-thread_local bool t_reporting = false;
+thread_local bool t_isReporting = false;
 
-// Given back when the program fails: the report needs memory, and that may be what ran out.
-constexpr size_t RESERVE = 64 << 20;
-std::atomic<void*> s_reserve = HostPagesAlloc(RESERVE);
+// Released when the program fails: the report needs memory, which may be what ran out.
+constexpr size_t RESERVE_SIZE = 64 << 20;
+std::atomic<void*> s_reserve = HostPagesAlloc(RESERVE_SIZE);
 
 std::atomic<void (*)()> s_wipes[8];
 
 struct Secrets { HostSecret secret[32]; u32 count; };
-thread_local Secrets* t_secrets = nullptr;            // of the thread that writes a crash's report
+thread_local Secrets* t_secrets = nullptr;            // only set on the thread that writes a crash report
 
-// A wipe may meet what the failure has left behind; then the others still run.
+// Runs the callbacks and returns the secrets that they have wiped. If a callback fails because the crash has corrupted
+// its data, the others still run.
 std::span<const HostSecret> WipeSecrets() {
     for (const auto& wipe : s_wipes)
-        HostGuardedCall([](void* wipe) { if (wipe) reinterpret_cast<void (*)()>(wipe)(); },
+        HostGuardedCall([](void* callback) { if (callback) reinterpret_cast<void (*)()>(callback)(); },
                         reinterpret_cast<void*>(wipe.load()), [](HostFault&) { return 1; });
     return t_secrets ? std::span<const HostSecret>(t_secrets->secret, t_secrets->count) : std::span<const HostSecret>();
 }
 
-void Remember(const void* secret, size_t size) {
-    constexpr size_t shortest = 6;                    // less stands everywhere
-    if (!t_secrets || size < shortest || t_secrets->count == std::size(t_secrets->secret))
+void AddSecret(const void* secret, size_t size) {
+    constexpr size_t minSize = 6;                     // shorter texts occur everywhere
+    if (!t_secrets || size < minSize || t_secrets->count == std::size(t_secrets->secret))
         return;
-    HostSecret& kept = t_secrets->secret[t_secrets->count++];
-    kept.size = u32(size);
-    std::transform(static_cast<const u8*>(secret), static_cast<const u8*>(secret) + size, kept.turned,
+    HostSecret& entry = t_secrets->secret[t_secrets->count++];
+    entry.size = u32(size);
+    std::transform(static_cast<const u8*>(secret), static_cast<const u8*>(secret) + size, entry.turned,
                    [](u8 byte) { return u8(~byte); });
 }
 
-// A failure inside the report has nobody left to report it.
+// Exits if the report itself has failed: nothing is left that could report that.
 void BeginReport(const HostContext& context) {
-    if (t_reporting)
+    if (t_isReporting)
         HostProcessExit(1);
-    t_reporting = true;
-    HostPagesFree(s_reserve.exchange(nullptr), RESERVE);
+    t_isReporting = true;
+    HostPagesFree(s_reserve.exchange(nullptr), RESERVE_SIZE);
     t_secrets = static_cast<Secrets*>(HostPagesAlloc(sizeof(Secrets)));
     HostDumpWipe(context, WipeSecrets);
 }
 
-// For whoever started the program from a terminal.
-void ShowTrace(const EdReport& report, u32 count) {
+// Prints the stack trace for users who started the program in a terminal.
+void PrintTrace(const EdReport& report, u32 count) {
     char line[512];
     for (u32 i = 0; i < count && i < 30; ++i) {
         const HostSymbol& symbol = report.symbols[i];
@@ -68,23 +69,24 @@ void ShowTrace(const EdReport& report, u32 count) {
     }
 }
 
-// What a crashed thread's report still holds, its dump, and the dialog. First comes what needs no lock.
-[[noreturn]] void Finish(EdReport& report, const HostFault* fault, const HostContext& context, const char* kind,
-                         const char* file, s32 line) {
+// Completes the report of a crashed thread, writes the dump and shows the dialog. The steps that need no lock come
+// first.
+[[noreturn]] void FinishReport(EdReport& report, const HostFault* fault, const HostContext& context, const char* kind,
+                               const char* file, s32 line) {
     EdReportAppendSystem(report);
     EdThreadState* state = static_cast<EdThreadState*>(HostPagesAlloc(sizeof(EdThreadState)));
     if (state) {
-        EdThreadStateTake(*state, context);
+        EdThreadStateCapture(*state, context);
         EdReportAppendThread(report, u"", HostThreadId(), *state, !fault || fault->code != HostFaultStack);
-        ShowTrace(report, state->frameCount);
+        PrintTrace(report, state->frameCount);
     }
     EdReportWrite(report);
     EdWriteMiniDump(fault);
     EdReportAppendErrorLogs(report);
     EdReportAppendNotes(report);
     EdReportWrite(report);
-    const bool display = std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY");
-    if (display && !std::getenv("HOST_BATCH"))
+    const bool hasDisplay = std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY");
+    if (hasDisplay && !std::getenv("HOST_BATCH"))
         EdCrashDialogRun(kind, file, line, report.text, report.length);
     HostProcessExit(1);
 }
@@ -93,14 +95,14 @@ s32 EdUnhandledExceptionFilter(HostFault& fault) {
     return EdExceptionReport(fault);
 }
 
-[[maybe_unused]] const bool g_installed = (EdInstallExceptionFilter(), true);
+[[maybe_unused]] const bool g_isInstalled = (EdInstallExceptionFilter(), true);
 
 } // namespace
 
 void EdErrorAddWipe(void (*wipe)()) {
-    for (auto& place : s_wipes) {
-        void (*present)() = nullptr;
-        if (place.compare_exchange_strong(present, wipe) || present == wipe)
+    for (auto& slot : s_wipes) {
+        void (*current)() = nullptr;
+        if (slot.compare_exchange_strong(current, wipe) || current == wipe)
             return;
     }
     FATAL("Too many secrets to wipe");
@@ -112,12 +114,12 @@ void EdErrorWipe(void* secret, size_t size) {
     while (length && !bytes[length - 1])
         --length;
     if (t_secrets && length) {
-        Remember(secret, length);
-        // What was pasted lies in the window system's memory, too, as UTF-8.
+        AddSecret(secret, length);
+        // If the text was pasted, the window system's memory contains it as UTF-8.
         char16_t text[sizeof(HostSecret::turned) / 2 + 1] = {};
         char pasted[sizeof(HostSecret::turned)];
         std::memcpy(text, secret, length);
-        Remember(pasted, StrToUtf8(pasted, text, sizeof pasted));
+        AddSecret(pasted, StrToUtf8(pasted, text, sizeof pasted));
         explicit_bzero(text, sizeof text);
         explicit_bzero(pasted, sizeof pasted);
     }
@@ -135,16 +137,16 @@ void EdAssertFailed(const char* message, const char* file, int line) {
     BeginReport(context);
     if (!file)
         file = THIS_MODULE;
-    char shown[1024];
-    StrPrintf(shown, sizeof shown, "%s(%d): %s", file, line, message);
-    HostDebugText(shown);
+    char consoleText[1024];
+    StrPrintf(consoleText, sizeof consoleText, "%s(%d): %s", file, line, message);
+    HostDebugText(consoleText);
 
     EdReport* report = EdReportCreate();
     if (!report)
         HostProcessExit(1);
     EdReportPrintf(*report, CRASH);
     EdReportPrintf(*report, "%s: %s\r\n%s(%d)\r\n", "Assertion", message, file, line);
-    Finish(*report, nullptr, context, "Assertion", file, line);
+    FinishReport(*report, nullptr, context, "Assertion", file, line);
 }
 
 void EdLowerTopmostWindow() {
@@ -159,9 +161,9 @@ s32 EdExceptionReport(HostFault& fault) {
         return -1;
     }
     BeginReport(fault.context);
-    char shown[128];
-    StrPrintf(shown, sizeof shown, "Fault %08x at %p", fault.code, fault.context.ip);
-    HostDebugText(shown);
+    char consoleText[128];
+    StrPrintf(consoleText, sizeof consoleText, "Fault %08x at %p", fault.code, fault.context.ip);
+    HostDebugText(consoleText);
 
     EdReport* report = EdReportCreate();
     if (!report)
@@ -171,7 +173,7 @@ s32 EdExceptionReport(HostFault& fault) {
     if (fault.code == HostFaultAccess)
         EdReportPrintf(*report, "Memory at address %08x could not be %s\r\n", fault.address,
                        fault.write ? "written" : "read");
-    Finish(*report, &fault, fault.context, "Exception", THIS_MODULE, EXCEPTION_LINE);
+    FinishReport(*report, &fault, fault.context, "Exception", THIS_MODULE, EXCEPTION_LINE);
 }
 
 bool EdWriteMiniDump(const HostFault* fault) {
@@ -189,20 +191,21 @@ void EdDeadlockReport(std::span<ExeThreadRecord* const> threads) {
         EdReportPrintf(*report, CRASH);
         EdReportPrintf(*report, "%s\r\n", "Check Deadlock");
         EdReportAppendSystem(*report);
-        // All stand still together. Until they go on again nothing is done but copying: one may hold any lock.
-        std::span stopped(states, threads.size());
+        // All threads are suspended at the same time. Until they continue, this only copies data, since any of them may
+        // hold a lock.
+        std::span threadStates(states, threads.size());
         for (size_t i = 0; i < threads.size(); ++i) {
-            if (!HostThreadSuspend(threads[i]->handle, stopped[i].context))
-                stopped[i].context = {};
+            if (!HostThreadSuspend(threads[i]->handle, threadStates[i].context))
+                threadStates[i].context = {};
         }
-        for (EdThreadState& state : stopped) {
+        for (EdThreadState& state : threadStates) {
             if (state.context.sp)
-                EdThreadStateTake(state, HostContext(state.context));
+                EdThreadStateCapture(state, HostContext(state.context));
         }
         for (const ExeThreadRecord* thread : threads)
             HostThreadResume(thread->handle);
         for (size_t i = 0; i < threads.size(); ++i)
-            EdReportAppendThread(*report, threads[i]->name, HostThreadGetId(threads[i]->handle), stopped[i], true);
+            EdReportAppendThread(*report, threads[i]->name, HostThreadGetId(threads[i]->handle), threadStates[i], true);
         EdReportWrite(*report);
     }
     if (states)

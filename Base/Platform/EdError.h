@@ -3,7 +3,7 @@
 #include "Host/HostFault.h"
 
 // Crash reports. A failed assertion or a fault appends a report to "Quillmark.log" in the data folder, writes
-// "Crash.dmp" beside it, offers to send the report by mail, and ends the process with code 1. EdAssertFailed is
+// "Crash.dmp" next to it, offers to send the report by mail, and ends the process with code 1. EdAssertFailed is
 // declared in Base/rtl/Types.h.
 
 void EdErrorAddNote(const char* title, const char* text);       // appended to every later report

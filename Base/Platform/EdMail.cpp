@@ -1,33 +1,34 @@
 #include "Base/Platform/EdMail.h"
 #include "Base/rtl/Str.h"
 
-const char EdMailOwnAddress[] = "client@tolvane.example";
+const char EdMailSenderAddress[] = "client@tolvane.example";
 
 namespace {
 
 constexpr char DOMAIN_NAME[] = "tolvane.example";
 constexpr char RECIPIENTS[] = "errors@tolvane.example";     // several are separated by semicolons
 constexpr u16 MAIL_PORT = 25;
-constexpr char RELAY_MARK = 0x08;       // tells the relay on its own port that a mail follows
-constexpr size_t REPLY_ROOM = 1460;
+constexpr char RELAY_MARK = 0x08;       // announces a mail to a relay that has a port of its own
+constexpr size_t REPLY_CAPACITY = 1460;
 
-// As the protocol wants a text: every line ends in CR LF, and none is a single dot, which would end the mail.
-std::string MailLines(const std::string& text) {
+// Converts a text for the mail protocol: every line ends in CR LF, and a dot at the start of a line is doubled, because
+// a single dot would end the mail.
+std::string ToMailLines(const std::string& text) {
     std::string lines;
-    bool begins = true;
+    bool isLineStart = true;
     for (size_t i = 0; i < text.size(); ++i) {
-        if (begins && text[i] == '.')
+        if (isLineStart && text[i] == '.')
             lines += '.';
-        begins = text[i] == '\n' || (text[i] == '\r' && text[i + 1] != '\n');
+        isLineStart = text[i] == '\n' || (text[i] == '\r' && text[i + 1] != '\n');
         if (text[i] == '\r' || (text[i] == '\n' && (i == 0 || text[i - 1] != '\r')))
             lines += "\r\n";
         else if (text[i] != '\n')
             lines += text[i];
     }
-    return begins || text.empty() ? lines : lines + "\r\n";
+    return isLineStart || text.empty() ? lines : lines + "\r\n";
 }
 
-u16 NetworkOrder(u32 port) {
+u16 ToNetworkOrder(u32 port) {
     return u16(port << 8 | (port >> 8 & 0xFF));
 }
 
@@ -35,7 +36,7 @@ u16 NetworkOrder(u32 port) {
 
 void EdMailer::Stop() {
     const std::lock_guard guard(m_lock);
-    m_stopped = true;
+    m_isStopped = true;
     if (m_socket)
         HostSocketShutdown(m_socket);
 }
@@ -50,70 +51,71 @@ bool EdMailer::Connect(const char* relay) {
         {
             const std::lock_guard guard(m_lock);
             HostSocketClose(m_socket);
-            m_socket = m_stopped ? nullptr : HostSocketCreate(0, 0, true);
+            m_socket = m_isStopped ? nullptr : HostSocketCreate(0, 0, true);
         }
         if (!m_socket)
             return false;
-        if (HostSocketConnect(m_socket, {2, NetworkOrder(port), ips[i], {}}) == 0)
-            return port == MAIL_PORT || Say(std::string(1, RELAY_MARK));
+        if (HostSocketConnect(m_socket, {2, ToNetworkOrder(port), ips[i], {}}) == 0)
+            return port == MAIL_PORT || SendText(std::string(1, RELAY_MARK));
     }
     return false;
 }
 
-bool EdMailer::Say(const std::string& text) {
+bool EdMailer::SendText(const std::string& text) {
     return HostSocketSend(m_socket, text.data(), u32(text.size())) == s32(text.size());
 }
 
-// Waits for a line that begins so; a question mark stands for any character. Of a reply with several lines only the
-// last has a blank behind its number.
-bool EdMailer::Await(const char* pattern) {
+// Skips lines until one begins with the pattern, in which a question mark matches any character. If a reply has several
+// lines, only the last one has a space after its number.
+bool EdMailer::WaitForReply(const char* pattern) {
     for (;;) {
-        const size_t size = StrLen(pattern);
-        bool matches = m_received.size() >= size;
-        for (size_t i = 0; matches && i < size; ++i)
+        const size_t patternLength = StrLen(pattern);
+        bool matches = m_received.size() >= patternLength;
+        for (size_t i = 0; matches && i < patternLength; ++i)
             matches = pattern[i] == '?' || pattern[i] == m_received[i];
         if (matches) {
-            m_received.erase(0, size);
+            m_received.erase(0, patternLength);
             return true;
         }
-        if (const size_t end = m_received.find('\n'); end != m_received.npos) {
-            m_received.erase(0, end + 1);
+        if (const size_t lineEnd = m_received.find('\n'); lineEnd != m_received.npos) {
+            m_received.erase(0, lineEnd + 1);
             continue;
         }
-        char part[REPLY_ROOM];
-        const s32 count =
-            m_received.size() < REPLY_ROOM ? HostSocketReceive(m_socket, part, u32(REPLY_ROOM - m_received.size())) : 0;
+        if (m_received.size() >= REPLY_CAPACITY)
+            return false;
+        char part[REPLY_CAPACITY];
+        const s32 count = HostSocketReceive(m_socket, part, u32(REPLY_CAPACITY - m_received.size()));
         if (count <= 0)
             return false;
         m_received.append(part, size_t(count));
     }
 }
 
-bool EdMailer::Talk(const EdMail& mail) {
+bool EdMailer::Transfer(const EdMail& mail) {
     constexpr char OK[] = "2?? ";
-    if (!Await(OK) || !Say(StrFormat("helo %s\r\n", DOMAIN_NAME)) || !Await(OK) ||
-        !Say(StrFormat("mail from:<%s>\r\n", EdMailOwnAddress)))
+    if (!WaitForReply(OK) || !SendText(StrFormat("helo %s\r\n", DOMAIN_NAME)) || !WaitForReply(OK) ||
+        !SendText(StrFormat("mail from:<%s>\r\n", EdMailSenderAddress)))
         return false;
-    for (const char* at = RECIPIENTS; *at;) {
-        at += std::strspn(at, " ");
-        const size_t size = std::strcspn(at, ";");
-        if (!Await(OK) || !Say("rcpt to:<" + std::string(at, size) + ">\r\n"))
+    for (const char* recipient = RECIPIENTS; *recipient;) {
+        recipient += std::strspn(recipient, " ");
+        const size_t length = std::strcspn(recipient, ";");
+        if (!WaitForReply(OK) || !SendText("rcpt to:<" + std::string(recipient, length) + ">\r\n"))
             return false;
-        at += size + (at[size] == ';');
+        recipient += length + (recipient[length] == ';');
     }
-    if (!Await(OK) || !Say("data\r\n") || !Await("354 "))
+    if (!WaitForReply(OK) || !SendText("data\r\n") || !WaitForReply("354 "))
         return false;
     std::string text =
         StrFormat("From: %s <%s>\r\nTo: %s\r\nSubject: %s\r\nContent-Type: text/plain; charset=\"utf-8\"\r\n\r\n",
-                  EdMailOwnAddress, EdMailOwnAddress, RECIPIENTS, mail.subject);
-    text += MailLines(mail.report) + MailLines(StrFormat("\r\n*--> Email from <--*\r\n%s\r\n\r\n", mail.sender));
+                  EdMailSenderAddress, EdMailSenderAddress, RECIPIENTS, mail.subject);
+    text += ToMailLines(mail.report) + ToMailLines(StrFormat("\r\n*--> Email from <--*\r\n%s\r\n\r\n", mail.sender));
     if (!mail.notes.empty())
-        text += MailLines("User notes:\r\n" + mail.notes + "\r\n");
-    return Say(text + ".\r\n") && Await(OK) && Say("quit\r\n");
+        text += ToMailLines("User notes:\r\n" + mail.notes + "\r\n");
+    return SendText(text + ".\r\n") && WaitForReply(OK) && SendText("quit\r\n");
 }
 
 bool EdMailer::Send(const char* relay, const EdMail& mail) {
-    const bool sent = Connect(relay) && Talk(mail);
+    const bool sent = Connect(relay) && Transfer(mail);
     const std::lock_guard guard(m_lock);
     HostSocketClose(m_socket);
     m_socket = nullptr;

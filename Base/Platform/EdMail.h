@@ -13,7 +13,7 @@ struct EdMail {
     std::string notes;              // written by the player, in UTF-8; may be empty
 };
 
-extern const char EdMailOwnAddress[];
+extern const char EdMailSenderAddress[];
 
 class EdMailer {
 public:
@@ -23,12 +23,12 @@ public:
 
 private:
     bool Connect(const char* relay);
-    bool Await(const char* pattern);
-    bool Say(const std::string& text);
-    bool Talk(const EdMail& mail);
+    bool WaitForReply(const char* pattern);
+    bool SendText(const std::string& text);
+    bool Transfer(const EdMail& mail);
 
     std::mutex m_lock;              // guards m_socket
     HostSocket* m_socket = nullptr;
-    bool m_stopped = false;
+    bool m_isStopped = false;
     std::string m_received;
 };

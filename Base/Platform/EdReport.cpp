@@ -12,28 +12,28 @@
 
 namespace {
 
-constexpr u32 LOCK_MS = 500;            // a lock that stays taken for so long belongs to what has failed
+constexpr u32 LOCK_TIMEOUT_MS = 500;    // a lock that is held for longer belongs to what has failed
 constexpr char TITLE[] = "*--> %s <--*\r\n";
 
-s64 g_localOffset = 0;                  // local time less UTC; asking for it takes a lock of the system's library
+s64 g_localOffset = 0;                  // local time minus UTC; cached, since finding it needs a lock
 
-// The last notes are added while the process fails, so they need no heap.
+// Notes may be added while the process is failing, so they don't use the heap.
 struct Notes {
     std::timed_mutex lock;
     u32 length = 0;
     char text[0x4000];
 };
 
-Notes& AllNotes() {
+Notes& GetNotes() {
     static Notes& notes = *new Notes;
     return notes;
 }
 
 std::unique_lock<std::timed_mutex> TryLockNotes() {
-    return {AllNotes().lock, std::chrono::system_clock::now() + std::chrono::milliseconds(LOCK_MS)};
+    return {GetNotes().lock, std::chrono::system_clock::now() + std::chrono::milliseconds(LOCK_TIMEOUT_MS)};
 }
 
-// The sixteen bytes of a line; false when they can't be read.
+// Reads the 16 bytes of a row. Returns false if they can't be read.
 template <typename T>
 bool ReadRow(u64 address, T (&out)[16 / sizeof(T)]) {
     return HostMemoryRead(out, reinterpret_cast<const void*>(address), sizeof out);
@@ -46,7 +46,7 @@ void AppendCharacters(EdReport& report, const u8* bytes) {
     EdReportPrintf(report, "%s\r\n", shown);
 }
 
-void AppendRegisterArea(EdReport& report, const char* name, u64 value) {
+void AppendRegisterMemory(EdReport& report, const char* name, u64 value) {
     for (s32 offset = -32; offset < 64; offset += 16) {
         const u64 row = (value & ~3ull) + u64(s64(offset));
         u32 words[4];
@@ -72,8 +72,8 @@ void AppendCode(EdReport& report, u64 ip) {
 }
 
 void AppendTrace(EdReport& report, const EdThreadState& state) {
-    u64 addresses[EdReportFrames];
-    // A return address is the instruction behind the call, which may belong to the next line.
+    u64 addresses[EdReportMaxFrames];
+    // A return address is that of the instruction after the call, which may belong to the next line.
     for (u32 i = 0; i < state.frameCount; ++i)
         addresses[i] = state.frames[i].ip - (i ? 1 : 0);
     HostSymbolFind(addresses, state.frameCount, report.symbols);
@@ -95,9 +95,9 @@ void AppendTrace(EdReport& report, const EdThreadState& state) {
 
 } // namespace
 
-void EdThreadStateTake(EdThreadState& out, const HostContext& context) {
+void EdThreadStateCapture(EdThreadState& out, const HostContext& context) {
     out.context = context;
-    out.frameCount = HostStackWalk(context, out.frames, EdReportFrames);
+    out.frameCount = HostStackWalk(context, out.frames, EdReportMaxFrames);
     out.stackSize = 0;
     while (out.stackSize < sizeof out.stack &&
            HostMemoryRead(out.stack + out.stackSize, reinterpret_cast<const void*>(context.sp + out.stackSize), 16))
@@ -118,10 +118,10 @@ void EdReportFree(EdReport* report) {
 }
 
 void EdReportVPrintf(EdReport& report, const char* format, FormatArgs arguments) {
-    const u32 from = report.length;
-    report.length += StrVPrintf(report.text + from, EdReportSize - from, format, arguments);
-    for (u32 i = from; i < report.length; ++i) {
-        if (report.text[i] == '\n' && (i == from || report.text[i - 1] != '\r'))
+    const u32 start = report.length;
+    report.length += StrVPrintf(report.text + start, EdReportSize - start, format, arguments);
+    for (u32 i = start; i < report.length; ++i) {
+        if (report.text[i] == '\n' && (i == start || report.text[i - 1] != '\r'))
             report.text[i] = ' ';
     }
 }
@@ -133,16 +133,16 @@ void EdReportPrepare() {
     char16_t program[260];
     HostPathGetProgram(program, u32(std::size(program)));
     LogVisitHistory([](void*, LogLevel, const char16_t*) {}, nullptr, 0);
-    AllNotes();
+    GetNotes();
 }
 
 void EdReportAppendSystem(EdReport& report) {
-    OsCalendarTime when;
-    OsTimeSplitFileTime(when, HostClockFileTime() + u64(g_localOffset));
+    OsCalendarTime localTime;
+    OsTimeSplitFileTime(localTime, HostClockFileTime() + u64(g_localOffset));
     EdReportPrintf(report,
                    "App: %s\r\nProgramId: %u\r\nBuild: %u\r\nWhen: %d/%d/%d %02d:%02d:%02d\r\nFlags: %#x\r\n\r\n",
-                   ProductGetShortName(), 1, ProductGetBuildId(), when.month, when.day, when.year, when.hour,
-                   when.minute, when.second, ExeGetAppFlags() ? 1 : 0);
+                   ProductGetShortName(), 1, ProductGetBuildId(), localTime.month, localTime.day, localTime.year,
+                   localTime.hour, localTime.minute, localTime.second, ExeGetAppFlags() ? 1 : 0);
 
     char name[128] = "*unknown*";
     HostComputerName(name, sizeof name);
@@ -166,7 +166,7 @@ void EdReportAppendSystem(EdReport& report) {
 }
 
 void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const EdThreadState& state,
-                          bool registerAreas) {
+                          bool withRegisterMemory) {
     const HostContext& c = state.context;
     EdReportPrintf(report,
                    "*--> %SThread %#x <--*\r\neax=%08lx ebx=%08lx ecx=%08lx edx=%08lx esi=%08lx edi=%08lx\r\n"
@@ -174,11 +174,11 @@ void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const 
                    "cs=%04lx ss=%04lx ds=%04lx es=%04lx fs=%04lx gs=%04lx efl=%08lx\r\n\r\n",
                    name, id, c.ax, c.bx, c.cx, c.dx, c.si, c.di, c.ip, c.sp, c.bp, c.cs, c.ss, c.ds, c.es, c.fs, c.gs,
                    c.flags);
-    if (registerAreas) {
-        const struct { const char* name; u64 value; } areas[] = {{"eax", c.ax}, {"ebx", c.bx}, {"ecx", c.cx},
-                                                                 {"edx", c.dx}, {"esi", c.si}, {"edi", c.di}};
-        for (const auto& area : areas)
-            AppendRegisterArea(report, area.name, area.value);
+    if (withRegisterMemory) {
+        const struct { const char* name; u64 value; } registers[] = {{"eax", c.ax}, {"ebx", c.bx}, {"ecx", c.cx},
+                                                                     {"edx", c.dx}, {"esi", c.si}, {"edi", c.di}};
+        for (const auto& entry : registers)
+            AppendRegisterMemory(report, entry.name, entry.value);
     }
     EdReportPrintf(report, "\r\n");
     AppendCode(report, c.ip);
@@ -194,46 +194,48 @@ void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const 
 }
 
 void EdReportAppendErrorLogs(EdReport& report) {
-    struct Visit {
+    constexpr size_t decorationSize = 6;        // "(2) " and the end of the line
+    struct Lines {
         EdReport& report;
-        size_t size;                    // of all that will be written
-        size_t room;
-        const char16_t* last[4];
-        u32 next;
+        size_t totalSize;                       // of all lines except those left out
+        size_t capacity;
+        const char16_t* recentTexts[4];
+        u32 recentCount;
 
+        // Returns false if the text is one of the last four.
         bool IsNew(const char16_t* text) {
-            for (const char16_t* seen : last) {
-                if (StrCompareNW(seen, text) == 0)
+            for (const char16_t* recent : recentTexts) {
+                if (StrCompareNW(recent, text) == 0)
                     return false;
             }
-            last[next++ % 4] = text;
+            recentTexts[recentCount++ % 4] = text;
             return true;
         }
     };
     EdReportPrintf(report, TITLE, "Error Logs");
-    size_t notes = 0;
+    size_t notesSize = 0;
     if (const auto guard = TryLockNotes())
-        notes = AllNotes().length;
-    const size_t left = EdReportSize - report.length;
-    Visit visit = {report, 0, left > notes + 100 ? left - notes - 100 : 0, {u"", u"", u"", u""}, 0};
+        notesSize = GetNotes().length;
+    const size_t remaining = EdReportSize - report.length;
+    Lines lines = {report, 0, remaining > notesSize + 100 ? remaining - notesSize - 100 : 0, {u"", u"", u"", u""}, 0};
     const auto measure = [](void* context, LogLevel, const char16_t* text) {
-        Visit& visit = *static_cast<Visit*>(context);
-        if (visit.IsNew(text))
-            visit.size += 6 + StrUtf8MaxBytes(text);
+        Lines& lines = *static_cast<Lines*>(context);
+        if (lines.IsNew(text))
+            lines.totalSize += decorationSize + StrUtf8MaxBytes(text);
     };
-    // When there is more than fits, the oldest are left out.
+    // If the lines don't all fit, the oldest are left out.
     const auto write = [](void* context, LogLevel level, const char16_t* text) {
-        Visit& visit = *static_cast<Visit*>(context);
-        if (!visit.IsNew(text))
+        Lines& lines = *static_cast<Lines*>(context);
+        if (!lines.IsNew(text))
             return;
-        if (visit.size <= visit.room)
-            EdReportPrintf(visit.report, "(%u) %S\r\n", u32(level), text);
+        if (lines.totalSize <= lines.capacity)
+            EdReportPrintf(lines.report, "(%u) %S\r\n", u32(level), text);
         else
-            visit.size -= 6 + StrUtf8MaxBytes(text);
+            lines.totalSize -= decorationSize + StrUtf8MaxBytes(text);
     };
-    if (LogVisitHistory(measure, &visit, LOCK_MS)) {
-        std::fill(std::begin(visit.last), std::end(visit.last), u"");
-        LogVisitHistory(write, &visit, LOCK_MS);
+    if (LogVisitHistory(measure, &lines, LOCK_TIMEOUT_MS)) {
+        std::fill(std::begin(lines.recentTexts), std::end(lines.recentTexts), u"");
+        LogVisitHistory(write, &lines, LOCK_TIMEOUT_MS);
     } else {
         EdReportPrintf(report, "The log is locked\r\n");
     }
@@ -244,8 +246,8 @@ void EdReportAppendNotes(EdReport& report) {
     const auto guard = TryLockNotes();
     if (!guard)
         return;
-    const u32 size = std::min(AllNotes().length, EdReportSize - 1 - report.length);
-    std::memcpy(report.text + report.length, AllNotes().text, size);
+    const u32 size = std::min(GetNotes().length, EdReportSize - 1 - report.length);
+    std::memcpy(report.text + report.length, GetNotes().text, size);
     report.length += size;
 }
 
@@ -253,7 +255,7 @@ void EdErrorAddNote(const char* title, const char* text) {
     const auto guard = TryLockNotes();
     if (!guard)
         return;
-    Notes& notes = AllNotes();
+    Notes& notes = GetNotes();
     notes.length +=
         StrPrintf(notes.text + notes.length, sizeof notes.text - notes.length, "*--> %s <--*\r\n%s\r\n", title, text);
 }

@@ -7,13 +7,13 @@
 // works whatever has failed.
 
 constexpr u32 EdReportSize = 0x80000;
-constexpr u32 EdReportFrames = 100;
+constexpr u32 EdReportMaxFrames = 100;
 
 struct EdReport {
     u32  length;
-    u32  written;                       // bytes that are already in the crash log
+    u32  written;                       // bytes of the text that are already in the crash log
     char16_t logPath[260];
-    HostSymbol symbols[EdReportFrames];
+    HostSymbol symbols[EdReportMaxFrames];
     char text[EdReportSize];
 };
 
@@ -21,11 +21,11 @@ struct EdReport {
 struct EdThreadState {
     HostContext context;
     u32 frameCount;
-    HostFrame frames[EdReportFrames];
+    HostFrame frames[EdReportMaxFrames];
     u32 stackSize;
     u8  stack[1024];
 };
-void EdThreadStateTake(EdThreadState& out, const HostContext& context);
+void EdThreadStateCapture(EdThreadState& out, const HostContext& context);
 
 EdReport* EdReportCreate();             // null if the system has no memory left
 void EdReportFree(EdReport* report);
@@ -36,10 +36,10 @@ void EdReportPrintf(EdReport& report, const char* format, const Args&... argumen
     EdReportVPrintf(report, format, FormatPack<Args...>(arguments...));
 }
 
-void EdReportPrepare();                 // at start: collects what can't be asked for after a crash
+void EdReportPrepare();                 // at start: caches information that can't be queried after a crash
 void EdReportAppendSystem(EdReport& report);
 void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const EdThreadState& state,
-                          bool registerAreas);
+                          bool withRegisterMemory);
 void EdReportAppendErrorLogs(EdReport& report);
 void EdReportAppendNotes(EdReport& report);
 void EdReportWrite(EdReport& report);   // appends the new part to the crash log

@@ -7,35 +7,36 @@
 
 namespace {
 
-constexpr u16 FAMILY = 2;
-constexpr size_t HOST_ROOM = 128;
+constexpr u16 ADDRESS_FAMILY = 2;    // IPv4
+constexpr size_t HOST_CAPACITY = 128;
 
 struct Request {
     u32 id;
-    u32 lookup;                         // the host layer's; 0 once it has ended or was cancelled
+    u32 hostLookupId;                   // the id of HostLookupStart; 0 once the look-up has ended or was cancelled
     ExeAddrLookupProc callback;
     void* user;
     u16 port;
-    char16_t host[HOST_ROOM];           // as the caller gave it
+    char16_t host[HOST_CAPACITY];       // as passed by the caller
 };
 
-enum Post : u32 { NOT_FOUND = 0x100, STOP = 0x101 };
+// Messages to the thread, in addition to those of the look-ups.
+enum ThreadMessage : u32 { NOT_FOUND = 0x100, STOP = 0x101 };
 
 struct Lookups {
     std::mutex lock;
     HostNetQueue* queue = nullptr;
     HostWaitable* thread = nullptr;
-    bool ended = false;                 // by the program's exit
+    bool isStopped = false;             // the program is exiting
     u32 lastId = 1;                     // ids are odd
     std::list<Request> pending;
 };
 
-Lookups& AllLookups() {
+Lookups& GetLookups() {
     static Lookups& lookups = *new Lookups;
     return lookups;
 }
 
-u16 Swapped(u32 port) {
+u16 SwapBytes(u32 port) {
     return u16(port << 8 | (port >> 8 & 0xFF));
 }
 
@@ -47,23 +48,24 @@ bool IsDigit(char16_t c) {
     return c >= u'0' && c <= u'9';
 }
 
+// Reports the addresses to the callback of a look-up, unless that has been completed already.
 void Complete(u32 id, u32 count, const u32* ips) {
-    Lookups& lookups = AllLookups();
-    std::list<Request> done;
+    Lookups& lookups = GetLookups();
+    std::list<Request> completed;
     {
         const std::lock_guard guard(lookups.lock);
         const auto found = std::find_if(lookups.pending.begin(), lookups.pending.end(),
                                         [id](const Request& request) { return request.id == id; });
         if (found == lookups.pending.end())
             return;
-        done.splice(done.begin(), lookups.pending, found);
+        completed.splice(completed.begin(), lookups.pending, found);
     }
-    const Request& request = done.front();
+    const Request& request = completed.front();
     std::vector<HostAddress> addresses(count);
     for (u32 i = 0; i < count; ++i)
-        addresses[i] = {FAMILY, Swapped(request.port), ips[i], {}};
+        addresses[i] = {ADDRESS_FAMILY, SwapBytes(request.port), ips[i], {}};
     request.callback(request.user, request.host, count, addresses.data());
-    ExeIoCount(ExeIoLookupsPending, -1);
+    ExeIoChangeCounter(ExeIoLookupsPending, -1);
 }
 
 u32 RunLookups(ExeThreadRecord& thread) {
@@ -74,15 +76,15 @@ u32 RunLookups(ExeThreadRecord& thread) {
         if (message.kind != STOP)
             Complete(message.tag, message.count, message.ips);
     } while (message.kind != STOP);
-    // What is still under way ends without an address.
-    Lookups& lookups = AllLookups();
+    // Complete the pending look-ups without an address.
+    Lookups& lookups = GetLookups();
     for (;;) {
         u32 id;
         {
             const std::lock_guard guard(lookups.lock);
             if (lookups.pending.empty())
                 return 0;
-            HostLookupCancel(lookups.pending.front().lookup);
+            HostLookupCancel(lookups.pending.front().hostLookupId);
             id = lookups.pending.front().id;
         }
         Complete(id, 0, nullptr);
@@ -95,51 +97,53 @@ void ExeAddrLookup(u32& id, ExeAddrLookupProc callback, const char16_t* host, u1
     ASSERT(callback && host);
     ExeIoStart();
     Request request = {0, 0, callback, user, port, {}};
-    StrCopyW(request.host, host, HOST_ROOM);
-    std::string name = StrToUtf8(request.host);
-    if (const size_t colon = name.find(':'); colon != name.npos) {
-        if (const u16 given = u16(StrParseInt(name.c_str() + colon + 1)))
-            request.port = given;
-        name.resize(colon);
+    StrCopyW(request.host, host, HOST_CAPACITY);
+    std::string hostName = StrToUtf8(request.host);
+    if (const size_t colon = hostName.find(':'); colon != hostName.npos) {
+        if (const u16 portInName = u16(StrParseInt(hostName.c_str() + colon + 1)))
+            request.port = portInName;
+        hostName.resize(colon);
     }
 
-    Lookups& lookups = AllLookups();
+    Lookups& lookups = GetLookups();
     const std::lock_guard guard(lookups.lock);
     id = 0;
-    if (lookups.ended)
+    if (lookups.isStopped)
         return;
-    ExeIoCount(ExeIoLookupsPending, 1);
-    ExeIoCount(ExeIoLookupsStarted, 1);
+    ExeIoChangeCounter(ExeIoLookupsPending, 1);
+    ExeIoChangeCounter(ExeIoLookupsStarted, 1);
     if (!lookups.queue) {
         lookups.queue = HostNetQueueCreate();
         ASSERT(lookups.queue);
         lookups.thread = ExeThreadCreate(RunLookups, lookups.queue, u"ExeLookup");
     }
-    id = request.id = lookups.lastId += 2;
-    request.lookup = HostLookupStart(lookups.queue, name.c_str(), id);
+    lookups.lastId += 2;
+    id = lookups.lastId;
+    request.id = id;
+    request.hostLookupId = HostLookupStart(lookups.queue, hostName.c_str(), id);
     lookups.pending.push_back(request);
-    if (!request.lookup)
+    if (!request.hostLookupId)
         HostNetQueuePost(lookups.queue, NOT_FOUND, id, 0);
 }
 
 void ExeAddrCancelLookup(ExeAddrLookupProc callback, u32 id) {
-    Lookups& lookups = AllLookups();
+    Lookups& lookups = GetLookups();
     const std::lock_guard guard(lookups.lock);
     for (Request& request : lookups.pending) {
-        if (request.callback != callback || (id && request.id != id) || !request.lookup)
+        if (request.callback != callback || (id && request.id != id) || !request.hostLookupId)
             continue;
-        HostLookupCancel(std::exchange(request.lookup, 0));
-        if (!lookups.ended)             // else the thread is already ending each of them
+        HostLookupCancel(std::exchange(request.hostLookupId, 0));
+        if (!lookups.isStopped)         // otherwise the thread is completing all of them
             HostNetQueuePost(lookups.queue, NOT_FOUND, request.id, 0);
     }
 }
 
 void ExeAddrLookupStop(u32 timeoutMs) {
-    Lookups& lookups = AllLookups();
+    Lookups& lookups = GetLookups();
     HostNetQueue* queue;
     {
         const std::lock_guard guard(lookups.lock);
-        lookups.ended = true;
+        lookups.isStopped = true;
         queue = std::exchange(lookups.queue, nullptr);
     }
     if (!queue)
@@ -155,7 +159,7 @@ bool ExeAddrParse(HostAddress& out, const char16_t* text, u32 port) {
     out = {};
     while (IsBlank(*text))
         ++text;
-    const auto ends = [&] { return !*text || *text == u':' || IsBlank(*text); };
+    const auto isAddressEnd = [&] { return !*text || *text == u':' || IsBlank(*text); };
     u8 parts[4] = {};
     for (u32 i = 0; i < std::size(parts); ++i) {
         if (!IsDigit(*text))
@@ -164,20 +168,20 @@ bool ExeAddrParse(HostAddress& out, const char16_t* text, u32 port) {
         if (number < 0 || number > 255)
             return false;
         parts[i] = u8(number);
-        if (ends())
+        if (isAddressEnd())
             break;
         if (i == 3 || *text++ != u'.')
             return false;
     }
     if (*text == u':') {
-        const s32 given = StrParseIntW(text + 1);
-        port = given < 0 ? 0 : u32(given);
+        const s32 parsedPort = StrParseIntW(text + 1);
+        port = parsedPort < 0 ? 0 : u32(parsedPort);
     }
     u32 ip;
     std::memcpy(&ip, parts, sizeof ip);
     if (!ip || !port || port > 0xFFFF)
         return false;
-    out = {FAMILY, Swapped(port), ip, {}};
+    out = {ADDRESS_FAMILY, SwapBytes(port), ip, {}};
     return true;
 }
 
@@ -198,9 +202,9 @@ bool ExeAddrSameHost(const HostAddress& a, const HostAddress& b) {
 }
 
 u16 ExeAddrGetPort(const HostAddress& address) {
-    return Swapped(address.port);
+    return SwapBytes(address.port);
 }
 
 void ExeAddrSetPort(u16 port, HostAddress& address) {
-    address.port = Swapped(port);
+    address.port = SwapBytes(port);
 }

@@ -3,7 +3,7 @@
 
 // Host names and socket addresses.
 
-// Called on the thread "ExeLookup". `host` is the requested name. `count` is 0 if it was not found, refused or
+// Called on the thread "ExeLookup". `host` is the name as requested. `count` is 0 if the look-up failed or was
 // cancelled.
 using ExeAddrLookupProc = void (*)(void* user, const char16_t* host, u32 count, const HostAddress* addresses);
 
@@ -13,8 +13,8 @@ void ExeAddrLookup(u32& id, ExeAddrLookupProc callback, const char16_t* host, u1
 void ExeAddrCancelLookup(ExeAddrLookupProc callback, u32 id);   // id 0: all look-ups with this callback
 void ExeAddrLookupStop(u32 timeoutMs);                          // called when the program exits
 
-// Parses a dotted address with an optional colon and port, as written in C. Returns false if neither the text nor
-// `port` has a port.
+// Parses a dotted address with an optional colon and port. The numbers may be decimal, octal or hexadecimal, as in C.
+// Returns false if neither the text nor `port` has a port.
 bool ExeAddrParse(HostAddress& out, const char16_t* text, u32 port);
 enum class ExeAddrForm : u32 { Address = 0, AddressAndPort = 1 };
 void ExeAddrToString(const HostAddress& address, char16_t* out, u32 n, ExeAddrForm form);

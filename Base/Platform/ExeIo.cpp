@@ -15,15 +15,15 @@
 
 static constinit std::atomic<u32> s_counters[17];
 
-// Written once; a crash report reads it without a lock.
+// Written once, and then read without a lock by crash reports.
 static char16_t s_dataFolder[OsPathMax];
-static constinit std::atomic<bool> s_dataFolderTaken{false}, s_dataFolderSet{false};
+static constinit std::atomic<bool> s_isDataFolderClaimed{false}, s_isDataFolderSet{false};
 static char s_appName[256] = "The application";
 static u32 s_appFlags;
 
 void ExeIoShutdown() {
-    static constinit std::atomic<bool> s_done{false};
-    if (s_done.exchange(true))
+    static constinit std::atomic<bool> s_isDone{false};
+    if (s_isDone.exchange(true))
         return;
     W9xThreadStop(HostForever);
     ExeSocketStop();
@@ -36,8 +36,8 @@ void ExeIoShutdownAtExit() {
     static std::once_flag s_registered;
     std::call_once(s_registered, [] {
         std::atexit([] {
-            // A library that gives up calls exit() wherever it is, as Xlib does when the X server has gone. A thread of
-            // the platform layer can't wait for its own end.
+            // Some libraries call exit() on any thread when they fail, as Xlib does when it loses the X server. A
+            // thread of the platform layer can't wait for its own end.
             if (!HostThreadIsMain())
                 HostProcessExit(1);
             ExeIoShutdown();
@@ -50,7 +50,7 @@ void ExeIoStart() {
     W9xThreadStart();
 }
 
-void ExeIoCount(u32 index, s32 change) {
+void ExeIoChangeCounter(u32 index, s32 change) {
     ASSERT(index < std::size(s_counters));
     s_counters[index] += u32(change);
 }
@@ -60,29 +60,29 @@ u32 ExeIoGetCounter(u32 index) {
     return s_counters[index];
 }
 
-// False when a folder was set before.
-static bool TakeDataFolder(const char16_t* path) {
-    if (s_dataFolderTaken.exchange(true))
+// Returns false if a folder was set before.
+static bool SetDataFolderOnce(const char16_t* path) {
+    if (s_isDataFolderClaimed.exchange(true))
         return false;
     StrCopyW(s_dataFolder, path, std::size(s_dataFolder));
-    s_dataFolderSet.store(true, std::memory_order_release);
+    s_isDataFolderSet.store(true, std::memory_order_release);
     return true;
 }
 
 void ExeSetDataFolder(const char16_t* path) {
     ASSERT(path);
-    if (TakeDataFolder(path))
+    if (SetDataFolderOnce(path))
         OsCreateDirectoryPath(path, OsPathWithParents);
 }
 
 void ExeGetDataFolder(char16_t* out, u32 n) {
     ASSERT(out && n);
-    if (s_dataFolderSet.load(std::memory_order_acquire)) {
+    if (s_isDataFolderSet.load(std::memory_order_acquire)) {
         StrCopyW(out, s_dataFolder, n);
         return;
     }
     PathGetProgramDir(out, n);
-    TakeDataFolder(out);
+    SetDataFolderOnce(out);
 }
 
 void ExeSetAppInfo(const char* name, u32 flags) {

@@ -1,22 +1,22 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The life of the worker pool, asynchronous files, and the settings for crash reports.
+// Starts and stops the worker pool, performs asynchronous file requests, and stores the settings for crash reports.
 
 void ExeRun();              // main thread: wakes the workers and sleeps until the program quits
 void ExeQuit();             // any thread, even before ExeRun
 void ExeSleep(u32 ms);
 void ExeIoStart();          // starts the workers if they aren't running; called automatically when they are needed
 
-// Ends all threads of the platform layer for good. It is registered to run at exit by whoever starts the first thread.
-// The program calls it itself when it is done, while everything that the threads use still exists.
+// Ends all threads of the platform layer for good. The program calls it at its end, while everything that the threads
+// use still exists. ExeIoShutdownAtExit makes exit() call it, too; all functions that start a thread do this.
 void ExeIoShutdown();
 void ExeIoShutdownAtExit();
 
-u32  ExeIoGetCounter(u32 index);    // 0 to 16
+u32  ExeIoGetCounter(u32 index);    // one of the values below
 
 enum : u32 { ExeIoThreadsRunning = 1, ExeIoThreadsStarted = 2, ExeIoLookupsPending = 14, ExeIoLookupsStarted = 15 };
-void ExeIoCount(u32 index, s32 change);
+void ExeIoChangeCounter(u32 index, s32 change);
 
 class W9xFileObject;
 
@@ -24,7 +24,7 @@ enum class ExeIoRequest : u32 { Flush = 0, Read = 1, Notice = 2, Write = 3 };
 
 // Describes a queued request that has been performed.
 struct ExeIoNotification {
-    void* parameter;        // as given by the owner
+    void* parameter;        // as passed with the request
     u32 key;
     u32 result;             // 0, or the first error of the request
     u64 offset;             // flush: the size that the file was cut to, or ExeIoKeepSize
@@ -54,10 +54,10 @@ constexpr u64 ExeIoKeepSize = ~u64(0);
 void ExeIoFileClose(W9xFileObject* file, u64 truncateAt = ExeIoKeepSize);
 
 enum : u32 { ExeIoNotify = 1, ExeIoSynchronous = 2 };
-// Queued requests return their key, which is never 0. Synchronous requests are performed at once and return 0 or an
+// Queued requests return their key, which is never 0. Synchronous requests are performed immediately and return 0 or an
 // error; they neither wait for queued requests nor disturb them. Bytes beyond the end of the file read as zeros.
 u32 ExeIoFileRead(W9xFileObject* file, void* data, u64 offset, u32 size, u32 flags, void* parameter);
-// Reads at once if that doesn't need the disk. Returns false otherwise, and beyond the end of the file.
+// Reads immediately if that doesn't need the disk. Returns false otherwise, and beyond the end of the file.
 bool ExeIoFileReadCached(W9xFileObject* file, void* data, u64 offset, u32 size);
 u32 ExeIoFileWrite(W9xFileObject* file, const void* data, u64 offset, u32 size, u32 flags, void* parameter);
 u32 ExeIoFileFlush(W9xFileObject* file, bool notify, u64 truncateAt, void* parameter);

@@ -12,19 +12,19 @@
 
 namespace {
 
-// Lives as long as the process: threads that did not end in time may still use it.
+// Exists until the process ends, because threads that did not end in time may still use it.
 struct Threads {
-    std::recursive_mutex lock;          // also held while the list is reported
+    std::recursive_mutex lock;          // also held while the threads are reported
     std::vector<ExeThreadRecord*> list;
 
     std::mutex watchdogLock;
     HostWaitable* watchdog = nullptr;
     HostWaitable* watchdogWake = nullptr;
     std::atomic<u32> watchdogMode{0};
-    std::atomic<bool> watchdogEnds{false};
+    std::atomic<bool> isWatchdogStopping{false};
 
     void Report() {
-        const std::lock_guard locked(lock);
+        const std::lock_guard guard(lock);
         EdDeadlockReport(list);
     }
 };
@@ -35,15 +35,15 @@ Threads& GetThreads() {
 }
 
 u32 RunNamedThread(void* argument) {
-    // Also leaves the list when the procedure ends the thread by HostThreadExit.
+    // The destructor also removes the thread from the list if the procedure calls HostThreadExit.
     struct Running {
         std::unique_ptr<ExeThreadRecord> record;
         ~Running() {
             {
-                const std::lock_guard locked(GetThreads().lock);
+                const std::lock_guard guard(GetThreads().lock);
                 std::erase(GetThreads().list, record.get());
             }
-            ExeIoCount(ExeIoThreadsRunning, -1);
+            ExeIoChangeCounter(ExeIoThreadsRunning, -1);
         }
     } running{std::unique_ptr<ExeThreadRecord>(static_cast<ExeThreadRecord*>(argument))};
     return running.record->proc(*running.record);
@@ -62,7 +62,7 @@ u32 RunWatchdog(void*) {
     Threads& threads = GetThreads();
     for (;;) {
         HostWait(&threads.watchdogWake, 1, 5000);
-        if (threads.watchdogEnds)
+        if (threads.isWatchdogStopping)
             return 0;
         if ((threads.watchdogMode & ExeWatchdogKeyChord) && IsKeyChordDown())
             threads.Report();
@@ -81,10 +81,10 @@ HostWaitable* ExeThreadCreate(ExeThreadProc proc, void* parameter, const char16_
         LogPrintf(LOG_ERROR, "%s (%u)", __FILE_NAME__, HostErrorGet());
         FATAL("A thread could not be started");
     }
-    ExeIoCount(ExeIoThreadsStarted, 1);
-    ExeIoCount(ExeIoThreadsRunning, 1);
+    ExeIoChangeCounter(ExeIoThreadsStarted, 1);
+    ExeIoChangeCounter(ExeIoThreadsRunning, 1);
     {
-        const std::lock_guard locked(GetThreads().lock);
+        const std::lock_guard guard(GetThreads().lock);
         GetThreads().list.push_back(record.release());
     }
     HostThreadStart(handle);
@@ -92,7 +92,7 @@ HostWaitable* ExeThreadCreate(ExeThreadProc proc, void* parameter, const char16_
 }
 
 void ExeThreadEnum(void (*visit)(std::span<ExeThreadRecord* const> threads)) {
-    const std::lock_guard locked(GetThreads().lock);
+    const std::lock_guard guard(GetThreads().lock);
     visit(GetThreads().list);
 }
 
@@ -100,14 +100,14 @@ void ExeWatchdogStart(u32 set, u32 clear) {
     Threads& threads = GetThreads();
     threads.watchdogMode |= set;
     threads.watchdogMode &= ~clear;
-    const std::lock_guard locked(threads.watchdogLock);
+    const std::lock_guard guard(threads.watchdogLock);
     if (!set || threads.watchdog)
         return;
     ExeIoShutdownAtExit();
-    threads.watchdogEnds = false;
+    threads.isWatchdogStopping = false;
     threads.watchdogWake = HostEventCreate(false, false);
     ASSERT(threads.watchdogWake);
-    // Not a named thread: it watches over their list.
+    // The watchdog is not a named thread, because it monitors their list.
     threads.watchdog = HostThreadCreate(RunWatchdog, nullptr, u"Watchdog");
     ASSERT(threads.watchdog);
     HostThreadStart(threads.watchdog);
@@ -116,9 +116,9 @@ void ExeWatchdogStart(u32 set, u32 clear) {
 void ExeThreadShutdown(u32 timeoutMs) {
     Threads& threads = GetThreads();
     {
-        const std::lock_guard locked(threads.watchdogLock);
+        const std::lock_guard guard(threads.watchdogLock);
         if (threads.watchdog) {
-            threads.watchdogEnds = true;
+            threads.isWatchdogStopping = true;
             HostEventSet(threads.watchdogWake);
             HostWait(&threads.watchdog, 1, timeoutMs);
             HostWaitableClose(threads.watchdog);
@@ -126,10 +126,10 @@ void ExeThreadShutdown(u32 timeoutMs) {
             threads.watchdog = threads.watchdogWake = nullptr;
         }
     }
-    constexpr u32 stepMs = 10, steps = 1000;
-    for (u32 i = 0; i < steps && ExeIoGetCounter(ExeIoThreadsRunning); ++i)
+    constexpr u32 timeoutForThreadsMs = 10'000, stepMs = 10;
+    for (u32 waitedMs = 0; waitedMs < timeoutForThreadsMs && ExeIoGetCounter(ExeIoThreadsRunning); waitedMs += stepMs)
         ExeSleep(stepMs);
-    const std::lock_guard locked(threads.lock);
+    const std::lock_guard guard(threads.lock);
     if (!threads.list.empty()) {
         LogPrintf(LOG_ERROR, "Deadlock on shutdown");
         threads.Report();

@@ -20,7 +20,7 @@ struct ExeThreadRecord {
 HostWaitable* ExeThreadCreate(ExeThreadProc proc, void* parameter, const char16_t* name);
 
 constexpr u32 ExeWatchdogKeyChord = 1;      // holding D, L, Alt, Shift and Ctrl writes a thread report
-void ExeWatchdogStart(u32 set, u32 clear);  // mode bits; the thread is only started when one is set
+void ExeWatchdogStart(u32 set, u32 clear);  // bits of the mode; setting one starts the thread
 
 // The last step of the program's exit: ends the watchdog, then gives the named threads 10 s.
 void ExeThreadShutdown(u32 timeoutMs);

@@ -3,9 +3,9 @@
 
 #include <atomic>
 
-// Puts the first readings right before the signed or the unsigned wrap, so that a wrong comparison shows within a
-// minute instead of after 24 days.
-static u32 OffsetFor(u32 hostMs) {
+// Returns the offset that puts the first reading shortly before the signed or the unsigned 32-bit value wraps. Wrong
+// comparisons of times then fail within a minute instead of after 24 days.
+static u32 ChooseOffset(u32 hostMs) {
     const u32 target = (hostMs & 0x80 ? 0x7FFF0000u : 0xFFFF0000u) | (hostMs & 0xFFFF);
     return (target - hostMs) | 1;
 }
@@ -15,9 +15,9 @@ u32 ExeTimeGetMs() {
     const u32 hostMs = HostClockMs();
     u32 offset = s_offset.load(std::memory_order_relaxed);
     if (!offset) {
-        const u32 chosen = OffsetFor(hostMs);
-        if (s_offset.compare_exchange_strong(offset, chosen, std::memory_order_relaxed))
-            offset = chosen;
+        const u32 newOffset = ChooseOffset(hostMs);
+        if (s_offset.compare_exchange_strong(offset, newOffset, std::memory_order_relaxed))
+            offset = newOffset;
     }
     return hostMs + offset;
 }
@@ -37,18 +37,18 @@ u32 ExeClockRead(ExeClock& clock) {
 }
 
 u32 ExeClockStep(ExeClock& clock, u64 count, u32 nowMs) {
-    constexpr u32 tolerance = 100;
-    const u32 byCounter = u32((count - clock.baseCount) * 1000 / clock.frequency);
-    const u32 byClock = nowMs - clock.baseMs;
-    if (byCounter - byClock <= tolerance || byClock - byCounter <= tolerance) {
-        clock.lastMs = clock.baseMs + byCounter;
-        if (byCounter > 1000 && byClock > 1000) {
+    constexpr u32 toleranceMs = 100;
+    const u32 counterMs = u32((count - clock.baseCount) * 1000 / clock.frequency);      // since the base
+    const u32 clockMs = nowMs - clock.baseMs;
+    if (counterMs - clockMs <= toleranceMs || clockMs - counterMs <= toleranceMs) {
+        clock.lastMs = clock.baseMs + counterMs;
+        if (counterMs > 1000 && clockMs > 1000) {
             clock.baseCount += clock.frequency;
             clock.baseMs += 1000;
         }
         return clock.lastMs;
     }
-    // One of the two has jumped: go on from the millisecond clock, but never back.
+    // One of the two clocks has jumped. Continue from the millisecond clock, but never go back.
     if (clock.lastMs - nowMs >= 0x7FFFFFFF)
         clock.lastMs = nowMs;
     clock.baseCount = count;

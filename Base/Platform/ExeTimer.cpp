@@ -17,13 +17,13 @@ public:
     PropTable* table;
     u32 dueMs;
     bool hasWarned = false;
-    CPriQNode queue;
-    TLink released;
+    CPriQNode queueNode;
+    TLink releasedLink;
 };
 
-// Set on a worker while it is not in a poll pass: a timer procedure that it would wait for may in turn wait for the
-// pool's jobs.
-static constinit thread_local bool s_mayNotWait = false;
+// True on a worker that isn't calling poll callbacks. It must not wait for a timer procedure, because that may be
+// waiting for a job of the worker pool.
+static constinit thread_local bool s_mustNotWait = false;
 
 static bool IsDueBefore(const ExeTimer& a, const ExeTimer& b) {
     return TimeBefore(a.dueMs, b.dueMs);
@@ -33,18 +33,18 @@ namespace {
 
 struct Timers {
     std::mutex lock;
-    std::condition_variable called;             // a procedure has returned
-    TPriQ<ExeTimer, &ExeTimer::queue, IsDueBefore> queue;
-    TList<ExeTimer, &ExeTimer::released> released;      // freed by the timer thread, which may be calling one of them
-    ExeTimerProc calling = nullptr;
-    bool ends = false;
+    std::condition_variable procReturned;
+    TPriQ<ExeTimer, &ExeTimer::queueNode, IsDueBefore> queue;
+    TList<ExeTimer, &ExeTimer::releasedLink> released;      // deleted by the timer thread, which may be calling them
+    ExeTimerProc runningProc = nullptr;
+    bool isStopping = false;
     HostWaitable* thread = nullptr;
     HostWaitable* wake = nullptr;
     std::atomic<u32> threadId{0};
 
     void Schedule(ExeTimer* timer, s32 delayMs, bool onlyEarlier);
-    void Call(std::unique_lock<std::mutex>& locked, ExeTimer* timer);
-    u32 RunDue();
+    void Call(std::unique_lock<std::mutex>& guard, ExeTimer* timer);
+    u32 CallDueTimers();
     void Run();
 };
 
@@ -53,7 +53,7 @@ struct Polls {
     std::vector<ExePollProc> procs;
 };
 
-// Both live as long as the process: threads that did not end in time may still use them.
+// Both exist until the process ends, because threads that did not end in time may still use them.
 Timers& GetTimers() {
     static Timers* const timers = new Timers;
     return *timers;
@@ -65,15 +65,15 @@ Polls& GetPolls() {
 }
 
 void Timers::Schedule(ExeTimer* timer, s32 delayMs, bool onlyEarlier) {
-    constexpr s32 insteadOfNegative = 120'000;
+    constexpr s32 defaultDelayMs = 120'000;
     if (delayMs < 0) {
         if (!timer->hasWarned)
             LogPrintf(LOG_ERROR, "ExeTimer: negative sleep from %p", reinterpret_cast<const void*>(timer->proc));
         timer->hasWarned = true;
-        delayMs = insteadOfNegative;
+        delayMs = defaultDelayMs;
     }
     const u32 dueMs = ExeTimeGetMs() + u32(delayMs);
-    if (!timer->queue.IsQueued()) {
+    if (!timer->queueNode.IsQueued()) {
         timer->dueMs = dueMs;
         queue.Push(timer);
     } else if (!onlyEarlier || TimeBefore(dueMs, timer->dueMs)) {
@@ -82,46 +82,46 @@ void Timers::Schedule(ExeTimer* timer, s32 delayMs, bool onlyEarlier) {
     }
 }
 
-void Timers::Call(std::unique_lock<std::mutex>& locked, ExeTimer* timer) {
-    calling = timer->proc;
-    locked.unlock();
+void Timers::Call(std::unique_lock<std::mutex>& guard, ExeTimer* timer) {
+    runningProc = timer->proc;
+    guard.unlock();
     PropSetThreadTable(timer->table);
     const s32 delayMs = timer->proc(timer->parameter);
     PropSetThreadTable(nullptr);
-    locked.lock();
-    calling = nullptr;
-    called.notify_all();
-    // The procedure may have set an earlier time itself.
+    guard.lock();
+    runningProc = nullptr;
+    procReturned.notify_all();
+    // The procedure itself may have set an earlier time.
     if (delayMs != ExeTimerNever)
         Schedule(timer, delayMs, true);
 }
 
-// The milliseconds until the next timer is due.
-u32 Timers::RunDue() {
-    std::unique_lock locked(lock);
+// Calls the timers that are due. Returns the milliseconds until the next one.
+u32 Timers::CallDueTimers() {
+    std::unique_lock guard(lock);
     for (;;) {
         released.DeleteAll();
         ExeTimer* first = queue.Top();
-        if (!first || ends)
+        if (!first || isStopping)
             return HostForever;
-        const s32 leftMs = s32(first->dueMs - ExeTimeGetMs());
-        if (leftMs > 0)
-            return u32(leftMs);
+        const s32 remainingMs = s32(first->dueMs - ExeTimeGetMs());
+        if (remainingMs > 0)
+            return u32(remainingMs);
         queue.Pop();
-        Call(locked, first);
+        Call(guard, first);
     }
 }
 
 void Timers::Run() {
     threadId = HostThreadId();
     for (;;) {
-        const u32 leftMs = RunDue();
+        const u32 remainingMs = CallDueTimers();
         {
-            const std::lock_guard locked(lock);
-            if (ends)
+            const std::lock_guard guard(lock);
+            if (isStopping)
                 return;
         }
-        HostWait(&wake, 1, leftMs);
+        HostWait(&wake, 1, remainingMs);
     }
 }
 
@@ -132,8 +132,8 @@ void ExeTimerCreate(ExeTimer*& out, ExeTimerProc proc, s32 delayMs, void* parame
     auto* timer = out = new ExeTimer{proc, parameter, table, ExeTimeGetMs() + u32(delayMs)};
     Timers& timers = GetTimers();
     ExeIoShutdownAtExit();
-    const std::lock_guard locked(timers.lock);
-    if (!timers.thread && !timers.ends) {
+    const std::lock_guard guard(timers.lock);
+    if (!timers.thread && !timers.isStopping) {
         timers.wake = HostEventCreate(false, false);
         ASSERT(timers.wake);
         timers.thread = ExeThreadCreate([](ExeThreadRecord&) -> u32 {
@@ -151,11 +151,11 @@ void ExeTimerCreate(ExeTimer*& out, ExeTimerProc proc, s32 delayMs, void* parame
 void ExeTimerSetTime(ExeTimer* timer, s32 delayMs, u32 flags) {
     ASSERT(timer);
     Timers& timers = GetTimers();
-    const std::lock_guard locked(timers.lock);
+    const std::lock_guard guard(timers.lock);
     const bool onlyEarlier = flags & ExeTimerOnlyEarlier;
     if (delayMs == ExeTimerNever) {
         if (!onlyEarlier)
-            timer->queue.Leave();
+            timer->queueNode.Leave();
         return;
     }
     timers.Schedule(timer, delayMs, onlyEarlier);
@@ -167,33 +167,33 @@ void ExeTimerDestroy(ExeTimer* timer, u32 flags) {
     ASSERT(timer);
     Timers& timers = GetTimers();
     const ExeTimerProc proc = timer->proc;
-    std::unique_lock locked(timers.lock);
-    ASSERT(!timer->released.IsLinked());
+    std::unique_lock guard(timers.lock);
+    ASSERT(!timer->releasedLink.IsLinked());
     timers.released.AddTail(timer);
     if (!(flags & ExeTimerWait))
         return;
-    if (s_mayNotWait)
+    if (s_mustNotWait)
         FATAL("AssertCanWait");
-    if (HostThreadId() != timers.threadId)      // a procedure can't wait for its own end
-        timers.called.wait(locked, [&] { return timers.calling != proc; });
+    if (HostThreadId() != timers.threadId)            // a procedure can't wait until it has returned
+        timers.procReturned.wait(guard, [&] { return  timers.runningProc != proc; });
 }
 
 void ExeTimerShutdown(u32 timeoutMs) {
     Timers& timers = GetTimers();
     {
-        const std::lock_guard locked(timers.lock);
-        timers.ends = true;
+        const std::lock_guard guard(timers.lock);
+        timers.isStopping = true;
         if (timers.wake)
             HostEventSet(timers.wake);
     }
     if (timers.thread)
         HostWait(&timers.thread, 1, timeoutMs);
     HostWaitableClose(timers.thread);
-    const std::lock_guard locked(timers.lock);
+    const std::lock_guard guard(timers.lock);
     timers.thread = nullptr;
     timers.released.DeleteAll();
     ASSERT(timers.queue.IsEmpty());
-    const std::lock_guard pollsLocked(GetPolls().lock);
+    const std::lock_guard pollsGuard(GetPolls().lock);
     ASSERT(GetPolls().procs.empty());
 }
 
@@ -201,14 +201,14 @@ void ExePollAdd(ExePollProc proc) {
     ASSERT(proc);
     ExeIoStart();
     {
-        const std::lock_guard locked(GetPolls().lock);
+        const std::lock_guard guard(GetPolls().lock);
         GetPolls().procs.push_back(proc);
     }
     ExePollWake();
 }
 
 void ExePollRemove(ExePollProc proc) {
-    const std::lock_guard locked(GetPolls().lock);
+    const std::lock_guard guard(GetPolls().lock);
     std::vector<ExePollProc>& procs = GetPolls().procs;
     const auto found = std::find(procs.begin(), procs.end(), proc);
     if (found == procs.end())
@@ -219,17 +219,17 @@ void ExePollRemove(ExePollProc proc) {
 
 u32 ExePollRun(u32 nowMs, u32 worker) {
     PropSetThreadTable(nullptr);
-    // A copy, so that a procedure may add and remove others.
+    // Copy the list, because a callback may add and remove others.
     static thread_local std::vector<ExePollProc> procs;
     {
-        const std::lock_guard locked(GetPolls().lock);
+        const std::lock_guard guard(GetPolls().lock);
         procs = GetPolls().procs;
     }
-    s_mayNotWait = false;
-    u32 smallest = ExePollIdle;
+    s_mustNotWait = false;
+    u32 minDelayMs = ExePollIdle;
     for (const ExePollProc proc : procs)
-        smallest = std::min(smallest, proc(nowMs, worker));
-    s_mayNotWait = true;
+        minDelayMs = std::min(minDelayMs, proc(nowMs, worker));
+    s_mustNotWait = true;
     PropSetThreadTable(nullptr);
-    return smallest;
+    return minDelayMs;
 }

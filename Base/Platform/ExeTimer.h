@@ -21,8 +21,9 @@ void ExeTimerSetTime(ExeTimer* timer, s32 delayMs, u32 flags = 0);
 constexpr u32 ExeTimerWait = 1;             // return only when no timer is running this procedure any more
 void ExeTimerDestroy(ExeTimer* timer, u32 flags = 0);
 
-// Called repeatedly by the worker pool, but never by two workers at once. `nowMs` is the worker's precise clock,
-// `worker` is 1 or 2. Returns the ms until the next call, 0 for at once, or ExePollIdle for no particular time.
+// Called repeatedly by the worker pool, but never by two workers at the same time. `nowMs` is the worker's precise
+// clock, `worker` is 1 or 2. Returns the ms until the next call, 0 for an immediate one, or ExePollIdle for no
+// particular time.
 using ExePollProc = u32 (*)(u32 nowMs, u32 worker);
 constexpr u32 ExePollIdle = 0xFFFFFFFF;
 void ExePollAdd(ExePollProc proc);

@@ -6,7 +6,7 @@
 enum GrPerfCounter : u32 {
     GR_PERF_DRAW_CALLS = 2,
     GR_PERF_FRAMES = 4,
-    GR_PERF_LIGHTS = 5,               // most lights selected for one model in the frame
+    GR_PERF_LIGHTS = 5,               // maximum number of lights that affect one model in the frame
     GR_PERF_TEXTURE_SETS_FIRST_PASS = 6,
     GR_PERF_TEXTURE_SETS = 7,
     GR_PERF_TRIANGLES = 12,
@@ -14,7 +14,7 @@ enum GrPerfCounter : u32 {
     GR_PERF_VERTICES_SKINNED = 15,
     GR_PERF_TEXTURE_BYTES = 16,
     GR_PERF_VIDEO_BYTES = 17,         // including render targets
-    GR_PERF_COUNTERS,
+    GR_PERF_COUNTER_COUNT,
 };
 
 enum GrPerfMode : u32 {

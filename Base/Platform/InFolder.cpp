@@ -12,18 +12,22 @@
 
 namespace {
 
-// All content, in millions of bytes.
-constexpr u32 NEEDED_SPACE = 3'600;
+// The disk space that all content needs, in millions of bytes.
+constexpr u32 NEEDED_SPACE_MB = 3'600;
 
-// A program whose name begins like this installs the game; any other lies where it belongs. Browsers number a second
-// one.
-constexpr std::u16string_view SETUP_NAME = u"TvSetup";
+// A program whose name begins like this installs the game into another folder. Any other program stays where it is.
+// This is only the start of the name, because browsers add a number to further downloads.
+constexpr std::u16string_view SETUP_NAME_START = u"TvSetup";
 
-enum Text : u32 { pathText = 1, foldersText = 2, titleText = 3, badNameText = 4, notMadeText = 5, okText = 6, cancelText = 7,
-                  noSpaceText = 13 };
-enum Control : u32 { okButton = 1, cancelButton = 2, pathLabel = 101, foldersLabel = 102, pathEdit = 103, folderTree = 104 };
+enum Text : u32 {
+    pathText = 1, foldersText = 2, titleText = 3, badNameText = 4, notCreatedText = 5, okText = 6, cancelText = 7,
+    noSpaceText = 13,
+};
+enum Control : u32 {
+    okButton = 1, cancelButton = 2, pathLabel = 101, foldersLabel = 102, pathEdit = 103, folderTree = 104,
+};
 
-std::u16string TextW(u32 index) {
+std::u16string GetText(u32 index) {
     char16_t text[512];
     InStringGetW(index, u32(std::size(text)), text);
     return text;
@@ -34,8 +38,8 @@ public:
     explicit FolderDialog(const char16_t* proposal) : m_proposal(OsPathForDisplay(proposal)) {}
 
     bool Run() {
-        const std::u16string title = TextW(titleText), path = TextW(pathText), folders = TextW(foldersText),
-                             ok = TextW(okText), cancel = TextW(cancelText);
+        const std::u16string title = GetText(titleText), path = GetText(pathText), folders = GetText(foldersText),
+                             ok = GetText(okText), cancel = GetText(cancelText);
         using Kind = HostControlKind;
         const HostControl controls[] = {
             {Kind::Text, pathLabel, 6, 6, 244, 8, path.c_str(), false},
@@ -48,33 +52,33 @@ public:
         return HostDialogRun({title.c_str(), 313, 178, 8, false, controls, u32(std::size(controls)), OnEvent, this}) ==
                1;
     }
-    const char16_t* Chosen() const { return m_chosen; }
+    const char16_t* ChosenFolder() const { return m_chosenFolder; }
 
 private:
-    static void OnEvent(HostDialog* dialog, HostDialogEvent event, u32 a, u32 b, void* user) {
-        static_cast<FolderDialog*>(user)->Handle(dialog, event, a, b);
+    static void OnEvent(HostDialog* dialog, HostDialogEvent event, u32 controlId, u32 treeItem, void* user) {
+        static_cast<FolderDialog*>(user)->Handle(dialog, event, controlId, treeItem);
     }
 
-    void Handle(HostDialog* dialog, HostDialogEvent event, u32 a, u32 b) {
+    void Handle(HostDialog* dialog, HostDialogEvent event, u32 controlId, u32 treeItem) {
         switch (event) {
         case HostDialogEvent::Open:
-            AddPlaces(dialog);
+            AddTopFolders(dialog);
             break;
         case HostDialogEvent::TreeExpand:
-            AddFolders(dialog, b);
+            AddSubfolders(dialog, treeItem);
             break;
         case HostDialogEvent::TreeSelect: {
             char16_t path[OsPathMax];
-            PathJoin(path, FolderOf(dialog, b).c_str(), InGetProductTitle(), OsPathMax);
+            PathJoin(path, GetFolder(dialog, treeItem).c_str(), InGetProductTitle(), OsPathMax);
             HostDialogSetText(dialog, pathEdit, OsPathForDisplay(path).c_str());
             break;
         }
         case HostDialogEvent::Command:
-            if (a == okButton) {
-                HostDialogGetText(dialog, pathEdit, m_chosen, OsPathMax);
-                if (InCheckInstallFolder(OsPathMax, m_chosen))
+            if (controlId == okButton) {
+                HostDialogGetText(dialog, pathEdit, m_chosenFolder, OsPathMax);
+                if (InCheckInstallFolder(OsPathMax, m_chosenFolder))
                     HostDialogEnd(dialog, 1);
-            } else if (a == cancelButton) {
+            } else if (controlId == cancelButton) {
                 HostDialogEnd(dialog, 0);
             }
             break;
@@ -86,31 +90,31 @@ private:
         }
     }
 
-    static const std::u16string& FolderOf(HostDialog* dialog, u32 item) {
+    static const std::u16string& GetFolder(HostDialog* dialog, u32 item) {
         return *static_cast<std::u16string*>(HostTreeUser(dialog, folderTree, item));
     }
-    void Add(HostDialog* dialog, u32 parent, const char16_t* name, std::u16string folder) {
+    void AddFolder(HostDialog* dialog, u32 parent, const char16_t* name, std::u16string folder) {
         HostTreeAdd(dialog, folderTree, parent, name, &m_folders.emplace_back(std::move(folder)), true);
     }
-    void AddPlaces(HostDialog* dialog) {
+    void AddTopFolders(HostDialog* dialog) {
         HostPlace places[32];
         const u32 count = HostShellPlaces(places, u32(std::size(places)));
         for (u32 i = 0; i < count; ++i)
-            Add(dialog, 0, places[i].name, places[i].path);
+            AddFolder(dialog, 0, places[i].name, places[i].path);
     }
-    void AddFolders(HostDialog* dialog, u32 item) {
-        std::u16string parent = FolderOf(dialog, item);
+    void AddSubfolders(HostDialog* dialog, u32 item) {
+        std::u16string parent = GetFolder(dialog, item);
         if (!parent.ends_with(u'\\'))
             parent += u'\\';
         std::vector<PathFindEntry> found;
         PathFindFiles(found, (parent + u"*").c_str(), PathFindFolder);
         for (const PathFindEntry& entry : found)
-            Add(dialog, item, OsPathFindFileName(entry.path), entry.path);
+            AddFolder(dialog, item, OsPathFindFileName(entry.path), entry.path);
     }
 
     const std::u16string m_proposal;
-    char16_t m_chosen[OsPathMax] = u"";
-    std::deque<std::u16string> m_folders;       // of the tree's items, which point here
+    char16_t m_chosenFolder[OsPathMax] = u"";
+    std::deque<std::u16string> m_folders;       // paths of the tree's items, which point to them
 };
 
 } // namespace
@@ -122,20 +126,20 @@ void InGetDefaultInstallFolder(u32 n, char16_t* out) {
     if (!isInstalled)
         OsGetExePath(program, OsPathMax);
     PathGetName(name, program, OsPathMax);
-    if (isInstalled || !std::u16string_view(name).starts_with(SETUP_NAME)) {
+    if (isInstalled || !std::u16string_view(name).starts_with(SETUP_NAME_START)) {
         PathGetDir(out, program, n);
         return;
     }
     *out = 0;
-    for (const HostFolder place : {HostFolder::Programs, HostFolder::Documents}) {
+    for (const HostFolder parent : {HostFolder::Programs, HostFolder::Documents}) {
         char16_t folder[OsPathMax];
-        if (!HostPathGetFolder(place, false, folder, OsPathMax))
+        if (!HostPathGetFolder(parent, false, folder, OsPathMax))
             continue;
         PathJoin(out, folder, InGetProductTitle(), n);
         u32 created;
-        const bool works = InPrepareInstallFolder(n, out, created) == 0;
+        const bool isWritable = InPrepareInstallFolder(n, out, created) == 0;
         OsRemoveDirectoryPath(out, OsPathWithParents, created);
-        if (works)
+        if (isWritable)
             return;
     }
 }
@@ -145,7 +149,7 @@ bool InChooseInstallFolder(u32 n, char16_t* path) {
     FolderDialog dialog(path);
     if (!dialog.Run())
         return false;
-    StrCopyW(path, dialog.Chosen(), n);
+    StrCopyW(path, dialog.ChosenFolder(), n);
     return true;
 }
 
@@ -157,15 +161,15 @@ bool InCheckInstallFolder(u32 n, char16_t* path) {
     if (error) {
         char16_t reason[256];
         HostErrorText(error, reason, u32(std::size(reason)));
-        message =
-            StrFormatW(u"%s %s (%u)", TextW(error == HostErrorPathNotFound ? badNameText : notMadeText), reason, error);
-    } else if (const u32 space = u32(OsGetDiskFreeSpace(path) / 1'000'000); space < NEEDED_SPACE) {
-        message = StrFormatW(TextW(noSpaceText).c_str(), NEEDED_SPACE, space);
+        const std::u16string problem = GetText(error == HostErrorPathNotFound ? badNameText : notCreatedText);
+        message = StrFormatW(u"%s %s (%u)", problem, reason, error);
+    } else if (const u32 space = u32(OsGetDiskFreeSpace(path) / 1'000'000); space < NEEDED_SPACE_MB) {
+        message = StrFormatW(GetText(noSpaceText).c_str(), NEEDED_SPACE_MB, space);
     }
     OsRemoveDirectoryPath(path, OsPathWithParents, created);
     if (message.empty())
         return true;
-    HostMessageBox(message.c_str(), TextW(badNameText).c_str(), true, false);
+    HostMessageBox(message.c_str(), GetText(badNameText).c_str(), true, false);
     return false;
 }
 

@@ -21,7 +21,7 @@ using std::u16string;
 
 namespace {
 
-constexpr char16_t MAKER_KEY[] = u"Software\\Quillmark";
+constexpr char16_t PUBLISHER_KEY[] = u"Software\\Quillmark";
 constexpr char16_t UNINSTALL_KEY[] = u"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall";
 
 enum Text : u32 { titleText = 0, supportNameText = 9, pageNameText = 10, supportAddressText = 11, pageAddressText = 12,
@@ -35,10 +35,10 @@ u16string ProductKey(const char16_t* parent, const char16_t* product) {
 }
 
 u16string RecordKey() {
-    return ProductKey(MAKER_KEY, ProductGetName());
+    return ProductKey(PUBLISHER_KEY, ProductGetName());
 }
 
-u16string ReadPath(HostHive hive) {
+u16string ReadInstallPath(HostHive hive) {
     char16_t path[OsPathMax];
     HostKey* key = OsRegOpenKey(hive, RecordKey().c_str());
     OsRegGetString(key, u"Path", OsPathMax, path);
@@ -46,10 +46,11 @@ u16string ReadPath(HostHive hive) {
     return path;
 }
 
-// The user's record counts before the machine's.
-std::optional<HostHive> FindRecord() {
+// Returns the part of the settings store that has the install record. The user's record takes priority over the
+// machine's.
+std::optional<HostHive> FindRecordHive() {
     for (const HostHive hive : {HostHive::User, HostHive::Machine}) {
-        if (!ReadPath(hive).empty())
+        if (!ReadInstallPath(hive).empty())
             return hive;
     }
     return {};
@@ -58,55 +59,59 @@ std::optional<HostHive> FindRecord() {
 std::optional<u32> ReadNumber(HostHive hive, const char16_t* name) {
     u32 number;
     HostKey* key = OsRegOpenKey(hive, RecordKey().c_str());
-    const bool isThere = OsRegGetInt(key, name, number);
+    const bool exists = OsRegGetInt(key, name, number);
     OsRegCloseKey(key);
-    return isThere ? std::optional(number) : std::nullopt;
+    return exists ? std::optional(number) : std::nullopt;
 }
 
-// Either record may lack what the other one has.
+// Reads a number from the user's record or, if it is missing there, from the machine's.
 std::optional<u32> FindNumber(const char16_t* name) {
-    const std::optional<u32> own = ReadNumber(HostHive::User, name);
-    return own ? own : ReadNumber(HostHive::Machine, name);
+    const std::optional<u32> userNumber = ReadNumber(HostHive::User, name);
+    return userNumber ? userNumber : ReadNumber(HostHive::Machine, name);
 }
 
-// A player who can't write the machine's record keeps the value in one of his own.
+// Writes a number to the install records. If the program is installed for the machine and the player can't write there,
+// creates a record for the user.
 void WriteNumber(const char16_t* name, u32 number) {
-    bool isWritten = false, isInstalled = false;
     const auto write = [&](HostKey* key) {
-        isWritten |= key && HostKeySetNumber(key, name, number);
+        const bool isWritten = key && HostKeySetNumber(key, name, number);
         OsRegCloseKey(key);
+        return isWritten;
     };
-    for (const HostHive hive : {HostHive::User, HostHive::Machine})
-        if (!ReadPath(hive).empty()) {
-            isInstalled = true;
-            write(OsRegOpenKey(hive, RecordKey().c_str(), true));
-        }
+    bool isWritten = false, isInstalled = false;
+    for (const HostHive hive : {HostHive::User, HostHive::Machine}) {
+        if (ReadInstallPath(hive).empty())
+            continue;
+        isInstalled = true;
+        isWritten |= write(OsRegOpenKey(hive, RecordKey().c_str(), true));
+    }
     if (isInstalled && !isWritten)
         write(OsRegCreateKey(HostHive::User, RecordKey().c_str()));
 }
 
-// The key goes with its last value.
-void DeleteValues(HostHive hive, const u16string& path, const std::function<bool(const u16string& name)>& isMeant) {
+// Deletes the values whose names the callback accepts. Also deletes the key if it has no values left.
+void DeleteValues(HostHive hive, const u16string& path,
+                  const std::function<bool(const u16string& name)>& shouldDelete) {
     HostKey* key = OsRegOpenKey(hive, path.c_str(), true);
     if (!key)
         return;
     for (const u16string& name : HostKeyNames(key))
-        if (isMeant(name))
+        if (shouldDelete(name))
             OsRegDeleteValue(key, name.c_str());
     if (HostKeyNames(key).empty())
         OsRegDeleteKey(hive, path.c_str());
     OsRegCloseKey(key);
 }
 
-// One step of an installation.
+// A step of an installation.
 class Step {
 public:
     virtual ~Step() = default;
     virtual bool Do() = 0;
-    virtual void Undo() {}              // as it was before Do, when a later step fails
-    virtual void Remove() = 0;          // takes away what an earlier installation did
+    virtual void Undo() {}              // restores the state before Do; called if a later step fails
+    virtual void Remove() = 0;          // removes what an earlier installation created
 
-    std::optional<HostHive> scope;      // only in an installation for the user, or for the machine
+    std::optional<HostHive> scope;    // if set, the step only applies to installations for the user, or for the machine
     bool isOptional = false;
 };
 
@@ -122,7 +127,8 @@ private:
     u32 m_created = 0;
 };
 
-// The program file. An older one stays until all that an installation needs has succeeded, and is then replaced whole.
+// Writes the program file. This is the last required step, so an older program stays until everything else has
+// succeeded. It is then replaced as a whole.
 class ProgramStep final : public Step {
 public:
     ProgramStep(u16string path, const void* image, u32 size) : m_path(std::move(path)), m_image(image), m_size(size) {}
@@ -144,15 +150,15 @@ public:
     bool Do() override {
         HostKey* key = OsRegOpenKey(*scope, m_key.c_str());
         m_hadKey = key != nullptr;
-        char16_t old[1024];
-        if (key && HostKeyGetText(key, m_name.c_str(), old, u32(std::size(old))))
-            m_old = old;
+        char16_t oldText[1024];
+        if (key && HostKeyGetText(key, m_name.c_str(), oldText, u32(std::size(oldText))))
+            m_oldText = oldText;
         OsRegCloseKey(key);
 
         key = OsRegCreateKey(*scope, m_key.c_str());
-        const bool done = key && HostKeySetText(key, m_name.c_str(), m_text.c_str());
+        const bool isWritten = key && HostKeySetText(key, m_name.c_str(), m_text.c_str());
         OsRegCloseKey(key);
-        return done;
+        return isWritten;
     }
     void Undo() override {
         if (!m_hadKey) {
@@ -160,8 +166,8 @@ public:
             return;
         }
         HostKey* key = OsRegOpenKey(*scope, m_key.c_str(), true);
-        if (m_old)
-            OsRegSetString(key, m_name.c_str(), m_old->c_str());
+        if (m_oldText)
+            OsRegSetString(key, m_name.c_str(), m_oldText->c_str());
         else
             OsRegDeleteValue(key, m_name.c_str());
         OsRegCloseKey(key);
@@ -172,11 +178,11 @@ public:
 
 private:
     u16string m_key, m_name, m_text;
-    std::optional<u16string> m_old;
+    std::optional<u16string> m_oldText;
     bool m_hadKey = false;
 };
 
-// The entry in the desktop's menu.
+// The program's entry in the desktop's menu.
 class MenuStep final : public Step {
 public:
     explicit MenuStep(u16string program) : m_program(std::move(program)) { isOptional = true; }
@@ -206,64 +212,66 @@ void AddSetting(Plan& plan, const u16string& key, const char16_t* name, const u1
         plan.push_back(std::make_unique<SettingStep>(hive, key, name, text));
 }
 
-u16string TextW(u32 index) {
+u16string GetText(u32 index) {
     char16_t text[OsPathMax];
     InStringGetW(index, OsPathMax, text);
     return text;
 }
 
-// What the program can do for the player, as entries that the desktop opens.
+// Adds desktop entries that start the program and open its web pages.
 void AddLinks(Plan& plan, const u16string& program) {
     char16_t folder[OsPathMax];
     if (!HostPathGetFolder(HostFolder::AppData, false, folder, OsPathMax))
         return;
     const struct { const char16_t* folder; u16string name, target; } links[] = {
         {u"\\PlayTasks\\0", u"Play", program},
-        {u"\\SupportTasks\\0", TextW(supportNameText), TextW(supportAddressText)},
-        {u"\\SupportTasks\\1", TextW(pageNameText), TextW(pageAddressText)},
+        {u"\\SupportTasks\\0", GetText(supportNameText), GetText(supportAddressText)},
+        {u"\\SupportTasks\\1", GetText(pageNameText), GetText(pageAddressText)},
     };
     for (const auto& link : links) {
-        const u16string place = folder + u16string(link.folder);
-        plan.push_back(std::make_unique<FolderStep>(place));
+        const u16string path = folder + u16string(link.folder);
+        plan.push_back(std::make_unique<FolderStep>(path));
         plan.back()->isOptional = true;
-        plan.push_back(std::make_unique<LinkStep>(place + u"\\" + link.name + u".desktop", link.target));
+        plan.push_back(std::make_unique<LinkStep>(path + u"\\" + link.name + u".desktop", link.target));
     }
 }
 
-Plan MakePlan(const char16_t* program, const void* image, u32 size) {
-    char16_t folder[OsPathMax], running[OsPathMax];
+Plan CreatePlan(const char16_t* program, const void* image, u32 size) {
+    char16_t folder[OsPathMax], runningProgram[OsPathMax];
     PathGetDir(folder, program, OsPathMax);
-    OsGetExePath(running, OsPathMax);
-    const u16string uninstall = ProductKey(UNINSTALL_KEY, ProductGetName());
+    OsGetExePath(runningProgram, OsPathMax);
+    const u16string uninstallKey = ProductKey(UNINSTALL_KEY, ProductGetName());
     Plan plan;
     plan.push_back(std::make_unique<FolderStep>(folder));
     AddSetting(plan, RecordKey(), u"Path", program);
-    AddSetting(plan, RecordKey(), u"Src", running);
-    AddSetting(plan, uninstall, u"DisplayName", s_title);
-    AddSetting(plan, uninstall, u"UninstallString", u"\"" + u16string(program) + u"\" -uninstall");
+    AddSetting(plan, RecordKey(), u"Src", runningProgram);
+    AddSetting(plan, uninstallKey, u"DisplayName", s_title);
+    AddSetting(plan, uninstallKey, u"UninstallString", u"\"" + u16string(program) + u"\" -uninstall");
     plan.push_back(std::make_unique<ProgramStep>(program, image, size));
     plan.push_back(std::make_unique<MenuStep>(program));
     AddLinks(plan, program);
     return plan;
 }
 
-// The first step that is only for the user or only for the machine decides for whom the installation is: for the other
-// one when it fails.
-bool Run(const Plan& plan) {
+// Performs the steps. If a required step fails, undoes all of them and returns false. The first step with a scope
+// decides the scope of the installation: if it fails, the installation has the other scope.
+bool PerformPlan(const Plan& plan) {
     std::optional<HostHive> scope;
-    const auto isMeant = [&](const Step& step) { return !scope || !step.scope || step.scope == scope; };
+    const auto isInScope = [&](const Step& step) { return !scope || !step.scope || step.scope == scope; };
     for (size_t i = 0; i < plan.size(); ++i) {
         Step& step = *plan[i];
-        if (!isMeant(step))
+        if (!isInScope(step))
             continue;
-        const bool done = step.Do();
-        const bool decides = step.scope && !scope;
-        if (decides)
-            scope = done ? *step.scope : *step.scope == HostHive::User ? HostHive::Machine : HostHive::User;
-        if (done || decides || step.isOptional)
+        const bool hasSucceeded = step.Do();
+        if (step.scope && !scope) {
+            const HostHive otherScope = *step.scope == HostHive::User ? HostHive::Machine : HostHive::User;
+            scope = hasSucceeded ? *step.scope : otherScope;
+            continue;
+        }
+        if (hasSucceeded || step.isOptional)
             continue;
         for (size_t undone = i + 1; undone-- > 0;) {
-            if (isMeant(*plan[undone]))
+            if (isInScope(*plan[undone]))
                 plan[undone]->Undo();
         }
         return false;
@@ -275,22 +283,22 @@ bool Run(const Plan& plan) {
 
 void InInstallInit(const char* const (&texts)[InStringCount]) {
     ASSERT(!s_texts);
-    static const char* kept[InStringCount];
-    std::copy(std::begin(texts), std::end(texts), kept);
-    s_texts = kept;
+    static const char* copies[InStringCount];
+    std::copy(std::begin(texts), std::end(texts), copies);
+    s_texts = copies;
     InStringGetW(titleText, OsPathMax, s_title);
 }
 
 bool InGetInstallPath(char16_t* out, u32 n) {
     ASSERT(out && n);
-    const std::optional<HostHive> hive = FindRecord();
+    const std::optional<HostHive> hive = FindRecordHive();
     *out = 0;
-    return hive && OsPathGetFull(out, ReadPath(*hive).c_str(), n);
+    return hive && OsPathGetFull(out, ReadInstallPath(*hive).c_str(), n);
 }
 
 void InSetInstallPath(const char16_t* program) {
-    const std::optional<HostHive> hive = FindRecord();
-    const Plan plan = MakePlan(program, nullptr, 0);
+    const std::optional<HostHive> hive = FindRecordHive();
+    const Plan plan = CreatePlan(program, nullptr, 0);
     for (const auto& step : plan)
         if (!step->scope || step->scope == hive)
             step->Do();
@@ -304,7 +312,7 @@ void InSetTerritory(u32 territory) { WriteNumber(u"Territory", territory); }
 
 void InSetChapter(u32 chapter) {
     for (const HostHive hive : {HostHive::User, HostHive::Machine}) {
-        if (ReadPath(hive).empty())
+        if (ReadInstallPath(hive).empty())
             continue;
         HostKey* key = OsRegOpenKey(hive, RecordKey().c_str(), true);
         OsRegSetString(key, StrFormatW(u"Chapter %u", chapter).c_str(), u"1");
@@ -318,21 +326,23 @@ void InSetTriedBuild(u32 build) {
         WriteNumber(u"Tried build", build);
 }
 
-// What this program was published as, and the earliest login library that it takes: raised by whoever publishes a new
-// one. A first installation knows no other release that it could be compared with.
-constexpr u32 OWN_RELEASE = 1, FIRST_LOGIN_RELEASE = 1;
+// The release number of this program, and that of the oldest login library that it accepts. The publisher raises them
+// with each new release. A first installation has no other release to compare downloads with.
+constexpr u32 PROGRAM_RELEASE = 1, MIN_LOGIN_RELEASE = 1;
 
-static const char16_t* ReleaseName(InSigned of) { return of == InSigned::Program ? u"Release" : u"Login release"; }
+static const char16_t* ReleaseValueName(InSigned download) {
+    return download == InSigned::Program ? u"Release" : u"Login release";
+}
 
-u32 InGetRelease(InSigned of) {
-    u32 latest = of == InSigned::Program ? OWN_RELEASE : FIRST_LOGIN_RELEASE;
+u32 InGetRelease(InSigned download) {
+    u32 latest = download == InSigned::Program ? PROGRAM_RELEASE : MIN_LOGIN_RELEASE;
     for (const HostHive hive : {HostHive::User, HostHive::Machine})
-        latest = std::max(latest, ReadNumber(hive, ReleaseName(of)).value_or(0));
+        latest = std::max(latest, ReadNumber(hive, ReleaseValueName(download)).value_or(0));
     return latest;
 }
-void InSetRelease(InSigned of, u32 release) {
-    if (release > InGetRelease(of))
-        WriteNumber(ReleaseName(of), release);
+void InSetRelease(InSigned download, u32 release) {
+    if (release > InGetRelease(download))
+        WriteNumber(ReleaseValueName(download), release);
 }
 
 void InGetCdValue(char16_t* out, u32 n) {
@@ -348,7 +358,7 @@ void InGetCdValue(char16_t* out, u32 n) {
 
 void InSetCdValue(const char16_t* product, const char16_t* textOrNull) {
     ASSERT(product);
-    const u16string path = ProductKey(MAKER_KEY, product);
+    const u16string path = ProductKey(PUBLISHER_KEY, product);
     for (const HostHive hive : {HostHive::User, HostHive::Machine}) {
         if (!textOrNull) {
             OsRegDeleteKey(hive, path.c_str());
@@ -369,16 +379,16 @@ void InGetDocumentsFolder(char16_t* out, u32 n) {
 
 bool InInstallAndLaunch(const void* image, u32 size, const char16_t* target, bool imageOption) {
     ASSERT(image && size && target);
-    if (!Run(MakePlan(target, image, size)))
+    if (!PerformPlan(CreatePlan(target, image, size)))
         return false;
     OsPatchInstall(target, imageOption);
     return true;
 }
 
 void InUninstall() {
-    const std::optional<HostHive> hive = FindRecord();
+    const std::optional<HostHive> recordHive = FindRecordHive();
     char16_t program[OsPathMax], folder[OsPathMax];
-    if (!hive || !InGetInstallPath(program, OsPathMax))
+    if (!recordHive || !InGetInstallPath(program, OsPathMax))
         return;
     PathGetDir(folder, program, OsPathMax);
     for (const char16_t* extension : {u".dat", u".dat.old", u".tmp"}) {
@@ -389,14 +399,14 @@ void InUninstall() {
     for (const char16_t* file : {u"Quillmark.log", u"NetworkDiag.log", u"MemLeak.log", u"MemErr.log", InLoginLibrary})
         OsDeleteFile((folder + u16string(file)).c_str());
 
-    const Plan plan = MakePlan(program, nullptr, 0);
+    const Plan plan = CreatePlan(program, nullptr, 0);
     for (size_t i = plan.size(); i-- > 0;) {
-        if (!plan[i]->scope || plan[i]->scope == hive)
+        if (!plan[i]->scope || plan[i]->scope == recordHive)
             plan[i]->Remove();
     }
-    for (const HostHive each : {HostHive::User, HostHive::Machine})
-        DeleteValues(each, RecordKey(), [](const u16string& name) { return !DeployHas(name.c_str()); });
-    HostMessageBox(TextW(removedText).c_str(), s_title, false, false);
+    for (const HostHive hive : {HostHive::User, HostHive::Machine})
+        DeleteValues(hive, RecordKey(), [](const u16string& name) { return !DeployIsSetting(name.c_str()); });
+    HostMessageBox(GetText(removedText).c_str(), s_title, false, false);
 }
 
 const char* InStringGet(u32 index) {

@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Installs and removes the program, and keeps the install record that the rest of the client reads. The record is in
-// the settings store of the machine if that can be written, else in the user's.
+// Installs and removes the program, and maintains the install record that the other modules read. The record is in the
+// settings store of the machine if that can be written, else in the user's.
 
 constexpr u32 InStringCount = 15;
 // Call this once, before all others here. The texts are in the 8-bit code page; the first is the program's title.
@@ -13,13 +13,14 @@ void InSetInstallPath(const char16_t* program);         // after an installation
 s32  InGetTerritory();                                  // -1: none
 void InSetTerritory(u32 territory);
 void InSetChapter(u32 chapter);                         // marks a campaign from a set of discs as installed
-u32  InGetTriedBuild();                                 // installed last, but hasn't proved to work yet; 0: none
+// Returns the build that was installed last, or 0 once it has started successfully.
+u32  InGetTriedBuild();
 void InSetTriedBuild(u32 build);
 
 // The latest known release of signed downloads. Older ones are rejected.
 enum class InSigned { Program, LoginLibrary };
-u32  InGetRelease(InSigned of);
-void InSetRelease(InSigned of, u32 release);
+u32  InGetRelease(InSigned download);
+void InSetRelease(InSigned download, u32 release);
 
 void InGetCdValue(char16_t* out, u32 n);
 void InSetCdValue(const char16_t* product, const char16_t* textOrNull);     // null deletes the product's record

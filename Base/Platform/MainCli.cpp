@@ -41,21 +41,22 @@ const HostTask HostProgramTasks[] = {{"CrashDialog", EdCrashDialogTask}, {}};
 // Numbers of the built-in texts.
 static constexpr u32 FIRST_INSTALLER_TEXT = 27, FIRST_CRASH_TEXT = 42;
 
-static constexpr u32 IDLE_FRAME_RATE = 60, HIGHEST_FRAME_RATE = 400;
+static constexpr u32 IDLE_FRAME_RATE = 60, MAX_FRAME_RATE = 400;
 
 static LogReader* s_logReader = nullptr;
 static bool s_isPatcherStarted = false;
 static bool s_isActive = false;
 
-// A developer's console sees what goes wrong; the player's crash report takes its lines from the log reader.
+// Prints errors for developers who run the client in a terminal. Crash reports get their lines from the log reader.
 static void PrintErrors(LogLevel level, const char16_t* text) {
     if (level >= LOG_ERROR)
         HostDebugText(StrToUtf8(text).c_str());
 }
 
+// Copies the text of a command-line option or, if it isn't given, the preference.
 static void CopyOption(char16_t* out, size_t n, u32 option, const char16_t* preference) {
-    const char16_t* given = ParamGetString(option);
-    StrCopyW(out, *given ? given : preference, n);
+    const char16_t* optionText = ParamGetString(option);
+    StrCopyW(out, *optionText ? optionText : preference, n);
 }
 
 static bool AreModifiersHeld() {
@@ -91,10 +92,12 @@ void MainCliSetActive(u32 active) {
         return;
     s_isActive = active != 0;
     SndSetAppActive(s_isActive);
-    const u32 wanted = ParamGetInt(ParamFps);
-    EvtSetFrameRate(!s_isActive                              ? IDLE_FRAME_RATE
-                    : wanted && wanted <= HIGHEST_FRAME_RATE ? wanted
-                                                             : HIGHEST_FRAME_RATE);
+    u32 frameRate = IDLE_FRAME_RATE;
+    if (s_isActive) {
+        const u32 requested = ParamGetInt(ParamFps);
+        frameRate = requested && requested <= MAX_FRAME_RATE ? requested : MAX_FRAME_RATE;
+    }
+    EvtSetFrameRate(frameRate);
 }
 
 static void MainCliOnActivate(const EvtDispatchInfo&, const void* data) {
@@ -126,7 +129,7 @@ static void SeedRandom() {
     RandomSeed(HashU32(u32(time >> 10) ^ ~low), HashU32(~high ^ low));
 }
 
-// The first option that is given decides.
+// Applies the first of these options that is given.
 static void ChooseSoundOutput() {
     constexpr u32 unchanged = ~0u;
     static const struct { ParamFlag option; u32 parameter, choice; } table[] = {
@@ -152,7 +155,7 @@ static void WipePassword(const MainCliStartRecord& record) {
     explicit_bzero(const_cast<char16_t*>(record.password), sizeof record.password);
 }
 
-// The first event of the first context, on a worker thread.
+// Handles the first event of the first event context, on a worker thread.
 static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     const auto* start = static_cast<const EvtStart*>(data);
     ASSERT(start->size == sizeof(MainCliStartRecord));
@@ -199,8 +202,8 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     SndSetCategoryFile(FileIdToName(soundCategoryFile));
     SndLoadEnvironmentFile(FileIdToName(soundEnvironmentFile));
     SndInit(0);
-    SndSetAppActive(s_isActive);                // a window can open behind others
-    UiCreateRoot();                             // which may log in with it at once
+    SndSetAppActive(s_isActive);                // the window may have opened behind others
+    UiCreateRoot();                             // this may log in with the password immediately
     ParamWipePassword();
     if (ParamGetFlag(ParamLodFull)) {
         ModelForceFullDetail(true);
@@ -222,11 +225,11 @@ static void RunNetworkDiagnostic(const char16_t* folder) {
     DiagRunDialog(path);
 }
 
-// False when there is nothing to run: the main thread then goes through the normal end at once.
-static bool Prepare() {
+// Returns false if the client shouldn't start. The main thread then exits in the normal way.
+static bool PrepareStart() {
     OsSetCurrentDirToProgramDir();
     OsUrlSetLanguage(OsGetUserLanguage());
-    for (u32 i = 0; i < EdErrorDialogTexts; ++i)
+    for (u32 i = 0; i < EdErrorDialogTextCount; ++i)
         EdErrorSetDialogText(i, ConstTxtEmbGetText(FIRST_CRASH_TEXT + i));
     s_logReader = LogReaderCreate(false);
     LogAddHandler(PrintErrors);
@@ -256,16 +259,16 @@ static bool Prepare() {
 }
 
 void MainCliStart() {
-    if (!Prepare()) {
+    if (!PrepareStart()) {
         EvtRequestQuit();
         return;
     }
     PrLoad();
     MainCliStartRecord record;
     MainCliFillStartRecord(record);
-    MainCliStartRecord kept = record;
-    WipePassword(kept);
-    PrSetStartRecord(&kept);
+    MainCliStartRecord recordWithoutPassword = record;
+    WipePassword(recordWithoutPassword);
+    PrSetStartRecord(&recordWithoutPassword);
     EvtRunThread(MainCliStartProc, sizeof record, &record, nullptr);
     WipePassword(record);
 }

@@ -32,11 +32,11 @@ struct MainCliStartRecord {
 static_assert(sizeof(MainCliStartRecord) == 1136);
 
 void MainCliStart();            // on the main thread, which then sleeps in ExeRun
-void MainCliShutdown();         // on the main thread, after the program was told to quit
+void MainCliShutdown();         // on the main thread, after ExeRun has returned
 void MainCliFillStartRecord(MainCliStartRecord& out);
 void MainCliSetActive(u32 active);      // for the sound and the frame rate, which differ in the background
 
-// Returns true if this copy should continue. It may instead have started the installed copy, uninstalled it or asked
-// the user.
+// Returns true if this copy should continue. Otherwise the installed copy has been started or uninstalled, or the user
+// has closed the dialog.
 bool MainInstCheckLocation(const char16_t* arguments);
 bool MainInstIsInstalledCopy();

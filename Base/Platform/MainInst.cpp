@@ -20,9 +20,9 @@ bool MainInstCheckLocation(const char16_t* arguments) {
 
     const bool uninstall = ParamGetFlag(ParamUninstall);
     OsGetExePath(running, OsPathMax);
-    const bool isThere = HostPathIsSame(running, installed);
-    if (!uninstall && (isThere || OsPathIsFile(DnFindArchive().c_str()))) {
-        if (!isThere && !OsPathIsFile(installed))
+    const bool isInstalledProgram = HostPathIsSame(running, installed);
+    if (!uninstall && (isInstalledProgram || OsPathIsFile(DnFindArchive().c_str()))) {
+        if (!isInstalledProgram && !OsPathIsFile(installed))
             InSetInstallPath(running);                  // the folder was moved
         s_isInstalledCopy = true;
         return true;
@@ -42,5 +42,5 @@ bool MainInstCheckLocation(const char16_t* arguments) {
     case DnChoice::Closed:
         return false;
     }
-    FATAL("The install-location dialog gave an unknown answer");
+    FATAL("The install-location dialog returned an unknown choice");
 }

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/Platform/MainCli.h"
 
-// What the program's start needs from the user interface.
+// The functions of the user interface that the client calls when it starts and exits.
 
 bool UiStart(const MainCliStartRecord& record);
 void UiStop();

@@ -4,8 +4,8 @@
 s32 OsSkipStrayBreakpoint(HostFault& fault) {
     if (fault.code != HostFaultBreakpoint)
         return 1;
-    // Followed by a return or by another breakpoint it is a function of its own, or the filling between functions that
-    // nobody may reach.
+    // Report a breakpoint before a return, which is a function that was called on purpose, and a breakpoint before
+    // another one, which is padding between functions.
     constexpr u8 breakpoint = 0xCC, ret = 0xC3;
     u8 code[2] = {};
     const bool isRead = HostMemoryRead(code, reinterpret_cast<const void*>(fault.context.ip), sizeof code);
@@ -15,7 +15,7 @@ s32 OsSkipStrayBreakpoint(HostFault& fault) {
     return -1;
 }
 
-// Each thread takes its faults on a stack of their own, and the guard below the other one stays.
+// Threads handle their faults on a separate stack, so the guard page below their normal stack stays in place.
 bool OsResetStackOverflow(u32 code) {
     return code == HostFaultStack;
 }

@@ -12,8 +12,8 @@ enum : u32 { KEY_ALT = 0, KEY_CTRL = 1, KEY_SHIFT = 2, KEY_CAPS_LOCK = 5, KEY_PR
 
 struct Key { u32 virtualKey, index; };
 
-// Virtual keys and their indices. Letters and digits follow by rule. Where two keys share an index, the first is the
-// one whose character names it.
+// Maps virtual keys to key indices. Letters, digits and the keys F1 to F12 are calculated. If two keys share an index,
+// the first one determines its character.
 constexpr Key NAMED_KEYS[] = {
     {0x12, KEY_ALT}, {0x11, KEY_CTRL}, {0x10, KEY_SHIFT}, {0x80000012, 0x72}, {0x80000011, 0x73},
     {0xDE, 3}, {0xDC, 4}, {0x14, KEY_CAPS_LOCK}, {0xBC, 6}, {0xBD, 7}, {0xBB, 8},
@@ -21,7 +21,7 @@ constexpr Key NAMED_KEYS[] = {
     {0x08, 0x12}, {0x8000002E, 0x13}, {0x0D, KEY_ENTER}, {0x20, KEY_SPACE}, {0x09, 0x16},
     {0x80000023, 0x17}, {0x80000024, 0x18}, {0x8000002D, 0x19}, {0x80000022, 0x1A}, {0x80000021, 0x1B},
     {0x80000028, 0x1C}, {0x80000025, 0x1D}, {0x80000027, KEY_RIGHT}, {0x80000026, 0x1F},
-    // The numeric pad, and what its keys are without Num Lock.
+    // The numeric keypad, then the same keys without Num Lock.
     {0x60, 0x5F}, {0x61, 0x60}, {0x62, 0x61}, {0x63, 0x62}, {0x64, 0x63},
     {0x65, 0x64}, {0x66, 0x65}, {0x67, 0x66}, {0x68, 0x67}, {0x69, 0x68},
     {0x2D, 0x5F}, {0x23, 0x60}, {0x28, 0x61}, {0x22, 0x62}, {0x25, 0x63},
@@ -31,7 +31,7 @@ constexpr Key NAMED_KEYS[] = {
     {0x15, 0x70}, {0x19, 0x71},
 };
 
-u32 IndexOf(u32 virtualKey) {
+u32 VirtualKeyToIndex(u32 virtualKey) {
     if (virtualKey == HostVkPrintScreen)
         return KEY_PRINT_SCREEN;
     if ((virtualKey >= '0' && virtualKey <= '9') || (virtualKey >= 'A' && virtualKey <= 'Z'))
@@ -44,7 +44,7 @@ u32 IndexOf(u32 virtualKey) {
     return OsInputUnknownKey;
 }
 
-u32 VirtualKeyOf(u32 index) {
+u32 IndexToVirtualKey(u32 index) {
     if ((index >= '0' && index <= '9') || (index >= 'A' && index <= 'Z'))
         return index;
     if (index >= 0x20 && index <= 0x2B)
@@ -55,7 +55,7 @@ u32 VirtualKeyOf(u32 index) {
     return 0;
 }
 
-struct Captured {
+struct QueuedMessage {
     HostMessage    message;
     std::u16string text;
 };
@@ -78,18 +78,18 @@ OsInputMethod s_method = {
 };
 
 struct State {
-    std::vector<Captured> queue;
-    size_t read = 0;
-    size_t close = NO_CLOSE;              // the last close message
-    size_t marks[2] = {};                 // the queue's ends at the last two compactions
-    u32    nextMark = 0;
+    std::vector<QueuedMessage> queue;
+    size_t readCount = 0;                 // messages at the start of the queue that have been read
+    size_t closeIndex = NO_CLOSE;         // of the last close message
+    size_t previousSizes[2] = {};         // of the queue, after the last two calls of OsInputCompactQueue
+    u32    oldestIndex = 0;               // index of the older one of previousSizes
 
     u32  heldButtons = 0;                 // bit n: button n
-    bool relative = false;
+    bool isRelative = false;              // mouse moves report the motion
 };
 
-State& S() {
-    static State& state = *new State;     // lives until the process ends
+State& GetState() {
+    static State& state = *new State;     // exists until the process ends
     return state;
 }
 
@@ -99,14 +99,14 @@ void FreeExtra(const HostMessage& message) {
 }
 
 bool TranslateKey(const HostMessage& message, OsInputRecord* record) {
-    bool down = message.kind == HostMsgKeyDown;
-    u32 index = IndexOf(message.value);
-    // Alt+Enter and Alt+F4 are the window's.
-    if (down && message.flags & HostKeyAlt && (index == KEY_ENTER || index == KEY_F4))
+    bool isDown = message.kind == HostMsgKeyDown;
+    u32 index = VirtualKeyToIndex(message.value);
+    // The window handles Alt+Enter and Alt+F4 itself.
+    if (isDown && message.flags & HostKeyAlt && (index == KEY_ENTER || index == KEY_F4))
         return false;
-    record->type = down ? OsInputKeyDown : OsInputKeyUp;
+    record->type = isDown ? OsInputKeyDown : OsInputKeyUp;
     record->value = index;
-    record->flags = !down || message.flags & HostKeyRepeated ? OsInputRepeat : 0;
+    record->flags = !isDown || message.flags & HostKeyRepeated ? OsInputRepeat : 0;
     return true;
 }
 
@@ -119,14 +119,14 @@ bool TranslateChar(const HostMessage& message, OsInputRecord* record, u32 type) 
     return true;
 }
 
-// The window keeps the mouse while any button is held.
-void Hold(HostWindow* window, u32 button, bool down) {
-    u32& held = S().heldButtons;
-    u32 before = held;
-    held = down ? held | 1u << button : held & ~(1u << button);
-    if (!before && held)
+// Records whether a mouse button is held. The window captures the mouse while any button is.
+void SetButtonHeld(HostWindow* window, u32 button, bool isDown) {
+    u32& heldButtons = GetState().heldButtons;
+    u32 previousButtons = heldButtons;
+    heldButtons = isDown ? heldButtons | 1u << button : heldButtons & ~(1u << button);
+    if (!previousButtons && heldButtons)
         HostWindowCapture(window);
-    else if (before && !held)
+    else if (previousButtons && !heldButtons)
         HostWindowCapture(nullptr);
 }
 
@@ -138,60 +138,62 @@ bool OsInputOnWindowMessage(const HostMessage& message) {
     if (s_method.filterMessage(message))
         return true;
     if (message.kind == HostMsgClose)
-        S().close = S().queue.size();
+        GetState().closeIndex = GetState().queue.size();
     OsInputPostRecord(message);
     return false;
 }
 
 void OsInputPostRecord(const HostMessage& message) {
-    S().queue.push_back({message, message.text ? message.text : u""});
+    GetState().queue.push_back({message, message.text ? message.text : u""});
 }
 
 bool OsInputGetRecord(OsInputRecord* record) {
     ASSERT(record);
-    State& s = S();
-    while (s.read < s.queue.size()) {
-        // Translating may bring new messages, and with them move the queue.
-        Captured next = std::move(s.queue[s.read++]);
+    State& state = GetState();
+    while (state.readCount < state.queue.size()) {
+        const size_t index = state.readCount++;
+        // Take the message out of the queue: translating it may add others, which moves the queue in memory.
+        QueuedMessage next = std::move(state.queue[index]);
+        state.queue[index].message.extra = nullptr;
         if (next.message.text)
             next.message.text = next.text.c_str();
-        next.message.extra = std::exchange(s.queue[s.read - 1].message.extra, nullptr);
-        if (s.close == s.read - 1)
-            s.close = NO_CLOSE;
+        if (state.closeIndex == index)
+            state.closeIndex = NO_CLOSE;
         if (OsInputTranslate(next.message, record))
             return true;
     }
-    s.queue.clear();
-    s.read = s.marks[0] = s.marks[1] = 0;
-    s.close = NO_CLOSE;
+    state.queue.clear();
+    state.readCount = state.previousSizes[0] = state.previousSizes[1] = 0;
+    state.closeIndex = NO_CLOSE;
     return false;
 }
 
 bool OsInputTranslate(const HostMessage& message, OsInputRecord* record) {
     ASSERT(record);
     record->extra = nullptr;
-    auto place = [&](u32 type) {
+    // These two fill in the record and return true.
+    auto fillPosition = [&](u32 type) {
         record->type = type;
         record->x = message.x;
         record->y = message.y;
         return true;
     };
-    auto state = [&](u32 type) {
+    auto fillValue = [&](u32 type) {
         record->type = type;
         record->value = message.value;
         return true;
     };
     switch (message.kind) {
-    case HostMsgMove: return place(OsInputMove);
-    case HostMsgSize: return place(OsInputSize);
-    case HostMsgActivate: return state(OsInputActivate);
-    case HostMsgActivateApp: return state(OsInputActivateApp);
+    case HostMsgMove: return fillPosition(OsInputMove);
+    case HostMsgSize: return fillPosition(OsInputSize);
+    case HostMsgActivate: return fillValue(OsInputActivate);
+    case HostMsgActivateApp: return fillValue(OsInputActivateApp);
     case HostMsgFocusIn:
         s_method.onSetFocus();
-        return state(OsInputFocusIn);
+        return fillValue(OsInputFocusIn);
     case HostMsgFocusOut:
         s_method.onKillFocus();
-        return state(OsInputFocusOut);
+        return fillValue(OsInputFocusOut);
     case HostMsgClose:
         HostWindowDestroy(message.window);
         return false;
@@ -200,55 +202,62 @@ bool OsInputTranslate(const HostMessage& message, OsInputRecord* record) {
         return TranslateKey(message, record);
     case HostMsgChar: return TranslateChar(message, record, OsInputChar);
     case OsInputMsgImeChar: return TranslateChar(message, record, OsInputImeChar);
-    case HostMsgTimer: return state(OsInputTimer);
+    case HostMsgTimer: return fillValue(OsInputTimer);
     case HostMsgMouseMove:
-        // Moves from before the mode changed mean something else.
-        return bool(message.flags & HostMouseRelative) == S().relative && place(OsInputMouseMove);
+        // Ignore moves from before relative mode was switched on or off: their coordinates have another meaning.
+        return bool(message.flags & HostMouseRelative) == GetState().isRelative && fillPosition(OsInputMouseMove);
     case HostMsgButtonDown:
     case HostMsgButtonUp: {
-        bool down = message.kind == HostMsgButtonDown;
-        Hold(message.window, message.value, down);
+        bool isDown = message.kind == HostMsgButtonDown;
+        SetButtonHeld(message.window, message.value, isDown);
         record->value = message.value;
-        record->flags = down ? message.flags : 0;
-        return place(down ? OsInputButtonDown : OsInputButtonUp);
+        record->flags = isDown ? message.flags : 0;
+        return fillPosition(isDown ? OsInputButtonDown : OsInputButtonUp);
     }
     case HostMsgWheel:
         record->value = message.value;
-        return place(OsInputWheel);
+        return fillPosition(OsInputWheel);
     case HostMsgCaptureLost:
-        return std::exchange(S().heldButtons, 0) && state(OsInputCaptureLost);
+        if (!GetState().heldButtons)
+            return false;
+        GetState().heldButtons = 0;
+        return fillValue(OsInputCaptureLost);
     case HostMsgMouseLeave:
         *record = {};
-        return state(OsInputMouseLeave);
+        return fillValue(OsInputMouseLeave);
     case HostMsgLanguage:
     case HostMsgImeText:
     case HostMsgImeEnd:
     case OsInputMsgImeState:
         return s_method.translateMessage(message, record);
-    case OsInputMsgNotice0: return state(OsInputNotice0);
-    case OsInputMsgNotice1: return state(OsInputNotice1);
+    case OsInputMsgNotice0: return fillValue(OsInputNotice0);
+    case OsInputMsgNotice1: return fillValue(OsInputNotice1);
     }
     return message.kind >= OsInputMsgImeFirst && message.kind <= OsInputMsgImeLast &&
            s_method.translatePosted(message, record);
 }
 
 void OsInputCompactQueue(HostWindow* window) {
-    State& s = S();
-    size_t& mark = s.marks[s.nextMark];
-    s.nextMark ^= 1;
-    size_t dropped = std::max(s.read, mark);
-    mark = s.queue.size();
-    for (size_t i = 0; i < dropped; ++i)
-        FreeExtra(s.queue[i].message);
-    s.queue.erase(s.queue.begin(), s.queue.begin() + std::ptrdiff_t(dropped));
-    s.read = 0;
-    for (size_t& end : s.marks)
-        end -= std::min(end, dropped);
-    bool closes = s.close != NO_CLOSE && s.close < dropped;
-    if (s.close != NO_CLOSE)
-        s.close = closes ? NO_CLOSE : s.close - dropped;
-    if (closes)
-        HostWindowDestroy(window);
+    State& state = GetState();
+    size_t& oldestSize = state.previousSizes[state.oldestIndex];
+    state.oldestIndex ^= 1;
+    const size_t removedCount = std::max(state.readCount, oldestSize);
+    oldestSize = state.queue.size();
+    for (size_t i = 0; i < removedCount; ++i)
+        FreeExtra(state.queue[i].message);
+    state.queue.erase(state.queue.begin(), state.queue.begin() + std::ptrdiff_t(removedCount));
+    state.readCount = 0;
+    for (size_t& size : state.previousSizes)
+        size -= std::min(size, removedCount);
+
+    if (state.closeIndex == NO_CLOSE)
+        return;
+    if (state.closeIndex >= removedCount) {
+        state.closeIndex -= removedCount;
+        return;
+    }
+    state.closeIndex = NO_CLOSE;
+    HostWindowDestroy(window);
 }
 
 bool OsInputPumpMessage(bool& quit) {
@@ -266,7 +275,7 @@ bool OsInputPumpMessage(bool& quit) {
 bool OsInputIsKeyDown(u32 keyIndex) {
     ASSERT(keyIndex == KEY_ALT || keyIndex == KEY_CTRL || keyIndex == KEY_SHIFT || keyIndex == KEY_SPACE ||
            keyIndex == KEY_RIGHT);
-    return HostKeyIsDown(VirtualKeyOf(keyIndex));
+    return HostKeyIsDown(IndexToVirtualKey(keyIndex));
 }
 
 bool OsInputIsShiftDown(u32 keyIndex) {
@@ -280,16 +289,17 @@ bool OsInputIsCapsLockOn(u32 keyIndex) {
 }
 
 char16_t OsInputKeyToChar(u32 keyIndex) {
-    u32 virtualKey = VirtualKeyOf(keyIndex);
+    u32 virtualKey = IndexToVirtualKey(keyIndex);
     return virtualKey ? HostKeyToChar(virtualKey) : u'\0';
 }
 
 bool OsInputBeginRelativeMouse() {
-    return S().relative = HostPointerBeginRelative();
+    GetState().isRelative = HostPointerBeginRelative();
+    return GetState().isRelative;
 }
 
 void OsInputEndRelativeMouse() {
-    S().relative = false;
+    GetState().isRelative = false;
     HostPointerEndRelative();
 }
 

@@ -14,13 +14,13 @@ enum : u32 {                                    // OsInputRecord::type          
     OsInputImeReading = 9,                      // extra
     OsInputImeNotice = 10, OsInputImeWords = 11,
     OsInputComposition = 12,                    // extra: the text while it is typed
-    OsInputKeyDown = 13, OsInputKeyUp = 14,     // button released; x, y, value
+    OsInputKeyDown = 13, OsInputKeyUp = 14,     // value: the key's index; flags
     OsInputFocusOut = 15,
     OsInputButtonDown = 16,                // x, y; value: 0 left, 1 middle, 2 right, 3 and 4 extra; flags: HostPress...
     OsInputMouseLeave = 17,
     OsInputMouseMove = 18,                      // x, y in client pixels; in relative mode the motion
     OsInputButtonUp = 19,                       // x, y, value
-    OsInputCaptureLost = 20,                    // no button counts as held any more
+    OsInputCaptureLost = 20,                    // no button is held any more
     OsInputWheel = 21,                          // x, y; value: 120 for each notch, signed
     OsInputMove = 22,                           // x, y
     OsInputActivateApp = 23, OsInputActivate = 24,      // value 1 or 0
@@ -73,8 +73,8 @@ void OsInputCompactQueue(HostWindow* window);
 bool OsInputPumpMessage(bool& quit);            // dispatches one message; false: there is none
 
 bool OsInputIsKeyDown(u32 keyIndex);            // right now; only Alt, Ctrl, Shift, Space and the right arrow
-bool OsInputIsShiftDown(u32 keyIndex);          // according to the records; only key 2
-bool OsInputIsCapsLockOn(u32 keyIndex);         // only key 5
+bool OsInputIsShiftDown(u32 keyIndex);          // as of the messages received so far; only Shift (2)
+bool OsInputIsCapsLockOn(u32 keyIndex);         // only Caps Lock (5)
 char16_t OsInputKeyToChar(u32 keyIndex);        // the character on that key in the user's layout, upper case; 0: none
 
 bool OsInputBeginRelativeMouse();               // hides and locks the pointer; moves then report the motion

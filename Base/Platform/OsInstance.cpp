@@ -3,10 +3,10 @@
 #include "Host/HostProcess.h"
 #include "Host/HostShell.h"
 
-// The start of every window class of the program.
+// The names of all window classes of the program begin like this.
 static constexpr char WINDOW_CLASS[] = "Quillmark";
 
-[[gnu::used]] static HostNamedLock* s_ownLock = nullptr;      // held until the process ends
+[[gnu::used]] static HostNamedLock* s_instanceLock = nullptr;    // held until the process ends
 
 OsInstance OsSingleInstanceCheck(const char16_t* product) {
     ASSERT(product);
@@ -18,16 +18,16 @@ OsInstance OsSingleInstanceCheck(const char16_t* product) {
                   "Cannot tell whether another copy is running: neither XDG_RUNTIME_DIR nor ~/.cache is usable");
         return OsInstance::OtherWithoutWindow;
     }
-    constexpr u32 patienceMs = 60'000, stepMs = 250;
-    for (u32 waited = 0; state == HostLockState::Busy && waited < patienceMs; waited += stepMs) {
+    constexpr u32 timeoutMs = 60'000, stepMs = 250;
+    for (u32 waitedMs = 0; state == HostLockState::Busy && waitedMs < timeoutMs; waitedMs += stepMs) {
         if (HostWindowActivateOther(WINDOW_CLASS, product)) {
             HostNamedLockClose(lock);
             return OsInstance::Other;
         }
-        state = HostNamedLockWait(lock, stepMs);        // the other one may be on its way out
+        state = HostNamedLockWait(lock, stepMs);        // the other instance may be about to exit
     }
     if (state != HostLockState::Busy) {
-        s_ownLock = lock;
+        s_instanceLock = lock;
         return OsInstance::Only;
     }
     HostNamedLockClose(lock);

@@ -23,7 +23,9 @@ u32 OsGetUserLanguage() {
 
 s32 OsGetUserRegion() {
     const string_view territory = HostLocaleGet().territory;
-    return territory == "US" || territory == "CA" ? 0 : territory == "KR" ? 1 : -1;
+    if (territory == "US" || territory == "CA")
+        return 0;
+    return territory == "KR" ? 1 : -1;
 }
 
 u32 OsGetCodePageId() {

@@ -8,33 +8,33 @@
 #include "Host/HostFile.h"
 #include "Host/HostProcess.h"
 
-// Where a new file is written before it takes the old one's place.
-static constexpr char16_t UNFINISHED[] = u".tmp";
+// The extension of a new program file until it replaces the old one.
+static constexpr char16_t TEMPORARY_EXTENSION[] = u".tmp";
 
 static HostNamedLock* s_lock = nullptr;         // held from an installation until the process ends
 
-static HostNamedLock* TakeLock() {
+static HostNamedLock* AcquireLock() {
     HostLockState state;
     HostNamedLock* lock = HostNamedLockOpen("QM-Mutex-OsPatch", state);
     if (lock)
         HostNamedLockWait(lock, HostForever);
     else
-        LogPrintf(LOG_ERROR, "OsPatch: no lock between processes [%u]", HostErrorGet());
+        LogPrintf(LOG_ERROR, "OsPatch: cannot open the lock between processes [%u]", HostErrorGet());
     return lock;
 }
 
 void OsPatchOnStart() {
-    HostNamedLock* lock = TakeLock();
+    HostNamedLock* lock = AcquireLock();
     char16_t path[OsPathMax];
     OsGetExePath(path, OsPathMax);
-    PathSetExt(path, path, UNFINISHED, OsPathMax);
+    PathSetExt(path, path, TEMPORARY_EXTENSION, OsPathMax);
     HostPathDelete(path);
     HostNamedLockClose(lock);
 }
 
 void OsPatchInstall(const char16_t* target, bool imageOption) {
     if (!s_lock)
-        s_lock = TakeLock();
+        s_lock = AcquireLock();
     char16_t program[OsPathMax];
     if (target && OsPathIsFile(target))
         StrCopyW(program, target, OsPathMax);
@@ -46,14 +46,14 @@ void OsPatchInstall(const char16_t* target, bool imageOption) {
 
 bool OsPatchLaunch(const char16_t* program, bool imageOption) {
     ASSERT(program);
-    std::u16string line = u"\"" + std::u16string(program) + u"\"";
+    std::u16string commandLine = u"\"" + std::u16string(program) + u"\"";
     if (const char16_t* options = OsCmdGetOptions(); *options)
-        line += u" " + std::u16string(options);
+        commandLine += u" " + std::u16string(options);
     if (ParamGetFlag(ParamUninstall))
-        line += u" -uninstall-";                // the player has chosen to have the program after all
+        commandLine += u" -uninstall-";         // the player has decided against uninstalling
     if (imageOption)
-        line += u" -image";
-    HostWaitable* process = HostProcessStart(line.c_str(), nullptr);
+        commandLine += u" -image";
+    HostWaitable* process = HostProcessStart(commandLine.c_str(), nullptr);
     if (!process)
         LogPrintf(LOG_ERROR, "CreateProcess(%S) failed [%u]", program, HostErrorGet());
     HostWaitableClose(process);
@@ -62,19 +62,19 @@ bool OsPatchLaunch(const char16_t* program, bool imageOption) {
 
 bool OsPatchWriteFile(const char16_t* path, const void* data, u32 size) {
     ASSERT(path && (data || !size));
-    char16_t beside[OsPathMax];
-    PathSetExt(beside, path, UNFINISHED, OsPathMax);
-    HostFile* file = HostFileOpen(beside, HostFileWrite | HostFileCreate | HostFileReplace);
-    const bool written = file && HostFileWriteAt(file, 0, data, size) == size && HostFileFlush(file);
+    char16_t temporaryPath[OsPathMax];
+    PathSetExt(temporaryPath, path, TEMPORARY_EXTENSION, OsPathMax);
+    HostFile* file = HostFileOpen(temporaryPath, HostFileWrite | HostFileCreate | HostFileReplace);
+    const bool isWritten = file && HostFileWriteAt(file, 0, data, size) == size && HostFileFlush(file);
     const u32 error = HostErrorGet();
     HostFileClose(file);
-    if (written) {
-        OsFileAllowEveryone(beside);
-        if (HostPathMove(beside, path, true))
+    if (isWritten) {
+        OsFileAllowEveryone(temporaryPath);
+        if (HostPathMove(temporaryPath, path, true))
             return true;
     }
-    LogPrintf(LOG_ERROR, "OsPatch: write failed [%u]", written ? HostErrorGet() : error);
+    LogPrintf(LOG_ERROR, "OsPatch: write failed [%u]", isWritten ? HostErrorGet() : error);
     if (file)
-        HostPathDelete(beside);
+        HostPathDelete(temporaryPath);
     return false;
 }

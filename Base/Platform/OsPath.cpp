@@ -22,8 +22,8 @@ static size_t FindSeparator(u16string_view text, size_t from) {
     return std::min(text.find_first_of(u"\\/", from), text.size());
 }
 
-// A drive letter with its colon, or \\server\share.
-static size_t DriveLength(u16string_view path) {
+// Returns the length of a drive letter with its colon, or of \\server\share.
+static size_t GetDriveLength(u16string_view path) {
     if (path.size() >= 2 && IsSeparator(path[0]) && IsSeparator(path[1])) {
         const size_t server = FindSeparator(path, 2);
         return server < path.size() ? FindSeparator(path, server + 1) : server;
@@ -39,7 +39,7 @@ static void CopyPart(char16_t* out, u16string_view part) {
     out[length] = 0;
 }
 
-// Whole or not at all: a cut path would name another file.
+// Copies the whole path or, if it doesn't fit, nothing: a truncated path would name another file.
 static bool CopyPath(char16_t* out, u32 n, u16string_view path) {
     const bool fits = path.size() < n;
     const size_t length = fits ? path.size() : 0;
@@ -112,19 +112,20 @@ std::u16string OsPathForDisplay(const char16_t* path) {
 
 void OsPathSplit(const char16_t* path, char16_t* drive, char16_t* directory, char16_t* name, char16_t* extension) {
     ASSERT(path && path != drive && path != directory && path != name && path != extension);
-    const u16string_view whole = path;
-    const size_t driveEnd = DriveLength(whole);
-    const u16string_view rest = whole.substr(driveEnd);
-    const size_t file = rest.find_last_of(u"\\/") + 1;
-    const size_t dot =
-        std::min(rest.find(u'.', file) == u16string_view::npos ? rest.size() : rest.rfind(u'.'), rest.size());
-    CopyPart(drive, whole.substr(0, driveEnd));
-    CopyPart(directory, rest.substr(0, file));
-    CopyPart(name, rest.substr(file, dot - file));
-    CopyPart(extension, rest.substr(dot));
+    const u16string_view fullPath = path;
+    const size_t driveEnd = GetDriveLength(fullPath);
+    const u16string_view pathInDrive = fullPath.substr(driveEnd);
+    const size_t nameStart = pathInDrive.find_last_of(u"\\/") + 1;
+    size_t extensionStart = pathInDrive.rfind(u'.');
+    if (extensionStart == u16string_view::npos || extensionStart < nameStart)
+        extensionStart = pathInDrive.size();
+    CopyPart(drive, fullPath.substr(0, driveEnd));
+    CopyPart(directory, pathInDrive.substr(0, nameStart));
+    CopyPart(name, pathInDrive.substr(nameStart, extensionStart - nameStart));
+    CopyPart(extension, pathInDrive.substr(extensionStart));
 }
 
-// Without the heap: a crash report asks for its folder.
+// Doesn't use the heap, because crash reports need it.
 void OsPathMake(char16_t* out, u32 n, const char16_t* drive, const char16_t* directory, const char16_t* name,
                 const char16_t* extension) {
     if (n == 0)
@@ -155,26 +156,26 @@ bool OsPathMakeRelative(char16_t* out, u32 fromFlags, const char16_t* from, u32,
     else
         PathGetDir(fromFolder, from, OsPathMax);
 
-    // Components are equal only together with the separator behind them.
-    const u16string_view start = fromFolder, target = to;
-    size_t shared = 0;
+    // Compare whole components, including the separators after them.
+    const u16string_view source = fromFolder, target = to;
+    size_t sharedLength = 0;
     for (;;) {
-        const size_t end = FindSeparator(start, shared);
-        if (end == start.size() || end != FindSeparator(target, shared) || end == target.size() ||
-            StrCompareNIW(fromFolder + shared, to + shared, end - shared) != 0)
+        const size_t end = FindSeparator(source, sharedLength);
+        if (end == source.size() || end != FindSeparator(target, sharedLength) || end == target.size() ||
+            StrCompareNIW(fromFolder + sharedLength, to + sharedLength, end - sharedLength) != 0)
             break;
-        shared = end + 1;
+        sharedLength = end + 1;
     }
-    if (!shared)
+    if (!sharedLength)
         return CopyPath(out, n, {});
 
     u16string path;
-    for (size_t at = shared; at < start.size(); at = FindSeparator(start, at) + 1)
+    for (size_t position = sharedLength; position < source.size(); position = FindSeparator(source, position) + 1)
         path += path.empty() ? u".." : u"\\..";
     if (path.empty())
         path = u".";
-    if (shared < target.size())
-        path += target.substr(shared - 1);
+    if (sharedLength < target.size())
+        path += target.substr(sharedLength - 1);
     return CopyPath(out, n, path);
 }
 
@@ -185,9 +186,9 @@ bool OsPathIsRelative(const char16_t* path) {
 
 const char16_t* OsPathFindFileName(const char16_t* path) {
     ASSERT(path);
-    const u16string_view whole = path;
-    const size_t drive = DriveLength(whole);
-    return path + drive + (whole.substr(drive).find_last_of(u"\\/:") + 1);
+    const u16string_view fullPath = path;
+    const size_t driveLength = GetDriveLength(fullPath);
+    return path + driveLength + (fullPath.substr(driveLength).find_last_of(u"\\/:") + 1);
 }
 
 const char16_t* OsPathFindExtension(const char16_t* path) {
@@ -207,16 +208,17 @@ bool OsDeleteFile(const char16_t* path) {
     return HostPathDelete(path);
 }
 
-bool OsWriteFile(const char16_t* path, const void* data, u32 size, bool flushes) {
+bool OsWriteFile(const char16_t* path, const void* data, u32 size, bool flush) {
     ASSERT(path && (data || !size));
-    const u16string beside = u16string(path) + u".new";
-    HostFile* file = HostFileOpen(beside.c_str(), HostFileWrite | HostFileCreate | HostFileReplace | HostFilePrivate);
-    const bool isWritten = file && HostFileWriteAt(file, 0, data, size) == size && (!flushes || HostFileFlush(file));
+    const u16string temporaryPath = u16string(path) + u".new";
+    HostFile* file =
+        HostFileOpen(temporaryPath.c_str(), HostFileWrite | HostFileCreate | HostFileReplace | HostFilePrivate);
+    const bool isWritten = file && HostFileWriteAt(file, 0, data, size) == size && (!flush || HostFileFlush(file));
     HostFileClose(file);
-    if (isWritten && HostPathMove(beside.c_str(), path, true))
+    if (isWritten && HostPathMove(temporaryPath.c_str(), path, true))
         return true;
     if (file)
-        HostPathDelete(beside.c_str());
+        HostPathDelete(temporaryPath.c_str());
     return false;
 }
 
@@ -240,31 +242,31 @@ static void ForEachMatch(const u16string& pattern, u32 flags, Visit visit) {
 
 void PathFindFiles(std::vector<PathFindEntry>& out, const char16_t* pattern, u32 flags) {
     ASSERT(pattern);
-    const u16string_view whole = pattern;
-    const size_t nameAt = size_t(OsPathFindFileName(pattern) - pattern);
-    const u16string folder(whole.substr(0, nameAt));
-    ForEachMatch(pattern, flags, [&](const HostFindEntry& found) {
+    const u16string_view patternText = pattern;
+    const size_t nameStart = size_t(OsPathFindFileName(pattern) - pattern);
+    const u16string folder(patternText.substr(0, nameStart));
+    ForEachMatch(pattern, flags, [&](const HostFindEntry& match) {
         PathFindEntry entry = {};
-        entry.kind = found.info.attributes & ATTRIBUTE_FOLDER ? PathFindFolder : PathFindFile;
-        if (!(flags & entry.kind) || !CopyPath(entry.path, OsPathMax, folder + found.name))
+        entry.kind = match.info.attributes & ATTRIBUTE_FOLDER ? PathFindFolder : PathFindFile;
+        if (!(flags & entry.kind) || !CopyPath(entry.path, OsPathMax, folder + match.name))
             return;
-        if (found.info.attributes & ATTRIBUTE_HIDDEN)
+        if (match.info.attributes & ATTRIBUTE_HIDDEN)
             entry.kind |= PathFindHidden;
-        entry.size = found.info.size;
-        entry.writeTime = found.info.writeTime;
+        entry.size = match.info.size;
+        entry.writeTime = match.info.writeTime;
         out.push_back(entry);
     });
-    if (!(flags & PathFindDeep) && whole.find(u"**") == u16string_view::npos)
+    if (!(flags & PathFindDeep) && patternText.find(u"**") == u16string_view::npos)
         return;
-    // A link may lead back up, so none is followed.
-    ForEachMatch(folder + u"*", flags, [&](const HostFindEntry& found) {
-        if ((found.info.attributes & (ATTRIBUTE_FOLDER | ATTRIBUTE_LINK)) == ATTRIBUTE_FOLDER)
-            PathFindFiles(out, (folder + found.name + u"\\" + u16string(whole.substr(nameAt))).c_str(), flags);
+    // Links aren't followed, because they may lead to a parent folder.
+    ForEachMatch(folder + u"*", flags, [&](const HostFindEntry& match) {
+        if ((match.info.attributes & (ATTRIBUTE_FOLDER | ATTRIBUTE_LINK)) == ATTRIBUTE_FOLDER)
+            PathFindFiles(out, (folder + match.name + u"\\" + u16string(patternText.substr(nameStart))).c_str(), flags);
     });
 }
 
-// The full path without a separator at its end, as a folder.
-static u16string FolderOf(const char16_t* path, u32 flags) {
+// Returns the full path of the folder, without a separator at its end.
+static u16string GetFolderPath(const char16_t* path, u32 flags) {
     char16_t full[OsPathMax];
     if (!OsPathGetFull(full, path, OsPathMax))
         return {};
@@ -278,43 +280,46 @@ static u16string FolderOf(const char16_t* path, u32 flags) {
 
 u32 OsCreateDirectoryPath(const char16_t* path, u32 flags, u32* created) {
     ASSERT(path);
-    u32 count = 0;
-    const u16string folder = FolderOf(path, flags);
     if (created)
         *created = 0;
+    const u16string folder = GetFolderPath(path, flags);
     if (folder.empty())
         return flags & OsPathSystemErrors ? HostErrorGet() : u32(OsPathFailed);
 
-    bool done = false;
-    std::vector<u16string> made;
+    // Create the folder and, with OsPathWithParents, first its parents. Parents that exist already are skipped.
+    bool isCreated = false;
+    std::vector<u16string> createdFolders;
     for (size_t end = flags & OsPathWithParents ? 0 : folder.size() - 1; end < folder.size();) {
         end = FindSeparator(folder, end + 1);
-        done = HostPathMakeFolder(folder.substr(0, end).c_str());
-        if (done)
-            made.push_back(folder.substr(0, end));
+        isCreated = HostPathMakeFolder(folder.substr(0, end).c_str());
+        if (isCreated)
+            createdFolders.push_back(folder.substr(0, end));
     }
     const u32 error = HostErrorGet();
-    for (; !done && !made.empty(); made.pop_back())
-        HostPathRemoveFolder(made.back().c_str());
-    count = u32(made.size());
+    if (!isCreated) {
+        for (; !createdFolders.empty(); createdFolders.pop_back())
+            HostPathRemoveFolder(createdFolders.back().c_str());
+    }
     if (created)
-        *created = count;
-    if (done)
+        *created = u32(createdFolders.size());
+    if (isCreated)
         return OsPathOk;
 
     HostFileInfo info;
-    const bool isThere = error == HostErrorAlreadyExists && HostPathGetInfo(folder.c_str(), info);
-    const bool isFolder = isThere && (info.attributes & ATTRIBUTE_FOLDER);
+    const bool exists = error == HostErrorAlreadyExists && HostPathGetInfo(folder.c_str(), info);
+    const bool isFolder = exists && (info.attributes & ATTRIBUTE_FOLDER);
     if (flags & OsPathSystemErrors)
         return isFolder && !(flags & OsPathReportExisting) ? u32(HostErrorNone) : error;
-    if (isThere)
-        return !isFolder ? OsPathBlockedByFile : flags & OsPathReportExisting ? OsPathExists : OsPathOk;
+    if (isFolder)
+        return flags & OsPathReportExisting ? OsPathExists : OsPathOk;
+    if (exists)
+        return OsPathBlockedByFile;
     return error == HostErrorAccessDenied ? OsPathDenied : OsPathFailed;
 }
 
 void OsRemoveDirectoryPath(const char16_t* path, u32 flags, u32 levels) {
     ASSERT(path);
-    u16string folder = FolderOf(path, flags);
+    u16string folder = GetFolderPath(path, flags);
     if (!(flags & OsPathWithParents))
         levels = std::min(levels, 1u);
     for (; levels && folder.size() > 1; --levels) {

@@ -28,7 +28,7 @@ void OsPathSplit(const char16_t* path, char16_t* drive, char16_t* directory, cha
 void OsPathMake(char16_t* out, u32 n, const char16_t* drive, const char16_t* directory, const char16_t* name,
                 const char16_t* extension);
 
-constexpr u32 OsPathFromIsFolder = 2;       // else `from` is a file, and its folder counts
+constexpr u32 OsPathFromIsFolder = 2;       // otherwise `from` is a file, and the path starts at its folder
 bool OsPathMakeRelative(char16_t* out, u32 fromFlags, const char16_t* from, u32 toFlags, const char16_t* to, u32 n);
 bool OsPathIsRelative(const char16_t* path);
 const char16_t* OsPathFindFileName(const char16_t* path);
@@ -36,9 +36,9 @@ const char16_t* OsPathFindExtension(const char16_t* path);      // with the dot;
 
 bool OsPathIsFile(const char16_t* path);
 bool OsDeleteFile(const char16_t* path);
-// Writes a whole file, or if that fails, leaves the old one. It is faster without a flush, but a power failure may lose
-// it.
-bool OsWriteFile(const char16_t* path, const void* data, u32 size, bool flushes = true);
+// Replaces a whole file. If that fails, the old file stays. Without a flush it is faster, but a power failure may lose
+// the new file.
+bool OsWriteFile(const char16_t* path, const void* data, u32 size, bool flush = true);
 
 enum : u32 { PathFindFile = 1, PathFindFolder = 2, PathFindHidden = 4, PathFindSystem = 8, PathFindDeep = 0x10 };
 struct PathFindEntry {

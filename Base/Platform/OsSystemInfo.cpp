@@ -9,22 +9,23 @@
 
 namespace {
 
-constexpr u16 DIRECTX_9 = 0x9020;       // the level that comes with Direct3D 9
+constexpr u16 DIRECTX_9 = 0x9020;       // the level that includes Direct3D 9
 
 struct SoundDevice { char name[24], vendor[16]; u32 caps; };
 SoundDevice g_sound = {};
 
+// Converts a value to a smaller type. If it doesn't fit, returns the maximum of that type.
 template <typename T>
-T Saturated(u64 value) {
+T ClampTo(u64 value) {
     return T(std::min<u64>(value, T(~T(0))));
 }
 
-u64 Megabytes(u64 bytes) {
+u64 ToMegabytes(u64 bytes) {
     return (bytes + 512 * 1024) >> 20;
 }
 
-u16 CpuFeatures() {
-    enum Register { A, B, C, D };
+u16 GetCpuFeatures() {
+    enum Register { EAX, EBX, ECX, EDX };
     u32 basic[4] = {}, extended[4] = {};
     HostCpuId(1, basic);
     char vendor[12];
@@ -33,10 +34,11 @@ u16 CpuFeatures() {
     if (std::memcmp(vendor, "AuthenticAMD", sizeof vendor) == 0)
         HostCpuId(0x80000001, extended);
     const struct { u32 value; u32 bit; u16 feature; } bits[] = {
-        {extended[D], 31, SystemInfoCpu3dNow}, {basic[D], 15, SystemInfoCpuCmov}, {basic[C], 7, SystemInfoCpuSpeedStep},
-        {basic[D], 28, SystemInfoCpuThreads},  {basic[D], 23, SystemInfoCpuMmx},  {basic[D], 18, SystemInfoCpuSerial},
-        {basic[D], 25, SystemInfoCpuSse},      {basic[D], 26, SystemInfoCpuSse2}, {basic[C], 0, SystemInfoCpuSse3},
-        {basic[D], 4, SystemInfoCpuClock},
+        {extended[EDX], 31, SystemInfoCpu3dNow}, {basic[EDX], 15, SystemInfoCpuCmov},
+        {basic[ECX], 7, SystemInfoCpuSpeedStep}, {basic[EDX], 28, SystemInfoCpuThreads},
+        {basic[EDX], 23, SystemInfoCpuMmx},      {basic[EDX], 18, SystemInfoCpuSerial},
+        {basic[EDX], 25, SystemInfoCpuSse},      {basic[EDX], 26, SystemInfoCpuSse2},
+        {basic[ECX], 0, SystemInfoCpuSse3},      {basic[EDX], 4, SystemInfoCpuClock},
     };
     u16 features = 0;
     for (const auto& bit : bits)
@@ -44,20 +46,21 @@ u16 CpuFeatures() {
     return features;
 }
 
-// Counts the processor's cycles over at least 100 ms that begin and end with a step of the clock.
-u16 CpuMhz() {
-    constexpr u32 span = 100;
-    const u32 before = ExeTimeGetMs();
-    u32 start, now;
+// Counts the processor's cycles for at least 100 ms. The measurement starts and ends when the millisecond clock
+// advances.
+u16 MeasureCpuMhz() {
+    constexpr u32 minDurationMs = 100;
+    const u32 initialMs = ExeTimeGetMs();
+    u32 startMs, endMs;
     do {
-        start = ExeTimeGetMs();
-    } while (start == before);
-    const u64 first = HostCpuCycles();
+        startMs = ExeTimeGetMs();
+    } while (startMs == initialMs);
+    const u64 startCycles = HostCpuCycles();
     do {
-        now = ExeTimeGetMs();
-    } while (now - start < span);
-    const u64 cycles = HostCpuCycles() - first, ms = now - start;
-    return Saturated<u16>((cycles + 100 * ms) / (1000 * ms));
+        endMs = ExeTimeGetMs();
+    } while (endMs - startMs < minDurationMs);
+    const u64 cycles = HostCpuCycles() - startCycles, ms = endMs - startMs;
+    return ClampTo<u16>((cycles + 100 * ms) / (1000 * ms));
 }
 
 void AddDisplayAdapter(SystemInfoRecord& out) {
@@ -69,7 +72,7 @@ void AddDisplayAdapter(SystemInfoRecord& out) {
         out.adapterDevice = adapter.DeviceId;
         out.adapterDriver = u16(adapter.DriverVersion);
         out.adapterVendor = adapter.VendorId;
-        out.videoMemoryMb = Saturated<u16>(Megabytes(HostVideoMemoryBytes()));
+        out.videoMemoryMb = ClampTo<u16>(ToMegabytes(HostVideoMemoryBytes()));
     }
     direct3d->Release();
 }
@@ -80,20 +83,22 @@ void OsGetSystemInfo(SystemInfoRecord& out) {
     out = {};
     out.version = SystemInfoVersion;
     out.size = SystemInfoSize;
-    out.cpuCount = Saturated<u8>(HostCpuCount());
-    out.cpuFeatures = CpuFeatures();
+    out.cpuCount = ClampTo<u8>(HostCpuCount());
+    out.cpuFeatures = GetCpuFeatures();
     OsGetCpuId(out.cpuVendor, out.cpuSignature);
     if (out.cpuFeatures & SystemInfoCpuClock)
-        out.cpuMhz = CpuMhz();
+        out.cpuMhz = MeasureCpuMhz();
     out.osMajor = u8(HostSystemGet().major);
     out.osMinor = u8(HostSystemGet().minor);
     HostMemoryInfo memory;
     HostMemoryGetInfo(memory);
-    out.memoryMb = Saturated<u16>(Megabytes(memory.physical));
+    out.memoryMb = ClampTo<u16>(ToMegabytes(memory.physical));
 
-    const s32 modem = HostInternetProbe(), dvd = HostDvdProbe();
-    out.probes = (modem < 0 ? u32(SystemInfoNetUnknown) : modem ? u32(SystemInfoModem) : 0) |
-                 (dvd < 0 ? u32(SystemInfoDrivesUnknown) : dvd ? u32(SystemInfoDvd) : 0);
+    const s32 modem = HostInternetProbe(), dvd = HostDvdProbe();      // negative if unknown
+    if (modem)
+        out.probes |= modem < 0 ? SystemInfoNetUnknown : SystemInfoModem;
+    if (dvd)
+        out.probes |= dvd < 0 ? SystemInfoDrivesUnknown : SystemInfoDvd;
     AddDisplayAdapter(out);
     out.directXLevel = DIRECTX_9;
 
@@ -110,13 +115,12 @@ void OsSetSoundDeviceInfo(const char* name, const char* vendor, u32 voices2d, u3
 }
 
 void OsGetCpuId(char vendor[12], u16& signature) {
-    u32 r[4] = {};
-    HostCpuId(0, r);
-    const u32 words[3] = {r[1], r[3], r[2]};
-    std::memcpy(vendor, words, sizeof words);
-    u32 basic[4] = {};
-    HostCpuId(1, basic);
-    signature = basic[0] & 0xFFF;
+    u32 registers[4] = {};                  // EAX, EBX, ECX, EDX
+    HostCpuId(0, registers);
+    const u32 vendorParts[3] = {registers[1], registers[3], registers[2]};
+    std::memcpy(vendor, vendorParts, sizeof vendorParts);
+    HostCpuId(1, registers);
+    signature = registers[0] & 0xFFF;
 }
 
 u64 OsGetDiskFreeSpace(const char16_t* folder) {

@@ -21,7 +21,7 @@ struct SystemInfoRecord {
     char cpuVendor[12];             // not terminated
     u8   osMajor, osMinor;
     u16  memoryMb;
-    u32  probes;
+    u32  probes;    // SystemInfoModem to SystemInfoDrivesUnknown
     u32  adapterDevice, adapterDriver, adapterVendor;
     u16  videoMemoryMb, directXLevel;
     char soundName[24], soundVendor[16];

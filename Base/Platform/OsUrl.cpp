@@ -9,18 +9,19 @@
 
 namespace {
 
-// The first word of a site's host. The game's own has the host of the settings, the others lie beside it.
+// The first part of each site's host name. GAME uses the host name from the settings. The other sites are in the same
+// domain.
 constexpr char GAME[] = "www", WIKI[] = "wiki", ACCOUNT[] = "account", HELP[] = "help", GAME_HELP[] = "gamehelp",
                STORE[] = "store", SECURE[] = "secure", PUBLISHER_HELP[] = "support", EUROPE_HELP[] = "support-eu",
                JAPAN[] = "account-jp", OTHER_GAME[] = "othergame";
 
 enum class Kind {
-    Page,           // of the site, as it stands
+    Page,           // the page with this path
     Language,       // the site's page in the user's language
-    News,           // an article of the game's news, by its id
-    Article,        // of the help centre
-    Wiki,           // the argument's page, else this one
-    Password,       // help with a lost password
+    News,           // an article of the game's news, with this id
+    Article,        // an article of the help centre
+    Wiki,           // the wiki page that the argument names, or else this one
+    Password,       // help with a lost password, which depends on the language
 };
 
 struct Entry {
@@ -87,12 +88,12 @@ constexpr u32 SEARCH_ENTRY = 20;
 constexpr const char* LANGUAGES[] = {"en", "kr", "fr", "de", "it", "es", "cht", "chs", "jpn", "pl", "ru"};
 u32 s_language = ~0u;
 
-const char* Language() {
+const char* GetLanguageCode() {
     ASSERT(s_language < std::size(LANGUAGES));
     return LANGUAGES[s_language];
 }
 
-Entry PasswordHelp() {
+Entry GetPasswordHelp() {
     switch (s_language) {
     case 2:  return {Kind::Page, EUROPE_HELP, "/cgi-bin/ombrixeurope_fr.cfg/php/enduser/std_adp.php?p_faqid=5215"};
     case 3:  return {Kind::Page, EUROPE_HELP, "/cgi-bin/ombrixeurope_de.cfg/php/enduser/std_adp.php?p_faqid=2536"};
@@ -103,17 +104,17 @@ Entry PasswordHelp() {
     }
 }
 
-std::string PathOf(const Entry& entry, const char* argument) {
+std::string FormatPath(const Entry& entry, const char* argument) {
     switch (entry.kind) {
-    case Kind::Language: return StrFormat("/%s", Language());
-    case Kind::News:     return StrFormat("/herald/default.php?id=%s&lang=%s", entry.text, Language());
-    case Kind::Article:  return StrFormat("/hc/%s/%s", s_language == 0 ? "en-us" : Language(), entry.text);
+    case Kind::Language: return StrFormat("/%s", GetLanguageCode());
+    case Kind::News:     return StrFormat("/herald/default.php?id=%s&lang=%s", entry.text, GetLanguageCode());
+    case Kind::Article:  return StrFormat("/hc/%s/%s", s_language == 0 ? "en-us" : GetLanguageCode(), entry.text);
     case Kind::Wiki:     return StrFormat("/wiki/%s", *argument ? argument : entry.text);
     default:             return entry.text;
     }
 }
 
-std::string HostOf(const char* site) {
+std::string GetHostName(const char* site) {
     std::string host = StrToUtf8(DeployGet(Deploy::WebHost));
     if (site == GAME)
         return host;
@@ -122,7 +123,7 @@ std::string HostOf(const char* site) {
     return site + ("." + host);
 }
 
-bool IsPlain(char c) {
+bool IsAllowedInUrl(char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
 }
 
@@ -138,9 +139,10 @@ void OsUrlFormat(u32 entry, u32 n, char* out) {
 
 void OsUrlFormatEx(u32 entry, const char* argument, u32 n, char* out) {
     ASSERT(entry >= 1 && entry <= std::size(ENTRIES) && argument && n && out);
-    const Entry found = ENTRIES[entry - 1].kind == Kind::Password ? PasswordHelp() : ENTRIES[entry - 1];
-    ASSERT(!*argument || found.kind == Kind::Wiki);
-    const std::string address = StrToUtf8(DeployGet(Deploy::WebScheme)) + "://" + HostOf(found.site) + PathOf(found, argument);
+    const Entry page = ENTRIES[entry - 1].kind == Kind::Password ? GetPasswordHelp() : ENTRIES[entry - 1];
+    ASSERT(!*argument || page.kind == Kind::Wiki);
+    const std::string scheme = StrToUtf8(DeployGet(Deploy::WebScheme));
+    const std::string address = scheme + "://" + GetHostName(page.site) + FormatPath(page, argument);
     StrCopy(out, address.c_str(), n);
 }
 
@@ -154,15 +156,16 @@ void OsUrlFormatSearch(const char16_t* text, u32 n, char* out) {
 void OsUrlEscape(char* out, const char* text, u32 n) {
     ASSERT(out && text && n);
     for (char* end = out + n; *text; ++text) {
-        const u32 size = IsPlain(*text) || *text == ' ' ? 1 : 3;
-        const u32 bytes = u32(std::max(std::countl_one(u8(*text)), 1));     // of the character that begins here
-        if (end - out <= std::ptrdiff_t(size * bytes))
+        const u32 escapedSize = IsAllowedInUrl(*text) || *text == ' ' ? 1 : 3;
+        // At the start of a character, check that all of its UTF-8 bytes fit.
+        const u32 byteCount = u32(std::max(std::countl_one(u8(*text)), 1));
+        if (end - out <= std::ptrdiff_t(escapedSize * byteCount))
             break;
-        if (size == 1)
+        if (escapedSize == 1)
             *out = *text == ' ' ? '+' : *text;
         else
-            StrPrintf(out, size + 1, "%%%02X", u32(u8(*text)));
-        out += size;
+            StrPrintf(out, escapedSize + 1, "%%%02X", u32(u8(*text)));
+        out += escapedSize;
     }
     *out = 0;
 }

@@ -18,8 +18,8 @@ void OsGetComputerName(u32 n, char16_t* out) {
 
 void OsCreateGuid(u8 (&out)[16]) {
     HostRandomBytes(out, sizeof out);
-    // The kind of a random id stands in the high half of byte 7 (its first words are little-endian), the variant in the
-    // top bits of byte 8.
+    // The version of a random id is in the high half of byte 7, because its first fields are little-endian. The variant
+    // is in the top bits of byte 8.
     out[7] = u8(0x40 | (out[7] & 0x0F));
     out[8] = u8(0x80 | (out[8] & 0x3F));
 }

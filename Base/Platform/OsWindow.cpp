@@ -4,16 +4,18 @@
 
 namespace {
 
-constexpr u8 FACE[3] = {200, 208, 212};               // the background: blue, green, red
+constexpr u8 BACKGROUND_COLOR[3] = {200, 208, 212};    // the background colour: blue, green, red
 
-std::vector<COsWindow*>& Windows() {
+std::vector<COsWindow*>& GetWindows() {
     static std::vector<COsWindow*>& windows = *new std::vector<COsWindow*>;
     return windows;
 }
-HostWindow* s_current;
+HostWindow* s_currentWindow;
 
-// Languages that are written without spaces between the words, on a system of that language.
-bool CutsInsideWords() {
+// Returns true if the user's language is written without spaces between the words. This needs a system whose code page
+// belongs to that language.
+bool CanBreakInsideWords() {
+    // As returned by OsGetCodePageId and OsGetUserLanguage.
     static constexpr struct { u32 codePage, language; } pairs[] = {{5, 8}, {2, 1}, {3, 6}, {4, 7}};
     for (const auto& pair : pairs)
         if (pair.codePage == OsGetCodePageId() && pair.language == OsGetUserLanguage())
@@ -21,9 +23,10 @@ bool CutsInsideWords() {
     return false;
 }
 
-// The place of something on a screen: in the middle, but never with its upper left corner outside.
-s32 Middle(s32 from, s32 to, s32 size) {
-    return from + std::max((to - from - size) / 2, 0);
+// Returns where an object of this size begins if it is centred between two positions. An object that is too large
+// begins at the first one, so that its upper left corner stays on the screen.
+s32 CentreBetween(s32 start, s32 end, s32 size) {
+    return start + std::max((end - start - size) / 2, 0);
 }
 
 }  // namespace
@@ -32,25 +35,25 @@ COsWindow::COsWindow(const char16_t* title, u32 width, u32 height, bool canClose
     : m_width((width + 3) & ~3u), m_height((height + 3) & ~3u) {
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
-    HostRect client = {Middle(monitor.bounds.left, monitor.bounds.right, s32(m_width)),
-                       Middle(monitor.bounds.top, monitor.bounds.bottom, s32(m_height)), 0, 0};
+    HostRect client = {CentreBetween(monitor.bounds.left, monitor.bounds.right, s32(m_width)),
+                       CentreBetween(monitor.bounds.top, monitor.bounds.bottom, s32(m_height)), 0, 0};
     client.right = client.left + s32(m_width);
     client.bottom = client.top + s32(m_height);
     u32 style = HostStyleFrame | HostStyleMinimise | HostStyleArrow | (canClose ? u32(HostStyleClose) : 0);
-    Windows().push_back(this);
+    GetWindows().push_back(this);
     m_window = HostWindowCreate({"Quillmark_Dialog_Class", title, client, style, OnMessage, this});
     if (m_window) {
-        s_current = m_window;
+        s_currentWindow = m_window;
         HostWindowShow(m_window, HostShow::Show);
     }
 }
 
 COsWindow::~COsWindow() {
-    ASSERT(!m_painting);
+    ASSERT(!m_isPainting);
     Close();
     for (HostFont* font : m_fonts)
         HostFontDestroy(font);
-    std::erase(Windows(), this);
+    std::erase(GetWindows(), this);
 }
 
 void COsWindow::Close() {
@@ -64,33 +67,33 @@ void COsWindow::SetTimer(u32 ms) {
 }
 
 void COsWindow::BeginDraw() {
-    if (m_painting || !m_window)
+    if (m_isPainting || !m_window)
         return;
-    m_painting = true;
+    m_isPainting = true;
     m_scale = HostWindowGetScale(m_window);
     const u32 width = u32(std::lround(m_width * m_scale)), height = u32(std::lround(m_height * m_scale));
     m_pixels.resize(size_t(width) * height * 3);
     for (size_t i = 0; i < m_pixels.size(); ++i)
-        m_pixels[i] = FACE[i % 3];
+        m_pixels[i] = BACKGROUND_COLOR[i % 3];
     Paint(m_pixels.data(), width, m_scale);
     if (m_window)
         HostWindowPaint(m_window, m_pixels.data(), width, height);
-    m_painting = false;
+    m_isPainting = false;
 }
 
 bool COsWindow::OnMessage(const HostMessage& message, void* user) {
     auto* self = static_cast<COsWindow*>(user);
     switch (message.kind) {
     case HostMsgDestroy:
-        if (s_current == message.window)
-            s_current = nullptr;
+        if (s_currentWindow == message.window)
+            s_currentWindow = nullptr;
         self->m_window = nullptr;
         return false;
     case HostMsgPaint:
         self->BeginDraw();
         return true;
     case HostMsgCommand:
-        return true;                                  // such a window has no full screen and no menu
+        return true;                                  // these windows have neither a full-screen mode nor a menu
     }
     OsInputRecord record = {};
     if (OsInputTranslate(message, &record))
@@ -104,7 +107,7 @@ u32 COsWindow::CreateFont(s32 height, bool bold, bool underline) {
 }
 
 const char16_t* COsWindow::DrawText(const OsText& text) {
-    if (!m_painting || text.font >= m_fonts.size())
+    if (!m_isPainting || text.font >= m_fonts.size())
         return text.text;
     HostFont* font = m_fonts[text.font];
     std::u16string_view line = text.text;
@@ -112,25 +115,27 @@ const char16_t* COsWindow::DrawText(const OsText& text) {
     const HostRect& rect = text.rect;
     s32 width = rect.Width(), height = rect.Height();
     if (text.flags & OsTextFit) {
-        size_t fits = std::max<size_t>(HostFontFit(font, line.data(), u32(line.size()), u32(std::max(width, 0))), 1);
-        if (fits < line.size()) {
-            size_t space = line.rfind(u' ', fits);
-            if (!CutsInsideWords() && space != line.npos && space > 0)
-                fits = space;
-            line = line.substr(0, fits);
+        size_t fittingLength =
+            std::max<size_t>(HostFontFit(font, line.data(), u32(line.size()), u32(std::max(width, 0))), 1);
+        if (fittingLength < line.size()) {
+            size_t space = line.rfind(u' ', fittingLength);
+            if (!CanBreakInsideWords() && space != line.npos && space > 0)
+                fittingLength = space;
+            line = line.substr(0, fittingLength);
         }
     }
 
-    s32 x = rect.left, y = rect.top, free = width - s32(GetTextWidth(text.font, line)),
-        below = height - s32(GetFontHeight(text.font));
+    s32 x = rect.left, y = rect.top;
+    const s32 freeWidth = width - s32(GetTextWidth(text.font, line));
+    const s32 freeHeight = height - s32(GetFontHeight(text.font));
     if (text.flags & OsTextRight)
-        x += free;
+        x += freeWidth;
     else if (text.flags & OsTextCentre)
-        x += free / 2;
+        x += freeWidth / 2;
     if (text.flags & OsTextBottom)
-        y += below;
+        y += freeHeight;
     else if (text.flags & OsTextMiddle)
-        y += std::max(below, 0) / 2;
+        y += std::max(freeHeight, 0) / 2;
     const u32 columns = u32(std::lround(m_width * m_scale)), rows = u32(std::lround(m_height * m_scale));
     HostSurface surface = {m_pixels.data(), columns, rows, columns * 3, 3, m_scale};
     HostFontDraw(surface, font, x, y, text.flags & OsTextFit ? nullptr : &rect, text.rgb, line.data(),
@@ -159,28 +164,28 @@ u32 COsWindow::GetCjkFontClass(u32 font) const {
 
 bool OsWindowPumpMessage(bool wait) {
     auto isOpen = [](const COsWindow* window) { return window->IsOpen(); };
-    if (std::none_of(Windows().begin(), Windows().end(), isOpen))
+    if (std::none_of(GetWindows().begin(), GetWindows().end(), isOpen))
         return false;
     if (!HostMessagePeek()) {
         // An idle window may close itself or others.
-        for (COsWindow* window : std::vector(Windows()))
-            if (std::find(Windows().begin(), Windows().end(), window) != Windows().end() && window->IsOpen())
+        for (COsWindow* window : std::vector(GetWindows()))
+            if (std::find(GetWindows().begin(), GetWindows().end(), window) != GetWindows().end() && window->IsOpen())
                 window->Idle();
-        if (!wait || std::none_of(Windows().begin(), Windows().end(), isOpen))
+        if (!wait || std::none_of(GetWindows().begin(), GetWindows().end(), isOpen))
             return true;
     }
     HostMessage message = {};
     if (HostMessageGet(message)) {
         HostMessageDispatch(message);
     } else {
-        for (COsWindow* window : Windows())           // the session or the program ends
+        for (COsWindow* window : GetWindows())        // the session or the program is ending
             window->Close();
     }
     return true;
 }
 
 HostWindow* OsWindowGetCurrent() {
-    return s_current;
+    return s_currentWindow;
 }
 
 void OsWindowCentre(HostWindow* window) {
@@ -190,8 +195,10 @@ void OsWindowCentre(HostWindow* window) {
         return;
     HostWindowGetClient(window, client, insets);
     s32 width = client.Width(), height = client.Height();
-    s32 left = Middle(monitor.bounds.left, monitor.bounds.right, width + insets.left + insets.right) + insets.left;
-    s32 top = Middle(monitor.bounds.top, monitor.bounds.bottom, height + insets.top + insets.bottom) + insets.top;
+    s32 left =
+        CentreBetween(monitor.bounds.left, monitor.bounds.right, width + insets.left + insets.right) + insets.left;
+    s32 top =
+        CentreBetween(monitor.bounds.top, monitor.bounds.bottom, height + insets.top + insets.bottom) + insets.top;
     HostWindowSetClient(window, {left, top, left + width, top + height});
 }
 

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-// Windows drawn in software, for everything shown before, beside or without the game. They belong to the thread that
-// creates them and handles their messages.
+// Windows drawn in software, for everything shown without the game's renderer. They belong to the thread that creates
+// them and handles their messages.
 
 enum : u32 { OsTextCentre = 1, OsTextRight = 2, OsTextMiddle = 4, OsTextBottom = 8,     // default: left and top
              OsTextFit = 0x10 };              // cut at the rectangle's width, between words if the language has spaces
@@ -14,7 +14,8 @@ struct OsText { u32 font, rgb; HostRect rect; u32 flags; const char16_t* text; }
 
 class COsWindow {
 public:
-    // Shown at once, in the middle of the screen. The size is that of the client area, rounded up to multiples of 4.
+    // The window is shown immediately, in the middle of the screen. The size is that of the client area, rounded up to
+    // multiples of 4.
     COsWindow(const char16_t* title, u32 width, u32 height, bool canClose);
     virtual ~COsWindow();
     COsWindow(const COsWindow&) = delete;
@@ -30,7 +31,7 @@ public:
     bool IsOpen() const { return m_window != nullptr; }
     void SetTimer(u32 ms);
     void KillTimer() { SetTimer(0); }
-    void BeginDraw();                                 // paints at once
+    void BeginDraw();                                 // paints immediately
 
     u32  CreateFont(s32 height, bool bold, bool underline);    // returns the font's index
     // Draws one line; only valid while painting. Returns the start of the next line.
@@ -47,7 +48,7 @@ private:
     f64                    m_scale = 1;
     std::vector<u8>        m_pixels;
     std::vector<HostFont*> m_fonts;
-    bool                   m_painting = false;
+    bool                   m_isPainting = false;
 };
 
 // Handles one message or, if there is none, calls Idle for all windows. Returns false if no COsWindow is open.

@@ -7,7 +7,7 @@
 
 #include <cstring>
 
-static constexpr u32 STRING_MAX = 260;
+static constexpr u32 STRING_CAPACITY = 260;
 
 static const CmdDefinition s_definitions[] = {
     {CmdString, u"authsrv", ParamAuthSrv},
@@ -47,9 +47,9 @@ static const CmdDefinition s_definitions[] = {
     {CmdSwitch, u"windowed", ParamWindowed},
 };
 
-// Indices that no option word sets read as off, empty or 0.
+// Values that no option sets are always off, empty or 0.
 static bool s_flags[ParamFlagCount];
-static char16_t s_strings[ParamStringEnd - ParamStringFirst][STRING_MAX];
+static char16_t s_strings[ParamStringEnd - ParamStringFirst][STRING_CAPACITY];
 static u32 s_ints[ParamIntEnd - ParamIntFirst];
 
 void ParamInit() {
@@ -63,7 +63,8 @@ void ParamInit() {
 
 void ParamParse(const char16_t* text) {
     const HandlePtr<HCmdParser> parser(CmdParserCreate(s_definitions, u32(std::size(s_definitions))));
-    // The rest of the line is ignored. A stray argument is not repeated: it may be part of a password.
+    // After an error, the remaining options are ignored. A surplus argument isn't logged, because it may be part of a
+    // password.
     CmdProcs procs;
     procs.error = [](const char16_t* message, CmdError error, const char16_t*, const char16_t*, void*) {
         LogPrintfW(LOG_ERROR, u"Command line: %s",
@@ -75,7 +76,7 @@ void ParamParse(const char16_t* text) {
         if (id < ParamFlagCount)
             s_flags[id] = CmdGetSwitch(parser.get(), id);
         else if (id < ParamStringEnd)
-            StrCopyW(s_strings[id - ParamStringFirst], CmdGetString(parser.get(), id), STRING_MAX);
+            StrCopyW(s_strings[id - ParamStringFirst], CmdGetString(parser.get(), id), STRING_CAPACITY);
         else
             s_ints[id - ParamIntFirst] = CmdGetUnsigned(parser.get(), id);
     }

@@ -22,4 +22,5 @@ bool ParamGetFlag(u32 index);
 void ParamSetFlag(u32 index, bool on);
 const char16_t* ParamGetString(u32 index);      // empty if not given
 u32  ParamGetInt(u32 index);                    // 0 if not given
-void ParamWipePassword();                       // also in the command line; call it when no other process needs that
+// Also wipes the command line. Call this when no other process has to be started with the password.
+void ParamWipePassword();

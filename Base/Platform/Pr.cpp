@@ -34,15 +34,15 @@ constexpr u32 PROFILE_FILE_ID = 3;
 constexpr u32 SAVE_SOON_MS = 3'000;
 constexpr u32 SAVE_LATER_MS = 30'000;
 
-struct Saving {
-    bool dirty = false;
+struct SaveState {
+    bool isDirty = false;
     u32  firstChangeMs = 0;
-    u32  delayMs = ~0u;    // from the first change to the save
-    std::u16string character = {};    // who plays; it stays after the save
+    u32  delayMs = ~0u;               // from the first change to the save
+    std::u16string character = {};    // the name of the character who was playing; stays after the save
 };
-Saving s_saving[PrStoreCount];
+SaveState s_saveStates[PrStoreCount];
 
-// While the program starts there are no frames yet.
+// Notifies the frames of a change. While the program starts, there are no frames yet.
 void Announce(u32 message, u32 index, uintptr_t value) {
     if (!s_state.loaded)
         return;
@@ -55,7 +55,7 @@ void ApplyKeyMap() {
         FrameSetKeyMap(PrKeyCount, s_state.keys);
 }
 
-// A program without an archive, such as a tool, has the defaults.
+// A program without an archive, such as a tool, always uses the defaults.
 void SaveMachineProfile() {
     if (!FileHasDefaultArchive())
         return;
@@ -81,81 +81,87 @@ void LoadMachineProfile() {
     HandlePtr<HProfile> profile(ProfileCreate());
     if (!ProfileAddFile(profile.get(), FileIdToName(PROFILE_FILE_ID)))
         return;
-    auto number = [&](const char16_t* name, u32 current) {
+    auto getNumber = [&](const char16_t* name, u32 current) {
         return ProfileGetInt(profile.get(), PROFILE_SECTION, name, current);
     };
     for (u32 i = 0; i < PrFlagCount; ++i)
         if (PR_FLAGS[i].store == PrStore::Machine)
-            PrStoreFlag(i, number(PR_FLAGS[i].name, s_state.flags[i]));
+            PrStoreFlag(i, getNumber(PR_FLAGS[i].name, s_state.flags[i]));
     for (u32 i = 0; i < PrEnumCount; ++i)
-        PrStoreSelection(i, number(PR_ENUMS[i].name, s_state.selections[i]));
+        PrStoreSelection(i, getNumber(PR_ENUMS[i].name, s_state.selections[i]));
     for (u32 i = 0; i < PrIntCount; ++i)
         if (PR_INTS[i].store == PrStore::Machine)
-            PrStoreInt(i, PrIntFromExternal(PR_INTS[i], s32(number(PR_INTS[i].name, u32(s_state.ints[i])))));
+            PrStoreInt(i, PrIntFromExternal(PR_INTS[i], s32(getNumber(PR_INTS[i].name, u32(s_state.ints[i])))));
     for (u32 i = 0; i < PrStringCount; ++i)
         if (PR_STRINGS[i].store == PrStore::Machine)
             PrStoreString(i, ProfileGetString(profile.get(), PROFILE_SECTION, PR_STRINGS[i].name, s_state.strings[i]));
 }
 
-// On a journey nobody hears of the character's.
+// Saves the preferences of a store. The character's record stays unsaved if there is no game server to send it to, such
+// as while travelling.
 void Save(PrStore store) {
-    const Saving saving = std::exchange(s_saving[u32(store)], {});
+    SaveState& state = s_saveStates[u32(store)];
+    const SaveState previousState = std::exchange(state, {});
     if (store == PrStore::Machine) {
         SaveMachineProfile();
         return;
     }
     TArray<u8> record(256);
     PrWriteRecord(store, record);
-    if (store == PrStore::Account)
+    if (store == PrStore::Account) {
         GcUploadPreferences(record.Count(), record.Data());
-    else if (saving.character == MsCliGetCharacterName()) {
-        s_saving[u32(store)] = saving;
-        s_saving[u32(store)].dirty = !CharCliSendServerPrefs({record.Data(), record.Count()});
+    } else if (previousState.character == MsCliGetCharacterName()) {
+        state = previousState;
+        state.isDirty = !CharCliSendServerPrefs({record.Data(), record.Count()});
     }
 }
 
 void OnSaveTimer(const EvtDispatchInfo&, const void* data) {
     u32 store = u32(static_cast<const EvtTimerMsg*>(data)->parameter);
-    if (!s_saving[store].dirty)
+    if (!s_saveStates[store].isDirty)
         return;
     Save(PrStore(store));
-    if (s_saving[store].dirty)
+    if (s_saveStates[store].isDirty)
         EvtSetTimer(OnSaveTimer, store, f32(SAVE_SOON_MS) / 1000);
 }
 
-// A store is saved at most one delay after its first change; later changes never put it off.
+// A store is saved one delay after its first change at the latest. Later changes don't postpone that.
 void ScheduleSave(PrStore store, u32 delayMs) {
     if (EvtIsPlayback())
         return;
-    // It would be stored with whoever logs in meanwhile. A renewed login stores everything.
+    // Without a login, the change could be sent for another account that logs in later. After a lost connection,
+    // PrSaveAccountRecord saves it.
     if (store == PrStore::Account && !GcIsAuthLoggedIn())
         return;
-    Saving& saving = s_saving[u32(store)];
-    u32 now = TimeGetMs();
-    if (!saving.dirty)
-        saving = {.dirty = true, .firstChangeMs = now, .character = MsCliGetCharacterName()};
-    saving.delayMs = std::min(saving.delayMs, delayMs);
-    u32 elapsed = now - saving.firstChangeMs;
+    SaveState& state = s_saveStates[u32(store)];
+    u32 nowMs = TimeGetMs();
+    if (!state.isDirty)
+        state = {.isDirty = true, .firstChangeMs = nowMs, .character = MsCliGetCharacterName()};
+    state.delayMs = std::min(state.delayMs, delayMs);
+    u32 elapsedMs = nowMs - state.firstChangeMs;
     EvtKillTimer(OnSaveTimer, u32(store));
-    EvtSetTimer(OnSaveTimer, u32(store), f32(saving.delayMs - std::min(saving.delayMs, elapsed)) / 1000);
+    EvtSetTimer(OnSaveTimer, u32(store), f32(state.delayMs - std::min(state.delayMs, elapsedMs)) / 1000);
 }
 
 void CancelSave(PrStore store) {
-    if (std::exchange(s_saving[u32(store)], {}).dirty)
+    SaveState& state = s_saveStates[u32(store)];
+    if (state.isDirty)
         EvtKillTimer(OnSaveTimer, u32(store));
+    state = {};
 }
 
-const PrState& Loaded() {
+const PrState& GetLoadedState() {
     ASSERT(s_state.loaded);
     return s_state;
 }
 
-bool IsSamePlacement(const PrWindowPlacement& a, const PrWindowPlacement& b) {
-    return a.flags == b.flags && MathRoundI(a.a) == MathRoundI(b.a) && MathRoundI(a.b) == MathRoundI(b.b) &&
-           MathRoundI(a.c) == MathRoundI(b.c) && MathRoundI(a.d) == MathRoundI(b.d);
+bool IsSamePlacement(const PrWindowPlacement& first, const PrWindowPlacement& second) {
+    return first.flags == second.flags && MathRoundI(first.a) == MathRoundI(second.a) &&
+           MathRoundI(first.b) == MathRoundI(second.b) && MathRoundI(first.c) == MathRoundI(second.c) &&
+           MathRoundI(first.d) == MathRoundI(second.d);
 }
 
-// All flags of the store: what one player has chosen must not reach the next one on this machine.
+// Resets all flags of a store, so that the next player on this machine doesn't get what the previous one has chosen.
 void SetFlagDefaults(PrStore store) {
     for (const PrFlagDef& def : PR_FLAGS)
         if (def.store == store)
@@ -189,18 +195,18 @@ void SetMachineDefaults() {
 
     const s32 language = s32(OsGetUserLanguage());
     const AdapterSize screen = HostD3dDefaultSize(nullptr);
-    // In the middle of the primary monitor, beside which others may lie on any side.
+    // The window is centred on the primary monitor, which isn't always the leftmost or topmost one.
     constexpr s32 width = 1024, height = 768;
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
-    const HostRect& work = monitor.work;
+    const HostRect& workArea = monitor.work;
     const s32 scale = HostD3dUsesHalfResolution(monitor.scale, monitor.bounds.Height()) ? 2 : 1;
-    const struct { u32 index; s32 value; } ints[] = {
+    const struct { u32 index; s32 value; } defaults[] = {
         {PrIntLanguage, language},
         {PrIntLanguageAudio, language},
         {PrIntScreenSizeX, s32(screen.width)}, {PrIntScreenSizeY, s32(screen.height)},
-        {PrIntWindowPosX, std::max(work.left + (work.Width() - width * scale) / 2, 0)},
-        {PrIntWindowPosY, std::max(work.top + (work.Height() - height * scale) / 2, 0)},
+        {PrIntWindowPosX, std::max(workArea.left + (workArea.Width() - width * scale) / 2, 0)},
+        {PrIntWindowPosY, std::max(workArea.top + (workArea.Height() - height * scale) / 2, 0)},
         {PrIntWindowSizeX, width}, {PrIntWindowSizeY, height},
         {PrIntVolBackground, 75}, {PrIntVolDialog, 75}, {PrIntVolEffect, 75}, {PrIntVolMusic, 75}, {PrIntVolUi, 75},
         {PrIntCameraFov, 75},
@@ -209,12 +215,12 @@ void SetMachineDefaults() {
         {PrIntInventoryBag, 1},
         {PrIntSoundQuality, 2},
     };
-    for (const auto& entry : ints)
+    for (const auto& entry : defaults)
         PrStoreInt(entry.index, entry.value);
     PrStoreSelection(PrEnumShaderQuality, 3);
-    // On a screen with many rows, text of the usual size is too small.
-    constexpr u32 manyRows = 1080, usualSize = 1, largerSize = 2;
-    PrStoreSelection(PrEnumUiScale, screen.height >= manyRows ? largerSize : usualSize);
+    // On screens with a high resolution, text of the normal size is too small.
+    constexpr u32 minHeightForLargerUi = 1080, normalUi = 1, largerUi = 2;
+    PrStoreSelection(PrEnumUiScale, screen.height >= minHeightForLargerUi ? largerUi : normalUi);
 }
 
 void SetWindowDefaults() {
@@ -237,9 +243,9 @@ bool PrStoreFlag(u32 index, u32 value) {
 
 bool PrStoreInt(u32 index, s32 value) {
     ASSERT(index < PrIntCount);
-    PrIntToExternal(PR_INTS[index], value);    // it has one
-    const s32 before = std::exchange(s_state.ints[index], PR_INTS[index].clamp(value));
-    return before != s_state.ints[index];
+    PrIntToExternal(PR_INTS[index], value);    // asserts that the value has an external one
+    const s32 previousValue = std::exchange(s_state.ints[index], PR_INTS[index].clamp(value));
+    return previousValue != s_state.ints[index];
 }
 
 bool PrStoreSelection(u32 index, u32 selection) {
@@ -282,22 +288,22 @@ PrWindowPlacement PrGetDefaultPlacement(u32 index) {
 
 u32 PrGetFlag(u32 index) {
     ASSERT(index < PrFlagCount);
-    return Loaded().flags[index];
+    return GetLoadedState().flags[index];
 }
 
 void PrSetFlag(u32 index, u32 value) {
-    Loaded();
+    ASSERT(s_state.loaded);
     if (PrStoreFlag(index, value))
         ScheduleSave(PR_FLAGS[index].store, SAVE_SOON_MS);
 }
 
 s32 PrGetInt(u32 index) {
     ASSERT(index < PrIntCount);
-    return Loaded().ints[index];
+    return GetLoadedState().ints[index];
 }
 
 void PrSetInt(u32 index, s32 value) {
-    Loaded();
+    ASSERT(s_state.loaded);
     ASSERT(index < PrIntCount);
     const PrIntDef& def = PR_INTS[index];
     if (s32 clamped = def.clamp(value); def.strict && clamped != value) {
@@ -312,11 +318,11 @@ void PrSetInt(u32 index, s32 value) {
 
 s32 PrGetEnum(u32 index) {
     ASSERT(index < PrEnumCount);
-    return PR_ENUMS[index].values[Loaded().selections[index]];
+    return PR_ENUMS[index].values[GetLoadedState().selections[index]];
 }
 
 void PrSetEnum(u32 index, s32 value) {
-    Loaded();
+    ASSERT(s_state.loaded);
     ASSERT(index < PrEnumCount);
     std::span<const s32> values = PR_ENUMS[index].values;
     if (PrStoreSelection(index, u32(std::find(values.begin(), values.end(), value) - values.begin())))
@@ -325,22 +331,22 @@ void PrSetEnum(u32 index, s32 value) {
 
 const char16_t* PrGetString(u32 index) {
     ASSERT(index < PrStringCount);
-    return Loaded().strings[index];
+    return GetLoadedState().strings[index];
 }
 
 void PrSetString(u32 index, const char16_t* text) {
-    Loaded();
+    ASSERT(s_state.loaded);
     if (PrStoreString(index, text))
         ScheduleSave(PR_STRINGS[index].store, SAVE_SOON_MS);
 }
 
 void PrGetWindowPlacement(u32 index, PrWindowPlacement* out) {
     ASSERT(index < PrWindowCount);
-    *out = Loaded().windows[index];
+    *out = GetLoadedState().windows[index];
 }
 
 void PrSetWindowPlacement(u32 index, const PrWindowPlacement& placement) {
-    Loaded();
+    ASSERT(s_state.loaded);
     if (PrStoreWindow(index, placement))
         ScheduleSave(PrGetWindowDef(index).store, SAVE_LATER_MS);
 }
@@ -362,11 +368,11 @@ void PrSetWindowVisible(u32 index, bool shown) {
 
 bool PrIsWindowVisible(u32 index) {
     ASSERT(index < PrWindowCount);
-    return Loaded().windows[index].flags & PrPlacementShown;
+    return GetLoadedState().windows[index].flags & PrPlacementShown;
 }
 
-// A placement keeps the same sides as a frame's anchors, in another order.
-static constexpr struct { u32 placement, anchor; } SIDES[] = {
+// The flags of placements and the equivalent flags of frame anchors.
+static constexpr struct { u32 placement, anchor; } FLAG_PAIRS[] = {
     {PrPlacementDefault, FRAME_PLACE_BY_FORM}, {PrPlacementLeft, FRAME_EDGE_LEFT},
     {PrPlacementBottom, FRAME_EDGE_BOTTOM},    {PrPlacementRight, FRAME_EDGE_RIGHT},
     {PrPlacementTop, FRAME_EDGE_TOP},
@@ -374,8 +380,8 @@ static constexpr struct { u32 placement, anchor; } SIDES[] = {
 
 void PrMergeWindowPlacement(u32 index, const FrameAnchors& anchors, PrWindowPlacement* out) {
     PrGetWindowPlacement(index, out);
-    for (const auto& side : SIDES)
-        out->flags = (out->flags & ~side.placement) | (anchors.flags & side.anchor ? side.placement : 0);
+    for (const auto& pair : FLAG_PAIRS)
+        out->flags = (out->flags & ~pair.placement) | (anchors.flags & pair.anchor ? pair.placement : 0);
     out->a = anchors.xNear;
     out->b = anchors.yFar;
     out->c = anchors.xFar;
@@ -384,28 +390,28 @@ void PrMergeWindowPlacement(u32 index, const FrameAnchors& anchors, PrWindowPlac
 
 void PrPlacementToFrameLayout(const PrWindowPlacement& placement, FrameAnchors* out) {
     *out = {0, placement.a, placement.d, placement.c, placement.b};
-    for (const auto& side : SIDES)
-        if (placement.flags & side.placement)
-            out->flags |= side.anchor;
+    for (const auto& pair : FLAG_PAIRS)
+        if (placement.flags & pair.placement)
+            out->flags |= pair.anchor;
 }
 
 u32 PrComputeAnchorFlags(f32 x, f32 y, f32 width, f32 height, f32 parentWidth, f32 parentHeight) {
-    auto nearest = [](f32 position, f32 size, f32 parentSize, u32 nearEdge, u32 farEdge) -> u32 {
-        f32 toNear = std::fabs(position);
-        f32 toFar = std::fabs(position + size - parentSize);
-        f32 toCentre = std::fabs(position + size / 2 - parentSize / 2);
-        if (toCentre < std::min(toNear, toFar))
+    auto findNearestEdge = [](f32 position, f32 size, f32 parentSize, u32 nearEdge, u32 farEdge) -> u32 {
+        f32 nearDistance = std::fabs(position);
+        f32 farDistance = std::fabs(position + size - parentSize);
+        f32 centreDistance = std::fabs(position + size / 2 - parentSize / 2);
+        if (centreDistance < std::min(nearDistance, farDistance))
             return 0;
-        return toFar >= toNear ? nearEdge : farEdge;
+        return farDistance >= nearDistance ? nearEdge : farEdge;
     };
-    return nearest(x, width, parentWidth, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT) |
-           nearest(y, height, parentHeight, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP);
+    return findNearestEdge(x, width, parentWidth, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT) |
+           findNearestEdge(y, height, parentHeight, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP);
 }
 
-const u32* PrGetKeyMap() { return Loaded().keys; }
+const u32* PrGetKeyMap() { return GetLoadedState().keys; }
 
 void PrSetKeyMap(u32 count, const u32* codes) {
-    Loaded();
+    ASSERT(s_state.loaded);
     ASSERT(count == PrKeyCount);
     if (PrStoreKeyMap(codes))
         ScheduleSave(PrStore::Account, SAVE_SOON_MS);
@@ -414,7 +420,9 @@ void PrSetKeyMap(u32 count, const u32* codes) {
 u32 PrGetChatFilterLevel() {
     if (RegionIsChina(GcGetLoginRegion()))
         return 3;
-    return PrGetFlag(PrFlagChatFilterHigh) ? 2 : PrGetFlag(PrFlagChatFilterOff) ? 0 : 1;
+    if (PrGetFlag(PrFlagChatFilterHigh))
+        return 2;
+    return PrGetFlag(PrFlagChatFilterOff) ? 0 : 1;
 }
 
 void PrSetChatFilterLevel(u32 level) {
@@ -425,30 +433,33 @@ void PrSetChatFilterLevel(u32 level) {
 
 void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out) {
     constexpr u32 capTextureTargets = 0x100, capShaders = 0x8000, capPostProcess = 0x800000;
-    u32 caps = 0, memory = 0;
-    // Without a card only the plainest settings give a steady picture.
+    u32 caps = 0, videoMemory = 0;
+    // Without a graphics card, only the lowest settings give a steady frame rate.
     s32 qualityA = HostD3dIsSoftware() ? 0 : 1, qualityB = qualityA;
     if (useRunningDevice) {
         caps = GrDevGetSetting({}, GR_SETTING_CAPS);
-        memory = GrDevGetSetting({}, GR_SETTING_VIDEO_MEMORY);
+        videoMemory = GrDevGetSetting({}, GR_SETTING_VIDEO_MEMORY);
         qualityA = s32(GrDevGetSetting({}, GR_SETTING_QUALITY_A));
         qualityB = s32(GrDevGetSetting({}, GR_SETTING_QUALITY_B));
     } else {
-        GrDevQueryDriver(GR_DRIVER_CHOSEN, 0, 0, nullptr, &caps, &memory);
+        GrDevQueryDriver(GR_DRIVER_CHOSEN, 0, 0, nullptr, &caps, &videoMemory);
     }
-    u32 megabytes = u32((u64(memory) + (1 << 19)) >> 20);
+    u32 megabytes = u32((u64(videoMemory) + (1 << 19)) >> 20);
 
     *out = {};
     if (caps & capTextureTargets && megabytes >= 32)
-        out->reflections = qualityB < 1 ? 1 : qualityB == 1 ? 2 : 3;
+        out->reflections = std::clamp(qualityB, 0, 2) + 1;
     out->terrainQuality = 1;
     if (megabytes >= 16 && caps & capTextureTargets && (qualityA || qualityB))
         out->terrainQuality = megabytes > 32 && caps & capShaders ? 3 : 2;
     out->shadowQuality = megabytes > 32 && qualityB >= 1 ? 2 : 1;
-    bool effects = caps & capShaders && caps & capPostProcess;
-    out->postProcess = effects && megabytes >= 64 && qualityA >= 1;
-    out->extraEffects = effects && qualityA >= 2;
-    out->textureLod = megabytes <= 8 ? 2 : megabytes <= 16 ? 1 : 0;
+    bool hasEffects = caps & capShaders && caps & capPostProcess;
+    out->postProcess = hasEffects && megabytes >= 64 && qualityA >= 1;
+    out->extraEffects = hasEffects && qualityA >= 2;
+    if (megabytes <= 8)
+        out->textureLod = 2;
+    else if (megabytes <= 16)
+        out->textureLod = 1;
 }
 
 bool PrIsDistrictRegionValid(s32 region) { return region < REGION_COUNT; }
@@ -472,7 +483,7 @@ void PrLoad() {
 }
 
 void PrResetAccountState() {
-    Loaded();
+    ASSERT(s_state.loaded);
     CancelSave(PrStore::Account);
     CancelSave(PrStore::Character);
     SetWindowDefaults();
@@ -481,28 +492,28 @@ void PrResetAccountState() {
 }
 
 void PrLoadAccountRecord(u32 size, const void* data) {
-    Loaded();
+    ASSERT(s_state.loaded);
     PrReadRecord(PrStore::Account, size, static_cast<const u8*>(data));
     ApplyKeyMap();
 }
 
 void PrSaveAccountRecord() {
-    Loaded();
+    ASSERT(s_state.loaded);
     Save(PrStore::Account);
 }
 
 void PrLoadCharacterRecord(u32 size, const void* data) {
-    const Saving& saving = s_saving[u32(PrStore::Character)];
-    if (saving.dirty && !saving.character.empty() && saving.character == MsCliGetCharacterName())
-        return;                                       // it is older than what he has set, and still to be sent
+    const SaveState& state = s_saveStates[u32(PrStore::Character)];
+    if (state.isDirty && !state.character.empty() && state.character == MsCliGetCharacterName())
+        return;                                       // the player's changes are newer, and are still to be sent
     CancelSave(PrStore::Character);
     PrStoreWindow(PrWindowOfCharacter, PrGetDefaultPlacement(PrWindowOfCharacter));
-    SetFlagDefaults(PrStore::Character);              // a new character has no record, and must not get the last one's
+    SetFlagDefaults(PrStore::Character);    // a new character has no record to replace the previous one's flags
     PrReadRecord(PrStore::Character, size, static_cast<const u8*>(data));
 }
 
 void PrRepeatCharacterRecord() {
-    if (!s_saving[u32(PrStore::Character)].character.empty())
+    if (!s_saveStates[u32(PrStore::Character)].character.empty())
         ScheduleSave(PrStore::Character, SAVE_SOON_MS);
 }
 
@@ -510,6 +521,6 @@ void PrFlushOnShutdown() {
     if (!s_state.loaded || EvtIsPlayback())
         return;
     for (u32 store = 0; store < PrStoreCount; ++store)
-        if (s_saving[store].dirty)
+        if (s_saveStates[store].isDirty)
             Save(PrStore(store));
 }

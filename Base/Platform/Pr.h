@@ -34,7 +34,7 @@ enum PrFlag : u32 {
     PrFlagChatHidesTrade,
     PrFlagAttributesShown,                        // above the list in the skill window
     PrFlagDeckEditView,                           // the skill window lists skills to choose from, not effects
-    PrFlagWeaponSet1Shown,                        // four in a row
+    PrFlagWeaponSet1Shown,                        // four consecutive flags, one for each weapon set
     PrFlagWeaponSet2Shown,
     PrFlagWeaponSet3Shown,
     PrFlagWeaponSet4Shown,
@@ -48,7 +48,7 @@ enum PrFlag : u32 {
     PrFlagObserverCamera,
     PrFlagObserverHidesUi,
     PrFlagObserverNextMatch,                      // continue with the next match
-    PrFlagMatchGroup1Closed,                      // nine in a row: closed groups in the list of matches to observe
+    PrFlagMatchGroup1Closed,                      // nine consecutive flags: closed groups in the list of matches
     PrFlagMatchGroup2Closed,
     PrFlagMatchGroup3Closed,
     PrFlagMatchGroup4Closed,
@@ -94,7 +94,7 @@ enum PrFlag : u32 {
     PrFlagShowsMissionMap,
     PrFlagMarketplaceDelistWarning,
     PrFlagMarketplaceOverdraftWarning,
-    PrFlagSealedC0,                               // five in a row
+    PrFlagSealedC0,                               // five consecutive flags
     PrFlagSealedC1,
     PrFlagSealedC2,
     PrFlagSealedC3,
@@ -172,7 +172,7 @@ enum PrEnum : u32 {
     PrEnumUiScale,
 };
 s32 PrGetEnum(u32 index);
-void PrSetEnum(u32 index, s32 value);    // an unknown value counts as the first one
+void PrSetEnum(u32 index, s32 value);    // an unknown value is replaced by the first valid one
 
 constexpr u32 PrStringCount = 3;
 constexpr u32 PrStringSize = 256;
@@ -180,7 +180,8 @@ enum PrString : u32 { PrStringEmail = 0, PrStringSlotOrder, PrStringSecurityChar
 const char16_t* PrGetString(u32 index);
 void PrSetString(u32 index, const char16_t* text);
 
-// The position of a window: anchored to edges of its parent, or centred on an axis without an anchor.
+// The position of a window: anchored to edges of its parent, or centred on an axis without an anchor. The numbers are
+// the distances of its left, top, right and bottom edge from the parent's anchored edge, or from its centre.
 enum : u32 {
     PrPlacementShown = 1,
     PrPlacementDefault = 2,
@@ -229,7 +230,7 @@ void PrSetStartRecord(const MainCliStartRecord* record);
 void PrLoad();                                              // once, at start: the preferences of this machine
 void PrResetAccountState();                                 // after a login, before the account's record is loaded
 void PrLoadAccountRecord(u32 size, const void* data);
-void PrSaveAccountRecord();                                 // the changes made while nobody was logged in
+void PrSaveAccountRecord();                                 // saves the changes made while no player was logged in
 void PrLoadCharacterRecord(u32 size, const void* data);
-void PrRepeatCharacterRecord();                             // after a lost connection: the last record may be lost
+void PrRepeatCharacterRecord();                             // after a lost connection: saves the last changes again
 void PrFlushOnShutdown();                                   // saves changes: before travelling, logging out and exiting

@@ -9,17 +9,19 @@ using enum PrStore;
 
 namespace {
 
-s32 Any(s32 value) { return value; }
+// These functions limit the values of PR_INTS.
 
-// A value outside becomes the lower bound. Negative numbers count as very large ones.
+s32 Unlimited(s32 value) { return value; }
+
+// Replaces a value outside the range by the lower bound. Negative numbers are treated as very large ones.
 template <u32 LOW, u32 HIGH = 0xFFFFFFFF>
 s32 Within(s32 value) {
     return u32(value) < LOW || u32(value) > HIGH ? s32(LOW) : value;
 }
 
 constexpr s32 LANGUAGE_LAST = 10;
-constexpr s32 LANGUAGE_CHINESE_SIMPLIFIED = 7;    // has no texts of its own
-constexpr s32 LANGUAGE_TEXT_IDS = 17;             // shows the texts' numbers
+constexpr s32 LANGUAGE_CHINESE_SIMPLIFIED = 7;    // the game has no texts in this language
+constexpr s32 LANGUAGE_TEXT_IDS = 17;             // shows the numbers of the texts
 
 s32 TextLanguage(s32 value) {
     if (value != LANGUAGE_TEXT_IDS && (value < 0 || value > LANGUAGE_LAST))
@@ -39,12 +41,12 @@ constexpr s32 UP_TO_3[] = {0, 1, 2, 3};
 constexpr s32 UP_TO_4[] = {0, 1, 2, 3, 4};
 constexpr s32 SCALES[] = {-1, 0, 1, 2};
 
-// What has another one's number in the stored record would be lost.
+// Returns true if no two ids are equal. Otherwise the records would lose one of the preferences.
 template <typename Get>
-constexpr bool AreDifferent(u32 count, Get id) {
+constexpr bool AreUnique(u32 count, Get getId) {
     for (u32 i = 0; i < count; ++i)
-        for (u32 k = 0; k < i; ++k)
-            if (id(i) == id(k))
+        for (u32 j = 0; j < i; ++j)
+            if (getId(i) == getId(j))
                 return false;
     return true;
 }
@@ -56,8 +58,8 @@ constexpr u8 WINDOW_IDS[] = {
     73, 74, 75, 40, 67, 43, 94, 95, 96, 97, 98, 99, 100, 101, 102,
 };
 static_assert(std::size(WINDOW_IDS) == PrWindowCount, "each window has a row");
-static_assert(AreDifferent(PrWindowCount, [](u32 i) { return WINDOW_IDS[i]; }), "a window's number is taken");
-constexpr u32 WINDOWS_SHOWN = 50;    // the first ones are, the others wait to be opened
+static_assert(AreUnique(PrWindowCount, [](u32 i) { return WINDOW_IDS[i]; }), "two windows have the same id");
+constexpr u32 SHOWN_WINDOW_COUNT = 50;    // the first windows are shown by default, the others are hidden
 
 template <typename Get>
 s32 FindIndex(u32 count, Get get, u32 id, PrStore store) {
@@ -162,52 +164,52 @@ constexpr PrFlagDef PR_FLAGS[] = {
     {PrFlagNamesOfOthers, 98, Account, 0},
     {PrFlagNamesOfTargets, 99, Account, 0},
 };
-static_assert(std::size(PR_FLAGS) == PrFlagCount, "each has a row");
+static_assert(std::size(PR_FLAGS) == PrFlagCount, "each flag has a row");
 static_assert([] {
     for (u32 i = 0; i < PrFlagCount; ++i)
         if (PR_FLAGS[i].flag != i)
             return false;
     return true;
-}(), "The table has the order of PrFlag");
-static_assert(AreDifferent(PrFlagCount, [](u32 i) { return PR_FLAGS[i].id; }), "a preference's number is taken");
+}(), "the table has the order of PrFlag");
+static_assert(AreUnique(PrFlagCount, [](u32 i) { return PR_FLAGS[i].id; }), "two flags have the same id");
 
 const PrIntDef PR_INTS[PrIntCount] = {
-    {27, Account, u"AutoTournPartySort", false, Any, SORT_MAP},
-    {16, Machine, u"ChatState", false, Any},
-    {14, Machine, u"ChatTab", false, Any},
-    {29, Account, u"DistrictLastVisitedLanguage", false, Any},
-    {30, Account, u"DistrictLastVisitedLanguage", false, Any},
-    {31, Account, u"DistrictLastVisitedNonInternationalLanguage", false, Any},
-    {32, Account, u"DistrictLastVisitedNonInternationalLanguage", false, Any},
+    {27, Account, u"AutoTournPartySort", false, Unlimited, SORT_MAP},
+    {16, Machine, u"ChatState", false, Unlimited},
+    {14, Machine, u"ChatTab", false, Unlimited},
+    {29, Account, u"DistrictLastVisitedLanguage", false, Unlimited},
+    {30, Account, u"DistrictLastVisitedLanguage", false, Unlimited},
+    {31, Account, u"DistrictLastVisitedNonInternationalLanguage", false, Unlimited},
+    {32, Account, u"DistrictLastVisitedNonInternationalLanguage", false, Unlimited},
     {21, Machine, u"FloaterScale", true, Within<0, 100>},
     {15, Machine, u"FullscreenGamma", false, Within<0, 229'376>},
     {12, Machine, u"InventoryBag", true, Within<0, 5>},
     {0, Machine, u"Language", true, TextLanguage},
     {20, Machine, u"LanguageAudio", true, AudioLanguage},
     {13, Machine, u"LastDevice", true, Within<0, 65'535>},
-    {1, Machine, u"Refresh", false, Any},
+    {1, Machine, u"Refresh", false, Unlimited},
     {2, Machine, u"ScreenSizeX", false, Within<640>},
     {3, Machine, u"ScreenSizeY", false, Within<480>},
-    {24, Account, u"SkillListFilterRarity", false, Any, RARITY_MAP},
-    {25, Account, u"SkillListSortMethod", false, Any, METHOD_MAP},
-    {26, Account, u"SkillListViewMode", false, Any, VIEW_MAP},
+    {24, Account, u"SkillListFilterRarity", false, Unlimited, RARITY_MAP},
+    {25, Account, u"SkillListSortMethod", false, Unlimited, METHOD_MAP},
+    {26, Account, u"SkillListViewMode", false, Unlimited, VIEW_MAP},
     {17, Machine, u"SoundQuality", true, Within<0, 4>},
     {23, Machine, u"StorageBagPage", false, Within<0, 14>},
     {22, Machine, u"Territory", false, Within<0, 6>},
     {4, Machine, u"TextureLod", false, Within<0, 2>},
-    {28, Machine, u"TexFilterMode", false, Any},
+    {28, Machine, u"TexFilterMode", false, Unlimited},
     {9, Machine, u"VolBackground", true, Within<0, 100>},
     {18, Machine, u"VolDialog", true, Within<0, 100>},
     {10, Machine, u"VolEffect", true, Within<0, 100>},
     {11, Machine, u"VolMusic", true, Within<0, 100>},
     {19, Machine, u"VolUi", true, Within<0, 100>},
-    {33, Account, u"Vote", false, Any},
+    {33, Account, u"Vote", false, Unlimited},
     {5, Machine, u"WindowPosX", false, Within<0, 2'147'483'647>},
     {6, Machine, u"WindowPosY", false, Within<0, 2'147'483'647>},
     {7, Machine, u"WindowSizeX", false, Within<20>},
     {8, Machine, u"WindowSizeY", false, Within<20>},
-    {34, Machine, u"SealedSeed", false, Any},
-    {35, Machine, u"SealedCount", false, Any},
+    {34, Machine, u"SealedSeed", false, Unlimited},
+    {35, Machine, u"SealedCount", false, Unlimited},
     {36, Machine, u"CameraFov", false, Within<50, 100>},
     {37, Machine, u"CameraRotationSpeed", false, Within<25, 175>},
 };
@@ -240,10 +242,12 @@ s32 PrIntFromExternal(const PrIntDef& def, s32 value) {
 
 PrWindowDef PrGetWindowDef(u32 index) {
     ASSERT(index < PrWindowCount);
-    const PrStore store = index == PrWindowOfMachine     ? Machine
-                          : index == PrWindowOfCharacter ? Character
-                                                         : Account;
-    return {WINDOW_IDS[index], store, index < WINDOWS_SHOWN};
+    PrStore store = Account;
+    if (index == PrWindowOfMachine)
+        store = Machine;
+    else if (index == PrWindowOfCharacter)
+        store = Character;
+    return {WINDOW_IDS[index], store, index < SHOWN_WINDOW_COUNT};
 }
 
 s32 PrFindFlag(u32 id, PrStore store) {

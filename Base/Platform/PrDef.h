@@ -47,7 +47,7 @@ extern const PrEnumDef PR_ENUMS[PrEnumCount];             // all stored as Machi
 struct PrStringDef {
     PrStore         store;
     const char16_t* name;
-    bool            matchCase;                            // whether a change of upper or lower case counts
+    bool            matchCase;                            // whether a change of upper or lower case is a change
 };
 extern const PrStringDef PR_STRINGS[PrStringCount];
 

@@ -8,47 +8,47 @@
 // A preference record, little-endian:
 //
 //     u16 version, then sections: u8 tag, u16 length, payload
-//     'f'  flags:    u8 n, n bytes of known flags, n bytes of those that are set
+//     'f'  flags:    u8 n, an n-byte mask of those in this record, an n-byte mask of those that are set
 //     'K'  keys:     u16 count, then {u16 key, u16 code} for each that differs from the default ('k': all u8)
 //     's'  strings:  for each in the order of the table u8 length with the terminator, UTF-16 text
-//     'v'  numbers:  u8 n, n bytes of known numbers, then bits: for each a 2-bit width code and the value
-//     'w'  windows:  u8 n, n bytes of known windows, then a placement for each
+//     'v'  numbers:  u8 n, an n-byte mask of those in this record, then bits: for each a 2-bit width code and the value
+//     'w'  windows:  u8 n, an n-byte mask of those in this record, then a placement for each
 //
-// Bit k of a mask stands for the preference with that number; what belongs to them follows in ascending order.
+// Bit k of a mask stands for the preference with id k. Values follow in ascending order of the ids.
 
 namespace {
 
 constexpr u16 VERSIONS[] = {8, 5};    // of account and character records
 
-constexpr u32 STRING_UNITS = 255;     // with the terminator; the length is a byte
+constexpr u32 STRING_CAPACITY = 255;    // in characters, with the terminator; the length is a byte
 
-// Reads until the end; what is beyond fails.
+// Reads a buffer from start to end. A read beyond the end fails, as do all later ones: they return 0 or null.
 class Reader {
 public:
-    Reader(const u8* data, size_t size) : m_at(data), m_end(data + size) {}
+    Reader(const u8* data, size_t size) : m_position(data), m_end(data + size) {}
 
     bool Failed() const { return m_failed; }
     void Fail() { m_failed = true; }
-    size_t Left() const { return size_t(m_end - m_at); }
-    const u8* At() const { return m_at; }
+    size_t RemainingSize() const { return size_t(m_end - m_position); }
+    const u8* Position() const { return m_position; }
 
-    const u8* Take(size_t size) {
-        if (size > Left() || m_failed) {
+    const u8* ReadBytes(size_t size) {
+        if (size > RemainingSize() || m_failed) {
             m_failed = true;
             return nullptr;
         }
-        return std::exchange(m_at, m_at + size);
+        return std::exchange(m_position, m_position + size);
     }
     template <typename T>
-    T Get() {
+    T Read() {
         T value = {};
-        if (const u8* data = Take(sizeof(T)))
+        if (const u8* data = ReadBytes(sizeof(T)))
             MemCopy(&value, data, sizeof(T));
         return value;
     }
 
 private:
-    const u8* m_at;
+    const u8* m_position;
     const u8* m_end;
     bool      m_failed = false;
 };
@@ -58,9 +58,9 @@ void Put(TArray<u8>& out, T value) {
     out.AddMany(reinterpret_cast<const u8*>(&value), sizeof value);
 }
 
-// Bytes of a mask in whole words.
-void PutMask(TArray<u8>& out, const TBitArray& mask, u32 words) {
-    for (u32 i = 0; i < words; ++i)
+// Appends a mask as 32-bit words.
+void PutMask(TArray<u8>& out, const TBitArray& mask, u32 wordCount) {
+    for (u32 i = 0; i < wordCount; ++i)
         Put<u32>(out, i < mask.Words().Count() ? mask.Words()[i] : 0);
 }
 void PutMask(TArray<u8>& out, const TBitArray& mask) {
@@ -68,78 +68,87 @@ void PutMask(TArray<u8>& out, const TBitArray& mask) {
     PutMask(out, mask, mask.Words().Count());
 }
 
-// Calls visit with the number of each set bit until it returns false.
+// Calls `visit` with the number of each set bit, until it returns false.
 template <typename Visit>
-void ForEachBit(const u8* mask, u32 bytes, Visit visit) {
-    for (u32 bit = 0; bit < bytes * 8; ++bit)
+void ForEachBit(const u8* mask, u32 byteCount, Visit visit) {
+    for (u32 bit = 0; bit < byteCount * 8; ++bit)
         if (mask[bit / 8] >> (bit % 8) & 1 && !visit(bit))
             return;
 }
 
-// The sides of a window entry are those of a placement, one bit lower.
-constexpr u32 ENTRY_SIDES = 0x1E;
-constexpr u8 ENTRY_SHORT_X = 0x20;
-constexpr u8 ENTRY_SHORT_Y = 0x40;
+// The flags of a stored placement: PrPlacementShown, the anchors shifted right by one bit, and the sizes of the values.
+constexpr u32 STORED_ANCHORS = 0x1E;
+constexpr u8 STORED_SHORT_X = 0x20;
+constexpr u8 STORED_SHORT_Y = 0x40;
 
-// An axis is written as the distance from the edge that the window is anchored to, and the size.
+// The position of a window on one axis, as stored. The distance is that of the anchored edges or, for a centred window,
+// the distance of the left or top edge from the centre.
 struct Axis {
-    s16 first;
-    s16 second;
+    s16 distance;
+    s16 size;
 
-    bool IsShort() const { return second < 255 && std::abs(first) < 127; }
+    bool IsShort() const { return size < 255 && std::abs(distance) < 127; }
     void Write(TArray<u8>& out) const {
         if (IsShort()) {
-            out.Add(u8(s8(first)));
-            out.Add(u8(second));
+            out.Add(u8(s8(distance)));
+            out.Add(u8(size));
         } else {
-            Put(out, first);
-            Put(out, second);
+            Put(out, distance);
+            Put(out, size);
         }
     }
 };
 
-Axis MakeAxis(s32 first, s32 second) { return {s16(first), std::max<s16>(s16(second), 0)}; }
+// `start` is the left or top edge of the window, `end` the opposite one.
+Axis MakeAxis(f32 start, f32 end, bool isAnchoredAtStart, bool isAnchoredAtEnd) {
+    const s32 startDistance = MathRoundI(start), endDistance = MathRoundI(end);
+    s32 distance = startDistance, size = startDistance + endDistance;
+    if (isAnchoredAtStart) {
+        size = endDistance - startDistance;
+    } else if (isAnchoredAtEnd) {
+        distance = endDistance;
+        size = startDistance - endDistance;
+    }
+    return {s16(distance), std::max<s16>(s16(size), 0)};
+}
 
 void WritePlacement(TArray<u8>& out, const PrWindowPlacement& placement) {
-    s32 a = MathRoundI(placement.a), b = MathRoundI(placement.b);
-    s32 c = MathRoundI(placement.c), d = MathRoundI(placement.d);
-    Axis x = placement.flags & PrPlacementLeft    ? MakeAxis(a, c - a)
-             : placement.flags & PrPlacementRight ? MakeAxis(c, a - c)
-                                                  : MakeAxis(a, a + c);
-    Axis y = placement.flags & PrPlacementTop      ? MakeAxis(b, d - b)
-             : placement.flags & PrPlacementBottom ? MakeAxis(d, b - d)
-                                                   : MakeAxis(b, b + d);
-    out.Add(u8((placement.flags & PrPlacementShown) | (placement.flags >> 1 & ENTRY_SIDES) |
-               (x.IsShort() ? ENTRY_SHORT_X : 0) | (y.IsShort() ? ENTRY_SHORT_Y : 0)));
+    const u32 flags = placement.flags;
+    const Axis x = MakeAxis(placement.a, placement.c, flags & PrPlacementLeft, flags & PrPlacementRight);
+    const Axis y = MakeAxis(placement.b, placement.d, flags & PrPlacementTop, flags & PrPlacementBottom);
+    out.Add(u8((flags & PrPlacementShown) | (flags >> 1 & STORED_ANCHORS) | (x.IsShort() ? STORED_SHORT_X : 0) |
+               (y.IsShort() ? STORED_SHORT_Y : 0)));
     x.Write(out);
     y.Write(out);
 }
 
-PrWindowPlacement ReadPlacement(Reader& in) {
-    u8 entry = in.Get<u8>();
-    f32 x[2], y[2];
-    auto pair = [&](f32 (&out)[2], bool isShort) {
-        out[0] = isShort ? in.Get<s8>() : in.Get<s16>();
-        out[1] = isShort ? in.Get<u8>() : in.Get<u16>();
-    };
-    pair(x, entry & ENTRY_SHORT_X);
-    pair(y, entry & ENTRY_SHORT_Y);
+// The opposite of MakeAxis and Axis::Write. Returns the size.
+f32 ReadAxis(Reader& in, bool isShort, bool isAnchoredAtStart, bool isAnchoredAtEnd, f32& start, f32& end) {
+    const f32 distance = isShort ? in.Read<s8>() : in.Read<s16>();
+    const f32 size = isShort ? in.Read<u8>() : in.Read<u16>();
+    if (isAnchoredAtStart) {
+        start = distance;
+        end = size + distance;
+    } else if (isAnchoredAtEnd) {
+        start = size + distance;
+        end = distance;
+    } else {
+        start = distance;
+        end = size - distance;
+    }
+    return size;
+}
 
-    PrWindowPlacement placement = {(entry & PrPlacementShown) | (entry & ENTRY_SIDES) << 1, x[0], y[0], 0, 0};
-    if (placement.flags & PrPlacementLeft)
-        placement.c = x[1] + x[0];
-    else if (placement.flags & PrPlacementRight)
-        placement.a = x[1] + x[0], placement.c = x[0];
-    else
-        placement.c = x[1] - x[0];
-    if (placement.flags & PrPlacementTop)
-        placement.d = y[1] + y[0];
-    else if (placement.flags & PrPlacementBottom)
-        placement.b = y[1] + y[0], placement.d = y[0];
-    else
-        placement.d = y[1] - y[0];
-    // A window without a size was where its form puts it, and belongs there when it is shown again.
-    if (!(placement.flags & ~u32(PrPlacementShown)) && x[1] == 0 && y[1] == 0)
+PrWindowPlacement ReadPlacement(Reader& in) {
+    const u8 storedFlags = in.Read<u8>();
+    const u32 flags = (storedFlags & PrPlacementShown) | (storedFlags & STORED_ANCHORS) << 1;
+    PrWindowPlacement placement = {flags, 0, 0, 0, 0};
+    const f32 width = ReadAxis(in, storedFlags & STORED_SHORT_X, flags & PrPlacementLeft, flags & PrPlacementRight,
+                               placement.a, placement.c);
+    const f32 height = ReadAxis(in, storedFlags & STORED_SHORT_Y, flags & PrPlacementTop, flags & PrPlacementBottom,
+                                placement.b, placement.d);
+    // A window without a size was at the position of its form. It gets that again when it is shown.
+    if (!(flags & ~u32(PrPlacementShown)) && width == 0 && height == 0)
         placement.flags |= PrPlacementDefault;
     return placement;
 }
@@ -157,7 +166,7 @@ void WriteFlags(PrStore store, TArray<u8>& out) {
 
 void WriteKeys(TArray<u8>& out) {
     const u32* defaults = ConstKeyGetDefaultBindings();
-    u32 start = out.Count();
+    u32 countOffset = out.Count();
     Put<u16>(out, 0);
     u16 count = 0;
     for (u32 i = 0; i < PrKeyCount; ++i) {
@@ -169,24 +178,28 @@ void WriteKeys(TArray<u8>& out) {
         Put(out, u16(code));
         ++count;
     }
-    MemCopy(out.At(start), &count, sizeof count);
+    MemCopy(out.At(countOffset), &count, sizeof count);
 }
 
 void WriteStrings(PrStore store, TArray<u8>& out) {
     for (u32 i = 0; i < PrStringCount; ++i) {
         if (PR_STRINGS[i].store != store)
             continue;
-        char16_t text[STRING_UNITS];
-        size_t units = StrCopyCountW(text, PrGetState().strings[i], STRING_UNITS) + 1;
-        out.Add(u8(units));
-        out.AddMany(reinterpret_cast<const u8*>(text), units * sizeof(char16_t));
+        char16_t text[STRING_CAPACITY];
+        size_t length = StrCopyCountW(text, PrGetState().strings[i], STRING_CAPACITY) + 1;
+        out.Add(u8(length));
+        out.AddMany(reinterpret_cast<const u8*>(text), length * sizeof(char16_t));
     }
 }
 
-// The width code of a number: 4, 8, 16 or 32 bits.
+// Returns the width code of a number: 0 for 4 bits, 1 for 8, 2 for 16 or 3 for 32.
 u32 WidthCode(u32 value) {
-    u32 length = value ? MathHighBit(value) + 1 : 1;
-    return length >= 16 ? 3 : length >= 8 ? 2 : length >= 4 ? 1 : 0;
+    const u32 bitCount = value ? MathHighBit(value) + 1 : 1;
+    if (bitCount >= 16)
+        return 3;
+    if (bitCount >= 8)
+        return 2;
+    return bitCount >= 4 ? 1 : 0;
 }
 
 void WriteInts(PrStore store, TArray<u8>& out) {
@@ -207,13 +220,13 @@ void WriteInts(PrStore store, TArray<u8>& out) {
     writer.Flush();
 }
 
-// Without those that are always shown, where they stand by default.
+// Leaves out the windows that are shown by default and haven't been hidden or moved.
 void WriteWindows(PrStore store, TArray<u8>& out) {
-    constexpr u32 asByDefault = PrPlacementShown | PrPlacementDefault;
+    constexpr u32 unchangedFlags = PrPlacementShown | PrPlacementDefault;
     TBitArray known;
     for (u32 i = 0; i < PrWindowCount; ++i)
         if (PrWindowDef def = PrGetWindowDef(i);
-            def.store == store && (!def.shown || (PrGetState().windows[i].flags & asByDefault) != asByDefault))
+            def.store == store && (!def.shown || (PrGetState().windows[i].flags & unchangedFlags) != unchangedFlags))
             known.Set(def.id);
     PutMask(out, known);
     for (u32 id = 0; id < known.Words().Count() * 32; ++id)
@@ -222,12 +235,12 @@ void WriteWindows(PrStore store, TArray<u8>& out) {
 }
 
 void ReadFlags(PrStore store, Reader& in) {
-    u32 bytes = in.Get<u8>();
-    const u8* known = in.Take(bytes);
-    const u8* set = in.Take(bytes);
+    u32 maskSize = in.Read<u8>();
+    const u8* known = in.ReadBytes(maskSize);
+    const u8* set = in.ReadBytes(maskSize);
     if (in.Failed())
         return;
-    ForEachBit(known, bytes, [&](u32 id) {
+    ForEachBit(known, maskSize, [&](u32 id) {
         if (s32 index = PrFindFlag(id, store); index >= 0)
             PrStoreFlag(u32(index), set[id / 8] >> (id % 8) & 1);
         return true;
@@ -238,8 +251,8 @@ template <typename Number>
 void ReadKeys(PrStore store, Reader& in) {
     u32 keys[PrKeyCount];
     MemCopy(keys, PrGetState().keys, sizeof keys);
-    for (u32 count = in.Get<Number>(); count > 0; --count) {
-        u32 key = in.Get<Number>(), code = in.Get<Number>();
+    for (u32 count = in.Read<Number>(); count > 0; --count) {
+        u32 key = in.Read<Number>(), code = in.Read<Number>();
         if (key >= PrKeyCount)
             in.Fail();
         if (in.Failed())
@@ -254,23 +267,23 @@ void ReadStrings(PrStore store, Reader& in) {
     for (u32 i = 0; i < PrStringCount; ++i) {
         if (PR_STRINGS[i].store != store)
             continue;
-        u32 units = in.Get<u8>();
-        const u8* data = in.Take(units * sizeof(char16_t));
-        if (units == 0 || !data)
+        u32 length = in.Read<u8>();
+        const u8* data = in.ReadBytes(length * sizeof(char16_t));
+        if (length == 0 || !data)
             continue;
-        char16_t text[STRING_UNITS + 1] = {};    // terminated, whatever the record holds
-        MemCopy(text, data, units * sizeof(char16_t));
+        char16_t text[STRING_CAPACITY + 1] = {};    // terminated, even if the text in the record isn't
+        MemCopy(text, data, length * sizeof(char16_t));
         PrStoreString(i, text);
     }
 }
 
 void ReadInts(PrStore store, Reader& in) {
-    u32 bytes = in.Get<u8>();
-    const u8* known = in.Take(bytes);
-    if (in.Failed() || bytes == 0)
+    u32 maskSize = in.Read<u8>();
+    const u8* known = in.ReadBytes(maskSize);
+    if (in.Failed() || maskSize == 0)
         return;
-    BitReader bits(in.At(), in.Left());
-    ForEachBit(known, bytes, [&](u32 id) {
+    BitReader bits(in.Position(), in.RemainingSize());
+    ForEachBit(known, maskSize, [&](u32 id) {
         u32 value = bits.Read(4 << bits.Read(2));
         if (bits.Overflow())
             return false;
@@ -278,15 +291,15 @@ void ReadInts(PrStore store, Reader& in) {
             PrStoreInt(u32(index), PrIntFromExternal(PR_INTS[index], s32(value)));
         return true;
     });
-    in.Take(bits.BytesConsumed());
+    in.ReadBytes(bits.BytesConsumed());
 }
 
 void ReadWindows(PrStore store, Reader& in) {
-    u32 bytes = in.Get<u8>();
-    const u8* known = in.Take(bytes);
+    u32 maskSize = in.Read<u8>();
+    const u8* known = in.ReadBytes(maskSize);
     if (in.Failed())
         return;
-    ForEachBit(known, bytes, [&](u32 id) {
+    ForEachBit(known, maskSize, [&](u32 id) {
         PrWindowPlacement placement = ReadPlacement(in);
         if (in.Failed())
             return false;
@@ -296,27 +309,29 @@ void ReadWindows(PrStore store, Reader& in) {
     });
 }
 
-// Older records. Each step turns a whole record of its version into one of the next.
+// Steps that upgrade older records. Each converts a whole record to the next version.
+//
 
-bool OnlyVersion(u32 size, const u8* data, void* context, TArray<u8>& out) {
-    Put(out, u16(Reader(data, size).Get<u16>() + 1));
+bool UpgradeOnlyVersion(u32 size, const u8* data, void* context, TArray<u8>& out) {
+    Put(out, u16(Reader(data, size).Read<u16>() + 1));
     out.AddMany(data + sizeof(u16), size - sizeof(u16));
     return true;
 }
 
-// Sections without a length, which only 'f' and 'k' were; convert gets each 'f'.
+// Upgrades a record whose sections have no length. They can only be flags, which `convert` rewrites, and keys, which
+// are copied.
 template <typename Convert>
 bool ConvertFlags(u32 size, const u8* data, TArray<u8>& out, Convert convert) {
     Reader in(data, size);
-    Put(out, u16(in.Get<u16>() + 1));
-    while (in.Left() > 0) {
-        u8 tag = in.Get<u8>();
+    Put(out, u16(in.Read<u16>() + 1));
+    while (in.RemainingSize() > 0) {
+        u8 tag = in.Read<u8>();
         if (tag == 'f') {
             out.Add(tag);
             convert(in);
         } else if (tag == 'k') {
-            u8 count = in.Get<u8>();
-            const u8* entries = in.Take(size_t(count) * 2);
+            u8 count = in.Read<u8>();
+            const u8* entries = in.ReadBytes(size_t(count) * 2);
             out.Add(tag);
             out.Add(count);
             if (entries)
@@ -328,98 +343,98 @@ bool ConvertFlags(u32 size, const u8* data, TArray<u8>& out, Convert convert) {
     return !in.Failed();
 }
 
-bool Account1(u32 size, const u8* data, void*, TArray<u8>& out) {
+bool UpgradeAccount1(u32 size, const u8* data, void*, TArray<u8>& out) {
     return ConvertFlags(size, data, out, [&](Reader& in) {
-        u16 flags = in.Get<u16>();
-        Put<u16>(out, 0x0078);                                                // bits 3 to 6 are known
-        Put<u16>(out, u16((flags & 0x38) | (flags & 0x40 ? 0 : 0x40)));       // bit 6 changed its meaning
+        u16 flags = in.Read<u16>();
+        Put<u16>(out, 0x0078);                                                // bits 3 to 6 are in the record
+        Put<u16>(out, u16((flags & 0x38) | (flags & 0x40 ? 0 : 0x40)));       // bit 6 has been inverted
     });
 }
 
-bool Account2(u32 size, const u8* data, void*, TArray<u8>& out) {
+bool UpgradeAccount2(u32 size, const u8* data, void*, TArray<u8>& out) {
     return ConvertFlags(size, data, out, [&](Reader& in) {
         out.Add(2);
-        Put(out, in.Get<u32>());
+        Put(out, in.Read<u32>());
     });
 }
 
-// Every section gets a length. Windows 44 to 72 were shown or not as the game saw fit.
-bool Account3(u32 size, const u8* data, void*, TArray<u8>& out) {
+// Adds the length of each section. Hides windows 44 to 72, whose visibility the game used to decide by itself.
+bool UpgradeAccount3(u32 size, const u8* data, void*, TArray<u8>& out) {
     constexpr s32 firstHidden = 44, lastHidden = 72;
     Reader in(data, size);
-    Put(out, u16(in.Get<u16>() + 1));
-    while (in.Left() > 0) {
-        u8 tag = in.Get<u8>();
-        u32 lengthAt = out.Count() + 1;
+    Put(out, u16(in.Read<u16>() + 1));
+    while (in.RemainingSize() > 0) {
+        u8 tag = in.Read<u8>();
+        u32 lengthOffset = out.Count() + 1;
         out.Add(tag);
         Put<u16>(out, 0);
-        u8 count = in.Get<u8>();
+        u8 count = in.Read<u8>();
         out.Add(count);
-        size_t bytes = tag == 'f' || tag == 'k' || tag == 's' ? size_t(count) * 2 : count;
-        const u8* payload = in.Take(bytes);
+        size_t payloadSize = tag == 'f' || tag == 'k' || tag == 's' ? size_t(count) * 2 : count;
+        const u8* payload = in.ReadBytes(payloadSize);
         if (!payload || !(tag == 'f' || tag == 'k' || tag == 's' || tag == 'w'))
             return false;
-        out.AddMany(payload, bytes);
+        out.AddMany(payload, payloadSize);
         if (tag == 'w') {
             ForEachBit(payload, count, [&](u32 id) {
-                const u8* entry = in.At();
+                const u8* entry = in.Position();
                 ReadPlacement(in);
                 if (in.Failed())
                     return false;
-                u32 at = out.Count();
-                out.AddMany(entry, size_t(in.At() - entry));
+                u32 entryOffset = out.Count();
+                out.AddMany(entry, size_t(in.Position() - entry));
                 s32 index = PrFindWindow(id, PrStore::Account);
                 if (index >= firstHidden && index <= lastHidden)
-                    out[at] &= ~u8(PrPlacementShown);
+                    out[entryOffset] &= ~u8(PrPlacementShown);
                 return true;
             });
         }
-        u16 length = u16(out.Count() - lengthAt - sizeof(u16));
-        MemCopy(out.At(lengthAt), &length, sizeof length);
+        u16 length = u16(out.Count() - lengthOffset - sizeof(u16));
+        MemCopy(out.At(lengthOffset), &length, sizeof length);
     }
     return !in.Failed();
 }
 
-// A byte of flags, then pairs of keys and codes.
-bool Character2(u32 size, const u8* data, void*, TArray<u8>& out) {
+// These records have a byte of flags, then pairs of a key and its code.
+bool UpgradeCharacter2(u32 size, const u8* data, void*, TArray<u8>& out) {
     if (size < 3)
         return false;
     Put<u16>(out, 3);
     out.Add('f');
     Put<u16>(out, u16((data[2] & 7) << 3));
-    u32 pairs = (size - 3) / 2;
-    if (pairs > 0 && pairs <= 255) {
+    u32 pairCount = (size - 3) / 2;
+    if (pairCount > 0 && pairCount <= 255) {
         out.Add('k');
-        out.Add(u8(pairs));
-        out.AddMany(data + 3, pairs * 2);
+        out.Add(u8(pairCount));
+        out.AddMany(data + 3, pairCount * 2);
     }
     return true;
 }
 
-bool Character3(u32 size, const u8* data, void*, TArray<u8>& out) {
+bool UpgradeCharacter3(u32 size, const u8* data, void*, TArray<u8>& out) {
     return ConvertFlags(size, data, out, [&](Reader& in) {
-        u16 flags = in.Get<u16>();
+        u16 flags = in.Read<u16>();
         Put(out, flags);
         Put(out, flags);
     });
 }
 
-// Only the flags are still a character's own.
-bool Character4(u32 size, const u8* data, void*, TArray<u8>& out) {
+// Removes everything except the flags: keys and windows aren't stored for characters any more.
+bool UpgradeCharacter4(u32 size, const u8* data, void*, TArray<u8>& out) {
     Reader in(data, size);
-    Put(out, u16(in.Get<u16>() + 1));
-    while (in.Left() > 0) {
-        u8 tag = in.Get<u8>();
+    Put(out, u16(in.Read<u16>() + 1));
+    while (in.RemainingSize() > 0) {
+        u8 tag = in.Read<u8>();
         if (tag == 'f') {
             out.Add(tag);
             Put<u16>(out, 5);
             out.Add(2);
-            Put(out, in.Get<u32>());
+            Put(out, in.Read<u32>());
         } else if (tag == 'k') {
-            in.Take(size_t(in.Get<u8>()) * 2);
+            in.ReadBytes(size_t(in.Read<u8>()) * 2);
         } else if (tag == 'w') {
-            for (u32 count = in.Get<u8>(); count > 0 && !in.Failed(); --count) {
-                in.Get<u8>();
+            for (u32 count = in.Read<u8>(); count > 0 && !in.Failed(); --count) {
+                in.Read<u8>();
                 ReadPlacement(in);
             }
         } else {
@@ -429,35 +444,39 @@ bool Character4(u32 size, const u8* data, void*, TArray<u8>& out) {
     return !in.Failed();
 }
 
-constexpr DataUpgradeStep ACCOUNT_STEPS[] = {nullptr, Account1, Account2, Account3, OnlyVersion, OnlyVersion,
-                                             OnlyVersion, OnlyVersion};
-constexpr DataUpgradeStep CHARACTER_STEPS[] = {nullptr, nullptr, Character2, Character3, Character4};
+constexpr DataUpgradeStep ACCOUNT_STEPS[] = {
+    nullptr, UpgradeAccount1, UpgradeAccount2, UpgradeAccount3,
+    UpgradeOnlyVersion, UpgradeOnlyVersion, UpgradeOnlyVersion, UpgradeOnlyVersion,
+};
+constexpr DataUpgradeStep CHARACTER_STEPS[] = {
+    nullptr, nullptr, UpgradeCharacter2, UpgradeCharacter3, UpgradeCharacter4,
+};
 
 }
 
 void PrWriteRecord(PrStore store, TArray<u8>& out) {
     ASSERT(store != PrStore::Machine);
     Put(out, VERSIONS[u32(store)]);
-    auto section = [&](char tag, auto write) {
+    auto writeSection = [&](char tag, auto write) {
         out.Add(u8(tag));
-        u32 lengthAt = out.Count();
+        u32 lengthOffset = out.Count();
         Put<u16>(out, 0);
         write();
-        u16 length = u16(out.Count() - lengthAt - sizeof(u16));
-        MemCopy(out.At(lengthAt), &length, sizeof length);
+        u16 length = u16(out.Count() - lengthOffset - sizeof(u16));
+        MemCopy(out.At(lengthOffset), &length, sizeof length);
     };
-    section('f', [&] { WriteFlags(store, out); });
+    writeSection('f', [&] { WriteFlags(store, out); });
     if (store == PrStore::Account)
-        section('K', [&] { WriteKeys(out); });
-    section('s', [&] { WriteStrings(store, out); });
-    section('v', [&] { WriteInts(store, out); });
-    section('w', [&] { WriteWindows(store, out); });
+        writeSection('K', [&] { WriteKeys(out); });
+    writeSection('s', [&] { WriteStrings(store, out); });
+    writeSection('v', [&] { WriteInts(store, out); });
+    writeSection('w', [&] { WriteWindows(store, out); });
 }
 
 void PrReadRecord(PrStore store, u32 size, const u8* data) {
     ASSERT(store != PrStore::Machine && (data != nullptr || size == 0));
     const u32 current = VERSIONS[u32(store)];
-    const u32 version = Reader(data, size).Get<u16>();
+    const u32 version = Reader(data, size).Read<u16>();
     if (size < sizeof(u16) || version > current)
         return;
     TArray<u8> record(256);
@@ -465,12 +484,12 @@ void PrReadRecord(PrStore store, u32 size, const u8* data) {
                          nullptr, record) != current)
         return;
 
-    // Reading ends at the first fault; what came before it counts.
+    // Reading stops at the first error. What was read before it is used.
     Reader in(record.Data(), record.Count());
-    in.Get<u16>();
-    while (in.Left() > 0 && !in.Failed()) {
-        u8 tag = in.Get<u8>();
-        u16 length = in.Get<u16>();
+    in.Read<u16>();
+    while (in.RemainingSize() > 0 && !in.Failed()) {
+        u8 tag = in.Read<u8>();
+        u16 length = in.Read<u16>();
         if (in.Failed())
             break;
         switch (tag) {
@@ -480,14 +499,16 @@ void PrReadRecord(PrStore store, u32 size, const u8* data) {
         case 's': ReadStrings(store, in); break;
         case 'v': ReadInts(store, in); break;
         case 'w': ReadWindows(store, in); break;
-        default: in.Take(length); break;
+        default: in.ReadBytes(length); break;
         }
     }
 
-    // Windows that have changed since such a record was written start anew.
+    // Reset the windows that have changed since this version.
     if (store == PrStore::Account) {
-        static constexpr struct { u32 version, window; } changed[] = {{4, 17}, {4, 55}, {5, 6}, {6, 72}, {7, 54}};
-        for (const auto& change : changed)
+        static constexpr struct {
+            u32 version, window;
+        } changedWindows[] = {{4, 17}, {4, 55}, {5, 6}, {6, 72}, {7, 54}};
+        for (const auto& change : changedWindows)
             if (change.version == version)
                 PrStoreWindow(change.window, PrGetDefaultPlacement(change.window));
     }

@@ -18,7 +18,7 @@ const PrState& PrGetState();
 
 bool PrStoreFlag(u32 index, u32 value);
 bool PrStoreInt(u32 index, s32 value);
-bool PrStoreSelection(u32 index, u32 selection);    // an invalid index counts as 0
+bool PrStoreSelection(u32 index, u32 selection);    // an invalid index is replaced by 0
 bool PrStoreString(u32 index, const char16_t* text);
 bool PrStoreWindow(u32 index, const PrWindowPlacement& placement);
 bool PrStoreKeyMap(const u32* codes);

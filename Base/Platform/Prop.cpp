@@ -14,7 +14,7 @@ static void DestroySlots(PropTable& table) {
 
 namespace {
 
-// Of all threads without a table. What modules stored in it goes with the process.
+// The table of all threads that have none of their own. Its values are destroyed when the process exits.
 struct DefaultTable : PropTable {
     ~DefaultTable() {
         ASSERT(!PropGetThreadTable() || PropGetThreadTable() == this);
@@ -22,25 +22,25 @@ struct DefaultTable : PropTable {
     }
 };
 
-// Makes a table current for as long as it lives.
-class Current {
+// Makes a table the current one as long as this object exists.
+class CurrentTableScope {
 public:
-    explicit Current(PropTable* table) : m_before(PropGetThreadTable()) { PropSetThreadTable(table); }
-    ~Current() { PropSetThreadTable(m_before); }
-    Current(const Current&) = delete;
-    Current& operator=(const Current&) = delete;
+    explicit CurrentTableScope(PropTable* table) : m_previousTable(PropGetThreadTable()) { PropSetThreadTable(table); }
+    ~CurrentTableScope() { PropSetThreadTable(m_previousTable); }
+    CurrentTableScope(const CurrentTableScope&) = delete;
+    CurrentTableScope& operator=(const CurrentTableScope&) = delete;
 
 private:
-    PropTable* m_before;
+    PropTable* m_previousTable;
 };
 
 } // namespace
 
-static constinit DefaultTable s_default;
+static constinit DefaultTable s_defaultTable;
 
-static PropTable& CurrentOrDefault() {
+static PropTable& GetCurrentTable() {
     PropTable* current = PropGetThreadTable();
-    return current ? *current : s_default;
+    return current ? *current : s_defaultTable;
 }
 
 void PropRegisterCreator(u32 slot, PropCreator creator) {
@@ -56,7 +56,7 @@ void PropRegisterDestroyer(u32 slot, PropDestroyer destroyer) {
 PropTable* PropTableCreate(u32 flags) {
     auto* table = new PropTable;
     table->nonInteractive = !(flags & PropInteractive);
-    const Current current(table);
+    const CurrentTableScope scope(table);
     for (u32 slot = 0; slot < PropSlotCount && !(flags & PropEmpty); ++slot) {
         if (s_creators[slot])
             table->slots[slot] = s_creators[slot]();
@@ -65,11 +65,11 @@ PropTable* PropTableCreate(u32 flags) {
 }
 
 void PropTableDestroy(PropTable* table) {
-    ASSERT(table && table != &s_default);
+    ASSERT(table && table != &s_defaultTable);
     if (PropGetThreadTable() == table)
         PropSetThreadTable(nullptr);
     {
-        const Current current(table);
+        const CurrentTableScope scope(table);
         DestroySlots(*table);
     }
     ASSERT(PropGetThreadTable() != table);
@@ -78,14 +78,14 @@ void PropTableDestroy(PropTable* table) {
 
 void* PropGet(u32 slot) {
     ASSERT(slot < PropSlotCount);
-    return CurrentOrDefault().slots[slot];
+    return GetCurrentTable().slots[slot];
 }
 
 void PropSet(u32 slot, void* value) {
     ASSERT(slot < PropSlotCount);
-    CurrentOrDefault().slots[slot] = value;
+    GetCurrentTable().slots[slot] = value;
 }
 
 bool PropIsInteractive() {
-    return !CurrentOrDefault().nonInteractive;
+    return !GetCurrentTable().nonInteractive;
 }

@@ -13,21 +13,22 @@
 #include <cstring>
 #include <memory>
 
-// An open file lives until its owner has closed it and its last queued request is done. The file on disk is closed as
-// soon as nothing is left to transfer, so that an owner who closes it when told of the last request can open it again.
+// An open file. The object exists until its owner has closed it and the last queued request is done. The file on disk
+// is closed as soon as nothing is left to transfer. An owner that closes the file when it is notified of the last
+// request can therefore open it again immediately.
 class W9xFileObject {
 public:
     W9xFileObject(HostFile* file, ExeIoNotifyProc notify, void* user) : m_file(file), m_notify(notify), m_user(user) {}
 
-    void AddUser() { ++m_users; }
+    void AddUser() { ++m_userCount; }
     void RemoveUser() {
-        if (--m_users == 0)
+        if (--m_userCount == 0)
             HostFileClose(m_file);
     }
 
-    void AddRef() { ++m_references; }
+    void AddRef() { ++m_referenceCount; }
     void Release() {
-        if (--m_references == 0)
+        if (--m_referenceCount == 0)
             delete this;
     }
 
@@ -35,7 +36,7 @@ public:
         const u32 count = HostFileReadAt(m_file, offset, data, size);
         const u32 error = count < size && HostErrorGet() ? ExeIoLastError() : ExeIoOk;
         std::memset(static_cast<u8*>(data) + count, 0, size - count);
-        return Keep(error);
+        return RecordError(error);
     }
 
     bool ReadCached(void* data, u64 offset, u32 size) { return HostFileReadCached(m_file, offset, data, size); }
@@ -47,17 +48,17 @@ public:
             MemDisableLeakReport();
             HostMessageBoxFatal(u"Disk full!", u"Error");
         }
-        return Keep(ExeIoLastError());
+        return RecordError(ExeIoLastError());
     }
 
     u32 Flush(u64 truncateAt) {
-        const bool cut = truncateAt == ExeIoKeepSize || HostFileSetSize(m_file, truncateAt);
-        return cut && HostFileFlush(m_file) ? ExeIoOk : Keep(ExeIoLastError());
+        const bool hasSize = truncateAt == ExeIoKeepSize || HostFileSetSize(m_file, truncateAt);
+        return hasSize && HostFileFlush(m_file) ? ExeIoOk : RecordError(ExeIoLastError());
     }
 
     void Truncate(u64 size) {
         if (!HostFileSetSize(m_file, size))
-            Keep(ExeIoLastError());
+            RecordError(ExeIoLastError());
     }
 
     void Notify(ExeIoRequest request, const ExeIoNotification& note) { m_notify(this, request, note, m_user); }
@@ -66,7 +67,7 @@ public:
 private:
     ~W9xFileObject() = default;
 
-    u32 Keep(u32 error) {
+    u32 RecordError(u32 error) {
         u32 none = ExeIoOk;
         if (error)
             m_firstError.compare_exchange_strong(none, error);
@@ -76,8 +77,8 @@ private:
     HostFile* m_file;
     ExeIoNotifyProc m_notify;
     void* m_user;
-    std::atomic<u32> m_references{1};
-    std::atomic<u32> m_users{1};        // the owner and the requests that are still to be performed
+    std::atomic<u32> m_referenceCount{1};
+    std::atomic<u32> m_userCount{1};    // the owner and the requests that still have to be performed
     std::atomic<u32> m_firstError{ExeIoOk};
 };
 
@@ -85,15 +86,15 @@ namespace {
 
 class Request final : public ExeJob {
 public:
-    Request(W9xFileObject& file, ExeIoRequest kind, bool notify, const ExeIoNotification& note)
-        : ExeJob(&file), m_file(file), m_kind(kind), m_notify(notify), m_note(note) {
+    Request(W9xFileObject& file, ExeIoRequest type, bool notify, const ExeIoNotification& note)
+        : ExeJob(&file), m_file(file), m_type(type), m_notify(notify), m_note(note) {
         m_file.AddRef();
         m_file.AddUser();
     }
     ~Request() override { m_file.Release(); }
 
     void Run() override {
-        switch (m_kind) {
+        switch (m_type) {
         case ExeIoRequest::Read:   m_note.result = m_file.Read(m_note.data, m_note.offset, m_note.size); break;
         case ExeIoRequest::Write:  m_note.result = m_file.Write(m_note.data, m_note.offset, m_note.size); break;
         case ExeIoRequest::Flush:  m_note.result = m_file.Flush(m_note.offset); break;
@@ -102,19 +103,19 @@ public:
         m_file.RemoveUser();
         m_note.key = Key();
         if (m_notify)
-            m_file.Notify(m_kind, m_note);
+            m_file.Notify(m_type, m_note);
     }
 
 private:
     W9xFileObject& m_file;
-    ExeIoRequest m_kind;
+    ExeIoRequest m_type;
     bool m_notify;
     ExeIoNotification m_note;
 };
 
-u32 Queue(W9xFileObject* file, ExeIoRequest kind, bool notify, void* parameter, u64 offset = 0, void* data = nullptr,
-          u32 size = 0) {
-    return ExeQueueJob(new Request(*file, kind, notify, {parameter, 0, ExeIoOk, offset, data, size}));
+u32 QueueRequest(W9xFileObject* file, ExeIoRequest type, bool notify, void* parameter, u64 offset = 0,
+                 void* data = nullptr, u32 size = 0) {
+    return ExeQueueJob(new Request(*file, type, notify, {parameter, 0, ExeIoOk, offset, data, size}));
 }
 
 bool IsFullPath(const char16_t* path) {
@@ -170,8 +171,8 @@ W9xFileObject* ExeIoFileOpen(const char16_t* path, ExeIoNotifyProc notify, u32& 
         HostFileClose(file);
         return nullptr;
     }
-    constexpr u32 notOnDisk = 0x10;
-    if (info.attributes & notOnDisk) {
+    constexpr u32 neitherFileNorFolder = 0x10;
+    if (info.attributes & neitherFileNorFolder) {
         result = ExeIoNotFound;
         HostFileClose(file);
         return nullptr;
@@ -195,7 +196,7 @@ u32 ExeIoFileRead(W9xFileObject* file, void* data, u64 offset, u32 size, u32 fla
     ASSERT(file && data && size);
     if (flags & ExeIoSynchronous)
         return file->Read(data, offset, size);
-    return Queue(file, ExeIoRequest::Read, flags & ExeIoNotify, parameter, offset, data, size);
+    return QueueRequest(file, ExeIoRequest::Read, flags & ExeIoNotify, parameter, offset, data, size);
 }
 
 bool ExeIoFileReadCached(W9xFileObject* file, void* data, u64 offset, u32 size) {
@@ -207,17 +208,18 @@ u32 ExeIoFileWrite(W9xFileObject* file, const void* data, u64 offset, u32 size, 
     ASSERT(file && data && size);
     if (flags & ExeIoSynchronous)
         return file->Write(data, offset, size);
-    return Queue(file, ExeIoRequest::Write, flags & ExeIoNotify, parameter, offset, const_cast<void*>(data), size);
+    return QueueRequest(file, ExeIoRequest::Write, flags & ExeIoNotify, parameter, offset, const_cast<void*>(data),
+                        size);
 }
 
 u32 ExeIoFileFlush(W9xFileObject* file, bool notify, u64 truncateAt, void* parameter) {
     ASSERT(file);
-    return Queue(file, ExeIoRequest::Flush, notify, parameter, truncateAt);
+    return QueueRequest(file, ExeIoRequest::Flush, notify, parameter, truncateAt);
 }
 
 u32 ExeIoFileNotify(W9xFileObject* file, bool notify, void* parameter) {
     ASSERT(file);
-    return Queue(file, ExeIoRequest::Notice, notify, parameter);
+    return QueueRequest(file, ExeIoRequest::Notice, notify, parameter);
 }
 
 bool ExeIoFileWait(W9xFileObject* file, u32 key, u32 timeoutMs) {

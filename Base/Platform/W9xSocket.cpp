@@ -4,48 +4,50 @@
 
 #include <unordered_map>
 
-// A connection. Its table entry keeps it while events are expected, its owner from Connected until the destroy call,
-// and the socket thread while it handles one of its events; the last of them frees it.
+// A connection. The record is shared by the table of all records, while events are expected, by the owner, from
+// Connected until ExeSocketDestroy, and by the socket thread, while it handles one of its events. The last one to
+// release the record deletes it.
 struct W9xSocketRecord {
     ~W9xSocketRecord() { HostSocketClose(socket); }
 
     void ShutDown() {
-        shutDown = true;
+        isShutDown = true;
         HostSocketShutdown(socket);
     }
 
-    HostSocket* socket = nullptr;       // null when the system gave none
+    HostSocket* socket = nullptr;       // null if the system couldn't create one
     ExeSocketNotifyProc notify = nullptr;
     void* parameter = nullptr;
     u32 id = 0;
     u32 firstByte = 0;
     void* user = nullptr;
-    std::shared_ptr<W9xSocketRecord> owned;
-    std::atomic<bool> shutDown = false; // by this side: what the peer still sends is not delivered
+    std::shared_ptr<W9xSocketRecord> ownerReference;
+    std::atomic<bool> isShutDown = false;       // by this side; the peer's remaining data are discarded
 
     enum class State { Connecting, Connected, Closed };
-    std::mutex lock;                    // of the rest
+    std::mutex lock;                    // guards the state and the unsent data
     State state = State::Connecting;
-    std::vector<u8> unsent;             // from unsentStart on; what the system didn't take yet
+    std::vector<u8> unsent;             // the system hasn't accepted the bytes from unsentStart on yet
     size_t unsentStart = 0;
 
-    u8  received[ExeSocketReceiveCapacity]; // the socket thread's own
+    u8  received[ExeSocketReceiveCapacity];     // only used by the socket thread
     u32 receivedCount = 0;
 };
 
 namespace {
 
 using Record = W9xSocketRecord;
-using Holder = std::shared_ptr<Record>;
+using RecordPtr = std::shared_ptr<Record>;
 
-enum Post : u32 { CHECK_CONNECT = 0x100, STOP = 0x101 };
+// Messages to the thread, in addition to those of the sockets.
+enum ThreadMessage : u32 { CHECK_CONNECT = 0x100, STOP = 0x101 };
 
 class SocketThread {
 public:
-    // Null once the program's exit has ended it.
+    // Returns null if the thread has been stopped because the program is exiting.
     HostNetQueue* Start() {
         const std::lock_guard guard(m_lock);
-        if (!m_queue && !m_ended) {
+        if (!m_queue && !m_isStopped) {
             m_queue = HostNetQueueCreate();
             ASSERT(m_queue);
             m_thread = ExeThreadCreate(Run, m_queue, u"W9xSock");
@@ -57,7 +59,7 @@ public:
         HostNetQueue* queue;
         {
             const std::lock_guard guard(m_lock);
-            m_ended = true;
+            m_isStopped = true;
             queue = std::exchange(m_queue, nullptr);
         }
         if (!queue)
@@ -68,7 +70,7 @@ public:
         HostNetQueueDestroy(queue);
     }
 
-    void Add(const Holder& record, u32& id) {
+    void Add(const RecordPtr& record, u32& id) {
         const std::lock_guard guard(m_lock);
         do {
             ++m_lastId;
@@ -82,7 +84,8 @@ public:
         m_records.erase(id);
     }
 
-    void GiveUp(ExeSocketNotifyProc notify, u32 id) {
+    // Makes the socket thread report these connection attempts as failed, unless they have succeeded.
+    void CancelConnects(ExeSocketNotifyProc notify, u32 id) {
         const std::lock_guard guard(m_lock);
         for (const auto& [key, record] : m_records) {
             if (m_queue && (id ? key == id : record->notify == notify))
@@ -91,7 +94,7 @@ public:
     }
 
 private:
-    Holder Find(u32 id) {
+    RecordPtr Find(u32 id) {
         const std::lock_guard guard(m_lock);
         const auto found = m_records.find(id);
         return found == m_records.end() ? nullptr : found->second;
@@ -99,21 +102,21 @@ private:
 
     static u32 Run(ExeThreadRecord& thread);
 
-    void HandleAll(HostNetQueue* queue) {
+    void HandleMessages(HostNetQueue* queue) {
         for (HostNetMessage message;;) {
             HostNetQueueWait(queue, message);
             if (message.kind == STOP)
                 return;
-            // An event of a socket that has gone finds no record.
-            const Holder record = Find(message.tag);
+            // The socket may have been closed since the event was queued.
+            const RecordPtr record = Find(message.tag);
             if (!record)
                 continue;
             switch (message.kind) {
             case CHECK_CONNECT:
             case HostNetConnect: CheckConnect(*record); break;
-            case HostNetRead:    Read(*record); break;
-            case HostNetWrite:   Write(*record); break;
-            case HostNetClose:   Closed(*record); break;
+            case HostNetRead:    Receive(*record); break;
+            case HostNetWrite:   SendQueued(*record); break;
+            case HostNetClose:   OnClosed(*record); break;
             }
         }
     }
@@ -130,44 +133,44 @@ private:
             record.notify(nullptr, ExeSocketCode::Failed, event, record.user);
             return;
         }
-        record.owned = Find(record.id);
-        const bool wanted = record.notify(&record, ExeSocketCode::Connected, event, record.user);
+        record.ownerReference = Find(record.id);
+        const bool keepOpen = record.notify(&record, ExeSocketCode::Connected, event, record.user);
         {
             const std::lock_guard guard(record.lock);
             record.state = Record::State::Connected;
         }
-        if (wanted)
-            return Write(record);                     // what was queued until now
+        if (keepOpen)
+            return SendQueued(record);                // sends what the owner has queued so far
         record.ShutDown();
-        Closed(record);
+        OnClosed(record);
     }
 
-    void Read(Record& record) {
+    void Receive(Record& record) {
         while (record.state == Record::State::Connected) {
-            const u32 room = ExeSocketReceiveCapacity - record.receivedCount;
-            const s32 count = room && !record.shutDown
-                                  ? HostSocketReceive(record.socket, record.received + record.receivedCount, room)
-                                  : s32(HostNetFailed);
+            const u32 freeSize = ExeSocketReceiveCapacity - record.receivedCount;
+            s32 count = HostNetFailed;
+            if (freeSize && !record.isShutDown)
+                count = HostSocketReceive(record.socket, record.received + record.receivedCount, freeSize);
             if (count == HostNetWouldBlock)
                 return;
             if (count <= 0) {
                 record.ShutDown();
-                return Closed(record);
+                return OnClosed(record);
             }
             record.receivedCount += u32(count);
             ExeSocketEvent event;
             event.data = record.received;
             event.size = record.receivedCount;
-            const bool wanted = record.notify(&record, ExeSocketCode::Data, event, record.user);
+            const bool keepOpen = record.notify(&record, ExeSocketCode::Data, event, record.user);
             ASSERT(event.consumed <= record.receivedCount);
             record.receivedCount -= event.consumed;
             std::memmove(record.received, record.received + event.consumed, record.receivedCount);
-            if (!wanted)
+            if (!keepOpen)
                 return record.ShutDown();
         }
     }
 
-    void Write(Record& record) {
+    void SendQueued(Record& record) {
         std::unique_lock guard(record.lock);
         if (record.state != Record::State::Connected || record.unsent.empty())
             return;
@@ -176,23 +179,24 @@ private:
         if (sent == HostNetFailed) {
             guard.unlock();
             record.ShutDown();
-            return Closed(record);
+            return OnClosed(record);
         }
         record.unsentStart += sent > 0 ? size_t(sent) : 0;
         if (record.unsentStart == record.unsent.size()) {
-            explicit_bzero(record.unsent.data(), record.unsent.size());    // what is said before a cipher may be secret
+            explicit_bzero(record.unsent.data(), record.unsent.size());    // data sent before encryption may be secret
             record.unsent = {};
             record.unsentStart = 0;
         }
     }
 
-    void Closed(Record& record) {
+    void OnClosed(Record& record) {
         if (record.state == Record::State::Connecting)
             return CheckConnect(record);
         {
             const std::lock_guard guard(record.lock);
-            if (std::exchange(record.state, Record::State::Closed) == Record::State::Closed)
+            if (record.state == Record::State::Closed)
                 return;
+            record.state = Record::State::Closed;
         }
         Remove(record.id);
         ExeSocketEvent event;
@@ -201,19 +205,19 @@ private:
 
     std::mutex m_lock;
     HostNetQueue* m_queue = nullptr;
-    bool m_ended = false;
+    bool m_isStopped = false;
     HostWaitable* m_thread = nullptr;
-    std::unordered_map<u32, Holder> m_records;
+    std::unordered_map<u32, RecordPtr> m_records;
     u32 m_lastId = 0;
 };
 
 SocketThread& Sockets() {
-    static SocketThread& sockets = *new SocketThread;           // owners may still hold sockets while the program ends
+    static SocketThread& sockets = *new SocketThread;           // owners may still use sockets while the program exits
     return sockets;
 }
 
 u32 SocketThread::Run(ExeThreadRecord& thread) {
-    Sockets().HandleAll(static_cast<HostNetQueue*>(thread.parameter));
+    Sockets().HandleMessages(static_cast<HostNetQueue*>(thread.parameter));
     return 0;
 }
 
@@ -227,7 +231,7 @@ void ExeSocketConnect(u32& id, const HostAddress& peer, ExeSocketNotifyProc noti
     HostNetQueue* queue = Sockets().Start();
     if (!queue)
         return;
-    const Holder record = std::make_shared<W9xSocketRecord>();
+    const RecordPtr record = std::make_shared<W9xSocketRecord>();
     record->socket = HostSocketCreate(options.sendBuffer, options.receiveBuffer, false);
     record->notify = notify;
     record->parameter = parameter;
@@ -243,7 +247,7 @@ void ExeSocketConnect(u32& id, const HostAddress& peer, ExeSocketNotifyProc noti
 }
 
 void ExeSocketClose(ExeSocketNotifyProc notify, u32 id) {
-    Sockets().GiveUp(notify, id);
+    Sockets().CancelConnects(notify, id);
 }
 
 bool ExeSocketSend(W9xSocketRecord* socket, const void* data, u32 size) {
@@ -271,9 +275,9 @@ void ExeSocketSetNagle(W9xSocketRecord* socket, bool on) {
 
 void ExeSocketDestroy(W9xSocketRecord* socket) {
     ASSERT(socket);
-    const Holder last = std::move(socket->owned);
-    const std::lock_guard guard(last->lock);
-    ASSERT(last->state == W9xSocketRecord::State::Closed);
+    const RecordPtr record = std::move(socket->ownerReference);
+    const std::lock_guard guard(record->lock);
+    ASSERT(record->state == W9xSocketRecord::State::Closed);
 }
 
 void ExeSocketStop() {

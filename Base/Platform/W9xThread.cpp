@@ -11,15 +11,15 @@
 #include <mutex>
 #include <unordered_map>
 
-// Two workers share the poll callbacks and the queued jobs. One of them at a time polls; while the callbacks keep
-// asking to be called again at once it does nothing else, and the jobs are the other one's.
+// Two workers call the poll callbacks and run the queued jobs. Only one of them polls at a time. While the callbacks
+// ask to be called again immediately, it does nothing else, and the other worker runs the jobs.
 struct W9xPool {
     static constexpr u32 WORKER_COUNT = 2;
     enum class State { Idle, Running, Stopped };
 
-    std::mutex lock;                            // of everything below but the events and the poller's role
+    std::mutex lock;                            // guards everything below except the events and the atomic variables
     std::condition_variable jobDone;
-    // Every owner's jobs. The first one runs, unless the owner is ready: then any worker may take it.
+    // The jobs of each owner. The first one is running, unless the owner is in `ready`: then any worker may take it.
     std::unordered_map<const void*, TList<ExeJob, &ExeJob::link>> jobs;
     std::deque<const void*> ready;
     u32 lastKey = 0;
@@ -30,12 +30,12 @@ struct W9xPool {
     HostWaitable* work = HostEventCreate(false, false);
     HostWaitable* quit = HostEventCreate(true, false);
     std::atomic<bool> hasPoller{false};
-    std::atomic<u32> wakes{0};                  // of the callbacks
+    std::atomic<u32> wakeCount{0};              // calls of ExePollWake
 
     W9xPool() { ASSERT(stop && work && quit); }
 
-    u32 Add(ExeJob* job) {
-        const std::lock_guard locked(lock);
+    u32 AddJob(ExeJob* job) {
+        const std::lock_guard guard(lock);
         ASSERT(state != State::Stopped);
         if (++lastKey == 0)
             lastKey = 1;
@@ -47,9 +47,9 @@ struct W9xPool {
         return lastKey;
     }
 
-    // hasMore tells whether the other worker can take one, too.
-    ExeJob* Take(bool& hasMore) {
-        const std::lock_guard locked(lock);
+    // Returns null if there is no job. `hasMore` receives whether there is one for the other worker, too.
+    ExeJob* TakeJob(bool& hasMore) {
+        const std::lock_guard guard(lock);
         ExeJob* job = nullptr;
         if (!ready.empty()) {
             job = jobs[ready.front()].Head();
@@ -59,8 +59,8 @@ struct W9xPool {
         return job;
     }
 
-    void Finish(ExeJob* job) {
-        const std::lock_guard locked(lock);
+    void FinishJob(ExeJob* job) {
+        const std::lock_guard guard(lock);
         const void* owner = job->m_owner;
         delete job;
         if (jobs[owner].IsEmpty())
@@ -70,7 +70,7 @@ struct W9xPool {
         jobDone.notify_all();
     }
 
-    bool Has(u32 key) const {
+    bool HasJob(u32 key) const {
         for (const auto& [owner, queue] : jobs) {
             for (const ExeJob& job : queue) {
                 if (job.m_key == key)
@@ -80,12 +80,12 @@ struct W9xPool {
         return false;
     }
 
-    bool HasReady() {
-        const std::lock_guard locked(lock);
+    bool HasReadyJob() {
+        const std::lock_guard guard(lock);
         return !ready.empty();
     }
 
-    void Work(u32 worker);
+    void RunWorker(u32 worker);
 };
 
 // Lives as long as the process: threads that did not end in time may still use it.
@@ -94,7 +94,7 @@ static W9xPool& Pool() {
     return *pool;
 }
 
-void W9xPool::Work(u32 worker) {
+void W9xPool::RunWorker(u32 worker) {
     ExeClock clock;
     ExeClockInit(clock);
     bool isPoller = false;
@@ -104,25 +104,27 @@ void W9xPool::Work(u32 worker) {
         if (!isPoller)
             isPoller = !hasPoller.exchange(true);
         if (isPoller) {
-            const u32 wakesBefore = wakes;
+            const u32 previousWakeCount = wakeCount;
             timeoutMs = ExePollRun(ExeClockRead(clock), worker);
             if (timeoutMs) {
                 isPoller = false;
                 hasPoller = false;
-                // A wake during the pass may have come too late for it, and the other worker could not poll then.
-                if (wakes != wakesBefore)
+                // This pass may have missed a wake, and the other worker couldn't poll meanwhile.
+                if (wakeCount != previousWakeCount)
                     continue;
-            } else if (!wasPoller && HasReady()) {
-                HostEventSet(work);             // this worker may have been woken for the job that it now leaves
+            } else if (!wasPoller && HasReadyJob()) {
+                // This worker may have been woken for a job, but has to poll. Wake the other one instead.
+                HostEventSet(work);
             }
         }
         if (!isPoller) {
             bool hasMore;
-            if (ExeJob* job = Take(hasMore)) {
+            if (ExeJob* job = TakeJob(hasMore)) {
+                // While this worker runs the job, the other one takes care of the next jobs and the callbacks.
                 if (hasMore || timeoutMs != ExePollIdle)
-                    HostEventSet(work);         // the other one goes on with the jobs and the callbacks meanwhile
+                    HostEventSet(work);
                 job->Run();
-                Finish(job);
+                FinishJob(job);
                 timeoutMs = 0;
             }
         }
@@ -137,14 +139,14 @@ void W9xPool::Work(u32 worker) {
 void W9xThreadStart() {
     W9xPool& pool = Pool();
     {
-        const std::lock_guard locked(pool.lock);
+        const std::lock_guard guard(pool.lock);
         if (pool.state != W9xPool::State::Idle)
             return;
         pool.state = W9xPool::State::Running;
     }
     for (uintptr_t i = 0; i < W9xPool::WORKER_COUNT; ++i) {
         pool.workers[i] = ExeThreadCreate([](ExeThreadRecord& thread) -> u32 {
-            Pool().Work(u32(reinterpret_cast<uintptr_t>(thread.parameter)));
+            Pool().RunWorker(u32(reinterpret_cast<uintptr_t>(thread.parameter)));
             return 0;
         }, reinterpret_cast<void*>(i + 1), u"W9xWorker");
     }
@@ -153,8 +155,8 @@ void W9xThreadStart() {
 void W9xThreadStop(u32 timeoutMs) {
     W9xPool& pool = Pool();
     {
-        std::unique_lock locked(pool.lock);
-        pool.jobDone.wait(locked, [&] { return pool.jobs.empty(); });
+        std::unique_lock guard(pool.lock);
+        pool.jobDone.wait(guard, [&] { return pool.jobs.empty(); });
         pool.state = W9xPool::State::Stopped;
     }
     HostEventSet(pool.stop);
@@ -167,23 +169,23 @@ void W9xThreadStop(u32 timeoutMs) {
 }
 
 u32 ExeQueueJob(ExeJob* job) {
-    const u32 key = Pool().Add(job);
+    const u32 key = Pool().AddJob(job);
     HostEventSet(Pool().work);
     return key;
 }
 
 bool ExeWaitJob(u32 key, u32 timeoutMs) {
     W9xPool& pool = Pool();
-    std::unique_lock locked(pool.lock);
-    const auto isDone = [&] { return !pool.Has(key); };
+    std::unique_lock guard(pool.lock);
+    const auto isDone = [&] { return !pool.HasJob(key); };
     if (timeoutMs != HostForever)
-        return pool.jobDone.wait_for(locked, std::chrono::milliseconds(timeoutMs), isDone);
-    pool.jobDone.wait(locked, isDone);
+        return pool.jobDone.wait_for(guard, std::chrono::milliseconds(timeoutMs), isDone);
+    pool.jobDone.wait(guard, isDone);
     return true;
 }
 
 void ExePollWake() {
-    ++Pool().wakes;
+    ++Pool().wakeCount;
     HostEventSet(Pool().work);
 }
 
@@ -194,9 +196,9 @@ void ExeQuit() {
 void ExeRun() {
     W9xPool& pool = Pool();
     {
-        const std::lock_guard locked(pool.lock);
+        const std::lock_guard guard(pool.lock);
         if (pool.state == W9xPool::State::Idle)
-            return;                             // nothing runs that could ever ask for the quit
+            return;                             // no thread is running that could call ExeQuit
     }
     HostEventSet(pool.work);
     HostWaitable* const signals[] = {pool.quit, HostInterrupt()};
