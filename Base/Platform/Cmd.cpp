@@ -16,6 +16,7 @@ static constexpr u32 PARSER_KEY = HandleKey("\0cmd");
 // Separate the options that share a word, such as "-noui/fps=60".
 static constexpr u16string_view GROUP_SEPARATORS = u" \"\t\r\n\x1A-/=:+";
 static constexpr u32 MAX_NESTED_FILES = 8;
+static constexpr u32 KIND_MASK = 0xFF, VALUE_TYPE_MASK = 0xFF00;        // the parts of CmdDefinition::type
 
 // A text that is wiped from memory when it is destroyed: any word may be a password.
 struct CmdText : u16string {
@@ -34,19 +35,20 @@ public:
         u32 number;             // of a switch or an integer, or the bits of a float
         CmdText text;
 
-        u32 Kind() const { return type & 0xFF; }
-        u32 ValueType() const { return type & 0xFF00; }
+        u32 Kind() const { return type & KIND_MASK; }
+        u32 ValueType() const { return type & VALUE_TYPE_MASK; }
         bool IsOnByDefault() const { return type & CmdDefaultOn; }
     };
 
     CCmdParser(const CmdDefinition* definitions, u32 count) {
         for (const CmdDefinition& definition : std::span(definitions, count)) {
-            const u32 kind = definition.type & 0xFF;
+            const u32 kind = definition.type & KIND_MASK;
             ASSERT((definition.word != nullptr) == (kind == CmdNamed));
-            ASSERT((definition.type & 0xFF00) <= CmdUnsigned);
+            ASSERT((definition.type & VALUE_TYPE_MASK) <= CmdUnsigned);
             m_options.push_back({definition.type, definition.id, definition.word ? definition.word : u"",
                                  (definition.type & CmdDefaultOn) != 0, {}});
         }
+        // Required arguments come first.
         for (const u32 kind : {CmdRequired, CmdOptional}) {
             for (Option& option : m_options) {
                 if (option.Kind() == kind)
@@ -242,13 +244,13 @@ private:
     }
 
     std::vector<Option> m_options;
-    std::vector<Option*> m_positional;      // required arguments first
+    std::vector<Option*> m_positional;
 
     // The state of the current call to Parse.
     CmdProcs m_procs;
-    Option* m_optionWithoutValue = nullptr;    // takes the next word as its value
+    Option* m_optionWithoutValue = nullptr;     // takes the next word as its value
     u32 m_positionalCount = 0;
-    std::vector<u16string> m_openFiles;    // the files that are being parsed
+    std::vector<u16string> m_openFiles;         // the files that are being parsed
 };
 
 HCmdParser CmdParserCreate(const CmdDefinition* definitions, u32 count) {

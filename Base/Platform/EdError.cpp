@@ -37,6 +37,7 @@ std::span<const HostSecret> WipeSecrets() {
     return t_secrets ? std::span<const HostSecret>(t_secrets->secret, t_secrets->count) : std::span<const HostSecret>();
 }
 
+// Registers a secret, so that all copies of it in the dump are overwritten.
 void AddSecret(const void* secret, size_t size) {
     constexpr size_t minSize = 6;                     // shorter texts occur everywhere
     if (!t_secrets || size < minSize || t_secrets->count == std::size(t_secrets->secret))
@@ -109,6 +110,7 @@ void EdErrorAddWipe(void (*wipe)()) {
 }
 
 void EdErrorWipe(void* secret, size_t size) {
+    // The secret may be shorter than its buffer.
     const u8* bytes = static_cast<const u8*>(secret);
     size_t length = std::min(size, sizeof(HostSecret::turned));
     while (length && !bytes[length - 1])

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr u32 LOCK_TIMEOUT_MS = 500;    // a lock that is held for longer belongs to what has failed
+constexpr u32 LOCK_TIMEOUT_MS = 500;    // a lock that is held for longer belongs to the failed thread
 constexpr char TITLE[] = "*--> %s <--*\r\n";
 
 s64 g_localOffset = 0;                  // local time minus UTC; cached, since finding it needs a lock
@@ -167,27 +167,27 @@ void EdReportAppendSystem(EdReport& report) {
 
 void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const EdThreadState& state,
                           bool withRegisterMemory) {
-    const HostContext& c = state.context;
+    const HostContext& cpu = state.context;
     EdReportPrintf(report,
                    "*--> %SThread %#x <--*\r\neax=%08lx ebx=%08lx ecx=%08lx edx=%08lx esi=%08lx edi=%08lx\r\n"
                    "eip=%08lx esp=%08lx ebp=%08lx\r\n"
                    "cs=%04lx ss=%04lx ds=%04lx es=%04lx fs=%04lx gs=%04lx efl=%08lx\r\n\r\n",
-                   name, id, c.ax, c.bx, c.cx, c.dx, c.si, c.di, c.ip, c.sp, c.bp, c.cs, c.ss, c.ds, c.es, c.fs, c.gs,
-                   c.flags);
+                   name, id, cpu.ax, cpu.bx, cpu.cx, cpu.dx, cpu.si, cpu.di, cpu.ip, cpu.sp, cpu.bp, cpu.cs, cpu.ss,
+                   cpu.ds, cpu.es, cpu.fs, cpu.gs, cpu.flags);
     if (withRegisterMemory) {
-        const struct { const char* name; u64 value; } registers[] = {{"eax", c.ax}, {"ebx", c.bx}, {"ecx", c.cx},
-                                                                     {"edx", c.dx}, {"esi", c.si}, {"edi", c.di}};
+        const struct { const char* name; u64 value; } registers[] = {{"eax", cpu.ax}, {"ebx", cpu.bx}, {"ecx", cpu.cx},
+                                                                     {"edx", cpu.dx}, {"esi", cpu.si}, {"edi", cpu.di}};
         for (const auto& entry : registers)
             AppendRegisterMemory(report, entry.name, entry.value);
     }
     EdReportPrintf(report, "\r\n");
-    AppendCode(report, c.ip);
+    AppendCode(report, cpu.ip);
     AppendTrace(report, state);
     EdReportPrintf(report, TITLE, "Stack");
     for (u32 i = 0; i < state.stackSize; i += 16) {
         u32 words[4];
         std::memcpy(words, state.stack + i, sizeof words);
-        EdReportPrintf(report, "%p  %08x %08x %08x %08x ", c.sp + i, words[0], words[1], words[2], words[3]);
+        EdReportPrintf(report, "%p  %08x %08x %08x %08x ", cpu.sp + i, words[0], words[1], words[2], words[3]);
         AppendCharacters(report, state.stack + i);
     }
     EdReportPrintf(report, "\r\n");

@@ -15,7 +15,7 @@ enum class ExeSocketCode : u32 {
 
 // Data of a notification. Only the fields of its code are set.
 struct ExeSocketEvent {
-    void* parameter = nullptr;          // Failed, Connected: as given to ExeSocketConnect
+    void* parameter = nullptr;          // Failed, Connected: as passed to ExeSocketConnect
     HostAddress peer = {};              // Connected
     u32 firstByte = 0;                  // Failed, Connected: first byte of the initial data
     const u8* data = nullptr;           // Data

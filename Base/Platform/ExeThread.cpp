@@ -35,7 +35,7 @@ Threads& GetThreads() {
 }
 
 u32 RunNamedThread(void* argument) {
-    // The destructor also removes the thread from the list if the procedure calls HostThreadExit.
+    // The destructor also runs if the procedure calls HostThreadExit.
     struct Running {
         std::unique_ptr<ExeThreadRecord> record;
         ~Running() {

@@ -67,7 +67,7 @@ bool OsInputOnWindowMessage(const HostMessage& message);
 void OsInputPostRecord(const HostMessage& message);
 bool OsInputGetRecord(OsInputRecord* record);   // false: no records left
 bool OsInputTranslate(const HostMessage& message, OsInputRecord* record);
-// Call this once in each cycle. Removes the records that were read, and all others at the second call after they
+// Call this once in each cycle. Removes the records that were read, and all others at the third call after they
 // arrived. A close message that was not read then closes the window.
 void OsInputCompactQueue(HostWindow* window);
 bool OsInputPumpMessage(bool& quit);            // dispatches one message; false: there is none

@@ -1,7 +1,7 @@
 #pragma once
 #include "Host/HostSettings.h"
 
-// The settings store. Every function accepts a null key, which stands for a key that couldn't be opened.
+// The settings store. Every function accepts a null key, which means that the key couldn't be opened.
 
 HostKey* OsRegCreateKey(HostHive root, const char16_t* path);   // for reading and writing
 HostKey* OsRegOpenKey(HostHive root, const char16_t* path, bool write = false);

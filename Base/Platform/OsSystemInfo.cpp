@@ -33,7 +33,7 @@ u16 GetCpuFeatures() {
     OsGetCpuId(vendor, signature);
     if (std::memcmp(vendor, "AuthenticAMD", sizeof vendor) == 0)
         HostCpuId(0x80000001, extended);
-    const struct { u32 value; u32 bit; u16 feature; } bits[] = {
+    const struct { u32 value; u32 bit; u16 feature; } rows[] = {
         {extended[EDX], 31, SystemInfoCpu3dNow}, {basic[EDX], 15, SystemInfoCpuCmov},
         {basic[ECX], 7, SystemInfoCpuSpeedStep}, {basic[EDX], 28, SystemInfoCpuThreads},
         {basic[EDX], 23, SystemInfoCpuMmx},      {basic[EDX], 18, SystemInfoCpuSerial},
@@ -41,8 +41,10 @@ u16 GetCpuFeatures() {
         {basic[ECX], 0, SystemInfoCpuSse3},      {basic[EDX], 4, SystemInfoCpuClock},
     };
     u16 features = 0;
-    for (const auto& bit : bits)
-        features |= bit.value >> bit.bit & 1 ? bit.feature : 0;
+    for (const auto& row : rows) {
+        if (row.value >> row.bit & 1)
+            features |= row.feature;
+    }
     return features;
 }
 

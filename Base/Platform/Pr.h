@@ -4,9 +4,9 @@
 struct FrameAnchors;
 struct MainCliStartRecord;
 
-// The player's preferences. Each is an index into the table of its type. A change is announced to the frames that
-// registered for its message, and saved a few seconds later: to the account, to the character or on this machine, as
-// the table says. Call these functions in event contexts only.
+// The player's preferences. Each is identified by its type and an index, such as a PrFlag. A change is announced to the
+// frames that registered for its message. A few seconds later, it is saved for the account, for the character or on
+// this machine (see PrDef.cpp). Call these functions in event contexts only.
 
 // Broadcast after a change. The argument points to a PrChange.
 enum : u32 {

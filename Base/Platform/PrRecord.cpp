@@ -14,7 +14,7 @@
 //     'v'  numbers:  u8 n, an n-byte mask of those in this record, then bits: for each a 2-bit width code and the value
 //     'w'  windows:  u8 n, an n-byte mask of those in this record, then a placement for each
 //
-// Bit k of a mask stands for the preference with id k. Values follow in ascending order of the ids.
+// Bit k of a mask belongs to the preference with id k. Values follow in ascending order of the ids.
 
 namespace {
 
@@ -99,7 +99,7 @@ struct Axis {
     }
 };
 
-// `start` is the left or top edge of the window, `end` the opposite one.
+// Converts a window's position on one axis to its stored form. `start` is the left or top edge, `end` the opposite one.
 Axis MakeAxis(f32 start, f32 end, bool isAnchoredAtStart, bool isAnchoredAtEnd) {
     const s32 startDistance = MathRoundI(start), endDistance = MathRoundI(end);
     s32 distance = startDistance, size = startDistance + endDistance;
@@ -154,14 +154,14 @@ PrWindowPlacement ReadPlacement(Reader& in) {
 }
 
 void WriteFlags(PrStore store, TArray<u8>& out) {
-    TBitArray known, set;
+    TBitArray ids, setIds;
     for (u32 i = 0; i < PrFlagCount; ++i)
         if (PR_FLAGS[i].store == store) {
-            known.Set(PR_FLAGS[i].id);
-            set.Set(PR_FLAGS[i].id, PrGetState().flags[i] != 0);
+            ids.Set(PR_FLAGS[i].id);
+            setIds.Set(PR_FLAGS[i].id, PrGetState().flags[i] != 0);
         }
-    PutMask(out, known);
-    PutMask(out, set, known.Words().Count());
+    PutMask(out, ids);
+    PutMask(out, setIds, ids.Words().Count());
 }
 
 void WriteKeys(TArray<u8>& out) {
@@ -203,14 +203,14 @@ u32 WidthCode(u32 value) {
 }
 
 void WriteInts(PrStore store, TArray<u8>& out) {
-    TBitArray known;
+    TBitArray ids;
     for (const PrIntDef& def : PR_INTS)
         if (def.store == store)
-            known.Set(def.id);
-    PutMask(out, known);
+            ids.Set(def.id);
+    PutMask(out, ids);
     BitWriter writer(out);
-    for (u32 id = 0; id < known.Words().Count() * 32; ++id) {
-        if (!known.Get(id))
+    for (u32 id = 0; id < ids.Words().Count() * 32; ++id) {
+        if (!ids.Get(id))
             continue;
         s32 index = PrFindInt(id, store);
         u32 value = u32(PrIntToExternal(PR_INTS[index], PrGetState().ints[index]));
@@ -223,26 +223,26 @@ void WriteInts(PrStore store, TArray<u8>& out) {
 // Leaves out the windows that are shown by default and haven't been hidden or moved.
 void WriteWindows(PrStore store, TArray<u8>& out) {
     constexpr u32 unchangedFlags = PrPlacementShown | PrPlacementDefault;
-    TBitArray known;
+    TBitArray ids;
     for (u32 i = 0; i < PrWindowCount; ++i)
         if (PrWindowDef def = PrGetWindowDef(i);
             def.store == store && (!def.shown || (PrGetState().windows[i].flags & unchangedFlags) != unchangedFlags))
-            known.Set(def.id);
-    PutMask(out, known);
-    for (u32 id = 0; id < known.Words().Count() * 32; ++id)
-        if (known.Get(id))
+            ids.Set(def.id);
+    PutMask(out, ids);
+    for (u32 id = 0; id < ids.Words().Count() * 32; ++id)
+        if (ids.Get(id))
             WritePlacement(out, PrGetState().windows[PrFindWindow(id, store)]);
 }
 
 void ReadFlags(PrStore store, Reader& in) {
     u32 maskSize = in.Read<u8>();
-    const u8* known = in.ReadBytes(maskSize);
-    const u8* set = in.ReadBytes(maskSize);
+    const u8* mask = in.ReadBytes(maskSize);
+    const u8* setMask = in.ReadBytes(maskSize);
     if (in.Failed())
         return;
-    ForEachBit(known, maskSize, [&](u32 id) {
+    ForEachBit(mask, maskSize, [&](u32 id) {
         if (s32 index = PrFindFlag(id, store); index >= 0)
-            PrStoreFlag(u32(index), set[id / 8] >> (id % 8) & 1);
+            PrStoreFlag(u32(index), setMask[id / 8] >> (id % 8) & 1);
         return true;
     });
 }
@@ -279,11 +279,11 @@ void ReadStrings(PrStore store, Reader& in) {
 
 void ReadInts(PrStore store, Reader& in) {
     u32 maskSize = in.Read<u8>();
-    const u8* known = in.ReadBytes(maskSize);
+    const u8* mask = in.ReadBytes(maskSize);
     if (in.Failed() || maskSize == 0)
         return;
     BitReader bits(in.Position(), in.RemainingSize());
-    ForEachBit(known, maskSize, [&](u32 id) {
+    ForEachBit(mask, maskSize, [&](u32 id) {
         u32 value = bits.Read(4 << bits.Read(2));
         if (bits.Overflow())
             return false;
@@ -296,10 +296,10 @@ void ReadInts(PrStore store, Reader& in) {
 
 void ReadWindows(PrStore store, Reader& in) {
     u32 maskSize = in.Read<u8>();
-    const u8* known = in.ReadBytes(maskSize);
+    const u8* mask = in.ReadBytes(maskSize);
     if (in.Failed())
         return;
-    ForEachBit(known, maskSize, [&](u32 id) {
+    ForEachBit(mask, maskSize, [&](u32 id) {
         PrWindowPlacement placement = ReadPlacement(in);
         if (in.Failed())
             return false;
@@ -309,8 +309,7 @@ void ReadWindows(PrStore store, Reader& in) {
     });
 }
 
-// Steps that upgrade older records. Each converts a whole record to the next version.
-//
+// The following functions upgrade older records. Each converts a whole record to the next version.
 
 bool UpgradeOnlyVersion(u32 size, const u8* data, void* context, TArray<u8>& out) {
     Put(out, u16(Reader(data, size).Read<u16>() + 1));
@@ -358,7 +357,7 @@ bool UpgradeAccount2(u32 size, const u8* data, void*, TArray<u8>& out) {
     });
 }
 
-// Adds the length of each section. Hides windows 44 to 72, whose visibility the game used to decide by itself.
+// Adds the length of each section. Hides windows 44 to 72, because the game used to choose their visibility.
 bool UpgradeAccount3(u32 size, const u8* data, void*, TArray<u8>& out) {
     constexpr s32 firstHidden = 44, lastHidden = 72;
     Reader in(data, size);

@@ -4,9 +4,9 @@
 
 #include <unordered_map>
 
-// A connection. The record is shared by the table of all records, while events are expected, by the owner, from
-// Connected until ExeSocketDestroy, and by the socket thread, while it handles one of its events. The last one to
-// release the record deletes it.
+// A connection. The record is shared by the table of all records (while events are expected), by the owner (from
+// Connected until ExeSocketDestroy) and by the socket thread (while it handles an event). The last one to release the
+// record deletes it.
 struct W9xSocketRecord {
     ~W9xSocketRecord() { HostSocketClose(socket); }
 
@@ -140,7 +140,7 @@ private:
             record.state = Record::State::Connected;
         }
         if (keepOpen)
-            return SendQueued(record);                // sends what the owner has queued so far
+            return SendQueued(record);                // the owner may have queued data before
         record.ShutDown();
         OnClosed(record);
     }

@@ -101,6 +101,7 @@ void W9xPool::RunWorker(u32 worker) {
     for (;;) {
         u32 timeoutMs = HostForever;
         const bool wasPoller = isPoller;
+        // Become the poller, unless the other worker is.
         if (!isPoller)
             isPoller = !hasPoller.exchange(true);
         if (isPoller) {
@@ -109,7 +110,7 @@ void W9xPool::RunWorker(u32 worker) {
             if (timeoutMs) {
                 isPoller = false;
                 hasPoller = false;
-                // This pass may have missed a wake, and the other worker couldn't poll meanwhile.
+                // This pass may have missed a wake, and the other worker couldn't poll in the meantime.
                 if (wakeCount != previousWakeCount)
                     continue;
             } else if (!wasPoller && HasReadyJob()) {
@@ -128,6 +129,7 @@ void W9xPool::RunWorker(u32 worker) {
                 timeoutMs = 0;
             }
         }
+        // Without a timeout, there is more to do. This then only checks whether to stop.
         HostWaitable* const signals[] = {stop, work};
         if (HostWait(signals, timeoutMs ? 2 : 1, timeoutMs) == 0)
             break;

@@ -20,42 +20,42 @@ const CmdDefinition s_definitions[] = {
     {CmdString | CmdRequired, nullptr, Input},
 };
 
-// What the line sets, in one text, then the first message.
-std::string Parse(const std::u16string& line, bool positional = false) {
-    const u32 count = u32(std::size(s_definitions)) - (positional ? 0 : 2);
+// Parses a command line. Returns the options that it has set, followed by the error messages.
+std::string Parse(const std::u16string& line, bool withPositional = false) {
+    const u32 count = u32(std::size(s_definitions)) - (withPositional ? 0 : 2);
     const HandlePtr<HCmdParser> parser(CmdParserCreate(s_definitions, count));
-    std::string message;
+    std::string allMessages;
     CmdProcs procs;
-    procs.user = &message;
+    procs.user = &allMessages;
     procs.error = [](const char16_t* text, CmdError, const char16_t*, const char16_t*, void* user) {
-        auto& first = *static_cast<std::string*>(user);
-        first += (first.empty() ? "! " : ", ") + StrToUtf8(text);
+        auto& messages = *static_cast<std::string*>(user);
+        messages += (messages.empty() ? "! " : ", ") + StrToUtf8(text);
     };
-    const bool done = CmdParse(parser.get(), procs, line.c_str());
-    std::string out;
-    const auto add = [&](const std::string& text) { out += (out.empty() ? "" : " ") + text; };
+    const bool isValid = CmdParse(parser.get(), procs, line.c_str());
+    std::string result;
+    const auto append = [&](const std::string& text) { result += (result.empty() ? "" : " ") + text; };
     for (const auto& [id, word] : {std::pair(NoSound, "nosound"), {NoUi, "noui"}, {Case, "case"}}) {
         if (CmdGetSwitch(parser.get(), id))
-            add(word);
+            append(word);
     }
     if (!CmdGetSwitch(parser.get(), On))
-        add("off");
+        append("off");
     if (const u32 fps = CmdGetUnsigned(parser.get(), Fps))
-        add("fps" + std::to_string(fps));
+        append("fps" + std::to_string(fps));
     if (CmdGetFloat(parser.get(), Size) != 0)
-        add("size" + std::to_string(int(CmdGetFloat(parser.get(), Size) * 10)));
+        append("size" + std::to_string(int(CmdGetFloat(parser.get(), Size) * 10)));
     for (const u32 id : {u32(Name), u32(Input), u32(Output)}) {
-        if ((id == Name || positional) && *CmdGetString(parser.get(), id))
-            add("<" + StrToUtf8(CmdGetString(parser.get(), id)) + ">");
+        if ((id == Name || withPositional) && *CmdGetString(parser.get(), id))
+            append("<" + StrToUtf8(CmdGetString(parser.get(), id)) + ">");
     }
-    if (!message.empty())
-        add(message);
-    return done ? out : out + " FAILED";
+    if (!allMessages.empty())
+        append(allMessages);
+    return isValid ? result : result + " FAILED";
 }
 
 } // namespace
 
-TEST(Cmd, UnderstandsEveryWayToWriteAnOption) {
+TEST(Cmd, ParsesAllOptionSyntaxes) {
     struct { const char16_t* line; const char* result; } cases[] = {
         {u"", ""},
         {u"-nosound -noui", "nosound noui"},
@@ -70,7 +70,7 @@ TEST(Cmd, UnderstandsEveryWayToWriteAnOption) {
         {u"-fps:60", "fps60"},
         {u"-fps60", "fps60"},
         {u"-fps60 -noui", "noui fps60"},
-        {u"-fps60=5", "fps5"},                  // what is behind the sign counts
+        {u"-fps60=5", "fps5"},                  // the value after the equals sign is used
         {u"-fps 60x", "fps60 ! Argument fps invalid value: 60x"},
         {u"-size 1.5", "size15"},
         {u"-Case", "case"},
@@ -91,7 +91,7 @@ TEST(Cmd, UnderstandsEveryWayToWriteAnOption) {
     }
 }
 
-TEST(Cmd, RequiredArgumentsComeBeforeOptionalOnes) {
+TEST(Cmd, FillsRequiredArgumentsFirst) {
     struct { const char16_t* line; const char* result; } cases[] = {
         {u"in -noui out", "noui <in> <out>"},
         {u"in", "<in>"},
@@ -102,7 +102,7 @@ TEST(Cmd, RequiredArgumentsComeBeforeOptionalOnes) {
         EXPECT_EQ(Parse(c.line, true), c.result) << StrToUtf8(c.line);
 }
 
-TEST(Cmd, ResponseFilesStandInPlaceOfTheirName) {
+TEST(Cmd, ParsesOptionsFromFiles) {
     const TestFolder folder;
     const std::u16string utf16 = u"\uFEFF-noui -name Zoë";
     std::string little, big;
@@ -111,24 +111,24 @@ TEST(Cmd, ResponseFilesStandInPlaceOfTheirName) {
         big += {char(c >> 8), char(c)};
     }
     folder.Write("little", little);
-    folder.Write("big", big + "!");         // half a character is dropped
+    folder.Write("big", big + "!");         // the incomplete character at the end is ignored
     folder.Write("plain", "-noui\r\n-fps");
     folder.Write("self", "-noui @" + folder.native + "/self");
-    folder.Write("ab", "-nosound");         // no number of an archive file
+    folder.Write("ab", "-nosound");         // this name must not be treated as the number of an archive file
     std::string previous = "-nosound";
     for (int i = 0; i < 9; ++i) {
         folder.Write("nest" + std::to_string(i), previous);
         previous = "@" + folder.native + "/nest" + std::to_string(i);
     }
-    struct { const char16_t *name, *behind; const char* result; } cases[] = {
+    struct { const char16_t *name, *suffix; const char* result; } cases[] = {
         {u"little", u"", "noui <Zoë>"},
         {u"big", u"", "noui <Zoë>"},
-        {u"plain", u" 60", "noui fps60"},       // the pending option goes on behind the file
+        {u"plain", u" 60", "noui fps60"},       // the value of the file's last option may follow the file
         {u"ab", u"", "nosound"},
         {u"nest7", u"", "nosound"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(Parse(u"@" + folder.Path(c.name) + c.behind), c.result) << StrToUtf8(c.name);
+        EXPECT_EQ(Parse(u"@" + folder.Path(c.name) + c.suffix), c.result) << StrToUtf8(c.name);
     for (const char16_t* name : {u"self", u"nest8", u"missing", u""}) {
         const std::string result = Parse(u"-fps 5 @" + folder.Path(name) + u" -nosound");
         EXPECT_NE(result.find("! Invalid file: "), std::string::npos) << result;
@@ -137,7 +137,7 @@ TEST(Cmd, ResponseFilesStandInPlaceOfTheirName) {
     }
 }
 
-TEST(Param, KeepsTheOptionsByNumber) {
+TEST(Param, StoresOptionsByIndex) {
     const std::u16string name(400, u'x');
     ParamParse((u"-windowed -fps=72 -port 80 -email \"ann@b.c\" -password s3cret -character " + name + u" -foo -mute")
                    .c_str());

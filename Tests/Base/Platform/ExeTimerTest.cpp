@@ -9,30 +9,30 @@
 
 namespace {
 
-// Notes when it was called, and answers with the next of its delays.
-struct Probe {
+// A timer procedure that records its calls and returns its delays one after another.
+struct TestTimer {
     std::mutex lock;
-    std::vector<u64> calls;
+    std::vector<u64> callTimes;
     std::vector<s32> delays;
     PropTable* table = nullptr;
     HostWaitable* called = HostEventCreate(false, false);
-    ~Probe() { HostWaitableClose(called); }
+    ~TestTimer() { HostWaitableClose(called); }
 
     static s32 Proc(void* parameter) {
-        auto& probe = *static_cast<Probe*>(parameter);
-        const std::lock_guard locked(probe.lock);
-        probe.table = PropGetThreadTable();
-        const size_t i = probe.calls.size();
-        probe.calls.push_back(HostClockCounter());
-        HostEventSet(probe.called);
-        return i < probe.delays.size() ? probe.delays[i] : ExeTimerNever;
+        auto& testTimer = *static_cast<TestTimer*>(parameter);
+        const std::lock_guard locked(testTimer.lock);
+        testTimer.table = PropGetThreadTable();
+        const size_t i = testTimer.callTimes.size();
+        testTimer.callTimes.push_back(HostClockCounter());
+        HostEventSet(testTimer.called);
+        return i < testTimer.delays.size() ? testTimer.delays[i] : ExeTimerNever;
     }
     u32 Count() {
         const std::lock_guard locked(lock);
-        return u32(calls.size());
+        return u32(callTimes.size());
     }
-    // Whether it has been called so often, and no more, soon.
-    bool Reaches(u32 count) {
+    // Waits until there have been `count` calls. Returns false if there are fewer after 5 seconds, or more.
+    bool WaitForCalls(u32 count) {
         while (Count() < count && HostWait(&called, 1, 5000) == 0) {}
         return Count() == count;
     }
@@ -40,48 +40,48 @@ struct Probe {
 
 } // namespace
 
-TEST(ExeTimer, FiresWhenDueUnderItsTableAndAgainAsItAnswers) {
-    Probe probe;
-    probe.delays = {0, 20, ExeTimerNever};
+TEST(ExeTimer, CallsProcedureWhenDueAndAfterReturnedDelays) {
+    TestTimer testTimer;
+    testTimer.delays = {0, 20, ExeTimerNever};
     PropTable* table = PropTableCreate(PropEmpty);
     ExeTimer* timer;
     const u64 start = HostClockCounter();
-    ExeTimerCreate(timer, Probe::Proc, 30, &probe, table);
-    ASSERT_TRUE(probe.Reaches(3));
+    ExeTimerCreate(timer, TestTimer::Proc, 30, &testTimer, table);
+    ASSERT_TRUE(testTimer.WaitForCalls(3));
     HostSleep(40);
-    ASSERT_TRUE(probe.Reaches(3));
-    EXPECT_EQ(probe.table, table);
-    EXPECT_GE(probe.calls[0] - start, 29'000'000u);
-    EXPECT_GE(probe.calls[2] - probe.calls[1], 19'000'000u);
+    ASSERT_TRUE(testTimer.WaitForCalls(3));
+    EXPECT_EQ(testTimer.table, table);
+    EXPECT_GE(testTimer.callTimes[0] - start, 29'000'000u);
+    EXPECT_GE(testTimer.callTimes[2] - testTimer.callTimes[1], 19'000'000u);
     ExeTimerSetTime(timer, 0);
-    EXPECT_TRUE(probe.Reaches(4));
+    EXPECT_TRUE(testTimer.WaitForCalls(4));
     ExeTimerDestroy(timer, ExeTimerWait);
     PropTableDestroy(table);
 }
 
-TEST(ExeTimer, SetTimeMovesOrOnlyBringsForward) {
-    struct { s32 first, then; u32 flags; bool soon; } cases[] = {
+TEST(ExeTimer, SetTimeMovesTimerOrOnlyMakesItEarlier) {
+    struct { s32 delayMs, newDelayMs; u32 flags; bool isCalledSoon; } cases[] = {
         {5, 60'000, ExeTimerOnlyEarlier, true},
         {1000, 60'000, 0, false},
         {60'000, 5, ExeTimerOnlyEarlier, true},
         {ExeTimerNever, 5, 0, true},
         {5, ExeTimerNever, ExeTimerOnlyEarlier, true},
         {1000, ExeTimerNever, 0, false},
-        {60'000, -2, 0, false},         // no time in the past, but a late one
+        {60'000, -2, 0, false},         // a negative delay is replaced by a long one
     };
     for (const auto& c : cases) {
-        Probe probe;
+        TestTimer testTimer;
         ExeTimer* timer;
-        ExeTimerCreate(timer, Probe::Proc, c.first, &probe, nullptr);
-        ExeTimerSetTime(timer, c.then, c.flags);
-        if (!c.soon)
+        ExeTimerCreate(timer, TestTimer::Proc, c.delayMs, &testTimer, nullptr);
+        ExeTimerSetTime(timer, c.newDelayMs, c.flags);
+        if (!c.isCalledSoon)
             HostSleep(1050);
-        EXPECT_TRUE(probe.Reaches(c.soon)) << c.first << " " << c.then;
+        EXPECT_TRUE(testTimer.WaitForCalls(c.isCalledSoon)) << c.delayMs << " " << c.newDelayMs;
         ExeTimerDestroy(timer, ExeTimerWait);
     }
 }
 
-TEST(ExeTimer, DestroyWaitsForTheCallUnderWay) {
+TEST(ExeTimer, DestroyWaitsForRunningCall) {
     static std::atomic<u32> state;
     state = 0;
     ExeTimer* timer;

@@ -11,18 +11,20 @@
 
 namespace {
 
-void GiveTexts() {
-    static const char* texts[InStringCount] = {"Tolvane", "&Location", "&Folders", "Select installation folder", "Invalid folder name",
-                                               "Unable to create", "OK", "Cancel", "8", "9", "10", "11", "12", "%u MB, %u MB", "14"};
-    static const bool given = (InInstallInit(texts), true);
-    static_cast<void>(given);
+void SetTexts() {
+    static const char* texts[InStringCount] = {
+        "Tolvane", "&Location", "&Folders", "Select installation folder", "Invalid folder name", "Unable to create",
+        "OK", "Cancel", "8", "9", "10", "11", "12", "%u MB, %u MB", "14",
+    };
+    static const bool isSet = (InInstallInit(texts), true);
+    static_cast<void>(isSet);
 }
 
-std::string s_box;
+std::string s_boxText;
 
-// In a process of its own, as a program named for setting up: the default folder.
+// Writes the default folder to a file. Runs in a new process, because it changes the settings of the machine.
 u32 ProposeFolder(const void*, u32) {
-    GiveTexts();
+    SetTexts();
     HostTestMachineHive("/proc/none/settings");         // the game may be installed on this machine
     char16_t path[OsPathMax];
     InGetDefaultInstallFolder(OsPathMax, path);
@@ -34,12 +36,12 @@ const HostTask TASKS[] = {{"ProposeFolder", ProposeFolder}, {}};
 
 } // namespace
 
-TEST(InFolder, OnlyAFolderThatCanBeWrittenIsTaken) {
+TEST(InFolder, AcceptsOnlyWritableFolders) {
     const TestFolder folder;
-    GiveTexts();
+    SetTexts();
     folder.Write("file", "");
     HostTestOnBox([](const char16_t* text, const char16_t*) -> u32 {
-        s_box = std::filesystem::path(text).string();
+        s_boxText = std::filesystem::path(text).string();
         return 1;
     });
     const struct { std::u16string path; const char* message; } cases[] = {
@@ -51,32 +53,32 @@ TEST(InFolder, OnlyAFolderThatCanBeWrittenIsTaken) {
     for (const auto& c : cases) {
         char16_t path[OsPathMax];
         StrCopyW(path, c.path.c_str(), OsPathMax);
-        s_box.clear();
-        EXPECT_EQ(InCheckInstallFolder(OsPathMax, path), !*c.message) << s_box;
-        EXPECT_NE(s_box.find(c.message), std::string::npos) << s_box;
+        s_boxText.clear();
+        EXPECT_EQ(InCheckInstallFolder(OsPathMax, path), !*c.message) << s_boxText;
+        EXPECT_NE(s_boxText.find(c.message), std::string::npos) << s_boxText;
     }
-    EXPECT_FALSE(folder.Has("a"));      // nothing stays of the attempt
+    EXPECT_FALSE(folder.Has("a"));      // the check leaves no folder
     HostTestOnBox(nullptr);
 }
 
-TEST(InFolder, ProposesWhereTheProgramLies) {
+TEST(InFolder, ProposesFolderOfRunningProgram) {
     const TestFolder folder;
     EXPECT_EQ(HostTaskRun("ProposeFolder", nullptr, 0), 0u);
-    const std::string program = std::filesystem::read_symlink("/proc/self/exe").parent_path().string();
-    std::string expected = program + "/";
+    const std::string programFolder = std::filesystem::read_symlink("/proc/self/exe").parent_path().string();
+    std::string expected = programFolder + "/";
     std::replace(expected.begin(), expected.end(), '/', '\\');
     EXPECT_EQ(folder.Read("proposal"), expected);
 }
 
-TEST(InFolder, ThePlayerChangesTheProposal) {
+TEST(InFolder, PlayerCanChangeProposedFolder) {
     const TestFolder folder;
-    GiveTexts();
+    SetTexts();
     WindowRecorder recorder("dummy");
     HostTestOnDialog([](HostDialog* dialog) {
         constexpr u32 pathEdit = 103, ok = 1;
-        char16_t shown[OsPathMax];
-        HostDialogGetText(dialog, pathEdit, shown, OsPathMax);
-        HostDialogSetText(dialog, pathEdit, (std::u16string(shown) + u"/Tv").c_str());
+        char16_t proposal[OsPathMax];
+        HostDialogGetText(dialog, pathEdit, proposal, OsPathMax);
+        HostDialogSetText(dialog, pathEdit, (std::u16string(proposal) + u"/Tv").c_str());
         HostTestCommand(dialog, ok);
     });
     char16_t path[OsPathMax];

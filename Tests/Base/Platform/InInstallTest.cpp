@@ -11,14 +11,16 @@
 
 namespace {
 
-// A program that tells how it was started.
+// A program that writes its command line to a file.
 constexpr char PROGRAM[] = "#!/bin/sh\necho \"$0 $*\" >\"$0.started\"\n";
 
-// As for a user who may not write the machine's settings.
+// Prepares the module for a user who can't write the machine's settings.
 void Prepare() {
     HostTestMachineHive("/proc/none/settings");
-    static const char* texts[InStringCount] = {"Tolvane", "1", "2", "3", "4", "5", "6", "7", "8", "Help", "Page", "https://a.test/",
-                                               "https://b.test/", "13", "Removed"};
+    static const char* texts[InStringCount] = {
+        "Tolvane",         "1",  "2",       "3", "4", "5", "6", "7", "8", "Help", "Page", "https://a.test/",
+        "https://b.test/", "13", "Removed",
+    };
     InInstallInit(texts);
 }
 
@@ -41,7 +43,7 @@ u32 Uninstall(const void* movedTo, u32) {
     return wasInstalled && territory == 3 && !InGetInstallPath(path, 260) && InGetTerritory() == -1;
 }
 
-// The machine's record can be read, and not written: the file that would replace it has too long a name.
+// The machine's record can be read but not written, because the name of the file that would replace it is too long.
 u32 UseMachineWide(const void* settings, u32) {
     HostTestMachineHive(static_cast<const char*>(settings));
     const bool isRead =
@@ -59,7 +61,7 @@ u32 RunTask(const char* task, const std::u16string& path) {
     return HostTaskRun(task, path.c_str(), u32(path.size() + 1) * 2);
 }
 
-std::vector<std::string> FilesBelow(const TestFolder& folder) {
+std::vector<std::string> ListFiles(const TestFolder& folder) {
     std::vector<std::string> files;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder.native)) {
         if (!entry.is_directory())
@@ -71,7 +73,7 @@ std::vector<std::string> FilesBelow(const TestFolder& folder) {
 
 } // namespace
 
-TEST(InInstall, InstallsStartsAndRemoves) {
+TEST(InInstall, InstallsStartsAndUninstalls) {
     const TestFolder folder;
     folder.Write("games/other/keep", "");
     std::thread installation([&] { EXPECT_EQ(RunTask("Install", folder.Path(u"games\\Tv\\Tv")), 1u); });
@@ -79,7 +81,7 @@ TEST(InInstall, InstallsStartsAndRemoves) {
         HostSleep(10);
     EXPECT_EQ(folder.Read("games/Tv/Tv.started").substr(0, folder.native.size() + 13), folder.native + "/games/Tv/Tv ");
     EXPECT_TRUE(folder.Read("games/Tv/Tv.started").ends_with(" -image\n"));
-    OsPatchOnStart();                   // waits for the one that started the new program
+    OsPatchOnStart();                   // waits for the end of the process that started the new program
     EXPECT_TRUE(folder.Has("ended"));
     installation.join();
 
@@ -92,19 +94,20 @@ TEST(InInstall, InstallsStartsAndRemoves) {
 
     for (const char* file : {"Tv.dat", "Tv.dat.old", "DeDuvevUvazuz.dll", "NetworkDiag.log"})
         folder.Write(std::string("games/Tv/") + file, "");
-    const size_t record = settings.find("Path=");           // beside the settings of whoever deployed the program
-    folder.Write("Tolvane/settings", std::string(settings).insert(record, "ServerDomain=\"ours\"\nChapter 2=\"1\"\n"));
+    const size_t recordStart = settings.find("Path=");      // next to settings of the deployment, which must stay
+    folder.Write("Tolvane/settings",
+                 std::string(settings).insert(recordStart, "ServerDomain=\"ours\"\nChapter 2=\"1\"\n"));
     std::filesystem::remove(folder.native + "/games/Tv/Tv.started");
     std::filesystem::rename(folder.native + "/games/Tv", folder.native + "/games/Moved");
     EXPECT_EQ(RunTask("Uninstall", folder.Path(u"games\\Moved\\Tv")), 1u);
-    const std::string lock = FilesBelow(folder).back();       // between processes
+    const std::string lock = ListFiles(folder).back();        // the lock between processes
     EXPECT_TRUE(lock.starts_with("tolvane/"));
-    EXPECT_EQ(FilesBelow(folder), (std::vector<std::string>{"Tolvane/settings", "ended", "games/other/keep", lock}));
+    EXPECT_EQ(ListFiles(folder), (std::vector<std::string>{"Tolvane/settings", "ended", "games/other/keep", lock}));
     EXPECT_FALSE(folder.Has("games/Moved"));
     EXPECT_EQ(folder.Read("Tolvane/settings"), "[Software\\Quillmark\\Tolvane]\nServerDomain=\"ours\"\n");
 }
 
-TEST(InInstall, AProgramOfTheWholeMachineKeepsWhatThePlayerCannotWriteThere) {
+TEST(InInstall, StoresNumbersForUserIfMachineRecordIsReadOnly) {
     const TestFolder folder;
     const std::string machine(252, 'm');
     folder.Write(machine, "[Software\\Quillmark\\Tolvane]\nPath=\"\\games\\Tv\"\nTerritory=2\nRelease=7\n");
@@ -113,7 +116,7 @@ TEST(InInstall, AProgramOfTheWholeMachineKeepsWhatThePlayerCannotWriteThere) {
     EXPECT_EQ(HostTaskRun("UseMachineWide", path.c_str(), u32(path.size() + 1)), 1u) << folder.Read("Tolvane/settings");
 }
 
-TEST(InInstall, AFailedRenewalLeavesTheOldOne) {
+TEST(InInstall, FailedInstallationKeepsOldProgram) {
     const TestFolder folder;
     folder.Write("games/Tv/Tv", "old");
     folder.Write("games/Tv/Tv.tmp/blocks", "");         // the new program can't be written
@@ -124,10 +127,10 @@ TEST(InInstall, AFailedRenewalLeavesTheOldOne) {
     EXPECT_EQ(folder.Read("games/Tv/Tv"), "old");
     EXPECT_EQ(folder.Read("Tolvane/settings"), record);
     EXPECT_EQ(folder.Read("applications/tolvane.desktop"), "old");
-    EXPECT_EQ(FilesBelow(folder).size(), 5u) << testing::PrintToString(FilesBelow(folder));
+    EXPECT_EQ(ListFiles(folder).size(), 5u) << testing::PrintToString(ListFiles(folder));
 }
 
-TEST(OsPatch, ANewProgramReplacesTheOldOneWhole) {
+TEST(OsPatch, ReplacesProgramFile) {
     const TestFolder folder;
     folder.Write("Tv", "old");
     std::filesystem::permissions(folder.native + "/Tv", std::filesystem::perms::owner_read);
@@ -138,5 +141,5 @@ TEST(OsPatch, ANewProgramReplacesTheOldOneWhole) {
     ASSERT_EQ(stat((folder.native + "/Tv").c_str(), &info), 0);
     EXPECT_EQ(info.st_mode & 0777, 0755u);
     EXPECT_FALSE(OsPatchWriteFile(folder.Path(u"none\\Tv").c_str(), "x", 1));
-    EXPECT_EQ(FilesBelow(folder), std::vector<std::string>{"Tv"});
+    EXPECT_EQ(ListFiles(folder), std::vector<std::string>{"Tv"});
 }

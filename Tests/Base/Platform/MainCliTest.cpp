@@ -9,7 +9,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
-TEST(MainCli, TheOptionExitEndsAtOnceWhateverStandsBehindIt) {
+TEST(MainCli, ExitOptionExitsDespiteInvalidOptions) {
     struct { std::vector<std::string> arguments; const char* message; } cases[] = {
         {{"-exit"}, ""},
         {{"-exit", "-bogus"}, "Command line: Invalid argument: bogus"},
@@ -27,7 +27,7 @@ TEST(MainCli, TheOptionExitEndsAtOnceWhateverStandsBehindIt) {
     }
 }
 
-TEST(MainCli, ItStartsWhileTheSoundServerHangs) {
+TEST(MainCli, StartsWhileSoundServerHangs) {
     const int server = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     const TestFolder folder;
     sockaddr_un address = {AF_UNIX, {}};
@@ -38,12 +38,12 @@ TEST(MainCli, ItStartsWhileTheSoundServerHangs) {
     ClientProcess client({"-exit"}, {ClientProcess::Nothing});
     EXPECT_EQ(client.Wait(), 0);
     unsetenv("PULSE_SERVER");
-    pollfd asked = {server, POLLIN, 0};
-    EXPECT_EQ(poll(&asked, 1, 0), 0) << "it would have waited half a minute";
+    pollfd connection = {server, POLLIN, 0};
+    EXPECT_EQ(poll(&connection, 1, 0), 0) << "connecting to the sound server would delay the start by half a minute";
     close(server);
 }
 
-TEST(MainCli, ASignalEndsItInOrderAlsoDuringTheStart) {
+TEST(MainCli, SignalsExitCleanlyEvenDuringStart) {
     for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
         ClientProcess client({"-noui", "-nosound"});
         for (u32 ms = 0; ms < 5000 && !client.IsAsleep(); ++ms)
@@ -51,7 +51,7 @@ TEST(MainCli, ASignalEndsItInOrderAlsoDuringTheStart) {
         if (signal == SIGTERM)
             HostSleep(50);
         client.Signal(signal);
-        if (signal != SIGINT) {                     // a terminal that is closed sends them twice
+        if (signal != SIGINT) {                     // closing a terminal sends the signal twice
             HostSleep(10);
             client.Signal(signal);
         }
@@ -60,7 +60,7 @@ TEST(MainCli, ASignalEndsItInOrderAlsoDuringTheStart) {
     }
 }
 
-TEST(MainCli, ASignalAlsoEndsADialogOfTheStart) {
+TEST(MainCli, SignalClosesDialogDuringStart) {
     unsetenv("HOST_BATCH");
     ClientProcess client({"-diag"}, {ClientProcess::Nothing});
     for (u32 ms = 0; ms < 5000 && !client.IsAsleep(); ++ms)
@@ -70,7 +70,7 @@ TEST(MainCli, ASignalAlsoEndsADialogOfTheStart) {
     setenv("HOST_BATCH", "1", 1);
 }
 
-TEST(MainCli, TheStartRecordTakesOptionsCutToTheirFields) {
+TEST(MainCli, StartRecordTruncatesOptions) {
     PrLoad();
     ParamParse(u"-email ann@b.c -password s3cret -character \"Somebody With A Very Long Name\"");
     MainCliStartRecord record;

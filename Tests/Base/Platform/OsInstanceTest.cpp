@@ -8,12 +8,12 @@
 
 namespace {
 
-// The first copy: with a window it stays until a second one has looked, without one it soon ends.
-u32 RunFirst(const void* data, u32) {
-    const auto* isThere = static_cast<const char*>(data);
+// The first instance. It creates a file at this path, and exits soon without having opened a window.
+u32 RunFirst(const void* path, u32) {
+    const auto* startedPath = static_cast<const char*>(path);
     if (OsSingleInstanceCheck(u"Tolvane") != OsInstance::Only)
         return 1;
-    std::ofstream{isThere} << "first";
+    std::ofstream{startedPath} << "first";
     HostSleep(700);
     return 0;
 }
@@ -24,17 +24,19 @@ const HostTask TASKS[] = {{"RunFirst", RunFirst}, {"RunSecond", RunSecond}, {}};
 
 } // namespace
 
-TEST(OsInstance, ACopyThatEndsWithoutAWindowMakesRoom) {
+TEST(OsInstance, WaitsUntilInstanceWithoutWindowExits) {
     const TestFolder folder;
-    const std::string isThere = folder.native + "/there";
-    std::thread first([&] { EXPECT_EQ(HostTaskRun("RunFirst", isThere.c_str(), u32(isThere.size() + 1)), 0u); });
+    const std::string startedPath = folder.native + "/there";
+    std::thread first([&] {
+        EXPECT_EQ(HostTaskRun("RunFirst", startedPath.c_str(), u32(startedPath.size() + 1)), 0u);
+    });
     while (!folder.Has("there"))
         HostSleep(5);
     EXPECT_EQ(HostTaskRun("RunSecond", nullptr, 0), u32(OsInstance::Only));
     first.join();
 }
 
-TEST(OsInstance, ACopyWithAWindowStays) {
+TEST(OsInstance, ActivatesWindowOfOtherInstance) {
     const TestFolder folder;
     ASSERT_EQ(OsSingleInstanceCheck(u"Tolvane"), OsInstance::Only);
     WindowRecorder recorder("dummy");

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(OsPath, SplitsAndMakes) {
+TEST(OsPath, SplitsAndJoinsPaths) {
     struct { const char16_t *path, *drive, *directory, *name, *extension; } cases[] = {
         {u"\\\\srv\\share\\dir\\file.tar.gz", u"\\\\srv\\share", u"\\dir\\", u"file.tar", u".gz"},
         {u"C:\\dir.old\\readme", u"C:", u"\\dir.old\\", u"readme", u""},
@@ -16,9 +16,9 @@ TEST(OsPath, SplitsAndMakes) {
     for (const auto& c : cases) {
         char16_t parts[4][OsPathPartMax];
         OsPathSplit(c.path, parts[0], parts[1], parts[2], parts[3]);
-        const char16_t* wanted[] = {c.drive, c.directory, c.name, c.extension};
+        const char16_t* expected[] = {c.drive, c.directory, c.name, c.extension};
         for (u32 i = 0; i < 4; ++i)
-            EXPECT_EQ(std::u16string(parts[i]), wanted[i]) << std::filesystem::path(c.path) << i;
+            EXPECT_EQ(std::u16string(parts[i]), expected[i]) << std::filesystem::path(c.path) << i;
         EXPECT_EQ(OsPathFindExtension(c.path), std::u16string(c.extension)) << std::filesystem::path(c.path);
     }
     char16_t out[16];
@@ -41,12 +41,14 @@ TEST(OsPath, MakesRelativePaths) {
         EXPECT_EQ(OsPathMakeRelative(out, OsPathFromIsFolder, c.from, 0, c.to, OsPathMax), *c.relative != 0);
         EXPECT_EQ(std::u16string(out), c.relative) << std::filesystem::path(c.from);
     }
-    struct { const char16_t* path; bool relative; } kinds[] = {{u"", true}, {u"\\x", false}, {u"C:x", false}, {u"x\\y", true}};
-    for (const auto& kind : kinds)
-        EXPECT_EQ(OsPathIsRelative(kind.path), kind.relative);
+    struct { const char16_t* path; bool relative; } relativeCases[] = {
+        {u"", true}, {u"\\x", false}, {u"C:x", false}, {u"x\\y", true},
+    };
+    for (const auto& c : relativeCases)
+        EXPECT_EQ(OsPathIsRelative(c.path), c.relative);
 }
 
-TEST(OsPath, FindsFilesAtAnyDepthButNotThroughLinks) {
+TEST(OsPath, FindsFilesInSubfoldersButNotThroughLinks) {
     const TestFolder folder;
     for (const char* name : {"a.dat", "b.txt", "sub/c.dat", "sub/deep/D.DAT", ".hidden/e.dat", ".f.dat"})
         folder.Write(name, "123");
@@ -69,7 +71,7 @@ TEST(OsPath, FindsFilesAtAnyDepthButNotThroughLinks) {
     }
 }
 
-TEST(OsPath, CreatesFoldersAndTakesBackOnlyThose) {
+TEST(OsPath, RemovesOnlyFoldersThatWereCreated) {
     const TestFolder folder;
     folder.Write("old/file", "");
     std::filesystem::remove(folder.native + "/old/file");
@@ -92,7 +94,7 @@ TEST(OsPath, CreatesFoldersAndTakesBackOnlyThose) {
     EXPECT_FALSE(folder.Has("fresh"));
 }
 
-TEST(OsPath, TheTemporaryFolderHasAFallback) {
+TEST(OsPath, TemporaryFolderHasFallback) {
     const TestFolder folder;
     char16_t out[OsPathMax];
     EXPECT_EQ(OsGetTempDir(out, OsPathMax), folder.Path().size() + 1);
@@ -101,7 +103,7 @@ TEST(OsPath, TheTemporaryFolderHasAFallback) {
     EXPECT_EQ(std::u16string(out), u"C:\\t");
 }
 
-TEST(OsStr, CutsAndMeasures) {
+TEST(OsStr, TruncatesTextAndReturnsLength) {
     char out[8];
     EXPECT_EQ(OsStrToAnsi(out, u"0123456789", 6), 5u);
     EXPECT_STREQ(out, "01234");

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(OsReg, AbsentKeysAndOtherTypesReadAsNothing) {
+TEST(OsReg, MissingKeysAndWrongTypesReadAsEmpty) {
     const TestFolder folder;
     folder.Write("Tolvane/settings", "[Software\\A]\nText=\"12345678901234567890\"\nNumber=7\n");
     folder.Write("machine", "[Software\\B]\nText=\"machine\"\n");

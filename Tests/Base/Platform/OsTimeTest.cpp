@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(OsTime, CalendarAndBack) {
+TEST(OsTime, ConvertsBetweenCalendarAndFileTime) {
     constexpr u64 second = 10'000'000, day = 86400 * second;
     struct { OsCalendarTime time; u64 fileTime; } cases[] = {
         {{1601, 1, 2, 2, 0, 0, 0}, day},
@@ -15,9 +15,9 @@ TEST(OsTime, CalendarAndBack) {
         OsTimeSplitFileTime(split, c.fileTime + 1);
         EXPECT_EQ(0, memcmp(&split, &c.time, sizeof split)) << c.time.year;
     }
-    for (const OsCalendarTime& wrong :
+    for (const OsCalendarTime& invalid :
          {OsCalendarTime{1900, 2, 29}, {2001, 13, 1}, {2001, 0, 1}, {1600, 1, 1}, {2001, 1, 1, 0, 24}, {2001, 257, 1}})
-        EXPECT_EQ(OsTimeToFileTime(wrong), 0u) << wrong.year << "-" << wrong.month;
+        EXPECT_EQ(OsTimeToFileTime(invalid), 0u) << invalid.year << "-" << invalid.month;
     EXPECT_EQ(OsTimeFromPackedDate(0), OsTimeToFileTime({1900, 1, 1}));
     EXPECT_EQ(OsTimeFromPackedDate(90u << 16 | 31), OsTimeToFileTime({1900, 2, 1, 0, 1, 30}));
 }

@@ -2,14 +2,14 @@
 
 #include <gtest/gtest.h>
 
-TEST(OsUrlDeathTest, ALanguageIsNeededAndOnlyTheWikiTakesAnArgument) {
+TEST(OsUrlDeathTest, RejectsMissingLanguageAndInvalidArguments) {
     char out[256];
     EXPECT_EXIT(OsUrlFormat(4, sizeof out, out), testing::ExitedWithCode(1), "");
     EXPECT_EXIT(OsUrlFormatEx(10, "x", sizeof out, out), testing::ExitedWithCode(1), "");
     EXPECT_EXIT(OsUrlFormat(52, sizeof out, out), testing::ExitedWithCode(1), "");
 }
 
-TEST(OsUrl, PagesFollowTheLanguage) {
+TEST(OsUrl, AddressesDependOnLanguage) {
     struct { u32 language, entry; const char *argument, *address; } cases[] = {
         {3, 1, "", "https://help.practice.localhost/hc/de/3d-init-failure"},
         {0, 1, "", "https://help.practice.localhost/hc/en-us/3d-init-failure"},
@@ -32,13 +32,13 @@ TEST(OsUrl, PagesFollowTheLanguage) {
     }
 }
 
-TEST(OsUrl, SearchTextsAreEscapedAndCutBetweenCharacters) {
+TEST(OsUrl, SearchTextIsEscapedAndTruncatedBetweenCharacters) {
     char out[256];
     OsUrlFormatSearch(u"fire & ice é", sizeof out, out);
     EXPECT_STREQ(out, "https://wiki.practice.localhost/wiki/?search=fire+%26+ice+%C3%A9");
     for (u32 n : {60, 63}) {
         OsUrlFormatSearch(u"fire & ice é", n, out);
-        EXPECT_STREQ(out, "https://wiki.practice.localhost/wiki/?search=fire+%26+ice+") << "no room for the rest";
+        EXPECT_STREQ(out, "https://wiki.practice.localhost/wiki/?search=fire+%26+ice+") << "only whole characters fit";
     }
     struct { u32 n; const char* result; } cases[] = {{1, ""}, {2, "a"}, {4, "a"}, {5, "a%26"}, {9, "a%26b"}};
     for (const auto& c : cases) {

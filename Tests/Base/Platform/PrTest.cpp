@@ -22,14 +22,14 @@ struct Pr : testing::Test {
 };
 using PrDeathTest = Pr;
 
-std::string Section(char tag, const std::string& payload) {
+std::string MakeSection(char tag, const std::string& payload) {
     return std::string(1, tag) + char(payload.size()) + char(payload.size() >> 8) + payload;
 }
 
-// Text stands for the bytes of a record.
-void ReadAccount(const std::string& record) { PrLoadAccountRecord(u32(record.size()), record.data()); }
+// The text contains the bytes of the record.
+void LoadAccountRecord(const std::string& record) { PrLoadAccountRecord(u32(record.size()), record.data()); }
 
-std::string Written(PrStore store) {
+std::string WriteRecord(PrStore store) {
     TArray<u8> out;
     PrWriteRecord(store, out);
     return std::string(out.begin(), out.end());
@@ -37,7 +37,7 @@ std::string Written(PrStore store) {
 
 }
 
-TEST_F(Pr, ValuesStayInTheirRange) {
+TEST_F(Pr, LimitsValuesToTheirRanges) {
     struct { u32 index; s32 value, stored; } cases[] = {
         {PrIntScreenSizeX, 320, 640}, {PrIntWindowPosX, -5, 0},   {PrIntCameraFov, 120, 50},
         {PrIntTextureLod, 1, 1},      {PrIntTerritory, 7, 0},     {PrIntChatState, -3, -3},
@@ -60,19 +60,19 @@ TEST_F(Pr, ValuesStayInTheirRange) {
     EXPECT_EQ(PrIntFromExternal(PR_INTS[PrIntSkillListSortMethod], 9), 0);
 }
 
-TEST_F(PrDeathTest, TheProgramSetsStrictNumbersInRange) {
+TEST_F(PrDeathTest, RejectsStrictNumbersOutOfRange) {
     EXPECT_EXIT(PrSetInt(PrIntVolMusic, 150), testing::ExitedWithCode(1), "out of its range");
 }
 
-TEST_F(Pr, WindowsKeepTheirAnchors) {
-    FrameAnchors anchors = {FRAME_EDGE_LEFT | FRAME_EDGE_TOP, 1, 2, 3, 4}, same;
+TEST_F(Pr, ConvertsBetweenPlacementsAndAnchors) {
+    FrameAnchors anchors = {FRAME_EDGE_LEFT | FRAME_EDGE_TOP, 1, 2, 3, 4}, converted;
     PrWindowPlacement placement;
     PrMergeWindowPlacement(3, anchors, &placement);
     EXPECT_EQ(placement.flags, u32(PrPlacementShown | PrPlacementLeft | PrPlacementTop));
     PrSetWindowPlacement(3, placement);
     EXPECT_FALSE(PrIsWindowPlacementDefault(3));
-    PrPlacementToFrameLayout(placement, &same);
-    EXPECT_EQ(same, anchors);
+    PrPlacementToFrameLayout(placement, &converted);
+    EXPECT_EQ(converted, anchors);
 
     struct { f32 x, y; u32 edges; } cases[] = {
         {5, 5, FRAME_EDGE_LEFT | FRAME_EDGE_BOTTOM}, {190, 395, FRAME_EDGE_RIGHT | FRAME_EDGE_TOP},
@@ -82,7 +82,7 @@ TEST_F(Pr, WindowsKeepTheirAnchors) {
         EXPECT_EQ(PrComputeAnchorFlags(c.x, c.y, 10, 10, 210, 410), c.edges) << c.x;
 }
 
-TEST_F(Pr, RecordsReadBackAsTheyWereWritten) {
+TEST_F(Pr, AccountRecordsRoundTrip) {
     PrSetFlag(0, 1);
     PrSetFlag(18, 0);
     PrSetInt(PrIntVote, -1);
@@ -99,11 +99,11 @@ TEST_F(Pr, RecordsReadBackAsTheyWereWritten) {
     keys[7] = 200;
     PrSetKeyMap(PrKeyCount, keys);
 
-    std::string record = Written(PrStore::Account);
+    std::string record = WriteRecord(PrStore::Account);
     PrResetAccountState();
-    EXPECT_NE(Written(PrStore::Account), record);
-    ReadAccount(record);
-    EXPECT_EQ(Written(PrStore::Account), record);
+    EXPECT_NE(WriteRecord(PrStore::Account), record);
+    LoadAccountRecord(record);
+    EXPECT_EQ(WriteRecord(PrStore::Account), record);
     EXPECT_EQ(PrGetInt(PrIntVote), -1);
     EXPECT_EQ(PrGetInt(PrIntSkillListSortMethod), 3);
     EXPECT_EQ(PrGetKeyMap()[7], 200u);
@@ -116,16 +116,16 @@ TEST_F(Pr, RecordsReadBackAsTheyWereWritten) {
     PrSetWindowVisible(61, false);
     EXPECT_TRUE(PrIsWindowPlacementDefault(61));
 
-    // A text of full length loses its last character, not the rest of the record.
+    // A text of the maximum length loses its last character. The remaining record stays intact.
     PrSetString(PrStringSlotOrder, std::u16string(255, u'x').c_str());
-    record = Written(PrStore::Account);
+    record = WriteRecord(PrStore::Account);
     PrResetAccountState();
-    ReadAccount(record);
+    LoadAccountRecord(record);
     EXPECT_EQ(StrLenW(PrGetString(PrStringSlotOrder)), 254u);
 }
 
-TEST_F(Pr, ANewAccountHasNothingOfTheOneBefore) {
-    const std::string account = Written(PrStore::Account), character = Written(PrStore::Character);
+TEST_F(Pr, NewAccountStartsWithDefaults) {
+    const std::string account = WriteRecord(PrStore::Account), character = WriteRecord(PrStore::Character);
     for (const PrFlagDef& def : PR_FLAGS)
         if (def.store != PrStore::Machine)
             PrSetFlag(def.flag, !PrGetFlag(def.flag));
@@ -133,68 +133,68 @@ TEST_F(Pr, ANewAccountHasNothingOfTheOneBefore) {
          {PrIntDistrictLanguage, PrIntDistrictRegion, PrIntHomeDistrictLanguage, PrIntHomeDistrictRegion, PrIntVote})
         PrSetInt(index, 3);
     PrLoadCharacterRecord(0, nullptr);
-    EXPECT_EQ(Written(PrStore::Character), character) << "a new character's";
+    EXPECT_EQ(WriteRecord(PrStore::Character), character) << "a new character must have the defaults";
     PrResetAccountState();
-    EXPECT_EQ(Written(PrStore::Account), account);
-    EXPECT_EQ(Written(PrStore::Character), character);
+    EXPECT_EQ(WriteRecord(PrStore::Account), account);
+    EXPECT_EQ(WriteRecord(PrStore::Character), character);
 }
 
-// Bytes written out by hand: the server keeps what other versions of the program wrote.
-TEST_F(Pr, ACharactersRecordHasItsBytes) {
+// Compares the bytes with those of other versions of the program, because the server stores such records, too.
+TEST_F(Pr, CharacterRecordHasExpectedBytes) {
     PrSetFlag(13, 0);
     PrSetWindowPlacement(92, {PrPlacementLeft | PrPlacementBottom, 10, 20, 110, 220});
-    EXPECT_EQ(Written(PrStore::Character),
-              "\5\0"s + Section('f', "\x8"s + "\xC0\x3C\0\0\x10\0\0\4"s + "\x40\x38\0\0\x10\0\0\4"s) +
-                  Section('s', "") + Section('v', "\0"s) +
-                  Section('w', "\xC"s + "\0\0\0\0\0\0\0\0\0\0\0\x40"s + "\x32\xA\x64\xDC\0\0\0"s));
+    EXPECT_EQ(WriteRecord(PrStore::Character),
+              "\5\0"s + MakeSection('f', "\x8"s + "\xC0\x3C\0\0\x10\0\0\4"s + "\x40\x38\0\0\x10\0\0\4"s) +
+                  MakeSection('s', "") + MakeSection('v', "\0"s) +
+                  MakeSection('w', "\xC"s + "\0\0\0\0\0\0\0\0\0\0\0\x40"s + "\x32\xA\x64\xDC\0\0\0"s));
 }
 
-TEST_F(Pr, ReadsAsFarAsARecordIsSound) {
-    const std::string eight(16, '\0');
+TEST_F(Pr, ReadsCorruptRecordsUpToFirstError) {
+    const std::string emptyMask(16, '\0');
     auto mask = [&](u32 bit) {
-        std::string bytes = eight;
+        std::string bytes = emptyMask;
         bytes[bit / 8] = char(1 << (bit % 8));
         return bytes;
     };
-    const std::string flag0 = Section('f', "\x10" + mask(72) + mask(72));
-    struct { const char* what; std::string record; u32 set; } cases[] = {
-        {"sound", "\x8\0"s + flag0, 1},
+    const std::string flag0 = MakeSection('f', "\x10" + mask(72) + mask(72));
+    struct { const char* name; std::string record; u32 set; } cases[] = {
+        {"valid", "\x8\0"s + flag0, 1},
         {"newer", "\x9\0"s + flag0, 0},
         {"too old", "\0\0"s + flag0, 0},
-        {"unknown section", "\x8\0"s + Section('z', "abc") + flag0, 1},
-        {"cut", "\x8\0"s + flag0.substr(0, 30), 0},
-        {"a character's flag", "\x8\0"s + Section('f', "\x10" + mask(36) + mask(36)), 0},
-        {"a key that doesn't exist", "\x8\0"s + Section('K', "\1\0\x75\0\1\0"s) + flag0, 0},
-        {"nothing", "", 0},
+        {"unknown section", "\x8\0"s + MakeSection('z', "abc") + flag0, 1},
+        {"truncated", "\x8\0"s + flag0.substr(0, 30), 0},
+        {"a character's flag", "\x8\0"s + MakeSection('f', "\x10" + mask(36) + mask(36)), 0},
+        {"a key that doesn't exist", "\x8\0"s + MakeSection('K', "\1\0\x75\0\1\0"s) + flag0, 0},
+        {"empty", "", 0},
     };
     for (const auto& c : cases) {
         PrResetAccountState();
-        ReadAccount(c.record);
-        EXPECT_EQ(PrGetFlag(0), c.set) << c.what;
-        EXPECT_EQ(PrGetFlag(11), 1u) << c.what;
+        LoadAccountRecord(c.record);
+        EXPECT_EQ(PrGetFlag(0), c.set) << c.name;
+        EXPECT_EQ(PrGetFlag(11), 1u) << c.name;
     }
 }
 
-TEST_F(Pr, OlderRecordsAreBroughtUpToDate) {
-    // Version 1: bits 3 to 5 of the flags and, turned around, bit 6.
-    ReadAccount("\1\0f\x28\0k\1\7\x63"s);
-    EXPECT_EQ(PrGetFlag(23), 1u);    // number 3
-    EXPECT_EQ(PrGetFlag(47), 0u);    // number 4
-    EXPECT_EQ(PrGetFlag(22), 1u);    // number 5
+TEST_F(Pr, UpgradesOldRecords) {
+    // Version 1 has bits 3 to 5 of the flags, and bit 6 inverted.
+    LoadAccountRecord("\1\0f\x28\0k\1\7\x63"s);
+    EXPECT_EQ(PrGetFlag(23), 1u);    // id 3
+    EXPECT_EQ(PrGetFlag(47), 0u);    // id 4
+    EXPECT_EQ(PrGetFlag(22), 1u);    // id 5
     EXPECT_EQ(PrGetKeyMap()[7], 0x63u);
 
-    // Version 3: window 44 (number 47) loses its mark, window 0 (number 49) keeps it.
+    // Version 3: window 44 (id 47) is hidden, window 0 (id 49) stays visible.
     PrResetAccountState();
-    ReadAccount("\3\0w\x8\0\0\0\0\0\x80\2\0"s + "\x63\1\1\1\1"s + "\x63\1\1\1\1"s);
+    LoadAccountRecord("\3\0w\x8\0\0\0\0\0\x80\2\0"s + "\x63\1\1\1\1"s + "\x63\1\1\1\1"s);
     EXPECT_FALSE(PrIsWindowVisible(44));
     EXPECT_TRUE(PrIsWindowVisible(0));
 
-    // Each version up to 7 starts some windows anew.
+    // Records up to version 7 reset some windows.
     struct { char version; bool window6, window17; } cases[] = {{4, false, true}, {5, true, false}, {8, false, false}};
     for (const auto& c : cases) {
         PrSetWindowPlacement(6, {0, 1, 2, 3, 4});
         PrSetWindowPlacement(17, {0, 1, 2, 3, 4});
-        ReadAccount(std::string{c.version, 0} + Section('K', "\1\0\x75\0\1\0"s));    // a key that doesn't exist
+        LoadAccountRecord(std::string{c.version, 0} + MakeSection('K', "\1\0\x75\0\1\0"s));    // no such key
         EXPECT_EQ(PrIsWindowPlacementDefault(6), c.window6) << int(c.version);
         EXPECT_EQ(PrIsWindowPlacementDefault(17), c.window17) << int(c.version);
     }
@@ -205,17 +205,17 @@ TEST_F(Pr, OlderRecordsAreBroughtUpToDate) {
     EXPECT_EQ(PrGetFlag(13), 1u);
 }
 
-TEST_F(Pr, AnyBytesAreReadWithoutHarm) {
-    std::string record = Written(PrStore::Account);
+TEST_F(Pr, SurvivesCorruptRecords) {
+    std::string record = WriteRecord(PrStore::Account);
     for (u32 seed = 0; seed < 20'000; ++seed) {
         u64 random = seed * 0x9E3779B97F4A7C15;
-        std::string damaged = record.substr(0, 2 + (random >> 8) % record.size());
+        std::string corrupt = record.substr(0, 2 + (random >> 8) % record.size());
         for (int i = 0; i < 4; ++i)
-            damaged[(random >> (i * 8)) % damaged.size()] = char(random >> (i * 13 + 5));
-        damaged[0] = char(seed % 9);
-        damaged[1] = 0;
-        ReadAccount(damaged);
-        damaged[0] = char(seed % 6);
-        PrLoadCharacterRecord(u32(damaged.size()), damaged.data());
+            corrupt[(random >> (i * 8)) % corrupt.size()] = char(random >> (i * 13 + 5));
+        corrupt[0] = char(seed % 9);
+        corrupt[1] = 0;
+        LoadAccountRecord(corrupt);
+        corrupt[0] = char(seed % 6);
+        PrLoadCharacterRecord(u32(corrupt.size()), corrupt.data());
     }
 }

@@ -4,26 +4,26 @@
 #include <thread>
 
 namespace {
-std::vector<int> s_calls;
+std::vector<int> s_destroyedValues;
 int s_values[3];
 
 void* CreateLow() { return &s_values[0]; }
 void* CreateHigh() {
-    // The slots below are there already, and a table made meanwhile changes nothing.
-    PropTable* const outer = PropGetThreadTable();
+    // The lower slots are already filled. Creating another table here doesn't change the current one.
+    PropTable* const currentTable = PropGetThreadTable();
     PropTableDestroy(PropTableCreate(PropEmpty));
-    EXPECT_EQ(PropGetThreadTable(), outer);
+    EXPECT_EQ(PropGetThreadTable(), currentTable);
     return PropGet(4) == &s_values[0] ? &s_values[1] : nullptr;
 }
-void Destroy(void* value) { s_calls.push_back(int(static_cast<int*>(value) - s_values)); }
+void Destroy(void* value) { s_destroyedValues.push_back(int(static_cast<int*>(value) - s_values)); }
 } // namespace
 
-TEST(Prop, SlotsAreFilledUpwardsAndGivenBackDownwards) {
+TEST(Prop, CreatesSlotsInOrderAndDestroysThemInReverse) {
     PropRegisterCreator(4, CreateLow);
     PropRegisterCreator(7, CreateHigh);
     for (const u32 slot : {4, 7, 13})
         PropRegisterDestroyer(slot, Destroy);
-    s_calls.clear();
+    s_destroyedValues.clear();
 
     PropTable* table = PropTableCreate(PropInteractive);
     EXPECT_EQ(PropGetThreadTable(), nullptr);
@@ -33,19 +33,19 @@ TEST(Prop, SlotsAreFilledUpwardsAndGivenBackDownwards) {
     PropSet(13, &s_values[2]);
     PropTableDestroy(table);
     EXPECT_EQ(PropGetThreadTable(), nullptr);
-    EXPECT_EQ(s_calls, (std::vector<int>{2, 1, 0}));
+    EXPECT_EQ(s_destroyedValues, (std::vector<int>{2, 1, 0}));
 
     table = PropTableCreate(PropEmpty);
     EXPECT_EQ(table->slots[4], nullptr);
     PropTableDestroy(table);
-    EXPECT_EQ(s_calls.size(), 3u);
+    EXPECT_EQ(s_destroyedValues.size(), 3u);
     for (const u32 slot : {4, 7, 13}) {
         PropRegisterCreator(slot, nullptr);
         PropRegisterDestroyer(slot, nullptr);
     }
 }
 
-TEST(Prop, ThreadsWithoutATableShareTheDefaultOne) {
+TEST(Prop, ThreadsWithoutTableShareDefaultTable) {
     PropTable* table = PropTableCreate(PropEmpty);
     PropSet(18, &s_values[0]);
     EXPECT_TRUE(PropIsInteractive());

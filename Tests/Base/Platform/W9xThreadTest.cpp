@@ -13,17 +13,17 @@
 namespace {
 
 struct FunctionJob : ExeJob {
-    FunctionJob(const void* owner, std::function<void()> run) : ExeJob(owner), function(std::move(run)) {}
+    FunctionJob(const void* owner, std::function<void()> callback) : ExeJob(owner), function(std::move(callback)) {}
     void Run() override { function(); }
     std::function<void()> function;
 };
 
-u32 Queue(const void* owner, std::function<void()> run) {
-    return ExeQueueJob(new FunctionJob(owner, std::move(run)));
+u32 Queue(const void* owner, std::function<void()> callback) {
+    return ExeQueueJob(new FunctionJob(owner, std::move(callback)));
 }
 
 template <typename Condition>
-bool Soon(Condition condition) {
+bool WaitUntil(Condition condition) {
     for (u32 i = 0; i < 5000 && !condition(); ++i)
         HostSleep(1);
     return condition();
@@ -31,87 +31,87 @@ bool Soon(Condition condition) {
 
 } // namespace
 
-TEST(WorkerPool, JobsOfOneOwnerKeepTheirOrderAndOthersRunBeside) {
+TEST(WorkerPool, RunsJobsInOrderPerOwnerAndOwnersInParallel) {
     ExeIoStart();
     std::vector<int> order;
-    std::atomic<int> inside{0};
-    std::atomic<bool> go{false}, otherRan{false};
-    u32 last = 0;
-    const int first = 0, second = 0;
+    std::atomic<int> runningCount{0};
+    std::atomic<bool> canContinue{false}, hasOtherRun{false};
+    u32 lastKey = 0;
+    const int firstOwner = 0, secondOwner = 0;
     for (int i = 0; i < 20; ++i) {
-        last = Queue(&first, [&, i] {
-            EXPECT_EQ(++inside, 1);
-            while (i == 0 && !go)
+        lastKey = Queue(&firstOwner, [&, i] {
+            EXPECT_EQ(++runningCount, 1);
+            while (i == 0 && !canContinue)
                 HostSleep(1);
             order.push_back(i);
-            --inside;
+            --runningCount;
         });
     }
-    EXPECT_FALSE(ExeWaitJob(last, 0));
-    EXPECT_TRUE(ExeWaitJob(Queue(&second, [&] { otherRan = true; }), 5000));
-    EXPECT_TRUE(otherRan);
-    EXPECT_FALSE(ExeWaitJob(last, 5));
-    go = true;
-    EXPECT_TRUE(ExeWaitJob(last, HostForever));
-    EXPECT_TRUE(ExeWaitJob(last, 0));
+    EXPECT_FALSE(ExeWaitJob(lastKey, 0));
+    EXPECT_TRUE(ExeWaitJob(Queue(&secondOwner, [&] { hasOtherRun = true; }), 5000));
+    EXPECT_TRUE(hasOtherRun);
+    EXPECT_FALSE(ExeWaitJob(lastKey, 5));
+    canContinue = true;
+    EXPECT_TRUE(ExeWaitJob(lastKey, HostForever));
+    EXPECT_TRUE(ExeWaitJob(lastKey, 0));
     ASSERT_EQ(order.size(), 20u);
     EXPECT_TRUE(std::is_sorted(order.begin(), order.end()));
 }
 
-// While a callback keeps asking to be called again, one worker polls and the other does the jobs.
-TEST(WorkerPool, JobsAreDoneWhileACallbackPollsWithoutPause) {
-    static std::atomic<u32> calls, inside, overlaps, workers;
-    calls = workers = 0;
+// While a callback asks to be called again immediately, one worker polls and the other one runs the jobs.
+TEST(WorkerPool, RunsJobsWhileCallbackPollsContinuously) {
+    static std::atomic<u32> callCount, runningCount, overlapCount, workers;
+    callCount = workers = 0;
     const ExePollProc poll = [](u32, u32 worker) -> u32 {
-        overlaps += ++inside != 1;
+        overlapCount += ++runningCount != 1;
         workers |= worker;
-        ++calls;
-        --inside;
+        ++callCount;
+        --runningCount;
         return 0;
     };
     const int owner = 0;
     ExePollAdd(poll);
     for (int i = 0; i < 200; ++i)
         ASSERT_TRUE(ExeWaitJob(Queue(&owner, [] {}), 5000)) << i;
-    EXPECT_TRUE(Soon([&] { return calls > 100; }));
+    EXPECT_TRUE(WaitUntil([&] { return callCount > 100; }));
     ExePollRemove(poll);
-    EXPECT_EQ(overlaps, 0u);
+    EXPECT_EQ(overlapCount, 0u);
     EXPECT_TRUE(workers == 1 || workers == 2) << workers;
 }
 
-TEST(WorkerPool, TheSmallestWishDecidesAndAWakeComesAtOnce) {
-    static std::atomic<u32> calls;
-    calls = 0;
-    const ExePollProc soon = [](u32, u32) -> u32 { return ++calls, 20; };
-    const ExePollProc never = [](u32, u32) -> u32 { return ExePollIdle; };
-    ExePollAdd(never);
-    ExePollAdd(soon);
+TEST(WorkerPool, PollsAfterShortestDelayAndWhenWoken) {
+    static std::atomic<u32> callCount;
+    callCount = 0;
+    const ExePollProc pollEvery20Ms = [](u32, u32) -> u32 { return ++callCount, 20; };
+    const ExePollProc pollNever = [](u32, u32) -> u32 { return ExePollIdle; };
+    ExePollAdd(pollNever);
+    ExePollAdd(pollEvery20Ms);
     HostSleep(10);
     // Each of the two workers polls at most every 20 ms.
     const u64 start = HostClockCounter();
-    const u32 first = calls;
-    EXPECT_TRUE(Soon([&] { return calls >= first + 6; }));
+    const u32 initialCount = callCount;
+    EXPECT_TRUE(WaitUntil([&] { return callCount >= initialCount + 6; }));
     EXPECT_GE(HostClockCounter() - start, 40'000'000u);
-    ExePollRemove(soon);
+    ExePollRemove(pollEvery20Ms);
 
-    static std::atomic<u32> idleCalls;
-    const ExePollProc idle = [](u32, u32) -> u32 { return ++idleCalls, ExePollIdle; };
-    ExePollAdd(idle);
-    EXPECT_TRUE(Soon([] { return idleCalls > 0; }));
-    u32 before;
+    static std::atomic<u32> wokenCount;
+    const ExePollProc pollWhenWoken = [](u32, u32) -> u32 { return ++wokenCount, ExePollIdle; };
+    ExePollAdd(pollWhenWoken);
+    EXPECT_TRUE(WaitUntil([] { return wokenCount > 0; }));
+    u32 previousCount;
     do {
-        before = idleCalls;
+        previousCount = wokenCount;
         HostSleep(30);
-    } while (idleCalls != before);      // ends, because nobody asked for another call
+    } while (wokenCount != previousCount);      // ends, because no callback asks for another call
     ExePollWake();
-    EXPECT_TRUE(Soon([&] { return idleCalls > before; }));
-    ExePollRemove(idle);
-    ExePollRemove(never);
-    ExePollRemove(never);
+    EXPECT_TRUE(WaitUntil([&] { return wokenCount > previousCount; }));
+    ExePollRemove(pollWhenWoken);
+    ExePollRemove(pollNever);
+    ExePollRemove(pollNever);
 }
 
-// The other worker takes the wake and finds that it may not poll.
-TEST(WorkerPool, AWakeDuringAPassIsNotLost) {
+// The other worker handles the wake, but can't poll at that time.
+TEST(WorkerPool, WakeDuringPollPassIsNotLost) {
     static std::atomic<u32> calls;
     calls = 0;
     const ExePollProc proc = [](u32, u32) -> u32 {
@@ -122,23 +122,23 @@ TEST(WorkerPool, AWakeDuringAPassIsNotLost) {
         return ExePollIdle;
     };
     ExePollAdd(proc);
-    EXPECT_TRUE(Soon([] { return calls > 1; }));
+    EXPECT_TRUE(WaitUntil([] { return calls > 1; }));
     ExePollRemove(proc);
 }
 
-TEST(ExeThread, IsListedUnderItsCutNameWhileItRuns) {
-    static std::u16string listed;
-    static std::atomic<bool> go;
-    go = false;
+TEST(ExeThread, RunningThreadIsListedWithTruncatedName) {
+    static std::u16string listedName;
+    static std::atomic<bool> canExit;
+    canExit = false;
     HostWaitable* thread = ExeThreadCreate([](ExeThreadRecord& record) -> u32 {
-        while (!go)
+        while (!canExit)
             HostSleep(1);
-        return record.parameter == &go ? 7 : 0;
-    }, &go, u"A name that is too long");
+        return record.parameter == &canExit ? 7 : 0;
+    }, &canExit, u"A name that is too long");
     const u32 running = ExeIoGetCounter(ExeIoThreadsRunning);
-    ExeThreadEnum([](std::span<ExeThreadRecord* const> threads) { listed = threads.back()->name; });
-    EXPECT_EQ(listed, u"A name that is ");
-    go = true;
+    ExeThreadEnum([](std::span<ExeThreadRecord* const> threads) { listedName = threads.back()->name; });
+    EXPECT_EQ(listedName, u"A name that is ");
+    canExit = true;
     HostWait(&thread, 1, HostForever);
     u32 code = 0;
     EXPECT_TRUE(HostThreadExitCode(thread, code));
@@ -147,8 +147,8 @@ TEST(ExeThread, IsListedUnderItsCutNameWhileItRuns) {
     EXPECT_EQ(ExeIoGetCounter(ExeIoThreadsRunning), running - 1);
 }
 
-// Each of these ends its process, by itself and in time.
-TEST(PlatformExitDeathTest, QuitIsKeptUntilTheMainThreadSleeps) {
+// Each of these tests must end its process without help, and in time.
+TEST(PlatformExitDeathTest, QuitBeforeRunTakesEffect) {
     EXPECT_EXIT({
         ExeIoStart();
         ExeQuit();
@@ -164,7 +164,7 @@ TEST(PlatformExitDeathTest, QuitIsKeptUntilTheMainThreadSleeps) {
     }, testing::ExitedWithCode(0), "");
 }
 
-TEST(PlatformExitDeathTest, ALibraryThatGivesUpInsideAWorkerEndsTheProgram) {
+TEST(PlatformExitDeathTest, ExitCallOnWorkerEndsProgram) {
     EXPECT_EXIT({
         ExeIoStart();
         const int owner = 0;
@@ -172,7 +172,7 @@ TEST(PlatformExitDeathTest, ALibraryThatGivesUpInsideAWorkerEndsTheProgram) {
     }, testing::ExitedWithCode(1), "");
 }
 
-TEST(PlatformExitDeathTest, ExitPerformsWhatIsQueuedAndStartsNothingAgain) {
+TEST(PlatformExitDeathTest, ShutdownRunsQueuedJobsAndStartsNoThreads) {
     EXPECT_EXIT({
         ExeIoStart();
         const int owner = 0;
