@@ -32,7 +32,7 @@ public:
     struct Option {
         u32 type, id;
         u16string word;
-        u32 number;             // of a switch or an integer, or the bits of a float
+        u32 number;             // the value of a switch or integer, or the bits of a float
         CmdText text;
 
         u32 Kind() const { return type & KIND_MASK; }

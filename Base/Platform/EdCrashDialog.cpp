@@ -91,8 +91,8 @@ public:
     }
 
 private:
-    static void OnEvent(HostDialog* dialog, HostDialogEvent event, u32 a, u32, void* user) {
-        static_cast<CrashDialog*>(user)->Handle(dialog, event, a);
+    static void OnEvent(HostDialog* dialog, HostDialogEvent event, u32 control, u32, void* user) {
+        static_cast<CrashDialog*>(user)->Handle(dialog, event, control);
     }
 
     void Handle(HostDialog* dialog, HostDialogEvent event, u32 control) {

@@ -115,6 +115,7 @@ void EdErrorWipe(void* secret, size_t size) {
     size_t length = std::min(size, sizeof(HostSecret::turned));
     while (length && !bytes[length - 1])
         --length;
+    // While a crash report is written, also register the text, so that its copies are overwritten.
     if (t_secrets && length) {
         AddSecret(secret, length);
         // If the text was pasted, the window system's memory contains it as UTF-8.

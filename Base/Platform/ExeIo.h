@@ -13,7 +13,7 @@ void ExeIoStart();          // starts the workers if they aren't running; called
 void ExeIoShutdown();
 void ExeIoShutdownAtExit();
 
-u32  ExeIoGetCounter(u32 index);    // one of the values below
+u32  ExeIoGetCounter(u32 index);    // `index` is one of the values below
 
 enum : u32 { ExeIoThreadsRunning = 1, ExeIoThreadsStarted = 2, ExeIoLookupsPending = 14, ExeIoLookupsStarted = 15 };
 void ExeIoChangeCounter(u32 index, s32 change);
@@ -27,7 +27,7 @@ struct ExeIoNotification {
     void* parameter;        // as passed with the request
     u32 key;
     u32 result;             // 0, or the first error of the request
-    u64 offset;             // flush: the size that the file was cut to, or ExeIoKeepSize
+    u64 offset;             // flush: the size that the file was truncated to, or ExeIoKeepSize
     void* data;
     u32 size;
 };

@@ -13,7 +13,7 @@ struct ExeThreadRecord {
     ExeThreadProc proc;
     HostWaitable* handle;
     void* parameter;
-    char16_t name[16];      // longer names are cut
+    char16_t name[16];      // longer names are truncated
 };
 
 // The caller waits for the handle and closes it (HostWaitableClose). Closing it doesn't end the thread.
@@ -22,7 +22,7 @@ HostWaitable* ExeThreadCreate(ExeThreadProc proc, void* parameter, const char16_
 constexpr u32 ExeWatchdogKeyChord = 1;      // holding D, L, Alt, Shift and Ctrl writes a thread report
 void ExeWatchdogStart(u32 set, u32 clear);  // bits of the mode; setting one starts the thread
 
-// The last step of the program's exit: ends the watchdog, then gives the named threads 10 s.
+// The last step of the program's exit: stops the watchdog, then waits up to 10 s for the named threads.
 void ExeThreadShutdown(u32 timeoutMs);
 
 // For deadlock reports. The lock is held while the callback runs.

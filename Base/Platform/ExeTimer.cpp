@@ -129,7 +129,8 @@ void Timers::Run() {
 
 void ExeTimerCreate(ExeTimer*& out, ExeTimerProc proc, s32 delayMs, void* parameter, PropTable* table) {
     ASSERT(proc);
-    auto* timer = out = new ExeTimer{proc, parameter, table, ExeTimeGetMs() + u32(delayMs)};
+    auto* timer = new ExeTimer{proc, parameter, table, ExeTimeGetMs() + u32(delayMs)};
+    out = timer;
     Timers& timers = GetTimers();
     ExeIoShutdownAtExit();
     const std::lock_guard guard(timers.lock);
@@ -174,7 +175,7 @@ void ExeTimerDestroy(ExeTimer* timer, u32 flags) {
         return;
     if (s_mustNotWait)
         FATAL("AssertCanWait");
-    if (HostThreadId() != timers.threadId)            // a procedure can't wait until it has returned
+    if (HostThreadId() != timers.threadId)            // a timer procedure can't wait for itself
         timers.procReturned.wait(guard, [&] { return  timers.runningProc != proc; });
 }
 

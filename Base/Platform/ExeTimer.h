@@ -28,7 +28,7 @@ using ExePollProc = u32 (*)(u32 nowMs, u32 worker);
 constexpr u32 ExePollIdle = 0xFFFFFFFF;
 void ExePollAdd(ExePollProc proc);
 void ExePollRemove(ExePollProc proc);       // a running pass may still call it once
-void ExePollWake();                         // something is due earlier than the callback's last result said
+void ExePollWake();                         // call this if something is due earlier than a callback's last result
 
 // Runs one pass over the poll callbacks and returns the smallest result.
 u32  ExePollRun(u32 nowMs, u32 worker);

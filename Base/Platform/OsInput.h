@@ -10,7 +10,7 @@ enum : u32 {                                    // OsInputRecord::type          
     OsInputImeChanged = 4, OsInputImeOpened = 5,        // extra: the candidate list
     OsInputImeClosed = 6,
     OsInputImeChar = 7,                         // like OsInputChar, from an input method
-    OsInputImeState = 8,                        // x, value, flags: the state's three words
+    OsInputImeState = 8,                        // x, value, flags: the three values of the state
     OsInputImeReading = 9,                      // extra
     OsInputImeNotice = 10, OsInputImeWords = 11,
     OsInputComposition = 12,                    // extra: the text while it is typed

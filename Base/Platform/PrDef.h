@@ -47,7 +47,7 @@ extern const PrEnumDef PR_ENUMS[PrEnumCount];             // all stored as Machi
 struct PrStringDef {
     PrStore         store;
     const char16_t* name;
-    bool            matchCase;                            // whether a change of upper or lower case is a change
+    bool            matchCase;                            // whether texts that only differ in case are different
 };
 extern const PrStringDef PR_STRINGS[PrStringCount];
 

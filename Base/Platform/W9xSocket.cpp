@@ -103,7 +103,8 @@ private:
     static u32 Run(ExeThreadRecord& thread);
 
     void HandleMessages(HostNetQueue* queue) {
-        for (HostNetMessage message;;) {
+        HostNetMessage message;
+        for (;;) {
             HostNetQueueWait(queue, message);
             if (message.kind == STOP)
                 return;
