@@ -226,7 +226,6 @@ public:
     MdlMaterialSet* mainSet = nullptr;
     MdlMaterialSet* translucentSet = nullptr;
     MdlBlitTextures overrides;                    // textures that replace those of the file
-    MdlBlitTextures slots;                        // unused
     u8  effects[4] = {};                          // highest first
     u32 materialMode = 0, overlayKind = 0;
 
