@@ -16,47 +16,49 @@
 
 namespace {
 
-constexpr u32 SHEETS = 14, SHEET_SIZE = 256, SIDES = 8, SMALL = 32, LARGE = 64;
-constexpr MdlTicks IMPOSTOR_FADE = 150'000, REBALANCE = 50'000;
-constexpr f32 EYE_HEIGHT = 205.4f, TARGET_HEIGHT = 76,
-              LEVEL_PART = 0.9659258f;            // the camera looks down by 15 degrees
-constexpr f32 INSET = 0.006f;                     // keeps the neighbours' pixels out
-constexpr u32 STANDS = 0x8985FC36;                // the sequence for pictures
-constexpr u32 PICTURE_EFFECT = 2, DEBUG_ID = 0xC0000000;
+constexpr u32 SHEET_COUNT = 14, SHEET_SIZE = 256, SIDES = 8, SMALL_SIZE = 32, LARGE_SIZE = 64;
+constexpr MdlTicks FADE_TIME = 150'000, BALANCE_INTERVAL = 50'000;
+constexpr f32 CAMERA_HEIGHT = 205.4f, TARGET_HEIGHT = 76,
+              HORIZONTAL_FRACTION = 0.9659258f;   // of the distance: the camera looks down by 15 degrees
+constexpr f32 INSET = 0.006f;                     // in texture coordinates; leaves out pixels of neighbouring images
+constexpr u32 IMAGE_SEQUENCE = 0x8985FC36;        // the sequence that images show
+constexpr u32 ALPHA_EFFECT = MDL_SET_IMPOSTOR;    // writes what a model covers to the alpha channel
+constexpr u32 DEBUG_ID = 0xC0000000;
 
-// From the model to the camera, for each side
+// The horizontal directions from the model to the camera, for each side.
 constexpr Vec2 SIDE_DIRECTIONS[SIDES] = {
     {0.8923990f, -0.3696440f}, {0.3696440f, -0.8923990f}, {-0.3696440f, -0.8923990f}, {-0.8923990f, -0.3696440f},
     {-0.8923990f, 0.3696440f}, {-0.3696440f, 0.8923990f}, {0.3696440f, 0.8923990f},   {0.8923990f, 0.3696440f},
 };
 
-struct Side {
-    HandlePtr<HGrTexture>  cell;                  // null: no picture
+// An image of a model, seen from one side.
+struct SideImage {
+    HandlePtr<HGrTexture>  cell;                  // the part of a texture sheet with the image; null: no image
     HandlePtr<HGrMaterial> material;
-    HandlePtr<HGrMaterial> awaited;               // that it had to be drawn without
-    GrRectU  rect{};
-    u32 daylight = 0;                        // s_daylights when it was drawn
+    HandlePtr<HGrMaterial> missingMaterial;       // wasn't loaded yet when the image was drawn
+    GrRectU  rect{};                              // of the cell, in pixels
+    u32      daylightVersion = 0;                 // s_daylightVersion when the image was drawn
     MdlTicks requestedAt = -1;
-    u32      requests = 0;                        // in that frame
+    u32      requestCount = 0;                    // in the frame at `requestedAt`
 
-    u32 Priority(MdlTicks now) const { return requestedAt == now ? requests : 0; }
+    u32 GetPriority() const { return requestedAt == MdlClock() ? requestCount : 0; }
 };
 
 std::vector<HandlePtr<HGrTextureSheet>> s_sheets;
-HandlePtr<HGrMaterial> s_plain;                   // of quads that show no picture
-u32      s_resets;
+HandlePtr<HGrMaterial> s_plainMaterial;           // for quads without an image
+u32      s_deviceResetCount;
 MdlTicks s_balancedAt;
-bool     s_lacksRoom;                             // for a picture that was wanted
+bool     s_lacksSpace;                            // there was no space for an image
 
-struct Daylight {                                 // all that shines everywhere
+struct Daylight {                                 // the sum of all directional lights
     Vec3 sun, ambient, direction;
     bool operator==(const Daylight&) const = default;
 };
 Daylight s_daylight;
-u32 s_daylights;                             // how often it has changed
-bool s_hasRedrawn;                            // a picture, in this frame
+u32  s_daylightVersion;                           // increases whenever s_daylight changes
+bool s_hasRedrawn;                                // an image has been drawn again in this frame
 
-Daylight CurrentDaylight() {
+Daylight GetCurrentDaylight() {
     Daylight sum;
     if (const CGrLightZone* zone = GrLightZoneGetCurrent())
         for (const CGrLight* light : zone->lights)
@@ -69,94 +71,109 @@ Daylight CurrentDaylight() {
     return sum;
 }
 
-// Which side of a model a camera sees that looks this way, counting from the world's axes
-u32 SideSeenBy(const Vec2& direction) {
+// Returns the eighth of a circle in which the direction points. A camera that looks in this direction sees the side of
+// a model with the same number.
+u32 GetSector(const Vec2& direction) {
     const Vec2 d = direction.x == 0 && direction.y == 0 ? Vec2{0, 1} : direction;
-    const bool isAcross = std::fabs(d.x) > std::fabs(d.y);
+    const bool isMostlyX = std::fabs(d.x) > std::fabs(d.y);
+    if (d.x < 0 && d.y > 0)
+        return isMostlyX ? 0 : 1;
     if (d.x < 0)
-        return d.y > 0 ? (isAcross ? 0 : 1) : isAcross ? 7 : 6;
-    return d.y > 0 ? (isAcross ? 3 : 2) : isAcross ? 4 : 5;
+        return isMostlyX ? 7 : 6;
+    if (d.y > 0)
+        return isMostlyX ? 3 : 2;
+    return isMostlyX ? 4 : 5;
 }
 
-ImgSize PictureSize(const ModelFileVector& size) {
-    const f32 height = std::fabs(size.top - size.bottom);
-    if (size.radius <= 45 && height <= 90)
-        return {SMALL, SMALL};
-    if (height < size.radius / 2)
-        return {LARGE, SMALL};
-    return {size.radius < height / 4 ? SMALL : LARGE, LARGE};
+ImgSize GetImageSize(const ModelFileVector& modelSize) {
+    const f32 height = std::fabs(modelSize.top - modelSize.bottom);
+    if (modelSize.radius <= 45 && height <= 90)
+        return {SMALL_SIZE, SMALL_SIZE};
+    if (height < modelSize.radius / 2)
+        return {LARGE_SIZE, SMALL_SIZE};
+    return {modelSize.radius < height / 4 ? SMALL_SIZE : LARGE_SIZE, LARGE_SIZE};
 }
 
-bool HasRoom(const ImgSize& size) {
+bool HasSpace(const ImgSize& size) {
     return std::ranges::any_of(s_sheets, [&](const auto& sheet) { return GrTextureSheetCanFit(sheet.get(), size); });
 }
 
 }  // namespace
 
-// The pictures of all models that look alike: the same file with the same textures, turned the same way.
+// The images of all models with the same appearance: they use the same file and textures, and face the same way.
 class ImpostorImages {
 public:
-    using Key = std::tuple<ModelGeometry*, ModelDefinition*, u32, bool, std::array<u32, MODEL_TEXTURE_SLOTS>, u32>;
-    static Key KeyOf(const CModel& model, u32 facing) {
+    struct Key {
+        ModelGeometry*   geometry;
+        ModelDefinition* definition;
+        u32  facing;                              // the sector in which the model faces
+        bool hasPlainLight;
+        std::array<u32, MODEL_TEXTURE_SLOTS> textureIds;
+        u32  repertoireId;                        // IMAGE_SEQUENCE may arrive later
+        auto operator<=>(const Key&) const = default;
+    };
+    static Key MakeKey(const CModel& model, u32 facing) {
         Key key{model.geometry.Get(), model.definition.Get(), facing, (model.flags & MODEL_PLAIN_LIGHT) != 0, {},
-                model.repertoire->id};            // how it stands may come late
+                model.repertoire->id};
         for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
             if (model.overrides[slot])
-                std::get<4>(key)[slot] = GrTextureGetDataId(model.overrides[slot].get());
+                key.textureIds[slot] = GrTextureGetDataId(model.overrides[slot].get());
         return key;
     }
 
-    ImpostorImages(const Key& key, const CModel& first)
-        : m_key(key), m_position(first.position), m_forward{first.forward.x, first.forward.y, 0},
-          m_size(PictureSize(Size())) {
+    ImpostorImages(const Key& key, const CModel& firstModel)
+        : m_key(key), m_position(firstModel.position), m_forward{firstModel.forward.x, firstModel.forward.y, 0},
+          m_imageSize(GetImageSize(GetModelSize())) {
         for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
-            if (first.overrides[slot])
-                m_textures[slot].reset(GrTextureDuplicateHandle(first.overrides[slot].get()));
+            if (firstModel.overrides[slot])
+                m_textures[slot].reset(GrTextureDuplicateHandle(firstModel.overrides[slot].get()));
         m_forward = m_forward.x == 0 && m_forward.y == 0 ? Vec3{0, 1, 0} : Vec3Normalize(m_forward);
     }
 
-    static std::map<Key, std::unique_ptr<ImpostorImages>>& All() {
+    static std::map<Key, std::unique_ptr<ImpostorImages>>& GetAll() {
         static std::map<Key, std::unique_ptr<ImpostorImages>> all;
         return all;
     }
+    // Replaces images that aren't needed in this frame by images that are.
     static void Balance();
-    static void ReleaseAll();
+    static void ReleaseAll();                     // visible images are then drawn again
 
-    const ModelFileVector& Size() const { return std::get<ModelDefinition*>(m_key)->file->vectors[0]; }
-    f32  Distance() const { return std::get<ModelDefinition*>(m_key)->file->impostorDistance * LEVEL_PART; }
-    bool CanShow(u32 side) const { return m_sides[side].cell || HasRoom(m_size); }
-    const Side& At(u32 side) const { return m_sides[side]; }
+    const ModelFileVector& GetModelSize() const { return m_key.definition->file->vectors[0]; }
+    f32  GetHorizontalDistance() const { return m_key.definition->file->impostorDistance * HORIZONTAL_FRACTION; }
+    bool CanShow(u32 side) const { return m_sides[side].cell || HasSpace(m_imageSize); }
+    const SideImage& GetSide(u32 side) const { return m_sides[side]; }
     void Request(u32 side) {
-        Side& s = m_sides[side];
-        s.requests = s.Priority(MdlClock()) + 1;
-        s.requestedAt = MdlClock();
+        SideImage& image = m_sides[side];
+        image.requestCount = image.GetPriority() + 1;
+        image.requestedAt = MdlClock();
     }
-    bool Draw(u32 side);
-    void Redraw(u32 side);
+    bool Create(u32 side);                        // returns false if there is no space for the image
+    void Update(u32 side);
     void Release(u32 side);
 
     std::vector<MdlImpostor*> users;
 
 private:
     friend class MdlImpostor;
-    void Measure();                               // for the first picture
+    void CalculateView();
     HandlePtr<HGrMaterial> MakeMaterial(HGrTexture cell) const;
-    void DrawInto(Side& side, const Vec2& direction);
+    HandlePtr<HModel> CreateModel() const;
+    void Draw(SideImage& image, const Vec2& direction);
 
     const Key m_key;
     MdlBlitTextures m_textures;
     const Vec3 m_position;
-    Vec3    m_forward;
-    ImgSize m_size;
-    GrRect  m_farRect{};                          // what the camera has to see, ...
-    f32     m_farDepth = 0;                       // ... at this distance
-    Side    m_sides[SIDES];
+    Vec3      m_forward;
+    ImgSize   m_imageSize;
+    GrRect    m_viewRect{};                       // the area that the camera has to see, ...
+    f32       m_viewDepth = 0;                    // ... at this distance; 0: not calculated yet
+    SideImage m_sides[SIDES];
 };
 
-void ImpostorImages::Measure() {
-    const ModelFileVector& size = Size();
+void ImpostorImages::CalculateView() {
+    const ModelFileVector& size = GetModelSize();
     const GrTransScope view(GR_TRANS_VIEW);
-    GrTransLookAt(GR_TRANS_VIEW, {Distance(), 0, -EYE_HEIGHT}, {0, 0, -TARGET_HEIGHT}, {0, 0, -1});
+    GrTransLookAt(GR_TRANS_VIEW, {GetHorizontalDistance(), 0, -CAMERA_HEIGHT}, {0, 0, -TARGET_HEIGHT}, {0, 0, -1});
     Vec3 corners[8];
     for (u32 i = 0; i < 8; ++i)
         corners[i] = {i & 1 ? size.radius : -size.radius, i & 2 ? size.radius : -size.radius,
@@ -164,96 +181,110 @@ void ImpostorImages::Measure() {
     GrTransTransformPoints(GR_TRANS_VIEW, false, 8, corners);
 
     for (const Vec3& corner : corners)
-        m_farDepth = std::max(m_farDepth, corner.z);
-    constexpr f32 farAway = std::numeric_limits<f32>::infinity();
-    m_farRect = {farAway, farAway, -farAway, -farAway};
+        m_viewDepth = std::max(m_viewDepth, corner.z);
+    constexpr f32 infinity = std::numeric_limits<f32>::infinity();
+    m_viewRect = {infinity, infinity, -infinity, -infinity};
     for (const Vec3& corner : corners) {
-        const f32 factor = m_farDepth / std::max(corner.z, 1.0f), x = corner.x * factor, y = corner.y * factor;
-        m_farRect = {std::min(m_farRect.x0, x), std::min(m_farRect.y0, y), std::max(m_farRect.x1, x),
-                     std::max(m_farRect.y1, y)};
+        const f32 factor = m_viewDepth / std::max(corner.z, 1.0f), x = corner.x * factor, y = corner.y * factor;
+        m_viewRect = {std::min(m_viewRect.x0, x), std::min(m_viewRect.y0, y), std::max(m_viewRect.x1, x),
+                      std::max(m_viewRect.y1, y)};
     }
 }
 
-bool ImpostorImages::Draw(u32 number) {
-    Side& side = m_sides[number];
-    for (const auto& sheet : s_sheets)
-        if (side.cell.reset(GrTextureSheetAlloc(sheet.get(), m_size, side.rect)); side.cell)
+bool ImpostorImages::Create(u32 side) {
+    SideImage& image = m_sides[side];
+    for (const auto& sheet : s_sheets) {
+        image.cell.reset(GrTextureSheetAlloc(sheet.get(), m_imageSize, image.rect));
+        if (image.cell)
             break;
-    if (!side.cell)
+    }
+    if (!image.cell)
         return false;
-    if (m_farDepth == 0)
-        Measure();
-    side.material = MakeMaterial(side.cell.get());
-    DrawInto(side, SIDE_DIRECTIONS[number]);
+    if (m_viewDepth == 0)
+        CalculateView();
+    image.material = MakeMaterial(image.cell.get());
+    Draw(image, SIDE_DIRECTIONS[side]);
     return true;
 }
 
-// One in a frame, and each in its turn, however fast the light changes.
-void ImpostorImages::Redraw(u32 number) {
-    Side& side = m_sides[number];
-    const bool hasCome = side.awaited && !GrMaterialIsLoading(side.awaited.get());
-    if ((hasCome || side.daylight != s_daylights) && !std::exchange(s_hasRedrawn, true))
-        DrawInto(side, SIDE_DIRECTIONS[number]);
+// Draws the image again if the daylight has changed, or if a missing material has been loaded. To save time, only one
+// image is drawn again in each frame.
+void ImpostorImages::Update(u32 side) {
+    SideImage& image = m_sides[side];
+    const bool hasNewMaterial = image.missingMaterial && !GrMaterialIsLoading(image.missingMaterial.get());
+    const bool isOutdated = hasNewMaterial || image.daylightVersion != s_daylightVersion;
+    if (!isOutdated || s_hasRedrawn)
+        return;
+    s_hasRedrawn = true;
+    Draw(image, SIDE_DIRECTIONS[side]);
 }
 
-// Where a picture has no alpha its colours are a glow, which is added.
+// Returns a material that shows the image. If pixels have a colour but no alpha, they are a glow, which a second layer
+// adds to the background.
 HandlePtr<HGrMaterial> ImpostorImages::MakeMaterial(HGrTexture cell) const {
-    constexpr u32 addedWithoutAlpha = 12, modulated = GR_LAYER_MODULATE_COLOR | GR_LAYER_TRANSFORMED;
-    const ModelGeometry& geometry = *std::get<ModelGeometry*>(m_key);
-    const bool glows = std::ranges::any_of(geometry.materials, [&](const auto& m) { return MdlIsGlow(geometry, m); });
+    constexpr u32 addWhereTransparent = 12, modulate = GR_LAYER_MODULATE_COLOR | GR_LAYER_TRANSFORMED;
+    const ModelGeometry& geometry = *m_key.geometry;
+    const bool hasGlow = std::ranges::any_of(geometry.materials, [&](const auto& m) { return MdlIsGlow(geometry, m); });
     const HGrTexture textures[] = {cell, cell};
-    constexpr u32 ops[] = {GR_BLEND_BY_ALPHA, addedWithoutAlpha},
-                  flags[] = {modulated | GR_LAYER_CONSTANT_ALPHA, modulated | GR_LAYER_CONSTANT_COLOR};
-    return HandlePtr<HGrMaterial>(GrMaterialCreate(glows ? 2 : 1, textures, ops, flags, nullptr, nullptr, 0, 0));
+    constexpr u32 ops[] = {GR_BLEND_BY_ALPHA, addWhereTransparent},
+                  flags[] = {modulate | GR_LAYER_CONSTANT_ALPHA, modulate | GR_LAYER_CONSTANT_COLOR};
+    return HandlePtr<HGrMaterial>(GrMaterialCreate(hasGlow ? 2 : 1, textures, ops, flags, nullptr, nullptr, 0, 0));
 }
 
-void ImpostorImages::DrawInto(Side& side, const Vec2& direction) {
-    side.daylight = s_daylights;
-    const auto& [geometry, definition, facing, isPlain, textures, repertoire] = m_key;
-    const f32 distance = definition->file->impostorDistance;
-    const Vec3 eye = m_position + Vec3{distance * direction.x, distance * direction.y, -EYE_HEIGHT};
-    const Vec3 target = m_position - Vec3{0, 0, TARGET_HEIGHT};
-    const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
-    GrTransFrustum(GR_TRANS_PROJECTION, m_farRect, m_farDepth);
-    GrTransLookAt(GR_TRANS_VIEW, eye, target, {0, 0, -1});
-    ModelPushView();
-    ModelViewChanged(eye, Vec3Normalize(target - eye));
-
+// Returns a temporary model that looks like the models in the world.
+HandlePtr<HModel> ImpostorImages::CreateModel() const {
     constexpr u32 flags = MODEL_NO_IMPOSTOR | MODEL_SILENT | MODEL_FULL_DETAIL | MODEL_SHOW_AT_ONCE;
-    CModel* model = new CModel({geometry, definition}, m_position, flags | (isPlain ? u32(MODEL_PLAIN_LIGHT) : 0));
-    const HandlePtr<HModel> handle(MdlWrap(model));
+    CModel* model = new CModel({m_key.geometry, m_key.definition}, m_position,
+                               flags | (m_key.hasPlainLight ? u32(MODEL_PLAIN_LIGHT) : 0));
+    HandlePtr<HModel> handle(MdlWrap(model));
     for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
         if (m_textures[slot])
             model->overrides[slot].reset(HandleDuplicate(m_textures[slot].get()));
     model->Build();
     ModelSetPositionForward(handle.get(), m_position, m_forward);
-    ModelPlaySequenceById(handle.get(), STANDS, MODEL_SEQ_NO_BLEND);
+    ModelPlaySequenceById(handle.get(), IMAGE_SEQUENCE, MODEL_SEQ_NO_BLEND);
+    return handle;
+}
+
+void ImpostorImages::Draw(SideImage& image, const Vec2& direction) {
+    image.daylightVersion = s_daylightVersion;
+    const f32 distance = m_key.definition->file->impostorDistance;
+    const Vec3 camera = m_position + Vec3{distance * direction.x, distance * direction.y, -CAMERA_HEIGHT};
+    const Vec3 target = m_position - Vec3{0, 0, TARGET_HEIGHT};
+    const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    GrTransFrustum(GR_TRANS_PROJECTION, m_viewRect, m_viewDepth);
+    GrTransLookAt(GR_TRANS_VIEW, camera, target, {0, 0, -1});
+    ModelPushView();
+    ModelViewChanged(camera, Vec3Normalize(target - camera));
+
+    const HandlePtr<HModel> model = CreateModel();
     std::vector<HGrModel> list;
-    ModelRender(handle.get(), &list, 0, 0);
+    ModelRender(model.get(), &list, 0, 0);
     GrModelsCaptureView(u32(list.size()), list.data());
 
-    constexpr f32 SIZE = SHEET_SIZE, noFog = 0;
+    constexpr f32 sheetSize = SHEET_SIZE, noFog = 0;
     const u32 debugMode = GrDevGetDebugMode(nullptr);
     if (debugMode != 1)
         GrDevSetDebugMode(nullptr, 0);
     GrDevPushFog(nullptr);
     GrDevSetFog(nullptr, 0, noFog, noFog);
     GrDevSetHaze(nullptr, noFog, noFog);
-    GrDevSetRenderTarget(nullptr, side.cell.get(), true);
-    GrDevSetViewport(nullptr, {f32(side.rect.left) / SIZE, f32(side.rect.top) / SIZE, f32(side.rect.right) / SIZE,
-                               f32(side.rect.bottom) / SIZE});
+    GrDevSetRenderTarget(nullptr, image.cell.get(), true);
+    GrDevSetViewport(nullptr, {f32(image.rect.left) / sheetSize, f32(image.rect.top) / sheetSize,
+                               f32(image.rect.right) / sheetSize, f32(image.rect.bottom) / sheetSize});
     GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0);
-    // Materials don't leave in alpha what they cover: that is drawn on its own.
+    // The model's own materials don't write to the alpha channel what they cover, so the alpha is drawn separately. If
+    // all materials have programs, the effect draws both together.
     const bool hasShaders = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS;
-    const bool isOnlyPrograms = geometry->materials.empty();
-    if (!isOnlyPrograms || !hasShaders)
+    const bool hasOnlyPrograms = m_key.geometry->materials.empty();
+    if (!hasOnlyPrograms || !hasShaders)
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
-    if (!isOnlyPrograms || hasShaders) {
-        GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);         // what stands behind glass is drawn again, too
-        ModelAddEffect(handle.get(), PICTURE_EFFECT);
-        const auto& looks = model->CurrentSet()->materials;
-        const auto late = std::ranges::find_if(looks, GrMaterialIsLoading, &HandlePtr<HGrMaterial>::get);
-        side.awaited.reset(late == looks.end() ? nullptr : HandleDuplicate(late->get()));
+    if (!hasOnlyPrograms || hasShaders) {
+        GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);  // because surfaces behind glass also need their alpha
+        ModelAddEffect(model.get(), ALPHA_EFFECT);
+        const auto& materials = MdlGet(model.get())->CurrentSet()->materials;
+        const auto missing = std::ranges::find_if(materials, GrMaterialIsLoading, &HandlePtr<HGrMaterial>::get);
+        image.missingMaterial.reset(missing == materials.end() ? nullptr : HandleDuplicate(missing->get()));
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
     }
     GrDevSetRenderTarget(nullptr, nullptr, true);
@@ -263,58 +294,64 @@ void ImpostorImages::DrawInto(Side& side, const Vec2& direction) {
     ModelPopView();
 }
 
-void ImpostorImages::Release(u32 number) {
+void ImpostorImages::Release(u32 side) {
     for (MdlImpostor* user : users)
-        if (user->m_shownSide == s32(number)) {
-            GrModelSetMaterial(user->m_quad.get(), s_plain.get());
+        if (user->m_shownSide == s32(side)) {
+            GrModelSetMaterial(user->m_quad.get(), s_plainMaterial.get());
             user->m_shownSide = -1;
         }
-    m_sides[number] = {};
+    m_sides[side] = {};
 }
 
-// Pictures that nobody looks at make room for those that found none.
 void ImpostorImages::Balance() {
-    if (!std::exchange(s_lacksRoom, false))
+    if (!s_lacksSpace)
         return;
-    struct Entry { ImpostorImages* pictures; u32 side, priority; };
+    s_lacksSpace = false;
+    struct Entry {
+        ImpostorImages* images;
+        u32 side, priority;
+        bool HasImage() const { return images->m_sides[side].cell != nullptr; }
+    };
     std::vector<Entry> entries;
-    for (const auto& [key, pictures] : All())
+    for (const auto& [key, images] : GetAll())
         for (u32 side = 0; side < SIDES; ++side)
-            entries.push_back({pictures.get(), side, pictures->m_sides[side].Priority(MdlClock())});
+            entries.push_back({images.get(), side, images->m_sides[side].GetPriority()});
     std::ranges::stable_sort(entries, std::greater(), &Entry::priority);
-    size_t last = entries.size();
-    for (const Entry& wanted : entries) {
-        while (wanted.priority && !wanted.pictures->m_sides[wanted.side].cell && !wanted.pictures->Draw(wanted.side)) {
+
+    size_t releaseFrom = entries.size();          // all images from here on have been released
+    for (const Entry& requested : entries) {
+        while (requested.priority && !requested.HasImage() && !requested.images->Create(requested.side)) {
+            // Release the image with the lowest priority, and try again.
             do {
-                if (entries[--last].priority >= wanted.priority)
+                --releaseFrom;
+                if (entries[releaseFrom].priority >= requested.priority)
                     return;
-            } while (!entries[last].pictures->m_sides[entries[last].side].cell);
-            entries[last].pictures->Release(entries[last].side);
+            } while (!entries[releaseFrom].HasImage());
+            entries[releaseFrom].images->Release(entries[releaseFrom].side);
         }
     }
 }
 
-// Those that are seen are drawn again.
 void ImpostorImages::ReleaseAll() {
-    for (const auto& [key, pictures] : All())
+    for (const auto& [key, images] : GetAll())
         for (u32 side = 0; side < SIDES; ++side)
-            pictures->Release(side);
+            images->Release(side);
 }
 
-// ---- One model ----
+// ---- The impostor of one model ----
 
 MdlImpostor::MdlImpostor(const CModel& model) { OnModelMoved(model); }
 MdlImpostor::~MdlImpostor() { Leave(); }
 
 void MdlImpostor::Join(const CModel& model, u32 facing) {
-    const ImpostorImages::Key key = ImpostorImages::KeyOf(model, facing);
+    const ImpostorImages::Key key = ImpostorImages::MakeKey(model, facing);
     if (m_images && m_images->m_key == key)
         return;
-    auto& pictures = ImpostorImages::All()[key];
-    if (!pictures)
-        pictures = std::make_unique<ImpostorImages>(key, model);
+    auto& images = ImpostorImages::GetAll()[key];
+    if (!images)
+        images = std::make_unique<ImpostorImages>(key, model);
     Leave();
-    m_images = pictures.get();
+    m_images = images.get();
     m_images->users.push_back(this);
 }
 
@@ -322,55 +359,58 @@ void MdlImpostor::Leave() {
     if (!m_images)
         return;
     if (m_shownSide >= 0)
-        GrModelSetMaterial(m_quad.get(), s_plain.get());
+        GrModelSetMaterial(m_quad.get(), s_plainMaterial.get());
     m_shownSide = -1;
     std::erase(m_images->users, this);
     if (m_images->users.empty()) {
         const ImpostorImages::Key key = m_images->m_key;
-        ImpostorImages::All().erase(key);
+        ImpostorImages::GetAll().erase(key);
     }
     m_images = nullptr;
 }
 
-// A model that leans needs its picture turned: by how much depends on where one looks from.
+// Images show upright models. If the model is tilted, its quad is rotated instead, by an angle that depends on the
+// direction of the camera.
 void MdlImpostor::OnModelMoved(const CModel& model) {
-    const Vec3 &f = model.forward, &up = model.up;
-    Join(model, SideSeenBy({f.x, f.y}));
-    auto squared = [](f32 value) { return value * std::fabs(value); };
-    const f32 across = squared(up.x * f.y - up.y * f.x), along = squared(up.x * f.x + up.y * f.y);
-    auto tilt = [&](f32 lean) {
-        const f32 y = up.z > 0 ? -1 : lean, w = up.z > 0 ? lean : -1, length = std::hypot(y, w);
+    const Vec3 &forward = model.forward, &up = model.up;
+    Join(model, GetSector({forward.x, forward.y}));
+    const auto square = [](f32 value) { return value * std::fabs(value); };     // keeps the sign
+    const f32 across = square(up.x * forward.y - up.y * forward.x), along = square(up.x * forward.x + up.y * forward.y);
+    const auto makeRotation = [&](f32 tilt) {
+        const bool isUpsideDown = up.z > 0;
+        const f32 y = isUpsideDown ? -1 : tilt, w = isUpsideDown ? tilt : -1, length = std::hypot(y, w);
         return MdlRotation{0, y / length, 0, w / length};
     };
-    m_tiltAcross = tilt(across);
-    m_tiltAlong = tilt(along);
+    m_tiltAcross = makeRotation(across);
+    m_tiltAlong = makeRotation(along);
 }
 
 void MdlImpostor::MakeQuad(const CModel& model) {
-    const ModelFileVector& size = m_images->Size();
-    const GrRect& far = m_images->m_farRect;
-    const f32 factor = m_images->Distance() / m_images->m_farDepth;
-    const f32 middle = -(size.top + size.bottom) / 2, half = factor * (far.y1 - far.y0) / 2;
-    const f32 x0 = factor * far.x0, x1 = factor * far.x1, z0 = middle - half, z1 = middle + half;
+    const ModelFileVector& size = m_images->GetModelSize();
+    const GrRect& view = m_images->m_viewRect;
+    const f32 factor = m_images->GetHorizontalDistance() / m_images->m_viewDepth;
+    const f32 middle = -(size.top + size.bottom) / 2, halfHeight = factor * (view.y1 - view.y0) / 2;
+    const f32 x0 = factor * view.x0, x1 = factor * view.x1, z0 = middle - halfHeight, z1 = middle + halfHeight;
     const std::vector<GrTexturedVertex> corners = {
         {{x0, 0, z0}, {1, 1}}, {{x0, 0, z1}, {1, 0}}, {{x1, 0, z0}, {0, 1}}, {{x1, 0, z1}, {0, 0}}};
-    m_quad = GrPlainModel(GrPlainSquares(corners).get(), s_plain.get(), GR_LAYER_PROPS);
+    m_quad = GrPlainModel(GrPlainSquares(corners).get(), s_plainMaterial.get(), GR_LAYER_PROPS);
     GrModelSetDebugId(m_quad.get(), FileNameToId(model.definition->name.c_str()) | DEBUG_ID);
 }
 
-bool MdlImpostor::ShowSide(const CModel& model, u32 number) {
-    if (!m_images->At(number).cell && !m_images->Draw(number))
+bool MdlImpostor::ShowSide(const CModel& model, u32 side) {
+    if (!m_images->GetSide(side).cell && !m_images->Create(side))
         return false;
-    m_images->Redraw(number);
+    m_images->Update(side);
     if (!m_quad)
         MakeQuad(model);
-    if (std::exchange(m_shownSide, s32(number)) == s32(number))
+    if (m_shownSide == s32(side))
         return true;
-    const Side& side = m_images->At(number);
-    GrModelSetMaterial(m_quad.get(), side.material.get());
-    constexpr f32 size = SHEET_SIZE;
-    const f32 x0 = f32(side.rect.left) / size + INSET, x1 = f32(side.rect.right) / size - INSET;
-    const f32 y0 = f32(side.rect.top) / size + INSET, y1 = f32(side.rect.bottom) / size - INSET;
+    m_shownSide = s32(side);
+    const SideImage& image = m_images->GetSide(side);
+    GrModelSetMaterial(m_quad.get(), image.material.get());
+    constexpr f32 sheetSize = SHEET_SIZE;
+    const f32 x0 = f32(image.rect.left) / sheetSize + INSET, x1 = f32(image.rect.right) / sheetSize - INSET;
+    const f32 y0 = f32(image.rect.top) / sheetSize + INSET, y1 = f32(image.rect.bottom) / sheetSize - INSET;
     const GrTransScope texture(GR_TRANS_TEXTURE);
     GrTransTranslate(GR_TRANS_TEXTURE, {x0, 1 - y0, 0});
     GrTransScaleVec(GR_TRANS_TEXTURE, {x1 - x0, y0 - y1, 1});
@@ -379,11 +419,10 @@ bool MdlImpostor::ShowSide(const CModel& model, u32 number) {
 }
 
 void MdlImpostor::PlaceQuad(const CModel& model, const Vec2& direction) {
-    const GrMatrix34& m = MdlCurrentView().billboard;
-    const Vec3& p = model.position;
+    const GrMatrix34& billboard = MdlCurrentView().billboard;
     GrTransIdentity(GR_TRANS_WORLD);
-    GrTransTranslate(GR_TRANS_WORLD, p);
-    GrTransMultiply(GR_TRANS_WORLD, m.m[0], m.m[1], m.m[2]);
+    GrTransTranslate(GR_TRANS_WORLD, model.position);
+    GrTransMultiply(GR_TRANS_WORLD, billboard.m[0], billboard.m[1], billboard.m[2]);
     MdlRotation across = m_tiltAcross;
     if (direction.y > 0)
         across.y = -across.y;
@@ -395,40 +434,50 @@ void MdlImpostor::PlaceQuad(const CModel& model, const Vec2& direction) {
 }
 
 bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags) {
-    Join(model, std::get<2>(m_images->m_key));    // its textures may be others
-    const Vec3 away = model.position - MdlCurrentView().camera;
-    const Vec2 direction = Vec2Normalize({away.x, away.y});
-    const u32 side = SideSeenBy(direction);
-    const bool isFar = Vec3LengthSq(away) >= model.impostorDistanceSq, canShow = m_images->CanShow(side);
-    const bool isWanted = isFar && canShow;
+    const bool keepsDetail = drawFlags & MODEL_DRAW_KEEP_DETAIL;
+    const bool drawsOnlyImpostor = drawFlags & MODEL_DRAW_IMPOSTOR_ONLY;
+    Join(model, m_images->m_key.facing);          // the model's textures may have changed
+    const Vec3 fromCamera = model.position - MdlCurrentView().camera;
+    const Vec2 direction = Vec2Normalize({fromCamera.x, fromCamera.y});
+    const u32 side = GetSector(direction);
+    const bool isFar = Vec3LengthSq(fromCamera) >= model.impostorDistanceSq, canShow = m_images->CanShow(side);
+
+    const bool isFadingIn = isFar && canShow;
     if (m_weight < 0)
-        m_weight = isWanted ? IMPOSTOR_FADE : 0;
-    if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL)) {
-        const MdlTicks now = MdlClock(), passed = now - std::exchange(m_updatedAt, now);
-        m_weight = std::clamp(m_weight + (isWanted ? passed : -passed), MdlTicks(0), IMPOSTOR_FADE);
+        m_weight = isFadingIn ? FADE_TIME : 0;
+    if (!keepsDetail) {
+        const MdlTicks elapsed = MdlClock() - m_updatedAt;
+        m_updatedAt = MdlClock();
+        m_weight = std::clamp(m_weight + (isFadingIn ? elapsed : -elapsed), MdlTicks(0), FADE_TIME);
     }
-    if (drawFlags & MODEL_DRAW_IMPOSTOR_ONLY && !isFar)
+    if (drawsOnlyImpostor && !isFar)
         return false;
-    if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL) && (isFar || m_weight))
+    if (!keepsDetail && (isFar || m_weight))
         m_images->Request(side);
     if (canShow && m_weight && !list)
         return true;
-    s_lacksRoom |= isFar && !canShow;
+    s_lacksSpace |= isFar && !canShow;
     if (!canShow || m_weight == 0 || !ShowSide(model, side)) {
         model.RestoreAlpha();
         return false;
     }
     list->push_back(m_quad.get());
     PlaceQuad(model, direction);
-    if (drawFlags & MODEL_DRAW_IMPOSTOR_ONLY)
+    if (drawsOnlyImpostor)
         return true;
-    const u32 alpha = u32(model.targetAlpha * m_weight / IMPOSTOR_FADE);
-    if (std::exchange(m_quadAlpha, alpha) != alpha)
-        GrModelSetPartColor(m_quad.get(), 0, alpha * 0x01010101);
-    if (m_weight == IMPOSTOR_FADE)
+
+    // While one replaces the other, the quad and the model share the alpha.
+    const u32 quadAlpha = u32(model.targetAlpha * m_weight / FADE_TIME);
+    if (m_quadAlpha != quadAlpha) {
+        constexpr u32 allChannels = 0x01010101;
+        m_quadAlpha = quadAlpha;
+        GrModelSetPartColor(m_quad.get(), 0, quadAlpha * allChannels);
+    }
+    if (m_weight == FADE_TIME)
         return true;
-    if (model.alpha != model.targetAlpha - alpha)
-        model.SetAlpha(model.targetAlpha - alpha);
+    const u32 modelAlpha = model.targetAlpha - quadAlpha;
+    if (model.alpha != modelAlpha)
+        model.SetAlpha(modelAlpha);
     return false;
 }
 
@@ -439,22 +488,22 @@ void ImpostorSystemInit() {
     if (!(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_ALPHA_TARGETS))
         return;
     std::vector<HGrTexture> textures;
-    std::vector<HandlePtr<HGrTexture>> owned;
-    for (u32 i = 0; i < SHEETS; ++i) {
+    std::vector<HandlePtr<HGrTexture>> ownedTextures;
+    for (u32 i = 0; i < SHEET_COUNT; ++i) {
         s_sheets.emplace_back(GrTextureSheetCreate({SHEET_SIZE, SHEET_SIZE}));
-        owned.emplace_back(GrTextureSheetGetTexture(s_sheets.back().get()));
-        textures.push_back(owned.back().get());
+        ownedTextures.emplace_back(GrTextureSheetGetTexture(s_sheets.back().get()));
+        textures.push_back(ownedTextures.back().get());
     }
-    GrDevMarkTexturesUsed(nullptr, SHEETS, textures.data());
+    GrDevMarkTexturesUsed(nullptr, SHEET_COUNT, textures.data());
     const HandlePtr<HGrTexture> white(GrTextureCreateSolid(0xFFFFFFFF, 0));
-    s_plain = GrPlainMaterial(white.get(), 0, GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA, 0);
-    s_resets = GrDevGetFrameCount(nullptr);
+    s_plainMaterial = GrPlainMaterial(white.get(), 0, GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA, 0);
+    s_deviceResetCount = GrDevGetFrameCount(nullptr);
 }
 
 void ImpostorSystemShutdown() {
     ImpostorImages::ReleaseAll();
     s_sheets.clear();
-    s_plain.reset();
+    s_plainMaterial.reset();
 }
 
 bool ImpostorsAvailable() { return !s_sheets.empty(); }
@@ -462,17 +511,23 @@ bool ImpostorsAvailable() { return !s_sheets.empty(); }
 void ImpostorTick() {
     if (s_sheets.empty())
         return;
-    if (const u32 resets = GrDevGetFrameCount(nullptr); std::exchange(s_resets, resets) != resets) {
+    const u32 deviceResetCount = GrDevGetFrameCount(nullptr);
+    if (s_deviceResetCount != deviceResetCount) { // the textures have lost their contents
+        s_deviceResetCount = deviceResetCount;
         if (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_ALPHA_TARGETS)
             ImpostorImages::ReleaseAll();
         else
             ImpostorSystemShutdown();
     }
-    if (!std::exchange(s_hasRedrawn, false)) {    // all pictures that are seen have the last one
-        const Daylight now = CurrentDaylight();
-        s_daylights += now != std::exchange(s_daylight, now);
+    // Keep the previous daylight until all visible images show it. Otherwise, some images would never be updated while
+    // the light changes in every frame.
+    if (!s_hasRedrawn) {
+        const Daylight daylight = GetCurrentDaylight();
+        s_daylightVersion += daylight != s_daylight;
+        s_daylight = daylight;
     }
-    if (MdlClock() - s_balancedAt > REBALANCE) {
+    s_hasRedrawn = false;
+    if (MdlClock() - s_balancedAt > BALANCE_INTERVAL) {
         s_balancedAt = MdlClock();
         ImpostorImages::Balance();
     }

@@ -25,20 +25,21 @@ namespace {
 
 using Cache = THash<MdlShared, &MdlShared::name, &MdlShared::cacheLink>;
 Cache s_geometries, s_definitions;
-TList<MdlShared, &MdlShared::expiryLink> s_unused;              // the longest unused first
-constexpr u32 KEPT_MS = 1000;
-MissingFiles& Missing();
+TList<MdlShared, &MdlShared::expiryLink> s_unused;              // in the order in which they became unused
+constexpr u32 CACHE_TIME_MS = 1000;
+MissingFiles& GetMissingFiles();
 
+// Returns a record from the cache, or a new one. `needsContents` receives whether its file has to be read now.
 template <typename T>
-T* FindOrMake(Cache& cache, const char16_t* name, bool& isEmpty) {
+T* FindOrCreateRecord(Cache& cache, const char16_t* name, bool& needsContents) {
     if (MdlShared* found = cache.Find(name)) {
-        isEmpty = found->pendingFileId && MdlIsInArchive(found->pendingFileId);
+        needsContents = found->pendingFileId && MdlIsInArchive(found->pendingFileId);
         return static_cast<T*>(found);
     }
-    isEmpty = true;
-    T* made = new T(name);
-    cache.Add(made);
-    return made;
+    needsContents = true;
+    T* record = new T(name);
+    cache.Add(record);
+    return record;
 }
 
 }  // namespace
@@ -48,7 +49,7 @@ MdlShared::~MdlShared() {
     cacheLink.Unlink();
     if (pendingFileId && !MdlIsCached(name.c_str(), MDL_WANT_GEOMETRY) &&
         !MdlIsCached(name.c_str(), MDL_WANT_DEFINITION))
-        Missing().Remove(pendingFileId);
+        GetMissingFiles().Remove(pendingFileId);
 }
 
 void MdlShared::AddRef() {
@@ -60,7 +61,7 @@ void MdlShared::Release() {
     ASSERT(refCount > 0);
     if (--refCount)
         return;
-    expiryMs = TimeGetMs() + KEPT_MS;
+    expiryMs = TimeGetMs() + CACHE_TIME_MS;
     s_unused.AddTail(this);
 }
 
@@ -70,7 +71,7 @@ void MdlPurgeExpired() {
 }
 
 void MdlPurgeAll() {
-    while (!s_unused.IsEmpty())                   // a definition leaves its animation files behind
+    while (!s_unused.IsEmpty())                   // deleting a definition can add its animation files to the list
         delete s_unused.Head();
 }
 
@@ -92,16 +93,16 @@ void ModelGeometry::Clear() {
 }
 
 const MdlSequence* MdlRepertoire::Find(u32 id, u32 variant) const {
-    const auto at = std::ranges::lower_bound(sequences, std::pair(id, variant), {},
-                                             [](const MdlSequence& s) { return std::pair(s.id, s.variant); });
-    return at != sequences.end() && at->id == id && at->variant == variant ? &*at : nullptr;
+    const auto found = std::ranges::lower_bound(sequences, std::pair(id, variant), {},
+                                                [](const MdlSequence& s) { return std::pair(s.id, s.variant); });
+    return found != sequences.end() && found->id == id && found->variant == variant ? &*found : nullptr;
 }
 
 ModelDefinition::ModelDefinition(const char16_t* fileName) : MdlShared(fileName) {
     static const auto noFile = std::make_shared<const MdlDefinitionFile>();
-    static const auto nothing = std::make_shared<const MdlRepertoire>();
+    static const auto emptyRepertoire = std::make_shared<const MdlRepertoire>();
     file = noFile;
-    repertoire = nothing;
+    repertoire = emptyRepertoire;
 }
 
 bool ModelDefinition::IsLoading() const { return isLoading || (!HasSequences() && repertoire->isLoading); }
@@ -127,11 +128,11 @@ std::u16string MdlFileIdToName(u32 fileId) {
     return FileIsId(fileId) ? std::u16string(FileIdToName(fileId)) : std::u16string();
 }
 
-std::u16string MdlResolveName(const std::u16string& from, const char16_t* name) {
-    if (FileNameToId(name) || FileNameToId(from.c_str()) || !OsPathIsRelative(name))
+std::u16string MdlResolveName(const std::u16string& fileName, const char16_t* name) {
+    if (FileNameToId(name) || FileNameToId(fileName.c_str()) || !OsPathIsRelative(name))
         return name;
     char16_t folder[OsPathMax], path[OsPathMax];
-    PathGetDir(folder, from.c_str(), OsPathMax);
+    PathGetDir(folder, fileName.c_str(), OsPathMax);
     PathJoin(path, folder, name, OsPathMax);
     return path;
 }
@@ -151,10 +152,10 @@ std::vector<std::u16string> MdlReadNames(std::span<const u8> chunk) {
 
 namespace {
 
-void OnArrival(u32 fileId);
-MissingFiles& Missing() {
-    static auto* missing = new MissingFiles(OnArrival);
-    return *missing;
+void OnFileArrived(u32 fileId);
+MissingFiles& GetMissingFiles() {
+    static auto* missingFiles = new MissingFiles(OnFileArrived);
+    return *missingFiles;
 }
 
 void LogFailure(const std::u16string& name, u32 result) {
@@ -170,8 +171,8 @@ MdlResult ReadDefinitionFile(HRiff riff, MdlDefinitionFile& out) {
     return result;
 }
 
-// False when there is nothing to expand.
-bool Expand(u32 fileId) {
+// Expands the file's packed stream into its other streams. Returns false if there is nothing to expand.
+bool ExpandFile(u32 fileId) {
     const HandlePtr<HFile> packed(fileId ? FileOpenInArchive(nullptr, fileId, MDL_STREAM_PACKED, ExeFileLoad)
                                          : nullptr);
     if (!packed)
@@ -182,12 +183,12 @@ bool Expand(u32 fileId) {
     return data.size != 0;
 }
 
-// A file's stream of expanded chunks
+// The stream of a model file with the expanded chunks.
 class ExpandedFile {
 public:
     explicit ExpandedFile(const char16_t* name) {
         const u32 id = FileNameToId(name);
-        m_isMissing = id && !MdlIsInArchive(id);  // asked first: it may come while it is looked for
+        m_isMissing = id && !MdlIsInArchive(id);  // checked first, because the file may arrive while it is opened
         u32 error = 0;
         m_file.reset(MdlOpenStream(name, MDL_STREAM_BLOATED_MODEL, &error));
         if (!m_file) {
@@ -202,9 +203,9 @@ public:
         else
             LogPrintf(LOG_ERROR, "Model: invalid model file '%S'", FileNameForLog(name));
     }
-    HRiff Riff() const { return m_riff.get(); }
-    bool IsMissing() const { return m_isMissing; }              // from the archive: it may still come
-    bool IsDamaged() const { return m_file && !m_riff; }
+    HRiff GetRiff() const { return m_riff.get(); }
+    bool IsMissing() const { return m_isMissing; }              // in the archive, but may still arrive
+    bool IsCorrupt() const { return m_file && !m_riff; }
 
 private:
     bool m_isMissing = false;
@@ -213,72 +214,75 @@ private:
     HandlePtr<HRiff> m_riff;
 };
 
-// A picture is no gain over a few triangles, or over something flat.
+// Returns false if the model is flat or has only a few triangles. An image would save nothing then.
 bool IsWorthAnImpostor(const ModelGeometry& geometry, const ModelDefinition& definition) {
     const ModelFileVector& size = definition.file->vectors[0];
     if (std::fabs(size.top - size.bottom) < 2)
         return false;
-    size_t indices = 0;
+    size_t indexCount = 0;
     for (const MdlGeoset& geoset : geometry.geosets)
-        indices += geoset.LevelIndices(2).size();
-    return indices >= 300 || geometry.PartCount() >= 2;
+        indexCount += geoset.LevelIndices(2).size();
+    return indexCount >= 300 || geometry.PartCount() >= 2;
 }
 
-// False when some of what is wanted can't be read, though the file is there.
+// Reads the requested parts of an expanded file. Returns false if the file exists, but a part can't be read.
 bool ReadExpanded(const char16_t* name, u32 wanted, MdlFileContent& out) {
     const ExpandedFile file(name);
     out = {.isMissing = file.IsMissing()};
-    if (!file.Riff())
-        return !file.IsDamaged();
-    bool isWhole = true;
-    const auto check = [&](MdlResult result, auto& content) {
-        if (result == MDL_OK)
-            return;
-        LogFailure(name, result);
-        content.reset();
-        isWhole = false;
-    };
+    if (!file.GetRiff())
+        return !file.IsCorrupt();
+    MdlResult definitionResult = MDL_OK, geometryResult = MDL_OK;
     if (wanted & MDL_WANT_DEFINITION) {
         out.definition = std::make_shared<MdlDefinitionFile>();
-        check(ReadDefinitionFile(file.Riff(), *out.definition), out.definition);
+        definitionResult = ReadDefinitionFile(file.GetRiff(), *out.definition);
+        if (definitionResult != MDL_OK) {
+            LogFailure(name, definitionResult);
+            out.definition.reset();
+        }
     }
     if (wanted & MDL_WANT_GEOMETRY) {
         MdlGeometryContent& geometry = out.geometry.emplace();
-        geometry.textureNames = MdlReadNames(MdlChunkData(file.Riff(), MDL_TEXTURES).Bytes());
-        geometry.programNames = MdlReadNames(MdlChunkData(file.Riff(), MDL_PROGRAMS).Bytes());
-        const MdlResult result = MdlReadGeometry(MdlChunkData(file.Riff(), MDL_GEOMETRY).Bytes(), geometry);
+        geometry.textureNames = MdlReadNames(MdlChunkData(file.GetRiff(), MDL_TEXTURES).Bytes());
+        geometry.programNames = MdlReadNames(MdlChunkData(file.GetRiff(), MDL_PROGRAMS).Bytes());
+        geometryResult = MdlReadGeometry(MdlChunkData(file.GetRiff(), MDL_GEOMETRY).Bytes(), geometry);
         if (!FileNameToId(name))
             geometry.flags |= MDL_GEO_FROM_DISK;
-        check(result, out.geometry);
+        if (geometryResult != MDL_OK) {
+            LogFailure(name, geometryResult);
+            out.geometry.reset();
+        }
     }
-    return isWhole;
+    return definitionResult == MDL_OK && geometryResult == MDL_OK;
 }
 
-// What has been read ahead, while it is shown
-struct FileRead { u32 id; MdlFileContent content; };
-std::optional<FileRead> s_read;
+// A file that has been read in the background, while its contents are moved to the records.
+struct FileReadAhead { u32 id; MdlFileContent content; };
+std::optional<FileReadAhead> s_readAhead;
 
-// Reads a file into records that are empty. Either may be null. soon: MDL_WANT_SOON or 0.
-void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* definition, u32 soon) {
+// Reads a file into empty records. Each of them may be null. If `asyncFlag` is MDL_WANT_ASYNC instead of 0, the file
+// may be read in the background. The records are then filled later.
+void FillRecords(const char16_t* name, ModelGeometry* geometry, ModelDefinition* definition, u32 asyncFlag) {
     if (!geometry && !definition)
         return;
     const u32 id = FileNameToId(name);
     MdlFileContent content;
-    const bool isRead = s_read && s_read->id == id;
-    const bool isComing = !isRead && id && soon && MdlAheadIsEnabled() && MdlIsInArchive(id);
-    if (isRead)
-        content = std::move(std::exchange(s_read, {})->content);
-    else if (isComing)
+    bool isLoading = false;
+    if (s_readAhead && s_readAhead->id == id) {
+        content = std::move(s_readAhead->content);
+        s_readAhead.reset();
+    } else if (id && asyncFlag && MdlAheadIsEnabled() && MdlIsInArchive(id)) {
+        isLoading = true;
         MdlAheadRequestFile(id);
-    else
+    } else {
         content = MdlReadFile(name, (geometry ? MDL_WANT_GEOMETRY : 0u) | (definition ? MDL_WANT_DEFINITION : 0u));
+    }
     for (MdlShared* record : {static_cast<MdlShared*>(geometry), static_cast<MdlShared*>(definition)})
         if (record) {
-            record->pendingFileId = isComing || content.isMissing ? id : 0;
-            record->isLoading = isComing;
+            record->pendingFileId = isLoading || content.isMissing ? id : 0;
+            record->isLoading = isLoading;
         }
     if (content.isMissing)
-        Missing().Add(id);
+        GetMissingFiles().Add(id);
 
     if (definition && content.definition) {
         definition->file = content.definition;
@@ -295,81 +299,87 @@ MdlLoaded LoadRecords(const char16_t* name, u32 wanted) {
     bool needsGeometry = false, needsDefinition = false;
     MdlLoaded out;
     if (wanted & MDL_WANT_GEOMETRY)
-        out.geometry = FindOrMake<ModelGeometry>(s_geometries, name, needsGeometry);
+        out.geometry = FindOrCreateRecord<ModelGeometry>(s_geometries, name, needsGeometry);
     if (wanted & MDL_WANT_DEFINITION)
-        out.definition = FindOrMake<ModelDefinition>(s_definitions, name, needsDefinition);
-    Fill(name, needsGeometry ? out.geometry.Get() : nullptr, needsDefinition ? out.definition.Get() : nullptr,
-         wanted & MDL_WANT_ASYNC);
+        out.definition = FindOrCreateRecord<ModelDefinition>(s_definitions, name, needsDefinition);
+    FillRecords(name, needsGeometry ? out.geometry.Get() : nullptr, needsDefinition ? out.definition.Get() : nullptr,
+                wanted & MDL_WANT_ASYNC);
     return out;
 }
 
-// The animation files that a file lists, and those that they list. One that is missing is among them, still empty.
-void AddLenders(const ModelDefinition& borrower, const ModelDefinition& from, u32 soon, MdlRepertoire& out) {
-    constexpr size_t most = 255;
-    for (const std::u16string& listed : from.file->animationNames) {
-        const std::u16string name = MdlResolveName(from.name, listed.c_str());
-        const MdlRef<ModelDefinition> lender = LoadRecords(name.c_str(), MDL_WANT_DEFINITION | soon).definition;
-        const MdlDefinitionFile &file = *lender->file, &own = *borrower.file;
-        const auto isLender = [&](const auto& known) { return known.Get() == lender.Get(); };
-        if (out.animationFiles.size() == most || std::ranges::any_of(out.animationFiles, isLender))
+// Adds the animation files that `listing` names, and those that they name in turn, if `model` can play their sequences.
+// Missing files are included, with empty definitions.
+void AddAnimationFiles(const ModelDefinition& model, const ModelDefinition& listing, u32 asyncFlag,
+                       MdlRepertoire& out) {
+    constexpr size_t maxFiles = 255;
+    for (const std::u16string& listedName : listing.file->animationNames) {
+        const std::u16string name = MdlResolveName(listing.name, listedName.c_str());
+        const MdlRef<ModelDefinition> animationFile =
+            LoadRecords(name.c_str(), MDL_WANT_DEFINITION | asyncFlag).definition;
+        const bool isIncluded = std::ranges::any_of(
+            out.animationFiles, [&](const auto& included) { return included.Get() == animationFile.Get(); });
+        if (isIncluded || out.animationFiles.size() == maxFiles)
             continue;
-        const char* mismatch =
-            MdlFindMismatch(file, borrower.name, own.signature, own.boneKeys.size(), own.visSignature);
-        if (mismatch && !lender->pendingFileId) {
-            LogPrintf(LOG_ERROR, "Model: '%S' can't play what '%S' has: %s", FileNameForLog(borrower.name.c_str()),
-                      FileNameForLog(name.c_str()), mismatch);
+        const char* mismatch = MdlFindMismatch(*animationFile->file, model.name, model.file->signature,
+                                               model.file->boneKeys.size(), model.file->visSignature);
+        if (mismatch && !animationFile->pendingFileId) {
+            LogPrintf(LOG_ERROR, "Model: '%S' can't use the animations of '%S': %s",
+                      FileNameForLog(model.name.c_str()), FileNameForLog(name.c_str()), mismatch);
             continue;
         }
-        out.animationFiles.push_back(lender);
-        AddLenders(borrower, *lender, soon, out);
+        out.animationFiles.push_back(animationFile);
+        AddAnimationFiles(model, *animationFile, asyncFlag, out);
     }
 }
 
-// Gathers what a model can play. The first time it waits for files that are being read, but never for missing ones.
-void Join(ModelDefinition& definition, u32 soon) {
-    static u32 s_count;
-    auto joined = std::make_shared<MdlRepertoire>();
-    joined->id = ++s_count;
-    AddLenders(definition, definition, soon, *joined);
-    std::vector<const std::vector<MdlSequence>*> lists = {&definition.file->sequences};
-    for (const auto& lender : joined->animationFiles) {
-        lists.push_back(&lender->file->sequences);
-        joined->hasPendingFiles |= lender->pendingFileId != 0;
-        joined->isLoading |= lender->isLoading;
+// Collects all sequences that a model can play. While animation files are being loaded, a model that has no sequences
+// yet doesn't get any. It doesn't wait for missing files.
+void UpdateRepertoire(ModelDefinition& definition, u32 asyncFlag) {
+    static u32 s_lastId;
+    auto repertoire = std::make_shared<MdlRepertoire>();
+    repertoire->id = ++s_lastId;
+    AddAnimationFiles(definition, definition, asyncFlag, *repertoire);
+    std::vector<const std::vector<MdlSequence>*> sequenceLists = {&definition.file->sequences};
+    for (const auto& animationFile : repertoire->animationFiles) {
+        sequenceLists.push_back(&animationFile->file->sequences);
+        repertoire->hasPendingFiles |= animationFile->pendingFileId != 0;
+        repertoire->isLoading |= animationFile->isLoading;
     }
-    if (definition.HasSequences() || !joined->isLoading)
-        joined->sequences = MdlJoinSequences(lists);
-    for (MdlSequence& sequence : joined->sequences) {
-        const ModelDefinition& from =
-            sequence.animationFile ? *joined->animationFiles[sequence.animationFile - 1] : definition;
-        const auto events = std::span(from.file->events).subspan(sequence.firstEvent, sequence.eventCount);
-        sequence.firstEvent = u32(joined->events.size());
-        joined->events.insert(joined->events.end(), events.begin(), events.end());
+    if (definition.HasSequences() || !repertoire->isLoading)
+        repertoire->sequences = MdlJoinSequences(sequenceLists);
+    for (MdlSequence& sequence : repertoire->sequences) {
+        const ModelDefinition& source =
+            sequence.animationFile ? *repertoire->animationFiles[sequence.animationFile - 1] : definition;
+        const auto events = std::span(source.file->events).subspan(sequence.firstEvent, sequence.eventCount);
+        sequence.firstEvent = u32(repertoire->events.size());
+        repertoire->events.insert(repertoire->events.end(), events.begin(), events.end());
     }
-    definition.repertoire = std::move(joined);
+    definition.repertoire = std::move(repertoire);
 }
 
-void OnArrival(u32 fileId) {
+void OnFileArrived(u32 fileId) {
     const std::u16string name = MdlFileIdToName(fileId);
-    const auto find = [&](Cache& cache) {
+    const auto findPending = [&](Cache& cache) {
         MdlShared* found = cache.Find(name.c_str());
         return found && found->pendingFileId == fileId ? found : nullptr;
     };
-    const MdlRef<ModelGeometry> geometry(static_cast<ModelGeometry*>(find(s_geometries)));
-    const MdlRef<ModelDefinition> definition(static_cast<ModelDefinition*>(find(s_definitions)));
-    Fill(name.c_str(), geometry.Get(), definition.Get(), MDL_WANT_ASYNC);
+    const MdlRef<ModelGeometry> geometry(static_cast<ModelGeometry*>(findPending(s_geometries)));
+    const MdlRef<ModelDefinition> definition(static_cast<ModelDefinition*>(findPending(s_definitions)));
+    FillRecords(name.c_str(), geometry.Get(), definition.Get(), MDL_WANT_ASYNC);
 
-    const MdlShared* come = s_definitions.Find(name.c_str());
-    std::vector<MdlRef<ModelDefinition>> changed;
-    for (MdlShared& record : s_definitions) {
-        auto& model = static_cast<ModelDefinition&>(record);
-        const auto hasCome = [&](const auto& lender) { return lender.Get() == come; };
-        if (come && !come->isLoading &&
-            (&record == come || std::ranges::any_of(model.repertoire->animationFiles, hasCome)))
-            changed.emplace_back(&model);
-    }
-    for (const auto& model : changed)
-        Join(*model, MDL_WANT_ASYNC);
+    // Update the repertoires of the file itself and of all models that use it as an animation file.
+    const MdlShared* arrived = s_definitions.Find(name.c_str());
+    std::vector<MdlRef<ModelDefinition>> outdated;
+    if (arrived && !arrived->isLoading)
+        for (MdlShared& record : s_definitions) {
+            auto& model = static_cast<ModelDefinition&>(record);
+            const bool usesFile = std::ranges::any_of(
+                model.repertoire->animationFiles, [&](const auto& file) { return file.Get() == arrived; });
+            if (&record == arrived || usesFile)
+                outdated.emplace_back(&model);
+        }
+    for (const auto& model : outdated)
+        UpdateRepertoire(*model, MDL_WANT_ASYNC);
     MdlCompleteModels();
 }
 
@@ -378,28 +388,30 @@ void OnArrival(u32 fileId) {
 MdlFileContent MdlReadFile(const char16_t* name, u32 wanted) {
     MdlFileContent content;
     if (!ReadExpanded(name, wanted, content)) {
-        // It is damaged, or an older version of the program has expanded it.
+        // The file is corrupt, or was expanded by an older version of the program.
         LogPrintf(LOG_PERF, "Model: rebloating '%S'", FileNameForLog(name));
-        if (Expand(FileNameToId(name)))
+        if (ExpandFile(FileNameToId(name)))
             ReadExpanded(name, wanted, content);
     }
     return content;
 }
 
 void ModelFinishLoading() {
-    constexpr u32 mostMs = 4;                     // of a frame
-    const u32 start = TimeGetRealMs();
+    constexpr u32 maxMs = 4;                      // in each frame
+    const u32 startMs = TimeGetRealMs();
     u32 fileId;
-    for (MdlFileContent content; TimeGetRealMs() - start < mostMs && MdlAheadTakeFile(fileId, content);) {
-        s_read = {fileId, std::move(content)};
-        OnArrival(fileId);
-        s_read.reset();
+    MdlFileContent content;
+    while (TimeGetRealMs() - startMs < maxMs && MdlAheadTakeFile(fileId, content)) {
+        s_readAhead = {fileId, std::move(content)};
+        OnFileArrived(fileId);
+        s_readAhead.reset();
     }
 }
 
-void ModelEnableAsyncLoading(bool on) {
-    for (u32 fileId : MdlAheadSetEnabled(on)) {                 // it is read in the next frames
-        Missing().Add(fileId);
+void ModelEnableAsyncLoading(bool isEnabled) {
+    // Files that haven't been read in the background are loaded in the next frames instead.
+    for (u32 fileId : MdlAheadSetEnabled(isEnabled)) {
+        GetMissingFiles().Add(fileId);
         FileMarkArrived(fileId);
     }
 }
@@ -410,8 +422,9 @@ bool MdlIsCached(const char16_t* name, MdlWanted kind) {
 
 MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted) {
     MdlLoaded out = LoadRecords(name, wanted);
-    if (out.definition && !out.definition->HasSequences())      // those that come later are joined when they do
-        Join(*out.definition, wanted & MDL_WANT_ASYNC);
+    // A model that has sequences already gets further ones when their file arrives (OnFileArrived).
+    if (out.definition && !out.definition->HasSequences())
+        UpdateRepertoire(*out.definition, wanted & MDL_WANT_ASYNC);
     return out;
 }
 
@@ -420,11 +433,11 @@ HFile MdlOpenStream(const char16_t* name, MdlStream stream, u32* error) {
     if (!id)
         return FileOpen(name, ExeFileLoad | ExeFileShared, error);
     HFile file = FileOpenInArchive(nullptr, id, stream, ExeFileLoad, error);
-    return file || !Expand(id) ? file : FileOpenInArchive(nullptr, id, stream, ExeFileLoad, error);
+    return file || !ExpandFile(id) ? file : FileOpenInArchive(nullptr, id, stream, ExeFileLoad, error);
 }
 
 HGrTexture MdlLoadUiImage(u32 fileId, MdlStream stream, u32 textureFlags) {
-    const bool isThere = FileArchiveHasStream(nullptr, fileId, stream) ||
-                         (MdlBloatUiImages(fileId) && FileArchiveHasStream(nullptr, fileId, stream));
-    return isThere ? GrTextureCreateFromFile(FileIdToNameEx(fileId, stream), textureFlags) : nullptr;
+    const bool hasImage = FileArchiveHasStream(nullptr, fileId, stream) ||
+                          (MdlBloatUiImages(fileId) && FileArchiveHasStream(nullptr, fileId, stream));
+    return hasImage ? GrTextureCreateFromFile(FileIdToNameEx(fileId, stream), textureFlags) : nullptr;
 }

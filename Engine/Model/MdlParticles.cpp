@@ -1,5 +1,4 @@
 #include "Engine/Model/MdlParticles.h"
-
 #include "Base/rtl/Log.h"
 #include "Engine/AgentView/GrCloud.h"
 #include "Engine/AgentView/GrLightning.h"
@@ -13,36 +12,36 @@
 
 namespace {
 
-constexpr u32 SURFACE_SHAPE = 2;
+GrRange ToGrRange(const MdlRange& range) { return {range.minimum, range.minimum + range.width}; }
 
-GrRange RangeOf(const MdlRange& range) { return {range.minimum, range.minimum + range.width}; }
-
-GrBoltEnd EndOf(u32 shape, const MdlRange& radius) {
-    return {shape <= u32(GrBoltShape::Ball) ? GrBoltShape(shape) : GrBoltShape::Ring, RangeOf(radius)};
+GrBoltEnd MakeBoltEnd(u32 shape, const MdlRange& radius) {
+    return {shape <= u32(GrBoltShape::Ball) ? GrBoltShape(shape) : GrBoltShape::Ring, ToGrRange(radius)};
 }
 
 template <typename Value, typename T>
-std::vector<GrKey<Value>> KeysOf(const MdlNamedTrack<T>& track) {
+std::vector<GrKey<Value>> TrackToKeys(const MdlNamedTrack<T>& track) {
     std::vector<GrKey<Value>> keys;
     for (size_t i = 0; i < track.values.size(); ++i)
         keys.push_back({f32(track.times[i]) / MDL_TICKS_PER_SECOND, std::bit_cast<Value>(track.values[i])});
     return keys;
 }
 
-// Over the life of a particle or bolt. Without that flag the track is the whole part's.
-const MdlNamedTrack<Color32>* ColorsOf(const CModel& model, u32 material) {
-    const ModelGeometry& g = *model.geometry;
-    const auto colors = [&](const auto& record) {
+// Returns the colours over the life of a particle or bolt, or null. Without MDL_MAT_EFFECT_COLOR, the material's track
+// applies to the whole part instead.
+const MdlNamedTrack<Color32>* FindEffectColors(const CModel& model, u32 material) {
+    const ModelGeometry& geometry = *model.geometry;
+    const auto findTrack = [&](const auto& record) {
         return record.subFlags & MDL_MAT_EFFECT_COLOR
                    ? MdlFindTrack(model.definition->file->colorTracks, record.colorTrackId)
                    : nullptr;
     };
-    return material < g.materials.size() ? colors(g.materials[material])
-                                         : colors(g.programs[material - g.materials.size()]);
+    return material < geometry.materials.size() ? findTrack(geometry.materials[material])
+                                                : findTrack(geometry.programs[material - geometry.materials.size()]);
 }
 
-void Complain(const CModel& model, const char* what) {
-    LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "%S: %s", FileNameForLog(model.definition->name.c_str()), what);
+void LogError(const CModel& model, const char* message) {
+    LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "%S: %s", FileNameForLog(model.definition->name.c_str()),
+                  message);
 }
 
 }  // namespace
@@ -57,7 +56,7 @@ MdlParticles::MdlParticles(CModel& model)
     MakeStreaks();
 }
 
-// What hangs from no bone lives in the world, whose slot lies behind theirs.
+// Parts without a bone are placed in the world. The transform slot for the world comes after those of the bones.
 u32 MdlParticles::GetTransformSlot(u32 bone) const {
     return bone == MDL_NO_BONE ? MdlCountSkinBones(m_model.definition->skeleton) : bone;
 }
@@ -69,177 +68,200 @@ GrMatrix34 MdlParticles::GetWorldToBone(u32 bone) const {
 }
 
 void MdlParticles::MakeClouds() {
-    constexpr u32 quads = 0x1, flat = 0x2;
-    using enum GrEmitterShape;
-    constexpr GrEmitterShape shapes[] = {Ring, Line, Mesh, Ball, Rectangle};
-    const ModelGeometry& g = m_geometry;
+    constexpr u32 quads = 0x1, flat = 0x2;        // flags of emitters
+    const auto& sizeTracks = m_model.definition->file->sizeTracks;
     u32 firstPlane = 0;
-    for (u32 number = 0; number < g.emitters.size(); firstPlane += g.emitters[number++].planeCount) {
-        const MdlEmitter& e = g.emitters[number];
+    for (u32 index = 0; index < m_geometry.emitters.size(); ++index) {
+        const MdlEmitter& emitter = m_geometry.emitters[index];
+        const std::span planes = std::span(m_geometry.planes).subspan(firstPlane, emitter.planeCount);
+        firstPlane += emitter.planeCount;
         const HGrCloud cloud =
-            GrCloudCreate({GetTransformSlot(e.bone), e.gravity, e.push, e.drag, e.size, RangeOf(e.lifetime),
-                           (e.flags & quads) != 0, (e.flags & flat) != 0});
+            GrCloudCreate({GetTransformSlot(emitter.bone), emitter.gravity, emitter.push, emitter.drag, emitter.size,
+                           ToGrRange(emitter.lifetime), (emitter.flags & quads) != 0, (emitter.flags & flat) != 0});
         clouds.emplace_back(cloud);
-        if (!cloud || (e.sheetColumns && !GrCloudSetTextureSheet(cloud, {e.sheetColumns, e.sheetRows, e.sheetFirst,
-                                                                         e.sheetCount, e.sheetRate}))) {
-            Complain(m_model, "impossible cloud");
+        const GrCloudSheet sheet{emitter.sheetColumns, emitter.sheetRows, emitter.sheetFirst, emitter.sheetCount,
+                                 emitter.sheetRate};
+        if (!cloud || (emitter.sheetColumns && !GrCloudSetTextureSheet(cloud, sheet))) {
+            LogError(m_model, "invalid particle cloud");
             clouds.back().reset();
             continue;
         }
-        if (const auto* sizes = MdlFindTrack(m_model.definition->file->sizeTracks, e.sizeTrackId))
-            GrCloudSetSizes(cloud, KeysOf<f32>(*sizes));
-        else if (e.sizeTrackId)
-            Complain(m_model, "missing cloud scale anim");
-        if (const auto* colors = ColorsOf(m_model, e.material))
-            GrCloudSetColors(cloud, KeysOf<GrColor>(*colors));
-        for (u32 i = firstPlane; i < firstPlane + e.planeCount; ++i)
-            GrCloudAddPlane(cloud, {{g.planes[i].normal, g.planes[i].distance}, GrPlaneResponse(g.planes[i].response),
-                                    g.planes[i].damping});
-
-        constexpr GrEmitterDesc nowhere = {.mass = {0, 0}};              // which makes it impossible
-        std::vector<GrEmitterDesc> emitters(e.sourceCount, nowhere);
-        for (u32 i = 0; i < g.sources.size(); ++i)
-            if (const MdlEmitterSource& s = g.sources[i]; g.sourceEmitters[i] == number && HasLocation(s.location))
-                emitters[g.sourceIndices[i]] = {s.shape < std::size(shapes) ? shapes[s.shape] : Ball, s.interval,
-                                                RangeOf(s.radius), s.velocity, RangeOf(s.pathSpeed),
-                                                RangeOf(s.outwardSpeed), RangeOf(s.randomSpeed), RangeOf(s.mass)};
-        for (const GrEmitterDesc& emitter : emitters)
-            if (!GrCloudAddEmitter(cloud, emitter))
-                Complain(m_model, "impossible emitter");
+        if (const auto* sizes = MdlFindTrack(sizeTracks, emitter.sizeTrackId))
+            GrCloudSetSizes(cloud, TrackToKeys<f32>(*sizes));
+        else if (emitter.sizeTrackId)
+            LogError(m_model, "missing cloud scale anim");
+        if (const auto* colors = FindEffectColors(m_model, emitter.material))
+            GrCloudSetColors(cloud, TrackToKeys<GrColor>(*colors));
+        for (const MdlEmitterPlane& plane : planes)
+            GrCloudAddPlane(cloud, {{plane.normal, plane.distance}, GrPlaneResponse(plane.response), plane.damping});
+        AddSources(cloud, index);
     }
+}
+
+void MdlParticles::AddSources(HGrCloud cloud, u32 emitterIndex) {
+    using enum GrEmitterShape;
+    constexpr GrEmitterShape shapes[] = {Ring, Line, Mesh, Ball, Rectangle};
+    // A source without a valid location gets an invalid description, so that it emits nothing but keeps its index.
+    constexpr GrEmitterDesc invalid = {.mass = {0, 0}};
+    std::vector<GrEmitterDesc> descriptions(m_geometry.emitters[emitterIndex].sourceCount, invalid);
+    for (u32 i = 0; i < m_geometry.sources.size(); ++i) {
+        const MdlEmitterSource& source = m_geometry.sources[i];
+        if (m_geometry.sourceEmitters[i] == emitterIndex && HasLocation(source.location))
+            descriptions[m_geometry.sourceIndices[i]] = {
+                source.shape < std::size(shapes) ? shapes[source.shape] : Ball, source.interval,
+                ToGrRange(source.radius), source.velocity, ToGrRange(source.pathSpeed), ToGrRange(source.outwardSpeed),
+                ToGrRange(source.randomSpeed), ToGrRange(source.mass)};
+    }
+    for (const GrEmitterDesc& description : descriptions)
+        if (!GrCloudAddEmitter(cloud, description))
+            LogError(m_model, "invalid particle emitter");
 }
 
 void MdlParticles::MakeLightning() {
     constexpr u32 ownPhases = 0x4;
     auto source = m_geometry.lightningSources.begin();
     auto target = m_geometry.lightningTargets.begin();
-    for (const MdlLightning& l : m_geometry.lightning) {
-        HandlePtr<HGrLightning> made(
-            GrLightningCreate({GetTransformSlot(MDL_NO_BONE), {l.shortestLife, l.longestLife},
-                               (l.flags & ownPhases) != 0, l.reshapeRate, l.segments, l.scrollRate, l.repeatLength,
-                               l.halfWidth, l.jaggedness}));
-        for (u32 i = 0; i < l.sourceCount; ++i, ++source)
-            if (made && !(HasLocation(source->location) &&
-                          GrLightningAddSource(made.get(), EndOf(source->shape, source->radius), source->interval,
-                                               source->targets)))
-                made.reset();
-        for (u32 i = 0; i < l.targetCount; ++i, ++target)
-            if (made && !(HasLocation(target->location) &&
-                          GrLightningAddTarget(made.get(), EndOf(target->shape, target->radius))))
-                made.reset();
-        if (!made)
-            Complain(m_model, "impossible lightning");
-        else if (const auto* colors = ColorsOf(m_model, l.material))
-            GrLightningSetColors(made.get(), KeysOf<GrColor>(*colors));
-        lightning.push_back(std::move(made));
+    for (const MdlLightning& record : m_geometry.lightning) {
+        HandlePtr<HGrLightning> handle(
+            GrLightningCreate({GetTransformSlot(MDL_NO_BONE), {record.shortestLife, record.longestLife},
+                               (record.flags & ownPhases) != 0, record.reshapeRate, record.segments, record.scrollRate,
+                               record.repeatLength, record.halfWidth, record.jaggedness}));
+        for (u32 i = 0; i < record.sourceCount; ++i, ++source)
+            if (handle && !(HasLocation(source->location) &&
+                            GrLightningAddSource(handle.get(), MakeBoltEnd(source->shape, source->radius),
+                                                 source->interval, source->targets)))
+                handle.reset();
+        for (u32 i = 0; i < record.targetCount; ++i, ++target)
+            if (handle && !(HasLocation(target->location) &&
+                            GrLightningAddTarget(handle.get(), MakeBoltEnd(target->shape, target->radius))))
+                handle.reset();
+        if (!handle)
+            LogError(m_model, "invalid lightning");
+        else if (const auto* colors = FindEffectColors(m_model, record.material))
+            GrLightningSetColors(handle.get(), TrackToKeys<GrColor>(*colors));
+        lightning.push_back(std::move(handle));
     }
 }
 
 void MdlParticles::MakeStreaks() {
-    constexpr u32 ribbonFlags = 0x7;
+    constexpr u32 ribbonFlags = 0x7;              // the flags that are the same as GrRibbonFlags
     for (const MdlStreak& streak : m_geometry.streaks)
         streaks.emplace_back(GrStreakCreate(GetTransformSlot(streak.bone)));
-    for (const MdlStreakSegment& s : m_geometry.streakSegments) {
-        const bool hasPlaces = HasLocation(s.locations[0]) && HasLocation(s.locations[1]);
-        m_ribbons.push_back(hasPlaces ? GrStreakAddRibbon(streaks[s.streak].get(), s.flags & ribbonFlags, s.lifetime,
-                                                          s.spacing, s.textureScale)
-                                      : -1);
-        if (m_ribbons.back() < 0)
-            Complain(m_model, "impossible ribbon");
+    for (const MdlStreakSegment& segment : m_geometry.streakSegments) {
+        s32 ribbon = -1;
+        if (HasLocation(segment.locations[0]) && HasLocation(segment.locations[1]))
+            ribbon = GrStreakAddRibbon(streaks[segment.streak].get(), segment.flags & ribbonFlags, segment.lifetime,
+                                       segment.spacing, segment.textureScale);
+        if (ribbon < 0)
+            LogError(m_model, "invalid ribbon");
+        m_ribbons.push_back(ribbon);
     }
 }
 
 void MdlParticles::PoseLocation(u32 location, const GrMatrix34& bone) { m_bones[location] = bone; }
 
-void MdlParticles::BindSurface(HGrModel parent, u32 parts) {
-    for (u32 i = 0; i < m_geometry.sources.size(); ++i)
-        if (const auto& cloud = clouds[m_geometry.sourceEmitters[i]];
-            cloud && m_geometry.sources[i].shape == SURFACE_SHAPE)
-            GrCloudSetEmitterModel(cloud.get(), m_geometry.sourceIndices[i], parent, parts);
+void MdlParticles::BindSurface(HGrModel parent, u32 partCount) {
+    constexpr u32 surfaceShape = 2;
+    for (u32 i = 0; i < m_geometry.sources.size(); ++i) {
+        const auto& cloud = clouds[m_geometry.sourceEmitters[i]];
+        if (cloud && m_geometry.sources[i].shape == surfaceShape)
+            GrCloudSetEmitterModel(cloud.get(), m_geometry.sourceIndices[i], parent, partCount);
+    }
 }
 
-void MdlParticles::EnableCloud(u32 number, bool on) { m_isEmitting[number] = on; }
+void MdlParticles::EnableCloud(u32 index, bool isEnabled) { m_isEmitting[index] = isEnabled; }
 
 bool MdlParticles::Step(MdlTicks ticks) {
-    constexpr MdlTicks leastForClouds = 500;
+    constexpr MdlTicks minCloudTicks = 500;
     if (ticks > 0) {
         StepLightning(f32(ticks) / MDL_TICKS_PER_SECOND);
         StepStreaks(f32(ticks) / MDL_TICKS_PER_SECOND);
     }
-    if ((m_cloudTicks += ticks) < leastForClouds)
+    m_cloudTicks += ticks;
+    if (m_cloudTicks < minCloudTicks)
         return !clouds.empty();
-    return StepClouds(f32(std::exchange(m_cloudTicks, 0)) / MDL_TICKS_PER_SECOND);
+    const f32 seconds = f32(m_cloudTicks) / MDL_TICKS_PER_SECOND;
+    m_cloudTicks = 0;
+    return StepClouds(seconds);
 }
 
 bool MdlParticles::StepClouds(f32 seconds) {
-    const ModelGeometry& g = m_geometry;
     bool isActive = false;
-    for (u32 i = 0; i < g.sources.size(); ++i) {
-        const u32 emitter = g.sourceEmitters[i], location = g.sources[i].location;
+    for (u32 i = 0; i < m_geometry.sources.size(); ++i) {
+        const u32 emitter = m_geometry.sourceEmitters[i], location = m_geometry.sources[i].location;
         if (!clouds[emitter] || !HasLocation(location))
             continue;
-        GrMatrix34 inWorld, inCloud;
-        GrMatrixTranslate(inWorld, m_bones[location], m_model.definition->skeleton.locations[location].position);
-        GrMatrixMultiply(inCloud, GetWorldToBone(g.emitters[emitter].bone), inWorld);
-        GrCloudSetEmitterTransform(clouds[emitter].get(), g.sourceIndices[i], inCloud);
-        const bool emits = m_isEmitting[emitter] && m_model.locations[location].isActive;
-        GrCloudEnableEmitter(clouds[emitter].get(), g.sourceIndices[i], emits);
-        isActive |= emits;
+        GrMatrix34 sourceToWorld, sourceToCloud;
+        GrMatrixTranslate(sourceToWorld, m_bones[location],
+                          m_model.definition->skeleton.locations[location].position);
+        GrMatrixMultiply(sourceToCloud, GetWorldToBone(m_geometry.emitters[emitter].bone), sourceToWorld);
+        GrCloudSetEmitterTransform(clouds[emitter].get(), m_geometry.sourceIndices[i], sourceToCloud);
+        const bool isEmitting = m_isEmitting[emitter] && m_model.locations[location].isActive;
+        GrCloudEnableEmitter(clouds[emitter].get(), m_geometry.sourceIndices[i], isEmitting);
+        isActive |= isEmitting;
     }
     for (const auto& cloud : clouds)
         isActive |= cloud && GrCloudUpdate(cloud.get(), seconds);
     return isActive;
 }
 
-// The model's owner may say where its bolts begin and end, or how low they reach.
+// Bolts run between locations of the model. Some files let the model's owner choose both ends instead
+// (ModelSetEffectParam), or only the height of the target.
 void MdlParticles::StepLightning(f32 seconds) {
-    constexpr u32 givenHeight = 0x1, givenEnds = 0x2;
-    const auto given = [&](u32 param) {
+    constexpr u32 customHeight = 0x1, customEnds = 0x2;
+    const auto getParam = [&](u32 param) {
         return Vec3{m_model.params[param][0], m_model.params[param][1], m_model.params[param][2]};
     };
-    auto source = m_geometry.lightningSources.begin();
-    auto target = m_geometry.lightningTargets.begin();
-    for (size_t number = 0; number < lightning.size(); ++number) {
-        const MdlLightning& l = m_geometry.lightning[number];
-        if (const HGrLightning handle = lightning[number].get()) {
-            u32 sources = 0, targets = 0;
-            for (u32 i = 0; i < l.sourceCount; ++i) {
-                const MdlLocationState& at = m_model.locations[source[i].location];
-                GrLightningSetSource(handle, i, l.flags & givenEnds ? given(MODEL_PARAM_LIGHTNING_FROM) : at.position);
-                sources |= u32(at.isActive) << i;
+    const Vec3 customSource = getParam(MODEL_PARAM_LIGHTNING_FROM), customTarget = getParam(MODEL_PARAM_LIGHTNING_TO);
+    auto sources = m_geometry.lightningSources.begin();
+    auto targets = m_geometry.lightningTargets.begin();
+    for (size_t index = 0; index < lightning.size(); ++index) {
+        const MdlLightning& record = m_geometry.lightning[index];
+        if (const HGrLightning handle = lightning[index].get()) {
+            u32 sourceMask = 0, targetMask = 0;
+            for (u32 i = 0; i < record.sourceCount; ++i) {
+                const MdlLocationState& location = m_model.locations[sources[i].location];
+                GrLightningSetSource(handle, i, record.flags & customEnds ? customSource : location.position);
+                sourceMask |= u32(location.isActive) << i;
             }
-            for (u32 i = 0; i < l.targetCount; ++i) {
-                const MdlLocationState& at = m_model.locations[target[i].location];
-                const Vec3 to = given(MODEL_PARAM_LIGHTNING_TO);
-                GrLightningSetTarget(handle, i, l.flags & givenEnds     ? to
-                                                : l.flags & givenHeight ? Vec3{at.position.x, at.position.y, to.z}
-                                                                         : at.position);
-                targets |= u32(at.isActive) << i;
+            for (u32 i = 0; i < record.targetCount; ++i) {
+                const MdlLocationState& location = m_model.locations[targets[i].location];
+                Vec3 position = location.position;
+                if (record.flags & customEnds)
+                    position = customTarget;
+                else if (record.flags & customHeight)
+                    position.z = customTarget.z;
+                GrLightningSetTarget(handle, i, position);
+                targetMask |= u32(location.isActive) << i;
             }
-            GrLightningUpdate(handle, sources, seconds, targets);
+            GrLightningUpdate(handle, sourceMask, seconds, targetMask);
         }
-        source += l.sourceCount;
-        target += l.targetCount;
+        sources += record.sourceCount;
+        targets += record.targetCount;
     }
 }
 
 void MdlParticles::StepStreaks(f32 seconds) {
-    constexpr u32 sequenceTime = 0x8;
+    constexpr u32 sequenceTime = 0x8;             // the colours follow the sequence, not the clock
     for (size_t i = 0; i < m_ribbons.size(); ++i) {
-        const MdlStreakSegment& s = m_geometry.streakSegments[i];
         if (m_ribbons[i] < 0)
             continue;
-        const GrMatrix34 toStreak = GetWorldToBone(m_geometry.streaks[s.streak].bone);
-        const auto edge = [&](u32 side) {
-            return GrRibbonEdge{toStreak.TransformPoint(m_model.locations[s.locations[side]].position),
-                                toStreak.TransformVector(m_bones[s.locations[0]].TransformVector(s.directions[side]))};
+        const u32 ribbon = u32(m_ribbons[i]);
+        const MdlStreakSegment& segment = m_geometry.streakSegments[i];
+        const HGrStreak streak = streaks[segment.streak].get();
+        const GrMatrix34 worldToStreak = GetWorldToBone(m_geometry.streaks[segment.streak].bone);
+        const GrMatrix34& bone = m_bones[segment.locations[0]];
+        const auto getEdge = [&](u32 side) {
+            return GrRibbonEdge{worldToStreak.TransformPoint(m_model.locations[segment.locations[side]].position),
+                                worldToStreak.TransformVector(bone.TransformVector(segment.directions[side]))};
         };
-        GrStreakUpdateRibbon(streaks[s.streak].get(), u32(m_ribbons[i]), seconds, edge(0), edge(1), s.acceleration);
-        if (const auto* track = MdlFindTrack(m_model.definition->file->colorTracks, s.colorTrackId)) {
-            Color32 color =
-                MdlEvaluate(*track, s.flags & sequenceTime ? m_model.primary.time : MdlLoopTime(*track, MdlClock()));
+        GrStreakUpdateRibbon(streak, ribbon, seconds, getEdge(0), getEdge(1), segment.acceleration);
+        if (const auto* track = MdlFindTrack(m_model.definition->file->colorTracks, segment.colorTrackId)) {
+            const MdlTicks time =
+                segment.flags & sequenceTime ? m_model.primary.time : MdlLoopTime(*track, MdlClock());
+            Color32 color = MdlEvaluate(*track, time);
             color.a = u8(color.a * m_model.alpha / 255);
-            GrStreakSetColor(streaks[s.streak].get(), u32(m_ribbons[i]), color.Argb());
+            GrStreakSetColor(streak, ribbon, color.Argb());
         }
     }
     for (const auto& streak : streaks)
@@ -247,11 +269,13 @@ void MdlParticles::StepStreaks(f32 seconds) {
 }
 
 f32 MdlParticles::GetTimeLeft(bool stop) {
-    f32 longest = 0;
+    f32 longestTime = 0;
     for (const auto& cloud : clouds) {
-        if (cloud && stop)
+        if (!cloud)
+            continue;
+        if (stop)
             GrCloudStopEmitting(cloud.get());
-        longest = std::max(longest, cloud ? GrCloudGetTimeLeft(cloud.get()) : 0);
+        longestTime = std::max(longestTime, GrCloudGetTimeLeft(cloud.get()));
     }
-    return longest;
+    return longestTime;
 }

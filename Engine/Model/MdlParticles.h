@@ -22,6 +22,7 @@ public:
 
 private:
     void MakeClouds();
+    void AddSources(HGrGeometry cloud, u32 emitterIndex);
     void MakeLightning();
     void MakeStreaks();
     bool StepClouds(f32 seconds);

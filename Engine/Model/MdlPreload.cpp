@@ -7,23 +7,23 @@
 
 namespace {
 
-constexpr size_t KEPT = 32;
+constexpr size_t MAX_ENTRIES = 32;
 
 struct Entry {
     u32 id;
-    HandlePtr<HFile>  file;                       // on its way; else the model is there
+    HandlePtr<HFile>  file;                       // while its data is being read; null once the model exists
     HandlePtr<HModel> model;
 
-    void Finish() {
+    void CreateWhenReady() {
         if (!file || !FileIsReady(file.get()))
             return;
         file.reset();
         model.reset(ModelCreate(FileIdToName(id), {0, 0, 0}, MODEL_SILENT | MODEL_LOAD_ASYNC));
-        ModelIsolate(model.get());                // nor are the effects that it creates heard
+        ModelIsolate(model.get());                // also silences the effects that the model creates
     }
-    bool IsThere() const { return model && !ModelIsLoading(model.get()); }
+    bool IsLoaded() const { return model && !ModelIsLoading(model.get()); }
 };
-std::list<Entry> s_entries;                       // the last asked for at the end
+std::list<Entry> s_entries;                       // the most recently requested one last
 
 }  // namespace
 
@@ -33,9 +33,9 @@ bool ModelPreload(const char16_t* name) {
         return true;
     for (auto entry = s_entries.begin(); entry != s_entries.end(); ++entry)
         if (entry->id == id) {
-            entry->Finish();
+            entry->CreateWhenReady();
             s_entries.splice(s_entries.end(), s_entries, entry);
-            return entry->IsThere();
+            return entry->IsLoaded();
         }
     if (MdlIsCached(name, MDL_WANT_GEOMETRY) || !FileArchiveHasStream(nullptr, id, MDL_STREAM_BLOATED_MODEL))
         return true;
@@ -43,14 +43,14 @@ bool ModelPreload(const char16_t* name) {
     if (!file)
         return true;
     Entry& entry = s_entries.emplace_back(Entry{id, std::move(file), nullptr});
-    entry.Finish();
-    return entry.IsThere();
+    entry.CreateWhenReady();
+    return entry.IsLoaded();
 }
 
 void MdlPreloadTick() {
     for (Entry& entry : s_entries)
-        entry.Finish();
-    for (auto entry = s_entries.begin(); s_entries.size() > KEPT && entry != s_entries.end();)
+        entry.CreateWhenReady();
+    for (auto entry = s_entries.begin(); s_entries.size() > MAX_ENTRIES && entry != s_entries.end();)
         entry = entry->model ? s_entries.erase(entry) : std::next(entry);
 }
 

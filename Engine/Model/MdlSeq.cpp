@@ -7,25 +7,26 @@
 
 namespace {
 
-constexpr MdlTicks TRANSITION = 20'000;
+constexpr MdlTicks TRANSITION_TIME = 20'000;
 
 std::unordered_map<u32, u32> s_fallbacks;
 
-const std::vector<MdlSequence>& SequencesOf(const CModel& model) { return model.repertoire->sequences; }
+const std::vector<MdlSequence>& GetSequences(const CModel& model) { return model.repertoire->sequences; }
 
-// The first record whose id is not below.
+// Returns the first sequence with this id. If there is none, returns the position where it would be.
 auto LowerBound(const std::vector<MdlSequence>& sequences, u32 id) {
     return std::lower_bound(sequences.begin(), sequences.end(), id,
-                            [](const MdlSequence& sequence, u32 wanted) { return sequence.id < wanted; });
+                            [](const MdlSequence& sequence, u32 wantedId) { return sequence.id < wantedId; });
 }
 
-f32 RampOf(const CModel& model) {
+f32 GetTransitionRamp(const CModel& model) {
     return MdlTransitionRamp(model.transitionTime, model.transitionLength, model.fadeIn, model.fadeOut);
 }
 
 }  // namespace
 
-// From 0 to 1 and back while a transition runs.
+// Returns how far the secondary sequence is blended in. This rises from 0 to 1 during `fadeIn`, and falls to 0 during
+// `fadeOut`.
 f32 MdlTransitionRamp(MdlTicks elapsed, MdlTicks length, MdlTicks fadeIn, MdlTicks fadeOut) {
     if (elapsed < fadeIn)
         return f32(elapsed) / f32(fadeIn);
@@ -46,10 +47,10 @@ const MdlSequence* CModel::FindSequence(std::span<const u32> ids) const {
 }
 
 void CModel::Play(std::span<const u32> ids, u32 sequenceFlags) {
-    std::vector<u32> all(ids.begin(), ids.end());
-    if (const MdlSequence* sequence = FindSequence(all))
+    std::vector<u32> requested(ids.begin(), ids.end());         // `ids` may refer to `requestedSequences`
+    if (const MdlSequence* sequence = FindSequence(requested))
         StartSequence(*sequence, sequenceFlags);
-    requestedSequences = std::move(all);
+    requestedSequences = std::move(requested);
     requestedFlags = sequenceFlags;
 }
 
@@ -61,22 +62,17 @@ void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
         MarkDirty();
         return;
     }
-    const f32 weight = transitionTime < transitionLength ? RampOf(*this) * transitionWeight : 0;
+    const f32 secondaryWeight = transitionTime < transitionLength ? GetTransitionRamp(*this) * transitionWeight : 0;
     if (sequenceFlags & MODEL_SEQ_NO_BLEND) {
         transitionTime = transitionLength = 0;
         transitionWeight = 0;
         flags &= ~u32(MDL_INST_IN_TRANSITION);
-    } else if (weight >= 0.5f) {
-        // The sequence before the last one still shows most: it goes on fading.
-    } else if (flags & MDL_INST_IN_TRANSITION) {
+    } else if (secondaryWeight < 0.5f) {
+        // Blend from the current sequence to the new one. If a segment was blended with the current sequence, start
+        // with the remaining weight. If the secondary sequence is dominant, it continues to fade out instead.
         secondary = primary;
-        transitionWeight = 1 - weight;
-        transitionLength = fadeOut = MdlTicks((1 - weight) * f32(TRANSITION));
-        fadeIn = transitionTime = 0;
-    } else {
-        secondary = primary;
-        transitionWeight = 1;
-        transitionLength = fadeOut = TRANSITION;
+        transitionWeight = flags & MDL_INST_IN_TRANSITION ? 1 - secondaryWeight : 1;
+        transitionLength = fadeOut = MdlTicks(transitionWeight * f32(TRANSITION_TIME));
         fadeIn = transitionTime = 0;
     }
     primary = {sequenceFlags, sequenceFlags & MODEL_SEQ_AT_END ? sequence.end : sequence.start, &sequence};
@@ -89,27 +85,29 @@ void CModel::PropagateSequence(u32 id) {
         if (!(child->flags & MDL_INST_PARENT_SEQUENCES))
             return;
         const MdlSequence* sequence = child->FindSequence({&id, 1});
-        const bool isOwnLoop = sequence && sequence->id != id && sequence == &SequencesOf(*child)[0];
-        if (isOwnLoop && child->primary.sequence == sequence) {
+        const bool hasSequence = sequence && sequence->id == id;
+        const bool isFirstSequence = sequence && sequence == &GetSequences(*child)[0];
+        if (!hasSequence && isFirstSequence && child->primary.sequence == sequence) {
             child->requestedSequences = {id};
-            return;                               // it goes on, whatever its bearer does
+            return;                               // the child continues its own loop
         }
-        const bool keeps = definition->skeleton.locations[location].key == MODEL_AT_MIDDLE ||
-                           child->flags & MDL_INST_UNTIL_DONE;
-        child->Play({&id, 1}, child->requestedFlags | (keeps ? u32(MODEL_SEQ_KEEP_TIME) : 0));
+        const bool keepsTime = definition->skeleton.locations[location].key == MODEL_AT_MIDDLE ||
+                               child->flags & MDL_INST_UNTIL_DONE;
+        child->Play({&id, 1}, child->requestedFlags | (keepsTime ? u32(MODEL_SEQ_KEEP_TIME) : 0));
     });
 }
 
 void ModelFindSequence(HModel model, u32 id, u32& count, u32& first) {
-    const std::vector<MdlSequence>& sequences = SequencesOf(*MdlGet(model));
-    const auto at = LowerBound(sequences, id);
-    first = u32(at - sequences.begin());
-    count = u32(std::find_if(at, sequences.end(), [&](const MdlSequence& s) { return s.id != id; }) - at);
+    const std::vector<MdlSequence>& sequences = GetSequences(*MdlGet(model));
+    const auto begin = LowerBound(sequences, id);
+    const auto end = std::find_if(begin, sequences.end(), [&](const MdlSequence& next) { return next.id != id; });
+    first = u32(begin - sequences.begin());
+    count = u32(end - begin);
 }
 
 ModelSequenceInfo ModelGetSequenceInfo(HModel handle, u32 number) {
     const CModel* model = MdlGet(handle);
-    const std::vector<MdlSequence>& sequences = SequencesOf(*model);
+    const std::vector<MdlSequence>& sequences = GetSequences(*model);
     if (number >= sequences.size()) {
         LogPrintf(LOG_ERROR, "Attempt to query invalid sequence %d on model %S", number,
                   FileNameForLog(model->definition->name.c_str()));
@@ -117,30 +115,31 @@ ModelSequenceInfo ModelGetSequenceInfo(HModel handle, u32 number) {
     }
     if (sequences.empty())
         return {};
-    const MdlSequence& s = sequences[number];
-    return {s.id, f32(MdlTicks(s.end) - s.start) / MDL_TICKS_PER_SECOND, s.data};
+    const MdlSequence& sequence = sequences[number];
+    return {sequence.id, f32(MdlTicks(sequence.end) - sequence.start) / MDL_TICKS_PER_SECOND, sequence.data};
 }
 
 void ModelGetSequenceIds(HModel model, std::vector<u32>& out) {
-    for (const MdlSequence& sequence : SequencesOf(*MdlGet(model)))
+    for (const MdlSequence& sequence : GetSequences(*MdlGet(model)))
         out.push_back(sequence.id);
 }
 
 std::span<const ModelSequenceEvent> ModelGetSequenceEvents(HModel model, u32 number) {
-    const MdlRepertoire& all = *MdlGet(model)->repertoire;
-    if (number >= all.sequences.size())
+    const MdlRepertoire& repertoire = *MdlGet(model)->repertoire;
+    if (number >= repertoire.sequences.size())
         return {};
-    return std::span(all.events).subspan(all.sequences[number].firstEvent, all.sequences[number].eventCount);
+    const MdlSequence& sequence = repertoire.sequences[number];
+    return std::span(repertoire.events).subspan(sequence.firstEvent, sequence.eventCount);
 }
 
 u32 ModelGetRepertoire(HModel model) { return MdlGet(model)->repertoire->id; }
 
 void ModelPlaySequence(HModel handle, u32 number, u32 flags) {
     CModel* model = MdlGet(handle);
-    if (SequencesOf(*model).empty())
+    if (GetSequences(*model).empty())
         return;
-    ASSERT(number < SequencesOf(*model).size());
-    model->StartSequence(SequencesOf(*model)[number], flags);
+    ASSERT(number < GetSequences(*model).size());
+    model->StartSequence(GetSequences(*model)[number], flags);
 }
 
 void ModelPlaySequenceById(HModel model, u32 id, u32 flags) { MdlGet(model)->Play({&id, 1}, flags); }
@@ -158,11 +157,11 @@ void ModelSetSequenceTime(HModel handle, f32 seconds) {
 void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, f32 fadeIn, f32 fadeOut, f32 weight) {
     ASSERT(weight > 0 && weight <= 1 && length >= fadeIn + fadeOut);
     CModel* model = MdlGet(handle);
-    const bool isBlending = model->transitionLength > 0;        // from one sequence into another
-    if (SequencesOf(*model).empty() || model->flags & MDL_INST_IN_TRANSITION || isBlending)
+    const bool isChangingSequence = model->transitionLength > 0;
+    if (GetSequences(*model).empty() || model->flags & MDL_INST_IN_TRANSITION || isChangingSequence)
         return;
-    ASSERT(number < SequencesOf(*model).size());
-    const MdlSequence& sequence = SequencesOf(*model)[number];
+    ASSERT(number < GetSequences(*model).size());
+    const MdlSequence& sequence = GetSequences(*model)[number];
     model->secondary = {0, std::min<MdlTicks>(sequence.start + MdlSecondsToTicks(start), sequence.end), &sequence};
     model->transitionTime = 0;
     model->transitionLength = MdlSecondsToTicks(length);
@@ -189,19 +188,20 @@ void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags
         return;
 
     const auto& deformers = GetSequenceDefinition(sequence).file->deformers;
-    const auto at = std::lower_bound(deformers.begin(), deformers.end(), sequence.id,
-                                     [](const MdlDeformer& d, u32 id) { return d.sequenceId < id; });
-    if (at == deformers.end() || at->sequenceId != sequence.id) {
+    const auto deformer = std::lower_bound(deformers.begin(), deformers.end(), sequence.id,
+                                           [](const MdlDeformer& record, u32 id) { return record.sequenceId < id; });
+    if (deformer == deformers.end() || deformer->sequenceId != sequence.id) {
         LogPrintf(LOG_DEBUG, "model %s has no deformers for sequence 0x%x:%d", FileNameForLog(definition->name.c_str()),
                   sequence.id, 0);
         return;
     }
     const MdlSkeleton& skeleton = definition->skeleton;
-    for (u32 number : at->bones) {
+    for (u32 boneNumber : deformer->bones) {
         if (!skeleton.keysToBone.empty())
-            number = number && number <= skeleton.keysToBone.size() ? skeleton.keysToBone[number - 1] : 0;
-        if (number && number <= skeleton.bones.size())
-            layers.push_back({{sequenceFlags, sequence.start, &sequence}, number - 1, weight});
+            boneNumber =
+                boneNumber && boneNumber <= skeleton.keysToBone.size() ? skeleton.keysToBone[boneNumber - 1] : 0;
+        if (boneNumber && boneNumber <= skeleton.bones.size())
+            layers.push_back({{sequenceFlags, sequence.start, &sequence}, boneNumber - 1, weight});
     }
     std::stable_sort(layers.begin(), layers.end(),
                      [](const MdlLayer& a, const MdlLayer& b) { return a.bone < b.bone; });
@@ -237,6 +237,6 @@ void ModelSetLayerPosition(HModel handle, u32 id, f32 fraction) {
 
 void ModelSetSequenceFallbacks(std::span<const ModelSequenceFallback> fallbacks) {
     ASSERT(s_fallbacks.empty());
-    for (const ModelSequenceFallback& pair : fallbacks)
-        s_fallbacks[pair.id] = pair.fallback;
+    for (const ModelSequenceFallback& entry : fallbacks)
+        s_fallbacks[entry.id] = entry.fallback;
 }

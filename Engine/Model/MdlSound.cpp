@@ -2,41 +2,47 @@
 
 #include <algorithm>
 
-// What a model is heard with: sounds at moments of its sequences, and others that go on for as long as it is there.
-// They come from places in the model's space and move along with it.
+// Plays the sounds of models. Some belong to a time in a sequence, and others play as long as the model exists. Each
+// has a position in the model's space, and moves with the model.
 
-Vec3 CModel::ModelToWorld(const Vec3& place) const {
+Vec3 CModel::ModelToWorld(const Vec3& point) const {
     f32 rows[3][4];
     ModelBuildMatrix(position, forward, up, 1, rows);
-    const auto coordinate = [&](const f32 (&row)[4]) {
-        return row[0] * place.x + row[1] * place.y + row[2] * place.z + row[3];
+    const auto transform = [&](const f32 (&row)[4]) {
+        return row[0] * point.x + row[1] * point.y + row[2] * point.z + row[3];
     };
-    return {coordinate(rows[0]), coordinate(rows[1]), coordinate(rows[2])};
+    return {transform(rows[0]), transform(rows[1]), transform(rows[2])};
 }
 
 void CModel::StartSound(const MdlSoundEvent& event, bool isLooping) {
-    const u32 kind = isLooping ? u32(SND_LOOP) : flags & MODEL_PRIVATE_SOUNDS ? u32(SND_CLASS2) : 0;
+    u32 soundFlags = SND_EFFECT | SND_MOVES;
+    if (isLooping)
+        soundFlags |= SND_LOOP;
+    else if (flags & MODEL_PRIVATE_SOUNDS)
+        soundFlags |= SND_CLASS2;
     const std::u16string name = MdlResolveName(definition->name, definition->file->soundNames[event.sound].c_str());
-    HandlePtr<HSound> handle(SndPlayAt(name.c_str(), SND_EFFECT | SND_MOVES | kind, ModelToWorld(event.position),
-                                       f32(event.range)));
+    HandlePtr<HSound> handle(
+        SndPlayAt(name.c_str(), soundFlags, ModelToWorld(event.position), f32(event.range)));
     for (const SoundVariable& variable : soundVariables)
         SndSetScriptVariable(handle.get(), variable.key, u32(variable.value));
     sounds.push_back({std::move(handle), event.position, isLooping});
 }
 
-// From one moment to the last before another, both behind the sequence's start.
+// Starts the sounds between two times, in ticks after the start of the sequence. `to` itself is not included.
 void CModel::StartSounds(const MdlSequence& sequence, MdlTicks from, MdlTicks to) {
-    const MdlDefinitionFile& file = *definition->file;
-    if (flags & MODEL_SILENT || file.soundEvents.empty())
+    const std::vector<MdlSoundEvent>& events = definition->file->soundEvents;
+    if (flags & MODEL_SILENT || events.empty())
         return;
-    const auto momentOf = [](const MdlSoundEvent& e) { return std::tuple(e.sequence, e.variant, MdlTicks(e.time)); };
+    const auto getKey = [](const MdlSoundEvent& e) { return std::tuple(e.sequence, e.variant, MdlTicks(e.time)); };
     const std::tuple first(sequence.id, sequence.variant, from), end(sequence.id, sequence.variant, to);
-    auto event = std::ranges::lower_bound(file.soundEvents, first, {}, momentOf);
-    for (; event != file.soundEvents.end() && momentOf(*event) < end; ++event)
+    for (auto event = std::ranges::lower_bound(events, first, {}, getKey); event != events.end(); ++event) {
+        if (getKey(*event) >= end)
+            break;
         StartSound(*event, false);
+    }
 }
 
-// A model that is put together anew goes on with those that it has.
+// If the model is assembled again, it keeps its looping sounds.
 void CModel::StartLoopingSounds() {
     const MdlDefinitionFile& file = *definition->file;
     if (flags & MODEL_SILENT || std::ranges::any_of(sounds, &PlayingSound::isLooping))
@@ -56,11 +62,13 @@ void CModel::MoveSounds() {
 void ModelSetSoundVariable(HModel handle, u32 key, s32 value) {
     CModel* model = MdlGet(handle);
     auto& variables = model->soundVariables;
-    const auto at = std::ranges::lower_bound(variables, key, {}, &CModel::SoundVariable::key);
-    if (at == variables.end() || at->key != key)
-        variables.insert(at, {key, value});
-    else if (std::exchange(at->value, value) == value)
+    const auto variable = std::ranges::lower_bound(variables, key, {}, &CModel::SoundVariable::key);
+    if (variable == variables.end() || variable->key != key)
+        variables.insert(variable, {key, value});
+    else if (variable->value == value)
         return;
+    else
+        variable->value = value;
     for (const CModel::PlayingSound& sound : model->sounds)
         SndSetScriptVariable(sound.handle.get(), key, u32(value));
 }

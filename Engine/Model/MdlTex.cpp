@@ -10,48 +10,60 @@
 
 namespace {
 
-// Flags of a renderer material
+// Flags of renderer materials that GrMaterialFlag doesn't have.
 enum : u32 {
-    USER_WAIT_FOR_TEXTURES = 0x2,
-    USER_NO_DEPTH = 0x60,
-    USER_BOTH_SIDES = 0x80,
-    USER_NO_FOG = 0x100,
-    USER_BRIGHT = 0x2000,
-    USER_DIM = 0x4000,
+    MATERIAL_ALPHA_ONLY = 0x10,                   // doesn't write colours
+    MATERIAL_NO_DEPTH = 0x60,                     // neither tests nor writes the depth
+    MATERIAL_NO_FOG = 0x100,
+    MATERIAL_COMPOSITE = 0x800,
+    MATERIAL_PLAIN_LIGHT = 0x1000,
+    MATERIAL_BRIGHT = 0x2000,
+    MATERIAL_DIM = 0x4000,
 };
-// ... and of a texture
-enum : u32 { TEX_SINGLE_LEVEL = 0x20, TEX_DYNAMIC = 0x40, TEX_FULL_COLOR = 0x80 };
+// Blend modes that GrBlend doesn't have.
+enum : u32 {
+    BLEND_CUT_OUT = 1,                            // drawn where the alpha is at least 50%
+    BLEND_CUT_OUT_INVERTED = 2,                   // drawn everywhere else
+    BLEND_ADD_TO_DIMMED = 5,                      // added to the background, which is multiplied by the alpha
+    BLEND_BY_INVERTED_ALPHA = 8,
+    BLEND_PREMULTIPLIED = 11,                     // colours are multiplied by the alpha already
+};
+constexpr u32 LAYER_COMBINES = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
+constexpr u32 LAYER_LIT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;      // vertex colours contain the light
+constexpr u32 LAYER_TINTED = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA;
 
 constexpr u32 MAX_LAYERS = 16;
 constexpr u32 MAX_TEX_ARRAYS = 8;
 constexpr u32 SORT_TRANSLUCENT = 11, SORT_LAST = 15;
-constexpr MdlTicks IDLE_TIME = 1'000'000;
+constexpr MdlTicks MAX_IDLE_TIME = 1'000'000;
 
 bool s_altMaterials;
-s32  s_immediate;
+s32  s_immediateCount;                            // calls of ModelForceImmediateMaterials that are still in effect
 MdlTicks s_clock;
-TList<MdlMaterialSet, &MdlMaterialSet::idleLink> s_idle;        // the longest idle first
+TList<MdlMaterialSet, &MdlMaterialSet::idleLink> s_idleSets;    // in the order in which they became idle
 
-// ---- Textures and materials that every model can need ----
+bool IsLit(u32 layerFlags) { return (layerFlags & LAYER_LIT) == LAYER_LIT; }
 
-enum BuiltinTexture : u32 { TEX_NOTHING, TEX_DARK_RED, TEX_RED, TEX_GREEN, TEX_WHITE, TEX_CLEAR_RED, TEX_CLEAR_GREEN,
-                            TEX_CLEAR_BLUE, TEX_FAINT, BUILTIN_TEXTURES };
+// ---- Built-in textures and materials ----
+
+enum BuiltinTexture : u32 {
+    TEX_TRANSPARENT, TEX_DARK_RED, TEX_RED, TEX_GREEN, TEX_WHITE, TEX_TRANSLUCENT_RED, TEX_TRANSLUCENT_GREEN,
+    TEX_TRANSLUCENT_BLUE, TEX_ALMOST_TRANSPARENT, BUILTIN_TEXTURES,
+};
 constexpr GrColor BUILTIN_COLORS[BUILTIN_TEXTURES] = {
     0x00000000, 0xFF300000, 0xFFFF0000, 0xFF00FF00, 0xFFFFFFFF, 0x60FF0000, 0x6000FF00, 0x600000FF, 0x02FFFFFF,
 };
-struct BuiltinMaterial { BuiltinTexture texture; u32 op, layerFlags, userFlags; };
-constexpr u32 LIT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
-constexpr u32 TINTED = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA;
+struct BuiltinMaterial { BuiltinTexture texture; u32 op, layerFlags, flags; };
 constexpr BuiltinMaterial BUILTIN_MATERIALS[MDL_BUILTIN_MATERIALS] = {
-    {TEX_RED, 0, 0, USER_BOTH_SIDES},
-    {TEX_GREEN, 0, 0, USER_BOTH_SIDES},
-    {TEX_WHITE, 0, 0, USER_BOTH_SIDES},
-    {TEX_WHITE, 0, GR_LAYER_NEW_PASS, USER_BOTH_SIDES},
-    {TEX_WHITE, 0, GR_LAYER_NEW_PASS | LIT, USER_BOTH_SIDES},
-    {TEX_CLEAR_RED, 7, 0, USER_BOTH_SIDES},
-    {TEX_CLEAR_GREEN, 7, 0, USER_BOTH_SIDES},
-    {TEX_CLEAR_BLUE, 7, 0, USER_BOTH_SIDES},
-    {TEX_WHITE, 7, TINTED, 0},
+    {TEX_RED, 0, 0, GR_MATERIAL_TWO_SIDED},
+    {TEX_GREEN, 0, 0, GR_MATERIAL_TWO_SIDED},
+    {TEX_WHITE, 0, 0, GR_MATERIAL_TWO_SIDED},
+    {TEX_WHITE, 0, GR_LAYER_NEW_PASS, GR_MATERIAL_TWO_SIDED},
+    {TEX_WHITE, 0, GR_LAYER_NEW_PASS | LAYER_LIT | GR_LAYER_VERTEX_ALPHA, GR_MATERIAL_TWO_SIDED},
+    {TEX_TRANSLUCENT_RED, GR_BLEND_BY_ALPHA, 0, GR_MATERIAL_TWO_SIDED},
+    {TEX_TRANSLUCENT_GREEN, GR_BLEND_BY_ALPHA, 0, GR_MATERIAL_TWO_SIDED},
+    {TEX_TRANSLUCENT_BLUE, GR_BLEND_BY_ALPHA, 0, GR_MATERIAL_TWO_SIDED},
+    {TEX_WHITE, GR_BLEND_BY_ALPHA, LAYER_TINTED, 0},
 };
 
 struct Builtins {
@@ -67,19 +79,22 @@ Builtins& GetBuiltins() {
     for (u32 i = 0; i < BUILTIN_TEXTURES; ++i)
         s_builtins->textures[i].reset(GrTextureCreateSolidDefault(BUILTIN_COLORS[i]));
     for (u32 i = 0; i < MDL_BUILTIN_MATERIALS; ++i) {
-        const BuiltinMaterial& m = BUILTIN_MATERIALS[i];
-        HGrTexture texture = s_builtins->textures[m.texture].get();
-        s_builtins->materials[i].reset(
-            GrMaterialCreate(1, &texture, &m.op, &m.layerFlags, nullptr, nullptr, m.userFlags, 0));
+        const BuiltinMaterial& material = BUILTIN_MATERIALS[i];
+        HGrTexture texture = s_builtins->textures[material.texture].get();
+        s_builtins->materials[i].reset(GrMaterialCreate(1, &texture, &material.op, &material.layerFlags, nullptr,
+                                                        nullptr, material.flags, 0));
     }
     return *s_builtins;
 }
 
-HGrTexture BuiltinTextureOf(BuiltinTexture texture) { return GetBuiltins().textures[texture].get(); }
+HGrTexture GetBuiltinTexture(BuiltinTexture texture) { return GetBuiltins().textures[texture].get(); }
+HandlePtr<HGrMaterial> ShareBuiltinMaterial(MdlBuiltinMaterial material) {
+    return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(material)));
+}
 
-// ---- One material ----
+// ---- Building materials ----
 
-// The layers of a material, as GrMaterialCreate takes them.
+// The layers of a material, in the form that GrMaterialCreate expects.
 struct Layers {
     u32 count = 0;
     HGrTexture textures[MAX_LAYERS];
@@ -96,84 +111,92 @@ struct Layers {
         ++count;
     }
 
-    // Files can ask for what no renderer draws.
+    // Returns false if the renderer can't draw the layers. Corrupt files may contain such layers.
     bool IsValid() const {
-        for (u32 i = 0; i < count; ++i) {
-            constexpr u32 combines = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
-            if (texArrays[i] >= s32(MAX_TEX_ARRAYS) || (flags[i] & GR_LAYER_COLOR_ONLY && !(flags[i] & combines)))
+        for (u32 i = 0; i < count; ++i)
+            if (texArrays[i] >= s32(MAX_TEX_ARRAYS) || (flags[i] & GR_LAYER_COLOR_ONLY && !(flags[i] & LAYER_COMBINES)))
                 return false;
-        }
         return count > 0;
     }
 
-    HandlePtr<HGrMaterial> Create(u32 userFlags, u32 sortOrder) const {
+    // Returns true if all layers only add their texture to the background.
+    bool IsGlow() const {
+        for (u32 i = 0; i < count; ++i)
+            if (ops[i] != GR_BLEND_ADD || flags[i] & LAYER_COMBINES)
+                return false;
+        return true;
+    }
+
+    HandlePtr<HGrMaterial> CreateMaterial(u32 materialFlags, u32 sortOrder) const {
         if (!IsValid())
             return nullptr;
         return HandlePtr<HGrMaterial>(
-            GrMaterialCreate(count, textures, ops, flags, texArrays, transforms, userFlags, sortOrder));
+            GrMaterialCreate(count, textures, ops, flags, texArrays, transforms, materialFlags, sortOrder));
     }
 };
 
-// Builds the materials of one set.
-class Builder {
+// Builds the materials of a set. If a material can't be built, the fallback material replaces it.
+class MaterialSetBuilder {
 public:
-    Builder(MdlMaterialSet& set, u32 effectTransform)
+    MaterialSetBuilder(MdlMaterialSet& set, u32 effectTransform)
         : m_set(set), m_geometry(*set.geometry), m_effectTransform(effectTransform) {}
 
     void Run() {
         m_set.effects = MdlEffectsGet(m_geometry.flags & MDL_GEO_FROM_DISK);
         for (const MdlMaterial& material : m_geometry.materials)
-            Keep(BuildPlain(material), {});
+            AddMaterial(BuildPlain(material), {});
         for (const MdlProgram& program : m_geometry.programs) {
             MdlMaterialSet::Part part;
-            HandlePtr<HGrMaterial> built = BuildProgram(program, part);
-            Keep(std::move(built), std::move(part));
+            HandlePtr<HGrMaterial> material = BuildProgram(program, part);
+            AddMaterial(std::move(material), std::move(part));
         }
         if (m_set.key == MDL_SET_TRANSLUCENT)
             m_set.resultFlags |= MDL_INST_COLORS_DIRTY;
     }
 
 private:
-    void Keep(HandlePtr<HGrMaterial> material, MdlMaterialSet::Part part) {
+    void AddMaterial(HandlePtr<HGrMaterial> material, MdlMaterialSet::Part part) {
         if (!material)
-            material.reset(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_FALLBACK)));
+            material = ShareBuiltinMaterial(MDL_BUILTIN_FALLBACK);
         m_set.materials.push_back(std::move(material));
         m_set.parts.push_back(std::move(part));
     }
 
-    HGrTexture StageTexture(u32 texture, u32 blitId) const {
+    HGrTexture GetStageTexture(u32 texture, u32 blitId) const {
         const u32 index = texture & MDL_TEXTURE_INDEX, slot = blitId & MDL_BLIT_SLOT;
         if (slot < MODEL_TEXTURE_SLOTS && m_set.textures[slot])
             return m_set.textures[slot].get();
         if (index < m_geometry.textures.size() && m_geometry.textures[index])
             return m_geometry.textures[index].get();
-        return BuiltinTextureOf(TEX_DARK_RED);
+        return GetBuiltinTexture(TEX_DARK_RED);
     }
 
-    Layers LayersOf(const MdlMaterial& material) const {
+    Layers MakeLayers(const MdlMaterial& material) const {
         Layers layers;
         for (u32 i = 0; i < std::min(material.stageCount, MDL_MAX_STAGES); ++i) {
-            const MdlStage& s = m_geometry.stages[material.firstStage + i];
-            const u32 flags = s.transform == MDL_NO_TRANSFORM ? s.flags & ~u32(GR_LAYER_TRANSFORMED) : s.flags;
-            layers.Add(StageTexture(s.texture, s.blitId), s.op, flags, s.texArray, s32(s.transform));
+            const MdlStage& stage = m_geometry.stages[material.firstStage + i];
+            const u32 flags =
+                stage.transform == MDL_NO_TRANSFORM ? stage.flags & ~u32(GR_LAYER_TRANSFORMED) : stage.flags;
+            layers.Add(GetStageTexture(stage.texture, stage.blitId), stage.op, flags, stage.texArray,
+                       s32(stage.transform));
         }
         return layers;
     }
 
+    // Returns null if the material can't be built. The same applies to the other functions that build materials.
     HandlePtr<HGrMaterial> BuildPlain(const MdlMaterial& material) {
         if (material.stageCount > MDL_MAX_STAGES || material.kind > 2)
             return nullptr;
-        Layers layers = LayersOf(material);
+        Layers layers = MakeLayers(material);
         if (!layers.IsValid())
             return nullptr;
         switch (m_set.key) {
-            case MDL_SET_PART_COUNT:
-                return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_TRANSLUCENT_WHITE)));
+            case MDL_SET_PART_COUNT:  return ShareBuiltinMaterial(MDL_BUILTIN_TRANSLUCENT_WHITE);
             case MDL_SET_MIP_LEVELS:  return BuildMipLevels(material, layers);
             case MDL_SET_TRANSLUCENT: return BuildTranslucent(material, layers);
-            case MDL_SET_IMPOSTOR:    return BuildPicture(material, layers);
+            case MDL_SET_IMPOSTOR:    return BuildImpostorAlpha(material, layers);
             case MDL_SET_PLAIN:       break;
-            default:                  AddEffect(material, layers);
+            default:                  AddEffects(material, layers);
         }
         return BuildLayers(material, layers);
     }
@@ -181,26 +204,23 @@ private:
     HandlePtr<HGrMaterial> BuildLayers(const MdlMaterial& material, Layers& layers) {
         u32 flags = m_set.buildFlags | material.flags;
         if (s_altMaterials) {
-            constexpr u32 byLight = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
             for (u32 i = 0; i < layers.count; ++i)
-                if ((layers.flags[i] & byLight) == byLight)
+                if (IsLit(layers.flags[i]))
                     layers.flags[i] ^= GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
-            flags |= USER_BRIGHT;
+            flags |= MATERIAL_BRIGHT;
         }
-        return layers.Create(flags, material.sortOrder);
+        return layers.CreateMaterial(flags, material.sortOrder);
     }
 
-    // An effect that the file lacks leaves the material as it is.
-    void AddEffect(const MdlMaterial& material, Layers& layers) {
-        constexpr u32 added = 3;
-        if (material.sortOrder == SORT_TRANSLUCENT || layers.ops[0] == added)
+    void AddEffects(const MdlMaterial& material, Layers& layers) {
+        if (material.sortOrder == SORT_TRANSLUCENT || layers.ops[0] == GR_BLEND_ADD)
             return;
-        for (u32 key : KnownEffects()) {
+        for (u32 key : GetEffectKeys()) {
             const MdlEffect& effect = *MdlEffectFind(m_set.effects.get(), key);
             for (const MdlEffectStage& stage : effect.stages) {
                 if (layers.count == MAX_LAYERS)
                     break;
-                layers.Add(stage.texture ? stage.texture : BuiltinTextureOf(TEX_WHITE), stage.op, stage.flags,
+                layers.Add(stage.texture ? stage.texture : GetBuiltinTexture(TEX_WHITE), stage.op, stage.flags,
                            stage.texArray, effect.flags & MDL_EFFECT_TRANSFORMS ? s32(m_effectTransform) : 0);
             }
             if (effect.flags & MDL_EFFECT_TINTS)
@@ -210,146 +230,156 @@ private:
         }
     }
 
-    // A file can say what several effects do together. Where it doesn't, each does what it does alone.
-    std::vector<u32> KnownEffects() const {
-        const auto isKnown = [&](u32 key) { return MdlEffectFind(m_set.effects.get(), key) != nullptr; };
-        const u32 all = u32(m_set.key);
-        if (isKnown(all))
-            return {all};
-        std::vector<u32> known;
-        for (u32 rest = all; rest; rest >>= 8)
-            if (isKnown(rest & 0xFF))
-                known.push_back(rest & 0xFF);
-        return known;
+    // Returns the keys in the effects file for the effects of this set. The file may define a combination of effects.
+    // Otherwise, they are applied one by one. Effects that the file doesn't have are left out.
+    std::vector<u32> GetEffectKeys() const {
+        const auto hasEffect = [&](u32 key) { return MdlEffectFind(m_set.effects.get(), key) != nullptr; };
+        const u32 combinedKey = u32(m_set.key);
+        if (hasEffect(combinedKey))
+            return {combinedKey};
+        std::vector<u32> keys;
+        for (u32 remaining = combinedKey; remaining; remaining >>= 8)
+            if (hasEffect(remaining & 0xFF))
+                keys.push_back(remaining & 0xFF);
+        return keys;
     }
 
     static bool IsModulated(u32 op) { return op == GR_BLEND_MODULATE || op == GR_BLEND_MODULATE_2X; }
 
-    // For a model that fades: everything is blended by the alpha of its parts, as closely to the opaque look as the
-    // device draws it.
+    // Returns a material for a model that fades. It is blended by the alpha of the model's parts, and looks as similar
+    // to the opaque material as the device allows.
     HandlePtr<HGrMaterial> BuildTranslucent(const MdlMaterial& material, Layers& layers) {
-        const u32 first = layers.ops[0];
-        const bool hasHoles = first == 1 || first == 2 || first == 7 || first == 8;
-        const u32 order = material.sortOrder == SORT_TRANSLUCENT || hasHoles ? SORT_LAST : SORT_TRANSLUCENT;
+        const u32 firstOp = layers.ops[0];
+        const bool hasHoles = firstOp == BLEND_CUT_OUT || firstOp == BLEND_CUT_OUT_INVERTED ||
+                              firstOp == GR_BLEND_BY_ALPHA || firstOp == BLEND_BY_INVERTED_ALPHA;
+        const u32 sortOrder = material.sortOrder == SORT_TRANSLUCENT || hasHoles ? SORT_LAST : SORT_TRANSLUCENT;
         const u32 flags = m_set.buildFlags | material.flags;
 
-        constexpr u32 underAlpha = 5, byLight = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
-        const bool hasPrograms = material.kind != 0,
-                   isModulated =
-                       layers.count <= 4 && std::all_of(layers.ops + 1, layers.ops + layers.count, IsModulated),
-                   isReflecting = layers.count == 2 && first == 0 && layers.ops[1] == underAlpha &&
-                                  (layers.flags[1] & byLight) == byLight;
-        if ((first == 0 || hasHoles) && (hasPrograms || isModulated || isReflecting))
-            if (auto built = BuildOnePass(layers, flags, hasPrograms ? SORT_LAST : order))
+        const bool hasPrograms = material.kind != 0;
+        const bool isModulated =
+            layers.count <= 4 && std::all_of(layers.ops + 1, layers.ops + layers.count, IsModulated);
+        const bool hasReflection = layers.count == 2 && firstOp == GR_BLEND_REPLACE &&
+                                   layers.ops[1] == BLEND_ADD_TO_DIMMED && IsLit(layers.flags[1]);
+        if ((firstOp == GR_BLEND_REPLACE || hasHoles) && (hasPrograms || isModulated || hasReflection))
+            if (auto built = BuildOnePass(layers, flags, hasPrograms ? SORT_LAST : sortOrder))
                 return built;
 
-        constexpr u32 added = 3, addedByAlpha = 4;
-        constexpr u32 combines = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
-        bool isGlow = true;
-        for (u32 i = 0; i < layers.count; ++i)
-            isGlow = isGlow && layers.ops[i] == added && !(layers.flags[i] & combines);
-        if (isGlow) {
+        if (layers.IsGlow()) {
             for (u32 i = 0; i < layers.count; ++i) {
-                layers.ops[i] = addedByAlpha;
+                layers.ops[i] = GR_BLEND_ADD_BY_ALPHA;
                 layers.flags[i] |= GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
             }
-            return layers.Create(flags, order);
+            return layers.CreateMaterial(flags, sortOrder);
         }
         return BuildLayers(material, layers);
     }
 
-    // All layers in one pass, blended by the model's alpha, and by the first texture's where that makes holes. What
-    // the device draws in one pass anyway looks the same. Else light that lies on all layers comes last, and when it
-    // lies on some of them only, the first one's has to do.
-    HandlePtr<HGrMaterial> BuildOnePass(Layers layers, u32 flags, u32 order) const {
-        u32 sets = 0;
-        s32 highestSet = -1;
+    // Combines all layers in one pass. It is blended by the model's alpha. If the first texture has holes, its alpha is
+    // used as well.
+    HandlePtr<HGrMaterial> BuildOnePass(Layers layers, u32 flags, u32 sortOrder) const {
+        u32 usedTexSets = 0;
+        s32 highestTexSet = -1;
         for (u32 i = 0; i < layers.count; ++i) {
             layers.flags[i] &=
                 ~u32(GR_LAYER_NEW_PASS | GR_LAYER_ALPHA_TEST | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA);
             if (layers.texArrays[i] >= 0)
-                sets |= 1u << layers.texArrays[i];
-            highestSet = std::max(highestSet, layers.texArrays[i]);
+                usedTexSets |= 1u << layers.texArrays[i];
+            highestTexSet = std::max(highestTexSet, layers.texArrays[i]);
         }
-        if (sets != (1u << (highestSet + 1)) - 1)
-            return nullptr;                       // texture sets with gaps: only whole layers can have them
+        // GrMaterialCreateFromStages requires texture sets without gaps.
+        if (usedTexSets != (1u << (highestTexSet + 1)) - 1)
+            return nullptr;
 
-        if (auto built = BuildPass(layers, 0, flags, order))
+        if (auto built = BuildPass(layers, 0, flags, sortOrder))
             return built;
-        constexpr u32 light = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
-        u32 times = (layers.flags[0] & light) == light;
-        bool isOnAll = true;
+
+        // Lighting each layer needs too many stages. If all layers are lit in the same way, the light can be applied to
+        // the result instead. Otherwise, only the first layer is lit.
+        u32 lightCount = IsLit(layers.flags[0]);
+        bool isEvenlyLit = true;
         for (u32 i = 1; i < layers.count; ++i) {
-            const u32 isLit = (layers.flags[i] & light) == light;
+            const u32 isLit = IsLit(layers.flags[i]);
             if (IsModulated(layers.ops[i]))
-                times += isLit;
+                lightCount += isLit;
             else
-                isOnAll = isOnAll && isLit == times;
-            layers.flags[i] &= ~light;
+                isEvenlyLit = isEvenlyLit && isLit == lightCount;
+            layers.flags[i] &= ~LAYER_LIT;
         }
-        if (isOnAll)
-            layers.flags[0] &= ~light;
-        return BuildPass(layers, isOnAll ? times : 0, flags, order);
+        if (isEvenlyLit)
+            layers.flags[0] &= ~LAYER_LIT;
+        return BuildPass(layers, isEvenlyLit ? lightCount : 0, flags, sortOrder);
     }
 
-    HandlePtr<HGrMaterial> BuildPass(const Layers& layers, u32 lights, u32 flags, u32 order) const {
-        constexpr u32 room = 6, most = room + MAX_LAYERS;
-        GrStageRecord records[most];
-        u32 count = room;
-        bool isWhole = false;
-        GrStagePack(layers.count, layers.ops, layers.flags, 0, &count, records, isWhole);
+    // Combines the layers, and then multiplies the result by the light `lightCount` times. Returns null if the device
+    // needs more than one pass for this.
+    HandlePtr<HGrMaterial> BuildPass(const Layers& layers, u32 lightCount, u32 flags, u32 sortOrder) const {
+        constexpr u32 maxLayerRecords = 6, maxRecords = maxLayerRecords + MAX_LAYERS;
+        GrStageRecord records[maxRecords];
+        u32 count = maxLayerRecords;
+        bool hasAllLayers = false;
+        GrStagePack(layers.count, layers.ops, layers.flags, 0, &count, records, hasAllLayers);
         const u32 blend = records[count - 1].colorOp;
-        if (!isWhole || blend != layers.ops[0])
+        if (!hasAllLayers || blend != layers.ops[0])
             return nullptr;
         GrMaterialCompleteRecords(count, records, {layers.texArrays, layers.transforms, nullptr, layers.count});
 
-        // In place of the terminator come the light and the alpha: the model's, or that times the texture's.
-        constexpr u32 take = GR_BLEND_REPLACE, KEEP = 16, MODULATE = GR_BLEND_MODULATE, blended = GR_BLEND_BY_ALPHA,
-                      complementSecond = 0x2000;
-        for (--count; lights; --lights)
-            records[count++] = {GR_SOURCE_VERTEX_COLOR, MODULATE, GR_OP_NO_ALPHA, 0, -1, 0, -1, -1, -1};
-        const u32 complement = blend == 2 || blend == 8 ? complementSecond : 0;
-        records[count++] = {GR_SOURCE_CONSTANT_ALPHA | complement, KEEP, blend ? MODULATE : take, 0, -1, 0, -1, -1, -1};
+        // Replace the last record, which ends the pass, by stages for the light and the alpha.
+        const auto addStage = [&](u32 sourceMask, u32 colorOp, u32 alphaOp) {
+            records[count++] = {.sourceMask = sourceMask, .colorOp = colorOp, .alphaOp = alphaOp, .flags = 0,
+                                .texture = -1, .texArray = 0, .transform = -1, .pixelProgram = -1, .vertexProgram = -1};
+        };
+        --count;
+        for (u32 i = 0; i < lightCount; ++i)
+            addStage(GR_SOURCE_VERTEX_COLOR, GR_BLEND_MODULATE, GR_OP_NO_ALPHA);
+        // The alpha is the model's, multiplied by the texture's if the texture has holes.
+        constexpr u32 keepColor = 16, invertTextureAlpha = 0x2000;
+        const bool isInverted = blend == BLEND_CUT_OUT_INVERTED || blend == BLEND_BY_INVERTED_ALPHA;
+        addStage(GR_SOURCE_CONSTANT_ALPHA | (isInverted ? invertTextureAlpha : 0), keepColor,
+                 blend ? GR_BLEND_MODULATE : GR_BLEND_REPLACE);
 
-        u32 sources[most], colorOps[most], alphaOps[most], stageFlags[most];
-        HGrTexture textures[most];
-        s32 texArrays[most], transforms[most];
+        u32 sources[maxRecords], colorOps[maxRecords], alphaOps[maxRecords], stageFlags[maxRecords];
+        HGrTexture textures[maxRecords];
+        s32 texArrays[maxRecords], transforms[maxRecords];
         for (u32 i = 0; i < count; ++i) {
-            const GrStageRecord& r = records[i];
-            sources[i] = r.sourceMask;
-            colorOps[i] = r.colorOp;
-            alphaOps[i] = r.alphaOp;
-            stageFlags[i] = r.flags;
-            textures[i] = r.texture < 0 ? nullptr : layers.textures[r.texture];
-            texArrays[i] = r.texture < 0 ? s32(GR_TEXARRAY_CAMERA_POSITION) : r.texArray;        // that needs no set
-            transforms[i] = r.transform;
+            const GrStageRecord& record = records[i];
+            const bool hasTexture = record.texture >= 0;
+            sources[i] = record.sourceMask;
+            colorOps[i] = record.colorOp;
+            alphaOps[i] = record.alphaOp;
+            stageFlags[i] = record.flags;
+            textures[i] = hasTexture ? layers.textures[record.texture] : nullptr;
+            texArrays[i] = hasTexture ? record.texArray : s32(GR_TEXARRAY_CAMERA_POSITION);     // which needs no set
+            transforms[i] = record.transform;
         }
-        const GrStageArrays stages{1,        &blended, &count,     count,     sources,   textures,
-                                   colorOps, alphaOps, stageFlags, texArrays, transforms};
-        HandlePtr<HGrMaterial> built(GrMaterialCreateFromStages(stages, flags, order));
+        constexpr u32 passBlend = GR_BLEND_BY_ALPHA;
+        const GrStageArrays stages{.passCount = 1, .passBlends = &passBlend, .stagesPerPass = &count,
+                                   .stageCount = count, .sourceMasks = sources, .textures = textures,
+                                   .colorOps = colorOps, .alphaOps = alphaOps, .stageFlags = stageFlags,
+                                   .texArrays = texArrays, .transforms = transforms};
+        HandlePtr<HGrMaterial> built(GrMaterialCreateFromStages(stages, flags, sortOrder));
         return GrDevValidateMaterial(nullptr, built.get()) ? std::move(built) : nullptr;
     }
 
-    // Leaves alpha only where something is drawn. What one can see through comes last, and adds to the alpha of what
-    // stands behind it. What only adds light covers nothing: alpha 0 would
-    // keep it out of the picture altogether.
-    HandlePtr<HGrMaterial> BuildPicture(const MdlMaterial& material, Layers& layers) {
-        constexpr u32 alphaOnly = 0x10, blended = GR_BLEND_BY_ALPHA, addedCover = 11, whereClear = 2,
-                      sortBeforeSolids = 1, sortAfterSolids = 14;
-        const u32 flags = m_set.buildFlags | material.flags | alphaOnly;
+    // Returns a material for an impostor's image, which writes what the model covers to the alpha channel. Translucent
+    // surfaces are drawn last, and add to the alpha of what is behind them. A glow covers nothing, but gets a minimal
+    // alpha, because pixels with alpha 0 are not drawn at all.
+    HandlePtr<HGrMaterial> BuildImpostorAlpha(const MdlMaterial& material, Layers& layers) {
+        constexpr u32 sortBeforeSolids = 1, sortAfterSolids = 14;
+        const u32 flags = m_set.buildFlags | material.flags | MATERIAL_ALPHA_ONLY;
         if (MdlIsGlow(m_geometry, material)) {
             layers = {};
-            layers.Add(BuiltinTextureOf(TEX_FAINT), whereClear, 0, GR_TEXARRAY_CAMERA_POSITION, 0);
-            return layers.Create(flags | USER_NO_DEPTH, sortBeforeSolids);
+            layers.Add(GetBuiltinTexture(TEX_ALMOST_TRANSPARENT), BLEND_CUT_OUT_INVERTED, 0,
+                       GR_TEXARRAY_CAMERA_POSITION, 0);
+            return layers.CreateMaterial(flags | MATERIAL_NO_DEPTH, sortBeforeSolids);
         }
-        if (layers.ops[0] == 0) {
+        if (layers.ops[0] == GR_BLEND_REPLACE) {
             layers.count = 1;
-            layers.textures[0] = BuiltinTextureOf(TEX_WHITE);
-            return layers.Create(flags, 0);
+            layers.textures[0] = GetBuiltinTexture(TEX_WHITE);
+            return layers.CreateMaterial(flags, 0);
         }
-        std::replace(layers.ops, layers.ops + layers.count, blended, addedCover);
-        layers.Add(BuiltinTextureOf(TEX_NOTHING), 1, 0, GR_TEXARRAY_CAMERA_POSITION, 0);
-        return layers.Create(flags, sortAfterSolids);
+        std::replace(layers.ops, layers.ops + layers.count, u32(GR_BLEND_BY_ALPHA), u32(BLEND_PREMULTIPLIED));
+        layers.Add(GetBuiltinTexture(TEX_TRANSPARENT), BLEND_CUT_OUT, 0, GR_TEXARRAY_CAMERA_POSITION, 0);
+        return layers.CreateMaterial(flags, sortAfterSolids);
     }
 
     HandlePtr<HGrMaterial> BuildMipLevels(const MdlMaterial& material, Layers& layers) {
@@ -357,41 +387,42 @@ private:
         for (u32 i = 0; i < layers.count; ++i) {
             const u32 index = m_geometry.stages[material.firstStage + i].texture & MDL_TEXTURE_INDEX;
             layers.textures[i] = index < m_geometry.mipTextures.size() ? m_geometry.mipTextures[index].get()
-                                                                       : BuiltinTextureOf(TEX_DARK_RED);
+                                                                       : GetBuiltinTexture(TEX_DARK_RED);
             layers.flags[i] |= noTrilinear;
         }
-        return layers.Create(material.flags, material.sortOrder);
+        return layers.CreateMaterial(material.flags, material.sortOrder);
     }
 
     HandlePtr<HGrMaterial> BuildProgram(const MdlProgram& program, MdlMaterialSet::Part& part) {
         if (m_set.key == MDL_SET_PART_COUNT)
-            return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_TRANSLUCENT_WHITE)));
+            return ShareBuiltinMaterial(MDL_BUILTIN_TRANSLUCENT_WHITE);
         std::u16string name = m_geometry.programNames[program.name];
-        u32 key = 0;
+        u32 effectKey = 0;
         if (m_set.key != MDL_SET_PLAIN && m_set.key != MDL_SET_MIP_LEVELS)
-            for (u32 known : KnownEffects())
-                if (!part.effect) {
-                    key = known;
-                    part.effect = MdlEffectFindMaterial(m_set.effects.get(), key, m_geometry.name, name.c_str());
-                }
+            for (u32 key : GetEffectKeys()) {
+                effectKey = key;
+                part.effect = MdlEffectFindMaterial(m_set.effects.get(), key, m_geometry.name, name.c_str());
+                if (part.effect)
+                    break;
+            }
 
         std::vector<HGrTexture> textures;
         if (part.effect) {
             name = part.effect->program;
-            for (const MdlEffectTexture& param : part.effect->textures)
-                textures.push_back(param.source == MDL_EFFECT_TEXTURE
-                                       ? MdlEffectGetTexture(m_set.effects.get(), param.index)
-                                       : ProgramTexture(program, param.index));
-            for (const MdlEffectConstant& param : part.effect->constants)
-                if (param.source == MDL_EFFECT_MATERIAL_CONSTANT && param.index < program.constantCount)
-                    part.constants.push_back(program.firstConstant + param.index);
-            const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), key);
-            if (key > MDL_SET_IMPOSTOR && effect && effect->flags & MDL_EFFECT_TINTS)
+            for (const MdlEffectTexture& texture : part.effect->textures)
+                textures.push_back(texture.source == MDL_EFFECT_TEXTURE
+                                       ? MdlEffectGetTexture(m_set.effects.get(), texture.index)
+                                       : GetProgramTexture(program, texture.index));
+            for (const MdlEffectConstant& constant : part.effect->constants)
+                if (constant.source == MDL_EFFECT_MATERIAL_CONSTANT && constant.index < program.constantCount)
+                    part.constants.push_back(program.firstConstant + constant.index);
+            const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), effectKey);
+            if (effectKey > MDL_SET_IMPOSTOR && effect && effect->flags & MDL_EFFECT_TINTS)
                 m_set.resultFlags |= MDL_INST_TINTED;
         } else {
             name = MdlResolveName(m_geometry.name, name.c_str());
             for (u32 i = 0; i < program.stageCount; ++i)
-                textures.push_back(ProgramTexture(program, i));
+                textures.push_back(GetProgramTexture(program, i));
             for (u32 i = 0; i < program.constantCount; ++i)
                 part.constants.push_back(program.firstConstant + i);
         }
@@ -399,19 +430,19 @@ private:
         std::vector<s32> transforms;
         for (u32 i = 0; i < program.paramCount; ++i)
             transforms.push_back(s32(m_geometry.params[program.firstParam + i].transform));
-        const u32 flags = m_set.buildFlags | program.flags | (s_altMaterials ? 0u : u32(USER_DIM));
+        const u32 flags = m_set.buildFlags | program.flags | (s_altMaterials ? 0u : u32(MATERIAL_DIM));
         return HandlePtr<HGrMaterial>(GrMaterialCreateFromFile(name.c_str(), u32(textures.size()), textures.data(),
                                                                u32(transforms.size()), transforms.data(), flags));
     }
 
-    HGrTexture ProgramTexture(const MdlProgram& program, u32 index) const {
-        if (index >= program.stageCount)
-            return BuiltinTextureOf(TEX_DARK_RED);
-        const MdlProgramStage& stage = m_geometry.programStages[program.firstStage + index];
-        if (const u32 texture = stage.texture & MDL_TEXTURE_INDEX;
-            m_set.key == MDL_SET_MIP_LEVELS && texture < m_geometry.mipTextures.size())
-            return m_geometry.mipTextures[texture].get();
-        return StageTexture(stage.texture, stage.blitId);
+    HGrTexture GetProgramTexture(const MdlProgram& program, u32 stageIndex) const {
+        if (stageIndex >= program.stageCount)
+            return GetBuiltinTexture(TEX_DARK_RED);
+        const MdlProgramStage& stage = m_geometry.programStages[program.firstStage + stageIndex];
+        const u32 textureIndex = stage.texture & MDL_TEXTURE_INDEX;
+        if (m_set.key == MDL_SET_MIP_LEVELS && textureIndex < m_geometry.mipTextures.size())
+            return m_geometry.mipTextures[textureIndex].get();
+        return GetStageTexture(stage.texture, stage.blitId);
     }
 
     MdlMaterialSet& m_set;
@@ -425,7 +456,7 @@ HandlePtr<HGrTexture> OpenTexture(const ModelGeometry& geometry, u32 texture, u3
     const std::u16string name =
         MdlResolveName(geometry.name, geometry.textureNames[texture & MDL_TEXTURE_INDEX].c_str());
     return HandlePtr<HGrTexture>(texture & MDL_TEXTURE_CUBE
-                                     ? GrTextureCubeCreateFromFile(name.c_str(), flags & ~u32(TEX_DYNAMIC))
+                                     ? GrTextureCubeCreateFromFile(name.c_str(), flags & ~u32(GR_TEX_DYNAMIC))
                                      : GrTextureCreateFromFile(name.c_str(), flags));
 }
 
@@ -443,32 +474,33 @@ void LoadStageTexture(ModelGeometry& geometry, u32 texture, u32 blitId, u32 text
     if (slots[slot] || createFlags & MODEL_NO_OWN_TEXTURES)
         return;
     if (!geometry.blitTextures[slot]) {
-        const u32 painted = createFlags & MODEL_BLIT_TEXTURES ? u32(TEX_FULL_COLOR) : 0;
-        geometry.blitTextures[slot] = OpenTexture(geometry, texture, textureFlags | TEX_DYNAMIC | painted);
+        const u32 blitFlags = createFlags & MODEL_BLIT_TEXTURES ? u32(GR_TEX_AVOID_DXT1) : 0;
+        geometry.blitTextures[slot] = OpenTexture(geometry, texture, textureFlags | GR_TEX_DYNAMIC | blitFlags);
     }
     if (blitId & MDL_BLIT_PAIRED && index + 1 < geometry.textureNames.size() && !geometry.companions[slot])
         geometry.companions[slot] = OpenTexture(geometry, index + 1, 0);
     slots[slot].reset(GrTextureDuplicateHandle(geometry.blitTextures[slot].get()));
 }
 
-// ---- The sets ----
+// ---- Material sets ----
 
-bool ShowsSame(const MdlBlitTextures& a, const MdlBlitTextures& b) {
-    auto object = [](const HandlePtr<HGrTexture>& handle) { return handle ? handle->object : nullptr; };
+bool AreSameTextures(const MdlBlitTextures& a, const MdlBlitTextures& b) {
+    const auto getObject = [](const HandlePtr<HGrTexture>& handle) { return handle ? handle->object : nullptr; };
     return std::equal(a.begin(), a.end(), b.begin(),
-                      [&](const auto& x, const auto& y) { return object(x) == object(y); });
+                      [&](const auto& x, const auto& y) { return getObject(x) == getObject(y); });
 }
 
-void Destroy(MdlMaterialSet* set) {
+void DestroySet(MdlMaterialSet* set) {
     ASSERT(set->refCount == 0);
     std::erase_if(set->geometry->materialSets, [&](const auto& other) { return other.get() == set; });
 }
 
-void Adopt(MdlMaterialSet* fresh, MdlMaterialSet*& set, u32& instanceFlags) {
+// Replaces the material set of an instance, and the instance flags that depend on it.
+void ReplaceSet(MdlMaterialSet*& set, MdlMaterialSet* newSet, u32& instanceFlags) {
     if (set)
         instanceFlags &= ~set->resultFlags;
     MdlMaterialSetRelease(set);
-    set = fresh;
+    set = newSet;
     instanceFlags |= set->resultFlags;
 }
 
@@ -481,10 +513,10 @@ bool MdlIsGlow(const ModelGeometry& geometry, const MdlMaterial& material) {
 
 void MdlLoadBlitTextures(ModelGeometry& geometry, u32 createFlags, MdlBlitTextures& slots) {
     for (const MdlMaterial& material : geometry.materials) {
-        const u32 flags = material.subFlags & MDL_MAT_EMITTER ? u32(TEX_SINGLE_LEVEL) : 0;
+        const u32 textureFlags = material.subFlags & MDL_MAT_EMITTER ? u32(GR_TEX_SINGLE_LEVEL) : 0;
         for (u32 i = 0; i < material.stageCount; ++i) {
             const MdlStage& stage = geometry.stages[material.firstStage + i];
-            LoadStageTexture(geometry, stage.texture, stage.blitId, flags, createFlags, slots);
+            LoadStageTexture(geometry, stage.texture, stage.blitId, textureFlags, createFlags, slots);
         }
     }
     for (const MdlProgramStage& stage : geometry.programStages)
@@ -495,35 +527,35 @@ void MdlMaterialSetAcquire(ModelGeometry& geometry, s32 key, const MdlBlitTextur
                            MdlMaterialSet*& set, u32& instanceFlags) {
     u32 buildFlags = 0;
     if (!(instanceFlags & MODEL_SHOW_AT_ONCE))
-        buildFlags |= USER_WAIT_FOR_TEXTURES;
+        buildFlags |= GR_MATERIAL_NEEDS_TEXTURES;
     if (instanceFlags & MODEL_PLAIN_LIGHT)
-        buildFlags |= 0x1000;
+        buildFlags |= MATERIAL_PLAIN_LIGHT;
     if (instanceFlags & MODEL_BLIT_TEXTURES)
-        buildFlags |= USER_NO_FOG;
+        buildFlags |= MATERIAL_NO_FOG;
     if (instanceFlags & MODEL_COMPOSITE)
-        buildFlags |= 0x800;
+        buildFlags |= MATERIAL_COMPOSITE;
 
     const auto effects = MdlEffectsGet(geometry.flags & MDL_GEO_FROM_DISK);
-    for (const auto& known : geometry.materialSets)
-        if (known->key == key && known->buildFlags == buildFlags && known->isAlternative == s_altMaterials &&
-            known->effects == effects && ShowsSame(known->textures, slots)) {
-            known->idleLink.Unlink();
-            ++known->refCount;
-            Adopt(known.get(), set, instanceFlags);
+    for (const auto& existing : geometry.materialSets)
+        if (existing->key == key && existing->buildFlags == buildFlags && existing->isAlternative == s_altMaterials &&
+            existing->effects == effects && AreSameTextures(existing->textures, slots)) {
+            existing->idleLink.Unlink();
+            ++existing->refCount;
+            ReplaceSet(set, existing.get(), instanceFlags);
             return;
         }
 
-    auto fresh = std::make_unique<MdlMaterialSet>();
-    fresh->geometry = &geometry;
-    fresh->key = key;
-    fresh->buildFlags = buildFlags;
-    fresh->isAlternative = s_altMaterials;
+    auto newSet = std::make_unique<MdlMaterialSet>();
+    newSet->geometry = &geometry;
+    newSet->key = key;
+    newSet->buildFlags = buildFlags;
+    newSet->isAlternative = s_altMaterials;
     for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
         if (slots[slot])
-            fresh->textures[slot].reset(HandleDuplicate(slots[slot].get()));
-    Builder(*fresh, effectTransform).Run();
-    geometry.materialSets.push_back(std::move(fresh));
-    Adopt(geometry.materialSets.back().get(), set, instanceFlags);
+            newSet->textures[slot].reset(HandleDuplicate(slots[slot].get()));
+    MaterialSetBuilder(*newSet, effectTransform).Run();
+    geometry.materialSets.push_back(std::move(newSet));
+    ReplaceSet(set, geometry.materialSets.back().get(), instanceFlags);
 }
 
 void MdlMaterialSetRelease(MdlMaterialSet*& set) {
@@ -534,35 +566,35 @@ void MdlMaterialSetRelease(MdlMaterialSet*& set) {
     if (--released->refCount)
         return;
     released->releasedAt = s_clock;
-    s_idle.AddTail(released);
+    s_idleSets.AddTail(released);
 }
 
 void MdlMaterialCacheAge(MdlTicks ticks) {
     s_clock += ticks;
-    while (!s_idle.IsEmpty() && s_clock - s_idle.Head()->releasedAt >= IDLE_TIME)
-        Destroy(s_idle.Head());
+    while (!s_idleSets.IsEmpty() && s_clock - s_idleSets.Head()->releasedAt >= MAX_IDLE_TIME)
+        DestroySet(s_idleSets.Head());
 }
 
 void MdlMaterialCacheFlush() {
-    while (!s_idle.IsEmpty())
-        Destroy(s_idle.Head());
+    while (!s_idleSets.IsEmpty())
+        DestroySet(s_idleSets.Head());
 }
 
 HGrMaterial MdlGetBuiltin(MdlBuiltinMaterial material) { return GetBuiltins().materials[material].get(); }
 void MdlMaterialsReleaseBuiltins() { s_builtins.reset(); }
-bool MdlAreMaterialsImmediate() { return s_immediate != 0; }
+bool MdlAreMaterialsImmediate() { return s_immediateCount != 0; }
 
-bool ModelSetAltMaterials(bool on) {
-    const bool before = std::exchange(s_altMaterials, on);
-    if (before != on)
+bool ModelSetAltMaterials(bool isEnabled) {
+    const bool wasEnabled = std::exchange(s_altMaterials, isEnabled);
+    if (wasEnabled != isEnabled)
         MdlMaterialCacheFlush();
-    return before;
+    return wasEnabled;
 }
 bool ModelGetAltMaterials() { return s_altMaterials; }
-void ModelForceImmediateMaterials(bool on) { s_immediate += on ? 1 : -1; }
+void ModelForceImmediateMaterials(bool isForced) { s_immediateCount += isForced ? 1 : -1; }
 
 HGrTexture ModelCreateWhiteTexture(u32 textureFlags) {
-    constexpr u8 BLOCK[8] = {0xFF, 0xFF, 0xFF, 0xFF, 0xAA, 0xAA, 0xAA, 0xAA};
-    const u8* levels[] = {BLOCK, BLOCK, BLOCK};
+    constexpr u8 whiteBlock[8] = {0xFF, 0xFF, 0xFF, 0xFF, 0xAA, 0xAA, 0xAA, 0xAA};
+    const u8* levels[] = {whiteBlock, whiteBlock, whiteBlock};
     return GrTextureCreate(levels, IMG_DXT1, {4, 4}, std::size(levels), textureFlags);
 }

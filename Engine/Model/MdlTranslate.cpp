@@ -1,4 +1,5 @@
 #include "Engine/Model/MdlTranslate.h"
+#include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrStage.h"
 #include "Engine/Model/MdlData.h"
 
@@ -7,9 +8,9 @@
 u32 MdlTranslateMaterialFlags(u32 flags) {
     u32 out = 0;
     if (flags & 0x1)
-        out |= 0x80;                              // both sides of its triangles
+        out |= GR_MATERIAL_TWO_SIDED;
     if (flags & 0x8)
-        out |= 0x40;                              // leaves the depth as it is
+        out |= GR_MATERIAL_NO_DEPTH_WRITE;
     if (flags & 0x2)
         out |= 0x20000;
     if (flags & 0x4)
@@ -47,18 +48,19 @@ u32 MdlTranslateStageFlags(u32 flags) {
         if (flags >> bit & 1)
             out |= bits[bit];
 
-    // Of two that exclude each other neither counts.
+    // If two flags exclude each other, ignore both.
     for (u32 pair : {GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR, GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR,
                      GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA})
         if ((out & pair) == pair)
             out &= ~pair;
-    constexpr u32 how = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR;
-    constexpr u32 what =
+    // An operation needs a colour or an alpha to combine the layer with, and the other way round.
+    constexpr u32 operations = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR;
+    constexpr u32 sources =
         GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA;
-    if (!(out & how))
-        out &= ~what;
-    if (!(out & what))
-        out &= ~how;
+    if (!(out & operations))
+        out &= ~sources;
+    if (!(out & sources))
+        out &= ~operations;
     return out;
 }
 

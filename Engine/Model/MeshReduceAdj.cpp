@@ -6,48 +6,51 @@
 
 namespace {
 
-// Places are found by the sum of their coordinates, in cells ten times as large as the tolerance.
+// Finds vertices with the same position. To speed up the search, positions are grouped into cells by the sum of their
+// coordinates. Each cell is ten times as wide as the tolerance, so only the next cells have to be searched as well.
 class Welder {
 public:
     explicit Welder(f32 tolerance) : m_tolerance(tolerance) {}
 
-    u32 Add(u16 vertex, const Vec3& p) {
-        constexpr f32 limit = 1e9f;
-        const f32 sum = (p.z + p.y + p.x) / (10 * m_tolerance);
-        const s32 own = sum > -limit ? s32(std::min(sum, limit)) : 0;
-        for (s32 cell = own - 1; cell <= own + 1; ++cell)
+    // Returns the index of the vertex's position. Vertices with the same position get the same index.
+    u32 Add(u16 vertex, const Vec3& position) {
+        constexpr f32 maxSum = 1e9f;
+        const f32 sum = (position.z + position.y + position.x) / (10 * m_tolerance);
+        const s32 vertexCell = sum > -maxSum ? s32(std::min(sum, maxSum)) : 0;
+        for (s32 cell = vertexCell - 1; cell <= vertexCell + 1; ++cell)
             if (const auto found = m_cells.find(cell); found != m_cells.end())
-                for (u32 place : found->second)
-                    if (Vec3LengthSq(m_positions[place] - p) <= m_tolerance * m_tolerance) {
-                        vertices[place].push_back(vertex);
-                        return place;
+                for (u32 index : found->second)
+                    if (Vec3LengthSq(m_positions[index] - position) <= m_tolerance * m_tolerance) {
+                        vertices[index].push_back(vertex);
+                        return index;
                     }
-        const u32 place = u32(m_positions.size());
-        m_positions.push_back(p);
+        const u32 index = u32(m_positions.size());
+        m_positions.push_back(position);
         vertices.push_back({vertex});
-        m_cells[own].push_back(place);
-        return place;
+        m_cells[vertexCell].push_back(index);
+        return index;
     }
 
-    std::vector<std::vector<u16>> vertices;       // at each place
+    std::vector<std::vector<u16>> vertices;       // for each position
 
 private:
     const f32 m_tolerance;
     std::vector<Vec3> m_positions;
-    std::unordered_map<s32, std::vector<u32>> m_cells;
+    std::unordered_map<s32, std::vector<u32>> m_cells;          // indices in m_positions
 };
 
-// Edges by the order of their ends. The first triangle that has one keeps it.
+// Returns the triangle on the other side of each edge. Neighbours have the same edge in the opposite direction. If
+// several triangles have an edge in the same direction, only the first one is found.
 std::vector<s32> FindNeighbours(const std::vector<u32>& corners) {
-    auto key = [](u64 from, u64 to) { return from << 32 | to; };
-    auto next = [&](size_t i) { return corners[i % 3 == 2 ? i - 2 : i + 1]; };
+    const auto makeKey = [](u64 from, u64 to) { return from << 32 | to; };
+    const auto nextCorner = [&](size_t i) { return corners[i % 3 == 2 ? i - 2 : i + 1]; };
     std::unordered_map<u64, s32> edges;
     for (size_t i = 0; i < corners.size(); ++i)
-        edges.try_emplace(key(corners[i], next(i)), s32(i / 3));
+        edges.try_emplace(makeKey(corners[i], nextCorner(i)), s32(i / 3));
     std::vector<s32> neighbours;
     for (size_t i = 0; i < corners.size(); ++i) {
-        const auto other = edges.find(key(next(i), corners[i]));
-        neighbours.push_back(other != edges.end() ? other->second : MeshAdjacency::NONE);
+        const auto neighbour = edges.find(makeKey(nextCorner(i), corners[i]));
+        neighbours.push_back(neighbour != edges.end() ? neighbour->second : MeshAdjacency::NONE);
     }
     return neighbours;
 }
@@ -55,23 +58,24 @@ std::vector<s32> FindNeighbours(const std::vector<u32>& corners) {
 }  // namespace
 
 Vec3 MeshView::Position(u32 vertex) const {
-    Vec3 p;
-    std::memcpy(static_cast<void*>(&p), &vertices[size_t(vertex) * GrFvfGetVertexSize(format)], sizeof(p));
-    return p;
+    Vec3 position;
+    const size_t offset = size_t(vertex) * GrFvfGetVertexSize(format);
+    std::memcpy(static_cast<void*>(&position), &vertices[offset], sizeof(position));
+    return position;
 }
 
 MeshAdjacency MeshReduceAdjBuild(const MeshView& mesh, f32 tolerance) {
     ASSERT(mesh.indices.size() % 3 == 0);
     Welder welder(tolerance);
-    std::vector<u32> places;
+    std::vector<u32> positionIndices;
     for (u32 i = 0; i < mesh.VertexCount(); ++i)
-        places.push_back(welder.Add(u16(i), mesh.Position(i)));
+        positionIndices.push_back(welder.Add(u16(i), mesh.Position(i)));
 
     MeshAdjacency out;
     std::vector<u32> corners(mesh.indices.begin(), mesh.indices.end());
     out.neighbours = FindNeighbours(corners);
     for (u32& corner : corners)
-        corner = places[corner];
+        corner = positionIndices[corner];
     out.weldedNeighbours = FindNeighbours(corners);
     for (std::vector<u16>& vertices : welder.vertices)
         if (vertices.size() > 1)
