@@ -16,7 +16,7 @@
 
 enum MdlInstanceFlags : u32 {
     // The lower ten bits are ModelCreateFlags.
-    MDL_INST_OVERLAY_FOLLOWS = 0x400,             // the debug overlay has the model's parts and bones; never set
+    MDL_INST_OVERLAY_FOLLOWS = 0x400,             // the debug overlay has the model's parts and bones; none does yet
     MDL_INST_EFFECT_TRANSFORM = 0x800,
     MDL_INST_TINTED = 0x1000,
     MDL_INST_PARENT_ALPHA = 0x2000,

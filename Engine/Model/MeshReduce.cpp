@@ -288,8 +288,8 @@ bool MeshReducer::Collapse(f32 maxCost) {
 
 void MeshReducer::MergePoints(u32 removedPoint, u32 keptPoint) {
     Point &removed = m_points[removedPoint], &kept = m_points[keptPoint];
-    // Replace each vertex by the one that it shares an edge with. If there is none, use the one with the nearest texture
-    // coordinates.
+    // Replace each vertex by the one that it shares an edge with. If there is none, use the one with the nearest
+    // texture coordinates.
     std::vector<u16> replacements;
     for (u16 from : removed.vertices) {
         const auto getDistance = [&](u16 to) {

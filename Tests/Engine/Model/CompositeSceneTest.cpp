@@ -19,11 +19,13 @@
 
 namespace {
 
-constexpr u32 COMPOSITE_DATA = 13290, EFFECTS = 206255, EFFECT_HIT = 8;
+constexpr u32 BACKGROUND = 0x607080;
+constexpr u32 COMPOSITE_DATA = 13290, EFFECTS = 206255, HIT_EFFECT = 8;
 
-u32 Look(u32 sex, u32 face, u32 hair, u32 skinColor, u32 hairColor) {
-    return sex | face << 15 | hair << 24 | skinColor << 5 | hairColor << 10 | 1 << 20;
+constexpr u32 MakeAppearance(u32 sex, u32 face, u32 hair, u32 skinColor, u32 hairColor, u32 profession = 1) {
+    return sex | face << 15 | hair << 24 | skinColor << 5 | hairColor << 10 | profession << 20;
 }
+constexpr u32 DEFAULT_APPEARANCE = MakeAppearance(0, 0, 0, 0, 0);
 
 class CompositeScene : public GrScene {
 protected:
@@ -32,8 +34,8 @@ protected:
         std::vector<ContentFile> files;
         ContentAddCharacters(files);
         ContentAddSocialArt(files);
-        files.push_back({{EFFECTS}, EffectsWrite({{EFFECT_HIT, 0x200808}})});
-        const std::u16string path = folder.Path(u"Figures.dat");
+        files.push_back({{EFFECTS}, EffectsWrite({{HIT_EFFECT, 0x200808}})});
+        const std::u16string path = folder.Path(u"Characters.dat");
         ASSERT_TRUE(ContentWriteArchive(path.c_str(), files, nullptr));
         archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
         FileSetDefaultArchive(archive.get());
@@ -50,7 +52,7 @@ protected:
         ModelFlushCaches();
     }
 
-    // Frames until all textures are painted
+    // Draws frames until all textures are loaded and painted.
     void Show(const std::vector<HModel>& models, const std::string& name, const Vec3& eye = {0, 150, -45},
               const Vec3& target = {0, 0, -37}) {
         LookAt(eye, target);
@@ -64,7 +66,7 @@ protected:
                 ModelRender(model, &list, 0, 0);
             if (water)
                 list.push_back(water.get());
-            Begin(0xFF607080);
+            Begin(0xFF000000 | BACKGROUND);
             GrModelsCaptureView(u32(list.size()), list.data());
             GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
             WaitForThreads();
@@ -80,36 +82,37 @@ protected:
 
 }  // namespace
 
-TEST_F(CompositeScene, CharactersHaveTheLooksOfTheirWord) {
-    const u32 words[] = {Look(0, 0, 0, 0, 0), Look(1, 0, 1, 1, 1), Look(0, 1, 1, 2, 2), Look(1, 1, 0, 3, 3)};
+TEST_F(CompositeScene, CharactersHaveRequestedAppearance) {
+    const u32 appearances[] = {MakeAppearance(0, 0, 0, 0, 0), MakeAppearance(1, 0, 1, 1, 1),
+                               MakeAppearance(0, 1, 1, 2, 2), MakeAppearance(1, 1, 0, 3, 3)};
     std::vector<HandlePtr<HComposite>> characters;
     std::vector<HandlePtr<HModel>> owned;
     std::vector<HModel> models;
-    for (u32 i = 0; i < std::size(words); ++i) {
+    for (u32 i = 0; i < std::size(appearances); ++i) {
         HModel model;
         f32 scale;
         characters.emplace_back(
-            CompositePlayerCreate(0, COMPOSITE_FULL, words[i], {f32(i) * 36 - 54, 0, 0}, &model, &scale));
+            CompositePlayerCreate(0, COMPOSITE_FULL, appearances[i], {f32(i) * 36 - 54, 0, 0}, &model, &scale));
         EXPECT_NEAR(scale, i % 2 ? 0.995f : 1.055f, 0.001f) << i;
         owned.emplace_back(model);
         models.push_back(model);
     }
     CompositePollPending();
-    EXPECT_TRUE(ModelIsLoaded(models[0])) << "there in its first frame";
-    Show(models, "Looks");
+    EXPECT_TRUE(ModelIsLoaded(models[0])) << "in the first frame";
+    Show(models, "Appearances");
     std::set<u32> skins;
     for (f32 x : {-0.65f, -0.21f, 0.22f, 0.67f})  // their cheeks
         skins.insert(At(x, 0.36f));
     EXPECT_EQ(skins.size(), 4u);
-    EXPECT_FALSE(skins.contains(0x607080));
+    EXPECT_FALSE(skins.contains(BACKGROUND));
     Show(models, "Faces", {0, 34, -62}, {-18, 0, -62});
 }
 
-TEST_F(CompositeScene, ClothesCoverTheBodyUntilTheyAreTakenOff) {
+TEST_F(CompositeScene, ArmorIsShownUntilItIsRemoved) {
     constexpr u32 noColor = 57400;
     HModel model;
     const HandlePtr<HComposite> character(
-        CompositePlayerCreate(0, COMPOSITE_HALF, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
+        CompositePlayerCreate(0, COMPOSITE_HALF, DEFAULT_APPEARANCE, {0, 0, 0}, &model, nullptr));
     const HandlePtr<HModel> owned(model);
     Show({model}, "Plain");
     const std::vector<u32> plain = pixels;
@@ -117,85 +120,87 @@ TEST_F(CompositeScene, ClothesCoverTheBodyUntilTheyAreTakenOff) {
         CompositePlayerSetItem(character.get(), CharacterGetArmor(1, part), noColor, 0);
     Show({model}, "Armor");
     EXPECT_NE(pixels, plain);
+    const std::vector<u32> armorPixels = pixels;
+
+    // Armour of another profession and unknown components are ignored.
     CompositePlayerSetItem(character.get(), CharacterGetArmor(2, CharacterPart::Torso), noColor, 0);
-    CompositePlayerSetItem(character.get(), 60'000, noColor, 0);              // not for it, and no piece at all
-    const std::vector<u32> armed = pixels;
+    CompositePlayerSetItem(character.get(), 60'000, noColor, 0);
     Show({model}, "Armor");
-    EXPECT_EQ(pixels, armed);
+    EXPECT_EQ(pixels, armorPixels);
     for (u32 color : {0x1234u, noColor}) {
         CompositePlayerSetItem(character.get(), CharacterGetArmor(1, CharacterPart::Torso), color, 0);
         Show({model}, "Dyed");
-        EXPECT_EQ(pixels == armed, color == noColor);
+        EXPECT_EQ(pixels == armorPixels, color == noColor);
     }
     CompositePlayerReset(character.get());
     Show({model}, "Undressed");
     EXPECT_EQ(pixels, plain);
 
     f32 scale;
-    EXPECT_FALSE(CompositePlayerSetAppearance(character.get(), Look(1, 0, 0, 0, 0), &scale)) << "another skeleton";
-    EXPECT_TRUE(CompositePlayerSetAppearance(character.get(), Look(0, 0, 0, 3, 0), &scale));
+    EXPECT_FALSE(CompositePlayerSetAppearance(character.get(), MakeAppearance(1, 0, 0, 0, 0), &scale))
+        << "the skeleton can't change";
+    EXPECT_TRUE(CompositePlayerSetAppearance(character.get(), MakeAppearance(0, 0, 0, 3, 0), &scale));
     Show({model}, "Other-Skin");
     EXPECT_NE(pixels, plain);
 }
 
-// Also when its wearer lights up, and under water
-TEST_F(CompositeScene, ACapeIsOnlyWhereItsPictureIs) {
-    constexpr u32 background = 0x607080;
+// Hit effects must not make the transparent part of the cape visible, and neither must water behind it.
+TEST_F(CompositeScene, TransparentPartsOfCapesAreInvisible) {
     ModelEffectsLoadDefault(EFFECTS, nullptr);
     HModel model;
     const HandlePtr<HComposite> character(
-        CompositePlayerCreate(0, COMPOSITE_FULL, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
+        CompositePlayerCreate(0, COMPOSITE_FULL, DEFAULT_APPEARANCE, {0, 0, 0}, &model, nullptr));
     const HandlePtr<HModel> owned(model);
     const CompositeEmblemDesign notched = {.background = 2};
     CompositePlayerSetEmblem(character.get(), &notched, 0);
     for (const char* name : {"Cape", "Cape-Hit"}) {
         Show({model}, name, {0, -18, -25}, {0, 0, -25});
-        EXPECT_NE(At(0.9f, 0.9f), background);
+        EXPECT_NE(At(0.9f, 0.9f), BACKGROUND);
         for (f32 y = -0.9f; y < 0.5f; y += 0.005f)
             for (f32 x = -0.1f; x < 0.1f; x += 0.005f)
-                EXPECT_EQ(At(x, y), background) << name << " between the legs, at " << x << ", " << y;
-        ModelAddEffect(model, EFFECT_HIT);
+                EXPECT_EQ(At(x, y), BACKGROUND) << name << " between the legs, at " << x << ", " << y;
+        ModelAddEffect(model, HIT_EFFECT);
     }
 
-    // Water that swallows all light
-    constexpr u32 orderOfWater = 5;
+    // Black water, which hides everything below it.
+    constexpr u32 waterSortOrder = 5;
     const HandlePtr<HGrTexture> black(GrTextureCreateSolidDefault(0xFF000000));
     water.reset(GrModelCreateQuad(
         {-500, -500, 500, 500}, 0, -90,
-        GrPlainMaterial(black.get(), GR_BLEND_MODULATE, 0, GR_MATERIAL_TWO_SIDED, orderOfWater).get()));
-    Show({model}, "Cape-Sunk", {0, -50, -140}, {0, 0, -25});
+        GrPlainMaterial(black.get(), GR_BLEND_MODULATE, 0, GR_MATERIAL_TWO_SIDED, waterSortOrder).get()));
+    Show({model}, "Cape-Under-Water", {0, -50, -140}, {0, 0, -25});
     EXPECT_EQ(std::ranges::count(pixels, 0xFF000000), SIZE * SIZE);
 }
 
-// Two professions with trims of their own, each as its clothes are and dyed
-TEST_F(CompositeScene, DyesColourBootsLikeTheRestAndNoTrim) {
+// Compares two professions, each without and with a dye. Their armour has trims in different colours.
+TEST_F(CompositeScene, DyesColorBootsButNotTrims) {
     constexpr u32 green = 3, cloth = 1;
-    constexpr f32 distance = 150, height = 45;
+    constexpr f32 cameraDistance = 150, cameraHeight = 45;
     std::vector<HandlePtr<HComposite>> characters;
     std::vector<HandlePtr<HModel>> owned;
     std::vector<HModel> models;
-    f32 scales[4], sides[4] = {-39, -13, 13, 39};
+    f32 scales[4], positionsX[4] = {-39, -13, 13, 39};
     for (u32 i = 0; i < 4; ++i) {
         const u32 profession = i < 2 ? 3 : 9;
         HModel model;
-        characters.emplace_back(CompositePlayerCreate(0, COMPOSITE_FULL, Look(1, 0, 0, 0, 0) + ((profession - 1) << 20),
-                                                      {sides[i], 0, 0}, &model, &scales[i]));
+        characters.emplace_back(CompositePlayerCreate(0, COMPOSITE_FULL, MakeAppearance(1, 0, 0, 0, 0, profession),
+                                                      {positionsX[i], 0, 0}, &model, &scales[i]));
         owned.emplace_back(model);
         models.push_back(model);
         for (CharacterPart part : {CharacterPart::Arms, CharacterPart::Feet})
             CompositePlayerSetItem(characters[i].get(), CharacterGetArmor(profession, part), i % 2 ? green : 0, cloth);
     }
-    Show(models, "Trims", {0, distance, -height}, {0, 0, -height});
-    const auto colorsAt = [&](const Vec3& place) {
+    Show(models, "Trims", {0, cameraDistance, -cameraHeight}, {0, 0, -cameraHeight});
+    const auto getColors = [&](const Vec3& point) {
         std::vector<u32> colors;
         for (u32 i = 0; i < 4; ++i) {
-            const Vec3 at = place * scales[i];
-            const f32 half = std::tan(0.5f) * (distance - at.y);
-            colors.push_back(At(-(sides[i] + at.x) / half, (-at.z - height) / half));
+            const Vec3 scaled = point * scales[i];
+            const f32 halfWidth = std::tan(0.5f) * (cameraDistance - scaled.y);
+            colors.push_back(At(-(positionsX[i] + scaled.x) / halfWidth, (-scaled.z - cameraHeight) / halfWidth));
         }
         return colors;
     };
-    const std::vector<u32> boots = colorsAt({4.7f, 2, -6}), cuffs = colorsAt({9.3f, 2.5f, -36});
+    const std::vector<u32> boots = getColors({4.7f, 2, -6}), cuffs = getColors({9.3f, 2.5f, -36});
     EXPECT_FALSE(Near(boots[0], boots[1]));
     EXPECT_TRUE(Near(boots[1], boots[3]));
     EXPECT_TRUE(Near(cuffs[0], cuffs[1]));
@@ -203,36 +208,37 @@ TEST_F(CompositeScene, DyesColourBootsLikeTheRestAndNoTrim) {
     EXPECT_FALSE(Near(cuffs[0], cuffs[2]));
 }
 
-// What is taken off before it comes holds up nothing.
-TEST_F(CompositeScene, OnlyWhatIsWornIsWaitedFor) {
+// Files of items that were removed before they arrived aren't needed any more.
+TEST_F(CompositeScene, OnlyFilesOfWornItemsAreAwaited) {
     std::vector<u32> ids;
     const u32 shirt = CharacterGetArmor(1, CharacterPart::Torso);
     CompositeAddToManifest({&shirt, 1}, ids);
     const std::vector<DelayedFile> files(ids.begin(), ids.end());
     HModel model;
     const HandlePtr<HComposite> character(
-        CompositePlayerCreate(0, COMPOSITE_FULL, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
+        CompositePlayerCreate(0, COMPOSITE_FULL, DEFAULT_APPEARANCE, {0, 0, 0}, &model, nullptr));
     const HandlePtr<HModel> owned(model);
-    const auto waits = [&] {
+    const auto countAwaitedFiles = [&] {
         CompositePollPending();
         return std::ranges::count_if(ids, FileGetPriority);
     };
-    const auto bare = waits();
+    const auto initialCount = countAwaitedFiles();
     CompositePlayerSetItem(character.get(), shirt, 0x1234, 0);
-    EXPECT_GT(waits(), bare);
+    EXPECT_GT(countAwaitedFiles(), initialCount);
     CompositePlayerReset(character.get());
-    EXPECT_EQ(waits(), bare);
+    EXPECT_EQ(countAwaitedFiles(), initialCount);
 }
 
-// A body, clothes and their pictures that come one after the other
-TEST_F(CompositeScene, FilesMayComeAfterTheCharacter) {
+// The files of the body, the armour and their textures arrive one after the other.
+TEST_F(CompositeScene, CharactersAreUpdatedWhenFilesArrive) {
     std::vector<u32> ids;
     const u32 shirt = CharacterGetArmor(1, CharacterPart::Torso);
     CompositeAddToManifest({&shirt, 1}, ids);
-    const auto dress = [&](const std::string& name, const std::vector<DelayedFile>& files) {
+    // Returns the image from before the files arrive. The final one is in `pixels`.
+    const auto showDressed = [&](const std::string& name, const std::vector<DelayedFile>& files) {
         HModel model;
         const HandlePtr<HComposite> character(
-            CompositePlayerCreate(0, COMPOSITE_FULL, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
+            CompositePlayerCreate(0, COMPOSITE_FULL, DEFAULT_APPEARANCE, {0, 0, 0}, &model, nullptr));
         const HandlePtr<HModel> owned(model);
         CompositePlayerSetItem(character.get(), shirt, 0x1234, 0);
         Show({model}, name + "Before");
@@ -244,49 +250,51 @@ TEST_F(CompositeScene, FilesMayComeAfterTheCharacter) {
         Show({model}, name + "After");
         return before;
     };
-    dress("OnTime-", {});
-    const std::vector<u32> whole = pixels;
+    showDressed("Complete-", {});
+    const std::vector<u32> expected = pixels;
     CompositeShutdown();
     ModelFlushCaches();
-    EXPECT_TRUE(dress("Late-", {ids.begin(), ids.end()}) != whole);
-    EXPECT_TRUE(pixels == whole);
+    EXPECT_TRUE(showDressed("Delayed-", {ids.begin(), ids.end()}) != expected);
+    EXPECT_TRUE(pixels == expected);
 
-    // Neither its pictures nor those of half the size, which would do meanwhile: the others go on being seen.
-    std::vector<u32> pictures;
+    // The textures of the shirt are missing, and so are those of half the size, which could replace them. The rest of
+    // the character stays visible.
+    std::vector<u32> textureFiles;
     for (u32 field : {COMPOSITE_ARMOR, COMPOSITE_DYE_MASK, COMPOSITE_SKIN, COMPOSITE_SKIN_MASK})
         if (const u32 file = CompositeDataFind(shirt)->fields[field])
-            pictures.insert(pictures.end(), {file, file + 1});
+            textureFiles.insert(textureFiles.end(), {file, file + 1});
     CompositeShutdown();
     ModelFlushCaches();
-    const std::vector<u32> before = dress("Late-Pictures-", {pictures.begin(), pictures.end()});
-    EXPECT_TRUE(pixels == whole);
+    const std::vector<u32> before = showDressed("Delayed-Textures-", {textureFiles.begin(), textureFiles.end()});
+    EXPECT_TRUE(pixels == expected);
     pixels = before;
-    EXPECT_NE(At(0, 0.4f), 0x607080u) << "a face";
+    EXPECT_NE(At(0, 0.4f), BACKGROUND) << "the face is visible";
 
-    // At half the resolution the large ones do.
+    // At half the resolution, textures of the full size replace missing ones.
     CompositeShutdown();
     ModelFlushCaches();
-    const DelayedFile small(CompositeDataFind(shirt)->fields[COMPOSITE_ARMOR] + 1);
+    const DelayedFile halfSizeTexture(CompositeDataFind(shirt)->fields[COMPOSITE_ARMOR] + 1);
     HModel model;
     const HandlePtr<HComposite> other(
-        CompositePlayerCreate(0, COMPOSITE_HALF, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
-    const HandlePtr<HModel> seen(model);
+        CompositePlayerCreate(0, COMPOSITE_HALF, DEFAULT_APPEARANCE, {0, 0, 0}, &model, nullptr));
+    const HandlePtr<HModel> ownedModel(model);
     Show({model}, "Half-Plain");
     const std::vector<u32> plain = pixels;
     CompositePlayerSetItem(other.get(), shirt, 0x1234, 0);
     Show({model}, "Half-From-Full");
     EXPECT_TRUE(pixels != plain);
-    small.Arrive();
+    halfSizeTexture.Arrive();
 
-    // The same when they are there, and are read on the side
+    // The result is the same if the files exist, but are read in the background.
     CompositeShutdown();
     ModelFlushCaches();
     ModelEnableAsyncLoading(true);
-    HModel doll;
-    const HandlePtr<HComposite> own(CompositePlayerCreate(COMPOSITE_LOADED_ITEMS_ONLY, COMPOSITE_FULL,
-                                                          Look(1, 0, 0, 0, 0), {0, 0, 0}, &doll, nullptr));
-    EXPECT_FALSE(ModelIsLoading(HandlePtr<HModel>(doll).get())) << "a window asks for its size at once";
-    dress("Ahead-", {});
-    EXPECT_TRUE(pixels == whole);
+    HModel windowModel;
+    const HandlePtr<HComposite> windowCharacter(
+        CompositePlayerCreate(COMPOSITE_LOADED_ITEMS_ONLY, COMPOSITE_FULL, MakeAppearance(1, 0, 0, 0, 0), {0, 0, 0},
+                              &windowModel, nullptr));
+    EXPECT_FALSE(ModelIsLoading(HandlePtr<HModel>(windowModel).get())) << "windows need the size immediately";
+    showDressed("Background-", {});
+    EXPECT_TRUE(pixels == expected);
     ModelEnableAsyncLoading(false);
 }

@@ -7,37 +7,38 @@
 #include <array>
 #include <string>
 
-// A model that uses every feature: walls and a flag in front of them, two animated lights, sparks, lightning between
-// two points, a ribbon on a rotating arm, sounds, effects that are models themselves, and groups that disappear after
-// half a second. Either in one file, or as a skeleton and a matching part. In expanded form, as stored on disk.
+// A model that uses every feature: walls with a flag in front, two animated lights, sparks, lightning between two
+// points, a ribbon on a rotating arm, sounds, effects that are models themselves, and parts that disappear after half a
+// second. It is either a single file, or a skeleton with a matching part. Both are in the expanded form, as files on
+// disk.
 
 struct FullModelNames {
     std::u16string texture, sound, effect;
 };
-constexpr u32 FULL_MODEL_SEQUENCE = 5, FULL_MODEL_PLACE = 10;           // the first of its sequences and locations
+constexpr u32 FULL_MODEL_SEQUENCE = 5, FULL_MODEL_PLACE = 10;           // its first sequence and location
 
 inline std::vector<u8> FullModelGeometry(bool isPart) {
     constexpr u32 GEOSETS = 2, WALL = 0, glow = 1;                      // materials
-    MdlGeometryHeader head{};
-    head.version = MDL_FORMAT_VERSION;
-    head.signature = head.visSignature = 1;
-    head.sections = MDL_SECTION_CLOTHS | (isPart ? 0 : u32(MDL_SECTION_LIGHTNING));
-    head.materials = head.stages = 2;
-    head.emitters = head.planes = 1;
-    head.sources = 2;
-    head.particleBytes = sizeof(MdlEmitter) + 2 * sizeof(MdlEmitterSource) + sizeof(Plane) + sizeof(u32);
-    head.geosets = GEOSETS;
-    head.visGroups = 2;
-    head.collisionMeshes = 1;
+    MdlGeometryHeader header{};
+    header.version = MDL_FORMAT_VERSION;
+    header.signature = header.visSignature = 1;
+    header.sections = MDL_SECTION_CLOTHS | (isPart ? 0 : u32(MDL_SECTION_LIGHTNING));
+    header.materials = header.stages = 2;
+    header.emitters = header.planes = 1;
+    header.sources = 2;
+    header.particleBytes = sizeof(MdlEmitter) + 2 * sizeof(MdlEmitterSource) + sizeof(Plane) + sizeof(u32);
+    header.geosets = GEOSETS;
+    header.visGroups = 2;
+    header.collisionMeshes = 1;
     if (!isPart) {
-        head.lights = 2;
-        head.lightAnimations = 2;
-        head.lightning = head.streaks = head.streakSegments = head.secondMeshes = 1;
+        header.lights = 2;
+        header.lightAnimations = 2;
+        header.lightning = header.streaks = header.streakSegments = header.secondMeshes = 1;
     }
     MdlWriter out;
-    out.Put(head);
+    out.Put(header);
 
-    const auto words = [&](std::initializer_list<u32> values) {
+    const auto putWords = [&](std::initializer_list<u32> values) {
         for (u32 value : values)
             out.Put(value);
     };
@@ -45,55 +46,55 @@ inline std::vector<u8> FullModelGeometry(bool isPart) {
         out.Put(MdlLight{0, {200, 200, 200}, 1, 10, 200, {0, 40, -40}});
         out.Put(MdlLight{1, {200, 200, 200}, 1, 10, 200, {0, -0.8f, 0.6f}});
         for (u32 light : {1, 2}) {
-            words({light, 0, 2, 1, 0, 1});                              // keys of colour, intensity and range
+            putWords({light, 0, 2, 1, 0, 1});                           // keys of colour, intensity and range
             out.Put(std::array{0.f, 1.f});
             out.Put(std::array{MdlColor3{40, 80, 160}, MdlColor3{160, 80, 40}});
             out.Put(std::array{0.f, 1.f, 0.f, 150.f});
         }
     }
 
-    constexpr u8 bothSides = 1, keepsDepth = 8, added = 2;
-    constexpr u16 lit = 0x2 | 0x8, vertexAlpha = 0x1000, moves = 0x40;
-    out.Put(std::array<u8, 8>{bothSides, 0, 0, 0, 0, 0, 0, 1});
-    out.Put(std::array<u8, 8>{bothSides | keepsDepth, 0, 50, 0, 0, 0, 0, 1});
-    out.Put(std::array<u16, 2>{lit | moves, lit | vertexAlpha});
+    constexpr u8 twoSided = 1, noDepthWrite = 8, addOp = 2;
+    constexpr u16 lit = 0x2 | 0x8, vertexAlpha = 0x1000, animatedTexture = 0x40;
+    out.Put(std::array<u8, 8>{twoSided, 0, 0, 0, 0, 0, 0, 1});
+    out.Put(std::array<u8, 8>{twoSided | noDepthWrite, 0, 50, 0, 0, 0, 0, 1});
+    out.Put(std::array<u16, 2>{lit | animatedTexture, lit | vertexAlpha});
     out.Put(std::array<s8, 2>{});
-    words({60, 0});                                                     // the first one's texture animation
-    out.Put(std::array<u8, 2>{0, added});
+    putWords({60, 0});                                                  // ids of the texture animations; 0: none
+    out.Put(std::array<u8, 2>{0, addOp});
     out.Put(std::array<u8, 2>{});
 
     {   // The top row of the flag is fixed.
-        constexpr u32 side = 4;
+        constexpr u32 sideVertices = 4;
         constexpr f32 step = 8;
         MdlWriter cloth;
         cloth.Put(std::array<u32, 3>{1, 1, WALL});
         cloth.Put(u8(MDL_CLOTH_DOUBLE_SIDED | MDL_CLOTH_FULL_ONLY));
         cloth.Put(1.f);
         cloth.Put(std::array<u8, 3>{3, 0, 1});                          // iterations, bend springs, texture sets
-        cloth.Put(u16(side * side));
-        cloth.Put(std::array<u32, 3>{(side - 1) * (side - 1) * 6, side, 1});
-        cloth.Put(std::array<u16, 4>{0, 2 * side * (side - 1), 0, 0});
+        cloth.Put(u16(sideVertices * sideVertices));
+        cloth.Put(std::array<u32, 3>{(sideVertices - 1) * (sideVertices - 1) * 6, sideVertices, 1});
+        cloth.Put(std::array<u16, 4>{0, 2 * sideVertices * (sideVertices - 1), 0, 0});
         cloth.Put(std::array<u32, 3>{0, 1, 0});
-        cloth.Put(std::array<u32, side>{});
+        cloth.Put(std::array<u32, sideVertices>{});
         std::vector<u16> triangles, springs;
-        for (u32 y = 0; y < side; ++y)
-            for (u32 x = 0; x < side; ++x) {
-                const u32 at = y * side + x;
+        for (u32 y = 0; y < sideVertices; ++y)
+            for (u32 x = 0; x < sideVertices; ++x) {
+                const u32 vertex = y * sideVertices + x;
                 cloth.Put(Vec3{f32(x) * step - 40, 10, f32(y) * step - 62});
-                cloth.Put(Vec2{f32(x), f32(y)} * (1.f / side));
-                if (x + 1 < side && y + 1 < side)
-                    for (u32 corner : {0u, 1u, side + 1, 0u, side + 1, side})
-                        triangles.push_back(u16(at + corner));
-                if (x + 1 < side)
-                    springs.insert(springs.end(), {u16(at), u16(at + 1)});
-                if (y + 1 < side)
-                    springs.insert(springs.end(), {u16(at), u16(at + side)});
+                cloth.Put(Vec2{f32(x), f32(y)} * (1.f / sideVertices));
+                if (x + 1 < sideVertices && y + 1 < sideVertices)
+                    for (u32 corner : {0u, 1u, sideVertices + 1, 0u, sideVertices + 1, sideVertices})
+                        triangles.push_back(u16(vertex + corner));
+                if (x + 1 < sideVertices)
+                    springs.insert(springs.end(), {u16(vertex), u16(vertex + 1)});
+                if (y + 1 < sideVertices)
+                    springs.insert(springs.end(), {u16(vertex), u16(vertex + sideVertices)});
             }
         cloth.PutMany(triangles);
         cloth.Put(MdlClothCollider{0, 2, {-28, 0, -45}, {0, 0, 1}, 12});
         cloth.PutMany(springs);
         cloth.PutMany(std::vector<f32>(springs.size() / 2, step));
-        words({u32(cloth.Size()), 1});
+        putWords({u32(cloth.Size()), 1});
         out.PutBytes(cloth.bytes);
     }
     if (!isPart) {
@@ -103,31 +104,31 @@ inline std::vector<u8> FullModelGeometry(bool isPart) {
     }
 
     for (u32 wall = 0; wall < GEOSETS; ++wall) {
-        constexpr u32 positionGroupNormalTexture = 0x17;
-        out.Put(std::array<u16, 2>{WALL, u16(wall)});                   // the second one is a detail
-        words({6, 6, 3, 4, positionGroupNormalTexture, 2, 3, 1});       // the last level is one triangle
+        constexpr u32 format = 0x17;                                    // position, bone group, normal, texture
+        out.Put(std::array<u16, 2>{WALL, u16(wall)});                   // the second wall is a detail
+        putWords({6, 6, 3, 4, format, 2, 3, 1});                        // the lowest level has one triangle
         for (u16 corner : {0, 1, 2, 0, 2, 3, 0, 1, 2})
             out.Put(corner);
-        const f32 left = wall ? 2.f : -42.f;
+        const f32 leftEdge = wall ? 2.f : -42.f;
         for (u32 i = 0; i < 4; ++i) {
             const f32 x = i == 1 || i == 2 ? 1 : 0, z = i > 1 ? 1 : 0;
-            out.Put(Vec3{left + x * 40, -10, -60 + z * 50});
-            words({i / 2});
+            out.Put(Vec3{leftEdge + x * 40, -10, -60 + z * 50});
+            putWords({i / 2});
             out.Put(Vec3{0, 1, 0});
             out.Put(Vec2{x, z});
         }
-        words({1, 2, 0, 0, 1});                                         // two groups of bones
+        putWords({1, 2, 0, 0, 1});                                      // two groups: bone 0, and bones 0 and 1
         out.Put(MdlSeam{1, {5, 6}});
     }
-    const auto mesh = [&] {
-        words({3, 3});
+    const auto putMesh = [&] {
+        putWords({3, 3});
         out.Put(std::array<u16, 3>{0, 1, 2});
         out.Put(std::array{Vec3{-20, -20, -30}, Vec3{20, -20, -30}, Vec3{0, 40, -30}});
     };
-    mesh();
+    putMesh();
     if (!isPart) {
-        words({0});
-        mesh();
+        putWords({0});
+        putMesh();
         out.Put(MdlStreak{0, glow, MDL_NO_BONE, 0});
         MdlStreakSegment ribbon{};
         ribbon.locations[0] = 2;
@@ -138,9 +139,9 @@ inline std::vector<u8> FullModelGeometry(bool isPart) {
         ribbon.colorTrackId = 50;
         out.Put(ribbon);
     }
-    words({2});
+    putWords({2});
     out.Put(std::array{MdlTarget{MDL_TARGET_EMITTER, 0}, MdlTarget{MDL_TARGET_CLOTH, 0}});
-    words({2});
+    putWords({2});
     out.Put(std::array{MdlTarget{MDL_TARGET_GEOSET, 1}, MdlTarget{isPart ? MDL_TARGET_GEOSET : MDL_TARGET_LIGHT, 1}});
 
     out.Put(MdlEmitter{.flags = 1, .bone = isPart ? 2 : MDL_NO_BONE, .material = glow, .sizeTrackId = 70, .size = 6,
@@ -149,36 +150,36 @@ inline std::vector<u8> FullModelGeometry(bool isPart) {
         out.Put(MdlEmitterSource{.position = {f32(i) * 10, 5, 0}, .location = i, .shape = i ? 0u : 3u,
                                  .interval = 0.01f, .radius = {0, 6}, .velocity = {0, 0, -30}, .mass = {1, 0}});
     out.Put(Plane{{0, 0, 1}, 80});
-    words({0});
+    putWords({0});
     return out.bytes;
 }
 
 inline std::vector<u8> FullModelDefinition(bool isForParts) {
     constexpr u32 second = u32(MDL_TICKS_PER_SECOND), SEQUENCES = 3, BONES = 3;
-    MdlDefinitionHeader head{};
-    head.version = MDL_FORMAT_VERSION;
-    head.flags = isForParts ? MDL_SECTION_FOR_PARTS : MDL_SECTION_IMPOSTOR;
-    head.signature = head.visSignature = 1;
-    head.vectors = 1;
-    head.sequences = SEQUENCES;
-    head.impostorDistance = 500;
-    head.attachLocation = FULL_MODEL_PLACE + 1;
-    head.bones = head.endWord = BONES;
-    head.locations = 4;
-    head.visTracks = head.events = head.modelEvents = 2;
-    head.soundEvents = 2;
-    head.sounds = head.texAnims = head.colorTracks = head.deformers = 1;
-    head.sizeTracks = head.floatTracks = head.byteTracks = head.vectorTracks = 1;
+    MdlDefinitionHeader header{};
+    header.version = MDL_FORMAT_VERSION;
+    header.flags = isForParts ? MDL_SECTION_FOR_PARTS : MDL_SECTION_IMPOSTOR;
+    header.signature = header.visSignature = 1;
+    header.vectors = 1;
+    header.sequences = SEQUENCES;
+    header.impostorDistance = 500;
+    header.attachLocation = FULL_MODEL_PLACE + 1;
+    header.bones = header.endWord = BONES;
+    header.locations = 4;
+    header.visTracks = header.events = header.modelEvents = 2;
+    header.soundEvents = 2;
+    header.sounds = header.texAnims = header.colorTracks = header.deformers = 1;
+    header.sizeTracks = header.floatTracks = header.byteTracks = header.vectorTracks = 1;
     MdlWriter out;
-    out.Put(head);
-    const auto words = [&](std::initializer_list<u32> values) {
+    out.Put(header);
+    const auto putWords = [&](std::initializer_list<u32> values) {
         for (u32 value : values)
             out.Put(value);
     };
 
-    words({0});
+    putWords({0});
     out.Put(ModelFileVector{45, 65, 0});
-    // Two locations for the lightning and the sparks on the first bone, two for the ribbon on the arm
+    // Two locations on the first bone for the lightning and the sparks, and two on the arm for the ribbon.
     out.Put(MdlLocation{FULL_MODEL_PLACE, {-30, 10, -70}, 0, 0});
     out.Put(MdlLocation{FULL_MODEL_PLACE + 1, {30, 10, -70}, 0, 0});
     out.Put(MdlLocation{FULL_MODEL_PLACE + 2, {15, 0, 0}, 1, 0});
@@ -187,75 +188,75 @@ inline std::vector<u8> FullModelDefinition(bool isForParts) {
                               2 << MDL_BONE_LOCATIONS_SHIFT | MDL_BONE_LIGHT, u32(MDL_BONE_BILLBOARD)};
     for (u32 i = 0; i < BONES; ++i) {
         out.Put(i == 1 ? Vec3{0, 12, -30} : Vec3{});
-        words({isForParts ? i : flags[i]});                             // parts begin with the parent's number
+        putWords({isForParts ? i : flags[i]});                          // skeletons for parts store the parents
     }
     for (u32 i = 0; i < BONES; ++i) {
         const bool isArm = i == 1, isScaled = i == 2;
         out.Put(std::array<u16, 3>{2, u16(isArm ? 2 : 0), u16(isScaled ? 2 : 0)});
-        words({0, second});
+        putWords({0, second});
         out.Put(std::array{Vec3{}, Vec3{0, 0, -2}});
         if (isArm) {
-            words({0, second});
+            putWords({0, second});
             out.Put(std::array{MdlRotation{}, MdlRotation{0, 1, 0, 0.02f}});
         }
         if (isScaled) {
-            words({0, second});
+            putWords({0, second});
             out.Put(std::array{Vec3{1, 1, 1}, Vec3{1.2f, 1, 1}});
         }
     }
 
     for (u32 group : {0, 1})
-        words({group, 2, 1, 0, second / 2});
-    words({second / 10, second / 5});                                   // times and types of the events
+        putWords({group, 2, 1, 0, second / 2});
+    putWords({second / 10, second / 5});                                // times and values of the events
     out.Put(std::array<u8, 2>{1, 2});
     for (u32 i = 0; i < SEQUENCES; ++i) {
         out.Put(u8(0));
-        words({FULL_MODEL_SEQUENCE + i, 0, second});
+        putWords({FULL_MODEL_SEQUENCE + i, 0, second});
         out.Put(std::array<u8, 2>{0, u8(i ? 0 : 2)});
-        words({i == 1 ? second / 5 : 0, 0});
+        putWords({i == 1 ? second / 5 : 0, 0});
     }
-    words({0, FULL_MODEL_SEQUENCE + 1, 0, 2, 1, 3});                    // moves two bones when used as a layer
+    putWords({0, FULL_MODEL_SEQUENCE + 1, 0, 2, 1, 3});                 // its two bones when played as a layer
 
     constexpr u32 noSequence = 0x10000;
-    words({0, noSequence});
+    putWords({0, noSequence});
     for (u32 ticks : {second / 10, 0u}) {
-        words({ticks, 0, 0});
+        putWords({ticks, 0, 0});
         out.Put(std::array<s16, 3>{0, 10, -30});
     }
-    words({0, 0, 9});
+    putWords({0, 0, 9});
 
-    constexpr u32 runsWithClock = MDL_TEXANIM_CLOCK;
-    words({0, 0, 0, runsWithClock, 60});
+    constexpr u32 followsClock = MDL_TEXANIM_CLOCK;
+    putWords({0, 0, 0, followsClock, 60});
     out.Put(std::array<u16, 2>{2, 0});
-    words({0, second});
+    putWords({0, second});
     out.Put(std::array{Vec3{}, Vec3{1, 0, 0}});
-    words({50, 2, 0, second, 0xFFFF8020, 0x80FFFF40});
-    words({70, 2, 0, second});
+    putWords({50, 2, 0, second, 0xFFFF8020, 0x80FFFF40});
+    putWords({70, 2, 0, second});
     out.Put(std::array{6.f, 2.f});
-    words({71, 1, 0});
+    putWords({71, 1, 0});
     out.Put(1.f);
-    words({72, 1, 0});
+    putWords({72, 1, 0});
     out.Put(u8(1));
-    words({73, 1, 0});
+    putWords({73, 1, 0});
     out.Put(Vec4{});
-    // The same effect at the start of each sequence, and for the lifetime of the model
-    words({0, u32(MDL_AT_CREATION), 0, 0, 0, 0});
+    // The model creates the same effect at the start of its sequences, and together with itself.
+    putWords({0, u32(MDL_AT_CREATION), 0, 0, 0, 0});
     return out.bytes;
 }
 
-// Empty chunks are left out.
+// Empty chunks are left out of the file.
 inline std::vector<u8> FullModelFile(const std::vector<u8>& geometry, const std::vector<u8>& definition,
                                      const FullModelNames& names) {
     constexpr u32 containerVersion = 2;
     const HandlePtr<HRiff> riff(RiffCreate(containerVersion));
-    const auto put = [&](MdlChunk id, const std::vector<u8>& bytes) {
+    const auto putChunk = [&](MdlChunk chunkId, const std::vector<u8>& bytes) {
         if (bytes.empty())
             return;
-        RiffBeginChunkWrite(riff.get(), id).AddMany(bytes.data(), u32(bytes.size()));
-        RiffEndChunkWrite(riff.get(), id);
+        RiffBeginChunkWrite(riff.get(), chunkId).AddMany(bytes.data(), u32(bytes.size()));
+        RiffEndChunkWrite(riff.get(), chunkId);
     };
-    put(MDL_GEOMETRY, geometry);
-    put(MDL_DEFINITION, definition);
+    putChunk(MDL_GEOMETRY, geometry);
+    putChunk(MDL_DEFINITION, definition);
     const std::pair<MdlChunk, const std::u16string&> lists[] = {
         {MDL_TEXTURES, names.texture}, {MDL_SOUNDS, names.sound}, {MDL_EFFECTS, names.effect}};
     for (const auto& [id, name] : lists) {
@@ -263,7 +264,7 @@ inline std::vector<u8> FullModelFile(const std::vector<u8>& geometry, const std:
         list.Put(1u);
         for (u32 i = 0; i <= name.size(); ++i)
             list.Put(name.c_str()[i]);
-        put(id, list.bytes);
+        putChunk(id, list.bytes);
     }
     TArray<u8> bytes;
     RiffWrite(riff.get(), bytes);

@@ -17,17 +17,17 @@ namespace {
 
 constexpr u32 TEXTURE = 1000, EXPANDED = 1001, PACKED = 1002, ANIMATION = 1003, OTHER_ANIMATION = 1004;
 
-ModelFile MakeFigure() {
-    ModelFile figure;
-    figure.materials = {{TEXTURE}};
-    CharacterAddSkeleton(figure);
+ModelFile MakeCharacter() {
+    ModelFile character;
+    character.materials = {{TEXTURE}};
+    CharacterAddSkeleton(character);
     for (CharacterPart part : CHARACTER_PARTS)
         for (ModelMesh& mesh : CharacterMakePart(part, {}, true))
-            figure.meshes.push_back(std::move(mesh));
-    return figure;
+            character.meshes.push_back(std::move(mesh));
+    return character;
 }
 
-class MdlBloatArchive : public testing::Test {
+class ModelFileTest : public testing::Test {
 protected:
     void Open(const std::vector<ContentFile>& files) {
         const std::u16string path = folder.Path(u"Packed.dat");
@@ -43,9 +43,9 @@ protected:
 
 }  // namespace
 
-TEST_F(MdlBloatArchive, APackedFileHoldsTheSameModel) {
-    const ModelFile figure = MakeFigure();
-    Open({{{EXPANDED}, ModelWrite(figure), 2}, {{PACKED}, ModelWritePacked(figure)}});
+TEST_F(ModelFileTest, PackedAndExpandedFilesHaveEqualContents) {
+    const ModelFile character = MakeCharacter();
+    Open({{{EXPANDED}, ModelWrite(character), 2}, {{PACKED}, ModelWritePacked(character)}});
     const MdlLoaded expected = MdlLoadModelFile(FileIdToName(EXPANDED), MDL_WANT_BOTH);
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
 
@@ -54,14 +54,14 @@ TEST_F(MdlBloatArchive, APackedFileHoldsTheSameModel) {
         const MdlGeoset &a = expected.geometry->geosets[i], &b = loaded.geometry->geosets[i];
         EXPECT_EQ(a.indices, b.indices);
         ASSERT_EQ(a.vertices.size(), b.vertices.size());
-        ModelVertex x, y;
-        for (u32 at = 0; at < a.vertices.size(); at += sizeof(x)) {
-            std::memcpy(static_cast<void*>(&x), &a.vertices[at], sizeof(x));
-            std::memcpy(static_cast<void*>(&y), &b.vertices[at], sizeof(y));
-            EXPECT_EQ(x.position, y.position);
-            EXPECT_EQ(a.groupBones[x.bone], b.groupBones[y.bone]);
-            EXPECT_LT(Vec3Length(x.normal - y.normal), 0.01f);
-            EXPECT_LT(Vec2Length(x.texture - y.texture), 0.0001f);
+        ModelVertex vertexA, vertexB;
+        for (u32 offset = 0; offset < a.vertices.size(); offset += sizeof(ModelVertex)) {
+            std::memcpy(static_cast<void*>(&vertexA), &a.vertices[offset], sizeof(ModelVertex));
+            std::memcpy(static_cast<void*>(&vertexB), &b.vertices[offset], sizeof(ModelVertex));
+            EXPECT_EQ(vertexA.position, vertexB.position);
+            EXPECT_EQ(a.groupBones[vertexA.bone], b.groupBones[vertexB.bone]);
+            EXPECT_LT(Vec3Length(vertexA.normal - vertexB.normal), 0.01f);
+            EXPECT_LT(Vec2Length(vertexA.texture - vertexB.texture), 0.0001f);
         }
     }
     const MdlDefinitionFile &a = *expected.definition->file, &b = *loaded.definition->file;
@@ -81,8 +81,8 @@ TEST_F(MdlBloatArchive, APackedFileHoldsTheSameModel) {
     EXPECT_EQ(a.skeleton.locations.size(), b.skeleton.locations.size());
 }
 
-TEST_F(MdlBloatArchive, DistantLevelsHaveFewerTriangles) {
-    Open({{{PACKED}, ModelWritePacked(MakeFigure())}});
+TEST_F(ModelFileTest, DistantLevelsHaveFewerTriangles) {
+    Open({{{PACKED}, ModelWritePacked(MakeCharacter())}});
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
     for (const MdlGeoset& geoset : loaded.geometry->geosets) {
         EXPECT_LT(geoset.LevelIndices(1).size(), geoset.indices.size());
@@ -91,35 +91,36 @@ TEST_F(MdlBloatArchive, DistantLevelsHaveFewerTriangles) {
     }
 }
 
-// The archive reads a stream with a wrong checksum as empty. Whoever borrows from such a file gets its sequences, too.
-TEST_F(MdlBloatArchive, WhatIsDamagedIsExpandedAgain) {
-    ModelFile figure = MakeFigure(), moves;
-    CharacterAddSkeleton(moves);
-    moves.sequences.resize(1);
-    moves.sequences[0].id = 1;
-    figure.animations = {ANIMATION};
-    constexpr u32 signatureAt = 0, kindAt = 4, versionAt = 13;  // the last: the format of its first chunk
-    for (const u32 at : {signatureAt, kindAt, versionAt, ~0u}) {
-        const auto damaged = [&](const ModelFile& file) {
+// The archive reads a stream with a wrong checksum as empty. Animation files are expanded again, too.
+TEST_F(ModelFileTest, CorruptExpandedFilesAreExpandedAgain) {
+    ModelFile character = MakeCharacter(), animations;
+    CharacterAddSkeleton(animations);
+    animations.sequences.resize(1);
+    animations.sequences[0].id = 1;
+    character.animations = {ANIMATION};
+    // The positions of the signature, the container's version, and the format version in the first chunk.
+    constexpr u32 signatureOffset = 0, containerOffset = 4, versionOffset = 13, emptyStream = ~0u;
+    for (const u32 corruptOffset : {signatureOffset, containerOffset, versionOffset, emptyStream}) {
+        const auto makeCorrupt = [&](const ModelFile& file) {
             std::vector<u8> expanded = ModelWrite(file);
-            if (at == ~0u)
+            if (corruptOffset == emptyStream)
                 return std::vector<u8>();
-            expanded[at] -= 1;
+            expanded[corruptOffset] -= 1;
             return expanded;
         };
-        Open({{{PACKED}, ModelWritePacked(figure)}, {{PACKED}, damaged(figure), 2},
-              {{ANIMATION}, ModelWritePacked(moves)}, {{ANIMATION}, damaged(moves), 2}});
+        Open({{{PACKED}, ModelWritePacked(character)}, {{PACKED}, makeCorrupt(character), 2},
+              {{ANIMATION}, ModelWritePacked(animations)}, {{ANIMATION}, makeCorrupt(animations), 2}});
         {
             const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
-            EXPECT_FALSE(loaded.geometry->geosets.empty()) << at;
-            EXPECT_EQ(loaded.definition->repertoire->sequences.size(), figure.sequences.size() + 1) << at;
+            EXPECT_FALSE(loaded.geometry->geosets.empty()) << corruptOffset;
+            EXPECT_EQ(loaded.definition->repertoire->sequences.size(), character.sequences.size() + 1) << corruptOffset;
         }
         MdlPurgeAll();
     }
 }
 
-// A bone that does nothing, for so long
-static ModelFile MakeMover(const std::vector<std::pair<u32, f32>>& sequences, u32 bones = 1) {
+// Returns a model whose sequences have these ids and lengths, but don't move anything.
+static ModelFile MakeAnimatedModel(const std::vector<std::pair<u32, f32>>& sequences, u32 bones = 1) {
     ModelFile model;
     model.bones.resize(bones);
     for (const auto& [id, seconds] : sequences)
@@ -127,27 +128,27 @@ static ModelFile MakeMover(const std::vector<std::pair<u32, f32>>& sequences, u3
     return model;
 }
 
-TEST_F(MdlBloatArchive, SequencesOfOtherFilesJoinTheOwn) {
-    ModelFile model = MakeMover({{7, 1}, {7, 2}, {20, 1}});
+TEST_F(ModelFileTest, SequencesOfAnimationFilesAreMerged) {
+    ModelFile model = MakeAnimatedModel({{7, 1}, {7, 2}, {20, 1}});
     model.animations = {ANIMATION, PACKED, OTHER_ANIMATION, 5555};
-    ModelFile other = MakeMover({{9, 5}, {11, 5}});
-    other.animations = {PACKED};                  // which wants to have it in turn
+    ModelFile other = MakeAnimatedModel({{9, 5}, {11, 5}});
+    other.animations = {PACKED};                  // a circular reference
     Open({{{PACKED}, ModelWritePacked(model)},
-          {{ANIMATION}, ModelWritePacked(MakeMover({{7, 3}, {9, 3}, {30, 3}}))},
+          {{ANIMATION}, ModelWritePacked(MakeAnimatedModel({{7, 3}, {9, 3}, {30, 3}}))},
           {{OTHER_ANIMATION}, ModelWritePacked(other)},
-          {{EXPANDED}, ModelWrite(MakeMover({{50, 1}}, 2)), 2}});
+          {{EXPANDED}, ModelWrite(MakeAnimatedModel({{50, 1}}, 2)), 2}});
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
-    struct Found { u32 id, animation; s32 length; bool operator==(const Found&) const = default; };
-    std::vector<Found> found;
+    struct Sequence { u32 id, animation; s32 length; bool operator==(const Sequence&) const = default; };
+    std::vector<Sequence> sequences;
     for (const MdlSequence& s : loaded.definition->repertoire->sequences)
-        found.push_back({s.id, s.animationFile, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND)});
-    EXPECT_EQ(found, (std::vector<Found>{{7, 0, 1}, {7, 0, 2}, {9, 1, 3}, {11, 2, 5}, {20, 0, 1}, {30, 1, 3}}));
-    EXPECT_EQ(loaded.definition->repertoire->animationFiles.size(), 3u) << "one of them may still come";
+        sequences.push_back({s.id, s.animationFile, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND)});
+    EXPECT_EQ(sequences, (std::vector<Sequence>{{7, 0, 1}, {7, 0, 2}, {9, 1, 3}, {11, 2, 5}, {20, 0, 1}, {30, 1, 3}}));
+    EXPECT_EQ(loaded.definition->repertoire->animationFiles.size(), 3u) << "including the missing one";
 }
 
-// Expanded files have room for a byte in place of an event's number.
-TEST_F(MdlBloatArchive, ManyEventsKeepTheirSequences) {
-    ModelFile model = MakeMover({{7, 1}, {20, 1}}), other = MakeMover({{9, 1}});
+// Expanded files store the index of an event in a single byte.
+TEST_F(ModelFileTest, EventsBeyond255KeepTheirSequences) {
+    ModelFile model = MakeAnimatedModel({{7, 1}, {20, 1}}), other = MakeAnimatedModel({{9, 1}});
     model.animations = {ANIMATION};
     const auto addEvents = [](ModelSequence& sequence, u8 kind) { sequence.events.assign(120, {kind, 0.5f}); };
     addEvents(model.sequences[0], 1);
@@ -162,65 +163,65 @@ TEST_F(MdlBloatArchive, ManyEventsKeepTheirSequences) {
     }
 }
 
-// The file that has them comes late, and is updated, while the model stays as it is.
-TEST_F(MdlBloatArchive, SequencesAreThoseThatTheirFileHasNow) {
-    using Found = std::vector<std::pair<u32, s32>>;
-    const auto write = [](u32 file, const Found& sequences, std::vector<u32> animations) {
-        ModelFile model = MakeMover({sequences.begin(), sequences.end()});
+// The animation file arrives later and is updated, while the model's own file doesn't change.
+TEST_F(ModelFileTest, UpdatedAnimationFilesAreUsed) {
+    using Sequences = std::vector<std::pair<u32, s32>>;
+    const auto write = [](u32 file, const Sequences& sequences, std::vector<u32> animations) {
+        ModelFile model = MakeAnimatedModel({sequences.begin(), sequences.end()});
         model.animations = std::move(animations);
         const std::vector<u8> bytes = ModelWritePacked(model);
         FileArchiveDelete(nullptr, file);
         FileWrite(HandlePtr<HFile>(FileOpenId(file, ExeFileWrite)).get(), bytes.data(), u32(bytes.size()));
     };
-    const auto lengths = [](const MdlLoaded& loaded) {
-        Found found;
+    const auto getSequences = [](const MdlLoaded& loaded) {
+        Sequences result;
         for (const MdlSequence& s : loaded.definition->repertoire->sequences)
-            found.emplace_back(s.id, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND));
-        return found;
+            result.emplace_back(s.id, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND));
+        return result;
     };
     Open({});
-    constexpr u32 never = OTHER_ANIMATION;
-    const std::pair<Found, std::vector<u32>> cases[] = {
-        {{{7, 1}}, {never, ANIMATION}}, {{}, {never, ANIMATION}}, {{}, {ANIMATION, never}}};
-    for (const auto& [own, lists] : cases) {
+    constexpr u32 missingFile = OTHER_ANIMATION;
+    const std::pair<Sequences, std::vector<u32>> cases[] = {
+        {{{7, 1}}, {missingFile, ANIMATION}}, {{}, {missingFile, ANIMATION}}, {{}, {ANIMATION, missingFile}}};
+    for (const auto& [ownSequences, animationFiles] : cases) {
         write(ANIMATION, {{9, 3}}, {});
-        write(PACKED, own, lists);
+        write(PACKED, ownSequences, animationFiles);
         const auto load = [] { return MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION); };
         {
-            const DelayedFile late(ANIMATION);
+            const DelayedFile delayedFile(ANIMATION);
             const MdlLoaded first = load();
-            EXPECT_EQ(lengths(first), own);
-            late.Arrive();
-            EXPECT_EQ(first.definition->HasSequences(), true) << "who has none waits for the first";
+            EXPECT_EQ(getSequences(first), ownSequences);
+            delayedFile.Arrive();
+            EXPECT_TRUE(first.definition->HasSequences());
         }
-        for (const Found& now : {Found{{9, 3}}, {{9, 5}}, {{9, 5}, {11, 2}}, {{11, 2}}}) {
+        for (const Sequences& updated : {Sequences{{9, 3}}, {{9, 5}}, {{9, 5}, {11, 2}}, {{11, 2}}}) {
             MdlPurgeAll();
-            write(ANIMATION, now, {});
-            Found expected = own;
-            expected.insert(expected.end(), now.begin(), now.end());
-            EXPECT_EQ(lengths(load()), expected);
+            write(ANIMATION, updated, {});
+            Sequences expected = ownSequences;
+            expected.insert(expected.end(), updated.begin(), updated.end());
+            EXPECT_EQ(getSequences(load()), expected);
         }
         MdlPurgeAll();
     }
 }
 
-// How the bones of such a file hang from each other is never asked: here deeper than a model could be posed.
-TEST_F(MdlBloatArchive, AFileThatOnlyLendsSequencesIsNotPosed) {
-    constexpr u32 bones = 40;
-    ModelFile model = MakeMover({{7, 1}}, bones), other = MakeMover({{9, 1}}, bones);
+// The bones of an animation file are never posed, so their hierarchy may be deeper than the limit for models.
+TEST_F(ModelFileTest, AnimationFilesMayHaveDeepSkeletons) {
+    constexpr u32 boneCount = 40;
+    ModelFile model = MakeAnimatedModel({{7, 1}}, boneCount), animations = MakeAnimatedModel({{9, 1}}, boneCount);
     model.animations = {ANIMATION};
-    for (u32 i = 0; i < bones; ++i)
-        other.bones[i].parent = s32(i) - 1;
-    Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(other)}});
+    for (u32 i = 0; i < boneCount; ++i)
+        animations.bones[i].parent = s32(i) - 1;
+    Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(animations)}});
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
     EXPECT_EQ(loaded.definition->repertoire->sequences.size(), 2u);
 }
 
-// Until then it has its own. A file can bring nothing but the names of others; and the sounds of a sequence that comes
-// late lie in the model's own file.
-TEST_F(MdlBloatArchive, AModelGetsItsAnimationsWhenTheirFileComes) {
-    constexpr u32 own = 7, lent = 9, placeholder = 0x1234567;
-    ModelFile model = MakeMover({{own, 1}, {placeholder, 1}}), list;
+// The animation file may contain only the name of another one. The sounds of the new sequence are in the model's own
+// file.
+TEST_F(ModelFileTest, SequencesAndSoundsAppearWhenAnimationsArrive) {
+    constexpr u32 ownId = 7, delayedId = 9, placeholderId = 0x1234567;
+    ModelFile model = MakeAnimatedModel({{ownId, 1}, {placeholderId, 1}}), list;
     model.animations = {ANIMATION};
     model.sounds = {{TEXTURE, 1}};
     list.bones.resize(1);
@@ -228,34 +229,34 @@ TEST_F(MdlBloatArchive, AModelGetsItsAnimationsWhenTheirFileComes) {
     std::vector<u8> packed = ModelWritePacked(model);
     const auto sound = std::ranges::find_end(packed, std::array<u8, 4>{0x67, 0x45, 0x23, 0x01});
     ASSERT_FALSE(sound.empty());
-    std::ranges::copy(std::array<u8, 4>{lent}, sound.begin());
+    std::ranges::copy(std::array<u8, 4>{delayedId}, sound.begin());
     const std::vector<u32> files = {ANIMATION, OTHER_ANIMATION};
     for (const std::vector<u32>& order : {files, {files.rbegin(), files.rend()}})
-        for (const bool isExpandedBefore : {false, true}) {
+        for (const bool wasExpandedBefore : {false, true}) {
             Open({{{PACKED}, packed},
                   {{ANIMATION}, ModelWritePacked(list)},
-                  {{OTHER_ANIMATION}, ModelWritePacked(MakeMover({{lent, 3}}))}});
-            if (isExpandedBefore)
+                  {{OTHER_ANIMATION}, ModelWritePacked(MakeAnimatedModel({{delayedId, 3}}))}});
+            if (wasExpandedBefore)
                 MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
             MdlPurgeAll();
-            const std::vector<DelayedFile> late(order.begin(), order.end());
+            const std::vector<DelayedFile> delayedFiles(order.begin(), order.end());
             const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
-            for (const DelayedFile& file : late) {
+            for (const DelayedFile& file : delayedFiles) {
                 EXPECT_EQ(loaded.definition->repertoire->sequences.size(), 2u);
                 file.Arrive();
             }
             EXPECT_EQ(loaded.definition->repertoire->sequences.size(), 3u);
             const auto& sounds = loaded.definition->file->soundEvents;
             ASSERT_EQ(sounds.size(), 1u);
-            EXPECT_EQ(sounds[0].sequence, lent);
+            EXPECT_EQ(sounds[0].sequence, delayedId);
         }
 }
 
-// The next model that wants them may come when they have been forgotten.
-TEST_F(MdlBloatArchive, AnimationsAreReadOnTheSideEachTime) {
-    ModelFile model = MakeMover({{7, 1}});
+// The cache is empty in the second round, so the files are read again.
+TEST_F(ModelFileTest, AnimationsAreLoadedInBackgroundAgain) {
+    ModelFile model = MakeAnimatedModel({{7, 1}});
     model.animations = {ANIMATION};
-    Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(MakeMover({{9, 3}}))}});
+    Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(MakeAnimatedModel({{9, 3}}))}});
     ModelEnableAsyncLoading(true);
     for (u32 round = 0; round < 2; ++round) {
         {
@@ -269,12 +270,12 @@ TEST_F(MdlBloatArchive, AnimationsAreReadOnTheSideEachTime) {
     ModelEnableAsyncLoading(false);
 }
 
-// Each wants the animations of the next one.
-TEST_F(MdlBloatArchive, AChainOfFilesEnds) {
+// Each file refers to the animations of the next one.
+TEST_F(ModelFileTest, LongChainOfAnimationFilesIsLoaded) {
     constexpr u32 first = 10'000, count = 3'000;
     std::vector<ContentFile> files;
     for (u32 i = 0; i < count; ++i) {
-        ModelFile model = MakeMover({{7, 1}});
+        ModelFile model = MakeAnimatedModel({{7, 1}});
         model.animations = {first + i + 1};
         files.push_back({{first + i}, ModelWritePacked(model)});
     }
@@ -282,54 +283,55 @@ TEST_F(MdlBloatArchive, AChainOfFilesEnds) {
     EXPECT_TRUE(MdlLoadModelFile(FileIdToName(first), MDL_WANT_DEFINITION).definition);
 }
 
-// Effects whose layers are all the same bytes: 50 KB, which would become some hundred million.
-TEST(MdlEffects, ASmallFileDoesNotFillTheMemory) {
+// In this file of 50 KB, the layers of all effects refer to the same bytes. If each layer got its own copy, they would
+// need several hundred megabytes.
+TEST(MdlEffects, SmallFileCannotUseMuchMemory) {
     constexpr u32 effects = 3'000, layers = 4'000, header = 19;
     std::vector<u32> words = {0x54454D41, 1, 0, 1, effects};
     words.resize(header + 2 * effects + 7 + layers, 2);
     std::fill(&words[5], &words[header], 0);
     const u32 keys = header, lists = keys + effects, effect = lists + effects, data = effect + 7;
-    const auto point = [&](u32 from, u32 to) { words[from] = (to - from) * 4; };
-    point(5, keys);
-    point(7, lists);
+    const auto setOffset = [&](u32 from, u32 to) { words[from] = (to - from) * 4; };
+    setOffset(5, keys);
+    setOffset(7, lists);
     for (u32 i = 0; i < effects; ++i)
-        point(lists + i, effect);
+        setOffset(lists + i, effect);
     words[effect] = 0;
     words[effect + 1] = layers;
     for (u32 field = 2; field < 7; ++field)
-        point(effect + field, data);
+        setOffset(effect + field, data);
     const TestFolder folder;
     folder.Write("effects", std::string(reinterpret_cast<const char*>(words.data()), words.size() * 4));
     rusage before, after;
     getrusage(RUSAGE_SELF, &before);
     ModelEffectsLoadDefault(0, folder.Path(u"effects").c_str());
     getrusage(RUSAGE_SELF, &after);
-    constexpr long mostKilobytes = 32'768;
-    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, mostKilobytes);
+    constexpr long maxKilobytes = 32'768;
+    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, maxKilobytes);
 }
 
-TEST_F(MdlBloatArchive, ADamagedPartCostsOnlyItself) {
-    std::vector<u8> packed = ModelWritePacked(MakeFigure());
+TEST_F(ModelFileTest, CorruptDefinitionDoesNotAffectGeometry) {
+    std::vector<u8> packed = ModelWritePacked(MakeCharacter());
     const HandlePtr<HRiff> riff(RiffOpen(RiffWritable, u32(packed.size()), packed.data()));
     u32 size = 0;
     const u8* data = RiffLockChunk(riff.get(), MDL_PACKED_DEFINITION, &size);
-    const std::vector<u8> cut(data, data + size - 1);
+    const std::vector<u8> shortened(data, data + size - 1);
     RiffUnlockChunk(riff.get(), MDL_PACKED_DEFINITION);
     TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), MDL_PACKED_DEFINITION);
     chunk.Clear();
-    chunk.AddMany(cut.data(), cut.size());
+    chunk.AddMany(shortened.data(), shortened.size());
     RiffEndChunkWrite(riff.get(), MDL_PACKED_DEFINITION);
-    TArray<u8> damaged;
-    RiffWrite(riff.get(), damaged);
+    TArray<u8> corrupt;
+    RiffWrite(riff.get(), corrupt);
 
     Open({});
-    EXPECT_FALSE(MdlBloat(PACKED, damaged.Count(), damaged.Data()));
+    EXPECT_FALSE(MdlBloat(PACKED, corrupt.Count(), corrupt.Data()));
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
-    EXPECT_EQ(loaded.geometry->geosets.size(), MakeFigure().meshes.size());
+    EXPECT_EQ(loaded.geometry->geosets.size(), MakeCharacter().meshes.size());
     EXPECT_FALSE(loaded.definition->HasSequences());
 }
 
-TEST(MdlDecompKeys, TimesGoOnAtTheirPace) {
+TEST(MdlDecompKeys, DecodesTimesAndRejectsCorruptData) {
     struct { std::vector<u8> bytes; std::vector<u32> times; } cases[] = {
         {{0x00, 0x4A, 0x00, 0x00}, {0, 10, 20, 30}},
         {{0x4A, 0x45, 0x05}, {10, 25, 35}},
@@ -337,7 +339,7 @@ TEST(MdlDecompKeys, TimesGoOnAtTheirPace) {
         {{0xC0, 0x80, 0x80, 0x80, 0x1F}, {0xF8000000}},
         {{0xC0, 0x80, 0x80, 0x80, 0x20}, {}},     // more than 32 bits
         {{0xC0, 0x80}, {}},
-        {{0x4A, 0x0B}, {}},                       // back in time
+        {{0x4A, 0x0B}, {}},                       // times must not decrease
     };
     for (const auto& c : cases) {
         MsReader in(c.bytes);
@@ -349,30 +351,31 @@ TEST(MdlDecompKeys, TimesGoOnAtTheirPace) {
 
 namespace {
 
-// A square of two triangles that hangs from its first corners
-struct ClothCase {
-    u8  bend = 0;
-    u16 locked = 2;
+// A square of two triangles. Its first corners are fixed.
+struct TestCloth {
+    u8  bendSprings = 0;
+    u16 lockedCount = 2;
     u8  texSets = 1, iterations = 3;
     std::vector<Vec3> corners{{0, 0, 0}, {10, 0, 0}, {10, 0, 10}, {0, 0, 10}};
     std::vector<u16> indices{0, 1, 2, 0, 2, 3};
 
+    // Returns false if the cloth is rejected.
     bool Expand(std::vector<std::pair<u16, u16>>& springs) const {
         MdlWriter packed;
-        for (u32 value : {1u, 1u, 0u})            // groups, their bones, material
+        for (u32 value : {1u, 1u, 0u})            // number of groups, number of their bones, material
             packed.Put(value);
-        packed.Put(u8(0));
-        packed.Put(1.0f);
-        for (u8 value : {iterations, bend, texSets})
+        packed.Put(u8(0));                        // flags
+        packed.Put(1.0f);                         // mass
+        for (u8 value : {iterations, bendSprings, texSets})
             packed.Put(value);
         packed.Put(u16(corners.size()));
         packed.Put(u32(indices.size()));
-        packed.Put(locked);
-        packed.Put(u8(0));
-        packed.Put(u16(0));
-        packed.Put(1u);
-        packed.Put(0u);
-        packed.PutMany(std::vector<u32>(locked));
+        packed.Put(lockedCount);
+        packed.Put(u8(0));                        // number of colliders
+        packed.Put(u16(0));                       // number of weights
+        for (u32 value : {1u, 0u})                // the group has one bone, which is the first one
+            packed.Put(value);
+        packed.PutMany(std::vector<u32>(lockedCount));
         for (const Vec3& corner : corners) {
             packed.Put(corner);
             packed.Put(Vec2{corner.x, corner.z});
@@ -383,11 +386,13 @@ struct ClothCase {
         MsReader in(packed.bytes);
         if (!MdlExpandCloths(in, 1, out))
             return false;
+        constexpr u32 headerSize = 46, springCountOffset = 36, groupSize = 8, vertexSize = sizeof(Vec3) + sizeof(Vec2);
         MsReader record(out.bytes);
-        record.Skip(36);
-        const u32 count = record.Get<u16>();
-        record.Skip(46 - 38 + 8 + 4 * locked + 20 * corners.size() + 2 * indices.size());
-        for (u32 i = 0; i < count; ++i) {
+        record.Skip(springCountOffset);
+        const u32 springCount = record.Get<u16>();
+        record.Skip(headerSize - springCountOffset - sizeof(u16) + groupSize + sizeof(u32) * lockedCount +
+                    vertexSize * corners.size() + sizeof(u16) * indices.size());
+        for (u32 i = 0; i < springCount; ++i) {
             const u16 first = record.Get<u16>();
             springs.emplace_back(first, record.Get<u16>());
         }
@@ -397,13 +402,13 @@ struct ClothCase {
 
 }  // namespace
 
-TEST(MdlDecompCloth, SpringsAlongEdgesAndAcrossThem) {
+TEST(MdlDecompCloth, CreatesSpringsAndRejectsInvalidCloths) {
     using Springs = std::vector<std::pair<u16, u16>>;
-    const struct { ClothCase cloth; bool isGood; Springs springs; } cases[] = {
+    const struct { TestCloth cloth; bool isValid; Springs springs; } cases[] = {
         {{}, true, {{1, 2}, {0, 2}, {2, 3}, {0, 3}}},
-        {{.bend = 1}, true, {{1, 2}, {0, 2}, {1, 3}, {2, 3}, {0, 3}}},
-        {{.locked = 4}, true, {}},
-        {{.locked = 5}, false, {}},
+        {{.bendSprings = 1}, true, {{1, 2}, {0, 2}, {1, 3}, {2, 3}, {0, 3}}},
+        {{.lockedCount = 4}, true, {}},
+        {{.lockedCount = 5}, false, {}},
         {{.texSets = 0}, false, {}},
         {{.iterations = 32}, false, {}},
         {{.indices = {0, 1, 2, 0, 2}}, false, {}},
@@ -412,7 +417,7 @@ TEST(MdlDecompCloth, SpringsAlongEdgesAndAcrossThem) {
     };
     for (const auto& c : cases) {
         Springs springs;
-        EXPECT_EQ(c.cloth.Expand(springs), c.isGood) << &c - cases;
+        EXPECT_EQ(c.cloth.Expand(springs), c.isValid) << &c - cases;
         EXPECT_EQ(springs, c.springs) << &c - cases;
     }
 }

@@ -6,8 +6,8 @@
 #include "Tests/Host/TestFolder.h"
 #include "Tests/WaitForThreads.h"
 
-// The practice clearing as the screens before a game show it
-TEST_F(GrScene, AClearingUnderASky) {
+// The scenery of the practice world, which is the background of the login and character screens.
+TEST_F(GrScene, PracticeSceneryFillsTheScreen) {
     TestFolder folder;
     std::vector<ContentFile> files;
     ContentAddScenery(files);
@@ -23,9 +23,9 @@ TEST_F(GrScene, AClearingUnderASky) {
     std::vector<HandlePtr<HModel>> models;
     for (u32 file : {301007u, 300851u, 301069u})
         models.emplace_back(ModelCreate(FileIdToName(file), {0, 0, 0}, 2));
-    std::vector<Vec3> stage;
-    ModelFindLocations(models[0].get(), MODEL_AT_MIDDLE, stage);
-    ASSERT_EQ(stage.size(), 1u);
+    std::vector<Vec3> stagePositions;
+    ModelFindLocations(models[0].get(), MODEL_AT_MIDDLE, stagePositions);
+    ASSERT_EQ(stagePositions.size(), 1u);
     for (const Vec3& eye : {Vec3{0, 100, -50}, Vec3{-90, -60, -50}, Vec3{300, 1100, -900}}) {
         GrTransIdentity(GR_TRANS_VIEW);
         GrTransLookAt(GR_TRANS_VIEW, eye, {0, 0, -35}, {0, 0, -1});
@@ -43,8 +43,8 @@ TEST_F(GrScene, AClearingUnderASky) {
             WaitForThreads();
         }
         Capture("Scenery-" + std::to_string(int(eye.y)));
-        EXPECT_EQ(std::ranges::count(pixels, 0xFF0000FF), 0) << "places that nothing covers";
-        EXPECT_FALSE(Near(At(0, 0.98f), At(0, -0.98f))) << "the sky and the stage";
+        EXPECT_EQ(std::ranges::count(pixels, 0xFF0000FF), 0) << "pixels that show the background";
+        EXPECT_FALSE(Near(At(0, 0.98f), At(0, -0.98f))) << "the sky has the colour of the ground";
     }
     models.clear();
     ModelFlushCaches();
