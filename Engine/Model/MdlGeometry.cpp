@@ -291,7 +291,8 @@ private:
                            [](const MdlClothCollider& collider) { return collider.kind <= 2; });
     }
 
-    // Reads how each vertex that the reduced cloth lacks is placed between three that it has.
+    // Reads the positions of the vertices that the reduced cloth doesn't have. Each is a weighted average of three
+    // vertices that it has.
     bool ReadRefines(MdlCloth& cloth) {
         const u32 count = std::max(cloth.vertexCount, cloth.reducedCount) - cloth.reducedCount;
         const auto weights = m_in.GetMany<f32>(u64(count) * 3);
@@ -447,7 +448,7 @@ private:
         return isValid;
     }
 
-    // Reads the section for particles. `m_in` ends where the section does.
+    // Reads the section for particles, which is the only one in `m_in`.
     bool ReadEmitters() {
         m_out.emitters = m_in.GetMany<MdlEmitter>(m_header.emitters);
         auto sources = m_in.GetMany<MdlEmitterSource>(m_header.sources);
@@ -473,22 +474,23 @@ private:
         if (sourceCount != sources.size() || planeCount != m_out.planes.size())
             return false;
 
-        // Sort the sources by location, and note which emitter each belongs to.
-        std::vector<u32> emitterOfSource, sortedSources(sources.size());
-        for (u32 i = 0; i < m_out.emitters.size(); ++i)
-            emitterOfSource.insert(emitterOfSource.end(), m_out.emitters[i].sourceCount, i);
-        std::iota(sortedSources.begin(), sortedSources.end(), 0u);
-        std::stable_sort(sortedSources.begin(), sortedSources.end(),
-                         [&](u32 a, u32 b) { return sources[a].location < sources[b].location; });
-        std::vector<u32> firstSources(m_out.emitters.size());
-        for (u32 i = 1; i < firstSources.size(); ++i)
-            firstSources[i] = firstSources[i - 1] + m_out.emitters[i - 1].sourceCount;
-        for (u32 source : sortedSources) {
-            m_out.sources.push_back(sources[source]);
-            m_out.sourceEmitters.push_back(emitterOfSource[source]);
-            m_out.sourceIndices.push_back(source - firstSources[emitterOfSource[source]]);
-        }
+        StoreSources(sources);
         return true;
+    }
+
+    // Stores the sources of all emitters, sorted by location.
+    void StoreSources(const std::vector<MdlEmitterSource>& sources) {
+        struct Entry { const MdlEmitterSource* source; u32 emitter, indexInEmitter; };
+        std::vector<Entry> entries;
+        for (u32 emitter = 0; emitter < m_out.emitters.size(); ++emitter)
+            for (u32 i = 0; i < m_out.emitters[emitter].sourceCount; ++i)
+                entries.push_back({&sources[entries.size()], emitter, i});
+        std::ranges::stable_sort(entries, {}, [](const Entry& entry) { return entry.source->location; });
+        for (const Entry& entry : entries) {
+            m_out.sources.push_back(*entry.source);
+            m_out.sourceEmitters.push_back(entry.emitter);
+            m_out.sourceIndices.push_back(entry.indexInEmitter);
+        }
     }
 
     // Returns false if there is no such material.

@@ -71,8 +71,8 @@ Daylight GetCurrentDaylight() {
     return sum;
 }
 
-// Returns the eighth of a circle in which the direction points. A camera that looks in this direction sees the side of
-// a model with the same number.
+// Divides the circle into eight sectors, and returns the one that contains the direction. A camera that looks in this
+// direction sees the side of a model with the same number.
 u32 GetSector(const Vec2& direction) {
     const Vec2 d = direction.x == 0 && direction.y == 0 ? Vec2{0, 1} : direction;
     const bool isMostlyX = std::fabs(d.x) > std::fabs(d.y);
@@ -170,6 +170,7 @@ private:
     SideImage m_sides[SIDES];
 };
 
+// Calculates how much the camera has to see so that the whole model is in the image.
 void ImpostorImages::CalculateView() {
     const ModelFileVector& size = GetModelSize();
     const GrTransScope view(GR_TRANS_VIEW);
@@ -363,7 +364,7 @@ void MdlImpostor::Leave() {
     m_shownSide = -1;
     std::erase(m_images->users, this);
     if (m_images->users.empty()) {
-        const ImpostorImages::Key key = m_images->m_key;
+        const ImpostorImages::Key key = m_images->m_key;        // a copy, because `m_images` is destroyed
         ImpostorImages::GetAll().erase(key);
     }
     m_images = nullptr;

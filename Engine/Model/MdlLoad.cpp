@@ -255,7 +255,7 @@ bool ReadExpanded(const char16_t* name, u32 wanted, MdlFileContent& out) {
     return definitionResult == MDL_OK && geometryResult == MDL_OK;
 }
 
-// A file that has been read in the background, while its contents are moved to the records.
+// The file that was read in the background and is now being moved to the cached records.
 struct FileReadAhead { u32 id; MdlFileContent content; };
 std::optional<FileReadAhead> s_readAhead;
 
@@ -268,7 +268,7 @@ void FillRecords(const char16_t* name, ModelGeometry* geometry, ModelDefinition*
     MdlFileContent content;
     bool isLoading = false;
     if (s_readAhead && s_readAhead->id == id) {
-        content = std::move(s_readAhead->content);
+        content = std::move(s_readAhead->content);              // it was read in the background
         s_readAhead.reset();
     } else if (id && asyncFlag && MdlAheadIsEnabled() && MdlIsInArchive(id)) {
         isLoading = true;
@@ -332,8 +332,8 @@ void AddAnimationFiles(const ModelDefinition& model, const ModelDefinition& list
     }
 }
 
-// Collects all sequences that a model can play. While animation files are being loaded, a model that has no sequences
-// yet doesn't get any. It doesn't wait for missing files.
+// Collects all sequences that a model can play. A model without sequences only gets them after all animation files that
+// exist have been loaded.
 void UpdateRepertoire(ModelDefinition& definition, u32 asyncFlag) {
     static u32 s_lastId;
     auto repertoire = std::make_shared<MdlRepertoire>();

@@ -80,16 +80,17 @@ void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
     PropagateSequence(sequence.id);
 }
 
+// Plays the sequence on attached models that follow this one.
 void CModel::PropagateSequence(u32 id) {
     ForEachChild([&](u32 location, CModel* child) {
         if (!(child->flags & MDL_INST_PARENT_SEQUENCES))
             return;
+        // If the child doesn't have the sequence, it continues its own loop, such as an icon that spins.
         const MdlSequence* sequence = child->FindSequence({&id, 1});
-        const bool hasSequence = sequence && sequence->id == id;
-        const bool isFirstSequence = sequence && sequence == &GetSequences(*child)[0];
-        if (!hasSequence && isFirstSequence && child->primary.sequence == sequence) {
+        const bool isOwnLoop = sequence && sequence->id != id && sequence == &GetSequences(*child)[0];
+        if (isOwnLoop && child->primary.sequence == sequence) {
             child->requestedSequences = {id};
-            return;                               // the child continues its own loop
+            return;
         }
         const bool keepsTime = definition->skeleton.locations[location].key == MODEL_AT_MIDDLE ||
                                child->flags & MDL_INST_UNTIL_DONE;
@@ -174,17 +175,17 @@ void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, 
 
 void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags) {
     weight = std::clamp(weight, 0.0f, 1.0f);
-    bool isLayered = false;
+    bool isLayerAlready = false;
     for (MdlLayer& layer : layers) {
         if (layer.sequence != &sequence)
             continue;
-        isLayered = true;
+        isLayerAlready = true;
         layer.flags = sequenceFlags;
         if (!(sequenceFlags & MODEL_SEQ_KEEP_TIME))
             layer.time = sequence.start;
     }
     MarkDirty();
-    if (isLayered)
+    if (isLayerAlready)
         return;
 
     const auto& deformers = GetSequenceDefinition(sequence).file->deformers;
@@ -197,7 +198,7 @@ void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags
     }
     const MdlSkeleton& skeleton = definition->skeleton;
     for (u32 boneNumber : deformer->bones) {
-        if (!skeleton.keysToBone.empty())
+        if (!skeleton.keysToBone.empty())         // some bones have been left out, so the others have new numbers
             boneNumber =
                 boneNumber && boneNumber <= skeleton.keysToBone.size() ? skeleton.keysToBone[boneNumber - 1] : 0;
         if (boneNumber && boneNumber <= skeleton.bones.size())

@@ -42,7 +42,7 @@ void CModel::StartSounds(const MdlSequence& sequence, MdlTicks from, MdlTicks to
     }
 }
 
-// If the model is assembled again, it keeps its looping sounds.
+// Does nothing if the looping sounds are playing already, because the model has been assembled again.
 void CModel::StartLoopingSounds() {
     const MdlDefinitionFile& file = *definition->file;
     if (flags & MODEL_SILENT || std::ranges::any_of(sounds, &PlayingSound::isLooping))

@@ -230,8 +230,8 @@ private:
         }
     }
 
-    // Returns the keys in the effects file for the effects of this set. The file may define a combination of effects.
-    // Otherwise, they are applied one by one. Effects that the file doesn't have are left out.
+    // Returns the keys of this set's effects in the effects file. The file may have a single key for the combination of
+    // these effects. Otherwise, each has its own. Effects that the file doesn't have are left out.
     std::vector<u32> GetEffectKeys() const {
         const auto hasEffect = [&](u32 key) { return MdlEffectFind(m_set.effects.get(), key) != nullptr; };
         const u32 combinedKey = u32(m_set.key);
@@ -293,8 +293,8 @@ private:
         if (auto built = BuildPass(layers, 0, flags, sortOrder))
             return built;
 
-        // Lighting each layer needs too many stages. If all layers are lit in the same way, the light can be applied to
-        // the result instead. Otherwise, only the first layer is lit.
+        // The layers and their light don't fit in one pass. If all layers are lit in the same way, apply the light to
+        // the result instead. Otherwise, only light the first layer.
         u32 lightCount = IsLit(layers.flags[0]);
         bool isEvenlyLit = true;
         for (u32 i = 1; i < layers.count; ++i) {
@@ -378,7 +378,7 @@ private:
             return layers.CreateMaterial(flags, 0);
         }
         std::replace(layers.ops, layers.ops + layers.count, u32(GR_BLEND_BY_ALPHA), u32(BLEND_PREMULTIPLIED));
-        layers.Add(GetBuiltinTexture(TEX_TRANSPARENT), BLEND_CUT_OUT, 0, GR_TEXARRAY_CAMERA_POSITION, 0);
+        layers.Add(GetBuiltinTexture(TEX_TRANSPARENT), BLEND_CUT_OUT, 0, GR_TEXARRAY_CAMERA_POSITION, 0);   // invisible
         return layers.CreateMaterial(flags, sortAfterSolids);
     }
 

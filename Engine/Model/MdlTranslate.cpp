@@ -53,7 +53,7 @@ u32 MdlTranslateStageFlags(u32 flags) {
                      GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA})
         if ((out & pair) == pair)
             out &= ~pair;
-    // An operation needs a colour or an alpha to combine the layer with, and the other way round.
+    // An operation without a colour or alpha has no effect, and neither has a colour or alpha without an operation.
     constexpr u32 operations = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR;
     constexpr u32 sources =
         GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA;

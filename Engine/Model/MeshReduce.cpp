@@ -36,7 +36,7 @@ struct Quadric {
     }
 };
 
-// The same for texture coordinates: a sum of points. Calculates how far other coordinates are from them.
+// A sum of texture coordinates. Calculates about how far other coordinates are from them.
 struct TexCoordSum {
     f32 weight = 0, u = 0, v = 0, squares = 0;
 
@@ -269,8 +269,8 @@ bool MeshReducer::Collapse(f32 maxCost) {
             m_edges.erase(key);
             continue;
         }
-        // If a seam runs along the edge, both sides have an edge here, and are collapsed together. The more expensive
-        // one determines the cost.
+        // If a texture seam runs along the edge, there is another edge in the same position. Both are collapsed
+        // together, and the more expensive one determines the cost.
         f32 highestCost = cost;
         for (u16 a : GetPoint(edge.removedVertex).vertices)
             for (u16 b : GetPoint(edge.keptVertex).vertices)
