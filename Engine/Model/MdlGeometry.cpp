@@ -299,8 +299,8 @@ private:
         const auto vertices = m_in.GetMany<u16>(u64(count) * 3);
         bool areValid = true;
         for (size_t i = 0; i < vertices.size(); i += 3) {
-            cloth.refines.push_back({{weights[i], weights[i + 1], weights[i + 2]},
-                                     {vertices[i], vertices[i + 1], vertices[i + 2]}});
+            cloth.refines.push_back(
+                {{weights[i], weights[i + 1], weights[i + 2]}, {vertices[i], vertices[i + 1], vertices[i + 2]}});
             areValid = areValid && std::max({vertices[i], vertices[i + 1], vertices[i + 2]}) < cloth.reducedCount;
         }
         return areValid;

@@ -323,8 +323,8 @@ void AddAnimationFiles(const ModelDefinition& model, const ModelDefinition& list
         const char* mismatch = MdlFindMismatch(*animationFile->file, model.name, model.file->signature,
                                                model.file->boneKeys.size(), model.file->visSignature);
         if (mismatch && !animationFile->pendingFileId) {
-            LogPrintf(LOG_ERROR, "Model: '%S' can't use the animations of '%S': %s",
-                      FileNameForLog(model.name.c_str()), FileNameForLog(name.c_str()), mismatch);
+            LogPrintf(LOG_ERROR, "Model: '%S' can't use the animations of '%S': %s", FileNameForLog(model.name.c_str()),
+                      FileNameForLog(name.c_str()), mismatch);
             continue;
         }
         out.animationFiles.push_back(animationFile);
@@ -373,8 +373,8 @@ void OnFileArrived(u32 fileId) {
     if (arrived && !arrived->isLoading)
         for (MdlShared& record : s_definitions) {
             auto& model = static_cast<ModelDefinition&>(record);
-            const bool usesFile = std::ranges::any_of(
-                model.repertoire->animationFiles, [&](const auto& file) { return file.Get() == arrived; });
+            const bool usesFile = std::ranges::any_of(model.repertoire->animationFiles,
+                                                      [&](const auto& file) { return file.Get() == arrived; });
             if (&record == arrived || usesFile)
                 outdated.emplace_back(&model);
         }

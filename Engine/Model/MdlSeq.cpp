@@ -92,8 +92,8 @@ void CModel::PropagateSequence(u32 id) {
             child->requestedSequences = {id};
             return;
         }
-        const bool keepsTime = definition->skeleton.locations[location].key == MODEL_AT_MIDDLE ||
-                               child->flags & MDL_INST_UNTIL_DONE;
+        const bool keepsTime =
+            definition->skeleton.locations[location].key == MODEL_AT_MIDDLE || child->flags & MDL_INST_UNTIL_DONE;
         child->Play({&id, 1}, child->requestedFlags | (keepsTime ? u32(MODEL_SEQ_KEEP_TIME) : 0));
     });
 }

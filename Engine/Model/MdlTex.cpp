@@ -81,8 +81,8 @@ Builtins& GetBuiltins() {
     for (u32 i = 0; i < MDL_BUILTIN_MATERIALS; ++i) {
         const BuiltinMaterial& material = BUILTIN_MATERIALS[i];
         HGrTexture texture = s_builtins->textures[material.texture].get();
-        s_builtins->materials[i].reset(GrMaterialCreate(1, &texture, &material.op, &material.layerFlags, nullptr,
-                                                        nullptr, material.flags, 0));
+        s_builtins->materials[i].reset(
+            GrMaterialCreate(1, &texture, &material.op, &material.layerFlags, nullptr, nullptr, material.flags, 0));
     }
     return *s_builtins;
 }

@@ -188,8 +188,8 @@ TEST_F(ModelScene, HitReactionsBlendSmoothly) {
                 ModelRender(model.get(), &list, frameTime, 0);
                 ModelFindLocations(model.get(), handKey, handPositions);
                 if (handPositions.size() > 1)
-                    maxDistance = std::max(
-                        maxDistance, Vec3Length(handPositions.back() - handPositions[handPositions.size() - 2]));
+                    maxDistance = std::max(maxDistance,
+                                           Vec3Length(handPositions.back() - handPositions[handPositions.size() - 2]));
             }
         }
     EXPECT_LT(maxDistance, 12) << "the hand jumps between two frames";
