@@ -1,7 +1,7 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// What the client sends for the agents: each message by its code, called with its fields.
+// Messages to the game server about agents. Call a message with its fields to send it.
 
-inline constexpr GameOut<12> AgMsgSendSilence;                      // nothing has come from the server for a while
-inline constexpr GameOut<13> AgMsgSendSilenceEnds;                  // something has come again
+inline constexpr GameOut<12> AgMsgSendSilence;                      // no messages have arrived for a while
+inline constexpr GameOut<13> AgMsgSendSilenceEnds;                  // messages arrive again

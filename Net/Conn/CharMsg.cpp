@@ -17,7 +17,7 @@ static constexpr MsgSendEntry Send[] = {
     CharMsgSend98, CharMsgSend99, CharMsgSend100, CharMsgSend101, CharMsgSend102, CharMsgSend103, CharMsgSend198,
 };
 
-// What a message means stands at its handler, in ChCliServer.h.
+// The handlers in ChCliServer.h explain what the messages mean.
 static constexpr MsgRecvEntry Receive[] = {
     MsgIn<49, MsgText<32>, u32, u32, u32, u32, u32, u32>::To<CharCliDialogOpen>,
     MsgIn<50, MsgText<32>>::To<CharCliDialogSetText>,
@@ -228,14 +228,15 @@ static constexpr MsgRecvEntry Receive[] = {
 
 const MsgTables CharMsgTables = {Send, Receive};
 
-void CharMsgSend80(u32 kind, u32 firstValue, std::span<const u32> first, u32 secondValue, std::span<const u32> second,
-                   std::span<const u8> firstBytes, std::span<const u8> secondBytes) {
-    if (firstBytes.empty() && secondBytes.empty())
-        return CharMsgTrade(kind, firstValue, first, secondValue, second);
-    const std::vector<u8> ones(std::max(first.size(), second.size()), 1);
-    auto bytesFor = [&](std::span<const u32> values, std::span<const u8> bytes) {
-        return (bytes.empty() ? std::span<const u8>(ones) : bytes).first(values.size());
+void CharMsgSend80(u32 kind, u32 givenGold, std::span<const u32> givenItems, u32 askedGold,
+                   std::span<const u32> askedItems, std::span<const u8> givenQuantities,
+                   std::span<const u8> askedQuantities) {
+    if (givenQuantities.empty() && askedQuantities.empty())
+        return CharMsgTrade(kind, givenGold, givenItems, askedGold, askedItems);
+    const std::vector<u8> ones(std::max(givenItems.size(), askedItems.size()), 1);
+    auto quantitiesOrOnes = [&](std::span<const u32> items, std::span<const u8> quantities) {
+        return (quantities.empty() ? std::span<const u8>(ones) : quantities).first(items.size());
     };
-    CharMsgTradeStacks(kind, firstValue, first, bytesFor(first, firstBytes), secondValue, second,
-                       bytesFor(second, secondBytes));
+    CharMsgTradeStacks(kind, givenGold, givenItems, quantitiesOrOnes(givenItems, givenQuantities), askedGold,
+                       askedItems, quantitiesOrOnes(askedItems, askedQuantities));
 }

@@ -1,19 +1,19 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What follows each command in a cinematic script.
+// The arguments of each command in a cinematic script.
 
-enum class CiEncoding : u32 { Byte, Half, Word, Text, Number };     // 1, 2 and 4 bytes, a text, 4 bytes of a fraction
-constexpr u32 CiPositionOptional = 23;      // in place of an argument: from here on they may be missing
+enum class CiEncoding : u32 { Byte, Half, Word, Text, Number };     // 1, 2 and 4 bytes, a text, and an f32
+constexpr u32 CiPositionOptional = 23;      // a marker in the list: all arguments after it are optional
 constexpr u32 CiPositionEnd = 24;
 constexpr u32 CiCommandCount = 95;
 
 struct CiArgument {
     u32 position;
-    u32 slot;                               // of the command's record, where the value goes
+    u32 slot;                               // index in the command's record, where the value is stored
     CiEncoding encoding;
 };
 
-// The arguments in their order, up to CiPositionEnd; null for a command that has none. A number from a script is
-// checked against CiCommandCount first.
+// Returns the command's arguments in their order, up to CiPositionEnd, or null if the command doesn't exist. `command`
+// must be less than CiCommandCount, so check numbers from scripts first.
 const CiArgument* CiCommandGet(u32 command);

@@ -1,6 +1,6 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// What the client sends for the cinematics: each message by its code, called with its fields.
+// Messages to the game server about cinematics. Call a message with its fields to send it.
 
 inline constexpr GameOut<104> CiMsgSend104;                         // skip the cinematic

@@ -1,6 +1,6 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// What the client sends for the chat: each message by its code, called with its fields.
+// Messages to the game server about the chat. Call a message with its fields to send it.
 
 inline constexpr GameOut<105, MsgText<138>, MsgWord> CommMsgSendChat;

@@ -22,9 +22,9 @@
 
 namespace {
 
-constexpr u32 ANSWER_MS = 10'000;
+constexpr u32 TIMEOUT_MS = 10'000;
 constexpr u16 WEB_PORT = 80;
-constexpr size_t LONGEST_PAGE = 64 * 1024;
+constexpr size_t MAX_PAGE_SIZE = 64 * 1024;
 
 struct CloseWaitable {
     void operator()(HostWaitable* object) const { HostWaitableClose(object); }
@@ -33,32 +33,36 @@ using Waitable = std::unique_ptr<HostWaitable, CloseWaitable>;
 
 bool Wait(HostWaitable* object, u32 ms) { return HostWait(&object, 1, ms) == 0; }
 
-// False when the time ran out or the player cancelled.
+// Returns false if the time has run out or the player has cancelled the tests.
 bool WaitOrCancel(HostWaitable* object, HostWaitable* cancel, u32 ms) {
-    HostWaitable* const both[] = {object, cancel};
-    return HostWait(both, 2, ms) == 0;
+    HostWaitable* const objects[] = {object, cancel};
+    return HostWait(objects, 2, ms) == 0;
 }
 
-// Set by another thread. Its owner may end it as soon as it is, for that waits until the setter has left.
-class Done {
+// An event that another thread sets once. The owner can destroy it as soon as it is set, because the destructor waits
+// until Set has returned.
+class DoneEvent {
 public:
-    ~Done() { const std::lock_guard guard(m_lock); }
+    ~DoneEvent() { const std::lock_guard guard(m_lock); }
     void Set() {
         const std::lock_guard guard(m_lock);
         HostEventSet(m_event.get());
     }
-    HostWaitable* Event() const { return m_event.get(); }
+    HostWaitable* Get() const { return m_event.get(); }
 
 private:
     const Waitable m_event{HostEventCreate(true, false)};
     std::mutex m_lock;
 };
 
-// Runs beside its owner, who waits for it in the end.
+// A thread. The destructor waits until it has ended.
 class Thread {
 public:
     Thread(const char16_t* name, std::function<void()> work) : m_work(std::move(work)) {
-        const auto run = [](ExeThreadRecord& thread) { return static_cast<Thread*>(thread.parameter)->m_work(), 0u; };
+        const auto run = [](ExeThreadRecord& thread) {
+            static_cast<Thread*>(thread.parameter)->m_work();
+            return 0u;
+        };
         m_handle.reset(ExeThreadCreate(run, this, name));
     }
     Thread(const Thread&) = delete;
@@ -69,69 +73,72 @@ private:
     Waitable m_handle;
 };
 
-std::string AddressText(const HostAddress& address, ExeAddrForm form) {
+std::string AddressToText(const HostAddress& address, ExeAddrForm form) {
     char16_t text[32];
     ExeAddrToString(address, text, std::size(text), form);
     return StrToUtf8(text);
 }
 
-// Whole lines only, so that those of a program's two streams don't mix.
-void ReadLines(HostPipe* pipe, std::string& out, std::mutex& lock) {
+// Appends what a program writes to the pipe. An incomplete line stays in the buffer, so that the lines of the program's
+// two streams don't mix.
+void ReadLines(HostPipe* pipe, std::string& report, std::mutex& lock) {
     char buffer[8192];
-    size_t kept = 0;
-    for (u32 got = 1; got;) {
-        got = HostPipeRead(pipe, buffer + kept, u32(sizeof buffer - kept));
-        const std::string_view text(buffer, kept + got);
-        const size_t whole = !got || text.size() == sizeof buffer ? text.size() : text.rfind('\n') + 1;
+    size_t keptSize = 0;
+    for (u32 readSize = 1; readSize;) {
+        readSize = HostPipeRead(pipe, buffer + keptSize, u32(sizeof buffer - keptSize));
+        const std::string_view text(buffer, keptSize + readSize);
+        const bool mustFlush = !readSize || text.size() == sizeof buffer;
+        const size_t appendedSize = mustFlush ? text.size() : text.rfind('\n') + 1;
         const std::lock_guard guard(lock);
-        out += text.substr(0, whole);
-        kept = text.size() - whole;
-        std::memmove(buffer, buffer + whole, kept);
+        report += text.substr(0, appendedSize);
+        keptSize = text.size() - appendedSize;
+        std::memmove(buffer, buffer + appendedSize, keptSize);
     }
     HostPipeClose(pipe);
 }
 
-std::vector<HostAddress> LookUp(const std::u16string& host, u16 port, std::string& out, HostWaitable* cancel) {
+std::vector<HostAddress> LookUp(const std::u16string& host, u16 port, std::string& report, HostWaitable* cancel) {
     struct Answer {
-        Done done;
+        DoneEvent done;
         std::vector<HostAddress> addresses;
     } answer;
-    const auto take = [](void* user, const char16_t*, u32 count, const HostAddress* addresses) {
+    const auto onLookup = [](void* user, const char16_t*, u32 count, const HostAddress* addresses) {
         auto& answer = *static_cast<Answer*>(user);
         answer.addresses.assign(addresses, addresses + count);
         answer.done.Set();
     };
     u32 id = 0;
-    ExeAddrLookup(id, take, host.c_str(), port, &answer);
-    if (id && !WaitOrCancel(answer.done.Event(), cancel, ANSWER_MS)) {
-        ExeAddrCancelLookup(take, id);
-        Wait(answer.done.Event(), HostForever);
+    ExeAddrLookup(id, onLookup, host.c_str(), port, &answer);
+    if (id && !WaitOrCancel(answer.done.Get(), cancel, TIMEOUT_MS)) {
+        ExeAddrCancelLookup(onLookup, id);
+        Wait(answer.done.Get(), HostForever);
     }
     if (answer.addresses.empty())
-        out += StrFormat("%S - address lookup failed\n", host.c_str());
+        report += StrFormat("%S - address lookup failed\n", host.c_str());
     return answer.addresses;
 }
 
-// One connection. Without a request it ends as soon as it stands, else with the end of a web page.
+// Tests a connection. Without a request, the connection is closed as soon as it is established, otherwise when the web
+// page has arrived.
 class Probe {
 public:
-    Probe(const HostAddress& peer, const std::string& request = {}) : peer(peer), m_wantsPage(!request.empty()) {
+    Probe(const HostAddress& peer, const std::string& request = {}) : peer(peer), m_expectsPage(!request.empty()) {
         ExeSocketConnect(m_id, peer, OnSocket, this, request.data(), u32(request.size()));
     }
     Probe(const Probe&) = delete;
 
-    // Must come before the results are read.
+    // Waits until the connection has ended, or cancels it. Must be called before the results are read.
     void Finish(HostWaitable* cancel, u32 ms) {
-        if (!m_id || WaitOrCancel(m_done.Event(), cancel, ms))
+        if (!m_id || WaitOrCancel(m_done.Get(), cancel, ms))
             return;
         ExeSocketClose(OnSocket, m_id);
         {
             const std::lock_guard guard(m_lock);
-            m_isGivenUp = true;
+            m_isCancelled = true;
             if (m_socket)
                 ExeSocketShutdown(m_socket);
         }
-        Wait(m_done.Event(), HostForever);
+        Wait(m_done.Get(), HostForever);
     }
 
     const HostAddress peer;
@@ -147,11 +154,11 @@ private:
             user = &probe;
             probe.m_socket = socket;
             probe.hasConnected = true;
-            return probe.m_wantsPage && !probe.m_isGivenUp;
+            return probe.m_expectsPage && !probe.m_isCancelled;
         case ExeSocketCode::Data:
             probe.answer.append(reinterpret_cast<const char*>(event.data), event.size);
             event.consumed = event.size;
-            return probe.answer.size() < LONGEST_PAGE && probe.answer.find("</body>") == std::string::npos;
+            return probe.answer.size() < MAX_PAGE_SIZE && probe.answer.find("</body>") == std::string::npos;
         case ExeSocketCode::Closed:
             probe.m_socket = nullptr;
             ExeSocketDestroy(socket);
@@ -163,47 +170,47 @@ private:
         return true;
     }
 
-    const bool m_wantsPage;
-    Done m_done;
+    const bool m_expectsPage;
+    DoneEvent m_done;
     std::mutex m_lock;
     W9xSocketRecord* m_socket = nullptr;
-    bool m_isGivenUp = false;
+    bool m_isCancelled = false;
     u32 m_id = 0;
 };
 
-void ListAdapters(const DiagTargets&, std::string& out, HostWaitable* cancel) {
-    DiagExecRun("ipconfig /all ", out, cancel);
+void ListAdapters(const DiagTargets&, std::string& report, HostWaitable* cancel) {
+    DiagExecRun("ipconfig /all ", report, cancel);
 }
 
-void ListConnections(const DiagTargets&, std::string& out, HostWaitable* cancel) {
-    DiagExecRun("netstat -n ", out, cancel);
+void ListConnections(const DiagTargets&, std::string& report, HostWaitable* cancel) {
+    DiagExecRun("netstat -n ", report, cancel);
 }
 
-void FindOwnAddress(const DiagTargets& targets, std::string& out, HostWaitable* cancel) {
-    const auto addresses = LookUp(targets.addressService, WEB_PORT, out, cancel);
+void FindPublicAddress(const DiagTargets& targets, std::string& report, HostWaitable* cancel) {
+    const auto addresses = LookUp(targets.addressService, WEB_PORT, report, cancel);
     if (addresses.empty())
         return;
     Probe probe(addresses[0],
                 StrFormat("GET /index.html HTTP/1.1\r\nHost: %S\r\n\r\n", targets.addressService.c_str()));
-    probe.Finish(cancel, ANSWER_MS);
-    constexpr std::string_view begin = "<body>";
-    const size_t from = probe.answer.find(begin), to = probe.answer.find("</body>", from);
+    probe.Finish(cancel, TIMEOUT_MS);
+    constexpr std::string_view openingTag = "<body>";
+    const size_t bodyStart = probe.answer.find(openingTag), bodyEnd = probe.answer.find("</body>", bodyStart);
     if (!probe.hasConnected)
-        out += "Connect failed\n";
-    else if (to == std::string::npos)
-        out += "Invalid http response\n";
+        report += "Connect failed\n";
+    else if (bodyEnd == std::string::npos)
+        report += "Invalid http response\n";
     else
-        out += probe.answer.substr(from + begin.size(), to - from - begin.size()) + "\n\n";
+        report += probe.answer.substr(bodyStart + openingTag.size(), bodyEnd - bodyStart - openingTag.size()) + "\n\n";
 }
 
-void ReachServers(const DiagTargets& targets, std::string& out, HostWaitable* cancel) {
+void CheckServers(const DiagTargets& targets, std::string& report, HostWaitable* cancel) {
     for (const std::u16string& host : targets.servers) {
         if (Wait(cancel, 0))
             return;
-        const auto addresses = LookUp(host, FcDefaultPort, out, cancel);
+        const auto addresses = LookUp(host, FcDefaultPort, report, cancel);
         if (addresses.empty())
             continue;
-        out += StrToUtf8(host.c_str()) + "\n";
+        report += StrToUtf8(host.c_str()) + "\n";
         std::list<Probe> probes;
         for (u16 port : targets.serverPorts) {
             for (HostAddress address : addresses) {
@@ -211,57 +218,58 @@ void ReachServers(const DiagTargets& targets, std::string& out, HostWaitable* ca
                 probes.emplace_back(address);
             }
         }
-        const u32 start = TimeGetRealMs();
+        const u32 startMs = TimeGetRealMs();
         for (Probe& probe : probes) {
-            probe.Finish(cancel, ANSWER_MS - std::min(TimeGetRealMs() - start, ANSWER_MS));
-            out += StrFormat("%20s - connect %s\n", AddressText(probe.peer, ExeAddrForm::AddressAndPort).c_str(),
-                             probe.hasConnected ? "succeeded" : "failed");
+            probe.Finish(cancel, TIMEOUT_MS - std::min(TimeGetRealMs() - startMs, TIMEOUT_MS));
+            report += StrFormat("%20s - connect %s\n", AddressToText(probe.peer, ExeAddrForm::AddressAndPort).c_str(),
+                                probe.hasConnected ? "succeeded" : "failed");
         }
-        out += "\n";
+        report += "\n";
     }
 }
 
-void TraceRoutes(const DiagTargets& targets, std::string& out, HostWaitable* cancel) {
-    const auto addresses = LookUp(targets.traced, WEB_PORT, out, cancel);
+void TraceRoutes(const DiagTargets& targets, std::string& report, HostWaitable* cancel) {
+    const auto addresses = LookUp(targets.traced, WEB_PORT, report, cancel);
     std::vector<std::string> routes(addresses.size());
     {
         std::list<Thread> tracers;
         for (size_t i = 0; i < addresses.size(); ++i)
             tracers.emplace_back(u"Exec", [&, i] {
-                DiagExecRun("pathping -w 500 -q 3 -4 " + AddressText(addresses[i], ExeAddrForm::Address), routes[i],
+                DiagExecRun("pathping -w 500 -q 3 -4 " + AddressToText(addresses[i], ExeAddrForm::Address), routes[i],
                             cancel);
             });
     }
     for (const std::string& route : routes)
-        out += route;
+        report += route;
 }
 
-void DescribeMachine(const DiagTargets&, std::string& out, HostWaitable*) {
+void DescribeMachine(const DiagTargets&, std::string& report, HostWaitable*) {
     SystemInfoRecord info;
     OsGetSystemInfo(info);
     const Adapter& adapter = AdapterGet();
-    const auto Text = [](const auto& field) { return std::string(field, strnlen(field, sizeof field)); };
-    out += StrFormat("Processor: %u x %s %04x, %u MHz\nMemory: %u MB\n", info.cpuCount, Text(info.cpuVendor).c_str(),
-                     info.cpuSignature, info.cpuMhz, info.memoryMb);
-    out += StrFormat("Graphics: %s, %u MB\n", adapter.usable ? adapter.name.c_str() : "none that can be used",
-                     info.videoMemoryMb);
-    out += StrFormat("Sound: %s %s\n", Text(info.soundVendor).c_str(), Text(info.soundName).c_str());
+    const auto toText = [](const auto& field) { return std::string(field, strnlen(field, sizeof field)); };
+    report += StrFormat("Processor: %u x %s %04x, %u MHz\nMemory: %u MB\n", info.cpuCount,
+                        toText(info.cpuVendor).c_str(), info.cpuSignature, info.cpuMhz, info.memoryMb);
+    report += StrFormat("Graphics: %s, %u MB\n", adapter.usable ? adapter.name.c_str() : "no usable graphics card",
+                        info.videoMemoryMb);
+    report += StrFormat("Sound: %s %s\n", toText(info.soundVendor).c_str(), toText(info.soundName).c_str());
 }
 
 constexpr struct {
     const char16_t* label;
-    void (*run)(const DiagTargets& targets, std::string& out, HostWaitable* cancel);
-} TESTS[DIAG_TESTS] = {
+    void (*run)(const DiagTargets& targets, std::string& report, HostWaitable* cancel);
+} TESTS[DIAG_TEST_COUNT] = {
     {u"Gathering adapter settings", ListAdapters},     {u"Detecting network connections", ListConnections},
-    {u"Discovering external address", FindOwnAddress}, {u"Checking server connectivity", ReachServers},
+    {u"Discovering external address", FindPublicAddress}, {u"Checking server connectivity", CheckServers},
     {u"Tracing network paths", TraceRoutes},           {u"Running DirectX diagnostic", DescribeMachine},
 };
 
-std::string Banner(const char16_t* label) {
+std::string FormatHeading(const char16_t* label) {
     const std::string line(78, '=');
     return line + "\n= " + StrToUtf8(label) + "\n" + line + "\n";
 }
 
+// Writes the report with the line ends of Windows.
 void WriteLog(const char16_t* path, const std::string& report) {
     std::string lines;
     for (char c : report) {
@@ -275,39 +283,40 @@ void WriteLog(const char16_t* path, const std::string& report) {
     if (file)
         HostFileClose(file);
     if (!isWritten)
-        LogPrintf(LOG_ERROR, "The diagnostic's results can't be written to '%S'", path);
+        LogPrintf(LOG_ERROR, "Can't write the results of the network diagnostic to '%S'", path);
 }
 
 class Dialog {
 public:
     explicit Dialog(const char16_t* logPath) : m_logPath(logPath) {}
 
-    // True: the player wants to see the results.
+    // Returns true if the player wants to see the results.
     bool Run() {
         std::vector<HostControl> controls = {{HostControlKind::DefaultButton, BUTTON, 70, 80, 50, 12, u"&Cancel"}};
-        for (u32 i = 0; i < DIAG_TESTS; ++i) {
+        for (u32 i = 0; i < DIAG_TEST_COUNT; ++i) {
             const s32 y = 10 + 10 * s32(i);
             controls.push_back({HostControlKind::Text, FIRST_LABEL + i, 10, y, 130, 8, TESTS[i].label});
             controls.push_back({HostControlKind::Text, FIRST_STATE + i, 140, y, 50, 8, u""});
         }
-        const auto hear = [](HostDialog* dialog, HostDialogEvent event, u32 a, u32 b, void* self) {
-            static_cast<Dialog*>(self)->Hear(dialog, event, a, b);
+        const auto onEvent = [](HostDialog* dialog, HostDialogEvent event, u32 a, u32 b, void* self) {
+            static_cast<Dialog*>(self)->OnEvent(dialog, event, a, b);
         };
         return HostDialogRun(
-                   {ProductGetName(), 190, 100, 11, false, controls.data(), u32(controls.size()), hear, this}) > 0;
+                   {ProductGetName(), 190, 100, 11, false, controls.data(), u32(controls.size()), onEvent, this}) > 0;
     }
 
 private:
     enum : u32 { BUTTON = 2, FIRST_LABEL = 2000, FIRST_STATE = 3000 };
-    enum : u32 { POSTED_END = DIAG_TESTS };         // below it: a test has begun or is done
+    // Posted when all tests are done. Smaller numbers are those of tests that have begun or are done.
+    enum : u32 { POSTED_ALL_DONE = DIAG_TEST_COUNT };
 
-    void Hear(HostDialog* dialog, HostDialogEvent event, u32 a, u32 b) {
+    void OnEvent(HostDialog* dialog, HostDialogEvent event, u32 a, u32 b) {
         switch (event) {
         case HostDialogEvent::Open:
-            m_tester.emplace(u"Diag", [this, dialog] {
+            m_testThread.emplace(u"Diag", [this, dialog] {
                 const auto progress = [dialog](u32 test, bool isDone) { HostDialogPost(dialog, test, isDone); };
                 WriteLog(m_logPath, DiagRunTests(DiagGetTargets(), m_cancel.get(), progress));
-                HostDialogPost(dialog, POSTED_END, 0);
+                HostDialogPost(dialog, POSTED_ALL_DONE, 0);
             });
             break;
         case HostDialogEvent::Command:
@@ -318,17 +327,20 @@ private:
             HostDialogSetText(dialog, BUTTON, u"Canceling");
             HostDialogSetState(dialog, BUTTON, true, false);
             break;
-        case HostDialogEvent::Posted:
-            if (a != POSTED_END)
-                return HostDialogSetText(dialog, FIRST_STATE + a, b ? u"Complete" : u"Testing...");
+        case HostDialogEvent::Posted: {
+            const u32 test = a;
+            const bool isDone = b;
+            if (test != POSTED_ALL_DONE)
+                return HostDialogSetText(dialog, FIRST_STATE + test, isDone ? u"Complete" : u"Testing...");
             if (Wait(m_cancel.get(), 0))
                 return HostDialogEnd(dialog, 0);
             m_isDone = true;
             HostDialogSetText(dialog, BUTTON, u"&View results");
             break;
+        }
         case HostDialogEvent::Destroy:
             HostEventSet(m_cancel.get());
-            m_tester.reset();
+            m_testThread.reset();
             break;
         default: break;
         }
@@ -336,7 +348,7 @@ private:
 
     const char16_t* const m_logPath;
     const Waitable m_cancel{HostEventCreate(true, false)};
-    std::optional<Thread> m_tester;
+    std::optional<Thread> m_testThread;
     bool m_isDone = false;
 };
 
@@ -350,51 +362,54 @@ void DiagRunDialog(const char16_t* logPath) {
 }
 
 DiagTargets DiagGetTargets() {
-    const auto Name = [](const char16_t* prefix) {
+    const auto getName = [](const char16_t* prefix) {
         char16_t name[128];
         DnsNameFormat(0, prefix, 1, 1, name, std::size(name), 0);
         return std::u16string(name);
     };
-    return {Name(u"address"), {Name(u"diag"), Name(u"File"), Name(u"auth"), Name(u"portal")}, {FcDefaultPort, WEB_PORT},
-            Name(u"diag")};
+    return {getName(u"address"),
+            {getName(u"diag"), getName(u"File"), getName(u"auth"), getName(u"portal")},
+            {FcDefaultPort, WEB_PORT},
+            getName(u"diag")};
 }
 
 std::string DiagRunTests(const DiagTargets& targets, HostWaitable* cancel,
                          const std::function<void(u32 test, bool isDone)>& progress) {
     const HostSystem& system = HostSystemGet();
-    std::string out = StrFormat("Quillmark diagnostic utility [%u]\n\n", ProductGetBuildId());
-    out += StrFormat("Windows version: %u.%u\nBuild %u\n%S\n\n", system.major, system.minor, system.build, system.text);
-    for (u32 test = 0; test < DIAG_TESTS && !Wait(cancel, 0); ++test) {
+    std::string report = StrFormat("Quillmark diagnostic utility [%u]\n\n", ProductGetBuildId());
+    report += StrFormat("Windows version: %u.%u\nBuild %u\n%S\n\n", system.major, system.minor, system.build,
+                        system.text);
+    for (u32 test = 0; test < DIAG_TEST_COUNT && !Wait(cancel, 0); ++test) {
         progress(test, false);
-        out += Banner(TESTS[test].label);
-        const u32 start = TimeGetRealMs();
-        TESTS[test].run(targets, out, cancel);
-        out += StrFormat("Completed in %3.2f seconds\n\n", f64(TimeGetRealMs() - start) / 1000);
+        report += FormatHeading(TESTS[test].label);
+        const u32 startMs = TimeGetRealMs();
+        TESTS[test].run(targets, report, cancel);
+        report += StrFormat("Completed in %3.2f seconds\n\n", f64(TimeGetRealMs() - startMs) / 1000);
         progress(test, true);
     }
-    return out + Banner(u"Result") + StrFormat("Test %s\n<EOF>\n", Wait(cancel, 0) ? "canceled" : "complete");
+    return report + FormatHeading(u"Result") + StrFormat("Test %s\n<EOF>\n", Wait(cancel, 0) ? "canceled" : "complete");
 }
 
-void DiagExecRun(const std::string& commandLine, std::string& out, HostWaitable* cancel) {
-    out += "*--> " + commandLine + " <--*\n";
+void DiagExecRun(const std::string& commandLine, std::string& report, HostWaitable* cancel) {
+    report += "*--> " + commandLine + " <--*\n";
     HostPipe* pipes[2];
     const Waitable process(HostProcessStart(StrFromUtf8(commandLine.c_str()).c_str(), pipes));
     if (!process) {
         const u32 error = HostErrorGet();
         char16_t text[256];
         HostErrorText(error, text, std::size(text));
-        out += StrFormat("%s() failed %u\n%S\n", "Exec", error, text);
+        report += StrFormat("%s() failed %u\n%S\n", "Exec", error, text);
         return;
     }
     bool hasEnded;
     {
         std::mutex lock;
-        const Thread output(u"Reader", [&] { ReadLines(pipes[0], out, lock); });
-        const Thread errors(u"Reader", [&] { ReadLines(pipes[1], out, lock); });
+        const Thread output(u"Reader", [&] { ReadLines(pipes[0], report, lock); });
+        const Thread errors(u"Reader", [&] { ReadLines(pipes[1], report, lock); });
         hasEnded = WaitOrCancel(process.get(), cancel, HostForever);
         if (!hasEnded)
             HostProcessTerminate(process.get(), 1);
     }
     if (u32 code; hasEnded && HostProcessExitCode(process.get(), code) && code)
-        out += StrFormat("'%s' exit code %d", commandLine.c_str(), code);
+        report += StrFormat("'%s' exit code %d", commandLine.c_str(), code);
 }

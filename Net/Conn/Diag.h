@@ -5,25 +5,25 @@
 #include <string>
 #include <vector>
 
-// The network diagnostic: collects in one text file what support needs to judge a player's connection.
+// The network diagnostic: writes a text file with everything that support needs to judge a player's connection.
 
 const char16_t* DiagGetLogName();
-void DiagRunDialog(const char16_t* logPath);        // returns when it is closed
+void DiagRunDialog(const char16_t* logPath);        // returns when the player has closed it
 
-// Whom the tests try to reach. A name may end in a colon and a port.
+// What the tests try to reach. A name can end with a colon and a port.
 struct DiagTargets {
-    std::u16string addressService;                  // a web page whose body is the address that it sees
+    std::u16string addressService;                  // a web page whose body is the client's public address
     std::vector<std::u16string> servers;
     std::vector<u16> serverPorts;
-    std::u16string traced;
+    std::u16string traced;                          // the host to which the route is traced
 };
-DiagTargets DiagGetTargets();                       // of the deployment
+DiagTargets DiagGetTargets();                       // the deployment's servers
 
-constexpr u32 DIAG_TESTS = 6;
-// Runs all tests and returns the report. Each tells when it begins and when it is done. Setting `cancel`, a
-// manual-reset event, ends every wait.
+constexpr u32 DIAG_TEST_COUNT = 6;
+// Runs all tests and returns the report. `progress` is called when a test begins and when it is done. To cancel the
+// tests, set `cancel`, a manual-reset event.
 std::string DiagRunTests(const DiagTargets& targets, HostWaitable* cancel,
                          const std::function<void(u32 test, bool isDone)>& progress);
 
-// Appends what a console program prints.
-void DiagExecRun(const std::string& commandLine, std::string& out, HostWaitable* cancel);
+// Runs a console program and appends its output to the report.
+void DiagExecRun(const std::string& commandLine, std::string& report, HostWaitable* cancel);

@@ -3,11 +3,11 @@
 #include "Base/rtl/Log.h"
 
 std::span<const MsgTables* const> GameMsgAllTables() {
-    static constexpr const MsgTables* all[] = {
+    static constexpr const MsgTables* tables[] = {
         &GcGameTables, &AcctMsgTables, &AgMsgTables, &CharMsgTables, &CiMsgTables, &CommMsgTables, &GdMsgTables,
         &GuMsgTables,  &ItMsgTables,   &MsMsgTables, &PyMsgTables,   &TrdMsgTables,
     };
-    return all;
+    return tables;
 }
 
 void GameMsgRefuse(const char* operation, u32 id, const char* reason) {

@@ -12,28 +12,28 @@
 GcAccountState g_account;
 
 static constexpr u32 LATENCY_COUNT = 10;
-static u32 s_latency[LATENCY_COUNT];                // newest first, 0 for none
+static u32 s_latencies[LATENCY_COUNT];              // in ms, newest first; 0: not measured yet
 
-// Some kinds of account have more than their masks say.
+// Adds what some types of account include although it isn't in their masks.
 static GcAccountState::Masks GcApplyAccessGrants(GcAccountState::Masks masks, u32 kind) {
-    constexpr u64 granted = u64(1) << 62;
-    if (!(masks.content & granted))
+    constexpr u64 hasExtras = u64(1) << 62;
+    if (!(masks.content & hasExtras))
         return masks;
     if (kind == 10 || kind == 12) {
         masks.content |= 0x2D;
     } else {
         masks.content |= 0x3F;
-        masks.feature |= u64(1) << 17 | u64(1) << 32;
+        masks.feature |= GcExpansion | GcExpansionForPvp;
     }
     return masks;
 }
 
-void GcAccountState::SetAccess(const Masks& masks, std::span<const u8> bytes) {
+void GcAccountState::SetAccess(const Masks& masks, std::span<const u8> productPairs) {
     received = masks;
     effective = GcApplyAccessGrants(masks, kind);
-    products.resize(bytes.size() / sizeof(Product));
+    products.resize(productPairs.size() / sizeof(Product));
     for (size_t i = 0; i < products.size(); ++i)
-        std::memcpy(&products[i], &bytes[i * sizeof(Product)], sizeof(Product));
+        std::memcpy(&products[i], &productPairs[i * sizeof(Product)], sizeof(Product));
     std::ranges::stable_sort(products, {}, &Product::id);
 }
 
@@ -45,9 +45,9 @@ void GcAccountState::ClearLogin() {
     preferencesState = -1;
 }
 
-void GcGetAccountName(char16_t* out, u32 n) {
-    ASSERT(out);
-    StrCopyW(out, g_account.accountName, n);
+void GcGetAccountName(char16_t* name, u32 capacity) {
+    ASSERT(name);
+    StrCopyW(name, g_account.accountName, capacity);
 }
 
 s32 GcGetLoginRegion() { return g_account.loginRegion; }
@@ -68,26 +68,26 @@ u32 GcGetAccountCount(u16 productId) {
     return found != g_account.products.end() && found->id == productId ? found->count : 0;
 }
 
-GcCharacterRecord* GcFindCharacter(const char16_t* name, bool add) {
+GcCharacterRecord* GcFindCharacter(const char16_t* name, bool addIfMissing) {
     for (GcCharacterRecord& character : g_account.characters)
         if (StrCompareNW(character.name, name) == 0)
             return &character;
-    if (!add)
+    if (!addIfMissing)
         return nullptr;
-    GcCharacterRecord& added = g_account.characters.emplace_back();
-    StrCopyW(added.name, name, GcNameSize);
-    return &added;
+    GcCharacterRecord& newCharacter = g_account.characters.emplace_back();
+    StrCopyW(newCharacter.name, name, GcNameSize);
+    return &newCharacter;
 }
 
-u32 GcGetCharacter(u32 index, GcCharacterRecord* out) {
+u32 GcGetCharacter(u32 index, GcCharacterRecord* character) {
     const bool exists = index < g_account.characters.size();
-    *out = exists ? g_account.characters[index] : GcCharacterRecord{};
+    *character = exists ? g_account.characters[index] : GcCharacterRecord{};
     return exists;
 }
 
-void GcGetCharacterByName(const char16_t* nameOrNull, GcCharacterRecord* out) {
+void GcGetCharacterByName(const char16_t* nameOrNull, GcCharacterRecord* character) {
     const GcCharacterRecord* found = GcFindCharacter(nameOrNull ? nameOrNull : g_account.characterName, false);
-    *out = found ? *found : GcCharacterRecord{};
+    *character = found ? *found : GcCharacterRecord{};
 }
 
 u32 GcIsLoggedIn() { return *g_account.characterName && GcIsAuthLoggedIn(); }
@@ -105,32 +105,33 @@ void GcResetAccount() {
 }
 
 void GcAddLatency(u32 ms) {
-    // A very long one shows as the longest: the light would stay green while nothing gets through.
-    constexpr u32 longest = 5000;
-    std::shift_right(std::begin(s_latency), std::end(s_latency), 1);
-    s_latency[0] = std::clamp(ms, 1u, longest);
+    // Limit extreme values instead of ignoring them. Otherwise, the last good values would still be displayed while no
+    // data gets through.
+    constexpr u32 maxLatency = 5000;
+    std::shift_right(std::begin(s_latencies), std::end(s_latencies), 1);
+    s_latencies[0] = std::clamp(ms, 1u, maxLatency);
     GcPost(GcEventLatency, nullptr, 0);
 }
 
-void GcClearLatency() { std::ranges::fill(s_latency, 0); }
+void GcClearLatency() { std::ranges::fill(s_latencies, 0); }
 
 u32 GcGetLatency(u32* newest, u32* mean) {
     u32 sum = 0, count = 0;
-    for (; count < LATENCY_COUNT && s_latency[count]; ++count)
-        sum += s_latency[count];
-    *newest = s_latency[0];
+    for (; count < LATENCY_COUNT && s_latencies[count]; ++count)
+        sum += s_latencies[count];
+    *newest = s_latencies[0];
     return *mean = count ? sum / count : 0;
 }
 
-// Empty while the server has sent none.
-void GcGetStoredPreferences(std::vector<u8>& out) {
-    out = g_account.preferencesState == -1 ? std::vector<u8>() : g_account.preferences;
+// Returns no data if the server has sent no preferences yet.
+void GcGetStoredPreferences(std::vector<u8>& preferences) {
+    preferences = g_account.preferencesState == -1 ? std::vector<u8>() : g_account.preferences;
 }
 
-bool GcFindMessage(const u8 (&key)[16], GcMessage* out) {
-    for (const GcMessage& message : g_account.messages) {
-        if (std::memcmp(message.key, key, sizeof key) == 0) {
-            *out = message;
+bool GcFindMessage(const u8 (&key)[16], GcMessage* message) {
+    for (const GcMessage& stored : g_account.messages) {
+        if (std::memcmp(stored.key, key, sizeof key) == 0) {
+            *message = stored;
             return true;
         }
     }
@@ -146,8 +147,8 @@ static void OnAccess(u32, u64 contentMask, u64 featureMask, std::span<const u8> 
 
 static void OnMessage(u32 value, u32 date, const u8 (&key)[16], const char16_t* name, const char16_t* secondName,
                       const char16_t* text) {
-    constexpr size_t most = 1000;                   // more than anybody reads
-    if (g_account.messages.size() >= most)
+    constexpr size_t maxMessages = 1000;            // far more than players have
+    if (g_account.messages.size() >= maxMessages)
         return;
     GcMessage& message = g_account.messages.emplace_back();
     std::ranges::copy(key, message.key);
@@ -181,7 +182,7 @@ static void OnFriendRenamed(u32 value, const char16_t* name, const char16_t* sec
 
 static void OnWhisper(u32 value, const char16_t* name, const char16_t* text) {
     if (!GcIsAuthLoggedIn())
-        return;                                     // it was under way to who has logged out, not to who comes next
+        return;                                     // it was sent to the previous player, who has logged out
     struct {
         u32 value;
         char16_t name[GcNameSize], text[257];
@@ -192,16 +193,16 @@ static void OnWhisper(u32 value, const char16_t* name, const char16_t* text) {
     GcPost(GcEventWhisper, &notice, u32(offsetof(decltype(notice), text) + (StrLenW(notice.text) + terminators) * 2));
 }
 
-void GcOnServerNotice(u32 a, u32 b, const char16_t* text, const char16_t* secondText) {
-    GcServerNotice notice = {a, b, {}, {}};
+void GcOnServerNotice(u32 result, u32 value, const char16_t* text, const char16_t* secondText) {
+    GcServerNotice notice = {result, value, {}, {}};
     StrCopyW(notice.text, text, std::size(notice.text));
     StrCopyW(notice.secondText, secondText, std::size(notice.secondText));
     GcPost(GcEventServerNotice, notice);
 }
 
 template <GcEvent Code>
-static void OnFriendStatus(u32 w, u32 x, u32 y, u32 z, const char16_t* name) {
-    GcFriendNotice notice = {{}, w, y, z, x};
+static void OnFriendStatus(u32 id, u32 map, u32 type, u32 status, const char16_t* name) {
+    GcFriendNotice notice = {{}, id, type, status, map};
     StrCopyW(notice.name, name, GcNameSize);
     GcPost(Code, notice);
 }

@@ -4,42 +4,44 @@
 #include <span>
 #include <vector>
 
-// What the auth server has said about the account. It belongs to the event context in which the network was started.
+// The account, as the auth server has described it. Call these functions only in the event context that started the
+// network.
 
-void GcGetAccountName(char16_t* out, u32 n);
+void GcGetAccountName(char16_t* name, u32 capacity);
 s32  GcGetLoginRegion();                                // -1 before the first login
 s32  GcGetRegion();
 void GcSetRegion(s32 region);                           // GcRegionCurrent changes nothing
 u32  GcGetAccountKind();
-u32  GcGetLoginValueE();                                // paid renames that were used
+u32  GcGetLoginValueE();                                // how many paid renames the player has used
 void GcCountLoginValueE();
-u64  GcGetContentMask(u32 effective);                   // 0: as the server sent it
+u64  GcGetContentMask(u32 effective);                   // 0: as the server sent it, 1: with the account type's extras
 u64  GcGetFeatureMask(u32 effective);
 u32  GcGetAccountCount(u16 productId);
 
-// Bits of the first mask, and of the second. What is for PvP lets one only fight other players.
+// Bits of the content mask, and of the feature mask. PvP versions only allow fighting other players.
 enum : u64 { GcCampaign1 = 0x1, GcCampaign2 = 0x2, GcCampaign3 = 0x4, GcAllCampaigns = 0x7, GcCampaign1ForPvp = 0x8 };
 enum : u64 {
     GcCampaign1Extras = 0x3F80, GcExpansion = 0x20000, GcExpansionForPvp = 1ull << 32, GcMissions = 1ull << 33,
 };
 
 struct GcCharacterRecord {
-    u32 state;                                          // 0, or 3600 once it is deleted
+    u32 state;                                          // 0, or 3600 if the character was deleted
     u32 size;
     u8  key[16];
     char16_t name[GcNameSize];
-    u8  data[GcCharacterDataSize];                      // its summary
-    u32 refusal;                                        // why the server does not let it play
+    u8  data[GcCharacterDataSize];                      // a CharSummary
+    u32 refusal;                                        // why the server doesn't let the character play, or 0
 };
-u32  GcGetCharacter(u32 index, GcCharacterRecord* out);         // 0 past the end
-void GcGetCharacterByName(const char16_t* nameOrNull, GcCharacterRecord* out);     // null: the current one
-void GcNoteCharacter(const GcCharacterRecord& made);    // by a game server; the auth server lists it at the next login
+u32  GcGetCharacter(u32 index, GcCharacterRecord* character);    // returns 0 if there are no more
+void GcGetCharacterByName(const char16_t* nameOrNull, GcCharacterRecord* character);    // null: the current character
+// Adds a character that a game server has created. The auth server doesn't list it before the next login.
+void GcNoteCharacter(const GcCharacterRecord& character);
 u32  GcIsLoggedIn();
-void GcResetAccount();                                  // logs out and forgets it
+void GcResetAccount();                                  // logs out and clears the account
 
-u32  GcGetLatency(u32* newest, u32* mean);              // ms; returns the mean
-void GcGetStoredPreferences(std::vector<u8>& out);
-s32  GcGetChatFilterState();                            // -1 until the server has answered the check of the word list
+u32  GcGetLatency(u32* newest, u32* mean);              // in ms; returns the mean
+void GcGetStoredPreferences(std::vector<u8>& preferences);
+s32  GcGetChatFilterState();                            // -1 until the server has checked the client's word list
 
 struct GcMessage {
     u8  key[16];
@@ -48,10 +50,10 @@ struct GcMessage {
     u64 fileTime;
     char16_t text[256];
 };
-bool GcFindMessage(const u8 (&key)[16], GcMessage* out);
+bool GcFindMessage(const u8 (&key)[16], GcMessage* message);
 const std::vector<GcMessage>& GcGetMessages();
 
-// Kept in the archive.
+// These are stored in the archive.
 const u8 (&GcGetClientId())[16];
-const HostAddress& GcGetRememberedAuthAddress();        // zeros for none
+const HostAddress& GcGetRememberedAuthAddress();        // zeros if there is none
 void GcRememberAuthAddress(const HostAddress& address);

@@ -22,23 +22,23 @@ struct AuthConn {
     u32 linkId;
     MsgConn* channel;
     u32 nonce = 0;
-    bool isConnecting = true;           // until the server's hello
+    bool isConnecting = true;           // until the server has sent its hello
     bool isLoggedIn = false;
-    bool hasSentSystem = false;
-    std::vector<u8> chatFilter;         // what has come of the file
+    bool hasSentSystemInfo = false;
+    std::vector<u8> chatFilter;         // the pieces of a new file that have been received
 };
 
-AuthConn* s_current;                    // the one that is asked
+AuthConn* s_current;                    // used for all requests; null before the server's hello
 u32 s_connectingCount;
 u32 s_language, s_passwordLength;
-u8  s_gameToken[16];                 // as the last login gave it: crash reports leave out its copies, wherever they are
+u8  s_gameToken[16];                    // of the last login, to remove its copies from crash reports
 s32 s_territory = -1;
 
-void OnHeartbeat(const EvtDispatchInfo&, const void*) {
+void SendHeartbeat(const EvtDispatchInfo&, const void*) {
     if (!s_current)
         return;
     AuthHeartbeat(TimeGetMs() | 1);
-    EvtSetTimer(OnHeartbeat, s_current->linkId, HEARTBEAT_SECONDS);
+    EvtSetTimer(SendHeartbeat, s_current->linkId, HEARTBEAT_SECONDS);
 }
 
 bool GcAuthCmdOnEncrypted(void* user, u32 result) {
@@ -74,13 +74,16 @@ void StopConnecting(AuthConn& connection) {
         --s_connectingCount;
 }
 
-void GcAuthCmdDetach(AuthConn& connection, bool reports) {
+void GcAuthCmdDetach(AuthConn& connection, bool mustNotify) {
     if (s_current == &connection)
-        GcAuthForget();
+        GcAuthClearConnection();
+    // This may not have been the real server. A hotel's network, for example, answers for every server until the guest
+    // has paid.
     if (connection.isConnecting)
-        GcAuthDoubt();                  // a hotel's network may answer for everybody until one has paid
+        GcAuthExpireAddresses();
     StopConnecting(connection);
-    if (std::exchange(connection.isLoggedIn, false) && reports) {
+    const bool wasLoggedIn = std::exchange(connection.isLoggedIn, false);
+    if (wasLoggedIn && mustNotify) {
         LogPrintf(LOG_DEBUG, "Login server connection lost");
         GcPostLoggedIn();
     }
@@ -90,7 +93,7 @@ void OnHello(AuthConn* connection, u32 nonce, u32 territory, u32, u32) {
     connection->nonce = nonce;
     if (!s_current) {
         s_current = connection;
-        OnHeartbeat({}, nullptr);
+        SendHeartbeat({}, nullptr);
         AuthChatFilterCheck(GcChatFilterCrc());
         StopConnecting(*connection);
     }
@@ -98,27 +101,31 @@ void OnHello(AuthConn* connection, u32 nonce, u32 territory, u32, u32) {
     GcPost(GcEventHello, territory);
 }
 
-void OnLoginReply(AuthConn* connection, u32 serial, u32 region, u32 valueB, u64 contentMask, u64 featureMask,
-                  const u8 (&valueA)[16], const u8 (&gameToken)[16], u32 kind, std::span<const u8> products,
-                  u32 licence, u32 renamesUsed) {
-    std::ranges::copy(gameToken, s_gameToken);
-    if (GcRequest* request = GcFindWaiting<GcRequest>(serial))
-        request->OnLoginReply({region, valueB, contentMask, featureMask, valueA, gameToken, kind, products, licence,
-                               renamesUsed});
-    connection->isLoggedIn = true;
-    if (std::exchange(connection->hasSentSystem, true))
-        return;
+void SendSystemInfo(AuthConn& connection) {
     static const auto system = [] {
         SystemInfoRecord record;
         OsGetSystemInfo(record);
         return record;
     }();
-    AuthSystemInfo.Send(connection->channel, {reinterpret_cast<const u8*>(&system), sizeof system}, GcGetClientId());
-    AuthVersion.Send(connection->channel, HostSystemGet().word, s_passwordLength);
+    connection.hasSentSystemInfo = true;
+    AuthSystemInfo.Send(connection.channel, {reinterpret_cast<const u8*>(&system), sizeof system}, GcGetClientId());
+    AuthVersion.Send(connection.channel, HostSystemGet().word, s_passwordLength);
 }
 
-void OnChatFilter(AuthConn* connection, std::span<const u8> block) {
-    GcChatFilterReceive(connection->chatFilter, block);
+void OnLoginReply(AuthConn* connection, u32 serial, u32 region, u32 valueB, u64 contentMask, u64 featureMask,
+                  const u8 (&valueA)[16], const u8 (&gameToken)[16], u32 kind, std::span<const u8> products,
+                  u32 licence, u32 renamesUsed) {
+    std::ranges::copy(gameToken, s_gameToken);
+    if (GcRequest* request = GcFindAwaitingAnswer<GcRequest>(serial))
+        request->OnLoginReply({region, valueB, contentMask, featureMask, valueA, gameToken, kind, products, licence,
+                               renamesUsed});
+    connection->isLoggedIn = true;
+    if (!connection->hasSentSystemInfo)
+        SendSystemInfo(*connection);
+}
+
+void OnChatFilter(AuthConn* connection, std::span<const u8> piece) {
+    GcChatFilterReceive(connection->chatFilter, piece);
 }
 
 constexpr MsgSendEntry Send[] = {
@@ -134,7 +141,7 @@ constexpr MsgSendEntry Send[] = {
 constexpr MsgRecvEntry Receive[] = {
     MsgIn<0, u32>(),                    // the server's heartbeat
     MsgIn<1, u32, u32, u32, u32>::To<OnHello>,
-    MsgIn<2, u32, u32>(),               // the answer to a request that this client never makes
+    MsgIn<2, u32, u32>(),               // answers a request that this client never makes
     MsgIn<17, u32, u32, u32, u64, u64, MsgBlob<16>, MsgBlob<16>, u32, MsgList<u8, 200>, u8, u32>::To<OnLoginReply>,
     MsgIn<23, MsgList<u8, 4096>>::To<OnChatFilter>,
 };
@@ -144,11 +151,11 @@ constexpr MsgRecvEntry Receive[] = {
 const MsgTables GcAuthTables = {Send, Receive};
 
 std::span<const MsgTables* const> AuthMsgAllTables() {
-    static constexpr const MsgTables* all[] = {
+    static constexpr const MsgTables* tables[] = {
         &GcAuthTables,    &GcRequestTables,   &GcLoginTables, &GcAccountTables,
         &GcProfileTables, &GcCharacterTables, &GcMapTables,   &GcStoreTables,
     };
-    return all;
+    return tables;
 }
 
 void GcAuthStart() {
@@ -164,7 +171,7 @@ void GcAuthStop() {
 }
 
 bool AuthSrvDispatch(const GcLinkEvent& event, void*& connection) {
-    auto* present = static_cast<AuthConn*>(connection);
+    auto* authConnection = static_cast<AuthConn*>(connection);
     switch (event.code) {
     case GcLinkEvent::ConnectFailed:
         GcRememberAuthAddress({});
@@ -172,37 +179,37 @@ bool AuthSrvDispatch(const GcLinkEvent& event, void*& connection) {
     case GcLinkEvent::Connected:
         return GcAuthCmdOpen(event, connection);
     case GcLinkEvent::Data:
-        if (present && MsgConnReceive(present->channel, event.data, event.size, present))
+        if (authConnection && MsgConnReceive(authConnection->channel, event.data, event.size, authConnection))
             return true;
-        if (present)
-            GcAuthCmdDetach(*present, true);
+        if (authConnection)
+            GcAuthCmdDetach(*authConnection, true);
         return false;
     case GcLinkEvent::Closed:
-        if (present)
-            GcAuthCmdDetach(*present, true);
+        if (authConnection)
+            GcAuthCmdDetach(*authConnection, true);
         return false;
     case GcLinkEvent::Freed:
-        if (present) {
-            GcAuthCmdDetach(*present, false);
-            MsgConnDestroy(present->channel);
-            delete present;
+        if (authConnection) {
+            GcAuthCmdDetach(*authConnection, false);
+            MsgConnDestroy(authConnection->channel);
+            delete authConnection;
         }
         return false;
     }
     FATAL("AuthSrvDispatch failed");
 }
 
-MsgConn* GcAuthConnection() { return s_current ? s_current->channel : nullptr; }
-u32 GcAuthNonce() { return s_current ? s_current->nonce : 0; }
+MsgConn* GcGetAuthConnection() { return s_current ? s_current->channel : nullptr; }
+u32 GcGetAuthNonce() { return s_current ? s_current->nonce : 0; }
 
-void GcAuthForget() {
+void GcAuthClearConnection() {
     if (s_current)
-        EvtKillTimer(OnHeartbeat, s_current->linkId);
+        EvtKillTimer(SendHeartbeat, s_current->linkId);
     s_current = nullptr;
 }
 
-void GcAuthDoubt() {
-    GcConnDoubtAddresses();
+void GcAuthExpireAddresses() {
+    GcConnExpireAddresses();
     GcRememberAuthAddress({});
 }
 
@@ -234,8 +241,8 @@ s32 GcGetAuthHello(s32* territory) {
 }
 
 void GcSetLanguage(u32 language) {
-    constexpr u32 count = 11;
-    if (language >= count || language == s_language)
+    constexpr u32 languageCount = 11;
+    if (language >= languageCount || language == s_language)
         return;
     s_language = language;
     AuthLanguage(language);

@@ -3,14 +3,14 @@
 #include "Net/Conn/GcEvent.h"
 #include "Net/Msg/MsgTable.h"
 
-// What the client says to the auth server. A request begins with its serial number, which the server repeats in its
-// answer.
+// Messages to the auth server. Call a message with its fields to send it. Requests begin with their serial number, and
+// the server repeats it in its answers.
 template <u32 Code, typename... T>
-using AuthOut = MsgOutOver<GcAuthConnection, Code, T...>;
+using AuthOut = MsgOutVia<GcGetAuthConnection, Code, T...>;
 
 // The connection
 inline constexpr AuthOut<0, u32> AuthHeartbeat;
-inline constexpr AuthOut<1, MsgText<32>, MsgText<32>> AuthIntroduction;             // user's and computer's name
+inline constexpr AuthOut<1, MsgText<32>, MsgText<32>> AuthIntroduction;             // user name, computer name
 inline constexpr AuthOut<2, u32, MsgBlob<16>> AuthClient;                           // build, client id
 inline constexpr AuthOut<13, u32> AuthLogout;
 inline constexpr AuthOut<14, u32> AuthOnlineStatus;
@@ -34,7 +34,7 @@ inline constexpr AuthOut<40, u32, MsgText<28>, MsgText<28>, MsgText<32>, MsgText
                          MsgText<28>> AuthSetDetails;
 inline constexpr AuthOut<50, u32, MsgText<10>> AuthMatrixAnswer;
 inline constexpr AuthOut<53, u32> AuthGetOffer;
-// The portal's user and token, the character's name and a text that the login screen took.
+// The portal's user id and token, the character's name, and an extra text from the login screen.
 inline constexpr AuthOut<56, u32, MsgBlob<16>, MsgBlob<16>, MsgText<20>, MsgText<20>> AuthLogin;
 
 // Characters and maps
@@ -65,7 +65,7 @@ inline constexpr AuthOut<54, u32, u32, u32, u32, u32, u32, MsgBlob<256>, MsgText
                          MsgText<28>, MsgText<4>, MsgText<4>, MsgText<12>, MsgText<8>, MsgText<32>, MsgText<28>,
                          MsgText<64>, MsgText<64>, MsgText<10>, MsgList<u32, 128>, MsgList<u32, 128>> AuthStorePay;
 
-// What the server says goes to the modules that it concerns. Each has a part of the receiving table.
+// Messages from the auth server. Each module has a table for those that it handles.
 extern const MsgTables GcAuthTables, GcRequestTables, GcLoginTables, GcAccountTables, GcProfileTables,
     GcCharacterTables, GcMapTables, GcStoreTables;
 std::span<const MsgTables* const> AuthMsgAllTables();

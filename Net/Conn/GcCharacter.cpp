@@ -32,10 +32,10 @@ public:
     using GcQuestion::GcQuestion;
 
 private:
-    bool CountsLate() const override { return true; }
-    void SucceedLate() override {
+    bool AcceptsLateAnswer() const override { return true; }
+    void OnLateSuccess() override {
         if (!GcFindCharacter(record.name, false))
-            return;                                 // another account's characters are listed now
+            return;                                 // the characters of another account are listed now
         result = GcResultOk;
         Complete();
     }
@@ -78,8 +78,8 @@ public:
     using GcQuestion::GcQuestion;
 
 private:
-    bool CountsLate() const override { return true; }
-    void SucceedLate() override {
+    bool AcceptsLateAnswer() const override { return true; }
+    void OnLateSuccess() override {
         if (!GcFindCharacter(record.oldName, false))
             return;
         result = GcResultOk;
@@ -95,12 +95,12 @@ private:
     }
 };
 
-void Rename(GcEvent event, const char16_t* oldName, const char16_t* newName, auto message) {
+void Rename(GcEvent event, const char16_t* oldName, const char16_t* newName, auto sendMessage) {
     GcRenameResult record = {};
     StrCopyW(record.newName, newName, GcNameSize);
     StrCopyW(record.oldName, oldName, GcNameSize);
-    new RenameRequest(GcTypeRename, event, record, [message](u32 serial, const GcRenameResult& names) {
-        message(serial, names.oldName, names.newName);
+    new RenameRequest(GcTypeRename, event, record, [sendMessage](u32 serial, const GcRenameResult& names) {
+        sendMessage(serial, names.oldName, names.newName);
     });
     GcPumpRequests();
 }
@@ -110,7 +110,7 @@ public:
     using GcQuestion::GcQuestion;
 
 private:
-    // The server knows how the name is really written.
+    // The server corrects the spelling of the name.
     void OnText(const char16_t* text) override {
         if (*text)
             StrCopyW(record.secondName, text, GcNameSize);
@@ -118,7 +118,7 @@ private:
 };
 
 void OnFriend(u32 serial, u32 value, const char16_t* name) {
-    if (!GcFindWaiting<FriendRequest>(serial))
+    if (!GcFindAwaitingAnswer<FriendRequest>(serial))
         return;
     GcFriendResult notice = {0, value, {}, {}};
     StrCopyW(notice.secondName, name, GcNameSize);
@@ -155,14 +155,13 @@ void GcCreateCharacter(const char16_t* name, const u8 (&key)[16], std::span<cons
     GcPumpRequests();
 }
 
-void GcNoteCharacter(const GcCharacterRecord& made) { *GcFindCharacter(made.name, true) = made; }
+void GcNoteCharacter(const GcCharacterRecord& character) { *GcFindCharacter(character.name, true) = character; }
 
 void GcDeleteCharacter(const char16_t* name) {
     GcCharacterResult record = {};
     StrCopyW(record.name, name, GcNameSize);
-    new DeleteRequest(GcTypeDelete, GcEventCharacterDeleted, record, [](u32 serial, const GcCharacterResult& deleted) {
-        AuthDeleteCharacter(serial, deleted.name);
-    });
+    auto send = [](u32 serial, const GcCharacterResult& character) { AuthDeleteCharacter(serial, character.name); };
+    new DeleteRequest(GcTypeDelete, GcEventCharacterDeleted, record, send);
     GcPumpRequests();
 }
 
@@ -177,8 +176,8 @@ void GcPaidRenameCharacter(const char16_t* oldName, const char16_t* newName) {
 void GcFriendRequest(const char16_t* name, u32 value) {
     GcFriendResult record = {0, value, {}, {}};
     StrCopyW(record.secondName, name, GcNameSize);
-    new FriendRequest(GcTypeFriend, GcEventFriend, record, [](u32 serial, const GcFriendResult& asked) {
-        AuthFriend(serial, asked.value, asked.secondName);
+    new FriendRequest(GcTypeFriend, GcEventFriend, record, [](u32 serial, const GcFriendResult& friendResult) {
+        AuthFriend(serial, friendResult.value, friendResult.secondName);
     });
     GcPumpRequests();
 }
@@ -187,8 +186,8 @@ void GcFriendRequestWithName(const char16_t* name, const char16_t* secondName, u
     GcFriendResult record = {0, value, {}, {}};
     StrCopyW(record.name, name, GcNameSize);
     StrCopyW(record.secondName, secondName, GcNameSize);
-    new FriendRequest(GcTypeFriend, GcEventFriend, record, [](u32 serial, const GcFriendResult& asked) {
-        AuthFriendWithName(serial, asked.value, asked.name, asked.secondName);
+    new FriendRequest(GcTypeFriend, GcEventFriend, record, [](u32 serial, const GcFriendResult& friendResult) {
+        AuthFriendWithName(serial, friendResult.value, friendResult.name, friendResult.secondName);
     });
     GcPumpRequests();
 }

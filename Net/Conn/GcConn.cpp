@@ -22,19 +22,20 @@
 
 namespace {
 
-constexpr u32 SOCKET_BUFFER = 65535;
+constexpr u32 SOCKET_BUFFER_SIZE = 65535;
 constexpr u32 AUTH_RETRIES = 1, GAME_RETRIES = 2;
-// What may wait for the event context. A map that takes long to load needs some of it, an honest server never all.
-constexpr u32 MAX_UNREAD = 16 << 20;
+// The maximum size of the data that waits for the event context. While a map loads, some data has to wait, but never
+// this much unless the server is faulty.
+constexpr u32 MAX_WAITING_SIZE = 16 << 20;
 
-// Posted events, with the link's id as their key where one is concerned.
+// Events that are posted to the event context. The key is the id of the link if the event concerns one that is bound.
 enum LinkPost : u32 {
     POST_FAILED = 4,            // GcServer
     POST_CONNECTED = 5,         // ConnectedRecord
     POST_CLOSED = 6,
     POST_FREE = 7,
     POST_DATA = 8,
-    POST_ADDRESSES = 9,         // u32 how many auth servers have been found
+    POST_ADDRESSES = 9,         // u32 number of auth servers that were found
 };
 struct ConnectedRecord {
     GcServer server;
@@ -43,35 +44,36 @@ struct ConnectedRecord {
     u8  secret[20];
 };
 
-std::atomic<u32> s_liveObjects;         // links, and look-ups that are under way
+std::atomic<u32> s_liveObjects;         // the number of links and of pending look-ups
 
-// Held by the table until its socket has closed or failed, and by its binding, or until there is one by the table of
-// the unbound. Whoever lets go last frees the socket.
+// A connection to a server. Links::m_links refers to it until its socket has closed or failed. The event context refers
+// to it through its binding, or through Links::m_unbound before that exists. The last reference destroys the socket.
 struct Link {
     Link(GcServer server, u32 retries) : server(server), retries(retries) { ++s_liveObjects; }
     ~Link() {
         if (socket)
             ExeSocketDestroy(socket);
-        explicit_bzero(header.data(), header.size());       // a game server's holds the token
+        explicit_bzero(header.data(), header.size());       // for game servers, it contains the token
         --s_liveObjects;
     }
 
     const GcServer server;
     u32 id = 0;
     u32 retries;
-    bool isGivenUp = false;             // whatever its attempt comes to
+    bool isCancelled = false;           // it is closed even if it still gets connected
     HostAddress address = {};
     std::vector<u8> header;
     u32 socketId = 0;
-    W9xSocketRecord* socket = nullptr;  // once it is connected
-    std::atomic<u32> unread = 0;        // bytes that wait for the event context
+    W9xSocketRecord* socket = nullptr;  // null until it is connected
+    std::atomic<u32> waitingSize = 0;   // bytes that wait for the event context
 };
-using LinkHolder = std::shared_ptr<Link>;
+using LinkPtr = std::shared_ptr<Link>;
 
 bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event, void*& user);
 void OnAddresses(void* user, const char16_t* host, u32 count, const HostAddress* addresses);
 
-// Shared by the event context, the socket thread and the look-up thread.
+// The links to all servers, and the addresses of the auth servers. The event context, the socket thread and the look-up
+// thread share them.
 class Links {
 public:
     void Start() {
@@ -86,7 +88,7 @@ public:
     void Stop() {
         ExeSocketClose(OnSocket, 0);
         ExeAddrCancelLookup(OnAddresses, 0);
-        std::unordered_map<u32, LinkHolder> unbound;
+        std::unordered_map<u32, LinkPtr> unbound;           // destroyed after the lock is released
         const std::lock_guard guard(m_lock);
         m_context = nullptr;
         for (const auto& [id, link] : m_links)
@@ -94,7 +96,7 @@ public:
         std::swap(unbound, m_unbound);
     }
 
-    void WaitIdle() {
+    void WaitUntilIdle() {
         ASSERT(!m_context);
         while (s_liveObjects)
             ExeSleep(10);
@@ -103,29 +105,30 @@ public:
     void SetOnlyServer(const HostAddress& address) {
         const std::lock_guard guard(m_lock);
         m_addresses = {address};
-        m_isGiven = true;
+        m_hasOnlyServer = true;
     }
 
+    // See GcConnSelectServer.
     bool Select(u32 selection, const HostAddress& preferred) {
         const std::lock_guard guard(m_lock);
         m_replayedStatus = -1;
         if (!m_context || m_isReplay)
             return false;
-        const bool changes = selection != GcSelectionCurrent && selection != m_selection;
-        if (changes) {
+        const bool hasChanged = selection != GcSelectionCurrent && selection != m_selection;
+        if (hasChanged) {
             m_selection = selection;
-            m_authLink = 0;
+            m_authLinkId = 0;
             CloseAll(GcServer::Auth);
-            if (!m_isGiven)
+            if (!m_hasOnlyServer)
                 m_addresses.clear();
         }
-        if (!m_isGiven)
+        if (!m_hasOnlyServer)
             m_preferred = preferred;
-        if (m_addresses.empty() || std::exchange(m_isStale, false))
-            Resolve();
+        if (m_addresses.empty() || std::exchange(m_areAddressesExpired, false))
+            LookUpAuthServers();
         else
             ConnectAuth();
-        return changes;
+        return hasChanged;
     }
 
     void ConnectGame(GcServer server, HostAddress address, const void* header, u32 size) {
@@ -140,44 +143,45 @@ public:
         CloseAll(server);
     }
 
-    // The next request gets another link, while this one is still closing.
+    // Closes a link. The next request gets a new one, even if this one is still closing.
     void Drop(Link& link) {
         const std::lock_guard guard(m_lock);
-        if (link.id == m_authLink)
-            m_authLink = 0;
+        if (link.id == m_authLinkId)
+            m_authLinkId = 0;
         Close(link);
     }
 
-    // The servers may have moved since their names were looked up.
-    void DoubtAddresses() {
+    // The servers may have moved since they were looked up.
+    void ExpireAddresses() {
         const std::lock_guard guard(m_lock);
-        m_isStale = !m_isGiven;
+        m_areAddressesExpired = !m_hasOnlyServer;
     }
 
     s32 GetStatus() {
         const std::lock_guard guard(m_lock);
         if (m_isReplay)
             return m_replayedStatus;
-        if (m_lookups || m_authLink)
+        if (m_pendingLookups || m_authLinkId)
             return -1;
         return m_addresses.empty() ? GcResultNoAddress : GcResultNoConnection;
     }
 
-    // What a recorded event says about the auth server.
+    // Stores the status of the auth server that results from a recorded event.
     void SetReplayedStatus(s32 status) {
         const std::lock_guard guard(m_lock);
         m_replayedStatus = status;
     }
 
-    LinkHolder Bind(u32 id) {
+    // Hands over the link to its binding. Returns null if it doesn't exist any more.
+    LinkPtr TakeUnbound(u32 id) {
         const std::lock_guard guard(m_lock);
         const auto found = m_unbound.extract(id);
         return found ? found.mapped() : nullptr;
     }
 
-    void Found(u32 selection, std::span<const HostAddress> addresses) {
+    void OnLookupDone(u32 selection, std::span<const HostAddress> addresses) {
         const std::lock_guard guard(m_lock);
-        m_lookups &= ~(1u << selection);
+        m_pendingLookups &= ~(1u << selection);
         if (selection != m_selection || !m_context)
             return;
         if (!addresses.empty())
@@ -187,27 +191,27 @@ public:
         Post(0, POST_ADDRESSES, &count, sizeof count);
     }
 
-    void Failed(Link& link) {
-        LinkHolder last;
+    void OnFailed(Link& link) {
+        LinkPtr removed;                            // destroyed after the lock is released
         const std::lock_guard guard(m_lock);
-        if (m_context && link.retries && !link.isGivenUp) {
+        if (m_context && link.retries && !link.isCancelled) {
             --link.retries;
             LogPrintf(LOG_ERROR, "Retrying %s server connection", link.server == GcServer::Auth ? "auth" : "game");
             if (link.server == GcServer::Auth)
-                link.address = NextAddress(link.address);
+                link.address = GetNextAddress(link.address);
             return Connect(link);
         }
-        if (link.id == m_authLink) {
-            m_authLink = 0;
-            m_isStale = !m_isGiven;
+        if (link.id == m_authLinkId) {
+            m_authLinkId = 0;
+            m_areAddressesExpired = !m_hasOnlyServer;
         }
         if (m_context)
             Post(0, POST_FAILED, &link.server, sizeof link.server);
         m_preferred = {};
-        last = Remove(link.id);
+        removed = Remove(link.id);
     }
 
-    bool Connected(Link& link, W9xSocketRecord* socket) {
+    bool OnConnected(Link& link, W9xSocketRecord* socket) {
         const std::lock_guard guard(m_lock);
         link.socket = socket;
         ConnectedRecord record = {link.server, link.id, link.address, {}};
@@ -215,36 +219,36 @@ public:
         if (!Post(0, POST_CONNECTED, &record, sizeof record))
             return false;
         m_unbound[link.id] = m_links[link.id];
-        return !link.isGivenUp;                     // the event context hears of its beginning and its end all the same
+        return !link.isCancelled;                   // cancelled links post all of their events, too
     }
 
-    void Closed(Link& link) {
-        LinkHolder last;
+    void OnClosed(Link& link) {
+        LinkPtr removed;                            // destroyed after the lock is released
         const std::lock_guard guard(m_lock);
-        if (link.id == m_authLink)
-            m_authLink = 0;
+        if (link.id == m_authLinkId)
+            m_authLinkId = 0;
         Post(link.id, POST_CLOSED, nullptr, 0);
-        last = Remove(link.id);
+        removed = Remove(link.id);
     }
 
-    bool Received(Link& link, const void* data, u32 size) {
+    bool OnReceived(Link& link, const void* data, u32 size) {
         const std::lock_guard guard(m_lock);
-        if (link.unread > MAX_UNREAD) {
-            LogPrintf(LOG_ERROR, "A server sent more than the client can take; closing the connection");
+        if (link.waitingSize > MAX_WAITING_SIZE) {
+            LogPrintf(LOG_ERROR, "A server sends more data than the client can process; closing the connection");
             return false;
         }
-        link.unread += size;
+        link.waitingSize += size;
         return Post(link.id, POST_DATA, data, size);
     }
 
 private:
-    // The lock is held from here on.
+    // All functions from here on require the lock.
 
     bool Post(u32 key, u32 code, const void* data, u32 size) {
         return m_context && EvtPost(m_context, key, code, data, size);
     }
 
-    LinkHolder Add(GcServer server, u32 retries, const HostAddress& address, const void* header, u32 size) {
+    LinkPtr Add(GcServer server, u32 retries, const HostAddress& address, const void* header, u32 size) {
         auto link = std::make_shared<Link>(server, retries);
         do {
             ++m_lastId;
@@ -255,21 +259,21 @@ private:
         return m_links[link->id] = link;
     }
 
-    LinkHolder Remove(u32 id) {
+    LinkPtr Remove(u32 id) {
         auto found = m_links.extract(id);
         return found ? std::move(found.mapped()) : nullptr;
     }
 
-    // At the port where the file servers are now: another network may block the one before.
     void Connect(Link& link) {
-        if (link.server != GcServer::Auth || !m_isGiven)
+        // Use the port that currently works for the file servers. The player's network may block the others.
+        if (link.server != GcServer::Auth || !m_hasOnlyServer)
             ExeAddrSetPort(u16(FcGetClientPort()), link.address);
         ExeSocketConnect(link.socketId, link.address, OnSocket, &link, link.header.data(), u32(link.header.size()),
-                         {SOCKET_BUFFER, SOCKET_BUFFER});
+                         {SOCKET_BUFFER_SIZE, SOCKET_BUFFER_SIZE});
     }
 
     void Close(Link& link) {
-        link.isGivenUp = true;
+        link.isCancelled = true;
         if (link.socket)
             ExeSocketShutdown(link.socket);
         else
@@ -282,11 +286,11 @@ private:
                 Close(*link);
     }
 
-    void Resolve() {
-        if (m_lookups & 1u << m_selection)
+    void LookUpAuthServers() {
+        if (m_pendingLookups & 1u << m_selection)
             return;
-        m_lookups |= 1u << m_selection;
-        ASSERT(m_selection == 0);                   // there is one group
+        m_pendingLookups |= 1u << m_selection;
+        ASSERT(m_selection == 0);                   // there is only one group of servers
         char16_t name[128];
         DnsNameFormat(0, u"auth", 1, 1, name, std::size(name), ParamGetFlag(ParamFqdn) ? DnsNameQualified : 0);
         ++s_liveObjects;
@@ -294,16 +298,17 @@ private:
         ExeAddrLookup(id, OnAddresses, name, FcDefaultPort, reinterpret_cast<void*>(uintptr_t(m_selection)));
     }
 
-    // Another auth server, if there are several.
-    const HostAddress& NextAddress(const HostAddress& failed) const {
-        auto next = std::ranges::find_if(m_addresses, [&](const HostAddress& a) { return ExeAddrSameHost(a, failed); });
+    // Returns another auth server, if there are several.
+    const HostAddress& GetNextAddress(const HostAddress& failed) const {
+        auto next = std::ranges::find_if(
+            m_addresses, [&](const HostAddress& address) { return ExeAddrSameHost(address, failed); });
         if (next == m_addresses.end() || ++next == m_addresses.end())
             next = m_addresses.begin();
         return next == m_addresses.end() ? failed : *next;
     }
 
     void ConnectAuth() {
-        if (m_authLink || m_addresses.empty())
+        if (m_authLinkId || m_addresses.empty())
             return;
         const struct {
             u8  zero, server;
@@ -311,33 +316,33 @@ private:
             u32 build, one, four;
         } header = {0, 4, 12, ProductGetBuildId(), 1, 4};
         static_assert(sizeof header == 16);
-        auto address =
-            std::ranges::find_if(m_addresses, [&](const HostAddress& a) { return ExeAddrSameHost(a, m_preferred); });
+        auto address = std::ranges::find_if(
+            m_addresses, [&](const HostAddress& candidate) { return ExeAddrSameHost(candidate, m_preferred); });
         if (address == m_addresses.end())
             address = m_addresses.begin() + m_random.NextU32() % m_addresses.size();
-        const LinkHolder link = Add(GcServer::Auth, AUTH_RETRIES, *address, &header, sizeof header);
-        m_authLink = link->id;
+        const LinkPtr link = Add(GcServer::Auth, AUTH_RETRIES, *address, &header, sizeof header);
+        m_authLinkId = link->id;
         Connect(*link);
     }
 
     std::mutex m_lock;
-    EvtContext* m_context = nullptr;                // none while the network is stopped
-    bool m_isReplay = false;                        // no links are made: what happened to them is replayed
+    EvtContext* m_context = nullptr;                // null while the network is stopped
+    bool m_isReplay = false;                        // no links are made; their recorded events are replayed
     s32  m_replayedStatus = -1;
-    u32 m_selection = 0;
-    u32 m_lookups = 0;                              // a bit for each selection that is being looked up
+    u32 m_selection = 0;                            // the group of auth servers that is used
+    u32 m_pendingLookups = 0;                       // a bit for each group of servers
     std::vector<HostAddress> m_addresses;           // of the auth servers
-    bool m_isStale = false;                         // the next request looks the names up anew
-    bool m_isGiven = false;                         // by the player, and therefore never replaced
+    bool m_areAddressesExpired = false;             // look them up again before the next request
+    bool m_hasOnlyServer = false;                   // the player has set the address, so it is never replaced
     HostAddress m_preferred = {};
-    u32 m_authLink = 0;                             // the present one, from its first attempt until it is closed
-    std::unordered_map<u32, LinkHolder> m_links, m_unbound;
+    u32 m_authLinkId = 0;                           // the current one, from its first attempt until it is closed
+    std::unordered_map<u32, LinkPtr> m_links, m_unbound;
     u32 m_lastId = 0;
     CRandomLcg m_random{1};
 };
 
-Links& TheLinks() {
-    static Links& links = *new Links;               // the socket thread may outlive static objects
+Links& GetLinks() {
+    static Links& links = *new Links;               // never destroyed, because the socket thread may outlive it
     return links;
 }
 
@@ -347,32 +352,32 @@ bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event
     Link& link = *static_cast<Link*>(user);
     switch (code) {
     case ExeSocketCode::Failed:
-        TheLinks().Failed(link);
+        GetLinks().OnFailed(link);
         return false;
     case ExeSocketCode::Connected:
-        return TheLinks().Connected(link, socket);
+        return GetLinks().OnConnected(link, socket);
     case ExeSocketCode::Closed:
-        TheLinks().Closed(link);
+        GetLinks().OnClosed(link);
         return false;
     case ExeSocketCode::Data:
         event.consumed = event.size;
-        return TheLinks().Received(link, event.data, event.size);
+        return GetLinks().OnReceived(link, event.data, event.size);
     }
     return false;
 }
 
 void OnAddresses(void* user, const char16_t*, u32 count, const HostAddress* addresses) {
-    TheLinks().Found(u32(reinterpret_cast<uintptr_t>(user)), {addresses, count});
+    GetLinks().OnLookupDone(u32(reinterpret_cast<uintptr_t>(user)), {addresses, count});
     --s_liveObjects;
 }
 
-// The event context's side of a link that stands.
+// What the event context stores for each connected link.
 struct Binding {
     GcLinkCallback callback;
-    LinkHolder link;                                // none in a replay
-    void* connection = nullptr;                     // the callback's own
+    LinkPtr link;                                   // null in a replay
+    void* connection = nullptr;                     // belongs to the callback
 };
-std::unordered_map<u32, Binding> s_bindings;
+std::unordered_map<u32, Binding> s_bindings;        // by link id
 bool s_isStarted;
 
 GcLinkCallback GcSrvGetLinkCallback(GcServer server) {
@@ -380,28 +385,54 @@ GcLinkCallback GcSrvGetLinkCallback(GcServer server) {
     return server == GcServer::Auth ? AuthSrvDispatch : GameSrvDispatch;
 }
 
-void Tell(u32 linkId, Binding& binding, GcLinkEvent event) {
+void PassToCallback(u32 linkId, Binding& binding, GcLinkEvent event) {
     event.linkId = linkId;
     event.socket = binding.link ? binding.link->socket : nullptr;
-    const bool keeps = binding.callback(event, binding.connection);
-    if (!keeps && binding.link && (event.code == GcLinkEvent::Connected || event.code == GcLinkEvent::Data))
-        TheLinks().Drop(*binding.link);
+    const bool keepsLink = binding.callback(event, binding.connection);
+    if (!keepsLink && binding.link && (event.code == GcLinkEvent::Connected || event.code == GcLinkEvent::Data))
+        GetLinks().Drop(*binding.link);
 }
 
-void Free(std::unordered_map<u32, Binding>::iterator binding) {
-    Tell(binding->first, binding->second, {GcLinkEvent::Freed});
+void FreeBinding(std::unordered_map<u32, Binding>::iterator binding) {
+    PassToCallback(binding->first, binding->second, {GcLinkEvent::Freed});
     s_bindings.erase(binding);
 }
 
-void Bind(const ConnectedRecord& record) {
-    LinkHolder link = TheLinks().Bind(record.linkId);
+void OnLinkConnected(const ConnectedRecord& record) {
+    LinkPtr link = GetLinks().TakeUnbound(record.linkId);
     if (!link && !EvtIsPlayback())
-        return;                                     // from before the network's last stop
+        return;                                     // the network was stopped after the event was posted
     Binding& binding = s_bindings[record.linkId] = {GcSrvGetLinkCallback(record.server), std::move(link)};
     GcLinkEvent event = {GcLinkEvent::Connected};
     event.address = record.address;
     std::copy_n(record.secret, sizeof event.secret, event.secret);
-    Tell(record.linkId, binding, event);
+    PassToCallback(record.linkId, binding, event);
+}
+
+void OnConnectFailed(GcServer server) {
+    if (server == GcServer::Auth)
+        GetLinks().SetReplayedStatus(GcResultNoConnection);
+    void* noConnection = nullptr;
+    GcSrvGetLinkCallback(server)({GcLinkEvent::ConnectFailed}, noConnection);
+}
+
+void OnBoundLinkEvent(const EvtPosted& event, std::unordered_map<u32, Binding>::iterator found) {
+    Binding& binding = found->second;
+    if (event.code == POST_DATA) {
+        GcLinkEvent received = {GcLinkEvent::Data};
+        received.data = event.Data();
+        received.size = event.size;
+        if (binding.link)
+            binding.link->waitingSize -= event.size;
+        PassToCallback(event.key, binding, received);
+    } else if (event.code == POST_CLOSED) {
+        if (binding.callback == AuthSrvDispatch)
+            GetLinks().SetReplayedStatus(GcResultNoConnection);
+        PassToCallback(event.key, binding, {GcLinkEvent::Closed});
+        EvtPost(EvtGetContext(), event.key, POST_FREE, nullptr, 0);
+    } else if (event.code == POST_FREE) {
+        FreeBinding(found);
+    }
 }
 
 void GcSrvOnLinkEvent(const EvtDispatchInfo& info, const void* data) {
@@ -409,34 +440,16 @@ void GcSrvOnLinkEvent(const EvtDispatchInfo& info, const void* data) {
     if (event.code < POST_FAILED || event.code > POST_ADDRESSES)
         return;
     info.Stop();
-    const auto binding = s_bindings.find(event.key);
     if (event.code == POST_FAILED) {
-        const GcServer server = *static_cast<const GcServer*>(event.Data());
-        if (server == GcServer::Auth)
-            TheLinks().SetReplayedStatus(GcResultNoConnection);
-        void* none = nullptr;
-        GcSrvGetLinkCallback(server)({GcLinkEvent::ConnectFailed}, none);
+        OnConnectFailed(*static_cast<const GcServer*>(event.Data()));
     } else if (event.code == POST_ADDRESSES) {
-        if (!*static_cast<const u32*>(event.Data()))
-            TheLinks().SetReplayedStatus(GcResultNoAddress);
+        const u32 addressCount = *static_cast<const u32*>(event.Data());
+        if (!addressCount)
+            GetLinks().SetReplayedStatus(GcResultNoAddress);
     } else if (event.code == POST_CONNECTED) {
-        Bind(*static_cast<const ConnectedRecord*>(event.Data()));
-    } else if (binding != s_bindings.end()) {
-        if (event.code == POST_DATA) {
-            GcLinkEvent received = {GcLinkEvent::Data};
-            received.data = event.Data();
-            received.size = event.size;
-            if (binding->second.link)
-                binding->second.link->unread -= event.size;
-            Tell(event.key, binding->second, received);
-        } else if (event.code == POST_CLOSED) {
-            if (binding->second.callback == AuthSrvDispatch)
-                TheLinks().SetReplayedStatus(GcResultNoConnection);
-            Tell(event.key, binding->second, {GcLinkEvent::Closed});
-            EvtPost(EvtGetContext(), event.key, POST_FREE, nullptr, 0);
-        } else if (event.code == POST_FREE) {
-            Free(binding);
-        }
+        OnLinkConnected(*static_cast<const ConnectedRecord*>(event.Data()));
+    } else if (const auto binding = s_bindings.find(event.key); binding != s_bindings.end()) {
+        OnBoundLinkEvent(event, binding);
     }
     GcPumpRequests();
 }
@@ -446,18 +459,18 @@ void GcSrvOnLinkEvent(const EvtDispatchInfo& info, const void* data) {
 void GcSetAuthServer(const char16_t* address) {
     HostAddress parsed;
     if (ExeAddrParse(parsed, address, FcDefaultPort))
-        TheLinks().SetOnlyServer(parsed);
+        GetLinks().SetOnlyServer(parsed);
 }
 
-bool GcConnSelectServer(u32 selection, const HostAddress& preferred) { return TheLinks().Select(selection, preferred); }
+bool GcConnSelectServer(u32 selection, const HostAddress& preferred) { return GetLinks().Select(selection, preferred); }
 
 void GcConnConnectTo(GcServer server, const HostAddress& address, const void* header, u32 size) {
-    TheLinks().ConnectGame(server, address, header, size);
+    GetLinks().ConnectGame(server, address, header, size);
 }
 
-void GcConnCloseKind(GcServer server) { TheLinks().CloseKind(server); }
-void GcConnDoubtAddresses() { TheLinks().DoubtAddresses(); }
-s32  GcConnGetStatus() { return TheLinks().GetStatus(); }
+void GcConnCloseKind(GcServer server) { GetLinks().CloseKind(server); }
+void GcConnExpireAddresses() { GetLinks().ExpireAddresses(); }
+s32  GcConnGetStatus() { return GetLinks().GetStatus(); }
 
 void GcNetStart() {
     ASSERT(!s_isStarted);
@@ -468,22 +481,22 @@ void GcNetStart() {
     ParamSetFlag(ParamFqdn, !ParamGetFlag(ParamNoFqdn));
     GcAuthStart();
     GcGameStart();
-    TheLinks().Start();
+    GetLinks().Start();
     EvtSetHandler(EvtTypePosted, GcSrvOnLinkEvent, 0);
-    constexpr u32 onlyGroup = 0;                    // of all territories
+    constexpr u32 onlyGroup = 0;                    // all territories share one group of servers
     GcConnSelectServer(onlyGroup, GcGetRememberedAuthAddress());
 }
 
 void GcNetStop() {
     if (!std::exchange(s_isStarted, false))
-        return;                                     // the program ends before it got so far
+        return;                                     // the program ends before the network was started
     GcRequestStop();
     GcFlushAllOutput();
-    TheLinks().Stop();
+    GetLinks().Stop();
     GcPortalStop();
     while (!s_bindings.empty())
-        Free(s_bindings.begin());
-    TheLinks().WaitIdle();
+        FreeBinding(s_bindings.begin());
+    GetLinks().WaitUntilIdle();
     EvtRemoveHandler(EvtTypePosted, GcSrvOnLinkEvent);
     GcAuthStop();
     GcGameStop();

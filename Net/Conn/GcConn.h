@@ -4,37 +4,39 @@
 struct W9xSocketRecord;
 enum class GcServer : u32;
 
-// Net/Conn holds the client's two connections: to the auth server, which knows accounts and characters, and to the game
-// server of the map that one plays on. Screens ask through GcRequests.h and hear the answers as the events of
-// GcEvent.h; each question is a request in the queue of GcRequest.h, which waits for its connection and its answer.
-// What the game server says goes through the tables in the files named ...Msg to the modules that keep the client's
-// state.
+// Net/Conn contains the client's two connections: to the auth server, which manages accounts and characters, and to the
+// game server that runs the current map. Windows call the functions in GcRequests.h and receive the answers as the
+// events in GcEvent.h. Each call adds a request to the queue in GcRequest.h, where it waits for its connection and its
+// answer. Messages from the game server are passed to the modules that keep the client's state by the tables in the
+// files named ...Msg.
 //
-// Here are the network's start and end, and the links to both servers. They are made on the socket and look-up threads;
-// whatever happens to them is told in the event context that started the network. Times are milliseconds.
+// This header starts and stops the network, and opens and closes the links to both servers. Other threads look up the
+// servers and use the sockets, but the callbacks run in the event context that has started the network.
 
 void GcNetStart();
 void GcNetStop();
-void GcSetAuthServer(const char16_t* address);          // the only one from now on; a text that is none changes nothing
+// Uses only this auth server from now on. Does nothing if the address is invalid.
+void GcSetAuthServer(const char16_t* address);
 
-// Which group of auth servers is used. preferred comes first, if it is one of them. True when the group has changed.
-constexpr u32 GcSelectionCurrent = 1;
+// Selects a group of auth servers and connects to one of them, unless there is a connection already. `preferred` is the
+// first choice if it belongs to the group. Returns true if the group has changed.
+constexpr u32 GcSelectionCurrent = 1;                   // keeps the current group
 bool GcConnSelectServer(u32 selection, const HostAddress& preferred);
-// header is what the server gets to read first.
+// `header` is sent before anything else.
 void GcConnConnectTo(GcServer server, const HostAddress& address, const void* header, u32 size);
 void GcConnCloseKind(GcServer server);
-void GcConnDoubtAddresses();                            // the auth servers are looked up anew before the next request
-s32  GcConnGetStatus();                                 // -1 under way, else why there is no auth server
+void GcConnExpireAddresses();                           // looks up the auth servers again before the next request
+s32  GcConnGetStatus();                                 // -1: connecting, otherwise the error
 
-// What happens to a link: either ConnectFailed, or Connected and in the end Closed and Freed.
+// What happens to a link: either just ConnectFailed, or Connected and finally Closed and Freed.
 struct GcLinkEvent {
     enum Code { ConnectFailed, Connected, Data, Closed, Freed } code;
     u32 linkId = 0;
-    W9xSocketRecord* socket = nullptr;                  // none in a replay
+    W9xSocketRecord* socket = nullptr;                  // null in a replay
     HostAddress address = {};                           // Connected
     u8  secret[20] = {};                                // Connected: random, for the key exchange
     const void* data = nullptr;                         // Data
     u32 size = 0;
 };
-// connection is a word of the link's owner. False drops the link.
+// `connection` belongs to the callback, which can store any pointer there. Returns false to close the link.
 using GcLinkCallback = bool (*)(const GcLinkEvent& event, void*& connection);

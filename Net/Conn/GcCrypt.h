@@ -3,18 +3,20 @@
 
 #include <span>
 
-// What passwords and card data become before they leave the client. Digests are in the form of CptHash.
+// Protects passwords and card data before the client sends them. Digests have the format of CptHash.
 
-void GcRandomBytes(u32 size, void* out);                // from the system
+void GcRandomBytes(u32 size, void* bytes);              // from the system's random number generator
 u32  GcRandomWord();
 
-// Passwords never travel. The server keeps the digest of name and password; the proof shows that the client has it too,
-// and is good for one pair of random numbers.
-void GcPasswordDigest(const char16_t* accountName, const char16_t* password, u8 (&out)[CptDigestSize]);
-void GcPasswordProof(u32 clientValue, u32 serverNonce, const u8 (&digest)[CptDigestSize], u8 (&out)[CptDigestSize]);
+// Passwords are never sent. The server stores the digest of the name and the password. A proof shows that the client
+// has the same digest. It is valid only for one pair of random numbers.
+void GcPasswordDigest(const char16_t* accountName, const char16_t* password, u8 (&digest)[CptDigestSize]);
+void GcPasswordProof(u32 clientValue, u32 serverNonce, const u8 (&digest)[CptDigestSize], u8 (&proof)[CptDigestSize]);
 bool GcPasswordIsLongEnough(const char16_t* password);
 
-// "first:second", readable by the payment service alone. False without a payment key or when the texts are too long.
+// Encrypts "first:second" so that only the payment service can read it. Returns false if there is no payment key or the
+// texts are too long.
 constexpr u32 QrmSize = 256;
-bool QrmEncrypt(u8 (&out)[QrmSize], const char16_t* first, const char16_t* second);
-bool QrmEncryptFor(const u8 (&modulus)[QrmSize], u8 (&out)[QrmSize], const char16_t* first, const char16_t* second);
+bool QrmEncrypt(u8 (&encrypted)[QrmSize], const char16_t* first, const char16_t* second);
+bool QrmEncryptFor(const u8 (&modulus)[QrmSize], u8 (&encrypted)[QrmSize], const char16_t* first,
+                   const char16_t* second);

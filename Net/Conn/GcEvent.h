@@ -3,14 +3,14 @@
 
 #include <cstddef>
 
-// What the network tells the screens: posted events (EvtTypePosted) with these codes, and their data. The answer to a
-// request begins with its result: 0 success, 1 cancelled, otherwise why not.
+// Events that the network posts to the windows (EvtTypePosted), and their data. The answer to a request begins with its
+// result: 0 for success, 1 if it was cancelled, otherwise the error.
 
 enum GcEvent : u32 {
     GcEventHello = 10,              // u32 territory of the auth server
     GcEventAccountCreated = 13,     // u32 result
     GcEventLogin = 14,              // GcLoginResult
-    GcEventAccountNameState = 15,   // u32: 2 and 3 an address that is not confirmed yet
+    GcEventAccountNameState = 15,   // u32; 2 and 3: the address isn't confirmed yet
     GcEventAccountName = 16,        // GcAccountNameResult
     GcEventValidation = 17,         // u32 result
     GcEventAccountText = 18,        // GcTextResult
@@ -23,7 +23,7 @@ enum GcEvent : u32 {
     GcEventDistrictCounts = 27,     // GcDistrictCountsResult
     GcEventEnterMap = 29,           // GcEnterMapResult
     GcEventGameServer = 30,         // GcGameServerResult
-    GcEventGameServerClosed = 31,   // u32 why
+    GcEventGameServerClosed = 31,   // u32 reason
     GcEventCharacterDeleted = 33,   // GcCharacterResult
     GcEventCharacterPlayed = 35,    // GcPlayResult
     GcEventCharacterCreated = 36,   // GcCreateResult
@@ -31,12 +31,12 @@ enum GcEvent : u32 {
     GcEventFriend = 38,             // GcFriendResult
     GcEventFriendStatus = 40,       // GcFriendNotice
     GcEventFriendStatus2 = 41,      // GcFriendNotice
-    GcEventLoggedIn = 43,           // u32 whether a character is logged in
+    GcEventLoggedIn = 43,           // u32; 1 if a character is logged in
     GcEventFriendRenamed = 44,      // GcNameNotice
     GcEventWhisper = 45,            // u32, the name in 20 characters, the text and its terminator twice
     GcEventServerNotice = 46,       // GcServerNotice
-    GcEventMessage = 48,            // 16-byte key of the message
-    GcEventMessages = 50,           // u32 how many wait
+    GcEventMessage = 48,            // 16-byte key of the new message
+    GcEventMessages = 50,           // u32 number of messages that are waiting
     GcEventChatFilter = 51,         // the word list and the announcements are up to date
     GcEventStore = 55,              // GcNumberResult
     GcEventStorePrices = 56,        // GcStorePricesResult
@@ -49,7 +49,7 @@ enum GcEvent : u32 {
     GcEventOffer = 193,             // GcNumberResult
     GcEventStorePhonePaid = 201,    // GcStorePaymentResult
     GcEventPaidRename = 203,        // GcRenameResult
-    GcEventSecondaryAuth = 205,     // u32 what the login library asks for
+    GcEventSecondaryAuth = 205,     // u32; what the player has to enter
 };
 
 enum GcResult : u32 {
@@ -60,7 +60,7 @@ enum GcResult : u32 {
     GcResultTooMuch = 10,
     GcResultNoAddress = 26,
     GcResultNoConnection = 58,
-    GcResultNotPossible = 240,          // this client has no way to do it
+    GcResultNotPossible = 240,          // this client doesn't support it
     GcResultPortalUnknown = 243,
     GcResultPortalNoAccount = 244,
     GcResultPortalManyAccounts = 245,
@@ -103,7 +103,7 @@ struct GcContentResult {
 };
 struct GcDistrictCountsResult { u32 result, kind, map, key, total, counts[11]; };
 struct GcEnterMapResult {
-    u32 result, a, b, c, region, d;
+    u32 result, a, b, c, region, d;         // a to c: kind of district, map and district; d: language
     u8  gameToken[16], value[16];
     HostAddress address;
     u32 e;
@@ -136,7 +136,7 @@ constexpr u32 GcStoreMaxItems = 128;
 struct GcStorePricesResult {
     u32 result, currency, mode, count;
     u32 codes[GcStoreMaxItems];
-    u32 prices[3][4][GcStoreMaxItems];      // the list's, then two kinds by phone
+    u32 prices[3][4][GcStoreMaxItems];      // as f32: 0 list prices, 1 and 2 phone prices; by currency and item
     u8  reserved[128];
     char16_t text[16];
     u8  reserved2[3936];

@@ -9,31 +9,32 @@
 
 namespace {
 
-constexpr f32 LEAVE_SECONDS = 4;                // what the server gets to close the connection itself
+constexpr f32 LEAVE_SECONDS = 4;                // then the client closes the connection if the server hasn't
 
 MsgSendBatch* s_batch;
 MsgConn* s_connection;
-u32 s_pendingSerial;                            // of the request whose connection is being made or stands, 0 for none
-u32 s_status;
-bool s_isEstablished;                           // the channel is enciphered
-bool s_owesLeave;                               // the server has not been told yet that the client leaves
-bool s_leaveTimerRuns;
+u32 s_pendingSerial;                            // of the request that has made the current connection; 0: there is none
+u32 s_status;                                   // why the last connection has ended, or 0
+bool s_isEstablished;                           // the key exchange is complete
+bool s_mustSendLeave;                           // the server must still be notified when the client leaves
+bool s_isLeaveTimerRunning;
 
 constexpr GameOut<9> GameLeave;
 constexpr GameOut<11, u32> GameFrameTime;
 
-void SetStatus(u32 status) {                    // the first reason holds
+// Stores why the connection ends. Later reasons are ignored.
+void SetStatus(u32 status) {
     if (!s_status)
         s_status = status;
 }
 
 void OnLeaveTimer(const EvtDispatchInfo&, const void*) {
-    s_leaveTimerRuns = false;
+    s_isLeaveTimerRunning = false;
     GcConnCloseKind(GcServer::Game);
 }
 
 void StopLeaveTimer() {
-    if (std::exchange(s_leaveTimerRuns, false))
+    if (std::exchange(s_isLeaveTimerRunning, false))
         EvtKillTimer(OnLeaveTimer, 0);
 }
 
@@ -41,7 +42,7 @@ bool GcGameCmdOnEncrypted(void*, u32 result) {
     if (!GcRequestReplied(s_pendingSerial, result))
         return false;
     GcAddToBatch(s_connection);
-    s_isEstablished = s_owesLeave = true;
+    s_isEstablished = s_mustSendLeave = true;
     return true;
 }
 
@@ -53,7 +54,7 @@ public:
 private:
     bool Start() override {
         if (GcGamePending())
-            return false;                       // until the old connection has gone
+            return false;                       // wait until the previous connection is closed
         GcClearLatency();
         struct {
             u8  zero = 0, server = 5;
@@ -76,7 +77,7 @@ private:
         explicit_bzero(&header, sizeof header);
         return true;
     }
-    void Send() override {}                     // the answer is the end of the key exchange
+    void Send() override {}                     // the end of the key exchange is the answer
     void Complete() override {
         record.result = result;
         GcPost(GcEventGameServer, record);
@@ -87,21 +88,21 @@ private:
 
 void OnResult(u32 serial, u32 result) { GcRequestReplied(serial, result); }
 
-bool OnEnd(u32 status) {
+bool OnServerClosing(u32 status) {
     SetStatus(status);
     return false;
 }
 
 void OnFrameTimeQuery() {
-    constexpr u32 usualMs = 40;
+    constexpr u32 defaultMs = 40;
     const u32 framesPerSecond = GrPerfGet(GR_PERF_FRAMES, GR_PERF_PER_SECOND);
-    GameFrameTime(framesPerSecond ? 1000 / framesPerSecond : usualMs);
+    GameFrameTime(framesPerSecond ? 1000 / framesPerSecond : defaultMs);
 }
 
 constexpr MsgSendEntry Send[] = {GameLeave, GameFrameTime};
 constexpr MsgRecvEntry Receive[] = {
     MsgIn<10, u32, u32>::To<OnResult>,
-    MsgIn<11, u32>::To<OnEnd>,
+    MsgIn<11, u32>::To<OnServerClosing>,
     MsgIn<12>::To<OnFrameTimeQuery>,
     MsgIn<13, u32>::To<GcAddLatency>,
     MsgIn<14, u32, u32, MsgText<256>, MsgText<256>>::To<GcOnServerNotice>,
@@ -118,7 +119,7 @@ void GcGameStart() {
 }
 
 void GcGameStop() {
-    s_pendingSerial = s_status = 0;             // nobody tells any more how an attempt ends
+    s_pendingSerial = s_status = 0;             // no more events arrive that would reset these
     MsgProtocolUnregister(MsgProtocolGame, 0);
     MsgSendBatchDestroy(std::exchange(s_batch, nullptr));
 }
@@ -142,7 +143,7 @@ bool GameSrvDispatch(const GcLinkEvent& event, void*&) {
         return s_connection && MsgConnReceive(s_connection, event.data, event.size, nullptr);
     case GcLinkEvent::Closed:
         SetStatus(GcResultLinkLost);
-        GcClearLatency();                       // or the login would show how good the line was
+        GcClearLatency();                       // so that the login screen doesn't display old values
         if (s_isEstablished)
             GcPost(GcEventGameServerClosed, s_status);
         return false;
@@ -150,7 +151,7 @@ bool GameSrvDispatch(const GcLinkEvent& event, void*&) {
         if (s_connection)
             MsgConnDestroy(std::exchange(s_connection, nullptr));
         s_pendingSerial = 0;
-        s_isEstablished = s_owesLeave = false;
+        s_isEstablished = s_mustSendLeave = false;
         StopLeaveTimer();
         return false;
     }
@@ -165,14 +166,14 @@ void GcConnectGameServer(u32 a, u32 b, const HostAddress& address, u32 c, u32 d,
 
 void GcLeaveGameServer() {
     SetStatus(GcResultCancelled);
-    if (std::exchange(s_owesLeave, false)) {
+    if (std::exchange(s_mustSendLeave, false)) {
         GameLeave();
         MsgConnFlush(s_connection);
     }
     if (!s_connection) {
         GcConnCloseKind(GcServer::Game);
-    } else if (!s_leaveTimerRuns) {
-        s_leaveTimerRuns = true;
+    } else if (!s_isLeaveTimerRunning) {
+        s_isLeaveTimerRunning = true;
         EvtSetTimer(OnLeaveTimer, 0, LEAVE_SECONDS);
     }
 }
@@ -187,14 +188,14 @@ void GcFlushOutput() {
 }
 
 void GcFlushAllOutput() {
-    for (MsgConn* connection : {GcAuthConnection(), s_connection})
+    for (MsgConn* connection : {GcGetAuthConnection(), s_connection})
         if (connection)
             MsgConnFlush(connection);
 }
 
 void GcAddToBatch(MsgConn* connection) {
-    constexpr u32 windowMs = 3000, flushes = 12;
+    constexpr u32 windowMs = 3000, maxFlushes = 12;
     MsgConnSetNagle(connection, false);
     MsgConnSetBatch(connection, s_batch);
-    MsgConnSetThrottle(connection, windowMs, flushes);
+    MsgConnSetThrottle(connection, windowMs, maxFlushes);
 }

@@ -2,19 +2,22 @@
 #include "Net/Conn/GcConn.h"
 #include "Net/Msg/MsgConn.h"
 
-// The connection to the game server that hosts the character.
+// The connection to the game server that runs the character's current map.
 
-void GcGameStart();                                     // with the network
+void GcGameStart();                                     // called when the network starts
 void GcGameStop();
 bool GameSrvDispatch(const GcLinkEvent& event, void*& connection);
 
-// Leaves the present game server and joins another, as the auth server has named it. Answered by GcEventGameServer.
+// Leaves the current game server and joins another one. All arguments are from the auth server. The answer is
+// GcEventGameServer.
 void GcConnectGameServer(u32 a, u32 b, const HostAddress& address, u32 c, u32 d, u32 e);
 void GcLeaveGameServer();
-bool GcGamePending();                                   // being made, or standing
-u32  GcGetGameStatus();                                 // why it ended, 0 while it is pending
-MsgConn* GcGetGameConnection();                         // or null
+bool GcGamePending();                                   // true while a connection is being made or exists
+u32  GcGetGameStatus();                                 // why the last connection has ended, or 0
+MsgConn* GcGetGameConnection();                         // null if there is none
 
-void GcFlushOutput();                                   // once for each frame: sends what both connections have queued
-void GcFlushAllOutput();                                // before the network stops, however much went out before
+// Sends the queued output of both connections. Called once per frame.
+void GcFlushOutput();
+// Sends it even if too much has been sent recently. Called before the network stops.
+void GcFlushAllOutput();
 void GcAddToBatch(MsgConn* connection);

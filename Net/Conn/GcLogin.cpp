@@ -8,11 +8,11 @@
 
 namespace {
 
-u8 s_token[16];                         // that the present login shows: crash reports leave out its copies
+u8 s_token[16];                         // of the current login, to remove its copies from crash reports
 
 class LoginRequest final : public GcRequest {
 public:
-    explicit LoginRequest(const GcLoginTicket& from) : GcRequest(GcTypeLogin), ticket(from) {
+    explicit LoginRequest(const GcLoginTicket& ticket) : GcRequest(GcTypeLogin), ticket(ticket) {
         StrCopyW(record.accountName, ticket.accountName, GcAccountNameSize);
         StrCopyW(record.characterName, ticket.characterName, GcNameSize);
         StrCopyW(record.extraText, g_account.extraText, GcNameSize);
@@ -25,13 +25,13 @@ public:
     }
 
     GcLoginResult record = {};
-    std::vector<GcCharacterRecord> characters;          // the account's only once it is logged in
+    std::vector<GcCharacterRecord> characters;          // copied to g_account if the login succeeds
 
 private:
     bool Start() override {
         constexpr u32 onlyGroup = 0;
         if (GcConnSelectServer(onlyGroup, GcGetRememberedAuthAddress()))
-            GcAuthForget();
+            GcAuthClearConnection();
         return true;
     }
 
@@ -63,16 +63,17 @@ private:
         record.result = result;
         if (result == GcResultCancelled)
             GcConnCloseKind(GcServer::Auth);
-        if (Waits()) {                                  // it got no answer: the server may let nobody in
-            GcAuthDoubt();
-            GcConnSelectServer(GcSelectionCurrent, {}); // the next login doesn't wait for the look-up
+        if (IsAwaitingAnswer()) {
+            // The server may not accept any logins. Look up others now, so that the next login doesn't have to wait.
+            GcAuthExpireAddresses();
+            GcConnSelectServer(GcSelectionCurrent, {});
         }
         if (result == GcResultOk)
-            TakeAccount();
+            UpdateAccount();
         GcPost(GcEventLogin, record);
     }
 
-    void TakeAccount() {
+    void UpdateAccount() {
         g_account.loginRegion = g_account.region = s32(record.region);
         std::ranges::copy(record.valueA, g_account.valueA);
         std::ranges::copy(record.gameToken, g_account.gameToken);
@@ -82,12 +83,13 @@ private:
         g_account.SetAccess({record.contentMask, record.featureMask}, products);
         StrCopyW(g_account.accountName, record.accountName, GcAccountNameSize);
         StrCopyW(g_account.characterName, record.characterName, GcNameSize);
-        for (const GcCharacterRecord& character : characters)       // a renewed login may leave some out
+        // Add the characters to the list instead of replacing it: if a player logs in again, the server may omit some.
+        for (const GcCharacterRecord& character : characters)
             *GcFindCharacter(character.name, true) = character;
-        // The server names first who plays unless another one is chosen.
-        const auto& known = characters.empty() ? g_account.characters : characters;
-        if (!*g_account.characterName && !known.empty())
-            StrCopyW(g_account.characterName, known[0].name, GcNameSize);
+        // Unless the player has chosen a character, select the first one, which is the server's default.
+        const auto& available = characters.empty() ? g_account.characters : characters;
+        if (!*g_account.characterName && !available.empty())
+            StrCopyW(g_account.characterName, available[0].name, GcNameSize);
         if (ticket.hasNoCharacter)
             GcSetOnlineStatus(g_account.onlineStatus);
     }
@@ -97,9 +99,9 @@ private:
 };
 
 void OnCharacter(u32 serial, const u8 (&key)[16], u32 refusal, const char16_t* name, std::span<const u8> data) {
-    constexpr size_t most = 1000;                   // more than any account has
-    auto* request = GcFindWaiting<LoginRequest>(serial);
-    if (!request || request->characters.size() >= most)
+    constexpr size_t maxCharacters = 1000;          // far more than accounts have
+    auto* request = GcFindAwaitingAnswer<LoginRequest>(serial);
+    if (!request || request->characters.size() >= maxCharacters)
         return;
     GcCharacterRecord& character = request->characters.emplace_back();
     character.size = u32(data.size());
@@ -110,21 +112,21 @@ void OnCharacter(u32 serial, const u8 (&key)[16], u32 refusal, const char16_t* n
 }
 
 void OnAccountNameState(u32 serial, u32 state) {
-    if (auto* request = GcFindWaiting<LoginRequest>(serial)) {
+    if (auto* request = GcFindAwaitingAnswer<LoginRequest>(serial)) {
         request->record.accountNameState = state;
         GcPost(GcEventAccountNameState, state);
     }
 }
 
 void OnPreferences(u32 serial, std::span<const u8> data) {
-    if (!GcFindWaiting<LoginRequest>(serial))
+    if (!GcFindAwaitingAnswer<LoginRequest>(serial))
         return;
     g_account.preferences.assign(data.begin(), data.end());
     g_account.preferencesState = 0;
 }
 
 void OnSuspension(u32 serial, u32 minutes, u32 reason, u32 result) {
-    if (auto* request = GcFindWaiting<LoginRequest>(serial)) {
+    if (auto* request = GcFindAwaitingAnswer<LoginRequest>(serial)) {
         request->record.suspensionMinutes = minutes;
         request->record.suspensionReason = reason;
     }
@@ -132,7 +134,7 @@ void OnSuspension(u32 serial, u32 minutes, u32 reason, u32 result) {
 }
 
 void OnMatrixCard(u32 serial, const u8 (&positions)[12]) {
-    if (auto* request = GcFindWaiting<LoginRequest>(serial)) {
+    if (auto* request = GcFindAwaitingAnswer<LoginRequest>(serial)) {
         request->record.hasMatrixCard = 1;
         std::memcpy(request->record.matrixPositions, positions, sizeof positions);
     }

@@ -1,6 +1,6 @@
 #include "Net/Conn/GcQuestion.h"
 
-// Requests about where to play.
+// Requests to enter maps.
 
 namespace {
 
@@ -21,7 +21,7 @@ private:
     }
 };
 
-// These two are taken in whatever state the request is.
+// The next two handlers accept an answer in any state of the request.
 void OnGameServer(u32 serial, u32 a, u32 b, const HostAddress& address, u32 e) {
     if (auto* request = dynamic_cast<EnterMapRequest*>(GcFindRequest(serial))) {
         request->record.a = a;
@@ -51,13 +51,14 @@ constexpr MsgRecvEntry Receive[] = {
 
 void Enter(const GcEnterMapResult& record) {
     GcCancelRequestsMatching(GcRequestMap);
-    new EnterMapRequest(GcRequestMap | GcTypeEnterMap, GcEventEnterMap, record, [](u32 serial, const auto& r) {
-        // Kind 2 is a place that the 16 bytes name, whatever its higher bits say. A negative kind never is.
-        constexpr s32 byValue = 2;
-        if (s32(r.a) % 32 == byValue)
-            AuthEnterMapOf(serial, r.a, r.b, r.c, r.region, r.value);
+    new EnterMapRequest(GcRequestMap | GcTypeEnterMap, GcEventEnterMap, record, [](u32 serial, const auto& request) {
+        const u32 kind = request.a, map = request.b, district = request.c, language = request.d;
+        // Kind 2 is an instance that the 16 bytes identify. Higher bits of the kind don't matter, except for the sign.
+        constexpr s32 instanceWithKey = 2;
+        if (s32(kind) % 32 == instanceWithKey)
+            AuthEnterMapOf(serial, kind, map, district, request.region, request.value);
         else
-            AuthEnterMap(serial, r.a, r.b, r.c, r.region, r.d);
+            AuthEnterMap(serial, kind, map, district, request.region, language);
     });
     GcPumpRequests();
 }
@@ -67,27 +68,28 @@ void Enter(const GcEnterMapResult& record) {
 const MsgTables GcMapTables = {{}, Receive};
 
 void GcGetDistrictCounts(u32 kind, u32 map, u32 key) {
-    GcAsk(GcRequestMap | GcTypeDistrictCounts, GcEventDistrictCounts, GcDistrictCountsResult{0, kind, map, key, 0, {}},
-          [](u32 serial, const GcDistrictCountsResult& asked) {
-              AuthDistrictCounts(serial, asked.kind, asked.key, asked.map);
-          });
+    const GcDistrictCountsResult record = {0, kind, map, key, 0, {}};
+    auto send = [](u32 serial, const GcDistrictCountsResult& request) {
+        AuthDistrictCounts(serial, request.kind, request.key, request.map);
+    };
+    GcQueueQuestion(GcRequestMap | GcTypeDistrictCounts, GcEventDistrictCounts, record, send);
 }
 
 void GcEnterMap() {
     constexpr u32 characterCreation = 11;
     GcEnterMapResult record = {};
-    record.a = characterCreation;
+    record.a = characterCreation;                   // the kind
     record.region = u32(g_account.region);
     Enter(record);
 }
 
-void GcEnterMapWith(u32 a, u32 b, u32 c, s32 region, const char16_t* characterName, const u8 (&gameToken)[16],
-                    const u8 (&value)[16], u32 d) {
+void GcEnterMapWith(u32 kind, u32 map, u32 district, s32 region, const char16_t* characterName,
+                    const u8 (&gameToken)[16], const u8 (&instanceKey)[16], u32 language) {
     StrCopyW(g_account.characterName, characterName, GcNameSize);
     std::ranges::copy(gameToken, g_account.gameToken);
-    const u32 toRegion = u32(region == GcRegionCurrent ? g_account.region : region);
-    GcEnterMapResult record = {0, a, b, c, toRegion, d, {}, {}, {}, 0};
+    const u32 actualRegion = u32(region == GcRegionCurrent ? g_account.region : region);
+    GcEnterMapResult record = {0, kind, map, district, actualRegion, language, {}, {}, {}, 0};
     std::ranges::copy(gameToken, record.gameToken);
-    std::ranges::copy(value, record.value);
+    std::ranges::copy(instanceKey, record.value);
     Enter(record);
 }

@@ -25,17 +25,17 @@ constexpr u32 LIBRARY_FILE = 376457;
 
 HostLibrary* s_library;
 PortalExports s_portal;
-bool s_isReady;                                 // it is loaded and has all functions
+bool s_isReady;                                 // the library is loaded and has all functions
 
 char16_t s_typedAccount[GcAccountNameSize], s_gameAccount[GcAccountNameSize];
 char16_t s_typedCharacter[GcNameSize];
 bool s_hasNoCharacter;
 
-// The library may call from any thread. What it says is posted to the screens' context; only the token is kept apart,
-// so that it stands in no event.
+// The library can call GcPortalNotify from any thread, which posts a note to the event context. The token is stored
+// separately, so that it isn't part of any event.
 constexpr u32 POST_NOTE = 0x10000;
 struct Note {
-    u32 attempt;                                // the login that it belongs to
+    u32 attempt;                                // of the login that it belongs to
     u32 code;
     u16 status[4];
     u32 value;
@@ -44,7 +44,7 @@ struct Note {
 };
 EvtContext* s_context;
 std::atomic<u32> s_attempt;
-bool s_isUnderWay;                              // the portal has not come to an end with it
+bool s_isPending;                               // the portal hasn't finished the current login
 std::mutex s_tokenLock;
 u8 s_token[16];
 
@@ -64,7 +64,7 @@ void GcPortalNotify(u32 code, u32, const PortalRecord* record) {
 }
 
 void PostFailure(u32 result, const u16 (&status)[4] = {}, const char16_t* accountName = u"") {
-    s_isUnderWay = false;
+    s_isPending = false;
     GcLoginResult record = {};
     record.result = result;
     std::ranges::copy(status, record.portalStatus);
@@ -72,17 +72,17 @@ void PostFailure(u32 result, const u16 (&status)[4] = {}, const char16_t* accoun
     GcPost(GcEventLogin, record);
 }
 
-// True when the note tells of one.
-bool ReportFailure(const Note& note) {
-    constexpr u32 ambiguous = 42, reported = 242;           // 42 has another meaning among the auth server's results
+// If the note reports a failure, posts it to the windows and returns true.
+bool PostIfFailed(const Note& note) {
+    constexpr u32 ambiguous = 42, unambiguous = 242;        // for the auth server, 42 is another error
     const u32 status = note.status[0];
     if (status)
-        PostFailure(status == ambiguous ? reported : status, note.status);
+        PostFailure(status == ambiguous ? unambiguous : status, note.status);
     return status;
 }
 
-void LogIn() {
-    s_isUnderWay = false;
+void LogInToAuthServer() {
+    s_isPending = false;
     GcLoginTicket ticket = {};
     StrCopyW(ticket.accountName, s_typedAccount, GcAccountNameSize);
     StrCopyW(ticket.characterName, s_typedCharacter, GcNameSize);
@@ -112,14 +112,14 @@ void OnAccounts(const Note& note) {
     }
 }
 
-const char* NoteName(u32 code) {
+const char* GetNoteName(u32 code) {
     static constexpr const char* names[] = {
         "MIGRATE_ACCOUNT", nullptr, "AUTH_ASSOCIATE_DEVICE", "AUTH_DISASSOCIATE_DEVICE", "AUTH_PORTAL_ID",
         "REGISTER_PHONE", "AUTHZ_REQUEST", "GRANT_AUTHZ", "DENY_AUTHZ", "WHITELIST_IP", "PRESENCE_WHISPER",
         "PRESENCE_CHANNEL_TALK",
     };
-    constexpr u32 first = 5;
-    const u32 index = code - first;
+    constexpr u32 firstCode = 5;
+    const u32 index = code - firstCode;
     return index < std::size(names) && names[index] ? names[index] : "UNKNOWN_CODE";
 }
 
@@ -129,22 +129,22 @@ void OnNote(const EvtDispatchInfo& info, const void* data) {
         return;
     info.Stop();
     const Note& note = *static_cast<const Note*>(event.Data());
-    if (note.attempt != s_attempt || !s_isUnderWay)
-        return;                                 // it was given up, or has come to its end
+    if (note.attempt != s_attempt || !s_isPending)
+        return;                                 // the login was cancelled or is complete
     switch (PortalNote(note.code)) {
     case PortalNote::Login:
-        if (!ReportFailure(note) && s_isReady)
+        if (!PostIfFailed(note) && s_isReady)
             s_portal.PortalListGameAccounts(PortalGameCode);
         break;
     case PortalNote::SecondaryAuth:
-        if (!ReportFailure(note))
+        if (!PostIfFailed(note))
             GcPost(GcEventSecondaryAuth, note.value);
         break;
     case PortalNote::Token:
-        if (ReportFailure(note))
+        if (PostIfFailed(note))
             LogPrintf(LOG_PERF, "Portal login failure");
         else
-            LogIn();
+            LogInToAuthServer();
         break;
     case PortalNote::Accounts:
         OnAccounts(note);
@@ -152,13 +152,14 @@ void OnNote(const EvtDispatchInfo& info, const void* data) {
     case PortalNote::Quiet:
         break;
     default:
-        LogPrintf(LOG_ERROR, "Unknown PortalNotify code = PORTAL_NOTIFY_%s", NoteName(note.code));
+        LogPrintf(LOG_ERROR, "Unknown PortalNotify code = PORTAL_NOTIFY_%s", GetNoteName(note.code));
         PostFailure(GcResultPortalUnknown);
     }
 }
 
-// The library as the archive holds it; empty when it is missing, not signed for this client or outdated.
-std::vector<u8> LoadImage() {
+// Loads the library's file from the archive. Returns no data if it is missing, has no valid signature or is older than
+// the last one that was used.
+std::vector<u8> LoadLibraryFile() {
     HandlePtr<HFile> file;
     if (FileHasDefaultArchive())
         file.reset(FileOpenId(LIBRARY_FILE, ExeFileLoad));
@@ -174,16 +175,16 @@ std::vector<u8> LoadImage() {
         return {};
     }
     if (release < InGetRelease(InSigned::LoginLibrary)) {
-        LogPrintf(LOG_ERROR, "The login library belongs to release %u, which is older than the last one used: ignored",
-                  release);
+        LogPrintf(LOG_ERROR, "Ignoring the login library of release %u, because a newer one was used before", release);
         return {};
     }
     InSetRelease(InSigned::LoginLibrary, release);
     return image;
 }
 
+// Stores the addresses of the library's functions in s_portal.
 bool FindExports() {
-    const struct { const char* name; void* function; } exports[] = {
+    const struct { const char* name; void* target; } exports[] = {
 #define PORTAL_EXPORT(name) {#name, &s_portal.name}
         PORTAL_EXPORT(PortalInitialize), PORTAL_EXPORT(PortalInitializeWithParams), PORTAL_EXPORT(PortalStartCleanup),
         PORTAL_EXPORT(PortalDestroy), PORTAL_EXPORT(PortalRegisterNotify), PORTAL_EXPORT(PortalLogin),
@@ -192,31 +193,31 @@ bool FindExports() {
         PORTAL_EXPORT(PortalGetGameAccountList),
 #undef PORTAL_EXPORT
     };
-    for (const auto& [name, function] : exports) {
-        void* found = HostLibraryFind(s_library, name);
-        if (!found) {
+    for (const auto& [name, target] : exports) {
+        void* function = HostLibraryFind(s_library, name);
+        if (!function) {
             LogPrintf(LOG_ERROR, "Portal function %s not found in DLL", name);
             return false;
         }
-        std::memcpy(function, &found, sizeof found);
+        std::memcpy(target, &function, sizeof function);
     }
     return true;
 }
 
-void Initialize(const char16_t* portalAddress) {
-    constexpr u32 givenPort = 6600;
+void InitializePortal(const char16_t* portalAddress) {
+    constexpr u32 customPort = 6600;
     if (!*portalAddress)
         return s_portal.PortalInitialize(FcDefaultPort);
     LogPrintfW(LOG_PERF, u"Using Portal DLL %s with %u, %u, %s", InLoginLibrary, 1u, 0u, portalAddress);
     HostAddress server = {};
-    ExeAddrParse(server, portalAddress, givenPort);
-    s_portal.PortalInitializeWithParams(1, 0, &server, givenPort, PortalGameCode);
+    ExeAddrParse(server, portalAddress, customPort);
+    s_portal.PortalInitializeWithParams(1, 0, &server, customPort, PortalGameCode);
 }
 
 }  // namespace
 
-// In a replay the portal's notes are part of the recording, and nobody is asked.
-static constexpr PortalExports SILENT_PORTAL = {
+// Replaces the library in a replay, in which the portal's notes are part of the recording.
+static constexpr PortalExports REPLAY_PORTAL = {
     .PortalInitialize = [](u32) {},
     .PortalInitializeWithParams = [](u32, u32, const HostAddress*, u32, const char16_t*) {},
     .PortalStartCleanup = [] {},
@@ -225,8 +226,8 @@ static constexpr PortalExports SILENT_PORTAL = {
     .PortalLogin = [](const char16_t*, const char16_t*, const char16_t*) { return 0u; },
     .PortalLoginSecondaryAuth = [](const char16_t*, u32) { return 0u; },
     .PortalGetUserId = []() -> const u8* {
-        static constexpr u8 nobody[16] = {};
-        return nobody;
+        static constexpr u8 noUser[16] = {};
+        return noUser;
     },
     .PortalListGameAccounts = [](const char16_t*) {},
     .PortalRequestGameToken = [](const char16_t*, const char16_t*) { return 0u; },
@@ -240,10 +241,11 @@ bool GcPortalLoad(const char16_t* portalAddress) {
     EdErrorAddWipe([] { EdErrorWipe(s_token, sizeof s_token); });
     EvtSetHandler(EvtTypePosted, OnNote, 0);
     if (EvtIsPlayback()) {
-        s_portal = SILENT_PORTAL;
-        return s_isReady = true;
+        s_portal = REPLAY_PORTAL;
+        s_isReady = true;
+        return true;
     }
-    const std::vector<u8> image = LoadImage();
+    const std::vector<u8> image = LoadLibraryFile();
     if (image.empty())
         return false;
     s_library = HostLibraryLoad(image.data(), image.size());
@@ -253,8 +255,9 @@ bool GcPortalLoad(const char16_t* portalAddress) {
     }
     if (!FindExports())
         return false;
-    Initialize(portalAddress);
-    return s_isReady = true;
+    InitializePortal(portalAddress);
+    s_isReady = true;
+    return true;
 }
 
 void GcPortalStop() {
@@ -278,7 +281,7 @@ u32 GcLoginPortal(const char16_t* accountName, const char16_t* password, const c
         return 0;
     }
     ++s_attempt;
-    s_isUnderWay = true;
+    s_isPending = true;
     s_hasNoCharacter = !characterName || !*characterName;
     StrCopyW(s_typedCharacter, s_hasNoCharacter ? g_account.characterName : characterName, GcNameSize);
     if (!accountName || !password)
@@ -294,7 +297,7 @@ u32 GcLoginPortal(const char16_t* accountName, const char16_t* password, const c
 
 u32 GcPortalRequestToken(const char16_t* gameAccount) {
     StrCopyW(s_gameAccount, gameAccount, GcAccountNameSize);
-    s_isUnderWay = s_isReady;
+    s_isPending = s_isReady;
     return s_isReady ? s_portal.PortalRequestGameToken(PortalGameCode, s_gameAccount) : 0;
 }
 
@@ -302,9 +305,9 @@ u32 GcPortalSecondaryAuth(const char16_t* code, u32 remember) {
     return s_isReady ? s_portal.PortalLoginSecondaryAuth(code, remember) : 0;
 }
 
-u32 GcPortalGetGameAccounts(PortalAccounts* out) {
-    *out = {};
-    return s_isReady ? s_portal.PortalGetGameAccountList(out) : 0;
+u32 GcPortalGetGameAccounts(PortalAccounts* accounts) {
+    *accounts = {};
+    return s_isReady ? s_portal.PortalGetGameAccountList(accounts) : 0;
 }
 
 void GcPortalCancel() {
@@ -312,6 +315,6 @@ void GcPortalCancel() {
         return;
     s_portal.PortalCancelLogin(1);
     ++s_attempt;
-    if (s_isUnderWay)
+    if (s_isPending)
         PostFailure(GcResultCancelled);
 }

@@ -1,8 +1,8 @@
 #pragma once
 #include "Host/HostNet.h"
 
-// What the client and the portal's login library know of each other: twelve exported functions with C linkage and the
-// names below, and one callback. Texts are UTF-16.
+// The interface between the client and the portal's login library: twelve functions that the library exports with C
+// linkage and the names below, and one callback. Texts are UTF-16. `one` and `zero` always have these values.
 
 constexpr char16_t PortalGameCode[] = u"tv1";
 
@@ -12,14 +12,14 @@ struct PortalAccounts {
 };
 
 enum class PortalNote : u32 {
-    Login = 0,                          // the answer to PortalLogin and PortalLoginSecondaryAuth
-    SecondaryAuth = 1,                  // value: what the player has to give
-    Token = 2,                          // the answer to PortalRequestGameToken
-    Accounts = 4,                       // the answer to PortalListGameAccounts
-    Quiet = 6,
+    Login = 0,                          // answers PortalLogin and PortalLoginSecondaryAuth
+    SecondaryAuth = 1,                  // `value` is what the player has to enter
+    Token = 2,                          // answers PortalRequestGameToken
+    Accounts = 4,                       // answers PortalListGameAccounts
+    Quiet = 6,                          // is ignored
 };
 struct PortalRecord {
-    u16 status[4];                      // the first is 0 for success
+    u16 status[4];                      // the first is 0 if the call succeeded
     u32 value;
     u8  token[16];
     PortalAccounts accounts;
@@ -38,5 +38,5 @@ struct PortalExports {
     void (*PortalListGameAccounts)(const char16_t* game);
     u32  (*PortalRequestGameToken)(const char16_t* game, const char16_t* account);
     void (*PortalCancelLogin)(u32 one);
-    u32  (*PortalGetGameAccountList)(PortalAccounts* out);
+    u32  (*PortalGetGameAccountList)(PortalAccounts* accounts);
 };

@@ -5,14 +5,15 @@
 
 namespace {
 
-struct Digests { u8 present[CptDigestSize], wanted[CptDigestSize]; };
+struct Digests { u8 current[CptDigestSize], requested[CptDigestSize]; };
 
+// Calls `send` with a random number and a proof that the player knows the current password.
 template <typename F>
-void WithProof(const Digests& digests, F send) {
-    const u32 value = GcRandomWord();
+void SendWithProof(const Digests& digests, F send) {
+    const u32 clientValue = GcRandomWord();
     u8 proof[CptDigestSize];
-    GcPasswordProof(value, GcAuthNonce(), digests.present, proof);
-    send(value, proof);
+    GcPasswordProof(clientValue, GcGetAuthNonce(), digests.current, proof);
+    send(clientValue, proof);
 }
 
 class PreferencesRequest final : public GcRequest {
@@ -21,14 +22,14 @@ public:
 
 private:
     void Send() override {
-        constexpr size_t largestChunk = 512;
-        std::span<const u8> rest = g_account.preferences;
-        AuthPreferencesSize(serial, u32(rest.size()));
+        constexpr size_t maxChunkSize = 512;
+        std::span<const u8> remaining = g_account.preferences;
+        AuthPreferencesSize(serial, u32(remaining.size()));
         do {
-            const size_t size = std::min(rest.size(), largestChunk);
-            AuthPreferencesChunk(serial, rest.first(size));
-            rest = rest.subspan(size);
-        } while (!rest.empty());
+            const size_t size = std::min(remaining.size(), maxChunkSize);
+            AuthPreferencesChunk(serial, remaining.first(size));
+            remaining = remaining.subspan(size);
+        } while (!remaining.empty());
     }
     void Complete() override {
         g_account.preferencesState = s32(result);
@@ -38,10 +39,10 @@ private:
 
 void OnDetails(u32 serial, const char16_t* firstName, const char16_t* lastName, const char16_t* address1,
                const char16_t* address2, const char16_t* postalCode, const char16_t* city, const char16_t* country) {
-    auto* question = GcFindWaiting<GcQuestion<GcDetailsResult>>(serial);
+    auto* question = GcFindAwaitingAnswer<GcQuestion<GcDetailsResult>>(serial);
     if (!question)
         return;
-    auto copy = [](auto& out, const char16_t* text) { StrCopyW(out, text, std::size(out)); };
+    auto copy = [](auto& field, const char16_t* text) { StrCopyW(field, text, std::size(field)); };
     GcDetails& details = question->record.details;
     copy(details.firstName, firstName);
     copy(details.lastName, lastName);
@@ -54,7 +55,7 @@ void OnDetails(u32 serial, const char16_t* firstName, const char16_t* lastName, 
 }
 
 void OnContent(u32 serial, u32 minutes, std::span<const u8> pairs) {
-    auto* question = GcFindWaiting<GcQuestion<GcContentResult>>(serial);
+    auto* question = GcFindAwaitingAnswer<GcQuestion<GcContentResult>>(serial);
     if (!question)
         return;
     question->record.minutes = minutes;
@@ -68,7 +69,7 @@ void OnContent(u32 serial, u32 minutes, std::span<const u8> pairs) {
 }
 
 void OnNumber(u32 serial, u32 number) {
-    if (auto* question = GcFindWaiting<GcQuestion<GcNumberResult>>(serial))
+    if (auto* question = GcFindAwaitingAnswer<GcQuestion<GcNumberResult>>(serial))
         question->record.number = number;
 }
 
@@ -83,7 +84,7 @@ constexpr MsgRecvEntry Receive[] = {
 
 const MsgTables GcProfileTables = {{}, Receive};
 
-// Accounts are made on the web pages.
+// Not supported: players create accounts on the website.
 void GcCreateAccount(const char16_t*, const char16_t*) { GcPost(GcEventAccountCreated, u32(GcResultNotPossible)); }
 
 void GcChangeAccountName(const char16_t* newName, const char16_t* password) {
@@ -91,26 +92,26 @@ void GcChangeAccountName(const char16_t* newName, const char16_t* password) {
     StrCopyLowerW(record.oldName, g_account.accountName, GcAccountNameSize);
     StrCopyLowerW(record.newName, newName, GcAccountNameSize);
     GcSecret<Digests> digests;
-    GcPasswordDigest(record.oldName, password, digests.present);
-    GcPasswordDigest(record.newName, password, digests.wanted);
+    GcPasswordDigest(record.oldName, password, digests.current);
+    GcPasswordDigest(record.newName, password, digests.requested);
 
-    // An address that was never confirmed is replaced at once, any other when the new one is confirmed.
+    // If the old address was never confirmed, the new one replaces it immediately, otherwise once it is confirmed.
     class Request final : public GcQuestion<GcAccountNameResult> {
     public:
         using GcQuestion::GcQuestion;
 
     private:
-        const bool m_replaces = g_account.accountNameState == 2 || g_account.accountNameState == 3;
+        const bool m_replacesName = g_account.accountNameState == 2 || g_account.accountNameState == 3;
         void Complete() override {
-            if (result == GcResultOk && m_replaces)
+            if (result == GcResultOk && m_replacesName)
                 StrCopyW(g_account.accountName, record.newName, GcAccountNameSize);
             GcQuestion::Complete();
         }
     };
     new Request(GcTypeAccountName, GcEventAccountName, record, [digests](u32 serial, const GcAccountNameResult& names) {
         const bool isSame = StrCompareNW(names.oldName, names.newName) == 0;
-        WithProof(digests, [&](u32 value, const u8 (&proof)[CptDigestSize]) {
-            AuthChangeAccountName(serial, value, proof, digests.wanted, isSame ? u"" : names.newName);
+        SendWithProof(digests, [&](u32 clientValue, const u8 (&proof)[CptDigestSize]) {
+            AuthChangeAccountName(serial, clientValue, proof, digests.requested, isSame ? u"" : names.newName);
         });
     });
     GcPumpRequests();
@@ -120,17 +121,17 @@ void GcChangePassword(const char16_t* oldPassword, const char16_t* newPassword) 
     GcTextResult record = {};
     StrCopyLowerW(record.text, g_account.accountName, GcAccountNameSize);
     GcSecret<Digests> digests;
-    GcPasswordDigest(record.text, oldPassword, digests.present);
-    GcPasswordDigest(record.text, newPassword, digests.wanted);
-    GcAsk(GcTypePassword, GcEventPassword, record, [digests](u32 serial, const GcTextResult&) {
-        WithProof(digests, [&](u32 value, const u8 (&proof)[CptDigestSize]) {
-            AuthChangePassword(serial, value, proof, digests.wanted);
+    GcPasswordDigest(record.text, oldPassword, digests.current);
+    GcPasswordDigest(record.text, newPassword, digests.requested);
+    GcQueueQuestion(GcTypePassword, GcEventPassword, record, [digests](u32 serial, const GcTextResult&) {
+        SendWithProof(digests, [&](u32 clientValue, const u8 (&proof)[CptDigestSize]) {
+            AuthChangePassword(serial, clientValue, proof, digests.requested);
         });
     });
 }
 
 void GcValidationRequest() {
-    GcAsk(GcTypeValidation, GcEventValidation, GcPlainResult{}, [](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeValidation, GcEventValidation, GcPlainResult{}, [](u32 serial, const auto&) {
         AuthValidation(serial);
     });
 }
@@ -138,40 +139,46 @@ void GcValidationRequest() {
 void GcAccountTextRequest(const char16_t* text) {
     GcTextResult record = {};
     StrCopyLowerW(record.text, text, std::size(record.text));
-    GcAsk(GcTypeAccountText, GcEventAccountText, record, [](u32 serial, const GcTextResult& asked) {
-        AuthAccountText(serial, asked.text);
+    GcQueueQuestion(GcTypeAccountText, GcEventAccountText, record, [](u32 serial, const GcTextResult& request) {
+        AuthAccountText(serial, request.text);
     });
 }
 
 void GcSetAccountDetails(const GcDetails& details) {
-    GcAsk(GcTypeSetDetails, GcEventDetailsSet, GcPlainResult{}, [details](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeSetDetails, GcEventDetailsSet, GcPlainResult{}, [details](u32 serial, const auto&) {
         AuthSetDetails(serial, details.firstName, details.lastName, details.address1, details.address2,
                        details.postalCode, details.city, details.country);
     });
 }
 
 void GcGetAccountDetails() {
-    GcAsk(GcTypeGetDetails, GcEventDetails, GcDetailsResult{}, [](u32 serial, const auto&) { AuthGetDetails(serial); });
+    GcQueueQuestion(GcTypeGetDetails, GcEventDetails, GcDetailsResult{}, [](u32 serial, const auto&) {
+        AuthGetDetails(serial);
+    });
 }
 
 void GcGetAccountContent() {
-    GcAsk(GcTypeContent, GcEventContent, GcContentResult{}, [](u32 serial, const auto&) { AuthGetContent(serial); });
+    GcQueueQuestion(GcTypeContent, GcEventContent, GcContentResult{}, [](u32 serial, const auto&) {
+        AuthGetContent(serial);
+    });
 }
 
 void GcRequest50(const char16_t* matrixAnswer) {
     const std::u16string answer = matrixAnswer;
-    GcAsk(GcTypeMatrix, GcEventMatrixAnswer, GcPlainResult{}, [answer](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeMatrix, GcEventMatrixAnswer, GcPlainResult{}, [answer](u32 serial, const auto&) {
         AuthMatrixAnswer(serial, answer.c_str());
     });
 }
 
 void GcRequest53() {
-    GcAsk(GcTypeOffer, GcEventOffer, GcNumberResult{}, [](u32 serial, const auto&) { AuthGetOffer(serial); });
+    GcQueueQuestion(GcTypeOffer, GcEventOffer, GcNumberResult{}, [](u32 serial, const auto&) {
+        AuthGetOffer(serial);
+    });
 }
 
 bool GcUploadPreferences(u32 size, const void* data) {
-    constexpr u32 most = 2048;
-    ASSERT(size <= most);
+    constexpr u32 maxSize = 2048;
+    ASSERT(size <= maxSize);
     if (g_account.preferencesState == -1)
         return false;
     const std::span<const u8> bytes(static_cast<const u8*>(data), size);

@@ -6,8 +6,9 @@
 
 #include <functional>
 
-// Most requests are one message and one event. The message is sent by a function that gets the request's serial number
-// and its record; the record goes out with the event, after the server's answers have been written into it.
+// Most requests are questions: they send one message and post one event. `send` sends the message, and gets the serial
+// number and the record of the request for that. The server's answers are written to the record, which is then posted
+// with the event.
 template <typename Record>
 class GcQuestion : public GcRequest {
 public:
@@ -31,13 +32,14 @@ private:
 
 struct GcPlainResult { u32 result; };
 
+// Adds a question to the queue.
 template <typename Record>
-void GcAsk(u32 type, GcEvent event, const Record& record, typename GcQuestion<Record>::Sender send) {
+void GcQueueQuestion(u32 type, GcEvent event, const Record& record, typename GcQuestion<Record>::Sender send) {
     new GcQuestion<Record>(type, event, record, std::move(send));
     GcPumpRequests();
 }
 
-// Leaves nothing behind in memory, however often it is copied.
+// Wipes its data from memory when it is destroyed. The same applies to copies.
 template <typename T>
 struct GcSecret : T {
     GcSecret() : T{} {}

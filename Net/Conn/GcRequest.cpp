@@ -8,8 +8,8 @@
 
 #include <algorithm>
 
-static constinit TList<GcRequest, &GcRequest::queue> s_queue;
-static constinit TList<GcRequest, &GcRequest::queue> s_late;        // cancelled, but the server may still do them
+static constinit TList<GcRequest, &GcRequest::queueLink> s_queue;
+static constinit TList<GcRequest, &GcRequest::queueLink> s_cancelled;     // that the server may still carry out
 static u32 s_lastSerial;
 static EvtContext* s_context;
 
@@ -31,14 +31,14 @@ bool GcRequest::Start() {
 
 static void OnOverdue(const EvtDispatchInfo&, const void* data) {
     GcRequest* request = GcFindRequest(u32(static_cast<const EvtTimerMsg*>(data)->parameter));
-    constexpr u32 keepsOrder = GcRequestLogsIn | GcRequestMap;      // what follows depends on its answer
-    if (!request || (request->id & keepsOrder && u16(request->id) != GcTypeDistrictCounts))
+    constexpr u32 blocksOthers = GcRequestLogsIn | GcRequestMap;    // the next requests depend on the answer
+    if (!request || (request->id & blocksOthers && u16(request->id) != GcTypeDistrictCounts))
         return;
     request->isOverdue = true;
     GcPumpRequests();
 }
 
-bool GcRequest::Step() {
+bool GcRequest::Advance() {
     while (!result && state != State::Replied) {
         if (state == State::Start) {
             if (!Start())
@@ -54,17 +54,17 @@ bool GcRequest::Step() {
             result = u32(status);
             if (!result) {
                 linkId = currentLink;
-                constexpr f32 patience = 10;        // seconds
+                constexpr f32 overdueSeconds = 10;
                 Send();
                 state = State::Sent;
-                EvtSetTimer(OnOverdue, serial, patience);
+                EvtSetTimer(OnOverdue, serial, overdueSeconds);
             }
-        } else if (status) {
-            result = status == -1 ? u32(GcResultLinkLost) : u32(status);
         } else {
-            if (currentLink == linkId)
+            // The request has been sent. Wait for the answer, unless its connection was lost or has been replaced.
+            if (!status && currentLink == linkId)
                 return false;
-            result = GcResultLinkLost;
+            const bool hasError = status && status != -1;
+            result = hasError ? u32(status) : u32(GcResultLinkLost);
         }
     }
     Complete();
@@ -79,46 +79,50 @@ void GcRequest::Finish(u32 outcome) {
     result = outcome;
 }
 
-void GcRequest::SendAtOnce() {
+void GcRequest::SendImmediately() {
     if (!result && state < State::Sent && !GcGetServerStatus(server, &linkId))
         Send();
 }
 
-static void Remove(GcRequest* request) {
-    if (request->IsCancelled() && request->Waits() && request->CountsLate())
-        s_late.AddTail(request);
+static void RemoveFromQueue(GcRequest* request) {
+    if (request->IsCancelled() && request->IsAwaitingAnswer() && request->AcceptsLateAnswer())
+        s_cancelled.AddTail(request);
     else
         delete request;
 }
 
-void GcPumpRequests() {
-    const auto endOne = [] {
-        auto at = std::ranges::find_if(s_queue, &GcRequest::IsCancelled);   // waits for nothing before it
-        if (at == s_queue.end())
-            at = s_queue.begin();
-        for (; at != s_queue.end(); ++at) {
-            if (at->Step())
-                return Remove(&*at), true;
-            if (!at->isOverdue)
-                break;
+// Continues the requests until one is complete. Returns false if none is.
+static bool CompleteNextRequest() {
+    auto request = std::ranges::find_if(s_queue, &GcRequest::IsCancelled);     // doesn't have to wait for its turn
+    if (request == s_queue.end())
+        request = s_queue.begin();
+    for (; request != s_queue.end(); ++request) {
+        if (request->Advance()) {
+            RemoveFromQueue(&*request);
+            return true;
         }
-        return false;
-    };
-    while (endOne()) {}
+        if (!request->isOverdue)
+            break;
+    }
+    return false;
 }
 
-// What the player has set, where his character is now and whom he has listed: kept, whatever he does next.
-static void SendWhatLasts(GcRequest& request) {
-    constexpr u16 lasting[] = {GcTypePreferences, GcTypeCreate, GcTypeFriend};
-    if (std::ranges::count(lasting, u16(request.id)))
-        request.SendAtOnce();
+void GcPumpRequests() {
+    while (CompleteNextRequest()) {}
+}
+
+// Sends a request that is about to be cancelled if the player's preferences, character or friends would be lost.
+static void SendIfImportant(GcRequest& request) {
+    constexpr u16 importantTypes[] = {GcTypePreferences, GcTypeCreate, GcTypeFriend};
+    if (std::ranges::count(importantTypes, u16(request.id)))
+        request.SendImmediately();
 }
 
 void GcCancelRequestsMatching(u32 mask) {
-    constexpr u32 bits = 0xFFFF0000;
+    constexpr u32 flags = 0xFFFF0000;
     for (GcRequest& request : s_queue)
-        if (mask & bits & request.id || u16(mask) == u16(request.id)) {
-            SendWhatLasts(request);
+        if (mask & flags & request.id || u16(mask) == u16(request.id)) {
+            SendIfImportant(request);
             request.Cancel();
         }
     if (mask & GcRequestLeaveGame)
@@ -139,16 +143,15 @@ bool GcHasRequest(u16 type) {
     return false;
 }
 
-// The numbers start anew, so that a replay meets the answers of its recording.
 void GcRequestStart() {
     s_context = EvtGetContext();
-    s_lastSerial = 0;
+    s_lastSerial = 0;                               // a replay needs the same numbers as its recording
 }
 
 void GcRequestStop() {
-    std::ranges::for_each(s_queue, SendWhatLasts);
+    std::ranges::for_each(s_queue, SendIfImportant);
     s_queue.DeleteAll();
-    s_late.DeleteAll();
+    s_cancelled.DeleteAll();
     s_context = nullptr;
 }
 
@@ -160,7 +163,7 @@ GcRequest* GcFindRequest(u32 serial) {
 }
 
 bool GcRequestReplied(u32 serial, u32 result) {
-    GcRequest* request = GcFindWaiting<GcRequest>(serial);
+    GcRequest* request = GcFindAwaitingAnswer<GcRequest>(serial);
     if (request)
         request->Finish(result);
     return request && !result;
@@ -175,21 +178,21 @@ s32 GcGetServerStatus(GcServer server, u32* linkId) {
 
 static void OnResult(u32 serial, u32 result) {
     GcRequestReplied(serial, result);
-    const auto late = std::ranges::find(s_late, serial, &GcRequest::serial);
-    if (late == s_late.end())
+    const auto cancelled = std::ranges::find(s_cancelled, serial, &GcRequest::serial);
+    if (cancelled == s_cancelled.end())
         return;
-    const std::unique_ptr<GcRequest> request(&*late);
+    const std::unique_ptr<GcRequest> request(&*cancelled);
     if (!result)
-        request->SucceedLate();
+        request->OnLateSuccess();
 }
 
 static void OnText(u32 serial, const char16_t* text) {
-    if (GcRequest* request = GcFindWaiting<GcRequest>(serial))
+    if (GcRequest* request = GcFindAwaitingAnswer<GcRequest>(serial))
         request->OnText(text);
 }
 
 static void OnServerAddress(u32 serial, u32 value, const HostAddress& address, u32 result) {
-    if (GcRequest* request = GcFindWaiting<GcRequest>(serial)) {
+    if (GcRequest* request = GcFindAwaitingAnswer<GcRequest>(serial)) {
         request->OnServerAddress(address, value);
         request->Finish(result);
     }

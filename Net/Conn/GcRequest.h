@@ -4,15 +4,15 @@
 
 #include <span>
 
-// The queue of requests to the servers. The one at its head runs: it waits for a connection, sends its message, waits
-// for the answer and posts its result. One that gets no answer holds the others up for ten seconds only. Everything
-// here belongs to the event context in which the network was started.
+// The queue of requests to the servers. The first request waits for a connection, sends its message, waits for the
+// answer and posts its result. Then the next one starts. A request without an answer delays the others by ten seconds
+// at most. Everything here belongs to the event context that has started the network.
 
-// A request's id: its type in the low 16 bits, and
-constexpr u32 GcRequestBit = 0x80000000;            // always
-constexpr u32 GcRequestMap = 0x40000000;            // it enters a map or its game server
-constexpr u32 GcRequestLeaveGame = 0x20000000;      // only in masks: leave the game server too
-constexpr u32 GcRequestLogsIn = 0x10000000;         // its end changes who is logged in
+// A request's id contains its type in the low 16 bits, and these flags.
+constexpr u32 GcRequestBit = 0x80000000;            // always set
+constexpr u32 GcRequestMap = 0x40000000;            // enters a map or joins its game server
+constexpr u32 GcRequestLeaveGame = 0x20000000;      // only in masks: also leaves the game server
+constexpr u32 GcRequestLogsIn = 0x10000000;         // can change who is logged in
 constexpr u32 GcRequestAll = ~0u;
 
 enum GcRequestType : u16 {
@@ -26,7 +26,7 @@ enum GcRequestType : u16 {
 
 enum class GcServer : u32 { Game = 0, Auth = 3 };
 
-// What the auth server says about an account that logs in. It lives as long as the call.
+// What the auth server sends about an account that logs in. The data is only valid during the call.
 struct GcLoginReply {
     u32 region, valueB;
     u64 contentMask, featureMask;
@@ -39,29 +39,31 @@ struct GcLoginReply {
 
 class GcRequest {
 public:
-    explicit GcRequest(u32 type, GcServer server = GcServer::Auth);     // at the end of the queue
+    explicit GcRequest(u32 type, GcServer server = GcServer::Auth);     // adds the request to the end of the queue
     virtual ~GcRequest() = default;
 
-    bool Step();                            // as far as it goes now; true when it is complete
-    void Finish(u32 outcome);               // the answer is there
+    bool Advance();                         // continues as far as possible; returns true when the request is complete
+    void Finish(u32 outcome);               // called when the answer has arrived
     void Cancel() { result = GcResultCancelled; }
     bool IsCancelled() const { return result == GcResultCancelled; }
-    void SendAtOnce();                      // out of turn, when its server can be reached; nobody waits for the answer
-    bool Waits() const { return state == State::Sent; }
+    void SendImmediately();                 // doesn't wait for its turn or for a connection; ignores the answer
+    bool IsAwaitingAnswer() const { return state == State::Sent; }
 
     virtual void OnText(const char16_t* text) {}
     virtual void OnServerAddress(const HostAddress& address, u32 value) {}
     virtual void OnLoginReply(const GcLoginReply& reply) {}
-    virtual bool CountsLate() const { return false; }       // the server may have done it though nobody waits any more
-    virtual void SucceedLate() {}
+    // The server may carry out a request although the client has cancelled it. OnLateSuccess is called in that case if
+    // AcceptsLateAnswer returns true.
+    virtual bool AcceptsLateAnswer() const { return false; }
+    virtual void OnLateSuccess() {}
 
-    TLink queue;
-    const u32 serial;                       // its number on the wire, never 0
+    TLink queueLink;
+    const u32 serial;                       // identifies the request in messages; never 0
     u32 id;
-    bool isOverdue = false;                 // it has waited so long for its answer that others go on
+    bool isOverdue = false;                 // has waited so long for its answer that the next requests can start
 
 protected:
-    virtual bool Start();                   // false: ask again later
+    virtual bool Start();                   // returns false to try again later
     virtual void Send() = 0;
     virtual void Complete() = 0;            // posts the result
 
@@ -71,29 +73,29 @@ private:
     enum class State { Start, Connecting, Sent, Replied };
     State state = State::Start;
     const GcServer server;
-    u32 linkId = 0;                         // over which it was sent
+    u32 linkId = 0;                         // the link that it was sent over
 };
 
-void GcRequestStart();                                  // results go to the calling event context
-void GcRequestStop();                                   // deletes them; what is to last still goes out
-void GcPumpRequests();                                  // as far as they go now
-void GcCancelRequestsMatching(u32 mask);                // by their bits or their type; they end at the next pump
+void GcRequestStart();                                  // results are posted to the calling event context
+void GcRequestStop();                                   // deletes all requests; some of them are still sent
+void GcPumpRequests();                                  // continues all requests as far as possible
+void GcCancelRequestsMatching(u32 mask);                // by their flags or their type; they end at the next pump
 void GcCancelRequest(u16 type);
-bool GcHasRequest(u16 type);                            // one that has not been cancelled
+bool GcHasRequest(u16 type);                            // ignores cancelled ones
 
-GcRequest* GcFindRequest(u32 serial);                   // or null
-bool GcRequestReplied(u32 serial, u32 result);          // true: it waited for this, and the result is 0
-// The request that waits for an answer, when it is of that class.
+GcRequest* GcFindRequest(u32 serial);                   // null if there is none
+bool GcRequestReplied(u32 serial, u32 result);          // true if the request was waiting and the result is 0
+// Returns the request with this number if it is waiting for its answer and belongs to class T.
 template <typename T>
-T* GcFindWaiting(u32 serial) {
+T* GcFindAwaitingAnswer(u32 serial) {
     GcRequest* request = GcFindRequest(serial);
-    return request && request->Waits() ? dynamic_cast<T*>(request) : nullptr;
+    return request && request->IsAwaitingAnswer() ? dynamic_cast<T*>(request) : nullptr;
 }
 
-s32  GcGetServerStatus(GcServer server, u32* linkId);   // 0 ready, -1 under way, else why there is no connection
+s32  GcGetServerStatus(GcServer server, u32* linkId);   // 0: ready, -1: connecting, otherwise the error
 void GcPostLoggedIn();
 
-// To the screens.
+// Posts an event to the windows.
 void GcPost(GcEvent code, const void* data, u32 size);
 template <typename T>
 void GcPost(GcEvent code, const T& data) { GcPost(code, &data, sizeof data); }

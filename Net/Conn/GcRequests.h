@@ -3,11 +3,12 @@
 
 #include <span>
 
-// The questions that screens put to the auth server. Each call queues one and returns; its answer comes as the event
-// that stands beside it. They are asked one after the other, in the order of the calls. Longer texts are cut.
+// Requests from windows to the auth server. Each call adds one to the queue and returns. Requests are sent one after
+// another, in the order of the calls. The answer is the event that is named next to the function. Texts that are too
+// long are truncated.
 
 // The account
-void GcCreateAccount(const char16_t* address, const char16_t* password);                // GcEventAccountCreated: never
+void GcCreateAccount(const char16_t* address, const char16_t* password);                // GcEventAccountCreated: fails
 void GcChangeAccountName(const char16_t* newName, const char16_t* password);            // GcEventAccountName
 void GcValidationRequest();                                                             // GcEventValidation
 void GcAccountTextRequest(const char16_t* text);                                        // GcEventAccountText
@@ -15,9 +16,11 @@ void GcChangePassword(const char16_t* oldPassword, const char16_t* newPassword);
 void GcSetAccountDetails(const GcDetails& details);                                     // GcEventDetailsSet
 void GcGetAccountDetails();                                                             // GcEventDetails
 void GcGetAccountContent();                                                             // GcEventContent
+// Sends the cells of the matrix card that the server has asked for.
 void GcRequest50(const char16_t* matrixAnswer);                                         // GcEventMatrixAnswer
+// Requests the offers for the account.
 void GcRequest53();                                                                     // GcEventOffer
-bool GcUploadPreferences(u32 size, const void* data);       // GcEventPreferences, unless the server has the same
+bool GcUploadPreferences(u32 size, const void* data);       // GcEventPreferences, unless the server has the same data
 
 // Characters
 void GcPlayCharacter(const char16_t* name);                                             // GcEventCharacterPlayed
@@ -28,14 +31,15 @@ void GcPaidRenameCharacter(const char16_t* oldName, const char16_t* newName);   
 void GcFriendRequest(const char16_t* name, u32 value);                                  // GcEventFriend
 void GcFriendRequestWithName(const char16_t* name, const char16_t* secondName, u32 value);
 
-// Maps. A new request for one cancels the last.
+// Maps. A new request cancels the previous one.
 void GcGetDistrictCounts(u32 kind, u32 map, u32 key);                                   // GcEventDistrictCounts
+// Enters character creation.
 void GcEnterMap();                                                                      // GcEventEnterMap
 constexpr s32 GcRegionCurrent = -3;
-void GcEnterMapWith(u32 a, u32 b, u32 c, s32 region, const char16_t* characterName, const u8 (&gameToken)[16],
-                    const u8 (&value)[16], u32 d);
+void GcEnterMapWith(u32 kind, u32 map, u32 district, s32 region, const char16_t* characterName,
+                    const u8 (&gameToken)[16], const u8 (&instanceKey)[16], u32 language);
 
-// The store. Card data and passwords are wiped here once they are sent; the caller wipes its own.
+// The store. Card data and passwords are wiped from memory after they have been sent. The caller wipes its own copy.
 struct GcBillingForm {
     u32 birthYear, birthMonth, birthDay, optionChoice, agreement;
     char16_t loginName[64], password[16], loginText1[256], loginText2[32], nameField1[28], nameField2[28];
@@ -48,14 +52,19 @@ struct GcCardPayment {
     char16_t expiryDate[8], otherState[32], otherCountry[28], extraField1[64], extraField2[64], extraField3[10];
     char16_t securityCode[6];
 };
+// Opens the store.
 void GcStoreRequest29(u32 value);                                                       // GcEventStore
+// Closes the store.
 void GcStoreRequest45();                                                                // GcEventStoreClosed
 void GcStoreListItems();                                                                // GcEventStorePrices
 void GcStoreListItemsAlt();                                                             // without a linked account
 void GcStoreSendBillingForm(const GcBillingForm& form);                                 // GcEventStore
+// Links the player's account to an account of the store.
 void GcStoreRequest36(const char16_t* accountName, const char16_t* password);           // GcEventStore
 void GcStoreCheckout(std::span<const u32> codes, std::span<const u32> quantities);      // GcEventStoreQuote
 void GcStorePayByCard(std::span<const u32> codes, std::span<const u32> quantities,
                       const GcCardPayment& payment);                                    // GcEventStorePaid
+// Pays by phone.
 void GcStoreRequest51(u32 code, u32 option, u32 value, const char16_t* phone);          // GcEventStorePhonePaid
+// Requests the terms of paying by phone.
 void GcStoreRequest52(u32 code, u32 option);                                            // GcEventStorePhoneOption

@@ -1,7 +1,7 @@
 #include "Net/Conn/GcCrypt.h"
 #include "Net/Conn/GcQuestion.h"
 
-// Requests of the store.
+// Requests to the store.
 
 namespace {
 
@@ -14,14 +14,14 @@ struct Cart {
 };
 
 void OnNumber(u32 serial, u32 number) {
-    if (auto* question = GcFindWaiting<GcQuestion<GcNumberResult>>(serial))
+    if (auto* question = GcFindAwaitingAnswer<GcQuestion<GcNumberResult>>(serial))
         question->record.number = number;
-    else if (auto* payment = GcFindWaiting<GcQuestion<GcStorePaymentResult>>(serial))
+    else if (auto* payment = GcFindAwaitingAnswer<GcQuestion<GcStorePaymentResult>>(serial))
         payment->record.number = number;
 }
 
 void OnPricesEnd(u32 serial, u32 mode, u32 currency) {
-    if (auto* question = GcFindWaiting<GcQuestion<GcStorePricesResult>>(serial)) {
+    if (auto* question = GcFindAwaitingAnswer<GcQuestion<GcStorePricesResult>>(serial)) {
         question->record.currency = currency;
         question->record.mode = mode;
         question->Finish(GcResultOk);
@@ -29,16 +29,16 @@ void OnPricesEnd(u32 serial, u32 mode, u32 currency) {
 }
 
 using Prices = u32[4];
-void OnPrice(u32 serial, u32 code, const Prices& list, const Prices& phoneB, const Prices& phoneA,
+void OnPrice(u32 serial, u32 code, const Prices& listPrices, const Prices& phonePricesB, const Prices& phonePricesA,
              const char16_t* text) {
-    auto* question = GcFindWaiting<GcQuestion<GcStorePricesResult>>(serial);
+    auto* question = GcFindAwaitingAnswer<GcQuestion<GcStorePricesResult>>(serial);
     if (!question)
         return;
     GcStorePricesResult& record = question->record;
     if (record.count == GcStoreMaxItems)
         return question->Finish(GcResultTooMuch);
     record.codes[record.count] = code;
-    const Prices* const groups[] = {&list, &phoneB, &phoneA};
+    const Prices* const groups[] = {&listPrices, &phonePricesB, &phonePricesA};
     for (u32 group = 0; group < 3; ++group)
         for (u32 i = 0; i < 4; ++i)
             record.prices[group][i][record.count] = (*groups[group])[i];
@@ -46,26 +46,27 @@ void OnPrice(u32 serial, u32 code, const Prices& list, const Prices& phoneB, con
     StrCopyW(record.text, text, std::size(record.text));
 }
 
-void OnTotal(u32 serial, u32 number, u32 q, u32 currency, u32 a, u32 b, u32 c, u32 d, u32 e) {
-    auto* payment = GcFindWaiting<GcQuestion<GcStorePaymentResult>>(serial);
-    auto* quote = GcFindWaiting<GcQuestion<GcStoreQuoteResult>>(serial);
+void OnTotal(u32 serial, u32 number, u32 order, u32 currency, u32 amount0, u32 amount1, u32 amount2, u32 amount3,
+             u32 amount4) {
+    auto* payment = GcFindAwaitingAnswer<GcQuestion<GcStorePaymentResult>>(serial);
+    auto* quote = GcFindAwaitingAnswer<GcQuestion<GcStoreQuoteResult>>(serial);
     if (!payment && !quote)
         return;
-    // The third amount comes with the other sign.
-    const f32 amounts[] = {std::bit_cast<f32>(a), std::bit_cast<f32>(b), -std::bit_cast<f32>(c), std::bit_cast<f32>(d),
-                           std::bit_cast<f32>(e)};
+    // The server sends the third amount with the opposite sign.
+    const f32 amounts[] = {std::bit_cast<f32>(amount0), std::bit_cast<f32>(amount1), -std::bit_cast<f32>(amount2),
+                           std::bit_cast<f32>(amount3), std::bit_cast<f32>(amount4)};
     GcStorePaymentResult& total = payment ? payment->record : quote->record;
     total.number = number;
     total.currency = currency;
-    total.order = payment ? q : 0;
+    total.order = payment ? order : 0;
     std::ranges::copy(amounts, total.amounts);
 }
 
-// The methods that the server takes and a value for each, -1 for none.
+// Stores the payment methods that the server accepts, with a value for each (-1 if it has none).
 bool OnPaymentMethods(u32 serial, std::span<const u32> values, std::span<const u32> methods) {
     if (values.size() != methods.size())
         return false;
-    if (auto* question = GcFindWaiting<GcQuestion<GcStoreQuoteResult>>(serial)) {
+    if (auto* question = GcFindAwaitingAnswer<GcQuestion<GcStoreQuoteResult>>(serial)) {
         question->record.methodCount = u32(methods.size());
         std::ranges::copy(methods, question->record.methods);
         std::ranges::copy(values, question->record.methodValues);
@@ -75,7 +76,7 @@ bool OnPaymentMethods(u32 serial, std::span<const u32> values, std::span<const u
 
 void OnPhoneOption(u32 serial, u32 currency, u32 value, const char16_t* country, const char16_t* text,
                    const char16_t* secondText) {
-    auto* question = GcFindWaiting<GcQuestion<GcStorePhoneResult>>(serial);
+    auto* question = GcFindAwaitingAnswer<GcQuestion<GcStorePhoneResult>>(serial);
     if (!question)
         return;
     GcStorePhoneResult& record = question->record;
@@ -102,33 +103,33 @@ struct Login { char16_t name[64], password[16]; };
 const MsgTables GcStoreTables = {{}, Receive};
 
 void GcStoreRequest29(u32 value) {
-    GcAsk(GcTypeStoreOpen, GcEventStore, GcNumberResult{}, [value](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStoreOpen, GcEventStore, GcNumberResult{}, [value](u32 serial, const auto&) {
         AuthStoreOpen(serial, value);
     });
 }
 
 void GcStoreRequest45() {
-    GcAsk(GcTypeStoreClose, GcEventStoreClosed, GcPlainResult{}, [](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStoreClose, GcEventStoreClosed, GcPlainResult{}, [](u32 serial, const auto&) {
         AuthStoreClose(serial);
     });
 }
 
 void GcStoreListItems() {
-    GcAsk(GcTypeStorePrices, GcEventStorePrices, GcStorePricesResult{}, [](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStorePrices, GcEventStorePrices, GcStorePricesResult{}, [](u32 serial, const auto&) {
         AuthStorePrices(serial);
     });
 }
 
 void GcStoreListItemsAlt() {
-    GcAsk(GcTypeStorePrices, GcEventStorePrices, GcStorePricesResult{}, [](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStorePrices, GcEventStorePrices, GcStorePricesResult{}, [](u32 serial, const auto&) {
         AuthStoreGuestPrices(serial);
     });
 }
 
 void GcStoreSendBillingForm(const GcBillingForm& form) {
-    const GcSecret<GcBillingForm> kept(form);
-    GcAsk(GcTypeStoreBilling, GcEventStore, GcNumberResult{}, [kept](u32 serial, const auto&) {
-        const GcBillingForm& f = kept;
+    const GcSecret<GcBillingForm> secretForm(form);
+    GcQueueQuestion(GcTypeStoreBilling, GcEventStore, GcNumberResult{}, [secretForm](u32 serial, const auto&) {
+        const GcBillingForm& f = secretForm;
         AuthStoreBillingForm(serial, f.birthYear, f.birthMonth, f.birthDay, f.optionChoice, f.agreement, f.loginName,
                              f.password, f.loginText1, f.loginText2, f.nameField1, f.nameField2, f.address1, f.address2,
                              f.city, f.stateCode, f.otherState, f.countryCode, f.spare, f.postalCode, f.phone, f.email);
@@ -139,54 +140,54 @@ void GcStoreRequest36(const char16_t* accountName, const char16_t* password) {
     GcSecret<Login> login;
     StrCopyW(login.name, accountName, std::size(login.name));
     StrCopyW(login.password, password, std::size(login.password));
-    GcAsk(GcTypeStoreLink, GcEventStore, GcNumberResult{}, [login](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStoreLink, GcEventStore, GcNumberResult{}, [login](u32 serial, const auto&) {
         AuthStoreLink(serial, login.name, login.password);
     });
 }
 
 void GcStoreCheckout(std::span<const u32> codes, std::span<const u32> quantities) {
     const Cart cart(codes, quantities);
-    GcAsk(GcTypeStoreQuote, GcEventStoreQuote, GcStoreQuoteResult{}, [cart](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStoreQuote, GcEventStoreQuote, GcStoreQuoteResult{}, [cart](u32 serial, const auto&) {
         AuthStoreQuote(serial, cart.codes, cart.quantities);
     });
 }
 
 void GcStorePayByCard(std::span<const u32> codes, std::span<const u32> quantities, const GcCardPayment& payment) {
     const Cart cart(codes, quantities);
-    GcSecret<GcCardPayment> kept(payment);
-    struct { u8 bytes[QrmSize]; } enciphered;
-    if (!QrmEncrypt(enciphered.bytes, kept.cardNumber, kept.securityCode))
+    GcSecret<GcCardPayment> secretPayment(payment);
+    struct { u8 bytes[QrmSize]; } encryptedCard;
+    if (!QrmEncrypt(encryptedCard.bytes, secretPayment.cardNumber, secretPayment.securityCode))
         return GcPost(GcEventStorePaid, GcStorePaymentResult{GcResultNotPossible, 0, 0, 0, {}});
 
-    // What else is sent of the card are its last four digits.
-    constexpr size_t shown = 4;
-    const size_t length = StrLenW(kept.cardNumber);
-    const std::u16string lastDigits = kept.cardNumber + (length > shown ? length - shown : 0);
-    explicit_bzero(kept.cardNumber, sizeof kept.cardNumber);
-    explicit_bzero(kept.securityCode, sizeof kept.securityCode);
-    if (kept.expiryDate[0] && kept.expiryDate[1] == u'/') {
-        const std::u16string date = kept.expiryDate;
-        StrPrintfW(kept.expiryDate, std::size(kept.expiryDate), u"0%s", date.c_str());
+    // Apart from the encrypted data, only the last four digits of the card number are sent.
+    constexpr size_t visibleDigits = 4;
+    const size_t length = StrLenW(secretPayment.cardNumber);
+    const std::u16string lastDigits = secretPayment.cardNumber + (length > visibleDigits ? length - visibleDigits : 0);
+    explicit_bzero(secretPayment.cardNumber, sizeof secretPayment.cardNumber);
+    explicit_bzero(secretPayment.securityCode, sizeof secretPayment.securityCode);
+    const bool hasSingleDigitMonth = secretPayment.expiryDate[0] && secretPayment.expiryDate[1] == u'/';
+    if (hasSingleDigitMonth) {
+        const std::u16string date = secretPayment.expiryDate;
+        StrPrintfW(secretPayment.expiryDate, std::size(secretPayment.expiryDate), u"0%s", date.c_str());
     }
-    GcAsk(GcTypeStorePay, GcEventStorePaid, GcStorePaymentResult{},
-          [cart, kept, enciphered, lastDigits](u32 serial, const auto&) {
-              const GcCardPayment& p = kept;
-              AuthStorePay(serial, p.value, p.paymentKind, p.issueNumber, p.startMonth, p.startYear, enciphered.bytes,
-                           lastDigits.c_str(), p.holderName, p.addressLines, p.city, p.stateCode, p.countryCode,
-                           p.postalCode, p.expiryDate, p.otherState, p.otherCountry, p.extraField1, p.extraField2,
-                           p.extraField3, cart.codes, cart.quantities);
-          });
+    auto send = [cart, secretPayment, encryptedCard, lastDigits](u32 serial, const auto&) {
+        const GcCardPayment& p = secretPayment;
+        AuthStorePay(serial, p.value, p.paymentKind, p.issueNumber, p.startMonth, p.startYear, encryptedCard.bytes,
+                     lastDigits.c_str(), p.holderName, p.addressLines, p.city, p.stateCode, p.countryCode, p.postalCode,
+                     p.expiryDate, p.otherState, p.otherCountry, p.extraField1, p.extraField2, p.extraField3,
+                     cart.codes, cart.quantities);
+    };
+    GcQueueQuestion(GcTypeStorePay, GcEventStorePaid, GcStorePaymentResult{}, send);
 }
 
 void GcStoreRequest51(u32 code, u32 option, u32 value, const char16_t* phone) {
     const std::u16string number = phone;
-    GcAsk(GcTypeStorePhonePay, GcEventStorePhonePaid, GcStorePaymentResult{}, [=](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStorePhonePay, GcEventStorePhonePaid, GcStorePaymentResult{}, [=](u32 serial, const auto&) {
         AuthStorePhonePay(serial, code, option, value, number.c_str());
     });
 }
 
 void GcStoreRequest52(u32 code, u32 option) {
-    GcAsk(GcTypeStorePhoneOption, GcEventStorePhoneOption, GcStorePhoneResult{}, [=](u32 serial, const auto&) {
-        AuthStorePhoneOption(serial, code, option);
-    });
+    auto send = [=](u32 serial, const auto&) { AuthStorePhoneOption(serial, code, option); };
+    GcQueueQuestion(GcTypeStorePhoneOption, GcEventStorePhoneOption, GcStorePhoneResult{}, send);
 }

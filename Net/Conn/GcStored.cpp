@@ -29,8 +29,7 @@ struct StoredAddress {
 };
 static_assert(sizeof(StoredAddress) == 28);
 
-// The whole content of a stream, or nothing.
-std::vector<u8> Load(HFile file) {
+std::vector<u8> LoadContent(HFile file) {
     u32 size;
     void* data = FileLoad(file, &size);
     std::vector<u8> content(static_cast<u8*>(data), static_cast<u8*>(data) + size);
@@ -38,15 +37,16 @@ std::vector<u8> Load(HFile file) {
     return content;
 }
 
+// Returns false if the record is missing or has the wrong size.
 template <typename T>
-bool LoadRecord(u8 stream, T& out) {
+bool LoadRecord(u8 stream, T& record) {
     HandlePtr<HFile> file;
     if (FileHasDefaultArchive())
         file.reset(FileOpenInArchive(nullptr, IDENTITY_FILE, stream, ExeFileLoad));
-    const std::vector<u8> content = file ? Load(file.get()) : std::vector<u8>();
-    if (content.size() != sizeof out)
+    const std::vector<u8> content = file ? LoadContent(file.get()) : std::vector<u8>();
+    if (content.size() != sizeof record)
         return false;
-    std::memcpy(&out, content.data(), sizeof out);
+    std::memcpy(&record, content.data(), sizeof record);
     return true;
 }
 
@@ -58,14 +58,14 @@ void Store(u32 fileId, u8 stream, const void* data, u32 size) {
         FileWrite(file.get(), data, size);
 }
 
-// The same on one computer. After three moves the id stays, wherever the archive goes.
-ClientId FindClientId() {
-    constexpr u32 mostReplacements = 2;
+// Returns the stored id. If the archive has been moved to another computer, creates a new one, but at most twice.
+ClientId LoadOrCreateClientId() {
+    constexpr u32 maxReplacements = 2;
     char16_t computerName[256];
     OsGetComputerName(std::size(computerName), computerName);
     const u32 computer = StrHashIW(computerName);
     ClientId stored = {};
-    if (LoadRecord(CLIENT_ID_STREAM, stored) && (stored.computer == computer || stored.replacements > mostReplacements))
+    if (LoadRecord(CLIENT_ID_STREAM, stored) && (stored.computer == computer || stored.replacements > maxReplacements))
         return stored;
     OsCreateGuid(stored.id);
     ++stored.replacements;
@@ -74,7 +74,7 @@ ClientId FindClientId() {
     return stored;
 }
 
-HostAddress& RememberedAddress() {
+HostAddress& GetStoredAddress() {
     static HostAddress address = [] {
         constexpr u32 maxAge = 43199;               // seconds: half a day
         StoredAddress stored;
@@ -88,23 +88,24 @@ HandlePtr<HFile> s_chatFilter;
 u32 s_chatFilterCrc;
 s32 s_chatFilterState = -1;
 
-// What the server sends: this header and the packed file.
+// The server sends this header and the compressed file.
 struct ChatFilterHeader {
-    u32 size;
+    u32 size;                           // when decompressed
     u32 crc;
 };
-constexpr u32 MAX_CHAT_FILTER = 32768;
+constexpr u32 MAX_CHAT_FILTER_SIZE = 32768;
 
-void TakeChatFilter(std::span<const u8> received) {
+// Replaces the stored file, unless the received one is invalid.
+void StoreChatFilter(std::span<const u8> received) {
     ChatFilterHeader header;
-    if (received.size() < sizeof header || received.size() > sizeof header + MAX_CHAT_FILTER)
+    if (received.size() < sizeof header || received.size() > sizeof header + MAX_CHAT_FILTER_SIZE)
         return;
     std::memcpy(&header, received.data(), sizeof header);
-    const std::span<const u8> packed = received.subspan(sizeof header);
-    if (header.size > MAX_CHAT_FILTER || packed.size() > header.size)
+    const std::span<const u8> compressed = received.subspan(sizeof header);
+    if (header.size > MAX_CHAT_FILTER_SIZE || compressed.size() > header.size)
         return;
     std::vector<u8> text(header.size);
-    if (!CmpDecompress(text.data(), header.size, packed.data(), u32(packed.size())) ||
+    if (!CmpDecompress(text.data(), header.size, compressed.data(), u32(compressed.size())) ||
         Crc32(0, text.data(), text.size()) != header.crc)
         return;
     if (header.size)
@@ -117,14 +118,14 @@ void TakeChatFilter(std::span<const u8> received) {
 }  // namespace
 
 const u8 (&GcGetClientId())[16] {
-    static const ClientId client = FindClientId();
+    static const ClientId client = LoadOrCreateClientId();
     return client.id;
 }
 
-const HostAddress& GcGetRememberedAuthAddress() { return RememberedAddress(); }
+const HostAddress& GcGetRememberedAuthAddress() { return GetStoredAddress(); }
 
 void GcRememberAuthAddress(const HostAddress& address) {
-    HostAddress& remembered = RememberedAddress();
+    HostAddress& remembered = GetStoredAddress();
     if (std::memcmp(&remembered, &address, sizeof address) == 0)
         return;
     remembered = address;
@@ -141,7 +142,7 @@ void GcChatFilterClose() { s_chatFilter = nullptr; }
 
 u32 GcChatFilterCrc() {
     if (s_chatFilter) {
-        const std::vector<u8> content = Load(s_chatFilter.get());
+        const std::vector<u8> content = LoadContent(s_chatFilter.get());
         s_chatFilterCrc = Crc32(0, content.data(), content.size());
         s_chatFilter = nullptr;
     }
@@ -150,15 +151,16 @@ u32 GcChatFilterCrc() {
 
 s32 GcGetChatFilterState() { return s_chatFilterState; }
 
-void GcChatFilterReceive(std::vector<u8>& held, std::span<const u8> piece) {
+void GcChatFilterReceive(std::vector<u8>& received, std::span<const u8> piece) {
     if (!piece.empty()) {
-        // A byte too much is kept, so that the whole is refused in the end.
-        const size_t room = sizeof(ChatFilterHeader) + MAX_CHAT_FILTER + 1 - held.size();
-        held.insert(held.end(), piece.begin(), piece.begin() + std::ptrdiff_t(std::min(room, piece.size())));
+        // Store at most one byte more than allowed. That is enough to reject a file that is too long.
+        const size_t freeSize = sizeof(ChatFilterHeader) + MAX_CHAT_FILTER_SIZE + 1 - received.size();
+        const std::span<const u8> stored = piece.first(std::min(freeSize, piece.size()));
+        received.insert(received.end(), stored.begin(), stored.end());
         return;
     }
-    TakeChatFilter(held);
-    held = {};
+    StoreChatFilter(received);
+    received = {};
     s_chatFilterState = 0;
     GcPost(GcEventChatFilter, nullptr, 0);
 }

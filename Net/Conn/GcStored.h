@@ -4,10 +4,13 @@
 #include <span>
 #include <vector>
 
-// The file of the chat filter's words and of the announcements, which the auth server keeps up to date in the archive.
+// The file with the chat filter's words and the announcements. It is stored in the archive, and the auth server keeps
+// it up to date.
 
-void GcChatFilterOpen();                                // with the network, so that it is loaded when the server asks
+// Called when the network starts, so that the file is loaded before the server asks for its checksum.
+void GcChatFilterOpen();
 void GcChatFilterClose();
-u32  GcChatFilterCrc();                                 // of the stored file, 0 without one
-// A piece of a new file; an empty one ends it. held is kept by the connection over which it comes.
-void GcChatFilterReceive(std::vector<u8>& held, std::span<const u8> piece);
+u32  GcChatFilterCrc();                                 // of the stored file, or 0 if there is none
+// Receives a new file in pieces. An empty piece ends it. `received` collects the pieces and belongs to their
+// connection.
+void GcChatFilterReceive(std::vector<u8>& received, std::span<const u8> piece);

@@ -1,5 +1,6 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// A long text comes in several of message 270. The message that needs it, 271, takes what has come since the last.
+// Long texts arrive in several messages 270. Message 271, which uses the text, takes everything since the previous
+// call.
 std::u16string GdMsgTakeText();

@@ -8,7 +8,7 @@ static constexpr MsgSendEntry Send[] = {
     GuMsgSendAnnouncement, GuMsgSendCancelInvitation,
 };
 
-// What a message means stands at its handler, in GuCliServer.h.
+// The handlers in GuCliServer.h explain what the messages mean.
 static constexpr MsgRecvEntry Receive[] = {
     MsgIn<281, u16, MsgBlob<16>, u8, u32>::To<GuCliOnMsg281>,
     MsgIn<282, MsgBlob<16>>::To<GuCliOnMsg282>,

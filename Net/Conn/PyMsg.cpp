@@ -11,7 +11,7 @@ static constexpr MsgSendEntry Send[] = {
     PyMsgSendTravelBack,
 };
 
-// What a message means stands at its handler, in PyCliServer.h.
+// The handlers in PyCliServer.h explain what the messages mean.
 static constexpr MsgRecvEntry Receive[] = {
     MsgIn<435, u16, u8>::To<PyCliOnMsg435>,
     MsgIn<436, u8, u8, MsgText<32>, u32, u8, u32>::To<PyCliOnMapParty>,

@@ -1,13 +1,13 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// What the client sends for the trade: each message by its code, called with its fields.
+// Messages to the game server about trading with another player. Call a message with its fields to send it.
 
-inline constexpr GameOut<0, u32> TrdMsgSendBegin;                   // trade with somebody
+inline constexpr GameOut<0, u32> TrdMsgSendBegin;                   // propose a trade to a player
 inline constexpr GameOut<1> TrdMsgSendEnd;
 inline constexpr GameOut<2, u32, u8> TrdMsgSendAddItem;
-inline constexpr GameOut<3, u32> TrdMsgSendSubmit;                  // submit the offer, with so much gold
-inline constexpr GameOut<4> TrdMsgSendDisagree;                     // take the agreement back
+inline constexpr GameOut<3, u32> TrdMsgSendSubmit;                  // submit the offer with this amount of gold
+inline constexpr GameOut<4> TrdMsgSendDisagree;                     // withdraw the acceptance
 inline constexpr GameOut<5, u32, u8> TrdMsgSendRemoveItem;
-inline constexpr GameOut<6> TrdMsgSendTakeBack;                     // take the offer back
+inline constexpr GameOut<6> TrdMsgSendTakeBack;                     // withdraw the offer
 inline constexpr GameOut<7> TrdMsgSendAgree;

@@ -3,6 +3,7 @@
 #include "Base/Platform/Deploy.h"
 #include "Base/rtl/Str.h"
 
+#include <array>
 #include <bit>
 #include <cstring>
 
@@ -17,31 +18,30 @@ const MsgExchange* MsgGetKeyExchangeParams() {
     return exchange.version == EXCHANGE_VERSION ? &exchange : nullptr;
 }
 
-void MsgDhCompute(const MsgExchange& exchange, std::span<const u8> secret, BigNum& shared, BigNum& own) {
+void MsgDhCompute(const MsgExchange& exchange, std::span<const u8> secret, BigNum& shared, BigNum& publicValue) {
     constexpr u32 exponentBits = 512;
     const BigNum prime(sizeof exchange.prime, exchange.prime);
     const BigNum server(sizeof exchange.server, exchange.server);
     BigNum seed(u32(secret.size()), secret.data()), exponent;
     exponent.Random(exponentBits, seed);
     shared.ModExp(server, exponent, prime);
-    own.ModExp(BigNum(exchange.generator), exponent, prime);
+    publicValue.ModExp(BigNum(exchange.generator), exponent, prime);
 }
 
 void MsgCipherInit(Rc4& cipher, std::span<const u8> key) {
-    struct Constants { u32 k[11]; };            // counted from 1
-    static const auto constants = [] {
-        Constants read = {};
+    static const auto k = [] {                  // the deployment's constants, counted from 1
+        std::array<u32, 11> constants = {};
         const char16_t* text = DeployGet(Deploy::MixConstants);
         for (u32 i = 1; i <= 10; ++i)
-            read.k[i] = StrParseUintW(text, &text, 0);
-        return read;
+            constants[i] = StrParseUintW(text, &text, 0);
+        return constants;
     }();
-    const u32 (&k)[11] = constants.k;
 
     ASSERT(key.size() <= KEY_SIZE);
     u32 w[KEY_SIZE / 4] = {};
     std::memcpy(w, key.data(), key.size());
 
+    // Mix the key with the constants.
     const u32 a = w[0] - k[1];
     const u32 b = w[1] + std::rotl(a, 5) + k[2];
     const u32 c = ((a & k[3]) ^ k[4]) + std::rotl(b, 5) + w[2] - k[5];

@@ -4,11 +4,11 @@
 
 #include <span>
 
-// How a connection agrees on its key, and the cipher that uses it. The numbers belong to the deployment.
+// The key exchange of a connection, and its cipher. Their numbers are settings of the deployment.
 //
-// Each end raises a common generator to a secret power and sends the result; the other's result raised to the own
-// secret gives both the same number. The server's result is known beforehand. The key is that number's low 20 bytes XOR
-// the 20 that the server answers with.
+// Each end raises a common generator to a secret power and sends the result, its public value. By raising the other
+// end's public value to its own secret power, both get the same number. The server's public value is already in the
+// settings. The key is the low 20 bytes of the common number XOR the 20 bytes that the server answers with.
 
 constexpr u32 MsgExchangeSize = 136;
 struct MsgExchange {                    // little-endian
@@ -18,17 +18,18 @@ struct MsgExchange {                    // little-endian
     u8  server[64];                     // the server's public value
 };
 static_assert(sizeof(MsgExchange) == MsgExchangeSize);
-const MsgExchange* MsgGetKeyExchangeParams();       // null when the setting is no such block
+const MsgExchange* MsgGetKeyExchangeParams();       // null if the setting is missing or invalid
 
-// The plain records before the first message: u8 type, u8 length of the whole record, then
+// The key exchange consists of unencrypted records: u8 type, u8 length of the whole record, and the data listed here.
 enum class MsgKeyRecord : u8 {
     Client = 0,                         // the client's public value, little-endian
     Server = 1,                         // 20 bytes
     Refusal = 2,                        // u32 reason
 };
 
-// The number that both ends share, from a secret of any length, and what to send for it.
-void MsgDhCompute(const MsgExchange& exchange, std::span<const u8> secret, BigNum& shared, BigNum& own);
+// Derives an exponent from the secret, which can have any length, and calculates the number that both ends share and
+// the client's public value.
+void MsgDhCompute(const MsgExchange& exchange, std::span<const u8> secret, BigNum& shared, BigNum& publicValue);
 
-// The key, of at most 20 bytes, is mixed with the deployment's constants before it starts the cipher.
+// Initialises the cipher with a key of at most 20 bytes, which is first mixed with constants of the deployment.
 void MsgCipherInit(Rc4& cipher, std::span<const u8> key);

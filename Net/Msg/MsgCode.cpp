@@ -5,7 +5,7 @@
 #include <bit>
 #include <cstring>
 
-static_assert(std::endian::native == std::endian::little, "numbers travel as they lie in memory");
+static_assert(std::endian::native == std::endian::little, "numbers are sent in the byte order of the memory");
 
 void MsgDefErr(u32 code) {
     char text[32];
@@ -15,70 +15,71 @@ void MsgDefErr(u32 code) {
 
 namespace {
 
-// Where the values of a message that is sent come from: a record, in which each field has all its room...
+// Reads the values of a message from a record, in which each field takes up its maximum size.
 class RecordSource {
 public:
     RecordSource(const u32* record, u32 size)
-        : m_code(record[0]), m_at(reinterpret_cast<const u8*>(record + 1)),
+        : m_code(record[0]), m_position(reinterpret_cast<const u8*>(record + 1)),
           m_end(reinterpret_cast<const u8*>(record) + size) {}
 
-    const void* Words(u32 count) { return Area(count * 4); }
-    const void* Bytes(u32, u32 room) { return Area(room); }
-    const char16_t* Text(u32 room) { return static_cast<const char16_t*>(Area(room)); }
-    void BeginRows() { m_firstRow = m_at; }
+    const void* ReadWords(u32 count) { return Read(count * 4); }
+    const void* ReadBytes(u32 maxSize) { return Read(maxSize); }
+    const char16_t* ReadText(u32 maxSize) { return static_cast<const char16_t*>(Read(maxSize)); }
+    void BeginRows() { m_firstRow = m_position; }
     void EndRows(u32 count, u32 maximum) {
-        // Behind the rows lies the room of those that were not used; without rows nobody asks what lies there.
-        m_at = count ? m_firstRow + u32(m_at - m_firstRow) / count * maximum : m_end;
+        // Skip the space for unused rows. Without any rows, their size is unknown, but they are the last field.
+        const u32 usedSize = u32(m_position - m_firstRow);
+        m_position = count ? m_firstRow + usedSize / count * maximum : m_end;
     }
-    bool IsAtEnd() const { return m_at == m_end; }
+    bool IsAtEnd() const { return m_position == m_end; }
 
 private:
-    const void* Area(u32 size) {
-        if (m_at > m_end || u32(m_end - m_at) < size)
+    const void* Read(u32 size) {
+        if (m_position > m_end || u32(m_end - m_position) < size)
             MsgDefErr(m_code);
-        return std::exchange(m_at, m_at + size);
+        return std::exchange(m_position, m_position + size);
     }
 
     u32 m_code;
-    const u8* m_at;
+    const u8* m_position;
     const u8* m_end;
     const u8* m_firstRow = nullptr;
 };
 
-// ... or a list of arguments.
+// Reads the values of a message from a list of arguments.
 class ArgSource {
 public:
     explicit ArgSource(std::span<const MsgArg> args) : m_args(args) {}
 
-    const void* Words(u32 count) {
+    const void* ReadWords(u32 count) {
         for (u32 i = 0; i < count; ++i)
             m_words[i] = u32(Next());
         return m_words;
     }
-    const void* Bytes(u32, u32) { return reinterpret_cast<const void*>(Next()); }
-    const char16_t* Text(u32) { return reinterpret_cast<const char16_t*>(Next()); }
+    const void* ReadBytes(u32) { return reinterpret_cast<const void*>(Next()); }
+    const char16_t* ReadText(u32) { return reinterpret_cast<const char16_t*>(Next()); }
     void BeginRows() {}
     void EndRows(u32, u32) {}
-    bool IsAtEnd() const { return m_at == m_args.size(); }
+    bool IsAtEnd() const { return m_nextIndex == m_args.size(); }
 
 private:
     MsgArg Next() {
         if (IsAtEnd())
             MsgDefErr(u32(m_args[0]));
-        return m_args[m_at++];
+        return m_args[m_nextIndex++];
     }
 
     std::span<const MsgArg> m_args;
-    size_t m_at = 1;
+    size_t m_nextIndex = 1;
     u32 m_words[3];
 };
 
-void Append(std::vector<u8>& out, const void* data, u32 size) {
+void Append(std::vector<u8>& encoded, const void* data, u32 size) {
     const u8* bytes = static_cast<const u8*>(data);
-    out.insert(out.end(), bytes, bytes + size);
+    encoded.insert(encoded.end(), bytes, bytes + size);
 }
 
-u32 TakeCount(const void* word, u32 maximum) {
+u32 ToCount(const void* word, u32 maximum) {
     u32 count;
     std::memcpy(&count, word, 4);
     ASSERT(count <= maximum);
@@ -86,226 +87,232 @@ u32 TakeCount(const void* word, u32 maximum) {
 }
 
 template <typename Source>
-void Encode(const MsgFormat& format, Source source, std::vector<u8>& out) {
+void Encode(const MsgFormat& format, Source source, std::vector<u8>& encoded) {
     const std::span<const u32> fields = format.Fields();
-    u32 bytes = 0, room = 0;            // of the counted area that comes next
-    u32 rows = 0, rowsLeft = 0, maxRows = 0;
-    size_t firstOfRow = 0;
+    u32 listSize = 0, maxListSize = 0;          // in bytes, for the Data after a Count
+    u32 rowCount = 0, remainingRows = 0, maxRows = 0;
+    size_t firstRowField = 0;
     for (size_t i = 0; i < fields.size(); ++i) {
         const MsgType type = MsgFieldType(fields[i]);
         const u32 maximum = MsgFieldMaximum(fields[i]);
         switch (type) {
         case MsgType::Word:
         case MsgType::OneWord:
-            Append(out, source.Words(1), 4);
+            Append(encoded, source.ReadWords(1), 4);
             break;
         case MsgType::TwoWords:
         case MsgType::ThreeWords:
-            Append(out, source.Words(u32(type)), u32(type) * 4);
+            Append(encoded, source.ReadWords(u32(type)), u32(type) * 4);
             break;
         case MsgType::Integer:
         case MsgType::Integer8:
-            Append(out, source.Words(1), maximum);
+            Append(encoded, source.ReadWords(1), maximum);
             break;
         case MsgType::Blob:
         case MsgType::Blob9:
-            Append(out, source.Bytes(maximum, maximum), maximum);
+            Append(encoded, source.ReadBytes(maximum), maximum);
             break;
         case MsgType::Count: {
-            const u32 count = TakeCount(source.Words(1), maximum);
-            bytes = count * MsgFieldElement(fields[i]);
-            room = maximum * MsgFieldElement(fields[i]);
-            Append(out, &count, 2);
+            const u32 count = ToCount(source.ReadWords(1), maximum);
+            listSize = count * MsgFieldElement(fields[i]);
+            maxListSize = maximum * MsgFieldElement(fields[i]);
+            Append(encoded, &count, 2);
             break;
         }
         case MsgType::Data:
         case MsgType::Data10:
-            Append(out, source.Bytes(bytes, room), bytes);
+            Append(encoded, source.ReadBytes(maxListSize), listSize);
             break;
         case MsgType::Text: {
-            const char16_t* text = source.Text(maximum * 2);
+            const char16_t* text = source.ReadText(maximum * 2);
             u32 length = 0;
             while (length < maximum && text[length])
                 ++length;
             ASSERT(length < maximum);
-            Append(out, &length, 2);
-            Append(out, text, length * 2);
+            Append(encoded, &length, 2);
+            Append(encoded, text, length * 2);
             break;
         }
         case MsgType::Rows:
-            rows = rowsLeft = TakeCount(source.Words(1), maximum);
+            rowCount = remainingRows = ToCount(source.ReadWords(1), maximum);
             maxRows = maximum;
-            Append(out, &rows, 1);
+            Append(encoded, &rowCount, 1);
             source.BeginRows();
-            firstOfRow = i + 1;
-            if (!rows)
-                i = fields.size();
+            firstRowField = i + 1;
+            if (!rowCount)
+                i = fields.size();              // skip the fields of the rows, which are the last ones
             break;
         default:
             FATAL("A message has a field of an unknown type");
         }
-        if (i + 1 == fields.size() && rowsLeft > 1) {
-            --rowsLeft;
-            i = firstOfRow - 1;
+        // After the last field of a row, continue with the first field of the next row.
+        if (i + 1 == fields.size() && remainingRows > 1) {
+            --remainingRows;
+            i = firstRowField - 1;
         }
     }
     if (maxRows)
-        source.EndRows(rows, maxRows);
+        source.EndRows(rowCount, maxRows);
     if (!source.IsAtEnd())
         MsgDefErr(format.words[0]);
 }
 
 }  // namespace
 
-void MsgEncodeRecord(const MsgFormat& format, const u32* record, u32 size, std::vector<u8>& out) {
-    Encode(format, RecordSource(record, size), out);
+void MsgEncodeRecord(const MsgFormat& format, const u32* record, u32 size, std::vector<u8>& encoded) {
+    Encode(format, RecordSource(record, size), encoded);
 }
 
-void MsgEncodeArgs(const MsgFormat& format, std::span<const MsgArg> args, std::vector<u8>& out) {
-    Encode(format, ArgSource(args), out);
+void MsgEncodeArgs(const MsgFormat& format, std::span<const MsgArg> args, std::vector<u8>& encoded) {
+    Encode(format, ArgSource(args), encoded);
 }
 
 namespace {
 
-// Reads one message, of which at least the code is there.
+// Reads a message, of which at least the code must be available.
 class MessageReader {
 public:
     MessageReader(std::span<const u8> bytes, u32* record)
-        : m_start(bytes.data()), m_at(m_start), m_end(m_start + bytes.size()), m_record(record) {}
+        : m_start(bytes.data()), m_position(m_start), m_end(m_start + bytes.size()), m_record(record) {}
 
-    u32 ReadCode(u32 mark) { return *m_record++ = Number(2) ^ mark; }
+    u32 ReadCode(u32 flag) { return *m_record++ = ReadNumber(2) ^ flag; }
 
-    enum Result { Complete, Incomplete, Broken };
+    enum Result { Complete, Incomplete, Invalid };
     Result ReadFields(std::span<const u32> fields) {
-        u32 bytes = 0, room = 0;        // of the counted area that comes next
-        u32 rowsLeft = 0;
-        size_t firstOfRow = 0;
+        u32 listSize = 0, maxListSize = 0;      // in bytes, for the Data after a Count
+        u32 remainingRows = 0;
+        size_t firstRowField = 0;
         for (size_t i = 0; i < fields.size(); ++i) {
             const MsgType type = MsgFieldType(fields[i]);
             const u32 maximum = MsgFieldMaximum(fields[i]);
             switch (type) {
             case MsgType::Word:
             case MsgType::OneWord:
-                if (!Copy(4, 4))
+                if (!CopyToRecord(4, 4))
                     return Incomplete;
                 break;
             case MsgType::TwoWords:
             case MsgType::ThreeWords:
-                if (!Copy(u32(type) * 4, u32(type) * 4))
+                if (!CopyToRecord(u32(type) * 4, u32(type) * 4))
                     return Incomplete;
                 break;
             case MsgType::Integer:
             case MsgType::Integer8:
-                if (!Has(maximum))
+                if (!IsAvailable(maximum))
                     return Incomplete;
-                *m_record++ = Number(maximum);
+                *m_record++ = ReadNumber(maximum);
                 break;
             case MsgType::Blob:
             case MsgType::Blob9:
-                if (!Copy(maximum, maximum))
+                if (!CopyToRecord(maximum, maximum))
                     return Incomplete;
                 break;
             case MsgType::Count: {
-                if (!Has(2))
+                if (!IsAvailable(2))
                     return Incomplete;
-                const u32 count = *m_record++ = Number(2);
+                const u32 count = *m_record++ = ReadNumber(2);
                 if (count > maximum)
-                    return Broken;
-                bytes = count * MsgFieldElement(fields[i]);
-                room = maximum * MsgFieldElement(fields[i]);
+                    return Invalid;
+                listSize = count * MsgFieldElement(fields[i]);
+                maxListSize = maximum * MsgFieldElement(fields[i]);
                 break;
             }
             case MsgType::Data:
             case MsgType::Data10:
-                if (!Copy(bytes, room))
+                if (!CopyToRecord(listSize, maxListSize))
                     return Incomplete;
                 break;
             case MsgType::Text: {
-                if (!Has(2))
+                if (!IsAvailable(2))
                     return Incomplete;
-                const u32 length = Number(2);
+                const u32 length = ReadNumber(2);
                 if (length >= maximum)
-                    return Broken;
+                    return Invalid;
                 char16_t* text = reinterpret_cast<char16_t*>(m_record);
-                if (!Copy(length * 2, maximum * 2))
+                if (!CopyToRecord(length * 2, maximum * 2))
                     return Incomplete;
                 text[length] = 0;
                 break;
             }
             case MsgType::Rows:
-                if (!Has(1))
+                if (!IsAvailable(1))
                     return Incomplete;
-                rowsLeft = *m_record++ = Number(1);
-                if (rowsLeft > maximum)
-                    return Broken;
-                if (!rowsLeft)
+                remainingRows = *m_record++ = ReadNumber(1);
+                if (remainingRows > maximum)
+                    return Invalid;
+                if (!remainingRows)
                     return Complete;
-                firstOfRow = i + 1;
+                firstRowField = i + 1;
                 break;
             case MsgType::End:
-                return Broken;
+                return Invalid;
             }
-            if (i + 1 == fields.size() && rowsLeft > 1) {
-                --rowsLeft;
-                i = firstOfRow - 1;
+            // After the last field of a row, continue with the first field of the next row.
+            if (i + 1 == fields.size() && remainingRows > 1) {
+                --remainingRows;
+                i = firstRowField - 1;
             }
         }
         return Complete;
     }
 
-    u32 Used() const { return u32(m_at - m_start); }
-    u32 Needed() const { return m_needed; }         // when incomplete: so many bytes before it is worth another look
+    u32 UsedSize() const { return u32(m_position - m_start); }
+    // If the message is incomplete, returns how many bytes must be available before the next attempt.
+    u32 NeededSize() const { return m_neededSize; }
 
 private:
-    bool Has(u32 size) {
-        m_needed = Used() + size;
-        return u32(m_end - m_at) >= size;
+    // Returns true if this many more bytes have been received, and remembers how many that makes from the start.
+    bool IsAvailable(u32 size) {
+        m_neededSize = UsedSize() + size;
+        return u32(m_end - m_position) >= size;
     }
-    u32 Number(u32 size) {
+    u32 ReadNumber(u32 size) {
         u32 value = 0;
-        std::memcpy(&value, m_at, size);
-        m_at += size;
+        std::memcpy(&value, m_position, size);
+        m_position += size;
         return value;
     }
-    bool Copy(u32 size, u32 room) {
-        if (!Has(size))
+    // Copies a field to the record, where it takes up `maxSize` bytes.
+    bool CopyToRecord(u32 size, u32 maxSize) {
+        if (!IsAvailable(size))
             return false;
-        std::memcpy(m_record, m_at, size);
-        m_at += size;
-        m_record += room / 4;
+        std::memcpy(m_record, m_position, size);
+        m_position += size;
+        m_record += maxSize / 4;
         return true;
     }
 
     const u8* const m_start;
-    const u8* m_at;
+    const u8* m_position;
     const u8* const m_end;
     u32* m_record;
-    u32 m_needed = 0;
+    u32 m_neededSize = 0;
 };
 
 }  // namespace
 
-// With room for a message and a block of the stream nothing is moved, so that no copy of a secret stays behind.
-MsgDecoder::MsgDecoder(const MsgProtocol* protocol, u32 largestRecord, u32 codeMark)
-    : m_protocol(protocol), m_codeMark(codeMark), m_record((largestRecord + 3) / 4 + 1) {
-    m_held.reserve(largestRecord + MsgDecoderBlock);
+// Reserve enough memory for an incomplete message and a block of the stream. If the buffer had to grow, a copy of
+// secrets could remain in the old memory.
+MsgDecoder::MsgDecoder(const MsgProtocol* protocol, u32 maxRecordSize, u32 codeFlag)
+    : m_protocol(protocol), m_codeFlag(codeFlag), m_record((maxRecordSize + 3) / 4 + 1) {
+    m_incomplete.reserve(maxRecordSize + MsgDecoderBlockSize);
 }
 
 MsgDecoder::~MsgDecoder() {
     explicit_bzero(m_record.data(), m_record.size() * 4);
-    explicit_bzero(m_held.data(), m_held.capacity());
+    explicit_bzero(m_incomplete.data(), m_incomplete.capacity());
 }
 
 bool MsgDecoder::Decode(std::span<const u8> bytes, void* user) {
-    const bool continues = !m_held.empty();
-    if (continues) {
-        m_held.insert(m_held.end(), bytes.begin(), bytes.end());
-        bytes = m_held;
+    const bool continuesMessage = !m_incomplete.empty();
+    if (continuesMessage) {
+        m_incomplete.insert(m_incomplete.end(), bytes.begin(), bytes.end());
+        bytes = m_incomplete;
     }
-    const u8* const start = bytes.data();
-    while (bytes.size() >= m_needed) {
+    const u8* const firstByte = bytes.data();
+    while (bytes.size() >= m_neededSize) {
         MessageReader reader(bytes, m_record.data());
-        const u32 code = reader.ReadCode(m_codeMark);
+        const u32 code = reader.ReadCode(m_codeFlag);
         const MsgRecvEntry* entry = MsgProtocolGetRecvEntry(*m_protocol, code);
         if (!entry) {
             LogPrintf(LOG_ERROR, "Message %u is unknown; closing the connection", code);
@@ -313,27 +320,27 @@ bool MsgDecoder::Decode(std::span<const u8> bytes, void* user) {
         }
         const auto result = reader.ReadFields(entry->format.Fields());
         if (result == MessageReader::Incomplete) {
-            m_needed = reader.Needed();
+            m_neededSize = reader.NeededSize();
             break;
         }
-        if (result == MessageReader::Broken) {
+        if (result == MessageReader::Invalid) {
             LogPrintf(LOG_ERROR, "Message %u is longer than allowed; closing the connection", code);
             return Fail();
         }
         if (!entry->handler(m_record.data(), user))
             return Fail();
-        bytes = bytes.subspan(reader.Used());
-        m_needed = 2;
+        bytes = bytes.subspan(reader.UsedSize());
+        m_neededSize = 2;
     }
-    if (continues)
-        m_held.erase(m_held.begin(), m_held.begin() + (bytes.data() - start));
+    if (continuesMessage)
+        m_incomplete.erase(m_incomplete.begin(), m_incomplete.begin() + (bytes.data() - firstByte));
     else
-        m_held.assign(bytes.begin(), bytes.end());
+        m_incomplete.assign(bytes.begin(), bytes.end());
     return true;
 }
 
 bool MsgDecoder::Fail() {
-    m_needed = ~0u;             // nothing is looked at any more
-    m_held.clear();
+    m_neededSize = ~0u;            // ignore all further data
+    m_incomplete.clear();
     return false;
 }

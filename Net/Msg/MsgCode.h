@@ -5,9 +5,9 @@
 #include <type_traits>
 #include <vector>
 
-// Messages to bytes and back, by their descriptions.
+// Encodes messages as bytes and decodes them, as their descriptions in MsgFormat say.
 
-// A field's value in a list of arguments: a number, or the address of bytes or of a terminated text.
+// The value of a field in a list of arguments: a number, or the address of bytes or of a null-terminated text.
 using MsgArg = uintptr_t;
 template <typename T>
 MsgArg MsgToArg(const T& value) {
@@ -19,33 +19,35 @@ MsgArg MsgToArg(const T& value) {
         return MsgArg(value);
 }
 
-// Appends the message's fields. A record or list that is too short or too long for its description, or holds more than
-// fits, is the program's own mistake.
-void MsgEncodeRecord(const MsgFormat& format, const u32* record, u32 size, std::vector<u8>& out);
-void MsgEncodeArgs(const MsgFormat& format, std::span<const MsgArg> args, std::vector<u8>& out);
+// Append the encoded fields of a message. They end the program if the record or the arguments don't match the
+// description.
+void MsgEncodeRecord(const MsgFormat& format, const u32* record, u32 size, std::vector<u8>& encoded);
+void MsgEncodeArgs(const MsgFormat& format, std::span<const MsgArg> args, std::vector<u8>& encoded);
 
+// Ends the program because the message with this code doesn't match its description.
 [[noreturn]] void MsgDefErr(u32 code);
 
-constexpr u32 MsgFromClient = 0x8000;       // the mark of the client
+constexpr u32 MsgFromClient = 0x8000;       // is set in the codes of messages from the client
 
-constexpr u32 MsgDecoderBlock = 4096;       // the size of the pieces that suits it
+constexpr u32 MsgDecoderBlockSize = 4096;   // the largest block that a decoder stores without reallocating memory
 
-// Takes a stream in pieces and hands every message to its handler as soon as it is complete.
+// Decodes a stream that arrives in blocks, and passes each message to its handler as soon as the message is complete.
 class MsgDecoder {
 public:
-    // codeMark is set in every code that the other end sends.
-    MsgDecoder(const MsgProtocol* protocol, u32 largestRecord, u32 codeMark = 0);
+    // `codeFlag` is set in all codes that the other end sends.
+    MsgDecoder(const MsgProtocol* protocol, u32 maxRecordSize, u32 codeFlag = 0);
     ~MsgDecoder();
 
-    // False when the stream breaks a rule or a handler refuses a message: it is over, and must not be called again.
+    // Returns false if the stream is invalid or a handler returns false. The stream has then ended: don't call this
+    // again.
     bool Decode(std::span<const u8> bytes, void* user);
 
 private:
     bool Fail();
 
     const MsgProtocol* m_protocol;
-    const u32 m_codeMark;
+    const u32 m_codeFlag;
     std::vector<u32> m_record;
-    std::vector<u8> m_held;         // the beginning of a message
-    u32 m_needed = 2;               // so many bytes before it is worth another look
+    std::vector<u8> m_incomplete;    // the start of a message that isn't complete yet
+    u32 m_neededSize = 2;            // bytes that must be available before decoding continues
 };

@@ -14,45 +14,48 @@
 
 namespace {
 
-constexpr u32 OUTPUT_SIZE = 1460;               // what one packet holds
-constexpr u32 LARGEST_MESSAGE = 8192;
+constexpr u32 MAX_PACKET_SIZE = 1460;
+constexpr u32 MAX_MESSAGE_SIZE = 8192;
 
-// Holds a connection back when it has been flushed too often: until its share of the window has passed, not until the
-// oldest flush has left it. Who steps to and fro in a fight would else hear nothing of his next order for seconds.
+// Limits how often a connection is flushed. Once the window contains the maximum number of flushes, the next one is
+// allowed after an equal fraction of the window, not when the oldest one leaves it. Otherwise, the commands of a player
+// who keeps changing direction in a fight could be delayed for seconds.
 class Throttle {
 public:
-    void Set(u32 windowMs, u32 flushes) {
+    void Set(u32 windowMs, u32 maxFlushes) {
         m_windowMs = windowMs;
-        m_flushes = flushes;
+        m_maxFlushes = maxFlushes;
     }
-    void Record(u32 now) {
+    void RecordFlush(u32 nowMs) {
         if (!m_windowMs)
             return;
-        Expire(now);
-        m_times.push_back(now);
+        RemoveExpired(nowMs);
+        m_flushTimes.push_back(nowMs);
     }
-    bool IsFull(u32 now) {
-        Expire(now);
-        return m_windowMs && m_times.size() >= m_flushes && now - m_times.back() < m_windowMs / m_flushes;
+    bool MustWait(u32 nowMs) {
+        RemoveExpired(nowMs);
+        return m_windowMs && m_flushTimes.size() >= m_maxFlushes &&
+            nowMs - m_flushTimes.back() < m_windowMs / m_maxFlushes;
     }
 
 private:
-    void Expire(u32 now) {
-        while (!m_times.empty() && now - m_times.front() >= m_windowMs)
-            m_times.pop_front();
+    void RemoveExpired(u32 nowMs) {
+        while (!m_flushTimes.empty() && nowMs - m_flushTimes.front() >= m_windowMs)
+            m_flushTimes.pop_front();
     }
 
-    u32 m_windowMs = 0;                         // 0: never full
-    u32 m_flushes = 0;
-    std::deque<u32> m_times;
+    u32 m_windowMs = 0;                         // 0: there is no limit
+    u32 m_maxFlushes = 0;
+    std::deque<u32> m_flushTimes;
 };
 
 }  // namespace
 
 struct MsgConn {
-    MsgConn(W9xSocketRecord* socket, MsgProtocol* protocol, u32 largestRecord, MsgConnReady ready)
-        : socket(socket), protocol(protocol), ready(ready), decoder(protocol, largestRecord) {
-        output.reserve(OUTPUT_SIZE + LARGEST_MESSAGE);      // never moved: it may hold secrets
+    MsgConn(W9xSocketRecord* socket, MsgProtocol* protocol, u32 maxRecordSize, MsgConnReadyCallback onReady)
+        : socket(socket), protocol(protocol), onReady(onReady), decoder(protocol, maxRecordSize) {
+        // The buffer never grows, because that would leave a copy of its secrets in memory.
+        output.reserve(MAX_PACKET_SIZE + MAX_MESSAGE_SIZE);
     }
     ~MsgConn() {
         MsgProtocolRelease(protocol);
@@ -62,51 +65,52 @@ struct MsgConn {
         explicit_bzero(&sendCipher, sizeof sendCipher);
     }
 
-    bool TakeKeyRecord(const u8*& data, u32& size, void* user);
-    bool OnKeyReply(void* user);
-    void Append(const MsgFormat& format, auto&& encode);
+    bool ReadKeyRecord(const u8*& data, u32& size, void* user);
+    bool StartEncryption(void* user);
+    void AppendMessage(const MsgFormat& format, auto&& encodeFields);
     void FlushOutput(u32 size);
 
     W9xSocketRecord* const socket;
     MsgProtocol* const protocol;
-    const MsgConnReady ready;
-    bool isEnciphered = false;
-    bool isBroken = false;
-    bool marksCode = true;
-    u8 key[MsgKeySize] = {};                    // the shared number's part of it, until the server has answered
-    std::vector<u8> keyRecord;                  // the server's answer as far as it has come
+    const MsgConnReadyCallback onReady;
+    bool isEncrypted = false;
+    bool hasFailed = false;
+    bool setsClientFlag = true;                 // in the next code
+    u8 key[MsgKeySize] = {};                    // the client's part of the key, until the server has answered
+    std::vector<u8> keyRecord;                  // what has been received of the server's answer
     Rc4 receiveCipher, sendCipher;
     MsgDecoder decoder;
     std::vector<u8> output;
     Throttle throttle;
-    TLink queued;                               // in the batch, while there is output
+    TLink batchLink;                            // linked while the batch has to send output
     MsgSendBatch* batch = nullptr;
 };
 
 struct MsgSendBatch {
-    TList<MsgConn, &MsgConn::queued> connections;
-    u32 lastMs;
+    TList<MsgConn, &MsgConn::batchLink> connections;
+    u32 lastFlushMs;
     u32 intervalMs;
 };
 
-MsgConn* MsgConnCreate(W9xSocketRecord* socket, u32 protocolId, MsgConnReady ready, const u8 (&secret)[MsgKeySize]) {
+MsgConn* MsgConnCreate(W9xSocketRecord* socket, u32 protocolId, MsgConnReadyCallback onReady,
+                       const u8 (&secret)[MsgKeySize]) {
     const MsgExchange* exchange = MsgGetKeyExchangeParams();
     if (!exchange) {
-        LogPrintf(LOG_ERROR, "The setting ExchangeBlock holds no valid key exchange: nothing is sent unencrypted");
+        LogPrintf(LOG_ERROR, "Can't connect: the setting ExchangeBlock contains no valid key exchange");
         return nullptr;
     }
-    u32 largestRecord;
-    MsgProtocol* protocol = MsgProtocolAcquire(protocolId, 0, &largestRecord);
+    u32 maxRecordSize;
+    MsgProtocol* protocol = MsgProtocolAcquire(protocolId, 0, &maxRecordSize);
     if (!protocol)
         return nullptr;
-    auto* connection = new MsgConn(socket, protocol, largestRecord, ready);
+    auto* connection = new MsgConn(socket, protocol, maxRecordSize, onReady);
 
-    BigNum shared, own;
-    MsgDhCompute(*exchange, secret, shared, own);
+    BigNum shared, publicValue;
+    MsgDhCompute(*exchange, secret, shared, publicValue);
     u32 size;
     const u8* bytes = shared.GetBytes(&size);
     std::copy_n(bytes, std::min(size, MsgKeySize), connection->key);
-    bytes = own.GetBytes(&size);
+    bytes = publicValue.GetBytes(&size);
     ASSERT(size <= sizeof(MsgExchange::prime));
     u8 record[2 + sizeof(MsgExchange::prime)] = {u8(MsgKeyRecord::Client), u8(2 + size)};
     std::copy_n(bytes, size, record + 2);
@@ -117,108 +121,114 @@ MsgConn* MsgConnCreate(W9xSocketRecord* socket, u32 protocolId, MsgConnReady rea
 
 void MsgConnDestroy(MsgConn* connection) { delete connection; }
 
-// False when the server refuses or breaks the rules. Takes as much as belongs to the record.
-bool MsgConn::TakeKeyRecord(const u8*& data, u32& size, void* user) {
-    constexpr u32 headerSize = 2, leastRefusal = 6;
+// Reads the server's answer to the key exchange, which can arrive in pieces, and moves `data` past it. Returns false if
+// the server refuses the connection or the answer is invalid.
+bool MsgConn::ReadKeyRecord(const u8*& data, u32& size, void* user) {
+    constexpr u32 headerSize = 2, minRefusalSize = 6;
     u32 missing = headerSize;
     while (size && missing) {
         keyRecord.push_back(*data++);
         --size;
-        const u32 length = keyRecord.size() < headerSize ? headerSize : keyRecord[1];
-        missing = length - u32(keyRecord.size());
+        const u32 recordSize = keyRecord.size() < headerSize ? headerSize : keyRecord[1];
+        missing = recordSize - u32(keyRecord.size());
         if (keyRecord.size() != headerSize)
             continue;
         const MsgKeyRecord type = MsgKeyRecord(keyRecord[0]);
-        if (type == MsgKeyRecord::Server ? length != headerSize + MsgKeySize
-                                         : type != MsgKeyRecord::Refusal || length < leastRefusal)
+        const bool isKey = type == MsgKeyRecord::Server && recordSize == headerSize + MsgKeySize;
+        const bool isRefusal = type == MsgKeyRecord::Refusal && recordSize >= minRefusalSize;
+        if (!isKey && !isRefusal)
             return false;
     }
     if (missing)
         return true;
     if (MsgKeyRecord(keyRecord[0]) == MsgKeyRecord::Server)
-        return OnKeyReply(user);
+        return StartEncryption(user);
     u32 reason;
     std::memcpy(&reason, &keyRecord[headerSize], 4);
-    ready(user, reason);
+    onReady(user, reason);
     return false;
 }
 
-bool MsgConn::OnKeyReply(void* user) {
+bool MsgConn::StartEncryption(void* user) {
     for (u32 i = 0; i < MsgKeySize; ++i)
         key[i] ^= keyRecord[2 + i];
     MsgCipherInit(receiveCipher, key);
-    sendCipher = receiveCipher;                 // both directions start at the same place of the same stream
-    isEnciphered = true;
+    sendCipher = receiveCipher;                 // both directions begin with the same key stream
+    isEncrypted = true;
     explicit_bzero(key, sizeof key);
-    return ready(user, 0);
+    return onReady(user, 0);
 }
 
 bool MsgConnReceive(MsgConn* connection, const void* data, u32 size, void* user) {
     ASSERT(connection);
     if (PropIsInteractive())
         MsgPerfAdd(MsgPerfReceived, size + MsgPerfOverhead);
-    if (connection->isBroken)
+    if (connection->hasFailed)
         return false;
     auto bytes = static_cast<const u8*>(data);
-    if (!connection->isEnciphered && !connection->TakeKeyRecord(bytes, size, user))
-        return !(connection->isBroken = true);
-    u8 plain[MsgDecoderBlock];
-    for (u32 part; size && !connection->isBroken; bytes += part, size -= part) {
-        part = std::min<u32>(size, sizeof plain);
-        connection->receiveCipher.Apply(plain, bytes, part);
-        connection->isBroken = !connection->decoder.Decode({plain, part}, user);
-        explicit_bzero(plain, part);
+    if (!connection->isEncrypted && !connection->ReadKeyRecord(bytes, size, user)) {
+        connection->hasFailed = true;
+        return false;
     }
-    return !connection->isBroken;
+    u8 decrypted[MsgDecoderBlockSize];
+    while (size && !connection->hasFailed) {
+        const u32 blockSize = std::min<u32>(size, sizeof decrypted);
+        connection->receiveCipher.Apply(decrypted, bytes, blockSize);
+        connection->hasFailed = !connection->decoder.Decode({decrypted, blockSize}, user);
+        explicit_bzero(decrypted, blockSize);
+        bytes += blockSize;
+        size -= blockSize;
+    }
+    return !connection->hasFailed;
 }
 
-void MsgConn::Append(const MsgFormat& format, auto&& encode) {
-    const u16 code = u16(format.words[0] | (marksCode ? MsgFromClient : 0));
-    marksCode = true;
+void MsgConn::AppendMessage(const MsgFormat& format, auto&& encodeFields) {
+    const u16 code = u16(format.words[0] | (setsClientFlag ? MsgFromClient : 0));
+    setsClientFlag = true;
     output.push_back(u8(code));
     output.push_back(u8(code >> 8));
-    encode(output);
-    while (output.size() >= OUTPUT_SIZE)
-        FlushOutput(OUTPUT_SIZE);
+    encodeFields(output);
+    while (output.size() >= MAX_PACKET_SIZE)
+        FlushOutput(MAX_PACKET_SIZE);
     if (batch)
         batch->connections.AddTail(this);
 }
 
 void MsgConn::FlushOutput(u32 size) {
-    throttle.Record(TimeGetMs());
-    ASSERT(isEnciphered);
+    throttle.RecordFlush(TimeGetMs());
+    ASSERT(isEncrypted);
     sendCipher.Apply(output.data(), output.data(), size);
     if (socket)
         ExeSocketSend(socket, output.data(), size);
     output.erase(output.begin(), output.begin() + size);
-    explicit_bzero(output.data() + output.size(), size);        // what has moved to the front
+    explicit_bzero(output.data() + output.size(), size);        // wipe the bytes that were moved to the front
     if (PropIsInteractive())
         MsgPerfAdd(MsgPerfSent, size + MsgPerfOverhead);
 }
 
 void MsgConnSend(MsgConn* connection, u32 size, const void* record) {
     ASSERT(connection && record);
-    if (size & MsgBareCode)
-        connection->marksCode = false;
-    size &= ~MsgBareCode;
+    if (size & MsgOmitClientFlag)
+        connection->setsClientFlag = false;
+    size &= ~MsgOmitClientFlag;
     ASSERT(size >= 4);
-    if (!connection->isEnciphered)
+    if (!connection->isEncrypted)
         return;
     auto words = static_cast<const u32*>(record);
     const MsgFormat& format = MsgProtocolGetSendEntry(*connection->protocol, words[0]).format;
-    connection->Append(format, [&](std::vector<u8>& out) { MsgEncodeRecord(format, words, size, out); });
+    connection->AppendMessage(format, [&](std::vector<u8>& output) { MsgEncodeRecord(format, words, size, output); });
 }
 
-void MsgConnSendArgs(MsgConn* connection, const MsgArg* words, u32 count) {
-    ASSERT(connection && words);
-    if (count & MsgBareCode)
-        connection->marksCode = false;
-    count &= ~MsgBareCode;
+void MsgConnSendArgs(MsgConn* connection, const MsgArg* args, u32 count) {
+    ASSERT(connection && args);
+    if (count & MsgOmitClientFlag)
+        connection->setsClientFlag = false;
+    count &= ~MsgOmitClientFlag;
     ASSERT(count >= 1);
-    if (!connection->isEnciphered)
+    if (!connection->isEncrypted)
         return;
-    const MsgFormat& format = MsgProtocolGetSendEntry(*connection->protocol, u32(words[0])).format;
-    connection->Append(format, [&](std::vector<u8>& out) { MsgEncodeArgs(format, {words, count}, out); });
+    const MsgFormat& format = MsgProtocolGetSendEntry(*connection->protocol, u32(args[0])).format;
+    connection->AppendMessage(format, [&](std::vector<u8>& output) { MsgEncodeArgs(format, {args, count}, output); });
 }
 
 void MsgConnFlush(MsgConn* connection) {
@@ -226,20 +236,20 @@ void MsgConnFlush(MsgConn* connection) {
         connection->FlushOutput(u32(connection->output.size()));
 }
 
-void MsgConnSetNagle(MsgConn* connection, bool on) {
+void MsgConnSetNagle(MsgConn* connection, bool isEnabled) {
     if (connection->socket)
-        ExeSocketSetNagle(connection->socket, on);
+        ExeSocketSetNagle(connection->socket, isEnabled);
 }
 
-void MsgConnSetThrottle(MsgConn* connection, u32 windowMs, u32 flushes) {
+void MsgConnSetThrottle(MsgConn* connection, u32 windowMs, u32 maxFlushes) {
     ASSERT(windowMs);
-    connection->throttle.Set(windowMs, flushes);
+    connection->throttle.Set(windowMs, maxFlushes);
 }
 
 void MsgConnSetBatch(MsgConn* connection, MsgSendBatch* batch) { connection->batch = batch; }
 
 MsgSendBatch* MsgSendBatchCreate(u32 intervalMs) {
-    return new MsgSendBatch{{}, TimeGetMs() - intervalMs - 1, intervalMs};      // the first flush is due at once
+    return new MsgSendBatch{{}, TimeGetMs() - intervalMs - 1, intervalMs};      // the first flush is due immediately
 }
 
 void MsgSendBatchDestroy(MsgSendBatch* batch) { delete batch; }
@@ -247,20 +257,20 @@ void MsgSendBatchDestroy(MsgSendBatch* batch) { delete batch; }
 f32 MsgSendBatchGetDelay(const MsgSendBatch* batch) {
     if (batch->connections.IsEmpty())
         return std::numeric_limits<f32>::infinity();
-    return f32(s32(batch->lastMs + batch->intervalMs - TimeGetMs())) * 0.001f;
+    return f32(s32(batch->lastFlushMs + batch->intervalMs - TimeGetMs())) * 0.001f;
 }
 
 void MsgSendBatchFlush(MsgSendBatch* batch) {
     ASSERT(batch);
     if (batch->connections.IsEmpty())
         return;
-    batch->lastMs = TimeGetMs();
+    batch->lastFlushMs = TimeGetMs();
     for (MsgConn& connection : batch->connections) {
         if (!connection.output.empty()) {
-            if (connection.throttle.IsFull(batch->lastMs))
+            if (connection.throttle.MustWait(batch->lastFlushMs))
                 continue;                       // stays queued for a later frame
             connection.FlushOutput(u32(connection.output.size()));
         }
-        connection.queued.Unlink();
+        connection.batchLink.Unlink();
     }
 }

@@ -4,40 +4,46 @@
 
 struct W9xSocketRecord;
 
-// An enciphered connection that carries described messages. All calls come from the event context that owns it.
-//
-// A new connection sends its half of the key exchange. What is sent before the server has answered is lost.
+// An encrypted connection that carries messages. All calls must come from the event context that owns it. A new
+// connection starts the key exchange. Messages that are sent before the server has answered are lost.
 
 struct MsgConn;
 
-// The key exchange has ended: 0, or the server's reason for a refusal. False ends the connection.
-using MsgConnReady = bool (*)(void* user, u32 result);
+// Called when the key exchange has ended. `result` is 0, or the server's reason for refusing the connection. Returns
+// false to close the connection.
+using MsgConnReadyCallback = bool (*)(void* user, u32 result);
 
 constexpr u32 MsgKeySize = 20;
 
-// secret is what the exchange starts from; it must be random. Null when the protocol is not registered or the settings
-// hold no key exchange. Without a socket everything runs as always and the output is dropped.
-MsgConn* MsgConnCreate(W9xSocketRecord* socket, u32 protocolId, MsgConnReady ready, const u8 (&secret)[MsgKeySize]);
-void MsgConnDestroy(MsgConn* connection);           // the socket stays its owner's
+// Creates a connection and starts the key exchange from `secret`, which must be random. Returns null if the protocol
+// isn't registered or the settings contain no valid key exchange. Without a socket, everything works as usual, but the
+// output is discarded.
+MsgConn* MsgConnCreate(W9xSocketRecord* socket, u32 protocolId, MsgConnReadyCallback onReady,
+                       const u8 (&secret)[MsgKeySize]);
+void MsgConnDestroy(MsgConn* connection);           // the socket remains open
 
-// The record is the code and the fields, each with all its room; MsgTable.h has typed messages. With MsgBareCode in the
-// size the next code goes out without the mark of the client.
-constexpr u32 MsgBareCode = 0x80000000;
+// Sends a message. The record contains the code and the fields, which all take up their maximum size. MsgTable.h has
+// typed messages. If MsgOmitClientFlag is added to `size`, the next code is sent without MsgFromClient.
+constexpr u32 MsgOmitClientFlag = 0x80000000;
 void MsgConnSend(MsgConn* connection, u32 size, const void* record);
-// The same as a list: the code, then a value or an address for each field, and for rows one for each of their fields.
-void MsgConnSendArgs(MsgConn* connection, const MsgArg* words, u32 count);
+// Sends a message from a list of arguments: the code, then a value or an address for each field. Rows need their
+// number, then the arguments of each row. MsgOmitClientFlag can be added to `count`.
+void MsgConnSendArgs(MsgConn* connection, const MsgArg* args, u32 count);
 void MsgConnFlush(MsgConn* connection);
 
-// user goes to every handler that runs. False: drop the link.
+// Decrypts and decodes what the server has sent. `user` is passed to every handler. Returns false if the connection has
+// to be closed.
 bool MsgConnReceive(MsgConn* connection, const void* data, u32 size, void* user);
 
-void MsgConnSetNagle(MsgConn* connection, bool on);
-void MsgConnSetThrottle(MsgConn* connection, u32 windowMs, u32 flushes);    // so many flushes of the batch in that time
+// With Nagle's algorithm, the system delays small packets to combine them.
+void MsgConnSetNagle(MsgConn* connection, bool isEnabled);
+// Limits how often the batch sends this connection's output to `maxFlushes` times in `windowMs`.
+void MsgConnSetThrottle(MsgConn* connection, u32 windowMs, u32 maxFlushes);
 
-// Sends what its connections have queued, once for each frame.
+// Sends the output of several connections together, once per frame.
 struct MsgSendBatch;
 MsgSendBatch* MsgSendBatchCreate(u32 intervalMs);
 void MsgSendBatchDestroy(MsgSendBatch* batch);
-f32  MsgSendBatchGetDelay(const MsgSendBatch* batch);           // seconds until it is due; infinite with nothing queued
+f32  MsgSendBatchGetDelay(const MsgSendBatch* batch);  // seconds until the next flush; infinite if nothing is queued
 void MsgSendBatchFlush(MsgSendBatch* batch);
 void MsgConnSetBatch(MsgConn* connection, MsgSendBatch* batch);

@@ -2,60 +2,61 @@
 
 static constexpr u32 MAX_ROWS = 128;
 
-u32 MsgFormatRecordSize(const MsgFormat& format, u32 areaLimit) {
+u32 MsgFormatRecordSize(const MsgFormat& format, u32 maxFieldSize) {
     ASSERT(format.words && format.count >= 1);
-    u32 size = 4, rowSize = 0, rows = 0;
-    u32 countedArea = 0;                // of the count whose data has to follow
+    u32 sizeWithoutRows = 4, rowSize = 0, maxRows = 0;
+    u32 listSize = 0;                   // of the Data that must follow a Count
     for (u32 field : format.Fields()) {
         const MsgType type = MsgFieldType(field);
         const u32 maximum = MsgFieldMaximum(field);
-        const u32 area = u32(std::min<u64>(u64(maximum) * MsgFieldElement(field), ~0u));
+        const u32 maxSize = u32(std::min<u64>(u64(maximum) * MsgFieldElement(field), ~0u));
         const bool isData = type == MsgType::Data || type == MsgType::Data10;
-        ASSERT(isData == (countedArea != 0));
+        ASSERT(isData == (listSize != 0));
 
-        u32 bytes = 4;
+        u32 fieldSize = 4;
         switch (type) {
         case MsgType::Word:
         case MsgType::OneWord:
             break;
         case MsgType::TwoWords:
-            bytes = 8;
+            fieldSize = 8;
             break;
         case MsgType::ThreeWords:
-            bytes = 12;
+            fieldSize = 12;
             break;
         case MsgType::Integer:
         case MsgType::Integer8:
-            ASSERT(maximum >= 1 && maximum <= 4 && maximum <= areaLimit);
+            ASSERT(maximum >= 1 && maximum <= 4 && maximum <= maxFieldSize);
             break;
         case MsgType::Blob:
         case MsgType::Blob9:
-            ASSERT(maximum >= 1 && maximum <= areaLimit);
-            bytes = maximum;
+            ASSERT(maximum >= 1 && maximum <= maxFieldSize);
+            fieldSize = maximum;
             break;
         case MsgType::Data:
         case MsgType::Data10:
-            bytes = std::exchange(countedArea, 0);
+            fieldSize = listSize;
+            listSize = 0;
             break;
         case MsgType::Text:
-            ASSERT(maximum >= 2 && maximum % 2 == 0 && area <= areaLimit && MsgFieldElement(field) == 2);
-            bytes = area;
+            ASSERT(maximum >= 2 && maximum % 2 == 0 && maxSize <= maxFieldSize && MsgFieldElement(field) == 2);
+            fieldSize = maxSize;
             break;
         case MsgType::Count:
-            ASSERT(area >= 1 && area <= areaLimit);
-            countedArea = area;
+            ASSERT(maxSize >= 1 && maxSize <= maxFieldSize);
+            listSize = maxSize;
             break;
         case MsgType::Rows:
-            ASSERT(!rows && maximum >= 1 && maximum <= MAX_ROWS);
-            rows = maximum;
-            size += 4;
+            ASSERT(!maxRows && maximum >= 1 && maximum <= MAX_ROWS);
+            maxRows = maximum;
+            sizeWithoutRows += 4;
             continue;
         default:
             FATAL("A message has a field of an unknown type");
         }
-        ASSERT(bytes % 4 == 0);
-        (rows ? rowSize : size) += bytes;
+        ASSERT(fieldSize % 4 == 0);
+        (maxRows ? rowSize : sizeWithoutRows) += fieldSize;
     }
-    ASSERT(!countedArea && !rows == !rowSize);
-    return rows ? size + rowSize * (rows + 1) : size;
+    ASSERT(!listSize && !maxRows == !rowSize);
+    return maxRows ? sizeWithoutRows + rowSize * (maxRows + 1) : sizeWithoutRows;
 }

@@ -6,11 +6,11 @@
 
 namespace {
 
-constexpr u32 SLOT_COUNT = 8, SLOT_MS = 512, SPAN_MS = 4096;
+constexpr u32 SLOT_COUNT = 8, SLOT_MS = 512, MAX_PERIOD_MS = 4096;
 
-// The running total of a direction at the end of each of the last spans in which there was any traffic.
+// The total number of bytes in one direction at the end of a period of SLOT_MS. Periods without traffic have no slot.
 struct Slot {
-    std::atomic<u32> start;             // ms
+    std::atomic<u32> startMs;
     std::atomic<u32> total;
 };
 struct Counter {
@@ -18,22 +18,22 @@ struct Counter {
     Slot slots[SLOT_COUNT];
 };
 constinit Counter s_counters[2];
-constinit std::mutex s_lock;            // of changes to another slot
+constinit std::mutex s_lock;            // held while the current slot changes
 
-u32 SlotStart() { return TimeGetMs() & ~(SLOT_MS - 1); }
+u32 GetSlotStartMs() { return TimeGetMs() & ~(SLOT_MS - 1); }
 
 }  // namespace
 
 void MsgPerfAdd(u32 direction, u32 bytes) {
     ASSERT(direction < 2);
     Counter& counter = s_counters[direction];
-    const u32 start = SlotStart();
-    if (counter.slots[counter.current].start != start) {
+    const u32 startMs = GetSlotStartMs();
+    if (counter.slots[counter.current].startMs != startMs) {
         const std::lock_guard guard(s_lock);
         const u32 next = (counter.current + 1) % SLOT_COUNT;
-        if (counter.slots[counter.current].start != start) {
+        if (counter.slots[counter.current].startMs != startMs) {
             counter.slots[next].total = counter.slots[counter.current].total.load();
-            counter.slots[next].start = start;
+            counter.slots[next].startMs = startMs;
             counter.current = next;
         }
     }
@@ -44,14 +44,14 @@ u32 MsgPerfGetRate(u32 direction) {
     ASSERT(direction < 2);
     const Counter& counter = s_counters[direction];
     const std::lock_guard guard(s_lock);
-    const u32 now = SlotStart();
+    const u32 nowMs = GetSlotStartMs();
     const u32 current = counter.current;
     for (u32 i = 1; i < SLOT_COUNT; ++i) {
         const Slot& oldest = counter.slots[(current + i) % SLOT_COUNT];
-        const u32 ms = now - oldest.start;
-        if (ms > SPAN_MS)
+        const u32 periodMs = nowMs - oldest.startMs;
+        if (periodMs > MAX_PERIOD_MS)
             continue;
-        return ms ? u32(u64(counter.slots[current].total - oldest.total) * 1000 / ms) : 0;
+        return periodMs ? u32(u64(counter.slots[current].total - oldest.total) * 1000 / periodMs) : 0;
     }
     return 0;
 }

@@ -10,17 +10,17 @@ public:
 
     const u32 id;
     const u32 side;
-    u32 largestRecord = 0;              // of the received ones
+    u32 maxRecordSize = 0;              // of received messages
     std::vector<MsgSendEntry> send;
     std::vector<MsgRecvEntry> receive;
 };
 
 namespace {
 
-constexpr u32 MAX_RECORD = 8192;
-constexpr u32 SMALL_AREA = 512, LARGE_AREA = 4096;
+constexpr u32 MAX_RECORD_SIZE = 8192;
+constexpr u32 MAX_CLIENT_FIELD = 512, MAX_SERVER_FIELD = 4096;      // bytes
 
-// The lock guards the list and the reference counts. The tables of a protocol that is in use never change.
+// The lock protects the list and the reference counts. The messages of a protocol that is in use never change.
 struct Registry {
     std::mutex lock;
     std::vector<MsgProtocol*> protocols;
@@ -30,23 +30,24 @@ struct Registry {
             protocol->Release();
     }
     auto Find(u32 id, u32 side) {
-        return std::ranges::find_if(protocols, [=](MsgProtocol* p) { return p->id == id && p->side == side; });
+        return std::ranges::find_if(
+            protocols, [=](MsgProtocol* protocol) { return protocol->id == id && protocol->side == side; });
     }
 };
 
-Registry& TheRegistry() {
+Registry& GetRegistry() {
     static Registry registry;
     return registry;
 }
 
-// Returns the largest record of the entries.
+// Adds entries to the table, whose index is the message code. Returns the size of their largest record.
 template <typename Entry>
-u32 Add(std::vector<Entry>& table, std::span<const Entry> entries, u32 areaLimit) {
-    u32 largest = 0;
+u32 AddEntries(std::vector<Entry>& table, std::span<const Entry> entries, u32 maxFieldSize) {
+    u32 largestSize = 0;
     for (const Entry& entry : entries) {
-        const u32 size = MsgFormatRecordSize(entry.format, areaLimit);
-        ASSERT(size <= MAX_RECORD);
-        largest = std::max(largest, size);
+        const u32 size = MsgFormatRecordSize(entry.format, maxFieldSize);
+        ASSERT(size <= MAX_RECORD_SIZE);
+        largestSize = std::max(largestSize, size);
         const u32 code = entry.format.words[0];
         if (code >= table.size())
             table.resize(code + 1);
@@ -54,13 +55,13 @@ u32 Add(std::vector<Entry>& table, std::span<const Entry> entries, u32 areaLimit
             FATAL(StrFormat("Two messages have the code %u", code).c_str());
         table[code] = entry;
     }
-    return largest;
+    return largestSize;
 }
 
 }  // namespace
 
 void MsgProtocolRegister(u32 protocolId, u32 side, const MsgTables& tables) {
-    Registry& registry = TheRegistry();
+    Registry& registry = GetRegistry();
     const std::lock_guard guard(registry.lock);
     const auto found = registry.Find(protocolId, side);
     MsgProtocol* protocol = found != registry.protocols.end() ? *found : nullptr;
@@ -69,18 +70,19 @@ void MsgProtocolRegister(u32 protocolId, u32 side, const MsgTables& tables) {
         protocol->AddRef();
         registry.protocols.push_back(protocol);
     }
-    ASSERT(protocol->RefCount() == 1);          // nobody uses it yet
+    ASSERT(protocol->RefCount() == 1);          // no connection uses it yet
 
-    const bool large = protocolId & 0x80;
-    Add(protocol->send, tables.send, large || side ? LARGE_AREA : SMALL_AREA);
+    const bool hasLargeFields = protocolId & 0x80;
+    AddEntries(protocol->send, tables.send, hasLargeFields || side ? MAX_SERVER_FIELD : MAX_CLIENT_FIELD);
     for (const MsgRecvEntry& entry : tables.receive)
         ASSERT(entry.handler);
-    const u32 largest = Add(protocol->receive, tables.receive, large || !side ? LARGE_AREA : SMALL_AREA);
-    protocol->largestRecord = std::max(protocol->largestRecord, largest);
+    const u32 largestSize =
+        AddEntries(protocol->receive, tables.receive, hasLargeFields || !side ? MAX_SERVER_FIELD : MAX_CLIENT_FIELD);
+    protocol->maxRecordSize = std::max(protocol->maxRecordSize, largestSize);
 }
 
 void MsgProtocolUnregister(u32 protocolId, u32 side) {
-    Registry& registry = TheRegistry();
+    Registry& registry = GetRegistry();
     const std::lock_guard guard(registry.lock);
     const auto found = registry.Find(protocolId, side);
     if (found == registry.protocols.end())
@@ -89,21 +91,21 @@ void MsgProtocolUnregister(u32 protocolId, u32 side) {
     registry.protocols.erase(found);
 }
 
-MsgProtocol* MsgProtocolAcquire(u32 protocolId, u32 side, u32* largestRecord) {
-    Registry& registry = TheRegistry();
+MsgProtocol* MsgProtocolAcquire(u32 protocolId, u32 side, u32* maxRecordSize) {
+    Registry& registry = GetRegistry();
     const std::lock_guard guard(registry.lock);
     const auto found = registry.Find(protocolId, side);
     if (found == registry.protocols.end()) {
-        *largestRecord = 0;
+        *maxRecordSize = 0;
         return nullptr;
     }
     (*found)->AddRef();
-    *largestRecord = (*found)->largestRecord;
+    *maxRecordSize = (*found)->maxRecordSize;
     return *found;
 }
 
 void MsgProtocolRelease(MsgProtocol* protocol) {
-    const std::lock_guard guard(TheRegistry().lock);
+    const std::lock_guard guard(GetRegistry().lock);
     protocol->Release();
 }
 

@@ -4,9 +4,10 @@
 
 #include <vector>
 
-// The messages that two ends exchange, by code. Modules add their tables to a protocol while no connection uses it.
+// A protocol is the set of messages that two ends exchange. Modules add their messages before a connection uses it.
 
-// A decoded message goes to its handler; false ends the connection. user is the connection's own word.
+// Handles a decoded message. `user` is what the connection's owner passes to MsgConnReceive. Returns false to close the
+// connection.
 using MsgHandler = bool (*)(const u32* record, void* user);
 
 struct MsgSendEntry { MsgFormat format; };
@@ -22,12 +23,13 @@ struct MsgTables {
 
 enum : u32 { MsgProtocolGame = 0, MsgProtocolAuth = 3 };
 
-// Side 0 is the client's view: it sends small areas and receives large ones. Side 1 is the server's.
+// Adds messages to a protocol. Side 0 is the client, side 1 the server. Fields that the client sends can have up to 512
+// bytes, and those from the server 4096.
 void MsgProtocolRegister(u32 protocolId, u32 side, const MsgTables& tables);
-void MsgProtocolUnregister(u32 protocolId, u32 side);       // connections keep theirs to their end
+void MsgProtocolUnregister(u32 protocolId, u32 side);       // existing connections continue to use it
 
 class MsgProtocol;
-MsgProtocol* MsgProtocolAcquire(u32 protocolId, u32 side, u32* largestRecord);     // null: not registered
+MsgProtocol* MsgProtocolAcquire(u32 protocolId, u32 side, u32* maxRecordSize);         // null if it isn't registered
 void MsgProtocolRelease(MsgProtocol* protocol);
 const MsgSendEntry& MsgProtocolGetSendEntry(const MsgProtocol& protocol, u32 code);    // the code must be registered
-const MsgRecvEntry* MsgProtocolGetRecvEntry(const MsgProtocol& protocol, u32 code);    // or null
+const MsgRecvEntry* MsgProtocolGetRecvEntry(const MsgProtocol& protocol, u32 code);    // null if it isn't registered

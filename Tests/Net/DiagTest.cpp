@@ -12,14 +12,14 @@ using testing::EndsWith, testing::HasSubstr, testing::Not;
 
 namespace {
 
-// Only the tools of its folder exist, and only one name.
-struct Diag : testing::Test {
-    Diag() {
+// Only the programs in its folder exist, and only one host name.
+struct DiagTest : testing::Test {
+    DiagTest() {
         constexpr u32 thisMachine = 0x0100007F;
         HostTestTools(folder.native.c_str());
         HostTestHost("here", thisMachine);
     }
-    ~Diag() override {
+    ~DiagTest() override {
         HostTestHost(nullptr, 0);
         HostTestTools(nullptr);
         HostWaitableClose(cancel);
@@ -35,39 +35,41 @@ struct Diag : testing::Test {
 
 }  // namespace
 
-TEST_F(Diag, ReportsWhatAnswersAndWhatDoesNot) {
+TEST_F(DiagTest, ReportsSuccessesAndFailures) {
     AddTool("ss", "echo open; echo broken >&2; exit 3");
     AddTool("tracepath", "printf \"way to $2\"");
-    const TestServer web, game;
-    const u16 port = ExeAddrGetPort(game.Address()), closed = ExeAddrGetPort(TestServer().Address());
-    const struct { const char *page, *reported; } cases[] = {
+    const TestServer webServer, gameServer;
+    const u16 openPort = ExeAddrGetPort(gameServer.Address()), closedPort = ExeAddrGetPort(TestServer().Address());
+    const struct { const char *page, *expected; } cases[] = {
         {"HTTP/1.1 200 OK\r\n\r\n<body>10.1.2.3</body>", "=\n10.1.2.3\n\nCompleted"},
         {"HTTP/1.1 200 OK\r\n\r\n</body><body>", "=\nInvalid http response\nCompleted"},
     };
     for (const auto& c : cases) {
-        // The web server keeps its connection until the client ends it.
+        // The web server keeps the connection open until the client closes it.
         std::jthread server([&] {
-            const TestPeer peer = web.Accept();
+            const TestPeer peer = webServer.Accept();
             peer.Send(c.page);
             EXPECT_THAT(peer.Receive(1000), HasSubstr("GET /index.html HTTP/1.1\r\nHost: here:"));
         });
         std::string steps;
         const std::string report = DiagRunTests(
-            {StrFormatW(u"here:%u", ExeAddrGetPort(web.Address())), {u"nowhere", u"here"}, {port, closed}, u"here"},
+            {StrFormatW(u"here:%u", ExeAddrGetPort(webServer.Address())), {u"nowhere", u"here"}, {openPort, closedPort},
+             u"here"},
             cancel, [&](u32 test, bool isDone) { steps += char((isDone ? 'A' : 'a') + test); });
         EXPECT_EQ(steps, "aAbBcCdDeEfF");
         for (const std::string& part :
              {std::string("*--> ipconfig /all  <--*\nExec() failed 2\n"), std::string("open\n"),
-              std::string("broken\n"), std::string("'netstat -n ' exit code 3Completed in"), std::string(c.reported),
+              std::string("broken\n"), std::string("'netstat -n ' exit code 3Completed in"), std::string(c.expected),
               std::string("nowhere - address lookup failed\nhere\n"),
-              StrFormat(" 127.0.0.1:%u - connect succeeded", port), StrFormat("127.0.0.1:%u - connect failed", closed),
+              StrFormat(" 127.0.0.1:%u - connect succeeded", openPort),
+              StrFormat("127.0.0.1:%u - connect failed", closedPort),
               std::string("way to 127.0.0.1Completed")})
             EXPECT_THAT(report, HasSubstr(part));
         EXPECT_THAT(report, EndsWith("Test complete\n<EOF>\n"));
     }
 }
 
-TEST_F(Diag, CancellingEndsAWaitForASilentServer) {
+TEST_F(DiagTest, CancellingStopsWaitForSilentServer) {
     const TestServer web;
     std::jthread server([&] {
         const TestPeer peer = web.Accept();
@@ -81,7 +83,7 @@ TEST_F(Diag, CancellingEndsAWaitForASilentServer) {
     EXPECT_THAT(report, EndsWith("Test canceled\n<EOF>\n"));
 }
 
-TEST_F(Diag, TheDialogEndsAProgramThatHangsAndStillWritesTheLog) {
+TEST_F(DiagTest, DialogTerminatesHangingProgramAndWritesLog) {
     AddTool("ss", "touch \"$0.runs\"; exec sleep 1000");
     std::jthread player;
     HostTestOnDialog([&](HostDialog* dialog) {

@@ -6,26 +6,27 @@
 
 namespace {
 
-const HostAddress HERE = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
+const HostAddress LOCAL_ADDRESS = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
 
+// Returns the result of connecting to the game server.
 u32 Join(NetStage& net) {
-    net.Do([] { GcConnectGameServer(1, 2, HERE, 3, 4, 5); });
+    net.Do([] { GcConnectGameServer(1, 2, LOCAL_ADDRESS, 3, 4, 5); });
     return net.WaitForResult<GcGameServerResult>(GcEventGameServer).result;
 }
 
-void ToGame(NetStage& net, std::function<void(ServerLink& link)> what) {
+void RunOnGameServer(NetStage& net, std::function<void(ServerLink& link)> action) {
     net.server.Do([&] {
         net.server.ForEachLink([&](ServerLink& link) {
             if (link.Kind() == ServerKind::Game)
-                what(link);
+                action(link);
         });
     });
 }
 
 }  // namespace
 
-TEST(GameServer, EndsForTheFirstReason) {
-    const struct { std::function<void(ServerLink& link)> end; u32 status; } cases[] = {
+TEST(GameServer, ReportsFirstReasonForClosing) {
+    const struct { std::function<void(ServerLink& link)> closeConnection; u32 status; } cases[] = {
         {[](ServerLink& link) { link.Close(); }, GcResultLinkLost},
         {[](ServerLink& link) { link.Send(11, 42); }, 42},
         {[](ServerLink& link) { link.Send(11, 0); }, GcResultLinkLost},
@@ -34,42 +35,45 @@ TEST(GameServer, EndsForTheFirstReason) {
     NetStage net;
     for (const auto& c : cases) {
         ASSERT_EQ(Join(net), 0u);
-        ToGame(net, c.end);
+        RunOnGameServer(net, c.closeConnection);
         EXPECT_EQ(net.WaitForResult<u32>(GcEventGameServerClosed), c.status);
     }
 }
 
-TEST(GameServer, AnotherOneIsJoinedWhenTheOldHasGone) {
-    // This server doesn't close the connection when the client leaves.
+TEST(GameServer, JoinsNextServerAfterPreviousIsClosed) {
+    // The server doesn't close the connection when the client leaves, so the client has to.
     constexpr u32 leave = 9;
     NetStage net({.server = {.answer = [](ServerLink&, const u32* record) { return record[0] == leave; }}});
     ASSERT_EQ(Join(net), 0u);
-    net.Do([] { GcConnectGameServer(6, 7, HERE, 8, 9, 10); });
+    net.Do([] { GcConnectGameServer(6, 7, LOCAL_ADDRESS, 8, 9, 10); });
     EXPECT_TRUE(net.WaitUntil([&] { return net.Log().find("leave") != std::string::npos; }));
     net.Do([] { EXPECT_TRUE(GcGamePending()); });
     net.AdvanceTime(4000);
     EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).a, 6u);
     EXPECT_EQ(net.WaitForResult<u32>(GcEventGameServerClosed), GcResultCancelled);
-    ToGame(net, [](ServerLink& link) { EXPECT_EQ(link.game.a * 100 + link.game.d * 10 + link.game.e, 700u); });
+    RunOnGameServer(net, [](ServerLink& link) { EXPECT_EQ(link.game.a * 100 + link.game.d * 10 + link.game.e, 700u); });
 }
 
-TEST(GameServer, NobodyThereIsAResultToo) {
+TEST(GameServer, ReportsUnreachableServer) {
     u16 closedPort;
     {
-        const Server gone;
-        closedPort = gone.Port();
+        const Server closedServer;
+        closedPort = closedServer.Port();
     }
     NetStage net({.otherPort = closedPort});
     EXPECT_EQ(Join(net), GcResultNoGameServer);
-    net.Do([] { GcConnectGameServer(1, 2, HERE, 3, 4, 5), GcCancelRequest(GcTypeGameServer); });
+    net.Do([] { GcConnectGameServer(1, 2, LOCAL_ADDRESS, 3, 4, 5), GcCancelRequest(GcTypeGameServer); });
     EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).result, GcResultCancelled);
 }
 
-TEST(GameServer, AnAttemptGivenUpWhileItConnectsHoldsNobodyUp) {
+TEST(GameServer, CancelledConnectionDoesNotDelayNext) {
     NetStage net;
     for (u32 i = 0; i < 20; ++i) {
         net.ClearLog();
-        net.Do([] { GcConnectGameServer(1, 2, HERE, 3, 4, 5), GcConnectGameServer(6, 7, HERE, 8, 9, 10); });
+        net.Do([] {
+            GcConnectGameServer(1, 2, LOCAL_ADDRESS, 3, 4, 5);
+            GcConnectGameServer(6, 7, LOCAL_ADDRESS, 8, 9, 10);
+        });
         EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).result, GcResultCancelled);
         ASSERT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).a, 6u) << i;
     }

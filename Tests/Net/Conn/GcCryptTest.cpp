@@ -7,7 +7,7 @@
 
 namespace {
 
-std::string Digest(std::string_view data) {
+std::string Sha1(std::string_view data) {
     std::string digest(CptDigestSize, 0);
     CptHashBytes(0, digest.data(), u32(data.size()), data.data());
     for (u32 i = 0; i < CptDigestSize; i += 4)
@@ -15,16 +15,17 @@ std::string Digest(std::string_view data) {
     return digest;
 }
 
-std::string Unmask(std::string data, const std::string& seed) {
+// Reverses the masking of OAEP.
+std::string RemoveMask(std::string data, const std::string& seed) {
     std::string mask;
     for (char counter = 0; mask.size() < data.size(); ++counter)
-        mask += Digest(seed + std::string(3, 0) + counter);
+        mask += Sha1(seed + std::string(3, 0) + counter);
     for (size_t i = 0; i < data.size(); ++i)
         data[i] = char(data[i] ^ mask[i]);
     return data;
 }
 
-// The other half of the practice servers' payment key, from its lowest byte on.
+// The private key that belongs to the practice servers' payment key, lowest byte first.
 const std::string PRIVATE_KEY = Bytes(
     "d30d1e83b5bf88a02739bbb4e592b79f5f66078aa87d9148d39a2d3046e613ecdca42de130bd1825f923edcfc5e24e73758c"
     "fdfbe80c8c5a17cd328c6d8661d5ea55979c65e6783db280603e2769419bcae9c9697024f0a71db3b6eb973dd60354f39cb6"
@@ -35,37 +36,37 @@ const std::string PRIVATE_KEY = Bytes(
 
 }  // namespace
 
-TEST(GcCrypt, PasswordsBecomeDigests) {
+TEST(GcCrypt, CalculatesPasswordDigestsAndProofs) {
     u8 digest[CptDigestSize], proof[CptDigestSize];
-    auto hex = [](const u8 (&bytes)[CptDigestSize]) { return Hex({bytes, bytes + CptDigestSize}); };
+    auto toHex = [](const u8 (&bytes)[CptDigestSize]) { return Hex({bytes, bytes + CptDigestSize}); };
     GcPasswordDigest(u"Ann@Practice", u"Secret 1", digest);
-    EXPECT_EQ(hex(digest), "153179E5C24047EADA1398747EC529006C34A364");
+    EXPECT_EQ(toHex(digest), "153179E5C24047EADA1398747EC529006C34A364");
     GcPasswordProof(0x01020304, 0x11223344, digest, proof);
-    EXPECT_EQ(hex(proof), "0CE6B34BCB10B5CF0DF12F30B06D7FE4D1ABB919");
+    EXPECT_EQ(toHex(proof), "0CE6B34BCB10B5CF0DF12F30B06D7FE4D1ABB919");
     EXPECT_FALSE(GcPasswordIsLongEnough(u"123456"));
     EXPECT_TRUE(GcPasswordIsLongEnough(u"1234567"));
 }
 
-TEST(GcCrypt, OnlyThePaymentServiceReadsACard) {
-    u8 modulus[QrmSize], enciphered[QrmSize], again[QrmSize];
+TEST(GcCrypt, PaymentServiceCanDecryptCard) {
+    u8 modulus[QrmSize], encrypted[QrmSize], encryptedAgain[QrmSize];
     ASSERT_TRUE(DeployGetBytes(Deploy::PaymentKey, modulus, QrmSize));
-    ASSERT_TRUE(QrmEncrypt(enciphered, u"4111 1111 1111 1111", u"12\u00e9"));
-    ASSERT_TRUE(QrmEncrypt(again, u"4111 1111 1111 1111", u"12\u00e9"));
-    EXPECT_FALSE(std::ranges::equal(enciphered, again));
+    ASSERT_TRUE(QrmEncrypt(encrypted, u"4111 1111 1111 1111", u"12\u00e9"));
+    ASSERT_TRUE(QrmEncrypt(encryptedAgain, u"4111 1111 1111 1111", u"12\u00e9"));
+    EXPECT_FALSE(std::ranges::equal(encrypted, encryptedAgain));
 
-    std::ranges::reverse(enciphered);
+    std::ranges::reverse(encrypted);
     BigNum number;
-    number.ModExp(BigNum(QrmSize, enciphered), BigNum(QrmSize, PRIVATE_KEY.data()), BigNum(QrmSize, modulus));
+    number.ModExp(BigNum(QrmSize, encrypted), BigNum(QrmSize, PRIVATE_KEY.data()), BigNum(QrmSize, modulus));
     u32 size;
     const u8* bytes = number.GetBytes(&size);
     std::string message(bytes, bytes + size);
     message.resize(QrmSize);
     std::ranges::reverse(message);
     const std::string masked = message.substr(1 + CptDigestSize);
-    const std::string seed = Unmask(message.substr(1, CptDigestSize), masked), block = Unmask(masked, seed);
+    const std::string seed = RemoveMask(message.substr(1, CptDigestSize), masked), block = RemoveMask(masked, seed);
     EXPECT_EQ(message[0], 0);
-    EXPECT_EQ(Hex(block.substr(0, CptDigestSize)), Hex(Digest("")));
+    EXPECT_EQ(Hex(block.substr(0, CptDigestSize)), Hex(Sha1("")));
     const size_t text = block.find('\1', CptDigestSize);
     EXPECT_EQ(block.substr(text + 1), "4111 1111 1111 1111:12\u00e9");
-    EXPECT_FALSE(QrmEncrypt(enciphered, std::u16string(210, 'x').c_str(), u"12345"));
+    EXPECT_FALSE(QrmEncrypt(encrypted, std::u16string(210, 'x').c_str(), u"12345"));
 }

@@ -11,8 +11,8 @@
 
 #include <set>
 
-// The whole road, over real sockets.
-TEST(Login, FromTheNameLookUpToTheGameServer) {
+// All steps over real sockets, from the look-up of the auth server.
+TEST(Login, LeadsToGameServer) {
     NetStage net;
     net.LogIn(u"ann@practice");
     const auto login = net.WaitForResult<GcLoginResult>(GcEventLogin);
@@ -39,7 +39,7 @@ TEST(Login, FromTheNameLookUpToTheGameServer) {
     net.Do([&] { GcConnectGameServer(map.a, map.b, map.address, map.c, map.d, map.e); });
     EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).result, 0u);
 
-    // The game server speaks, and the modules hear it.
+    // The game server sends messages, and the client handles them.
     net.server.Do([&] {
         net.server.ForEachLink([](ServerLink& link) {
             if (link.Kind() != ServerKind::Game)
@@ -63,12 +63,12 @@ TEST(Login, FromTheNameLookUpToTheGameServer) {
     EXPECT_EQ(net.WaitForResult<u32>(GcEventGameServerClosed), 1u);
     net.Do([] {
         u32 newest, mean;
-        EXPECT_EQ(GcGetLatency(&newest, &mean), 0u) << "the line has gone";
+        EXPECT_EQ(GcGetLatency(&newest, &mean), 0u) << "the connection is closed";
     });
     EXPECT_TRUE(net.Log().ends_with("game <   9 leave               \n"));
 }
 
-TEST(Login, ThePortalMaySayNo) {
+TEST(Login, ReportsPortalErrors) {
     const struct { const char16_t* account; u32 result; } cases[] = {
         {u"fail@practice", 6},
         {u"none@practice", GcResultPortalNoAccount},
@@ -82,7 +82,7 @@ TEST(Login, ThePortalMaySayNo) {
     }
     net.LogIn(u"many@practice");
     net.WaitForEvent(GcEventLogin);
-    net.Do([] {                                     // the choice is made, and given up before the answer
+    net.Do([] {                                     // choose an account, and cancel that before the answer
         GcPortalRequestToken(u"Practice 1");
         GcCancelRequest(GcTypeLogin);
     });
@@ -93,11 +93,12 @@ TEST(Login, ThePortalMaySayNo) {
     EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
 }
 
-// The practice servers keep by it what a character owns.
-TEST(Login, NobodyHasTheNameOfAnothersCharacter) {
-    bool isStored = false;
+// The practice servers use the name as the key for a character's data.
+TEST(Login, CharacterNamesAreUniqueAcrossAccounts) {
+    bool hasOldAccount = false;
     NetStage net({.server = {.answer = [&](ServerLink& link, const u32*) {
-        if (!std::exchange(isStored, true))         // by an older server, which knew accounts by these letters only
+        // Older servers stored accounts only under the first letters of the address.
+        if (!std::exchange(hasOldAccount, true))
             link.world.accounts[u"christopher.one@"].Add(u"Old Timer", {.level = 20});
         return false;
     }}});
@@ -123,18 +124,18 @@ TEST(Login, NobodyHasTheNameOfAnothersCharacter) {
     EXPECT_TRUE(names.contains(u"Old Timer"));
 }
 
-// Older servers gave every account a character of the same name.
-TEST(Login, WhoSharedANameFirstKeepsItAndTheOthersHaveACopyOfHerThings) {
-    constexpr char16_t shared[] = u"Ada Practice";
+// With older servers, every account had a character with the same name, and all of them shared their data.
+TEST(Login, RenamesCharactersWithSharedNameAndCopiesTheirData) {
+    constexpr char16_t sharedName[] = u"Ada Practice";
     ServerWorld* world = nullptr;
     NetStage net({.server = {.answer = [&](ServerLink& link, const u32*) {
                       if (std::exchange(world, &link.world))
                           return false;
                       for (char16_t letter = u'0'; letter < u'l'; ++letter)
-                          world->accounts[std::u16string(1, letter)].Add(shared, {.level = 20});
-                      world->accounts[u"player@practice"].Add(shared, {.level = 20});
-                      world->inventories[shared].gold = 77;
-                      world->builds[shared].skillPoints = 5;
+                          world->accounts[std::u16string(1, letter)].Add(sharedName, {.level = 20});
+                      world->accounts[u"player@practice"].Add(sharedName, {.level = 20});
+                      world->inventories[sharedName].gold = 77;
+                      world->builds[sharedName].skillPoints = 5;
                       return false;
                   }}});
     net.LogIn(u"player@practice");
@@ -149,23 +150,23 @@ TEST(Login, WhoSharedANameFirstKeepsItAndTheOthersHaveACopyOfHerThings) {
             names.insert(name);
         }
         EXPECT_EQ(names.size(), world->accounts.size());
-        EXPECT_EQ(std::u16string(world->accounts[u"player@practice"].characters[0].name), shared);
+        EXPECT_EQ(std::u16string(world->accounts[u"player@practice"].characters[0].name), sharedName);
     });
 }
 
-TEST(Login, APortalThatAnswersTwiceLogsInOnce) {
+TEST(Login, DuplicatePortalAnswerLogsInOnce) {
     NetStage net;
     net.LogIn(u"twice@practice");
     EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
-    net.Do([] { GcValidationRequest(); });          // behind whatever else has been asked
+    net.Do([] { GcValidationRequest(); });          // its answer arrives after those of all earlier requests
     net.WaitForEvent(GcEventValidation);
     const std::string log = net.Log(), login = "auth <  56";
     EXPECT_NE(log.find(login), std::string::npos) << log;
     EXPECT_EQ(log.find(login), log.rfind(login)) << log;
 }
 
-// One that was never confirmed is replaced at once, whoever logged in before.
-TEST(Login, AConfirmedAddressStaysUntilTheNextOneIsConfirmed) {
+// An address that was never confirmed is replaced immediately, regardless of who logged in before.
+TEST(Login, KeepsConfirmedAddressUntilNewOneIsConfirmed) {
     NetStage net;
     for (const std::u16string account : {u"mail@practice", u"ann@practice"}) {
         net.ClearLog();
@@ -182,68 +183,71 @@ TEST(Login, AConfirmedAddressStaysUntilTheNextOneIsConfirmed) {
     }
 }
 
-// Who had hidden from his friends isn't shown to them by a connection that was lost.
-TEST(Login, AnotherLoginKeepsTheOnlineStatus) {
+// A player who has gone offline must not appear online to friends because a lost connection requires another login.
+TEST(Login, RepeatedLoginKeepsOnlineStatus) {
     constexpr u32 offline = 0;
     NetStage net;
-    const auto tells = [&](const char* status) { return net.Log().find(status) != std::string::npos; };
+    const auto isLogged = [&](const char* text) { return net.Log().find(text) != std::string::npos; };
     net.LogIn();
     net.WaitForEvent(GcEventLogin);
     net.Do([=] { GcSetOnlineStatus(offline); });
-    EXPECT_TRUE(net.WaitUntil([&] { return tells("online status       0"); }));
+    EXPECT_TRUE(net.WaitUntil([&] { return isLogged("online status       0"); }));
     net.ClearLog();
     net.Do([] { GcLoginPortal(nullptr, nullptr, nullptr, nullptr); });
     net.WaitForEvent(GcEventLogin);
-    EXPECT_TRUE(net.WaitUntil([&] { return tells("online status"); }));
-    EXPECT_FALSE(tells("online status       1"));
-    net.Do([] { GcResetAccount(); });               // the next player begins anew
+    EXPECT_TRUE(net.WaitUntil([&] { return isLogged("online status"); }));
+    EXPECT_FALSE(isLogged("online status       1"));
+    net.Do([] { GcResetAccount(); });               // the next player starts with the default
     net.ClearLog();
     net.LogIn();
-    EXPECT_TRUE(net.WaitUntil([&] { return tells("online status       1"); }));
+    EXPECT_TRUE(net.WaitUntil([&] { return isLogged("online status       1"); }));
 }
 
-TEST(Login, OneThatBreaksOffLeavesNoCharactersToTheNext) {
+TEST(Login, FailedLoginLeavesNoCharacters) {
     constexpr u32 login = 56, character = 7, result = 3;
     constexpr u8 key[16] = {};
-    enum { BREAKS_OFF, TELLS_ALL, TELLS_NO_CHARACTERS };
-    std::atomic<u32> server = BREAKS_OFF;
+    enum { DISCONNECTS, SENDS_CHARACTERS, SENDS_NO_CHARACTERS };
+    std::atomic<u32> behaviour = DISCONNECTS;
     NetStage net({.server = {.answer = [&](ServerLink& link, const u32* record) {
-                      if (record[0] != login || server == TELLS_ALL)
+                      if (record[0] != login || behaviour == SENDS_CHARACTERS)
                           return false;
-                      if (server == TELLS_NO_CHARACTERS)
-                          return link.Send(result, record[1], u32(GcResultOk)), true;
+                      if (behaviour == SENDS_NO_CHARACTERS) {
+                          link.Send(result, record[1], u32(GcResultOk));
+                          return true;
+                      }
                       link.Send(character, record[1], key, 0, u"Somebody Else", 0, nullptr);
                       link.Close();
                       return true;
                   }}});
-    const auto count = [&] {
-        u32 characters = 0;
+    const auto countCharacters = [&] {
+        u32 count = 0;
         net.Do([&] {
-            for (GcCharacterRecord record; GcGetCharacter(characters, &record);)
-                ++characters;
+            for (GcCharacterRecord record; GcGetCharacter(count, &record);)
+                ++count;
         });
-        return characters;
+        return count;
     };
     net.LogIn(u"eve@practice");
     EXPECT_NE(net.WaitForResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
-    server = TELLS_ALL;
+    behaviour = SENDS_CHARACTERS;
     net.ClearLog();
     net.LogIn();
     EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
-    EXPECT_EQ(count(), 1u);
+    EXPECT_EQ(countCharacters(), 1u);
 
-    // Who has to log in again while he plays keeps his own, also where the server doesn't name them once more.
-    for (const u32 again : {BREAKS_OFF, TELLS_NO_CHARACTERS}) {
-        server = again;
+    // Players who have to log in again during the game keep their characters, even if the server sends none.
+    for (const u32 nextBehaviour : {DISCONNECTS, SENDS_NO_CHARACTERS}) {
+        behaviour = nextBehaviour;
         net.ClearLog();
         net.Do([] { GcLoginPortal(nullptr, nullptr, nullptr, nullptr); });
-        EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result == GcResultOk, again == TELLS_NO_CHARACTERS);
-        EXPECT_EQ(count(), 1u);
+        EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result == GcResultOk,
+                  nextBehaviour == SENDS_NO_CHARACTERS);
+        EXPECT_EQ(countCharacters(), 1u);
     }
 }
 
-// The client's own list keeps its order, and whom it takes for the current one isn't chosen at the server any more.
-TEST(Login, AnotherOneLeavesTheCharacterWhoPlayedLast) {
+// After another login, the server no longer knows which character is selected, but the client still does.
+TEST(Login, RepeatedLoginKeepsCurrentCharacter) {
     NetStage net;
     net.LogIn(u"crowd@practice");
     net.WaitForEvent(GcEventLogin);
@@ -257,8 +261,8 @@ TEST(Login, AnotherOneLeavesTheCharacterWhoPlayedLast) {
     EXPECT_EQ(std::u16string(character.name), u"Bram Willow");
 }
 
-// The list of districts may have begun one, of which nobody has heard.
-TEST(Login, OneThatIsUnderWayEndsWithTheLogOut) {
+// The list of districts can start a login without the player's knowledge.
+TEST(Login, LogoutCancelsPendingLogin) {
     NetStage net;
     net.LogIn();
     net.WaitForEvent(GcEventLogin);
@@ -273,8 +277,8 @@ TEST(Login, OneThatIsUnderWayEndsWithTheLogOut) {
     net.Do([] { EXPECT_FALSE(GcIsAuthLoggedIn()); });
 }
 
-// The screens take what the account has only after the answer.
-TEST(Login, StoresNothingThatWasSetBefore) {
+// The client only gets the account's preferences with the answer to the login. It must not overwrite them before that.
+TEST(Login, DoesNotUploadEarlierPreferences) {
     NetStage net;
     net.Do([] {
         PrLoad();

@@ -21,7 +21,7 @@
 
 namespace {
 
-// The settings are read once, so they are there before the first test.
+// The settings are only read once, so they must exist before the first test.
 struct PracticeSettings : testing::Environment {
     void SetUp() override {
         folder = std::make_unique<TestFolder>();
@@ -34,27 +34,27 @@ struct PracticeSettings : testing::Environment {
 PracticeSettings* const s_settings = new PracticeSettings;
 [[maybe_unused]] testing::Environment* const s_registered = testing::AddGlobalTestEnvironment(s_settings);
 
-HArchive OpenArchive(const std::u16string& path) {
+HArchive OpenDefaultArchive(const std::u16string& path) {
     HArchive archive = FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite);
     FileSetDefaultArchive(archive);
     return archive;
 }
 
-HArchive MakeArchive(const NetStage::Options& options) {
+HArchive CreateArchive(const NetStage::Options& options) {
     constexpr u32 libraryFile = 376457;
     const std::u16string path = s_settings->folder->Path(u"Tv.dat");
-    WaitForThreads();                           // the one before may still be read on another thread
+    WaitForThreads();                           // another thread may still read the previous archive
     FileDelete(path.c_str());
     const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     if (options.isFresh) {
         DnArchiveOpen(path.c_str());
-        return nullptr;                         // it belongs to the patcher
+        return nullptr;                         // the patcher owns it
     }
     if (options.hasScreens) {
         std::filesystem::copy_file(folder / "Practice.dat", s_settings->folder->native + "/Tv.dat");
-        return OpenArchive(path);
+        return OpenDefaultArchive(path);
     }
-    HArchive archive = OpenArchive(path);
+    HArchive archive = OpenDefaultArchive(path);
     std::ifstream input(folder / "PracticePortal.so", std::ios::binary);
     std::vector<u8> image{std::istreambuf_iterator<char>(input), {}};
     PracticeSign(image);
@@ -65,17 +65,17 @@ HArchive MakeArchive(const NetStage::Options& options) {
 
 }  // namespace
 
-static std::multimap<u32, std::string> s_heard;
+static std::multimap<u32, std::string> s_events;     // the data of posted events, by code
 static std::function<void(u32 event)> s_screen;
 
-static void Hear(const EvtDispatchInfo&, const void* data) {
+static void OnPosted(const EvtDispatchInfo&, const void* data) {
     const EvtPosted& event = *static_cast<const EvtPosted*>(data);
-    s_heard.emplace(event.code, std::string(static_cast<const char*>(event.Data()), event.size));
+    s_events.emplace(event.code, std::string(static_cast<const char*>(event.Data()), event.size));
     if (s_screen)
         s_screen(event.code);
 }
 
-static ServerOptions WithLog(ServerOptions options, std::mutex& lock, std::string& log) {
+static ServerOptions AddLog(ServerOptions options, std::mutex& lock, std::string& log) {
     options.log = [&lock, &log](const std::string& line) {
         const std::lock_guard guard(lock);
         log += line + "\n";
@@ -91,11 +91,11 @@ void RegisterServerName() {
 
 std::u16string NetPath(const char16_t* name) { return s_settings->folder->Path(name); }
 
-// The steps of the client's own start and end, without patcher and sound.
+// These do the same as the client when it starts and exits, but without the patcher and sound.
 static void StartScreens(u32 width, u32 height) {
     constexpr u32 compositeFile = 13290;
     PrLoad();
-    PrSetString(PrStringEmail, u"");            // an earlier test's
+    PrSetString(PrStringEmail, u"");            // may be left from an earlier test
     PrSetFlag(PrFlagWindowed, true);
     PrSetInt(PrIntWindowSizeX, s32(width));
     PrSetInt(PrIntWindowSizeY, s32(height));
@@ -117,18 +117,18 @@ static void StopScreens(const EvtDispatchInfo&, const void*) {
 
 static void StopNet(const EvtDispatchInfo&, const void*) { GcNetStop(); }
 
-static Stage::Options StageFor(const NetStage::Options& options, u16 port, Server& server) {
-    Stage::Options stage;
-    stage.wake = [&server] { return server.Wake(); };
-    stage.record = options.record;
-    stage.replay = options.replay;
-    stage.frames = false;
+static Stage::Options GetStageOptions(const NetStage::Options& options, u16 port, Server& server) {
+    Stage::Options stageOptions;
+    stageOptions.wake = [&server] { return server.Wake(); };
+    stageOptions.record = options.record;
+    stageOptions.replay = options.replay;
+    stageOptions.frames = false;
     if (options.hasScreens) {
-        stage.width = options.width;
-        stage.height = options.height;
+        stageOptions.width = options.width;
+        stageOptions.height = options.height;
     }
-    stage.start = [=] {
-        EvtSetHandler(EvtTypePosted, Hear, 0);
+    stageOptions.start = [=] {
+        EvtSetHandler(EvtTypePosted, OnPosted, 0);
         EvtSetHandler(EvtTypeTick, [](const EvtDispatchInfo&, const void*) { GcFlushOutput(); }, 0);
         EvtSetHandler(EvtTypeShutdown, options.hasScreens ? StopScreens : StopNet, 0);
         FcStoreClientPort(port);
@@ -141,22 +141,22 @@ static Stage::Options StageFor(const NetStage::Options& options, u16 port, Serve
             StartScreens(options.width, options.height);
     };
     s_screen = options.screen;
-    g_account = {};                             // an earlier test's
-    HostTestHost("elsewhere", 1);               // no other name is known
+    g_account = {};                             // may be left from an earlier test
+    HostTestHost("elsewhere", 1);               // makes look-ups of all other names fail
     if (options.knowsServer)
         RegisterServerName();
-    return stage;
+    return stageOptions;
 }
 
 NetStage::NetStage(const Options& options)
-    : m_archive(MakeArchive(options)), server(WithLog(options.server, m_lock, m_log)),
-      m_stage(StageFor(options, options.otherPort ? options.otherPort : server.Port(), server)) {}
+    : m_archive(CreateArchive(options)), server(AddLog(options.server, m_lock, m_log)),
+      m_stage(GetStageOptions(options, options.otherPort ? options.otherPort : server.Port(), server)) {}
 
 NetStage::~NetStage() {
     m_stage.End();
     if (!m_archive)
         DnShutdown();
-    s_heard.clear();
+    s_events.clear();
     HostTestHost(nullptr, 0);
 }
 
@@ -164,10 +164,10 @@ void NetStage::LogIn(const char16_t* account) {
     Do([=] { GcLoginPortal(account, u"secret password", nullptr, u""); });
 }
 
-bool NetStage::WaitUntil(const std::function<bool()>& test) {
-    constexpr u32 frameMs = 20, patienceMs = 30'000;
-    for (u32 ms = 0; !test(); ms += frameMs)
-        if (ms > patienceMs || !m_stage.Run(frameMs))
+bool NetStage::WaitUntil(const std::function<bool()>& condition) {
+    constexpr u32 frameMs = 20, timeoutMs = 30'000;
+    for (u32 ms = 0; !condition(); ms += frameMs)
+        if (ms > timeoutMs || !m_stage.Run(frameMs))
             return false;
     return true;
 }
@@ -175,7 +175,7 @@ bool NetStage::WaitUntil(const std::function<bool()>& test) {
 std::string NetStage::WaitForEvent(GcEvent event) {
     std::string data;
     WaitUntil([&] {
-        const auto found = s_heard.extract(event);
+        const auto found = s_events.extract(event);
         if (found)
             data = found.mapped();
         return !found.empty();
@@ -186,7 +186,7 @@ std::string NetStage::WaitForEvent(GcEvent event) {
 void NetStage::ClearLog() {
     const std::lock_guard guard(m_lock);
     m_log = {};
-    s_heard.clear();
+    s_events.clear();
 }
 
 std::string NetStage::Log() {

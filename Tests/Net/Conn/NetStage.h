@@ -25,7 +25,7 @@ public:
         bool knowsServer = true;                // its name can be looked up
         const char16_t* record = nullptr;       // as in Stage::Options
         const char16_t* replay = nullptr;
-        std::function<void(u32 event)> screen;  // gets the events of the screens, inside the context
+        std::function<void(u32 event)> screen;  // called with events for windows, inside the context
         bool hasScreens = false;                // with a window and the whole practice archive
         bool isFresh = false;                   // with `hasScreens`: the archive is empty, and the file server fills it
         u32  width = 1024, height = 768;        // of the window
@@ -34,8 +34,8 @@ public:
     explicit NetStage(const Options& options);
     ~NetStage();
 
-    // Runs frames until the screens get this event, and returns its data, or nothing after 30 seconds of the client's
-    // clock.
+    // Runs frames until this event is posted to the windows. Returns its data, or nothing if it takes longer than 30
+    // seconds of the client's time.
     std::string WaitForEvent(GcEvent event);
     template <typename T>
     T WaitForResult(GcEvent event) {
@@ -45,12 +45,12 @@ public:
         std::memcpy(static_cast<void*>(&result), data.data(), std::min(data.size(), sizeof result));
         return result;
     }
-    bool WaitUntil(const std::function<bool()>& test);      // checks after each frame, with the same limit
+    bool WaitUntil(const std::function<bool()>& condition); // checks it after each frame, with the same limit
     template <typename F>
-    void Do(F&& what) { m_stage.Do(what); }
+    void Do(F&& action) { m_stage.Do(action); }             // runs it inside the event context
 
     void LogIn(const char16_t* account = u"ann@practice");
-    void AdvanceTime(u32 ms) { m_stage.Run(ms); }    // advances the client's clock
+    void AdvanceTime(u32 ms) { m_stage.Run(ms); }    // of the client
     std::string Log();                               // the server's log
     void ClearLog();                                 // clears the log and the received events
     Stage& Window() { return m_stage; }

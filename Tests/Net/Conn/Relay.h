@@ -15,33 +15,35 @@ public:
     Relay();
     ~Relay();
     u16  Port() const { return m_port; }
-    void ConnectTo(u16 port);                       // until then, no data is passed on
+    void ConnectTo(u16 port);                       // before that, no data is passed on
 
-    void Hold(u32 lines);                           // stops passing on data, without closing connections
-    void Cut(u32 lines);                            // closes these connections and refuses new ones; 0 only refuses
+    void Hold(u32 types);                           // stops passing on their data, but keeps them open
+    void Cut(u32 types);                            // closes all connections of these types and refuses new ones
     void CutAfter(u32 bytes);                       // cuts all connections after this many bytes in both directions
-    void Restore();
+    void Restore();                                 // undoes all of these
     bool IsCut();
 
 private:
-    struct Line {
-        int client, server = -1;
-        u32 kind = 0;                               // known after the client's first message
+    struct Connection {
+        int client, server = -1;                    // sockets
+        u32 type = 0;                               // 0 until the client has sent its first message
     };
-    void Do(std::function<void()> what);            // runs on the relay's thread while the caller waits
+    void Do(std::function<void()> action);          // runs on the relay's thread while the caller waits
     void Run();
     void Listen();
-    void CutNow(u32 lines);
-    bool PassOn(Line& line, bool toServer);         // false: the connection has ended
-    bool IsHeld(const Line& line) const { return !m_target || m_held & (line.kind ? line.kind : u32(ALL)); }
-    static void End(const Line& line);
+    void CutNow(u32 types);
+    bool PassOn(Connection& connection, bool toServer);     // returns false if the connection has ended
+    bool IsHeld(const Connection& connection) const {
+        return !m_target || m_heldTypes & (connection.type ? connection.type : u32(ALL));
+    }
+    static void Close(const Connection& connection);
 
-    u16 m_port = 0, m_target = 0;
+    u16 m_port = 0, m_target = 0;                   // of the relay and of the servers
     int m_listener = -1, m_wake;
-    u32 m_held = 0, m_cut = 0;
-    u32 m_bytesLeft = ~0u;                          // until all connections are cut
-    bool m_isOver = false;
-    std::list<Line> m_lines;
+    u32 m_heldTypes = 0, m_cutTypes = 0;
+    u32 m_bytesUntilCut = ~0u;
+    bool m_isStopping = false;
+    std::list<Connection> m_connections;
     std::mutex m_lock;
     std::packaged_task<void()> m_task;
     std::thread m_thread;

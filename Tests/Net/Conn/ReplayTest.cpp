@@ -2,19 +2,19 @@
 #include "Net/Conn/GcPortal.h"
 #include "Tests/Net/Conn/NetStage.h"
 
-// A session that was recorded runs again without any server, and comes to the same account.
-TEST(Replay, ALoginNeedsNoServer) {
+// A recorded session can be replayed without a server, and leads to the same account.
+TEST(Replay, ReproducesLoginWithoutServer) {
     const std::u16string path = NetPath(u"session");
-    const auto screen = [](u32 event) {
+    const auto logInAfterHello = [](u32 event) {
         if (event == GcEventHello)
             GcLoginPortal(u"ann", u"secret", nullptr, u"");
     };
     {
-        NetStage net({.record = path.c_str(), .screen = screen});
+        NetStage net({.record = path.c_str(), .screen = logInAfterHello});
         EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
     }
     ASSERT_EQ(g_account.characters.size(), 1u);
-    NetStage net({.replay = path.c_str(), .screen = screen});
+    NetStage net({.replay = path.c_str(), .screen = logInAfterHello});
     EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
     EXPECT_EQ(net.Log(), "");
     EXPECT_EQ(g_account.characters.size(), 1u);

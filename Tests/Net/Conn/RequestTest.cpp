@@ -10,10 +10,10 @@
 
 namespace {
 
-// Logged in, with nothing else said so far.
-class Request : public testing::Test {
+// Begins with a client that has logged in, and an empty log.
+class RequestTest : public testing::Test {
 protected:
-    Request() : net({.server = {.answer = [this](ServerLink& link, const u32* record) {
+    RequestTest() : net({.server = {.answer = [this](ServerLink& link, const u32* record) {
         return answer && answer(link, record);
     }}}) {
         net.LogIn();
@@ -22,26 +22,26 @@ protected:
         net.ClearLog();
     }
 
-    // Answers every request with these messages and a success behind them.
-    void AnswerWith(std::function<void(ServerLink& link, u32 serial)> messages) {
+    // Makes the server answer every request with these messages, and then report success.
+    void AnswerWith(std::function<void(ServerLink& link, u32 serial)> sendMessages) {
         net.server.Do([&] {
-            answer = [messages](ServerLink& link, const u32* record) {
-                messages(link, record[1]);
+            answer = [sendMessages](ServerLink& link, const u32* record) {
+                sendMessages(link, record[1]);
                 link.Send(3, record[1], 0);
                 return true;
             };
         });
     }
 
-    // With a # for the number that each request begins with.
-    std::string Log() {
-        constexpr size_t firstField = 31;
+    // Returns the server's log, with a # instead of each request's serial number.
+    std::string GetLog() {
+        constexpr size_t serialColumn = 31;
         std::string text;
         std::istringstream lines(net.Log());
         for (std::string line; std::getline(lines, line);) {
-            const size_t end = std::min(line.find_first_not_of("0123456789", firstField), line.size());
-            if (end > firstField)
-                line.replace(firstField, end - firstField, "#");
+            const size_t end = std::min(line.find_first_not_of("0123456789", serialColumn), line.size());
+            if (end > serialColumn)
+                line.replace(serialColumn, end - serialColumn, "#");
             text += line + "\n";
         }
         return text;
@@ -53,12 +53,12 @@ protected:
 
 }  // namespace
 
-TEST_F(Request, EachIsOneMessageAndOneEvent) {
+TEST_F(RequestTest, SendsOneMessageAndPostsOneEvent) {
     static constexpr u8 value[16] = {};
     static constexpr u32 codes[] = {7, 8}, quantities[] = {1, 2};
     static constexpr GcDetails details = {u"Ann", u"Lee", u"Main St 1", u"", u"12345", u"Town", u"Land"};
     static constexpr GcCardPayment payment = {};
-    const struct { void (*call)(); const char* sent; GcEvent event; size_t size; } cases[] = {
+    const struct { void (*request)(); const char* sent; GcEvent event; size_t size; } cases[] = {
         {[] { GcChangeAccountName(u"Bob@Practice", u"secret 1"); },
          "auth <   5 another address     #, N, <20 bytes>, <20 bytes>, \"bob@practice\"", GcEventAccountName, 260},
         {[] { GcValidationRequest(); }, "auth <  23 another mail        #", GcEventValidation, 4},
@@ -85,7 +85,7 @@ TEST_F(Request, EachIsOneMessageAndOneEvent) {
         {[] { GcEnterMap(); }, "auth <  41 enter map           #, 11, 0, 0, 0, 0", GcEventEnterMap, 84},
         {[] { GcEnterMapWith(2, 0, 0, 4, u"Eve", value, value, 0); },
          "auth <  37 enter map           #, 2, 0, 0, 4, <16 bytes>", GcEventEnterMap, 84},
-        {[] { GcEnterMapWith(u32(-30), 0, 0, 4, u"Eve", value, value, 0); },       // ends in the bits of a 2
+        {[] { GcEnterMapWith(u32(-30), 0, 0, 4, u"Eve", value, value, 0); },       // negative, but its low 5 bits are 2
          "auth <  41 enter map           #, 4294967266, 0, 0, 4, 0", GcEventEnterMap, 84},
         {[] { GcRequest50(u"A1B2C3"); }, "auth <  50 card answer         ...", GcEventMatrixAnswer, 4},
         {[] { GcRequest53(); }, "auth <  53 offer?              #", GcEventOffer, 8},
@@ -104,15 +104,15 @@ TEST_F(Request, EachIsOneMessageAndOneEvent) {
         {[] { GcStoreRequest45(); }, "auth <  45 close store         #", GcEventStoreClosed, 4},
     };
     for (const auto& c : cases) {
-        net.Do(c.call);
+        net.Do(c.request);
         const std::string result = net.WaitForEvent(c.event);
         EXPECT_EQ(result.size(), c.size) << c.sent;
         EXPECT_EQ(result.substr(0, 4), std::string(4, 0)) << c.sent;
-        std::string sent = Log();
+        std::string sent = GetLog();
         sent.resize(sent.find('\n'));
-        const size_t random = std::string_view(c.sent).find("N, ");         // stands for any number
-        if (random != std::string::npos)
-            sent.replace(random, sent.find(',', random) - random, "N");
+        const size_t randomNumber = std::string_view(c.sent).find("N, ");
+        if (randomNumber != std::string::npos)
+            sent.replace(randomNumber, sent.find(',', randomNumber) - randomNumber, "N");
         EXPECT_EQ(sent, c.sent);
         net.ClearLog();
     }
@@ -123,7 +123,7 @@ TEST_F(Request, EachIsOneMessageAndOneEvent) {
     });
 }
 
-TEST_F(Request, AnswersFillTheRecords) {
+TEST_F(RequestTest, StoresAnswersInEventData) {
     AnswerWith([](ServerLink& link, u32 serial) {
         link.Send(5, serial, u"Ann", u"Lee", u"Main St 1", u"", u"12345", u"Town", u"Land");
         link.Send(5, serial, u"late", u"", u"", u"", u"", u"", u"");
@@ -155,7 +155,7 @@ TEST_F(Request, AnswersFillTheRecords) {
     EXPECT_EQ(net.WaitForResult<GcNumberResult>(GcEventOffer).number, 12u);
 }
 
-TEST_F(Request, TheStoreTakesPricesAndTotals) {
+TEST_F(RequestTest, ReadsStorePricesAndTotals) {
     static constexpr u32 codes[] = {7}, groups[3][4] = {{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}};
     static u32 priceCount;
     AnswerWith([](ServerLink& link, u32 serial) {
@@ -196,16 +196,16 @@ TEST_F(Request, TheStoreTakesPricesAndTotals) {
     EXPECT_EQ(payment.number, 11u);
 }
 
-TEST_F(Request, ACardIsNotSentInTheClear) {
+TEST_F(RequestTest, DoesNotSendCardNumberUnencrypted) {
     std::vector<std::u16string> texts;
     net.server.Do([&] {
         answer = [&](ServerLink& link, const u32* record) {
             std::apply([&](const auto&... fields) {
-                auto keep = [&](const auto& field) {
+                auto collectText = [&](const auto& field) {
                     if constexpr (std::is_convertible_v<decltype(field), const char16_t*>)
                         texts.push_back(field);
                 };
-                (keep(fields), ...);
+                (collectText(fields), ...);
             }, AuthStorePay.Take(record));
             link.Send(3, record[1], 0);
             return true;
@@ -223,29 +223,29 @@ TEST_F(Request, ACardIsNotSentInTheClear) {
     EXPECT_EQ(std::ranges::count(texts, u""), 11);
 }
 
-TEST_F(Request, PreferencesAreSentWhenTheyDiffer) {
-    std::string stored(1300, 'p');
+TEST_F(RequestTest, UploadsPreferencesOnlyIfChanged) {
+    std::string preferences(1300, 'p');
     auto upload = [&] {
-        bool isTaken = false;
-        net.Do([&] { isTaken = GcUploadPreferences(u32(stored.size()), stored.data()); });
-        return isTaken;
+        bool isAccepted = false;
+        net.Do([&] { isAccepted = GcUploadPreferences(u32(preferences.size()), preferences.data()); });
+        return isAccepted;
     };
     EXPECT_TRUE(upload());
     EXPECT_EQ(net.WaitForResult<u32>(GcEventPreferences), 0u);
-    EXPECT_EQ(Log(), "auth <  33 preferences size    #, 1300\n"
-                         "auth <  32 preferences         #, <512 bytes>\n"
-                         "auth <  32 preferences         #, <512 bytes>\n"
-                         "auth <  32 preferences         #, <276 bytes>\n"
-                         "auth >   3 result              #, 0\n");
+    EXPECT_EQ(GetLog(), "auth <  33 preferences size    #, 1300\n"
+                        "auth <  32 preferences         #, <512 bytes>\n"
+                        "auth <  32 preferences         #, <512 bytes>\n"
+                        "auth <  32 preferences         #, <276 bytes>\n"
+                        "auth >   3 result              #, 0\n");
     net.ClearLog();
     EXPECT_TRUE(upload());
-    net.LogIn();                                        // the server gives back what it has got
+    net.LogIn();                                        // the server sends back what it has stored
     net.WaitForEvent(GcEventLogin);
     EXPECT_EQ(net.Log().find("auth <  33"), std::string::npos);
     net.Do([&] {
         std::vector<u8> copy;
         GcGetStoredPreferences(copy);
-        EXPECT_EQ(std::string(copy.begin(), copy.end()), stored);
+        EXPECT_EQ(std::string(copy.begin(), copy.end()), preferences);
         GcResetAccount();
         GcGetStoredPreferences(copy);
         EXPECT_TRUE(copy.empty());
@@ -253,20 +253,20 @@ TEST_F(Request, PreferencesAreSentWhenTheyDiffer) {
     EXPECT_FALSE(upload());
 }
 
-// Whatever they stand behind, and however much was sent just before.
-TEST_F(Request, WhatThePlayerHasLeftBehindGoesOutWhenHeLogsOutOrEnds) {
-    constexpr u32 details = 34, flushes = 13;
+// These requests are sent even though an earlier one is still waiting and the connection is throttled.
+TEST_F(RequestTest, StoresPlayerDataOnLogoutAndExit) {
+    constexpr u32 details = 34, flushesUntilThrottled = 13;
     static constexpr u8 key[16] = {};
     net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == details; }; });
-    const auto leavesBehind = [&](const char* settings) {
+    const auto queueRequests = [&](const char* preferences) {
         net.ClearLog();
         net.Do([=] {
-            for (u32 i = 0; i < flushes; ++i) {
+            for (u32 i = 0; i < flushesUntilThrottled; ++i) {
                 GcSetOnlineStatus(1);
                 GcFlushOutput();
             }
             GcGetAccountDetails();
-            EXPECT_TRUE(GcUploadPreferences(3, settings));
+            EXPECT_TRUE(GcUploadPreferences(3, preferences));
             GcCreateCharacter(u"Ada Practice", key, {key, 5});
             GcFriendRequest(u"Dan", 2);
             GcDeleteCharacter(u"Bram Willow");
@@ -276,36 +276,36 @@ TEST_F(Request, WhatThePlayerHasLeftBehindGoesOutWhenHeLogsOutOrEnds) {
         const std::string log = net.Log();
         for (const char* sent : {"preferences size", "<3 bytes>", "\"Ada Practice\", <5 bytes>", "\"Dan\""})
             EXPECT_NE(log.find(sent), std::string::npos) << sent << "\n" << log;
-        EXPECT_EQ(log.find("delete character"), std::string::npos) << "nobody has seen an answer";
+        EXPECT_EQ(log.find("delete character"), std::string::npos) << "the player hasn't seen an answer";
     };
-    leavesBehind("new");
+    queueRequests("new");
     net.Do([] { GcResetAccount(); });
     EXPECT_TRUE(net.WaitUntil([&] { return net.Log().find("log out") != std::string::npos; }));
     expectSent();
     net.LogIn();
     net.WaitForEvent(GcEventLogin);
-    leavesBehind("old");
+    queueRequests("old");
     net.Window().End();
     WaitForThreads();
     expectSent();
 }
 
-TEST_F(Request, OneThatIsGivenUpEndsAlsoBehindOneThatWaits) {
+TEST_F(RequestTest, CancelledRequestEndsBeforeItsTurn) {
     constexpr u32 details = 34;
     net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == details; }; });
     net.Do([] { GcGetAccountDetails(), GcStoreListItems(), GcCancelRequest(GcTypeStorePrices); });
     EXPECT_EQ(net.WaitForResult<GcStorePricesResult>(GcEventStorePrices).result, u32(GcResultCancelled));
 }
 
-TEST_F(Request, OneWithoutAnAnswerHoldsOthersUpForAWhileOnly) {
+TEST_F(RequestTest, UnansweredRequestDelaysOthersForTenSeconds) {
     static constexpr u32 details = 34, districtCounts = 11;
     const auto isSent = [&] { return net.Log().find("another mail") != std::string::npos; };
     net.server.Do([&] {
         answer = [](ServerLink&, const u32* record) { return record[0] == details || record[0] == districtCounts; };
     });
-    for (void (*const ask)() : {+[] { GcGetAccountDetails(); }, +[] { GcGetDistrictCounts(1, 2, 3); }}) {
+    for (void (*const request)() : {+[] { GcGetAccountDetails(); }, +[] { GcGetDistrictCounts(1, 2, 3); }}) {
         net.ClearLog();
-        net.Do([=] { ask(), GcValidationRequest(); });
+        net.Do([=] { request(), GcValidationRequest(); });
         net.AdvanceTime(9000);
         EXPECT_FALSE(isSent());
         net.AdvanceTime(2000);
@@ -313,12 +313,12 @@ TEST_F(Request, OneWithoutAnAnswerHoldsOthersUpForAWhileOnly) {
     }
 }
 
-TEST_F(Request, TheServerMaySpeakUnasked) {
-    auto say = [&](std::function<void(ServerLink& link)> what) {
-        net.server.Do([&] { net.server.ForEachLink(what); });
+TEST_F(RequestTest, HandlesUnrequestedMessages) {
+    auto runOnServer = [&](std::function<void(ServerLink& link)> action) {
+        net.server.Do([&] { net.server.ForEachLink(action); });
     };
     static constexpr u8 key[16] = {7};
-    say([](ServerLink& link) {
+    runOnServer([](ServerLink& link) {
         const u64 content = u64(1) << 62, none = 0;
         link.Send(24, 0, &content, &none, 8, "\x09\0\x01\0\x02\0\x05\0");
         link.Send(12, 3, u"Dan", u"Hello");

@@ -17,38 +17,40 @@
 
 namespace {
 
-// A secret that lies nowhere in memory while nobody uses it: each byte is kept with all bits turned round.
+// A secret text that isn't in memory while it isn't in use: all of its bits are stored inverted.
 class Secret {
 public:
-    explicit Secret(std::string turned) : m_turned(std::move(turned)) {}
+    explicit Secret(std::string inverted) : m_inverted(std::move(inverted)) {}
 
     template <typename F>
     void Use(F&& use) const {
         char16_t text[64] = {};
-        for (size_t i = 0; i < m_turned.size() / 2; ++i)
-            text[i] = char16_t(~(u8(m_turned[2 * i]) | u8(m_turned[2 * i + 1]) << 8));
+        for (size_t i = 0; i < m_inverted.size() / 2; ++i)
+            text[i] = char16_t(~(u8(m_inverted[2 * i]) | u8(m_inverted[2 * i + 1]) << 8));
         use(text);
         explicit_bzero(text, sizeof text);
     }
 
-    // How often it stands in what this process can write to.
+    // Returns how often the secret occurs in the writable memory of this process.
     u32 CountInMemory() const {
-        // Memory comes and goes while this reads, so it is read like a file. The copy lies in pages of its own.
-        constexpr size_t room = 1 << 20;
-        const auto copy = static_cast<u8*>(HostPagesAlloc(room));
+        // Memory can be freed at any time, so read it like a file. The buffer has its own pages, which are skipped.
+        constexpr size_t bufferSize = 1 << 20;
+        const auto buffer = static_cast<u8*>(HostPagesAlloc(bufferSize));
         const int memory = open("/proc/self/mem", O_RDONLY | O_CLOEXEC);
-        const size_t overlap = m_turned.size() - 1;
+        const size_t overlap = m_inverted.size() - 1;
         u32 count = 0;
         auto search = [&](size_t begin, size_t end) {
             for (ssize_t size; begin + overlap < end; begin += size_t(size) - overlap) {
-                size = pread(memory, copy, std::min(end - begin, room), off_t(begin));
+                size = pread(memory, buffer, std::min(end - begin, bufferSize), off_t(begin));
                 if (size <= ssize_t(overlap))
                     return;
-                const u8* last = copy + size - overlap;
-                const u8 first = u8(~m_turned[0]);
-                for (const u8* at = copy; (at = static_cast<const u8*>(std::memchr(at, first, size_t(last - at))));
-                     ++at)
-                    count += IsAt(at);
+                const u8* last = buffer + size - overlap;
+                const u8 first = u8(~m_inverted[0]);
+                const u8* candidate = buffer;
+                while ((candidate = static_cast<const u8*>(std::memchr(candidate, first, size_t(last - candidate))))) {
+                    count += IsAt(candidate);
+                    ++candidate;
+                }
             }
         };
         std::ifstream maps("/proc/self/maps");
@@ -57,44 +59,45 @@ public:
             char access[5];
             if (sscanf(line.c_str(), "%zx-%zx %4s", &begin, &end, access) != 3 || access[0] != 'r' || access[1] != 'w')
                 continue;
-            search(begin, std::clamp(size_t(copy), begin, end));
-            search(std::clamp(size_t(copy) + room, begin, end), end);
+            search(begin, std::clamp(size_t(buffer), begin, end));
+            search(std::clamp(size_t(buffer) + bufferSize, begin, end), end);
         }
         close(memory);
-        HostPagesFree(copy, room);
+        HostPagesFree(buffer, bufferSize);
         return count;
     }
 
 private:
-    bool IsAt(const u8* at) const {
-        for (char byte : m_turned)
-            if (u8(~*at++) != u8(byte))
+    bool IsAt(const u8* position) const {
+        for (char byte : m_inverted)
+            if (u8(~*position++) != u8(byte))
                 return false;
         return true;
     }
-    const std::string m_turned;
+    const std::string m_inverted;
 };
 
-Secret Text(std::string_view turned) {                  // letters with their bits turned round, as UTF-16
+// Creates a secret from ASCII letters with inverted bits. It is UTF-16, like the client's texts.
+Secret SecretText(std::string_view inverted) {
     std::string bytes;
-    for (char c : turned)
+    for (char c : inverted)
         bytes += {c, '\xFF'};
     return Secret(bytes);
 }
 
 }  // namespace
 
-TEST(Secrets, NothingOfThemStaysInMemory) {
+TEST(Secrets, AreWipedFromMemoryAfterUse) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    GTEST_SKIP() << "a sanitizer's own memory is too large to search";
+    GTEST_SKIP() << "the sanitizer uses too much memory to search";
 #endif
-    const Secret password = Text("\x8F\x9E\x8C\x8C\x88\x90\x8D\x9B\xCE\xCD\xCC");       // "password123"
-    const Secret card = Text("\xCB\xCE\xCE\xCE\xCD\xCD\xCD\xCD\xCC\xCC\xCC\xCC");       // "411122223333"
-    std::string turned;
+    const Secret password = SecretText("\x8F\x9E\x8C\x8C\x88\x90\x8D\x9B\xCE\xCD\xCC");       // "password123"
+    const Secret card = SecretText("\xCB\xCE\xCE\xCE\xCD\xCD\xCD\xCD\xCC\xCC\xCC\xCC");       // "411122223333"
+    std::string inverted;
     for (u32 i = 0; i < 12; ++i)
-        turned += char(~(0xC3 + 29 * i));
-    const Secret token(turned);                         // the practice portal's, without the account's number
-    const u32 tokensOfServers = token.CountInMemory();  // which earlier tests ran in this process
+        inverted += char(~(0xC3 + 29 * i));
+    const Secret token(inverted);                       // of the practice portal, without the number of the account
+    const u32 previousTokens = token.CountInMemory();   // from practice servers of earlier tests in this process
 
     const ServerProcess servers;
     NetStage net({.otherPort = servers.Port()});
@@ -104,7 +107,7 @@ TEST(Secrets, NothingOfThemStaysInMemory) {
     });
     EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
     EXPECT_EQ(password.CountInMemory(), 0u);
-    EXPECT_LE(token.CountInMemory(), tokensOfServers);
+    EXPECT_LE(token.CountInMemory(), previousTokens);
 
     card.Use([&](const char16_t* text) {
         GcCardPayment payment = {};
@@ -119,11 +122,11 @@ TEST(Secrets, NothingOfThemStaysInMemory) {
     EXPECT_EQ(password.CountInMemory(), 0u);
 }
 
-TEST(Secrets, TheOptionsForgetThePassword) {
+TEST(Secrets, CommandLinePasswordCanBeWiped) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    GTEST_SKIP() << "a sanitizer's own memory is too large to search";
+    GTEST_SKIP() << "the sanitizer uses too much memory to search";
 #endif
-    const Secret password = Text("\x90\x9E\x94\x88\x90\x90\x9B\xC8\xC7\xC6");       // "oakwood789"
+    const Secret password = SecretText("\x90\x9E\x94\x88\x90\x90\x9B\xC8\xC7\xC6");       // "oakwood789"
     password.Use([&](const char16_t* text) {
         char16_t line[64] = u"-password ";
         StrAppendW(line, text, std::size(line));
@@ -136,31 +139,31 @@ TEST(Secrets, TheOptionsForgetThePassword) {
     EXPECT_EQ(password.CountInMemory(), 0u);
 }
 
-TEST(Secrets, ANumberThatWasShownWhileItWasTypedIsGoneWithItsBox) {
+TEST(Secrets, ClosedEditBoxLeavesNoCardNumber) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    GTEST_SKIP() << "a sanitizer's own memory is too large to search";
+    GTEST_SKIP() << "the sanitizer uses too much memory to search";
 #endif
-    const Secret card = Text("\xCA\xCA\xCA\xCA\xCB\xCB\xCB\xCB\xCC\xCC\xCC\xCC");       // "555544443333"
+    const Secret card = SecretText("\xCA\xCA\xCA\xCA\xCB\xCB\xCB\xCB\xCC\xCC\xCC\xCC");       // "555544443333"
     Player player;
     ASSERT_TRUE(player.WaitForText("\"Account\""));
-    HFrame box = 0;
+    HFrame editBox = 0;
     player.net.Do([&] {
-        box = FrameCreate(FrameGetChild(0, 0), CTL_EDIT_SECRET, 99, UiEditBoxClass);
-        FrameSetRect(box, {10, 10}, {200, 30});
-        FrameSetFocus(box);
+        editBox = FrameCreate(FrameGetChild(0, 0), CTL_EDIT_SECRET, 99, UiEditBoxClass);
+        FrameSetRect(editBox, {10, 10}, {200, 30});
+        FrameSetFocus(editBox);
     });
     card.Use([&](const char16_t* text) { player.Type(text); });
-    EXPECT_TRUE(player.WaitForText("\"3\"")) << "the last of its digits";
-    player.net.Do([&] { FrameDestroy(box); });
+    EXPECT_TRUE(player.WaitForText("\"3\"")) << "the last digit is visible";
+    player.net.Do([&] { FrameDestroy(editBox); });
     player.net.AdvanceTime(500);
     EXPECT_EQ(card.CountInMemory(), 0u);
 }
 
-TEST(Secrets, APasswordThatWasTypedIsGoneAfterTheLogin) {
+TEST(Secrets, TypedPasswordIsWipedAfterLogin) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    GTEST_SKIP() << "a sanitizer's own memory is too large to search";
+    GTEST_SKIP() << "the sanitizer uses too much memory to search";
 #endif
-    const Secret password = Text("\x88\x96\x93\x93\x90\x88\xCC\xCD\xCE");           // "willow321"
+    const Secret password = SecretText("\x88\x96\x93\x93\x90\x88\xCC\xCD\xCE");           // "willow321"
     const ServerProcess servers;
     Player player(servers.Port());
     ASSERT_TRUE(player.WaitForText("\"Account\""));

@@ -8,7 +8,7 @@ namespace {
 
 constexpr u32 FILTER_FILE = 10;
 
-std::string Stored(u32 id, u8 stream) {
+std::string LoadStored(u32 id, u8 stream) {
     const HandlePtr<HFile> file(FileOpenInArchive(nullptr, id, stream, ExeFileLoad));
     if (!file)
         return "";
@@ -19,20 +19,22 @@ std::string Stored(u32 id, u8 stream) {
     return content;
 }
 
-std::string Packed(const std::string& text, u32 crc, u32 size) {
-    std::string packed(text.size() + 8, 0);
-    u32 packedSize = u32(text.size());
-    if (packedSize)
-        CmpCompress(&packed[8], &packedSize, text.data(), packedSize, nullptr, 0, 0);
-    packed.resize(8 + packedSize);
-    std::memcpy(&packed[0], &size, 4);
-    std::memcpy(&packed[4], &crc, 4);
-    return packed;
+// Returns a file as the server sends it: the size and the checksum from the arguments, then the compressed text.
+std::string MakeFilterFile(const std::string& text, u32 crc, u32 size) {
+    constexpr size_t headerSize = 8;
+    std::string file(text.size() + headerSize, 0);
+    u32 compressedSize = u32(text.size());
+    if (compressedSize)
+        CmpCompress(&file[headerSize], &compressedSize, text.data(), compressedSize, nullptr, 0, 0);
+    file.resize(headerSize + compressedSize);
+    std::memcpy(&file[0], &size, 4);
+    std::memcpy(&file[4], &crc, 4);
+    return file;
 }
 
 }  // namespace
 
-TEST(Stored, TheChatFilterIsReplacedOnlyByAWholeOne) {
+TEST(Stored, ReplacesChatFilterOnlyIfNewOneIsValid) {
     NetStage net;
     std::string text = "[ChatFilter]\r\n";
     for (u32 i = 0; i < 500; ++i)
@@ -40,37 +42,37 @@ TEST(Stored, TheChatFilterIsReplacedOnlyByAWholeOne) {
     const u32 crc = Crc32(0, text.data(), text.size());
     auto receive = [&](const std::string& file) {
         constexpr size_t pieceSize = 100;
-        std::vector<u8> held;
+        std::vector<u8> received;
         net.Do([&] {
-            for (size_t at = 0; at < file.size(); at += pieceSize) {
-                const std::string piece = file.substr(at, pieceSize);
-                GcChatFilterReceive(held, {reinterpret_cast<const u8*>(piece.data()), piece.size()});
+            for (size_t offset = 0; offset < file.size(); offset += pieceSize) {
+                const std::string piece = file.substr(offset, pieceSize);
+                GcChatFilterReceive(received, {reinterpret_cast<const u8*>(piece.data()), piece.size()});
             }
-            GcChatFilterReceive(held, {});
+            GcChatFilterReceive(received, {});
             EXPECT_EQ(GcGetChatFilterState(), 0);
         });
-        return Stored(FILTER_FILE, 0);
+        return LoadStored(FILTER_FILE, 0);
     };
-    const std::string good = Packed(text, crc, u32(text.size()));
-    EXPECT_EQ(receive(good), text);
+    const std::string validFile = MakeFilterFile(text, crc, u32(text.size()));
+    EXPECT_EQ(receive(validFile), text);
     net.Do([&] { EXPECT_EQ(GcChatFilterCrc(), crc); });
-    EXPECT_EQ(receive(Packed(text, crc + 1, u32(text.size()))), text);
-    EXPECT_EQ(receive(good.substr(0, good.size() / 2)), text);
-    EXPECT_EQ(receive(Packed(text, crc, 40000)), text);
-    EXPECT_EQ(receive(Packed(text, crc, 10)), text);                    // more comes than is announced
-    EXPECT_EQ(receive(good + std::string(100'000, 'x')), text);
+    EXPECT_EQ(receive(MakeFilterFile(text, crc + 1, u32(text.size()))), text);
+    EXPECT_EQ(receive(validFile.substr(0, validFile.size() / 2)), text);
+    EXPECT_EQ(receive(MakeFilterFile(text, crc, 40000)), text);
+    EXPECT_EQ(receive(MakeFilterFile(text, crc, 10)), text);      // longer than the header says
+    EXPECT_EQ(receive(validFile + std::string(100'000, 'x')), text);
     EXPECT_EQ(receive("short"), text);
-    EXPECT_EQ(receive(Packed("", 0, 0)), "");
+    EXPECT_EQ(receive(MakeFilterFile("", 0, 0)), "");
     net.Do([&] { EXPECT_EQ(GcChatFilterCrc(), 0u); });
 }
 
-TEST(Stored, TheClientKnowsItselfAndItsServerAgain) {
+TEST(Stored, RemembersClientIdAndServerAddress) {
     NetStage net;
     net.LogIn();
     net.WaitForEvent(GcEventLogin);
-    const std::string identity = Stored(2, 1), address = Stored(2, 2);
+    const std::string identity = LoadStored(2, 1), address = LoadStored(2, 2);
     if (identity.empty())
-        GTEST_SKIP() << "the id was asked for before, in the same process";
+        GTEST_SKIP() << "an earlier test in this process has already created the id";
     ASSERT_EQ(identity.size(), 24u);
     EXPECT_EQ(identity.substr(0, 16), std::string(reinterpret_cast<const char*>(GcGetClientId()), 16));
     EXPECT_EQ(identity[16], 1);

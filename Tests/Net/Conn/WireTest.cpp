@@ -9,7 +9,7 @@
 
 namespace {
 
-// Reads bytes by the client's tables, as the client does or as a server does.
+// Decodes bytes with the client's tables, either as the client or as a server.
 class Reader {
 public:
     Reader(const char* server, char direction) : m_server(server), m_direction(direction) {
@@ -18,33 +18,34 @@ public:
             std::vector<MsgRecvEntry> entries;
             for (const MsgRecvEntry& entry : tables->receive)
                 if (!fromClient)
-                    entries.push_back({entry.format, Take});
+                    entries.push_back({entry.format, DescribeMessage});
             for (const MsgSendEntry& entry : tables->send)
                 if (fromClient)
-                    entries.push_back({entry.format, Take});
+                    entries.push_back({entry.format, DescribeMessage});
             MsgProtocolRegister(PROTOCOL, 0, {{}, entries});
         }
-        m_protocol = MsgProtocolAcquire(PROTOCOL, 0, &largest);
+        m_protocol = MsgProtocolAcquire(PROTOCOL, 0, &maxRecordSize);
     }
     ~Reader() {
         MsgProtocolRelease(m_protocol);
         MsgProtocolUnregister(PROTOCOL, 0);
     }
 
+    // Returns the text that the practice servers log for the message.
     std::string Read(const std::string& bytes) {
-        m_read.clear();
-        MsgDecoder decoder(m_protocol, largest, m_direction == '<' ? MsgFromClient : 0);
+        m_description.clear();
+        MsgDecoder decoder(m_protocol, maxRecordSize, m_direction == '<' ? MsgFromClient : 0);
         const std::span<const u8> data(reinterpret_cast<const u8*>(bytes.data()), bytes.size());
-        return decoder.Decode(data, this) ? m_read : "refused";
+        return decoder.Decode(data, this) ? m_description : "rejected";
     }
 
-    u32 largest;
+    u32 maxRecordSize;
 
 private:
-    static bool Take(const u32* record, void* user) {
+    static bool DescribeMessage(const u32* record, void* user) {
         Reader& reader = *static_cast<Reader*>(user);
         const MsgFormat& format = MsgProtocolGetRecvEntry(*reader.m_protocol, record[0])->format;
-        reader.m_read = ServerDescribeMessage(reader.m_server, reader.m_direction, format, record);
+        reader.m_description = ServerDescribeMessage(reader.m_server, reader.m_direction, format, record);
         return true;
     }
 
@@ -52,7 +53,7 @@ private:
     const char* const m_server;
     const char m_direction;
     MsgProtocol* m_protocol;
-    std::string m_read;
+    std::string m_description;
 };
 
 std::string Repeat(const char* digits, u32 count) {
@@ -66,10 +67,10 @@ const std::string NAME = "0300 4100 6400 6100";                     // "Ada"
 
 }  // namespace
 
-// Both ends use the same tables, so that a wrong field would never show between them. Here the bytes are written by
-// hand.
-TEST(Wire, EveryMessageInUseHasItsBytes) {
-    const struct { const char* server; char direction; std::string bytes; const char* read; } cases[] = {
+// The client and the practice servers use the same tables, so they would agree even on a wrong format. These bytes were
+// written by hand.
+TEST(WireFormat, MessagesMatchHandwrittenBytes) {
+    const struct { const char* server; char direction; std::string bytes; const char* description; } cases[] = {
         {"auth", '<', "0080 FBFF0000", "auth <   0 heartbeat           65531"},
         {"auth", '<', "0180 0200 6D00 6500 0000", "auth <   1 introduction        \"me\", \"\""},
         {"auth", '<', "0280 DA8F0000" + ID, "auth <   2 build               36826, <16 bytes>"},
@@ -117,28 +118,29 @@ TEST(Wire, EveryMessageInUseHasItsBytes) {
         {"game", '>', "9B01 01000000 1C03 01 01000000 00 00", "game > 411 instance            1, 796, 1, 1, 0, 0"},
     };
     std::unique_ptr<Reader> reader;
-    std::string present;
+    std::string readerType;
     for (const auto& c : cases) {
-        if (const std::string wanted = std::string(c.server) + c.direction; wanted != present) {
-            reader.reset();
+        const std::string neededType = std::string(c.server) + c.direction;
+        if (neededType != readerType) {
+            reader.reset();                         // before the next one, because they use the same protocol
             reader = std::make_unique<Reader>(c.server, c.direction);
-            present = wanted;
+            readerType = neededType;
         }
-        EXPECT_EQ(reader->Read(Bytes(c.bytes)), c.read) << c.bytes;
+        EXPECT_EQ(reader->Read(Bytes(c.bytes)), c.description) << c.bytes;
     }
 }
 
-TEST(Wire, WhatIsTooMuchIsRefused) {
+TEST(WireFormat, RejectsUnknownCodesAndTooManyElements) {
     Reader game("game", '>');
-    const struct { std::string bytes; bool isGood; } cases[] = {
-        {"1A00 0100 00 40" + Repeat("00000000", 64), true},     // 64 rows and 65
+    const struct { std::string bytes; bool isValid; } cases[] = {
+        {"1A00 0100 00 40" + Repeat("00000000", 64), true},     // 64 rows are the maximum
         {"1A00 0100 00 41" + Repeat("00000000", 65), false},
         {"6701 0100 00000000 0300" + Repeat("00000000", 3), true},
         {"6701 0100 00000000 0400" + Repeat("00000000", 4), false},
         {"0D80 00000000", false},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(game.Read(Bytes(c.bytes)) != "refused", c.isGood) << c.bytes;
+        EXPECT_EQ(game.Read(Bytes(c.bytes)) != "rejected", c.isValid) << c.bytes;
 
     std::set<u32> codes;
     for (const MsgTables* tables : GameMsgAllTables())
@@ -146,7 +148,7 @@ TEST(Wire, WhatIsTooMuchIsRefused) {
             codes.insert(entry.format.words[0]);
     for (u32 code = 0; code <= *codes.rbegin() + 1; ++code) {
         if (!codes.contains(code)) {
-            EXPECT_EQ(game.Read({char(code), char(code >> 8)}), "refused") << code;
+            EXPECT_EQ(game.Read({char(code), char(code >> 8)}), "rejected") << code;
         }
     }
 }

@@ -3,30 +3,29 @@
 
 #include <gtest/gtest.h>
 
-TEST(MsgCipher, BothEndsFindTheSameNumber) {
-    // 23 is prime, 5 generates all of 1 to 22, and the server's secret is 6.
+TEST(MsgCipher, BothEndsCalculateSameNumber) {
+    // The prime is 23, the generator 5 and the server's secret 6, so the server's public value is 8.
     MsgExchange exchange = {1, 5, {23}, {8}};
     const u8 secret[20] = {1, 2, 3};
-    BigNum shared, own, check;
-    MsgDhCompute(exchange, secret, shared, own);
-    check.ModExp(own, BigNum(6), BigNum(23));
-    EXPECT_EQ(shared.Compare(check), 0);
-    EXPECT_NE(shared.Compare(BigNum(0)), 0);
+    BigNum clientResult, publicValue, serverResult;
+    MsgDhCompute(exchange, secret, clientResult, publicValue);
+    serverResult.ModExp(publicValue, BigNum(6), BigNum(23));
+    EXPECT_EQ(clientResult.Compare(serverResult), 0);
+    EXPECT_NE(clientResult.Compare(BigNum(0)), 0);
 }
 
-TEST(MsgCipher, TheKeyIsMixedAndPadded) {
-    const std::string plain(16, 0);
-    auto stream = [&](std::vector<u8> key) {
+TEST(MsgCipher, PadsKeysWithZeros) {
+    auto getKeyStream = [](std::vector<u8> key) {
         Rc4 cipher;
         MsgCipherInit(cipher, key);
-        std::string out = plain;
-        cipher.Apply(out.data(), out.data(), out.size());
-        return Hex(out);
+        std::string stream(16, 0);
+        cipher.Apply(stream.data(), stream.data(), stream.size());
+        return Hex(stream);
     };
     std::vector<u8> key = {1, 2, 3};
-    const std::string first = stream(key);
+    const std::string expected = getKeyStream(key);
     key.resize(20);
-    EXPECT_EQ(stream(key), first);
+    EXPECT_EQ(getKeyStream(key), expected);
     key[19] = 1;
-    EXPECT_NE(stream(key), first);
+    EXPECT_NE(getKeyStream(key), expected);
 }

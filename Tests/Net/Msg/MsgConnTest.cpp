@@ -15,30 +15,32 @@ constexpr u32 PROTOCOL = 101;
 constexpr u8 SECRET[MsgKeySize] = {1, 2, 3};
 constexpr u8 SERVER_KEY[MsgKeySize] = {9, 8, 7, 6};
 
-// What the connection tells; the user word of the tests.
-struct Told {
-    std::string text;
-    bool accepts = true;
+// A client that logs what its connection reports. The connection passes it to the callbacks.
+struct Client {
+    std::string log;
+    bool acceptsConnection = true;
     MsgConn* connection = nullptr;
 
-    static bool Ready(void* user, u32 result) {
-        Told& told = *static_cast<Told*>(user);
-        told.text += StrFormat("ready %u\n", result);
-        return told.accepts;
+    static bool OnReady(void* user, u32 result) {
+        Client& client = *static_cast<Client*>(user);
+        client.log += StrFormat("ready %u\n", result);
+        return client.acceptsConnection;
     }
-    static void Hear(Told* told, u32 number, const char16_t* text) { told->text += StrFormat("%u %s\n", number, text); }
+    static void OnMessage(Client* client, u32 number, const char16_t* text) {
+        client->log += StrFormat("%u %s\n", number, text);
+    }
 };
 
-constexpr MsgOut<1, u32, MsgText<256>> Say;
+constexpr MsgOut<1, u32, MsgText<256>> Small;
 constexpr MsgOut<2, MsgList<u8, 512>, MsgList<u8, 512>, MsgList<u8, 512>, MsgList<u8, 512>> Large;
-constexpr MsgSendEntry Send[] = {Say, Large};
-constexpr MsgRecvEntry Heard[] = {MsgIn<1, u32, MsgText<256>>::To<Told::Hear>};
+constexpr MsgSendEntry Send[] = {Small, Large};
+constexpr MsgRecvEntry Receive[] = {MsgIn<1, u32, MsgText<256>>::To<Client::OnMessage>};
 
-// The server's side: what it must answer to the client's half of the exchange, and the stream behind it.
-struct Peer {
-    explicit Peer(std::span<const u8> clientSecret) {
-        BigNum shared, own;
-        MsgDhCompute(*MsgGetKeyExchangeParams(), clientSecret, shared, own);
+// The server's end: its answer to the client's part of the key exchange, and the ciphers.
+struct ServerEnd {
+    explicit ServerEnd(std::span<const u8> clientSecret) {
+        BigNum shared, publicValue;
+        MsgDhCompute(*MsgGetKeyExchangeParams(), clientSecret, shared, publicValue);
         u32 size;
         const u8* bytes = shared.GetBytes(&size);
         u8 key[MsgKeySize];
@@ -57,47 +59,47 @@ struct Peer {
     Rc4 toClient, fromClient;
 };
 
-class MsgConnection : public testing::Test {
+class MsgConnTest : public testing::Test {
 protected:
-    MsgConnection() { MsgProtocolRegister(PROTOCOL, 0, {Send, Heard}); }
-    ~MsgConnection() override {
-        if (told.connection)
-            MsgConnDestroy(told.connection);
+    MsgConnTest() { MsgProtocolRegister(PROTOCOL, 0, {Send, Receive}); }
+    ~MsgConnTest() override {
+        if (client.connection)
+            MsgConnDestroy(client.connection);
         MsgProtocolUnregister(PROTOCOL, 0);
     }
 
     void Open(W9xSocketRecord* socket = nullptr) {
-        if (told.connection)
-            MsgConnDestroy(told.connection);
-        told.connection = MsgConnCreate(socket, PROTOCOL, Told::Ready, SECRET);
-        told.text.clear();
+        if (client.connection)
+            MsgConnDestroy(client.connection);
+        client.connection = MsgConnCreate(socket, PROTOCOL, Client::OnReady, SECRET);
+        client.log.clear();
     }
-    bool Receive(std::string_view data) {
-        return MsgConnReceive(told.connection, data.data(), u32(data.size()), &told);
+    bool ReceiveData(std::string_view data) {
+        return MsgConnReceive(client.connection, data.data(), u32(data.size()), &client);
     }
 
-    Told told;
+    Client client;
 };
 
-const std::string TwoMessages = Bytes("0100 07000000 0200 4800 6900  0100 08000000 0000");
+const std::string TWO_MESSAGES = Bytes("0100 07000000 0200 4800 6900  0100 08000000 0000");
 
 }  // namespace
 
-TEST_F(MsgConnection, TheServersStreamMeansTheSameHoweverItIsCut) {
-    Peer peer(SECRET);
-    const std::string stream = Peer::KeyRecord() + Peer::Apply(peer.toClient, TwoMessages);
+TEST_F(MsgConnTest, DecodesStreamInPiecesOfAnySize) {
+    ServerEnd serverEnd(SECRET);
+    const std::string stream = ServerEnd::KeyRecord() + ServerEnd::Apply(serverEnd.toClient, TWO_MESSAGES);
     for (size_t step = 1; step <= stream.size(); ++step) {
         for (size_t first = 0; first < step; ++first) {
             Open();
-            for (size_t at = 0, end = first; at < stream.size(); at = end, end += step)
-                ASSERT_TRUE(Receive(std::string_view(stream).substr(at, end - at)));
-            ASSERT_EQ(told.text, "ready 0\n7 Hi\n8 \n") << first << " bytes, then " << step << " at a time";
+            for (size_t begin = 0, end = first; begin < stream.size(); begin = end, end += step)
+                ASSERT_TRUE(ReceiveData(std::string_view(stream).substr(begin, end - begin)));
+            ASSERT_EQ(client.log, "ready 0\n7 Hi\n8 \n") << first << " bytes, then " << step << " at a time";
         }
     }
 }
 
-TEST_F(MsgConnection, ARefusedOrBrokenExchangeEndsIt) {
-    const struct { const char* stream; const char* told; } cases[] = {
+TEST_F(MsgConnTest, FailsIfKeyExchangeIsRefusedOrInvalid) {
+    const struct { const char* stream; const char* log; } cases[] = {
         {"0206 2A000000", "ready 42\n"},
         {"0208 2A000000 FFFF", "ready 42\n"},
         {"0205 2A0000", ""},
@@ -108,31 +110,31 @@ TEST_F(MsgConnection, ARefusedOrBrokenExchangeEndsIt) {
     };
     for (const auto& c : cases) {
         Open();
-        EXPECT_FALSE(Receive(Bytes(c.stream))) << c.stream;
-        EXPECT_EQ(told.text, c.told);
-        EXPECT_FALSE(Receive(Peer::KeyRecord()));
+        EXPECT_FALSE(ReceiveData(Bytes(c.stream))) << c.stream;
+        EXPECT_EQ(client.log, c.log);
+        EXPECT_FALSE(ReceiveData(ServerEnd::KeyRecord()));
     }
     Open();
-    told.accepts = false;
-    EXPECT_FALSE(Receive(Peer::KeyRecord()));
-    EXPECT_EQ(told.text, "ready 0\n");
+    client.acceptsConnection = false;
+    EXPECT_FALSE(ReceiveData(ServerEnd::KeyRecord()));
+    EXPECT_EQ(client.log, "ready 0\n");
 }
 
-// Over a socket, to see what is sent and when.
-class MsgConnectionOnline : public MsgConnection {
+// Uses a real socket, to check what is sent and when.
+class MsgConnSocketTest : public MsgConnTest {
 protected:
-    MsgConnectionOnline() : peer(SECRET) {
+    MsgConnSocketTest() : serverEnd(SECRET) {
         u32 id;
-        ExeSocketConnect(id, server.Address(), Notify, this);
-        line = std::make_unique<TestPeer>(server.Accept());
+        ExeSocketConnect(id, server.Address(), OnSocket, this);
+        peer = std::make_unique<TestPeer>(server.Accept());
         std::unique_lock guard(lock);
         changed.wait(guard, [this] { return socket != nullptr; });
         Open(socket);
-        Say.Send(told.connection, 1, u"lost");              // before the server's answer nothing can be sent
-        hello = line->Receive(66);
-        EXPECT_TRUE(Receive(Peer::KeyRecord()));
+        Small.Send(client.connection, 1, u"lost");              // nothing can be sent before the server's answer
+        hello = peer->Receive(66);
+        EXPECT_TRUE(ReceiveData(ServerEnd::KeyRecord()));
     }
-    ~MsgConnectionOnline() override {
+    ~MsgConnSocketTest() override {
         ExeSocketShutdown(socket);
         {
             std::unique_lock guard(lock);
@@ -141,21 +143,21 @@ protected:
         ExeSocketDestroy(socket);
     }
 
-    static bool Notify(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event, void*& user) {
+    static bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event, void*& user) {
         if (event.parameter)
             user = event.parameter;
-        auto& test = *static_cast<MsgConnectionOnline*>(user);
+        auto& test = *static_cast<MsgConnSocketTest*>(user);
         const std::lock_guard guard(test.lock);
         test.socket = socket;
         test.isClosed = code == ExeSocketCode::Closed;
         test.changed.notify_all();
         return true;
     }
-    std::string Sent(size_t size) { return Peer::Apply(peer.fromClient, line->Receive(size)); }
+    std::string ReceiveSent(size_t size) { return ServerEnd::Apply(serverEnd.fromClient, peer->Receive(size)); }
 
     TestServer server;
-    Peer peer;
-    std::unique_ptr<TestPeer> line;
+    ServerEnd serverEnd;
+    std::unique_ptr<TestPeer> peer;             // the other end of the socket
     std::mutex lock;
     std::condition_variable changed;
     W9xSocketRecord* socket = nullptr;
@@ -163,45 +165,45 @@ protected:
     std::string hello;
 };
 
-TEST_F(MsgConnectionOnline, TheClientMarksItsMessages) {
-    BigNum shared, own;
-    MsgDhCompute(*MsgGetKeyExchangeParams(), SECRET, shared, own);
+TEST_F(MsgConnSocketTest, SetsClientFlagInCodes) {
+    BigNum shared, publicValue;
+    MsgDhCompute(*MsgGetKeyExchangeParams(), SECRET, shared, publicValue);
     u32 size;
-    const u8* bytes = own.GetBytes(&size);
+    const u8* bytes = publicValue.GetBytes(&size);
     EXPECT_EQ(hello, std::string("\0\x42", 2) + std::string(reinterpret_cast<const char*>(bytes), size));
 
-    Say.Send(told.connection, 5, u"Hi");
-    const MsgArg words[] = {1, 6, MsgArg(u"")};
-    MsgConnSendArgs(told.connection, words, 3 | MsgBareCode);
-    MsgConnSendArgs(told.connection, words, 3);
-    MsgConnFlush(told.connection);
-    EXPECT_EQ(Hex(Sent(28)), Hex(Bytes("0180 05000000 0200 4800 6900  0100 06000000 0000  0180 06000000 0000")));
+    Small.Send(client.connection, 5, u"Hi");
+    const MsgArg args[] = {1, 6, MsgArg(u"")};
+    MsgConnSendArgs(client.connection, args, 3 | MsgOmitClientFlag);
+    MsgConnSendArgs(client.connection, args, 3);
+    MsgConnFlush(client.connection);
+    EXPECT_EQ(Hex(ReceiveSent(28)), Hex(Bytes("0180 05000000 0200 4800 6900  0100 06000000 0000  0180 06000000 0000")));
 }
 
-TEST_F(MsgConnectionOnline, AFullPacketLeavesAtOnce) {
+TEST_F(MsgConnSocketTest, SendsFullPacketsImmediately) {
     const std::vector<u8> bytes(497, 0xEE);
-    Large.Send(told.connection, bytes, bytes, bytes, bytes);            // 1998 bytes
-    EXPECT_EQ(Sent(1460).size(), 1460u);
-    MsgConnFlush(told.connection);
-    EXPECT_EQ(Sent(538).size(), 538u);
+    Large.Send(client.connection, bytes, bytes, bytes, bytes);            // 1998 bytes
+    EXPECT_EQ(ReceiveSent(1460).size(), 1460u);
+    MsgConnFlush(client.connection);
+    EXPECT_EQ(ReceiveSent(538).size(), 538u);
 }
 
-TEST_F(MsgConnectionOnline, TheBatchHoldsBackWhoSendsTooOften) {
+TEST_F(MsgConnSocketTest, BatchDelaysFrequentFlushes) {
     MsgSendBatch* batch = MsgSendBatchCreate(0);
     EXPECT_GT(MsgSendBatchGetDelay(batch), 1e9f);
-    MsgConnSetBatch(told.connection, batch);
-    MsgConnSetThrottle(told.connection, 200, 3);
-    const u32 start = TimeGetMs();
+    MsgConnSetBatch(client.connection, batch);
+    MsgConnSetThrottle(client.connection, 200, 3);
+    const u32 startMs = TimeGetMs();
     for (u32 i = 0; i < 4; ++i) {
-        Say.Send(told.connection, i, u"");
+        Small.Send(client.connection, i, u"");
         EXPECT_LE(MsgSendBatchGetDelay(batch), 0);
         MsgSendBatchFlush(batch);
     }
-    EXPECT_EQ(Sent(24).size(), 24u);
+    EXPECT_EQ(ReceiveSent(24).size(), 24u);
     while (MsgSendBatchGetDelay(batch) <= 0)
         MsgSendBatchFlush(batch);
-    EXPECT_GE(TimeGetMs() - start, 200u / 3);
-    EXPECT_EQ(Hex(Sent(8)), Hex(Bytes("0180 03000000 0000")));
-    MsgConnSetBatch(told.connection, nullptr);
+    EXPECT_GE(TimeGetMs() - startMs, 200u / 3);
+    EXPECT_EQ(Hex(ReceiveSent(8)), Hex(Bytes("0180 03000000 0000")));
+    MsgConnSetBatch(client.connection, nullptr);
     MsgSendBatchDestroy(batch);
 }

@@ -4,24 +4,24 @@
 
 #include <gtest/gtest.h>
 
-TEST(MsgPerf, TheRateIsThatOfTheLastSeconds) {
+TEST(MsgPerf, MeasuresRateOfLastSeconds) {
     PropTable* table = PropTableCreate(0);
     PropSetThreadTable(table);
     TimeSetSimulated(512'000, 1);
     TimeUseSimulatedClock();
-    auto wait = [](u32 ms) { TimeAdvanceSimulated(ms); };
+    auto advanceTime = [](u32 ms) { TimeAdvanceSimulated(ms); };
     MsgPerfAdd(MsgPerfReceived, 1000);
     EXPECT_EQ(MsgPerfGetRate(MsgPerfReceived), 0u);
-    wait(512);
+    advanceTime(512);
     MsgPerfAdd(MsgPerfReceived, 1000);
     EXPECT_EQ(MsgPerfGetRate(MsgPerfReceived), 1953u);
     EXPECT_EQ(MsgPerfGetRate(MsgPerfSent), 0u);
     for (u32 i = 0; i < 20; ++i) {
-        wait(512);
+        advanceTime(512);
         MsgPerfAdd(MsgPerfReceived, 512);
     }
     EXPECT_EQ(MsgPerfGetRate(MsgPerfReceived), 1000u);
-    wait(60'000);
+    advanceTime(60'000);
     EXPECT_EQ(MsgPerfGetRate(MsgPerfReceived), 0u);
     TimeUseRealClock();
     PropSetThreadTable(nullptr);
