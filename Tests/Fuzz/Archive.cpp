@@ -3,8 +3,8 @@
 #include "Tests/Base/Archive/TestDisk.h"
 #include "Tests/Fuzz/Fuzz.h"
 
-// Makes the checksums right, so that what they cover is read at all.
-static void Seal(std::vector<u8>& image) {
+// Corrects the checksums. Otherwise, the archive code would reject almost every input.
+static void FixChecksums(std::vector<u8>& image) {
     ArchiveHeader header;
     if (image.size() < sizeof header)
         return;
@@ -13,38 +13,38 @@ static void Seal(std::vector<u8>& image) {
     header.headerCrc = Crc32(0, &header, offsetof(ArchiveHeader, headerCrc));
     std::memcpy(image.data(), &header, sizeof header);
 
-    const u64 size = header.tableSize;
-    if (header.tableOffset > image.size() || size > image.size() - header.tableOffset || size % sizeof(MftEntry) ||
-        size < MFT_FIRST_FILE * sizeof(MftEntry))
+    const u64 tableSize = header.tableSize;
+    if (header.tableOffset > image.size() || tableSize > image.size() - header.tableOffset ||
+        tableSize % sizeof(MftEntry) || tableSize < MFT_FIRST_FILE * sizeof(MftEntry))
         return;
-    std::vector<MftEntry> table(size / sizeof(MftEntry));
-    u8* stored = image.data() + header.tableOffset;
-    std::memcpy(table.data(), stored, size);
+    std::vector<MftEntry> table(tableSize / sizeof(MftEntry));
+    u8* storedTable = image.data() + header.tableOffset;
+    std::memcpy(table.data(), storedTable, tableSize);
     MftEntry& directory = table[MFT_DIRECTORY];
     if (directory.offset <= image.size() && directory.size <= image.size() - directory.offset)
         directory.crc = Crc32(0, image.data() + directory.offset, directory.size);
     u32 crc = Crc32(0, table.data(), MFT_TABLE * sizeof(MftEntry));
-    table[MFT_TABLE].crc = Crc32(crc, &table[MFT_TABLE + 1], size - (MFT_TABLE + 1) * sizeof(MftEntry));
-    std::memcpy(stored, table.data(), size);
+    table[MFT_TABLE].crc = Crc32(crc, &table[MFT_TABLE + 1], tableSize - (MFT_TABLE + 1) * sizeof(MftEntry));
+    std::memcpy(storedTable, table.data(), tableSize);
 }
 
-static void ReadAll(TestDisk& disk) {
+static void ReadAllStreams(TestDisk& disk) {
     TArray<ArchiveStreamInfo> streams;
     ArchiveListStreams(disk.archive, streams);
     for (const ArchiveStreamInfo& stream : streams) {
-        ArchiveStreamLocation place;
-        ASSERT(ArchiveGetStreamInfo(disk.archive, stream.largestId, stream.stream, &place));
-        if (!place.size)
+        ArchiveStreamLocation location;
+        ASSERT(ArchiveGetStreamInfo(disk.archive, stream.largestId, stream.stream, &location));
+        if (!location.size)
             continue;
-        std::vector<u8> data(place.size);
+        std::vector<u8> data(location.size);
         u32 crc;
-        ArchiveReadStream(disk.archive, place.index, data.data(), &crc);
+        ArchiveReadStream(disk.archive, location.index, data.data(), &crc);
         disk.Run();
     }
 }
 
-// Files of one and of several streams and ids, free space, and an older table.
-static std::vector<u8> MakeArchive() {
+// Creates an archive with files that have one or several streams and ids, with free space and an older table.
+static std::vector<u8> CreateArchive() {
     TestDisk disk;
     disk.archive = ArchiveCreate(disk);
     disk.Run();
@@ -60,24 +60,24 @@ static std::vector<u8> MakeArchive() {
     return disk.Image();
 }
 
-// The last byte says whether the rest is an archive file or changes of single bytes in a good one, and whether the
-// checksums come out right. Whatever can be opened is read, changed and opened again.
+// Opens an archive, reads and changes it, and opens it again. The last byte of the input contains flags. With 1, the
+// checksums are corrected. With 2, the input changes single bytes of a valid archive; otherwise it is the archive.
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
-    static const std::vector<u8> good = MakeArchive();
+    static const std::vector<u8> validImage = CreateArchive();
     if (size == 0)
         return 0;
-    const u8 kind = data[--size];
+    const u8 flags = data[--size];
     std::vector<u8> image(data, data + size);
-    if (kind & 2)
-        image = FuzzDamage(good, {data, size});
-    if (kind & 1)
-        Seal(image);
+    if (flags & 2)
+        image = FuzzCorrupt(validImage, {data, size});
+    if (flags & 1)
+        FixChecksums(image);
     TestDisk disk(std::move(image));
     disk.archive = ArchiveOpen(true, disk, disk.Image().size(), nullptr);
     if (!disk.archive)
         return 0;
     disk.Run();
-    ReadAll(disk);
+    ReadAllStreams(disk);
     TArray<ArchiveStreamInfo> streams;
     ArchiveListStreams(disk.archive, streams);
     if (!streams.IsEmpty()) {
@@ -89,10 +89,10 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     disk.Run();
     ArchiveClose(disk.archive);
 
-    TestDisk again(disk.Image());
-    again.archive = ArchiveOpen(false, again, again.Image().size(), nullptr);
-    ASSERT(again.archive && ArchiveFindStream(again.archive, 99, 3));
-    ReadAll(again);
-    ArchiveClose(again.archive);
+    TestDisk reopened(disk.Image());
+    reopened.archive = ArchiveOpen(false, reopened, reopened.Image().size(), nullptr);
+    ASSERT(reopened.archive && ArchiveFindStream(reopened.archive, 99, 3));
+    ReadAllStreams(reopened);
+    ArchiveClose(reopened.archive);
     return 0;
 }

@@ -4,28 +4,28 @@
 #include "Tests/Fuzz/Fuzz.h"
 #include "Tests/Host/TestFolder.h"
 
-// What windows are made from: their forms, their marked-up texts, and the letters.
+// Parsers for the contents of windows: forms, texts with markup, and glyphs.
 
-static void Forms(Bytes body) {
+static void LoadForms(Bytes body) {
     static const TestFolder folder;
     static const std::u16string path = folder.Path(u"forms.ini");
     folder.Write("forms.ini", {body.begin(), body.end()});
     FrameLoadForms(path.c_str());
 }
 
-static void Glyph(Bytes body) {
-    constexpr u32 pitch = 32, rows = 20;
+static void DrawGlyph(Bytes body) {
+    constexpr u32 pitch = 32, rowCount = 20;
     FntRle stream;
     if (!stream.Open(body) || !stream.Skip(~0u))
         return;
     FntGlyphRecord record{body.first(stream.End()), {}};
-    FntGlyphComputeProfile(record, rows, 100, body[0] & 1);
-    std::vector<u8> pixels(pitch * rows);
+    FntGlyphComputeProfile(record, rowCount, 100, body[0] & 1);
+    std::vector<u8> pixels(pitch * rowCount);
     FntGlyphBlit(record.data, pixels.data(), pitch, {3, 2, 35, 20});
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
-    return FuzzOneOf({Forms,
-                      [](Bytes body) { CtlMarkupParse(std::u16string(body.begin(), body.end())); }, Glyph},
+    return FuzzOneOf({LoadForms, [](Bytes body) { CtlMarkupParse(std::u16string(body.begin(), body.end())); },
+                      DrawGlyph},
                      data, size);
 }

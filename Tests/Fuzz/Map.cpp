@@ -4,10 +4,10 @@
 #include "Engine/Map/MapPath.h"
 #include "Tests/Host/TestFolder.h"
 
-// The chunks of a map, each alone, and a whole map that has to be bloated first. The first byte chooses.
+// Reads a single chunk of a map, or a whole map in the format of the downloads. The first byte selects which.
 
-// Model files are looked for, and none is found.
-static bool OpenArchive() {
+// The archive is empty, so that no model files are found.
+static bool OpenEmptyArchive() {
     static const TestFolder folder;
     static const std::u16string path = folder.Path(u"Empty.dat");
     FileSetDefaultArchive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
@@ -15,7 +15,7 @@ static bool OpenArchive() {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
-    static const bool isOpen = OpenArchive();
+    static const bool isOpen = OpenEmptyArchive();
     ASSERT(isOpen);
     if (size == 0)
         return 0;
@@ -33,7 +33,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
         break;
     }
     case 2: {
-        // Without applying it, which takes a renderer
+        // Don't apply the environment, because that needs a renderer.
         const auto env = std::make_unique<EnvRecords>();
         if (EnvDataRead(*env, body, names))
             for (const auto& local : env->local)
@@ -54,9 +54,9 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
         break;
     }
     case 9: {
-        MapNames read;
-        if (MapPathRead(body, read))
-            MapPathWrite(read, out);
+        MapNames storedNames;
+        if (MapPathRead(body, storedNames))
+            MapPathWrite(storedNames, out);
         break;
     }
     case 10: MapVisData().Import(rect, body); break;

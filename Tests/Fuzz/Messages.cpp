@@ -15,7 +15,7 @@ namespace {
 
 constexpr u8 SERVER_KEY[MsgKeySize] = {1};
 
-// One link to one of the servers, whose side is played here.
+// Simulates a link to one of the servers, including the server's end.
 class Link {
 public:
     explicit Link(GcLinkCallback dispatch) : m_dispatch(dispatch) {
@@ -24,9 +24,9 @@ public:
         connected.secret[0] = 1;
         m_dispatch(connected, m_connection);
 
-        static const Rc4 start = [&] {
-            BigNum shared, own;
-            MsgDhCompute(*MsgGetKeyExchangeParams(), connected.secret, shared, own);
+        static const Rc4 initialCipher = [&] {
+            BigNum shared, publicValue;
+            MsgDhCompute(*MsgGetKeyExchangeParams(), connected.secret, shared, publicValue);
             u32 size;
             const u8* bytes = shared.GetBytes(&size);
             u8 key[MsgKeySize] = {};
@@ -37,7 +37,7 @@ public:
             MsgCipherInit(cipher, key);
             return cipher;
         }();
-        m_cipher = start;
+        m_cipher = initialCipher;
     }
     ~Link() {
         m_dispatch({GcLinkEvent::Closed}, m_connection);
@@ -47,18 +47,18 @@ public:
     void SendKey() {
         u8 record[2 + MsgKeySize] = {u8(MsgKeyRecord::Server), 2 + MsgKeySize};
         std::ranges::copy(SERVER_KEY, record + 2);
-        SendPlain({record, sizeof record});
+        SendUnencrypted({record, sizeof record});
     }
     void Send(std::span<const u8> bytes) {
         std::vector<u8> data(bytes.size());
         m_cipher.Apply(data.data(), bytes.data(), data.size());
-        SendPlain(data);
+        SendUnencrypted(data);
     }
-    void SendPlain(std::span<const u8> bytes) {
+    void SendUnencrypted(std::span<const u8> bytes) {
         GcLinkEvent event = {GcLinkEvent::Data};
         event.data = bytes.data();
         event.size = u32(bytes.size());
-        m_isUp = m_isUp && m_dispatch(event, m_connection);
+        m_isOpen = m_isOpen && m_dispatch(event, m_connection);
         GcPumpRequests();
     }
 
@@ -66,14 +66,14 @@ private:
     const GcLinkCallback m_dispatch;
     void* m_connection = nullptr;
     Rc4 m_cipher;
-    bool m_isUp = true;
+    bool m_isOpen = true;
 };
 
-// Answers are taken only by the request that waits for them. Returns its number.
-u32 Ask(u8 which) {
+// Starts a request, because the client ignores answers that no request is waiting for. Returns its serial number.
+u32 StartRequest(u8 type) {
     static const u32 numbers[] = {1, 2};
     static const GcCardPayment payment = {};
-    static void (*const questions[])() = {
+    static void (*const requests[])() = {
         [] { GcLogin({}); },
         [] { GcPlayCharacter(u"Ada"); },
         [] { GcFriendRequest(u"Ada", 1); },
@@ -87,27 +87,30 @@ u32 Ask(u8 which) {
         [] { GcStoreRequest52(1, 2); },
         [] { GcRequest53(); },
     };
-    struct Probe : GcRequest {
-        Probe() : GcRequest(0) {}
+    struct EmptyRequest : GcRequest {
+        EmptyRequest() : GcRequest(0) {}
         void Send() override {}
         void Complete() override {}
     };
-    const u32 serial = Probe().serial + 1;
-    questions[which % std::size(questions)]();
+    const u32 serial = EmptyRequest().serial + 1;
+    requests[type % std::size(requests)]();
     return serial;
 }
 
-// Every request has another number; in the input it is always 1.
-void PutSerial(std::span<u8> stream, u32 serial) {
+// In the input, the serial number of the request is always 1. Replaces it with the actual number.
+void ReplaceSerials(std::span<u8> stream, u32 serial) {
     static constexpr u8 one[] = {1, 0, 0, 0};
-    for (auto at = stream.begin(); (at = std::search(at, stream.end(), one, one + 4)) != stream.end(); at += 4)
-        std::memcpy(&*at, &serial, 4);
+    auto found = std::search(stream.begin(), stream.end(), one, one + 4);
+    while (found != stream.end()) {
+        std::memcpy(&*found, &serial, 4);
+        found = std::search(found + 4, stream.end(), one, one + 4);
+    }
 }
 
-// The client as far as it goes without a network. Nobody runs its event context.
+// The parts of the client that work without a network. Its event context doesn't run.
 struct Client {
     Client() {
-        // A key exchange with small numbers: 5 to the power of 6, modulo 23.
+        // A key exchange with small numbers: the prime is 23, the generator 5 and the server's secret 6.
         std::string block = "0100000005000000" + std::string(256, '0');
         block.replace(16, 2, "17");
         block.replace(16 + 128, 2, "08");
@@ -131,30 +134,32 @@ struct Client {
 
 }  // namespace
 
-// The first byte: which server, and whether the stream begins with the key exchange. The second: what the client has
-// asked for. The third: the size of the pieces. Then what the server says.
+// The first byte selects the server, and whether the input replaces the key exchange. The second selects the client's
+// request, and the third is the size of the pieces in which the data arrives. The server sends all other bytes.
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     static const Client client;
-    constexpr size_t choices = 3;
-    if (size < choices)
+    constexpr size_t headerSize = 3;
+    if (size < headerSize)
         return 0;
-    const bool isAuth = data[0] & 1, isRaw = data[0] & 2;
+    const bool isAuth = data[0] & 1, replacesKeyExchange = data[0] & 2;
     if (!isAuth)
         GcConnectGameServer(1, 2, {}, 3, 4, 5);
     {
         Link link(isAuth ? AuthSrvDispatch : GameSrvDispatch);
-        if (!isRaw)
+        if (!replacesKeyExchange)
             link.SendKey();
-        std::vector<u8> stream(data + choices, data + size);
-        if (isAuth && !isRaw) {
+        std::vector<u8> stream(data + headerSize, data + size);
+        if (isAuth && !replacesKeyExchange) {
             static constexpr u8 hello[18] = {1};
             link.Send(hello);
-            PutSerial(stream, Ask(data[1]));
+            ReplaceSerials(stream, StartRequest(data[1]));
         }
-        std::span<const u8> rest = stream;
-        for (size_t piece; !rest.empty(); rest = rest.subspan(piece)) {
-            piece = std::min<size_t>(data[2] ? data[2] : rest.size(), rest.size());
-            isRaw ? link.SendPlain(rest.first(piece)) : link.Send(rest.first(piece));
+        std::span<const u8> remaining = stream;
+        while (!remaining.empty()) {
+            const size_t maxPieceSize = data[2] ? data[2] : remaining.size();
+            const std::span<const u8> piece = remaining.first(std::min(maxPieceSize, remaining.size()));
+            replacesKeyExchange ? link.SendUnencrypted(piece) : link.Send(piece);
+            remaining = remaining.subspan(piece.size());
         }
     }
     GcCancelRequestsMatching(GcRequestAll);

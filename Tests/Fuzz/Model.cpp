@@ -2,7 +2,7 @@
 #include "Engine/Model/MdlDecomp.h"
 #include "Engine/Model/MdlLoad.h"
 
-// The chunks of a model file, packed and expanded, and the list of what characters wear. The first byte chooses.
+// Reads a chunk of a model file, compressed or not, or the list of character parts. The first byte selects which.
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     if (size == 0)
         return 0;

@@ -9,25 +9,26 @@
 #include "Tests/Fuzz/Fuzz.h"
 #include "Tests/Host/TestFolder.h"
 
-// Models that can be read, but hold nonsense: built, played and drawn, alone and put together on a skeleton.
+// Creates, animates and draws models whose files contain corrupt values. Some of them are assembled from a skeleton and
+// parts.
 
 namespace {
 
-const TestFolder& Folder() {
+const TestFolder& GetFolder() {
     static const TestFolder folder;
     return folder;
 }
-void Write(const char* name, Bytes geometry, Bytes definition, const char16_t* effect) {
+void WriteModelFile(const char* name, Bytes geometry, Bytes definition, const char16_t* effect) {
     const auto file =
         FullModelFile({geometry.begin(), geometry.end()}, {definition.begin(), definition.end()}, {u"", u"", effect});
-    Folder().Write(name, {file.begin(), file.end()});
+    GetFolder().Write(name, {file.begin(), file.end()});
 }
 
-bool Start() {
-    constexpr u32 size = 16;
+bool StartRenderer() {
+    constexpr u32 screenSize = 16;
     const HGrDevice device = GrDevCreate(GR_DRIVER_DX9, 0, nullptr);
-    GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_WIDTH, size);
-    GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_HEIGHT, size);
+    GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_WIDTH, screenSize);
+    GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_HEIGHT, screenSize);
     GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_SHADER_LEVEL, 3);
     GrDevSetProfile(device, GR_PROFILE_WINDOWED);
     ASSERT(GrDevValidate(device));
@@ -39,27 +40,27 @@ bool Start() {
     ModelViewChanged({20, 100, -60}, {0, -1, 0});
     ImpostorSystemInit();
     ModelSetKeepCache(true);
-    Write("Effect.mdl", FullModelGeometry(false), FullModelDefinition(false), u"");
+    WriteModelFile("Effect.mdl", FullModelGeometry(false), FullModelDefinition(false), u"");
     return true;
 }
 
-// Only the last step is really drawn: that takes most of the time.
+// Advances the time by several steps. Only the last one is drawn, because drawing is slow.
 void Draw(HModel model, std::initializer_list<f32> steps) {
-    std::vector<HGrModel> list;
+    std::vector<HGrModel> drawnModels;
     for (f32 seconds : steps) {
         ModelAdvanceTime(seconds);
-        list.clear();
-        ModelRender(model, &list, seconds, 0);
+        drawnModels.clear();
+        ModelRender(model, &drawnModels, seconds, 0);
     }
     GrDevBeginFrame(nullptr);
-    GrModelsCaptureView(u32(list.size()), list.data());
-    GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
+    GrModelsCaptureView(u32(drawnModels.size()), drawnModels.data());
+    GrDevRenderModels(nullptr, u32(drawnModels.size()), drawnModels.data(), 0);
     GrDevEndScene(nullptr);
 }
 
-void Model(Bytes geometry, Bytes definition) {
-    Write("Model.mdl", geometry, definition, u"Effect.mdl");
-    const HandlePtr<HModel> model(ModelCreate(Folder().Path(u"Model.mdl").c_str(), {0, 0, 0}, MODEL_SHOW_AT_ONCE));
+void UseModel(Bytes geometry, Bytes definition) {
+    WriteModelFile("Model.mdl", geometry, definition, u"Effect.mdl");
+    const HandlePtr<HModel> model(ModelCreate(GetFolder().Path(u"Model.mdl").c_str(), {0, 0, 0}, MODEL_SHOW_AT_ONCE));
     ModelLayerSequence(model.get(), FULL_MODEL_SEQUENCE + 1, 0.5f, 0);
     Draw(model.get(), {0, 0.05f, 0.6f});
     ModelPlaySequenceById(model.get(), FULL_MODEL_SEQUENCE + 1, 0);
@@ -74,30 +75,30 @@ void Model(Bytes geometry, Bytes definition) {
     ModelRender(model.get(), nullptr, 0.1f, 0);
 }
 
-void Figure(Bytes skeleton, Bytes part) {
-    Write("Skeleton.mdl", {}, skeleton, u"Effect.mdl");
-    Write("Part.mdl", part, {}, u"");
-    const HandlePtr<HModel> figure(
-        ModelCreateAssembled(Folder().Path(u"Skeleton.mdl").c_str(), {0, 0, 0}, MODEL_SHOW_AT_ONCE));
-    const std::u16string name = Folder().Path(u"Part.mdl");
-    const char16_t* const parts[] = {name.c_str(), name.c_str()};
+void UseAssembledModel(Bytes skeleton, Bytes part) {
+    WriteModelFile("Skeleton.mdl", {}, skeleton, u"Effect.mdl");
+    WriteModelFile("Part.mdl", part, {}, u"");
+    const HandlePtr<HModel> model(
+        ModelCreateAssembled(GetFolder().Path(u"Skeleton.mdl").c_str(), {0, 0, 0}, MODEL_SHOW_AT_ONCE));
+    const std::u16string partFile = GetFolder().Path(u"Part.mdl");
+    const char16_t* const parts[] = {partFile.c_str(), partFile.c_str()};
     for (u32 count : {1, 2}) {
-        ModelSetPartFiles(figure.get(), count, parts);
-        Draw(figure.get(), {0, 0.1f, 0.6f});
+        ModelSetPartFiles(model.get(), count, parts);
+        Draw(model.get(), {0, 0.1f, 0.6f});
     }
 }
 
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
-    static const bool isReady = Start();
+    static const bool isReady = StartRenderer();
     static const std::vector<u8> geometry = FullModelGeometry(false), definition = FullModelDefinition(false),
                                  skeleton = FullModelDefinition(true), part = FullModelGeometry(true);
     ASSERT(isReady);
-    FuzzOneOf({[](Bytes changes) { Model(FuzzDamage(geometry, changes), definition); },
-               [](Bytes changes) { Model(geometry, FuzzDamage(definition, changes)); },
-               [](Bytes changes) { Figure(FuzzDamage(skeleton, changes), part); },
-               [](Bytes changes) { Figure(skeleton, FuzzDamage(part, changes)); }},
+    FuzzOneOf({[](Bytes changes) { UseModel(FuzzCorrupt(geometry, changes), definition); },
+               [](Bytes changes) { UseModel(geometry, FuzzCorrupt(definition, changes)); },
+               [](Bytes changes) { UseAssembledModel(FuzzCorrupt(skeleton, changes), part); },
+               [](Bytes changes) { UseAssembledModel(skeleton, FuzzCorrupt(part, changes)); }},
               data, size);
     ModelFlushCaches();
     return 0;

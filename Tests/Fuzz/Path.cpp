@@ -3,11 +3,11 @@
 #include "Practice/Ground.h"
 #include "Tests/Fuzz/Fuzz.h"
 
-// Where one can walk on a map: what is shipped, and what was worked out from it and the map's outlines.
+// The walkable areas of a map: as they are downloaded, and as the client expands them with the outlines of obstacles.
 
 static constexpr Rect RECT = {-1536, -1536, 1536, 1536};
 
-static TArray<u8> Bloat(Bytes stripped) {
+static TArray<u8> Expand(Bytes downloaded) {
     static MapRecord map;
     MsProgress progress;
     if (!map.terrain) {
@@ -16,20 +16,20 @@ static TArray<u8> Bloat(Bytes stripped) {
         map.zones = ZnCreate(RECT);
         map.collision = std::make_unique<Collision>();
         auto& wall = map.collision->outlines.emplace_back();
-        for (const Vec2& p : {Vec2{-100, -1600}, {100, -1600}, {100, 1000}, {-100, 1000}, {-100, -1600}})
-            wall.push_back({p, 0});
+        for (const Vec2& corner : {Vec2{-100, -1600}, {100, -1600}, {100, 1000}, {-100, 1000}, {-100, -1600}})
+            wall.push_back({corner, 0});
         TArray<u8> terrain;
-        const GroundFile level{.rect = RECT, .height = [](const Vec2&) { return 0.f; }};
-        ASSERT(TrnDataBloat(RECT, GroundWrite(level), progress, terrain));
+        const GroundFile flatGround{.rect = RECT, .height = [](const Vec2&) { return 0.f; }};
+        ASSERT(TrnDataBloat(RECT, GroundWrite(flatGround), progress, terrain));
         map.terrain = TrnImport(RECT, 0, terrain, {}, progress);
     }
     TArray<u8> out;
-    if (!PathBloat(map, stripped, progress, out))
+    if (!PathBloat(map, downloaded, progress, out))
         out.Clear();
     return out;
 }
 
-static void Use(Bytes data) {
+static void UsePaths(Bytes data) {
     MsProgress progress;
     const PathPtr paths = PathImport({}, data, progress);
     if (!paths)
@@ -41,9 +41,10 @@ static void Use(Bytes data) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
-    static const TArray<u8> shipped = GroundWritePaths({{-1400, 0}, {1400, 0}}), bloated = Bloat(shipped);
-    ASSERT(!bloated.IsEmpty());
-    return FuzzOneOf({[](Bytes changes) { Use(FuzzDamage(bloated, changes)); },
-                      [](Bytes changes) { Use(Bloat(FuzzDamage(shipped, changes))); }, Use},
+    static const TArray<u8> downloaded = GroundWritePaths({{-1400, 0}, {1400, 0}}),
+                            expanded = Expand(downloaded);
+    ASSERT(!expanded.IsEmpty());
+    return FuzzOneOf({[](Bytes changes) { UsePaths(FuzzCorrupt(expanded, changes)); },
+                      [](Bytes changes) { UsePaths(Expand(FuzzCorrupt(downloaded, changes))); }, UsePaths},
                      data, size);
 }

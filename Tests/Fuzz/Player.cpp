@@ -3,24 +3,24 @@
 #include "Game/Client/CharSummary.h"
 #include "Tests/Fuzz/Fuzz.h"
 
-// What servers keep of a player, and the templates that players pass on.
+// Data of a player that servers store, and templates that players exchange.
 
-static void Record(PrStore store, Bytes body) {
+static void ReadPreferences(PrStore store, Bytes body) {
     PrReadRecord(store, u32(body.size()), body.data());
     TArray<u8> out;
     PrWriteRecord(store, out);
 }
 
-static void Template(Bytes body) {
+static void DecodeTemplates(Bytes body) {
     constexpr char16_t alphabet[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
     std::u16string text;
     for (u8 byte : body)
         text += byte < 0xF0 ? alphabet[byte % 64] : char16_t(byte);
     TArray<char16_t> code;
-    SkillTemplate skills, again;
+    SkillTemplate skills, sameSkills;
     if (AcctTemplateDecodeSkill(text.c_str(), skills)) {
         AcctTemplateEncodeSkill(skills, code);
-        ASSERT(AcctTemplateDecodeSkill(code.Data(), again) && again == skills);
+        ASSERT(AcctTemplateDecodeSkill(code.Data(), sameSkills) && sameSkills == skills);
         AcctTemplateDropSecondaryIfIdle(skills);
     }
     EquipmentTemplate items, sameItems;
@@ -32,12 +32,12 @@ static void Template(Bytes body) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
-    return FuzzOneOf({[](Bytes body) { Record(PrStore::Character, body); },
-                      [](Bytes body) { Record(PrStore::Account, body); },
+    return FuzzOneOf({[](Bytes body) { ReadPreferences(PrStore::Character, body); },
+                      [](Bytes body) { ReadPreferences(PrStore::Account, body); },
                       [](Bytes body) {
                           if (CharSummary summary; CharSummaryDecode(body, summary))
                               CharSummaryEncode(summary);
                       },
-                      Template},
+                      DecodeTemplates},
                      data, size);
 }

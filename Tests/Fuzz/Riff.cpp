@@ -1,6 +1,6 @@
 #include "Base/rtl/Riff.h"
 
-// Reads a container's chunks and the strings in them, and writes it again.
+// Reads a container's chunks and the strings in them, adds a chunk and writes the container.
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     if (size == 0 || !RiffGetVersion(u32(size), data))
         return 0;
@@ -11,8 +11,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
         if (!chunk)
             continue;
         const u8* end = chunk + chunkSize;
-        for (const u8* at = chunk; StrCursorNext(&at, end);) {}
-        for (const u8* at = chunk; WStrCursorNext(&at, end);) {}
+        for (const u8* text = chunk; StrCursorNext(&text, end);) {}
+        for (const u8* text = chunk; WStrCursorNext(&text, end);) {}
         RiffUnlockChunk(riff.get(), id);
     }
     RiffBeginChunkWrite(riff.get(), 3).AddMany(data, size);

@@ -4,9 +4,9 @@
 
 #include <cstring>
 
-// Measures a shader's tokens, reads them and writes the text of its programs for many states.
+// Reads the tokens of a shader and converts them to the source code of programs for different states.
 
-extern "C" size_t LLVMFuzzerMutate(u8* data, size_t size, size_t most);
+extern "C" size_t LLVMFuzzerMutate(u8* data, size_t size, size_t maxSize);
 
 static const char* const s_samples[] = {
     "vs_1_1\ndcl_position v0\ndcl_blendindices v1\ndcl_texcoord0 v7\ndef c0, 768, 0.5, 0, 1\nmul r0.x, v1.z, c0.x\n"
@@ -20,29 +20,29 @@ static const char* const s_samples[] = {
     "dp2add r0, r0, r1, v0.x\nmov oC0, r0",
 };
 
-// Most random words are no shader, so the search starts from real ones, and comes back to them now and then.
-extern "C" size_t LLVMFuzzerCustomMutator(u8* data, size_t size, size_t most, unsigned seed) {
+// Random values are hardly ever a valid shader. So start with the samples, and return to one of them from time to time.
+extern "C" size_t LLVMFuzzerCustomMutator(u8* data, size_t size, size_t maxSize, unsigned seed) {
     if (size < 8 || seed % 50 == 0) {
         std::vector<u32> code;
         std::string error;
         if (!GrAsmShader(s_samples[seed / 50 % std::size(s_samples)], code, error))
             abort();
-        size = std::min(code.size() * 4, most);
+        size = std::min(code.size() * 4, maxSize);
         memcpy(data, code.data(), size);
     }
-    return LLVMFuzzerMutate(data, size, most);
+    return LLVMFuzzerMutate(data, size, maxSize);
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     if (size < 4)
         return 0;
-    // A copy of the exact size, so that reading beyond it is noticed
+    // A copy of the exact size, so that reading past the end is detected
     std::vector<DWORD> code(size / 4);
     memcpy(code.data(), data, code.size() * 4);
-    u32 words = HostD3dShaderWords(code.data(), u32(code.size()));
-    if (!words)
+    u32 wordCount = HostD3dShaderWords(code.data(), u32(code.size()));
+    if (!wordCount)
         return 0;
-    code.resize(words);
+    code.resize(wordCount);
     code.shrink_to_fit();
     ShaderCode shader;
     if (ShaderRead(code.data(), false, shader)) {

@@ -3,9 +3,9 @@
 #include "Practice/SoundFiles.h"
 #include "Tests/Fuzz/Fuzz.h"
 
-// Sounds that are programs: read, and run for a while.
+// Reads sound scripts and runs them for a while.
 
-static void Run(const std::vector<u8>& file) {
+static void RunScript(const std::vector<u8>& file) {
     const bool isScript = !file.empty() && RiffGetVersion(u32(file.size()), file.data());
     const auto code = isScript ? SndScriptCompile(u"script", file) : nullptr;
     if (!code)
@@ -19,7 +19,7 @@ static void Run(const std::vector<u8>& file) {
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     static const bool isReady = (SndSetDeviceChoice(SND_OUTPUT_MUTE), SndInit(1), !SndIsOff());
     ASSERT(isReady);
-    return FuzzOneOf({[](Bytes code) { Run(SoundScriptWrite({u"a.mp3\0b.mp3\0", 12}, code)); },
-                      [](Bytes file) { Run({file.begin(), file.end()}); }},
+    return FuzzOneOf({[](Bytes code) { RunScript(SoundScriptWrite({u"a.mp3\0b.mp3\0", 12}, code)); },
+                      [](Bytes file) { RunScript({file.begin(), file.end()}); }},
                      data, size);
 }

@@ -3,11 +3,11 @@
 #include "Practice/Ground.h"
 #include "Tests/Fuzz/Fuzz.h"
 
-// The ground of a map, as it is shipped and as it is worked out, and its textures.
+// The terrain of a map, as it is downloaded and as the client expands it, and its textures.
 
 static constexpr Rect RECT = {-1536, -1536, 1536, 1536};
 
-static void Use(Bytes data) {
+static void UseTerrain(Bytes data) {
     MsProgress progress;
     const TrnPtr terrain = TrnImport(RECT, 0, data, {}, progress);
     if (!terrain)
@@ -18,23 +18,24 @@ static void Use(Bytes data) {
     TrnQueryLightOpaque(*terrain, {10, 10});
     TrnMapSurfaceKindAt(*terrain, 5, 5);
 }
-static TArray<u8> Bloat(Bytes stripped) {
+
+static TArray<u8> Expand(Bytes downloaded) {
     MsProgress progress;
     TArray<u8> out;
-    if (!TrnDataBloat(RECT, stripped, progress, out))
+    if (!TrnDataBloat(RECT, downloaded, progress, out))
         out.Clear();
     return out;
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
-    static const TArray<u8> shipped =
-        GroundWrite({.rect = RECT, .height = [](const Vec2& at) { return at.x / 8; },
-                     .isInShadow = [](const Vec2& at) { return at.y > 0; }});
-    static const TArray<u8> bloated = Bloat(shipped);
-    ASSERT(!bloated.IsEmpty());
-    return FuzzOneOf({[](Bytes changes) { Use(Bloat(FuzzDamage(shipped, changes))); },
-                      [](Bytes changes) { Use(FuzzDamage(bloated, changes)); },
-                      [](Bytes body) { Use(Bloat(body)); },
+    static const TArray<u8> downloaded =
+        GroundWrite({.rect = RECT, .height = [](const Vec2& point) { return point.x / 8; },
+                     .isInShadow = [](const Vec2& point) { return point.y > 0; }});
+    static const TArray<u8> expanded = Expand(downloaded);
+    ASSERT(!expanded.IsEmpty());
+    return FuzzOneOf({[](Bytes changes) { UseTerrain(Expand(FuzzCorrupt(downloaded, changes))); },
+                      [](Bytes changes) { UseTerrain(FuzzCorrupt(expanded, changes)); },
+                      [](Bytes body) { UseTerrain(Expand(body)); },
                       [](Bytes body) {
                           TArray<u8> out;
                           TrnTextureBloat(u32(body.size()), body.data(), out);

@@ -6,22 +6,22 @@
 #include <cstring>
 #include <thread>
 
-// A string file's texts in every language's rules, and coded strings as a server sends them.
+// Reads a string file with the rules of any language, or a coded string from a server. The first byte selects which.
 
 constexpr u32 TEXTS_PER_FILE = 8;
 
 static void ReadStringFile(std::span<const u8> data, u32 language) {
     for (const std::span<const u8> entry : TextSplitFile(data, language, 0, 16)) {
-        TArray<char16_t> text, shown;
+        TArray<char16_t> text, rendered;
         if (!TextUnpack(entry, data[0] % 2, text))
             continue;
         text.Add(0);
-        TextFixupRender(text.Data(), shown, language, data[0] % 2);
+        TextFixupRender(text.Data(), rendered, language, data[0] % 2);
     }
 }
 
-// The texts that the coded strings name: values, marks, and one that grows.
-static void OpenTexts() {
+// Loads the texts that the coded strings can use. They insert values, have grammatical marks and can grow.
+static void LoadTexts() {
     static const TestFolder folder;
     const std::u16string_view texts[] = {
         u"?",
@@ -53,20 +53,20 @@ static void OpenTexts() {
 }
 
 static void ReadCodedString(const std::u16string& coded, u32 language) {
-    static const bool isOpen = (OpenTexts(), true);
-    static u32 decoded;
-    const u32 before = decoded;
-    const TextDecodeProc take = [](void*, const char16_t*) { ++decoded; };
-    TextSetLanguage(isOpen ? language : 0);
+    static const bool areTextsLoaded = (LoadTexts(), true);
+    static u32 decodedCount;
+    const u32 previousCount = decodedCount;
+    const TextDecodeProc onDecoded = [](void*, const char16_t*) { ++decodedCount; };
+    TextSetLanguage(areTextsLoaded ? language : 0);
     TextSetGender(language % 2);
 
     const char16_t* mapped =
-        TextMapArgs(coded.c_str(), TextPlayer1, TextPlayer3, [](u32 n) { return n ? u"\x101" : nullptr; });
-    TextDecodeAsync(coded.c_str(), take, nullptr);
-    TextDecodeAsync(mapped, take, nullptr);
-    TextDecodeAsync(TextConcat(mapped, coded.c_str()), take, nullptr);
-    TextDecodeAsync(TextEncodeCodedArgs(coded.c_str(), {{TextNum1, 1}, {TextCoded1, mapped}}), take, nullptr);
-    ASSERT(decoded == before + 4);
+        TextMapArgs(coded.c_str(), TextPlayer1, TextPlayer3, [](u32 arg) { return arg ? u"\x101" : nullptr; });
+    TextDecodeAsync(coded.c_str(), onDecoded, nullptr);
+    TextDecodeAsync(mapped, onDecoded, nullptr);
+    TextDecodeAsync(TextConcat(mapped, coded.c_str()), onDecoded, nullptr);
+    TextDecodeAsync(TextEncodeCodedArgs(coded.c_str(), {{TextNum1, 1}, {TextCoded1, mapped}}), onDecoded, nullptr);
+    ASSERT(decodedCount == previousCount + 4);
     TextTrimTempBuffers();
 }
 
