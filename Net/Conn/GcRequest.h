@@ -46,7 +46,7 @@ public:
     void Finish(u32 outcome);               // called when the answer has arrived
     void Cancel() { result = GcResultCancelled; }
     bool IsCancelled() const { return result == GcResultCancelled; }
-    void SendImmediately();                 // doesn't wait for its turn or for a connection; ignores the answer
+    void SendImmediately();                 // sends the message before its turn, if there is a connection
     bool IsAwaitingAnswer() const { return state == State::Sent; }
 
     virtual void OnText(const char16_t* text) {}

@@ -8,7 +8,8 @@
 // long are truncated.
 
 // The account
-void GcCreateAccount(const char16_t* address, const char16_t* password);                // GcEventAccountCreated: fails
+// Always fails, because players create their accounts on the website.
+void GcCreateAccount(const char16_t* address, const char16_t* password);                // GcEventAccountCreated
 void GcChangeAccountName(const char16_t* newName, const char16_t* password);            // GcEventAccountName
 void GcValidationRequest();                                                             // GcEventValidation
 void GcAccountTextRequest(const char16_t* text);                                        // GcEventAccountText
