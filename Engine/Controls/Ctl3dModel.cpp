@@ -12,7 +12,7 @@
 namespace {
 
 constexpr f32 FIELD_OF_VIEW = PI / 3, FAR_DISTANCE = 10'000;
-constexpr u32 ONLY_OWN_LIGHTS = 1;
+constexpr u32 ONLY_OWN_LIGHTS = 1;              // a flag for GrLightZoneCreate
 
 class Ctl3dModel {
 public:
@@ -26,16 +26,13 @@ public:
         switch (msg.message) {
             case FRAME_MSG_SELF_DRAW:
                 if (m_model)
-                    Ctl3dModelDraw(m_frame, m_model.get(), m_zone.get(), {m_camera, FIELD_OF_VIEW, FAR_DISTANCE},
-                                   a.Ref<FrameSelfDrawMsg>().seconds);
+                    Ctl3dModelDraw(m_frame, m_model.get(), m_zone.get(),
+                                   {m_cameraPosition, FIELD_OF_VIEW, FAR_DISTANCE}, a.Ref<FrameSelfDrawMsg>().seconds);
                 return 0;
-            case CTL_3D_MODEL_SET_CAMERA: m_camera = a.Ref<Vec3>(); return 0;
+            case CTL_3D_MODEL_SET_CAMERA: m_cameraPosition = a.Ref<Vec3>(); return 0;
             case CTL_3D_MODEL_SET_LIGHT: SetLight(a.Ref<Ctl3dModelLight>()); return 0;
             case CTL_3D_MODEL_LOAD: Load(a.U32()); return 0;
-            case CTL_3D_MODEL_PLAY:
-                if (const auto& animation = a.Ref<Ctl3dModelAnimation>(); m_model)
-                    ModelPlaySequenceById(m_model.get(), animation.id, animation.flags);
-                return 0;
+            case CTL_3D_MODEL_PLAY: Play(a.Ref<Ctl3dModelAnimation>()); return 0;
         }
         return FrameDefaultProc(msg, a, b);
     }
@@ -52,21 +49,26 @@ private:
         m_model.reset(fileId ? ModelCreate(FileIdToName(fileId), {0, 0, 0}, flags) : nullptr);
     }
 
+    void Play(const Ctl3dModelAnimation& animation) {
+        if (m_model)
+            ModelPlaySequenceById(m_model.get(), animation.id, animation.flags);
+    }
+
     const HFrame m_frame;
     HandlePtr<HGrLightZone> m_zone;
     HandlePtr<HGrLight>     m_light;
     HandlePtr<HModel>       m_model;
-    Vec3 m_camera{0, 100, 0};
+    Vec3 m_cameraPosition{0, 100, 0};
 };
 
 }  // namespace
 
 void Ctl3dModelDraw(HFrame frame, HModel model, HGrLightZone lights, const Ctl3dModelCamera& camera, f32 seconds) {
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
-    GrTransLookAt(GR_TRANS_VIEW, camera.eye, {0, 0, 0}, {0, 0, -1});
+    GrTransLookAt(GR_TRANS_VIEW, camera.position, {0, 0, 0}, {0, 0, -1});
     FrameSetPerspective(frame, 0, camera.fieldOfView, camera.farDistance);
     ModelPushView();
-    ModelViewChanged(camera.eye, Vec3Normalize(-camera.eye));
+    ModelViewChanged(camera.position, Vec3Normalize(-camera.position));
 
     std::vector<HGrModel> models;
     ModelRender(model, &models, seconds, 0);

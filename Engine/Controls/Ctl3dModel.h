@@ -2,7 +2,7 @@
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Model/MdlDraw.h"
 
-// Shows an animated model with one light, in frames with FRAME_STYLE_VIEW.
+// Shows an animated model with one light. The frame must have FRAME_STYLE_VIEW.
 intptr_t Ctl3dModelProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct Ctl3dModelLight {
@@ -14,16 +14,16 @@ struct Ctl3dModelLight {
 };
 struct Ctl3dModelAnimation { u32 flags, id; };
 enum : u32 {
-    CTL_3D_MODEL_SET_CAMERA = 64,               // a: Vec3; looks at the origin
+    CTL_3D_MODEL_SET_CAMERA = 64,               // a: Vec3, its position; it looks at the origin
     CTL_3D_MODEL_SET_LIGHT = 65,                // a: Ctl3dModelLight
     CTL_3D_MODEL_LOAD = 67,                     // a: file id, 0: none
     CTL_3D_MODEL_PLAY = 68,                     // a: Ctl3dModelAnimation
 };
 
-// Does the same for a frame that owns its model and lights. The camera looks at the origin, and the model is drawn over
-// the existing image.
+// Draws a model in the same way, for frames that have their own model and lights. Call it in response to
+// FRAME_MSG_SELF_DRAW. The camera looks at the origin, and the model is drawn over the existing image.
 struct Ctl3dModelCamera {
-    Vec3 eye;
+    Vec3 position;
     f32  fieldOfView, farDistance;
 };
 void Ctl3dModelDraw(HFrame frame, HModel model, HGrLightZone lights, const Ctl3dModelCamera& camera, f32 seconds);

@@ -18,12 +18,12 @@ public:
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (m_caption.OnMessage(msg, a))
-            LabelChanged();
+            UpdateLabel();
         switch (m_press.OnMessage(msg, a)) {
         case CtlPress::NONE: break;
-        case CtlPress::CHANGED: LookChanged(); break;
+        case CtlPress::CHANGED: Redraw(); break;
         case CtlPress::CLICKED:
-            LookChanged();
+            Redraw();
             Click();
             break;
         }
@@ -36,12 +36,12 @@ public:
         case FRAME_MSG_ENABLE:
         case FRAME_MSG_MOUSE_OVER:
         case FRAME_MSG_FOCUS: FrameInvalidate(m_frame); break;
-        case FRAME_MSG_FONT: LabelChanged(); break;
+        case FRAME_MSG_FONT: UpdateLabel(); break;
         case FRAME_MSG_MEASURE: Measure(a.Ref<FrameMeasureMsg>()); return 0;
         case FRAME_MSG_CONTENT_BUILT: Draw(msg, a.Ref<FrameContentMsg>()); break;
         case FRAME_MSG_TIMER:
             if (a.Ref<FrameTimerMsg>().id == FLASH_TIMER)
-                Flash(!m_isLit);
+                StartFlashPhase(!m_isBright);
             break;
         case CTL_BTN_CLICK:
             if (FrameIsEnabledInTree(m_frame))
@@ -49,14 +49,14 @@ public:
             return 0;
         case CTL_BTN_SET_CHECKED: SetChecked(bool(a)); return 0;
         case CTL_BTN_IS_CHECKED: return CtlAnswer(b, m_isChecked);
-        case CTL_BTN_IS_LIT: return CtlAnswer(b, m_press.IsPressed() || m_isLit);
+        case CTL_BTN_IS_LIT: return CtlAnswer(b, m_press.IsPressed() || m_isBright);
         case CTL_BTN_SET_TEXT:
             m_caption.Set(m_frame, a.Ptr<char16_t>());
-            LabelChanged();
+            UpdateLabel();
             return 0;
         case CTL_BTN_FLASH:
             m_flashSeconds = a ? a.Ref<f32>() : 0;
-            Flash(m_flashSeconds > 0);
+            StartFlashPhase(m_flashSeconds > 0);
             return 0;
         case CTL_BTN_LABEL: CtlDrawLabel(msg, a.Ref<FrameDrawMsg>()); return 0;
         case CTL_BTN_QUERY_MARK: return 0;
@@ -69,12 +69,12 @@ private:
 
     bool HasMark() const { return m_style & (CTL_BTN_CHECK | CTL_BTN_RADIO) && !(m_style & CTL_BTN_BACKGROUND); }
 
-    // A skin may move the label of a pressed button by its insets.
-    void LookChanged() {
+    // Also updates the layout, since a skin may move the label of a pressed button by changing the insets.
+    void Redraw() {
         FrameInvalidate(m_frame);
         FrameInvalidateLayout(m_frame);
     }
-    void LabelChanged() {
+    void UpdateLabel() {
         FrameInvalidateLayers(m_frame, 1u << FrameTextLayer);
         FrameUpdateSize(m_frame);
     }
@@ -97,26 +97,26 @@ private:
         if (isChecked == m_isChecked)
             return;
         m_isChecked = isChecked;
-        LookChanged();
+        Redraw();
         if (isChecked && m_style & CTL_BTN_RADIO)
             UncheckSiblings();
     }
 
     void UncheckSiblings() {
-        CtlForEachChild(FrameGetParent(m_frame), [this](HFrame other) {
-            if (other != m_frame && FrameHasProc(other, CtlBtnProc) && FrameTestStyle(other, CTL_BTN_RADIO))
-                FrameSendMessage(other, CTL_BTN_SET_CHECKED, 0);
+        CtlForEachChild(FrameGetParent(m_frame), [this](HFrame sibling) {
+            if (sibling != m_frame && FrameHasProc(sibling, CtlBtnProc) && FrameTestStyle(sibling, CTL_BTN_RADIO))
+                FrameSendMessage(sibling, CTL_BTN_SET_CHECKED, 0);
         });
     }
 
-    // Each phase sets the timer for the next one.
-    void Flash(bool isLit) {
+    // Also sets the timer for the next phase.
+    void StartFlashPhase(bool isBright) {
         FrameKillTimer(m_frame, FLASH_TIMER);
         if (m_flashSeconds > 0)
             FrameSetTimer(m_frame, FLASH_TIMER, m_flashSeconds);
-        if (isLit != m_isLit)
-            LookChanged();
-        m_isLit = isLit;
+        if (isBright != m_isBright)
+            Redraw();
+        m_isBright = isBright;
     }
 
     CtlBtnMark GetMark() const {
@@ -131,16 +131,17 @@ private:
 
     void Measure(const FrameMeasureMsg& measure) const {
         const CtlBtnMark mark = GetMark();
-        FrameSize label;
-        if (!(m_style & CTL_BTN_NO_LABEL))
-            label = FrameMeasureText(m_frame, m_caption.Text().c_str(), ~0u,
-                                     {0, 0, std::max(measure.width - mark.width - mark.gap, 0.0f), measure.height}, 0,
-                                     FrameOwnStyle, 0);
-        *measure.size = {mark.width + mark.gap + label.width, std::max(mark.height, label.height)};
+        FrameSize labelSize;
+        if (!(m_style & CTL_BTN_NO_LABEL)) {
+            const f32 width = std::max(measure.width - mark.width - mark.gap, 0.0f);
+            labelSize = FrameMeasureText(m_frame, m_caption.Text().c_str(), ~0u, {0, 0, width, measure.height}, 0,
+                                         FrameOwnStyle, 0);
+        }
+        *measure.size = {mark.width + mark.gap + labelSize.width, std::max(mark.height, labelSize.height)};
     }
 
     void Draw(const FrameMsg& msg, const FrameContentMsg& content) const {
-        FrameRect label = content.client;
+        FrameRect labelRect = content.client;
         u32 alignment = FRAME_TEXT_MIDDLE;
         if (HasMark()) {
             const CtlBtnMark mark = GetMark();
@@ -148,12 +149,12 @@ private:
             if (content.layers & 1u << MARK_LAYER)
                 FrameDrawPart(m_frame, CTL_BTN_PART_MARK, 0, {0, bottom, mark.width, bottom + mark.height}, MARK_LAYER,
                               0);
-            label.left = std::min(mark.width + mark.gap, label.right);
+            labelRect.left = std::min(mark.width + mark.gap, labelRect.right);
         } else {
             alignment |= FRAME_TEXT_CENTRE;
         }
         if (!(m_style & CTL_BTN_NO_LABEL) && content.layers & 1u << FrameTextLayer)
-            CtlSendLabel(msg, CTL_BTN_LABEL, m_caption.Text(), label, alignment, 0,
+            CtlSendLabel(msg, CTL_BTN_LABEL, m_caption.Text(), labelRect, alignment, 0,
                          FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY);
         if (content.layers & 1u << MARK_LAYER && FrameHasFocus(m_frame))
             CtlDrawFocusArt(m_frame, content.client, MARK_LAYER);
@@ -164,7 +165,7 @@ private:
     CtlCaption m_caption;
     CtlPress   m_press;
     bool       m_isChecked;
-    bool       m_isLit = false;
+    bool       m_isBright = false;              // in the bright phase of flashing
     f32        m_flashSeconds = 0;
 };
 
@@ -174,7 +175,7 @@ public:
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (m_caption.OnMessage(msg, a)) {
-            Changed();
+            UpdateText();
             FrameNotifyParent(m_frame, CTL_TEXT_BTN_NOTIFY_DECODED, 0);
         }
         if (m_press.OnMessage(msg, a) == CtlPress::CLICKED)
@@ -186,7 +187,7 @@ public:
             break;
         case FRAME_MSG_ENABLE:
         case FRAME_MSG_MOUSE_OVER: FrameInvalidateLayers(m_frame, 1u << FrameTextLayer); break;
-        case FRAME_MSG_FONT: Changed(); break;
+        case FRAME_MSG_FONT: UpdateText(); break;
         case FRAME_MSG_MEASURE: {
             const auto& measure = a.Ref<FrameMeasureMsg>();
             *measure.size =
@@ -196,16 +197,16 @@ public:
         }
         case FRAME_MSG_CONTENT_BUILT: Draw(msg, a.Ref<FrameContentMsg>()); break;
         case CTL_TEXT_BTN_GET_TEXT: CtlAnswerText(a, m_caption.Text()); return 0;
-        case CTL_TEXT_BTN_SET_COLOR: m_color = a.Ref<GrColor>(); Changed(); return 0;
-        case CTL_TEXT_BTN_SET_HOVER_COLOR: m_hoverColor = a.Ref<GrColor>(); Changed(); return 0;
-        case CTL_TEXT_BTN_SET_EFFECTS: m_effects = a.U32(); Changed(); return 0;
-        case CTL_TEXT_BTN_SET_TEXT: m_caption.Set(m_frame, a.Ptr<char16_t>()); Changed(); return 0;
+        case CTL_TEXT_BTN_SET_COLOR: m_color = a.Ref<GrColor>(); UpdateText(); return 0;
+        case CTL_TEXT_BTN_SET_HOVER_COLOR: m_hoverColor = a.Ref<GrColor>(); UpdateText(); return 0;
+        case CTL_TEXT_BTN_SET_EFFECTS: m_effects = a.U32(); UpdateText(); return 0;
+        case CTL_TEXT_BTN_SET_TEXT: m_caption.Set(m_frame, a.Ptr<char16_t>()); UpdateText(); return 0;
         }
         return FrameDefaultProc(msg, a, b);
     }
 
 private:
-    void Changed() {
+    void UpdateText() {
         FrameInvalidateLayers(m_frame, 1u << FrameTextLayer);
         FrameUpdateSize(m_frame);
     }

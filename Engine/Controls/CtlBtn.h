@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// Push buttons, check boxes and radio buttons. Create parameter: the coded label, or none. A push button counts a
-// double click once (FrameSetDoubleClicks), the others count each press.
+// Push buttons, check boxes and radio buttons. Create parameter: the coded label, or none. A double click counts as one
+// click on a push button (FrameSetDoubleClicks), but as two on the others.
 intptr_t CtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // style
@@ -16,22 +16,26 @@ enum : u32 {                                    // style
     CTL_BTN_ALSO_DEFAULT = 0x100000,
 };
 enum : u32 {
-    CTL_BTN_CLICK = 64,                         // as if the player clicked it, unless it is disabled
-    CTL_BTN_SET_CHECKED = 65,                   // a: 0 or 1; without a notification
+    CTL_BTN_CLICK = 64,                         // acts as if the player clicked the button, unless it is disabled
+    CTL_BTN_SET_CHECKED = 65,                   // a: 0 or 1; sends no notification
     CTL_BTN_IS_CHECKED = 66,                    // returns whether it is checked
     CTL_BTN_IS_LIT = 67,                        // returns whether it is pressed, or in the bright phase of flashing
     CTL_BTN_SET_TEXT = 70,                      // a: coded label
-    CTL_BTN_FLASH = 71,                         // a: f32, seconds of each phase; null or 0 stops
+    CTL_BTN_FLASH = 71,                         // a: f32, seconds of each phase; null or 0 stops it
     CTL_BTN_LABEL = 73,                         // draws the label
     CTL_BTN_QUERY_MARK = 74,                    // a: CtlBtnMark
 };
-struct CtlBtnMark { f32 width, height, gap; };  // size of the check mark beside the label
+struct CtlBtnMark { f32 width, height, gap; };  // size of the check mark next to the label
 enum : s32 { CTL_BTN_PART_MARK = 1 };
-enum : u32 { CTL_BTN_NOTIFY_CLICK = 6, CTL_BTN_NOTIFY_CHECKED = 7, CTL_BTN_NOTIFY_UNCHECKED = 8 };  // click comes last
+enum : u32 {
+    CTL_BTN_NOTIFY_CLICK = 6,                   // after the other two
+    CTL_BTN_NOTIFY_CHECKED = 7, CTL_BTN_NOTIFY_UNCHECKED = 8,
+};
 
 inline void CtlBtnSetText(HFrame button, const char16_t* coded) { FrameSendMessage(button, CTL_BTN_SET_TEXT, coded); }
 
-// Text that can be clicked. Create parameter: coded text. The alignment is set as for CtlTextProc.
+// Text that can be clicked. Create parameter: the coded text. The style bits for the alignment are those of
+// CtlTextProc.
 intptr_t CtlTextBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {

@@ -16,7 +16,8 @@ void CtlCaption::SetLiteral(const char16_t* text) {
 void CtlCaption::Refresh(HFrame frame) {
     if (m_coded.empty())
         return;
-    const std::u16string coded = m_coded;               // the text may come at once, and its listener set another one
+    // Pass a copy: the frame may get the text immediately, and set another one in response.
+    const std::u16string coded = m_coded;
     FrameTextSetKeyed(frame, coded.c_str(), m_key);
 }
 

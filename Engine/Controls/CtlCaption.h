@@ -3,8 +3,8 @@
 
 #include <string>
 
-// A control's coded text and the text that it displays. It is decoded in the background, and again when the language
-// changes.
+// A control's coded text and the text that it displays. The coded text is decoded in the background, and again when the
+// language changes.
 class CtlCaption {
 public:
     // `number` distinguishes the control's texts from each other. The key also differs from those of other procedures
@@ -13,12 +13,12 @@ public:
 
     void Set(HFrame frame, const char16_t* codedOrNull);
     void SetLiteral(const char16_t* text);
-    void Refresh(HFrame frame);                         // decodes it again
+    void Refresh(HFrame frame);                         // decodes the text again
 
-    // Call this for every message of the control. Returns true if the displayed text has changed.
+    // Call this for every message that the control gets. Returns true if the displayed text has changed.
     bool OnMessage(const FrameMsg& msg, FrameArg a);
 
-    const std::u16string& Text() const { return m_text; }       // empty until it is decoded
+    const std::u16string& Text() const { return m_text; }       // empty until the coded text is decoded
     const std::u16string& Coded() const { return m_coded; }
 
 private:

@@ -7,24 +7,25 @@ namespace {
 
 bool IsUsable(HFrame frame) { return FrameIsShown(frame) && FrameIsEnabled(frame); }
 
-// Visits what a frame holds in the order of creation, without what is hidden or disabled, until `visit` returns true.
-template <typename Visit>
-HFrame Find(HFrame frame, const Visit& visit) {
+// Returns the first descendant, in the order of creation, for which `isMatch` returns true, or 0. Skips hidden and
+// disabled frames with everything in them.
+template <typename Match>
+HFrame FindUsableDescendant(HFrame frame, const Match& isMatch) {
     for (HFrame child = FrameGetRelative(frame, FRAME_FIRST); child;
          child = FrameGetRelative(frame, FRAME_NEXT, child)) {
         if (!IsUsable(child))
             continue;
-        if (visit(child))
+        if (isMatch(child))
             return child;
-        if (const HFrame found = Find(child, visit))
-            return found;
+        if (const HFrame descendant = FindUsableDescendant(child, isMatch))
+            return descendant;
     }
     return 0;
 }
 
 bool ClickButton(HFrame dialog, u32 style) {
-    for (HFrame around = dialog; around; around = FrameGetParent(around)) {
-        const HFrame button = Find(around, [style](HFrame frame) {
+    for (HFrame ancestor = dialog; ancestor; ancestor = FrameGetParent(ancestor)) {
+        const HFrame button = FindUsableDescendant(ancestor, [style](HFrame frame) {
             return FrameHasProc(frame, CtlBtnProc) && FrameTestStyle(frame, style);
         });
         if (button) {
@@ -32,7 +33,7 @@ bool ClickButton(HFrame dialog, u32 style) {
                 FrameSendMessage(button, CTL_BTN_CLICK);
             return true;
         }
-        if (FrameTestStyle(around, FRAME_STYLE_WINDOW))
+        if (FrameTestStyle(ancestor, FRAME_STYLE_WINDOW))
             return false;
     }
     return false;
@@ -40,17 +41,18 @@ bool ClickButton(HFrame dialog, u32 style) {
 
 bool FocusNextEdit(HFrame dialog, bool isBackwards) {
     std::vector<HFrame> edits;
-    Find(dialog, [&edits](HFrame frame) {
+    FindUsableDescendant(dialog, [&edits](HFrame frame) {
         if (FrameHasProc(frame, CtlEditProc))
             edits.push_back(frame);
-        return false;
+        return false;                           // continue the search, to find all edit boxes
     });
     if (edits.empty())
         return false;
     if (isBackwards)
         std::ranges::reverse(edits);
     const auto current = std::ranges::find(edits, FrameGetFocus());
-    FrameSetFocus(current == edits.end() || current + 1 == edits.end() ? edits.front() : current[1]);
+    const bool hasNext = current != edits.end() && current + 1 != edits.end();
+    FrameSetFocus(hasNext ? current[1] : edits.front());
     return true;
 }
 

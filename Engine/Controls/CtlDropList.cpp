@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr u32 POPUP = 0;                        // child id; a skin looks for it
+constexpr u32 POPUP = 0;                        // child id, by which skins find the pop-up
 
 class CtlDropList {
 public:
@@ -20,24 +20,26 @@ public:
         switch (msg.message) {
         case FRAME_MSG_CREATE: FrameSetDoubleClicks(m_frame, FRAME_DOUBLE_CLICKS_IGNORE); break;
         case FRAME_MSG_LANGUAGE:
-            for (Item& item : std::vector(m_items))             // a text that comes at once moves them
+            // Use a copy: a text that is decoded immediately sorts the items.
+            for (Item& item : std::vector(m_items))
                 item.text.Refresh(m_frame);
             break;
         case FRAME_MSG_TEXT:
+            // At most one item has the text's key.
             if (std::ranges::any_of(m_items, [&](Item& item) { return item.text.OnMessage(msg, a); }))
                 Sort();
             break;
         case FRAME_MSG_ENABLE:
         case FRAME_MSG_MOUSE_OVER: FrameInvalidate(m_frame); break;
-        case FRAME_MSG_FONT: Changed(); break;
+        case FRAME_MSG_FONT: UpdateContent(); break;
         case FRAME_MSG_MOUSE_DOWN:
             m_pressedAt = a.Ref<FrameMouseMsg>().Point();
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
-                Press();
+                OnPress();
             break;
         case FRAME_MSG_MOUSE_UP:
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
-                Release(a.Ref<FrameMouseMsg>().Point());
+                OnRelease(a.Ref<FrameMouseMsg>().Point());
             break;
         case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = Measure(); return 0;
         case FRAME_MSG_CONTENT_BUILT:
@@ -46,14 +48,14 @@ public:
                              a.Ref<FrameContentMsg>().client, FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE, 0,
                              FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY);
             break;
-        case FRAME_MSG_CHILD_NOTIFY: OnPopup(a.Ref<FrameNotify>()); return 0;
+        case FRAME_MSG_CHILD_NOTIFY: OnPopupNotify(a.Ref<FrameNotify>()); return 0;
         case CTL_DROP_LIST_ADD: return CtlAnswer(b, Add(a.Ref<CtlDropListItem>(), false));
         case CTL_DROP_LIST_ADD_DISABLED: return CtlAnswer(b, Add(a.Ref<CtlDropListItem>(), true));
         case CTL_DROP_LIST_CLEAR:
             Close();
             m_items.clear();
             m_selected = -1;
-            Changed();
+            UpdateContent();
             return 0;
         case CTL_DROP_LIST_CLOSE:
             m_mayOpen = false;
@@ -62,12 +64,12 @@ public:
         case CTL_DROP_LIST_GET_COUNT: return CtlAnswer(b, intptr_t(m_items.size()));
         case CTL_DROP_LIST_GET_SELECTED: return CtlAnswer(b, m_selected);
         case CTL_DROP_LIST_GET_TEXT:
-            CtlAnswerText(a.Ref<CtlDropListText>().text, Get(a.Ref<CtlDropListText>().index).text.Text());
+            CtlAnswerText(a.Ref<CtlDropListText>().text, GetItem(a.Ref<CtlDropListText>().index).text.Text());
             return 0;
         case CTL_DROP_LIST_GET_VALUE: {
             auto& query = a.Ref<CtlDropListValue>();
             const s32 index = query.index < 0 ? m_selected : query.index;
-            query.value = index < 0 ? 0 : Get(index).value;
+            query.value = index < 0 ? 0 : GetItem(index).value;
             return CtlAnswer(b, query.value);
         }
         case CTL_DROP_LIST_OPEN: Open(); return 0;
@@ -80,7 +82,7 @@ public:
         case CTL_DROP_LIST_SET_SORT: m_compare = CtlToFunction<CtlDropListCompare>(a); Sort(); return 0;
         case CTL_DROP_LIST_SET_VALUE: {
             const auto& item = a.Ref<CtlDropListValue>();
-            Get(item.index).value = item.value;
+            GetItem(item.index).value = item.value;
             return 0;
         }
         case CTL_DROP_LIST_LABEL: CtlDrawLabel(msg, a.Ref<FrameDrawMsg>()); return 0;
@@ -94,37 +96,37 @@ private:
         CtlCaption text;
         intptr_t   value;
         bool       isDisabled;
-        u32        number;                      // of all items that there ever were; the pop-up knows them by it
+        u32        id;                          // unique in this list; also the value of the entry in the pop-up
     };
 
-    Item& Get(s32 index) {
+    Item& GetItem(s32 index) {
         ASSERT(index >= 0 && size_t(index) < m_items.size());
         return m_items[size_t(index)];
     }
 
-    void Changed() {
+    void UpdateContent() {
         FrameInvalidate(m_frame);
         FrameUpdateSize(m_frame);
     }
 
-    s32 IndexOf(u32 number) const { return s32(std::ranges::find(m_items, number, &Item::number) - m_items.begin()); }
+    s32 GetIndex(u32 id) const { return s32(std::ranges::find(m_items, id, &Item::id) - m_items.begin()); }
 
     s32 Add(const CtlDropListItem& item, bool isDisabled) {
-        const u32 number = m_nextItem++;
-        m_items.push_back({CtlCaption(number), item.value, isDisabled, number});
+        const u32 id = m_nextId++;
+        m_items.push_back({CtlCaption(id), item.value, isDisabled, id});
         m_items.back().text.Set(m_frame, item.text);
         Sort();
-        return IndexOf(number);
+        return GetIndex(id);
     }
 
     void Sort() {
-        const u32 selected = m_selected < 0 ? ~0u : m_items[size_t(m_selected)].number;
+        const u32 selectedId = m_selected < 0 ? ~0u : m_items[size_t(m_selected)].id;
         if (m_compare)
             std::ranges::stable_sort(m_items, [this](const Item& a, const Item& b) {
                 return m_compare(b.text.Text().c_str(), b.value, a.text.Text().c_str(), a.value);
             });
-        m_selected = m_selected < 0 ? -1 : IndexOf(selected);
-        Changed();
+        m_selected = m_selected < 0 ? -1 : GetIndex(selectedId);
+        UpdateContent();
     }
 
     CtlDropListMetrics GetMetrics() const {
@@ -140,8 +142,8 @@ private:
         return size;
     }
 
-    // The owner may fill the list when it hears that it opens, open it itself, or close it until it knows the items.
-    void Press() {
+    // When the owner is notified, it can fill the list, open it itself, or close it and open it later.
+    void OnPress() {
         if (m_popup) {
             Close();
             return;
@@ -152,15 +154,16 @@ private:
             Open();
     }
 
-    // A press, a drag to an item and a release choose it. The list goes on above and below what the pop-up shows of it.
-    void Release(FramePoint point) {
-        constexpr f32 slip = 8;                             // of a click at the edge, beside which the first item lies
+    // The player can also press the mouse button on the control, and release it over an item. The list may be longer
+    // than the pop-up, so only its visible part is considered.
+    void OnRelease(FramePoint point) {
+        constexpr f32 minDistance = 8;              // a click at the control's edge may slip to the first item
         const HFrame list = m_popup ? CtlViewGetContent(m_popup) : 0;
-        if (!list || Vec2LengthSq(point - m_pressedAt) < slip * slip ||
+        if (!list || Vec2LengthSq(point - m_pressedAt) < minDistance * minDistance ||
             !FrameGetVisibleRect(list).Contains(FrameMapPoint(m_frame, point, 0)))
             return;
-        const FramePoint at = FrameMapPoint(m_frame, point, list);
-        FrameSendMessage(list, CTL_LIST_CHOOSE_AT, &at);
+        const FramePoint listPoint = FrameMapPoint(m_frame, point, list);
+        FrameSendMessage(list, CTL_LIST_CHOOSE_AT, &listPoint);
     }
 
     void Open() {
@@ -173,20 +176,20 @@ private:
         if (metrics.border)
             FrameAddProc(m_popup, metrics.border);
         for (size_t i = 0; i < m_items.size(); ++i) {
-            const CtlListEntry entry{m_items[i].isDisabled ? u32(CTL_LIST_ENTRY_GREY) : 0, m_items[i].number, -1,
+            const CtlListEntry entry{m_items[i].isDisabled ? u32(CTL_LIST_ENTRY_DISABLED) : 0, m_items[i].id, -1,
                                      m_items[i].text.Coded().c_str()};
             FrameSendMessage(m_popup, CTL_LIST_ADD, &entry);
         }
         if (m_selected >= 0)
-            FrameSendMessage(m_popup, CTL_LIST_SELECT, m_items[size_t(m_selected)].number);
-        TakeKeys(CtlViewGetContent(m_popup));
+            FrameSendMessage(m_popup, CTL_LIST_SELECT, m_items[size_t(m_selected)].id);
+        CaptureKeys(CtlViewGetContent(m_popup));
         PlacePopup(metrics);
         FrameInvalidate(m_frame);
     }
 
-    // The open list is moved through and searched by keys, although the focus stays where it is. None of them is a
-    // command of the game meanwhile; only function keys and the mouse's are.
-    static void TakeKeys(HFrame list) {
+    // The open list gets all keys although it doesn't have the focus, so the player can navigate and search it. While
+    // it is open, only function keys and mouse buttons are commands of the game.
+    static void CaptureKeys(HFrame list) {
         constexpr u32 flags = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_REPEAT;
         for (u32 key = EvtKeyBackspace; key < EvtKeyExtraButton; ++key) {
             if (key >= EvtKeyF1 && key <= EvtKeyF12)
@@ -197,19 +200,19 @@ private:
         FrameCaptureKeys(list, flags);
     }
 
-    // Below the control, or above it where there is no room. No item is cut.
+    // Places the pop-up below the control, or above it if there isn't enough space. It is wide enough for all items.
     void PlacePopup(const CtlDropListMetrics& metrics) {
-        const FrameRect inner = FrameGetInsets(m_popup), outer = FrameGetInsets(m_frame);
-        const FrameSize control = FrameGetGeometry(m_frame).size;
+        const FrameRect popupInsets = FrameGetInsets(m_popup), insets = FrameGetInsets(m_frame);
+        const FrameSize controlSize = FrameGetGeometry(m_frame).size;
         const f32 rows = f32(std::min<size_t>(m_items.size(), metrics.maxRows));
-        const f32 bar = m_items.size() > metrics.maxRows ? metrics.arrowWidth : 0;
-        const f32 needed = FrameGetDesiredSize(m_popup, {}).width + bar;
-        const FrameSize size{std::max(m_width > 0 ? m_width : control.width, needed),
-                             rows * metrics.entryHeight + inner.bottom + inner.top};
-        FramePoint at{-outer.left, -outer.bottom - size.height};
-        if (FrameMapPoint(m_frame, at, 0).y < 0)
-            at.y = control.height - outer.bottom;
-        FrameSetRect(m_popup, at, size);
+        const f32 barWidth = m_items.size() > metrics.maxRows ? metrics.arrowWidth : 0;
+        const f32 neededWidth = FrameGetDesiredSize(m_popup, {}).width + barWidth;
+        const FrameSize size{std::max(m_width > 0 ? m_width : controlSize.width, neededWidth),
+                             rows * metrics.entryHeight + popupInsets.bottom + popupInsets.top};
+        FramePoint position{-insets.left, -insets.bottom - size.height};
+        if (FrameMapPoint(m_frame, position, 0).y < 0)
+            position.y = controlSize.height - insets.bottom;
+        FrameSetRect(m_popup, position, size);
     }
 
     void Close() {
@@ -217,7 +220,7 @@ private:
             FrameDestroy(m_popup);
     }
 
-    void OnPopup(const FrameNotify& notify) {
+    void OnPopupNotify(const FrameNotify& notify) {
         if (notify.frame != m_popup)
             return;
         if (notify.code == FRAME_NOTIFY_DESTROYING) {
@@ -225,7 +228,7 @@ private:
             if (!FrameIsDestroying(m_frame))
                 FrameInvalidate(m_frame);
         } else if (notify.code == CTL_LIST_NOTIFY_CHOSEN) {
-            m_selected = IndexOf(notify.a.U32());
+            m_selected = GetIndex(notify.a.U32());
             Close();
             FrameInvalidate(m_frame);
             FrameNotifyParent(m_frame, CTL_DROP_LIST_NOTIFY_CHOSEN, m_selected);
@@ -235,15 +238,15 @@ private:
     HFrame             m_frame;
     HFrame             m_popup = 0;
     std::vector<Item>  m_items;
-    u32                m_nextItem = 0;
-    bool               m_mayOpen = true;        // false: the owner closed it while it was about to open
+    u32                m_nextId = 0;
+    bool               m_mayOpen = true;        // false: the owner has closed the list in response to the notification
     s32                m_selected = -1;
     f32                m_width = 0;             // of the pop-up; 0: the control's
     FramePoint         m_pressedAt;
     CtlDropListCompare m_compare = nullptr;
 };
 
-s32 Add(HFrame list, u32 message, const char16_t* text, intptr_t value) {
+s32 AddItem(HFrame list, u32 message, const char16_t* text, intptr_t value) {
     const CtlDropListItem item{text, value};
     return s32(FrameSendMessage(list, message, &item));
 }
@@ -255,13 +258,13 @@ intptr_t CtlDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 s32 CtlDropListAddItem(HFrame list, const char16_t* text, intptr_t value) {
-    return Add(list, CTL_DROP_LIST_ADD, text, value);
+    return AddItem(list, CTL_DROP_LIST_ADD, text, value);
 }
 s32 CtlDropListAddDisabledItem(HFrame list, const char16_t* text, intptr_t value) {
-    return Add(list, CTL_DROP_LIST_ADD_DISABLED, text, value);
+    return AddItem(list, CTL_DROP_LIST_ADD_DISABLED, text, value);
 }
-void CtlDropListGetItemText(HFrame list, s32 index, TArray<char16_t>& out) {
-    const CtlDropListText query{index, &out};
+void CtlDropListGetItemText(HFrame list, s32 index, TArray<char16_t>& text) {
+    const CtlDropListText query{index, &text};
     FrameSendMessage(list, CTL_DROP_LIST_GET_TEXT, &query);
 }
 intptr_t CtlDropListGetValue(HFrame list, s32 index) {

@@ -7,17 +7,17 @@ intptr_t CtlEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {                                    // style
     CTL_EDIT_INPUT_METHODS = 0x8000,
     CTL_EDIT_MULTILINE = 0x80000,
-    CTL_EDIT_SELECT_ON_FOCUS = 0x200000,        // when it gets the focus by keyboard or FrameSetFocus
+    CTL_EDIT_SELECT_ON_FOCUS = 0x200000,        // selects all text when the box gets the focus, except by a click
     CTL_EDIT_MASKED = 0x400000,                 // for passwords: shows asterisks and copies nothing
-    CTL_EDIT_SECRET = 0x800000,                 // for secrets that stay readable while typing
+    CTL_EDIT_SECRET = 0x800000,                 // for secrets that are readable while the player types
 };
-constexpr s32 CTL_EDIT_END = -1;
+constexpr s32 CTL_EDIT_END = -1;                // the end of the text, in CtlEditSelection
 struct CtlEditSelection { s32 start, end; };    // if equal, the position of the caret
 struct CtlEditBuffer {
     u32       capacity;                         // including the terminator
     char16_t* text;
 };
-struct CtlEditMarks {                           // marks characters until the text changes; one flag for each
+struct CtlEditMarks {                           // for each character, whether it is marked; until the text changes
     u32        count;
     const u32* marks;
 };
@@ -31,16 +31,16 @@ enum : u32 {
     CTL_EDIT_GET_LENGTH = 66,                   // returns the length without the terminator
     CTL_EDIT_SET_MARKS = 67,                    // a: CtlEditMarks
     CTL_EDIT_SET_MAX_LENGTH = 68,               // a: including the terminator; 0: no limit
-    CTL_EDIT_SET_READ_ONLY = 69,                // a: flag
-    CTL_EDIT_SET_HINT = 70,                     // a: coded text or null, shown grey while the box is empty
+    CTL_EDIT_SET_READ_ONLY = 69,                // a: whether the player can't change the text
+    CTL_EDIT_SET_HINT = 70,                     // a: coded text or null, shown in grey while the box is empty
     CTL_EDIT_SET_COMPLETIONS = 71,              // a: CtlEditCompletions
-    CTL_EDIT_SET_TEXT = 72,                     // a: text; without a notification
+    CTL_EDIT_SET_TEXT = 72,                     // a: text; sends no notification
     CTL_EDIT_LABEL = 73,                        // draws the label
     CTL_EDIT_QUERY_CAPS_TIP = 74,               // a: CtlEditCapsTip
     CTL_EDIT_QUERY_IME = 75,                    // a: CtlEditImeProcs
     CTL_EDIT_QUERY_POPUP = 77,
 };
-struct CtlEditCapsTip {                         // tip of a masked box while Caps Lock is on
+struct CtlEditCapsTip {                         // the tooltip of a masked box while Caps Lock is on
     u32       text;
     FrameProc procedure;
 };
@@ -49,7 +49,8 @@ enum : s32 { CTL_EDIT_PART_SELECTION = 1, CTL_EDIT_PART_MODE = 12, CTL_EDIT_PART
 enum : u32 {
     CTL_EDIT_NOTIFY_CHANGED = 6,                // by the player
     CTL_EDIT_NOTIFY_FOCUS = 7, CTL_EDIT_NOTIFY_FOCUS_LOST = 8,
-    CTL_EDIT_NOTIFY_ENTER = 9, CTL_EDIT_NOTIFY_ESCAPE = 10, CTL_EDIT_NOTIFY_TAB = 11,   // 1: the key was handled
+    // The owner returns 1 if it has handled the key.
+    CTL_EDIT_NOTIFY_ENTER = 9, CTL_EDIT_NOTIFY_ESCAPE = 10, CTL_EDIT_NOTIFY_TAB = 11,
 };
 
 void CtlEditSetText(HFrame edit, const char16_t* text);

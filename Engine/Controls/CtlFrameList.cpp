@@ -22,79 +22,82 @@ public:
         case CTL_FRAME_LIST_CLEAR: Clear(); return 0;
         case CTL_FRAME_LIST_ADD: return CtlAnswer(b, Add(a.Ref<CtlFrameListItem>()));
         case CTL_FRAME_LIST_REMOVE:
-            if (const HFrame item = Find(a.U32()))
+            if (const HFrame item = FindItem(a.U32()))
                 FrameDestroy(item);
             return 0;
         case CTL_FRAME_LIST_GET_ADJACENT: return CtlAnswer(b, GetAdjacent(a.Ref<CtlFrameListAdjacent>(), false));
         case CTL_FRAME_LIST_GET_ADJACENT_SHOWN: return CtlAnswer(b, GetAdjacent(a.Ref<CtlFrameListAdjacent>(), true));
-        case CTL_FRAME_LIST_GET_ITEM: return CtlAnswer(b, Find(a.U32()));
+        case CTL_FRAME_LIST_GET_ITEM: return CtlAnswer(b, FindItem(a.U32()));
         case CTL_FRAME_LIST_GET_RECT: {
-            const FrameGeometry place = FrameGetGeometry(Get(a.Ref<CtlFrameListRect>().id));
-            *a.Ref<CtlFrameListRect>().rect = {place.position.x, place.position.y, place.position.x + place.size.width,
-                                               place.position.y + place.size.height};
+            const auto& query = a.Ref<CtlFrameListRect>();
+            const FrameGeometry item = FrameGetGeometry(GetItem(query.id));
+            *query.rect = {item.position.x, item.position.y, item.position.x + item.size.width,
+                           item.position.y + item.size.height};
             return 0;
         }
         case CTL_FRAME_LIST_IS_EMPTY: return CtlAnswer(b, m_items.empty());
-        case CTL_FRAME_LIST_IS_SHOWN: return CtlAnswer(b, FrameIsShown(Get(a.U32())));
-        case CTL_FRAME_LIST_MOVE: Move(Get(a.Ref<CtlFrameListMove>().id), a.Ref<CtlFrameListMove>().position); return 0;
+        case CTL_FRAME_LIST_IS_SHOWN: return CtlAnswer(b, FrameIsShown(GetItem(a.U32())));
+        case CTL_FRAME_LIST_MOVE: {
+            const auto& move = a.Ref<CtlFrameListMove>();
+            Move(GetItem(move.id), move.position);
+            return 0;
+        }
         case CTL_FRAME_LIST_SORT: Sort(); return 0;
-        case CTL_FRAME_LIST_RESORT:
-            if (const HFrame item = Get(a.U32()); m_compare) {
-                std::erase(m_items, item);
-                Insert(item);
-            }
-            return 0;
-        case CTL_FRAME_LIST_SET_LAYOUT: m_layout = CtlToFunction<CtlFrameListLayout>(a); Changed(); return 0;
-        case CTL_FRAME_LIST_SET_MEASURE: m_measure = CtlToFunction<CtlFrameListMeasure>(a); Changed(); return 0;
+        case CTL_FRAME_LIST_RESORT: Resort(GetItem(a.U32())); return 0;
+        case CTL_FRAME_LIST_SET_LAYOUT: m_layout = CtlToFunction<CtlFrameListLayout>(a); UpdateLayout(); return 0;
+        case CTL_FRAME_LIST_SET_MEASURE: m_measure = CtlToFunction<CtlFrameListMeasure>(a); UpdateLayout(); return 0;
         case CTL_FRAME_LIST_SET_SORT: m_compare = CtlToFunction<CtlFrameListCompare>(a); Sort(); return 0;
-        case CTL_FRAME_LIST_SHOW:
-            FrameShow(Get(a.Ref<CtlFrameListShow>().id), a.Ref<CtlFrameListShow>().shown);
-            Changed();
+        case CTL_FRAME_LIST_SHOW: {
+            const auto& show = a.Ref<CtlFrameListShow>();
+            FrameShow(GetItem(show.id), show.shown);
+            UpdateLayout();
             return 0;
+        }
         }
         return FrameDefaultProc(msg, a, b);
     }
 
 protected:
-    HFrame Adjacent(CtlAdjacent mode, HFrame reference, bool isShownOnly) const {
+    // Returns 0 if there is no such item. `reference` is only used for CTL_NEXT and CTL_PREVIOUS.
+    HFrame FindAdjacent(CtlAdjacent mode, HFrame reference, bool onlyShown) const {
         std::vector<HFrame> items = m_items;
         if (mode == CTL_PREVIOUS || mode == CTL_LAST)
             std::ranges::reverse(items);
-        auto at = items.begin();
+        auto found = items.begin();
         if (mode == CTL_NEXT || mode == CTL_PREVIOUS) {
-            at = std::ranges::find(items, reference);
-            at += at != items.end();
+            found = std::ranges::find(items, reference);
+            found += found != items.end();
         }
-        at = std::find_if(at, items.end(), [isShownOnly](HFrame item) { return !isShownOnly || FrameIsShown(item); });
-        return at == items.end() ? 0 : *at;
+        found = std::find_if(found, items.end(), [onlyShown](HFrame item) { return !onlyShown || FrameIsShown(item); });
+        return found == items.end() ? 0 : *found;
     }
 
     HFrame m_frame;
     std::vector<HFrame> m_items;
 
 private:
-    HFrame Find(u32 id) const {
+    HFrame FindItem(u32 id) const {
         const auto item = std::ranges::find_if(m_items, [id](HFrame frame) { return FrameGetChildId(frame) == id; });
         return item == m_items.end() ? 0 : *item;
     }
-    HFrame Get(u32 id) const {
-        const HFrame item = Find(id);
+    HFrame GetItem(u32 id) const {
+        const HFrame item = FindItem(id);
         ASSERT(item);
         return item;
     }
 
-    void Changed() { CtlContentChanged(m_frame); }
+    void UpdateLayout() { CtlUpdateLayout(m_frame); }
 
     intptr_t OnNotify(const FrameNotify& notify) {
         const auto item = std::ranges::find(m_items, notify.frame);
         if (notify.code == FRAME_NOTIFY_DESTROYING && item != m_items.end()) {
             m_items.erase(item);
-            Changed();
+            UpdateLayout();
         } else if (notify.code == FRAME_NOTIFY_SIZE) {
-            Changed();
+            UpdateLayout();
         } else if (notify.code >= FRAME_NOTIFY_USER) {
-            const CtlItemNotify forward{notify.frame, notify.childId, notify.code, notify.a, notify.b};
-            return FrameNotifyParent(m_frame, CTL_FRAME_LIST_NOTIFY_ITEM, &forward);
+            const CtlItemNotify itemNotify{notify.frame, notify.childId, notify.code, notify.a, notify.b};
+            return FrameNotifyParent(m_frame, CTL_FRAME_LIST_NOTIFY_ITEM, &itemNotify);
         }
         return 0;
     }
@@ -102,7 +105,7 @@ private:
     void Clear() {
         for (HFrame item : std::exchange(m_items, {}))
             FrameDestroy(item);
-        Changed();
+        UpdateLayout();
     }
 
     HFrame Add(const CtlFrameListItem& item) {
@@ -112,32 +115,39 @@ private:
         return frame;
     }
 
-    // At its sorted place, behind its equals.
+    // Inserts the item after those that are equal to it, or at the end if there is no sort function.
     void Insert(HFrame item) {
         const auto isBefore = [this, item](HFrame other) { return !m_compare || !m_compare(other, item); };
-        const auto place = std::ranges::partition_point(m_items, isBefore);
-        m_items.insert(place, item);
-        Changed();
+        const auto position = std::ranges::partition_point(m_items, isBefore);
+        m_items.insert(position, item);
+        UpdateLayout();
     }
 
     void Sort() {
         if (m_compare)
             std::ranges::stable_sort(m_items, [this](HFrame a, HFrame b) { return m_compare(b, a); });
-        Changed();
+        UpdateLayout();
+    }
+
+    void Resort(HFrame item) {
+        if (!m_compare)
+            return;
+        std::erase(m_items, item);
+        Insert(item);
     }
 
     void Move(HFrame item, s32 position) {
         std::erase(m_items, item);
-        const size_t place = position < 0 ? m_items.size() : std::min(size_t(position), m_items.size());
-        m_items.insert(m_items.begin() + std::ptrdiff_t(place), item);
-        Changed();
+        const size_t index = position < 0 ? m_items.size() : std::min(size_t(position), m_items.size());
+        m_items.insert(m_items.begin() + std::ptrdiff_t(index), item);
+        UpdateLayout();
     }
 
-    bool GetAdjacent(const CtlFrameListAdjacent& query, bool isShownOnly) const {
+    bool GetAdjacent(const CtlFrameListAdjacent& query, bool onlyShown) const {
         HFrame reference = query.frame ? *query.frame : 0;
         if (std::ranges::find(m_items, reference) == m_items.end() || FrameGetChildId(reference) != query.reference)
-            reference = Find(query.reference);
-        const HFrame item = Adjacent(query.mode, reference, isShownOnly);
+            reference = FindItem(query.reference);
+        const HFrame item = FindAdjacent(query.mode, reference, onlyShown);
         if (item && query.frame)
             *query.frame = item;
         if (item && query.id)
@@ -191,11 +201,11 @@ public:
                 return 0;
             }
             if (notify.code == FRAME_NOTIFY_DESTROYING && notify.frame == m_selected && !FrameIsDestroying(m_frame))
-                OnSelectedGone();
+                OnSelectedDestroyed();
             break;
         }
         case FRAME_MSG_KEY_DOWN:
-            if (OnKey(a.Ref<FrameKeyMsg>().code))
+            if (OnKeyDown(a.Ref<FrameKeyMsg>().code))
                 return 0;
             break;
         case CTL_FRAME_LIST_CLEAR: m_selected = 0; break;
@@ -223,15 +233,15 @@ public:
 
 private:
     void Deselect() {
-        const HFrame old = std::exchange(m_selected, 0);
-        if (!old)
+        const HFrame deselected = std::exchange(m_selected, 0);
+        if (!deselected)
             return;
-        const u32 id = FrameGetChildId(old);
-        FrameSendMessage(old, CTL_ITEM_DESELECTED);
+        const u32 id = FrameGetChildId(deselected);
+        FrameSendMessage(deselected, CTL_ITEM_DESELECTED);
         FrameNotifyParent(m_frame, CTL_FRAME_LIST_NOTIFY_DESELECTED, id);
     }
 
-    // Whoever hears of the old item's end may select another one, which then stays.
+    // The owner may select another item when it is notified of the deselection. That one then stays selected.
     void Select(HFrame item) {
         if (item == m_selected)
             return;
@@ -245,29 +255,30 @@ private:
             FrameNotifyParent(m_frame, CTL_FRAME_LIST_NOTIFY_SELECTED, FrameGetChildId(item));
     }
 
-    // Titles between the items ignore the mouse, and are passed over here too.
-    HFrame Selectable(CtlAdjacent mode, HFrame reference) const {
-        const CtlAdjacent onwards = mode == CTL_FIRST || mode == CTL_NEXT ? CTL_NEXT : CTL_PREVIOUS;
-        HFrame item = Adjacent(mode, reference, true);
+    // Skips titles between the items, which ignore the mouse.
+    HFrame FindSelectable(CtlAdjacent mode, HFrame reference) const {
+        const CtlAdjacent direction = mode == CTL_FIRST || mode == CTL_NEXT ? CTL_NEXT : CTL_PREVIOUS;
+        HFrame item = FindAdjacent(mode, reference, true);
         while (item && !FrameSetMouseFlags(item, 0, 0))
-            item = Adjacent(onwards, item, true);
+            item = FindAdjacent(direction, item, true);
         return item;
     }
 
-    // The item is still in the list, but on its way out.
-    void OnSelectedGone() {
-        const HFrame gone = std::exchange(m_selected, 0);
+    // Called before the item is removed from the list.
+    void OnSelectedDestroyed() {
+        const HFrame destroyed = std::exchange(m_selected, 0);
         HFrame next = 0;
         if (m_style & CTL_FRAME_LIST_SELECT_NEXT) {
-            next = Selectable(CTL_NEXT, gone);
-            next = next ? next : Selectable(CTL_PREVIOUS, gone);
+            next = FindSelectable(CTL_NEXT, destroyed);
+            if (!next)
+                next = FindSelectable(CTL_PREVIOUS, destroyed);
         }
-        FrameNotifyParent(m_frame, CTL_FRAME_LIST_NOTIFY_DESELECTED, FrameGetChildId(gone));
+        FrameNotifyParent(m_frame, CTL_FRAME_LIST_NOTIFY_DESELECTED, FrameGetChildId(destroyed));
         if (next)
             Select(next);
     }
 
-    bool OnKey(u32 key) {
+    bool OnKeyDown(u32 key) {
         CtlAdjacent mode;
         switch (key) {
         case EvtKeyDown: mode = m_selected ? CTL_NEXT : CTL_FIRST; break;
@@ -276,7 +287,7 @@ private:
         case EvtKeyEnd: mode = CTL_LAST; break;
         default: return false;
         }
-        if (const HFrame item = Selectable(mode, m_selected))
+        if (const HFrame item = FindSelectable(mode, m_selected))
             Select(item);
         return true;
     }

@@ -1,15 +1,15 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// A list of frames, from top to bottom or as its owner arranges them. Each has an id. If several frames share an id, it
-// refers to the first one.
+// A list of frames, from top to bottom or as its owner arranges them. Each item has an id. If several items share an
+// id, it refers to the first one.
 intptr_t CtlFrameListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-// The same with a selected item.
+// The same, but the player can select one of the items.
 intptr_t CtlFrameListSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // style of CtlFrameListSelectProc
-    CTL_FRAME_LIST_SELECT_NEXT = 0x2000,        // when the selected item is removed
-    CTL_FRAME_LIST_SELECT_FIRST = 0x4000,       // the first item added to an empty list
+    CTL_FRAME_LIST_SELECT_NEXT = 0x2000,        // when the selected item is removed, selects the next one
+    CTL_FRAME_LIST_SELECT_FIRST = 0x4000,       // selects the first item that is added to an empty list
 };
 enum CtlAdjacent : u32 { CTL_NEXT, CTL_PREVIOUS, CTL_FIRST, CTL_LAST };
 
@@ -21,9 +21,9 @@ struct CtlFrameListItem {
 };
 struct CtlFrameListAdjacent {
     CtlAdjacent mode;
-    u32         reference;                      // an id, for next and previous
-    // Outputs, may be null. If several items share an id, `frame` from the last call is used as the reference if it
-    // still exists, so that a loop reaches all of them.
+    u32         reference;                      // the id for CTL_NEXT and CTL_PREVIOUS
+    // Receive the item that was found; may be null. If several items share the id `reference`, `frame` also says which
+    // of them is meant, so a loop that passes the previous result reaches all items.
     HFrame*     frame;
     u32*        id;
 };
@@ -33,7 +33,7 @@ struct CtlFrameListRect {
 };
 struct CtlFrameListMove {
     u32 id;
-    s32 position;                               // from 0; -1: the end
+    s32 position;                               // the new index, from 0; -1: the end
 };
 struct CtlFrameListShow {
     u32  id;
@@ -65,9 +65,9 @@ enum : u32 {
     CTL_FRAME_LIST_GET_SELECTION = 81,          // b: u32, the id; returns whether an item is selected
     CTL_FRAME_LIST_SELECT = 82,                 // a: id of a visible item
 };
-enum : u32 {                                    // to an item of a select list
+enum : u32 {                                    // messages to an item of a CtlFrameListSelectProc
     CTL_ITEM_DESELECTED = 64, CTL_ITEM_SELECTED = 65,
-    CTL_ITEM_NOTIFY_CLICK = 7,                  // selects the item; not passed on
+    CTL_ITEM_NOTIFY_CLICK = 7,                  // from the item; selects it, and isn't passed on to the owner
 };
 struct CtlItemNotify {
     HFrame   item;

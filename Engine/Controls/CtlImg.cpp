@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr u32 PICTURE_LAYER = 4;
+constexpr u32 IMAGE_LAYER = 4;
 
 class CtlImg {
 public:
@@ -22,14 +22,14 @@ public:
             break;
         case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {m_image.width, m_image.height}; return 0;
         case FRAME_MSG_CONTENT_BUILT:
-            if (a.Ref<FrameContentMsg>().layers & 1u << PICTURE_LAYER && m_material)
+            if (a.Ref<FrameContentMsg>().layers & 1u << IMAGE_LAYER && m_material)
                 Draw(a.Ref<FrameContentMsg>().client);
             break;
         case CTL_IMG_SET: Set(a ? a.Ref<CtlImage>() : CtlImage{}); return 0;
         case CTL_IMG_SET_TRANSFORMS: {
             const auto& transforms = a.Ref<CtlImageTransforms>();
             m_transforms.assign(transforms.transforms, transforms.transforms + transforms.count);
-            FrameInvalidateLayers(m_frame, 1u << PICTURE_LAYER);
+            FrameInvalidateLayers(m_frame, 1u << IMAGE_LAYER);
             return 0;
         }
         }
@@ -40,14 +40,14 @@ private:
     void Set(const CtlImage& image) {
         m_image = image;
         m_material.reset(image.material ? HandleDuplicate(image.material) : nullptr);
-        FrameInvalidateLayers(m_frame, 1u << PICTURE_LAYER);
+        FrameInvalidateLayers(m_frame, 1u << IMAGE_LAYER);
         FrameUpdateSize(m_frame);
     }
 
     void Draw(const FrameRect& rect) const {
         HGrModel model = nullptr;
-        FrameAddImageQuad(m_frame, rect, m_material.get(), m_image.extent, m_image.origin, PICTURE_LAYER, &model);
-        const HandlePtr<HGrModel> own(model);
+        FrameAddImageQuad(m_frame, rect, m_material.get(), m_image.extent, m_image.origin, IMAGE_LAYER, &model);
+        const HandlePtr<HGrModel> modelOwner(model);
         for (const CtlImageTransform& transform : m_transforms) {
             const GrTransScope texture(GR_TRANS_TEXTURE);
             GrTransMultiply(GR_TRANS_TEXTURE, transform.rows[0], transform.rows[1], transform.rows[2]);
@@ -77,13 +77,13 @@ public:
                 *a.Ref<FrameMeasureMsg>().size = FrameImageListGetCellSize(m_list.get());
             return 0;
         case FRAME_MSG_CONTENT_BUILT:
-            if (a.Ref<FrameContentMsg>().layers & 1u << PICTURE_LAYER && m_list && m_cell != ~0u)
-                FrameAddImageListQuad(m_frame, a.Ref<FrameContentMsg>().client, m_list.get(), m_cell, PICTURE_LAYER);
+            if (a.Ref<FrameContentMsg>().layers & 1u << IMAGE_LAYER && m_list && m_cell != ~0u)
+                FrameAddImageListQuad(m_frame, a.Ref<FrameContentMsg>().client, m_list.get(), m_cell, IMAGE_LAYER);
             break;
         case CTL_IMAGE_LIST_GET: b.Ref<CtlImageCell>() = {m_list.get(), m_cell}; return 0;
         case CTL_IMAGE_LIST_SET_CELL:
             m_cell = a.U32();
-            FrameInvalidateLayers(m_frame, 1u << PICTURE_LAYER);
+            FrameInvalidateLayers(m_frame, 1u << IMAGE_LAYER);
             return 0;
         case CTL_IMAGE_LIST_SET: Set(a.Ref<CtlImageCell>()); return 0;
         }
@@ -94,7 +94,7 @@ private:
     void Set(const CtlImageCell& cell) {
         m_list.reset(cell.list ? HandleDuplicate(cell.list) : nullptr);
         m_cell = cell.cell;
-        FrameInvalidateLayers(m_frame, 1u << PICTURE_LAYER);
+        FrameInvalidateLayers(m_frame, 1u << IMAGE_LAYER);
         FrameUpdateSize(m_frame);
     }
 

@@ -21,7 +21,7 @@ struct CtlImageTransforms {
 };
 enum : u32 {
     CTL_IMG_SET = 66,                           // a: CtlImage
-    CTL_IMG_SET_TRANSFORMS = 67,                // a: CtlImageTransforms of the texture; empty: none
+    CTL_IMG_SET_TRANSFORMS = 67,                // a: CtlImageTransforms, for the texture; empty: none
 };
 
 // Shows a cell of an image list. Create parameter: a CtlImageCell, or none.
@@ -29,10 +29,10 @@ intptr_t CtlImageListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct CtlImageCell {
     HFrameImageList list = nullptr;             // the control creates its own handle
-    u32             cell = ~0u;                 // -1: nothing
+    u32             cell = ~0u;                 // -1: no image
 };
 enum : u32 {
-    CTL_IMAGE_LIST_GET = 64,                    // b: CtlImageCell; the control keeps the list
+    CTL_IMAGE_LIST_GET = 64,                    // b: CtlImageCell; the control still owns the handle
     CTL_IMAGE_LIST_SET_CELL = 66,               // a: cell
     CTL_IMAGE_LIST_SET = 67,                    // a: CtlImageCell
 };

@@ -1,13 +1,13 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The object behind a frame: it is created with the frame, and destroyed after it when its last running call has
-// returned. So a handler that has sent messages only needs to check that the frame still exists before it continues to
-// use it.
+// The object that belongs to a frame. It is created with the frame and destroyed after it, when its last running call
+// has returned. So a handler that has sent messages only needs to check that the frame still exists before it continues
+// to use it.
 template <typename T>
 struct CtlObject {
     T    object;
-    u32  calls = 0;
+    u32  runningCalls = 0;
     bool isDestroyed = false;
 
     template <typename... Args>
@@ -23,29 +23,30 @@ struct CtlObject {
     template <typename Handle>
     static intptr_t Call(const FrameMsg& msg, Handle handle) {
         CtlObject& state = Get(msg);
-        ++state.calls;
+        ++state.runningCalls;
         const intptr_t result = handle(state);
         if (msg.message == FRAME_MSG_DESTROY) {
             state.isDestroyed = true;
             *msg.instance = nullptr;
         }
-        if (--state.calls == 0 && state.isDestroyed)
+        if (--state.runningCalls == 0 && state.isDestroyed)
             delete &state;
         return result;
     }
 };
 
-// Controls handle all messages in one function. Windows and pages use UiCtlInstance instead.
+// The procedure of a control whose class handles all messages in one function. Windows and pages use UiCtlInstance
+// instead.
 //
 //     class Lamp {
 //     public:
-//         explicit Lamp(const FrameMsg& msg);                          // before the frame gets message 9
+//         explicit Lamp(const FrameMsg& msg);                          // before the frame gets FRAME_MSG_CREATE
 //         intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b);
 //     };
 //     intptr_t LampProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Lamp>::Proc(msg, a, b); }
 //
 // OnMessage gets all messages of the frame and ends with FrameDefaultProc, unless it consumes the message. Messages to
-// the procedure itself (4 to 6) go to a static OnClassMessage, if there is one.
+// the procedure itself, such as FRAME_MSG_QUERY_BASE, go to a static OnClassMessage, if there is one.
 template <typename T>
 class TCtlInstance {
 public:

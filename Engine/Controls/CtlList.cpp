@@ -14,7 +14,7 @@ using std::u16string;
 
 namespace {
 
-constexpr u32 HIGHLIGHT_LAYER = 5;              // behind the text
+constexpr u32 HIGHLIGHT_LAYER = 5;              // below the text
 
 class CtlTextSelectable {
 public:
@@ -23,15 +23,15 @@ public:
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (m_caption.OnMessage(msg, a))
-            Changed();
+            UpdateContent();
         switch (msg.message) {
         case FRAME_MSG_CREATE: m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>()); break;
         case FRAME_MSG_ENABLE:
         case FRAME_MSG_MOUSE_OVER: FrameInvalidate(m_frame); break;
-        case FRAME_MSG_FONT: Changed(); break;
+        case FRAME_MSG_FONT: UpdateContent(); break;
         case FRAME_MSG_MOUSE_DOWN:
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
-                Press(a.Ref<FrameMouseMsg>().doubleClick);
+                OnPress(a.Ref<FrameMouseMsg>().doubleClick);
             break;
         case FRAME_MSG_MEASURE:
             *a.Ref<FrameMeasureMsg>().size = {CtlTextWidth(m_frame, m_caption.Text()), FrameGetFontHeight(m_frame)};
@@ -51,12 +51,12 @@ public:
     }
 
 private:
-    void Changed() {
+    void UpdateContent() {
         FrameInvalidate(m_frame);
         FrameUpdateSize(m_frame);
     }
 
-    void Press(bool isDoubleClick) {
+    void OnPress(bool isDoubleClick) {
         FrameNotifyParent(m_frame, CTL_ITEM_NOTIFY_CLICK);
         if (isDoubleClick && FrameIsValid(m_frame))
             FrameNotifyParent(m_frame, CTL_SELECTABLE_NOTIFY_DOUBLE_CLICK);
@@ -84,30 +84,29 @@ public:
     explicit CtlList(const FrameMsg& msg) : m_frame(msg.frame) {}
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        for (size_t i = 0; i < m_entries.size(); ++i) {         // whoever hears of the new size may add entries
+        // Check the size each time: the owner may add entries when it is notified of the new size.
+        for (size_t i = 0; i < m_entries.size(); ++i) {
             if (m_entries[i].text.OnMessage(msg, a))
-                Changed();
+                UpdateContent();
         }
         switch (msg.message) {
         case FRAME_MSG_ENABLE: FrameInvalidate(m_frame); break;
-        case FRAME_MSG_FONT: Changed(); break;
+        case FRAME_MSG_FONT: UpdateContent(); break;
         case FRAME_MSG_MOUSE_OVER:
             if (!a)
-                Hover(-1);
+                SetHovered(-1);
             break;
-        case FRAME_MSG_MOUSE_MOVE: Hover(EntryAt(a.Ref<FrameMouseMsg>().Point())); break;
+        case FRAME_MSG_MOUSE_MOVE: SetHovered(FindEntryAt(a.Ref<FrameMouseMsg>().Point())); break;
         case FRAME_MSG_MOUSE_DOWN:
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
-                Choose(EntryAt(a.Ref<FrameMouseMsg>().Point()));
+                Choose(FindEntryAt(a.Ref<FrameMouseMsg>().Point()));
             break;
-        case FRAME_MSG_MOUSE_WHEEL:
-            ScrollTo(m_scroll - f32(s32(a.Ref<FrameMouseMsg>().button)) / 120 * GetMetrics().entryHeight);
-            return 0;
+        case FRAME_MSG_MOUSE_WHEEL: OnWheel(s32(a.Ref<FrameMouseMsg>().button)); return 0;
         case FRAME_MSG_KEY_DOWN:
-            if (OnKey(a.Ref<FrameKeyMsg>().code))
+            if (OnKeyDown(a.Ref<FrameKeyMsg>().code))
                 return 0;
             break;
-        case FRAME_MSG_CHAR: FindLetter(char16_t(a.Ref<FrameKeyMsg>().code)); return 0;
+        case FRAME_MSG_CHAR: SelectByLetter(char16_t(a.Ref<FrameKeyMsg>().code)); return 0;
         case FRAME_MSG_CLIENT_SIZE:
             m_size = a.Ref<FrameClientSizeMsg>().Size();
             ScrollTo(m_scroll);
@@ -117,16 +116,16 @@ public:
         case CTL_LIST_CLEAR:
             m_entries.clear();
             m_selected = m_hovered = -1;
-            Changed();
+            UpdateContent();
             return 0;
         case CTL_LIST_ADD: Add(a.Ref<CtlListEntry>()); return 0;
-        case CTL_LIST_REMOVE: Remove(Find(intptr_t(a.Word()))); return 0;
+        case CTL_LIST_REMOVE: Remove(FindEntry(intptr_t(a.Word()))); return 0;
         case CTL_LIST_GET_SELECTED: return CtlAnswer(b, m_selected < 0 ? -1 : m_entries[size_t(m_selected)].value);
         case CTL_LIST_SELECT:
-            m_selected = Find(intptr_t(a.Word()));
+            m_selected = FindEntry(intptr_t(a.Word()));
             ShowSelected();
             return 0;
-        case CTL_LIST_CHOOSE_AT: Choose(EntryAt(a.Ref<FramePoint>())); return 0;
+        case CTL_LIST_CHOOSE_AT: Choose(FindEntryAt(a.Ref<FramePoint>())); return 0;
         case CTL_LIST_LABEL:
         case CTL_LIST_LABEL_GREY:
         case CTL_LIST_LABEL_SELECTED: CtlDrawLabel(msg, a.Ref<FrameDrawMsg>()); return 0;
@@ -137,7 +136,7 @@ public:
 
 private:
     struct Entry {
-        bool       isGrey;
+        bool       isDisabled;
         intptr_t   value;
         CtlCaption text;
     };
@@ -148,65 +147,67 @@ private:
         return metrics;
     }
     s32 Count() const { return s32(m_entries.size()); }
-    s32 Find(intptr_t value) const {
+    s32 FindEntry(intptr_t value) const {
         const auto entry = std::ranges::find(m_entries, value, &Entry::value);
         return entry == m_entries.end() ? -1 : s32(entry - m_entries.begin());
     }
-    s32 EntryAt(FramePoint point) const {
+    s32 FindEntryAt(FramePoint point) const {
         const f32 row = std::floor((m_size.height - point.y + m_scroll) / GetMetrics().entryHeight);
         const bool isInside = point.x >= 0 && point.x < m_size.width && point.y >= 0 && point.y < m_size.height;
         return isInside && row < f32(Count()) ? s32(row) : -1;
     }
 
-    void Changed() {
+    void UpdateContent() {
         FrameInvalidate(m_frame);
         FrameUpdateSize(m_frame);
         ScrollTo(m_scroll);
     }
 
     void Add(const CtlListEntry& entry) {
-        const size_t place = entry.position < 0 ? m_entries.size() : std::min(size_t(entry.position), m_entries.size());
-        m_entries.insert(m_entries.begin() + std::ptrdiff_t(place),
-                         {bool(entry.flags & CTL_LIST_ENTRY_GREY), entry.value, CtlCaption(m_nextText++)});
-        m_selected += m_selected >= s32(place);
-        m_entries[place].text.Set(m_frame, entry.text);
-        Changed();
+        const size_t index = entry.position < 0 ? m_entries.size() : std::min(size_t(entry.position), m_entries.size());
+        m_entries.insert(m_entries.begin() + std::ptrdiff_t(index),
+                         {bool(entry.flags & CTL_LIST_ENTRY_DISABLED), entry.value, CtlCaption(m_nextTextNumber++)});
+        if (m_selected >= s32(index))
+            ++m_selected;
+        m_entries[index].text.Set(m_frame, entry.text);
+        UpdateContent();
     }
 
-    void Remove(s32 entry) {
-        if (entry < 0)
+    void Remove(s32 index) {
+        if (index < 0)
             return;
-        m_entries.erase(m_entries.begin() + entry);
+        m_entries.erase(m_entries.begin() + index);
         m_hovered = -1;
-        if (m_selected == entry)
+        if (m_selected == index)
             m_selected = -1;
-        else
-            m_selected -= m_selected > entry;
-        Changed();
+        else if (m_selected > index)
+            --m_selected;
+        UpdateContent();
     }
 
-    void Hover(s32 entry) {
-        if (std::exchange(m_hovered, entry) != entry)
+    void SetHovered(s32 index) {
+        if (std::exchange(m_hovered, index) != index)
             FrameInvalidateLayers(m_frame, 1u << HIGHLIGHT_LAYER);
     }
 
-    // By the player: keys select, a click and Enter choose.
-    void Select(s32 entry) {
-        if (std::exchange(m_selected, entry) == entry)
+    // Called when the player selects an entry with the keyboard. A click and Enter also choose the entry.
+    void Select(s32 index) {
+        if (index == m_selected)
             return;
+        m_selected = index;
         ShowSelected();
-        FrameNotifyParent(m_frame, CTL_LIST_NOTIFY_SELECTED, m_entries[size_t(entry)].value);
+        FrameNotifyParent(m_frame, CTL_LIST_NOTIFY_SELECTED, m_entries[size_t(index)].value);
     }
-    void Choose(s32 entry) {
-        if (entry < 0 || m_entries[size_t(entry)].isGrey)
+    void Choose(s32 index) {
+        if (index < 0 || m_entries[size_t(index)].isDisabled)
             return;
-        const intptr_t value = m_entries[size_t(entry)].value;
-        Select(entry);
+        const intptr_t value = m_entries[size_t(index)].value;
+        Select(index);
         if (FrameIsValid(m_frame))
             FrameNotifyParent(m_frame, CTL_LIST_NOTIFY_CHOSEN, value);
     }
 
-    bool OnKey(u32 key) {
+    bool OnKeyDown(u32 key) {
         const s32 page = std::max(s32(m_size.height / GetMetrics().entryHeight) - 1, 1);
         s32 step;
         switch (key) {
@@ -220,35 +221,41 @@ private:
         case EvtKeyKeypadEnter: Choose(m_selected); return true;
         default: return false;
         }
+        // If the first or last entry is disabled, the search for an enabled one goes back from there.
         const bool isToEnd = key == EvtKeyHome || key == EvtKeyEnd;
-        const s32 direction = (step < 0) != isToEnd ? -1 : 1;    // from a grey entry at the end back to the others
-        s32 entry = std::clamp(m_selected + step, 0, std::max(Count() - 1, 0));
-        while (entry >= 0 && entry < Count() && m_entries[size_t(entry)].isGrey)
-            entry += direction;
-        if (entry >= 0 && entry < Count())
-            Select(entry);
+        const s32 direction = (step < 0) != isToEnd ? -1 : 1;
+        s32 index = std::clamp(m_selected + step, 0, std::max(Count() - 1, 0));
+        while (index >= 0 && index < Count() && m_entries[size_t(index)].isDisabled)
+            index += direction;
+        if (index >= 0 && index < Count())
+            Select(index);
         return true;
     }
 
-    // The next entry that begins with it.
-    void FindLetter(char16_t letter) {
+    // Selects the next entry that begins with the letter.
+    void SelectByLetter(char16_t letter) {
         for (s32 i = 1; i <= Count(); ++i) {
-            const s32 at = (m_selected + i + Count()) % Count();
-            const Entry& entry = m_entries[size_t(at)];
-            if (!entry.isGrey && !entry.text.Text().empty() &&
+            const s32 index = (m_selected + i + Count()) % Count();
+            const Entry& entry = m_entries[size_t(index)];
+            if (!entry.isDisabled && !entry.text.Text().empty() &&
                 StrCharToLowerW(entry.text.Text()[0]) == StrCharToLowerW(letter)) {
-                Select(at);
+                Select(index);
                 return;
             }
         }
     }
 
+    void OnWheel(s32 delta) {
+        constexpr f32 notch = 120;
+        ScrollTo(m_scroll - f32(delta) / notch * GetMetrics().entryHeight);
+    }
+
     void ScrollTo(f32 scroll) {
-        const f32 most = std::max(f32(Count()) * GetMetrics().entryHeight - m_size.height, 0.0f);
-        m_scroll = std::clamp(scroll, 0.0f, most);
-        // The wheel belongs to the view around unless this list needs it.
+        const f32 maxScroll = std::max(f32(Count()) * GetMetrics().entryHeight - m_size.height, 0.0f);
+        m_scroll = std::clamp(scroll, 0.0f, maxScroll);
+        // The mouse wheel scrolls the surrounding view, unless this list has something to scroll.
         constexpr f32 tolerance = 0.5f;
-        const u32 wheel = most > tolerance ? u32(FRAME_MOUSE_WHEEL) : 0;
+        const u32 wheel = maxScroll > tolerance ? u32(FRAME_MOUSE_WHEEL) : 0;
         FrameSetMouseFlags(m_frame, wheel, FRAME_MOUSE_WHEEL);
         FrameInvalidate(m_frame);
     }
@@ -260,6 +267,7 @@ private:
         const f32 height = GetMetrics().entryHeight, top = f32(m_selected) * height;
         ScrollTo(std::clamp(m_scroll, std::max(top + height - m_size.height, 0.0f),
                             std::max(top, top + height - m_size.height)));
+        // If the list is the content of a view, the view has to scroll. It is the parent of the list's parent.
         const HFrame clip = FrameGetParent(m_frame), view = clip ? FrameGetParent(clip) : 0;
         if (!view || !FrameHasProc(view, CtlViewProc))
             return;
@@ -272,10 +280,10 @@ private:
 
     FrameSize Measure() const {
         const CtlListMetrics metrics = GetMetrics();
-        f32 widest = 0;
+        f32 textWidth = 0;
         for (const Entry& entry : m_entries)
-            widest = std::max(widest, CtlTextWidth(m_frame, entry.text.Text()));
-        return {widest + metrics.leftMargin + metrics.rightMargin, f32(Count()) * metrics.entryHeight};
+            textWidth = std::max(textWidth, CtlTextWidth(m_frame, entry.text.Text()));
+        return {textWidth + metrics.leftMargin + metrics.rightMargin, f32(Count()) * metrics.entryHeight};
     }
 
     void Draw(const FrameMsg& msg, const FrameContentMsg& content) const {
@@ -288,20 +296,22 @@ private:
                 continue;
             const Entry& entry = m_entries[size_t(i)];
             const bool isSelected = i == m_selected;
-            if (content.layers & 1u << HIGHLIGHT_LAYER && (isSelected || (i == m_hovered && !entry.isGrey)))
+            if (content.layers & 1u << HIGHLIGHT_LAYER && (isSelected || (i == m_hovered && !entry.isDisabled)))
                 FrameDrawPart(m_frame, CTL_LIST_PART_HIGHLIGHT, isSelected, row, HIGHLIGHT_LAYER, 0);
-            const u32 label = entry.isGrey ? CTL_LIST_LABEL_GREY
-                              : isSelected ? CTL_LIST_LABEL_SELECTED
-                                           : CTL_LIST_LABEL;
-            if (content.layers & 1u << FrameTextLayer)
-                CtlSendLabel(msg, label, entry.text.Text(), row, FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE, 0,
-                             entry.isGrey ? CTL_LABEL_GREY : 0);
+            if (!(content.layers & 1u << FrameTextLayer))
+                continue;
+            const u32 alignment = FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE;
+            if (entry.isDisabled)
+                CtlSendLabel(msg, CTL_LIST_LABEL_GREY, entry.text.Text(), row, alignment, 0, CTL_LABEL_GREY);
+            else
+                CtlSendLabel(msg, isSelected ? CTL_LIST_LABEL_SELECTED : CTL_LIST_LABEL, entry.text.Text(), row,
+                             alignment);
         }
     }
 
     HFrame             m_frame;
     std::vector<Entry> m_entries;
-    u32                m_nextText = 0;
+    u32                m_nextTextNumber = 0;
     s32                m_selected = -1, m_hovered = -1;
     f32                m_scroll = 0;
     FrameSize          m_size;
@@ -309,8 +319,8 @@ private:
 
 bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 
-// The value of the digits there, behind which the text goes on.
-u64 TakeNumber(const char16_t*& text) {
+// Returns the value of the digits at the start of the text, and skips them.
+u64 ParseNumber(const char16_t*& text) {
     u64 number = 0;
     for (; IsDigit(*text); ++text)
         number = number * 10 + u64(*text - u'0');
@@ -322,10 +332,10 @@ u64 TakeNumber(const char16_t*& text) {
 s32 CtlTextSelectableCompareNumeric(const char16_t* a, const char16_t* b) {
     while (*a && *b) {
         const bool areNumbers = IsDigit(*a) && IsDigit(*b);
-        const u64 left = areNumbers ? TakeNumber(a) : StrCharToLowerW(*a++);
-        const u64 right = areNumbers ? TakeNumber(b) : StrCharToLowerW(*b++);
-        if (left != right)
-            return left > right ? 1 : -1;
+        const u64 valueA = areNumbers ? ParseNumber(a) : StrCharToLowerW(*a++);
+        const u64 valueB = areNumbers ? ParseNumber(b) : StrCharToLowerW(*b++);
+        if (valueA != valueB)
+            return valueA > valueB ? 1 : -1;
     }
     return *a ? 1 : *b ? -1 : 0;
 }

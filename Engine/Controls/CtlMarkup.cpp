@@ -10,11 +10,11 @@ using std::u16string_view;
 
 namespace {
 
-bool IsSame(u16string_view a, const char16_t* b) {
-    return a.size() == StrLenW(b) && StrCompareNIW(u16string(a).c_str(), b, a.size()) == 0;
+bool IsSameText(u16string_view text, const char16_t* other) {
+    return text.size() == StrLenW(other) && StrCompareNIW(u16string(text).c_str(), other, text.size()) == 0;
 }
 
-// "#rrggbb", "@" and a name, or a decimal 0xAARRGGBB. 0 for anything else.
+// Returns the colour for "#rrggbb", "@" and a name, or a decimal number (0xAARRGGBB). Returns 0 for anything else.
 GrColor ParseColor(u16string_view value) {
     static constexpr struct { const char16_t* name; GrColor color; } names[] = {
         {u"@Label", 0xFFFFEAB8},       {u"@Warning", 0xFFFC423B},      {u"@Quest", 0xFF00FF00},
@@ -27,7 +27,7 @@ GrColor ParseColor(u16string_view value) {
     if (text.starts_with(u'#'))
         return 0xFF000000 | StrParseUintW(text.c_str() + 1, nullptr, 16);
     for (const auto& entry : names) {
-        if (IsSame(value, entry.name))
+        if (IsSameText(value, entry.name))
             return entry.color;
     }
     return StrParseUintW(text.c_str());
@@ -37,25 +37,26 @@ class Parser {
 public:
     std::vector<CtlMarkupBlock> Parse(u16string_view text) {
         while (!text.empty()) {
-            const size_t plain = std::min(text.find(u'<'), text.size());
-            Add(text.substr(0, plain));
-            text.remove_prefix(plain);
+            const size_t plainLength = std::min(text.find(u'<'), text.size());
+            AddText(text.substr(0, plainLength));
+            text.remove_prefix(plainLength);
             if (text.empty())
                 break;
-            const size_t end = text.find(u'>');
-            const bool isTag = end != text.npos && end > 1 && (IsLetter(text[1]) || text[1] == u'/');
+            const size_t tagEnd = text.find(u'>');
+            const bool isTag = tagEnd != text.npos && tagEnd > 1 && (IsLetter(text[1]) || text[1] == u'/');
             if (!isTag) {
-                Add(text.substr(0, 1));
+                AddText(text.substr(0, 1));
                 text.remove_prefix(1);
                 continue;
             }
-            const u16string_view tag = text.substr(1, end - 1);
-            text.remove_prefix(end + 1);
-            if (const size_t quoted = GetQuoted(tag, text.size())) {
-                Add(text.substr(0, quoted));
-                text.remove_prefix(quoted);
+            const u16string_view tag = text.substr(1, tagEnd - 1);
+            text.remove_prefix(tagEnd + 1);
+            const size_t quotedLength = GetQuotedLength(tag, text.size());
+            if (quotedLength > 0) {
+                AddText(text.substr(0, quotedLength));
+                text.remove_prefix(quotedLength);
             } else {
-                Apply(tag);
+                ApplyTag(tag);
             }
         }
         return std::move(m_blocks);
@@ -64,34 +65,35 @@ public:
 private:
     static bool IsLetter(char16_t c) { return (c | 0x20) >= u'a' && (c | 0x20) <= u'z'; }
 
-    // How much of the rest a quote tag makes plain text.
-    static size_t GetQuoted(u16string_view tag, size_t rest) {
+    // Returns how many of the following characters are plain text because of this tag, or 0 if it isn't a quote tag.
+    static size_t GetQuotedLength(u16string_view tag, size_t remainingLength) {
         const size_t equals = std::min(tag.find(u'='), tag.size());
-        if (!IsSame(tag.substr(0, equals), u"quote"))
+        if (!IsSameText(tag.substr(0, equals), u"quote"))
             return 0;
-        return equals == tag.size() ? rest
-                                    : std::min<size_t>(StrParseUintW(u16string(tag.substr(equals + 1)).c_str()), rest);
+        if (equals == tag.size())
+            return remainingLength;
+        return std::min<size_t>(StrParseUintW(u16string(tag.substr(equals + 1)).c_str()), remainingLength);
     }
 
-    void Apply(u16string_view tag) {
+    void ApplyTag(u16string_view tag) {
         const size_t equals = std::min(tag.find(u'='), tag.size());
         const u16string_view name = tag.substr(0, equals);
         const u16string_view value = tag.substr(std::min(equals + 1, tag.size()));
-        if (IsSame(name, u"c")) {
+        if (IsSameText(name, u"c")) {
             m_colors.push_back(ParseColor(value));
-        } else if (IsSame(name, u"/c")) {
+        } else if (IsSameText(name, u"/c")) {
             if (!m_colors.empty())
                 m_colors.pop_back();
-        } else if (IsSame(name, u"a")) {
-            constexpr u16string_view color = u"color=";
-            const size_t colorAt = value.find(color);
+        } else if (IsSameText(name, u"a")) {
+            constexpr u16string_view colorKey = u"color=";
+            const size_t colorStart = value.find(colorKey);
             m_isLink = true;
             m_link = StrParseUintW(u16string(value).c_str());
-            m_linkColor = colorAt == value.npos ? 0 : ParseColor(value.substr(colorAt + color.size()));
-        } else if (IsSame(name, u"/a")) {
+            m_linkColor = colorStart == value.npos ? 0 : ParseColor(value.substr(colorStart + colorKey.size()));
+        } else if (IsSameText(name, u"/a")) {
             m_isLink = false;
-        } else if (IsSame(name, u"p")) {
-            Add(u"\n\n");
+        } else if (IsSameText(name, u"p")) {
+            AddText(u"\n\n");
         } else if (name.starts_with(u'/')) {
             if (TextStyleFind(u16string(name.substr(1)).c_str()) == m_style)
                 SetStyle(-1);
@@ -100,22 +102,22 @@ private:
         }
     }
 
-    // The lines of another style are lines of their own, whether the text breaks there or not.
+    // Text in another style begins on a new line, even if there is no line break.
     void SetStyle(s32 style) {
         if (style == m_style)
             return;
         m_style = style;
         if (!m_blocks.empty() && m_blocks.back().text.ends_with(u'\n'))
             m_blocks.back().text.pop_back();
-        m_beginsBlock = true;
+        m_isNewBlock = true;
     }
 
-    void Add(u16string_view text) {
-        if (m_beginsBlock && !m_blocks.empty() && text.starts_with(u'\n'))
+    void AddText(u16string_view text) {
+        if (m_isNewBlock && !m_blocks.empty() && text.starts_with(u'\n'))
             text.remove_prefix(1);
         if (text.empty())
             return;
-        if (std::exchange(m_beginsBlock, false))
+        if (std::exchange(m_isNewBlock, false))
             m_blocks.push_back({m_style, {}, {}});
         CtlMarkupBlock& block = m_blocks.back();
         const GrColor color = m_isLink ? m_linkColor : m_colors.empty() ? 0 : m_colors.back();
@@ -126,7 +128,7 @@ private:
     std::vector<CtlMarkupBlock> m_blocks;
     std::vector<GrColor>        m_colors;
     s32     m_style = -1;
-    bool    m_beginsBlock = true;
+    bool    m_isNewBlock = true;
     bool    m_isLink = false;
     u32     m_link = 0;
     GrColor m_linkColor = 0;

@@ -5,9 +5,9 @@
 #include <string_view>
 #include <vector>
 
-// Parses the markup that CtlTextMl.h describes.
+// A part of a block's text that has one colour, or is part of one link.
 struct CtlMarkupRun {
-    size_t  start, length;                      // in the block's text
+    size_t  start, length;                      // in the text of the block
     GrColor color = 0;                          // 0: the default colour
     bool    isLink = false;
     u32     link = 0;
@@ -18,4 +18,5 @@ struct CtlMarkupBlock {
     std::u16string            text;
     std::vector<CtlMarkupRun> runs;
 };
+// Parses the markup that CtlTextMl.h describes.
 std::vector<CtlMarkupBlock> CtlMarkupParse(std::u16string_view text);

@@ -23,10 +23,10 @@ void CtlSendLabel(const FrameMsg& msg, u32 message, const std::u16string& text, 
 }
 
 f32 CtlTextWidth(HFrame frame, std::u16string_view text, s32 style, u32 effects) {
-    constexpr FrameRect room{0, 0, 1e6f, 100};
+    constexpr FrameRect space{0, 0, 1e6f, 100};
     if (text.empty())
         return 0;
-    return FrameMeasureText(frame, text.data(), u32(text.size()), room, FRAME_TEXT_SINGLE_LINE, style, effects).width;
+    return FrameMeasureText(frame, text.data(), u32(text.size()), space, FRAME_TEXT_SINGLE_LINE, style, effects).width;
 }
 
 void CtlFillRect(HFrame frame, const FrameRect& rect, GrColor color, u32 layer) {
@@ -34,19 +34,19 @@ void CtlFillRect(HFrame frame, const FrameRect& rect, GrColor color, u32 layer) 
     FrameAddImageQuad(frame, rect, material.get(), {1, 1}, {0, 0}, layer);
 }
 
-intptr_t CtlAnswer(FrameArg out, intptr_t value) {
-    if (out)
-        out.Ref<intptr_t>() = value;
+intptr_t CtlAnswer(FrameArg resultOrNull, intptr_t value) {
+    if (resultOrNull)
+        resultOrNull.Ref<intptr_t>() = value;
     return value;
 }
 
-void CtlAnswerText(FrameArg out, const std::u16string& text) {
-    ASSERT(out);
-    out.Ref<TArray<char16_t>>().Clear();
-    out.Ref<TArray<char16_t>>().AddMany(text.c_str(), text.size() + 1);
+void CtlAnswerText(FrameArg array, const std::u16string& text) {
+    ASSERT(array);
+    array.Ref<TArray<char16_t>>().Clear();
+    array.Ref<TArray<char16_t>>().AddMany(text.c_str(), text.size() + 1);
 }
 
-void CtlContentChanged(HFrame frame) {
+void CtlUpdateLayout(HFrame frame) {
     if (FrameIsDestroying(frame))
         return;
     FrameInvalidateLayout(frame);
@@ -60,19 +60,21 @@ void CtlSetFrameArt(HGrTexture texture) {
 
 void CtlClearFrameArt() { s_frameArt.reset(); }
 
-// Its border, which is 3 of 16 texels wide, around the rectangle.
+// Draws the texture's border, which is 3 of its 16 texels wide, along the edges of the rectangle.
 void CtlDrawFocusArt(HFrame frame, const FrameRect& rect, u32 layer) {
     constexpr f32 border = 3, texels = 16;
     if (!s_frameArt)
         return;
     const f32 x[] = {rect.left, rect.left + border, rect.right - border, rect.right};
     const f32 y[] = {rect.top, rect.top - border, rect.bottom + border, rect.bottom};
-    constexpr f32 t[] = {0, border / texels, 1 - border / texels, 1};
+    constexpr f32 edges[] = {0, border / texels, 1 - border / texels, 1};       // in the texture
     for (u32 row = 0; row < 3; ++row) {
         for (u32 column = 0; column < 3; ++column) {
-            if (row != 1 || column != 1)
-                FrameAddImageQuad(frame, {x[column], y[row + 1], x[column + 1], y[row]}, s_frameArt.get(),
-                                  {t[column + 1] - t[column], t[row + 1] - t[row]}, {t[column], t[row]}, layer);
+            if (row == 1 && column == 1)
+                continue;
+            const FrameRect part{x[column], y[row + 1], x[column + 1], y[row]};
+            const FrameSize textureExtent{edges[column + 1] - edges[column], edges[row + 1] - edges[row]};
+            FrameAddImageQuad(frame, part, s_frameArt.get(), textureExtent, {edges[column], edges[row]}, layer);
         }
     }
 }

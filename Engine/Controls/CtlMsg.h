@@ -13,12 +13,12 @@
 //   - queries: the message passes a record with the control's default metrics or procedures, which can be overwritten.
 //
 // Lengths are in UI units and y points up, as in all frames (Frame.h). Integers, frames and texts are passed directly;
-// colours, fractions and records by address. A message that returns a value also writes it to argument b if that is
-// given. Style bits from 0x400 up belong to the control; bits that it doesn't know have no effect.
+// colours, fractions and records by address. A message that returns a value also writes it to the address in
+// argument b, if there is one. Style bits from 0x400 up belong to the control; unknown bits have no effect.
 
 constexpr u32 CTL_LABEL_GREY = 0x1, CTL_LABEL_SELECTED = 0x2;
 
-// Draws a label with the control's default look, or in this colour.
+// Draws a label with the control's default look. `color` replaces its colour, unless the label is grey.
 void CtlDrawLabel(const FrameMsg& msg, const FrameDrawMsg& label, GrColor color = 0);
 // Sends the message to the frame's own procedures, which draw the label.
 void CtlSendLabel(const FrameMsg& msg, u32 message, const std::u16string& text, const FrameRect& rect, u32 alignment,
@@ -29,34 +29,34 @@ f32 CtlTextWidth(HFrame frame, std::u16string_view text, s32 style = FrameOwnSty
 
 void CtlFillRect(HFrame frame, const FrameRect& rect, GrColor color, u32 layer);
 
-// Returns a value as the answer to a message, and writes it to `out` if that is given.
-intptr_t CtlAnswer(FrameArg out, intptr_t value);
+// Returns the result of a message. Also writes it to `resultOrNull`, which is argument b of the message.
+intptr_t CtlAnswer(FrameArg resultOrNull, intptr_t value);
 
-// Answers a message with a text: writes it to a TArray<char16_t>, including the terminator.
-void CtlAnswerText(FrameArg out, const std::u16string& text);
+// Writes a text with its terminator to the TArray<char16_t> that a message has passed.
+void CtlAnswerText(FrameArg array, const std::u16string& text);
 
 // Requests a new layout and notifies the parents that the frame's size may change, unless the frame is being destroyed.
-void CtlContentChanged(HFrame frame);
+void CtlUpdateLayout(HFrame frame);
 
-// Calls `visit` for each child in the order of creation. It must not destroy children.
+// Calls `visit` for each child in the order of creation. `visit` must not destroy children.
 template <typename Visit>
 void CtlForEachChild(HFrame frame, const Visit& visit) {
     for (HFrame child = FrameGetRelative(frame, FRAME_FIRST); child; child = FrameGetRelative(frame, FRAME_NEXT, child))
         visit(child);
 }
 
-// Pass functions as arguments.
+// Convert functions from and to message arguments.
 template <typename F>
 F CtlToFunction(FrameArg argument) { return reinterpret_cast<F>(argument.Word()); }
 template <typename F>
 FrameArg CtlFromFunction(F* function) { return reinterpret_cast<uintptr_t>(function); }
 
-// Sets a texture of 16 x 16 for all controls. It marks the button with the keyboard focus.
+// Sets the texture of 16 x 16 texels that all controls use for the border around the button with the keyboard focus.
 void CtlSetFrameArt(HGrTexture texture);
 void CtlClearFrameArt();
 void CtlDrawFocusArt(HFrame frame, const FrameRect& rect, u32 layer);
 
-// Returns a control's answer to a message without arguments.
+// Sends a message without arguments and returns the control's result.
 inline intptr_t CtlGetMsg(HFrame frame, u32 message) {
     intptr_t value = 0;
     FrameSendMessage(frame, message, {}, &value);

@@ -7,10 +7,10 @@
 
 namespace {
 
-constexpr u32 AREA = ~1u;                       // child id; those of the tabs are their keys
-constexpr u32 PAGE_GONE = 80;                   // from the area; a: key
+constexpr u32 AREA = ~1u;                       // child id; the tabs have their keys as ids
+constexpr u32 PAGE_DESTROYED = 80;              // sent by the area; a: key
 
-// Holds the pages, of which one is shown.
+// The parent of all pages, of which it shows one.
 intptr_t AreaProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_MEASURE: {
@@ -25,13 +25,13 @@ intptr_t AreaProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         const auto& notify = a.Ref<FrameNotify>();
         const HFrame pages = FrameGetParent(msg.frame);
         if (notify.code >= FRAME_NOTIFY_USER) {
-            const CtlPageNotify forward{notify.childId, notify.code, notify.a};
-            return FrameNotifyParent(pages, CTL_PAGE_NOTIFY_PAGE, &forward);
+            const CtlPageNotify pageNotify{notify.childId, notify.code, notify.a};
+            return FrameNotifyParent(pages, CTL_PAGE_NOTIFY_PAGE, &pageNotify);
         }
         if (notify.code == FRAME_NOTIFY_SIZE)
             FrameUpdateSize(pages);
         if (notify.code == FRAME_NOTIFY_DESTROYING && !FrameIsDestroying(msg.frame))
-            FrameSendMessage(pages, PAGE_GONE, notify.childId);
+            FrameSendMessage(pages, PAGE_DESTROYED, notify.childId);
         return 0;
     }
     }
@@ -52,21 +52,24 @@ public:
         case FRAME_MSG_CHILD_NOTIFY: {
             const auto& notify = a.Ref<FrameNotify>();
             if (notify.code == FRAME_NOTIFY_SIZE)
-                Changed();
-            else if (notify.code == CTL_BTN_NOTIFY_CHECKED && Find(notify.childId))
+                UpdateLayout();
+            else if (notify.code == CTL_BTN_NOTIFY_CHECKED && FindPage(notify.childId))
                 Select(notify.childId);
             break;
         }
         case CTL_PAGE_ADD: return CtlAnswer(b, Add(a.Ref<CtlPageEntry>()));
         case CTL_PAGE_DISABLE:
-        case CTL_PAGE_ENABLE: FrameEnable(Get(a.U32()).tab, msg.message == CTL_PAGE_ENABLE); return 0;
+        case CTL_PAGE_ENABLE: FrameEnable(GetPage(a.U32()).tab, msg.message == CTL_PAGE_ENABLE); return 0;
         case CTL_PAGE_GET_CURRENT: return CtlAnswer(b, m_current);
-        case CTL_PAGE_GET: return CtlAnswer(b, Find(a.U32()) ? Find(a.U32())->page : 0);
+        case CTL_PAGE_GET: {
+            const Page* page = FindPage(a.U32());
+            return CtlAnswer(b, page ? page->frame : 0);
+        }
         case CTL_PAGE_GET_KEY: return CtlAnswer(b, FrameGetChildId(a.U32()));
-        case CTL_PAGE_IS_ENABLED: return CtlAnswer(b, FrameIsEnabled(Get(a.U32()).tab));
+        case CTL_PAGE_IS_ENABLED: return CtlAnswer(b, FrameIsEnabled(GetPage(a.U32()).tab));
         case CTL_PAGE_SELECT: Select(a.U32()); return 0;
         case CTL_PAGE_QUERY_PROCS: return 0;
-        case PAGE_GONE: Forget(a.U32()); return 0;
+        case PAGE_DESTROYED: OnPageDestroyed(a.U32()); return 0;
         }
         return FrameDefaultProc(msg, a, b);
     }
@@ -75,23 +78,23 @@ private:
     struct Page {
         u32    key;
         HFrame tab;
-        HFrame page;                            // 0: only a tab
+        HFrame frame;                           // of the page; 0: only a tab
     };
 
-    const Page* Find(u32 key) const {
+    const Page* FindPage(u32 key) const {
         const auto page = std::ranges::find(m_pages, key, &Page::key);
         return page == m_pages.end() ? nullptr : &*page;
     }
-    const Page& Get(u32 key) const {
-        const Page* page = Find(key);
+    const Page& GetPage(u32 key) const {
+        const Page* page = FindPage(key);
         ASSERT(page);
         return *page;
     }
 
-    void Changed() { CtlContentChanged(m_frame); }
+    void UpdateLayout() { CtlUpdateLayout(m_frame); }
 
     HFrame Add(const CtlPageEntry& entry) {
-        ASSERT(!Find(entry.key));
+        ASSERT(!FindPage(entry.key));
         CtlPageProcs procs{nullptr, nullptr};
         FrameSendMessage(m_frame, CTL_PAGE_QUERY_PROCS, &procs);
         if (!m_area) {
@@ -112,67 +115,69 @@ private:
         if (entry.procedure)
             page = FrameCreate(m_area, entry.style | FRAME_STYLE_FILL | (isFirst ? 0 : u32(FRAME_STYLE_HIDDEN)),
                                entry.key, entry.procedure, entry.param);
-        std::ranges::find(m_pages, entry.key, &Page::key)->page = page;
-        Changed();
+        std::ranges::find(m_pages, entry.key, &Page::key)->frame = page;
+        UpdateLayout();
         return page;
     }
 
-    // A page that destroys itself leaves a tab that can't be chosen.
-    void Forget(u32 key) {
+    // Disables the tab of a page that has destroyed itself.
+    void OnPageDestroyed(u32 key) {
         const auto page = std::ranges::find(m_pages, key, &Page::key);
         if (page == m_pages.end())
             return;
-        page->page = 0;
+        page->frame = 0;
         FrameEnable(page->tab, false);
     }
 
     void Select(u32 key) {
-        const Page page = Get(key);
+        const Page selected = GetPage(key);
         if (key == m_current)
             return;
-        const HFrame old = Get(std::exchange(m_current, key)).page;
-        FrameSendMessage(page.tab, CTL_BTN_SET_CHECKED, 1);
-        if (old)
-            FrameShow(old, false);
-        if (page.page)
-            FrameShow(page.page, true);
+        const Page previous = GetPage(m_current);
+        m_current = key;
+        FrameSendMessage(selected.tab, CTL_BTN_SET_CHECKED, 1);
+        if (previous.frame)
+            FrameShow(previous.frame, false);
+        if (selected.frame)
+            FrameShow(selected.frame, true);
         FrameNotifyParent(m_frame, CTL_PAGE_NOTIFY_CHANGED, key);
     }
 
-    bool HasStrip() const { return !m_hidesSingleTab || m_pages.size() > 1; }
+    bool HasTabs() const { return !m_hidesSingleTab || m_pages.size() > 1; }
 
-    // The tabs side by side from the top left, in as many rows as they need. Gives the room that they take.
-    FrameSize ArrangeStrip(FrameSize room, bool onlyMeasures) const {
-        FrameSize strip;
+    // Places the tabs next to each other from the top left, in as many rows as they need. Returns the size of the tab
+    // area.
+    FrameSize ArrangeTabs(FrameSize available, bool isMeasuring) const {
+        FrameSize tabArea;
         for (const Page& page : m_pages)
-            strip.height = std::max(strip.height, FrameGetDesiredSize(page.tab, {0, 0}).height);
-        const f32 rowHeight = strip.height;
+            tabArea.height = std::max(tabArea.height, FrameGetDesiredSize(page.tab, {0, 0}).height);
+        const f32 rowHeight = tabArea.height;
         f32 left = 0;
         for (const Page& page : m_pages) {
             const f32 width = FrameGetDesiredSize(page.tab, {0, 0}).width;
-            if (left > 0 && left + width > room.width + 0.5f) {
+            if (left > 0 && left + width > available.width + 0.5f) {
                 left = 0;
-                strip.height += rowHeight;
+                tabArea.height += rowHeight;
             }
-            if (!onlyMeasures) {
-                FrameShow(page.tab, HasStrip());
-                FrameSetRect(page.tab, {left, room.height - strip.height}, {width, rowHeight});
+            if (!isMeasuring) {
+                FrameShow(page.tab, HasTabs());
+                FrameSetRect(page.tab, {left, available.height - tabArea.height}, {width, rowHeight});
             }
             left += width;
-            strip.width = std::max(strip.width, left);
+            tabArea.width = std::max(tabArea.width, left);
         }
-        return HasStrip() ? strip : FrameSize{};
+        return HasTabs() ? tabArea : FrameSize{};
     }
 
     void Layout(FrameSize size) {
         if (m_area)
-            FrameSetRect(m_area, {0, 0}, {size.width, std::max(size.height - ArrangeStrip(size, false).height, 0.f)});
+            FrameSetRect(m_area, {0, 0}, {size.width, std::max(size.height - ArrangeTabs(size, false).height, 0.f)});
     }
 
     FrameSize Measure(FrameSize available) const {
-        const FrameSize strip = ArrangeStrip(available, true);
-        const FrameSize area = m_area ? FrameGetDesiredSize(m_area, available) : FrameSize{};
-        return {std::max(strip.width, area.width), strip.height + area.height};
+        const FrameSize tabArea = ArrangeTabs(available, true);
+        const FrameSize pageArea = m_area ? FrameGetDesiredSize(m_area, available) : FrameSize{};
+        return {std::max(tabArea.width, pageArea.width), tabArea.height + pageArea.height};
     }
 
     HFrame            m_frame;

@@ -1,14 +1,14 @@
 #pragma once
 #include "Engine/Frame/FrInput.h"
 
-// Tracks the left mouse button on a frame. Pressing and releasing it on the frame is a click, even if the pointer left
-// the frame in between.
+// Tracks the left mouse button on a frame. Pressing and releasing the button over the frame is a click, even if the
+// pointer left the frame in between.
 class CtlPress {
 public:
-    enum Change { NONE, CHANGED, CLICKED };             // CHANGED: the frame now looks pressed, or no longer
+    enum Change { NONE, CHANGED, CLICKED };             // CHANGED: IsPressed() has changed
 
     Change OnMessage(const FrameMsg& msg, FrameArg a) {
-        const bool before = IsPressed();
+        const bool wasPressed = IsPressed();
         bool isClick = false;
         switch (msg.message) {
         case FRAME_MSG_MOUSE_DOWN: m_isHeld |= a.Ref<FrameMouseMsg>().button == EvtButtonLeft; break;
@@ -22,7 +22,7 @@ public:
         default: return NONE;
         }
         m_isInside = a.Ref<FrameMouseMsg>().inside;
-        return isClick ? CLICKED : IsPressed() != before ? CHANGED : NONE;
+        return isClick ? CLICKED : IsPressed() != wasPressed ? CHANGED : NONE;
     }
     bool IsHeld() const { return m_isHeld; }
     bool IsPressed() const { return m_isHeld && m_isInside; }

@@ -13,7 +13,7 @@ public:
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (m_caption.OnMessage(msg, a))
-            Changed(CTL_PROGRESS_CAPTION);
+            NotifyChange(CTL_PROGRESS_CAPTION);
         switch (msg.message) {
         case FRAME_MSG_ENABLE: FrameInvalidate(m_frame); break;
         case FRAME_MSG_TICK: Advance(a.Ref<FrameTickMsg>().smoothed); break;
@@ -24,14 +24,14 @@ public:
         case CTL_PROGRESS_SET_PERCENT: SetValue(u32(u64(m_maximum) * std::min(a.U32(), 100u) / 100)); return 0;
         case CTL_PROGRESS_SET_MAXIMUM:
             m_maximum = a.U32();
-            Changed(CTL_PROGRESS_MAXIMUM);
+            NotifyChange(CTL_PROGRESS_MAXIMUM);
             if (FrameIsValid(msg.frame))
                 SetValue(m_value);
             return 0;
         case CTL_PROGRESS_SET_SPEED: SetSpeed(a.Ref<f32>()); return 0;
         case CTL_PROGRESS_SET_CAPTION:
             m_caption.Set(m_frame, a.Ptr<char16_t>());
-            Changed(CTL_PROGRESS_CAPTION);
+            NotifyChange(CTL_PROGRESS_CAPTION);
             return 0;
         case CTL_PROGRESS_SET_FONT: FrameSetFont(m_frame, a.U32()); FrameInvalidate(m_frame); return 0;
         case CTL_PROGRESS_DRAW: DrawPlain(a.Ref<CtlProgressDraw>()); return 0;
@@ -41,15 +41,23 @@ public:
     }
 
 private:
-    void Changed(u32 what) {
+    void NotifyChange(u32 changes) {
         FrameInvalidate(m_frame);
-        FrameSendMessage(m_frame, CTL_PROGRESS_CHANGED, what);
+        FrameSendMessage(m_frame, CTL_PROGRESS_CHANGED, changes);
     }
 
     void SetValue(u32 value) {
-        m_exact = std::min(value, m_maximum);
-        if (std::exchange(m_value, u32(m_exact)) != u32(m_exact))
-            Changed(CTL_PROGRESS_VALUE);
+        m_exactValue = std::min(value, m_maximum);
+        UpdateValue();
+    }
+
+    // Rounds the exact value down.
+    void UpdateValue() {
+        const u32 value = u32(m_exactValue);
+        if (value == m_value)
+            return;
+        m_value = value;
+        NotifyChange(CTL_PROGRESS_VALUE);
     }
 
     void SetSpeed(f32 speed) {
@@ -63,12 +71,11 @@ private:
     void Advance(f32 seconds) {
         if (m_speed == 0)
             return;
-        m_exact = std::clamp(m_exact + f64(m_speed) * f64(seconds), 0.0, f64(m_maximum));
-        const bool isAtEnd = m_exact == (m_speed > 0 ? f64(m_maximum) : 0.0);
+        m_exactValue = std::clamp(m_exactValue + f64(m_speed) * f64(seconds), 0.0, f64(m_maximum));
+        const bool isAtEnd = m_exactValue == (m_speed > 0 ? f64(m_maximum) : 0.0);
         if (isAtEnd)
             SetSpeed(0);
-        if (std::exchange(m_value, u32(m_exact)) != u32(m_exact))
-            Changed(CTL_PROGRESS_VALUE);
+        UpdateValue();
         if (isAtEnd && FrameIsValid(m_frame))
             FrameNotifyParent(m_frame, CTL_PROGRESS_NOTIFY_END);
     }
@@ -77,20 +84,22 @@ private:
         const std::u16string& caption = m_caption.Text();
         const bool isUpright = content.height > content.width;
         FrameRotateContent(m_frame, isUpright);
-        const auto Lying = [&](const FrameRect& r) {
-            return isUpright ? FrameRect{r.bottom, content.width - r.right, r.top, content.width - r.left} : r;
+        // The content is rotated after it has been drawn horizontally.
+        const auto toHorizontal = [&](const FrameRect& rect) {
+            return isUpright ? FrameRect{rect.bottom, content.width - rect.right, rect.top, content.width - rect.left}
+                             : rect;
         };
-        const CtlProgressDraw draw{content.layers, Lying(content.client), Lying(content.frame), isUpright, m_value,
-                                   m_maximum, caption.empty() ? nullptr : caption.c_str()};
+        const CtlProgressDraw draw{content.layers, toHorizontal(content.client), toHorizontal(content.frame), isUpright,
+                                   m_value, m_maximum, caption.empty() ? nullptr : caption.c_str()};
         FrameSendMessage(m_frame, CTL_PROGRESS_DRAW, &draw);
     }
 
     void DrawPlain(const CtlProgressDraw& draw) const {
         constexpr u32 barLayer = 4;
-        const f32 part = draw.maximum ? f32(draw.value) / f32(draw.maximum) : 0;
+        const f32 fraction = draw.maximum ? f32(draw.value) / f32(draw.maximum) : 0;
         FrameRect filled = draw.rect;
-        filled.right = filled.left + filled.Width() * part;
-        if (draw.layers & 1u << barLayer && part > 0)
+        filled.right = filled.left + filled.Width() * fraction;
+        if (draw.layers & 1u << barLayer && fraction > 0)
             CtlFillRect(m_frame, filled, 0xFF808080, barLayer);
         if (draw.layers & 1u << FrameTextLayer && draw.caption)
             FrameAddTextRecord(m_frame, draw.caption, ~0u, draw.rect, FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE, 0);
@@ -99,7 +108,7 @@ private:
     HFrame     m_frame;
     CtlCaption m_caption;
     u32        m_value = 0, m_maximum = 1;
-    f64        m_exact = 0;                     // the value with its fraction, while it moves by itself
+    f64        m_exactValue = 0;                // the value with its fraction, for automatic changes
     f32        m_speed = 0;
 };
 

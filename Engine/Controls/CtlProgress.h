@@ -1,13 +1,13 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// A progress bar, which fills from left to right. If it is higher than wide, it is drawn horizontally and then rotated,
-// with its left end at the bottom.
+// A progress bar that fills from left to right. If the frame is higher than it is wide, the bar is drawn horizontally
+// and then rotated, with its left end at the bottom.
 intptr_t CtlProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct CtlProgressDraw {
     u32             layers;
-    FrameRect       rect;                       // before the rotation
+    FrameRect       rect;                       // the bar, before the rotation
     FrameRect       frame;
     bool            isUpright;
     u32             value, maximum;
@@ -22,7 +22,7 @@ enum : u32 {
     CTL_PROGRESS_SET_CAPTION = 70,              // a: coded text or null
     CTL_PROGRESS_SET_FONT = 71,                 // a: text style of the caption
     CTL_PROGRESS_DRAW = 72,                     // a: CtlProgressDraw; draws the bar
-    CTL_PROGRESS_CHANGED = 73,                  // a: bits below
+    CTL_PROGRESS_CHANGED = 73,                  // sent after changes; a: the bits below
 };
 enum : u32 { CTL_PROGRESS_VALUE = 1, CTL_PROGRESS_MAXIMUM = 2, CTL_PROGRESS_CAPTION = 4 };
-enum : u32 { CTL_PROGRESS_NOTIFY_END = 6 };     // the value has reached 0 or the maximum by itself
+enum : u32 { CTL_PROGRESS_NOTIFY_END = 6 };     // with CTL_PROGRESS_SET_SPEED, the value has reached 0 or the maximum

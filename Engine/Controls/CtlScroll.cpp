@@ -10,21 +10,23 @@ namespace {
 
 constexpr u32 PART_LAYER = 4;
 constexpr u32 REPEAT_TIMER = 0x43746C01;
-constexpr f32 FIRST_REPEAT = 0.4f, NEXT_REPEAT = 0.05f;
+constexpr f32 FIRST_REPEAT = 0.4f, NEXT_REPEAT = 0.05f;         // seconds
 
-s32 Clamp(s32 position, const CtlRange& range) {
+s32 ClampToRange(s32 position, const CtlRange& range) {
     return std::clamp(position, range.minimum, std::max(range.minimum, range.maximum));
 }
 
-// Where a position lies on a way of that length, and back.
-f32 ToWay(s32 position, const CtlRange& range, f32 length) {
+// Convert between a position in the range and an offset in UI units, which goes from 0 to `length`.
+f32 PositionToOffset(s32 position, const CtlRange& range, f32 length) {
     const f32 span = f32(range.maximum) - f32(range.minimum);
     return span > 0 ? (f32(position) - f32(range.minimum)) / span * length : 0;
 }
-s32 FromWay(f32 way, const CtlRange& range, f32 length) {
+s32 OffsetToPosition(f32 offset, const CtlRange& range, f32 length) {
+    if (length <= 0)
+        return range.minimum;
     const f32 span = f32(range.maximum) - f32(range.minimum);
-    return length > 0 ? Clamp(range.minimum + s32(std::lround(std::clamp(way / length, 0.0f, 1.0f) * span)), range)
-                      : range.minimum;
+    const f32 fraction = std::clamp(offset / length, 0.0f, 1.0f);
+    return ClampToRange(range.minimum + s32(std::lround(fraction * span)), range);
 }
 
 class CtlScroll {
@@ -43,7 +45,7 @@ public:
         case FRAME_MSG_CONTENT_BUILT: Draw(a.Ref<FrameContentMsg>()); break;
         case FRAME_MSG_MOUSE_DOWN:
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
-                Press(a.Ref<FrameMouseMsg>().Point());
+                OnPress(a.Ref<FrameMouseMsg>().Point());
             break;
         case FRAME_MSG_MOUSE_MOVE:
             m_pointer = a.Ref<FrameMouseMsg>().Point();
@@ -53,7 +55,7 @@ public:
             break;
         case FRAME_MSG_MOUSE_UP:
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
-                Release();
+                OnRelease();
             break;
         case FRAME_MSG_MOUSE_WHEEL: OnWheel(s32(a.Ref<FrameMouseMsg>().button)); return 0;
         case FRAME_MSG_TIMER:
@@ -75,7 +77,7 @@ public:
     }
 
 private:
-    static constexpr f32 THUMB = 16;            // along the track
+    static constexpr f32 THUMB_LENGTH = 16;     // along the track
 
     FrameSize GetArrow() const {
         FrameSize arrow{16, 16};
@@ -83,111 +85,118 @@ private:
         return arrow;
     }
 
-    // From the start, which is the left or the top end.
-    f32 Along(FramePoint point) const { return m_isHorizontal ? point.x : m_size.height - point.y; }
-    FrameRect Slice(f32 from, f32 to) const {
-        return m_isHorizontal ? FrameRect{from, 0, to, m_size.height}
-                              : FrameRect{0, m_size.height - to, m_size.width, m_size.height - from};
+    // Offsets start at the left or top end of the bar.
+    f32 GetOffset(FramePoint point) const { return m_isHorizontal ? point.x : m_size.height - point.y; }
+    FrameRect GetSlice(f32 start, f32 end) const {
+        return m_isHorizontal ? FrameRect{start, 0, end, m_size.height}
+                              : FrameRect{0, m_size.height - end, m_size.width, m_size.height - start};
     }
-    struct Way { f32 from, to; };               // of the thumb's near edge
-    Way GetTrack() const {
+    struct Track { f32 start, end; };           // without the arrows
+    Track GetTrack() const {
         const f32 length = m_isHorizontal ? m_size.width : m_size.height;
         const f32 arrow = std::min(m_isHorizontal ? GetArrow().width : GetArrow().height, length / 2);
         return {arrow, length - arrow};
     }
-    f32 ThumbWay(Way track) const { return std::max(track.to - track.from - THUMB, 0.0f); }
-    f32 ThumbStart(Way track) const { return track.from + ToWay(m_position, m_range, ThumbWay(track)); }
+    // Returns how far the thumb can move.
+    f32 GetThumbTravel(Track track) const { return std::max(track.end - track.start - THUMB_LENGTH, 0.0f); }
+    f32 GetThumbStart(Track track) const {
+        return track.start + PositionToOffset(m_position, m_range, GetThumbTravel(track));
+    }
 
     s32 FindPart(FramePoint point) const {
-        const Way track = GetTrack();
-        const f32 at = Along(point);
-        const f32 thumb = ThumbStart(track);
-        if (at < track.from || (m_isSpinner && at < (track.from + track.to) / 2))
+        const Track track = GetTrack();
+        const f32 offset = GetOffset(point);
+        const f32 thumbStart = GetThumbStart(track);
+        if (offset < track.start || (m_isSpinner && offset < (track.start + track.end) / 2))
             return CTL_SCROLL_PART_BACK;
-        if (at >= track.to || m_isSpinner)
+        if (offset >= track.end || m_isSpinner)
             return CTL_SCROLL_PART_FORWARD;
-        return at >= thumb && at < thumb + THUMB ? CTL_SCROLL_PART_THUMB : CTL_SCROLL_PART_TRACK;
+        const bool isOnThumb = offset >= thumbStart && offset < thumbStart + THUMB_LENGTH;
+        return isOnThumb ? CTL_SCROLL_PART_THUMB : CTL_SCROLL_PART_TRACK;
     }
 
     void Measure(const FrameMeasureMsg& measure) const {
         const FrameSize arrow = GetArrow();
-        const f32 length = m_isSpinner ? 2 * (m_isHorizontal ? arrow.width : arrow.height) : 0;
-        *measure.size = m_isHorizontal ? FrameSize{length ? length : measure.width, arrow.height}
-                                       : FrameSize{arrow.width, length ? length : measure.height};
+        // A scroll bar takes the available length.
+        const f32 spinnerLength = m_isSpinner ? 2 * (m_isHorizontal ? arrow.width : arrow.height) : 0;
+        *measure.size = m_isHorizontal ? FrameSize{spinnerLength ? spinnerLength : measure.width, arrow.height}
+                                       : FrameSize{arrow.width, spinnerLength ? spinnerLength : measure.height};
     }
 
     void Draw(const FrameContentMsg& content) {
         m_size = {content.width, content.height};
         if (!(content.layers & 1u << PART_LAYER))
             return;
-        const Way track = GetTrack();
-        const f32 thumb = ThumbStart(track);
-        const auto DrawPart = [this](s32 part, f32 from, f32 to) {
-            FrameDrawPart(m_frame, part, m_pressed == part, Slice(from, to), PART_LAYER, 0);
+        const Track track = GetTrack();
+        const f32 thumbStart = GetThumbStart(track);
+        const auto drawPart = [this](s32 part, f32 start, f32 end) {
+            FrameDrawPart(m_frame, part, m_pressed == part, GetSlice(start, end), PART_LAYER, 0);
         };
         if (!m_isSpinner)
-            DrawPart(CTL_SCROLL_PART_TRACK, track.from, track.to);
-        DrawPart(CTL_SCROLL_PART_BACK, 0, track.from);
-        DrawPart(CTL_SCROLL_PART_FORWARD, track.to, m_isHorizontal ? m_size.width : m_size.height);
+            drawPart(CTL_SCROLL_PART_TRACK, track.start, track.end);
+        drawPart(CTL_SCROLL_PART_BACK, 0, track.start);
+        drawPart(CTL_SCROLL_PART_FORWARD, track.end, m_isHorizontal ? m_size.width : m_size.height);
         if (!m_isSpinner && m_range.maximum > m_range.minimum)
-            DrawPart(CTL_SCROLL_PART_THUMB, thumb, thumb + THUMB);
+            drawPart(CTL_SCROLL_PART_THUMB, thumbStart, thumbStart + THUMB_LENGTH);
     }
 
     void SetPosition(s32 position) {
-        position = Clamp(position, m_range);
+        position = ClampToRange(position, m_range);
         if (position == m_position)
             return;
         m_position = position;
         FrameInvalidateLayers(m_frame, 1u << PART_LAYER);
     }
 
-    void Press(FramePoint point) {
+    void OnPress(FramePoint point) {
         m_pointer = point;
         m_isInside = true;
         m_pressed = FindPart(point);
-        m_grip = Along(point) - ThumbStart(GetTrack());
+        m_grip = GetOffset(point) - GetThumbStart(GetTrack());
         FrameInvalidate(m_frame);
         if (m_pressed == CTL_SCROLL_PART_THUMB)
             return;
         FrameSetTimer(m_frame, REPEAT_TIMER, FIRST_REPEAT);
-        m_step = FindStep();
-        FrameNotifyParent(m_frame, m_step);
+        m_notification = GetNotification();
+        FrameNotifyParent(m_frame, m_notification);
     }
 
-    void Release() {
+    void OnRelease() {
         m_pressed = 0;
         FrameKillTimer(m_frame, REPEAT_TIMER);
         FrameInvalidate(m_frame);
     }
 
-    // Pages until the thumb has come to the pointer. It may have been carried past it.
+    // Repeats the notification while the pointer stays on the pressed part. On the track, this ends when the thumb
+    // reaches or passes the pointer.
     void Repeat() {
         if (!m_pressed)
             return;
         FrameSetTimer(m_frame, REPEAT_TIMER, NEXT_REPEAT);
-        if (m_isInside && FindPart(m_pointer) == m_pressed && FindStep() == m_step)
-            FrameNotifyParent(m_frame, m_step);
+        if (m_isInside && FindPart(m_pointer) == m_pressed && GetNotification() == m_notification)
+            FrameNotifyParent(m_frame, m_notification);
     }
 
-    u32 FindStep() const {
+    u32 GetNotification() const {
         if (m_pressed != CTL_SCROLL_PART_TRACK)
             return m_pressed == CTL_SCROLL_PART_BACK ? CTL_SCROLL_NOTIFY_BACK : CTL_SCROLL_NOTIFY_FORWARD;
-        return Along(m_pointer) < ThumbStart(GetTrack()) ? CTL_SCROLL_NOTIFY_PAGE_BACK
-                                                         : CTL_SCROLL_NOTIFY_PAGE_FORWARD;
+        return GetOffset(m_pointer) < GetThumbStart(GetTrack()) ? CTL_SCROLL_NOTIFY_PAGE_BACK
+                                                                : CTL_SCROLL_NOTIFY_PAGE_FORWARD;
     }
 
-    // A step for each notch, which a smooth wheel sends in small parts.
+    // Sends a notification for each notch. Smooth wheels report fractions of a notch, which are added up.
     void OnWheel(s32 delta) {
         constexpr s32 notch = 120;
-        const s32 turned = m_wheel + delta;
-        m_wheel = turned % notch;
-        for (s32 steps = std::abs(turned / notch); steps > 0 && FrameIsValid(m_frame); --steps)
-            FrameNotifyParent(m_frame, turned > 0 ? CTL_SCROLL_NOTIFY_BACK : CTL_SCROLL_NOTIFY_FORWARD);
+        const s32 total = m_wheelRemainder + delta;
+        m_wheelRemainder = total % notch;
+        for (s32 notches = std::abs(total / notch); notches > 0 && FrameIsValid(m_frame); --notches)
+            FrameNotifyParent(m_frame, total > 0 ? CTL_SCROLL_NOTIFY_BACK : CTL_SCROLL_NOTIFY_FORWARD);
     }
 
     void Drag() {
-        const Way track = GetTrack();
-        const s32 position = FromWay(Along(m_pointer) - m_grip - track.from, m_range, ThumbWay(track));
+        const Track track = GetTrack();
+        const f32 offset = GetOffset(m_pointer) - m_grip - track.start;
+        const s32 position = OffsetToPosition(offset, m_range, GetThumbTravel(track));
         if (position == m_position)
             return;
         SetPosition(position);
@@ -200,10 +209,10 @@ private:
     CtlRange   m_range;
     s32        m_position = 0;
     s32        m_pressed = 0;
-    u32        m_step = 0;                      // what the press notified
-    s32        m_wheel = 0;                     // the part of a notch that has come
-    bool       m_isInside = false;              // the pointer, while a button is held
-    f32        m_grip = 0;                      // of a dragged thumb, from its near edge
+    u32        m_notification = 0;              // sent when the mouse button was pressed
+    s32        m_wheelRemainder = 0;            // less than a notch, from previous events
+    bool       m_isInside = false;              // the pointer is on the bar, while a button is held
+    f32        m_grip = 0;                      // where the thumb is held, from its start
     FramePoint m_pointer;
     FrameSize  m_size;
 };
@@ -227,7 +236,7 @@ public:
         case FRAME_MSG_CONTENT_BUILT: Draw(a.Ref<FrameContentMsg>()); break;
         case FRAME_MSG_MOUSE_DOWN:
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
-                Press(a.Ref<FrameMouseMsg>());
+                OnPress(a.Ref<FrameMouseMsg>());
             break;
         case FRAME_MSG_MOUSE_MOVE:
             if (m_isHeld)
@@ -251,22 +260,22 @@ private:
         FrameSendMessage(m_frame, CTL_SLIDER_QUERY_METRICS, &metrics);
         return metrics;
     }
-    f32 GetWay() const {
+    f32 GetThumbTravel() const {
         const CtlSliderMetrics metrics = GetMetrics();
         return std::max(m_isVertical ? m_size.height - metrics.thumbHeight : m_size.width - metrics.thumbWidth, 0.0f);
     }
-    f32 Along(const FrameMouseMsg& mouse) const { return m_isVertical ? m_size.height - mouse.y : mouse.x; }
+    f32 GetOffset(const FrameMouseMsg& mouse) const { return m_isVertical ? m_size.height - mouse.y : mouse.x; }
 
     void Draw(const FrameContentMsg& content) {
         m_size = {content.width, content.height};
         if (!(content.layers & 1u << PART_LAYER))
             return;
         const CtlSliderMetrics metrics = GetMetrics();
-        const f32 start = ToWay(m_position, m_range, GetWay());
+        const f32 start = PositionToOffset(m_position, m_range, GetThumbTravel());
         const f32 middle = (m_isVertical ? m_size.width : m_size.height) / 2;
-        const f32 half = metrics.track / 2;
-        const FrameRect track = m_isVertical ? FrameRect{middle - half, 0, middle + half, m_size.height}
-                                             : FrameRect{0, middle - half, m_size.width, middle + half};
+        const f32 halfTrack = metrics.track / 2;
+        const FrameRect track = m_isVertical ? FrameRect{middle - halfTrack, 0, middle + halfTrack, m_size.height}
+                                             : FrameRect{0, middle - halfTrack, m_size.width, middle + halfTrack};
         const FramePoint corner =
             m_isVertical ? FramePoint{middle - metrics.thumbWidth / 2, m_size.height - start - metrics.thumbHeight}
                          : FramePoint{start, middle - metrics.thumbHeight / 2};
@@ -277,23 +286,23 @@ private:
     }
 
     void SetPosition(s32 position) {
-        m_position = Clamp(position, m_range);
+        m_position = ClampToRange(position, m_range);
         FrameInvalidateLayers(m_frame, 1u << PART_LAYER);
     }
 
-    // A press beside the thumb brings it there.
-    void Press(const FrameMouseMsg& mouse) {
+    // A click next to the thumb moves the thumb there.
+    void OnPress(const FrameMouseMsg& mouse) {
         const CtlSliderMetrics metrics = GetMetrics();
         const f32 length = m_isVertical ? metrics.thumbHeight : metrics.thumbWidth;
         m_isHeld = true;
-        m_grip = Along(mouse) - ToWay(m_position, m_range, GetWay());
+        m_grip = GetOffset(mouse) - PositionToOffset(m_position, m_range, GetThumbTravel());
         if (m_grip < 0 || m_grip >= length)
             m_grip = length / 2;
         Drag(mouse);
     }
 
     void Drag(const FrameMouseMsg& mouse) {
-        const s32 position = FromWay(Along(mouse) - m_grip, m_range, GetWay());
+        const s32 position = OffsetToPosition(GetOffset(mouse) - m_grip, m_range, GetThumbTravel());
         if (position == m_position)
             return;
         SetPosition(position);
@@ -305,7 +314,7 @@ private:
     bool      m_isHeld = false;
     CtlRange  m_range;
     s32       m_position = 0;
-    f32       m_grip = 0;
+    f32       m_grip = 0;                       // where the thumb is held, from its start
     FrameSize m_size;
 };
 

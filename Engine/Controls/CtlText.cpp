@@ -24,7 +24,7 @@ public:
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (m_caption.OnMessage(msg, a)) {
-            Changed();
+            UpdateText();
             FrameNotifyParent(m_frame, CTL_TEXT_NOTIFY_DECODED);
         }
         switch (msg.message) {
@@ -33,26 +33,26 @@ public:
             m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>());
             break;
         case FRAME_MSG_ENABLE: FrameInvalidateLayers(m_frame, 1u << FrameTextLayer); break;
-        case FRAME_MSG_FONT: Changed(); break;
+        case FRAME_MSG_FONT: UpdateText(); break;
         case FRAME_MSG_MEASURE: Measure(msg.style, a.Ref<FrameMeasureMsg>()); return 0;
         case FRAME_MSG_CONTENT_BUILT: Draw(msg.style, a.Ref<FrameContentMsg>()); break;
-        case 64:                                // by this number too
+        case 64:                                // another number of the same message
         case CTL_TEXT_GET: CtlAnswerText(a, m_caption.Text()); return 0;
         case CTL_TEXT_SET_MODEL_COLOR:
             ASSERT(msg.style & CTL_TEXT_MODEL_COLOR);
             m_modelColor = a.Ref<GrColor>();
             TintModels();
             return 0;
-        case CTL_TEXT_SET_COLOR: m_color = a ? a.Ref<GrColor>() : 0; Changed(); return 0;
-        case CTL_TEXT_SET_EFFECTS: m_effects = a.U32(); Changed(); return 0;
-        case CTL_TEXT_SET: m_caption.Set(m_frame, a.Ptr<char16_t>()); Changed(); return 0;
-        case CTL_TEXT_SET_LITERAL: m_caption.SetLiteral(a.Ptr<char16_t>()); Changed(); return 0;
+        case CTL_TEXT_SET_COLOR: m_color = a ? a.Ref<GrColor>() : 0; UpdateText(); return 0;
+        case CTL_TEXT_SET_EFFECTS: m_effects = a.U32(); UpdateText(); return 0;
+        case CTL_TEXT_SET: m_caption.Set(m_frame, a.Ptr<char16_t>()); UpdateText(); return 0;
+        case CTL_TEXT_SET_LITERAL: m_caption.SetLiteral(a.Ptr<char16_t>()); UpdateText(); return 0;
         }
         return FrameDefaultProc(msg, a, b);
     }
 
 private:
-    void Changed() {
+    void UpdateText() {
         FrameInvalidateLayers(m_frame, 1u << FrameTextLayer);
         FrameUpdateSize(m_frame);
     }
@@ -91,7 +91,7 @@ private:
 
     HFrame     m_frame;
     CtlCaption m_caption;
-    GrColor    m_color = 0;                     // alpha 0: the text style's
+    GrColor    m_color = 0;                     // 0: the colour of the text style
     GrColor    m_modelColor = 0xFFFFFFFF;
     u32        m_effects = 0;
     std::vector<HandlePtr<HGrModel>> m_models;

@@ -19,13 +19,13 @@ enum : u32 {
     CTL_TEXT_SET = 70,                          // a: coded text, or null
     CTL_TEXT_SET_LITERAL = 71,                  // a: plain text
 };
-enum : u32 { CTL_TEXT_NOTIFY_DECODED = 6 };     // a coded text is displayed now
+enum : u32 { CTL_TEXT_NOTIFY_DECODED = 6 };     // a coded text is now displayed
 
 inline void CtlTextSetText(HFrame text, const char16_t* coded) { FrameSendMessage(text, CTL_TEXT_SET, coded); }
 inline void CtlTextSetLiteral(HFrame text, const char16_t* string) {
     FrameSendMessage(text, CTL_TEXT_SET_LITERAL, string);
 }
-inline void CtlTextGetLiteral(HFrame text, TArray<char16_t>& out) { FrameSendMessage(text, CTL_TEXT_GET, &out); }
+inline void CtlTextGetLiteral(HFrame text, TArray<char16_t>& array) { FrameSendMessage(text, CTL_TEXT_GET, &array); }
 
 // Converts the control's style to the text alignment of FrameAddText.
 u32 CtlTextAlignment(u32 style);

@@ -16,12 +16,12 @@ using std::u16string_view;
 namespace {
 
 constexpr f32 UNLIMITED = 4e6f;
-constexpr u32 LINK_CLICKED = 0x7FFFFFF0;        // from a link's frame; a: link id, b: with a modifier or twice
+constexpr u32 LINK_CLICKED = 0x7FFFFFF0;        // sent by the frame of a link; a, b: as in CTL_TEXT_ML_NOTIFY_CLICK
 
-// A part of one line that looks the same throughout.
+// A part of a line that has the same style, colour and link throughout.
 struct Piece {
     u16string text;
-    FrameRect rect;                             // from the text's top left corner, downwards negative
+    FrameRect rect;                             // relative to the top left corner of the text, so y is negative
     s32       style;
     GrColor   color;
     u32       effects;
@@ -40,7 +40,7 @@ void DrawPiece(HFrame frame, const Piece& piece, const FrameRect& rect, GrColor 
     FrameAddText(frame, params, FrameTextLayer);
 }
 
-// A link's part of a line is a frame, so that it hears the mouse in a text that doesn't.
+// Each piece of a link is a frame of its own, because the text itself ignores the mouse.
 struct LinkParam { const Piece* piece; GrColor hoverColor; };
 
 class Link {
@@ -55,8 +55,8 @@ public:
             m_hoverColor = param.hoverColor;
             break;
         }
-        case FRAME_MSG_MOUSE_OVER: ForEachPart([](HFrame part) { FrameInvalidate(part); }); break;
-        case FRAME_MSG_MOUSE_DOWN: m_isDouble = a.Ref<FrameMouseMsg>().doubleClick; break;
+        case FRAME_MSG_MOUSE_OVER: ForEachPiece([](HFrame piece) { FrameInvalidate(piece); }); break;
+        case FRAME_MSG_MOUSE_DOWN: m_isDoubleClick = a.Ref<FrameMouseMsg>().doubleClick; break;
         case FRAME_MSG_CONTENT_BUILT:
             if (a.Ref<FrameContentMsg>().layers & 1u << FrameTextLayer)
                 DrawPiece(m_frame, m_piece, a.Ref<FrameContentMsg>().client,
@@ -65,27 +65,28 @@ public:
         }
         if (m_press.OnMessage(msg, a) == CtlPress::CLICKED && IsActive())
             FrameSendMessage(FrameGetParent(m_frame), LINK_CLICKED, m_piece.link,
-                             m_isDouble || a.Ref<FrameMouseMsg>().modifiers != 0);
+                             m_isDoubleClick || a.Ref<FrameMouseMsg>().modifiers != 0);
         return FrameDefaultProc(msg, a, b);
     }
 
 private:
-    // All lines of a link light up together.
+    // Visits all pieces of this link, which may be on several lines. They are highlighted together.
     template <typename Visit>
-    void ForEachPart(const Visit& visit) const {
-        CtlForEachChild(FrameGetParent(m_frame), [&](HFrame part) {
-            if (FrameGetChildId(part) == m_piece.link)
-                visit(part);
+    void ForEachPiece(const Visit& visit) const {
+        CtlForEachChild(FrameGetParent(m_frame), [&](HFrame piece) {
+            if (FrameGetChildId(piece) == m_piece.link)
+                visit(piece);
         });
     }
     bool IsMouseOver() const {
         bool isOver = false;
-        ForEachPart([&](HFrame part) { isOver |= FrameIsMouseOver(part); });
+        ForEachPiece([&](HFrame piece) { isOver |= FrameIsMouseOver(piece); });
         return isOver;
     }
+    // Returns false in an inactive view.
     bool IsActive() const {
-        for (HFrame around = FrameGetParent(m_frame); around; around = FrameGetParent(around)) {
-            if (FrameHasProc(around, CtlViewProc) && !FrameSendMessage(around, CTL_VIEW_IS_ACTIVE))
+        for (HFrame ancestor = FrameGetParent(m_frame); ancestor; ancestor = FrameGetParent(ancestor)) {
+            if (FrameHasProc(ancestor, CtlViewProc) && !FrameSendMessage(ancestor, CTL_VIEW_IS_ACTIVE))
                 return false;
         }
         return true;
@@ -95,7 +96,7 @@ private:
     Piece    m_piece;
     GrColor  m_hoverColor = 0;
     CtlPress m_press;
-    bool     m_isDouble = false;
+    bool     m_isDoubleClick = false;
 };
 intptr_t LinkProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Link>::Proc(msg, a, b); }
 
@@ -105,13 +106,13 @@ public:
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (m_caption.OnMessage(msg, a))
-            TextCame();
+            OnTextDecoded();
         switch (msg.message) {
         case FRAME_MSG_CREATE:
             FrameSetMouseFlags(m_frame, 0, ~0u);
             m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>());
             break;
-        case FRAME_MSG_FONT: Changed(); break;
+        case FRAME_MSG_FONT: UpdateLayout(); break;
         case FRAME_MSG_CLIENT_SIZE: Layout(a.Ref<FrameClientSizeMsg>().Size()); break;
         case FRAME_MSG_MEASURE: {
             FrameSize& size = *a.Ref<FrameMeasureMsg>().size;
@@ -129,30 +130,30 @@ public:
             return 0;
         case CTL_TEXT_ML_GET: CtlAnswerText(a, GetPlainText()); return 0;
         case CTL_TEXT_ML_GET_CODED: return CtlAnswer(b, reinterpret_cast<intptr_t>(m_caption.Coded().c_str()));
-        case CTL_TEXT_ML_SET_LINK_COLOR: m_linkColor = a.Ref<GrColor>(); Changed(); return 0;
-        case CTL_TEXT_ML_SET_LINK_EFFECTS: m_linkEffects = a.U32(); Changed(); return 0;
-        case CTL_TEXT_ML_SET_HOVER_COLOR: m_hoverColor = a.Ref<GrColor>(); Changed(); return 0;
-        case CTL_TEXT_ML_SET_COLOR: m_color = a.Ref<GrColor>(); Changed(); return 0;
-        case CTL_TEXT_ML_SET_REWRITE: m_isRewritten = bool(a); return 0;
-        case CTL_TEXT_ML_SET_EFFECTS: m_effects = a.U32(); Changed(); return 0;
+        case CTL_TEXT_ML_SET_LINK_COLOR: m_linkColor = a.Ref<GrColor>(); UpdateLayout(); return 0;
+        case CTL_TEXT_ML_SET_LINK_EFFECTS: m_linkEffects = a.U32(); UpdateLayout(); return 0;
+        case CTL_TEXT_ML_SET_HOVER_COLOR: m_hoverColor = a.Ref<GrColor>(); UpdateLayout(); return 0;
+        case CTL_TEXT_ML_SET_COLOR: m_color = a.Ref<GrColor>(); UpdateLayout(); return 0;
+        case CTL_TEXT_ML_SET_REWRITE: m_isRewritable = bool(a); return 0;
+        case CTL_TEXT_ML_SET_EFFECTS: m_effects = a.U32(); UpdateLayout(); return 0;
         case CTL_TEXT_ML_SET:
             m_blocks.clear();
             m_caption.Set(m_frame, a.Ptr<char16_t>());
-            Changed();
+            UpdateLayout();
             return 0;
         }
         return FrameDefaultProc(msg, a, b);
     }
 
 private:
-    void Changed() {
+    void UpdateLayout() {
         FrameInvalidateLayout(m_frame);
         FrameUpdateSize(m_frame);
     }
 
-    void TextCame() {
+    void OnTextDecoded() {
         u16string text = m_caption.Text();
-        if (m_isRewritten) {
+        if (m_isRewritable) {
             TArray<char16_t> buffer;
             CtlAnswerText(&buffer, text);
             FrameNotifyParent(m_frame, CTL_TEXT_ML_NOTIFY_REWRITE, &buffer);
@@ -161,7 +162,7 @@ private:
             text.assign(buffer.begin(), std::ranges::find(buffer, u'\0'));
         }
         m_blocks = CtlMarkupParse(text);
-        Changed();
+        UpdateLayout();
         if (m_style & CTL_TEXT_ML_REPORT_LINKS)
             ReportLinks();
         if (FrameIsValid(m_frame))
@@ -178,9 +179,9 @@ private:
 
     u16string GetLinkText(u32 id) const {
         u16string text;
-        ForEachRun([&](const CtlMarkupRun& run, u16string_view part) {
+        ForEachRun([&](const CtlMarkupRun& run, u16string_view runText) {
             if (run.isLink && run.link == id)
-                text += part;
+                text += runText;
         });
         return text;
     }
@@ -195,11 +196,11 @@ private:
     void ReportLinks() {
         std::vector<u16string> texts;
         std::vector<u32> ids;
-        ForEachRun([&](const CtlMarkupRun& run, u16string_view part) {
+        ForEachRun([&](const CtlMarkupRun& run, u16string_view runText) {
             if (!run.isLink)
                 return;
             ids.push_back(run.link);
-            texts.emplace_back(part);
+            texts.emplace_back(runText);
         });
         std::vector<CtlTextMlLink> links;
         for (size_t i = 0; i < ids.size(); ++i)
@@ -209,7 +210,7 @@ private:
             FrameNotifyParent(m_frame, CTL_TEXT_ML_NOTIFY_LINKS, &report);
     }
 
-    // Lays the lines out from the top and cuts them into pieces.
+    // Lays out the lines from the top and splits them into pieces. `size` receives the size of the text.
     std::vector<Piece> Arrange(f32 width, FrameSize& size) const {
         std::vector<Piece> pieces;
         constexpr u32 centred = CTL_TEXT_ML_CENTRE, right = CTL_TEXT_RIGHT;
@@ -233,7 +234,7 @@ private:
             params.out = &out;
             FrameLayoutText(m_frame, params);
             for (const FrameTextLine& line : lines)
-                CutLine(block, line, pieces);
+                SplitLine(block, line, pieces);
             if (lines.empty())
                 continue;
             size = {std::max(size.width, bounds.Width()), -lines.back().rect.bottom};
@@ -242,16 +243,16 @@ private:
         return pieces;
     }
 
-    void CutLine(const CtlMarkupBlock& block, const FrameTextLine& line, std::vector<Piece>& pieces) const {
+    void SplitLine(const CtlMarkupBlock& block, const FrameTextLine& line, std::vector<Piece>& pieces) const {
         const size_t start = size_t(line.text - block.text.c_str()), end = start + line.drawn;
         f32 x = line.rect.left;
         for (const CtlMarkupRun& run : block.runs) {
-            const size_t from = std::max(start, run.start), to = std::min(end, run.start + run.length);
-            if (from >= to)
+            const size_t pieceStart = std::max(start, run.start), pieceEnd = std::min(end, run.start + run.length);
+            if (pieceStart >= pieceEnd)
                 continue;
             const bool isLink = run.isLink && !(m_style & CTL_TEXT_ML_REPORT_LINKS);
             const u32 effects = isLink ? m_linkEffects : m_effects;
-            const u16string text = block.text.substr(from, to - from);
+            const u16string text = block.text.substr(pieceStart, pieceEnd - pieceStart);
             const f32 width = CtlTextWidth(m_frame, text, block.style, effects);
             const GrColor color = run.color ? run.color : isLink ? m_linkColor : m_color;
             pieces.push_back(
@@ -261,10 +262,14 @@ private:
     }
 
     void Layout(FrameSize size) {
-        FrameSize text;
-        m_pieces = Arrange(size.width, text);
-        m_top = m_style & CTL_TEXT_MIDDLE ? size.height - (size.height - text.height) / 2
-              : m_style & CTL_TEXT_BOTTOM ? text.height : size.height;
+        FrameSize textSize;
+        m_pieces = Arrange(size.width, textSize);
+        if (m_style & CTL_TEXT_MIDDLE)
+            m_top = size.height - (size.height - textSize.height) / 2;
+        else if (m_style & CTL_TEXT_BOTTOM)
+            m_top = textSize.height;
+        else
+            m_top = size.height;
         FrameDestroyChildren(m_frame);
         for (const Piece& piece : m_pieces) {
             if (!piece.isLink)
@@ -292,10 +297,10 @@ private:
     CtlCaption m_caption;
     std::vector<CtlMarkupBlock> m_blocks;
     std::vector<Piece>          m_pieces;
-    f32        m_top = 0;                       // where the first line begins
+    f32        m_top = 0;                       // y of the first line's upper edge
     GrColor    m_color = 0, m_linkColor = 0xFFFFEAB8, m_hoverColor = 0xFFFFF5DF;
     u32        m_effects = 0, m_linkEffects = 0;
-    bool       m_isRewritten = false;
+    bool       m_isRewritable = false;
 };
 
 } // namespace
@@ -306,7 +311,7 @@ std::u16string CtlTextMlQuote(std::u16string_view text) {
     return text.empty() ? u"" : StrFormatW(u"<quote=%u>", u32(text.size())).append(text);
 }
 
-void CtlTextMlGetLinkText(HFrame text, u32 id, TArray<char16_t>& out) {
-    const CtlTextMlLinkText query{id, &out};
+void CtlTextMlGetLinkText(HFrame text, u32 id, TArray<char16_t>& linkText) {
+    const CtlTextMlLinkText query{id, &linkText};
     FrameSendMessage(text, CTL_TEXT_ML_GET_LINK_TEXT, &query);
 }

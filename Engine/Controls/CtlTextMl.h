@@ -7,7 +7,7 @@
 
 // Text with several styles and colours, and with links. Create parameter: coded text, or none. Its markup:
 //
-//     <c=#rrggbb>...</c>    a colour; also a name such as "@Label", or a decimal 0xAARRGGBB. May be nested
+//     <c=#rrggbb>...</c>    a colour; also a name such as "@Label", or a decimal number (0xAARRGGBB). May be nested
 //     <a=12>...</a>         a link with that number
 //     <quote=5>             the next 5 characters are plain text; without a number, all that follow
 //     <p>                   a new paragraph
@@ -17,13 +17,13 @@
 // CTL_TEXT_RIGHT of CtlText.h, and the bits below.
 intptr_t CtlTextMlProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Quotes text that others have written, so that nothing in it is interpreted as markup.
+// Returns markup that displays a text exactly as it is. Use it for texts that other players have written.
 std::u16string CtlTextMlQuote(std::u16string_view text);
 
 enum : u32 {
     CTL_TEXT_ML_CENTRE = 0x400,
     CTL_TEXT_ML_SINGLE_LINE = 0x800,            // the same as CTL_TEXT_SINGLE_LINE
-    CTL_TEXT_ML_REPORT_LINKS = 0x1000,          // notify the owner of the links instead of making them clickable
+    CTL_TEXT_ML_REPORT_LINKS = 0x1000,          // notifies the owner of the links instead of making them clickable
 };
 struct CtlTextMlLink {
     u32             id;
@@ -54,8 +54,8 @@ enum : u32 {
     CTL_TEXT_ML_NOTIFY_LINKS = 6,               // a: CtlTextMlLinks
     CTL_TEXT_ML_NOTIFY_CLICK = 7,               // a: link; b: 1 if a modifier key was held or for a double click
     CTL_TEXT_ML_NOTIFY_REWRITE = 8,             // a: TArray<char16_t>, the text with markup, which can be modified
-    CTL_TEXT_ML_NOTIFY_SHOWN = 9,
+    CTL_TEXT_ML_NOTIFY_SHOWN = 9,               // the decoded text is displayed now
 };
 inline void CtlTextMlSetText(HFrame text, const char16_t* coded) { FrameSendMessage(text, CTL_TEXT_ML_SET, coded); }
 inline void CtlTextMlGetLiteral(HFrame text, TArray<char16_t>& out) { FrameSendMessage(text, CTL_TEXT_ML_GET, &out); }
-void CtlTextMlGetLinkText(HFrame text, u32 id, TArray<char16_t>& out);
+void CtlTextMlGetLinkText(HFrame text, u32 id, TArray<char16_t>& linkText);

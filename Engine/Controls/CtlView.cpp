@@ -10,13 +10,15 @@
 
 namespace {
 
+enum : u32 { VERT, HORZ };
 enum : u32 { CHILD_CLIP, CHILD_VERT_BAR, CHILD_HORZ_BAR, CHILD_EXTRA };
-enum : u32 {                                    // from the frame that holds the content
+enum : u32 {                                    // sent by the clip frame
     VIEW_WHEEL = 0x7FFFFFF0,                    // a: the wheel's delta
     VIEW_CONTENT_CHANGED = 0x7FFFFFF1,
 };
 
-// Between the view and its content: cuts the content at the edge, hears the wheel over it, and passes on what it says.
+// The frame between the view and its content. Clips the content at the edges, gets the mouse wheel over it, and passes
+// on its notifications.
 intptr_t ClipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE:
@@ -42,8 +44,8 @@ class CtlView {
 public:
     explicit CtlView(const FrameMsg& msg)
         : m_frame(msg.frame), m_isChat((msg.style & CTL_VIEW_CHAT) && (msg.style & CTL_VIEW_BAR_AT_LEFT)) {
-        m_axes[VERT].isScrolling = m_isChat || msg.style & CTL_VIEW_VERTICAL;
-        m_axes[HORZ].isScrolling = msg.style & CTL_VIEW_HORIZONTAL;
+        m_axes[VERT].canScroll = m_isChat || msg.style & CTL_VIEW_VERTICAL;
+        m_axes[HORZ].canScroll = msg.style & CTL_VIEW_HORIZONTAL;
     }
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -61,9 +63,9 @@ public:
         case FRAME_MSG_MEASURE:
             *a.Ref<FrameMeasureMsg>().size = Measure(a.Ref<FrameMeasureMsg>().Available());
             return 0;
-        case FRAME_MSG_CHILD_NOTIFY: OnBar(a.Ref<FrameNotify>()); return 0;
+        case FRAME_MSG_CHILD_NOTIFY: OnBarNotify(a.Ref<FrameNotify>()); return 0;
         case VIEW_WHEEL: return OnWheel(a.S32());
-        case VIEW_CONTENT_CHANGED: Changed(); return 0;
+        case VIEW_CONTENT_CHANGED: UpdateLayout(); return 0;
         case CTL_VIEW_GET_EXTRA: return CtlAnswer(b, m_extra);
         case CTL_VIEW_CREATE_EXTRA: return CtlAnswer(b, CreateExtra(a.Ref<CtlContent>()));
         case CTL_VIEW_CREATE_CONTENT: return CtlAnswer(b, CreateContent(a.Ref<CtlContent>()));
@@ -83,13 +85,13 @@ public:
         case CTL_VIEW_SET_ACTIVE:
             m_isActive = bool(a);
             FrameSetMouseFlags(m_clip, m_isActive ? u32(FRAME_MOUSE_WHEEL) : 0, FRAME_MOUSE_WHEEL);
-            Changed();
+            UpdateLayout();
             return 0;
         case CTL_VIEW_IS_ACTIVE: return CtlAnswer(b, m_isActive);
         case CTL_VIEW_QUERY_BAR: return 0;
         }
         if (msg.message >= FRAME_MSG_USER && msg.message < VIEW_WHEEL && m_content) {
-            if (msg.message == CTL_TEXT_ML_SET && IsAnotherText(a.Ptr<char16_t>()))
+            if (msg.message == CTL_TEXT_ML_SET && IsNewText(a.Ptr<char16_t>()))
                 m_axes[VERT].position = m_axes[HORZ].position = 0;
             return FrameSendMessage(m_content, msg.message, a, b);
         }
@@ -97,25 +99,24 @@ public:
     }
 
 private:
-    enum { VERT, HORZ };
     struct Axis {
-        bool   isScrolling = false;
+        bool   canScroll = false;
         bool   hasBar = false;
         HFrame bar = 0;
-        f32    content = 0, page = 0;
+        f32    contentSize = 0, pageSize = 0;
         s32    position = 0;
-        s32 Last() const { return std::max(s32(std::ceil(content - page - 0.1f)), 0); }
+        s32 GetMaxPosition() const { return std::max(s32(std::ceil(contentSize - pageSize - 0.1f)), 0); }
     };
 
     static CtlViewScroll GetScroll(const Axis& axis) {
-        const s32 page = s32(axis.page);
-        return {axis.position, 0, axis.Last() + page - 1, page};
+        const s32 pageSize = s32(axis.pageSize);
+        return {axis.position, 0, axis.GetMaxPosition() + pageSize - 1, pageSize};
     }
 
-    void Changed() { CtlContentChanged(m_frame); }
+    void UpdateLayout() { CtlUpdateLayout(m_frame); }
 
-    // It is read from its beginning.
-    bool IsAnotherText(const char16_t* coded) const {
+    // Returns true if the content is a text and `coded` is another one. The view then scrolls back to the beginning.
+    bool IsNewText(const char16_t* coded) const {
         if (!FrameHasProc(m_content, CtlTextMlProc))
             return false;
         const auto* shown = reinterpret_cast<const char16_t*>(FrameSendMessage(m_content, CTL_TEXT_ML_GET_CODED));
@@ -127,7 +128,7 @@ private:
             FrameDestroy(std::exchange(m_content, 0));
         m_axes[VERT].position = m_axes[HORZ].position = 0;
         m_content = FrameCreate(m_clip, content.style, 0, content.procedure, content.param);
-        Changed();
+        UpdateLayout();
         return m_content;
     }
 
@@ -135,11 +136,12 @@ private:
         if (m_extra)
             FrameDestroy(std::exchange(m_extra, 0));
         m_extra = FrameCreate(m_frame, extra.style, CHILD_EXTRA, extra.procedure, extra.param);
-        Changed();
+        UpdateLayout();
         return m_extra;
     }
 
-    // The skin's bars can only be asked for once it is there.
+    // Creates the scroll bar when it is first needed, since the skin can't provide its procedure before the view
+    // exists.
     HFrame GetBar(u32 axis) {
         if (!m_axes[axis].bar) {
             FrameProc procedure = CtlScrollProc;
@@ -154,20 +156,21 @@ private:
         if (!m_content)
             return;
         constexpr f32 chatMargin = 12;
-        FrameRect room{m_isChat ? chatMargin : 0, 0, size.width, size.height};
+        FrameRect available{m_isChat ? chatMargin : 0, 0, size.width, size.height};
         if (m_extra && FrameIsShown(m_extra)) {
-            const f32 height = std::min(FrameGetDesiredSize(m_extra, {size.width, 0}).height, room.top);
-            room.top -= height;
-            FrameSetRect(m_extra, {0, room.top}, {size.width, height});
+            const f32 height = std::min(FrameGetDesiredSize(m_extra, {size.width, 0}).height, available.top);
+            available.top -= height;
+            FrameSetRect(m_extra, {0, available.top}, {size.width, height});
         }
+        // A bar takes space from the content, which may then need the other bar, too.
         m_axes[VERT].hasBar = m_axes[HORZ].hasBar = false;
         do
-            MeasureContent(room.Size());
-        while (TakeBar(VERT, room) || TakeBar(HORZ, room));
-        FrameSetRect(m_clip, room.Corner(), room.Size());
-        PlaceBar(VERT, m_isChat ? FrameRect{0, room.bottom, chatMargin, room.top}
-                                : FrameRect{room.right, room.bottom, size.width, room.top});
-        PlaceBar(HORZ, {room.left, 0, room.right, room.bottom});
+            MeasureContent(available.Size());
+        while (AddBarIfNeeded(VERT, available) || AddBarIfNeeded(HORZ, available));
+        FrameSetRect(m_clip, available.Corner(), available.Size());
+        PlaceBar(VERT, m_isChat ? FrameRect{0, available.bottom, chatMargin, available.top}
+                                : FrameRect{available.right, available.bottom, size.width, available.top});
+        PlaceBar(HORZ, {available.left, 0, available.right, available.bottom});
         PlaceContent();
         if (m_followed)
             FrameRegisterMessage(m_frame, FRAME_MSG_DRAW);
@@ -175,26 +178,26 @@ private:
     }
 
     void MeasureContent(FrameSize view) {
-        const bool isWide = m_axes[HORZ].isScrolling, isHigh = m_axes[VERT].isScrolling;
-        FrameSize wanted;
-        if (isWide || isHigh)
-            wanted = FrameGetDesiredSize(m_content, {isWide ? 0 : view.width, isHigh ? 0 : view.height});
-        m_axes[HORZ].page = view.width;
-        m_axes[HORZ].content = isWide ? std::max(wanted.width, view.width) : view.width;
-        m_axes[VERT].page = view.height;
-        m_axes[VERT].content = isHigh ? std::max(wanted.height, view.height) : view.height;
+        const bool canScrollHorz = m_axes[HORZ].canScroll, canScrollVert = m_axes[VERT].canScroll;
+        FrameSize desired;
+        if (canScrollHorz || canScrollVert)
+            desired = FrameGetDesiredSize(m_content, {canScrollHorz ? 0 : view.width, canScrollVert ? 0 : view.height});
+        m_axes[HORZ].pageSize = view.width;
+        m_axes[HORZ].contentSize = canScrollHorz ? std::max(desired.width, view.width) : view.width;
+        m_axes[VERT].pageSize = view.height;
+        m_axes[VERT].contentSize = canScrollVert ? std::max(desired.height, view.height) : view.height;
     }
 
-    // A bar takes room from the other axis, which may need one because of it. False when nothing changes.
-    bool TakeBar(u32 axis, FrameRect& room) {
-        if (!m_isActive || m_axes[axis].hasBar || m_axes[axis].Last() == 0)
+    // Returns true if the content needs a bar on this axis that it doesn't have yet.
+    bool AddBarIfNeeded(u32 axis, FrameRect& available) {
+        if (!m_isActive || m_axes[axis].hasBar || m_axes[axis].GetMaxPosition() == 0)
             return false;
         m_axes[axis].hasBar = true;
-        const FrameSize bar = FrameGetDesiredSize(GetBar(axis), room.Size());
+        const FrameSize bar = FrameGetDesiredSize(GetBar(axis), available.Size());
         if (axis == HORZ)
-            room.bottom = std::min(room.bottom + bar.height, room.top);
+            available.bottom = std::min(available.bottom + bar.height, available.top);
         else if (!m_isChat)
-            room.right = std::max(room.right - bar.width, room.left);
+            available.right = std::max(available.right - bar.width, available.left);
         return true;
     }
 
@@ -207,16 +210,16 @@ private:
 
     void PlaceContent() {
         for (Axis& axis : m_axes) {
-            axis.position = std::clamp(axis.position, 0, axis.Last());
+            axis.position = std::clamp(axis.position, 0, axis.GetMaxPosition());
             if (!axis.bar)
                 continue;
-            const CtlRange range{0, axis.Last()};
+            const CtlRange range{0, axis.GetMaxPosition()};
             FrameSendMessage(axis.bar, CTL_SCROLL_SET_RANGE, &range);
             FrameSendMessage(axis.bar, CTL_SCROLL_SET_POS, axis.position);
         }
         const Axis &vert = m_axes[VERT], &horz = m_axes[HORZ];
-        FrameSetRect(m_content, {-f32(horz.position), vert.page - vert.content + f32(vert.position)},
-                     {horz.content, vert.content});
+        FrameSetRect(m_content, {-f32(horz.position), vert.pageSize - vert.contentSize + f32(vert.position)},
+                     {horz.contentSize, vert.contentSize});
     }
 
     FrameSize Measure(FrameSize available) const {
@@ -229,61 +232,64 @@ private:
     }
 
     void ScrollTo(u32 axis, s64 position) {
-        m_axes[axis].position = s32(std::clamp<s64>(position, 0, m_axes[axis].Last()));
+        m_axes[axis].position = s32(std::clamp<s64>(position, 0, m_axes[axis].GetMaxPosition()));
         if (m_content)
             PlaceContent();
     }
 
-    // By then it has its place. The view scrolls as little as it takes.
+    // Scrolls as little as needed. Called when the view is drawn, because the followed frame has its final position by
+    // then.
     void ShowFollowed() {
         FrameUnregisterMessage(m_frame, FRAME_MSG_DRAW);
         if (!FrameIsValid(m_followed) || !FrameContains(m_clip, m_followed))
             return;
-        for (HFrame at = m_followed; at != m_clip; at = FrameGetParent(at))
-            if (!FrameIsShown(at))
+        for (HFrame frame = m_followed; frame != m_clip; frame = FrameGetParent(frame)) {
+            if (!FrameIsShown(frame))
                 return;
+        }
         const FrameGeometry item = FrameGetGeometry(m_followed);
         const Vec2 corner = FrameMapPoint(FrameGetParent(m_followed), item.position, m_clip);
-        const f32 starts[] = {m_axes[VERT].page - corner.y - item.size.height, corner.x};
+        const f32 starts[] = {m_axes[VERT].pageSize - corner.y - item.size.height, corner.x};
         const f32 sizes[] = {item.size.height, item.size.width};
         for (u32 axis : {VERT, HORZ}) {
-            const f32 start = starts[axis], end = start + sizes[axis] - m_axes[axis].page;
-            const f32 way = std::clamp(0.0f, std::min(start, end), std::max(start, end));
-            ScrollTo(axis, m_axes[axis].position + s32(std::round(way)));
+            const f32 start = starts[axis], end = start + sizes[axis] - m_axes[axis].pageSize;
+            const f32 distance = std::clamp(0.0f, std::min(start, end), std::max(start, end));
+            ScrollTo(axis, m_axes[axis].position + s32(std::round(distance)));
         }
     }
 
-    f32 LineHeight() const { return FrameGetFontHeight(m_frame) + 2; }
+    f32 GetLineHeight() const { return FrameGetFontHeight(m_frame) + 2; }
     s32 GetStep() const {
-        constexpr s32 firstInUnits = 8;
-        return m_step < firstInUnits ? s32(f32(m_step) * LineHeight()) : m_step;
+        constexpr s32 minUnits = 8;
+        return m_step < minUnits ? s32(f32(m_step) * GetLineHeight()) : m_step;
     }
 
-    void OnBar(const FrameNotify& notify) {
+    void OnBarNotify(const FrameNotify& notify) {
         const u32 axis = notify.childId - CHILD_VERT_BAR;
         if (axis > HORZ || notify.code < FRAME_NOTIFY_USER || !m_isActive)
             return;
-        const s32 page = std::max(s32(m_axes[axis].page - LineHeight()), 1);
+        const s32 pageStep = std::max(s32(m_axes[axis].pageSize - GetLineHeight()), 1);
         const s64 position = m_axes[axis].position;
         m_followed = 0;
         switch (notify.code) {
         case CTL_SCROLL_NOTIFY_FORWARD: ScrollTo(axis, position + GetStep()); break;
         case CTL_SCROLL_NOTIFY_BACK: ScrollTo(axis, position - GetStep()); break;
-        case CTL_SCROLL_NOTIFY_PAGE_FORWARD: ScrollTo(axis, position + page); break;
-        case CTL_SCROLL_NOTIFY_PAGE_BACK: ScrollTo(axis, position - page); break;
+        case CTL_SCROLL_NOTIFY_PAGE_FORWARD: ScrollTo(axis, position + pageStep); break;
+        case CTL_SCROLL_NOTIFY_PAGE_BACK: ScrollTo(axis, position - pageStep); break;
         case CTL_SCROLL_NOTIFY_DRAG: ScrollTo(axis, notify.a.S32()); break;
         }
     }
 
     intptr_t OnWheel(s32 delta) {
         constexpr s32 notch = 120;
-        const u32 axis = m_axes[VERT].isScrolling ? VERT : HORZ;
+        const u32 axis = m_axes[VERT].canScroll ? VERT : HORZ;
         if (!m_isActive)
             return 0;
-        const s64 way = s64(delta) * GetStep() + m_wheel;       // a smooth wheel sends small parts of a notch
-        m_wheel = s32(way % notch);
+        // In 120ths of a unit. Smooth wheels report fractions of a notch, so the remainder is kept for the next event.
+        const s64 distance = s64(delta) * GetStep() + m_wheelRemainder;
+        m_wheelRemainder = s32(distance % notch);
         m_followed = 0;
-        ScrollTo(axis, m_axes[axis].position - way / notch);
+        ScrollTo(axis, m_axes[axis].position - distance / notch);
         return 0;
     }
 
@@ -292,8 +298,8 @@ private:
     Axis   m_axes[2];
     bool   m_isChat;
     bool   m_isActive = true;
-    s32    m_step = 3;
-    s32    m_wheel = 0;                         // less than a unit, in 120ths
+    s32    m_step = 3;                          // below 8: lines of text, otherwise units
+    s32    m_wheelRemainder = 0;                // less than a unit, in 120ths
 };
 
 CtlViewScroll GetScroll(HFrame view, u32 axis) {
@@ -314,8 +320,8 @@ HFrame CtlViewCreateExtra(HFrame view, u32 style, FrameProc procedure, FrameArg 
     const CtlContent content{style, procedure, param};
     return HFrame(FrameSendMessage(view, CTL_VIEW_CREATE_EXTRA, &content));
 }
-CtlViewScroll CtlViewGetVertScroll(HFrame view) { return GetScroll(view, 0); }
-CtlViewScroll CtlViewGetHorzScroll(HFrame view) { return GetScroll(view, 1); }
+CtlViewScroll CtlViewGetVertScroll(HFrame view) { return GetScroll(view, VERT); }
+CtlViewScroll CtlViewGetHorzScroll(HFrame view) { return GetScroll(view, HORZ); }
 void CtlViewSetVertScrollPos(HFrame view, s32 position) { FrameSendMessage(view, CTL_VIEW_SET_VERT_POS, position); }
 void CtlViewSetHorzScrollPos(HFrame view, s32 position) { FrameSendMessage(view, CTL_VIEW_SET_HORZ_POS, position); }
 void CtlViewFollow(HFrame item) {

@@ -2,8 +2,8 @@
 #include "Engine/Controls/CtlMsg.h"
 
 // A scrollable view of one content frame, with an optional extra frame (a column header) that stays at the top. Create
-// parameter: a CtlContent, or none to create the content later. Messages for the content, from 64 up, can be sent to
-// the view, which also passes on the content's notifications.
+// parameter: a CtlContent, or none to create the content later. Messages to the content, from 64 up, can be sent to the
+// view. The view also passes on the content's notifications.
 intptr_t CtlViewProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct CtlContent {
@@ -17,11 +17,11 @@ enum : u32 {                                    // style; by default, the conten
     CTL_VIEW_VERTICAL = 0x8000,
     CTL_VIEW_CHAT = 0x20000,
 };
-struct CtlViewScroll {                          // whole units; the last position is maximum - page + 1
+struct CtlViewScroll {                          // in UI units; the largest position is maximum - page + 1
     s32 position = 0, minimum = 0, maximum = 0, page = 0;
 };
 enum : u32 {
-    CTL_VIEW_FOLLOW = 0x7FFFFFF2,               // a: a frame in the content to keep visible until the player scrolls
+    CTL_VIEW_FOLLOW = 0x7FFFFFF2,               // a: a frame in the content to show until the player scrolls
     CTL_VIEW_GET_EXTRA = 0x7FFFFFF3,            // returns the frame, 0: none
     CTL_VIEW_CREATE_EXTRA = 0x7FFFFFF4,         // a: CtlContent; returns the frame
     CTL_VIEW_CREATE_CONTENT = 0x7FFFFFF5,       // a: CtlContent; returns the frame
@@ -33,7 +33,7 @@ enum : u32 {
     CTL_VIEW_SET_HORZ_POS = 0x7FFFFFFB,         // a: s32
     CTL_VIEW_IS_ACTIVE = 0x7FFFFFFC,            // returns whether it is active
     CTL_VIEW_QUERY_BAR = 0x7FFFFFFD,            // a: FrameProc
-    CTL_VIEW_NOTIFY_CONTENT = 0x7FFFFFFF,       // the content or its range has changed
+    CTL_VIEW_NOTIFY_CONTENT = 0x7FFFFFFF,       // the content or its scroll range has changed
 };
 inline HFrame CtlViewGetContent(HFrame view) { return HFrame(FrameSendMessage(view, CTL_VIEW_GET_CONTENT)); }
 inline HFrame CtlViewGetExtra(HFrame view) { return HFrame(FrameSendMessage(view, CTL_VIEW_GET_EXTRA)); }
@@ -43,4 +43,4 @@ CtlViewScroll CtlViewGetVertScroll(HFrame view);
 CtlViewScroll CtlViewGetHorzScroll(HFrame view);
 void CtlViewSetVertScrollPos(HFrame view, s32 position);
 void CtlViewSetHorzScrollPos(HFrame view, s32 position);
-void CtlViewFollow(HFrame item);                // in the nearest view that contains the item, if any
+void CtlViewFollow(HFrame item);                // in the nearest view that contains the item, if there is one

@@ -40,18 +40,18 @@ public:
             break;
         }
         case FRAME_MSG_CREATED:
-            MakeChildren();
-            TakeKeys();
+            CreateChildren();
+            TakeFocus();
             break;
         case FRAME_MSG_ACTIVATE:
             if (a)
-                TakeKeys();
+                TakeFocus();
             break;
         case FRAME_MSG_KEY_DOWN:
-            if (!a.Ref<FrameKeyMsg>().repeat && OnKey(a.Ref<FrameKeyMsg>().code))
+            if (!a.Ref<FrameKeyMsg>().repeat && OnKeyDown(a.Ref<FrameKeyMsg>().code))
                 return 0;
             break;
-        case FRAME_MSG_CHAR: m_isTypedOver |= !a.Ref<FrameKeyMsg>().repeat && a.Ref<FrameKeyMsg>().code >= ' '; break;
+        case FRAME_MSG_CHAR: m_hasTyped |= !a.Ref<FrameKeyMsg>().repeat && a.Ref<FrameKeyMsg>().code >= ' '; break;
         case FRAME_MSG_CHILD_NOTIFY: OnNotify(a.Ref<FrameNotify>()); return 0;
         case FRAME_MSG_CLIENT_SIZE: {
             FrameSize ignored;
@@ -63,30 +63,35 @@ public:
                     *a.Ref<FrameMeasureMsg>().size);
             return 0;
         case DLG_MSG_QUERY_PROCS: return 0;
-        case DLG_MSG_IS_CHECKED:
-            return CtlAnswer(b, Child(DLG_MSG_CHECK) && FrameSendMessage(Child(DLG_MSG_CHECK), CTL_BTN_IS_CHECKED));
+        case DLG_MSG_IS_CHECKED: {
+            const HFrame check = FindChild(DLG_MSG_CHECK);
+            return CtlAnswer(b, check && FrameSendMessage(check, CTL_BTN_IS_CHECKED));
+        }
         case DLG_MSG_SET_TEXT:
-            MakeChildren();
-            FrameSendMessage(Child(DLG_MSG_TEXT), CTL_TEXT_ML_SET, a);
+            CreateChildren();
+            FrameSendMessage(FindChild(DLG_MSG_TEXT), CTL_TEXT_ML_SET, a);
             return 0;
-        case DLG_MSG_SHOW_CHECK: FrameSendMessage(MakeButton(DLG_MSG_CHECK), CTL_BTN_SET_CHECKED, bool(a)); return 0;
-        case DLG_MSG_LABEL_CANCEL: FrameSendMessage(MakeButton(DLG_MSG_CANCEL), CTL_BTN_SET_TEXT, a); return 0;
-        case DLG_MSG_LABEL_CHECK: FrameSendMessage(MakeButton(DLG_MSG_CHECK), CTL_BTN_SET_TEXT, a); return 0;
-        case DLG_MSG_LABEL_NO: FrameSendMessage(MakeButton(DLG_MSG_NO), CTL_BTN_SET_TEXT, a); return 0;
-        case DLG_MSG_LABEL_OK: FrameSendMessage(MakeButton(DLG_MSG_OK), CTL_BTN_SET_TEXT, a); return 0;
-        case DLG_MSG_LABEL_YES: FrameSendMessage(MakeButton(DLG_MSG_YES), CTL_BTN_SET_TEXT, a); return 0;
+        case DLG_MSG_SHOW_CHECK:
+            FrameSendMessage(GetOrCreateButton(DLG_MSG_CHECK), CTL_BTN_SET_CHECKED, bool(a));
+            return 0;
+        case DLG_MSG_LABEL_CANCEL: SetLabel(DLG_MSG_CANCEL, a); return 0;
+        case DLG_MSG_LABEL_CHECK: SetLabel(DLG_MSG_CHECK, a); return 0;
+        case DLG_MSG_LABEL_NO: SetLabel(DLG_MSG_NO, a); return 0;
+        case DLG_MSG_LABEL_OK: SetLabel(DLG_MSG_OK, a); return 0;
+        case DLG_MSG_LABEL_YES: SetLabel(DLG_MSG_YES, a); return 0;
         }
         return FrameDefaultProc(msg, a, b);
     }
 
 private:
-    static constexpr f32 GAP = 8, ICON = 64, LEAST_BUTTON = 100, WIDEST_TEXT = 400, HIGHEST_TEXT = 300;
+    static constexpr f32 GAP = 8, ICON_SIZE = 64, MIN_BUTTON_WIDTH = 100, MAX_TEXT_WIDTH = 400, MAX_TEXT_HEIGHT = 300;
 
-    HFrame Child(u32 id) const { return FrameGetChild(m_frame, id); }
+    HFrame FindChild(u32 id) const { return FrameGetChild(m_frame, id); }
 
-    // Later than the frame, as the skin on top of it is asked for the procedures.
-    void MakeChildren() {
-        if (Child(DLG_MSG_TEXT))
+    // Called for FRAME_MSG_CREATED instead of FRAME_MSG_CREATE, since the skin, which chooses the procedures, isn't
+    // ready before.
+    void CreateChildren() {
+        if (FindChild(DLG_MSG_TEXT))
             return;
         for (u32 cell = 0; cell < 3; ++cell) {
             if (m_style & DLG_MSG_ICON_0 << cell && s_icons) {
@@ -100,11 +105,11 @@ private:
         FrameCreate(m_frame, CTL_VIEW_VERTICAL, DLG_MSG_TEXT, GetProcs().view, &text);
         for (const auto& button : BUTTONS) {
             if (m_style & button.style)
-                MakeButton(button.child);
+                GetOrCreateButton(button.child);
         }
         if (m_style & DLG_MSG_HAS_CHECK)
-            MakeButton(DLG_MSG_CHECK);
-        Changed();
+            GetOrCreateButton(DLG_MSG_CHECK);
+        UpdateLayout();
     }
 
     DlgMsgProcs GetProcs() const {
@@ -113,21 +118,25 @@ private:
         return procs;
     }
 
-    HFrame MakeButton(u32 child) {
-        MakeChildren();
-        if (const HFrame button = Child(child))
+    HFrame GetOrCreateButton(u32 child) {
+        CreateChildren();
+        if (const HFrame button = FindChild(child))
             return button;
         return FrameCreate(m_frame, child == DLG_MSG_CHECK ? CTL_BTN_CHECK : CTL_BTN_BACKGROUND, child,
                            GetProcs().button);
     }
 
-    void Changed() {
+    void SetLabel(u32 child, FrameArg coded) {
+        FrameSendMessage(GetOrCreateButton(child), CTL_BTN_SET_TEXT, coded);
+    }
+
+    void UpdateLayout() {
         FrameInvalidateLayout(m_frame);
         FrameUpdateSize(m_frame);
         Centre();
     }
 
-    // In its parent, until its owner puts it elsewhere. A modal window is centred anyway.
+    // Centres the box in its parent, unless the owner has moved the box. Modal windows are always centred.
     void Centre() {
         if (m_style & FRAME_STYLE_MODAL || !(FrameGetAnchors(m_frame) == m_anchors))
             return;
@@ -138,7 +147,7 @@ private:
 
     void OnNotify(const FrameNotify& notify) {
         if (notify.code == FRAME_NOTIFY_SIZE && !FrameIsDestroying(m_frame))
-            Changed();
+            UpdateLayout();
         if (notify.childId == DLG_MSG_TEXT && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
             FrameNotifyParent(m_frame, DLG_MSG_NOTIFY_LINK, notify.a);
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
@@ -153,76 +162,79 @@ private:
         }
     }
 
-    // Who walks or types doesn't stop for a question that stands beside, and the Enter that begins or sends his line is
-    // no answer to it.
-    void TakeKeys() const {
-        if (m_style & FRAME_STYLE_MODAL || !GetProcs().isBesideGame)
+    // A box that appears during the game doesn't take the focus. The player can go on walking or typing, and doesn't
+    // answer the box by pressing Enter to send a chat message.
+    void TakeFocus() const {
+        if (m_style & FRAME_STYLE_MODAL || !GetProcs().isGameVisible)
             FrameSetFocus(m_frame);
         else
             FrameRegisterHotkey(m_frame, EvtKeyEscape, FRAME_HOTKEY_ANY);
     }
 
-    bool OnKey(u32 key) {
-        const auto Click = [this](std::initializer_list<u32> children) {
+    bool OnKeyDown(u32 key) {
+        // Clicks the first of these buttons that exists. Returns false if none does.
+        const auto clickFirst = [this](std::initializer_list<u32> children) {
             if (!FrameWasShownLongEnough(m_frame))
                 return true;
             for (u32 child : children) {
-                if (!Child(child))
+                if (!FindChild(child))
                     continue;
-                FrameSendMessage(Child(child), CTL_BTN_CLICK);
+                FrameSendMessage(FindChild(child), CTL_BTN_CLICK);
                 return true;
             }
             return false;
         };
         if (key == EvtKeyEnter || key == EvtKeyKeypadEnter)
-            return m_isTypedOver || Click({DLG_MSG_YES, DLG_MSG_OK});
-        return key == EvtKeyEscape && Click({DLG_MSG_CANCEL, DLG_MSG_NO, DLG_MSG_OK});
+            return m_hasTyped || clickFirst({DLG_MSG_YES, DLG_MSG_OK});
+        return key == EvtKeyEscape && clickFirst({DLG_MSG_CANCEL, DLG_MSG_NO, DLG_MSG_OK});
     }
 
-    // The icon beside the text, below them the check box, and the buttons at the lower right.
-    void Arrange(FrameRect room, bool places, FrameSize& total) const {
-        const auto Place = [places](HFrame frame, FramePoint at, FrameSize size) {
-            if (places)
-                FrameSetRect(frame, at, size);
+    // Places the icon next to the text, the check box below them, and the buttons at the lower right. Without
+    // `isPlacing`, only calculates the size.
+    void Arrange(FrameRect available, bool isPlacing, FrameSize& totalSize) const {
+        const auto place = [isPlacing](HFrame frame, FramePoint position, FrameSize size) {
+            if (isPlacing)
+                FrameSetRect(frame, position, size);
         };
-        f32 right = room.right, row = 0;
+        f32 right = available.right, buttonsHeight = 0;
         for (size_t i = std::size(BUTTONS); i-- > 0;) {
-            const HFrame button = Child(BUTTONS[i].child);
+            const HFrame button = FindChild(BUTTONS[i].child);
             if (!button)
                 continue;
             FrameSize size = FrameGetDesiredSize(button, {0, 0});
-            size.width = std::max(size.width, LEAST_BUTTON);
+            size.width = std::max(size.width, MIN_BUTTON_WIDTH);
             right -= size.width;
-            Place(button, {right, 0}, size);
+            place(button, {right, 0}, size);
             right -= GAP;
-            row = std::max(row, size.height + GAP);
+            buttonsHeight = std::max(buttonsHeight, size.height + GAP);
         }
-        f32 bottom = row, checkWidth = 0;
-        if (const HFrame check = Child(DLG_MSG_CHECK)) {
+        f32 bottom = buttonsHeight, checkWidth = 0;
+        if (const HFrame check = FindChild(DLG_MSG_CHECK)) {
             const FrameSize size = FrameGetDesiredSize(check, {0, 0});
-            Place(check, {0, bottom}, size);
+            place(check, {0, bottom}, size);
             bottom += size.height + GAP;
             checkWidth = size.width;
         }
-        const HFrame icon = Child(DLG_MSG_ICON), text = Child(DLG_MSG_TEXT);
-        const f32 left = icon ? ICON + GAP : 0;
-        FrameSize wanted = text ? FrameGetDesiredSize(text, {WIDEST_TEXT, 0}) : FrameSize{};
-        wanted = {std::min(wanted.width, WIDEST_TEXT), std::min(wanted.height, HIGHEST_TEXT)};
+        const HFrame icon = FindChild(DLG_MSG_ICON), text = FindChild(DLG_MSG_TEXT);
+        const f32 left = icon ? ICON_SIZE + GAP : 0;
+        FrameSize textSize = text ? FrameGetDesiredSize(text, {MAX_TEXT_WIDTH, 0}) : FrameSize{};
+        textSize = {std::min(textSize.width, MAX_TEXT_WIDTH), std::min(textSize.height, MAX_TEXT_HEIGHT)};
         if (icon)
-            Place(icon, {0, room.top - ICON}, {ICON, ICON});
-        // A short text is level with the icon's middle.
-        const f32 above = icon ? std::max(ICON - wanted.height, 0.0f) / 2 : 0;
+            place(icon, {0, available.top - ICON_SIZE}, {ICON_SIZE, ICON_SIZE});
+        // Centre a short text vertically on the icon.
+        const f32 textMargin = icon ? std::max(ICON_SIZE - textSize.height, 0.0f) / 2 : 0;
         if (text)
-            Place(text, {left, bottom}, {std::max(room.right - left, 0.0f), std::max(room.top - bottom - above, 0.0f)});
-        total = {std::max({left + wanted.width, room.right - right - GAP, checkWidth}),
-                 bottom + std::max(wanted.height, icon ? ICON : 0)};
+            place(text, {left, bottom},
+                  {std::max(available.right - left, 0.0f), std::max(available.top - bottom - textMargin, 0.0f)});
+        totalSize = {std::max({left + textSize.width, available.right - right - GAP, checkWidth}),
+                     bottom + std::max(textSize.height, icon ? ICON_SIZE : 0)};
     }
 
     HFrame         m_frame;
     u32            m_style;
     std::u16string m_text;
-    FrameAnchors   m_anchors;                   // the last ones that were not the owner's
-    bool m_isTypedOver = false;    // he was writing a line when it came, and Enter would only end that
+    FrameAnchors   m_anchors;                   // set by Centre; others if the owner has moved the box
+    bool           m_hasTyped = false;          // the player is typing, so Enter isn't meant as an answer
 };
 
 } // namespace

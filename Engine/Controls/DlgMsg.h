@@ -3,9 +3,9 @@
 #include "Engine/Frame/FrImgList.h"
 
 // A message box with up to four buttons, a check box and an icon. Create parameter: the coded text, or none. The owner
-// sets the labels of all visible buttons. A press closes the box, unless it has DLG_MSG_STAYS. Enter and Escape only
-// work after the player has had time to read the text. While the game is visible and the box isn't modal, the game
-// keeps the keyboard, except for Escape.
+// sets the labels of all visible buttons. A click on a button closes the box, unless it has DLG_MSG_STAYS. Enter and
+// Escape only work after the player has had time to read the text. While the game is visible and the box isn't modal,
+// the game keeps the keyboard, except for Escape.
 intptr_t DlgMsgProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // children; each has a style bit
@@ -19,18 +19,18 @@ enum : u32 {
     DLG_MSG_STAYS = 0x40000,
     DLG_MSG_ALIGN_LEFT = 0x100000,
 };
-struct DlgMsgProcs { FrameProc button, view; bool isBesideGame; };
+struct DlgMsgProcs { FrameProc button, view; bool isGameVisible; };
 enum : u32 {
     DLG_MSG_QUERY_PROCS = 64,                   // a: DlgMsgProcs
-    DLG_MSG_IS_CHECKED = 65,                    // returns whether it is ticked
+    DLG_MSG_IS_CHECKED = 65,                    // returns whether the check box is checked
     DLG_MSG_SET_TEXT = 66,                      // a: coded text
     DLG_MSG_LABEL_CANCEL = 67,                  // a: coded text; creates the button if the style didn't
-    DLG_MSG_SHOW_CHECK = 68,                    // a: whether it is ticked
+    DLG_MSG_SHOW_CHECK = 68,                    // a: whether the check box is checked
     DLG_MSG_LABEL_CHECK = 69, DLG_MSG_LABEL_NO = 70, DLG_MSG_LABEL_OK = 71, DLG_MSG_LABEL_YES = 72,
 };
 enum : u32 {
     DLG_MSG_NOTIFY_LINK = 6,                    // a: link id
     DLG_MSG_NOTIFY_CANCEL = 7, DLG_MSG_NOTIFY_NO = 9, DLG_MSG_NOTIFY_OK = 10, DLG_MSG_NOTIFY_YES = 11,
 };
-// Sets the list of 64 x 64 icons for all message boxes, which keep a handle to it; null releases it.
+// Sets the list of 64 x 64 icons for all message boxes. The list stays in use until it is replaced; null removes it.
 void DlgMsgSetIconList(HFrameImageList list);

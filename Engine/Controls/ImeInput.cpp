@@ -8,6 +8,12 @@
 
 namespace {
 
+// Messages for records that are posted again, from OsInputMsgImeFirst to OsInputMsgImeLast
+enum : u32 {
+    MSG_RECORD = OsInputMsgImeFirst,            // extra: an OsInputRecord, the complete record
+    MSG_COMPOSITION, MSG_LIST_OPENED, MSG_LIST_CHANGED, MSG_LIST_CLOSED, MSG_READING, MSG_NOTICE,
+};
+
 struct State {
     HostWindow* window = nullptr;
     u32         fullScreen = 0;
@@ -15,7 +21,7 @@ struct State {
 };
 State s_state;
 
-// The record takes over a block with the text behind its header.
+// The record owns a block that contains a header and the text.
 void FillComposition(OsInputRecord* record, std::u16string_view text, s32 caret, s32 selected) {
     ImeComposition header = {u32(caret), u32(selected), {}, 0, u32(text.size() * sizeof(char16_t)), 0};
     u8* block = static_cast<u8*>(MemAlloc(sizeof(header) + header.textSize));
@@ -91,32 +97,32 @@ bool ImeTranslateMessage(const HostMessage& message, OsInputRecord* record) {
 
 bool ImeTranslatePosted(const HostMessage& message, OsInputRecord* record) {
     ASSERT(record);
-    auto fill = [&](u32 type) {
+    auto fillRecord = [&](u32 type) {
         record->type = type;
         record->extra = message.extra;
         return message.extra != nullptr;
     };
     switch (message.kind) {
-    case 0x8004:
+    case MSG_RECORD:
         if (!message.extra)
             return false;
         *record = *static_cast<OsInputRecord*>(message.extra);
         MemFree(message.extra);
         return true;
-    case 0x8005: return fill(OsInputComposition);
-    case 0x8006: return fill(OsInputImeOpened);
-    case 0x8007: return fill(OsInputImeChanged);
-    case 0x8009: return fill(OsInputImeReading);
-    case 0x8008:
-    case 0x800A:
-        record->type = message.kind == 0x8008 ? OsInputImeClosed : OsInputImeNotice;
+    case MSG_COMPOSITION: return fillRecord(OsInputComposition);
+    case MSG_LIST_OPENED: return fillRecord(OsInputImeOpened);
+    case MSG_LIST_CHANGED: return fillRecord(OsInputImeChanged);
+    case MSG_READING: return fillRecord(OsInputImeReading);
+    case MSG_LIST_CLOSED:
+    case MSG_NOTICE:
+        record->type = message.kind == MSG_LIST_CLOSED ? OsInputImeClosed : OsInputImeNotice;
         record->value = record->flags = 0;
         return true;
     }
     return false;
 }
 
-// The desktop knows by itself where the keyboard is.
+// The desktop itself knows which window has the keyboard focus.
 void ImeOnSetFocus() {}
 void ImeOnKillFocus() {}
 
@@ -124,8 +130,8 @@ bool ImePeekMessage() {
     return HostMessagePeek();
 }
 
-bool ImeGetMessage(HostMessage& message, bool& consumed) {
-    consumed = false;
+bool ImeGetMessage(HostMessage& message, bool& isConsumed) {
+    isConsumed = false;
     return HostMessageGet(message);
 }
 

@@ -1,14 +1,14 @@
 #pragma once
 #include "Base/Platform/OsInput.h"
 
-// Input methods. The desktop composes the text and displays its own candidates. This layer converts its messages to
-// records for edit boxes, and enables composition while an edit box needs it.
+// Input methods. The desktop composes the text and displays its own candidates. This layer converts the desktop's
+// messages to records for edit boxes, and enables composition while an edit box needs it.
 
 void ImeInputInit();
 void ImeInputAttachWindow(HostWindow* window);
 void ImeInputDetachWindow(HostWindow* window);
 void ImeInputSetFullScreen(u32 fullScreen);
-void ImeInputEnable(HostWindow* window, bool isPlain);            // plain text isn't composed
+void ImeInputEnable(HostWindow* window, bool isPlain);            // plain: without composition
 void ImeInputDisable(HostWindow* window);
 // The desktop's candidate list can't be controlled, so these do nothing.
 void ImeInputCloseCandidates(u32 index);
@@ -24,7 +24,7 @@ bool ImeTranslatePosted(const HostMessage& message, OsInputRecord* record);
 void ImeOnSetFocus();
 void ImeOnKillFocus();
 bool ImePeekMessage();
-bool ImeGetMessage(HostMessage& message, bool& consumed);         // false: quit
+bool ImeGetMessage(HostMessage& message, bool& isConsumed);       // false: quit
 
 // Called by the edit box through OsInput.
 void ImeSendPageDown();

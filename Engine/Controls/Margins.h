@@ -8,7 +8,7 @@
 enum : u32 {
     MARGINS_BOTTOM = 0x1, MARGINS_CENTRE = 0x2, MARGINS_LEFT = 0x4, MARGINS_RIGHT = 0x8, MARGINS_TOP = 0x10,
     MARGINS_FULL_WIDTH = 0x20, MARGINS_FULL_HEIGHT = 0x40,
-    MARGINS_TAKE_WIDTH = 0x80,                  // subtract the child's width from the remaining area, on its side
+    MARGINS_TAKE_WIDTH = 0x80,                  // subtract the child's width from its side of the remaining area
     MARGINS_TAKE_HEIGHT = 0x100,
 };
 enum : u32 {
@@ -17,12 +17,12 @@ enum : u32 {
 };
 struct MarginsSize {
     u32 flags = 0;
-    f32 width = 0, height = 0;                  // receives the child's size
+    f32 width = 0, height = 0;                  // receive the child's size
 };
 
 void MarginsPlaceFrame(HFrame frame, u32 flags, FrameRect& remaining, MarginsSize* size = nullptr);
 void MarginsMeasureFrame(HFrame frame, u32 flags, FrameRect& remaining, MarginsSize* size, FrameSize& totalSize);
 
-// Move the edges of these sides (left, right, bottom, top) inwards.
+// Move these edges of the remaining area inwards. `sides`: MARGINS_LEFT, RIGHT, BOTTOM and TOP.
 void MarginsShrink(u32 sides, FrameRect& remaining, f32 amount);
 void MarginsShrinkMeasure(u32 sides, FrameRect& remaining, f32 amount, FrameSize& totalSize);

@@ -38,7 +38,8 @@ void TextSetLanguageFiles(u32 language, u32 count, const char16_t* const* names)
     TextContext::Get().files.SetLanguage(language, {names, count});
 }
 
-static TArray<char16_t>& TakeBuffer() {
+// Returns an empty array that is valid until the end of the frame.
+static TArray<char16_t>& GetTempBuffer() {
     TextContext& context = TextContext::Get();
     if (context.freeBuffers.empty())
         context.freeBuffers.push_back(std::make_unique<TArray<char16_t>>(128));
@@ -49,15 +50,15 @@ static TArray<char16_t>& TakeBuffer() {
 }
 
 void TextTrimTempBuffers() {
-    constexpr size_t keptBuffers = 16;
+    constexpr size_t maxFreeBuffers = 16;
     TextContext& context = TextContext::Get();
     std::ranges::move(context.usedBuffers, std::back_inserter(context.freeBuffers));
     context.usedBuffers.clear();
-    if (context.freeBuffers.size() > keptBuffers)
-        context.freeBuffers.resize(keptBuffers);
+    if (context.freeBuffers.size() > maxFreeBuffers)
+        context.freeBuffers.resize(maxFreeBuffers);
 }
 
-// A server decides what it sends, so the depth to which strings may be nested has a limit.
+// The nesting depth is limited because the string may come from a server.
 static bool IsWellFormed(const char16_t* coded, u32 maxDepth) {
     TextReader reader(coded);
     for (;;) {
@@ -79,137 +80,138 @@ const char16_t* TextCheckCoded(const char16_t* coded) {
     ASSERT(coded);
     if (*coded == TERM_FINAL || TextIsValidCoded(coded))
         return coded;
-    constexpr size_t shownWords = 32;
+    constexpr size_t maxLoggedWords = 32;
     const std::u16string_view words = coded;
     LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Text: Malformed coded string of %u words: %s", words.size(),
-                  TextFormatWords(words.substr(0, shownWords)).c_str());
+                  TextFormatWords(words.substr(0, maxLoggedWords)).c_str());
     return unknown;
 }
 
-static void AddWords(TArray<char16_t>& out, std::u16string_view words) {
-    out.AddMany(words.data(), words.size());
+static void AddWords(TArray<char16_t>& result, std::u16string_view words) {
+    result.AddMany(words.data(), words.size());
 }
 
-static void AddNumber(TArray<char16_t>& out, u32 value, char16_t more = 0) {
+// Writes the most significant digit first.
+static void AddNumber(TArray<char16_t>& result, u32 value, char16_t moreFlag = 0) {
     if (value >= WORD_VALUE_RANGE)
-        AddNumber(out, value / WORD_VALUE_RANGE, WORD_BIT_MORE);
-    out.Add(char16_t(more | (WORD_VALUE_BASE + value % WORD_VALUE_RANGE)));
+        AddNumber(result, value / WORD_VALUE_RANGE, WORD_BIT_MORE);
+    result.Add(char16_t(moreFlag | (WORD_VALUE_BASE + value % WORD_VALUE_RANGE)));
 }
 
-// What no text may hold is left out: a player's name or a file name can bring it.
-static void AddCharacters(TArray<char16_t>& out, const char16_t* text) {
+// Leaves out characters that texts can't contain. They may come from the name of a player or a file.
+static void AddCharacters(TArray<char16_t>& result, const char16_t* text) {
     for (; *text; ++text) {
         if (*text == u'[' || *text == u'\\' || *text == u']')
-            out.Add(u'\\');
+            result.Add(u'\\');
         if (*text >= STRING_CHAR_FIRST)
-            out.Add(*text);
+            result.Add(*text);
     }
 }
 
-static void AddArgs(TArray<char16_t>& out, TextArgs args) {
+static void AddArgs(TArray<char16_t>& result, TextArgs args) {
     for (const TextArg& arg : args) {
-        out.Add(char16_t(WORD_VALUE_BASE + arg.kind));
+        result.Add(char16_t(WORD_VALUE_BASE + arg.kind));
         if (!arg.text) {
             ASSERT(arg.kind < TextStr1 || arg.kind > TextCoded3);
-            AddNumber(out, arg.number);
+            AddNumber(result, arg.number);
             continue;
         }
         if (arg.kind < TextCoded1)
-            AddCharacters(out, arg.text);
+            AddCharacters(result, arg.text);
         else
-            AddWords(out, TextCheckCoded(arg.text));
-        out.Add(TERM_NESTED);
+            AddWords(result, TextCheckCoded(arg.text));
+        result.Add(TERM_NESTED);
     }
 }
 
-// Opens the string in the array for another item.
-static void BeginItem(TArray<char16_t>& out) {
-    ASSERT(out.IsEmpty() || out.Last() == TERM_FINAL);
-    if (out.Count() > 1)
-        out.Last() = CONCAT_CODED;
+// Replaces the terminator of the string in the array with a separator, so that another item can be added.
+static void BeginItem(TArray<char16_t>& result) {
+    ASSERT(result.IsEmpty() || result.Last() == TERM_FINAL);
+    if (result.Count() > 1)
+        result.Last() = CONCAT_CODED;
     else
-        out.Clear();
+        result.Clear();
 }
 
-static const char16_t* End(TArray<char16_t>& out) {
-    out.Add(TERM_FINAL);
-    ASSERT(IsWellFormed(out.Data(), ~0u));
-    return out.Data();
+static const char16_t* Terminate(TArray<char16_t>& result) {
+    result.Add(TERM_FINAL);
+    ASSERT(IsWellFormed(result.Data(), ~0u));
+    return result.Data();
 }
 
-static bool IsSecured(u32 id) {
+static bool IsEncrypted(u32 id) {
     const TextContext& context = TextContext::Get();
     return context.securityBitmap && id < context.stringCount && context.securityBitmap[id / 32] >> id % 32 & 1;
 }
 
-const char16_t* TextAppendIdToArgs(TArray<char16_t>& out, u32 id, TextArgs args) {
-    BeginItem(out);
-    if (IsSecured(id)) {
+const char16_t* TextAppendIdToArgs(TArray<char16_t>& result, u32 id, TextArgs args) {
+    BeginItem(result);
+    if (IsEncrypted(id)) {
         LogPrintf(LOG_ERROR, "Text: Encoding encrypted string (%u). Check this string's security field.", id);
         id = TextIdUnknown;
     }
-    AddNumber(out, id);
-    AddArgs(out, args);
-    return End(out);
+    AddNumber(result, id);
+    AddArgs(result, args);
+    return Terminate(result);
 }
 
-const char16_t* TextAppendCodedTo(TArray<char16_t>& out, const char16_t* coded) {
+const char16_t* TextAppendCodedTo(TArray<char16_t>& result, const char16_t* coded) {
     const std::u16string_view words = TextCheckCoded(coded);
-    if (words.empty() && !out.IsEmpty())
-        return out.Data();
-    BeginItem(out);
-    AddWords(out, words);
-    return End(out);
+    if (words.empty() && !result.IsEmpty())
+        return result.Data();
+    BeginItem(result);
+    AddWords(result, words);
+    return Terminate(result);
 }
 
-const char16_t* TextAppendIdTo(TArray<char16_t>& out, u32 id) { return TextAppendIdToArgs(out, id, {}); }
-const char16_t* TextEncodeIdTo(TArray<char16_t>& out, u32 id) { return TextEncodeIdToArgs(out, id, {}); }
-const char16_t* TextEncodeIdToArgs(TArray<char16_t>& out, u32 id, TextArgs args) {
-    out.Clear();
-    return TextAppendIdToArgs(out, id, args);
+const char16_t* TextAppendIdTo(TArray<char16_t>& result, u32 id) { return TextAppendIdToArgs(result, id, {}); }
+const char16_t* TextEncodeIdTo(TArray<char16_t>& result, u32 id) { return TextEncodeIdToArgs(result, id, {}); }
+const char16_t* TextEncodeIdToArgs(TArray<char16_t>& result, u32 id, TextArgs args) {
+    result.Clear();
+    return TextAppendIdToArgs(result, id, args);
 }
 
-const char16_t* TextEncodeId(u32 id) { return TextAppendIdToArgs(TakeBuffer(), id, {}); }
-const char16_t* TextEncodeIdArgs(u32 id, TextArgs args) { return TextAppendIdToArgs(TakeBuffer(), id, args); }
+const char16_t* TextEncodeId(u32 id) { return TextAppendIdToArgs(GetTempBuffer(), id, {}); }
+const char16_t* TextEncodeIdArgs(u32 id, TextArgs args) { return TextAppendIdToArgs(GetTempBuffer(), id, args); }
 
 const char16_t* TextEncodeCodedArgs(const char16_t* coded, TextArgs args) {
-    TArray<char16_t>& out = TakeBuffer();
+    TArray<char16_t>& result = GetTempBuffer();
     TextReader reader(TextCheckCoded(coded));
     if (reader.Next() != TextReader::Text)
-        return TextAppendIdToArgs(out, TextIdUnknown, args);
-    AddWords(out, reader.Words());
-    AddArgs(out, args);
-    return End(out);
+        return TextAppendIdToArgs(result, TextIdUnknown, args);
+    AddWords(result, reader.Words());
+    AddArgs(result, args);
+    return Terminate(result);
 }
 
 const char16_t* TextAppendId(const char16_t* coded, u32 id) { return TextAppendIdArgs(coded, id, {}); }
 const char16_t* TextAppendIdArgs(const char16_t* coded, u32 id, TextArgs args) {
-    TArray<char16_t>& out = TakeBuffer();
-    TextAppendCodedTo(out, coded);
-    return TextAppendIdToArgs(out, id, args);
+    TArray<char16_t>& result = GetTempBuffer();
+    TextAppendCodedTo(result, coded);
+    return TextAppendIdToArgs(result, id, args);
 }
 
 const char16_t* TextConcat(const char16_t* first, const char16_t* second) {
-    TArray<char16_t>& out = TakeBuffer();
-    TextAppendCodedTo(out, first);
-    return TextAppendCodedTo(out, second);
+    TArray<char16_t>& result = GetTempBuffer();
+    TextAppendCodedTo(result, first);
+    return TextAppendCodedTo(result, second);
 }
 
 const char16_t* TextMapArgs(const char16_t* coded, TextNumber first, TextNumber last, TextMapProc map) {
     ASSERT(first <= last && last - first <= TextCoded3 - TextCoded1);
-    TArray<char16_t>& out = TakeBuffer();
+    TArray<char16_t>& result = GetTempBuffer();
     TextReader reader(TextCheckCoded(coded));
-    for (TextReader::Part part; (part = reader.Next()) != TextReader::End;) {
+    for (TextReader::Part part = reader.Next(); part != TextReader::End; part = reader.Next()) {
         if (part != TextReader::Number || reader.kind < first || reader.kind > last) {
-            AddWords(out, reader.Words());
+            AddWords(result, reader.Words());
             continue;
         }
-        const char16_t* name = map(reader.number);
-        out.Add(char16_t(WORD_VALUE_BASE + (name ? u32(TextCoded1) : u32(TextStr1)) + reader.kind - first));
-        if (name)
-            AddWords(out, name);
-        out.Add(TERM_NESTED);
+        const char16_t* mapped = map(reader.number);
+        result.Add(char16_t(WORD_VALUE_BASE + (mapped ? u32(TextCoded1) : u32(TextStr1)) + reader.kind - first));
+        if (mapped)
+            AddWords(result, mapped);
+        result.Add(TERM_NESTED);
     }
-    out.Add(TERM_FINAL);
-    return TextCheckCoded(out.Data());
+    result.Add(TERM_FINAL);
+    return TextCheckCoded(result.Data());
 }

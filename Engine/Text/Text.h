@@ -12,7 +12,8 @@
 //
 // Coded arguments may come from a server. A malformed one is logged and treated as text 0, an empty one as no text.
 
-// The placeholder for a value. "%num1%" to "%num6%" are numbers, "%str1%" to "%str3%" are plain or coded texts.
+// The placeholders that values replace. In texts, "%num1%" to "%num6%" are numbers, and "%str1%" to "%str3%" are plain
+// or coded texts.
 enum TextNumber : u32 { TextNum1 = 1, TextNum2, TextNum3, TextNum4, TextNum5, TextNum6,
                         TextPlayer1 = 13, TextPlayer2, TextPlayer3 };     // player numbers, for TextMapArgs
 enum TextLiteral : u32 { TextStr1 = 7, TextStr2, TextStr3 };
@@ -31,11 +32,13 @@ using TextArgs = std::initializer_list<TextArg>;
 
 enum : u32 {
     TextIdUnknown = 0,          // for texts that can't be displayed
-    TextIdNumber = 4,           // only its TextNum1
-    TextIdPlain = 8,            // only its TextStr1
+    TextIdNumber = 4,           // displays only TextNum1
+    TextIdPlain = 8,            // displays only TextStr1
     TextIdNone = 100'298,       // no text
 };
 
+// Create coded strings, for example:
+//
 //     TextEncodeIdArgs(1643, {{TextStr1, name}, {TextCoded2, message}})
 const char16_t* TextEncodeId(u32 id);
 const char16_t* TextEncodeIdArgs(u32 id, TextArgs args);
@@ -48,22 +51,23 @@ const char16_t* TextAppendId(const char16_t* coded, u32 id);
 const char16_t* TextAppendIdArgs(const char16_t* coded, u32 id, TextArgs args);
 const char16_t* TextConcat(const char16_t* first, const char16_t* second);
 
-// Write the result to the caller's array. The TextEncode functions replace its contents.
-const char16_t* TextEncodeIdTo(TArray<char16_t>& out, u32 id);
-const char16_t* TextEncodeIdToArgs(TArray<char16_t>& out, u32 id, TextArgs args);
-const char16_t* TextAppendIdTo(TArray<char16_t>& out, u32 id);
-const char16_t* TextAppendIdToArgs(TArray<char16_t>& out, u32 id, TextArgs args);
-const char16_t* TextAppendCodedTo(TArray<char16_t>& out, const char16_t* coded);
+// Write the result to the caller's array. The TextEncode functions replace its contents, the TextAppend functions
+// extend them.
+const char16_t* TextEncodeIdTo(TArray<char16_t>& result, u32 id);
+const char16_t* TextEncodeIdToArgs(TArray<char16_t>& result, u32 id, TextArgs args);
+const char16_t* TextAppendIdTo(TArray<char16_t>& result, u32 id);
+const char16_t* TextAppendIdToArgs(TArray<char16_t>& result, u32 id, TextArgs args);
+const char16_t* TextAppendCodedTo(TArray<char16_t>& result, const char16_t* coded);
 
-// Replaces numbers by texts: those for `first` become TextCoded1, and so on up to `last`. If `map` returns null, the
-// text is empty.
+// Replaces the numbers from `first` to `last` with the texts that `map` returns for them: `first` becomes TextCoded1,
+// the next one TextCoded2, and so on. If `map` returns null, the text is empty.
 using TextMapProc = const char16_t* (*)(u32 number);
 const char16_t* TextMapArgs(const char16_t* coded, TextNumber first, TextNumber last, TextMapProc map);
 
 bool TextIsValidCoded(const char16_t* coded);
 
-// The callback gets the text once, possibly before this returns, unless it is cancelled. The text may contain markup in
-// angle brackets.
+// Decodes a coded string. The callback gets the text once, possibly before TextDecodeAsync returns, unless the request
+// is cancelled. The text may contain markup in angle brackets.
 using TextDecodeProc = void (*)(void* parameter, const char16_t* text);
 void TextDecodeAsync(const char16_t* coded, TextDecodeProc callback, void* parameter);
 void TextCancelDecode(TextDecodeProc callback, void* parameter);        // all requests with this callback and parameter
@@ -80,7 +84,7 @@ void TextSetGender(u32 gender);                 // of the player's character, fo
 // Texts whose bit is set are encrypted. Only the server knows their keys, so the client never refers to them itself.
 void TextSetStringTable(u32 count, const u32* securityBitmap);
 // Each file of a language contains stringsPerFile texts, starting with text 0. The callback gets the archive id of each
-// file when it is first needed, so that it can be downloaded.
+// file when the file is first needed, so that it can be downloaded.
 using TextLoadProc = void (*)(u32 fileId);
 void TextSetLoadCallback(TextLoadProc load, u32 stringsPerFile);
 void TextSetLanguageFiles(u32 language, u32 count, const char16_t* const* names);

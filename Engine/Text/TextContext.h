@@ -16,7 +16,7 @@ struct TextRequest {
 
 struct TextContext {
     using Buffer = std::unique_ptr<TArray<char16_t>>;
-    std::vector<Buffer> usedBuffers;        // contain the results of this frame
+    std::vector<Buffer> usedBuffers;        // results that are valid until the end of this frame
     std::vector<Buffer> freeBuffers;
 
     u32        language = TextEnglish;
@@ -25,14 +25,15 @@ struct TextContext {
     const u32* securityBitmap = nullptr;
 
     TextFiles files;
-    std::list<TextRequest> waiting;         // requests that wait for string files
-    std::list<TextRequest> ready;           // to be tried again
-    TArray<char16_t> resolved;              // temporary, like the next two
+    std::list<TextRequest> waiting;         // for string files that aren't loaded yet
+    std::list<TextRequest> ready;           // to try again, since a file has been loaded
+    // Temporary buffers, kept to avoid allocations
+    TArray<char16_t> resolved;
     TArray<char16_t> unpacked;
     TArray<char16_t> display;
 
     static TextContext& Get();
 };
 
-// Returns the string itself if it is valid, else text 0.
+// Returns the string itself if it is valid. Otherwise, logs it and returns text 0.
 const char16_t* TextCheckCoded(const char16_t* coded);

@@ -5,12 +5,14 @@
 
 namespace {
 
-// Puts the texts of a coded string together, from the inside out, as a string of literal items.
+// Converts a coded string to a string of literal items, by inserting its values into the texts of the string files.
+// Nested strings are converted first.
 class Resolver {
 public:
     Resolver(TextContext& context, u32 language) : m_context(context), m_text(context.resolved), m_language(language) {}
 
-    // False for a text that grows beyond all reason, as texts do that repeat a value and are values themselves.
+    // Returns false if the result is too long. It grows exponentially if texts contain a value several times and are
+    // values themselves.
     bool Run(const char16_t* coded) {
         m_text.Clear();
         TextReader reader(coded);
@@ -28,10 +30,10 @@ public:
 
 private:
     static constexpr u32 MAX_WRITTEN = 1 << 20;
-    static constexpr u32 SLOT_COUNT = 10;       // 1 to 6 for %num1% to %num6%, 7 to 9 for %str1% to %str3%
+    static constexpr u32 VALUE_COUNT = 10;      // 1 to 6 for %num1% to %num6%, 7 to 9 for %str1% to %str3%
 
-    // A value among the values of its text, which lie in m_text until the text is complete.
-    struct Slot { u32 begin = 0, end = 0; };
+    // Where a value of a text is in m_text. The values stay there until the text is complete.
+    struct Value { u32 begin = 0, end = 0; };
 
     void Add(const char16_t* text, size_t count) {
         m_written += count;
@@ -50,33 +52,35 @@ private:
         const u32 id = reader.id;
         const u64 key = reader.key;
         const u32 start = m_text.Count();
-        Slot slots[SLOT_COUNT];
+        Value values[VALUE_COUNT];
         for (;;) {
             const TextReader::Part part = reader.Next();
             if (part == TextReader::EndText)
                 break;
-            const u32 slot = reader.kind >= TextCoded1 ? reader.kind - TextCoded1 + TextStr1 : reader.kind;
+            const u32 index = reader.kind >= TextCoded1 ? reader.kind - TextCoded1 + TextStr1 : reader.kind;
             const u32 begin = m_text.Count();
             AddValue(part, reader);
-            if (slot < SLOT_COUNT && slots[slot].end == 0)
-                slots[slot] = {begin, m_text.Count()};
+            if (index < VALUE_COUNT && values[index].end == 0)
+                values[index] = {begin, m_text.Count()};
         }
-        const u32 values = m_text.Count() - start;
-        Fill(GetTemplate(id, key), slots);
-        m_text.RemoveAt(start, values);
+        // The values are in m_text before the text that contains them.
+        const u32 valuesLength = m_text.Count() - start;
+        AddFilledText(LoadText(id, key), values);
+        m_text.RemoveAt(start, valuesLength);
     }
 
     void AddValue(TextReader::Part part, TextReader& reader) {
-        if (part == TextReader::Number)
+        if (part == TextReader::Number) {
             AddNumber(reader.number);
-        else if (part == TextReader::String)
+        } else if (part == TextReader::String) {
             Add(reader.characters.data(), reader.characters.size());
-        else
+        } else {
             while ((part = reader.Next()) != TextReader::EndNested)
                 AddItem(part, reader);
+        }
     }
 
-    // With the marks from which the language rules make separators and the plural.
+    // Also adds the tags that TextFixup.cpp replaces with separators, and uses to decide between singular and plural.
     void AddNumber(u32 value) {
         const std::string digits = std::to_string(value);
         for (size_t i = 0; i < digits.size(); ++i) {
@@ -91,37 +95,41 @@ private:
             Add(u"[plur]", 6);
     }
 
-    std::u16string_view GetTemplate(u32 id, u64 key) {
-        TArray<char16_t>& out = m_context.unpacked;
-        out.Clear();
+    std::u16string_view LoadText(u32 id, u64 key) {
+        TArray<char16_t>& text = m_context.unpacked;
+        text.Clear();
         if (m_written > MAX_WRITTEN)
             return {};
-        if (!TextUnpack(*m_context.files.Find(m_language, id), key, out)) {
+        if (!TextUnpack(*m_context.files.Find(m_language, id), key, text)) {
             LogPrintfOnce(LOG_ERROR, __FILE_NAME__, id, "Text: Text %u contains characters that are not allowed", id);
-            out.Clear();
+            text.Clear();
         }
-        m_written += out.Count();
-        return {out.Data(), out.Count()};
+        m_written += text.Count();
+        return {text.Data(), text.Count()};
     }
 
-    // "%name%" becomes the value of that name, "%%" a percent sign.
-    void Fill(std::u16string_view text, const Slot (&slots)[SLOT_COUNT]) {
+    // Adds a text. Replaces "%name%" with the value of that name, and "%%" with a percent sign.
+    void AddFilledText(std::u16string_view text, const Value (&values)[VALUE_COUNT]) {
         while (!text.empty()) {
-            const size_t plain = std::min(text.find(u'%'), text.size());
-            Add(text.data(), plain);
-            text.remove_prefix(plain);
-            const size_t close = text.find(u'%', 1);
-            if (close == text.npos)
+            const size_t plainLength = std::min(text.find(u'%'), text.size());
+            Add(text.data(), plainLength);
+            text.remove_prefix(plainLength);
+            const size_t end = text.find(u'%', 1);
+            if (end == text.npos)
                 return;
-            if (close == 1)
+            if (end == 1) {
                 Add(text.data(), 1);
-            else if (const Slot slot = slots[FindSlot(text.substr(1, close - 1))]; slot.end > slot.begin)
-                AddCopy(slot);
-            text.remove_prefix(close + 1);
+            } else {
+                const Value value = values[FindValue(text.substr(1, end - 1))];
+                if (value.end > value.begin)
+                    AddCopy(value);
+            }
+            text.remove_prefix(end + 1);
         }
     }
 
-    static u32 FindSlot(std::u16string_view name) {
+    // Returns the index of a value, or 0 if the name is unknown.
+    static u32 FindValue(std::u16string_view name) {
         if (name.size() != 4)
             return 0;
         const u32 digit = u32(name[3] - u'0');
@@ -132,9 +140,9 @@ private:
         return 0;
     }
 
-    void AddCopy(Slot slot) {
-        m_text.Reserve(m_text.Count() + slot.end - slot.begin);
-        Add(m_text.Data() + slot.begin, slot.end - slot.begin);
+    void AddCopy(Value value) {
+        m_text.Reserve(m_text.Count() + value.end - value.begin);
+        Add(m_text.Data() + value.begin, value.end - value.begin);
     }
 
     TextContext&      m_context;
@@ -145,10 +153,11 @@ private:
 
 } // namespace
 
+// Checks all texts even if a file is missing, so that all missing files begin to load.
 static bool HasFiles(TextContext& context, const char16_t* coded, u32 language) {
     bool hasAll = true;
     TextReader reader(coded);
-    for (TextReader::Part part; (part = reader.Next()) != TextReader::End;) {
+    for (TextReader::Part part = reader.Next(); part != TextReader::End; part = reader.Next()) {
         if (part == TextReader::Text && !context.files.Find(language, reader.id))
             hasAll = false;
     }
@@ -156,27 +165,27 @@ static bool HasFiles(TextContext& context, const char16_t* coded, u32 language) 
 }
 
 static void LogInvalid(std::u16string_view text) {
-    constexpr size_t perLine = 8;
+    constexpr size_t wordsPerLine = 8;
     LogPrintf(LOG_ERROR, "Invalid string:");
-    for (; !text.empty(); text.remove_prefix(std::min(perLine, text.size())))
-        LogPrintf(LOG_ERROR, "%s", TextFormatWords(text.substr(0, perLine)).c_str());
+    for (; !text.empty(); text.remove_prefix(std::min(wordsPerLine, text.size())))
+        LogPrintf(LOG_ERROR, "%s", TextFormatWords(text.substr(0, wordsPerLine)).c_str());
 }
 
-static bool IsShowable(char16_t c) {
+static bool IsDisplayable(char16_t c) {
     return c >= u' ' || c == u'\n';
 }
 
-// All files that the string needs are there.
+// Decodes a string whose files are loaded, and calls the callback.
 static void Decode(TextContext& context, const TextRequest& request, const char16_t* coded) {
-    TArray<char16_t> text = std::move(context.display);     // the callback may decode a text of its own
+    TArray<char16_t> text = std::move(context.display);     // the callback may decode another text
     text.Clear();
     if (Resolver(context, request.language).Run(coded)) {
         TextFixupRender(context.resolved.Data(), text, request.language, request.gender);
     } else {
-        LogPrintf(LOG_ERROR, "Text: A coded string expands without end");
+        LogPrintf(LOG_ERROR, "Text: A coded string becomes too long when its values are inserted");
         text.Add(0);
     }
-    if (!std::all_of(text.begin(), text.end() - 1, IsShowable)) {
+    if (!std::all_of(text.begin(), text.end() - 1, IsDisplayable)) {
         LogInvalid({text.Data(), text.Count() - 1});
         text[0] = 0;
     }
@@ -199,13 +208,16 @@ void TextDecodeAsync(const char16_t* coded, TextDecodeProc callback, void* param
 }
 
 void TextCancelDecode(TextDecodeProc callback, void* parameter) {
-    const auto isMeant = [&](const TextRequest& r) { return r.callback == callback && r.parameter == parameter; };
+    const auto isCancelled = [&](const TextRequest& request) {
+        return request.callback == callback && request.parameter == parameter;
+    };
     TextContext& context = TextContext::Get();
-    context.waiting.remove_if(isMeant);
-    context.ready.remove_if(isMeant);
+    context.waiting.remove_if(isCancelled);
+    context.ready.remove_if(isCancelled);
 }
 
-// A callback may ask for texts, cancel requests and run the tick again. So each request leaves its list first.
+// Callbacks may request texts, cancel requests and call this function. So each request is removed from its list before
+// its callback is called.
 void TextTick(u32 elapsedMs) {
     TextContext& context = TextContext::Get();
     if (context.files.Tick(elapsedMs))

@@ -23,19 +23,19 @@ constexpr char16_t TextFixedChars[] = u"0123456strnum()[]<>%#/:-'\" ,.!\n";
 // after the first corrupt one.
 std::vector<std::span<const u8>> TextSplitFile(std::span<const u8> data, u32 language, u32 firstId, u32 count);
 // Returns false if the entry contains characters that aren't allowed in texts.
-bool TextUnpack(std::span<const u8> entry, u64 key, TArray<char16_t>& out);
+bool TextUnpack(std::span<const u8> entry, u64 key, TArray<char16_t>& text);
 
-// Keeps the files whose texts were used within the last minute.
+// Loads string files when they are needed, and caches those whose texts were used within the last minute.
 class TextFiles {
 public:
     ~TextFiles();
     void SetLoadCallback(TextLoadProc load, u32 stringsPerFile);
     void SetLanguage(u32 language, std::span<const char16_t* const> names);
 
-    // Returns null while the text's file is loading; the first call starts that. The result is valid until the next
-    // Tick.
+    // Returns null if the text's file isn't loaded; the first call starts loading it. The result is valid until the
+    // next Tick.
     const std::span<const u8>* Find(u32 language, u32 id);
-    bool Tick(u32 elapsedMs);           // whether a file has been loaded
+    bool Tick(u32 elapsedMs);           // returns true if a file has been loaded
 
 private:
     struct File {
@@ -43,9 +43,9 @@ private:
         u32   language;
         u32   firstId;
         bool  isRequested = false;
-        bool  isWanted = false;
+        bool  isPending = false;
         u32   waitedMs = 0;
-        HFile file = nullptr;
+        HFile handle = nullptr;
         u32   lastUse = 0;
         std::vector<u8> data;
         std::vector<std::span<const u8>> entries;       // empty until the file has been loaded
@@ -56,7 +56,7 @@ private:
     TextLoadProc       m_load = nullptr;
     u32                m_stringsPerFile = 0;
     u32                m_clock = 0;
-    std::vector<File>  m_languages[TextLanguages];
-    std::vector<File*> m_wanted;
+    std::vector<File>  m_filesByLanguage[TextLanguages];
+    std::vector<File*> m_pending;
     std::vector<File*> m_loaded;
 };

@@ -5,6 +5,6 @@
 // "[the]" and "[der]" agree with the following noun, "[s]" with the number before it, and nouns have tags such as "[f]"
 // and "[pm]". TextFixup.cpp lists them all.
 
-// Appends the display text, and a terminator, for a string that contains only literal items. Gender 1 selects the
-// female forms. Markup in angle brackets is kept.
-void TextFixupRender(const char16_t* resolved, TArray<char16_t>& out, u32 language, u32 gender);
+// Converts a string that contains only literal items for display, and appends the result and a terminator to `display`.
+// Gender 1 selects the female forms. Markup in angle brackets is kept.
+void TextFixupRender(const char16_t* resolved, TArray<char16_t>& display, u32 language, u32 gender);

@@ -1,33 +1,34 @@
 #include "Engine/Text/TextFormat.h"
 
 #include "Base/rtl/Str.h"
+#include "Engine/Text/Text.h"
 
 TextReader::Part TextReader::Next() {
-    m_start = m_at;
+    m_partStart = m_position;
     if (!m_isInText)
         return NextItem();
-    if (*m_at > CONCAT_LITERAL)
+    if (*m_position > CONCAT_LITERAL)
         return NextParameter();
     m_isInText = false;
     return EndText;
 }
 
 TextReader::Part TextReader::NextItem() {
-    switch (*m_at) {
+    switch (*m_position) {
     case TERM_FINAL:
         return depth == 0 ? End : Malformed;
     case TERM_NESTED:
         if (depth == 0)
             return Malformed;
-        ++m_at;
+        ++m_position;
         --depth;
         m_isInText = true;
         return EndNested;
     case CONCAT_LITERAL:
-        ++m_at;
+        ++m_position;
         return ReadCharacters() ? Literal : Malformed;
     case CONCAT_CODED:
-        ++m_at;
+        ++m_position;
         break;
     }
     u64 value;
@@ -35,23 +36,23 @@ TextReader::Part TextReader::NextItem() {
         return Malformed;
     id = u32(value);
     key = 0;
-    if (*m_at & WORD_BIT_MORE && !ReadNumber(key))
+    if (*m_position & WORD_BIT_MORE && !ReadNumber(key))
         return Malformed;
     m_isInText = true;
     return Text;
 }
 
 TextReader::Part TextReader::NextParameter() {
-    kind = u32(*m_at++ - WORD_VALUE_BASE);
-    if (kind >= 7 && kind <= 9)
+    kind = u32(*m_position++ - WORD_VALUE_BASE);
+    if (kind >= TextStr1 && kind <= TextStr3)
         return ReadCharacters() ? String : Malformed;
-    if (kind >= 10 && kind <= 12) {
+    if (kind >= TextCoded1 && kind <= TextCoded3) {
         ++depth;
         m_isInText = false;
         return Nested;
     }
     u64 value;
-    if (kind < 1 || kind > 15 || !ReadNumber(value))
+    if (kind < TextNum1 || kind > TextPlayer3 || !ReadNumber(value))
         return Malformed;
     number = u32(value);
     return Number;
@@ -60,22 +61,22 @@ TextReader::Part TextReader::NextParameter() {
 bool TextReader::ReadNumber(u64& value) {
     value = 0;
     for (;;) {
-        const u32 digit = u32(*m_at & ~WORD_BIT_MORE);
+        const u32 digit = u32(*m_position & ~WORD_BIT_MORE);
         if (digit < WORD_VALUE_BASE)
             return false;
         value += digit - WORD_VALUE_BASE;
-        if (!(*m_at++ & WORD_BIT_MORE))
+        if (!(*m_position++ & WORD_BIT_MORE))
             return true;
         value *= WORD_VALUE_RANGE;
     }
 }
 
 bool TextReader::ReadCharacters() {
-    const char16_t* first = m_at;
-    while (*m_at >= STRING_CHAR_FIRST)
-        ++m_at;
-    characters = {first, m_at};
-    return *m_at++ == TERM_NESTED;
+    const char16_t* first = m_position;
+    while (*m_position >= STRING_CHAR_FIRST)
+        ++m_position;
+    characters = {first, m_position};
+    return *m_position++ == TERM_NESTED;
 }
 
 std::string TextFormatWords(std::u16string_view words) {

@@ -32,10 +32,10 @@ class TextReader {
 public:
     enum Part { Malformed, End, EndNested, Literal, Text, EndText, Number, String, Nested };
 
-    explicit TextReader(const char16_t* coded) : m_at(coded) {}
+    explicit TextReader(const char16_t* coded) : m_position(coded) {}
     Part Next();
 
-    std::u16string_view Words() const { return {m_start, m_at}; }     // the complete last part
+    std::u16string_view Words() const { return {m_partStart, m_position}; }    // all words of the last part
 
     u32 id = 0;                         // Text
     u64 key = 0;                        // 0: none
@@ -50,8 +50,8 @@ private:
     bool ReadNumber(u64& value);
     bool ReadCharacters();
 
-    const char16_t* m_start = nullptr;
-    const char16_t* m_at;
+    const char16_t* m_partStart = nullptr;
+    const char16_t* m_position;
     bool            m_isInText = false;
 };
 

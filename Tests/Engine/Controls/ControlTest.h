@@ -8,38 +8,38 @@
 
 #include <utility>
 
-// A dialog of 400 by 300 in the lower left corner of the screen, which records the notifications of its controls.
-// Characters are 7 wide and 14 high.
+// A dialog of 400 x 300 UI units in the lower left corner of the screen, which records the notifications of its
+// controls. Characters are 7 wide and 14 high.
 class ControlTest : public testing::Test {
 protected:
     ControlTest() {
-        s_heard.clear();
+        s_notifications.clear();
         stage.Do([&] {
-            OpenTexts();
-            dialog = FrameCreate(0, 0, 0, Dialog);
+            LoadTexts();
+            dialog = FrameCreate(0, 0, 0, DialogProc);
             FrameSetRect(dialog, {0, 0}, {400, 300});
         });
     }
     ~ControlTest() override { stage.End(); }
 
-    // Returns "id code a" for each notification since the last call.
-    static std::string TakeNotifications() { return std::exchange(s_heard, {}); }
-    static const char16_t* Text(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
+    // Returns "id:code(a) " for each notification since the last call. "(a)" is left out if it is 0 or large.
+    static std::string TakeNotifications() { return std::exchange(s_notifications, {}); }
+    static const char16_t* EncodeText(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
 
-    HFrame Create(u32 id, FrameProc procedure, u32 style, FramePoint at, FrameSize size, FrameArg param = {}) {
+    HFrame Create(u32 id, FrameProc procedure, u32 style, FramePoint position, FrameSize size, FrameArg param = {}) {
         HFrame frame = 0;
         stage.Do([&] {
             frame = FrameCreate(dialog, style, id, procedure, param);
-            FrameSetRect(frame, at, size);
+            FrameSetRect(frame, position, size);
         });
         stage.Run();
         return frame;
     }
     template <typename... Args>
     intptr_t Send(HFrame frame, u32 message, Args... args) {
-        intptr_t answer = 0;
-        stage.Do([&] { answer = FrameSendMessage(frame, message, args...); });
-        return answer;
+        intptr_t result = 0;
+        stage.Do([&] { result = FrameSendMessage(frame, message, args...); });
+        return result;
     }
     void Type(std::u16string_view text) {
         for (char16_t c : text) {
@@ -49,7 +49,7 @@ protected:
         }
         stage.Run();
     }
-    void Key(u32 key, u32 modifier = EvtKeyCount) {
+    void PressKey(u32 key, u32 modifier = EvtKeyCount) {
         if (modifier != EvtKeyCount)
             stage.KeyDown(modifier);
         stage.Key(key);
@@ -63,8 +63,8 @@ protected:
     HFrame     dialog = 0;
 
 private:
-    // Only the plain text exists, and is loaded from the start.
-    void OpenTexts() {
+    // Only the plain text exists. It is loaded from the start.
+    void LoadTexts() {
         std::string bytes;
         for (u32 id = 0; id <= TextIdPlain; ++id)
             bytes += TextFixture::Entry(id == TextIdPlain ? u"%str1%" : u"");
@@ -75,15 +75,15 @@ private:
         TextSetLanguageFiles(TextEnglish, 1, &name);
         TextFixture::Decode(TextEncodeId(0));
     }
-    static intptr_t Dialog(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    static intptr_t DialogProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<FrameNotify>().code >= FRAME_NOTIFY_USER) {
             const auto& notify = a.Ref<FrameNotify>();
-            s_heard += std::to_string(notify.childId) + ":" + std::to_string(notify.code);
+            s_notifications += std::to_string(notify.childId) + ":" + std::to_string(notify.code);
             if (notify.a && notify.a.Word() < 1000)
-                s_heard += "(" + std::to_string(notify.a.S32()) + ")";
-            s_heard += " ";
+                s_notifications += "(" + std::to_string(notify.a.S32()) + ")";
+            s_notifications += " ";
         }
         return FrameDefaultProc(msg, a, b);
     }
-    static inline std::string s_heard;
+    static inline std::string s_notifications;
 };

@@ -15,15 +15,15 @@ namespace {
 
 constexpr u32 WIDTH = 320, HEIGHT = 240, FILE_ID = 1001, TEXTURE = 1000, BACKGROUND = 0xFF304050;
 
-// The pictures of the first frame with the model and of one half a second later
-std::vector<u32> s_pictures[2];
+// Images of the first frame that shows the model, and of one half a second later
+std::vector<u32> s_images[2];
 f32 s_seconds;
 
-u32 DrawnPixels(const std::vector<u32>& picture, u32 left, u32 right) {
+u32 CountDrawnPixels(const std::vector<u32>& image, u32 left, u32 right) {
     u32 count = 0;
     for (u32 y = 0; y < HEIGHT; ++y)
         for (u32 x = left; x < right; ++x)
-            count += (picture[y * WIDTH + x] & 0xFFFFFF) != (BACKGROUND & 0xFFFFFF);
+            count += (image[y * WIDTH + x] & 0xFFFFFF) != (BACKGROUND & 0xFFFFFF);
     return count;
 }
 
@@ -35,17 +35,17 @@ intptr_t WatcherProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     }
     if (msg.message != FRAME_MSG_DRAW_END || s_seconds < 1)
         return FrameDefaultProc(msg, a, b);
-    std::vector<u32>& picture = s_pictures[s_pictures[0].empty() ? 0 : 1];
-    picture.resize(WIDTH * HEIGHT);
-    u8* level = reinterpret_cast<u8*>(picture.data());
+    std::vector<u32>& image = s_images[s_images[0].empty() ? 0 : 1];
+    image.resize(WIDTH * HEIGHT);
+    u8* level = reinterpret_cast<u8*>(image.data());
     EXPECT_TRUE(GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, {WIDTH, HEIGHT}, &level));
-    constexpr f32 patience = 20;                // its files come from other threads
-    if (s_pictures[1].empty() && s_seconds < patience && DrawnPixels(picture, 0, WIDTH) == 0) {
-        picture.clear();
+    constexpr f32 timeoutSeconds = 20;          // the model's files are loaded by other threads
+    if (s_images[1].empty() && s_seconds < timeoutSeconds && CountDrawnPixels(image, 0, WIDTH) == 0) {
+        image.clear();
         return 0;
     }
     s_seconds = 0.5f;
-    if (!s_pictures[1].empty())
+    if (!s_images[1].empty())
         EvtRequestQuit();
     return 0;
 }
@@ -80,23 +80,23 @@ void OnStart(const EvtDispatchInfo&, const void*) {
 
 }  // namespace
 
-TEST(Ctl3dModel, ShowsAModelThatMovesInsideItsFrame) {
+TEST(Ctl3dModel, DrawsAnimatedModelInsideItsFrame) {
     const TestFolder folder;
-    ModelFile figure;
-    figure.materials = {{TEXTURE}};
-    CharacterAddSkeleton(figure);
-    figure.meshes = CharacterMakePart(CharacterPart::Legs, {}, true);
+    ModelFile character;
+    character.materials = {{TEXTURE}};
+    CharacterAddSkeleton(character);
+    character.meshes = CharacterMakePart(CharacterPart::Legs, {}, true);
     const std::u16string path = folder.Path(u"Models.dat");
     ASSERT_TRUE(ContentWriteArchive(path.c_str(), {{{TEXTURE}, CharacterDrawAll({})},
-                                                   {{FILE_ID}, ModelWrite(figure), 2}}, nullptr));
+                                                   {{FILE_ID}, ModelWrite(character), 2}}, nullptr));
     HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
     FileSetDefaultArchive(archive.get());
 
     EvtRunThread(OnStart, 0, nullptr, nullptr);
     ExeRun();
-    SaveImage("Ctl3dModel-1", WIDTH, HEIGHT, s_pictures[0].data());
-    SaveImage("Ctl3dModel-2", WIDTH, HEIGHT, s_pictures[1].data());
-    EXPECT_GT(DrawnPixels(s_pictures[0], 0, WIDTH / 2), 300u);
-    EXPECT_EQ(DrawnPixels(s_pictures[0], WIDTH / 2, WIDTH), 0u);
-    EXPECT_NE(s_pictures[0], s_pictures[1]);
+    SaveImage("Ctl3dModel-1", WIDTH, HEIGHT, s_images[0].data());
+    SaveImage("Ctl3dModel-2", WIDTH, HEIGHT, s_images[1].data());
+    EXPECT_GT(CountDrawnPixels(s_images[0], 0, WIDTH / 2), 300u);
+    EXPECT_EQ(CountDrawnPixels(s_images[0], WIDTH / 2, WIDTH), 0u);
+    EXPECT_NE(s_images[0], s_images[1]);
 }

@@ -4,8 +4,8 @@
 
 struct CtlBtnTest : ControlTest {};
 
-TEST_F(CtlBtnTest, AClickIsAPressAndAReleaseInside) {
-    const HFrame button = Create(1, CtlBtnProc, CTL_BTN_BACKGROUND, {100, 100}, {80, 20}, Text(u"Play"));
+TEST_F(CtlBtnTest, ClickNeedsPressAndReleaseInside) {
+    const HFrame button = Create(1, CtlBtnProc, CTL_BTN_BACKGROUND, {100, 100}, {80, 20}, EncodeText(u"Play"));
     EXPECT_TRUE(IsDrawn("126 103 154 117 \"Play\""));
     stage.Click(110, 110);
     EXPECT_EQ(TakeNotifications(), "1:6 ");
@@ -27,8 +27,8 @@ TEST_F(CtlBtnTest, AClickIsAPressAndAReleaseInside) {
     EXPECT_EQ(TakeNotifications(), "") << "disabled";
 }
 
-TEST_F(CtlBtnTest, CheckAndRadioButtonsTellWhatBecameOfThem) {
-    const HFrame check = Create(1, CtlBtnProc, CTL_BTN_CHECK, {0, 0}, {80, 20}, Text(u"Remember"));
+TEST_F(CtlBtnTest, CheckAndRadioButtonsNotifyChanges) {
+    const HFrame check = Create(1, CtlBtnProc, CTL_BTN_CHECK, {0, 0}, {80, 20}, EncodeText(u"Remember"));
     const HFrame first = Create(2, CtlBtnProc, CTL_BTN_RADIO | CTL_BTN_CHECKED, {0, 50}, {80, 20});
     const HFrame second = Create(3, CtlBtnProc, CTL_BTN_RADIO, {0, 100}, {80, 20});
     EXPECT_TRUE(IsDrawn("18 3 74 17 \"Remember\"")) << "behind the mark: " << GetDrawing();
@@ -47,10 +47,10 @@ TEST_F(CtlBtnTest, CheckAndRadioButtonsTellWhatBecameOfThem) {
     EXPECT_EQ(TakeNotifications(), "");
 }
 
-TEST_F(CtlBtnTest, Flashes) {
+TEST_F(CtlBtnTest, FlashesUntilStopped) {
     const HFrame button = Create(1, CtlBtnProc, 0, {0, 0}, {80, 20});
     const f32 half = 0.5f;
-    for (u32 i = 0; i < 2; ++i)                 // asked again, it goes on at the same pace
+    for (u32 i = 0; i < 2; ++i)                 // the second request doesn't change the pace
         Send(button, CTL_BTN_FLASH, &half);
     EXPECT_EQ(Send(button, CTL_BTN_IS_LIT), 1);
     for (u32 i = 0; i < 30; ++i)
@@ -65,9 +65,9 @@ TEST_F(CtlBtnTest, Flashes) {
     EXPECT_EQ(Send(button, CTL_BTN_IS_LIT), 0);
 }
 
-TEST_F(CtlBtnTest, TextShowsAndLetsThePointerThrough) {
+TEST_F(CtlBtnTest, TextIgnoresMouse) {
     Create(1, CtlBtnProc, CTL_BTN_NO_LABEL, {0, 0}, {100, 40});
-    const HFrame text = Create(2, CtlTextProc, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, {0, 0}, {100, 40}, Text(u"Name"));
+    const HFrame text = Create(2, CtlTextProc, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, {0, 0}, {100, 40}, EncodeText(u"Name"));
     EXPECT_EQ(TakeNotifications(), "2:6 ");
     EXPECT_TRUE(IsDrawn("72 13 100 27 \"Name\""));
     stage.Click(90, 20);
@@ -83,9 +83,10 @@ TEST_F(CtlBtnTest, TextShowsAndLetsThePointerThrough) {
     stage.Run();
     EXPECT_TRUE(IsDrawn("\"as it is\""));
     EXPECT_EQ(TakeNotifications(), "");
+}
 
-    const HFrame link = Create(3, CtlTextBtnProc, 0, {200, 200}, {100, 20}, Text(u"Help"));
+TEST_F(CtlBtnTest, TextButtonCanBeClicked) {
+    Create(3, CtlTextBtnProc, 0, {200, 200}, {100, 20}, EncodeText(u"Help"));
     stage.Click(210, 215);
     EXPECT_EQ(TakeNotifications(), "3:8 3:6 ");
-    (void)link;
 }

@@ -4,16 +4,16 @@
 #include "Tests/Engine/Controls/ControlTest.h"
 
 struct CtlDropListTest : ControlTest {
-    s32 Selected(HFrame list) { return s32(Send(list, CTL_DROP_LIST_GET_SELECTED)); }
+    s32 GetSelected(HFrame list) { return s32(Send(list, CTL_DROP_LIST_GET_SELECTED)); }
 };
 
-// Entries are 16 high; the closed list stands from 100 to 120.
-TEST_F(CtlDropListTest, ThePlayerChoosesFromItsPopup) {
+// Entries are 16 high. The closed list is from y = 100 to y = 120.
+TEST_F(CtlDropListTest, ChoosesItemByClickOrDrag) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 100}, {80, 20});
     stage.Do([&] {
-        CtlDropListAddItem(list, Text(u"one"), 10);
-        CtlDropListAddDisabledItem(list, Text(u"two"), 20);
-        CtlDropListAddItem(list, Text(u"three"), 30);
+        CtlDropListAddItem(list, EncodeText(u"one"), 10);
+        CtlDropListAddDisabledItem(list, EncodeText(u"two"), 20);
+        CtlDropListAddItem(list, EncodeText(u"three"), 30);
         EXPECT_EQ(CtlDropListSelectValue(list, 10), 0);
     });
     stage.Run();
@@ -25,13 +25,13 @@ TEST_F(CtlDropListTest, ThePlayerChoosesFromItsPopup) {
     EXPECT_EQ(TakeNotifications(), "1:8 ");
     EXPECT_TRUE(IsDrawn("2 53 37 67 \"three\"")) << GetDrawing();
     stage.Click(10, 75);
-    EXPECT_EQ(TakeNotifications(), "") << "greyed";
+    EXPECT_EQ(TakeNotifications(), "") << "disabled item";
     stage.Click(10, 60);
     EXPECT_EQ(TakeNotifications(), "1:6(2) ");
     EXPECT_FALSE(IsDrawn("\"one\""));
     stage.Do([&] { EXPECT_EQ(CtlDropListGetValue(list), 30); });
 
-    // In one go: press, drag to the first item, release. Then the same one again.
+    // Press, drag to the first item, and release. Then the same again.
     for (s32 i = 0; i < 2; ++i) {
         stage.Move(10, 110);
         stage.Run(350);
@@ -42,7 +42,7 @@ TEST_F(CtlDropListTest, ThePlayerChoosesFromItsPopup) {
         stage.Release();
         stage.Run();
         EXPECT_EQ(TakeNotifications(), "1:8 1:6 ");
-        EXPECT_EQ(Selected(list), 0);
+        EXPECT_EQ(GetSelected(list), 0);
     }
     stage.Do([&] { CtlDropListSelectValue(list, 30); });
     stage.Run(500);
@@ -54,47 +54,47 @@ TEST_F(CtlDropListTest, ThePlayerChoosesFromItsPopup) {
     stage.Release();
     stage.Run();
     EXPECT_EQ(TakeNotifications(), "1:8 ") << "a click that slipped over the edge";
-    EXPECT_EQ(Selected(list), 2);
+    EXPECT_EQ(GetSelected(list), 2);
     stage.Click(300, 250);
     EXPECT_FALSE(IsDrawn("\"one\"")) << "a click outside closes it";
     TakeNotifications();
 }
 
-TEST_F(CtlDropListTest, AnOpenListHasAllKeys) {
+TEST_F(CtlDropListTest, OpenListOverridesHotkeys) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 100}, {80, 20});
     stage.Do([&] {
         for (const char16_t* text : {u"one", u"two", u"three"})
-            CtlDropListAddItem(list, Text(text), 0);
-        CtlDropListAddDisabledItem(list, Text(u"four"), 0);
+            CtlDropListAddItem(list, EncodeText(text), 0);
+        CtlDropListAddDisabledItem(list, EncodeText(u"four"), 0);
         for (u32 key : {EvtKeyLeft, EvtKeyBackspace, EvtKeyHome})
-            FrameRegisterHotkey(dialog, key, FRAME_HOTKEY_ANY);        // commands of a game
+            FrameRegisterHotkey(dialog, key, FRAME_HOTKEY_ANY);        // commands of the game
     });
     const struct { u32 key; s32 chosen; } cases[] = {{EvtKeyEnd, 2}, {EvtKeyUp, 1}, {EvtKeyHome, 0}, {EvtKeyLeft, 0}};
     for (const auto& [key, chosen] : cases) {
         stage.Run(500);
         stage.Click(10, 110);
         for (u32 press : {u32(EvtKeyBackspace), key, u32(EvtKeyEnter)})
-            Key(press);
+            PressKey(press);
         EXPECT_EQ(TakeNotifications(), "1:8 1:6" + (chosen ? "(" + std::to_string(chosen) + ") " : std::string(" ")));
-        EXPECT_EQ(Selected(list), chosen);
+        EXPECT_EQ(GetSelected(list), chosen);
     }
 }
 
-TEST_F(CtlDropListTest, SortsItsItems) {
+TEST_F(CtlDropListTest, SortsItemsInEveryLanguage) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 100}, {80, 20});
     stage.Do([&] {
-        CtlDropListAddItem(list, Text(u"Item 10"), 1);
+        CtlDropListAddItem(list, EncodeText(u"Item 10"), 1);
         FrameSendMessage(list, CTL_DROP_LIST_SELECT, 0);
         const CtlDropListCompare compare = [](const char16_t* a, intptr_t, const char16_t* b, intptr_t) {
             return CtlTextSelectableCompareNumeric(a, b) > 0;
         };
         FrameSendMessage(list, CTL_DROP_LIST_SET_SORT, CtlFromFunction(compare));
-        EXPECT_EQ(CtlDropListAddItem(list, Text(u"item 9"), 2), 0);
-        EXPECT_EQ(CtlDropListAddItem(list, Text(u"Item 9b"), 3), 1);
+        EXPECT_EQ(CtlDropListAddItem(list, EncodeText(u"item 9"), 2), 0);
+        EXPECT_EQ(CtlDropListAddItem(list, EncodeText(u"Item 9b"), 3), 1);
     });
-    EXPECT_EQ(Selected(list), 2);
+    EXPECT_EQ(GetSelected(list), 2);
 
-    // In another language they stand in another order.
+    // The order is different in another language.
     std::string german;
     for (const char16_t* text : {u"", u"b", u"a", u"", u"", u"", u"", u"", u"%str1%"})
         german += TextFixture::Entry(text);
@@ -112,14 +112,14 @@ TEST_F(CtlDropListTest, SortsItsItems) {
         TextFixture::Decode(TextEncodeId(1));
     });
     stage.Run();
-    EXPECT_EQ(Selected(list), 1);
+    EXPECT_EQ(GetSelected(list), 1);
 }
 
-TEST_F(CtlDropListTest, AListThatOpensUpwardsStaysOpen) {
+TEST_F(CtlDropListTest, ListThatOpensUpwardsStaysOpen) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 0}, {80, 20});
     stage.Do([&] {
         for (intptr_t i = 0; i < 20; ++i)
-            CtlDropListAddItem(list, Text(u"item"), i);
+            CtlDropListAddItem(list, EncodeText(u"item"), i);
     });
     stage.Click(10, 10);
     EXPECT_EQ(TakeNotifications(), "1:8 ");
@@ -127,56 +127,55 @@ TEST_F(CtlDropListTest, AListThatOpensUpwardsStaysOpen) {
     EXPECT_EQ(TakeNotifications(), "1:6 ");
 }
 
-TEST_F(CtlDropListTest, NoItemOfAnOpenListIsCut) {
+TEST_F(CtlDropListTest, PopupIsWideEnoughForItsItems) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 200}, {80, 20});
-    stage.Do([&] { CtlDropListAddItem(list, Text(u"wider than eighty"), 1); });
+    stage.Do([&] { CtlDropListAddItem(list, EncodeText(u"wider than eighty"), 1); });
     Send(list, CTL_DROP_LIST_OPEN);
     stage.Run();
     stage.Do([&] { EXPECT_GE(FrameGetGeometry(FrameGetRelative(list, FRAME_LAST)).size.width, 17 * 7); });
 }
 
-// Its owner may fill it again at any time: when the server tells something new, and when it is about to open.
-TEST_F(CtlDropListTest, ChoosesOnlyWhatIsThere) {
+// The owner may fill the list again at any time, for example when the list is about to open.
+TEST_F(CtlDropListTest, OwnerCanReplaceItemsAtAnyTime) {
     static bool s_isReady;
     s_isReady = false;
-    const auto Fill = [](HFrame list, std::initializer_list<const char16_t*> texts) {
+    static const auto fill = [](HFrame list, std::initializer_list<const char16_t*> texts) {
         FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
         for (const char16_t* text : texts)
-            CtlDropListAddItem(list, Text(text), 0);
+            CtlDropListAddItem(list, EncodeText(text), 0);
     };
-    static const auto s_fill = Fill;
     stage.Do([&] {
         FrameAddProc(dialog, [](const FrameMsg& msg, FrameArg a, FrameArg b) {
             if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<FrameNotify>().code == CTL_DROP_LIST_NOTIFY_OPENING) {
                 if (!s_isReady)
                     FrameSendMessage(a.Ref<FrameNotify>().frame, CTL_DROP_LIST_CLOSE);
-                s_fill(a.Ref<FrameNotify>().frame, {u"new one", u"new two", u"new three"});
+                fill(a.Ref<FrameNotify>().frame, {u"new one", u"new two", u"new three"});
             }
             return FrameDefaultProc(msg, a, b);
         });
     });
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 100}, {80, 20});
-    stage.Do([&] { Fill(list, {u"old"}); });
+    stage.Do([&] { fill(list, {u"old"}); });
     stage.Click(10, 110);
     EXPECT_FALSE(IsDrawn("new one")) << "closed by its owner";
     s_isReady = true;
     stage.Click(10, 110);
     EXPECT_TRUE(IsDrawn("new three")) << "filled by its owner";
     TakeNotifications();
-    stage.Do([&] { Fill(list, {u"only"}); });
+    stage.Do([&] { fill(list, {u"only"}); });
     stage.Run();
-    EXPECT_FALSE(IsDrawn("new three")) << "gone, and not to be chosen any more";
+    EXPECT_FALSE(IsDrawn("new three")) << "the removed items can't be chosen any more";
     stage.Click(10, 60);
     EXPECT_EQ(TakeNotifications(), "");
 }
 
-TEST_F(CtlDropListTest, AnOpenListTakesTheKeys) {
+TEST_F(CtlDropListTest, OpenListCanBeSearchedByTyping) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 100}, {80, 20});
     static std::string s_commands;
     s_commands.clear();
     stage.Do([&] {
         for (const char16_t* text : {u"anna", u"bert", u"carl", u"dora"})
-            CtlDropListAddItem(list, Text(text), text[0]);
+            CtlDropListAddItem(list, EncodeText(text), text[0]);
         FrameAddProc(dialog, [](const FrameMsg& msg, FrameArg a, FrameArg b) {
             if (msg.message == FRAME_MSG_KEY_DOWN)
                 s_commands += std::to_string(a.Ref<FrameKeyMsg>().code) + " ";
@@ -186,35 +185,35 @@ TEST_F(CtlDropListTest, AnOpenListTakesTheKeys) {
     });
     stage.Click(10, 110);
     TakeNotifications();
-    Type(u"c");                                 // with the key A, as the desk types everything
-    Key(EvtKeyDown);
+    Type(u"c");                                 // Type presses the key A for every character
+    PressKey(EvtKeyDown);
     EXPECT_EQ(TakeNotifications(), "");
-    EXPECT_EQ(Selected(list), -1);
-    Key(EvtKeyEnter);
+    EXPECT_EQ(GetSelected(list), -1);
+    PressKey(EvtKeyEnter);
     EXPECT_EQ(TakeNotifications(), "1:6(3) ");
-    EXPECT_EQ(Selected(list), 3);
+    EXPECT_EQ(GetSelected(list), 3);
     EXPECT_EQ(s_commands, "");
     Type(u"c");
     EXPECT_EQ(s_commands, "65 ") << "closed again";
 }
 
-TEST_F(CtlDropListTest, AListFollowsTheKeyboard) {
+TEST_F(CtlDropListTest, ListIsNavigatedByKeyboard) {
     const HFrame list = Create(1, CtlListProc, 0, {0, 0}, {80, 32});
     stage.Do([&] {
         for (const char16_t* text : {u"anna", u"bert", u"carl", u"dora"}) {
-            const CtlListEntry entry{text[0] == 'b' ? u32(CTL_LIST_ENTRY_GREY) : 0, text[0], -1, Text(text)};
+            const CtlListEntry entry{text[0] == 'b' ? u32(CTL_LIST_ENTRY_DISABLED) : 0, text[0], -1, EncodeText(text)};
             FrameSendMessage(list, CTL_LIST_ADD, &entry);
         }
         FrameSetFocus(list);
     });
     stage.Run();
     EXPECT_FALSE(IsDrawn("dora"));
-    Key(EvtKeyDown);
-    Key(EvtKeyDown);
-    Key(EvtKeyEnter);
+    PressKey(EvtKeyDown);
+    PressKey(EvtKeyDown);
+    PressKey(EvtKeyEnter);
     EXPECT_EQ(TakeNotifications(), "1:17(97) 1:17(99) 1:18(99) ");
     Type(u"D");
-    EXPECT_TRUE(IsDrawn("\"dora\"")) << "scrolled into sight";
+    EXPECT_TRUE(IsDrawn("\"dora\"")) << "scrolled to the selected entry";
     EXPECT_EQ(Send(list, CTL_LIST_GET_SELECTED), 'd');
     Send(list, CTL_LIST_REMOVE, 'd');
     EXPECT_EQ(Send(list, CTL_LIST_GET_SELECTED), -1);

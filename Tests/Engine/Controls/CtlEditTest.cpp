@@ -11,23 +11,23 @@
 using std::u16string;
 
 struct CtlEditTest : ControlTest {
-    // A box 10 characters wide at (0, 0) with the focus.
-    HFrame Open(u32 style = 0, FrameArg param = {}) {
+    // Creates a box for 10 characters at (0, 0), which has the focus.
+    HFrame CreateFocused(u32 style = 0, FrameArg param = {}) {
         const HFrame edit = Create(1, CtlEditProc, style, {0, 0}, {70, 14}, param);
         stage.Do([&] { FrameSetFocus(edit); });
         stage.Run();
         TakeNotifications();
         return edit;
     }
-    u16string Text(HFrame edit) {
+    u16string GetText(HFrame edit) {
         u16string text;
         stage.Do([&] { text = CtlEditGetText(edit); });
         return text;
     }
 };
 
-TEST_F(CtlEditTest, TypesMovesAndErases) {
-    const HFrame edit = Open();
+TEST_F(CtlEditTest, EditsTextWithKeyboard) {
+    const HFrame edit = CreateFocused();
     Type(u"one two");
     EXPECT_EQ(TakeNotifications(), "1:6 1:6 1:6 1:6 1:6 1:6 1:6 ");
     struct { u32 key, modifier; const char16_t* typed; const char16_t* text; } steps[] = {
@@ -48,55 +48,55 @@ TEST_F(CtlEditTest, TypesMovesAndErases) {
         {EvtKeyDelete, EvtKeyCount, u"", u""},
     };
     for (const auto& step : steps) {
-        Key(step.key, step.modifier);
+        PressKey(step.key, step.modifier);
         Type(step.typed);
-        EXPECT_EQ(Text(edit), step.text);
+        EXPECT_EQ(GetText(edit), step.text);
     }
     TakeNotifications();
-    Key(EvtKeyBackspace);
+    PressKey(EvtKeyBackspace);
     EXPECT_EQ(TakeNotifications(), "") << "nothing changed";
 }
 
-TEST_F(CtlEditTest, PairsOfUnitsStayTogether) {
-    const HFrame edit = Open();
+TEST_F(CtlEditTest, NeverSplitsSurrogatePairs) {
+    const HFrame edit = CreateFocused();
     Type(u"a\U0001F600b");
-    Key(EvtKeyLeft);
-    Key(EvtKeyBackspace);
-    EXPECT_EQ(Text(edit), u"ab");
+    PressKey(EvtKeyLeft);
+    PressKey(EvtKeyBackspace);
+    EXPECT_EQ(GetText(edit), u"ab");
     Send(edit, CTL_EDIT_SET_MAX_LENGTH, 3);
     stage.Do([&] { CtlEditSetText(edit, u"a\U0001F600"); });
-    EXPECT_EQ(Text(edit), u"a");
+    EXPECT_EQ(GetText(edit), u"a");
     Type(u"\U0001F600");
-    EXPECT_EQ(Text(edit), u"a");
+    EXPECT_EQ(GetText(edit), u"a");
     Type(u"b");
-    EXPECT_EQ(Text(edit), u"ab");
+    EXPECT_EQ(GetText(edit), u"ab");
 }
 
-TEST_F(CtlEditTest, InputMethodsWorkOnlyInABoxWithTheFocus) {
-    const HFrame edit = Open(CTL_EDIT_INPUT_METHODS);
+TEST_F(CtlEditTest, InputMethodsAreOnlyEnabledWhileFocused) {
+    const HFrame edit = CreateFocused(CTL_EDIT_INPUT_METHODS);
     EXPECT_TRUE(IsInputMethodOn());
     stage.Do([&] { FrameSetFocus(0); });
     EXPECT_FALSE(IsInputMethodOn());
     stage.Do([&] { FrameSetFocus(edit); });
     EXPECT_TRUE(IsInputMethodOn());
     stage.Do([&] { FrameDestroy(edit); });
-    EXPECT_FALSE(IsInputMethodOn()) << "the box is gone";
+    EXPECT_FALSE(IsInputMethodOn()) << "the box was destroyed";
     EXPECT_FALSE(IsPlainTextTyped());
     for (const u32 style : {0u, CTL_EDIT_INPUT_METHODS | CTL_EDIT_MASKED}) {
-        const HFrame plain = Open(style);
-        EXPECT_TRUE(IsPlainTextTyped()) << "else newer desktops give it no characters";
+        const HFrame plain = CreateFocused(style);
+        EXPECT_TRUE(IsPlainTextTyped()) << "otherwise, newer desktops don't send characters";
         EXPECT_FALSE(IsInputMethodOn());
         stage.Do([&] { FrameDestroy(plain); });
         EXPECT_FALSE(IsPlainTextTyped());
     }
 }
 
-TEST_F(CtlEditTest, ThePointerPlacesAndSelects) {
-    const HFrame edit = Open();
+TEST_F(CtlEditTest, MouseMovesCaretAndSelects) {
+    const HFrame edit = CreateFocused();
     stage.Do([&] { CtlEditSetText(edit, u"one two"); });
     stage.Click(4 * 7 + 1, 7);
     Type(u"x");
-    EXPECT_EQ(Text(edit), u"one xtwo");
+    EXPECT_EQ(GetText(edit), u"one xtwo");
     stage.Move(1, 7);
     stage.Press();
     stage.Run();
@@ -105,75 +105,98 @@ TEST_F(CtlEditTest, ThePointerPlacesAndSelects) {
     stage.Release();
     stage.Run();
     Type(u"1");
-    EXPECT_EQ(Text(edit), u"1 xtwo");
+    EXPECT_EQ(GetText(edit), u"1 xtwo");
     stage.Press(EvtButtonLeft, true);
     stage.Release();
     stage.Run();
     Type(u"2");
-    EXPECT_EQ(Text(edit), u"1 2") << "a double click selects a word";
+    EXPECT_EQ(GetText(edit), u"1 2") << "a double click selects a word";
 }
 
-TEST_F(CtlEditTest, KeepsTheCaretInSight) {
-    const HFrame edit = Open();
+TEST_F(CtlEditTest, ScrollsToCaret) {
+    const HFrame edit = CreateFocused();
     Type(u"0123456789abcde");
     EXPECT_TRUE(IsDrawn("-36 0 69 14 \"0123456789abcde\"")) << GetDrawing();
-    Key(EvtKeyHome);
+    PressKey(EvtKeyHome);
     EXPECT_TRUE(IsDrawn("0 0 105 14 \"0123456789abcde\"")) << GetDrawing();
     Send(edit, CTL_EDIT_SET_MAX_LENGTH, 4);
-    EXPECT_EQ(Text(edit), u"012");
+    EXPECT_EQ(GetText(edit), u"012");
 }
 
 TEST_F(CtlEditTest, MasksPasswords) {
-    const HFrame edit = Open(CTL_EDIT_MASKED);
+    const HFrame edit = CreateFocused(CTL_EDIT_MASKED);
     Type(u"abc");
     EXPECT_TRUE(IsDrawn("\"***\""));
     EXPECT_FALSE(IsDrawn("abc"));
-    Key(EvtKeyA, EvtKeyControl);
-    Key(EvtKeyA + 'X' - 'A', EvtKeyControl);
-    EXPECT_EQ(Text(edit), u"abc");
+    PressKey(EvtKeyA, EvtKeyControl);
+    PressKey(EvtKeyA + 'X' - 'A', EvtKeyControl);
+    EXPECT_EQ(GetText(edit), u"abc");
 }
 
-TEST_F(CtlEditTest, WritesSeveralLines) {
+TEST_F(CtlEditTest, EditsMultipleLines) {
     const HFrame edit = Create(1, CtlEditProc, CTL_EDIT_MULTILINE, {0, 0}, {70, 60});
     stage.Do([&] { FrameSetFocus(edit); });
     Type(u"one");
-    Key(EvtKeyEnter);
+    PressKey(EvtKeyEnter);
     Type(u"two three four");
-    EXPECT_EQ(Text(edit), u"one\ntwo three four");
+    EXPECT_EQ(GetText(edit), u"one\ntwo three four");
     EXPECT_TRUE(IsDrawn("0 46 21 60 \"one\""));
     EXPECT_TRUE(IsDrawn("\"two three \"")) << GetDrawing();
-    Key(EvtKeyUp);
-    Key(EvtKeyEnd);
+    PressKey(EvtKeyUp);
+    PressKey(EvtKeyEnd);
     Type(u"!");
-    EXPECT_EQ(Text(edit), u"one\ntwo three! four");
-    Key(EvtKeyUp);
-    Key(EvtKeyEnd);
+    EXPECT_EQ(GetText(edit), u"one\ntwo three! four");
+    PressKey(EvtKeyUp);
+    PressKey(EvtKeyEnd);
     Type(u"!");
-    EXPECT_EQ(Text(edit), u"one!\ntwo three! four");
+    EXPECT_EQ(GetText(edit), u"one!\ntwo three! four");
 }
 
-// Wherever a line ends, and why: the caret stays in the line that is pressed or moved to.
-TEST_F(CtlEditTest, TheCaretKeepsToItsLine) {
-    constexpr f32 width = 70, height = 320, row = 16, letter = 7;
+// A text that has been drawn, or a rectangle.
+struct DrawnPart {
+    f32         left, bottom, right, top;
+    bool        isText;
+    std::string text;
+};
+static std::vector<DrawnPart> GetDrawnParts() {
+    std::vector<DrawnPart> parts;
+    for (const std::string& line : GetDrawnLines()) {
+        DrawnPart part;
+        if (!(std::istringstream(line) >> part.left >> part.bottom >> part.right >> part.top))
+            continue;
+        const size_t quote = line.find('"');
+        part.isText = quote != line.npos;
+        if (part.isText)
+            part.text = line.substr(quote + 1, line.rfind('"') - quote - 1);
+        parts.push_back(part);
+    }
+    return parts;
+}
+
+// However a line ends, the caret stays in the line that is clicked or navigated to.
+TEST_F(CtlEditTest, CaretStaysInItsLine) {
+    constexpr f32 width = 70, height = 320, lineHeight = 16, characterWidth = 7;
     const HFrame edit = Create(1, CtlEditProc, CTL_EDIT_MULTILINE, {0, 0}, {width, height});
     stage.Do([&] { FrameSetFocus(edit); });
-    struct Place { s32 line; f32 x; };
-    const auto caret = [&] {
-        for (u32 blink = 0; blink < 20; ++blink) {
-            for (const std::string& line : GetDrawnLines())
-                if (f32 left, bottom, right, top; std::istringstream(line) >> left >> bottom >> right >> top)
-                    if (right - left <= 1 && line.find('"') == line.npos)
-                        return Place{s32((height - top) / row), left};
+    const auto getLine = [&](const DrawnPart& part) { return s32((height - part.top) / lineHeight); };
+    struct CaretPosition { s32 line; f32 x; };
+    const auto getCaret = [&] {
+        // The caret blinks, so it may not be visible immediately.
+        for (u32 i = 0; i < 20; ++i) {
+            for (const DrawnPart& part : GetDrawnParts()) {
+                if (!part.isText && part.right - part.left <= 1)
+                    return CaretPosition{getLine(part), part.left};
+            }
             stage.Run(100);
         }
-        return Place{-1, 0};
+        return CaretPosition{-1, 0};
     };
-    const auto textOf = [&](s32 wanted) {
+    const auto getLineText = [&](s32 line) {
         std::string text;
-        for (const std::string& line : GetDrawnLines())
-            if (f32 left, bottom, right, top; std::istringstream(line) >> left >> bottom >> right >> top)
-                if (const size_t quote = line.find('"'); quote != line.npos && s32((height - top) / row) == wanted)
-                    text = line.substr(quote + 1, line.rfind('"') - quote - 1);
+        for (const DrawnPart& part : GetDrawnParts()) {
+            if (part.isText && getLine(part) == line)
+                text = part.text;
+        }
         return text;
     };
     std::mt19937 random(TestSeed());
@@ -185,56 +208,56 @@ TEST_F(CtlEditTest, TheCaretKeepsToItsLine) {
         }
         stage.Do([&] { CtlEditSetText(edit, text.c_str()); });
         stage.Run();
-        const s32 lines = caret().line + 1;
-        for (s32 line = 0; line < lines; ++line) {
-            const auto check = [&](const char* how, bool isEnd) {
-                const Place at = caret();
-                const f32 end = letter * f32(textOf(line).find_last_not_of(' ') + 1);
-                EXPECT_EQ(at.line, line) << how << " in " << StrToUtf8(text.c_str());
-                EXPECT_TRUE(!isEnd || at.x >= end - 1)
-                    << how << " in " << StrToUtf8(text.c_str()) << ": " << at.x << " " << end;
+        const s32 lineCount = getCaret().line + 1;
+        for (s32 line = 0; line < lineCount; ++line) {
+            const auto checkCaret = [&](const char* action, bool isAtEnd) {
+                const CaretPosition caret = getCaret();
+                const f32 end = characterWidth * f32(getLineText(line).find_last_not_of(' ') + 1);
+                EXPECT_EQ(caret.line, line) << action << " in " << StrToUtf8(text.c_str());
+                EXPECT_TRUE(!isAtEnd || caret.x >= end - 1)
+                    << action << " in " << StrToUtf8(text.c_str()) << ": " << caret.x << " " << end;
             };
-            stage.Click(width - 1, height - row * f32(line) - row / 2);
-            check("a press", true);
-            if (line + 1 < lines) {
-                Key(EvtKeyDown);
-                EXPECT_EQ(caret().line, line + 1) << "down in " << StrToUtf8(text.c_str());
-                Key(EvtKeyUp);
-                check("up", false);
+            stage.Click(width - 1, height - lineHeight * f32(line) - lineHeight / 2);
+            checkCaret("click", true);
+            if (line + 1 < lineCount) {
+                PressKey(EvtKeyDown);
+                EXPECT_EQ(getCaret().line, line + 1) << "down in " << StrToUtf8(text.c_str());
+                PressKey(EvtKeyUp);
+                checkCaret("up", false);
             }
-            Key(EvtKeyHome);
-            check("home", false);
-            Key(EvtKeyEnd);
-            check("end", true);
+            PressKey(EvtKeyHome);
+            checkCaret("home", false);
+            PressKey(EvtKeyEnd);
+            checkCaret("end", true);
         }
     }
 }
 
-TEST_F(CtlEditTest, CompletesFromItsList) {
-    const HFrame edit = Open();
+TEST_F(CtlEditTest, CompletesTypedText) {
+    const HFrame edit = CreateFocused();
     const char16_t* const names[] = {u"Anna", u"Andrew", u"Bert"};
     const CtlEditCompletions list{3, names};
     Send(edit, CTL_EDIT_SET_COMPLETIONS, &list);
     Type(u"an");
-    EXPECT_EQ(Text(edit), u"anna");
-    Key(EvtKeyDown);
-    EXPECT_EQ(Text(edit), u"Andrew");
-    Key(EvtKeyBackspace);
-    EXPECT_EQ(Text(edit), u"An");
+    EXPECT_EQ(GetText(edit), u"anna");
+    PressKey(EvtKeyDown);
+    EXPECT_EQ(GetText(edit), u"Andrew");
+    PressKey(EvtKeyBackspace);
+    EXPECT_EQ(GetText(edit), u"An");
 }
 
-TEST_F(CtlEditTest, AWholeEntryIsNotCompletedToALongerOne) {
-    const HFrame edit = Open();
+TEST_F(CtlEditTest, ExactMatchIsNotCompleted) {
+    const HFrame edit = CreateFocused();
     const char16_t* const names[] = {u"Ida Leeds", u"Ida Lee"};
     const CtlEditCompletions list{2, names};
     Send(edit, CTL_EDIT_SET_COMPLETIONS, &list);
     Type(u"ida le");
-    EXPECT_EQ(Text(edit), u"ida leeds");
+    EXPECT_EQ(GetText(edit), u"ida leeds");
     Type(u"e");
-    EXPECT_EQ(Text(edit), u"ida lee");
+    EXPECT_EQ(GetText(edit), u"ida lee");
 }
 
-TEST_F(CtlEditTest, PastesWordsAsWords) {
+TEST_F(CtlEditTest, PasteConvertsLineBreaksAndTabs) {
     struct { const char16_t *copied, *line, *lines; } cases[] = {
         {u"to the south\r\nthen left\r\n", u"to the south then left", u"to the south\nthen left\n"},
         {u"\n a\tb", u" a b", u"\n a b"},
@@ -245,53 +268,53 @@ TEST_F(CtlEditTest, PastesWordsAsWords) {
         for (u32 style : {0u, u32(CTL_EDIT_MULTILINE)}) {
             const HFrame edit = Create(1, CtlEditProc, style, {0, 0}, {300, 60});
             stage.Do([&] { FrameSetFocus(edit); });
-            Key('V', EvtKeyControl);
-            EXPECT_EQ(Text(edit), style ? c.lines : c.line);
+            PressKey('V', EvtKeyControl);
+            EXPECT_EQ(GetText(edit), style ? c.lines : c.line);
             stage.Do([&] { FrameDestroy(edit); });
         }
     }
 }
 
-TEST_F(CtlEditTest, ShortcutsAreLettersOfTheUsersLayout) {
+TEST_F(CtlEditTest, ShortcutsFollowKeyboardLayout) {
     constexpr u32 rightControl = 115;
     struct { bool isFrench; u32 key, control; const char16_t* text; } cases[] = {
         {false, 'A', EvtKeyControl, u"x"}, {false, 'A', rightControl, u"x"}, {true, 'A', EvtKeyControl, u"onex"},
         {true, 'Q', EvtKeyControl, u"x"},
     };
-    const HFrame edit = Open();
+    const HFrame edit = CreateFocused();
     for (const auto& c : cases) {
         RecorderGetDesktop().isFrench = c.isFrench;
         stage.Do([&] { CtlEditSetText(edit, u"one"); });
-        Key(c.key, c.control);
+        PressKey(c.key, c.control);
         Type(u"x");
-        EXPECT_EQ(Text(edit), c.text) << char(c.key);
+        EXPECT_EQ(GetText(edit), c.text) << char(c.key);
     }
     RecorderGetDesktop().isFrench = false;
 }
 
-TEST_F(CtlEditTest, KeysThatTheOwnerLeavesWorkTheDialog) {
+TEST_F(CtlEditTest, UnhandledKeysControlDialog) {
     stage.Do([&] { FrameAddProc(dialog, CtlDefProc); });
-    const HFrame first = Create(1, CtlEditProc, CTL_EDIT_SELECT_ON_FOCUS, {0, 0}, {70, 14}, ControlTest::Text(u"old"));
+    const HFrame first = Create(1, CtlEditProc, CTL_EDIT_SELECT_ON_FOCUS, {0, 0}, {70, 14}, ControlTest::EncodeText(u"old"));
     const HFrame second = Create(2, CtlEditProc, 0, {0, 20}, {70, 14});
     Create(3, CtlBtnProc, CTL_BTN_DEFAULT, {0, 40}, {70, 14});
     Create(4, CtlBtnProc, CTL_BTN_CANCEL, {0, 60}, {70, 14});
     stage.Click(30, 25);
     TakeNotifications();
-    Key(EvtKeyTab);
+    PressKey(EvtKeyTab);
     EXPECT_EQ(TakeNotifications(), "2:11 2:8 1:7 ");
     Type(u"n");
-    EXPECT_EQ(Text(first), u"n");
+    EXPECT_EQ(GetText(first), u"n");
     TakeNotifications();
-    Key(EvtKeyTab, EvtKeyShift);
+    PressKey(EvtKeyTab, EvtKeyShift);
     stage.Do([&] { EXPECT_TRUE(FrameHasFocus(second)); });
     TakeNotifications();
-    Key(EvtKeyEnter);
-    Key(EvtKeyEscape);
+    PressKey(EvtKeyEnter);
+    PressKey(EvtKeyEscape);
     EXPECT_EQ(TakeNotifications(), "2:9 3:6 2:10 4:6 ");
 }
 
-static u16string s_labels;                      // each with a star where it is selected
-static intptr_t LabelSkin(const FrameMsg& msg, FrameArg a, FrameArg b) {
+static u16string s_labels;                      // the drawn labels; selected ones have a star
+static intptr_t LabelRecorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE) {
         a.Ref<FrameProcQuery>().baseProc = CtlEditProc;
         return 0;
@@ -304,8 +327,8 @@ static intptr_t LabelSkin(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-TEST_F(CtlEditTest, SelectedTextHasALookOfItsOwn) {
-    const HFrame edit = Create(1, LabelSkin, CTL_EDIT_MULTILINE, {0, 0}, {70, 60});
+TEST_F(CtlEditTest, DrawsSelectedTextSeparately) {
+    const HFrame edit = Create(1, LabelRecorderProc, CTL_EDIT_MULTILINE, {0, 0}, {70, 60});
     struct { s32 start, end; const char16_t* labels; } cases[] = {
         {0, 0, u"one two  three "},
         {2, 5, u"on e t* wo  three "},

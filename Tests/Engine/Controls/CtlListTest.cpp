@@ -7,25 +7,25 @@
 
 namespace {
 
-// An item 50 wide and 20 high that is clicked by a press, and writes its selection down.
-std::string s_items;
-intptr_t Item(const FrameMsg& msg, FrameArg a, FrameArg b) {
+// An item of 50 x 20 that is selected when pressed. It logs "+id" when it is selected and "-id" when it is deselected.
+std::string s_selectionLog;
+intptr_t ItemProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {50, 20}; return 0;
     case FRAME_MSG_MOUSE_DOWN: FrameNotifyParent(msg.frame, CTL_ITEM_NOTIFY_CLICK); break;
-    case CTL_ITEM_DESELECTED: s_items += "-" + std::to_string(FrameGetChildId(msg.frame)); return 0;
-    case CTL_ITEM_SELECTED: s_items += "+" + std::to_string(FrameGetChildId(msg.frame)); return 0;
+    case CTL_ITEM_DESELECTED: s_selectionLog += "-" + std::to_string(FrameGetChildId(msg.frame)); return 0;
+    case CTL_ITEM_SELECTED: s_selectionLog += "+" + std::to_string(FrameGetChildId(msg.frame)); return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
-std::string Items() { return std::exchange(s_items, {}); }
+std::string TakeSelectionLog() { return std::exchange(s_selectionLog, {}); }
 
-bool IsBehind(HFrame a, HFrame b) { return FrameGetChildId(a) > FrameGetChildId(b); }
+bool ComesAfter(HFrame a, HFrame b) { return FrameGetChildId(a) > FrameGetChildId(b); }
 
 struct CtlListTest : ControlTest {
-    CtlListTest() { s_items.clear(); }
+    CtlListTest() { s_selectionLog.clear(); }
 
-    std::string Order(HFrame list) {
+    std::string GetOrder(HFrame list) {
         std::string order;
         stage.Do([&] {
             u32 id = 0;
@@ -36,10 +36,10 @@ struct CtlListTest : ControlTest {
         });
         return order;
     }
-    void Add(HFrame list, std::initializer_list<u32> ids) {
+    void AddItems(HFrame list, std::initializer_list<u32> ids) {
         stage.Do([&] {
             for (u32 id : ids)
-                CtlFrameListAddItem(list, 0, id, Item);
+                CtlFrameListAddItem(list, 0, id, ItemProc);
         });
         stage.Run();
     }
@@ -47,27 +47,27 @@ struct CtlListTest : ControlTest {
 
 } // namespace
 
-TEST_F(CtlListTest, KeepsItsItemsInOrder) {
+TEST_F(CtlListTest, AddsSortsAndMovesItems) {
     const HFrame list = Create(1, CtlFrameListProc, 0, {0, 0}, {100, 100});
-    Add(list, {5, 3, 4});
+    AddItems(list, {5, 3, 4});
     stage.Do([&] { CtlFrameListResortItem(list, 5); });
-    EXPECT_EQ(Order(list), "5 3 4 ") << "it has none yet";
+    EXPECT_EQ(GetOrder(list), "5 3 4 ") << "there is no sort function yet";
     stage.Do([&] { EXPECT_EQ(CtlFrameListGetItemRect(list, 3), (FrameRect{0, 60, 100, 80})); });
-    stage.Do([&] { CtlFrameListSetSortFunc(list, IsBehind); });
-    Add(list, {1, 9, 4});
-    EXPECT_EQ(Order(list), "1 3 4 4 5 9 ");
+    stage.Do([&] { CtlFrameListSetSortFunc(list, ComesAfter); });
+    AddItems(list, {1, 9, 4});
+    EXPECT_EQ(GetOrder(list), "1 3 4 4 5 9 ");
     stage.Do([&] {
         CtlFrameListMoveItem(list, 1, -1);
         CtlFrameListMoveItem(list, 9, 0);
         CtlFrameListResortItem(list, 1);
     });
-    EXPECT_EQ(Order(list), "1 9 3 4 4 5 ");
+    EXPECT_EQ(GetOrder(list), "1 9 3 4 4 5 ");
     const CtlFrameListShow hide{3, false};
     Send(list, CTL_FRAME_LIST_SHOW, &hide);
     Send(list, CTL_FRAME_LIST_REMOVE, 4);
     Send(list, CTL_FRAME_LIST_REMOVE, 77);
     stage.Run();
-    EXPECT_EQ(Order(list), "1 9 4 5 ");
+    EXPECT_EQ(GetOrder(list), "1 9 4 5 ");
     stage.Do([&] {
         EXPECT_EQ(CtlFrameListGetItemRect(list, 4), (FrameRect{0, 40, 100, 60}));
         EXPECT_EQ(FrameGetDesiredSize(list, {100, 1000}), (FrameSize{50, 80}));
@@ -76,19 +76,19 @@ TEST_F(CtlListTest, KeepsItsItemsInOrder) {
     });
 }
 
-TEST_F(CtlListTest, SelectsOneItem) {
+TEST_F(CtlListTest, SelectsOneItemAtATime) {
     const u32 style = CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT;
     const HFrame list = Create(1, CtlFrameListSelectProc, style, {0, 0}, {100, 100});
-    Add(list, {5, 6, 7});
-    EXPECT_EQ(Items() + " " + TakeNotifications(), "+5 1:8(5) ");
+    AddItems(list, {5, 6, 7});
+    EXPECT_EQ(TakeSelectionLog() + " " + TakeNotifications(), "+5 1:8(5) ");
     stage.Click(10, 70);
-    EXPECT_EQ(Items() + " " + TakeNotifications(), "-5+6 1:7(5) 1:8(6) ");
+    EXPECT_EQ(TakeSelectionLog() + " " + TakeNotifications(), "-5+6 1:7(5) 1:8(6) ");
     stage.Click(10, 70);
-    EXPECT_EQ(Items() + TakeNotifications(), "");
+    EXPECT_EQ(TakeSelectionLog() + TakeNotifications(), "");
     Send(list, CTL_FRAME_LIST_REMOVE, 6);
-    EXPECT_EQ(Items() + " " + TakeNotifications(), "+7 1:7(6) 1:8(7) ");
+    EXPECT_EQ(TakeSelectionLog() + " " + TakeNotifications(), "+7 1:7(6) 1:8(7) ");
     stage.Do([&] { FrameSetFocus(list); });
-    Key(EvtKeyUp);
+    PressKey(EvtKeyUp);
     u32 selected = 0;
     stage.Do([&] { EXPECT_TRUE(CtlFrameListGetSelection(list, &selected)); });
     EXPECT_EQ(selected, 5u);
@@ -98,11 +98,11 @@ TEST_F(CtlListTest, SelectsOneItem) {
     stage.Do([&] { EXPECT_FALSE(CtlFrameListGetSelection(list, nullptr)); });
 }
 
-TEST_F(CtlListTest, AnotherTextIsReadFromItsBeginning) {
-    const char16_t* longText = Text(u"<p>1<p>2<p>3<p>4<p>5<p>6<p>7<p>8");
+TEST_F(CtlListTest, ViewShowsNewTextFromBeginning) {
+    const char16_t* longText = EncodeText(u"<p>1<p>2<p>3<p>4<p>5<p>6<p>7<p>8");
     const CtlContent content{0, CtlTextMlProc, longText};
     const HFrame view = Create(1, CtlViewProc, CTL_VIEW_VERTICAL, {0, 0}, {100, 50}, &content);
-    const auto after = [&](const char16_t* text) {
+    const auto getPositionAfter = [&](const char16_t* text) {
         s32 position = 0;
         stage.Do([&] {
             CtlViewSetVertScrollPos(view, 30);
@@ -112,76 +112,77 @@ TEST_F(CtlListTest, AnotherTextIsReadFromItsBeginning) {
         stage.Do([&] { position = CtlViewGetVertScroll(view).position; });
         return position;
     };
-    EXPECT_EQ(after(longText), 30) << "the same one, told anew";
-    EXPECT_EQ(after(Text(u"<p>a<p>b<p>c<p>d<p>e<p>f<p>g<p>h")), 0);
+    EXPECT_EQ(getPositionAfter(longText), 30) << "the same text again";
+    EXPECT_EQ(getPositionAfter(EncodeText(u"<p>a<p>b<p>c<p>d<p>e<p>f<p>g<p>h")), 0);
 }
 
-TEST_F(CtlListTest, AViewScrollsWhatDoesNotFit) {
+TEST_F(CtlListTest, ViewScrollsContentThatDoesNotFit) {
     const CtlContent content{0, CtlFrameListProc};
     const HFrame view = Create(1, CtlViewProc, CTL_VIEW_VERTICAL, {0, 0}, {100, 50}, &content);
-    const auto Scroll = [&] {
+    const auto getScroll = [&] {
         CtlViewScroll scroll;
         stage.Do([&] { scroll = CtlViewGetVertScroll(view); });
         return std::vector<s32>{scroll.position, scroll.minimum, scroll.maximum, scroll.page};
     };
-    const auto Left = [&] {
-        FrameGeometry place;
-        stage.Do([&] { place = FrameGetGeometry(CtlViewGetContent(view)); });
-        return std::vector<s32>{s32(place.position.y), s32(place.size.width), s32(place.size.height)};
+    // Returns y, the width and the height of the content.
+    const auto getContentPlace = [&] {
+        FrameGeometry content;
+        stage.Do([&] { content = FrameGetGeometry(CtlViewGetContent(view)); });
+        return std::vector<s32>{s32(content.position.y), s32(content.size.width), s32(content.size.height)};
     };
-    Add(view, {1, 2});
-    EXPECT_EQ(Left(), (std::vector<s32>{0, 100, 50})) << "no bar";
-    Add(view, {3, 4, 5});
-    EXPECT_EQ(Scroll(), (std::vector<s32>{0, 0, 99, 50}));
-    EXPECT_EQ(Left(), (std::vector<s32>{-50, 84, 100}));
+    AddItems(view, {1, 2});
+    EXPECT_EQ(getContentPlace(), (std::vector<s32>{0, 100, 50})) << "no bar";
+    AddItems(view, {3, 4, 5});
+    EXPECT_EQ(getScroll(), (std::vector<s32>{0, 0, 99, 50}));
+    EXPECT_EQ(getContentPlace(), (std::vector<s32>{-50, 84, 100}));
 
     Send(view, CTL_VIEW_SET_STEP, 15);
     stage.Move(10, 25);
     stage.Run();
     stage.Wheel(-120);
     stage.Run();
-    EXPECT_EQ(Left()[0], -35);
+    EXPECT_EQ(getContentPlace()[0], -35);
     stage.Click(92, 5);
-    EXPECT_EQ(Left()[0], -20) << "the lower arrow";
+    EXPECT_EQ(getContentPlace()[0], -20) << "the lower arrow";
     Send(view, CTL_VIEW_SET_VERT_POS, 5000);
-    EXPECT_EQ(Scroll()[0], 50);
+    EXPECT_EQ(getScroll()[0], 50);
     Send(view, CTL_VIEW_SET_ACTIVE, 0);
     stage.Wheel(120);
     stage.Run();
-    EXPECT_EQ(Left(), (std::vector<s32>{0, 100, 100})) << "passive: no bar and no wheel";
+    EXPECT_EQ(getContentPlace(), (std::vector<s32>{0, 100, 100})) << "passive: no bar and no wheel";
     Send(view, CTL_FRAME_LIST_CLEAR);
     stage.Run();
-    EXPECT_EQ(Left(), (std::vector<s32>{0, 100, 50}));
+    EXPECT_EQ(getContentPlace(), (std::vector<s32>{0, 100, 50}));
 }
 
-TEST_F(CtlListTest, WhatIsChosenStaysInSightUntilThePlayerScrolls) {
+TEST_F(CtlListTest, SelectedItemStaysVisibleUntilPlayerScrolls) {
     const CtlContent content{0, CtlFrameListSelectProc};
     const HFrame view = Create(1, CtlViewProc, CTL_VIEW_VERTICAL, {0, 0}, {100, 50}, &content);
-    const auto Position = [&] {
+    const auto getPosition = [&] {
         stage.Run();
         s32 position = 0;
         stage.Do([&] { position = CtlViewGetVertScroll(view).position; });
         return position;
     };
-    Add(view, {1, 2, 3, 4, 5, 6, 7, 8, 9});
+    AddItems(view, {1, 2, 3, 4, 5, 6, 7, 8, 9});
     Send(view, CTL_FRAME_LIST_SELECT, 6);
     stage.Run();
-    EXPECT_EQ(Position(), 70) << "at the lower edge";
+    EXPECT_EQ(getPosition(), 70) << "at the lower edge";
     const CtlFrameListMove toFront{9, 0};
     Send(view, CTL_FRAME_LIST_MOVE, &toFront);
     stage.Run();
-    EXPECT_EQ(Position(), 90) << "there is another one above it";
+    EXPECT_EQ(getPosition(), 90) << "there is another item above it";
     Send(view, CTL_FRAME_LIST_SELECT, 2);
     stage.Run();
-    EXPECT_EQ(Position(), 40) << "at the upper edge";
+    EXPECT_EQ(getPosition(), 40) << "at the upper edge";
     Send(view, CTL_FRAME_LIST_REMOVE, 2);
     stage.Run();
-    Add(view, {20});
-    EXPECT_EQ(Position(), 40) << "the new one isn't chosen";
+    AddItems(view, {20});
+    EXPECT_EQ(getPosition(), 40) << "the new item isn't selected";
     stage.Move(10, 25);
     stage.Run();
     stage.Wheel(-1200);
-    EXPECT_EQ(Position(), 130);
-    Add(view, {10});
-    EXPECT_EQ(Position(), 130);
+    EXPECT_EQ(getPosition(), 130);
+    AddItems(view, {10});
+    EXPECT_EQ(getPosition(), 130);
 }

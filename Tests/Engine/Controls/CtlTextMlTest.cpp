@@ -12,14 +12,14 @@
 using std::u16string;
 
 struct CtlTextMlTest : ControlTest {
-    u16string Plain(HFrame text) {
+    u16string GetPlainText(HFrame text) {
         TArray<char16_t> shown;
         stage.Do([&] { CtlTextMlGetLiteral(text, shown); });
         return shown.Data();
     }
 };
 
-TEST_F(CtlTextMlTest, UnderstandsItsMarkup) {
+TEST_F(CtlTextMlTest, ParsesMarkup) {
     stage.Do([] {
         TextStyleRegister(0, 0, 0, {255, 255, 255, 255}, u"Body");
         TextStyleRegister(1, 0, 0, {1, 1, 1, 255}, u"Title");
@@ -37,15 +37,15 @@ TEST_F(CtlTextMlTest, UnderstandsItsMarkup) {
         {u"</c></a><c", u"<c"},
     };
     for (const auto& c : cases) {
-        stage.Do([&] { CtlTextMlSetText(text, ControlTest::Text(c.markup)); });
-        EXPECT_EQ(Plain(text), c.plain);
+        stage.Do([&] { CtlTextMlSetText(text, ControlTest::EncodeText(c.markup)); });
+        EXPECT_EQ(GetPlainText(text), c.plain);
     }
 }
 
-// The recorder's characters are 7 wide; lines are 16 apart.
-TEST_F(CtlTextMlTest, LinksAreClickedInTheirLine) {
+// The recorder's characters are 7 wide, and its lines are 16 apart.
+TEST_F(CtlTextMlTest, LinksAreClickableOnEachLine) {
     const HFrame text =
-        Create(1, CtlTextMlProc, 0, {0, 0}, {70, 100}, ControlTest::Text(u"see <a=12>the long way</a> home"));
+        Create(1, CtlTextMlProc, 0, {0, 0}, {70, 100}, ControlTest::EncodeText(u"see <a=12>the long way</a> home"));
     EXPECT_EQ(TakeNotifications(), "1:9 ");
     EXPECT_TRUE(IsDrawn("0 86 28 100 \"see \"")) << GetDrawing();
     EXPECT_TRUE(IsDrawn("28 86 49 100 \"the\"")) << GetDrawing();
@@ -64,12 +64,12 @@ TEST_F(CtlTextMlTest, LinksAreClickedInTheirLine) {
     });
 }
 
-TEST_F(CtlTextMlTest, AMessageBoxAsksAndGoes) {
+TEST_F(CtlTextMlTest, MessageBoxNotifiesAnswerAndCloses) {
     HFrame box =
-        Create(1, DlgMsgProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100}, ControlTest::Text(u"Leave?"));
+        Create(1, DlgMsgProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100}, ControlTest::EncodeText(u"Leave?"));
     stage.Do([&] {
-        FrameSendMessage(box, DLG_MSG_LABEL_NO, ControlTest::Text(u"No"));
-        FrameSendMessage(box, DLG_MSG_LABEL_YES, ControlTest::Text(u"Yes"));
+        FrameSendMessage(box, DLG_MSG_LABEL_NO, ControlTest::EncodeText(u"No"));
+        FrameSendMessage(box, DLG_MSG_LABEL_YES, ControlTest::EncodeText(u"Yes"));
     });
     stage.Run();
     EXPECT_TRUE(IsDrawn("\"Leave?\"") && IsDrawn("\"Yes\"") && IsDrawn("\"No\"")) << GetDrawing();
@@ -83,54 +83,54 @@ TEST_F(CtlTextMlTest, AMessageBoxAsksAndGoes) {
     box = Create(2, DlgMsgProc, DLG_MSG_HAS_OK | DLG_MSG_HAS_CHECK | DLG_MSG_STAYS, {0, 0}, {300, 100});
     Send(box, DLG_MSG_SHOW_CHECK, 1);
     EXPECT_EQ(Send(box, DLG_MSG_IS_CHECKED), 1);
-    Key(EvtKeyEscape);
-    EXPECT_EQ(TakeNotifications(), "") << "nobody has read it yet";
+    PressKey(EvtKeyEscape);
+    EXPECT_EQ(TakeNotifications(), "") << "the player hasn't had time to read it";
     stage.Run(700);
-    Key(EvtKeyEscape);
+    PressKey(EvtKeyEscape);
     EXPECT_EQ(TakeNotifications(), "2:10 ");
     stage.Do([&] { EXPECT_TRUE(FrameIsValid(box)); });
 
     Create(3, DlgMsgProc, DLG_MSG_HAS_CANCEL | DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100});
     stage.Run(700);
-    Key(EvtKeyEscape);
-    EXPECT_EQ(TakeNotifications(), "3:7 ") << "No is an answer, where there is a way to give none";
+    PressKey(EvtKeyEscape);
+    EXPECT_EQ(TakeNotifications(), "3:7 ") << "Escape means Cancel rather than No";
 }
 
-TEST_F(CtlTextMlTest, AMessageBoxLeavesTheKeyboardToAGame) {
+TEST_F(CtlTextMlTest, MessageBoxLeavesKeyboardToGame) {
     const FrameProc skin = [](const FrameMsg& msg, FrameArg a, FrameArg b) -> intptr_t {
         if (msg.message == FRAME_MSG_QUERY_BASE)
             a.Ref<FrameProcQuery>().baseProc = DlgMsgProc;
         else if (msg.message == DLG_MSG_QUERY_PROCS)
-            a.Ref<DlgMsgProcs>().isBesideGame = true;
+            a.Ref<DlgMsgProcs>().isGameVisible = true;
         else
             return FrameDefaultProc(msg, a, b);
         return 0;
     };
     const HFrame edit = Create(1, CtlEditProc, 0, {0, 200}, {100, 20});
     stage.Do([&] { FrameSetFocus(edit); });
-    const auto ask = [&](u32 style) {
+    const auto openBoxAndPressEnter = [&](u32 style) {
         Create(2, skin, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES | style, {0, 0}, {300, 100});
         stage.Run(700);
         TakeNotifications();
-        Key(EvtKeyEnter);
+        PressKey(EvtKeyEnter);
         return TakeNotifications();
     };
-    EXPECT_EQ(ask(0), "1:9 ") << "the line is sent";
+    EXPECT_EQ(openBoxAndPressEnter(0), "1:9 ") << "the edit box gets the key";
     stage.Do([&] { FrameSetFocus(0); });
     TakeNotifications();
-    Key(EvtKeyEnter);
+    PressKey(EvtKeyEnter);
     EXPECT_EQ(TakeNotifications(), "");
-    Key(EvtKeyEscape);
+    PressKey(EvtKeyEscape);
     EXPECT_EQ(TakeNotifications(), "2:9 ");
-    EXPECT_EQ(ask(FRAME_STYLE_MODAL), "2:11 ") << "nothing else can be done";
+    EXPECT_EQ(openBoxAndPressEnter(FRAME_STYLE_MODAL), "2:11 ") << "a modal box gets the key";
 }
 
 TEST_F(CtlTextMlTest, TabsShowOnePageAtATime) {
     const HFrame pages = Create(1, CtlPageProc, 0, {0, 0}, {200, 100});
     stage.Do([&] {
-        CtlPageAdd(pages, ControlTest::Text(u"One"), 0, 11, CtlTextProc, ControlTest::Text(u"first page"));
-        CtlPageAdd(pages, ControlTest::Text(u"Two"), 0, 22, CtlTextProc, ControlTest::Text(u"second page"));
-        CtlPageAdd(pages, ControlTest::Text(u"Bare"), 0, 33, nullptr);
+        CtlPageAdd(pages, ControlTest::EncodeText(u"One"), 0, 11, CtlTextProc, ControlTest::EncodeText(u"first page"));
+        CtlPageAdd(pages, ControlTest::EncodeText(u"Two"), 0, 22, CtlTextProc, ControlTest::EncodeText(u"second page"));
+        CtlPageAdd(pages, ControlTest::EncodeText(u"Bare"), 0, 33, nullptr);
     });
     stage.Run();
     TakeNotifications();
@@ -147,7 +147,7 @@ TEST_F(CtlTextMlTest, TabsShowOnePageAtATime) {
     EXPECT_EQ(Send(pages, CTL_PAGE_GET, 33), 0);
 }
 
-TEST_F(CtlTextMlTest, ABarFillsByItself) {
+TEST_F(CtlTextMlTest, ProgressBarFillsAutomatically) {
     const HFrame bar = Create(1, CtlProgressProc, 0, {0, 0}, {100, 10});
     Send(bar, CTL_PROGRESS_SET_MAXIMUM, 50);
     Send(bar, CTL_PROGRESS_SET_PERCENT, 50);

@@ -5,7 +5,7 @@
 
 using std::u16string;
 
-TEST(TextDecode, FillsValuesIntoTexts) {
+TEST(TextDecode, InsertsValuesIntoTexts) {
     TextFixture fixture;
     fixture.WriteTexts(
         0, {u"?", u"%NUM1% of %num2%", u"%str1%", u"100%% %num3%%numx%|%str2%", u"a%num1", u"", u"<b>%str1%</b>[s]"});
@@ -33,7 +33,7 @@ TEST(TextDecode, FillsValuesIntoTexts) {
     EXPECT_EQ(fixture.Decode(TextEncodeId(0)), u"?");
 }
 
-TEST(TextDecode, UnpacksPackedTexts) {
+TEST(TextDecode, UnpacksCodesOfDifferentSizes) {
     struct { std::string bytes; u16string text; } cases[] = {
         {{8, 0, 'a', 0, 8, 0, 33, 0}, u"b"},
         {{8, 0, 'a', 0, 8, 0, 33, 33}, u"bb"},
@@ -49,15 +49,15 @@ TEST(TextDecode, UnpacksPackedTexts) {
     }
 }
 
-TEST(TextDecode, OpensEncipheredTextsWithTheirKey) {
+TEST(TextDecode, DecryptsTextsWithTheirKey) {
     TextFixture fixture;
     const u8 keyBytes[8] = {0x34, 0x12};
-    TArray<u8> key, enciphered;
+    TArray<u8> key, encrypted;
     CptKeyDerive(CptKeyRc4, 8, keyBytes, key);
     const HCryptKey cipher = CptKeyCreate(CptKeyRc4, key.Count(), key.Data());
-    CptCrypt(cipher, enciphered, 4, "a\0b");
+    CptCrypt(cipher, encrypted, 4, "a\0b");
     HandleClose(cipher);
-    fixture.WriteBytes(0, std::string("\012\0\0\0\20\0", 6) + std::string(enciphered.begin(), enciphered.end()));
+    fixture.WriteBytes(0, std::string("\012\0\0\0\20\0", 6) + std::string(encrypted.begin(), encrypted.end()));
     EXPECT_EQ(fixture.Decode(u"\x100\x8100\x1334"), u"ab");
     EXPECT_NE(fixture.Decode(u"\x100\x8100\x1335"), u"ab");
 }
@@ -65,50 +65,50 @@ TEST(TextDecode, OpensEncipheredTextsWithTheirKey) {
 TEST(TextDecode, WaitsForStringFiles) {
     TextFixture fixture;
     fixture.WriteTexts(0, {u"first %str1%"});
-    TextFixture::Answer both, cancelled, plain;
+    TextFixture::Result both, cancelled, plain;
     const u16string coded = TextEncodeIdArgs(0, {{TextCoded1, TextEncodeId(8)}});
-    TextDecodeAsync(coded.c_str(), fixture.Take, &both);
-    TextDecodeAsync(TextEncodeId(8), fixture.Take, &cancelled);
-    TextDecodeAsync(TextEncodeId(0), fixture.Take, &plain);
+    TextDecodeAsync(coded.c_str(), fixture.StoreResult, &both);
+    TextDecodeAsync(TextEncodeId(8), fixture.StoreResult, &cancelled);
+    TextDecodeAsync(TextEncodeId(0), fixture.StoreResult, &plain);
     fixture.WaitFor(plain);
     EXPECT_EQ(plain.text, u"first ");
-    EXPECT_EQ(both.count + cancelled.count, 0u);
+    EXPECT_EQ(both.callCount + cancelled.callCount, 0u);
 
-    TextCancelDecode(fixture.Take, &cancelled);
+    TextCancelDecode(fixture.StoreResult, &cancelled);
     fixture.WriteTexts(1, {u"second"});
     fixture.WaitFor(both);
     EXPECT_EQ(both.text, u"first second");
-    EXPECT_EQ(both.count, 1u);
-    EXPECT_EQ(cancelled.count, 0u);
+    EXPECT_EQ(both.callCount, 1u);
+    EXPECT_EQ(cancelled.callCount, 0u);
 }
 
-// A callback asks for the next text, whose file has come too, while a third request waits behind them.
-TEST(TextDecode, ServesEachRequestOnceWhateverItsCallbackDoes) {
+// A callback requests a text of the same file, and cancels a third request, which is still waiting.
+TEST(TextDecode, CallbacksCanRequestAndCancelTexts) {
     TextFixture fixture;
-    static TextFixture::Answer next, last;
-    next = last = {};
+    static TextFixture::Result next, cancelled;
+    next = cancelled = {};
     static u32 calls;
     calls = 0;
-    const TextDecodeProc askOn = [](void*, const char16_t* text) {
+    const TextDecodeProc requestNext = [](void*, const char16_t* text) {
         ++calls;
-        const u16string mine = text;
-        TextDecodeAsync(TextEncodeId(1), TextFixture::Take, &next);
-        TextCancelDecode(TextFixture::Take, &last);
-        EXPECT_EQ(text, mine);
+        const u16string copy = text;
+        TextDecodeAsync(TextEncodeId(1), TextFixture::StoreResult, &next);
+        TextCancelDecode(TextFixture::StoreResult, &cancelled);
+        EXPECT_EQ(text, copy);
     };
-    TextDecodeAsync(TextEncodeId(0), askOn, nullptr);
-    TextDecodeAsync(TextEncodeId(0), TextFixture::Take, &last);
+    TextDecodeAsync(TextEncodeId(0), requestNext, nullptr);
+    TextDecodeAsync(TextEncodeId(0), TextFixture::StoreResult, &cancelled);
     fixture.WriteTexts(0, {u"first", u"second"});
     fixture.WaitFor(next);
     EXPECT_EQ(calls, 1u);
     EXPECT_EQ(next.text, u"second");
-    EXPECT_EQ(next.count, 1u);
-    EXPECT_EQ(last.count, 0u);
+    EXPECT_EQ(next.callCount, 1u);
+    EXPECT_EQ(cancelled.callCount, 0u);
 }
 
-TEST(TextDecode, ServesWhatADamagedFileStillHas) {
+TEST(TextDecode, ReadsValidTextsOfCorruptFiles) {
     const std::string good = TextFixture::Entry(u"good");
-    struct { const char* what; std::string bytes; } cases[] = {
+    struct { const char* description; std::string bytes; } cases[] = {
         {"short header", good + "\x07"}, {"size below the header", good + std::string("\5\0\0\0\20\0", 6)},
         {"size behind the end", good + std::string("\310\0\0\0\20\0a\0", 8)},
         {"17 bits", good + std::string("\10\0\0\0\21\0a\0", 8)}, {"0 bits", good + std::string("\10\0\0\0\0\0a\0", 8)},
@@ -117,12 +117,12 @@ TEST(TextDecode, ServesWhatADamagedFileStillHas) {
     for (const auto& c : cases) {
         TextFixture fixture;
         fixture.WriteBytes(0, c.bytes + good);
-        EXPECT_EQ(fixture.Decode(TextEncodeId(0)), u"good") << c.what;
-        EXPECT_EQ(fixture.Decode(TextEncodeId(1)), u"") << c.what;
+        EXPECT_EQ(fixture.Decode(TextEncodeId(0)), u"good") << c.description;
+        EXPECT_EQ(fixture.Decode(TextEncodeId(1)), u"") << c.description;
     }
 }
 
-TEST(TextDecode, EndsTextsThatGrowWithoutEnd) {
+TEST(TextDecode, RejectsTextsThatGrowExponentially) {
     TextFixture fixture;
     fixture.WriteTexts(0, {u"%str1%%str1%%str1%%str1%"});
     u16string coded = u"\x100\x107" u"a\x1";
@@ -134,7 +134,7 @@ TEST(TextDecode, EndsTextsThatGrowWithoutEnd) {
     EXPECT_EQ(fixture.Decode(coded.c_str()), u"");
 }
 
-TEST(TextDecode, ForgetsFilesThatNobodyNeedsForAMinute) {
+TEST(TextDecode, EvictsFilesUnusedForAMinute) {
     TextFixture fixture;
     fixture.WriteTexts(0, {u"old"});
     EXPECT_EQ(fixture.Decode(TextEncodeId(0)), u"old");

@@ -4,21 +4,21 @@
 #include "Tests/Host/TestFolder.h"
 #include "Tests/WaitForThreads.h"
 
-// An event context with string files on disk that contain eight texts each.
+// An event context with string files on disk, which contain eight texts each.
 class TextFixture {
 public:
-    static constexpr u32 perFile = 8;
+    static constexpr u32 TEXTS_PER_FILE = 8;
 
-    explicit TextFixture(u32 files = 2) {
+    explicit TextFixture(u32 fileCount = 2) {
         PropSetThreadTable(m_table);
-        TextSetLoadCallback([](u32) {}, perFile);
+        TextSetLoadCallback([](u32) {}, TEXTS_PER_FILE);
         std::vector<std::u16string> names;
-        for (u32 i = 0; i < files; ++i)
+        for (u32 i = 0; i < fileCount; ++i)
             names.push_back(m_folder.Path(i == 0 ? u"0" : u"1"));
         std::vector<const char16_t*> pointers;
         for (const std::u16string& name : names)
             pointers.push_back(name.c_str());
-        TextSetLanguageFiles(TextEnglish, files, pointers.data());
+        TextSetLanguageFiles(TextEnglish, fileCount, pointers.data());
     }
     ~TextFixture() { PropTableDestroy(m_table); }
 
@@ -29,36 +29,36 @@ public:
             entry += {char(c), char(c >> 8)};
         return entry;
     }
-    void WriteBytes(u32 number, const std::string& bytes) { m_folder.Write(std::to_string(number), bytes); }
-    void WriteTexts(u32 number, const std::vector<std::u16string>& texts) {
+    void WriteBytes(u32 file, const std::string& bytes) { m_folder.Write(std::to_string(file), bytes); }
+    void WriteTexts(u32 file, const std::vector<std::u16string>& texts) {
         std::string bytes;
         for (const std::u16string& text : texts)
             bytes += Entry(text);
-        WriteBytes(number, bytes);
+        WriteBytes(file, bytes);
     }
 
-    struct Answer {
+    struct Result {
         std::u16string text;
-        u32 count = 0;
+        u32 callCount = 0;
     };
-    static void Take(void* answer, const char16_t* text) {
-        static_cast<Answer*>(answer)->text = text;
-        ++static_cast<Answer*>(answer)->count;
+    static void StoreResult(void* result, const char16_t* text) {
+        static_cast<Result*>(result)->text = text;
+        ++static_cast<Result*>(result)->callCount;
     }
-    // Files are loaded in the background.
-    static void WaitFor(const Answer& answer) {
-        for (u32 i = 0; i < 5000 && answer.count == 0; ++i) {
+    // Waits until the files have been loaded in the background.
+    static void WaitFor(const Result& result) {
+        for (u32 i = 0; i < 5000 && result.callCount == 0; ++i) {
             WaitForThreads();
             TextTick(1);
         }
     }
     static std::u16string Decode(const char16_t* coded) {
-        Answer answer;
-        TextDecodeAsync(coded, Take, &answer);
-        WaitFor(answer);
-        EXPECT_EQ(answer.count, 1u);
-        TextCancelDecode(Take, &answer);
-        return answer.text;
+        Result result;
+        TextDecodeAsync(coded, StoreResult, &result);
+        WaitFor(result);
+        EXPECT_EQ(result.callCount, 1u);
+        TextCancelDecode(StoreResult, &result);
+        return result.text;
     }
 
 private:

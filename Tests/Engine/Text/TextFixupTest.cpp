@@ -1,14 +1,14 @@
 #include "Engine/Text/Text.h"
 #include "Engine/Text/TextFixup.h"
 
-// The text as one literal item, in display form.
+// Returns the display form of a text, which is passed as one literal item.
 static std::u16string Render(const std::u16string& text, u32 language, u32 gender = 0) {
-    TArray<char16_t> out;
-    TextFixupRender((u"\x3" + text + u"\x1").c_str(), out, language, gender);
-    return out.Data();
+    TArray<char16_t> display;
+    TextFixupRender((u"\x3" + text + u"\x1").c_str(), display, language, gender);
+    return display.Data();
 }
 
-TEST(TextFixup, FollowsTheRulesOfEachLanguage) {
+TEST(TextFixup, AppliesGrammarOfEachLanguage) {
     struct { u32 language; std::u16string text, shown; } cases[] = {
         {TextEnglish, u"[the] sword, [the] [proper]Lisbon, [the] [u]gold.", u"the sword, Lisbon, gold."},
         {TextEnglish, u"[an] apple, [an] Orc, [an] 8, [an] 9, [an] 18, [an] 118, [an] [proper]Ann, [an]",
@@ -56,23 +56,23 @@ TEST(TextFixup, FollowsTheRulesOfEachLanguage) {
 
         {TextKorean, u"검[을를] 사과[을를] 5[을를] 3[이가] x[은는] 검[과와] 사과[으로로] 검[으로로] 서울[으로로] 7[으로로]", u"검을 사과를 5를 3이 x은(는) 검과 사과로 검으로 서울로 7로"},
 
-        // Without rules of their own, English ones.
+        // Languages without rules use the English ones.
         {TextPolish, u"[the] 2[plur] sword[s] 1[sep]000", u"the 2 swords 1,000"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(Render(c.text, c.language), c.shown) << "language " << c.language;
 }
 
-TEST(TextFixup, TakesTheFormsOfTheGenderAskedFor) {
+TEST(TextFixup, UsesFormsOfRequestedGender) {
     const std::u16string text = u"king[f:\"queen\"]!";
     EXPECT_EQ(Render(text, TextEnglish, 0), u"king!");
     EXPECT_EQ(Render(text, TextEnglish, 1), u"queen!");
-    // Two names with the hashes of the marks that overrule it.
+    // These made-up names have the hashes of the two tags that override the gender.
     EXPECT_EQ(Render(text + u"[fdmfpawd]", TextEnglish, 0), u"queen!");
     EXPECT_EQ(Render(text + u"[mnoijjjz]", TextEnglish, 1), u"king!");
 }
 
-TEST(TextFixup, LeavesTheRestAsItIs) {
+TEST(TextFixup, KeepsMarkupAndInvalidTags) {
     struct { std::u16string text, shown; } cases[] = {
         {u"<c=@Warn>x</c> \\[sep\\] C:\\\\a [lbracket]b[rbracket][null]", u"<c=@Warn>x</c> [sep] C:\\a [b]"},
         {u"a [nomark] b [", u"a [nomark] b ["},

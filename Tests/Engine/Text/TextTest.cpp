@@ -4,7 +4,7 @@
 
 using std::u16string;
 
-TEST(Text, EncodesNumbersInTheWordsThatServersUse) {
+TEST(Text, EncodesIdsInServerFormat) {
     TextFixture fixture;
     struct { u32 id; u16string coded; } cases[] = {
         {0, u"\x100"}, {32'511, u"\x7FFF"}, {32'512, u"\x8101\x0100"}, {40'000, u"\x8101\x1E40"},
@@ -14,7 +14,7 @@ TEST(Text, EncodesNumbersInTheWordsThatServersUse) {
         EXPECT_EQ(TextEncodeId(c.id), c.coded) << c.id;
 }
 
-TEST(Text, EncodesValuesAndJoinsTexts) {
+TEST(Text, EncodesValuesAndConcatenatesTexts) {
     TextFixture fixture;
     const char16_t* number = TextEncodeIdArgs(TextIdNumber, {{TextNum1, 1}});
     const char16_t* plain = TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"a[b]\\c\t"}});
@@ -25,20 +25,20 @@ TEST(Text, EncodesValuesAndJoinsTexts) {
     EXPECT_EQ(TextEncodeIdArgs(9, {{TextCoded2, number}, {TextNum6, 0}}),
               u16string(u"\x109\x10B\x104\x101\x101\x1\x106\x100"));
 
-    TArray<char16_t> own;
-    TextAppendIdTo(own, 5);
-    TextAppendCodedTo(own, number);
-    EXPECT_EQ(TextAppendIdToArgs(own, 6, {{TextNum2, 7}}), u16string(u"\x105\x2\x104\x101\x101\x2\x106\x102\x107"));
-    EXPECT_EQ(TextEncodeIdTo(own, 5), u16string(u"\x105"));
+    TArray<char16_t> array;
+    TextAppendIdTo(array, 5);
+    TextAppendCodedTo(array, number);
+    EXPECT_EQ(TextAppendIdToArgs(array, 6, {{TextNum2, 7}}), u16string(u"\x105\x2\x104\x101\x101\x2\x106\x102\x107"));
+    EXPECT_EQ(TextEncodeIdTo(array, 5), u16string(u"\x105"));
 }
 
-TEST(Text, KeepsTheKeyWhenValuesChange) {
+TEST(Text, ReplacingValuesKeepsKey) {
     TextFixture fixture;
     EXPECT_EQ(TextEncodeCodedArgs(u"\x8101\x109\x8100\x104\x101\x105\x2\x106", {{TextNum1, 9}}),
               u16string(u"\x8101\x109\x8100\x104\x101\x109"));
 }
 
-TEST(Text, RefusesMalformedStrings) {
+TEST(Text, RejectsMalformedStrings) {
     u16string deep(1, u'\x105'), tooDeep;
     for (u32 i = 0; i < 64; ++i)
         deep = u"\x105\x10A" + deep + u"\x1";
@@ -56,7 +56,7 @@ TEST(Text, RefusesMalformedStrings) {
         EXPECT_EQ(TextIsValidCoded(c.coded.c_str()), c.isValid) << testing::PrintToString(c.coded);
 }
 
-TEST(Text, PutsNamesInThePlaceOfPlayerNumbers) {
+TEST(Text, ReplacesPlayerNumbersWithNames) {
     TextFixture fixture;
     const auto getName = [](u32 player) {
         return player == 5 ? nullptr : TextEncodeIdArgs(TextIdPlain, {{TextStr1, player == 6 ? u"Ann" : u"Bo"}});
@@ -67,7 +67,7 @@ TEST(Text, PutsNamesInThePlaceOfPlayerNumbers) {
     EXPECT_EQ(TextMapArgs(coded, TextPlayer1, TextPlayer3, [](u32) { return u"bad"; }), u16string(u"\x100"));
 }
 
-TEST(Text, NeverNamesEncipheredTexts) {
+TEST(Text, RefusesToEncodeEncryptedTexts) {
     TextFixture fixture;
     const u32 secured[] = {1u << 9};
     TextSetStringTable(32, secured);
