@@ -24,7 +24,6 @@ protected:
 
     // Returns "id:code(a) " for each notification since the last call. "(a)" is left out if it is 0 or large.
     static std::string TakeNotifications() { return std::exchange(s_notifications, {}); }
-    static const char16_t* EncodeText(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
 
     HFrame Create(u32 id, FrameProc procedure, u32 style, FramePoint position, FrameSize size, FrameArg param = {}) {
         HFrame frame = 0;

@@ -5,7 +5,7 @@
 struct CtlBtnTest : ControlTest {};
 
 TEST_F(CtlBtnTest, ClickNeedsPressAndReleaseInside) {
-    const HFrame button = Create(1, CtlBtnProc, CTL_BTN_BACKGROUND, {100, 100}, {80, 20}, EncodeText(u"Play"));
+    const HFrame button = Create(1, CtlBtnProc, CTL_BTN_BACKGROUND, {100, 100}, {80, 20}, TextEncodePlain(u"Play"));
     EXPECT_TRUE(IsDrawn("126 103 154 117 \"Play\""));
     stage.Click(110, 110);
     EXPECT_EQ(TakeNotifications(), "1:6 ");
@@ -28,7 +28,7 @@ TEST_F(CtlBtnTest, ClickNeedsPressAndReleaseInside) {
 }
 
 TEST_F(CtlBtnTest, CheckAndRadioButtonsNotifyChanges) {
-    const HFrame check = Create(1, CtlBtnProc, CTL_BTN_CHECK, {0, 0}, {80, 20}, EncodeText(u"Remember"));
+    const HFrame check = Create(1, CtlBtnProc, CTL_BTN_CHECK, {0, 0}, {80, 20}, TextEncodePlain(u"Remember"));
     const HFrame first = Create(2, CtlBtnProc, CTL_BTN_RADIO | CTL_BTN_CHECKED, {0, 50}, {80, 20});
     const HFrame second = Create(3, CtlBtnProc, CTL_BTN_RADIO, {0, 100}, {80, 20});
     EXPECT_TRUE(IsDrawn("18 3 74 17 \"Remember\"")) << "behind the mark: " << GetDrawing();
@@ -67,7 +67,8 @@ TEST_F(CtlBtnTest, FlashesUntilStopped) {
 
 TEST_F(CtlBtnTest, TextIgnoresMouse) {
     Create(1, CtlBtnProc, CTL_BTN_NO_LABEL, {0, 0}, {100, 40});
-    const HFrame text = Create(2, CtlTextProc, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, {0, 0}, {100, 40}, EncodeText(u"Name"));
+    const HFrame text =
+        Create(2, CtlTextProc, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, {0, 0}, {100, 40}, TextEncodePlain(u"Name"));
     EXPECT_EQ(TakeNotifications(), "2:6 ");
     EXPECT_TRUE(IsDrawn("72 13 100 27 \"Name\""));
     stage.Click(90, 20);
@@ -86,7 +87,7 @@ TEST_F(CtlBtnTest, TextIgnoresMouse) {
 }
 
 TEST_F(CtlBtnTest, TextButtonCanBeClicked) {
-    Create(3, CtlTextBtnProc, 0, {200, 200}, {100, 20}, EncodeText(u"Help"));
+    Create(3, CtlTextBtnProc, 0, {200, 200}, {100, 20}, TextEncodePlain(u"Help"));
     stage.Click(210, 215);
     EXPECT_EQ(TakeNotifications(), "3:8 3:6 ");
 }

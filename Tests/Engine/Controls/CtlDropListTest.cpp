@@ -11,9 +11,9 @@ struct CtlDropListTest : ControlTest {
 TEST_F(CtlDropListTest, ChoosesItemByClickOrDrag) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 100}, {80, 20});
     stage.Do([&] {
-        CtlDropListAddItem(list, EncodeText(u"one"), 10);
-        CtlDropListAddDisabledItem(list, EncodeText(u"two"), 20);
-        CtlDropListAddItem(list, EncodeText(u"three"), 30);
+        CtlDropListAddItem(list, TextEncodePlain(u"one"), 10);
+        CtlDropListAddDisabledItem(list, TextEncodePlain(u"two"), 20);
+        CtlDropListAddItem(list, TextEncodePlain(u"three"), 30);
         EXPECT_EQ(CtlDropListSelectValue(list, 10), 0);
     });
     stage.Run();
@@ -64,8 +64,8 @@ TEST_F(CtlDropListTest, OpenListOverridesHotkeys) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 100}, {80, 20});
     stage.Do([&] {
         for (const char16_t* text : {u"one", u"two", u"three"})
-            CtlDropListAddItem(list, EncodeText(text), 0);
-        CtlDropListAddDisabledItem(list, EncodeText(u"four"), 0);
+            CtlDropListAddItem(list, TextEncodePlain(text), 0);
+        CtlDropListAddDisabledItem(list, TextEncodePlain(u"four"), 0);
         for (u32 key : {EvtKeyLeft, EvtKeyBackspace, EvtKeyHome})
             FrameRegisterHotkey(dialog, key, FRAME_HOTKEY_ANY);        // commands of the game
     });
@@ -83,14 +83,14 @@ TEST_F(CtlDropListTest, OpenListOverridesHotkeys) {
 TEST_F(CtlDropListTest, SortsItemsInEveryLanguage) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 100}, {80, 20});
     stage.Do([&] {
-        CtlDropListAddItem(list, EncodeText(u"Item 10"), 1);
+        CtlDropListAddItem(list, TextEncodePlain(u"Item 10"), 1);
         FrameSendMessage(list, CTL_DROP_LIST_SELECT, 0);
         const CtlDropListCompare compare = [](const char16_t* a, intptr_t, const char16_t* b, intptr_t) {
             return CtlTextSelectableCompareNumeric(a, b) > 0;
         };
         FrameSendMessage(list, CTL_DROP_LIST_SET_SORT, CtlFromFunction(compare));
-        EXPECT_EQ(CtlDropListAddItem(list, EncodeText(u"item 9"), 2), 0);
-        EXPECT_EQ(CtlDropListAddItem(list, EncodeText(u"Item 9b"), 3), 1);
+        EXPECT_EQ(CtlDropListAddItem(list, TextEncodePlain(u"item 9"), 2), 0);
+        EXPECT_EQ(CtlDropListAddItem(list, TextEncodePlain(u"Item 9b"), 3), 1);
     });
     EXPECT_EQ(GetSelected(list), 2);
 
@@ -119,7 +119,7 @@ TEST_F(CtlDropListTest, ListThatOpensUpwardsStaysOpen) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 0}, {80, 20});
     stage.Do([&] {
         for (intptr_t i = 0; i < 20; ++i)
-            CtlDropListAddItem(list, EncodeText(u"item"), i);
+            CtlDropListAddItem(list, TextEncodePlain(u"item"), i);
     });
     stage.Click(10, 10);
     EXPECT_EQ(TakeNotifications(), "1:8 ");
@@ -129,20 +129,20 @@ TEST_F(CtlDropListTest, ListThatOpensUpwardsStaysOpen) {
 
 TEST_F(CtlDropListTest, PopupIsWideEnoughForItsItems) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 200}, {80, 20});
-    stage.Do([&] { CtlDropListAddItem(list, EncodeText(u"wider than eighty"), 1); });
+    stage.Do([&] { CtlDropListAddItem(list, TextEncodePlain(u"wider than eighty"), 1); });
     Send(list, CTL_DROP_LIST_OPEN);
     stage.Run();
     stage.Do([&] { EXPECT_GE(FrameGetGeometry(FrameGetRelative(list, FRAME_LAST)).size.width, 17 * 7); });
 }
 
-// The owner may fill the list again at any time, for example when the list is about to open.
+// The owner may fill the list again at any time, even when it is notified that the list is about to open.
 TEST_F(CtlDropListTest, OwnerCanReplaceItemsAtAnyTime) {
     static bool s_isReady;
     s_isReady = false;
     static const auto fill = [](HFrame list, std::initializer_list<const char16_t*> texts) {
         FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
         for (const char16_t* text : texts)
-            CtlDropListAddItem(list, EncodeText(text), 0);
+            CtlDropListAddItem(list, TextEncodePlain(text), 0);
     };
     stage.Do([&] {
         FrameAddProc(dialog, [](const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -175,7 +175,7 @@ TEST_F(CtlDropListTest, OpenListCanBeSearchedByTyping) {
     s_commands.clear();
     stage.Do([&] {
         for (const char16_t* text : {u"anna", u"bert", u"carl", u"dora"})
-            CtlDropListAddItem(list, EncodeText(text), text[0]);
+            CtlDropListAddItem(list, TextEncodePlain(text), text[0]);
         FrameAddProc(dialog, [](const FrameMsg& msg, FrameArg a, FrameArg b) {
             if (msg.message == FRAME_MSG_KEY_DOWN)
                 s_commands += std::to_string(a.Ref<FrameKeyMsg>().code) + " ";
@@ -201,7 +201,8 @@ TEST_F(CtlDropListTest, ListIsNavigatedByKeyboard) {
     const HFrame list = Create(1, CtlListProc, 0, {0, 0}, {80, 32});
     stage.Do([&] {
         for (const char16_t* text : {u"anna", u"bert", u"carl", u"dora"}) {
-            const CtlListEntry entry{text[0] == 'b' ? u32(CTL_LIST_ENTRY_DISABLED) : 0, text[0], -1, EncodeText(text)};
+            const u32 flags = text[0] == 'b' ? u32(CTL_LIST_ENTRY_DISABLED) : 0;
+            const CtlListEntry entry{flags, text[0], -1, TextEncodePlain(text)};
             FrameSendMessage(list, CTL_LIST_ADD, &entry);
         }
         FrameSetFocus(list);

@@ -294,7 +294,7 @@ TEST_F(CtlEditTest, ShortcutsFollowKeyboardLayout) {
 
 TEST_F(CtlEditTest, UnhandledKeysControlDialog) {
     stage.Do([&] { FrameAddProc(dialog, CtlDefProc); });
-    const HFrame first = Create(1, CtlEditProc, CTL_EDIT_SELECT_ON_FOCUS, {0, 0}, {70, 14}, ControlTest::EncodeText(u"old"));
+    const HFrame first = Create(1, CtlEditProc, CTL_EDIT_SELECT_ON_FOCUS, {0, 0}, {70, 14}, TextEncodePlain(u"old"));
     const HFrame second = Create(2, CtlEditProc, 0, {0, 20}, {70, 14});
     Create(3, CtlBtnProc, CTL_BTN_DEFAULT, {0, 40}, {70, 14});
     Create(4, CtlBtnProc, CTL_BTN_CANCEL, {0, 60}, {70, 14});

@@ -99,7 +99,7 @@ TEST_F(CtlListTest, SelectsOneItemAtATime) {
 }
 
 TEST_F(CtlListTest, ViewShowsNewTextFromBeginning) {
-    const char16_t* longText = EncodeText(u"<p>1<p>2<p>3<p>4<p>5<p>6<p>7<p>8");
+    const char16_t* longText = TextEncodePlain(u"<p>1<p>2<p>3<p>4<p>5<p>6<p>7<p>8");
     const CtlContent content{0, CtlTextMlProc, longText};
     const HFrame view = Create(1, CtlViewProc, CTL_VIEW_VERTICAL, {0, 0}, {100, 50}, &content);
     const auto getPositionAfter = [&](const char16_t* text) {
@@ -113,7 +113,7 @@ TEST_F(CtlListTest, ViewShowsNewTextFromBeginning) {
         return position;
     };
     EXPECT_EQ(getPositionAfter(longText), 30) << "the same text again";
-    EXPECT_EQ(getPositionAfter(EncodeText(u"<p>a<p>b<p>c<p>d<p>e<p>f<p>g<p>h")), 0);
+    EXPECT_EQ(getPositionAfter(TextEncodePlain(u"<p>a<p>b<p>c<p>d<p>e<p>f<p>g<p>h")), 0);
 }
 
 TEST_F(CtlListTest, ViewScrollsContentThatDoesNotFit) {

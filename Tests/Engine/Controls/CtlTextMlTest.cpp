@@ -37,7 +37,7 @@ TEST_F(CtlTextMlTest, ParsesMarkup) {
         {u"</c></a><c", u"<c"},
     };
     for (const auto& c : cases) {
-        stage.Do([&] { CtlTextMlSetText(text, ControlTest::EncodeText(c.markup)); });
+        stage.Do([&] { CtlTextMlSetText(text, TextEncodePlain(c.markup)); });
         EXPECT_EQ(GetPlainText(text), c.plain);
     }
 }
@@ -45,7 +45,7 @@ TEST_F(CtlTextMlTest, ParsesMarkup) {
 // The recorder's characters are 7 wide, and its lines are 16 apart.
 TEST_F(CtlTextMlTest, LinksAreClickableOnEachLine) {
     const HFrame text =
-        Create(1, CtlTextMlProc, 0, {0, 0}, {70, 100}, ControlTest::EncodeText(u"see <a=12>the long way</a> home"));
+        Create(1, CtlTextMlProc, 0, {0, 0}, {70, 100}, TextEncodePlain(u"see <a=12>the long way</a> home"));
     EXPECT_EQ(TakeNotifications(), "1:9 ");
     EXPECT_TRUE(IsDrawn("0 86 28 100 \"see \"")) << GetDrawing();
     EXPECT_TRUE(IsDrawn("28 86 49 100 \"the\"")) << GetDrawing();
@@ -66,10 +66,10 @@ TEST_F(CtlTextMlTest, LinksAreClickableOnEachLine) {
 
 TEST_F(CtlTextMlTest, MessageBoxNotifiesAnswerAndCloses) {
     HFrame box =
-        Create(1, DlgMsgProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100}, ControlTest::EncodeText(u"Leave?"));
+        Create(1, DlgMsgProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100}, TextEncodePlain(u"Leave?"));
     stage.Do([&] {
-        FrameSendMessage(box, DLG_MSG_LABEL_NO, ControlTest::EncodeText(u"No"));
-        FrameSendMessage(box, DLG_MSG_LABEL_YES, ControlTest::EncodeText(u"Yes"));
+        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodePlain(u"No"));
+        FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodePlain(u"Yes"));
     });
     stage.Run();
     EXPECT_TRUE(IsDrawn("\"Leave?\"") && IsDrawn("\"Yes\"") && IsDrawn("\"No\"")) << GetDrawing();
@@ -128,9 +128,9 @@ TEST_F(CtlTextMlTest, MessageBoxLeavesKeyboardToGame) {
 TEST_F(CtlTextMlTest, TabsShowOnePageAtATime) {
     const HFrame pages = Create(1, CtlPageProc, 0, {0, 0}, {200, 100});
     stage.Do([&] {
-        CtlPageAdd(pages, ControlTest::EncodeText(u"One"), 0, 11, CtlTextProc, ControlTest::EncodeText(u"first page"));
-        CtlPageAdd(pages, ControlTest::EncodeText(u"Two"), 0, 22, CtlTextProc, ControlTest::EncodeText(u"second page"));
-        CtlPageAdd(pages, ControlTest::EncodeText(u"Bare"), 0, 33, nullptr);
+        CtlPageAdd(pages, TextEncodePlain(u"One"), 0, 11, CtlTextProc, TextEncodePlain(u"first page"));
+        CtlPageAdd(pages, TextEncodePlain(u"Two"), 0, 22, CtlTextProc, TextEncodePlain(u"second page"));
+        CtlPageAdd(pages, TextEncodePlain(u"Bare"), 0, 33, nullptr);
     });
     stage.Run();
     TakeNotifications();

@@ -15,7 +15,8 @@ TEST(TextFixup, AppliesGrammarOfEachLanguage) {
          u"an apple, an Orc, an 8, a 9, an 18, a 118, Ann, a(n)"},
         {TextEnglish, u"[an] Hourglass, [an] house, [an] honest foe, [an] honey pot, [an] heirloom, [an] heir",
          u"an Hourglass, a house, an honest foe, a honey pot, an heirloom, an heir"},
-        {TextEnglish, u"[an] Unicorn Horn, [an] uninjured foe, [an] one-handed axe, [an] onyx, [an] useful axe, [an] us",
+        {TextEnglish,
+         u"[an] Unicorn Horn, [an] uninjured foe, [an] one-handed axe, [an] onyx, [an] useful axe, [an] us",
          u"a Unicorn Horn, an uninjured foe, a one-handed axe, an onyx, a useful axe, an us"},
         {TextEnglish, u"3[plur] sword[s], 1[sing] sword[s], 2[plur] m[\"mice\"], 1[sing] mouse[pl:\"mice\"]",
          u"3 swords, 1 sword, 2 mice, 1 mouse"},
@@ -54,7 +55,8 @@ TEST(TextFixup, AppliesGrammarOfEachLanguage) {
         {TextSpanish, u"[el] 2[plur] [m]arco[s],[b] 2[plur] flor[es], 1[sing] flor[es]",
          u"los 2 arcos, 2 flores, 1 flor"},
 
-        {TextKorean, u"검[을를] 사과[을를] 5[을를] 3[이가] x[은는] 검[과와] 사과[으로로] 검[으로로] 서울[으로로] 7[으로로]", u"검을 사과를 5를 3이 x은(는) 검과 사과로 검으로 서울로 7로"},
+        {TextKorean, u"검[을를] 사과[을를] 5[을를] 3[이가] x[은는] 검[과와] 사과[으로로] 검[으로로] 서울[으로로] 7[으로로]",
+         u"검을 사과를 5를 3이 x은(는) 검과 사과로 검으로 서울로 7로"},
 
         // Languages without rules use the English ones.
         {TextPolish, u"[the] 2[plur] sword[s] 1[sep]000", u"the 2 swords 1,000"},
@@ -77,7 +79,8 @@ TEST(TextFixup, KeepsMarkupAndInvalidTags) {
         {u"<c=@Warn>x</c> \\[sep\\] C:\\\\a [lbracket]b[rbracket][null]", u"<c=@Warn>x</c> [sep] C:\\a [b]"},
         {u"a [nomark] b [", u"a [nomark] b ["},
         {u"i <3 u [", u"i <3 u ["},
-        {u"i <3 you sells 2[sep]000[plur] sword[s] <c=@Warn>[an] apple", u"i <3 you sells 2,000 swords <c=@Warn>an apple"},
+        {u"i <3 you sells 2[sep]000[plur] sword[s] <c=@Warn>[an] apple",
+         u"i <3 you sells 2,000 swords <c=@Warn>an apple"},
         {u"\\", u""},
         {u"[]", u"[]"},
         {u"2[plur] a[\"]", u"2 "},
