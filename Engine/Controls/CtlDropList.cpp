@@ -25,7 +25,7 @@ public:
                 item.text.Refresh(m_frame);
             break;
         case FRAME_MSG_TEXT:
-            // At most one item has the text's key.
+            // The text belongs to at most one item, so the search ends at the first one that accepts it.
             if (std::ranges::any_of(m_items, [&](Item& item) { return item.text.OnMessage(msg, a); }))
                 Sort();
             break;
@@ -130,7 +130,11 @@ private:
     }
 
     CtlDropListMetrics GetMetrics() const {
-        CtlDropListMetrics metrics{16, FrameGetFontHeight(m_frame) + 2, CtlListProc, CtlViewProc, 10};
+        CtlDropListMetrics metrics{.arrowWidth = 16,
+                                   .entryHeight = FrameGetFontHeight(m_frame) + 2,
+                                   .list = CtlListProc,
+                                   .view = CtlViewProc,
+                                   .maxRows = 10};
         FrameSendMessage(m_frame, CTL_DROP_LIST_QUERY_METRICS, &metrics);
         return metrics;
     }
@@ -142,7 +146,8 @@ private:
         return size;
     }
 
-    // When the owner is notified, it can fill the list, open it itself, or close it and open it later.
+    // Opens or closes the list. The owner is notified before the list opens, and can then fill it, open it itself, or
+    // close it to open it later.
     void OnPress() {
         if (m_popup) {
             Close();
@@ -176,8 +181,11 @@ private:
         if (metrics.border)
             FrameAddProc(m_popup, metrics.border);
         for (size_t i = 0; i < m_items.size(); ++i) {
-            const CtlListEntry entry{m_items[i].isDisabled ? u32(CTL_LIST_ENTRY_DISABLED) : 0, m_items[i].id, -1,
-                                     m_items[i].text.Coded().c_str()};
+            const Item& item = m_items[i];
+            const CtlListEntry entry{.flags = item.isDisabled ? u32(CTL_LIST_ENTRY_DISABLED) : 0,
+                                     .value = item.id,
+                                     .position = -1,
+                                     .text = item.text.Coded().c_str()};
             FrameSendMessage(m_popup, CTL_LIST_ADD, &entry);
         }
         if (m_selected >= 0)

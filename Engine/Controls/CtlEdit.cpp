@@ -79,14 +79,14 @@ private:
     // A displayed line: the index of its first character in the text, and the number of characters.
     struct Line { size_t start, length; };
     struct Range { size_t start, end; };
-    // Overwrites its characters when it is destroyed, since they may be a secret.
+    // A string that may contain a secret, and therefore overwrites its characters when it is destroyed.
     struct SecretString : u16string {
         explicit SecretString(u16string_view text) : u16string(text) {}
         SecretString(const SecretString&) = default;
         ~SecretString() { explicit_bzero(data(), size() * sizeof(char16_t)); }
     };
-    // A position between two characters. If a line is wrapped within a word, its end has the same index as the start of
-    // the next line.
+    // A position between two characters. If a line is wrapped within a word, the end of that line and the start of the
+    // next one have the same index.
     struct CaretPosition {
         size_t index;
         bool   isAtLineEnd = false;             // not at the start of the next line
@@ -136,6 +136,7 @@ private:
     }
     FramePoint GetCaretPoint(const u16string& shown, const std::vector<Line>& lines) const;
     static CaretPosition GetLineEnd(const u16string& shown, const std::vector<Line>& lines, size_t line);
+    size_t FindIndexAt(u16string_view text, f32 x) const;
     CaretPosition FindCaretPosition(FramePoint point) const;
     CaretPosition FindPositionBelow(s32 lineCount) const;
     void MoveToLineEdge(bool isEnd, bool isSelecting);
@@ -455,21 +456,19 @@ void CtlEdit::MoveCaret(CaretPosition position, bool isSelecting) {
 // Notifies the owner of a key, then passes it on to the dialog. If neither handles Escape, the box gives up the focus,
 // so that the next Escape reaches the window.
 void CtlEdit::PassOnKey(u32 notification, const FrameKeyMsg& key) {
-    const HFrame frame = m_frame;
-    const FrameKeyMsg copy = key;
-    if (FrameNotifyParent(frame, notification) || !FrameIsValid(frame) || !FrameHasFocus(frame))
+    if (FrameNotifyParent(m_frame, notification) || !FrameIsValid(m_frame) || !FrameHasFocus(m_frame))
         return;
-    HFrame dialog = FrameGetParent(frame);
+    HFrame dialog = FrameGetParent(m_frame);
     while (dialog && !FrameHasProc(dialog, CtlDefProc))
         dialog = FrameGetParent(dialog);
-    if (!dialog && copy.code == EvtKeyTab) {
+    if (!dialog && key.code == EvtKeyTab) {
         // Tab moves to the next edit box even in windows that aren't dialogs.
-        dialog = frame;
+        dialog = m_frame;
         while (dialog && !FrameTestStyle(dialog, FRAME_STYLE_WINDOW))
             dialog = FrameGetParent(dialog);
     }
-    const bool isHandled = dialog && CtlDefHandleKey(dialog, copy.code, copy.modifiers);
-    if (!isHandled && copy.code == EvtKeyEscape)
+    const bool isHandled = dialog && CtlDefHandleKey(dialog, key.code, key.modifiers);
+    if (!isHandled && key.code == EvtKeyEscape)
         FrameSetFocus(0);
 }
 
@@ -569,7 +568,7 @@ size_t CtlEdit::FindCaretLine(const std::vector<Line>& lines) const {
     return isAtPreviousEnd ? line - 1 : line;
 }
 
-// Returns the lower left corner of a character, without scrolling.
+// Returns the lower left corner of a character before scrolling.
 FramePoint CtlEdit::GetPointInLine(const u16string& shown, const std::vector<Line>& lines, size_t line,
                                    size_t index) const {
     const f32 x = GetWidth(u16string_view(shown).substr(lines[line].start, index - lines[line].start));
@@ -592,15 +591,8 @@ CtlEdit::CaretPosition CtlEdit::GetLineEnd(const u16string& shown, const std::ve
     return shown[end - 1] <= u' ' ? CaretPosition{end - 1} : CaretPosition{end, true};
 }
 
-// Returns the position that is nearest to a point.
-CtlEdit::CaretPosition CtlEdit::FindCaretPosition(FramePoint point) const {
-    const SecretString shown = GetShownText();
-    const std::vector<Line> lines = GetLines(shown);
-    const f32 row = IsSingleLine() ? 0 : std::floor((m_size.height - point.y + m_scroll.y) / GetLineHeight());
-    const size_t lineIndex = size_t(std::clamp(row, 0.0f, f32(lines.size() - 1)));
-    const Line line = lines[lineIndex];
-    const u16string_view text = u16string_view(shown).substr(line.start, line.length);
-    const f32 x = point.x + m_scroll.x;
+// Returns the index in the text of a line that is nearest to x.
+size_t CtlEdit::FindIndexAt(u16string_view text, f32 x) const {
     // Binary search for the last index that isn't right of x
     size_t low = 0, high = text.size();
     while (low < high) {
@@ -610,12 +602,22 @@ CtlEdit::CaretPosition CtlEdit::FindCaretPosition(FramePoint point) const {
         else
             high = middle - 1;
     }
-    size_t index = low;
-    const size_t next = NextCharacter(text, index);
-    if (next > index && GetWidth(text.substr(0, next)) - x < x - GetWidth(text.substr(0, index)))
-        index = next;
-    if (index < text.size() && IsLowSurrogate(text[index]))
-        --index;                                // not within a surrogate pair
+    const size_t next = NextCharacter(text, low);
+    const bool isNextNearer = next > low && GetWidth(text.substr(0, next)) - x < x - GetWidth(text.substr(0, low));
+    const size_t index = isNextNearer ? next : low;
+    const bool isInPair = index < text.size() && IsLowSurrogate(text[index]);
+    return isInPair ? index - 1 : index;
+}
+
+// Returns the position that is nearest to a point.
+CtlEdit::CaretPosition CtlEdit::FindCaretPosition(FramePoint point) const {
+    const SecretString shown = GetShownText();
+    const std::vector<Line> lines = GetLines(shown);
+    const f32 row = IsSingleLine() ? 0 : std::floor((m_size.height - point.y + m_scroll.y) / GetLineHeight());
+    const size_t lineIndex = size_t(std::clamp(row, 0.0f, f32(lines.size() - 1)));
+    const Line line = lines[lineIndex];
+    const u16string_view text = u16string_view(shown).substr(line.start, line.length);
+    const size_t index = FindIndexAt(text, point.x + m_scroll.x);
     const CaretPosition position =
         index == text.size() ? GetLineEnd(shown, lines, lineIndex) : CaretPosition{line.start + index};
     if (position.index <= m_caret || m_composition.empty())
@@ -756,7 +758,7 @@ void CtlEdit::DrawText(const FrameMsg& msg, const FrameContentMsg& content, cons
                     TEXT_COLOR, FrameTextLayer);
 }
 
-// The tooltip of a masked box while Caps Lock is on. The skin's tooltip procedure displays a text.
+// The tooltip of a masked box while Caps Lock is on: a text control, to which the skin's procedure is added.
 intptr_t CapsTipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE) {
         auto& query = a.Ref<FrameProcQuery>();

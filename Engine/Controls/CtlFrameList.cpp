@@ -161,6 +161,7 @@ private:
             return;
         }
         f32 top = size.height;
+        // Use a copy: items may be added or removed while they are measured.
         for (HFrame item : std::vector(m_items)) {
             if (!FrameIsValid(item) || !FrameIsShown(item))
                 continue;

@@ -186,8 +186,10 @@ private:
     }
 
     void SetHovered(s32 index) {
-        if (std::exchange(m_hovered, index) != index)
-            FrameInvalidateLayers(m_frame, 1u << HIGHLIGHT_LAYER);
+        if (index == m_hovered)
+            return;
+        m_hovered = index;
+        FrameInvalidateLayers(m_frame, 1u << HIGHLIGHT_LAYER);
     }
 
     // Called when the player selects an entry with the keyboard. A click and Enter also choose the entry.
@@ -209,22 +211,19 @@ private:
 
     bool OnKeyDown(u32 key) {
         const s32 page = std::max(s32(m_size.height / GetMetrics().entryHeight) - 1, 1);
-        s32 step;
+        s32 target, direction;                  // where the search for an enabled entry begins, and where it goes
         switch (key) {
-        case EvtKeyUp: step = -1; break;
-        case EvtKeyDown: step = 1; break;
-        case EvtKeyPageUp: step = -page; break;
-        case EvtKeyPageDown: step = page; break;
-        case EvtKeyHome: step = -Count(); break;
-        case EvtKeyEnd: step = Count(); break;
+        case EvtKeyUp: target = m_selected - 1, direction = -1; break;
+        case EvtKeyDown: target = m_selected + 1, direction = 1; break;
+        case EvtKeyPageUp: target = m_selected - page, direction = -1; break;
+        case EvtKeyPageDown: target = m_selected + page, direction = 1; break;
+        case EvtKeyHome: target = 0, direction = 1; break;
+        case EvtKeyEnd: target = Count() - 1, direction = -1; break;
         case EvtKeyEnter:
         case EvtKeyKeypadEnter: Choose(m_selected); return true;
         default: return false;
         }
-        // If the first or last entry is disabled, the search for an enabled one goes back from there.
-        const bool isToEnd = key == EvtKeyHome || key == EvtKeyEnd;
-        const s32 direction = (step < 0) != isToEnd ? -1 : 1;
-        s32 index = std::clamp(m_selected + step, 0, std::max(Count() - 1, 0));
+        s32 index = std::clamp(target, 0, std::max(Count() - 1, 0));
         while (index >= 0 && index < Count() && m_entries[size_t(index)].isDisabled)
             index += direction;
         if (index >= 0 && index < Count())
@@ -265,8 +264,8 @@ private:
         if (m_selected < 0)
             return;
         const f32 height = GetMetrics().entryHeight, top = f32(m_selected) * height;
-        ScrollTo(std::clamp(m_scroll, std::max(top + height - m_size.height, 0.0f),
-                            std::max(top, top + height - m_size.height)));
+        const f32 minScroll = top + height - m_size.height, maxScroll = std::max(top, minScroll);
+        ScrollTo(std::clamp(m_scroll, std::max(minScroll, 0.0f), maxScroll));
         // If the list is the content of a view, the view has to scroll. It is the parent of the list's parent.
         const HFrame clip = FrameGetParent(m_frame), view = clip ? FrameGetParent(clip) : 0;
         if (!view || !FrameHasProc(view, CtlViewProc))
@@ -337,7 +336,9 @@ s32 CtlTextSelectableCompareNumeric(const char16_t* a, const char16_t* b) {
         if (valueA != valueB)
             return valueA > valueB ? 1 : -1;
     }
-    return *a ? 1 : *b ? -1 : 0;
+    if (*a)
+        return 1;
+    return *b ? -1 : 0;
 }
 
 intptr_t CtlTextSelectableProc(const FrameMsg& msg, FrameArg a, FrameArg b) {

@@ -117,10 +117,15 @@ private:
             text.remove_prefix(1);
         if (text.empty())
             return;
-        if (std::exchange(m_isNewBlock, false))
+        if (m_isNewBlock)
             m_blocks.push_back({m_style, {}, {}});
+        m_isNewBlock = false;
         CtlMarkupBlock& block = m_blocks.back();
-        const GrColor color = m_isLink ? m_linkColor : m_colors.empty() ? 0 : m_colors.back();
+        GrColor color = 0;
+        if (m_isLink)
+            color = m_linkColor;
+        else if (!m_colors.empty())
+            color = m_colors.back();
         block.runs.push_back({block.text.size(), text.size(), color, m_isLink, m_link});
         block.text += text;
     }

@@ -152,10 +152,11 @@ private:
         for (const Page& page : m_pages)
             tabArea.height = std::max(tabArea.height, FrameGetDesiredSize(page.tab, {0, 0}).height);
         const f32 rowHeight = tabArea.height;
+        constexpr f32 tolerance = 0.5f;
         f32 left = 0;
         for (const Page& page : m_pages) {
             const f32 width = FrameGetDesiredSize(page.tab, {0, 0}).width;
-            if (left > 0 && left + width > available.width + 0.5f) {
+            if (left > 0 && left + width > available.width + tolerance) {
                 left = 0;
                 tabArea.height += rowHeight;
             }

@@ -22,7 +22,9 @@ public:
         default: return NONE;
         }
         m_isInside = a.Ref<FrameMouseMsg>().inside;
-        return isClick ? CLICKED : IsPressed() != wasPressed ? CHANGED : NONE;
+        if (isClick)
+            return CLICKED;
+        return IsPressed() != wasPressed ? CHANGED : NONE;
     }
     bool IsHeld() const { return m_isHeld; }
     bool IsPressed() const { return m_isHeld && m_isInside; }

@@ -117,10 +117,11 @@ private:
 
     void Measure(const FrameMeasureMsg& measure) const {
         const FrameSize arrow = GetArrow();
-        // A scroll bar takes the available length.
-        const f32 spinnerLength = m_isSpinner ? 2 * (m_isHorizontal ? arrow.width : arrow.height) : 0;
-        *measure.size = m_isHorizontal ? FrameSize{spinnerLength ? spinnerLength : measure.width, arrow.height}
-                                       : FrameSize{arrow.width, spinnerLength ? spinnerLength : measure.height};
+        // A spinner only has the two arrows. A scroll bar takes the available length.
+        if (m_isHorizontal)
+            *measure.size = {m_isSpinner ? 2 * arrow.width : measure.width, arrow.height};
+        else
+            *measure.size = {arrow.width, m_isSpinner ? 2 * arrow.height : measure.height};
     }
 
     void Draw(const FrameContentMsg& content) {
@@ -243,8 +244,10 @@ public:
                 Drag(a.Ref<FrameMouseMsg>());
             break;
         case FRAME_MSG_MOUSE_UP:
-            if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft && std::exchange(m_isHeld, false))
+            if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft && m_isHeld) {
+                m_isHeld = false;
                 FrameNotifyParent(m_frame, CTL_SLIDER_NOTIFY_DONE, m_position);
+            }
             break;
         case CTL_SLIDER_SET_RANGE: m_range = a.Ref<CtlRange>(); SetPosition(m_position); return 0;
         case CTL_SLIDER_SET_POS: SetPosition(a.S32()); return 0;
@@ -271,14 +274,14 @@ private:
         if (!(content.layers & 1u << PART_LAYER))
             return;
         const CtlSliderMetrics metrics = GetMetrics();
-        const f32 start = PositionToOffset(m_position, m_range, GetThumbTravel());
+        const f32 thumbStart = PositionToOffset(m_position, m_range, GetThumbTravel());
         const f32 middle = (m_isVertical ? m_size.width : m_size.height) / 2;
         const f32 halfTrack = metrics.track / 2;
         const FrameRect track = m_isVertical ? FrameRect{middle - halfTrack, 0, middle + halfTrack, m_size.height}
                                              : FrameRect{0, middle - halfTrack, m_size.width, middle + halfTrack};
         const FramePoint corner =
-            m_isVertical ? FramePoint{middle - metrics.thumbWidth / 2, m_size.height - start - metrics.thumbHeight}
-                         : FramePoint{start, middle - metrics.thumbHeight / 2};
+            m_isVertical ? FramePoint{middle - metrics.thumbWidth / 2, m_size.height - thumbStart - metrics.thumbHeight}
+                         : FramePoint{thumbStart, middle - metrics.thumbHeight / 2};
         FrameDrawPart(m_frame, CTL_SLIDER_PART_TRACK, 0, track, PART_LAYER, 0);
         FrameDrawPart(m_frame, CTL_SLIDER_PART_THUMB, m_isHeld,
                       {corner.x, corner.y, corner.x + metrics.thumbWidth, corner.y + metrics.thumbHeight}, PART_LAYER,

@@ -40,9 +40,9 @@ void DrawPiece(HFrame frame, const Piece& piece, const FrameRect& rect, GrColor 
     FrameAddText(frame, params, FrameTextLayer);
 }
 
-// Each piece of a link is a frame of its own, because the text itself ignores the mouse.
-struct LinkParam { const Piece* piece; GrColor hoverColor; };
+struct LinkParam { const Piece* piece; GrColor hoverColor; };       // create parameter of a Link
 
+// A piece of a link. It is a frame of its own, because the text itself ignores the mouse.
 class Link {
 public:
     explicit Link(const FrameMsg& msg) : m_frame(msg.frame) {}
@@ -254,7 +254,8 @@ private:
             const u32 effects = isLink ? m_linkEffects : m_effects;
             const u16string text = block.text.substr(pieceStart, pieceEnd - pieceStart);
             const f32 width = CtlTextWidth(m_frame, text, block.style, effects);
-            const GrColor color = run.color ? run.color : isLink ? m_linkColor : m_color;
+            const GrColor defaultColor = isLink ? m_linkColor : m_color;
+            const GrColor color = run.color ? run.color : defaultColor;
             pieces.push_back(
                 {text, {x, line.rect.bottom, x + width, line.rect.top}, block.style, color, effects, isLink, run.link});
             x += width;

@@ -162,8 +162,8 @@ private:
             available.top -= height;
             FrameSetRect(m_extra, {0, available.top}, {size.width, height});
         }
-        // A bar takes space from the content, which may then need the other bar, too.
         m_axes[VERT].hasBar = m_axes[HORZ].hasBar = false;
+        // A bar takes space from the content, which may then need the other bar, too.
         do
             MeasureContent(available.Size());
         while (AddBarIfNeeded(VERT, available) || AddBarIfNeeded(HORZ, available));
@@ -252,8 +252,11 @@ private:
         const f32 starts[] = {m_axes[VERT].pageSize - corner.y - item.size.height, corner.x};
         const f32 sizes[] = {item.size.height, item.size.width};
         for (u32 axis : {VERT, HORZ}) {
-            const f32 start = starts[axis], end = start + sizes[axis] - m_axes[axis].pageSize;
-            const f32 distance = std::clamp(0.0f, std::min(start, end), std::max(start, end));
+            // The distances to scroll until the frame is at the near and at the far edge of the view. It is visible at
+            // any distance between them.
+            const f32 toNearEdge = starts[axis], toFarEdge = starts[axis] + sizes[axis] - m_axes[axis].pageSize;
+            const f32 distance =
+                std::clamp(0.0f, std::min(toNearEdge, toFarEdge), std::max(toNearEdge, toFarEdge));
             ScrollTo(axis, m_axes[axis].position + s32(std::round(distance)));
         }
     }

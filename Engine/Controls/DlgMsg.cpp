@@ -172,7 +172,8 @@ private:
     }
 
     bool OnKeyDown(u32 key) {
-        // Clicks the first of these buttons that exists. Returns false if none does.
+        // Clicks the first of these buttons that exists, if the player has had time to read the text. Returns false if
+        // there is none.
         const auto clickFirst = [this](std::initializer_list<u32> children) {
             if (!FrameWasShownLongEnough(m_frame))
                 return true;

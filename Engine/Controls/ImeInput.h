@@ -10,12 +10,12 @@ void ImeInputDetachWindow(HostWindow* window);
 void ImeInputSetFullScreen(u32 fullScreen);
 void ImeInputEnable(HostWindow* window, bool isPlain);            // plain: without composition
 void ImeInputDisable(HostWindow* window);
+void ImeInputCancelComposition();
+void ImeInputCompleteComposition();
 // The desktop's candidate list can't be controlled, so these do nothing.
 void ImeInputCloseCandidates(u32 index);
 void ImeInputSelectCandidate(u32 a, u32 b);
 void ImeInputSelectCandidatePage(u32 a, u32 b);
-void ImeInputCancelComposition();
-void ImeInputCompleteComposition();
 
 // Called by the window's message loop and input translation.
 bool ImeFilterMessage(const HostMessage& message);                // true: handled, and posted again in another form

@@ -101,7 +101,7 @@ void MarginsShrink(u32 sides, FrameRect& remaining, f32 amount) {
 
 void MarginsShrinkMeasure(u32 sides, FrameRect& remaining, f32 amount, FrameSize& totalSize) {
     ASSERT(sides & (MARGINS_LEFT | MARGINS_RIGHT | MARGINS_BOTTOM | MARGINS_TOP));
-    const FrameSize before = remaining.Size();
+    const FrameSize previousSize = remaining.Size();
     if (sides & MARGINS_BOTTOM)
         remaining.bottom = std::min(remaining.bottom + amount, remaining.top);
     if (sides & MARGINS_TOP)
@@ -110,6 +110,6 @@ void MarginsShrinkMeasure(u32 sides, FrameRect& remaining, f32 amount, FrameSize
         remaining.left = std::min(remaining.left + amount, remaining.right);
     if (sides & MARGINS_RIGHT)
         remaining.right = std::max(remaining.right - amount, remaining.left);
-    totalSize.width += before.width - remaining.Width();
-    totalSize.height += before.height - remaining.Height();
+    totalSize.width += previousSize.width - remaining.Width();
+    totalSize.height += previousSize.height - remaining.Height();
 }

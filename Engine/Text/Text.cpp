@@ -207,7 +207,8 @@ const char16_t* TextMapArgs(const char16_t* coded, TextNumber first, TextNumber 
             continue;
         }
         const char16_t* mapped = map(reader.number);
-        result.Add(char16_t(WORD_VALUE_BASE + (mapped ? u32(TextCoded1) : u32(TextStr1)) + reader.kind - first));
+        const u32 firstKind = mapped ? u32(TextCoded1) : u32(TextStr1);
+        result.Add(char16_t(WORD_VALUE_BASE + firstKind + reader.kind - first));
         if (mapped)
             AddWords(result, mapped);
         result.Add(TERM_NESTED);

@@ -12,7 +12,7 @@
 //
 // Coded arguments may come from a server. A malformed one is logged and treated as text 0, an empty one as no text.
 
-// The placeholders that values replace. In texts, "%num1%" to "%num6%" are numbers, and "%str1%" to "%str3%" are plain
+// The values of a text. "%num1%" to "%num6%" in the text are replaced with numbers, and "%str1%" to "%str3%" with plain
 // or coded texts.
 enum TextNumber : u32 { TextNum1 = 1, TextNum2, TextNum3, TextNum4, TextNum5, TextNum6,
                         TextPlayer1 = 13, TextPlayer2, TextPlayer3 };     // player numbers, for TextMapArgs
@@ -81,7 +81,8 @@ void TextSetLanguage(u32 language);
 u32  TextGetLanguage();
 void TextSetGender(u32 gender);                 // of the player's character, for texts that depend on it; 1: female
 
-// Texts whose bit is set are encrypted. Only the server knows their keys, so the client never refers to them itself.
+// Sets which texts are encrypted: those whose bit is set. Only the server has the keys, so the client never refers to
+// these texts itself.
 void TextSetStringTable(u32 count, const u32* securityBitmap);
 // Each file of a language contains stringsPerFile texts, starting with text 0. The callback gets the archive id of each
 // file when the file is first needed, so that it can be downloaded.

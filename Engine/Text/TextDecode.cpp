@@ -57,6 +57,7 @@ private:
             const TextReader::Part part = reader.Next();
             if (part == TextReader::EndText)
                 break;
+            // A text can be passed as plain or coded text, but has the same placeholder. The first value counts.
             const u32 index = reader.kind >= TextCoded1 ? reader.kind - TextCoded1 + TextStr1 : reader.kind;
             const u32 begin = m_text.Count();
             AddValue(part, reader);

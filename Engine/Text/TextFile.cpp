@@ -101,7 +101,9 @@ void TextFiles::SetLanguage(u32 language, std::span<const char16_t* const> names
 const std::span<const u8>* TextFiles::Find(u32 language, u32 id) {
     static constexpr std::span<const u8> missingEntry;
     ASSERT(language < TextLanguages);
-    std::vector<File>& files = m_filesByLanguage[m_filesByLanguage[language].empty() ? u32(TextEnglish) : language];
+    // Languages without files use the English texts.
+    const u32 availableLanguage = m_filesByLanguage[language].empty() ? u32(TextEnglish) : language;
+    std::vector<File>& files = m_filesByLanguage[availableLanguage];
     if (files.empty() || id / m_stringsPerFile >= files.size()) {
         LogPrintfOnce(LOG_ERROR, __FILE_NAME__, id, "Text: No string file has text %u", id);
         return &missingEntry;

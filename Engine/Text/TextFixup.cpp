@@ -465,7 +465,7 @@ void Renderer::WriteFrenchAux(size_t index, const Tag&) {
 }
 
 void Renderer::WriteGermanArticle(size_t index, const Tag& tag) {
-    constexpr u32 firstIndefinite = 4, plural = 3;
+    constexpr u32 firstIndefinite = 4, plural = 3;      // row and column of `forms`
     static constexpr u16string_view forms[][4] = {
         {u"der", u"die", u"das", u"die"},
         {u"den", u"die", u"das", u"die"},
@@ -499,6 +499,8 @@ static u32 GetItalianSound(const auto& word) {
 }
 
 void Renderer::WriteItalianArticle(size_t index, const Tag& tag) {
+    // The indefinite and the definite articles: before a consonant, a vowel and a special sound. The columns are the
+    // properties from Masculine to NeuterPlural.
     constexpr u32 firstDefinite = 3;
     static constexpr u16string_view forms[][6] = {
         {u"un", u"una", u"un", u"dei", u"delle", u"un"},
@@ -524,6 +526,7 @@ void Renderer::WriteItalianEnding(size_t index, const Tag& tag) {
 }
 
 void Renderer::WriteSpanishArticle(size_t index, const Tag& tag) {
+    // The columns are the properties from Masculine to NeuterPlural.
     static constexpr u16string_view forms[][6] = {
         {u"un", u"una", u"un", u"unos", u"unas", u"un"},
         {u"el", u"la", u"el", u"los", u"las", u"el"},
@@ -533,7 +536,7 @@ void Renderer::WriteSpanishArticle(size_t index, const Tag& tag) {
 }
 
 // The form depends on whether the preceding word ends with a consonant. Digits count as they are spoken. After a final
-// "l", the last particle has the same form as after a vowel.
+// "l", the particle in the last row of `forms` has the same form as after a vowel.
 void Renderer::WriteKoreanParticle(size_t index, const Tag& tag) {
     static constexpr u16string_view forms[][3] = {
         {u"이", u"가", u"이(가)"},
