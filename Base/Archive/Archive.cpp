@@ -7,12 +7,12 @@
 #include <algorithm>
 #include <bit>
 
-// What a commit is waiting for. After a failed request it waits for ever.
+// What the archive's commit is waiting for.
 enum class CommitState {
-    Idle,
-    Tables,             // until the new tables are on the disk
-    Header,             // until the header that points to them is
-    Failed,
+    Idle,               // nothing: there is no commit
+    Tables,             // the new tables have to reach the disk
+    Header,             // the header that points to them has to reach the disk
+    Failed,             // a request failed, so nothing more is committed
 };
 
 struct Archive {
@@ -23,11 +23,11 @@ struct Archive {
     ArchiveTable table;
     ArchiveDirectory directory;
     bool autoCommit = true;
-    bool modified = false;          // since the last commit began
+    bool modified = false;          // has changes since the last commit began
     CommitState commit = CommitState::Idle;
 };
 
-static constexpr u32 ReadSize = 1 << 20;
+static constexpr u32 BlockSize = 1 << 20;
 
 static void WriteHeaderTail(Archive* archive) {
     archive->io.QueueWrite(reinterpret_cast<const u8*>(&archive->header) + ArchiveHeaderTail, ArchiveHeaderTail,
@@ -44,12 +44,12 @@ static void Commit(Archive* archive) {
     if (size)
         archive->io.QueueWrite(records.data(), offset, size);
     table.Seal();
-    const MftEntry& self = table[MFT_TABLE];
-    archive->io.QueueWrite(table.Entries().data(), self.offset, self.size);
-    archive->header.tableOffset = self.offset;
-    archive->header.tableSize = self.size;
+    const MftEntry& tableEntry = table[MFT_TABLE];
+    archive->io.QueueWrite(table.Entries().data(), tableEntry.offset, tableEntry.size);
+    archive->header.tableOffset = tableEntry.offset;
+    archive->header.tableSize = tableEntry.size;
 
-    // What is freed from now on is still in use by the tables that are being written.
+    // The tables that are being written still use the space that is freed from now on.
     table.Space().BeginCommit();
     archive->commit = CommitState::Tables;
     archive->io.QueueFlush();
@@ -58,7 +58,7 @@ static void Commit(Archive* archive) {
 void ArchiveRequestDone(Archive* archive, ArchiveRequest request, bool success) {
     if (!success && archive->commit != CommitState::Failed) {
         archive->commit = CommitState::Failed;
-        LogPrintf(LOG_ERROR, "Archive cannot be written, changes since the last commit will be lost");
+        LogPrintf(LOG_ERROR, "The archive cannot be written; changes since the last commit will be lost");
     }
     if (request == ArchiveRequest::Flush && archive->commit == CommitState::Tables) {
         WriteHeaderTail(archive);
@@ -108,10 +108,10 @@ u32 ArchiveFindStream(const Archive* archive, u32 id, u8 stream) {
     return head ? archive->table.FindStream(head, stream) : 0;
 }
 
-bool ArchiveGetStreamInfo(const Archive* archive, u32 id, u8 stream, ArchiveStreamLocation* out) {
+bool ArchiveGetStreamInfo(const Archive* archive, u32 id, u8 stream, ArchiveStreamLocation* location) {
     u32 index = ArchiveFindStream(archive, id, stream);
     const MftEntry& entry = archive->table[index];
-    *out = index ? ArchiveStreamLocation{index, entry.size, entry.trailerSize} : ArchiveStreamLocation{};
+    *location = index ? ArchiveStreamLocation{index, entry.size, entry.trailerSize} : ArchiveStreamLocation{};
     return index != 0;
 }
 
@@ -215,17 +215,17 @@ Archive* ArchiveCreate(ArchiveIo& io) {
 
 namespace {
 
-// Reads an archive's tables. A table that cannot be read for other reasons than its content stops everything: the disk
-// may be well again next time, while a repair would go back to an older state for good.
+// Reads an archive's tables and repairs them if necessary. If the disk fails to read them, nothing is repaired: the
+// disk may work again next time, while a repair would permanently go back to an older state.
 class Opener {
 public:
     Opener(Archive& archive, u64 fileSize, ArchiveProgressProc progress)
         : m_archive(archive), m_fileSize(fileSize), m_progress(progress) {}
 
-    bool Open(bool verifies);
-    bool WasRepaired() const { return m_repaired; }
-    // There is a good header, and nothing was ever committed.
-    bool IsNew() const { return m_new; }
+    bool Open(bool verify);
+    bool WasRepaired() const { return m_wasRepaired; }
+    // Returns true if the header is valid, but nothing was ever committed.
+    bool IsNew() const { return m_isNew; }
 
 private:
     struct Candidate { u64 offset; u32 size, generation; };
@@ -233,17 +233,17 @@ private:
     bool ReadHeader();
     bool LoadTables(u64 offset, u32 size);
     bool LoadDirectory();
-    void MatchFilesAndIds();
-    bool Repair(bool tablesLoaded);
+    void RemoveUnmatchedEntries();
+    bool Repair(bool hasTables);
     bool Scan();
-    void Verify();
+    void DeleteCorruptFiles();
     bool IsIntact(const MftEntry& entry);
 
     bool Read(void* data, u64 offset, u32 size) {
         m_readFailed |= !m_archive.io.Read(data, offset, size);
         return !m_readFailed;
     }
-    void Report() {
+    void ReportProgress() {
         if (m_progress)
             m_progress(m_step, m_totalSteps);
         ++m_step;
@@ -254,8 +254,8 @@ private:
     const ArchiveProgressProc m_progress;
     std::vector<u8> m_buffer;
     bool m_readFailed = false;
-    bool m_repaired = false;
-    bool m_new = false;
+    bool m_wasRepaired = false;
+    bool m_isNew = false;
     u32 m_step = 0;
     u32 m_totalSteps = 0;
 };
@@ -268,11 +268,11 @@ bool Opener::ReadHeader() {
         header.headerCrc == Crc32(0, &header, offsetof(ArchiveHeader, headerCrc));
 }
 
-// The table is read whole only when its first entries are right.
+// Checks the first entries before reading the whole table.
 bool Opener::LoadTables(u64 offset, u32 size) {
-    MftEntry first[MFT_FIRST_FILE];
-    if (size < sizeof first || size % sizeof(MftEntry) || offset > m_fileSize || size > m_fileSize - offset ||
-        !Read(first, offset, sizeof first) || !ArchiveTableIsPlausible(first, offset, size))
+    MftEntry firstEntries[MFT_FIRST_FILE];
+    if (size < sizeof firstEntries || size % sizeof(MftEntry) || offset > m_fileSize || size > m_fileSize - offset ||
+        !Read(firstEntries, offset, sizeof firstEntries) || !ArchiveTableIsPlausible(firstEntries, offset, size))
         return false;
     std::vector<MftEntry> entries(size / sizeof(MftEntry));
     return Read(entries.data(), offset, size) &&
@@ -292,14 +292,14 @@ bool Opener::LoadDirectory() {
     return m_archive.directory.Load(std::move(records), u32(m_archive.table.Entries().size()));
 }
 
-// Ids without a file and files without an id come from nowhere; they are dropped.
-void Opener::MatchFilesAndIds() {
+// Removes ids without a file and files without an id.
+void Opener::RemoveUnmatchedEntries() {
     ArchiveTable& table = m_archive.table;
     ArchiveDirectory& directory = m_archive.directory;
-    for (u32 i = 1; i < std::max(table.Entries().size(), size_t(directory.EntryLimit())); ++i) {
+    for (u32 i = 1; i < std::max(table.Entries().size(), size_t(directory.EntryEnd())); ++i) {
         if (directory.HasIds(i) && !table.IsHead(i)) {
             LogPrintf(LOG_ERROR, "Entry %u exists in directory but not mft", i);
-            directory.RemoveAll(i);
+            directory.RemoveFile(i);
         } else if (!directory.HasIds(i) && table.IsHead(i)) {
             LogPrintf(LOG_ERROR, "Entry %u exists in mft but not directory", i);
             table.FreeFile(i);
@@ -307,44 +307,44 @@ void Opener::MatchFilesAndIds() {
     }
 }
 
-bool Opener::Open(bool verifies) {
+bool Opener::Open(bool verify) {
     if (!ReadHeader())
         return false;
     ArchiveHeader& header = m_archive.header;
-    verifies |= (header.flags & ARCHIVE_FLAG_VERIFY) != 0;
+    verify |= (header.flags & ARCHIVE_FLAG_VERIFY) != 0;
     header.flags = 0;
-    bool loaded = LoadTables(header.tableOffset, header.tableSize);
+    bool hasTables = LoadTables(header.tableOffset, header.tableSize);
     if (m_readFailed)
         return false;
-    if (!loaded || verifies) {
-        m_repaired = true;
-        return Repair(loaded);
+    if (!hasTables || verify) {
+        m_wasRepaired = true;
+        return Repair(hasTables);
     }
-    MatchFilesAndIds();
+    RemoveUnmatchedEntries();
     return true;
 }
 
-bool Opener::Repair(bool tablesLoaded) {
+bool Opener::Repair(bool hasTables) {
     LogPrintf(LOG_PERF, "Repairing corrupt archive");
-    m_buffer.resize(std::min<u64>(ReadSize, m_fileSize));
-    u32 steps = u32((m_fileSize + ReadSize - 1) / ReadSize);
-    m_totalSteps = (tablesLoaded ? 0 : steps) + std::max(steps, 10u);
-    if (!tablesLoaded && !Scan())
+    m_buffer.resize(std::min<u64>(BlockSize, m_fileSize));
+    u32 blockCount = u32((m_fileSize + BlockSize - 1) / BlockSize);
+    m_totalSteps = (hasTables ? 0 : blockCount) + std::max(blockCount, 10u);
+    if (!hasTables && !Scan())
         return false;
-    MatchFilesAndIds();
-    Verify();
+    RemoveUnmatchedEntries();
+    DeleteCorruptFiles();
     m_step = m_totalSteps;
-    Report();
+    ReportProgress();
     return true;
 }
 
-// Looks for tables in every sector and takes the newest that is whole.
+// Looks for tables in every sector and loads the newest intact one.
 bool Opener::Scan() {
     std::vector<Candidate> candidates;
     const u32 sectorSize = m_archive.header.sectorSize;
-    for (u64 offset = 0; offset < m_fileSize; offset += ReadSize) {
-        Report();
-        u32 size = u32(std::min<u64>(ReadSize, m_fileSize - offset));
+    for (u64 offset = 0; offset < m_fileSize; offset += BlockSize) {
+        ReportProgress();
+        u32 size = u32(std::min<u64>(BlockSize, m_fileSize - offset));
         if (!Read(m_buffer.data(), offset, size))
             return false;
         for (u32 i = 0; i + sizeof(MftHeader) <= size; i += sectorSize) {
@@ -357,15 +357,17 @@ bool Opener::Scan() {
         }
     }
     if (candidates.empty()) {
-        m_new = m_archive.header.tableSize == 0;
+        m_isNew = m_archive.header.tableSize == 0;
         return false;
     }
 
-    // Generations go round, so they are compared by their distance.
-    const u32 any = candidates.front().generation;
-    std::ranges::stable_sort(candidates, std::greater(), [&](const Candidate& c) { return s32(c.generation - any); });
-    // Old tables lie beside each other, not inside. A file made to hold tables within tables doesn't get for ever.
-    u64 budget = 16 * m_fileSize + 64 * ReadSize;
+    // Generation numbers wrap around, so they are compared by their distance from one of them.
+    const u32 reference = candidates.front().generation;
+    std::ranges::stable_sort(candidates, std::greater(),
+                             [&](const Candidate& c) { return s32(c.generation - reference); });
+    // Old tables don't overlap, so reading all of them takes a limited time. The limit stops files that were made to
+    // contain tables within tables.
+    u64 budget = 16 * m_fileSize + 64 * BlockSize;
     for (const Candidate& candidate : candidates) {
         if (candidate.size > budget)
             return false;
@@ -381,7 +383,7 @@ bool Opener::Scan() {
 bool Opener::IsIntact(const MftEntry& entry) {
     u32 crc = 0;
     for (u32 done = 0; done < entry.size;) {
-        u32 size = std::min(ReadSize, entry.size - done);
+        u32 size = std::min(BlockSize, entry.size - done);
         if (!m_archive.io.Read(m_buffer.data(), entry.offset + done, size))
             return false;
         crc = Crc32(crc, m_buffer.data(), size);
@@ -390,20 +392,20 @@ bool Opener::IsIntact(const MftEntry& entry) {
     return crc == entry.crc;
 }
 
-// Deletes the files that have a damaged stream; the file cache fetches them again.
-void Opener::Verify() {
+// Deletes files that have a corrupt stream. The file cache downloads them again.
+void Opener::DeleteCorruptFiles() {
     ArchiveTable& table = m_archive.table;
     const u32 firstStep = m_step, steps = m_totalSteps - firstStep;
     for (u32 head = MFT_FIRST_FILE; head < table.Entries().size(); ++head) {
         if (u64(head) * steps >= u64(m_step - firstStep) * table.Entries().size())
-            Report();
+            ReportProgress();
         if (!table.IsHead(head))
             continue;
-        u32 i = head;
-        while (i && IsIntact(table[i]))
-            i = table[i].next;
-        if (i) {
-            m_archive.directory.RemoveAll(head);
+        u32 stream = head;
+        while (stream && IsIntact(table[stream]))
+            stream = table[stream].next;
+        if (stream) {                                   // this one is corrupt
+            m_archive.directory.RemoveFile(head);
             table.FreeFile(head);
         }
     }
@@ -411,10 +413,10 @@ void Opener::Verify() {
 
 } // namespace
 
-Archive* ArchiveOpen(bool write, ArchiveIo& io, u64 fileSize, ArchiveProgressProc progress, bool verifies) {
+Archive* ArchiveOpen(bool write, ArchiveIo& io, u64 fileSize, ArchiveProgressProc progress, bool verify) {
     auto archive = std::make_unique<Archive>(io);
     Opener opener(*archive, fileSize, progress);
-    if (!opener.Open(verifies))
+    if (!opener.Open(verify))
         return write && opener.IsNew() ? ArchiveCreate(io) : nullptr;
     if (write && opener.WasRepaired()) {
         BeginChange(archive.get());

@@ -17,47 +17,48 @@ bool ArchiveDirectory::Load(std::vector<DirRecord> records, u32 entryCount) {
             *this = {};
             return false;
         }
-        if (record.fileId && s32(record.entry) > 0 && record.entry < entryCount) {
-            Link(i);
+        const bool isUsed = record.fileId && s32(record.entry) > 0;
+        if (isUsed && record.entry < entryCount) {
+            LinkRecord(i);
             continue;
         }
-        if (record.fileId && s32(record.entry) > 0)
+        if (isUsed)
             LogPrintf(LOG_ERROR, "Entry %u exists in directory but not mft", record.entry);
         record = {0, 0};
-        m_free.push_back(i);
+        m_freeRecords.push_back(i);
     }
     return true;
 }
 
-void ArchiveDirectory::Link(u32 index) {
+void ArchiveDirectory::LinkRecord(u32 index) {
     const DirRecord& record = m_records[index];
-    if (record.entry >= m_firstOfEntry.size())
-        m_firstOfEntry.resize(record.entry + 1, None);
-    Bucket& bucket = BucketOf(record.fileId);
-    m_links[index] = {bucket.first, m_firstOfEntry[record.entry]};
-    SetFirst(bucket, index);
-    m_firstOfEntry[record.entry] = index;
+    if (record.entry >= m_firstRecords.size())
+        m_firstRecords.resize(record.entry + 1, None);
+    Bucket& bucket = GetBucket(record.fileId);
+    m_links[index] = {bucket.first, m_firstRecords[record.entry]};
+    SetFirstRecord(bucket, index);
+    m_firstRecords[record.entry] = index;
 }
 
 void ArchiveDirectory::Rehash() {
     m_buckets.assign(m_buckets.size() * 2, {});
     for (u32 i = 0; i < m_records.size(); ++i)
         if (u32 id = m_records[i].fileId) {
-            Bucket& bucket = BucketOf(id);
+            Bucket& bucket = GetBucket(id);
             m_links[i].nextInBucket = bucket.first;
-            SetFirst(bucket, i);
+            SetFirstRecord(bucket, i);
         }
 }
 
 u32 ArchiveDirectory::FindRecord(u32 id) const {
-    u32 index = BucketOf(id).first;
+    u32 index = GetBucket(id).first;
     while (index != None && m_records[index].fileId != id)
         index = m_links[index].nextInBucket;
     return index;
 }
 
 u32 ArchiveDirectory::Find(u32 id) const {
-    const Bucket& bucket = BucketOf(id);
+    const Bucket& bucket = GetBucket(id);
     if (bucket.record.fileId == id)
         return bucket.record.entry;
     u32 index = FindRecord(id);
@@ -67,56 +68,57 @@ u32 ArchiveDirectory::Find(u32 id) const {
 void ArchiveDirectory::Insert(u32 id, u32 entry) {
     ASSERT(id && entry && FindRecord(id) == None);
     u32 index;
-    if (m_free.empty()) {
+    if (m_freeRecords.empty()) {
         index = u32(m_records.size());
         m_records.push_back({0, 0});
         m_links.emplace_back();
         if (m_records.size() > m_buckets.size())
             Rehash();
     } else {
-        index = m_free.back();
-        m_free.pop_back();
+        index = m_freeRecords.back();
+        m_freeRecords.pop_back();
     }
     m_records[index] = {id, entry};
-    Link(index);
+    LinkRecord(index);
 }
 
 bool ArchiveDirectory::Remove(u32 id) {
     const u32 index = FindRecord(id);
     ASSERT(index != None);
     const u32 entry = m_records[index].entry;
-    Bucket& bucket = BucketOf(id);
+    // Remove the record from its bucket, then from the records of its file.
+    Bucket& bucket = GetBucket(id);
     if (bucket.first == index) {
-        SetFirst(bucket, m_links[index].nextInBucket);
+        SetFirstRecord(bucket, m_links[index].nextInBucket);
     } else {
         u32 previous = bucket.first;
         while (m_links[previous].nextInBucket != index)
             previous = m_links[previous].nextInBucket;
         m_links[previous].nextInBucket = m_links[index].nextInBucket;
     }
-    u32* link = &m_firstOfEntry[entry];
+    u32* link = &m_firstRecords[entry];
     while (*link != index)
-        link = &m_links[*link].nextOfEntry;
-    *link = m_links[index].nextOfEntry;
+        link = &m_links[*link].nextOfFile;
+    *link = m_links[index].nextOfFile;
 
     m_records[index] = {0, 0};
     if (index + 1 == m_records.size()) {
         m_records.pop_back();
         m_links.pop_back();
     } else {
-        m_free.push_back(index);
+        m_freeRecords.push_back(index);
     }
     return !HasIds(entry);
 }
 
-void ArchiveDirectory::RemoveAll(u32 entry) {
+void ArchiveDirectory::RemoveFile(u32 entry) {
     while (HasIds(entry))
-        Remove(m_records[FirstOf(entry)].fileId);
+        Remove(m_records[GetFirstRecord(entry)].fileId);
 }
 
 void ArchiveDirectory::GetRange(u32 entry, u32* smallest, u32* largest) const {
     *smallest = *largest = 0;
-    for (u32 index = FirstOf(entry); index != None; index = m_links[index].nextOfEntry) {
+    for (u32 index = GetFirstRecord(entry); index != None; index = m_links[index].nextOfFile) {
         u32 id = m_records[index].fileId;
         *smallest = *smallest ? std::min(*smallest, id) : id;
         *largest = std::max(*largest, id);

@@ -3,19 +3,19 @@
 
 #include <bit>
 
-// The archive file. Everything is stored in extents of whole sectors; all numbers are little-endian.
+// The format of archive files. Everything is stored in extents of whole sectors; all numbers are little-endian.
 //
-// Sector 0 begins with the header. It points to the table of streams, an array of entries. A file is a chain of
+// Sector 0 begins with the header. It points to the table of streams (`Mft`), an array of entries. A file is a chain of
 // entries, one for each of its streams; the first one is its head. The directory, itself a stream, is an array of
 // records that map file ids to heads. Several ids may refer to one file.
 //
 // Nothing that the last committed tables use is ever overwritten. A commit writes both tables to new positions, waits
-// until they are on the disk, and only then changes the second half of the header. If that half is damaged, the newest
+// until they are on the disk, and only then changes the second half of the header. If that half is corrupt, the newest
 // intact table can be found by its signature.
 //
 // A stream's bytes may end with a trailer of records {u16 size, u16 type, data}. The file layer reads and writes them.
 
-static_assert(std::endian::native == std::endian::little, "the tables are written as they lie in memory");
+static_assert(std::endian::native == std::endian::little, "the tables are stored as they are in memory");
 
 constexpr u32 ArchiveSignature = 0x1A4D5133;        // "3QM" and 0x1A; the 3 is 0x32 plus the version of the format
 constexpr u32 ArchiveSectorSize = 512;
@@ -23,7 +23,7 @@ constexpr u32 ArchiveMaxSectorSize = 65536;
 
 enum : u32 {
     ARCHIVE_FLAG_OPEN = 1,          // some changes are not committed
-    ARCHIVE_FLAG_VERIFY = 2,        // a damaged stream was found: the next open checks all of them
+    ARCHIVE_FLAG_VERIFY = 2,        // a corrupt stream was found: the next open checks all of them
 };
 
 struct ArchiveHeader {
@@ -54,7 +54,7 @@ struct MftEntry {
 };
 static_assert(sizeof(MftEntry) == 24);
 
-// Entry 0.
+// Entry 0 of the table.
 struct MftHeader {
     u32 signature;
     u32 generation;                 // number of the commit; the largest value is followed by 1
@@ -64,7 +64,7 @@ struct MftHeader {
 };
 static_assert(sizeof(MftHeader) == sizeof(MftEntry));
 
-// Entries 0 to 15 hold no files. The table's own checksum covers all entries except its own.
+// Entries 0 to 15 don't belong to files. The table's own checksum covers all entries except its own.
 enum : u32 { MFT_HEADER = 1, MFT_DIRECTORY = 2, MFT_TABLE = 3, MFT_FIRST_FILE = 16 };
 
 struct DirRecord {

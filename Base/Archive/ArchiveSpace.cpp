@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-void ArchiveSpace::Insert(const Extent& extent) {
+void ArchiveSpace::InsertFreeExtent(const Extent& extent) {
     m_byOffset.Insert(extent);
     m_bySize.Insert(extent);
 }
 
-void ArchiveSpace::Remove(const Extent& extent) {
+void ArchiveSpace::RemoveFreeExtent(const Extent& extent) {
     ASSERT(m_byOffset.Remove(extent) && m_bySize.Remove(extent));
 }
 
@@ -24,31 +24,31 @@ bool ArchiveSpace::Rebuild(u32 sectorSize, std::vector<Extent> used) {
         if (extent.offset < m_end)
             return false;
         if (extent.offset > m_end)
-            Insert({m_end, extent.offset - m_end});
+            InsertFreeExtent({m_end, extent.offset - m_end});
         m_end = extent.offset + RoundUp(extent.size);
     }
     return true;
 }
 
 u64 ArchiveSpace::Allocate(u32 size) {
-    const u64 need = RoundUp(size);
+    const u64 neededSize = RoundUp(size);
 
-    // The smallest extent that is large enough; of several that fit exactly the first in the file.
+    // Find the smallest extent that is large enough. If several fit exactly, use the first one in the file.
     Extent best = {0, 0};
     m_bySize.Find([&](const Extent& extent) {
-        if (extent.size < need)
+        if (extent.size < neededSize)
             return 1;
-        if (extent.size == need || !best.size || extent.size < best.size)
+        if (extent.size == neededSize || !best.size || extent.size < best.size)
             best = extent;
         return -1;
     });
     if (!best.size) {
-        m_end += need;
-        return m_end - need;
+        m_end += neededSize;
+        return m_end - neededSize;
     }
-    Remove(best);
-    if (best.size > need)
-        Insert({best.offset + need, best.size - need});
+    RemoveFreeExtent(best);
+    if (best.size > neededSize)
+        InsertFreeExtent({best.offset + neededSize, best.size - neededSize});
     return best.offset;
 }
 
@@ -58,14 +58,14 @@ void ArchiveSpace::BeginCommit() {
 }
 
 void ArchiveSpace::EndCommit() {
-    Merge(m_retired);
+    AddFreeExtents(m_retired);
     m_retired.clear();
 }
 
-void ArchiveSpace::Merge(std::vector<Extent>& freed) {
+void ArchiveSpace::AddFreeExtents(std::vector<Extent>& freed) {
     std::ranges::sort(freed, {}, &Extent::offset);
     for (Extent extent : freed) {
-        // A free neighbour in front of it and one behind it are joined with it.
+        // Join the extent with the free extents directly before and after it.
         Extent before = {0, 0}, after = {0, 0};
         m_byOffset.Find([&](const Extent& other) {
             if (other.offset > extent.offset)
@@ -75,21 +75,23 @@ void ArchiveSpace::Merge(std::vector<Extent>& freed) {
             return 1;
         });
         if (before.size && before.End() == extent.offset) {
-            Remove(before);
+            RemoveFreeExtent(before);
             extent = {before.offset, before.size + extent.size};
         }
         m_byOffset.Find([&](const Extent& other) {
-            if (other.offset == extent.End())
+            if (other.offset == extent.End()) {
                 after = other;
-            return other.offset == extent.End() ? 0 : extent.End() < other.offset ? -1 : 1;
+                return 0;
+            }
+            return other.offset > extent.End() ? -1 : 1;
         });
         if (after.size) {
-            Remove(after);
+            RemoveFreeExtent(after);
             extent.size += after.size;
         }
         if (extent.End() == m_end)
             m_end = extent.offset;
         else
-            Insert(extent);
+            InsertFreeExtent(extent);
     }
 }

@@ -4,8 +4,8 @@
 
 #include <vector>
 
-// Keeps track of the sectors in use. Freed sectors stay untouched until the first commit that no longer needs them is
-// complete.
+// Allocates space in the archive file. Freed space isn't used again until a commit has written tables that no longer
+// refer to it, so the last committed state always stays intact.
 class ArchiveSpace {
 public:
     struct Extent {
@@ -14,7 +14,7 @@ public:
         u64 End() const { return offset + size; }
     };
 
-    // Starts over with these extents in use and everything between them free. Returns false if they overlap.
+    // Resets everything: these extents are in use, the gaps between them are free. Returns false if extents overlap.
     bool Rebuild(u32 sectorSize, std::vector<Extent> used);
 
     u64  Allocate(u32 size);
@@ -28,19 +28,23 @@ public:
     u64 RoundUp(u64 size) const { return (size + m_sectorSize - 1) & ~u64(m_sectorSize - 1); }
 
 private:
-    static int ByOffset(const Extent& a, const Extent& b) { return (a.offset > b.offset) - (a.offset < b.offset); }
-    static int BySize(const Extent& a, const Extent& b) {
-        return a.size != b.size ? (a.size > b.size ? 1 : -1) : ByOffset(a, b);
+    static int CompareOffsets(const Extent& a, const Extent& b) {
+        return (a.offset > b.offset) - (a.offset < b.offset);
+    }
+    static int CompareSizes(const Extent& a, const Extent& b) {
+        if (a.size != b.size)
+            return a.size > b.size ? 1 : -1;
+        return CompareOffsets(a, b);
     }
 
-    void Insert(const Extent& extent);
-    void Remove(const Extent& extent);
-    void Merge(std::vector<Extent>& freed);
+    void InsertFreeExtent(const Extent& extent);
+    void RemoveFreeExtent(const Extent& extent);
+    void AddFreeExtents(std::vector<Extent>& freed);
 
     u32 m_sectorSize = ArchiveSectorSize;
     u64 m_end = 0;
-    TBTree<Extent, ByOffset> m_byOffset;
-    TBTree<Extent, BySize> m_bySize;
+    TBTree<Extent, CompareOffsets> m_byOffset;
+    TBTree<Extent, CompareSizes> m_bySize;
     std::vector<Extent> m_freed;            // since the last commit began
-    std::vector<Extent> m_retired;          // freed by the commit in progress
+    std::vector<Extent> m_retired;          // freed before the current commit began
 };

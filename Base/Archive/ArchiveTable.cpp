@@ -4,20 +4,20 @@
 #include <bitset>
 #include <cstring>
 
-static bool IsReserved(const MftEntry& entry) {
+static bool IsReservedEntry(const MftEntry& entry) {
     return entry.trailerSize == 0 && entry.flags == (MFT_ENTRY_IN_USE | MFT_ENTRY_HEAD) && entry.stream == 0 &&
         entry.next == 0;
 }
 
-bool ArchiveTableIsPlausible(const MftEntry first[4], u64 offset, u32 size) {
+bool ArchiveTableIsPlausible(const MftEntry firstEntries[4], u64 offset, u32 size) {
     MftHeader header;
-    std::memcpy(&header, &first[0], sizeof header);
-    const MftEntry& archive = first[MFT_HEADER];
-    const MftEntry& table = first[MFT_TABLE];
+    std::memcpy(&header, &firstEntries[0], sizeof header);
+    const MftEntry& headerEntry = firstEntries[MFT_HEADER];
+    const MftEntry& tableEntry = firstEntries[MFT_TABLE];
     return header.signature == MftSignature && header.reserved == 0 && header.entryCount >= MFT_FIRST_FILE &&
-        u64(header.entryCount) * sizeof(MftEntry) == size && IsReserved(archive) && IsReserved(table) &&
-        IsReserved(first[MFT_DIRECTORY]) && archive.offset == 0 && archive.size == sizeof(ArchiveHeader) &&
-        table.offset == offset && table.size == size;
+        u64(header.entryCount) * sizeof(MftEntry) == size && IsReservedEntry(headerEntry) &&
+        IsReservedEntry(tableEntry) && IsReservedEntry(firstEntries[MFT_DIRECTORY]) && headerEntry.offset == 0 &&
+        headerEntry.size == sizeof(ArchiveHeader) && tableEntry.offset == offset && tableEntry.size == size;
 }
 
 u32 ArchiveTable::Checksum(const std::vector<MftEntry>& entries) {
@@ -27,7 +27,7 @@ u32 ArchiveTable::Checksum(const std::vector<MftEntry>& entries) {
 
 void ArchiveTable::Create() {
     m_entries.assign(MFT_FIRST_FILE, {});
-    m_free.clear();
+    m_freeEntries.clear();
     Header() = {MftSignature, 0, 0, MFT_FIRST_FILE, 0};
     for (u32 i : {MFT_HEADER, MFT_DIRECTORY, MFT_TABLE})
         m_entries[i].flags = MFT_ENTRY_IN_USE | MFT_ENTRY_HEAD;
@@ -41,29 +41,29 @@ bool ArchiveTable::Load(std::vector<MftEntry> entries, u64 offset, u32 sectorSiz
         Checksum(entries) != entries[MFT_TABLE].crc)
         return false;
 
-    // Every stream belongs to exactly one file, whose streams all have different names.
-    std::vector<bool> reached(count);
+    // Check that every stream belongs to exactly one file, and that a file's streams have different numbers.
+    std::vector<bool> isReached(count);
     for (u32 head = MFT_FIRST_FILE; head < count; ++head) {
         if (entries[head].flags != (MFT_ENTRY_IN_USE | MFT_ENTRY_HEAD))
             continue;
-        std::bitset<256> names;
+        std::bitset<256> hasStream;
         for (u32 i = head; i; i = entries[i].next) {
-            if (i < MFT_FIRST_FILE || i >= count || reached[i] || names[entries[i].stream] ||
+            if (i < MFT_FIRST_FILE || i >= count || isReached[i] || hasStream[entries[i].stream] ||
                 (i != head && entries[i].flags != MFT_ENTRY_IN_USE))
                 return false;
-            reached[i] = names[entries[i].stream] = true;
+            isReached[i] = hasStream[entries[i].stream] = true;
         }
     }
 
     std::vector<ArchiveSpace::Extent> used;
-    std::vector<u32> free;
+    std::vector<u32> freeEntries;
     for (u32 i = 1; i < count; ++i) {
         MftEntry& entry = entries[i];
-        if (i >= MFT_FIRST_FILE && !reached[i]) {
+        if (i >= MFT_FIRST_FILE && !isReached[i]) {
             if (entry.flags & MFT_ENTRY_IN_USE)
                 return false;
             entry = {};
-            free.push_back(i);
+            freeEntries.push_back(i);
         }
         if (!entry.size)
             continue;
@@ -74,7 +74,7 @@ bool ArchiveTable::Load(std::vector<MftEntry> entries, u64 offset, u32 sectorSiz
     if (!m_space.Rebuild(sectorSize, std::move(used)))
         return false;
     m_entries = std::move(entries);
-    m_free = std::move(free);
+    m_freeEntries = std::move(freeEntries);
     return true;
 }
 
@@ -82,16 +82,16 @@ bool ArchiveTable::IsHead(u32 index) const {
     return index >= MFT_FIRST_FILE && index < m_entries.size() && (m_entries[index].flags & MFT_ENTRY_HEAD);
 }
 
-bool ArchiveTable::HasFiles() const { return m_entries.size() - m_free.size() > MFT_FIRST_FILE; }
+bool ArchiveTable::HasFiles() const { return m_entries.size() - m_freeEntries.size() > MFT_FIRST_FILE; }
 
 u32 ArchiveTable::NewFile(u8 stream) {
     u32 index;
-    if (m_free.empty()) {
+    if (m_freeEntries.empty()) {
         index = u32(m_entries.size());
         m_entries.emplace_back();
     } else {
-        index = m_free.back();
-        m_free.pop_back();
+        index = m_freeEntries.back();
+        m_freeEntries.pop_back();
     }
     m_entries[index] = {};
     m_entries[index].flags = MFT_ENTRY_IN_USE | MFT_ENTRY_HEAD;
@@ -127,7 +127,7 @@ void ArchiveTable::FreeFile(u32 head) {
         if (index + 1 == m_entries.size())
             m_entries.pop_back();
         else
-            m_free.push_back(index);
+            m_freeEntries.push_back(index);
     }
 }
 

@@ -33,14 +33,14 @@ DnBloatType DnBloatGetType(u32 size, const void* data) {
 }
 
 u32 DnBloatNeedsContext(u32 size, const void* data) {
-    return DnBloatGetType(size, data) == DnBloatMap ? 3 : 0;
+    return DnBloatGetType(size, data) == DnBloatMap ? DnBloatInContext | DnBloatIsSlow : 0;
 }
 
-bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& out, void** state) {
+bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& converted, void** state) {
     const DnBloatType type = DnBloatGetType(size, data);
     switch (type) {
     case DnBloatImage:
-        if (!s_converters.image(size, data, out, reinterpret_cast<AtexBloatState**>(state)))
+        if (!s_converters.image(size, data, converted, reinterpret_cast<AtexBloatState**>(state)))
             return false;
         break;
     case DnBloatModel:
@@ -48,7 +48,7 @@ bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& out, 
         return s_converters.model(versionId, size, data);
     case DnBloatMap:
         return s_converters.map(versionId, size, data);
-    case DnBloatTable:                              // of the terrain, which expands it when it loads it
+    case DnBloatTable:                              // terrain textures: the terrain expands them when it loads them
     case DnBloatPlain:
     case DnBloatSound:
         return true;
@@ -60,7 +60,7 @@ bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& out, 
         return true;
     }
     const bool isDone = !state || !*state;
-    if (isDone && !out.IsEmpty() && (out.Count() < size || std::memcmp(out.Data(), data, size) != 0))
+    if (isDone && !converted.IsEmpty() && (converted.Count() < size || std::memcmp(converted.Data(), data, size) != 0))
         LogPrintf(LOG_ERROR, "Bloating mismatch %#x type %u", versionId, u32(type));
     return true;
 }

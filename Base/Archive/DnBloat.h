@@ -3,13 +3,13 @@
 
 template <typename T> class TArray;
 
-// Files are downloaded in a compact form. Images, maps and models are expanded once, before they are stored. The
-// converters belong to the engine, so they are set when the program starts.
+// Files are downloaded in a compact form. Images, maps and models are converted once, before they are stored in the
+// archive. The converters belong to the engine, so they are set when the program starts.
 
 struct AtexBloatState;
 struct DnBloatConverters {
-    // Works in steps if there is a state.
-    bool (*image)(size_t size, const void* data, TArray<u8>& out, AtexBloatState** state);
+    // With `state`, each call does one step.
+    bool (*image)(size_t size, const void* data, TArray<u8>& converted, AtexBloatState** state);
     // These two write their results into separate streams.
     bool (*map)(u32 versionId, u32 size, const void* data);
     bool (*model)(u32 versionId, u32 size, const void* data);
@@ -29,10 +29,14 @@ enum DnBloatType : u32 {
 };
 DnBloatType DnBloatGetType(u32 size, const void* data);
 
-// Returns 1 if the conversion must run on the event context that started the file cache, and 2 if it also takes long
-// and should wait while the game runs.
+// Properties of a file's conversion.
+enum : u32 {
+    DnBloatInContext = 1,       // has to run in the event context that started the file cache
+    DnBloatIsSlow = 2,          // should wait while the game runs
+};
 u32  DnBloatNeedsContext(u32 size, const void* data);
 
-// Returns false if the data is corrupt. No output means that the data is stored as received. With a state, which starts
-// as null, each call does one step; the work is done when the state is null again.
-bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& out, void** state);
+// Converts a downloaded file. Returns false if the data is corrupt. If `converted` stays empty, the file has to be
+// stored as received. With `state`, which has to point to a null pointer at first, each call does one step. The
+// conversion is complete when the pointer is null again.
+bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& converted, void** state);

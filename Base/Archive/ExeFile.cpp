@@ -19,28 +19,28 @@
 
 using Locked = std::unique_lock<std::mutex>;
 
-static constinit std::mutex Lock;           // of everything in this file but the data of busy buffers
-static std::condition_variable Changed;     // a buffer is no longer busy, or bytes are no longer under way
-static u64 BytesUnderWay = 0;
+static constinit std::mutex Lock;           // protects everything in this file except the data of busy buffers
+static std::condition_variable Changed;     // a buffer is no longer busy, or bytes are no longer in transit
+static u64 BytesInTransit = 0;
 static u32 IoLimit = 0;
-static constexpr u32 CachedReadMax = 256 << 10;
-static constexpr u32 UnpackAtOnceMax = 128 << 10;       // takes about a millisecond
+static constexpr u32 MaxCachedRead = 256 << 10;
+static constexpr u32 MaxQuickDecompression = 128 << 10;    // takes about a millisecond
 
 namespace {
 
-// The data stands right behind this header, and two zero bytes behind the data.
+// The data of a file or stream. It follows this header in memory, and two zero bytes follow the data.
 struct alignas(16) FileBuffer {
     std::atomic<u32> references;
     u32  length;
     u32  trailerSize;
     u32  expectedCrc;                       // 0: not checked
-    bool busy;                              // being read or unpacked
-    bool unpackQueued;                      // busy, but nobody has begun to unpack it
-    bool damaged;
-    FileBuffer* unpacked;                   // what it unpacks to, if somebody asked for that ahead
+    bool isBusy;                            // being read or decompressed
+    bool isDecompressionQueued;             // busy, but its decompression hasn't begun
+    bool isCorrupt;
+    FileBuffer* decompressed;               // the result, if it was decompressed before the data was requested
 
     u8* Data() { return reinterpret_cast<u8*>(this + 1); }
-    static FileBuffer* Of(void* data) { return static_cast<FileBuffer*>(data) - 1; }
+    static FileBuffer* FromData(void* data) { return static_cast<FileBuffer*>(data) - 1; }
 
     static constexpr u32 MaxLength = MEM_SIZE_MAX - 64;
     static FileBuffer* Create(u32 length) {
@@ -58,28 +58,28 @@ struct alignas(16) FileBuffer {
     void Release() {
         if (--references)
             return;
-        if (unpacked)
-            unpacked->Release();
+        if (decompressed)
+            decompressed->Release();
         MemFree(this);
     }
     void CheckCrc() {
         if (expectedCrc && Crc32(0, Data(), length) != expectedCrc)
-            SetDamaged();
+            SetCorrupt();
     }
-    void SetDamaged() {
-        damaged = true;
+    void SetCorrupt() {
+        isCorrupt = true;
         length = trailerSize = 0;
         std::memset(Data(), 0, 2);
     }
 };
 
-// An open file on disk. Each queued request holds it.
+// An open file on disk. Each queued request holds a reference to it.
 struct FileObject {
     FileObject(const char16_t* path, bool archive) : name(path), isArchive(archive) {}
     virtual ~FileObject() = default;
     virtual void WriteDone(bool) {}
     virtual void FlushDone(bool) {}
-    virtual void NoticeDone() {}
+    virtual void BarrierDone() {}
 
     void Release();
     void AddRequest() {
@@ -93,9 +93,9 @@ struct FileObject {
     W9xFileObject* handle = nullptr;
     u64 size = 0;
     u64 time = 0;
-    u32 openError = 0;                      // why a file that was opened for reading could not be written
+    u32 writeError = 0;                     // 0, or why the file can't be written although it could be opened
     u32 references = 1;
-    u32 requests = 0;                       // references that only last until the disk is done
+    u32 requests = 0;                       // the references of queued requests
 };
 
 } // namespace
@@ -107,20 +107,20 @@ struct LocalFile final : FileObject {
     ~LocalFile() override;
     void FlushDone(bool success) override;
     void Replace();
-    std::u16string NewName() const { return name.substr(0, OsPathMax - 5) + u".new"; }
+    std::u16string TemporaryName() const { return name.substr(0, OsPathMax - 5) + u".new"; }
 
     FileBuffer* data = nullptr;             // null until it is loaded or written
-    W9xFileObject* successor = nullptr;     // the new content, until it takes the file's place
-    bool again = false;                     // written once more since
+    W9xFileObject* newFile = nullptr;       // the new content, until it replaces the file
+    bool hasNewerData = false;              // written again since the replacement began
 };
 
-// A stream that somebody holds.
+// An open stream of an archive.
 struct ArchiveStream {
     ArchiveFile* file;
     u32 id;
     u32 index;
     u8  stream;
-    FileBuffer* buffer;                     // as stored, and once it was asked for unpacked
+    FileBuffer* buffer;                     // as stored, until the data is requested; then decompressed
     u32 references;
     THashLink link;
 };
@@ -129,34 +129,35 @@ struct ArchiveFile final : FileObject, ArchiveIo {
     explicit ArchiveFile(const char16_t* path) : FileObject(path, true) {}
     ~ArchiveFile() override;
     void WriteDone(bool success) override {
-        --writes;
+        --pendingWrites;
         ArchiveRequestDone(archive, ArchiveRequest::Write, success);
     }
     void FlushDone(bool success) override { ArchiveRequestDone(archive, ArchiveRequest::Flush, success); }
-    void NoticeDone() override { ArchiveRequestDone(archive, ArchiveRequest::Barrier, true); }
+    void BarrierDone() override { ArchiveRequestDone(archive, ArchiveRequest::Barrier, true); }
 
-    bool Read(void* to, u64 offset, u32 length) override {
-        bool success = ExeIoFileRead(handle, to, offset, length, ExeIoSynchronous, nullptr) == ExeIoOk;
-        readFailed |= !success;
+    bool Read(void* data, u64 offset, u32 length) override {
+        bool success = ExeIoFileRead(handle, data, offset, length, ExeIoSynchronous, nullptr) == ExeIoOk;
+        hasReadFailed |= !success;
         return success;
     }
-    bool Write(const void* from, u64 offset, u32 length) override {
-        return ExeIoFileWrite(handle, from, offset, length, ExeIoSynchronous, nullptr) == ExeIoOk;
+    bool Write(const void* data, u64 offset, u32 length) override {
+        return ExeIoFileWrite(handle, data, offset, length, ExeIoSynchronous, nullptr) == ExeIoOk;
     }
-    void QueueRead(void* to, u64 offset, u32 length) override {
-        FileBuffer* buffer = FileBuffer::Of(to);
-        // What the system has in memory is copied in less time than it takes to wake another thread.
-        if (!writes && length <= CachedReadMax && ExeIoFileReadCached(handle, to, offset, length))
+    void QueueRead(void* data, u64 offset, u32 length) override {
+        FileBuffer* buffer = FileBuffer::FromData(data);
+        // Copying data that the system has in memory takes less time than waking another thread.
+        if (!pendingWrites && length <= MaxCachedRead && ExeIoFileReadCached(handle, data, offset, length))
             buffer->CheckCrc();
         else
             QueueTransfer(handle, buffer, offset, ExeIoRequest::Read);
     }
-    void QueueWrite(const void* from, u64 offset, u32 length) override {
-        // A stream's own buffer is written as it is: nobody changes it.
-        FileBuffer* buffer = storing && from == storing->Data() ? storing : FileBuffer::CreateCopy(from, length);
-        ++writes;
+    void QueueWrite(const void* data, u64 offset, u32 length) override {
+        // A stream's own buffer is written without a copy, since it never changes.
+        const bool isStreamData = bufferToStore && data == bufferToStore->Data();
+        FileBuffer* buffer = isStreamData ? bufferToStore : FileBuffer::CreateCopy(data, length);
+        ++pendingWrites;
         QueueTransfer(handle, buffer, offset, ExeIoRequest::Write);
-        if (buffer != storing)
+        if (buffer != bufferToStore)
             buffer->Release();
     }
     void QueueFlush() override {
@@ -168,30 +169,44 @@ struct ArchiveFile final : FileObject, ArchiveIo {
         ExeIoFileNotify(handle, true, nullptr);
     }
 
-    void Abandon(u32 id);
+    void DetachStreams(u32 id);
 
     Archive* archive = nullptr;
     bool writable = false;
     bool modified = false;
-    bool readFailed = false;
-    FileBuffer* storing = nullptr;          // what ArchiveWriteStream is given
-    u32 writes = 0;                         // that are under way
+    bool hasReadFailed = false;
+    FileBuffer* bufferToStore = nullptr;    // the buffer that is being passed to ArchiveWriteStream
+    u32 pendingWrites = 0;
     THash<ArchiveStream, &ArchiveStream::index, &ArchiveStream::link> streams;
 };
 
 void FileObject::QueueTransfer(W9xFileObject* file, FileBuffer* buffer, u64 offset, ExeIoRequest request) {
     AddRequest();
     ++buffer->references;
-    BytesUnderWay += buffer->length;
+    BytesInTransit += buffer->length;
     if (request == ExeIoRequest::Read) {
-        buffer->busy = true;
+        buffer->isBusy = true;
         ExeIoFileRead(file, buffer->Data(), offset, buffer->length, ExeIoNotify, buffer);
     } else {
         ExeIoFileWrite(file, buffer->Data(), offset, buffer->length, ExeIoNotify, buffer);
     }
 }
 
-static FileBuffer* Unpack(FileBuffer* packed);
+static FileBuffer* Decompress(FileBuffer* compressed);
+
+// Decompresses a buffer that ExeFileStreamIsReady has queued, unless ExeFileStreamGetData has already taken it over.
+static void DecompressQueued(Locked& lock, FileBuffer* buffer) {
+    if (!buffer->isDecompressionQueued)
+        return;
+    buffer->isDecompressionQueued = false;
+    lock.unlock();
+    FileBuffer* decompressed = Decompress(buffer);
+    lock.lock();
+    buffer->isBusy = false;
+    buffer->decompressed = decompressed;
+    if (!decompressed)
+        buffer->SetCorrupt();
+}
 
 static void OnRequestDone(W9xFileObject*, ExeIoRequest request, const ExeIoNotification& note, void*& user) {
     auto file = static_cast<FileObject*>(user);
@@ -200,37 +215,23 @@ static void OnRequestDone(W9xFileObject*, ExeIoRequest request, const ExeIoNotif
     if (success && request == ExeIoRequest::Read && buffer->expectedCrc)
         success = Crc32(0, note.data, note.size) == buffer->expectedCrc;
     Locked lock(Lock);
-    const bool mustUnpack =
-        buffer && request == ExeIoRequest::Notice && std::exchange(buffer->unpackQueued, false);
-    FileBuffer* unpacked = nullptr;
-    if (mustUnpack) {
-        lock.unlock();
-        unpacked = Unpack(buffer);
-        lock.lock();
-    }
     switch (request) {
     case ExeIoRequest::Read:
-        buffer->busy = false;
+        buffer->isBusy = false;
         if (!success)
-            buffer->SetDamaged();
+            buffer->SetCorrupt();
         break;
     case ExeIoRequest::Write:  file->WriteDone(success); break;
     case ExeIoRequest::Flush:  file->FlushDone(success); break;
     case ExeIoRequest::Notice:
-        if (!buffer) {
-            file->NoticeDone();
-            break;
-        }
-        if (!mustUnpack)
-            break;
-        buffer->busy = false;
-        buffer->unpacked = unpacked;
-        if (!unpacked)
-            buffer->SetDamaged();
+        if (buffer)
+            DecompressQueued(lock, buffer);
+        else
+            file->BarrierDone();
         break;
     }
     if (buffer) {
-        BytesUnderWay -= note.size;
+        BytesInTransit -= note.size;
         buffer->Release();
     }
     --file->requests;
@@ -245,29 +246,29 @@ void FileObject::Release() {
     delete this;
 }
 
-static void WaitForRoom(Locked& lock) {
-    Changed.wait(lock, [] { return !IoLimit || BytesUnderWay < IoLimit; });
+static void WaitForIoLimit(Locked& lock) {
+    Changed.wait(lock, [] { return !IoLimit || BytesInTransit < IoLimit; });
 }
 
 static void WaitUntilIdle(Locked& lock, FileBuffer* buffer) {
-    Changed.wait(lock, [=] { return !buffer->busy; });
+    Changed.wait(lock, [=] { return !buffer->isBusy; });
 }
 
-static void SetError(u32* out, u32 error) {
-    if (out)
-        *out = error;
+static void ReturnError(u32* error, u32 errorCode) {
+    if (error)
+        *error = errorCode;
 }
 
-// The file when it is open already. Null with an error when it is open in a way that doesn't go together with this one.
-static FileObject* FindOpenFile(const char16_t* path, bool archive, u32 flags, u32* error) {
+// Returns the file if it is already open. If it is open in an incompatible way, returns null and an error.
+static FileObject* FindOpenFile(const char16_t* path, bool isArchive, u32 flags, u32* error) {
     *error = 0;
     for (FileObject* file : OpenFiles) {
         if (StrCompareNIW(file->name.c_str(), path) != 0)
             continue;
-        if (file->isArchive != archive)
+        if (file->isArchive != isArchive)
             *error = ExeIoSharing;
         else if (flags & ExeFileWrite)
-            *error = file->openError;
+            *error = file->writeError;
         if (*error)
             return nullptr;
         ++file->references;
@@ -280,7 +281,7 @@ static bool OpenOnDisk(FileObject* file, u32 flags, u32* error) {
     u32 ioFlags =
         (flags & ExeFileWrite ? u32(ExeIoOpenWrite) : 0) | (flags & ExeFileShared ? u32(ExeIoOpenReadOnly) : 0);
     file->handle = ExeIoFileOpen(file->name.c_str(), OnRequestDone, *error, ioFlags, file, &file->size, &file->time);
-    file->openError = *error;
+    file->writeError = *error;
     ASSERT(file->handle || *error);
     return file->handle != nullptr;
 }
@@ -304,26 +305,26 @@ void ExeFileSetIoLimit(u32 bytes) {
     Changed.notify_all();
 }
 
-u64 ExeFileGetBytesUnderWay() {
+u64 ExeFileGetBytesInTransit() {
     const Locked lock(Lock);
-    return BytesUnderWay;
+    return BytesInTransit;
 }
 
 void ExeFileDataRelease(void* data) {
-    FileBuffer::Of(data)->Release();
+    FileBuffer::FromData(data)->Release();
 }
 
 // Files on disk
 
 LocalFile* ExeFileOpenLocal(const char16_t* path, u32 flags, u32* error) {
     Locked lock(Lock);
-    WaitForRoom(lock);
-    u32 code;
-    auto file = static_cast<LocalFile*>(FindOpenFile(path, false, flags, &code));
-    if (!file && !code) {
+    WaitForIoLimit(lock);
+    u32 errorCode;
+    auto file = static_cast<LocalFile*>(FindOpenFile(path, false, flags, &errorCode));
+    if (!file && !errorCode) {
         auto opened = std::make_unique<LocalFile>(path);
-        if (OpenOnDisk(opened.get(), flags, &code)) {
-            code = 0;
+        if (OpenOnDisk(opened.get(), flags, &errorCode)) {
+            errorCode = 0;
             file = opened.release();
             OpenFiles.push_back(file);
         }
@@ -333,14 +334,14 @@ LocalFile* ExeFileOpenLocal(const char16_t* path, u32 flags, u32* error) {
             LogPrintf(LOG_ERROR, "File '%S' is too large to be loaded", path);
             file->Release();
             file = nullptr;
-            code = ExeIoBadPath;
+            errorCode = ExeIoBadPath;
         } else {
             file->data = FileBuffer::Create(u32(file->size));
             if (file->size)
                 file->QueueTransfer(file->handle, file->data, 0, ExeIoRequest::Read);
         }
     }
-    SetError(error, code);
+    ReturnError(error, errorCode);
     return file;
 }
 
@@ -353,7 +354,7 @@ LocalFile::~LocalFile() {
 
 bool ExeFileLocalIsReady(LocalFile* file) {
     const Locked lock(Lock);
-    return !file->data || !file->data->busy;
+    return !file->data || !file->data->isBusy;
 }
 
 void* ExeFileLocalGetData(LocalFile* file, u32* length) {
@@ -369,71 +370,72 @@ void* ExeFileLocalGetData(LocalFile* file, u32* length) {
 void ExeFileLocalWrite(LocalFile* file, const void* data, u32 length) {
     FileBuffer* buffer = FileBuffer::CreateCopy(data, length);
     Locked lock(Lock);
-    WaitForRoom(lock);
+    WaitForIoLimit(lock);
     if (file->data)
         file->data->Release();
     file->data = buffer;
-    if (file->successor)
-        file->again = true;
+    if (file->newFile)
+        file->hasNewerData = true;
     else
         file->Replace();
 }
 
-// The new content is written beside the file and takes its name once it is on the disk.
+// Writes the new content to a temporary file, which replaces the old one when it is on the disk.
 void LocalFile::Replace() {
-    again = false;
+    hasNewerData = false;
     u32 error;
-    successor = ExeIoFileOpen(NewName().c_str(), OnRequestDone, error, ExeIoOpenWrite, static_cast<FileObject*>(this),
-                              nullptr, nullptr);
-    if (!successor) {
+    newFile = ExeIoFileOpen(TemporaryName().c_str(), OnRequestDone, error, ExeIoOpenWrite,
+                            static_cast<FileObject*>(this), nullptr, nullptr);
+    if (!newFile) {
         LogPrintf(LOG_ERROR, "File '%S' cannot be written (%u)", name.c_str(), error);
         return;
     }
     if (data->length)
-        QueueTransfer(successor, data, 0, ExeIoRequest::Write);
+        QueueTransfer(newFile, data, 0, ExeIoRequest::Write);
     AddRequest();
-    ExeIoFileFlush(successor, true, data->length, nullptr);
+    ExeIoFileFlush(newFile, true, data->length, nullptr);
 }
 
 void LocalFile::FlushDone(bool success) {
-    const std::u16string newName = NewName();
-    if (success && !ExeIoFileError(successor) && HostPathMove(newName.c_str(), name.c_str(), true)) {
-        std::swap(handle, successor);
+    const std::u16string temporaryName = TemporaryName();
+    if (success && !ExeIoFileError(newFile) && HostPathMove(temporaryName.c_str(), name.c_str(), true)) {
+        std::swap(handle, newFile);
     } else {
         LogPrintf(LOG_ERROR, "File '%S' could not be written", name.c_str());
-        HostPathDelete(newName.c_str());
+        HostPathDelete(temporaryName.c_str());
     }
-    ExeIoFileClose(successor);
-    successor = nullptr;
-    if (again)
+    ExeIoFileClose(newFile);
+    newFile = nullptr;
+    if (hasNewerData)
         Replace();
 }
 
 bool ExeFileDeleteLocal(const char16_t* path, u32* error) {
     Locked lock(Lock);
-    auto findOpen = [=] {
+    auto findOpenFile = [=] {
         return std::ranges::find_if(OpenFiles,
                                     [=](auto* file) { return StrCompareNIW(file->name.c_str(), path) == 0; });
     };
-    // A file that was closed already may still be on its way to the disk.
+    // A released file stays open until its last requests are done.
     Changed.wait(lock, [=] {
-        auto file = findOpen();
+        auto file = findOpenFile();
         return file == OpenFiles.end() || (*file)->references > (*file)->requests;
     });
-    u32 code = findOpen() == OpenFiles.end() ? 0 : u32(ExeIoSharing);
-    if (!code && !ExeIoFileDelete(path))
-        code = ExeIoDenied;
-    SetError(error, code);
-    return !code;
+    u32 errorCode = findOpenFile() == OpenFiles.end() ? 0 : u32(ExeIoSharing);
+    if (!errorCode && !ExeIoFileDelete(path))
+        errorCode = ExeIoDenied;
+    ReturnError(error, errorCode);
+    return !errorCode;
 }
 
 // Archives
 
-// Keeps what is no usable archive under another name and starts a new file.
-static bool StartAnew(ArchiveFile* file, u32 flags, u32* error) {
+// Renames a file that isn't a usable archive, and creates a new archive in its place.
+static bool ReplaceWithNewArchive(ArchiveFile* file, u32 flags, u32* error) {
     if (file->size) {
         const std::u16string oldName = file->name.substr(0, OsPathMax - 5) + u".old";
-        LogPrintf(LOG_ERROR, "'%S' is not a readable archive; keeping it as '%S'", file->name.c_str(), oldName.c_str());
+        LogPrintf(LOG_ERROR, "'%S' is not a readable archive; it is renamed to '%S'", file->name.c_str(),
+                  oldName.c_str());
         if (!HostPathMove(file->name.c_str(), oldName.c_str(), true)) {
             *error = ExeIoDenied;
             return false;
@@ -450,21 +452,21 @@ static bool StartAnew(ArchiveFile* file, u32 flags, u32* error) {
 ArchiveFile* ExeFileOpenArchive(const char16_t* path, u32 flags, u32* error, ExeFileProgressProc progress) {
     const Locked lock(Lock);
     const bool write = flags & ExeFileWrite;
-    u32 code;
-    auto file = static_cast<ArchiveFile*>(FindOpenFile(path, true, flags, &code));
-    if (!file && !code) {
+    u32 errorCode;
+    auto file = static_cast<ArchiveFile*>(FindOpenFile(path, true, flags, &errorCode));
+    if (!file && !errorCode) {
         auto opened = std::make_unique<ArchiveFile>(path);
-        if (OpenOnDisk(opened.get(), flags, &code)) {
+        if (OpenOnDisk(opened.get(), flags, &errorCode)) {
             opened->archive = ArchiveOpen(write, *opened, opened->size, progress, flags & ExeFileVerify);
             if (opened->archive)
-                code = 0;
-            else if (opened->readFailed)
-                code = ExeIoBadPath;
+                errorCode = 0;
+            else if (opened->hasReadFailed)
+                errorCode = ExeIoBadPath;
             else if (!write)
-                code = ExeFileErrorNoArchive;
-            else if (StartAnew(opened.get(), flags, &code))
-                code = 0;
-            if (!code) {
+                errorCode = ExeFileErrorNoArchive;
+            else if (ReplaceWithNewArchive(opened.get(), flags, &errorCode))
+                errorCode = 0;
+            if (!errorCode) {
                 file = opened.release();
                 OpenFiles.push_back(file);
             }
@@ -472,7 +474,7 @@ ArchiveFile* ExeFileOpenArchive(const char16_t* path, u32 flags, u32* error, Exe
     }
     if (file)
         file->writable |= write;
-    SetError(error, code);
+    ReturnError(error, errorCode);
     return file;
 }
 
@@ -483,8 +485,9 @@ ArchiveFile::~ArchiveFile() {
         ExeIoFileClose(handle, modified ? end : ExeIoKeepSize);
 }
 
-// Whoever holds a stream that the id no longer leads to keeps it; others will open the new one.
-void ArchiveFile::Abandon(u32 id) {
+// Detaches open streams that the id no longer refers to. They stay readable, but opening the id again finds the new
+// ones.
+void ArchiveFile::DetachStreams(u32 id) {
     for (auto it = streams.begin(); it != streams.end();) {
         ArchiveStream& stream = *it++;
         if (stream.id == id && ArchiveFindStream(archive, id, stream.stream) != stream.index)
@@ -501,8 +504,8 @@ static void ReleaseStream(ArchiveStream* stream) {
     delete stream;
 }
 
-static ArchiveStream* NewStream(ArchiveFile* file, u32 id, u32 index, u8 name, FileBuffer* buffer) {
-    auto stream = new ArchiveStream{file, id, index, name, buffer, 1, {}};
+static ArchiveStream* NewStream(ArchiveFile* file, u32 id, u32 index, u8 number, FileBuffer* buffer) {
+    auto stream = new ArchiveStream{file, id, index, number, buffer, 1, {}};
     ++file->references;
     file->streams.Add(stream);
     return stream;
@@ -513,58 +516,61 @@ bool ExeFileStreamExists(ArchiveFile* file, u32 id, u8 stream) {
     return ArchiveFindStream(file->archive, id, stream) != 0;
 }
 
-bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveStream** held) {
-    ASSERT(id && held && !*held);
+bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveStream** openStream) {
+    ASSERT(id && openStream && !*openStream);
     const bool load = flags & ExeFileLoad, write = flags & ExeFileWrite;
     if (!load)
         return write || ExeFileStreamExists(file, id, stream);
 
     Locked lock(Lock);
-    WaitForRoom(lock);
-    ArchiveStreamLocation place;
-    if (!ArchiveGetStreamInfo(file->archive, id, stream, &place))
+    WaitForIoLimit(lock);
+    ArchiveStreamLocation location;
+    if (!ArchiveGetStreamInfo(file->archive, id, stream, &location))
         return write;
-    if (ArchiveStream* open = file->streams.Find(place.index)) {
-        ++open->references;
-        *held = open;
+    if (ArchiveStream* existing = file->streams.Find(location.index)) {
+        ++existing->references;
+        *openStream = existing;
         return true;
     }
-    const bool fits = place.size <= FileBuffer::MaxLength && place.trailerSize <= place.size;
-    FileBuffer* buffer = FileBuffer::Create(fits ? place.size : 0);
-    buffer->trailerSize = place.trailerSize;
-    *held = NewStream(file, id, place.index, stream, buffer);
-    if (!fits)
-        buffer->SetDamaged();
-    else if (place.size)
-        ArchiveReadStream(file->archive, place.index, buffer->Data(), &buffer->expectedCrc);
+    const bool isValid = location.size <= FileBuffer::MaxLength && location.trailerSize <= location.size;
+    FileBuffer* buffer = FileBuffer::Create(isValid ? location.size : 0);
+    buffer->trailerSize = location.trailerSize;
+    *openStream = NewStream(file, id, location.index, stream, buffer);
+    if (!isValid)
+        buffer->SetCorrupt();
+    else if (location.size)
+        ArchiveReadStream(file->archive, location.index, buffer->Data(), &buffer->expectedCrc);
     return true;
 }
 
-void ExeFileStreamRelease(ArchiveStream** held) {
-    if (!*held)
+void ExeFileStreamRelease(ArchiveStream** openStream) {
+    if (!*openStream)
         return;
     const Locked lock(Lock);
-    ReleaseStream(*held);
-    *held = nullptr;
+    ReleaseStream(*openStream);
+    *openStream = nullptr;
 }
 
-bool ExeFileStreamIsReady(ArchiveStream* held) {
-    ASSERT(held);
+bool ExeFileStreamIsReady(ArchiveStream* openStream) {
+    ASSERT(openStream);
     const Locked lock(Lock);
-    FileBuffer* buffer = held->buffer;
-    if (!buffer->busy && buffer->trailerSize && !buffer->unpacked && buffer->length > UnpackAtOnceMax) {
-        // Who asks doesn't want to wait: the thread that reads unpacks it.
-        buffer->busy = buffer->unpackQueued = true;
+    FileBuffer* buffer = openStream->buffer;
+    if (!buffer->isBusy && buffer->trailerSize && !buffer->decompressed && buffer->length > MaxQuickDecompression) {
+        // The caller doesn't want to wait, so the thread that reads files decompresses the data.
+        buffer->isBusy = buffer->isDecompressionQueued = true;
         ++buffer->references;
-        held->file->AddRequest();
-        ExeIoFileNotify(held->file->handle, true, buffer);
+        openStream->file->AddRequest();
+        ExeIoFileNotify(openStream->file->handle, true, buffer);
     }
-    return !buffer->busy;
+    return !buffer->isBusy;
 }
 
-// What the data unpacks to, 0 when it isn't packed. False for records that don't add up.
-static bool ParseTrailer(const u8* trailer, u32 size, u32* unpackedSize) {
-    *unpackedSize = 0;
+static constexpr u32 SizeRecordLength = 8;              // of TRAILER_UNPACKED_SIZE, the only record that is written
+
+// Reads the uncompressed size, which is 0 if the data isn't compressed. Returns false if the trailer is invalid.
+static bool ParseTrailer(const u8* trailer, u32 size, u32* decompressedSize) {
+    constexpr u32 mustBeKnown = 0x8000;                 // other unknown records are ignored
+    *decompressedSize = 0;
     while (size) {
         u16 record[2];
         if (size < sizeof record)
@@ -573,9 +579,9 @@ static bool ParseTrailer(const u8* trailer, u32 size, u32* unpackedSize) {
         const auto [recordSize, type] = record;
         if (recordSize < sizeof record || recordSize > size)
             return false;
-        if (type == TRAILER_UNPACKED_SIZE && recordSize == 8)
-            std::memcpy(unpackedSize, trailer + sizeof record, 4);
-        else if (type & 0x8000)
+        if (type == TRAILER_UNPACKED_SIZE && recordSize == SizeRecordLength)
+            std::memcpy(decompressedSize, trailer + sizeof record, 4);
+        else if (type & mustBeKnown)
             return false;
         trailer += recordSize;
         size -= recordSize;
@@ -583,82 +589,95 @@ static bool ParseTrailer(const u8* trailer, u32 size, u32* unpackedSize) {
     return true;
 }
 
-// Null for damaged data.
-static FileBuffer* Unpack(FileBuffer* packed) {
-    u32 length = packed->length - packed->trailerSize, unpackedSize;
-    if (!ParseTrailer(packed->Data() + length, packed->trailerSize, &unpackedSize) ||
-        unpackedSize > FileBuffer::MaxLength)
+// Returns null if the data is corrupt.
+static FileBuffer* Decompress(FileBuffer* compressed) {
+    u32 length = compressed->length - compressed->trailerSize, decompressedSize;
+    if (!ParseTrailer(compressed->Data() + length, compressed->trailerSize, &decompressedSize) ||
+        decompressedSize > FileBuffer::MaxLength)
         return nullptr;
-    if (!unpackedSize)
-        return FileBuffer::CreateCopy(packed->Data(), length);
-    FileBuffer* unpacked = FileBuffer::Create(unpackedSize);
-    if (CmpDecompress(unpacked->Data(), unpackedSize, packed->Data(), length))
-        return unpacked;
-    unpacked->Release();
+    if (!decompressedSize)
+        return FileBuffer::CreateCopy(compressed->Data(), length);
+    FileBuffer* decompressed = FileBuffer::Create(decompressedSize);
+    if (CmpDecompress(decompressed->Data(), decompressedSize, compressed->Data(), length))
+        return decompressed;
+    decompressed->Release();
     return nullptr;
 }
 
-void* ExeFileStreamGetData(ArchiveStream* held, u32* length) {
-    ASSERT(held && length);
-    Locked lock(Lock);
-    FileBuffer* buffer;
+// Waits until the stream's buffer isn't busy, and returns it with a reference.
+static FileBuffer* AcquireBuffer(Locked& lock, const ArchiveStream* openStream) {
     for (;;) {
-        buffer = held->buffer;
+        FileBuffer* buffer = openStream->buffer;
         ++buffer->references;
-        if (std::exchange(buffer->unpackQueued, false))
-            buffer->busy = false;       // done here: the thread that reads may be waiting for the disk
+        if (buffer->isDecompressionQueued) {
+            // The caller decompresses it instead: the thread that reads files may be waiting for the disk.
+            buffer->isDecompressionQueued = false;
+            buffer->isBusy = false;
+        }
         WaitUntilIdle(lock, buffer);
-        if (buffer == held->buffer)
-            break;
-        buffer->Release();              // written or unpacked meanwhile
+        if (buffer == openStream->buffer)
+            return buffer;
+        buffer->Release();              // the stream was written or decompressed while this thread was waiting
     }
-    if (buffer->trailerSize) {
-        FileBuffer* unpacked = std::exchange(buffer->unpacked, nullptr);
-        if (!unpacked) {
-            buffer->busy = true;
-            lock.unlock();
-            unpacked = Unpack(buffer);
-            lock.lock();
-            buffer->busy = false;
-            Changed.notify_all();
-        }
-        if (!unpacked) {
-            buffer->SetDamaged();
-        } else {
-            if (held->buffer == buffer) {
-                held->buffer = unpacked;
-                ++unpacked->references;
-                buffer->Release();
-            }
-            buffer->Release();
-            buffer = unpacked;
-        }
+}
+
+// Replaces the stored bytes of a stream by the decompressed data, which it returns. Returns `stored` if it is corrupt.
+static FileBuffer* DecompressStream(Locked& lock, ArchiveStream* openStream, FileBuffer* stored) {
+    FileBuffer* decompressed = stored->decompressed;
+    stored->decompressed = nullptr;
+    if (!decompressed) {
+        stored->isBusy = true;
+        lock.unlock();
+        decompressed = Decompress(stored);
+        lock.lock();
+        stored->isBusy = false;
+        Changed.notify_all();
     }
-    if (buffer->damaged) {
-        LogPrintf(LOG_ERROR, "File 0x%x stream 0x%x is corrupt", held->id, held->stream);
-        if (held->file->writable)
-            ArchiveMarkVerify(held->file->archive);
+    if (!decompressed) {
+        stored->SetCorrupt();
+        return stored;
+    }
+    if (openStream->buffer == stored) {
+        openStream->buffer = decompressed;
+        ++decompressed->references;
+        stored->Release();
+    }
+    stored->Release();
+    return decompressed;
+}
+
+void* ExeFileStreamGetData(ArchiveStream* openStream, u32* length) {
+    ASSERT(openStream && length);
+    Locked lock(Lock);
+    FileBuffer* buffer = AcquireBuffer(lock, openStream);
+    if (buffer->trailerSize)
+        buffer = DecompressStream(lock, openStream, buffer);
+    if (buffer->isCorrupt) {
+        LogPrintf(LOG_ERROR, "File 0x%x stream 0x%x is corrupt", openStream->id, openStream->stream);
+        if (openStream->file->writable)
+            ArchiveMarkVerify(openStream->file->archive);
     }
     *length = buffer->length;
     return buffer->Data();
 }
 
-// Behind packed data, of which the buffer holds so many bytes.
-static void AddTrailer(FileBuffer* buffer, u32 packed, u32 length) {
-    const u16 record[4] = {8, TRAILER_UNPACKED_SIZE, u16(length), u16(length >> 16)};
-    std::memcpy(buffer->Data() + packed, record, sizeof record);
-    buffer->length = packed + 8;
-    buffer->trailerSize = 8;
+// Adds a trailer to a buffer that contains compressed data of the given size. `length` is the uncompressed size.
+static void AddTrailer(FileBuffer* buffer, u32 compressedSize, u32 length) {
+    const u16 record[] = {SizeRecordLength, TRAILER_UNPACKED_SIZE, u16(length), u16(length >> 16)};
+    static_assert(sizeof record == SizeRecordLength);
+    std::memcpy(buffer->Data() + compressedSize, record, sizeof record);
+    buffer->length = compressedSize + SizeRecordLength;
+    buffer->trailerSize = SizeRecordLength;
 }
 
-// The bytes to store: packed behind a trailer when that is shorter.
-static FileBuffer* Pack(const void* data, u32 length, u32 flags) {
-    if (!(flags & ExeFileStoreRaw) && length > 8) {
+// Returns the bytes to store: compressed data and a trailer if that is shorter, otherwise the data itself.
+static FileBuffer* Compress(const void* data, u32 length, u32 flags) {
+    if (!(flags & ExeFileStoreRaw) && length > SizeRecordLength) {
         FileBuffer* buffer = FileBuffer::Create(length);
-        u32 packed;
-        CmpCompress(buffer->Data(), &packed, data, length, nullptr, 0, 0);
-        if (packed + 8 <= length) {
-            AddTrailer(buffer, packed, length);
+        u32 compressedSize;
+        CmpCompress(buffer->Data(), &compressedSize, data, length, nullptr, 0, 0);
+        if (compressedSize + SizeRecordLength <= length) {
+            AddTrailer(buffer, compressedSize, length);
             return buffer;
         }
         buffer->Release();
@@ -668,48 +687,48 @@ static FileBuffer* Pack(const void* data, u32 length, u32 flags) {
 
 static u32 StoreStream(ArchiveFile* file, u32 id, u8 stream, FileBuffer* buffer) {
     file->modified = true;
-    file->storing = buffer;
+    file->bufferToStore = buffer;
     u32 index = ArchiveWriteStream(file->archive, id, stream, buffer->Data(), buffer->length, buffer->trailerSize);
-    file->storing = nullptr;
+    file->bufferToStore = nullptr;
     return index;
 }
 
-static void WriteStream(ArchiveFile* file, u32 id, u8 stream, FileBuffer* buffer, ArchiveStream** held) {
-    ASSERT(id && held && file->writable);
+static void WriteStream(ArchiveFile* file, u32 id, u8 stream, FileBuffer* buffer, ArchiveStream** openStream) {
+    ASSERT(id && openStream && file->writable);
     Locked lock(Lock);
-    WaitForRoom(lock);
+    WaitForIoLimit(lock);
     u32 index = StoreStream(file, id, stream, buffer);
-    ArchiveStream* open = file->streams.Find(index);
-    if (open) {
-        open->buffer->Release();
-        open->buffer = buffer;
-        ++open->references;
+    ArchiveStream* existing = file->streams.Find(index);
+    if (existing) {
+        existing->buffer->Release();
+        existing->buffer = buffer;
+        ++existing->references;
     } else {
-        open = NewStream(file, id, index, stream, buffer);
+        existing = NewStream(file, id, index, stream, buffer);
     }
-    if (*held)
-        ReleaseStream(*held);
-    *held = open;
+    if (*openStream)
+        ReleaseStream(*openStream);
+    *openStream = existing;
 }
 
 void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags,
-                        ArchiveStream** held) {
-    WriteStream(file, id, stream, Pack(data, length, flags), held);
+                        ArchiveStream** openStream) {
+    WriteStream(file, id, stream, Compress(data, length, flags), openStream);
 }
 
-void ExeFileStreamWritePacked(ArchiveFile* file, u32 id, u8 stream, const void* packed, u32 packedLength, u32 length,
-                              ArchiveStream** held) {
-    FileBuffer* buffer = FileBuffer::Create(packedLength + 8);
-    MemCopy(buffer->Data(), packed, packedLength);
-    AddTrailer(buffer, packedLength, length);
-    WriteStream(file, id, stream, buffer, held);
+void ExeFileStreamWriteCompressed(ArchiveFile* file, u32 id, u8 stream, const void* compressed, u32 compressedLength,
+                                  u32 length, ArchiveStream** openStream) {
+    FileBuffer* buffer = FileBuffer::Create(compressedLength + SizeRecordLength);
+    MemCopy(buffer->Data(), compressed, compressedLength);
+    AddTrailer(buffer, compressedLength, length);
+    WriteStream(file, id, stream, buffer, openStream);
 }
 
 bool ExeFileDeleteId(ArchiveFile* file, u32 id) {
     const Locked lock(Lock);
     file->modified = true;
     bool deleted = ArchiveDeleteId(file->archive, id);
-    file->Abandon(id);
+    file->DetachStreams(id);
     return deleted;
 }
 
@@ -717,7 +736,7 @@ bool ExeFileLinkId(ArchiveFile* file, u32 newId, u32 existingId) {
     const Locked lock(Lock);
     file->modified = true;
     bool linked = ArchiveLinkId(file->archive, newId, existingId);
-    file->Abandon(newId);
+    file->DetachStreams(newId);
     return linked;
 }
 
@@ -736,64 +755,67 @@ u32 ExeFileGetTableSize(ArchiveFile* file) {
     return ArchiveGetTableSize(file->archive);
 }
 
-void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& out) {
+void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& streams) {
     const Locked lock(Lock);
-    ArchiveListStreams(file->archive, out);
+    ArchiveListStreams(file->archive, streams);
 }
 
 static constexpr u32 CopyIoLimit = 64 << 20;
-static constexpr u32 CopyIdBit = 0x80000000;        // marks the id under which a file is copied
+static constexpr u32 CopyIdBit = 0x80000000;        // set in the temporary id of a file that is being copied
 enum : u8 { CopyStream = 1, CopyLastOfFile = 2 };
 
-// Marks what is to be copied and returns the sum of its sizes. A file is copied whole or not at all, since its streams
-// belong to one version.
-static u64 MarkCopies(TArray<ArchiveStreamInfo>& streams, const TArray<ArchiveStreamInfo>& present) {
-    auto byFile = [](const ArchiveStreamInfo& a, const ArchiveStreamInfo& b) {
-        return a.smallestId != b.smallestId ? a.smallestId < b.smallestId : a.stream < b.stream;
-    };
-    std::sort(streams.begin(), streams.end(), byFile);
+// Sorts streams by file, and those of a file by number.
+static bool IsBefore(const ArchiveStreamInfo& a, const ArchiveStreamInfo& b) {
+    return a.smallestId != b.smallestId ? a.smallestId < b.smallestId : a.stream < b.stream;
+}
+
+// Marks the streams to copy and returns the sum of their sizes. A file is copied completely or not at all, since its
+// streams belong to the same version. `existing` is the sorted list of the destination's streams.
+static u64 MarkStreamsToCopy(TArray<ArchiveStreamInfo>& streams, const TArray<ArchiveStreamInfo>& existing) {
+    std::sort(streams.begin(), streams.end(), IsBefore);
     u64 total = 0;
+    // The streams from `first` to `end` belong to one file. `lastToRead` is the one with the highest offset.
     for (auto first = streams.begin(), end = first; first != streams.end(); first = end) {
-        bool missing = false, newerThere = false;
-        ArchiveStreamInfo* last = first;
+        bool isIncomplete = false, hasNewerVersion = false;
+        ArchiveStreamInfo* lastToRead = first;
         for (end = first; end != streams.end() && end->smallestId == first->smallestId; ++end) {
-            auto twin = std::lower_bound(present.begin(), present.end(), *end, byFile);
-            missing |= twin == present.end() || byFile(*end, *twin);
-            last = end->offset > last->offset ? end : last;
+            isIncomplete |= !std::binary_search(existing.begin(), existing.end(), *end, IsBefore);
+            if (end->offset > lastToRead->offset)
+                lastToRead = end;
         }
-        for (auto twin = std::lower_bound(present.begin(), present.end(), *first, byFile);
-             twin != present.end() && twin->smallestId == first->smallestId; ++twin)
-            newerThere |= twin->largestId > first->largestId;
-        if (!missing || newerThere || (first->largestId & CopyIdBit))
+        auto counterpart = std::lower_bound(existing.begin(), existing.end(), *first, IsBefore);
+        for (; counterpart != existing.end() && counterpart->smallestId == first->smallestId; ++counterpart)
+            hasNewerVersion |= counterpart->largestId > first->largestId;
+        if (!isIncomplete || hasNewerVersion || (first->largestId & CopyIdBit))
             continue;
         for (auto stream = first; stream != end; ++stream) {
             stream->mark = CopyStream;
             total += stream->size;
         }
-        last->mark |= CopyLastOfFile;
+        lastToRead->mark |= CopyLastOfFile;
     }
     return total;
 }
 
-// Stores a stream's bytes just as they are. False when they are damaged.
+// Copies a stream's stored bytes unchanged. Returns false if they are corrupt.
 static bool CopyOneStream(ArchiveFile* source, ArchiveFile* destination, const ArchiveStreamInfo& info) {
     ArchiveStream* stream = nullptr;
     if (!ExeFileStreamOpen(source, info.smallestId, info.stream, ExeFileLoad, &stream))
         return false;
     Locked lock(Lock);
-    WaitForRoom(lock);
-    FileBuffer* buffer = stream->buffer;        // somebody else may have it replaced by what it unpacks to
+    WaitForIoLimit(lock);
+    FileBuffer* buffer = stream->buffer;        // another thread may replace it by the decompressed data
     ++buffer->references;
     WaitUntilIdle(lock, buffer);
-    bool good = !buffer->damaged;
-    if (good)
+    bool isIntact = !buffer->isCorrupt;
+    if (isIntact)
         StoreStream(destination, info.largestId | CopyIdBit, info.stream, buffer);
     buffer->Release();
     ReleaseStream(stream);
-    return good;
+    return isIntact;
 }
 
-// The copied file takes the place of what the destination had under its ids.
+// Gives the copy its real ids, in place of the files that had them.
 static void PublishCopy(ArchiveFile* destination, const ArchiveStreamInfo& info) {
     u32 smallest, largest;
     while (ExeFileGetIdRange(destination, info.smallestId, &smallest, &largest))
@@ -804,32 +826,30 @@ static void PublishCopy(ArchiveFile* destination, const ArchiveStreamInfo& info)
 
 void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<ArchiveStreamInfo>& streams,
                         ExeFileCopyProc progress, void* user, bool* cancelled) {
-    TArray<ArchiveStreamInfo> present;
-    ExeFileListStreams(destination, present);
-    std::sort(present.begin(), present.end(), [](const ArchiveStreamInfo& a, const ArchiveStreamInfo& b) {
-        return a.smallestId != b.smallestId ? a.smallestId < b.smallestId : a.stream < b.stream;
-    });
-    const u64 total = MarkCopies(streams, present);
+    TArray<ArchiveStreamInfo> existing;
+    ExeFileListStreams(destination, existing);
+    std::sort(existing.begin(), existing.end(), IsBefore);
+    const u64 totalSize = MarkStreamsToCopy(streams, existing);
 
-    // Read front to back: the source may be a disc.
+    // Read the source from front to back: it may be on a disc.
     std::sort(streams.begin(), streams.end(), [](const ArchiveStreamInfo& a, const ArchiveStreamInfo& b) {
         return a.offset < b.offset;
     });
     ExeFileSetAutoCommit(destination, false);
     ExeFileSetIoLimit(CopyIoLimit);
-    std::vector<u32> damaged;
-    u64 done = 0;
+    std::vector<u32> corruptFiles;
+    u64 copiedSize = 0;
     *cancelled = false;
     for (const ArchiveStreamInfo& info : streams) {
         if (!(info.mark & CopyStream))
             continue;
         if (!CopyOneStream(source, destination, info))
-            damaged.push_back(info.largestId);
-        done += info.size;
-        *cancelled = !progress(user, done, total);
+            corruptFiles.push_back(info.largestId);
+        copiedSize += info.size;
+        *cancelled = !progress(user, copiedSize, totalSize);
         if (*cancelled)
             break;
-        if ((info.mark & CopyLastOfFile) && std::ranges::find(damaged, info.largestId) == damaged.end())
+        if ((info.mark & CopyLastOfFile) && std::ranges::find(corruptFiles, info.largestId) == corruptFiles.end())
             PublishCopy(destination, info);
     }
     for (const ArchiveStreamInfo& info : streams)
@@ -841,10 +861,10 @@ void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<Ar
 
 // Text
 
-// What today's editors write. Text of an 8-bit code page hardly ever looks like it from end to end.
+// Returns true if the whole text is valid UTF-8, which text in an 8-bit code page hardly ever is.
 static bool IsUtf8(const u8* text, const u8* end) {
     while (text != end) {
-        const int size = std::countl_one(*text++);      // of the character; 0: one byte
+        const int size = std::countl_one(*text++);      // bytes of the character; 0: one byte
         if (size == 1 || size > 4)
             return false;
         for (int i = 1; i < size; ++i)
@@ -854,10 +874,10 @@ static bool IsUtf8(const u8* text, const u8* end) {
     return true;
 }
 
-void* ExeFileTextToWide(void* data, u32 length, u32* outLength) {
+void* ExeFileTextToWide(void* data, u32 length, u32* wideLength) {
     auto bytes = static_cast<u8*>(data);
     if (length >= 2 && bytes[0] == 0xFF && bytes[1] == 0xFE) {
-        *outLength = length;
+        *wideLength = length;
         return data;
     }
     FileBuffer* wide;
@@ -879,6 +899,6 @@ void* ExeFileTextToWide(void* data, u32 length, u32* outLength) {
         }
     }
     ExeFileDataRelease(data);
-    *outLength = wide->length;
+    *wideLength = wide->length;
     return wide->Data();
 }

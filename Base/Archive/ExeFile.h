@@ -1,9 +1,9 @@
 #pragma once
 #include "Base/Archive/Archive.h"
 
-// Files on disk and streams of an archive. They are loaded whole and stay in memory as long as they are in use. One
-// lock protects the whole layer, which may be called from any thread. Errors are the codes of ExeIoLastError and 6: not
-// an archive.
+// Files on disk and streams of an archive. They are loaded completely and stay in memory while they are in use. One
+// lock protects the whole layer, which may be called from any thread. Errors are the codes of ExeIoLastError, or
+// ExeFileErrorNoArchive.
 
 struct LocalFile;
 struct ArchiveFile;
@@ -20,8 +20,8 @@ constexpr u32 ExeFileErrorNoArchive = 6;
 using ExeFileProgressProc = ArchiveProgressProc;
 
 // Opening a path that is already open returns the same file. Opening an archive for writing creates it if it doesn't
-// exist. A file that isn't an archive, or from which nothing could be saved, is kept beside it with ".old" appended to
-// its name.
+// exist. If the existing file isn't an archive, or if nothing in it can be recovered, ".old" is appended to its name,
+// and a new archive takes its place.
 LocalFile*   ExeFileOpenLocal(const char16_t* path, u32 flags, u32* error);
 ArchiveFile* ExeFileOpenArchive(const char16_t* path, u32 flags, u32* error, ExeFileProgressProc progress = nullptr);
 void ExeFileRelease(LocalFile* file);
@@ -35,41 +35,42 @@ void* ExeFileLocalGetData(LocalFile* file, u32* length);
 void ExeFileLocalWrite(LocalFile* file, const void* data, u32 length);
 bool ExeFileDeleteLocal(const char16_t* path, u32* error);
 
-// A stream that was opened for loading or written to is held until it is released. It stays readable even if the file
-// is deleted or its id is given to another file.
+// Opening a stream with ExeFileLoad, or writing to it, sets `openStream`, which has to be released. The stream stays
+// readable even if the file is deleted or its id is given to another file.
 bool ExeFileStreamExists(ArchiveFile* file, u32 id, u8 stream);
-bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveStream** held);
-void ExeFileStreamRelease(ArchiveStream** held);
-bool ExeFileStreamIsReady(ArchiveStream* held);                     // GetData would neither wait nor take long
-void* ExeFileStreamGetData(ArchiveStream* held, u32* length);       // the length is 0 for a damaged stream
+bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveStream** openStream);
+void ExeFileStreamRelease(ArchiveStream** openStream);
+bool ExeFileStreamIsReady(ArchiveStream* openStream);                  // ExeFileStreamGetData would return quickly
+void* ExeFileStreamGetData(ArchiveStream* openStream, u32* length);    // the length of a corrupt stream is 0
 constexpr u32 ExeFileStoreRaw = 1;              // flag of ExeFileStreamWrite: don't try to compress
 void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags,
-                        ArchiveStream** held);
+                        ArchiveStream** openStream);
 
-// Does the same with data that CmpCompress has compressed without a reference.
-void ExeFileStreamWritePacked(ArchiveFile* file, u32 id, u8 stream, const void* packed, u32 packedLength, u32 length,
-                              ArchiveStream** held);
+// Does the same with data that CmpCompress has already compressed, without a reference. `length` is the original size.
+void ExeFileStreamWriteCompressed(ArchiveFile* file, u32 id, u8 stream, const void* compressed, u32 compressedLength,
+                                  u32 length, ArchiveStream** openStream);
 
-// Data from the two GetData functions and ExeFileTextToWide stays valid until it is released. Two zero bytes follow it.
+// Releases data that one of the GetData functions or ExeFileTextToWide has returned. It is valid until then, and two
+// zero bytes follow it.
 void ExeFileDataRelease(void* data);
 
-// Converts a text file to UTF-16 with a byte-order mark. The file may be UTF-16, UTF-8 or in the 8-bit code page. If
-// the result is another block than `data`, `data` is released.
-void* ExeFileTextToWide(void* data, u32 length, u32* outLength);
+// Converts a text file to UTF-16 with a byte-order mark. The file may be UTF-16, UTF-8 or in the 8-bit code page.
+// Releases `data` unless it returns the same block.
+void* ExeFileTextToWide(void* data, u32 length, u32* wideLength);
 
 bool ExeFileDeleteId(ArchiveFile* file, u32 id);
 bool ExeFileLinkId(ArchiveFile* file, u32 newId, u32 existingId);
 bool ExeFileGetIdRange(ArchiveFile* file, u32 id, u32* smallest, u32* largest);
 void ExeFileSetAutoCommit(ArchiveFile* file, bool on);
 u32  ExeFileGetTableSize(ArchiveFile* file);                        // bytes that a commit writes
-void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& out);
+void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& streams);
 
-// Copies the files of which the destination lacks a stream, unless it has a newer version. `streams` is the list of the
-// source's streams. The progress callback returns false to cancel.
+// Copies a file if the destination lacks one of its streams, unless the destination has a newer version. `streams` is
+// the list of the source's streams. The progress callback returns false to cancel.
 using ExeFileCopyProc = bool (*)(void* user, u64 done, u64 total);
 void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<ArchiveStreamInfo>& streams,
                         ExeFileCopyProc progress, void* user, bool* cancelled);
 
-// Reads and writes wait while this many bytes are in transit. 0: no limit.
+// New reads and writes wait while this many bytes are in transit. 0: no limit.
 void ExeFileSetIoLimit(u32 bytes);
-u64  ExeFileGetBytesUnderWay();                          // both directions
+u64  ExeFileGetBytesInTransit();                         // reads and writes

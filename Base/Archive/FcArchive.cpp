@@ -14,40 +14,43 @@
 #include <optional>
 #include <unordered_map>
 
-// Brings what has arrived into the archive: unpacked, checked, and in the form in which the client reads it.
+// The store prepares received files and writes them into the archive: it decompresses and checks them, and converts
+// them to the form in which the client reads them.
 //
-// A finished file has two ids there, its file id and its version id, which is never the smaller one. When a newer
-// version is wanted, the ids of the old one get the highest bit: nobody opens it any more, but the new one may come as
-// a patch of it. Until a file is finished it may lie under its version id as it came, in a stream of its own and with a
-// trailer.
+// A complete file has two ids in the archive: its file id and its version id, which is never the smaller one. When a
+// newer version is requested, the old one is retired: the highest bit of its ids is set. Then it can't be opened any
+// more, but the new version may arrive as a patch of it. Until a file is complete, it may be stored as received, under
+// its version id, in a stream of its own and with a trailer.
 
 namespace {
 
-constexpr u32 RETIRED = 0x8000'0000;
-constexpr u8  CONTENT = 0, AS_IT_CAME = 255;    // streams
-constexpr u32 FIRST_SWEPT = 8'192;              // smaller ids are never withdrawn
-constexpr u32 SHORTEST_HOLD_MS = 250, TABLES_PER_MS = 1'000;    // bytes
-constexpr u64 MOST_IN_MEMORY = 64 << 20;        // of what waits for its preparation, and of what waits for the disk
+constexpr u32 RETIRED = 0x8000'0000;                        // set in the ids of retired versions
+constexpr u8  CONTENT_STREAM = 0, RECEIVED_STREAM = 255;
+constexpr u32 MIN_SWEPT_ID = 8'192;                         // FcArchiveSweep ignores files with smaller ids
+constexpr u32 MIN_COMMIT_DELAY_MS = 250, TABLE_BYTES_PER_MS = 1'000;
+constexpr u64 MAX_IN_MEMORY = 64 << 20;                     // bytes that wait to be prepared, or for the disk
+
+using QueueKey = std::pair<u32, u32>;                       // inverted priority, then the order of arrival
 
 struct Trailer {
     u32 checksum;
     u32 size;
-    u32 storedSize;                             // 0: the data is unpacked
+    u32 storedSize;                             // 0: the data isn't compressed
 };
 
 struct File {
     FcVersion id;
     u32 baseId;
     Trailer trailer;
-    std::vector<u8> data;                       // none while it lies in the archive
-    std::vector<u8> packed;                     // as it came, when it can be stored like that
-    void* conversion = nullptr;                 // under way
+    std::vector<u8> data;                       // empty while it is only in the archive
+    std::vector<u8> compressed;                 // as received, if it can be stored like that
+    void* conversion = nullptr;                 // state of an unfinished conversion
     TArray<u8> converted;
     bool needsContext = false;
-    bool isHeavy = false;
-    bool isBusy = false;                        // somebody works on it, without the lock
-    u32  inMemory = 0;                          // bytes as they came
-    std::pair<u32, u32> place = {};             // in the queue
+    bool isSlow = false;
+    bool isBusy = false;                        // being processed, without the lock
+    u32  bytesInMemory = 0;                     // size as received
+    QueueKey queueKey = {};
 };
 
 struct Store {
@@ -56,50 +59,50 @@ struct Store {
     FcMode mode;
     ExeTimer* worker = nullptr;
     std::unordered_map<u32, File> files;        // by version
-    std::map<std::pair<u32, u32>, File*> queue; // the most urgent first, then in the order of their arrival
-    u32 arrivals = 0;
-    u64 inMemory = 0;
-    bool holdsCommits = false;
-    u32 committedMs = 0, holdMs = 0;
+    std::map<QueueKey, File*> queue;            // the most urgent first
+    u32 arrivalCount = 0;
+    u64 bytesInMemory = 0;
+    bool isCommitDelayed = false;
+    u32 commitMs = 0, commitDelayMs = 0;        // time of the newest commit, and how long the next one waits
 };
 Store& s = *new Store;
 
-u32 PriorityOf(const File& file) { return ~file.place.first; }
+u32 GetPriority(const File& file) { return ~file.queueKey.first; }
 
 void Enqueue(File& file, u32 priority) {
-    file.place = {~priority, ++s.arrivals};
-    s.queue[file.place] = &file;
+    file.queueKey = {~priority, ++s.arrivalCount};
+    s.queue[file.queueKey] = &file;
     ExeTimerSetTime(s.worker, 0);
 }
 
-void SetInMemory(File& file, u32 bytes) {
+void SetBytesInMemory(File& file, u32 bytes) {
     const bool wasFull = FcArchiveIsFull();
-    s.inMemory -= std::exchange(file.inMemory, bytes);
-    s.inMemory += bytes;
+    s.bytesInMemory = s.bytesInMemory - file.bytesInMemory + bytes;
+    file.bytesInMemory = bytes;
     if (wasFull && !FcArchiveIsFull())
-        FcOnRoom();
+        FcOnStoreHasSpace();
 }
 
 void Remove(File& file) {
-    SetInMemory(file, 0);
-    s.queue.erase(file.place);
+    SetBytesInMemory(file, 0);
+    s.queue.erase(file.queueKey);
     s.files.erase(file.id.versionId);
 }
 
-// A stream of the archive, read whole.
-class Content {
+// Reads a whole stream of the archive.
+class StoredStream {
 public:
-    Content(u32 id, u8 stream) {
+    StoredStream(u32 id, u8 stream) {
         if (ExeFileStreamOpen(s.archive, id, stream, ExeFileLoad, &m_stream) && m_stream)
             m_data = ExeFileStreamGetData(m_stream, &m_size);
     }
-    ~Content() {
+    ~StoredStream() {
         if (m_data)
             ExeFileDataRelease(m_data);
         ExeFileStreamRelease(&m_stream);
     }
-    Content(const Content&) = delete;
-    Content& operator=(const Content&) = delete;
+    StoredStream(const StoredStream&) = delete;
+    StoredStream& operator=(const StoredStream&) = delete;
 
     const u8* Data() const { return static_cast<const u8*>(m_data); }
     u32 Size() const { return m_size; }
@@ -111,17 +114,17 @@ private:
 };
 
 void Write(u32 id, u8 stream, std::span<const u8> bytes, u32 flags) {
-    ArchiveStream* held = nullptr;
-    ExeFileStreamWrite(s.archive, id, stream, bytes.data(), u32(bytes.size()), flags, &held);
-    ExeFileStreamRelease(&held);
+    ArchiveStream* openStream = nullptr;
+    ExeFileStreamWrite(s.archive, id, stream, bytes.data(), u32(bytes.size()), flags, &openStream);
+    ExeFileStreamRelease(&openStream);
 }
 
 bool GetRange(u32 id, u32& smallest, u32& largest) { return ExeFileGetIdRange(s.archive, id, &smallest, &largest); }
 
 bool IsComplete(const FcVersion& file) {
     u32 smallest, largest;
-    return ExeFileStreamExists(s.archive, file.versionId, CONTENT) && GetRange(file.versionId, smallest, largest) &&
-        smallest == file.fileId && largest == file.versionId;
+    return ExeFileStreamExists(s.archive, file.versionId, CONTENT_STREAM) &&
+        GetRange(file.versionId, smallest, largest) && smallest == file.fileId && largest == file.versionId;
 }
 
 void Retire(u32 id) {
@@ -129,79 +132,83 @@ void Retire(u32 id) {
     ExeFileDeleteId(s.archive, id);
 }
 
-// Withdraws what the archive has under this id of another version, and returns the version for which a patch will do.
-u32 WithdrawOld(const FcVersion& file, u32 id) {
+// Retires or deletes everything that the archive has under this id, except for the requested version. Returns the
+// retired version that a patch can be based on, or 0.
+u32 RetireOldVersions(const FcVersion& file, u32 id) {
     u32 smallest, largest;
     while (GetRange(id, smallest, largest)) {
-        const u32 first = smallest & ~RETIRED, last = largest & ~RETIRED;
-        if (first < file.fileId) {
+        // The ids of older versions are between the file's id and the requested version.
+        const u32 smallestUnretired = smallest & ~RETIRED, largestUnretired = largest & ~RETIRED;
+        if (smallestUnretired < file.fileId) {
             ExeFileDeleteId(s.archive, smallest);
-        } else if (last > file.versionId) {
+        } else if (largestUnretired > file.versionId) {
             ExeFileDeleteId(s.archive, largest);
         } else if (smallest != file.versionId && !(smallest & RETIRED)) {
             Retire(smallest);
             id = smallest | RETIRED;
         } else if (!(largest & RETIRED)) {
-            return 0;                                   // only what came of the wanted version itself
-        } else if (!ExeFileStreamExists(s.archive, largest, CONTENT)) {
+            return 0;                                   // only data of the requested version is left
+        } else if (!ExeFileStreamExists(s.archive, largest, CONTENT_STREAM)) {
             ExeFileDeleteId(s.archive, largest);
         } else {
-            return last < file.versionId ? last : 0;
+            return largestUnretired < file.versionId ? largestUnretired : 0;
         }
     }
     return 0;
 }
 
-// The steps of one file, without the lock
+// Steps of processing a file. They are called without the lock.
 
-// As it came, so that the next run can go on with it.
-void Keep(File& file) {
-    if (!file.packed.empty())
-        file.trailer.storedSize = u32(file.packed.size());
-    std::vector<u8> bytes = std::move(file.packed.empty() ? file.data : file.packed);
+// Stores a file as received, so that processing can continue later, even in the next run.
+void StoreAsReceived(File& file) {
+    if (!file.compressed.empty())
+        file.trailer.storedSize = u32(file.compressed.size());
+    std::vector<u8> bytes = std::move(file.compressed.empty() ? file.data : file.compressed);
     bytes.resize((bytes.size() + 3) & ~size_t(3));
     const auto* trailer = reinterpret_cast<const u8*>(&file.trailer);
     bytes.insert(bytes.end(), trailer, trailer + sizeof file.trailer);
-    Write(file.id.versionId, AS_IT_CAME, bytes, ExeFileStoreRaw);
-    file.data = file.packed = {};
+    Write(file.id.versionId, RECEIVED_STREAM, bytes, ExeFileStoreRaw);
+    file.data = file.compressed = {};
 }
 
-bool Load(File& file) {
-    const Content kept(file.id.versionId, AS_IT_CAME);
-    if (kept.Size() <= sizeof(Trailer))
+// Loads a file that StoreAsReceived has stored. Returns false if its data is invalid.
+bool LoadAsReceived(File& file) {
+    const StoredStream received(file.id.versionId, RECEIVED_STREAM);
+    if (received.Size() <= sizeof(Trailer))
         return false;
-    const u32 room = kept.Size() - u32(sizeof(Trailer));
-    std::memcpy(&file.trailer, kept.Data() + room, sizeof(Trailer));
+    const u32 capacity = received.Size() - u32(sizeof(Trailer));
+    std::memcpy(&file.trailer, received.Data() + capacity, sizeof(Trailer));
     const u32 size = file.trailer.storedSize ? file.trailer.storedSize : file.trailer.size;
-    if (!size || size > room || file.trailer.size > FcMaxFileSize)
+    if (!size || size > capacity || file.trailer.size > FcMaxFileSize)
         return false;
-    file.data.assign(kept.Data(), kept.Data() + size);
+    file.data.assign(received.Data(), received.Data() + size);
     return true;
 }
 
-// Files that the new dependency list has no more go from the archive.
-void RemoveUnlisted(const Content& oldList, const std::vector<u8>& newList) {
-    TArray<FcVersion> before, now;
-    if (FcDepParsePairs(oldList.Size(), oldList.Data(), before) ||
-        FcDepParsePairs(u32(newList.size()), newList.data(), now))
+// Deletes files from the archive that the new dependency list no longer contains.
+void RemoveUnlisted(const StoredStream& oldList, const std::vector<u8>& newList) {
+    TArray<FcVersion> oldFiles, newFiles;
+    if (FcDepParsePairs(oldList.Size(), oldList.Data(), oldFiles) ||
+        FcDepParsePairs(u32(newList.size()), newList.data(), newFiles))
         return;
-    std::vector<u32> listed;
-    for (const FcVersion& file : now)
-        listed.push_back(file.fileId);
-    std::ranges::sort(listed);
-    for (const FcVersion& file : before)
-        if (!std::ranges::binary_search(listed, file.fileId))
+    std::vector<u32> newFileIds;
+    for (const FcVersion& file : newFiles)
+        newFileIds.push_back(file.fileId);
+    std::ranges::sort(newFileIds);
+    for (const FcVersion& file : oldFiles)
+        if (!std::ranges::binary_search(newFileIds, file.fileId))
             for (u32 id : {file.versionId, file.fileId})
                 for (u32 bit : {0u, RETIRED})
                     ExeFileDeleteId(s.archive, id | bit);
 }
 
-bool Unpack(File& file) {
+// Returns false if the data is corrupt.
+bool Decompress(File& file) {
     if (!file.trailer.storedSize)
         return true;
     if (file.trailer.storedSize > file.trailer.size)
         return false;
-    const Content base(file.baseId | RETIRED, CONTENT);
+    const StoredStream base(file.baseId | RETIRED, CONTENT_STREAM);
     std::vector<u8> bytes(file.trailer.size);
     if (!CmpDecompress(bytes.data(), u32(bytes.size()), file.data.data(), u32(file.data.size()), base.Data(),
                        base.Size()) ||
@@ -210,155 +217,161 @@ bool Unpack(File& file) {
     if (file.id.fileId == FcListFile && base.Size())
         RemoveUnlisted(base, bytes);
     if (!base.Size())
-        file.packed = std::move(file.data);
+        file.compressed = std::move(file.data);
     file.data = std::move(bytes);
     file.trailer.storedSize = 0;
     return true;
 }
 
-// The form in which the client reads it, of which a converter may write parts into streams of their own. Finished when
-// nothing is left under way. What can't be converted is stored as it came: its checksum was right, so that every server
-// would send the same.
+// Converts a file to the form in which the client reads it. Converters may also write parts of it into streams of their
+// own. The conversion is complete when `file.conversion` is null. If it fails, the file is stored as received: its
+// checksum was right, so every server would send the same data.
 void Convert(File& file, bool inSteps) {
     const auto [versionId, fileId] = file.id;
     if (!file.conversion)
         ExeFileDeleteId(s.archive, versionId);
     void** state = inSteps || file.conversion ? &file.conversion : nullptr;
     do {
-        if (DnBloatConvert(versionId, u32(file.data.size()), file.data.data(), file.converted, state))
-            continue;
-        LogPrintf(LOG_ERROR, "File %#x:%#x can't be expanded", versionId, fileId);
-        file.converted.Clear();
-        return;
+        if (!DnBloatConvert(versionId, u32(file.data.size()), file.data.data(), file.converted, state)) {
+            LogPrintf(LOG_ERROR, "File %#x:%#x can't be converted, it is stored as received", versionId, fileId);
+            file.converted.Clear();
+            return;
+        }
     } while (!inSteps && file.conversion);
 }
 
-// Packing takes longer than everything else, so what the server has done of it is kept.
+// Compressing takes longer than all other steps, so data that the server has compressed is stored as it is.
 void WriteContent(const File& file) {
-    const u32 versionId = file.id.versionId, size = u32(file.data.size()), packedSize = u32(file.packed.size());
+    const u32 versionId = file.id.versionId, size = u32(file.data.size()), compressedSize = u32(file.compressed.size());
     if (!file.converted.IsEmpty())
-        return Write(versionId, CONTENT, {file.converted.Data(), file.converted.Count()}, 0);
-    constexpr u32 trailerSize = 8;
-    if (!packedSize || packedSize + trailerSize > size)
-        return Write(versionId, CONTENT, file.data, packedSize ? u32(ExeFileStoreRaw) : 0);
-    ArchiveStream* held = nullptr;
-    ExeFileStreamWritePacked(s.archive, versionId, CONTENT, file.packed.data(), packedSize, size, &held);
-    ExeFileStreamRelease(&held);
+        return Write(versionId, CONTENT_STREAM, {file.converted.Data(), file.converted.Count()}, 0);
+    constexpr u32 trailerSize = 8;                      // of compressed data in the archive
+    if (!compressedSize || compressedSize + trailerSize > size)
+        return Write(versionId, CONTENT_STREAM, file.data, compressedSize ? u32(ExeFileStoreRaw) : 0);
+    ArchiveStream* openStream = nullptr;
+    ExeFileStreamWriteCompressed(s.archive, versionId, CONTENT_STREAM, file.compressed.data(), compressedSize, size,
+                                 &openStream);
+    ExeFileStreamRelease(&openStream);
 }
 
+// Writes a converted file in place of its older versions.
 void Publish(const File& file) {
     const auto [versionId, fileId] = file.id;
     WriteContent(file);
-    for (u32 smallest, largest; GetRange(fileId | RETIRED, smallest, largest) && largest > versionId;)
+    u32 smallest, largest;
+    while (GetRange(fileId | RETIRED, smallest, largest) && largest > versionId)
         ExeFileDeleteId(s.archive, largest);
     ExeFileLinkId(s.archive, fileId, versionId);
     FileMarkArrived(fileId);
 }
 
-enum class Step { Kept, Waits, Corrupt, Finished };
+enum class Outcome { StoredAsReceived, Pending, Corrupt, Finished };
 
-Step Work(File& file, const FcMode& mode, u32 priority, bool isInContext) {
-    const bool isUrgent = priority >= mode.lowestPriority, isWanted = priority >= FcUrgent;
-    if (!isUrgent && !file.conversion) {                // what has begun is finished
-        Keep(file);
-        return Step::Kept;
+// Processes a file as far as that is possible now.
+Outcome Process(File& file, const FcMode& mode, u32 priority, bool isInContext) {
+    const bool isAwaited = priority >= FcUrgent;        // code or the player is waiting for it
+    if (priority < mode.lowestPriority && !file.conversion) {       // a conversion that has begun is completed
+        StoreAsReceived(file);
+        return Outcome::StoredAsReceived;
     }
-    const bool isKept = file.data.empty();
-    if (isKept && !Load(file))
-        return Step::Corrupt;
-    if (!Unpack(file))
-        return Step::Corrupt;
-    const u32 bits = DnBloatNeedsContext(u32(file.data.size()), file.data.data());
-    file.needsContext = bits & 1;
-    file.isHeavy = bits & 2;
-    if (file.isHeavy && mode.isThrottled && !isWanted) {
-        if (!isKept)
-            Keep(file);                                 // it may wait for long
-        file.data = file.packed = {};
+    const bool wasStored = file.data.empty();
+    if (wasStored && !LoadAsReceived(file))
+        return Outcome::Corrupt;
+    if (!Decompress(file))
+        return Outcome::Corrupt;
+    const u32 conversion = DnBloatNeedsContext(u32(file.data.size()), file.data.data());
+    file.needsContext = conversion & DnBloatInContext;
+    file.isSlow = conversion & DnBloatIsSlow;
+    if (file.isSlow && mode.isThrottled && !isAwaited) {
+        if (!wasStored)
+            StoreAsReceived(file);                      // it may have to wait for a long time
+        file.data = file.compressed = {};
     }
-    if ((file.needsContext && !isInContext) || (file.isHeavy && mode.isThrottled))
-        return Step::Waits;
+    if ((file.needsContext && !isInContext) || (file.isSlow && mode.isThrottled))
+        return Outcome::Pending;
     Convert(file, mode.isThrottled);
     if (file.conversion)
-        return Step::Waits;
+        return Outcome::Pending;
     Publish(file);
-    return Step::Finished;
+    return Outcome::Finished;
 }
 
-// The first file on which something can be done now.
-File* FindWork(bool isInContext) {
-    for (const auto& [place, file] : s.queue) {
-        const bool isUrgent = PriorityOf(*file) >= s.mode.lowestPriority;
+// Returns the most urgent file that can be processed now, or null.
+File* FindNextFile(bool isInContext) {
+    for (const auto& [key, file] : s.queue) {
+        const bool isUrgent = GetPriority(*file) >= s.mode.lowestPriority;
         if (file->isBusy || (!isUrgent && file->data.empty()))
             continue;
-        if (file->needsContext == isInContext && !(file->isHeavy && s.mode.isThrottled))
+        if (file->needsContext == isInContext && !(file->isSlow && s.mode.isThrottled))
             return file;
     }
     return nullptr;
 }
 
-// A commit writes the archive's whole tables, which are large when it has many files. So those that come share one, and
-// a crash costs only what came since.
-void HoldCommits(std::unique_lock<std::mutex>& lock) {
+// Each commit writes the archive's whole tables, which are large if it has many files. So files that arrive shortly
+// after each other share a commit. A crash loses only the files since the last one.
+void DelayCommits(std::unique_lock<std::mutex>& lock) {
     const u32 nowMs = ExeTimeGetMs();
-    if (s.holdsCommits && nowMs - s.committedMs < s.holdMs)
+    if (s.isCommitDelayed && nowMs - s.commitMs < s.commitDelayMs)
         return;
-    s.holdsCommits = true;
-    s.committedMs = nowMs;
-    s.holdMs = std::max(SHORTEST_HOLD_MS, ExeFileGetTableSize(s.archive) / TABLES_PER_MS);
-    ExeTimerSetTime(s.worker, s32(s.holdMs), ExeTimerOnlyEarlier);      // it ends this, also when nothing more comes
+    s.isCommitDelayed = true;
+    s.commitMs = nowMs;
+    s.commitDelayMs = std::max(MIN_COMMIT_DELAY_MS, ExeFileGetTableSize(s.archive) / TABLE_BYTES_PER_MS);
+    ExeTimerSetTime(s.worker, s32(s.commitDelayMs), ExeTimerOnlyEarlier);       // to end the delay if no files arrive
     lock.unlock();
-    ExeFileSetAutoCommit(s.archive, false);             // commits what there is
+    ExeFileSetAutoCommit(s.archive, false);             // commits all changes so far
     lock.lock();
 }
 
-// How long until they end; 0: they have.
-u32 EndHolding() {
+// Makes commits automatic again if the delay is over. Returns the remaining milliseconds, or 0.
+u32 EndCommitDelay() {
     const std::lock_guard guard(FcLock);
-    const u32 heldMs = ExeTimeGetMs() - s.committedMs;
-    if (s.holdsCommits && heldMs < s.holdMs)
-        return s.holdMs - heldMs;
-    if (std::exchange(s.holdsCommits, false))
+    const u32 elapsedMs = ExeTimeGetMs() - s.commitMs;
+    if (s.isCommitDelayed && elapsedMs < s.commitDelayMs)
+        return s.commitDelayMs - elapsedMs;
+    if (s.isCommitDelayed) {
+        s.isCommitDelayed = false;
         ExeFileSetAutoCommit(s.archive, true);
+    }
     return 0;
 }
 
-// Nothing when there is no work.
-std::optional<Step> DoWork(bool isInContext) {
+// Processes the next file. Returns nothing if no file can be processed now.
+std::optional<Outcome> ProcessNextFile(bool isInContext) {
     std::unique_lock lock(FcLock);
-    File* file = FindWork(isInContext);
+    File* file = FindNextFile(isInContext);
     if (!file)
         return {};
     const FcMode mode = s.mode;
-    const u32 priority = PriorityOf(*file);
+    const u32 priority = GetPriority(*file);
     file->isBusy = true;
-    HoldCommits(lock);
+    DelayCommits(lock);
     lock.unlock();
-    const Step step = Work(*file, mode, priority, isInContext);
+    const Outcome outcome = Process(*file, mode, priority, isInContext);
     lock.lock();
     file->isBusy = false;
     if (file->data.empty())
-        SetInMemory(*file, 0);
-    if (step == Step::Waits || step == Step::Kept)
-        return step;
+        SetBytesInMemory(*file, 0);
+    if (outcome == Outcome::Pending || outcome == Outcome::StoredAsReceived)
+        return outcome;
     const u32 versionId = file->id.versionId;
     Remove(*file);
-    if (step == Step::Finished) {
+    if (outcome == Outcome::Finished) {
         FcOnStored(versionId);
     } else {
         ExeFileDeleteId(s.archive, versionId);
         FcReportCorrupt(versionId);
     }
-    return step;
+    return outcome;
 }
 
-s32 OnWorker(void*) {
+s32 OnWorkerTimer(void*) {
     constexpr s32 pauseMs = 10;
-    if (ExeFileGetBytesUnderWay() >= MOST_IN_MEMORY)
+    if (ExeFileGetBytesInTransit() >= MAX_IN_MEMORY)
         return pauseMs;
-    if (!DoWork(false)) {
-        const u32 ms = EndHolding();
-        return ms ? s32(ms) : ExeTimerNever;
+    if (!ProcessNextFile(false)) {
+        const u32 remainingMs = EndCommitDelay();
+        return remainingMs ? s32(remainingMs) : ExeTimerNever;
     }
     const std::lock_guard guard(FcLock);
     return s.mode.isThrottled ? 1 : 0;
@@ -369,16 +382,16 @@ s32 OnWorker(void*) {
 void FcArchiveInit(HArchive archive) {
     s.archive = FileGetBacking(archive);
     s.context = PropGetThreadTable();
-    ExeTimerCreate(s.worker, OnWorker, ExeTimerNever, nullptr, nullptr);
+    ExeTimerCreate(s.worker, OnWorkerTimer, ExeTimerNever, nullptr, nullptr);
 }
 
 void FcArchiveShutdown() {
     ExeTimerDestroy(s.worker, ExeTimerWait);
     for (auto& [versionId, file] : s.files) {
         if (file.conversion)
-            Convert(file, false);                       // frees what it holds
+            Convert(file, false);                       // frees its state
         if (!file.data.empty())
-            Keep(file);
+            StoreAsReceived(file);
     }
     ExeFileSetAutoCommit(s.archive, true);
     s = {};
@@ -386,45 +399,45 @@ void FcArchiveShutdown() {
 
 bool FcArchiveStep() {
     ASSERT(PropGetThreadTable() == s.context);
-    return DoWork(true) == Step::Finished;
+    return ProcessNextFile(true) == Outcome::Finished;
 }
 
-FcHeld FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId) {
+FcStoreState FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId) {
     *baseId = 0;
     if (s.files.contains(file.versionId)) {
-        FcArchiveSetPriority(file.versionId, std::max(priority, PriorityOf(s.files.at(file.versionId))));
-        return FcHeld::Arrived;
+        FcArchiveSetPriority(file.versionId, std::max(priority, GetPriority(s.files.at(file.versionId))));
+        return FcStoreState::Arrived;
     }
     if (IsComplete(file))
-        return FcHeld::Complete;
-    *baseId = WithdrawOld(file, file.fileId);
+        return FcStoreState::Complete;
+    *baseId = RetireOldVersions(file, file.fileId);
     if (!*baseId)
-        *baseId = WithdrawOld(file, file.fileId | RETIRED);
-    if (!ExeFileStreamExists(s.archive, file.versionId, AS_IT_CAME))
-        return FcHeld::No;
-    File& kept = s.files[file.versionId] = {file, *baseId};
-    Enqueue(kept, priority);
-    return FcHeld::Arrived;
+        *baseId = RetireOldVersions(file, file.fileId | RETIRED);
+    if (!ExeFileStreamExists(s.archive, file.versionId, RECEIVED_STREAM))
+        return FcStoreState::Missing;
+    File& stored = s.files[file.versionId] = {file, *baseId};
+    Enqueue(stored, priority);
+    return FcStoreState::Arrived;
 }
 
 void FcArchiveDeliver(const FcVersion& file, u32 baseId, u32 priority, FcDelivery&& delivery) {
     const Trailer trailer = {delivery.checksum, delivery.size, delivery.storedSize};
     File& arrived = s.files[file.versionId] = {file, baseId, trailer, std::move(delivery.data)};
-    SetInMemory(arrived, u32(arrived.data.size()));
+    SetBytesInMemory(arrived, u32(arrived.data.size()));
     Enqueue(arrived, priority);
 }
 
-bool FcArchiveHas(const FcVersion& file) {
-    return IsComplete(file) || ExeFileStreamExists(s.archive, file.versionId, AS_IT_CAME);
+bool FcArchiveHasFile(const FcVersion& file) {
+    return IsComplete(file) || ExeFileStreamExists(s.archive, file.versionId, RECEIVED_STREAM);
 }
-bool FcArchiveIsOutdated(u32 fileId) { return ExeFileStreamExists(s.archive, fileId | RETIRED, CONTENT); }
-bool FcArchiveIsFull() { return s.inMemory >= MOST_IN_MEMORY; }
+bool FcArchiveIsOutdated(u32 fileId) { return ExeFileStreamExists(s.archive, fileId | RETIRED, CONTENT_STREAM); }
+bool FcArchiveIsFull() { return s.bytesInMemory >= MAX_IN_MEMORY; }
 
 void FcArchiveSetPriority(u32 versionId, u32 priority) {
     const auto found = s.files.find(versionId);
-    if (found == s.files.end() || PriorityOf(found->second) == priority)
+    if (found == s.files.end() || GetPriority(found->second) == priority)
         return;
-    s.queue.erase(found->second.place);
+    s.queue.erase(found->second.queueKey);
     Enqueue(found->second, priority);
 }
 
@@ -436,31 +449,31 @@ void FcArchiveSetMode(const FcMode& mode) {
 void FcArchiveSweep() {
     TArray<FcVersion> listed;
     FcDepListAll(listed);
-    std::unordered_map<u32, u32> versions;
+    std::unordered_map<u32, u32> currentVersions;
     for (const FcVersion& file : listed)
-        versions[file.fileId] = file.versionId;
+        currentVersions[file.fileId] = file.versionId;
     TArray<ArchiveStreamInfo> streams;
     ExeFileListStreams(s.archive, streams);
     ExeFileSetAutoCommit(s.archive, false);
     for (const ArchiveStreamInfo& stream : streams) {
         const u32 fileId = stream.smallestId;
-        if (fileId < FIRST_SWEPT || fileId & RETIRED || !ExeFileStreamExists(s.archive, fileId, stream.stream))
+        if (fileId < MIN_SWEPT_ID || fileId & RETIRED || !ExeFileStreamExists(s.archive, fileId, stream.stream))
             continue;
-        const auto found = versions.find(fileId);
-        if (found == versions.end() || found->second == stream.largestId)
+        const auto found = currentVersions.find(fileId);
+        if (found == currentVersions.end() || found->second == stream.largestId)
             continue;
         Retire(fileId);
         if (stream.largestId != fileId && !(stream.largestId & RETIRED))
             Retire(stream.largestId);
     }
     const std::lock_guard guard(FcLock);
-    ExeFileSetAutoCommit(s.archive, !s.holdsCommits);
+    ExeFileSetAutoCommit(s.archive, !s.isCommitDelayed);
 }
 
 FcDepError FcArchiveReadList(u32 versionId) {
     FcDepError error;
     {
-        const Content list(versionId, CONTENT);
+        const StoredStream list(versionId, CONTENT_STREAM);
         error = FcDepParse(list.Size(), list.Data());
     }
     if (error) {

@@ -5,54 +5,55 @@
 #include <mutex>
 #include <vector>
 
-// The internal interface between the modules of the file cache. One lock protects them all. Callers hold it unless a
-// comment says otherwise. Work that takes long is done without it.
+// The internal interface between the parts of the file cache: requests, servers and store. One lock protects them all.
+// Callers hold it unless a comment says otherwise. Work that takes long is done without it.
 inline constinit std::mutex FcLock;
 
 constexpr u32 FcListFile = 0x1001, FcUpdateFile = 0x1006;
 
-// Requests, as seen by the servers and the store
+// Requests (FcRequest.cpp), as the servers and the store see them
 
 struct FcVersions { u32 build, list, third; };
 struct FcDelivery {
     u32 versionId, checksum, size, storedSize;
     std::vector<u8> data;
 };
-void FcSetServer(const FcVersions* versions);       // a server was chosen, or with null, the connection to it was lost
+void FcSetServer(const FcVersions* versions);       // a server was selected; null: the connection to it was lost
 bool FcDeliver(FcDelivery&& file);                  // returns false if the file wasn't requested
 void FcOnServerFlush(u32 versionId);
-void FcOnNotSent();                                 // the connection ends before the next requested file has begun
+void FcOnFileNotSent();                             // the connection ended before the next file was begun
 void FcOnStored(u32 versionId);
 void FcReportCorrupt(u32 versionId);
-void FcOnRoom();                                    // the store can accept more files again
+void FcOnStoreHasSpace();                           // the store accepts files again
 
-// The servers
+// The servers (FcServer.cpp)
 
 void FcSrvInit(bool fullNames);                     // call without the lock
 void FcSrvShutdown();                               // call without the lock; returns when all connections are closed
-FcState FcSrvGetState();                            // never FcState::Done
-struct FcWanted { u32 versionId, baseId; };
-void FcSrvSendRequest(std::span<const FcWanted> files);
+FcState FcSrvGetState();                            // never returns FcState::Done
+struct FcFileRequest { u32 versionId, baseId; };    // the server may send a patch of `baseId`, unless that is 0
+void FcSrvSendRequest(std::span<const FcFileRequest> files);
 void FcSrvSendFlush();
 void FcSrvSetBusy(bool isBusy);                     // whether files are still expected
 void FcSrvDropCurrent();
 u32  FcSrvGetTransfer(FcProgress& out);             // returns the version id of the current transfer, or 0
 void FcSrvSetInteractive(bool on);
 
-// The store
+// The store (FcArchive.cpp), which prepares received files and writes them into the archive
 
 void FcArchiveInit(HArchive archive);               // call without the lock; files are prepared on this context
 void FcArchiveShutdown();                           // call without the lock
-enum class FcHeld { No, Arrived, Complete };
+enum class FcStoreState { Missing, Arrived, Complete };     // Arrived: the store still has to prepare the file
 // Returns whether the archive has a file. `baseId` receives the id of an older version that a patch can be applied to,
-// or 0. Arrived: the store still has to process it.
-FcHeld FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId);
+// or 0.
+FcStoreState FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId);
 void FcArchiveDeliver(const FcVersion& file, u32 baseId, u32 priority, FcDelivery&& delivery);
 void FcArchiveSetPriority(u32 versionId, u32 priority);
-bool FcArchiveHas(const FcVersion& file);           // including files that have arrived but aren't prepared yet
-bool FcArchiveIsOutdated(u32 fileId);
+bool FcArchiveHasFile(const FcVersion& file);       // includes files that have arrived but aren't prepared yet
+bool FcArchiveIsOutdated(u32 fileId);               // the archive has an older version of the file
 bool FcArchiveIsFull();                             // the disk or the preparation of files can't keep up
 void FcArchiveSetMode(const FcMode& mode);
-// Call both without the lock.
-void FcArchiveSweep();                              // deletes files of which the dependency list has a newer version
+// Call the last two without the lock. The first retires files of which the dependency list has another version: they
+// can't be opened any more, but patches can be applied to them.
+void FcArchiveSweep();
 FcDepError FcArchiveReadList(u32 versionId);        // fills the dependency table; an invalid list is deleted

@@ -12,63 +12,67 @@ namespace {
 
 struct Entry {
     FcVersion version;
-    u32 dependencies;           // place of the first one among those of all entries
-    u32 count;
-    u32 reachedBy = 0;          // the last sort that got here
+    u32 firstDependency;        // index in Table::dependencies
+    u32 dependencyCount;
+    u32 lastSort = 0;           // number of the last sort that has reached this entry
 };
 
 struct Table {
     std::mutex lock;
     std::vector<Entry> entries;
-    std::vector<u32> dependencies;
-    std::unordered_map<u32, u32> byFile;
-    std::unordered_set<u32> versions;
-    u32 sorts = 0;
+    std::vector<u32> dependencies;                  // of all entries
+    std::unordered_map<u32, u32> entryOfFile;       // indices by file id
+    std::unordered_set<u32> versions;               // ids of all entries' versions
+    u32 sortCount = 0;
 
     Entry* Find(u32 fileId) {
-        const auto found = byFile.find(fileId);
-        return found == byFile.end() ? nullptr : &entries[found->second];
+        const auto found = entryOfFile.find(fileId);
+        return found == entryOfFile.end() ? nullptr : &entries[found->second];
     }
 };
 Table s_table;
 
 }  // namespace
 
-// Under these ids the client keeps what is its own: its port, its id, the preferences and the auth server's texts.
-static bool IsOwnFile(u32 id) { return id <= 3 || id == 10; }
+// The client stores its own files under these ids: its port, its id, the preferences and the auth server's texts.
+static bool IsClientFile(u32 id) { return id <= 3 || id == 10; }
 
-// A version counts up from the file's id, and the archive needs the highest bit for itself.
-static bool CanBeFetched(const FcVersion& file) {
+// A version id is never smaller than the id of its file, and the archive needs the highest bit for itself.
+static bool HasValidIds(const FcVersion& file) {
     constexpr u32 highest = 0x7FFFFFFF;
-    return !IsOwnFile(file.fileId) && !IsOwnFile(file.versionId) && file.fileId <= file.versionId &&
+    return !IsClientFile(file.fileId) && !IsClientFile(file.versionId) && file.fileId <= file.versionId &&
            file.versionId <= highest;
 }
 
-// add(version, dependencies, count) gets every entry.
-template <typename Add>
-static FcDepError Parse(u32 size, const void* data, Add add) {
+// Calls addEntry(version, dependencies, count) for each entry.
+template <typename AddEntry>
+static FcDepError Parse(u32 size, const void* data, AddEntry addEntry) {
     if (!data || size < 4)
         return FcDepTooShort;
-    std::vector<u32> words(size / 4);
-    std::memcpy(words.data(), data, words.size() * 4);
-    if (words[0] != 0)
+    std::vector<u32> values(size / 4);
+    std::memcpy(values.data(), data, values.size() * 4);
+    if (values[0] != 0)
         return FcDepBadFormat;
-    for (size_t at = 1, end; at * 4 < size; at = end + 1) {
-        if (words.size() - at < 2)
+    for (size_t index = 1; index * 4 < size;) {
+        if (values.size() - index < 2)
             return FcDepTooShort;
-        const FcVersion version = {words[at], words[at + 1]};
+        const FcVersion version = {values[index], values[index + 1]};
         if (!version.versionId)
             return FcDepNoVersion;
         if (!version.fileId)
             return FcDepNoFile;
-        at += 2;
-        for (end = at; end < words.size() && words[end]; ++end) {}
-        if (end == words.size())
+        const size_t first = index + 2;             // of the dependencies, which end with a 0
+        size_t end = first;
+        while (end < values.size() && values[end])
+            ++end;
+        if (end == values.size())
             return FcDepUnterminated;
-        if (CanBeFetched(version))
-            add(version, &words[at], u32(end - at));
+        if (HasValidIds(version))
+            addEntry(version, &values[first], u32(end - first));
         else
-            LogPrintf(LOG_ERROR, "FcDep: %#x:%#x can't be fetched", version.versionId, version.fileId);
+            LogPrintf(LOG_ERROR, "Dependency list: %#x:%#x is ignored, its ids are invalid", version.versionId,
+                      version.fileId);
+        index = end + 1;
     }
     return FcDepOk;
 }
@@ -76,65 +80,65 @@ static FcDepError Parse(u32 size, const void* data, Add add) {
 FcDepError FcDepParse(u32 size, const void* data) {
     const std::lock_guard locked(s_table.lock);
     return Parse(size, data, [](const FcVersion& version, const u32* dependencies, u32 count) {
-        if (s_table.byFile.contains(version.fileId) || !s_table.versions.insert(version.versionId).second) {
-            LogPrintf(LOG_ERROR, "FcDep: %#x:%#x is listed twice", version.versionId, version.fileId);
+        if (s_table.entryOfFile.contains(version.fileId) || !s_table.versions.insert(version.versionId).second) {
+            LogPrintf(LOG_ERROR, "Dependency list: %#x:%#x is listed twice", version.versionId, version.fileId);
             return;
         }
-        s_table.byFile[version.fileId] = u32(s_table.entries.size());
+        s_table.entryOfFile[version.fileId] = u32(s_table.entries.size());
         s_table.entries.push_back({version, u32(s_table.dependencies.size()), count});
         s_table.dependencies.insert(s_table.dependencies.end(), dependencies, dependencies + count);
     });
 }
 
-FcDepError FcDepParsePairs(u32 size, const void* data, TArray<FcVersion>& out) {
-    return Parse(size, data, [&](const FcVersion& version, const u32*, u32) { out.Add(version); });
+FcDepError FcDepParsePairs(u32 size, const void* data, TArray<FcVersion>& files) {
+    return Parse(size, data, [&](const FcVersion& version, const u32*, u32) { files.Add(version); });
 }
 
 void FcDepClear() {
     const std::lock_guard locked(s_table.lock);
     s_table.entries.clear();
     s_table.dependencies.clear();
-    s_table.byFile.clear();
+    s_table.entryOfFile.clear();
     s_table.versions.clear();
 }
 
-void FcDepListAll(TArray<FcVersion>& out, u32 first, u32 most) {
+void FcDepListAll(TArray<FcVersion>& files, u32 first, u32 maxCount) {
     const std::lock_guard locked(s_table.lock);
-    for (size_t i = first; i < s_table.entries.size() && i - first < most; ++i)
-        out.Add(s_table.entries[i].version);
+    for (size_t i = first; i < s_table.entries.size() && i - first < maxCount; ++i)
+        files.Add(s_table.entries[i].version);
 }
 
 void FcDepSort(TArray<FcVersion>& files, bool withDependencies) {
     const std::lock_guard locked(s_table.lock);
-    const u32 sort = ++s_table.sorts;
+    const u32 sort = ++s_table.sortCount;
     TArray<FcVersion> sorted;
 
-    // The files on the way from a wanted one to its dependencies, each with the number of those that are left. One that
-    // is reached again is done already, or depends on itself.
-    struct Step { Entry* entry; u32 left; };
-    std::vector<Step> path;
-    auto enter = [&](Entry& entry) {
-        if (entry.reachedBy == sort)
+    // The path from a requested file to the dependency that is being visited. Each step has the number of its
+    // dependencies that weren't visited yet. A file that is reached again is already in the list, or depends on itself.
+    struct PathStep { Entry* entry; u32 remaining; };
+    std::vector<PathStep> path;
+    auto visit = [&](Entry& entry) {
+        if (entry.lastSort == sort)
             return;
-        entry.reachedBy = sort;
-        path.push_back({&entry, withDependencies ? entry.count : 0});
+        entry.lastSort = sort;
+        path.push_back({&entry, withDependencies ? entry.dependencyCount : 0});
     };
-    for (const FcVersion& wanted : files) {
-        if (Entry* entry = s_table.Find(wanted.fileId))
-            enter(*entry);
+    for (const FcVersion& requested : files) {
+        if (Entry* entry = s_table.Find(requested.fileId))
+            visit(*entry);
         while (!path.empty()) {
-            Step& step = path.back();
+            PathStep& step = path.back();
             const FcVersion version = step.entry->version;
-            if (!step.left) {
+            if (!step.remaining) {
                 sorted.Add(version);
                 path.pop_back();
                 continue;
             }
-            const u32 needed = s_table.dependencies[step.entry->dependencies + --step.left];
-            if (Entry* entry = s_table.Find(needed))
-                enter(*entry);
+            const u32 dependencyId = s_table.dependencies[step.entry->firstDependency + --step.remaining];
+            if (Entry* entry = s_table.Find(dependencyId))
+                visit(*entry);
             else
-                LogPrintf(LOG_ERROR, "FcDep (%#x, %#x:%#x)", needed, version.versionId, version.fileId);
+                LogPrintf(LOG_ERROR, "FcDep (%#x, %#x:%#x)", dependencyId, version.versionId, version.fileId);
         }
     }
     files = std::move(sorted);

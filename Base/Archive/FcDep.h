@@ -4,8 +4,8 @@
 template <typename T> class TArray;
 
 // The dependency list: the current version of every content file, and the files that must be present before it. The
-// stored list begins with a zero word. Each entry is the version id, the file id, the ids of the files it depends on,
-// and a zero word. Entries that would replace the client's own files are ignored.
+// stored list consists of u32 values. It begins with a 0. Each entry has the version id, the file id, the ids of the
+// files it depends on, and a 0. Entries with ids that are reserved for the client are ignored.
 
 struct FcVersion {
     u32 versionId;
@@ -21,16 +21,15 @@ enum FcDepError : u32 {
     FcDepUnterminated = 5,
 };
 
-// The only table in the running client; any thread may use it. Entries before an error are kept. If a file has several
-// entries, the first one counts.
+// Reads a list into the client's only table, which any thread may use. Entries before an error are kept. If a file has
+// several entries, the first one is used.
 FcDepError FcDepParse(u32 size, const void* data);
 void FcDepClear();
-void FcDepListAll(TArray<FcVersion>& out, u32 first = 0, u32 most = ~0u);
+void FcDepListAll(TArray<FcVersion>& files, u32 first = 0, u32 maxCount = ~0u);
 
-// Replaces a list of wanted files, of which only the file ids are read, by all files to download, in order. Each file
-// occurs once, after the files it depends on. Without `withDependencies`, those are left out. Unknown files are
-// dropped.
+// Replaces requested files, of which only the file ids are read, by all files to download, in order. Each file occurs
+// once, after the files it depends on. Without `withDependencies`, those are left out. Unknown files are dropped.
 void FcDepSort(TArray<FcVersion>& files, bool withDependencies);
 
 // Reads a list without changing the table.
-FcDepError FcDepParsePairs(u32 size, const void* data, TArray<FcVersion>& out);
+FcDepError FcDepParsePairs(u32 size, const void* data, TArray<FcVersion>& files);

@@ -4,59 +4,63 @@
 
 namespace {
 
-constexpr u32 THRESHOLD_MS[2] = {10'000, 500};         // an answer within this time is fast, one after twice of it slow
+// Indexed by FcFlow::m_isInteractive. Answers within this time are fast, those that take twice as long are slow.
+constexpr u32 FAST_MS[2] = {10'000, 500};
 constexpr u32 ANSWERS_TO_CHANGE = 4;
-constexpr u32 SMALLEST_WINDOW = 512, LARGEST_WINDOW = 32'768;
+constexpr u32 MIN_WINDOW = 512, MAX_WINDOW = 32'768;
 
-constexpr u32 GOOD_LATENCY_MS = 200;                    // not worth waiting for others
-constexpr u32 WORTH_CHANGING_MS = 50;
+constexpr u32 GOOD_LATENCY_MS = 200;                    // a server this fast is used without waiting for others
+constexpr u32 MIN_GAIN_MS = 50;                         // how much faster a server has to be to replace the current one
+constexpr u32 LATE_MS = 3'000, RETRY_MS = 10'000;       // when a server without an answer is late, and is tried again
 
-// Whether nothing better is to be expected of the group: one has answered, or it had its time.
+// Returns true if it isn't worth waiting for other servers of the group: one has answered, or two are late.
 bool IsSettled(std::span<const FcCandidate> servers, u32 group) {
-    u32 count = 0, answered = 0, late = 0;
+    u32 count = 0, answeredCount = 0, lateCount = 0;
     for (const FcCandidate& server : servers) {
         if (server.group != group)
             continue;
         ++count;
-        answered += server.hasAnswered;
-        late += !server.hasAnswered && server.sinceChangeMs > 3'000 && server.sinceChangeMs < 10'000;
+        answeredCount += server.hasAnswered;
+        lateCount += !server.hasAnswered && server.sinceChangeMs > LATE_MS && server.sinceChangeMs < RETRY_MS;
     }
-    return answered >= std::min(count, 1u) || answered + late >= std::min(count, 2u);
+    return answeredCount >= std::min(count, 1u) || answeredCount + lateCount >= std::min(count, 2u);
 }
 
 }  // namespace
 
 void FcFlow::Advance(u32 nowMs) {
-    if (m_echo != m_sequence)
+    if (m_serverSequence != m_sequence)
         return;
     ++m_sequence;
     m_advancedMs = nowMs;
 }
 
 bool FcFlow::Accept(u8 sequence, u32 nowMs) {
-    if (sequence == m_echo)
+    if (sequence == m_serverSequence)
         return true;
-    if (sequence != u8(m_echo + 1))
+    if (sequence != u8(m_serverSequence + 1))
         return false;
-    ++m_echo;
-    Measure(nowMs - m_advancedMs);
+    ++m_serverSequence;
+    AdjustWindow(nowMs - m_advancedMs);
     return true;
 }
 
-void FcFlow::Measure(u32 elapsedMs) {
-    const u32 threshold = THRESHOLD_MS[m_isInteractive];
-    const bool isFast = elapsedMs <= threshold, isSlow = elapsedMs >= 2 * threshold;
-    const u32 fast = m_fast, slow = m_slow;
-    m_fast = isFast && !slow ? fast + 1 : 0;
-    m_slow = isSlow && !fast ? slow + 1 : 0;
-    if (m_fast < ANSWERS_TO_CHANGE && m_slow < ANSWERS_TO_CHANGE)
+void FcFlow::AdjustWindow(u32 elapsedMs) {
+    const u32 fastMs = FAST_MS[m_isInteractive];
+    const bool isFast = elapsedMs <= fastMs, isSlow = elapsedMs >= 2 * fastMs;
+    // An answer that ends a row of fast or slow ones doesn't begin a new row.
+    const u32 previousFastCount = m_fastCount, previousSlowCount = m_slowCount;
+    m_fastCount = isFast && !previousSlowCount ? previousFastCount + 1 : 0;
+    m_slowCount = isSlow && !previousFastCount ? previousSlowCount + 1 : 0;
+    if (m_fastCount < ANSWERS_TO_CHANGE && m_slowCount < ANSWERS_TO_CHANGE)
         return;
     u32& window = m_windows[m_isInteractive];
-    window = m_fast ? std::min(window * 2, LARGEST_WINDOW) : std::max(window / 2, SMALLEST_WINDOW);
-    m_fast = m_slow = 0;
+    window = m_fastCount ? std::min(window * 2, MAX_WINDOW) : std::max(window / 2, MIN_WINDOW);
+    m_fastCount = m_slowCount = 0;
 }
 
 s32 FcChooseServer(std::span<const FcCandidate> servers, s32 current) {
+    // If several are equally fast, use one of the first group.
     s32 best = -1;
     for (u32 group = 0; group < FcServerGroups; ++group)
         for (size_t i = 0; i < servers.size(); ++i)
@@ -65,11 +69,11 @@ s32 FcChooseServer(std::span<const FcCandidate> servers, s32 current) {
                 best = s32(i);
     if (best < 0 || best == current)
         return current;
-    const u32 latency = servers[size_t(best)].latencyMs;
-    if (latency >= GOOD_LATENCY_MS)
+    const u32 bestLatency = servers[size_t(best)].latencyMs;
+    if (bestLatency >= GOOD_LATENCY_MS)
         for (u32 group = 0; group < FcServerGroups; ++group)
             if (!IsSettled(servers, group))
                 return current;
-    const bool isWorthIt = current < 0 || servers[size_t(current)].latencyMs >= latency + WORTH_CHANGING_MS;
+    const bool isWorthIt = current < 0 || servers[size_t(current)].latencyMs >= bestLatency + MIN_GAIN_MS;
     return isWorthIt ? best : current;
 }

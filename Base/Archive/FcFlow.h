@@ -3,35 +3,35 @@
 
 #include <span>
 
-// Works out how much a file server may send before it gets an acknowledgement, from the time that its answers take.
+// Controls how many bytes a file server may send before they are acknowledged, based on how long its answers take.
 class FcFlow {
 public:
     void SetInteractive(bool on) { m_isInteractive = on; }
     u32  Window() const { return m_windows[m_isInteractive]; }
 
     u8   Sequence() const { return m_sequence; }       // number for the client's next message
-    void Advance(u32 nowMs);                           // unless the server hasn't seen the current number yet
-    bool Accept(u8 sequence, u32 nowMs);               // false: the number breaks the protocol
+    void Advance(u32 nowMs);                           // only if the server has received the current number
+    bool Accept(u8 sequence, u32 nowMs);               // returns false if the number breaks the protocol
 
 private:
-    void Measure(u32 elapsedMs);
+    void AdjustWindow(u32 elapsedMs);
 
     bool m_isInteractive = false;
     u32  m_windows[2] = {16'384, 512};
     u8   m_sequence = FcFirstSequence;
-    u8   m_echo = FcFirstSequence;                      // the newest number that the server has seen
+    u8   m_serverSequence = FcFirstSequence;            // the newest number that the server has received
     u32  m_advancedMs = 0;
-    u32  m_fast = 0, m_slow = 0;                        // fast or slow answers in a row
+    u32  m_fastCount = 0, m_slowCount = 0;              // how many answers in a row were fast or slow
 };
 
-// Chooses among the servers that have answered. They are in three groups at different locations.
+constexpr u32 FcServerGroups = 3;                       // at different locations
 
-constexpr u32 FcServerGroups = 3;
+// A server that the client could use.
 struct FcCandidate {
     u32  group;
     bool hasAnswered;
     u32  latencyMs;                                     // valid once it has answered
-    u32  sinceChangeMs;                                 // since its last connection attempt began or was given up
+    u32  sinceChangeMs;                                 // since it was given up or its last connection attempt began
 };
 // Returns the index of the server to use from now on, which may be the current one, or -1 if no server has answered
 // yet.

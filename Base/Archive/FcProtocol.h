@@ -4,18 +4,18 @@
 // The protocol of the file servers, on an unencrypted connection. Every message begins with a header. All numbers are
 // little-endian.
 //
-// The client numbers its messages with one byte, which it increases now and then. The server's messages carry the
-// newest number that it has seen. This tells the client how long a message takes to the server and back.
+// The client numbers its messages with one byte, which it increases now and then. The server's messages contain the
+// newest number that it has received. This tells the client how long messages take to the server and back.
 
 enum FcMessage : u8 {
     FC_HELLO = 0,           // client: u32 1, 0, 0
     FC_VERSIONS = 2,        // server: FcVersionsMessage
-    FC_REQUEST = 3,         // client: up to 16 pairs of a wanted version and one that it may be a patch of, or 0
+    FC_REQUEST = 3,         // client: up to 16 pairs: a version, and the one that it may be sent as a patch of, or 0
     FC_FILE = 5,            // server: FcFileMessage, followed by the first bytes of the file
     FC_DATA = 6,            // server: more bytes of the file
     FC_ACKNOWLEDGE = 7,     // client: u32 bytes received since the last acknowledgement
     FC_KEEP_ALIVE = 8,      // client
-    FC_FLUSH = 15,          // client: drop all requests; server: u32 the version still being sent, or 0
+    FC_FLUSH = 15,          // client: cancel all requests; server: u32 the version still being sent, or 0
     FC_WINDOW = 16,         // client: u32 4, u32 bytes that may be in transit before they are acknowledged
 };
 
@@ -36,7 +36,7 @@ struct FcVersionsMessage {
     FcHeader header;
     u32 third;              // stored, not used
     u32 list;               // the version of the dependency list
-    u32 buildOfOld;         // used if `build` is 0
+    u32 fallbackBuild;      // used if `build` is 0
     u32 unused[3];
     u32 build;              // number of the newest program, which is also the version of its file
 };
@@ -46,7 +46,7 @@ struct FcFileMessage {
     FcHeader header;
     u32 version;
     u32 size;
-    u32 storedSize;         // bytes that are sent: compressed, or as many as the file has
+    u32 storedSize;         // bytes that are sent: the compressed size, or `size` if the file isn't compressed
     u32 checksum;           // CRC-32 of the file followed by its version
 };
 static_assert(sizeof(FcFileMessage) == 20);

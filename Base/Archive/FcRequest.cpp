@@ -14,74 +14,76 @@
 
 namespace {
 
-constexpr u32 MAX_ASKED = 32;                   // files that the server may owe
-constexpr u32 FLUSH_MARK = 0;                   // among them, in place of a version: what stands before it is recalled
-constexpr u32 FIRST_OF_ALL = ~0u;               // the priority of what the program itself needs
-constexpr u32 MAX_FAILURES = 3;                 // the second try gets the whole file, the third another server
+constexpr u32 MAX_EXPECTED = 32;                // files that the server may still have to send
+constexpr u32 FLUSH_MARK = 0;                   // in `expected`, after the files that were cancelled
+constexpr u32 HIGHEST_PRIORITY = ~0u;           // of files that the program itself needs
+constexpr u32 MAX_FAILURES = 3;                 // the second attempt gets the whole file, the third another server
 
-struct Group;
+struct Request;
 
-// A version that somebody needs and the archive lacks.
+// A version that the archive lacks and a request needs.
 struct File {
-    enum State { Missing, Asked, Arrived };
+    enum State { Missing, Expected, Arrived };
 
     FcVersion id;
     u32   baseId = 0;
     State state = Missing;
     u32   failures = 0;
-    bool  isCounted = false;                    // in the progress
+    bool  isCounted = false;                    // included in the progress
     bool  isFinished = false;
-    std::vector<Group*> groups;                 // that wait for it
+    std::vector<Request*> requests;             // that need it
 };
 
-struct Group {
+// A call of FcRequestFiles, or a request of the cache itself.
+struct Request {
     u32 id;
     PropTable* owner;
     EvtContext* context;
     u32 priority;
     u32 options;
-    bool isExpanded = false;                    // what it comes to is known
-    std::vector<u32> fileIds;                   // as requested, until then
-    std::vector<std::shared_ptr<File>> files;   // also those that are done
-    size_t next = 0;                            // none before it is missing
-    size_t left = 0;
+    bool isExpanded = false;                    // `files` is complete
+    std::vector<u32> fileIds;                   // as requested; empty once the request is expanded
+    std::vector<std::shared_ptr<File>> files;   // those to download, including finished ones
+    size_t searchStart = 0;                     // no file before this index is missing
+    size_t remaining = 0;                       // number of files that aren't finished
 };
 
-// Where the dependency list comes from and how far it is.
+// The state of the dependency list.
 struct List {
     enum State { Unknown, Loading, Ready, Failed } state = Unknown;
     u32 failures = 0;
 };
 
 struct Cache {
-    std::list<Group> groups;                    // the most urgent first, then the oldest
+    std::list<Request> requests;                // the most urgent first, then the oldest
     std::unordered_map<u32, std::shared_ptr<File>> files;       // by version
-    std::vector<u32> asked;                     // versions, in the order in which they will come
-    FcVersions versions = {};                   // what the first server said
+    std::vector<u32> expected;                  // versions that the server will send, in order
+    FcVersions versions = {};                   // as reported by the first server
     bool hasServer = false;
-    bool hasRequests = false;                   // or had
+    bool hadRequests = false;                   // since the start
     List list;
     ExeTimer* listTimer = nullptr;
     FcProgress progress = {};
 };
 Cache& s = *new Cache;                          // threads may outlive static objects
 
-u32 CountAsked() { return u32(s.asked.size() - std::ranges::count(s.asked, FLUSH_MARK)); }
+u32 CountExpected() { return u32(s.expected.size() - std::ranges::count(s.expected, FLUSH_MARK)); }
 
 void SetFinished(File& file, bool isDownloaded) {
-    if (!file.isCounted || std::exchange(file.isFinished, true))
+    if (!file.isCounted || file.isFinished)
         return;
+    file.isFinished = true;
     ++s.progress.finished;
     s.progress.finishedWithoutDownload += !isDownloaded;
 }
 
-// As long as somebody waits for it who wants to know how far that is.
-void UpdateCount(File& file) {
-    const bool counts =
-        std::ranges::any_of(file.groups, [](const Group* group) { return !(group->options & FcUncounted); });
-    if (counts == file.isCounted)
+// A file is included in the progress while it belongs to a request without FcUncounted.
+void UpdateProgress(File& file) {
+    const bool mustCount =
+        std::ranges::any_of(file.requests, [](const Request* request) { return !(request->options & FcUncounted); });
+    if (mustCount == file.isCounted)
         return;
-    if (counts) {
+    if (mustCount) {
         ++s.progress.created;
         file.isCounted = true;
         file.isFinished = false;
@@ -94,284 +96,306 @@ void UpdateCount(File& file) {
     }
 }
 
-// Without groups that wait for it.
+// Removes a file that no request needs any more.
 void Remove(File& file) {
-    UpdateCount(file);
+    UpdateProgress(file);
     s.files.erase(file.id.versionId);
 }
 
-void Tell(const Group& group) {
-    if (!group.context)
+void NotifyDone(const Request& request) {
+    if (!request.context)
         return;
-    EvtSignal(group.context, group.id);
-    if (group.options & FcPostEvent)
-        EvtPost(group.context, 0, 0, &group.id, sizeof group.id);
+    EvtSignal(request.context, request.id);
+    if (request.options & FcPostEvent)
+        EvtPost(request.context, 0, 0, &request.id, sizeof request.id);
 }
 
-void RemoveGroup(const Group* group) {
-    s.groups.erase(std::ranges::find_if(s.groups, [group](const Group& other) { return &other == group; }));
+void RemoveRequest(const Request* request) {
+    s.requests.erase(std::ranges::find_if(s.requests, [request](const Request& other) { return &other == request; }));
 }
 
-// In the archive, or not to be had.
-void Done(File& file) {
-    const std::shared_ptr<File> kept = s.files.at(file.id.versionId);
-    const std::vector<Group*> groups = std::exchange(file.groups, {});
+// Called when a file is in the archive, or when no server can provide it.
+void FinishFile(File& file) {
+    const std::shared_ptr<File> keepAlive = s.files.at(file.id.versionId);
+    const std::vector<Request*> requests = std::exchange(file.requests, {});
     Remove(file);
-    for (Group* group : groups) {
-        if (--group->left)
+    for (Request* request : requests) {
+        if (--request->remaining)
             continue;
-        Tell(*group);
-        RemoveGroup(group);
+        NotifyDone(*request);
+        RemoveRequest(request);
     }
 }
 
-u32 HighestPriority(const File& file) {          // 0 for one that nobody waits for any more
+// Returns the highest priority of the requests that need the file, or 0 if there are none.
+u32 GetPriority(const File& file) {
     u32 priority = 0;
-    for (const Group* group : file.groups)
-        priority = std::max(priority, group->priority);
+    for (const Request* request : file.requests)
+        priority = std::max(priority, request->priority);
     return priority;
 }
 
-void Need(Group& group, const FcVersion& id) {
+// Adds a file to a request, unless the archive has it.
+void AddFile(Request& request, const FcVersion& id) {
     std::shared_ptr<File> file;
-    if (const auto found = s.files.find(id.versionId); found != s.files.end()) {
+    const auto found = s.files.find(id.versionId);
+    if (found != s.files.end()) {
         file = found->second;
-        if (file->state == File::Arrived && group.priority > HighestPriority(*file))
-            FcArchiveSetPriority(id.versionId, group.priority);
+        if (file->state == File::Arrived && request.priority > GetPriority(*file))
+            FcArchiveSetPriority(id.versionId, request.priority);
     } else {
         u32 baseId;
-        const FcHeld held = FcArchiveCheck(id, group.priority, &baseId);
-        if (held == FcHeld::Complete)
+        const FcStoreState storeState = FcArchiveCheck(id, request.priority, &baseId);
+        if (storeState == FcStoreState::Complete)
             return;
         file = s.files[id.versionId] = std::make_shared<File>(File{id, baseId});
-        file->state = held == FcHeld::Arrived ? File::Arrived : File::Missing;
+        file->state = storeState == FcStoreState::Arrived ? File::Arrived : File::Missing;
     }
-    file->groups.push_back(&group);
-    UpdateCount(*file);
-    group.files.push_back(std::move(file));
-    ++group.left;
+    file->requests.push_back(&request);
+    UpdateProgress(*file);
+    request.files.push_back(std::move(file));
+    ++request.remaining;
 }
 
-void Expand(Group& group) {
+// Determines the files that a request needs.
+void ExpandRequest(Request& request) {
     TArray<FcVersion> files;
-    if (group.options & (FcEverything | FcOutdated)) {
+    if (request.options & (FcEverything | FcOutdated)) {
         TArray<FcVersion> listed;
         FcDepListAll(listed);
         for (const FcVersion& file : listed)
-            if (group.options & FcEverything || FcArchiveIsOutdated(file.fileId))
+            if (request.options & FcEverything || FcArchiveIsOutdated(file.fileId))
                 files.Add(file);
     }
-    for (u32 fileId : group.fileIds)
+    for (u32 fileId : request.fileIds)
         files.Add({0, fileId});
-    FcDepSort(files, !(group.options & FcOnlyNamed));
-    group.isExpanded = true;
-    group.fileIds = {};
-    group.files.reserve(files.Count());
+    FcDepSort(files, !(request.options & FcOnlyNamed));
+    request.isExpanded = true;
+    request.fileIds = {};
+    request.files.reserve(files.Count());
     for (const FcVersion& file : files)
-        Need(group, file);
+        AddFile(request, file);
 }
 
-void Recall() {
-    s.asked.push_back(FLUSH_MARK);
+// Cancels all files that the server hasn't begun to send. They can be requested again when it has answered.
+void CancelExpectedFiles() {
+    s.expected.push_back(FLUSH_MARK);
     FcSrvSendFlush();
 }
 
-// What the server will send after all that is recalled.
-std::span<const u32> GetOwed() {
-    const auto mark = std::find(s.asked.rbegin(), s.asked.rend(), FLUSH_MARK);
-    return {mark.base(), s.asked.end()};
+// Returns the expected files that weren't cancelled.
+std::span<const u32> GetUncancelledFiles() {
+    const auto mark = std::find(s.expected.rbegin(), s.expected.rend(), FLUSH_MARK);
+    return {mark.base(), s.expected.end()};
 }
 
-// The next file of the group to ask for, or null.
-File* FindMissing(Group& group) {
-    for (; group.next < group.files.size(); ++group.next)
-        if (File& file = *group.files[group.next]; file.state == File::Missing && !file.groups.empty())
+// Returns the next file of the request that has to be downloaded, or null.
+File* FindMissingFile(Request& request) {
+    for (; request.searchStart < request.files.size(); ++request.searchStart) {
+        File& file = *request.files[request.searchStart];
+        if (file.state == File::Missing && !file.requests.empty())      // a finished file has no requests
             return &file;
+    }
     return nullptr;
 }
 
-// Whether the server would send something less urgent first. The first file of all is on its way already.
-bool KeepsUrgentWaiting() {
-    u32 least = FIRST_OF_ALL;
-    for (const u32& version : GetOwed()) {
-        if (&version == s.asked.data())
+// Returns true if the server would send less urgent files before more urgent ones. The first expected file doesn't
+// matter, because the server is already sending it.
+bool IsUrgentFileDelayed() {
+    u32 lowestPriority = HIGHEST_PRIORITY;
+    for (const u32& version : GetUncancelledFiles()) {
+        if (&version == s.expected.data())
             continue;
-        const u32 priority = HighestPriority(*s.files.at(version));
-        if (priority > least)
+        const u32 priority = GetPriority(*s.files.at(version));
+        if (priority > lowestPriority)
             return true;
-        least = priority;
+        lowestPriority = priority;
     }
-    const auto urgent = std::ranges::find_if(s.groups, FindMissing);
-    return urgent != s.groups.end() && urgent->priority > least;
+    const auto nextRequest = std::ranges::find_if(s.requests, FindMissingFile);
+    return nextRequest != s.requests.end() && nextRequest->priority > lowestPriority;
 }
 
-// Who waits for a file that is recalled: until the server has answered it may come, and can't be asked for again.
-std::vector<const Group*> ListHeldUp() {
-    std::vector<const Group*> groups;
-    for (const u32 version : std::span(s.asked).first(s.asked.size() - GetOwed().size()))
+// Returns the requests that need a cancelled file. Such a file can't be requested again until the server has answered,
+// because it may still arrive.
+std::vector<const Request*> ListBlockedRequests() {
+    std::vector<const Request*> requests;
+    for (const u32 version : std::span(s.expected).first(s.expected.size() - GetUncancelledFiles().size()))
         if (version != FLUSH_MARK)
-            std::ranges::copy(s.files.at(version)->groups, std::back_inserter(groups));
-    return groups;
+            std::ranges::copy(s.files.at(version)->requests, std::back_inserter(requests));
+    return requests;
 }
 
-// Asks the server for what is missing, the most urgent first. A request is only begun when there is room for a full
-// one.
-void Ask() {
+// Requests missing files from the server, the most urgent first. Only begins a message if it can be a full one.
+void RequestMissingFiles() {
     if (!s.hasServer || FcArchiveIsFull())
         return;
-    if (KeepsUrgentWaiting())
-        Recall();
-    // Nothing overtakes what is recalled that is less urgent, or may depend on it.
-    const std::vector<const Group*> heldUp = ListHeldUp();
-    u32 lowest = 0;
-    for (const Group* group : heldUp)
-        lowest = std::max(lowest, group->priority);
-    u32 count = u32(GetOwed().size());
-    std::vector<FcWanted> batch;
-    const auto hasRoom = [&] { return MAX_ASKED - count >= (batch.empty() ? FcFilesPerRequest : 1); };
-    for (Group& group : s.groups) {
-        if (group.priority < lowest || !hasRoom())
+    if (IsUrgentFileDelayed())
+        CancelExpectedFiles();
+    // Cancelled files have to be requested again first. Until that is possible, skip less urgent requests and those
+    // that need a cancelled file, since their other files may depend on it.
+    const std::vector<const Request*> blocked = ListBlockedRequests();
+    u32 minPriority = 0;
+    for (const Request* request : blocked)
+        minPriority = std::max(minPriority, request->priority);
+    u32 expectedCount = u32(GetUncancelledFiles().size());
+    std::vector<FcFileRequest> message;
+    const auto canAddFile = [&] {
+        return MAX_EXPECTED - expectedCount >= (message.empty() ? FcFilesPerRequest : 1);
+    };
+    for (Request& request : s.requests) {
+        if (request.priority < minPriority || !canAddFile())
             break;
-        if (std::ranges::find(heldUp, &group) != heldUp.end())
+        if (std::ranges::find(blocked, &request) != blocked.end())
             continue;
-        for (File* file; hasRoom() && (file = FindMissing(group));) {
-            if (!CountAsked())
+        while (canAddFile()) {
+            File* file = FindMissingFile(request);
+            if (!file)
+                break;
+            if (!CountExpected())
                 FcSrvSetBusy(true);
-            file->state = File::Asked;
-            s.asked.push_back(file->id.versionId);
-            ++count;
-            batch.push_back({file->id.versionId, file->baseId});
-            if (batch.size() == FcFilesPerRequest)
-                FcSrvSendRequest(std::exchange(batch, {}));
+            file->state = File::Expected;
+            s.expected.push_back(file->id.versionId);
+            ++expectedCount;
+            message.push_back({file->id.versionId, file->baseId});
+            if (message.size() == FcFilesPerRequest) {
+                FcSrvSendRequest(message);
+                message.clear();
+            }
         }
     }
-    if (!batch.empty())
-        FcSrvSendRequest(batch);
+    if (!message.empty())
+        FcSrvSendRequest(message);
 }
 
-void Prepare(Group& group) {
-    if (!group.isExpanded && s.list.state == List::Ready)
-        Expand(group);
-    if (!group.isExpanded || group.left)
+// Expands a request once the dependency list is loaded, and ends it if all of its files are finished.
+void UpdateRequest(Request& request) {
+    if (!request.isExpanded && s.list.state == List::Ready)
+        ExpandRequest(request);
+    if (!request.isExpanded || request.remaining)
         return;
-    Tell(group);
-    RemoveGroup(&group);
+    NotifyDone(request);
+    RemoveRequest(&request);
 }
 
-void Pump() {
-    for (auto group = s.groups.begin(); group != s.groups.end();)
-        Prepare(*group++);
-    Ask();
+// Updates all requests, then downloads what they need.
+void UpdateRequests() {
+    for (auto request = s.requests.begin(); request != s.requests.end();)
+        UpdateRequest(*request++);
+    RequestMissingFiles();
 }
 
-void LookAgain() {
-    for (Group& group : s.groups)
-        group.next = 0;
+// Makes FindMissingFile look at all files again.
+void RestartSearch() {
+    for (Request& request : s.requests)
+        request.searchStart = 0;
 }
 
-// Places of s.asked whose files will not come.
-void TakeBack(size_t first, size_t end) {
-    const std::vector<u32> versions(s.asked.begin() + ptrdiff_t(first), s.asked.begin() + ptrdiff_t(end));
-    s.asked.erase(s.asked.begin() + ptrdiff_t(first), s.asked.begin() + ptrdiff_t(end));
+// Removes expected files that won't arrive, so that they can be requested again.
+void RemoveExpected(std::vector<u32>::iterator first, std::vector<u32>::iterator end) {
+    const std::vector<u32> versions(first, end);
+    s.expected.erase(first, end);
     for (u32 version : versions) {
         if (version == FLUSH_MARK)
             continue;
         File& file = *s.files.at(version);
         file.state = File::Missing;
-        if (file.groups.empty())
+        if (file.requests.empty())
             Remove(file);
     }
-    LookAgain();
-    if (!CountAsked())
+    RestartSearch();
+    if (!CountExpected())
         FcSrvSetBusy(false);
 }
 
-Group& AddGroup(u32 priority, u32 options) {
-    auto place = s.groups.end();                        // mostly near it: thousands of files can be missed at once
-    while (place != s.groups.begin() && std::prev(place)->priority < priority)
-        --place;
-    return *s.groups.insert(place, Group{0, nullptr, nullptr, priority, options});
+// Inserts a request by its priority. There may be thousands of requests, and most new ones belong near the end.
+Request& AddRequest(u32 priority, u32 options) {
+    auto position = s.requests.end();
+    while (position != s.requests.begin() && std::prev(position)->priority < priority)
+        --position;
+    return *s.requests.insert(position, Request{0, nullptr, nullptr, priority, options});
 }
 
-// For one version that the program itself needs, before everything else.
-Group& AddOwnGroup(const FcVersion& id) {
-    Group& group = *s.groups.insert(s.groups.begin(), Group{0, nullptr, nullptr, FIRST_OF_ALL, 0, true});
-    Need(group, id);
-    return group;
+// Adds a request with the highest priority for a version that the program itself needs.
+Request& AddInternalRequest(const FcVersion& id) {
+    Request& request = *s.requests.insert(s.requests.begin(), Request{0, nullptr, nullptr, HIGHEST_PRIORITY, 0, true});
+    AddFile(request, id);
+    return request;
 }
 
-// The ids are counted for each context, so that a replay makes the same ones.
-void SetOwner(Group& group) {
-    group.owner = PropGetThreadTable();
-    group.context = group.owner ? EvtGetContext() : nullptr;
+// Assigns a request to the calling context and gives it an id. Each context counts its own ids, so a replay gets the
+// same ones.
+void SetOwner(Request& request) {
+    request.owner = PropGetThreadTable();
+    request.context = request.owner ? EvtGetContext() : nullptr;
     do
-        group.id = u32(reinterpret_cast<uintptr_t>(PropGet(PropFileCache))) + 1;
-    while (!group.id);
-    PropSet(PropFileCache, reinterpret_cast<void*>(uintptr_t(group.id)));
+        request.id = u32(reinterpret_cast<uintptr_t>(PropGet(PropFileCache))) + 1;
+    while (!request.id);
+    PropSet(PropFileCache, reinterpret_cast<void*>(uintptr_t(request.id)));
 }
 
-std::list<Group>::iterator FindGroup(u32 id) {
+std::list<Request>::iterator FindRequest(u32 id) {
     if (!id)
-        return s.groups.end();
-    return std::ranges::find_if(s.groups, [id, owner = PropGetThreadTable()](const Group& group) {
-        return group.id == id && group.owner == owner;
+        return s.requests.end();
+    return std::ranges::find_if(s.requests, [id, owner = PropGetThreadTable()](const Request& request) {
+        return request.id == id && request.owner == owner;
     });
 }
 
-void Cancel(Group& group) {
-    for (const std::shared_ptr<File>& file : group.files) {
-        if (!std::erase(file->groups, &group))
-            continue;                                   // it is done
+void CancelRequest(Request& request) {
+    for (const std::shared_ptr<File>& file : request.files) {
+        if (!std::erase(file->requests, &request))
+            continue;                                   // it is finished
         if (file->state == File::Arrived)
-            FcArchiveSetPriority(file->id.versionId, HighestPriority(*file));
-        UpdateCount(*file);
-        if (file->groups.empty() && file->state != File::Asked)
+            FcArchiveSetPriority(file->id.versionId, GetPriority(*file));
+        UpdateProgress(*file);
+        if (file->requests.empty() && file->state != File::Expected)
             Remove(*file);
     }
-    RemoveGroup(&group);
+    RemoveRequest(&request);
 }
 
 void FlushIfIdle() {
-    if (s.groups.empty() && !GetOwed().empty())
-        Recall();
+    if (s.requests.empty() && !GetUncancelledFiles().empty())
+        CancelExpectedFiles();
 }
 
 // The dependency list
 
-// What comes in while the cache ends is stored, but the list isn't read any more.
-void ReadList() {
+// Makes the timer load the dependency list. While the cache shuts down, there is no timer, and the list isn't loaded
+// any more.
+void StartListTimer() {
     if (s.listTimer)
         ExeTimerSetTime(s.listTimer, 0);
 }
 
-void LoadListWhenDue() {
-    if (s.list.state != List::Unknown || !s.versions.list || !s.hasRequests)
+void LoadListIfNeeded() {
+    if (s.list.state != List::Unknown || !s.versions.list || !s.hadRequests)
         return;
     s.list.state = List::Loading;
-    ReadList();
+    StartListTimer();
 }
 
-void ListFailed() {
+void OnListFailed() {
     if (++s.list.failures == MAX_FAILURES) {
-        LogPrintf(LOG_ERROR, "No usable list of the files could be fetched");
+        LogPrintf(LOG_ERROR, "No usable dependency list could be downloaded");
         s.list.state = List::Failed;
         return;
     }
     if (s.list.failures > 1)
         FcSrvDropCurrent();
-    ReadList();
+    StartListTimer();
 }
 
-// Reads the list when the archive has it, else gets it first.
+// Loads the dependency list if the archive has it. Otherwise requests it, and is called again when it has been stored.
 s32 OnListTimer(void*) {
     std::unique_lock lock(FcLock);
     const FcVersion list = {s.versions.list, FcListFile};
     u32 baseId;
-    if (FcArchiveCheck(list, FIRST_OF_ALL, &baseId) != FcHeld::Complete) {
-        AddOwnGroup(list);
+    if (FcArchiveCheck(list, HIGHEST_PRIORITY, &baseId) != FcStoreState::Complete) {
+        AddInternalRequest(list);
         if (s.list.failures)
             s.files.at(list.versionId)->baseId = 0;
-        Pump();
+        UpdateRequests();
         return ExeTimerNever;
     }
     lock.unlock();
@@ -381,21 +405,23 @@ s32 OnListTimer(void*) {
     lock.lock();
     if (error) {
         LogPrintf(LOG_ERROR, "File %#x:%#x corrupt (%u)", list.versionId, list.fileId, u32(error));
-        ListFailed();
+        OnListFailed();
     } else {
         s.list.state = List::Ready;
-        Pump();
+        UpdateRequests();
     }
     return ExeTimerNever;
 }
 
-// Requests end with the context that made them.
+// Requests are cancelled when the context that made them is destroyed.
 [[maybe_unused]] const bool s_registered = [] {
     PropRegisterDestroyer(PropFileCache, [](void*) {
         const std::lock_guard guard(FcLock);
-        for (auto group = s.groups.begin(); group != s.groups.end();)
-            if (Group& each = *group++; each.owner == PropGetThreadTable())
-                Cancel(each);
+        for (auto it = s.requests.begin(); it != s.requests.end();) {
+            Request& request = *it++;                   // cancelling removes it from the list
+            if (request.owner == PropGetThreadTable())
+                CancelRequest(request);
+        }
         FlushIfIdle();
     });
     return true;
@@ -403,66 +429,67 @@ s32 OnListTimer(void*) {
 
 }  // namespace
 
-// Calls of the servers and the store
+// Called by the servers and the store
 
 void FcSetServer(const FcVersions* versions) {
     s.hasServer = versions != nullptr;
     if (!versions)
-        return TakeBack(0, s.asked.size());
+        return RemoveExpected(s.expected.begin(), s.expected.end());
     if (!s.versions.build)
         s.versions = *versions;
-    LoadListWhenDue();
-    Pump();
+    LoadListIfNeeded();
+    UpdateRequests();
 }
 
 bool FcDeliver(FcDelivery&& delivery) {
     const auto found = s.files.find(delivery.versionId);
-    const auto asked = std::ranges::find(s.asked, delivery.versionId);
-    if (found == s.files.end() || asked == s.asked.end())
+    const auto expected = std::ranges::find(s.expected, delivery.versionId);
+    if (found == s.files.end() || expected == s.expected.end())
         return false;
-    s.asked.erase(asked);
+    s.expected.erase(expected);
     File& file = *found->second;
     file.state = File::Arrived;
     SetFinished(file, true);
-    FcArchiveDeliver(file.id, file.baseId, HighestPriority(file), std::move(delivery));
-    if (file.groups.empty())
-        Remove(file);                                   // kept all the same: somebody may need it again
-    if (!CountAsked())
+    FcArchiveDeliver(file.id, file.baseId, GetPriority(file), std::move(delivery));
+    if (file.requests.empty())
+        Remove(file);                                   // it is stored anyway, since it may be needed later
+    if (!CountExpected())
         FcSrvSetBusy(false);
-    Ask();
+    RequestMissingFiles();
     return true;
 }
 
-// The server answers with the file that it was sending when it heard of the flush. That one still comes whole; what was
-// asked for behind it doesn't.
+// The server answers a flush with the version of the file that it is still sending. That file arrives completely; the
+// cancelled files after it don't.
 void FcOnServerFlush(u32 versionId) {
-    const auto mark = std::ranges::find(s.asked, FLUSH_MARK);
-    if (mark == s.asked.end())
+    const auto mark = std::ranges::find(s.expected, FLUSH_MARK);
+    if (mark == s.expected.end())
         return;
-    const auto last = std::find(s.asked.begin(), mark, versionId);
-    TakeBack(last == mark ? 0 : size_t(last - s.asked.begin()) + 1, size_t(mark - s.asked.begin()) + 1);
-    Ask();
+    const auto current = std::find(s.expected.begin(), mark, versionId);
+    RemoveExpected(current == mark ? s.expected.begin() : current + 1, mark + 1);
+    RequestMissingFiles();
 }
 
-void FcOnNotSent() {
-    if (s.asked.empty() || s.asked[0] == FLUSH_MARK)
+void FcOnFileNotSent() {
+    if (s.expected.empty() || s.expected[0] == FLUSH_MARK)
         return;
-    const std::shared_ptr<File> file = s.files.at(s.asked[0]);
+    const std::shared_ptr<File> file = s.files.at(s.expected[0]);
     if (++file->failures < MAX_FAILURES)
         return;
-    LogPrintf(LOG_ERROR, "File %#x:%#x is listed, but no server sends it", file->id.versionId, file->id.fileId);
+    LogPrintf(LOG_ERROR, "File %#x:%#x is in the dependency list, but no server sends it", file->id.versionId,
+              file->id.fileId);
     if (file->id.versionId == s.versions.list)
         s.list.state = List::Failed;
-    s.asked.erase(s.asked.begin());
-    Done(*file);
+    s.expected.erase(s.expected.begin());
+    FinishFile(*file);
 }
 
 void FcOnStored(u32 versionId) {
     if (const auto found = s.files.find(versionId); found != s.files.end())
-        Done(*found->second);
+        FinishFile(*found->second);
     if (versionId == s.versions.list && s.list.state == List::Loading)
-        ReadList();
-    Ask();
+        StartListTimer();
+    RequestMissingFiles();
 }
 
 void FcReportCorrupt(u32 versionId) {
@@ -474,21 +501,21 @@ void FcReportCorrupt(u32 versionId) {
     file.baseId = 0;
     const bool isList = versionId == s.versions.list;
     if (++file.failures == MAX_FAILURES) {
-        LogPrintf(LOG_ERROR, "File %#x:%#x arrives damaged from every server", versionId, file.id.fileId);
+        LogPrintf(LOG_ERROR, "File %#x:%#x is corrupt on every server", versionId, file.id.fileId);
         if (isList)
             s.list.state = List::Failed;
-        Done(file);
+        FinishFile(file);
     } else {
-        LookAgain();
+        RestartSearch();
         if (file.failures > 1)
             FcSrvDropCurrent();
     }
-    Ask();
+    RequestMissingFiles();
 }
 
-void FcOnRoom() { Ask(); }
+void FcOnStoreHasSpace() { RequestMissingFiles(); }
 
-// Calls of the program
+// Called by the program
 
 void FcInit(HArchive archive, bool fullNames) {
     ExeTimerCreate(s.listTimer, OnListTimer, ExeTimerNever, nullptr, nullptr);
@@ -501,7 +528,8 @@ void FcShutdown() {
         return;
     FcSrvShutdown();
     std::unique_lock lock(FcLock);
-    ExeTimer* const listTimer = std::exchange(s.listTimer, nullptr);
+    ExeTimer* const listTimer = s.listTimer;
+    s.listTimer = nullptr;
     lock.unlock();
     ExeTimerDestroy(listTimer, ExeTimerWait);
     FcArchiveShutdown();
@@ -514,39 +542,39 @@ u32 FcRequestFiles(std::span<const u32> fileIds, u32 priority, u32 options) {
     ASSERT(std::ranges::find(fileIds, 0u) == fileIds.end());
     const std::lock_guard guard(FcLock);
     ASSERT(s.listTimer);
-    s.hasRequests = true;
-    LoadListWhenDue();
-    Group& group = AddGroup(priority, options);
-    group.fileIds.assign(fileIds.begin(), fileIds.end());
-    SetOwner(group);
-    const u32 id = group.id;
-    Prepare(group);
-    Ask();
+    s.hadRequests = true;
+    LoadListIfNeeded();
+    Request& request = AddRequest(priority, options);
+    request.fileIds.assign(fileIds.begin(), fileIds.end());
+    SetOwner(request);
+    const u32 id = request.id;
+    UpdateRequest(request);
+    RequestMissingFiles();
     return id;
 }
 
 u32 FcRequestUpdateFile() {
     const std::lock_guard guard(FcLock);
     ASSERT(s.versions.build);
-    Group& group = AddOwnGroup({s.versions.build, FcUpdateFile});
-    SetOwner(group);
-    const u32 id = group.id;
-    Pump();
+    Request& request = AddInternalRequest({s.versions.build, FcUpdateFile});
+    SetOwner(request);
+    const u32 id = request.id;
+    UpdateRequests();
     return id;
 }
 
-void FcCancelRequest(u32 request) {
+void FcCancelRequest(u32 requestId) {
     const std::lock_guard guard(FcLock);
-    const auto group = FindGroup(request);
-    if (group == s.groups.end())
+    const auto request = FindRequest(requestId);
+    if (request == s.requests.end())
         return;
-    Cancel(*group);
+    CancelRequest(*request);
     FlushIfIdle();
 }
 
-FcState FcGetRequestState(u32 request) {
+FcState FcGetRequestState(u32 requestId) {
     const std::lock_guard guard(FcLock);
-    if (request ? FindGroup(request) == s.groups.end() : s.groups.empty())
+    if (requestId ? FindRequest(requestId) == s.requests.end() : s.requests.empty())
         return FcState::Done;
     return s.list.state == List::Failed ? FcState::Failed : FcSrvGetState();
 }
@@ -557,23 +585,23 @@ FcState FcGetServerState(u32* build) {
     return *build ? FcState::Done : FcSrvGetState();
 }
 
-FcState FcGetProgress(FcProgress& out) {
+FcState FcGetProgress(FcProgress& progress) {
     const std::lock_guard guard(FcLock);
-    out = s.progress;
-    const auto arriving = s.files.find(FcSrvGetTransfer(out));
-    out.isReceiving = arriving != s.files.end() && arriving->second->isCounted && !arriving->second->isFinished;
-    out.isOpen = !s.versions.build || !std::ranges::all_of(s.groups, &Group::isExpanded);
-    return s.versions.build && s.groups.empty() && s.files.empty() ? FcState::Done : FcSrvGetState();
+    progress = s.progress;
+    const auto current = s.files.find(FcSrvGetTransfer(progress));
+    progress.isReceiving = current != s.files.end() && current->second->isCounted && !current->second->isFinished;
+    progress.isOpen = !s.versions.build || !std::ranges::all_of(s.requests, &Request::isExpanded);
+    return s.versions.build && s.requests.empty() && s.files.empty() ? FcState::Done : FcSrvGetState();
 }
 
 bool FcListMissing(u32& next, std::vector<u32>& fileIds) {
-    constexpr u32 atOnce = 1'000;                       // so that no frame has to wait
+    constexpr u32 maxCount = 1'000;                     // so that no frame takes long
     TArray<FcVersion> files;
-    FcDepListAll(files, next, atOnce);
+    FcDepListAll(files, next, maxCount);
     next += u32(files.Count());
     const std::lock_guard guard(FcLock);
     for (const FcVersion& file : files)
-        if (!FcArchiveHas(file))
+        if (!FcArchiveHasFile(file))
             fileIds.push_back(file.fileId);
     return !files.IsEmpty();
 }

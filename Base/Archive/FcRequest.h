@@ -12,7 +12,7 @@
 // Archive below it).
 
 void FcInit(HArchive archive, bool fullNames);      // `fullNames`: look up the servers' names without search domains
-void FcShutdown();                                  // when no event context is left; keeps what has been received
+void FcShutdown();                                  // when no event context is left; stores what has been received
 
 enum class FcState : u32 {
     Searching = 0,
@@ -22,31 +22,32 @@ enum class FcState : u32 {
     Failed = 4,             // no server can be reached, or none has a usable list of files
 };
 
-// The highest priority comes first, then the oldest request. Code or the player waits for files from this priority on.
-constexpr u32 FcUrgent = 2;
+// Files with a higher priority are downloaded first. Among equal ones, the oldest request comes first.
+constexpr u32 FcUrgent = 2;     // from this priority on, code or the player is waiting for the files
 enum FcOption : u32 {
-    FcPostEvent = 1,        // when it is done, the context gets a posted event with the request's id and code 0
+    FcPostEvent = 1,        // when the request is done, post an event with its id and code 0 to the context
     FcOnlyNamed = 2,        // without the files that these depend on
     FcEverything = 4,       // all files that the servers have
     FcOutdated = 8,         // also files of which the archive has an older version
     FcUncounted = 16,       // not included in the progress
 };
-// A request belongs to the event context that makes it, and ends with it. It is done when the archive has every file
-// that the servers could provide; files unknown to the servers don't count. Ids are never 0.
+// A request belongs to the event context that makes it, and is cancelled when that ends. It is done when the archive
+// has every file that the servers could provide; files that the servers don't have are ignored. Ids are never 0.
 u32     FcRequestFiles(std::span<const u32> fileIds, u32 priority, u32 options = 0);
-void    FcCancelRequest(u32 request);
-FcState FcGetRequestState(u32 request);             // 0: the state of all requests, also of other contexts
+void    FcCancelRequest(u32 requestId);
+FcState FcGetRequestState(u32 requestId);           // 0: the state of all requests, also of other contexts
 
-// Done as soon as the number of the newest program is known, which is also its file id.
+// Returns Done as soon as the number of the newest program is known. `build` receives that number, which is also the
+// program's file id.
 FcState FcGetServerState(u32* build);
-u32     FcRequestUpdateFile();                      // the newest program; only once its number is known
+u32     FcRequestUpdateFile();                      // the newest program; call it only once its number is known
 
 // Counters since the start. A version counts as created when it is first requested, and as finished when it has been
 // received. It counts as destroyed when it is in the archive or no longer requested, even if the server is still
 // sending it.
 struct FcProgress {
-    u32 fileReceived, fileSize;                     // bytes of the file being received; 0 without one
-    bool isReceiving;                               // the file being received counts as created, but not as finished
+    u32 fileReceived, fileSize;                     // bytes of the file being received; 0 if there is none
+    bool isReceiving;                               // the file being received is in `created`, but not in `finished`
     u32 finished;
     u32 finishedWithoutDownload;
     u32 destroyed;
@@ -54,10 +55,10 @@ struct FcProgress {
     u64 received;                                   // bytes
     bool isOpen;                                    // more versions may be created for the existing requests
 };
-FcState FcGetProgress(FcProgress& out);             // Done: there are no requests
+FcState FcGetProgress(FcProgress& progress);        // Done: there are no requests
 
 struct FcMode {
-    u32  lowestPriority = 0;                        // less urgent files are only stored as received
+    u32  lowestPriority = 0;                        // less urgent files are only stored as received, not prepared
     bool isThrottled = false;                       // a game is running: work in small steps
     bool isInteractive = false;                     // the game uses the same internet connection
 };

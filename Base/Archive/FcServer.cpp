@@ -13,172 +13,178 @@
 #include <cstring>
 #include <memory>
 
-// Finds the file servers, holds connections to a few of them until one has proved to be near, and gets files from that
-// one.
+// Finds the file servers, connects to several of them, and downloads files from the one that answers fastest.
 
 namespace {
 
-constexpr u8 GROUPS[] = {0, 1, 2, 0, 0, 0, 2, 2, 2, 1, 1, 1};      // of the servers 1 to 12
-constexpr u32 SERVERS = std::size(GROUPS);
-constexpr u16 PORTS[] = {FcDefaultPort, 80};    // tried in turns
+constexpr u8 GROUP_OF_SERVER[] = {0, 1, 2, 0, 0, 0, 2, 2, 2, 1, 1, 1};     // for the servers 1 to 12
+constexpr u32 SERVER_COUNT = std::size(GROUP_OF_SERVER);
+constexpr u16 PORTS[] = {FcDefaultPort, 80};                               // tried alternately
 
 constexpr u32 MAX_ATTEMPTS = 5, MAX_CONNECTIONS_PER_GROUP = 2;
 constexpr u32 GROUP_PAUSE_MS = 5'000, SERVER_PAUSE_MS = 10'000;    // between attempts
 constexpr s32 TICK_MS = 300;
 constexpr u32 TICKS_TO_SAVE_PORT = 17;
 constexpr u32 LOOKUP_PAUSE_MS = 30'000;
-constexpr u32 SILENCE_FIRST_MS = 10'000, SILENCE_BUSY_MS = 30'000, SILENCE_IDLE_MS = 360'000, KEEP_ALIVE_MS = 300'000;
+constexpr u32 FIRST_ANSWER_TIMEOUT_MS = 10'000, BUSY_TIMEOUT_MS = 30'000, IDLE_TIMEOUT_MS = 360'000;
+constexpr u32 KEEP_ALIVE_MS = 300'000;
 
 constexpr u32 SOCKET_BUFFER = 65'535;
-constexpr u32 LONGEST_IN_PLACE = 1'460;         // longer messages are gathered first
-constexpr u32 FIRST_WINDOW = 16'384;            // what a server begins with
+constexpr u32 MAX_UNBUFFERED = 1'460;           // the parts of longer messages are collected in Server::partialMessage
+constexpr u32 INITIAL_WINDOW = 16'384;          // what servers use until they receive FC_WINDOW
 
-// One server, whatever names lead to it.
-struct Node {
+// The server at one address. Several names may lead to it.
+struct Server {
     HostAddress address;
     u32  group;
-    u32  changedMs;                             // its last attempt began, or it was given up
+    u32  changedMs;                             // when the last connection attempt began or the server was given up
     bool hasAnswered = false;
     bool changesPort = false;                   // at the next attempt
     u32  failures = 0;                          // attempts in a row without an answer
 
-    u32  attempt = 0;                           // a connection that is being made
-    W9xSocketRecord* socket = nullptr;          // one that stands
-    bool isGood = false;                        // it is no failure when this connection ends
+    u32  attempt = 0;                           // id of a pending connection attempt
+    W9xSocketRecord* socket = nullptr;          // an established connection
+    bool mayClose = false;                      // the end of this connection isn't a failure
     FcVersions versions = {};
     u32  latencyMs = 0;
     FcFlow flow;
-    u32  window = FIRST_WINDOW;                 // as the server knows it
+    u32  window = INITIAL_WINDOW;               // that the server uses
     u32  unacknowledged = 0;                    // bytes
-    u32  heardMs = 0, keptAliveMs = 0;
-    std::vector<u8> gathered;                   // the start of a long message
+    u32  receivedMs = 0;                        // when the newest data arrived
+    u32  keptAliveMs = 0;                       // when data last arrived or FC_KEEP_ALIVE was sent
+    std::vector<u8> partialMessage;             // the start of a long message
 };
 
-struct Servers {
+struct State {
     bool isRunning = false;
     bool fullNames = false;
     u16  port = 0;
     u32  portCountdown = 0;                     // ticks until it is saved
     ExeTimer* tick = nullptr;
 
-    bool hasFound = false;                      // a server has answered since the start
-    u32  found = 0, lookups = 0;                // a bit for each server number
-    u32  resolvedMs = 0;
+    bool hasFoundServer = false;                // a server has answered since the start
+    u32  resolvedNames = 0, pendingLookUps = 0;     // a bit for each server name
+    u32  lookUpMs = 0;                          // when the newest look-ups began
 
-    std::vector<std::unique_ptr<Node>> nodes;   // in the order in which they are tried
-    Node* current = nullptr;
-    std::condition_variable_any changed;        // a connection or look-up is over
+    std::vector<std::unique_ptr<Server>> servers;   // in the order in which they are tried
+    Server* current = nullptr;
+    std::condition_variable_any changed;        // a connection or look-up has ended
 
     bool isBusy = false;
     bool isInteractive = false;
     FcDelivery transfer = {};                   // version 0: none
-    u64  received = 0;
+    u64  receivedBytes = 0;
 };
-Servers& s = *new Servers;                      // threads may outlive static objects
+State& s = *new State;                          // threads may outlive static objects
 
-bool IsIdle(const Node& node) { return !node.attempt && !node.socket; }
+bool IsIdle(const Server& server) { return !server.attempt && !server.socket; }
 
 bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event, void*& user);
-void Choose();
+void ChooseServer();
 
 // Messages
 
-void Append(std::vector<u8>& out, FcMessage type, u8 sequence, std::span<const u32> words) {
-    const FcHeader header = {sequence, type, u16(sizeof header + words.size_bytes())};
+void AppendMessage(std::vector<u8>& buffer, FcMessage type, u8 sequence, std::span<const u32> values) {
+    const FcHeader header = {sequence, type, u16(sizeof header + values.size_bytes())};
     const auto* bytes = reinterpret_cast<const u8*>(&header);
-    out.insert(out.end(), bytes, bytes + sizeof header);
-    bytes = reinterpret_cast<const u8*>(words.data());
-    out.insert(out.end(), bytes, bytes + words.size_bytes());
+    buffer.insert(buffer.end(), bytes, bytes + sizeof header);
+    bytes = reinterpret_cast<const u8*>(values.data());
+    buffer.insert(buffer.end(), bytes, bytes + values.size_bytes());
 }
 
-void Send(const Node& node, FcMessage type, std::span<const u32> words) {
+void Send(const Server& server, FcMessage type, std::span<const u32> values) {
     std::vector<u8> bytes;
-    Append(bytes, type, node.flow.Sequence(), words);
-    ExeSocketSend(node.socket, bytes.data(), u32(bytes.size()));
+    AppendMessage(bytes, type, server.flow.Sequence(), values);
+    ExeSocketSend(server.socket, bytes.data(), u32(bytes.size()));
 }
 
-void AppendAcknowledgement(std::vector<u8>& out, Node& node) {
-    const u32 bytes = std::exchange(node.unacknowledged, 0);
-    Append(out, FC_ACKNOWLEDGE, node.flow.Sequence(), {&bytes, 1});
+void AppendAcknowledgement(std::vector<u8>& buffer, Server& server) {
+    AppendMessage(buffer, FC_ACKNOWLEDGE, server.flow.Sequence(), {&server.unacknowledged, 1});
+    server.unacknowledged = 0;
 }
 
-void Acknowledge(Node& node) {
-    std::vector<u8> bytes;
-    AppendAcknowledgement(bytes, node);
-    ExeSocketSend(node.socket, bytes.data(), u32(bytes.size()));
+void Acknowledge(Server& server) {
+    std::vector<u8> message;
+    AppendAcknowledgement(message, server);
+    ExeSocketSend(server.socket, message.data(), u32(message.size()));
 }
 
-void AcknowledgeWindow(Node& node) {
-    node.flow.Advance(ExeTimeGetMs());
-    Acknowledge(node);
+// Also increases the sequence number, to measure how long the server takes to answer.
+void AcknowledgeAndMeasure(Server& server) {
+    server.flow.Advance(ExeTimeGetMs());
+    Acknowledge(server);
 }
 
-void SendWindow(Node& node) {
-    if (std::exchange(node.window, node.flow.Window()) == node.flow.Window())
+void SendWindow(Server& server) {
+    const u32 window = server.flow.Window();
+    if (server.window == window)
         return;
-    const u32 words[] = {4, node.window};
-    Send(node, FC_WINDOW, words);
-    if (node.unacknowledged >= node.window)             // or else both sides wait
-        AcknowledgeWindow(node);
+    server.window = window;
+    const u32 values[] = {4, window};
+    Send(server, FC_WINDOW, values);
+    if (server.unacknowledged >= window)                // otherwise both sides would wait
+        AcknowledgeAndMeasure(server);
 }
 
 // Connections
 
-// The one where a server was found last is tried, too, even if it isn't a usual one.
-bool HasOtherPort() { return std::ranges::find(PORTS, s.port) == std::end(PORTS); }
+// The port at which a server was last found is also tried if it isn't one of PORTS.
+bool HasUnusualPort() { return std::ranges::find(PORTS, s.port) == std::end(PORTS); }
 
-u16 NextPort(u16 port) {
-    if (port == PORTS[0] && HasOtherPort())
+u16 GetNextPort(u16 port) {
+    if (port == PORTS[0] && HasUnusualPort())
         return s.port;
     return port == PORTS[1] ? PORTS[0] : PORTS[1];
 }
 
-void Connect(Node& node) {
-    node.changedMs = ExeTimeGetMs();
-    if (std::exchange(node.changesPort, false))
-        ExeAddrSetPort(NextPort(ExeAddrGetPort(node.address)), node.address);
-    std::vector<u8> start(std::begin(FcPreamble), std::end(FcPreamble));
+void Connect(Server& server) {
+    server.changedMs = ExeTimeGetMs();
+    if (std::exchange(server.changesPort, false))
+        ExeAddrSetPort(GetNextPort(ExeAddrGetPort(server.address)), server.address);
+    std::vector<u8> message(std::begin(FcPreamble), std::end(FcPreamble));
     const u32 hello[] = {1, 0, 0};
-    Append(start, FC_HELLO, FcFirstSequence, hello);
-    ExeSocketConnect(node.attempt, node.address, OnSocket, &node, start.data(), u32(start.size()),
+    AppendMessage(message, FC_HELLO, FcFirstSequence, hello);
+    ExeSocketConnect(server.attempt, server.address, OnSocket, &server, message.data(), u32(message.size()),
                      {SOCKET_BUFFER, SOCKET_BUFFER});
 }
 
-// At most one more server of each group.
+// Starts at most one connection attempt in each group.
 void ConnectMore() {
     if (s.current || !s.isRunning)
         return;
     const u32 nowMs = ExeTimeGetMs();
     for (u32 group = 0; group < FcServerGroups; ++group) {
-        u32 attempts = 0, connections = 0;
-        bool isPausing = false;
-        auto next = s.nodes.end();
-        for (auto it = s.nodes.begin(); it != s.nodes.end(); ++it) {
-            const Node& node = **it;
-            attempts += node.attempt != 0;
-            if (node.group != group)
+        u32 attemptCount = 0, groupConnections = 0;
+        bool isGroupPausing = false;
+        auto candidate = s.servers.end();
+        for (auto it = s.servers.begin(); it != s.servers.end(); ++it) {
+            const Server& server = **it;
+            attemptCount += server.attempt != 0;
+            if (server.group != group)
                 continue;
-            connections += !IsIdle(node);
-            isPausing |= nowMs - node.changedMs < GROUP_PAUSE_MS;
-            // Of one that has failed once the other port comes first: a firewall lets it through where it stops the usual.
-            const bool isSooner = next == s.nodes.end() || node.failures % 2 > (*next)->failures % 2;
-            if (isSooner && IsIdle(node) && nowMs - node.changedMs >= SERVER_PAUSE_MS)
-                next = it;
+            groupConnections += !IsIdle(server);
+            isGroupPausing |= nowMs - server.changedMs < GROUP_PAUSE_MS;
+            if (!IsIdle(server) || nowMs - server.changedMs < SERVER_PAUSE_MS)
+                continue;
+            // After an odd number of failures, the other port is next. Prefer such a server, since a firewall may block
+            // the usual port.
+            if (candidate == s.servers.end() || server.failures % 2 > (*candidate)->failures % 2)
+                candidate = it;
         }
-        if (attempts >= MAX_ATTEMPTS)
+        if (attemptCount >= MAX_ATTEMPTS)
             return;
-        if (isPausing || connections >= MAX_CONNECTIONS_PER_GROUP || next == s.nodes.end())
+        if (isGroupPausing || groupConnections >= MAX_CONNECTIONS_PER_GROUP || candidate == s.servers.end())
             continue;
-        std::rotate(next, next + 1, s.nodes.end());
-        Connect(*s.nodes.back());
+        std::rotate(candidate, candidate + 1, s.servers.end());
+        Connect(*s.servers.back());
     }
 }
 
-// Its connection may still have to end.
-void GiveUp(Node& node) {
-    node.hasAnswered = false;
-    node.changedMs = ExeTimeGetMs();
-    if (&node != s.current)
+// Stops using a server. Its connection may still be open.
+void GiveUp(Server& server) {
+    server.hasAnswered = false;
+    server.changedMs = ExeTimeGetMs();
+    if (&server != s.current)
         return;
     s.current = nullptr;
     s.transfer = {};
@@ -186,164 +192,165 @@ void GiveUp(Node& node) {
 }
 
 void DropCurrent() {
-    Node* node = s.current;
-    if (!node)
+    Server* server = s.current;
+    if (!server)
         return;
-    ExeSocketShutdown(node->socket);
-    GiveUp(*node);
+    ExeSocketShutdown(server->socket);
+    GiveUp(*server);
 }
 
-void SetCurrent(Node& node) {
-    s.current = &node;
-    for (const auto& other : s.nodes) {
-        if (other.get() == &node || !other->socket)
+void SetCurrent(Server& server) {
+    s.current = &server;
+    for (const auto& other : s.servers) {
+        if (other.get() == &server || !other->socket)
             continue;
-        other->isGood = true;
+        other->mayClose = true;
         ExeSocketShutdown(other->socket);
     }
-    node.heardMs = node.keptAliveMs = ExeTimeGetMs();
-    node.flow.SetInteractive(s.isInteractive);
-    SendWindow(node);
-    if (const u16 port = ExeAddrGetPort(node.address); port != s.port) {
+    server.receivedMs = server.keptAliveMs = ExeTimeGetMs();
+    server.flow.SetInteractive(s.isInteractive);
+    SendWindow(server);
+    const u16 port = ExeAddrGetPort(server.address);
+    if (port != s.port) {
         s.port = port;
         s.portCountdown = TICKS_TO_SAVE_PORT;
     }
-    FcSetServer(&node.versions);
+    FcSetServer(&server.versions);
 }
 
-void Choose() {
+void ChooseServer() {
     if (!s.isRunning)
         return;
     const u32 nowMs = ExeTimeGetMs();
     std::vector<FcCandidate> candidates;
     s32 current = -1;
-    for (const auto& node : s.nodes) {
-        if (node.get() == s.current)
+    for (const auto& server : s.servers) {
+        if (server.get() == s.current)
             current = s32(candidates.size());
-        candidates.push_back({node->group, node->hasAnswered, node->latencyMs, nowMs - node->changedMs});
+        candidates.push_back({server->group, server->hasAnswered, server->latencyMs, nowMs - server->changedMs});
     }
     const s32 chosen = FcChooseServer(candidates, current);
     if (chosen == current)
         return;
     DropCurrent();
-    SetCurrent(*s.nodes[size_t(chosen)]);
+    SetCurrent(*s.servers[size_t(chosen)]);
 }
 
-// What the server sends
+// Received messages. These functions return false if a message breaks the protocol.
 
 template <typename T>
-bool Read(T& out, const u8* message, u32 size) {
-    if (size < sizeof out)
+bool Read(T& value, const u8* message, u32 size) {
+    if (size < sizeof value)
         return false;
-    std::memcpy(&out, message, sizeof out);
+    std::memcpy(&value, message, sizeof value);
     return true;
 }
 
-bool OnVersions(Node& node, const u8* message, u32 size) {
+bool OnVersions(Server& server, const u8* message, u32 size) {
     FcVersionsMessage versions;
     if (!Read(versions, message, size))
         return false;
-    node.versions = {versions.build ? versions.build : versions.buildOfOld, versions.list, versions.third};
-    // Both are versions of files, and lie above the ids of those.
-    constexpr u32 highest = 0x7FFFFFFF;
-    if (node.versions.build <= FcUpdateFile || node.versions.build > highest || node.versions.list <= FcListFile ||
-        node.versions.list > highest)
+    server.versions = {versions.build ? versions.build : versions.fallbackBuild, versions.list, versions.third};
+    // Both are version ids, which are greater than the ids of their files.
+    constexpr u32 maxVersion = 0x7FFFFFFF;
+    if (server.versions.build <= FcUpdateFile || server.versions.build > maxVersion ||
+        server.versions.list <= FcListFile || server.versions.list > maxVersion)
         return false;
-    if (!std::exchange(node.hasAnswered, true))
-        node.latencyMs = ExeTimeGetMs() - node.changedMs;
-    node.isGood = s.hasFound = true;
-    node.failures = 0;
-    Choose();
+    if (!server.hasAnswered)
+        server.latencyMs = ExeTimeGetMs() - server.changedMs;
+    server.hasAnswered = true;
+    server.mayClose = s.hasFoundServer = true;
+    server.failures = 0;
+    ChooseServer();
     return true;
 }
 
 bool OnFile(const u8* message, u32 size) {
     FcFileMessage file;
-    const auto isPossible = [](u32 bytes) { return bytes && bytes <= FcMaxFileSize; };
-    if (!Read(file, message, size) || s.transfer.versionId || !file.version || !isPossible(file.size) ||
-        !isPossible(file.storedSize))
+    const auto isValidSize = [](u32 bytes) { return bytes && bytes <= FcMaxFileSize; };
+    if (!Read(file, message, size) || s.transfer.versionId || !file.version || !isValidSize(file.size) ||
+        !isValidSize(file.storedSize))
         return false;
     s.transfer = {file.version, file.checksum, file.size, file.storedSize, {}};
     s.transfer.data.reserve(file.storedSize);
     return true;
 }
 
-bool OnData(Node& node, const u8* data, u32 size) {
+bool OnData(Server& server, const u8* data, u32 size) {
     std::vector<u8>& bytes = s.transfer.data;
     if (!s.transfer.versionId || !size || size > s.transfer.storedSize - bytes.size())
         return false;
     bytes.insert(bytes.end(), data, data + size);
-    s.received += size;
-    node.unacknowledged += size;
+    s.receivedBytes += size;
+    server.unacknowledged += size;
     const bool isComplete = bytes.size() == s.transfer.storedSize;
     if (isComplete && !FcDeliver(std::exchange(s.transfer, {})))
         return false;
-    if (isComplete && !s.isBusy) {
-        Acknowledge(node);
-    } else if (node.unacknowledged >= node.flow.Window()) {
-        AcknowledgeWindow(node);
-    }
+    if (isComplete && !s.isBusy)
+        Acknowledge(server);
+    else if (server.unacknowledged >= server.flow.Window())
+        AcknowledgeAndMeasure(server);
     return true;
 }
 
-// False when the message breaks the protocol.
-bool OnMessage(Node& node, const u8* message, u32 size) {
+bool OnMessage(Server& server, const u8* message, u32 size) {
     FcHeader header;
     std::memcpy(&header, message, sizeof header);
-    if (!node.flow.Accept(header.sequence, ExeTimeGetMs()))
+    if (!server.flow.Accept(header.sequence, ExeTimeGetMs()))
         return false;
-    if (&node == s.current)
-        SendWindow(node);
-    constexpr u8 notice = 1, otherNotice = 9;           // nothing is to be done about them
+    if (&server == s.current)
+        SendWindow(server);
+    constexpr u8 notice = 1, otherNotice = 9;           // can be ignored
     if (header.type == FC_VERSIONS)
-        return OnVersions(node, message, size);
+        return OnVersions(server, message, size);
     if (header.type == notice)
         return size >= 8;
-    if (&node != s.current)
+    if (&server != s.current)
         return false;
     switch (u8(header.type)) {
     case FC_FILE: return OnFile(message, size);
-    case FC_DATA: return OnData(node, message + sizeof header, size - u32(sizeof header));
+    case FC_DATA: return OnData(server, message + sizeof header, size - u32(sizeof header));
     case otherNotice: return true;
     case FC_FLUSH:
-        if (u32 words[2]; Read(words, message, size)) {
-            FcOnServerFlush(words[1]);
-            return true;
-        }
+        struct { FcHeader header; u32 version; } flush;
+        if (!Read(flush, message, size))
+            return false;
+        FcOnServerFlush(flush.version);
+        return true;
     }
     return false;
 }
 
-// Takes complete messages off the front.
-bool OnBytes(Node& node, ExeSocketEvent& event) {
-    std::vector<u8>& gathered = node.gathered;
-    node.heardMs = node.keptAliveMs = ExeTimeGetMs();
+// Handles all complete messages in the received data.
+bool OnReceived(Server& server, ExeSocketEvent& event) {
+    std::vector<u8>& partialMessage = server.partialMessage;
+    server.receivedMs = server.keptAliveMs = ExeTimeGetMs();
     while (event.consumed < event.size) {
         const u8* bytes = event.data + event.consumed;
-        const u32 left = event.size - event.consumed;
+        const u32 remaining = event.size - event.consumed;
         FcHeader header;
-        if (gathered.empty() && left < sizeof header)
+        if (partialMessage.empty() && remaining < sizeof header)
             return true;
-        std::memcpy(&header, gathered.empty() ? bytes : gathered.data(), sizeof header);
+        std::memcpy(&header, partialMessage.empty() ? bytes : partialMessage.data(), sizeof header);
         if (header.size < sizeof header || header.size > FcMaxMessageSize)
             return false;
-        if (header.size <= LONGEST_IN_PLACE) {
-            if (left < header.size)
+        if (header.size <= MAX_UNBUFFERED) {
+            if (remaining < header.size)
                 return true;
             event.consumed += header.size;
-            if (!OnMessage(node, bytes, header.size))
+            if (!OnMessage(server, bytes, header.size))
                 return false;
             continue;
         }
-        gathered.reserve(FcMaxMessageSize);
-        const u32 count = std::min(left, header.size - u32(gathered.size()));
-        gathered.insert(gathered.end(), bytes, bytes + count);
+        partialMessage.reserve(FcMaxMessageSize);
+        const u32 count = std::min(remaining, header.size - u32(partialMessage.size()));
+        partialMessage.insert(partialMessage.end(), bytes, bytes + count);
         event.consumed += count;
-        if (gathered.size() < header.size)
+        if (partialMessage.size() < header.size)
             return true;
-        const bool isGood = OnMessage(node, gathered.data(), header.size);
-        gathered.clear();
-        if (!isGood)
+        const bool isValid = OnMessage(server, partialMessage.data(), header.size);
+        partialMessage.clear();
+        if (!isValid)
             return false;
     }
     return true;
@@ -352,43 +359,43 @@ bool OnBytes(Node& node, ExeSocketEvent& event) {
 bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event, void*& user) {
     if (event.parameter)
         user = event.parameter;
-    Node& node = *static_cast<Node*>(user);
+    Server& server = *static_cast<Server*>(user);
     const std::lock_guard guard(FcLock);
     switch (code) {
     case ExeSocketCode::Connected:
-        node.attempt = 0;
-        node.socket = socket;
-        node.isGood = false;
-        node.flow = {};
-        node.window = FIRST_WINDOW;
-        node.unacknowledged = 0;
-        node.heardMs = node.keptAliveMs = ExeTimeGetMs();
+        server.attempt = 0;
+        server.socket = socket;
+        server.mayClose = false;
+        server.flow = {};
+        server.window = INITIAL_WINDOW;
+        server.unacknowledged = 0;
+        server.receivedMs = server.keptAliveMs = ExeTimeGetMs();
         return s.isRunning;
     case ExeSocketCode::Data:
-        if (OnBytes(node, event))
+        if (OnReceived(server, event))
             return true;
-        GiveUp(node);
-        Choose();
+        GiveUp(server);
+        ChooseServer();
         return false;
     case ExeSocketCode::Failed:
-        node.attempt = 0;
-        node.changesPort = true;
-        ++node.failures;
+        server.attempt = 0;
+        server.changesPort = true;
+        ++server.failures;
         break;
     case ExeSocketCode::Closed:
-        ExeSocketDestroy(std::exchange(node.socket, nullptr));
-        node.gathered = {};
-        if (!node.isGood) {
-            node.changesPort = true;
-            ++node.failures;
+        ExeSocketDestroy(std::exchange(server.socket, nullptr));
+        server.partialMessage = {};
+        if (!server.mayClose) {
+            server.changesPort = true;
+            ++server.failures;
         }
-        if (&node == s.current && !s.transfer.versionId)
-            FcOnNotSent();
-        GiveUp(node);
+        if (&server == s.current && !s.transfer.versionId)
+            FcOnFileNotSent();
+        GiveUp(server);
         break;
     }
     ConnectMore();
-    Choose();
+    ChooseServer();
     s.changed.notify_all();
     return false;
 }
@@ -397,38 +404,38 @@ bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event
 
 void OnAddresses(void* user, const char16_t*, u32 count, const HostAddress* addresses) {
     const std::lock_guard guard(FcLock);
-    const u32 server = u32(reinterpret_cast<uintptr_t>(user));
-    s.lookups &= ~(1u << server);
+    const u32 serverIndex = u32(reinterpret_cast<uintptr_t>(user));
+    s.pendingLookUps &= ~(1u << serverIndex);
     s.changed.notify_all();
     if (!s.isRunning || !count)
         return;
-    s.found |= 1u << server;
+    s.resolvedNames |= 1u << serverIndex;
     for (u32 i = 0; i < count; ++i) {
-        const auto isSame = [&](const auto& node) { return ExeAddrSameHost(node->address, addresses[i]); };
-        if (std::ranges::none_of(s.nodes, isSame))
-            s.nodes.push_back(std::make_unique<Node>(
-                Node{addresses[i], GROUPS[server], ExeTimeGetMs() - SERVER_PAUSE_MS - 1}));
+        const auto isSame = [&](const auto& server) { return ExeAddrSameHost(server->address, addresses[i]); };
+        if (std::ranges::none_of(s.servers, isSame))
+            s.servers.push_back(std::make_unique<Server>(
+                Server{addresses[i], GROUP_OF_SERVER[serverIndex], ExeTimeGetMs() - SERVER_PAUSE_MS - 1}));
     }
     ConnectMore();
 }
 
-// Looks up the servers of which no address is known, in any order.
-void Resolve() {
-    s.resolvedMs = ExeTimeGetMs();
-    u32 servers[SERVERS];
-    for (u32 i = 0; i < SERVERS; ++i)
-        servers[i] = i;
-    CRandomLcg random(s.resolvedMs);
-    for (u32 i = SERVERS; i > 1; --i)
-        std::swap(servers[i - 1], servers[random.NextU32() % i]);
-    for (u32 server : servers) {
-        if ((s.found | s.lookups) >> server & 1)
+// Looks up the names of all servers without a known address, in random order.
+void LookUpServers() {
+    s.lookUpMs = ExeTimeGetMs();
+    u32 order[SERVER_COUNT];
+    for (u32 i = 0; i < SERVER_COUNT; ++i)
+        order[i] = i;
+    CRandomLcg random(s.lookUpMs);
+    for (u32 i = SERVER_COUNT; i > 1; --i)
+        std::swap(order[i - 1], order[random.NextU32() % i]);
+    for (u32 index : order) {
+        if ((s.resolvedNames | s.pendingLookUps) >> index & 1)
             continue;
         char16_t name[128];
-        DnsNameFormat(0, u"File", server + 1, 1, name, std::size(name), s.fullNames ? DnsNameQualified : 0);
-        s.lookups |= 1u << server;
+        DnsNameFormat(0, u"File", index + 1, 1, name, std::size(name), s.fullNames ? DnsNameQualified : 0);
+        s.pendingLookUps |= 1u << index;
         u32 id;
-        ExeAddrLookup(id, OnAddresses, name, s.port, reinterpret_cast<void*>(uintptr_t(server)));
+        ExeAddrLookup(id, OnAddresses, name, s.port, reinterpret_cast<void*>(uintptr_t(index)));
     }
 }
 
@@ -436,21 +443,21 @@ s32 OnTick(void*) {
     std::unique_lock lock(FcLock);
     const u32 nowMs = ExeTimeGetMs();
     if (!s.current) {
-        for (const auto& node : s.nodes)
-            if (node->socket && !node->hasAnswered && nowMs - node->heardMs >= SILENCE_FIRST_MS)
-                ExeSocketShutdown(node->socket);        // it takes the place of one that may answer
-        if (nowMs - s.resolvedMs >= LOOKUP_PAUSE_MS) {
-            if (s.hasFound)
-                s.found = 0;                            // they may have moved since
-            Resolve();
+        for (const auto& server : s.servers)
+            if (server->socket && !server->hasAnswered && nowMs - server->receivedMs >= FIRST_ANSWER_TIMEOUT_MS)
+                ExeSocketShutdown(server->socket);      // to connect to one that may answer
+        if (nowMs - s.lookUpMs >= LOOKUP_PAUSE_MS) {
+            if (s.hasFoundServer)
+                s.resolvedNames = 0;                    // the addresses may have changed since
+            LookUpServers();
         }
         ConnectMore();
-        Choose();
-    } else if (nowMs - s.current->heardMs >= (s.isBusy ? SILENCE_BUSY_MS : SILENCE_IDLE_MS)) {
+        ChooseServer();
+    } else if (nowMs - s.current->receivedMs >= (s.isBusy ? BUSY_TIMEOUT_MS : IDLE_TIMEOUT_MS)) {
         if (!s.transfer.versionId)
-            FcOnNotSent();
+            FcOnFileNotSent();
         DropCurrent();
-        Choose();
+        ChooseServer();
     } else if (nowMs - s.current->keptAliveMs >= KEEP_ALIVE_MS) {
         Send(*s.current, FC_KEEP_ALIVE, {});
         s.current->keptAliveMs = nowMs;
@@ -471,7 +478,7 @@ void FcSrvInit(bool fullNames) {
     s.isRunning = true;
     s.fullNames = fullNames;
     s.port = port;
-    Resolve();
+    LookUpServers();
     ExeTimerCreate(s.tick, OnTick, TICK_MS, nullptr, nullptr);
 }
 
@@ -488,44 +495,45 @@ void FcSrvShutdown() {
     ExeTimerDestroy(s.tick, ExeTimerWait);
     std::unique_lock lock(FcLock);
     s.isRunning = false;
-    for (const auto& node : s.nodes)
-        if (node->socket)
-            ExeSocketShutdown(node->socket);
+    for (const auto& server : s.servers)
+        if (server->socket)
+            ExeSocketShutdown(server->socket);
     ExeSocketClose(OnSocket, 0);
     ExeAddrCancelLookup(OnAddresses, 0);
     s.changed.wait(lock, [] {
-        return !s.lookups && std::ranges::all_of(s.nodes, [](const auto& node) { return IsIdle(*node); });
+        return !s.pendingLookUps && std::ranges::all_of(s.servers, [](const auto& server) { return IsIdle(*server); });
     });
-    s.nodes.clear();
+    s.servers.clear();
     s.tick = nullptr;
-    s.hasFound = false;
-    s.found = s.portCountdown = 0;
-    s.received = 0;
+    s.hasFoundServer = false;
+    s.resolvedNames = s.portCountdown = 0;
+    s.receivedBytes = 0;
 }
 
 FcState FcSrvGetState() {
     if (s.current)
         return FcState::Connected;
-    // A line that breaks later may come back, and nobody gives up a long download for that.
-    const auto isHopeless = [](const auto& node) {
-        return !s.hasFound && IsIdle(*node) && node->failures >= std::size(PORTS) + HasOtherPort();
+    // Once a server has answered, a broken connection doesn't mean failure: it may be restored, and a long download
+    // should continue then.
+    const auto isHopeless = [](const auto& server) {
+        return !s.hasFoundServer && IsIdle(*server) && server->failures >= std::size(PORTS) + HasUnusualPort();
     };
-    if (!s.lookups && std::ranges::all_of(s.nodes, isHopeless))
+    if (!s.pendingLookUps && std::ranges::all_of(s.servers, isHopeless))
         return FcState::Failed;
-    return s.nodes.empty() ? FcState::Searching : FcState::Connecting;
+    return s.servers.empty() ? FcState::Searching : FcState::Connecting;
 }
 
-void FcSrvSendRequest(std::span<const FcWanted> files) {
-    Node* node = s.current;
-    if (!node)
+void FcSrvSendRequest(std::span<const FcFileRequest> files) {
+    Server* server = s.current;
+    if (!server)
         return;
-    node->flow.Advance(ExeTimeGetMs());
-    std::vector<u8> bytes;
-    if (node->unacknowledged)
-        AppendAcknowledgement(bytes, *node);
-    static_assert(sizeof(FcWanted) == 8);
-    Append(bytes, FC_REQUEST, node->flow.Sequence(), {&files.data()->versionId, files.size() * 2});
-    ExeSocketSend(node->socket, bytes.data(), u32(bytes.size()));
+    server->flow.Advance(ExeTimeGetMs());
+    std::vector<u8> messages;
+    if (server->unacknowledged)
+        AppendAcknowledgement(messages, *server);
+    static_assert(sizeof(FcFileRequest) == 8);
+    AppendMessage(messages, FC_REQUEST, server->flow.Sequence(), {&files.data()->versionId, files.size() * 2});
+    ExeSocketSend(server->socket, messages.data(), u32(messages.size()));
 }
 
 void FcSrvSendFlush() {
@@ -536,18 +544,18 @@ void FcSrvSendFlush() {
 void FcSrvSetBusy(bool isBusy) {
     s.isBusy = isBusy;
     if (isBusy && s.current)
-        s.current->heardMs = s.current->keptAliveMs = ExeTimeGetMs();
+        s.current->receivedMs = s.current->keptAliveMs = ExeTimeGetMs();
 }
 
 void FcSrvDropCurrent() {
     DropCurrent();
-    Choose();
+    ChooseServer();
 }
 
-u32 FcSrvGetTransfer(FcProgress& out) {
-    out.fileReceived = u32(s.transfer.data.size());
-    out.fileSize = s.transfer.versionId ? s.transfer.storedSize : 0;
-    out.received = s.received;
+u32 FcSrvGetTransfer(FcProgress& progress) {
+    progress.fileReceived = u32(s.transfer.data.size());
+    progress.fileSize = s.transfer.versionId ? s.transfer.storedSize : 0;
+    progress.received = s.receivedBytes;
     return s.transfer.versionId;
 }
 

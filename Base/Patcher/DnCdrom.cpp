@@ -13,8 +13,8 @@
 #include <algorithm>
 #include <optional>
 
-// The content comes on one or more discs, whose archives are Tv.dat, Tv2.dat and so on. A text file beside the folder
-// that they lie in tells which disc it is.
+// The content may be installed from one or more discs, whose archives are Tv.dat, Tv2.dat and so on. CDROM.ini, next to
+// the archive's folder, says which disc it is.
 
 namespace {
 
@@ -22,8 +22,8 @@ enum : u32 { TEXT_OK = 13, TEXT_INSTALLING = 24, TEXT_INSERT_DISC = 25, TEXT_VIR
 
 struct Disc {
     u32 number, count;
-    u32 bytes, totalBytes;                  // to copy from this one and from all
-    u32 chapter;                            // of the set
+    u32 bytes, totalBytes;                  // to copy from this disc and from all discs
+    u32 chapter;                            // which campaign the set of discs installs
 };
 
 std::optional<Disc> ReadDisc(const char16_t* folder) {
@@ -32,11 +32,11 @@ std::optional<Disc> ReadDisc(const char16_t* folder) {
     const HandlePtr<HProfile> profile(ProfileCreate());
     if (!OsPathGetFull(path, path, OsPathMax) || !OsPathIsFile(path) || !ProfileAddFile(profile.get(), path))
         return {};
-    const auto get = [&](const char16_t* key, u32 index, u32 usual) {
-        return ProfileGetInt(profile.get(), u"CDROM", key, usual, index);
+    const auto getInt = [&](const char16_t* key, u32 index, u32 defaultValue) {
+        return ProfileGetInt(profile.get(), u"CDROM", key, defaultValue, index);
     };
-    return Disc{get(u"Disc", 0, 1), get(u"Disc", 1, 1), get(u"Bytes", 0, 1), get(u"Bytes", 1, 1),
-                get(u"Chapter", 0, 0)};
+    return Disc{getInt(u"Disc", 0, 1), getInt(u"Disc", 1, 1), getInt(u"Bytes", 0, 1), getInt(u"Bytes", 1, 1),
+                getInt(u"Chapter", 0, 0)};
 }
 
 HArchive OpenDisc(const char16_t* folder, u32 number) {
@@ -50,23 +50,24 @@ class InstallDialog final : public DnDialog {
 public:
     InstallDialog() : DnDialog(DnGetText(TEXT_TITLE).c_str()) { ShowProgress(); }
 
-    // False when the player closes the window instead.
-    bool AskFor(u32 disc) {
+    // Asks the player to insert a disc. Returns false if the player closes the window instead.
+    bool AskForDisc(u32 disc) {
         ClearControls();
-        std::vector<DnControl> list;
-        DnAddBackground(list);
-        list.push_back({DnControl::Text, {28, 250, 484, 300}, DN_WHITE, StrFormatW(DnGetText(TEXT_INSERT_DISC).c_str(), disc),
-                        DN_TEXT_22 | DN_TEXT_WRAP});
-        list.push_back({DnControl::Button, {350, 308, 484, 332}, DN_FACE, DnGetText(TEXT_OK), 0, OK});
-        AddControls(std::move(list));
-        m_isAnswered = false;
-        while (!m_isAnswered && IsOpen() && OsWindowPumpMessage(false))
+        std::vector<DnControl> controls;
+        DnAddBackground(controls);
+        controls.push_back({DnControl::Text, {28, 250, 484, 300}, DN_WHITE,
+                            StrFormatW(DnGetText(TEXT_INSERT_DISC).c_str(), disc), DN_TEXT_22 | DN_TEXT_WRAP});
+        controls.push_back({DnControl::Button, {350, 308, 484, 332}, DN_FACE, DnGetText(TEXT_OK), 0, OK});
+        AddControls(std::move(controls));
+        m_hasAnswered = false;
+        while (!m_hasAnswered && IsOpen() && OsWindowPumpMessage(false))
             ExeSleep(10);
         ShowProgress();
-        return m_isAnswered;
+        return m_hasAnswered;
     }
 
-    bool Show(u32 percent) {
+    // Returns false if the player has closed the window.
+    bool UpdateProgress(u32 percent) {
         constexpr u32 pauseMs = 500;
         if (ExeTimeGetMs() - m_shownMs >= pauseMs) {
             m_shownMs = ExeTimeGetMs();
@@ -79,35 +80,37 @@ public:
         return IsOpen();
     }
 
-    void Activate(u32 id) override { m_isAnswered = id == OK; }
+    void Activate(u32 id) override { m_hasAnswered = id == OK; }
 
 private:
     enum : u32 { OK = 1, BAR = 2 };
 
     void ShowProgress() {
         ClearControls();
-        std::vector<DnControl> list;
-        DnAddBackground(list);
-        list.push_back({DnControl::Text, {28, 234, 484, 254}, DN_WHITE, DnGetText(TEXT_INSTALLING), DN_TEXT_BOLD});
-        list.push_back({DnControl::PercentBar, {28, 254, 484, 278}, DN_BRONZE, u"", 0, BAR, DN_WHITE});
-        list.push_back({DnControl::Text, {56, 310, 484, 350}, DN_WHITE, DnGetText(TEXT_VIRUS_SCANNER),
-                        DN_TEXT_WRAP | DN_TEXT_BOLD});
-        AddControls(std::move(list));
+        std::vector<DnControl> controls;
+        DnAddBackground(controls);
+        controls.push_back({DnControl::Text, {28, 234, 484, 254}, DN_WHITE, DnGetText(TEXT_INSTALLING), DN_TEXT_BOLD});
+        controls.push_back({DnControl::PercentBar, {28, 254, 484, 278}, DN_BRONZE, u"", 0, BAR, DN_WHITE});
+        controls.push_back({DnControl::Text, {56, 310, 484, 350}, DN_WHITE, DnGetText(TEXT_VIRUS_SCANNER),
+                            DN_TEXT_WRAP | DN_TEXT_BOLD});
+        AddControls(std::move(controls));
     }
 
-    bool m_isAnswered = false;
+    bool m_hasAnswered = false;
     u32 m_shownMs = 0;
 };
 
-struct Copy {
+struct CopyProgress {
     InstallDialog& dialog;
-    u64 before, bytes, total;               // copied from earlier discs, on this one, on all
+    u64 earlierBytes, discBytes, totalBytes;        // copied from earlier discs, to copy from this one and from all
 };
 
-bool OnCopied(void* user, u64 done, u64 total) {
-    const Copy& copy = *static_cast<const Copy*>(user);
-    const u64 all = copy.before + (total ? u64(f64(done) / f64(total) * f64(copy.bytes)) : copy.bytes);
-    return copy.dialog.Show(copy.total ? u32(std::min<u64>(all * 100 / copy.total, 100)) : 0);
+bool OnProgress(void* user, u64 done, u64 total) {
+    const CopyProgress& progress = *static_cast<const CopyProgress*>(user);
+    const u64 copiedFromDisc = total ? u64(f64(done) / f64(total) * f64(progress.discBytes)) : progress.discBytes;
+    const u64 copiedBytes = progress.earlierBytes + copiedFromDisc;
+    const u64 percent = progress.totalBytes ? copiedBytes * 100 / progress.totalBytes : 0;
+    return progress.dialog.UpdateProgress(u32(std::min<u64>(percent, 100)));
 }
 
 }  // namespace
@@ -118,36 +121,38 @@ bool DnCdromInstall() {
     if (!*folder)
         return true;
     if (!HostDialogMayShow()) {
-        LogPrintf(LOG_ERROR, "Without a display, nobody can be asked to change the installation discs");
+        LogPrintf(LOG_ERROR, "The installation discs can't be changed without a display");
         return false;
     }
     InstallDialog dialog;
-    std::optional<Disc> first;
-    u64 copied = 0;
-    for (u32 number = 1; !first || number <= first->count; ++number) {
+    std::optional<Disc> firstDisc;
+    u64 copiedBytes = 0;
+    for (u32 number = 1; !firstDisc || number <= firstDisc->count; ++number) {
+        // Ask the player for the disc until it is in the drive.
         std::optional<Disc> disc;
         HandlePtr<HArchive> archive;
         for (;;) {
             disc = ReadDisc(folder);
-            if (disc && disc->number == number && (!first || disc->chapter == first->chapter))
+            if (disc && disc->number == number && (!firstDisc || disc->chapter == firstDisc->chapter))
                 archive.reset(OpenDisc(folder, number));
             if (archive)
                 break;
-            if (!dialog.AskFor(number))
+            if (!dialog.AskForDisc(number))
                 return false;
         }
-        if (!first)
-            first = disc;
+        if (!firstDisc)
+            firstDisc = disc;
         TArray<ArchiveStreamInfo> streams;
         ExeFileListStreams(FileGetBacking(archive.get()), streams);
-        Copy copy = {dialog, std::min<u64>(copied, first->totalBytes), disc->bytes, first->totalBytes};
+        CopyProgress progress = {dialog, std::min<u64>(copiedBytes, firstDisc->totalBytes), disc->bytes,
+                                 firstDisc->totalBytes};
         bool isCancelled;
-        ExeFileCopyStreams(FileGetBacking(archive.get()), FileGetBacking(DnGetArchive()), streams, OnCopied, &copy,
-                           &isCancelled);
+        ExeFileCopyStreams(FileGetBacking(archive.get()), FileGetBacking(DnGetArchive()), streams, OnProgress,
+                           &progress, &isCancelled);
         if (isCancelled)
             return false;
-        copied += disc->bytes;
+        copiedBytes += disc->bytes;
     }
-    InSetChapter(first->chapter);
+    InSetChapter(firstDisc->chapter);
     return true;
 }

@@ -15,23 +15,25 @@
 
 namespace {
 
-constexpr u32 HOVER_MS = 500;                     // then what lies under the pointer takes the focus
-constexpr u32 TITLE = 27, OK = 13;                // built-in texts
+constexpr u32 HOVER_MS = 500;                     // until the control under the pointer gets the focus
+constexpr u32 TEXT_TITLE = 27, TEXT_OK = 13;      // built-in texts
 
-HostRect Inset(const HostRect& r, s32 by) { return {r.left + by, r.top + by, r.right - by, r.bottom - by}; }
+HostRect Shrink(const HostRect& r, s32 border) {
+    return {r.left + border, r.top + border, r.right - border, r.bottom - border};
+}
 HostRect LeftPart(const HostRect& r, u32 width) { return {r.left, r.top, r.left + s32(width), r.bottom}; }
 bool Contains(const HostRect& r, s32 x, s32 y) { return x >= r.left && x < r.right && y >= r.top && y < r.bottom; }
 
 class ErrorDialog final : public DnDialog {
 public:
-    explicit ErrorDialog(const char16_t* text) : DnDialog(DnGetText(TITLE).c_str()) {
-        std::vector<DnControl> list;
-        DnAddBackground(list);
-        list.push_back({DnControl::Fill, {28, 154, 484, 290}, DN_ERROR});
-        list.push_back({DnControl::Frame, {28, 154, 484, 290}});
-        list.push_back({DnControl::Text, {36, 162, 476, 290}, DN_WHITE, text, DN_TEXT_WRAP | DN_TEXT_BOLD});
-        list.push_back({DnControl::Button, {388, 300, 468, 324}, DN_FACE, DnGetText(OK), 0, 1});
-        AddControls(std::move(list));
+    explicit ErrorDialog(const char16_t* text) : DnDialog(DnGetText(TEXT_TITLE).c_str()) {
+        std::vector<DnControl> controls;
+        DnAddBackground(controls);
+        controls.push_back({DnControl::Fill, {28, 154, 484, 290}, DN_ERROR});
+        controls.push_back({DnControl::Frame, {28, 154, 484, 290}});
+        controls.push_back({DnControl::Text, {36, 162, 476, 290}, DN_WHITE, text, DN_TEXT_WRAP | DN_TEXT_BOLD});
+        controls.push_back({DnControl::Button, {388, 300, 468, 324}, DN_FACE, DnGetText(TEXT_OK), 0, 1});
+        AddControls(std::move(controls));
     }
     void Activate(u32) override { isDone = true; }
     bool isDone = false;
@@ -39,26 +41,26 @@ public:
 
 class ChoiceDialog final : public DnDialog {
 public:
-    ChoiceDialog(const char16_t* installedPath, bool uninstall) : DnDialog(DnGetText(TITLE).c_str()) {
+    ChoiceDialog(const char16_t* installedPath, bool uninstall) : DnDialog(DnGetText(TEXT_TITLE).c_str()) {
         enum : u32 { INSTALLED_AT = 0, WHAT_NOW = 1, RUN = 3, REINSTALL = 4, UNINSTALL = 5 };
         constexpr DnColor linkColor = {255, 255, 255}, focusColor = {128, 220, 255};
-        std::vector<DnControl> list;
-        DnAddBackground(list);
-        list.push_back({DnControl::Text, {54, 180, 502, 204}, DN_WHITE, DnGetText(INSTALLED_AT)});
-        list.push_back({DnControl::Fill, {54, 204, 466, 228}, DN_FACE});
-        list.push_back({DnControl::Frame, {54, 204, 466, 228}});
-        list.push_back(
+        std::vector<DnControl> controls;
+        DnAddBackground(controls);
+        controls.push_back({DnControl::Text, {54, 180, 502, 204}, DN_WHITE, DnGetText(INSTALLED_AT)});
+        controls.push_back({DnControl::Fill, {54, 204, 466, 228}, DN_FACE});
+        controls.push_back({DnControl::Frame, {54, 204, 466, 228}});
+        controls.push_back(
             {DnControl::Text, {62, 204, 462, 228}, DN_BLACK, OsPathForDisplay(installedPath), DN_TEXT_MIDDLE});
-        list.push_back({DnControl::Text, {54, 236, 502, 258}, DN_WHITE, DnGetText(WHAT_NOW)});
+        controls.push_back({DnControl::Text, {54, 236, 502, 258}, DN_WHITE, DnGetText(WHAT_NOW)});
         s32 top = 262;
         for (u32 text : {RUN, REINSTALL, UNINSTALL}) {
             if (uninstall && text == RUN)
                 continue;
-            list.push_back(
+            controls.push_back(
                 {DnControl::Link, {62, top, 502, top + 20}, linkColor, DnGetText(text), 0, text - RUN + 1, focusColor});
             top += 24;
         }
-        AddControls(std::move(list));
+        AddControls(std::move(controls));
     }
     void Activate(u32 id) override {
         choice = DnChoice(id - 1);
@@ -79,34 +81,34 @@ DnDialog::DnDialog(const char16_t* title, u32 width, u32 height, bool canClose)
     m_fonts[i] = CreateFont(-40, false, false);
 }
 
-void DnDialog::AddControls(std::vector<DnControl> added) {
-    for (DnControl& control : added) {
+void DnDialog::AddControls(std::vector<DnControl> controls) {
+    for (DnControl& control : controls) {
         if (control.kind == DnControl::Button)
             control.bits |= DN_CAN_PRESS | DN_CAN_FOCUS;
         if (control.kind == DnControl::Link)
             control.bits |= DN_CAN_PRESS | DN_CAN_FOCUS | DN_CAN_HOVER;
-        controls.push_back(std::move(control));
+        m_controls.push_back(std::move(control));
     }
-    if (!Find(DN_FOCUSED))
+    if (!FindControl(DN_FOCUSED))
         MoveFocus(false);
     m_dirty = true;
 }
 
 void DnDialog::ClearControls() {
-    controls.clear();
+    m_controls.clear();
     m_dirty = true;
 }
 
 void DnDialog::SetText(u32 id, std::u16string text) {
-    auto found = std::find_if(controls.begin(), controls.end(), [id](const DnControl& c) { return c.id == id; });
-    ASSERT(found != controls.end());
+    auto found = std::find_if(m_controls.begin(), m_controls.end(), [id](const DnControl& c) { return c.id == id; });
+    ASSERT(found != m_controls.end());
     found->text = std::move(text);
     m_dirty = true;
 }
 
 void DnDialog::SetValue(u32 id, u32 value) {
-    auto found = std::find_if(controls.begin(), controls.end(), [id](const DnControl& c) { return c.id == id; });
-    ASSERT(found != controls.end());
+    auto found = std::find_if(m_controls.begin(), m_controls.end(), [id](const DnControl& c) { return c.id == id; });
+    ASSERT(found != m_controls.end());
     found->value = value;
     m_dirty = true;
 }
@@ -118,52 +120,57 @@ void DnDialog::RunModal(const bool& done) {
 }
 
 void DnDialog::Idle() {
-    if (std::exchange(m_dirty, false))
-        BeginDraw();
+    if (!m_dirty)
+        return;
+    m_dirty = false;
+    BeginDraw();
 }
 
 DnControl* DnDialog::HitTest(s32 x, s32 y) {
-    auto found =
-        std::find_if(controls.rbegin(), controls.rend(), [&](const DnControl& c) { return Contains(c.rect, x, y); });
-    return found == controls.rend() ? nullptr : &*found;
+    auto found = std::find_if(m_controls.rbegin(), m_controls.rend(),
+                              [&](const DnControl& c) { return Contains(c.rect, x, y); });
+    return found == m_controls.rend() ? nullptr : &*found;
 }
 
-DnControl* DnDialog::Find(u32 bits) {
-    auto found =
-        std::find_if(controls.begin(), controls.end(), [bits](const DnControl& c) { return (c.bits & bits) == bits; });
-    return found == controls.end() ? nullptr : &*found;
+DnControl* DnDialog::FindControl(u32 bits) {
+    auto found = std::find_if(m_controls.begin(), m_controls.end(),
+                              [bits](const DnControl& c) { return (c.bits & bits) == bits; });
+    return found == m_controls.end() ? nullptr : &*found;
 }
 
-void DnDialog::SetBits(DnControl* only, u32 bits) {
-    for (DnControl& control : controls) {
-        const u32 changed = &control == only ? control.bits | bits : control.bits & ~bits;
-        m_dirty = m_dirty || changed != control.bits;
-        control.bits = changed;
+void DnDialog::SetExclusiveBits(DnControl* control, u32 bits) {
+    for (DnControl& other : m_controls) {
+        const u32 newBits = &other == control ? other.bits | bits : other.bits & ~bits;
+        m_dirty = m_dirty || newBits != other.bits;
+        other.bits = newBits;
     }
 }
 
 void DnDialog::Press(DnControl* control) {
     KillTimer();
     if (control && control->bits & DN_CAN_PRESS)
-        SetBits(control, DN_PRESSED);
+        SetExclusiveBits(control, DN_PRESSED);
 }
 
 void DnDialog::Release(DnControl* control) {
     const u32 id = control && control->bits & DN_PRESSED ? control->id : 0;
-    SetBits(nullptr, DN_PRESSED);
+    SetExclusiveBits(nullptr, DN_PRESSED);
     if (id)
         Activate(id);
 }
 
 void DnDialog::MoveFocus(bool backwards) {
-    if (Find(DN_PRESSED))
+    if (FindControl(DN_PRESSED))
         return;
-    const size_t count = controls.size();
-    size_t at = size_t(Find(DN_FOCUSED) ? Find(DN_FOCUSED) - controls.data() : backwards ? 0 : count - 1);
+    const size_t count = m_controls.size();
+    const DnControl* focused = FindControl(DN_FOCUSED);
+    size_t index = backwards ? 0 : count - 1;
+    if (focused)
+        index = size_t(focused - m_controls.data());
     for (size_t tries = 0; tries < count; ++tries) {
-        at = backwards ? (at + count - 1) % count : (at + 1) % count;
-        if (controls[at].bits & DN_CAN_FOCUS)
-            return SetBits(&controls[at], DN_FOCUSED);
+        index = backwards ? (index + count - 1) % count : (index + 1) % count;
+        if (m_controls[index].bits & DN_CAN_FOCUS)
+            return SetExclusiveBits(&m_controls[index], DN_FOCUSED);
     }
 }
 
@@ -173,9 +180,9 @@ void DnDialog::Input(const OsInputRecord& record) {
         switch (record.value) {
         case EvtKeyEnter:
         case EvtKeySpace: {
-            DnControl* control = Find(DN_FOCUSED | DN_CAN_PRESS);
+            DnControl* control = FindControl(DN_FOCUSED | DN_CAN_PRESS);
             if (!control && record.value == EvtKeyEnter)
-                control = Find(DN_DEFAULT | DN_CAN_PRESS);
+                control = FindControl(DN_DEFAULT | DN_CAN_PRESS);
             return Press(control);
         }
         case EvtKeyTab: return MoveFocus(OsInputIsShiftDown(EvtKeyShift));
@@ -187,18 +194,18 @@ void DnDialog::Input(const OsInputRecord& record) {
         break;
     case OsInputKeyUp:
         if (record.value == EvtKeyEnter || record.value == EvtKeySpace)
-            Release(Find(DN_PRESSED));
+            Release(FindControl(DN_PRESSED));
         break;
     case OsInputButtonDown: Press(HitTest(record.x, record.y)); break;
     case OsInputButtonUp: Release(HitTest(record.x, record.y)); break;
     case OsInputMouseMove: {
-        DnControl* under = HitTest(record.x, record.y);
-        if (under && !(under->bits & DN_CAN_HOVER))
-            under = nullptr;
-        if (under && under->bits & DN_HOVERED)
+        DnControl* hovered = HitTest(record.x, record.y);
+        if (hovered && !(hovered->bits & DN_CAN_HOVER))
+            hovered = nullptr;
+        if (hovered && hovered->bits & DN_HOVERED)
             break;
-        SetBits(under, DN_HOVERED);
-        if (under)
+        SetExclusiveBits(hovered, DN_HOVERED);
+        if (hovered)
             SetTimer(HOVER_MS);
         else
             KillTimer();
@@ -206,8 +213,8 @@ void DnDialog::Input(const OsInputRecord& record) {
     }
     case OsInputTimer:
         KillTimer();
-        if (DnControl* hovered = Find(DN_HOVERED))
-            SetBits(hovered, DN_FOCUSED);
+        if (DnControl* hovered = FindControl(DN_HOVERED))
+            SetExclusiveBits(hovered, DN_FOCUSED);
         break;
     }
 }
@@ -216,34 +223,36 @@ void DnDialog::Paint(u8* pixels, u32 width, f64 scale) {
     m_pixels = pixels;
     m_stride = width;
     m_scale = scale;
-    for (const DnControl& control : controls)
+    for (const DnControl& control : m_controls)
         Draw(control);
     m_pixels = nullptr;
 }
 
 void DnDialog::Blend(const HostRect& area, DnColor color, s32 bevel, s32 edge) {
-    const auto toPixels = [this](s32 at) { return s32(std::lround(at * m_scale)); };
+    const auto toPixels = [this](s32 coordinate) { return s32(std::lround(coordinate * m_scale)); };
     const HostRect rect = {toPixels(area.left), toPixels(area.top), toPixels(area.right), toPixels(area.bottom)};
     edge = toPixels(edge);
     for (s32 y = std::max(rect.top, 0); y < std::min(rect.bottom, toPixels(s32(m_height))); ++y)
         for (s32 x = std::max(rect.left, 0); x < std::min(rect.right, toPixels(s32(m_width))); ++x) {
-            const bool light = x < rect.left + edge || y < rect.top + edge;
-            const bool dark = x >= rect.right - edge || y >= rect.bottom - edge;
-            const s32 shade = dark ? -std::abs(bevel) : light ? bevel : 0;
+            s32 shade = 0;
+            if (x >= rect.right - edge || y >= rect.bottom - edge)
+                shade = -std::abs(bevel);
+            else if (x < rect.left + edge || y < rect.top + edge)
+                shade = bevel;
             u8* pixel = m_pixels + (size_t(y) * m_stride + size_t(x)) * 3;
             const u8 channels[] = {color.b, color.g, color.r};
             for (u32 c = 0; c < 3; ++c) {
-                const u32 wanted = u32(std::clamp(channels[c] + shade, 0, 255));
-                pixel[c] = u8((pixel[c] * (255u - color.a) + wanted * color.a + 128) / 255);
+                const u32 newValue = u32(std::clamp(channels[c] + shade, 0, 255));
+                pixel[c] = u8((pixel[c] * (255u - color.a) + newValue * color.a + 128) / 255);
             }
         }
 }
 
-void DnDialog::BlendFrame(const HostRect& r, DnColor color, s32 t) {
-    Blend({r.left, r.top, r.right, r.top + t}, color);
-    Blend({r.left, r.bottom - t, r.right, r.bottom}, color);
-    Blend({r.left, r.top + t, r.left + t, r.bottom - t}, color);
-    Blend({r.right - t, r.top + t, r.right, r.bottom - t}, color);
+void DnDialog::BlendFrame(const HostRect& r, DnColor color, s32 thickness) {
+    Blend({r.left, r.top, r.right, r.top + thickness}, color);
+    Blend({r.left, r.bottom - thickness, r.right, r.bottom}, color);
+    Blend({r.left, r.top + thickness, r.left + thickness, r.bottom - thickness}, color);
+    Blend({r.right - thickness, r.top + thickness, r.right, r.bottom - thickness}, color);
 }
 
 void DnDialog::DrawLines(const HostRect& rect, DnColor color, u32 flags, const char16_t* text) {
@@ -251,10 +260,10 @@ void DnDialog::DrawLines(const HostRect& rect, DnColor color, u32 flags, const c
     const u32 variant = flags & DN_TEXT_UNDERLINE ? 2 : flags & DN_TEXT_BOLD ? 1 : 0;
     const u32 font = flags & DN_TEXT_LOGO ? m_fonts.back() : m_fonts[size * 3 + variant];
     const u32 rgb = u32(color.r) << 16 | u32(color.g) << 8 | color.b;
-    const u32 place = flags & (OsTextCentre | OsTextRight | OsTextMiddle | OsTextBottom);
+    const u32 alignment = flags & (OsTextCentre | OsTextRight | OsTextMiddle | OsTextBottom);
     HostRect line = rect;
     while (text && *text && line.top < rect.bottom) {
-        text = DrawText({font, rgb, line, place | (flags & DN_TEXT_WRAP ? u32(OsTextFit) : 0), text});
+        text = DrawText({font, rgb, line, alignment | (flags & DN_TEXT_WRAP ? u32(OsTextFit) : 0), text});
         if (!(flags & DN_TEXT_WRAP))
             break;
         line.top += s32(GetFontHeight(font));
@@ -270,12 +279,12 @@ void DnDialog::Draw(const DnControl& control) {
         Blend(rect, control.color, pressed ? -64 : 64, pressed || !(bits & DN_DEFAULT) ? 1 : 2);
         if (bits & DN_DEFAULT)
             BlendFrame(rect, DN_BLACK, 1);
-        HostRect text = Inset(rect, 1);
+        HostRect text = Shrink(rect, 1);
         if (pressed)
             text = {text.left + 1, text.top + 1, text.right + 1, text.bottom + 1};
-        DrawLines(text, control.second, DN_TEXT_CENTRE | DN_TEXT_MIDDLE, control.text.c_str());
+        DrawLines(text, control.secondColor, DN_TEXT_CENTRE | DN_TEXT_MIDDLE, control.text.c_str());
         if (bits & DN_FOCUSED && rect.Width() > 8 && rect.Height() > 8)
-            BlendFrame(Inset(rect, 4), {0, 0, 0, 96}, 1);
+            BlendFrame(Shrink(rect, 4), {0, 0, 0, 96}, 1);
         break;
     }
     case DnControl::Fill: Blend(rect, control.color); break;
@@ -294,18 +303,18 @@ void DnDialog::Draw(const DnControl& control) {
               control.color);
         break;
     case DnControl::PercentBar: {
-        const HostRect inner = Inset(rect, 2);
+        const HostRect inner = Shrink(rect, 2);
         const u32 percent = std::min(control.value, 100u);
         BlendFrame(rect, control.color, 2);
         Blend(inner, DN_WOOD);
         Blend(LeftPart(inner, (u32(inner.Width()) * percent + 50) / 100), control.color);
-        DrawLines(rect, control.second, DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD,
+        DrawLines(rect, control.secondColor, DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD,
                   StrFormatW(u"%u%%", percent).c_str());
         break;
     }
     case DnControl::Text: DrawLines(rect, control.color, control.textFlags, control.text.c_str()); break;
     case DnControl::Link:
-        DrawLines(rect, bits & DN_FOCUSED ? control.second : control.color,
+        DrawLines(rect, bits & DN_FOCUSED ? control.secondColor : control.color,
                   control.textFlags | (bits & DN_HOVERED ? u32(DN_TEXT_UNDERLINE) : 0), control.text.c_str());
         break;
     }
@@ -321,24 +330,27 @@ std::u16string DnGetText(u32 id) {
     return DnToWide(ConstTxtEmbGetText(id));
 }
 
-void DnAddBackground(std::vector<DnControl>& out) {
-    out.push_back({DnControl::Stripes, {0, 0, DnDialog::WIDTH, DnDialog::HEIGHT}});
-    constexpr s32 line = 44;
+void DnAddBackground(std::vector<DnControl>& controls) {
+    controls.push_back({DnControl::Stripes, {0, 0, DnDialog::WIDTH, DnDialog::HEIGHT}});
+    constexpr s32 lineWidth = 44;
     const auto [left, top, right, bottom] = DN_LOGO;
     const s32 middle = (top + bottom) / 2;
-    out.push_back({DnControl::Fill, {left, top, right, bottom}, DN_WOOD});
-    for (const s32 x : {left + 20, right - 20 - line})
-        out.push_back({DnControl::Fill, {x, middle, x + line, middle + 1}, DN_GOLD});
-    std::u16string name;
-    for (const char16_t letter : DnGetText(TITLE))
-        name += {name.empty() ? u'\0' : u' ', char16_t(CharToUpperAscii(letter))};
-    out.push_back({DnControl::Text, {left, top, right, bottom}, DN_GOLD, name.substr(1),
-                   DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_LOGO});
+    controls.push_back({DnControl::Fill, {left, top, right, bottom}, DN_WOOD});
+    for (const s32 x : {left + 20, right - 20 - lineWidth})
+        controls.push_back({DnControl::Fill, {x, middle, x + lineWidth, middle + 1}, DN_GOLD});
+    std::u16string spacedName;                              // capital letters, with spaces between them
+    for (const char16_t letter : DnGetText(TEXT_TITLE)) {
+        if (!spacedName.empty())
+            spacedName += u' ';
+        spacedName += char16_t(CharToUpperAscii(letter));
+    }
+    controls.push_back({DnControl::Text, {left, top, right, bottom}, DN_GOLD, spacedName,
+                        DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_LOGO});
 }
 
 void DnErrorDialog(const char16_t* text) {
     if (!HostDialogMayShow()) {
-        HostMessageBox(text, DnGetText(TITLE).c_str(), true, false);
+        HostMessageBox(text, DnGetText(TEXT_TITLE).c_str(), true, false);
         return;
     }
     ErrorDialog dialog(text);
@@ -350,7 +362,7 @@ DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const cha
         if (uninstall)
             return DnChoice::Uninstall;
         LogPrintfW(LOG_ERROR,
-                   u"The program is installed as %s; without a display, nobody can be asked what to do with this copy",
+                   u"The program is installed as %s. Without a display, you can't choose what to do with this copy",
                    OsPathForDisplay(installedPath).c_str());
         return DnChoice::Closed;
     }

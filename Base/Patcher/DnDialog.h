@@ -5,8 +5,8 @@
 #include <memory>
 #include <string>
 
-// Small windows drawn in software, for everything shown before or without the game: splash, repair, questions and
-// alerts. They show a list of controls; later ones are drawn on top.
+// Small windows that are drawn in software, for everything that is shown before or without the game: splash screen,
+// repair, questions and alerts. They show a list of controls; later ones are drawn on top.
 
 struct DnColor { u8 b, g, r, a = 255; };         // blue first, as in the pixels
 constexpr DnColor DN_BLACK = {0, 0, 0}, DN_WHITE = {255, 255, 255}, DN_FACE = {200, 208, 212},
@@ -16,7 +16,7 @@ constexpr DnColor DN_BLACK = {0, 0, 0}, DN_WHITE = {255, 255, 255}, DN_FACE = {2
 enum DnTextFlags : u32 {
     DN_TEXT_CENTRE = 0x1, DN_TEXT_RIGHT = 0x2, DN_TEXT_MIDDLE = 0x4, DN_TEXT_BOTTOM = 0x8, DN_TEXT_WRAP = 0x10,
     DN_TEXT_BOLD = 0x20, DN_TEXT_UNDERLINE = 0x40,
-    DN_TEXT_18 = 0x80, DN_TEXT_22 = 0x100, DN_TEXT_LOGO = 0x200,    // instead of 15 pixels high
+    DN_TEXT_18 = 0x80, DN_TEXT_22 = 0x100, DN_TEXT_LOGO = 0x200,    // font sizes; without these, 15 pixels
 };
 
 enum DnControlBits : u32 {
@@ -31,9 +31,9 @@ struct DnControl {
     DnColor  color = DN_BLACK;                    // colour of the text or shape
     std::u16string text = {};
     u32      textFlags = 0;
-    u32      id = 0;                              // 0: pressing it does nothing
-    DnColor  second = DN_BLACK;                   // a button's text colour, or a link's colour while it has the focus
-    u32      value = 0;                           // of bars: 4,096 or 100 is full
+    u32      id = 0;                              // 0: clicking it does nothing
+    DnColor  secondColor = DN_BLACK;              // a button's text colour, or a link's colour while it is focused
+    u32      value = 0;                           // of bars: 4,096 (FractionBar) or 100 (PercentBar) is full
     u32      bits = 0;                            // DnControlBits
 };
 
@@ -58,12 +58,12 @@ public:
     virtual void Activate(u32 id) {}
 
 protected:
-    std::vector<DnControl> controls;
+    std::vector<DnControl> m_controls;
 
 private:
     DnControl* HitTest(s32 x, s32 y);
-    DnControl* Find(u32 bits);
-    void SetBits(DnControl* only, u32 bits);                      // sets the bits here, and clears them elsewhere
+    DnControl* FindControl(u32 bits);
+    void SetExclusiveBits(DnControl* control, u32 bits);          // clears the bits of all other controls
     void Press(DnControl* control);
     void MoveFocus(bool backwards);
     void Release(DnControl* control);
@@ -74,11 +74,11 @@ private:
     void Blend(const HostRect& rect, DnColor color, s32 bevel = 0, s32 edge = 0);
     void BlendFrame(const HostRect& rect, DnColor color, s32 thickness);
 
-    u8*  m_pixels = nullptr;                      // valid while painting, like the next two
+    u8*  m_pixels = nullptr;                      // valid while painting, like the next two members
     u32  m_stride = 0;
     f64  m_scale = 1;
     u32  m_width, m_height;
-    std::array<u32, 10> m_fonts;                  // three sizes, each plain, bold and underlined, and the logo's
+    std::array<u32, 10> m_fonts;                  // three sizes, each normal, bold and underlined, then the logo's
     bool m_dirty = true;
 };
 
@@ -86,12 +86,12 @@ private:
 std::u16string DnGetText(u32 id);
 std::u16string DnToWide(const char* text);
 
-// The background that all of these windows share, with the game's name at the top.
+// Adds the background that all of these windows share, with the game's name at the top.
 constexpr HostRect DN_LOGO = {28, 46, 484, 138};
-void DnAddBackground(std::vector<DnControl>& out);
+void DnAddBackground(std::vector<DnControl>& controls);
 
 void DnErrorDialog(const char16_t* text);
 
-// Asks what to do when the program runs from a different location than the one it is installed in.
+// Asks the player what to do when the program runs from a different location than the one where it is installed.
 enum class DnChoice { Run, Reinstall, Uninstall, Closed };
 DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const char16_t* arguments);

@@ -21,21 +21,21 @@ enum : u32 { TEXT_REPAIRING = 7, TEXT_NO_ARCHIVE = 10, TEXT_ALREADY_RUNNING = 11
 
 HArchive s_archive = nullptr;
 std::u16string s_archivePath;
-bool s_removesArchive = false;
+bool s_deletesArchive = false;
 
-// The archive is being checked and repaired, which can take minutes.
+// Shown while the archive is checked and repaired, which can take minutes.
 class RepairDialog final : public DnDialog {
 public:
     RepairDialog() : DnDialog(DnGetText(TEXT_TITLE).c_str(), WIDTH, HEIGHT, false) {
-        std::vector<DnControl> list;
-        DnAddBackground(list);
-        list.push_back({DnControl::Text, {80, 298, 504, 326}, DN_WHITE, DnGetText(TEXT_REPAIRING), DN_TEXT_22});
-        list.push_back({DnControl::FractionBar, {80, 330, 404, 334}, DN_WHITE, u"", 0, BAR});
-        AddControls(std::move(list));
+        std::vector<DnControl> controls;
+        DnAddBackground(controls);
+        controls.push_back({DnControl::Text, {80, 298, 504, 326}, DN_WHITE, DnGetText(TEXT_REPAIRING), DN_TEXT_22});
+        controls.push_back({DnControl::FractionBar, {80, 330, 404, 334}, DN_WHITE, u"", 0, BAR});
+        AddControls(std::move(controls));
     }
-    void Show(u32 done, u32 total) {
-        constexpr u32 pauseMs = 50;
-        if (ExeTimeGetMs() - m_shownMs < pauseMs)
+    void UpdateProgress(u32 done, u32 total) {
+        constexpr u32 intervalMs = 50;
+        if (ExeTimeGetMs() - m_shownMs < intervalMs)
             return;
         m_shownMs = ExeTimeGetMs();
         SetValue(BAR, u32(u64(done) * DnProgress::FULL / total));
@@ -47,25 +47,25 @@ private:
     static constexpr u32 BAR = 1;
     u32 m_shownMs = 0;
 };
-std::unique_ptr<RepairDialog> s_repair;
+std::unique_ptr<RepairDialog> s_repairDialog;
 
-void OnProgress(u32 done, u32 total) {
+void OnRepairProgress(u32 done, u32 total) {
     if (done == total) {
-        s_repair.reset();
+        s_repairDialog.reset();
     } else if (HostDialogMayShow()) {
-        if (!s_repair)
-            s_repair = std::make_unique<RepairDialog>();
-        s_repair->Show(done, total);
+        if (!s_repairDialog)
+            s_repairDialog = std::make_unique<RepairDialog>();
+        s_repairDialog->UpdateProgress(done, total);
     }
 }
 
-bool OpenOwnArchive() {
-    constexpr u32 tries = 10, pauseMs = 500;        // an older copy of the program may be about to end
+bool OpenArchive() {
+    constexpr u32 attempts = 10, intervalMs = 500;  // an older copy of the program may still have the archive open
     const std::u16string path = DnFindArchive();
-    for (u32 i = 0; i < tries; ++i) {
+    for (u32 i = 0; i < attempts; ++i) {
         if (DnArchiveOpen(path.c_str()))
             return true;
-        ExeSleep(pauseMs);
+        ExeSleep(intervalMs);
     }
     DnErrorDialog(StrFormatW(DnGetText(TEXT_NO_ARCHIVE).c_str(), OsPathForDisplay(path.c_str()).c_str()).c_str());
     return false;
@@ -78,7 +78,7 @@ bool DnStartup() {
     const OsInstance instance = OsSingleInstanceCheck(ProductGetName());
     if (instance == OsInstance::OtherWithoutWindow)
         DnErrorDialog(DnGetText(TEXT_ALREADY_RUNNING).c_str());
-    return instance == OsInstance::Only && OpenOwnArchive();
+    return instance == OsInstance::Only && OpenArchive();
 }
 
 void DnShutdown() {
@@ -86,16 +86,18 @@ void DnShutdown() {
     DnEnable(false);
     FcShutdown();
     if (s_archive)
-        DnArchiveSetAutoFlush(true);                // off while downloads are followed
+        DnArchiveSetAutoFlush(true);                // it is off while the progress of downloads is tracked
     HandleCloseSafe(std::exchange(s_archive, nullptr));
-    constexpr u32 tries = 200, pauseMs = 10;        // what is written last may still be under way
-    for (u32 i = 0; s_removesArchive && i < tries && !OsDeleteFile(s_archivePath.c_str()); ++i)
-        ExeSleep(pauseMs);
-    s_removesArchive = false;
+    if (s_deletesArchive) {
+        constexpr u32 attempts = 200, intervalMs = 10;      // the last writes may still be pending
+        for (u32 i = 0; i < attempts && !OsDeleteFile(s_archivePath.c_str()); ++i)
+            ExeSleep(intervalMs);
+    }
+    s_deletesArchive = false;
 }
 
 const std::u16string& DnGetArchivePath() { return s_archivePath; }
-void DnArchiveRemoveAtEnd(bool on) { s_removesArchive = on; }
+void DnArchiveRemoveAtEnd(bool on) { s_deletesArchive = on; }
 
 std::u16string DnFindArchive() {
     char16_t path[OsPathMax];
@@ -109,8 +111,8 @@ bool DnArchiveOpen(const char16_t* path) {
     ASSERT(!s_archive);
     s_archivePath = path;
     const u32 verify = ParamGetFlag(ParamRepair) ? u32(ExeFileVerify) : 0;
-    s_archive = FileOpenArchive(path, ExeFileLoad | ExeFileWrite | verify, nullptr, OnProgress);
-    s_repair.reset();
+    s_archive = FileOpenArchive(path, ExeFileLoad | ExeFileWrite | verify, nullptr, OnRepairProgress);
+    s_repairDialog.reset();
     if (s_archive)
         FileSetDefaultArchive(s_archive);
     return s_archive != nullptr;

@@ -8,8 +8,10 @@
 // progress in a window of DnDialog. DnRequest and DnTrack do the same for files that are downloaded while the game
 // runs.
 
-bool DnStartup();                        // on the main thread, before any event context; false: exit
-void DnShutdown();                       // on the main thread, when no event context is left
+// Call these on the main thread, before the first event context is created and after the last one has been destroyed.
+// DnStartup returns false if the program has to exit.
+bool DnStartup();
+void DnShutdown();
 
 // Brings program and content up to date and shows the progress in a window. Runs on the first event context. Returns
 // false if the program has to exit: a newer one was started, this one was installed, or an error was shown. The window
@@ -24,16 +26,16 @@ struct DnRunOptions {
 bool DnRun(const DnRunOptions& options);
 void DnSplashClose();
 
-void DnEnable(bool on);
-bool DnIsEnabled();                         // downloads are possible: the file cache runs
+void DnEnable(bool on);                     // DnRun does nothing unless this is on
+bool DnIsEnabled();                         // returns true if files can be downloaded, because the file cache runs
 
 // The archive of this run, open until DnShutdown. If it has to be repaired first, a window shows the progress.
-std::u16string DnFindArchive();             // the path beside the program
+std::u16string DnFindArchive();             // returns its path, next to the program
 bool DnArchiveOpen(const char16_t* path);
-const std::u16string& DnGetArchivePath();   // as it was opened
-void DnArchiveRemoveAtEnd(bool on);
+const std::u16string& DnGetArchivePath();   // the path that it was opened with
+void DnArchiveRemoveAtEnd(bool on);         // whether DnShutdown deletes it
 HArchive DnGetArchive();
 void DnArchiveSetAutoFlush(bool on);
 
-// Fills the archive from the set of discs that the program was installed from. Also returns true if there are none.
+// Fills the archive from the set of discs that the program was installed from. Also returns true if there is none.
 bool DnCdromInstall();

@@ -14,135 +14,146 @@
 
 namespace {
 
-constexpr u32 KEPT = DN_KEEP | DN_KEEP_FOR_MAP;
-constexpr u32 FLUSH_MS = 5'000;             // while the archive's changes wait for each other
+constexpr u32 KEEP_FLAGS = DN_KEEP | DN_KEEP_FOR_MAP;
+constexpr u32 FLUSH_INTERVAL_MS = 5'000;    // between commits while the progress of downloads is tracked
 
-// A request that is made again after a suspension.
-struct Kept {
+// A request with one of KEEP_FLAGS, which is made again after DnSetSuspended.
+struct KeptRequest {
     std::vector<u32> fileIds;
     u32 flags;
-    u32 request;                            // 0: not made
+    u32 request;                            // id, or 0 while it is interrupted
 };
 
-// A file that somebody waits for, or did.
-struct Missed {
-    u32 urgency;
-    u32 request;
+// A file that is or was missing while the game needed it.
+struct MissingFile {
+    u32 priority;
+    u32 request;                            // id
 };
 
 struct Requests {
     DnMode mode = DnMode::Start;
     std::vector<u32> batch;
     u32 batchFlags = 0;
-    std::unordered_map<u32, Missed> missed; // by file
-    std::list<Kept> kept;
+    std::unordered_map<u32, MissingFile> missingFiles;      // by file id
+    std::list<KeptRequest> kept;
     bool isSuspended = false;
     bool isActive = false;
-    std::optional<u32> rest;                // all that the servers know from this place of their list on
-    std::vector<DnLoadedProc> whenLoaded, whenIdle;
-    std::vector<DnLoadedProc> due;          // of these, in the turn that calls them
+    std::optional<u32> remainingStart;      // in the list of all files: those from here on weren't requested yet
+    std::vector<DnLoadedProc> loadedCallbacks, idleCallbacks;
+    std::vector<DnLoadedProc> callbacksToRun;               // by CallAndRemove, from the last to the first
 
     bool isTracking = false;
-    bool isOpen = false, forbidsLow = false;
+    bool isOpen = false, isLowForbidden = false;
     DnProgress progress;
     u32 flushedMs = 0;
 };
 Requests s;
 
 u32 Request(const std::vector<u32>& fileIds, u32 flags) {
-    ASSERT(!(flags & DN_LOW) || (flags & KEPT && !s.forbidsLow));
-    if (s.isSuspended && flags & KEPT)
+    ASSERT(!(flags & DN_LOW) || (flags & KEEP_FLAGS && !s.isLowForbidden));
+    if (s.isSuspended && flags & KEEP_FLAGS)
         return 0;
     s.isActive = true;
-    const u32 priority = flags & DN_HIGH ? FileGetPriorityFor(FILE_USE_REQUESTED) : flags & DN_LOW ? 0 : 1;
-    return FcRequestFiles(fileIds, priority, (flags & DN_ONLY_NAMED ? u32(FcOnlyNamed) : 0) |
-                                             (flags & DN_EVERYTHING ? u32(FcEverything) : 0));
+    u32 priority = 1;
+    if (flags & DN_HIGH)
+        priority = FileGetPriorityFor(FILE_USE_REQUESTED);
+    else if (flags & DN_LOW)
+        priority = 0;
+    u32 options = 0;
+    if (flags & DN_ONLY_NAMED)
+        options |= FcOnlyNamed;
+    if (flags & DN_EVERYTHING)
+        options |= FcEverything;
+    return FcRequestFiles(fileIds, priority, options);
 }
 
 void RequestAndKeep(std::vector<u32> fileIds, u32 flags) {
     const u32 request = Request(fileIds, flags);
-    if (flags & KEPT)
+    if (flags & KEEP_FLAGS)
         s.kept.push_back({std::move(fileIds), flags, request});
 }
 
 void CancelKept(u32 flags) {
-    for (const Kept& kept : s.kept)
+    for (const KeptRequest& kept : s.kept)
         if (kept.flags & flags)
             FcCancelRequest(kept.request);
-    s.kept.remove_if([flags](const Kept& kept) { return kept.flags & flags; });
+    s.kept.remove_if([flags](const KeptRequest& kept) { return kept.flags & flags; });
 }
 
-void RequestManifest(u32 kind, u32 flags) {
-    const std::span<const u32> fileIds = ConstManifestGet(kind);
+void RequestManifest(u32 index, u32 flags) {
+    const std::span<const u32> fileIds = ConstManifestGet(index);
     DnRequestFiles(u32(fileIds.size()), fileIds.data(), flags);
 }
 
-// Whether the lists don't say what belongs to the game.
-bool FetchesAll() { return ConstManifestGet(1).empty() && ConstManifestGet(2).empty(); }
+// Returns true if the manifests don't say which files belong to the game. Then all files are downloaded while it runs.
+bool DownloadsAllFiles() { return ConstManifestGet(1).empty() && ConstManifestGet(2).empty(); }
 
-// Each has a request of its own, which goes with the last one who waits. A model takes sequences from other files when
-// it is expanded: they come first.
-void RequestMissed() {
-    struct Change { u32 fileId, urgency; };
+// Each missing file has a request of its own, which is cancelled when nothing waits for the file any more. The files
+// that it depends on are downloaded first, because a model takes sequences from them when it is converted.
+void RequestMissingFiles() {
+    struct Change { u32 fileId, priority; };
     std::vector<Change> changes;
     for (const u32 fileId : FileTakeChangedPriorities())
         changes.push_back({fileId, FileGetPriority(fileId)});
-    std::ranges::stable_sort(changes, std::greater(), &Change::urgency);
-    for (const auto& [fileId, urgency] : changes) {
-        Missed& file = s.missed[fileId];
-        if (file.urgency == urgency || (file.urgency && FcGetRequestState(file.request) == FcState::Done))
-            continue;                           // it has come, or nobody has it
-        const u32 options = urgency < FILE_USE_REQUESTED ? u32(FcUncounted) : 0;    // the game goes on without it
-        const u32 request = urgency ? FcRequestFiles({&fileId, 1}, urgency, options) : 0;
-        FcCancelRequest(file.request);          // only now, for what both ask for is on its way
-        file = {urgency, request};
-        s.isActive |= urgency != 0;
+    std::ranges::stable_sort(changes, std::greater(), &Change::priority);
+    for (const auto& [fileId, priority] : changes) {
+        MissingFile& file = s.missingFiles[fileId];
+        if (file.priority == priority || (file.priority && FcGetRequestState(file.request) == FcState::Done))
+            continue;                           // it has arrived, or no server has it
+        const u32 options = priority < FILE_USE_REQUESTED ? u32(FcUncounted) : 0;   // the game continues without it
+        const u32 request = priority ? FcRequestFiles({&fileId, 1}, priority, options) : 0;
+        FcCancelRequest(file.request);          // only now, so that downloads that both requests need continue
+        file = {priority, request};
+        s.isActive |= priority != 0;
     }
 }
 
-// Some of it at a time: the list may be long. It never fills the disk, which would end the game.
-void RequestRest() {
-    constexpr u32 enough = 64;
-    constexpr u64 leftFree = 1 << 30;           // bytes, also for what the game needs at once
+// Requests some of the remaining files at a time, since there may be many. Leaves space on the disk, because a full
+// disk ends the game.
+void RequestRemainingFiles() {
+    constexpr u32 maxPending = 64;
+    constexpr u64 minFreeSpace = 1 << 30;       // bytes, also for files that the game needs immediately
     FcProgress progress;
-    if (!s.rest || s.isSuspended || s.mode == DnMode::Start || s.mode == DnMode::Loading || s.forbidsLow)
+    if (!s.remainingStart || s.isSuspended || s.mode == DnMode::Start || s.mode == DnMode::Loading || s.isLowForbidden)
         return;
     FcGetProgress(progress);
-    if (progress.created - progress.finished > enough || OsGetDiskFreeSpace(DnGetArchivePath().c_str()) < leftFree)
+    if (progress.created - progress.finished > maxPending ||
+        OsGetDiskFreeSpace(DnGetArchivePath().c_str()) < minFreeSpace)
         return;
     std::vector<u32> fileIds;
-    if (!FcListMissing(*s.rest, fileIds))
-        s.rest.reset();
+    if (!FcListMissing(*s.remainingStart, fileIds))
+        s.remainingStart.reset();
     if (!fileIds.empty())
         RequestAndKeep(std::move(fileIds), DN_KEEP_FOR_MAP | DN_LOW);
 }
 
-// A function may ask to be called again or for more files, and have others forgotten.
-void Call(std::vector<DnLoadedProc>& functions) {
-    s.due.insert(s.due.end(), functions.begin(), functions.end());
+// Calls the functions and empties the list. They may register callbacks again, request more files and remove other
+// callbacks.
+void CallAndRemove(std::vector<DnLoadedProc>& functions) {
+    s.callbacksToRun.insert(s.callbacksToRun.end(), functions.begin(), functions.end());
     functions.clear();
-    while (!s.due.empty()) {
-        const DnLoadedProc function = s.due.back();
-        s.due.pop_back();
+    while (!s.callbacksToRun.empty()) {
+        const DnLoadedProc function = s.callbacksToRun.back();
+        s.callbacksToRun.pop_back();
         function();
     }
 }
 
 FcState Poll(FcProgress& progress) {
     DnUpdate();
-    if (s.isTracking && ExeTimeGetMs() - s.flushedMs >= FLUSH_MS) {
+    if (s.isTracking && ExeTimeGetMs() - s.flushedMs >= FLUSH_INTERVAL_MS) {
         s.flushedMs = ExeTimeGetMs();
-        DnArchiveSetAutoFlush(false);       // it is off already, but each call writes what is due
+        DnArchiveSetAutoFlush(false);       // it is already off, but each call commits all changes
     }
     const FcState state = FcGetProgress(progress);
     if (progress.finished == progress.created && !progress.isOpen) {
         s.isActive = false;
-        Call(s.whenLoaded);
+        CallAndRemove(s.loadedCallbacks);
     }
     if (state == FcState::Done) {
         if (!s.isSuspended)
             s.kept.clear();
-        Call(s.whenIdle);
+        CallAndRemove(s.idleCallbacks);
     }
     return state;
 }
@@ -174,11 +185,13 @@ void DnFlushBatch() {
 }
 
 void DnUpdate() {
-    if (!DnIsEnabled())
-        return void(FileTakeChangedPriorities());
+    if (!DnIsEnabled()) {
+        FileTakeChangedPriorities();            // they aren't needed
+        return;
+    }
     DnFlushBatch();
-    RequestMissed();
-    RequestRest();
+    RequestMissingFiles();
+    RequestRemainingFiles();
     FcArchiveStep();
 }
 
@@ -188,15 +201,17 @@ void DnSetMode(DnMode mode) {
     if (!DnIsEnabled())
         return;
     const bool isPlaying = mode != DnMode::Start && mode != DnMode::Loading;
-    const u32 lowestPriority = !isPlaying ? 1 : FetchesAll() ? 0 : 2;
+    u32 lowestPriority = 1;
+    if (isPlaying)
+        lowestPriority = DownloadsAllFiles() ? 0 : 2;
     FcSetMode({lowestPriority, isPlaying, mode == DnMode::World});
-    if (mode == DnMode::World && FetchesAll())
-        s.rest = 0;
+    if (mode == DnMode::World && DownloadsAllFiles())
+        s.remainingStart = 0;
 }
 
 void DnCancelPending() {
     DnFlushBatch();
-    CancelKept(KEPT);
+    CancelKept(KEEP_FLAGS);
 }
 
 void DnSetSuspended(bool on) {
@@ -205,10 +220,10 @@ void DnSetSuspended(bool on) {
     if (!DnIsEnabled())
         return;
     if (on)
-        s.kept.remove_if([](const Kept& kept) {
+        s.kept.remove_if([](const KeptRequest& kept) {
             return kept.request && FcGetRequestState(kept.request) == FcState::Done;
         });
-    for (Kept& kept : s.kept) {
+    for (KeptRequest& kept : s.kept) {
         if (on)
             FcCancelRequest(kept.request);
         kept.request = on ? 0 : Request(kept.fileIds, kept.flags);
@@ -224,25 +239,25 @@ void DnRequestManifests1And2() {
     CancelKept(DN_KEEP_FOR_MAP);
     RequestManifest(1, DN_KEEP_FOR_MAP);
     RequestManifest(2, DN_KEEP_FOR_MAP | DN_LOW);
-    if (FetchesAll())
-        s.rest = 0;
+    if (DownloadsAllFiles())
+        s.remainingStart = 0;
 }
 
 void DnWhenLoaded(DnLoadedProc function, bool isIdle) {
     DnFlushBatch();
     if (DnIsEnabled())
-        RequestMissed();
+        RequestMissingFiles();
     if (!s.isActive)
         return function();
-    std::vector<DnLoadedProc>& functions = isIdle ? s.whenIdle : s.whenLoaded;
+    std::vector<DnLoadedProc>& functions = isIdle ? s.idleCallbacks : s.loadedCallbacks;
     if (std::ranges::find(functions, function) == functions.end())
         functions.push_back(function);
 }
 
 void DnForgetWhenLoaded(DnLoadedProc function) {
-    std::erase(s.whenLoaded, function);
-    std::erase(s.whenIdle, function);
-    std::erase(s.due, function);
+    std::erase(s.loadedCallbacks, function);
+    std::erase(s.idleCallbacks, function);
+    std::erase(s.callbacksToRun, function);
 }
 
 bool DnIsActive() { return s.isActive; }
@@ -251,18 +266,18 @@ void DnClearRequests() { s = {}; }
 void DnTrackStart(bool isOpen, bool forbidLow) {
     s.isTracking = true;
     s.isOpen = isOpen;
-    s.forbidsLow = forbidLow;
+    s.isLowForbidden = forbidLow;
     if (!DnIsEnabled())
         return;
     DnArchiveSetAutoFlush(false);
-    FcProgress now;
-    FcGetProgress(now);
-    s.progress = DnProgress(now, ExeTimeGetMs());
+    FcProgress baseline;
+    FcGetProgress(baseline);
+    s.progress = DnProgress(baseline, ExeTimeGetMs());
     s.flushedMs = ExeTimeGetMs();
 }
 
 void DnTrackStop() {
-    s.isTracking = s.isOpen = s.forbidsLow = false;
+    s.isTracking = s.isOpen = s.isLowForbidden = false;
     if (DnIsEnabled())
         DnArchiveSetAutoFlush(true);
 }

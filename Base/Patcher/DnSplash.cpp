@@ -38,28 +38,31 @@ enum : u32 {
 };
 constexpr u32 POLL_MS = 10;
 
-std::u16string Describe(const DnLoad& load) {
+std::u16string DescribeProgress(const DnLoad& load) {
     const u32 kilobytesPerSecond = (load.rate + 512) / 1'024;
-    const auto text = [](u32 id, auto... values) { return StrFormatW(DnGetText(id).c_str(), values...); };
+    const auto formatText = [](u32 id, auto... values) { return StrFormatW(DnGetText(id).c_str(), values...); };
     switch (load.phase) {
-    case DnPhase::Connecting: return text(TEXT_CONNECTING);
+    case DnPhase::Connecting: return formatText(TEXT_CONNECTING);
     case DnPhase::Downloading:
         if (load.bytes < 1'024'000)
-            return text(TEXT_KILOBYTES, u32(load.bytes / 1'024), kilobytesPerSecond);
-        return text(TEXT_MEGABYTES, u32(load.bytes / 1'024'000), u32(load.bytes / 102'400 % 10), kilobytesPerSecond);
-    case DnPhase::Decompressing: return text(TEXT_DECOMPRESSING);
-    case DnPhase::Loading: return text(TEXT_LOADING);
-    case DnPhase::Failed: return text(TEXT_FAILED);
+            return formatText(TEXT_KILOBYTES, u32(load.bytes / 1'024), kilobytesPerSecond);
+        return formatText(TEXT_MEGABYTES, u32(load.bytes / 1'024'000), u32(load.bytes / 102'400 % 10),
+                          kilobytesPerSecond);
+    case DnPhase::Decompressing: return formatText(TEXT_DECOMPRESSING);
+    case DnPhase::Loading: return formatText(TEXT_LOADING);
+    case DnPhase::Failed: return formatText(TEXT_FAILED);
     }
     return {};
 }
 
-// Nobody knows how long a connection takes: the bar fills ever more slowly.
-u32 FillByTime(u32 ms) {
-    u32 left = ms, step = 4'000, filled = 0;            // 4,096 steps make the bar
-    while (u64(left) * DnProgress::FULL / step && filled < DnProgress::FULL) {
-        left -= step / DnProgress::FULL;
-        step += step / 1'024;
+// Returns how far the progress bar is filled while the client connects. The time that this takes is unknown, so the bar
+// fills more and more slowly.
+u32 EstimateConnecting(u32 elapsedMs) {
+    u32 remainingMs = elapsedMs, filled = 0;
+    u32 stepTime = 4'000;                               // for one more step of the bar, in 1/4,096 ms
+    while (u64(remainingMs) * DnProgress::FULL / stepTime && filled < DnProgress::FULL) {
+        remainingMs -= stepTime / DnProgress::FULL;
+        stepTime += stepTime / 1'024;
         ++filled;
     }
     return filled;
@@ -76,36 +79,37 @@ public:
 
     void ShowInstaller(u32 textId) {
         ClearControls();
-        std::vector<DnControl> list;
-        DnAddBackground(list);
-        list.push_back({DnControl::Text, {28, 226, 484, 254}, DN_WHITE, DnGetText(textId), DN_TEXT_22});
-        list.push_back({DnControl::FractionBar, {28, 258, 484, 262}, DN_WHITE, u"", 0, BAR});
-        list.push_back({DnControl::Fill, {0, 0, 0, 0}, {255, 255, 255, 48}, u"", 0, LIGHT});
-        AddControls(std::move(list));
+        std::vector<DnControl> controls;
+        DnAddBackground(controls);
+        controls.push_back({DnControl::Text, {28, 226, 484, 254}, DN_WHITE, DnGetText(textId), DN_TEXT_22});
+        controls.push_back({DnControl::FractionBar, {28, 258, 484, 262}, DN_WHITE, u"", 0, BAR});
+        controls.push_back({DnControl::Fill, {0, 0, 0, 0}, {255, 255, 255, 48}, u"", 0, LIGHT});
+        AddControls(std::move(controls));
         BeginDraw();
         m_isConnecting = textId == TEXT_INSTALLER_CONNECTING;
-        m_beganMs = ExeTimeGetMs();
+        m_startMs = ExeTimeGetMs();
     }
 
-    // The connection is there: a light goes over the name. False when the player has closed the window.
-    bool Welcome() {
-        constexpr u32 leastMs = 750, sweepMs = 500;
-        constexpr s32 width = 40;
-        while (ExeTimeGetMs() - m_beganMs < leastMs) {
-            SetValue(BAR, FillByTime(ExeTimeGetMs() - m_beganMs));
-            if (!Pump())
+    // Called when the client has connected. Fills the bar and moves a light over the game's name. Returns false if the
+    // player has closed the window.
+    bool ShowConnected() {
+        constexpr u32 minShownMs = 750, lightMs = 500;
+        constexpr s32 lightWidth = 40;
+        while (ExeTimeGetMs() - m_startMs < minShownMs) {
+            SetValue(BAR, EstimateConnecting(ExeTimeGetMs() - m_startMs));
+            if (!HandleMessages())
                 return false;
             ExeSleep(POLL_MS);
         }
         SetValue(BAR, DnProgress::FULL);
         const u32 startMs = ExeTimeGetMs();
-        for (u32 ms = 0; ms < sweepMs; ms = ExeTimeGetMs() - startMs) {
+        for (u32 ms = 0; ms < lightMs; ms = ExeTimeGetMs() - startMs) {
             const s32 left = DN_LOGO.left + s32(ms / 2);
-            for (DnControl& control : controls)
+            for (DnControl& control : m_controls)
                 if (control.id == LIGHT)
-                    control.rect = {left, DN_LOGO.top, left + width, DN_LOGO.bottom};
+                    control.rect = {left, DN_LOGO.top, left + lightWidth, DN_LOGO.bottom};
             Redraw();
-            if (!Pump())
+            if (!HandleMessages())
                 return false;
             ExeSleep(POLL_MS);
         }
@@ -114,70 +118,70 @@ public:
 
     void ShowProgress() {
         ClearControls();
-        std::vector<DnControl> list;
-        DnAddBackground(list);
-        list.push_back({DnControl::Text, {28, 226, 484, 250}, DN_WHITE, DnGetText(TEXT_CONNECTING), 0, STATUS});
-        list.push_back({DnControl::PercentBar, {28, 254, 484, 278}, DN_BRONZE, u"", 0, BAR, DN_WHITE});
-        list.push_back({DnControl::Text, {28, 282, 484, 306}, DN_WHITE, u"", 0, FILES_LEFT});
-        AddControls(std::move(list));
+        std::vector<DnControl> controls;
+        DnAddBackground(controls);
+        controls.push_back({DnControl::Text, {28, 226, 484, 250}, DN_WHITE, DnGetText(TEXT_CONNECTING), 0, STATUS});
+        controls.push_back({DnControl::PercentBar, {28, 254, 484, 278}, DN_BRONZE, u"", 0, BAR, DN_WHITE});
+        controls.push_back({DnControl::Text, {28, 282, 484, 306}, DN_WHITE, u"", 0, FILES_LEFT});
+        AddControls(std::move(controls));
         BeginDraw();
     }
 
-    void Show(const DnLoad& load) {
-        constexpr u32 pauseMs = 200;
+    void UpdateProgress(const DnLoad& load) {
+        constexpr u32 intervalMs = 200;
         const u32 nowMs = ExeTimeGetMs();
         if (m_installs)
-            return SetValue(BAR, m_isConnecting ? FillByTime(nowMs - m_beganMs) : load.fraction);
-        if (load == m_shown || (load.percent != 100 && nowMs - m_shownMs < pauseMs))
+            return SetValue(BAR, m_isConnecting ? EstimateConnecting(nowMs - m_startMs) : load.fraction);
+        if (load == m_shown || (load.percent != 100 && nowMs - m_shownMs < intervalMs))
             return;
         m_shown = load;
         m_shownMs = nowMs;
-        SetText(STATUS, Describe(load));
+        SetText(STATUS, DescribeProgress(load));
         SetValue(BAR, load.percent);
         const u32 filesText = load.filesLeft == 1 ? TEXT_FILE_LEFT : TEXT_FILES_LEFT;
         SetText(FILES_LEFT, load.filesLeft < 0 ? u"" : StrFormatW(DnGetText(filesText).c_str(), u32(load.filesLeft)));
     }
 
-    // Until the player has read it.
-    void RunFailure(u32 textId) {
+    // Shows an error until the player closes it.
+    void ShowError(u32 textId) {
         ClearControls();
-        std::vector<DnControl> list;
-        DnAddBackground(list);
-        list.push_back({DnControl::Fill, {28, 154, 484, 312}, DN_ERROR});
-        list.push_back({DnControl::Frame, {28, 154, 484, 312}});
-        list.push_back(
+        std::vector<DnControl> controls;
+        DnAddBackground(controls);
+        controls.push_back({DnControl::Fill, {28, 154, 484, 312}, DN_ERROR});
+        controls.push_back({DnControl::Frame, {28, 154, 484, 312}});
+        controls.push_back(
             {DnControl::Text, {36, 162, 476, 312}, DN_WHITE, DnGetText(textId), DN_TEXT_WRAP | DN_TEXT_BOLD});
-        list.push_back({DnControl::Button, {388, 322, 468, 346}, DN_FACE, DnGetText(TEXT_OK), 0, OK});
-        AddControls(std::move(list));
-        AwaitAnswer();
+        controls.push_back({DnControl::Button, {388, 322, 468, 346}, DN_FACE, DnGetText(TEXT_OK), 0, OK});
+        AddControls(std::move(controls));
+        WaitForAnswer();
     }
 
-    // Where to install. False when the player doesn't want to.
-    bool AskFolder(char16_t* folder, u32 n) {
+    // Asks the player where to install the program. Returns false if the player cancels.
+    bool AskForFolder(char16_t* folder, u32 capacity) {
         for (;;) {
             ClearControls();
-            std::vector<DnControl> list;
-            DnAddBackground(list);
-            list.push_back({DnControl::Fill, {28, 226, 484, 250}, DN_FACE});
-            list.push_back({DnControl::Frame, {28, 226, 484, 250}, DN_BRONZE});
-            list.push_back({DnControl::Text, {36, 226, 476, 250}, DN_BLACK, OsPathForDisplay(folder), DN_TEXT_MIDDLE});
-            list.push_back({DnControl::Button, {272, 266, 374, 290}, DN_FACE, DnGetText(TEXT_CHANGE), 0, CHANGE});
-            list.push_back({DnControl::Button, {394, 266, 484, 290}, DN_FACE, DnGetText(TEXT_OK), 0, OK, DN_BLACK, 0,
-                            DN_DEFAULT});
-            AddControls(std::move(list));
-            switch (AwaitAnswer()) {
-            case CHANGE: InChooseInstallFolder(n, folder); break;
-            case OK:
-                if (!InCheckInstallFolder(n, folder))
-                    break;
+            std::vector<DnControl> controls;
+            DnAddBackground(controls);
+            controls.push_back({DnControl::Fill, {28, 226, 484, 250}, DN_FACE});
+            controls.push_back({DnControl::Frame, {28, 226, 484, 250}, DN_BRONZE});
+            controls.push_back(
+                {DnControl::Text, {36, 226, 476, 250}, DN_BLACK, OsPathForDisplay(folder), DN_TEXT_MIDDLE});
+            controls.push_back({DnControl::Button, {272, 266, 374, 290}, DN_FACE, DnGetText(TEXT_CHANGE), 0, CHANGE});
+            controls.push_back({DnControl::Button, {394, 266, 484, 290}, DN_FACE, DnGetText(TEXT_OK), 0, OK, DN_BLACK,
+                                0, DN_DEFAULT});
+            AddControls(std::move(controls));
+            const u32 answer = WaitForAnswer();
+            if (answer == CHANGE)
+                InChooseInstallFolder(capacity, folder);
+            else if (answer != OK)
+                return false;
+            else if (InCheckInstallFolder(capacity, folder))
                 return true;
-            default: return false;
-            }
         }
     }
 
-    // False when the player has closed it.
-    bool Pump() {
+    // Returns false if the player has closed the window, or if the program is quitting.
+    bool HandleMessages() {
         while (IsOpen() && HostMessagePeek())
             OsWindowPumpMessage(false);
         if (IsOpen())
@@ -190,43 +194,44 @@ public:
 private:
     enum : u32 { STATUS = 1, BAR, FILES_LEFT, OK, CHANGE, LIGHT };
 
-    // The button that was pressed, 0 when the window was closed.
-    u32 AwaitAnswer() {
+    // Returns the id of the button that the player clicks, or 0 if the player closes the window.
+    u32 WaitForAnswer() {
         m_answer = 0;
-        while (!m_answer && Pump())
+        while (!m_answer && HandleMessages())
             ExeSleep(POLL_MS);
         return m_answer;
     }
 
     const bool m_installs;
-    bool m_isConnecting = false;                        // of the installer
-    u32 m_beganMs = 0;
+    bool m_isConnecting = false;                        // of the installer: the client isn't connected yet
+    u32 m_startMs = 0;
     DnLoad m_shown;
     u32 m_shownMs = 0;
     u32 m_answer = 0;
 };
-// Belongs to the thread of the first event context. None when nobody would see it.
+// Belongs to the thread of the first event context. Null if there is no display.
 std::unique_ptr<Splash> s_splash;
 bool s_isEnabled = false, s_isRunning = false;
 
 void ShowSplash(bool installs) {
     if (HostDialogMayShow())
         s_splash = std::make_unique<Splash>(installs);
-    if (s_splash && !s_splash->IsOpen())                // the desktop refused it, and the player has closed nothing
+    if (s_splash && !s_splash->IsOpen())                // it couldn't be opened; the player hasn't closed it
         s_splash.reset();
 }
 
 bool Fail(u32 textId) {
     if (s_splash)
-        s_splash->RunFailure(textId);
+        s_splash->ShowError(textId);
     else
         HostMessageBox(DnGetText(textId).c_str(), DnGetText(TEXT_TITLE).c_str(), true, false);
     return false;
 }
 
-// Shows how far it is until the state is Done. False when it failed or the player doesn't want to wait, who knows then.
+// Shows the progress until the state is Done. Returns false if it is Failed, after showing the error, or if the player
+// closes the window.
 template <typename GetState>
-bool Await(DnProgress& display, GetState getState) {
+bool WaitUntilDone(DnProgress& displayedProgress, GetState getState) {
     for (;;) {
         FcArchiveStep();
         const FcState state = getState();
@@ -236,23 +241,23 @@ bool Await(DnProgress& display, GetState getState) {
             return Fail(TEXT_NOT_CONNECTED);
         FcProgress progress;
         FcGetProgress(progress);
-        const DnLoad load = display.Update(state, progress, false, ExeTimeGetMs());
+        const DnLoad load = displayedProgress.Update(state, progress, false, ExeTimeGetMs());
         if (s_splash)
-            s_splash->Show(load);
-        if (s_splash ? !s_splash->Pump() : EvtIsQuitting())
+            s_splash->UpdateProgress(load);
+        if (s_splash ? !s_splash->HandleMessages() : EvtIsQuitting())
             return false;
         ExeSleep(POLL_MS);
     }
 }
 
-bool CanReplaceProgram(const char16_t* program) {
+bool CanWriteProgram(const char16_t* program) {
     char16_t probe[OsPathMax];
     PathSetExt(probe, program, u".000", OsPathMax);
     return OsPatchWriteFile(probe, nullptr, 0) && OsDeleteFile(probe);
 }
 
 struct Program {
-    std::vector<u8> image;                          // without its signature; none when it can't be trusted
+    std::vector<u8> image;                          // without its signature; empty if that is invalid
     u32 release = 0;
 
     bool IsOutdated() const { return release < InGetRelease(InSigned::Program); }
@@ -271,39 +276,41 @@ Program LoadProgram(u32 build) {
     return program;
 }
 
-// Fetched anew when what the archive had of it is of no use. From the servers it comes as they all have it.
-bool FetchProgram(DnProgress& display, u32 build, Program& program) {
-    bool wasThere = FileArchiveHasStream(nullptr, build, 0);
-    do {
+// Downloads the newest program. If the archive already had it, but it is invalid, downloads it once more. A program
+// that comes from the servers isn't downloaded again, since they all have the same.
+bool DownloadProgram(DnProgress& displayedProgress, u32 build, Program& program) {
+    const u32 attempts = FileArchiveHasStream(nullptr, build, 0) ? 2 : 1;
+    for (u32 i = 0; i < attempts; ++i) {
         const u32 request = FcRequestUpdateFile();
-        if (!Await(display, [request] { return FcGetRequestState(request); }))
+        if (!WaitUntilDone(displayedProgress, [request] { return FcGetRequestState(request); }))
             return false;
         program = LoadProgram(build);
         if (!program.image.empty())
             return true;
-        LogPrintf(LOG_ERROR, "The new program %u has no valid signature", build);
+        LogPrintf(LOG_ERROR, "The program of build %u has no valid signature", build);
         FileArchiveDelete(nullptr, build);
         FileArchiveDelete(nullptr, FcUpdateFile);
-    } while (std::exchange(wasThere, false));
+    }
     return Fail(TEXT_NOT_CONNECTED);
 }
 
-// True when the running one stays. One that was started as the newest and still isn't would go on like that for ever.
-bool ReplaceProgram(DnProgress& display, u32 build) {
+// Replaces the running program by the newest one and starts that. Returns true if the running program can continue.
+// Fails if the newest program was already installed and this one runs nevertheless, which would never end otherwise.
+bool ReplaceProgram(DnProgress& displayedProgress, u32 build) {
     char16_t program[OsPathMax];
     OsGetExePath(program, OsPathMax);
     if (InGetTriedBuild() == build) {
-        LogPrintf(LOG_ERROR, "Build %u was installed, but this is %u", build, ConstManifestGetExeNumber());
+        LogPrintf(LOG_ERROR, "Build %u was installed, but build %u is running", build, ConstManifestGetExeNumber());
         InSetTriedBuild(0);
         return Fail(TEXT_NOT_CONNECTED);
     }
-    if (!CanReplaceProgram(program))
+    if (!CanWriteProgram(program))
         return Fail(TEXT_NOT_INSTALLED);
     Program newest;
-    if (!FetchProgram(display, build, newest))
+    if (!DownloadProgram(displayedProgress, build, newest))
         return false;
     if (newest.IsOutdated()) {
-        LogPrintf(LOG_ERROR, "Build %u belongs to release %u, which is older than the installed one: ignored", build,
+        LogPrintf(LOG_ERROR, "Build %u is ignored because its release %u is older than the installed one", build,
                   newest.release);
         return true;
     }
@@ -315,22 +322,22 @@ bool ReplaceProgram(DnProgress& display, u32 build) {
     return false;
 }
 
-// The newest program goes into a folder of the player's choice and is started there.
-bool Install(DnProgress& display, u32 build) {
-    if (s_splash && !s_splash->Welcome())
+// Installs the newest program in a folder that the player chooses, and starts it.
+bool Install(DnProgress& displayedProgress, u32 build) {
+    if (s_splash && !s_splash->ShowConnected())
         return false;
     char16_t path[OsPathMax];
     const bool isInstalled = InGetInstallPath(path, OsPathMax);
     InGetDefaultInstallFolder(OsPathMax, path);
-    bool isChosen = (isInstalled || !s_splash) && InCheckInstallFolder(OsPathMax, path);
-    if (!isChosen && s_splash)
-        isChosen = s_splash->AskFolder(path, OsPathMax);
-    if (!isChosen)
+    bool hasFolder = (isInstalled || !s_splash) && InCheckInstallFolder(OsPathMax, path);
+    if (!hasFolder && s_splash)
+        hasFolder = s_splash->AskForFolder(path, OsPathMax);
+    if (!hasFolder)
         return false;
     if (s_splash)
         s_splash->ShowInstaller(TEXT_INSTALLER_DOWNLOADING);
     Program newest;
-    if (!FetchProgram(display, build, newest))
+    if (!DownloadProgram(displayedProgress, build, newest))
         return false;
     if (newest.IsOutdated())
         return Fail(TEXT_NOT_CONNECTED);
@@ -345,27 +352,28 @@ bool Install(DnProgress& display, u32 build) {
     return false;
 }
 
-// A request is also done when no server could send a file.
-void TellWhatIsMissing() {
-    std::vector<u32> missing;
-    for (u32 next = 0; FcListMissing(next, missing);) {}
-    HostDebugText(missing.empty() ? "All content is there."
-                                  : StrFormat("Files that could not be fetched: %u", u32(missing.size())).c_str());
+// Reports files that no server could send. Requests are done without them.
+void ReportMissingFiles() {
+    std::vector<u32> missingFiles;
+    for (u32 next = 0; FcListMissing(next, missingFiles);) {}
+    HostDebugText(missingFiles.empty()
+                      ? "All content is available."
+                      : StrFormat("Files that could not be downloaded: %u", u32(missingFiles.size())).c_str());
 }
 
-// What DnRun returns.
+// Does the work of DnRun and returns its result.
 bool BringUpToDate(const DnRunOptions& options) {
-    FcProgress now;
-    FcGetProgress(now);
-    DnProgress display(now, ExeTimeGetMs());
+    FcProgress baseline;
+    FcGetProgress(baseline);
+    DnProgress displayedProgress(baseline, ExeTimeGetMs());
     u32 build;
-    if (!Await(display, [&build] { return FcGetServerState(&build); }))
+    if (!WaitUntilDone(displayedProgress, [&build] { return FcGetServerState(&build); }))
         return false;
     if (options.installs)
-        return Install(display, build);
+        return Install(displayedProgress, build);
     if (build == ConstManifestGetExeNumber())
         InSetTriedBuild(0);
-    else if (!ReplaceProgram(display, build))
+    else if (!ReplaceProgram(displayedProgress, build))
         return false;
     if (options.repairs) {
         s_splash.reset();
@@ -373,10 +381,10 @@ bool BringUpToDate(const DnRunOptions& options) {
             return false;
         ShowSplash(false);
     }
-    // Without a list of what the start needs, it needs all.
+    // If there is no list of the files that are needed to start, download all of them.
     const bool wantsAll = options.onlyDownloads || ConstManifestGet(0).empty();
     const u32 request = FcRequestFiles(ConstManifestGet(0), FcUrgent, wantsAll ? FcEverything : FcOutdated);
-    if (!Await(display, [request] { return FcGetRequestState(request); }))
+    if (!WaitUntilDone(displayedProgress, [request] { return FcGetRequestState(request); }))
         return false;
     if (options.neededFile && !FileArchiveHasStream(nullptr, options.neededFile, 0))
         return Fail(TEXT_NOT_CONNECTED);
@@ -386,11 +394,11 @@ bool BringUpToDate(const DnRunOptions& options) {
         done.phase = DnPhase::Loading;
         done.percent = 100;
         done.filesLeft = 0;
-        s_splash->Show(done);
-        s_splash->Pump();
+        s_splash->UpdateProgress(done);
+        s_splash->HandleMessages();
     }
     if (options.onlyDownloads)
-        TellWhatIsMissing();
+        ReportMissingFiles();
     return !options.onlyDownloads;
 }
 
@@ -414,14 +422,14 @@ bool DnRun(const DnRunOptions& options) {
     FcInit(DnGetArchive(), options.fullNames);
     s_isRunning = true;
     DnSetMode(DnMode::Start);
-    // An archive beside a program makes it an installed one, which this isn't until all has succeeded. One that holds
-    // what the game can't begin without has been played with, and stays.
+    // If an archive is next to a program, the program is regarded as installed. So delete the archive unless the
+    // installation succeeds. But keep an archive that has `neededFile`: the game was played with it.
     DnArchiveRemoveAtEnd(options.installs && !FileArchiveHasStream(nullptr, options.neededFile, 0));
     ShowSplash(options.installs);
-    const bool goesOn = BringUpToDate(options);
-    if (!goesOn)
+    const bool continues = BringUpToDate(options);
+    if (!continues)
         DnSplashClose();
-    return goesOn;
+    return continues;
 }
 
 void DnSplashClose() { s_splash.reset(); }

@@ -15,7 +15,7 @@ struct DnLoad {
     bool operator==(const DnLoad&) const = default;
 };
 
-// Works out the progress from the file cache's counters. Earlier downloads, up to `baseline`, don't count.
+// Calculates the progress from the file cache's counters. Downloads before `baseline` aren't included.
 class DnProgress {
 public:
     static constexpr u32 FULL = 4'096;
@@ -24,18 +24,19 @@ public:
 
     // `isOpen`: more files will be requested, so the total isn't known yet.
     DnLoad Update(FcState state, const FcProgress& progress, bool isOpen, u32 nowMs);
-    u64 Received(const FcProgress& progress) const { return progress.received - m_baseline.received; }
+    u64 GetReceivedBytes(const FcProgress& progress) const { return progress.received - m_baseline.received; }
 
 private:
-    void Estimate(const FcProgress& progress, u32 nowMs);
-    u32  Rate(u64 received, u32 nowMs);
+    u64  EstimateRemainingBytes(const FcProgress& progress) const;
+    void UpdateFraction(const FcProgress& progress, u32 nowMs);
+    u32  UpdateRate(u64 received, u32 nowMs);
 
     FcProgress m_baseline;
     u32 m_fraction = 0;
     u32 m_updatedMs = 0;
     u32 m_destroyed = 0;                    // at the last update
-    u32 m_credited = 0;                     // files that took no time, because an earlier run had downloaded them
-    u64 m_consumed = 0;                     // bytes that the fraction so far stands for
+    u32 m_instantFiles = 0;                 // files that took no time, because an earlier run had downloaded them
+    u64 m_countedBytes = 0;                 // received bytes that `m_fraction` already includes
 
     struct Sample { u64 bytes; u32 ms; };
     Sample m_samples[8] = {};               // newest first

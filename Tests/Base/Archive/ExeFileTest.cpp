@@ -290,7 +290,7 @@ TEST_F(ExeFile, WhatIsNoArchiveIsKeptBesideANewOne) {
         Store(file, 2, 0, "new");
         Close(file);
         EXPECT_EQ(folder.Read("Test.dat.old"), content);
-        EXPECT_NE(log.text.find("keeping it as"), std::string::npos);
+        EXPECT_NE(log.text.find("it is renamed to"), std::string::npos);
         file = OpenArchive(0);
         EXPECT_EQ(Load(file, 2), "new");
         Close(file);
