@@ -42,9 +42,9 @@ void ArchiveRequestDone(Archive* archive, ArchiveRequest request, bool success);
 u32  ArchiveFindStream(const Archive* archive, u32 id, u8 stream);
 struct ArchiveStreamLocation { u32 index, size, trailerSize; };
 bool ArchiveGetStreamInfo(const Archive* archive, u32 id, u8 stream, ArchiveStreamLocation* location);
-void ArchiveReadStream(const Archive* archive, u32 index, void* data, u32* crc);     // queued; `crc` receives the
 // Queues a read of the stored bytes, and sets `crc` to their expected checksum.
 void ArchiveReadStream(const Archive* archive, u32 index, void* data, u32* crc);
+u32  ArchiveWriteStream(Archive* archive, u32 id, u8 stream, const void* data, u32 size, u32 trailerSize);
 
 // Several ids may refer to the same file, which is deleted with its last id.
 bool ArchiveDeleteId(Archive* archive, u32 id);

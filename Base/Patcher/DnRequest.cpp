@@ -287,7 +287,7 @@ u64 DnPoll() {
     if (!DnIsEnabled())
         return 0;
     const FcState state = Poll(progress);
-    return state == FcState::Connected || state == FcState::Done ? s.progress.Received(progress) : 0;
+    return state == FcState::Connected || state == FcState::Done ? s.progress.GetReceivedBytes(progress) : 0;
 }
 
 DnLoad DnPollEx() {

@@ -4,28 +4,28 @@
 
 #include <map>
 
-// One fixed sequence of changes runs again and again, and each time something else happens to the disk. What the
-// archive holds afterwards must be one of its committed states, whole and not older than the last one it knew to be
-// committed.
+// The same sequence of changes is repeated with a different fault of the disk each time. Afterwards, the archive must
+// contain one of its committed states completely, and that must not be older than the last commit that was known to be
+// complete.
 namespace {
 
 using Bytes = std::vector<u8>;
 using Streams = std::map<u8, Bytes>;
 using Files = std::map<u32, Streams>;
 
-constexpr u32 Ids = 12;
+constexpr u32 MaxId = 12;
 
 Files ReadAll(TestDisk& disk) {
     Files files;
-    for (u32 id = 1; id <= Ids; ++id)
+    for (u32 id = 1; id <= MaxId; ++id)
         for (u32 stream = 0; stream < 3; ++stream) {
-            ArchiveStreamLocation place;
-            if (!ArchiveGetStreamInfo(disk.archive, id, u8(stream), &place))
+            ArchiveStreamLocation location;
+            if (!ArchiveGetStreamInfo(disk.archive, id, u8(stream), &location))
                 continue;
-            Bytes data(place.size);
-            if (place.size) {
+            Bytes data(location.size);
+            if (location.size) {
                 u32 crc;
-                ArchiveReadStream(disk.archive, place.index, data.data(), &crc);
+                ArchiveReadStream(disk.archive, location.index, data.data(), &crc);
                 disk.Run();
             }
             files[id][u8(stream)] = std::move(data);
@@ -33,22 +33,23 @@ Files ReadAll(TestDisk& disk) {
     return files;
 }
 
-struct Story {
-    std::vector<Files> states;              // after each change
-    u32 committed = 0;                      // the last one known to be safe
-    u32 committing = 0;
+struct Scenario {
+    std::vector<Files> states;              // the files after each change
+    u32 committedState = 0;                 // index of the newest state that is known to be on the disk
+    u32 pendingState = 0;                   // index of the state that is being committed
 
-    void Play(TestDisk& disk, u32 stopAfterWrites) {
+    void Run(TestDisk& disk, u32 stopAfterWrites) {
         states.assign(1, {});
         u32 change = 0, flushesQueued = 0, flushesDone = 0;
-        // Of a commit's two flushes the first is queued when it takes up the changes; after the second it is safe.
-        disk.onFlushQueued = [&] { committing = flushesQueued++ % 2 ? committing : change; };
+        // A commit flushes the disk twice. It contains the changes made before the first flush is queued, and is
+        // complete after the second one.
+        disk.onFlushQueued = [&] { pendingState = flushesQueued++ % 2 ? pendingState : change; };
         disk.onFlushDone = [&] {
             if (flushesDone++ % 2 && disk.writes <= disk.failFrom)
-                committed = committing;
+                committedState = pendingState;
         };
-        auto run = [&](u32 requests) {
-            while (requests-- && !disk.IsIdle() && disk.writes < stopAfterWrites)
+        auto performRequests = [&](u32 count) {
+            while (count-- && !disk.IsIdle() && disk.writes < stopAfterWrites)
                 disk.Run(1);
         };
 
@@ -57,14 +58,14 @@ struct Story {
         disk.archive = ArchiveCreate(disk);
         while (disk.archive && change < 70 && disk.writes < stopAfterWrites) {
             ++change;
-            u32 id = 1 + random() % Ids, other = 1 + random() % Ids;
-            u32 kind = random() % 6;
-            if (kind == 0) {
+            u32 id = 1 + random() % MaxId, otherId = 1 + random() % MaxId;
+            u32 action = random() % 6;
+            if (action == 0) {
                 EXPECT_EQ(ArchiveDeleteId(disk.archive, id), files.erase(id) > 0);
-            } else if (kind == 1) {
-                EXPECT_EQ(ArchiveLinkId(disk.archive, id, other), files.contains(other));
-                if (files.contains(other))
-                    files[id] = files[other];
+            } else if (action == 1) {
+                EXPECT_EQ(ArchiveLinkId(disk.archive, id, otherId), files.contains(otherId));
+                if (files.contains(otherId))
+                    files[id] = files[otherId];
             } else {
                 u8 stream = u8(random() % 3);
                 Bytes data(random() % 4 ? random() % 3000 : 0);
@@ -78,22 +79,23 @@ struct Story {
             states.emplace_back();
             for (const auto& [name, streams] : files)
                 states.back()[name] = *streams;
-            run(random() % 8);
+            performRequests(random() % 8);
         }
-        run(~0u);
+        performRequests(~0u);
         disk.onFlushQueued = disk.onFlushDone = nullptr;
     }
 
-    // Opens what is left, and goes on working with it.
+    // Opens an image, compares its files with the expected states, and checks that the archive still works.
     void Check(const Bytes& image) const {
         TestDisk disk(image);
         disk.archive = ArchiveOpen(true, disk, image.size(), nullptr);
         if (!disk.archive) {
-            EXPECT_EQ(committed, 0u);
+            EXPECT_EQ(committedState, 0u);
             return;
         }
         Files found = ReadAll(disk);
-        EXPECT_TRUE(found == states[committed] || found == states[committing]) << committed << " " << committing;
+        EXPECT_TRUE(found == states[committedState] || found == states[pendingState])
+            << committedState << " " << pendingState;
 
         const Bytes data(5000, 7);
         for (u32 id = 100; id < 105; ++id) {
@@ -101,53 +103,54 @@ struct Story {
             disk.Run();
         }
         ArchiveClose(disk.archive);
-        TestDisk again(disk.Image());
-        again.archive = ArchiveOpen(false, again, again.Image().size(), nullptr);
-        ASSERT_TRUE(again.archive);
-        EXPECT_EQ(ReadAll(again), found);
-        EXPECT_TRUE(ArchiveFindStream(again.archive, 104, 0));
-        ArchiveClose(again.archive);
+        TestDisk reopened(disk.Image());
+        reopened.archive = ArchiveOpen(false, reopened, reopened.Image().size(), nullptr);
+        ASSERT_TRUE(reopened.archive);
+        EXPECT_EQ(ReadAll(reopened), found);
+        EXPECT_TRUE(ArchiveFindStream(reopened.archive, 104, 0));
+        ArchiveClose(reopened.archive);
     }
 };
 
 u32 CountWrites() {
     TestDisk disk;
-    Story story;
-    story.Play(disk, ~0u);
-    EXPECT_EQ(story.committed, 70u);
-    EXPECT_EQ(ReadAll(disk), story.states.back());
+    Scenario scenario;
+    scenario.Run(disk, ~0u);
+    EXPECT_EQ(scenario.committedState, 70u);
+    EXPECT_EQ(ReadAll(disk), scenario.states.back());
     ArchiveClose(disk.archive);
     return disk.writes;
 }
 
 } // namespace
 
-TEST(ArchivePower, NoCommittedFileIsLostWhenThePowerFails) {
+TEST(ArchivePower, PowerFailureKeepsCommittedFiles) {
     const u32 writes = CountWrites();
     std::mt19937 random(3);
-    for (u32 n = 1; n <= writes; ++n) {
+    for (u32 stopAfter = 1; stopAfter <= writes; ++stopAfter) {
         TestDisk disk;
-        Story story;
-        story.Play(disk, n);
+        Scenario scenario;
+        scenario.Run(disk, stopAfter);
         for (u32 i = 0; i < 12; ++i)
-            story.Check(disk.CutPower(random));
+            scenario.Check(disk.CutPower(random));
         ArchiveClose(disk.archive);
-        ASSERT_FALSE(testing::Test::HasFailure()) << "power cut after write " << n;
+        ASSERT_FALSE(testing::Test::HasFailure()) << "power cut after write " << stopAfter;
     }
 }
 
-TEST(ArchivePower, AWriteThatFailsOnceOrFromNowOnLosesNothingCommitted) {
+// The writes fail once, or from then on.
+TEST(ArchivePower, FailedWritesKeepCommittedFiles) {
     const u32 writes = CountWrites();
-    for (u32 n = 0; n <= writes; ++n)
-        for (u32 until : {n + 1, ~0u}) {
+    for (u32 firstFailure = 0; firstFailure <= writes; ++firstFailure)
+        for (u32 failUntil : {firstFailure + 1, ~0u}) {
             TestDisk disk;
-            disk.failFrom = n;
-            disk.failUntil = until;
-            Story story;
-            story.Play(disk, ~0u);
-            story.Check(disk.Image());
+            disk.failFrom = firstFailure;
+            disk.failUntil = failUntil;
+            Scenario scenario;
+            scenario.Run(disk, ~0u);
+            scenario.Check(disk.Image());
             if (disk.archive)
                 ArchiveClose(disk.archive);
-            ASSERT_FALSE(testing::Test::HasFailure()) << "write " << n << " fails until " << until;
+            ASSERT_FALSE(testing::Test::HasFailure()) << "write " << firstFailure << " fails until " << failUntil;
         }
 }

@@ -8,7 +8,7 @@
 #include <vector>
 
 // An in-memory disk for one archive. Like a real disk, it may keep writes in a cache until a flush. It can lose power,
-// run full or fail once.
+// and writes can fail.
 class TestDisk final : public ArchiveIo {
 public:
     TestDisk() = default;
@@ -16,15 +16,15 @@ public:
 
     Archive* archive = nullptr;
     u32 writes = 0;                             // number of writes so far
-    u32 failFrom = ~0u, failUntil = ~0u;        // writes and flushes that fail, by number of writes
+    u32 failFrom = ~0u, failUntil = ~0u;        // writes and flushes fail while `writes` is in this range
     std::function<void()> onFlushQueued, onFlushDone;
 
     const std::vector<u8>& Image() const { return m_current; }
     bool IsIdle() const { return m_queue.empty(); }
 
     // Performs up to this many queued requests.
-    void Run(u32 requests = ~0u) {
-        for (; requests && !m_queue.empty(); --requests) {
+    void Run(u32 maxRequests = ~0u) {
+        for (; maxRequests && !m_queue.empty(); --maxRequests) {
             Queued next = std::move(m_queue.front());
             m_queue.pop_front();
             bool success = true;
@@ -48,21 +48,21 @@ public:
     std::vector<u8> CutPower(std::mt19937& random) const {
         std::vector<u8> image = m_durable;
         u32 kind = random() % 4;                // none of the unflushed writes, all of them, or some
-        for (const Held& held : m_held) {
-            size_t size = held.data.size();
+        for (const UnflushedWrite& write : m_unflushed) {
+            size_t size = write.data.size();
             if (kind >= 2 && random() % 2)
                 size = random() % (size + 1);
             if (kind != 0)
-                Apply(image, held.data.data(), held.offset, size);
+                Apply(image, write.data.data(), write.offset, size);
         }
         return image;
     }
 
     bool Read(void* data, u64 offset, u32 size) override {
-        u32 there = offset < m_current.size() ? u32(std::min<u64>(size, m_current.size() - offset)) : 0;
-        if (there)
-            std::memcpy(data, m_current.data() + offset, there);
-        std::memset(static_cast<u8*>(data) + there, 0, size - there);
+        u32 available = offset < m_current.size() ? u32(std::min<u64>(size, m_current.size() - offset)) : 0;
+        if (available)
+            std::memcpy(data, m_current.data() + offset, available);
+        std::memset(static_cast<u8*>(data) + available, 0, size - available);
         return true;
     }
     bool Write(const void* data, u64 offset, u32 size) override {
@@ -71,7 +71,7 @@ public:
             return false;
         auto bytes = static_cast<const u8*>(data);
         Apply(m_current, bytes, offset, size);
-        m_held.push_back({offset, {bytes, bytes + size}});
+        m_unflushed.push_back({offset, {bytes, bytes + size}});
         return true;
     }
     void QueueRead(void* data, u64 offset, u32 size) override {
@@ -95,7 +95,7 @@ private:
         std::vector<u8> data;
         void* readInto;
     };
-    struct Held {
+    struct UnflushedWrite {
         u64 offset;
         std::vector<u8> data;
     };
@@ -108,7 +108,7 @@ private:
     }
     void Flush() {
         m_durable = m_current;
-        m_held.clear();
+        m_unflushed.clear();
         if (onFlushDone)
             onFlushDone();
     }
@@ -116,5 +116,5 @@ private:
     std::deque<Queued> m_queue;
     std::vector<u8> m_current;
     std::vector<u8> m_durable;
-    std::vector<Held> m_held;           // written since the last flush
+    std::vector<UnflushedWrite> m_unflushed;    // written since the last flush
 };
