@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <bit>
 
-// What the archive's commit is waiting for.
+// What the current commit is waiting for.
 enum class CommitState {
     Idle,               // nothing: there is no commit
     Tables,             // the new tables have to reach the disk
@@ -365,8 +365,8 @@ bool Opener::Scan() {
     const u32 reference = candidates.front().generation;
     std::ranges::stable_sort(candidates, std::greater(),
                              [&](const Candidate& c) { return s32(c.generation - reference); });
-    // Old tables don't overlap, so reading all of them takes a limited time. The limit stops files that were made to
-    // contain tables within tables.
+    // Old tables don't overlap, so they can't be much larger than the file. Stop at this limit if a manipulated file
+    // has tables within tables.
     u64 budget = 16 * m_fileSize + 64 * BlockSize;
     for (const Candidate& candidate : candidates) {
         if (candidate.size > budget)

@@ -28,7 +28,7 @@ static constexpr u32 MaxQuickDecompression = 128 << 10;    // takes about a mill
 
 namespace {
 
-// The data of a file or stream. It follows this header in memory, and two zero bytes follow the data.
+// The header of a memory block with the data of a file or stream. The data follows it, and then two zero bytes.
 struct alignas(16) FileBuffer {
     std::atomic<u32> references;
     u32  length;
@@ -764,7 +764,7 @@ static constexpr u32 CopyIoLimit = 64 << 20;
 static constexpr u32 CopyIdBit = 0x80000000;        // set in the temporary id of a file that is being copied
 enum : u8 { CopyStream = 1, CopyLastOfFile = 2 };
 
-// Sorts streams by file, and those of a file by number.
+// Orders streams by file id, then by stream number.
 static bool IsBefore(const ArchiveStreamInfo& a, const ArchiveStreamInfo& b) {
     return a.smallestId != b.smallestId ? a.smallestId < b.smallestId : a.stream < b.stream;
 }
@@ -774,7 +774,7 @@ static bool IsBefore(const ArchiveStreamInfo& a, const ArchiveStreamInfo& b) {
 static u64 MarkStreamsToCopy(TArray<ArchiveStreamInfo>& streams, const TArray<ArchiveStreamInfo>& existing) {
     std::sort(streams.begin(), streams.end(), IsBefore);
     u64 total = 0;
-    // The streams from `first` to `end` belong to one file. `lastToRead` is the one with the highest offset.
+    // The streams from `first` to `end` belong to one file. `lastToRead` has the highest offset, so it is copied last.
     for (auto first = streams.begin(), end = first; first != streams.end(); first = end) {
         bool isIncomplete = false, hasNewerVersion = false;
         ArchiveStreamInfo* lastToRead = first;
@@ -815,7 +815,7 @@ static bool CopyOneStream(ArchiveFile* source, ArchiveFile* destination, const A
     return isIntact;
 }
 
-// Gives the copy its real ids, in place of the files that had them.
+// Gives a copied file its final ids. Files that had these ids are deleted.
 static void PublishCopy(ArchiveFile* destination, const ArchiveStreamInfo& info) {
     u32 smallest, largest;
     while (ExeFileGetIdRange(destination, info.smallestId, &smallest, &largest))

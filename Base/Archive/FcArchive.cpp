@@ -137,12 +137,11 @@ void Retire(u32 id) {
 u32 RetireOldVersions(const FcVersion& file, u32 id) {
     u32 smallest, largest;
     while (GetRange(id, smallest, largest)) {
-        // The ids of older versions are between the file's id and the requested version.
         const u32 smallestUnretired = smallest & ~RETIRED, largestUnretired = largest & ~RETIRED;
         if (smallestUnretired < file.fileId) {
-            ExeFileDeleteId(s.archive, smallest);
+            ExeFileDeleteId(s.archive, smallest);       // of another file
         } else if (largestUnretired > file.versionId) {
-            ExeFileDeleteId(s.archive, largest);
+            ExeFileDeleteId(s.archive, largest);        // of a newer version
         } else if (smallest != file.versionId && !(smallest & RETIRED)) {
             Retire(smallest);
             id = smallest | RETIRED;

@@ -114,7 +114,7 @@ void FcDepSort(TArray<FcVersion>& files, bool withDependencies) {
     TArray<FcVersion> sorted;
 
     // The path from a requested file to the dependency that is being visited. Each step has the number of its
-    // dependencies that weren't visited yet. A file that is reached again is already in the list, or depends on itself.
+    // dependencies that are still to be visited. A file that is reached again was already added, or depends on itself.
     struct PathStep { Entry* entry; u32 remaining; };
     std::vector<PathStep> path;
     auto visit = [&](Entry& entry) {

@@ -5,7 +5,8 @@ template <typename T> class TArray;
 
 // The dependency list: the current version of every content file, and the files that must be present before it. The
 // stored list consists of u32 values. It begins with a 0. Each entry has the version id, the file id, the ids of the
-// files it depends on, and a 0. Entries with ids that are reserved for the client are ignored.
+// files that it depends on, and a 0 at the end. Entries with invalid ids, or with ids that the client uses for its own
+// files, are ignored.
 
 struct FcVersion {
     u32 versionId;

@@ -470,6 +470,7 @@ void FcOnServerFlush(u32 versionId) {
     RequestMissingFiles();
 }
 
+// The first expected file is the one that the server should have sent next.
 void FcOnFileNotSent() {
     if (s.expected.empty() || s.expected[0] == FLUSH_MARK)
         return;

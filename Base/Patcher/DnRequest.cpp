@@ -38,7 +38,7 @@ struct Requests {
     std::list<KeptRequest> kept;
     bool isSuspended = false;
     bool isActive = false;
-    std::optional<u32> remainingStart;      // in the list of all files: those from here on weren't requested yet
+    std::optional<u32> remainingStart;      // in the list of all files: those from here on haven't been requested
     std::vector<DnLoadedProc> loadedCallbacks, idleCallbacks;
     std::vector<DnLoadedProc> callbacksToRun;               // by CallAndRemove, from the last to the first
 

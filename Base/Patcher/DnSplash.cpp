@@ -295,7 +295,7 @@ bool DownloadProgram(DnProgress& displayedProgress, u32 build, Program& program)
 }
 
 // Replaces the running program by the newest one and starts that. Returns true if the running program can continue.
-// Fails if the newest program was already installed and this one runs nevertheless, which would never end otherwise.
+// Fails if the newest program was already installed, but this one is running again. Otherwise this would never end.
 bool ReplaceProgram(DnProgress& displayedProgress, u32 build) {
     char16_t program[OsPathMax];
     OsGetExePath(program, OsPathMax);
@@ -422,8 +422,8 @@ bool DnRun(const DnRunOptions& options) {
     FcInit(DnGetArchive(), options.fullNames);
     s_isRunning = true;
     DnSetMode(DnMode::Start);
-    // If an archive is next to a program, the program is regarded as installed. So delete the archive unless the
-    // installation succeeds. But keep an archive that has `neededFile`: the game was played with it.
+    // A program with an archive next to it is regarded as installed. So the archive is deleted at the end, unless the
+    // installation succeeds. An archive that has `neededFile` stays, since it belongs to an installed game.
     DnArchiveRemoveAtEnd(options.installs && !FileArchiveHasStream(nullptr, options.neededFile, 0));
     ShowSplash(options.installs);
     const bool continues = BringUpToDate(options);

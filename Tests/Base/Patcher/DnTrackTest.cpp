@@ -66,7 +66,7 @@ TEST(DnProgress, ReportsPhaseAndRemainingFiles) {
         {FcState::Failed, makeCounters(1, 2, 3), DnPhase::Failed, -1},
     };
     for (const auto& c : cases) {
-        const DnLoad load = DnProgress().Update(c.state, c.now, false, 0);
+        const DnLoad load = DnProgress().Update(c.state, c.counters, false, 0);
         EXPECT_EQ(load.phase, c.phase) << (&c - cases);
         EXPECT_EQ(load.filesLeft, c.filesLeft) << (&c - cases);
     }
