@@ -235,7 +235,8 @@ private:
     bool LoadDirectory();
     void RemoveUnmatchedEntries();
     bool Repair(bool hasTables);
-    bool Scan();
+    bool FindTables(std::vector<Candidate>& candidates);
+    bool LoadNewestTables();
     void DeleteCorruptFiles();
     bool IsIntact(const MftEntry& entry);
 
@@ -329,7 +330,7 @@ bool Opener::Repair(bool hasTables) {
     m_buffer.resize(std::min<u64>(BlockSize, m_fileSize));
     u32 blockCount = u32((m_fileSize + BlockSize - 1) / BlockSize);
     m_totalSteps = (hasTables ? 0 : blockCount) + std::max(blockCount, 10u);
-    if (!hasTables && !Scan())
+    if (!hasTables && !LoadNewestTables())
         return false;
     RemoveUnmatchedEntries();
     DeleteCorruptFiles();
@@ -338,9 +339,8 @@ bool Opener::Repair(bool hasTables) {
     return true;
 }
 
-// Looks for tables in every sector and loads the newest intact one.
-bool Opener::Scan() {
-    std::vector<Candidate> candidates;
+// Finds everything that looks like a table. Returns false if the disk fails.
+bool Opener::FindTables(std::vector<Candidate>& candidates) {
     const u32 sectorSize = m_archive.header.sectorSize;
     for (u64 offset = 0; offset < m_fileSize; offset += BlockSize) {
         ReportProgress();
@@ -356,6 +356,14 @@ bool Opener::Scan() {
                 candidates.push_back({offset + i, u32(tableSize), header.generation});
         }
     }
+    return true;
+}
+
+// Searches the whole file for tables, and loads the newest intact ones.
+bool Opener::LoadNewestTables() {
+    std::vector<Candidate> candidates;
+    if (!FindTables(candidates))
+        return false;
     if (candidates.empty()) {
         m_isNew = m_archive.header.tableSize == 0;
         return false;

@@ -445,7 +445,8 @@ static bool ReplaceWithNewArchive(ArchiveFile* file, u32 flags, u32* error) {
             return false;
     }
     file->archive = ArchiveCreate(*file);
-    *error = ExeIoBadPath;
+    if (!file->archive)
+        *error = ExeIoBadPath;
     return file->archive != nullptr;
 }
 

@@ -460,7 +460,7 @@ void FcArchiveSweep() {
             continue;
         const auto found = currentVersions.find(fileId);
         if (found == currentVersions.end() || found->second == stream.largestId)
-            continue;
+            continue;                                   // it isn't in the list, or is up to date
         Retire(fileId);
         if (stream.largestId != fileId && !(stream.largestId & RETIRED))
             Retire(stream.largestId);

@@ -336,7 +336,7 @@ bool OnReceived(Server& server, ExeSocketEvent& event) {
             return false;
         if (header.size <= MAX_UNBUFFERED) {
             if (remaining < header.size)
-                return true;
+                return true;                            // the socket passes these bytes again with the next ones
             event.consumed += header.size;
             if (!OnMessage(server, bytes, header.size))
                 return false;
@@ -358,7 +358,7 @@ bool OnReceived(Server& server, ExeSocketEvent& event) {
 
 bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event, void*& user) {
     if (event.parameter)
-        user = event.parameter;
+        user = event.parameter;                         // as given to ExeSocketConnect
     Server& server = *static_cast<Server*>(user);
     const std::lock_guard guard(FcLock);
     switch (code) {

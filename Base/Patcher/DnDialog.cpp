@@ -256,8 +256,15 @@ void DnDialog::BlendFrame(const HostRect& r, DnColor color, s32 thickness) {
 }
 
 void DnDialog::DrawLines(const HostRect& rect, DnColor color, u32 flags, const char16_t* text) {
-    const u32 size = flags & DN_TEXT_22 ? 2 : flags & DN_TEXT_18 ? 1 : 0;
-    const u32 variant = flags & DN_TEXT_UNDERLINE ? 2 : flags & DN_TEXT_BOLD ? 1 : 0;
+    u32 size = 0, variant = 0;                              // as in `m_fonts`
+    if (flags & DN_TEXT_22)
+        size = 2;
+    else if (flags & DN_TEXT_18)
+        size = 1;
+    if (flags & DN_TEXT_UNDERLINE)
+        variant = 2;
+    else if (flags & DN_TEXT_BOLD)
+        variant = 1;
     const u32 font = flags & DN_TEXT_LOGO ? m_fonts.back() : m_fonts[size * 3 + variant];
     const u32 rgb = u32(color.r) << 16 | u32(color.g) << 8 | color.b;
     const u32 alignment = flags & (OsTextCentre | OsTextRight | OsTextMiddle | OsTextBottom);

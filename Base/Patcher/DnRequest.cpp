@@ -219,14 +219,17 @@ void DnSetSuspended(bool on) {
     s.isSuspended = on;
     if (!DnIsEnabled())
         return;
-    if (on)
-        s.kept.remove_if([](const KeptRequest& kept) {
-            return kept.request && FcGetRequestState(kept.request) == FcState::Done;
-        });
+    if (!on) {
+        for (KeptRequest& kept : s.kept)
+            kept.request = Request(kept.fileIds, kept.flags);
+        return;
+    }
+    s.kept.remove_if([](const KeptRequest& kept) {
+        return kept.request && FcGetRequestState(kept.request) == FcState::Done;
+    });
     for (KeptRequest& kept : s.kept) {
-        if (on)
-            FcCancelRequest(kept.request);
-        kept.request = on ? 0 : Request(kept.fileIds, kept.flags);
+        FcCancelRequest(kept.request);
+        kept.request = 0;
     }
 }
 

@@ -17,10 +17,12 @@ DnLoad DnProgress::Update(FcState state, const FcProgress& progress, bool isOpen
     } else if (state == FcState::Connected || state == FcState::Done) {
         load.bytes = GetReceivedBytes(progress);
         load.rate = UpdateRate(load.bytes, nowMs);
-        load.phase = progress.finished != progress.created    ? DnPhase::Downloading
-                     : progress.destroyed != progress.created ? DnPhase::Decompressing
-                     : m_fraction == FULL                     ? DnPhase::Loading
-                                                              : DnPhase::Connecting;
+        if (progress.finished != progress.created)
+            load.phase = DnPhase::Downloading;
+        else if (progress.destroyed != progress.created)
+            load.phase = DnPhase::Decompressing;
+        else if (m_fraction == FULL)
+            load.phase = DnPhase::Loading;
         load.filesLeft = isOpen ? -1 : s32(progress.created - progress.destroyed);
     }
     return load;
