@@ -15,9 +15,9 @@ bool ArchiveTableIsPlausible(const MftEntry firstEntries[4], u64 offset, u32 siz
     const MftEntry& headerEntry = firstEntries[MFT_HEADER];
     const MftEntry& tableEntry = firstEntries[MFT_TABLE];
     return header.signature == MftSignature && header.reserved == 0 && header.entryCount >= MFT_FIRST_FILE &&
-        u64(header.entryCount) * sizeof(MftEntry) == size && IsReservedEntry(headerEntry) &&
-        IsReservedEntry(tableEntry) && IsReservedEntry(firstEntries[MFT_DIRECTORY]) && headerEntry.offset == 0 &&
-        headerEntry.size == sizeof(ArchiveHeader) && tableEntry.offset == offset && tableEntry.size == size;
+           u64(header.entryCount) * sizeof(MftEntry) == size && IsReservedEntry(headerEntry) &&
+           IsReservedEntry(tableEntry) && IsReservedEntry(firstEntries[MFT_DIRECTORY]) && headerEntry.offset == 0 &&
+           headerEntry.size == sizeof(ArchiveHeader) && tableEntry.offset == offset && tableEntry.size == size;
 }
 
 u32 ArchiveTable::Checksum(const std::vector<MftEntry>& entries) {

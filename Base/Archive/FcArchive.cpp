@@ -124,7 +124,7 @@ bool GetRange(u32 id, u32& smallest, u32& largest) { return ExeFileGetIdRange(s.
 bool IsComplete(const FcVersion& file) {
     u32 smallest, largest;
     return ExeFileStreamExists(s.archive, file.versionId, CONTENT_STREAM) &&
-        GetRange(file.versionId, smallest, largest) && smallest == file.fileId && largest == file.versionId;
+           GetRange(file.versionId, smallest, largest) && smallest == file.fileId && largest == file.versionId;
 }
 
 void Retire(u32 id) {

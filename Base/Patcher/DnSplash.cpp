@@ -167,8 +167,8 @@ public:
             controls.push_back(
                 {DnControl::Text, {36, 226, 476, 250}, DN_BLACK, OsPathForDisplay(folder), DN_TEXT_MIDDLE});
             controls.push_back({DnControl::Button, {272, 266, 374, 290}, DN_FACE, DnGetText(TEXT_CHANGE), 0, CHANGE});
-            controls.push_back({DnControl::Button, {394, 266, 484, 290}, DN_FACE, DnGetText(TEXT_OK), 0, OK, DN_BLACK,
-                                0, DN_DEFAULT});
+            controls.push_back(
+                {DnControl::Button, {394, 266, 484, 290}, DN_FACE, DnGetText(TEXT_OK), 0, OK, DN_BLACK, 0, DN_DEFAULT});
             AddControls(std::move(controls));
             const u32 answer = WaitForAnswer();
             if (answer == CHANGE)
