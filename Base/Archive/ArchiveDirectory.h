@@ -8,7 +8,7 @@
 // the same index.
 class ArchiveDirectory {
 public:
-    // Uses stored records, and drops those whose entry is beyond the table. Returns false if an id occurs twice.
+    // Loads stored records, and drops those whose entry is beyond the table. Returns false if an id occurs twice.
     bool Load(std::vector<DirRecord> records, u32 entryCount);
     const std::vector<DirRecord>& Records() const { return m_records; }
 

@@ -31,7 +31,7 @@ struct ArchiveHeader {
     u32 headerSize;                 // 32
     u32 sectorSize;
     u32 headerCrc;                  // of the fields above
-    // From here on the header is rewritten in place.
+    // The fields from here on are rewritten in place.
     u64 tableOffset;
     u32 tableSize;                  // 0: nothing has been committed yet
     u32 flags;

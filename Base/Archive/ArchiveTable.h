@@ -7,7 +7,7 @@
 class ArchiveTable {
 public:
     void Create();                          // creates an empty table
-    // Uses a stored table that was read from this offset. Returns false if anything in it is invalid.
+    // Loads the entries of a table that is stored at this offset. Returns false if anything in them is invalid.
     bool Load(std::vector<MftEntry> entries, u64 offset, u32 sectorSize, u64 fileSize);
 
     const std::vector<MftEntry>& Entries() const { return m_entries; }

@@ -46,7 +46,8 @@ constexpr u32 ExeFileStoreRaw = 1;              // flag of ExeFileStreamWrite: d
 void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags,
                         ArchiveStream** openStream);
 
-// Does the same with data that CmpCompress has already compressed, without a reference. `length` is the original size.
+// Like ExeFileStreamWrite, but for data that CmpCompress has compressed without a reference. `length` is the size before
+// that.
 void ExeFileStreamWriteCompressed(ArchiveFile* file, u32 id, u8 stream, const void* compressed, u32 compressedLength,
                                   u32 length, ArchiveStream** openStream);
 
@@ -65,8 +66,8 @@ void ExeFileSetAutoCommit(ArchiveFile* file, bool on);
 u32  ExeFileGetTableSize(ArchiveFile* file);                        // bytes that a commit writes
 void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& streams);
 
-// Copies a file if the destination lacks one of its streams, unless the destination has a newer version. `streams` is
-// the list of the source's streams. The progress callback returns false to cancel.
+// Copies all files of which the destination lacks a stream, except for those of which it has a newer version. `streams`
+// is the list of the source's streams. The progress callback returns false to cancel.
 using ExeFileCopyProc = bool (*)(void* user, u64 done, u64 total);
 void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<ArchiveStreamInfo>& streams,
                         ExeFileCopyProc progress, void* user, bool* cancelled);

@@ -109,7 +109,7 @@ void Acknowledge(Server& server) {
     ExeSocketSend(server.socket, message.data(), u32(message.size()));
 }
 
-// Also increases the sequence number, to measure how long the server takes to answer.
+// Acknowledges the received bytes with a new sequence number, to measure how long the server takes to answer.
 void AcknowledgeAndMeasure(Server& server) {
     server.flow.Advance(ExeTimeGetMs());
     Acknowledge(server);

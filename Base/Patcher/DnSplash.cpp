@@ -352,7 +352,7 @@ bool Install(DnProgress& displayedProgress, u32 build) {
     return false;
 }
 
-// Reports files that no server could send. Requests are done without them.
+// Reports the files that are still missing. A request also ends if no server could send some of its files.
 void ReportMissingFiles() {
     std::vector<u32> missingFiles;
     for (u32 next = 0; FcListMissing(next, missingFiles);) {}
