@@ -4,22 +4,22 @@
 #include <ctime>
 #include <gtest/gtest.h>
 
-TEST(HostClock, TheClocksAgree) {
+TEST(HostClock, ClocksAgree) {
     EXPECT_EQ(HostClockFrequency(), 1'000'000'000u);
     const u64 before = HostClockCounter();
     const u32 ms = HostClockMs();
     EXPECT_LE(ms - u32(before / 1'000'000), u32(HostClockCounter() / 1'000'000) - u32(before / 1'000'000));
-    // 369 years with 89 leap days lie between 1601 and 1970.
+    // There are 369 years with 89 leap days between 1601 and 1970.
     constexpr u64 second = 10'000'000;
-    const auto now = [] { return (u64(std::time(nullptr)) + (369 * 365 + 89) * 86400ull) * second; };
-    const u64 earliest = now(), time = HostClockFileTime();
-    EXPECT_GE(time, earliest);
-    EXPECT_LE(time, now() + 2 * second);
+    const auto getSystemTime = [] { return (u64(std::time(nullptr)) + (369 * 365 + 89) * 86400ull) * second; };
+    const u64 earliestTime = getSystemTime(), time = HostClockFileTime();
+    EXPECT_GE(time, earliestTime);
+    EXPECT_LE(time, getSystemTime() + 2 * second);
 }
 
-// The locale is read once, so each case runs in a process of its own.
+// The locale is read only once, so each case runs in a separate process.
 TEST(HostClockDeathTest, LocaleFollowsTheEnvironment) {
-    struct { const char *all, *messages, *language, *territory; u32 codePage; } cases[] = {
+    struct { const char *lcAll, *lcMessages, *language, *territory; u32 codePage; } cases[] = {
         {"", "", "en", "US", 1252},          {"C", "de_DE", "en", "US", 1252},
         {"de_AT.UTF-8", "", "de", "AT", 1252}, {"", "ko_KR", "ko", "KR", 949},
         {"zh_TW.UTF-8", "", "zh", "TW", 950},  {"zh_CN", "", "zh", "CN", 936},
@@ -28,8 +28,8 @@ TEST(HostClockDeathTest, LocaleFollowsTheEnvironment) {
     };
     for (const auto& c : cases) {
         EXPECT_EXIT({
-            setenv("LC_ALL", c.all, 1);
-            setenv("LC_MESSAGES", c.messages, 1);
+            setenv("LC_ALL", c.lcAll, 1);
+            setenv("LC_MESSAGES", c.lcMessages, 1);
             unsetenv("LANG");
             const HostLocale& locale = HostLocaleGet();
             std::fprintf(stderr, "%s %s %u %u", locale.language, locale.territory, locale.codePage, locale.clockFormat);
@@ -39,7 +39,7 @@ TEST(HostClockDeathTest, LocaleFollowsTheEnvironment) {
     }
 }
 
-TEST(HostClockDeathTest, LocalTimeFollowsTheZone) {
+TEST(HostClockDeathTest, LocalTimeFollowsTheTimeZone) {
     EXPECT_EXIT({
         setenv("TZ", "XST-5:30", 1);
         const u64 time = HostClockFileTime();
@@ -47,8 +47,8 @@ TEST(HostClockDeathTest, LocalTimeFollowsTheZone) {
     }, testing::ExitedWithCode(0), "");
 }
 
-TEST(HostClockDeathTest, TextInTheUsersCodePage) {
-    struct { const char* locale; const char16_t* wide; const char* bytes; const char16_t* back; } cases[] = {
+TEST(HostClockDeathTest, ConvertsTextToTheUsersCodePage) {
+    struct { const char* locale; const char16_t* text; const char* bytes; const char16_t* textBack; } cases[] = {
         {"C", u"plain", "plain", u"plain"},
         {"de_DE", u"Größe €", "Gr\xF6\xDF" "e \x80", u"Größe €"},
         {"ko_KR", u"한a글", "\xC7\xD1" "a\xB1\xDB", u"한a글"},
@@ -58,11 +58,13 @@ TEST(HostClockDeathTest, TextInTheUsersCodePage) {
         EXPECT_EXIT({
             setenv("LC_ALL", c.locale, 1);
             char bytes[32] = {};
-            char16_t back[32] = {};
-            const u32 count = HostAnsiFromWide(bytes, sizeof bytes, c.wide);
-            const u32 units = HostAnsiToWide(back, 32, bytes);
-            std::exit(std::string(c.bytes) == bytes && count == std::strlen(c.bytes) && std::u16string(c.back) == back &&
-                      units == std::u16string(back).size() && HostAnsiFromWide(nullptr, 0, c.wide) == count ? 0 : 1);
+            char16_t textBack[32] = {};
+            const u32 byteCount = HostAnsiFromWide(bytes, sizeof bytes, c.text);
+            const u32 length = HostAnsiToWide(textBack, 32, bytes);
+            const bool isTextRight = std::string(c.bytes) == bytes && std::u16string(c.textBack) == textBack;
+            const bool isLengthRight = byteCount == std::strlen(c.bytes) && length == std::u16string(textBack).size() &&
+                                       HostAnsiFromWide(nullptr, 0, c.text) == byteCount;
+            std::exit(isTextRight && isLengthRight ? 0 : 1);
         }, testing::ExitedWithCode(0), "") << c.locale;
     }
 }

@@ -15,70 +15,72 @@
 
 namespace {
 
-void WriteNowhere(void* address) { *static_cast<volatile int*>(address) = 1; }
+void WriteTo(void* address) { *static_cast<volatile int*>(address) = 1; }
 __attribute__((no_sanitize("integer-divide-by-zero"))) void DivideByZero(void* zero) {
     volatile int one = 1;
     one = one / *static_cast<volatile int*>(zero);
 }
 void Abort(void*) { std::abort(); }
-void Illegal(void*) { asm volatile("ud2"); }
-void Breakpoint(void*) { asm volatile("int3"); }
-[[gnu::noinline]] u64 Recurse(volatile char* above) {
-    volatile char room[1000];
-    room[0] = above[0];
-    return room[0] ? Recurse(room) + 1 : 0;
+void RunIllegalInstruction(void*) { asm volatile("ud2"); }
+void RunBreakpoint(void*) { asm volatile("int3"); }
+// Calls itself until the stack overflows.
+[[gnu::noinline]] u64 Recurse(volatile char* previousBuffer) {
+    volatile char buffer[1000];
+    buffer[0] = previousBuffer[0];
+    return buffer[0] ? Recurse(buffer) + 1 : 0;
 }
-void Overflow(void*) {
+void OverflowStack(void*) {
     volatile char one = 1;
     Recurse(&one);
 }
 
-HostFault g_seen;
-s32 Leave(HostFault& fault) {
-    g_seen = fault;
+HostFault g_lastFault;
+s32 RecordAndLeave(HostFault& fault) {
+    g_lastFault = fault;
     return 1;
 }
-s32 StepOver(HostFault& fault) {
+s32 SkipBreakpoint(HostFault& fault) {
     fault.context.ip += 1;
     return -1;
 }
-s32 BecomeATask(HostFault&) { HostTaskReplace("TellTimeLimit", nullptr, 0); }
-u32 TellTimeLimit(const void*, u32) { return alarm(0) ? 1 : 7; }
-const HostTask TASKS[] = {{"TellTimeLimit", TellTimeLimit}, {}};
-[[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
-
 s32 FaultAgain(HostFault&) {
     std::fputs("filtering\n", stderr);
-    WriteNowhere(reinterpret_cast<void*>(16));
+    WriteTo(reinterpret_cast<void*>(16));
     return 1;
 }
 
+enum : u32 { HAS_TIME_LIMIT = 2, HAS_NO_TIME_LIMIT = 7 };     // exit codes; 1 if the filter fails
+u32 CheckTimeLimit(const void*, u32) { return alarm(0) ? HAS_TIME_LIMIT : HAS_NO_TIME_LIMIT; }
+s32 ReplaceWithTask(HostFault&) { HostTaskReplace("CheckTimeLimit", nullptr, 0); }
+const HostTask TASKS[] = {{"CheckTimeLimit", CheckTimeLimit}, {}};
+[[maybe_unused]] const bool g_hasRegisteredTasks = (HostTestTasks(TASKS), true);
+
 } // namespace
 
-TEST(HostFault, AGuardLearnsWhatHappened) {
+TEST(HostFault, GuardedCallReportsFaults) {
     int zero = 0;
     const struct { void (*body)(void*); void* argument; u32 code; u64 address; } cases[] = {
-        {WriteNowhere, reinterpret_cast<void*>(16), HostFaultAccess, 16},
+        {WriteTo, reinterpret_cast<void*>(16), HostFaultAccess, 16},
         {DivideByZero, &zero, HostFaultInteger, 0},
         {Abort, nullptr, HostFaultAbort, 0},
-        {Illegal, nullptr, HostFaultCode, 0},
-        {Breakpoint, nullptr, HostFaultBreakpoint, 0},
+        {RunIllegalInstruction, nullptr, HostFaultCode, 0},
+        {RunBreakpoint, nullptr, HostFaultBreakpoint, 0},
     };
     for (const auto& c : cases) {
-        EXPECT_FALSE(HostGuardedCall(c.body, c.argument, Leave));
-        EXPECT_EQ(g_seen.code, c.code);
-        EXPECT_EQ(g_seen.address, c.address);
-        EXPECT_EQ(g_seen.write, c.address != 0);
+        EXPECT_FALSE(HostGuardedCall(c.body, c.argument, RecordAndLeave));
+        EXPECT_EQ(g_lastFault.code, c.code);
+        EXPECT_EQ(g_lastFault.address, c.address);
+        EXPECT_EQ(g_lastFault.write, c.address != 0);
     }
-    EXPECT_TRUE(HostGuardedCall(Breakpoint, nullptr, StepOver));
+    EXPECT_TRUE(HostGuardedCall(RunBreakpoint, nullptr, SkipBreakpoint));
 }
 
-TEST(HostFault, AnOverflowIsCaughtAgainAndAgain) {
+TEST(HostFault, CatchesRepeatedStackOverflows) {
     HostFaultSetFilter(nullptr);
     for (int i = 0; i < 3; ++i) {
         HostWaitable* thread = HostThreadCreate([](void*) -> u32 {
             for (int n = 0; n < 2; ++n) {
-                if (HostGuardedCall(Overflow, nullptr,
+                if (HostGuardedCall(OverflowStack, nullptr,
                                     [](HostFault& fault) { return fault.code == HostFaultStack ? 1 : 0; }))
                     return 1;
             }
@@ -93,44 +95,49 @@ TEST(HostFault, AnOverflowIsCaughtAgainAndAgain) {
     }
 }
 
-TEST(HostFault, TheInnermostGuardThatWantsItLeaves) {
-    static int passed;
-    passed = 0;
-    bool inner = false;
-    const bool outer = HostGuardedCall([](void* result) {
-        *static_cast<bool*>(result) = HostGuardedCall(Abort, nullptr, [](HostFault&) -> s32 { ++passed; return 0; });
+TEST(HostFault, FaultsPassToTheNextGuard) {
+    static int passCount;
+    passCount = 0;
+    bool hasInnerReturned = false;
+    const bool hasOuterReturned = HostGuardedCall([](void* result) {
+        HostGuardedCall(Abort, nullptr, [](HostFault&) -> s32 { ++passCount; return 0; });
         *static_cast<bool*>(result) = true;
-    }, &inner, Leave);
-    EXPECT_FALSE(outer);
-    EXPECT_FALSE(inner);
-    EXPECT_EQ(passed, 1);
+    }, &hasInnerReturned, RecordAndLeave);
+    EXPECT_FALSE(hasOuterReturned);
+    EXPECT_FALSE(hasInnerReturned);
+    EXPECT_EQ(passCount, 1);
 }
 
-TEST(HostFaultDeathTest, ABrokenFilterStillEndsTheProcess) {
+TEST(HostFaultDeathTest, ProcessEndsEvenIfTheFilterFails) {
 #ifdef __SANITIZE_THREAD__
-    GTEST_SKIP() << "the thread sanitizer blocks every signal in a signal's handler";
+    GTEST_SKIP() << "the thread sanitizer blocks all signals in signal handlers";
 #endif
     EXPECT_EXIT({ HostFaultSetFilter(FaultAgain); Abort(nullptr); }, testing::ExitedWithCode(1), "^filtering\n$");
-    EXPECT_EXIT({ HostFaultSetFilter(Leave); Abort(nullptr); }, testing::KilledBySignal(SIGABRT), "");
+    EXPECT_EXIT({ HostFaultSetFilter(RecordAndLeave); Abort(nullptr); }, testing::KilledBySignal(SIGABRT), "");
 }
 
-TEST(HostFaultDeathTest, TheFiltersTimeLimitDoesNotReachIntoItsTask) {
-    EXPECT_EXIT({ HostFaultSetFilter(BecomeATask); Abort(nullptr); }, testing::ExitedWithCode(7), "");
+TEST(HostFaultDeathTest, FilterTimeLimitDoesNotApplyToItsTask) {
+    EXPECT_EXIT(
+        {
+            HostFaultSetFilter(ReplaceWithTask);
+            Abort(nullptr);
+        },
+        testing::ExitedWithCode(HAS_NO_TIME_LIMIT), "");
 }
 
 namespace {
 
-[[gnu::noinline]] u32 WalkFromHere(HostFrame* frames, u32 room) {
+[[gnu::noinline]] u32 WalkFromHere(HostFrame* frames, u32 capacity) {
     HostContext context;
     HostContextCapture(context);
-    const u32 count = HostStackWalk(context, frames, room);
-    asm volatile("" ::: "memory");
+    const u32 count = HostStackWalk(context, frames, capacity);
+    asm volatile("" ::: "memory");                    // prevents a tail call, which would remove this function's frame
     return count;
 }
 
 } // namespace
 
-TEST(HostFault, AStackHasNamesAndLines) {
+TEST(HostFault, StackHasFunctionNamesAndLines) {
     HostFrame frames[50];
     const int line = __LINE__ + 1;
     const u32 count = WalkFromHere(frames, 50);
@@ -142,12 +149,12 @@ TEST(HostFault, AStackHasNamesAndLines) {
     HostSymbolFind(addresses, count, symbols);
     EXPECT_STREQ(symbols[0].module, "Tests");
     EXPECT_STREQ(symbols[0].function, "(anonymous namespace)::WalkFromHere");
-    EXPECT_STREQ(symbols[1].function, "HostFault_AStackHasNamesAndLines_Test::TestBody");
+    EXPECT_STREQ(symbols[1].function, "HostFault_StackHasFunctionNamesAndLines_Test::TestBody");
     EXPECT_STREQ(symbols[1].file, "Tests/Host/HostFaultTest.cpp");
     EXPECT_EQ(symbols[1].line, u32(line));
 }
 
-TEST(HostFault, AStackGoesOnThroughTheSystemsLibraries) {
+TEST(HostFault, StackContinuesThroughSystemLibraries) {
     static HostFrame frames[50];
     static u32 count;
     int numbers[2] = {1, 2};
@@ -160,23 +167,23 @@ TEST(HostFault, AStackGoesOnThroughTheSystemsLibraries) {
     for (u32 i = 0; i < count; ++i)
         addresses[i] = frames[i].ip - 1;
     HostSymbolFind(addresses, count, symbols);
-    const auto depth = [&](const char* function) {
+    const auto findDepth = [&](const char* function) {
         return std::find_if(symbols, symbols + count,
                             [&](const HostSymbol& symbol) { return std::strcmp(symbol.function, function) == 0; }) -
                symbols;
     };
-    const auto test = depth("HostFault_AStackGoesOnThroughTheSystemsLibraries_Test::TestBody");
-    EXPECT_LT(depth("qsort_r"), test);
-    EXPECT_LT(test, depth("main"));
-    EXPECT_LT(depth("main"), count);
+    const auto testDepth = findDepth("HostFault_StackContinuesThroughSystemLibraries_Test::TestBody");
+    EXPECT_LT(findDepth("qsort_r"), testDepth);
+    EXPECT_LT(testDepth, findDepth("main"));
+    EXPECT_LT(findDepth("main"), count);
 }
 
-TEST(HostFault, AStoppedThreadStandsStill) {
-    struct Counter { std::atomic<u32> value{0}; std::atomic<bool> stop{false}; } counter;
+TEST(HostFault, SuspendedThreadsDoNotRun) {
+    struct Counter { std::atomic<u32> value{0}; std::atomic<bool> shouldStop{false}; } counter;
     HostWaitable* thread = HostThreadCreate([](void* argument) -> u32 {
-        Counter& mine = *static_cast<Counter*>(argument);
-        while (!mine.stop)
-            ++mine.value;
+        Counter& counter = *static_cast<Counter*>(argument);
+        while (!counter.shouldStop)
+            ++counter.value;
         return 0;
     }, &counter, u"counter");
     HostThreadStart(thread);
@@ -190,7 +197,7 @@ TEST(HostFault, AStoppedThreadStandsStill) {
     EXPECT_EQ(HostStackWalk(context, &frame, 1), 1u);
     HostThreadResume(thread);
     while (counter.value == value) {}
-    counter.stop = true;
+    counter.shouldStop = true;
     HostWait(&thread, 1, HostForever);
     EXPECT_FALSE(HostThreadSuspend(thread, context));
     HostWaitableClose(thread);
@@ -198,81 +205,81 @@ TEST(HostFault, AStoppedThreadStandsStill) {
 
 namespace {
 
-[[gnu::noinline]] void DumpFromDeepInside(const char16_t* path, int answer) {
+[[gnu::noinline]] void WriteDumpFromHere(const char16_t* path, int number) {
     HostDumpWrite(path, nullptr);
-    asm volatile("" :: "r"(answer) : "memory");
+    asm volatile("" ::"r"(number) : "memory");    // keeps this function's frame and its argument
 }
 
-struct Signals { HostWaitable *isThere, *stop; };
+struct Events { HostWaitable *isWaiting, *stop; };
 [[gnu::noinline]] u32 WaitInThread(void* argument) {
-    auto& signals = *static_cast<Signals*>(argument);
-    HostEventSet(signals.isThere);
-    const u32 woken = HostWait(&signals.stop, 1, HostForever);
-    asm volatile("" ::: "memory");                    // no tail call: this function is to be seen on the stack
-    return woken;
+    auto& events = *static_cast<Events*>(argument);
+    HostEventSet(events.isWaiting);
+    const u32 result = HostWait(&events.stop, 1, HostForever);
+    asm volatile("" ::: "memory");                    // keeps this function's frame
+    return result;
 }
 
 } // namespace
 
-// The graphics driver has many such threads.
-TEST(HostFault, ThreadsThatTakeNoSignalsAreWaitedForOnce) {
+// The graphics driver has many threads that block all signals, so they can't be suspended.
+TEST(HostFault, DumpWaitsOnlyOnceForThreadsThatBlockSignals) {
     constexpr u32 count = 20;
     const TestFolder folder;
-    std::atomic<u32> deaf = 0;
-    std::atomic<bool> ends = false;
+    std::atomic<u32> readyCount = 0;
+    std::atomic<bool> shouldStop = false;
     std::vector<std::thread> threads;
     for (u32 i = 0; i < count; ++i) {
         threads.emplace_back([&] {
-            sigset_t all;
-            sigfillset(&all);
-            pthread_sigmask(SIG_SETMASK, &all, nullptr);
-            ++deaf;
-            ends.wait(false);
+            sigset_t allSignals;
+            sigfillset(&allSignals);
+            pthread_sigmask(SIG_SETMASK, &allSignals, nullptr);
+            ++readyCount;
+            shouldStop.wait(false);
         });
     }
-    while (deaf < count)
+    while (readyCount < count)
         HostSleep(1);
-    const u32 beginMs = HostClockMs();
+    const u32 startMs = HostClockMs();
     EXPECT_TRUE(HostDumpWrite(folder.Path(u"Crash.dmp").c_str(), nullptr));
-    EXPECT_LT(HostClockMs() - beginMs, 5'000u);
-    ends = true;
-    ends.notify_all();
+    EXPECT_LT(HostClockMs() - startMs, 5'000u);
+    shouldStop = true;
+    shouldStop.notify_all();
     for (std::thread& thread : threads)
         thread.join();
 }
 
-TEST(HostFault, GdbReadsTheDumpOfEveryThread) {
+TEST(HostFault, GdbCanReadTheStacksOfAllThreads) {
     TestFolder folder;
-    Signals signals = {HostEventCreate(true, false), HostEventCreate(true, false)};
-    HostWaitable* thread = HostThreadCreate(WaitInThread, &signals, u"waiting");
+    Events events = {HostEventCreate(true, false), HostEventCreate(true, false)};
+    HostWaitable* thread = HostThreadCreate(WaitInThread, &events, u"waiting");
     HostThreadStart(thread);
-    HostWait(&signals.isThere, 1, HostForever);
-    DumpFromDeepInside(folder.Path(u"Crash.dmp").c_str(), 42);
-    HostEventSet(signals.stop);
+    HostWait(&events.isWaiting, 1, HostForever);
+    WriteDumpFromHere(folder.Path(u"Crash.dmp").c_str(), 42);
+    HostEventSet(events.stop);
     HostWait(&thread, 1, HostForever);
-    for (HostWaitable* object : {thread, signals.isThere, signals.stop})
+    for (HostWaitable* object : {thread, events.isWaiting, events.stop})
         HostWaitableClose(object);
     struct stat info;
     ASSERT_EQ(stat((folder.native + "/Crash.dmp").c_str(), &info), 0);
     EXPECT_EQ(info.st_mode & 0777, 0600u);
 
     if (!std::filesystem::exists("/usr/bin/gdb"))
-        GTEST_SKIP() << "no gdb here";
+        GTEST_SKIP() << "gdb isn't installed";
     HostPipe* pipes[2];
     const std::u16string program = std::filesystem::read_symlink("/proc/self/exe").u16string();
-    HostWaitable* gdb = HostProcessStart((u"/usr/bin/gdb -nx -batch -ex \"thread apply all bt\" \"" + program +
-                                          u"\" \"" + std::filesystem::path(folder.native).u16string() + u"/Crash.dmp\"")
-                                             .c_str(),
-                                         pipes);
+    const std::u16string dump = std::filesystem::path(folder.native).u16string() + u"/Crash.dmp";
+    const std::u16string command =
+        u"/usr/bin/gdb -nx -batch -ex \"thread apply all bt\" \"" + program + u"\" \"" + dump + u"\"";
+    HostWaitable* gdb = HostProcessStart(command.c_str(), pipes);
     ASSERT_NE(gdb, nullptr);
-    std::string text;
-    char part[4096];
-    while (const u32 count = HostPipeRead(pipes[0], part, sizeof part))
-        text.append(part, count);
+    std::string output;
+    char buffer[4096];
+    while (const u32 count = HostPipeRead(pipes[0], buffer, sizeof buffer))
+        output.append(buffer, count);
     HostPipeClose(pipes[0]);
     HostPipeClose(pipes[1]);
     HostWaitableClose(gdb);
-    EXPECT_NE(text.find("DumpFromDeepInside"), text.npos) << text;
-    EXPECT_NE(text.find("GdbReadsTheDumpOfEveryThread_Test::TestBody"), text.npos) << text;
-    EXPECT_NE(text.find("WaitInThread"), text.npos) << text;
+    EXPECT_NE(output.find("WriteDumpFromHere"), output.npos) << output;
+    EXPECT_NE(output.find("GdbCanReadTheStacksOfAllThreads_Test::TestBody"), output.npos) << output;
+    EXPECT_NE(output.find("WaitInThread"), output.npos) << output;
 }

@@ -10,79 +10,81 @@
 
 namespace {
 
-struct Opened {
+// Closes the file when it leaves the scope.
+struct ScopedFile {
     HostFile* file;
-    explicit Opened(HostFile* opened) : file(opened) {}
-    ~Opened() { HostFileClose(file); }
+    explicit ScopedFile(HostFile* openedFile) : file(openedFile) {}
+    ~ScopedFile() { HostFileClose(file); }
     operator HostFile*() const { return file; }
 };
 
-std::vector<std::u16string> Names(const std::u16string& pattern) {
-    std::vector<std::u16string> names;
+std::vector<std::u16string> FindNames(const std::u16string& pattern) {
+    std::vector<std::u16string> foundNames;
     HostFind* find = HostFindOpen(pattern.c_str());
     HostFindEntry entry;
     while (find && HostFindNext(find, entry))
-        names.push_back(entry.name);
+        foundNames.push_back(entry.name);
     HostFindClose(find);
-    return names;
+    return foundNames;
 }
 
-std::u16string Full(const char16_t* path, const char16_t* base) {
-    char16_t out[260];
-    const u32 length = HostPathGetFull(path, base, out, 260);
-    EXPECT_EQ(length, std::u16string(out).size());
-    return out;
+std::u16string GetFullPath(const char16_t* path, const char16_t* base) {
+    char16_t fullPath[260];
+    const u32 length = HostPathGetFull(path, base, fullPath, 260);
+    EXPECT_EQ(length, std::u16string(fullPath).size());
+    return fullPath;
 }
 
 } // namespace
 
-TEST(HostFile, OpeningTellsWhyItFailed) {
+TEST(HostFile, OpenReportsWhyItFailed) {
     const TestFolder folder;
-    folder.Write("there", "text");
+    folder.Write("file", "text");
     folder.Write("dir/inside", "");
-    folder.Write("locked", "");
-    chmod((folder.native + "/locked").c_str(), 0444);
+    folder.Write("read-only", "");
+    chmod((folder.native + "/read-only").c_str(), 0444);
     struct { std::u16string path; u32 mode, error; } cases[] = {
-        {folder.Path(u"there"), HostFileRead, 0},
-        {folder.Path(u"THERE"), HostFileRead, 0},
+        {folder.Path(u"file"), HostFileRead, 0},
+        {folder.Path(u"FILE"), HostFileRead, 0},
         {folder.Path(u"missing"), HostFileRead | HostFileWrite, HostErrorNotFound},
         {folder.Path(u"no\\missing"), HostFileWrite | HostFileCreate, HostErrorPathNotFound},
-        {folder.Path(u"there\\below"), HostFileRead, HostErrorPathNotFound},
+        {folder.Path(u"file\\below"), HostFileRead, HostErrorPathNotFound},
         {folder.Path(u"dir"), HostFileRead, HostErrorAccessDenied},
-        {folder.Path(u"locked"), HostFileWrite, HostErrorAccessDenied},
+        {folder.Path(u"read-only"), HostFileWrite, HostErrorAccessDenied},
         {u"\\\\server\\share", HostFileRead, HostErrorBadNetworkPath},
-        {u"C:" + folder.Path(u"there"), HostFileRead, 0},
+        {u"C:" + folder.Path(u"file"), HostFileRead, 0},
     };
     for (const auto& c : cases) {
         HostErrorSet(0);
-        const Opened file(HostFileOpen(c.path.c_str(), c.mode));
+        const ScopedFile file(HostFileOpen(c.path.c_str(), c.mode));
         EXPECT_EQ(file == nullptr, c.error != 0) << std::filesystem::path(c.path);
         EXPECT_EQ(file ? 0 : HostErrorGet(), c.error) << std::filesystem::path(c.path);
     }
 }
 
-// Also between two opens of one process.
-TEST(HostFile, WritersAreAloneAndReadersShare) {
+// This also applies if one process opens the file twice.
+TEST(HostFile, ReadersCanShareButWritersAreExclusive) {
     const TestFolder folder;
     folder.Write("file", "text");
     const std::u16string path = folder.Path(u"file");
-    constexpr u32 shared = HostFileRead | HostFileShareRead, alone = HostFileRead, write = HostFileRead | HostFileWrite;
-    struct { u32 first, second; bool both; } cases[] = {
+    constexpr u32 shared = HostFileRead | HostFileShareRead, exclusive = HostFileRead;
+    constexpr u32 write = HostFileRead | HostFileWrite;
+    struct { u32 first, second; bool canOpenBoth; } cases[] = {
         {shared, shared, true}, {shared, write, false}, {write, shared, false},
-        {alone, shared, false}, {write, write, false},
+        {exclusive, shared, false}, {write, write, false},
     };
     for (const auto& c : cases) {
-        const Opened first(HostFileOpen(path.c_str(), c.first));
+        const ScopedFile first(HostFileOpen(path.c_str(), c.first));
         ASSERT_NE(first.file, nullptr);
-        const Opened second(HostFileOpen(path.c_str(), c.second));
-        EXPECT_EQ(second != nullptr, c.both) << c.first << " " << c.second;
+        const ScopedFile second(HostFileOpen(path.c_str(), c.second));
+        EXPECT_EQ(second != nullptr, c.canOpenBoth) << c.first << " " << c.second;
         EXPECT_TRUE(second || HostErrorGet() == HostErrorSharing);
         EXPECT_FALSE(HostPathDelete(path.c_str()));
         EXPECT_EQ(HostErrorGet(), HostErrorSharing);
     }
     // A refused writer must not have emptied the file.
     {
-        const Opened reader(HostFileOpen(path.c_str(), shared));
+        const ScopedFile reader(HostFileOpen(path.c_str(), shared));
         EXPECT_EQ(HostFileOpen(path.c_str(), write | HostFileCreate | HostFileReplace), nullptr);
     }
     EXPECT_EQ(folder.Read("file"), "text");
@@ -90,11 +92,12 @@ TEST(HostFile, WritersAreAloneAndReadersShare) {
     EXPECT_FALSE(folder.Has("file"));
 }
 
-TEST(HostFile, ReadsAndWritesAtAPosition) {
+TEST(HostFile, ReadsAndWritesAtAnyOffset) {
     const TestFolder folder;
     const std::u16string path = folder.Path(u"new");
     {
-        const Opened file(HostFileOpen(path.c_str(), HostFileRead | HostFileWrite | HostFileCreate | HostFilePrivate));
+        const ScopedFile file(
+            HostFileOpen(path.c_str(), HostFileRead | HostFileWrite | HostFileCreate | HostFilePrivate));
         ASSERT_NE(file.file, nullptr);
         EXPECT_EQ(HostFileWriteAt(file, 3, "abc", 3), 3u);
         char data[8] = "xxxxxxx";
@@ -121,7 +124,7 @@ TEST(HostFile, ReadsAndWritesAtAPosition) {
     EXPECT_FALSE(folder.Has("new"));
 }
 
-TEST(HostFile, PathsIgnoreLetterCaseAndKeepOddNames) {
+TEST(HostFile, PathsIgnoreCaseAndSupportInvalidUtf8) {
     const TestFolder folder;
     folder.Write("Art/Größe.TXT", "1");
     folder.Write("b", "small");
@@ -132,14 +135,14 @@ TEST(HostFile, PathsIgnoreLetterCaseAndKeepOddNames) {
     EXPECT_TRUE(HostPathGetInfo(folder.Path(u"b").c_str(), info));
     EXPECT_EQ(info.size, 5u);
     EXPECT_TRUE(HostPathGetInfo((folder.Path(u"bad") + char16_t(0xDCFF)).c_str(), info));
-    // A new file takes the name of the entry that is already there.
+    // Creating the file again in another case replaces its content, but keeps its name.
     HostFileClose(
         HostFileOpen(folder.Path(u"ART\\größe.txt").c_str(), HostFileWrite | HostFileCreate | HostFileReplace));
     EXPECT_TRUE(folder.Has("Art/Größe.TXT"));
     EXPECT_EQ(folder.Read("Art/Größe.TXT"), "");
 }
 
-TEST(HostFile, MovesWithAndWithoutReplacing) {
+TEST(HostFile, MoveReplacesFilesOnlyIfRequested) {
     const TestFolder folder;
     folder.Write("a", "1");
     folder.Write("b", "2");
@@ -153,7 +156,7 @@ TEST(HostFile, MovesWithAndWithoutReplacing) {
     EXPECT_EQ(HostErrorGet(), HostErrorNotFound);
 }
 
-TEST(HostFile, FoldersAreMadeOneLevelAtATime) {
+TEST(HostFile, CreatesFoldersOneLevelAtATime) {
     const TestFolder folder;
     EXPECT_FALSE(HostPathMakeFolder(folder.Path(u"x\\y").c_str()));
     EXPECT_EQ(HostErrorGet(), HostErrorPathNotFound);
@@ -161,9 +164,9 @@ TEST(HostFile, FoldersAreMadeOneLevelAtATime) {
     EXPECT_FALSE(HostPathMakeFolder(folder.Path(u"x").c_str()));
     EXPECT_EQ(HostErrorGet(), HostErrorAlreadyExists);
     HostTestFreeSpace(0);
-    const u64 free = HostPathFreeSpace(folder.Path(u"not\\yet").c_str());
-    EXPECT_TRUE(free > 0 && free < ~0ull) << free;
-    EXPECT_EQ(HostPathFreeSpace(u"\\proc"), ~0ull);         // has no size of its own
+    const u64 freeSpace = HostPathFreeSpace(folder.Path(u"not\\yet").c_str());
+    EXPECT_TRUE(freeSpace > 0 && freeSpace < ~0ull) << freeSpace;
+    EXPECT_EQ(HostPathFreeSpace(u"\\proc"), ~0ull);         // unlimited, because it has no size
     HostTestFreeSpace(~0ull);
     folder.Write("x/y", "");
     EXPECT_FALSE(HostPathRemoveFolder(folder.Path(u"x").c_str()));
@@ -172,26 +175,27 @@ TEST(HostFile, FoldersAreMadeOneLevelAtATime) {
     EXPECT_TRUE(HostPathRemoveFolder(folder.Path(u"x").c_str()));
 }
 
-TEST(HostFile, FullPaths) {
-    struct { const char16_t *path, *full; } cases[] = {
-        {u"a", u"\\base\\a"},       {u"..\\a", u"\\a"},        {u"..\\..\\..\\a", u"\\a"}, {u"\\x\\.\\y\\..\\z", u"\\x\\z"},
-        {u"C:/x//y/", u"\\x\\y\\"}, {u"\\", u"\\"},            {u".", u"\\base"},          {u"", u""},
+TEST(HostFile, ResolvesRelativePaths) {
+    struct { const char16_t *path, *fullPath; } cases[] = {
+        {u"a", u"\\base\\a"},       {u"..\\a", u"\\a"},        {u"..\\..\\..\\a", u"\\a"},
+        {u"C:/x//y/", u"\\x\\y\\"}, {u"\\", u"\\"},            {u".", u"\\base"},
+        {u"\\x\\.\\y\\..\\z", u"\\x\\z"}, {u"", u""},
         {u"\\\\srv\\share", u""},   {u"c:a", u"\\base\\a"},    {u"a..b", u"\\base\\a..b"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(Full(c.path, u"D:\\base"), c.full) << std::filesystem::path(c.path);
-    char16_t cut[4];
-    EXPECT_EQ(HostPathGetFull(u"\\abcdef", nullptr, cut, 4), 7u);
-    EXPECT_EQ(std::u16string(cut), u"\\ab");
+        EXPECT_EQ(GetFullPath(c.path, u"D:\\base"), c.fullPath) << std::filesystem::path(c.path);
+    char16_t truncated[4];
+    EXPECT_EQ(HostPathGetFull(u"\\abcdef", nullptr, truncated, 4), 7u);
+    EXPECT_EQ(std::u16string(truncated), u"\\ab");
 }
 
-TEST(HostFile, MasksFindNamesInOrder) {
+TEST(HostFile, FindReturnsMatchingNamesInOrder) {
     const TestFolder folder;
     for (const char* name :
          {"tv7.jpg", "TV010.bmp", "tv1234.jpg", "readme", ".hidden", "with\\slash", "b.txt", "A.txt"})
         folder.Write(name, "");
     std::filesystem::create_directory(folder.native + "/sub.dir");
-    struct { const char16_t* mask; std::vector<std::u16string> names; } cases[] = {
+    struct { const char16_t* pattern; std::vector<std::u16string> names; } cases[] = {
         {u"*", {u".hidden", u"A.txt", u"b.txt", u"readme", u"sub.dir", u"TV010.bmp", u"tv1234.jpg", u"tv7.jpg"}},
         {u"*.*", {u".hidden", u"A.txt", u"b.txt", u"readme", u"sub.dir", u"TV010.bmp", u"tv1234.jpg", u"tv7.jpg"}},
         {u"tv???.???", {u"TV010.bmp", u"tv7.jpg"}},
@@ -202,14 +206,14 @@ TEST(HostFile, MasksFindNamesInOrder) {
         {u"none*", {}},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(Names(folder.Path(c.mask)), c.names) << std::filesystem::path(c.mask);
+        EXPECT_EQ(FindNames(folder.Path(c.pattern)), c.names) << std::filesystem::path(c.pattern);
     EXPECT_EQ(HostFindOpen(folder.Path(u"none*").c_str()), nullptr);
     EXPECT_EQ(HostErrorGet(), HostErrorNotFound);
     EXPECT_EQ(HostFindOpen(folder.Path(u"no\\*").c_str()), nullptr);
     EXPECT_EQ(HostErrorGet(), HostErrorPathNotFound);
 }
 
-TEST(HostFile, OnlyProgramsBecomeRunnable) {
+TEST(HostFile, ShareMakesOnlyProgramsExecutable) {
     const TestFolder folder;
     folder.Write("program", "\x7F" "ELF...");
     folder.Write("text", "text");
@@ -219,13 +223,13 @@ TEST(HostFile, OnlyProgramsBecomeRunnable) {
     EXPECT_NE(access((folder.native + "/text").c_str(), X_OK), 0);
 }
 
-TEST(HostFile, KnownFoldersLieWithTheUser) {
+TEST(HostFile, KnownFoldersAreInTheHomeFolder) {
     const TestFolder folder;
-    char16_t out[260];
-    EXPECT_TRUE(HostPathGetFolder(HostFolder::AppData, true, out, 260));
-    EXPECT_EQ(std::u16string(out), folder.Path(u"Tolvane\\shell"));
+    char16_t path[260];
+    EXPECT_TRUE(HostPathGetFolder(HostFolder::AppData, true, path, 260));
+    EXPECT_EQ(std::u16string(path), folder.Path(u"Tolvane\\shell"));
     EXPECT_TRUE(folder.Has("Tolvane/shell"));
-    EXPECT_TRUE(HostPathGetFolder(HostFolder::Programs, false, out, 260));
-    EXPECT_EQ(std::u16string(out), folder.Path(u".local\\opt"));
-    EXPECT_FALSE(HostPathGetFolder(HostFolder::AllUsers, false, out, 260));
+    EXPECT_TRUE(HostPathGetFolder(HostFolder::Programs, false, path, 260));
+    EXPECT_EQ(std::u16string(path), folder.Path(u".local\\opt"));
+    EXPECT_FALSE(HostPathGetFolder(HostFolder::AllUsers, false, path, 260));
 }

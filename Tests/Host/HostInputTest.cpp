@@ -1,5 +1,6 @@
 #include "Base/Platform/OsInput.h"
 #include "Tests/Host/HostTestDesktop.h"
+#include "Tests/Host/LoadFunction.h"
 #include "Tests/Host/WindowRecorder.h"
 
 #include <gmock/gmock.h>
@@ -8,75 +9,69 @@
 #undef FocusIn
 #undef FocusOut
 
-#include <dlfcn.h>
-
 namespace {
 
-// Another program of the desktop, which has the X server's own means.
-class Neighbour {
+// Another program on the desktop, which uses the X server directly.
+class OtherProgram {
 public:
-    Neighbour() : m_display(Find<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr)) {}
-    ~Neighbour() { Find<decltype(XCloseDisplay)>("XCloseDisplay")(m_display); }
+    OtherProgram() : m_display(LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr)) {}
+    ~OtherProgram() { LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(m_display); }
 
-    // From all programs, as desktops do for their menus.
-    void TakeKeyboard() {
-        const auto take = Find<decltype(XGrabKeyboard)>("XGrabKeyboard");
-        EXPECT_EQ(take(m_display, DefaultRootWindow(m_display), False, GrabModeAsync, GrabModeAsync, CurrentTime),
-                  GrabSuccess);
+    // Receives all keys from now on. Desktops do the same while one of their menus is open.
+    void GrabKeyboard() {
+        const auto grabKeyboard = LoadFunction<decltype(XGrabKeyboard)>("XGrabKeyboard");
+        const int result =
+            grabKeyboard(m_display, DefaultRootWindow(m_display), False, GrabModeAsync, GrabModeAsync, CurrentTime);
+        EXPECT_EQ(result, GrabSuccess);
     }
 
-    // Tells the focused window of a press that the server doesn't know.
+    // Sends a key press to the focused window, although the key isn't pressed on the server.
     void SendPress(u32 serverKey, u32 modifiers = 0) {
         XEvent event = {};
         int ignored = 0;
         event.xkey = {.type = KeyPress, .root = DefaultRootWindow(m_display), .state = modifiers, .keycode = serverKey,
                       .same_screen = True};
-        Find<decltype(XGetInputFocus)>("XGetInputFocus")(m_display, &event.xkey.window, &ignored);
-        Find<decltype(XSendEvent)>("XSendEvent")(m_display, event.xkey.window, True, KeyPressMask, &event);
-        Find<decltype(XSync)>("XSync")(m_display, False);
+        LoadFunction<decltype(XGetInputFocus)>("XGetInputFocus")(m_display, &event.xkey.window, &ignored);
+        LoadFunction<decltype(XSendEvent)>("XSendEvent")(m_display, event.xkey.window, True, KeyPressMask, &event);
+        LoadFunction<decltype(XSync)>("XSync")(m_display, False);
     }
 
 private:
-    template <typename Function>
-    static Function* Find(const char* name) {
-        return reinterpret_cast<Function*>(dlsym(dlopen("libX11.so.6", RTLD_NOW), name));
-    }
-
     Display* m_display;
 };
 
 }  // namespace
 
-TEST(HostInput, AKeyIsUpThatWasLetGoInADesktopsMenu) {
+TEST(HostInput, ReportsKeysReleasedInADesktopMenu) {
     HostTestDesktop desktop(HostTestSystem::X11);
     WindowRecorder recorder("x11");
     recorder.Open();
     recorder.ReadFor(300);
     desktop.RunCommand("xdotool keydown w keydown d");
     EXPECT_THAT(recorder.ReadFor(500), testing::IsSupersetOf({"down 57", "down 44"}));
-    Neighbour menu;
-    menu.TakeKeyboard();
+    OtherProgram menu;
+    menu.GrabKeyboard();
     desktop.RunCommand("xdotool keyup d");
-    EXPECT_THAT(recorder.ReadFor(1000), testing::ElementsAre("up 44")) << "the other one is held";
+    EXPECT_THAT(recorder.ReadFor(1000), testing::ElementsAre("up 44")) << "w is still pressed";
     desktop.RunCommand("yes 'keyup w sleep 0.06 keydown w sleep 0.06' | head | xdotool - >/dev/null 2>&1 &");
-    EXPECT_THAT(recorder.ReadFor(1500), testing::IsEmpty()) << "it is up for moments";
+    EXPECT_THAT(recorder.ReadFor(1500), testing::IsEmpty()) << "w is only released for moments";
 
-    constexpr u32 e = 26;
-    menu.SendPress(e);
-    EXPECT_THAT(recorder.ReadFor(1000), testing::ElementsAre("down 45", "char 65")) << "a program holds it";
+    constexpr u32 keyE = 26;
+    menu.SendPress(keyE);
+    EXPECT_THAT(recorder.ReadFor(1000), testing::ElementsAre("down 45", "char 65")) << "a program keeps e pressed";
 }
 
-TEST(HostInput, ShiftIsUpAgainThoughAnInputMethodKeptItsPress) {
+TEST(HostInput, ReleasesShiftAfterAKeyFromAnInputMethod) {
     HostTestDesktop desktop(HostTestSystem::X11);
     WindowRecorder recorder("x11");
     recorder.Open();
     recorder.ReadFor(300);
-    Neighbour method;
-    method.TakeKeyboard();
+    OtherProgram inputMethod;
+    inputMethod.GrabKeyboard();
     desktop.RunCommand("xdotool keydown shift");
-    recorder.ReadFor(300);                              // some versions of SDL tell the layout with the first key
-    constexpr u32 end = 115, shift = 2;
-    method.SendPress(end, ShiftMask);
+    recorder.ReadFor(300);                              // some versions of SDL report the layout with the first key
+    constexpr u32 keyEnd = 115, shift = 2;
+    inputMethod.SendPress(keyEnd, ShiftMask);
     EXPECT_THAT(recorder.ReadFor(300), testing::ElementsAre("down 10", "down 80000023", "up 10"));
-    EXPECT_FALSE(OsInputIsShiftDown(shift)) << "so that the last message counts";
+    EXPECT_FALSE(OsInputIsShiftDown(shift)) << "follows the messages, although the server has Shift pressed";
 }

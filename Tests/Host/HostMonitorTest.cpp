@@ -1,4 +1,5 @@
 #include "Tests/Host/HostTestDesktop.h"
+#include "Tests/Host/LoadFunction.h"
 #include "Tests/Host/WindowRecorder.h"
 
 #include <gtest/gtest.h>
@@ -6,50 +7,44 @@
 #include <X11/Xatom.h>
 #include <X11/extensions/Xrandr.h>
 
-#include <dlfcn.h>
-
-template <typename Function>
-static Function* Find(const char* name, const char* file = "libX11.so.6") {
-    return reinterpret_cast<Function*>(dlsym(dlopen(file, RTLD_NOW), name));
-}
-
-// Two monitors side by side, of which SDL knows nothing.
-static void Halve() {
-    Display* display = Find<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
+// Splits the screen into two monitors side by side, which SDL doesn't detect.
+static void SplitScreen() {
+    Display* display = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
     ASSERT_TRUE(display);
+    const auto setMonitor = LoadFunction<decltype(XRRSetMonitor)>("XRRSetMonitor", "libXrandr.so.2");
     const Atom names[] = {XA_PRIMARY, XA_SECONDARY};
     for (const s32 i : {0, 1}) {
-        XRRMonitorInfo half = {names[i], False, False, 0, i * 512, 0, 512, 768, 0, 0, nullptr};
-        Find<decltype(XRRSetMonitor)>("XRRSetMonitor", "libXrandr.so.2")(display, DefaultRootWindow(display), &half);
+        XRRMonitorInfo monitor = {names[i], False, False, 0, i * 512, 0, 512, 768, 0, 0, nullptr};
+        setMonitor(display, DefaultRootWindow(display), &monitor);
     }
-    Find<decltype(XCloseDisplay)>("XCloseDisplay")(display);
+    LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(display);
 }
 
-TEST(HostMonitor, FullScreenKnowsOneThatCameLater) {
+TEST(HostMonitor, FullScreenUsesMonitorsAddedLater) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     WindowRecorder recorder("x11");
     HostWindow* window = recorder.Open();
-    Halve();
-    for (const HostRect& place : {HostRect{300, 100, 500, 400}, HostRect{600, 100, 900, 400}}) {
-        HostWindowSetClient(window, place);
-        recorder.ReadFor(600);                        // it comes back from the first monitor
+    SplitScreen();
+    for (const HostRect& client : {HostRect{300, 100, 500, 400}, HostRect{600, 100, 900, 400}}) {
+        HostWindowSetClient(window, client);
+        recorder.ReadFor(600);                        // the time to return from full screen on the first monitor
         HostWindowSetFullScreen(window, 512, 768);
-        for (const u32 ms : {0, 300}) {               // at once, and when the window system has answered
+        for (const u32 ms : {0, 300}) {               // immediately, and after the window system has responded
             recorder.ReadFor(ms);
             HostMonitor monitor = {};
             HostMonitorGet(window, monitor);
-            EXPECT_EQ(monitor.bounds.left, place.left < 512 ? 0 : 512) << ms;
+            EXPECT_EQ(monitor.bounds.left, client.left < 512 ? 0 : 512) << ms;
         }
         HostWindowSetFullScreen(window, 0, 0);
     }
 }
 
-// The program says more than once what it wants, and looks for the monitor each time.
-TEST(HostMonitor, AWindowLeavesTheScreenOnTheMonitorThatItFilled) {
+// The program sets the style and the position in separate calls, and each of them determines the monitor.
+TEST(HostMonitor, WindowStaysOnItsMonitorWhenLeavingFullScreen) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     WindowRecorder recorder("x11");
     HostWindow* window = recorder.Open();
-    Halve();
+    SplitScreen();
     HostWindowSetClient(window, {600, 100, 900, 400});
     recorder.ReadFor(300);
     HostWindowSetStyle(window, HostStyleResize);

@@ -6,30 +6,32 @@
 
 namespace {
 
-std::vector<HostNetMessage> Take(HostNetQueue* queue, u32 count) {
+constexpr u32 TEST_MESSAGE = 0x100;                   // the first kind that programs may post
+
+std::vector<HostNetMessage> WaitForMessages(HostNetQueue* queue, u32 count) {
     std::vector<HostNetMessage> messages(count);
     for (HostNetMessage& message : messages)
         HostNetQueueWait(queue, message);
     return messages;
 }
 
-std::vector<u32> Kinds(const std::vector<HostNetMessage>& messages) {
+std::vector<u32> GetKinds(const std::vector<HostNetMessage>& messages) {
     std::vector<u32> kinds;
     for (const HostNetMessage& message : messages)
         kinds.push_back(message.kind);
     return kinds;
 }
 
-struct Net {
+struct TestClient {
     HostNetQueue* queue = HostNetQueueCreate();
     HostSocket* socket = nullptr;
 
-    s32 Connect(const HostAddress& peer, u32 tag = 7, u32 sendBuffer = 0) {
+    s32 Connect(const HostAddress& serverAddress, u32 tag = 7, u32 sendBuffer = 0) {
         socket = HostSocketCreate(sendBuffer, 0, false);
         HostSocketWatch(socket, queue, tag);
-        return HostSocketConnect(socket, peer);
+        return HostSocketConnect(socket, serverAddress);
     }
-    ~Net() {
+    ~TestClient() {
         HostSocketClose(socket);
         HostNetQueueDestroy(queue);
     }
@@ -37,83 +39,83 @@ struct Net {
 
 } // namespace
 
-TEST(HostNet, AConnectionTellsItsWholeLifeInOrder) {
+TEST(HostNet, ReportsConnectionEventsInOrder) {
     TestServer server;
-    Net net;
-    ASSERT_NE(net.Connect(server.Address()), HostNetFailed);
-    EXPECT_EQ(Kinds(Take(net.queue, 2)), (std::vector<u32>{HostNetConnect, HostNetWrite}));
-    HostAddress peer;
-    ASSERT_TRUE(HostSocketGetPeer(net.socket, peer));
-    EXPECT_EQ(peer.port, server.Address().port);
+    TestClient client;
+    ASSERT_NE(client.Connect(server.Address()), HostNetFailed);
+    EXPECT_EQ(GetKinds(WaitForMessages(client.queue, 2)), (std::vector<u32>{HostNetConnect, HostNetWrite}));
+    HostAddress address;
+    ASSERT_TRUE(HostSocketGetPeer(client.socket, address));
+    EXPECT_EQ(address.port, server.Address().port);
 
-    TestPeer client = server.Accept();
-    client.Send("hello");
-    const HostNetMessage read = Take(net.queue, 1)[0];
+    TestPeer peer = server.Accept();
+    peer.Send("hello");
+    const HostNetMessage read = WaitForMessages(client.queue, 1)[0];
     EXPECT_EQ(read.kind, HostNetRead);
     EXPECT_EQ(read.tag, 7u);
     char text[16] = {};
-    EXPECT_EQ(HostSocketReceive(net.socket, text, sizeof text), 5);
+    EXPECT_EQ(HostSocketReceive(client.socket, text, sizeof text), 5);
     EXPECT_STREQ(text, "hello");
-    EXPECT_EQ(HostSocketReceive(net.socket, text, sizeof text), HostNetWouldBlock);
+    EXPECT_EQ(HostSocketReceive(client.socket, text, sizeof text), HostNetWouldBlock);
 
-    client.Close();
-    EXPECT_EQ(Kinds(Take(net.queue, 2)), (std::vector<u32>{HostNetRead, HostNetClose}));
-    EXPECT_EQ(HostSocketReceive(net.socket, text, sizeof text), 0);
-    HostNetQueuePost(net.queue, 0x100, 1, 2);         // nothing else was waiting
-    EXPECT_EQ(Take(net.queue, 1)[0].kind, 0x100u);
+    peer.Close();
+    EXPECT_EQ(GetKinds(WaitForMessages(client.queue, 2)), (std::vector<u32>{HostNetRead, HostNetClose}));
+    EXPECT_EQ(HostSocketReceive(client.socket, text, sizeof text), 0);
+    HostNetQueuePost(client.queue, TEST_MESSAGE, 1, 2);
+    EXPECT_EQ(WaitForMessages(client.queue, 1)[0].kind, TEST_MESSAGE) << "there are no other messages";
 }
 
-TEST(HostNet, EachFailedConnectIsToldOnce) {
-    HostAddress closed, unreachable = {2, 0x5000, 0xFFFFFFFF, {}};    // a broadcast address fails at once
+TEST(HostNet, ReportsEachFailedConnectionOnce) {
+    HostAddress closed, unreachable = {2, 0x5000, 0xFFFFFFFF, {}};    // a broadcast address fails immediately
     {
-        TestServer gone;
-        closed = gone.Address();
+        TestServer closedServer;
+        closed = closedServer.Address();
     }
     for (const HostAddress& address : {closed, unreachable}) {
-        Net net;
-        net.Connect(address);
-        EXPECT_EQ(Take(net.queue, 1)[0].kind, HostNetConnect);
-        HostAddress peer;
-        EXPECT_FALSE(HostSocketGetPeer(net.socket, peer));
-        HostNetQueuePost(net.queue, 0x100, 0, 0);
-        EXPECT_EQ(Take(net.queue, 1)[0].kind, 0x100u);
+        TestClient client;
+        client.Connect(address);
+        EXPECT_EQ(WaitForMessages(client.queue, 1)[0].kind, HostNetConnect);
+        HostAddress peerAddress;
+        EXPECT_FALSE(HostSocketGetPeer(client.socket, peerAddress));
+        HostNetQueuePost(client.queue, TEST_MESSAGE, 0, 0);
+        EXPECT_EQ(WaitForMessages(client.queue, 1)[0].kind, TEST_MESSAGE);
     }
 }
 
-TEST(HostNet, ASendThatFoundNoRoomIsToldWhenThereIsSome) {
+TEST(HostNet, ReportsWhenSendingIsPossibleAgain) {
     TestServer server;
-    Net net;
-    net.Connect(server.Address(), 7, 8192);
-    Take(net.queue, 2);
-    TestPeer client = server.Accept();
+    TestClient client;
+    client.Connect(server.Address(), 7, 8192);
+    WaitForMessages(client.queue, 2);
+    TestPeer peer = server.Accept();
     const std::string block(100000, 'x');
-    size_t sent = 0;
-    s32 taken;
-    while ((taken = HostSocketSend(net.socket, block.data(), u32(block.size()))) > 0)
-        sent += size_t(taken);
-    EXPECT_EQ(taken, HostNetWouldBlock);
-    EXPECT_EQ(client.Receive(sent).size(), sent);
-    EXPECT_EQ(Take(net.queue, 1)[0].kind, HostNetWrite);
+    size_t sentSize = 0;
+    s32 result;
+    while ((result = HostSocketSend(client.socket, block.data(), u32(block.size()))) > 0)
+        sentSize += size_t(result);
+    EXPECT_EQ(result, HostNetWouldBlock);
+    EXPECT_EQ(peer.Receive(sentSize).size(), sentSize);
+    EXPECT_EQ(WaitForMessages(client.queue, 1)[0].kind, HostNetWrite);
 }
 
-TEST(HostNet, AShutdownClosesBothWaysAndEndsABlockingReceive) {
+TEST(HostNet, ShutdownClosesBothDirectionsAndEndsBlockingReceive) {
     TestServer server;
-    Net net;
-    net.Connect(server.Address());
-    Take(net.queue, 2);
-    HostSocketShutdown(net.socket);
-    EXPECT_EQ(Take(net.queue, 2)[1].kind, HostNetClose);
+    TestClient client;
+    client.Connect(server.Address());
+    WaitForMessages(client.queue, 2);
+    HostSocketShutdown(client.socket);
+    EXPECT_EQ(WaitForMessages(client.queue, 2)[1].kind, HostNetClose);
 
     HostSocket* blocking = HostSocketCreate(0, 0, true);
     ASSERT_EQ(HostSocketConnect(blocking, server.Address()), 0);
-    std::thread stop([blocking] { HostSocketShutdown(blocking); });
+    std::thread shutdownThread([blocking] { HostSocketShutdown(blocking); });
     char byte;
     EXPECT_EQ(HostSocketReceive(blocking, &byte, 1), 0);
-    stop.join();
+    shutdownThread.join();
     HostSocketClose(blocking);
 }
 
-TEST(HostNet, LookUpsAnswerOnceUnlessCancelled) {
+TEST(HostNet, ReportsEachLookUpOnceUnlessCancelled) {
     HostTestHost("one.test", 0x04030201);
     HostTestHost("one.test", 0x08070605);
     HostNetQueue* queue = HostNetQueueCreate();
@@ -124,15 +126,15 @@ TEST(HostNet, LookUpsAnswerOnceUnlessCancelled) {
     };
     for (const auto& c : cases) {
         ASSERT_NE(HostLookupStart(queue, c.host, 5), 0u);
-        const HostNetMessage message = Take(queue, 1)[0];
+        const HostNetMessage message = WaitForMessages(queue, 1)[0];
         EXPECT_EQ(message.kind, HostNetLookup);
         EXPECT_EQ(message.value, c.value) << c.host;
         EXPECT_EQ(std::vector<u32>(message.ips, message.ips + message.count), c.ips) << c.host;
     }
     HostLookupCancel(HostLookupStart(queue, "one.test", 6));
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    HostNetQueuePost(queue, 0x100, 0, 0);
-    EXPECT_EQ(Take(queue, 1)[0].kind, 0x100u);
+    HostNetQueuePost(queue, TEST_MESSAGE, 0, 0);
+    EXPECT_EQ(WaitForMessages(queue, 1)[0].kind, TEST_MESSAGE);
     HostNetQueueDestroy(queue);
     HostTestHost(nullptr, 0);
 }

@@ -12,7 +12,7 @@ constexpr char16_t KEY[] = u"Software\\Quillmark\\Tolvane";
 
 } // namespace
 
-TEST(HostSettings, ValuesStandAsTextInTheFile) {
+TEST(HostSettings, StoresValuesAsText) {
     TestFolder folder;
     EXPECT_EQ(HostKeyOpen(HostHive::User, KEY, false, false), nullptr);
     EXPECT_EQ(HostErrorGet(), HostErrorNotFound);
@@ -36,7 +36,7 @@ TEST(HostSettings, ValuesStandAsTextInTheFile) {
     HostKeyClose(key);
 }
 
-TEST(HostSettings, WhatAPersonWroteSurvivesAChange) {
+TEST(HostSettings, ChangesKeepCommentsAndOtherLines) {
     TestFolder folder;
     folder.Write(FILE_NAME, "# mine\n[software\\quillmark\\tolvane]\nColour = blue\nSrc=\"a\"\n\n[Other]\nSrc=\"b\"\n");
     HostKey* key = HostKeyOpen(HostHive::User, KEY, false, true);
@@ -52,15 +52,16 @@ TEST(HostSettings, WhatAPersonWroteSurvivesAChange) {
     EXPECT_EQ(folder.Read(FILE_NAME), "# mine\n[Other]\nSrc=\"b\"\n");
 }
 
-TEST(HostSettings, ChangesMadeAtTheSameTimeAreAllKept) {
+TEST(HostSettings, KeepsAllConcurrentChanges) {
     TestFolder folder;
     std::vector<std::thread> writers;
     for (u32 i = 0; i < 8; ++i)
         writers.emplace_back([i] {
             HostKey* key = HostKeyOpen(HostHive::User, KEY, true, true);
-            for (u32 n = 0; n < 10; ++n)
-                EXPECT_TRUE(HostKeySetNumber(
-                    key, (u"Value" + std::u16string(1, char16_t(u'A' + i)) + char16_t(u'0' + n)).c_str(), n));
+            for (u32 n = 0; n < 10; ++n) {
+                const std::u16string name = u"Value" + std::u16string{char16_t(u'A' + i), char16_t(u'0' + n)};
+                EXPECT_TRUE(HostKeySetNumber(key, name.c_str(), n));
+            }
             HostKeyClose(key);
         });
     for (std::thread& writer : writers)
@@ -70,9 +71,9 @@ TEST(HostSettings, ChangesMadeAtTheSameTimeAreAllKept) {
     EXPECT_FALSE(folder.Has("Tolvane/settings.new"));
 }
 
-TEST(HostSettings, TheMachinesSettingsCanOnlyBeRead) {
+TEST(HostSettings, MachineSettingsAreReadOnly) {
     TestFolder folder;
-    HostTestMachineHive("/proc/settings");            // a place where nobody can write
+    HostTestMachineHive("/proc/settings");            // can't be created
     EXPECT_EQ(HostKeyOpen(HostHive::Machine, KEY, true, true), nullptr);
     const std::string path = folder.native + "/machine";
     folder.Write("machine", "[Software\\Quillmark\\Tolvane]\nWebHost=\"localhost\"\n");

@@ -5,17 +5,18 @@
 
 namespace {
 
-u32 LookForOther(const void* data, u32) {
+u32 ActivateOther(const void* data, u32) {
     return HostWindowActivateOther("Quillmark", static_cast<const char16_t*>(data));
 }
-const HostTask TASKS[] = {{"LookForOther", LookForOther}, {}};
-[[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
+const HostTask TASKS[] = {{"ActivateOther", ActivateOther}, {}};
+[[maybe_unused]] const bool g_hasRegisteredTasks = (HostTestTasks(TASKS), true);
 
 } // namespace
 
-TEST(HostShell, OnlyPagesAndTheOwnLogAreOpened) {
+TEST(HostShell, OpensOnlyWebPagesAndLogs) {
     TestFolder folder;
-    // In a session of its own, so that Ctrl+C in the game's terminal doesn't end the browser.
+    // The script only records its arguments if it has its own session. Otherwise, Ctrl+C in the game's terminal would
+    // also end the browser.
     folder.Write("xdg-open", "#!/bin/sh\nread pid _ _ _ _ session _ </proc/$$/stat\n"
                              "[ $session = $pid ] && printf '%s|' \"$@\" >>\"$HOME/opened\"\n");
     std::filesystem::permissions(folder.native + "/xdg-open", std::filesystem::perms::owner_all);
@@ -24,10 +25,12 @@ TEST(HostShell, OnlyPagesAndTheOwnLogAreOpened) {
     folder.Write("Tolvane/NetworkDiag.log", "");
     folder.Write("Tolvane/evil.desktop", "");
 
-    for (const char* other : {"file:///etc/passwd", "/bin/true", "https://", "https:///example.test", "https://example.test@evil.test/",
-                              "https://example.test<x@evil.test/>", "https://evil.test\\@example.test/", "https://example.test\n.evil.test/",
-                              "https://example.test/\t", "https://example.test \u3002evil.test/", "https://\u0435xample.test/"})
-        EXPECT_FALSE(HostShellOpen(other)) << other;
+    for (const char* address :
+         {"file:///etc/passwd", "/bin/true", "https://", "https:///example.test", "https://example.test@evil.test/",
+          "https://example.test<x@evil.test/>", "https://evil.test\\@example.test/",
+          "https://example.test\n.evil.test/", "https://example.test/\t", "https://example.test \u3002evil.test/",
+          "https://\u0435xample.test/"})
+        EXPECT_FALSE(HostShellOpen(address)) << address;
     EXPECT_FALSE(HostShellOpenFile(folder.Path(u"Tolvane\\evil.desktop").c_str()));
     const std::string address = "https://example.test/?a=$(id)&b=1 2", log = folder.native + "/Tolvane/NetworkDiag.log";
     EXPECT_TRUE(HostShellOpen(address.c_str()));
@@ -40,7 +43,7 @@ TEST(HostShell, OnlyPagesAndTheOwnLogAreOpened) {
     setenv("PATH", path.c_str(), 1);
 }
 
-TEST(HostShell, MenuEntriesNameTheProgram) {
+TEST(HostShell, CreatesAndRemovesMenuEntries) {
     TestFolder folder;
     const std::string program = folder.native + "/100% \"Tv\"";
     ASSERT_TRUE(HostGameListAdd(folder.Path(u"100% \"Tv\"").c_str(), u"Tolvane"));
@@ -56,23 +59,23 @@ TEST(HostShell, MenuEntriesNameTheProgram) {
     EXPECT_EQ(folder.Read("Help.url"), "[Desktop Entry]\nName=Help\nType=Link\nURL=https://example.test/hc\n");
 }
 
-TEST(HostShell, ASecondStartFindsTheRunningOne) {
+TEST(HostShell, SecondInstanceFindsTheFirst) {
     TestFolder folder;
-    const auto look = [](const std::u16string& title) {
-        return HostTaskRun("LookForOther", title.c_str(), u32(title.size() + 1) * 2);
+    const auto findOther = [](const std::u16string& title) {
+        return HostTaskRun("ActivateOther", title.c_str(), u32(title.size() + 1) * 2);
     };
-    EXPECT_EQ(look(u"Tolvane"), 0u);
+    EXPECT_EQ(findOther(u"Tolvane"), 0u);
     HostShellListen([](const char* classPrefix, const char16_t* title) {
         return std::string(classPrefix) == "Quillmark" && std::u16string(title) == u"Tolvane";
     });
-    EXPECT_EQ(look(u"Tolvane"), 1u);
-    EXPECT_EQ(look(u"Other"), 0u);
-    EXPECT_FALSE(HostWindowActivateOther("Quillmark", u"Tolvane"));       // itself doesn't count
+    EXPECT_EQ(findOther(u"Tolvane"), 1u);
+    EXPECT_EQ(findOther(u"Other"), 0u);
+    EXPECT_FALSE(HostWindowActivateOther("Quillmark", u"Tolvane"));       // the process ignores its own windows
     HostShellListen(nullptr);
-    EXPECT_EQ(look(u"Tolvane"), 0u);
+    EXPECT_EQ(findOther(u"Tolvane"), 0u);
 }
 
-TEST(HostShell, FolderChoiceBeginsAtHomeAndRoot) {
+TEST(HostShell, FolderChooserStartsWithHomeAndRoot) {
     TestFolder folder;
     HostPlace places[32];
     ASSERT_GE(HostShellPlaces(places, 32), 2u);

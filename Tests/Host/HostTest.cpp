@@ -1,17 +1,18 @@
 #include "Tests/Host/HostTest.h"
 #include "Host/HostInternal.h"
 
-void HostTestDiskFull(bool on) {
-    HostFileDiskIsFull = on;
+void HostTestDiskFull(bool isFull) {
+    HostFileDiskIsFull = isFull;
 }
 
 void HostTestFreeSpace(u64 bytes) {
     HostFileFreeSpace = bytes;
 }
 
-// The folder for temporary files is often in memory, and smaller than what the game needs.
-[[maybe_unused]] static const bool s_hasRoom = (HostTestFreeSpace(~0ull), true);
+// Tests start with unlimited free space, because the folder for temporary files is often in memory and smaller than the
+// game.
+[[maybe_unused]] static const bool s_hasUnlimitedSpace = (HostTestFreeSpace(~0ull), true);
 
-void HostTestAudioGone(bool on) {
-    HostAudioIsGone = on;
+void HostTestAudioGone(bool isGone) {
+    HostAudioIsGone = isGone;
 }

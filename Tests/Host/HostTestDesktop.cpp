@@ -1,4 +1,5 @@
 #include "Tests/Host/HostTestDesktop.h"
+#include "Tests/Host/LoadFunction.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +9,6 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/prctl.h>
@@ -19,8 +19,8 @@
 
 namespace {
 
-// It ends with the test, also when that is killed. What it says goes to the file.
-pid_t Start(const std::vector<std::string>& command, const std::string& output) {
+// Starts a program that ends with the test, even if the test is killed. Appends the program's error output to the file.
+pid_t StartProcess(const std::vector<std::string>& command, const std::string& logPath) {
     std::vector<char*> arguments;
     for (const std::string& argument : command)
         arguments.push_back(const_cast<char*>(argument.c_str()));
@@ -29,119 +29,121 @@ pid_t Start(const std::vector<std::string>& command, const std::string& output) 
     if (process)
         return process;
     prctl(PR_SET_PDEATHSIG, SIGTERM);
-    dup2(open(output.c_str(), O_CREAT | O_WRONLY | O_APPEND, 0600), STDERR_FILENO);
+    dup2(open(logPath.c_str(), O_CREAT | O_WRONLY | O_APPEND, 0600), STDERR_FILENO);
     execvp(arguments[0], arguments.data());
     _exit(99);
 }
 
-void End(pid_t process) {
+void StopProcess(pid_t process) {
     if (process <= 0)
         return;
     kill(process, SIGTERM);
     waitpid(process, nullptr, 0);
 }
 
-bool s_wasWayland = false;
+bool s_hasUsedWayland = false;
 
 }  // namespace
 
-// The leak sanitizer asks. SDL loses its list of monitors each time that it leaves Wayland.
+// The leak sanitizer calls this function. SDL leaks its list of monitors each time it disconnects from Wayland.
 extern "C" int __lsan_is_turned_off();
-extern "C" int __lsan_is_turned_off() { return s_wasWayland; }
+extern "C" int __lsan_is_turned_off() { return s_hasUsedWayland; }
 
 HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale, const std::string& keyboard) {
     char folder[] = "/tmp/tv-desktop-XXXXXX";
     m_folder = mkdtemp(folder);
-    // The server takes a number that is free and tells it when it is ready.
-    int ends[2] = {};
-    if (pipe(ends) != 0)
+    // The server chooses a free display number and writes it to the pipe when it is ready.
+    int readyPipe[2] = {};
+    if (pipe(readyPipe) != 0)
         return;
     const std::string log = m_folder + "/log";
-    m_server = Start({"Xvfb", "-displayfd", std::to_string(ends[1]), "-noreset", "-nolisten", "tcp", "-screen", "0",
-                      system == HostTestSystem::X11 && scale == 2 ? "2048x1536x24" : "1024x768x24"},
-                     log);
-    close(ends[1]);
-    m_screen = ":";
-    for (char c; read(ends[0], &c, 1) == 1 && c != '\n';)
-        m_screen += c;
-    close(ends[0]);
-    EXPECT_GT(m_screen.size(), 1u) << RunCommand("cat " + log);
+    const char* screen = system == HostTestSystem::X11 && scale == 2 ? "2048x1536x24" : "1024x768x24";
+    m_serverProcess = StartProcess(
+        {"Xvfb", "-displayfd", std::to_string(readyPipe[1]), "-noreset", "-nolisten", "tcp", "-screen", "0", screen},
+        log);
+    close(readyPipe[1]);
+    m_display = ":";
+    for (char digit; read(readyPipe[0], &digit, 1) == 1 && digit != '\n';)
+        m_display += digit;
+    close(readyPipe[0]);
+    EXPECT_GT(m_display.size(), 1u) << RunCommand("cat " + log);
     if (keyboard != "us")
         RunCommand("setxkbmap " + keyboard);
-    Set("DISPLAY", m_screen.c_str());
-    Set("WAYLAND_DISPLAY", nullptr);
-    Set("HOST_BATCH", nullptr);
-    Set("SDL_VIDEODRIVER", system == HostTestSystem::X11 ? "x11" : "wayland");
-    Set("SDL_VIDEO_DRIVER", nullptr);    // SDL 3's name, under which a layer over it keeps what the other was
+    SetVariable("DISPLAY", m_display.c_str());
+    SetVariable("WAYLAND_DISPLAY", nullptr);
+    SetVariable("HOST_BATCH", nullptr);
+    SetVariable("SDL_VIDEODRIVER", system == HostTestSystem::X11 ? "x11" : "wayland");
+    // The variable of SDL 3. If SDL 2 is a layer over SDL 3, it may still contain the previous value of the other one.
+    SetVariable("SDL_VIDEO_DRIVER", nullptr);
     if (system == HostTestSystem::X11)
         return;
 
-    // Its back end without any display has no keyboard, which programs don't expect.
+    // Weston runs as a window of the X server. Its headless back end has no keyboard, which programs don't expect.
     const std::string socket = m_folder + "/wayland";
-    m_weston = Start({"env", "XDG_RUNTIME_DIR=" + m_folder, "weston", "--no-config", "--backend=x11-backend.so",
-                      "--use-pixman", "--idle-time=0", "--width=1024", "--height=768", "--scale=" + std::to_string(scale),
-                      "--socket=wayland"},
-                     log);
-    for (int ms = 0; ms < 60'000 && m_weston && !std::filesystem::exists(socket); ++ms) {
+    m_westonProcess = StartProcess(
+        {"env", "XDG_RUNTIME_DIR=" + m_folder, "weston", "--no-config", "--backend=x11-backend.so", "--use-pixman",
+         "--idle-time=0", "--width=1024", "--height=768", "--scale=" + std::to_string(scale), "--socket=wayland"},
+        log);
+    for (int ms = 0; ms < 60'000 && m_westonProcess && !std::filesystem::exists(socket); ++ms) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        if (waitpid(m_weston, nullptr, WNOHANG) != 0)
-            m_weston = 0;
+        if (waitpid(m_westonProcess, nullptr, WNOHANG) != 0)
+            m_westonProcess = 0;
     }
     EXPECT_TRUE(std::filesystem::exists(socket)) << RunCommand("cat " + log);
-    // It adds up moves, and may miss the first one. In the corner its pointer and the server's are in the same place.
+    // Weston adds up the pointer's motion, and may miss the first move. Its pointer and the server's are at the same
+    // position once both have reached the corner.
     RunCommand("xdotool mousemove 1023 767 mousemove 0 0 mousemove 512 384");
-    Set("DISPLAY", nullptr);
-    Set("WAYLAND_DISPLAY", socket.c_str());
-    // No window has a frame: newer versions of this desktop move one that had a frame by half of it on the full screen.
-    Set("LIBDECOR_PLUGIN_DIR", m_folder.c_str());
-    s_wasWayland = true;
-    const char* sanitizer = std::getenv("ASAN_OPTIONS");            // of the programs that the test starts
-    Set("ASAN_OPTIONS", (std::string(sanitizer ? sanitizer : "") + ":detect_leaks=0").c_str());
+    SetVariable("DISPLAY", nullptr);
+    SetVariable("WAYLAND_DISPLAY", socket.c_str());
+    // Without plugins, libdecor draws no window frames. Newer versions of Weston shift a full-screen window that had a
+    // frame by half of that frame.
+    SetVariable("LIBDECOR_PLUGIN_DIR", m_folder.c_str());
+    s_hasUsedWayland = true;
+    const char* options = std::getenv("ASAN_OPTIONS");              // for the programs that the test starts
+    SetVariable("ASAN_OPTIONS", (std::string(options ? options : "") + ":detect_leaks=0").c_str());
 }
 
 HostTestDesktop::~HostTestDesktop() {
-    End(m_weston);
-    End(m_server);
-    for (const auto& [variable, value] : m_before)
-        value ? setenv(variable.c_str(), value->c_str(), 1) : unsetenv(variable.c_str());
+    StopProcess(m_westonProcess);
+    StopProcess(m_serverProcess);
+    for (const auto& [name, value] : m_originalVariables)
+        value ? setenv(name.c_str(), value->c_str(), 1) : unsetenv(name.c_str());
     std::error_code ignored;
     std::filesystem::remove_all(m_folder, ignored);
 }
 
 std::string HostTestDesktop::RunCommand(const std::string& command) const {
-    std::string answer;
-    if (FILE* pipe = popen(("export DISPLAY=" + m_screen + "; (" + command + ") 2>&1").c_str(), "r")) {
-        char part[256];
-        while (fgets(part, sizeof part, pipe))
-            answer += part;
+    std::string output;
+    if (FILE* pipe = popen(("export DISPLAY=" + m_display + "; (" + command + ") 2>&1").c_str(), "r")) {
+        char buffer[256];
+        while (fgets(buffer, sizeof buffer, pipe))
+            output += buffer;
         pclose(pipe);
     }
-    return answer;
+    return output;
 }
 
 void HostTestDesktop::Press(std::initializer_list<unsigned> keys, unsigned layout, bool isSticky) const {
-    void* library = dlopen("libX11.so.6", RTLD_NOW);
-    void* tester = dlopen("libXtst.so.6", RTLD_NOW);            // xdotool has it
-    const auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
-    const auto lock = reinterpret_cast<decltype(&XkbLockGroup)>(dlsym(library, "XkbLockGroup"));
-    const auto control =
-        reinterpret_cast<decltype(&XkbChangeEnabledControls)>(dlsym(library, "XkbChangeEnabledControls"));
-    const auto close = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
-    const auto press =
-        reinterpret_cast<int (*)(Display*, unsigned, Bool, unsigned long)>(dlsym(tester, "XTestFakeKeyEvent"));
-    Display* display = open(m_screen.c_str());
-    ASSERT_TRUE(display && press);
-    lock(display, XkbUseCoreKbd, layout);
-    control(display, XkbUseCoreKbd, XkbStickyKeysMask, isSticky ? XkbStickyKeysMask : 0);
+    const auto openDisplay = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay");
+    const auto setLayout = LoadFunction<decltype(XkbLockGroup)>("XkbLockGroup");
+    const auto setControls = LoadFunction<decltype(XkbChangeEnabledControls)>("XkbChangeEnabledControls");
+    const auto closeDisplay = LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay");
+    // This library is installed with xdotool.
+    using SendKey = int(Display*, unsigned, Bool, unsigned long);
+    const auto sendKey = LoadFunction<SendKey>("XTestFakeKeyEvent", "libXtst.so.6");
+    Display* display = openDisplay(m_display.c_str());
+    ASSERT_TRUE(display && sendKey);
+    setLayout(display, XkbUseCoreKbd, layout);
+    setControls(display, XkbUseCoreKbd, XkbStickyKeysMask, isSticky ? XkbStickyKeysMask : 0);
     for (const unsigned key : keys)
-        press(display, key, True, CurrentTime);
+        sendKey(display, key, True, CurrentTime);
     for (const unsigned key : keys)
-        press(display, key, False, CurrentTime);
-    close(display);
+        sendKey(display, key, False, CurrentTime);
+    closeDisplay(display);
 }
 
-void HostTestDesktop::Set(const char* variable, const char* valueOrNull) {
-    const char* before = std::getenv(variable);
-    m_before.try_emplace(variable, before ? std::optional<std::string>(before) : std::nullopt);
-    valueOrNull ? setenv(variable, valueOrNull, 1) : unsetenv(variable);
+void HostTestDesktop::SetVariable(const char* name, const char* valueOrNull) {
+    const char* originalValue = std::getenv(name);
+    m_originalVariables.try_emplace(name, originalValue ? std::optional<std::string>(originalValue) : std::nullopt);
+    valueOrNull ? setenv(name, valueOrNull, 1) : unsetenv(name);
 }

@@ -21,12 +21,12 @@ public:
     // Presses keys of the X server together, in one of the keyboard's layouts; xdotool always uses the first one. With
     // sticky keys, a modifier pressed alone applies to the next key.
     void Press(std::initializer_list<unsigned> keys, unsigned layout = 0, bool isSticky = false) const;
-    const std::string& GetDisplay() const { return m_screen; }
+    const std::string& GetDisplay() const { return m_display; }
 
 private:
-    void Set(const char* variable, const char* valueOrNull);
+    void SetVariable(const char* name, const char* valueOrNull);
 
-    std::string m_folder, m_screen;
-    int         m_server = 0, m_weston = 0;
-    std::map<std::string, std::optional<std::string>> m_before;     // original values of environment variables
+    std::string m_folder, m_display;
+    int         m_serverProcess = 0, m_westonProcess = 0;
+    std::map<std::string, std::optional<std::string>> m_originalVariables;     // of the environment
 };

@@ -6,22 +6,23 @@
 
 namespace {
 
-struct Hosts {
-    std::mutex lock;
-    std::map<std::string, std::vector<u32>> known;
+struct LookupTable {
+    std::mutex mutex;
+    std::map<std::string, std::vector<u32>> ips;      // of each host name
 };
 
-Hosts& AllHosts() {
-    static Hosts& hosts = *new Hosts;                 // a look-up may outlive the test that asked for it
-    return hosts;
+LookupTable& GetLookupTable() {
+    static LookupTable& table = *new LookupTable;     // never deleted: a look-up may outlive the test that started it
+    return table;
 }
 
-u32 ResolveFromTable(const char* host, u32* ips, u32 room) {
-    std::lock_guard guard(AllHosts().lock);
-    const auto found = AllHosts().known.find(host);
-    if (found == AllHosts().known.end())
+u32 ResolveFromTable(const char* host, u32* ips, u32 capacity) {
+    LookupTable& table = GetLookupTable();
+    std::lock_guard guard(table.mutex);
+    const auto found = table.ips.find(host);
+    if (found == table.ips.end())
         return 0;
-    const u32 count = std::min(room, u32(found->second.size()));
+    const u32 count = std::min(capacity, u32(found->second.size()));
     std::copy_n(found->second.begin(), count, ips);
     return count;
 }
@@ -29,24 +30,25 @@ u32 ResolveFromTable(const char* host, u32* ips, u32 room) {
 } // namespace
 
 void HostTestHost(const char* name, u32 ip) {
-    static const HostResolver real = HostLookupResolver;
-    std::lock_guard guard(AllHosts().lock);
+    static const HostResolver systemResolver = HostLookupResolver;
+    LookupTable& table = GetLookupTable();
+    std::lock_guard guard(table.mutex);
     if (name)
-        AllHosts().known[name].push_back(ip);
+        table.ips[name].push_back(ip);
     else
-        AllHosts().known.clear();
-    HostLookupResolver = name ? ResolveFromTable : real;
+        table.ips.clear();
+    HostLookupResolver = name ? ResolveFromTable : systemResolver;
 }
 
-void HostTestTools(const char* folder) {
-    static const char* const real = HostToolFolders;
-    HostToolFolders = folder ? folder : real;
+void HostTestTools(const char* folderOrNull) {
+    static const char* const systemFolders = HostToolFolders;
+    HostToolFolders = folderOrNull ? folderOrNull : systemFolders;
 }
 
 void HostTestTasks(const HostTask* tasks) {
     HostTaskAdd(tasks);
 }
 
-void HostTestMachineHive(const char* path) {
-    HostMachineHive = path;
+void HostTestMachineHive(const char* pathOrNull) {
+    HostMachineHive = pathOrNull;
 }

@@ -4,14 +4,14 @@
 
 #include <functional>
 
-// Simulates events of the window system. They are sent through SDL, so that the whole translation is tested.
+// Simulates events of the window system. They pass through SDL, so that tests include their whole translation.
 
-void HostTestKey(HostWindow* window, u32 virtualKey, bool down, bool repeated = false);
+void HostTestKey(HostWindow* window, u32 virtualKey, bool isDown, bool isRepeated = false);
 void HostTestServerKey(HostWindow* window, u32 serverKey);        // the X server's event for a key press, without SDL's
 void HostTestText(HostWindow* window, const char* text);
 void HostTestEditing(HostWindow* window, const char* text, s32 start, s32 length);    // in characters
 void HostTestMouse(HostWindow* window, s32 x, s32 y);
-void HostTestButton(HostWindow* window, s32 x, s32 y, u32 button, bool down, u32 clicks = 1);
+void HostTestButton(HostWindow* window, s32 x, s32 y, u32 button, bool isDown, u32 clicks = 1);
 void HostTestWheel(HostWindow* window, f32 notches);
 
 enum class HostTestEvent { FocusIn, FocusOut, Size, Move, Close, Minimise, Maximise, Restore, Expose, Enter, Leave };
@@ -25,4 +25,5 @@ HostTestImage HostTestPixels(HostWindow* window);
 void HostTestOnDialog(std::function<void(HostDialog*)> callback);
 void HostTestCommand(HostDialog* dialog, u32 id);
 HostWindow* HostTestDialogWindow(HostDialog* dialog);
-void HostTestOnBox(std::function<u32(const char16_t* text, const char16_t* caption)> callback);     // answers message boxes
+// The callback returns the user's answer to a message box.
+void HostTestOnBox(std::function<u32(const char16_t* text, const char16_t* caption)> callback);

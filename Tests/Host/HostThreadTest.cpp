@@ -5,40 +5,40 @@
 #include <fstream>
 #include <gtest/gtest.h>
 
-TEST(HostThread, AnAutomaticEventReleasesOneWaiterForEachSet) {
+TEST(HostThread, AutoResetEventReleasesOneWaiterPerSet) {
     struct Shared {
         HostWaitable* event = HostEventCreate(false, false);
-        std::atomic<u32> released{0};
+        std::atomic<u32> releasedCount{0};
     } shared;
     HostWaitable* threads[3];
     for (HostWaitable*& thread : threads) {
         thread = HostThreadCreate([](void* argument) -> u32 {
             auto& shared = *static_cast<Shared*>(argument);
             HostWait(&shared.event, 1, HostForever);
-            return ++shared.released;
+            return ++shared.releasedCount;
         }, &shared, u"Waiter");
         HostThreadStart(thread);
     }
-    for (u32 set = 1; set <= 3; ++set) {
+    for (u32 setCount = 1; setCount <= 3; ++setCount) {
         HostSleep(20);
-        EXPECT_EQ(shared.released, set - 1);
+        EXPECT_EQ(shared.releasedCount, setCount - 1);
         HostEventSet(shared.event);
         ASSERT_LT(HostWait(threads, 3, 5000), 3u);
-        for (u32 ms = 0; shared.released < set && ms < 5000; ++ms)
+        for (u32 ms = 0; shared.releasedCount < setCount && ms < 5000; ++ms)
             HostSleep(1);
     }
-    u32 codes = 0, code = 0;
+    u32 codeSum = 0, code = 0;                        // each thread returns how many were released before it, plus 1
     for (HostWaitable* thread : threads) {
         EXPECT_EQ(HostWait(&thread, 1, 5000), 0u);
         EXPECT_TRUE(HostThreadExitCode(thread, code));
-        codes += code;
+        codeSum += code;
         HostWaitableClose(thread);
     }
-    EXPECT_EQ(codes, 1u + 2 + 3);
+    EXPECT_EQ(codeSum, 1u + 2 + 3);
     HostWaitableClose(shared.event);
 }
 
-TEST(HostThread, TheLowestSetObjectWinsAndOnlyItIsCleared) {
+TEST(HostThread, WaitResetsOnlyTheFirstSignalledEvent) {
     HostWaitable* stop = HostEventCreate(true, false);
     HostWaitable* work = HostEventCreate(false, true);
     HostWaitable* more = HostEventCreate(false, true);
@@ -57,7 +57,7 @@ TEST(HostThread, TheLowestSetObjectWinsAndOnlyItIsCleared) {
         HostWaitableClose(object);
 }
 
-TEST(HostThread, ATimeOutIsNeverShorterThanAsked) {
+TEST(HostThread, TimeoutsAreNeverTooShort) {
     HostWaitable* event = HostEventCreate(false, false);
     for (const u32 ms : {1, 7, 30}) {
         const u64 start = HostClockCounter();
@@ -67,17 +67,17 @@ TEST(HostThread, ATimeOutIsNeverShorterThanAsked) {
     HostWaitableClose(event);
 }
 
-TEST(HostThread, StartsParkedNamedAndEndsEarlyWithItsCode) {
-    static std::atomic<bool> ran;
+TEST(HostThread, ThreadsWaitForTheirStartAndReturnTheirExitCode) {
+    static std::atomic<bool> hasRun;
     static std::string name;
-    ran = false;
+    hasRun = false;
     HostWaitable* thread = HostThreadCreate([](void*) -> u32 {
-        ran = true;
+        hasRun = true;
         std::getline(std::ifstream("/proc/thread-self/comm"), name);
         HostThreadExit(42);
     }, nullptr, u"Fünfzehn Zeichen");
     HostSleep(20);
-    EXPECT_FALSE(ran);
+    EXPECT_FALSE(hasRun);
     u32 code = 0;
     EXPECT_FALSE(HostThreadExitCode(thread, code));
     HostThreadStart(thread);
@@ -89,7 +89,7 @@ TEST(HostThread, StartsParkedNamedAndEndsEarlyWithItsCode) {
     HostWaitableClose(thread);
 }
 
-TEST(HostThread, AClosedHandleLetsTheThreadGoOn) {
+TEST(HostThread, ThreadsContinueAfterTheirHandleIsClosed) {
     HostWaitable* done = HostEventCreate(true, false);
     for (u32 i = 0; i < 50; ++i) {
         HostWaitable* thread = HostThreadCreate([](void* event) -> u32 {

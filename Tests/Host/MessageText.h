@@ -8,32 +8,32 @@
 // Returns a message as a short line: its type, then its fields. Flags follow a slash, in hexadecimal like all codes.
 inline std::string MessageText(const HostMessage& m) {
     std::ostringstream line;
-    auto point = [&]() -> std::ostream& { return line << std::dec << m.x << ',' << m.y; };
-    auto name = [&](const char* text) -> std::ostream& { return line << text << std::hex; };
+    auto writePoint = [&]() -> std::ostream& { return line << std::dec << m.x << ',' << m.y; };
+    auto writeName = [&](const char* name) -> std::ostream& { return line << name << std::hex; };
     switch (m.kind) {
-    case HostMsgCreate: name("create"); break;
-    case HostMsgDestroy: name("destroy"); break;
-    case HostMsgMove: name("move "), point(); break;
-    case HostMsgSize: name("size "), point() << ' ' << m.value; break;
-    case HostMsgActivate: name("active ") << m.value; break;
-    case HostMsgActivateApp: name("app ") << m.value; break;
-    case HostMsgFocusIn: name("focus in"); break;
-    case HostMsgFocusOut: name("focus out"); break;
-    case HostMsgPaint: name("paint"); break;
-    case HostMsgClose: name("close"); break;
-    case HostMsgKeyDown: name("down ") << m.value; break;
-    case HostMsgKeyUp: name("up ") << m.value; break;
-    case HostMsgChar: name("char ") << m.value; break;
-    case HostMsgSysChar: name("syschar ") << m.value; break;
-    case HostMsgImeText: name("compose "), point() << ' ' << HostTextToUtf8(m.text); break;
-    case HostMsgImeEnd: name("composed"); break;
-    case HostMsgCommand: name("command ") << m.value << ',' << std::dec << m.x; break;
-    case HostMsgMouseMove: name("mouse "), point(); break;
-    case HostMsgButtonDown: name("press ") << m.value << ' ', point(); break;
-    case HostMsgButtonUp: name("release ") << m.value << ' ', point(); break;
-    case HostMsgWheel: name("wheel ") << std::dec << s32(m.value); break;
-    case HostMsgMouseLeave: name("leave"); break;
-    default: name("message ") << m.kind; break;
+    case HostMsgCreate: writeName("create"); break;
+    case HostMsgDestroy: writeName("destroy"); break;
+    case HostMsgMove: writeName("move "), writePoint(); break;
+    case HostMsgSize: writeName("size "), writePoint() << ' ' << m.value; break;
+    case HostMsgActivate: writeName("active ") << m.value; break;
+    case HostMsgActivateApp: writeName("app ") << m.value; break;
+    case HostMsgFocusIn: writeName("focus in"); break;
+    case HostMsgFocusOut: writeName("focus out"); break;
+    case HostMsgPaint: writeName("paint"); break;
+    case HostMsgClose: writeName("close"); break;
+    case HostMsgKeyDown: writeName("down ") << m.value; break;
+    case HostMsgKeyUp: writeName("up ") << m.value; break;
+    case HostMsgChar: writeName("char ") << m.value; break;
+    case HostMsgSysChar: writeName("syschar ") << m.value; break;
+    case HostMsgImeText: writeName("compose "), writePoint() << ' ' << HostTextToUtf8(m.text); break;
+    case HostMsgImeEnd: writeName("composed"); break;
+    case HostMsgCommand: writeName("command ") << m.value << ',' << std::dec << m.x; break;
+    case HostMsgMouseMove: writeName("mouse "), writePoint(); break;
+    case HostMsgButtonDown: writeName("press ") << m.value << ' ', writePoint(); break;
+    case HostMsgButtonUp: writeName("release ") << m.value << ' ', writePoint(); break;
+    case HostMsgWheel: writeName("wheel ") << std::dec << s32(m.value); break;
+    case HostMsgMouseLeave: writeName("leave"); break;
+    default: writeName("message ") << m.kind; break;
     }
     if (m.flags)
         line << " /" << std::hex << m.flags;

@@ -7,14 +7,13 @@
 #include <iterator>
 #include <string>
 
-// A temporary folder, which is deleted with this object. All files that the program writes for its user are created in
-// it.
+// A temporary folder, which is deleted with this object. It contains all files that the program writes for its user.
 class TestFolder {
 public:
     TestFolder() {
-        // Death tests exit without cleaning up. Their folder is inside this one, since they inherit TMPDIR.
-        static const std::string first = std::getenv("TMPDIR") ? std::getenv("TMPDIR") : "/tmp";
-        native = first + "/tv-test-XXXXXX";
+        // Death tests exit without deleting their folder. They inherit TMPDIR, so their folder is inside this one.
+        static const std::string parentFolder = std::getenv("TMPDIR") ? std::getenv("TMPDIR") : "/tmp";
+        native = parentFolder + "/tv-test-XXXXXX";
         mkdtemp(native.data());
         for (const char* variable : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_RUNTIME_DIR", "TMPDIR"})
             setenv(variable, native.c_str(), 1);
@@ -29,8 +28,8 @@ public:
     // Returns a path in the program's format.
     std::u16string Path(std::u16string_view name = {}) const {
         std::u16string path = std::filesystem::path(native).u16string();
-        for (char16_t& c : path)
-            c = c == u'/' ? u'\\' : c;
+        for (char16_t& letter : path)
+            letter = letter == u'/' ? u'\\' : letter;
         return name.empty() ? path : path + u"\\" + std::u16string(name);
     }
 

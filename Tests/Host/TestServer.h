@@ -19,10 +19,14 @@ public:
     void Send(const std::string& text) const { send(m_fd, text.data(), text.size(), MSG_NOSIGNAL); }
     std::string Receive(size_t size) const {          // shorter if the client closes the connection
         std::string text(size, 0);
-        size_t got = 0;
-        for (ssize_t count; got < size && (count = recv(m_fd, text.data() + got, size - got, 0)) > 0;)
-            got += size_t(count);
-        text.resize(got);
+        size_t receivedSize = 0;
+        while (receivedSize < size) {
+            const ssize_t count = recv(m_fd, text.data() + receivedSize, size - receivedSize, 0);
+            if (count <= 0)
+                break;
+            receivedSize += size_t(count);
+        }
+        text.resize(receivedSize);
         return text;
     }
     void Close() {

@@ -15,14 +15,14 @@
 class WindowRecorder {
 public:
     explicit WindowRecorder(const char* driver) {
-        if (const char* before = std::getenv("SDL_VIDEODRIVER"))
-            m_driver = before;
+        if (const char* previousDriver = std::getenv("SDL_VIDEODRIVER"))
+            m_previousDriver = previousDriver;
         setenv("SDL_VIDEODRIVER", driver, 1);
     }
     ~WindowRecorder() {
         Close();
-        if (m_driver)
-            setenv("SDL_VIDEODRIVER", m_driver->c_str(), 1);
+        if (m_previousDriver)
+            setenv("SDL_VIDEODRIVER", m_previousDriver->c_str(), 1);
         else
             unsetenv("SDL_VIDEODRIVER");
     }
@@ -32,7 +32,7 @@ public:
         HostWindow* window = HostWindowCreate({className, u"Test", {10, 20, 330, 260}, style, OnMessage, this});
         EXPECT_NE(window, nullptr);
         windows.push_back(window);
-        m_named = windows.size() > 1;
+        m_hasSeveralWindows = windows.size() > 1;
         HostWindowShow(window, HostShow::Show);
         HostTestWindow(window, HostTestEvent::FocusIn);
         Read();
@@ -44,7 +44,7 @@ public:
         windows.clear();
     }
 
-    // Dispatches all waiting messages and returns them.
+    // Dispatches all queued messages and returns them.
     std::vector<std::string> Read() {
         m_lines.clear();
         HostMessage message = {};
@@ -54,15 +54,17 @@ public:
     }
     std::vector<std::string> ReadFor(u32 ms) {
         std::vector<std::string> lines;
-        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
+        const auto endTime = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
         for (bool isOver = false; !isOver; std::this_thread::sleep_for(std::chrono::milliseconds(5))) {
-            isOver = std::chrono::steady_clock::now() >= end;   // everything due by then is read, however slow
+            isOver =
+                std::chrono::steady_clock::now() >= endTime;    // set before reading, so that nothing due is missed
             for (std::string& line : Read())
                 lines.push_back(std::move(line));
         }
         return lines;
     }
-    // Returns the messages sent from within other calls since the last read.
+    // Returns the messages that other calls, such as HostWindowSetClient, have sent immediately. The next Read would
+    // discard them.
     std::vector<std::string> TakeSent() { return std::exchange(m_lines, {}); }
 
     std::vector<HostWindow*> windows;
@@ -71,13 +73,13 @@ private:
     static bool OnMessage(const HostMessage& message, void* user) {
         auto* recorder = static_cast<WindowRecorder*>(user);
         std::string line = MessageText(message);
-        if (recorder->m_named)
+        if (recorder->m_hasSeveralWindows)
             line = (HostWindowFind("First") == message.window ? "First " : "Second ") + line;
         recorder->m_lines.push_back(line);
         return false;
     }
 
-    std::optional<std::string> m_driver;
+    std::optional<std::string> m_previousDriver;
     std::vector<std::string>   m_lines;
-    bool                       m_named = false;
+    bool                       m_hasSeveralWindows = false;      // lines then begin with the window's name
 };
