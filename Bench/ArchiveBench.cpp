@@ -9,110 +9,111 @@
 #include <random>
 #include <unistd.h>
 
-// An archive of 100,000 files. Reading one is measured beside a pread of the same bytes into memory of their own, and
-// their checksum; the system has both in memory.
+// Benchmarks of an archive with 100,000 files. Reading a file is compared with calling pread for the same bytes into
+// newly allocated memory, and computing their checksum. The system has the archive in its cache.
 
 namespace {
 
-constexpr u32 FILES = 100'000;
-const char* const NATIVE = "build/Bench.dat";
+constexpr u32 FILE_COUNT = 100'000;
+const char* const NATIVE_PATH = "build/Bench.dat";
 
-const std::u16string& Path() {
+const std::u16string& GetArchivePath() {
     static const std::u16string path = [] {
-        char16_t full[OsPathMax];
-        OsPathGetFull(full, u"build\\Bench.dat", OsPathMax);
-        return std::u16string(full);
+        char16_t fullPath[OsPathMax];
+        OsPathGetFull(fullPath, u"build\\Bench.dat", OsPathMax);
+        return std::u16string(fullPath);
     }();
     return path;
 }
 
-// Waits until nothing is left to be written.
-void Close(ArchiveFile* file) {
-    ExeFileRelease(file);
+// Closes the archive and waits until it is written. Before that, the file can't be opened again.
+void CloseArchive(ArchiveFile* archive) {
+    ExeFileRelease(archive);
     u32 error;
-    LocalFile* closed;
-    while (!(closed = ExeFileOpenLocal(Path().c_str(), 0, &error)))
+    LocalFile* file;
+    while (!(file = ExeFileOpenLocal(GetArchivePath().c_str(), 0, &error)))
         ExeSleep(1);
-    ExeFileRelease(closed);
+    ExeFileRelease(file);
 }
 
-// Of 256 bytes to 64 KiB, as many small ones as large ones. It goes with the program.
+// Creates the archive when first called. The files have 256 bytes to 64 KiB, with as many small ones as large ones. The
+// archive is deleted when the program exits.
 void MakeArchive() {
-    static bool made = false;
-    if (std::exchange(made, true))
+    static bool isCreated = false;
+    if (std::exchange(isCreated, true))
         return;
-    std::atexit([] { unlink(NATIVE); });
-    unlink(NATIVE);
+    std::atexit([] { unlink(NATIVE_PATH); });
+    unlink(NATIVE_PATH);
     u32 error;
-    ArchiveFile* file = ExeFileOpenArchive(Path().c_str(), ExeFileWrite, &error);
+    ArchiveFile* file = ExeFileOpenArchive(GetArchivePath().c_str(), ExeFileWrite, &error);
     if (!file)
-        FATAL("The archive cannot be made");
+        FATAL("The archive can't be created");
     const std::vector<u8> data = MakeMixedData("random", 1 << 20);
     std::mt19937 random(5);
     ExeFileSetAutoCommit(file, false);
     ExeFileSetIoLimit(64 << 20);
-    for (u32 id = 1; id <= FILES; ++id) {
+    for (u32 id = 1; id <= FILE_COUNT; ++id) {
         const u32 size = 256 << random() % 9 | random() % 256;
-        ArchiveStream* held = nullptr;
-        ExeFileStreamWrite(file, id, 0, &data[random() % (data.size() - size)], size, ExeFileStoreRaw, &held);
-        ExeFileStreamRelease(&held);
+        ArchiveStream* stream = nullptr;
+        ExeFileStreamWrite(file, id, 0, &data[random() % (data.size() - size)], size, ExeFileStoreRaw, &stream);
+        ExeFileStreamRelease(&stream);
     }
     ExeFileSetIoLimit(0);
     ExeFileSetAutoCommit(file, true);
-    Close(file);
+    CloseArchive(file);
 }
 
-void ArchiveOpens(benchmark::State& state) {
+void ArchiveOpen(benchmark::State& state) {
     MakeArchive();
     u32 error;
     for (auto _ : state) {
-        ArchiveFile* file = ExeFileOpenArchive(Path().c_str(), ExeFileWrite, &error);
+        ArchiveFile* file = ExeFileOpenArchive(GetArchivePath().c_str(), ExeFileWrite, &error);
         state.PauseTiming();
-        Close(file);
+        CloseArchive(file);
         state.ResumeTiming();
     }
 }
-BENCHMARK(ArchiveOpens)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(ArchiveOpen)->UseRealTime()->Unit(benchmark::kMillisecond);
 
-void ArchiveReads(benchmark::State& state) {
+void ArchiveRead(benchmark::State& state) {
     MakeArchive();
     u32 error;
-    ArchiveFile* file = ExeFileOpenArchive(Path().c_str(), 0, &error);
+    ArchiveFile* file = ExeFileOpenArchive(GetArchivePath().c_str(), 0, &error);
     TArray<ArchiveStreamInfo> streams;
     ExeFileListStreams(file, streams);
     std::mt19937 random(7);
-    std::vector<ArchiveStreamInfo> wanted(1000);
-    for (ArchiveStreamInfo& stream : wanted)
+    std::vector<ArchiveStreamInfo> streamsToRead(1000);
+    for (ArchiveStreamInfo& stream : streamsToRead)
         stream = streams[random() % streams.Count()];
 
-    const int fd = open(NATIVE, O_RDONLY);
-    u64 ours = 0, theirs = 0;               // a sum over all bytes would hide the reading
+    const int fd = open(NATIVE_PATH, O_RDONLY);
+    u64 ours = 0, theirs = 0;    // checksums of sizes and last bytes; adding up all bytes would take too long
     BenchCompare(
         state,
         [&] {
-            for (const ArchiveStreamInfo& stream : wanted) {
-                ArchiveStream* held = nullptr;
+            for (const ArchiveStreamInfo& stream : streamsToRead) {
+                ArchiveStream* openStream = nullptr;
                 u32 length;
-                ExeFileStreamOpen(file, stream.smallestId, 0, ExeFileLoad, &held);
-                void* data = ExeFileStreamGetData(held, &length);
+                ExeFileStreamOpen(file, stream.smallestId, 0, ExeFileLoad, &openStream);
+                void* data = ExeFileStreamGetData(openStream, &length);
                 ours += length + static_cast<u8*>(data)[length - 1];
                 ExeFileDataRelease(data);
-                ExeFileStreamRelease(&held);
+                ExeFileStreamRelease(&openStream);
             }
         },
         [&] {
-            for (const ArchiveStreamInfo& stream : wanted) {
-                const auto plain = std::make_unique_for_overwrite<u8[]>(stream.size);
-                const ssize_t length = pread(fd, plain.get(), stream.size, off_t(stream.offset));
-                theirs += u64(length) + plain[size_t(length) - 1];
-                benchmark::DoNotOptimize(Crc32(0, plain.get(), size_t(length)));
+            for (const ArchiveStreamInfo& stream : streamsToRead) {
+                const auto data = std::make_unique_for_overwrite<u8[]>(stream.size);
+                const ssize_t length = pread(fd, data.get(), stream.size, off_t(stream.offset));
+                theirs += u64(length) + data[size_t(length) - 1];
+                benchmark::DoNotOptimize(Crc32(0, data.get(), size_t(length)));
             }
         });
     if (ours != theirs)
-        state.SkipWithError("the two read different bytes");
+        state.SkipWithError("the two have read different bytes");
     close(fd);
     ExeFileRelease(file);
 }
-BENCHMARK(ArchiveReads)->UseManualTime();
+BENCHMARK(ArchiveRead)->UseManualTime();
 
 }  // namespace

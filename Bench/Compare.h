@@ -5,13 +5,13 @@
 #include <chrono>
 #include <vector>
 
-// Times the client's way beside the one that it is measured by. The two take turns, so that a busy machine slows both;
-// the counters are the medians in microseconds and their ratio.
+// Measures the client's code (ours) and an alternative (theirs). The two alternate, so that a busy machine slows down
+// both. The counters are the medians in microseconds and their ratio.
 template <typename Ours, typename Theirs>
 void BenchCompare(benchmark::State& state, Ours&& ours, Theirs&& theirs) {
-    auto time = [](auto& what) {
+    auto measure = [](auto& function) {
         const auto start = std::chrono::steady_clock::now();
-        what();
+        function();
         return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     };
     auto median = [](std::vector<double>& values) {
@@ -19,13 +19,13 @@ void BenchCompare(benchmark::State& state, Ours&& ours, Theirs&& theirs) {
         std::nth_element(values.begin(), middle, values.end());
         return *middle;
     };
-    std::vector<double> our, their;
+    std::vector<double> ourTimes, theirTimes;
     for (auto _ : state) {
-        their.push_back(time(theirs));
-        our.push_back(time(ours));
-        state.SetIterationTime(our.back());
+        theirTimes.push_back(measure(theirs));
+        ourTimes.push_back(measure(ours));
+        state.SetIterationTime(ourTimes.back());
     }
-    state.counters["us"] = median(our) * 1e6;
-    state.counters["theirs us"] = median(their) * 1e6;
-    state.counters["ratio"] = median(our) / median(their);
+    state.counters["us"] = median(ourTimes) * 1e6;
+    state.counters["theirs us"] = median(theirTimes) * 1e6;
+    state.counters["ratio"] = median(ourTimes) / median(theirTimes);
 }

@@ -4,78 +4,79 @@
 
 #include <zlib.h>
 
-// Packing and unpacking, beside zlib at level 6. Data that zlib cannot make smaller is stored by both, and only packing
-// it is measured. The size is the packed one beside zlib's.
+// Compression and decompression, compared with zlib at level 6. The counter "size" is the client's compressed size
+// relative to zlib's.
 
 namespace {
 
-constexpr u32 SIZE = 8 << 20;
-constexpr u32 PIECE = 128 << 10;                // a typical file
+constexpr u32 TOTAL_SIZE = 8 << 20;
+constexpr u32 BLOCK_SIZE = 128 << 10;           // the size of a typical file
 
-struct Packed {
+struct CompressedData {
     std::vector<u8> plain, ours, theirs;
     std::vector<u32> ourSizes;
     std::vector<uLongf> theirSizes;
 };
 
-void PackOurs(Packed& data) {
+void CompressOurs(CompressedData& data) {
     for (u32 i = 0; i < data.ourSizes.size(); ++i)
-        CmpCompress(&data.ours[i * PIECE], &data.ourSizes[i], &data.plain[i * PIECE], PIECE, nullptr, 0, 0);
+        CmpCompress(&data.ours[i * BLOCK_SIZE], &data.ourSizes[i], &data.plain[i * BLOCK_SIZE], BLOCK_SIZE, nullptr, 0,
+                    0);
 }
-void PackTheirs(Packed& data) {
-    const uLong room = compressBound(PIECE);
+void CompressTheirs(CompressedData& data) {
+    const uLong maxTheirSize = compressBound(BLOCK_SIZE);
     for (u32 i = 0; i < data.theirSizes.size(); ++i) {
-        data.theirSizes[i] = room;
-        compress2(&data.theirs[i * room], &data.theirSizes[i], &data.plain[i * PIECE], PIECE, 6);
+        data.theirSizes[i] = maxTheirSize;
+        compress2(&data.theirs[i * maxTheirSize], &data.theirSizes[i], &data.plain[i * BLOCK_SIZE], BLOCK_SIZE, 6);
     }
 }
 
-Packed Prepare(const char* kind) {
-    Packed data;
-    constexpr u32 pieces = SIZE / PIECE;
-    data.plain = MakeMixedData(kind, SIZE);
-    data.ours.resize(pieces * PIECE);
-    data.theirs.resize(pieces * compressBound(PIECE));
-    data.ourSizes.resize(pieces);
-    data.theirSizes.resize(pieces);
-    PackOurs(data);
-    PackTheirs(data);
+CompressedData CompressTestData(const char* type) {
+    CompressedData data;
+    constexpr u32 blockCount = TOTAL_SIZE / BLOCK_SIZE;
+    data.plain = MakeMixedData(type, TOTAL_SIZE);
+    data.ours.resize(blockCount * BLOCK_SIZE);
+    data.theirs.resize(blockCount * compressBound(BLOCK_SIZE));
+    data.ourSizes.resize(blockCount);
+    data.theirSizes.resize(blockCount);
+    CompressOurs(data);
+    CompressTheirs(data);
     return data;
 }
 
-f64 SizeRatio(const Packed& data) {
+f64 GetSizeRatio(const CompressedData& data) {
     f64 ours = 0, theirs = 0;
     for (u32 i = 0; i < data.ourSizes.size(); ++i) {
         ours += data.ourSizes[i];
-        theirs += f64(std::min<uLongf>(data.theirSizes[i], PIECE));
+        theirs += f64(std::min<uLongf>(data.theirSizes[i], BLOCK_SIZE));    // larger blocks would be stored as they are
     }
     return ours / theirs;
 }
 
-void Compress(benchmark::State& state, const char* kind) {
-    Packed data = Prepare(kind);
-    BenchCompare(state, [&] { PackOurs(data); }, [&] { PackTheirs(data); });
-    state.counters["size"] = SizeRatio(data);
+void Compress(benchmark::State& state, const char* type) {
+    CompressedData data = CompressTestData(type);
+    BenchCompare(state, [&] { CompressOurs(data); }, [&] { CompressTheirs(data); });
+    state.counters["size"] = GetSizeRatio(data);
 }
 
-void Decompress(benchmark::State& state, const char* kind) {
-    const Packed data = Prepare(kind);
-    std::vector<u8> plain(PIECE);
-    const uLong room = compressBound(PIECE);
+void Decompress(benchmark::State& state, const char* type) {
+    const CompressedData data = CompressTestData(type);
+    std::vector<u8> plain(BLOCK_SIZE);
+    const uLong maxTheirSize = compressBound(BLOCK_SIZE);
     BenchCompare(
         state,
         [&] {
             for (u32 i = 0; i < data.ourSizes.size(); ++i)
-                if (!CmpDecompress(plain.data(), PIECE, &data.ours[i * PIECE], data.ourSizes[i]))
-                    FATAL("Packed data doesn't unpack");
+                if (!CmpDecompress(plain.data(), BLOCK_SIZE, &data.ours[i * BLOCK_SIZE], data.ourSizes[i]))
+                    FATAL("The compressed data is corrupt");
         },
         [&] {
             for (u32 i = 0; i < data.theirSizes.size(); ++i) {
-                uLongf size = PIECE;
-                uncompress(plain.data(), &size, &data.theirs[i * room], data.theirSizes[i]);
+                uLongf size = BLOCK_SIZE;
+                uncompress(plain.data(), &size, &data.theirs[i * maxTheirSize], data.theirSizes[i]);
             }
         });
-    state.counters["size"] = SizeRatio(data);
+    state.counters["size"] = GetSizeRatio(data);
 }
 
 BENCHMARK_CAPTURE(Compress, all, "all")->UseManualTime();

@@ -7,7 +7,7 @@
 #include <openssl/rc4.h>
 #include <zlib.h>
 
-// The stream cipher, beside OpenSSL, and the checksum, beside zlib.
+// The stream cipher is compared with OpenSSL, and the checksum with zlib.
 
 namespace {
 
@@ -22,7 +22,7 @@ void Rc4Stream(benchmark::State& state) {
     BenchCompare(state, [&] { cipher.Apply(ours.data(), ours.data(), SIZE); },
                  [&] { RC4(&key, SIZE, theirs.data(), theirs.data()); });
     if (ours != theirs)
-        state.SkipWithError("the two ciphers differ");
+        state.SkipWithError("the ciphers have different results");
 }
 BENCHMARK(Rc4Stream)->UseManualTime();
 
@@ -32,7 +32,7 @@ void Crc(benchmark::State& state) {
     BenchCompare(state, [&] { ours = Crc32(ours, data.data(), SIZE); },
                  [&] { theirs = u32(crc32(theirs, data.data(), SIZE)); });
     if (ours != theirs)
-        state.SkipWithError("the two checksums differ");
+        state.SkipWithError("the checksums differ");
 }
 BENCHMARK(Crc)->UseManualTime();
 

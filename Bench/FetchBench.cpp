@@ -14,15 +14,16 @@
 #include <random>
 #include <thread>
 
-// Files that come one after another, as over a line of 2 MB a second, into an archive that has many already: what is
-// written to the disk for each byte that came, and the processor time for each file, the server's included.
+// Downloads files one after another, as over a connection of 2 MB per second, into an archive that already has many.
+// Measures the bytes written to disk for each downloaded byte, and the processor time for each file, including that of
+// the server.
 
 namespace {
 
-constexpr u32 FILES = 500, FILE_SIZE = 20'000, MS_BETWEEN = 10;
-constexpr u32 FIRST_FILE = 20'001, FIRST_VERSION = 200'001, FIRST_OLD = 300'000;
+constexpr u32 FILE_COUNT = 500, FILE_SIZE = 20'000, INTERVAL_MS = 10;
+constexpr u32 FIRST_FILE = 20'001, FIRST_VERSION = 200'001, FIRST_EXISTING_FILE = 300'000;
 
-u64 BytesWritten() {
+u64 ReadWrittenBytes() {
     std::ifstream io("/proc/self/io");
     std::string name;
     for (u64 value; io >> name >> value;)
@@ -31,22 +32,22 @@ u64 BytesWritten() {
     return 0;
 }
 
-f64 ProcessorMs() {
+f64 GetProcessorMs() {
     timespec time;
     clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
     return f64(time.tv_sec) * 1e3 + f64(time.tv_nsec) * 1e-6;
 }
 
-void Fill(HArchive archive, u32 count) {
+void AddSmallFiles(HArchive archive, u32 count) {
     FileArchiveSetAutoFlush(archive, false);
     for (u32 i = 0; i < count; ++i) {
-        const HandlePtr<HFile> file(FileOpenInArchive(archive, FIRST_OLD + i, 0, ExeFileWrite));
+        const HandlePtr<HFile> file(FileOpenInArchive(archive, FIRST_EXISTING_FILE + i, 0, ExeFileWrite));
         FileWrite(file.get(), "text", 4);
     }
     FileArchiveSetAutoFlush(archive, true);
 }
 
-bool Fetch(u32 file) {
+bool DownloadFile(u32 file) {
     const u32 request = FcRequestFiles({&file, 1}, 2);
     for (u32 ms = 0; ms < 10'000; ++ms, HostSleep(1))
         if (FcGetRequestState(request) == FcState::Done)
@@ -54,10 +55,10 @@ bool Fetch(u32 file) {
     return false;
 }
 
-void FilesArrive(benchmark::State& state) {
+void FileDownload(benchmark::State& state) {
     std::vector<ServerFile> files;
     std::mt19937 random(3);
-    for (u32 i = 0; i < FILES; ++i) {
+    for (u32 i = 0; i < FILE_COUNT; ++i) {
         std::vector<u8> bytes(FILE_SIZE);
         std::ranges::generate(bytes, [&] { return u8(random()); });
         files.push_back({FIRST_FILE + i, FIRST_VERSION + i, std::move(bytes)});
@@ -68,26 +69,27 @@ void FilesArrive(benchmark::State& state) {
     const TestFileServer server(std::move(options));
     const TestFolder folder;
     HArchive archive = FileOpenArchive(folder.Path(u"Tv.dat").c_str(), ExeFileLoad | ExeFileWrite);
-    Fill(archive, u32(state.range(0)));
+    AddSmallFiles(archive, u32(state.range(0)));
     FileSetDefaultArchive(archive);
     FcStoreClientPort(server.Port());
     FcInit(archive, false);
     FcSetMode({1});
-    if (!Fetch(FIRST_FILE))                       // with the list of all files
-        state.SkipWithError("no file came");
-    const u64 written = BytesWritten();
-    const f64 start = ProcessorMs();
+    if (!DownloadFile(FIRST_FILE))                // also downloads the list of all files
+        state.SkipWithError("the first file wasn't downloaded");
+    const u64 initialWrittenBytes = ReadWrittenBytes();
+    const f64 initialProcessorMs = GetProcessorMs();
     for (auto _ : state)
-        for (u32 i = 1; i < FILES; ++i) {
-            const auto next = std::chrono::steady_clock::now() + std::chrono::milliseconds(MS_BETWEEN);
-            Fetch(FIRST_FILE + i);
-            std::this_thread::sleep_until(next);
+        for (u32 i = 1; i < FILE_COUNT; ++i) {
+            const auto nextTime = std::chrono::steady_clock::now() + std::chrono::milliseconds(INTERVAL_MS);
+            DownloadFile(FIRST_FILE + i);
+            std::this_thread::sleep_until(nextTime);
         }
     FcShutdown();
     HandleClose(archive);
-    state.counters["ms"] = (ProcessorMs() - start) / (FILES - 1);
-    state.counters["written per byte"] = f64(BytesWritten() - written) / f64((FILES - 1) * FILE_SIZE);
+    state.counters["ms"] = (GetProcessorMs() - initialProcessorMs) / (FILE_COUNT - 1);
+    state.counters["bytes written per byte"] =
+        f64(ReadWrittenBytes() - initialWrittenBytes) / f64((FILE_COUNT - 1) * FILE_SIZE);
 }
-BENCHMARK(FilesArrive)->Arg(4'000)->Arg(64'000)->Iterations(1);
+BENCHMARK(FileDownload)->Arg(4'000)->Arg(64'000)->Iterations(1);
 
 }  // namespace

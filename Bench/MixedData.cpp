@@ -10,12 +10,12 @@
 using Bytes = std::vector<u8>;
 
 template <typename T>
-static void Append(Bytes& out, T value) {
+static void Append(Bytes& target, T value) {
     const auto* bytes = reinterpret_cast<const u8*>(&value);
-    out.insert(out.end(), bytes, bytes + sizeof value);
+    target.insert(target.end(), bytes, bytes + sizeof value);
 }
 
-// The project's own sources.
+// Returns the text of this project's source files.
 static Bytes MakeText(u32 size) {
     std::vector<std::filesystem::path> paths;
     for (const char* folder : {"Base", "Engine"})
@@ -24,7 +24,7 @@ static Bytes MakeText(u32 size) {
                 paths.push_back(entry.path());
     std::ranges::sort(paths);
     if (paths.empty())
-        FATAL("The benches run in the project's folder");
+        FATAL("Benchmarks must run in the project's folder");
     Bytes text;
     for (size_t i = 0; text.size() < size; i = (i + 1) % paths.size()) {
         std::ifstream file(paths[i], std::ios::binary);
@@ -34,28 +34,31 @@ static Bytes MakeText(u32 size) {
     return text;
 }
 
-// 32-bit pixels: stones with soft shading, some grain and hard edges.
+// Returns 32-bit pixels: a stone wall with soft shading, noise and hard edges.
 static Bytes MakeImages(u32 size) {
     std::mt19937 random(1);
     Bytes pixels;
     for (u32 i = 0; pixels.size() < size; ++i) {
         const u32 x = i % 256, y = i / 256;
-        const f32 light = std::sin(f32(x) / 23) * std::cos(f32(y) / 31) * 40;
-        const bool stone = (x + y / 32 % 2 * 32) % 64 > 3 && y % 32 > 3;
-        const s32 grain = stone ? s32(random() % 5) : 0;
-        const s32 base = s32(light) + (stone ? 130 : 60) + grain;
-        Append(pixels, u32(0xFF000000 | u32(base + 20) << 16 | u32(base + 8) << 8 | u32(base)));
+        const f32 shading = std::sin(f32(x) / 23) * std::cos(f32(y) / 31) * 40;
+        const bool isStone = (x + y / 32 % 2 * 32) % 64 > 3 && y % 32 > 3;
+        const s32 noise = isStone ? s32(random() % 5) : 0;
+        const s32 brightness = s32(shading) + (isStone ? 130 : 60) + noise;
+        Append(pixels, u32(0xFF000000 | u32(brightness + 20) << 16 | u32(brightness + 8) << 8 | u32(brightness)));
     }
     pixels.resize(size);
     return pixels;
 }
 
-// Hills as vertices with a position, a normal and texture coordinates, then their triangles.
+// Returns hilly surfaces: vertices with a position, a normal and texture coordinates, then the indices of the
+// triangles.
 static Bytes MakeModels(u32 size) {
     constexpr u32 side = 64;
     Bytes models;
-    for (u32 n = 1; models.size() < size; ++n) {
-        auto height = [n](f32 x, f32 y) { return 20 * std::sin(x / f32(5 + n % 7)) * std::cos(y / f32(9 + n % 5)); };
+    for (u32 modelNumber = 1; models.size() < size; ++modelNumber) {
+        auto height = [modelNumber](f32 x, f32 y) {
+            return 20 * std::sin(x / f32(5 + modelNumber % 7)) * std::cos(y / f32(9 + modelNumber % 5));
+        };
         for (u32 i = 0; i < side * side; ++i) {
             const f32 x = f32(i % side), y = f32(i / side);
             const f32 dx = height(x + 1, y) - height(x - 1, y), dy = height(x, y + 1) - height(x, y - 1);
@@ -78,19 +81,19 @@ static Bytes MakeRandom(u32 size) {
     return bytes;
 }
 
-Bytes MakeMixedData(const std::string& kind, u32 size) {
-    if (kind == "text")
+Bytes MakeMixedData(const std::string& type, u32 size) {
+    if (type == "text")
         return MakeText(size);
-    if (kind == "images")
+    if (type == "images")
         return MakeImages(size);
-    if (kind == "models")
+    if (type == "models")
         return MakeModels(size);
-    if (kind == "random")
+    if (type == "random")
         return MakeRandom(size);
-    Bytes all;
+    Bytes mixedData;
     for (auto make : {MakeText, MakeImages, MakeModels, MakeRandom}) {
         const Bytes part = make(size / 4);
-        all.insert(all.end(), part.begin(), part.end());
+        mixedData.insert(mixedData.end(), part.begin(), part.end());
     }
-    return all;
+    return mixedData;
 }

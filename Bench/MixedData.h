@@ -4,5 +4,6 @@
 #include <string>
 #include <vector>
 
-// What a content archive holds: "text", "images", "models", "random", or "all" in equal parts.
-std::vector<u8> MakeMixedData(const std::string& kind, u32 size);
+// Returns data like that in a content archive. The type is "text", "images", "models", "random", or "all" for equal
+// parts of each.
+std::vector<u8> MakeMixedData(const std::string& type, u32 size);

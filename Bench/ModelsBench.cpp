@@ -11,55 +11,56 @@
 #include "Host/Direct3D/Direct3D9.h"
 #include "Host/Direct3D/HostD3d.h"
 
-
 #include <cmath>
 
-// A frame of 2,000 moving, lit models of 500 triangles, through the whole renderer, and the same triangles drawn
-// directly in OpenGL, as its own programmer would.
+// Draws 2,000 moving, lit models of 500 triangles with the client's renderer, and the same triangles directly with
+// OpenGL, as an OpenGL programmer would.
 
 namespace {
 
-constexpr u32 WIDTH = 1024, HEIGHT = 768, MODELS = 2000, KINDS = 20, TEXTURES = 16, TEXTURE_EDGE = 64;
-constexpr u32 ROWS = 10, COLUMNS = 25;            // 500 triangles
+constexpr u32 WIDTH = 1024, HEIGHT = 768, MODEL_COUNT = 2000, SHAPE_COUNT = 20, TEXTURE_COUNT = 16, TEXTURE_WIDTH = 64;
+constexpr u32 ROWS = 10, COLUMNS = 25;            // of quads on a sphere, for 500 triangles
 
 struct Vertex { Vec3 position, normal; Vec2 uv; };
-struct Ball {
+struct Sphere {
     std::vector<Vertex> vertices;
     std::vector<u16> indices;
 };
 
-Ball MakeBall(u32 kind) {
-    Ball ball;
+Sphere MakeSphere(u32 shape) {
+    Sphere sphere;
     for (u32 row = 0; row <= ROWS; ++row)
         for (u32 column = 0; column <= COLUMNS; ++column) {
-            f32 a = PI * f32(row) / ROWS, b = TURN * f32(column) / COLUMNS;
-            Vec3 normal{std::sin(a) * std::cos(b), std::sin(a) * std::sin(b), -std::cos(a)};
-            ball.vertices.push_back(
-                {normal * (0.5f + f32(kind) / KINDS), normal, {f32(column) / COLUMNS, f32(row) / ROWS}});
+            const f32 latitude = PI * f32(row) / ROWS, longitude = TURN * f32(column) / COLUMNS;
+            Vec3 normal{std::sin(latitude) * std::cos(longitude), std::sin(latitude) * std::sin(longitude),
+                        -std::cos(latitude)};
+            sphere.vertices.push_back(
+                {normal * (0.5f + f32(shape) / SHAPE_COUNT), normal, {f32(column) / COLUMNS, f32(row) / ROWS}});
         }
     for (u32 row = 0; row < ROWS; ++row)
         for (u32 column = 0; column < COLUMNS; ++column) {
-            u16 at = u16(row * (COLUMNS + 1) + column), below = u16(at + COLUMNS + 1);
-            ball.indices.insert(ball.indices.end(), {at, u16(at + 1), below, below, u16(at + 1), u16(below + 1)});
+            const u16 left = u16(row * (COLUMNS + 1) + column), right = u16(left + 1);
+            const u16 lowerLeft = u16(left + COLUMNS + 1), lowerRight = u16(lowerLeft + 1);
+            sphere.indices.insert(sphere.indices.end(), {left, right, lowerLeft, lowerLeft, right, lowerRight});
         }
-    return ball;
+    return sphere;
 }
 
 std::vector<u32> MakePixels(u32 texture) {
-    std::vector<u32> pixels(TEXTURE_EDGE * TEXTURE_EDGE);
+    std::vector<u32> pixels(TEXTURE_WIDTH * TEXTURE_WIDTH);
     for (u32 i = 0; i < pixels.size(); ++i)
-        pixels[i] = 0xFF000000 | (texture * 16) << 16 | (i % TEXTURE_EDGE * 4) << 8 | i / TEXTURE_EDGE * 4;
+        pixels[i] = 0xFF000000 | (texture * 16) << 16 | (i % TEXTURE_WIDTH * 4) << 8 | i / TEXTURE_WIDTH * 4;
     return pixels;
 }
 
-Vec3 PlaceOf(u32 model, u32 frame) {
+Vec3 GetPosition(u32 model, u32 frame) {
     return {f32(model % 50) * 2.4f - 60, f32(model / 50) * 3 - 60, std::sin(f32(model + frame) * 0.1f) * 5};
 }
-u32 TextureOf(u32 model) { return model * 7 % TEXTURES; }
+u32 GetTexture(u32 model) { return model * 7 % TEXTURE_COUNT; }
 
-class World {
+class RendererScene {
 public:
-    World() {
+    RendererScene() {
         m_device.reset(GrDevCreate(GR_DRIVER_DX9, 0, nullptr));
         GrDevSetProfileSetting(m_device.get(), GR_PROFILE_WINDOWED, GR_SETTING_WIDTH, WIDTH);
         GrDevSetProfileSetting(m_device.get(), GR_PROFILE_WINDOWED, GR_SETTING_HEIGHT, HEIGHT);
@@ -70,25 +71,26 @@ public:
         GrLightSetDirection(m_sun.get(), {0.5f, 1, 1}, false);
         GrLightEnable(m_sun.get());
 
-        for (u32 i = 0; i < TEXTURES; ++i) {
+        for (u32 i = 0; i < TEXTURE_COUNT; ++i) {
             std::vector<u32> pixels = MakePixels(i);
             const u8* level = reinterpret_cast<const u8*>(pixels.data());
-            HandlePtr<HGrTexture> texture(GrTextureCreate(&level, IMG_ARGB_8888, {TEXTURE_EDGE, TEXTURE_EDGE}, 1, 0));
+            HandlePtr<HGrTexture> texture(GrTextureCreate(&level, IMG_ARGB_8888, {TEXTURE_WIDTH, TEXTURE_WIDTH}, 1, 0));
             HGrTexture handle = texture.get();
-            constexpr u32 op = 0, litLayer = 0x2 | 0x20;
-            m_materials.emplace_back(GrMaterialCreate(1, &handle, &op, &litLayer, nullptr, nullptr, 0, 0));
+            constexpr u32 operation = 0, litLayer = 0x2 | 0x20;
+            m_materials.emplace_back(GrMaterialCreate(1, &handle, &operation, &litLayer, nullptr, nullptr, 0, 0));
         }
-        std::vector<HandlePtr<HGrGeoset>> kinds;
-        for (u32 i = 0; i < KINDS; ++i) {
-            Ball ball = MakeBall(i);
-            kinds.emplace_back(GrGeosetCreate(u32(ball.vertices.size()), GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0,
-                                              ball.vertices.data(), u32(ball.indices.size()), ball.indices.data(), 0));
+        std::vector<HandlePtr<HGrGeoset>> shapes;
+        for (u32 i = 0; i < SHAPE_COUNT; ++i) {
+            Sphere sphere = MakeSphere(i);
+            shapes.emplace_back(GrGeosetCreate(u32(sphere.vertices.size()),
+                                               GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0, sphere.vertices.data(),
+                                               u32(sphere.indices.size()), sphere.indices.data(), 0));
         }
-        for (u32 i = 0; i < MODELS; ++i) {
-            HGrGeometry geometry = kinds[i % KINDS].get();
-            HGrMaterial material = m_materials[TextureOf(i)].get();
+        for (u32 i = 0; i < MODEL_COUNT; ++i) {
+            HGrGeometry geometry = shapes[i % SHAPE_COUNT].get();
+            HGrMaterial material = m_materials[GetTexture(i)].get();
             m_models.emplace_back(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
-            m_list.push_back(m_models.back().get());
+            m_modelHandles.push_back(m_models.back().get());
         }
         for (u32 stack = 0; stack < GR_TRANS_STACKS; ++stack)
             GrTransIdentity(stack);
@@ -96,17 +98,17 @@ public:
         GrTransPerspective(GR_TRANS_PROJECTION, 1, 4 / 3.f, 1000);
     }
 
-    void Frame(u32 frame) {
-        for (u32 i = 0; i < MODELS; ++i) {
+    void DrawFrame(u32 frame) {
+        for (u32 i = 0; i < MODEL_COUNT; ++i) {
             GrTransIdentity(GR_TRANS_WORLD);
-            GrTransTranslate(GR_TRANS_WORLD, PlaceOf(i, frame));
-            GrModelSetTransform(m_list[i], 0);
+            GrTransTranslate(GR_TRANS_WORLD, GetPosition(i, frame));
+            GrModelSetTransform(m_modelHandles[i], 0);
         }
         GrDevBeginFrame(nullptr);
         GrDevSetViewport(nullptr, {0, 0, 1, 1});
         GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF203040);
-        GrModelsCaptureView(MODELS, m_list.data());
-        GrDevRenderModels(nullptr, MODELS, m_list.data(), 0);
+        GrModelsCaptureView(MODEL_COUNT, m_modelHandles.data());
+        GrDevRenderModels(nullptr, MODEL_COUNT, m_modelHandles.data(), 0);
     }
 
 private:
@@ -114,19 +116,18 @@ private:
     HandlePtr<HGrLight> m_sun;
     std::vector<HandlePtr<HGrMaterial>> m_materials;
     std::vector<HandlePtr<HGrModel>> m_models;
-    std::vector<HGrModel> m_list;
+    std::vector<HGrModel> m_modelHandles;
 };
 
-class DirectlyInOpenGl {
+class PlainGlScene {
 public:
-    DirectlyInOpenGl() : m_context(PlainGlContext(WIDTH, HEIGHT)) {
+    PlainGlScene() : m_context(PlainGlCreateContext(WIDTH, HEIGHT)) {
         GLuint buffers[2], array;
-
         std::vector<Vertex> vertices;
-        for (u32 i = 0; i < KINDS; ++i) {
-            Ball ball = MakeBall(i);
-            m_indices = ball.indices;
-            vertices.insert(vertices.end(), ball.vertices.begin(), ball.vertices.end());
+        for (u32 i = 0; i < SHAPE_COUNT; ++i) {
+            Sphere sphere = MakeSphere(i);
+            m_indices = sphere.indices;
+            vertices.insert(vertices.end(), sphere.vertices.begin(), sphere.vertices.end());
         }
         gl.GenVertexArrays(1, &array);
         gl.BindVertexArray(array);
@@ -141,95 +142,96 @@ public:
             gl.VertexAttribPointer(i, sizes[i], GL_FLOAT, 0, sizeof(Vertex),
                                    reinterpret_cast<const void*>(size_t(i) * 12));
         }
-        for (u32 i = 0; i < TEXTURES; ++i)
-            m_textures[i] = PlainGlTexture(TEXTURE_EDGE, MakePixels(i));
-        MakeProgram();
+        for (u32 i = 0; i < TEXTURE_COUNT; ++i)
+            m_textures[i] = PlainGlCreateTexture(TEXTURE_WIDTH, MakePixels(i));
+        CreateProgram();
         gl.Enable(GL_CULL_FACE);
     }
-    ~DirectlyInOpenGl() { SDL_GL_DeleteContext(m_context); }
+    ~PlainGlScene() { SDL_GL_DeleteContext(m_context); }
 
-    SDL_GLContext Context() const { return m_context; }
+    SDL_GLContext GetContext() const { return m_context; }
 
-    void Frame(u32 frame) {
+    void DrawFrame(u32 frame) {
         gl.ClearColor(0.1f, 0.2f, 0.3f, 1);
         gl.Clear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-        // The camera of the world: 120 back, 60 up, looking at the middle.
-        constexpr f32 c = 0.894427f, s = 0.447214f, scale = 1.830488f;
-        for (u32 i = 0; i < MODELS; ++i) {
-            Vec3 p = PlaceOf(i, frame);
-            const f32 rows[4][4] = {{scale, 0, 0, scale * p.x},
-                                    {0, -scale * s * 4 / 3, scale * c * 4 / 3, scale * 4 / 3 * (s * -p.y + c * p.z)},
-                                    {0, c, s, c * p.y + s * p.z + 132},
-                                    {0, c, s, c * p.y + s * p.z + 134}};
-            gl.Uniform4fv(m_matrix, 4, rows[0]);
-            gl.BindTexture(GL_TEXTURE_2D, m_textures[TextureOf(i)]);
+        // The camera is the same as in RendererScene: 120 back and 60 up, looking at the centre.
+        constexpr f32 cosine = 0.894427f, sine = 0.447214f, scale = 1.830488f;
+        for (u32 i = 0; i < MODEL_COUNT; ++i) {
+            const Vec3 p = GetPosition(i, frame);
+            const f32 depth = cosine * p.y + sine * p.z;
+            const f32 matrix[4][4] = {
+                {scale, 0, 0, scale * p.x},
+                {0, -scale * sine * 4 / 3, scale * cosine * 4 / 3, scale * 4 / 3 * (sine * -p.y + cosine * p.z)},
+                {0, cosine, sine, depth + 132},
+                {0, cosine, sine, depth + 134}};
+            gl.Uniform4fv(m_matrixUniform, 4, matrix[0]);
+            gl.BindTexture(GL_TEXTURE_2D, m_textures[GetTexture(i)]);
             gl.DrawElementsBaseVertex(GL_TRIANGLES, GLsizei(m_indices.size()), GL_UNSIGNED_SHORT, nullptr,
-                                      GLint(i % KINDS * (ROWS + 1) * (COLUMNS + 1)));
+                                      GLint(i % SHAPE_COUNT * (ROWS + 1) * (COLUMNS + 1)));
         }
     }
 
 private:
-    void MakeProgram() {
-        const char* vertex =
+    void CreateProgram() {
+        const GLuint program = PlainGlCreateProgram(
             "#version 330 core\nlayout(location = 0) in vec4 position;\nlayout(location = 1) in vec3 normal;\n"
-            "layout(location = 2) in vec2 coordinate;\nuniform vec4 c[4];\nout vec4 colour;\nout vec2 at;\n"
-            "void main() {\n    vec4 p = position;\n"
-            "    gl_Position = vec4(dot(c[0], p), dot(c[1], p), dot(c[2], p), dot(c[3], p));\n    at = coordinate;\n"
-            "    colour = vec4(vec3(max(dot(normal, -vec3(0.333, 0.667, 0.667)), 0.0)), 1.0);\n}\n";
-        const char* fragment =
-            "#version 330 core\nuniform sampler2D picture;\nin vec4 colour;\nin vec2 at;\nout vec4 result;\n"
-            "void main() {\n    result = texture(picture, at) * colour;\n}\n";
-        GLuint name = PlainGlProgram(vertex, fragment);
-        gl.UseProgram(name);
-        m_matrix = gl.GetUniformLocation(name, "c");
+            "layout(location = 2) in vec2 textureCoordinate;\nuniform vec4 matrix[4];\nout vec4 light;\n"
+            "out vec2 coordinate;\nvoid main() {\n"
+            "    gl_Position = vec4(dot(matrix[0], position), dot(matrix[1], position), dot(matrix[2], position),\n"
+            "                       dot(matrix[3], position));\n    coordinate = textureCoordinate;\n"
+            "    light = vec4(vec3(max(dot(normal, -vec3(0.333, 0.667, 0.667)), 0.0)), 1.0);\n}\n",
+            "#version 330 core\nuniform sampler2D image;\nin vec4 light;\nin vec2 coordinate;\nout vec4 color;\n"
+            "void main() {\n    color = texture(image, coordinate) * light;\n}\n");
+        gl.UseProgram(program);
+        m_matrixUniform = gl.GetUniformLocation(program, "matrix");
     }
 
     SDL_GLContext m_context;
     std::vector<u16> m_indices;
-    GLuint m_textures[TEXTURES];
-    GLint  m_matrix;
+    GLuint m_textures[TEXTURE_COUNT];
+    GLint  m_matrixUniform;
 };
 
 }  // namespace
 
 static void RendererModels(benchmark::State& state) {
-    World world;
-    world.Frame(0);
+    RendererScene scene;
+    scene.DrawFrame(0);
     SDL_Window* window = SDL_GL_GetCurrentWindow();
     SDL_GLContext context = SDL_GL_GetCurrentContext();
-    DirectlyInOpenGl openGl;
+    PlainGlScene plainGlScene;
     u32 frame = 0;
     BenchCompare(
         state,
         [&] {
             SDL_GL_MakeCurrent(window, context);
-            world.Frame(frame++);
+            scene.DrawFrame(frame++);
             gl.Finish();
         },
         [&] {
-            SDL_GL_MakeCurrent(window, openGl.Context());
-            openGl.Frame(frame);
+            SDL_GL_MakeCurrent(window, plainGlScene.GetContext());
+            plainGlScene.DrawFrame(frame);
             gl.Finish();
         });
     SDL_GL_MakeCurrent(window, context);
 }
 BENCHMARK(RendererModels)->UseManualTime()->Unit(benchmark::kMillisecond)->MinTime(3);
 
-// The same without the drawing itself: what the client's own code takes of a frame. Draws that were asked for and not
-// drawn are counted, so that no other bench goes without.
-static void RendererModelsOwnCode(benchmark::State& state) {
-    constexpr u32 frames = 300;
-    World world;
-    world.Frame(0);
-    HostD3dFail("DrawIndexedPrimitive", HRESULT(1), MODELS * frames);
-    u32 frame = 0, draws = 0;
-    auto run = [&] {
-        world.Frame(frame++);
-        draws += GrPerfGet(GR_PERF_DRAW_CALLS, GR_PERF_THIS_FRAME);
+// Measures only the client's own code: HostD3dFail makes the draws do nothing. Afterwards, more frames use up the
+// failures that are left, because they would affect other benchmarks.
+static void RendererModelsWithoutDrawing(benchmark::State& state) {
+    constexpr u32 frameCount = 300, failureCount = MODEL_COUNT * frameCount;
+    RendererScene scene;
+    scene.DrawFrame(0);
+    HostD3dFail("DrawIndexedPrimitive", HRESULT(1), failureCount);
+    u32 frame = 0, drawCount = 0;
+    auto drawFrame = [&] {
+        scene.DrawFrame(frame++);
+        drawCount += GrPerfGet(GR_PERF_DRAW_CALLS, GR_PERF_THIS_FRAME);
     };
     for (auto _ : state)
-        run();
-    while (draws < MODELS * frames)
-        run();
+        drawFrame();
+    while (drawCount < failureCount)
+        drawFrame();
 }
-BENCHMARK(RendererModelsOwnCode)->Unit(benchmark::kMillisecond)->Iterations(300);
+BENCHMARK(RendererModelsWithoutDrawing)->Unit(benchmark::kMillisecond)->Iterations(300);

@@ -9,33 +9,37 @@
 
 namespace {
 
-// `counter` is one of the bench's, or "ms" for its time; it shall be at most this.
-struct Goal { const char *bench, *counter; double most; };
+// The maximum for a counter of a benchmark. "ms" is the benchmark's time, even if it has no such counter.
+struct Goal { const char *benchmark, *counter; double maximum; };
 constexpr Goal GOALS[] = {
     {"Decompress/", "ratio", 1},
     {"ImageDecode/", "ratio", 1},
-    {"PathRoutesBesideDetour/10000", "ratio", 1},
-    {"ArchiveReads", "ratio", 1.5},
-    {"FilesArrive", "written per byte", 4},
+    {"PathRoutesVersusDetour/10000", "ratio", 1},
+    {"ArchiveRead", "ratio", 1.5},
+    {"FileDownload", "bytes written per byte", 4},
     {"Direct3DSmallDraws", "ratio", 1.2},
-    {"Direct3DScalesPictures", "of a copy", 0.7},
+    {"Direct3DScaledPresent", "software ratio", 0.7},
     {"RendererModels/", "ratio", 1.2},
-    {"RendererScreen", "ratio", 1.3},
-    {"FramesAfterAChangeToAll", "ms", 4},
+    {"RendererInterface", "ratio", 1.3},
+    {"FramesAllChanged", "ms", 4},
     {"WorldWalk", "ms", 1000.0 / 60},
-    {"WorldWalk", "own ms", 2},
-    {"WorldWalk", "longest, of median", 1.8},
-    {"PlayersArrive", "ms", 16},
-    {"NewKindOfFigure", "ms", 16},
-    {"SkillWindowOpens", "ms", 16},
-    {"QuestLogOpens", "ms", 16},
+    {"WorldWalk", "client ms", 2},
+    {"WorldWalk", "maximum / median", 1.8},
+    {"NewPlayers", "ms", 16},
+    {"NewCharacterModel", "ms", 16},
+    {"OpenSkillWindow", "ms", 16},
+    {"OpenQuestLog", "ms", 16},
 };
 
-std::string TimeText(double ms) {
-    char text[32];
+std::string FormatTime(double ms) {
     const double us = ms * 1000;
-    snprintf(text, sizeof text, us < 1 ? "%.1f ns" : us < 1000 ? "%.1f us" : "%.1f ms",
-             us < 1 ? us * 1000 : us < 1000 ? us : ms);
+    char text[32];
+    if (us < 1)
+        snprintf(text, sizeof text, "%.1f ns", us * 1000);
+    else if (us < 1000)
+        snprintf(text, sizeof text, "%.1f us", us);
+    else
+        snprintf(text, sizeof text, "%.1f ms", ms);
     return text;
 }
 
@@ -50,57 +54,71 @@ public:
     void ReportRuns(const std::vector<Run>& runs) override {
         for (const Run& run : runs) {
             if (run.run_type == Run::RT_Iteration)
-                Report(run);
+                PrintRun(run);
         }
         fflush(stdout);
     }
 
 private:
-    static void Report(const Run& run) {
-        const std::string& args = run.run_name.args;
-        const std::string name = run.run_name.function_name + (args.empty() ? "" : "/" + args);
-        auto counter = [&](const char* which) {
-            const auto found = run.counters.find(which);
-            return found == run.counters.end() ? -1.0 : found->second.value;
-        };
-        const double unit = benchmark::GetTimeUnitMultiplier(run.time_unit);          // in a second
-        double ours = run.GetAdjustedRealTime() / unit * 1000, theirs = -1;
-        for (const auto& [key, factor] : {std::pair{"us", 1e-3}, {"ms", 1.0}}) {
-            if (counter(key) >= 0)
-                ours = counter(key) * factor;
-            if (const double value = counter((std::string("theirs ") + key).c_str()); value >= 0)
-                theirs = value * factor;
-        }
-        printf("%-38s %11s", name.c_str(), TimeText(ours).c_str());
-        theirs < 0 ? printf(" %10s %7s", "", "") : printf(" %10s %7.2f", TimeText(theirs).c_str(), counter("ratio"));
+    // Returns -1 if the run doesn't have the counter.
+    static double GetCounter(const Run& run, const std::string& name) {
+        const auto found = run.counters.find(name);
+        return found == run.counters.end() ? -1 : found->second.value;
+    }
 
-        std::string goals, missed;
-        for (const Goal& goal : GOALS) {
-            if ((name + "/").compare(0, strlen(goal.bench), goal.bench) != 0)
-                continue;
-            const double value = strcmp(goal.counter, "ms") ? counter(goal.counter) : ours;
-            char text[100];
-            snprintf(text, sizeof text, strcmp(goal.counter, "ratio") ? "%s%.4g %s" : "%s%.2f",
-                     goals.empty() ? "" : ", ", goal.most, goal.counter);
-            goals += text;
-            if (value <= goal.most)
-                continue;
-            snprintf(text, sizeof text, "  %s: %.3g %s instead of %.3g\n", name.c_str(), value, goal.counter,
-                     goal.most);
-            missed += text;
+    static void PrintRun(const Run& run) {
+        const std::string& arguments = run.run_name.args;
+        const std::string name = run.run_name.function_name + (arguments.empty() ? "" : "/" + arguments);
+        const double unitsPerSecond = benchmark::GetTimeUnitMultiplier(run.time_unit);
+        double ourMs = run.GetAdjustedRealTime() / unitsPerSecond * 1000, theirMs = -1;
+        // Benchmarks that measure the time themselves report it in one of these counters.
+        for (const auto& [unit, msPerUnit] : {std::pair{"us", 1e-3}, {"ms", 1.0}}) {
+            const double ourTime = GetCounter(run, unit), theirTime = GetCounter(run, std::string("theirs ") + unit);
+            if (ourTime >= 0)
+                ourMs = ourTime * msPerUnit;
+            if (theirTime >= 0)
+                theirMs = theirTime * msPerUnit;
         }
-        printf(" %7s%s", goals.c_str(), missed.empty() ? "" : " MISSED");
+        printf("%-38s %11s", name.c_str(), FormatTime(ourMs).c_str());
+        if (theirMs < 0)
+            printf(" %10s %7s", "", "");
+        else
+            printf(" %10s %7.2f", FormatTime(theirMs).c_str(), GetCounter(run, "ratio"));
+
+        PrintGoals(run, name, ourMs);
         for (const auto& [key, value] : run.counters) {
-            const bool isShown = key == "ratio" || key == "us" || key == "ms" || key.rfind("theirs ", 0) == 0;
-            if (!isShown || key == "theirs error")
+            const bool isPrinted =
+                key == "ratio" || key == "us" || key == "ms" || key == "theirs us" || key == "theirs ms";
+            if (!isPrinted)
                 printf("   %s %.4g", key.c_str(), value.value);
         }
         puts("");
-        if (const char* path = getenv("BENCH_MISSED"); path && !missed.empty()) {
-            if (FILE* file = fopen(path, "a")) {
-                fputs(missed.c_str(), file);
-                fclose(file);
-            }
+    }
+
+    static void PrintGoals(const Run& run, const std::string& name, double ms) {
+        std::string goals, missedGoals;
+        for (const Goal& goal : GOALS) {
+            if (!(name + "/").starts_with(goal.benchmark))
+                continue;
+            char text[100];
+            if (strcmp(goal.counter, "ratio") == 0)
+                snprintf(text, sizeof text, "%.2f", goal.maximum);
+            else
+                snprintf(text, sizeof text, "%.4g %s", goal.maximum, goal.counter);
+            goals += (goals.empty() ? "" : ", ") + std::string(text);
+            const double value = strcmp(goal.counter, "ms") == 0 ? ms : GetCounter(run, goal.counter);
+            if (value <= goal.maximum)
+                continue;
+            snprintf(text, sizeof text, "  %s: %.3g %s instead of %.3g\n", name.c_str(), value, goal.counter,
+                     goal.maximum);
+            missedGoals += text;
+        }
+        printf(" %7s%s", goals.c_str(), missedGoals.empty() ? "" : " MISSED");
+        const char* missedPath = getenv("BENCH_MISSED");
+        FILE* file = missedPath && !missedGoals.empty() ? fopen(missedPath, "a") : nullptr;
+        if (file) {
+            fputs(missedGoals.c_str(), file);
+            fclose(file);
         }
     }
 };

@@ -1,5 +1,6 @@
 #pragma once
 
-// Runs what the command line selects, and prints a line for each measurement: our time, that of the peer, their ratio
-// and the goal. Goals that were missed are also added to the file named by BENCH_MISSED.
+// Runs the benchmarks that the command line selects. Prints a line for each: the client's time, the time of the
+// alternative that it is compared with (the peer), their ratio and the goals. Missed goals are also added to the file
+// named by BENCH_MISSED.
 void BenchRun(int argc, char** argv);

@@ -9,18 +9,20 @@
 #include <ctime>
 #include <string>
 
-// Twenty open windows of a hundred slots each, all with a number of their own, of which some count on: from the frame
-// tree through renderer and back end to the picture, beside the same quads drawn directly in OpenGL.
+// Twenty open windows with a hundred slots each. Every slot shows a number, and 60 of the numbers change in each frame.
+// The benchmark includes everything from the frames of the interface to the finished image. It is compared with drawing
+// the same quads directly with OpenGL.
 
 namespace {
 
-constexpr u32 WIDTH = 1280, HEIGHT = 1024, WINDOWS = 20, SLOTS = 100, COUNTING = 60, FRAMES = 300, WARM_UP = 20;
+constexpr u32 WIDTH = 1280, HEIGHT = 1024, WINDOW_COUNT = 20, SLOTS_PER_WINDOW = 100, CHANGING_SLOTS = 60;
+constexpr u32 FRAME_COUNT = 300, WARM_UP_FRAMES = 20;
 constexpr u32 TEXT_WIDTH = 32, TEXT_HEIGHT = 16;
 
-// Each quad as OpenGL would be given it: two for each slot, a plain one and its number.
-class DirectlyInOpenGl {
+// Draws two quads for each slot: its background and its number.
+class PlainGlInterface {
 public:
-    DirectlyInOpenGl() : m_context(PlainGlContext(WIDTH, HEIGHT)) {
+    PlainGlInterface() : m_context(PlainGlCreateContext(WIDTH, HEIGHT)) {
         GLuint array, buffer;
         gl.GenVertexArrays(1, &array);
         gl.BindVertexArray(array);
@@ -34,109 +36,116 @@ public:
         gl.BufferData(GL_ARRAY_BUFFER, sizeof corners, corners, GL_STATIC_DRAW);
         gl.EnableVertexAttribArray(0);
         gl.VertexAttribPointer(0, 2, GL_FLOAT, 0, 8, nullptr);
-        for (u32 i = 0; i < WINDOWS * SLOTS; ++i)
-            m_texts.push_back(PlainGlTexture(TEXT_HEIGHT, std::vector<u32>(TEXT_HEIGHT * TEXT_HEIGHT, 0x80FFFFFF)));
-        m_plain = PlainGlTexture(4, std::vector<u32>(16, 0xFF404040));
-        const GLuint program = PlainGlProgram(
-            "#version 330 core\nlayout(location = 0) in vec2 corner;\nuniform vec4 place;\nout vec2 at;\n"
-            "void main() {\n    at = corner;\n    gl_Position = vec4(place.xy + corner * place.zw, 0.0, 1.0);\n}\n",
-            "#version 330 core\nuniform sampler2D picture;\nin vec2 at;\nout vec4 result;\n"
-            "void main() {\n    result = texture(picture, at);\n}\n");
+        for (u32 i = 0; i < WINDOW_COUNT * SLOTS_PER_WINDOW; ++i)
+            m_numberTextures.push_back(
+                PlainGlCreateTexture(TEXT_HEIGHT, std::vector<u32>(TEXT_HEIGHT * TEXT_HEIGHT, 0x80FFFFFF)));
+        m_backgroundTexture = PlainGlCreateTexture(4, std::vector<u32>(16, 0xFF404040));
+        const GLuint program = PlainGlCreateProgram(
+            "#version 330 core\nlayout(location = 0) in vec2 corner;\nuniform vec4 rect;\nout vec2 coordinate;\n"
+            "void main() {\n    coordinate = corner;\n"
+            "    gl_Position = vec4(rect.xy + corner * rect.zw, 0.0, 1.0);\n}\n",
+            "#version 330 core\nuniform sampler2D image;\nin vec2 coordinate;\nout vec4 color;\n"
+            "void main() {\n    color = texture(image, coordinate);\n}\n");
         gl.UseProgram(program);
-        m_place = gl.GetUniformLocation(program, "place");
+        m_rectUniform = gl.GetUniformLocation(program, "rect");
         gl.Disable(GL_DEPTH_TEST);
         gl.Enable(GL_BLEND);
         gl.BlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
     }
-    ~DirectlyInOpenGl() { SDL_GL_DeleteContext(m_context); }
-    SDL_GLContext Context() const { return m_context; }
+    ~PlainGlInterface() { SDL_GL_DeleteContext(m_context); }
+    SDL_GLContext GetContext() const { return m_context; }
 
-    void Frame() {
+    void DrawFrame() {
         gl.Clear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-        for (u32 i = 0; i < WINDOWS * SLOTS; ++i) {
-            const f32 x = f32(i / SLOTS % 5 * 250 + i % 10 * 24), y = f32(i / SLOTS / 5 * 250 + i / 10 % 10 * 24);
-            Draw(m_plain, x, y, 22, 22);
-            Draw(m_texts[i], x, y, TEXT_WIDTH, TEXT_HEIGHT);
+        for (u32 i = 0; i < WINDOW_COUNT * SLOTS_PER_WINDOW; ++i) {
+            const f32 x = f32(i / SLOTS_PER_WINDOW % 5 * 250 + i % 10 * 24),
+                      y = f32(i / SLOTS_PER_WINDOW / 5 * 250 + i / 10 % 10 * 24);
+            DrawQuad(m_backgroundTexture, x, y, 22, 22);
+            DrawQuad(m_numberTextures[i], x, y, TEXT_WIDTH, TEXT_HEIGHT);
         }
     }
 
 private:
-    void Draw(GLuint texture, f32 x, f32 y, f32 width, f32 height) {
-        const f32 place[] = {x * 2 / WIDTH - 1, y * 2 / HEIGHT - 1, width * 2 / WIDTH, height * 2 / HEIGHT};
+    void DrawQuad(GLuint texture, f32 x, f32 y, f32 width, f32 height) {
+        const f32 rect[] = {x * 2 / WIDTH - 1, y * 2 / HEIGHT - 1, width * 2 / WIDTH, height * 2 / HEIGHT};
         gl.BindTexture(GL_TEXTURE_2D, texture);
-        gl.Uniform4fv(m_place, 1, place);
+        gl.Uniform4fv(m_rectUniform, 1, rect);
         gl.DrawElementsBaseVertex(GL_TRIANGLES, 6, GL_UNSIGNED_SHORT, nullptr, 0);
     }
 
     SDL_GLContext m_context;
-    std::vector<GLuint> m_texts;
-    GLuint m_plain;
-    GLint  m_place;
+    std::vector<GLuint> m_numberTextures;
+    GLuint m_backgroundTexture;
+    GLint  m_rectUniform;
 };
 
-// The main context runs on a worker thread and ends after the last frame.
+// The state of the benchmark. Its event context runs on a worker thread and ends after the last frame.
 struct {
     std::vector<HFrame> slots;
-    std::unique_ptr<DirectlyInOpenGl> openGl;
-    std::vector<double> ours, theirs;
-    double start = 0;
-    u32 frame = 0;
+    std::unique_ptr<PlainGlInterface> plainGl;
+    std::vector<double> ourTimes, theirTimes;         // in ms
+    double frameStart = 0;
+    u32 frameCount = 0;
 } s_run;
 
-double Now() {
+double GetTimeMs() {
     timespec time;
     clock_gettime(CLOCK_MONOTONIC, &time);
     return double(time.tv_sec) * 1e3 + double(time.tv_nsec) * 1e-6;
 }
 
-intptr_t Slot(const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t SlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<FrameContentMsg>().layers & 1u << FrameTextLayer) {
         const std::string digits = std::to_string(FrameGetUserData(msg.frame).U32() % 1000);
         const std::u16string text(digits.begin(), digits.end());
         FrameRect rect = a.Ref<FrameContentMsg>().client;
-        rect.right = rect.left + TEXT_WIDTH;          // one line, as on the other side
+        rect.right = rect.left + TEXT_WIDTH;          // as wide as the quad that OpenGL draws
         FrameAddTextRecord(msg.frame, text.c_str(), u32(text.size()), rect, 0, 0);
     }
     return FrameDrawPartProc(msg, a, b);
 }
 
-void AfterFrame() {
+// Measures the frame that the client has just drawn, and then the same frame drawn with OpenGL.
+void OnFrameDrawn() {
     gl.Finish();
-    if (++s_run.frame > WARM_UP)
-        s_run.ours.push_back(Now() - s_run.start);
+    ++s_run.frameCount;
+    const bool isMeasured = s_run.frameCount > WARM_UP_FRAMES, isLast = s_run.frameCount == FRAME_COUNT;
+    if (isMeasured)
+        s_run.ourTimes.push_back(GetTimeMs() - s_run.frameStart);
 
     SDL_Window* window = SDL_GL_GetCurrentWindow();
     SDL_GLContext context = SDL_GL_GetCurrentContext();
-    if (!s_run.openGl)
-        s_run.openGl = std::make_unique<DirectlyInOpenGl>();
-    SDL_GL_MakeCurrent(window, s_run.openGl->Context());
-    const double start = Now();
-    s_run.openGl->Frame();
+    if (!s_run.plainGl)
+        s_run.plainGl = std::make_unique<PlainGlInterface>();
+    SDL_GL_MakeCurrent(window, s_run.plainGl->GetContext());
+    const double start = GetTimeMs();
+    s_run.plainGl->DrawFrame();
     gl.Finish();
-    if (s_run.frame > WARM_UP)
-        s_run.theirs.push_back(Now() - start);
-    if (s_run.frame == FRAMES)
-        s_run.openGl.reset();
+    if (isMeasured)
+        s_run.theirTimes.push_back(GetTimeMs() - start);
+    if (isLast)
+        s_run.plainGl.reset();
     SDL_GL_MakeCurrent(window, context);
-    if (s_run.frame == FRAMES)
+    if (isLast)
         EvtCloseContext();
 }
 
-intptr_t Clock(const FrameMsg& msg, FrameArg a, FrameArg b) {
+// An invisible frame that changes the slots before each frame is drawn, and measures it afterwards.
+intptr_t MeasureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATED:
         FrameRegisterMessage(msg.frame, FRAME_MSG_PRE_DRAW);
         FrameRegisterMessage(msg.frame, FRAME_MSG_DRAW_END);
         break;
     case FRAME_MSG_PRE_DRAW:
-        s_run.start = Now();
-        for (u32 i = 0; i < COUNTING; ++i) {
+        s_run.frameStart = GetTimeMs();
+        for (u32 i = 0; i < CHANGING_SLOTS; ++i) {
             HFrame slot = s_run.slots[i * 33 % s_run.slots.size()];
-            FrameSetUserData(slot, s_run.frame + i);
+            FrameSetUserData(slot, s_run.frameCount + i);
             FrameInvalidateLayers(slot, 1u << FrameTextLayer);
         }
         break;
-    case FRAME_MSG_DRAW_END: AfterFrame(); break;
+    case FRAME_MSG_DRAW_END: OnFrameDrawn(); break;
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -151,21 +160,22 @@ void OnStart(const EvtDispatchInfo&, const void*) {
     EvtSetHandler(EvtTypeShutdown, [](const EvtDispatchInfo&, const void*) { FrameSystemShutdown(); }, 0);
     EvtSetFrameRate(0);
     FrameSystemInit(device.get());
-    FrameCreate(0, 0, 0, Clock);
-    for (u32 w = 0; w < WINDOWS; ++w) {
-        HFrame window = FrameCreate(0, FRAME_STYLE_WINDOW, w, FrameDrawPartProc);
-        FrameSetRect(window, {f32(w % 5) * 250, f32(w / 5) * 250}, {240, 240});
-        for (u32 s = 0; s < SLOTS; ++s) {
-            s_run.slots.push_back(FrameCreate(window, 0, s, Slot));
-            FrameSetUserData(s_run.slots.back(), w * SLOTS + s);
-            FrameSetRect(s_run.slots.back(), {f32(s % 10) * 24, f32(s / 10) * 24}, {22, 22});
+    FrameCreate(0, 0, 0, MeasureProc);
+    for (u32 i = 0; i < WINDOW_COUNT; ++i) {
+        HFrame window = FrameCreate(0, FRAME_STYLE_WINDOW, i, FrameDrawPartProc);
+        FrameSetRect(window, {f32(i % 5) * 250, f32(i / 5) * 250}, {240, 240});
+        for (u32 k = 0; k < SLOTS_PER_WINDOW; ++k) {
+            HFrame slot = FrameCreate(window, 0, k, SlotProc);
+            FrameSetUserData(slot, i * SLOTS_PER_WINDOW + k);
+            FrameSetRect(slot, {f32(k % 10) * 24, f32(k / 10) * 24}, {22, 22});
+            s_run.slots.push_back(slot);
         }
     }
 }
 
 }  // namespace
 
-static void RendererScreen(benchmark::State& state) {
+static void RendererInterface(benchmark::State& state) {
     for (auto _ : state) {
         ExeIoStart();
         EvtRunThread(OnStart, 0, nullptr, nullptr);
@@ -175,10 +185,10 @@ static void RendererScreen(benchmark::State& state) {
         std::sort(values.begin(), values.end());
         return values[values.size() / 2];
     };
-    const double ours = median(s_run.ours), theirs = median(s_run.theirs);
+    const double ours = median(s_run.ourTimes), theirs = median(s_run.theirTimes);
     state.counters["ms"] = ours;
     state.counters["theirs ms"] = theirs;
     state.counters["ratio"] = ours / theirs;
     state.counters["frames/s"] = 1000 / ours;
 }
-BENCHMARK(RendererScreen)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(RendererInterface)->Iterations(1)->Unit(benchmark::kMillisecond);

@@ -7,13 +7,13 @@
 #include <thread>
 #include <unicode/msgfmt.h>
 
-// Coded strings to display text, beside ICU's message formats, which it may parse beforehand.
+// Decoding coded strings is compared with ICU's message formats, whose patterns are parsed before the measurement.
 
 namespace {
 
 constexpr u32 ROUNDS = 1000;
 
-void OpenTexts(const TestFolder& folder, std::initializer_list<std::u16string_view> texts) {
+void LoadTexts(const TestFolder& folder, std::initializer_list<std::u16string_view> texts) {
     std::string bytes;
     for (std::u16string_view text : texts) {
         bytes += {char(TextEntryHeader + text.size() * 2), 0, 0, 0, 16, 0};
@@ -26,50 +26,53 @@ void OpenTexts(const TestFolder& folder, std::initializer_list<std::u16string_vi
     TextSetLanguageFiles(TextEnglish, 1, &name);
 }
 
-std::u16string s_shown;
-void Take(void*, const char16_t* text) { s_shown = text; }
+std::u16string s_decodedText;
+void OnTextDecoded(void*, const char16_t* text) { s_decodedText = text; }
 
-void Measure(benchmark::State& state, const char16_t* text, const char16_t* pattern, const char16_t* shown) {
+void CompareWithIcu(benchmark::State& state, const char16_t* text, const char16_t* icuPattern,
+                    const char16_t* expected) {
     const TestFolder folder;
-    PropTable* table = PropTableCreate(PropEmpty);
-    PropSetThreadTable(table);
-    OpenTexts(folder, {text, u"%str1%"});
-    const std::u16string coded = TextEncodeIdArgs(
+    PropTable* properties = PropTableCreate(PropEmpty);
+    PropSetThreadTable(properties);
+    LoadTexts(folder, {text, u"%str1%"});
+    const std::u16string codedString = TextEncodeIdArgs(
         0, {{TextNum1, 1234}, {TextCoded1, TextEncodeIdArgs(1, {{TextStr1, u"Lisbon"}})}, {TextStr2, u"Ann"}});
-    while (s_shown != shown) {
-        TextDecodeAsync(coded.c_str(), Take, nullptr);
+    // Texts are loaded asynchronously, so wait until the result is complete.
+    while (s_decodedText != expected) {
+        TextDecodeAsync(codedString.c_str(), OnTextDecoded, nullptr);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         TextTick(1);
     }
 
     UErrorCode error = U_ZERO_ERROR;
-    const icu::MessageFormat format(pattern, icu::Locale::getUS(), error);
-    const icu::Formattable values[] = {1234, icu::UnicodeString(u"Lisbon"), icu::UnicodeString(u"Ann")};
+    const icu::MessageFormat format(icuPattern, icu::Locale::getUS(), error);
+    const icu::Formattable icuValues[] = {1234, icu::UnicodeString(u"Lisbon"), icu::UnicodeString(u"Ann")};
     icu::UnicodeString theirs;
     BenchCompare(state, [&] {
         for (u32 i = 0; i < ROUNDS; ++i)
-            TextDecodeAsync(coded.c_str(), Take, nullptr);
+            TextDecodeAsync(codedString.c_str(), OnTextDecoded, nullptr);
     }, [&] {
         for (u32 i = 0; i < ROUNDS; ++i) {
             icu::FieldPosition position;
             theirs.remove();
-            format.format(values, 3, theirs, position, error);
+            format.format(icuValues, 3, theirs, position, error);
         }
     });
-    if (U_FAILURE(error) || theirs != icu::UnicodeString(shown) || s_shown != shown)
-        state.SkipWithError("the two texts differ");
+    if (U_FAILURE(error) || theirs != icu::UnicodeString(expected) || s_decodedText != expected)
+        state.SkipWithError("the texts differ");
     state.SetItemsProcessed(state.iterations() * ROUNDS);
-    PropTableDestroy(table);
+    PropTableDestroy(properties);
 }
 
 void TextPlain(benchmark::State& state) {
-    Measure(state, u"Options", u"Options", u"Options");
+    CompareWithIcu(state, u"Options", u"Options", u"Options");
 }
 BENCHMARK(TextPlain)->UseManualTime();
 
 void TextWithValues(benchmark::State& state) {
-    Measure(state, u"%str2% sold %num1% sword[s] in [the] [proper]%str1%.",
-            u"{2} sold {0,number} {0,plural,one{sword}other{swords}} in {1}.", u"Ann sold 1,234 swords in Lisbon.");
+    CompareWithIcu(state, u"%str2% sold %num1% sword[s] in [the] [proper]%str1%.",
+                   u"{2} sold {0,number} {0,plural,one{sword}other{swords}} in {1}.",
+                   u"Ann sold 1,234 swords in Lisbon.");
 }
 BENCHMARK(TextWithValues)->UseManualTime();
 

@@ -5,7 +5,8 @@
 #include <mutex>
 #include <thread>
 
-// An event handed to another thread and one handed back: the wake-up that every posted job and notification pays for.
+// Wakes another thread and waits for its reply, as posted jobs and notifications do. Events are compared with a
+// condition variable.
 
 namespace {
 
@@ -15,86 +16,86 @@ class EventPartner {
 public:
     EventPartner() {
         m_thread =
-            HostThreadCreate([](void* self) { return static_cast<EventPartner*>(self)->Answer(); }, this, u"Bench");
+            HostThreadCreate([](void* self) { return static_cast<EventPartner*>(self)->Reply(); }, this, u"Bench");
         HostThreadStart(m_thread);
     }
     ~EventPartner() {
-        m_ends = true;
-        HostEventSet(m_go);
+        m_shouldStop = true;
+        HostEventSet(m_request);
         HostWait(&m_thread, 1, HostForever);
-        for (HostWaitable* object : {m_thread, m_go, m_back})
+        for (HostWaitable* object : {m_thread, m_request, m_reply})
             HostWaitableClose(object);
     }
-    void Play() {
+    void RunRounds() {
         for (u32 i = 0; i < ROUNDS; ++i) {
-            HostEventSet(m_go);
-            HostWait(&m_back, 1, HostForever);
+            HostEventSet(m_request);
+            HostWait(&m_reply, 1, HostForever);
         }
     }
 
 private:
-    u32 Answer() {
+    u32 Reply() {
         for (;;) {
-            HostWait(&m_go, 1, HostForever);
-            if (m_ends)
+            HostWait(&m_request, 1, HostForever);
+            if (m_shouldStop)
                 return 0;
-            HostEventSet(m_back);
+            HostEventSet(m_reply);
         }
     }
 
-    HostWaitable* m_go = HostEventCreate(false, false);
-    HostWaitable* m_back = HostEventCreate(false, false);
+    HostWaitable* m_request = HostEventCreate(false, false);
+    HostWaitable* m_reply = HostEventCreate(false, false);
     HostWaitable* m_thread;
-    std::atomic<bool> m_ends{false};
+    std::atomic<bool> m_shouldStop{false};
 };
 
 class ConditionPartner {
 public:
     ~ConditionPartner() {
-        Turn(Ends);
+        SetState(Stopped);
         m_thread.join();
     }
-    void Play() {
+    void RunRounds() {
         for (u32 i = 0; i < ROUNDS; ++i) {
-            Turn(Go);
+            SetState(Requested);
             std::unique_lock guard(m_lock);
-            m_changed.wait(guard, [&] { return m_turn == Back; });
+            m_changed.wait(guard, [&] { return m_state == Replied; });
         }
     }
 
 private:
-    enum State { Back, Go, Ends };
+    enum State { Replied, Requested, Stopped };
 
-    void Turn(State state) {
+    void SetState(State state) {
         {
             const std::lock_guard guard(m_lock);
-            m_turn = state;
+            m_state = state;
         }
         m_changed.notify_one();
     }
-    void Answer() {
+    void Reply() {
         for (;;) {
             {
                 std::unique_lock guard(m_lock);
-                m_changed.wait(guard, [&] { return m_turn != Back; });
-                if (m_turn == Ends)
+                m_changed.wait(guard, [&] { return m_state != Replied; });
+                if (m_state == Stopped)
                     return;
             }
-            Turn(Back);
+            SetState(Replied);
         }
     }
 
     std::mutex m_lock;
     std::condition_variable m_changed;
-    State m_turn = Back;
-    std::thread m_thread{[this] { Answer(); }};
+    State m_state = Replied;
+    std::thread m_thread{[this] { Reply(); }};
 };
 
-void EventHandOver(benchmark::State& state) {
+void ThreadWakeUp(benchmark::State& state) {
     EventPartner events;
     ConditionPartner conditions;
-    BenchCompare(state, [&] { events.Play(); }, [&] { conditions.Play(); });
+    BenchCompare(state, [&] { events.RunRounds(); }, [&] { conditions.RunRounds(); });
 }
-BENCHMARK(EventHandOver)->UseManualTime();
+BENCHMARK(ThreadWakeUp)->UseManualTime();
 
 } // namespace

@@ -20,60 +20,65 @@
 
 #include <ctime>
 
-// How long the client's own thread takes for the longest frame when much is new at once. No pixels are made: what the
-// device needs is not in it.
+// Measures the longest frame after much has appeared at the same time. This is the processor time of the client's main
+// thread. No pixels are drawn, so it doesn't include the time that the graphics device needs.
 
 namespace {
 
-constexpr u32 FRAME_MS = 16, REST_MS = 5;         // the rest is for the threads that read
-constexpr u32 SKILLS = 1500, FIRST_SKILL = 300, FIRST_ICON = 990'000;       // made up for this
+constexpr u32 FRAME_MS = 16, PAUSE_MS = 5;        // the pause is for the threads that read files
+constexpr u32 NEW_SKILL_COUNT = 1500, FIRST_NEW_SKILL = 300, FIRST_NEW_ICON = 990'000;
 
-struct Longest {
-    explicit Longest(Player& player) : m_window(player.net.Window()) { StageLetTimePass(); }
-    void Watch(u32 frames, const std::function<void()>& first = [] {}) {
-        for (u32 i = 0; i < frames; ++i) {
+class FrameTimer {
+public:
+    explicit FrameTimer(Player& player) : m_window(player.net.Window()) { StageLetTimePass(); }
+
+    // Runs frames. The first one includes the given action.
+    void RunFrames(u32 count, const std::function<void()>& action = [] {}) {
+        for (u32 i = 0; i < count; ++i) {
             StageMoveClock(FRAME_MS);
-            const f64 start = Now();
+            const f64 start = GetThreadMs();
             if (i == 0)
-                first();
+                action();
             m_window.Run(0);
-            ms = std::max(ms, Now() - start);
-            HostSleep(REST_MS);
+            m_longestMs = std::max(m_longestMs, GetThreadMs() - start);
+            HostSleep(PAUSE_MS);
         }
     }
-    f64 ms = 0;
+    f64 LongestMs() const { return m_longestMs; }
 
 private:
-    static f64 Now() {
+    static f64 GetThreadMs() {
         timespec time;
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
         return f64(time.tv_sec) * 1e3 + f64(time.tv_nsec) * 1e-6;
     }
+
     Stage& m_window;
+    f64 m_longestMs = 0;
 };
 
-void Settles(Player& player) {
+void WaitForLoading(Player& player) {
     for (u32 i = 0; i < 40; ++i)
         player.net.AdvanceTime(50);
 }
 
-// While no frame passes: RunOnServer waits until the client has heard it.
+// Sends messages from the game server without running frames. RunOnServer would wait until the client has handled them.
 template <typename F>
-void Tell(Player& player, F&& what) {
+void SendBetweenFrames(Player& player, F&& sendMessages) {
     player.net.server.Do([&] {
         player.net.server.ForEachLink([&](ServerLink& link) {
             if (link.Kind() == ServerKind::Game)
-                what(link);
+                sendMessages(link);
         });
     });
 }
 
-void Write(u32 file, u8 stream, const std::vector<u8>& bytes) {
-    const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, stream, ExeFileWrite));
-    FileWrite(out.get(), bytes.data(), u32(bytes.size()));
+void WriteFile(u32 fileId, u8 stream, const std::vector<u8>& bytes) {
+    const HandlePtr<HFile> file(FileOpenInArchive(nullptr, fileId, stream, ExeFileWrite));
+    FileWrite(file.get(), bytes.data(), u32(bytes.size()));
 }
 
-void Dress(ServerLink& link, u32 agent, u32 profession) {
+void SendArmor(ServerLink& link, u32 agent, u32 profession) {
     constexpr struct { u32 slot, type; CharacterPart part; } pieces[] = {
         {EQUIP_CHEST, ITEM_TYPE_CHEST, CharacterPart::Torso}, {EQUIP_LEGS, ITEM_TYPE_LEGS, CharacterPart::Legs},
         {EQUIP_BOOTS, ITEM_TYPE_BOOTS, CharacterPart::Feet},  {EQUIP_GLOVES, ITEM_TYPE_GLOVES, CharacterPart::Arms},
@@ -86,147 +91,151 @@ void Dress(ServerLink& link, u32 agent, u32 profession) {
     }
 }
 
-void PlayersArrive(benchmark::State& state) {
+void NewPlayers(benchmark::State& state) {
     const u32 count = u32(state.range(0));
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    Settles(player);
-    Longest longest(player);
+    WaitForLoading(player);
+    FrameTimer timer(player);
     for (auto _ : state) {
-        // In one go, as whoever enters a full place meets them
-        Tell(player, [&](ServerLink& link) {
+        // All players appear at once, as when this one enters a crowded outpost.
+        SendBetweenFrames(player, [&](ServerLink& link) {
             for (u32 i = 0; i < count; ++i) {
                 const u32 number = 100 + i, agent = 1000 + i;
-                const u32 look =
+                const u32 appearance =
                     CharCliPackAppearance(CHAR_PROFESSION, 1 + i % 6) | CharCliPackAppearance(CHAR_SEX, i & 1) |
                     CharCliPackAppearance(CHAR_SKIN_COLOR, i % 20) | CharCliPackAppearance(CHAR_HAIR_COLOR, i / 2 % 20);
                 const std::u16string name =
                     u"Guest " + std::u16string(1, char16_t(u'A' + i % 26)) + char16_t(u'a' + i / 26);
-                link.Send(88, number, name.c_str());
-                link.Send(89, number, agent, look, 0, 0, 0, name.c_str());
+                link.Send(MSG_PLAYER_NAME, number, name.c_str());
+                link.Send(MSG_PLAYER, number, agent, appearance, 0, 0, 0, name.c_str());
                 ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + number,
                                {f32(i % 16) * 60 - 450, f32(i / 16) * 60 + 100}, SERVER_PLAYER_GROUP);
-                Dress(link, agent, 1 + i % 6);
+                SendArmor(link, agent, 1 + i % 6);
             }
         });
-        longest.Watch(300);
+        timer.RunFrames(300);
     }
     StageSaveNextFrame(player.net.Window(), "Bench-players");
-    state.counters["ms"] = longest.ms;
+    state.counters["ms"] = timer.LongestMs();
 }
-BENCHMARK(PlayersArrive)->Arg(64)->Arg(200)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(NewPlayers)->Arg(64)->Arg(200)->Iterations(1)->Unit(benchmark::kMillisecond);
 
-// One that the client has not seen yet: 20,000 triangles, 100 bones, 200 sequences.
-ModelFile MakeGiant() {
-    constexpr u32 BONES = 100, SEQUENCES = 200, side = 50, MESHES = 4;
+// Returns a large model with 20,000 triangles, 100 bones and 200 sequences.
+ModelFile MakeLargeModel() {
+    constexpr u32 BONE_COUNT = 100, SEQUENCE_COUNT = 200, MESH_COUNT = 4, side = 50;
     ModelFile model;
     model.materials = {{900'001}};
-    for (u32 i = 0; i < BONES; ++i)
+    for (u32 i = 0; i < BONE_COUNT; ++i)
         model.bones.push_back({{0, 0, -f32(i)}, i ? s32((i - 1) / 2) : -1});
-    for (u32 id = 1; id <= SEQUENCES; ++id) {
+    for (u32 id = 1; id <= SEQUENCE_COUNT; ++id) {
         ModelSequence& sequence = model.sequences.emplace_back(ModelSequence{id * 1000, 1, {}, {}});
         for (u32 pose = 0; pose < 4; ++pose) {
-            auto& bones = sequence.poses.emplace_back(BONES);
-            for (u32 bone = 0; bone < BONES; ++bone)
+            auto& bones = sequence.poses.emplace_back(BONE_COUNT);
+            for (u32 bone = 0; bone < BONE_COUNT; ++bone)
                 bones[bone] = {{0, f32(pose), 0}, {0.01f * f32((bone * 7 + id + pose) % 30), 0, 0}};
         }
     }
-    for (u32 part = 0; part < MESHES; ++part) {
+    for (u32 part = 0; part < MESH_COUNT; ++part) {
         ModelMesh& mesh = model.meshes.emplace_back();
         for (u32 y = 0; y <= side; ++y)
             for (u32 x = 0; x <= side; ++x) {
-                const f32 turn = TURN * f32(x) / side, bulge = 12 + 3 * std::sin(turn * 5 + f32(y));
-                const Vec3 out = {std::cos(turn), std::sin(turn), 0};
-                mesh.vertices.push_back({out * bulge + Vec3{0, 0, -f32(part * 18) - 18 * f32(y) / side},
-                                         part * 25 + y / 2 % 25, out, {f32(x) / side, f32(y) / side}});
+                const f32 angle = TURN * f32(x) / side, radius = 12 + 3 * std::sin(angle * 5 + f32(y));
+                const Vec3 normal = {std::cos(angle), std::sin(angle), 0};
+                mesh.vertices.push_back({normal * radius + Vec3{0, 0, -f32(part * 18) - 18 * f32(y) / side},
+                                         part * 25 + y / 2 % 25, normal, {f32(x) / side, f32(y) / side}});
             }
         for (u32 y = 0; y < side; ++y)
             for (u32 x = 0; x < side; ++x) {
-                const u16 a = u16(y * (side + 1) + x), b = a + 1, c = u16(a + side + 1), d = c + 1;
-                mesh.indices.insert(mesh.indices.end(), {a, b, c, b, d, c});
+                const u16 left = u16(y * (side + 1) + x), right = left + 1;
+                const u16 nextLeft = u16(left + side + 1), nextRight = nextLeft + 1;
+                mesh.indices.insert(mesh.indices.end(), {left, right, nextLeft, right, nextRight, nextLeft});
             }
     }
     return model;
 }
 
-void NewKindOfFigure(benchmark::State& state) {
-    constexpr u32 FILE = 989'000, name = 9130;
+void NewCharacterModel(benchmark::State& state) {
+    constexpr u32 fileId = 989'000, name = 9130;
     const bool isPacked = state.range(0);
-    const ModelFile giant = MakeGiant();
-    const std::vector<u8> bytes = isPacked ? ModelWritePacked(giant) : ModelWrite(giant);
+    const ModelFile model = MakeLargeModel();
+    const std::vector<u8> bytes = isPacked ? ModelWritePacked(model) : ModelWrite(model);
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    player.net.Do([&] { Write(FILE, isPacked ? 0 : 2, bytes); });
-    Settles(player);
-    Longest longest(player);
+    player.net.Do([&] { WriteFile(fileId, isPacked ? 0 : 2, bytes); });
+    WaitForLoading(player);
+    FrameTimer timer(player);
     for (auto _ : state) {
-        Tell(player, [&](ServerLink& link) { ServerAddCharacter(link, {500, name, FILE, {0, 200}, 0}); });
-        longest.Watch(400);
+        SendBetweenFrames(player, [&](ServerLink& link) {
+            ServerAddCharacter(link, {500, name, fileId, {0, 200}, 0});
+        });
+        timer.RunFrames(400);
     }
-    StageSaveNextFrame(player.net.Window(), isPacked ? "Bench-figure-packed" : "Bench-figure");
-    state.counters["ms"] = longest.ms;
+    StageSaveNextFrame(player.net.Window(), isPacked ? "Bench-character-packed" : "Bench-character");
+    state.counters["ms"] = timer.LongestMs();
     state.counters["MB"] = f64(bytes.size()) / 1e6;
 }
-BENCHMARK(NewKindOfFigure)->Arg(0)->Arg(1)->ArgName("packed")->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(NewCharacterModel)->Arg(0)->Arg(1)->ArgName("packed")->Iterations(1)->Unit(benchmark::kMillisecond);
 
-void SkillWindowOpens(benchmark::State& state) {
+void OpenSkillWindow(benchmark::State& state) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
     player.net.Do([] {
-        for (u32 i = 0; i < SKILLS; ++i) {
+        for (u32 i = 0; i < NEW_SKILL_COUNT; ++i) {
             ArtCanvas icon(64, 64);
             icon.Fill(ArtRgb(i * 7919 & 0xFFFFFF),
                       [&](f32 x, f32 y) { return std::hypot(x - 32, y - 32) - 16 - f32(i % 16); });
-            Write(FIRST_ICON + i, 0, ArtCompressIcon(icon));
+            WriteFile(FIRST_NEW_ICON + i, 0, ArtCompressIcon(icon));
         }
     });
     player.RunOnServer([&](ServerLink& link) {
-        std::vector<u32> known((FIRST_SKILL + SKILLS) / 32 + 1);
-        for (u32 skill = FIRST_SKILL; skill < FIRST_SKILL + SKILLS; ++skill)
-            known[skill / 32] |= 1u << skill % 32;
-        std::vector<MsgArg> words = {220u, u32(known.size()), MsgToArg(known.data())};
-        link.SendArgs(words);
+        std::vector<u32> learntSkills((FIRST_NEW_SKILL + NEW_SKILL_COUNT) / 32 + 1);      // one bit for each skill
+        for (u32 skill = FIRST_NEW_SKILL; skill < FIRST_NEW_SKILL + NEW_SKILL_COUNT; ++skill)
+            learntSkills[skill / 32] |= 1u << skill % 32;
+        std::vector<MsgArg> arguments = {MSG_LEARNT_SKILLS, u32(learntSkills.size()), MsgToArg(learntSkills.data())};
+        link.SendArgs(arguments);
     });
-    Settles(player);
-    Longest longest(player);
+    WaitForLoading(player);
+    FrameTimer timer(player);
     for (auto _ : state)
-        longest.Watch(300, [&] { player.net.Do([] { GmViewOpenWindow(GM_WINDOW_DECK_BUILDER); }); });
+        timer.RunFrames(300, [&] { player.net.Do([] { GmViewOpenWindow(GM_WINDOW_DECK_BUILDER); }); });
     StageSaveNextFrame(player.net.Window(), "Bench-skills");
-    state.counters["ms"] = longest.ms;
+    state.counters["ms"] = timer.LongestMs();
 }
-BENCHMARK(SkillWindowOpens)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(OpenSkillWindow)->Iterations(1)->Unit(benchmark::kMillisecond);
 
-void QuestLogOpens(benchmark::State& state) {
-    constexpr u32 quests = 300, first = 1000, name = 9130;
+void OpenQuestLog(benchmark::State& state) {
+    constexpr u32 questCount = 300, firstQuest = 1000, name = 9130;
     Player player;
     player.EnterWorld(SERVER_TOWN);
     player.RunOnServer([&](ServerLink& link) {
-        for (u32 i = 0; i < quests; ++i)
-            link.Send(73, first + i, 0.0f, 0.0f, 0, SERVER_MEADOW, 0, ServerCoded(name + i % 20).c_str(),
+        for (u32 i = 0; i < questCount; ++i)
+            link.Send(MSG_QUEST, firstQuest + i, 0.0f, 0.0f, 0, SERVER_MEADOW, 0, ServerCoded(name + i % 20).c_str(),
                       ServerCoded(name + i).c_str(), ServerCoded(name).c_str(), SERVER_MEADOW);
     });
-    Settles(player);
-    Longest longest(player);
+    WaitForLoading(player);
+    FrameTimer timer(player);
     for (auto _ : state)
-        longest.Watch(120, [&] { player.net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); }); });
+        timer.RunFrames(120, [&] { player.net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); }); });
     StageSaveNextFrame(player.net.Window(), "Bench-quests");
-    state.counters["ms"] = longest.ms;
+    state.counters["ms"] = timer.LongestMs();
 }
-BENCHMARK(QuestLogOpens)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(OpenQuestLog)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 
-// In place of the game's: with many more skills, each with an icon of its own.
-decltype(ConstSkillGet) RealSkillGet asm("__real__Z13ConstSkillGetj"), ManySkillGet asm("__wrap__Z13ConstSkillGetj");
-const SkillRecord& ManySkillGet(u32 skill) {
-    static const std::vector<SkillRecord> made = [] {
-        std::vector<SkillRecord> skills(SKILLS, RealSkillGet(1));
-        for (u32 i = 0; i < SKILLS; ++i) {
-            skills[i].attribute = SkillRecord().attribute;        // whose group is open
-            skills[i].iconFile = FIRST_ICON + i;
+// Replaces the game's function, to add many skills, each with its own icon.
+decltype(ConstSkillGet) GetGameSkill asm("__real__Z13ConstSkillGetj"), GetSkill asm("__wrap__Z13ConstSkillGetj");
+const SkillRecord& GetSkill(u32 skill) {
+    static const std::vector<SkillRecord> newSkills = [] {
+        std::vector<SkillRecord> skills(NEW_SKILL_COUNT, GetGameSkill(1));
+        for (u32 i = 0; i < NEW_SKILL_COUNT; ++i) {
+            skills[i].attribute = SkillRecord().attribute;        // its group is expanded in the window
+            skills[i].iconFile = FIRST_NEW_ICON + i;
         }
         return skills;
     }();
-    const SkillRecord& known = RealSkillGet(skill);
-    return skill - FIRST_SKILL < SKILLS && !known.iconFile ? made[skill - FIRST_SKILL] : known;
+    const SkillRecord& gameSkill = GetGameSkill(skill);
+    const bool isNewSkill = skill - FIRST_NEW_SKILL < NEW_SKILL_COUNT && !gameSkill.iconFile;
+    return isNewSkill ? newSkills[skill - FIRST_NEW_SKILL] : gameSkill;
 }

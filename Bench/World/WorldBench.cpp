@@ -11,19 +11,20 @@
 #include <algorithm>
 #include <ctime>
 
-// The same walk through the meadow each time, with practice servers, interface and all, as fast as frames can be drawn.
+// Always the same walk through the meadow, with the practice servers and the whole interface. Frames are drawn as fast
+// as possible.
 
 namespace {
 
-constexpr u32 FRAME_MS = 16, FRAMES = 600;        // of the client's clock: ten seconds of walking
+constexpr u32 FRAME_MS = 16, FRAME_COUNT = 600;   // of the client's clock: ten seconds of walking
 
-double Now(clockid_t clock) {
+double GetTimeMs(clockid_t clock) {
     timespec time;
     clock_gettime(clock, &time);
     return double(time.tv_sec) * 1e3 + double(time.tv_nsec) * 1e-6;
 }
 
-double Median(std::vector<double>& values) {
+double SortAndGetMedian(std::vector<double>& values) {
     std::sort(values.begin(), values.end());
     return values[values.size() / 2];
 }
@@ -31,48 +32,48 @@ double Median(std::vector<double>& values) {
 void WorldWalk(benchmark::State& state) {
     Player player;
     player.EnterWorld();
-    player.SaveScreenshot("World-start");                // when all has loaded
+    player.SaveScreenshot("World-start");                // when everything has loaded
     RecordDrawing(false);
     StageEnableRendering(true);
     Stage& window = player.net.Window();
 
-    // Forward and to the left at once: in circles around the houses
-    constexpr u32 forward = EvtKeyA + 'W' - 'A', LEFT = EvtKeyA;
+    // These keys together make the character run in circles around the houses.
+    constexpr u32 forward = EvtKeyA + 'W' - 'A', left = EvtKeyA;
     window.KeyDown(forward);
-    window.KeyDown(LEFT);
-    std::vector<double> times, own, all;
+    window.KeyDown(left);
+    std::vector<double> frameTimes, clientTimes, processorTimes;
     for (auto _ : state) {
-        for (u32 frame = 0; frame < FRAMES; ++frame) {
-            // Every eighth frame goes as far as the device, which draws nothing: what is left is the client's own time.
-            const bool isOwn = frame % 8 == 7;
-            if (isOwn)
+        for (u32 frame = 0; frame < FRAME_COUNT; ++frame) {
+            // In every eighth frame, the draws do nothing, so that only the client's own code is measured.
+            const bool isDrawn = frame % 8 != 7;
+            if (!isDrawn)
                 HostD3dFail("DrawIndexedPrimitive", HRESULT(1), GrPerfGet(GR_PERF_DRAW_CALLS, GR_PERF_LAST_FRAME));
             StageMoveClock(FRAME_MS);
-            const double start = Now(CLOCK_MONOTONIC), processor = Now(CLOCK_THREAD_CPUTIME_ID),
-                         threads = Now(CLOCK_PROCESS_CPUTIME_ID);
+            const double frameStart = GetTimeMs(CLOCK_MONOTONIC), threadStart = GetTimeMs(CLOCK_THREAD_CPUTIME_ID),
+                         processStart = GetTimeMs(CLOCK_PROCESS_CPUTIME_ID);
             window.Run(0);
-            if (isOwn)
-                own.push_back(Now(CLOCK_THREAD_CPUTIME_ID) - processor);
+            if (!isDrawn)
+                clientTimes.push_back(GetTimeMs(CLOCK_THREAD_CPUTIME_ID) - threadStart);
             gl.Finish();
-            if (!isOwn) {
-                times.push_back(Now(CLOCK_MONOTONIC) - start);
-                all.push_back(Now(CLOCK_PROCESS_CPUTIME_ID) - threads);
+            if (isDrawn) {
+                frameTimes.push_back(GetTimeMs(CLOCK_MONOTONIC) - frameStart);
+                processorTimes.push_back(GetTimeMs(CLOCK_PROCESS_CPUTIME_ID) - processStart);
             }
         }
     }
     StageSaveNextFrame(window, "World-end");
     window.KeyUp(forward);
-    window.KeyUp(LEFT);
-    const double median = Median(times), work = Median(all);
-    state.counters["ms"] = median;
-    state.counters["frames/s"] = 1000 / median;
-    state.counters["own ms"] = Median(own);
-    state.counters["all processors ms"] = work;                   // says more than the time on a busy machine
-    state.counters["longest, of median"] = all.back() / work;
+    window.KeyUp(left);
+    const double frameTime = SortAndGetMedian(frameTimes), processorTime = SortAndGetMedian(processorTimes);
+    state.counters["ms"] = frameTime;
+    state.counters["frames/s"] = 1000 / frameTime;
+    state.counters["client ms"] = SortAndGetMedian(clientTimes);
+    state.counters["processor ms"] = processorTime;    // of all threads; on a busy machine, the better measure
+    state.counters["maximum / median"] = processorTimes.back() / processorTime;
 }
 BENCHMARK(WorldWalk)->Iterations(1)->Unit(benchmark::kMillisecond);
 
-struct Failures : testing::EmptyTestEventListener {
+struct FailurePrinter : testing::EmptyTestEventListener {
     void OnTestPartResult(const testing::TestPartResult& result) override {
         if (result.failed())
             fprintf(stderr, "%s\n", result.message());
@@ -84,17 +85,17 @@ char** s_argv;
 
 }  // namespace
 
-// The player is one of the tests', so the bench runs as a test.
+// `Player` is written for tests and contains expectations, so the benchmarks run inside a test.
 TEST(Bench, Run) { BenchRun(s_argc, s_argv); }
 
 int main(int argc, char** argv) {
     HostMainRunTask(argc, argv);
     s_argc = argc;
     s_argv = argv;
-    int none = 1;
-    testing::InitGoogleTest(&none, argv);
+    int argumentCount = 1;                            // none for the test framework
+    testing::InitGoogleTest(&argumentCount, argv);
     auto& listeners = testing::UnitTest::GetInstance()->listeners();
     delete listeners.Release(listeners.default_result_printer());
-    listeners.Append(new Failures);
+    listeners.Append(new FailurePrinter);
     return RUN_ALL_TESTS();
 }

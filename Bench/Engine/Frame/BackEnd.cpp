@@ -4,10 +4,10 @@
 
 #include <utility>
 
-static u64 s_bytes;
+static u64 s_packetBytes;
 
 u32 Dx9DdiExecute(u32, u32 size, const void*) {
-    s_bytes += size;
+    s_packetBytes += size;
     return DDI_OK;
 }
 
@@ -15,4 +15,4 @@ u32 Dx8DdiExecute(u32 deviceId, u32 size, const void* packets) { return Dx9DdiEx
 
 void StageEndDrawing() {}
 
-u64 TakePacketBytes() { return std::exchange(s_bytes, 0); }
+u64 TakePacketBytes() { return std::exchange(s_packetBytes, 0); }

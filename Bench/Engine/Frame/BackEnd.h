@@ -1,6 +1,6 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// In place of the back end: takes every packet and draws nothing.
+// Replaces the renderer's back end. Counts the bytes of the packets, and draws nothing.
 
 u64 TakePacketBytes();                      // since the last call

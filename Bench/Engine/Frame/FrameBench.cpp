@@ -8,12 +8,12 @@
 
 #include <string>
 
-// What the interface costs on one core: the frames and the real renderer up to the packets that a back end would get.
+// The cost of the user interface: the frames and the real renderer, up to the packets that a back end would get.
 
 namespace {
 
-// A plain rectangle with a number in it, like a slot of a window.
-intptr_t Slot(const FrameMsg& msg, FrameArg a, FrameArg b) {
+// A plain rectangle with a number, like a slot of a window.
+intptr_t SlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<FrameContentMsg>().layers & 1u << FrameTextLayer) {
         const std::string digits = std::to_string(FrameGetUserData(msg.frame).U32());
         const std::u16string text(digits.begin(), digits.end());
@@ -22,18 +22,18 @@ intptr_t Slot(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDrawPartProc(msg, a, b);
 }
 
-// 20 windows of 100 slots each.
+// 20 windows with 100 slots each.
 struct Screen {
     Screen() {
         stage.Do([&] {
-            for (u32 w = 0; w < 20; ++w) {
-                HFrame window = FrameCreate(0, FRAME_STYLE_WINDOW, w, FrameDrawPartProc);
-                FrameSetRect(window, {f32(w % 5) * 250, f32(w / 5) * 250}, {240, 240});
+            for (u32 i = 0; i < 20; ++i) {
+                HFrame window = FrameCreate(0, FRAME_STYLE_WINDOW, i, FrameDrawPartProc);
+                FrameSetRect(window, {f32(i % 5) * 250, f32(i / 5) * 250}, {240, 240});
                 windows.push_back(window);
-                for (u32 s = 0; s < 100; ++s) {
-                    HFrame slot = FrameCreate(window, 0, s, Slot);
-                    FrameSetRect(slot, {f32(s % 10) * 24, f32(s / 10) * 24}, {22, 22});
-                    FrameSetUserData(slot, w * 100 + s);
+                for (u32 k = 0; k < 100; ++k) {
+                    HFrame slot = FrameCreate(window, 0, k, SlotProc);
+                    FrameSetRect(slot, {f32(k % 10) * 24, f32(k / 10) * 24}, {22, 22});
+                    FrameSetUserData(slot, i * 100 + k);
                     slots.push_back(slot);
                 }
             }
@@ -57,12 +57,12 @@ struct Screen {
 
 }  // namespace
 
-static void FramesThatStayAsTheyAre(benchmark::State& state) {
+static void FramesUnchanged(benchmark::State& state) {
     Screen().Measure(state, [](u32) {});
 }
-BENCHMARK(FramesThatStayAsTheyAre)->Unit(benchmark::kMicrosecond);
+BENCHMARK(FramesUnchanged)->Unit(benchmark::kMicrosecond);
 
-static void FramesAfterOneChange(benchmark::State& state) {
+static void FramesOneChanged(benchmark::State& state) {
     Screen screen;
     screen.Measure(state, [&](u32 round) {
         HFrame slot = screen.slots[round * 7 % screen.slots.size()];
@@ -70,28 +70,29 @@ static void FramesAfterOneChange(benchmark::State& state) {
         FrameSetWidth(slot, f32(20 + round % 2));
     });
 }
-BENCHMARK(FramesAfterOneChange)->Unit(benchmark::kMicrosecond);
+BENCHMARK(FramesOneChanged)->Unit(benchmark::kMicrosecond);
 
-static void FramesAfterAChangeToAll(benchmark::State& state) {
+static void FramesAllChanged(benchmark::State& state) {
     Screen screen;
     screen.Measure(state, [&](u32 round) {
         for (HFrame slot : screen.slots)
             FrameSetWidth(slot, f32(20 + round % 2));
     });
 }
-BENCHMARK(FramesAfterAChangeToAll)->Unit(benchmark::kMicrosecond);
+BENCHMARK(FramesAllChanged)->Unit(benchmark::kMicrosecond);
 
-static void FramesThatMoveWithTheirWindows(benchmark::State& state) {
+static void FramesMoved(benchmark::State& state) {
     Screen screen;
     screen.Measure(state, [&](u32 round) {
-        for (u32 w = 0; w < screen.windows.size(); ++w)
-            FrameMoveTo(screen.windows[w], {f32(w % 5) * 250 + f32(round % 2), f32(w / 5) * 250});
+        for (u32 i = 0; i < screen.windows.size(); ++i)
+            FrameMoveTo(screen.windows[i], {f32(i % 5) * 250 + f32(round % 2), f32(i / 5) * 250});
     });
 }
-BENCHMARK(FramesThatMoveWithTheirWindows)->Unit(benchmark::kMicrosecond);
+BENCHMARK(FramesMoved)->Unit(benchmark::kMicrosecond);
 
-// A fight with every window open: 60 numbers count, 20 bars shrink, the pointer crosses the slots, a window fades.
-static void BusiestScreen(benchmark::State& state) {
+// A fight with all windows open: 60 numbers change, 20 bars shrink, the pointer moves over the slots, and a window
+// becomes transparent.
+static void FramesInAFight(benchmark::State& state) {
     Screen screen;
     screen.Measure(state, [&](u32 round) {
         for (u32 i = 0; i < 60; ++i) {
@@ -105,34 +106,34 @@ static void BusiestScreen(benchmark::State& state) {
         screen.stage.Move(f32(round * 13 % 1200), f32(round * 7 % 1000));
     });
 }
-BENCHMARK(BusiestScreen)->Unit(benchmark::kMicrosecond);
+BENCHMARK(FramesInAFight)->Unit(benchmark::kMicrosecond);
 
-static void MessagesToAFrame(benchmark::State& state) {
+static void FrameMessages(benchmark::State& state) {
     Stage stage;
     stage.Enter();
     constexpr u32 message = FRAME_MSG_USER + 1;
-    HFrame frame = FrameCreate(0, 0, 0, Slot);
+    HFrame frame = FrameCreate(0, 0, 0, SlotProc);
     FrameAddProc(frame, FrameDefaultProc);
     for (auto _ : state)
         benchmark::DoNotOptimize(FrameSendMessage(frame, message, 1, 2));
     state.SetItemsProcessed(state.iterations());
     stage.Leave();
 }
-BENCHMARK(MessagesToAFrame);
+BENCHMARK(FrameMessages);
 
-static void EventsPostedAndDispatched(benchmark::State& state) {
+static void EventPosting(benchmark::State& state) {
     Stage stage({.frames = false, .start = [] {
-        auto take = [](const EvtDispatchInfo&, const void* data) { benchmark::DoNotOptimize(data); };
-        EvtSetHandler(EvtTypePosted, take, 0);
+        auto onPosted = [](const EvtDispatchInfo&, const void* data) { benchmark::DoNotOptimize(data); };
+        EvtSetHandler(EvtTypePosted, onPosted, 0);
     }});
     EvtContext* context = nullptr;
     stage.Do([&] { context = EvtGetContext(); });
-    constexpr u32 burst = 1000;
+    constexpr u32 eventCount = 1000;
     for (auto _ : state) {
-        for (u32 i = 0; i < burst; ++i)
+        for (u32 i = 0; i < eventCount; ++i)
             EvtPost(context, 1, i, &i, sizeof i);
         stage.Run();
     }
-    state.SetItemsProcessed(state.iterations() * burst);
+    state.SetItemsProcessed(state.iterations() * eventCount);
 }
-BENCHMARK(EventsPostedAndDispatched);
+BENCHMARK(EventPosting);
