@@ -48,7 +48,7 @@ f64 GetSizeRatio(const CompressedData& data) {
     f64 ours = 0, theirs = 0;
     for (u32 i = 0; i < data.ourSizes.size(); ++i) {
         ours += data.ourSizes[i];
-        theirs += f64(std::min<uLongf>(data.theirSizes[i], BLOCK_SIZE));    // larger blocks would be stored as they are
+        theirs += f64(std::min<uLongf>(data.theirSizes[i], BLOCK_SIZE));    // larger ones would be stored uncompressed
     }
     return ours / theirs;
 }

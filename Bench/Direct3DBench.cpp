@@ -37,7 +37,7 @@ struct Material { bool isBlended, isAdditive, hasAlphaTest; };
 constexpr Material MATERIALS[] = {
     {false, false, false}, {true, false, false}, {false, false, true}, {true, true, false}};
 const Material& GetMaterial(u32 draw) { return MATERIALS[draw / 4 % 4]; }
-u32 GetTexture(u32 draw) { return draw * 7 % TEXTURE_COUNT; }
+u32 GetTextureIndex(u32 draw) { return draw * 7 % TEXTURE_COUNT; }
 
 std::vector<u32> MakePixels(u32 texture) {
     std::vector<u32> pixels(TEXTURE_WIDTH * TEXTURE_WIDTH);
@@ -133,7 +133,7 @@ public:
             }
             Constants constants = GetConstants(i, frame);
             m_device->SetVertexShaderConstantF(0, constants.matrix[0], 5);
-            m_device->SetTexture(0, m_textures[GetTexture(i)]);
+            m_device->SetTexture(0, m_textures[GetTextureIndex(i)]);
             m_device->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, 4, 0, 2);
         }
     }
@@ -200,7 +200,7 @@ public:
             }
             Constants constants = GetConstants(i, frame);
             gl.Uniform4fv(program->constantsUniform, 5, constants.matrix[0]);
-            gl.BindTexture(GL_TEXTURE_2D, m_textures[GetTexture(i)]);
+            gl.BindTexture(GL_TEXTURE_2D, m_textures[GetTextureIndex(i)]);
             gl.DrawElementsBaseVertex(GL_TRIANGLES, 6, GL_UNSIGNED_SHORT, nullptr, 0);
         }
     }
@@ -209,18 +209,38 @@ private:
     struct Program { GLuint name; GLint constantsUniform; };
 
     static Program CreateProgram(bool hasAlphaTest) {
-        const char* vertexShader =
-            "#version 330 core\nlayout(location = 0) in vec4 position;\nlayout(location = 1) in vec2 "
-            "textureCoordinate;\n"
-            "uniform vec4 constants[5];\nout vec4 diffuse;\nout vec2 coordinate;\nvoid main() {\n"
-            "    gl_Position = vec4(dot(constants[0], position), -dot(constants[1], position),\n"
-            "                       dot(constants[2], position), dot(constants[3], position));\n"
-            "    diffuse = constants[4];\n    coordinate = textureCoordinate;\n}\n";
-        const std::string fragmentShader =
-            std::string("#version 330 core\nuniform sampler2D image;\nin vec4 diffuse;\nin vec2 coordinate;\n"
-                        "out vec4 color;\nvoid main() {\n    color = texture(image, coordinate) * diffuse;\n") +
-            (hasAlphaTest ? "    if (color.a < 0.5)\n        discard;\n}\n" : "}\n");
-        GLuint name = PlainGlCreateProgram(vertexShader, fragmentShader.c_str());
+        constexpr const char* vertexShader = R"(#version 330 core
+            layout(location = 0) in vec4 position;
+            layout(location = 1) in vec2 textureCoordinate;
+            uniform vec4 constants[5];
+            out vec4 diffuse;
+            out vec2 coordinate;
+            void main() {
+                gl_Position = vec4(dot(constants[0], position), -dot(constants[1], position),
+                                   dot(constants[2], position), dot(constants[3], position));
+                diffuse = constants[4];
+                coordinate = textureCoordinate;
+            })";
+        constexpr const char* plainFragmentShader = R"(#version 330 core
+            uniform sampler2D image;
+            in vec4 diffuse;
+            in vec2 coordinate;
+            out vec4 color;
+            void main() {
+                color = texture(image, coordinate) * diffuse;
+            })";
+        constexpr const char* testingFragmentShader = R"(#version 330 core
+            uniform sampler2D image;
+            in vec4 diffuse;
+            in vec2 coordinate;
+            out vec4 color;
+            void main() {
+                color = texture(image, coordinate) * diffuse;
+                if (color.a < 0.5)
+                    discard;
+            })";
+        const GLuint name =
+            PlainGlCreateProgram(vertexShader, hasAlphaTest ? testingFragmentShader : plainFragmentShader);
         return {name, gl.GetUniformLocation(name, "constants")};
     }
 

@@ -107,7 +107,7 @@ void EncodeDxt(benchmark::State& state) {
 }
 BENCHMARK(EncodeDxt)->Name("ImageEncode")->ArgName("DXT1/DXT5")->DenseRange(0, 1)->UseManualTime();
 
-// memcpy copies as many bytes as the conversion reads and writes together.
+// The alternative is a memcpy that reads and writes as many bytes in total as the conversion.
 void ConvertPixels(benchmark::State& state) {
     static constexpr struct { ImgFormat target; u32 variant, bytesPerPixel; } cases[] = {
         {IMG_XRGB_8888, 0, 8}, {IMG_RGB_565, 0, 6}, {IMG_ARGB_4444, 0, 6}, {IMG_ARGB_8888, IMG_BLT_BLEND, 12},

@@ -56,7 +56,7 @@ std::vector<u32> MakePixels(u32 texture) {
 Vec3 GetPosition(u32 model, u32 frame) {
     return {f32(model % 50) * 2.4f - 60, f32(model / 50) * 3 - 60, std::sin(f32(model + frame) * 0.1f) * 5};
 }
-u32 GetTexture(u32 model) { return model * 7 % TEXTURE_COUNT; }
+u32 GetTextureIndex(u32 model) { return model * 7 % TEXTURE_COUNT; }
 
 class RendererScene {
 public:
@@ -88,7 +88,7 @@ public:
         }
         for (u32 i = 0; i < MODEL_COUNT; ++i) {
             HGrGeometry geometry = shapes[i % SHAPE_COUNT].get();
-            HGrMaterial material = m_materials[GetTexture(i)].get();
+            HGrMaterial material = m_materials[GetTextureIndex(i)].get();
             m_models.emplace_back(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
             m_modelHandles.push_back(m_models.back().get());
         }
@@ -165,7 +165,7 @@ public:
                 {0, cosine, sine, depth + 132},
                 {0, cosine, sine, depth + 134}};
             gl.Uniform4fv(m_matrixUniform, 4, matrix[0]);
-            gl.BindTexture(GL_TEXTURE_2D, m_textures[GetTexture(i)]);
+            gl.BindTexture(GL_TEXTURE_2D, m_textures[GetTextureIndex(i)]);
             gl.DrawElementsBaseVertex(GL_TRIANGLES, GLsizei(m_indices.size()), GL_UNSIGNED_SHORT, nullptr,
                                       GLint(i % SHAPE_COUNT * (ROWS + 1) * (COLUMNS + 1)));
         }
@@ -173,15 +173,28 @@ public:
 
 private:
     void CreateProgram() {
-        const GLuint program = PlainGlCreateProgram(
-            "#version 330 core\nlayout(location = 0) in vec4 position;\nlayout(location = 1) in vec3 normal;\n"
-            "layout(location = 2) in vec2 textureCoordinate;\nuniform vec4 matrix[4];\nout vec4 light;\n"
-            "out vec2 coordinate;\nvoid main() {\n"
-            "    gl_Position = vec4(dot(matrix[0], position), dot(matrix[1], position), dot(matrix[2], position),\n"
-            "                       dot(matrix[3], position));\n    coordinate = textureCoordinate;\n"
-            "    light = vec4(vec3(max(dot(normal, -vec3(0.333, 0.667, 0.667)), 0.0)), 1.0);\n}\n",
-            "#version 330 core\nuniform sampler2D image;\nin vec4 light;\nin vec2 coordinate;\nout vec4 color;\n"
-            "void main() {\n    color = texture(image, coordinate) * light;\n}\n");
+        constexpr const char* vertexShader = R"(#version 330 core
+            layout(location = 0) in vec4 position;
+            layout(location = 1) in vec3 normal;
+            layout(location = 2) in vec2 textureCoordinate;
+            uniform vec4 matrix[4];
+            out vec4 light;
+            out vec2 coordinate;
+            void main() {
+                gl_Position = vec4(dot(matrix[0], position), dot(matrix[1], position),
+                                   dot(matrix[2], position), dot(matrix[3], position));
+                light = vec4(vec3(max(dot(normal, -vec3(0.333, 0.667, 0.667)), 0.0)), 1.0);
+                coordinate = textureCoordinate;
+            })";
+        constexpr const char* fragmentShader = R"(#version 330 core
+            uniform sampler2D image;
+            in vec4 light;
+            in vec2 coordinate;
+            out vec4 color;
+            void main() {
+                color = texture(image, coordinate) * light;
+            })";
+        const GLuint program = PlainGlCreateProgram(vertexShader, fragmentShader);
         gl.UseProgram(program);
         m_matrixUniform = gl.GetUniformLocation(program, "matrix");
     }

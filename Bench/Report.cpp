@@ -9,7 +9,7 @@
 
 namespace {
 
-// The maximum for a counter of a benchmark. "ms" is the benchmark's time, even if it has no such counter.
+// The counter of the benchmark must not exceed the maximum. The counter "ms" always exists: it is the benchmark's time.
 struct Goal { const char *benchmark, *counter; double maximum; };
 constexpr Goal GOALS[] = {
     {"Decompress/", "ratio", 1},

@@ -40,12 +40,22 @@ public:
             m_numberTextures.push_back(
                 PlainGlCreateTexture(TEXT_HEIGHT, std::vector<u32>(TEXT_HEIGHT * TEXT_HEIGHT, 0x80FFFFFF)));
         m_backgroundTexture = PlainGlCreateTexture(4, std::vector<u32>(16, 0xFF404040));
-        const GLuint program = PlainGlCreateProgram(
-            "#version 330 core\nlayout(location = 0) in vec2 corner;\nuniform vec4 rect;\nout vec2 coordinate;\n"
-            "void main() {\n    coordinate = corner;\n"
-            "    gl_Position = vec4(rect.xy + corner * rect.zw, 0.0, 1.0);\n}\n",
-            "#version 330 core\nuniform sampler2D image;\nin vec2 coordinate;\nout vec4 color;\n"
-            "void main() {\n    color = texture(image, coordinate);\n}\n");
+        constexpr const char* vertexShader = R"(#version 330 core
+            layout(location = 0) in vec2 corner;
+            uniform vec4 rect;
+            out vec2 coordinate;
+            void main() {
+                gl_Position = vec4(rect.xy + corner * rect.zw, 0.0, 1.0);
+                coordinate = corner;
+            })";
+        constexpr const char* fragmentShader = R"(#version 330 core
+            uniform sampler2D image;
+            in vec2 coordinate;
+            out vec4 color;
+            void main() {
+                color = texture(image, coordinate);
+            })";
+        const GLuint program = PlainGlCreateProgram(vertexShader, fragmentShader);
         gl.UseProgram(program);
         m_rectUniform = gl.GetUniformLocation(program, "rect");
         gl.Disable(GL_DEPTH_TEST);
@@ -94,13 +104,18 @@ double GetTimeMs() {
     return double(time.tv_sec) * 1e3 + double(time.tv_nsec) * 1e-6;
 }
 
+void DrawNumber(HFrame slot, FrameRect rect) {
+    const std::string digits = std::to_string(FrameGetUserData(slot).U32() % 1000);
+    const std::u16string text(digits.begin(), digits.end());
+    rect.right = rect.left + TEXT_WIDTH;              // as wide as the quad that OpenGL draws
+    FrameAddTextRecord(slot, text.c_str(), u32(text.size()), rect, 0, 0);
+}
+
 intptr_t SlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<FrameContentMsg>().layers & 1u << FrameTextLayer) {
-        const std::string digits = std::to_string(FrameGetUserData(msg.frame).U32() % 1000);
-        const std::u16string text(digits.begin(), digits.end());
-        FrameRect rect = a.Ref<FrameContentMsg>().client;
-        rect.right = rect.left + TEXT_WIDTH;          // as wide as the quad that OpenGL draws
-        FrameAddTextRecord(msg.frame, text.c_str(), u32(text.size()), rect, 0, 0);
+    if (msg.message == FRAME_MSG_CONTENT_BUILT) {
+        const auto& content = a.Ref<FrameContentMsg>();
+        if (content.layers & 1u << FrameTextLayer)
+            DrawNumber(msg.frame, content.client);
     }
     return FrameDrawPartProc(msg, a, b);
 }

@@ -101,8 +101,8 @@ void TerrainAltitude(benchmark::State& state) {
 }
 BENCHMARK(TerrainAltitude)->UseManualTime();
 
-// Finds the point of the ground under the mouse. This is compared with steps of half a cell along the ray until one is
-// below the ground.
+// Finds the point of the ground under the mouse. The alternative moves along the ray in steps of half a cell until it
+// is below the ground.
 void TerrainRay(benchmark::State& state) {
     TestMap testMap;
     const PlainHeights plainHeights(*testMap.map.terrain);
@@ -252,7 +252,7 @@ private:
 };
 #endif
 
-// Finds 100 routes whose ends are about as far apart as the benchmark's argument says.
+// Finds 100 routes. The benchmark's argument is the approximate distance between the ends of each.
 template <typename Peer>
 void PathRoutes(benchmark::State& state) {
     TestMap testMap;

@@ -20,8 +20,8 @@
 
 #include <ctime>
 
-// Measures the longest frame after much has appeared at the same time. This is the processor time of the client's main
-// thread. No pixels are drawn, so it doesn't include the time that the graphics device needs.
+// Measures the longest frame after many new things have appeared at the same time. Only the processor time of the
+// client's main thread counts. No pixels are drawn, so the time that the graphics device needs isn't included.
 
 namespace {
 

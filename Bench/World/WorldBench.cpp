@@ -11,8 +11,8 @@
 #include <algorithm>
 #include <ctime>
 
-// Always the same walk through the meadow, with the practice servers and the whole interface. Frames are drawn as fast
-// as possible.
+// The character takes the same walk through the meadow each time, with the practice servers and the whole interface.
+// Frames are drawn as fast as possible.
 
 namespace {
 
@@ -92,7 +92,7 @@ int main(int argc, char** argv) {
     HostMainRunTask(argc, argv);
     s_argc = argc;
     s_argv = argv;
-    int argumentCount = 1;                            // none for the test framework
+    int argumentCount = 1;                            // only the program's name
     testing::InitGoogleTest(&argumentCount, argv);
     auto& listeners = testing::UnitTest::GetInstance()->listeners();
     delete listeners.Release(listeners.default_result_printer());

@@ -262,7 +262,7 @@ TEST(HostAudio, EnvironmentAddsReverbAndOcclusion) {
     Result hall = play(0, 0), open = play(0, -10000), wall = play(-4000, -10000);
     EXPECT_GT(hall.tail, 50) << "the reverb continues after the sound";
     EXPECT_LE(open.tail, 1);
-    EXPECT_LT(wall.level, open.level * 0.2) << "a wall dampens high tones";
+    EXPECT_LT(wall.level, open.level * 0.2) << "a wall muffles high tones";
 }
 
 TEST(HostAudio, PlaysOnADevice) {

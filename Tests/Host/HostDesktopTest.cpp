@@ -38,7 +38,7 @@ bool UsesAllPixelsOfAScaledDesktop() {
         desktop.reset();
         return std::span<const HostSecret>();
     });
-    HostSleep(500);                                 // other threads might end the process now
+    HostSleep(500);                                 // another thread could end the process in this time
     _exit(0);
 }
 
@@ -48,12 +48,13 @@ bool HasDisplayIfWaylandIsMissing() {
     return HostDisplayPresent();
 }
 
-// Simulates a remote X server, whose own OpenGL is an old version.
+// Simulates a remote X server, whose own OpenGL is an old version. The program should still use this machine's graphics
+// card instead of the processor.
 bool DrawsWithoutOpenGlOfTheServer() {
     const HostTestDesktop desktop(HostTestSystem::X11);
     setenv("LIBGL_ALWAYS_INDIRECT", "1", 1);
     const bool canDraw = AdapterGet().usable;
-    const bool usesProcessor = std::getenv("LIBGL_ALWAYS_SOFTWARE");          // although this machine may have a card
+    const bool usesProcessor = std::getenv("LIBGL_ALWAYS_SOFTWARE");
     return canDraw && !usesProcessor;
 }
 
@@ -134,7 +135,7 @@ TEST(HostDesktopDeathTest, UsesAllPixelsOfAScaledDesktop) {
     EXPECT_EXIT(_exit(UsesAllPixelsOfAScaledDesktop() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
-TEST(HostDesktopDeathTest, WritesCrashReportWithoutTheDesktop) {
+TEST(HostDesktopDeathTest, CrashReportSurvivesLossOfTheDesktop) {
     EXPECT_EXIT(LoseTheDesktopDuringACrashReport(), testing::ExitedWithCode(0), "");
 }
 
@@ -191,7 +192,7 @@ TEST(HostDesktop, ProgramsWithoutTextKeepTheClipboardOnX11) {
     HostWindowDestroy(window);
 }
 
-TEST(HostDesktop, ConvertsAWorkAreaInUnitsOfKde) {
+TEST(HostDesktop, ConvertsKdeUnitsOfTheWorkArea) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     WindowRecorder recorder("x11");
     recorder.Open();

@@ -100,16 +100,18 @@ TEST(HostDialog, ShowsCrashReport) {
     HostFont* monospaced = HostFontCreate("Courier New", 12, false, false);
     std::vector<HostControl> controls = {
         {Kind::Text, 1000, 10, 3, 399, 24,
-         u"A serious error has occurred that prevents the program from continuing to run; however, your help can help prevent this "
-         u"error from occurring in the future by reporting the error. Please press the send button to report this error.", false},
+         u"A serious error has occurred that prevents the program from continuing to run; however, your help can help "
+         u"prevent this error from occurring in the future by reporting the error. Please press the send button to "
+         u"report this error.", false},
         {Kind::Text, 1001, 10, 30, 399, 16,
-         u"Your assistance in tracking this error is greatly appreciated, and your email address will not be used for any purpose "
-         u"other than in relation to this error report.", false},
+         u"Your assistance in tracking this error is greatly appreciated, and your email address will not be used for "
+         u"any purpose other than in relation to this error report.", false},
         {Kind::Button, SHOW_DETAILS, 10, 49, 66, 14, u"Sho&w details >>", false},
         {Kind::DefaultButton, SEND, 212, 49, 120, 14, u"&Send report", false},
         {Kind::Button, DO_NOT_SEND, 339, 49, 70, 14, u"Don't send", false},
         {Kind::CheckBox, INCLUDE_ADDRESS, 212, 64, 185, 10, u"&Include email reply address", false},
-        {Kind::Text, 1002, 10, 73, 399, 8, u"&Please enter any notes you think might be helpful to solving this problem.", false},
+        {Kind::Text, 1002, 10, 73, 399, 8,
+         u"&Please enter any notes you think might be helpful to solving this problem.", false},
         {Kind::EditLines, NOTES, 10, 84, 399, 33, u"I opened the inventory and", false},
         {Kind::ReadLines, REPORT, 10, 121, 399, 126, report, true}};
     DialogScript script;
@@ -231,7 +233,8 @@ TEST(HostDialog, HandlesKeysAndClicks) {
         {Kind::Button, CANCEL, 50, 90, 40, 14, u"Cancel", false}};
     std::u16string name, notes;
     DialogScript script;
-    script.steps = {        // In the name, cut the last two characters and paste them at the start.
+    script.steps = {
+        // In the name, cut the last two characters and paste them at the start.
                     PressKey('N', HostVkAlt), TypeText("Anna B\u00e4r"), PressKey(HostVkLeft, HostVkShift),
                     PressKey(HostVkLeft, HostVkShift), PressKey('X', HostVkCtrl), PressKey(HostVkHome),
                     PressKey('V', HostVkCtrl),

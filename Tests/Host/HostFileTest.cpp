@@ -177,10 +177,10 @@ TEST(HostFile, CreatesFoldersOneLevelAtATime) {
 
 TEST(HostFile, ResolvesRelativePaths) {
     struct { const char16_t *path, *fullPath; } cases[] = {
-        {u"a", u"\\base\\a"},       {u"..\\a", u"\\a"},        {u"..\\..\\..\\a", u"\\a"},
-        {u"C:/x//y/", u"\\x\\y\\"}, {u"\\", u"\\"},            {u".", u"\\base"},
-        {u"\\x\\.\\y\\..\\z", u"\\x\\z"}, {u"", u""},
-        {u"\\\\srv\\share", u""},   {u"c:a", u"\\base\\a"},    {u"a..b", u"\\base\\a..b"},
+        {u"a", u"\\base\\a"},       {u"..\\a", u"\\a"},     {u"..\\..\\..\\a", u"\\a"},
+        {u"C:/x//y/", u"\\x\\y\\"}, {u"\\", u"\\"},         {u"\\x\\.\\y\\..\\z", u"\\x\\z"},
+        {u"\\\\srv\\share", u""},   {u"c:a", u"\\base\\a"}, {u"a..b", u"\\base\\a..b"},
+        {u".", u"\\base"},          {u"", u""},
     };
     for (const auto& c : cases)
         EXPECT_EQ(GetFullPath(c.path, u"D:\\base"), c.fullPath) << std::filesystem::path(c.path);

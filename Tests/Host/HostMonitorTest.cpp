@@ -27,7 +27,7 @@ TEST(HostMonitor, FullScreenUsesMonitorsAddedLater) {
     SplitScreen();
     for (const HostRect& client : {HostRect{300, 100, 500, 400}, HostRect{600, 100, 900, 400}}) {
         HostWindowSetClient(window, client);
-        recorder.ReadFor(600);                        // the time to return from full screen on the first monitor
+        recorder.ReadFor(600);                        // may still be leaving full screen on the first monitor
         HostWindowSetFullScreen(window, 512, 768);
         for (const u32 ms : {0, 300}) {               // immediately, and after the window system has responded
             recorder.ReadFor(ms);

@@ -73,7 +73,7 @@ HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale, const std::st
     SetVariable("WAYLAND_DISPLAY", nullptr);
     SetVariable("HOST_BATCH", nullptr);
     SetVariable("SDL_VIDEODRIVER", system == HostTestSystem::X11 ? "x11" : "wayland");
-    // The variable of SDL 3. If SDL 2 is a layer over SDL 3, it may still contain the previous value of the other one.
+    // SDL 3's name for the same variable. If SDL 2 is a layer over SDL 3, this one may still have the previous value.
     SetVariable("SDL_VIDEO_DRIVER", nullptr);
     if (system == HostTestSystem::X11)
         return;

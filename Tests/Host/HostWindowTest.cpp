@@ -301,7 +301,7 @@ TEST(HostWindow, ReportsFocusChangesBetweenWindows) {
     EXPECT_EQ(HostWindowFind("Third"), nullptr);
 }
 
-TEST(HostWindow, ResetsTheTitleAfterItsDuplicateIsClosed) {
+TEST(HostWindow, ResetsTheTitleWhenAWindowWithTheSameOneCloses) {
     WindowRecorder recorder("dummy");
     SDL_Window* window = HostWindowSdl(recorder.Open());
     HostWindowDestroy(recorder.Open("Second"));
@@ -357,6 +357,7 @@ TEST(HostWindow, DeliversTimersPostedMessagesAndQuitRequests) {
     EXPECT_FALSE(HostMessageGet(message));
 }
 
+// Screen keyboards type characters that the layout lacks with keys that have no scancode.
 TEST(HostWindow, KeysWithoutAScancodeTypeOnX11) {
     if (!IsOnX11())
         GTEST_SKIP() << "requires an X server";
@@ -365,11 +366,11 @@ TEST(HostWindow, KeysWithoutAScancodeTypeOnX11) {
     recorder.ReadFor(300);
     constexpr u32 serverKeyA = 38;
     HostTestServerKey(window, serverKeyA);
-    EXPECT_THAT(recorder.Read(), ElementsAre("down ff", "char 61", "up ff")) << "such keys have no event of SDL";
+    EXPECT_THAT(recorder.Read(), ElementsAre("down ff", "char 61", "up ff")) << "SDL has no event for such keys";
     HostTestServerKey(window, serverKeyA);
     HostTestKey(window, HostVkUnknown, true);
     EXPECT_THAT(recorder.Read(), Contains("char 61").Times(1))
-        << "newer versions of SDL have an event for them";
+        << "newer versions of SDL have one";
     HostTestServerKey(window, serverKeyA);
     HostTestKey(window, 'A', true);
     EXPECT_THAT(recorder.Read(), ElementsAre("down 41", "char 61")) << "other keys type once";

@@ -12,12 +12,18 @@
 
 namespace {
 
+void DrawNumber(HFrame slot, const FrameRect& rect) {
+    const std::string digits = std::to_string(FrameGetUserData(slot).U32());
+    const std::u16string text(digits.begin(), digits.end());
+    FrameAddTextRecord(slot, text.c_str(), u32(text.size()), rect, 0, 0);
+}
+
 // A plain rectangle with a number, like a slot of a window.
 intptr_t SlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<FrameContentMsg>().layers & 1u << FrameTextLayer) {
-        const std::string digits = std::to_string(FrameGetUserData(msg.frame).U32());
-        const std::u16string text(digits.begin(), digits.end());
-        FrameAddTextRecord(msg.frame, text.c_str(), u32(text.size()), a.Ref<FrameContentMsg>().client, 0, 0);
+    if (msg.message == FRAME_MSG_CONTENT_BUILT) {
+        const auto& content = a.Ref<FrameContentMsg>();
+        if (content.layers & 1u << FrameTextLayer)
+            DrawNumber(msg.frame, content.client);
     }
     return FrameDrawPartProc(msg, a, b);
 }
