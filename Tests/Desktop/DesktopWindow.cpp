@@ -370,7 +370,7 @@ void DesktopWindow::Draw() {
     m_device->SetRenderState(D3DRS_LIGHTING, 0);
     m_device->SetRenderState(D3DRS_CULLMODE, D3DCULL_NONE);
     m_device->SetFVF(Vertex::Format);
-    // Direct3D 9 has the centres of pixels at integers.
+    // In Direct3D 9, the centres of pixels have whole numbers as coordinates.
     auto makeCorner = [&](f32 u, f32 v) { return Vertex{u * width - 0.5f, v * height - 0.5f, 0, 1, 0xFFFFFFFF, u, v}; };
     const Vertex page[] = {makeCorner(0, 0), makeCorner(1, 0), makeCorner(1, 1),
                            makeCorner(0, 0), makeCorner(1, 1), makeCorner(0, 1)};

@@ -417,7 +417,8 @@ TEST(HostDesktop, SurvivesMouseMotionWithoutReadingMessagesOnWayland) {
     EXPECT_TRUE(isPressed) << "the desktop has closed the connection";
 }
 
-// Otherwise the next use of relative mode would begin with a jump, and the next click would miss its target.
+// After relative mode, SDL must know where the pointer is. Otherwise the next motion would begin with a jump, and the
+// next click would miss its target.
 TEST(HostDesktop, ClicksAfterRelativeModeAreAtThePointer) {
     for (const HostTestSystem system : {HostTestSystem::X11, HostTestSystem::Wayland}) {
         const HostTestDesktop desktop(system);
@@ -476,7 +477,7 @@ TEST(HostDesktop, PointerStaysWhenAWindowEntersAndLeavesFullScreen) {
     }
 }
 
-// Otherwise a character that runs while both buttons are held wouldn't stop.
+// Without the release, a character that runs while both buttons are held wouldn't stop.
 TEST(HostDesktop, ReportsReleaseOutsideTheWindowAfterRelativeMode) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     WindowRecorder recorder("x11");

@@ -38,8 +38,8 @@ void Click(HostDialog* dialog, s32 x, s32 y) {
 // Does nothing, so that the dialog draws before the next step.
 void WaitForDrawing(HostDialog*) {}
 
-// Saves the last drawn image of the dialog. Dialogs only draw when no messages are waiting, so call it in a later step
-// than the change.
+// Saves the last drawn image of the dialog. Dialogs only draw when no messages are waiting, so call this in the
+// step after the change.
 void SaveDialogImage(const char* name, HostDialog* dialog) {
     HostTestImage image = HostTestPixels(HostTestDialogWindow(dialog));
     SaveImage(name, image.width, image.height, image.pixels.data());

@@ -62,7 +62,7 @@ TEST(HostFile, OpenReportsWhyItFailed) {
     }
 }
 
-// This also applies if one process opens the file twice.
+// These rules also apply if one process opens the file twice.
 TEST(HostFile, ReadersCanShareButWritersAreExclusive) {
     const TestFolder folder;
     folder.Write("file", "text");

@@ -61,6 +61,7 @@ TEST(HostInput, ReportsKeysReleasedInADesktopMenu) {
     EXPECT_THAT(recorder.ReadFor(1000), testing::ElementsAre("down 45", "char 65")) << "a program keeps e pressed";
 }
 
+// The input method receives the press of Shift, and then sends the program only the key that was pressed with it.
 TEST(HostInput, ReleasesShiftAfterAKeyFromAnInputMethod) {
     HostTestDesktop desktop(HostTestSystem::X11);
     WindowRecorder recorder("x11");

@@ -57,7 +57,7 @@ TEST(HostWindow, ReportsKeysAsVirtualKeysAndCharacters) {
         {{}, 0x8000000D, false, {"down 8000000d", "char d"}},    // Enter on the number pad
         {{}, HostVkBackspace, false, {"down 8", "char 8"}},
         {{}, HostVkUp, false, {"down 80000026"}},
-        {{}, 0x61, false, {"down 61"}},    // 1 on the number pad
+        {{}, 0x61, false, {"down 61"}},                          // 1 on the number pad
         {{}, HostVkPrintScreen, false, {"down 2c"}},
         {{}, HostVkPrintScreen, true, {}},
         {{}, HostVkUnknown, false, {"down ff"}},
