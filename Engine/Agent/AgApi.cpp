@@ -5,19 +5,19 @@
 #include "Game/Client/ClientContext.h"
 
 
-static constinit AgCreator s_creators[AG_KINDS] = {};
+static constinit AgCreator s_creators[AG_KIND_COUNT] = {};
 
-static void Deliver() { AgContext::Get().Deliver(); }
+static void DeliverNotifications() { AgContext::Get().Deliver(); }
 
-// The player's view of an agent that must be there.
-static CAgent& Client(u32 agent) {
+// Returns the client copy of an agent, which must exist.
+static CAgent& GetClientCopy(u32 agent) {
     AgSlot* slot = AgContext::Get().Find(agent);
     ASSERT(slot);
     return *slot->client;
 }
 
 void AgRegisterKind(u32 kind, AgCreator creator) {
-    ASSERT(kind > 0 && kind < AG_KINDS);
+    ASSERT(kind > 0 && kind < AG_KIND_COUNT);
     s_creators[kind] = creator;
 }
 
@@ -25,8 +25,9 @@ AgContext& AgContext::Get() { return ClientContext<AgContext, PropAgents>::Get()
 
 AgSlot* AgContext::Find(u32 agent) {
     const auto found = agents.find(agent);
-    return found == agents.end() || !found->second.client || found->second.server->IsRemoved() ? nullptr
-                                                                                               : &found->second;
+    if (found == agents.end() || !found->second.client || found->second.server->IsRemoved())
+        return nullptr;
+    return &found->second;
 }
 
 bool AgContext::IsInside(const MapPoint& point) const {
@@ -35,8 +36,8 @@ bool AgContext::IsInside(const MapPoint& point) const {
 
 bool AgContext::Create(const AgDescription& description) {
     const u32 id = description.agent;
-    const AgCreator creator = description.kind < AG_KINDS ? s_creators[description.kind] : nullptr;
-    const AgRecord record = creator ? creator(id, description.kindWord) : AgRecord();
+    const AgCreator creator = description.kind < AG_KIND_COUNT ? s_creators[description.kind] : nullptr;
+    const AgRecord record = creator ? creator(id, description.kindValue) : AgRecord();
     if (!record.handler)
         return false;
     AgSlot& slot = agents[id];
@@ -44,12 +45,16 @@ bool AgContext::Create(const AgDescription& description) {
     slot.server = std::make_unique<CAgent>(server, description);
     Post(AG_NOTICE_CREATED, id, 0);
 
-    AgDescription seen = description;               // whose times are on the server's clock
-    const u32 difference = client.timer.Now() - server.timer.Now();
-    seen.baseTime += difference;
-    if (seen.walkEnd)
-        seen.walkEnd = seen.walkEnd + difference ? seen.walkEnd + difference : 1;
-    slot.client = std::make_unique<CAgent>(client, seen);
+    // The times in the description are on the server's clock.
+    const u32 clockDifference = client.timer.Now() - server.timer.Now();
+    AgDescription clientDescription = description;
+    clientDescription.baseTime += clockDifference;
+    if (clientDescription.walkEnd) {
+        clientDescription.walkEnd += clockDifference;
+        if (!clientDescription.walkEnd)
+            clientDescription.walkEnd = 1;          // 0 would mean that the agent stands
+    }
+    slot.client = std::make_unique<CAgent>(client, clientDescription);
     return true;
 }
 
@@ -61,17 +66,18 @@ void AgContext::Post(u32 type, u32 agent, u32 value) {
     m_notices.push_back({slot.record.handler, {type, agent, slot.server->kind, slot.record.record, value}});
 }
 
-// What a handler causes is delivered too; what that causes in turn waits for the next time.
+// Handlers can post more notifications. The second round delivers those, too, but what is posted then waits for the
+// next call.
 void AgContext::Deliver() {
     for (u32 round = 0; round < 2 && !m_notices.empty(); ++round) {
         for (const Notice& notice : std::exchange(m_notices, {})) {
-            // A handler may have ended the agents of later notices.
+            // The handler of an earlier notification may have destroyed the agent.
             const auto found = agents.find(notice.body.agent);
             if (found == agents.end() || found->second.record.record != notice.body.record)
                 continue;
             notice.handler(notice.body);
             if (notice.body.type == AG_NOTICE_REMOVED) {
-                track.Forget(notice.body.agent);
+                track.OnAgentRemoved(notice.body.agent);
                 agents.erase(notice.body.agent);
                 if (agents.empty())
                     track = {};
@@ -92,52 +98,53 @@ bool AgGetInfo(u32 agent, u32* kind, void** record) {
     return exists;
 }
 
-MapPoint AgGetPosition(u32 agent) { return Client(agent).Position(); }
-Vec2 AgGetPosition2d(u32 agent) { return Client(agent).Position().Flat(); }
-Vec2 AgGetDirection(u32 agent) { return Client(agent).Facing(); }
-Vec2 AgGetVelocity(u32 agent) { return Client(agent).Velocity(); }
-u32 AgGetGroup(u32 agent) { return Client(agent).Group(); }
+MapPoint AgGetPosition(u32 agent) { return GetClientCopy(agent).Position(); }
+Vec2 AgGetPosition2d(u32 agent) { return GetClientCopy(agent).Position().Flat(); }
+Vec2 AgGetDirection(u32 agent) { return GetClientCopy(agent).Facing(); }
+Vec2 AgGetVelocity(u32 agent) { return GetClientCopy(agent).Velocity(); }
+u32 AgGetGroup(u32 agent) { return GetClientCopy(agent).Group(); }
 u32 AgGetTime() { return AgContext::Get().server.timer.Now(); }
 u32 AgGetSilence() { return AgContext::Get().silentMs; }
 
 void AgMoveTo(u32 agent, const MapPoint& destination, f32 speedFactor, u32 facing, u32 notificationValue) {
     ASSERT(destination.IsSet() && speedFactor >= AG_MIN_SPEED_FACTOR && speedFactor <= 1);
     const Rect& bounds = AgContext::Get().bounds;
-    CAgent& client = Client(agent);
+    CAgent& client = GetClientCopy(agent);
     AgContext::Get().track.MarkUnconfirmed(agent);
-    client.SetSpeedFactor(speedFactor, facing % AG_FACINGS);
+    client.SetSpeedFactor(speedFactor, facing % AG_FACING_COUNT);
     client.SetStopValue(notificationValue);
     client.WalkTo({std::clamp(destination.x, bounds.left, bounds.right),
                    std::clamp(destination.y, bounds.top, bounds.bottom), destination.plane}, 0);
 }
 
 void AgStop(u32 agent, u32 notificationValue) {
-    CAgent& client = Client(agent);
+    CAgent& client = GetClientCopy(agent);
     client.SetStopValue(notificationValue);
     client.Stop();
 }
 
 void AgSetFacing(u32 agent, Vec2 direction, u32 facing) {
-    ASSERT(facing < AG_FACINGS);
-    CAgent& client = Client(agent);
+    ASSERT(facing < AG_FACING_COUNT);
+    CAgent& client = GetClientCopy(agent);
     AgContext::Get().track.MarkUnconfirmed(agent);
     client.SetFacing(direction, facing);
 }
 
 void AgRotateTo(u32 agent, u32 notificationValue, f32 angle, f32 radiansPerSecond) {
-    constexpr f32 slowest = 0.03141593f, fastest = 62.831856f, half = 3.1415930f;
-    ASSERT(radiansPerSecond > 0 && (std::isinf(angle) || std::fabs(angle) <= half));
-    const f32 rate = std::clamp(radiansPerSecond, slowest, fastest);
-    CAgent& client = Client(agent);
+    constexpr f32 minSpeed = 0.03141593f, maxSpeed = 62.831856f, halfTurn = 3.1415930f;
+    ASSERT(radiansPerSecond > 0 && (std::isinf(angle) || std::fabs(angle) <= halfTurn));
+    const f32 speed = std::clamp(radiansPerSecond, minSpeed, maxSpeed);
+    CAgent& client = GetClientCopy(agent);
     client.SetTurnValue(notificationValue);
-    client.TurnTo(angle, rate);
-    // Whoever turns to his target does so on the server, too, which doesn't say it.
-    if (CAgent& server = *AgContext::Get().Find(agent)->server; !std::isinf(angle) && !server.IsWalking())
-        server.TurnTo(angle, rate);
+    client.TurnTo(angle, speed);
+    // The server turns the agent, too, but doesn't report turns towards a target.
+    CAgent& server = *AgContext::Get().Find(agent)->server;
+    if (!std::isinf(angle) && !server.IsWalking())
+        server.TurnTo(angle, speed);
 }
 
 void AgStopRotation(u32 agent, u32 notificationValue) {
-    CAgent& client = Client(agent);
+    CAgent& client = GetClientCopy(agent);
     client.SetTurnValue(notificationValue);
     client.StopTurn();
 }
@@ -150,13 +157,13 @@ void AgClearPending(u32 agent) { AgContext::Get().track.ClearUnconfirmed(agent);
 void AgResyncAll() { AgContext::Get().track.ResyncAll(); }
 void AgSuppressSyncCheck() { AgContext::Get().isSyncChecked = false; }
 
-void AgSetMapBounds(const Rect& map) {
+void AgSetMapBounds(const Rect& mapRect) {
     constexpr f32 border = 1024;
     AgContext& context = AgContext::Get();
-    context.bounds = {map.left - border, map.top - border, map.right + border, map.bottom + border};
-    const auto cell = [](f32 x) { return s32(std::floor(x / AG_CELL)); };
+    context.bounds = {mapRect.left - border, mapRect.top - border, mapRect.right + border, mapRect.bottom + border};
+    const auto toCell = [](f32 x) { return s32(std::floor(x / AG_CELL_SIZE)); };
     const Rect& bounds = context.bounds;
-    const AgCells grid{cell(bounds.left), cell(bounds.top), cell(bounds.right) + 1, cell(bounds.bottom) + 1};
+    const AgCells grid{toCell(bounds.left), toCell(bounds.top), toCell(bounds.right) + 1, toCell(bounds.bottom) + 1};
     context.server.map.SetGrid(grid);
     context.client.map.SetGrid(grid);
 }
@@ -164,18 +171,18 @@ void AgSetMapBounds(const Rect& map) {
 void AgTick(s32 elapsedMs) {
     ASSERT(elapsedMs >= 0);
     AgContext& context = AgContext::Get();
-    const u32 ms = context.track.Follow(u32(elapsedMs));
+    const u32 ms = context.track.SyncClock(u32(elapsedMs));
     context.track.Reconcile();
-    context.client.timer.Run(ms, ::Deliver);
+    context.client.timer.Run(ms, DeliverNotifications);
 }
 
-void AgRemoveAll(bool deliver) {
+void AgRemoveAll(bool notifyNow) {
     AgContext& context = AgContext::Get();
-    for (auto at = context.agents.rbegin(); at != context.agents.rend(); ++at) {
-        at->second.server->Remove();
-        at->second.client->Remove();
+    for (auto entry = context.agents.rbegin(); entry != context.agents.rend(); ++entry) {
+        entry->second.server->Remove();
+        entry->second.client->Remove();
     }
-    if (deliver)
+    if (notifyNow)
         context.Deliver();
 }
 

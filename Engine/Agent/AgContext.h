@@ -6,13 +6,14 @@
 #include <map>
 #include <memory>
 
+// The server copies or the client copies of all agents, and the clock that they follow.
 struct AgSet {
     bool    isServer;
     AgMap   map;
     AgTimer timer;
 };
 
-// An agent in both sets, and the record that the module of its kind keeps of it.
+// Both copies of an agent, and the record that the module for its kind keeps of it.
 struct AgSlot {
     std::unique_ptr<CAgent> server, client;
     AgRecord  record = {};
@@ -22,18 +23,18 @@ struct AgSlot {
 struct AgContext {
     AgSet server{true, {}, {}}, client{false, {}, {}};
     std::map<u32, AgSlot> agents;
-    Rect  bounds;                                   // of the map, with a border
-    s32   lag = 0;                                  // of the client's clock behind the server's
+    Rect  bounds;                                   // the map's, with a margin
+    s32   clientLagMs = 0;                          // time by which the client's clock is behind the server's
     u32   silentMs = 0;                             // since the server's last tick
     bool  isSyncChecked = true;
     AgTrack track;
 
     static AgContext& Get();
 
-    AgSlot* Find(u32 agent);                        // null also for one that is removed
+    AgSlot* Find(u32 agent);                        // null if it doesn't exist or has been removed
     bool IsInside(const MapPoint& point) const;
-    bool Create(const AgDescription& description);  // in both sets; false: nobody knows this kind
-    void Post(u32 type, u32 agent, u32 value);      // delivered at a safe moment
+    bool Create(const AgDescription& description);  // adds both copies; false if no module handles this kind
+    void Post(u32 type, u32 agent, u32 value);      // queues a notification for `Deliver`
     void Deliver();
 
 private:

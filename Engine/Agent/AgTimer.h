@@ -1,17 +1,18 @@
 #pragma once
 #include "Engine/Agent/AgNotify.h"
 
-// A clock and what happens at which of its times. Nodes that are due together run in their own order.
+// A clock, and the nodes to update at certain times. Nodes that are due at the same time run in the order of their
+// `m_order`.
 class AgTimer {
 public:
     u32  Now() const { return m_now; }
     bool IsRunning() const { return m_isRunning; }
 
-    // Lets the time pass from one node to the next; before each of them the notifications are delivered.
-    void Run(u32 ms, void (*deliver)());
+    // Advances the clock from node to node, and calls `deliverNotifications` before each of them.
+    void Run(u32 ms, void (*deliverNotifications)());
     void Schedule(AgTimerNode& node, u32 time);
     static void Unschedule(AgTimerNode& node) { node.m_queue.Leave(); }
-    void Rebase(u32 time);
+    void SetTime(u32 time);
 
 private:
     static bool Before(const AgTimerNode& a, const AgTimerNode& b) {
@@ -20,6 +21,6 @@ private:
 
     TPriQ<AgTimerNode, &AgTimerNode::m_queue, Before> m_queue;
     u32  m_now = 0;
-    u32  m_atOnce = 0;                  // nodes that ran at this very time
+    u32  m_runsAtSameTime = 0;          // nodes that have run since the clock last advanced
     bool m_isRunning = false;
 };

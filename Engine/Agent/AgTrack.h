@@ -6,11 +6,11 @@
 class CAgent;
 struct AgSlot;
 
-// Keeps what the player sees close to what the server reports.
+// Keeps the client copies of agents close to what the server reports.
 //
-// An agent that follows the server alone has its reported ways written down; the player's view is compared with them
-// and corrected. One that the player has ordered about leads: its own ways are written down, and the server's reports
-// are compared with those, until it says something else.
+// A client copy usually follows the server copy: the motion of the server copy is recorded, and the client copy is
+// compared with it and corrected. After an order of the player, the client copy leads: its own motion is recorded, and
+// the server's reports are compared with that until they contradict it.
 
 struct AgHistoryNode {
     u32 time;
@@ -18,42 +18,43 @@ struct AgHistoryNode {
     Vec2 velocity;
     f32 baseSpeed, speedFactor;
     u32 facingMode;
-    u32 followed;
+    u32 followedAgent;
     Vec2 facing;
     bool IsStanding() const { return velocity == Vec2(); }
 };
+// The recorded motion of the copy that leads.
 struct AgHistory {
-    bool isUnconfirmed = false;
-    std::vector<AgHistoryNode> nodes;               // the oldest first
-    MapPoint target;                                // where the last one leads, and when it is there
-    u32 stamp = 0;
+    bool isUnconfirmed = false;                     // the player's order leads, until the server contradicts it
+    std::vector<AgHistoryNode> nodes;               // oldest first
+    MapPoint target;                                // where the last node's path ends
+    u32 targetTime = 0;                             // when the agent arrives there
 };
 
 class AgTrack {
 public:
-    // The client's clock follows the server's: it goes a little faster or slower, and stops when the server is silent.
-    // The time to let pass of the time that has passed.
-    u32  Follow(u32 elapsedMs);
+    // Adapts the client's clock to the server's: it runs a little faster or slower, and stops when the server is
+    // silent. Returns by how many ms it has to advance if `elapsedMs` have passed.
+    u32  SyncClock(u32 elapsedMs);
 
-    void Observe(const CAgent& agent);              // whenever its way changes
+    void OnMotionChanged(const CAgent& agent);      // call this when an agent's path changes
     void OnArrived(const CAgent& agent);
     void Reconcile();
     void ResyncAll();
 
     void MarkUnconfirmed(u32 agent);
     void ClearUnconfirmed(u32 agent);
-    bool IsHeld(u32 agent) const;                   // the player's orders count, not the server's
-    bool IsLed(const CAgent& agent) const;          // it is the player's view of one that goes where the server's went
-    void Forget(u32 agent);
+    bool IsControlledByPlayer(u32 agent) const;     // its orders apply, not the server's reports
+    bool FollowsServer(const CAgent& agent) const;  // true for a client copy that follows its server copy
+    void OnAgentRemoved(u32 agent);
 
 private:
     bool IsConfirmed(AgSlot& slot, const CAgent& agent) const;
-    void Correct(AgSlot& slot, u32 now);
+    void CorrectClientCopy(AgSlot& slot, u32 now);
     bool CanCatchUp(const AgSlot& slot, const MapPoint& position, const MapPoint& right,
                     const MapPoint& destination) const;
-    void Face(AgSlot& slot);
+    void MatchServerFacing(AgSlot& slot);
 
     u32 m_lastCommanded = 0;
     u32 m_remainder = 0;                            // 32nds of a millisecond
-    u32 m_silentBefore = 0;
+    u32 m_previousSilentMs = 0;                     // the server's silence at the last `SyncClock`
 };

@@ -7,29 +7,35 @@
 
 static constexpr f32 INF = std::numeric_limits<f32>::infinity();
 
-static u32 NonZero(u32 time) { return time ? time : 1; }        // 0 stands for no time
-static f32 Seconds(u32 from, u32 to) { return f32(s32(to - from)) * 0.001f; }
-static f32 AngleOf(Vec2 direction) { return std::atan2(direction.y, direction.x); }
-static Vec2 DirectionOf(f32 angle) { return {std::cos(angle), std::sin(angle)}; }
+static u32 NonZero(u32 time) { return time ? time : 1; }        // 0 means that there is no time
+static f32 SecondsBetween(u32 from, u32 to) { return f32(s32(to - from)) * 0.001f; }
+static f32 DirectionToAngle(Vec2 direction) { return std::atan2(direction.y, direction.x); }
+static Vec2 AngleToDirection(f32 angle) { return {std::cos(angle), std::sin(angle)}; }
 
-static f32 Wrap(f32 angle) {
+// Returns the same angle between -PI and PI.
+static f32 WrapAngle(f32 angle) {
     angle = std::fmod(angle, TURN);
-    return angle > PI ? angle - TURN : angle < -PI ? angle + TURN : angle;
+    if (angle > PI)
+        return angle - TURN;
+    if (angle < -PI)
+        return angle + TURN;
+    return angle;
 }
 
-CAgent::CAgent(AgSet& set, const AgDescription& from)
-    : AgTimerNode(from.agent), id(from.agent), kind(from.kind), m_set(set), m_kindWord(from.kindWord),
-      m_flags((from.flags & AG_SERVER_FLAGS) | AG_POSITIONED), m_baseTime(from.baseTime),
-      m_basePosition(from.position), m_baseAngle(INF), m_facing(from.facing), m_facingMode(from.facingMode),
-      m_baseSpeed(from.baseSpeed), m_speedFactor(from.speedFactor), m_radius(from.radius),
-      m_groupRadius(from.groupRadius), m_group(from.group) {
-    if (from.walkEnd) {
-        m_walkEnd = from.walkEnd;
-        m_detours = from.detours;
-        m_velocity = from.velocity;
-        m_destination = from.destination;
-        m_finalDestination = from.finalDestination;
-        m_followed = from.followed;
+CAgent::CAgent(AgSet& set, const AgDescription& description)
+    : AgTimerNode(description.agent), id(description.agent), kind(description.kind), m_set(set),
+      m_kindValue(description.kindValue), m_flags((description.flags & AG_SERVER_FLAGS) | AG_POSITIONED),
+      m_baseTime(description.baseTime), m_basePosition(description.position), m_baseAngle(INF),
+      m_facing(description.facing), m_facingMode(description.facingMode), m_baseSpeed(description.baseSpeed),
+      m_speedFactor(description.speedFactor), m_radius(description.radius), m_groupRadius(description.groupRadius),
+      m_group(description.group) {
+    if (description.walkEnd) {
+        m_walkEnd = description.walkEnd;
+        m_detourCount = description.detourCount;
+        m_velocity = description.velocity;
+        m_destination = description.destination;
+        m_finalDestination = description.finalDestination;
+        m_followedAgent = description.followedAgent;
         if (m_destination != m_finalDestination)
             m_flags |= AG_ON_DETOUR;
     }
@@ -38,7 +44,7 @@ CAgent::CAgent(AgSet& set, const AgDescription& from)
     const MapPoint position = Position();
     UpdateCells(now, position);
     m_obstacleTime = m_contactTime = NonZero(now);
-    TellOthers(now, position, true, false);
+    RescheduleNeighbours(now, position, true, false);
     Reschedule(now);
 }
 
@@ -47,12 +53,13 @@ CAgent::~CAgent() {
     m_set.map.Move(AgMap::Reaches, id, m_reachCells, {});
 }
 
-bool CAgent::IsServer() const { return m_set.isServer; }
+bool CAgent::IsServerCopy() const { return m_set.isServer; }
 u32 CAgent::Now() const { return m_set.timer.Now(); }
 
-// The player's view tells what became of his orders.
+// Notifies that an order of the player has ended. Only the client copy has such orders. `value` belongs to a single
+// order and is reset.
 void CAgent::Notify(u32 type, u32& value) {
-    if (!IsServer())
+    if (!IsServerCopy())
         AgContext::Get().Post(type, id, std::exchange(value, 0));
 }
 
@@ -62,124 +69,124 @@ MapPoint CAgent::PositionAt(u32 time) const {
     if (!TimeBefore(time, m_walkEnd))
         return m_destination;
     const Rect& bounds = AgContext::Get().bounds;
-    const Vec2 point = m_basePosition.Flat() + m_velocity * Seconds(m_baseTime, time);
+    const Vec2 point = m_basePosition.Flat() + m_velocity * SecondsBetween(m_baseTime, time);
     return {std::clamp(point.x, bounds.left, bounds.right), std::clamp(point.y, bounds.top, bounds.bottom),
             m_basePosition.plane};
 }
 
 f32 CAgent::AngleAt(u32 time) const {
-    const f32 angle = std::isinf(m_baseAngle) ? AngleOf(m_facing) : m_baseAngle;
+    const f32 angle = std::isinf(m_baseAngle) ? DirectionToAngle(m_facing) : m_baseAngle;
     if (!IsTurning())
         return angle;
-    const f32 distance = std::isinf(m_turnTarget) ? m_turnTarget : Wrap(m_turnTarget - angle);
-    const f32 turned = Seconds(m_baseTime, time) * m_turnRate;
-    return Wrap(distance >= 0 ? angle + turned : angle - turned);
+    const f32 remainingAngle = std::isinf(m_turnTarget) ? m_turnTarget : WrapAngle(m_turnTarget - angle);
+    const f32 turnedAngle = SecondsBetween(m_baseTime, time) * m_turnRate;
+    return WrapAngle(remainingAngle >= 0 ? angle + turnedAngle : angle - turnedAngle);
 }
 
 Vec2 CAgent::FacingAt(u32 time) const {
-    return IsTurning() ? DirectionOf(AngleAt(TimeBefore(time, m_turnEnd) ? time : m_turnEnd)) : m_facing;
+    return IsTurning() ? AngleToDirection(AngleAt(TimeBefore(time, m_turnEnd) ? time : m_turnEnd)) : m_facing;
 }
 
-u32 CAgent::CheckWord() const {
+u32 CAgent::Checksum() const {
     return std::bit_cast<u32>(m_basePosition.x) ^ std::bit_cast<u32>(m_basePosition.y) ^ m_basePosition.plane ^
            std::bit_cast<u32>(m_velocity.x) ^ std::bit_cast<u32>(m_velocity.y);
 }
 
-void CAgent::BringToNow() {
+void CAgent::UpdateBase() {
     const u32 now = Now();
     if (IsWalking())
         m_basePosition = PositionAt(now);
     if (IsTurning()) {
         m_baseAngle = AngleAt(now);
-        m_facing = DirectionOf(m_baseAngle);
+        m_facing = AngleToDirection(m_baseAngle);
     }
     m_baseTime = now;
 }
 
-void CAgent::StartSegment(const MapPoint& point, bool isDetour, bool face) {
-    BringToNow();
-    // Who sets out looks where he goes, whatever turn has brought him there.
-    if (!(m_flags & AG_TURNS_WALKING) || (face && m_facingMode != AG_FACING_UNCHANGED)) {
+void CAgent::StartSegment(const MapPoint& point, bool isDetour, bool updateFacing) {
+    UpdateBase();
+    // A walking agent faces its path, so a turn in progress is cancelled.
+    if (!(m_flags & AG_TURNS_WHILE_WALKING) || (updateFacing && m_facingMode != AG_FACING_UNCHANGED)) {
         m_turnEnd = 0;
         m_turnRate = m_turnTarget = 0;
     }
     m_flags = isDetour ? m_flags | AG_ON_DETOUR : m_flags & ~AG_ON_DETOUR;
     m_destination = point;
 
-    const Vec2 way = point.Flat() - m_basePosition.Flat();
-    if (Vec2LengthSq(way) <= 1) {
+    const Vec2 path = point.Flat() - m_basePosition.Flat();
+    if (Vec2LengthSq(path) <= 1) {
         m_basePosition = point;
         m_walkEnd = NonZero(Now() + 1);
         m_velocity = {};
         return;
     }
-    const f32 speed = m_baseSpeed * m_speedFactor, distance = Vec2Length(way);
+    const f32 speed = m_baseSpeed * m_speedFactor, distance = Vec2Length(path);
     const f64 ms = speed > 0 ? std::floor(f64(distance) * 1000 / f64(speed)) : f64(AG_NEVER);
     m_walkEnd = NonZero(Now() + u32(std::min(ms, f64(AG_NEVER))));
-    m_velocity = way * (speed / distance);
-    if (face)
-        SetFacing(way * (1 / distance), m_facingMode);
-    AgContext::Get().track.Observe(*this);
+    m_velocity = path * (speed / distance);
+    if (updateFacing)
+        SetFacing(path * (1 / distance), m_facingMode);
+    AgContext::Get().track.OnMotionChanged(*this);
 }
 
 void CAgent::StopAt(const MapPoint& point) {
-    BringToNow();
+    UpdateBase();
     m_basePosition = point;
     m_velocity = {};
     m_destination = m_finalDestination = {};
-    m_followed = 0;
+    m_followedAgent = 0;
     m_cellTime = m_obstacleTime = m_walkEnd = 0;
     m_flags &= ~AG_ON_DETOUR;
-    AgContext::Get().track.Observe(*this);
+    AgContext::Get().track.OnMotionChanged(*this);
 }
 
-void CAgent::Changed(u32 now, bool isForced) {
+void CAgent::RefreshCollisions(u32 now, bool isTeleport) {
     const MapPoint position = PositionAt(now);
     UpdateCells(now, position);
-    if (isForced)
+    if (isTeleport)
         m_obstacleTime = 0;
     else
         CheckObstacles(now, position);
-    CheckContacts(now, position, true, isForced);
-    TellOthers(now, position, true, isForced);
+    CheckContacts(now, position, true, isTeleport);
+    RescheduleNeighbours(now, position, true, isTeleport);
     Reschedule(now);
 }
 
-void CAgent::WalkTo(const MapPoint& destination, u32 followed, u32 plane) {
+void CAgent::WalkTo(const MapPoint& destination, u32 followedAgent, u32 plane) {
     if (plane != AG_KEEP_PLANE)
         m_basePosition.plane = plane;
     m_finalDestination = destination;
-    m_followed = followed;
-    m_detours = 0;
+    m_followedAgent = followedAgent;
+    m_detourCount = 0;
     StartSegment(destination, false, true);
-    Changed(Now(), false);
+    RefreshCollisions(Now(), false);
 }
 
 void CAgent::Stop() {
     Notify(AG_NOTICE_STOPPED, m_stopValue);
     const u32 now = Now();
     StopAt(Position());
-    TellOthers(now, m_basePosition, true, false);
+    RescheduleNeighbours(now, m_basePosition, true, false);
     Reschedule(now);
 }
 
 void CAgent::StopTurn() {
     Notify(AG_NOTICE_TURN_STOPPED, m_turnValue);
-    BringToNow();
+    UpdateBase();
     m_turnEnd = 0;
     m_turnRate = m_turnTarget = 0;
     Reschedule(Now());
 }
 
 void CAgent::TurnTo(f32 angle, f32 rate) {
-    if (IsWalking() && !(m_flags & AG_TURNS_WALKING))
+    if (IsWalking() && !(m_flags & AG_TURNS_WHILE_WALKING))
         return;
-    BringToNow();
+    UpdateBase();
     m_turnRate = rate;
     m_turnTarget = angle;
     u32 ms = AG_NEVER;
     if (!std::isinf(angle)) {
-        const f32 distance = std::fabs(Wrap(angle - AngleAt(m_baseTime)));
+        const f32 distance = std::fabs(WrapAngle(angle - AngleAt(m_baseTime)));
         ms = u32(std::min(distance * 1000 / rate, f32(AG_NEVER)));
     }
     m_turnEnd = NonZero(m_baseTime + ms);
@@ -191,13 +198,13 @@ void CAgent::SetPosition(const MapPoint& position) {
         StopAt(position);
     } else {
         m_basePosition = position;
-        AgContext::Get().track.Observe(*this);
+        AgContext::Get().track.OnMotionChanged(*this);
     }
-    Changed(Now(), true);
+    RefreshCollisions(Now(), true);
 }
 
-// Relative to the direction of the way: forward and to the side.
 void CAgent::SetFacing(Vec2 direction, u32 mode) {
+    // The direction of each mode relative to `direction`: x is forward, y is to the right.
     static constexpr Vec2 modes[] = {{}, {1, 0}, {2, 1}, {2, -1}, {-1, 0}, {-1, 1}, {-1, -1}, {0, 1}, {0, -1}};
     if (mode == AG_FACING_UNCHANGED || mode >= std::size(modes))
         return;
@@ -205,23 +212,23 @@ void CAgent::SetFacing(Vec2 direction, u32 mode) {
     const Vec2 facing = Vec2Normalize(direction * modes[mode].x + right * modes[mode].y);
     if (facing == Vec2() || !std::isfinite(facing.x + facing.y))        // too short to have a direction
         return;
-    BringToNow();
+    UpdateBase();
     m_facing = facing;
     m_baseAngle = INF;
 }
 
 void CAgent::SetAngle(f32 angle) {
     m_turnEnd = 0;
-    BringToNow();
+    UpdateBase();
     m_baseAngle = angle;
-    m_facing = DirectionOf(angle);
+    m_facing = AngleToDirection(angle);
 }
 
 void CAgent::SetBaseSpeed(f32 speed) {
-    BringToNow();
+    UpdateBase();
     m_baseSpeed = speed;
     if (m_finalDestination.IsSet())
-        WalkTo(MapPoint(m_finalDestination), m_followed);
+        WalkTo(MapPoint(m_finalDestination), m_followedAgent);
 }
 
 void CAgent::SetSpeedFactor(f32 factor, u32 facingMode) {
@@ -230,15 +237,15 @@ void CAgent::SetSpeedFactor(f32 factor, u32 facingMode) {
 }
 
 void CAgent::SetFlags(u32 flags) {
-    const u32 before = m_flags;
+    const u32 previousFlags = m_flags;
     m_flags = (flags & AG_SERVER_FLAGS) | (m_flags & ~AG_SERVER_FLAGS);
-    if ((before ^ m_flags) & AG_NO_BODY)
-        Changed(Now(), !IsWalking());
+    if ((previousFlags ^ m_flags) & AG_NO_BODY)
+        RefreshCollisions(Now(), !IsWalking());
 }
 
 void CAgent::SetGroup(u32 group) {
     m_group = group;
-    if (!IsServer())
+    if (!IsServerCopy())
         AgContext::Get().Post(AG_NOTICE_GROUP, id, group);
 }
 
@@ -250,20 +257,20 @@ void CAgent::Remove() {
     UpdateCells(Now(), m_basePosition);
     m_contactTime = m_turnEnd = 0;
     m_set.timer.Unschedule(*this);
-    if (IsServer())
+    if (IsServerCopy())
         AgContext::Get().Post(AG_NOTICE_REMOVED, id, 0);
     m_flags |= AG_REMOVED;
 }
 
 void CAgent::CopyFrom(const CAgent& source, bool withFacing) {
     const u32 now = Now(), sourceNow = source.Now();
-    const auto isUnderWay = [&](u32 end) { return end && !TimeBefore(now, sourceNow) && !TimeBefore(end, now); };
+    const auto isInProgress = [&](u32 end) { return end && !TimeBefore(now, sourceNow) && !TimeBefore(end, now); };
     if (IsWalking())
         Stop();
     SetPosition(source.PositionAt(now));
-    if (isUnderWay(source.m_walkEnd)) {
+    if (isInProgress(source.m_walkEnd)) {
         SetSpeedFactor(source.m_speedFactor, source.m_facingMode);
-        WalkTo(source.m_finalDestination, source.m_followed);
+        WalkTo(source.m_finalDestination, source.m_followedAgent);
     }
     if (!withFacing)
         return;
@@ -271,7 +278,7 @@ void CAgent::CopyFrom(const CAgent& source, bool withFacing) {
         StopTurn();
     m_facing = source.FacingAt(now);
     m_baseAngle = INF;
-    if (isUnderWay(source.m_turnEnd))
+    if (isInProgress(source.m_turnEnd))
         TurnTo(source.m_turnTarget, source.m_turnRate);
 }
 
@@ -292,24 +299,24 @@ void CAgent::EndTurn() {
 void CAgent::Update(u32 now) {
     const auto isDue = [now](u32 time) { return time && !TimeBefore(now, time); };
     MapPoint position = PositionAt(now);
-    const bool arrived = isDue(m_walkEnd);
-    if (arrived) {
+    const bool hasArrived = isDue(m_walkEnd);
+    if (hasArrived) {
         Arrive();
         position = m_basePosition;
     }
     if (isDue(m_turnEnd))
         EndTurn();
 
-    bool moved = false, blocked = false, touched = false;
-    if (arrived || isDue(m_cellTime))
-        moved = UpdateCells(now, position);
-    if (arrived || moved || isDue(m_obstacleTime))
-        blocked = CheckObstacles(now, position);
-    const bool contactIsDue = arrived || isDue(m_contactTime);
-    if (contactIsDue || moved || blocked)
-        touched = CheckContacts(now, position, contactIsDue || blocked, false);
-    if (arrived || moved || blocked || touched)
-        TellOthers(now, position, arrived || blocked || touched, false);
+    bool hasNewCells = false, isBlocked = false, hasContact = false;
+    if (hasArrived || isDue(m_cellTime))
+        hasNewCells = UpdateCells(now, position);
+    if (hasArrived || hasNewCells || isDue(m_obstacleTime))
+        isBlocked = CheckObstacles(now, position);
+    const bool isContactDue = hasArrived || isDue(m_contactTime);
+    if (isContactDue || hasNewCells || isBlocked)
+        hasContact = CheckContacts(now, position, isContactDue || isBlocked, false);
+    if (hasArrived || hasNewCells || isBlocked || hasContact)
+        RescheduleNeighbours(now, position, hasArrived || isBlocked || hasContact, false);
     Reschedule(now);
 }
 
@@ -321,21 +328,21 @@ void CAgent::Rebase(u32 difference) {
     m_baseTime += difference;
 }
 
-// The checks wait for the end of their 64 milliseconds, so that those of many agents run together.
+// Checks are delayed to the end of an interval of 64 ms, so that those of many agents run at the same time.
 void CAgent::Reschedule(u32 now) {
-    constexpr u32 slot = 63;
-    u32 next = ~0u;
-    const auto consider = [&](u32 time) { next = std::min(next, TimeBefore(time, now) ? 0 : time - now); };
+    constexpr u32 intervalMask = 63;
+    u32 delay = ~0u;
+    const auto consider = [&](u32 time) { delay = std::min(delay, TimeBefore(time, now) ? 0 : time - now); };
     if (m_walkEnd)
         consider(m_walkEnd);
     if (m_turnEnd)
         consider(m_turnEnd);
     for (u32 time : {m_cellTime, m_obstacleTime, m_contactTime}) {
         if (time)
-            consider(time | slot);
+            consider(time | intervalMask);
     }
-    if (next >= AG_NEVER)
+    if (delay >= AG_NEVER)
         m_set.timer.Unschedule(*this);
     else
-        m_set.timer.Schedule(*this, now + next);
+        m_set.timer.Schedule(*this, now + delay);
 }

@@ -6,40 +6,40 @@
 
 #include <optional>
 
-// One agent in one of the two sets. It isn't stepped: where it is and where it looks follow from its last change and
-// the time. Only what can't be told ahead is an event that it waits for: the end of its way or its turn, other cells of
-// the agent map, an obstacle, another agent.
+// One of the two copies of an agent. It isn't updated in steps: its position and direction are calculated from its last
+// change and the time that has passed since. It only schedules an update for when its walk or turn ends, when it
+// reaches other cells of the agent map, and when it meets an obstacle or another agent.
 
 struct AgSet;
 
 enum AgFlag : u32 {
-    AG_COLLIDES = 0x1,                  // obstacles and other agents stop it or turn it aside
-    AG_NO_BODY = 0x2,                   // nobody runs into it
-    AG_TURNS_WALKING = 0x4,
-    AG_NEVER_SHORT = 0x8,               // goes around what stands at its very destination
-    AG_SERVER_FLAGS = 0xFFFF,           // the others are the client's own
+    AG_COLLIDES = 0x1,                  // is stopped or diverted by obstacles and other agents
+    AG_NO_BODY = 0x2,                   // other agents ignore it
+    AG_TURNS_WHILE_WALKING = 0x4,
+    AG_NEVER_STOPS_EARLY = 0x8,         // goes around an obstacle even if that covers its destination
+    AG_SERVER_FLAGS = 0xFFFF,           // set by the server; the following ones are internal
     AG_REMOVED = 0x10000,
     AG_POSITIONED = 0x20000,
     AG_ON_DETOUR = 0x40000,
 };
 
-constexpr u32 AG_NEVER = 0x1FFFFFFF;    // a delay
+constexpr u32 AG_NEVER = 0x1FFFFFFF;    // the delay of an event that never happens
 constexpr u32 AG_KEEP_PLANE = 0xFFFF;
 constexpr f32 AG_MIN_SPEED_FACTOR = 0.01f;
 
-// As the server describes it. A walk's end of 0 means that it stands.
+// An agent as the server describes it. If it stands, `walkEnd` is 0.
 struct AgDescription {
-    u32 agent, kindWord, kind, flags;
+    u32 agent, kindValue, kind, flags;
     MapPoint position;
     Vec2 facing;
     u32 facingMode;
     f32 baseSpeed, speedFactor, radius;
     u32 group;
     f32 groupRadius;
-    u32 walkEnd, baseTime, detours;
+    u32 walkEnd, baseTime, detourCount;
     Vec2 velocity;
     MapPoint finalDestination;
-    u32 followed;
+    u32 followedAgent;
     MapPoint destination;
 };
 
@@ -52,7 +52,7 @@ public:
     const u32 kind;
     u32 Group() const { return m_group; }
     bool IsRemoved() const { return m_flags & AG_REMOVED; }
-    bool IsServer() const;
+    bool IsServerCopy() const;
     bool IsWalking() const { return m_walkEnd != 0; }
     bool IsTurning() const { return m_turnEnd != 0; }
 
@@ -63,19 +63,19 @@ public:
     Vec2 Facing() const { return FacingAt(Now()); }
     Vec2 Velocity() const { return m_velocity; }
     const MapPoint& FinalDestination() const { return m_finalDestination; }
-    u32  CheckWord() const;                                 // of its last change, which the server can compare
+    u32  Checksum() const;                                  // to compare with the server's copy
 
-    void WalkTo(const MapPoint& destination, u32 followed, u32 plane = AG_KEEP_PLANE);
+    void WalkTo(const MapPoint& destination, u32 followedAgent, u32 plane = AG_KEEP_PLANE);
     void Stop();
     void StopTurn();
     void TurnTo(f32 angle, f32 rate);
     void SetPosition(const MapPoint& position);
     void SetFacing(Vec2 direction, u32 mode);
     void SetBaseSpeed(f32 speed);
-    void SetSpeedFactor(f32 factor, u32 facingMode);        // for its next walk
+    void SetSpeedFactor(f32 factor, u32 facingMode);        // applies from the next walk on
     void SetFlags(u32 flags);
     void SetGroup(u32 group);
-    void SetKindWord(u32 kindWord) { m_kindWord = kindWord; }
+    void SetKindValue(u32 kindValue) { m_kindValue = kindValue; }
     void SetStopValue(u32 value) { m_stopValue = value; }
     void SetTurnValue(u32 value) { m_turnValue = value; }
     void Remove();
@@ -90,41 +90,42 @@ private:
 
     u32  Now() const;
     void Notify(u32 type, u32& value);
-    void BringToNow();
-    void StartSegment(const MapPoint& point, bool isDetour, bool face);
+    void UpdateBase();
+    void StartSegment(const MapPoint& point, bool isDetour, bool updateFacing);
     void StopAt(const MapPoint& point);
     void SetAngle(f32 angle);
     void Arrive();
     void EndTurn();
-    void Changed(u32 now, bool isForced);                   // after a new position
+    void RefreshCollisions(u32 now, bool isTeleport);       // call this after a change of its position or path
     void Reschedule(u32 now);
 
-    // Each looks ahead from a time and the position then, and remembers when it has to look again. True: something
-    // has changed at once.
+    // Each of these looks ahead from `now` and the position at that time, and stores when it has to run again. It
+    // returns true if it has changed something immediately.
     bool UpdateCells(u32 now, const MapPoint& position);
     bool CheckObstacles(u32 now, const MapPoint& position);
-    bool CheckContacts(u32 now, const MapPoint& position, bool all, bool isForced);
-    void TellOthers(u32 now, const MapPoint& position, bool all, bool isForced);
+    bool CheckContacts(u32 now, const MapPoint& position, bool recalculate, bool isTeleport);
+    void RescheduleNeighbours(u32 now, const MapPoint& position, bool hasMotionChanged, bool isTeleport);
 
-    bool LooksOutFor(const CAgent& other) const;
-    f32  ContactDistanceSq(const CAgent& other) const;
-    std::optional<MapPoint> FindDetour(u32 now, const MapPoint& position, Vec2 centre, f32 reachSq) const;
-    void StopShort(const MapPoint& position, u32 notice);
+    bool ReactsTo(const CAgent& other) const;
+    f32 GetContactDistanceSq(const CAgent& other) const;
+    std::optional<MapPoint> FindDetour(u32 now, const MapPoint& position, Vec2 obstacleCentre,
+                                       f32 contactDistanceSq) const;
+    void StopEarly(const MapPoint& position, u32 notice);
 
     AgSet& m_set;
-    u32 m_kindWord, m_flags;
-    u32 m_cellTime = 0, m_obstacleTime = 0, m_contactTime = 0;      // of the next event, 0: none
+    u32 m_kindValue, m_flags;
+    u32 m_cellTime = 0, m_obstacleTime = 0, m_contactTime = 0;      // when to check these again, 0 for never
     u32 m_walkEnd = 0, m_turnEnd = 0;
-    u32 m_stopValue = 0, m_turnValue = 0;
-    u32 m_baseTime;                                         // at which these are right: position, angle
+    u32 m_stopValue = 0, m_turnValue = 0;           // returned in the notifications that the walk or turn has ended
+    u32 m_baseTime;                                         // to which the base position and angle refer
     MapPoint m_basePosition;
     f32 m_baseAngle;
     Vec2 m_facing;
     u32 m_facingMode;
     f32 m_baseSpeed, m_speedFactor;
-    u32 m_detours = 0;                                      // of this walk
-    MapPoint m_destination, m_finalDestination;             // differ on a detour
-    u32 m_followed = 0;
+    u32 m_detourCount = 0;                                  // during this walk
+    MapPoint m_destination, m_finalDestination;             // differ during a detour
+    u32 m_followedAgent = 0;
     Vec2 m_velocity;
     f32 m_turnRate = 0, m_turnTarget = 0;
     f32 m_radius, m_groupRadius;
