@@ -90,7 +90,7 @@ private:
 
     u32  Now() const;
     void Notify(u32 type, u32& value);
-    void UpdateBase();
+    void UpdateBase();                                      // to the current time
     void StartSegment(const MapPoint& point, bool isDetour, bool updateFacing);
     void StopAt(const MapPoint& point);
     void SetAngle(f32 angle);
@@ -100,14 +100,16 @@ private:
     void Reschedule(u32 now);
 
     // Each of these looks ahead from `now` and the position at that time, and stores when it has to run again. It
-    // returns true if it has changed something immediately.
+    // returns true if the agent's cells or path have changed.
     bool UpdateCells(u32 now, const MapPoint& position);
     bool CheckObstacles(u32 now, const MapPoint& position);
     bool CheckContacts(u32 now, const MapPoint& position, bool recalculate, bool isTeleport);
+
+    // Makes other agents check earlier for a contact with this one, if necessary.
     void RescheduleNeighbours(u32 now, const MapPoint& position, bool hasMotionChanged, bool isTeleport);
 
     bool ReactsTo(const CAgent& other) const;
-    f32 GetContactDistanceSq(const CAgent& other) const;
+    f32  GetContactDistanceSq(const CAgent& other) const;
     std::optional<MapPoint> FindDetour(u32 now, const MapPoint& position, Vec2 obstacleCentre,
                                        f32 contactDistanceSq) const;
     void StopEarly(const MapPoint& position, u32 notice);
@@ -116,7 +118,7 @@ private:
     u32 m_kindValue, m_flags;
     u32 m_cellTime = 0, m_obstacleTime = 0, m_contactTime = 0;      // when to check these again, 0 for never
     u32 m_walkEnd = 0, m_turnEnd = 0;
-    u32 m_stopValue = 0, m_turnValue = 0;           // returned in the notifications that the walk or turn has ended
+    u32 m_stopValue = 0, m_turnValue = 0;                   // returned in the notifications that the walk or turn has ended
     u32 m_baseTime;                                         // to which the base position and angle refer
     MapPoint m_basePosition;
     f32 m_baseAngle;
