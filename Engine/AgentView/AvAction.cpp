@@ -11,17 +11,18 @@ namespace {
 
 TList<ActionChar, &ActionChar::globalLink> s_actions;
 ActionQueue s_callbacks;
-ActionChar* s_last;
+ActionChar* s_effectCause;
 
 f64 s_clock;
 std::multimap<f64, CTrigger*> s_triggers;
 
-std::unique_ptr<CTrigger> Take(CTrigger& trigger) {
-    s_triggers.erase(trigger.place);
+// The caller owns the trigger.
+std::unique_ptr<CTrigger> RemoveTrigger(CTrigger& trigger) {
+    s_triggers.erase(trigger.queueEntry);
     trigger.ownerLink.Unlink();
     return std::unique_ptr<CTrigger>(&trigger);
 }
-void Fire(CTrigger& trigger) { trigger.owner.OnTrigger(*Take(trigger)); }
+void Fire(CTrigger& trigger) { trigger.owner.OnTrigger(*RemoveTrigger(trigger)); }
 
 bool FiresOnFlush(TriggerKind kind) {
     using enum TriggerKind;
@@ -30,12 +31,12 @@ bool FiresOnFlush(TriggerKind kind) {
 
 }  // namespace
 
-bool EffectChar::Fells() const {
+bool EffectChar::CausesFall() const {
     return type == EffectType::KnockDown || (type == EffectType::StateQueued && flags & AV_STATE_DEAD);
 }
 
-ActionChar& ActionQueue::Add(u32 agent, const ActionChar& what) {
-    AddTail(new ActionChar(what));
+ActionChar& ActionQueue::Add(u32 agent, const ActionChar& description) {
+    AddTail(new ActionChar(description));
     ActionChar& action = *Tail();
     action.agent = agent;
     action.time = s_clock;
@@ -52,18 +53,18 @@ void ActionDestroy(ActionChar& action) {
     for (EffectChar& effect : action.effects)
         effect.action = nullptr;
     action.effects.UnlinkAll();
-    if (s_last == &action)
-        s_last = nullptr;
+    if (s_effectCause == &action)
+        s_effectCause = nullptr;
     delete &action;
 }
 
-void ActionUnlist(ActionChar& action) { action.globalLink.Unlink(); }
-void ActionSetLast(ActionChar* action) { s_last = action; }
-ActionChar* ActionGetLast() { return s_last; }
+void ActionUnblockCallbacks(ActionChar& action) { action.globalLink.Unlink(); }
+void ActionSetEffectCause(ActionChar* action) { s_effectCause = action; }
+ActionChar* ActionGetEffectCause() { return s_effectCause; }
 
 bool ActionsAreStuck() {
-    constexpr f64 longestWait = 5, settled = 30;        // a world that has just begun may be slow
-    return !s_actions.IsEmpty() && s_clock > settled && s_clock - s_actions.Head()->time > longestWait;
+    constexpr f64 maxWaitSeconds = 5, startUpSeconds = 30;  // a new world may be slow at first
+    return !s_actions.IsEmpty() && s_clock > startUpSeconds && s_clock - s_actions.Head()->time > maxWaitSeconds;
 }
 
 void ActionsRunCallbacks() {
@@ -85,13 +86,13 @@ void TriggerTick(f32 seconds) {
 
 CTriggers::~CTriggers() {
     while (CTrigger* trigger = m_list.Head())
-        Take(*trigger);
+        RemoveTrigger(*trigger);
 }
 
 CTrigger& CTriggers::Schedule(TriggerKind kind, f32 delay, u32 value, u32 key) {
     m_list.AddTail(new CTrigger{kind, m_owner, value, key});
     CTrigger& trigger = *m_list.Tail();
-    trigger.place = s_triggers.emplace(s_clock + (std::isfinite(delay) && delay > 0 ? delay : 0), &trigger);
+    trigger.queueEntry = s_triggers.emplace(s_clock + (std::isfinite(delay) && delay > 0 ? delay : 0), &trigger);
     return trigger;
 }
 
@@ -107,7 +108,7 @@ CTrigger* CTriggers::Find(TriggerKind kind, u32 key) {
             return &trigger;
     return nullptr;
 }
-CTrigger& CTriggers::Need(TriggerKind kind, u32 key) {
+CTrigger& CTriggers::FindOrSchedule(TriggerKind kind, u32 key) {
     CTrigger* found = Find(kind, key);
     return found ? *found : Schedule(kind, 0, 0, key);
 }
@@ -115,28 +116,28 @@ CTrigger& CTriggers::Need(TriggerKind kind, u32 key) {
 void CTriggers::Cancel(TriggerKind kind) {
     for (CTrigger& trigger : m_list)
         if (trigger.kind == kind && trigger.actions.IsEmpty())
-            Take(trigger);
+            RemoveTrigger(trigger);
 }
 void CTriggers::CancelFirst(TriggerKind kind) {
     for (CTrigger& trigger : m_list)
         if (trigger.kind == kind && trigger.actions.IsEmpty())
-            return void(Take(trigger));
+            return void(RemoveTrigger(trigger));
 }
 
 void CTriggers::FireAll() { Finish(true); }
 void CTriggers::Flush() { Finish(false); }
 
-// A trigger that fires may cancel others and schedule new ones, so each is looked for anew.
+// A trigger that fires can cancel others and schedule new ones, so the next one has to be searched for each time.
 void CTriggers::Finish(bool firesAll) {
-    for (u32 left = m_list.CountElements(); left && !m_list.IsEmpty(); --left) {
+    for (u32 remaining = m_list.CountElements(); remaining && !m_list.IsEmpty(); --remaining) {
         CTrigger* first = m_list.Head();
         for (CTrigger& trigger : m_list)
-            if (trigger.place->first < first->place->first)
+            if (trigger.queueEntry->first < first->queueEntry->first)
                 first = &trigger;
         if (firesAll || FiresOnFlush(first->kind))
             Fire(*first);
         else
-            Take(*first);
+            RemoveTrigger(*first);
     }
 }
 

@@ -4,9 +4,11 @@
 
 #include <map>
 
-// What the server reports isn't shown when it comes. What a figure does is queued as an action, what happens to it as
-// an effect. An effect that comes right after a blow belongs to that action and waits, with all effects behind it,
-// until a trigger says that the animation has got to the moment of the blow.
+// Most of what the server reports about a character isn't shown immediately. What the character does is queued as an
+// action, what happens to it as an effect.
+//
+// An effect that is caused by an action, such as the damage of an attack, waits until the action's animation reaches
+// the right moment, which a trigger signals. All later effects on the same character wait, too.
 
 namespace IAgentView {
 
@@ -17,95 +19,99 @@ enum class EffectType {
     Aura, Shake, Damage, Status, Experience, Points, Level, HitKind, Allegiance, Ghost, PoolChange, PoolCap, Number,
     PoolMax, PoolRate, EnergySpent, State, StateQueued, KnockDown,
 };
+// An effect on a character.
 struct EffectChar {
     EffectType type;
-    u32 other = 0;                      // agent: who caused it
-    u32 id = 0;                         // of the aura, effect or skill; a kind
+    u32 source = 0;                     // the agent that caused it
+    u32 id = 0;                         // of the aura, the effect or the skill; or a type, depending on `type`
     u32 pool = 0;
     u32 flags = 0;
     s32 number = 0;
-    f32 value = 0;                      // a fraction of the pool, or seconds
-    f32 applied = 0;                    // what the pool has really changed by; the rate of a cap
+    f32 value = 0;                      // a fraction of the pool, or a duration in seconds
+    f32 applied = 0;                    // the actual change of the pool; for a cap, its rate
 
     u32 agent = 0;
-    ActionChar* action = nullptr;       // that it waits for
+    ActionChar* action = nullptr;       // the effect waits for this action
     TLink ownerLink, actionLink;
 
-    bool Fells() const;                 // it knocks down or kills
+    bool CausesFall() const;            // true if it knocks down or kills the character
 };
 
 enum class ActionType {
     Hit, Release, SkillHit, SkillRelease, SkillEffect, Projectile, ProjectileHit,       // effects wait for these
-    CancelAttack, SkillInterrupted, SkillFinished, PickUp, Equip, CompositeChanged,     // who lies does these, too
+    CancelAttack, SkillInterrupted, SkillFinished, PickUp, Equip, CompositeChanged,     // played even if it is down
     Attack, Sequence, Gesture, Graded7, Graded8, SkillActivate, SkillUse, ActivationOverride, Callback,
 };
+// An action of a character.
 struct ActionChar {
     ActionType type;
     u32  target = 0;
-    u32  id = 0;                        // of the skill, sequence, item or effect; a kind of damage
-    u32  key = 0;                       // of the projectile; the slot
+    u32  id = 0;                        // of the skill, the sequence, the item or the effect; or a damage type
+    u32  key = 0;                       // identifies the projectile; or the equipment slot
     u32  flags = 0;
     u32  variant = 0;
-    bool isSecond = false;              // with the other hand
+    bool isSecond = false;              // with the off hand
     f32  seconds = 0;
     MapPoint point;
     void (*callback)() = nullptr;
 
     u32 agent = 0;
     f64 time = 0;                       // when it was queued
-    TLink ownerLink, globalLink;        // its owner is a figure's queue, then maybe a trigger
+    TLink ownerLink, globalLink;        // `ownerLink`: in the character's queue, later maybe in a trigger
     struct Effects : TList<EffectChar, &EffectChar::actionLink> {
         Effects() = default;
-        Effects(const Effects&) : Effects() {}      // like its links, a copy of an action begins anew
+        Effects(const Effects&) : Effects() {}      // a copied action has no effects, like its links
     } effects;
 };
 
-// Owns its actions.
+// A queue that owns its actions.
 struct ActionQueue : TList<ActionChar, &ActionChar::ownerLink> {
     ~ActionQueue() { Clear(); }
-    ActionChar& Add(u32 agent, const ActionChar& what);
+    ActionChar& Add(u32 agent, const ActionChar& description);
     void Clear();
 };
-void ActionDestroy(ActionChar& action);                 // its effects wait no longer
-void ActionUnlist(ActionChar& action);                  // it holds up nothing that waits for all actions
-// The effects that are queued from now on wait for this action.
-void ActionSetLast(ActionChar* action);
-ActionChar* ActionGetLast();
+void ActionDestroy(ActionChar& action);                 // its effects don't wait any longer
+void ActionUnblockCallbacks(ActionChar& action);        // `AgentViewRunAfterActions` doesn't wait for it any longer
+// Effects that are queued from now on wait for this action.
+void ActionSetEffectCause(ActionChar* action);
+ActionChar* ActionGetEffectCause();
 bool ActionsAreStuck();
-void ActionsRunCallbacks();                             // those that no action stands before
+void ActionsRunCallbacks();                             // calls callbacks with no actions before them
 
-// Seconds since the world began
+// Returns the seconds since the world was created.
 f64 ClockNow();
 
 enum class TriggerKind {
     Opened, CombatOver, Nock, AnimationEnd, Strike, Cast, Hit, Release, BeforeHit, IdleVariation, Footstep, FlashOver,
     Arrival, Launch, PickedUp, Swing, GetUp, Landed, LinkFaded,
 };
+// Calls `OnTrigger` of its owner at a certain time, and holds the actions that wait for that moment.
 struct CTrigger {
     TriggerKind kind;
     CAgent& owner;
-    u32 value = 0, key = 0;             // by its kind
+    u32 value = 0, key = 0;             // their meaning depends on `kind`
     f32 seconds = 0;
     ActionQueue actions;
     TLink ownerLink;
-    std::multimap<f64, CTrigger*>::iterator place;
+    std::multimap<f64, CTrigger*>::iterator queueEntry;
 
-    f32 Remaining() const { return f32(place->first - ClockNow()); }
+    f32 Remaining() const { return f32(queueEntry->first - ClockNow()); }
 };
 
-// The triggers of one figure, which gets each through OnTrigger when it is due. They are no longer pending then.
+// The triggers of an agent's view. When a trigger is due, it is removed, and the view's `OnTrigger` is called.
 class CTriggers {
 public:
     explicit CTriggers(CAgent& owner) : m_owner(owner) {}
     ~CTriggers();
 
     CTrigger& Schedule(TriggerKind kind, f32 delay, u32 value = 0, u32 key = 0);
-    CTrigger* Find(TriggerKind kind);                   // the first
+    CTrigger* Find(TriggerKind kind);                   // null if there is none; the first if there are several
     CTrigger* Find(TriggerKind kind, u32 key);
-    CTrigger& Need(TriggerKind kind, u32 key = 0);      // if there is none, one for the next tick
-    void Cancel(TriggerKind kind);                      // these two leave those that hold actions
+    CTrigger& FindOrSchedule(TriggerKind kind, u32 key = 0);    // finds the trigger, or schedules one for the next tick
+    void Cancel(TriggerKind kind);                      // these two only cancel triggers that hold no actions
     void CancelFirst(TriggerKind kind);
-    // Of those that are there now, in the order of their times: fires all, or only those that others depend on.
+    // Both end the current triggers in the order of their times. `FireAll` fires all of them, `Flush` drops those that
+    // nothing depends on.
     void FireAll();
     void Flush();
 

@@ -17,7 +17,7 @@ namespace {
 constexpr f32 NEAR_DISTANCE = 1500, FADE_DISTANCE = 4750;
 constexpr f32 ABOVE_GROUND = 1;
 
-Vec2 DirectionOf(u32 agent) {
+Vec2 GetAgentDirection(u32 agent) {
     const Vec2 direction = AgGetDirection(agent);
     return direction == Vec2{} ? Vec2{1, 0} : direction;
 }
@@ -26,19 +26,19 @@ Vec2 DirectionOf(u32 agent) {
 
 CAgent::CAgent(u32 agent, u32 kind) : agent(agent), kind(kind), m_flags(IsShown() ? 0u : VIEW_HIDDEN) {
     m_point = AgGetPosition(agent);
-    m_direction = DirectionOf(agent);
+    m_direction = GetAgentDirection(agent);
     m_velocity = AgGetVelocity(agent);
     QueryGround();
 }
 
 CAgent::~CAgent() {
-    if (m_label)
+    if (m_sentLabel)
         NotifyWindows(UI_MSG_LABEL_HIDDEN, agent);
 }
 
 bool CAgent::IsFocus() const { return agent == AgentViewGetFocusAgent(); }
 
-// ---- Where it stands ----
+// ---- Position ----
 
 void CAgent::Update(f32 seconds) {
     if (m_isModelWaiting && !ModelIsFileMissing(m_model.get()))
@@ -52,22 +52,22 @@ void CAgent::Update(f32 seconds) {
             MapOverlaySetPosition(m_ring.get(), m_point, m_direction);
     }
     SetFlag(VIEW_NEAR, Vec3LengthSq(m_position - GetReferencePoint()) < NEAR_DISTANCE * NEAR_DISTANCE);
-    TellLabel();
+    UpdateLabel();
 }
 
-// The agent turns at once; its figure follows, the faster the further it has to.
+// The agent itself turns immediately. Its view follows, faster for larger angles.
 bool CAgent::Turn(f32 seconds) {
-    constexpr f32 degree = PI / 180, slowest = 5, perRadian = 20 / PI;
-    const Vec2 wanted = DirectionOf(agent);
+    constexpr f32 degree = PI / 180, minSpeed = 5, speedPerRadian = 20 / PI;
+    const Vec2 newDirection = GetAgentDirection(agent);
     m_turning = 0;
-    if (wanted == m_direction)
+    if (newDirection == m_direction)
         return false;
     const f32 angle = std::atan2(m_direction.y, m_direction.x);
-    const f32 way = std::remainder(std::atan2(wanted.y, wanted.x) - angle, TURN);
-    const f32 step = seconds * std::max(slowest, std::fabs(way) * perRadian);
-    m_turning = way > 0 ? 1 : -1;
-    if (std::fabs(way) < std::max(step, degree))
-        m_direction = wanted;
+    const f32 remainingAngle = std::remainder(std::atan2(newDirection.y, newDirection.x) - angle, TURN);
+    const f32 step = seconds * std::max(minSpeed, std::fabs(remainingAngle) * speedPerRadian);
+    m_turning = remainingAngle > 0 ? 1 : -1;
+    if (std::fabs(remainingAngle) < std::max(step, degree))
+        m_direction = newDirection;
     else
         m_direction = {std::cos(angle + f32(m_turning) * step), std::sin(angle + f32(m_turning) * step)};
     return true;
@@ -76,7 +76,8 @@ bool CAgent::Turn(f32 seconds) {
 bool CAgent::Move() {
     const MapPoint point = AgGetPosition(agent);
     m_velocity = point.Flat() == m_point.Flat() ? Vec2{} : (AgGetVelocity(agent) + m_velocity) * 0.5f;
-    if (point == m_point && (m_hasGround || point.plane == 0))      // a prop to stand on may still come
+    // If there is no ground yet, the prop that the agent stands on may still be loading.
+    if (point == m_point && (m_hasGround || point.plane == 0))
         return false;
     m_point = point;
     QueryGround();
@@ -93,19 +94,19 @@ void CAgent::QueryGround() {
 }
 
 void CAgent::PlaceModel() {
-    constexpr u32 followsGround = 0x8;                  // of a model's definition: it pitches, but never rolls
+    constexpr u32 followsGround = 0x8;                  // flag of a model's definition: pitches with the ground
     if (!m_model)
         return;
     Vec3 up = UP;
     if (m_isLying) {
         up = m_groundNormal;
     } else if (ModelGetDefinitionFlags(m_model.get()) & followsGround) {
-        const Vec2 along = m_direction * Vec2Dot(Flat(m_groundNormal), m_direction);
-        up = {along.x, along.y, -std::sqrt(std::max(1 - Vec2LengthSq(along), 0.0f))};
+        const Vec2 slope = m_direction * Vec2Dot(Flat(m_groundNormal), m_direction);
+        up = {slope.x, slope.y, -std::sqrt(std::max(1 - Vec2LengthSq(slope), 0.0f))};
     }
     const Vec3 forward = {-m_direction.x * up.z, -m_direction.y * up.z, Vec2Dot(m_direction, Flat(up))};
     ModelSetPositionFacing(m_model.get(), m_position, Vec3Normalize(forward), up);
-    ModelSetImpostorDistance(m_model.get(), m_isLying ? NEVER : 0);             // its picture stands
+    ModelSetImpostorDistance(m_model.get(), m_isLying ? NEVER : 0);             // the impostor's image is upright
 }
 
 void CAgent::SetModel(HandlePtr<HModel> model, f32 scale) {
@@ -132,9 +133,9 @@ void CAgent::SetLying(bool on) {
 }
 
 void CAgent::UpdateAlpha() {
-    const f32 near = (VIEW_DISTANCE - CameraDistance(m_position)) / (VIEW_DISTANCE - FADE_DISTANCE);
-    const u32 wanted = AgentViewIsCinematic() && !m_fadesInCinematics ? 255 : m_targetAlpha;
-    const u32 alpha = near > 0 ? MathRoundU(f32(wanted) * std::min(near, 1.0f)) : 0;
+    const f32 visibility = (VIEW_DISTANCE - CameraDistance(m_position)) / (VIEW_DISTANCE - FADE_DISTANCE);
+    const u32 fullAlpha = AgentViewIsCinematic() && !m_fadesInCinematics ? 255 : m_targetAlpha;
+    const u32 alpha = visibility > 0 ? MathRoundU(f32(fullAlpha) * std::min(visibility, 1.0f)) : 0;
     if (std::exchange(m_alpha, alpha) != alpha)
         ModelSetAlpha(m_model.get(), alpha);
 }
@@ -143,7 +144,7 @@ Vec3 CAgent::GetAttachPoint(u32 link) const {
     return m_wasDrawn ? LinkPointFind(m_model.get(), link).value_or(Centre()) : Centre();
 }
 
-// ---- Under the pointer ----
+// ---- Hit tests ----
 
 bool CAgent::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) const {
     return RayHitsCylinder({Flat(m_position), Radius(), m_position.z - Height(), m_position.z}, origin, direction,
@@ -151,54 +152,58 @@ bool CAgent::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) c
 }
 
 bool CAgent::HitCylinder(const Vec3& origin, const Vec3& direction, f32 length, f32 tolerance) const {
-    const Vec2 to = Flat(m_position - origin), along = Flat(direction);
-    const f32 flatSq = Vec2LengthSq(along);
+    const Vec2 toAgent = Flat(m_position - origin), flatDirection = Flat(direction);
+    const f32 flatLengthSq = Vec2LengthSq(flatDirection);
     if (m_alpha == 0)
         return false;
-    if (flatSq < 1e-10f)
-        return Vec2Length(to) <= Radius();
-    const f32 t = Vec2Dot(to, along) / flatSq, margin = t * tolerance, z = origin.z + t * direction.z;
-    return t <= length && std::fabs(along.x * to.y - to.x * along.y) / flatSq <= Radius() + margin &&
+    if (flatLengthSq < 1e-10f)
+        return Vec2Length(toAgent) <= Radius();
+    const f32 distance = Vec2Dot(toAgent, flatDirection) / flatLengthSq;    // to where the ray is nearest to the agent
+    const f32 margin = distance * tolerance, z = origin.z + distance * direction.z;
+    const f32 offset = std::fabs(flatDirection.x * toAgent.y - toAgent.x * flatDirection.y) / flatLengthSq;
+    return distance <= length && offset <= Radius() + margin &&
            z >= m_position.z - Height() - margin && z <= m_position.z + margin;
 }
 
 // ---- Label and ring ----
 
 void CAgent::SetFlag(u32 flags, bool on) {
-    if (const u32 old = std::exchange(m_flags, on ? m_flags | flags : m_flags & ~flags); old != m_flags)
-        TellLabel();
+    const u32 oldFlags = m_flags;
+    m_flags = on ? m_flags | flags : m_flags & ~flags;
+    if (m_flags != oldFlags)
+        UpdateLabel();
 }
 
 void CAgent::RefreshLabelMasks() {
     if (FindAgent(agent) != this)
-        return;                                         // a label hangs on a figure that can be found
+        return;                                         // only views that can be found have labels
     SetFlag(VIEW_LABELLED, GetLabelMask() && CategoryTest(GetLabelMask()));
     SetFlag(VIEW_LABELLED_NEAR, GetNearLabelMask() && CategoryTest(GetNearLabelMask()));
 }
 
-void CAgent::TellLabel() {
-    constexpr u32 glowing = 0x100;                      // font effect
-    const bool isAskedFor = Has(VIEW_LABELLED | VIEW_MARKED | VIEW_HOVERED);
+void CAgent::UpdateLabel() {
+    constexpr u32 glowEffect = 0x100;                   // a font effect
+    const bool isRequested = Has(VIEW_LABELLED | VIEW_MARKED | VIEW_HOVERED);
     const bool isNear = Has(VIEW_LABELLED_NEAR) && Has(VIEW_NEAR) && !Has(VIEW_NO_NEAR_LABEL);
-    if (Has(VIEW_HIDDEN) || !(isAskedFor || isNear)) {
-        if (std::exchange(m_label, {}))
+    if (Has(VIEW_HIDDEN) || !(isRequested || isNear)) {
+        if (std::exchange(m_sentLabel, {}))
             NotifyWindows(UI_MSG_LABEL_HIDDEN, agent);
         return;
     }
     const Label label = GetLabel(Has(VIEW_HIGHLIGHTED));
     if (!label.name)
         return;
-    const bool isStrong = label.isAlwaysStrong || isAskedFor;
+    const bool isStrong = label.isAlwaysStrong || isRequested;
     const AtNameRecord record = {
         .agent = agent, .hasBackground = isStrong, .isInteractive = isStrong, .name = label.name,
         .priority = Has(VIEW_HIGHLIGHTED) ? -4 : Has(VIEW_SELECTED) ? -5 : -6,
-        .nameColor = isAskedFor ? label.color : label.nearColor, .nameEffects = Has(VIEW_HIGHLIGHTED) ? glowing : 0,
+        .nameColor = isRequested ? label.color : label.nearColor, .nameEffects = Has(VIEW_HIGHLIGHTED) ? glowEffect : 0,
         .description = label.description, .descriptionColor = label.descriptionColor};
-    ToldLabel told = {label.name, label.description ? label.description : u"",
-                      {record.nameColor, record.descriptionColor}, record.priority, isStrong};
-    if (m_label == told)
+    SentLabel newLabel = {label.name, label.description ? label.description : u"",
+                          {record.nameColor, record.descriptionColor}, record.priority, isStrong};
+    if (m_sentLabel == newLabel)
         return;
-    const bool isNew = !std::exchange(m_label, std::move(told));
+    const bool isNew = !std::exchange(m_sentLabel, std::move(newLabel));
     NotifyWindows(isNew ? UI_MSG_LABEL_SHOWN : UI_MSG_LABEL_CHANGED, record);
 }
 
@@ -229,7 +234,7 @@ void CAgent::RefreshRing() {
     MapOverlaySetColor(m_ring.get(), ring.color);
 }
 
-// ---- What rises from it ----
+// ---- Texts and numbers above it ----
 
 bool CAgent::ShowsFloats() const {
     return IsShown() && CameraDistance(m_position) <= VIEW_DISTANCE && m_targetAlpha >= 2;
@@ -247,7 +252,7 @@ void CAgent::FloatNumber(u32 floatKind, s32 value, u32 source, u32 skill) const 
         record.caption = TextEncodeId(ConstSkillGet(skill).name);
         record.captionFont = CAPTION_FONT;
         record.skill = skill;
-        record.iconMode = NumbersNameSkills() ? AT_ICON_CAPTION : AT_ICON_BESIDE;
+        record.iconMode = ShowsSkillNames() ? AT_ICON_CAPTION : AT_ICON_BESIDE;
     }
     if (ShowsFloats())
         NotifyWindows(UI_MSG_FLOAT_NUMBER, record);

@@ -11,7 +11,7 @@ constexpr f32 VIEW_DISTANCE = 5000;
 enum ViewFlag : u32 {
     VIEW_HOVERED = 0x8,
     VIEW_HIGHLIGHTED = 0x10,
-    VIEW_NEAR = 0x20,                   // to where the player looks from
+    VIEW_NEAR = 0x20,                   // near the agent or point that the camera follows
     VIEW_SELECTED = 0x80,
     VIEW_SECONDARY = 0x100,
     VIEW_HIDDEN = 0x200,
@@ -22,8 +22,8 @@ enum ViewFlag : u32 {
 };
 enum ModelEffect : u32 { EFFECT_USED = 3, EFFECT_HIGHLIGHT = 5, EFFECT_HIT = 8, EFFECT_GLOW = 10 };
 
-// The figure of an agent: it follows where the agent goes, stands on the ground, and has a name and a ring. The manager
-// owns it. Characters, gadgets and items derive from it.
+// The view of an agent: the model that represents it in the world, with its name and a ring on the ground. It follows
+// the agent's position. The manager owns it. There are derived classes for characters, gadgets and items.
 class CAgent : public IPartition::Member {
 public:
     CAgent(u32 agent, u32 kind);
@@ -33,10 +33,10 @@ public:
     const u32 kind;                     // AV_KIND_...
 
     virtual void Update(f32 seconds);
-    virtual void Flush() {}             // plays or drops all that waits
-    virtual bool Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) = 0;       // false: not drawn
+    virtual void Flush() {}             // completes or drops everything that is queued
+    virtual bool Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) = 0;       // false if it isn't drawn
     virtual bool HitTest(const Vec3& origin, const Vec3& direction, f32& distance) const;
-    // Nothing when the mask doesn't mean it; else 0, or 1 for one that comes after others.
+    // Returns nothing if the mask excludes the agent, else 0. 1 means that agents with 0 take precedence.
     virtual std::optional<f32> CategoryTest(u32 mask) const = 0;
     virtual void OnTrigger(CTrigger& trigger) = 0;
     virtual void OnFocusChanged() {}
@@ -49,16 +49,16 @@ public:
     f32  Radius() const { return m_size.radius * m_scale; }
     f32  Height() const { return (m_size.top - m_size.bottom) * m_scale; }
     HModel Model() const { return m_model.get(); }
-    bool WasDrawn() const { return m_wasDrawn; }            // so that the places on its model are known
+    bool WasDrawn() const { return m_wasDrawn; }            // if so, the locations on its model are valid
     u32  Alpha() const { return m_alpha; }
     bool IsFocus() const;
-    Vec3 GetAttachPoint(u32 link) const;                    // or its centre
-    // Whether the ray passes it within a tolerance that grows with the distance.
+    Vec3 GetAttachPoint(u32 link) const;                    // the centre if the model has no such location
+    // Returns true if the ray passes the agent within a tolerance that grows with the distance.
     bool HitCylinder(const Vec3& origin, const Vec3& direction, f32 length, f32 tolerance) const;
 
     void SetAlphaTarget(u32 alpha) { m_targetAlpha = alpha; }
-    bool Has(u32 flags) const { return m_flags & flags; }   // any of them
-    void SetFlag(u32 flags, bool on);                       // the windows hear what becomes of its label
+    bool Has(u32 flags) const { return m_flags & flags; }   // true if one of them is set
+    void SetFlag(u32 flags, bool on);                       // also updates the label
     void RefreshLabelMasks();
     void SetSelectHighlight(bool on);
     void SetTargetHighlight(bool on);
@@ -67,29 +67,29 @@ public:
     void FloatNumber(u32 floatKind, s32 value, u32 source, u32 skill) const;
     void FloatWord(u32 floatKind, const char16_t* text, GrColor color, u32 font) const;
 
-    struct { u32 first = 0, count = 0; } drawn;             // its models in the manager's last collection
+    struct { u32 first = 0, count = 0; } drawn;             // its models in the manager's list of drawn models
 
 protected:
     struct Label {
-        const char16_t* name = nullptr;                     // null: it has none
+        const char16_t* name = nullptr;                     // null if it has none
         bool    isAlwaysStrong = false;
         GrColor color = 0, nearColor = 0;
         const char16_t* description = nullptr;
         GrColor descriptionColor = 0;
     };
-    // What it says comes from everywhere, so it is asked for in each frame; the windows hear of changes.
+    // Called in each frame, because the label depends on many things. Windows are only notified if it has changed.
     virtual Label GetLabel(bool withDescription) = 0;
     struct Ring { GrColor color; bool isHostile; };
-    virtual void OnModelComplete();                         // its files came after it
+    virtual void OnModelComplete();                         // called when missing files of the model have arrived
     virtual Ring GetRing(bool isStrong) const { return {isStrong ? 0xFF00FF00 : 0x6000FF00, false}; }
 
     void SetModel(HandlePtr<HModel> model, f32 scale = 1);
-    void SetLying(bool on);                                 // along the slope, whatever its model says
+    void SetLying(bool on);                                 // aligns the model with the ground
     void UpdateAlpha();
     bool ShowsFloats() const;
 
     CTriggers m_triggers{*this};
-    s32  m_turning = 0;                                     // this frame: the sign of the angle
+    s32  m_turning = 0;                                     // direction of the turn in this frame: 1, -1 or 0
     bool m_wasDrawn = false;
     bool m_fadesInCinematics = false;
 
@@ -99,7 +99,7 @@ private:
     void QueryGround();
     void PlaceModel();
     void RefreshRing();
-    void TellLabel();
+    void UpdateLabel();
 
     HandlePtr<HModel> m_model;
     bool m_isModelWaiting = false;
@@ -112,14 +112,14 @@ private:
     u32  m_alpha = 255, m_targetAlpha = 255;
     u32  m_flags = 0;                                       // ViewFlag
     bool m_glows = false;
-    struct ToldLabel {
+    struct SentLabel {
         std::u16string name, description;
         std::array<GrColor, 2> colors;
         s32 priority;
         bool isStrong;
-        bool operator==(const ToldLabel&) const = default;
+        bool operator==(const SentLabel&) const = default;
     };
-    std::optional<ToldLabel> m_label;                       // none: it isn't shown
+    std::optional<SentLabel> m_sentLabel;                   // nothing if no label is shown
     HandlePtr<HMapOverlay> m_ring;
 };
 

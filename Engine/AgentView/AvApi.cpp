@@ -31,26 +31,25 @@ namespace {
 
 constexpr u32 TEAM_COLORS = 7;
 
-f32  s_unspentSeconds;                  // less than the millisecond that agents count in
-f32  s_unseenSeconds;                   // since the world was drawn
-bool s_wasUnseen;                       // the last tick has moved the figures on, since nothing is drawn
+f32  s_remainingSeconds;                // less than 1 ms, which is left for the next tick
+f32  s_undrawnSeconds;                  // since the world was last drawn
+bool s_wasUndrawn;                      // the last tick has updated the animations, because nothing is drawn
 bool s_isSecondAttack;
 std::optional<u32> s_shadowsBeforeCinematic;
 
-// Values come from a server as they are.
-bool Check(bool isSensible, u32 agent, const char* caller = __builtin_FUNCTION(), u32 line = __builtin_LINE()) {
-    if (!isSensible)
-        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, line, "%s: impossible value for agent %u",
-                      caller, agent);
-    return isSensible;
+// Returns false and logs it if a value from the server is invalid.
+bool CheckValue(bool isValid, u32 agent, const char* caller = __builtin_FUNCTION(), u32 line = __builtin_LINE()) {
+    if (!isValid)
+        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, line, "%s: invalid value for agent %u", caller, agent);
+    return isValid;
 }
-bool IsTime(f32 seconds) { return seconds >= 0 && seconds < 60; }
-bool IsPlace(const MapPoint& point) { return std::fabs(point.x) < 1e6f && std::fabs(point.y) < 1e6f; }
-bool IsFraction(f32 value) { return std::fabs(value) < 1e6f; }
+bool IsValidDuration(f32 seconds) { return seconds >= 0 && seconds < 60; }
+bool IsValidPoint(const MapPoint& point) { return std::fabs(point.x) < 1e6f && std::fabs(point.y) < 1e6f; }
+bool IsValidFraction(f32 value) { return std::fabs(value) < 1e6f; }
 
-// An item that is being picked up may still have the number of a new agent.
+// Replaces the agent's view. An item that is being picked up may still have the id of the new agent.
 template <typename View, typename... Args>
-bool Create(u32 agent, const Args&... args) {
+bool CreateView(u32 agent, const Args&... args) {
     if (!ManagerExists() || !AgExists(agent))
         return false;
     if (const auto* old = FindAgent(agent); old && View::KIND == AV_KIND_ITEM)
@@ -66,33 +65,33 @@ void Command(u32 agent, void (View::*operation)(Params...), Args&&... args) {
         (view->*operation)(std::forward<Args>(args)...);
 }
 
-// What the effects that follow an action wait for
-enum Followers { WAIT_FOR_THIS, WAIT_AS_BEFORE, WAIT_FOR_NOTHING };
-void Act(u32 agent, Followers followers, const ActionChar& action) {
+// What the following effects wait for
+enum EffectWait { WAIT_FOR_THIS, WAIT_AS_BEFORE, WAIT_FOR_NOTHING };
+void QueueAction(u32 agent, EffectWait wait, const ActionChar& action) {
     CChar* view = Find<CChar>(agent);
     if (!view)
         return;
     ActionChar& queued = view->QueueAction(action);
-    if (followers != WAIT_AS_BEFORE)
-        ActionSetLast(followers == WAIT_FOR_THIS ? &queued : nullptr);
+    if (wait != WAIT_AS_BEFORE)
+        ActionSetEffectCause(wait == WAIT_FOR_THIS ? &queued : nullptr);
 }
-void Affect(u32 agent, const EffectChar& effect) { Command(agent, &CChar::QueueEffect, effect); }
+void QueueEffect(u32 agent, const EffectChar& effect) { Command(agent, &CChar::QueueEffect, effect); }
 
-// Changes what is known of a character and what its figure shows, both at once.
+// Changes the state of a character and what its view shows, without waiting for queued effects.
 template <typename Change>
-void SetAtOnce(u32 agent, Change change) {
+void ChangeCharData(u32 agent, Change change) {
     change(CCharDataGet(agent));
     if (CChar* view = Find<CChar>(agent))
         change(view->shown);
 }
 
-const CCharData* Shown(u32 agent) {
+const CCharData* FindShownData(u32 agent) {
     const CChar* view = Find<CChar>(agent);
     return view ? &view->shown : CCharDataFind(agent);
 }
 
-AvBar BarOf(u32 agent, u32 pool) {
-    const CCharData* data = Shown(agent);
+AvBar GetBar(u32 agent, u32 pool) {
+    const CCharData* data = FindShownData(agent);
     if (!data)
         return {};
     const PoolDisplay& shown = data->pools[pool];
@@ -104,7 +103,7 @@ AvBar BarOf(u32 agent, u32 pool) {
 
 template <typename Operation>
 void ForEachChar(Operation operation) {
-    for (auto& [agent, view] : AllViews())
+    for (auto& [agent, view] : GetViews())
         if (view->kind == CChar::KIND)
             operation(static_cast<CChar&>(*view));
 }
@@ -151,20 +150,23 @@ void AgentViewShutdown() {
     s_isSecondAttack = false;
 }
 
-void AgentViewTick(f32 elapsed) {
-    const s32 ms = s32(std::lround((s_unspentSeconds += elapsed) * 1000));
+void AgentViewTick(f32 elapsedSeconds) {
+    s_remainingSeconds += elapsedSeconds;
+    const s32 ms = s32(std::lround(s_remainingSeconds * 1000));
     if (ms <= 0)
         return;
     const f32 seconds = f32(ms) / 1000;
-    s_unspentSeconds -= seconds;
+    s_remainingSeconds -= seconds;
     AgTick(ms);
     CCharDataAdvance(seconds);
     if (!ManagerExists())
         return;
-    // Arrows and trails only move on in the picture: those of a whole fight would all come at once.
-    constexpr f32 soonForgotten = 1;
-    s_wasUnseen = s_unseenSeconds > 0;
-    if ((s_unseenSeconds += seconds) > soonForgotten) {
+    // Arrows and trails only move when they are drawn. Discard them if nothing is drawn for a while. Otherwise, those
+    // of a whole fight would appear at the same time.
+    constexpr f32 maxUndrawnSeconds = 1;
+    s_wasUndrawn = s_undrawnSeconds > 0;
+    s_undrawnSeconds += seconds;
+    if (s_undrawnSeconds > maxUndrawnSeconds) {
         AvStreakShutdown();
         ProjShutdown();
     }
@@ -172,8 +174,8 @@ void AgentViewTick(f32 elapsed) {
     BattleMusicTick(seconds);
     TriggerTick(seconds);
     ManagerUpdate(seconds);
-    if (s_wasUnseen)
-        MoveUnseen(seconds);
+    if (s_wasUndrawn)
+        AdvanceUndrawn(seconds);
     ActionsRunCallbacks();
     GhostTick();
     SelectTick(seconds);
@@ -181,7 +183,7 @@ void AgentViewTick(f32 elapsed) {
 
 AvModelSpan AgentViewCollectDrawModels(std::vector<HGrModel>& models, f32 seconds) {
     const u32 start = u32(models.size());
-    s_unseenSeconds = 0;
+    s_undrawnSeconds = 0;
     if (!ManagerExists())
         return {start, 0};
     CompositePollPending();
@@ -189,7 +191,7 @@ AvModelSpan AgentViewCollectDrawModels(std::vector<HGrModel>& models, f32 second
     AvFootprintCollect(GetReferencePoint(), models);
     GhostCollectModels(models, seconds);
     const u32 first = u32(models.size());
-    CollectModels(models, std::exchange(s_wasUnseen, false) ? 0 : seconds);
+    CollectModels(models, std::exchange(s_wasUndrawn, false) ? 0 : seconds);
     MannequinDrawNear(GetReferencePoint(), models);
     const u32 count = u32(models.size()) - first;
     ProjCollectModels(models, seconds);
@@ -230,7 +232,7 @@ void AgentViewEndCinematic() {
 
 bool AgentViewIsCinematic() { return s_shadowsBeforeCinematic.has_value(); }
 
-// ---- Any figure ----
+// ---- All views ----
 
 u32  AgentViewGetKind(u32 agent) { return FindAgent(agent) ? FindAgent(agent)->kind : 0; }
 bool AgentViewIsLive(u32 agent) { return FindAgent(agent) && AgExists(agent); }
@@ -248,7 +250,7 @@ void AgentViewSetAlpha(u32 agent, u32 alpha) {
         view->SetAlphaTarget(std::min(alpha, 255u));
 }
 
-// ---- What a character shows ----
+// ---- The state of a character ----
 
 bool AgentViewIsChar(u32 agent) {
     const CCharData* data = CCharDataFind(agent);
@@ -258,12 +260,14 @@ bool AgentViewIsOwned(u32 agent) { return AgentViewGetPlayerNumber(agent) != 0; 
 bool AgentViewIsNpcFlag(u32 agent) {
     return Find<CChar>(agent) && Find<CChar>(agent)->Definition().flags & CHAR_HIREABLE;
 }
-AvBar AgentViewGetEnergyBar(u32 agent) { return BarOf(agent, AG_POOL_ENERGY); }
-AvBar AgentViewGetHealthBar(u32 agent) { return BarOf(agent, AG_POOL_HEALTH); }
-u32  AgentViewGetLevel(u32 agent) { return Shown(agent) ? Shown(agent)->level : AV_LEVEL_UNKNOWN; }
-AvProfessions AgentViewGetProfessions(u32 agent) { return Shown(agent) ? Shown(agent)->professions : AvProfessions{}; }
-u32  AgentViewGetStateFlags(u32 agent) { return Shown(agent) ? Shown(agent)->state : 0; }
-u32  AgentViewGetTeamColor(u32 agent) { return Shown(agent) ? Shown(agent)->teamColor : 0; }
+AvBar AgentViewGetEnergyBar(u32 agent) { return GetBar(agent, AG_POOL_ENERGY); }
+AvBar AgentViewGetHealthBar(u32 agent) { return GetBar(agent, AG_POOL_HEALTH); }
+u32 AgentViewGetLevel(u32 agent) { return FindShownData(agent) ? FindShownData(agent)->level : AV_LEVEL_UNKNOWN; }
+AvProfessions AgentViewGetProfessions(u32 agent) {
+    return FindShownData(agent) ? FindShownData(agent)->professions : AvProfessions{};
+}
+u32 AgentViewGetStateFlags(u32 agent) { return FindShownData(agent) ? FindShownData(agent)->state : 0; }
+u32 AgentViewGetTeamColor(u32 agent) { return FindShownData(agent) ? FindShownData(agent)->teamColor : 0; }
 u32  AgentViewGetMarker(u32 agent) { return Find<CChar>(agent) ? Find<CChar>(agent)->Status() : 0; }
 u32  AgentViewGetPlayerNumber(u32 agent) { return Find<CChar>(agent) ? Find<CChar>(agent)->player : 0; }
 
@@ -295,7 +299,7 @@ void AgentViewCharAttachSound(u32 agent, HSound sound) { Command(agent, &CChar::
 void AgentViewCharDetachSound(u32 agent) { Command(agent, &CChar::AttachLoopSound, nullptr); }
 
 void AgentViewCharSetFade(u32 agent, f32 alpha, u32 ms) {
-    if (Check(alpha >= 0 && alpha <= 1, agent))
+    if (CheckValue(alpha >= 0 && alpha <= 1, agent))
         Command(agent, &CChar::SetFade, alpha, ms);
 }
 bool AgentViewCharPlaySequence(u32 agent, u32 name, bool loops, u32 variant) {
@@ -306,7 +310,7 @@ void AgentViewCharSetSequenceSpeed(u32 agent, u32 name, bool playsOnce) {
         ModelLayerSequence(view->Model(), name, 1, MODEL_SEQ_HOLD | (playsOnce ? 0u : MODEL_SEQ_FROZEN));
 }
 void AgentViewCharSetSequenceParam(u32 agent, u32 name, f32 position) {
-    if (const CChar* view = Find<CChar>(agent); view && Check(position >= 0 && position <= 1, agent))
+    if (const CChar* view = Find<CChar>(agent); view && CheckValue(position >= 0 && position <= 1, agent))
         ModelSetLayerPosition(view->Model(), name, position);
 }
 void AgentViewCharRefreshWeapons(u32 agent, bool emptyHands) {
@@ -320,7 +324,7 @@ void AgentViewCharRefreshWeapons(u32 agent, bool emptyHands) {
 void AgentViewCreateChar(u32 agent, u32 definition) { AgentViewCreatePlayerChar(agent, definition, 0); }
 
 void AgentViewCreatePlayerChar(u32 agent, u32 definition, u32 player) {
-    if (!Create<CChar>(agent, definition, player))
+    if (!CreateView<CChar>(agent, definition, player))
         return;
     SelectAgentAppeared(agent);
     NotifyWindows(UI_MSG_AGENT_APPEARED, agent);
@@ -335,21 +339,21 @@ void AgentViewDestroyChar(u32 agent) {
 void AgentViewResetCharData(u32 agent) { CCharDataReset(agent); }
 
 void AgentViewCharSetAllegiance(u32 agent, u32 relation) {
-    if (Check(relation >= CHAR_RELATION_ALLY && relation <= CHAR_RELATION_RESIDENT, agent))
-        Affect(agent, {.type = EffectType::Allegiance, .id = relation});
+    if (CheckValue(relation >= CHAR_RELATION_ALLY && relation <= CHAR_RELATION_RESIDENT, agent))
+        QueueEffect(agent, {.type = EffectType::Allegiance, .id = relation});
 }
 
 void AgentViewCharSetProfessions(u32 agent, u32 primary, u32 secondary) {
-    if (!Check(primary < PROFESSION_COUNT && secondary < PROFESSION_COUNT, agent))
+    if (!CheckValue(primary < PROFESSION_COUNT && secondary < PROFESSION_COUNT, agent))
         return;
-    SetAtOnce(agent, [&](CCharData& data) { data.professions = {primary, secondary}; });
+    ChangeCharData(agent, [&](CCharData& data) { data.professions = {primary, secondary}; });
     NotifyWindows(UI_MSG_AGENT_PROFESSIONS, ProfessionMsg{agent, primary, secondary});
 }
 
 void AgentViewCharSetLevel(u32 agent, u32 level) {
-    if (!Check(level <= AV_LEVEL_UNKNOWN, agent))
+    if (!CheckValue(level <= AV_LEVEL_UNKNOWN, agent))
         return;
-    SetAtOnce(agent, [&](CCharData& data) { data.level = level; });
+    ChangeCharData(agent, [&](CCharData& data) { data.level = level; });
     NotifyWindows(UI_MSG_AGENT_LEVEL, AgentValueMsg{agent, level});
 }
 
@@ -357,31 +361,34 @@ void AgentViewCharLevelUp(u32 agent, u32 level) {
     if (!Find<CChar>(agent) || level > AV_LEVEL_UNKNOWN)
         return AgentViewCharSetLevel(agent, level);
     CCharDataGet(agent).level = level;
-    Affect(agent, {.type = EffectType::Level, .id = level});
+    QueueEffect(agent, {.type = EffectType::Level, .id = level});
 }
 
 void AgentViewCharSetAttackTiming(u32 agent, f32 seconds, f32 speedFactor) {
-    if (Check(seconds > 0 && speedFactor > 0 && IsTime(seconds) && IsTime(seconds * speedFactor), agent))
+    if (CheckValue(seconds > 0 && speedFactor > 0 && IsValidDuration(seconds) && IsValidDuration(seconds * speedFactor),
+                   agent))
         Command(agent, &CChar::SetAttackTiming, seconds, speedFactor);
 }
 
 void AgentViewCharSetComposite(u32 agent, u32 definition) { Command(agent, &CChar::SetCostume, definition); }
 void AgentViewCharClearComposite(u32 agent) { Command(agent, &CChar::SetCostume, 0u); }
 void AgentViewCharRedress(u32 agent) { Command(agent, &CChar::Redress); }
-void AgentViewCharCompositeChanged(u32 agent) { Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::CompositeChanged}); }
+void AgentViewCharCompositeChanged(u32 agent) {
+    QueueAction(agent, WAIT_FOR_NOTHING, {.type = ActionType::CompositeChanged});
+}
 
 void AgentViewCharEquip(u32 agent, u32 slot, u32 item) {
-    if (Check(slot < COMPOSITE_SLOTS, agent))
-        Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Equip, .id = item, .key = slot});
+    if (CheckValue(slot < COMPOSITE_SLOTS, agent))
+        QueueAction(agent, WAIT_FOR_NOTHING, {.type = ActionType::Equip, .id = item, .key = slot});
 }
 void AgentViewCharUnequip(u32 agent, u32 slot) { AgentViewCharEquip(agent, slot, 0); }
 
 void AgentViewCharSetTeamColor(u32 agent, u32 team) {
-    SetAtOnce(agent, [&](CCharData& data) { data.teamColor = team <= TEAM_COLORS ? team : 0; });
+    ChangeCharData(agent, [&](CCharData& data) { data.teamColor = team <= TEAM_COLORS ? team : 0; });
     Command(agent, &CChar::RefreshEmblem);
 }
 
-void AgentViewCharSetPose(u32 agent, u32 pose) { SetAtOnce(agent, [&](CCharData& data) { data.pose = pose; }); }
+void AgentViewCharSetPose(u32 agent, u32 pose) { ChangeCharData(agent, [&](CCharData& data) { data.pose = pose; }); }
 
 void AgentViewCharSetGlow(u32 agent, u32 glow) {
     constexpr u32 glows = 11;
@@ -392,12 +399,12 @@ void AgentViewCharSetGlow(u32 agent, u32 glow) {
 void AgentViewCharSetGuildIndex(u32 agent, u32 guild) {
     CChar* view = Find<CChar>(agent);
     const bool isNew = view && view->shown.guild != guild;
-    SetAtOnce(agent, [&](CCharData& data) { data.guild = guild; });
+    ChangeCharData(agent, [&](CCharData& data) { data.guild = guild; });
     if (isNew)
         view->RefreshEmblem();
 }
 
-// Also when its guild has another cape.
+// Also called when the guild has changed its cape.
 void AgentViewCharSetGuildIndexShort(u32 agent, u32 guild) {
     AgentViewCharSetGuildIndex(agent, guild & 0xFFFF);
     Command(agent, &CChar::RefreshEmblem);
@@ -410,183 +417,189 @@ void AgentViewCharPlaySound(u32 agent, const char16_t* file, u32 flags) {
 // ---- Health and energy ----
 
 void AgentViewCharPoolValue(u32 agent, u32 pool, f32 fraction) {
-    if (Check(pool <= AG_POOL_HEALTH && IsFraction(fraction), agent))
-        SetAtOnce(agent, [&](CCharData& data) { data.pools[pool].value = fraction; });
+    if (CheckValue(pool <= AG_POOL_HEALTH && IsValidFraction(fraction), agent))
+        ChangeCharData(agent, [&](CCharData& data) { data.pools[pool].value = fraction; });
 }
 
 void AgentViewCharPoolMax(u32 agent, u32 pool, u32 maximum) {
-    if (!Check(pool <= AG_POOL_HEALTH, agent))
+    if (!CheckValue(pool <= AG_POOL_HEALTH, agent))
         return;
     CCharData& data = CCharDataGet(agent);
     data.pools[pool].SetMaximum(maximum, data.IsDead());
     if (CChar* view = Find<CChar>(agent); view && view->shown.pools[pool].maximum == 0)
         view->shown.pools[pool].maximum = maximum;
-    Affect(agent, {.type = EffectType::PoolMax, .id = maximum, .pool = pool});
+    QueueEffect(agent, {.type = EffectType::PoolMax, .id = maximum, .pool = pool});
 }
 
 void AgentViewCharPoolRate(u32 agent, u32 pool, f32 rate) {
-    if (!Check(pool <= AG_POOL_HEALTH && IsFraction(rate), agent))
+    if (!CheckValue(pool <= AG_POOL_HEALTH && IsValidFraction(rate), agent))
         return;
     CCharDataGet(agent).pools[pool].rate = rate;
-    Affect(agent, {.type = EffectType::PoolRate, .pool = pool, .value = rate});
+    QueueEffect(agent, {.type = EffectType::PoolRate, .pool = pool, .value = rate});
 }
 
 void AgentViewCharPoolCap(u32 agent, u32 pool, f32 cap, f32 rate) {
-    if (!Check(pool <= AG_POOL_HEALTH && IsFraction(cap) && IsFraction(rate), agent))
+    if (!CheckValue(pool <= AG_POOL_HEALTH && IsValidFraction(cap) && IsValidFraction(rate), agent))
         return;
-    PoolDisplay& known = CCharDataGet(agent).pools[pool];
-    known.cap = cap;
-    known.capRate = rate;
-    Affect(agent, {.type = EffectType::PoolCap, .pool = pool, .value = cap, .applied = rate});
+    PoolDisplay& data = CCharDataGet(agent).pools[pool];
+    data.cap = cap;
+    data.capRate = rate;
+    QueueEffect(agent, {.type = EffectType::PoolCap, .pool = pool, .value = cap, .applied = rate});
 }
 
 void AgentViewCharPool0Change(u32 agent, u32 pool, f32 change) {
-    if (!Check(pool == AG_POOL_ENERGY && IsFraction(change), agent))
+    if (!CheckValue(pool == AG_POOL_ENERGY && IsValidFraction(change), agent))
         return;
     CCharDataGet(agent).pools[pool].Change(change);
-    Affect(agent, {.type = EffectType::EnergySpent, .pool = pool, .value = change});
+    QueueEffect(agent, {.type = EffectType::EnergySpent, .pool = pool, .value = change});
 }
 
 void AgentViewCharPoolChange(u32 agent, u32 source, u32 pool, f32 change, u32 extra, u32 flags) {
-    if (!Check(pool <= AG_POOL_HEALTH && IsFraction(change), agent))
+    if (!CheckValue(pool <= AG_POOL_HEALTH && IsValidFraction(change), agent))
         return;
     const bool isOnlyShown = flags & POOL_CHANGE_ONLY_SHOWN && !Find<CChar>(agent);
     const f32 applied = isOnlyShown ? 0 : CCharDataGet(agent).pools[pool].Change(change);
-    Affect(agent, {EffectType::PoolChange, source, extra < SKILL_COUNT ? extra : 0, pool, flags, 0, change, applied});
+    QueueEffect(agent,
+                {EffectType::PoolChange, source, extra < SKILL_COUNT ? extra : 0, pool, flags, 0, change, applied});
 }
 
 void AgentViewCharDamage(u32 agent, u32 source, f32 fraction, u32 extra, u32 flags) {
     const bool hasLoss = !(flags & DAMAGE_WITHOUT_LOSS);
-    if (!Check(IsFraction(fraction) && (fraction <= 0 || !hasLoss), agent))
+    if (!CheckValue(IsValidFraction(fraction) && (fraction <= 0 || !hasLoss), agent))
         return;
     const f32 applied = hasLoss ? CCharDataGet(agent).pools[AG_POOL_HEALTH].Change(fraction) : 0;
-    Affect(agent,
-           {EffectType::Damage, source, extra < SKILL_COUNT ? extra : 0, AG_POOL_HEALTH, flags, 0, fraction, applied});
+    QueueEffect(agent, {EffectType::Damage, source, extra < SKILL_COUNT ? extra : 0, AG_POOL_HEALTH, flags, 0, fraction,
+                        applied});
 }
 
 static void SetStateFlags(u32 agent, u32 flags, EffectType type) {
     CCharData& data = CCharDataGet(agent);
-    const u32 old = std::exchange(data.state, flags);
+    const u32 oldState = std::exchange(data.state, flags);
     if (data.IsDead())
         data.EmptyPools();
     if (Find<CChar>(agent))
-        Affect(agent, {.type = type, .flags = flags});
+        QueueEffect(agent, {.type = type, .flags = flags});
     else
-        CCharDataTellState(agent, old, flags);
+        CCharDataNotifyState(agent, oldState, flags);
 }
 void AgentViewCharStateFlags(u32 agent, u32 flags) {
-    Command(agent, &CChar::SetDeadAtOnce, (flags & AV_STATE_DEAD) != 0);
+    Command(agent, &CChar::SetDead, (flags & AV_STATE_DEAD) != 0);
     SetStateFlags(agent, flags, EffectType::State);
 }
 void AgentViewCharStateFlagsQueued(u32 agent, u32 flags) { SetStateFlags(agent, flags, EffectType::StateQueued); }
 
 // ---- Actions ----
 
-void AgentViewCharHitTimed(u32 agent) { Act(agent, WAIT_FOR_THIS, {.type = ActionType::Hit}); }
-void AgentViewCharReleaseTimed(u32 agent) { Act(agent, WAIT_FOR_THIS, {.type = ActionType::Release}); }
-void AgentViewCharCancelAttack(u32 agent) { Act(agent, WAIT_AS_BEFORE, {.type = ActionType::CancelAttack}); }
+void AgentViewCharHitTimed(u32 agent) { QueueAction(agent, WAIT_FOR_THIS, {.type = ActionType::Hit}); }
+void AgentViewCharReleaseTimed(u32 agent) { QueueAction(agent, WAIT_FOR_THIS, {.type = ActionType::Release}); }
+void AgentViewCharCancelAttack(u32 agent) { QueueAction(agent, WAIT_AS_BEFORE, {.type = ActionType::CancelAttack}); }
 void AgentViewMarkSecondAttack(u32 agent) { s_isSecondAttack |= Find<CChar>(agent) != nullptr; }
-void AgentViewCharSkillHit17(u32 agent) { Act(agent, WAIT_FOR_THIS, {.type = ActionType::SkillHit}); }
-void AgentViewCharSkillHit18(u32 agent) { Act(agent, WAIT_FOR_THIS, {.type = ActionType::SkillRelease}); }
-void AgentViewCharSkillHit22(u32 agent) { Act(agent, WAIT_FOR_THIS, {.type = ActionType::SkillEffect}); }
-void AgentViewCharSkillInterrupted(u32 agent) { Act(agent, WAIT_AS_BEFORE, {.type = ActionType::SkillInterrupted}); }
-void AgentViewCharSkillFinished(u32 agent) { Act(agent, WAIT_AS_BEFORE, {.type = ActionType::SkillFinished}); }
+void AgentViewCharSkillHit17(u32 agent) { QueueAction(agent, WAIT_FOR_THIS, {.type = ActionType::SkillHit}); }
+void AgentViewCharSkillHit18(u32 agent) { QueueAction(agent, WAIT_FOR_THIS, {.type = ActionType::SkillRelease}); }
+void AgentViewCharSkillHit22(u32 agent) { QueueAction(agent, WAIT_FOR_THIS, {.type = ActionType::SkillEffect}); }
+void AgentViewCharSkillInterrupted(u32 agent) {
+    QueueAction(agent, WAIT_AS_BEFORE, {.type = ActionType::SkillInterrupted});
+}
+void AgentViewCharSkillFinished(u32 agent) { QueueAction(agent, WAIT_AS_BEFORE, {.type = ActionType::SkillFinished}); }
 void AgentViewCharReaction(u32 agent, u32 itemAgent) {
     AgentViewItemAttach(itemAgent, agent);
-    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::PickUp});
+    QueueAction(agent, WAIT_FOR_NOTHING, {.type = ActionType::PickUp});
 }
 
 void AgentViewCharAttack(u32 agent, u32 target, u32 variant) {
-    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Attack, .target = target, .variant = variant,
+    QueueAction(agent, WAIT_FOR_NOTHING, {.type = ActionType::Attack, .target = target, .variant = variant,
                                   .isSecond = std::exchange(s_isSecondAttack, false)});
 }
 void AgentViewCharSkillActivate(u32 agent, u32 target, u32 skill) {
     const bool isSecond = std::exchange(s_isSecondAttack, false);
-    if (Check(skill < SKILL_COUNT, agent))
-        Act(agent, WAIT_FOR_NOTHING,
-            {.type = ActionType::SkillActivate, .target = target, .id = skill, .isSecond = isSecond});
+    if (CheckValue(skill < SKILL_COUNT, agent))
+        QueueAction(agent, WAIT_FOR_NOTHING,
+                    {.type = ActionType::SkillActivate, .target = target, .id = skill, .isSecond = isSecond});
 }
 void AgentViewCharSkillUse(u32 agent, u32 target, u32 skill) {
-    if (Check(skill < SKILL_COUNT, agent))
-        Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::SkillUse, .target = target, .id = skill});
+    if (CheckValue(skill < SKILL_COUNT, agent))
+        QueueAction(agent, WAIT_FOR_NOTHING, {.type = ActionType::SkillUse, .target = target, .id = skill});
 }
 void AgentViewCharActivationOverride(u32 agent, f32 seconds) {
-    if (Check(IsTime(seconds), agent))
-        Act(agent, WAIT_AS_BEFORE, {.type = ActionType::ActivationOverride, .seconds = seconds});
+    if (CheckValue(IsValidDuration(seconds), agent))
+        QueueAction(agent, WAIT_AS_BEFORE, {.type = ActionType::ActivationOverride, .seconds = seconds});
 }
 void AgentViewCharKnockDown(u32 agent, f32 seconds) {
-    if (Check(seconds > 0 && IsTime(seconds), agent))
-        Affect(agent, {.type = EffectType::KnockDown, .value = seconds});
+    if (CheckValue(seconds > 0 && IsValidDuration(seconds), agent))
+        QueueEffect(agent, {.type = EffectType::KnockDown, .value = seconds});
 }
 void AgentViewCharNamedSequence(u32 agent, u32 name, u32 flags, u32 variant) {
-    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Sequence, .id = name, .flags = flags, .variant = variant});
+    QueueAction(agent, WAIT_FOR_NOTHING,
+                {.type = ActionType::Sequence, .id = name, .flags = flags, .variant = variant});
 }
 void AgentViewCharGesture(u32 agent, u32, u32 variant) {
-    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Gesture, .variant = variant});
+    QueueAction(agent, WAIT_FOR_NOTHING, {.type = ActionType::Gesture, .variant = variant});
 }
 void AgentViewCharGradedSequence7(u32 agent, u32 name, u32 grade) {
-    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Graded7, .id = name, .variant = grade});
+    QueueAction(agent, WAIT_FOR_NOTHING, {.type = ActionType::Graded7, .id = name, .variant = grade});
 }
 void AgentViewCharGradedSequence8(u32 agent, u32 name, u32 grade) {
-    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Graded8, .id = name, .variant = grade});
+    QueueAction(agent, WAIT_FOR_NOTHING, {.type = ActionType::Graded8, .id = name, .variant = grade});
 }
 
 // ---- Effects ----
 
 void AgentViewCharAura(u32 agent, u32 aura, bool on) {
     if (aura < AURA_COUNT)
-        Affect(agent, {.type = EffectType::Aura, .id = aura, .flags = on});
+        QueueEffect(agent, {.type = EffectType::Aura, .id = aura, .flags = on});
 }
-void AgentViewCharShake(u32 agent) { Affect(agent, {.type = EffectType::Shake}); }
+void AgentViewCharShake(u32 agent) { QueueEffect(agent, {.type = EffectType::Shake}); }
 void AgentViewCharShowMarker(u32 agent, u32 marker) {
     constexpr u32 markers = 8;
     marker < markers ? Command(agent, &CChar::ShowMarker, marker) : AgentViewCharHideMarker(agent);
 }
 void AgentViewCharHideMarker(u32 agent) { Command(agent, &CChar::HideMarker); }
 void AgentViewCharStatusByte(u32 agent, u32 status) {
-    status & 0xFF ? Affect(agent, {.type = EffectType::Status, .id = status & 0xFF})
+    status & 0xFF ? QueueEffect(agent, {.type = EffectType::Status, .id = status & 0xFF})
                   : Command(agent, &CChar::ClearStatus);
 }
 void AgentViewCharHitKind(u32 agent, u32 source, u32 kind) {
-    Affect(agent, {.type = EffectType::HitKind, .other = source, .id = kind});
+    QueueEffect(agent, {.type = EffectType::HitKind, .source = source, .id = kind});
 }
 void AgentViewCharAttachGhost(u32 agent, u32 source, u32 effect) {
-    Affect(agent, {.type = EffectType::Ghost, .other = source, .id = effect});
+    QueueEffect(agent, {.type = EffectType::Ghost, .source = source, .id = effect});
 }
 void AgentViewCharFloatingNumber(u32 agent, u32, u32 number) {
-    Affect(agent, {.type = EffectType::Number, .number = s32(number)});
+    QueueEffect(agent, {.type = EffectType::Number, .number = s32(number)});
 }
 void AgentViewCharNumberText4(u32 agent, s32 amount) {
-    Affect(agent, {.type = EffectType::Experience, .number = amount});
+    QueueEffect(agent, {.type = EffectType::Experience, .number = amount});
 }
 void AgentViewCharNumberText5(u32 agent, u32 kind, s32 amount) {
-    Affect(agent, {.type = EffectType::Points, .id = kind, .number = amount});
+    QueueEffect(agent, {.type = EffectType::Points, .id = kind, .number = amount});
 }
 
 void AgentViewPlayFloatingEffect(const MapPoint& point, u32 effect, f32 percent, u32 tint, u32 agent) {
-    constexpr f32 probe = 5;
-    if (ManagerExists() && Check(IsPlace(point) && percent >= 0 && percent <= 255, agent))
-        GhostQueue({.file = EffectFile(effect), .position = Vec3{point.x, point.y, MapQueryAltitudeValue(point, probe)},
-                    .scale = percent / 100, .teamColor = tint <= TEAM_COLORS ? tint : 0});
+    constexpr f32 probeRadius = 5;
+    if (!ManagerExists() || !CheckValue(IsValidPoint(point) && percent >= 0 && percent <= 255, agent))
+        return;
+    const Vec3 position = {point.x, point.y, MapQueryAltitudeValue(point, probeRadius)};
+    GhostQueue({.file = EffectFile(effect), .position = position, .scale = percent / 100,
+                .teamColor = tint <= TEAM_COLORS ? tint : 0});
 }
 
 // ---- Projectiles ----
 
-static std::optional<ActionChar> Projectile(u32 agent, const MapPoint& target, f32 seconds, u32 effect, u32 key) {
-    if (!Check(IsPlace(target) && seconds > 0 && IsTime(seconds), agent))
+static std::optional<ActionChar> MakeProjectile(u32 agent, const MapPoint& target, f32 seconds, u32 effect, u32 key) {
+    if (!CheckValue(IsValidPoint(target) && seconds > 0 && IsValidDuration(seconds), agent))
         return {};
     return ActionChar{.type = ActionType::Projectile, .id = effect, .key = key, .seconds = seconds, .point = target};
 }
 void AgentViewCharProjectile(u32 agent, const MapPoint& target, f32 flightSeconds, u32 effect, u32 key) {
-    if (const auto action = Projectile(agent, target, flightSeconds, effect, key))
-        Act(agent, WAIT_FOR_THIS, *action);
+    if (const auto action = MakeProjectile(agent, target, flightSeconds, effect, key))
+        QueueAction(agent, WAIT_FOR_THIS, *action);
 }
 void AgentViewGadgetFire(u32 agent, const MapPoint& target, f32 flightSeconds, u32 effect, u32 key) {
-    if (const auto action = Projectile(agent, target, flightSeconds, effect, key))
+    if (const auto action = MakeProjectile(agent, target, flightSeconds, effect, key))
         Command(agent, &CGadget::QueueFire, *action);
 }
 void AgentViewCharProjectileHit(u32 agent, u32 key, u32 result) {
-    Act(agent, WAIT_FOR_THIS, {.type = ActionType::ProjectileHit, .id = result, .key = key});
+    QueueAction(agent, WAIT_FOR_THIS, {.type = ActionType::ProjectileHit, .id = result, .key = key});
 }
 void AgentViewGadgetProjectileHit(u32 agent, u32 key, u32 result) {
     Command(agent, &CGadget::QueueProjectileHit,
@@ -595,7 +608,7 @@ void AgentViewGadgetProjectileHit(u32 agent, u32 key, u32 result) {
 
 // ---- Gadgets ----
 
-void AgentViewCreateGadget(u32 agent, const AvGadgetLook& look) { Create<CGadget>(agent, look); }
+void AgentViewCreateGadget(u32 agent, const AvGadgetLook& look) { CreateView<CGadget>(agent, look); }
 void AgentViewDestroyGadget(u32 agent) {
     if (Find<CGadget>(agent))
         DestroyAgent(agent);
@@ -617,20 +630,20 @@ void AgentViewLinkItem(u32 itemAgent, u32 dropper) {
     ItemLink(itemAgent, willDrop ? dropper : 0);
 }
 
-// No message tells who drops an item. It is the one who is about to fall, or to open, where it comes to lie: the server has
-// told it, and the figure has yet to show it.
+// The server doesn't say who drops an item. It is the nearest character or gadget that is about to die or to open: the
+// server has already reported that, but the view hasn't shown it yet.
 static u32 FindDropper(u32 itemAgent) {
     u32 dropper = 0;
-    f32 reach = 100;
-    for (const auto& [agent, view] : AllViews()) {
+    f32 minDistance = 100;
+    for (const auto& [agent, view] : GetViews()) {
         const CChar* character = Find<CChar>(agent);
         CGadget* gadget = Find<CGadget>(agent);
         const bool willDrop =
             character ? CCharDataGet(agent).IsDead() && !character->shown.IsDead() : gadget && gadget->IsOpening();
-        if (const f32 distance = Vec2Length(Flat(view->Position()) - AgGetPosition2d(itemAgent));
-            willDrop && distance < reach) {
+        const f32 distance = Vec2Length(Flat(view->Position()) - AgGetPosition2d(itemAgent));
+        if (willDrop && distance < minDistance) {
             dropper = agent;
-            reach = distance;
+            minDistance = distance;
         }
     }
     return dropper;
@@ -639,7 +652,7 @@ static u32 FindDropper(u32 itemAgent) {
 void AgentViewCreateItem(u32 agent, u32 item) {
     if (const u32 dropper = FindDropper(agent))
         AgentViewLinkItem(agent, dropper);
-    Create<CItem>(agent, item);
+    CreateView<CItem>(agent, item);
 }
 
 void AgentViewDestroyItem(u32 agent) {

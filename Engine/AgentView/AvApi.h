@@ -5,61 +5,65 @@
 
 #include <span>
 
-// How the world shows its agents. The clients that keep what the servers say report here what happened to an agent; its
-// figure then plays it at the right moment. An agent without a figure is let pass: a command does nothing, a question
-// is answered with zeros. So are values that can't be meant. What the windows are told stands in AvEvent.h.
-
-// The world. Figures exist between the first two, which are called while a map is loaded. Each frame:
+// The agent view shows the agents of the world. The clients report here what has happened to an agent, and its view
+// plays that at the right moment. A view consists of the model that represents the agent, its name, its sounds and its
+// effects.
 //
-//     AgentViewTick(seconds);                          // moves the agents too
-//     AgentViewSetCamera(eye, target);
+// If an agent has no view, commands are ignored and getters return 0. Invalid values are ignored, too. AvEvent.h has
+// the messages that the agent view sends to the windows.
+
+// The world. Views exist between AgentViewInit and AgentViewShutdown, which are called while a map is loaded. In each
+// frame, call:
+//
+//     AgentViewTick(seconds);                          // also moves the agents
+//     AgentViewSetCamera(position, target);
 //     MapUpdateView(...);
 //     AgentViewCollectDrawModels(models, seconds);     // with the camera's view and projection on their stacks
 void AgentViewInit();
 void AgentViewShutdown();                                           // removes all agents
 void AgentViewTick(f32 seconds);
-void AgentViewSetCamera(const Vec3& eye, const Vec3& target);
-// Appends what is to be drawn, valid until the next call. The result is where the figures themselves stand in the list,
-// without their effects and footprints.
+void AgentViewSetCamera(const Vec3& position, const Vec3& target);
+// Appends the models to draw, which are valid until the next call. Returns which of them are those of the views,
+// without effects and footprints.
 struct AvModelSpan { u32 first, count; };
 AvModelSpan AgentViewCollectDrawModels(std::vector<HGrModel>& models, f32 seconds);
-void AgentViewSetTextPoint(bool on);                                // numbers name their skill in place of its icon
+void AgentViewSetTextPoint(bool on);                                // numbers show their skill's name, not its icon
 void AgentViewSetMusicPreset(u32 preset);
 void AgentViewSaveLog();
-void AgentViewSetShadowPref(u32 quality);                           // 0 to 4; at any time
+void AgentViewSetShadowPref(u32 quality);                           // 0 to 4; can be called at any time
 u32  AgentViewGetShadowPref();
-void AgentViewHideAll();                                            // labels, rings and numbers; counted, at any time
+void AgentViewHideAll();                                            // labels, rings and numbers; calls are counted
 void AgentViewShowAll();
 void AgentViewBeginCinematic();
 void AgentViewEndCinematic();
 bool AgentViewIsCinematic();
 
-// Which agents are meant: the kinds, and for characters what narrows or widens them.
+// Selects agents by their type. For characters, further flags extend or restrict the selection.
 enum AvCategory : u32 {
     AV_ALLIES = 0x1, AV_ANIMALS = 0x2, AV_ENEMIES = 0x8, AV_FRIENDS = 0x10, AV_MINIONS = 0x40, AV_RESIDENTS = 0x80,
-    AV_KIND_CHARACTER = 0xDB,           // all of those
+    AV_KIND_CHARACTER = 0xDB,           // all of the above
     AV_KIND_GADGET = 0x200,
     AV_KIND_ITEM = 0x400,
-    AV_MARKED = 0x4,                    // these three whatever they are to the player
+    AV_MARKED = 0x4,                    // this and the next two apply to any allegiance
     AV_HIREABLE = 0x20,
     AV_PLAYERS = 0x100,
-    AV_NO_DEAD_ALLIES = 0x800,          // this and the next five bits: one for each allegiance
+    AV_NO_DEAD_ALLIES = 0x800,          // this and the next five bits are for one allegiance each
     AV_NO_DEAD = 0x1F800,
     AV_NO_USED_CORPSES = 0x20000,
-    AV_NO_LIVING_ALLIES = 0x40000,      // this and the next five bits: one for each allegiance
+    AV_NO_LIVING_ALLIES = 0x40000,      // this and the next five bits are for one allegiance each
     AV_NO_LIVING = 0xFC0000,
-    AV_NO_RESERVED_ITEMS = 0x1000000,   // for others
+    AV_NO_RESERVED_ITEMS = 0x1000000,   // reserved for another character
     AV_NO_FOCUS = 0x2000000,
-    AV_DEAD_LAST = 0x4000000,           // in picking and cycling
+    AV_DEAD_LAST = 0x4000000,           // other agents have precedence when picking and cycling
     AV_RESIDENTS_LAST = 0x8000000,
 };
-void AgentViewCollectAgents(u32 mask, std::vector<u32>& agents);    // appends
-void AgentViewCollectInRect(const Rect& rect, u32 mask, std::vector<u32>& agents);      // and some near it
-u32  AgentViewPick(u32 mask, Vec2 screen);                          // -1 to 1, in the current view; 0: nobody
+void AgentViewCollectAgents(u32 mask, std::vector<u32>& agents);    // appends to `agents`
+void AgentViewCollectInRect(const Rect& rect, u32 mask, std::vector<u32>& agents);      // may include some near it
+u32  AgentViewPick(u32 mask, Vec2 screen);                          // `screen` is from -1 to 1; 0 if there is no agent
 
-// Any figure
-u32  AgentViewGetKind(u32 agent);                                   // AV_KIND_...; 0: it has no figure
-bool AgentViewIsLive(u32 agent);                                    // it has one, and isn't being removed
+// All views
+u32  AgentViewGetKind(u32 agent);                                   // AV_KIND_..., or 0 if it has no view
+bool AgentViewIsLive(u32 agent);                                    // it has a view and isn't being removed
 bool SelectIsSelectable(u32 agent);
 Vec3 AgentViewGetPosition(u32 agent);                               // of its feet
 Vec2 AgentViewGetDirection(u32 agent);
@@ -67,43 +71,44 @@ Vec3 AgentViewGetVelocity(u32 agent);
 f32  AgentViewGetHeight(u32 agent);
 void AgentViewSetAlpha(u32 agent, u32 alpha);
 
-// The player's view: whom the camera follows, whom he has selected, whose names stand in the world. 0 is nobody.
+// What the camera follows, what the player has selected, and which names are shown. 0 means no agent.
 void AgentViewSetFocusAgent(u32 agent);
 void AgentViewSetFocusPoint(u32 marker);
 u32  AgentViewGetFocusAgent();
 u32  AgentViewGetFocusPointId();
 void AgentViewSelect(u32 agent);
 u32  AgentViewGetSelection();
-u32  AgentViewGetSecondaryTarget();                                 // chosen for him, by the two modes below
-u32  AgentViewGetEffectiveTarget();                                 // the first of those two that there is
-void AgentViewSetAutoTarget(bool on);                               // the enemy that he looks at
-void AgentViewSetAutoTargetNear(bool on);                           // what he can use next to him
-void AgentViewSetHighlightTarget(u32 agent);                        // under the pointer
+u32  AgentViewGetSecondaryTarget();                                 // selected automatically by the two modes below
+u32  AgentViewGetEffectiveTarget();                                 // the selection, or else the secondary target
+void AgentViewSetAutoTarget(bool on);                               // selects the enemy that the character faces
+void AgentViewSetAutoTargetNear(bool on);                           // selects something usable near the character
+void AgentViewSetHighlightTarget(u32 agent);                        // the agent under the pointer
 u32  AgentViewGetHighlightTarget();
-u32  AgentViewTargetNearest(u32 mask);                              // these three select whom they find
+u32  AgentViewTargetNearest(u32 mask);                              // these three select the agent that they find
 u32  AgentViewTargetNext(u32 mask);
 u32  AgentViewTargetPrev(u32 mask);
 void AgentViewSetLabelMask(u32 mask);
 void AgentViewSetNearLabelMask(u32 mask);
 
-// Marks on the ground
-constexpr u32 AV_FLAGS = 8;
+// Markers on the ground
+constexpr u32 AV_FLAG_COUNT = 8;
 void AgentViewPlaceFlag(u32 flag, const MapPoint& point);
 void AgentViewRemoveFlag(u32 flag);
 void AgentViewPlaceMoveMarker(const MapPoint& point);
 
-// Where the own character has walked: at most one point in each cell, row by row from the map's smaller x and y.
+// Where the player's character has walked. Each cell has at most one point. The cells are in rows, from the map's
+// minimum x and y.
 struct AvTrailGrid {
     static constexpr f32 CELL = 1152;
-    static constexpr u16 FILLED = 0x8000;                           // | y << 6 | x, in 63rds of the cell
+    static constexpr u16 FILLED = 0x8000;                           // | y << 6 | x, both in 63rds of a cell
     u32 columns = 0, rows = 0;
     std::span<const u16> cells;
 };
 AvTrailGrid AgentViewGetFootprintGrid();
 
-// What a character shows. Level, professions, bars and state are also known before there is a figure.
+// The state of a character. Level, professions, bars and flags are also available before it has a view.
 enum AvState : u32 {
-    AV_STATE_USED = 0x4,                // a corpse that something was made of
+    AV_STATE_USED = 0x4,                // a corpse that something was created from
     AV_STATE_LIMPING = 0x8,
     AV_STATE_DEAD = 0x10,
     AV_STATE_PROP = 0x200,
@@ -112,20 +117,20 @@ enum AvState : u32 {
     AV_STATE_RESTING_2 = 0x4000,
     AV_STATE_WEAPONS_AWAY = 0x8000,
     AV_STATE_TRANSFORMED = 0x7FFF0000,
-    AV_STATE_MARKED = 0x80000000,       // an icon beside its name
-    AV_STATE_REPORTED = 0x80008892,     // with UI_MSG_AGENT_STATE
+    AV_STATE_MARKED = 0x80000000,       // has an icon next to its name
+    AV_STATE_REPORTED = 0x80008892,     // the flags that UI_MSG_AGENT_STATE reports
 };
 struct AvBar {
     f32 fraction = 1;
     u32 maximum = 0;
-    f32 rate = 0;                       // of the fraction, a second
-    f32 cap = 0;                        // the fraction that can be reached
+    f32 rate = 0;                       // change of the fraction per second
+    f32 cap = 0;                        // the maximum that the fraction can reach
     u32 stateFlags = 0;
 };
 struct AvProfessions { u32 primary, secondary; };
 constexpr u32 AV_LEVEL_UNKNOWN = 255, AV_ALLEGIANCE_NONE = 7;
 struct CharDefinition;
-bool AgentViewIsChar(u32 agent);                                    // a character, or something that will have a figure
+bool AgentViewIsChar(u32 agent);                                    // also true before the character has a view
 bool AgentViewIsOwned(u32 agent);                                   // by a player
 bool AgentViewIsNpcFlag(u32 agent);                                 // can be hired
 AvBar AgentViewGetEnergyBar(u32 agent);
@@ -134,24 +139,25 @@ u32  AgentViewGetLevel(u32 agent);                                  // or AV_LEV
 AvProfessions AgentViewGetProfessions(u32 agent);
 u32  AgentViewGetStateFlags(u32 agent);                             // AvState
 u32  AgentViewGetAllegiance(u32 agent);                             // CharRelation, or AV_ALLEGIANCE_NONE
-GrColor AgentViewGetAllegianceColor(u32 agent, bool isLight);       // of its name; teams have two colours
+GrColor AgentViewGetAllegianceColor(u32 agent, bool isLight);       // of its name; teams also have a light colour
 u32  AgentViewGetTeamColor(u32 agent);
-u32  AgentViewGetMarker(u32 agent);                                 // what AgentViewCharStatusByte gave it
+u32  AgentViewGetMarker(u32 agent);                                 // as set by AgentViewCharStatusByte
 u32  AgentViewGetPlayerNumber(u32 agent);
-const CharDefinition* AgentViewGetPlayerRecord(u32 agent);          // null for who is no player
-// A copy of its looks for a window, standing still; the caller closes both. False and null without a figure.
+const CharDefinition* AgentViewGetPlayerRecord(u32 agent);          // null if it isn't a player's character
+// Creates a copy of the character's model for a window, which stands still. The caller closes both handles. Returns
+// false and null handles if it has no view.
 bool AgentViewCharGetModels(u32 agent, HModel* model, HComposite* composite);
-void AgentViewCharRefreshPartyFlag(u32 agent);                      // it has joined or left the player's party
+void AgentViewCharRefreshPartyFlag(u32 agent);                      // call this when it joins or leaves the party
 void AgentViewRefreshAllPartyFlags();
 
 // For cinematics
 void AgentViewCharSetVisible(u32 agent, bool emblemShown);
-void AgentViewCharSetFade(u32 agent, f32 alpha, u32 ms);            // 0 to 1
-bool AgentViewCharPlaySequence(u32 agent, u32 name, bool loops, u32 variant);   // over all but dying
-void AgentViewCharRestartState(u32 agent);                          // ends one that loops
-void AgentViewCharSetSequenceSpeed(u32 agent, u32 name, bool playsOnce);        // lays one over what plays
-void AgentViewCharSetSequenceParam(u32 agent, u32 name, f32 position);          // of that one, 0 to 1
-void AgentViewCharAttachSound(u32 agent, HSound sound);             // moves its mouth
+void AgentViewCharSetFade(u32 agent, f32 alpha, u32 ms);            // `alpha` is from 0 to 1
+bool AgentViewCharPlaySequence(u32 agent, u32 name, bool loops, u32 variant);   // replaces all but dying
+void AgentViewCharRestartState(u32 agent);                          // ends a looping sequence
+void AgentViewCharSetSequenceSpeed(u32 agent, u32 name, bool playsOnce);        // adds a sequence to the current one
+void AgentViewCharSetSequenceParam(u32 agent, u32 name, f32 position);          // of the added sequence, from 0 to 1
+void AgentViewCharAttachSound(u32 agent, HSound sound);             // and moves its mouth to it
 void AgentViewCharDetachSound(u32 agent);
 void AgentViewCharRefreshWeapons(u32 agent, bool emptyHands);
 
@@ -159,13 +165,13 @@ void AgentViewCharRefreshWeapons(u32 agent, bool emptyHands);
 void AgentViewCreateChar(u32 agent, u32 definition);
 void AgentViewCreatePlayerChar(u32 agent, u32 definition, u32 player);
 void AgentViewDestroyChar(u32 agent);
-void AgentViewResetCharData(u32 agent);                             // what was reported before there was a figure
+void AgentViewResetCharData(u32 agent);                             // discards what was reported before it has a view
 void AgentViewCharSetAllegiance(u32 agent, u32 relation);
 void AgentViewCharSetProfessions(u32 agent, u32 primary, u32 secondary);
 void AgentViewCharSetLevel(u32 agent, u32 level);
 void AgentViewCharLevelUp(u32 agent, u32 level);
 void AgentViewCharSetAttackTiming(u32 agent, f32 seconds, f32 speedFactor);
-void AgentViewCharSetComposite(u32 agent, u32 definition);          // it looks like that one
+void AgentViewCharSetComposite(u32 agent, u32 definition);          // makes it look like another character
 void AgentViewCharClearComposite(u32 agent);
 void AgentViewCharEquip(u32 agent, u32 slot, u32 item);
 void AgentViewCharUnequip(u32 agent, u32 slot);
@@ -188,24 +194,24 @@ void AgentViewCharPool0Change(u32 agent, u32 pool, f32 change);
 void AgentViewCharPoolChange(u32 agent, u32 source, u32 pool, f32 change, u32 extra, u32 flags);
 void AgentViewCharDamage(u32 agent, u32 source, f32 fraction, u32 extra, u32 flags);
 void AgentViewCharStateFlags(u32 agent, u32 flags);
-void AgentViewCharStateFlagsQueued(u32 agent, u32 flags);           // after the actions that are under way
+void AgentViewCharStateFlagsQueued(u32 agent, u32 flags);           // applies after the actions in progress
 
 // Actions
-void AgentViewCharHitTimed(u32 agent);                              // its blow lands
-void AgentViewCharReleaseTimed(u32 agent);                          // its arrow leaves
+void AgentViewCharHitTimed(u32 agent);                              // its attack hits
+void AgentViewCharReleaseTimed(u32 agent);                          // its attack's arrow leaves
 void AgentViewCharCancelAttack(u32 agent);
 void AgentViewCharAttack(u32 agent, u32 target, u32 variant);
 void AgentViewMarkSecondAttack(u32 agent);
 void AgentViewCharSkillActivate(u32 agent, u32 target, u32 skill);
 void AgentViewCharSkillUse(u32 agent, u32 target, u32 skill);
-void AgentViewCharSkillHit17(u32 agent);                            // the blow of its skill lands
-void AgentViewCharSkillHit18(u32 agent);                            // the arrow of its skill leaves
+void AgentViewCharSkillHit17(u32 agent);                            // its attack skill hits
+void AgentViewCharSkillHit18(u32 agent);                            // its attack skill's arrow leaves
 void AgentViewCharSkillHit22(u32 agent);                            // its skill takes effect
 void AgentViewCharSkillInterrupted(u32 agent);
 void AgentViewCharSkillFinished(u32 agent);
 void AgentViewCharActivationOverride(u32 agent, f32 seconds);
 void AgentViewCharKnockDown(u32 agent, f32 seconds);
-void AgentViewCharReaction(u32 agent, u32 itemAgent);               // picks up what lies there
+void AgentViewCharReaction(u32 agent, u32 itemAgent);               // picks up an item
 void AgentViewCharNamedSequence(u32 agent, u32 name, u32 flags, u32 variant);
 void AgentViewCharGesture(u32 agent, u32 name, u32 variant);
 void AgentViewCharGradedSequence7(u32 agent, u32 name, u32 grade);
@@ -217,7 +223,7 @@ void AgentViewCharShake(u32 agent);
 void AgentViewCharShowMarker(u32 agent, u32 marker);
 void AgentViewCharHideMarker(u32 agent);
 void AgentViewCharStatusByte(u32 agent, u32 status);
-void AgentViewCharHitKind(u32 agent, u32 source, u32 kind);         // why a blow did no harm
+void AgentViewCharHitKind(u32 agent, u32 source, u32 kind);         // why an attack did no damage
 void AgentViewCharAttachGhost(u32 agent, u32 source, u32 effect);
 void AgentViewCharFloatingNumber(u32 agent, u32 kind, u32 number);
 void AgentViewCharNumberText4(u32 agent, s32 amount);               // experience gained
@@ -230,7 +236,7 @@ void AgentViewCharProjectileHit(u32 agent, u32 key, u32 result);
 void AgentViewGadgetFire(u32 agent, const MapPoint& target, f32 flightSeconds, u32 effect, u32 key);
 void AgentViewGadgetProjectileHit(u32 agent, u32 key, u32 result);
 
-// Figures that stand in the world without being agents
+// Character models in the world that aren't agents
 constexpr u32 MANNEQUINS = 64;
 void MannequinSetLook(u32 slot, u32 appearance, std::span<const u32> items, std::span<const u32> colors,
                       std::span<const u32> flags);
@@ -240,10 +246,10 @@ void MannequinRelease(u32 slot);
 // Gadgets
 struct AvGadgetLook {
     u32 modelFile;
-    u32 typeFlags;                      // with 0x2 or 0x4 it can be selected
+    u32 typeFlags;                      // can be selected with 0x2 or 0x4
     u32 scalePercent;
 };
-enum AvGadgetFlag : u32 {               // without them it is at once where the motion ends, and stays so
+enum AvGadgetFlag : u32 {               // without them, it is immediately in the final state
     AV_GADGET_SHOW_OPENING = 0x2,
     AV_GADGET_SHOW_CLOSING = 0x4,
     AV_GADGET_LOOPS = 0x8,
@@ -253,19 +259,20 @@ void AgentViewDestroyGadget(u32 agent);
 void AgentViewGadgetActivate(u32 agent, u32 flags);
 void AgentViewGadgetDeactivate(u32 agent, u32 flags);
 void AgentViewGadgetLaunch(u32 agent);
-void AgentViewGadgetSetTint(u32 agent, u32 teamColor);              // 0: its own colours
+void AgentViewGadgetSetTint(u32 agent, u32 teamColor);              // 0 restores its original colours
 void AgentViewGadgetSetEmblem(u32 agent, u32 teamKey);
 void AgentViewGadgetSetDisabled(u32 agent, bool isDisabled);
 u32  AgentViewGadgetGetType(u32 agent);                             // its type flags
 
 // Items on the ground
-void AgentViewLinkItem(u32 itemAgent, u32 dropper);                 // before it is created: hidden until that one falls
-void AgentViewCreateItem(u32 agent, u32 item);                      // or opens
-void AgentViewDestroyItem(u32 agent);  // one that is picked up stays until the hand is there
-void AgentViewItemAttach(u32 agent, u32 holder);                    // who picks it up
+// Hides an item until its dropper dies or opens. Call this before the item is created.
+void AgentViewLinkItem(u32 itemAgent, u32 dropper);
+void AgentViewCreateItem(u32 agent, u32 item);
+void AgentViewDestroyItem(u32 agent);                               // if it is picked up, once the hand is there
+void AgentViewItemAttach(u32 agent, u32 holder);                    // the character that picks it up
 void AgentViewItemSetOwner(u32 agent, u32 owner);                   // the agent that it is reserved for
-void AgentViewItemRefresh(u32 agent);                               // it looks different now
+void AgentViewItemRefresh(u32 agent);                               // call this when its appearance changes
 u32  AgentViewItemGetList(u32 agent);                               // the item
 
-// Calls it when the actions that are queued now have been played; at once when there are none.
+// Calls `callback` when the actions that are queued now have been played, immediately if there are none.
 void AgentViewRunAfterActions(void (*callback)());

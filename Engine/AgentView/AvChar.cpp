@@ -22,7 +22,7 @@ namespace {
 
 constexpr u32 SEQUENCE_TALKING = 0x339EC012;
 
-GrColor Dimmed(GrColor color) { return color - (color >> 2 & 0x3F3F3F); }
+GrColor DarkenColor(GrColor color) { return color - (color >> 2 & 0x3F3F3F); }
 
 }  // namespace
 
@@ -47,14 +47,14 @@ CChar::~CChar() {
     constexpr u32 fadeMs = 250;
     if (m_voice)
         SndStop(m_voice.get(), fadeMs);
-    if (!m_isInParty)                                   // the party's window goes on showing its members
+    if (!m_isInParty)                                   // the party window still shows party members
         CCharDataReset(agent);
     m_effects.DeleteAll();
-    GhostForgetAgent(agent);
+    GhostOnAgentRemoved(agent);
     GhostRetire(m_emoteGhost);
     ItemsAppearFrom(agent);
     ItemsReleaseHeld(agent);
-    EraseLinkObjects(LINK_KINDS, {}, false);
+    EraseLinkObjects(LINK_KIND_COUNT, {}, false);
 }
 
 bool CChar::IsFemale() const { return CharCliUnpackAppearance(CHAR_SEX, Definition().appearance) == 1; }
@@ -76,12 +76,12 @@ void CChar::RefreshPartyFlag() {
 // ---- Each frame ----
 
 void CChar::Update(f32 seconds) {
-    constexpr f32 patienceSeconds = 3;                  // others wait for what it does
+    constexpr f32 maxLoadingSeconds = 3;                // don't delay other characters any longer
     CAgent::Update(seconds);
-    TakeAnimations();
-    m_awaitsModel = ModelIsLoading(Model()) ? m_awaitsModel + seconds : 0;
-    if (m_awaitsModel > 0 && m_awaitsModel < patienceSeconds)
-        return;                                         // what it does and meets shows on its model, in a few frames
+    RefreshAnimations();
+    m_modelLoadingSeconds = ModelIsLoading(Model()) ? m_modelLoadingSeconds + seconds : 0;
+    if (m_modelLoadingSeconds > 0 && m_modelLoadingSeconds < maxLoadingSeconds)
+        return;                                         // wait until the model can show actions and effects
     UpdateWater();
     if (!m_isDead)
         for (PoolDisplay& pool : shown.pools)
@@ -96,7 +96,7 @@ void CChar::Update(f32 seconds) {
 }
 
 void CChar::UpdateWater() {
-    constexpr u32 splashes[] = {0, 43043, 74047, 0}, wakes[] = {0, 42631, 74046, 143790};      // by the kind of water
+    constexpr u32 splashes[] = {0, 43043, 74047, 0}, wakes[] = {0, 42631, 74046, 143790};      // by type of water
     const bool isInWater = Position().z > MapGetWaterHeight();
     if (std::exchange(m_isInWater, isInWater) == isInWater)
         return;
@@ -107,20 +107,20 @@ void CChar::UpdateWater() {
     const u32 water = MapGetWaterKind() % std::size(wakes);
     QueueGhostOn(splashes[water]);
     GhostQueue({.file = wakes[water], .owner = agent, .flags = GHOST_ON_WATER | GHOST_OWN,
-                .sequence = SlotIs(SLOT_IS_MOVING) ? SEQUENCE_WAKE : SEQUENCE_RIPPLES, .seconds = NEVER});
+                .sequence = SlotHas(SLOT_IS_MOVING) ? SEQUENCE_WAKE : SEQUENCE_RIPPLES, .seconds = NEVER});
 }
 
 void CChar::UpdateMovement() {
     const AnimSlot slot = ChooseMoveSlot();
     if (slot == SLOT_NONE) {
-        if (!SlotIs(SLOT_IS_MOVING))
+        if (!SlotHas(SLOT_IS_MOVING))
             return;
         if (player)
             ScheduleIdleVariation();
         PlaySlot(ChooseIdleSlot());
         return;
     }
-    if (slot != m_slot && MayPlay(slot))
+    if (slot != m_slot && CanPlay(slot))
         PlaySlot(slot);
     if (m_isOwn && !MsCliIsObserving() && !IsObserving())
         AvFootprintRecordTrail(Flat(Position()));
@@ -163,7 +163,7 @@ void CChar::SetFade(f32 alpha, u32 ms) {
     m_fadesInCinematics = m_fade < 1;
 }
 
-// Leaves the alpha alone while it stands still: the camera sets that too.
+// Doesn't change the alpha when there is nothing to fade, because the camera sets that, too.
 void CChar::UpdateFade(f32 seconds) {
     if (m_fade == m_fadeTarget)
         return;
@@ -173,7 +173,7 @@ void CChar::UpdateFade(f32 seconds) {
     m_fadesInCinematics = m_fade < 1;
 }
 
-void CChar::SetDeadAtOnce(bool on) {
+void CChar::SetDead(bool on) {
     m_isDead = on;
     SetLying(on);
 }
@@ -193,9 +193,10 @@ bool CChar::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
         ModelRender(Model(), nullptr, seconds * m_speed, 0);
         return false;
     }
-    // The shadow's picture is taken first, of the pose that is then drawn.
-    const bool hasMoved = m_shadow && m_shadow->Update(Model(), Position(), Point().plane, seconds, m_speed, distance);
-    ModelRender(Model(), &models, hasMoved ? 0 : seconds * m_speed, 0);
+    // Draw the shadow first, in the same pose as the character.
+    const bool hasAdvanced =
+        m_shadow && m_shadow->Update(Model(), Position(), Point().plane, seconds, m_speed, distance);
+    ModelRender(Model(), &models, hasAdvanced ? 0 : seconds * m_speed, 0);
     DrawBar(models);
     if (!std::exchange(m_wasDrawn, true))
         RefreshEmblem();
@@ -203,16 +204,16 @@ bool CChar::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
 }
 
 void CChar::DrawBar(std::vector<HGrModel>& models) {
-    constexpr f32 nearest = 100, furthest = 3000;
+    constexpr f32 minDistance = 100, maxDistance = 3000;
     const f32 distance = CameraDistance(Position()), health = shown.pools[AG_POOL_HEALTH].Fraction();
-    if (m_isDead || m_isOwn || MapIsOutpost() || !IsShown() || distance < nearest || distance > furthest)
+    if (m_isDead || m_isOwn || MapIsOutpost() || !IsShown() || distance < minDistance || distance > maxDistance)
         return;
     if (Has(VIEW_MARKED) || health < 1)
         m_bar.Draw(Position() + UP * Height(), {health, NameColor(false), Has(VIEW_MARKED), Has(VIEW_SELECTED)},
                    models);
 }
 
-// ---- What it is to the player ----
+// ---- What it means to the player ----
 
 bool CChar::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) const {
     const f32 z = Position().z, fifth = Height() / 5;
@@ -223,9 +224,9 @@ bool CChar::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) co
 std::optional<f32> CChar::CategoryTest(u32 mask) const {
     constexpr u32 byAllegiance[] = {AV_ALLIES, AV_ANIMALS, AV_ENEMIES, AV_FRIENDS, AV_MINIONS, AV_RESIDENTS};
     const u32 flags = Definition().flags, side = m_allegiance - CHAR_RELATION_ALLY;
-    const u32 is = byAllegiance[side] | (player ? u32(AV_PLAYERS) : 0) | (m_marker ? u32(AV_MARKED) : 0) |
-                   (flags & CHAR_HIREABLE ? u32(AV_HIREABLE) : 0);
-    if (flags & CHAR_UNSELECTABLE || !(mask & is) || (mask & AV_NO_FOCUS && IsFocus()))
+    const u32 categories = byAllegiance[side] | (player ? u32(AV_PLAYERS) : 0) | (m_marker ? u32(AV_MARKED) : 0) |
+                           (flags & CHAR_HIREABLE ? u32(AV_HIREABLE) : 0);
+    if (flags & CHAR_UNSELECTABLE || !(mask & categories) || (mask & AV_NO_FOCUS && IsFocus()))
         return {};
     if (mask & (m_isDead ? AV_NO_DEAD_ALLIES : AV_NO_LIVING_ALLIES) << side)
         return {};
@@ -236,18 +237,18 @@ std::optional<f32> CChar::CategoryTest(u32 mask) const {
 }
 
 GrColor CChar::NameColor(bool isLight) const {
-    constexpr GrColor grey = 0xFFA0A0A0, enemy = 0xFFFF0000, resident = 0xFFA0FF00, FRIEND = 0xFF00FF00;
-    constexpr GrColor own = 0xFF40FF40, alone = 0xFF9BBEFF, leading = 0xFF6060FF;
+    constexpr GrColor grey = 0xFFA0A0A0, enemy = 0xFFFF0000, resident = 0xFFA0FF00, ally = 0xFF00FF00;
+    constexpr GrColor ownCharacter = 0xFF40FF40, withoutParty = 0xFF9BBEFF, partyLeader = 0xFF6060FF;
     if (player && MapIsOutpost())
-        return m_isOwn ? own : CharCliGetLeaderLink(player).value <= 1 ? alone : leading;
+        return m_isOwn ? ownCharacter : CharCliGetLeaderLink(player).value <= 1 ? withoutParty : partyLeader;
     const bool hasTeams = MapIsCombat() && MapHasTeamColors(), isEnemy = m_allegiance == CHAR_RELATION_ENEMY;
     if (hasTeams && shown.teamColor) {
         const GrColor color = (isLight ? ConstColorGetTeamColorAlt : ConstColorGetTeamColor)(shown.teamColor).Argb();
-        return m_isDead ? Dimmed(color) : color;
+        return m_isDead ? DarkenColor(color) : color;
     }
     if (m_isDead || (hasTeams && isEnemy && MsCliGetTeamCount() > 1))
         return grey;
-    return isEnemy ? enemy : m_allegiance == CHAR_RELATION_RESIDENT ? resident : FRIEND;
+    return isEnemy ? enemy : m_allegiance == CHAR_RELATION_RESIDENT ? resident : ally;
 }
 
 CAgent::Ring CChar::GetRing(bool isStrong) const {
@@ -275,7 +276,7 @@ CAgent::Label CChar::GetLabel(bool withDescription) {
     Label label = {.name = Name(), .color = color, .nearColor = WithAlpha(color, 192)};
     if (const u32 title = withDescription && player && MapIsOutpost() ? CharCliGetPlayerGroupValue(player) : 0) {
         label.description = CharCliGetTitleTrackText(title, IsFemale(), true);
-        label.descriptionColor = Dimmed(color);
+        label.descriptionColor = DarkenColor(color);
     }
     return label;
 }

@@ -11,14 +11,14 @@
 #include <list>
 #include <set>
 
-// The figure of a character. AvChar.cpp runs it from frame to frame, AvCharPlay.cpp chooses its animations,
-// AvCharLook.cpp dresses it, AvCharAction.cpp plays what it does and AvCharEffect.cpp what happens to it.
+// The view of a character. AvChar.cpp updates it in each frame, AvCharPlay.cpp chooses its animations, AvCharLook.cpp
+// its appearance, AvCharAction.cpp plays its actions, and AvCharEffect.cpp plays effects on it.
 
 struct SkillRecord;
 
 namespace IAgentView {
 
-enum : u32 {                                            // more of CharDefinitionFlag
+enum : u32 {                                            // in addition to CharDefinitionFlag
     CHAR_LEAVES_CORPSE = 0x8,
     CHAR_SECOND_MARKERS = 0x40,
     CHAR_THIRD_MARKERS = 0x80,
@@ -26,23 +26,23 @@ enum : u32 {                                            // more of CharDefinitio
     CHAR_UNSELECTABLE = 0x10000,
 };
 
-// Of the items in its hands
+// The types of items in a character's hands
 enum WeaponType : u32 {
     WEAPON_AXE = 2, WEAPON_BOW = 5, WEAPON_BUNDLE = 6, WEAPON_HAMMER = 15, WEAPON_ROD = 22, WEAPON_SHIELD = 24,
     WEAPON_STAFF = 26, WEAPON_SWORD = 27, WEAPON_THROWN = 28, WEAPON_DAGGERS = 32, WEAPON_SCYTHE = 35,
     WEAPON_SPEAR = 36, WEAPON_THROWN_2 = 42, WEAPON_NONE = 46,
 };
-enum Hand : u32 { MAIN_HAND, OFF_HAND, HANDS };
+enum Hand : u32 { MAIN_HAND, OFF_HAND, HAND_COUNT };
 
 enum DamageFlag : u32 {
     DAMAGE_CRITICAL = 0x1,
     DAMAGE_WITHOUT_LOSS = 0x2,
     DAMAGE_NO_FLINCH = 0x10000,
-    DAMAGE_REACTED = 0x20000,
+    DAMAGE_HAS_REACTION = 0x20000,
     DAMAGE_SILENT = 0x40000,
 };
 constexpr u32 POOL_CHANGE_ONLY_SHOWN = 0x1;
-constexpr f32 USUAL_RADIUS = 14;                        // that effects are made for
+constexpr f32 EFFECT_RADIUS = 14;                       // of the characters that effects are designed for
 
 class CChar final : public CAgent {
 public:
@@ -50,8 +50,8 @@ public:
     CChar(u32 agent, u32 definition, u32 player);
     ~CChar() override;
 
-    const u32 player;                                   // 0: none
-    CCharData shown;
+    const u32 player;                                   // 0 if it isn't a player's character
+    CCharData shown;                                    // what has been shown so far, while effects are queued
 
     void Update(f32 seconds) override;
     void Flush() override;
@@ -70,8 +70,8 @@ public:
     GrColor NameColor(bool isLight) const;
     void RefreshPartyFlag();
     void SetFade(f32 alpha, u32 ms);
-    void SetDeadAtOnce(bool on);
-    void AttachLoopSound(HSound sound);                 // null: none
+    void SetDead(bool on);
+    void AttachLoopSound(HSound sound);                 // null to detach it
     void PlayVoice(const char16_t* file, u32 flags);
 
     // AvCharPlay.cpp
@@ -79,7 +79,7 @@ public:
     void StopEmote();
 
     // AvCharLook.cpp
-    void SetCostume(u32 definition);                    // 0: none
+    void SetCostume(u32 definition);                    // 0 to restore its own appearance
     void Redress();
     void ShowMarker(u32 marker);
     void HideMarker();
@@ -100,8 +100,8 @@ public:
 private:
     enum LinkKind {
         LINK_ARROW, LINK_AURA, LINK_PLAYER_MARK, LINK_MARKER, LINK_EMOTE_PROPS, LINK_STATE_PROP,
-        LINK_BOTH_HANDS, LINK_LEFT, LINK_RIGHT, LINK_FOREARM,       // in place of what it holds
-        LINK_KINDS,
+        LINK_BOTH_HANDS, LINK_LEFT, LINK_RIGHT, LINK_FOREARM,       // instead of the items in its hands
+        LINK_KIND_COUNT,
     };
     struct LinkObject {
         LinkKind kind;
@@ -113,7 +113,7 @@ private:
         };
         std::vector<Part> parts;
     };
-    struct PendingLink {                                // its file is still to come
+    struct PendingLink {                                // its file is missing
         LinkKind kind;
         u32 key;
         std::unique_ptr<MissingFiles> file;
@@ -121,14 +121,14 @@ private:
     struct Held {
         u32 item = 0, type = WEAPON_NONE;
     };
-    // What starts when the time of waiting is over
+    // The animation that starts after waiting for the right moment
     struct Prepared {
         AnimSlot slot = SLOT_NONE;
         Sequence sequence;
         u32 trail = 0;
     };
 
-    static constexpr u32 SEQUENCE_WAKE = 0x58EF8DB8, SEQUENCE_RIPPLES = 0xC45A93E0;     // on the water around it
+    static constexpr u32 SEQUENCE_WAKE = 0x58EF8DB8, SEQUENCE_RIPPLES = 0xC45A93E0;     // played on the water around it
 
     // AvChar.cpp
     Label GetLabel(bool withDescription) override;
@@ -141,16 +141,16 @@ private:
     void UpdateFade(f32 seconds);
     void DrawBar(std::vector<HGrModel>& models);
 
-    // AvCharPlay.cpp. Seconds are how long it is to take; none: as long as it is.
-    bool MayPlay(AnimSlot slot) const { return SlotGet(m_slot).priority <= SlotGet(slot).priority; }
-    bool SlotIs(u32 flags) const { return SlotGet(m_slot).flags & flags; }
-    Sequence SequenceOf(AnimSlot slot);
-    s32 NumberOf(Sequence sequence) const;
-    void TakeAnimations();
-    void PlaySlot(AnimSlot slot) { PlaySlot(slot, SequenceOf(slot)); }
+    // If a duration is given, the sequence is played at a different speed, so that it takes that long.
+    bool CanPlay(AnimSlot slot) const { return SlotGet(m_slot).priority <= SlotGet(slot).priority; }
+    bool SlotHas(u32 flags) const { return SlotGet(m_slot).flags & flags; }
+    Sequence ChooseSequence(AnimSlot slot);
+    s32 GetSequenceIndex(Sequence sequence) const;
+    void RefreshAnimations();
+    void PlaySlot(AnimSlot slot) { PlaySlot(slot, ChooseSequence(slot)); }
     void PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds = {});
     bool PlayNamed(AnimSlot slot, u32 name, u32 variant);
-    bool PlayLate();
+    bool PlayPendingSequence();
     void StartSequence();
     AnimSlot ChooseMoveSlot() const;
     AnimSlot ChooseIdleSlot() const;
@@ -161,7 +161,7 @@ private:
     void EnterCombatStance();
     void LeaveCombatStance();
     void PlayStartPose();
-    struct AttackTimes { f32 hit, whole; };
+    struct AttackTimes { f32 hit, total; };
     AttackTimes PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 seconds, u32 trail);
     void PlayPrepared();
     void PlayFlinch(bool isStrong);
@@ -170,7 +170,7 @@ private:
 
     // AvCharLook.cpp
     void BuildComposite();
-    void PutOnOverride();
+    void ApplyOverrideItems();
     void ShowComposite();
     void RefreshComposite();
     void RebuildComposite();
@@ -180,10 +180,10 @@ private:
     void RefreshHands();
     void SetStance(Stance stance);
     void PlayTransformation();
-    void HangLasting();
+    void AddLastingLinks();
     bool AddLinkObject(LinkKind kind, u32 key, u32 file);
-    void ForgetLateLinks(LinkKind kind, std::optional<u32> key);
-    void RemoveLinkObjects(LinkKind kind, std::optional<u32> key = {});     // when their particles are gone
+    void RemovePendingLinks(LinkKind kind, std::optional<u32> key);
+    void RemoveLinkObjects(LinkKind kind, std::optional<u32> key = {});     // once their particles are gone
     void EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFading);
     void SetHitFlash(bool on);
     HandlePtr<HModel> GetWeaponModel() const;
@@ -191,9 +191,9 @@ private:
 
     // AvCharAction.cpp
     void PlayDueActions();
-    bool GoesOnWhileDown();
+    bool CanContinueWhileDown();
     void Dispatch();
-    bool JoinTrigger(ActionChar& action);
+    bool AddToTrigger(ActionChar& action);
     void PlayAction(const ActionChar& action);
     void Attack(const ActionChar& action);
     void CancelAttack(bool isSkill);
@@ -204,10 +204,10 @@ private:
     void PlayGestureSequence(u32 name);
     void PlayGesture(u32 strength);
     const SkillRecord& BeginSkill(u32 skill);
-    std::optional<Sequence> SequenceOfSkill(const SkillRecord& skill) const;
+    std::optional<Sequence> FindSkillSequence(const SkillRecord& skill) const;
     void ActivateSkill(const ActionChar& action);
     void UseSkill(const ActionChar& action);
-    void BeforeHit(ActionQueue& held);
+    void StartHitReaction(ActionQueue& heldActions);
     void ReleaseHeld(CTrigger& trigger);
     void LaunchProjectile(const ActionChar& action);
 
@@ -233,29 +233,29 @@ private:
     const bool m_isOwn;
     u32  m_allegiance;
     u32  m_status = 0;
-    bool m_isDead = false, m_isDying = false;           // the second until the next update
+    bool m_isDead = false, m_isDying = false;           // `m_isDying` is set until the next update
     bool m_isInParty = false, m_isInCombat = false, m_isInWater = false;
-    f32  m_awaitsModel = 0;                             // seconds
+    f32  m_modelLoadingSeconds = 0;
     f32  m_fade = 1, m_fadeTarget = 1, m_fadeRate = 0;
     CCharBar m_bar;
     std::unique_ptr<CShadow> m_shadow;
     HandlePtr<HSound> m_voice, m_loopSound;
 
-    // Looks
+    // Appearance
     HandlePtr<HComposite> m_composite, m_costume;
     f32  m_compositeScale = 1, m_costumeScale = 1;
     u32  m_costumeDefinition = 0;
     bool m_isPlayerComposite = false, m_hasOverride = false;
-    Held m_held[HANDS];
+    Held m_held[HAND_COUNT];
     u32  m_soundClass = 0;
     std::list<LinkObject> m_links;
-    std::vector<PendingLink> m_lateLinks;
+    std::vector<PendingLink> m_pendingLinks;
     std::optional<GrColor> m_glow;
     std::optional<u32> m_marker;
     std::set<u32> m_auras;
     bool m_showsEmblem = true;
     bool m_hasEmoteProps = false;
-    struct { u32 id, flags; } m_emote = {};             // the last one
+    struct { u32 id, flags; } m_emote = {};             // the current or last one
     GhostId m_emoteGhost = 0;
 
     // Animation
@@ -264,15 +264,15 @@ private:
     AnimSlot m_slot = SLOT_NONE;
     Sequence m_sequence;
     f32  m_speed = 1;
-    bool m_isNew = false, m_restarts = false;           // at the next draw
-    bool m_loops = false, m_isArmed = false, m_wasPosedAtStart = false;
-    struct LateNamed { AnimSlot slot; u32 name, variant; };
-    std::optional<LateNamed> m_late;                    // what it is to go on with once its file has come
+    bool m_hasNewSequence = false, m_restartsSequence = false;  // applied when it is drawn next
+    bool m_isLooping = false, m_isInAttackPose = false, m_wasPosedAtStart = false;
+    struct PendingSequence { AnimSlot slot; u32 name, variant; };
+    std::optional<PendingSequence> m_pendingSequence;   // played when its file has been loaded
     Prepared m_prepared;
 
     // Actions and effects
     ActionQueue m_actions;
-    TList<EffectChar, &EffectChar::ownerLink> m_effects;        // owned
+    TList<EffectChar, &EffectChar::ownerLink> m_effects;        // owned by this view
     bool m_holdsQueue = false;
     f32  m_attackInterval = 0, m_attackSpeed = 1;
     std::optional<f32> m_activationOverride;

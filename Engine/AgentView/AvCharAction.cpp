@@ -23,30 +23,31 @@ enum SequenceFlag : u32 {
     SEQUENCE_WITH_PROPS = 0x1,
     SEQUENCE_WITH_GHOST = 0x2,
     SEQUENCE_WITH_AURA = 0x4,
-    SEQUENCE_GOES_ON = 0x8,
+    SEQUENCE_CONTINUES = 0x8,
     SEQUENCE_LOOPS = 0x10,
 };
 constexpr u32 PROFESSION_EMOTE = 0x43394F1D, PLAIN_EMOTE = 0x31939CBB;
 
-constexpr u32 SKILL_IS_PERFORMED = 0x100;               // of its flags
-constexpr u32 USUAL_TRAIL = 1, USUAL_PROJECTILE_TRAIL = 2;
+constexpr u32 SKILL_IS_PERFORMED = 0x100;               // a flag of `SkillRecord`
+constexpr u32 DEFAULT_TRAIL = 1, DEFAULT_PROJECTILE_TRAIL = 2;
 constexpr f32 SECOND_ATTACK_FACTOR = 1.25f;
 
 template <size_t N>
-u32 ByGrade(const u32 (&files)[N], u32 grade) { return files[std::min<size_t>(grade, N - 1)]; }
+u32 GetByGrade(const u32 (&files)[N], u32 grade) { return files[std::min<size_t>(grade, N - 1)]; }
 
-// The last blow before a fall makes nobody flinch.
-EffectChar* FindBlow(ActionQueue& actions) {
-    EffectChar* blow = nullptr;
-    bool fells = false;
+// Returns the last damage that the actions do, or null. If it also makes the character fall, the character doesn't
+// flinch.
+EffectChar* FindLastDamage(ActionQueue& actions) {
+    EffectChar* damage = nullptr;
+    bool causesFall = false;
     for (ActionChar& action : actions)
         for (EffectChar& effect : action.effects) {
-            blow = effect.type == EffectType::Damage ? &effect : blow;
-            fells |= effect.Fells();
+            damage = effect.type == EffectType::Damage ? &effect : damage;
+            causesFall |= effect.CausesFall();
         }
-    if (blow && fells)
-        blow->flags |= DAMAGE_NO_FLINCH;
-    return blow;
+    if (damage && causesFall)
+        damage->flags |= DAMAGE_NO_FLINCH;
+    return damage;
 }
 
 }  // namespace
@@ -59,56 +60,56 @@ void CChar::SetAttackTiming(f32 interval, f32 speed) {
 // ---- The queue ----
 
 void CChar::PlayDueActions() {
-    constexpr f64 congested = 6, behind = 2, caughtUp = 0.05;
+    constexpr f64 maxHoldSeconds = 6, catchUpAfterSeconds = 2, caughtUpSeconds = 0.05;
     if (m_isDying)
         return FinishDeath();
-    const auto age = [this] { return m_actions.IsEmpty() ? -1 : ClockNow() - m_actions.Head()->time; };
-    while (m_holdsQueue && GoesOnWhileDown())
+    const auto getWaitingSeconds = [this] { return m_actions.IsEmpty() ? -1 : ClockNow() - m_actions.Head()->time; };
+    while (m_holdsQueue && CanContinueWhileDown())
         Dispatch();
     if (m_holdsQueue) {
-        if (age() <= congested)
+        if (getWaitingSeconds() <= maxHoldSeconds)
             return;
         LogPrintf(LOG_ERROR, "ActionChar queue congestion");
         m_holdsQueue = false;
     }
-    if (age() < behind)
+    if (getWaitingSeconds() < catchUpAfterSeconds)
         return Dispatch();
-    while (age() >= caughtUp) {
+    while (getWaitingSeconds() >= caughtUpSeconds) {
         m_triggers.FireAll();
         Dispatch();
     }
 }
 
-// Who falls or lies begins nothing until he stands. What he has struck or sent still lands at its time, what he had
-// begun ends, and his looks change.
-bool CChar::GoesOnWhileDown() {
+// A character that has fallen starts nothing new until it stands again. Its attacks and projectiles still hit at the
+// right time, actions in progress end, and its appearance can change.
+bool CChar::CanContinueWhileDown() {
     const auto waitsFor = [this](TriggerKind kind) {
-        const CTrigger* blow = m_triggers.Find(kind);
-        return blow && !blow->actions.IsEmpty();
+        const CTrigger* trigger = m_triggers.Find(kind);
+        return trigger && !trigger->actions.IsEmpty();
     };
-    return SlotIs(SLOT_HOLDS_QUEUE) && !m_actions.IsEmpty() && m_actions.Head()->type < ActionType::Attack &&
+    return SlotHas(SLOT_HOLDS_QUEUE) && !m_actions.IsEmpty() && m_actions.Head()->type < ActionType::Attack &&
            !waitsFor(TriggerKind::BeforeHit) && !waitsFor(TriggerKind::Hit);
 }
 
-// Plays at least one action, and goes on until one has to wait for the animation.
+// Plays the next action, and those after it until one has to wait for the animation.
 void CChar::Dispatch() {
-    constexpr u32 most = 500;                           // the others wait for the next frame
-    for (u32 count = 0; count < most && !m_actions.IsEmpty(); ++count) {
+    constexpr u32 maxActions = 500;                     // the remaining ones are played in the next frame
+    for (u32 count = 0; count < maxActions && !m_actions.IsEmpty(); ++count) {
         ActionChar& action = *m_actions.Head();
-        const bool joinsBlow = action.type <= ActionType::Projectile;
-        if (count && m_holdsQueue && !joinsBlow)
+        const bool joinsHit = action.type <= ActionType::Projectile;
+        if (count && m_holdsQueue && !joinsHit)
             return;
-        if (ActionGetLast() == &action)
-            ActionSetLast(nullptr);
-        if (JoinTrigger(action))
+        if (ActionGetEffectCause() == &action)
+            ActionSetEffectCause(nullptr);
+        if (AddToTrigger(action))
             continue;
-        const ActionChar taken = action;
+        const ActionChar actionCopy = action;
         ActionDestroy(action);
-        PlayAction(taken);
+        PlayAction(actionCopy);
     }
 }
 
-bool CChar::JoinTrigger(ActionChar& action) {
+bool CChar::AddToTrigger(ActionChar& action) {
     TriggerKind kind;
     switch (action.type) {
     case ActionType::Hit:
@@ -118,22 +119,22 @@ bool CChar::JoinTrigger(ActionChar& action) {
     case ActionType::Release:
     case ActionType::SkillRelease: kind = TriggerKind::Release; break;
     case ActionType::ProjectileHit:
-        m_triggers.Need(TriggerKind::Arrival, action.key).actions.AddTail(&action);
-        ActionUnlist(action);
+        m_triggers.FindOrSchedule(TriggerKind::Arrival, action.key).actions.AddTail(&action);
+        ActionUnblockCallbacks(action);
         return true;
     default: return false;
     }
-    m_triggers.Need(kind).actions.AddTail(&action);
+    m_triggers.FindOrSchedule(kind).actions.AddTail(&action);
     EnterCombatStance();
     m_holdsQueue = true;
     return true;
 }
 
 void CChar::Flush() {
-    constexpr u32 mostRounds = 100;
+    constexpr u32 maxRounds = 100;
     while (!m_effects.IsEmpty())
         PlayFirstEffect();
-    for (u32 round = 0; round < mostRounds && !m_actions.IsEmpty(); ++round) {
+    for (u32 round = 0; round < maxRounds && !m_actions.IsEmpty(); ++round) {
         m_triggers.Flush();
         Dispatch();
     }
@@ -156,17 +157,18 @@ void CChar::PlayAction(const ActionChar& action) {
     case ActionType::Graded8:
         PlayGestureSequence(action.id);
         return QueueGhostOn(action.type == ActionType::Graded8
-                                ? ByGrade(graded8, action.variant)
-                                : ByGrade(graded7, std::max(action.variant / 3, 1u) - 1));
+                                ? GetByGrade(graded8, action.variant)
+                                : GetByGrade(graded7, std::max(action.variant / 3, 1u) - 1));
     case ActionType::Equip: return Equip(action.key, action.id);
     case ActionType::PickUp:
         if (SlotGet(m_slot).priority < SlotGet(SLOT_PICK_UP).priority)
             PlaySlot(SLOT_PICK_UP);
         m_triggers.Schedule(TriggerKind::PickedUp,
-                            SeqTriggerTime(Model(), NumberOf(m_sequence), SEQ_HIT).value_or(0) / m_speed);
+                            SeqTriggerTime(Model(), GetSequenceIndex(m_sequence), SEQ_HIT).value_or(0) / m_speed);
         return;
     case ActionType::CompositeChanged:
-        if (m_actions.IsEmpty() || m_actions.Head()->type != ActionType::CompositeChanged)      // they come in rows
+        // Several of them can follow each other. Refresh the composite only once.
+        if (m_actions.IsEmpty() || m_actions.Head()->type != ActionType::CompositeChanged)
             RefreshComposite();
         return;
     case ActionType::SkillActivate: return ActivateSkill(action);
@@ -179,14 +181,14 @@ void CChar::PlayAction(const ActionChar& action) {
         m_activationOverride.reset();
         m_triggers.CancelFirst(TriggerKind::Cast);
         m_triggers.CancelFirst(TriggerKind::Hit);
-        if (SlotIs(SLOT_IS_CASTING))
+        if (SlotHas(SLOT_IS_CASTING))
             PlayMoveOrIdle();
         QueueGhostOn(AV_FILE_FIZZLE);
         AvSoundPlayFizzle(Position(), IsFocus());
         m_projectileTrail = 0;
         return NotifyWindows(UI_MSG_SKILL_CANCELLED, AgentValueMsg{agent, std::exchange(m_skill, 0)});
     case ActionType::ActivationOverride: m_activationOverride = action.seconds; return;
-    default: FATAL("No action of a character");
+    default: FATAL("Unexpected type of action");
     }
 }
 
@@ -197,21 +199,24 @@ void CChar::Attack(const ActionChar& action) {
     if (m_attackInterval == 0 || m_isDead)
         return LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Agent %u can't attack", agent);
     const u32 type = m_held[MAIN_HAND].type;
-    u32 trail = USUAL_TRAIL;
-    m_projectileTrail = type == WEAPON_BOW || type == WEAPON_THROWN ? USUAL_PROJECTILE_TRAIL : 0;
+    u32 trail = DEFAULT_TRAIL;
+    m_projectileTrail = type == WEAPON_BOW || type == WEAPON_THROWN ? DEFAULT_PROJECTILE_TRAIL : 0;
     if ((shown.state >> 24 & 0x7F) == enchantedForm) {
-        trail = type == WEAPON_SPEAR || type == WEAPON_SWORD ? 10
-                : type == WEAPON_SCYTHE                      ? 9
-                : type == WEAPON_HAMMER                      ? 11
-                                                             : trail;
-        m_projectileTrail = type == WEAPON_SPEAR ? trail : m_projectileTrail;
+        if (type == WEAPON_SPEAR || type == WEAPON_SWORD)
+            trail = 10;
+        else if (type == WEAPON_SCYTHE)
+            trail = 9;
+        else if (type == WEAPON_HAMMER)
+            trail = 11;
+        if (type == WEAPON_SPEAR)
+            m_projectileTrail = trail;
     }
-    const AnimSlot slot = action.isSecond  ? SLOT_ATTACK_SECOND
-                          : action.variant ? SLOT_ATTACK_VARIED
-                          : m_isArmed      ? SLOT_ATTACK_AGAIN
-                                           : SLOT_ATTACK;
+    const AnimSlot slot = action.isSecond    ? SLOT_ATTACK_SECOND
+                          : action.variant   ? SLOT_ATTACK_VARIED
+                          : m_isInAttackPose ? SLOT_ATTACK_AGAIN
+                                             : SLOT_ATTACK;
     const f32 seconds = m_attackSpeed * m_attackInterval * (action.isSecond ? SECOND_ATTACK_FACTOR : 1);
-    PlayAttack(slot, SequenceOf(slot), action.isSecond, seconds, trail);
+    PlayAttack(slot, ChooseSequence(slot), action.isSecond, seconds, trail);
     if (CChar* target = Find<CChar>(action.target))
         target->EnterCombatStance();
 }
@@ -224,8 +229,8 @@ void CChar::CancelAttack(bool isSkill) {
         m_triggers.CancelFirst(kind);
     if (isSkill)
         m_triggers.CancelFirst(Cast);
-    const bool isInIt = isSkill ? m_slot == SLOT_SKILL_ATTACK || SlotIs(SLOT_IS_CASTING) : SlotIs(SLOT_ARMS);
-    if (isInIt || m_slot == SLOT_ATTACK_WAIT)
+    const bool isPlayingIt = isSkill ? m_slot == SLOT_SKILL_ATTACK || SlotHas(SLOT_IS_CASTING) : SlotHas(SLOT_ARMS);
+    if (isPlayingIt || m_slot == SLOT_ATTACK_WAIT)
         PlayMoveOrIdle();
     m_skill = m_projectileTrail = 0;
 }
@@ -233,21 +238,21 @@ void CChar::CancelAttack(bool isSkill) {
 // ---- Gestures ----
 
 void CChar::PlayNamedSequence(const ActionChar& action) {
-    const bool loops = action.flags & SEQUENCE_LOOPS, goesOn = action.flags & SEQUENCE_GOES_ON;
-    if (!MayPlay(SLOT_NAMED) || (loops && goesOn && action.id == m_sequence.name))
+    const bool loops = action.flags & SEQUENCE_LOOPS, continues = action.flags & SEQUENCE_CONTINUES;
+    if (!CanPlay(SLOT_NAMED) || (loops && continues && action.id == m_sequence.name))
         return;
-    if (!goesOn) {
+    if (!continues) {
         if (action.id != m_emote.id)
             EndProfessionEmote();
         GhostRetire(std::exchange(m_emoteGhost, 0));
-        m_restarts |= loops;
+        m_restartsSequence |= loops;
     }
     const u32 name = StartEmote(action.id, action.flags);
     if (!PlayNamed(loops ? SLOT_NAMED_LOOP : SLOT_NAMED, name, action.variant))
         PlayMoveOrIdle();
 }
 
-// What belongs to it; the sequence that it is.
+// Adds the props or the companion of an emote. Returns the name of the sequence to play.
 u32 CChar::StartEmote(u32 id, u32 flags) {
     constexpr u32 props[] = {144780, 144781, 144782, 144780, 144779, 144776, 175338, 175337, 175343, 275022, 275021};
     m_emote = {id, flags};
@@ -261,22 +266,24 @@ u32 CChar::StartEmote(u32 id, u32 flags) {
     return id;
 }
 
-// Two professions are joined by a ghost that does as they do, two others have an aura.
+// Characters of two professions perform the emote together with a ghost. Those of two others get an aura.
 bool CChar::StartProfessionEmote(u32 flags) {
     const CharDefinition& definition = Definition();
     const bool isCompanion = definition.flags & (CHAR_HIREABLE | CHAR_ALLIED | 0x2000);
-    const u32 known = shown.professions.primary || !isCompanion ? shown.professions.primary : definition.profession;
-    const u32 own = definition.profession;
+    const u32 profession = definition.profession;
+    const u32 shownProfession = shown.professions.primary || !isCompanion ? shown.professions.primary : profession;
     if (m_costume)
         return false;
-    if (flags & SEQUENCE_WITH_GHOST && (known == 7 || known == 8) && (own == 7 || own == 8)) {
-        const u32 file = own == 7 ? (IsFemale() ? 193192 : 193187) : (IsFemale() ? 193194 : 193193);
+    if (flags & SEQUENCE_WITH_GHOST && (shownProfession == 7 || shownProfession == 8) &&
+        (profession == 7 || profession == 8)) {
+        const u32 file = profession == 7 ? (IsFemale() ? 193192 : 193187) : (IsFemale() ? 193194 : 193193);
         if (!m_emoteGhost)
             m_emoteGhost = GhostCreate(file, PROFESSION_EMOTE, NEVER, Position(), Direction());
         return true;
     }
-    if (flags & SEQUENCE_WITH_AURA && (known == 9 || known == 10) && (own == 9 || own == 10)) {
-        AddLinkObject(LINK_AURA, AURA_NONE, own == 9 ? 272500 : 272495);
+    if (flags & SEQUENCE_WITH_AURA && (shownProfession == 9 || shownProfession == 10) &&
+        (profession == 9 || profession == 10)) {
+        AddLinkObject(LINK_AURA, AURA_NONE, profession == 9 ? 272500 : 272495);
         m_hasEmoteProps = true;
         return true;
     }
@@ -292,7 +299,7 @@ void CChar::EndProfessionEmote() {
         GhostRetire(std::exchange(m_emoteGhost, 0));
 }
 
-// Plays a gesture once, and removes the props and the companion of the emote before it.
+// Plays a gesture once, and removes the props and the companion of the previous emote.
 void CChar::PlayGestureSequence(u32 name) {
     if (!m_isDead && PlayNamed(SLOT_NAMED, name, 0))
         EndProfessionEmote();
@@ -306,12 +313,12 @@ void CChar::PlayGesture(u32 strength) {
     };
     const u32 profession = Definition().profession < std::size(NAMES) ? Definition().profession : 0;
     PlayGestureSequence(NAMES[profession][IsFemale()]);
-    QueueGhostOn(ByGrade({0, 352171, 352174}, strength));
+    QueueGhostOn(GetByGrade({0, 352171, 352174}, strength));
 }
 
 // ---- Skills ----
 
-// A skill's first effect shows on who uses it; the server calls for the others, which should be there by then.
+// Shows the skill's first effect on the character. The server requests the others later, so their files are loaded now.
 const SkillRecord& CChar::BeginSkill(u32 skill) {
     constexpr u32 effectChant = 1587, effectLongChant = 1588;
     const SkillRecord& record = ConstSkillGet(skill);
@@ -325,9 +332,9 @@ const SkillRecord& CChar::BeginSkill(u32 skill) {
     return record;
 }
 
-std::optional<Sequence> CChar::SequenceOfSkill(const SkillRecord& skill) const {
-    const auto first = m_anim->FindNamed(m_stance, skill.sequences[0]);
-    return first ? first : m_anim->FindNamed(m_stance, skill.sequences[1]);
+std::optional<Sequence> CChar::FindSkillSequence(const SkillRecord& skill) const {
+    const auto sequence = m_anim->FindNamed(m_stance, skill.sequences[0]);
+    return sequence ? sequence : m_anim->FindNamed(m_stance, skill.sequences[1]);
 }
 
 void CChar::ActivateSkill(const ActionChar& action) {
@@ -337,51 +344,53 @@ void CChar::ActivateSkill(const ActionChar& action) {
     const f32 interval = skill.activationSeconds ? skill.activationSeconds : m_attackInterval;
     if (skill.type == SKILL_TYPE_ATTACK && interval > 0 && !m_isDead) {
         QueueGhostOn(EffectFile(effectAttack));
-        const Sequence usual = SequenceOf(action.isSecond ? SLOT_ATTACK_SECOND : SLOT_ATTACK);
-        times = PlayAttack(SLOT_SKILL_ATTACK, SequenceOfSkill(skill).value_or(usual), action.isSecond,
+        const Sequence defaultSequence = ChooseSequence(action.isSecond ? SLOT_ATTACK_SECOND : SLOT_ATTACK);
+        times = PlayAttack(SLOT_SKILL_ATTACK, FindSkillSequence(skill).value_or(defaultSequence), action.isSecond,
                            interval * m_attackSpeed * (action.isSecond ? SECOND_ATTACK_FACTOR : 1), skill.castKind);
         const u32 type = m_held[MAIN_HAND].type;
         m_projectileTrail = type != WEAPON_BOW && type != WEAPON_THROWN ? 0
                             : skill.castKind                            ? skill.castKind
-                                                                        : USUAL_PROJECTILE_TRAIL;
+                                                                        : DEFAULT_PROJECTILE_TRAIL;
         if (CChar* target = Find<CChar>(action.target))
             target->EnterCombatStance();
     }
-    NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, action.id, times.hit, times.whole});
+    NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, action.id, times.hit, times.total});
 }
 
 void CChar::UseSkill(const ActionChar& action) {
-    constexpr f32 moment = 0.1f, quick = 0.667f, LONG = 1.5f;
+    constexpr f32 minSeconds = 0.1f, maxQuickSeconds = 0.667f, maxNormalSeconds = 1.5f;
     const SkillRecord& skill = BeginSkill(action.id);
     const f32 seconds = std::exchange(m_activationOverride, {}).value_or(skill.activationSeconds);
-    if (seconds >= moment && !m_isDead) {
+    if (seconds >= minSeconds && !m_isDead) {
         const bool isOnOther = action.target && action.target != agent;
         AnimSlot wait = isOnOther ? SLOT_CAST_WAIT_OTHER : SLOT_CAST_WAIT_SELF;
-        AnimSlot cast = seconds <= quick ? SLOT_CAST_QUICK
-                        : seconds > LONG ? (isOnOther ? SLOT_CAST_LONG_OTHER : SLOT_CAST_LONG_SELF)
-                                         : (isOnOther ? SLOT_CAST_OTHER : SLOT_CAST_SELF);
+        AnimSlot cast = isOnOther ? SLOT_CAST_OTHER : SLOT_CAST_SELF;
+        if (seconds <= maxQuickSeconds)
+            cast = SLOT_CAST_QUICK;
+        else if (seconds > maxNormalSeconds)
+            cast = isOnOther ? SLOT_CAST_LONG_OTHER : SLOT_CAST_LONG_SELF;
         if (skill.flags & SKILL_IS_PERFORMED) {
             wait = skill.type == SKILL_TYPE_RITUAL ? SLOT_RITUAL_WAIT : SLOT_CHANT_WAIT;
             cast = skill.type == SKILL_TYPE_RITUAL ? SLOT_RITUAL : SLOT_CHANT;
         }
-        const Sequence sequence = SequenceOfSkill(skill).value_or(SequenceOf(cast));
-        const f32 ownHit = SeqTriggerTime(Model(), NumberOf(sequence), SEQ_HIT).value_or(0);
+        const Sequence sequence = FindSkillSequence(skill).value_or(ChooseSequence(cast));
+        const f32 sequenceHitTime = SeqTriggerTime(Model(), GetSequenceIndex(sequence), SEQ_HIT).value_or(0);
         m_triggers.Cancel(TriggerKind::Strike);
         m_triggers.Cancel(TriggerKind::Cast);
-        if (seconds - ownHit > moment) {
+        if (seconds - sequenceHitTime > minSeconds) {
             PlaySlot(wait);
             m_prepared = {cast, sequence};
-            m_triggers.Schedule(TriggerKind::Cast, seconds - ownHit);
+            m_triggers.Schedule(TriggerKind::Cast, seconds - sequenceHitTime);
         } else {
-            const f32 length = SeqDuration(Model(), NumberOf(sequence));
-            PlaySlot(cast, sequence, ownHit > 0 ? length * seconds / ownHit : length);
+            const f32 length = SeqDuration(Model(), GetSequenceIndex(sequence));
+            PlaySlot(cast, sequence, sequenceHitTime > 0 ? length * seconds / sequenceHitTime : length);
         }
     }
     m_triggers.Schedule(TriggerKind::Hit, seconds);
     NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, action.id, seconds, seconds});
 }
 
-// ---- The moments of an animation ----
+// ---- Triggers ----
 
 void CChar::OnTrigger(CTrigger& trigger) {
     switch (trigger.kind) {
@@ -390,7 +399,7 @@ void CChar::OnTrigger(CTrigger& trigger) {
     case TriggerKind::AnimationEnd: return OnAnimationEnd();
     case TriggerKind::Strike:
     case TriggerKind::Cast: return PlayPrepared();
-    case TriggerKind::BeforeHit: return BeforeHit(trigger.actions);
+    case TriggerKind::BeforeHit: return StartHitReaction(trigger.actions);
     case TriggerKind::Hit:
     case TriggerKind::Release:
     case TriggerKind::Arrival: return ReleaseHeld(trigger);
@@ -405,25 +414,27 @@ void CChar::OnTrigger(CTrigger& trigger) {
     }
 }
 
-// Sound and flinch begin a moment early, to be at their height when the number comes.
-void CChar::BeforeHit(ActionQueue& held) {
-    EffectChar* blow = m_wasDrawn ? FindBlow(held) : nullptr;
-    if (CChar* target = blow ? Find<CChar>(blow->agent) : nullptr) {
-        HitReaction(*target, blow->flags, m_soundClass);
+// The sound and the reaction start slightly before the hit, so that they are strongest when the damage is shown.
+void CChar::StartHitReaction(ActionQueue& heldActions) {
+    EffectChar* damage = m_wasDrawn ? FindLastDamage(heldActions) : nullptr;
+    CChar* target = damage ? Find<CChar>(damage->agent) : nullptr;
+    if (target) {
+        HitReaction(*target, damage->flags, m_soundClass);
         if (CTrigger* release = m_triggers.Find(TriggerKind::Release))
             release->value = target->agent;
-        blow->flags |= DAMAGE_REACTED;
+        damage->flags |= DAMAGE_HAS_REACTION;
     }
-    while (ActionChar* action = held.Head())
-        m_triggers.Need(TriggerKind::Hit).actions.AddTail(action);
+    while (ActionChar* action = heldActions.Head())
+        m_triggers.FindOrSchedule(TriggerKind::Hit).actions.AddTail(action);
 }
 
 void CChar::ReleaseHeld(CTrigger& trigger) {
-    if (CChar* target = trigger.kind == TriggerKind::Release ? Find<CChar>(trigger.value) : nullptr)
-        HitReaction(*target, DAMAGE_NO_FLINCH, m_soundClass);
-    const bool isBlow = trigger.kind != TriggerKind::Arrival, wasHolding = !trigger.actions.IsEmpty();
-    if (isBlow)
-        m_holdsQueue = SlotIs(SLOT_HOLDS_QUEUE);
+    if (trigger.kind == TriggerKind::Release)
+        if (CChar* target = Find<CChar>(trigger.value))
+            HitReaction(*target, DAMAGE_NO_FLINCH, m_soundClass);
+    const bool isAttack = trigger.kind != TriggerKind::Arrival, hadActions = !trigger.actions.IsEmpty();
+    if (isAttack)
+        m_holdsQueue = SlotHas(SLOT_HOLDS_QUEUE);
     while (ActionChar* action = trigger.actions.Head()) {
         if (action->type == ActionType::Hit)
             RemoveLinkObjects(LINK_ARROW);
@@ -434,7 +445,7 @@ void CChar::ReleaseHeld(CTrigger& trigger) {
         ReleaseEffects(*action);
         ActionDestroy(*action);
     }
-    if (isBlow && wasHolding && !m_triggers.Find(TriggerKind::Release))
+    if (isAttack && hadActions && !m_triggers.Find(TriggerKind::Release))
         m_skill = m_projectileTrail = 0;
 }
 
@@ -444,17 +455,17 @@ void CChar::ReleaseEffects(ActionChar& action) {
 }
 
 void CChar::LaunchProjectile(const ActionChar& action) {
-    constexpr u32 linkMuzzle = 0xAFF10225, effectOwnSpear = 143;
-    constexpr f32 probe = 5, chest = 24, audibleFlight = 0.25f;
+    constexpr u32 linkMuzzle = 0xAFF10225, effectSpear = 143;
+    constexpr f32 probeRadius = 5, chestHeight = 24, minAudibleSeconds = 0.25f;
     Vec3 start = GetAttachPoint(m_anim->HasLinkPoint(linkMuzzle) ? linkMuzzle : MODEL_AT_RIGHT_HAND);
-    if (f32 ground; MapQueryAltitude({start.x, start.y, Point().plane}, probe, ground))
+    if (f32 ground; MapQueryAltitude({start.x, start.y, Point().plane}, probeRadius, ground))
         start.z = std::min(start.z, ground - 1);
-    const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, probe) - chest};
-    const bool throwsOwn = m_held[MAIN_HAND].type == WEAPON_SPEAR && action.id == effectOwnSpear;
-    const ItemInfo* spear = throwsOwn ? ItCliFindItemInfo(m_held[MAIN_HAND].item) : nullptr;
+    const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, probeRadius) - chestHeight};
+    const bool throwsSpear = m_held[MAIN_HAND].type == WEAPON_SPEAR && action.id == effectSpear;
+    const ItemInfo* spear = throwsSpear ? ItCliFindItemInfo(m_held[MAIN_HAND].item) : nullptr;
     RemoveLinkObjects(LINK_ARROW);
     ProjLaunch(spear ? spear->model : EffectFile(action.id), start, end, action.seconds, m_projectileTrail);
-    if (m_stance == STANCE_BOW && action.seconds > audibleFlight)
+    if (m_stance == STANCE_BOW && action.seconds > minAudibleSeconds)
         AvSoundPlayFlight(start, end, action.seconds, IsFocus());
     m_triggers.Schedule(TriggerKind::Arrival, action.seconds, 0, action.key);
 }

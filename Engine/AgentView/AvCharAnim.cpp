@@ -14,9 +14,9 @@ constexpr u32 ONCE = MODEL_SEQ_HOLD, LOOP = 0, DOWN = SLOT_IS_DOWN | SLOT_HOLDS_
 constexpr SlotInfo SLOTS[] = {
     // Standing
     {{0x33E48DF5}, 0, 0, LOOP}, {{0x33E48D3C}, 0, 0, LOOP}, {{0x33E46F23}, 0, 0, LOOP},
-    {{0x3712868A}, 0x1, SLOT_STAYS_ARMED, LOOP},
+    {{0x3712868A}, 0x1, SLOT_KEEPS_ATTACK_POSE, LOOP},
     {{0x372F7BDC}, 0x10, 0, ONCE}, {{0x370D234D, 0x33E3FEA7}, 0x10, 0, ONCE}, {{0x33E46E31}, 0x10, 0, ONCE},
-    {{0x37128598}, 0x11, SLOT_STAYS_ARMED, ONCE},
+    {{0x37128598}, 0x11, SLOT_KEEPS_ATTACK_POSE, ONCE},
     {{0x31B7057B}, 0x18, 0, ONCE}, {{0x372F7CCE}, 0x18, 0, ONCE}, {{0x300025FB}, 0x18, 0, ONCE},
     {{0x370D243F}, 0x18, 0, ONCE},
     {{}, 0x20, 0, ONCE}, {{}, 0x20, 0, LOOP},
@@ -38,7 +38,7 @@ constexpr SlotInfo SLOTS[] = {
     {{0x305EA15B}, 0x110, 0, LOOP},
     // Attacks and skills
     {{0x337C96C1}, 0x120, SLOT_ARMS, ONCE}, {{0x3001DCFE}, 0x120, SLOT_ARMS, ONCE},
-    {{0x3011E7B1}, 0x120, SLOT_ARMS, ONCE}, {{0x34D2901F}, 0x120, SLOT_ARMS | SLOT_OWN_LETTER, ONCE},
+    {{0x3011E7B1}, 0x120, SLOT_ARMS, ONCE}, {{0x34D2901F}, 0x120, SLOT_ARMS | SLOT_EXACT_STANCE, ONCE},
     {{}, 0x120, 0, ONCE},
     {{0x34249693}, 0x120, SLOT_IS_CASTING, ONCE}, {{0x35621277}, 0x120, SLOT_IS_CASTING, ONCE},
     {{0x30398267}, 0x120, SLOT_IS_CASTING, ONCE}, {{0x3160244C}, 0x120, SLOT_IS_CASTING, ONCE},
@@ -55,17 +55,18 @@ constexpr SlotInfo SLOTS[] = {
 };
 static_assert(std::size(SLOTS) == SLOT_NONE + 1, "each slot has a row, in the same order");
 
-// Each stance's own letter, then those that it borrows from: the likely ones first, then the others.
-constexpr const char* LETTERS[STANCES] = {
+// For each stance, its own letter, then those of other stances that it can borrow sequences from. The most suitable
+// ones are first.
+constexpr const char* LETTERS[STANCE_COUNT] = {
     "usdthbcrwpya", "sdtuhbcrwpya", "wsdtuhbrpcya", "hbwsducrtpya", "bswduhcrtpya", "tsrcubhdwpya",
     "phbuscrdwtya", "rswcdubhtpya", "crswduhbtpya", "dswtuhcbprya", "yhcwsurdbtpa", "atscwrhdubpy",
 };
 
 constexpr u32 IDLE_GESTURES[] = {0x3036F616, 0x313AC9D1, 0x358F8A7B, 0x48A1B171, 0x5E4178FF, 0xBEC590C6};
 
-constexpr f64 KEPT_SECONDS = 60;
+constexpr f64 MAX_UNUSED_SECONDS = 60;
 struct CacheEntry {
-    std::shared_ptr<CCharAnim> set;
+    std::shared_ptr<CCharAnim> animations;
     f64 usedAt;
 };
 std::map<u32, CacheEntry> s_cache;
@@ -76,19 +77,19 @@ const SlotInfo& SlotGet(AnimSlot slot) { return SLOTS[slot]; }
 
 std::shared_ptr<CCharAnim> CCharAnim::Acquire(HModel model) {
     for (auto& [name, entry] : s_cache)
-        if (entry.set.use_count() > 1)
+        if (entry.animations.use_count() > 1)
             entry.usedAt = ClockNow();
-    std::erase_if(s_cache, [](const auto& pair) { return ClockNow() - pair.second.usedAt > KEPT_SECONDS; });
+    std::erase_if(s_cache, [](const auto& pair) { return ClockNow() - pair.second.usedAt > MAX_UNUSED_SECONDS; });
 
     CacheEntry& entry = s_cache[ModelGetRepertoire(model)];
-    if (!entry.set)
+    if (!entry.animations)
         entry = {std::make_shared<CCharAnim>(model), ClockNow()};
-    return entry.set;
+    return entry.animations;
 }
 
 void CCharAnim::Shutdown() { s_cache.clear(); }
 
-bool CCharAnim::IsOf(HModel model) const { return m_repertoire == ModelGetRepertoire(model); }
+bool CCharAnim::Matches(HModel model) const { return m_repertoire == ModelGetRepertoire(model); }
 
 CCharAnim::CCharAnim(HModel model) : m_repertoire(ModelGetRepertoire(model)) {
     std::vector<u32> names;
@@ -106,16 +107,16 @@ CCharAnim::CCharAnim(HModel model) : m_repertoire(ModelGetRepertoire(model)) {
 }
 
 const CCharAnim::Group* CCharAnim::FindGroup(u32 name) const {
-    const auto at = std::ranges::lower_bound(m_groups, name, {}, &Group::name);
-    return at != m_groups.end() && at->name == name ? &*at : nullptr;
+    const auto found = std::ranges::lower_bound(m_groups, name, {}, &Group::name);
+    return found != m_groups.end() && found->name == name ? &*found : nullptr;
 }
 
 const CCharAnim::Group* CCharAnim::Resolve(Stance stance, AnimSlot slot) const {
-    for (u32 base : SLOTS[slot].names)
-        for (u32 which = 0; base && which <= 2; ++which) {
-            const u32 name = SeqVariant(base, which);
-            const u32 letters = which == 0 && SLOTS[slot].flags & SLOT_OWN_LETTER ? 1u : STANCES;
-            for (u32 i = 0; name && i < letters; ++i)
+    for (u32 baseName : SLOTS[slot].names)
+        for (u32 variant = 0; baseName && variant <= 2; ++variant) {
+            const u32 name = SeqVariant(baseName, variant);
+            const u32 letterCount = variant == 0 && SLOTS[slot].flags & SLOT_EXACT_STANCE ? 1u : STANCE_COUNT;
+            for (u32 i = 0; name && i < letterCount; ++i)
                 if (const Group* group = FindGroup(SeqAppendLetter(name, LETTERS[stance][i])))
                     return group;
         }

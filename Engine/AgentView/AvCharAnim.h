@@ -3,8 +3,9 @@
 
 #include <memory>
 
-// A character doesn't name sequences: it plays slots, the roles that a sequence can have. Which sequence fills a slot
-// depends on the stance, the way of holding its weapons, whose letter ends the sequence's name.
+// Characters don't play animation sequences by name, but by slot. A slot is the role that a sequence has, such as
+// walking. Which sequence fills it depends on the character's stance, the way it holds its weapons. The names of the
+// sequences end with a letter for the stance.
 
 namespace IAgentView {
 
@@ -30,13 +31,13 @@ enum SlotFlag : u32 {
     SLOT_IS_CASTING = 0x1,
     SLOT_IS_MOVING = 0x8,
     SLOT_IS_DOWN = 0x10,
-    SLOT_ARMS = 0x20,                   // the next attack goes on from this one,
-    SLOT_STAYS_ARMED = 0x40,            // also after this
-    SLOT_OWN_LETTER = 0x80,             // its first name counts in the very stance only
+    SLOT_ARMS = 0x20,                   // an attack; the next one continues from its pose
+    SLOT_KEEPS_ATTACK_POSE = 0x40,      // the next attack can still continue afterwards
+    SLOT_EXACT_STANCE = 0x80,           // only the exact stance has a sequence with the first name
     SLOT_HOLDS_QUEUE = 0x400,
 };
 struct SlotInfo {
-    u32 names[2];                       // 0: none
+    u32 names[2];                       // 0 if there is none
     u32 priority;
     u32 flags;                          // SlotFlag
     u32 playFlags;                      // ModelSequenceFlags
@@ -46,28 +47,28 @@ const SlotInfo& SlotGet(AnimSlot slot);
 enum Stance : u32 {
     STANCE_UNARMED, STANCE_SHIELD, STANCE_ONE_HAND, STANCE_HEAVY, STANCE_BOW, STANCE_THROWING, STANCE_CARRYING,
     STANCE_ROD, STANCE_STAFF, STANCE_PAIRED, STANCE_SWEEPING, STANCE_SPEAR,
-    STANCES,
+    STANCE_COUNT,
 };
 
-// Its number in the model changes when further animations come.
+// A sequence by name, because its index in the model changes when more animations are loaded.
 struct Sequence {
     u32 name = 0;
-    u32 variant = 0;                    // its place among those with the name
+    u32 variant = 0;                    // its index among those with the same name
     bool operator==(const Sequence&) const = default;
 };
 
-// What one repertoire has for the slots; all characters with it share this.
+// The sequences of a repertoire, which is a set of animations that models share.
 class CCharAnim {
 public:
     static std::shared_ptr<CCharAnim> Acquire(HModel model);
     static void Shutdown();
     explicit CCharAnim(HModel model);
-    bool IsOf(HModel model) const;                                      // false: that one has others meanwhile
+    bool Matches(HModel model) const;                                   // false if it has loaded more animations since
 
-    std::optional<Sequence> FindSlot(Stance stance, AnimSlot slot);     // of several with its name, one by chance
+    std::optional<Sequence> FindSlot(Stance stance, AnimSlot slot);     // a random one of several with its name
     std::optional<Sequence> FindNamed(Stance stance, u32 name) const;
-    Sequence First() const;                                             // plays for what is missing
-    u32  PickVariant() const;                                           // the name of an idle gesture, or 0
+    Sequence First() const;                                             // replaces missing sequences
+    u32  PickVariant() const;                                           // the name of a random idle gesture, or 0
     bool HasLinkPoint(u32 link) const;
 
 private:
@@ -78,9 +79,9 @@ private:
     const Group* Resolve(Stance stance, AnimSlot slot) const;
 
     const u32 m_repertoire;
-    std::vector<Group> m_groups;                                        // by name
+    std::vector<Group> m_groups;                                        // sorted by name
     std::vector<u32> m_variants, m_links;
-    std::optional<const Group*> m_resolved[SLOT_NONE][STANCES];
+    std::optional<const Group*> m_resolved[SLOT_NONE][STANCE_COUNT];
 };
 
 }  // namespace IAgentView

@@ -5,13 +5,14 @@
 
 namespace IAgentView {
 
-// The health of a character, over its head.
+// The health bar above a character.
 class CCharBar {
 public:
     static void Init();
     static void Shutdown();
     static void Advance(f32 seconds);
 
+    // How the bar is drawn.
     struct Look {
         f32 fraction;
         GrColor color;
@@ -22,7 +23,7 @@ public:
 private:
     void Build(f32 fraction, bool isLit);
 
-    HandlePtr<HGrDynaset> m_geometry;                   // these are made when they are first needed
+    HandlePtr<HGrDynaset> m_geometry;                   // created when first drawn
     HandlePtr<HGrModel> m_model, m_pointer;
     f32  m_fraction = -1;
     bool m_isLit = false;

@@ -13,33 +13,34 @@ namespace {
 
 std::unordered_map<u32, CCharData> s_records;
 
-// The server may put a value below 0; time and blows don't.
-f32 Moved(f32 value, f32 change) { return std::clamp(value + change, std::min(value, 0.0f), 1.0f); }
+// Only the server can set a value below 0. Changes can't reduce it any further.
+f32 AddChange(f32 value, f32 change) { return std::clamp(value + change, std::min(value, 0.0f), 1.0f); }
 
 }  // namespace
 
 void PoolDisplay::Advance(f32 seconds) {
-    value = Moved(value, rate * seconds);
-    cap = Moved(cap, capRate * seconds);
+    value = AddChange(value, rate * seconds);
+    cap = AddChange(cap, capRate * seconds);
 }
 
 f32 PoolDisplay::Change(f32 fraction) {
     const f32 before = Fraction();
-    value = Moved(before, fraction);
+    value = AddChange(before, fraction);
     return value - before;
 }
 
 void PoolDisplay::SetMaximum(u32 points, bool isDead) {
-    const f32 old = f32(std::exchange(maximum, points)), now = f32(points);
+    const f32 oldMaximum = f32(std::exchange(maximum, points)), newMaximum = f32(points);
     if (isDead)
         return;
     if (points == 0) {
         *this = {};
-    } else if (old != 0) {
+    } else if (oldMaximum != 0) {
         for (f32* fraction : {&value, &cap})
-            *fraction = std::clamp((*fraction * old + now - old) / now, std::min(*fraction, 0.0f), 1.0f);
-        rate *= old / now;
-        capRate *= old / now;
+            *fraction = std::clamp((*fraction * oldMaximum + newMaximum - oldMaximum) / newMaximum,
+                                   std::min(*fraction, 0.0f), 1.0f);
+        rate *= oldMaximum / newMaximum;
+        capRate *= oldMaximum / newMaximum;
     }
     if (MapIsOutpost())
         value = 1;
@@ -68,9 +69,9 @@ void CCharDataAdvance(f32 seconds) {
             pool.Advance(seconds);
 }
 
-void CCharDataTellState(u32 agent, u32 old, u32 state) {
-    if (const u32 changed = (old ^ state) & AV_STATE_REPORTED)
-        NotifyWindows(UI_MSG_AGENT_STATE, AgentStateMsg{agent, state & AV_STATE_REPORTED, changed});
+void CCharDataNotifyState(u32 agent, u32 oldState, u32 newState) {
+    if (const u32 changed = (oldState ^ newState) & AV_STATE_REPORTED)
+        NotifyWindows(UI_MSG_AGENT_STATE, AgentStateMsg{agent, newState & AV_STATE_REPORTED, changed});
 }
 
 void CCharDataClear() { s_records.clear(); }

@@ -1,21 +1,22 @@
 #pragma once
 #include "Engine/AgentView/AvApi.h"
 
-// What the server last said of a character, also of one without a figure. A figure has a copy that lags behind by the
-// effects that it hasn't played yet.
+// The state of a character as last reported by the server, even if the character has no view. Each view has a copy of
+// it, which is updated later, when the effects are played.
 
 namespace IAgentView {
 
 // Health or energy, in fractions of its maximum.
 struct PoolDisplay {
-    f32 value = 1, rate = 0;                            // rates are per second
+    f32 value = 1, rate = 0;                            // in fractions of the maximum per second
     f32 cap = 1, capRate = 0;
     u32 maximum = 0;
 
     f32  Fraction() const { return std::min(value, cap); }
     void Advance(f32 seconds);
-    f32  Change(f32 fraction);                          // the result is how much of it there was room for
-    // Points that are gained or lost are gained or lost by the value too; one who is dead keeps his nothing.
+    f32  Change(f32 fraction);                          // returns the actual change, which the limits may reduce
+    // Changes the maximum. The points that are gained or lost are added to the current value, unless the character is
+    // dead.
     void SetMaximum(u32 points, bool isDead);
 };
 
@@ -36,7 +37,7 @@ CCharData& CCharDataGet(u32 agent);
 const CCharData* CCharDataFind(u32 agent);
 void CCharDataReset(u32 agent);
 void CCharDataAdvance(f32 seconds);
-void CCharDataTellState(u32 agent, u32 old, u32 state);     // to the windows
+void CCharDataNotifyState(u32 agent, u32 oldState, u32 newState);   // to the windows
 void CCharDataClear();
 
 }  // namespace IAgentView

@@ -24,7 +24,7 @@ namespace {
 
 constexpr u32 FONT_GAIN = 8, FONT_WORD = 9;
 
-// A slot of what it wears, the larger pieces more often.
+// Returns a random armour slot. Large pieces are more likely.
 u32 RandomBodyPart() {
     constexpr u32 parts[] = {2, 2, 2, 3, 3, 4, 5, 6};
     return parts[RandomU32() % std::size(parts)];
@@ -34,11 +34,11 @@ u32 RandomBodyPart() {
 
 // ---- The queue ----
 
-void CChar::QueueEffect(const EffectChar& what) {
-    m_effects.AddTail(new EffectChar(what));
+void CChar::QueueEffect(const EffectChar& description) {
+    m_effects.AddTail(new EffectChar(description));
     EffectChar& effect = *m_effects.Tail();
     effect.agent = agent;
-    effect.action = ActionGetLast();
+    effect.action = ActionGetEffectCause();
     if (effect.action)
         effect.action->effects.AddTail(&effect);
 }
@@ -67,18 +67,18 @@ void CChar::PlayDueEffects() {
         shown.pools[pool].value = record.pools[pool].Fraction();
 }
 
-// The last blow before a fall makes nobody flinch.
+// Plays the queued effects up to `last`. If one of them makes the character fall, the character doesn't also flinch.
 void CChar::PlayEffectsThrough(const EffectChar& last) {
-    EffectChar* blow = nullptr;
-    bool fells = false;
+    EffectChar* damage = nullptr;
+    bool causesFall = false;
     for (EffectChar& effect : m_effects) {
-        blow = effect.type == EffectType::Damage ? &effect : blow;
-        fells |= effect.Fells();
+        damage = effect.type == EffectType::Damage ? &effect : damage;
+        causesFall |= effect.CausesFall();
         if (&effect == &last)
             break;
     }
-    if (blow && fells)
-        blow->flags |= DAMAGE_NO_FLINCH;
+    if (damage && causesFall)
+        damage->flags |= DAMAGE_NO_FLINCH;
     for (bool isLast = false; !isLast && !m_effects.IsEmpty();) {
         isLast = m_effects.Head() == &last;
         PlayFirstEffect();
@@ -94,7 +94,7 @@ void CChar::PlayEffect(const EffectChar& effect) {
     case EffectType::Aura:
         if (effect.flags) {
             m_auras.insert(effect.id);
-            return HangLasting();
+            return AddLastingLinks();
         }
         m_auras.erase(effect.id);
         return RemoveLinkObjects(LINK_AURA, effect.id);
@@ -118,7 +118,7 @@ void CChar::PlayEffect(const EffectChar& effect) {
         m_allegiance = effect.id;
         RefreshLabelMasks();
         return SelectAgentChanged(agent);
-    case EffectType::Ghost: return QueueGhostOn(EffectFile(effect.id), effect.other);
+    case EffectType::Ghost: return QueueGhostOn(EffectFile(effect.id), effect.source);
     case EffectType::PoolChange: return ChangePool(effect);
     case EffectType::PoolCap:
         pool.cap = effect.value;
@@ -152,30 +152,30 @@ void CChar::TakeDamage(const EffectChar& effect) {
     if (attacker->m_isInParty != m_isInParty)
         BattleMusicMark();
     const ActionChar& action = *effect.action;
-    if (!(effect.flags & DAMAGE_REACTED))
+    if (!(effect.flags & DAMAGE_HAS_REACTION))
         attacker->HitReaction(*this, effect.flags | (action.type == ActionType::SkillEffect ? DAMAGE_SILENT : 0u),
                               action.type == ActionType::ProjectileHit ? HitKindForDamage(action.id)
                                                                        : attacker->m_soundClass);
 }
 
-// Numbers are shown for what the player's character deals and takes, or the one that he observes takes.
+// Shows a number if the player's character does or takes the damage, or if the observed character takes it.
 void CChar::ShowHealthChange(const EffectChar& effect) {
-    static constexpr GrColor hurt = 0xFFFF8080;
+    static constexpr GrColor flashColor = 0xFFFF8080;
     PoolDisplay& health = shown.pools[AG_POOL_HEALTH];
     if (!shown.IsDead())
         health.Change(effect.applied);
-    const CChar* source = Find<CChar>(effect.other);
+    const CChar* source = Find<CChar>(effect.source);
     const bool isObserving = MsCliIsObserving();
     if (!m_isOwn && !(isObserving && IsFocus()) && !(source && source->m_isOwn))
         return;
     const s32 points = s32(std::lrint(std::clamp(f64(health.maximum) * effect.value, -1e9, 1e9)));
-    const bool isOursHurt = effect.value <= 0 && (isObserving || m_allegiance != CHAR_RELATION_ENEMY);
-    if (isOursHurt)
+    const bool isAllyHurt = effect.value <= 0 && (isObserving || m_allegiance != CHAR_RELATION_ENEMY);
+    if (isAllyHurt)
         NotifyWindows(UI_MSG_DAMAGE_TAKEN, DamageTakenMsg{u32(-points), effect.id});
     if (Alpha())
-        FloatNumber(AT_FLOAT_HEALTH, points, effect.other, effect.id);
-    else if (isOursHurt && !isObserving)
-        FrameBroadcastMessage(UI_MSG_HURT_UNSEEN, &hurt);
+        FloatNumber(AT_FLOAT_HEALTH, points, effect.source, effect.id);
+    else if (isAllyHurt && !isObserving)
+        FrameBroadcastMessage(UI_MSG_HURT_UNSEEN, &flashColor);
 }
 
 void CChar::ChangePool(const EffectChar& effect) {
@@ -186,13 +186,13 @@ void CChar::ChangePool(const EffectChar& effect) {
     }
     if (!(effect.flags & POOL_CHANGE_ONLY_SHOWN))
         isHealth ? ShowHealthChange(effect) : void(shown.pools[effect.pool].Change(effect.applied));
-    const bool isOwn = IsFocus() || (isHealth && effect.other && effect.other == AgentViewGetFocusAgent());
+    const bool isOwn = IsFocus() || (isHealth && effect.source && effect.source == AgentViewGetFocusAgent());
     if (!isHealth || effect.value != 0)
         GhostQueue({.file = isHealth && effect.value < 0 ? AV_FILE_DRAINED : AV_FILE_HEALED, .owner = agent,
-                    .flags = GHOST_FOLLOWS | (isOwn ? GHOST_OWN : 0u), .scale = Radius() / USUAL_RADIUS});
+                    .flags = GHOST_FOLLOWS | (isOwn ? GHOST_OWN : 0u), .scale = Radius() / EFFECT_RADIUS});
 }
 
-// An attack that did no harm: blocked, dodged and so on.
+// Shows why an attack did no damage, for example because it was blocked.
 void CChar::ShowHitKind(const EffectChar& effect) {
     constexpr u32 texts[] = {471, 473, 475, 476, 478, 480}, blocked = 0;
     EnterCombatStance();
@@ -202,19 +202,19 @@ void CChar::ShowHitKind(const EffectChar& effect) {
                             IsFocus() || attacker->IsFocus());
     }
     if (effect.id == blocked)
-        SpawnHitSpark(effect.other, AV_FILE_SPARK_BLOCKED);
-    if (effect.other && effect.other == AgentViewGetFocusAgent())
+        SpawnHitSpark(effect.source, AV_FILE_SPARK_BLOCKED);
+    if (effect.source && effect.source == AgentViewGetFocusAgent())
         FloatWord(AT_FLOAT_OTHER, TextEncodeId(texts[std::min<size_t>(effect.id, std::size(texts) - 1)]), 0xFFFFFF00,
                   FONT_WORD);
 }
 
 void CChar::HitReaction(CChar& target, u32 flags, u32 soundClass) {
-    constexpr f32 farRange = 2000;                      // one hears one's own shots hit
+    constexpr f32 shotRange = 2000;                     // the player hears distant hits of their own shots
     const bool isCritical = flags & DAMAGE_CRITICAL;
     const bool shoots = m_stance == STANCE_BOW || m_stance == STANCE_ROD || m_stance == STANCE_STAFF;
     if (!(flags & DAMAGE_SILENT))
         AvSoundPlayHit({.attacker = Model(), .kind = soundClass, .materials = target.GetMaterialWord(RandomBodyPart()),
-                        .position = target.Position(), .range = IsFocus() && shoots ? farRange : 0,
+                        .position = target.Position(), .range = IsFocus() && shoots ? shotRange : 0,
                         .isCritical = isCritical, .isDeadly = target.shown.pools[AG_POOL_HEALTH].Fraction() <= 0,
                         .isOwn = IsFocus() || target.IsFocus()});
     target.SpawnHitSpark(agent, isCritical ? AV_FILE_SPARK_CRITICAL : AV_FILE_SPARK);
@@ -223,13 +223,13 @@ void CChar::HitReaction(CChar& target, u32 flags, u32 soundClass) {
 }
 
 void CChar::SpawnHitSpark(u32 attacker, u32 file) {
-    const CAgent* from = FindAgent(attacker);
-    if (!from)
+    const CAgent* attackerView = FindAgent(attacker);
+    if (!attackerView)
         return;
-    Vec2 side = Flat(from->Position() - Position());
-    side = (side.Normalize() ? side : Vec2{1, 0}) * (Radius() / 2);
-    GhostQueue({.file = file, .owner = agent, .flags = IsFocus() || from->IsFocus() ? GHOST_OWN : 0u,
-                .position = Position() + Vec3{side.x, side.y, -0.45f * Height()}});
+    Vec2 offset = Flat(attackerView->Position() - Position());
+    offset = (offset.Normalize() ? offset : Vec2{1, 0}) * (Radius() / 2);
+    GhostQueue({.file = file, .owner = agent, .flags = IsFocus() || attackerView->IsFocus() ? GHOST_OWN : 0u,
+                .position = Position() + Vec3{offset.x, offset.y, -0.45f * Height()}});
 }
 
 void CChar::QueueGhostOn(u32 file, u32 other) {
@@ -241,7 +241,7 @@ void CChar::QueueGhostOn(u32 file, u32 other) {
 void CChar::ChangeState(u32 state) {
     const u32 changed = std::exchange(shown.state, state) ^ state;
     const auto play = [this](AnimSlot slot) {
-        m_late.reset();
+        m_pendingSequence.reset();
         if (!m_isDead && !m_isDying)
             PlaySlot(slot);
     };
@@ -260,14 +260,14 @@ void CChar::ChangeState(u32 state) {
     if (changed & AV_STATE_PROP)
         state & AV_STATE_PROP ? void(AddLinkObject(LINK_STATE_PROP, 0, AV_FILE_STATE_PROP))
                               : RemoveLinkObjects(LINK_STATE_PROP);
-    CCharDataTellState(agent, state ^ changed, state);
+    CCharDataNotifyState(agent, state ^ changed, state);
 }
 
 void CChar::Die() {
     shown.EmptyPools();
     if (m_allegiance != CHAR_RELATION_ALLY)
         SelectAgentLeaving(agent, false);
-    for (u32 kind = 0; kind < LINK_KINDS; ++kind)
+    for (u32 kind = 0; kind < LINK_KIND_COUNT; ++kind)
         if (kind != LINK_AURA)
             RemoveLinkObjects(LinkKind(kind));
     SetHitFlash(false);
@@ -279,12 +279,12 @@ void CChar::Die() {
     m_isDying = true;
 }
 
-// What it had begun still happens before it falls.
+// Completes what the character was doing before it falls.
 void CChar::FinishDeath() {
     m_holdsQueue = false;
-    SetDeadAtOnce(true);
+    SetDead(true);
     Flush();
-    if (!std::exchange(m_isDying, false))               // and was raised again meanwhile
+    if (!std::exchange(m_isDying, false))               // it has been resurrected in the meantime
         return;
     LeaveCombatStance();
     PlaySlot(SLOT_DIE);
@@ -300,14 +300,14 @@ void CChar::Resurrect() {
         TextDecodeAsync(CharCliGetAgentName(agent), log, nullptr);
     }
     m_isDying = false;
-    SetDeadAtOnce(false);
+    SetDead(false);
     if (!player && CharacterObject::Find(agent))
         for (u32 hand : {MAIN_HAND, OFF_HAND})
             Equip(hand, CharCliGetAgentEquipment(agent, hand));
     if (player && MapMarksPlayers())
         AddLinkObject(LINK_PLAYER_MARK, 0, AV_FILE_PLAYER_MARK);
-    HangLasting();
-    m_isInWater = false;                                // its wake ended with it
+    AddLastingLinks();
+    m_isInWater = false;                                // its wake was removed when it died
     if (m_shadow)
         m_shadow->SetFade(0);
     PlaySlot(SLOT_RISE);
@@ -335,8 +335,9 @@ void CChar::Footstep(u32 foot) {
         ground = Point().plane ? stone : soil;
     AvSoundPlayMaterial(Model(), foot, Definition().profession, ground / 4, Position(), IsFocus());
     AvSoundPlayStep(GetMaterialWord(legs) | GetMaterialWord(torso), Position(), IsFocus());
-    const Vec3 at = m_wasDrawn ? LinkPointFind(Model(), feet[foot]).value_or(Position()) : Position();
-    AvFootprintAdd({at.x, at.y, Point().plane}, Direction(), ModelGetScale(Model()), foot == 1, IsFemale());
+    const Vec3 footPosition = m_wasDrawn ? LinkPointFind(Model(), feet[foot]).value_or(Position()) : Position();
+    AvFootprintAdd({footPosition.x, footPosition.y, Point().plane}, Direction(), ModelGetScale(Model()), foot == 1,
+                   IsFemale());
 }
 
 }  // namespace IAgentView

@@ -18,68 +18,70 @@
 
 namespace IAgentView {
 
-// ---- Its body ----
+// ---- Model ----
 
 void CChar::BuildComposite() {
     const u32 resolution = m_isOwn || MapIsCombat() || PrGetFlag(PrFlagPlayerResolution) ? COMPOSITE_FULL
                                                                                          : COMPOSITE_HALF;
-    const u32 override = CharCliGetAgentOverrideModel(agent);
-    m_hasOverride = override != 0;
-    m_isPlayerComposite = override || player;
+    const u32 overrideModel = CharCliGetAgentOverrideModel(agent);
+    m_hasOverride = overrideModel != 0;
+    m_isPlayerComposite = overrideModel || player;
     if (m_isPlayerComposite)
         m_composite.reset(CompositePlayerCreate(m_isOwn ? u32(COMPOSITE_FULL_DETAIL) : 0, resolution,
-                                                override ? override : Definition().appearance, Position(), nullptr,
-                                                &m_compositeScale));
+                                                overrideModel ? overrideModel : Definition().appearance, Position(),
+                                                nullptr, &m_compositeScale));
     else
         m_composite.reset(CompositeMonsterCreate(agent, m_definition, Position(), nullptr, &m_compositeScale));
-    if (override)
-        PutOnOverride();
+    if (overrideModel)
+        ApplyOverrideItems();
     if (m_isOwn)
         CompositePlayerSetDefault(m_composite.get());
 }
 
-void CChar::PutOnOverride() {
+void CChar::ApplyOverrideItems() {
     constexpr u32 headgear = 2, noDye = 43;
     for (u32 i = 0; i < CHAR_PIECES; ++i) {
         const u32 piece = CharCliGetAgentOverridePiece(agent, i), id = piece & 0xFFFF;
         if (CompositeIsItem(id)) {
             CompositePlayerSetItem(m_composite.get(), id, CharCliGetAgentOverrideColor(agent, i),
                                    piece >> 16 ? piece >> 16 : noDye);
-        } else if (const auto hat = i == headgear ? ModelOfFile(id, {}) : nullptr) {
-            const HandlePtr<HModel> body(CompositeGetModel(m_composite.get()));
-            ModelAttach(body.get(), ModelGetAttachLocation(hat.get()), hat.get(), 0);
+        } else if (i == headgear) {
+            const HandlePtr<HModel> hat = ModelOfFile(id, {});
+            const HandlePtr<HModel> body(hat ? CompositeGetModel(m_composite.get()) : nullptr);
+            if (hat)
+                ModelAttach(body.get(), ModelGetAttachLocation(hat.get()), hat.get(), 0);
         }
     }
 }
 
-// Makes the costume or else its own body the figure's model, with all that its state shows on it.
+// Shows the costume or, without one, the character's own composite, with everything that its state adds to it.
 void CChar::ShowComposite() {
-    constexpr f32 smallest = 0.05f, largest = 20;
+    constexpr f32 minScale = 0.05f, maxScale = 20;
     const f32 scale = m_costume ? m_costumeScale : m_compositeScale;
-    if (!(scale > smallest && scale < largest))
+    if (!(scale > minScale && scale < maxScale))
         LogPrintf(LOG_ERROR, "Agent %u: the scale %g is out of range", agent, scale);
-    f32 seconds = 0, left = 0;                          // of the sequence that plays
+    f32 seconds = 0, remainingSeconds = 0;              // of the current sequence
     if (Model()) {
-        seconds = SeqDuration(Model(), NumberOf(m_sequence)) / m_speed;
+        seconds = SeqDuration(Model(), GetSequenceIndex(m_sequence)) / m_speed;
         const CTrigger* end = m_triggers.Find(TriggerKind::AnimationEnd);
-        left = m_isNew ? seconds : end ? end->Remaining() : 0;
-        EraseLinkObjects(LINK_KINDS, {}, false);
+        remainingSeconds = m_hasNewSequence ? seconds : end ? end->Remaining() : 0;
+        EraseLinkObjects(LINK_KIND_COUNT, {}, false);
         for (u32 effect : {EFFECT_USED, EFFECT_HIT, EFFECT_GLOW})
             ModelRemoveEffect(Model(), effect);
     }
     m_shadow.reset();
     m_hasEmoteProps = false;
     SetModel(HandlePtr<HModel>(CompositeGetModel((m_costume ? m_costume : m_composite).get())),
-             std::clamp(scale, smallest, largest));
+             std::clamp(scale, minScale, maxScale));
     m_anim = CCharAnim::Acquire(Model());
     m_sequence = {};
     m_wasDrawn = false;
-    if (SlotIs(SLOT_HOLDS_QUEUE)) {                     // the new form continues the fall from the same moment
-        PlaySlot(m_slot, SequenceOf(m_slot), seconds);
+    if (SlotHas(SLOT_HOLDS_QUEUE)) {                    // the new model continues the fall at the same point
+        PlaySlot(m_slot, ChooseSequence(m_slot), seconds);
         StartSequence();
-        ModelSetSequenceTime(Model(), (seconds - left) * m_speed);
+        ModelSetSequenceTime(Model(), (seconds - remainingSeconds) * m_speed);
         m_triggers.Cancel(TriggerKind::AnimationEnd);
-        m_triggers.Schedule(TriggerKind::AnimationEnd, left);
+        m_triggers.Schedule(TriggerKind::AnimationEnd, remainingSeconds);
     } else {
         PlaySlot(ChooseIdleSlot());
     }
@@ -88,7 +90,7 @@ void CChar::ShowComposite() {
         ModelAddEffect(Model(), EFFECT_USED);
     if (player && !m_costume && MapMarksPlayers())
         AddLinkObject(LINK_PLAYER_MARK, 0, AV_FILE_PLAYER_MARK);
-    HangLasting();
+    AddLastingLinks();
     RefreshHands();
 }
 
@@ -105,21 +107,21 @@ void CChar::RefreshComposite() {
 }
 
 void CChar::RebuildComposite() {
-    const HandlePtr<HComposite> old = std::move(m_composite);
+    const HandlePtr<HComposite> oldComposite = std::move(m_composite);
     BuildComposite();
     for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot)
-        if (const u32 item = CompositeGetSlotItem(old.get(), slot))
+        if (const u32 item = CompositeGetSlotItem(oldComposite.get(), slot))
             CompositeSetSlotItem(m_composite.get(), slot, item, 0);
 }
 
-// Size, colours and animations were taken from what stood in for it.
+// Size, colours and animations were those of a placeholder.
 void CChar::OnModelComplete() {
     RebuildComposite();
     if (m_costume)
         m_costume.reset(CompositeMonsterCreate(agent, m_costumeDefinition, Position(), nullptr, &m_costumeScale));
     ShowComposite();
-    if (m_late)
-        PlayLate();                                     // it was asked for in this form
+    if (m_pendingSequence)
+        PlayPendingSequence();                          // it was requested for this model
     else if (shown.state & AV_STATE_POSED)
         PlayStartPose();
     else
@@ -132,14 +134,14 @@ void CChar::SetCostume(u32 definition) {
     m_costumeDefinition = definition;
     m_costume.reset(definition ? CompositeMonsterCreate(agent, definition, Position(), nullptr, &m_costumeScale)
                                : nullptr);
-    m_late.reset();
+    m_pendingSequence.reset();
     ShowComposite();
     RefreshLabelMasks();
     PlayTransformation();
 }
 
 void CChar::PlayTransformation() {
-    if (!m_costume || !MayPlay(SLOT_TRANSFORM))
+    if (!m_costume || !CanPlay(SLOT_TRANSFORM))
         return;
     if (const auto change = m_anim->FindSlot(m_stance, SLOT_TRANSFORM))
         PlaySlot(SLOT_TRANSFORM, *change);
@@ -152,7 +154,7 @@ void CChar::Redress() {
             CompositeSetSlotItem(m_composite.get(), slot, item, 0);
         }
     RefreshEmblem();
-    if (MayPlay(SLOT_IDLE_VARIED))
+    if (CanPlay(SLOT_IDLE_VARIED))
         PlaySlot(SLOT_IDLE_VARIED);
 }
 
@@ -177,21 +179,22 @@ void CChar::Equip(u32 slot, u32 item) {
     const ItemInfo* info = item ? ItCliFindItemInfo(item) : nullptr;
     if (item && !info)
         return LogPrintf(LOG_ERROR, "(AgentId=%d) equipped unreported item #%d", agent, item);
-    if (slot >= HANDS)
+    if (slot >= HAND_COUNT)
         return SetSlotItem(slot, item);
     if (m_isDead && !player)
-        return;                                         // creatures drop theirs, and get them back when they rise
+        return;                                         // dead creatures are unarmed until they are resurrected
     m_held[slot] = info ? Held{item, info->type} : Held{};
     RefreshHands();
 }
 
 void CChar::SetSlotItem(u32 slot, u32 item) {
-    for (HComposite composite : {m_composite.get(), slot < HANDS ? m_costume.get() : nullptr})
-        if (composite && (slot >= HANDS || CompositeGetSlotItem(composite, slot) != item))
+    for (HComposite composite : {m_composite.get(), slot < HAND_COUNT ? m_costume.get() : nullptr})
+        if (composite && (slot >= HAND_COUNT || CompositeGetSlotItem(composite, slot) != item))
             CompositeSetSlotItem(composite, slot, item, 0);
 }
 
-// Its stance, and what is seen in its hands: the items, or other models while it is transformed or has put them away.
+// Updates the stance, and what the character has in its hands: its items, or other models while it is transformed or
+// has put its weapons away.
 void CChar::RefreshHands() {
     constexpr u32 modifierDamage = 587, modifierHeavy = 598, usualDamage = 14;
     struct Prop {
@@ -218,7 +221,7 @@ void CChar::RefreshHands() {
         {WEAPON_SCYTHE, STANCE_SWEEPING, 5, {LINK_LEFT, 265607}},
         {WEAPON_SPEAR, STANCE_SPEAR, 6, {LINK_RIGHT, 265608}},
     };
-    static constexpr struct { Prop props[HANDS]; Stance stance; } forms[] = {
+    static constexpr struct { Prop props[HAND_COUNT]; Stance stance; } forms[] = {
         {{{LINK_RIGHT, 369360}}, STANCE_SPEAR},
         {{{LINK_RIGHT, 369359}, {LINK_FOREARM, 369356}}, STANCE_SHIELD},
         {{{LINK_RIGHT, 14392}}, STANCE_SHIELD},                         // for axes and swords only
@@ -238,11 +241,11 @@ void CChar::RefreshHands() {
     if (m_held[OFF_HAND].type == WEAPON_SHIELD && type != WEAPON_ROD && type != WEAPON_SPEAR)
         stance = STANCE_SHIELD;
 
-    Prop props[HANDS];
-    bool isEmpty[HANDS] = {};
+    Prop props[HAND_COUNT];
+    bool isEmpty[HAND_COUNT] = {};
     const u32 form = shown.state >> 16 & 0xFF, secondForm = shown.state >> 24 & 0x7F;
     if (type == WEAPON_BUNDLE) {
-        // is carried in any form
+        // Bundles are carried in any form.
     } else if (!(shown.state & AV_STATE_TRANSFORMED)) {
         isEmpty[MAIN_HAND] = shown.state & AV_STATE_WEAPONS_AWAY;
         props[MAIN_HAND] = isEmpty[MAIN_HAND] ? weapon.putAway : Prop{};
@@ -281,13 +284,14 @@ HandlePtr<HModel> CChar::GetWeaponModel() const {
 }
 
 u32 CChar::GetMaterialWord(u32 slot) const {
-    return MaterialWordOf(player ? CompositeGetSlotClassFlags(m_composite.get(), slot) : ModelGetClassFlags(Model()));
+    return MaterialsFromClassFlags(player ? CompositeGetSlotClassFlags(m_composite.get(), slot)
+                                          : ModelGetClassFlags(Model()));
 }
 
-// ---- Models that hang from it ----
+// ---- Attached models ----
 
-// What stays through a change of its figure, and comes back when it is raised.
-void CChar::HangLasting() {
+// Adds the models that remain when the character changes its model, and that return when it is resurrected.
+void CChar::AddLastingLinks() {
     if (shown.state & AV_STATE_PROP)
         AddLinkObject(LINK_STATE_PROP, 0, AV_FILE_STATE_PROP);
     for (u32 aura : m_auras)
@@ -299,26 +303,27 @@ void CChar::HangLasting() {
 }
 
 bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
-    constexpr u32 links[LINK_KINDS][2] = {              // 0: where the model wants to hang
+    constexpr u32 links[LINK_KIND_COUNT][2] = {         // 0 is the location that the attached model asks for
         {MODEL_AT_RIGHT_HAND}, {0}, {MODEL_AT_HEAD}, {MODEL_AT_MIDDLE}, {MODEL_AT_LEFT_HAND, MODEL_AT_RIGHT_HAND}, {0},
         {MODEL_AT_LEFT_HAND, MODEL_AT_RIGHT_HAND}, {MODEL_AT_LEFT_HAND}, {MODEL_AT_RIGHT_HAND}, {MODEL_AT_SHIELD},
     };
     const auto isSame = [&](const LinkObject& link) { return link.kind == kind && link.key == key && !link.isFading; };
     if (m_isDead || std::ranges::any_of(m_links, isSame))
         return false;
-    const f32 own = ModelGetFileScale(Model());
-    const f32 scale = own != 1 ? own : kind == LINK_AURA && key != AURA_NONE ? Radius() / USUAL_RADIUS : 1;
+    f32 scale = ModelGetFileScale(Model());
+    if (scale == 1 && kind == LINK_AURA && key != AURA_NONE)
+        scale = Radius() / EFFECT_RADIUS;
     LinkObject object = {kind, key};
     for (u32 i = 0; i < (links[kind][1] ? 2 : 1); ++i) {
         HandlePtr<HModel> model = ModelOfFile(file, {});
         if (!model) {
             if (FileIsId(file) && !FileArchiveHasStream(nullptr, file, 0)) {
-                const auto add = [this, kind, key](u32 come) {
-                    ForgetLateLinks(kind, key);
-                    AddLinkObject(kind, key, come);
+                const auto add = [this, kind, key](u32 loadedFile) {
+                    RemovePendingLinks(kind, key);
+                    AddLinkObject(kind, key, loadedFile);
                 };
-                m_lateLinks.push_back({kind, key, std::make_unique<MissingFiles>(add)});
-                m_lateLinks.back().file->Add(file);
+                m_pendingLinks.push_back({kind, key, std::make_unique<MissingFiles>(add)});
+                m_pendingLinks.back().file->Add(file);
             }
             return false;
         }
@@ -335,24 +340,24 @@ bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
     return true;
 }
 
-void CChar::ForgetLateLinks(LinkKind kind, std::optional<u32> key) {
-    std::erase_if(m_lateLinks,
-                  [&](const PendingLink& late) { return late.kind == kind && (!key || late.key == *key); });
+void CChar::RemovePendingLinks(LinkKind kind, std::optional<u32> key) {
+    std::erase_if(m_pendingLinks,
+                  [&](const PendingLink& link) { return link.kind == kind && (!key || link.key == *key); });
 }
 
 void CChar::RemoveLinkObjects(LinkKind kind, std::optional<u32> key) {
-    ForgetLateLinks(kind, key);
+    RemovePendingLinks(kind, key);
     for (auto link = m_links.begin(); link != m_links.end();) {
         if (link->kind != kind || link->isFading || (key && link->key != *key)) {
             ++link;
             continue;
         }
-        f32 longest = 0;
+        f32 maxSeconds = 0;
         for (const LinkObject::Part& part : link->parts)
-            longest = std::max(longest, ModelGetEffectTimeLeft(part.model.get(), true));
+            maxSeconds = std::max(maxSeconds, ModelGetEffectTimeLeft(part.model.get(), true));
         link->isFading = true;
-        if (longest > 0) {
-            m_triggers.Schedule(TriggerKind::LinkFaded, longest, kind, link->key);
+        if (maxSeconds > 0) {
+            m_triggers.Schedule(TriggerKind::LinkFaded, maxSeconds, kind, link->key);
             ++link;
             continue;
         }
@@ -363,10 +368,11 @@ void CChar::RemoveLinkObjects(LinkKind kind, std::optional<u32> key) {
 }
 
 void CChar::EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFading) {
-    if (kind == LINK_KINDS)
-        m_lateLinks.clear();
+    if (kind == LINK_KIND_COUNT)
+        m_pendingLinks.clear();
     m_links.remove_if([&](const LinkObject& link) {
-        if ((kind != LINK_KINDS && link.kind != kind) || (key && link.key != *key) || (onlyFading && !link.isFading))
+        if ((kind != LINK_KIND_COUNT && link.kind != kind) || (key && link.key != *key) ||
+            (onlyFading && !link.isFading))
             return false;
         for (const LinkObject::Part& part : link.parts)
             ModelDetach(Model(), part.link, part.model.get());
@@ -377,7 +383,7 @@ void CChar::EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFad
 void CChar::ShowMarker(u32 marker) {
     if (std::exchange(m_marker, marker) != marker)
         RemoveLinkObjects(LINK_MARKER);
-    HangLasting();
+    AddLastingLinks();
     RefreshLabelMasks();
 }
 
@@ -389,7 +395,7 @@ void CChar::HideMarker() {
 
 // ---- Colours ----
 
-// A player shows guild and team on his cape; a creature shows its team as a glow, unless it has one of its own.
+// Players show their guild and team on their cape. Creatures glow in the colour of their team, or else in their own.
 void CChar::RefreshEmblem() {
     if (!m_wasDrawn)
         return;

@@ -12,39 +12,41 @@ using enum TriggerKind;
 
 // ---- Playing ----
 
-Sequence CChar::SequenceOf(AnimSlot slot) { return m_anim->FindSlot(m_stance, slot).value_or(m_anim->First()); }
-s32 CChar::NumberOf(Sequence sequence) const { return SeqFind(Model(), sequence.name, sequence.variant + 1); }
+Sequence CChar::ChooseSequence(AnimSlot slot) { return m_anim->FindSlot(m_stance, slot).value_or(m_anim->First()); }
+s32 CChar::GetSequenceIndex(Sequence sequence) const { return SeqFind(Model(), sequence.name, sequence.variant + 1); }
 
-// Further animations have come: what it plays goes on, unless it stands in for one of them.
-void CChar::TakeAnimations() {
-    if (m_anim->IsOf(Model()))
+// When the model has loaded more animations, the current sequence continues, unless it only replaced a missing one.
+void CChar::RefreshAnimations() {
+    if (m_anim->Matches(Model()))
         return;
-    const bool isOfSlot = SequenceOf(m_slot).name == m_sequence.name;
+    const bool isSlotSequence = ChooseSequence(m_slot).name == m_sequence.name;
     m_anim = CCharAnim::Acquire(Model());
-    if (PlayLate())
+    if (PlayPendingSequence())
         return;
-    if (const auto meant = m_anim->FindSlot(m_stance, m_slot); isOfSlot && meant && meant->name != m_sequence.name)
-        PlaySlot(m_slot, *meant);
+    const auto newSequence = m_anim->FindSlot(m_stance, m_slot);
+    if (isSlotSequence && newSequence && newSequence->name != m_sequence.name)
+        PlaySlot(m_slot, *newSequence);
 }
 
 void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds) {
-    constexpr f32 fastest = 50;
+    constexpr f32 maxSpeed = 50;
     ASSERT(slot < SLOT_NONE);
     const u32 flags = SlotGet(slot).flags;
-    m_holdsQueue = flags & SLOT_HOLDS_QUEUE || (m_holdsQueue && !SlotIs(SLOT_HOLDS_QUEUE));
-    m_isArmed = flags & SLOT_ARMS || (m_isArmed && flags & SLOT_STAYS_ARMED);
-    if (const bool moves = flags & SLOT_IS_MOVING; moves != SlotIs(SLOT_IS_MOVING))
-        GhostPlayOnWater(agent, moves ? SEQUENCE_WAKE : SEQUENCE_RIPPLES);
-    if (m_late && SlotGet(slot).priority >= SlotGet(m_late->slot).priority)
-        m_late.reset();
+    m_holdsQueue = flags & SLOT_HOLDS_QUEUE || (m_holdsQueue && !SlotHas(SLOT_HOLDS_QUEUE));
+    m_isInAttackPose = flags & SLOT_ARMS || (m_isInAttackPose && flags & SLOT_KEEPS_ATTACK_POSE);
+    const bool isMoving = flags & SLOT_IS_MOVING;
+    if (isMoving != SlotHas(SLOT_IS_MOVING))
+        GhostPlayOnWater(agent, isMoving ? SEQUENCE_WAKE : SEQUENCE_RIPPLES);
+    if (m_pendingSequence && SlotGet(slot).priority >= SlotGet(m_pendingSequence->slot).priority)
+        m_pendingSequence.reset();
     m_slot = slot;
-    m_isNew = true;
-    m_restarts |= sequence != m_sequence || !m_loops;
+    m_hasNewSequence = true;
+    m_restartsSequence |= sequence != m_sequence || !m_isLooping;
     m_sequence = sequence;
-    m_speed = seconds ? SeqDuration(Model(), NumberOf(sequence)) / *seconds : 1;
-    if (m_speed > fastest)
+    m_speed = seconds ? SeqDuration(Model(), GetSequenceIndex(sequence)) / *seconds : 1;
+    if (m_speed > maxSpeed)
         LogPrintf(LOG_ERROR, "Agent %u: Animation scale limit exceeded", agent);
-    if (!(m_speed > 0 && m_speed <= fastest))
+    if (!(m_speed > 0 && m_speed <= maxSpeed))
         m_speed = 1;
     m_triggers.Cancel(AnimationEnd);
     m_triggers.Cancel(TriggerKind::Footstep);
@@ -56,44 +58,44 @@ bool CChar::PlayNamed(AnimSlot slot, u32 name, u32 variant) {
     if (count)
         PlaySlot(slot, {name, (variant ? variant - 1 : RandomU32()) % count});
     else if (slot == SLOT_NAMED_LOOP || slot == SLOT_EMOTE_LOOP)
-        m_late = {slot, name, variant};
+        m_pendingSequence = {slot, name, variant};
     else
-        m_late.reset();
+        m_pendingSequence.reset();
     return count;
 }
 
-bool CChar::PlayLate() {
-    const auto late = std::exchange(m_late, {});
-    if (!late || !PlayNamed(late->slot, late->name, late->variant))
+bool CChar::PlayPendingSequence() {
+    const auto pending = std::exchange(m_pendingSequence, {});
+    if (!pending || !PlayNamed(pending->slot, pending->name, pending->variant))
         return false;
-    if (late->slot == SLOT_NAMED_LOOP)
+    if (pending->slot == SLOT_NAMED_LOOP)
         StartEmote(m_emote.id, m_emote.flags);
     return true;
 }
 
-// Only what is chosen last before a draw begins, so that the model blends once.
+// Starts the sequence that was chosen last. This is done when the model is drawn, so that it blends only once.
 void CChar::StartSequence() {
-    if (!std::exchange(m_isNew, false))
+    if (!std::exchange(m_hasNewSequence, false))
         return;
     const u32 flags = SlotGet(m_slot).playFlags;
-    const s32 number = NumberOf(m_sequence);
-    if (std::exchange(m_restarts, false) && number != NO_SEQUENCE)
-        ModelPlaySequence(Model(), u32(number), flags | (m_wasDrawn ? 0u : MODEL_SEQ_NO_BLEND));
-    m_loops = !(flags & MODEL_SEQ_HOLD);
+    const s32 index = GetSequenceIndex(m_sequence);
+    if (std::exchange(m_restartsSequence, false) && index != NO_SEQUENCE)
+        ModelPlaySequence(Model(), u32(index), flags | (m_wasDrawn ? 0u : MODEL_SEQ_NO_BLEND));
+    m_isLooping = !(flags & MODEL_SEQ_HOLD);
     if (m_isOwn || (MapIsCombat() && m_isInParty))
-        for (SeqEvent foot : {SEQ_LEFT_FOOT, SEQ_RIGHT_FOOT})
-            if (const auto time = SeqTriggerTime(Model(), number, foot))
-                m_triggers.Schedule(TriggerKind::Footstep, *time / m_speed, foot == SEQ_RIGHT_FOOT);
-    m_triggers.Schedule(AnimationEnd, SeqDuration(Model(), number) / m_speed);
+        for (SeqEvent footEvent : {SEQ_LEFT_FOOT, SEQ_RIGHT_FOOT})
+            if (const auto time = SeqTriggerTime(Model(), index, footEvent))
+                m_triggers.Schedule(TriggerKind::Footstep, *time / m_speed, footEvent == SEQ_RIGHT_FOOT);
+    m_triggers.Schedule(AnimationEnd, SeqDuration(Model(), index) / m_speed);
 }
 
 bool CChar::PlayEmote(u32 name, bool loops, u32 variant) {
-    return MayPlay(SLOT_EMOTE) && PlayNamed(loops ? SLOT_EMOTE_LOOP : SLOT_EMOTE, name, variant);
+    return CanPlay(SLOT_EMOTE) && PlayNamed(loops ? SLOT_EMOTE_LOOP : SLOT_EMOTE, name, variant);
 }
 
 void CChar::StopEmote() {
-    if (m_late && m_late->slot == SLOT_EMOTE_LOOP)
-        m_late.reset();
+    if (m_pendingSequence && m_pendingSequence->slot == SLOT_EMOTE_LOOP)
+        m_pendingSequence.reset();
     if (m_slot == SLOT_EMOTE_LOOP)
         PlayMoveOrIdle();
 }
@@ -101,29 +103,30 @@ void CChar::StopEmote() {
 // ---- Moving and standing ----
 
 AnimSlot CChar::ChooseMoveSlot() const {
-    constexpr f32 running = 150, sprinting = 315;
-    // By the eighth of a turn between where it looks and where it goes, to the right first
-    using Ways = AnimSlot[8];
-    static constexpr Ways limp = {SLOT_LIMP, SLOT_LIMP, SLOT_LIMP, SLOT_BACK_RIGHT,
-                                  SLOT_BACK, SLOT_BACK_LEFT, SLOT_LIMP, SLOT_LIMP};
-    static constexpr Ways walk = {SLOT_WALK, SLOT_WALK, SLOT_WALK, SLOT_BACK_RIGHT,
-                                  SLOT_BACK, SLOT_BACK_LEFT, SLOT_WALK, SLOT_WALK};
-    static constexpr Ways run = {SLOT_RUN, SLOT_RUN_RIGHT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
-                                 SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_RUN_LEFT};
-    static constexpr Ways charge = {SLOT_CHARGE, SLOT_CHARGE_RIGHT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
-                                    SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_CHARGE_LEFT};
-    static constexpr Ways sprint = {SLOT_SPRINT, SLOT_SPRINT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
-                                    SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_SPRINT};
-    const Vec2 way = Velocity(), ahead = Direction();
-    if (way == Vec2{})
+    constexpr f32 runningSpeed = 150, sprintingSpeed = 315;
+    // Indexed by the angle from the character's facing to its movement, clockwise in eighths of a turn
+    using SlotsByAngle = AnimSlot[8];
+    static constexpr SlotsByAngle limp = {SLOT_LIMP, SLOT_LIMP, SLOT_LIMP, SLOT_BACK_RIGHT,
+                                          SLOT_BACK, SLOT_BACK_LEFT, SLOT_LIMP, SLOT_LIMP};
+    static constexpr SlotsByAngle walk = {SLOT_WALK, SLOT_WALK, SLOT_WALK, SLOT_BACK_RIGHT,
+                                          SLOT_BACK, SLOT_BACK_LEFT, SLOT_WALK, SLOT_WALK};
+    static constexpr SlotsByAngle run = {SLOT_RUN, SLOT_RUN_RIGHT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
+                                         SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_RUN_LEFT};
+    static constexpr SlotsByAngle charge = {SLOT_CHARGE, SLOT_CHARGE_RIGHT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
+                                            SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_CHARGE_LEFT};
+    static constexpr SlotsByAngle sprint = {SLOT_SPRINT, SLOT_SPRINT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
+                                            SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_SPRINT};
+    const Vec2 velocity = Velocity(), facing = Direction();
+    if (velocity == Vec2{})
         return m_turning > 0 ? SLOT_TURN_LEFT : m_turning < 0 ? SLOT_TURN_RIGHT : SLOT_NONE;
-    const f32 toRight = std::atan2(ahead.y * way.x - ahead.x * way.y, Vec2Dot(ahead, way)), speed = Vec2Length(way);
-    const Ways& ways = shown.state & AV_STATE_LIMPING   ? limp
-                       : player && speed >= sprinting ? sprint
-                       : speed < running              ? walk
-                       : m_isInCombat                 ? charge
-                                                      : run;
-    return ways[MathRoundI(toRight / (PI / 4)) & 7];
+    const f32 angle = std::atan2(facing.y * velocity.x - facing.x * velocity.y, Vec2Dot(facing, velocity));
+    const f32 speed = Vec2Length(velocity);
+    const SlotsByAngle& slots = shown.state & AV_STATE_LIMPING      ? limp
+                                : player && speed >= sprintingSpeed ? sprint
+                                : speed < runningSpeed              ? walk
+                                : m_isInCombat                      ? charge
+                                                                    : run;
+    return slots[MathRoundI(angle / (PI / 4)) & 7];
 }
 
 AnimSlot CChar::ChooseIdleSlot() const {
@@ -150,7 +153,7 @@ void CChar::OnAnimationEnd() {
         PlaySlot(AnimSlot(m_slot - SLOT_REST_2_VARIED));
     } else if (m_slot == SLOT_GUARD || m_slot == SLOT_NAMED || m_slot == SLOT_EMOTE || m_slot == SLOT_GET_UP) {
         PlaySlot(ChooseIdleSlot());
-    } else if (m_slot == SLOT_NAMED_LOOP || m_slot == SLOT_EMOTE_LOOP || SlotIs(SLOT_IS_MOVING)) {
+    } else if (m_slot == SLOT_NAMED_LOOP || m_slot == SLOT_EMOTE_LOOP || SlotHas(SLOT_IS_MOVING)) {
         PlaySlot(m_slot, m_sequence);
     } else if (isIn(SLOT_ATTACK, SLOT_CAST_QUICK)) {
         EnterCombatStance();
@@ -158,7 +161,8 @@ void CChar::OnAnimationEnd() {
     } else if (isIn(SLOT_REST_2_BEGIN, SLOT_RISE) || m_slot == SLOT_STAGGER) {
         PlayMoveOrIdle();
     } else if (m_slot == SLOT_DIE) {
-        for (ActionChar& action : m_actions)            // the dead begin nothing, but their looks still change
+        // Dead characters start nothing new, but their appearance can still change.
+        for (ActionChar& action : m_actions)
             if (action.type >= ActionType::Attack)
                 ActionDestroy(action);
         m_holdsQueue = false;
@@ -172,10 +176,10 @@ void CChar::OnAnimationEnd() {
 
 void CChar::ScheduleIdleVariation() {
     m_triggers.Cancel(IdleVariation);
-    const f32 chance = RandomFloat();
-    m_triggers.Schedule(IdleVariation, player                               ? 5 + 15 * chance
-                                       : Definition().flags & CHAR_RESIDENT ? 60 + 340 * chance
-                                                                            : 5 + 10 * chance);
+    const f32 random = RandomFloat();
+    m_triggers.Schedule(IdleVariation, player                               ? 5 + 15 * random
+                                       : Definition().flags & CHAR_RESIDENT ? 60 + 340 * random
+                                                                            : 5 + 10 * random);
 }
 
 void CChar::PlayIdleVariation() {
@@ -210,77 +214,80 @@ void CChar::PlayStartPose() {
 
 // ---- Fighting ----
 
-// The blow lands at a fixed part of the attack's time. A sequence that would get there too late is played faster;
-// before one that would be early the character waits.
+// An attack hits at a fixed fraction of its duration. If the sequence would hit too late, it is played faster. If it
+// would hit too early, the character waits before it starts.
 CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 seconds, u32 trail) {
-    constexpr f32 swing = 0.1f, moment = 0.05f;
-    const s32 number = NumberOf(sequence);
-    const auto timeOf = [&](SeqEvent event) { return SeqTriggerTime(Model(), number, event); };
-    const f32 ownHit = std::max(timeOf(SEQ_HIT).value_or(0), 0.001f), hit = (isSecond ? 0.4f : 0.5f) * seconds;
-    const bool waits = hit > ownHit + moment;
-    const auto played = [&](f32 time) { return waits ? time + hit - ownHit : time * hit / ownHit; };
-    const f32 whole = played(SeqDuration(Model(), number));
+    constexpr f32 swingSeconds = 0.1f, tolerance = 0.05f;
+    const s32 index = GetSequenceIndex(sequence);
+    const auto findEventTime = [&](SeqEvent event) { return SeqTriggerTime(Model(), index, event); };
+    const f32 sequenceHit = std::max(findEventTime(SEQ_HIT).value_or(0), 0.001f);
+    const f32 hit = (isSecond ? 0.4f : 0.5f) * seconds;
+    const bool waits = hit > sequenceHit + tolerance;
+    const auto toAttackTime = [&](f32 time) { return waits ? time + hit - sequenceHit : time * hit / sequenceHit; };
+    const f32 total = toAttackTime(SeqDuration(Model(), index));
 
     m_triggers.Cancel(Strike);
     m_triggers.Cancel(Cast);
     if (waits) {
         PlaySlot(SLOT_ATTACK_WAIT);
         m_prepared = {slot, sequence, trail};
-        m_triggers.Schedule(Strike, hit - ownHit);
+        m_triggers.Schedule(Strike, hit - sequenceHit);
     } else {
-        PlaySlot(slot, sequence, whole);
+        PlaySlot(slot, sequence, total);
         AvStreakCreate(trail, GetWeaponModel().get(), hit);
     }
-    m_triggers.Schedule(Swing, hit - swing);
-    m_triggers.Schedule(TriggerKind::BeforeHit, hit - swing + moment);
+    m_triggers.Schedule(Swing, hit - swingSeconds);
+    m_triggers.Schedule(TriggerKind::BeforeHit, hit - swingSeconds + tolerance);
     m_triggers.Schedule(Hit, hit);
-    if (const auto nock = m_held[MAIN_HAND].type == WEAPON_BOW ? timeOf(SEQ_NOCK) : std::nullopt)
-        m_triggers.Schedule(Nock, played(*nock));
-    if (const auto own = timeOf(SEQ_RELEASE); own || isSecond) {
-        const f32 release = own ? played(*own) : hit + 0.3f * seconds;
-        m_triggers.Schedule(Swing, release - moment);
+    if (const auto nock = m_held[MAIN_HAND].type == WEAPON_BOW ? findEventTime(SEQ_NOCK) : std::nullopt)
+        m_triggers.Schedule(Nock, toAttackTime(*nock));
+    if (const auto sequenceRelease = findEventTime(SEQ_RELEASE); sequenceRelease || isSecond) {
+        const f32 release = sequenceRelease ? toAttackTime(*sequenceRelease) : hit + 0.3f * seconds;
+        m_triggers.Schedule(Swing, release - tolerance);
         m_triggers.Schedule(Release, release);
     }
-    return {hit, whole};
+    return {hit, total};
 }
 
 void CChar::PlayPrepared() {
-    if (SlotIs(SLOT_IS_DOWN) || m_isDead)
+    if (SlotHas(SLOT_IS_DOWN) || m_isDead)
         return;
-    const bool isKnown = NumberOf(m_prepared.sequence) != NO_SEQUENCE;      // it may have changed its form meanwhile
-    PlaySlot(m_prepared.slot, isKnown ? m_prepared.sequence : SequenceOf(m_prepared.slot));
+    // If the character has been transformed since, it may not have the sequence any longer.
+    const bool exists = GetSequenceIndex(m_prepared.sequence) != NO_SEQUENCE;
+    PlaySlot(m_prepared.slot, exists ? m_prepared.sequence : ChooseSequence(m_prepared.slot));
     if (const CTrigger* hit = m_triggers.Find(Hit))
         AvStreakCreate(m_prepared.trail, GetWeaponModel().get(), hit->Remaining());
 }
 
 void CChar::PlayFlinch(bool isStrong) {
     const auto found = m_anim->FindSlot(m_stance, shown.state & AV_STATE_RESTING_2 ? SLOT_FLINCH_RESTING : SLOT_FLINCH);
-    const s32 number = found ? NumberOf(*found) : NO_SEQUENCE;      // other animations may have come in this very frame
-    if (number == NO_SEQUENCE || SlotIs(SLOT_IS_DOWN) || m_isDead)
+    const s32 index = found ? GetSequenceIndex(*found) : NO_SEQUENCE;       // missing if the model has just changed
+    if (index == NO_SEQUENCE || SlotHas(SLOT_IS_DOWN) || m_isDead)
         return;
     const f32 fadeIn = isStrong ? 0.1f : 0.05f, fadeOut = isStrong ? 0.3f : 0.2f;
-    ModelPlaySequenceSegment(Model(), u32(number), 0, fadeIn + fadeOut, fadeIn, fadeOut, isStrong ? 0.8f : 0.5f);
+    ModelPlaySequenceSegment(Model(), u32(index), 0, fadeIn + fadeOut, fadeIn, fadeOut, isStrong ? 0.8f : 0.5f);
 }
 
 void CChar::KnockDown(f32 seconds) {
-    if (!MayPlay(SLOT_FALL))
+    if (!CanPlay(SLOT_FALL))
         return;
-    const auto fall = m_anim->FindSlot(m_stance, SLOT_FALL), rise = m_anim->FindSlot(m_stance, SLOT_GET_UP);
-    if (!fall || !rise)
-        return PlaySlot(SLOT_GET_UP, SequenceOf(SLOT_GET_UP), seconds);
-    const f32 falling = SeqDuration(Model(), NumberOf(*fall)), rising = SeqDuration(Model(), NumberOf(*rise));
-    const f32 factor = falling + rising > seconds ? seconds / (falling + rising) : 1;
+    const auto fall = m_anim->FindSlot(m_stance, SLOT_FALL), getUp = m_anim->FindSlot(m_stance, SLOT_GET_UP);
+    if (!fall || !getUp)
+        return PlaySlot(SLOT_GET_UP, ChooseSequence(SLOT_GET_UP), seconds);
+    const f32 fallSeconds = SeqDuration(Model(), GetSequenceIndex(*fall));
+    const f32 getUpSeconds = SeqDuration(Model(), GetSequenceIndex(*getUp));
+    const f32 factor = fallSeconds + getUpSeconds > seconds ? seconds / (fallSeconds + getUpSeconds) : 1;
     if (m_slot != SLOT_FALL && m_slot != SLOT_LIE)
-        PlaySlot(SLOT_FALL, *fall, falling * factor);
+        PlaySlot(SLOT_FALL, *fall, fallSeconds * factor);
     m_triggers.CancelFirst(TriggerKind::GetUp);
-    m_triggers.Schedule(TriggerKind::GetUp, seconds - rising * factor).seconds = rising * factor;
+    m_triggers.Schedule(TriggerKind::GetUp, seconds - getUpSeconds * factor).seconds = getUpSeconds * factor;
 }
 
 void CChar::GetUp(f32 seconds) {
-    if (!SlotIs(SLOT_IS_DOWN) || !MayPlay(SLOT_GET_UP))
+    if (!SlotHas(SLOT_IS_DOWN) || !CanPlay(SLOT_GET_UP))
         return;
-    if (const auto rise = m_anim->FindSlot(m_stance, SLOT_GET_UP))
-        PlaySlot(SLOT_GET_UP, *rise, seconds);
+    if (const auto getUp = m_anim->FindSlot(m_stance, SLOT_GET_UP))
+        PlaySlot(SLOT_GET_UP, *getUp, seconds);
     else
         PlaySlot(ChooseIdleSlot());
 }

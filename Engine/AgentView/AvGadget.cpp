@@ -40,8 +40,8 @@ CGadget::~CGadget() { ItemsAppearFrom(agent); }
 
 void CGadget::Update(f32 seconds) {
     CAgent::Update(seconds);
-    if (const ActionChar* last = ActionGetLast(); last && last->agent == agent)
-        ActionSetLast(nullptr);                         // what comes later has nothing to do with its shot
+    if (const ActionChar* last = ActionGetEffectCause(); last && last->agent == agent)
+        ActionSetEffectCause(nullptr);                  // what comes later has nothing to do with its shot
 }
 
 void CGadget::Flush() {
@@ -112,13 +112,13 @@ void CGadget::Launch() {
 }
 
 void CGadget::QueueFire(const ActionChar& projectile) {
-    m_triggers.Need(TriggerKind::Launch).actions.Add(agent, projectile);
+    m_triggers.FindOrSchedule(TriggerKind::Launch).actions.Add(agent, projectile);
 }
 
 void CGadget::QueueProjectileHit(const ActionChar& hit) {
-    ActionChar& action = m_triggers.Need(TriggerKind::Arrival, hit.key).actions.Add(agent, hit);
-    ActionUnlist(action);
-    ActionSetLast(&action);
+    ActionChar& action = m_triggers.FindOrSchedule(TriggerKind::Arrival, hit.key).actions.Add(agent, hit);
+    ActionUnblockCallbacks(action);
+    ActionSetEffectCause(&action);
 }
 
 void CGadget::OnTrigger(CTrigger& trigger) {

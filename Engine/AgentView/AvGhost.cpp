@@ -46,7 +46,7 @@ std::list<Waiting> s_waiting;
 struct {
     GhostId ghost = 0;                  // 0, with a place: it waits for its model, or for a cinematic to end
     std::optional<MapPoint> place;
-} s_flags[AV_FLAGS];
+} s_flags[AV_FLAG_COUNT];
 GhostId s_moveMarker;
 
 void CGhost::Follow() {
@@ -162,7 +162,7 @@ void GhostQueue(const PendingGhost& ghost) {
     s_waiting.emplace_back(ghost, ClockNow()).file.Add(ghost.file);
 }
 
-void GhostForgetAgent(u32 agent) {
+void GhostOnAgentRemoved(u32 agent) {
     std::erase_if(s_waiting, [&](const Waiting& w) { return w.ghost.owner == agent || w.ghost.target == agent; });
     GhostReleaseWater(agent);
 }
@@ -189,7 +189,7 @@ void GhostTick() {
         Complete(waiting.ghost);
         return true;
     });
-    for (u32 flag = 0; flag < AV_FLAGS; ++flag)
+    for (u32 flag = 0; flag < AV_FLAG_COUNT; ++flag)
         if (const auto& [ghost, place] = s_flags[flag]; place && !ghost && CompositeDataHasModel(FlagFile(flag)))
             s_flags[flag].ghost = PlaceOnGround(FlagFile(flag), NEVER, *place);
     for (auto& [id, ghost] : s_ghosts)
@@ -223,7 +223,7 @@ void AgentViewPlaceFlag(u32 flag, const MapPoint& point) {
 }
 
 void AgentViewRemoveFlag(u32 flag) {
-    ASSERT(flag < AV_FLAGS);
+    ASSERT(flag < AV_FLAG_COUNT);
     GhostRetire(std::exchange(s_flags[flag], {}).ghost);
 }
 

@@ -32,7 +32,7 @@ struct PendingGhost {
     u32 teamColor = 0;
 };
 void GhostQueue(const PendingGhost& ghost);
-void GhostForgetAgent(u32 agent);       // those that wait and have to do with it, and the one on the water
+void GhostOnAgentRemoved(u32 agent);    // those that wait and have to do with it, and the one on the water
 void GhostPlayOnWater(u32 agent, u32 sequence);
 void GhostReleaseWater(u32 agent);
 

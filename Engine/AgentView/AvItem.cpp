@@ -211,7 +211,7 @@ void ItemsAppearFrom(u32 dropper) {
 
 void ItemsReleaseHeld(u32 holder) {
     std::vector<const CItem*> held;
-    for (auto& [agent, view] : AllViews())
+    for (auto& [agent, view] : GetViews())
         if (const CItem* found = Find<CItem>(agent); found && found->Holder() == holder)
             held.push_back(found);
     for (const CItem* view : held) {

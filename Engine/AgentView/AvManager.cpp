@@ -18,50 +18,53 @@ namespace {
 struct Manager {
     Views views;
     IPartition::CPartition partition;
-    std::vector<HandlePtr<HGrModel>> drawn;             // kept for picking, also when their figure goes
+    std::vector<HandlePtr<HGrModel>> drawn;             // owned, because picking uses them even if their view is gone
     s32  visibleMark = 0;
     bool exists = false;
     u32  focusAgent = 0, focusPoint = 0;
     Vec3 referencePoint;
     u32  labelMask = 0, nearLabelMask = 0;
-    s32  hideCount = 0;                                 // these two outlast a map, as what they follow does
+    s32  hideCount = 0;                                 // these two keep their values when the map changes
     bool namesSkills = false;
-} s;
+} s_manager;
 
-void Place(CAgent& view) { s.partition.UpdateSquare(view, Flat(view.Position()), std::max(view.Radius(), 1.0f)); }
+void UpdatePartition(CAgent& view) {
+    s_manager.partition.UpdateSquare(view, Flat(view.Position()), std::max(view.Radius(), 1.0f));
+}
 
-// Uses the members' second marks; the first ones are those of queries by area.
+// Marks the views in visible cells. This uses the second mark of the partition's members, because searches by area use
+// the first.
 void MarkVisible() {
-    ++s.visibleMark;
+    ++s_manager.visibleMark;
     const Rect map = MapGetRect();
-    const Vec2 eye = {std::clamp(CameraPosition().x, map.left, map.right),
-                      std::clamp(CameraPosition().y, map.top, map.bottom)};
-    const u32 level = s.partition.VisibilityLevel();
-    for (IPartition::Cell* cell : s.partition.MarkVisibleCells(eye, VIEW_DISTANCE, MapGetVisibilityBits(0, level),
-                                                               MapGetVisibilityBits(1, level)))
+    const Vec2 camera = {std::clamp(CameraPosition().x, map.left, map.right),
+                         std::clamp(CameraPosition().y, map.top, map.bottom)};
+    const u32 level = s_manager.partition.VisibilityLevel();
+    for (IPartition::Cell* cell : s_manager.partition.MarkVisibleCells(
+             camera, VIEW_DISTANCE, MapGetVisibilityBits(0, level), MapGetVisibilityBits(1, level)))
         for (IPartition::Member* member : cell->members)
-            member->secondMark = s.visibleMark;
+            member->secondMark = s_manager.visibleMark;
 }
 
 void SetFocus(u32 agent, u32 point) {
-    s.focusAgent = agent;
-    s.focusPoint = point;
+    s_manager.focusAgent = agent;
+    s_manager.focusPoint = point;
     if (const CAgent* view = FindAgent(agent))
-        s.referencePoint = view->Position();
-    for (auto& [id, view] : s.views) {
+        s_manager.referencePoint = view->Position();
+    for (auto& [id, view] : s_manager.views) {
         view->OnFocusChanged();
         view->RefreshLabelMasks();
     }
 }
 
-void SetMask(u32& mask, u32 value) {
+void SetLabelMask(u32& mask, u32 value) {
     if (std::exchange(mask, value) != value)
-        for (auto& [agent, view] : s.views)
+        for (auto& [agent, view] : s_manager.views)
             view->RefreshLabelMasks();
 }
 
 void SetHidden(bool on) {
-    for (auto& [agent, view] : s.views)
+    for (auto& [agent, view] : s_manager.views)
         view->SetFlag(VIEW_HIDDEN, on);
 }
 
@@ -69,27 +72,27 @@ void SetHidden(bool on) {
 
 void ManagerInit() {
     constexpr u32 cellFactor = 8;
-    ASSERT(!s.exists && MapContextExists());
-    s.exists = true;
-    s.partition.Init(MapGetRect(), cellFactor);
-    s.focusAgent = s.focusPoint = s.labelMask = s.nearLabelMask = 0;
-    s.referencePoint = {};
+    ASSERT(!s_manager.exists && MapContextExists());
+    s_manager.exists = true;
+    s_manager.partition.Init(MapGetRect(), cellFactor);
+    s_manager.focusAgent = s_manager.focusPoint = s_manager.labelMask = s_manager.nearLabelMask = 0;
+    s_manager.referencePoint = {};
 }
 
 void ManagerShutdown() {
-    while (!s.views.empty())
-        DestroyAgent(s.views.begin()->first);
-    s.drawn.clear();
-    s.partition.Clear();
-    s.exists = false;
+    while (!s_manager.views.empty())
+        DestroyAgent(s_manager.views.begin()->first);
+    s_manager.drawn.clear();
+    s_manager.partition.Clear();
+    s_manager.exists = false;
 }
 
-bool ManagerExists() { return s.exists; }
+bool ManagerExists() { return s_manager.exists; }
 
 void RegisterAgent(std::unique_ptr<CAgent> view) {
-    ASSERT(s.exists && !FindAgent(view->agent));
-    CAgent& added = *(s.views[view->agent] = std::move(view));
-    Place(added);
+    ASSERT(s_manager.exists && !FindAgent(view->agent));
+    CAgent& added = *(s_manager.views[view->agent] = std::move(view));
+    UpdatePartition(added);
     added.RefreshLabelMasks();
 }
 
@@ -98,82 +101,84 @@ void DestroyAgent(u32 agent) {
     if (!view)
         return;
     view->Flush();
-    PickForget(agent);
+    PickOnAgentRemoved(agent);
     SelectAgentLeaving(agent, view->kind == AV_KIND_CHARACTER);
-    s.partition.Remove(*view);
-    s.views.extract(agent);                             // it ends when it can't be found any more
+    s_manager.partition.Remove(*view);
+    s_manager.views.extract(agent);                     // destroys the view after it was removed from the map
 }
 
-const Views& AllViews() { return s.views; }
+const Views& GetViews() { return s_manager.views; }
 
 CAgent* FindAgent(u32 agent) {
-    const auto found = s.views.find(agent);
-    return found == s.views.end() ? nullptr : found->second.get();
+    const auto found = s_manager.views.find(agent);
+    return found == s_manager.views.end() ? nullptr : found->second.get();
 }
 
 void ManagerUpdate(f32 seconds) {
-    ModelFinishLoading();                               // first, or figures would be put together twice
-    // What one figure does may end another, but never itself.
+    ModelFinishLoading();                               // first, or the views would assemble their models twice
+    // Updating a view can destroy other views, but never itself.
     if (ActionsAreStuck()) {
         LogPrintf(LOG_ERROR, "Sequence queue congestion");
-        for (auto& [agent, view] : s.views)
+        for (auto& [agent, view] : s_manager.views)
             view->Flush();
     }
-    for (auto& [agent, view] : s.views) {
+    for (auto& [agent, view] : s_manager.views) {
         view->Update(seconds);
-        Place(*view);
-        if (agent == s.focusAgent)
-            s.referencePoint = view->Position();
+        UpdatePartition(*view);
+        if (agent == s_manager.focusAgent)
+            s_manager.referencePoint = view->Position();
     }
 }
 
 void CollectModels(std::vector<HGrModel>& models, f32 seconds) {
     const size_t start = models.size();
     MarkVisible();
-    for (auto& [agent, view] : s.views) {
+    for (auto& [agent, view] : s_manager.views) {
         const size_t first = models.size();
         const bool isDrawn = view->Render(!IsVisible(*view), seconds, models);
         view->drawn = {u32(first - start), isDrawn ? u32(models.size() - first) : 0};
     }
-    s.drawn.clear();
+    s_manager.drawn.clear();
     for (HGrModel& model : std::span(models).subspan(start))
-        model = s.drawn.emplace_back(HandleDuplicate(model)).get();
+        model = s_manager.drawn.emplace_back(HandleDuplicate(model)).get();
 }
 
-void MoveUnseen(f32 seconds) {
+void AdvanceUndrawn(f32 seconds) {
     std::vector<HGrModel> none;
-    for (auto& [agent, view] : s.views)
+    for (auto& [agent, view] : s_manager.views)
         view->Render(true, seconds, none);
 }
 
-bool IsVisible(const CAgent& view) { return view.secondMark == s.visibleMark; }
-std::span<const HandlePtr<HGrModel>> DrawnModels(const CAgent& view) {
-    return std::span(s.drawn).subspan(view.drawn.first, view.drawn.count);
+bool IsVisible(const CAgent& view) { return view.secondMark == s_manager.visibleMark; }
+std::span<const HandlePtr<HGrModel>> GetDrawnModels(const CAgent& view) {
+    return std::span(s_manager.drawn).subspan(view.drawn.first, view.drawn.count);
 }
 
-bool IsShown() { return s.hideCount >= 0; }
-bool IsObserving() { return s.focusPoint || s.focusAgent != CharCliGetPlayerAgentId(MsCliGetPlayerNumber()); }
-bool NumbersNameSkills() { return s.namesSkills; }
-const Vec3& GetReferencePoint() { return s.referencePoint; }
-u32  GetLabelMask() { return s.labelMask; }
-u32  GetNearLabelMask() { return s.nearLabelMask; }
+bool IsShown() { return s_manager.hideCount >= 0; }
+bool IsObserving() {
+    return s_manager.focusPoint || s_manager.focusAgent != CharCliGetPlayerAgentId(MsCliGetPlayerNumber());
+}
+bool ShowsSkillNames() { return s_manager.namesSkills; }
+const Vec3& GetReferencePoint() { return s_manager.referencePoint; }
+u32  GetLabelMask() { return s_manager.labelMask; }
+u32  GetNearLabelMask() { return s_manager.nearLabelMask; }
 
 }  // namespace IAgentView
 
 using namespace IAgentView;
 
 void AgentViewCollectAgents(u32 mask, std::vector<u32>& agents) {
-    for (auto& [agent, view] : s.views)
+    for (auto& [agent, view] : s_manager.views)
         if (view->CategoryTest(mask))
             agents.push_back(agent);
 }
 
 void AgentViewCollectInRect(const Rect& rect, u32 mask, std::vector<u32>& agents) {
-    if (!s.exists)
+    if (!s_manager.exists)
         return;
     std::vector<IAgentView::CAgent*> views;
-    s.partition.QueryCells(s.partition.GetCellRange(rect));
-    s.partition.GatherObjects(views);
+    s_manager.partition.QueryCells(s_manager.partition.GetCellRange(rect));
+    s_manager.partition.GatherObjects(views);
     for (const auto* view : views)
         if (view->CategoryTest(mask))
             agents.push_back(view->agent);
@@ -188,27 +193,27 @@ void AgentViewSetFocusPoint(u32 marker) {
     MapMarker found;
     if (!CharCliGetMarker(marker, found))
         return;
-    s.referencePoint = {found.point.x, found.point.y, MapQueryAltitudeValue(found.point)};
+    s_manager.referencePoint = {found.point.x, found.point.y, MapQueryAltitudeValue(found.point)};
     SetFocus(0, marker);
     NotifyWindows(UI_MSG_FOCUS_POINT_CHANGED, FocusPointMsg{marker, found.point});
 }
 
-u32  AgentViewGetFocusAgent() { return FindAgent(s.focusAgent) ? s.focusAgent : 0; }
-u32  AgentViewGetFocusPointId() { return s.focusPoint; }
-void AgentViewSetLabelMask(u32 mask) { SetMask(s.labelMask, mask); }
-void AgentViewSetNearLabelMask(u32 mask) { SetMask(s.nearLabelMask, mask); }
-void AgentViewSetTextPoint(bool on) { s.namesSkills = on; }
+u32  AgentViewGetFocusAgent() { return FindAgent(s_manager.focusAgent) ? s_manager.focusAgent : 0; }
+u32  AgentViewGetFocusPointId() { return s_manager.focusPoint; }
+void AgentViewSetLabelMask(u32 mask) { SetLabelMask(s_manager.labelMask, mask); }
+void AgentViewSetNearLabelMask(u32 mask) { SetLabelMask(s_manager.nearLabelMask, mask); }
+void AgentViewSetTextPoint(bool on) { s_manager.namesSkills = on; }
 
 void AgentViewHideAll() {
-    if (s.hideCount == 0) {
+    if (s_manager.hideCount == 0) {
         SelectSuspend(true);
         SetHidden(true);
     }
-    --s.hideCount;
+    --s_manager.hideCount;
 }
 
 void AgentViewShowAll() {
-    if (++s.hideCount == 0) {
+    if (++s_manager.hideCount == 0) {
         SetHidden(false);
         SelectSuspend(false);
     }

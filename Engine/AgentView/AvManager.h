@@ -3,7 +3,7 @@
 
 #include <memory>
 
-// Owns the figures: finds them by agent and by place, moves them on, and collects what is drawn of them.
+// Owns the views of all agents. It finds them by agent or area, updates them, and collects the models to draw.
 
 namespace IAgentView {
 
@@ -14,11 +14,12 @@ void ManagerShutdown();
 bool ManagerExists();
 void ManagerUpdate(f32 seconds);
 void CollectModels(std::vector<HGrModel>& models, f32 seconds);
-void MoveUnseen(f32 seconds);           // in its place, while nothing is drawn: what figures play goes on and ends
+// Call this instead of `CollectModels` while nothing is drawn, so that animations and actions continue.
+void AdvanceUndrawn(f32 seconds);
 
-void RegisterAgent(std::unique_ptr<CAgent> view);       // its agent has none
-void DestroyAgent(u32 agent);                           // one without a figure is let pass
-const Views& AllViews();
+void RegisterAgent(std::unique_ptr<CAgent> view);       // the agent must not have a view yet
+void DestroyAgent(u32 agent);                           // ignores agents without a view
+const Views& GetViews();
 CAgent* FindAgent(u32 agent);
 template <typename View>
 View* Find(u32 agent) {
@@ -26,14 +27,14 @@ View* Find(u32 agent) {
     return view && view->kind == View::KIND ? static_cast<View*>(view) : nullptr;
 }
 
-// Of the last collection
+// These two refer to the last call of `CollectModels`.
 bool IsVisible(const CAgent& view);
-std::span<const HandlePtr<HGrModel>> DrawnModels(const CAgent& view);
+std::span<const HandlePtr<HGrModel>> GetDrawnModels(const CAgent& view);
 
-bool IsShown();                                         // labels, rings and numbers are
-bool IsObserving();                                     // the camera isn't with the player's own character
-bool NumbersNameSkills();
-const Vec3& GetReferencePoint();                        // where the camera's subject is
+bool IsShown();                                         // true if labels, rings and numbers are shown
+bool IsObserving();                                     // true if the camera doesn't follow the player's character
+bool ShowsSkillNames();
+const Vec3& GetReferencePoint();                        // the position of the agent or point that the camera follows
 u32  GetLabelMask();
 u32  GetNearLabelMask();
 

@@ -24,7 +24,7 @@ struct Battle {
 void MeasureDanger() {
     constexpr f32 NEAR = 1200, FAR = 2400;
     u32 strength = 0, threat = 0;
-    for (auto& [agent, view] : AllViews()) {
+    for (auto& [agent, view] : GetViews()) {
         const CChar* character = Find<CChar>(agent);
         if (!character)
             continue;
@@ -40,7 +40,7 @@ void MeasureDanger() {
 }
 
 bool PartyIsAlert() {
-    return std::ranges::any_of(AllViews(), [](const auto& pair) {
+    return std::ranges::any_of(GetViews(), [](const auto& pair) {
         const CChar* character = Find<CChar>(pair.first);
         return character && character->IsInParty() && character->IsInCombat();
     });

@@ -51,7 +51,7 @@ u32 StepRound(u32 mask, bool isBackward, u32 from) {
         next = at[1];
     } else {
         f32 best = NEVER;
-        for (auto& [agent, view] : AllViews()) {
+        for (auto& [agent, view] : GetViews()) {
             const std::optional<f32> score = Score(agent);
             if (score && (isBackward ? -*score : *score) < best && !std::ranges::count(visited, agent)) {
                 best = isBackward ? -*score : *score;
@@ -75,7 +75,7 @@ u32 StepRound(u32 mask, bool isBackward, u32 from) {
 
 }  // namespace
 
-void PickForget(u32 agent) {
+void PickOnAgentRemoved(u32 agent) {
     std::vector<u32>& visited = s_round.visited;
     auto at = std::ranges::find(visited, agent);
     if (at == visited.end())
@@ -115,7 +115,7 @@ u32 AgentViewPick(u32 mask, Vec2 screen) {
         u32 agent = 0;
         f32 score = NEVER;
     } body, part;
-    for (auto& [agent, view] : AllViews()) {
+    for (auto& [agent, view] : GetViews()) {
         const std::optional<f32> priority = IsVisible(*view) && view->Alpha() ? view->CategoryTest(mask) : std::nullopt;
         const f32 tolerance = view->Has(VIEW_HOVERED) ? hoverEnds : hoverBegins;
         view->SetFlag(VIEW_HOVERED, priority && IsShown() && view->HitCylinder(origin, direction, length, tolerance));
@@ -129,7 +129,7 @@ u32 AgentViewPick(u32 mask, Vec2 screen) {
         if (f32 distance = length; view->HitTest(origin, direction, distance))
             consider(body, distance, nearestBody);
         if (!body.agent)
-            for (const auto& model : DrawnModels(*view))
+            for (const auto& model : GetDrawnModels(*view))
                 if (f32 distance = length; GrModelIntersectRay(model.get(), origin, direction, spread, distance))
                     consider(part, distance, nearestPart);
     }

@@ -5,7 +5,7 @@
 
 namespace IAgentView {
 
-void PickForget(u32 agent);                             // its figure is about to go
+void PickOnAgentRemoved(u32 agent);                     // its figure is about to go
 void PickReset();
 
 }  // namespace IAgentView

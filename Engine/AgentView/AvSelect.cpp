@@ -64,7 +64,7 @@ u32 FindFacing() {
     const f32 loyalty = 1 + 0.1f * s.cooldown / SWITCH_COOLDOWN;
     u32 best = 0;
     f32 bestScore = 0;
-    for (auto& [agent, view] : AllViews()) {
+    for (auto& [agent, view] : GetViews()) {
         const Vec2 to = Flat(view->Position() - GetReferencePoint());
         const f32 distance = Vec2Length(to);
         if (distance > reach || !view->CategoryTest(AV_ENEMIES | AV_NO_DEAD))
@@ -87,7 +87,7 @@ u32 FindNear() {
         AV_RESIDENTS | AV_KIND_GADGET | AV_KIND_ITEM | AV_NO_DEAD | AV_NO_RESERVED_ITEMS | AV_NO_FOCUS;
     u32 best = 0;
     f32 reach = 200;
-    for (auto& [agent, view] : AllViews())
+    for (auto& [agent, view] : GetViews())
         if (const f32 distance = Vec3Length(view->Position() - GetReferencePoint());
             distance < reach && view->CategoryTest(usable)) {
             best = agent;

@@ -75,7 +75,7 @@ bool IsCrowded() {
 
 void AvSoundReset() { s_hitTimes.clear(); }
 
-u32 MaterialWordOf(u32 classFlags) {
+u32 MaterialsFromClassFlags(u32 classFlags) {
     constexpr u32 CLASS_FLAGS[] = {0x1, 0x800, 0x400, 0, 0x2000, 0x10, 0x8, 0x80, 0x100, 0x4000}, flesh = 0x8;
     u32 word = 0;
     for (u32 bit = 0; bit < std::size(CLASS_FLAGS); ++bit)

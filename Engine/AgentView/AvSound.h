@@ -9,7 +9,7 @@ namespace IAgentView {
 void AvSoundReset();
 
 // What a blow or a step meets: a bit for each material, and at least one.
-u32 MaterialWordOf(u32 classFlags);
+u32 MaterialsFromClassFlags(u32 classFlags);
 u32 HitKindForDamage(u32 damageType);
 
 struct HitSound {

@@ -27,8 +27,8 @@ constexpr SequenceVariants VARIANTS[] = {
 #include "Game/Const/Data/SequenceVariants.txt"
 };
 
-Vec3 s_eye;
-Vec2 s_lookFlat = {1, 0};
+Vec3 s_cameraPosition;
+Vec2 s_cameraDirection = {1, 0};
 u32  s_instanceType = MS_NO_INSTANCE;
 const MapRecord* s_map;
 
@@ -51,12 +51,12 @@ std::optional<f32> SeqTriggerTime(HModel model, s32 sequence, SeqEvent event) {
     return {};
 }
 
-u32 SeqVariant(u32 name, u32 which) {
-    ASSERT(which <= 2);
-    if (which == 0)
+u32 SeqVariant(u32 name, u32 variant) {
+    ASSERT(variant <= 2);
+    if (variant == 0)
         return name;
     const auto row = std::ranges::find(VARIANTS, name, &SequenceVariants::name);
-    return row == std::end(VARIANTS) ? 0 : row->variants[which - 1];
+    return row == std::end(VARIANTS) ? 0 : row->variants[variant - 1];
 }
 
 void SeqRegisterFallbacks() {
@@ -66,7 +66,7 @@ void SeqRegisterFallbacks() {
     std::vector<ModelSequenceFallback> fallbacks;
     for (const SequenceVariants& row : VARIANTS)
         if (row.fallback)
-            for (char letter : std::string_view("bhwsutpd", 9))       // and the terminator, for no stance
+            for (char letter : std::string_view("bhwsutpd", 9))       // with the final 0, which means no stance
                 fallbacks.push_back({SeqAppendLetter(row.name, letter), row.fallback});
     if (!fallbacks.empty())
         ModelSetSequenceFallbacks(fallbacks);
@@ -90,7 +90,7 @@ std::optional<Vec3> LinkPointFind(HModel model, u32 link) {
 u32  EffectFile(u32 effect) { return effect < EFFECT_COUNT ? ConstEffectGet(effect) : 0; }
 bool ModelFileIsReady(u32 file) { return FileIsId(file) && ModelPreload(FileIdToName(file)); }
 
-// The cylinder that stands in for a missing model is no use as an effect.
+// A missing model is replaced by a cylinder, which is useless as an effect.
 HandlePtr<HModel> ModelOfFile(u32 file, const Vec3& position, u32 flags) {
     HandlePtr<HModel> model(FileIsId(file) ? ModelCreate(FileIdToName(file), position, flags) : nullptr);
     if (model && !ModelIsLoaded(model.get()))
@@ -111,9 +111,9 @@ void ModelTintTeam(HModel model, u32 textureSlot, u32 teamColor) {
     GrTextureAdjust(texture.get(), tint.brightness, tint.contrast, tint.hue, tint.saturation, tint.lightness);
 }
 
-const Vec3& CameraPosition() { return s_eye; }
-Vec2 CameraLookFlat() { return s_lookFlat; }
-f32  CameraDistance(const Vec3& point) { return Vec3Length(point - s_eye); }
+const Vec3& CameraPosition() { return s_cameraPosition; }
+Vec2 CameraLookFlat() { return s_cameraDirection; }
+f32  CameraDistance(const Vec3& point) { return Vec3Length(point - s_cameraPosition); }
 
 bool RayHitsCylinder(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& distance) {
     f32 enter, leave;
@@ -151,8 +151,9 @@ bool MapMarksPlayers() { return s_map && (s_map->kind == 3 || s_map->kind == 19)
 
 }  // namespace IAgentView
 
-void AgentViewSetCamera(const Vec3& eye, const Vec3& target) {
-    IAgentView::s_eye = eye;
-    if (Vec2 look = IAgentView::Flat(target - eye); look.Normalize())
-        IAgentView::s_lookFlat = look;
+void AgentViewSetCamera(const Vec3& position, const Vec3& target) {
+    IAgentView::s_cameraPosition = position;
+    Vec2 direction = IAgentView::Flat(target - position);
+    if (direction.Normalize())
+        IAgentView::s_cameraDirection = direction;
 }

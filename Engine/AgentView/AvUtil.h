@@ -4,7 +4,7 @@
 #include <limits>
 #include <optional>
 
-// What all parts of the agent view ask of models, of the camera and of the map.
+// Functions of models, the camera and the map that all parts of the agent view use.
 
 namespace IAgentView {
 
@@ -13,40 +13,41 @@ constexpr Vec3 UP = {0, 0, -1};
 inline Vec2 Flat(const Vec3& v) { return {v.x, v.y}; }
 inline GrColor WithAlpha(GrColor color, u32 alpha) { return (color & 0xFFFFFF) | alpha << 24; }
 
-// Sequences are known by their number in the model.
+// Sequences are identified by their index in the model.
 constexpr s32 NO_SEQUENCE = -1;
 constexpr u32 SEQUENCE_STANDING = 0x8985FC38;
-s32 SeqFind(HModel model, u32 id, u32 variant);                 // of several the variant'th from 1; 0: by chance
-f32 SeqDuration(HModel model, s32 sequence);                    // 1 for none
+s32 SeqFind(HModel model, u32 id, u32 variant);                 // `variant` counts from 1; 0 selects a random one
+f32 SeqDuration(HModel model, s32 sequence);                    // 1 if there is no sequence
 enum SeqEvent : u32 { SEQ_HIT = 1, SEQ_LEFT_FOOT = 2, SEQ_RIGHT_FOOT = 6, SEQ_NOCK = 19, SEQ_RELEASE = 21 };
 std::optional<f32> SeqTriggerTime(HModel model, s32 sequence, SeqEvent event);
-u32 SeqVariant(u32 name, u32 which);                            // 0 is the name itself, 1 and 2 may be none: 0
+u32 SeqVariant(u32 name, u32 variant);                          // 0 to 2, 0 is the name itself; returns 0 if missing
 void SeqRegisterFallbacks();
-// Names are numbers in base 23, a digit for each letter; j and k, p and v, x and z share theirs.
+// Sequence names are numbers in base 23, with a digit for each letter. The letters j and k, p and v, x and z share a
+// digit.
 constexpr u32 SeqAppendLetter(u32 name, char c) {
     const s32 digit = c - 'a' - (c >= 'k') - (c >= 'v') - 4 * (c == 'v') - 2 * (c == 'z');
     return name * 23 + u32(digit) - 0x20000000;
 }
 
 std::optional<Vec3> LinkPointFind(HModel model, u32 link);
-bool LinkPointFindAll(HModel model, u32 link, std::span<Vec3> points);      // false: it has fewer
+bool LinkPointFindAll(HModel model, u32 link, std::span<Vec3> points);      // false if it has fewer locations
 
-// A file that may be none, as tables and servers name it.
+// File numbers from tables and servers, which may be invalid.
 u32  EffectFile(u32 effect);
-bool ModelFileIsReady(u32 file);                                // asks for it if not
+bool ModelFileIsReady(u32 file);                                // if not, the file is requested
 HandlePtr<HModel> ModelOfFile(u32 file, const Vec3& position, u32 flags = MODEL_NO_IMPOSTOR);
-HandlePtr<HModel> CharacterModelOfFile(u32 file, const Vec3& position);    // if need be, one that stands in
+HandlePtr<HModel> CharacterModelOfFile(u32 file, const Vec3& position);    // may be a placeholder
 void ModelTintTeam(HModel model, u32 textureSlot, u32 teamColor);
 
 const Vec3& CameraPosition();
-Vec2 CameraLookFlat();                                          // of length 1
+Vec2 CameraLookFlat();                                          // a unit vector
 f32  CameraDistance(const Vec3& point);
 
-// An upright cylinder; a hit shortens the distance.
+// An upright cylinder. A hit reduces `distance`.
 struct Cylinder { Vec2 centre; f32 radius, head, foot; };
 bool RayHitsCylinder(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& distance);
 
-// The map that the figures stand on, as it was when they began.
+// Properties of the map, which are read when the agent view starts.
 void AgentViewMapLayerInit();
 void AgentViewMapLayerShutdown();
 bool MapIsOutpost();

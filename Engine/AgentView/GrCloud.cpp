@@ -197,7 +197,7 @@ bool IsFinite(const Vec3& v) { return std::isfinite(Vec3LengthSq(v)); }
 }  // namespace
 
 HGrCloud GrCloudCreate(const GrCloudDesc& desc) {
-    if (!desc.lifetime.IsSensible() || desc.lifetime.min <= 0 || !IsFinite(desc.gravity) || !IsFinite(desc.push) ||
+    if (!desc.lifetime.IsValid() || desc.lifetime.min <= 0 || !IsFinite(desc.gravity) || !IsFinite(desc.push) ||
         !std::isfinite(desc.drag + desc.size) || desc.size < 0)
         return nullptr;
     auto* cloud = new CGrCloud(desc);
@@ -211,7 +211,7 @@ bool GrCloudAddEmitter(HGrCloud handle, const GrEmitterDesc& desc) {
     const bool isSensible = desc.interval * mostInALife >= cloud.desc.lifetime.max && std::isfinite(desc.interval) &&
                             desc.mass.min > 0 && IsFinite(desc.velocity) &&
                             std::ranges::all_of(std::array{desc.radius, desc.pathSpeed, desc.outwardSpeed,
-                                                           desc.randomSpeed, desc.mass}, &GrRange::IsSensible);
+                                                           desc.randomSpeed, desc.mass}, &GrRange::IsValid);
     cloud.emitters.push_back({.desc = desc, .isSensible = isSensible, .waited = desc.interval});
     return isSensible;
 }

@@ -11,7 +11,7 @@
 struct GrRange {
     f32 min = 0, max = 0;
 
-    bool IsSensible() const { return min <= max && std::fabs(min) < 1e6f && std::fabs(max) < 1e6f; }
+    bool IsValid() const { return min <= max && std::fabs(min) < 1e6f && std::fabs(max) < 1e6f; }
     f32  Random() const;
 };
 template <typename T>

@@ -112,7 +112,7 @@ void CGrLightning::Output(Vertex* vertex, u16* index, const GrMatrix34& world, c
 }  // namespace
 
 HGrLightning GrLightningCreate(const GrLightningDesc& desc) {
-    if (!desc.lifetime.IsSensible() || desc.lifetime.max <= 0 || desc.segments == 0 ||
+    if (!desc.lifetime.IsValid() || desc.lifetime.max <= 0 || desc.segments == 0 ||
         desc.segments >= CGrEffect::MAX_VERTICES / 2 || desc.repeatLength == 0 ||
         !std::isfinite(desc.reshapeRate + desc.scrollRate + desc.repeatLength + desc.halfWidth + desc.jaggedness))
         return nullptr;
@@ -122,7 +122,7 @@ HGrLightning GrLightningCreate(const GrLightningDesc& desc) {
 bool GrLightningAddSource(HGrLightning handle, const GrBoltEnd& end, f32 interval, u32 targetMask) {
     constexpr f32 shortest = 0.01f;
     std::vector<Source>& sources = Get(handle).sources;
-    if (sources.size() == MOST_ENDS || !end.radius.IsSensible() || !std::isfinite(interval))
+    if (sources.size() == MOST_ENDS || !end.radius.IsValid() || !std::isfinite(interval))
         return false;
     interval = std::max(interval, shortest);
     sources.push_back({end, interval, RandomFloat() * interval, targetMask});
@@ -131,7 +131,7 @@ bool GrLightningAddSource(HGrLightning handle, const GrBoltEnd& end, f32 interva
 
 bool GrLightningAddTarget(HGrLightning handle, const GrBoltEnd& end) {
     std::vector<GrBoltEnd>& targets = Get(handle).targets;
-    if (targets.size() == MOST_ENDS || !end.radius.IsSensible())
+    if (targets.size() == MOST_ENDS || !end.radius.IsValid())
         return false;
     targets.push_back(end);
     return true;
