@@ -118,7 +118,7 @@ private:
     u32 m_kindValue, m_flags;
     u32 m_cellTime = 0, m_obstacleTime = 0, m_contactTime = 0;      // when to check these again, 0 for never
     u32 m_walkEnd = 0, m_turnEnd = 0;
-    u32 m_stopValue = 0, m_turnValue = 0;                   // returned in the notifications that the walk or turn has ended
+    u32 m_stopValue = 0, m_turnValue = 0;                   // returned when the walk or the turn has ended
     u32 m_baseTime;                                         // to which the base position and angle refer
     MapPoint m_basePosition;
     f32 m_baseAngle;

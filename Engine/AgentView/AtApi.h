@@ -1,21 +1,21 @@
 #pragma once
 #include "Engine/Frame/FrImgList.h"
 
-// Attached texts: small frames that stand over an agent and follow it on the screen. The game view makes them as its
-// own children, with the procedure's record as the create parameter, and has the camera's view and projection on their
-// stacks for AtAvoidUpdate. Texts are coded.
+// Attached texts are small frames above an agent, which follow it on the screen. The game view creates them as its
+// children. The create parameter is the record that belongs to the procedure. All texts are coded strings.
 
 
-// What they show of the windows' own.
+// What attached texts use of the user interface.
 struct AtParts {
     f32 (*readingSeconds)(const char16_t* shownText);
     HFrameImageList (*createSkillIcons)();
     void (*drawSkillIcon)(HFrameImageList icons, u32 cell, u32 skill);
     HFrame (*createPlayerLabel)(HFrame parent, u32 style, u32 id, u32 player, GrColor color, u32 fontEffects);
 };
-void AtStartup(const AtParts& parts);               // before the first of them
+void AtStartup(const AtParts& parts);               // call this before the first one is created
 void AtShutdown();
-void AtAvoidUpdate();                               // once the camera has moved: places labels and balloons
+// Positions labels and balloons. Call this after the camera has moved, with its view and projection on their stacks.
+void AtAvoidUpdate();
 
 enum AtEvent : u32 {
     UI_MSG_LABEL_UPDATE = 0x1000001C,               // to a name plate: its new AtNameRecord
@@ -25,13 +25,13 @@ enum AtEvent : u32 {
 enum SelectRequestKind : u32 { SELECT_REQUEST_CLICK = 2, SELECT_REQUEST_DOUBLE_CLICK = 3 };
 struct SelectRequestMsg { u32 kind, agent; };
 
-// A name plate. It also takes UI_MSG_AGENT_STATE of its agent.
+// A name plate. It also handles UI_MSG_AGENT_STATE of its agent.
 struct AtNameRecord {
     u32  agent = 0;
     bool hasBackground = false, isInteractive = false;
     const char16_t* name = nullptr;
     s32  priority = 0;
-    GrColor nameColor = 0;                          // colours without alpha: those of the style
+    GrColor nameColor = 0;                          // if the alpha of a colour is 0, the style's is used
     u32  nameFont = 0, nameEffects = 0;
     const char16_t* description = nullptr;          // a second line
     GrColor descriptionColor = 0;
@@ -39,20 +39,20 @@ struct AtNameRecord {
 };
 intptr_t AtNameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// A player's name, or how many his party has.
+// A player's name, or the number of members in the player's party.
 struct AtPartyRecord { u32 player, count; GrColor color; };
 intptr_t AtPartyProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// A speech balloon. This one and those below destroy themselves when their time is over.
+// A speech balloon. This frame and those below destroy themselves when their time is over.
 struct AtMonologRecord {
     u32  agent;
     const char16_t* text;
-    u32  durationMs = 0;                            // 0: as long as it takes to read
+    u32  durationMs = 0;                            // 0 for the time that it takes to read
     bool isShortened = false;
 };
 intptr_t AtMonologProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// What rises from a head: a line of text, a number, a word that pops up.
+// A text that rises from a character's head.
 enum AtFloatKind : u32 { AT_FLOAT_HEALTH, AT_FLOAT_ENERGY, AT_FLOAT_OTHER };
 struct AtFloatRecord {
     u32  agent, kind;
@@ -63,6 +63,7 @@ struct AtFloatRecord {
 };
 intptr_t AtFloatProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
+// A number that rises from a character's head, with the skill that caused it.
 enum AtIconMode : u32 { AT_ICON_NONE, AT_ICON_BESIDE, AT_ICON_CAPTION };
 struct AtModelNumberRecord {
     u32  agent = 0, kind = 0;
@@ -74,6 +75,7 @@ struct AtModelNumberRecord {
 };
 intptr_t AtModelNumberProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
+// A word that pops up at a character.
 struct AtModelTextRecord {
     u32  agent, kind;
     const char16_t* text;

@@ -18,7 +18,8 @@ namespace {
 AtParts s_parts;
 HandlePtr<HGrMaterial> s_backgrounds[2];
 TList<AtAvoid, &AtAvoid::link> s_labels;
-// Of the world, as it was last placed: texts are also made and moved while the windows have the stacks.
+// The world's matrices at the last AtAvoidUpdate. Texts are also created and moved when the stacks have the windows'
+// matrices.
 GrMatrix34 s_view, s_projection;
 
 bool Overlap(const FrameRect& a, const FrameRect& b) {
@@ -50,10 +51,12 @@ void AtAddBackground(HFrame frame, const FrameRect& rect, bool isStrong) {
 }
 
 bool AtBase::Update() {
-    constexpr f32 ABOVE = 12, belowFeet = 2;
+    constexpr f32 headGap = 12, feetGap = 2;
     const f32 height = AgentViewGetHeight(m_agent);
-    const f32 above = m_anchor == Anchor::Feet ? -belowFeet : ABOVE + height * (m_anchor == Anchor::Head ? 1 : 0.75f);
-    const Vec3 point = s_projection.TransformPoint(s_view.TransformPoint(AgentViewGetPosition(m_agent) + UP * above));
+    const f32 anchorHeight =
+        m_anchor == Anchor::Feet ? -feetGap : headGap + height * (m_anchor == Anchor::Head ? 1 : 0.75f);
+    const Vec3 point =
+        s_projection.TransformPoint(s_view.TransformPoint(AgentViewGetPosition(m_agent) + UP * anchorHeight));
     const bool isOnScreen = AgentViewIsLive(m_agent) && point.z > 0 && std::fabs(point.x) <= point.z &&
                             std::fabs(point.y) <= point.z;
     if (isOnScreen != FrameIsShown(m_frame))
@@ -93,7 +96,7 @@ void AtAvoid::OnMouseMessage(const FrameMsg& msg, FrameArg a) const {
     }
 }
 
-// From the lowest one up. A box that was pushed above another never meets that one again, so this ends.
+// Starts with the lowest box. A box that was moved above another one can't meet it again, so the inner loop ends.
 void AtAvoidResolve(std::span<FrameRect*> boxes) {
     std::ranges::stable_sort(boxes, {}, [](const FrameRect* box) { return box->bottom + box->top; });
     for (size_t i = 1; i < boxes.size(); ++i) {

@@ -7,18 +7,18 @@
 #include <span>
 #include <string>
 
-// What all attached texts have in common: a box that is laid around a point of their agent on the screen.
+// The base of all attached texts: a box that follows a point of its agent on the screen.
 
 class AtBase {
 public:
     AtBase(HFrame frame, u32 agent) : m_frame(frame), m_agent(agent) {}
     virtual ~AtBase() = default;
 
-    // Lays the box anew and shows the frame; false, and hides it, when the agent isn't on the screen.
+    // Calculates the box and shows the frame. If the agent isn't on the screen, it hides the frame and returns false.
     bool Update();
     virtual void Place();                               // moves the frame to the box
 
-    FrameRect box;                                      // in the parent
+    FrameRect box;                                      // in the parent's coordinates
 
 protected:
     enum class Anchor { Feet, Chest, Head };
@@ -28,11 +28,11 @@ protected:
     const HFrame m_frame;
     const u32 m_agent;
     Anchor m_anchor = Anchor::Head;
-    Vec2 m_point;                                       // the anchor in the parent
-    Vec2 m_offset;                                      // of the box's middle from it
+    Vec2 m_point;                                       // the anchor, in the parent's coordinates
+    Vec2 m_offset;                                      // from the anchor to the centre of the box
 };
 
-// One that gives way to others of its kind: it is pushed up until it covers none.
+// A text that avoids others of its type. It is moved up until it doesn't cover any of them.
 class AtAvoid : public AtBase {
 public:
     AtAvoid(HFrame frame, u32 agent);
@@ -42,11 +42,11 @@ public:
 protected:
     void OnMouseMessage(const FrameMsg& msg, FrameArg a) const;     // clicks select the agent
 };
-// The boxes come in the order in which their labels were made.
+// Moves up boxes that overlap others. They must be in the order in which their labels were created.
 void AtAvoidResolve(std::span<FrameRect*> boxes);
 
-// The frame procedure of a kind, whose object is made from the frame's create record. Messages that its constructor
-// causes don't reach it.
+// The procedure for frames with an object of class `Text`, which is constructed from the frame's create record. The
+// object doesn't receive messages that its constructor causes.
 template <typename Text, typename Record>
 intptr_t AtProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     struct Holder {
@@ -61,7 +61,7 @@ intptr_t AtProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return TCtlInstance<Holder>::Proc(msg, a, b);
 }
 
-// What a balloon shows of a decoded text.
+// Returns the part of a decoded text that a balloon shows.
 std::u16string AtMonologClean(std::u16string text, u32 filterLevel, bool isShortened);
 
 void AtAddBackground(HFrame frame, const FrameRect& rect, bool isStrong);

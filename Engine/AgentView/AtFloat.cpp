@@ -17,13 +17,13 @@ using namespace IAgentView;
 
 namespace {
 
-constexpr u32 OUTLINED = 0x10;                          // font effect
+constexpr u32 OUTLINED = 0x10;                          // a font effect
 constexpr FrameSize ANY_SIZE = {1e6f, 1e6f};
 
-// ---- What rises ----
+// ---- Rising texts ----
 
-// It moves by itself and ends by itself. A new one steps aside from those that are there, to the left and right in
-// turn.
+// A text that rises and then destroys itself. If others are in the way, it is moved aside, alternately to the left and
+// to the right.
 class AtRising : public AtBase {
 public:
     AtRising(HFrame frame, u32 agent) : AtBase(frame, agent) {
@@ -36,32 +36,35 @@ public:
 
 protected:
     void Start(f32 margin);
-    virtual bool Tick(f32 seconds) = 0;                 // false: it is over
+    virtual bool Tick(f32 seconds) = 0;                 // false when it is over
 };
 
 TList<AtRising, &AtRising::link> s_rising;
-bool s_stepsLeft;
+bool s_movesLeft;
 std::map<u32, HandlePtr<HGrMaterial>> s_digits;         // by file
 HandlePtr<HFrameImageList> s_skillIcons;
 
 void AtRising::Start(f32 margin) {
     for (AtRising& other : s_rising)
-        other.Update();                                 // its agent and the camera have moved since
-    s_stepsLeft = !s_stepsLeft;
-    const f32 side = s_stepsLeft ? -1.0f : 1.0f;
-    f32 shifted = 0;
-    for (bool isFree = !Update(); !std::exchange(isFree, true);)
+        other.Update();                                 // its agent and the camera may have moved
+    s_movesLeft = !s_movesLeft;
+    const f32 direction = s_movesLeft ? -1.0f : 1.0f;
+    f32 totalShift = 0;
+    bool isFree = !Update();
+    while (!isFree) {
+        isFree = true;
         for (const AtRising& other : s_rising) {
-            const f32 shift = s_stepsLeft ? box.right - other.box.left : other.box.right - box.left;
+            const f32 shift = s_movesLeft ? box.right - other.box.left : other.box.right - box.left;
             if (std::min(box.right, other.box.right) - std::max(box.left, other.box.left) > 0.01f &&
                 std::min(box.top, other.box.top) > std::max(box.bottom, other.box.bottom)) {
-                box.left += side * shift;
-                box.right += side * shift;
-                shifted += shift;
+                box.left += direction * shift;
+                box.right += direction * shift;
+                totalShift += shift;
                 isFree = false;
             }
         }
-    m_offset.x += shifted ? side * (shifted + margin) : 0;
+    }
+    m_offset.x += totalShift ? direction * (totalShift + margin) : 0;
     FrameShow(m_frame, false);
     FrameRegisterMessage(m_frame, FRAME_MSG_PRE_DRAW);
     s_rising.AddTail(this);
@@ -93,46 +96,50 @@ public:
     AtFloat(const FrameMsg& msg, const AtFloatRecord& record)
         : AtRising(msg.frame, record.agent), m_style(record.isFast ? FAST : SLOW),
           m_text(CreateLine(m_frame, FRAME_STYLE_FILL, record.text, record.color, record.font)) {
-        m_offset.y = START;
+        m_offset.y = START_HEIGHT;
         Start(4);
     }
 
 private:
-    struct Style { f32 speed, fadedIn, fadesOut; };     // the last two in parts of its way
+    struct Style { f32 speed, fadeInEnd, fadeOutStart; };   // the last two are fractions of the way up
     static constexpr Style FAST = {40, 0.05f, 0.5f}, SLOW = {25, 0.25f, 0.75f};
-    static constexpr f32 START = -15, WAY = 50;
+    static constexpr f32 START_HEIGHT = -15, RISE_HEIGHT = 50;
 
     FrameSize Measure() override {
         const FrameSize text = FrameGetDesiredSize(m_text, ANY_SIZE);
         return {text.width + 3, text.height + 3};
     }
     bool Tick(f32 seconds) override {
-        const f32 done = ((m_offset.y += m_style.speed * seconds) - START) / WAY;
-        FrameSetAlpha(m_frame,
-                      std::clamp(std::min(done / m_style.fadedIn, (1 - done) / (1 - m_style.fadesOut)), 0.0f, 1.0f));
-        return done <= 1;
+        m_offset.y += m_style.speed * seconds;
+        const f32 progress = (m_offset.y - START_HEIGHT) / RISE_HEIGHT;
+        const f32 fadeIn = progress / m_style.fadeInEnd, fadeOut = (1 - progress) / (1 - m_style.fadeOutStart);
+        FrameSetAlpha(m_frame, std::clamp(std::min(fadeIn, fadeOut), 0.0f, 1.0f));
+        return progress <= 1;
     }
 
     const Style m_style;
     const HFrame m_text;
 };
 
-// ---- What also grows and shrinks ----
+// ---- Rising models, which also change their size ----
 
+// A value that changes over time.
 struct Curve {
     std::vector<Vec2> keys;                             // seconds and value
     bool isSmooth;
 
+    // Interpolates between the keys, linearly or with a Catmull-Rom spline.
     f32 At(f32 time) const {
         const size_t next = size_t(std::ranges::lower_bound(keys, time, {}, &Vec2::x) - keys.begin());
         if (next == 0 || next == keys.size())
             return (next ? keys.back() : keys.front()).y;
-        const f32 f = (time - keys[next - 1].x) / (keys[next].x - keys[next - 1].x);
+        const f32 fraction = (time - keys[next - 1].x) / (keys[next].x - keys[next - 1].x);
         const f32 p0 = keys[next > 1 ? next - 2 : 0].y, p1 = keys[next - 1].y, p2 = keys[next].y;
         const f32 p3 = keys[std::min(next + 1, keys.size() - 1)].y;
         if (!isSmooth)
-            return std::lerp(p1, p2, f);
-        return p1 + f * ((p2 - p0) / 2 + f * (p0 + 2 * p2 - (p3 + 5 * p1) / 2 + f * (p3 + 3 * p1 - p0 - 3 * p2) / 2));
+            return std::lerp(p1, p2, fraction);
+        return p1 + fraction * ((p2 - p0) / 2 + fraction * (p0 + 2 * p2 - (p3 + 5 * p1) / 2 +
+                                                            fraction * (p3 + 3 * p1 - p0 - 3 * p2) / 2));
     }
 };
 struct Motion { Curve scale, alpha, rise; };
@@ -159,7 +166,7 @@ public:
         m_anchor = Anchor::Chest;
     }
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        constexpr u32 unclippedLayer = 3;               // it may swell beyond its box
+        constexpr u32 unclippedLayer = 3;               // the model can be larger than its box
         const HGrModel model = m_model.get();
         if (msg.message == FRAME_MSG_CONTENT_BUILT && model && a.Ref<FrameContentMsg>().layers & 1 << unclippedLayer)
             FrameAddModels(m_frame, 1, &model, unclippedLayer);
@@ -169,11 +176,12 @@ public:
 protected:
     // The model's origin is its lower left corner.
     void Show(HandlePtr<HGrModel> model, FrameSize size) {
-        constexpr f32 smallest = 0.5f;
-        const f32 chosen = 0.7f + 0.008f * f32(PrGetInt(PrIntFloaterScale)), near = 1.1f - CameraDistanceSq() * 1e-7f;
+        constexpr f32 minScale = 0.5f;
+        const f32 preferredScale = 0.7f + 0.008f * f32(PrGetInt(PrIntFloaterScale));
+        const f32 distanceScale = 1.1f - CameraDistanceSq() * 1e-7f;
         m_model = std::move(model);
         m_size = size;
-        m_scale = std::max(std::min(1 / FrameGetFontScale(), 1.0f) * chosen * near, smallest);
+        m_scale = std::max(std::min(1 / FrameGetFontScale(), 1.0f) * preferredScale * distanceScale, minScale);
         m_startHeight = m_offset.y;
         Tick(0);
         Start(10);
@@ -189,7 +197,7 @@ private:
         FrameSetAlpha(m_frame, std::clamp(m_motion.alpha.At(m_time), 0.0f, 1.0f));
         const GrTransScope world(GR_TRANS_WORLD);
         GrTransScaleTranslate(GR_TRANS_WORLD, {scale, scale, 1}, {});
-        GrTransTranslate(GR_TRANS_WORLD, {m_size.width * (m_scale / scale - 1) / 2, 0, 0});      // around its middle
+        GrTransTranslate(GR_TRANS_WORLD, {m_size.width * (m_scale / scale - 1) / 2, 0, 0});      // around its centre
         GrModelSetTransform(m_model.get(), 0);
         return m_time <= MOTION_SECONDS;
     }
@@ -211,8 +219,10 @@ public:
 private:
     void Place() override {
         AtBase::Place();
-        if (const FrameSize size = m_caption ? FrameGetDesiredSize(m_caption, ANY_SIZE) : FrameSize{}; m_caption)
-            FrameSetRect(m_caption, {(box.Width() - size.width) / 2, box.Height() - size.height}, size);
+        if (!m_caption)
+            return;
+        const FrameSize size = FrameGetDesiredSize(m_caption, ANY_SIZE);
+        FrameSetRect(m_caption, {(box.Width() - size.width) / 2, box.Height() - size.height}, size);
     }
     FrameSize Measure() override {
         const FrameSize number = AtModelFloat::Measure();
@@ -224,13 +234,13 @@ private:
     HFrame m_caption = 0;
 };
 
-// Squares of one size in a row, each with its own part of a texture.
-HandlePtr<HGrGeoset> MakeSquares(f32 left, f32 step, f32 size, std::span<const Vec2> corners, FrameSize extent) {
+// Creates a row of squares of the same size. `corners` and `extent` are the parts of the texture that they show.
+HandlePtr<HGrGeoset> MakeSquares(f32 left, f32 step, f32 size, std::span<const Vec2> textureCorners, FrameSize extent) {
     std::vector<GrTexturedVertex> vertices;
-    for (const Vec2& corner : corners) {
-        for (Vec2 at : {Vec2{0, 0}, Vec2{1, 0}, Vec2{0, 1}, Vec2{1, 1}})
-            vertices.push_back({{left + at.x * size, at.y * size, 0},
-                                corner + Vec2{at.x * extent.width, (1 - at.y) * extent.height}});
+    for (const Vec2& textureCorner : textureCorners) {
+        for (Vec2 corner : {Vec2{0, 0}, Vec2{1, 0}, Vec2{0, 1}, Vec2{1, 1}})
+            vertices.push_back({{left + corner.x * size, corner.y * size, 0},
+                                textureCorner + Vec2{corner.x * extent.width, (1 - corner.y) * extent.height}});
         left += step;
     }
     return GrPlainSquares(vertices);
@@ -238,8 +248,8 @@ HandlePtr<HGrGeoset> MakeSquares(f32 left, f32 step, f32 size, std::span<const V
 
 AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& record)
     : AtModelFloat(msg.frame, record.agent, record.value > 0 ? GAIN : LOSS) {
-    constexpr f32 SIZE = 32, step = 16, height = 52, beforeIcon = 10, cell = 0.25f;
-    constexpr u32 minus = 10, plus = 11, mostDigits = 5, overPictures = 11;
+    constexpr f32 SIZE = 32, step = 16, height = 52, iconGap = 10, cell = 0.25f;
+    constexpr u32 minus = 10, plus = 11, maxDigits = 5, sortOrder = 11;
     const bool isDealt = AgentViewIsLive(record.source) && AgentViewGetAllegiance(record.source) != CHAR_RELATION_ENEMY;
     const u32 file = record.kind == AT_FLOAT_OTHER    ? AV_FILE_DIGITS_OTHER
                      : record.kind != AT_FLOAT_HEALTH ? AV_FILE_DIGITS_ENERGY
@@ -248,12 +258,15 @@ AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& rec
                                                       : AV_FILE_DIGITS_TAKEN;
     HandlePtr<HGrMaterial>& digits = s_digits[file];
     if (!digits)
-        digits = MaterialOfFile(file, LAYER_FADED, GR_MATERIAL_FLAT, overPictures);
+        digits = MaterialOfFile(file, LAYER_FADED, GR_MATERIAL_FLAT, sortOrder);
 
     std::vector<Vec2> cells;
     const auto prepend = [&](u32 glyph) { cells.insert(cells.begin(), Vec2{f32(glyph % 4), f32(glyph / 4)} * cell); };
-    for (u32 rest = u32(std::abs(s64(record.value))); cells.empty() || (rest && cells.size() < mostDigits); rest /= 10)
-        prepend(rest % 10);
+    u32 remaining = u32(std::abs(s64(record.value)));
+    do {
+        prepend(remaining % 10);
+        remaining /= 10;
+    } while (remaining && cells.size() < maxDigits);
     if (record.value)
         prepend(record.value < 0 ? minus : plus);
     f32 width = step * f32(cells.size());
@@ -269,8 +282,8 @@ AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& rec
         FrameSize extent;
         Vec2 origin;
         icon.reset(FrameImageListGetCell(m_icons.get(), m_cell, extent, origin));
-        parts[1] = MakeSquares(width + beforeIcon, 0, SIZE, {&origin, 1}, extent);
-        width += beforeIcon + SIZE;
+        parts[1] = MakeSquares(width + iconGap, 0, SIZE, {&origin, 1}, extent);
+        width += iconGap + SIZE;
     } else if (record.skill && record.iconMode == AT_ICON_CAPTION) {
         m_caption = CreateLine(m_frame, 0, record.caption, isDealt ? 0xFFFFFF00 : 0xFFFF8080, record.captionFont);
     }
@@ -301,18 +314,18 @@ public:
 
 private:
     void Build(std::u16string_view text) {
-        constexpr u32 shaded = 0x40;                    // font effect
+        constexpr u32 shaded = 0x40;                    // a font effect
         const FrameSize size = FrameMeasureText(m_frame, text.data(), u32(text.size()), {0, 0, 1e4f, 1e4f},
                                                 FRAME_TEXT_SINGLE_LINE, FrameOwnStyle, shaded);
         std::vector<HGrModel> lines;
         FrameLayoutText(m_frame, {.text = text.data(), .count = u32(text.size()),
                                   .rect = {0, 0, size.width + 1, size.height}, .flags = FRAME_TEXT_SINGLE_LINE,
                                   .effects = shaded, .color = m_color, .models = &lines});
-        std::vector<HandlePtr<HGrModel>> owned(lines.begin(), lines.end());
-        if (owned.empty())
-            FrameSetTimer(m_frame, 0, 0);               // its creator may not have the frame yet
+        std::vector<HandlePtr<HGrModel>> models(lines.begin(), lines.end());
+        if (!models.empty())
+            Show(std::move(models[0]), size);
         else
-            Show(std::move(owned[0]), size);
+            FrameSetTimer(m_frame, 0, 0);               // destroys it later: its creator may not have the frame yet
     }
 
     const GrColor m_color;
@@ -323,7 +336,7 @@ private:
 void AtFloatShutdown() {
     s_digits.clear();
     s_skillIcons.reset();
-    s_stepsLeft = false;
+    s_movesLeft = false;
 }
 
 intptr_t AtFloatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return AtProc<AtFloat, AtFloatRecord>(msg, a, b); }

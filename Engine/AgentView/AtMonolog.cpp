@@ -34,26 +34,26 @@ private:
 
     const bool m_isShortened;
     bool m_hasTimer;
-    std::u16string m_decoded, m_shown;
+    std::u16string m_fullText, m_shownText;
     FrameSize m_size;
-    f32 m_tail = 0;                                     // its left edge, from that of the frame
+    f32 m_tail = 0;                                     // the left edge of the balloon's tail, relative to the frame
 };
 
 void AtMonolog::SetText(u32 filterLevel) {
-    constexpr f32 widest = 256;
-    m_shown = AtMonologClean(m_decoded, filterLevel, m_isShortened);
-    const FrameSize text = FrameMeasureText(m_frame, m_shown.c_str(), u32(m_shown.size()), {0, 0, widest, 1e4f}, 0,
-                                            FrameOwnStyle, 0);
+    constexpr f32 maxTextWidth = 256;
+    m_shownText = AtMonologClean(m_fullText, filterLevel, m_isShortened);
+    const FrameSize text = FrameMeasureText(m_frame, m_shownText.c_str(), u32(m_shownText.size()),
+                                            {0, 0, maxTextWidth, 1e4f}, 0, FrameOwnStyle, 0);
     m_size = {std::max(text.width, TAIL_WIDTH) + 2 * (BORDER + PADDING) + 1,
               text.height + BORDER + TAIL_HEIGHT + PADDING};
     m_offset.y = m_size.height / 2;                     // the tail's tip is at the anchor
     if (!std::exchange(m_hasTimer, true))
-        FrameSetTimer(m_frame, 0, AtGetParts().readingSeconds(m_shown.c_str()));
+        FrameSetTimer(m_frame, 0, AtGetParts().readingSeconds(m_shownText.c_str()));
     FrameInvalidate(m_frame);
 }
 
 void AtMonolog::Place() {
-    if (m_shown.empty())
+    if (m_shownText.empty())
         return;
     AtBase::Place();
     const f32 tail = std::clamp(m_point.x - box.left - TAIL_WIDTH / 2, BORDER, m_size.width - BORDER - TAIL_WIDTH);
@@ -63,11 +63,17 @@ void AtMonolog::Place() {
     }
 }
 
-// The picture has borders that keep their size, and the tail in the middle of its lower one.
-void AtMonolog::Draw(const FrameRect& r) const {
-    const Vec2 columns[] = {{r.left, 0}, {r.left + BORDER, 0.0625f}, {r.left + m_tail, 0.4375f},
-                            {r.left + m_tail + TAIL_WIDTH, 0.5625f}, {r.right - BORDER, 0.9375f}, {r.right, 1}};
-    const Vec2 rows[] = {{r.top, 0}, {r.top - BORDER, 0.0625f}, {r.bottom + TAIL_HEIGHT, 0.84375f}, {r.bottom, 1}};
+// The borders of the balloon's texture aren't stretched. The tail is in the middle of its lower border.
+void AtMonolog::Draw(const FrameRect& rect) const {
+    // x is a position, y a texture coordinate.
+    const Vec2 columns[] = {{rect.left, 0},
+                            {rect.left + BORDER, 0.0625f},
+                            {rect.left + m_tail, 0.4375f},
+                            {rect.left + m_tail + TAIL_WIDTH, 0.5625f},
+                            {rect.right - BORDER, 0.9375f},
+                            {rect.right, 1}};
+    const Vec2 rows[] = {
+        {rect.top, 0}, {rect.top - BORDER, 0.0625f}, {rect.bottom + TAIL_HEIGHT, 0.84375f}, {rect.bottom, 1}};
     std::vector<GrTexturedVertex> vertices;
     std::vector<u16> indices;
     for (const Vec2& column : columns)
@@ -83,8 +89,8 @@ void AtMonolog::Draw(const FrameRect& r) const {
     const HGrModel model = balloon.get();
     FrameAddModels(m_frame, 1, &model, 0);
     const f32 side = BORDER + PADDING;
-    FrameAddText(m_frame, {.text = m_shown.c_str(), .rect = {r.left + side, r.bottom, r.right - side, r.top - BORDER},
-                           .color = 0xFFFFFFFF}, 0);
+    const FrameRect textRect = {rect.left + side, rect.bottom, rect.right - side, rect.top - BORDER};
+    FrameAddText(m_frame, {.text = m_shownText.c_str(), .rect = textRect, .color = 0xFFFFFFFF}, 0);
 }
 
 intptr_t AtMonolog::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
@@ -93,18 +99,18 @@ intptr_t AtMonolog::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
         FrameTextSetKeyed(m_frame, a.Ref<FrameArg>().Ptr<const AtMonologRecord>()->text, 0);
         break;
     case FRAME_MSG_TEXT:
-        m_decoded = a.Ref<FrameTextMsg>().text ? a.Ref<FrameTextMsg>().text : u"";
+        m_fullText = a.Ref<FrameTextMsg>().text ? a.Ref<FrameTextMsg>().text : u"";
         SetText(PrGetChatFilterLevel());
         break;
     case UI_MSG_CHAT_FILTER_CHANGED:
-        if (!m_decoded.empty())
+        if (!m_fullText.empty())
             SetText(a.U32());
         break;
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = m_size; break;
     case FRAME_MSG_HIT_CLIENT: *a.Ref<FrameHitTestMsg>().result = FRAME_HIT_NOTHING; break;
     case FRAME_MSG_TIMER: FrameAnimateAlpha(m_frame, FRAME_FADE_DESTROY, 1, 0, 1); break;
     case FRAME_MSG_CONTENT_BUILT:
-        if (a.Ref<FrameContentMsg>().layers & 1 && !m_shown.empty())
+        if (a.Ref<FrameContentMsg>().layers & 1 && !m_shownText.empty())
             Draw(a.Ref<FrameContentMsg>().client);
         break;
     }
@@ -113,23 +119,24 @@ intptr_t AtMonolog::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
 
 }  // namespace
 
-// Links such as "[name;17]" keep their name only, and marks of paragraphs go. What is malformed ends either search.
+// Replaces links such as "[name;17]" by "[name]", and removes paragraph marks. Both loops stop at malformed text.
 std::u16string AtMonologClean(std::u16string text, u32 filterLevel, bool isShortened) {
-    constexpr size_t longest = 31, NONE = std::u16string::npos;
-    for (size_t open = text.find(u'['); open != NONE;) {
+    constexpr size_t maxLength = 31, NOT_FOUND = std::u16string::npos;
+    for (size_t open = text.find(u'['); open != NOT_FOUND;) {
         const size_t semicolon = text.find(u';', open), close = text.find(u']', semicolon);
-        if (close == NONE || semicolon == open + 1 || close == semicolon + 1)
+        if (close == NOT_FOUND || semicolon == open + 1 || close == semicolon + 1)
             break;
         text.erase(semicolon, close - semicolon);
         open = text.find(u'[', semicolon);
     }
-    for (size_t at = text.find(u'<'); at != NONE && text.compare(at, 3, u"<p>") == 0; at = text.find(u'<', at))
-        text.erase(at, 3);
-    if (isShortened)                                    // a player's words: his line breaks would fill the screen
+    for (size_t mark = text.find(u'<'); mark != NOT_FOUND && text.compare(mark, 3, u"<p>") == 0;
+         mark = text.find(u'<', mark))
+        text.erase(mark, 3);
+    if (isShortened)                                    // written by a player: line breaks could fill the screen
         std::ranges::replace_if(text, [](char16_t c) { return c < u' '; }, u' ');
     CtFilterText(text.data(), filterLevel);
-    if (isShortened && text.size() > longest)
-        text.replace(longest - 3, NONE, u"...");
+    if (isShortened && text.size() > maxLength)
+        text.replace(maxLength - 3, NOT_FOUND, u"...");
     return text;
 }
 

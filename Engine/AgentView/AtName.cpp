@@ -26,21 +26,21 @@ constexpr FrameSize ANY_SIZE = {1e6f, 1e6f};
 
 HandlePtr<HFrameImageList> s_partyIcon;
 
-// The name stands at the agent's feet, and a description hangs below it.
+// The name is at the agent's feet, with the description below it.
 class AtName final : public AtAvoid {
 public:
     AtName(const FrameMsg& msg, const AtNameRecord& record);
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 private:
-    static constexpr f32 WIDEST = 400, BETWEEN_LINES = 5;
+    static constexpr f32 MAX_WIDTH = 400, LINE_GAP = 5;
     static constexpr u32 MARK_LAYER = 3;
 
     void Apply(const AtNameRecord& record);
     FrameSize Measure() override;
     void Place() override;
-    FrameSize SizeOf(HFrame line) const;
-    FrameSize WholeSize() const;
+    FrameSize GetLineSize(HFrame line) const;
+    FrameSize GetTotalSize() const;
     void Draw(const FrameContentMsg& content) const;
 
     HFrame m_name, m_description;
@@ -59,49 +59,49 @@ AtName::AtName(const FrameMsg& msg, const AtNameRecord& record)
 }
 
 void AtName::Apply(const AtNameRecord& record) {
-    constexpr s32 strongFrom = -2;                      // priority
-    const auto set = [](HFrame line, const char16_t* text, GrColor color, u32 font) {
+    constexpr s32 minStrongPriority = -2;
+    const auto setText = [](HFrame line, const char16_t* text, GrColor color, u32 font) {
         FrameSetFont(line, font);
         if (color >> 24)
             FrameSendMessage(line, CTL_TEXT_ML_SET_COLOR, &color);
         CtlTextMlSetText(line, text);
     };
     ASSERT(record.name);
-    set(m_name, record.name, record.nameColor ? record.nameColor : 0xFFFFFFFF, record.nameFont);
+    setText(m_name, record.name, record.nameColor ? record.nameColor : 0xFFFFFFFF, record.nameFont);
     FrameSendMessage(m_name, CTL_TEXT_ML_SET_EFFECTS, record.nameEffects | FONT_OUTLINE);
     FrameShow(m_description, record.description && *record.description);
     if (FrameIsShown(m_description))
-        set(m_description, record.description, record.descriptionColor, record.descriptionFont);
+        setText(m_description, record.description, record.descriptionColor, record.descriptionFont);
     FrameSetPriority(m_frame, record.priority);
-    m_isStrong = record.priority >= strongFrom;
+    m_isStrong = record.priority >= minStrongPriority;
     m_hasBackground = record.hasBackground;
     m_isInteractive = record.isInteractive;
     FrameInvalidateLayout(m_frame);
     FrameInvalidate(m_frame);
 }
 
-FrameSize AtName::SizeOf(HFrame line) const {
-    return FrameIsShown(line) ? FrameGetDesiredSize(line, {WIDEST, ANY_SIZE.height}) : FrameSize{};
+FrameSize AtName::GetLineSize(HFrame line) const {
+    return FrameIsShown(line) ? FrameGetDesiredSize(line, {MAX_WIDTH, ANY_SIZE.height}) : FrameSize{};
 }
 
-FrameSize AtName::WholeSize() const {
-    const FrameSize name = SizeOf(m_name), description = SizeOf(m_description);
+FrameSize AtName::GetTotalSize() const {
+    const FrameSize name = GetLineSize(m_name), description = GetLineSize(m_description);
     return {std::max(name.width, description.width) + 2,
-            name.height + (description.height ? description.height + BETWEEN_LINES : 0) + 1};
+            name.height + (description.height ? description.height + LINE_GAP : 0) + 1};
 }
 
 FrameSize AtName::Measure() {
-    const FrameSize name = SizeOf(m_name);
+    const FrameSize name = GetLineSize(m_name);
     return {name.width + GAP, name.height + GAP};
 }
 
-// Far names are fainter, unless the player has chosen otherwise.
+// Distant names are more transparent, unless the player has turned that off.
 void AtName::Place() {
-    constexpr f32 NEAR = 1000, FAR = 3000, faintest = 0.55f;
-    const FrameSize whole = WholeSize();
-    FrameSetRect(m_frame, FrameSnapPointToPixel({box.left, box.top - GAP - whole.height}), whole);
-    const f32 far = std::clamp((CameraDistanceSq() - NEAR * NEAR) / (FAR * FAR - NEAR * NEAR), 0.0f, 1.0f);
-    FrameSetAlpha(m_frame, PrGetFlag(PrFlagNamesDontFade) ? 1 : 1 - (1 - faintest) * far);
+    constexpr f32 NEAR = 1000, FAR = 3000, minAlpha = 0.55f;
+    const FrameSize totalSize = GetTotalSize();
+    FrameSetRect(m_frame, FrameSnapPointToPixel({box.left, box.top - GAP - totalSize.height}), totalSize);
+    const f32 distanceFactor = std::clamp((CameraDistanceSq() - NEAR * NEAR) / (FAR * FAR - NEAR * NEAR), 0.0f, 1.0f);
+    FrameSetAlpha(m_frame, PrGetFlag(PrFlagNamesDontFade) ? 1 : 1 - (1 - minAlpha) * distanceFactor);
 }
 
 void AtName::Draw(const FrameContentMsg& content) const {
@@ -121,16 +121,16 @@ void AtName::Draw(const FrameContentMsg& content) const {
 intptr_t AtName::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
     switch (msg.message) {
     case FRAME_MSG_CONTENT_BUILT: Draw(a.Ref<FrameContentMsg>()); break;
-    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = WholeSize(); break;
+    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = GetTotalSize(); break;
     case FRAME_MSG_CLIENT_SIZE: {
-        const FrameSize name = SizeOf(m_name);
+        const FrameSize name = GetLineSize(m_name);
         FrameSetRect(m_name, {1, a.Ref<FrameClientSizeMsg>().height - name.height - 1}, name);
-        FrameSetRect(m_description, {1, 1}, SizeOf(m_description));
+        FrameSetRect(m_description, {1, 1}, GetLineSize(m_description));
         break;
     }
-    case FRAME_MSG_HIT_CLIENT: {                        // the description lets the pointer through
+    case FRAME_MSG_HIT_CLIENT: {                        // the description ignores the pointer
         const auto& hit = a.Ref<FrameHitTestMsg>();
-        const FrameSize name = SizeOf(m_name);
+        const FrameSize name = GetLineSize(m_name);
         *hit.result = m_isInteractive && hit.x < name.width + 10 && hit.y > hit.height - name.height - 10;
         break;
     }

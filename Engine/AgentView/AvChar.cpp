@@ -183,7 +183,7 @@ bool CChar::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
     UpdateAlpha();
     StartSequence();
     const f32 distance = CameraDistance(Position());
-    if (isCulled || !Alpha() || distance > CShadow::Reach() || shown.state & AV_STATE_POSED ||
+    if (isCulled || !Alpha() || distance > CShadow::GetMaxDistance() || shown.state & AV_STATE_POSED ||
         ModelGetClassFlags(Model()) & castsNoShadow) {
         m_shadow.reset();
     } else if (!m_shadow && m_slot != SLOT_DEAD) {

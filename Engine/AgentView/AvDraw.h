@@ -2,21 +2,22 @@
 #include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrStage.h"
 
-// For the little things that the agent view draws without a model file.
+// For small objects that the agent view draws without a model file.
 
 namespace IAgentView {
 
 enum : u32 {
-    LAYER_FADED = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA,       // by the model's colour
+    LAYER_FADED = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA,       // the model's colour sets the opacity
     LAYER_TINTED = LAYER_FADED | GR_LAYER_CONSTANT_COLOR,
 };
 
-HandlePtr<HGrMaterial> MaterialOfFile(u32 file, u32 layerFlags, u32 flags, u32 sortOrder = 0);     // blended by alpha
-void ModelSetUniformScale(HGrModel model, f32 scale);                               // at the origin
-// From now on the square from (0, 0) to (1, 1) of the model fills whatever it is drawn into; y points up.
+// Creates a material that is blended by the texture's alpha.
+HandlePtr<HGrMaterial> MaterialOfFile(u32 file, u32 layerFlags, u32 flags, u32 sortOrder = 0);
+void ModelSetUniformScale(HGrModel model, f32 scale);                               // and moves it to the origin
+// Makes the square from (0, 0) to (1, 1) of the model fill the render target. y points up.
 void ModelFillTarget(HGrModel model);
 
-// A box that grows around points.
+// A bounding box that grows with each point.
 struct Box {
     Vec3 min = {1e30f, 1e30f, 1e30f}, max = {-1e30f, -1e30f, -1e30f};
     bool IsEmpty() const { return min.x > max.x; }
@@ -26,15 +27,18 @@ struct Box {
     }
 };
 
-// A smooth way from `last` (0) to `now` (1) for what was at `before` one step earlier.
-inline Vec3 BlendThreePoints(const Vec3& now, const Vec3& last, const Vec3& before, f32 m) {
-    const f32 curve = m * m * (0.75f - 0.25f * m);
-    return now * (curve + 0.5f * m) + last * (1 - 2 * curve) + before * (curve - 0.5f * m);
+// Interpolates smoothly between two positions, from `previous` to `current`. `beforePrevious` is the position before
+// these.
+inline Vec3 BlendThreePoints(const Vec3& current, const Vec3& previous, const Vec3& beforePrevious, f32 fraction) {
+    const f32 curve = fraction * fraction * (0.75f - 0.25f * fraction);
+    return current * (curve + 0.5f * fraction) + previous * (1 - 2 * curve) +
+           beforePrevious * (curve - 0.5f * fraction);
 }
-// Nothing moves so far in the time: it was set there, or comes back into view. What it leaves behind begins anew.
+// Returns true if an object can't have moved that far in the time. It was repositioned or has just become visible, so
+// its trail has to start again.
 inline bool HasJumped(const Vec3& from, const Vec3& to, f32 seconds) {
-    constexpr f32 jolt = 60, fastest = 5000;
-    return Vec3Length(to - from) > jolt + fastest * seconds;
+    constexpr f32 tolerance = 60, maxSpeed = 5000;
+    return Vec3Length(to - from) > tolerance + maxSpeed * seconds;
 }
 
 }  // namespace IAgentView

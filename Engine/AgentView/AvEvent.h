@@ -1,14 +1,14 @@
 #pragma once
 #include "Game/Client/ChCliEvent.h"
 
-// What the figures of the world tell the windows, in the manner of ChCliEvent.h. UI_MSG_AGENT_APPEARED and
-// UI_MSG_CAMERA_SHAKE_AGENT of there come from here too; the records named At... are those of AtApi.h.
+// The messages that the views of agents send to the windows, like those in ChCliEvent.h. They also send
+// UI_MSG_AGENT_APPEARED and UI_MSG_CAMERA_SHAKE_AGENT. Records whose names begin with At are in AtApi.h.
 
 enum AgentViewEvent : u32 {
     UI_MSG_AGENT_REMOVED = 0x10000008,              // u32 agent: a character
     UI_MSG_AGENT_STATE = 0x10000009,                // AgentStateMsg
-    UI_MSG_AGENT_STATUS = 0x1000000A,               // AgentValueMsg: as AgentViewGetMarker tells
-    UI_MSG_DAMAGE_TAKEN = 0x1000000B,               // DamageTakenMsg: by whom the player watches
+    UI_MSG_AGENT_STATUS = 0x1000000A,               // AgentValueMsg: see AgentViewGetMarker
+    UI_MSG_DAMAGE_TAKEN = 0x1000000B,               // DamageTakenMsg: by the player's character or an ally
     UI_MSG_FLOAT_TEXT = 0x1000000D,                 // AtFloatRecord
     UI_MSG_FLOAT_NUMBER = 0x1000000F,               // AtModelNumberRecord
     UI_MSG_FLOAT_WORD = 0x10000011,                 // AtModelTextRecord
@@ -17,19 +17,19 @@ enum AgentViewEvent : u32 {
     UI_MSG_LABEL_HIDDEN = 0x1000001A,               // u32 agent
     UI_MSG_LABEL_CHANGED = 0x1000001B,              // AtNameRecord
     UI_MSG_AGENT_PROFESSIONS = 0x1000001D,          // ProfessionMsg
-    UI_MSG_HURT_UNSEEN = 0x1000001F,                // GrColor, by its address: the own figure is hurt while unseen
+    UI_MSG_HURT_UNSEEN = 0x1000001F,                // const GrColor*: the player's character is damaged while invisible
     UI_MSG_SELECTION_CHANGED = 0x10000020,          // SelectionMsg
     UI_MSG_FOCUS_AGENT_CHANGED = 0x10000022,        // u32 agent
     UI_MSG_SKILL_HIT = 0x10000024,                  // AgentValueMsg: the skill takes effect
-    UI_MSG_SKILL_CANCELLED = 0x10000026,            // AgentValueMsg: it was interrupted or given up
+    UI_MSG_SKILL_CANCELLED = 0x10000026,            // AgentValueMsg: it was interrupted or cancelled
     UI_MSG_SKILL_STARTED = 0x10000027,              // SkillStartedMsg
     UI_MSG_FOCUS_POINT_CHANGED = 0x1000006F,        // FocusPointMsg
-    UI_MSG_FOCUS_DIED = 0x1000008A,                 // when it lies
+    UI_MSG_FOCUS_DIED = 0x1000008A,                 // after it has fallen
     UI_MSG_FOCUS_REVIVED = 0x1000008B,
     UI_MSG_ITEM_PICKED_UP = 0x100000F3,             // ItemPickedUpMsg: by the focus agent
 };
 
-struct AgentStateMsg { u32 agent, flags, changed; };            // of AV_STATE_REPORTED
+struct AgentStateMsg { u32 agent, flags, changed; };            // flags of AV_STATE_REPORTED
 struct DamageTakenMsg { u32 points, skill; };
 struct SelectionMsg {
     u32  effective;

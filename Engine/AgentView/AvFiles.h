@@ -1,14 +1,14 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Files of the archive that the agent view shows by itself.
+// Content files that the agent view uses directly.
 enum AvFile : u32 {
     // Textures
     AV_FILE_SHADOW = 9087,
     AV_FILE_RING = 9089,
     AV_FILE_RING_HOSTILE = 9091,
-    AV_FILE_BAR = 95099,                // 256 x 128, four strips: full, full and lit, empty, its end
-    AV_FILE_POINTER = 104587,           // over the bar of who is selected
+    AV_FILE_BAR = 95099,                // 256 x 128, four strips: full, full and highlighted, empty, right end
+    AV_FILE_POINTER = 104587,           // above the health bar of the selected agent
     AV_FILE_FOOTPRINTS = 87548,         // 4 x 2 cells
     AV_FILE_FOOTPRINT_BUMPS = 191423,
     AV_FILE_PARTY_ICON = 9125,

@@ -24,14 +24,14 @@ namespace IAgentView {
 
 namespace {
 
-constexpr f32 CELL = 3072, TERRAIN_SQUARE = 96;
-constexpr u32 MAX_VERTICES = 512, MOST_CELLS = 256;
+constexpr f32 CELL_SIZE = 3072, TERRAIN_SQUARE = 96;
+constexpr u32 MAX_VERTICES = 512, MAX_CELLS = 256;
 constexpr f32 TRAIL_STEPS = 63;
-constexpr u32 HARD_GROUNDS[] = {8, 12, 28, 40}, SOFT_GROUNDS[] = {24, 44, 48};          // surface kinds
+constexpr u32 HARD_GROUNDS[] = {8, 12, 28, 40}, SOFT_GROUNDS[] = {24, 44, 48};          // surface types
 
 using Polygon = std::vector<GrTexturedVertex>;
 
-// For prints with a relief, which the light falls on
+// A vertex of a footprint with a relief, which is affected by the light.
 struct ReliefVertex {
     static constexpr FvfWord FORMAT = GrTexturedVertex::FORMAT | GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
     Vec3 position, normal, tangent, binormal;
@@ -39,11 +39,11 @@ struct ReliefVertex {
 };
 struct Print {
     std::vector<Polygon> pieces;
-    Vec3 normal, tangent, binormal;                     // the longer the last two, the deeper it looks
+    Vec3 normal, tangent, binormal;                     // longer tangents make it look deeper
 };
 
 struct Cell {
-    std::deque<Print> prints;                           // the oldest first
+    std::deque<Print> prints;                           // oldest first
     HandlePtr<HGrDynaset> geometry;
     HandlePtr<HGrModel> model;
     u64 usedAt = 0;
@@ -54,50 +54,53 @@ struct Footprints {
     bool hasRelief = false;
     std::map<std::pair<s32, s32>, Cell> cells;
     u64  clock = 0;
-    Vec2 last = {NEVER, NEVER};
-    Rect map;
+    Vec2 lastPosition = {NEVER, NEVER};
+    Rect mapRect;
     u32  columns = 0, rows = 0;
     std::vector<u16> trail;
-} s;
+} s_footprints;
 
-// Along the lines on which x * normal.x + y * normal.y is a multiple of the terrain's squares.
+// Cuts the pieces along the lines on which x * normal.x + y * normal.y is a multiple of the terrain's squares.
 void CutAlong(std::vector<Polygon>& pieces, Vec2 normal) {
-    constexpr f32 onLine = 1e-4f;
-    const Vec2 origin = {s.map.left, s.map.top};
-    const auto place = [&](const GrTexturedVertex& v) { return Vec2Dot(Flat(v.position) - origin, normal); };
+    constexpr f32 tolerance = 1e-4f;
+    const Vec2 origin = {s_footprints.mapRect.left, s_footprints.mapRect.top};
+    const auto getDistance = [&](const GrTexturedVertex& v) { return Vec2Dot(Flat(v.position) - origin, normal); };
     for (size_t i = 0; i < pieces.size(); ++i) {
-        const auto [low, high] = std::ranges::minmax(pieces[i], {}, place);
-        const f32 line = (std::floor((place(low) + 0.01f) / TERRAIN_SQUARE) + 1) * TERRAIN_SQUARE;
-        if (line >= place(high) - 0.01f)
+        const auto [low, high] = std::ranges::minmax(pieces[i], {}, getDistance);
+        const f32 line = (std::floor((getDistance(low) + 0.01f) / TERRAIN_SQUARE) + 1) * TERRAIN_SQUARE;
+        if (line >= getDistance(high) - 0.01f)
             continue;
-        Polygon before, behind;
+        Polygon nearPart, farPart;
         for (size_t k = 0; k < pieces[i].size(); ++k) {
             const GrTexturedVertex &a = pieces[i][k], &b = pieces[i][(k + 1) % pieces[i].size()];
-            const f32 da = place(a) - line, db = place(b) - line;
-            if (da <= onLine)
-                before.push_back(a);
-            if (da >= -onLine)
-                behind.push_back(a);
-            if (std::min(da, db) < -onLine && std::max(da, db) > onLine) {
-                const f32 t = da / (da - db);
-                before.push_back({a.position + (b.position - a.position) * t, a.texture + (b.texture - a.texture) * t});
-                behind.push_back(before.back());
+            const f32 distanceA = getDistance(a) - line, distanceB = getDistance(b) - line;
+            if (distanceA <= tolerance)
+                nearPart.push_back(a);
+            if (distanceA >= -tolerance)
+                farPart.push_back(a);
+            if (std::min(distanceA, distanceB) < -tolerance && std::max(distanceA, distanceB) > tolerance) {
+                const f32 fraction = distanceA / (distanceA - distanceB);
+                nearPart.push_back({a.position + (b.position - a.position) * fraction,
+                                    a.texture + (b.texture - a.texture) * fraction});
+                farPart.push_back(nearPart.back());
             }
         }
-        pieces[i] = std::move(before);
-        pieces.push_back(std::move(behind));            // which a further line may cut
+        pieces[i] = std::move(nearPart);
+        pieces.push_back(std::move(farPart));           // another line may cut this part, too
     }
 }
 
-Cell& CellAt(Vec2 point) {
-    Cell& cell = s.cells[{MathFloorI(point.x / CELL), MathFloorI(point.y / CELL)}];
-    cell.usedAt = ++s.clock;
+Cell& GetCell(Vec2 point) {
+    Cell& cell = s_footprints.cells[{MathFloorI(point.x / CELL_SIZE), MathFloorI(point.y / CELL_SIZE)}];
+    cell.usedAt = ++s_footprints.clock;
     if (!cell.model) {
-        cell.geometry.reset(GrDynasetCreate(s.hasRelief ? ReliefVertex::FORMAT : GrTexturedVertex::FORMAT, 0));
-        cell.model = GrPlainModel(cell.geometry.get(), s.material.get(), GR_LAYER_EFFECTS);
+        cell.geometry.reset(
+            GrDynasetCreate(s_footprints.hasRelief ? ReliefVertex::FORMAT : GrTexturedVertex::FORMAT, 0));
+        cell.model = GrPlainModel(cell.geometry.get(), s_footprints.material.get(), GR_LAYER_EFFECTS);
     }
-    if (s.cells.size() > MOST_CELLS)
-        s.cells.erase(std::ranges::min_element(s.cells, {}, [](const auto& pair) { return pair.second.usedAt; }));
+    if (s_footprints.cells.size() > MAX_CELLS)
+        s_footprints.cells.erase(
+            std::ranges::min_element(s_footprints.cells, {}, [](const auto& pair) { return pair.second.usedAt; }));
     return cell;
 }
 
@@ -114,8 +117,8 @@ void Rebuild(Cell& cell) {
     std::vector<Vertex> vertices;
     std::vector<u16> indices;
     Box box;
-    size_t kept = 0;
-    for (auto print = cell.prints.rbegin(); print != cell.prints.rend(); ++print, ++kept) {
+    size_t keptCount = 0;
+    for (auto print = cell.prints.rbegin(); print != cell.prints.rend(); ++print, ++keptCount) {
         size_t count = vertices.size();
         for (const Polygon& piece : print->pieces)
             count += piece.size();
@@ -129,11 +132,11 @@ void Rebuild(Cell& cell) {
                 box.Add(vertices.emplace_back(MakeVertex<Vertex>(vertex, *print)).position);
         }
     }
-    cell.prints.erase(cell.prints.begin(), cell.prints.end() - kept);
+    cell.prints.erase(cell.prints.begin(), cell.prints.end() - keptCount);
     std::ranges::copy(vertices, static_cast<Vertex*>(GrDynasetLockVertices(cell.geometry.get(), u32(vertices.size()))));
     GrDynasetUnlockVertices(cell.geometry.get(), box.min, box.max);
     GrDynasetSetIndices(cell.geometry.get(), u32(indices.size()), indices.data());
-    ModelSetUniformScale(cell.model.get(), 1);          // so that it learns its new bounds
+    ModelSetUniformScale(cell.model.get(), 1);          // updates the model's bounds
 }
 
 HandlePtr<HGrTexture> LoadTexture(u32 file) {
@@ -141,13 +144,13 @@ HandlePtr<HGrTexture> LoadTexture(u32 file) {
 }
 
 HandlePtr<HGrMaterial> MakeFlatMaterial() {
-    constexpr u32 onTheGround = 4;                      // sort order
+    constexpr u32 sortOrder = 4;
     return GrPlainMaterial(LoadTexture(AV_FILE_FOOTPRINTS).get(), GR_BLEND_MODULATE_2X, GR_LAYER_CLAMPED,
-                      GR_MATERIAL_NEEDS_TEXTURES | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, onTheGround);
+                           GR_MATERIAL_NEEDS_TEXTURES | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sortOrder);
 }
 
-// The ground gets brighter where the print slopes towards the sun, and darker where it slopes away. Without shaders it
-// is the flat picture.
+// The ground is brighter where the print slopes towards the sun, and darker where it slopes away. Without shaders, the
+// flat texture is used.
 HandlePtr<HGrMaterial> MakeReliefMaterial() {
     constexpr char shader[] = R"(ps_1_1
         def c0, 0, 0, 1, 0
@@ -158,7 +161,8 @@ HandlePtr<HGrMaterial> MakeReliefMaterial() {
         sub r0, r0, r1
         add r0, r0, c1
     )";
-    constexpr u32 onTheGround = 3, multiply2x = 13, clamped = 0xC0;            // as material files count them
+    // Constants of the material file format
+    constexpr u32 sortOrder = 3, multiply2x = 13, clamped = 0xC0;
     constexpr u16 translucent = 0x80, isLit = 0x2;
     GrMatWritePass pass;
     pass.stages = {{0, {{D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
@@ -171,7 +175,7 @@ HandlePtr<HGrMaterial> MakeReliefMaterial() {
     pass.pixel = {shader, {}};
     GrMatWriteDesc desc;
     desc.textureCount = 2;
-    desc.sortOrder = onTheGround;
+    desc.sortOrder = sortOrder;
     desc.flags = translucent | isLit;
     desc.layers = {{.op = multiply2x, .flags = clamped, .texture = 1}};
     desc.techniques = {{"low", {pass}}};
@@ -183,12 +187,12 @@ HandlePtr<HGrMaterial> MakeReliefMaterial() {
                                                                GR_MATERIAL_TWO_SIDED));
 }
 
-// What the ground makes of a print: how deep it looks, and which row of the texture it is from.
+// How a footprint looks on a type of ground: its depth, and its row in the texture.
 struct PrintLook { f32 depth; u32 row; };
-PrintLook LookOn(u32 ground) {
-    constexpr f32 depths[] = {0, 1, 1, 4, 4, 1, 0.1f, 4, 1, 1, 2, 0.15f, 4};  // for each four kinds of surface
+PrintLook GetPrintLook(u32 ground) {
+    constexpr f32 depths[] = {0, 1, 1, 4, 4, 1, 0.1f, 4, 1, 1, 2, 0.15f, 4};  // for every four surface types
     constexpr u32 snow = 12;
-    if (!s.hasRelief)
+    if (!s_footprints.hasRelief)
         return {1, std::ranges::count(SOFT_GROUNDS, ground) ? 0u : 1u};
     return {ground / 4 < std::size(depths) ? depths[ground / 4] : 1, ground / 4 == snow ? 1u : 0u};
 }
@@ -197,90 +201,96 @@ PrintLook LookOn(u32 ground) {
 
 void AvFootprintInit() {
     const u32 caps = GrDevGetSetting(nullptr, GR_SETTING_CAPS);
-    s.hasRelief = caps & DX_CAP_PIXEL_SHADERS && caps & DX_CAP_VERTEX_SHADERS && !(caps & DX_CAP_DIRECT3D_8);
-    s.material = s.hasRelief ? MakeReliefMaterial() : MakeFlatMaterial();
-    s.map = MapGetRect();
-    s.columns = MathFloorU(s.map.GetSize().x / AvTrailGrid::CELL) + 1;
-    s.rows = MathFloorU(s.map.GetSize().y / AvTrailGrid::CELL) + 1;
-    s.trail.assign(size_t(s.columns) * s.rows, 0);
+    s_footprints.hasRelief = caps & DX_CAP_PIXEL_SHADERS && caps & DX_CAP_VERTEX_SHADERS && !(caps & DX_CAP_DIRECT3D_8);
+    s_footprints.material = s_footprints.hasRelief ? MakeReliefMaterial() : MakeFlatMaterial();
+    s_footprints.mapRect = MapGetRect();
+    s_footprints.columns = MathFloorU(s_footprints.mapRect.GetSize().x / AvTrailGrid::CELL) + 1;
+    s_footprints.rows = MathFloorU(s_footprints.mapRect.GetSize().y / AvTrailGrid::CELL) + 1;
+    s_footprints.trail.assign(size_t(s_footprints.columns) * s_footprints.rows, 0);
 }
 
-void AvFootprintShutdown() { s = {}; }
+void AvFootprintShutdown() { s_footprints = {}; }
 
 void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRight, bool isSlim) {
-    constexpr f32 leastStep = 3, aboveGround = 1;
+    constexpr f32 minStep = 3, aboveGround = 1;
     const f32 length = 7 * scale;
-    const Vec2 at = point.Flat();
-    if (at.x - length < s.map.left || at.x + length > s.map.right || at.y - length < s.map.top ||
-        at.y + length > s.map.bottom || Vec2Length(at - s.last) < leastStep)
+    const Vec2 position = point.Flat();
+    const Rect& map = s_footprints.mapRect;
+    if (position.x - length < map.left || position.x + length > map.right || position.y - length < map.top ||
+        position.y + length > map.bottom || Vec2Length(position - s_footprints.lastPosition) < minStep)
         return;
-    s.last = at;
+    s_footprints.lastPosition = position;
     const u32 ground = MapGetSurfaceKind(point);
     if (point.plane != 0 || std::ranges::count(HARD_GROUNDS, ground))
         return;
 
-    // The texture has two slim and two broad prints side by side, deep ones above faint ones.
+    // Each row of the texture has two slim and two broad prints. The upper row has the deep ones.
     const f32 left = (isSlim ? 0.5f : 0) + (RandomU32() & 1 ? 0.25f : 0);
-    const auto [depth, row] = LookOn(ground);
+    const auto [depth, row] = GetPrintLook(ground);
     const f32 top = 0.5f * f32(row);
     Print print;
     print.normal = MapGetSurfaceNormal(point);
-    const auto onGround = [&](Vec2 way) {
-        const Vec3 flat = {way.x, way.y, 0};
+    const auto projectOnGround = [&](Vec2 vector) {
+        const Vec3 flat = {vector.x, vector.y, 0};
         return Vec3Normalize(flat - print.normal * Vec3Dot(flat, print.normal));
     };
-    // On a slope it is as long as on the level, and so looks shorter from above.
-    const Vec3 ahead = onGround(direction), aside = Vec3Cross(ahead, print.normal) * (isRight ? -1.0f : 1.0f);
+    // On a slope, the print has the same length as on level ground, so it looks shorter from above.
+    const Vec3 ahead = projectOnGround(direction), aside = Vec3Cross(ahead, print.normal) * (isRight ? -1.0f : 1.0f);
     const Vec2 along = Flat(ahead) * length, across = Flat(aside) * (length / 2);
     std::vector<Polygon>& pieces = print.pieces;
     pieces.resize(1);
     for (Vec2 corner : {Vec2{-1, 1}, Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, -1}}) {
-        const Vec2 position = at + across * corner.x + along * corner.y;
-        pieces[0].push_back({{position.x, position.y, 0}, {left + (corner.x + 1) / 8, top + (1 - corner.y) / 4}});
+        const Vec2 point = position + across * corner.x + along * corner.y;
+        pieces[0].push_back({{point.x, point.y, 0}, {left + (corner.x + 1) / 8, top + (1 - corner.y) / 4}});
     }
-    // Cut along the edges of the terrain's triangles, each piece lies flat on one of them.
+    // Cut the print along the edges of the terrain's triangles, so that each piece is flat.
     for (Vec2 normal : {Vec2{1, 0}, Vec2{0, 1}, Vec2{-1, 1}})
         CutAlong(pieces, normal);
     for (Polygon& piece : pieces)
         for (GrTexturedVertex& vertex : piece)
             vertex.position.z = MapGetTerrainAltitude(Flat(vertex.position)) - aboveGround;
 
-    print.tangent = aside * depth;                      // the ways of the texture's coordinates
+    print.tangent = aside * depth;                      // the directions of the texture's coordinates
     print.binormal = -ahead * depth;
 
-    Cell& cell = CellAt(at);
+    Cell& cell = GetCell(position);
     cell.prints.push_back(std::move(print));
-    (s.hasRelief ? Rebuild<ReliefVertex> : Rebuild<GrTexturedVertex>)(cell);
+    (s_footprints.hasRelief ? Rebuild<ReliefVertex> : Rebuild<GrTexturedVertex>)(cell);
 }
 
 void AvFootprintCollect(const Vec3& centre, std::vector<HGrModel>& models) {
-    const s32 x = MathFloorI(centre.x / CELL), y = MathFloorI(centre.y / CELL);
-    for (auto& [place, cell] : s.cells)
-        if (std::abs(place.first - x) <= 1 && std::abs(place.second - y) <= 1) {
-            cell.usedAt = ++s.clock;
+    const s32 x = MathFloorI(centre.x / CELL_SIZE), y = MathFloorI(centre.y / CELL_SIZE);
+    for (auto& [index, cell] : s_footprints.cells)
+        if (std::abs(index.first - x) <= 1 && std::abs(index.second - y) <= 1) {
+            cell.usedAt = ++s_footprints.clock;
             models.push_back(cell.model.get());
         }
 }
 
 void AvFootprintRecordTrail(Vec2 point) {
-    if (!(point.x >= s.map.left && point.x <= s.map.right && point.y >= s.map.top && point.y <= s.map.bottom))
+    const Rect& map = s_footprints.mapRect;
+    if (!(point.x >= map.left && point.x <= map.right && point.y >= map.top && point.y <= map.bottom))
         return;
-    const Vec2 at = (point - Vec2{s.map.left, s.map.top}) * (1 / AvTrailGrid::CELL);
-    const u32 column = std::min(u32(at.x), s.columns - 1), row = std::min(u32(at.y), s.rows - 1);
-    u16& cell = s.trail[row * s.columns + column];
+    const Vec2 trailPoint = (point - Vec2{map.left, map.top}) * (1 / AvTrailGrid::CELL);
+    const u32 column = std::min(u32(trailPoint.x), s_footprints.columns - 1);
+    const u32 row = std::min(u32(trailPoint.y), s_footprints.rows - 1);
+    u16& cell = s_footprints.trail[row * s_footprints.columns + column];
     if (cell)
         return;
-    for (u32 y = std::max(row, 1u) - 1; y < std::min(row + 2, s.rows); ++y)
-        for (u32 x = std::max(column, 1u) - 1; x < std::min(column + 2, s.columns); ++x) {
-            const u16 other = s.trail[y * s.columns + x];
-            const Vec2 there = {f32(x) + f32(other & 63) / TRAIL_STEPS, f32(y) + f32(other >> 6 & 63) / TRAIL_STEPS};
-            if (other && Vec2LengthSq(there - at) < 1)
+    for (u32 y = std::max(row, 1u) - 1; y < std::min(row + 2, s_footprints.rows); ++y)
+        for (u32 x = std::max(column, 1u) - 1; x < std::min(column + 2, s_footprints.columns); ++x) {
+            const u16 neighbour = s_footprints.trail[y * s_footprints.columns + x];
+            const Vec2 neighbourPoint = {f32(x) + f32(neighbour & 63) / TRAIL_STEPS,
+                                         f32(y) + f32(neighbour >> 6 & 63) / TRAIL_STEPS};
+            if (neighbour && Vec2LengthSq(neighbourPoint - trailPoint) < 1)
                 return;
         }
-    cell =
-        u16(AvTrailGrid::FILLED | u32((at.y - f32(row)) * TRAIL_STEPS) << 6 | u32((at.x - f32(column)) * TRAIL_STEPS));
+    const Vec2 inCell = (trailPoint - Vec2{f32(column), f32(row)}) * TRAIL_STEPS;
+    cell = u16(AvTrailGrid::FILLED | u32(inCell.y) << 6 | u32(inCell.x));
 }
 
 }  // namespace IAgentView
 
-AvTrailGrid AgentViewGetFootprintGrid() { return {IAgentView::s.columns, IAgentView::s.rows, IAgentView::s.trail}; }
+AvTrailGrid AgentViewGetFootprintGrid() {
+    return {IAgentView::s_footprints.columns, IAgentView::s_footprints.rows, IAgentView::s_footprints.trail};
+}

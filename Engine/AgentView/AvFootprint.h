@@ -4,7 +4,7 @@
 
 #include <vector>
 
-// Footprints stay where the ground is soft, until many newer ones have come near them.
+// Footprints on soft ground. They remain until there are many newer ones nearby.
 
 namespace IAgentView {
 

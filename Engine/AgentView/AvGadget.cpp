@@ -20,18 +20,18 @@ namespace IAgentView {
 namespace {
 
 constexpr u32 SEQUENCE_CLOSE = 0x36F05E31, SEQUENCE_OPEN = 0x35E6AE29, SEQUENCE_LAUNCH = 0x6EBF21C4;
-constexpr u32 SLOT_TINT = 1, SLOT_EMBLEM = 2;           // of its textures
+constexpr u32 SLOT_TINT = 1, SLOT_EMBLEM = 2;           // texture slots of the model
 
-u32 PlayFlags(u32 flags, u32 shows) {
+u32 PlayFlags(u32 flags, u32 showFlag) {
     return (flags & AV_GADGET_LOOPS ? 0u : MODEL_SEQ_HOLD) |
-           (flags & shows ? 0u : MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
+           (flags & showFlag ? 0u : MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
 }
 
 }  // namespace
 
 CGadget::CGadget(u32 agent, const AvGadgetLook& look) : CAgent(agent, KIND), typeFlags(look.typeFlags) {
-    constexpr u32 largestPercent = 255;
-    SetModel(CharacterModelOfFile(look.modelFile, Position()), f32(std::min(look.scalePercent, largestPercent)) / 100);
+    constexpr u32 maxPercent = 255;
+    SetModel(CharacterModelOfFile(look.modelFile, Position()), f32(std::min(look.scalePercent, maxPercent)) / 100);
     ModelSetLayer(Model(), GR_LAYER_PROPS);
     Deactivate(0);
 }
@@ -40,13 +40,14 @@ CGadget::~CGadget() { ItemsAppearFrom(agent); }
 
 void CGadget::Update(f32 seconds) {
     CAgent::Update(seconds);
-    if (const ActionChar* last = ActionGetEffectCause(); last && last->agent == agent)
-        ActionSetEffectCause(nullptr);                  // what comes later has nothing to do with its shot
+    const ActionChar* cause = ActionGetEffectCause();
+    if (cause && cause->agent == agent)
+        ActionSetEffectCause(nullptr);                  // later effects aren't caused by its projectile
 }
 
 void CGadget::Flush() {
     m_triggers.Flush();
-    m_triggers.Flush();                                 // and what was launched by that arrives
+    m_triggers.Flush();                                 // what was launched arrives
 }
 
 bool CGadget::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
@@ -66,10 +67,10 @@ CAgent::Label CGadget::GetLabel(bool) {
     return {.name = GdCliGetGadgetName(agent), .color = 0xFFFFFF00, .nearColor = 0xC0FFFF00};
 }
 
-bool CGadget::Postpones(std::function<void()> order) {
+bool CGadget::Postpone(std::function<void()> command) {
     if (!ModelIsLoading(Model()))
         return false;
-    m_order = std::move(order);
+    m_postponedCommand = std::move(command);
     return true;
 }
 
@@ -81,7 +82,7 @@ s32 CGadget::PlayOpen(u32 flags) {
 }
 
 void CGadget::Activate(u32 flags) {
-    if (Postpones([=, this] { Activate(flags); }))
+    if (Postpone([=, this] { Activate(flags); }))
         return;
     m_isOpen = true;
     m_openFlags = flags;
@@ -90,7 +91,7 @@ void CGadget::Activate(u32 flags) {
 }
 
 void CGadget::Deactivate(u32 flags) {
-    if (Postpones([=, this] { Deactivate(flags); }))
+    if (Postpone([=, this] { Deactivate(flags); }))
         return;
     const bool canClose = SeqFind(Model(), SEQUENCE_CLOSE, 1) != NO_SEQUENCE;
     ModelPlaySequenceById(Model(), canClose ? SEQUENCE_CLOSE : 0, PlayFlags(flags, AV_GADGET_SHOW_CLOSING));
@@ -98,17 +99,17 @@ void CGadget::Deactivate(u32 flags) {
 }
 
 void CGadget::Launch() {
-    if (Postpones([this] { Launch(); }))
+    if (Postpone([this] { Launch(); }))
         return;
     const s32 sequence = SeqFind(Model(), SEQUENCE_LAUNCH, 0);
     if (sequence == NO_SEQUENCE)
         LogPrintf(LOG_ERROR, "Gadget lacks launch animation");
-    const u32 played = sequence == NO_SEQUENCE ? 0 : u32(sequence);
-    ModelPlaySequence(Model(), played, MODEL_SEQ_HOLD);
-    const std::optional<f32> moment = SeqTriggerTime(Model(), s32(played), SEQ_HIT);
-    if (!moment)
+    const u32 playedSequence = sequence == NO_SEQUENCE ? 0 : u32(sequence);
+    ModelPlaySequence(Model(), playedSequence, MODEL_SEQ_HOLD);
+    const std::optional<f32> launchTime = SeqTriggerTime(Model(), s32(playedSequence), SEQ_HIT);
+    if (!launchTime)
         LogPrintf(LOG_ERROR, "Gadget launch animation lacks execute trigger");
-    m_triggers.Schedule(TriggerKind::Launch, moment.value_or(0));
+    m_triggers.Schedule(TriggerKind::Launch, launchTime.value_or(0));
 }
 
 void CGadget::QueueFire(const ActionChar& projectile) {
@@ -123,7 +124,7 @@ void CGadget::QueueProjectileHit(const ActionChar& hit) {
 
 void CGadget::OnTrigger(CTrigger& trigger) {
     constexpr u32 linkMuzzle = 0x884E;
-    constexpr f32 probe = 5;
+    constexpr f32 probeRadius = 5;
     if (trigger.kind == TriggerKind::Opened)
         ItemsAppearFrom(agent);
     for (ActionChar& action : trigger.actions) {
@@ -131,7 +132,7 @@ void CGadget::OnTrigger(CTrigger& trigger) {
             CChar::ReleaseEffects(action);
             continue;
         }
-        const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, probe)};
+        const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, probeRadius)};
         ProjLaunch(EffectFile(action.id), GetAttachPoint(linkMuzzle), end, action.seconds, 0);
         m_triggers.Schedule(TriggerKind::Arrival, action.seconds, 0, action.key);
     }
@@ -139,23 +140,25 @@ void CGadget::OnTrigger(CTrigger& trigger) {
 
 void CGadget::OnModelComplete() {
     CAgent::OnModelComplete();
+    // Restore the current state without showing the opening.
     const bool wasOpen = m_isOpen;
-    Deactivate(0);                                      // where one stays that can't be seen opening
-    if (m_isOpen = wasOpen; wasOpen)
+    Deactivate(0);
+    m_isOpen = wasOpen;
+    if (m_isOpen)
         PlayOpen(m_openFlags & AV_GADGET_LOOPS);
-    if (const auto order = std::exchange(m_order, nullptr))
-        order();
-    if (m_paint)
-        m_paint();
+    if (const auto command = std::exchange(m_postponedCommand, nullptr))
+        command();
+    if (m_applyColors)
+        m_applyColors();
 }
 
 void CGadget::SetTint(u32 teamColor) {
-    m_paint = [=, this] { Tint(teamColor); };
-    m_paint();
+    m_applyColors = [=, this] { Tint(teamColor); };
+    m_applyColors();
 }
 void CGadget::SetEmblem(u32 key) {
-    m_paint = [=, this] { DrawEmblem(key); };
-    m_paint();
+    m_applyColors = [=, this] { DrawEmblem(key); };
+    m_applyColors();
 }
 
 void CGadget::Tint(u32 teamColor) {

@@ -4,7 +4,7 @@
 
 namespace IAgentView {
 
-// The figure of a chest, a door, a lever or a catapult.
+// The view of a gadget, such as a chest, a door or a catapult.
 class CGadget final : public CAgent {
 public:
     static constexpr u32 KIND = AV_KIND_GADGET;
@@ -19,7 +19,7 @@ public:
     std::optional<f32> CategoryTest(u32 mask) const override;
     void OnTrigger(CTrigger& trigger) override;
 
-    // What falls out of it later isn't held back.
+    // Once it is open, items that it drops appear immediately.
     bool IsOpen() { return m_isOpen && !IsOpening(); }
     bool IsOpening() { return m_triggers.Find(TriggerKind::Opened); }
     void Activate(u32 flags);
@@ -34,15 +34,16 @@ public:
 private:
     Label GetLabel(bool withDescription) override;
     void OnModelComplete() override;
-    bool Postpones(std::function<void()> order);        // until its model has been read
-    s32  PlayOpen(u32 flags);                           // the sequence
+    bool Postpone(std::function<void()> command);       // If the model is still loading, stores the command for later
+                                                        // and returns true.
+    s32  PlayOpen(u32 flags);                           // returns the sequence
     void Tint(u32 teamColor);
     void DrawEmblem(u32 teamKey);
 
     bool m_isOpen = false, m_isDisabled = false;
     u32  m_openFlags = 0;
-    std::function<void()> m_order;                      // postponed
-    std::function<void()> m_paint;                      // its team's colours onto its model
+    std::function<void()> m_postponedCommand;           // executed when the model has been loaded
+    std::function<void()> m_applyColors;                // applies its team's colours to the model
 };
 
 }  // namespace IAgentView

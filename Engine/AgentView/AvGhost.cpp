@@ -17,8 +17,8 @@ namespace IAgentView {
 
 namespace {
 
-constexpr u32 MODEL_IS_BEAM = 0x200;                                    // of a model's class flags
-constexpr u32 MODEL_FOLLOWS = 0x10, MODEL_FACES_TARGET = 0x20;          // of its definition's
+constexpr u32 MODEL_IS_BEAM = 0x200;                                    // a class flag of models
+constexpr u32 MODEL_FOLLOWS = 0x10, MODEL_FACES_TARGET = 0x20;          // definition flags of models
 
 struct CGhost {
     HandlePtr<HModel> model;
@@ -27,7 +27,7 @@ struct CGhost {
     u32  flags = 0;                     // GhostFlag
     u32  source = 0;                    // the agent that it follows
     u32  target = 0;
-    bool isBeam = false;                // to the target; else it faces that
+    bool isBeam = false;                // reaches to the target; otherwise, it faces the target
     f64  endTime = NEVER;
     bool isFading = false;
 
@@ -36,46 +36,48 @@ struct CGhost {
 std::map<GhostId, CGhost> s_ghosts;
 GhostId s_lastId;
 
-struct Waiting {
+// A ghost whose file is missing.
+struct WaitingGhost {
     PendingGhost ghost;
-    f64 since;
-    MissingFiles file{[](u32) {}};      // so that it comes soon
+    f64 queuedAt;
+    MissingFiles file{[](u32) {}};      // requests the file
 };
-std::list<Waiting> s_waiting;
+std::list<WaitingGhost> s_waiting;
 
 struct {
-    GhostId ghost = 0;                  // 0, with a place: it waits for its model, or for a cinematic to end
-    std::optional<MapPoint> place;
+    GhostId ghost = 0;                  // 0 while its model is missing, or during a cinematic
+    std::optional<MapPoint> point;
 } s_flags[AV_FLAG_COUNT];
 GhostId s_moveMarker;
 
 void CGhost::Follow() {
     constexpr f32 aboveWater = 0.5f;
-    const CAgent *from = FindAgent(source), *to = FindAgent(target);
-    if (from) {
-        const u32 link = from->WasDrawn() ? ModelGetAttachLocation(model.get()) : 0;
-        position = flags & GHOST_AT_CENTRE ? from->Centre() : from->Position();
-        direction = from->Direction();
-        if (link && isBeam && to && to->WasDrawn()) {
-            const Vec3 start = from->GetAttachPoint(link), end = to->GetAttachPoint(link);
+    const CAgent *sourceView = FindAgent(source), *targetView = FindAgent(target);
+    if (sourceView) {
+        const u32 link = sourceView->WasDrawn() ? ModelGetAttachLocation(model.get()) : 0;
+        position = flags & GHOST_AT_CENTRE ? sourceView->Centre() : sourceView->Position();
+        direction = sourceView->Direction();
+        if (link && isBeam && targetView && targetView->WasDrawn()) {
+            const Vec3 start = sourceView->GetAttachPoint(link), end = targetView->GetAttachPoint(link);
             ModelSetEffectParam(model.get(), MODEL_PARAM_LIGHTNING_FROM, {start.x, start.y, start.z, 0});
             ModelSetEffectParam(model.get(), MODEL_PARAM_LIGHTNING_TO, {end.x, end.y, end.z, 0});
-            position = from->Position();
+            position = sourceView->Position();
         } else if (link) {
-            position = LinkPointFind(from->Model(), link).value_or(position);
+            position = LinkPointFind(sourceView->Model(), link).value_or(position);
         }
         if (flags & GHOST_ON_WATER)
             position.z = MapGetWaterHeight() - aboveWater;
     }
-    if (Vec2 way = to && !isBeam ? Flat(to->Position() - position) : Vec2{}; way.Normalize())
-        direction = way;
+    Vec2 toTarget = targetView && !isBeam ? Flat(targetView->Position() - position) : Vec2{};
+    if (toTarget.Normalize())
+        direction = toTarget;
 }
 
-CGhost& Add(HandlePtr<HModel> model, u32 sequence, f32 seconds, const Vec3& position) {
-    const s32 found = SeqFind(model.get(), sequence, 1);
-    std::vector<u32> all;
-    ModelGetSequenceIds(model.get(), all);
-    const s32 index = found == NO_SEQUENCE && !all.empty() ? 0 : found;
+CGhost& AddGhost(HandlePtr<HModel> model, u32 sequence, f32 seconds, const Vec3& position) {
+    const s32 namedIndex = SeqFind(model.get(), sequence, 1);
+    std::vector<u32> sequences;
+    ModelGetSequenceIds(model.get(), sequences);
+    const s32 index = namedIndex == NO_SEQUENCE && !sequences.empty() ? 0 : namedIndex;
     if (index != NO_SEQUENCE)
         ModelPlaySequence(model.get(), u32(index), MODEL_SEQ_NO_BLEND | (seconds == 0 ? MODEL_SEQ_HOLD : 0u));
     ModelSetLayer(model.get(), GR_LAYER_EFFECTS);
@@ -83,7 +85,7 @@ CGhost& Add(HandlePtr<HModel> model, u32 sequence, f32 seconds, const Vec3& posi
     return s_ghosts[++s_lastId] = {.model = std::move(model), .position = position, .endTime = endTime};
 }
 
-void Complete(const PendingGhost& pending) {
+void ShowGhost(const PendingGhost& pending) {
     constexpr u32 linkBothHands = 0x1D0CF4FE;
     const CAgent* owner = FindAgent(pending.owner);
     const Vec3 position = pending.position                  ? *pending.position
@@ -98,33 +100,33 @@ void Complete(const PendingGhost& pending) {
     if (!model)
         return;
     const bool isBeam = ModelGetClassFlags(model.get()) & MODEL_IS_BEAM;
-    const u32 link = ModelGetAttachLocation(model.get()), kind = ModelGetDefinitionFlags(model.get());
+    const u32 link = ModelGetAttachLocation(model.get()), definitionFlags = ModelGetDefinitionFlags(model.get());
     if (pending.flags & GHOST_HANGS && owner && link && !isBeam) {
-        const auto hang = [&](HModel child, u32 at) {
+        const auto attach = [&](HModel child, u32 location) {
             ModelSetLayer(child, GR_LAYER_EFFECTS);
-            ModelAttach(owner->Model(), at, child, MODEL_LINK_UNTIL_DONE | MODEL_LINK_OWN_ALPHA);
+            ModelAttach(owner->Model(), location, child, MODEL_LINK_UNTIL_DONE | MODEL_LINK_OWN_ALPHA);
         };
-        hang(model.get(), link == linkBothHands ? MODEL_AT_LEFT_HAND : link);
+        attach(model.get(), link == linkBothHands ? MODEL_AT_LEFT_HAND : link);
         if (link == linkBothHands)
-            hang(create().get(), MODEL_AT_RIGHT_HAND);
+            attach(create().get(), MODEL_AT_RIGHT_HAND);
         return;
     }
 
     ModelTintTeam(model.get(), 0, pending.teamColor);
     if (pending.scale > 0)
         ModelSetScale(model.get(), pending.scale);
-    CGhost& ghost = Add(std::move(model), pending.sequence, pending.seconds, position);
+    CGhost& ghost = AddGhost(std::move(model), pending.sequence, pending.seconds, position);
     if (pending.position)
         return;
     ghost.flags = pending.flags;
     ghost.isBeam = isBeam;
-    if (pending.flags & (GHOST_FOLLOWS | GHOST_ON_WATER) || kind & MODEL_FOLLOWS || isBeam)
+    if (pending.flags & (GHOST_FOLLOWS | GHOST_ON_WATER) || definitionFlags & MODEL_FOLLOWS || isBeam)
         ghost.source = pending.owner;
-    if (isBeam || kind & MODEL_FACES_TARGET)
+    if (isBeam || definitionFlags & MODEL_FACES_TARGET)
         ghost.target = pending.target;
 }
 
-// It, and whom it hangs from.
+// Returns true if its file and the model of its owner have been loaded.
 bool IsReady(const PendingGhost& ghost) {
     const CAgent* owner = FindAgent(ghost.owner);
     return ModelFileIsReady(ghost.file) && FileArchiveHasStream(nullptr, ghost.file, 0) &&
@@ -137,7 +139,7 @@ GhostId PlaceOnGround(u32 file, f32 seconds, const MapPoint& point) {
     return GhostCreate(file, 0, seconds, {point.x, point.y, MapQueryAltitudeValue(point, 1)});
 }
 
-u32 FlagFile(u32 flag) {
+u32 GetFlagFile(u32 flag) {
     constexpr u32 files[] = {AV_FILE_FLAG_PARTY, AV_FILE_FLAG_1, AV_FILE_FLAG_2, AV_FILE_FLAG_3};
     return flag < std::size(files) ? files[flag] : AV_FILE_FLAG_1;
 }
@@ -148,7 +150,7 @@ GhostId GhostCreate(u32 file, u32 sequence, f32 seconds, const Vec3& position, V
     HandlePtr<HModel> model = ModelOfFile(file, position);
     if (!model)
         return 0;
-    Add(std::move(model), sequence, seconds, position).direction = direction;
+    AddGhost(std::move(model), sequence, seconds, position).direction = direction;
     return s_lastId;
 }
 
@@ -156,14 +158,16 @@ void GhostRetire(GhostId ghost) { s_ghosts.erase(ghost); }
 
 void GhostQueue(const PendingGhost& ghost) {
     if (IsReady(ghost))
-        return Complete(ghost);
+        return ShowGhost(ghost);
     if (!FileIsId(ghost.file))
         return;
     s_waiting.emplace_back(ghost, ClockNow()).file.Add(ghost.file);
 }
 
 void GhostOnAgentRemoved(u32 agent) {
-    std::erase_if(s_waiting, [&](const Waiting& w) { return w.ghost.owner == agent || w.ghost.target == agent; });
+    std::erase_if(s_waiting, [&](const WaitingGhost& waiting) {
+        return waiting.ghost.owner == agent || waiting.ghost.target == agent;
+    });
     GhostReleaseWater(agent);
 }
 
@@ -174,24 +178,27 @@ void GhostPlayOnWater(u32 agent, u32 sequence) {
 }
 
 void GhostReleaseWater(u32 agent) {
-    std::erase_if(s_waiting,
-                  [&](const Waiting& w) { return w.ghost.owner == agent && w.ghost.flags & GHOST_ON_WATER; });
+    std::erase_if(s_waiting, [&](const WaitingGhost& waiting) {
+        return waiting.ghost.owner == agent && waiting.ghost.flags & GHOST_ON_WATER;
+    });
     for (auto& [id, ghost] : s_ghosts)
         if (ghost.flags & GHOST_ON_WATER && ghost.source == agent && ghost.endTime == NEVER)
             ghost.endTime = ClockNow();
 }
 
 void GhostTick() {
-    constexpr f64 longestWait = 10;
-    std::erase_if(s_waiting, [](const Waiting& waiting) {
+    constexpr f64 maxWaitSeconds = 10;
+    std::erase_if(s_waiting, [](const WaitingGhost& waiting) {
         if (!IsReady(waiting.ghost))
-            return ClockNow() - waiting.since > longestWait;
-        Complete(waiting.ghost);
+            return ClockNow() - waiting.queuedAt > maxWaitSeconds;
+        ShowGhost(waiting.ghost);
         return true;
     });
-    for (u32 flag = 0; flag < AV_FLAG_COUNT; ++flag)
-        if (const auto& [ghost, place] = s_flags[flag]; place && !ghost && CompositeDataHasModel(FlagFile(flag)))
-            s_flags[flag].ghost = PlaceOnGround(FlagFile(flag), NEVER, *place);
+    for (u32 flag = 0; flag < AV_FLAG_COUNT; ++flag) {
+        auto& [ghost, point] = s_flags[flag];
+        if (point && !ghost && CompositeDataHasModel(GetFlagFile(flag)))
+            ghost = PlaceOnGround(GetFlagFile(flag), NEVER, *point);
+    }
     for (auto& [id, ghost] : s_ghosts)
         if (ghost.endTime <= ClockNow() && !std::exchange(ghost.isFading, true))
             ghost.endTime = ClockNow() + ModelGetEffectTimeLeft(ghost.model.get(), true);
@@ -219,7 +226,7 @@ using namespace IAgentView;
 
 void AgentViewPlaceFlag(u32 flag, const MapPoint& point) {
     AgentViewRemoveFlag(flag);
-    s_flags[flag] = {PlaceOnGround(FlagFile(flag), NEVER, point), point};
+    s_flags[flag] = {PlaceOnGround(GetFlagFile(flag), NEVER, point), point};
 }
 
 void AgentViewRemoveFlag(u32 flag) {

@@ -19,18 +19,18 @@ namespace IAgentView {
 
 namespace {
 
-// Of an item's flags
+// Flags of items
 constexpr u32 IS_PIECE = 0x4, HAS_NO_NEAR_LABEL = 0x8, HAS_NO_GLINT = 0x2000;
 
 std::map<u32, u32> s_droppers;                          // by the item's agent
 
-ItemInfo InfoOf(u32 item) {
+ItemInfo GetItemInfo(u32 item) {
     const ItemInfo* info = ItCliFindItemInfo(item);
     return info ? *info : ItemInfo{};
 }
 
 struct ItemSounds { u32 landing, pickUp; };
-ItemSounds SoundsOf(u32 type) {
+ItemSounds GetItemSounds(u32 type) {
     switch (type) {
     case 0: case 19: return {91602, 91603};
     case 2: case 15: case 16: case 24: return {91612, 91613};
@@ -48,7 +48,7 @@ ItemSounds SoundsOf(u32 type) {
 CItem::CItem(u32 agent, u32 item) : CAgent(agent, KIND), item(item) {
     BuildModel();
     if (s_droppers.contains(agent))
-        m_throw = ModelOfFile(AV_FILE_ITEM_DROP, Position());           // so that it has loaded by then
+        m_throw = ModelOfFile(AV_FILE_ITEM_DROP, Position());           // load it before it is needed
     else if (ItCliItemExists(item))
         Appear(false);
 }
@@ -56,13 +56,13 @@ CItem::CItem(u32 agent, u32 item) : CAgent(agent, KIND), item(item) {
 void CItem::Refresh() {
     BuildModel();
     if (!s_droppers.contains(agent))
-        Appear(false);                                  // where it lies may be told before what it is
+        Appear(false);                                  // the agent can be reported before the item
     OnFocusChanged();
 }
 
 void CItem::BuildModel() {
     constexpr u32 sequenceLying = 0x303E5306, slotDyed = 1;
-    const ItemInfo info = InfoOf(item);
+    const ItemInfo info = GetItemInfo(item);
     HandlePtr<HModel> model(info.flags & IS_PIECE ? CompositeCreateItemModel(item, Position(), m_missing) : nullptr);
     if (!model) {
         model = CharacterModelOfFile(info.model, Position());
@@ -73,11 +73,11 @@ void CItem::BuildModel() {
         }
     }
     ModelPlaySequenceById(model.get(), sequenceLying, MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
-    const bool flies = m_throw && m_isShown;
-    if (flies)
+    const bool isFlying = m_throw && m_isShown;
+    if (isFlying)
         ModelDetach(m_throw.get(), MODEL_AT_MIDDLE, Model());
     SetModel(std::move(model));
-    if (flies)
+    if (isFlying)
         ModelAttach(m_throw.get(), MODEL_AT_MIDDLE, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
 }
 
@@ -112,15 +112,15 @@ void CItem::OnTrigger(CTrigger&) {
 }
 
 void CItem::Land() {
-    const ItemInfo info = InfoOf(item);
+    const ItemInfo info = GetItemInfo(item);
     if (!(info.flags & HAS_NO_GLINT))
         m_glint = ModelOfFile(AV_FILE_ITEM_GLINT, Position());
-    AvSoundPlayFile(SoundsOf(info.type).landing, Position(), false);
+    AvSoundPlayFile(GetItemSounds(info.type).landing, Position(), false);
     OnFocusChanged();
     RefreshLabelMasks();
 }
 
-void CItem::PlayPickUpSound() const { AvSoundPlayFile(SoundsOf(InfoOf(item).type).pickUp, Position(), true); }
+void CItem::PlayPickUpSound() const { AvSoundPlayFile(GetItemSounds(GetItemInfo(item).type).pickUp, Position(), true); }
 
 void CItem::SetOwner(u32 owner) {
     if (std::exchange(m_owner, owner) == owner)
@@ -137,7 +137,7 @@ void CItem::SetHolder(u32 holder) {
 bool CItem::IsReserved() const { return m_owner != AgentViewGetFocusAgent() && AgExists(m_owner); }
 
 void CItem::OnFocusChanged() {
-    SetFlag(VIEW_NO_NEAR_LABEL, InfoOf(item).flags & HAS_NO_NEAR_LABEL || IsReserved());
+    SetFlag(VIEW_NO_NEAR_LABEL, GetItemInfo(item).flags & HAS_NO_NEAR_LABEL || IsReserved());
 }
 
 void CItem::Update(f32 seconds) {
@@ -152,7 +152,7 @@ bool CItem::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
     constexpr u32 typeBundle = 6, typeQuest = 21;
     if (isCulled || !m_isShown)
         return false;
-    if (const u32 type = InfoOf(item).type; AgentViewIsCinematic() && type != typeBundle && type != typeQuest)
+    if (const u32 type = GetItemInfo(item).type; AgentViewIsCinematic() && type != typeBundle && type != typeQuest)
         return false;
     UpdateAlpha();
     if (!Alpha())
@@ -163,14 +163,14 @@ bool CItem::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
     return m_wasDrawn = true;
 }
 
-// Small things are easier to hit than they look.
+// Small items can be clicked in a larger area than they cover.
 bool CItem::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) const {
     const f32 z = Position().z;
     return RayHitsCylinder({Flat(Position()), 1.5f * Radius(), z - std::max(Height(), 25.0f), z}, origin, direction,
                            distance);
 }
 
-// Who is quick can pick it up before he sees it.
+// Items can be picked up even before they are visible.
 std::optional<f32> CItem::CategoryTest(u32 mask) const {
     if (!(mask & KIND) || !ItCliItemExists(item) || m_holder || (mask & AV_NO_RESERVED_ITEMS && IsReserved()))
         return {};

@@ -4,8 +4,8 @@
 
 namespace IAgentView {
 
-// The figure of an item on the ground. One that somebody drops stays hidden until he falls, or until the chest is open;
-// one that is picked up outlasts its agent until the hand is there.
+// The view of an item on the ground. An item that is dropped stays hidden until the character falls or the chest opens.
+// An item that is picked up remains until the hand has reached it, even if its agent is removed before.
 class CItem final : public CAgent {
 public:
     static constexpr u32 KIND = AV_KIND_ITEM;
@@ -21,9 +21,9 @@ public:
     void OnFocusChanged() override;
 
     void Appear(bool isThrown);
-    void Refresh();                                     // something else is known of the item
+    void Refresh();                                     // call this when the item's data has changed
     void SetOwner(u32 owner);
-    void SetHolder(u32 holder);                         // 0: nobody
+    void SetHolder(u32 holder);                         // 0 if there is none
     u32  Holder() const { return m_holder; }
     void PlayPickUpSound() const;
 
@@ -31,7 +31,7 @@ private:
     void OnModelComplete() override { BuildModel(); }
     Label GetLabel(bool withDescription) override;
     void BuildModel();
-    bool IsReserved() const;                            // for somebody else
+    bool IsReserved() const;                            // for another character
     void EndThrow();
     void Land();
 
@@ -41,7 +41,7 @@ private:
     MissingFiles m_missing{[this](u32) { BuildModel(); }};
 };
 
-void ItemLink(u32 itemAgent, u32 dropper);              // 0: it waits for nobody
+void ItemLink(u32 itemAgent, u32 dropper);              // 0 if nothing drops it
 void ItemsAppearFrom(u32 dropper);
 void ItemsReleaseHeld(u32 holder);
 void ItemShutdown();

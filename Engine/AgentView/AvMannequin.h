@@ -3,7 +3,7 @@
 
 #include <vector>
 
-// Large figures of characters that stand still in the world without being agents. AvApi.h sets them up.
+// Large character models that stand in the world without being agents. AvApi.h has the functions that set them up.
 
 namespace IAgentView {
 

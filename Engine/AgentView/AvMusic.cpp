@@ -8,18 +8,18 @@ namespace IAgentView {
 namespace {
 
 enum : u32 { MUSIC_CALM = 0, MUSIC_BATTLE = 2 };
-// What the music's scripts read, and what they call to ask whether it is over
+// Parameters that the music's scripts read, and the function that they call to ask whether the battle may end.
 constexpr u32 PARAM_BOSS_BEATEN = 0xCCBDD8BD, PARAM_OUTMATCHED = 0x44F40CE5, PARAM_BATTLE = 0x8F249BB0;
 constexpr u32 CALLBACK_MAY_END = 0x4F262824;
-constexpr f32 LONG_PEACE = 30, SHORT_PEACE = 5;
+constexpr f32 LONG_PEACE = 30, SHORT_PEACE = 5;     // seconds
 
 struct Battle {
     bool isOn = false;
-    f32  peace = LONG_PEACE;            // seconds since the last blow
-    f32  sinceMeasured = 0;
-    f32  danger = 0;                    // the levels of the enemies around, against those of the party
+    f32  secondsSinceHit = LONG_PEACE;
+    f32  secondsSinceMeasured = 0;
+    f32  danger = 0;                    // levels of the nearby enemies, divided by those of the party
     bool hasBoss = false;
-} s;
+} s_battle;
 
 void MeasureDanger() {
     constexpr f32 NEAR = 1200, FAR = 2400;
@@ -33,22 +33,22 @@ void MeasureDanger() {
             strength += character->shown.level;
         if (distance < FAR && view->CategoryTest(AV_ENEMIES | AV_NO_DEAD)) {
             threat += character->shown.level * (character->IsBoss() ? 4 : 1) / (distance > NEAR ? 3 : 1);
-            s.hasBoss |= character->IsBoss();
+            s_battle.hasBoss |= character->IsBoss();
         }
     }
-    s.danger = f32(threat) / f32(std::max(strength, 1u));
+    s_battle.danger = f32(threat) / f32(std::max(strength, 1u));
 }
 
-bool PartyIsAlert() {
+bool IsPartyInCombat() {
     return std::ranges::any_of(GetViews(), [](const auto& pair) {
         const CChar* character = Find<CChar>(pair.first);
         return character && character->IsInParty() && character->IsInCombat();
     });
 }
 
-void MayEnd(uintptr_t) {
-    if (s.isOn && SndGetMusicState() == MUSIC_BATTLE && s.danger <= 0.2f) {
-        s.isOn = false;
+void EndIfSafe(uintptr_t) {
+    if (s_battle.isOn && SndGetMusicState() == MUSIC_BATTLE && s_battle.danger <= 0.2f) {
+        s_battle.isOn = false;
         SndSetMusicState(MUSIC_CALM, 0);
     }
 }
@@ -56,30 +56,32 @@ void MayEnd(uintptr_t) {
 }  // namespace
 
 void BattleMusicInit() {
-    s = {};
-    SndRegisterScriptCallback(CALLBACK_MAY_END, MayEnd, 0);
+    s_battle = {};
+    SndRegisterScriptCallback(CALLBACK_MAY_END, EndIfSafe, 0);
 }
 void BattleMusicShutdown() { SndUnregisterScriptCallback(CALLBACK_MAY_END); }
-void BattleMusicMark() { s.peace = 0; }
+void BattleMusicMark() { s_battle.secondsSinceHit = 0; }
 
 void BattleMusicTick(f32 seconds) {
-    s.hasBoss = false;
-    if ((s.sinceMeasured += seconds) >= 1) {
-        s.sinceMeasured = 0;
+    s_battle.hasBoss = false;
+    s_battle.secondsSinceMeasured += seconds;
+    if (s_battle.secondsSinceMeasured >= 1) {
+        s_battle.secondsSinceMeasured = 0;
         MeasureDanger();
     }
-    s.peace += seconds;
-    if (s.isOn)
-        s.isOn = (s.peace < LONG_PEACE || PartyIsAlert()) && (s.danger > 0.1f || s.peace < SHORT_PEACE);
+    s_battle.secondsSinceHit += seconds;
+    if (s_battle.isOn)
+        s_battle.isOn = (s_battle.secondsSinceHit < LONG_PEACE || IsPartyInCombat()) &&
+                        (s_battle.danger > 0.1f || s_battle.secondsSinceHit < SHORT_PEACE);
     else
-        s.isOn = s.peace < LONG_PEACE && s.danger >= 0.5f && PartyIsAlert();
+        s_battle.isOn = s_battle.secondsSinceHit < LONG_PEACE && s_battle.danger >= 0.5f && IsPartyInCombat();
 
-    if (SndGetMusicState() == (s.isOn ? MUSIC_CALM : MUSIC_BATTLE)) {
-        SndSetParam(PARAM_BOSS_BEATEN, !s.isOn && s.hasBoss);
-        SndSetParam(PARAM_OUTMATCHED, !s.isOn && s.danger >= 1.5f);
-        SndSetMusicState(s.isOn ? MUSIC_BATTLE : MUSIC_CALM, 0);
+    if (SndGetMusicState() == (s_battle.isOn ? MUSIC_CALM : MUSIC_BATTLE)) {
+        SndSetParam(PARAM_BOSS_BEATEN, !s_battle.isOn && s_battle.hasBoss);
+        SndSetParam(PARAM_OUTMATCHED, !s_battle.isOn && s_battle.danger >= 1.5f);
+        SndSetMusicState(s_battle.isOn ? MUSIC_BATTLE : MUSIC_CALM, 0);
     }
-    SndSetParam(PARAM_BATTLE, s.isOn);
+    SndSetParam(PARAM_BATTLE, s_battle.isOn);
 }
 
 }  // namespace IAgentView

@@ -12,53 +12,58 @@ namespace IAgentView {
 
 namespace {
 
-// A round keeps the order in which it has met its agents, however they move meanwhile.
-struct Round {
+// The agents that the player cycles through. They keep the order in which they were visited, even if they move.
+struct Cycle {
     u32 mask = 0;
     u32 current = 0;
     std::vector<u32> visited;
-} s_round;
+} s_cycle;
 
-// Lower for who is nearer and more in front; nothing for who is out of the question.
+// Returns a score that is lower for agents that are near and in front. Returns nothing if the agent can't be selected.
 std::optional<f32> Score(u32 agent) {
-    constexpr f32 perHalfTurn = 10, perPriority = 750, worst = 4500;
+    constexpr f32 scorePerHalfTurn = 10, scorePerPriority = 750, maxScore = 4500;
     const CAgent *view = FindAgent(agent), *focus = FindAgent(AgentViewGetFocusAgent());
-    const std::optional<f32> priority = view && focus ? view->CategoryTest(s_round.mask) : std::nullopt;
+    const std::optional<f32> priority = view && focus ? view->CategoryTest(s_cycle.mask) : std::nullopt;
     if (!priority)
         return {};
-    const Vec2 to = Flat(view->Position() - focus->Position()), ahead = focus->Direction();
-    const f32 angle = std::fabs(std::atan2(ahead.x * to.y - ahead.y * to.x, Vec2Dot(ahead, to)));
-    const f32 score = angle / PI * perHalfTurn + perPriority * *priority + Vec2Length(to);
-    return score <= worst ? std::optional(score) : std::nullopt;
+    const Vec2 toAgent = Flat(view->Position() - focus->Position()), facing = focus->Direction();
+    const f32 angle = std::fabs(std::atan2(facing.x * toAgent.y - facing.y * toAgent.x, Vec2Dot(facing, toAgent)));
+    const f32 score = angle / PI * scorePerHalfTurn + scorePerPriority * *priority + Vec2Length(toAgent);
+    return score <= maxScore ? std::optional(score) : std::nullopt;
 }
 
-// From whom the player has selected, if the round is about such; else from the last one.
-u32 StepRound(u32 mask, bool isBackward, u32 from) {
-    if (mask != s_round.mask)
-        s_round = {mask};
-    std::vector<u32>& visited = s_round.visited;
-    if (Score(from)) {
-        s_round.current = from;
-        if (!std::ranges::count(visited, from))
-            visited.push_back(from);
+// Selects the next or the previous agent. Starts from `selected`, if the mask includes it, otherwise from the agent
+// that was visited last.
+u32 SelectNext(u32 mask, bool isBackward, u32 selected) {
+    if (mask != s_cycle.mask)
+        s_cycle = {mask};
+    std::vector<u32>& visited = s_cycle.visited;
+    if (Score(selected)) {
+        s_cycle.current = selected;
+        if (!std::ranges::count(visited, selected))
+            visited.push_back(selected);
     }
-    std::erase_if(visited, [](u32 agent) { return agent != s_round.current && !Score(agent); });
+    std::erase_if(visited, [](u32 agent) { return agent != s_cycle.current && !Score(agent); });
     if (isBackward)
         std::ranges::reverse(visited);
 
     u32 next = 0;
-    if (const auto at = std::ranges::find(visited, s_round.current); at != visited.end() && at + 1 != visited.end()) {
-        next = at[1];
+    const auto found = std::ranges::find(visited, s_cycle.current);
+    if (found != visited.end() && found + 1 != visited.end()) {
+        next = found[1];
     } else {
-        f32 best = NEVER;
+        f32 bestScore = NEVER;
         for (auto& [agent, view] : GetViews()) {
             const std::optional<f32> score = Score(agent);
-            if (score && (isBackward ? -*score : *score) < best && !std::ranges::count(visited, agent)) {
-                best = isBackward ? -*score : *score;
+            if (!score || std::ranges::count(visited, agent))
+                continue;
+            const f32 order = isBackward ? -*score : *score;
+            if (order < bestScore) {
+                bestScore = order;
                 next = agent;
             }
         }
-        if (!next && !visited.empty()) {                // all have had their turn
+        if (!next && !visited.empty()) {                // all agents have been visited: start again
             next = Score(visited.front()) ? visited.front() : 0;
             visited.erase(visited.begin());
         }
@@ -68,7 +73,7 @@ u32 StepRound(u32 mask, bool isBackward, u32 from) {
 
     if (isBackward)
         std::ranges::reverse(visited);
-    s_round.current = next;
+    s_cycle.current = next;
     AgentViewSelect(next);
     return next;
 }
@@ -76,16 +81,16 @@ u32 StepRound(u32 mask, bool isBackward, u32 from) {
 }  // namespace
 
 void PickOnAgentRemoved(u32 agent) {
-    std::vector<u32>& visited = s_round.visited;
-    auto at = std::ranges::find(visited, agent);
-    if (at == visited.end())
+    std::vector<u32>& visited = s_cycle.visited;
+    auto found = std::ranges::find(visited, agent);
+    if (found == visited.end())
         return;
-    at = visited.erase(at);
-    if (s_round.current == agent)
-        s_round.current = at != visited.end() ? *at : visited.empty() ? 0 : visited.front();
+    found = visited.erase(found);
+    if (s_cycle.current == agent)
+        s_cycle.current = found != visited.end() ? *found : visited.empty() ? 0 : visited.front();
 }
 
-void PickReset() { s_round = {}; }
+void PickReset() { s_cycle = {}; }
 
 }  // namespace IAgentView
 
@@ -93,23 +98,24 @@ using namespace IAgentView;
 
 u32 AgentViewTargetNearest(u32 mask) {
     PickReset();
-    return StepRound(mask, false, 0);
+    return SelectNext(mask, false, 0);
 }
-u32 AgentViewTargetNext(u32 mask) { return StepRound(mask, false, AgentViewGetSelection()); }
-u32 AgentViewTargetPrev(u32 mask) { return StepRound(mask, true, AgentViewGetSelection()); }
+u32 AgentViewTargetNext(u32 mask) { return SelectNext(mask, false, AgentViewGetSelection()); }
+u32 AgentViewTargetPrev(u32 mask) { return SelectNext(mask, true, AgentViewGetSelection()); }
 
-// A body that the ray passes counts before whatever is drawn of a figure beyond its body. Who stands between the camera
-// and its subject is only found by what is drawn.
+// If the ray hits the cylinder of an agent's body, that has precedence over other drawn parts. Agents between the
+// camera and its subject can only be picked by their drawn parts.
 u32 AgentViewPick(u32 mask, Vec2 screen) {
-    constexpr f32 perPriority = 200, nearestPart = 20, withoutFocus = 500, spread = 0.01f;
-    constexpr f32 hoverBegins = 0.025f, hoverEnds = 0.125f;         // so that a name doesn't flicker
+    constexpr f32 scorePerPriority = 200, minPartDistance = 20, defaultBodyDistance = 500, spread = 0.01f;
+    // The tolerance is larger for agents that are already hovered, so that their names don't flicker.
+    constexpr f32 hoverTolerance = 0.025f, hoveredTolerance = 0.125f;
     Vec3 origin, direction;
     GrTransUnproject(origin, false, screen);
     GrTransScreenDirection(direction, screen);
     f32 length = VIEW_DISTANCE;
     MapIntersectTerrain(origin, direction, length);
     const auto* focus = FindAgent(AgentViewGetFocusAgent());
-    const f32 nearestBody = focus ? 0.9f * Vec3Length(focus->Position() - origin) : withoutFocus;
+    const f32 minBodyDistance = focus ? 0.9f * Vec3Length(focus->Position() - origin) : defaultBodyDistance;
 
     struct Best {
         u32 agent = 0;
@@ -117,21 +123,21 @@ u32 AgentViewPick(u32 mask, Vec2 screen) {
     } body, part;
     for (auto& [agent, view] : GetViews()) {
         const std::optional<f32> priority = IsVisible(*view) && view->Alpha() ? view->CategoryTest(mask) : std::nullopt;
-        const f32 tolerance = view->Has(VIEW_HOVERED) ? hoverEnds : hoverBegins;
+        const f32 tolerance = view->Has(VIEW_HOVERED) ? hoveredTolerance : hoverTolerance;
         view->SetFlag(VIEW_HOVERED, priority && IsShown() && view->HitCylinder(origin, direction, length, tolerance));
         if (!priority)
             continue;
-        const auto consider = [&, agent = agent](Best& best, f32 distance, f32 nearest) {
-            const f32 score = std::min(length, perPriority * *priority + distance);
-            if (score > nearest && score <= best.score)
+        const auto consider = [&, agent = agent](Best& best, f32 distance, f32 minDistance) {
+            const f32 score = std::min(length, scorePerPriority * *priority + distance);
+            if (score > minDistance && score <= best.score)
                 best = {agent, score};
         };
         if (f32 distance = length; view->HitTest(origin, direction, distance))
-            consider(body, distance, nearestBody);
+            consider(body, distance, minBodyDistance);
         if (!body.agent)
             for (const auto& model : GetDrawnModels(*view))
                 if (f32 distance = length; GrModelIntersectRay(model.get(), origin, direction, spread, distance))
-                    consider(part, distance, nearestPart);
+                    consider(part, distance, minPartDistance);
     }
     return body.agent ? body.agent : part.agent;
 }

@@ -1,11 +1,12 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Finding an agent: under the pointer, or as the next one of a round through all around. AvApi.h has the operations.
+// Finds an agent under the pointer, or the next one when the player cycles through the targets. AvApi.h has the
+// functions.
 
 namespace IAgentView {
 
-void PickOnAgentRemoved(u32 agent);                     // its figure is about to go
+void PickOnAgentRemoved(u32 agent);                     // call this before its view is destroyed
 void PickReset();
 
 }  // namespace IAgentView

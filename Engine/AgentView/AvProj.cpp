@@ -14,7 +14,7 @@ struct Projectile {
     HandlePtr<HModel> model;
     ProjArc arc;
     f32 seconds;
-    u32 streak;                         // until that has begun
+    u32 streak;                         // 0 after it has been created
     f32 elapsed = 0;
 };
 std::vector<Projectile> s_projectiles;
@@ -22,54 +22,58 @@ std::vector<Projectile> s_projectiles;
 }  // namespace
 
 std::optional<ProjArc> ProjPlanArc(const Vec3& start, const Vec3& end, f32 seconds, std::span<const Vec3> ground) {
-    constexpr f32 usualGravity = 720, mostGravity = 7200, fastestRise = 5000, straightSeconds = 0.25f;
-    const Vec2 way = Flat(end - start);
-    const f32 length = Vec2Length(way);
+    constexpr f32 defaultGravity = 720, maxGravity = 7200, maxVerticalSpeed = 5000, maxStraightSeconds = 0.25f;
+    const Vec2 path = Flat(end - start);
+    const f32 length = Vec2Length(path);
     if (ground.empty() || length == 0)
         return {};
     const f32 drop = std::min(ground.back().z, end.z) - start.z;
-    f32 gravity = usualGravity;
-    for (const Vec3& point : ground.first(seconds > straightSeconds ? ground.size() - 1 : 0)) {
-        // At the time t the arc lies gravity * t * (seconds - t) above the straight line.
+    f32 gravity = defaultGravity;
+    for (const Vec3& point : ground.first(seconds > maxStraightSeconds ? ground.size() - 1 : 0)) {
+        // At the time t, the arc is gravity * t * (seconds - t) above the straight line.
         const f32 t = seconds * Vec2Length(Flat(point - start)) / length, bulge = t * (seconds - t);
         if (bulge > 0)
-            gravity = std::max(gravity, std::min((start.z + drop * t / seconds - point.z) / bulge, mostGravity));
+            gravity = std::max(gravity, std::min((start.z + drop * t / seconds - point.z) / bulge, maxGravity));
     }
-    const f32 rise = drop / seconds - gravity * seconds;
-    if (!(std::fabs(rise) <= fastestRise))
+    const f32 verticalSpeed = drop / seconds - gravity * seconds;
+    if (!(std::fabs(verticalSpeed) <= maxVerticalSpeed))
         return {};
-    return ProjArc{start, {way.x / seconds, way.y / seconds, rise}, gravity};
+    return ProjArc{start, {path.x / seconds, path.y / seconds, verticalSpeed}, gravity};
 }
 
 void ProjLaunch(u32 file, const Vec3& start, const Vec3& end, f32 seconds, u32 streak) {
-    constexpr f32 shortest = 12, longest = 5000;
+    constexpr f32 minLength = 12, maxLength = 5000;
     constexpr u32 sequenceFlying = 0xF60D3909;
     const f32 length = Vec2Length(Flat(end - start));
     std::vector<Vec3> ground;
-    if (!(length >= shortest && length <= longest) || seconds <= 0 ||
+    if (!(length >= minLength && length <= maxLength) || seconds <= 0 ||
         !MapQueryTerrainLine(Flat(start), Flat(end), ground))
         return;
     const std::optional<ProjArc> arc = ProjPlanArc(start, end, seconds, ground);
-    if (HandlePtr<HModel> model = arc ? ModelOfFile(file, start) : nullptr) {
-        ModelPlaySequenceById(model.get(), sequenceFlying, MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD);
-        s_projectiles.push_back({std::move(model), *arc, seconds, streak});
-    }
+    HandlePtr<HModel> model = arc ? ModelOfFile(file, start) : nullptr;
+    if (!model)
+        return;
+    ModelPlaySequenceById(model.get(), sequenceFlying, MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD);
+    s_projectiles.push_back({std::move(model), *arc, seconds, streak});
 }
 
 void ProjCollectModels(std::vector<HGrModel>& models, f32 seconds) {
-    constexpr f32 tooLate = 1;
-    std::erase_if(s_projectiles, [&](Projectile& p) {
-        p.elapsed += seconds;
-        if (p.elapsed > p.seconds) {
-            if (p.elapsed - p.seconds < tooLate)
-                AvSoundPlayModelSlot(p.model.get(), SOUND_IMPACT, p.arc.At(p.seconds), false);
+    constexpr f32 maxSoundDelay = 1;
+    std::erase_if(s_projectiles, [&](Projectile& projectile) {
+        projectile.elapsed += seconds;
+        if (projectile.elapsed > projectile.seconds) {
+            if (projectile.elapsed - projectile.seconds < maxSoundDelay)
+                AvSoundPlayModelSlot(projectile.model.get(), SOUND_IMPACT, projectile.arc.At(projectile.seconds),
+                                     false);
             return true;
         }
-        const Vec3 forward = Vec3Normalize(p.arc.velocity + Vec3{0, 0, 2 * p.arc.gravity * p.elapsed});
+        const Vec3 forward =
+            Vec3Normalize(projectile.arc.velocity + Vec3{0, 0, 2 * projectile.arc.gravity * projectile.elapsed});
         const Vec3 up = Vec3Normalize(UP - forward * Vec3Dot(UP, forward));
-        ModelSetPositionFacing(p.model.get(), p.arc.At(p.elapsed), forward, up);
-        ModelRender(p.model.get(), &models, seconds, 0);
-        AvStreakCreate(std::exchange(p.streak, 0), p.model.get(), p.seconds - p.elapsed);
+        ModelSetPositionFacing(projectile.model.get(), projectile.arc.At(projectile.elapsed), forward, up);
+        ModelRender(projectile.model.get(), &models, seconds, 0);
+        AvStreakCreate(std::exchange(projectile.streak, 0), projectile.model.get(),
+                       projectile.seconds - projectile.elapsed);
         return false;
     });
 }

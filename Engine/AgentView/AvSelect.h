@@ -1,7 +1,8 @@
 #pragma once
 #include "Engine/Map/MapOverlay.h"
 
-// Whom the player has selected, whom the game picks for him, and who is under his pointer. AvApi.h has what he can do.
+// The agent that the player has selected, the one that is selected automatically, and the one under the pointer.
+// AvApi.h has the functions for them.
 
 namespace IAgentView {
 
@@ -11,8 +12,8 @@ void SelectTick(f32 seconds);
 void SelectSuspend(bool on);                            // while everything is hidden
 
 void SelectAgentAppeared(u32 agent);
-void SelectAgentLeaving(u32 agent, bool isCharacter);   // a character is selected again when it comes back
-void SelectAgentChanged(u32 agent);                     // its ring and what the windows show of it
+void SelectAgentLeaving(u32 agent, bool isCharacter);   // a character is selected again when it reappears
+void SelectAgentChanged(u32 agent);                     // updates its ring and the windows
 
 HandlePtr<HMapOverlay> SelectRingCreate(bool isHostile, f32 radius);
 

@@ -15,46 +15,47 @@ namespace IAgentView {
 
 namespace {
 
-constexpr u32 LINK_STREAK = 0x5D820664, KINDS = 12;
+constexpr u32 LINK_STREAK = 0x5D820664, KIND_COUNT = 12;
 using Ends = std::array<Vec3, 2>;
 
 class CStreak {
 public:
     CStreak(const Streak& kind, HModel source, const Ends& start, f32 seconds);
-    bool Step(f32 seconds);                             // false: it has faded
+    bool Step(f32 seconds);                             // false when it has faded out
     HGrModel Model() const { return m_model.get(); }
 
 private:
     struct Edge {
         Ends ends;
         f32  alpha;
-        u32  number;
+        u32  index;
     };
     void Emit(u32 count);
     void Build();
 
     const Streak* m_kind;
     HandlePtr<HModel> m_source;
-    f32  m_lifetime, m_age = 0, m_sinceLast = 0;
+    f32  m_lifetime, m_age = 0, m_secondsSinceEmit = 0;
     u32  m_emitted = 0;
-    Ends m_last, m_beforeLast;
-    std::deque<Edge> m_edges;                           // the oldest first; a segment lies between two
+    Ends m_previous, m_beforePrevious;
+    std::deque<Edge> m_edges;                           // oldest first; there is a segment between each two
     HandlePtr<HGrDynaset> m_geometry;
     HandlePtr<HGrModel> m_model;
 };
 std::vector<CStreak> s_streaks;
 
 CStreak::CStreak(const Streak& kind, HModel source, const Ends& start, f32 seconds)
-    : m_kind(&kind), m_source(HandleDuplicate(source)), m_lifetime(seconds), m_last(start), m_beforeLast(start),
+    : m_kind(&kind), m_source(HandleDuplicate(source)), m_lifetime(seconds), m_previous(start), m_beforePrevious(start),
       m_edges{{start, f32(kind.alpha), 0}}, m_geometry(GrDynasetCreate(GrColoredVertex::FORMAT, 0)) {
-    constexpr GrColor plain = 0xFFC04040;
+    constexpr GrColor defaultColor = 0xFFC04040;
     const HandlePtr<HGrTexture> texture(kind.textureFile
                                             ? GrTextureCreateFromFile(FileIdToName(kind.textureFile), GR_TEX_DYNAMIC)
-                                            : GrTextureCreateSolid(plain, GR_TEX_DYNAMIC));
+                                            : GrTextureCreateSolid(defaultColor, GR_TEX_DYNAMIC));
     GrTextureAdjust(texture.get(), 0, 1, f32(kind.hue) * TURN / 100, std::max(1 + f32(kind.saturation) / 100, 0.0f),
                     std::max(1 + f32(kind.brightness) / 100, 0.0f));
-    const auto material = GrPlainMaterial(texture.get(), GR_BLEND_BY_ALPHA, GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_ALPHA,
-                                     GR_MATERIAL_NEEDS_TEXTURES | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED);
+    const auto material =
+        GrPlainMaterial(texture.get(), GR_BLEND_BY_ALPHA, GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_ALPHA,
+                        GR_MATERIAL_NEEDS_TEXTURES | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED);
     m_model = GrPlainModel(m_geometry.get(), material.get(), GR_LAYER_EFFECTS);
 }
 
@@ -64,7 +65,7 @@ bool CStreak::Step(f32 seconds) {
     while (m_edges.size() > 1 && m_edges[1].alpha == 0)
         m_edges.pop_front();
     m_age += seconds;
-    m_sinceLast += seconds;
+    m_secondsSinceEmit += seconds;
     const u32 due = u32(f32(m_kind->segments) * std::min(m_age / m_lifetime, 1.0f));
     if (due > m_emitted)
         Emit(due - m_emitted);
@@ -73,38 +74,38 @@ bool CStreak::Step(f32 seconds) {
 }
 
 void CStreak::Emit(u32 count) {
-    Ends now;
-    if (!LinkPointFindAll(m_source.get(), LINK_STREAK, now)) {
+    Ends current;
+    if (!LinkPointFindAll(m_source.get(), LINK_STREAK, current)) {
         m_emitted = m_kind->segments;
         return;
     }
-    if (HasJumped(m_last[0], now[0], std::exchange(m_sinceLast, 0))) {
+    if (HasJumped(m_previous[0], current[0], std::exchange(m_secondsSinceEmit, 0))) {
         m_emitted += count;
-        m_edges = {{now, f32(m_kind->alpha), m_emitted}};
-        m_last = m_beforeLast = now;
+        m_edges = {{current, f32(m_kind->alpha), m_emitted}};
+        m_previous = m_beforePrevious = current;
         return;
     }
     const f32 oldAlpha = m_edges.back().alpha;
     for (u32 i = 1; i <= count; ++i) {
-        const f32 m = f32(i) / f32(count);
-        m_edges.push_back({{BlendThreePoints(now[0], m_last[0], m_beforeLast[0], m),
-                            BlendThreePoints(now[1], m_last[1], m_beforeLast[1], m)},
-                           std::lerp(oldAlpha, f32(m_kind->alpha), m), ++m_emitted});
+        const f32 fraction = f32(i) / f32(count);
+        m_edges.push_back({{BlendThreePoints(current[0], m_previous[0], m_beforePrevious[0], fraction),
+                            BlendThreePoints(current[1], m_previous[1], m_beforePrevious[1], fraction)},
+                           std::lerp(oldAlpha, f32(m_kind->alpha), fraction), ++m_emitted});
     }
-    m_beforeLast = std::exchange(m_last, now);
+    m_beforePrevious = std::exchange(m_previous, current);
 }
 
 void CStreak::Build() {
     constexpr f32 repeatsPerSegment = 0.1f;
-    const u32 edges = u32(m_edges.size()), drawn = edges > 1 ? edges : 0;
-    auto* vertex = static_cast<GrColoredVertex*>(GrDynasetLockVertices(m_geometry.get(), 2 * drawn));
-    u16* index = GrDynasetLockIndices(m_geometry.get(), 6 * (edges - 1));
+    const u32 edgeCount = u32(m_edges.size()), drawnCount = edgeCount > 1 ? edgeCount : 0;
+    auto* vertex = static_cast<GrColoredVertex*>(GrDynasetLockVertices(m_geometry.get(), 2 * drawnCount));
+    u16* index = GrDynasetLockIndices(m_geometry.get(), 6 * (edgeCount - 1));
     Box box;
-    for (u32 i = 0; i < drawn; ++i) {
+    for (u32 i = 0; i < drawnCount; ++i) {
         const Edge& edge = m_edges[i];
         for (u32 end : {0, 1}) {
             *vertex++ = {
-                edge.ends[end], MathRoundU(edge.alpha) << 24, {repeatsPerSegment * f32(edge.number), f32(1 - end)}};
+                edge.ends[end], MathRoundU(edge.alpha) << 24, {repeatsPerSegment * f32(edge.index), f32(1 - end)}};
             box.Add(edge.ends[end]);
         }
         if (i)
@@ -112,15 +113,15 @@ void CStreak::Build() {
                 *index++ = u16(2 * (i - 1) + corner);
     }
     GrDynasetUnlockIndices(m_geometry.get());
-    GrDynasetUnlockVertices(m_geometry.get(), drawn ? box.min : Vec3{}, drawn ? box.max : Vec3{});
-    ModelSetUniformScale(m_model.get(), 1);             // so that it learns its new bounds
+    GrDynasetUnlockVertices(m_geometry.get(), drawnCount ? box.min : Vec3{}, drawnCount ? box.max : Vec3{});
+    ModelSetUniformScale(m_model.get(), 1);             // updates the model's bounds
 }
 
 }  // namespace
 
 void AvStreakCreate(u32 kind, HModel model, f32 seconds) {
     Ends start;
-    if (kind && kind < KINDS && model && seconds > 0 && LinkPointFindAll(model, LINK_STREAK, start))
+    if (kind && kind < KIND_COUNT && model && seconds > 0 && LinkPointFindAll(model, LINK_STREAK, start))
         s_streaks.emplace_back(ConstStreakGet(kind), model, start, seconds);
 }
 

@@ -1,11 +1,12 @@
 #pragma once
 #include "Engine/Model/MdlApi.h"
 
-// The band that a blade or an arrow leaves in the air: swept by two places of its model, and fading behind them.
+// The trail of a blade or an arrow. It connects the previous positions of two points on the model, and fades out.
 
 namespace IAgentView {
 
-// Kinds are those of ConstStreakGet. Nothing comes of kind 0, of no model, or of one without those places.
+// `kind` is an index for ConstStreakGet. There is no trail if it is 0, or if the model is null or doesn't have the two
+// points.
 void AvStreakCreate(u32 kind, HModel model, f32 seconds);
 void AvStreakStepAll(std::vector<HGrModel>& models, f32 seconds);
 void AvStreakShutdown();

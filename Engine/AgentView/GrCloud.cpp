@@ -11,25 +11,25 @@ using IAgentView::Box;
 
 namespace {
 
-constexpr u32 MOST_TABLE_ENTRIES = 256, TURNS = 16;
+constexpr u32 MAX_TABLE_ENTRIES = 256, ROTATION_COUNT = 16;
 
 struct Particle {
     Vec3 position, velocity, acceleration;
     f32  age, lifetime;
-    u32  turn;
+    u32  rotation;
 };
 
 struct Emitter {
     GrEmitterDesc desc;
-    bool isSensible = false, isEnabled = true;
-    f32  waited = 0;
+    bool isValid = false, isEnabled = true;
+    f32  pendingSeconds = 0;
     GrMatrix34 matrix = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
-    Vec3 lastPosition, lastVelocity;    // when it last emitted
-    f32  sinceLast = 0;
+    Vec3 lastPosition, lastVelocity;    // when it last emitted particles
+    f32  secondsSinceEmit = 0;
     HandlePtr<HGrModel> model;
     u32  parts = 0;
 
-    Vec3 Place(Vec3& position) const;
+    Vec3 GetOffset(Vec3& position) const;
 };
 
 class CGrCloud final : public CGrEffect {
@@ -38,7 +38,7 @@ public:
 
     u32 GetVertexCount() const override { return u32(particles.size()) * (desc.isQuads ? 4 : 3); }
     u32 GetIndexCount() const override { return desc.isQuads ? u32(particles.size()) * 6 : 0; }
-    bool Move(Particle& particle, f32 seconds) const;   // false: it has died
+    bool Move(Particle& particle, f32 seconds) const;   // false when its lifetime is over
     void Emit(Emitter& emitter, f32 seconds);
 
     GrCloudDesc desc;                   // with the largest size
@@ -51,14 +51,15 @@ public:
     bool wasUpdated = false;
 
 private:
-    void Output(Vertex* vertices, u16* indices, const GrMatrix34& world, const GrMatrix34& view, bool sorts) override;
+    void Output(Vertex* vertices, u16* indices, const GrMatrix34& world, const GrMatrix34& view,
+                bool needsSorting) override;
 };
 
 CGrCloud& Get(HGrCloud handle) { return GrEffectGet<CGrCloud>(handle); }
 Vec3 Row(const GrMatrix34& matrix, u32 row) { return {matrix.m[row][0], matrix.m[row][1], matrix.m[row][2]}; }
 
-// A place within its shape, from the position; a mesh has its own positions.
-Vec3 Emitter::Place(Vec3& position) const {
+// Returns a random offset within the emitter's shape. For a mesh, it also sets `position` to one of its vertices.
+Vec3 Emitter::GetOffset(Vec3& position) const {
     const GrRange& radius = desc.radius;
     switch (desc.shape) {
     case GrEmitterShape::Ring: {
@@ -89,76 +90,82 @@ Vec3 Emitter::Place(Vec3& position) const {
     return RandomVectorInHemisphere(radius, bone.TransformVector(normal));
 }
 
-bool CGrCloud::Move(Particle& p, f32 seconds) const {
-    if ((p.age += seconds) > p.lifetime)
+bool CGrCloud::Move(Particle& particle, f32 seconds) const {
+    particle.age += seconds;
+    if (particle.age > particle.lifetime)
         return false;
-    // Drag brings it to rest at most, however long the step is.
+    // Drag can only stop the particle, however long the step is.
     const f32 drag = seconds > 0 ? -std::expm1(-desc.drag * seconds) / seconds : 0;
-    const Vec3 from = p.position, acceleration = p.acceleration - p.velocity * drag;
-    Vec3 before = p.velocity;
-    p.position += (p.velocity + acceleration * (seconds / 2)) * seconds;
-    p.velocity += acceleration * seconds;
+    const Vec3 start = particle.position, acceleration = particle.acceleration - particle.velocity * drag;
+    Vec3 velocityBefore = particle.velocity;
+    particle.position += (particle.velocity + acceleration * (seconds / 2)) * seconds;
+    particle.velocity += acceleration * seconds;
     for (const auto& [plane, response, damping] : planes) {
         const Vec3& normal = plane.normal;
-        const f32 was = Vec3Dot(normal, from) + plane.distance, is = Vec3Dot(normal, p.position) + plane.distance;
-        if (was <= 0 || is > 0)
+        const f32 distanceBefore = Vec3Dot(normal, start) + plane.distance;
+        const f32 distanceAfter = Vec3Dot(normal, particle.position) + plane.distance;
+        if (distanceBefore <= 0 || distanceAfter > 0)
             continue;
         if (response == GrPlaneResponse::Kill)
             return false;
-        const f32 part = was / (was - is);
-        p.position = from + (p.position - from) * part;
-        p.velocity = before + (p.velocity - before) * part;
+        const f32 fraction = distanceBefore / (distanceBefore - distanceAfter);
+        particle.position = start + (particle.position - start) * fraction;
+        particle.velocity = velocityBefore + (particle.velocity - velocityBefore) * fraction;
         if (response == GrPlaneResponse::Stop) {
-            p.velocity = p.acceleration = before = {};
+            particle.velocity = particle.acceleration = velocityBefore = {};
             continue;
         }
-        // One that slides, or would leave the plane as it is, keeps to it from now on.
-        const bool bounces = response == GrPlaneResponse::Bounce && Vec3Dot(normal, p.velocity) <= 0;
+        // A particle that doesn't bounce stays on the plane from now on.
+        const bool bounces = response == GrPlaneResponse::Bounce && Vec3Dot(normal, particle.velocity) <= 0;
         if (!bounces)
-            p.acceleration -= normal * Vec3Dot(normal, p.acceleration);
-        for (Vec3* velocity : {&p.velocity, &before})
+            particle.acceleration -= normal * Vec3Dot(normal, particle.acceleration);
+        for (Vec3* velocity : {&particle.velocity, &velocityBefore})
             *velocity = (*velocity - normal * ((bounces ? 2 : 1) * Vec3Dot(normal, *velocity))) * (1 - damping);
-        p.position += p.velocity * ((1 - part) * seconds);
+        particle.position += particle.velocity * ((1 - fraction) * seconds);
     }
     return true;
 }
 
-// Particles are born along a smooth curve from where it last emitted, and are as old as that makes them.
-void CGrCloud::Emit(Emitter& e, f32 seconds) {
-    const f32 interval = e.desc.interval;
-    e.sinceLast += seconds;
-    if ((e.waited += seconds) < interval)
+// Creates particles along a smooth curve from the position at which the emitter last emitted. Each is as old as if it
+// had been created when the emitter was there.
+void CGrCloud::Emit(Emitter& emitter, f32 seconds) {
+    const f32 interval = emitter.desc.interval;
+    emitter.secondsSinceEmit += seconds;
+    emitter.pendingSeconds += seconds;
+    if (emitter.pendingSeconds < interval)
         return;
-    if (e.waited > desc.lifetime.max)                   // those would be dead already
-        e.waited -= std::floor((e.waited - desc.lifetime.max) / interval) * interval;
-    const f32 span = std::exchange(e.sinceLast, 0);
-    const Vec3 now = e.matrix.TransformPoint({});
-    if (IAgentView::HasJumped(e.lastPosition, now, span)) {
-        e.lastPosition = now;
-        e.lastVelocity = {};
+    if (emitter.pendingSeconds > desc.lifetime.max)     // older particles would be gone already
+        emitter.pendingSeconds -= std::floor((emitter.pendingSeconds - desc.lifetime.max) / interval) * interval;
+    const f32 span = std::exchange(emitter.secondsSinceEmit, 0);
+    const Vec3 current = emitter.matrix.TransformPoint({});
+    if (IAgentView::HasJumped(emitter.lastPosition, current, span)) {
+        emitter.lastPosition = current;
+        emitter.lastVelocity = {};
     }
-    const Vec3 way = now - e.lastPosition, bend = e.lastVelocity * span - way;
-    for (u32 births = u32(e.waited / interval); births; --births) {
-        e.waited = std::max(e.waited - interval, 0.0f);
+    const Vec3 path = current - emitter.lastPosition, curve = emitter.lastVelocity * span - path;
+    for (u32 births = u32(emitter.pendingSeconds / interval); births; --births) {
+        emitter.pendingSeconds = std::max(emitter.pendingSeconds - interval, 0.0f);
         if (particles.size() >= MAX_VERTICES / 4)
             continue;
-        const f32 s = std::max(1 - e.waited / span, 0.0f);
-        Vec3 position = e.lastPosition + way * s + bend * (s * (1 - s) * (1 - s));
-        const Vec3 pathVelocity = (way + bend * ((1 - s) * (1 - 3 * s))) * (1 / span), offset = e.Place(position);
+        const f32 fraction = std::max(1 - emitter.pendingSeconds / span, 0.0f);
+        Vec3 position = emitter.lastPosition + path * fraction + curve * (fraction * (1 - fraction) * (1 - fraction));
+        const Vec3 pathVelocity = (path + curve * ((1 - fraction) * (1 - 3 * fraction))) * (1 / span);
+        const Vec3 offset = emitter.GetOffset(position);
         Particle particle = {position + offset,
-                             e.desc.velocity + pathVelocity * e.desc.pathSpeed.Random() +
-                                 offset * e.desc.outwardSpeed.Random() + RandomVectorInRange(e.desc.randomSpeed),
-                             desc.gravity * (1 / e.desc.mass.Random()) + desc.push,
-                             0, desc.lifetime.Random(), RandomU32() % TURNS};
-        if (Move(particle, e.waited))
+                             emitter.desc.velocity + pathVelocity * emitter.desc.pathSpeed.Random() +
+                                 offset * emitter.desc.outwardSpeed.Random() +
+                                 RandomVectorInRange(emitter.desc.randomSpeed),
+                             desc.gravity * (1 / emitter.desc.mass.Random()) + desc.push,
+                             0, desc.lifetime.Random(), RandomU32() % ROTATION_COUNT};
+        if (Move(particle, emitter.pendingSeconds))
             particles.push_back(particle);
     }
-    e.lastPosition = now;
-    e.lastVelocity = way * (1 / span);
+    emitter.lastPosition = current;
+    emitter.lastVelocity = path * (1 / span);
 }
 
-void CGrCloud::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const GrMatrix34& view, bool sorts) {
-    if (sorts)
+void CGrCloud::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const GrMatrix34& view, bool needsSorting) {
+    if (needsSorting)
         std::ranges::sort(particles, {},
                           [&](const Particle& p) { return -Vec3Dot(Row(view, 2), world.TransformVector(p.position)); });
     const f32 scale = Vec3Length(Row(world, 0));
@@ -170,22 +177,22 @@ void CGrCloud::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const
         const f32 size = sizes.At(p.age) * scale;
         Vec3 right = screenRight * size, up = screenUp * size;
         if (desc.isFlat) {
-            const f32 angle = f32(p.turn) * TURN / TURNS, side = size * std::numbers::sqrt2_v<f32> / 2;
+            const f32 angle = f32(p.rotation) * TURN / ROTATION_COUNT, side = size * std::numbers::sqrt2_v<f32> / 2;
             right = {side * std::cos(angle), side * std::sin(angle), 0};
             up = {-right.y, right.x, 0};
         }
-        // The first cell also says where in the round of cells a particle begins.
+        // The first cell also determines with which cell a particle begins.
         const u32 cell = sheet.first + (sheet.first + u32(std::min(sheet.rate * p.age, 1e9f))) % sheet.count;
         const Vec2 corner = {f32(cell % sheet.columns), f32(cell / sheet.columns)};
         const GrColor color = colors.At(p.age);
-        const auto put = [&](f32 u, f32 v) {
+        const auto addVertex = [&](f32 u, f32 v) {
             *vertex++ = {centre + right * (u - 0.5f) + up * (0.5f - v), color, (corner + Vec2{u, v}) * cellSize};
         };
         if (!desc.isQuads) {
-            put(0.5f, -1), put(1.5f, 1), put(-0.5f, 1);
+            addVertex(0.5f, -1), addVertex(1.5f, 1), addVertex(-0.5f, 1);
             continue;
         }
-        put(0, 0), put(1, 0), put(1, 1), put(0, 1);
+        addVertex(0, 0), addVertex(1, 0), addVertex(1, 1), addVertex(0, 1);
         for (u32 offset : {0, 1, 3, 3, 1, 2})
             *index++ = u16(first + offset);
         first += 4;
@@ -206,24 +213,25 @@ HGrCloud GrCloudCreate(const GrCloudDesc& desc) {
 }
 
 bool GrCloudAddEmitter(HGrCloud handle, const GrEmitterDesc& desc) {
-    constexpr f32 mostInALife = 100'000;
+    constexpr f32 maxParticlesPerLife = 100'000;
     CGrCloud& cloud = Get(handle);
-    const bool isSensible = desc.interval * mostInALife >= cloud.desc.lifetime.max && std::isfinite(desc.interval) &&
-                            desc.mass.min > 0 && IsFinite(desc.velocity) &&
-                            std::ranges::all_of(std::array{desc.radius, desc.pathSpeed, desc.outwardSpeed,
-                                                           desc.randomSpeed, desc.mass}, &GrRange::IsValid);
-    cloud.emitters.push_back({.desc = desc, .isSensible = isSensible, .waited = desc.interval});
-    return isSensible;
+    const bool isValid =
+        desc.interval * maxParticlesPerLife >= cloud.desc.lifetime.max && std::isfinite(desc.interval) &&
+        desc.mass.min > 0 && IsFinite(desc.velocity) &&
+        std::ranges::all_of(std::array{desc.radius, desc.pathSpeed, desc.outwardSpeed, desc.randomSpeed, desc.mass},
+                            &GrRange::IsValid);
+    cloud.emitters.push_back({.desc = desc, .isValid = isValid, .pendingSeconds = desc.interval});
+    return isValid;
 }
 
 void GrCloudSetEmitterTransform(HGrCloud handle, u32 emitter, const GrMatrix34& matrix) {
     CGrCloud& cloud = Get(handle);
     if (emitter >= cloud.emitters.size())
         return;
-    Emitter& e = cloud.emitters[emitter];
-    e.matrix = matrix;
-    if (!cloud.wasUpdated || !e.isEnabled)
-        e.lastPosition = matrix.TransformPoint({});
+    Emitter& data = cloud.emitters[emitter];
+    data.matrix = matrix;
+    if (!cloud.wasUpdated || !data.isEnabled)
+        data.lastPosition = matrix.TransformPoint({});
 }
 
 void GrCloudSetEmitterModel(HGrCloud handle, u32 emitter, HGrModel model, u32 parts) {
@@ -239,12 +247,12 @@ void GrCloudEnableEmitter(HGrCloud handle, u32 emitter, bool on) {
 }
 
 void GrCloudSetColors(HGrCloud handle, std::span<const GrKey<GrColor>> keys) {
-    Get(handle).colors.Set(keys, Get(handle).desc.lifetime.max, MOST_TABLE_ENTRIES);
+    Get(handle).colors.Set(keys, Get(handle).desc.lifetime.max, MAX_TABLE_ENTRIES);
 }
 
 void GrCloudSetSizes(HGrCloud handle, std::span<const GrKey<f32>> keys) {
     CGrCloud& cloud = Get(handle);
-    cloud.sizes.Set(keys, cloud.desc.lifetime.max, MOST_TABLE_ENTRIES);
+    cloud.sizes.Set(keys, cloud.desc.lifetime.max, MAX_TABLE_ENTRIES);
     cloud.desc.size = std::ranges::max(keys, {}, &GrKey<f32>::value).value;
 }
 
@@ -265,7 +273,7 @@ bool GrCloudUpdate(HGrCloud handle, f32 seconds) {
         return !cloud.particles.empty();
     std::erase_if(cloud.particles, [&](Particle& p) { return !cloud.Move(p, seconds) || !IsFinite(p.position); });
     for (Emitter& emitter : cloud.emitters)
-        if (emitter.isSensible && emitter.isEnabled)
+        if (emitter.isValid && emitter.isEnabled)
             cloud.Emit(emitter, seconds);
     Box box;
     for (const Particle& particle : cloud.particles)
@@ -278,8 +286,8 @@ bool GrCloudUpdate(HGrCloud handle, f32 seconds) {
 void GrCloudStopEmitting(HGrCloud handle) { Get(handle).emitters.clear(); }
 
 f32 GrCloudGetTimeLeft(HGrCloud handle) {
-    f32 longest = 0;
+    f32 maxSeconds = 0;
     for (const Particle& particle : Get(handle).particles)
-        longest = std::max(longest, particle.lifetime - particle.age);
-    return longest;
+        maxSeconds = std::max(maxSeconds, particle.lifetime - particle.age);
+    return maxSeconds;
 }

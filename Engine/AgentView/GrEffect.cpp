@@ -19,10 +19,10 @@ GrColor Mix(GrColor a, GrColor b, f32 t) {
 f32 GrRange::Random() const { return min == max ? min : min + RandomFloat() * (max - min); }
 
 template <typename T>
-void GrLifeTable<T>::Set(std::span<const GrKey<T>> keys, f32 lifetime, u32 mostEntries) {
+void GrLifeTable<T>::Set(std::span<const GrKey<T>> keys, f32 lifetime, u32 maxEntries) {
     constexpr f32 entriesPerSecond = 60;
     ASSERT(!keys.empty() && lifetime > 0);
-    const u32 last = keys.size() > 1 ? u32(std::min(lifetime * entriesPerSecond, f32(mostEntries - 1))) : 0;
+    const u32 last = keys.size() > 1 ? u32(std::min(lifetime * entriesPerSecond, f32(maxEntries - 1))) : 0;
     m_rate = f32(last) / lifetime;
     m_values.clear();
     for (u32 entry = 0, key = 0; entry <= last; ++entry) {
@@ -38,7 +38,7 @@ void GrLifeTable<T>::Set(std::span<const GrKey<T>> keys, f32 lifetime, u32 mostE
 template class GrLifeTable<f32>;
 template class GrLifeTable<GrColor>;
 
-// From 0 on it fills the ball evenly.
+// If the minimum length is 0, the vectors are evenly distributed in the ball.
 Vec3 RandomVectorInRange(const GrRange& length) {
     if (length.min == 0 && length.max == 0)
         return {};

@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
-// What clouds, lightning and streaks share: geometry that a model carries and that is made anew for each picture. Their
-// values come from model files; what makes no sense is refused when it is added.
+// The base of clouds, lightning and streaks: a model's geometry that is calculated again for each frame. The values
+// come from model files. Invalid ones are rejected when they are added.
 
 struct GrRange {
     f32 min = 0, max = 0;
@@ -20,12 +20,12 @@ struct GrKey {
     T   value;
 };
 
-// A value over the life of a particle or bolt, looked up by its age.
+// A value that changes over the life of a particle or bolt.
 template <typename T>
 class GrLifeTable {
 public:
     explicit GrLifeTable(T value) : m_values{value} {}
-    void Set(std::span<const GrKey<T>> keys, f32 lifetime, u32 mostEntries);
+    void Set(std::span<const GrKey<T>> keys, f32 lifetime, u32 maxEntries);
     T At(f32 age) const { return m_values[std::min(size_t(age * m_rate + 0.5f), m_values.size() - 1)]; }
 
 private:
@@ -47,9 +47,9 @@ public:
                         const GrMatrix34* matrices, const GrMatrix34& view, bool& preTransformed, u32 drawFlags) final;
 
 protected:
-    // Writes them as they stand in the world.
+    // Writes the vertices in world coordinates.
     virtual void Output(Vertex* vertices, u16* indices, const GrMatrix34& world, const GrMatrix34& view,
-                        bool sorts) = 0;
+                        bool needsSorting) = 0;
 };
 
 template <typename Effect>

@@ -4,18 +4,18 @@
 
 namespace {
 
-constexpr u32 MOST_ENDS = 32;
-constexpr GrRange EITHER_WAY = {-1, 1};
+constexpr u32 MAX_ENDS = 32;
+constexpr GrRange MINUS_1_TO_1 = {-1, 1};
 
 struct Source : GrBoltEnd {
-    f32 interval, waited;
+    f32 interval, pendingSeconds;
     u32 targets;
 };
 struct Bolt {
     Vec3 start, end;
     u32  source, target;
     f32  lifetime, age = 0, phase = 0;
-    std::vector<Vec2> offsets;          // from the straight line, in lengths of the bolt; both ends included
+    std::vector<Vec2> offsets;          // from the straight line, as fractions of its length; includes both ends
 };
 
 class CGrLightning final : public CGrEffect {
@@ -24,7 +24,7 @@ public:
 
     u32 GetVertexCount() const override { return u32(bolts.size()) * (desc.segments + 1) * 2; }
     u32 GetIndexCount() const override { return u32(bolts.size()) * desc.segments * 6; }
-    void Shape(Bolt& bolt) const;
+    void GenerateShape(Bolt& bolt) const;
     void Spawn(u32 source, u32 targetMask);
 
     const GrLightningDesc desc;
@@ -32,16 +32,17 @@ public:
     std::vector<GrBoltEnd> targets;
     std::vector<Bolt> bolts;
     GrLifeTable<GrColor> colors{0xFFFFFFFF};
-    f32 sinceShaped = 0, textureOffset = 0;
+    f32 secondsSinceShaped = 0, textureOffset = 0;
 
 private:
     void Displace(std::vector<Vec2>& offsets, u32 from, u32 to) const;
-    void Output(Vertex* vertices, u16* indices, const GrMatrix34& world, const GrMatrix34& view, bool sorts) override;
+    void Output(Vertex* vertices, u16* indices, const GrMatrix34& world, const GrMatrix34& view,
+                bool needsSorting) override;
 };
 
 CGrLightning& Get(HGrLightning handle) { return GrEffectGet<CGrLightning>(handle); }
 
-Vec3 PointAround(const GrBoltEnd& end, const Vec3& other) {
+Vec3 GetRandomPoint(const GrBoltEnd& end, const Vec3& other) {
     if (end.shape != GrBoltShape::Ring)
         return end.position +
                RandomVectorInHemisphere(end.radius, end.shape == GrBoltShape::Ball ? Vec3{} : other - end.position);
@@ -53,13 +54,14 @@ void CGrLightning::Displace(std::vector<Vec2>& offsets, u32 from, u32 to) const 
     if (to - from < 2)
         return;
     const u32 middle = from + (to - from) / 2;
-    const f32 reach = desc.jaggedness * f32(to - from) / f32(desc.segments);
-    offsets[middle] = (offsets[from] + offsets[to]) * 0.5f + Vec2{EITHER_WAY.Random(), EITHER_WAY.Random()} * reach;
+    const f32 maxOffset = desc.jaggedness * f32(to - from) / f32(desc.segments);
+    offsets[middle] =
+        (offsets[from] + offsets[to]) * 0.5f + Vec2{MINUS_1_TO_1.Random(), MINUS_1_TO_1.Random()} * maxOffset;
     Displace(offsets, from, middle);
     Displace(offsets, middle, to);
 }
 
-void CGrLightning::Shape(Bolt& bolt) const {
+void CGrLightning::GenerateShape(Bolt& bolt) const {
     bolt.offsets.resize(desc.segments + 2);
     Displace(bolt.offsets, 0, desc.segments + 1);
     bolt.phase = RandomFloat();
@@ -73,39 +75,41 @@ void CGrLightning::Spawn(u32 source, u32 targetMask) {
         candidates &= candidates - 1;
     const u32 target = MathLowBit(candidates);
     const GrBoltEnd &from = sources[source], &to = targets[target];
-    Shape(bolts.emplace_back(Bolt{PointAround(from, to.position), PointAround(to, from.position), source, target,
-                                  desc.lifetime.Random()}));
+    GenerateShape(bolts.emplace_back(Bolt{GetRandomPoint(from, to.position), GetRandomPoint(to, from.position), source,
+                                          target, desc.lifetime.Random()}));
 }
 
 void CGrLightning::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const GrMatrix34& view, bool) {
     GrMatrix34 camera = view;
     GrMatrixInvert(camera);
-    const Vec3 eye = camera.TransformPoint({});
-    const u32 n = desc.segments;
+    const Vec3 cameraPosition = camera.TransformPoint({});
+    const u32 segments = desc.segments;
     u32 first = 0;
     for (const Bolt& bolt : bolts) {
-        const Vec3 start = world.TransformPoint(bolt.start), way = world.TransformPoint(bolt.end) - start;
-        // As long as the bolt, also when it falls from the sky
-        const f32 length = Vec3Length(way), across = Vec2Length({way.x, way.y});
-        const Vec3 side = across > length / 1000 ? Vec3{way.y, -way.x, 0} * (length / across) : Vec3{length, 0, 0};
-        const Vec3 otherSide = Vec3Cross(Vec3Normalize(way), side);
-        const Vec3 width = Vec3Normalize(Vec3Cross(eye - start, way)) * desc.halfWidth;
-        const f32 u =
-            std::fmod(-bolt.age * desc.scrollRate, 1.0f) + textureOffset + (desc.hasOwnPhases ? bolt.phase : 0);
+        const Vec3 start = world.TransformPoint(bolt.start), path = world.TransformPoint(bolt.end) - start;
+        // Both sides are as long as the bolt, even if it is vertical.
+        const f32 length = Vec3Length(path), horizontalLength = Vec2Length({path.x, path.y});
+        const Vec3 side = horizontalLength > length / 1000 ? Vec3{path.y, -path.x, 0} * (length / horizontalLength)
+                                                           : Vec3{length, 0, 0};
+        const Vec3 otherSide = Vec3Cross(Vec3Normalize(path), side);
+        const Vec3 width = Vec3Normalize(Vec3Cross(cameraPosition - start, path)) * desc.halfWidth;
+        const f32 phase = desc.hasOwnPhases ? bolt.phase : 0;
+        const f32 u = std::fmod(-bolt.age * desc.scrollRate, 1.0f) + textureOffset + phase;
         const f32 repeats = length / desc.repeatLength;
         const GrColor color = colors.At(bolt.age);
         *vertex++ = {start, color, {u, 0.5f}};
-        for (u32 k = 1; k <= n; ++k) {
-            const f32 t = f32(k) / f32(n + 1);
-            const Vec3 centre = start + way * t + side * bolt.offsets[k].y + otherSide * bolt.offsets[k].x;
-            *vertex++ = {centre + width, color, {u + repeats * t, 0}};
-            *vertex++ = {centre - width, color, {u + repeats * t, 1}};
+        for (u32 i = 1; i <= segments; ++i) {
+            const f32 fraction = f32(i) / f32(segments + 1);
+            const Vec3 centre = start + path * fraction + side * bolt.offsets[i].y + otherSide * bolt.offsets[i].x;
+            *vertex++ = {centre + width, color, {u + repeats * fraction, 0}};
+            *vertex++ = {centre - width, color, {u + repeats * fraction, 1}};
         }
-        *vertex++ = {start + way, color, {u + repeats, 0.5f}};
-        for (u32 triangle = 0; triangle < 2 * n; ++triangle)        // a strip, every second one turned over
+        *vertex++ = {start + path, color, {u + repeats, 0.5f}};
+        // The triangles are a strip, so every second one has its corners in the opposite order.
+        for (u32 triangle = 0; triangle < 2 * segments; ++triangle)
             for (u32 corner : {0u, triangle % 2 ? 1u : 2u, triangle % 2 ? 2u : 1u})
                 *index++ = u16(first + triangle + corner);
-        first += 2 * (n + 1);
+        first += 2 * (segments + 1);
     }
 }
 
@@ -120,18 +124,18 @@ HGrLightning GrLightningCreate(const GrLightningDesc& desc) {
 }
 
 bool GrLightningAddSource(HGrLightning handle, const GrBoltEnd& end, f32 interval, u32 targetMask) {
-    constexpr f32 shortest = 0.01f;
+    constexpr f32 minInterval = 0.01f;
     std::vector<Source>& sources = Get(handle).sources;
-    if (sources.size() == MOST_ENDS || !end.radius.IsValid() || !std::isfinite(interval))
+    if (sources.size() == MAX_ENDS || !end.radius.IsValid() || !std::isfinite(interval))
         return false;
-    interval = std::max(interval, shortest);
+    interval = std::max(interval, minInterval);
     sources.push_back({end, interval, RandomFloat() * interval, targetMask});
     return true;
 }
 
 bool GrLightningAddTarget(HGrLightning handle, const GrBoltEnd& end) {
     std::vector<GrBoltEnd>& targets = Get(handle).targets;
-    if (targets.size() == MOST_ENDS || !end.radius.IsValid())
+    if (targets.size() == MAX_ENDS || !end.radius.IsValid())
         return false;
     targets.push_back(end);
     return true;
@@ -140,47 +144,48 @@ bool GrLightningAddTarget(HGrLightning handle, const GrBoltEnd& end) {
 void GrLightningSetSource(HGrLightning handle, u32 source, const Vec3& position) {
     CGrLightning& lightning = Get(handle);
     ASSERT(source < lightning.sources.size());
-    const Vec3 way = position - std::exchange(lightning.sources[source].position, position);
+    const Vec3 movement = position - std::exchange(lightning.sources[source].position, position);
     for (Bolt& bolt : lightning.bolts)
         if (bolt.source == source)
-            bolt.start += way;
+            bolt.start += movement;
 }
 
 void GrLightningSetTarget(HGrLightning handle, u32 target, const Vec3& position) {
     CGrLightning& lightning = Get(handle);
     ASSERT(target < lightning.targets.size());
-    const Vec3 way = position - std::exchange(lightning.targets[target].position, position);
+    const Vec3 movement = position - std::exchange(lightning.targets[target].position, position);
     for (Bolt& bolt : lightning.bolts)
         if (bolt.target == target)
-            bolt.end += way;
+            bolt.end += movement;
 }
 
 void GrLightningSetColors(HGrLightning handle, std::span<const GrKey<GrColor>> keys) {
-    constexpr u32 mostEntries = 16;
-    Get(handle).colors.Set(keys, Get(handle).desc.lifetime.max, mostEntries);
+    constexpr u32 maxEntries = 16;
+    Get(handle).colors.Set(keys, Get(handle).desc.lifetime.max, maxEntries);
 }
 
 bool GrLightningUpdate(HGrLightning handle, u32 sourceMask, f32 seconds, u32 targetMask) {
-    CGrLightning& l = Get(handle);
+    CGrLightning& lightning = Get(handle);
     seconds = std::min(seconds, 1.0f);
-    std::erase_if(l.bolts, [&](Bolt& bolt) { return (bolt.age += seconds) > bolt.lifetime; });
-    if ((l.sinceShaped += seconds) * l.desc.reshapeRate >= 1) {
-        l.sinceShaped = 0;
-        l.textureOffset = EITHER_WAY.Random();
-        for (Bolt& bolt : l.bolts)
-            l.Shape(bolt);
+    std::erase_if(lightning.bolts, [&](Bolt& bolt) { return (bolt.age += seconds) > bolt.lifetime; });
+    if ((lightning.secondsSinceShaped += seconds) * lightning.desc.reshapeRate >= 1) {
+        lightning.secondsSinceShaped = 0;
+        lightning.textureOffset = MINUS_1_TO_1.Random();
+        for (Bolt& bolt : lightning.bolts)
+            lightning.GenerateShape(bolt);
     }
-    targetMask &= u32((u64(1) << l.targets.size()) - 1);
-    for (u32 i = 0; i < l.sources.size(); ++i)
-        if (Source& source = l.sources[i]; sourceMask >> i & 1)
-            for (source.waited += seconds; source.waited > source.interval; source.waited -= source.interval)
-                l.Spawn(i, targetMask);
+    targetMask &= u32((u64(1) << lightning.targets.size()) - 1);
+    for (u32 i = 0; i < lightning.sources.size(); ++i)
+        if (Source& source = lightning.sources[i]; sourceMask >> i & 1)
+            for (source.pendingSeconds += seconds; source.pendingSeconds > source.interval;
+                 source.pendingSeconds -= source.interval)
+                lightning.Spawn(i, targetMask);
 
     IAgentView::Box box;
-    for (const Bolt& bolt : l.bolts) {
+    for (const Bolt& bolt : lightning.bolts) {
         box.Add(bolt.start);
         box.Add(bolt.end);
     }
-    box.IsEmpty() ? l.ClearBounds() : l.SetBounds(box.min, box.max);
-    return !l.bolts.empty();
+    box.IsEmpty() ? lightning.ClearBounds() : lightning.SetBounds(box.min, box.max);
+    return !lightning.bolts.empty();
 }

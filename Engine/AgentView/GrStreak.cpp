@@ -10,17 +10,17 @@ using Edges = std::array<GrRibbonEdge, 2>;
 struct Point {
     Edges edges;
     f32 fade;                           // from 1 to 0
-    f64 advance;                        // of the ribbon, when it was laid
+    f64 advance;                        // of the ribbon, when the point was added
 };
 
 struct Ribbon {
     u32 flags;
     f32 lifetime, spacing, textureScale;
     GrColor color = 0xFFFFFFFF;
-    std::deque<Point> points;           // the oldest first, the head last
-    Edges last, beforeLast;
-    f32 sinceLaid = 0;
-    f64 laid = 0;                       // the advance of the newest point
+    std::deque<Point> points;           // oldest first, with the ribbon's head at the end
+    Edges previous, beforePrevious;
+    f32 sinceLastPoint = 0;
+    f64 lastPointAdvance = 0;           // the advance of the newest point
 };
 
 class CGrStreak final : public CGrEffect {
@@ -41,10 +41,11 @@ public:
     }
 
     std::vector<Ribbon> ribbons;
-    f32 mostVertices = 0;
+    f32 maxVertexCount = 0;
 
 private:
-    void Output(Vertex* vertices, u16* indices, const GrMatrix34& world, const GrMatrix34& view, bool sorts) override;
+    void Output(Vertex* vertices, u16* indices, const GrMatrix34& world, const GrMatrix34& view,
+                bool needsSorting) override;
 };
 
 CGrStreak& Get(HGrStreak handle) { return GrEffectGet<CGrStreak>(handle); }
@@ -80,59 +81,62 @@ HGrStreak GrStreakCreate(u32 transformSlot) {
 
 s32 GrStreakAddRibbon(HGrStreak handle, u32 flags, f32 lifetime, f32 spacing, f32 textureScale) {
     CGrStreak& streak = Get(handle);
-    const f32 vertices = 2 * (std::ceil(lifetime / spacing) + 4);
-    if (!(lifetime > 0 && spacing > 0 && streak.mostVertices + vertices <= CGrEffect::MAX_VERTICES) ||
+    const f32 vertexCount = 2 * (std::ceil(lifetime / spacing) + 4);
+    if (!(lifetime > 0 && spacing > 0 && streak.maxVertexCount + vertexCount <= CGrEffect::MAX_VERTICES) ||
         !std::isfinite(spacing + textureScale))
         return -1;
-    streak.mostVertices += vertices;
+    streak.maxVertexCount += vertexCount;
     streak.ribbons.push_back({flags, lifetime, spacing, textureScale});
     return s32(streak.ribbons.size() - 1);
 }
 
-void GrStreakUpdateRibbon(HGrStreak handle, u32 number, f32 seconds, const GrRibbonEdge& first,
+void GrStreakUpdateRibbon(HGrStreak handle, u32 index, f32 seconds, const GrRibbonEdge& first,
                           const GrRibbonEdge& second, const Vec3& acceleration) {
-    Ribbon& r = Get(handle, number);
-    const Edges now = {first, second};
-    if (IAgentView::HasJumped(r.last[0].position, first.position, seconds))
-        r.points.clear();
-    if (r.points.empty())
-        r.last = r.beforeLast = now;
-    const f32 advance = r.flags & GR_RIBBON_BY_DISTANCE ? Vec3Length(first.position - r.last[0].position) : seconds;
+    Ribbon& ribbon = Get(handle, index);
+    const Edges current = {first, second};
+    if (IAgentView::HasJumped(ribbon.previous[0].position, first.position, seconds))
+        ribbon.points.clear();
+    if (ribbon.points.empty())
+        ribbon.previous = ribbon.beforePrevious = current;
+    const f32 advance =
+        ribbon.flags & GR_RIBBON_BY_DISTANCE ? Vec3Length(first.position - ribbon.previous[0].position) : seconds;
     if (!std::isfinite(advance))
         return;
-    if (r.points.size() > 1)
-        r.points.pop_back();
+    if (ribbon.points.size() > 1)
+        ribbon.points.pop_back();
 
-    // A point goes when the one after it is dead too, so that the ribbon ends in nothing.
-    for (Point& point : r.points) {
-        point.fade = std::max(point.fade - advance / r.lifetime, 0.0f);
+    // A point is only removed when the next one is invisible, too, so that the ribbon fades out completely.
+    for (Point& point : ribbon.points) {
+        point.fade = std::max(point.fade - advance / ribbon.lifetime, 0.0f);
         for (GrRibbonEdge& edge : point.edges) {
             edge.position += edge.velocity * advance;
             edge.velocity += acceleration * advance;
         }
     }
-    while (r.points.size() > 1 && r.points[1].fade == 0)
-        r.points.pop_front();
+    while (ribbon.points.size() > 1 && ribbon.points[1].fade == 0)
+        ribbon.points.pop_front();
 
-    r.sinceLaid += advance;
-    if (r.sinceLaid > r.lifetime)                       // those would be dead already
-        r.sinceLaid = r.lifetime + std::fmod(r.sinceLaid - r.lifetime, r.spacing);
-    while (r.sinceLaid >= r.spacing && advance > 0) {
-        r.laid += r.spacing;
-        const f32 age = r.sinceLaid -= r.spacing, m = std::max(1 - age / advance, 0.0f);
-        Point& point = r.points.emplace_back(Point{now, std::max(1 - age / r.lifetime, 0.0f), r.laid});
+    ribbon.sinceLastPoint += advance;
+    if (ribbon.sinceLastPoint > ribbon.lifetime)        // older points would be invisible already
+        ribbon.sinceLastPoint = ribbon.lifetime + std::fmod(ribbon.sinceLastPoint - ribbon.lifetime, ribbon.spacing);
+    while (ribbon.sinceLastPoint >= ribbon.spacing && advance > 0) {
+        ribbon.lastPointAdvance += ribbon.spacing;
+        ribbon.sinceLastPoint -= ribbon.spacing;
+        const f32 age = ribbon.sinceLastPoint, fraction = std::max(1 - age / advance, 0.0f);
+        Point& point = ribbon.points.emplace_back(
+            Point{current, std::max(1 - age / ribbon.lifetime, 0.0f), ribbon.lastPointAdvance});
         for (u32 side : {0, 1}) {
             GrRibbonEdge& edge = point.edges[side];
-            edge.position =
-                IAgentView::BlendThreePoints(edge.position, r.last[side].position, r.beforeLast[side].position, m) +
-                (edge.velocity + acceleration * (age / 2)) * age;
+            edge.position = IAgentView::BlendThreePoints(edge.position, ribbon.previous[side].position,
+                                                         ribbon.beforePrevious[side].position, fraction) +
+                            (edge.velocity + acceleration * (age / 2)) * age;
             edge.velocity += acceleration * age;
         }
     }
-    while (f32(r.points.size()) > std::ceil(r.lifetime / r.spacing) + 2)
-        r.points.pop_front();
-    r.beforeLast = std::exchange(r.last, now);
-    r.points.push_back({now, 1, r.laid + r.sinceLaid});
+    while (f32(ribbon.points.size()) > std::ceil(ribbon.lifetime / ribbon.spacing) + 2)
+        ribbon.points.pop_front();
+    ribbon.beforePrevious = std::exchange(ribbon.previous, current);
+    ribbon.points.push_back({current, 1, ribbon.lastPointAdvance + ribbon.sinceLastPoint});
 }
 
 void GrStreakSetColor(HGrStreak handle, u32 ribbon, GrColor color) { Get(handle, ribbon).color = color; }

@@ -3,20 +3,20 @@
 
 #include <vector>
 
-// What is done to the finished picture of the world: a glow around what is bright, a tint, and for a while a distortion
-// or a blur of motion. Without shaders, or before the first of these, only a brightening stands for the glow.
+// Effects on the finished image of the world: a glow around bright areas, a tint, and sometimes a distortion or a
+// motion blur. Without shaders, or before PostProcManagerInit, the image only gets brighter instead of glowing.
 
 void PostProcManagerInit();                         // for the current device
 void PostProcManagerShutdown();
 bool PostProcManagerIsReady();
 void PostProcManagerUpdate(f32 seconds);
 
-// What the place looks like. In another mode than 0 the glow is softer.
+// The style of the current map. If the mode isn't 0, the glow is softer.
 void PostProcManagerReset();
 void PostProcManagerSetEnvMode(u32 mode, f32 bloom);
 void PostProcManagerSetTint(GrColor color, f32 amount, f32 saturation);
 
-// Effects on top of that. They show as far as they are faded in, and are forgotten when they have faded out.
+// Additional effects. They are visible as far as they are faded in, and are removed when they have faded out.
 void PostProcManagerFadeIn(f32 seconds);
 void PostProcManagerFadeOut(f32 seconds);
 void PostProcManagerSetBloomTarget(f32 bloom);
@@ -24,8 +24,8 @@ void PostProcManagerSetDistortTarget(f32 amplitude, f32 frequency, f32 speed);
 void PostProcManagerSetMotionBlurTarget(f32 amount, f32 zoom);
 void PostProcManagerSetTintTarget(GrColor color, f32 amount, f32 saturation);
 
-// Draws the models with all that, before the background. The overlays come afterwards and may show the scene's picture,
-// which is target POST_PROC_SCENE. Models may be added to the first list.
+// Draws the models with these effects, in front of the background. The overlays are drawn afterwards and can show the
+// image of the scene, which is target POST_PROC_SCENE. May add models to `models`.
 void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrModel>* overlays, GrColor background);
 constexpr u32 POST_PROC_SCENE = 3;
-HGrTexture PostProcGetTarget(u32 target);           // not a new handle; null when there is none
+HGrTexture PostProcGetTarget(u32 target);           // not a new handle; null if there is none

@@ -13,11 +13,11 @@ using namespace IAgentView;
 
 namespace {
 
-constexpr f32 UNSEEN = 1.0f / 512;
+constexpr f32 INVISIBLE = 1.0f / 512;
 constexpr Vec2 NO_BLUR = {0, 1};
 static_assert(POST_PROC_SCENE == POST_TARGET_SCENE);
 
-// Each is there from its first target on until all have faded out.
+// Each effect exists from its first target until all have faded out.
 struct Effects {
     std::optional<SmoothedValue<f32>>  bloom;
     std::optional<SmoothedValue<Vec3>> distortion;      // amplitude, frequency, speed
@@ -31,55 +31,56 @@ struct Settings {
     u32 mode = 0;
     SmoothedValue<f32> master;
     Effects effects;
-    PostProcLook base, look;                            // of the place; with the effects
+    PostProcStyle mapStyle, style;                      // the map's; with the effects
     Vec2 blur = NO_BLUR;
-} s;
+} s_settings;
 
 bool s_isReady, s_hasPasses;
 HandlePtr<HGrModel> s_brightening;
 
-Vec3 ChannelsOf(GrColor color) {
+Vec3 ColorToVector(GrColor color) {
     const Color32 c = Color32::FromArgb(color);
     return Vec3{f32(c.r), f32(c.g), f32(c.b)} * (1.0f / 255);
 }
 
 template <typename T>
-void Aim(std::optional<SmoothedValue<T>>& value, const T& start, const T& target) {
+void SetTarget(std::optional<SmoothedValue<T>>& value, const T& start, const T& target) {
     if (!value)
         value.emplace().current = start;
     value->target = target;
 }
 
-// Moves the effect on, and tells how far it takes a value from its own.
+// Advances the effect, and returns the value that it has changed `mapValue` to.
 template <typename T>
-T Mixed(const T& own, std::optional<SmoothedValue<T>>& effect, f32 seconds) {
+T ApplyEffect(const T& mapValue, std::optional<SmoothedValue<T>>& effect, f32 seconds) {
     if (!effect)
-        return own;
+        return mapValue;
     effect->Step(seconds);
-    return own + (effect->current - own) * s.master.current;
+    return mapValue + (effect->current - mapValue) * s_settings.master.current;
 }
 
 void Fade(f32 target, f32 seconds) {
-    s.master.target = target;
+    s_settings.master.target = target;
     if (seconds > 0)
-        s.master.smoothTime = seconds;
+        s_settings.master.smoothTime = seconds;
     else
-        s.master.Set(target);
+        s_settings.master.Set(target);
 }
 
-// Twice the product with a grey above the middle.
-HGrModel Brightening() {
-    constexpr u32 last = 15;                            // sort order
+// Returns a model that brightens the image: it multiplies it by twice a light grey.
+HGrModel GetBrighteningModel() {
+    constexpr u32 sortOrder = 15;
     if (!s_brightening) {
-        // Its colour alone: without a card, even a white texture takes long to read for each pixel of the screen.
-        constexpr u32 grey = LAYER_TINTED | GR_LAYER_COLOR_ONLY;
-        const HandlePtr<HGrTexture> unread(GrTextureCreateSolidDefault(0xFFFFFFFF));
+        // Only the colour is used. With software rendering, reading even a white texture for each pixel takes long.
+        constexpr u32 layerFlags = LAYER_TINTED | GR_LAYER_COLOR_ONLY;
+        const HandlePtr<HGrTexture> texture(GrTextureCreateSolidDefault(0xFFFFFFFF));
         s_brightening.reset(
             GrModelCreateQuad({0, 0, 1, 1}, 1, 0,
-                              GrPlainMaterial(unread.get(), GR_BLEND_MODULATE_2X, grey, GR_MATERIAL_FLAT, last).get()));
+                              GrPlainMaterial(texture.get(), GR_BLEND_MODULATE_2X, layerFlags, GR_MATERIAL_FLAT, sortOrder)
+                                  .get()));
         ModelFillTarget(s_brightening.get());
     }
-    const u8 grey = u8(std::min((s.mode ? 0.125f : 0.25f) * s.look.bloom * 255 + 128, 255.0f));
+    const u8 grey = u8(std::min((s_settings.mode ? 0.125f : 0.25f) * s_settings.style.bloom * 255 + 128, 255.0f));
     GrModelSetColor(s_brightening.get(), Color32::Fill(grey).Argb());
     return s_brightening.get();
 }
@@ -91,11 +92,11 @@ void Render(const std::vector<HGrModel>& models, u32 pass) {
 }  // namespace
 
 void PostProcManagerInit() {
-    constexpr u32 needed = DX_CAP_TARGETS | DX_CAP_ANY_TEXTURE_SIZE, unfit = DX_CAP_DIRECT3D_8;
-    constexpr u32 leastMemory = 32 << 20;
+    constexpr u32 requiredCaps = DX_CAP_TARGETS | DX_CAP_ANY_TEXTURE_SIZE, excludedCaps = DX_CAP_DIRECT3D_8;
+    constexpr u32 minVideoMemory = 32 << 20;
     PostProcRelease();
-    s_hasPasses = (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & (needed | unfit)) == needed &&
-                  GrDevGetSetting(nullptr, GR_SETTING_VIDEO_MEMORY) >= leastMemory;
+    s_hasPasses = (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & (requiredCaps | excludedCaps)) == requiredCaps &&
+                  GrDevGetSetting(nullptr, GR_SETTING_VIDEO_MEMORY) >= minVideoMemory;
     s_isReady = true;
 }
 
@@ -107,90 +108,97 @@ void PostProcManagerShutdown() {
 
 bool PostProcManagerIsReady() { return s_isReady; }
 
-void PostProcManagerReset() { s = {}; }
+void PostProcManagerReset() { s_settings = {}; }
 
 void PostProcManagerSetEnvMode(u32 mode, f32 bloom) {
-    s.mode = mode;
-    s.base.bloom = bloom;
+    s_settings.mode = mode;
+    s_settings.mapStyle.bloom = bloom;
 }
 
 void PostProcManagerSetTint(GrColor color, f32 amount, f32 saturation) {
-    s.base = {s.base.bloom, ChannelsOf(color), amount, saturation};
+    s_settings.mapStyle = {s_settings.mapStyle.bloom, ColorToVector(color), amount, saturation};
 }
 
 void PostProcManagerFadeIn(f32 seconds) { Fade(1, seconds); }
 void PostProcManagerFadeOut(f32 seconds) { Fade(0, seconds); }
-void PostProcManagerSetBloomTarget(f32 bloom) { Aim(s.effects.bloom, s.base.bloom, bloom); }
-void PostProcManagerSetMotionBlurTarget(f32 amount, f32 zoom) { Aim(s.effects.blur, {amount, zoom}, {amount, zoom}); }
+void PostProcManagerSetBloomTarget(f32 bloom) { SetTarget(s_settings.effects.bloom, s_settings.mapStyle.bloom, bloom); }
+void PostProcManagerSetMotionBlurTarget(f32 amount, f32 zoom) {
+    SetTarget(s_settings.effects.blur, {amount, zoom}, {amount, zoom});
+}
 
 void PostProcManagerSetDistortTarget(f32 amplitude, f32 frequency, f32 speed) {
-    Aim(s.effects.distortion, {0, frequency, speed}, {amplitude, frequency, speed});
+    SetTarget(s_settings.effects.distortion, {0, frequency, speed}, {amplitude, frequency, speed});
 }
 
 void PostProcManagerSetTintTarget(GrColor color, f32 amount, f32 saturation) {
-    Aim(s.effects.tint, ChannelsOf(color), ChannelsOf(color));
-    Aim(s.effects.grade, {amount, saturation}, {amount, saturation});
+    SetTarget(s_settings.effects.tint, ColorToVector(color), ColorToVector(color));
+    SetTarget(s_settings.effects.grade, {amount, saturation}, {amount, saturation});
 }
 
 void PostProcManagerUpdate(f32 seconds) {
-    Effects& effects = s.effects;
-    s.master.Step(seconds);
-    if (s.master.current <= UNSEEN && s.master.target <= 0)
+    Effects& effects = s_settings.effects;
+    s_settings.master.Step(seconds);
+    if (s_settings.master.current <= INVISIBLE && s_settings.master.target <= 0)
         effects = {};
     else
-        s.master.Step(seconds);                         // the times that callers give are made for two steps
+        s_settings.master.Step(seconds);                // two steps, because callers choose their times for that
     if (effects.distortion) {
         effects.distortion->Step(seconds);
         effects.phase += seconds * effects.distortion->current.z;
     }
-    const Vec2 grade = Mixed(Vec2{s.base.tintAmount, s.base.saturation}, effects.grade, seconds);
-    Vec3 tint = s.base.tint;
-    if (effects.tint) {                                 // each colour counts as much as there is of it
+    const Vec2 grade =
+        ApplyEffect(Vec2{s_settings.mapStyle.tintAmount, s_settings.mapStyle.saturation}, effects.grade, seconds);
+    Vec3 tint = s_settings.mapStyle.tint;
+    if (effects.tint) {                                 // weight the two tints by their amounts
         effects.tint->Step(seconds);
-        const f32 own = s.base.tintAmount * (1 - s.master.current);
-        const f32 added = effects.grade->current.x * s.master.current;
-        if (own + added > 0)
-            tint = (s.base.tint * own + effects.tint->current * added) * (1 / (own + added));
+        const f32 mapAmount = s_settings.mapStyle.tintAmount * (1 - s_settings.master.current);
+        const f32 effectAmount = effects.grade->current.x * s_settings.master.current;
+        if (mapAmount + effectAmount > 0)
+            tint = (s_settings.mapStyle.tint * mapAmount + effects.tint->current * effectAmount) *
+                   (1 / (mapAmount + effectAmount));
     }
-    s.look = {Mixed(s.base.bloom, effects.bloom, seconds), tint, grade.x, grade.y};
-    s.blur = Mixed(NO_BLUR, effects.blur, seconds);
+    s_settings.style = {ApplyEffect(s_settings.mapStyle.bloom, effects.bloom, seconds), tint, grade.x, grade.y};
+    s_settings.blur = ApplyEffect(NO_BLUR, effects.blur, seconds);
 }
 
 void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrModel>* overlays, GrColor background) {
-    constexpr u32 everything = DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR;
+    constexpr u32 clearFlags = DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR;
     const bool isDebugView = GrDevGetDebugMode(nullptr) > 1;
-    const bool hasOverlays = overlays && !overlays->empty(), blurs = s.blur.x > UNSEEN;
-    const bool isGraded = s.look.tintAmount > UNSEEN || s.look.saturation < 0.98f;
-    const bool combines = s.look.bloom > UNSEEN || isGraded || s.effects.distortion;
-    if (!(combines || blurs || hasOverlays) || !s_hasPasses || isDebugView ||
+    const bool hasOverlays = overlays && !overlays->empty(), isBlurred = s_settings.blur.x > INVISIBLE;
+    const bool isGraded = s_settings.style.tintAmount > INVISIBLE || s_settings.style.saturation < 0.98f;
+    const bool isCombined = s_settings.style.bloom > INVISIBLE || isGraded || s_settings.effects.distortion;
+    if (!(isCombined || isBlurred || hasOverlays) || !s_hasPasses || isDebugView ||
         GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) == 0 || !PostProcPrepareTargets()) {
-        if (s.look.bloom > 0 && !isDebugView)
-            models.push_back(Brightening());
-        GrDevClear(nullptr, everything, background);
+        if (s_settings.style.bloom > 0 && !isDebugView)
+            models.push_back(GetBrighteningModel());
+        GrDevClear(nullptr, clearFlags, background);
         Render(models, 0);
         GrDevEndScene(nullptr);
         return;
     }
 
-    // Only the screen has smooth edges, and the blur needs the last scene while the new one is drawn.
-    const bool startsOnScreen = blurs || GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) != 0;
+    // Draw on the screen first if that is antialiased, because textures aren't. The motion blur needs this, too: the
+    // texture still has the previous scene.
+    const bool startsOnScreen = isBlurred || GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) != 0;
     PostProcSetTarget(startsOnScreen ? POST_TARGET_SCREEN : POST_TARGET_SCENE, true);
-    GrDevClear(nullptr, everything, background);
+    GrDevClear(nullptr, clearFlags, background);
     Render(models, 0);
-    if (blurs)
-        PostProcDrawMotionBlur(s.blur.x, s.blur.y);
+    if (isBlurred)
+        PostProcDrawMotionBlur(s_settings.blur.x, s_settings.blur.y);
     if (startsOnScreen) {
         GrDevEndScene(nullptr);
         GrDevCopyBackBuffer(nullptr, PostProcGetTarget(POST_TARGET_SCENE));
     }
 
-    if (combines) {
+    if (isCombined) {
         using enum PostProcCombine;
-        const Vec3 waves = s.effects.distortion ? s.effects.distortion->current : Vec3{};
-        const PostProcDistortion distortion = {s.master.current * waves.x, waves.y, s.effects.phase};
+        const Vec3 waves = s_settings.effects.distortion ? s_settings.effects.distortion->current : Vec3{};
+        const PostProcDistortion distortion = {s_settings.master.current * waves.x, waves.y, s_settings.effects.phase};
         PostProcDrawGlow();
-        PostProcDrawCombined(isGraded ? (s.look.tintAmount > 0 ? Tint : Saturate) : s.mode ? Screen : Add, s.look,
-                             s.effects.distortion ? &distortion : nullptr);
+        PostProcCombine mode = s_settings.mode ? Screen : Add;
+        if (isGraded)
+            mode = s_settings.style.tintAmount > 0 ? Tint : Saturate;
+        PostProcDrawCombined(mode, s_settings.style, s_settings.effects.distortion ? &distortion : nullptr);
     } else if (!startsOnScreen) {
         PostProcDrawCopy();
     }

@@ -19,9 +19,10 @@ using namespace IAgentView;
 
 namespace {
 
-// Each texture coordinate is the vertex's own, scaled and moved by a constant: c0 to c3 hold (x, y, 0, scale).
+// Each tap reads a texture at the vertex's texture coordinate, scaled and moved by a constant. c0 to c3 have (x, y, 0,
+// scale).
 constexpr const char* TAPS[] = {"PostProcTap0", "PostProcTap1", "PostProcTap2", "PostProcTap3"};
-std::string VertexProgram(u32 taps) {
+std::string MakeVertexProgram(u32 taps) {
     std::string text = R"(
         vs_1_1
         dcl_position v0
@@ -37,7 +38,7 @@ std::string VertexProgram(u32 taps) {
 }
 
 struct Pass {
-    std::vector<u32> taps;              // which of its sources each one reads
+    std::vector<u32> taps;              // for each tap, the index of the texture that it reads
     const char* program;
     bool isBlended = false;
 };
@@ -106,76 +107,80 @@ const Pass COMBINES[] = {
         lrp_d2 r0, c2.a, r1, r0
         mad_x2 r0, t1, c0, r0)"},
 };
-constexpr const char* VALUES[] = {"BloomAmount", "PostProcSaturation", "PostProcTintColor", "PostProcTintColorComp"};
+constexpr const char* CONSTANT_NAMES[] = {"BloomAmount", "PostProcSaturation", "PostProcTintColor",
+                                          "PostProcTintColorComp"};
 
 struct Targets {
-    HandlePtr<HGrTexture> textures[POST_TARGETS];
+    HandlePtr<HGrTexture> textures[POST_TARGET_COUNT];
     ImgSize size = {};
-    u32  resets = 0;
+    u32  resets = 0;                            // counter of the device's resets
     bool hasFailed = false;
     PostProcTarget current = POST_TARGET_SCREEN;
     HandlePtr<HGrDynaset> quad, grid;
     std::map<std::tuple<const Pass*, PostProcTarget, bool>, HandlePtr<HGrModel>> models;
-} s;
+} s_targets;
 
-ImgSize SizeOf(u32 target) {
-    return target == POST_TARGET_SCENE ? s.size
-                                       : ImgSize{std::max(s.size.width / 4, 1u), std::max(s.size.height / 4, 1u)};
+ImgSize GetTargetSize(u32 target) {
+    return target == POST_TARGET_SCENE
+               ? s_targets.size
+               : ImgSize{std::max(s_targets.size.width / 4, 1u), std::max(s_targets.size.height / 4, 1u)};
 }
-Vec2 TexelOf(u32 target) { return {1 / f32(SizeOf(target).width), 1 / f32(SizeOf(target).height)}; }
+Vec2 GetTexelSize(u32 target) { return {1 / f32(GetTargetSize(target).width), 1 / f32(GetTargetSize(target).height)}; }
 
 void SetConstant(const char* name, const f32 (&value)[4]) { GrDevSetConstant(nullptr, GrMatConstGetId(name), value); }
 void SetTap(u32 tap, Vec2 offset, f32 scale = 1) { SetConstant(TAPS[tap], {offset.x, offset.y, 0, scale}); }
 
-// So many points either way, each of which shows its own place of the picture.
+// Fills a grid of `points` x `points` vertices. The distortion moves them, but not the part of the image that they
+// show.
 void FillGrid(HandlePtr<HGrDynaset>& grid, u32 points, const PostProcDistortion& distortion) {
     if (!grid) {
         grid.reset(GrDynasetCreate(GrTexturedVertex::FORMAT, 0));
         std::vector<u16> indices;
-        for (u32 at = 0; at < points * (points - 1); ++at)
-            if (at % points != points - 1)
+        for (u32 index = 0; index < points * (points - 1); ++index)
+            if (index % points != points - 1)
                 for (u32 corner : {0u, 1u, points, points, 1u, points + 1})
-                    indices.push_back(u16(at + corner));
+                    indices.push_back(u16(index + corner));
         GrDynasetSetIndices(grid.get(), u32(indices.size()), indices.data());
     }
     auto* vertex = static_cast<GrTexturedVertex*>(GrDynasetLockVertices(grid.get(), points * points));
-    for (u32 at = 0; at < points * points; ++at) {
-        const Vec2 place = Vec2{f32(at % points), f32(at / points)} * (1 / f32(points - 1));
-        const Vec2 bent = PostProcDistort(place, distortion);
-        *vertex++ = {{bent.x, 1 - bent.y, 0}, place};
+    for (u32 index = 0; index < points * points; ++index) {
+        const Vec2 point = Vec2{f32(index % points), f32(index / points)} * (1 / f32(points - 1));
+        const Vec2 distorted = PostProcDistort(point, distortion);
+        *vertex++ = {{distorted.x, 1 - distorted.y, 0}, point};
     }
     GrDynasetUnlockVertices(grid.get(), {0, 0, 0}, {1, 1, 0});
 }
 
 HandlePtr<HGrMaterial> MakeMaterial(const Pass& pass, PostProcTarget source) {
-    const std::string vertex = VertexProgram(u32(pass.taps.size())), pixel = std::string("ps_1_1\n") + pass.program;
-    GrMatWritePass written = {.pixel = {pixel.c_str()}, .vertex = {vertex.c_str()}};
+    const std::string vertex = MakeVertexProgram(u32(pass.taps.size())), pixel = std::string("ps_1_1\n") + pass.program;
+    GrMatWritePass passData = {.pixel = {pixel.c_str()}, .vertex = {vertex.c_str()}};
     for (u32 texture : pass.taps) {
-        written.vertex.constants.push_back({TAPS[written.stages.size()], u16(written.stages.size()), 1});
-        written.stages.push_back({texture,
-                                  {{D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP},
-                                   {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
-                                   {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR},
-                                   {D3DSAMP_MINFILTER, D3DTEXF_LINEAR}}});
+        passData.vertex.constants.push_back({TAPS[passData.stages.size()], u16(passData.stages.size()), 1});
+        passData.stages.push_back({texture,
+                                   {{D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP},
+                                    {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
+                                    {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR},
+                                    {D3DSAMP_MINFILTER, D3DTEXF_LINEAR}}});
     }
-    for (u16 i = 0; i < std::size(VALUES); ++i)
-        written.pixel.constants.push_back({VALUES[i], i, 1});
-    written.renderStates = {{D3DRS_ALPHABLENDENABLE, pass.isBlended}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
-                            {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
-    const HGrTexture textures[] = {s.textures[source].get(), s.textures[POST_TARGET_GLOW].get()};
+    for (u16 i = 0; i < std::size(CONSTANT_NAMES); ++i)
+        passData.pixel.constants.push_back({CONSTANT_NAMES[i], i, 1});
+    passData.renderStates = {{D3DRS_ALPHABLENDENABLE, pass.isBlended}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
+                             {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
+    const HGrTexture textures[] = {s_targets.textures[source].get(), s_targets.textures[POST_TARGET_GLOW].get()};
     const u8 count = u8(pass.taps.back() + 1);
     const std::vector<u8> data =
-        GrMaterialWriteData({.textureCount = count, .layers = {{}}, .techniques = {{"low", {written}}}});
+        GrMaterialWriteData({.textureCount = count, .layers = {{}}, .techniques = {{"low", {passData}}}});
     return HandlePtr<HGrMaterial>(
         GrMaterialCreateFromData(u32(data.size()), data.data(), count, textures, 0, nullptr, GR_MATERIAL_FLAT));
 }
 
 void Draw(const Pass& pass, PostProcTarget from, PostProcTarget to, bool onGrid = false) {
-    HandlePtr<HGrModel>& model = s.models[{&pass, from, onGrid}];
-    if (!s.quad)
-        FillGrid(s.quad, 2, {});
+    HandlePtr<HGrModel>& model = s_targets.models[{&pass, from, onGrid}];
+    if (!s_targets.quad)
+        FillGrid(s_targets.quad, 2, {});
     if (!model) {
-        model = GrPlainModel((onGrid ? s.grid : s.quad).get(), MakeMaterial(pass, from).get(), GR_LAYER_EFFECTS);
+        model = GrPlainModel((onGrid ? s_targets.grid : s_targets.quad).get(), MakeMaterial(pass, from).get(),
+                             GR_LAYER_EFFECTS);
         ModelFillTarget(model.get());
     }
     PostProcSetTarget(to, false);
@@ -183,98 +188,110 @@ void Draw(const Pass& pass, PostProcTarget from, PostProcTarget to, bool onGrid 
     GrDevRenderModels(nullptr, 1, &list, 1);
 }
 
-bool TargetsWork() {
-    bool work = true;
-    for (u32 target = POST_TARGET_GLOW; work && target < POST_TARGETS; ++target) {
+void DrawBlur(Vec2 direction, PostProcTarget from, PostProcTarget to) {
+    constexpr f32 steps[] = {-2.24766f, -0.444672f, 1.33924f, 3};
+    for (u32 tap = 0; tap < 4; ++tap)
+        SetTap(tap, GetTexelSize(POST_TARGET_GLOW) * (Vec2{0.5f, 0.5f} + direction * steps[tap]));
+    Draw(BLUR, from, to);
+}
+
+bool AreTargetsUsable() {
+    bool areUsable = true;
+    for (u32 target = POST_TARGET_GLOW; areUsable && target < POST_TARGET_COUNT; ++target) {
         GrDevEndScene(nullptr);
-        GrDevSetRenderTarget(nullptr, s.textures[target].get(), false);
-        work = GrDevEndScene(nullptr);
+        GrDevSetRenderTarget(nullptr, s_targets.textures[target].get(), false);
+        areUsable = GrDevEndScene(nullptr);
     }
     GrDevSetRenderTarget(nullptr, nullptr, true);
-    return work;
+    return areUsable;
 }
 
 }  // namespace
 
-Vec2 PostProcDistort(Vec2 point, const PostProcDistortion& d) {
+Vec2 PostProcDistort(Vec2 point, const PostProcDistortion& distortion) {
     constexpr f32 root2 = std::numbers::sqrt2_v<f32>;
-    const Vec2 p = point - Vec2{0.5f, 0.5f};
-    const auto wave = [&](f32 way) { return d.amplitude * std::sin(d.frequency * PI * way + d.phase); };
-    const auto inside = [](f32 at) { return std::min(10 * std::min(at, 1 - at), 1.0f); };
-    const Vec2 offset = Vec2Normalize(p) * wave(Vec2Length(p)) + Vec2{root2, root2} * wave(root2 * (p.x + p.y)) +
-                        Vec2{-root2, root2} * wave(root2 * (p.y - p.x));
-    return point + offset * (inside(point.x) * inside(point.y) / 3);
+    const Vec2 fromCentre = point - Vec2{0.5f, 0.5f};
+    const auto wave = [&](f32 position) {
+        return distortion.amplitude * std::sin(distortion.frequency * PI * position + distortion.phase);
+    };
+    const auto fadeAtEdge = [](f32 coordinate) { return std::min(10 * std::min(coordinate, 1 - coordinate), 1.0f); };
+    const Vec2 offset = Vec2Normalize(fromCentre) * wave(Vec2Length(fromCentre)) +
+                        Vec2{root2, root2} * wave(root2 * (fromCentre.x + fromCentre.y)) +
+                        Vec2{-root2, root2} * wave(root2 * (fromCentre.y - fromCentre.x));
+    return point + offset * (fadeAtEdge(point.x) * fadeAtEdge(point.y) / 3);
 }
 
 bool PostProcPrepareTargets() {
-    ASSERT(s.current == POST_TARGET_SCREEN);
+    ASSERT(s_targets.current == POST_TARGET_SCREEN);
     const ImgSize size = {GrDevGetSetting(nullptr, GR_SETTING_WIDTH), GrDevGetSetting(nullptr, GR_SETTING_HEIGHT)};
-    const bool isNewSize = size.width != s.size.width || size.height != s.size.height;
-    if (s.hasFailed || !size.width || !size.height)
+    const bool isNewSize = size.width != s_targets.size.width || size.height != s_targets.size.height;
+    if (s_targets.hasFailed || !size.width || !size.height)
         return false;
-    if (std::exchange(s.resets, GrDevGetFrameCount(nullptr)) == GrDevGetFrameCount(nullptr) && !isNewSize)
+    const bool wasReset = s_targets.resets != GrDevGetFrameCount(nullptr);
+    s_targets.resets = GrDevGetFrameCount(nullptr);
+    if (!wasReset && !isNewSize)
         return true;
-    s.size = size;
-    for (u32 target = POST_TARGET_GLOW; isNewSize && target < POST_TARGETS; ++target) {
-        if (s.textures[target])
-            GrTextureResizeRenderTarget(s.textures[target].get(), SizeOf(target), IMG_XRGB_8888);
+    s_targets.size = size;
+    for (u32 target = POST_TARGET_GLOW; isNewSize && target < POST_TARGET_COUNT; ++target) {
+        if (s_targets.textures[target])
+            GrTextureResizeRenderTarget(s_targets.textures[target].get(), GetTargetSize(target), IMG_XRGB_8888);
         else
-            s.textures[target].reset(GrTextureCreateRenderTargetFmt(SizeOf(target), IMG_XRGB_8888, true));
+            s_targets.textures[target].reset(
+                GrTextureCreateRenderTargetFmt(GetTargetSize(target), IMG_XRGB_8888, true));
     }
-    if (!TargetsWork())
-        s = {.hasFailed = true};
-    return !s.hasFailed;
+    if (!AreTargetsUsable())
+        s_targets = {.hasFailed = true};
+    return !s_targets.hasFailed;
 }
 
-void PostProcRelease() { s = {}; }
+void PostProcRelease() { s_targets = {}; }
 
-HGrTexture PostProcGetTarget(u32 target) { return target < POST_TARGETS ? s.textures[target].get() : nullptr; }
+HGrTexture PostProcGetTarget(u32 target) {
+    return target < POST_TARGET_COUNT ? s_targets.textures[target].get() : nullptr;
+}
 
 void PostProcSetTarget(PostProcTarget target, bool withDepth) {
-    if (std::exchange(s.current, target) == target)
+    if (std::exchange(s_targets.current, target) == target)
         return;
     GrDevEndScene(nullptr);
-    GrDevSetRenderTarget(nullptr, s.textures[target].get(), withDepth || target == POST_TARGET_SCREEN);
+    GrDevSetRenderTarget(nullptr, s_targets.textures[target].get(), withDepth || target == POST_TARGET_SCREEN);
 }
 
 void PostProcDrawMotionBlur(f32 amount, f32 zoom) {
     const f32 scale = 2 - zoom, shift = (zoom - 1) / 2;
-    SetTap(0, TexelOf(POST_TARGET_SCENE) * (scale / 2) + Vec2{shift, shift}, scale);
-    SetConstant(VALUES[0], {0, 0, 0, amount});
+    SetTap(0, GetTexelSize(POST_TARGET_SCENE) * (scale / 2) + Vec2{shift, shift}, scale);
+    SetConstant(CONSTANT_NAMES[0], {0, 0, 0, amount});
     Draw(MOTION_BLUR, POST_TARGET_SCENE, POST_TARGET_SCREEN);
 }
 
-// What is bright, made small, and blurred twice in each direction.
+// Reduces the scene to its bright parts, in a quarter of its size, and blurs them twice in each direction.
 void PostProcDrawGlow() {
     constexpr Vec2 corners[] = {{1, 1}, {3, 1}, {1, 3}, {3, 3}};
-    constexpr f32 steps[] = {-2.24766f, -0.444672f, 1.33924f, 3};
     for (u32 tap = 0; tap < 4; ++tap)
-        SetTap(tap, TexelOf(POST_TARGET_SCENE) * corners[tap]);
+        SetTap(tap, GetTexelSize(POST_TARGET_SCENE) * corners[tap]);
     Draw(DOWN_SAMPLE, POST_TARGET_SCENE, POST_TARGET_GLOW);
-    for (bool isAcross : {true, false, true, false}) {
-        for (u32 tap = 0; tap < 4; ++tap)
-            SetTap(tap,
-                   TexelOf(POST_TARGET_GLOW) * (Vec2{0.5f, 0.5f} + (isAcross ? Vec2{1, 0} : Vec2{0, 1}) * steps[tap]));
-        Draw(BLUR, isAcross ? POST_TARGET_GLOW : POST_TARGET_GLOW_2, isAcross ? POST_TARGET_GLOW_2 : POST_TARGET_GLOW);
+    for (u32 round = 0; round < 2; ++round) {
+        DrawBlur({1, 0}, POST_TARGET_GLOW, POST_TARGET_GLOW_2);
+        DrawBlur({0, 1}, POST_TARGET_GLOW_2, POST_TARGET_GLOW);
     }
 }
 
-void PostProcDrawCombined(PostProcCombine how, const PostProcLook& look, const PostProcDistortion* distortion) {
+void PostProcDrawCombined(PostProcCombine mode, const PostProcStyle& style, const PostProcDistortion* distortion) {
     constexpr u32 gridPoints = 40;
-    const f32 bloom = look.bloom * 0.98f + 0.008f,
-              saturation = std::clamp(look.saturation * 0.98f + 0.008f, 0.0f, 1.0f);
-    SetConstant(VALUES[0], {bloom, bloom, bloom, bloom});
-    SetConstant(VALUES[1], {saturation, saturation, saturation, saturation});
-    SetConstant(VALUES[2], {look.tint.x, look.tint.y, look.tint.z, look.tintAmount});
-    SetConstant(VALUES[3], {1 - look.tint.x, 1 - look.tint.y, 1 - look.tint.z, look.tintAmount});
-    SetTap(0, TexelOf(POST_TARGET_SCENE) * 0.5f);
-    SetTap(1, TexelOf(POST_TARGET_SCENE) * 0.125f);
+    const f32 bloom = style.bloom * 0.98f + 0.008f;
+    const f32 saturation = std::clamp(style.saturation * 0.98f + 0.008f, 0.0f, 1.0f);
+    SetConstant(CONSTANT_NAMES[0], {bloom, bloom, bloom, bloom});
+    SetConstant(CONSTANT_NAMES[1], {saturation, saturation, saturation, saturation});
+    SetConstant(CONSTANT_NAMES[2], {style.tint.x, style.tint.y, style.tint.z, style.tintAmount});
+    SetConstant(CONSTANT_NAMES[3], {1 - style.tint.x, 1 - style.tint.y, 1 - style.tint.z, style.tintAmount});
+    SetTap(0, GetTexelSize(POST_TARGET_SCENE) * 0.5f);
+    SetTap(1, GetTexelSize(POST_TARGET_SCENE) * 0.125f);
     if (distortion)
-        FillGrid(s.grid, gridPoints, *distortion);
-    Draw(COMBINES[u32(how)], POST_TARGET_SCENE, POST_TARGET_SCREEN, distortion != nullptr);
+        FillGrid(s_targets.grid, gridPoints, *distortion);
+    Draw(COMBINES[u32(mode)], POST_TARGET_SCENE, POST_TARGET_SCREEN, distortion != nullptr);
 }
 
 void PostProcDrawCopy() {
-    SetTap(0, TexelOf(POST_TARGET_SCENE) * 0.5f);
+    SetTap(0, GetTexelSize(POST_TARGET_SCENE) * 0.5f);
     Draw(COPY, POST_TARGET_SCENE, POST_TARGET_SCREEN);
 }
