@@ -82,8 +82,8 @@ void ActionsRunCallbacks();                             // calls callbacks with 
 f64 ClockNow();
 
 enum class TriggerKind {
-    Opened, CombatOver, Nock, AnimationEnd, Strike, Cast, Hit, Release, BeforeHit, IdleVariation, Footstep, FlashOver,
-    Arrival, Launch, PickedUp, Swing, GetUp, Landed, LinkFaded,
+    Opened, CombatOver, Nock, AnimationEnd, StartAttack, StartCast, Hit, Release, BeforeHit, IdleVariation, Footstep,
+    FlashOver, Arrival, Launch, PickedUp, Swing, GetUp, Landed, LinkFaded,
 };
 // Calls `OnTrigger` of its owner at a certain time, and holds the actions that wait for that moment.
 struct CTrigger {

@@ -110,7 +110,7 @@ void CAgent::PlaceModel() {
 }
 
 void CAgent::SetModel(HandlePtr<HModel> model, f32 scale) {
-    if (m_model && m_glows)
+    if (m_model && m_isHighlighted)
         ModelRemoveEffect(m_model.get(), EFFECT_HIGHLIGHT);
     m_model = std::move(model);
     m_isModelWaiting = ModelIsFileMissing(m_model.get());
@@ -118,7 +118,7 @@ void CAgent::SetModel(HandlePtr<HModel> model, f32 scale) {
     m_scale = scale > 0 ? scale : 1;
     ModelSetScale(m_model.get(), m_scale);
     ModelSetAlpha(m_model.get(), m_alpha);
-    if (m_glows)
+    if (m_isHighlighted)
         ModelAddEffect(m_model.get(), EFFECT_HIGHLIGHT);
     QueryGround();
     PlaceModel();
@@ -217,8 +217,8 @@ void CAgent::SetSelectHighlight(bool on) {
 void CAgent::SetTargetHighlight(bool on) {
     if (on == Has(VIEW_HIGHLIGHTED))
         return;
-    m_glows = on && !IsFocus();
-    (m_glows ? ModelAddEffect : ModelRemoveEffect)(m_model.get(), EFFECT_HIGHLIGHT);
+    m_isHighlighted = on && !IsFocus();
+    (m_isHighlighted ? ModelAddEffect : ModelRemoveEffect)(m_model.get(), EFFECT_HIGHLIGHT);
     SetFlag(VIEW_HIGHLIGHTED, on);
     if (!Has(VIEW_SELECTED))
         RefreshRing();

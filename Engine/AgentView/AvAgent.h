@@ -36,7 +36,7 @@ public:
     virtual void Flush() {}             // completes or drops everything that is queued
     virtual bool Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) = 0;       // false if it isn't drawn
     virtual bool HitTest(const Vec3& origin, const Vec3& direction, f32& distance) const;
-    // Returns nothing if the mask excludes the agent, else 0. 1 means that agents with 0 take precedence.
+    // Returns nothing if the mask excludes the agent. Otherwise, returns 0, or 1 if agents with 0 take precedence.
     virtual std::optional<f32> CategoryTest(u32 mask) const = 0;
     virtual void OnTrigger(CTrigger& trigger) = 0;
     virtual void OnFocusChanged() {}
@@ -111,7 +111,7 @@ private:
     Vec2 m_direction = {1, 0}, m_velocity;
     u32  m_alpha = 255, m_targetAlpha = 255;
     u32  m_flags = 0;                                       // ViewFlag
-    bool m_glows = false;
+    bool m_isHighlighted = false;
     struct SentLabel {
         std::u16string name, description;
         std::array<GrColor, 2> colors;

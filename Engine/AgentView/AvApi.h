@@ -23,7 +23,7 @@ void AgentViewInit();
 void AgentViewShutdown();                                           // removes all agents
 void AgentViewTick(f32 seconds);
 void AgentViewSetCamera(const Vec3& position, const Vec3& target);
-// Appends the models to draw, which are valid until the next call. Returns which of them are those of the views,
+// Appends the models to draw, which are valid until the next call. Returns the range of the agents' models in the list,
 // without effects and footprints.
 struct AvModelSpan { u32 first, count; };
 AvModelSpan AgentViewCollectDrawModels(std::vector<HGrModel>& models, f32 seconds);
@@ -274,5 +274,5 @@ void AgentViewItemSetOwner(u32 agent, u32 owner);                   // the agent
 void AgentViewItemRefresh(u32 agent);                               // call this when its appearance changes
 u32  AgentViewItemGetList(u32 agent);                               // the item
 
-// Calls `callback` when the actions that are queued now have been played, immediately if there are none.
+// Calls `callback` when the actions that are queued now have been played, or immediately if there are none.
 void AgentViewRunAfterActions(void (*callback)());

@@ -163,7 +163,7 @@ void CChar::SetFade(f32 alpha, u32 ms) {
     m_fadesInCinematics = m_fade < 1;
 }
 
-// Doesn't change the alpha when there is nothing to fade, because the camera sets that, too.
+// Changes the alpha only during a fade, because the camera sets it, too.
 void CChar::UpdateFade(f32 seconds) {
     if (m_fade == m_fadeTarget)
         return;
@@ -213,7 +213,7 @@ void CChar::DrawBar(std::vector<HGrModel>& models) {
                    models);
 }
 
-// ---- What it means to the player ----
+// ---- Picking, colours and name ----
 
 bool CChar::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) const {
     const f32 z = Position().z, fifth = Height() / 5;
@@ -264,10 +264,11 @@ const char16_t* CChar::Name() const {
     const char16_t* tag = shown.guild && !(m_isOwn && CharCliGetOwnName()) ? GuCliGetGuildTag(shown.guild) : nullptr;
     if (!tag)
         return name;
-    const u32 text = !MapIsOutpost()                                        ? textTag
-                     : shown.guild == GuCliGetOwnGuildIndex()               ? textOwnTag
-                     : GuCliGetAllianceKind(shown.guild) > GUILD_ALLY_INVITED ? textAlliedTag
-                                                                            : textTag;
+    u32 text = textTag;
+    if (MapIsOutpost() && shown.guild == GuCliGetOwnGuildIndex())
+        text = textOwnTag;
+    else if (MapIsOutpost() && GuCliGetAllianceKind(shown.guild) > GUILD_ALLY_INVITED)
+        text = textAlliedTag;
     return TextEncodeIdArgs(text, {{TextCoded1, name}, {TextStr2, tag}});
 }
 

@@ -179,7 +179,7 @@ void CChar::PlayAction(const ActionChar& action) {
         return QueueGhostOn(AV_FILE_FIZZLE);
     case ActionType::SkillFinished:
         m_activationOverride.reset();
-        m_triggers.CancelFirst(TriggerKind::Cast);
+        m_triggers.CancelFirst(TriggerKind::StartCast);
         m_triggers.CancelFirst(TriggerKind::Hit);
         if (SlotHas(SLOT_IS_CASTING))
             PlayMoveOrIdle();
@@ -225,10 +225,10 @@ void CChar::CancelAttack(bool isSkill) {
     using enum TriggerKind;
     RemoveLinkObjects(LINK_ARROW);
     m_activationOverride.reset();
-    for (TriggerKind kind : {Strike, Nock, Swing, TriggerKind::BeforeHit, Hit, Release})
+    for (TriggerKind kind : {StartAttack, Nock, Swing, TriggerKind::BeforeHit, Hit, Release})
         m_triggers.CancelFirst(kind);
     if (isSkill)
-        m_triggers.CancelFirst(Cast);
+        m_triggers.CancelFirst(StartCast);
     const bool isPlayingIt = isSkill ? m_slot == SLOT_SKILL_ATTACK || SlotHas(SLOT_IS_CASTING) : SlotHas(SLOT_ARMS);
     if (isPlayingIt || m_slot == SLOT_ATTACK_WAIT)
         PlayMoveOrIdle();
@@ -375,12 +375,12 @@ void CChar::UseSkill(const ActionChar& action) {
         }
         const Sequence sequence = FindSkillSequence(skill).value_or(ChooseSequence(cast));
         const f32 sequenceHitTime = SeqTriggerTime(Model(), GetSequenceIndex(sequence), SEQ_HIT).value_or(0);
-        m_triggers.Cancel(TriggerKind::Strike);
-        m_triggers.Cancel(TriggerKind::Cast);
+        m_triggers.Cancel(TriggerKind::StartAttack);
+        m_triggers.Cancel(TriggerKind::StartCast);
         if (seconds - sequenceHitTime > minSeconds) {
             PlaySlot(wait);
             m_prepared = {cast, sequence};
-            m_triggers.Schedule(TriggerKind::Cast, seconds - sequenceHitTime);
+            m_triggers.Schedule(TriggerKind::StartCast, seconds - sequenceHitTime);
         } else {
             const f32 length = SeqDuration(Model(), GetSequenceIndex(sequence));
             PlaySlot(cast, sequence, sequenceHitTime > 0 ? length * seconds / sequenceHitTime : length);
@@ -397,8 +397,8 @@ void CChar::OnTrigger(CTrigger& trigger) {
     case TriggerKind::CombatOver: return LeaveCombatStance();
     case TriggerKind::Nock: return void(AddLinkObject(LINK_ARROW, 0, AV_FILE_NOCKED_ARROW));
     case TriggerKind::AnimationEnd: return OnAnimationEnd();
-    case TriggerKind::Strike:
-    case TriggerKind::Cast: return PlayPrepared();
+    case TriggerKind::StartAttack:
+    case TriggerKind::StartCast: return PlayPrepared();
     case TriggerKind::BeforeHit: return StartHitReaction(trigger.actions);
     case TriggerKind::Hit:
     case TriggerKind::Release:

@@ -16,17 +16,17 @@ public:
     struct Look {
         f32 fraction;
         GrColor color;
-        bool isLarge, hasPointer;
+        bool isHighlighted, hasPointer;
     };
     void Draw(const Vec3& head, const Look& look, std::vector<HGrModel>& models);
 
 private:
-    void Build(f32 fraction, bool isLit);
+    void Build(f32 fraction, bool isHighlighted);
 
     HandlePtr<HGrDynaset> m_geometry;                   // created when first drawn
     HandlePtr<HGrModel> m_model, m_pointer;
     f32  m_fraction = -1;
-    bool m_isLit = false;
+    bool m_isHighlighted = false;
 };
 
 }  // namespace IAgentView

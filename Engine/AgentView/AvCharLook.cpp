@@ -114,7 +114,7 @@ void CChar::RebuildComposite() {
             CompositeSetSlotItem(m_composite.get(), slot, item, 0);
 }
 
-// Size, colours and animations were those of a placeholder.
+// Called when the files of the model have arrived. Its size, colours and animations were those of a placeholder.
 void CChar::OnModelComplete() {
     RebuildComposite();
     if (m_costume)

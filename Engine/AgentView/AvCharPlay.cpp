@@ -226,12 +226,12 @@ CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSe
     const auto toAttackTime = [&](f32 time) { return waits ? time + hit - sequenceHit : time * hit / sequenceHit; };
     const f32 total = toAttackTime(SeqDuration(Model(), index));
 
-    m_triggers.Cancel(Strike);
-    m_triggers.Cancel(Cast);
+    m_triggers.Cancel(StartAttack);
+    m_triggers.Cancel(StartCast);
     if (waits) {
         PlaySlot(SLOT_ATTACK_WAIT);
         m_prepared = {slot, sequence, trail};
-        m_triggers.Schedule(Strike, hit - sequenceHit);
+        m_triggers.Schedule(StartAttack, hit - sequenceHit);
     } else {
         PlaySlot(slot, sequence, total);
         AvStreakCreate(trail, GetWeaponModel().get(), hit);

@@ -240,8 +240,8 @@ void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRig
     std::vector<Polygon>& pieces = print.pieces;
     pieces.resize(1);
     for (Vec2 corner : {Vec2{-1, 1}, Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, -1}}) {
-        const Vec2 point = position + across * corner.x + along * corner.y;
-        pieces[0].push_back({{point.x, point.y, 0}, {left + (corner.x + 1) / 8, top + (1 - corner.y) / 4}});
+        const Vec2 vertex = position + across * corner.x + along * corner.y;
+        pieces[0].push_back({{vertex.x, vertex.y, 0}, {left + (corner.x + 1) / 8, top + (1 - corner.y) / 4}});
     }
     // Cut the print along the edges of the terrain's triangles, so that each piece is flat.
     for (Vec2 normal : {Vec2{1, 0}, Vec2{0, 1}, Vec2{-1, 1}})

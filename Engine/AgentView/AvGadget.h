@@ -19,7 +19,7 @@ public:
     std::optional<f32> CategoryTest(u32 mask) const override;
     void OnTrigger(CTrigger& trigger) override;
 
-    // Once it is open, items that it drops appear immediately.
+    // Returns true after the gadget has opened. Items that it drops then appear immediately.
     bool IsOpen() { return m_isOpen && !IsOpening(); }
     bool IsOpening() { return m_triggers.Find(TriggerKind::Opened); }
     void Activate(u32 flags);

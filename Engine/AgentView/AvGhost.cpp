@@ -101,6 +101,7 @@ void ShowGhost(const PendingGhost& pending) {
         return;
     const bool isBeam = ModelGetClassFlags(model.get()) & MODEL_IS_BEAM;
     const u32 link = ModelGetAttachLocation(model.get()), definitionFlags = ModelGetDefinitionFlags(model.get());
+    // If possible, attach it to the owner's model, which then draws it.
     if (pending.flags & GHOST_HANGS && owner && link && !isBeam) {
         const auto attach = [&](HModel child, u32 location) {
             ModelSetLayer(child, GR_LAYER_EFFECTS);

@@ -48,7 +48,7 @@ ItemSounds GetItemSounds(u32 type) {
 CItem::CItem(u32 agent, u32 item) : CAgent(agent, KIND), item(item) {
     BuildModel();
     if (s_droppers.contains(agent))
-        m_throw = ModelOfFile(AV_FILE_ITEM_DROP, Position());           // load it before it is needed
+        m_throwModel = ModelOfFile(AV_FILE_ITEM_DROP, Position());      // load it before it is needed
     else if (ItCliItemExists(item))
         Appear(false);
 }
@@ -73,37 +73,37 @@ void CItem::BuildModel() {
         }
     }
     ModelPlaySequenceById(model.get(), sequenceLying, MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
-    const bool isFlying = m_throw && m_isShown;
+    const bool isFlying = m_throwModel && m_isShown;
     if (isFlying)
-        ModelDetach(m_throw.get(), MODEL_AT_MIDDLE, Model());
+        ModelDetach(m_throwModel.get(), MODEL_AT_MIDDLE, Model());
     SetModel(std::move(model));
     if (isFlying)
-        ModelAttach(m_throw.get(), MODEL_AT_MIDDLE, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
+        ModelAttach(m_throwModel.get(), MODEL_AT_MIDDLE, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
 }
 
 void CItem::Appear(bool isThrown) {
     if (std::exchange(m_isShown, true))
         return;
     if (!isThrown)
-        m_throw.reset();
-    else if (!m_throw)
-        m_throw = ModelOfFile(AV_FILE_ITEM_DROP, Position());
+        m_throwModel.reset();
+    else if (!m_throwModel)
+        m_throwModel = ModelOfFile(AV_FILE_ITEM_DROP, Position());
     std::vector<u32> sequences;
-    if (m_throw)
-        ModelGetSequenceIds(m_throw.get(), sequences);
+    if (m_throwModel)
+        ModelGetSequenceIds(m_throwModel.get(), sequences);
     if (sequences.empty()) {
-        m_throw.reset();
+        m_throwModel.reset();
         return Land();
     }
-    ModelPlaySequence(m_throw.get(), 0, MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD);
-    ModelAttach(m_throw.get(), MODEL_AT_MIDDLE, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
-    m_triggers.Schedule(TriggerKind::Landed, SeqDuration(m_throw.get(), 0));
+    ModelPlaySequence(m_throwModel.get(), 0, MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD);
+    ModelAttach(m_throwModel.get(), MODEL_AT_MIDDLE, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
+    m_triggers.Schedule(TriggerKind::Landed, SeqDuration(m_throwModel.get(), 0));
 }
 
 void CItem::EndThrow() {
-    if (m_throw)
-        ModelDetach(m_throw.get(), MODEL_AT_MIDDLE, Model());
-    m_throw.reset();
+    if (m_throwModel)
+        ModelDetach(m_throwModel.get(), MODEL_AT_MIDDLE, Model());
+    m_throwModel.reset();
 }
 
 void CItem::OnTrigger(CTrigger&) {
@@ -157,7 +157,7 @@ bool CItem::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
     UpdateAlpha();
     if (!Alpha())
         return false;
-    ModelRender(m_throw ? m_throw.get() : Model(), &models, seconds, 0);
+    ModelRender(m_throwModel ? m_throwModel.get() : Model(), &models, seconds, 0);
     if (m_glint)
         ModelRender(m_glint.get(), &models, seconds, 0);
     return m_wasDrawn = true;

@@ -37,7 +37,8 @@ private:
 
     u32  m_owner = 0, m_holder = 0;
     bool m_isShown = false;
-    HandlePtr<HModel> m_throw, m_glint;
+    HandlePtr<HModel> m_throwModel;                     // moves the item while it is thrown
+    HandlePtr<HModel> m_glint;
     MissingFiles m_missing{[this](u32) { BuildModel(); }};
 };
 

@@ -47,6 +47,7 @@ u32 SelectNext(u32 mask, bool isBackward, u32 selected) {
     if (isBackward)
         std::ranges::reverse(visited);
 
+    // Continue with the agents that were visited before. After the last one, look for another agent.
     u32 next = 0;
     const auto found = std::ranges::find(visited, s_cycle.current);
     if (found != visited.end() && found + 1 != visited.end()) {

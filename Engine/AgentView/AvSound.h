@@ -7,7 +7,7 @@ namespace IAgentView {
 
 void AvSoundReset();
 
-// The materials that an attack or a step hits. Each has a bit, and at least one is set.
+// Returns the materials of a model, on which the sounds of hits and steps depend. At least one bit is set.
 u32 MaterialsFromClassFlags(u32 classFlags);
 u32 HitKindForDamage(u32 damageType);
 

@@ -172,19 +172,20 @@ void CGrCloud::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const
     const Vec3 screenRight = Vec3Normalize(Row(view, 0)), screenUp = Vec3Normalize(Row(view, 1));
     const Vec2 cellSize = {1 / f32(sheet.columns), 1 / f32(sheet.rows)};
     u32 first = 0;
-    for (const Particle& p : particles) {
-        const Vec3 centre = world.TransformPoint(p.position);
-        const f32 size = sizes.At(p.age) * scale;
+    for (const Particle& particle : particles) {
+        const Vec3 centre = world.TransformPoint(particle.position);
+        const f32 size = sizes.At(particle.age) * scale;
         Vec3 right = screenRight * size, up = screenUp * size;
         if (desc.isFlat) {
-            const f32 angle = f32(p.rotation) * TURN / ROTATION_COUNT, side = size * std::numbers::sqrt2_v<f32> / 2;
+            const f32 angle = f32(particle.rotation) * TURN / ROTATION_COUNT,
+                      side = size * std::numbers::sqrt2_v<f32> / 2;
             right = {side * std::cos(angle), side * std::sin(angle), 0};
             up = {-right.y, right.x, 0};
         }
         // The first cell also determines with which cell a particle begins.
-        const u32 cell = sheet.first + (sheet.first + u32(std::min(sheet.rate * p.age, 1e9f))) % sheet.count;
+        const u32 cell = sheet.first + (sheet.first + u32(std::min(sheet.rate * particle.age, 1e9f))) % sheet.count;
         const Vec2 corner = {f32(cell % sheet.columns), f32(cell / sheet.columns)};
-        const GrColor color = colors.At(p.age);
+        const GrColor color = colors.At(particle.age);
         const auto addVertex = [&](f32 u, f32 v) {
             *vertex++ = {centre + right * (u - 0.5f) + up * (0.5f - v), color, (corner + Vec2{u, v}) * cellSize};
         };

@@ -50,7 +50,7 @@ void SetTarget(std::optional<SmoothedValue<T>>& value, const T& start, const T& 
     value->target = target;
 }
 
-// Advances the effect, and returns the value that it has changed `mapValue` to.
+// Advances an effect, and returns the map's value with the effect applied.
 template <typename T>
 T ApplyEffect(const T& mapValue, std::optional<SmoothedValue<T>>& effect, f32 seconds) {
     if (!effect)
@@ -74,10 +74,9 @@ HGrModel GetBrighteningModel() {
         // Only the colour is used. With software rendering, reading even a white texture for each pixel takes long.
         constexpr u32 layerFlags = LAYER_TINTED | GR_LAYER_COLOR_ONLY;
         const HandlePtr<HGrTexture> texture(GrTextureCreateSolidDefault(0xFFFFFFFF));
-        s_brightening.reset(
-            GrModelCreateQuad({0, 0, 1, 1}, 1, 0,
-                              GrPlainMaterial(texture.get(), GR_BLEND_MODULATE_2X, layerFlags, GR_MATERIAL_FLAT, sortOrder)
-                                  .get()));
+        const HandlePtr<HGrMaterial> material =
+            GrPlainMaterial(texture.get(), GR_BLEND_MODULATE_2X, layerFlags, GR_MATERIAL_FLAT, sortOrder);
+        s_brightening.reset(GrModelCreateQuad({0, 0, 1, 1}, 1, 0, material.get()));
         ModelFillTarget(s_brightening.get());
     }
     const u8 grey = u8(std::min((s_settings.mode ? 0.125f : 0.25f) * s_settings.style.bloom * 255 + 128, 255.0f));

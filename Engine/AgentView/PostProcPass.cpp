@@ -107,6 +107,8 @@ const Pass COMBINES[] = {
         lrp_d2 r0, c2.a, r1, r0
         mad_x2 r0, t1, c0, r0)"},
 };
+// The pixel constants of all passes, from c0 on. The motion blur's amount is in c0.
+enum : u32 { BLOOM, SATURATION, TINT, INVERSE_TINT };
 constexpr const char* CONSTANT_NAMES[] = {"BloomAmount", "PostProcSaturation", "PostProcTintColor",
                                           "PostProcTintColorComp"};
 
@@ -260,7 +262,7 @@ void PostProcSetTarget(PostProcTarget target, bool withDepth) {
 void PostProcDrawMotionBlur(f32 amount, f32 zoom) {
     const f32 scale = 2 - zoom, shift = (zoom - 1) / 2;
     SetTap(0, GetTexelSize(POST_TARGET_SCENE) * (scale / 2) + Vec2{shift, shift}, scale);
-    SetConstant(CONSTANT_NAMES[0], {0, 0, 0, amount});
+    SetConstant(CONSTANT_NAMES[BLOOM], {0, 0, 0, amount});
     Draw(MOTION_BLUR, POST_TARGET_SCENE, POST_TARGET_SCREEN);
 }
 
@@ -280,10 +282,10 @@ void PostProcDrawCombined(PostProcCombine mode, const PostProcStyle& style, cons
     constexpr u32 gridPoints = 40;
     const f32 bloom = style.bloom * 0.98f + 0.008f;
     const f32 saturation = std::clamp(style.saturation * 0.98f + 0.008f, 0.0f, 1.0f);
-    SetConstant(CONSTANT_NAMES[0], {bloom, bloom, bloom, bloom});
-    SetConstant(CONSTANT_NAMES[1], {saturation, saturation, saturation, saturation});
-    SetConstant(CONSTANT_NAMES[2], {style.tint.x, style.tint.y, style.tint.z, style.tintAmount});
-    SetConstant(CONSTANT_NAMES[3], {1 - style.tint.x, 1 - style.tint.y, 1 - style.tint.z, style.tintAmount});
+    SetConstant(CONSTANT_NAMES[BLOOM], {bloom, bloom, bloom, bloom});
+    SetConstant(CONSTANT_NAMES[SATURATION], {saturation, saturation, saturation, saturation});
+    SetConstant(CONSTANT_NAMES[TINT], {style.tint.x, style.tint.y, style.tint.z, style.tintAmount});
+    SetConstant(CONSTANT_NAMES[INVERSE_TINT], {1 - style.tint.x, 1 - style.tint.y, 1 - style.tint.z, style.tintAmount});
     SetTap(0, GetTexelSize(POST_TARGET_SCENE) * 0.5f);
     SetTap(1, GetTexelSize(POST_TARGET_SCENE) * 0.125f);
     if (distortion)

@@ -10,11 +10,11 @@ using namespace IAgentView;
 
 namespace {
 
-class EffectScene : public GrScene {
+class EffectTest : public GrScene {
 protected:
     using Effect = HandlePtr<HGrGeometry>;
 
-    // From 100 in front of the origin, in the colours of its vertices.
+    // Draws the effect in its vertex colours, from 100 units in front of the origin.
     void Show(const Effect& effect, const std::string& name) {
         const auto material = GrPlainMaterial(MakeTexture(1, 1, {0xFFFFFFFF}).get(), GR_BLEND_BY_ALPHA,
                                          GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_ALPHA | GR_LAYER_VERTEX_COLOR,
@@ -25,13 +25,13 @@ protected:
         Draw({model.get()});
         Capture("Effect-" + name);
     }
-    static u32 Vertices(const Effect& effect) { return GrEffectGet<CGrEffect>(effect.get()).GetVertexCount(); }
+    static u32 GetVertexCount(const Effect& effect) { return GrEffectGet<CGrEffect>(effect.get()).GetVertexCount(); }
 };
 
 }  // namespace
 
-TEST_F(EffectScene, ParticlesLiveTheirTimeAndMindPlanes) {
-    const auto fountain = [](std::optional<GrPlaneResponse> response) {
+TEST_F(EffectTest, ParticlesExpireAndReactToPlanes) {
+    const auto createFountain = [](std::optional<GrPlaneResponse> response) {
         Effect cloud(GrCloudCreate({.size = 4, .isQuads = true}));
         EXPECT_TRUE(GrCloudAddEmitter(cloud.get(), {.interval = 0.1f, .velocity = {0, 0, -40}}));
         if (response)
@@ -43,17 +43,17 @@ TEST_F(EffectScene, ParticlesLiveTheirTimeAndMindPlanes) {
             GrCloudUpdate(cloud.get(), 0.02f);
         return cloud;
     };
-    EXPECT_NEAR(Vertices(fountain(GrPlaneResponse::Kill)) / 4, 5, 1);
-    Show(fountain(GrPlaneResponse::Stop), "Stopped");
+    EXPECT_NEAR(GetVertexCount(createFountain(GrPlaneResponse::Kill)) / 4, 5, 1);
+    Show(createFountain(GrPlaneResponse::Stop), "Stopped");
     EXPECT_NE(At(0, 0.36f), 0u);
     EXPECT_EQ(At(0, 0.5f), 0u);
 
-    const Effect cloud = fountain({});
+    const Effect cloud = createFountain({});
     Show(cloud, "Fountain");
     EXPECT_GT(At(0, 0.1f) >> 16, 0xB0u);
     EXPECT_GT(At(0, 0.6f) & 0xFF, 0xB0u);
-    GrCloudUpdate(cloud.get(), 10);                     // as after a stall
-    EXPECT_NEAR(Vertices(cloud) / 4, 10, 1);
+    GrCloudUpdate(cloud.get(), 10);                     // as after a long frame
+    EXPECT_NEAR(GetVertexCount(cloud) / 4, 10, 1);
     GrCloudStopEmitting(cloud.get());
     EXPECT_NEAR(GrCloudGetTimeLeft(cloud.get()), 1, 0.11f);
     EXPECT_FALSE(GrCloudUpdate(cloud.get(), 1.01f));
@@ -62,7 +62,7 @@ TEST_F(EffectScene, ParticlesLiveTheirTimeAndMindPlanes) {
     EXPECT_FALSE(GrCloudCreate({.lifetime = {2, 1}}));
 }
 
-TEST_F(EffectScene, DragBringsParticlesToRestInASlowPictureToo) {
+TEST_F(EffectTest, DragStopsParticlesAtAnyFrameRate) {
     for (f32 seconds : {0.02f, 0.15f, 0.45f}) {
         const Effect cloud(GrCloudCreate({.drag = 8, .size = 1, .lifetime = {3, 3}, .isQuads = true}));
         ASSERT_TRUE(GrCloudAddEmitter(cloud.get(), {.interval = 0.45f, .velocity = {0, 0, -80}}));
@@ -74,23 +74,24 @@ TEST_F(EffectScene, DragBringsParticlesToRestInASlowPictureToo) {
     }
 }
 
-TEST_F(EffectScene, ParticlesShowTheCellsOfTheirSheetInTurn) {
+TEST_F(EffectTest, ParticlesCycleThroughTheirTextureSheet) {
     constexpr GrMatrix34 identity = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
     const Effect cloud(GrCloudCreate({}));
     ASSERT_TRUE(GrCloudAddEmitter(cloud.get(), {.interval = 10}));
     ASSERT_TRUE(GrCloudSetTextureSheet(cloud.get(), {4, 1, 1, 3, 10}));
-    for (f32 left : {0.5f, 0.75f, 0.25f, 0.5f}) {       // at 0, 0.1 seconds and so on
-        GrCloudUpdate(cloud.get(), left == 0.5f && !Vertices(cloud) ? 0.001f : 0.1f);
+    for (f32 cellLeft : {0.5f, 0.75f, 0.25f, 0.5f}) {   // after 0, 0.1, 0.2 and 0.3 seconds
+        const bool isFirst = GetVertexCount(cloud) == 0;
+        GrCloudUpdate(cloud.get(), isFirst ? 0.001f : 0.1f);
         CGrEffect::Vertex corners[4];
         u16 indices[6];
-        bool isInWorld;
+        bool preTransformed;
         GrEffectGet<CGrEffect>(cloud.get())
-            .OutputVertices(4, corners, CGrEffect::Vertex::FORMAT, 6, indices, &identity, identity, isInWorld, 0);
-        EXPECT_FLOAT_EQ(corners[0].texture.x, left);
+            .OutputVertices(4, corners, CGrEffect::Vertex::FORMAT, 6, indices, &identity, identity, preTransformed, 0);
+        EXPECT_FLOAT_EQ(corners[0].texture.x, cellLeft);
     }
 }
 
-TEST_F(EffectScene, BoltsJoinSourceAndTarget) {
+TEST_F(EffectTest, BoltsConnectSourceAndTarget) {
     const Effect lightning(GrLightningCreate({.segments = 12, .halfWidth = 2, .jaggedness = 0.05f}));
     ASSERT_TRUE(GrLightningAddSource(lightning.get(), {.position = {-40, 0, 0}}, 0.25f, 1));
     ASSERT_TRUE(GrLightningAddTarget(lightning.get(), {.position = {40, 0, 0}}));
@@ -98,19 +99,19 @@ TEST_F(EffectScene, BoltsJoinSourceAndTarget) {
     EXPECT_TRUE(GrLightningUpdate(lightning.get(), 1, 0.3f, 1));
     GrLightningSetTarget(lightning.get(), 0, {40, 0, -30});
     Show(lightning, "Bolt");
-    const auto crosses = [&](f32 x, f32 low, f32 high) {
+    const auto isDrawnAt = [&](f32 x, f32 low, f32 high) {
         for (f32 y = low; y < high; y += 0.005f)
             if (At(x, y))
                 return true;
         return false;
     };
-    EXPECT_TRUE(crosses(0.65f, 0.4f, 0.7f));
-    EXPECT_TRUE(crosses(-0.65f, -0.15f, 0.2f));
-    EXPECT_FALSE(crosses(0.85f, -0.99f, 1));
+    EXPECT_TRUE(isDrawnAt(0.65f, 0.4f, 0.7f));
+    EXPECT_TRUE(isDrawnAt(-0.65f, -0.15f, 0.2f));
+    EXPECT_FALSE(isDrawnAt(0.85f, -0.99f, 1));
     GrLightningUpdate(lightning.get(), 0, 0.6f, 1);
     EXPECT_FALSE(GrLightningUpdate(lightning.get(), 0, 0.6f, 1));
 
-    // From the sky it is no straight rod.
+    // Vertical bolts are jagged, too.
     const Effect fromAbove(GrLightningCreate({.segments = 12, .halfWidth = 2, .jaggedness = 0.2f}));
     GrLightningAddSource(fromAbove.get(), {.position = {0, 0, -50}}, 0.01f, 1);
     GrLightningAddTarget(fromAbove.get(), {.position = {0, 0, 50}});
@@ -119,44 +120,44 @@ TEST_F(EffectScene, BoltsJoinSourceAndTarget) {
     EXPECT_TRUE(At(0.08f, 0) || At(-0.08f, 0) || At(0.08f, 0.3f) || At(-0.08f, -0.3f));
 }
 
-TEST_F(EffectScene, ARibbonFadesBehindWhatSweepsIt) {
+TEST_F(EffectTest, RibbonFadesOutBehindItsHead) {
     const Effect streak(GrStreakCreate(0));
     ASSERT_EQ(GrStreakAddRibbon(streak.get(), 0, 1, 0.05f, 1), 0);
     EXPECT_EQ(GrStreakAddRibbon(streak.get(), 0, 1, 0, 1), -1);
     GrStreakSetColor(streak.get(), 0, 0xFF00FF00);
-    for (f32 x = -40; x <= 40; ++x)                     // 40 a second
+    for (f32 x = -40; x <= 40; ++x)                     // 40 units per second
         GrStreakUpdateRibbon(streak.get(), 0, 0.025f, {{x, 0, -10}, {}}, {{x, 0, 10}, {}}, {});
     GrStreakUpdateBounds(streak.get());
     Show(streak, "Ribbon");
     EXPECT_GT(At(0.65f, 0), 0xC000u);
     EXPECT_NEAR(At(0.37f, 0) >> 8, 0x80, 0x20);
     EXPECT_EQ(At(-0.2f, 0), 0u);
-    // Set elsewhere, it begins anew.
+    // After a jump, the ribbon starts again.
     for (f32 x : {-40, -39})
         GrStreakUpdateRibbon(streak.get(), 0, 0.025f, {{x, 500, -10}, {}}, {{x, 500, 10}, {}}, {});
-    EXPECT_LE(Vertices(streak), 4u);
+    EXPECT_LE(GetVertexCount(streak), 4u);
 }
 
-TEST_F(EffectScene, SmokeIsNotStrewnAlongAJump) {
+TEST_F(EffectTest, NoParticlesBetweenEmitterPositionsAfterAJump) {
     const Effect cloud(GrCloudCreate({.size = 4, .lifetime = {1, 1}}));
     ASSERT_TRUE(GrCloudAddEmitter(cloud.get(), {.interval = 0.001f}));
     for (f32 x : {0, 0, 3000, 3010}) {
         GrCloudSetEmitterTransform(cloud.get(), 0, {{{1, 0, 0, x}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0});
         GrCloudUpdate(cloud.get(), 0.02f);
     }
-    std::vector<CGrEffect::Vertex> corners(Vertices(cloud));
+    std::vector<CGrEffect::Vertex> corners(GetVertexCount(cloud));
     std::vector<u16> indices(GrEffectGet<CGrEffect>(cloud.get()).GetIndexCount());
-    bool isInWorld;
+    bool preTransformed;
     constexpr GrMatrix34 identity = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
     GrEffectGet<CGrEffect>(cloud.get())
         .OutputVertices(u32(corners.size()), corners.data(), CGrEffect::Vertex::FORMAT, u32(indices.size()),
-                        indices.data(), &identity, identity, isInWorld, 0);
+                        indices.data(), &identity, identity, preTransformed, 0);
     EXPECT_GT(corners.size(), 200u);
     for (const CGrEffect::Vertex& corner : corners)
         EXPECT_TRUE(corner.position.x < 20 || corner.position.x > 2980) << corner.position.x;
 }
 
-TEST(Projectile, ItArrivesInTimeAndClearsAHill) {
+TEST(Projectile, ArrivesInTimeAndClearsHills) {
     constexpr Vec3 start = {0, 0, -50}, end = {1000, 0, -50};
     for (f32 hill : {0, -300}) {
         const Vec3 ground[] = {{0, 0, 0}, {500, 0, hill}, {1000, 0, 0}};
@@ -167,7 +168,7 @@ TEST(Projectile, ItArrivesInTimeAndClearsAHill) {
     }
 }
 
-TEST(PoolDisplay, PointsThatComeOrGoChangeTheValueToo) {
+TEST(PoolDisplay, ChangingTheMaximumChangesTheValue) {
     for (const auto& [points, value] : {std::pair{200u, 0.75f}, {80u, 0.375f}, {40u, 0.0f}, {0u, 1.0f}}) {
         PoolDisplay pool = {.value = 0.5f, .maximum = 100};
         pool.SetMaximum(points, false);
@@ -175,14 +176,16 @@ TEST(PoolDisplay, PointsThatComeOrGoChangeTheValueToo) {
     }
 }
 
-TEST(AttachedText, LabelsStackUpwardsAndBalloonsShowPlainText) {
+TEST(AttachedText, OverlappingLabelsMoveUp) {
     FrameRect low = {0, 0, 50, 10}, middle = {20, 4, 70, 14}, high = {40, 8, 90, 18}, apart = {100, 2, 150, 12};
     FrameRect* boxes[] = {&high, &apart, &low, &middle};
     AtAvoidResolve(boxes);
     EXPECT_EQ(std::tuple(low.bottom, middle.bottom, high.bottom, apart.bottom), std::tuple(0, 10, 20, 2));
+}
 
+TEST(AttachedText, BalloonsShowPlainText) {
     EXPECT_TRUE(AtMonologClean(u"<p>Try [mine;OQASE5] or [this]", 0, false) == u"Try [mine] or [this]");
-    EXPECT_TRUE(AtMonologClean(u"My\nlines", 0, false) == u"My\nlines") << "one of the game's characters";
-    EXPECT_TRUE(AtMonologClean(u"My\nlines", 0, true) == u"My lines") << "a player";
+    EXPECT_TRUE(AtMonologClean(u"My\nlines", 0, false) == u"My\nlines") << "text of the game";
+    EXPECT_TRUE(AtMonologClean(u"My\nlines", 0, true) == u"My lines") << "text of a player";
     EXPECT_TRUE(AtMonologClean(std::u16string(40, u'a'), 0, true) == std::u16string(28, u'a') + u"...");
 }
