@@ -551,12 +551,17 @@ void AgentViewCharAura(u32 agent, u32 aura, bool on) {
 void AgentViewCharShake(u32 agent) { QueueEffect(agent, {.type = EffectType::Shake}); }
 void AgentViewCharShowMarker(u32 agent, u32 marker) {
     constexpr u32 markers = 8;
-    marker < markers ? Command(agent, &CChar::ShowMarker, marker) : AgentViewCharHideMarker(agent);
+    if (marker < markers)
+        Command(agent, &CChar::ShowMarker, marker);
+    else
+        AgentViewCharHideMarker(agent);
 }
 void AgentViewCharHideMarker(u32 agent) { Command(agent, &CChar::HideMarker); }
 void AgentViewCharStatusByte(u32 agent, u32 status) {
-    status & 0xFF ? QueueEffect(agent, {.type = EffectType::Status, .id = status & 0xFF})
-                  : Command(agent, &CChar::ClearStatus);
+    if (status & 0xFF)
+        QueueEffect(agent, {.type = EffectType::Status, .id = status & 0xFF});
+    else
+        Command(agent, &CChar::ClearStatus);
 }
 void AgentViewCharHitKind(u32 agent, u32 source, u32 kind) {
     QueueEffect(agent, {.type = EffectType::HitKind, .source = source, .id = kind});

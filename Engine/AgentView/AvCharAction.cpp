@@ -72,6 +72,7 @@ void CChar::PlayDueActions() {
         LogPrintf(LOG_ERROR, "ActionChar queue congestion");
         m_holdsQueue = false;
     }
+    // If the character is far behind, don't wait for its animations until it has caught up.
     if (getWaitingSeconds() < catchUpAfterSeconds)
         return Dispatch();
     while (getWaitingSeconds() >= caughtUpSeconds) {
@@ -109,6 +110,7 @@ void CChar::Dispatch() {
     }
 }
 
+// If the action has to wait for a certain moment of the animation, adds it to that trigger and returns true.
 bool CChar::AddToTrigger(ActionChar& action) {
     TriggerKind kind;
     switch (action.type) {
@@ -428,6 +430,7 @@ void CChar::StartHitReaction(ActionQueue& heldActions) {
         m_triggers.FindOrSchedule(TriggerKind::Hit).actions.AddTail(action);
 }
 
+// Plays the actions that have waited for the trigger, and the effects that have waited for these actions.
 void CChar::ReleaseHeld(CTrigger& trigger) {
     if (trigger.kind == TriggerKind::Release)
         if (CChar* target = Find<CChar>(trigger.value))

@@ -184,8 +184,11 @@ void CChar::ChangePool(const EffectChar& effect) {
         EnterCombatStance();
         SetHitFlash(true);
     }
-    if (!(effect.flags & POOL_CHANGE_ONLY_SHOWN))
-        isHealth ? ShowHealthChange(effect) : void(shown.pools[effect.pool].Change(effect.applied));
+    const bool changesPool = !(effect.flags & POOL_CHANGE_ONLY_SHOWN);
+    if (changesPool && isHealth)
+        ShowHealthChange(effect);
+    else if (changesPool)
+        shown.pools[effect.pool].Change(effect.applied);
     const bool isOwn = IsFocus() || (isHealth && effect.source && effect.source == AgentViewGetFocusAgent());
     if (!isHealth || effect.value != 0)
         GhostQueue({.file = isHealth && effect.value < 0 ? AV_FILE_DRAINED : AV_FILE_HEALED, .owner = agent,
@@ -239,7 +242,8 @@ void CChar::QueueGhostOn(u32 file, u32 other) {
 // ---- States ----
 
 void CChar::ChangeState(u32 state) {
-    const u32 changed = std::exchange(shown.state, state) ^ state;
+    const u32 oldState = shown.state, changed = oldState ^ state;
+    shown.state = state;
     const auto play = [this](AnimSlot slot) {
         m_pendingSequence.reset();
         if (!m_isDead && !m_isDying)
@@ -247,8 +251,10 @@ void CChar::ChangeState(u32 state) {
     };
     if (changed & AV_STATE_USED)
         (state & AV_STATE_USED ? ModelAddEffect : ModelRemoveEffect)(Model(), EFFECT_USED);
-    if (changed & AV_STATE_DEAD)
-        state & AV_STATE_DEAD ? Die() : Resurrect();
+    if (changed & state & AV_STATE_DEAD)
+        Die();
+    else if (changed & AV_STATE_DEAD)
+        Resurrect();
     if (changed & AV_STATE_POSED && (state & AV_STATE_POSED || !m_wasPosedAtStart))
         play(state & AV_STATE_POSED ? SLOT_POSE_BEGIN : SLOT_POSE_END);
     if (changed & AV_STATE_RESTING)
@@ -257,10 +263,11 @@ void CChar::ChangeState(u32 state) {
         play(state & AV_STATE_RESTING_2 ? SLOT_REST_2_BEGIN : SLOT_REST_2_END);
     if (changed & (AV_STATE_TRANSFORMED | AV_STATE_WEAPONS_AWAY | AV_STATE_DEAD))
         RefreshHands();
-    if (changed & AV_STATE_PROP)
-        state & AV_STATE_PROP ? void(AddLinkObject(LINK_STATE_PROP, 0, AV_FILE_STATE_PROP))
-                              : RemoveLinkObjects(LINK_STATE_PROP);
-    CCharDataNotifyState(agent, state ^ changed, state);
+    if (changed & state & AV_STATE_PROP)
+        AddLinkObject(LINK_STATE_PROP, 0, AV_FILE_STATE_PROP);
+    else if (changed & AV_STATE_PROP)
+        RemoveLinkObjects(LINK_STATE_PROP);
+    CCharDataNotifyState(agent, oldState, state);
 }
 
 void CChar::Die() {

@@ -152,7 +152,8 @@ bool CItem::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
     constexpr u32 typeBundle = 6, typeQuest = 21;
     if (isCulled || !m_isShown)
         return false;
-    if (const u32 type = GetItemInfo(item).type; AgentViewIsCinematic() && type != typeBundle && type != typeQuest)
+    const u32 type = GetItemInfo(item).type;
+    if (AgentViewIsCinematic() && type != typeBundle && type != typeQuest)
         return false;
     UpdateAlpha();
     if (!Alpha())

@@ -85,6 +85,7 @@ u32 FindEnemyAhead() {
     return best;
 }
 
+// Returns the nearest agent that the player can use.
 u32 FindUsable() {
     constexpr u32 usable =
         AV_RESIDENTS | AV_KIND_GADGET | AV_KIND_ITEM | AV_NO_DEAD | AV_NO_RESERVED_ITEMS | AV_NO_FOCUS;
@@ -133,9 +134,11 @@ void SelectSuspend(bool on) {
         AgentViewSetHighlightTarget(0);
         return;
     }
-    if (const u32 target = std::exchange(s_selection.savedTarget, 0); SelectIsSelectable(target))
+    const u32 target = std::exchange(s_selection.savedTarget, 0);
+    if (SelectIsSelectable(target))
         SelectSet(target, 0);
-    if (const u32 highlight = std::exchange(s_selection.savedHighlight, 0); SelectIsSelectable(highlight))
+    const u32 highlight = std::exchange(s_selection.savedHighlight, 0);
+    if (SelectIsSelectable(highlight))
         AgentViewSetHighlightTarget(highlight);
 }
 

@@ -209,7 +209,8 @@ void CShadow::Measure(std::span<const HGrModel> parts) {
     m_steadyFrames = 0;
     const f32 radius = m_extent.radius, length = m_extent.height * s_shadows.sunCosine / s_shadows.sunSine;
     const Rect rect = {std::min(length, 0.0f) - radius, -radius, std::max(length, 0.0f) + radius, radius};
-    if (const HGrTexture texture = m_texture.get(); !m_overlay)
+    const HGrTexture texture = m_texture.get();
+    if (!m_overlay)
         m_overlay.reset(MapOverlayCreateRect(rect, {&texture, 1}, OVERLAY_FLAGS));
     else
         MapOverlaySetRect(m_overlay.get(), rect);

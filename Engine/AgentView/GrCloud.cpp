@@ -280,7 +280,10 @@ bool GrCloudUpdate(HGrCloud handle, f32 seconds) {
     for (const Particle& particle : cloud.particles)
         box.Add(particle.position);
     const Vec3 margin = Vec3{1.5f, 1.5f, 1.5f} * std::fabs(cloud.desc.size);
-    box.IsEmpty() ? cloud.ClearBounds() : cloud.SetBounds(box.min - margin, box.max + margin);
+    if (box.IsEmpty())
+        cloud.ClearBounds();
+    else
+        cloud.SetBounds(box.min - margin, box.max + margin);
     return !cloud.particles.empty();
 }
 

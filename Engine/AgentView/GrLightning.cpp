@@ -175,17 +175,25 @@ bool GrLightningUpdate(HGrLightning handle, u32 sourceMask, f32 seconds, u32 tar
             lightning.GenerateShape(bolt);
     }
     targetMask &= u32((u64(1) << lightning.targets.size()) - 1);
-    for (u32 i = 0; i < lightning.sources.size(); ++i)
-        if (Source& source = lightning.sources[i]; sourceMask >> i & 1)
-            for (source.pendingSeconds += seconds; source.pendingSeconds > source.interval;
-                 source.pendingSeconds -= source.interval)
-                lightning.Spawn(i, targetMask);
+    for (u32 i = 0; i < lightning.sources.size(); ++i) {
+        if (!(sourceMask >> i & 1))
+            continue;
+        Source& source = lightning.sources[i];
+        source.pendingSeconds += seconds;
+        while (source.pendingSeconds > source.interval) {
+            lightning.Spawn(i, targetMask);
+            source.pendingSeconds -= source.interval;
+        }
+    }
 
     IAgentView::Box box;
     for (const Bolt& bolt : lightning.bolts) {
         box.Add(bolt.start);
         box.Add(bolt.end);
     }
-    box.IsEmpty() ? lightning.ClearBounds() : lightning.SetBounds(box.min, box.max);
+    if (box.IsEmpty())
+        lightning.ClearBounds();
+    else
+        lightning.SetBounds(box.min, box.max);
     return !lightning.bolts.empty();
 }

@@ -148,5 +148,8 @@ void GrStreakUpdateBounds(HGrStreak handle) {
         for (const Point& point : ribbon.points)
             for (const GrRibbonEdge& edge : point.edges)
                 box.Add(edge.position);
-    box.IsEmpty() ? streak.ClearBounds() : streak.SetBounds(box.min, box.max);
+    if (box.IsEmpty())
+        streak.ClearBounds();
+    else
+        streak.SetBounds(box.min, box.max);
 }
