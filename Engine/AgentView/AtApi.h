@@ -75,7 +75,7 @@ struct AtModelNumberRecord {
 };
 intptr_t AtModelNumberProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// A word that pops up at a character.
+// A word that pops up next to a character.
 struct AtModelTextRecord {
     u32  agent, kind;
     const char16_t* text;

@@ -258,7 +258,7 @@ AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& rec
                                                       : AV_FILE_DIGITS_TAKEN;
     HandlePtr<HGrMaterial>& digits = s_digits[file];
     if (!digits)
-        digits = MaterialOfFile(file, LAYER_FADED, GR_MATERIAL_FLAT, sortOrder);
+        digits = MaterialFromFile(file, LAYER_FADED, GR_MATERIAL_FLAT, sortOrder);
 
     std::vector<Vec2> cells;
     const auto prepend = [&](u32 glyph) { cells.insert(cells.begin(), Vec2{f32(glyph % 4), f32(glyph / 4)} * cell); };

@@ -85,7 +85,7 @@ void AtMonolog::Draw(const FrameRect& rect) const {
         }
     const auto balloon = GrPlainModel(
         GrPlainGeoset(vertices, indices).get(),
-        MaterialOfFile(AV_FILE_BALLOON, GR_LAYER_CLAMPED | LAYER_FADED, GR_MATERIAL_FLAT).get(), GR_LAYER_EFFECTS);
+        MaterialFromFile(AV_FILE_BALLOON, GR_LAYER_CLAMPED | LAYER_FADED, GR_MATERIAL_FLAT).get(), GR_LAYER_EFFECTS);
     const HGrModel model = balloon.get();
     FrameAddModels(m_frame, 1, &model, 0);
     const f32 side = BORDER + PADDING;

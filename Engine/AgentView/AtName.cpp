@@ -21,7 +21,7 @@
 namespace {
 
 constexpr u32 FOLLOWS_SIZE = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;
-constexpr f32 GAP = 3;                                  // around a label
+constexpr f32 GAP = 3;                                  // free space around a label
 constexpr FrameSize ANY_SIZE = {1e6f, 1e6f};
 
 HandlePtr<HFrameImageList> s_partyIcon;

@@ -32,9 +32,9 @@ void FaceCamera(HGrModel model, const Vec3& position, f32 scale) {
 void CCharBar::Init() {
     constexpr u32 flags = GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_DEPTH_WRITE;
     constexpr f32 pointer = 4;
-    s_material = MaterialOfFile(AV_FILE_BAR, GR_LAYER_CLAMPED | LAYER_TINTED, flags);
+    s_material = MaterialFromFile(AV_FILE_BAR, GR_LAYER_CLAMPED | LAYER_TINTED, flags);
     s_pointer.reset(GrModelCreateQuad({-pointer, -pointer, pointer, pointer}, 1, 0,
-                                      MaterialOfFile(AV_FILE_POINTER, GR_LAYER_CLAMPED | LAYER_TINTED, flags).get()));
+                                      MaterialFromFile(AV_FILE_POINTER, GR_LAYER_CLAMPED | LAYER_TINTED, flags).get()));
     s_pointerAngle = 0;
 }
 

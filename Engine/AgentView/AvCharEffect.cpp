@@ -236,7 +236,8 @@ void CChar::SpawnHitSpark(u32 attacker, u32 file) {
 }
 
 void CChar::QueueGhostOn(u32 file, u32 other) {
-    GhostQueue({.file = file, .owner = agent, .flags = GHOST_HANGS | (IsFocus() ? GHOST_OWN : 0u), .target = other});
+    GhostQueue(
+        {.file = file, .owner = agent, .flags = GHOST_IS_ATTACHED | (IsFocus() ? GHOST_OWN : 0u), .target = other});
 }
 
 // ---- States ----

@@ -173,7 +173,7 @@ HandlePtr<HComposite> CChar::CopyLookForUi() const {
     return copy;
 }
 
-// ---- What it holds and wears ----
+// ---- Weapons and armour ----
 
 void CChar::Equip(u32 slot, u32 item) {
     const ItemInfo* info = item ? ItCliFindItemInfo(item) : nullptr;

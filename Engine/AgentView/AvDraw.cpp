@@ -7,7 +7,7 @@
 
 namespace IAgentView {
 
-HandlePtr<HGrMaterial> MaterialOfFile(u32 file, u32 layerFlags, u32 flags, u32 sortOrder) {
+HandlePtr<HGrMaterial> MaterialFromFile(u32 file, u32 layerFlags, u32 flags, u32 sortOrder) {
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), GR_TEX_FIXED_DETAIL));
     return GrPlainMaterial(texture.get(), GR_BLEND_BY_ALPHA, layerFlags, flags, sortOrder);
 }

@@ -12,7 +12,7 @@ enum : u32 {
 };
 
 // Creates a material that is blended by the texture's alpha.
-HandlePtr<HGrMaterial> MaterialOfFile(u32 file, u32 layerFlags, u32 flags, u32 sortOrder = 0);
+HandlePtr<HGrMaterial> MaterialFromFile(u32 file, u32 layerFlags, u32 flags, u32 sortOrder = 0);
 void ModelSetUniformScale(HGrModel model, f32 scale);                               // and moves it to the origin
 // Makes the square from (0, 0) to (1, 1) of the model fill the render target. y points up.
 void ModelFillTarget(HGrModel model);

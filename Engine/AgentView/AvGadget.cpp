@@ -31,7 +31,7 @@ u32 PlayFlags(u32 flags, u32 showFlag) {
 
 CGadget::CGadget(u32 agent, const AvGadgetLook& look) : CAgent(agent, KIND), typeFlags(look.typeFlags) {
     constexpr u32 maxPercent = 255;
-    SetModel(CharacterModelOfFile(look.modelFile, Position()), f32(std::min(look.scalePercent, maxPercent)) / 100);
+    SetModel(CharacterModelFromFile(look.modelFile, Position()), f32(std::min(look.scalePercent, maxPercent)) / 100);
     ModelSetLayer(Model(), GR_LAYER_PROPS);
     Deactivate(0);
 }

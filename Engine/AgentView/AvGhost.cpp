@@ -102,7 +102,7 @@ void ShowGhost(const PendingGhost& pending) {
     const bool isBeam = ModelGetClassFlags(model.get()) & MODEL_IS_BEAM;
     const u32 link = ModelGetAttachLocation(model.get()), definitionFlags = ModelGetDefinitionFlags(model.get());
     // If possible, attach it to the owner's model, which then draws it.
-    if (pending.flags & GHOST_HANGS && owner && link && !isBeam) {
+    if (pending.flags & GHOST_IS_ATTACHED && owner && link && !isBeam) {
         const auto attach = [&](HModel child, u32 location) {
             ModelSetLayer(child, GR_LAYER_EFFECTS);
             ModelAttach(owner->Model(), location, child, MODEL_LINK_UNTIL_DONE | MODEL_LINK_OWN_ALPHA);

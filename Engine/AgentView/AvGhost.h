@@ -17,7 +17,7 @@ enum GhostFlag : u32 {
     GHOST_FOLLOWS = 0x2,                // its agent, even if its model doesn't request it
     GHOST_OWN = 0x4,                    // its sounds are treated like those of the player
     GHOST_ON_WATER = 0x8,               // follows its agent on the surface of the water
-    GHOST_HANGS = 0x10,                 // attached to its agent's model, if its own model names a location
+    GHOST_IS_ATTACHED = 0x10,           // attached to its agent's model, if its own model names a location
 };
 // A ghost that appears when its file has been loaded, unless that takes too long.
 struct PendingGhost {

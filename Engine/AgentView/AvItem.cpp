@@ -65,7 +65,7 @@ void CItem::BuildModel() {
     const ItemInfo info = GetItemInfo(item);
     HandlePtr<HModel> model(info.flags & IS_PIECE ? CompositeCreateItemModel(item, Position(), m_missing) : nullptr);
     if (!model) {
-        model = CharacterModelOfFile(info.model, Position());
+        model = CharacterModelFromFile(info.model, Position());
         const HandlePtr<HGrTexture> texture(ModelGetTexture(model.get(), slotDyed, nullptr));
         if (texture && !ConstColorIsDefault(info.color, info.flags)) {
             const ColorTransform dye = ConstItemColorTransform(info.color, info.flags, info.dyeMaterial);

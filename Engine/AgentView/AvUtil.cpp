@@ -98,7 +98,7 @@ HandlePtr<HModel> ModelOfFile(u32 file, const Vec3& position, u32 flags) {
     return model;
 }
 
-HandlePtr<HModel> CharacterModelOfFile(u32 file, const Vec3& position) {
+HandlePtr<HModel> CharacterModelFromFile(u32 file, const Vec3& position) {
     return HandlePtr<HModel>(ModelCreate(FileIsId(file) ? FileIdToName(file).text : u"", position,
                                          MODEL_NO_IMPOSTOR | MODEL_LOAD_ASYNC));
 }

@@ -76,7 +76,7 @@ const Pass MOTION_BLUR = {{0}, R"(
     tex t0
     mov r0.rgb, t0
     mov r0.a, c0)", true};
-// By PostProcCombine. c0 is the bloom, c1 the saturation, c2 the tint with its amount, c3 one minus the tint.
+// Indexed by PostProcCombine. c0 is the bloom, c1 the saturation, c2 the tint with its amount, c3 one minus the tint.
 const Pass COMBINES[] = {
     {{0, 1}, R"(
         tex t0
