@@ -7,15 +7,24 @@
 
 namespace {
 
-D3DPRESENT_PARAMETERS8 Convert(const D3DPRESENT_PARAMETERS& in) {
-    return {in.BackBufferWidth, in.BackBufferHeight, in.BackBufferFormat, in.BackBufferCount, in.MultiSampleType,
-            in.SwapEffect, in.hDeviceWindow, in.Windowed, in.EnableAutoDepthStencil, in.AutoDepthStencilFormat,
-            in.Flags, in.FullScreen_RefreshRateInHz,
-            in.Windowed ? D3DPRESENT_INTERVAL_DEFAULT : in.PresentationInterval};
+D3DPRESENT_PARAMETERS8 ConvertParameters(const D3DPRESENT_PARAMETERS& parameters) {
+    return {parameters.BackBufferWidth,
+            parameters.BackBufferHeight,
+            parameters.BackBufferFormat,
+            parameters.BackBufferCount,
+            parameters.MultiSampleType,
+            parameters.SwapEffect,
+            parameters.hDeviceWindow,
+            parameters.Windowed,
+            parameters.EnableAutoDepthStencil,
+            parameters.AutoDepthStencilFormat,
+            parameters.Flags,
+            parameters.FullScreen_RefreshRateInHz,
+            parameters.Windowed ? D3DPRESENT_INTERVAL_DEFAULT : parameters.PresentationInterval};
 }
 
-// 0 for none
-DWORD StageStateOf(D3DSAMPLERSTATETYPE state) {
+// Returns the texture-stage state that replaces a sampler state, or 0 if there is none.
+DWORD ToStageState(D3DSAMPLERSTATETYPE state) {
     switch (state) {
         case D3DSAMP_ADDRESSU:      return D3DTSS_ADDRESSU;
         case D3DSAMP_ADDRESSV:      return D3DTSS_ADDRESSV;
@@ -28,10 +37,11 @@ DWORD StageStateOf(D3DSAMPLERSTATETYPE state) {
     }
 }
 
+// Returns a new object through `out`. `objectOrNull` is null if creating it has failed.
 template <typename Object, typename Interface>
-HRESULT HandOut(Object* object, Interface** out) {
-    *out = object;
-    return object ? D3D_OK : D3DERR_INVALIDCALL;
+HRESULT ReturnObject(Object* objectOrNull, Interface** out) {
+    *out = objectOrNull;
+    return objectOrNull ? D3D_OK : D3DERR_INVALIDCALL;
 }
 
 class Dx8Device final : public Dx8Object<IDirect3DDevice9> {
@@ -42,48 +52,48 @@ public:
     HRESULT TestCooperativeLevel() override { return m_device->TestCooperativeLevel(); }
     HRESULT Reset(D3DPRESENT_PARAMETERS* parameters) override {
         m_bound = {};
-        D3DPRESENT_PARAMETERS8 converted = Convert(*parameters);
+        D3DPRESENT_PARAMETERS8 converted = ConvertParameters(*parameters);
         return m_device->Reset(&converted);
     }
     HRESULT Present(const RECT* source, const RECT* target, HWND window, const void* dirtyRegion) override {
         return m_device->Present(source, target, window, dirtyRegion);
     }
-    HRESULT GetDisplayMode(UINT, D3DDISPLAYMODE* out) override { return m_device->GetDisplayMode(out); }
-    HRESULT GetBackBuffer(UINT, UINT index, D3DBACKBUFFER_TYPE type, IDirect3DSurface9** out) override {
-        return m_device->GetBackBuffer(index, type, out);
+    HRESULT GetDisplayMode(UINT, D3DDISPLAYMODE* mode) override { return m_device->GetDisplayMode(mode); }
+    HRESULT GetBackBuffer(UINT, UINT index, D3DBACKBUFFER_TYPE type, IDirect3DSurface9** surface) override {
+        return m_device->GetBackBuffer(index, type, surface);
     }
     HRESULT SetDialogBoxMode(BOOL) override { return D3D_OK; }
     void SetGammaRamp(UINT, DWORD flags, const D3DGAMMARAMP* ramp) override { m_device->SetGammaRamp(flags, ramp); }
-    void GetGammaRamp(UINT, D3DGAMMARAMP* out) override { m_device->GetGammaRamp(out); }
+    void GetGammaRamp(UINT, D3DGAMMARAMP* ramp) override { m_device->GetGammaRamp(ramp); }
     HRESULT EvictManagedResources() override { return m_device->ResourceManagerDiscardBytes(0); }
 
     HRESULT CreateTexture(UINT width, UINT height, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
-                          IDirect3DTexture9** out, void**) override {
-        return m_device->CreateTexture(width, height, levels, usage, format, pool, out);
+                          IDirect3DTexture9** texture, void**) override {
+        return m_device->CreateTexture(width, height, levels, usage, format, pool, texture);
     }
     HRESULT CreateCubeTexture(UINT edge, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
-                              IDirect3DCubeTexture9** out, void**) override {
-        return m_device->CreateCubeTexture(edge, levels, usage, format, pool, out);
+                              IDirect3DCubeTexture9** texture, void**) override {
+        return m_device->CreateCubeTexture(edge, levels, usage, format, pool, texture);
     }
-    HRESULT CreateVertexBuffer(UINT bytes, DWORD usage, DWORD fvf, D3DPOOL pool, IDirect3DVertexBuffer9** out,
+    HRESULT CreateVertexBuffer(UINT bytes, DWORD usage, DWORD fvf, D3DPOOL pool, IDirect3DVertexBuffer9** buffer,
                                void**) override {
-        return m_device->CreateVertexBuffer(bytes, usage, fvf, pool, out);
+        return m_device->CreateVertexBuffer(bytes, usage, fvf, pool, buffer);
     }
-    HRESULT CreateIndexBuffer(UINT bytes, DWORD usage, D3DFORMAT format, D3DPOOL pool, IDirect3DIndexBuffer9** out,
+    HRESULT CreateIndexBuffer(UINT bytes, DWORD usage, D3DFORMAT format, D3DPOOL pool, IDirect3DIndexBuffer9** buffer,
                               void**) override {
-        return m_device->CreateIndexBuffer(bytes, usage, format, pool, out);
+        return m_device->CreateIndexBuffer(bytes, usage, format, pool, buffer);
     }
-    HRESULT CreateRenderTarget(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples, DWORD,
-                               BOOL lockable, IDirect3DSurface9** out, void**) override {
-        return m_device->CreateRenderTarget(width, height, format, samples, lockable, out);
+    HRESULT CreateRenderTarget(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE sampleCount, DWORD,
+                               BOOL lockable, IDirect3DSurface9** surface, void**) override {
+        return m_device->CreateRenderTarget(width, height, format, sampleCount, lockable, surface);
     }
-    HRESULT CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples, DWORD,
-                                      BOOL, IDirect3DSurface9** out, void**) override {
-        return m_device->CreateDepthStencilSurface(width, height, format, samples, out);
+    HRESULT CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE sampleCount, DWORD,
+                                      BOOL, IDirect3DSurface9** surface, void**) override {
+        return m_device->CreateDepthStencilSurface(width, height, format, sampleCount, surface);
     }
-    HRESULT CreateOffscreenPlainSurface(UINT width, UINT height, D3DFORMAT format, D3DPOOL, IDirect3DSurface9** out,
+    HRESULT CreateOffscreenPlainSurface(UINT width, UINT height, D3DFORMAT format, D3DPOOL, IDirect3DSurface9** surface,
                                         void**) override {
-        return m_device->CreateImageSurface(width, height, format, out);
+        return m_device->CreateImageSurface(width, height, format, surface);
     }
 
     HRESULT StretchRect(IDirect3DSurface9* source, const RECT*, IDirect3DSurface9* target, const RECT*,
@@ -97,33 +107,37 @@ public:
         return m_device->UpdateTexture(systemSource, target);
     }
 
-    // A new target has no depth surface until it is given one.
+    // The new target has no depth surface until SetDepthStencilSurface is called.
     HRESULT SetRenderTarget(DWORD, IDirect3DSurface9* target) override {
         return m_device->SetRenderTarget(target, nullptr);
     }
     HRESULT SetDepthStencilSurface(IDirect3DSurface9* depth) override {
         return m_device->SetRenderTarget(nullptr, depth);
     }
-    HRESULT GetDepthStencilSurface(IDirect3DSurface9** out) override { return m_device->GetDepthStencilSurface(out); }
+    HRESULT GetDepthStencilSurface(IDirect3DSurface9** surface) override {
+        return m_device->GetDepthStencilSurface(surface);
+    }
     HRESULT BeginScene() override { return m_device->BeginScene(); }
     HRESULT EndScene() override { return m_device->EndScene(); }
-    HRESULT Clear(DWORD count, const void* rects, DWORD flags, D3DCOLOR colour, f32 z, DWORD stencil) override {
-        return m_device->Clear(count, rects, flags, colour, z, stencil);
+    HRESULT Clear(DWORD count, const void* rects, DWORD flags, D3DCOLOR color, f32 z, DWORD stencil) override {
+        return m_device->Clear(count, rects, flags, color, z, stencil);
     }
     HRESULT SetViewport(const D3DVIEWPORT9* viewport) override { return m_device->SetViewport(viewport); }
     HRESULT SetMaterial(const D3DMATERIAL9* material) override { return m_device->SetMaterial(material); }
     HRESULT SetClipPlane(DWORD index, const f32* plane) override { return m_device->SetClipPlane(index, plane); }
     HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value) override {
-        constexpr f32 depthSteps = 65535;         // it counts them towards the eye
-        if (state == D3DRS_DEPTHBIAS)
-            return m_device->SetRenderState(D3DRS_ZBIAS, DWORD(std::lround(-std::bit_cast<f32>(value) * depthSteps)));
-        return m_device->SetRenderState(state, value);
+        if (state != D3DRS_DEPTHBIAS)
+            return m_device->SetRenderState(state, value);
+        // Direct3D 8 expects a number of steps towards the camera instead.
+        constexpr f32 depthSteps = 65535;
+        const f32 bias = std::bit_cast<f32>(value);
+        return m_device->SetRenderState(D3DRS_ZBIAS, DWORD(std::lround(-bias * depthSteps)));
     }
     HRESULT SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) override {
         return m_device->SetTextureStageState(stage, state, value);
     }
     HRESULT SetSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value) override {
-        const DWORD stageState = StageStateOf(state);
+        const DWORD stageState = ToStageState(state);
         return stageState ? m_device->SetTextureStageState(sampler, stageState, value) : D3DERR_INVALIDCALL;
     }
     HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture9* texture) override {
@@ -131,35 +145,36 @@ public:
     }
 
     HRESULT SetFVF(DWORD fvf) override {
-        m_bound.isStale |= fvf != m_bound.fvf || m_bound.declaration;
+        m_bound.isVertexShaderStale |= fvf != m_bound.fvf || m_bound.declaration;
         m_bound.fvf = fvf;
         m_bound.declaration.Reset();
         return D3D_OK;
     }
     HRESULT SetVertexDeclaration(IDirect3DVertexDeclaration9* declaration) override {
-        m_bound.declaration = Dx8Share(static_cast<Dx8Declaration*>(declaration));
-        m_bound.isStale = true;
+        m_bound.declaration = Dx8AddRef(static_cast<Dx8Declaration*>(declaration));
+        m_bound.isVertexShaderStale = true;
         return D3D_OK;
     }
-    HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9* elements, IDirect3DVertexDeclaration9** out) override {
-        return HandOut(new Dx8Declaration(elements), out);
+    HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9* elements,
+                                    IDirect3DVertexDeclaration9** declaration) override {
+        return ReturnObject(new Dx8Declaration(elements), declaration);
     }
-    HRESULT CreateVertexShader(const DWORD* code, IDirect3DVertexShader9** out) override {
-        return HandOut(Dx8VertexShader::Create(Get(), code), out);
+    HRESULT CreateVertexShader(const DWORD* code, IDirect3DVertexShader9** shader) override {
+        return ReturnObject(Dx8VertexShader::Create(Get(), code), shader);
     }
-    HRESULT CreatePixelShader(const DWORD* code, IDirect3DPixelShader9** out) override {
-        return HandOut(Dx8PixelShader::Create(Get(), code), out);
+    HRESULT CreatePixelShader(const DWORD* code, IDirect3DPixelShader9** shader) override {
+        return ReturnObject(Dx8PixelShader::Create(Get(), code), shader);
     }
     HRESULT SetVertexShader(IDirect3DVertexShader9* shader) override {
-        m_bound.vertexShader = Dx8Share(static_cast<Dx8VertexShader*>(shader));
-        m_bound.isStale = true;
+        m_bound.vertexShader = Dx8AddRef(static_cast<Dx8VertexShader*>(shader));
+        m_bound.isVertexShaderStale = true;
         return D3D_OK;
     }
     HRESULT SetPixelShader(IDirect3DPixelShader9* shader) override {
-        m_bound.pixelShader = Dx8Share(static_cast<Dx8PixelShader*>(shader));
+        m_bound.pixelShader = Dx8AddRef(static_cast<Dx8PixelShader*>(shader));
         return m_device->SetPixelShader(shader ? m_bound.pixelShader->Handle() : 0);
     }
-    // No shader that the device has taken names a register beyond its own.
+    // Both functions ignore registers that Direct3D 8 doesn't have. It rejects shaders that use them.
     HRESULT SetVertexShaderConstantF(UINT first, const f32* data, UINT count) override {
         return first < DX8_VERTEX_CONSTANTS
             ? m_device->SetVertexShaderConstant(first, data, std::min(count, DX8_VERTEX_CONSTANTS - first)) : D3D_OK;
@@ -176,31 +191,37 @@ public:
         m_bound.indices = buffer;
         return m_device->SetIndices(buffer, m_bound.baseVertex);
     }
-    HRESULT DrawPrimitive(D3DPRIMITIVETYPE type, UINT firstVertex, UINT primitives) override {
-        return BindVertexShader() ? m_device->DrawPrimitive(type, firstVertex, primitives) : D3DERR_INVALIDCALL;
+    HRESULT DrawPrimitive(D3DPRIMITIVETYPE type, UINT firstVertex, UINT primitiveCount) override {
+        return BindVertexShader() ? m_device->DrawPrimitive(type, firstVertex, primitiveCount) : D3DERR_INVALIDCALL;
     }
     HRESULT DrawIndexedPrimitive(D3DPRIMITIVETYPE type, s32 baseVertex, UINT minIndex, UINT vertices, UINT firstIndex,
-                                 UINT primitives) override {
+                                 UINT primitiveCount) override {
         if (baseVertex < 0 || !BindVertexShader())
             return D3DERR_INVALIDCALL;
-        if (std::exchange(m_bound.baseVertex, UINT(baseVertex)) != UINT(baseVertex))
+        if (m_bound.baseVertex != UINT(baseVertex)) {
+            m_bound.baseVertex = UINT(baseVertex);
             m_device->SetIndices(m_bound.indices, m_bound.baseVertex);
-        return m_device->DrawIndexedPrimitive(type, minIndex, vertices, firstIndex, primitives);
+        }
+        return m_device->DrawIndexedPrimitive(type, minIndex, vertices, firstIndex, primitiveCount);
     }
-    HRESULT DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT primitives, const void* data, UINT stride) override {
-        return BindVertexShader() ? m_device->DrawPrimitiveUP(type, primitives, data, stride) : D3DERR_INVALIDCALL;
+    HRESULT DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT primitiveCount, const void* data, UINT stride) override {
+        return BindVertexShader() ? m_device->DrawPrimitiveUP(type, primitiveCount, data, stride) : D3DERR_INVALIDCALL;
     }
 
 private:
-    // Layout and shader are one thing to the device; only a draw tells that both are set.
+    // Sends the vertex shader and the vertex layout. Direct3D 8 needs both in one call, so this has to wait until
+    // something is drawn. Returns false if there is no shader for this layout.
     bool BindVertexShader() {
-        if (m_bound.isStale) {
-            const DWORD handle = !m_bound.vertexShader ? m_bound.fvf
-                                 : m_bound.declaration ? m_bound.vertexShader->HandleFor(m_bound.declaration->elements)
-                                                       : 0;
-            m_bound.isStale = !handle || FAILED(m_device->SetVertexShader(handle));
+        if (m_bound.isVertexShaderStale) {
+            const DWORD handle = GetVertexShaderHandle();
+            m_bound.isVertexShaderStale = !handle || FAILED(m_device->SetVertexShader(handle));
         }
-        return !m_bound.isStale;
+        return !m_bound.isVertexShaderStale;
+    }
+    DWORD GetVertexShaderHandle() const {
+        if (!m_bound.vertexShader)
+            return m_bound.fvf;
+        return m_bound.declaration ? m_bound.vertexShader->GetHandle(m_bound.declaration->elements) : 0;
     }
 
     DxRef<IDirect3DDevice8> m_device;
@@ -208,7 +229,7 @@ private:
         DWORD fvf = 0;
         DxRef<Dx8Declaration>  declaration;
         DxRef<Dx8VertexShader> vertexShader;
-        bool isStale = true;                      // the device hasn't heard of these three
+        bool isVertexShaderStale = true;          // the device doesn't have these three yet
         DxRef<Dx8PixelShader>  pixelShader;
         IDirect3DIndexBuffer9* indices = nullptr; // the device keeps it alive
         UINT baseVertex = 0;
@@ -220,24 +241,33 @@ public:
     explicit Dx8Direct3D(IDirect3D8* direct3d) : m_direct3d(direct3d) {}
 
     UINT GetAdapterCount() override { return m_direct3d->GetAdapterCount(); }
-    HRESULT GetAdapterIdentifier(UINT adapter, DWORD flags, D3DADAPTER_IDENTIFIER9* out) override {
-        D3DADAPTER_IDENTIFIER8 in = {};
-        const HRESULT result = m_direct3d->GetAdapterIdentifier(adapter, flags | D3DENUM_NO_WHQL_LEVEL, &in);
-        *out = {{}, {}, {}, in.DriverVersion, in.VendorId, in.DeviceId, in.SubSysId, in.Revision, {}, in.WHQLLevel};
-        std::ranges::copy(in.Driver, out->Driver);
-        std::ranges::copy(in.Description, out->Description);
-        std::ranges::copy(in.DeviceIdentifier, out->DeviceIdentifier);
+    HRESULT GetAdapterIdentifier(UINT adapter, DWORD flags, D3DADAPTER_IDENTIFIER9* identifier) override {
+        D3DADAPTER_IDENTIFIER8 identifier8 = {};
+        const HRESULT result = m_direct3d->GetAdapterIdentifier(adapter, flags | D3DENUM_NO_WHQL_LEVEL, &identifier8);
+        *identifier = {{},
+                       {},
+                       {},
+                       identifier8.DriverVersion,
+                       identifier8.VendorId,
+                       identifier8.DeviceId,
+                       identifier8.SubSysId,
+                       identifier8.Revision,
+                       {},
+                       identifier8.WHQLLevel};
+        std::ranges::copy(identifier8.Driver, identifier->Driver);
+        std::ranges::copy(identifier8.Description, identifier->Description);
+        std::ranges::copy(identifier8.DeviceIdentifier, identifier->DeviceIdentifier);
         return result;
     }
     UINT GetAdapterModeCount(UINT adapter, D3DFORMAT) override { return m_direct3d->GetAdapterModeCount(adapter); }
-    HRESULT EnumAdapterModes(UINT adapter, D3DFORMAT, UINT mode, D3DDISPLAYMODE* out) override {
-        return m_direct3d->EnumAdapterModes(adapter, mode, out);
+    HRESULT EnumAdapterModes(UINT adapter, D3DFORMAT, UINT index, D3DDISPLAYMODE* mode) override {
+        return m_direct3d->EnumAdapterModes(adapter, index, mode);
     }
-    HRESULT GetAdapterDisplayMode(UINT adapter, D3DDISPLAYMODE* out) override {
-        return m_direct3d->GetAdapterDisplayMode(adapter, out);
+    HRESULT GetAdapterDisplayMode(UINT adapter, D3DDISPLAYMODE* mode) override {
+        return m_direct3d->GetAdapterDisplayMode(adapter, mode);
     }
-    HRESULT GetDeviceCaps(UINT adapter, D3DDEVTYPE type, D3DCAPS9* out) override {
-        return m_direct3d->GetDeviceCaps(adapter, type, out);
+    HRESULT GetDeviceCaps(UINT adapter, D3DDEVTYPE type, D3DCAPS9* caps) override {
+        return m_direct3d->GetDeviceCaps(adapter, type, caps);
     }
     HRESULT CheckDeviceFormat(UINT adapter, D3DDEVTYPE type, D3DFORMAT adapterFormat, DWORD usage,
                               D3DRESOURCETYPE resource, D3DFORMAT format) override {
@@ -248,17 +278,18 @@ public:
         return m_direct3d->CheckDepthStencilMatch(adapter, type, adapterFormat, targetFormat, depthFormat);
     }
     HRESULT CheckDeviceMultiSampleType(UINT adapter, D3DDEVTYPE type, D3DFORMAT format, BOOL windowed,
-                                       D3DMULTISAMPLE_TYPE samples, DWORD*) override {
-        return samples == D3DMULTISAMPLE_NONMASKABLE
-            ? D3DERR_NOTAVAILABLE : m_direct3d->CheckDeviceMultiSampleType(adapter, type, format, windowed, samples);
+                                       D3DMULTISAMPLE_TYPE sampleCount, DWORD*) override {
+        return sampleCount == D3DMULTISAMPLE_NONMASKABLE
+                   ? D3DERR_NOTAVAILABLE
+                   : m_direct3d->CheckDeviceMultiSampleType(adapter, type, format, windowed, sampleCount);
     }
     HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD behaviour,
-                         D3DPRESENT_PARAMETERS* parameters, IDirect3DDevice9** out) override {
-        D3DPRESENT_PARAMETERS8 converted = Convert(*parameters);
-        DxRef<IDirect3DDevice8> device;
+                         D3DPRESENT_PARAMETERS* parameters, IDirect3DDevice9** device) override {
+        D3DPRESENT_PARAMETERS8 converted = ConvertParameters(*parameters);
+        DxRef<IDirect3DDevice8> device8;
         const HRESULT result =
-            m_direct3d->CreateDevice(adapter, type, focusWindow, behaviour, &converted, device.Out());
-        return FAILED(result) ? result : HandOut(new Dx8Device(std::move(device)), out);
+            m_direct3d->CreateDevice(adapter, type, focusWindow, behaviour, &converted, device8.Out());
+        return FAILED(result) ? result : ReturnObject(new Dx8Device(std::move(device8)), device);
     }
 
 private:

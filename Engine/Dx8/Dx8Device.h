@@ -3,10 +3,13 @@
 
 class IDirect3DDevice8;
 
-// Direct3D 8 behind the calls of Direct3D 9, so that one back end serves both. It has what the back end uses: one
-// stream, one render target, whole surfaces, vertex shaders 1.1 with 96 constants and pixel shaders up to 1.4.
+// Adapts Direct3D 8 to the interfaces of Direct3D 9, so that one back end supports both. Only what the back end uses
+// works: one vertex stream, one render target, copies of whole surfaces, vertex shaders 1.1 with 96 constants, and
+// pixel shaders up to 1.4.
 
-IDirect3D9* Dx8Create();                          // null: no driver
+// Returns null if there is no driver.
+IDirect3D9* Dx8Create();
 
-// Of a device that the above made; for what only Direct3D 8 has.
+// Returns the Direct3D 8 device behind `device`, for calls that Direct3D 9 doesn't have. `device` must have been
+// created by Dx8Create's object.
 IDirect3DDevice8& Dx8GetDevice(IDirect3DDevice9& device);

@@ -6,31 +6,34 @@
 
 class IDirect3DDevice8;
 
-// Direct3D 8 moves, lights and fogs vertices without a shader where it can. One of these serves one batch; it sends
-// only what has changed since it began.
+// Uses the fixed-function pipeline of Direct3D 8 instead of vertex shaders where possible: the device itself
+// transforms, lights and fogs the vertices. Create one object for each batch. It only sends states that have changed
+// since then.
 class Dx8Fixed {
 public:
     Dx8Fixed(IDirect3DDevice8& device, const Dx9Scene& scene);
     ~Dx8Fixed() { EndPass(); }
     Dx8Fixed(const Dx8Fixed&) = delete;
 
-    // 0 for vertices that need a shader
-    static DWORD FormatOf(FvfWord format, u32 matrixCount);
+    // Returns the vertex format for SetFVF, or 0 if these vertices need a shader.
+    static DWORD GetFvf(FvfWord format, u32 matrixCount);
 
     void SetCamera(const GrMatrix44& view, const GrMatrix44& projection);
-    void SetWorld(const f32 (*matrices)[12], u32 count, bool isSkinned);
-    void SetLights(const Dx9Lights* lights);      // null: the vertices keep their own colour
-    // Texture stages know where their coordinates come from until the pass ends; shaders want it otherwise.
+    void SetWorldMatrices(const f32 (*matrices)[12], u32 count, bool isSkinned);
+    void SetLights(const Dx9DrawLights* lights);  // null: unlit, with the colours of the vertices
+
+    // Until EndPass, the texture stages generate and transform their coordinates. With vertex shaders they must not.
     void BeginPass(const Dx9Pass& pass);
     void EndPass();
     void SetTextureMatrix(u32 stage, GrMatrix44 matrix);
 
 private:
-    void SetSwitch(std::optional<bool>& held, bool on, D3DRENDERSTATETYPE state, DWORD value = 1);
+    // Sets the render state to `value` or, if disabled, to 0. `current` is the last setting, if any.
+    void Enable(std::optional<bool>& current, bool isEnabled, D3DRENDERSTATETYPE state, DWORD value = 1);
 
     IDirect3DDevice8& m_device;
-    const Dx9Pass* m_pass = nullptr;
+    const Dx9Pass* m_pass = nullptr;              // null outside of a pass
     std::optional<bool> m_isLit, m_isBlended, m_isIndexed;
-    std::optional<Dx9Lights> m_lights;
-    u32 m_lightsOn;                               // at most
+    std::optional<Dx9DrawLights> m_lights;
+    u32 m_enabledLights;                          // lights from this index on are off
 };

@@ -1,8 +1,11 @@
 #pragma once
 #include "Engine/Dx9/Dx9ShaderCache.h"
 
-// The programs of GrMaterialProgramCreate, which only Direct3D 8 draws with. Their code names each constant by its
-// place in a list of names, one name for each register; inputs are numbered as in Direct3D8.h.
+// Shaders that GrMaterialProgramCreate has stored. Only Direct3D 8 draws with them. In their code, the number of a
+// constant is an index into a list of names, which has one name for each register. Inputs are numbered as in
+// Direct3D8.h.
 
-Dx9ProgramRef Dx8ProgramCreatePixel(DdiDeviceContext& context, u32 programId);            // null: refused
+// Returns null if the device rejects the shader.
+Dx9ProgramRef Dx8ProgramCreatePixel(DdiDeviceContext& context, u32 programId);
+
 DxStoredProgram Dx8ProgramReadVertex(u32 programId);

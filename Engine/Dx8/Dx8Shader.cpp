@@ -10,21 +10,22 @@ using namespace DxToken;
 
 namespace {
 
-constexpr u32 INPUTS = 16;
-constexpr u32 MOST_WORDS = 0x100000;
+constexpr u32 MAX_INPUTS = 16;
+constexpr u32 MAX_TOKENS = 0x100000;
 
 }  // namespace
 
-Dx8Declaration::Dx8Declaration(const D3DVERTEXELEMENT9* list) {
-    for (; list->Stream != D3DDECL_END.Stream; ++list)
-        elements.push_back(*list);
+Dx8Declaration::Dx8Declaration(const D3DVERTEXELEMENT9* elementsUpToEnd) {
+    for (const D3DVERTEXELEMENT9* element = elementsUpToEnd; element->Stream != D3DDECL_END.Stream; ++element)
+        elements.push_back(*element);
 }
 
 Dx8VertexShader* Dx8VertexShader::Create(IDirect3DDevice8& device, const DWORD* code) {
-    // Whether the device takes the code shows with any layout.
-    constexpr D3DVERTEXELEMENT9 trial[] = {{0, 0, D3DDECLTYPE_FLOAT3, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_POSITION, 0}};
+    // Whether the device accepts the code doesn't depend on the layout, so test it with this one.
+    constexpr D3DVERTEXELEMENT9 testLayout[] = {
+        {0, 0, D3DDECLTYPE_FLOAT3, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_POSITION, 0}};
     auto* shader = new Dx8VertexShader(device);
-    if (shader->Read(code) && shader->HandleFor(trial))
+    if (shader->Read(code) && shader->GetHandle(testLayout))
         return shader;
     shader->Release();
     return nullptr;
@@ -36,54 +37,65 @@ Dx8VertexShader::~Dx8VertexShader() {
             m_device->DeleteVertexShader(variant.handle);
 }
 
+// Stores the code, and its input declarations separately. Returns false if it isn't valid.
 bool Dx8VertexShader::Read(const DWORD* code) {
     if (*code != VS_1_1)
         return false;
-    const DWORD* end = code + HostD3dShaderWords(code, MOST_WORDS);
+    const DWORD* end = code + HostD3dShaderWords(code, MAX_TOKENS);
     if (end == code)
         return false;
-    m_code.push_back(*code++);
-    for (const DWORD* next; code + 1 < end; code = next) {
-        if (*code & PARAMETER || DataWords(*code) + 1 >= u32(end - code))
+    m_code.push_back(*code);
+    const DWORD* next;
+    for (const DWORD* instruction = code + 1; instruction + 1 < end; instruction = next) {
+        const u32 dataTokens = CountDataTokens(*instruction);
+        if (*instruction & PARAMETER || dataTokens + 1 >= u32(end - instruction))
             return false;
-        next = code + 1 + DataWords(*code);
-        const DWORD* parameters = next;
-        for (; parameters == code + 1 && *next & PARAMETER; ++next)
-            if ((*next & TYPE) == TYPE_CONSTANT && (*next & NUMBER) >= DX8_VERTEX_CONSTANTS)
-                return false;
-        if (*code != DCL)
-            m_code.insert(m_code.end(), code, next);
-        else if (next - parameters == 2 && (parameters[1] & NUMBER) < INPUTS)
-            m_inputs.push_back({parameters[0] & 0x1F, parameters[0] >> 16 & 0xF, parameters[1] & NUMBER});
-        else
+        const DWORD* parameters = instruction + 1;
+        next = parameters + dataTokens;
+        if (!dataTokens) {
+            for (; *next & PARAMETER; ++next)
+                if ((*next & TYPE) == TYPE_CONSTANT && (*next & NUMBER) >= DX8_VERTEX_CONSTANTS)
+                    return false;
+        }
+        if (*instruction != DCL) {
+            m_code.insert(m_code.end(), instruction, next);
+            continue;
+        }
+        if (next - parameters != 2)
             return false;
+        const u32 usage = parameters[0], registerNumber = parameters[1] & NUMBER;
+        if (registerNumber >= MAX_INPUTS)
+            return false;
+        m_inputs.push_back({usage & 0x1F, usage >> 16 & 0xF, registerNumber});
     }
     m_code.push_back(END);
     return true;
 }
 
-// Each element goes to the register that the code has declared for it; those that it doesn't read, to any other.
+// Assigns each vertex element to the register that the code has declared for it, or to a free one if the code doesn't
+// use the element.
 DWORD Dx8VertexShader::CreateVariant(std::span<const D3DVERTEXELEMENT9> elements) const {
-    u32 taken = 0;
+    u32 usedRegisters = 0;
     for (const Input& input : m_inputs)
-        taken |= 1u << input.number;
+        usedRegisters |= 1u << input.registerNumber;
     std::vector<DWORD> declaration = {D3DVSD_STREAM(0)};
     for (const D3DVERTEXELEMENT9& element : elements) {
-        const auto input = std::ranges::find_if(m_inputs, [&](const Input& each) {
-            return each.usage == element.Usage && each.usageIndex == element.UsageIndex;
+        const auto input = std::ranges::find_if(m_inputs, [&](const Input& candidate) {
+            return candidate.usage == element.Usage && candidate.usageIndex == element.UsageIndex;
         });
-        const u32 number = input != m_inputs.end() ? input->number : u32(std::countr_one(taken));
-        if (number >= INPUTS)
+        const u32 registerNumber =
+            input != m_inputs.end() ? input->registerNumber : u32(std::countr_one(usedRegisters));
+        if (registerNumber >= MAX_INPUTS)
             return 0;
-        taken |= 1u << number;
-        declaration.push_back(D3DVSD_REG(number, element.Type));
+        usedRegisters |= 1u << registerNumber;
+        declaration.push_back(D3DVSD_REG(registerNumber, element.Type));
     }
     declaration.push_back(D3DVSD_END());
     DWORD handle = 0;
     return SUCCEEDED(m_device->CreateVertexShader(declaration.data(), m_code.data(), &handle, 0)) ? handle : 0;
 }
 
-DWORD Dx8VertexShader::HandleFor(std::span<const D3DVERTEXELEMENT9> elements) {
+DWORD Dx8VertexShader::GetHandle(std::span<const D3DVERTEXELEMENT9> elements) {
     for (const Variant& variant : m_variants)
         if (variant.elements.size() == elements.size() &&
             std::memcmp(variant.elements.data(), elements.data(), elements.size_bytes()) == 0)

@@ -6,7 +6,8 @@
 #include <span>
 #include <vector>
 
-// Direct3D 8 knows its shaders by numbers, and a vertex shader takes vertices of one layout only.
+// Shader objects with the interfaces of Direct3D 9, implemented with Direct3D 8. There, shaders are identified by
+// handles, and a vertex shader only works with vertices of one layout.
 
 inline constexpr u32 DX8_VERTEX_CONSTANTS = 96, DX8_PIXEL_CONSTANTS = 8;
 
@@ -15,10 +16,10 @@ class Dx8Object : public Interface {
 public:
     u32 AddRef() final { return ++m_references; }
     u32 Release() final {
-        const u32 left = --m_references;
-        if (!left)
+        const u32 references = --m_references;
+        if (!references)
             delete this;
-        return left;
+        return references;
     }
 
 protected:
@@ -28,32 +29,34 @@ private:
     u32 m_references = 1;
 };
 
-// One more reference to an object, or to none
+// Returns a new reference to the object, or an empty one for null.
 template <typename T>
-DxRef<T> Dx8Share(T* object) {
-    if (object)
-        object->AddRef();
-    return DxRef(object);
+DxRef<T> Dx8AddRef(T* objectOrNull) {
+    if (objectOrNull)
+        objectOrNull->AddRef();
+    return DxRef(objectOrNull);
 }
 
 class Dx8Declaration final : public Dx8Object<IDirect3DVertexDeclaration9> {
 public:
-    explicit Dx8Declaration(const D3DVERTEXELEMENT9* list);
+    explicit Dx8Declaration(const D3DVERTEXELEMENT9* elementsUpToEnd);
 
-    std::vector<D3DVERTEXELEMENT9> elements;      // one behind the other
+    std::vector<D3DVERTEXELEMENT9> elements;      // must follow each other without gaps
 };
 
 class Dx8VertexShader final : public Dx8Object<IDirect3DVertexShader9> {
 public:
-    static Dx8VertexShader* Create(IDirect3DDevice8& device, const DWORD* code);          // null: refused
+    // Returns null if the device rejects the code.
+    static Dx8VertexShader* Create(IDirect3DDevice8& device, const DWORD* code);
 
-    DWORD HandleFor(std::span<const D3DVERTEXELEMENT9> elements);                         // 0: refused
+    // Returns the shader's handle for vertices of this layout, or 0 if the device rejects the combination.
+    DWORD GetHandle(std::span<const D3DVERTEXELEMENT9> elements);
 
 private:
-    struct Input { u32 usage, usageIndex, number; };
+    struct Input { u32 usage, usageIndex, registerNumber; };
     struct Variant { std::vector<D3DVERTEXELEMENT9> elements; DWORD handle; };
 
-    explicit Dx8VertexShader(IDirect3DDevice8& device) : m_device(Dx8Share(&device)) {}
+    explicit Dx8VertexShader(IDirect3DDevice8& device) : m_device(Dx8AddRef(&device)) {}
     ~Dx8VertexShader() override;
     bool  Read(const DWORD* code);
     DWORD CreateVariant(std::span<const D3DVERTEXELEMENT9> elements) const;
@@ -61,17 +64,18 @@ private:
     DxRef<IDirect3DDevice8> m_device;
     std::vector<DWORD>   m_code;                  // without the declarations of its inputs
     std::vector<Input>   m_inputs;
-    std::vector<Variant> m_variants;
+    std::vector<Variant> m_variants;              // one for each vertex layout
 };
 
 class Dx8PixelShader final : public Dx8Object<IDirect3DPixelShader9> {
 public:
-    static Dx8PixelShader* Create(IDirect3DDevice8& device, const DWORD* code);           // null: refused
+    // Returns null if the device rejects the code.
+    static Dx8PixelShader* Create(IDirect3DDevice8& device, const DWORD* code);
 
     DWORD Handle() const { return m_handle; }
 
 private:
-    Dx8PixelShader(IDirect3DDevice8& device, DWORD handle) : m_device(Dx8Share(&device)), m_handle(handle) {}
+    Dx8PixelShader(IDirect3DDevice8& device, DWORD handle) : m_device(Dx8AddRef(&device)), m_handle(handle) {}
     ~Dx8PixelShader() override { m_device->DeletePixelShader(m_handle); }
 
     DxRef<IDirect3DDevice8> m_device;

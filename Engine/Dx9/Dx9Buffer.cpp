@@ -5,16 +5,18 @@
 
 namespace {
 
-constexpr u32 SHARED_SIZE = 0x40000;
-constexpr u32 DEDICATED_FROM = SHARED_SIZE * 2 / 3;           // larger ranges get a buffer of their own
-constexpr u32 IDLE_FRAMES = 600;                              // after which a buffer goes
+constexpr u32 SHARED_SIZE = 0x40000;    // bytes
+constexpr u32 MIN_DEDICATED_SIZE = SHARED_SIZE * 2 / 3;       // larger ranges get their own buffer
+constexpr u32 MAX_IDLE_FRAMES = 600;                          // unused buffers are destroyed after this time
 
 bool IsFree(const DdiBuffer& buffer) { return !buffer.vertices && !buffer.indices; }
 
-// The third attempt asks for system memory.
-bool MakeBuffer(DdiDeviceContext& context, DdiBuffer& buffer, bool isVertices) {
+// Creates the Direct3D buffer. If there isn't enough video memory, frees some and tries again, then uses system memory.
+bool CreateDeviceBuffer(DdiDeviceContext& context, DdiBuffer& buffer, bool isVertices) {
     IDirect3DDevice9& device = *context.device.Get();
-    DWORD usage = D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY | (context.softwareVertices ? D3DUSAGE_SOFTWAREPROCESSING : 0);
+    DWORD usage = D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY;
+    if (context.usesSoftwareVertices)
+        usage |= D3DUSAGE_SOFTWAREPROCESSING;
     HRESULT result = E_FAIL;
     for (u32 attempt = 0; attempt < 3; ++attempt) {
         D3DPOOL pool = attempt < 2 ? D3DPOOL_DEFAULT : D3DPOOL_SYSTEMMEM;
@@ -29,7 +31,7 @@ bool MakeBuffer(DdiDeviceContext& context, DdiBuffer& buffer, bool isVertices) {
             device.EvictManagedResources();
     }
     if (result == D3DERR_DRIVERINTERNALERROR)
-        context.resetRequested = true;
+        context.isResetRequested = true;
     if (result == E_OUTOFMEMORY)
         MemOutOfMemory();
     return false;
@@ -41,50 +43,51 @@ void DestroyBuffer(DdiBuffer& buffer) {
     buffer.generation = generation;
 }
 
-// Null when none can be made.
-DdiBuffer* Dx9BufferCreate(DdiDeviceContext& context, bool isVertices, u32 size, bool perFrame) {
+// Returns null on failure.
+DdiBuffer* Dx9BufferCreate(DdiDeviceContext& context, bool isVertices, u32 size, bool isPerFrame) {
     auto& buffers = context.buffers.buffers;
     auto slot = std::find_if(buffers.begin(), buffers.end(), IsFree);
     if (slot == buffers.end())
         slot = buffers.emplace(slot);
     slot->size = size;
-    slot->isPerFrame = perFrame;
+    slot->isPerFrame = isPerFrame;
     slot->isDedicated = size != SHARED_SIZE;
-    slot->lastDraw = context.frame;
-    return MakeBuffer(context, *slot, isVertices) ? &*slot : nullptr;
+    slot->lastDrawFrame = context.frame;
+    return CreateDeviceBuffer(context, *slot, isVertices) ? &*slot : nullptr;
 }
 
-DxBufferAlloc Dx9BufferAlloc(DdiDeviceContext& context, bool isVertices, u32 stride, u32 count, bool perFrame) {
+DxBufferAlloc Dx9BufferAlloc(DdiDeviceContext& context, bool isVertices, u32 stride, u32 count, bool isPerFrame) {
     auto& buffers = context.buffers.buffers;
-    u32& latest = context.buffers.latest[isVertices][perFrame];
+    u32& currentBuffer = context.buffers.currentBuffer[isVertices][isPerFrame];
     u32 size = stride * count;
     ASSERT(size > 0);
-    auto padding = [&](const DdiBuffer& buffer) { return (stride - buffer.fill % stride) % stride; };
-    auto hasRoom = [&](const DdiBuffer& buffer) {
-        bool isKind = isVertices ? bool(buffer.vertices) : bool(buffer.indices);
-        return isKind && !buffer.isDedicated && buffer.isPerFrame == perFrame &&
-               buffer.size - buffer.fill >= size + padding(buffer);
+    // Offsets must be multiples of the stride.
+    auto getPadding = [&](const DdiBuffer& buffer) { return (stride - buffer.nextOffset % stride) % stride; };
+    auto hasSpace = [&](const DdiBuffer& buffer) {
+        bool hasSameType = isVertices ? bool(buffer.vertices) : bool(buffer.indices);
+        return hasSameType && !buffer.isDedicated && buffer.isPerFrame == isPerFrame &&
+               buffer.size - buffer.nextOffset >= size + getPadding(buffer);
     };
     DdiBuffer* buffer = nullptr;
-    if (size < DEDICATED_FROM) {
-        auto found = latest < buffers.size() && hasRoom(buffers[latest])
-                         ? buffers.begin() + latest
-                         : std::find_if(buffers.begin(), buffers.end(), hasRoom);
+    if (size < MIN_DEDICATED_SIZE) {
+        auto found = currentBuffer < buffers.size() && hasSpace(buffers[currentBuffer])
+                         ? buffers.begin() + currentBuffer
+                         : std::find_if(buffers.begin(), buffers.end(), hasSpace);
         if (found != buffers.end())
             buffer = &*found;
     }
     if (!buffer)
-        buffer = Dx9BufferCreate(context, isVertices, size < DEDICATED_FROM ? SHARED_SIZE : size, perFrame);
+        buffer = Dx9BufferCreate(context, isVertices, size < MIN_DEDICATED_SIZE ? SHARED_SIZE : size, isPerFrame);
     if (!buffer)
         return {};
-    u32 index = u32(buffer - buffers.data()), left = padding(*buffer);
+    u32 index = u32(buffer - buffers.data()), padding = getPadding(*buffer);
     if (!buffer->isDedicated)
-        latest = index;
-    DxBufferAlloc range = {index, buffer->generation, buffer->fill + left, size + left, stride, count};
-    buffer->fill += range.reserved;
-    buffer->live += range.reserved;
-    if (perFrame)
-        context.buffers.freed.push_back(range);
+        currentBuffer = index;
+    DxBufferAlloc range = {index, buffer->generation, buffer->nextOffset + padding, size + padding, stride, count};
+    buffer->nextOffset += range.reserved;
+    buffer->liveSize += range.reserved;
+    if (isPerFrame)
+        context.buffers.pendingFrees.push_back(range);
     return range;
 }
 
@@ -92,15 +95,15 @@ void Dx9BufferFree(DdiDeviceContext& context, const DxBufferAlloc& range) {
     if (!Dx9BufferIsValid(context, range))
         return;
     DdiBuffer& buffer = context.buffers.buffers[range.buffer];
-    buffer.live -= range.reserved;
+    buffer.liveSize -= range.reserved;
     if (buffer.isDedicated)
         DestroyBuffer(buffer);
 }
 
-// The ranges that were in it are written again when they are next needed.
+// Empties a buffer. Its ranges become invalid, and are written again when they are next drawn.
 void Discard(DdiBuffer& buffer) {
     ++buffer.generation;
-    buffer.fill = buffer.live = 0;
+    buffer.nextOffset = buffer.liveSize = 0;
     void* data;
     if (buffer.vertices && SUCCEEDED(buffer.vertices->Lock(0, 0, &data, D3DLOCK_DISCARD)))
         buffer.vertices->Unlock();
@@ -108,21 +111,22 @@ void Discard(DdiBuffer& buffer) {
         buffer.indices->Unlock();
 }
 
+// Returns the buffer of a range, and marks it as used in this frame.
 const DdiBuffer& Dx9BufferTouch(DdiDeviceContext& context, const DxBufferAlloc& range) {
     ASSERT(Dx9BufferIsValid(context, range));
     DdiBuffer& buffer = context.buffers.buffers[range.buffer];
-    buffer.lastDraw = context.frame;
+    buffer.lastDrawFrame = context.frame;
     return buffer;
 }
 
 }  // namespace
 
-DxBufferAlloc Dx9BufferAllocVertices(DdiDeviceContext& context, u32 stride, u32 count, bool perFrame) {
-    return Dx9BufferAlloc(context, true, stride, count, perFrame);
+DxBufferAlloc Dx9BufferAllocVertices(DdiDeviceContext& context, u32 stride, u32 count, bool isPerFrame) {
+    return Dx9BufferAlloc(context, true, stride, count, isPerFrame);
 }
 
-DxBufferAlloc Dx9BufferAllocIndices(DdiDeviceContext& context, u32 count, bool perFrame) {
-    return Dx9BufferAlloc(context, false, sizeof(u16), count, perFrame);
+DxBufferAlloc Dx9BufferAllocIndices(DdiDeviceContext& context, u32 count, bool isPerFrame) {
+    return Dx9BufferAlloc(context, false, sizeof(u16), count, isPerFrame);
 }
 
 bool Dx9BufferIsValid(const DdiDeviceContext& context, const DxBufferAlloc& range) {
@@ -133,8 +137,9 @@ bool Dx9BufferIsValid(const DdiDeviceContext& context, const DxBufferAlloc& rang
 void* Dx9BufferLock(DdiDeviceContext& context, const DxBufferAlloc& range) {
     ASSERT(Dx9BufferIsValid(context, range));
     DdiBuffer& buffer = context.buffers.buffers[range.buffer];
-    DWORD flags = D3DLOCK_NOSYSLOCK |
-                  (buffer.isPerFrame && buffer.lastLock != context.frame ? D3DLOCK_DISCARD : D3DLOCK_NOOVERWRITE);
+    // The first lock in a frame discards the content from the previous frame.
+    const bool discards = buffer.isPerFrame && buffer.lastLockFrame != context.frame;
+    DWORD flags = D3DLOCK_NOSYSLOCK | (discards ? D3DLOCK_DISCARD : D3DLOCK_NOOVERWRITE);
     if (context.adapter.compat & DX9_COMPAT_PLAIN_LOCKS)
         flags = 0;
     void* data = nullptr;
@@ -142,10 +147,10 @@ void* Dx9BufferLock(DdiDeviceContext& context, const DxBufferAlloc& range) {
     HRESULT result = buffer.vertices ? buffer.vertices->Lock(range.offset, size, &data, flags)
                                      : buffer.indices->Lock(range.offset, size, &data, flags);
     if (FAILED(result)) {
-        context.resetRequested |= result == D3DERR_DRIVERINTERNALERROR;
+        context.isResetRequested |= result == D3DERR_DRIVERINTERNALERROR;
         return nullptr;
     }
-    buffer.lastLock = context.frame;
+    buffer.lastLockFrame = context.frame;
     return data;
 }
 
@@ -159,52 +164,54 @@ void Dx9BufferUnlock(DdiDeviceContext& context, const DxBufferAlloc& range) {
 
 void Dx9BufferFreeLater(DdiDeviceContext& context, DxBufferAlloc& range) {
     if (range)
-        context.buffers.freed.push_back(range);
+        context.buffers.pendingFrees.push_back(range);
     range = {};
 }
 
 void Dx9BufferSetStream(DdiDeviceContext& context, const DxBufferAlloc& vertices) {
     const DdiBuffer& buffer = Dx9BufferTouch(context, vertices);
     Dx9Buffers& bound = context.buffers;
-    if (bound.stream == vertices.buffer && bound.stride == vertices.stride)
+    if (bound.boundVertexBuffer == vertices.buffer && bound.boundStride == vertices.stride)
         return;
     Dx9DevCheck(context.device->SetStreamSource(0, buffer.vertices.Get(), 0, vertices.stride));
-    bound.stream = vertices.buffer;
-    bound.stride = vertices.stride;
+    bound.boundVertexBuffer = vertices.buffer;
+    bound.boundStride = vertices.stride;
 }
 
 void Dx9BufferSetIndices(DdiDeviceContext& context, const DxBufferAlloc& indices) {
     const DdiBuffer& buffer = Dx9BufferTouch(context, indices);
-    if (context.buffers.index == indices.buffer)
+    if (context.buffers.boundIndexBuffer == indices.buffer)
         return;
     Dx9DevCheck(context.device->SetIndices(buffer.indices.Get()));
-    context.buffers.index = indices.buffer;
+    context.buffers.boundIndexBuffer = indices.buffer;
 }
 
 void Dx9BufferUnbind(DdiDeviceContext& context) {
     Dx9DevCheck(context.device->SetStreamSource(0, nullptr, 0, 0));
     Dx9DevCheck(context.device->SetIndices(nullptr));
-    context.buffers.stream = context.buffers.index = 0xFFFFFFFF;
+    context.buffers.boundVertexBuffer = context.buffers.boundIndexBuffer = 0xFFFFFFFF;
 }
 
 void Dx9BufferEndFrame(DdiDeviceContext& context) {
-    for (const DxBufferAlloc& range : context.buffers.freed)
+    for (const DxBufferAlloc& range : context.buffers.pendingFrees)
         Dx9BufferFree(context, range);
-    context.buffers.freed.clear();
+    context.buffers.pendingFrees.clear();
     for (DdiBuffer& buffer : context.buffers.buffers) {
         if (IsFree(buffer))
             continue;
-        if (context.frame - buffer.lastDraw > IDLE_FRAMES)
+        // Most of its ranges were freed.
+        const bool isMostlyUnused = buffer.nextOffset > buffer.size / 4 * 3 && buffer.liveSize < buffer.size / 4;
+        if (context.frame - buffer.lastDrawFrame > MAX_IDLE_FRAMES)
             DestroyBuffer(buffer);
         else if (buffer.isPerFrame)
-            buffer.fill = buffer.live = 0;
-        else if (!buffer.isDedicated && buffer.fill > buffer.size / 4 * 3 && buffer.live < buffer.size / 4)
+            buffer.nextOffset = buffer.liveSize = 0;
+        else if (!buffer.isDedicated && isMostlyUnused)
             Discard(buffer);
     }
 }
 
 void Dx9BufferReleaseAll(DdiDeviceContext& context) {
-    ASSERT(!context.inBatch);
+    ASSERT(!context.isInBatch);
     context.buffers = {};
 }
 

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
-// Which chip needs what. Chips fall into classes of one generation, classes into families of one maker.
+// Tables of graphics chips and the workarounds that they need. Chips of one generation form a class, and all classes of
+// one maker form a family.
 
 namespace {
 
@@ -13,13 +14,13 @@ constexpr Vendor VENDORS[] = {{0x121A, 1}, {0x3D3D, 2}, {0x1002, 3}, {0x8086, 4}
 constexpr const char16_t* FAMILY_NAMES[] = {u"",       u"",       u"3dlabs", u"ati", u"intel",
                                             u"matrox", u"nvidia", u"",       u"sis", u""};
 
-// The last class of each family.
+// The last class of each family. The next family begins with the class after it.
 constexpr u8 LAST_CLASSES[] = {0, 4, 7, 25, 32, 37, 52, 55, 56, 57};
-// The only class of this vendor, whose family has another vendor's chips besides.
+// Two vendor ids share a family. All chips with this id are in a single class, which has no other chips.
 constexpr u16 SECOND_VENDOR = 0x12D2;
 constexpr u8  SECOND_VENDOR_CLASS = 38;
 
-// The first row that holds a device id counts: some ids stand in two classes.
+// Ranges of device ids. Some ids are in two classes: the first match applies.
 struct Chips { u8 chipClass; u16 first, last; };
 constexpr Chips CHIPS[] = {
     {1, 0x0003, 0x0004}, {2, 0x0005, 0x0005}, {3, 0x0007, 0x0007}, {4, 0x0009, 0x0009}, {5, 0x0004, 0x0005},
@@ -49,12 +50,13 @@ constexpr Chips CHIPS[] = {
     {54, 0x8A22, 0x8A23}, {54, 0x8C10, 0x8C12}, {55, 0x9102, 0x9102}, {56, 0x6300, 0x6300},
 };
 
-struct Quality { u8 first, last, a, b; };         // classes; others keep what is usual
+// Recommended graphics quality for ranges of classes. All others keep the default.
+struct Quality { u8 firstClass, lastClass, a, b; };
 constexpr Quality QUALITIES[] = {{13, 15, 1, 0}, {16, 17, 1, 1}, {19, 24, 1, 1}, {25, 25, 2, 2}, {26, 29, 0, 0},
                                  {30, 32, 1, 1}, {38, 42, 0, 0}, {43, 44, 1, 1}, {45, 45, 0, 1}, {46, 46, 1, 1},
                                  {47, 48, 0, 1}, {49, 49, 1, 1}, {50, 52, 2, 2}};
 
-// Systems are bits here: 4.0, 4.10, 4.90, 5.0, 5.1 and 6.0.
+// Versions of the operating system: 4.0, 4.10, 4.90, 5.0, 5.1 and 6.0. Rules have a bit for each of them.
 constexpr u16 SYSTEMS[] = {0x0004, 0x0A04, 0x5A04, 0x0005, 0x0105, 0x0006};
 constexpr u8  ANY_SYSTEM = 0, SYSTEM_4_0 = 1, SYSTEM_4_10 = 2, SYSTEM_4_90 = 4, SYSTEM_6_0 = 0x20;
 constexpr u8  SYSTEMS_4 = SYSTEM_4_0 | SYSTEM_4_10 | SYSTEM_4_90;
@@ -62,7 +64,8 @@ constexpr u8  SYSTEMS_4 = SYSTEM_4_0 | SYSTEM_4_10 | SYSTEM_4_90;
 constexpr u64 Version(u64 a, u64 b, u64 c, u64 d) { return a << 48 | b << 32 | c << 16 | d; }
 constexpr u64 ANY_VERSION = Version(65535, 65535, 65535, 65535);
 
-// Driver versions from `from` up to, not including, `to`. Zeros stand for any.
+// The workarounds for drivers from version `from` up to, but not including, `to`. A family, class or system of 0
+// matches all of them.
 struct Rule { u8 family, firstClass, lastClass, systems; u64 from, to; u32 compat; };
 constexpr Rule RULES[] = {
     {3, 8, 9, ANY_SYSTEM, 0, ANY_VERSION, DX9_COMPAT_NO_32_BIT_TEXTURES},
@@ -108,10 +111,10 @@ u8 FindFamily(u32 vendorId) {
 
 u8 FindClass(u8 family, u32 vendorId, u32 deviceId) {
     for (const Chips& chips : CHIPS) {
-        bool sameFamily =
+        bool isSameFamily =
             family && chips.chipClass > LAST_CLASSES[family - 1] && chips.chipClass <= LAST_CLASSES[family];
-        bool sameVendor = (chips.chipClass == SECOND_VENDOR_CLASS) == (vendorId == SECOND_VENDOR);
-        if (sameFamily && sameVendor && deviceId >= chips.first && deviceId <= chips.last)
+        bool isSameVendor = (chips.chipClass == SECOND_VENDOR_CLASS) == (vendorId == SECOND_VENDOR);
+        if (isSameFamily && isSameVendor && deviceId >= chips.first && deviceId <= chips.last)
             return chips.chipClass;
     }
     return 0;
@@ -124,12 +127,12 @@ void Dx9CompatInit(Dx9Adapter& adapter, const D3DADAPTER_IDENTIFIER9& identifier
     adapter.deviceId = identifier.DeviceId;
     u8 family = FindFamily(identifier.VendorId);
     u8 chipClass = FindClass(family, identifier.VendorId, identifier.DeviceId);
-    adapter.family = FAMILY_NAMES[family];
+    adapter.driverFamily = FAMILY_NAMES[family];
 
     auto system = std::find(std::begin(SYSTEMS), std::end(SYSTEMS), systemVersion);
     u32 systemBit = system == std::end(SYSTEMS) ? 0 : 1u << (system - SYSTEMS);
 
-    // User clip planes differ between drivers; a slanted near plane works on all.
+    // Clip planes differ between drivers. Tilting the near plane instead works with all of them.
     adapter.compat = DX9_COMPAT_CLIP_BY_PROJECTION;
     for (const Rule& rule : RULES) {
         bool matches = (!rule.family || rule.family == family) &&
@@ -141,7 +144,7 @@ void Dx9CompatInit(Dx9Adapter& adapter, const D3DADAPTER_IDENTIFIER9& identifier
     }
 
     for (const Quality& quality : QUALITIES) {
-        if (chipClass >= quality.first && chipClass <= quality.last) {
+        if (chipClass >= quality.firstClass && chipClass <= quality.lastClass) {
             adapter.qualityA = quality.a;
             adapter.qualityB = quality.b;
         }

@@ -5,17 +5,17 @@
 
 #include <thread>
 
-// The entries of the back end: they run the renderer's packets.
+// The entry points of the back end, which execute the renderer's packets.
 
 namespace {
 
 struct {
     std::vector<std::unique_ptr<DdiDeviceContext>> contexts;  // by device id
-    std::thread::id owner;                        // the only thread that may draw, while there are devices
+    std::thread::id owner;                        // the only thread that may send packets while there are devices
 } s_state;
 
-// A probe leaves nothing behind, and after the last device another thread may begin.
-void Trim() {
+// Removes empty slots at the end. When no device is left, another thread may take over.
+void TrimContexts() {
     auto& contexts = s_state.contexts;
     while (!contexts.empty() && !contexts.back())
         contexts.pop_back();
@@ -35,15 +35,15 @@ void DdiReleaseObject(DdiDeviceContext& context, const DdiRelease& packet) {
     }
 }
 
-u32 Create(u32 driver, u32 deviceId, const DdiCreate& packet) {
+u32 CreateContext(u32 driver, u32 deviceId, const DdiCreate& packet) {
     s_state.contexts[deviceId] = std::make_unique<DdiDeviceContext>(driver, deviceId);
     return Dx9DevInit(*s_state.contexts[deviceId], packet.adapter);
 }
 
-u32 Destroy(u32 deviceId) {
+u32 DestroyContext(u32 deviceId) {
     Dx9DevDestroy(*s_state.contexts[deviceId]);
     s_state.contexts[deviceId] = nullptr;
-    Trim();
+    TrimContexts();
     return DDI_OK;
 }
 
@@ -53,8 +53,8 @@ const Packet& As(const DdiPacket& packet) {
     return static_cast<const Packet&>(packet);
 }
 
-// Packets that work without a Direct3D device.
-u32 RunEarly(DdiDeviceContext& context, const DdiPacket& packet) {
+// Executes packets that don't need a Direct3D device.
+u32 RunWithoutDevice(DdiDeviceContext& context, const DdiPacket& packet) {
     switch (packet.code) {
         case DDI_DESTROY_WINDOW: Dx9DevDestroyWindow(context); break;
         case DDI_CURSOR:         return Dx9DevSetCursor(context, As<DdiCursor>(packet));
@@ -75,13 +75,16 @@ u32 RunEarly(DdiDeviceContext& context, const DdiPacket& packet) {
                 Dx9PerfHudSample(context, As<DdiPerfSample>(packet));
             break;
         case DDI_TEXTURES_USED:
-            if (context.device && !context.lost)
+            if (context.device && !context.isLost)
                 Dx9TexMarkUsedSet(context, As<DdiTexturesUsed>(packet));
             break;
         case DDI_TEXTURE_CHANGED: Dx9TexUpdate(context, As<DdiTextureChanged>(packet)); break;
         case DDI_VALIDATE_MATERIAL:
-            return !context.device ? DDI_NO_DEVICE : context.lost ? DDI_DEVICE_LOST
-                 : Dx9ValidateMaterial(context, As<DdiValidateMaterial>(packet).materialId);
+            if (!context.device)
+                return DDI_NO_DEVICE;
+            if (context.isLost)
+                return DDI_DEVICE_LOST;
+            return Dx9ValidateMaterial(context, As<DdiValidateMaterial>(packet).materialId);
         case DDI_TEXTURE_SET:
         case DDI_DRAW_DYNASET:
         case DDI_DRAW_GEOSET:
@@ -105,7 +108,7 @@ u32 Run(DdiDeviceContext& context, const DdiPacket& packet) {
             ASSERT(context.device);
             break;
         default:
-            return RunEarly(context, packet);
+            return RunWithoutDevice(context, packet);
     }
     switch (packet.code) {
         case DDI_CLEAR:            return Dx9DevClear(context, As<DdiClear>(packet));
@@ -118,22 +121,24 @@ u32 Run(DdiDeviceContext& context, const DdiPacket& packet) {
             return Dx9DevSetRenderTarget(context, target.textureId, target.withDepth);
         }
         case DDI_RESET:            Dx9DevResetPacket(context); return DDI_OK;
-        default:                   Dx9DevPresent(context, As<DdiPresent>(packet).skipPresent); return DDI_OK;
+        default:                   break;         // DDI_PRESENT
     }
+    Dx9DevPresent(context, As<DdiPresent>(packet).skipPresent);
+    return DDI_OK;
 }
 
 u32 Dx9DdiDispatch(u32 driver, u32 deviceId, const DdiPacket& packet) {
     switch (packet.code) {
-        case DDI_CREATE:     return Create(driver, deviceId, As<DdiCreate>(packet));
+        case DDI_CREATE:     return CreateContext(driver, deviceId, As<DdiCreate>(packet));
         case DDI_QUERY_MODE: return Dx9EnumQueryMode(driver, As<DdiQueryMode>(packet));
         case DDI_QUERY_ADAPTER: {
             u32 result = Dx9EnumQueryAdapter(driver, As<DdiQueryAdapter>(packet));
-            Trim();
+            TrimContexts();
             return result;
         }
     }
     ASSERT(s_state.contexts[deviceId]);
-    return packet.code == DDI_DESTROY ? Destroy(deviceId) : Run(*s_state.contexts[deviceId], packet);
+    return packet.code == DDI_DESTROY ? DestroyContext(deviceId) : Run(*s_state.contexts[deviceId], packet);
 }
 
 u32 Execute(u32 driver, u32 deviceId, u32 size, const void* packets) {
@@ -142,16 +147,16 @@ u32 Execute(u32 driver, u32 deviceId, u32 size, const void* packets) {
     ASSERT(s_state.owner == std::this_thread::get_id());
 
     u32 result = DDI_OK;
-    const u8* at = static_cast<const u8*>(packets);
-    for (u32 step; size > 0; at += step, size -= step) {
-        auto& packet = *reinterpret_cast<const DdiPacket*>(at);
+    const u8* position = static_cast<const u8*>(packets);
+    for (u32 packetSize; size > 0; position += packetSize, size -= packetSize) {
+        auto& packet = *reinterpret_cast<const DdiPacket*>(position);
         ASSERT(size >= sizeof(DdiPacket));
-        step = packet.code == DDI_BATCH ? static_cast<const DdiBatch&>(packet).total : packet.size;
-        ASSERT(step >= sizeof(DdiPacket) && step <= size);
+        packetSize = packet.code == DDI_BATCH ? static_cast<const DdiBatch&>(packet).total : packet.size;
+        ASSERT(packetSize >= sizeof(DdiPacket) && packetSize <= size);
         if (s_state.contexts.size() <= deviceId)
             s_state.contexts.resize(deviceId + 1);
         result = Dx9DdiDispatch(driver, deviceId, packet);
-        // The renderer draws on: the next frame brings a lost device back.
+        // The renderer just continues. A lost device is restored when something is next drawn.
         if (result == DDI_DEVICE_LOST || result == DDI_DRIVER_ERROR)
             result = DDI_OK;
     }

@@ -11,30 +11,31 @@
 
 namespace {
 
-bool s_isApplying;                                // settings, of any device
+bool s_isApplyingSettings;                        // of any device
 
 void WriteCaps(const DdiDeviceContext& context) {
     bool hasStencil = context.device && context.depthFormat == D3DFMT_D24S8;
     Dx9DevWriteSetting(context, GR_SETTING_CAPS, context.adapter.caps | (hasStencil ? u32(DX_CAP_STENCIL) : 0));
 }
 
-// The renderer's advice to the player, and the crash report's note, speak of the adapter.
-void TellAdapter(const DdiDeviceContext& context) {
+// Writes the adapter's properties to the settings of all profiles, and once to the crash report.
+void ReportAdapter(const DdiDeviceContext& context) {
     const Dx9Adapter& adapter = context.adapter;
     for (u32 profile = 0; profile < GR_PROFILE_NONE; ++profile) {
-        auto write = [&](u32 setting, u32 value) {
+        auto writeSetting = [&](u32 setting, u32 value) {
             GrDevSetProfileSettingById(context.deviceId, profile, setting, value, false);
         };
-        write(GR_SETTING_VIDEO_MEMORY, adapter.videoMemory);
-        write(GR_SETTING_QUALITY_A, adapter.qualityA);
-        write(GR_SETTING_QUALITY_B, adapter.qualityB);
-        write(GR_SETTING_DEVICE_ID, adapter.deviceId);
-        write(GR_SETTING_VENDOR_ID, adapter.vendorId);
+        writeSetting(GR_SETTING_VIDEO_MEMORY, adapter.videoMemory);
+        writeSetting(GR_SETTING_QUALITY_A, adapter.qualityA);
+        writeSetting(GR_SETTING_QUALITY_B, adapter.qualityB);
+        writeSetting(GR_SETTING_DEVICE_ID, adapter.deviceId);
+        writeSetting(GR_SETTING_VENDOR_ID, adapter.vendorId);
     }
 
-    static bool s_isNoted = false;
-    if (std::exchange(s_isNoted, true))
+    static bool s_isInCrashReport = false;
+    if (s_isInCrashReport)
         return;
+    s_isInCrashReport = true;
     D3DADAPTER_IDENTIFIER9 identifier;
     Dx9DevCheck(Dx9BindGet(context.driver)->GetAdapterIdentifier(adapter.ordinal, 0, &identifier));
     u64 version = identifier.DriverVersion;
@@ -54,27 +55,27 @@ void ApplyGamma(DdiDeviceContext& context) {
     D3DGAMMARAMP ramp;
     for (u32 i = 0; i < 256; ++i)
         ramp.red[i] = ramp.green[i] = ramp.blue[i] = u16(MathFloorU(65535 * std::pow(f32(i) / 255, 1 / gamma)));
-    // Drivers take no notice of a ramp that they have already, though the screen may have lost it.
-    D3DGAMMARAMP held;
-    context.device->GetGammaRamp(0, &held);
-    if (std::memcmp(&held, &ramp, sizeof(ramp)) == 0)
+    // Drivers ignore a ramp that they already have, even if the screen no longer uses it. So make a tiny change.
+    D3DGAMMARAMP currentRamp;
+    context.device->GetGammaRamp(0, &currentRamp);
+    if (std::memcmp(&currentRamp, &ramp, sizeof(ramp)) == 0)
         ramp.red[255] = ramp.green[255] = ramp.blue[255] ^= 1;
     context.device->SetGammaRamp(0, D3DSGR_NO_CALIBRATION, &ramp);
 }
 
-// What a reset would lose, or be refused for.
+// Releases everything that a reset would destroy, or that would make it fail.
 void ReleaseResources(DdiDeviceContext& context) {
     Dx9Scene& scene = context.scene;
     context.declarations.clear();
     Dx9BufferReleaseAll(context);
     Dx9TexReleaseTargets(context);
-    scene.depth.Reset();
-    scene.largeDepth.Reset();
+    scene.depthSurface.Reset();
+    scene.largeDepthSurface.Reset();
     scene.largeDepthSize = {};
-    scene.readBack.Reset();
+    scene.readBackSurface.Reset();
 }
 
-D3DPRESENT_PARAMETERS ChooseParameters(DdiDeviceContext& context) {
+D3DPRESENT_PARAMETERS ChoosePresentParameters(DdiDeviceContext& context) {
     const HostRect& client = context.window.client;
     bool isFullScreen = context.profile == GR_PROFILE_FULL_SCREEN;
     D3DPRESENT_PARAMETERS parameters{};
@@ -96,41 +97,41 @@ D3DPRESENT_PARAMETERS ChooseParameters(DdiDeviceContext& context) {
     if (GrDevGetSettingById(context.deviceId, GR_SETTING_VERTICAL_SYNC, sync))
         parameters.PresentationInterval = sync ? D3DPRESENT_INTERVAL_ONE : D3DPRESENT_INTERVAL_IMMEDIATE;
 
-    constexpr u32 samples[] = {0, 2, 3, 4, 8};
-    u32 level = std::min(Dx9DevGetSetting(context, GR_SETTING_ANTIALIAS), u32(std::size(samples) - 1));
+    constexpr u32 sampleCounts[] = {0, 2, 3, 4, 8};
+    u32 level = std::min(Dx9DevGetSetting(context, GR_SETTING_ANTIALIAS), u32(std::size(sampleCounts) - 1));
     while (level && !(context.adapter.caps & DX_CAP_ANTIALIAS_2 << (level - 1)))
-        --level;                                  // it was chosen with another driver
+        --level;                                  // the level was selected with another driver
     if (level) {
         const u8* quality = context.adapter.antialiasQuality;
-        parameters.MultiSampleType = quality ? D3DMULTISAMPLE_NONMASKABLE : samples[level];
+        parameters.MultiSampleType = quality ? D3DMULTISAMPLE_NONMASKABLE : sampleCounts[level];
         parameters.MultiSampleQuality = quality ? quality[level] : 0;
     }
     return parameters;
 }
 
-bool Create(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) {
+bool CreateDevice(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) {
     const Dx9Adapter& adapter = context.adapter;
     bool isSoftware = adapter.compat & DX9_COMPAT_SOFTWARE_VERTICES || !(adapter.caps & DX_CAP_VERTEX_SHADERS);
-    DWORD wanted = isSoftware ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
-    for (DWORD behaviour : {wanted | D3DCREATE_PUREDEVICE, wanted, D3DCREATE_SOFTWARE_VERTEXPROCESSING}) {
+    DWORD processing = isSoftware ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
+    for (DWORD behaviour : {processing | D3DCREATE_PUREDEVICE, processing, D3DCREATE_SOFTWARE_VERTEXPROCESSING}) {
         if (FAILED(Dx9BindGet(context.driver)->CreateDevice(adapter.ordinal, D3DDEVTYPE_HAL, context.window.handle,
                                                             behaviour, &parameters, context.device.Out())))
             continue;
-        context.softwareVertices = behaviour & D3DCREATE_SOFTWARE_VERTEXPROCESSING;
-        TellAdapter(context);
+        context.usesSoftwareVertices = behaviour & D3DCREATE_SOFTWARE_VERTEXPROCESSING;
+        ReportAdapter(context);
         return true;
     }
     return false;
 }
 
-// Without a stencil a device may still be had.
-bool Attempt(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) {
-    bool only16 = context.profile != GR_PROFILE_FULL_SCREEN && context.adapter.compat & DX9_COMPAT_DEPTH_16;
-    for (D3DFORMAT depth : {D3DFMT_D24S8, D3DFMT_D16}) {
-        parameters.AutoDepthStencilFormat = depth;
-        if (only16 && depth != D3DFMT_D16)
+// Creates or resets the device, with a stencil buffer if possible.
+bool TryCreateOrReset(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) {
+    bool needs16BitDepth = context.profile != GR_PROFILE_FULL_SCREEN && context.adapter.compat & DX9_COMPAT_DEPTH_16;
+    for (D3DFORMAT depthFormat : {D3DFMT_D24S8, D3DFMT_D16}) {
+        parameters.AutoDepthStencilFormat = depthFormat;
+        if (needs16BitDepth && depthFormat != D3DFMT_D16)
             continue;
-        if (context.device ? SUCCEEDED(context.device->Reset(&parameters)) : Create(context, parameters))
+        if (context.device ? SUCCEEDED(context.device->Reset(&parameters)) : CreateDevice(context, parameters))
             return true;
     }
     return false;
@@ -139,22 +140,22 @@ bool Attempt(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) {
 bool CreateOrReset(DdiDeviceContext& context) {
     bool isReset = bool(context.device);
     ReleaseResources(context);
-    D3DPRESENT_PARAMETERS parameters = ChooseParameters(context);
+    D3DPRESENT_PARAMETERS parameters = ChoosePresentParameters(context);
     ImeInputSetFullScreen(!parameters.Windowed);
-    context.lost = !Attempt(context, parameters);
-    if (context.lost)
+    context.isLost = !TryCreateOrReset(context, parameters);
+    if (context.isLost)
         return false;
 
     IDirect3DDevice9& device = *context.device.Get();
     context.depthFormat = parameters.AutoDepthStencilFormat;
-    context.multisample = parameters.MultiSampleType;
-    context.backBuffer = {parameters.BackBufferWidth, parameters.BackBufferHeight};
+    context.sampleCount = parameters.MultiSampleType;
+    context.backBufferSize = {parameters.BackBufferWidth, parameters.BackBufferHeight};
     context.textures.budget = context.adapter.videoMemory;
-    Dx9DevCheck(device.GetDisplayMode(0, &context.display));
-    Dx9DevCheck(device.GetDepthStencilSurface(context.scene.depth.Out()));
-    device.SetRenderState(D3DRS_DITHERENABLE, context.display.Format != D3DFMT_X8R8G8B8);
+    Dx9DevCheck(device.GetDisplayMode(0, &context.displayMode));
+    Dx9DevCheck(device.GetDepthStencilSurface(context.scene.depthSurface.Out()));
+    device.SetRenderState(D3DRS_DITHERENABLE, context.displayMode.Format != D3DFMT_X8R8G8B8);
 
-    context.draw = {};
+    context.drawState = {};
     Dx9ResetDeviceState(context);
     Dx9TexRestore(context);
     ApplyGamma(context);
@@ -163,28 +164,28 @@ bool CreateOrReset(DdiDeviceContext& context) {
         OsInputOnWindowMessage({context.window.handle, OsInputMsgNotice1});
         GrDevNotifyResetById(context.deviceId);
     }
-    // The device draws to its back buffer again; the renderer may be in the middle of something else.
+    // The reset has selected the back buffer as render target, but the renderer may be drawing to another one.
     Dx9DevApplyRenderTarget(context);
-    return !context.lost;
+    return !context.isLost;
 }
 
-// The window and the back buffer of the present profile.
-bool ApplyDevice(DdiDeviceContext& context, u32 changes) {
+// Updates the window and the back buffer for the active profile.
+bool ApplyWindowAndDevice(DdiDeviceContext& context, u32 changes) {
     Dx9DevSetWindowStyle(context);
     Dx9DevPlaceWindow(context, changes);
-    // Wayland keeps a window at the size of its first picture.
+    // On Wayland, a window keeps the size of its first frame. So set the size before there is a device.
     if (!context.device && context.profile == GR_PROFILE_WINDOWED)
         Dx9DevMoveWindow(context);
     if (!CreateOrReset(context))
         return false;
-    Dx9DevWriteSetting(context, GR_SETTING_WIDTH, context.backBuffer.width);
-    Dx9DevWriteSetting(context, GR_SETTING_HEIGHT, context.backBuffer.height);
+    Dx9DevWriteSetting(context, GR_SETTING_WIDTH, context.backBufferSize.width);
+    Dx9DevWriteSetting(context, GR_SETTING_HEIGHT, context.backBufferSize.height);
     Dx9DevMoveWindow(context);
     HostWindowShow(context.window.handle, context.profile == GR_PROFILE_HIDDEN ? HostShow::Hide : HostShow::Show);
     return true;
 }
 
-bool Apply(DdiDeviceContext& context, u32 changes) {
+bool ApplyChanges(DdiDeviceContext& context, u32 changes) {
     Dx9DevQueryDisplayMode(context);
     u32 profile = context.profile;
     GrDevGetProfileById(context.deviceId, profile);
@@ -197,14 +198,14 @@ bool Apply(DdiDeviceContext& context, u32 changes) {
         HostWindowSetTitle(context.window.handle, StrFromUtf8(GrDevGetTitleById(context.deviceId)).c_str());
     if (changes & DX9_CHANGE_FRAME_LIMIT) {
         u32 limit = Dx9DevGetSetting(context, GR_SETTING_FRAME_LIMIT);
-        context.scene.frameInterval = limit ? 1000 / limit : 0;
+        context.scene.minFrameMs = limit ? 1000 / limit : 0;
     }
     if (changes & DX9_CHANGE_SHADER_LEVEL)
         context.shaderLevel = Dx9DevGetSetting(context, GR_SETTING_SHADER_LEVEL, 3);
     if (changes & DX9_CHANGE_TRILINEAR)
         context.isTrilinear =
             Dx9DevGetSetting(context, GR_SETTING_TRILINEAR) && context.adapter.caps & DX_CAP_TRILINEAR;
-    // Materials have these built in.
+    // The passes of materials depend on these settings.
     if (changes & (DX9_CHANGE_SHADER_LEVEL | DX9_CHANGE_TRILINEAR | DX9_CHANGE_ANISOTROPIC))
         Dx9ReleaseMaterialShaders(context);
 
@@ -212,13 +213,13 @@ bool Apply(DdiDeviceContext& context, u32 changes) {
     if (changes & DX9_CHANGE_DEVICE && isMinimised) {
         context.window.deferredChanges = changes & DX9_CHANGE_DEVICE;
     } else if (changes & DX9_CHANGE_DEVICE) {
-        if (!ApplyDevice(context, changes))
+        if (!ApplyWindowAndDevice(context, changes))
             return false;
-    } else if (changes & DX9_CHANGE_PLACE) {
+    } else if (changes & DX9_CHANGE_POSITION) {
         Dx9DevPlaceWindow(context, changes);
         Dx9DevMoveWindow(context);
     }
-    if (context.device && !context.lost) {
+    if (context.device && !context.isLost) {
         if (changes & DX9_CHANGE_GAMMA)
             ApplyGamma(context);
         if (changes & (DX9_CHANGE_VIEWPORT | DX9_CHANGE_DEVICE))
@@ -243,9 +244,10 @@ IDirect3DDevice8* Dx9DevGetDevice8(const DdiDeviceContext& context) {
     return context.driver == GR_DRIVER_DX8 ? &Dx8GetDevice(*context.device.Get()) : nullptr;
 }
 
-u32 Dx9DevGetSetting(const DdiDeviceContext& context, u32 setting, u32 otherwise) {
-    GrDevGetSettingById(context.deviceId, setting, otherwise);
-    return otherwise;
+u32 Dx9DevGetSetting(const DdiDeviceContext& context, u32 setting, u32 defaultValue) {
+    u32 value = defaultValue;
+    GrDevGetSettingById(context.deviceId, setting, value);
+    return value;
 }
 
 void Dx9DevWriteSetting(const DdiDeviceContext& context, u32 setting, u32 value) {
@@ -260,13 +262,13 @@ u32 Dx9DevInit(DdiDeviceContext& context, u32 adapterIndex) {
         return DDI_NO_DEVICE;
     Dx9DevSetProfile(context, GR_PROFILE_WINDOWED);
     if (context.adapter.vertexConstants)
-        context.boneCount = (context.adapter.vertexConstants - DX9_BONE_REGISTER) / 3;
+        context.maxBones = (context.adapter.vertexConstants - DX9_BONE_REGISTER) / 3;
     return DDI_OK;
 }
 
 void Dx9DevDestroy(DdiDeviceContext& context) {
-    ASSERT(!s_isApplying);
-    s_isApplying = true;
+    ASSERT(!s_isApplyingSettings);
+    s_isApplyingSettings = true;
     Dx9DevEndScene(context);
     ReleaseResources(context);
     Dx9ReleaseMaterialShaders(context);
@@ -276,7 +278,7 @@ void Dx9DevDestroy(DdiDeviceContext& context) {
     Dx9DevDestroyWindow(context);
     if (context.window.cursor)
         HostCursorDestroy(std::exchange(context.window.cursor, nullptr));
-    s_isApplying = false;
+    s_isApplyingSettings = false;
     Dx9BindRelease(context.driver);
 }
 
@@ -285,20 +287,20 @@ bool Dx9DevApplySettings(DdiDeviceContext& context, u32 changes) {
         return false;
     changes |= std::exchange(context.window.deferredChanges, 0);
     Dx9DevEndScene(context);
-    ASSERT(!s_isApplying);
-    s_isApplying = true;
-    bool isApplied = Apply(context, changes);
-    s_isApplying = false;
+    ASSERT(!s_isApplyingSettings);
+    s_isApplyingSettings = true;
+    bool isApplied = ApplyChanges(context, changes);
+    s_isApplyingSettings = false;
     return isApplied;
 }
 
-bool Dx9DevIsApplying() {
-    return s_isApplying;
+bool Dx9DevIsApplyingSettings() {
+    return s_isApplyingSettings;
 }
 
 void Dx9DevResetPacket(DdiDeviceContext& context) {
     Dx9DevEndScene(context);
-    if (!context.lost && !(context.adapter.compat & DX9_COMPAT_NO_RESET))
+    if (!context.isLost && !(context.adapter.compat & DX9_COMPAT_NO_RESET))
         CreateOrReset(context);
 }
 
@@ -312,5 +314,5 @@ void Dx9DevClearCaps(DdiDeviceContext& context, u32 mask) {
 
 void Dx9DevGetDriverInfo(const DdiDeviceContext& context, const DdiDriverInfo& packet) {
     *packet.driverFlag = !(context.adapter.compat & DX9_COMPAT_OLD_DRIVER);
-    StrCopyW(packet.family, context.adapter.family, packet.capacity);
+    StrCopyW(packet.family, context.adapter.driverFamily, packet.capacity);
 }

@@ -11,21 +11,21 @@
 #include "Engine/Dx9/Dx9Tex.h"
 #include "Engine/Dx9/Dx9Window.h"
 
-// The back end: it runs the renderer's packets (Dx9Ddi.cpp) on Direct3D. Batches are drawn by Dx9Draw, which takes
-// geometry from Dx9Buffer, passes from Dx9Shader, vertex shaders from Dx9ShaderCache and textures from Dx9Tex. All of
-// it is made when something is first drawn, kept by the object's id, and goes when the renderer tells that the object
-// has gone.
+// The renderer's back end. It receives packets from the renderer (Dx9Ddi.cpp) and executes them with Direct3D. Dx9Draw
+// draws batches: it gets geometry from Dx9Buffer, passes from Dx9Shader, vertex shaders from Dx9ShaderCache, and
+// textures from Dx9Tex. These create their copy of an object when it is first drawn, store it by the object's id, and
+// release it when the renderer reports that the object was destroyed.
 //
-// DdiDeviceContext is its side of one of the renderer's devices. The Direct3D device is made by the first settings
-// and lives until the end; new settings and a lost device only reset it. A device of Direct3D 8 answers to the same
-// calls (Engine/Dx8).
+// DdiDeviceContext is the back end's part of one of the renderer's devices. The Direct3D device is created when
+// settings are applied for the first time, and exists until the context is destroyed. New settings only reset it, and
+// so does restoring a lost device. Devices of Direct3D 8 have the same interface (Engine/Dx8).
 
-// What changed since settings were applied last. The renderer sets these with a setting (GrDev.cpp).
+// What has changed since settings were last applied. GrDev.cpp sets these bits when it changes a setting.
 enum Dx9Changes : u32 {
     DX9_CHANGE_FRAME_LIMIT = 0x10,
     DX9_CHANGE_GAMMA = 0x20,
     DX9_CHANGE_PROFILE = 0x80,
-    DX9_CHANGE_PLACE = 0x400,
+    DX9_CHANGE_POSITION = 0x400,
     DX9_CHANGE_SHADER_LEVEL = 0x1000,
     DX9_CHANGE_SIZE = 0x2000,
     DX9_CHANGE_ANISOTROPIC = 0x4000,
@@ -34,62 +34,63 @@ enum Dx9Changes : u32 {
     DX9_CHANGE_TRILINEAR = 0x20000,
     DX9_CHANGE_VIEWPORT = 0x40000,
     DX9_CHANGE_BORDERLESS = 0x80000,
-    DX9_CHANGE_DESKTOP = 0x2005,
-    DX9_CHANGE_DEVICE = 0x2B8D,                   // any of these needs another back buffer
+    DX9_CHANGE_DESKTOP = 0x2005,                  // the bits to set when the desktop's display mode has changed
+    DX9_CHANGE_DEVICE = 0x2B8D,                   // any of these bits requires a new back buffer
 };
 
 struct DdiDeviceContext {
-    DdiDeviceContext(u32 kind, u32 id) : driver(kind), deviceId(id) {}
+    DdiDeviceContext(u32 driver, u32 id) : driver(driver), deviceId(id) {}
 
     const u32  driver;                            // GrDriver
     const u32  deviceId;
     Dx9Adapter adapter = {};
-    DxRef<IDirect3DDevice9> device;               // before all that is made with it
+    DxRef<IDirect3DDevice9> device;               // must be declared before everything that is created with it
 
-    bool lost = false;                            // nothing can be drawn until it is reset
-    bool resetRequested = false;                  // the driver failed; the rest of the frame is left out
-    bool inBatch = false;
-    u32  frame = 1;                               // counts presents, never 0
-    u32  profile;                                 // GrProfile, the one in force
+    bool isLost = false;                          // nothing can be drawn until the device is reset
+    bool isResetRequested = false;                // the driver has failed: skip the remaining frame, then reset
+    bool isInBatch = false;
+    u32  frame = 1;                               // number of the current frame, never 0
+    u32  profile;                                 // the active GrProfile
 
-    D3DDISPLAYMODE display = {};                  // as the device was made
-    ImgSize   backBuffer;
+    D3DDISPLAYMODE displayMode = {};              // when the device was last created or reset
+    ImgSize   backBufferSize;
     D3DFORMAT depthFormat = D3DFMT_D24S8;
-    u32  multisample = 0;                         // samples, 0 for none
-    bool softwareVertices = false;
+    u32  sampleCount = 0;                         // for antialiasing, 0 if off
+    bool usesSoftwareVertices = false;
     bool isTrilinear = false;
     u32  shaderLevel = 3;
-    u32  boneCount = 0;                           // that a vertex shader has room for
+    u32  maxBones = 0;                            // that fit into a vertex shader's constants
 
     Dx9Window    window;
     Dx9Scene     scene;
     Dx9Textures  textures;
     Dx9Buffers   buffers;
     Dx9Declarations declarations;
-    Dx9States    states;
-    Dx9DrawState draw;
+    Dx9States    materialStates;
+    Dx9DrawState drawState;
     Dx9Constants constants;
     Dx9ShaderCache shaderCache;
     std::vector<std::unique_ptr<Dx9Material>> materials;      // by id
-    Dx9Light     lights[DX9_LIGHTS];
+    Dx9Light     lights[DX9_LIGHT_COUNT];
     std::unique_ptr<DdiPerfHud> perfHud;
 };
 
-// Null on Direct3D 9
+// Returns null on Direct3D 9.
 IDirect3DDevice8* Dx9DevGetDevice8(const DdiDeviceContext& context);
 
-// For results that only a mistake of this program can have.
+// Ends the program if a call has failed. For calls that can only fail because of a bug in this program.
 void Dx9DevCheck(HRESULT result, const char* file = __builtin_FILE(), int line = __builtin_LINE());
 
-// Of the profile in force. What was never set reads as `otherwise`; a written setting isn't applied.
-u32  Dx9DevGetSetting(const DdiDeviceContext& context, u32 setting, u32 otherwise = 0);
+// Settings of the active profile. Writing one doesn't apply it.
+u32  Dx9DevGetSetting(const DdiDeviceContext& context, u32 setting, u32 defaultValue = 0);
 void Dx9DevWriteSetting(const DdiDeviceContext& context, u32 setting, u32 value);
 
-u32  Dx9DevInit(DdiDeviceContext& context, u32 adapterIndex);         // DdiResult
+u32  Dx9DevInit(DdiDeviceContext& context, u32 adapterIndex);         // returns a DdiResult
 void Dx9DevDestroy(DdiDeviceContext& context);
 bool Dx9DevApplySettings(DdiDeviceContext& context, u32 changes);
-bool Dx9DevIsApplying();                          // the window reports what the settings do to it
-bool Dx9DevSetProfile(DdiDeviceContext& context, u32 profile);        // false when it was in force already
+// Returns true while settings of any device are being applied. Messages from the window are then not the user's doing.
+bool Dx9DevIsApplyingSettings();
+bool Dx9DevSetProfile(DdiDeviceContext& context, u32 profile);        // returns false if it was already active
 void Dx9DevResetPacket(DdiDeviceContext& context);
 void Dx9DevClearCaps(DdiDeviceContext& context, u32 mask);
 void Dx9DevGetDriverInfo(const DdiDeviceContext& context, const DdiDriverInfo& packet);

@@ -13,9 +13,9 @@
 
 namespace {
 
-constexpr f32 LIGHT_RANGE_MAX = 1e19f;
-constexpr f32 BIAS_OF_A_PASS = -1 / 65535.0f;
-constexpr f32 NOTHING[4] = {};
+constexpr f32 LIGHT_RANGE_MAX = 1e19f;    // the largest whose square fits into a float
+constexpr f32 DEPTH_BIAS_PER_PASS = -1 / 65535.0f;
+constexpr f32 ZERO[4] = {};
 
 struct DrawRecord {
     const DdiDraw*       command;
@@ -24,22 +24,22 @@ struct DrawRecord {
     Dx9Geometry          geometry;
 };
 
-// The draw commands of a batch, in the order in which they are drawn. Neighbours of one group are put together by
-// vertex format, which takes the device a while to change.
-class Collector {
+// The draw commands of a batch, in the order in which they will be drawn. Successive commands of the same group may be
+// reordered: those with the same vertex format are drawn together, because changing it is slow.
+class DrawList {
 public:
-    void Collect(DdiDeviceContext& context, const DdiBatch& batch) {
+    void Build(DdiDeviceContext& context, const DdiBatch& batch) {
         m_records.clear();
         m_order.clear();
         const DdiTextureSet* textures = nullptr;
         const DdiMaterial* material = nullptr;
-        const u8* at = reinterpret_cast<const u8*>(&batch) + batch.size;
+        const u8* position = reinterpret_cast<const u8*>(&batch) + batch.size;
         const u8* end = reinterpret_cast<const u8*>(&batch) + batch.total;
-        size_t group = 0;
-        while (at < end) {
-            auto* packet = reinterpret_cast<const DdiPacket*>(at);
-            ASSERT(packet->size >= sizeof(DdiPacket) && packet->size <= size_t(end - at));
-            at += packet->size;
+        size_t groupStart = 0;
+        while (position < end) {
+            auto* packet = reinterpret_cast<const DdiPacket*>(position);
+            ASSERT(packet->size >= sizeof(DdiPacket) && packet->size <= size_t(end - position));
+            position += packet->size;
             if (packet->code == DDI_MATERIAL)
                 material = static_cast<const DdiMaterial*>(packet);
             else if (packet->code == DDI_TEXTURE_SET)
@@ -55,57 +55,58 @@ public:
                 Dx9BufferOutputDynaset(context, *record.command, record.geometry);
             if (!record.geometry.vertices)
                 continue;
-            if (group < m_records.size() && m_records[group].command->group != record.command->group) {
-                Order(group);
-                group = m_records.size();
+            if (groupStart < m_records.size() && m_records[groupStart].command->group != record.command->group) {
+                AddGroup(groupStart);
+                groupStart = m_records.size();
             }
             m_records.push_back(record);
         }
-        Order(group);
+        AddGroup(groupStart);
     }
 
     size_t Count() const { return m_order.size(); }
     const DrawRecord& operator[](size_t i) const { return m_records[m_order[i]]; }
 
 private:
-    // The first three formats of a group each come together; all others follow as they stand.
-    void Order(size_t first) {
-        FvfWord formats[3] = {};
-        auto chain = [&](const DrawRecord& record) {
-            u32 i = 0;
-            while (i < 3 && formats[i] && formats[i] != record.geometry.format)
-                ++i;
-            if (i < 3)
-                formats[i] = record.geometry.format;
-            return i;
-        };
+    // Adds the group that starts at record `first`. The records with the group's first vertex format are drawn first,
+    // then those with its second and third. All others follow in their original order.
+    void AddGroup(size_t first) {
         if (m_records.size() - first == 1) {
             m_order.push_back(u32(first));
             return;
         }
-        m_chains.clear();
-        for (size_t i = first; i < m_records.size(); ++i)
-            m_chains.push_back(u8(chain(m_records[i])));
-        for (u32 c = 0; c < 4; ++c)
-            for (size_t i = 0; i < m_chains.size(); ++i)
-                if (m_chains[i] == c)
+        constexpr u32 maxFormats = 3;
+        FvfWord formats[maxFormats] = {};
+        m_formatIndices.clear();
+        for (size_t i = first; i < m_records.size(); ++i) {
+            const FvfWord format = m_records[i].geometry.format;
+            u32 index = 0;
+            while (index < maxFormats && formats[index] && formats[index] != format)
+                ++index;
+            if (index < maxFormats)
+                formats[index] = format;
+            m_formatIndices.push_back(u8(index));
+        }
+        for (u32 index = 0; index <= maxFormats; ++index)
+            for (size_t i = 0; i < m_formatIndices.size(); ++i)
+                if (m_formatIndices[i] == index)
                     m_order.push_back(u32(first + i));
     }
 
     std::vector<DrawRecord> m_records;
-    std::vector<u32> m_order;
-    std::vector<u8>  m_chains;                    // of one group
+    std::vector<u32> m_order;    // indices of the records
+    std::vector<u8>  m_formatIndices;             // for AddGroup
 };
 
-// Matrices for column vectors, whose rows are what the shaders take.
+// A matrix for column vectors. Each row fills one register of a shader.
 struct Matrix { f32 m[4][4]; };
 
-Matrix Transposed(const GrMatrix44& from) {
-    Matrix to;
+Matrix Transpose(const GrMatrix44& matrix) {
+    Matrix transposed;
     for (int r = 0; r < 4; ++r)
         for (int c = 0; c < 4; ++c)
-            to.m[r][c] = from.m[c][r];
-    return to;
+            transposed.m[r][c] = matrix.m[c][r];
+    return transposed;
 }
 
 Matrix operator*(const Matrix& a, const Matrix& b) {
@@ -116,11 +117,11 @@ Matrix operator*(const Matrix& a, const Matrix& b) {
     return out;
 }
 
-using Worlds = std::span<const f32[12]>;          // at least one
+using WorldMatrices = std::span<const f32[12]>;    // never empty
 
-Worlds WorldsOf(const DrawRecord& record) {
+WorldMatrices GetWorldMatrices(const DrawRecord& record) {
     static constexpr f32 identity[][12] = {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}};
-    if (record.geometry.isInWorld)
+    if (record.geometry.hasWorldPositions)
         return identity;
     u32 count;
     const f32(*matrices)[12] = GrTransGetWorldMatrices(record.command->modelId, record.command->transformIndex, count);
@@ -128,35 +129,37 @@ Worlds WorldsOf(const DrawRecord& record) {
     return {matrices, count};
 }
 
-void ToFloats(u32 color, f32 (&out)[4]) {
+// Converts a colour from 0xAARRGGBB to red, green, blue and alpha from 0 to 1.
+void ColorToFloats(u32 color, f32 (&out)[4]) {
     for (int i = 0; i < 4; ++i)
         out[i] = f32(color >> (i == 3 ? 24 : 16 - 8 * i) & 0xFF) * (1 / 255.0f);
 }
 
 class BatchDrawer {
 public:
-    BatchDrawer(DdiDeviceContext& context, const Collector& records)
-        : m_context(context), m_device(*context.device.Get()), m_state(context.draw), m_records(records) {
-        m_constants = GrDevGetConstantsById(context.deviceId, m_constantCount);
+    BatchDrawer(DdiDeviceContext& context, const DrawList& draws)
+        : m_context(context), m_device(*context.device.Get()), m_state(context.drawState), m_draws(draws) {
+        m_namedConstants = GrDevGetConstantsById(context.deviceId, m_namedConstantCount);
         m_time = f32(f64(TimeGetFileTime() % TIME_PERIOD) * 1e-7);
         if (IDirect3DDevice8* device = Dx9DevGetDevice8(context))
-            m_fixed.emplace(*device, context.scene);
+            m_fixedFunction.emplace(*device, context.scene);
     }
 
     void Run() {
-        for (size_t first = 0, end; first < m_records.Count() && !Failed(); first = end) {
+        // Draws successive commands with the same material together, pass by pass.
+        for (size_t first = 0, end; first < m_draws.Count() && !HasFailed(); first = end) {
             end = first + 1;
-            while (end < m_records.Count() && m_records[end].material == m_records[first].material)
+            while (end < m_draws.Count() && m_draws[end].material == m_draws[first].material)
                 ++end;
-            const Dx9Material& material = Dx9GetMaterialShader(m_context, m_records[first].material->materialId);
+            const Dx9Material& material = Dx9GetMaterialShader(m_context, m_draws[first].material->materialId);
             for (m_passIndex = 0; m_passIndex < material.passes.size(); ++m_passIndex) {
                 m_pass = &material.passes[m_passIndex];
-                m_textures = nullptr;
+                m_boundTextures = nullptr;
                 Dx9ApplyPass(m_context, *m_pass);
-                for (size_t i = first; i < end && !Failed(); ++i)
-                    Draw(m_records[i]);
-                if (m_fixed)
-                    m_fixed->EndPass();
+                for (size_t i = first; i < end && !HasFailed(); ++i)
+                    Draw(m_draws[i]);
+                if (m_fixedFunction)
+                    m_fixedFunction->EndPass();
             }
         }
         GrPerfAdd(GR_PERF_DRAW_CALLS, m_drawCount);
@@ -165,62 +168,64 @@ public:
     }
 
 private:
-    // Eight hours. A shader that needs more than the seconds of that would lose them in a float anyway.
-    static constexpr u64 TIME_PERIOD = 288'000'000'000;
+    // The time in seconds starts again after eight hours, because larger values would be too imprecise in a float.
+    static constexpr u64 TIME_PERIOD = 288'000'000'000;    // file time
 
-    bool Failed() const { return m_context.resetRequested || m_context.lost; }
+    bool HasFailed() const { return m_context.isResetRequested || m_context.isLost; }
 
     void Draw(const DrawRecord& record) {
         const DdiDraw& draw = *record.command;
-        if (record.textures != m_textures)
-            SetTextures(*record.textures);
+        if (record.textures != m_boundTextures)
+            BindTextures(*record.textures);
         bool isLit = record.material->flags & GR_MAT_LIT && !(record.geometry.format & GR_FVF_DIFFUSE);
-        m_drawFlags = draw.flags & (m_fixed ? ~u32(DX_DRAW_NOT_ON_8) : ~0u);
+        m_drawFlags = draw.flags & (m_fixedFunction ? ~u32(DX_DRAW_ONLY_ON_9) : ~0u);
         SelectLights(isLit ? draw.lightMask : 0, m_drawFlags & DX_DRAW_NO_DIRECTIONAL);
-        if (draw.snapshotId != m_snapshot)
+        if (draw.snapshotId != m_snapshotId)
             SetCamera(draw.snapshotId);
-        const Worlds worlds = WorldsOf(record);
-        const bool isFixed = m_fixed && SetFixed(record, worlds, isLit);
-        if (!isFixed && !SetShader(record))
+        const WorldMatrices worldMatrices = GetWorldMatrices(record);
+        const bool isFixedFunction = m_fixedFunction && UseFixedFunction(record, worldMatrices, isLit);
+        if (!isFixedFunction && !UseVertexShader(record))
             return;
         SetStates(record.material->flags, draw);
-        if (!isFixed)
-            SetConstants(draw, worlds);
+        if (!isFixedFunction)
+            SetConstants(draw, worldMatrices);
         if (m_pass->pixelProgram)
             SetPixelConstants(draw);
-        if (m_pass->flags & DX9_PASS_TRANSFORMS && m_pass->wordCount)
-            SetTransforms(draw, isFixed);
+        if (m_pass->flags & DX9_PASS_TRANSFORMS && m_pass->texWordCount)
+            SetTextureMatrices(draw, isFixedFunction);
         if (m_pass->flags & DX9_PASS_BUMP && m_pass->bumpStages)
-            SetBumps(draw);
+            SetBumpMatrices(draw);
 
         const Dx9Geometry& geometry = record.geometry;
         HRESULT result;
         Dx9BufferSetStream(m_context, geometry.vertices);
         if (geometry.indices) {
             Dx9BufferSetIndices(m_context, geometry.indices);
-            result = m_device.DrawIndexedPrimitive(D3DPT_TRIANGLELIST, s32(geometry.vertices.First()), 0,
-                                                   geometry.vertexCount, geometry.indices.First(),
+            result = m_device.DrawIndexedPrimitive(D3DPT_TRIANGLELIST, s32(geometry.vertices.FirstElement()), 0,
+                                                   geometry.vertexCount, geometry.indices.FirstElement(),
                                                    geometry.indices.count / 3);
         } else {
-            result = m_device.DrawPrimitive(D3DPT_TRIANGLELIST, geometry.vertices.First(), geometry.vertices.count / 3);
+            result = m_device.DrawPrimitive(D3DPT_TRIANGLELIST, geometry.vertices.FirstElement(),
+                                            geometry.vertices.count / 3);
         }
-        m_context.resetRequested |= result == D3DERR_DRIVERINTERNALERROR;
+        m_context.isResetRequested |= result == D3DERR_DRIVERINTERNALERROR;
         ++m_drawCount;
     }
 
-    void SetTextures(const DdiTextureSet& command) {
-        u32 count, ids[DX9_STAGES];
-        const u32* set;
-        GrTextureSetGetIds(command.textureSetId, count, set);
+    void BindTextures(const DdiTextureSet& command) {
+        u32 count, ids[DX9_STAGE_COUNT];
+        const u32* textureIds;
+        GrTextureSetGetIds(command.textureSetId, count, textureIds);
         for (u32 i = 0; i < m_pass->stages.size(); ++i) {
             s32 texture = m_pass->stages[i].texture;
-            ids[i] = texture >= 0 && u32(texture) < count ? set[texture] : 0xFFFFFFFF;
+            ids[i] = texture >= 0 && u32(texture) < count ? textureIds[texture] : 0xFFFFFFFF;
             if (texture >= s32(count))
-                LogPrintfOnce(LOG_ERROR, __FILE_NAME__, command.textureSetId, "Texture %d of a set of %u.", texture,
-                              count);
+                LogPrintfOnce(LOG_ERROR, __FILE_NAME__, command.textureSetId,
+                              "Material uses texture %d, but its texture set %u has only %u textures.", texture,
+                              command.textureSetId, count);
         }
         Dx9TexSetStages(m_context, u32(m_pass->stages.size()), ids, command.distance);
-        m_textures = &command;
+        m_boundTextures = &command;
         ++m_textureSets;
         m_firstPassTextureSets += m_passIndex == 0;
     }
@@ -233,14 +238,14 @@ private:
         m_lights = {};
         for (; mask; mask &= ~std::bit_floor(mask)) {
             const Dx9Light& light = m_context.lights[std::bit_width(mask) - 1];
-            if (light.isPoint && m_lights.pointCount < DX9_LIGHTS_OF_A_KIND)
+            if (light.isPoint && m_lights.pointCount < DX9_MAX_LIGHTS_PER_TYPE)
                 m_lights.point[m_lights.pointCount++] = &light;
-            else if (!light.isPoint && !noDirectional && m_lights.directionalCount < DX9_LIGHTS_OF_A_KIND)
+            else if (!light.isPoint && !noDirectional && m_lights.directionalCount < DX9_MAX_LIGHTS_PER_TYPE)
                 m_lights.directional[m_lights.directionalCount++] = &light;
             for (int i = 0; i < 3; ++i)
                 m_lights.ambient[i] += light.ambient[i];
         }
-        // Bumps know the first one only.
+        // Bump mapping only uses the first directional light, so the brightest one goes there.
         const auto brightness = [](const Dx9Light* light) {
             return light->diffuse[0] + light->diffuse[1] + light->diffuse[2];
         };
@@ -249,45 +254,51 @@ private:
             std::swap(directional[0], *std::ranges::max_element(directional, {}, brightness));
     }
 
-    Dx9Fog FogOf(const DdiDraw& draw) const {
-        const Dx9Scene& scene = m_context.scene;
-        return !scene.hasFog || draw.flags & DX_DRAW_NO_FOG ? Dx9Fog::None
-               : scene.hasHaze                              ? Dx9Fog::Haze
-                                                            : Dx9Fog::Plain;
+    Dx9Fog GetFog(const DdiDraw& draw) const {
+        if (!m_context.scene.hasFog || draw.flags & DX_DRAW_NO_FOG)
+            return Dx9Fog::None;
+        return m_context.scene.hasHaze ? Dx9Fog::Haze : Dx9Fog::Plain;
     }
 
-    // False for what needs a vertex shader.
-    bool SetFixed(const DrawRecord& record, Worlds worlds, bool isLit) {
+    // Prepares to draw without a vertex shader. Returns false if the draw needs one.
+    bool UseFixedFunction(const DrawRecord& record, WorldMatrices worldMatrices, bool isLit) {
         const FvfWord format = record.geometry.format;
-        const DWORD fvf = Dx8Fixed::FormatOf(format, u32(worlds.size()));
-        if (!fvf || m_pass->needsShader || FogOf(*record.command) == Dx9Fog::Haze) {
-            m_fixed->EndPass();
+        const DWORD fvf = Dx8Fixed::GetFvf(format, u32(worldMatrices.size()));
+        if (!fvf || m_pass->needsShader || GetFog(*record.command) == Dx9Fog::Haze) {
+            m_fixedFunction->EndPass();
             return false;
         }
         m_state.format = 0;
         Dx9DevCheck(m_device.SetFVF(fvf));
-        if (std::exchange(m_state.vertexShader, nullptr))
+        if (m_state.vertexShader) {
+            m_state.vertexShader = nullptr;
             Dx9DevCheck(m_device.SetVertexShader(nullptr));
-        m_fixed->BeginPass(*m_pass);
-        m_fixed->SetWorld(worlds.data(), u32(worlds.size()), format & GR_FVF_BLEND_INDEX);
-        m_fixed->SetLights(isLit && format & GR_FVF_NORMAL ? &m_lights : nullptr);
+        }
+        m_fixedFunction->BeginPass(*m_pass);
+        m_fixedFunction->SetWorldMatrices(worldMatrices.data(), u32(worldMatrices.size()), format & GR_FVF_BLEND_INDEX);
+        m_fixedFunction->SetLights(isLit && format & GR_FVF_NORMAL ? &m_lights : nullptr);
         return true;
     }
 
-    bool SetShader(const DrawRecord& record) {
-        const Dx9VertexShader* shader = m_pass->vertexProgram.get();
-        if (!shader) {
-            Dx9ShaderKey key;
-            key.format = record.geometry.format;
-            key.outputs = m_pass->outputs | (m_drawFlags & DX_DRAW_WRAP_LIGHT ? u32(DX9_OUT_WRAP) : 0);
-            key.directionalLights = u8(m_lights.directionalCount);
-            key.pointLights = u8(m_lights.pointCount);
-            key.fog = FogOf(*record.command);
-            key.storedProgram = m_pass->storedProgram;
-            key.wordCount = m_pass->wordCount;
-            std::copy(m_pass->words, m_pass->words + key.wordCount, key.words);
-            shader = Dx9ShaderCacheGetVertexShader(m_context, key);
-        }
+    // Returns null if the device rejects the shader.
+    const Dx9VertexShader* GetVertexShader(const DrawRecord& record) const {
+        if (m_pass->vertexProgram)
+            return m_pass->vertexProgram.get();
+        Dx9ShaderKey key;
+        key.format = record.geometry.format;
+        key.outputs = m_pass->outputs | (m_drawFlags & DX_DRAW_WRAP_LIGHT ? u32(DX9_OUT_WRAP) : 0);
+        key.directionalLights = u8(m_lights.directionalCount);
+        key.pointLights = u8(m_lights.pointCount);
+        key.fog = GetFog(*record.command);
+        key.storedProgram = m_pass->storedProgram;
+        key.texWordCount = m_pass->texWordCount;
+        std::copy(m_pass->texWords, m_pass->texWords + key.texWordCount, key.texWords);
+        return Dx9ShaderCacheGetVertexShader(m_context, key);
+    }
+
+    // Returns false if the device rejects the shader.
+    bool UseVertexShader(const DrawRecord& record) {
+        const Dx9VertexShader* shader = GetVertexShader(record);
         if (!shader)
             return false;
         if (record.geometry.format != m_state.format) {
@@ -302,191 +313,205 @@ private:
             m_shader = shader;
             std::fill(std::begin(m_bindings), std::end(m_bindings), nullptr);
             for (const Dx9ConstantBinding& binding : shader->constants)
-                if (binding.id < DX9_CONSTANTS)
+                if (binding.id < DX9_BUILT_IN_COUNT)
                     m_bindings[binding.id] = &binding;
         }
         return true;
     }
 
     void SetCamera(u32 snapshotId) {
-        m_snapshot = snapshotId;
+        m_snapshotId = snapshotId;
         GrMatrix44 view, projection;
-        GrTransGetCamera(snapshotId, view, projection, m_eye);
+        GrTransGetCamera(snapshotId, view, projection, m_cameraPosition);
         if (!m_context.scene.clipPlanes.empty()) {
             GrMatrix44 clipped;
             ASSERT(m_context.scene.clipPlanes.size() == 1);
             MatrixObliqueClip(view, projection, m_context.scene.clipPlanes[0], clipped);
             projection = clipped;
         }
-        if (m_fixed)
-            m_fixed->SetCamera(view, projection);
-        m_view = Transposed(view);
-        m_projection = Transposed(projection);
+        if (m_fixedFunction)
+            m_fixedFunction->SetCamera(view, projection);
+        m_view = Transpose(view);
+        m_projection = Transpose(projection);
         m_viewProjection = m_projection * m_view;
     }
 
     void SetStates(u32 materialFlags, const DdiDraw& draw) {
-        auto set = [&](auto& held, auto value, D3DRENDERSTATETYPE state) {
-            if (held != value) {
-                held = value;
+        auto setState = [&](auto& current, auto value, D3DRENDERSTATETYPE state) {
+            if (current != value) {
+                current = value;
                 Dx9DevCheck(m_device.SetRenderState(state, value));
             }
         };
-        u32 pass = m_pass->flags;
-        u32 channels = pass & DX9_PASS_NO_COLOR ? 0 : pass & DX9_PASS_ALPHA_ONLY ? 8 : 15;
-        set(m_state.colorWrite, channels, D3DRS_COLORWRITEENABLE);
+        u32 passFlags = m_pass->flags;
+        constexpr u32 alphaChannel = 8, allChannels = 15;
+        u32 channels = passFlags & DX9_PASS_ALPHA_ONLY ? alphaChannel : allChannels;
+        if (passFlags & DX9_PASS_NO_COLOR)
+            channels = 0;
+        setState(m_state.colorWrite, channels, D3DRS_COLORWRITEENABLE);
         if (materialFlags & (GR_MAT_CONSTANT | GR_MAT_NO_CONSTANT))
-            set(m_state.textureFactor, materialFlags & GR_MAT_NO_CONSTANT ? 0u : draw.color, D3DRS_TEXTUREFACTOR);
-        set(m_state.hasFog, m_context.scene.hasFog && !(draw.flags & DX_DRAW_NO_FOG), D3DRS_FOGENABLE);
-        if (m_context.multisample)
-            set(m_state.hasAntialias, !(draw.flags & DX_DRAW_NO_ANTIALIAS), D3DRS_MULTISAMPLEANTIALIAS);
+            setState(m_state.textureFactor, materialFlags & GR_MAT_NO_CONSTANT ? 0u : draw.color, D3DRS_TEXTUREFACTOR);
+        setState(m_state.hasFog, m_context.scene.hasFog && !(draw.flags & DX_DRAW_NO_FOG), D3DRS_FOGENABLE);
+        if (m_context.sampleCount)
+            setState(m_state.hasAntialias, !(draw.flags & DX_DRAW_NO_ANTIALIAS), D3DRS_MULTISAMPLEANTIALIAS);
 
-        constexpr u32 keepsDepth =
+        constexpr u32 noDepthWrite =
             GR_MAT_STENCIL_UP | GR_MAT_STENCIL_DOWN | GR_MAT_STENCIL_TEST | GR_MAT_NO_DEPTH_WRITE;
-        bool isOver =
+        bool isTranslucent =
             materialFlags & GR_MAT_TRANSLUCENT && (!(materialFlags & GR_MAT_MIXED_BLENDS) || draw.flags & DX_DRAW_SORT);
-        bool writes = !(materialFlags & keepsDepth) && !(pass & DX9_PASS_NO_DEPTH_WRITE) && !isOver;
-        bool isLater = m_passIndex > 0 && !(pass & DX9_PASS_LESS_EQUAL) && !(draw.flags & DX_DRAW_DEPTH_LESS_EQUAL);
-        u32 function = isLater || draw.flags & DX_DRAW_DEPTH_EQUAL ? D3DCMP_EQUAL : D3DCMP_LESSEQUAL;
-        if (m_context.scene.isWithoutDepth) {
-            writes = false;
-            function = draw.flags & DX_DRAW_DEPTH_EQUAL ? D3DCMP_EQUAL : D3DCMP_ALWAYS;
+        bool writesDepth = !(materialFlags & noDepthWrite) && !(passFlags & DX9_PASS_NO_DEPTH_WRITE) && !isTranslucent;
+        // Later passes are only drawn where the first pass is visible.
+        bool isOverFirstPass =
+            m_passIndex > 0 && !(passFlags & DX9_PASS_LESS_EQUAL) && !(draw.flags & DX_DRAW_DEPTH_LESS_EQUAL);
+        u32 depthFunction = isOverFirstPass || draw.flags & DX_DRAW_DEPTH_EQUAL ? D3DCMP_EQUAL : D3DCMP_LESSEQUAL;
+        if (m_context.scene.ignoresDepth) {
+            writesDepth = false;
+            depthFunction = draw.flags & DX_DRAW_DEPTH_EQUAL ? D3DCMP_EQUAL : D3DCMP_ALWAYS;
         }
-        set(m_state.depthFunction, function, D3DRS_ZFUNC);
-        set(m_state.writesDepth, writes, D3DRS_ZWRITEENABLE);
-        set(m_state.testsDepth, !(materialFlags & GR_MAT_NO_DEPTH_TEST) && !(pass & DX9_PASS_NO_DEPTH_TEST),
-            D3DRS_ZENABLE);
-        set(m_state.depthBias,
-            materialFlags & GR_MAT_EXTRA_PASSES ? std::bit_cast<u32>(f32(m_passIndex) * BIAS_OF_A_PASS) : 0u,
-            D3DRS_DEPTHBIAS);
+        setState(m_state.depthFunction, depthFunction, D3DRS_ZFUNC);
+        setState(m_state.writesDepth, writesDepth, D3DRS_ZWRITEENABLE);
+        setState(m_state.testsDepth, !(materialFlags & GR_MAT_NO_DEPTH_TEST) && !(passFlags & DX9_PASS_NO_DEPTH_TEST),
+                 D3DRS_ZENABLE);
+        setState(m_state.depthBias,
+                 materialFlags & GR_MAT_EXTRA_PASSES ? std::bit_cast<u32>(f32(m_passIndex) * DEPTH_BIAS_PER_PASS) : 0u,
+                 D3DRS_DEPTHBIAS);
     }
 
-    // A program from a file may ask for more rows than there are.
-    void Set(u32 id, const f32* values, u32 rows) {
+    // Sets a constant if the vertex shader uses it. Programs from material files may ask for more rows than it has.
+    void SetConstant(u32 id, const f32* values, u32 rowCount) {
         if (const Dx9ConstantBinding* binding = m_bindings[id])
-            Dx9SetVertexConstants(m_context, binding->first, std::min<u32>(binding->count, rows), values);
+            Dx9SetVertexConstants(m_context, binding->first, std::min<u32>(binding->count, rowCount), values);
     }
-    void Set(u32 id, const Matrix& matrix) { Set(id, matrix.m[0], 4); }
+    void SetConstant(u32 id, const Matrix& matrix) { SetConstant(id, matrix.m[0], 4); }
 
-    void SetConstants(const DdiDraw& draw, Worlds worlds) {
+    void SetConstants(const DdiDraw& draw, WorldMatrices worldMatrices) {
         const Dx9Scene& scene = m_context.scene;
         f32 color[4], time[4] = {m_time, m_time, m_time, m_time};
-        ToFloats(draw.color, color);
+        ColorToFloats(draw.color, color);
 
-        // A program of the material's own may read more lights than there are.
-        const u32 least = m_pass->vertexProgram ? DX9_LIGHTS_OF_A_KIND : 0;
-        Set(DX9_LIGHT_AMBIENT, m_lights.ambient, 1);
-        for (u32 i = 0; i < std::max({m_lights.directionalCount, least, 1u}); ++i) {
+        // Programs from material files may read lights that aren't there. These are set to 0. The first directional
+        // light is always set, because texture coordinates may depend on it.
+        const u32 minCount = m_pass->vertexProgram ? DX9_MAX_LIGHTS_PER_TYPE : 0;
+        SetConstant(DX9_LIGHT_AMBIENT, m_lights.ambient, 1);
+        for (u32 i = 0; i < std::max({m_lights.directionalCount, minCount, 1u}); ++i) {
             const Dx9Light* light = i < m_lights.directionalCount ? m_lights.directional[i] : nullptr;
-            Set(DX9_LIGHT_DIR_DIR + i, light ? light->vector : NOTHING, 1);
-            Set(DX9_LIGHT_DIR_DIFFUSE + i, light ? light->diffuse : NOTHING, 1);
+            SetConstant(DX9_LIGHT_DIR_DIR + i, light ? light->vector : ZERO, 1);
+            SetConstant(DX9_LIGHT_DIR_DIFFUSE + i, light ? light->diffuse : ZERO, 1);
         }
-        for (u32 i = 0; i < std::max(m_lights.pointCount, least); ++i) {
+        for (u32 i = 0; i < std::max(m_lights.pointCount, minCount); ++i) {
             const Dx9Light* light = i < m_lights.pointCount ? m_lights.point[i] : nullptr;
-            Set(DX9_LIGHT_PT_POS + i, light ? light->vector : NOTHING, 1);
-            Set(DX9_LIGHT_PT_DIFFUSE + i, light ? light->diffuse : NOTHING, 1);
+            SetConstant(DX9_LIGHT_PT_POS + i, light ? light->vector : ZERO, 1);
+            SetConstant(DX9_LIGHT_PT_DIFFUSE + i, light ? light->diffuse : ZERO, 1);
         }
-        Set(DX9_MODEL_COLOR, color, 1);
-        Set(DX9_TIME, time, 1);
-        Set(DX9_HAZE_COLOR, scene.fogFloats, 1);
-        Set(DX9_HAZE_HEIGHT, scene.haze.data(), 1);
-        Set(DX9_HAZE_PARAMS, scene.fog, 1);
-        Set(DX9_CAMERA_POSITION, m_eye, 1);
-        Set(DX9_PROJECTION, m_projection);
-        Set(DX9_VIEW, m_view);
-        Set(DX9_VIEW_PROJ, m_viewProjection);
+        SetConstant(DX9_MODEL_COLOR, color, 1);
+        SetConstant(DX9_TIME, time, 1);
+        SetConstant(DX9_HAZE_COLOR, scene.fogColorFloats, 1);
+        SetConstant(DX9_HAZE_HEIGHT, scene.hazeParams.data(), 1);
+        SetConstant(DX9_HAZE_PARAMS, scene.fogParams, 1);
+        SetConstant(DX9_CAMERA_POSITION, m_cameraPosition, 1);
+        SetConstant(DX9_PROJECTION, m_projection);
+        SetConstant(DX9_VIEW, m_view);
+        SetConstant(DX9_VIEW_PROJ, m_viewProjection);
 
         Matrix world = {{{}, {}, {}, {0, 0, 0, 1}}};
-        std::memcpy(world.m, worlds[0], sizeof(worlds[0]));
-        Set(DX9_BONES, worlds[0], 3 * u32(worlds.size()));
-        Set(DX9_WORLD, world);
+        std::memcpy(world.m, worldMatrices[0], sizeof(worldMatrices[0]));
+        SetConstant(DX9_BONES, worldMatrices[0], 3 * u32(worldMatrices.size()));
+        SetConstant(DX9_WORLD, world);
         if (m_bindings[DX9_WORLD_VIEW])
-            Set(DX9_WORLD_VIEW, m_view * world);
-        // Where some draws have no shader, all multiply in the device's order, so that they give the same depths.
+            SetConstant(DX9_WORLD_VIEW, m_view * world);
+        // On Direct3D 8, some passes are drawn without a vertex shader. Multiply in the same order as the device does
+        // then, so that all passes have the same depths.
         if (m_bindings[DX9_WORLD_VIEW_PROJ])
-            Set(DX9_WORLD_VIEW_PROJ, m_fixed ? m_projection * (m_view * world) : m_viewProjection * world);
+            SetConstant(DX9_WORLD_VIEW_PROJ,
+                        m_fixedFunction ? m_projection * (m_view * world) : m_viewProjection * world);
 
-        for (const Dx9ConstantBinding& binding : m_shader->constants)
-            if (const f32* value = binding.id < DX9_CONSTANTS ? nullptr : FindNamed(draw, binding.id - DX9_CONSTANTS))
+        for (const Dx9ConstantBinding& binding : m_shader->constants) {
+            if (binding.id < DX9_BUILT_IN_COUNT)
+                continue;
+            if (const f32* value = FindNamedConstant(draw, binding.id - DX9_BUILT_IN_COUNT))
                 Dx9SetVertexConstants(m_context, binding.first, 1, value);
+        }
     }
 
-    // The model's own value, or the device's.
-    const f32* FindNamed(const DdiDraw& draw, u32 constant) const {
+    // Returns the value that the model sets for a named constant, or else the device's value. Null if there is neither.
+    const f32* FindNamedConstant(const DdiDraw& draw, u32 constant) const {
         const DdiConstantOverride* end = draw.overrides + draw.overrideCount;
-        const DdiConstantOverride* found = std::lower_bound(
-            draw.overrides, end, constant, [](const DdiConstantOverride& a, u32 id) { return a.constantId < id; });
+        const DdiConstantOverride* found =
+            std::lower_bound(draw.overrides, end, constant,
+                             [](const DdiConstantOverride& override, u32 id) { return override.constantId < id; });
         if (found != end && found->constantId == constant)
             return found->value;
-        return constant < m_constantCount ? m_constants[constant] : nullptr;
+        return constant < m_namedConstantCount ? m_namedConstants[constant] : nullptr;
     }
 
     void SetPixelConstants(const DdiDraw& draw) {
         f32 color[4];
-        ToFloats(draw.color, color);
+        ColorToFloats(draw.color, color);
         const Dx9Light* light = m_lights.directionalCount ? m_lights.directional[0] : nullptr;
         for (const Dx9ConstantBinding& binding : m_pass->pixelProgram->constants) {
             const f32* value = nullptr;
             switch (binding.id) {
                 case DX9_LIGHT_AMBIENT:     value = m_lights.ambient; break;
-                case DX9_LIGHT_DIR_DIFFUSE: value = light ? light->diffuse : NOTHING; break;
-                case DX9_LIGHT_DIR_DIR:     value = light ? light->vector : NOTHING; break;
+                case DX9_LIGHT_DIR_DIFFUSE: value = light ? light->diffuse : ZERO; break;
+                case DX9_LIGHT_DIR_DIR:     value = light ? light->vector : ZERO; break;
                 case DX9_MODEL_COLOR:       value = color; break;
-                case DX9_HAZE_COLOR:        value = m_context.scene.fogFloats; break;
-                case DX9_HAZE_PARAMS:       value = m_context.scene.fog; break;
+                case DX9_HAZE_COLOR:        value = m_context.scene.fogColorFloats; break;
+                case DX9_HAZE_PARAMS:       value = m_context.scene.fogParams; break;
                 default:
-                    if (binding.id < DX9_CONSTANTS)
+                    if (binding.id < DX9_BUILT_IN_COUNT)
                         continue;
-                    value = FindNamed(draw, binding.id - DX9_CONSTANTS);
+                    value = FindNamedConstant(draw, binding.id - DX9_BUILT_IN_COUNT);
             }
-            Dx9SetPixelConstant(m_context, binding.first, value ? value : NOTHING);
+            Dx9SetPixelConstant(m_context, binding.first, value ? value : ZERO);
         }
     }
 
-    void SetTransforms(const DdiDraw& draw, bool isFixed) {
+    void SetTextureMatrices(const DdiDraw& draw, bool isFixedFunction) {
         const GrMatrix44* matrices =
-            GrTransGetTexMatrices(draw.modelId, m_pass->wordCount, m_pass->transforms, m_pass->isCameraSpace);
-        for (u32 i = 0; i < m_pass->wordCount; ++i) {
-            if (m_pass->transforms[i] >= 0 && isFixed)
-                m_fixed->SetTextureMatrix(i, matrices[i]);
+            GrTransGetTexMatrices(draw.modelId, m_pass->texWordCount, m_pass->transforms, m_pass->isCameraSpace);
+        for (u32 i = 0; i < m_pass->texWordCount; ++i) {
+            if (m_pass->transforms[i] >= 0 && isFixedFunction)
+                m_fixedFunction->SetTextureMatrix(i, matrices[i]);
             else if (m_pass->transforms[i] >= 0 && m_bindings[DX9_TEX_TRANS + i])
-                Set(DX9_TEX_TRANS + i, Transposed(matrices[i]));
+                SetConstant(DX9_TEX_TRANS + i, Transpose(matrices[i]));
         }
     }
 
-    void SetBumps(const DdiDraw& draw) {
-        const f32(*bumps)[4] = GrTransGetBumpMatrices(draw.modelId, m_pass->wordCount, m_pass->transforms);
+    void SetBumpMatrices(const DdiDraw& draw) {
+        const f32(*bumps)[4] = GrTransGetBumpMatrices(draw.modelId, m_pass->texWordCount, m_pass->transforms);
         for (u32 stages = m_pass->bumpStages; stages; stages &= stages - 1) {
             u32 stage = u32(std::countr_zero(stages));
-            for (u32 k = 0; k < 4; ++k)
-                m_device.SetTextureStageState(stage, D3DTSS_BUMPENVMAT00 + k, std::bit_cast<u32>(bumps[stage][k]));
+            for (u32 element = 0; element < 4; ++element)
+                m_device.SetTextureStageState(stage, D3DTSS_BUMPENVMAT00 + element,
+                                              std::bit_cast<u32>(bumps[stage][element]));
         }
     }
 
     DdiDeviceContext& m_context;
     IDirect3DDevice9& m_device;
     Dx9DrawState&     m_state;
-    const Collector&  m_records;
-    std::optional<Dx8Fixed> m_fixed;              // on Direct3D 8
+    const DrawList&   m_draws;
+    std::optional<Dx8Fixed> m_fixedFunction;      // on Direct3D 8
 
     const Dx9Pass* m_pass = nullptr;
     u32 m_passIndex = 0;
-    const DdiTextureSet* m_textures = nullptr;    // bound for this pass
+    const DdiTextureSet* m_boundTextures = nullptr;    // in this pass
 
-    Dx9Lights m_lights;
-    u32  m_drawFlags = 0;                         // those that this Direct3D heeds
+    Dx9DrawLights m_lights;
+    u32  m_drawFlags = 0;                         // without those that this version of Direct3D ignores
     u32  m_lightMask = 0;
     bool m_noDirectional = false;
 
     const Dx9VertexShader* m_shader = nullptr;
-    const Dx9ConstantBinding* m_bindings[DX9_CONSTANTS] = {};
-    const f32 (*m_constants)[4];                  // the device's named ones
-    u32 m_constantCount;
+    const Dx9ConstantBinding* m_bindings[DX9_BUILT_IN_COUNT] =
+        {};    // by Dx9Constant; null if the shader doesn't use it
+    const f32 (*m_namedConstants)[4];             // of the device, by id
+    u32 m_namedConstantCount;
     f32 m_time;
 
-    u32    m_snapshot = 0xFFFFFFFF;
+    u32    m_snapshotId = 0xFFFFFFFF;
     Matrix m_view, m_projection, m_viewProjection;
-    f32    m_eye[4];
+    f32    m_cameraPosition[4];
 
     u32 m_drawCount = 0, m_firstPassTextureSets = 0, m_textureSets = 0;
 };
@@ -494,15 +519,16 @@ private:
 }  // namespace
 
 void Dx9LightSet(DdiDeviceContext& context, const DdiLight& packet) {
-    ASSERT(packet.slot < DX9_LIGHTS && packet.kind <= 1);
+    ASSERT(packet.slot < DX9_LIGHT_COUNT && packet.kind <= 1);
     Dx9Light& light = context.lights[packet.slot];
     light.isPoint = packet.kind == 1;
+    // The packet's colours are blue, green, red.
     for (int i = 0; i < 3; ++i) {
         light.vector[i] = packet.vector[i];
         light.diffuse[i] = packet.diffuse[2 - i];
         light.ambient[i] = packet.ambient[2 - i];
     }
-    // Shaders test the range; a light without one has the largest that a square still fits into.
+    // Shaders always check the range, so lights without one get the largest possible.
     f32 range = packet.rangeEnd <= LIGHT_RANGE_MAX ? packet.rangeEnd : LIGHT_RANGE_MAX;
     light.vector[3] = light.isPoint ? range / 32 : 0;
     light.isAttenuated = packet.rangeStart < LIGHT_RANGE_MAX;
@@ -512,19 +538,21 @@ void Dx9LightSet(DdiDeviceContext& context, const DdiLight& packet) {
 u32 Dx9DrawBatch(DdiDeviceContext& context, const DdiBatch& packet) {
     if (u32 result = Dx9DevBeginScene(context))
         return result;
-    if (context.resetRequested)
+    if (context.isResetRequested)
         return DDI_DRIVER_ERROR;
-    static Collector records;                     // keeps its room from batch to batch
-    context.inBatch = true;
-    records.Collect(context, packet);
-    if (records.Count()) {
-        BatchDrawer(context, records).Run();
+    static DrawList draws;                        // static to reuse its memory
+    context.isInBatch = true;
+    draws.Build(context, packet);
+    if (draws.Count()) {
+        BatchDrawer(context, draws).Run();
         Dx9BufferUnbind(context);
         Dx9UnbindTextures(context);
         Dx9SetPixelShader(context, nullptr);
         Dx9DevCheck(context.device->SetVertexShader(nullptr));
-        context.draw.vertexShader = nullptr;
+        context.drawState.vertexShader = nullptr;
     }
-    context.inBatch = false;
-    return context.resetRequested ? DDI_DRIVER_ERROR : context.lost ? DDI_DEVICE_LOST : DDI_OK;
+    context.isInBatch = false;
+    if (context.isResetRequested)
+        return DDI_DRIVER_ERROR;
+    return context.isLost ? DDI_DEVICE_LOST : DDI_OK;
 }

@@ -17,14 +17,14 @@ constexpr u32 VIDEO_MEMORY_MAX = 0x80000000;
 
 struct Binding {
     DxRef<IDirect3D9> direct3d;
-    u32 users = 0;
+    u32 userCount = 0;
     std::vector<Dx9Adapter> adapters;
 };
 Binding s_bindings[2];
 
-Binding& BindingOf(u32 driver) { return s_bindings[driver == GR_DRIVER_DX8]; }
+Binding& GetBinding(u32 driver) { return s_bindings[driver == GR_DRIVER_DX8]; }
 
-u32 VideoMemory(u32 compat) {
+u32 GetVideoMemory(u32 compat) {
     if (compat & DX9_COMPAT_MEMORY_16)
         return 16u << 20;
     if (compat & DX9_COMPAT_MEMORY_64)
@@ -32,13 +32,13 @@ u32 VideoMemory(u32 compat) {
     return std::min(HostVideoMemoryBytes(), VIDEO_MEMORY_MAX);
 }
 
-u32 TextureCaps(const D3DCAPS9& caps, u32 compat) {
+u32 GetTextureCaps(const D3DCAPS9& caps, u32 compat) {
     u32 flags = 0;
     if (caps.TextureFilterCaps & D3DPTFILTERCAPS_MINFANISOTROPIC && !(compat & DX9_COMPAT_NO_ANISOTROPY)) {
-        constexpr struct { u32 most, cap; } levels[] = {
+        constexpr struct { u32 minAnisotropy, cap; } levels[] = {
             {4, DX_CAP_ANISOTROPY_4}, {8, DX_CAP_ANISOTROPY_8}, {16, DX_CAP_ANISOTROPY_16}};
         for (const auto& level : levels)
-            flags |= caps.MaxAnisotropy >= level.most ? level.cap : 0;
+            flags |= caps.MaxAnisotropy >= level.minAnisotropy ? level.cap : 0;
     }
     if (caps.TextureFilterCaps & D3DPTFILTERCAPS_MIPFLINEAR)
         flags |= DX_CAP_TRILINEAR;
@@ -49,7 +49,7 @@ u32 TextureCaps(const D3DCAPS9& caps, u32 compat) {
     return flags;
 }
 
-u32 ShaderCaps(const D3DCAPS9& caps, u32 compat) {
+u32 GetShaderCaps(const D3DCAPS9& caps, u32 compat) {
     u32 flags = 0;
     if (caps.PixelShaderVersion >= PS_1_1)
         flags |= DX_CAP_PIXEL_SHADERS;
@@ -72,37 +72,37 @@ u32 ShaderCaps(const D3DCAPS9& caps, u32 compat) {
     return flags;
 }
 
-// Some devices don't let the program count samples but offer levels of their own.
-void FindAntialias(IDirect3D9& direct3d, Dx9Adapter& adapter) {
+// Detects the supported antialiasing levels. Some devices have quality levels instead of sample counts.
+void DetectAntialiasing(IDirect3D9& direct3d, Dx9Adapter& adapter) {
     if (adapter.compat & DX9_COMPAT_NO_ANTIALIAS)
         return;
-    auto offers = [&](D3DMULTISAMPLE_TYPE type, DWORD* levels) {
+    auto isSupported = [&](D3DMULTISAMPLE_TYPE type, DWORD* levels) {
         return SUCCEEDED(
             direct3d.CheckDeviceMultiSampleType(adapter.ordinal, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, type, levels));
     };
-    constexpr struct { u32 samples, cap; } counts[] = {
+    constexpr struct { u32 samples, cap; } levels[] = {
         {2, DX_CAP_ANTIALIAS_2}, {3, DX_CAP_ANTIALIAS_3}, {4, DX_CAP_ANTIALIAS_4}, {8, DX_CAP_ANTIALIAS_8}};
-    for (const auto& count : counts)
-        if (offers(count.samples, nullptr))
-            adapter.caps |= count.cap;
+    for (const auto& level : levels)
+        if (isSupported(level.samples, nullptr))
+            adapter.caps |= level.cap;
 
-    DWORD levels = 0;
+    DWORD qualityCount = 0;
     if (adapter.caps & (DX_CAP_ANTIALIAS_2 | DX_CAP_ANTIALIAS_3 | DX_CAP_ANTIALIAS_4) ||
-        !offers(D3DMULTISAMPLE_NONMASKABLE, &levels))
+        !isSupported(D3DMULTISAMPLE_NONMASKABLE, &qualityCount))
         return;
-    static constexpr u8 threeLevels[] = {0, 0, 1, 2, 2}, twoLevels[] = {0, 0, 0, 1, 1};
-    bool three = adapter.vendorId == 0x10DE;
-    adapter.antialiasQuality = three ? threeLevels : twoLevels;
+    static constexpr u8 threeQualities[] = {0, 0, 1, 2, 2}, twoQualities[] = {0, 0, 0, 1, 1};     // by setting
+    bool hasThree = adapter.vendorId == 0x10DE;
+    adapter.antialiasQuality = hasThree ? threeQualities : twoQualities;
     adapter.caps |= DX_CAP_ANTIALIAS_2;
-    if (three && levels >= 1)
+    if (hasThree && qualityCount >= 1)
         adapter.caps |= DX_CAP_ANTIALIAS_3;
-    if (levels >= (three ? 2u : 1u))
+    if (qualityCount >= (hasThree ? 2u : 1u))
         adapter.caps |= DX_CAP_ANTIALIAS_4;
 }
 
 void AddAdapter(u32 driver, u32 ordinal) {
-    IDirect3D9& direct3d = *BindingOf(driver).direct3d.Get();
-    std::vector<Dx9Adapter>& adapters = BindingOf(driver).adapters;
+    IDirect3D9& direct3d = *GetBinding(driver).direct3d.Get();
+    std::vector<Dx9Adapter>& adapters = GetBinding(driver).adapters;
     D3DCAPS9 caps;
     if (FAILED(direct3d.GetDeviceCaps(ordinal, D3DDEVTYPE_HAL, &caps)) || !(caps.DevCaps & D3DDEVCAPS_HWRASTERIZATION))
         return;
@@ -115,41 +115,41 @@ void AddAdapter(u32 driver, u32 ordinal) {
     if (HostD3dIsSoftware())
         adapter.qualityA = adapter.qualityB = 0;
 
-    adapter.caps = DX_CAP_WINDOWED | DX_CAP_CURSOR | DX_CAP_RASTERIZATION | TextureCaps(caps, adapter.compat) |
-                   ShaderCaps(caps, adapter.compat);
+    adapter.caps = DX_CAP_WINDOWED | DX_CAP_CURSOR | DX_CAP_RASTERIZATION | GetTextureCaps(caps, adapter.compat) |
+                   GetShaderCaps(caps, adapter.compat);
     if (caps.DevCaps & D3DDEVCAPS_HWTRANSFORMANDLIGHT)
         adapter.caps |= DX_CAP_TRANSFORM;
     if (caps.Caps2 & D3DCAPS2_FULLSCREENGAMMA)
         adapter.caps |= DX_CAP_GAMMA;
     if (driver == GR_DRIVER_DX8)
         adapter.caps = (adapter.caps & ~DX_CAP_PIXEL_SHADERS_14) | DX_CAP_DIRECT3D_8;
-    FindAntialias(direct3d, adapter);
+    DetectAntialiasing(direct3d, adapter);
 
     adapter.textureStages = std::min(caps.MaxTextureBlendStages, caps.MaxSimultaneousTextures);
     adapter.pixelShaderVersion = caps.PixelShaderVersion;
     adapter.vertexShaderVersion = adapter.compat & DX9_COMPAT_FORCE_VERTEX_SHADERS ? VS_1_1 : caps.VertexShaderVersion;
     if (adapter.caps & DX_CAP_VERTEX_SHADERS)
         adapter.vertexConstants = std::clamp(caps.MaxVertexShaderConst, 96u, 256u);
-    adapter.videoMemory = adapters.empty() ? VideoMemory(adapter.compat) : adapters[0].videoMemory;
+    adapter.videoMemory = adapters.empty() ? GetVideoMemory(adapter.compat) : adapters[0].videoMemory;
     adapters.push_back(adapter);
 }
 
 }  // namespace
 
 bool Dx9BindAcquire(u32 driver) {
-    ++BindingOf(driver).users;
+    ++GetBinding(driver).userCount;
     return Dx9BindGet(driver) != nullptr;
 }
 
 void Dx9BindRelease(u32 driver) {
-    Binding& binding = BindingOf(driver);
-    ASSERT(binding.users > 0);
-    if (--binding.users == 0)
+    Binding& binding = GetBinding(driver);
+    ASSERT(binding.userCount > 0);
+    if (--binding.userCount == 0)
         binding = {};
 }
 
 IDirect3D9* Dx9BindGet(u32 driver) {
-    DxRef<IDirect3D9>& direct3d = BindingOf(driver).direct3d;
+    DxRef<IDirect3D9>& direct3d = GetBinding(driver).direct3d;
     if (!direct3d) {
         direct3d = DxRef(driver == GR_DRIVER_DX8 ? Dx8Create() : Direct3DCreate9(D3D_SDK_VERSION));
         for (u32 i = 0; direct3d && i < direct3d->GetAdapterCount(); ++i)
@@ -159,7 +159,7 @@ IDirect3D9* Dx9BindGet(u32 driver) {
 }
 
 bool Dx9EnumGetAdapter(u32 driver, u32 index, Dx9Adapter& out) {
-    const std::vector<Dx9Adapter>& adapters = BindingOf(driver).adapters;
+    const std::vector<Dx9Adapter>& adapters = GetBinding(driver).adapters;
     if (index >= adapters.size())
         return false;
     out = adapters[index];
@@ -198,7 +198,7 @@ u32 Dx9EnumQueryMode(u32 driver, const DdiQueryMode& packet) {
     Dx9DevCheck(direct3d->EnumAdapterModes(adapter.ordinal, D3DFMT_X8R8G8B8, packet.mode, &mode));
     *packet.width = mode.Width;
     *packet.height = mode.Height;
-    *packet.colorBits = 24;                       // of 32, one byte is unused
+    *packet.colorBits = 24;                       // the fourth byte is unused
     *packet.refreshRate = mode.RefreshRate;
     return DDI_OK;
 }

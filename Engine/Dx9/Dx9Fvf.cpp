@@ -17,18 +17,18 @@ constexpr Element ELEMENTS[] = {
     {GR_FVF_PACKED_FRAME, 4, D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_BINORMAL},
 };
 
-DxRef<IDirect3DVertexDeclaration9> MakeDeclaration(IDirect3DDevice9& device, FvfWord word) {
+DxRef<IDirect3DVertexDeclaration9> CreateDeclaration(IDirect3DDevice9& device, FvfWord format) {
     std::vector<D3DVERTEXELEMENT9> elements;
     u16 offset = 0;
-    auto add = [&](const Element& element, u8 index) {
-        elements.push_back({0, offset, element.type, D3DDECLMETHOD_DEFAULT, element.usage, index});
+    auto addElement = [&](const Element& element, u8 usageIndex) {
+        elements.push_back({0, offset, element.type, D3DDECLMETHOD_DEFAULT, element.usage, usageIndex});
         offset = u16(offset + element.size);
     };
     for (const Element& element : ELEMENTS)
-        if (word & element.bit)
-            add(element, 0);
-    for (u32 set = 0; set < GrFvfGetTexSetCount(word); ++set)
-        add({0, 8, D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD}, u8(set));
+        if (format & element.bit)
+            addElement(element, 0);
+    for (u32 set = 0; set < GrFvfGetTexSetCount(format); ++set)
+        addElement({0, 8, D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD}, u8(set));
     elements.push_back(D3DDECL_END);
 
     DxRef<IDirect3DVertexDeclaration9> declaration;
@@ -38,9 +38,9 @@ DxRef<IDirect3DVertexDeclaration9> MakeDeclaration(IDirect3DDevice9& device, Fvf
 
 }  // namespace
 
-void Dx9FvfSet(DdiDeviceContext& context, FvfWord word) {
-    DxRef<IDirect3DVertexDeclaration9>& declaration = context.declarations[word];
+void Dx9FvfSet(DdiDeviceContext& context, FvfWord format) {
+    DxRef<IDirect3DVertexDeclaration9>& declaration = context.declarations[format];
     if (!declaration)
-        declaration = MakeDeclaration(*context.device.Get(), word);
+        declaration = CreateDeclaration(*context.device.Get(), format);
     Dx9DevCheck(context.device->SetVertexDeclaration(declaration.Get()));
 }

@@ -7,7 +7,8 @@
 
 struct DdiDeviceContext;
 
-// What the device is told of the renderer's vertex formats.
+// Vertex declarations for the renderer's vertex formats.
 using Dx9Declarations = std::unordered_map<FvfWord, DxRef<IDirect3DVertexDeclaration9>>;
 
-void Dx9FvfSet(DdiDeviceContext& context, FvfWord word);
+// Sets the device's vertex declaration.
+void Dx9FvfSet(DdiDeviceContext& context, FvfWord format);

@@ -6,50 +6,52 @@
 
 #include <algorithm>
 
-// Brings the renderer's geometry into buffers.
+// Writes the renderer's geometry to buffers on the device.
 
 namespace {
 
-constexpr FvfWord FRAME = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
+constexpr FvfWord TANGENT_FRAME = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
 
-// What the vertices need for a material. A packed frame has all vectors in a third of the room.
-FvfWord WantedFormat(FvfWord source, u32 materialFlags) {
-    FvfWord wanted = source;
-    bool isLit = materialFlags & GR_MAT_LIT && !(source & GR_FVF_DIFFUSE);
+// Returns the vertex format that a material requires. A packed frame stores the three vectors in a third of the space.
+FvfWord GetRequiredFormat(FvfWord sourceFormat, u32 materialFlags) {
+    FvfWord format = sourceFormat;
+    bool isLit = materialFlags & GR_MAT_LIT && !(sourceFormat & GR_FVF_DIFFUSE);
     if (isLit || materialFlags & GR_MAT_CAMERA_VECTORS)
-        wanted |= GR_FVF_NORMAL;
-    if (materialFlags & GR_MAT_TANGENT_FRAME || source & GR_FVF_PACKED_FRAME)
-        wanted |= GR_FVF_PACKED_FRAME;
-    return wanted & GR_FVF_PACKED_FRAME ? wanted & ~FRAME : wanted;
+        format |= GR_FVF_NORMAL;
+    if (materialFlags & GR_MAT_TANGENT_FRAME || sourceFormat & GR_FVF_PACKED_FRAME)
+        format |= GR_FVF_PACKED_FRAME;
+    return format & GR_FVF_PACKED_FRAME ? format & ~TANGENT_FRAME : format;
 }
 
-bool HasAll(FvfWord format, FvfWord wanted) {
-    return !(wanted & ~(format & GR_FVF_PACKED_FRAME ? format | FRAME : format));
+bool HasComponents(FvfWord format, FvfWord required) {
+    return !(required & ~(format & GR_FVF_PACKED_FRAME ? format | TANGENT_FRAME : format));
 }
 
-u32 CountMatrices(const void* vertices, u32 count, FvfWord word) {
-    if (!(word & GR_FVF_BLEND_INDEX))
+// Returns the highest matrix index of the vertices plus 1.
+u32 CountMatrices(const void* vertices, u32 count, FvfWord format) {
+    if (!(format & GR_FVF_BLEND_INDEX))
         return 1;
-    u32 stride = GrFvfGetVertexSize(word), highest = 0;
-    const u8* at = static_cast<const u8*>(vertices) + GrFvfGetVertexSize(GR_FVF_POSITION);
-    for (u32 i = 0; i < count; ++i, at += stride) {
+    u32 stride = GrFvfGetVertexSize(format), maxIndex = 0;
+    const u8* position = static_cast<const u8*>(vertices) + GrFvfGetVertexSize(GR_FVF_POSITION);
+    for (u32 i = 0; i < count; ++i, position += stride) {
         u32 index;
-        std::memcpy(&index, at, sizeof(index));
-        highest = std::max(highest, index);
+        std::memcpy(&index, position, sizeof(index));
+        maxIndex = std::max(maxIndex, index);
     }
-    return highest + 1;
+    return maxIndex + 1;
 }
 
-// What is kept of an object goes with it: the next one may get its id.
+// Returns the entry of an object. Also marks the object, so that the renderer reports when it is destroyed. The next
+// object may get the same id.
 template <typename Set>
-Set& Entry(const DdiDeviceContext& context, std::vector<Set>& sets, GrIdType type, u32 id) {
+Set& GetEntry(const DdiDeviceContext& context, std::vector<Set>& sets, GrIdType type, u32 id) {
     if (sets.size() <= id)
         sets.resize(id + 1);
     GrIdMarkDevice(context.deviceId, type, id);
     return sets[id];
 }
 
-// The range goes unless all of it could be written.
+// Calls `write(data)` to fill the range. Returns an empty range if there is no memory.
 template <typename Write>
 DxBufferAlloc Fill(DdiDeviceContext& context, DxBufferAlloc range, Write write) {
     void* data = range ? Dx9BufferLock(context, range) : nullptr;
@@ -62,15 +64,15 @@ DxBufferAlloc Fill(DdiDeviceContext& context, DxBufferAlloc range, Write write) 
     return range;
 }
 
-// Farthest first. Depths are those of the vertices.
+// Sorts the triangles of a geoset, farthest first.
 void Dx9BufferSortTriangles(const DdiDraw& draw, u32 indexCount, u16* indices) {
     u32 vertexCount;
     const void* vertices;
-    FvfWord word;
-    GrGeosetGetInfo(draw.vertexSetId, vertexCount, vertices, word);
-    static std::vector<f32> depths;               // these keep their room
+    FvfWord format;
+    GrGeosetGetInfo(draw.vertexSetId, vertexCount, vertices, format);
+    static std::vector<f32> depths;               // static to reuse the memory, like `triangles`
     depths.resize(vertexCount);
-    GrFvfVertexDepths(depths.data(), vertices, word, vertexCount,
+    GrFvfVertexDepths(depths.data(), vertices, format, vertexCount,
                       GrTransGetSortPlanes(draw.snapshotId, draw.modelId, draw.transformIndex));
 
     struct Triangle {
@@ -80,12 +82,16 @@ void Dx9BufferSortTriangles(const DdiDraw& draw, u32 indexCount, u16* indices) {
     static std::vector<Triangle> triangles;
     triangles.clear();
     for (u32 i = 0; i + 3 <= indexCount; i += 3) {
-        const u16* c = indices + i;
-        f32 a = depths[c[0]], b = depths[c[1]], d = depths[c[2]];
-        f32 depth = draw.flags & DX_DRAW_SORT_NEAREST ? std::min({a, b, d})
-                  : draw.flags & DX_DRAW_SORT_CENTRE  ? a + b + d
-                                                      : std::max({a, b, d});
-        triangles.push_back({depth, {c[0], c[1], c[2]}});
+        const u16* corners = indices + i;
+        const f32 depth0 = depths[corners[0]], depth1 = depths[corners[1]], depth2 = depths[corners[2]];
+        f32 depth;
+        if (draw.flags & DX_DRAW_SORT_NEAREST)
+            depth = std::min({depth0, depth1, depth2});
+        else if (draw.flags & DX_DRAW_SORT_CENTRE)
+            depth = depth0 + depth1 + depth2;     // three times that of the centre
+        else
+            depth = std::max({depth0, depth1, depth2});
+        triangles.push_back({depth, {corners[0], corners[1], corners[2]}});
     }
     std::sort(triangles.begin(), triangles.end(), [](const Triangle& a, const Triangle& b) {
         return a.depth != b.depth ? a.depth > b.depth
@@ -95,102 +101,113 @@ void Dx9BufferSortTriangles(const DdiDraw& draw, u32 indexCount, u16* indices) {
         indices = std::copy(triangle.corners, triangle.corners + 3, indices);
 }
 
-// Geometry that names vertices it doesn't have would read, and skin, whatever lies there.
+// Returns false if an index is out of range. The device would read memory beyond the vertices.
 bool CheckIndices(Dx9Buffers::IndexSet& set, const DdiDraw& draw) {
     if (set.isChecked)
         return set.isUsable;
-    u32 indexCount, setVertices;
+    u32 indexCount, availableVertices;
     u16* indices;
     const void* vertices;
-    FvfWord word;
+    FvfWord format;
     GrGeosetGetIndexInfo(draw.geometryId, indexCount, indices, set.vertexCount);
-    GrGeosetGetInfo(draw.vertexSetId, setVertices, vertices, word);
+    GrGeosetGetInfo(draw.vertexSetId, availableVertices, vertices, format);
     set.isChecked = true;
-    set.isUsable = indexCount > 0 && set.vertexCount <= setVertices &&
+    set.isUsable = indexCount > 0 && set.vertexCount <= availableVertices &&
                    std::all_of(indices, indices + indexCount, [&](u16 index) { return index < set.vertexCount; });
     if (!set.isUsable)
-        LogPrintf(LOG_ERROR, "Geoset %u names vertices beyond its %u.", draw.geometryId, setVertices);
+        LogPrintf(LOG_ERROR, "Geoset %u has invalid indices: there are only %u vertices.", draw.geometryId,
+                  availableVertices);
     return set.isUsable;
 }
 
 DxBufferAlloc OutputIndices(DdiDeviceContext& context, Dx9Buffers::IndexSet& set, const DdiDraw& draw) {
-    bool sorts = draw.flags & DX_DRAW_SORT;
-    if (!sorts && Dx9BufferIsValid(context, set.range))
+    bool isSorted = draw.flags & DX_DRAW_SORT;
+    if (!isSorted && Dx9BufferIsValid(context, set.range))
         return set.range;
     u32 indexCount, vertexCount;
     u16* indices;
     GrGeosetGetIndexInfo(draw.geometryId, indexCount, indices, vertexCount);
-    if (sorts)
+    if (isSorted)
         Dx9BufferSortTriangles(draw, indexCount, indices);
-    DxBufferAlloc range = Fill(context, Dx9BufferAllocIndices(context, indexCount, sorts),
+    DxBufferAlloc range = Fill(context, Dx9BufferAllocIndices(context, indexCount, isSorted),
                                [&](void* out) { std::copy(indices, indices + indexCount, static_cast<u16*>(out)); });
-    // Another order of the indices makes the kept copy stale.
+    // The stored copy is outdated, because sorting changes the order of the indices.
     Dx9BufferFreeLater(context, set.range);
-    if (range && !sorts)
+    if (range && !isSorted)
         set.range = range;
     return range;
 }
 
-// Moved to the world here, because the device has no room for so many matrices.
+// Writes vertices with world positions, for geometry that the device can't skin itself.
 DxBufferAlloc OutputSkinned(DdiDeviceContext& context, const DdiDraw& draw, u32 matrixCount, FvfWord format, u32 count,
-                            const void* vertices, FvfWord source) {
+                            const void* vertices, FvfWord sourceFormat) {
     u32 available;
     GrTransGetWorldMatrices(draw.modelId, draw.transformIndex, available);
     if (matrixCount > available) {
-        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, draw.vertexSetId, "Vertex set %u names %u matrices of %u.",
-                      draw.vertexSetId, matrixCount, available);
+        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, draw.vertexSetId,
+                      "Vertex set %u uses %u matrices, but its model has only %u.", draw.vertexSetId, matrixCount,
+                      available);
         return {};
     }
     const GrMatrix34* matrices = GrTransGetMatrices(draw.modelId, draw.transformIndex);
     return Fill(context, Dx9BufferAllocVertices(context, GrFvfGetVertexSize(format), count, true),
-                [&](void* out) { ConvertFvfPacked(out, format, vertices, source, count, matrices); });
+                [&](void* out) { ConvertFvfPacked(out, format, vertices, sourceFormat, count, matrices); });
+}
+
+// Sets the vertices and their format. The range of vertices is empty if there is no memory.
+void OutputVertices(DdiDeviceContext& context, Dx9Buffers::VertexSet& set, u32 materialFlags, const DdiDraw& draw,
+                    Dx9Geometry& out) {
+    if (Dx9BufferIsValid(context, set.range) &&
+        HasComponents(set.format, GetRequiredFormat(set.sourceFormat, materialFlags))) {
+        out.vertices = set.range;
+        out.format = set.format;
+        return;
+    }
+    u32 count;
+    const void* vertices;
+    FvfWord sourceFormat;
+    GrGeosetGetInfo(draw.vertexSetId, count, vertices, sourceFormat);
+    if (!set.matrixCount)
+        set.matrixCount = CountMatrices(vertices, count, sourceFormat);
+    out.format = GetRequiredFormat(sourceFormat, materialFlags);
+    if (sourceFormat & GR_FVF_BLEND_INDEX &&
+        (context.adapter.compat & DX9_COMPAT_SKIN_ON_CPU || set.matrixCount > context.maxBones)) {
+        out.format &= ~u32(GR_FVF_BLEND_INDEX);
+        out.hasWorldPositions = true;
+        out.vertices =
+            OutputSkinned(context, draw, set.matrixCount, out.format, out.vertexCount, vertices, sourceFormat);
+        return;
+    }
+    // Keep the components that earlier materials needed. Otherwise, two materials with the same geoset would replace
+    // each other's copy in every frame.
+    if (set.format)
+        out.format = GetRequiredFormat(out.format | set.format, 0);
+    out.vertices =
+        Fill(context, Dx9BufferAllocVertices(context, GrFvfGetVertexSize(out.format), count, false),
+             [&](void* data) { ConvertFvfPacked(data, out.format, vertices, sourceFormat, count, nullptr); });
+    Dx9BufferFreeLater(context, set.range);
+    if (out.vertices) {
+        set.range = out.vertices;
+        set.format = out.format;
+        set.sourceFormat = sourceFormat;
+    }
 }
 
 }  // namespace
 
 void Dx9BufferOutputGeoset(DdiDeviceContext& context, u32 materialFlags, const DdiDraw& draw, Dx9Geometry& out) {
-    Dx9Buffers::IndexSet& indexSet = Entry(context, context.buffers.indexSets, GR_ID_GEOSET, draw.geometryId);
-    Dx9Buffers::VertexSet& set = Entry(context, context.buffers.vertexSets, GR_ID_VERTEX_SET, draw.vertexSetId);
+    Dx9Buffers::IndexSet& indexSet = GetEntry(context, context.buffers.indexSets, GR_ID_GEOSET, draw.geometryId);
+    Dx9Buffers::VertexSet& vertexSet =
+        GetEntry(context, context.buffers.vertexSets, GR_ID_VERTEX_SET, draw.vertexSetId);
     if (!CheckIndices(indexSet, draw))
         return;
     out.vertexCount = indexSet.vertexCount;
-
-    if (Dx9BufferIsValid(context, set.range) && HasAll(set.format, WantedFormat(set.source, materialFlags))) {
-        out.vertices = set.range;
-        out.format = set.format;
-    } else {
-        u32 count;
-        const void* vertices;
-        FvfWord source;
-        GrGeosetGetInfo(draw.vertexSetId, count, vertices, source);
-        if (!set.matrixCount)
-            set.matrixCount = CountMatrices(vertices, count, source);
-        out.format = WantedFormat(source, materialFlags);
-        if (source & GR_FVF_BLEND_INDEX &&
-            (context.adapter.compat & DX9_COMPAT_SKIN_ON_CPU || set.matrixCount > context.boneCount)) {
-            out.format &= ~u32(GR_FVF_BLEND_INDEX);
-            out.isInWorld = true;
-            out.vertices =
-                OutputSkinned(context, draw, set.matrixCount, out.format, indexSet.vertexCount, vertices, source);
-        } else {
-            // With what an earlier material needed: two materials of one geoset shall not replace each other's copy.
-            if (set.format)
-                out.format = WantedFormat(out.format | set.format, 0);
-            out.vertices = Fill(context, Dx9BufferAllocVertices(context, GrFvfGetVertexSize(out.format), count, false),
-                                [&](void* to) { ConvertFvfPacked(to, out.format, vertices, source, count, nullptr); });
-            Dx9BufferFreeLater(context, set.range);
-            if (out.vertices) {
-                set.range = out.vertices;
-                set.format = out.format;
-                set.source = source;
-            }
-        }
-    }
+    OutputVertices(context, vertexSet, materialFlags, draw, out);
     out.indices = OutputIndices(context, indexSet, draw);
     if (!out.indices)
         out.vertices = {};
     if (out.vertices)
-        GrPerfAdd(out.isInWorld ? GR_PERF_VERTICES_SKINNED : GR_PERF_VERTICES, out.vertices.count);
+        GrPerfAdd(out.hasWorldPositions ? GR_PERF_VERTICES_SKINNED : GR_PERF_VERTICES, out.vertices.count);
 }
 
 void Dx9BufferOutputDynaset(DdiDeviceContext& context, const DdiDraw& draw, Dx9Geometry& out) {
@@ -202,15 +219,16 @@ void Dx9BufferOutputDynaset(DdiDeviceContext& context, const DdiDraw& draw, Dx9G
     const GrMatrix34* matrices = GrTransGetMatrices(draw.modelId, draw.transformIndex);
     auto write = [&](void* vertices, void* indices) {
         GrDynOutput(out.vertexCount, vertices, out.format, indexCount, static_cast<u16*>(indices), draw.geometryId,
-                    draw.snapshotId, matrices, out.isInWorld, draw.flags);
+                    draw.snapshotId, matrices, out.hasWorldPositions, draw.flags);
     };
     DxBufferAlloc vertices = Dx9BufferAllocVertices(context, GrFvfGetVertexSize(out.format), out.vertexCount, true);
     if (!indexCount) {
-        out.vertices = Fill(context, vertices, [&](void* to) { write(to, nullptr); });
+        out.vertices = Fill(context, vertices, [&](void* data) { write(data, nullptr); });
         return;
     }
+    // GrDynOutput writes vertices and indices in one call, so both ranges have to be locked.
     out.indices = Fill(context, Dx9BufferAllocIndices(context, indexCount, true), [&](void* indices) {
-        out.vertices = Fill(context, vertices, [&](void* to) { write(to, indices); });
+        out.vertices = Fill(context, vertices, [&](void* data) { write(data, indices); });
     });
     if (!out.indices)
         out.vertices = {};

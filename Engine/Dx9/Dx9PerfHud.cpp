@@ -15,7 +15,7 @@ constexpr u32 GRID_LINES = 10;
 constexpr u32 POINT_STEP = 2;                     // pixels between two samples
 constexpr u32 TOGGLE_HEIGHT = 20;
 
-// In pixels; the lower edge has the larger y.
+// Pixel coordinates. `lower` is greater than `upper`.
 struct Box { f32 left, lower, right, upper; };
 
 struct LineVertex {
@@ -30,48 +30,49 @@ struct TextVertex {
     static constexpr DWORD FORMAT = D3DFVF_XYZRHW | D3DFVF_DIFFUSE | D3DFVF_TEX1;
 };
 
-u32 TextureHeight(size_t lineCount) {
+u32 GetTextureHeight(size_t lineCount) {
     u32 height = LINE_HEIGHT;
     while (height < lineCount * LINE_HEIGHT)
         height *= 2;
     return height;
 }
 
-// A few lines of text, drawn once into a texture whose alpha they are.
+// Lines of text, which are rendered once, to the alpha channel of a texture.
 struct TextBlock {
     std::vector<std::u16string> lines;
     DxRef<IDirect3DTexture9> texture;
     std::vector<TextVertex> quads;
 
-    void Add(f32 x, f32 y, size_t line, u32 color) {
-        f32 step = f32(LINE_HEIGHT) / f32(TextureHeight(lines.size()));
-        f32 x0 = x - 0.5f, y0 = y - 0.5f;             // pixel centres lie on whole numbers
+    // Shows a line at this position.
+    void AddQuad(f32 x, f32 y, size_t line, u32 color) {
+        f32 step = f32(LINE_HEIGHT) / f32(GetTextureHeight(lines.size()));
+        f32 x0 = x - 0.5f, y0 = y - 0.5f;             // pixel centres have integer coordinates
         f32 x1 = x0 + TEXT_WIDTH, y1 = y0 + LINE_HEIGHT;
         f32 v0 = f32(line) * step, v1 = v0 + step;
-        TextVertex a = {x0, y0, 0, 1, color, 0, v0}, b = {x1, y0, 0, 1, color, 1, v0};
-        TextVertex c = {x0, y1, 0, 1, color, 0, v1}, d = {x1, y1, 0, 1, color, 1, v1};
-        quads.insert(quads.end(), {a, b, c, c, b, d});
+        TextVertex upperLeft = {x0, y0, 0, 1, color, 0, v0}, upperRight = {x1, y0, 0, 1, color, 1, v0};
+        TextVertex lowerLeft = {x0, y1, 0, 1, color, 0, v1}, lowerRight = {x1, y1, 0, 1, color, 1, v1};
+        quads.insert(quads.end(), {upperLeft, upperRight, lowerLeft, lowerLeft, upperRight, lowerRight});
     }
 
     void Draw(IDirect3DDevice9& device) {
         if (quads.empty())
             return;
         if (!texture)
-            Render(device);
+            RenderTexture(device);
         Dx9DevCheck(device.SetTexture(0, texture.Get()));
         device.DrawPrimitiveUP(D3DPT_TRIANGLELIST, u32(quads.size() / 3), quads.data(), sizeof(TextVertex));
     }
 
 private:
-    void Render(IDirect3DDevice9& device) {
-        u32 height = TextureHeight(lines.size());
+    void RenderTexture(IDirect3DDevice9& device) {
+        u32 height = GetTextureHeight(lines.size());
         D3DLOCKED_RECT locked;
         if (FAILED(device.CreateTexture(TEXT_WIDTH, height, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.Out(),
                                         nullptr)) ||
             FAILED(texture->LockRect(0, &locked, nullptr, 0)))
             return;
-        std::vector<u32> drawn(TEXT_WIDTH * height);
-        HostSurface surface = {reinterpret_cast<u8*>(drawn.data()), TEXT_WIDTH, height, TEXT_WIDTH * 4, 4};
+        std::vector<u32> pixels(TEXT_WIDTH * height);
+        HostSurface surface = {reinterpret_cast<u8*>(pixels.data()), TEXT_WIDTH, height, TEXT_WIDTH * 4, 4};
         HostFont* font = HostFontCreate("Verdana", LINE_HEIGHT, false, false);
         for (size_t i = 0; i < lines.size(); ++i)
             HostFontDraw(surface, font, 0, s32(i * LINE_HEIGHT), nullptr, 0xFFFFFF, lines[i].c_str(),
@@ -80,7 +81,7 @@ private:
         for (u32 y = 0; y < height; ++y) {
             u32* row = reinterpret_cast<u32*>(static_cast<u8*>(locked.pBits) + y * u32(locked.Pitch));
             for (u32 x = 0; x < TEXT_WIDTH; ++x)
-                row[x] = (drawn[y * TEXT_WIDTH + x] & 0xFF) << 24 | 0xFFFFFF;
+                row[x] = (pixels[y * TEXT_WIDTH + x] & 0xFF) << 24 | 0xFFFFFF;
         }
         texture->UnlockRect(0);
     }
@@ -88,7 +89,7 @@ private:
 
 }  // namespace
 
-// The device's copy of a graph. It sweeps: new samples take the place of the oldest, from left to right.
+// The device's copy of a graph. New samples replace the oldest ones, from left to right.
 struct DdiPerfGraph {
     explicit DdiPerfGraph(const GrPerfGraphInfo& info)
         : minimum(info.minimum), maximum(info.maximum), toggleCount(info.toggleCount), toggles(info.toggles),
@@ -103,56 +104,56 @@ struct DdiPerfGraph {
             values.lines.push_back(StrFormatW(format, f64(minimum + range * f32(i) / GRID_LINES)));
     }
 
-    void Add(const f32* values) {
-        if (size_t(next) >= samples[0].size())
+    void AddSample(const f32* values) {
+        if (size_t(nextSample) >= samples[0].size())
             return;
         for (size_t i = 0; i < samples.size(); ++i) {
-            f32 part = maximum > minimum ? std::clamp((values[i] - minimum) / (maximum - minimum), 0.0f, 1.0f) : 0;
-            samples[i][next].y = plot.upper + (plot.lower - plot.upper) * (1 - part);
+            f32 fraction = maximum > minimum ? std::clamp((values[i] - minimum) / (maximum - minimum), 0.0f, 1.0f) : 0;
+            samples[i][nextSample].y = plot.upper + (plot.lower - plot.upper) * (1 - fraction);
         }
-        next = (next + 1) % u32(samples[0].size());
+        nextSample = (nextSample + 1) % u32(samples[0].size());
     }
 
     void Layout(const ImgSize& target) {
-        if (size != target)
+        if (layoutSize != target)
             LayoutPlot(target);
-        size = target;
-        isStale = false;
-        lines.clear();
+        layoutSize = target;
+        needsLayout = false;
+        lineVertices.clear();
         for (TextBlock* block : {&titles, &values, &legend, &toggleNames})
             block->quads.clear();
 
-        f32 height = (plot.lower - plot.upper) / GRID_LINES;
+        f32 rowHeight = (plot.lower - plot.upper) / GRID_LINES;
         AddFrame(plot);
         for (u32 i = 0; i < GRID_LINES; ++i) {
-            f32 y = plot.upper + height * f32(i);
+            f32 y = plot.upper + rowHeight * f32(i);
             if (i > 0)
                 AddLine(plot.left + 1, y, plot.right, y, GRID);
-            values.Add(std::floor(plot.right) + 1, std::floor(y) - LINE_HEIGHT / 2, GRID_LINES - 1 - i, WHITE);
+            values.AddQuad(std::floor(plot.right) + 1, std::floor(y) - LINE_HEIGHT / 2, GRID_LINES - 1 - i, WHITE);
         }
-        titles.Add(plot.left + 1, plot.upper - LINE_HEIGHT, 0, WHITE);
+        titles.AddQuad(plot.left + 1, plot.upper - LINE_HEIGHT, 0, WHITE);
 
-        Box box = {f32(target.width) - 124, plot.upper + f32(LINE_HEIGHT * colors.size()), f32(target.width) - 4,
-                   plot.upper};
-        AddFrame(box);
-        titles.Add(box.left + 1, box.upper - LINE_HEIGHT, 1, WHITE);
+        Box legendBox = {f32(target.width) - 124, plot.upper + f32(LINE_HEIGHT * colors.size()), f32(target.width) - 4,
+                         plot.upper};
+        AddFrame(legendBox);
+        titles.AddQuad(legendBox.left + 1, legendBox.upper - LINE_HEIGHT, 1, WHITE);
         for (size_t i = 0; i < colors.size(); ++i)
-            legend.Add(box.left + 2, box.upper + f32(LINE_HEIGHT * i), i, colors[i]);
+            legend.AddQuad(legendBox.left + 2, legendBox.upper + f32(LINE_HEIGHT * i), i, colors[i]);
         if (toggleCount)
-            LayoutToggles(
-                {box.left, box.lower + TOGGLE_HEIGHT * f32(toggleCount + 1), box.right, box.lower + TOGGLE_HEIGHT});
+            LayoutToggles({legendBox.left, legendBox.lower + TOGGLE_HEIGHT * f32(toggleCount + 1), legendBox.right,
+                           legendBox.lower + TOGGLE_HEIGHT});
     }
 
     const f32 minimum, maximum;
     const u32 toggleCount;
     u32  toggles;
-    bool isStale = true;                          // the layout
-    ImgSize size;                                 // of the target it was laid out for
+    bool needsLayout = true;
+    ImgSize layoutSize;                           // size of the target
     Box  plot = {};
-    u32  next = 0;                                // the sample to be replaced
+    u32  nextSample = 0;                          // where the next sample goes
     std::vector<u32> colors;
     std::vector<std::vector<LineVertex>> samples;             // of each series
-    std::vector<LineVertex> lines;
+    std::vector<LineVertex> lineVertices;
     TextBlock titles, values, legend, toggleNames;
 
 private:
@@ -165,11 +166,11 @@ private:
             for (u32 k = 0; k < width / POINT_STEP; ++k)
                 samples[i].push_back({f32(4 + k * POINT_STEP), plot.lower, 0, 1, colors[i]});
         }
-        next = 0;
+        nextSample = 0;
     }
     void AddLine(f32 x0, f32 y0, f32 x1, f32 y1, u32 color) {
-        lines.push_back({x0, y0, 0, 1, color});
-        lines.push_back({x1, y1, 0, 1, color});
+        lineVertices.push_back({x0, y0, 0, 1, color});
+        lineVertices.push_back({x1, y1, 0, 1, color});
     }
     void AddFrame(const Box& box) {
         AddLine(box.left, box.upper, box.left, box.lower, WHITE);
@@ -179,26 +180,26 @@ private:
     }
     void LayoutToggles(const Box& box) {
         AddFrame(box);
-        titles.Add(box.left + 1, box.upper - LINE_HEIGHT, 2, WHITE);
+        titles.AddQuad(box.left + 1, box.upper - LINE_HEIGHT, 2, WHITE);
         for (u32 i = 0; i < toggleCount; ++i) {
             f32 y = box.upper + 2 + f32(TOGGLE_HEIGHT * i);
-            Box check = {box.left + 2, y + LINE_HEIGHT, box.left + 18, y};
+            Box checkBox = {box.left + 2, y + LINE_HEIGHT, box.left + 18, y};
             bool isOn = toggles >> i & 1;
-            AddFrame(check);
-            if (isOn) {
-                f32 turn = check.left + (check.right - check.left) / 3;
-                AddLine(check.left + 1, (check.upper + check.lower) / 2, turn, check.lower - 2, WHITE);
-                AddLine(turn, check.lower - 2, check.right - 1, check.upper + 1, WHITE);
+            AddFrame(checkBox);
+            if (isOn) {                           // a check mark
+                f32 lowestX = checkBox.left + (checkBox.right - checkBox.left) / 3;
+                AddLine(checkBox.left + 1, (checkBox.upper + checkBox.lower) / 2, lowestX, checkBox.lower - 2, WHITE);
+                AddLine(lowestX, checkBox.lower - 2, checkBox.right - 1, checkBox.upper + 1, WHITE);
             }
-            toggleNames.Add(box.left + 20, y, i, isOn ? WHITE : GREY);
+            toggleNames.AddQuad(box.left + 20, y, i, isOn ? WHITE : GREY);
         }
     }
 };
 
 namespace {
 
-DdiPerfGraph* Current(const DdiPerfHud& hud) {
-    return hud.current < hud.graphs.size() ? hud.graphs[hud.current].get() : nullptr;
+DdiPerfGraph* FindCurrentGraph(const DdiPerfHud& hud) {
+    return hud.currentGraphId < hud.graphs.size() ? hud.graphs[hud.currentGraphId].get() : nullptr;
 }
 
 }  // namespace
@@ -223,26 +224,27 @@ void Dx9PerfHudSample(DdiDeviceContext& context, const DdiPerfSample& packet) {
         graph = std::make_unique<DdiPerfGraph>(info);
         GrIdMarkDevice(context.deviceId, GR_ID_PERF_GRAPH, packet.graphId);
     }
-    graph->Add(packet.values);
+    graph->AddSample(packet.values);
 }
 
 void Dx9PerfHudDraw(DdiDeviceContext& context) {
     DdiPerfHud& hud = *context.perfHud;
     if (!hud.isEnabled)
         return;
-    if (!Current(hud))
+    if (!FindCurrentGraph(hud))
         Dx9PerfHudSelect(hud, false);
-    DdiPerfGraph* graph = Current(hud);
+    DdiPerfGraph* graph = FindCurrentGraph(hud);
     if (!graph)
         return;
-    if (graph->isStale || graph->size != context.backBuffer)
-        graph->Layout(context.backBuffer);
+    if (graph->needsLayout || graph->layoutSize != context.backBufferSize)
+        graph->Layout(context.backBufferSize);
 
     IDirect3DDevice9& device = *context.device.Get();
     device.BeginScene();
     Dx9DevCheck(device.SetTexture(0, nullptr));
     Dx9DevCheck(device.SetFVF(LineVertex::FORMAT));
-    device.DrawPrimitiveUP(D3DPT_LINELIST, u32(graph->lines.size() / 2), graph->lines.data(), sizeof(LineVertex));
+    device.DrawPrimitiveUP(D3DPT_LINELIST, u32(graph->lineVertices.size() / 2), graph->lineVertices.data(),
+                           sizeof(LineVertex));
     for (const auto& series : graph->samples)
         if (series.size() > 1)
             device.DrawPrimitiveUP(D3DPT_LINESTRIP, u32(series.size() - 1), series.data(), sizeof(LineVertex));
@@ -253,29 +255,30 @@ void Dx9PerfHudDraw(DdiDeviceContext& context) {
     device.EndScene();
 }
 
-void Dx9PerfHudSelect(DdiPerfHud& hud, bool backward) {
+void Dx9PerfHudSelect(DdiPerfHud& hud, bool isBackward) {
     u32 count = u32(hud.graphs.size());
     for (u32 i = 0; i < count; ++i) {
-        hud.current = (hud.current + (backward ? count - 1 : 1)) % count;
-        if (hud.graphs[hud.current])
+        hud.currentGraphId = (hud.currentGraphId + (isBackward ? count - 1 : 1)) % count;
+        if (hud.graphs[hud.currentGraphId])
             return;
     }
 }
 
 void Dx9PerfHudKey(DdiPerfHud& hud, u32 character) {
-    DdiPerfGraph* graph = Current(hud);
+    DdiPerfGraph* graph = FindCurrentGraph(hud);
     bool isDigit = character >= '0' && character <= '9', isLetter = character >= 'a' && character <= 'z';
     if (!graph || (!isDigit && !isLetter))
         return;
-    graph->toggles ^= 1u << ((isDigit ? character - '0' : character - 'a' + 10) % 32);
-    graph->isStale = true;
-    GrPerfGraphSetToggles(hud.current, graph->toggles);
+    u32 toggle = isDigit ? character - '0' : character - 'a' + 10;
+    graph->toggles ^= 1u << toggle % 32;
+    graph->needsLayout = true;
+    GrPerfGraphSetToggles(hud.currentGraphId, graph->toggles);
 }
 
 void Dx9PerfHudRelease(DdiPerfHud& hud, u32 graphId) {
     if (graphId >= hud.graphs.size() || !hud.graphs[graphId])
         return;
     hud.graphs[graphId] = nullptr;
-    if (hud.current == graphId)
+    if (hud.currentGraphId == graphId)
         Dx9PerfHudSelect(hud, false);
 }

@@ -6,12 +6,12 @@
 
 struct DdiDeviceContext;
 
-// Draws one of the renderer's performance graphs over the frame. Tab shows the next one, Alt with a digit or letter
-// flips one of its toggles.
+// Draws one of the renderer's performance graphs over the frame. Tab selects the next graph. Alt with a digit or letter
+// switches one of the graph's toggles.
 struct DdiPerfGraph;
 struct DdiPerfHud {
     bool isEnabled = true;
-    u32  current = 0;                             // id, 0 none
+    u32  currentGraphId = 0;                      // 0 if none
     std::vector<std::unique_ptr<DdiPerfGraph>> graphs;        // by id
 
     DdiPerfHud();
@@ -21,6 +21,6 @@ struct DdiPerfHud {
 std::unique_ptr<DdiPerfHud> Dx9PerfHudCreate();
 void Dx9PerfHudSample(DdiDeviceContext& context, const DdiPerfSample& packet);
 void Dx9PerfHudDraw(DdiDeviceContext& context);
-void Dx9PerfHudSelect(DdiPerfHud& hud, bool backward);
+void Dx9PerfHudSelect(DdiPerfHud& hud, bool isBackward);
 void Dx9PerfHudKey(DdiPerfHud& hud, u32 character);
 void Dx9PerfHudRelease(DdiPerfHud& hud, u32 graphId);

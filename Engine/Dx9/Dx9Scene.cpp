@@ -10,77 +10,84 @@
 
 namespace {
 
-constexpr f32 SHORTEST_FOG = 0.001f;
-constexpr u64 FILE_TIME_MS = 10000;
+constexpr f32 MIN_FOG_DEPTH = 0.001f;
+// Render target id of the back buffer.
+constexpr u32 BACK_BUFFER_ID = 0xFFFFFFFF;
+constexpr u64 FILE_TIME_PER_MS = 10000;
 
 void DrawOverlay(DdiDeviceContext& context) {
-    if (!context.perfHud || context.lost)
+    if (!context.perfHud || context.isLost)
         return;
     Dx9SetFixedFunctionState(context);
     Dx9PerfHudDraw(context);
-    context.draw.format = 0;                      // it has vertices of its own
+    context.drawState.format = 0;                 // the overlay has set its own vertex format
 }
 
-DxRef<IDirect3DSurface9> BackBuffer(DdiDeviceContext& context) {
+DxRef<IDirect3DSurface9> GetBackBuffer(DdiDeviceContext& context) {
     DxRef<IDirect3DSurface9> surface;
     Dx9DevCheck(context.device->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, surface.Out()));
     return surface;
 }
 
-// What the screen, the back buffer and the depth surfaces take.
-u32 SurfaceBytes(const DdiDeviceContext& context) {
-    u32 pixelBytes = context.display.Format == D3DFMT_X8R8G8B8 ? 4 : 2;
+// Returns the memory that the front buffer, the back buffer and the depth surfaces use.
+u32 GetSurfaceBytes(const DdiDeviceContext& context) {
+    u32 pixelBytes = context.displayMode.Format == D3DFMT_X8R8G8B8 ? 4 : 2;
     u32 depthBytes = context.depthFormat == D3DFMT_D24S8 ? 4 : 2;
-    u32 pixels = context.backBuffer.width * context.backBuffer.height;
+    u32 pixels = context.backBufferSize.width * context.backBufferSize.height;
     u32 largePixels = context.scene.largeDepthSize.width * context.scene.largeDepthSize.height;
     return pixels * (2 * pixelBytes + depthBytes) + largePixels * depthBytes;
 }
 
-void KeepFrameRate(Dx9Scene& scene) {
-    if (!scene.frameInterval)
+void WaitForFrameLimit(Dx9Scene& scene) {
+    if (!scene.minFrameMs)
         return;
-    u64 elapsed = (ExeTimeGetFileTime() - scene.lastPresent) / FILE_TIME_MS;     // huge when the clock was set back
-    if (elapsed < scene.frameInterval)
-        ExeSleep(scene.frameInterval - u32(elapsed));
-    scene.lastPresent = ExeTimeGetFileTime();
+    u64 elapsed = (ExeTimeGetFileTime() - scene.lastPresentTime) / FILE_TIME_PER_MS;    // huge if the clock was set
+                                                                                        // back
+    if (elapsed < scene.minFrameMs)
+        ExeSleep(scene.minFrameMs - u32(elapsed));
+    scene.lastPresentTime = ExeTimeGetFileTime();
 }
 
-// A surface that fits the target: the device's own, or a private one that grows with the targets.
-u32 FindDepth(DdiDeviceContext& context, const ImgSize& target, IDirect3DSurface9*& out) {
+// Returns a depth surface that is large enough for a render target: the device's, or another one that grows as
+// necessary.
+u32 GetDepthSurface(DdiDeviceContext& context, const ImgSize& target, IDirect3DSurface9*& surface) {
     Dx9Scene& scene = context.scene;
-    out = scene.depth.Get();
-    if (target.width <= context.backBuffer.width && target.height <= context.backBuffer.height && !context.multisample)
+    surface = scene.depthSurface.Get();
+    if (target.width <= context.backBufferSize.width && target.height <= context.backBufferSize.height &&
+        !context.sampleCount)
         return DDI_OK;
     u32 result = DDI_OK;
     if (scene.largeDepthSize.width < target.width || scene.largeDepthSize.height < target.height) {
         ImgSize size = {std::max(scene.largeDepthSize.width, target.width),
                         std::max(scene.largeDepthSize.height, target.height)};
-        scene.largeDepth.Reset();
+        scene.largeDepthSurface.Reset();
         scene.largeDepthSize = {};
         context.device->EvictManagedResources();
-        HRESULT made = context.device->CreateDepthStencilSurface(
-            size.width, size.height, context.depthFormat, D3DMULTISAMPLE_NONE, 0, 1, scene.largeDepth.Out(), nullptr);
-        if (made == D3DERR_OUTOFVIDEOMEMORY)
+        HRESULT created =
+            context.device->CreateDepthStencilSurface(size.width, size.height, context.depthFormat, D3DMULTISAMPLE_NONE,
+                                                      0, 1, scene.largeDepthSurface.Out(), nullptr);
+        if (created == D3DERR_OUTOFVIDEOMEMORY)
             result = DDI_NO_VIDEO_MEMORY;
         else
-            Dx9DevCheck(made);
-        if (scene.largeDepth)
+            Dx9DevCheck(created);
+        if (scene.largeDepthSurface)
             scene.largeDepthSize = size;
     }
-    out = scene.largeDepth.Get();
+    surface = scene.largeDepthSurface.Get();
     return result;
 }
 
 }  // namespace
 
 u32 Dx9DevBeginScene(DdiDeviceContext& context) {
-    // A lost device comes back with the first thing that is drawn.
-    if (context.lost)
+    // Restore a lost device when the next scene begins.
+    if (context.isLost)
         Dx9DevApplySettings(context, DX9_CHANGE_PROFILE);
-    if (context.lost || (!context.scene.isOpen && FAILED(context.device->BeginScene())))
+    if (context.isLost || (!context.scene.isOpen && FAILED(context.device->BeginScene())))
         return DDI_DEVICE_LOST;
     context.scene.isOpen = true;
-    return context.scene.hasTarget ? DDI_OK : DDI_NO_VIDEO_MEMORY;        // what belongs there is drawn nowhere else
+    // Fail if the render target couldn't be set, rather than draw to another one.
+    return context.scene.isTargetSet ? DDI_OK : DDI_NO_VIDEO_MEMORY;
 }
 
 void Dx9DevEndScene(DdiDeviceContext& context) {
@@ -91,7 +98,7 @@ void Dx9DevEndScene(DdiDeviceContext& context) {
 
 u32 Dx9DevApplyViewport(DdiDeviceContext& context) {
     const Dx9Scene& scene = context.scene;
-    ImgSize size = scene.target == 0xFFFFFFFF ? context.backBuffer : Dx9TexGetSize(context, scene.target);
+    ImgSize size = scene.targetId == BACK_BUFFER_ID ? context.backBufferSize : Dx9TexGetSize(context, scene.targetId);
     const auto& [left, bottom, right, top] = scene.viewport;
     u32 x = MathRoundU(left * f32(size.width)), y = MathRoundU((1 - top) * f32(size.height));
     D3DVIEWPORT9 viewport = {
@@ -99,10 +106,10 @@ u32 Dx9DevApplyViewport(DdiDeviceContext& context) {
     return FAILED(context.device->SetViewport(&viewport)) ? DDI_REFUSED : DDI_OK;
 }
 
-u32 Dx9DevReadTarget(DdiDeviceContext& context, IDirect3DSurface9* target, IDirect3DSurface9* memory) {
-    switch (HRESULT result = context.device->GetRenderTargetData(target, memory)) {
+u32 Dx9DevReadTarget(DdiDeviceContext& context, IDirect3DSurface9* target, IDirect3DSurface9* systemCopy) {
+    switch (HRESULT result = context.device->GetRenderTargetData(target, systemCopy)) {
         case D3DERR_DRIVERINTERNALERROR:
-            context.resetRequested = true;
+            context.isResetRequested = true;
             return DDI_DRIVER_ERROR;
         case D3DERR_DEVICELOST:   return DDI_DEVICE_LOST;
         case D3DERR_NOTAVAILABLE: return DDI_REFUSED;
@@ -116,13 +123,13 @@ u32 Dx9DevClear(DdiDeviceContext& context, const DdiClear& packet) {
     const Dx9Scene& scene = context.scene;
     DWORD flags = 0;
     if (packet.flags & DDI_CLEAR_COLOR ||
-        (scene.target == 0xFFFFFFFF && context.adapter.compat & DX9_COMPAT_ALWAYS_CLEAR))
+        (scene.targetId == BACK_BUFFER_ID && context.adapter.compat & DX9_COMPAT_ALWAYS_CLEAR))
         flags |= D3DCLEAR_TARGET;
     if (packet.flags & DDI_CLEAR_DEPTH)
         flags |= D3DCLEAR_ZBUFFER;
     if (packet.flags & DDI_CLEAR_STENCIL && context.depthFormat == D3DFMT_D24S8)
         flags |= D3DCLEAR_STENCIL;
-    if (scene.isWithoutDepth)
+    if (scene.ignoresDepth)
         flags &= D3DCLEAR_TARGET;
     if (flags)
         Dx9DevCheck(context.device->Clear(0, nullptr, flags, packet.color, 1, 0));
@@ -135,20 +142,20 @@ void Dx9DevSetClipPlanes(DdiDeviceContext& context, const DdiClipPlanes& packet)
 }
 
 u32 Dx9DevCopyBackBuffer(DdiDeviceContext& context, u32 textureId) {
-    if (context.lost)
+    if (context.isLost)
         return DDI_DEVICE_LOST;
     Dx9DevEndScene(context);
-    ASSERT(context.scene.target == 0xFFFFFFFF);
+    ASSERT(context.scene.targetId == BACK_BUFFER_ID);
     Dx9TexSurface texture;
     Dx9TexGetSurfaceById(context, textureId, Dx9TexUse::Write, texture);
-    if (!texture.surface || texture.size != context.backBuffer)
+    if (!texture.surface || texture.size != context.backBufferSize)
         return DDI_REFUSED;
-    HRESULT result =
-        context.device->StretchRect(BackBuffer(context).Get(), nullptr, texture.surface.Get(), nullptr, D3DTEXF_NONE);
+    HRESULT result = context.device->StretchRect(GetBackBuffer(context).Get(), nullptr, texture.surface.Get(), nullptr,
+                                                 D3DTEXF_NONE);
     if (result == D3DERR_DEVICELOST)
         return DDI_DEVICE_LOST;
     if (FAILED(result))
-        LogPrintf(LOG_ERROR, "Failed to copy %u to %u.\n", context.display.Format, texture.format);
+        LogPrintf(LOG_ERROR, "Failed to copy %u to %u.\n", context.displayMode.Format, texture.format);
     Dx9DevCheck(result);
     return DDI_OK;
 }
@@ -158,15 +165,15 @@ void Dx9DevSetFog(DdiDeviceContext& context, const DdiFog& packet) {
     scene.hasFog = packet.end != 0 && packet.end >= packet.start;
     if (!scene.hasFog)
         return;
-    f32 depth = std::max(packet.end - packet.start, SHORTEST_FOG);
+    f32 depth = std::max(packet.end - packet.start, MIN_FOG_DEPTH);
     scene.fogColor = packet.color;
     for (u32 i = 0; i < 3; ++i)
-        scene.fogFloats[i] = f32(packet.color >> (16 - 8 * i) & 0xFF) / 255;
-    scene.fogFloats[3] = 1;
-    scene.fog[0] = packet.start;
-    scene.fog[1] = packet.end;
-    scene.fog[2] = 1 / depth;
-    scene.fog[3] = packet.end / depth;
+        scene.fogColorFloats[i] = f32(packet.color >> (16 - 8 * i) & 0xFF) / 255;
+    scene.fogColorFloats[3] = 1;
+    scene.fogParams[0] = packet.start;
+    scene.fogParams[1] = packet.end;
+    scene.fogParams[2] = 1 / depth;
+    scene.fogParams[3] = packet.end / depth;
 }
 
 void Dx9DevSetHaze(DdiDeviceContext& context, const DdiHaze& packet) {
@@ -175,23 +182,23 @@ void Dx9DevSetHaze(DdiDeviceContext& context, const DdiHaze& packet) {
     Dx9Scene& scene = context.scene;
     scene.hasHaze = packet.start < packet.end;
     if (!scene.hasHaze) {
-        scene.haze = scene.NO_HAZE;
+        scene.hazeParams = scene.NO_HAZE;
         return;
     }
     f32 height = packet.end - packet.start;
-    scene.haze[0] = packet.start;
-    scene.haze[1] = 1 / (2 * height);
-    scene.haze[2] = 1 / height;
-    scene.haze[3] = packet.end / height;
+    scene.hazeParams[0] = packet.start;
+    scene.hazeParams[1] = 1 / (2 * height);
+    scene.hazeParams[2] = 1 / height;
+    scene.hazeParams[3] = packet.end / height;
 }
 
-u32 Dx9DevSetPerfOverlay(DdiDeviceContext& context, bool on) {
-    if (context.lost)
+u32 Dx9DevSetPerfOverlay(DdiDeviceContext& context, bool isEnabled) {
+    if (context.isLost)
         return DDI_DEVICE_LOST;
-    if (on && !context.perfHud)
+    if (isEnabled && !context.perfHud)
         context.perfHud = Dx9PerfHudCreate();
     if (context.perfHud)
-        context.perfHud->isEnabled = on;
+        context.perfHud->isEnabled = isEnabled;
     return DDI_OK;
 }
 
@@ -200,88 +207,92 @@ void Dx9DevPresent(DdiDeviceContext& context, bool skipPresent) {
     if (!window)
         return;
     Dx9DevEndScene(context);
-    u32 surfaceBytes = SurfaceBytes(context);
+    u32 surfaceBytes = GetSurfaceBytes(context);
     GrPerfAdd(GR_PERF_TEXTURE_BYTES, context.textures.frameBytes);
     GrPerfAdd(GR_PERF_VIDEO_BYTES, context.textures.frameBytes + surfaceBytes);
 
     DrawOverlay(context);
     if (!skipPresent) {
-        context.lost |= context.device->Present(nullptr, nullptr, nullptr, nullptr) == D3DERR_DEVICELOST;
-        KeepFrameRate(context.scene);
+        context.isLost |= context.device->Present(nullptr, nullptr, nullptr, nullptr) == D3DERR_DEVICELOST;
+        WaitForFrameLimit(context.scene);
     }
 
     Dx9BufferEndFrame(context);
     Dx9TexBudget(context, surfaceBytes);
     context.textures.frameBytes = 0;
-    context.frame += context.frame == 0xFFFFFFFF ? 2 : 1;     // 0 is no frame
-    if (std::exchange(context.resetRequested, false))
+    context.frame += context.frame == 0xFFFFFFFF ? 2 : 1;     // 0 isn't a valid frame
+    if (context.isResetRequested) {
+        context.isResetRequested = false;
         OsInputOnWindowMessage({window, OsInputMsgNotice0});
-    OsInputCompactQueue(window);                  // the last thing here: it may close the window
+    }
+    // This may close the window, so it has to be the last step.
+    OsInputCompactQueue(window);
 }
 
 u32 Dx9DevReadBack(DdiDeviceContext& context, const DdiReadBack& packet) {
-    if (context.lost)
+    if (context.isLost)
         return DDI_DEVICE_LOST;
     Dx9DevEndScene(context);
     Dx9Scene& scene = context.scene;
-    Dx9TexSurface picture;
+    Dx9TexSurface copy;
     u32 result;
-    if (scene.target == 0xFFFFFFFF) {
+    const bool isBackBuffer = scene.targetId == BACK_BUFFER_ID;
+    if (isBackBuffer) {
         DrawOverlay(context);
-        picture.format = Dx9TexFormatOf(context.display.Format);
-        picture.size = context.backBuffer;
-        if (!scene.readBack)
-            Dx9DevCheck(context.device->CreateOffscreenPlainSurface(picture.size.width, picture.size.height,
-                                                                    context.display.Format, D3DPOOL_SYSTEMMEM,
-                                                                    scene.readBack.Out(), nullptr));
-        result = Dx9DevReadTarget(context, BackBuffer(context).Get(), scene.readBack.Get());
+        copy.format = Dx9TexFormatFromD3d(context.displayMode.Format);
+        copy.size = context.backBufferSize;
+        if (!scene.readBackSurface)
+            Dx9DevCheck(context.device->CreateOffscreenPlainSurface(copy.size.width, copy.size.height,
+                                                                    context.displayMode.Format, D3DPOOL_SYSTEMMEM,
+                                                                    scene.readBackSurface.Out(), nullptr));
+        result = Dx9DevReadTarget(context, GetBackBuffer(context).Get(), scene.readBackSurface.Get());
     } else {
-        result = Dx9TexGetSurfaceById(context, scene.target, Dx9TexUse::ReadTarget, picture);
+        result = Dx9TexGetSurfaceById(context, scene.targetId, Dx9TexUse::ReadTarget, copy);
     }
-    IDirect3DSurface9* pixels = scene.target == 0xFFFFFFFF ? scene.readBack.Get() : picture.surface.Get();
+    IDirect3DSurface9* surface = isBackBuffer ? scene.readBackSurface.Get() : copy.surface.Get();
     D3DLOCKED_RECT locked;
-    if (result == DDI_OK && pixels && SUCCEEDED(pixels->LockRect(&locked, nullptr, D3DLOCK_READONLY))) {
-        packet.proc(packet.user, locked.pBits, picture.format, picture.size.width, picture.size.height,
+    if (result == DDI_OK && surface && SUCCEEDED(surface->LockRect(&locked, nullptr, D3DLOCK_READONLY))) {
+        packet.proc(packet.user, locked.pBits, copy.format, copy.size.width, copy.size.height,
                     u32(locked.Pitch));
-        pixels->UnlockRect();
+        surface->UnlockRect();
     } else {
-        packet.proc(packet.user, nullptr, picture.format, picture.size.width, picture.size.height, 0);
+        packet.proc(packet.user, nullptr, copy.format, copy.size.width, copy.size.height, 0);
     }
     return result;
 }
 
 u32 Dx9DevSetRenderTarget(DdiDeviceContext& context, u32 textureId, bool withDepth) {
-    context.scene.target = textureId;
+    context.scene.targetId = textureId;
     context.scene.wantsDepth = withDepth;
-    return context.lost ? DDI_DEVICE_LOST : Dx9DevApplyRenderTarget(context);
+    return context.isLost ? DDI_DEVICE_LOST : Dx9DevApplyRenderTarget(context);
 }
 
 u32 Dx9DevApplyRenderTarget(DdiDeviceContext& context) {
     Dx9Scene& scene = context.scene;
-    bool isTexture = scene.target != 0xFFFFFFFF;
-    scene.hasTarget = false;
+    const bool isTexture = scene.targetId != BACK_BUFFER_ID;
+    scene.isTargetSet = false;
     Dx9TexSurface target;
-    IDirect3DSurface9* depth = nullptr;
+    IDirect3DSurface9* depthSurface = nullptr;
     u32 result = DDI_OK;
     if (!isTexture) {
-        target.surface = BackBuffer(context);
-        depth = scene.depth.Get();
+        target.surface = GetBackBuffer(context);
+        depthSurface = scene.depthSurface.Get();
     } else {
-        if (u32 failure = Dx9TexGetSurfaceById(context, scene.target, Dx9TexUse::Target, target))
+        if (u32 failure = Dx9TexGetSurfaceById(context, scene.targetId, Dx9TexUse::Target, target))
             return failure;
         if (scene.wantsDepth || context.adapter.compat & DX9_COMPAT_TARGET_DEPTH)
-            result = FindDepth(context, target.size, depth);
+            result = GetDepthSurface(context, target.size, depthSurface);
     }
-    HRESULT set = context.device->SetRenderTarget(0, target.surface.Get());
-    if (set == D3DERR_DRIVERINTERNALERROR) {
-        context.resetRequested = context.lost = true;         // the reset sets it again
+    const HRESULT setResult = context.device->SetRenderTarget(0, target.surface.Get());
+    if (setResult == D3DERR_DRIVERINTERNALERROR) {
+        context.isResetRequested = context.isLost = true;     // resetting the device will set the target again
         return DDI_DRIVER_ERROR;
     }
-    Dx9DevCheck(set);
-    Dx9DevCheck(context.device->SetDepthStencilSurface(depth));
-    scene.hasTarget = true;
-    scene.isWithoutDepth = !depth || (isTexture && !scene.wantsDepth);
-    // A texture begins with a viewport over all of it.
+    Dx9DevCheck(setResult);
+    Dx9DevCheck(context.device->SetDepthStencilSurface(depthSurface));
+    scene.isTargetSet = true;
+    scene.ignoresDepth = !depthSurface || (isTexture && !scene.wantsDepth);
+    // With a new texture as target, the device uses a viewport that covers all of it.
     return isTexture ? result : Dx9DevApplyViewport(context);
 }
 
@@ -290,6 +301,6 @@ void Dx9DevSetViewport(DdiDeviceContext& context, const DdiViewport& packet) {
     context.scene.viewport[1] = packet.bottom;
     context.scene.viewport[2] = packet.right;
     context.scene.viewport[3] = packet.top;
-    if (packet.applyNow && !context.lost)
+    if (packet.applyNow && !context.isLost)
         Dx9DevApplyViewport(context);
 }

@@ -10,9 +10,12 @@ namespace {
 
 constexpr u32 VERTEX_REGISTERS = 256, PIXEL_REGISTERS = 32;
 
-u32 FogColor(const DdiDeviceContext& context, u32 passFlags) {
-    return passFlags & DX9_PASS_FOG_BLACK ? 0 : passFlags & DX9_PASS_FOG_GREY ? 0xFF7F7F7F
-         : passFlags & DX9_PASS_FOG_WHITE ? 0xFFFFFFFF : context.scene.fogColor;
+u32 GetFogColor(const DdiDeviceContext& context, u32 passFlags) {
+    if (passFlags & DX9_PASS_FOG_BLACK)
+        return 0;
+    if (passFlags & DX9_PASS_FOG_GREY)
+        return 0xFF7F7F7F;
+    return passFlags & DX9_PASS_FOG_WHITE ? 0xFFFFFFFF : context.scene.fogColor;
 }
 
 }  // namespace
@@ -35,7 +38,8 @@ const Dx9Material& Dx9GetMaterialShader(DdiDeviceContext& context, u32 materialI
 
 u32 Dx9ValidateMaterial(DdiDeviceContext& context, u32 materialId) {
     const std::vector<Dx9Pass>& passes = Dx9GetMaterialShader(context, materialId).passes;
-    // This is asked when content loads. The first draw would have to wait for the passes' programs.
+    // The renderer calls this when it loads content. Compile the shaders now, or the first draw would have to wait for
+    // them.
     for (const Dx9Pass& pass : passes) {
         Dx9ApplyPass(context, pass);
         if (IDirect3DDevice8* device = Dx9DevGetDevice8(context))
@@ -63,33 +67,33 @@ void Dx9ApplyPass(DdiDeviceContext& context, const Dx9Pass& pass) {
         Dx9ApplyStageStates(context, i, pass.stages[i].states);
         Dx9ApplySamplerStates(context, i, pass.stages[i].samplers);
     }
-    // The first stage without an operation ends what texture stages do.
-    if (pass.stages.size() < DX9_STAGES)
+    // The device processes texture stages up to the first one without an operation, so reset the next stage.
+    if (pass.stages.size() < DX9_STAGE_COUNT)
         Dx9ApplyStageStates(context, u32(pass.stages.size()), DEFAULTS);
     Dx9SetPixelShader(context, pass.pixelProgram ? pass.pixelProgram->pixelShader.Get() : nullptr);
-    u32 fog = FogColor(context, pass.flags);
-    if (context.scene.hasFog && fog != context.draw.fogColor) {
-        context.draw.fogColor = fog;
-        Dx9DevCheck(context.device->SetRenderState(D3DRS_FOGCOLOR, fog));
+    u32 fogColor = GetFogColor(context, pass.flags);
+    if (context.scene.hasFog && fogColor != context.drawState.fogColor) {
+        context.drawState.fogColor = fogColor;
+        Dx9DevCheck(context.device->SetRenderState(D3DRS_FOGCOLOR, fogColor));
     }
 }
 
 void Dx9SetPixelShader(DdiDeviceContext& context, IDirect3DPixelShader9* shader) {
-    if (shader == context.draw.pixelShader)
+    if (shader == context.drawState.pixelShader)
         return;
     Dx9DevCheck(context.device->SetPixelShader(shader));
-    context.draw.pixelShader = shader;
+    context.drawState.pixelShader = shader;
 }
 
 void Dx9SetVertexConstants(DdiDeviceContext& context, u32 first, u32 count, const f32* values) {
     if (first + count > VERTEX_REGISTERS)
         return;
     if (first < DX9_BONE_REGISTER) {
-        f32* held = context.constants.vertex[first];
+        f32* current = context.constants.vertex[first];
         size_t size = std::min(count, DX9_BONE_REGISTER - first) * sizeof(f32[4]);
-        if (first + count <= DX9_BONE_REGISTER && std::memcmp(held, values, size) == 0)
+        if (first + count <= DX9_BONE_REGISTER && std::memcmp(current, values, size) == 0)
             return;
-        std::memcpy(held, values, size);
+        std::memcpy(current, values, size);
     }
     Dx9DevCheck(context.device->SetVertexShaderConstantF(first, values, count));
 }
@@ -98,23 +102,29 @@ void Dx9SetPixelConstant(DdiDeviceContext& context, u32 index, const f32* value)
     if (index >= PIXEL_REGISTERS)
         return;
     if (index < Dx9Constants::PIXEL_COUNT) {
-        f32* held = context.constants.pixel[index];
-        if (std::memcmp(held, value, sizeof(f32[4])) == 0)
+        f32* current = context.constants.pixel[index];
+        if (std::memcmp(current, value, sizeof(f32[4])) == 0)
             return;
-        std::memcpy(held, value, sizeof(f32[4]));
+        std::memcpy(current, value, sizeof(f32[4]));
     }
     Dx9DevCheck(context.device->SetPixelShaderConstantF(index, value, 1));
 }
 
-void Dx9ResetConstants(DdiDeviceContext& context) {
-    const Dx9Constants& held = context.constants;
-    Dx9DevCheck(context.device->SetVertexShaderConstantF(0, held.vertex[0], DX9_BONE_REGISTER));
-    Dx9DevCheck(context.device->SetPixelShaderConstantF(0, held.pixel[0], Dx9Constants::PIXEL_COUNT));
+void Dx9ResendConstants(DdiDeviceContext& context) {
+    const Dx9Constants& current = context.constants;
+    Dx9DevCheck(context.device->SetVertexShaderConstantF(0, current.vertex[0], DX9_BONE_REGISTER));
+    Dx9DevCheck(context.device->SetPixelShaderConstantF(0, current.pixel[0], Dx9Constants::PIXEL_COUNT));
 }
 
 Dx9Filtering Dx9GetFiltering(const DdiDeviceContext& context) {
     u32 setting = 0, caps = context.adapter.caps;
     GrDevGetSettingById(context.deviceId, GR_SETTING_ANISOTROPIC, setting);
-    return {context.isTrilinear, setting == 1,
-            caps & DX_CAP_ANISOTROPY_16 ? 16u : caps & DX_CAP_ANISOTROPY_8 ? 8u : caps & DX_CAP_ANISOTROPY_4 ? 4u : 0u};
+    u32 maxAnisotropy = 0;
+    if (caps & DX_CAP_ANISOTROPY_16)
+        maxAnisotropy = 16;
+    else if (caps & DX_CAP_ANISOTROPY_8)
+        maxAnisotropy = 8;
+    else if (caps & DX_CAP_ANISOTROPY_4)
+        maxAnisotropy = 4;
+    return {context.isTrilinear, setting == 1, maxAnisotropy};
 }

@@ -5,39 +5,41 @@
 
 #include <memory>
 
-// Materials as the device draws them: passes with their states and shaders, made when a material is first drawn. A
-// material file may bring programs for some of the device's abilities; all others are drawn by texture stages.
+// A material, prepared for the device when it is first drawn: a list of passes with their states and shaders. The
+// passes come from the shaders in the material's file, if it has any that the device supports. Otherwise, they use
+// texture stages.
 
 struct Dx9Pass {
     struct Stage {
-        s32 texture = -1;             // in the texture set
+        s32 texture = -1;                         // index in the texture set, -1 for none
         Dx9StateSet states, samplers;
     };
 
-    u32 flags = 0;
+    u32 flags = 0;                                // Dx9PassFlags
     Dx9StateSet renderStates;
     std::vector<Stage> stages;
-    Dx9ProgramRef pixelProgram;       // null: texture stages
-    Dx9ProgramRef vertexProgram;      // null: generated from what follows
-    s32 storedProgram = -1;           // a vertex program that the generated shader is made around
-    bool needsShader = true;          // false: texture stages can make its coordinates and colours alone
-    u32 outputs = 0;                  // Dx9ShaderOutputs
+    Dx9ProgramRef pixelProgram;                   // null: use texture stages
+    Dx9ProgramRef vertexProgram;                  // null: generate a shader from the following fields
+    s32 storedProgram = -1;                       // id of a program that the generated shader includes, -1 for none
+    bool needsShader = true;                      // false if the fixed-function pipeline can replace the shader
+    u32 outputs = 0;                              // Dx9ShaderOutputs
 
-    // Texture coordinates
-    u8  wordCount = 0;
-    u32 words[DX9_TEX_WORDS] = {};    // Dx9TexWord
-    s32 transforms[DX9_TEX_WORDS] = {};           // of the model, -1 none
-    bool isCameraSpace[DX9_TEX_WORDS] = {};
-    u32 bumpStages = 0;               // bit n: transform n turns the bump vectors of stage n
+    // Texture coordinates, by stage.
+    u8  texWordCount = 0;
+    u32 texWords[DX9_MAX_TEX_WORDS] = {};         // Dx9TexWord
+    s32 transforms[DX9_MAX_TEX_WORDS] = {};       // index of the model's texture transform, -1 for none
+    bool isCameraSpace[DX9_MAX_TEX_WORDS] = {};
+    u32 bumpStages = 0;                           // bit n: transform n rotates and scales the bump vectors of stage n
 };
 
 struct Dx9Material {
-    std::vector<Dx9Pass> passes;      // empty: can't be drawn
+    std::vector<Dx9Pass> passes;                  // empty if the device can't draw the material
 };
 
+// The device's current shader constants. Bones, which come after these registers, are always sent.
 struct Dx9Constants {
     static constexpr u32 PIXEL_COUNT = 8;
-    f32 vertex[DX9_BONE_REGISTER][4] = {};        // what the device holds; the bones behind it are always sent
+    f32 vertex[DX9_BONE_REGISTER][4] = {};
     f32 pixel[PIXEL_COUNT][4] = {};
 };
 
@@ -51,15 +53,16 @@ void Dx9SetPixelShader(DdiDeviceContext& context, IDirect3DPixelShader9* shader)
 
 void Dx9SetVertexConstants(DdiDeviceContext& context, u32 first, u32 count, const f32* values);
 void Dx9SetPixelConstant(DdiDeviceContext& context, u32 index, const f32* value);
-void Dx9ResetConstants(DdiDeviceContext& context);            // the device forgot them
+void Dx9ResendConstants(DdiDeviceContext& context);           // call after a reset, which clears them
 
-// What the player wants of textures in the distance.
+// The player's settings for texture filtering.
 struct Dx9Filtering {
     bool isTrilinear, isAnisotropic;
-    u32  anisotropy;                  // at most, 0 for none
+    u32  maxAnisotropy;                           // 0 if the device doesn't support it
 };
 Dx9Filtering Dx9GetFiltering(const DdiDeviceContext& context);
 
-// The two ways to make a material's passes. The first gives none when the material has no programs for the device.
+// Create a material's passes, either from the shaders in its file or from texture stages. The first function returns no
+// passes if the file has no shaders for this device.
 std::vector<Dx9Pass> Dx9ShaderBinaryCreate(DdiDeviceContext& context, u32 materialId);
 std::vector<Dx9Pass> Dx9ShaderStageCreate(DdiDeviceContext& context, u32 materialId);

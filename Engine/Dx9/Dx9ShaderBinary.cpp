@@ -6,32 +6,46 @@
 #include <bit>
 #include <cstring>
 
-// Materials with programs of their own. Their file has a chunk "DX9S" with several techniques, each for some of the
-// abilities of a device:
+// Creates passes from the shaders in a material's file. Its chunk "DX9S" contains several techniques, each for devices
+// with certain capabilities. The fields and their positions in bytes are:
 //
-//     u32 tag, size         of the chunk; it ends `size` bytes behind these two
-//     u32 count, table      of samplers, programs and techniques, one after the other
+//     chunk        0  u32 tag
+//                  4  u32 size of the remaining chunk
+//                  8  table of samplers
+//                 16  table of programs
+//                 24  table of techniques
+//     sampler      0  u32 index in the texture set
+//                  4  states
+//     program      4  u32 size of the remaining record
+//                  8  array with the code
+//                 16  u32 number of constants
+//                 20  offset of their registers, each as count << 16 | first
+//                 24  offset of a list with the offsets of their names
+//     technique    0  u32 "TECH"
+//                  8  offset of the name
+//                 16  table of passes
+//                 24  u16 minimum pixel shader version, u16 minimum vertex shader version
+//     pass         0  u32 "PASS"
+//                  8  render states
+//                 16  array of samplers, as indices
+//                 24  u32 index of the pixel program
+//                 28  u32 index of the vertex program; out of range if there is none
+//                 32  array of texture words (Dx9TexWord)
+//                 40  offset of a transform index for each texture word: + 0x100 for bump vectors, -1 for none
+//                 44  u32 outputs (Dx9ShaderOutputs)
+//                 48  u32 flags (Dx9PassFlags and PASS_CULL_...)
 //
-// A table, and each thing that a record names, is told as a signed offset from the place of the offset itself. Tables
-// of records hold such offsets in turn.
-//
-//     sampler    u32 texture in the set, u32 word count and offset of its states
-//     program    u32 -, u32 size of the rest, u32 word count and offset of its code, u32 constant count,
-//                offset of their registers (count << 16 | first), offset of a table of their names
-//     technique  u32 "TECH", u32 -, offset of its name, u32 -, u32 count and offset of its passes,
-//                u16 least pixel and vertex shader version
-//     pass       u32 "PASS", u32 -, u32 word count and offset of its render states, u32 count and offset of samplers
-//                (indices), u32 pixel program, u32 vertex program (none: beyond the table), u32 count and offset of
-//                texture words, offset of transforms (-1, or an index with 0x100 for bump vectors), u32 outputs,
-//                u32 flags
-//
-// States are told as their masks (two words for render states, one for samplers), then the values by rising state.
+// - An offset is an s32 and relative to its own position.
+// - An array is a u32 count, followed by the offset of that many u32.
+// - A table is a u32 count, followed by the offset of a list with the offset of each record.
+// - States are an array that begins with a bit mask of the states (two u32 for render states, one for samplers). Their
+//   values follow in the order of the bits.
 
 namespace {
 
 constexpr u32 TAG_CHUNK = 0x53395844, TAG_TECHNIQUE = 0x48434554, TAG_PASS = 0x53534150;
 constexpr u32 PASS_CULL_BACK = 0x1, PASS_CULL_FRONT = 0x2;
-constexpr u32 BUMP_TRANSFORM = 0x100, TRANSFORM_SLOT = 0xFF;
+constexpr u32 BUMP_TRANSFORM = 0x100, TRANSFORM_INDEX = 0xFF;
 
 struct Sampler {
     u32 texture;
@@ -39,11 +53,11 @@ struct Sampler {
 };
 struct PassRecord {
     Dx9StateSet renderStates;
-    std::vector<u32> samplers, words, transforms;
+    std::vector<u32> samplers, texWords, transforms;
     u32 pixelProgram, vertexProgram, outputs, flags;
 };
 struct Technique {
-    char level;                                   // the name's first letter
+    char level;                                   // the first letter of the name: 'h', 'm' or 'l'
     u16  pixelVersion, vertexVersion;
     std::vector<PassRecord> passes;
 };
@@ -53,162 +67,165 @@ struct ShaderData {
     std::vector<Technique> techniques;
 };
 
-// Reads a chunk from a file that may be damaged. After the first place outside of it everything reads as 0, and the
-// chunk counts as bad.
+// Reads a chunk, which may be corrupt. After the first invalid value, all values read as 0, and Read returns false.
 class Reader {
 public:
     explicit Reader(const u8* chunk) : m_chunk(chunk) {
-        m_size = s64(Word(4)) + 8;
+        m_size = s64(ReadU32(4)) + 8;
     }
 
     bool Read(ShaderData& out) {
-        ReadTable(8, out.samplers, [&](s64 at, Sampler& sampler) {
-            sampler.texture = Word(at);
-            sampler.states = States(at + 4, 1, Dx9StateKind::Sampler);
+        ReadTable(8, out.samplers, [&](s64 position, Sampler& sampler) {
+            sampler.texture = ReadU32(position);
+            sampler.states = ReadStates(position + 4, 1, Dx9StateType::Sampler);
         });
-        ReadTable(16, out.programs, [&](s64 at, Dx9ProgramSource& program) { ReadProgram(at, program); });
-        ReadTable(24, out.techniques, [&](s64 at, Technique& technique) { ReadTechnique(at, technique); });
+        ReadTable(16, out.programs, [&](s64 position, Dx9ProgramSource& program) { ReadProgram(position, program); });
+        ReadTable(24, out.techniques, [&](s64 position, Technique& technique) { ReadTechnique(position, technique); });
         Require(!out.techniques.empty());
         for (const Technique& technique : out.techniques)
             for (const PassRecord& pass : technique.passes)
-                Check(out, pass);
-        return m_isGood;
+                CheckPass(out, pass);
+        return m_isValid;
     }
 
 private:
-    void Require(bool condition) { m_isGood = m_isGood && condition; }
+    void Require(bool condition) { m_isValid = m_isValid && condition; }
 
-    bool Holds(s64 at, s64 size) {
-        Require(at >= 0 && size <= m_size && at <= m_size - size);
-        return m_isGood;
+    bool IsInside(s64 position, s64 size) {
+        Require(position >= 0 && size <= m_size && position <= m_size - size);
+        return m_isValid;
     }
-    u32 Word(s64 at) {
+    u32 ReadU32(s64 position) {
         u32 value = 0;
-        if (Holds(at, sizeof(value)))
-            std::memcpy(&value, m_chunk + at, sizeof(value));
+        if (IsInside(position, sizeof(value)))
+            std::memcpy(&value, m_chunk + position, sizeof(value));
         return value;
     }
-    s64 Follow(s64 at) { return at + s32(Word(at)); }
+    s64 FollowOffset(s64 position) { return position + s32(ReadU32(position)); }
 
-    // The count stands before the offset.
-    std::vector<u32> Words(s64 countAt) { return Words(Follow(countAt + 4), Word(countAt)); }
-    std::vector<u32> Words(s64 at, u32 count) {
+    std::vector<u32> ReadArray(s64 position) { return ReadWords(FollowOffset(position + 4), ReadU32(position)); }
+    std::vector<u32> ReadWords(s64 position, u32 count) {
         std::vector<u32> words;
-        // Records may name the same words, but not so often that a small file fills the memory.
-        m_copied += count;
-        Require(m_copied <= MOST_COPIES * m_size);
-        if (count > 0 && Holds(at, s64(count) * 4)) {
+        // Several records may refer to the same words. Limit their total number, or a small file could use up the
+        // memory.
+        m_copiedWords += count;
+        Require(m_copiedWords <= MAX_COPIES * m_size);
+        if (count > 0 && IsInside(position, s64(count) * 4)) {
             words.resize(count);
-            std::memcpy(words.data(), m_chunk + at, count * 4);
+            std::memcpy(words.data(), m_chunk + position, count * 4);
         }
         return words;
     }
-    std::string Text(s64 at) {
-        const void* end = Holds(at, 1) ? std::memchr(m_chunk + at, 0, size_t(m_size - at)) : nullptr;
+    std::string ReadText(s64 position) {
+        const void* end =
+            IsInside(position, 1) ? std::memchr(m_chunk + position, 0, size_t(m_size - position)) : nullptr;
         Require(end);
-        return m_isGood ? reinterpret_cast<const char*>(m_chunk + at) : "";
+        return m_isValid ? reinterpret_cast<const char*>(m_chunk + position) : "";
     }
 
     template <typename Record, typename ReadRecord>
-    void ReadTable(s64 countAt, std::vector<Record>& out, ReadRecord read) {
-        u32 count = Word(countAt);
-        s64 table = Follow(countAt + 4);
-        if (count == 0 || !Holds(table, s64(count) * 4))
+    void ReadTable(s64 position, std::vector<Record>& out, ReadRecord readRecord) {
+        u32 count = ReadU32(position);
+        s64 table = FollowOffset(position + 4);
+        if (count == 0 || !IsInside(table, s64(count) * 4))
             return;
-        m_copied += s64(count * sizeof(Record) / 4);
-        Require(m_copied <= MOST_COPIES * m_size);
-        if (!m_isGood)
+        m_copiedWords += s64(count * sizeof(Record) / 4);
+        Require(m_copiedWords <= MAX_COPIES * m_size);
+        if (!m_isValid)
             return;
         out.resize(count);
-        for (u32 i = 0; i < count && m_isGood; ++i)
-            read(Follow(table + 4 * i), out[i]);
+        for (u32 i = 0; i < count && m_isValid; ++i)
+            readRecord(FollowOffset(table + 4 * i), out[i]);
     }
 
-    Dx9StateSet States(s64 countAt, u32 maskWords, Dx9StateKind kind) {
-        std::vector<u32> words = Words(countAt);
+    Dx9StateSet ReadStates(s64 position, u32 maskWords, Dx9StateType type) {
+        std::vector<u32> words = ReadArray(position);
         Dx9StateSet states;
         if (words.empty())
             return states;
         Require(words.size() >= maskWords);
-        u64 mask = !m_isGood ? 0 : maskWords == 1 ? words[0] : words[0] | u64(words[1]) << 32;
+        u64 mask = 0;
+        if (m_isValid)
+            mask = maskWords == 1 ? words[0] : words[0] | u64(words[1]) << 32;
         Require(words.size() == maskWords + size_t(std::popcount(mask)));
-        for (size_t next = maskWords; mask && m_isGood; mask &= mask - 1, ++next) {
+        for (size_t valueIndex = maskWords; mask && m_isValid; mask &= mask - 1, ++valueIndex) {
             u32 state = u32(std::countr_zero(mask));
-            if (kind == Dx9StateKind::Render && state == D3DRS_FOGCOLOR)
-                continue;                         // the back end's own
-            Require(Dx9StateHasDefault(kind, state));
-            states.Add(state, words[next]);
+            if (type == Dx9StateType::Render && state == D3DRS_FOGCOLOR)
+                continue;                         // set by the back end itself
+            Require(Dx9StateHasDefault(type, state));
+            states.Set(state, words[valueIndex]);
         }
         return states;
     }
 
-    void ReadProgram(s64 at, Dx9ProgramSource& out) {
-        out.code = Words(at + 8);
+    void ReadProgram(s64 position, Dx9ProgramSource& out) {
+        out.code = ReadArray(position + 8);
         u32 length = out.code.empty() ? 0 : HostD3dShaderWords(out.code.data(), u32(out.code.size()));
         Require(length > 0);
         out.code.resize(length);
-        std::vector<u32> registers = Words(Follow(at + 20), Word(at + 16));
-        s64 names = Follow(at + 24);
-        for (size_t i = 0; i < registers.size() && m_isGood; ++i) {
+        std::vector<u32> registers = ReadWords(FollowOffset(position + 20), ReadU32(position + 16));
+        s64 names = FollowOffset(position + 24);
+        for (size_t i = 0; i < registers.size() && m_isValid; ++i) {
             Require(registers[i] >> 16 > 0);
-            out.constants.push_back({Text(Follow(names + s64(i) * 4)), u16(registers[i]), u16(registers[i] >> 16)});
+            out.constants.push_back(
+                {ReadText(FollowOffset(names + s64(i) * 4)), u16(registers[i]), u16(registers[i] >> 16)});
         }
     }
 
-    void ReadTechnique(s64 at, Technique& out) {
-        Require(Word(at) == TAG_TECHNIQUE);
-        out.level = Text(Follow(at + 8)).c_str()[0];
-        out.pixelVersion = u16(Word(at + 24));
-        out.vertexVersion = u16(Word(at + 24) >> 16);
-        ReadTable(at + 16, out.passes, [&](s64 pass, PassRecord& record) {
-            Require(Word(pass) == TAG_PASS);
-            record.renderStates = States(pass + 8, 2, Dx9StateKind::Render);
-            record.samplers = Words(pass + 16);
-            record.pixelProgram = Word(pass + 24);
-            record.vertexProgram = Word(pass + 28);
-            record.words = Words(pass + 32);
-            record.transforms = Words(Follow(pass + 40), u32(record.words.size()));
-            record.outputs = Word(pass + 44);
-            record.flags = Word(pass + 48);
+    void ReadTechnique(s64 position, Technique& out) {
+        Require(ReadU32(position) == TAG_TECHNIQUE);
+        out.level = ReadText(FollowOffset(position + 8)).c_str()[0];
+        out.pixelVersion = u16(ReadU32(position + 24));
+        out.vertexVersion = u16(ReadU32(position + 24) >> 16);
+        ReadTable(position + 16, out.passes, [&](s64 pass, PassRecord& record) {
+            Require(ReadU32(pass) == TAG_PASS);
+            record.renderStates = ReadStates(pass + 8, 2, Dx9StateType::Render);
+            record.samplers = ReadArray(pass + 16);
+            record.pixelProgram = ReadU32(pass + 24);
+            record.vertexProgram = ReadU32(pass + 28);
+            record.texWords = ReadArray(pass + 32);
+            record.transforms = ReadWords(FollowOffset(pass + 40), u32(record.texWords.size()));
+            record.outputs = ReadU32(pass + 44);
+            record.flags = ReadU32(pass + 48);
         });
     }
 
-    void Check(const ShaderData& data, const PassRecord& pass) {
-        Require(pass.samplers.size() <= DX9_STAGES && pass.words.size() <= DX9_TEX_WORDS);
+    void CheckPass(const ShaderData& data, const PassRecord& pass) {
+        Require(pass.samplers.size() <= DX9_STAGE_COUNT && pass.texWords.size() <= DX9_MAX_TEX_WORDS);
         Require(pass.pixelProgram < data.programs.size() && data.programs[pass.pixelProgram].IsPixel());
         Require(pass.vertexProgram >= data.programs.size() || !data.programs[pass.vertexProgram].IsPixel());
         for (u32 sampler : pass.samplers)
             Require(sampler < data.samplers.size());
-        for (u32 word : pass.words) {
-            u32 source = word & DX9_TEX_SOURCE;
-            Require(word == DX9_TEX_NONE || source < DX9_TEX_DEPTH || word == DX9_TEX_DEPTH);
+        for (u32 texWord : pass.texWords) {
+            u32 source = texWord & DX9_TEX_SOURCE;
+            Require(texWord == DX9_TEX_NONE || source < DX9_TEX_DEPTH || texWord == DX9_TEX_DEPTH);
         }
     }
 
-    static constexpr s64 MOST_COPIES = 16;
+    static constexpr s64 MAX_COPIES = 16;         // limits m_copiedWords, in relation to the size
 
     const u8* m_chunk;
     s64  m_size = 8;
-    s64  m_copied = 0;                            // words
-    bool m_isGood = true;
+    s64  m_copiedWords = 0;
+    bool m_isValid = true;
 };
 
-// The player's wish for anisotropic filtering, up to the first sampler that needs its own way.
+// Enables anisotropic filtering if the player wants it. Stops at the first sampler that requires a different filter.
 void AddAnisotropy(const Dx9Filtering& filtering, std::vector<Dx9Pass::Stage>& stages) {
-    if (!filtering.isAnisotropic || !filtering.anisotropy)
+    if (!filtering.isAnisotropic || !filtering.maxAnisotropy)
         return;
     for (Dx9Pass::Stage& stage : stages) {
-        auto value = [&](u32 state, u32 otherwise) {
-            u64 bit = u64(1) << state, mask = stage.samplers.mask;
-            return mask & bit ? stage.samplers.values[size_t(std::popcount(mask & (bit - 1)))] : otherwise;
+        auto getState = [&](u32 state, u32 defaultValue) {
+            u64 stateBit = u64(1) << state, mask = stage.samplers.mask;
+            return mask & stateBit ? stage.samplers.values[size_t(std::popcount(mask & (stateBit - 1)))] : defaultValue;
         };
-        if (value(D3DSAMP_MINFILTER, D3DTEXF_LINEAR) == D3DTEXF_POINT ||
-            value(D3DSAMP_MIPFILTER, D3DTEXF_LINEAR) < D3DTEXF_LINEAR ||
-            value(D3DSAMP_MAXANISOTROPY, 0) > filtering.anisotropy)
+        if (getState(D3DSAMP_MINFILTER, D3DTEXF_LINEAR) == D3DTEXF_POINT ||
+            getState(D3DSAMP_MIPFILTER, D3DTEXF_LINEAR) < D3DTEXF_LINEAR ||
+            getState(D3DSAMP_MAXANISOTROPY, 0) > filtering.maxAnisotropy)
             return;
-        stage.samplers.Add(D3DSAMP_MINFILTER, D3DTEXF_ANISOTROPIC);
-        stage.samplers.Add(D3DSAMP_MIPFILTER, D3DTEXF_LINEAR);
-        stage.samplers.Add(D3DSAMP_MAXANISOTROPY, filtering.anisotropy);
+        stage.samplers.Set(D3DSAMP_MINFILTER, D3DTEXF_ANISOTROPIC);
+        stage.samplers.Set(D3DSAMP_MIPFILTER, D3DTEXF_LINEAR);
+        stage.samplers.Set(D3DSAMP_MAXANISOTROPY, filtering.maxAnisotropy);
     }
 }
 
@@ -217,40 +234,51 @@ struct MaterialInfo {
     const s32* transforms;
 };
 
-// False when the device refuses a program.
+// The material's own setting takes precedence over that of the pass.
+u32 GetCullMode(u32 materialFlags, u32 passFlags) {
+    if (materialFlags & GR_MAT_CULL_BACK)
+        return D3DCULL_CCW;
+    if (materialFlags & GR_MAT_CULL_FRONT)
+        return D3DCULL_CW;
+    if (materialFlags & GR_MAT_NO_CULL)
+        return D3DCULL_NONE;
+    if (passFlags & PASS_CULL_BACK)
+        return D3DCULL_CCW;
+    return passFlags & PASS_CULL_FRONT ? D3DCULL_CW : D3DCULL_NONE;
+}
+
+// Returns false if the device rejects a program.
 bool LoadPass(DdiDeviceContext& context, const ShaderData& data, const PassRecord& record, const MaterialInfo& material,
               Dx9Pass& out) {
+    const bool hasVertexProgram = record.vertexProgram < data.programs.size();
     out.pixelProgram = Dx9ShaderCacheAddProgram(context, data.programs[record.pixelProgram]);
-    if (record.vertexProgram < data.programs.size())
+    if (hasVertexProgram)
         out.vertexProgram = Dx9ShaderCacheAddProgram(context, data.programs[record.vertexProgram]);
-    if (!out.pixelProgram || (record.vertexProgram < data.programs.size() && !out.vertexProgram))
+    if (!out.pixelProgram || (hasVertexProgram && !out.vertexProgram))
         return false;
 
     out.flags = record.flags;
     out.outputs = (record.outputs & DX9_OUT_FROM_FILES) | (material.flags & GR_MAT_HALVED ? u32(DX9_OUT_HALVE) : 0);
     out.renderStates = record.renderStates;
-    u32 cull = material.flags & GR_MAT_CULL_BACK   ? D3DCULL_CCW
-             : material.flags & GR_MAT_CULL_FRONT  ? D3DCULL_CW
-             : material.flags & GR_MAT_NO_CULL     ? D3DCULL_NONE
-             : record.flags & PASS_CULL_BACK       ? D3DCULL_CCW
-             : record.flags & PASS_CULL_FRONT      ? D3DCULL_CW : D3DCULL_NONE;
-    out.renderStates.Add(D3DRS_CULLMODE, cull);
+    out.renderStates.Set(D3DRS_CULLMODE, GetCullMode(material.flags, record.flags));
 
-    for (u32 word : record.words) {
-        u32 i = out.wordCount++, transform = record.transforms[i], slot = transform & TRANSFORM_SLOT;
-        bool exists = transform != 0xFFFFFFFF && slot < material.transformCount;
-        out.words[i] = word;
-        out.transforms[i] = exists ? material.transforms[slot] : -1;
-        out.isCameraSpace[i] = word & DX9_TEX_TRANSFORM_3D;
-        out.bumpStages |= exists && transform & BUMP_TRANSFORM ? 1u << i : 0;
+    out.texWordCount = u8(record.texWords.size());
+    for (u32 i = 0; i < out.texWordCount; ++i) {
+        const u32 transform = record.transforms[i], transformIndex = transform & TRANSFORM_INDEX;
+        const bool hasTransform = transform != 0xFFFFFFFF && transformIndex < material.transformCount;
+        out.texWords[i] = record.texWords[i];
+        out.transforms[i] = hasTransform ? material.transforms[transformIndex] : -1;
+        out.isCameraSpace[i] = record.texWords[i] & DX9_TEX_TRANSFORM_3D;
+        if (hasTransform && transform & BUMP_TRANSFORM)
+            out.bumpStages |= 1u << i;
     }
     for (u32 sampler : record.samplers) {
-        u32 i = u32(out.stages.size());
+        const u32 i = u32(out.stages.size());
         Dx9Pass::Stage& stage = out.stages.emplace_back();
         stage.texture = s32(data.samplers[sampler].texture);
         stage.samplers = data.samplers[sampler].states;
-        if (i < record.words.size() && record.words[i] != DX9_TEX_NONE && record.words[i] & DX9_TEX_PROJECTED)
-            stage.states.Add(D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
+        if (i < out.texWordCount && out.texWords[i] != DX9_TEX_NONE && out.texWords[i] & DX9_TEX_PROJECTED)
+            stage.states.Set(D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
     }
     AddAnisotropy(Dx9GetFiltering(context), out.stages);
     return true;
@@ -261,22 +289,31 @@ bool IsCompatible(const Dx9Adapter& adapter, const Technique& technique) {
            technique.vertexVersion <= u16(adapter.vertexShaderVersion);
 }
 
-// Names begin with "h", "m" or "l" for the player's high, medium or low level. When none suits it, the last one that
-// the device can draw does.
+// Returns the shader level for which a technique is meant: 1 low, 2 medium, 3 high, 0 unknown.
+u32 GetTechniqueLevel(const Technique& technique) {
+    switch (technique.level) {
+        case 'h': return 3;
+        case 'm': return 2;
+        case 'l': return 1;
+        default:  return 0;
+    }
+}
+
+// Returns the index of the first technique that the device supports and that doesn't exceed the player's shader level.
+// If all of them exceed it, returns the last one that the device supports.
 size_t ChooseTechnique(const DdiDeviceContext& context, const ShaderData& data, u32 materialId) {
-    size_t last = data.techniques.size();
+    size_t lastSupported = data.techniques.size();
     for (size_t i = 0; i < data.techniques.size(); ++i) {
         if (!IsCompatible(context.adapter, data.techniques[i]))
             continue;
-        last = i;
-        char level = data.techniques[i].level;
-        u32 needed = level == 'h' ? 3 : level == 'm' ? 2 : level == 'l' ? 1 : 0;
-        if (!needed)
+        lastSupported = i;
+        const u32 level = GetTechniqueLevel(data.techniques[i]);
+        if (!level)
             LogPrintf(LOG_ERROR, "Invalid shader technique name for %u.", materialId);
-        if (context.shaderLevel >= needed)
+        if (context.shaderLevel >= level)
             return i;
     }
-    return last;
+    return lastSupported;
 }
 
 }  // namespace
@@ -292,6 +329,7 @@ std::vector<Dx9Pass> Dx9ShaderBinaryCreate(DdiDeviceContext& context, u32 materi
         LogPrintf(LOG_ERROR, "Invalid shader data for %u.", materialId);
         return {};
     }
+    // If the device rejects a technique's programs, try the next one.
     for (size_t i = ChooseTechnique(context, data, materialId); i < data.techniques.size(); ++i) {
         const Technique& technique = data.techniques[i];
         if (!IsCompatible(context.adapter, technique))

@@ -9,8 +9,8 @@
 
 namespace {
 
-// What the shader could do without, the least missed first.
-bool Reduce(Dx9ShaderKey& key) {
+// Removes the least noticeable feature from a shader. Returns false if none is left.
+bool RemoveFeature(Dx9ShaderKey& key) {
     if (key.pointLights > 0)
         --key.pointLights;
     else if (key.directionalLights > 0)
@@ -29,9 +29,9 @@ void Generate(DdiDeviceContext& context, Dx9ShaderKey key, Dx9VertexShader& out)
         stored = Dx8ProgramReadVertex(u32(key.storedProgram));
         GrIdMarkDevice(context.deviceId, GR_ID_VERTEX_PROGRAM, u32(key.storedProgram));
     }
-    while (!Dx9ShaderGenerate(key, context.boneCount, tokens, out.constants, stored ? &*stored : nullptr) ||
+    while (!Dx9ShaderGenerate(key, context.maxBones, tokens, out.constants, stored ? &*stored : nullptr) ||
            FAILED(context.device->CreateVertexShader(tokens.data(), out.shader.Out()))) {
-        if (!Reduce(key))
+        if (!RemoveFeature(key))
             return;
         LogPrintf(LOG_ERROR, "Failed to create vertex shader, reducing complexity.\n");
     }
@@ -43,18 +43,18 @@ size_t HashWords(size_t hash, const u32* words, size_t count) {
     return hash;
 }
 
-size_t HashOf(const Dx9ProgramSource& source) {
+size_t HashSource(const Dx9ProgramSource& source) {
     size_t hash = HashWords(source.code.size(), source.code.data(), source.code.size());
     for (const Dx9ProgramSource::Constant& constant : source.constants)
         hash = hash * 31 + std::hash<std::string>()(constant.name) + constant.first;
     return hash;
 }
 
-std::vector<Dx9ConstantBinding> Bind(const Dx9ProgramSource& source) {
+std::vector<Dx9ConstantBinding> CreateBindings(const Dx9ProgramSource& source) {
     std::vector<Dx9ConstantBinding> bindings;
     for (const Dx9ProgramSource::Constant& constant : source.constants) {
         u32 id = Dx9ShaderConstLookup(constant.name);
-        if (id == DX9_CONSTANTS)
+        if (id == DX9_BUILT_IN_COUNT)
             id += GrMatConstRegister(constant.name.c_str(), constant.count);
         bindings.push_back({id, constant.first, constant.count});
     }
@@ -65,34 +65,35 @@ std::vector<Dx9ConstantBinding> Bind(const Dx9ProgramSource& source) {
 }  // namespace
 
 size_t Dx9ShaderCache::Hash::operator()(const Dx9ShaderKey& key) const {
-    u32 rest =
-        key.outputs << 16 | key.directionalLights << 12 | key.pointLights << 8 | u32(key.fog) << 4 | key.wordCount;
-    size_t hash = (size_t(key.format) << 32 | rest) * 0x9E3779B97F4A7C15;
-    return HashWords(hash + u32(key.storedProgram), key.words, key.wordCount);
+    u32 packedFields =
+        key.outputs << 16 | key.directionalLights << 12 | key.pointLights << 8 | u32(key.fog) << 4 | key.texWordCount;
+    size_t hash = (size_t(key.format) << 32 | packedFields) * 0x9E3779B97F4A7C15;
+    return HashWords(hash + u32(key.storedProgram), key.texWords, key.texWordCount);
 }
 
 const Dx9VertexShader* Dx9ShaderCacheGetVertexShader(DdiDeviceContext& context, const Dx9ShaderKey& key) {
     Dx9ShaderCache& cache = context.shaderCache;
-    if (!cache.latest || !(cache.latestKey == key)) {
+    if (!cache.previousShader || !(cache.previousKey == key)) {
         auto [entry, isNew] = cache.generated.try_emplace(key);
         if (isNew)
             Generate(context, key, entry->second);
-        cache.latest = &entry->second;
-        cache.latestKey = key;
+        cache.previousShader = &entry->second;
+        cache.previousKey = key;
     }
-    return cache.latest->shader ? cache.latest : nullptr;
+    return cache.previousShader->shader ? cache.previousShader : nullptr;
 }
 
 void Dx9ShaderCacheReleaseProgram(DdiDeviceContext& context, u32 storedProgram) {
     Dx9ShaderCache& cache = context.shaderCache;
     std::erase_if(cache.generated, [&](const auto& entry) { return entry.first.storedProgram == s32(storedProgram); });
-    cache.latest = nullptr;
+    cache.previousShader = nullptr;
 }
 
 Dx9ProgramRef Dx9ShaderCacheAddProgram(DdiDeviceContext& context, Dx9ProgramSource source) {
     auto& programs = context.shaderCache.programs;
-    size_t hash = HashOf(source);
+    size_t hash = HashSource(source);
     auto [first, last] = programs.equal_range(hash);
+    // Return an equal program if there is one. Remove programs that no material uses any more.
     for (auto i = first; i != last;) {
         Dx9ProgramRef program = i->second.lock();
         if (program && program->source == source)
@@ -106,14 +107,14 @@ Dx9ProgramRef Dx9ShaderCacheAddProgram(DdiDeviceContext& context, Dx9ProgramSour
         : context.device->CreateVertexShader(source.code.data(), program->shader.Out());
     if (FAILED(result))
         return nullptr;
-    program->constants = Bind(source);
+    program->constants = CreateBindings(source);
     program->source = std::move(source);
     programs.emplace(hash, program);
     return program;
 }
 
 u32 Dx9ShaderConstLookup(std::string_view name) {
-    struct Name { std::string_view name; u32 id, count; };    // a count above 1: numbered from 0 on
+    struct Name { std::string_view name; u32 id, count; };    // if `count` isn't 1, a digit follows the name
     static constexpr Name NAMES[] = {
         {"grProjection", DX9_PROJECTION, 1}, {"grView", DX9_VIEW, 1}, {"grViewProj", DX9_VIEW_PROJ, 1},
         {"grWorld", DX9_WORLD, 1}, {"grWorldView", DX9_WORLD_VIEW, 1}, {"grWorldViewProj", DX9_WORLD_VIEW_PROJ, 1},
@@ -129,8 +130,8 @@ u32 Dx9ShaderConstLookup(std::string_view name) {
         number = u32(name.back() - '0');
         name.remove_suffix(1);
     }
-    for (const Name& known : NAMES)
-        if (known.name == name && isNumbered == (known.count > 1))
-            return known.id + number;
-    return DX9_CONSTANTS;
+    for (const Name& candidate : NAMES)
+        if (candidate.name == name && isNumbered == (candidate.count > 1))
+            return candidate.id + number;
+    return DX9_BUILT_IN_COUNT;
 }

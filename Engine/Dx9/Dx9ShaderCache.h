@@ -10,20 +10,20 @@
 
 struct DdiDeviceContext;
 
-// The shaders of a device: vertex shaders written for what a draw needs, and the programs that materials bring along,
-// shared by content.
+// The shaders of a device: generated vertex shaders, and programs from material files. Materials with equal programs
+// share them.
 
 struct Dx9VertexShader {
     DxRef<IDirect3DVertexShader9> shader;
-    std::vector<Dx9ConstantBinding> constants;    // in the order of their ids for programs
+    std::vector<Dx9ConstantBinding> constants;    // in programs, sorted by id
 };
 
-// A program of a material: a vertex or a pixel shader.
+// The content of a program in a material file, which is a vertex or pixel shader.
 struct Dx9ProgramSource {
     std::vector<u32> code;
     struct Constant {
         std::string name;
-        u16 first, count;             // registers
+        u16 first, count;                         // registers
         bool operator==(const Constant&) const = default;
     };
     std::vector<Constant> constants;
@@ -41,19 +41,22 @@ using Dx9ProgramRef = std::shared_ptr<const Dx9Program>;
 struct Dx9ShaderCache {
     struct Hash { size_t operator()(const Dx9ShaderKey& key) const; };
     std::unordered_map<Dx9ShaderKey, Dx9VertexShader, Hash> generated;
-    std::unordered_multimap<size_t, std::weak_ptr<const Dx9Program>> programs;    // by content
+    std::unordered_multimap<size_t, std::weak_ptr<const Dx9Program>> programs;    // by hash of their source
 
-    const Dx9VertexShader* latest = nullptr;      // most draws need the shader of the one before
-    Dx9ShaderKey latestKey;
+    // The result of the previous lookup. Most draws need the same shader as the previous one.
+    const Dx9VertexShader* previousShader = nullptr;
+    Dx9ShaderKey previousKey;
 };
 
-// A shader that the device refuses is made with fewer lights, at last without fog. Null when it takes none.
+// Returns the generated shader for a draw. If the device rejects it, the shader has fewer lights or, as a last resort,
+// no fog. Returns null if the device rejects all of these.
 const Dx9VertexShader* Dx9ShaderCacheGetVertexShader(DdiDeviceContext& context, const Dx9ShaderKey& key);
 
-void Dx9ShaderCacheReleaseProgram(DdiDeviceContext& context, u32 storedProgram);          // all made around it
+// Releases all generated shaders that include this stored program.
+void Dx9ShaderCacheReleaseProgram(DdiDeviceContext& context, u32 storedProgram);
 
-// Null when the device refuses the program.
+// Returns null if the device rejects the program.
 Dx9ProgramRef Dx9ShaderCacheAddProgram(DdiDeviceContext& context, Dx9ProgramSource source);
 
-// One of the constants that the back end sets, or DX9_CONSTANTS for other names.
+// Returns the Dx9Constant with this name, or DX9_BUILT_IN_COUNT if there is none.
 u32 Dx9ShaderConstLookup(std::string_view name);

@@ -1,6 +1,7 @@
 #include "Engine/Dx9/Dx9ShaderGen.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Dx9/DxTokens.h"
+#include "Host/Direct3D/D3DTypes.h"
 
 #include <algorithm>
 #include <bit>
@@ -9,16 +10,17 @@ using namespace DxToken;
 
 namespace {
 
-// The write masks of results
+// Write masks: the components of the result that an instruction sets.
 enum Mask : u32 { X = 1, Y = 2, Z = 4, W = 8, XY = 3, ZW = 12, XYZ = 7, XYZW = 15 };
 constexpr u32 IDENTITY = 0xE4, REVERSED = 0x27, W_FOR_Z = 0xF4;     // swizzles: two bits for each component
 
-// A parameter of an instruction. The shader's bytecode has the same form for registers as for what is read from them.
+// A parameter that an instruction reads: a register with a swizzle and a sign.
 struct Source {
     u32 token = 0;
 
     constexpr Source operator-() const { return {token ^ 0x1000000}; }
 };
+// A register without a swizzle, as the destination of an instruction.
 struct Register {
     u32 token = 0;
 
@@ -32,38 +34,40 @@ struct Register {
     constexpr Source operator-() const { return -Source(*this); }
     constexpr Register Row(u32 row) const { return {token + row}; }
 };
-constexpr Register Make(u32 type, u32 number) { return {0x80000000 | type << 28 | number}; }
-constexpr Register Temporary(u32 number) { return Make(0, number); }
-constexpr Register Input(u32 number) { return Make(1, number); }
-constexpr Register Constant(u32 number) { return Make(2, number); }
-constexpr Register ADDRESS = Make(3, 0), OUT_POSITION = Make(4, 0), OUT_FOG = Make(4, 1);
-constexpr Register OutColor(u32 number) { return Make(5, number); }
-constexpr Register OutCoord(u32 number) { return Make(6, number); }
+constexpr Register MakeRegister(u32 type, u32 number) { return {0x80000000 | type << 28 | number}; }
+constexpr Register Temporary(u32 number) { return MakeRegister(0, number); }
+constexpr Register Input(u32 number) { return MakeRegister(1, number); }
+constexpr Register Constant(u32 number) { return MakeRegister(2, number); }
+constexpr Register ADDRESS = MakeRegister(3, 0), OUT_POSITION = MakeRegister(4, 0), OUT_FOG = MakeRegister(4, 1);
+constexpr Register OutColor(u32 number) { return MakeRegister(5, number); }
+constexpr Register OutCoord(u32 number) { return MakeRegister(6, number); }
 
+// The inputs, as they are declared in the generated shaders.
 constexpr Register POSITION = Input(0), BLEND_INDEX = Input(1), NORMAL = Input(2), TANGENT = Input(3),
                    BINORMAL = Input(4), DIFFUSE = Input(5);
+constexpr Register TexCoord(u32 set) { return Input(7 + set); }
 
-// Literals get their registers when all is written; until then their numbers start here.
-constexpr u32 LITERAL = 512;
-constexpr u32 COLORS = 2;
-constexpr u32 REGISTERS = 96;                     // that every device has
+// Literals get their registers at the end. Until then, their register numbers start here.
+constexpr u32 FIRST_LITERAL = 512;
+constexpr u32 COLOR_COUNT = 2;
+constexpr u32 REGISTER_COUNT = 96;                // available on every device
 
 class ShaderGenState {
 public:
-    ShaderGenState(const Dx9ShaderKey& key, u32 boneCount, std::vector<u32>& tokens,
+    ShaderGenState(const Dx9ShaderKey& key, u32 maxBones, std::vector<u32>& tokens,
                    std::vector<Dx9ConstantBinding>& bindings)
-        : m_key(key), m_skinned(key.format & GR_FVF_BLEND_INDEX), m_boneCount(boneCount), m_tokens(tokens),
+        : m_key(key), m_isSkinned(key.format & GR_FVF_BLEND_INDEX), m_maxBones(maxBones), m_tokens(tokens),
           m_bindings(bindings) {}
 
     bool Run(const DxStoredProgram* stored) {
         m_tokens.assign(1, VS_1_1);
         m_bindings.clear();
-        if (m_skinned) {
-            // The index comes as a colour, a 255th for each; a little more than three registers for each bone are
-            // rounded down to three.
-            Temp t(*this);
-            Emit(MUL, t, X, BLEND_INDEX.AllZ(), Literal(768));
-            Emit(MOV, ADDRESS, X, t.AllX());
+        if (m_isSkinned) {
+            // Each bone takes three registers. The vertex contains the bone index as a colour, which means index / 255.
+            // Multiplied by 768, this is slightly more than index * 3, and the address register rounds it down.
+            Temp offset(*this);
+            Emit(MUL, offset, X, BLEND_INDEX.AllZ(), Literal(768));
+            Emit(MOV, ADDRESS, X, offset.AllX());
         }
         if (stored) {
             Link(*stored);
@@ -75,7 +79,7 @@ public:
             WriteFog(OUT_FOG);
         }
         m_tokens.push_back(END);
-        bool fits = PlaceLiterals();
+        bool fits = AssignLiteralRegisters();
         Declare();
         DefineLiterals();
         return fits;
@@ -84,16 +88,16 @@ public:
 private:
     // A temporary register that is free again at the end of the block.
     struct Temp : Register {
-        explicit Temp(ShaderGenState& generator) : Register(generator.Alloc()), owner(generator) {}
-        ~Temp() { owner.m_used &= ~(1u << (token & NUMBER)); }
+        explicit Temp(ShaderGenState& generator) : Register(generator.AllocTemporary()), owner(generator) {}
+        ~Temp() { owner.m_usedTemporaries &= ~(1u << (token & NUMBER)); }
         Temp(const Temp&) = delete;
         ShaderGenState& owner;
     };
 
-    Register Alloc() {
-        u32 number = u32(std::countr_one(m_used));
+    Register AllocTemporary() {
+        u32 number = u32(std::countr_one(m_usedTemporaries));
         ASSERT(number < 32);
-        m_used |= 1u << number;
+        m_usedTemporaries |= 1u << number;
         return Temporary(number);
     }
 
@@ -105,10 +109,10 @@ private:
                 AddParameter(source.token);
     }
     void AddParameter(u32 token) {
-        if ((token & NUMBER) >= LITERAL)
+        if ((token & NUMBER) >= FIRST_LITERAL)
             m_literalUses.push_back(u32(m_tokens.size()));
         if ((token & TYPE) == TYPE_INPUT)
-            m_inputs |= 1u << (token & NUMBER);
+            m_readInputs |= 1u << (token & NUMBER);
         m_tokens.push_back(token);
     }
 
@@ -116,216 +120,223 @@ private:
         auto found = std::find(m_literals.begin(), m_literals.end(), value);
         if (found == m_literals.end())
             found = m_literals.insert(found, value);
-        return {Constant(LITERAL + u32(found - m_literals.begin())).token};
+        return {Constant(FIRST_LITERAL + u32(found - m_literals.begin())).token};
     }
 
-    // Four literals share a register. They may not lie over the bones.
-    bool PlaceLiterals() {
+    // Assigns a register to each group of four literals. Returns false if there aren't enough registers. Literals must
+    // not overlap the bones.
+    bool AssignLiteralRegisters() {
         for (u32 use : m_literalUses) {
-            u32 index = (m_tokens[use] & NUMBER) - LITERAL;
-            m_tokens[use] = Constant(m_constants + index / 4).Swizzle(index % 4 * 0x55).token;
+            u32 index = (m_tokens[use] & NUMBER) - FIRST_LITERAL;
+            m_tokens[use] = Constant(m_nextRegister + index / 4).Swizzle(index % 4 * 0x55).token;
         }
-        u32 end = m_constants + u32(m_literals.size() + 3) / 4;
-        return m_constants <= DX9_BONE_REGISTER && end <= (m_skinned ? DX9_BONE_REGISTER : REGISTERS);
+        u32 end = m_nextRegister + u32(m_literals.size() + 3) / 4;
+        return m_nextRegister <= DX9_BONE_REGISTER && end <= (m_isSkinned ? DX9_BONE_REGISTER : REGISTER_COUNT);
     }
     void DefineLiterals() {
         std::vector<u32> definitions;
         m_literals.resize((m_literals.size() + 3) & ~size_t(3));
         for (size_t i = 0; i < m_literals.size(); i += 4) {
-            definitions.insert(definitions.end(), {DEF, Constant(m_constants + u32(i / 4)).token | XYZW << 16});
+            definitions.insert(definitions.end(), {DEF, Constant(m_nextRegister + u32(i / 4)).token | XYZW << 16});
             for (u32 k = 0; k < 4; ++k)
                 definitions.push_back(std::bit_cast<u32>(m_literals[i + k]));
         }
         m_tokens.insert(m_tokens.begin() + 1, definitions.begin(), definitions.end());
     }
 
-    Register Use(u32 id, u32 count = 1) {
+    // Returns the first register of a constant, which is assigned when the constant is first used.
+    Register UseConstant(u32 id, u32 count = 1) {
         if (!m_registers[id]) {
-            u32 first = id == DX9_BONES ? DX9_BONE_REGISTER : m_constants;
+            u32 first = id == DX9_BONES ? DX9_BONE_REGISTER : m_nextRegister;
             if (id != DX9_BONES)
-                m_constants += count;
+                m_nextRegister += count;
             m_bindings.push_back({id, u16(first), u16(count)});
             m_registers[id] = Constant(first);
         }
         return m_registers[id];
     }
 
-    // The three rows that take a vertex to the world.
-    Register World() {
-        return m_skinned ? Register{Use(DX9_BONES, 3 * m_boneCount).token | RELATIVE} : Use(DX9_WORLD, 3);
+    // Returns the first of the three registers with the matrix that transforms the vertex to the world.
+    Register WorldMatrix() {
+        return m_isSkinned ? Register{UseConstant(DX9_BONES, 3 * m_maxBones).token | RELATIVE}
+                           : UseConstant(DX9_WORLD, 3);
     }
 
-    // The inputs that the vertices have. Others that were read all the same read as zero.
+    // Declares all inputs that the vertices have, and all others that the code reads. Those read as 0.
     void Declare() {
         std::vector<u32> declarations;
-        auto declare = [&](bool present, u32 usage, u32 index, u32 input) {
-            if (present || m_inputs >> input & 1)
+        auto declare = [&](bool isPresent, u32 usage, u32 usageIndex, Register input) {
+            if (isPresent || m_readInputs >> (input.token & NUMBER) & 1)
                 declarations.insert(declarations.end(),
-                                    {DCL, 0x80000000 | usage | index << 16, Input(input).token | XYZW << 16});
+                                    {DCL, PARAMETER | usage | usageIndex << 16, input.token | XYZW << 16});
         };
         FvfWord format = m_key.format;
-        declare(true, 0, 0, 0);
-        declare(m_skinned, 2, 0, 1);
-        declare(format & (GR_FVF_NORMAL | GR_FVF_PACKED_FRAME), 3, 0, 2);
-        declare(format & (GR_FVF_TANGENT | GR_FVF_PACKED_FRAME), 6, 0, 3);
-        declare(format & (GR_FVF_BINORMAL | GR_FVF_PACKED_FRAME), 7, 0, 4);
-        declare(format & GR_FVF_DIFFUSE, 10, 0, 5);
+        declare(true, D3DDECLUSAGE_POSITION, 0, POSITION);
+        declare(m_isSkinned, D3DDECLUSAGE_BLENDINDICES, 0, BLEND_INDEX);
+        declare(format & (GR_FVF_NORMAL | GR_FVF_PACKED_FRAME), D3DDECLUSAGE_NORMAL, 0, NORMAL);
+        declare(format & (GR_FVF_TANGENT | GR_FVF_PACKED_FRAME), D3DDECLUSAGE_TANGENT, 0, TANGENT);
+        declare(format & (GR_FVF_BINORMAL | GR_FVF_PACKED_FRAME), D3DDECLUSAGE_BINORMAL, 0, BINORMAL);
+        declare(format & GR_FVF_DIFFUSE, D3DDECLUSAGE_COLOR, 0, DIFFUSE);
         for (u32 set = 0; set < GrFvfGetTexSetCount(format); ++set)
-            declare(true, 5, set, 7 + set);
+            declare(true, D3DDECLUSAGE_TEXCOORD, set, TexCoord(set));
         m_tokens.insert(m_tokens.begin() + 1, declarations.begin(), declarations.end());
     }
 
+    // Converts the vectors of a packed frame, whose components are from 0 to 1, to the range from -1 to 1.
     void UnpackFrame() {
         if (!(m_key.format & GR_FVF_PACKED_FRAME))
             return;
         for (auto [vector, input] : {std::pair(&m_tangent, TANGENT), {&m_binormal, BINORMAL}, {&m_normal, NORMAL}}) {
-            *vector = Alloc();
+            *vector = AllocTemporary();
             Emit(MAD, *vector, XYZ, input, Literal(2), Literal(-1));
         }
     }
 
     void WritePosition() {
-        bool needsDepth = std::any_of(m_key.words, m_key.words + m_key.wordCount,
-                                      [](u32 word) { return (word & DX9_TEX_VECTOR) == DX9_TEX_DEPTH; });
-        bool isFar = m_key.outputs & DX9_OUT_FAR_PLANE;
-        m_clip = needsDepth || isFar ? Alloc() : OUT_POSITION;
-        if (m_skinned)
-            Emit(M4X4, m_clip, XYZW, WorldPosition(), Use(DX9_VIEW_PROJ, 4));
+        bool needsDepth = std::any_of(m_key.texWords, m_key.texWords + m_key.texWordCount,
+                                      [](u32 texWord) { return (texWord & DX9_TEX_VECTOR) == DX9_TEX_DEPTH; });
+        bool isFarPlane = m_key.outputs & DX9_OUT_FAR_PLANE;
+        m_clip = needsDepth || isFarPlane ? AllocTemporary() : OUT_POSITION;
+        if (m_isSkinned)
+            Emit(M4X4, m_clip, XYZW, WorldPosition(), UseConstant(DX9_VIEW_PROJ, 4));
         else
-            Emit(M4X4, m_clip, XYZW, POSITION, Use(DX9_WORLD_VIEW_PROJ, 4));
-        if (needsDepth || isFar)
-            Emit(MOV, OUT_POSITION, XYZW, m_clip.Swizzle(isFar ? W_FOR_Z : IDENTITY));
+            Emit(M4X4, m_clip, XYZW, POSITION, UseConstant(DX9_WORLD_VIEW_PROJ, 4));
+        if (needsDepth || isFarPlane)
+            Emit(MOV, OUT_POSITION, XYZW, m_clip.Swizzle(isFarPlane ? W_FOR_Z : IDENTITY));
     }
 
-    // Vectors that several outputs may need; each is computed once.
+    // The following functions compute vectors that several outputs may need. Each is computed only once.
 
-    void Normalize(Register r) {
-        Emit(DP3, r, W, r, r);
-        Emit(RSQ, r, W, r.AllW());
-        Emit(MUL, r, XYZ, r, r.AllW());
+    // Scales a vector to length 1. Its w becomes 1 / the previous length.
+    void Normalize(Register vector) {
+        Emit(DP3, vector, W, vector, vector);
+        Emit(RSQ, vector, W, vector.AllW());
+        Emit(MUL, vector, XYZ, vector, vector.AllW());
     }
 
     template <typename Compute>
-    Register Once(Register& cache, Compute compute) {
-        if (!cache) {
-            Register made = Alloc();
-            compute(made);
-            cache = made;
+    Register ComputeOnce(Register& cachedResult, Compute compute) {
+        if (!cachedResult) {
+            Register result = AllocTemporary();
+            compute(result);
+            cachedResult = result;
         }
-        return cache;
+        return cachedResult;
     }
 
     Register WorldPosition() {
-        return Once(m_worldPosition, [&](Register r) {
-            Emit(M4X3, r, XYZ, POSITION, World());
-            Emit(MOV, r, W, Literal(1));
+        return ComputeOnce(m_worldPosition, [&](Register result) {
+            Emit(M4X3, result, XYZ, POSITION, WorldMatrix());
+            Emit(MOV, result, W, Literal(1));
         });
     }
     Register ViewPosition() {
-        return Once(m_viewPosition, [&](Register r) {
-            if (m_skinned)
-                Emit(M4X3, r, XYZ, WorldPosition(), Use(DX9_VIEW, 3));
+        return ComputeOnce(m_viewPosition, [&](Register result) {
+            if (m_isSkinned)
+                Emit(M4X3, result, XYZ, WorldPosition(), UseConstant(DX9_VIEW, 3));
             else
-                Emit(M4X3, r, XYZ, POSITION, Use(DX9_WORLD_VIEW, 3));
-            Emit(MOV, r, W, Literal(1));
+                Emit(M4X3, result, XYZ, POSITION, UseConstant(DX9_WORLD_VIEW, 3));
+            Emit(MOV, result, W, Literal(1));
         });
     }
     Register WorldNormal() {
-        return Once(m_worldNormal, [&](Register r) {
-            Emit(M3X3, r, XYZ, m_normal, World());
-            Normalize(r);
+        return ComputeOnce(m_worldNormal, [&](Register result) {
+            Emit(M3X3, result, XYZ, m_normal, WorldMatrix());
+            Normalize(result);
         });
     }
     Register ViewNormal() {
-        return Once(m_viewNormal, [&](Register r) {
-            if (m_skinned)
-                Emit(M3X3, r, XYZ, WorldNormal(), Use(DX9_VIEW, 3));
+        return ComputeOnce(m_viewNormal, [&](Register result) {
+            if (m_isSkinned)
+                Emit(M3X3, result, XYZ, WorldNormal(), UseConstant(DX9_VIEW, 3));
             else
-                Emit(M3X3, r, XYZ, m_normal, Use(DX9_WORLD_VIEW, 3));
-            Normalize(r);
+                Emit(M3X3, result, XYZ, m_normal, UseConstant(DX9_WORLD_VIEW, 3));
+            Normalize(result);
         });
     }
     Register TangentNormal() {
-        return Once(m_tangentNormal, [&](Register r) {
-            Emit(MOV, r, XY, Literal(0));
-            Emit(MOV, r, ZW, Literal(1));
+        return ComputeOnce(m_tangentNormal, [&](Register result) {
+            Emit(MOV, result, XY, Literal(0));
+            Emit(MOV, result, ZW, Literal(1));
         });
     }
-    Register WorldEye() {                         // from the vertex to the eye
-        return Once(m_worldEye, [&](Register r) {
-            Emit(ADD, r, XYZ, Use(DX9_CAMERA_POSITION), -WorldPosition());
-            Normalize(r);
+    Register CameraDirection() {                  // from the vertex to the camera, in the world
+        return ComputeOnce(m_cameraDirection, [&](Register result) {
+            Emit(ADD, result, XYZ, UseConstant(DX9_CAMERA_POSITION), -WorldPosition());
+            Normalize(result);
         });
     }
-    Register WorldHalf() {                        // between eye and light
-        return Once(m_worldHalf, [&](Register r) {
-            Emit(ADD, r, XYZ, WorldEye(), -Use(DX9_LIGHT_DIR_DIR));
-            Normalize(r);
+    Register HalfVector() {                       // between the directions to the camera and to the light
+        return ComputeOnce(m_halfVector, [&](Register result) {
+            Emit(ADD, result, XYZ, CameraDirection(), -UseConstant(DX9_LIGHT_DIR_DIR));
+            Normalize(result);
         });
     }
 
-    // The world matrix only turns and scales evenly, so its transpose leads back.
-    void ToObject(Register result, Register vector) {
-        Register world = World();
+    // Transforms a vector from the world to the object. The transposed world matrix does this, because the matrix only
+    // rotates and scales uniformly.
+    void WorldToObject(Register result, Register vector) {
+        Register world = WorldMatrix();
         Emit(MUL, result, XYZW, vector.AllX(), world);
         Emit(MAD, result, XYZW, vector.AllY(), world.Row(1), result);
         Emit(MAD, result, XYZW, vector.AllZ(), world.Row(2), result);
     }
-    void ToTangent(Register result, Register worldVector, bool negate) {
+    void WorldToTangent(Register result, Register worldVector, bool isNegated) {
         Temp object(*this);
-        ToObject(object, worldVector);
-        Source source = negate ? -object : Source(object);
+        WorldToObject(object, worldVector);
+        Source source = isNegated ? -object : Source(object);
         Emit(DP3, result, X, m_tangent, source);
         Emit(DP3, result, Y, m_binormal, source);
         Emit(DP3, result, Z, m_normal, source);
         Normalize(result);
     }
 
-    // The diffuse light of the vertex.
+    // The vertex colours, which are the sum of all lights.
 
     void WriteColors() {
         u32 outputs = m_key.outputs;
-        bool first = outputs & (DX9_OUT_COLOR | DX9_OUT_ALL_AND_SHADE);
-        bool second = outputs & (DX9_OUT_SECOND_COLOR | DX9_OUT_ALL_AND_SHADE);
-        if (!first && !second)
+        bool hasFirst = outputs & (DX9_OUT_COLOR | DX9_OUT_ALL_AND_SHADE);
+        bool hasSecond = outputs & (DX9_OUT_SECOND_COLOR | DX9_OUT_ALL_AND_SHADE);
+        if (!hasFirst && !hasSecond)
             return;
         bool hasNormal = m_key.format & (GR_FVF_NORMAL | GR_FVF_PACKED_FRAME);
         if (m_key.format & GR_FVF_DIFFUSE || !hasNormal) {
             Source color = m_key.format & GR_FVF_DIFFUSE ? Source(DIFFUSE) : Literal(1);
-            if (first)
+            if (hasFirst)
                 Emit(MOV, OutColor(0), XYZW, color);
-            if (second)
+            if (hasSecond)
                 Emit(MOV, OutColor(1), XYZW, color);
             return;
         }
         if (outputs & DX9_OUT_ALL_AND_SHADE)
             return WriteAllAndShade();
         if (outputs & DX9_OUT_VIEW_ANGLE) {
-            m_viewAngle = Alloc();
-            Emit(DP3, m_viewAngle, X, WorldEye(), WorldNormal());
+            m_viewAngle = AllocTemporary();
+            Emit(DP3, m_viewAngle, X, CameraDirection(), WorldNormal());
         }
 
-        // The second colour, where there is one, takes the ambient and every light but the first.
-        Temp sum(*this), rest(*this);
-        Register base = second ? rest : sum;
-        if (first && second)
-            Emit(MOV, sum, XYZW, Literal(0));
-        Emit(MOV, base, XYZW, Use(DX9_LIGHT_AMBIENT));
-        for (u32 i = first ? 0 : 1; i < m_key.directionalLights; ++i)
-            AddDirectional(i, i == 0 ? sum : base);
+        // The second colour, if there is one, has the ambient light and all lights except the first directional light.
+        Temp firstColor(*this), secondColor(*this);
+        Register otherLights = hasSecond ? secondColor : firstColor;
+        if (hasFirst && hasSecond)
+            Emit(MOV, firstColor, XYZW, Literal(0));
+        Emit(MOV, otherLights, XYZW, UseConstant(DX9_LIGHT_AMBIENT));
+        for (u32 i = hasFirst ? 0 : 1; i < m_key.directionalLights; ++i)
+            AddDirectional(i, i == 0 ? firstColor : otherLights);
         for (u32 i = 0; i < m_key.pointLights; ++i)
-            AddPoint(i, base);
-        if (first)
-            WriteFirstColor(sum, rest, second);
-        if (second) {
-            Scale(OutColor(1), XYZ, rest);
+            AddPoint(i, otherLights);
+        if (hasFirst)
+            WriteFirstColor(firstColor, secondColor, hasSecond);
+        if (hasSecond) {
+            WriteScaled(OutColor(1), XYZ, secondColor);
             Emit(MOV, OutColor(1), W, Literal(1));
         }
     }
 
+    // The second colour has the ambient light and the point lights. The first one has the directional lights as well.
     void WriteAllAndShade() {
         Temp sum(*this);
-        Emit(MOV, sum, XYZ, Use(DX9_LIGHT_AMBIENT));
+        Emit(MOV, sum, XYZ, UseConstant(DX9_LIGHT_AMBIENT));
         Emit(MOV, sum, W, Literal(1));
         for (u32 i = 0; i < m_key.pointLights; ++i)
             AddPoint(i, sum);
@@ -335,28 +346,31 @@ private:
         Emit(MOV, OutColor(0), XYZW, sum);
     }
 
-    void Scale(Register result, Mask mask, Source color) {
+    // Writes a colour, or half of it if the material requires it.
+    void WriteScaled(Register result, Mask mask, Source color) {
         if (m_key.outputs & DX9_OUT_HALVE)
             Emit(MUL, result, mask, color, Literal(0.5f));
         else
             Emit(MOV, result, mask, color);
     }
 
-    void WriteFirstColor(Register sum, Register rest, bool second) {
-        if (!second) {
-            Scale(OutColor(0), XYZ, sum);
+    void WriteFirstColor(Register firstColor, Register secondColor, bool hasSecond) {
+        if (!hasSecond) {
+            WriteScaled(OutColor(0), XYZ, firstColor);
             Emit(MOV, OutColor(0), W, Literal(1));
         } else if (m_key.directionalLights + m_key.pointLights == 1) {
-            Scale(OutColor(0), XYZW, sum);
+            WriteScaled(OutColor(0), XYZW, firstColor);
         } else {
-            // Lights that take light away must not end at the second colour's black.
-            Temp below(*this);
-            Emit(MIN, below, XYZW, rest, Literal(0));
-            Emit(ADD, below, XYZW, sum, below);
-            Scale(OutColor(0), XYZW, below);
+            // Lights can be negative. If the second colour is below 0, the device will clamp it, so subtract the
+            // difference here.
+            Temp color(*this);
+            Emit(MIN, color, XYZW, secondColor, Literal(0));
+            Emit(ADD, color, XYZW, firstColor, color);
+            WriteScaled(OutColor(0), XYZW, color);
         }
     }
 
+    // Multiplies the light by the view angle if the material requires it. Otherwise, only removes negative light.
     void LimitLight(Register light, Mask mask, Source value) {
         if (m_viewAngle)
             Emit(MUL, light, mask, value, m_viewAngle.AllX());
@@ -366,96 +380,99 @@ private:
 
     void AddDirectional(u32 i, Register sum) {
         Temp light(*this);
-        Emit(DP3, light, X, WorldNormal(), -Use(DX9_LIGHT_DIR_DIR + i));
+        Emit(DP3, light, X, WorldNormal(), -UseConstant(DX9_LIGHT_DIR_DIR + i));
         if (m_key.outputs & DX9_OUT_WRAP) {
             Emit(MAD, light, X, light.AllX(), Literal(0.5f), Literal(0.5f));
             Emit(MUL, light, X, light.AllX(), light.AllX());
         }
         LimitLight(light, X, light.AllX());
-        Emit(MAD, sum, XYZW, light.AllX(), Use(DX9_LIGHT_DIR_DIFFUSE + i), sum);
+        Emit(MAD, sum, XYZW, light.AllX(), UseConstant(DX9_LIGHT_DIR_DIFFUSE + i), sum);
     }
 
     void AddPoint(u32 i, Register sum) {
-        Register position = Use(DX9_LIGHT_PT_POS + i), color = Use(DX9_LIGHT_PT_DIFFUSE + i);
-        Temp way(*this), light(*this), inside(*this);
-        Emit(ADD, way, XYZW, position, -WorldPosition());
-        Normalize(way);
-        Emit(DP3, light, XYZW, WorldNormal(), way);
+        Register position = UseConstant(DX9_LIGHT_PT_POS + i), color = UseConstant(DX9_LIGHT_PT_DIFFUSE + i);
+        Temp toLight(*this), light(*this), isInRange(*this);
+        Emit(ADD, toLight, XYZW, position, -WorldPosition());
+        Normalize(toLight);
+        Emit(DP3, light, XYZW, WorldNormal(), toLight);
         LimitLight(light, XYZW, light);
-        Emit(MUL, light, XYZW, light, way.AllW());            // fades with the distance, ...
-        Emit(RCP, way, W, way.AllW());
+        Emit(MUL, light, XYZW, light, toLight.AllW());        // decreases with the distance
+        Emit(RCP, toLight, W, toLight.AllW());
         Emit(MUL, light, XYZW, light, position.AllW());
-        Emit(SLT, inside, X, way.AllW(), color.AllW());       // and ends at the range
-        Emit(MUL, light, XYZW, light, inside.AllX());
+        Emit(SLT, isInRange, X, toLight.AllW(), color.AllW());    // and is 0 beyond the range
+        Emit(MUL, light, XYZW, light, isInRange.AllX());
         Emit(MAD, sum, XYZW, light, color, sum);
     }
 
     // Texture coordinates
 
     void WriteCoords() {
-        u32 coord = 0, color = 0;
-        for (u32 i = 0; i < m_key.wordCount; ++i) {
-            u32 word = m_key.words[i];
-            if (word == DX9_TEX_NONE) {
+        u32 coordIndex = 0, colorIndex = 0;
+        for (u32 i = 0; i < m_key.texWordCount; ++i) {
+            u32 texWord = m_key.texWords[i];
+            if (texWord == DX9_TEX_NONE) {
                 Emit(MOV, OutCoord(i), XY, Literal(0));
-                ++coord;
+                ++coordIndex;
             } else {
-                bool toColor = word & DX9_TEX_TO_COLOR;
-                if (!toColor || color < COLORS)
-                    WriteCoord(i, word, toColor ? OutColor(color++) : OutCoord(coord++));
+                bool toColor = texWord & DX9_TEX_TO_COLOR;
+                if (!toColor || colorIndex < COLOR_COUNT)
+                    WriteCoord(i, texWord, toColor ? OutColor(colorIndex++) : OutCoord(coordIndex++));
             }
         }
     }
 
-    void WriteCoord(u32 stage, u32 word, Register result) {
-        u32 source = word & DX9_TEX_SOURCE;
-        bool toColor = word & DX9_TEX_TO_COLOR;
-        if (source < 8 && source >= GrFvfGetTexSetCount(m_key.format)) {
+    void WriteCoord(u32 stage, u32 texWord, Register result) {
+        u32 source = texWord & DX9_TEX_SOURCE;
+        bool toColor = texWord & DX9_TEX_TO_COLOR;
+        const bool isFromVertex = source < DX9_TEX_EYE;
+        if (isFromVertex && source >= GrFvfGetTexSetCount(m_key.format)) {
             Emit(MOV, result, toColor ? XYZW : XY, Literal(0));
             return;
         }
-        Temp made(*this);
-        bool three = word & DX9_TEX_THREE;
-        Source value = source < 8 ? Source(Input(7 + source)) : Vector(word & DX9_TEX_VECTOR, made, three);
+        Temp computed(*this);
+        bool hasThree = texWord & DX9_TEX_THREE;
+        Source value =
+            isFromVertex ? Source(TexCoord(source)) : GetVector(texWord & DX9_TEX_VECTOR, computed, hasThree);
 
-        if (word & DX9_TEX_REFLECTED) {
-            Register normal = Normal(word & DX9_TEX_SPACE);
-            Temp twice(*this);
-            Emit(DP3, twice, XYZW, -value, normal);
-            Emit(ADD, twice, XYZW, twice, twice);
-            Emit(MAD, made, XYZ, -twice, normal, -value);
-            value = made;
+        if (texWord & DX9_TEX_REFLECTED) {
+            Register normal = GetNormal(texWord & DX9_TEX_SPACE);
+            Temp doubled(*this);
+            Emit(DP3, doubled, XYZW, -value, normal);
+            Emit(ADD, doubled, XYZW, doubled, doubled);
+            Emit(MAD, computed, XYZ, -doubled, normal, -value);
+            value = computed;
         }
-        if (word & DX9_TEX_SCREEN) {
+        if (texWord & DX9_TEX_SCREEN) {
             Temp screen(*this);
             Emit(MOV, screen, XYZW, value);
-            Emit(MAD, made, X, screen.AllX(), Literal(0.5f), Literal(0.5f));
-            Emit(MAD, made, Y, -screen.AllY(), Literal(0.5f), Literal(0.5f));
-            value = made;
-            three = false;
+            Emit(MAD, computed, X, screen.AllX(), Literal(0.5f), Literal(0.5f));
+            Emit(MAD, computed, Y, -screen.AllY(), Literal(0.5f), Literal(0.5f));
+            value = computed;
+            hasThree = false;
         }
-        if (word & (DX9_TEX_TRANSFORM_2D | DX9_TEX_TRANSFORM_3D)) {
-            Register matrix = Use(DX9_TEX_TRANS + stage, 3);
-            Temp in(*this);
-            bool flat = word & DX9_TEX_TRANSFORM_2D;
-            Emit(MOV, in, flat ? XY : XYZ, value);
-            Emit(MOV, in, flat ? ZW : W, Literal(1));
-            three = three && !flat;
-            Emit(DP4, made, X, in, matrix);
-            Emit(DP4, made, Y, in, matrix.Row(1));
-            if (three || word & DX9_TEX_PROJECTED)
-                Emit(DP4, made, ZW, in, matrix.Row(2));
-            value = made;
+        if (texWord & (DX9_TEX_TRANSFORM_2D | DX9_TEX_TRANSFORM_3D)) {
+            Register matrix = UseConstant(DX9_TEX_TRANS + stage, 3);
+            Temp input(*this);
+            bool isFlat = texWord & DX9_TEX_TRANSFORM_2D;
+            Emit(MOV, input, isFlat ? XY : XYZ, value);
+            Emit(MOV, input, isFlat ? ZW : W, Literal(1));
+            hasThree = hasThree && !isFlat;
+            Emit(DP4, computed, X, input, matrix);
+            Emit(DP4, computed, Y, input, matrix.Row(1));
+            if (hasThree || texWord & DX9_TEX_PROJECTED)
+                Emit(DP4, computed, ZW, input, matrix.Row(2));
+            value = computed;
         }
         if (toColor) {
-            Source swizzled = word & DX9_TEX_REVERSED ? Source{(value.token & ~0xFF0000u) | REVERSED << 16} : value;
+            Source swizzled = texWord & DX9_TEX_REVERSED ? Source{(value.token & ~0xFF0000u) | REVERSED << 16} : value;
             Emit(MAD, result, XYZW, swizzled, Literal(0.5f), Literal(0.5f));
         } else {
-            Emit(MOV, result, word & DX9_TEX_PROJECTED ? XYZW : three ? XYZ : XY, value);
+            Mask mask = hasThree ? XYZ : XY;
+            Emit(MOV, result, texWord & DX9_TEX_PROJECTED ? XYZW : mask, value);
         }
     }
 
-    Register Normal(u32 space) {
+    Register GetNormal(u32 space) {
         switch (space) {
             case DX9_TEX_TANGENT_SPACE: return TangentNormal();
             case DX9_TEX_VIEW_SPACE:    return ViewNormal();
@@ -464,44 +481,46 @@ private:
         }
     }
 
-    Source Vector(u32 vector, Register made, bool& three) {
+    // Returns the vector that a texture coordinate is made from. It may be computed in the register `computed`. Sets
+    // `hasThree` if all three components are significant.
+    Source GetVector(u32 vector, Register computed, bool& hasThree) {
         u32 source = vector & DX9_TEX_SOURCE, space = vector & DX9_TEX_SPACE;
-        three = three || source == DX9_TEX_HALF || source == DX9_TEX_LIGHT ||
-                (source == DX9_TEX_EYE && space == DX9_TEX_TANGENT_SPACE);
+        hasThree = hasThree || source == DX9_TEX_HALF || source == DX9_TEX_LIGHT ||
+                   (source == DX9_TEX_EYE && space == DX9_TEX_TANGENT_SPACE);
         switch (vector) {
             case DX9_TEX_EYE | DX9_TEX_TANGENT_SPACE:
-                ToTangent(made, WorldEye(), true);            // from the eye
-                return made;
+                WorldToTangent(computed, CameraDirection(), true);    // from the camera to the vertex
+                return computed;
             case DX9_TEX_EYE | DX9_TEX_VIEW_SPACE:
-                Emit(DP3, made, W, ViewPosition(), ViewPosition());
-                Emit(RSQ, made, W, made.AllW());
-                Emit(MUL, made, XYZ, -ViewPosition(), made.AllW());
-                return made;
+                Emit(DP3, computed, W, ViewPosition(), ViewPosition());
+                Emit(RSQ, computed, W, computed.AllW());
+                Emit(MUL, computed, XYZ, -ViewPosition(), computed.AllW());
+                return computed;
             case DX9_TEX_EYE | DX9_TEX_WORLD_SPACE:
-                return WorldEye();
+                return CameraDirection();
             case DX9_TEX_HALF | DX9_TEX_TANGENT_SPACE:
-                ToTangent(made, WorldHalf(), false);
-                return made;
+                WorldToTangent(computed, HalfVector(), false);
+                return computed;
             case DX9_TEX_HALF | DX9_TEX_VIEW_SPACE:
-                Emit(M3X3, made, XYZ, WorldHalf(), Use(DX9_VIEW, 3));
-                return made;
+                Emit(M3X3, computed, XYZ, HalfVector(), UseConstant(DX9_VIEW, 3));
+                return computed;
             case DX9_TEX_HALF | DX9_TEX_WORLD_SPACE:
-                return WorldHalf();
+                return HalfVector();
             case DX9_TEX_LIGHT: {
                 Temp light(*this);
-                Emit(MOV, light, XYZW, -Use(DX9_LIGHT_DIR_DIR));
-                ToObject(made, light);
-                return made;
+                Emit(MOV, light, XYZW, -UseConstant(DX9_LIGHT_DIR_DIR));
+                WorldToObject(computed, light);
+                return computed;
             }
             case DX9_TEX_LIGHT | DX9_TEX_TANGENT_SPACE: {
                 Temp light(*this);
-                Emit(MOV, light, XYZW, -Use(DX9_LIGHT_DIR_DIR));
-                ToTangent(made, light, false);
-                return made;
+                Emit(MOV, light, XYZW, -UseConstant(DX9_LIGHT_DIR_DIR));
+                WorldToTangent(computed, light, false);
+                return computed;
             }
             case DX9_TEX_LIGHT | DX9_TEX_WORLD_SPACE:
-                Emit(MOV, made, XYZW, -Use(DX9_LIGHT_DIR_DIR));
-                return made;
+                Emit(MOV, computed, XYZW, -UseConstant(DX9_LIGHT_DIR_DIR));
+                return computed;
             case DX9_TEX_POSITION:
             case DX9_TEX_POSITION | DX9_TEX_TANGENT_SPACE:
                 return POSITION;
@@ -513,11 +532,11 @@ private:
             case DX9_TEX_NORMAL | DX9_TEX_TANGENT_SPACE:
             case DX9_TEX_NORMAL | DX9_TEX_VIEW_SPACE:
             case DX9_TEX_NORMAL | DX9_TEX_WORLD_SPACE:
-                return Normal(space);
+                return GetNormal(space);
             case DX9_TEX_DEPTH:
-                Emit(RCP, made, Y, m_clip.AllW());
-                Emit(MUL, made, X, m_clip.AllZ(), made.AllY());
-                return made;
+                Emit(RCP, computed, Y, m_clip.AllW());
+                Emit(MUL, computed, X, m_clip.AllZ(), computed.AllY());
+                return computed;
             default:
                 LogPrintf(LOG_ERROR, "Unhandled vector / space combination %u, %u.", source, space >> 4);
                 return Literal(0);
@@ -527,50 +546,50 @@ private:
     void WriteFog(Register result) {
         if (m_key.fog == Dx9Fog::None)
             return;
-        Temp t(*this);
-        Register view = m_viewPosition;
-        if (!view) {
-            Register matrix = m_skinned ? Use(DX9_VIEW, 3) : Use(DX9_WORLD_VIEW, 3);
-            Emit(DP4, t, Z, m_skinned ? WorldPosition() : POSITION, matrix.Row(2));
-            view = t;
+        Temp temporary(*this);
+        Register viewPosition = m_viewPosition;
+        if (!viewPosition) {
+            Register matrix = m_isSkinned ? UseConstant(DX9_VIEW, 3) : UseConstant(DX9_WORLD_VIEW, 3);
+            Emit(DP4, temporary, Z, m_isSkinned ? WorldPosition() : POSITION, matrix.Row(2));
+            viewPosition = temporary;
         }
-        Register params = Use(DX9_HAZE_PARAMS);
+        Register fogParams = UseConstant(DX9_HAZE_PARAMS);
         if (m_key.fog == Dx9Fog::Plain) {
-            Emit(MAD, result, XYZW, -view.AllZ(), params.AllZ(), params.AllW());
+            Emit(MAD, result, XYZW, -viewPosition.AllZ(), fogParams.AllZ(), fogParams.AllW());
             return;
         }
-        // Haze lies over the ground and thins out with height, but never hides more than fog does.
+        // Haze lies above the ground and gets thinner with height. It never hides more than fog does.
         Temp haze(*this);
-        Register height = Use(DX9_HAZE_HEIGHT);
-        Emit(MAD, haze, X, -view.AllZ(), params.AllZ(), params.AllW());
-        Emit(MAD, haze, Y, -WorldPosition().AllZ(), height.AllZ(), height.AllW());
+        Register heightParams = UseConstant(DX9_HAZE_HEIGHT);
+        Emit(MAD, haze, X, -viewPosition.AllZ(), fogParams.AllZ(), fogParams.AllW());
+        Emit(MAD, haze, Y, -WorldPosition().AllZ(), heightParams.AllZ(), heightParams.AllW());
         Emit(MOV, haze, W, Literal(1));
-        Emit(MAD, haze, Z, -view.AllZ(), height.AllY(), haze.AllW());
+        Emit(MAD, haze, Z, -viewPosition.AllZ(), heightParams.AllY(), haze.AllW());
         Emit(MIN, haze, X, haze.AllX(), haze.AllY());
         Emit(MAX, result, XYZW, haze.AllX(), haze.AllZ());
     }
 
     // Stored programs
 
-    Register Place(const DxStoredProgram::Constant& constant) {
-        if (constant.id < DX9_CONSTANTS)
-            return Use(constant.id, constant.rows).Row(constant.row);
-        const Register place = Constant(m_constants);
+    Register AssignRegister(const DxStoredProgram::Constant& constant) {
+        if (constant.id < DX9_BUILT_IN_COUNT)
+            return UseConstant(constant.id, constant.rows).Row(constant.row);
+        const Register newRegister = Constant(m_nextRegister);
         if (constant.id == DxStoredProgram::LITERAL) {
-            m_tokens.insert(m_tokens.end(), {DEF, place.token | WRITE_MASK});
+            m_tokens.insert(m_tokens.end(), {DEF, newRegister.token | WRITE_MASK});
             for (f32 value : constant.values)
                 m_tokens.push_back(std::bit_cast<u32>(value));
         } else {
-            m_bindings.push_back({constant.id, u16(m_constants), 1});
+            m_bindings.push_back({constant.id, u16(m_nextRegister), 1});
         }
-        ++m_constants;
-        return place;
+        ++m_nextRegister;
+        return newRegister;
     }
 
-    // Nothing outlives a macro: the program may write to any temporary.
-    void Expand(u32 macro, u32 temporaries, Register result) {
-        m_used = temporaries;
-        m_worldPosition = m_viewPosition = m_worldNormal = m_viewNormal = m_worldEye = {};
+    // Vectors from earlier macros can't be reused, because the program may have overwritten their registers.
+    void ExpandMacro(u32 macro, u32 temporaries, Register result) {
+        m_usedTemporaries = temporaries;
+        m_worldPosition = m_viewPosition = m_worldNormal = m_viewNormal = m_cameraDirection = {};
         if (macro == DxStoredProgram::COORDINATES || macro == DxStoredProgram::WORLD_NORMAL)
             UnpackFrame();
         if (macro == DxStoredProgram::FOG)
@@ -582,57 +601,61 @@ private:
     }
 
     void Link(const DxStoredProgram& program) {
-        constexpr u32 storedBlendIndex = 2, storedNormal = 3;         // one more than here
+        constexpr u32 storedBlendIndex = 2, storedNormal = 3;         // higher by 1 than in generated shaders
         std::vector<Register> constants;
         for (const DxStoredProgram::Constant& constant : program.constants)
-            constants.push_back(Place(constant));
-        size_t at = 0;
-        const auto next = [&] {
-            ASSERT(at < program.code.size());
-            return program.code[at++];
+            constants.push_back(AssignRegister(constant));
+        size_t position = 0;
+        const auto readToken = [&] {
+            ASSERT(position < program.code.size());
+            return program.code[position++];
         };
-        while (at < program.code.size()) {
-            const u32 token = next(), number = token & NUMBER;
+        while (position < program.code.size()) {
+            const u32 token = readToken(), number = token & NUMBER;
             if (token >= DxStoredProgram::FOG && token <= DxStoredProgram::WORLD_NORMAL) {
-                const u32 temporaries = next();
-                Expand(token, temporaries, {token == DxStoredProgram::COORDINATES ? 0 : next() & ~WRITE_MASK});
+                const u32 temporaries = readToken();
+                const u32 result = token == DxStoredProgram::COORDINATES ? 0 : readToken() & ~WRITE_MASK;
+                ExpandMacro(token, temporaries, {result});
             } else if (!(token & PARAMETER)) {
                 ASSERT(token != DEF);
-                at += DataWords(token);
+                position += CountDataTokens(token);
                 if ((token & 0xFFFF) != COMMENT)
                     m_tokens.push_back(token);
             } else if ((token & TYPE) == TYPE_CONSTANT) {
                 ASSERT(number < constants.size());
                 AddParameter((token & ~NUMBER) | (constants[number].token & NUMBER));
             } else {
-                const bool isInput = (token & TYPE) == TYPE_INPUT;
-                AddParameter(token - (isInput && (number == storedBlendIndex || number == storedNormal)));
+                const bool isHigher =
+                    (token & TYPE) == TYPE_INPUT && (number == storedBlendIndex || number == storedNormal);
+                AddParameter(isHigher ? token - 1 : token);
             }
         }
     }
 
     const Dx9ShaderKey& m_key;
-    const bool m_skinned;
-    const u32  m_boneCount;
+    const bool m_isSkinned;
+    const u32  m_maxBones;
     std::vector<u32>& m_tokens;
     std::vector<Dx9ConstantBinding>& m_bindings;
 
-    Register m_registers[DX9_CONSTANTS];
-    u32 m_constants = 0;                          // registers given away
+    // By Dx9Constant: the first register, or 0 if the constant isn't used.
+    Register m_registers[DX9_BUILT_IN_COUNT];
+    u32 m_nextRegister = 0;                       // the first free constant register
     std::vector<f32> m_literals;
-    std::vector<u32> m_literalUses;               // places in the tokens
-    u32 m_used = 0;                               // bit n: temporary n
-    u32 m_inputs = 0;                             // bit n: input n is read
+    std::vector<u32> m_literalUses;               // indices in m_tokens
+    u32 m_usedTemporaries = 0;                    // bit n: temporary n
+    u32 m_readInputs = 0;                         // bit n: input n is read
 
     Register m_normal = NORMAL, m_tangent = TANGENT, m_binormal = BINORMAL;
     Register m_clip, m_viewAngle;
-    Register m_worldPosition, m_viewPosition, m_worldNormal, m_viewNormal, m_tangentNormal, m_worldEye, m_worldHalf;
+    Register m_worldPosition, m_viewPosition, m_worldNormal, m_viewNormal, m_tangentNormal, m_cameraDirection,
+        m_halfVector;
 };
 
 }  // namespace
 
-bool Dx9ShaderGenerate(const Dx9ShaderKey& key, u32 boneCount, std::vector<u32>& tokens,
+bool Dx9ShaderGenerate(const Dx9ShaderKey& key, u32 maxBones, std::vector<u32>& tokens,
                        std::vector<Dx9ConstantBinding>& bindings, const DxStoredProgram* stored) {
-    ASSERT(key.wordCount <= DX9_TEX_WORDS);
-    return ShaderGenState(key, boneCount, tokens, bindings).Run(stored);
+    ASSERT(key.texWordCount <= DX9_MAX_TEX_WORDS);
+    return ShaderGenState(key, maxBones, tokens, bindings).Run(stored);
 }

@@ -11,7 +11,7 @@ constexpr Default RENDER_DEFAULTS[] = {
     {D3DRS_ALPHAFUNC, D3DCMP_ALWAYS}, {D3DRS_ALPHABLENDENABLE, 0}, {D3DRS_STENCILPASS, D3DSTENCILOP_KEEP},
     {D3DRS_STENCILFUNC, D3DCMP_ALWAYS},
 };
-constexpr Default STAGE_DEFAULTS[] = {            // of the stages above 0; see below for the first
+constexpr Default STAGE_DEFAULTS[] = {            // except for the first stage, see below
     {D3DTSS_COLOROP, D3DTOP_DISABLE}, {D3DTSS_COLORARG1, D3DTA_TEXTURE}, {D3DTSS_COLORARG2, D3DTA_CURRENT},
     {D3DTSS_ALPHAOP, D3DTOP_DISABLE}, {D3DTSS_ALPHAARG1, D3DTA_TEXTURE}, {D3DTSS_ALPHAARG2, D3DTA_CURRENT},
     {D3DTSS_BUMPENVMAT00, 0}, {D3DTSS_BUMPENVMAT01, 0}, {D3DTSS_BUMPENVMAT10, 0}, {D3DTSS_BUMPENVMAT11, 0},
@@ -38,68 +38,73 @@ struct Defaults {
     }
 };
 
-constexpr Defaults FirstStage() {
-    Defaults first(STAGE_DEFAULTS);
-    first.Set(D3DTSS_COLOROP, D3DTOP_MODULATE);
-    first.Set(D3DTSS_ALPHAOP, D3DTOP_SELECTARG1);
-    return first;
+constexpr Defaults MakeFirstStageDefaults() {
+    Defaults defaults(STAGE_DEFAULTS);
+    defaults.Set(D3DTSS_COLOROP, D3DTOP_MODULATE);
+    defaults.Set(D3DTSS_ALPHAOP, D3DTOP_SELECTARG1);
+    return defaults;
 }
 
-constexpr Defaults s_render(RENDER_DEFAULTS), s_stage(STAGE_DEFAULTS), s_firstStage = FirstStage(),
-                   s_sampler(SAMPLER_DEFAULTS);
+constexpr Defaults s_renderDefaults(RENDER_DEFAULTS),
+    s_stageDefaults(STAGE_DEFAULTS), s_firstStageDefaults = MakeFirstStageDefaults(),
+                                     s_samplerDefaults(SAMPLER_DEFAULTS);
 
-// Calls visit(state) for each bit, the lowest first.
+// Calls `visit(state)` for each bit in the mask, starting with the lowest.
 template <typename Visit>
 void ForEachState(u64 mask, Visit visit) {
     for (; mask; mask &= mask - 1)
         visit(u32(std::countr_zero(mask)));
 }
 
+// Sends the states in the set to the device, and the defaults of all other states that aren't at their defaults.
 template <typename Send>
 void Apply(Dx9StateCache& cache, const Defaults& defaults, const Dx9StateSet& states, Send send) {
     ASSERT(!((cache.mask | states.mask) & ~defaults.mask) && u32(std::popcount(states.mask)) == states.values.size());
     ForEachState(cache.mask & ~states.mask, [&](u32 state) { Dx9DevCheck(send(state, defaults.values[state])); });
-    const u32* value = states.values.data();
+    const u32* nextValue = states.values.data();
     ForEachState(states.mask, [&](u32 state) {
-        u32 held = cache.mask >> state & 1 ? cache.values[state] : defaults.values[state];
-        if (held != *value)
-            Dx9DevCheck(send(state, *value));
-        cache.values[state] = *value++;
+        const u32 value = *nextValue++;
+        const u32 current = cache.mask >> state & 1 ? cache.values[state] : defaults.values[state];
+        if (value != current)
+            Dx9DevCheck(send(state, value));
+        cache.values[state] = value;
     });
     cache.mask = states.mask;
 }
 
 }  // namespace
 
-void Dx9StateSet::Add(u32 state, u32 value) {
+void Dx9StateSet::Set(u32 state, u32 value) {
     u64 bit = u64(1) << state;
-    auto at = values.begin() + std::popcount(mask & (bit - 1));
+    auto position = values.begin() + std::popcount(mask & (bit - 1));
     if (mask & bit)
-        *at = value;
+        *position = value;
     else
-        values.insert(at, value);
+        values.insert(position, value);
     mask |= bit;
 }
 
-bool Dx9StateHasDefault(Dx9StateKind kind, u32 state) {
-    const Defaults& defaults = kind == Dx9StateKind::Render  ? s_render
-                               : kind == Dx9StateKind::Stage ? s_stage
-                                                             : s_sampler;
-    return state < 64 && defaults.mask >> state & 1;
+bool Dx9StateHasDefault(Dx9StateType type, u32 state) {
+    u64 mask = s_samplerDefaults.mask;
+    if (type == Dx9StateType::Render)
+        mask = s_renderDefaults.mask;
+    else if (type == Dx9StateType::Stage)
+        mask = s_stageDefaults.mask;
+    return state < 64 && mask >> state & 1;
 }
 
 void Dx9ApplyRenderStates(DdiDeviceContext& context, const Dx9StateSet& states) {
-    Apply(context.states.render, s_render, states,
+    Apply(context.materialStates.render, s_renderDefaults, states,
           [&](u32 state, u32 value) { return context.device->SetRenderState(state, value); });
 }
 
 void Dx9ApplyStageStates(DdiDeviceContext& context, u32 stage, const Dx9StateSet& states) {
-    Apply(context.states.stages[stage], stage == 0 ? s_firstStage : s_stage, states,
+    Apply(context.materialStates.stages[stage], stage == 0 ? s_firstStageDefaults : s_stageDefaults, states,
           [&](u32 state, u32 value) { return context.device->SetTextureStageState(stage, state, value); });
 }
 
 void Dx9ApplySamplerStates(DdiDeviceContext& context, u32 stage, const Dx9StateSet& states) {
-    Apply(context.states.samplers[stage], s_sampler, states,
+    Apply(context.materialStates.samplers[stage], s_samplerDefaults, states,
           [&](u32 state, u32 value) { return context.device->SetSamplerState(stage, state, value); });
 }
 
@@ -107,7 +112,8 @@ void Dx9SetFixedFunctionState(DdiDeviceContext& context) {
     static const Dx9StateSet RENDER = {u64(1) << D3DRS_SRCBLEND | u64(1) << D3DRS_DESTBLEND |
                                            u64(1) << D3DRS_ALPHABLENDENABLE,
                                        {D3DBLEND_SRCALPHA, D3DBLEND_INVSRCALPHA, 1}};
-    static const Dx9StateSet STAGE = {0x3E,
+    constexpr u64 colorOpToAlphaArg1 = 0x3E;      // bits of the states from D3DTSS_COLOROP to D3DTSS_ALPHAARG1
+    static const Dx9StateSet STAGE = {colorOpToAlphaArg1,
                                       {D3DTOP_MODULATE, D3DTA_TEXTURE, D3DTA_DIFFUSE, D3DTOP_MODULATE, D3DTA_TEXTURE}};
     static const Dx9StateSet SAMPLER = {u64(1) << D3DSAMP_MAGFILTER | u64(1) << D3DSAMP_MINFILTER,
                                         {D3DTEXF_POINT, D3DTEXF_POINT}};
@@ -119,13 +125,16 @@ void Dx9SetFixedFunctionState(DdiDeviceContext& context) {
 
 void Dx9ResetDeviceState(DdiDeviceContext& context) {
     IDirect3DDevice9& device = *context.device.Get();
-    context.states = {};
-    ForEachState(s_render.mask, [&](u32 state) { device.SetRenderState(state, s_render.values[state]); });
-    for (u32 stage = 0; stage <= DX9_STAGES; ++stage) {
-        ForEachState(s_sampler.mask, [&](u32 state) { device.SetSamplerState(stage, state, s_sampler.values[state]); });
-        const Defaults& defaults = stage == 0 ? s_firstStage : s_stage;
+    context.materialStates = {};
+    ForEachState(s_renderDefaults.mask,
+                 [&](u32 state) { device.SetRenderState(state, s_renderDefaults.values[state]); });
+    // The device has one stage more than materials use.
+    for (u32 stage = 0; stage <= DX9_STAGE_COUNT; ++stage) {
+        ForEachState(s_samplerDefaults.mask,
+                     [&](u32 state) { device.SetSamplerState(stage, state, s_samplerDefaults.values[state]); });
+        const Defaults& defaults = stage == 0 ? s_firstStageDefaults : s_stageDefaults;
         ForEachState(defaults.mask,
                      [&](u32 state) { device.SetTextureStageState(stage, state, defaults.values[state]); });
     }
-    Dx9ResetConstants(context);
+    Dx9ResendConstants(context);
 }

@@ -5,38 +5,37 @@
 
 struct DdiDeviceContext;
 
-// Render, texture-stage and sampler states of the device. Materials only name the states that differ from the
-// defaults; applying a set of states returns all others to theirs. Only what changes is sent.
+// Render, texture-stage and sampler states of the device. A material only lists the states that differ from their
+// defaults. Applying it resets all other states to their defaults. Only states that change are sent to the device.
 
-inline constexpr u32 DX9_STAGES = 7;
+inline constexpr u32 DX9_STAGE_COUNT = 7;
 
-// Bit n of the mask stands for state n; the values follow in the order of the bits.
 struct Dx9StateSet {
-    u64 mask = 0;
-    std::vector<u32> values;
+    u64 mask = 0;                                 // bit n: the set contains state n
+    std::vector<u32> values;                      // in the order of the bits
 
-    void Add(u32 state, u32 value);               // or replace
+    void Set(u32 state, u32 value);
 };
 
 struct Dx9StateCache {
-    u64 mask = 0;
+    u64 mask = 0;                                 // bit n: state n differs from its default, or may do so
     u32 values[64] = {};
 };
 
 struct Dx9States {
     Dx9StateCache render;
-    Dx9StateCache stages[DX9_STAGES], samplers[DX9_STAGES];
+    Dx9StateCache stages[DX9_STAGE_COUNT], samplers[DX9_STAGE_COUNT];
 };
 
-enum class Dx9StateKind { Render, Stage, Sampler };
-// States without a default are not for materials.
-bool Dx9StateHasDefault(Dx9StateKind kind, u32 state);
+enum class Dx9StateType { Render, Stage, Sampler };
+// Returns true if materials may contain this state.
+bool Dx9StateHasDefault(Dx9StateType type, u32 state);
 
 void Dx9ApplyRenderStates(DdiDeviceContext& context, const Dx9StateSet& states);
 void Dx9ApplyStageStates(DdiDeviceContext& context, u32 stage, const Dx9StateSet& states);
 void Dx9ApplySamplerStates(DdiDeviceContext& context, u32 stage, const Dx9StateSet& states);
 
-// Blended, textured and coloured by the vertices: what is drawn outside of materials.
+// Sets the states for drawing without a material: alpha blending, one texture, and colours from the vertices.
 void Dx9SetFixedFunctionState(DdiDeviceContext& context);
-// After the device was made or reset.
+// Sends all default states. Call it after creating or resetting the device.
 void Dx9ResetDeviceState(DdiDeviceContext& context);

@@ -8,6 +8,7 @@
 
 namespace {
 
+// By ImgFormat.
 constexpr D3DFORMAT FORMATS[IMG_FORMATS + 1] = {
     D3DFMT_A8R8G8B8, D3DFMT_X8R8G8B8, D3DFMT_A4R4G4B4, D3DFMT_A1R5G5B5, D3DFMT_R8G8B8,  D3DFMT_R5G6B5,
     D3DFMT_X1R5G5B5, D3DFMT_R32F,     D3DFMT_A8L8,     D3DFMT_A4L4,     D3DFMT_UNKNOWN, D3DFMT_L8,
@@ -15,13 +16,13 @@ constexpr D3DFORMAT FORMATS[IMG_FORMATS + 1] = {
     D3DFMT_DXT4,     D3DFMT_DXT5,     D3DFMT_UNKNOWN,  D3DFMT_DXT5,     D3DFMT_DXT5,    D3DFMT_UNKNOWN};
 constexpr u32 FORMATS_32_BIT = 1u << IMG_ARGB_8888 | 1u << IMG_XRGB_8888 | 1u << IMG_RGB_888;
 
-constexpr u32 SMALLEST_SIZE = 4;                  // textures up to this size keep their detail
-constexpr u32 MOST_REDUCTIONS = 4;                // in one frame
-constexpr u32 CALM_FRAMES = 600;                  // without a reduction, before detail returns
-constexpr u32 SPARE_BYTES = 1 << 20;              // stay free when it does
+constexpr u32 SMALL_SIZE = 4;                     // textures up to this size always have all mip levels
+constexpr u32 MAX_REDUCTIONS = 4;                 // in one frame
+constexpr u32 RESTORE_DELAY_FRAMES = 600;         // since the last reduction, before mip levels are restored
+constexpr u32 SPARE_BYTES = 1 << 20;              // kept free when mip levels are restored
 
-// The device may not be asked at all for some results; the rest ends the program.
-bool IsOffered(HRESULT result) {
+// Returns false if a format isn't available. Any other error ends the program.
+bool IsAvailable(HRESULT result) {
     if (result == D3DERR_NOTAVAILABLE)
         return false;
     Dx9DevCheck(result);
@@ -38,15 +39,15 @@ void Dx9TexProbeFormats(DdiDeviceContext& context) {
     for (u32 format = 0; format < IMG_FORMATS; ++format) {
         if (!FORMATS[format] || (adapter.compat & DX9_COMPAT_NO_32_BIT_TEXTURES && FORMATS_32_BIT >> format & 1))
             continue;
-        auto offers = [&](DWORD usage) {
-            return IsOffered(direct3d->CheckDeviceFormat(adapter.ordinal, D3DDEVTYPE_HAL, context.display.Format, usage,
-                                                         D3DRTYPE_TEXTURE, FORMATS[format]));
+        auto isSupported = [&](DWORD usage) {
+            return IsAvailable(direct3d->CheckDeviceFormat(adapter.ordinal, D3DDEVTYPE_HAL, context.displayMode.Format,
+                                                           usage, D3DRTYPE_TEXTURE, FORMATS[format]));
         };
-        if (offers(0))
+        if (isSupported(0))
             textures.formats |= 1u << format;
-        if (adapter.compat & DX9_COMPAT_NO_TARGETS || !offers(D3DUSAGE_RENDERTARGET) ||
-            !IsOffered(direct3d->CheckDepthStencilMatch(adapter.ordinal, D3DDEVTYPE_HAL, context.display.Format,
-                                                        FORMATS[format], context.depthFormat)))
+        if (adapter.compat & DX9_COMPAT_NO_TARGETS || !isSupported(D3DUSAGE_RENDERTARGET) ||
+            !IsAvailable(direct3d->CheckDepthStencilMatch(adapter.ordinal, D3DDEVTYPE_HAL, context.displayMode.Format,
+                                                          FORMATS[format], context.depthFormat)))
             continue;
         textures.targetFormats |= 1u << format;
         adapter.caps |= DX_CAP_TARGETS;
@@ -55,63 +56,64 @@ void Dx9TexProbeFormats(DdiDeviceContext& context) {
     }
 }
 
-bool IsUsable(const DdiDeviceContext& context, const DdiTexture& texture, ImgFormat format, u32 bits) {
+bool IsFormatUsable(const DdiDeviceContext& context, const DdiTexture& texture, ImgFormat format, u32 bitsPerPixel) {
     u32 compat = context.adapter.compat;
     if (texture.flags & GR_TEX_RENDER_TARGET) {
-        bool has32Bits = context.display.Format == D3DFMT_X8R8G8B8;
+        bool has32Bits = context.displayMode.Format == D3DFMT_X8R8G8B8;
         return context.textures.targetFormats >> format & 1 &&
-               !(compat & DX9_COMPAT_16_BIT_TARGETS && bits == 16 && has32Bits);
+               !(compat & DX9_COMPAT_16_BIT_TARGETS && bitsPerPixel == 16 && has32Bits);
     }
     return context.textures.formats >> format & 1 &&
            !(format == IMG_DXT1 && texture.flags & GR_TEX_AVOID_DXT1 && compat & DX9_COMPAT_AVOID_DXT1);
 }
 
-// The first of the formats in which the renderer can give the texture that the device takes.
+// Selects the first format that the device supports, out of those in which the renderer can provide the texture.
 void ChooseFormat(const DdiDeviceContext& context, DdiTexture& texture) {
     ImgFormat format;
-    u32 bits;
-    for (u32 i = 0; GrTextureGetCandidateById(texture.id, i, format, bits); ++i) {
-        if (IsUsable(context, texture, format, bits)) {
+    u32 bitsPerPixel;
+    for (u32 i = 0; GrTextureGetCandidateById(texture.id, i, format, bitsPerPixel); ++i) {
+        if (IsFormatUsable(context, texture, format, bitsPerPixel)) {
             texture.format = format;
-            texture.bits = bits;
+            texture.bitsPerPixel = bitsPerPixel;
             return;
         }
     }
 }
 
-HRESULT MakeTexture(DdiDeviceContext& context, DdiTexture& texture) {
+HRESULT CreateDeviceTexture(DdiDeviceContext& context, DdiTexture& texture) {
     IDirect3DDevice9& device = *context.device.Get();
     D3DFORMAT format = FORMATS[texture.format];
     if (texture.kind == GR_TEXTURE_CUBE)
         return device.CreateCubeTexture(texture.size.width, texture.levelCount, 0, format, D3DPOOL_MANAGED,
                                         texture.cube.Out(), nullptr);
-    if (!texture.IsTarget())
+    if (!texture.IsRenderTarget())
         return device.CreateTexture(texture.size.width, texture.size.height, texture.levelCount, 0, format,
                                     D3DPOOL_MANAGED, texture.flat.Out(), nullptr);
 
-    // Render targets need one piece of video memory: make room when there is none.
+    // A render target needs a contiguous block of video memory. If there is none, release other resources and try
+    // again.
     HRESULT result = E_FAIL;
     for (u32 attempt = 0; attempt < 2 && FAILED(result); ++attempt) {
         result = device.CreateTexture(texture.size.width, texture.size.height, texture.levelCount,
                                       D3DUSAGE_RENDERTARGET, format, D3DPOOL_DEFAULT, texture.flat.Out(), nullptr);
         if (FAILED(result)) {
             device.EvictManagedResources();
-            if (!context.inBatch)
+            if (!context.isInBatch)
                 Dx9BufferReleaseAll(context);
         }
     }
     return result;
 }
 
-// Transparent, for a texture in formats that the device doesn't know.
-void MakePlaceholder(DdiDeviceContext& context, DdiTexture& texture) {
+// Creates a small transparent texture, as a replacement if the device doesn't support any of the formats.
+void CreatePlaceholder(DdiDeviceContext& context, DdiTexture& texture) {
     IDirect3DDevice9& device = *context.device.Get();
     texture.flags &= ~u32(GR_TEX_RENDER_TARGET);
     texture.levelCount = 1;
     if (texture.kind == GR_TEXTURE_CUBE)
-        device.CreateCubeTexture(SMALLEST_SIZE, 1, 0, D3DFMT_A4R4G4B4, D3DPOOL_MANAGED, texture.cube.Out(), nullptr);
+        device.CreateCubeTexture(SMALL_SIZE, 1, 0, D3DFMT_A4R4G4B4, D3DPOOL_MANAGED, texture.cube.Out(), nullptr);
     else
-        device.CreateTexture(SMALLEST_SIZE, SMALLEST_SIZE, 1, 0, D3DFMT_A4R4G4B4, D3DPOOL_MANAGED, texture.flat.Out(),
+        device.CreateTexture(SMALL_SIZE, SMALL_SIZE, 1, 0, D3DFMT_A4R4G4B4, D3DPOOL_MANAGED, texture.flat.Out(),
                              nullptr);
 }
 
@@ -135,41 +137,42 @@ void Upload(DdiTexture& texture) {
         GrTextureDiscardById(texture.id);
 }
 
-u32 Dx9TexCalcBytes(const DdiTexture& texture, u32 detail) {
-    u32 level = texture.levelCount == 1 ? 0 : detail;
-    u64 bytes =
-        u64(std::max(texture.size.width >> level, 1u)) * std::max(texture.size.height >> level, 1u) * texture.bits / 8;
+u32 Dx9TexCalcBytes(const DdiTexture& texture, u32 lod) {
+    u32 level = texture.levelCount == 1 ? 0 : lod;
+    u64 bytes = u64(std::max(texture.size.width >> level, 1u)) * std::max(texture.size.height >> level, 1u) *
+                texture.bitsPerPixel / 8;
     return u32(texture.levelCount > 1 ? bytes * 4 / 3 : bytes);
 }
 
-u32 BiasOf(const Dx9Textures& textures, const DdiTexture& texture) {
-    return textures.detailBias - (textures.detailBias && texture.flags & GR_TEX_LESS_DETAIL_BIAS);
+// Returns the number of mip levels that a texture skips in any case. Some textures skip one less than all others.
+u32 GetLodBias(const Dx9Textures& textures, const DdiTexture& texture) {
+    return textures.lodBias - (textures.lodBias && texture.flags & GR_TEX_LESS_DETAIL_BIAS);
 }
 
-// Keeps the count of reduced textures. False when nothing changed.
-bool Dx9TexSetLod(Dx9Textures& textures, DdiTexture& texture, u32 detail) {
-    detail = std::min(detail, texture.levelCount - 1);
-    if (!texture.CanChangeDetail() || detail == texture.detail)
+// Sets the first mip level that is used. Returns false if nothing has changed.
+bool Dx9TexSetLod(Dx9Textures& textures, DdiTexture& texture, u32 lod) {
+    lod = std::min(lod, texture.levelCount - 1);
+    if (!texture.CanChangeLod() || lod == texture.lod)
         return false;
-    textures.reducedCount -= texture.detail > textures.detailBias;
-    textures.reducedCount += detail > textures.detailBias;
-    texture.detail = detail;
-    texture.Get()->SetLOD(detail);
-    texture.bytes = Dx9TexCalcBytes(texture, detail);
+    textures.reducedCount -= texture.lod > textures.lodBias;
+    textures.reducedCount += lod > textures.lodBias;
+    texture.lod = lod;
+    texture.Get()->SetLOD(lod);
+    texture.bytes = Dx9TexCalcBytes(texture, lod);
     return true;
 }
 
 void Dx9TexDestroy(Dx9Textures& textures, u32 id) {
-    textures.reducedCount -= textures.byId[id]->detail > textures.detailBias;
+    textures.reducedCount -= textures.byId[id]->lod > textures.lodBias;
     textures.byId[id] = nullptr;
 }
 
 DdiTexture& Dx9TexCreate(DdiDeviceContext& context, u32 id) {
     Dx9Textures& textures = context.textures;
-    auto made = std::make_unique<DdiTexture>();
-    DdiTexture& texture = *made;
+    auto newTexture = std::make_unique<DdiTexture>();
+    DdiTexture& texture = *newTexture;
     texture.id = id;
-    texture.lastFrame = context.frame;
+    texture.lastUsedFrame = context.frame;
     texture.kind = GrTextureGetKindById(id);
     ASSERT(texture.kind == GR_TEXTURE_2D || texture.kind == GR_TEXTURE_CUBE);
     GrTextureGetInfoById(id, texture.size, texture.levelCount, texture.flags);
@@ -178,8 +181,8 @@ DdiTexture& Dx9TexCreate(DdiDeviceContext& context, u32 id) {
 
     ChooseFormat(context, texture);
     if (texture.format == IMG_NONE)
-        MakePlaceholder(context, texture);
-    else if (SUCCEEDED(MakeTexture(context, texture)) && !texture.IsTarget())
+        CreatePlaceholder(context, texture);
+    else if (SUCCEEDED(CreateDeviceTexture(context, texture)) && !texture.IsRenderTarget())
         Upload(texture);
     if (texture.Get() && texture.flags & GR_TEX_HIGH_PRIORITY) {
         texture.Get()->SetPriority(1);
@@ -187,10 +190,10 @@ DdiTexture& Dx9TexCreate(DdiDeviceContext& context, u32 id) {
     }
 
     texture.bytes = Dx9TexCalcBytes(texture, 0);
-    Dx9TexSetLod(textures, texture, BiasOf(textures, texture));
+    Dx9TexSetLod(textures, texture, GetLodBias(textures, texture));
     if (textures.byId.size() <= id)
         textures.byId.resize(id + 1);
-    textures.byId[id] = std::move(made);
+    textures.byId[id] = std::move(newTexture);
     GrIdMarkDevice(context.deviceId, GR_ID_TEXTURE, id);
     return texture;
 }
@@ -201,19 +204,20 @@ DdiTexture& GetOrCreate(DdiDeviceContext& context, u32 id) {
 }
 
 void Dx9TexMarkUsed(DdiDeviceContext& context, DdiTexture& texture) {
-    if (texture.lastFrame != context.frame) {
-        texture.lastFrame = context.frame;
+    if (texture.lastUsedFrame != context.frame) {
+        texture.lastUsedFrame = context.frame;
         context.textures.frameBytes += texture.bytes;
     }
 }
 
 void Dx9TexBind(DdiDeviceContext& context, u32 stage, DdiTexture& texture, f32 distance) {
-    texture.distance = texture.lastFrame == context.frame ? std::min(texture.distance, distance) : distance;
+    texture.distance = texture.lastUsedFrame == context.frame ? std::min(texture.distance, distance) : distance;
     Dx9TexMarkUsed(context, texture);
     Dx9DevCheck(context.device->SetTexture(stage, texture.Get()));
 }
 
-bool MakeStaging(DdiDeviceContext& context, DdiTexture& texture) {
+// Creates the staging texture if necessary. Returns false on failure.
+bool CreateStaging(DdiDeviceContext& context, DdiTexture& texture) {
     if (!texture.staging)
         context.device->CreateTexture(texture.size.width, texture.size.height, texture.levelCount, 0,
                                       FORMATS[texture.format], D3DPOOL_SYSTEMMEM, texture.staging.Out(), nullptr);
@@ -225,10 +229,10 @@ void Dx9TexUpdateRect(DdiDeviceContext& context, DdiTexture& texture, GrRectU re
     rect.right = std::min(rect.right, texture.size.width);
     rect.bottom = std::min(rect.bottom, texture.size.height);
     if (!texture.flat || texture.format == IMG_NONE || rect.right <= rect.left || rect.bottom <= rect.top ||
-        (texture.IsTarget() && !MakeStaging(context, texture)))
+        (texture.IsRenderTarget() && !CreateStaging(context, texture)))
         return;
 
-    IDirect3DTexture9& target = texture.IsTarget() ? *texture.staging.Get() : *texture.flat.Get();
+    IDirect3DTexture9& target = texture.IsRenderTarget() ? *texture.staging.Get() : *texture.flat.Get();
     u8* levels[32];
     u32 pitches[32];
     for (u32 level = 0; level < texture.levelCount; ++level) {
@@ -243,19 +247,19 @@ void Dx9TexUpdateRect(DdiDeviceContext& context, DdiTexture& texture, GrRectU re
         target.UnlockRect(level);
     RECT dirty = {s32(rect.left), s32(rect.top), s32(rect.right), s32(rect.bottom)};
     Dx9DevCheck(target.AddDirtyRect(&dirty));
-    if (texture.IsTarget())
+    if (texture.IsRenderTarget())
         Dx9DevCheck(context.device->UpdateTexture(&target, texture.flat.Get()));
 }
 
 }  // namespace
 
-bool DdiTexture::IsTarget() const {
+bool DdiTexture::IsRenderTarget() const {
     return flags & GR_TEX_RENDER_TARGET;
 }
 
-bool DdiTexture::CanChangeDetail() const {
-    return Get() && !IsTarget() && !(flags & GR_TEX_FIXED_DETAIL) && levelCount > 1 &&
-           std::max(size.width, size.height) > SMALLEST_SIZE;
+bool DdiTexture::CanChangeLod() const {
+    return Get() && !IsRenderTarget() && !(flags & GR_TEX_FIXED_DETAIL) && levelCount > 1 &&
+           std::max(size.width, size.height) > SMALL_SIZE;
 }
 
 void Dx9TexSetStages(DdiDeviceContext& context, u32 count, const u32* ids, f32 distance) {
@@ -277,6 +281,7 @@ void Dx9UnbindTextures(DdiDeviceContext& context) {
     Dx9TexSetStages(context, 0, nullptr, 0);
 }
 
+// The packet's header is followed by one bit for each texture id.
 void Dx9TexMarkUsedSet(DdiDeviceContext& context, const DdiTexturesUsed& packet) {
     const u32* words = reinterpret_cast<const u32*>(&packet + 1);
     for (u32 i = 0; i < packet.wordCount; ++i)
@@ -288,75 +293,77 @@ void Dx9TexUpdate(DdiDeviceContext& context, const DdiTextureChanged& packet) {
     auto& byId = context.textures.byId;
     if (packet.textureId >= byId.size() || !byId[packet.textureId])
         return;
-    // What can't be written now is made anew when it is next needed.
-    if (!context.lost)
+    // A lost device can't be written to. Destroy its copy instead: a new one will be created when it is needed.
+    if (!context.isLost)
         Dx9TexUpdateRect(context, *byId[packet.textureId], {packet.left, packet.top, packet.right, packet.bottom});
-    else if (packet.textureId != context.scene.target)
+    else if (packet.textureId != context.scene.targetId)
         Dx9TexDestroy(context.textures, packet.textureId);
 }
 
 void Dx9TexRelease(DdiDeviceContext& context, u32 id) {
     if (id >= context.textures.byId.size() || !context.textures.byId[id])
         return;
-    ASSERT(id != context.scene.target);
+    ASSERT(id != context.scene.targetId);
     Dx9TexDestroy(context.textures, id);
 }
 
 void Dx9TexSetLodBias(DdiDeviceContext& context, u32 bias) {
     Dx9Textures& textures = context.textures;
-    if (bias == textures.detailBias)
+    if (bias == textures.lodBias)
         return;
-    textures.detailBias = bias;
+    textures.lodBias = bias;
     for (const auto& texture : textures.byId)
-        if (texture && !context.lost)
-            Dx9TexSetLod(textures, *texture, BiasOf(textures, *texture));
+        if (texture && !context.isLost)
+            Dx9TexSetLod(textures, *texture, GetLodBias(textures, *texture));
     textures.reducedCount = 0;
     for (const auto& texture : textures.byId)
-        textures.reducedCount += texture && texture->detail > bias;
+        textures.reducedCount += texture && texture->lod > bias;
 }
 
 void Dx9TexBudget(DdiDeviceContext& context, u32 surfaceBytes) {
     Dx9Textures& textures = context.textures;
-    s64 budget = textures.budget, used = s64(textures.frameBytes) + surfaceBytes;
+    s64 budget = textures.budget, usedBytes = s64(textures.frameBytes) + surfaceBytes;
     if (budget == 0 || surfaceBytes >= budget / 8 * 7)
         return;
-    bool over = used > budget;
-    if (over)
-        textures.lastReduction = context.frame;
-    else if (!textures.reducedCount || context.frame - textures.lastReduction <= CALM_FRAMES ||
-             used >= budget - SPARE_BYTES)
+    bool isOverBudget = usedBytes > budget;
+    if (isOverBudget)
+        textures.lastReductionFrame = context.frame;
+    else if (!textures.reducedCount || context.frame - textures.lastReductionFrame <= RESTORE_DELAY_FRAMES ||
+             usedBytes >= budget - SPARE_BYTES)
         return;
 
-    static std::vector<DdiTexture*> candidates;   // keeps its room
+    static std::vector<DdiTexture*> candidates;   // static to reuse the memory
     candidates.clear();
     for (const auto& texture : textures.byId) {
-        if (texture && texture->lastFrame == context.frame && texture->CanChangeDetail() &&
+        if (texture && texture->lastUsedFrame == context.frame && texture->CanChangeLod() &&
             !(texture->flags & GR_TEX_SINGLE_LEVEL) &&
-            (over ? texture->detail + 1 < texture->levelCount : texture->detail > textures.detailBias))
+            (isOverBudget ? texture->lod + 1 < texture->levelCount : texture->lod > textures.lodBias))
             candidates.push_back(texture.get());
     }
-    // Detail goes first where most of it is left and the eye is farthest away, and returns the other way round.
-    std::sort(candidates.begin(), candidates.end(), [over](const DdiTexture* a, const DdiTexture* b) {
-        if (a->detail != b->detail)
-            return (a->detail < b->detail) == over;
-        return over ? a->distance > b->distance : a->distance < b->distance;
+    // Remove levels from the textures with the most detail first, and among those, from the most distant ones. Restore
+    // levels in the opposite order.
+    std::sort(candidates.begin(), candidates.end(), [isOverBudget](const DdiTexture* a, const DdiTexture* b) {
+        if (a->lod != b->lod)
+            return (a->lod < b->lod) == isOverBudget;
+        return isOverBudget ? a->distance > b->distance : a->distance < b->distance;
     });
-    u32 changes = 0;
+    u32 reductionCount = 0;
     for (DdiTexture* texture : candidates) {
-        if (over && (used <= budget || changes == MOST_REDUCTIONS))
+        if (isOverBudget && (usedBytes <= budget || reductionCount == MAX_REDUCTIONS))
             return;
-        u32 detail = over ? texture->detail + 1 : texture->detail - 1;
-        s64 growth = s64(Dx9TexCalcBytes(*texture, detail)) - texture->bytes;
-        if ((over || used + growth < budget - SPARE_BYTES) && Dx9TexSetLod(textures, *texture, detail)) {
-            used += growth;
-            ++changes;
-            if (!over)
+        u32 lod = isOverBudget ? texture->lod + 1 : texture->lod - 1;
+        s64 growth = s64(Dx9TexCalcBytes(*texture, lod)) - texture->bytes;
+        const bool isAllowed = isOverBudget || usedBytes + growth < budget - SPARE_BYTES;
+        if (isAllowed && Dx9TexSetLod(textures, *texture, lod)) {
+            usedBytes += growth;
+            ++reductionCount;
+            if (!isOverBudget)                    // only restore one texture in each frame
                 return;
         }
     }
 }
 
-ImgFormat Dx9TexFormatOf(D3DFORMAT format) {
+ImgFormat Dx9TexFormatFromD3d(D3DFORMAT format) {
     return ImgFormat(std::find(FORMATS, FORMATS + IMG_FORMATS, format) - FORMATS);
 }
 
@@ -369,7 +376,7 @@ u32 Dx9TexGetSurfaceById(DdiDeviceContext& context, u32 id, Dx9TexUse use, Dx9Te
     DdiTexture& texture = GetOrCreate(context, id);
     out.format = texture.format;
     out.size = texture.size;
-    if (use != Dx9TexUse::Write && !texture.IsTarget())
+    if (use != Dx9TexUse::Write && !texture.IsRenderTarget())
         return DDI_REFUSED;
     ASSERT(texture.kind == GR_TEXTURE_2D);
     if (!texture.flat)
@@ -379,7 +386,7 @@ u32 Dx9TexGetSurfaceById(DdiDeviceContext& context, u32 id, Dx9TexUse use, Dx9Te
         return DDI_OK;
 
     DxRef<IDirect3DSurface9> target = std::move(out.surface);
-    if (!MakeStaging(context, texture))
+    if (!CreateStaging(context, texture))
         return DDI_NO_VIDEO_MEMORY;
     DxRef<IDirect3DSurface9> copy;
     Dx9DevCheck(texture.staging->GetSurfaceLevel(0, copy.Out()));
@@ -391,7 +398,7 @@ u32 Dx9TexGetSurfaceById(DdiDeviceContext& context, u32 id, Dx9TexUse use, Dx9Te
 
 void Dx9TexReleaseTargets(DdiDeviceContext& context) {
     for (const auto& texture : context.textures.byId) {
-        if (texture && texture->IsTarget()) {
+        if (texture && texture->IsRenderTarget()) {
             texture->flat.Reset();
             texture->staging.Reset();
         }
@@ -404,10 +411,13 @@ void Dx9TexRestore(DdiDeviceContext& context) {
     for (const auto& texture : context.textures.byId)
         if (texture && !texture->Get())
             missing.push_back(texture.get());
-    // What needs the largest pieces of memory comes first.
+    // Start with the textures that need the largest blocks of memory: render targets first.
     std::sort(missing.begin(), missing.end(), [](const DdiTexture* a, const DdiTexture* b) {
-        auto rank = [](const DdiTexture* t) { return t->IsTarget() * 2 + ((t->flags & GR_TEX_HIGH_PRIORITY) != 0); };
-        return rank(a) != rank(b) ? rank(a) > rank(b) : a->bytes > b->bytes;
+        auto getPriority = [](const DdiTexture* texture) {
+            return texture->IsRenderTarget() * 2 + ((texture->flags & GR_TEX_HIGH_PRIORITY) != 0);
+        };
+        const int priorityA = getPriority(a), priorityB = getPriority(b);
+        return priorityA != priorityB ? priorityA > priorityB : a->bytes > b->bytes;
     });
     std::vector<u32> ids;
     for (const DdiTexture* texture : missing)

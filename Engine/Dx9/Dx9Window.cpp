@@ -10,18 +10,18 @@ namespace {
 
 constexpr u32 CURSOR_SIZE = 32;
 
-u32 s_shownCount;                                 // of the devices whose profile isn't the hidden one
+u32 s_visibleCount;                               // devices with a profile other than GR_PROFILE_HIDDEN
 
-// The user's doing: the renderer applies it with the next frame. Nobody moves a hidden window or one that fills the
-// screen, so that what is told of them is late news of an earlier place.
-void Change(const DdiDeviceContext& context, u32 setting, u32 value) {
+// Stores a setting that the user has changed through the window. The renderer applies it with the next frame. Hidden
+// and full-screen windows can't be moved or resized by the user, so messages about them are outdated and ignored.
+void StoreUserChange(const DdiDeviceContext& context, u32 setting, u32 value) {
     if (context.profile != GR_PROFILE_WINDOWED)
         return;
     GrDevSetProfileSettingById(context.deviceId, context.profile, setting, value, true);
 }
 
 void OnDestroy(DdiDeviceContext& context) {
-    if (Dx9DevSetProfile(context, GR_PROFILE_HIDDEN) && s_shownCount == 0)
+    if (Dx9DevSetProfile(context, GR_PROFILE_HIDDEN) && s_visibleCount == 0)
         HostMessageQuit();
     ImeInputDetachWindow(context.window.handle);
     context.window.handle = nullptr;
@@ -29,26 +29,28 @@ void OnDestroy(DdiDeviceContext& context) {
 }
 
 void OnMove(DdiDeviceContext& context, const HostMessage& message) {
-    if (Dx9DevIsApplying() || HostWindowGetState(message.window) & HostStateMinimised)
+    if (Dx9DevIsApplyingSettings() || HostWindowGetState(message.window) & HostStateMinimised)
         return;
-    Change(context, GR_SETTING_X, u32(message.x));
-    Change(context, GR_SETTING_Y, u32(message.y));
+    StoreUserChange(context, GR_SETTING_X, u32(message.x));
+    StoreUserChange(context, GR_SETTING_Y, u32(message.y));
     HostMonitor monitor = {};
     HostMonitorGet(message.window, monitor);
-    // The device follows the window to another monitor.
+    // When the window has moved to another monitor, the device has to be reset. Storing the width does this, even if it
+    // is the same.
     if (context.profile == GR_PROFILE_WINDOWED && monitor.id != context.window.monitor.id)
-        Change(context, GR_SETTING_WIDTH, Dx9DevGetSetting(context, GR_SETTING_WIDTH));
+        StoreUserChange(context, GR_SETTING_WIDTH, Dx9DevGetSetting(context, GR_SETTING_WIDTH));
 }
 
 void OnSize(DdiDeviceContext& context, const HostMessage& message) {
-    if (Dx9DevIsApplying() || message.value != HostSizeNormal)
+    if (Dx9DevIsApplyingSettings() || message.value != HostSizeNormal)
         return;
-    // The first message tells what was asked for. To ask for it again would undo a tiling desktop's answer.
+    // Ignore the size that the program itself has requested. Requesting it again would undo what a tiling desktop has
+    // made of it.
     const HostRect& client = context.window.client;
     if (message.x == client.Width() && message.y == client.Height() && !context.window.deferredChanges)
         return;
-    Change(context, GR_SETTING_WIDTH, u32(message.x));
-    Change(context, GR_SETTING_HEIGHT, u32(message.y));
+    StoreUserChange(context, GR_SETTING_WIDTH, u32(message.x));
+    StoreUserChange(context, GR_SETTING_HEIGHT, u32(message.y));
 }
 
 void OnActivate(DdiDeviceContext& context, const HostMessage& message) {
@@ -56,11 +58,11 @@ void OnActivate(DdiDeviceContext& context, const HostMessage& message) {
 }
 
 void OnDisplayChange(DdiDeviceContext& context) {
-    const bool isFilled = context.profile == GR_PROFILE_FULL_SCREEN &&
-                          context.window.firstSize == HostD3dDefaultSize(context.window.handle);
-    if (context.profile == GR_PROFILE_HIDDEN || isFilled)
+    const bool isFullScreenUnaffected = context.profile == GR_PROFILE_FULL_SCREEN &&
+                                        context.window.defaultSize == HostD3dDefaultSize(context.window.handle);
+    if (context.profile == GR_PROFILE_HIDDEN || isFullScreenUnaffected)
         return;
-    if (Dx9DevIsApplying())
+    if (Dx9DevIsApplyingSettings())
         context.window.deferredChanges = DX9_CHANGE_DESKTOP;
     else
         Dx9DevApplySettings(context, DX9_CHANGE_DESKTOP);
@@ -71,29 +73,29 @@ bool SwitchTo(DdiDeviceContext& context, u32 profile) {
     return Dx9DevApplySettings(context, DX9_CHANGE_PROFILE);
 }
 
-// What doesn't work is taken back: first the refresh rate asked for, then the switch.
+// If full screen fails, tries again with the default refresh rate. If that fails, too, returns to the previous profile.
 void ToggleFullScreen(DdiDeviceContext& context) {
-    u32 before = context.profile;
-    u32 profile = before == GR_PROFILE_WINDOWED ? GR_PROFILE_FULL_SCREEN : GR_PROFILE_WINDOWED;
-    bool done = SwitchTo(context, profile);
-    if (!done && profile == GR_PROFILE_FULL_SCREEN) {
+    u32 previousProfile = context.profile;
+    u32 profile = previousProfile == GR_PROFILE_WINDOWED ? GR_PROFILE_FULL_SCREEN : GR_PROFILE_WINDOWED;
+    bool isApplied = SwitchTo(context, profile);
+    if (!isApplied && profile == GR_PROFILE_FULL_SCREEN) {
         u32 refreshRate = Dx9DevGetSetting(context, GR_SETTING_REFRESH_RATE);
         GrDevSetProfileSettingById(context.deviceId, profile, GR_SETTING_REFRESH_RATE, 0, false);
-        done = Dx9DevApplySettings(context, DX9_CHANGE_PROFILE);
-        if (!done)
+        isApplied = Dx9DevApplySettings(context, DX9_CHANGE_PROFILE);
+        if (!isApplied)
             GrDevSetProfileSettingById(context.deviceId, profile, GR_SETTING_REFRESH_RATE, refreshRate, false);
     }
-    if (!done)
-        SwitchTo(context, before);
+    if (!isApplied)
+        SwitchTo(context, previousProfile);
 }
 
 bool OnCommand(DdiDeviceContext& context, const HostMessage& message) {
     if (message.value == HostCommandMaximise) {
-        u32 before = context.profile;
+        u32 previousProfile = context.profile;
         if (HostWindowGetState(message.window) & HostStateMinimised)
             HostWindowShow(message.window, HostShow::Restore);
         if (!SwitchTo(context, GR_PROFILE_FULL_SCREEN))
-            SwitchTo(context, before);
+            SwitchTo(context, previousProfile);
         return true;
     }
     if (message.value != HostCommandKeyMenu)
@@ -103,6 +105,7 @@ bool OnCommand(DdiDeviceContext& context, const HostMessage& message) {
     return true;
 }
 
+// Returns null if the texture doesn't have the size of a cursor.
 HostCursor* BuildCursor(const DdiCursor& packet) {
     ImgSize size;
     u32 levelCount, flags;
@@ -124,7 +127,7 @@ bool Dx9DevWindowProc(const HostMessage& message, void* user) {
         case HostMsgSize:          OnSize(context, message); break;
         case HostMsgDisplayChange: OnDisplayChange(context); break;
         case HostMsgCommand:       handled = OnCommand(context, message); break;
-        case HostMsgClose:         handled = true; break;     // it stays until the program has read the message
+        case HostMsgClose:         handled = true; break;     // it stays open until the program has read the message
         case HostMsgActivateApp:   OnActivate(context, message); break;
         case HostMsgChar:
             if (message.value == '\t' && context.perfHud)
@@ -145,7 +148,7 @@ bool Dx9DevWindowProc(const HostMessage& message, void* user) {
 bool Dx9DevSetProfile(DdiDeviceContext& context, u32 profile) {
     if (profile == context.profile)
         return false;
-    s_shownCount += (profile != GR_PROFILE_HIDDEN) - (context.profile != GR_PROFILE_HIDDEN);
+    s_visibleCount += (profile != GR_PROFILE_HIDDEN) - (context.profile != GR_PROFILE_HIDDEN);
     context.profile = profile;
     return true;
 }
@@ -191,98 +194,123 @@ void Dx9DevSetWindowStyle(DdiDeviceContext& context) {
     HostWindowSetStyle(window, isBorderless ? style : style | HostStyleFrame);
 }
 
-// A window opens on the monitor on which it was closed, and so does full screen, which keeps no place of its own.
-static void MoveToMonitor(DdiDeviceContext& context) {
+// Moves a window that is about to open to the monitor on which it was closed. Full screen has no position of its own
+// and uses that of the window.
+static void MoveToLastMonitor(DdiDeviceContext& context) {
     GrDevSetProfileById(context.deviceId, GR_PROFILE_WINDOWED, false);
-    const f64 half = HostWindowGetScale(context.window.handle) / 2;
-    const s32 middleX =
-        s32(Dx9DevGetSetting(context, GR_SETTING_X)) + s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH) * half);
-    const s32 middleY =
-        s32(Dx9DevGetSetting(context, GR_SETTING_Y)) + s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT) * half);
+    const f64 halfScale = HostWindowGetScale(context.window.handle) / 2;
+    const s32 centreX =
+        s32(Dx9DevGetSetting(context, GR_SETTING_X)) + s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH) * halfScale);
+    const s32 centreY =
+        s32(Dx9DevGetSetting(context, GR_SETTING_Y)) + s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT) * halfScale);
     GrDevSetProfileById(context.deviceId, context.profile, false);
-    // It keeps its size: under Wayland full screen begins with the size of the first picture.
+    // Keep the window's current size: on Wayland, full screen begins with the size of the first frame.
     HostRect client, insets;
     HostWindowGetClient(context.window.handle, client, insets);
     const s32 width = client.Width(), height = client.Height();
-    const s32 left = middleX - s32(width * half), top = middleY - s32(height * half);
+    const s32 left = centreX - s32(width * halfScale), top = centreY - s32(height * halfScale);
     HostWindowSetClient(context.window.handle, {left, top, left + width, top + height});
 }
+
+namespace {
+
+// A window's client area, in pixels.
+struct Placement { s32 x, y, width, height; };
+
+// Uses the default resolution of the window's monitor, unless the player has chosen another one.
+void PlaceFullScreen(Dx9Window& window, Placement& placement) {
+    AdapterSize size = {u32(placement.width), u32(placement.height)};
+    const AdapterSize previousDefault = window.defaultSize;
+    window.defaultSize = HostD3dDefaultSize(window.handle);
+    if (size == previousDefault || size == HostD3dDefaultSize(nullptr))
+        size = window.defaultSize;
+    placement.width = s32(size.width);
+    placement.height = s32(size.height);
+}
+
+void PlaceBorderless(const HostMonitor& monitor, bool isOnNewMonitor, u32 changes, Placement& placement) {
+    placement.x = monitor.bounds.left;
+    placement.y = monitor.bounds.top;
+    // Don't enforce this size after other changes: a tiling desktop may have made the window smaller.
+    constexpr u32 coverMonitor = (DX9_CHANGE_DESKTOP & ~DX9_CHANGE_SIZE) | DX9_CHANGE_PROFILE | DX9_CHANGE_BORDERLESS;
+    if (isOnNewMonitor || changes & coverMonitor) {
+        placement.width = monitor.bounds.Width();
+        placement.height = monitor.bounds.Height();
+    }
+}
+
+// `titleHeight` is the height of the title bar, which is above the client area.
+void PlaceFramed(const HostMonitor& monitor, s32 titleHeight, bool isOpening, bool isOnNewMonitor, u32 changes,
+                 Placement& placement) {
+    auto& [x, y, width, height] = placement;
+    const HostRect& work = monitor.work;
+    // A window that fits the primary monitor keeps its width when it is moved to a smaller one.
+    HostMonitor primary = monitor;
+    HostMonitorGet(nullptr, primary);
+    width = std::min(width, std::max(work.Width(), primary.work.Width()));
+    height = std::min(height, work.Height() - titleHeight);
+    if (changes & DX9_CHANGE_BORDERLESS) {
+        x = work.left;
+        y = work.top + titleHeight;
+        return;
+    }
+    // If its monitor was removed, the desktop moves the window to this one, but perhaps only its edge. If the user has
+    // moved the window, its centre is on this monitor.
+    const s32 centreX = x + width / 2, centreY = y + height / 2;
+    const bool wasMovedByDesktop =
+        isOnNewMonitor && (centreX < work.left || centreX >= work.right || centreY >= work.bottom);
+    const bool isOffScreen = x >= work.right || x + width <= work.left || y >= work.bottom;
+    if (isOpening || wasMovedByDesktop || isOffScreen) {
+        x = std::clamp(x, work.left, std::max(work.right - width, work.left));
+        y = std::clamp(y, work.top, std::max(work.bottom - height, work.top));
+    }
+    // Keep enough of the title bar on the monitor to drag the window.
+    x = std::min(std::max(x, work.left + titleHeight - width), work.right - titleHeight);
+    y = std::min(std::max(y, work.top + titleHeight), work.bottom);
+}
+
+}  // namespace
 
 void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
     Dx9Window& window = context.window;
     const bool isOpening = !(HostWindowGetState(window.handle) & HostStateVisible);
     if (isOpening && context.profile != GR_PROFILE_HIDDEN)
-        MoveToMonitor(context);
-    const u32 monitorBefore = window.monitor.id;
+        MoveToLastMonitor(context);
+    const u32 previousMonitorId = window.monitor.id;
     HostMonitorGet(window.handle, window.monitor);
-    const HostRect& work = window.monitor.work;
+    const bool isOnNewMonitor = window.monitor.id != previousMonitorId;
     HostRect client, insets;
     HostWindowGetClient(window.handle, client, insets);
 
-    s32 x = 0, y = 0, width = 256, height = 256;
+    // These are the defaults if the settings have no value yet.
+    Placement placement = {0, 0, 256, 256};
     if (context.profile == GR_PROFILE_FULL_SCREEN) {
-        width = s32(window.desktop.Width);
-        height = s32(window.desktop.Height);
+        placement.width = s32(window.desktop.Width);
+        placement.height = s32(window.desktop.Height);
     } else if (context.profile == GR_PROFILE_WINDOWED) {
-        x = s32(Dx9DevGetSetting(context, GR_SETTING_X, u32(client.left)));
-        y = s32(Dx9DevGetSetting(context, GR_SETTING_Y, u32(client.top)));
-        width = client.Width();
-        height = client.Height();
+        placement.x = s32(Dx9DevGetSetting(context, GR_SETTING_X, u32(client.left)));
+        placement.y = s32(Dx9DevGetSetting(context, GR_SETTING_Y, u32(client.top)));
+        placement.width = client.Width();
+        placement.height = client.Height();
     }
-    width = s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH, u32(width)));
-    height = s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT, u32(height)));
-    // The place and the monitors are in pixels.
+    const s32 settingWidth = s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH, u32(placement.width)));
+    const s32 settingHeight = s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT, u32(placement.height)));
+    // Positions and monitors are in pixels, but the settings for the size are in units of the window's scale.
     const f64 scale = context.profile == GR_PROFILE_WINDOWED ? HostWindowGetScale(window.handle) : 1;
-    width = s32(std::lround(width * scale));
-    height = s32(std::lround(height * scale));
+    placement.width = s32(std::lround(settingWidth * scale));
+    placement.height = s32(std::lround(settingHeight * scale));
 
-    if (context.profile == GR_PROFILE_FULL_SCREEN) {
-        // Who hasn't chosen a size has each monitor's first one.
-        AdapterSize size = {u32(width), u32(height)};
-        const AdapterSize before = std::exchange(window.firstSize, HostD3dDefaultSize(window.handle));
-        if (size == before || size == HostD3dDefaultSize(nullptr))
-            size = window.firstSize;
-        width = s32(size.width);
-        height = s32(size.height);
-    } else if (context.profile == GR_PROFILE_WINDOWED && Dx9DevGetSetting(context, GR_SETTING_BORDERLESS)) {
-        const HostRect& whole = window.monitor.bounds;
-        x = whole.left;
-        y = whole.top;
-        // A tiling desktop may answer with less.
-        constexpr u32 asks = (DX9_CHANGE_DESKTOP & ~DX9_CHANGE_SIZE) | DX9_CHANGE_PROFILE | DX9_CHANGE_BORDERLESS;
-        if (isOpening || window.monitor.id != monitorBefore || changes & asks) {
-            width = whole.Width();
-            height = whole.Height();
-        }
-    } else if (context.profile == GR_PROFILE_WINDOWED) {
-        // What fits the primary monitor may be wider than a smaller one that it was moved to.
-        HostMonitor primary = window.monitor;
-        HostMonitorGet(nullptr, primary);
-        width = std::min(width, std::max(work.Width(), primary.work.Width()));
-        height = std::min(height, work.Height() - insets.top);
-        if (changes & DX9_CHANGE_BORDERLESS) {
-            x = work.left;
-            y = work.top + insets.top;
-        } else {
-            // One that opens, or whose own monitor has gone, comes into view as a whole, also when the desktop has
-            // brought its edge there. Who moves it to another monitor does so with its middle.
-            const s32 middleX = x + width / 2, middleY = y + height / 2;
-            const bool isBrought = window.monitor.id != monitorBefore &&
-                                   (middleX < work.left || middleX >= work.right || middleY >= work.bottom);
-            if (isOpening || isBrought || x >= work.right || x + width <= work.left || y >= work.bottom) {
-                x = std::clamp(x, work.left, std::max(work.right - width, work.left));
-                y = std::clamp(y, work.top, std::max(work.bottom - height, work.top));
-            }
-            // Enough of the title bar stays on the monitor to take hold of it.
-            x = std::min(std::max(x, work.left + insets.top - width), work.right - insets.top);
-            y = std::min(std::max(y, work.top + insets.top), work.bottom);
-        }
-    }
-    width = s32(std::lround(width / scale));
-    height = s32(std::lround(height / scale));
-    window.client = {x, y, x + width, y + height};
-    Dx9DevWriteSetting(context, GR_SETTING_X, u32(x));
-    Dx9DevWriteSetting(context, GR_SETTING_Y, u32(y));
+    if (context.profile == GR_PROFILE_FULL_SCREEN)
+        PlaceFullScreen(window, placement);
+    else if (context.profile == GR_PROFILE_WINDOWED && Dx9DevGetSetting(context, GR_SETTING_BORDERLESS))
+        PlaceBorderless(window.monitor, isOpening || isOnNewMonitor, changes, placement);
+    else if (context.profile == GR_PROFILE_WINDOWED)
+        PlaceFramed(window.monitor, insets.top, isOpening, isOnNewMonitor, changes, placement);
+
+    const s32 width = s32(std::lround(placement.width / scale)), height = s32(std::lround(placement.height / scale));
+    window.client = {placement.x, placement.y, placement.x + width, placement.y + height};
+    Dx9DevWriteSetting(context, GR_SETTING_X, u32(placement.x));
+    Dx9DevWriteSetting(context, GR_SETTING_Y, u32(placement.y));
     Dx9DevWriteSetting(context, GR_SETTING_WIDTH, u32(width));
     Dx9DevWriteSetting(context, GR_SETTING_HEIGHT, u32(height));
 }
@@ -301,13 +329,13 @@ void Dx9DevMoveWindow(DdiDeviceContext& context) {
 u32 Dx9DevSetCursor(DdiDeviceContext& context, const DdiCursor& packet) {
     if (!(context.adapter.caps & DX_CAP_CURSOR))
         return DDI_REFUSED;
-    HostCursor* before = std::exchange(context.window.cursor, nullptr);
+    HostCursor* previousCursor = std::exchange(context.window.cursor, nullptr);
     if (packet.textureId != 0xFFFFFFFF)
         context.window.cursor = BuildCursor(packet);
     if (context.window.handle)
         HostWindowSetCursor(context.window.handle, context.window.cursor);
-    if (before)
-        HostCursorDestroy(before);
+    if (previousCursor)
+        HostCursorDestroy(previousCursor);
     return DDI_OK;
 }
 

@@ -7,14 +7,15 @@
 
 struct DdiDeviceContext;
 
-// The window that a device draws to. What the user does to it changes the device's settings, and the settings place it.
+// The window of a device. When the user moves or resizes it, the device's settings change. When the program changes
+// these settings, the window follows.
 struct Dx9Window {
-    HostWindow* handle = nullptr;                 // null before it is made and after it was closed
+    HostWindow* handle = nullptr;                 // null before the window is created and after it was closed
     HostRect    client = {};                      // on the desktop
-    D3DDISPLAYMODE desktop = {};
+    D3DDISPLAYMODE desktop = {};                  // the desktop's display mode
     HostMonitor monitor = {};
-    AdapterSize firstSize = {};                   // of the monitor that it has filled last
-    u32 deferredChanges = 0;                      // came while settings were being applied
+    AdapterSize defaultSize = {};                 // full-screen resolution of the monitor on which it was last used
+    u32 deferredChanges = 0;                      // Dx9Changes to be applied with the next settings
     HostCursor* cursor = nullptr;
 };
 
@@ -22,7 +23,7 @@ bool Dx9DevCreateWindow(DdiDeviceContext& context);
 void Dx9DevDestroyWindow(DdiDeviceContext& context);
 void Dx9DevQueryDisplayMode(DdiDeviceContext& context);
 
-// While settings are applied, in this order. Placing computes where the window shall be, moving brings it there.
+// Called in this order when settings are applied. PlaceWindow computes the position and size, MoveWindow applies them.
 void Dx9DevSetWindowStyle(DdiDeviceContext& context);
 void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes);
 void Dx9DevMoveWindow(DdiDeviceContext& context);

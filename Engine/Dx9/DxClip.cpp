@@ -6,7 +6,8 @@
 
 namespace {
 
-// x with m * x = b; false when there is none. The matrices of wide views have tiny determinants, hence the doubles.
+// Solves m * x = b. Returns false if there is no unique solution. The matrices of wide views have tiny determinants,
+// which is why this uses doubles.
 bool Solve(f64 (&m)[4][4], f64 (&b)[4], f64 (&x)[4]) {
     for (int column = 0; column < 4; ++column) {
         int pivot = column;
@@ -37,21 +38,21 @@ bool Solve(f64 (&m)[4][4], f64 (&b)[4], f64 (&x)[4]) {
 
 void MatrixObliqueClip(const GrMatrix44& view, const GrMatrix44& projection, const GrPlane& plane, GrMatrix44& out) {
     out = projection;
-    f64 toClip[4][4] = {}, world[4] = {plane.a, plane.b, plane.c, plane.d}, clip[4];
+    f64 worldToClip[4][4] = {}, worldPlane[4] = {plane.a, plane.b, plane.c, plane.d}, clipPlane[4];
     for (int r = 0; r < 4; ++r)
         for (int c = 0; c < 4; ++c)
             for (int k = 0; k < 4; ++k)
-                toClip[r][c] += f64(view.m[r][k]) * projection.m[k][c];
-    if (!Solve(toClip, world, clip))
+                worldToClip[r][c] += f64(view.m[r][k]) * projection.m[k][c];
+    if (!Solve(worldToClip, worldPlane, clipPlane))
         return;
 
-    // The depth becomes the distance from the plane. Scaled so that the farthest corner of the view comes to 1 at
-    // most, nothing in it falls behind the far plane.
-    f64 largest = std::fabs(clip[0]) + std::fabs(clip[1]) + std::max(clip[2], 0.0) + clip[3];
+    // The depth becomes the distance from the plane. It is scaled so that it is at most 1 in the farthest corner of the
+    // view. Then the far plane clips nothing.
+    f64 maxDistance = std::fabs(clipPlane[0]) + std::fabs(clipPlane[1]) + std::max(clipPlane[2], 0.0) + clipPlane[3];
     for (int r = 0; r < 4; ++r) {
         f64 depth = 0;
         for (int k = 0; k < 4; ++k)
-            depth += projection.m[r][k] * clip[k];
-        out.m[r][2] = f32(largest > 0 ? depth / largest : depth);
+            depth += projection.m[r][k] * clipPlane[k];
+        out.m[r][2] = f32(maxDistance > 0 ? depth / maxDistance : depth);
     }
 }

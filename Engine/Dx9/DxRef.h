@@ -1,12 +1,12 @@
 #pragma once
 #include <utility>
 
-// Holds one reference to a Direct3D object.
+// Owns one reference to a Direct3D object, or none.
 template <typename T>
 class DxRef {
 public:
     DxRef() = default;
-    explicit DxRef(T* object) : m_object(object) {}             // takes over the caller's reference
+    explicit DxRef(T* object) : m_object(object) {}             // takes the caller's reference
     DxRef(DxRef&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
     DxRef& operator=(DxRef&& other) noexcept {
         std::swap(m_object, other.m_object);
@@ -21,7 +21,7 @@ public:
     T*  Get() const { return m_object; }
     T*  operator->() const { return m_object; }
     explicit operator bool() const { return m_object != nullptr; }
-    T** Out() {                                                 // for the calls that create or fetch an object
+    T** Out() {                                                 // for calls that return an object
         Reset();
         return &m_object;
     }

@@ -9,10 +9,10 @@ constexpr u16 SYSTEM_4_10 = 0x0A04, SYSTEM_6_0 = 0x0006;
 
 }  // namespace
 
-TEST(Dx9Compat, KnowsChipsAndDrivers) {
-    constexpr u32 clip = DX9_COMPAT_CLIP_BY_PROJECTION;
+TEST(Dx9Compat, SelectsWorkaroundsByChipAndDriver) {
+    constexpr u32 always = DX9_COMPAT_CLIP_BY_PROJECTION;
     constexpr u64 newDriver = Version(10, 0, 0, 1);
-    constexpr u32 usual = 3;                      // quality of unknown chips, which the caller gives
+    constexpr u32 defaultQuality = 3;             // kept for unknown chips
     struct {
         u32 vendor, device;
         u64 driver;
@@ -20,35 +20,35 @@ TEST(Dx9Compat, KnowsChipsAndDrivers) {
         u32 compat, qualityA, qualityB;
         const char16_t* family;
     } cases[] = {
-        {0x10DE, 0x0092, newDriver, SYSTEM_6_0, clip | DX9_COMPAT_NO_RESET, 2, 2, u"nvidia"},
-        // An id in two classes belongs to the first.
-        {0x10DE, 0x0324, newDriver, SYSTEM_6_0, clip | DX9_COMPAT_NO_RESET, 0, 1, u"nvidia"},
+        {0x10DE, 0x0092, newDriver, SYSTEM_6_0, always | DX9_COMPAT_NO_RESET, 2, 2, u"nvidia"},
+        // This id is in two classes, and the first one applies.
+        {0x10DE, 0x0324, newDriver, SYSTEM_6_0, always | DX9_COMPAT_NO_RESET, 0, 1, u"nvidia"},
         {0x1002, 0x4337, Version(6, 14, 10, 6100), SYSTEM_6_0,
-         clip | DX9_COMPAT_SOFTWARE_VERTICES | DX9_COMPAT_OLD_DRIVER, usual, usual, u"ati"},
+         always | DX9_COMPAT_SOFTWARE_VERTICES | DX9_COMPAT_OLD_DRIVER, defaultQuality, defaultQuality, u"ati"},
         {0x10DE, 0x0300, Version(4, 14, 10, 5672), 0,
-         clip | DX9_COMPAT_NO_HAZE | DX9_COMPAT_NO_ANTIALIAS | DX9_COMPAT_DEPTH_16 | DX9_COMPAT_TARGET_DEPTH |
+         always | DX9_COMPAT_NO_HAZE | DX9_COMPAT_NO_ANTIALIAS | DX9_COMPAT_DEPTH_16 | DX9_COMPAT_TARGET_DEPTH |
              DX9_COMPAT_OLD_DRIVER,
          1, 1, u"nvidia"},
         {0x10DE, 0x0300, Version(4, 14, 10, 5673), 0,
-         clip | DX9_COMPAT_DEPTH_16 | DX9_COMPAT_TARGET_DEPTH | DX9_COMPAT_OLD_DRIVER, 1, 1, u"nvidia"},
-        // The second vendor of a family has one chip of its own.
-        {0x12D2, 0x0018, newDriver, 0, clip, 0, 0, u"nvidia"},
-        {0x12D2, 0x0300, newDriver, 0, clip, usual, usual, u"nvidia"},
-        {0x1234, 0x5678, newDriver, SYSTEM_4_10, clip | DX9_COMPAT_NO_VERTEX_SHADERS | DX9_COMPAT_NO_PIXEL_SHADERS,
-         usual, usual, u""},
-        {0x1234, 0x5678, newDriver, SYSTEM_6_0, clip, usual, usual, u""},
+         always | DX9_COMPAT_DEPTH_16 | DX9_COMPAT_TARGET_DEPTH | DX9_COMPAT_OLD_DRIVER, 1, 1, u"nvidia"},
+        // All chips with this vendor id are in a class of their own.
+        {0x12D2, 0x0018, newDriver, 0, always, 0, 0, u"nvidia"},
+        {0x12D2, 0x0300, newDriver, 0, always, defaultQuality, defaultQuality, u"nvidia"},
+        {0x1234, 0x5678, newDriver, SYSTEM_4_10, always | DX9_COMPAT_NO_VERTEX_SHADERS | DX9_COMPAT_NO_PIXEL_SHADERS,
+         defaultQuality, defaultQuality, u""},
+        {0x1234, 0x5678, newDriver, SYSTEM_6_0, always, defaultQuality, defaultQuality, u""},
     };
     for (const auto& c : cases) {
         D3DADAPTER_IDENTIFIER9 identifier{};
         identifier.VendorId = c.vendor;
         identifier.DeviceId = c.device;
         identifier.DriverVersion = c.driver;
-        Dx9Adapter adapter{.qualityA = usual, .qualityB = usual};
+        Dx9Adapter adapter{.qualityA = defaultQuality, .qualityB = defaultQuality};
         Dx9CompatInit(adapter, identifier, c.system);
         SCOPED_TRACE(testing::Message() << std::hex << c.vendor << ' ' << c.device << ' ' << c.driver);
         EXPECT_EQ(adapter.compat, c.compat);
         EXPECT_EQ(adapter.qualityA, c.qualityA);
         EXPECT_EQ(adapter.qualityB, c.qualityB);
-        EXPECT_EQ(std::u16string(adapter.family), c.family);
+        EXPECT_EQ(std::u16string(adapter.driverFamily), c.family);
     }
 }

@@ -14,7 +14,7 @@
 #include <functional>
 #include <thread>
 
-// The device through all that can happen to it: the picture is whole again each time.
+// Tests that the device draws the same image again after everything that can happen to it.
 
 class Dx9Device : public GrSceneOnBoth {
 protected:
@@ -25,10 +25,10 @@ protected:
             pattern.push_back(0xFF000000 | (i % 64 * 4) << 16 | (i / 64 * 4) << 8 | ((i / 8 + i / 512) % 2 * 0xFF));
         texture = MakeTexture(64, 64, pattern);
         target.reset(GrTextureCreateRenderTarget({64, 64}, 0));
-        flat = MakeMaterial(texture.get());
-        mirror = MakeMaterial(target.get());
-        left.reset(GrModelCreateQuad({-1, -1, 0, 1}, 1, 1, flat.get()));
-        right.reset(GrModelCreateQuad({0, -1, 1, 1}, 1, 1, mirror.get()));
+        textureMaterial = MakeMaterial(texture.get());
+        targetMaterial = MakeMaterial(target.get());
+        leftQuad.reset(GrModelCreateQuad({-1, -1, 0, 1}, 1, 1, textureMaterial.get()));
+        rightQuad.reset(GrModelCreateQuad({0, -1, 1, 1}, 1, 1, targetMaterial.get()));
     }
     void TearDown() override {
         while (HostMessagePeek()) {
@@ -38,18 +38,18 @@ protected:
         }
     }
 
-    // A textured half, and a half that shows what was drawn into a texture.
+    // Draws a texture on the left half, and a render target on the right half. Returns the pixels.
     std::vector<u32> DrawFrame(u32 width = SIZE, u32 height = SIZE) {
         SetFlatView();
         GrDevValidate(nullptr);
         GrDevBeginFrame(nullptr);
         GrDevSetRenderTarget(nullptr, target.get(), true);
         GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF204060);
-        Draw({left.get()});
+        Draw({leftQuad.get()});
         GrDevSetRenderTarget(nullptr, nullptr, true);
         GrDevSetViewport(nullptr, {0, 0, 1, 1});
         GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF000000);
-        Draw({left.get(), right.get()});
+        Draw({leftQuad.get(), rightQuad.get()});
         std::vector<u32> frame(width * height);
         u8* level = reinterpret_cast<u8*>(frame.data());
         if (!GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, {width, height}, &level))
@@ -57,19 +57,19 @@ protected:
         GrDevEndScene(nullptr);
         return frame;
     }
-    void Set(u32 setting, u32 value) { GrDevSetProfileSetting(nullptr, GR_PROFILE_WINDOWED, setting, value); }
+    void SetSetting(u32 setting, u32 value) { GrDevSetProfileSetting(nullptr, GR_PROFILE_WINDOWED, setting, value); }
 
     HandlePtr<HGrTexture> texture, target;
-    HandlePtr<HGrMaterial> flat, mirror;
-    HandlePtr<HGrModel> left, right;
+    HandlePtr<HGrMaterial> textureMaterial, targetMaterial;
+    HandlePtr<HGrModel> leftQuad, rightQuad;
 };
 
 GR_ON_BOTH_DRIVERS(Dx9Device);
 
-TEST_P(Dx9Device, ComesBackAfterItWasLost) {
-    const std::vector<u32> whole = DrawFrame();
-    SaveImage("Renderer-Device", SIZE, SIZE, whole.data());
-    struct { const char* call; HRESULT result; u32 frames; } cases[] = {          // after which it is whole
+TEST_P(Dx9Device, RecoversAfterDeviceLoss) {
+    const std::vector<u32> expected = DrawFrame();
+    SaveImage("Renderer-Device", SIZE, SIZE, expected.data());
+    struct { const char* call; HRESULT result; u32 framesToRecover; } cases[] = {
         {"Present", D3DERR_DEVICELOST, 0},
         {Driver() == GR_DRIVER_DX8 ? "CopyRects" : "GetRenderTargetData", D3DERR_DEVICELOST, 1},
         {"DrawIndexedPrimitive", D3DERR_DRIVERINTERNALERROR, 1},
@@ -78,19 +78,19 @@ TEST_P(Dx9Device, ComesBackAfterItWasLost) {
         {"CreateTexture", D3DERR_OUTOFVIDEOMEMORY, 0},
     };
     for (const auto& c : cases) {
-        Set(GR_SETTING_VERTICAL_SYNC, (&c - cases) % 2);                      // resets it, so that all buffers are new
+        SetSetting(GR_SETTING_VERTICAL_SYNC, (&c - cases) % 2);               // a reset, so that all buffers are new
         GrDevValidate(nullptr);
         GrDevBeginFrame(nullptr);
         HostD3dFail(c.call, c.result, 1);
         target.reset(GrTextureCreateRenderTarget({64, 64}, 0));               // and a new texture
-        mirror = MakeMaterial(target.get());
-        right.reset(GrModelCreateQuad({0, -1, 1, 1}, 1, 1, mirror.get()));
-        for (u32 i = 0; i < c.frames; ++i)
+        targetMaterial = MakeMaterial(target.get());
+        rightQuad.reset(GrModelCreateQuad({0, -1, 1, 1}, 1, 1, targetMaterial.get()));
+        for (u32 i = 0; i < c.framesToRecover; ++i)
             DrawFrame();
-        EXPECT_TRUE(DrawFrame() == whole) << c.call;
+        EXPECT_TRUE(DrawFrame() == expected) << c.call;
     }
 
-    // Lost between two changes of the target: what was asked for last counts.
+    // If the device is lost between two changes of the render target, the last change applies.
     HostD3dFail("Reset", D3DERR_DEVICELOST, 2);
     HostD3dFail("Present", D3DERR_DEVICELOST, 1);
     GrDevBeginFrame(nullptr);
@@ -102,39 +102,39 @@ TEST_P(Dx9Device, ComesBackAfterItWasLost) {
     Capture("Device-again");
     EXPECT_EQ(At(0, 0), 0x102030u);
 
-    // A device that can't be reset at once is tried again with every frame.
-    u32 resets = GrDevGetFrameCount(nullptr);
+    // If a reset fails, it is attempted again in every frame.
+    u32 resetCount = GrDevGetFrameCount(nullptr);
     HostD3dFail("Reset", D3DERR_DEVICELOST, 6);
     HostD3dFail("Present", D3DERR_DEVICELOST, 1);
     for (u32 i = 0; i < 8; ++i)
         DrawFrame();
-    EXPECT_TRUE(DrawFrame() == whole);
-    EXPECT_EQ(GrDevGetFrameCount(nullptr), resets + 1);
+    EXPECT_TRUE(DrawFrame() == expected);
+    EXPECT_EQ(GrDevGetFrameCount(nullptr), resetCount + 1);
 }
 
-TEST_P(Dx9Device, IsTheSameAfterEachSetting) {
-    const std::vector<u32> whole = DrawFrame();
-    struct { u32 setting, value, back; } cases[] = {
+TEST_P(Dx9Device, DrawsSameImageAfterEachSetting) {
+    const std::vector<u32> expected = DrawFrame();
+    struct { u32 setting, value, original; } cases[] = {
         {GR_SETTING_GAMMA, 0x18000, 0x10000}, {GR_SETTING_SHADER_LEVEL, 0, 3}, {GR_SETTING_TRILINEAR, 1, 0},
         {GR_SETTING_ANISOTROPIC, 1, 0},       {GR_SETTING_VERTICAL_SYNC, 1, 0}, {GR_SETTING_TEXTURE_DETAIL, 2, 0},
         {GR_SETTING_X, 40, 0},                {GR_SETTING_ANTIALIAS, 3, 0},     {GR_SETTING_FRAME_LIMIT, 500, 0},
-        {GR_SETTING_ANTIALIAS, 2, 0},         // three samples, which only other drivers have
+        {GR_SETTING_ANTIALIAS, 2, 0},         // three samples, which this driver doesn't support
     };
     for (const auto& c : cases) {
-        Set(c.setting, c.value);
+        SetSetting(c.setting, c.value);
         ASSERT_TRUE(GrDevValidate(nullptr)) << c.setting;
         DrawFrame();
-        Set(c.setting, c.back);
+        SetSetting(c.setting, c.original);
         ASSERT_TRUE(GrDevValidate(nullptr)) << c.setting;
-        EXPECT_TRUE(DrawFrame() == whole) << c.setting;
+        EXPECT_TRUE(DrawFrame() == expected) << c.setting;
     }
 
-    Set(GR_SETTING_WIDTH, 320);
-    Set(GR_SETTING_HEIGHT, 200);
+    SetSetting(GR_SETTING_WIDTH, 320);
+    SetSetting(GR_SETTING_HEIGHT, 200);
     EXPECT_EQ(DrawFrame(320, 200).size(), 320u * 200);
-    Set(GR_SETTING_WIDTH, SIZE);
-    Set(GR_SETTING_HEIGHT, SIZE);
-    EXPECT_TRUE(DrawFrame() == whole);
+    SetSetting(GR_SETTING_WIDTH, SIZE);
+    SetSetting(GR_SETTING_HEIGHT, SIZE);
+    EXPECT_TRUE(DrawFrame() == expected);
 
     GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_WIDTH, 640);
     GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT, 480);
@@ -142,21 +142,21 @@ TEST_P(Dx9Device, IsTheSameAfterEachSetting) {
     EXPECT_EQ(DrawFrame(640, 480).size(), 640u * 480);
     EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_COLOR_DEPTH), 32u);
     GrDevSetProfile(nullptr, GR_PROFILE_WINDOWED);
-    EXPECT_TRUE(DrawFrame() == whole);
+    EXPECT_TRUE(DrawFrame() == expected);
 
-    // What the device can't do is refused, and the next settings are taken.
+    // Unsupported settings are rejected, and the next ones are accepted.
     HostD3dFail("Reset", D3DERR_INVALIDCALL, 2);
-    Set(GR_SETTING_WIDTH, 300);
+    SetSetting(GR_SETTING_WIDTH, 300);
     EXPECT_FALSE(GrDevValidate(nullptr));
-    Set(GR_SETTING_WIDTH, SIZE);
+    SetSetting(GR_SETTING_WIDTH, SIZE);
     EXPECT_TRUE(GrDevValidate(nullptr));
-    EXPECT_TRUE(DrawFrame() == whole);
+    EXPECT_TRUE(DrawFrame() == expected);
 }
 
-TEST_P(Dx9Device, FollowsItsWindow) {
+TEST_P(Dx9Device, FollowsWindowChanges) {
     HostWindow* window = GrDevGetWindow(nullptr);
     ASSERT_TRUE(window);
-    auto pump = [] {
+    auto dispatchMessages = [] {
         while (HostMessagePeek()) {
             HostMessage message;
             if (!HostMessageGet(message))
@@ -165,59 +165,59 @@ TEST_P(Dx9Device, FollowsItsWindow) {
         }
     };
     DrawFrame();
-    pump();
-    HostSleep(250);                                   // the window system's answers to our own changes are over
-    pump();
+    dispatchMessages();
+    HostSleep(250);                                   // the window system may still send messages about our changes
+    dispatchMessages();
     HostTestWindow(window, HostTestEvent::Size, 400, 300);
-    pump();
+    dispatchMessages();
     EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300);
     EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_WIDTH), 400u);
 
     HostTestKey(window, HostVkAlt, true);
     HostTestKey(window, HostVkEnter, true);
-    pump();
+    dispatchMessages();
     EXPECT_EQ(GrDevGetProfile(nullptr), u32(GR_PROFILE_FULL_SCREEN));
     const u32 height = GrDevGetSetting(nullptr, GR_SETTING_HEIGHT);
     HostMessageDispatch({window, HostMsgSize, 400, 300, HostSizeNormal});
-    EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_HEIGHT), height) << "late news of the window's size";
+    EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_HEIGHT), height) << "outdated message about the window's size";
     HostTestKey(window, HostVkEnter, false);
     HostTestKey(window, HostVkEnter, true);
-    pump();
+    dispatchMessages();
     HostTestKey(window, HostVkEnter, false);
     HostTestKey(window, HostVkAlt, false);
-    pump();
+    dispatchMessages();
     EXPECT_EQ(GrDevGetProfile(nullptr), u32(GR_PROFILE_WINDOWED));
     EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300);
 
-    // Of a hidden window only late news can come.
+    // All messages about the size of a hidden window are outdated.
     GrDevSetProfile(nullptr, GR_PROFILE_HIDDEN);
     GrDevValidate(nullptr);
     const u32 width = GrDevGetSetting(nullptr, GR_SETTING_WIDTH);
-    for (u32 i = 0; i < 3; ++i) {                     // it was just coming back from the full screen
+    for (u32 i = 0; i < 3; ++i) {                     // the window is still leaving full screen
         HostSleep(250);
-        pump();
+        dispatchMessages();
     }
     HostTestWindow(window, HostTestEvent::Size, 310, 230);
-    pump();
+    dispatchMessages();
     EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_WIDTH), width);
 
-    // Where it was closed there may be less room now.
+    // When the window opens again, it has to fit where it was closed.
     HostMonitor monitor;
     ASSERT_TRUE(HostMonitorGet(window, monitor));
-    Set(GR_SETTING_X, u32(monitor.work.right - 250));
+    SetSetting(GR_SETTING_X, u32(monitor.work.right - 250));
     GrDevSetProfile(nullptr, GR_PROFILE_WINDOWED);
     EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300);
     EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_X), u32(monitor.work.right - 400));
 
-    Set(GR_SETTING_BORDERLESS, 1);
+    SetSetting(GR_SETTING_BORDERLESS, 1);
     GrDevValidate(nullptr);
     EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_WIDTH), u32(monitor.bounds.Width()));
     HostMessageDispatch({window, HostMsgSize, 400, 300, HostSizeNormal});
-    EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300) << "a tiling desktop has less room for it";
+    EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300) << "a tiling desktop has made the window smaller";
 
-    // It stays until the program has had its chance to ask the player; without a window nothing is drawn.
+    // The window stays open for a moment, so that the program can ask the player. Without a window, nothing is drawn.
     HostTestWindow(window, HostTestEvent::Close);
-    pump();
+    dispatchMessages();
     EXPECT_EQ(GrDevGetWindow(nullptr), window);
     DrawFrame();
     DrawFrame();
@@ -226,8 +226,8 @@ TEST_P(Dx9Device, FollowsItsWindow) {
     DrawFrame();
 }
 
-TEST_P(Dx9Device, KeepsTheFrameRate) {
-    Set(GR_SETTING_FRAME_LIMIT, 50);
+TEST_P(Dx9Device, LimitsFrameRate) {
+    SetSetting(GR_SETTING_FRAME_LIMIT, 50);
     GrDevValidate(nullptr);
     GrDevBeginFrame(nullptr);
     GrDevBeginFrame(nullptr);
@@ -235,17 +235,19 @@ TEST_P(Dx9Device, KeepsTheFrameRate) {
     for (u32 i = 0; i < 10; ++i)
         GrDevBeginFrame(nullptr);
     EXPECT_GE(HostClockMs() - start, 10u * 20 - 10);
-    EXPECT_LT(HostClockMs() - start, 5000u);              // on a busy machine
+    EXPECT_LT(HostClockMs() - start, 5000u);              // a busy machine may take longer
 }
 
-TEST_P(Dx9Device, RunsPacketsInOrder) {
+TEST_P(Dx9Device, ReturnsResultOfLastPacket) {
     u32 id = GrDevGetCurrentId();
     auto packet = [](u32 code, u32 size = sizeof(DdiPacket)) { return DdiPacket{size, code}; };
     const DdiPacket unknownLast[] = {packet(DDI_RESET), packet(19)}, unknownFirst[] = {packet(19), packet(DDI_RESET)};
     EXPECT_EQ(Dx9DdiExecute(id, 0, nullptr), u32(DDI_OK));
     EXPECT_EQ(Dx9DdiExecute(id, sizeof(unknownLast), unknownLast), u32(DDI_FAILED));
     EXPECT_EQ(Dx9DdiExecute(id, sizeof(unknownFirst), unknownFirst), u32(DDI_OK));
+}
 
+TEST_P(Dx9Device, ReportsAdaptersAndDisplayModes) {
     u32 caps = 0, memory = 0, width = 0, height = 0, bits = 0, rate = 0;
     char16_t name[64] = {};
     EXPECT_TRUE(GrDevQueryDriver(Driver(), 0, 64, name, &caps, &memory));
@@ -258,11 +260,11 @@ TEST_P(Dx9Device, RunsPacketsInOrder) {
     EXPECT_FALSE(GrDevEnumModes(nullptr, 1000, &width, &height, &bits, &rate));
 }
 
-// How many bytes the heap grows in the best of ten runs, or in the first one that stays below what is allowed. A leak
-// grows with each; OpenGL's own buffers grow now and then, when its threads fall behind.
-s64 SmallestGrowth(s64 allowed, const std::function<void()>& run) {
+// Returns by how many bytes the heap grows in the best of ten runs, or in the first one below the limit. Leaks grow in
+// each run. OpenGL's own buffers only grow sometimes, when its threads are late.
+s64 MeasureHeapGrowth(s64 limit, const std::function<void()>& run) {
     s64 smallest = INT64_MAX;
-    for (u32 tries = 0; tries < 10 && smallest >= allowed; ++tries) {
+    for (u32 attempt = 0; attempt < 10 && smallest >= limit; ++attempt) {
         const size_t before = mallinfo2().uordblks;
         run();
         smallest = std::min(smallest, s64(mallinfo2().uordblks - before));
@@ -270,15 +272,15 @@ s64 SmallestGrowth(s64 allowed, const std::function<void()>& run) {
     return smallest;
 }
 
-// Many thousands of each are made, drawn, so that the device has its copy, and gone again.
-TEST_P(Dx9Device, CopiesLeaveNothingBehind) {
+// Creates, draws and destroys many thousands of each type of object. Drawing creates the device's copy.
+TEST_P(Dx9Device, DoesNotLeakCopiesOfObjects) {
     SetFlatView();
-    Set(GR_SETTING_WIDTH, 8);                     // so that little is drawn
-    Set(GR_SETTING_HEIGHT, 8);
+    SetSetting(GR_SETTING_WIDTH, 8);              // so that little is drawn
+    SetSetting(GR_SETTING_HEIGHT, 8);
     GrDevValidate(nullptr);
     HandlePtr<HGrGeoset> quad(GrGeosetCreateQuad({-1, -1, 1, 1}, 1, 1));
-    auto draw = [&](HGrGeometry geometry, HGrMaterial look) {
-        HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
+    auto draw = [&](HGrGeometry geometry, HGrMaterial material) {
+        HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
         Draw({model.get()});
     };
     const struct { const char* name; std::function<void(u32)> run; } cases[] = {
@@ -286,13 +288,13 @@ TEST_P(Dx9Device, CopiesLeaveNothingBehind) {
          [&](u32 i) { draw(quad.get(), MakeMaterial(MakeTexture(4, 4, std::vector<u32>(16, i)).get()).get()); }},
         {"render target",
          [&](u32) {
-             HandlePtr<HGrTexture> own(GrTextureCreateRenderTarget({4, 4}, 0));
-             draw(quad.get(), MakeMaterial(own.get()).get());
+             HandlePtr<HGrTexture> object(GrTextureCreateRenderTarget({4, 4}, 0));
+             draw(quad.get(), MakeMaterial(object.get()).get());
          }},
         {"geoset",
          [&](u32 i) {
-             HandlePtr<HGrGeoset> own(GrGeosetCreateQuad({-1, -1, 1, f32(i)}, 1, 1));
-             draw(own.get(), flat.get());
+             HandlePtr<HGrGeoset> object(GrGeosetCreateQuad({-1, -1, 1, f32(i)}, 1, 1));
+             draw(object.get(), textureMaterial.get());
          }},
         {"material",
          [&](u32 i) {
@@ -300,7 +302,7 @@ TEST_P(Dx9Device, CopiesLeaveNothingBehind) {
          }},
     };
     for (const auto& c : cases) {
-        auto run = [&](u32 count) {
+        auto runMany = [&](u32 count) {
             for (u32 i = 0; i < count; ++i) {
                 if (i % 100 == 0)
                     Begin();
@@ -308,25 +310,25 @@ TEST_P(Dx9Device, CopiesLeaveNothingBehind) {
             }
             Begin();
         };
-        constexpr s64 most = 30'000;
-        run(10'000);                              // caches and tables grow to their size
-        EXPECT_LT(SmallestGrowth(most, [&] { run(10'000); }), most) << c.name;
+        constexpr s64 limit = 30'000;
+        runMany(10'000);                          // caches and tables reach their final size
+        EXPECT_LT(MeasureHeapGrowth(limit, [&] { runMany(10'000); }), limit) << c.name;
     }
 
-    auto makeDevices = [this](u32 count) {
+    auto createDevices = [this](u32 count) {
         for (u32 i = 0; i < count; ++i) {
             HandlePtr<HGrDevice> other(GrDevCreate(Driver(), 0, nullptr));
             EXPECT_TRUE(GrDevValidate(other.get()));
         }
     };
-    makeDevices(10);
-    EXPECT_LT(SmallestGrowth(80'000, [&] { makeDevices(20); }), 80'000);
+    createDevices(10);
+    EXPECT_LT(MeasureHeapGrowth(80'000, [&] { createDevices(20); }), 80'000);
 }
 
 using Dx9DeviceDeathTest = Dx9Device;
 GR_ON_BOTH_DRIVERS(Dx9DeviceDeathTest);
 
-TEST_P(Dx9DeviceDeathTest, TheRenderersMistakesEndTheProgram) {
+TEST_P(Dx9DeviceDeathTest, InvalidCallsEndTheProgram) {
     u32 id = GrDevGetCurrentId();
     const DdiPacket empty = {0, DDI_RESET}, draw = {sizeof(DdiPacket), DDI_DRAW_GEOSET};
     EXPECT_EXIT(Dx9DdiExecute(id, sizeof(empty), &empty), testing::ExitedWithCode(1), "");
@@ -334,8 +336,7 @@ TEST_P(Dx9DeviceDeathTest, TheRenderersMistakesEndTheProgram) {
     EXPECT_EXIT(std::thread([&] { Dx9DdiExecute(id, 0, nullptr); }).join(), testing::ExitedWithCode(1), "");
 }
 
-// Textures whose levels have colours of their own tell how much detail is left.
-TEST(Dx9Budget, FarTexturesLoseDetailFirst) {
+TEST(Dx9Budget, TexturesLoseDetailUntilTheyFit) {
     u32 before = HostVideoMemoryBytes();
     HostVideoMemorySet(8 << 20);
     {
@@ -361,11 +362,12 @@ TEST(Dx9Budget, FarTexturesLoseDetailFirst) {
         for (u32 i = 0; i < count; ++i) {
             textures.emplace_back(GrTextureCreate(pointers.data(), IMG_ARGB_8888, {edge, edge}, u32(levels.size()), 0));
             materials.push_back(MakeMaterial(textures.back().get()));
-            // Side by side, and each farther away than the one before. As near as this the first level would be shown.
+            // Side by side, and each farther away than the previous one. They are still so near that the device would
+            // use the largest mip level.
             f32 z = 10.f + f32(i) * 10, x = (-1 + f32(i) * 0.5f) * z;
             quads.emplace_back(GrModelCreateQuad({x, -z, x + 0.5f * z, z}, 1, z, materials.back().get()));
         }
-        auto look = [&] {
+        auto drawQuads = [&] {
             std::vector<HGrModel> list;
             for (const auto& quad : quads)
                 list.push_back(quad.get());
@@ -375,11 +377,11 @@ TEST(Dx9Budget, FarTexturesLoseDetailFirst) {
             GrDevRenderModels(nullptr, count, list.data(), 0);
         };
         for (u32 frame = 0; frame < 20; ++frame)
-            look();
+            drawQuads();
         EXPECT_LT(GrPerfGet(GR_PERF_VIDEO_BYTES, GR_PERF_LAST_FRAME), 8u << 20);
         EXPECT_GT(GrPerfGet(GR_PERF_TEXTURE_BYTES, GR_PERF_LAST_FRAME), 4u << 20);
 
-        // With room again, detail returns after a while, one texture a frame.
+        // When there is enough memory again, detail returns after a while, for one texture in each frame.
         quads.resize(1);
         u32 bytes = 0;
         for (u32 frame = 0; frame < 700; ++frame) {

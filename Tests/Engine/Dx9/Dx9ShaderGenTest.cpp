@@ -12,8 +12,8 @@ std::vector<u32> Assemble(const char* text) {
 
 }  // namespace
 
-TEST(Dx9ShaderGen, WritesWhatADrawNeeds) {
-    constexpr u32 both = DX9_OUT_COLOR | DX9_OUT_SECOND_COLOR;
+TEST(Dx9ShaderGen, GeneratesOnlyNecessaryCode) {
+    constexpr u32 bothColors = DX9_OUT_COLOR | DX9_OUT_SECOND_COLOR;
     struct {
         Dx9ShaderKey key;
         const char* text;
@@ -22,16 +22,16 @@ TEST(Dx9ShaderGen, WritesWhatADrawNeeds) {
         {{GR_FVF_POSITION, 0, 0, 0, Dx9Fog::None, 0, {}},
          "vs_1_1\n dcl_position v0\n m4x4 oPos, v0, c0",
          {{DX9_WORLD_VIEW_PROJ, 0, 4}}},
-        // Colours of vertices go through, whatever the lights.
-        {{GR_FVF_POSITION | GR_FVF_DIFFUSE, both, 2, 3, Dx9Fog::None, 0, {}},
+        // Vertex colours are copied, whatever lights there are.
+        {{GR_FVF_POSITION | GR_FVF_DIFFUSE, bothColors, 2, 3, Dx9Fog::None, 0, {}},
          "vs_1_1\n dcl_position v0\n dcl_color v5\n m4x4 oPos, v0, c0\n mov oD0, v5\n mov oD1, v5",
          {{DX9_WORLD_VIEW_PROJ, 0, 4}}},
-        // A set that the vertex lacks reads as zero.
+        // Missing texture coordinates read as 0.
         {{GR_FVF_POSITION | GR_FVF_TEX0, 0, 0, 0, Dx9Fog::None, 2, {0, 3}},
          "vs_1_1\n def c4, 0, 0, 0, 0\n dcl_position v0\n dcl_texcoord0 v7\n m4x4 oPos, v0, c0\n mov oT0.xy, v7\n"
          " mov oT1.xy, c4.x",
          {{DX9_WORLD_VIEW_PROJ, 0, 4}}},
-        // The second colour alone leaves the first light out.
+        // The second colour doesn't include the first light.
         {{GR_FVF_POSITION | GR_FVF_NORMAL, DX9_OUT_SECOND_COLOR, 1, 0, Dx9Fog::None, 0, {}},
          "vs_1_1\n def c5, 1, 0, 0, 0\n dcl_position v0\n dcl_normal v2\n m4x4 oPos, v0, c0\n mov r1, c4\n"
          " mov oD1.xyz, r1\n mov oD1.w, c5.x",
@@ -46,39 +46,42 @@ TEST(Dx9ShaderGen, WritesWhatADrawNeeds) {
     }
 }
 
-// Whatever a material and its lights ask for, the shader is whole, or refused because its constants don't fit.
-TEST(Dx9ShaderGen, HandlesEveryKey) {
+// For random keys, the shader must be valid, unless its constants don't fit into the registers.
+TEST(Dx9ShaderGen, GeneratesValidCodeForRandomKeys) {
     Scene scene;
-    u32 random = 1, refused = 0;
-    auto next = [&](u32 below) { return random = random * 1664525 + 1013904223, (random >> 8) % below; };
+    u32 state = 1, rejectedCount = 0;
+    auto getRandom = [&](u32 limit) {
+        state = state * 1664525 + 1013904223;
+        return (state >> 8) % limit;
+    };
     for (u32 run = 0; run < 20000; ++run) {
         Dx9ShaderKey key;
         constexpr FvfWord frames[] = {0, GR_FVF_NORMAL, GR_FVF_NORMAL, GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL,
                                       GR_FVF_PACKED_FRAME};
         constexpr FvfWord others[] = {0, GR_FVF_BLEND_INDEX, GR_FVF_BLEND_INDEX, GR_FVF_DIFFUSE, 0};
-        key.format = GR_FVF_POSITION | frames[next(5)] | others[next(5)] | GrFvfTexSets(next(9));
-        key.outputs = next(32);
-        key.directionalLights = u8(next(9));
-        key.pointLights = u8(next(9));
-        key.fog = Dx9Fog(next(3));
-        key.wordCount = u8(next(8));
-        for (u32 i = 0; i < key.wordCount; ++i)
-            key.words[i] = next(10) ? next(0x80000) : DX9_TEX_NONE;
+        key.format = GR_FVF_POSITION | frames[getRandom(5)] | others[getRandom(5)] | GrFvfTexSets(getRandom(9));
+        key.outputs = getRandom(32);
+        key.directionalLights = u8(getRandom(9));
+        key.pointLights = u8(getRandom(9));
+        key.fog = Dx9Fog(getRandom(3));
+        key.texWordCount = u8(getRandom(8));
+        for (u32 i = 0; i < key.texWordCount; ++i)
+            key.texWords[i] = getRandom(10) ? getRandom(0x80000) : DX9_TEX_NONE;
         std::vector<u32> tokens;
         std::vector<Dx9ConstantBinding> bindings;
         if (!Dx9ShaderGenerate(key, 67, tokens, bindings)) {
-            ++refused;
+            ++rejectedCount;
             continue;
         }
         EXPECT_EQ(HostD3dShaderWords(tokens.data(), u32(tokens.size())), tokens.size());
         for (const Dx9ConstantBinding& binding : bindings)
             EXPECT_TRUE(binding.id == DX9_BONES || binding.first + binding.count <= DX9_BONE_REGISTER);
-        if (run % 200 == 0) {             // the driver takes a while for each
+        if (run % 200 == 0) {             // compiling takes a while
             Held<IDirect3DVertexShader9> shader;
             EXPECT_OK(scene.device->CreateVertexShader(tokens.data(), shader.Out()));
             scene.device->SetVertexShader(shader);
             HostD3dPrepare(scene.device);
         }
     }
-    EXPECT_LT(refused, 10000u);
+    EXPECT_LT(rejectedCount, 10000u);
 }
