@@ -174,7 +174,7 @@ public:
         m_bound.pixelShader = Dx8AddRef(static_cast<Dx8PixelShader*>(shader));
         return m_device->SetPixelShader(shader ? m_bound.pixelShader->Handle() : 0);
     }
-    // Both functions ignore registers that Direct3D 8 doesn't have. It rejects shaders that use them.
+    // This function and the next one ignore registers that Direct3D 8 doesn't have. It rejects shaders that use them.
     HRESULT SetVertexShaderConstantF(UINT first, const f32* data, UINT count) override {
         return first < DX8_VERTEX_CONSTANTS
             ? m_device->SetVertexShaderConstant(first, data, std::min(count, DX8_VERTEX_CONSTANTS - first)) : D3D_OK;
@@ -218,6 +218,8 @@ private:
         }
         return !m_bound.isVertexShaderStale;
     }
+
+    // Returns 0 if there is none. Without a shader, the vertex format takes the place of the handle.
     DWORD GetVertexShaderHandle() const {
         if (!m_bound.vertexShader)
             return m_bound.fvf;
@@ -244,16 +246,13 @@ public:
     HRESULT GetAdapterIdentifier(UINT adapter, DWORD flags, D3DADAPTER_IDENTIFIER9* identifier) override {
         D3DADAPTER_IDENTIFIER8 identifier8 = {};
         const HRESULT result = m_direct3d->GetAdapterIdentifier(adapter, flags | D3DENUM_NO_WHQL_LEVEL, &identifier8);
-        *identifier = {{},
-                       {},
-                       {},
-                       identifier8.DriverVersion,
-                       identifier8.VendorId,
-                       identifier8.DeviceId,
-                       identifier8.SubSysId,
-                       identifier8.Revision,
-                       {},
-                       identifier8.WHQLLevel};
+        *identifier = {};
+        identifier->DriverVersion = identifier8.DriverVersion;
+        identifier->VendorId = identifier8.VendorId;
+        identifier->DeviceId = identifier8.DeviceId;
+        identifier->SubSysId = identifier8.SubSysId;
+        identifier->Revision = identifier8.Revision;
+        identifier->WHQLLevel = identifier8.WHQLLevel;
         std::ranges::copy(identifier8.Driver, identifier->Driver);
         std::ranges::copy(identifier8.Description, identifier->Description);
         std::ranges::copy(identifier8.DeviceIdentifier, identifier->DeviceIdentifier);

@@ -3,8 +3,8 @@
 
 class IDirect3DDevice8;
 
-// Adapts Direct3D 8 to the interfaces of Direct3D 9, so that one back end supports both. Only what the back end uses
-// works: one vertex stream, one render target, copies of whole surfaces, vertex shaders 1.1 with 96 constants, and
+// Adapts Direct3D 8 to the interfaces of Direct3D 9, so that one back end supports both. It only supports what the back
+// end uses: one vertex stream, one render target, copies of whole surfaces, vertex shaders 1.1 with 96 constants, and
 // pixel shaders up to 1.4.
 
 // Returns null if there is no driver.

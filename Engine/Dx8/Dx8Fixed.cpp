@@ -6,8 +6,8 @@
 
 namespace {
 
-constexpr u32 MAX_SKINNED_MATRICES = 7;           // matrices for skinned vertices
-constexpr u32 LIGHT_COUNT = 1 + 2 * DX9_MAX_LIGHTS_PER_TYPE;    // of Dx9DrawLights, and one for the ambient light
+constexpr u32 MAX_SKINNED_MATRICES = 7;
+constexpr u32 MAX_LIGHTS = 1 + 2 * DX9_MAX_LIGHTS_PER_TYPE;   // ambient, directional and point lights
 constexpr u32 TRANSFORMED = DX9_TEX_TRANSFORM_2D | DX9_TEX_TRANSFORM_3D;
 
 D3DMATRIX ToD3dMatrix(const GrMatrix44& matrix) {
@@ -31,7 +31,7 @@ DWORD GetCoordSource(u32 texWord) {
 
 }  // namespace
 
-Dx8Fixed::Dx8Fixed(IDirect3DDevice8& device, const Dx9Scene& scene) : m_device(device), m_enabledLights(LIGHT_COUNT) {
+Dx8Fixed::Dx8Fixed(IDirect3DDevice8& device, const Dx9Scene& scene) : m_device(device), m_enabledLights(MAX_LIGHTS) {
     constexpr D3DMATERIAL8 white = {{1, 1, 1, 1}, {1, 1, 1, 1}, {}, {}, 0};
     device.SetMaterial(&white);
     device.SetRenderState(D3DRS_NORMALIZENORMALS, 1);
@@ -52,7 +52,7 @@ DWORD Dx8Fixed::GetFvf(FvfWord format, u32 matrixCount) {
            GrFvfGetTexSetCount(format) << D3DFVF_TEXCOUNT_SHIFT;
 }
 
-void Dx8Fixed::Enable(std::optional<bool>& current, bool isEnabled, D3DRENDERSTATETYPE state, DWORD value) {
+void Dx8Fixed::SetEnabled(std::optional<bool>& current, bool isEnabled, D3DRENDERSTATETYPE state, DWORD value) {
     if (current == isEnabled)
         return;
     current = isEnabled;
@@ -66,8 +66,8 @@ void Dx8Fixed::SetCamera(const GrMatrix44& view, const GrMatrix44& projection) {
 }
 
 void Dx8Fixed::SetWorldMatrices(const f32 (*matrices)[12], u32 count, bool isSkinned) {
-    Enable(m_isBlended, isSkinned, D3DRS_VERTEXBLEND, D3DVBF_0WEIGHTS);
-    Enable(m_isIndexed, isSkinned, D3DRS_INDEXEDVERTEXBLENDENABLE);
+    SetEnabled(m_isBlended, isSkinned, D3DRS_VERTEXBLEND, D3DVBF_0WEIGHTS);
+    SetEnabled(m_isIndexed, isSkinned, D3DRS_INDEXEDVERTEXBLENDENABLE);
     for (u32 i = 0; i < (isSkinned ? count : 1); ++i) {
         const f32* m = matrices[i];
         const D3DMATRIX world = {
@@ -77,7 +77,7 @@ void Dx8Fixed::SetWorldMatrices(const f32 (*matrices)[12], u32 count, bool isSki
 }
 
 void Dx8Fixed::SetLights(const Dx9DrawLights* lights) {
-    Enable(m_isLit, lights != nullptr, D3DRS_LIGHTING);
+    SetEnabled(m_isLit, lights != nullptr, D3DRS_LIGHTING);
     if (!lights || *lights == m_lights)
         return;
     m_lights = *lights;
@@ -87,7 +87,7 @@ void Dx8Fixed::SetLights(const Dx9DrawLights* lights) {
         m_device.LightEnable(count, 1);
         ++count;
     };
-    // The sum of all ambient light is a light of its own. This gives the same result as the shaders.
+    // Add the sum of all ambient light as a separate light. This gives the same result as the shaders.
     D3DLIGHT8 ambient = {};
     ambient.Type = D3DLIGHT_DIRECTIONAL;
     ambient.Ambient = ToColor(lights->ambient);

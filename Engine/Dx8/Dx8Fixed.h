@@ -29,7 +29,7 @@ public:
 
 private:
     // Sets the render state to `value` or, if disabled, to 0. `current` is the last setting, if any.
-    void Enable(std::optional<bool>& current, bool isEnabled, D3DRENDERSTATETYPE state, DWORD value = 1);
+    void SetEnabled(std::optional<bool>& current, bool isEnabled, D3DRENDERSTATETYPE state, DWORD value = 1);
 
     IDirect3DDevice8& m_device;
     const Dx9Pass* m_pass = nullptr;              // null outside of a pass

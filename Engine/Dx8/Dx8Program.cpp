@@ -62,7 +62,7 @@ DxStoredProgram Dx8ProgramReadVertex(u32 programId) {
     return ReadProgram(info, VS_1_1);
 }
 
-// Pixel shaders have no matrix constants. So the index of a constant's name is also its register.
+// The index of a constant's name is also the number of its register.
 Dx9ProgramRef Dx8ProgramCreatePixel(DdiDeviceContext& context, u32 programId) {
     if (!(context.adapter.caps & DX_CAP_PIXEL_SHADERS))
         return nullptr;

@@ -37,7 +37,7 @@ Dx8VertexShader::~Dx8VertexShader() {
             m_device->DeleteVertexShader(variant.handle);
 }
 
-// Stores the code, and its input declarations separately. Returns false if it isn't valid.
+// Separates the declarations of inputs from the other code. Returns false if the code isn't valid.
 bool Dx8VertexShader::Read(const DWORD* code) {
     if (*code != VS_1_1)
         return false;
@@ -52,11 +52,9 @@ bool Dx8VertexShader::Read(const DWORD* code) {
             return false;
         const DWORD* parameters = instruction + 1;
         next = parameters + dataTokens;
-        if (!dataTokens) {
-            for (; *next & PARAMETER; ++next)
-                if ((*next & TYPE) == TYPE_CONSTANT && (*next & NUMBER) >= DX8_VERTEX_CONSTANTS)
-                    return false;
-        }
+        for (; !dataTokens && *next & PARAMETER; ++next)
+            if ((*next & TYPE) == TYPE_CONSTANT && (*next & NUMBER) >= DX8_VERTEX_CONSTANTS)
+                return false;
         if (*instruction != DCL) {
             m_code.insert(m_code.end(), instruction, next);
             continue;

@@ -6,8 +6,8 @@
 #include <span>
 #include <vector>
 
-// Shader objects with the interfaces of Direct3D 9, implemented with Direct3D 8. There, shaders are identified by
-// handles, and a vertex shader only works with vertices of one layout.
+// Shader objects with the interfaces of Direct3D 9, implemented with Direct3D 8. Direct3D 8 identifies shaders by
+// handles, and each of its vertex shaders only works with one vertex layout.
 
 inline constexpr u32 DX8_VERTEX_CONSTANTS = 96, DX8_PIXEL_CONSTANTS = 8;
 

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr u32 SHARED_SIZE = 0x40000;    // bytes
+constexpr u32 SHARED_SIZE = 0x40000;                          // bytes
 constexpr u32 MIN_DEDICATED_SIZE = SHARED_SIZE * 2 / 3;       // larger ranges get their own buffer
 constexpr u32 MAX_IDLE_FRAMES = 600;                          // unused buffers are destroyed after this time
 
@@ -70,6 +70,7 @@ DxBufferAlloc Dx9BufferAlloc(DdiDeviceContext& context, bool isVertices, u32 str
     };
     DdiBuffer* buffer = nullptr;
     if (size < MIN_DEDICATED_SIZE) {
+        // Start with the buffer of the last allocation.
         auto found = currentBuffer < buffers.size() && hasSpace(buffers[currentBuffer])
                          ? buffers.begin() + currentBuffer
                          : std::find_if(buffers.begin(), buffers.end(), hasSpace);
@@ -199,7 +200,6 @@ void Dx9BufferEndFrame(DdiDeviceContext& context) {
     for (DdiBuffer& buffer : context.buffers.buffers) {
         if (IsFree(buffer))
             continue;
-        // Most of its ranges were freed.
         const bool isMostlyUnused = buffer.nextOffset > buffer.size / 4 * 3 && buffer.liveSize < buffer.size / 4;
         if (context.frame - buffer.lastDrawFrame > MAX_IDLE_FRAMES)
             DestroyBuffer(buffer);

@@ -95,8 +95,8 @@ u32 RunWithoutDevice(DdiDeviceContext& context, const DdiPacket& packet) {
     return DDI_OK;
 }
 
-u32 Run(DdiDeviceContext& context, const DdiPacket& packet) {
-    switch (packet.code) {
+bool NeedsDevice(u32 packetCode) {
+    switch (packetCode) {
         case DDI_CLEAR:
         case DDI_COPY_BACK_BUFFER:
         case DDI_RESET:
@@ -105,11 +105,16 @@ u32 Run(DdiDeviceContext& context, const DdiPacket& packet) {
         case DDI_READ_BACK:
         case DDI_RENDER_TARGET:
         case DDI_BATCH:
-            ASSERT(context.device);
-            break;
+            return true;
         default:
-            return RunWithoutDevice(context, packet);
+            return false;
     }
+}
+
+u32 Run(DdiDeviceContext& context, const DdiPacket& packet) {
+    if (!NeedsDevice(packet.code))
+            return RunWithoutDevice(context, packet);
+    ASSERT(context.device);
     switch (packet.code) {
         case DDI_CLEAR:            return Dx9DevClear(context, As<DdiClear>(packet));
         case DDI_COPY_BACK_BUFFER: return Dx9DevCopyBackBuffer(context, As<DdiCopyBackBuffer>(packet).textureId);

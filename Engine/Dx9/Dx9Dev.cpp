@@ -55,7 +55,8 @@ void ApplyGamma(DdiDeviceContext& context) {
     D3DGAMMARAMP ramp;
     for (u32 i = 0; i < 256; ++i)
         ramp.red[i] = ramp.green[i] = ramp.blue[i] = u16(MathFloorU(65535 * std::pow(f32(i) / 255, 1 / gamma)));
-    // Drivers ignore a ramp that they already have, even if the screen no longer uses it. So make a tiny change.
+    // Drivers ignore a ramp that they already have, even if the screen no longer uses it. Therefore, change one value
+    // slightly.
     D3DGAMMARAMP currentRamp;
     context.device->GetGammaRamp(0, &currentRamp);
     if (std::memcmp(&currentRamp, &ramp, sizeof(ramp)) == 0)
@@ -100,7 +101,7 @@ D3DPRESENT_PARAMETERS ChoosePresentParameters(DdiDeviceContext& context) {
     constexpr u32 sampleCounts[] = {0, 2, 3, 4, 8};
     u32 level = std::min(Dx9DevGetSetting(context, GR_SETTING_ANTIALIAS), u32(std::size(sampleCounts) - 1));
     while (level && !(context.adapter.caps & DX_CAP_ANTIALIAS_2 << (level - 1)))
-        --level;                                  // the level was selected with another driver
+        --level;                                  // selected with another driver, which supported it
     if (level) {
         const u8* quality = context.adapter.antialiasQuality;
         parameters.MultiSampleType = quality ? D3DMULTISAMPLE_NONMASKABLE : sampleCounts[level];
@@ -173,7 +174,7 @@ bool CreateOrReset(DdiDeviceContext& context) {
 bool ApplyWindowAndDevice(DdiDeviceContext& context, u32 changes) {
     Dx9DevSetWindowStyle(context);
     Dx9DevPlaceWindow(context, changes);
-    // On Wayland, a window keeps the size of its first frame. So set the size before there is a device.
+    // On Wayland, a window keeps the size of its first frame, so set the size before creating the device.
     if (!context.device && context.profile == GR_PROFILE_WINDOWED)
         Dx9DevMoveWindow(context);
     if (!CreateOrReset(context))

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr f32 LIGHT_RANGE_MAX = 1e19f;    // the largest whose square fits into a float
+constexpr f32 LIGHT_RANGE_MAX = 1e19f;            // the largest whose square fits into a float
 constexpr f32 DEPTH_BIAS_PER_PASS = -1 / 65535.0f;
 constexpr f32 ZERO[4] = {};
 
@@ -94,7 +94,7 @@ private:
     }
 
     std::vector<DrawRecord> m_records;
-    std::vector<u32> m_order;    // indices of the records
+    std::vector<u32> m_order;                     // indices of the records
     std::vector<u8>  m_formatIndices;             // for AddGroup
 };
 
@@ -117,7 +117,7 @@ Matrix operator*(const Matrix& a, const Matrix& b) {
     return out;
 }
 
-using WorldMatrices = std::span<const f32[12]>;    // never empty
+using WorldMatrices = std::span<const f32[12]>;   // never empty
 
 WorldMatrices GetWorldMatrices(const DrawRecord& record) {
     static constexpr f32 identity[][12] = {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}};
@@ -146,7 +146,7 @@ public:
     }
 
     void Run() {
-        // Draws successive commands with the same material together, pass by pass.
+        // Draw successive commands with the same material together, pass by pass.
         for (size_t first = 0, end; first < m_draws.Count() && !HasFailed(); first = end) {
             end = first + 1;
             while (end < m_draws.Count() && m_draws[end].material == m_draws[first].material)
@@ -169,7 +169,7 @@ public:
 
 private:
     // The time in seconds starts again after eight hours, because larger values would be too imprecise in a float.
-    static constexpr u64 TIME_PERIOD = 288'000'000'000;    // file time
+    static constexpr u64 TIME_PERIOD = 288'000'000'000;       // file time
 
     bool HasFailed() const { return m_context.isResetRequested || m_context.isLost; }
 
@@ -237,7 +237,8 @@ private:
         m_noDirectional = noDirectional;
         m_lights = {};
         for (; mask; mask &= ~std::bit_floor(mask)) {
-            const Dx9Light& light = m_context.lights[std::bit_width(mask) - 1];
+            const u32 highestBit = u32(std::bit_width(mask)) - 1;
+            const Dx9Light& light = m_context.lights[highestBit];
             if (light.isPoint && m_lights.pointCount < DX9_MAX_LIGHTS_PER_TYPE)
                 m_lights.point[m_lights.pointCount++] = &light;
             else if (!light.isPoint && !noDirectional && m_lights.directionalCount < DX9_MAX_LIGHTS_PER_TYPE)
@@ -495,7 +496,7 @@ private:
 
     const Dx9Pass* m_pass = nullptr;
     u32 m_passIndex = 0;
-    const DdiTextureSet* m_boundTextures = nullptr;    // in this pass
+    const DdiTextureSet* m_boundTextures = nullptr;           // in this pass
 
     Dx9DrawLights m_lights;
     u32  m_drawFlags = 0;                         // without those that this version of Direct3D ignores
@@ -503,8 +504,7 @@ private:
     bool m_noDirectional = false;
 
     const Dx9VertexShader* m_shader = nullptr;
-    const Dx9ConstantBinding* m_bindings[DX9_BUILT_IN_COUNT] =
-        {};    // by Dx9Constant; null if the shader doesn't use it
+    const Dx9ConstantBinding* m_bindings[DX9_BUILT_IN_COUNT] = {};        // by Dx9Constant, null for unused ones
     const f32 (*m_namedConstants)[4];             // of the device, by id
     u32 m_namedConstantCount;
     f32 m_time;

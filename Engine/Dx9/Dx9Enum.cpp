@@ -76,27 +76,28 @@ u32 GetShaderCaps(const D3DCAPS9& caps, u32 compat) {
 void DetectAntialiasing(IDirect3D9& direct3d, Dx9Adapter& adapter) {
     if (adapter.compat & DX9_COMPAT_NO_ANTIALIAS)
         return;
-    auto isSupported = [&](D3DMULTISAMPLE_TYPE type, DWORD* levels) {
-        return SUCCEEDED(
-            direct3d.CheckDeviceMultiSampleType(adapter.ordinal, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, type, levels));
+    auto isSupported = [&](D3DMULTISAMPLE_TYPE type, DWORD* qualityLevels) {
+        return SUCCEEDED(direct3d.CheckDeviceMultiSampleType(adapter.ordinal, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, type,
+                                                             qualityLevels));
     };
-    constexpr struct { u32 samples, cap; } levels[] = {
+    constexpr struct { u32 sampleCount, cap; } options[] = {
         {2, DX_CAP_ANTIALIAS_2}, {3, DX_CAP_ANTIALIAS_3}, {4, DX_CAP_ANTIALIAS_4}, {8, DX_CAP_ANTIALIAS_8}};
-    for (const auto& level : levels)
-        if (isSupported(level.samples, nullptr))
-            adapter.caps |= level.cap;
+    for (const auto& option : options)
+        if (isSupported(option.sampleCount, nullptr))
+            adapter.caps |= option.cap;
 
-    DWORD qualityCount = 0;
+    DWORD levelCount = 0;
     if (adapter.caps & (DX_CAP_ANTIALIAS_2 | DX_CAP_ANTIALIAS_3 | DX_CAP_ANTIALIAS_4) ||
-        !isSupported(D3DMULTISAMPLE_NONMASKABLE, &qualityCount))
+        !isSupported(D3DMULTISAMPLE_NONMASKABLE, &levelCount))
         return;
-    static constexpr u8 threeQualities[] = {0, 0, 1, 2, 2}, twoQualities[] = {0, 0, 0, 1, 1};     // by setting
-    bool hasThree = adapter.vendorId == 0x10DE;
-    adapter.antialiasQuality = hasThree ? threeQualities : twoQualities;
+    // The quality level for each antialiasing setting. One maker's chips have three levels, all others have two.
+    static constexpr u8 threeLevels[] = {0, 0, 1, 2, 2}, twoLevels[] = {0, 0, 0, 1, 1};
+    bool hasThreeLevels = adapter.vendorId == 0x10DE;
+    adapter.antialiasQuality = hasThreeLevels ? threeLevels : twoLevels;
     adapter.caps |= DX_CAP_ANTIALIAS_2;
-    if (hasThree && qualityCount >= 1)
+    if (hasThreeLevels && levelCount >= 1)
         adapter.caps |= DX_CAP_ANTIALIAS_3;
-    if (qualityCount >= (hasThree ? 2u : 1u))
+    if (levelCount >= (hasThreeLevels ? 2u : 1u))
         adapter.caps |= DX_CAP_ANTIALIAS_4;
 }
 

@@ -41,8 +41,8 @@ u32 CountMatrices(const void* vertices, u32 count, FvfWord format) {
     return maxIndex + 1;
 }
 
-// Returns the entry of an object. Also marks the object, so that the renderer reports when it is destroyed. The next
-// object may get the same id.
+// Returns the entry of an object. Also marks the object, so that the renderer reports when it is destroyed. The entry
+// has to be released then, because the next object may get the same id.
 template <typename Set>
 Set& GetEntry(const DdiDeviceContext& context, std::vector<Set>& sets, GrIdType type, u32 id) {
     if (sets.size() <= id)
@@ -101,7 +101,7 @@ void Dx9BufferSortTriangles(const DdiDraw& draw, u32 indexCount, u16* indices) {
         indices = std::copy(triangle.corners, triangle.corners + 3, indices);
 }
 
-// Returns false if an index is out of range. The device would read memory beyond the vertices.
+// Returns false if an index is out of range. To draw such geometry, the device would read memory beyond the vertices.
 bool CheckIndices(Dx9Buffers::IndexSet& set, const DdiDraw& draw) {
     if (set.isChecked)
         return set.isUsable;
@@ -131,7 +131,7 @@ DxBufferAlloc OutputIndices(DdiDeviceContext& context, Dx9Buffers::IndexSet& set
         Dx9BufferSortTriangles(draw, indexCount, indices);
     DxBufferAlloc range = Fill(context, Dx9BufferAllocIndices(context, indexCount, isSorted),
                                [&](void* out) { std::copy(indices, indices + indexCount, static_cast<u16*>(out)); });
-    // The stored copy is outdated, because sorting changes the order of the indices.
+    // Sorting has changed the order of the indices, so the stored copy is outdated as well.
     Dx9BufferFreeLater(context, set.range);
     if (range && !isSorted)
         set.range = range;

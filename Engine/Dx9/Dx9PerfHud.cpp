@@ -10,7 +10,7 @@ namespace {
 
 constexpr u32 WHITE = 0xFFFFFFFF, GREY = 0xFFC0C0C0, GRID = 0xFF7F7F7F;
 constexpr u32 TEXT_WIDTH = 128, LINE_HEIGHT = 16;
-constexpr u32 SIDE_WIDTH = 192;                   // right of the plot: its labels, then legend and toggles
+constexpr u32 SIDE_WIDTH = 192;                   // space next to the plot for labels, legend and toggles
 constexpr u32 GRID_LINES = 10;
 constexpr u32 POINT_STEP = 2;                     // pixels between two samples
 constexpr u32 TOGGLE_HEIGHT = 20;
@@ -30,6 +30,7 @@ struct TextVertex {
     static constexpr DWORD FORMAT = D3DFVF_XYZRHW | D3DFVF_DIFFUSE | D3DFVF_TEX1;
 };
 
+// Returns the lowest power of two that is enough for these lines.
 u32 GetTextureHeight(size_t lineCount) {
     u32 height = LINE_HEIGHT;
     while (height < lineCount * LINE_HEIGHT)

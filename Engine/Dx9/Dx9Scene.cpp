@@ -10,9 +10,8 @@
 
 namespace {
 
+constexpr u32 BACK_BUFFER_ID = 0xFFFFFFFF;        // as a render target
 constexpr f32 MIN_FOG_DEPTH = 0.001f;
-// Render target id of the back buffer.
-constexpr u32 BACK_BUFFER_ID = 0xFFFFFFFF;
 constexpr u64 FILE_TIME_PER_MS = 10000;
 
 void DrawOverlay(DdiDeviceContext& context) {
@@ -41,10 +40,10 @@ u32 GetSurfaceBytes(const DdiDeviceContext& context) {
 void WaitForFrameLimit(Dx9Scene& scene) {
     if (!scene.minFrameMs)
         return;
-    u64 elapsed = (ExeTimeGetFileTime() - scene.lastPresentTime) / FILE_TIME_PER_MS;    // huge if the clock was set
-                                                                                        // back
-    if (elapsed < scene.minFrameMs)
-        ExeSleep(scene.minFrameMs - u32(elapsed));
+    // This is a huge number if the clock was set back.
+    u64 elapsedMs = (ExeTimeGetFileTime() - scene.lastPresentTime) / FILE_TIME_PER_MS;
+    if (elapsedMs < scene.minFrameMs)
+        ExeSleep(scene.minFrameMs - u32(elapsedMs));
     scene.lastPresentTime = ExeTimeGetFileTime();
 }
 
@@ -63,13 +62,13 @@ u32 GetDepthSurface(DdiDeviceContext& context, const ImgSize& target, IDirect3DS
         scene.largeDepthSurface.Reset();
         scene.largeDepthSize = {};
         context.device->EvictManagedResources();
-        HRESULT created =
+        HRESULT createResult =
             context.device->CreateDepthStencilSurface(size.width, size.height, context.depthFormat, D3DMULTISAMPLE_NONE,
                                                       0, 1, scene.largeDepthSurface.Out(), nullptr);
-        if (created == D3DERR_OUTOFVIDEOMEMORY)
+        if (createResult == D3DERR_OUTOFVIDEOMEMORY)
             result = DDI_NO_VIDEO_MEMORY;
         else
-            Dx9DevCheck(created);
+            Dx9DevCheck(createResult);
         if (scene.largeDepthSurface)
             scene.largeDepthSize = size;
     }
@@ -252,8 +251,7 @@ u32 Dx9DevReadBack(DdiDeviceContext& context, const DdiReadBack& packet) {
     IDirect3DSurface9* surface = isBackBuffer ? scene.readBackSurface.Get() : copy.surface.Get();
     D3DLOCKED_RECT locked;
     if (result == DDI_OK && surface && SUCCEEDED(surface->LockRect(&locked, nullptr, D3DLOCK_READONLY))) {
-        packet.proc(packet.user, locked.pBits, copy.format, copy.size.width, copy.size.height,
-                    u32(locked.Pitch));
+        packet.proc(packet.user, locked.pBits, copy.format, copy.size.width, copy.size.height, u32(locked.Pitch));
         surface->UnlockRect();
     } else {
         packet.proc(packet.user, nullptr, copy.format, copy.size.width, copy.size.height, 0);
@@ -292,7 +290,7 @@ u32 Dx9DevApplyRenderTarget(DdiDeviceContext& context) {
     Dx9DevCheck(context.device->SetDepthStencilSurface(depthSurface));
     scene.isTargetSet = true;
     scene.ignoresDepth = !depthSurface || (isTexture && !scene.wantsDepth);
-    // With a new texture as target, the device uses a viewport that covers all of it.
+    // If the target is a texture, setting it has reset the viewport to cover all of it.
     return isTexture ? result : Dx9DevApplyViewport(context);
 }
 

@@ -88,6 +88,7 @@ void Dx9SetPixelShader(DdiDeviceContext& context, IDirect3DPixelShader9* shader)
 void Dx9SetVertexConstants(DdiDeviceContext& context, u32 first, u32 count, const f32* values) {
     if (first + count > VERTEX_REGISTERS)
         return;
+    // Constants other than bones are only sent if they have changed.
     if (first < DX9_BONE_REGISTER) {
         f32* current = context.constants.vertex[first];
         size_t size = std::min(count, DX9_BONE_REGISTER - first) * sizeof(f32[4]);

@@ -22,6 +22,7 @@ bool RemoveFeature(Dx9ShaderKey& key) {
     return true;
 }
 
+// Generates a shader. If the device rejects it, tries again with fewer features.
 void Generate(DdiDeviceContext& context, Dx9ShaderKey key, Dx9VertexShader& out) {
     std::vector<u32> tokens;
     std::optional<DxStoredProgram> stored;

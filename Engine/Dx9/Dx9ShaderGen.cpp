@@ -162,7 +162,7 @@ private:
                            : UseConstant(DX9_WORLD, 3);
     }
 
-    // Declares all inputs that the vertices have, and all others that the code reads. Those read as 0.
+    // Declares all inputs that the vertices have, and all others that the code reads. The latter read as 0.
     void Declare() {
         std::vector<u32> declarations;
         auto declare = [&](bool isPresent, u32 usage, u32 usageIndex, Register input) {
@@ -396,10 +396,10 @@ private:
         Normalize(toLight);
         Emit(DP3, light, XYZW, WorldNormal(), toLight);
         LimitLight(light, XYZW, light);
-        Emit(MUL, light, XYZW, light, toLight.AllW());        // decreases with the distance
-        Emit(RCP, toLight, W, toLight.AllW());
+        Emit(MUL, light, XYZW, light, toLight.AllW());        // toLight.w is 1 / distance
+        Emit(RCP, toLight, W, toLight.AllW());                // now it is the distance
         Emit(MUL, light, XYZW, light, position.AllW());
-        Emit(SLT, isInRange, X, toLight.AllW(), color.AllW());    // and is 0 beyond the range
+        Emit(SLT, isInRange, X, toLight.AllW(), color.AllW());        // 1 or 0
         Emit(MUL, light, XYZW, light, isInRange.AllX());
         Emit(MAD, sum, XYZW, light, color, sum);
     }
@@ -414,25 +414,25 @@ private:
                 Emit(MOV, OutCoord(i), XY, Literal(0));
                 ++coordIndex;
             } else {
-                bool toColor = texWord & DX9_TEX_TO_COLOR;
-                if (!toColor || colorIndex < COLOR_COUNT)
-                    WriteCoord(i, texWord, toColor ? OutColor(colorIndex++) : OutCoord(coordIndex++));
+                bool isColor = texWord & DX9_TEX_TO_COLOR;
+                if (!isColor || colorIndex < COLOR_COUNT)
+                    WriteCoord(i, texWord, isColor ? OutColor(colorIndex++) : OutCoord(coordIndex++));
             }
         }
     }
 
     void WriteCoord(u32 stage, u32 texWord, Register result) {
         u32 source = texWord & DX9_TEX_SOURCE;
-        bool toColor = texWord & DX9_TEX_TO_COLOR;
+        bool isColor = texWord & DX9_TEX_TO_COLOR;
         const bool isFromVertex = source < DX9_TEX_EYE;
         if (isFromVertex && source >= GrFvfGetTexSetCount(m_key.format)) {
-            Emit(MOV, result, toColor ? XYZW : XY, Literal(0));
+            Emit(MOV, result, isColor ? XYZW : XY, Literal(0));
             return;
         }
         Temp computed(*this);
-        bool hasThree = texWord & DX9_TEX_THREE;
+        bool hasZ = texWord & DX9_TEX_THREE;
         Source value =
-            isFromVertex ? Source(TexCoord(source)) : GetVector(texWord & DX9_TEX_VECTOR, computed, hasThree);
+            isFromVertex ? Source(TexCoord(source)) : GetVector(texWord & DX9_TEX_VECTOR, computed, hasZ);
 
         if (texWord & DX9_TEX_REFLECTED) {
             Register normal = GetNormal(texWord & DX9_TEX_SPACE);
@@ -448,7 +448,7 @@ private:
             Emit(MAD, computed, X, screen.AllX(), Literal(0.5f), Literal(0.5f));
             Emit(MAD, computed, Y, -screen.AllY(), Literal(0.5f), Literal(0.5f));
             value = computed;
-            hasThree = false;
+            hasZ = false;
         }
         if (texWord & (DX9_TEX_TRANSFORM_2D | DX9_TEX_TRANSFORM_3D)) {
             Register matrix = UseConstant(DX9_TEX_TRANS + stage, 3);
@@ -456,18 +456,18 @@ private:
             bool isFlat = texWord & DX9_TEX_TRANSFORM_2D;
             Emit(MOV, input, isFlat ? XY : XYZ, value);
             Emit(MOV, input, isFlat ? ZW : W, Literal(1));
-            hasThree = hasThree && !isFlat;
+            hasZ = hasZ && !isFlat;
             Emit(DP4, computed, X, input, matrix);
             Emit(DP4, computed, Y, input, matrix.Row(1));
-            if (hasThree || texWord & DX9_TEX_PROJECTED)
+            if (hasZ || texWord & DX9_TEX_PROJECTED)
                 Emit(DP4, computed, ZW, input, matrix.Row(2));
             value = computed;
         }
-        if (toColor) {
+        if (isColor) {
             Source swizzled = texWord & DX9_TEX_REVERSED ? Source{(value.token & ~0xFF0000u) | REVERSED << 16} : value;
             Emit(MAD, result, XYZW, swizzled, Literal(0.5f), Literal(0.5f));
         } else {
-            Mask mask = hasThree ? XYZ : XY;
+            Mask mask = hasZ ? XYZ : XY;
             Emit(MOV, result, texWord & DX9_TEX_PROJECTED ? XYZW : mask, value);
         }
     }
@@ -482,10 +482,10 @@ private:
     }
 
     // Returns the vector that a texture coordinate is made from. It may be computed in the register `computed`. Sets
-    // `hasThree` if all three components are significant.
-    Source GetVector(u32 vector, Register computed, bool& hasThree) {
+    // `hasZ` if its third component matters, too.
+    Source GetVector(u32 vector, Register computed, bool& hasZ) {
         u32 source = vector & DX9_TEX_SOURCE, space = vector & DX9_TEX_SPACE;
-        hasThree = hasThree || source == DX9_TEX_HALF || source == DX9_TEX_LIGHT ||
+        hasZ = hasZ || source == DX9_TEX_HALF || source == DX9_TEX_LIGHT ||
                    (source == DX9_TEX_EYE && space == DX9_TEX_TANGENT_SPACE);
         switch (vector) {
             case DX9_TEX_EYE | DX9_TEX_TANGENT_SPACE:

@@ -74,6 +74,6 @@ struct DxStoredProgram {
     std::vector<Constant> constants;  // by their number in the code
 };
 
-// Returns false if there aren't enough registers for the constants. With fewer lights, there may be.
+// Returns false if the constants need too many registers. The caller can try again with fewer lights.
 bool Dx9ShaderGenerate(const Dx9ShaderKey& key, u32 maxBones, std::vector<u32>& tokens,
                        std::vector<Dx9ConstantBinding>& bindings, const DxStoredProgram* stored = nullptr);

@@ -176,9 +176,9 @@ void AddCoordinates(Dx9Pass& pass, const GrStageRecord& record) {
     }
 }
 
-// On Direct3D 8, alpha is tested in all modes but 0 if the material requests it. Mode 12 only tests it then.
+// On Direct3D 8, materials can request an alpha test for all modes except 0. Without a request, mode 12 has no test.
 Blend GetBlendFor8(u32 mode, u32 materialFlags) {
-    constexpr u32 invertedIfRequested = 12;
+    constexpr u32 invertedIfRequested = 12;       // index in BLENDS
     Blend blend = BLENDS[mode];
     if (mode == invertedIfRequested)
         blend.test = UNTESTED;
@@ -220,8 +220,8 @@ void AddRenderStates(Dx9Pass& pass, const GrStageRecord& terminator, const Blend
         states.Set(D3DRS_FILLMODE, D3DFILL_WIREFRAME);
 }
 
-// Adds what only Direct3D 8 supports: stored programs and vertices without a shader. Returns false if the driver can't
-// draw the pass at once.
+// Adds what only Direct3D 8 supports: stored programs and vertices without a shader. Returns false if the driver
+// can't draw all stages in one pass.
 bool FinishFor8(DdiDeviceContext& context, IDirect3DDevice8& device, const GrStageRecord& terminator, u32 materialFlags,
                 Dx9Pass& pass) {
     pass.needsShader = materialFlags & GR_MAT_VERTEX_PROGRAMS;

@@ -45,9 +45,9 @@ constexpr Defaults MakeFirstStageDefaults() {
     return defaults;
 }
 
-constexpr Defaults s_renderDefaults(RENDER_DEFAULTS),
-    s_stageDefaults(STAGE_DEFAULTS), s_firstStageDefaults = MakeFirstStageDefaults(),
-                                     s_samplerDefaults(SAMPLER_DEFAULTS);
+constexpr Defaults s_renderDefaults(RENDER_DEFAULTS);
+constexpr Defaults s_stageDefaults(STAGE_DEFAULTS), s_firstStageDefaults = MakeFirstStageDefaults();
+constexpr Defaults s_samplerDefaults(SAMPLER_DEFAULTS);
 
 // Calls `visit(state)` for each bit in the mask, starting with the lowest.
 template <typename Visit>
@@ -56,7 +56,7 @@ void ForEachState(u64 mask, Visit visit) {
         visit(u32(std::countr_zero(mask)));
 }
 
-// Sends the states in the set to the device, and the defaults of all other states that aren't at their defaults.
+// Sends the states whose values change. All states that aren't in the set return to their defaults.
 template <typename Send>
 void Apply(Dx9StateCache& cache, const Defaults& defaults, const Dx9StateSet& states, Send send) {
     ASSERT(!((cache.mask | states.mask) & ~defaults.mask) && u32(std::popcount(states.mask)) == states.values.size());

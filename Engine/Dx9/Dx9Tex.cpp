@@ -251,6 +251,55 @@ void Dx9TexUpdateRect(DdiDeviceContext& context, DdiTexture& texture, GrRectU re
         Dx9DevCheck(context.device->UpdateTexture(&target, texture.flat.Get()));
 }
 
+// Returns the textures of this frame whose first mip level can change, and for which `isIncluded` returns true.
+template <typename IsIncluded>
+std::vector<DdiTexture*>& FindAdjustableTextures(const DdiDeviceContext& context, IsIncluded isIncluded) {
+    static std::vector<DdiTexture*> found;        // static to reuse the memory
+    found.clear();
+    for (const auto& texture : context.textures.byId)
+        if (texture && texture->lastUsedFrame == context.frame && texture->CanChangeLod() &&
+            !(texture->flags & GR_TEX_SINGLE_LEVEL) && isIncluded(*texture))
+            found.push_back(texture.get());
+    return found;
+}
+
+// Removes the largest mip level of some textures, until all of them fit into the budget. Textures with the most detail
+// come first, and among those, the most distant ones.
+void ReduceTextures(DdiDeviceContext& context, s64 usedBytes) {
+    std::vector<DdiTexture*>& candidates =
+        FindAdjustableTextures(context, [](const DdiTexture& texture) { return texture.lod + 1 < texture.levelCount; });
+    std::sort(candidates.begin(), candidates.end(), [](const DdiTexture* a, const DdiTexture* b) {
+        return a->lod != b->lod ? a->lod < b->lod : a->distance > b->distance;
+    });
+    u32 reductionCount = 0;
+    for (DdiTexture* texture : candidates) {
+        if (usedBytes <= context.textures.budget || reductionCount == MAX_REDUCTIONS)
+            return;
+        const u32 previousBytes = texture->bytes;
+        if (Dx9TexSetLod(context.textures, *texture, texture->lod + 1)) {
+            usedBytes += s64(texture->bytes) - previousBytes;
+            ++reductionCount;
+        }
+    }
+}
+
+// Restores a mip level of one texture, if it fits into the budget. The order is the opposite of that in ReduceTextures.
+void RestoreTexture(DdiDeviceContext& context, s64 usedBytes) {
+    Dx9Textures& textures = context.textures;
+    const s64 available = s64(textures.budget) - SPARE_BYTES;
+    std::vector<DdiTexture*>& candidates =
+        FindAdjustableTextures(context, [&](const DdiTexture& texture) { return texture.lod > textures.lodBias; });
+    std::sort(candidates.begin(), candidates.end(), [](const DdiTexture* a, const DdiTexture* b) {
+        return a->lod != b->lod ? a->lod > b->lod : a->distance < b->distance;
+    });
+    for (DdiTexture* texture : candidates) {
+        const u32 lod = texture->lod - 1;
+        const s64 growth = s64(Dx9TexCalcBytes(*texture, lod)) - texture->bytes;
+        if (usedBytes + growth < available && Dx9TexSetLod(textures, *texture, lod))
+            return;
+    }
+}
+
 }  // namespace
 
 bool DdiTexture::IsRenderTarget() const {
@@ -322,44 +371,15 @@ void Dx9TexSetLodBias(DdiDeviceContext& context, u32 bias) {
 
 void Dx9TexBudget(DdiDeviceContext& context, u32 surfaceBytes) {
     Dx9Textures& textures = context.textures;
-    s64 budget = textures.budget, usedBytes = s64(textures.frameBytes) + surfaceBytes;
+    const s64 budget = textures.budget, usedBytes = s64(textures.frameBytes) + surfaceBytes;
     if (budget == 0 || surfaceBytes >= budget / 8 * 7)
         return;
-    bool isOverBudget = usedBytes > budget;
-    if (isOverBudget)
+    if (usedBytes > budget) {
         textures.lastReductionFrame = context.frame;
-    else if (!textures.reducedCount || context.frame - textures.lastReductionFrame <= RESTORE_DELAY_FRAMES ||
-             usedBytes >= budget - SPARE_BYTES)
-        return;
-
-    static std::vector<DdiTexture*> candidates;   // static to reuse the memory
-    candidates.clear();
-    for (const auto& texture : textures.byId) {
-        if (texture && texture->lastUsedFrame == context.frame && texture->CanChangeLod() &&
-            !(texture->flags & GR_TEX_SINGLE_LEVEL) &&
-            (isOverBudget ? texture->lod + 1 < texture->levelCount : texture->lod > textures.lodBias))
-            candidates.push_back(texture.get());
-    }
-    // Remove levels from the textures with the most detail first, and among those, from the most distant ones. Restore
-    // levels in the opposite order.
-    std::sort(candidates.begin(), candidates.end(), [isOverBudget](const DdiTexture* a, const DdiTexture* b) {
-        if (a->lod != b->lod)
-            return (a->lod < b->lod) == isOverBudget;
-        return isOverBudget ? a->distance > b->distance : a->distance < b->distance;
-    });
-    u32 reductionCount = 0;
-    for (DdiTexture* texture : candidates) {
-        if (isOverBudget && (usedBytes <= budget || reductionCount == MAX_REDUCTIONS))
-            return;
-        u32 lod = isOverBudget ? texture->lod + 1 : texture->lod - 1;
-        s64 growth = s64(Dx9TexCalcBytes(*texture, lod)) - texture->bytes;
-        const bool isAllowed = isOverBudget || usedBytes + growth < budget - SPARE_BYTES;
-        if (isAllowed && Dx9TexSetLod(textures, *texture, lod)) {
-            usedBytes += growth;
-            ++reductionCount;
-            if (!isOverBudget)                    // only restore one texture in each frame
-                return;
-        }
+        ReduceTextures(context, usedBytes);
+    } else if (textures.reducedCount && context.frame - textures.lastReductionFrame > RESTORE_DELAY_FRAMES &&
+               usedBytes < budget - SPARE_BYTES) {
+        RestoreTexture(context, usedBytes);
     }
 }
 

@@ -25,7 +25,7 @@ struct DdiTexture {
     u32       lod = 0;                            // the first mip level that is used
     u32       bytes = 0;                          // approximate size from that level on
     u32       lastUsedFrame = 0;
-    f32       distance = std::numeric_limits<f32>::infinity();    // of the nearest object with it in that frame
+    f32       distance = std::numeric_limits<f32>::infinity();        // of the nearest object with it in that frame
 
     IDirect3DBaseTexture9* Get() const { return cube ? static_cast<IDirect3DBaseTexture9*>(cube.Get()) : flat.Get(); }
     bool IsRenderTarget() const;

@@ -44,8 +44,8 @@ void OnMove(DdiDeviceContext& context, const HostMessage& message) {
 void OnSize(DdiDeviceContext& context, const HostMessage& message) {
     if (Dx9DevIsApplyingSettings() || message.value != HostSizeNormal)
         return;
-    // Ignore the size that the program itself has requested. Requesting it again would undo what a tiling desktop has
-    // made of it.
+    // The first message has the size that the program itself has requested. Ignore it, because storing it would request
+    // this size again and override the one that a tiling desktop has chosen.
     const HostRect& client = context.window.client;
     if (message.x == client.Width() && message.y == client.Height() && !context.window.deferredChanges)
         return;
@@ -119,16 +119,18 @@ HostCursor* BuildCursor(const DdiCursor& packet) {
 
 bool Dx9DevWindowProc(const HostMessage& message, void* user) {
     auto& context = *static_cast<DdiDeviceContext*>(user);
-    bool handled = false;
+    bool isHandled = false;
     switch (message.kind) {
         case HostMsgCreate:        Dx9DevQueryDisplayMode(context); break;
         case HostMsgDestroy:       OnDestroy(context); break;
         case HostMsgMove:          OnMove(context, message); break;
         case HostMsgSize:          OnSize(context, message); break;
         case HostMsgDisplayChange: OnDisplayChange(context); break;
-        case HostMsgCommand:       handled = OnCommand(context, message); break;
-        case HostMsgClose:         handled = true; break;     // it stays open until the program has read the message
+        case HostMsgCommand:       isHandled = OnCommand(context, message); break;
         case HostMsgActivateApp:   OnActivate(context, message); break;
+        case HostMsgClose:
+        isHandled = true;    // keep the window open until the program has read the message
+        break;
         case HostMsgChar:
             if (message.value == '\t' && context.perfHud)
                 Dx9PerfHudSelect(*context.perfHud, HostKeyIsDown(HostVkShift));
@@ -139,8 +141,8 @@ bool Dx9DevWindowProc(const HostMessage& message, void* user) {
             break;
     }
     if (context.profile != GR_PROFILE_HIDDEN && OsInputOnWindowMessage(message))
-        handled = true;
-    return handled;
+            isHandled = true;
+    return isHandled;
 }
 
 }  // namespace
@@ -194,9 +196,11 @@ void Dx9DevSetWindowStyle(DdiDeviceContext& context) {
     HostWindowSetStyle(window, isBorderless ? style : style | HostStyleFrame);
 }
 
-// Moves a window that is about to open to the monitor on which it was closed. Full screen has no position of its own
+namespace {
+
+// Before a window opens, moves it to the monitor on which it was last closed. Full screen has no position of its own
 // and uses that of the window.
-static void MoveToLastMonitor(DdiDeviceContext& context) {
+void MoveToLastMonitor(DdiDeviceContext& context) {
     GrDevSetProfileById(context.deviceId, GR_PROFILE_WINDOWED, false);
     const f64 halfScale = HostWindowGetScale(context.window.handle) / 2;
     const s32 centreX =
@@ -211,8 +215,6 @@ static void MoveToLastMonitor(DdiDeviceContext& context) {
     const s32 left = centreX - s32(width * halfScale), top = centreY - s32(height * halfScale);
     HostWindowSetClient(context.window.handle, {left, top, left + width, top + height});
 }
-
-namespace {
 
 // A window's client area, in pixels.
 struct Placement { s32 x, y, width, height; };
@@ -254,8 +256,8 @@ void PlaceFramed(const HostMonitor& monitor, s32 titleHeight, bool isOpening, bo
         y = work.top + titleHeight;
         return;
     }
-    // If its monitor was removed, the desktop moves the window to this one, but perhaps only its edge. If the user has
-    // moved the window, its centre is on this monitor.
+    // When a monitor is removed, the desktop moves its windows to another one, but perhaps only their edges. When the
+    // user moves a window to another monitor, its centre is there.
     const s32 centreX = x + width / 2, centreY = y + height / 2;
     const bool wasMovedByDesktop =
         isOnNewMonitor && (centreX < work.left || centreX >= work.right || centreY >= work.bottom);

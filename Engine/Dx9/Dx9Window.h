@@ -11,7 +11,7 @@ struct DdiDeviceContext;
 // these settings, the window follows.
 struct Dx9Window {
     HostWindow* handle = nullptr;                 // null before the window is created and after it was closed
-    HostRect    client = {};                      // on the desktop
+    HostRect    client = {};                      // as for HostWindowSetClient
     D3DDISPLAYMODE desktop = {};                  // the desktop's display mode
     HostMonitor monitor = {};
     AdapterSize defaultSize = {};                 // full-screen resolution of the monitor on which it was last used

@@ -112,7 +112,7 @@ TEST_P(Dx9Device, RecoversAfterDeviceLoss) {
     EXPECT_EQ(GrDevGetFrameCount(nullptr), resetCount + 1);
 }
 
-TEST_P(Dx9Device, DrawsSameImageAfterEachSetting) {
+TEST_P(Dx9Device, DrawsSameImageAfterSettingsAreRestored) {
     const std::vector<u32> expected = DrawFrame();
     struct { u32 setting, value, original; } cases[] = {
         {GR_SETTING_GAMMA, 0x18000, 0x10000}, {GR_SETTING_SHADER_LEVEL, 0, 3}, {GR_SETTING_TRILINEAR, 1, 0},
@@ -336,7 +336,7 @@ TEST_P(Dx9DeviceDeathTest, InvalidCallsEndTheProgram) {
     EXPECT_EXIT(std::thread([&] { Dx9DdiExecute(id, 0, nullptr); }).join(), testing::ExitedWithCode(1), "");
 }
 
-TEST(Dx9Budget, TexturesLoseDetailUntilTheyFit) {
+TEST(Dx9Budget, TexturesLoseDetailToFitVideoMemory) {
     u32 before = HostVideoMemoryBytes();
     HostVideoMemorySet(8 << 20);
     {

@@ -406,10 +406,10 @@ TEST_P(Dx9Draw, TransformsAndGeneratesTextureCoordinates) {
     drawWith(makeMaterial(0, transformed).get(), "Coords-moved");
     EXPECT_TRUE(Near(At(-0.5f, 0), 0x0000FF));
     EXPECT_TRUE(Near(At(0.5f, 0), 0xFF0000));
-    drawWith(makeMaterial(-1, transformed).get(), "Coords-position");    // positions in view space, moved by 0.5
+    drawWith(makeMaterial(-1, transformed).get(), "Coords-position");         // positions in view space, moved by 0.5
     EXPECT_TRUE(Near(At(-0.25f, 0), 0xFF0000));
     EXPECT_TRUE(Near(At(0.25f, 0), 0x0000FF));
-    drawWith(makeMaterial(-3, 0).get(), "Coords-reflection");    // leads away from the centre
+    drawWith(makeMaterial(-3, 0).get(), "Coords-reflection");         // leads away from the centre
     EXPECT_TRUE(Near(At(-0.25f, 0), 0x0000FF));
     EXPECT_TRUE(Near(At(0.25f, 0), 0xFF0000));
 }
@@ -467,7 +467,7 @@ TEST_P(Dx9Draw, BumpMapsDisplaceTheNextTexture) {
     EXPECT_TRUE(Near(At(0.5f, 0), 0xFF0000));
 }
 
-TEST_P(Dx9Draw, CubeMapsShowTheirFaces) {
+TEST_P(Dx9Draw, SamplesCubeMapFacesByDirection) {
     SetFlatView();
     // The faces are in the order +x, -x, +y, -y, +z, -z. Each has a different colour.
     constexpr u32 colors[] = {0xFFFF0000, 0xFF00FFFF, 0xFF00FF00, 0xFFFF00FF, 0xFF0000FF, 0xFFFFFF00};
