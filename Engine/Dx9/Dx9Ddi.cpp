@@ -113,7 +113,7 @@ bool NeedsDevice(u32 packetCode) {
 
 u32 Run(DdiDeviceContext& context, const DdiPacket& packet) {
     if (!NeedsDevice(packet.code))
-            return RunWithoutDevice(context, packet);
+        return RunWithoutDevice(context, packet);
     ASSERT(context.device);
     switch (packet.code) {
         case DDI_CLEAR:            return Dx9DevClear(context, As<DdiClear>(packet));

@@ -486,7 +486,7 @@ private:
     Source GetVector(u32 vector, Register computed, bool& hasZ) {
         u32 source = vector & DX9_TEX_SOURCE, space = vector & DX9_TEX_SPACE;
         hasZ = hasZ || source == DX9_TEX_HALF || source == DX9_TEX_LIGHT ||
-                   (source == DX9_TEX_EYE && space == DX9_TEX_TANGENT_SPACE);
+               (source == DX9_TEX_EYE && space == DX9_TEX_TANGENT_SPACE);
         switch (vector) {
             case DX9_TEX_EYE | DX9_TEX_TANGENT_SPACE:
                 WorldToTangent(computed, CameraDirection(), true);    // from the camera to the vertex

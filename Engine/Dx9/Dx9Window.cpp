@@ -129,8 +129,8 @@ bool Dx9DevWindowProc(const HostMessage& message, void* user) {
         case HostMsgCommand:       isHandled = OnCommand(context, message); break;
         case HostMsgActivateApp:   OnActivate(context, message); break;
         case HostMsgClose:
-        isHandled = true;    // keep the window open until the program has read the message
-        break;
+            isHandled = true;                     // keep the window open until the program has read the message
+            break;
         case HostMsgChar:
             if (message.value == '\t' && context.perfHud)
                 Dx9PerfHudSelect(*context.perfHud, HostKeyIsDown(HostVkShift));
@@ -141,7 +141,7 @@ bool Dx9DevWindowProc(const HostMessage& message, void* user) {
             break;
     }
     if (context.profile != GR_PROFILE_HIDDEN && OsInputOnWindowMessage(message))
-            isHandled = true;
+        isHandled = true;
     return isHandled;
 }
 
