@@ -1,8 +1,9 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What the renderer tells a device back end: packets written back to back into a buffer. Objects are named by
-// their type and id; addresses are those of the renderer's own memory and hold until the packet has run.
+// Commands from the renderer to a device back end. They are packets, written one after the other into a buffer. Objects
+// are identified by their type and id. Pointers refer to the renderer's memory and are valid until the packet has been
+// executed.
 
 enum DdiCode : u32 {
     DDI_CLEAR = 0,
@@ -25,7 +26,7 @@ enum DdiCode : u32 {
     DDI_APPLY_SETTINGS = 17,
     DDI_RENDER_TARGET = 18,
     DDI_VIEWPORT = 20,
-    DDI_BATCH = 21,                   // holds the commands 22 to 25
+    DDI_BATCH = 21,                   // contains commands 22 to 25
     DDI_TEXTURE_SET = 22,
     DDI_DRAW_DYNASET = 23,
     DDI_DRAW_GEOSET = 24,
@@ -43,8 +44,8 @@ enum DdiCode : u32 {
 enum DdiResult : u32 {
     DDI_OK = 0,
     DDI_SETTINGS_FAILED = 1,
-    DDI_DEVICE_LOST = 2,              // the packet was dropped; never leaves a back end
-    DDI_DRIVER_ERROR = 3,             // a reset was requested; never leaves a back end
+    DDI_DEVICE_LOST = 2,              // the packet was skipped; only used inside a back end
+    DDI_DRIVER_ERROR = 3,             // a reset was requested; only used inside a back end
     DDI_NO_DEVICE = 4,
     DDI_NO_DRIVER = 5,
     DDI_NO_MODE = 6,
@@ -63,18 +64,26 @@ struct DdiClear : DdiPacket { u32 flags, color; };
 
 struct DdiClipPlanes : DdiPacket { u32 applyNow, count; };        // followed by four floats for each plane
 struct DdiCopyBackBuffer : DdiPacket { u32 textureId; };
-struct DdiCursor : DdiPacket { u32 textureId, hotX, hotY; };      // texture id -1: none
+struct DdiCursor : DdiPacket { u32 textureId, hotX, hotY; };      // texture id -1: no cursor
 struct DdiClearCaps : DdiPacket { u32 mask; };
 struct DdiDriverInfo : DdiPacket { u32 capacity; u32* driverFlag; char16_t* family; };
 struct DdiGetWindow : DdiPacket { void** window; };
 struct DdiFog : DdiPacket { u32 color; f32 start, end; u32 applyNow; };
 struct DdiHaze : DdiPacket { f32 start, end; u32 applyNow; };
+// The arguments depend on the operation:
+//   0  disable the input method
+//   1  enable it; a: 1 for plain text, which isn't composed
+//   2  close the candidate list with index `a`
+//   3  select a candidate
+//   4  select a page of candidates
+//   5  cancel the composition
+//   6  complete the composition
 struct DdiInputMethod : DdiPacket { u32 operation, a, b; };
 struct DdiCreate : DdiPacket { u32 adapter; };
 struct DdiPerfOverlay : DdiPacket { u32 on; };
 struct DdiPresent : DdiPacket { u32 skipPresent; };
 
-// Gets the pixels of the render target, or null when they could not be read.
+// Receives the pixels of the render target, or null if they could not be read.
 using DdiReadBackProc = void (*)(void* user, const void* pixels, u32 format, u32 width, u32 height, u32 pitch);
 struct DdiReadBack : DdiPacket { DdiReadBackProc proc; void* user; };
 
@@ -82,12 +91,12 @@ struct DdiApplySettings : DdiPacket { u32 mask; };
 struct DdiRenderTarget : DdiPacket { u32 textureId, withDepth; };               // texture id -1: the back buffer
 struct DdiViewport : DdiPacket { f32 left, bottom, right, top; u32 applyNow; }; // fractions, from the bottom left
 
-// Size and code name the head alone; the walk over a buffer steps over `total` bytes.
+// `size` is the size of this header alone. `total` also includes the commands that follow it.
 struct DdiBatch : DdiPacket { u32 ambient, total; };
 struct DdiMaterial : DdiPacket { u32 materialId, flags; };
 struct DdiTextureSet : DdiPacket { u32 textureSetId; f32 distance; };
 
-// One named shader constant that a model part sets for itself; a part's are sorted by constant.
+// A named shader constant that a model part overrides. The overrides of a part are sorted by constant.
 struct DdiConstantOverride { u32 constantId; f32 value[4]; };
 
 struct DdiDraw : DdiPacket {
@@ -96,7 +105,7 @@ struct DdiDraw : DdiPacket {
     u32 vertexSetId;                  // geosets only
     u32 snapshotId;
     u32 flags, color;
-    u32 group;                        // neighbours of one group may be drawn in any order
+    u32 group;                        // consecutive draws of the same group may be reordered
     u32 lightMask;
     u32 overrideCount;
     const DdiConstantOverride* overrides;
@@ -108,7 +117,7 @@ struct DdiRelease : DdiPacket { u32 type, id; };
 
 struct DdiLight : DdiPacket {
     u32 slot;                         // 0 to 31
-    u32 kind;                         // 0 directional, 1 point
+    u32 kind;                         // GrLightKind
     f32 diffuse[3], ambient[3];       // blue, green, red
     f32 vector[3];                    // direction or position in the world
     f32 rangeStart, rangeEnd;

@@ -5,37 +5,37 @@
 
 namespace {
 
-constexpr u32 PAGE_SIDE = 256, SMALLEST_SIDE = 4;
+constexpr u32 PAGE_SIDE = 256, MIN_SIDE = 4;
 
-u32 PowerOfTwo(u32 value) {
-    return std::max(std::bit_ceil(value), SMALLEST_SIDE);
+u32 RoundToPowerOfTwo(u32 value) {
+    return std::max(std::bit_ceil(value), MIN_SIDE);
 }
 
 }  // namespace
 
 void FntBand::Init(f32 textHeight, const Vec2& origin, const GrRect& clip, const ImgSize& textSize) {
     m_left = m_top = m_right = m_bottom = 0;
-    u32 w = textSize.width, h = textSize.height;
-    if (w && h && textHeight > 0) {
-        f32 width = f32(w) * textHeight / f32(h);
-        m_right = w;
-        m_bottom = h;
-        auto columns = [&](f32 units) { return units * f32(w) / width; };
-        auto rows = [&](f32 units) { return units * f32(h) / textHeight; };
+    const u32 columnCount = textSize.width, rowCount = textSize.height;
+    if (columnCount && rowCount && textHeight > 0) {
+        f32 textWidth = f32(columnCount) * textHeight / f32(rowCount);
+        m_right = columnCount;
+        m_bottom = rowCount;
+        auto unitsToColumns = [&](f32 units) { return units * f32(columnCount) / textWidth; };
+        auto unitsToRows = [&](f32 units) { return units * f32(rowCount) / textHeight; };
         if (clip.x0 > origin.x)
-            m_left = MathFloorU(std::min(columns(clip.x0 - origin.x), f32(w)));
-        if (origin.x + width > clip.x1)
-            m_right = std::min(w, MathCeilU(columns(std::max(clip.x1 - origin.x, 0.0f))));
+            m_left = MathFloorU(std::min(unitsToColumns(clip.x0 - origin.x), f32(columnCount)));
+        if (origin.x + textWidth > clip.x1)
+            m_right = std::min(columnCount, MathCeilU(unitsToColumns(std::max(clip.x1 - origin.x, 0.0f))));
         if (clip.y0 > origin.y)
-            m_bottom = h - MathFloorU(std::min(rows(clip.y0 - origin.y), f32(h)));
+            m_bottom = rowCount - MathFloorU(std::min(unitsToRows(clip.y0 - origin.y), f32(rowCount)));
         if (origin.y + textHeight > clip.y1)
-            m_top = MathFloorU(std::min(rows(origin.y + textHeight - clip.y1), f32(h)));
+            m_top = MathFloorU(std::min(unitsToRows(origin.y + textHeight - clip.y1), f32(rowCount)));
         if (m_left >= m_right || m_top >= m_bottom)
             m_left = m_top = m_right = m_bottom = 0;
     }
 
-    m_width = PowerOfTwo(std::min(ImageWidth(), PAGE_SIDE));
-    m_height = PowerOfTwo(std::min(ImageHeight(), PAGE_SIDE));
+    m_width = RoundToPowerOfTwo(std::min(ImageWidth(), PAGE_SIDE));
+    m_height = RoundToPowerOfTwo(std::min(ImageHeight(), PAGE_SIDE));
     m_levels.clear();
 }
 
@@ -54,34 +54,34 @@ FntBand::Rect FntBand::Get(u32 band) const {
 
 ImgSize FntBand::ImageSize(u32 band) const {
     Rect rect = Get(band);
-    return {std::min(m_width, PowerOfTwo(u32(rect.right - rect.left))), m_height};
+    return {std::min(m_width, RoundToPowerOfTwo(u32(rect.right - rect.left))), m_height};
 }
 
-u32 FntBand::PageOf(u32 band, GrPointU& offset) const {
-    u32 perPage = std::max(PAGE_SIDE / m_height, 1u);
-    offset = {0, m_height * (band % perPage)};
-    return band / perPage;
+u32 FntBand::GetPageIndex(u32 band, GrPointU& offset) const {
+    u32 bandsPerPage = std::max(PAGE_SIDE / m_height, 1u);
+    offset = {0, m_height * (band % bandsPerPage)};
+    return band / bandsPerPage;
 }
 
-FntBand::Pages FntBand::GetPages() const {
-    u32 perPage = std::max(PAGE_SIDE / m_height, 1u), bands = std::max(Count(), 1u);
-    u32 onLast = (bands - 1) % perPage + 1;
-    Pages pages{};
-    pages.count = (bands + perPage - 1) / perPage;
-    pages.lastSize = {PAGE_SIDE, PowerOfTwo(m_height * onLast)};
-    if (onLast == 1)
-        pages.lastSize = {std::max(ImageSize(bands - 1).width, m_height), m_height};
-    while (pages.lastSize.width > 8 * pages.lastSize.height)      // devices refuse narrower pictures
+FntBand::PageLayout FntBand::GetPageLayout() const {
+    u32 bandsPerPage = std::max(PAGE_SIDE / m_height, 1u), bandCount = std::max(Count(), 1u);
+    u32 bandsOnLastPage = (bandCount - 1) % bandsPerPage + 1;
+    PageLayout pages{};
+    pages.count = (bandCount + bandsPerPage - 1) / bandsPerPage;
+    pages.lastSize = {PAGE_SIDE, RoundToPowerOfTwo(m_height * bandsOnLastPage)};
+    if (bandsOnLastPage == 1)
+        pages.lastSize = {std::max(ImageSize(bandCount - 1).width, m_height), m_height};
+    while (pages.lastSize.width > 8 * pages.lastSize.height)      // devices reject textures that are flatter
         pages.lastSize.height *= 2;
     pages.size = pages.count > 1 ? ImgSize{PAGE_SIDE, PAGE_SIDE} : pages.lastSize;
-    pages.lastLevels =
+    pages.lastLevelCount =
         std::min(LevelCount(), u32(std::bit_width(std::max(pages.lastSize.width, pages.lastSize.height))));
-    pages.levels = pages.count > 1 ? LevelCount() : pages.lastLevels;
+    pages.levelCount = pages.count > 1 ? LevelCount() : pages.lastLevelCount;
     return pages;
 }
 
 u8* FntBand::Clear(const ImgSize& size) {
-    if (m_levels.empty()) {                       // the picture of most texts is there already
+    if (m_levels.empty()) {                       // most texts are cached and never need the image
         size_t bytes = 0;
         std::vector<size_t> starts;
         for (u32 level = 0; level < LevelCount(); ++level) {
@@ -99,7 +99,7 @@ u8* FntBand::Clear(const ImgSize& size) {
 void FntBand::BuildQuads(const Vec3& origin, const Vec2& clipCorner, f32 textHeight, const ImgSize& textSize,
                          std::vector<Vertex>& vertices, std::vector<u16>& indices,
                          std::vector<u32>& pageStarts) const {
-    Pages pages = GetPages();
+    PageLayout pages = GetPageLayout();
     f32 scale = textHeight / f32(textSize.height);
     f32 x = std::max(origin.x, clipCorner.x), y = std::max(origin.y, clipCorner.y);
     vertices.clear();
@@ -108,22 +108,23 @@ void FntBand::BuildQuads(const Vec3& origin, const Vec2& clipCorner, f32 textHei
     for (u32 band = 0; band < Count(); ++band) {
         Rect rect = Get(band);
         f32 width = f32(rect.right - rect.left), height = f32(rect.bottom - rect.top);
-        GrPointU at;
-        u32 page = PageOf(band, at);
+        GrPointU offset;
+        u32 page = GetPageIndex(band, offset);
         ImgSize size = page + 1 == pages.count ? pages.lastSize : pages.size;
         if (page + 1 > pageStarts.size())
             pageStarts.push_back(u32(vertices.size()));
 
         f32 x1 = x + scale * (width - 1), y1 = y + scale * height;
-        // Pixel centres lie on the quad's left and top edges: from half a texel on, each pixel meets one texel
-        // squarely.
-        const f32 left = f32(at.x) + 0.5f, top = f32(at.y) + 0.5f;
+        // Pixel centres are on the quad's left and top edges. With texture coordinates that are half a texel further
+        // in, each pixel shows exactly one texel.
+        const f32 left = f32(offset.x) + 0.5f, top = f32(offset.y) + 0.5f;
         f32 u0 = left / f32(size.width), u1 = (left + width - 1) / f32(size.width);
         f32 v0 = top / f32(size.height), v1 = (top + height) / f32(size.height);
-        u16 q = u16(vertices.size() - pageStarts.back());
+        u16 firstVertex = u16(vertices.size() - pageStarts.back());
         vertices.insert(vertices.end(), {{{x, y1, origin.z}, u0, v0}, {{x1, y1, origin.z}, u1, v0},
                                          {{x, y, origin.z}, u0, v1}, {{x1, y, origin.z}, u1, v1}});
-        indices.insert(indices.end(), {q, u16(q + 1), u16(q + 2), u16(q + 2), u16(q + 1), u16(q + 3)});
+        indices.insert(indices.end(), {firstVertex, u16(firstVertex + 1), u16(firstVertex + 2), u16(firstVertex + 2),
+                                       u16(firstVertex + 1), u16(firstVertex + 3)});
         x = x1;
     }
     pageStarts.push_back(u32(vertices.size()));

@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr u32 EFFECT_STEP = 16;                   // of effect coverage, from row to row
-constexpr u32 IDLE_FRAMES = 6000;
+constexpr u32 EFFECT_STEP = 16;                   // difference in effect coverage between two rows
+constexpr u32 MAX_IDLE_FRAMES = 6000;
 
 struct Table {
     FntColorRows rows;
@@ -23,80 +23,90 @@ std::map<Key, std::unique_ptr<Table>>& Tables() {
     return *tables;
 }
 
-struct Rgb { u32 c[3]; };
+struct Rgb { u32 c[3]; };                         // blue, green, red
 
-void Build(FntColorRows& rows, ImgFormat format, GrColor color, const FntThresholds& t) {
+void BuildTable(FntColorRows& rows, ImgFormat format, GrColor color, const FntThresholds& thresholds) {
     const Rgb plain{{color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF}};
-    const u32 opacity = color >> 24;
-    const u32 colorFrom = std::max<u32>(t.colorFrom, 1);
+    const u32 opacity = color >> 24, alphaFrom = thresholds.alphaFrom, alphaTo = thresholds.alphaTo;
+    const u32 colorFrom = std::max<u32>(thresholds.colorFrom, 1), colorTo = thresholds.colorTo;
     Rgb dark, bright;
-    for (u32 k = 0; k < 3; ++k) {
-        dark.c[k] = plain.c[k] * std::min<u32>(t.alphaTo, colorFrom) / colorFrom;
-        u32 other = std::max(plain.c[(k + 1) % 3], plain.c[(k + 2) % 3]);
-        bright.c[k] = std::min(255u, (5 * plain.c[k] + other) / 3);
+    for (u32 i = 0; i < 3; ++i) {
+        dark.c[i] = plain.c[i] * std::min(alphaTo, colorFrom) / colorFrom;
+        u32 otherMaximum = std::max(plain.c[(i + 1) % 3], plain.c[(i + 2) % 3]);
+        bright.c[i] = std::min(255u, (5 * plain.c[i] + otherMaximum) / 3);
     }
-    auto mix = [](const Rgb& a, const Rgb& b, s32 part, s32 whole) {
-        Rgb out;
-        for (u32 k = 0; k < 3; ++k)
-            out.c[k] = u32(s32(a.c[k]) + (s32(b.c[k]) - s32(a.c[k])) * part / whole);
-        return out;
+    auto mix = [](const Rgb& from, const Rgb& to, s32 part, s32 whole) {
+        Rgb mixed;
+        for (u32 i = 0; i < 3; ++i)
+            mixed.c[i] = u32(s32(from.c[i]) + (s32(to.c[i]) - s32(from.c[i])) * part / whole);
+        return mixed;
     };
-
-    u32 alphas[256];
-    Rgb colors[256];
-    for (u32 v = 0; v < 256; ++v) {
-        alphas[v] = v <= t.alphaFrom ? 0
-                    : v >= t.alphaTo ? opacity
-                                     : (v - t.alphaFrom) * opacity / (t.alphaTo - t.alphaFrom);
-        if (v > colorFrom)
-            colors[v] = v < t.colorTo ? mix(plain, bright, v - colorFrom, t.colorTo - colorFrom) : bright;
-        else
-            colors[v] = v <= t.alphaTo ? dark : mix(dark, plain, v - t.alphaTo, colorFrom - t.alphaTo);
-    }
+    auto getAlpha = [&](u32 coverage) {
+        if (coverage <= alphaFrom)
+            return 0u;
+        if (coverage >= alphaTo)
+            return opacity;
+        return (coverage - alphaFrom) * opacity / (alphaTo - alphaFrom);
+    };
+    auto getColor = [&](u32 coverage) {
+        if (coverage > colorFrom)
+            return coverage < colorTo ? mix(plain, bright, coverage - colorFrom, colorTo - colorFrom) : bright;
+        return coverage <= alphaTo ? dark : mix(dark, plain, coverage - alphaTo, colorFrom - alphaTo);
+    };
     auto pack = [format](const Rgb& c, u32 alpha) {
         u32 argb = alpha << 24 | std::min(c.c[2], 255u) << 16 | std::min(c.c[1], 255u) << 8 | std::min(c.c[0], 255u);
         return ImgFmtConvertPixel(format, IMG_ARGB_8888, argb);
     };
-    for (u32 v = 0; v < 256; ++v)
-        rows[0][v] = pack(colors[v], alphas[v]);
+
+    u32 alphas[256];
+    Rgb colors[256];
+    for (u32 coverage = 0; coverage < 256; ++coverage) {
+        alphas[coverage] = getAlpha(coverage);
+        colors[coverage] = getColor(coverage);
+        rows[0][coverage] = pack(colors[coverage], alphas[coverage]);
+    }
     for (u32 row = 1; row < std::size(rows); ++row) {
-        u32 under = 255 - alphas[(row - 1) * EFFECT_STEP];
-        for (u32 v = 0; v < 256; ++v) {
-            u32 alpha = 255 - under * (255 - alphas[v]) / 255;
-            Rgb over = colors[v];
-            for (u32& c : over.c)
-                c = alpha ? c * alphas[v] / alpha : c;
-            rows[row][v] = pack(over, alpha);
+        u32 effectTransparency = 255 - alphas[(row - 1) * EFFECT_STEP];
+        for (u32 coverage = 0; coverage < 256; ++coverage) {
+            u32 alpha = 255 - effectTransparency * (255 - alphas[coverage]) / 255;
+            Rgb blended = colors[coverage];       // the effect is black, so it only darkens the glyph
+            for (u32& c : blended.c)
+                c = alpha ? c * alphas[coverage] / alpha : c;
+            rows[row][coverage] = pack(blended, alpha);
         }
     }
 }
 
-// Index of the pixel in the colour rows: row * 256 + coverage.
+// Finds for each pixel of a coverage image its index in FntColorRows: row * 256 + coverage.
 class Coverage {
 public:
     Coverage(const u8* pixels, const ImgSize& size) : m_pixels(pixels), m_size(size) {}
 
     u32 Index(u32 effect, u32 x, u32 y) const {
-        u32 c = m_pixels[y * m_size.width + x];
+        u32 coverage = m_pixels[y * m_size.width + x];
         switch (effect) {
-            case FONT_BOLD:           return std::max(c, At(x - 1, y));
-            case FONT_INVERSE:        return 255 - c;
-            case FONT_OUTLINE:        return Over(std::min(Sum(x, y, 1) / 2, 255u), c);
-            case FONT_SHADOW:         return Over(At(x - 1, y - 1), c);
-            case FONT_SHADOW_INVERSE: return Over(At(x + 1, y + 1), c);
-            case FONT_SHADOW_SOFT:    return Over(std::min(Sum(x, y, 2) / 12, 255u), c);
-            default:                  return c;
+        case FONT_BOLD: return std::max(coverage, CoverageAt(x - 1, y));
+        case FONT_INVERSE: return 255 - coverage;
+        case FONT_OUTLINE: return IndexWithEffect(std::min(SumAround(x, y, 1) / 2, 255u), coverage);
+        case FONT_SHADOW: return IndexWithEffect(CoverageAt(x - 1, y - 1), coverage);
+        case FONT_SHADOW_INVERSE: return IndexWithEffect(CoverageAt(x + 1, y + 1), coverage);
+        case FONT_SHADOW_SOFT: return IndexWithEffect(std::min(SumAround(x, y, 2) / 12, 255u), coverage);
+        default: return coverage;
         }
     }
 
 private:
-    static u32 Over(u32 effect, u32 c) { return effect ? (effect / EFFECT_STEP + 1) * 256 + c : c; }
-    u32 At(u32 x, u32 y) const { return x < m_size.width && y < m_size.height ? m_pixels[y * m_size.width + x] : 0; }
-    u32 Sum(u32 x, u32 y, u32 reach) const {
+    static u32 IndexWithEffect(u32 effect, u32 glyph) {
+        return effect ? (effect / EFFECT_STEP + 1) * 256 + glyph : glyph;
+    }
+    u32 CoverageAt(u32 x, u32 y) const {
+        return x < m_size.width && y < m_size.height ? m_pixels[y * m_size.width + x] : 0;
+    }
+    u32 SumAround(u32 x, u32 y, u32 distance) const {
         u32 sum = 0;
-        for (u32 row = y - reach; row != y + reach + 1; ++row)
-            for (u32 column = x - reach; column != x + reach + 1; ++column)
-                sum += At(column, row);
+        for (u32 row = y - distance; row != y + distance + 1; ++row)
+            for (u32 column = x - distance; column != x + distance + 1; ++column)
+                sum += CoverageAt(column, row);
         return sum;
     }
 
@@ -112,14 +122,14 @@ const FntColorRows& FntColorGetTable(ImgFormat format, GrColor color, const FntT
     std::unique_ptr<Table>& table = Tables()[{format, color, packed}];
     if (!table) {
         table = std::make_unique<Table>();
-        Build(table->rows, format, color, thresholds);
+        BuildTable(table->rows, format, color, thresholds);
     }
     table->idleFrames = 0;
     return table->rows;
 }
 
 void FntColorAgeTables(bool freeAll) {
-    std::erase_if(Tables(), [&](auto& entry) { return freeAll || ++entry.second->idleFrames > IDLE_FRAMES; });
+    std::erase_if(Tables(), [&](auto& entry) { return freeAll || ++entry.second->idleFrames > MAX_IDLE_FRAMES; });
 }
 
 void FontConvert(u8* const* target, const GrPointU& point, u32 targetWidth, const u8* const* source,
@@ -135,11 +145,11 @@ void FontConvert(u8* const* target, const GrPointU& point, u32 targetWidth, cons
     for (u32 level = 0; level < levelCount; ++level) {
         u32 pitch = std::max(targetWidth >> level, 1u) * pixelBytes;
         ImgSize area{std::max(size.width >> level, 1u), std::max(size.height >> level, 1u)};
-        u8* to = target[level] + (point.y >> level) * pitch + (point.x >> level) * pixelBytes;
+        u8* targetRow = target[level] + (point.y >> level) * pitch + (point.x >> level) * pixelBytes;
         Coverage coverage(source[level], area);
-        for (u32 y = 0; y < area.height; ++y, to += pitch) {
+        for (u32 y = 0; y < area.height; ++y, targetRow += pitch) {
             for (u32 x = 0; x < area.width; ++x)
-                std::memcpy(to + x * pixelBytes, &rows[coverage.Index(effect, x, y)], pixelBytes);
+                std::memcpy(targetRow + x * pixelBytes, &rows[coverage.Index(effect, x, y)], pixelBytes);
         }
     }
 }

@@ -2,92 +2,93 @@
 
 #include <algorithm>
 
-static constexpr u32 SIXTEEN_LEVELS = 1, LEVEL_FULL = 15, EXTENDED = 8;
+static constexpr u32 MODE_SIXTEEN_LEVELS = 1, MAX_LEVEL = 15;
+static constexpr u32 HAS_UPPER_BITS = 8;          // flag in a nibble: the next one has the value's upper bits
 
-u32 FntRle::Nibble() {
+u32 FntRle::ReadNibble() {
     size_t byte = m_nibble / 2;
     if (byte >= m_data.size()) {
-        m_good = false;
+        m_isValid = false;
         return 0;
     }
     return m_data[byte] >> (m_nibble++ % 2 * 4) & 0xF;
 }
 
-u32 FntRle::SmallValue() {
-    u32 value = Nibble();
-    return value < EXTENDED ? value : (value & 7) | Nibble() << 3;
+u32 FntRle::ReadSmallValue() {
+    u32 value = ReadNibble();
+    return value < HAS_UPPER_BITS ? value : (value & 7) | ReadNibble() << 3;
 }
 
-u32 FntRle::Length() {
+u32 FntRle::ReadLength() {
     u32 length = 1, nibble;
     do {
-        nibble = Nibble();
+        nibble = ReadNibble();
         length += nibble;
-    } while (nibble == 15 && m_good);
+    } while (nibble == 15 && m_isValid);
     return length;
 }
 
 void FntRle::NextRun() {
-    if (m_mode == SIXTEEN_LEVELS) {
-        u32 level = Nibble();
-        m_value = FNT_LEVELS[level];
-        m_run = level == 0 || level == LEVEL_FULL ? Length() : 1;
+    if (m_mode == MODE_SIXTEEN_LEVELS) {
+        u32 level = ReadNibble();
+        m_runValue = FNT_LEVELS[level];
+        m_runLength = level == 0 || level == MAX_LEVEL ? ReadLength() : 1;
     } else {
-        m_value = u8(255 - m_value);
-        m_run = Length();
+        m_runValue = u8(255 - m_runValue);
+        m_runLength = ReadLength();
     }
-    if (m_run > m_left)
-        m_good = false;
+    if (m_runLength > m_remainingPixels)
+        m_isValid = false;
 }
 
 bool FntRle::Open(std::span<const u8> data) {
     *this = {};
     m_data = data;
-    m_good = true;
-    m_head.top = SmallValue();
-    m_head.width = SmallValue() + 1;
-    m_head.height = SmallValue() + 1;
-    m_mode = Nibble();
-    if (m_mode != 0 && m_mode != 15 && m_mode != SIXTEEN_LEVELS)
-        m_good = false;
-    m_left = m_head.width * m_head.height;
-    m_value = m_mode == 0 ? 255 : 0;              // the first run turns it over
-    if (m_good)
+    m_isValid = true;
+    m_head.top = ReadSmallValue();
+    m_head.width = ReadSmallValue() + 1;
+    m_head.height = ReadSmallValue() + 1;
+    m_mode = ReadNibble();
+    if (m_mode != 0 && m_mode != 15 && m_mode != MODE_SIXTEEN_LEVELS)
+        m_isValid = false;
+    m_remainingPixels = m_head.width * m_head.height;
+    m_runValue = m_mode == 0 ? 255 : 0;           // inverted by the first run
+    if (m_isValid)
         NextRun();
-    return m_good;
+    return m_isValid;
 }
 
 bool FntRle::ReadRun(u8& value, u32& length) {
-    if (!m_good || m_left == 0)
+    if (!m_isValid || m_remainingPixels == 0)
         return false;
-    value = m_value;
-    length = m_run;
-    m_left -= m_run;
-    m_run = 0;
-    if (m_left > 0)
+    value = m_runValue;
+    length = m_runLength;
+    m_remainingPixels -= m_runLength;
+    m_runLength = 0;
+    if (m_remainingPixels > 0)
         NextRun();
-    return m_good;
+    return m_isValid;
 }
 
 bool FntRle::ReadPixel(u8& value) {
-    if (!m_good || m_left == 0)
+    if (!m_isValid || m_remainingPixels == 0)
         return false;
-    value = m_value;
-    --m_left;
-    if (--m_run == 0 && m_left > 0)
+    value = m_runValue;
+    --m_remainingPixels;
+    if (--m_runLength == 0 && m_remainingPixels > 0)
         NextRun();
-    return m_good;
+    return m_isValid;
 }
 
 bool FntRle::Skip(u32 pixels) {
-    pixels = std::min(pixels, m_left);
-    while (pixels > 0 && m_good) {
-        u32 step = std::min(pixels, m_run);
+    pixels = std::min(pixels, m_remainingPixels);
+    while (pixels > 0 && m_isValid) {
+        u32 step = std::min(pixels, m_runLength);
         pixels -= step;
-        m_left -= step;
-        m_run -= step;
-        if (m_run == 0 && m_left > 0)
+        m_remainingPixels -= step;
+        m_runLength -= step;
+        if (m_runLength == 0 && m_remainingPixels > 0)
             NextRun();
     }
-    return m_good;
+    return m_isValid;
 }

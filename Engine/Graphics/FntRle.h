@@ -4,47 +4,47 @@
 #include <span>
 #include <vector>
 
-// Glyph images, run-length coded in nibbles, the low one of a byte first:
-//   top offset, width - 1, height - 1: a nibble below 8, or its low 3 bits and the next nibble above them;
-//   mode: 0 or 15 for two levels, 1 for sixteen;
-//   runs over the rows from left to right, top to bottom. With two levels each run is a length, and the value
-//   alternates between 0 and 255 (mode 15 begins with 255). With sixteen, a level comes first; levels 0 and 15 have a
-//   length, any other is one pixel.
-//   length: a nibble plus 1, and while a nibble is 15, the next one is added.
-// A glyph begins on a byte. The data may come from a damaged file: a bad glyph is told, never read past its end.
+// Glyph images with run-length encoding. The data consists of nibbles, beginning with the lower one of each byte:
+//   top offset, width - 1, height - 1: a nibble below 8; or the low 3 bits of a nibble, and the next one above them
+//   mode: 0 or 15 for two levels of coverage, 1 for sixteen
+//   runs: all pixels, row by row from the top left. With two levels, a run is just a length, and the coverage
+//   alternates between 0 and 255; in mode 15 it begins with 255. With sixteen levels, a run begins with its level. Only
+//   levels 0 and 15 are followed by a length; a run of any other level is one pixel.
+//   length: a nibble plus 1. If a nibble is 15, the next one is added.
+// Each glyph begins with a new byte. The data may come from a corrupt file: FntRle reports invalid glyphs and never
+// reads past the end.
 
 constexpr u8 FNT_LEVELS[16] = {0, 102, 121, 141, 151, 165, 175, 189, 198, 206, 214, 222, 231, 239, 247, 255};
 
 struct FntGlyphHead {
-    u32 top;                                      // empty rows above the picture in its character cell
+    u32 top;                                      // empty rows above the image in its character cell
     u32 width, height;
 };
 
 class FntRle {
 public:
-    // False when there is no glyph here.
+    // Returns false if there is no valid glyph.
     bool Open(std::span<const u8> data);
     const FntGlyphHead& Head() const { return m_head; }
 
-    // The rest of the current run. False when no pixel is left, or the data is bad.
+    // Reads the remaining pixels of the current run. Returns false if there are none, or the data is invalid.
     bool ReadRun(u8& value, u32& length);
     bool ReadPixel(u8& value);
-    bool Skip(u32 pixels);                        // 0xFFFFFFFF: to the end
-    bool IsGood() const { return m_good; }
-    size_t End() const { return (m_nibble + 1) / 2; }                         // bytes used so far
+    bool Skip(u32 pixels);                        // 0xFFFFFFFF: to the end of the glyph
+    size_t End() const { return (m_nibble + 1) / 2; }                         // bytes read so far
 
 private:
-    u32  Nibble();
-    u32  SmallValue();
-    u32  Length();
+    u32  ReadNibble();
+    u32  ReadSmallValue();
+    u32  ReadLength();
     void NextRun();
 
     std::span<const u8> m_data;
-    size_t m_nibble = 0;
-    bool   m_good = false;
+    size_t m_nibble = 0;                          // index of the next one
+    bool   m_isValid = false;
     FntGlyphHead m_head{};
     u32    m_mode = 0;
-    u32    m_left = 0;                            // pixels
-    u32    m_run = 0;
-    u8     m_value = 0;
+    u32    m_remainingPixels = 0;                 // of the glyph, including the current run
+    u32    m_runLength = 0;
+    u8     m_runValue = 0;
 };

@@ -7,14 +7,14 @@
 
 namespace {
 
-struct Name { const char* name; u32 value; };
+struct NamedValue { const char* name; u32 value; };
 
-constexpr Name VERSIONS[] = {
+constexpr NamedValue VERSIONS[] = {
     {"vs_1_1", 0xFFFE0101}, {"vs_2_0", 0xFFFE0200}, {"ps_1_1", 0xFFFF0101}, {"ps_1_2", 0xFFFF0102},
     {"ps_1_3", 0xFFFF0103}, {"ps_1_4", 0xFFFF0104}, {"ps_2_0", 0xFFFF0200},
 };
 
-constexpr Name OPCODES[] = {
+constexpr NamedValue OPCODES[] = {
     {"nop", 0}, {"mov", 1}, {"add", 2}, {"sub", 3}, {"mad", 4}, {"mul", 5}, {"rcp", 6}, {"rsq", 7}, {"dp3", 8},
     {"dp4", 9}, {"min", 10}, {"max", 11}, {"slt", 12}, {"sge", 13}, {"exp", 14}, {"log", 15}, {"lit", 16}, {"dst", 17},
     {"lrp", 18}, {"frc", 19}, {"m4x4", 20}, {"m4x3", 21}, {"m3x4", 22}, {"m3x3", 23}, {"m3x2", 24}, {"pow", 32},
@@ -26,257 +26,269 @@ constexpr Name OPCODES[] = {
     {"phase", 0xFFFD},
 };
 
-constexpr Name USAGES[] = {
+constexpr NamedValue USAGES[] = {
     {"position", 0}, {"blendweight", 1}, {"blendindices", 2}, {"normal", 3}, {"texcoord", 5}, {"tangent", 6},
     {"binormal", 7}, {"color", 10},
 };
 
-// Modifiers of a result: shifts in bits 24-27, saturation in bit 20
-constexpr Name RESULTS[] = {
+// Suffixes of instructions: shifts in bits 24 to 27, saturation in bit 20
+constexpr NamedValue RESULT_MODIFIERS[] = {
     {"_x2", 1u << 24}, {"_x4", 2u << 24}, {"_x8", 3u << 24}, {"_d2", 15u << 24}, {"_d4", 14u << 24},
     {"_d8", 13u << 24}, {"_sat", 1u << 20},
 };
 
-// and of a source, with what they become behind a minus
-constexpr struct { const char* name; u32 value, negative; } SOURCES[] = {
+// Suffixes of sources, and their values if the source is negated
+constexpr struct { const char* name; u32 value, negated; } SOURCE_MODIFIERS[] = {
     {"_bias", 2, 3}, {"_bx2", 4, 5}, {"_x2", 7, 8}, {"_dz", 9, 0}, {"_dw", 10, 0}, {"_abs", 11, 12},
 };
+constexpr u32 SOURCE_NEGATED = 1, SOURCE_INVERTED = 6;
 
-constexpr u32 REGISTER_TYPE[] = {'r', 0, 'v', 1, 'c', 2, 'a', 3, 't', 3, 's', 10};
+constexpr struct { char letter; u32 type; } REGISTER_TYPES[] = {
+    {'r', 0}, {'v', 1}, {'c', 2}, {'a', 3}, {'t', 3}, {'s', 10},
+};
 
-const Name* Find(std::string_view text, const auto& table) {
-    for (const Name& row : table) {
-        if (text == row.name)
+constexpr u32 OP_DECLARE = 31, OP_DEFINE = 81, END_TOKEN = 0x0000FFFF;
+constexpr u32 VERSION_2_0 = 0x0200;
+constexpr u32 IS_PARAMETER = 1u << 31;            // set in the tokens of registers
+constexpr u32 ALL_COMPONENTS = 15, SWIZZLE_XYZW = 0xE4;
+
+const NamedValue* Find(std::string_view name, const auto& table) {
+    for (const NamedValue& row : table) {
+        if (name == row.name)
             return &row;
     }
     return nullptr;
 }
 
+// Assembles a shader line by line. The functions return false if the line is invalid.
 class Assembler {
 public:
-    Assembler(std::vector<u32>& out) : m_out(out) {}
+    Assembler(std::vector<u32>& tokens) : m_tokens(tokens) {}
 
-    bool Line(std::string_view line) {
+    bool AssembleLine(std::string_view line) {
         m_text = line.substr(0, std::min(line.find(';'), line.find("//")));
-        Skip();
+        TrimSpaces();
         if (m_text.empty())
             return true;
-        bool together = Take('+');
-        std::string_view word = Word("_");
-        if (m_out.empty()) {
-            const Name* version = Find(word, VERSIONS);
+        bool isPaired = Accept('+');              // runs together with the previous instruction
+        std::string_view name = ReadWord("_");
+        if (m_tokens.empty()) {
+            const NamedValue* version = Find(name, VERSIONS);
             if (version)
-                m_out.push_back(version->value);
+                m_tokens.push_back(version->value);
             return version && m_text.empty();
         }
-        if (word.starts_with("dcl"))
-            return Declaration(word);
-        if (word == "def")
-            return Definition();
+        if (name.starts_with("dcl"))
+            return AssembleDeclaration(name);
+        if (name == "def")
+            return AssembleDefinition();
 
-        u32 result = 0;
+        u32 modifiers = 0;
         for (bool found = true; found;) {
             found = false;
-            for (const Name& row : RESULTS) {
-                if (word.ends_with(row.name)) {
-                    word.remove_suffix(strlen(row.name));
-                    result |= row.value;
+            for (const NamedValue& row : RESULT_MODIFIERS) {
+                if (name.ends_with(row.name)) {
+                    name.remove_suffix(strlen(row.name));
+                    modifiers |= row.value;
                     found = true;
                 }
             }
         }
-        const Name* opcode = Find(word, OPCODES);
+        const NamedValue* opcode = Find(name, OPCODES);
         if (!opcode)
             return false;
-        size_t start = m_out.size();
-        m_out.push_back(opcode->value | (together ? 1u << 30 : 0));
+        size_t start = m_tokens.size();
+        m_tokens.push_back(opcode->value | (isPaired ? 1u << 30 : 0));
         if (!m_text.empty()) {
-            if (!Target(result))
+            if (!AssembleTarget(modifiers))
                 return false;
-            while (Take(',')) {
-                if (!Source())
+            while (Accept(',')) {
+                if (!AssembleSource())
                     return false;
             }
         }
-        if (Version() == 0x0200)
-            m_out[start] |= u32(m_out.size() - start - 1) << 24;
+        if (Version() == VERSION_2_0)
+            m_tokens[start] |= u32(m_tokens.size() - start - 1) << 24;
         return m_text.empty();
     }
 
 private:
-    u32 Version() const { return m_out[0] & 0xFFFF; }
+    u32 Version() const { return m_tokens[0] & 0xFFFF; }
 
-    void Skip() {
+    void TrimSpaces() {
         while (!m_text.empty() && isspace(u8(m_text.front())))
             m_text.remove_prefix(1);
         while (!m_text.empty() && isspace(u8(m_text.back())))
             m_text.remove_suffix(1);
     }
 
-    bool Take(char c) {
+    bool Accept(char c) {
         if (m_text.empty() || m_text.front() != c)
             return false;
         m_text.remove_prefix(1);
-        Skip();
+        TrimSpaces();
         return true;
     }
 
-    std::string_view Word(const char* more = "") {
+    // Reads letters, digits and the extra characters.
+    std::string_view ReadWord(const char* extraCharacters = "") {
         size_t length = 0;
-        while (length < m_text.size() && (isalnum(u8(m_text[length])) || strchr(more, m_text[length])))
+        while (length < m_text.size() && (isalnum(u8(m_text[length])) || strchr(extraCharacters, m_text[length])))
             ++length;
         std::string_view word = m_text.substr(0, length);
         m_text.remove_prefix(length);
-        Skip();
+        TrimSpaces();
         return word;
     }
 
-    bool Number(u32& out) {
-        std::string_view digits = Word();
-        out = 0;
+    static bool ParseNumber(std::string_view digits, u32& number) {
+        number = 0;
         for (char c : digits) {
             if (!isdigit(u8(c)))
                 return false;
-            out = out * 10 + u32(c - '0');
+            number = number * 10 + u32(c - '0');
         }
-        return !digits.empty() && out < 2048;
+        return !digits.empty() && number < 2048;
     }
 
-    // Type and number as a parameter word
-    bool Register(std::string_view name, u32& out) {
-        static constexpr Name outputs[] = {{"oPos", 4u << 28}, {"oFog", 4u << 28 | 1}, {"oPts", 4u << 28 | 2}};
-        if (const Name* output = Find(name, outputs)) {
-            out = 1u << 31 | output->value;
+    // Converts a name such as "r0" to a token with the register's type and number.
+    static bool ParseRegister(std::string_view name, u32& token) {
+        static constexpr NamedValue outputs[] = {{"oPos", 4u << 28}, {"oFog", 4u << 28 | 1}, {"oPts", 4u << 28 | 2}};
+        if (const NamedValue* output = Find(name, outputs)) {
+            token = IS_PARAMETER | output->value;
             return true;
         }
         u32 type = ~0u;
-        size_t letters = 1;
+        size_t letterCount = 1;
         if (name.starts_with("oD") || name.starts_with("oT") || name.starts_with("oC")) {
             type = name[1] == 'D' ? 5 : name[1] == 'T' ? 6 : 8;
-            letters = 2;
-        }
-        for (size_t i = 0; letters == 1 && !name.empty() && i < std::size(REGISTER_TYPE); i += 2) {
-            if (u32(name[0]) == REGISTER_TYPE[i])
-                type = REGISTER_TYPE[i + 1];
+            letterCount = 2;
+        } else if (!name.empty()) {
+            for (const auto& row : REGISTER_TYPES) {
+                if (name[0] == row.letter)
+                    type = row.type;
+            }
         }
         if (type == ~0u)
             return false;
-        std::string_view rest = m_text;
-        m_text = name.substr(letters);
+        std::string_view digits = name.substr(letterCount);
+        digits = digits.substr(0, digits.find('_'));          // an unknown suffix is ignored
         u32 number = 0;
-        bool fine = Number(number);
-        m_text = rest;
-        out = 1u << 31 | (type & 7) << 28 | (type >> 3) << 11 | number;
-        return fine;
+        bool isValid = ParseNumber(digits, number);
+        token = IS_PARAMETER | (type & 7) << 28 | (type >> 3) << 11 | number;
+        return isValid;
     }
 
-    static s32 Component(char c) {
-        const char* found = c ? strchr("xyzwrgba", c) : nullptr;
+    // Returns 0 to 3, or -1 for other letters.
+    static s32 GetComponent(char letter) {
+        const char* found = letter ? strchr("xyzwrgba", letter) : nullptr;
         return found ? s32(found - "xyzwrgba") & 3 : -1;
     }
 
-    bool Target(u32 result) {
-        u32 word = 0, mask = 0;
-        if (!Register(Word(), word))
+    bool AssembleTarget(u32 modifiers) {
+        u32 token = 0, mask = 0;
+        if (!ParseRegister(ReadWord(), token))
             return false;
-        if (Take('.')) {
-            for (char c : Word()) {
-                if (Component(c) < 0)
+        if (Accept('.')) {
+            for (char letter : ReadWord()) {
+                if (GetComponent(letter) < 0)
                     return false;
-                mask |= 1u << Component(c);
+                mask |= 1u << GetComponent(letter);
             }
         }
-        m_out.push_back(word | (mask ? mask : 15) << 16 | result);
+        m_tokens.push_back(token | (mask ? mask : ALL_COMPONENTS) << 16 | modifiers);
         return true;
     }
 
-    bool Source() {
-        bool negative = Take('-'), inverse = false;
+    bool AssembleSource() {
+        bool isNegated = Accept('-'), isInverted = false;
         if (m_text.starts_with("1-") || m_text.starts_with("1 -")) {
             m_text.remove_prefix(m_text.find('-') + 1);
-            Skip();
-            inverse = true;
+            TrimSpaces();
+            isInverted = true;
         }
-        std::string_view name = Word("_");
-        u32 modifier = inverse ? 6 : negative ? 1 : 0;
-        for (const auto& row : SOURCES) {
+        std::string_view name = ReadWord("_");
+        u32 modifier = isInverted ? SOURCE_INVERTED : isNegated ? SOURCE_NEGATED : 0;
+        for (const auto& row : SOURCE_MODIFIERS) {
             if (name.ends_with(row.name)) {
                 name.remove_suffix(strlen(row.name));
-                modifier = negative ? row.negative : row.value;
+                modifier = isNegated ? row.negated : row.value;
             }
         }
-        u32 word = 0, address = 0;
-        if (name == "c" && Take('[')) {
-            if (!Relative(word, address))
+        u32 token = 0, addressToken = 0;
+        if (name == "c" && Accept('[')) {
+            if (!ReadRelativeIndex(token, addressToken))
                 return false;
-        } else if (!Register(name, word)) {
+        } else if (!ParseRegister(name, token)) {
             return false;
         }
-        u32 swizzle = 0xE4;
-        if (Take('.')) {
-            std::string_view letters = Word();
-            s32 last = 0;
+        u32 swizzle = SWIZZLE_XYZW;
+        if (Accept('.')) {
+            std::string_view letters = ReadWord();
+            s32 component = 0;                    // the last letter is repeated
             swizzle = 0;
             for (u32 i = 0; i < 4; ++i) {
                 if (i < letters.size())
-                    last = Component(letters[i]);
-                if (last < 0 || letters.empty() || letters.size() > 4)
+                    component = GetComponent(letters[i]);
+                if (component < 0 || letters.empty() || letters.size() > 4)
                     return false;
-                swizzle |= u32(last) << i * 2;
+                swizzle |= u32(component) << i * 2;
             }
         }
-        m_out.push_back(word | swizzle << 16 | modifier << 24);
-        if (address && Version() == 0x0200)
-            m_out.push_back(address);
+        m_tokens.push_back(token | swizzle << 16 | modifier << 24);
+        if (addressToken && Version() == VERSION_2_0)
+            m_tokens.push_back(addressToken);
         return true;
     }
 
-    // a0.x + 5], in either order
-    bool Relative(u32& word, u32& address) {
+    // Reads the index of a constant that is relative to the address register: "a0.x + 5]" or "5 + a0.x]".
+    bool ReadRelativeIndex(u32& token, u32& addressToken) {
         u32 offset = 0;
         do {
             if (m_text.starts_with("a0")) {
-                Word();
-                s32 component = Take('.') && !m_text.empty() ? Component(m_text.front()) : 0;
+                ReadWord();
+                s32 component = Accept('.') && !m_text.empty() ? GetComponent(m_text.front()) : 0;
                 if (component < 0)
                     return false;
-                Word();
-                address = 0xB0000000 | u32(component) * 0x55 << 16;
-            } else if (!Number(offset)) {
+                ReadWord();
+                addressToken = 0xB0000000 | u32(component) * 0x55 << 16;
+            } else if (!ParseNumber(ReadWord(), offset)) {
                 return false;
             }
-        } while (Take('+'));
-        word = 0xA0000000 | offset | (address ? 0x2000 : 0);
-        return Take(']');
+        } while (Accept('+'));
+        token = 0xA0000000 | offset | (addressToken ? 0x2000 : 0);
+        return Accept(']');
     }
 
-    bool Declaration(std::string_view word) {
+    // Assembles a declaration such as "dcl_texcoord1 v0" or "dcl_2d s0".
+    bool AssembleDeclaration(std::string_view name) {
         u32 usage = 1u << 31;
-        word.remove_prefix(std::min<size_t>(word.size(), 4));
-        if (word == "2d" || word == "cube") {
-            usage |= (word == "2d" ? 2u : 3u) << 27;
-        } else if (!word.empty()) {
+        name.remove_prefix(std::min<size_t>(name.size(), strlen("dcl_")));
+        if (name == "2d" || name == "cube") {
+            usage |= (name == "2d" ? 2u : 3u) << 27;
+        } else if (!name.empty()) {
             u32 index = 0;
-            while (!word.empty() && isdigit(u8(word.back()))) {
-                index = u32(word.back() - '0');
-                word.remove_suffix(1);
+            while (!name.empty() && isdigit(u8(name.back()))) {
+                index = u32(name.back() - '0');
+                name.remove_suffix(1);
             }
-            const Name* known = Find(word, USAGES);
-            if (!known)
+            const NamedValue* found = Find(name, USAGES);
+            if (!found)
                 return false;
-            usage |= known->value | index << 16;
+            usage |= found->value | index << 16;
         }
-        m_out.push_back(31 | (Version() == 0x0200 ? 2u << 24 : 0));
-        m_out.push_back(usage);
-        return Target(0) && m_text.empty();
+        m_tokens.push_back(OP_DECLARE | (Version() == VERSION_2_0 ? 2u << 24 : 0));
+        m_tokens.push_back(usage);
+        return AssembleTarget(0) && m_text.empty();
     }
 
-    bool Definition() {
-        m_out.push_back(81 | (Version() == 0x0200 ? 5u << 24 : 0));
-        if (!Target(0))
+    // Assembles a definition such as "def c4, 0.5, 0, 0, 1".
+    bool AssembleDefinition() {
+        m_tokens.push_back(OP_DEFINE | (Version() == VERSION_2_0 ? 5u << 24 : 0));
+        if (!AssembleTarget(0))
             return false;
         for (u32 i = 0; i < 4; ++i) {
-            if (!Take(','))
+            if (!Accept(','))
                 return false;
             std::string number(m_text.substr(0, m_text.find(',')));
             char* end = nullptr;
@@ -284,36 +296,36 @@ private:
             if (end == number.c_str())
                 return false;
             m_text.remove_prefix(size_t(end - number.c_str()));
-            Skip();
+            TrimSpaces();
             u32 bits;
             memcpy(&bits, &value, sizeof bits);
-            m_out.push_back(bits);
+            m_tokens.push_back(bits);
         }
         return m_text.empty();
     }
 
-    std::vector<u32>& m_out;
-    std::string_view m_text;
+    std::vector<u32>& m_tokens;
+    std::string_view  m_text;                     // remaining text of the current line
 };
 
 } // namespace
 
-bool GrAsmShader(const char* text, std::vector<u32>& out, std::string& error) {
-    out.clear();
-    Assembler assembler(out);
-    std::string_view rest = text;
-    for (u32 line = 1; !rest.empty(); ++line) {
-        size_t length = std::min(rest.find('\n'), rest.size());
-        if (!assembler.Line(rest.substr(0, length))) {
-            error = "Line " + std::to_string(line) + " isn't understood: " + std::string(rest.substr(0, length));
+bool GrAsmShader(const char* text, std::vector<u32>& tokens, std::string& error) {
+    tokens.clear();
+    Assembler assembler(tokens);
+    std::string_view remaining = text;
+    for (u32 lineNumber = 1; !remaining.empty(); ++lineNumber) {
+        std::string_view line = remaining.substr(0, remaining.find('\n'));
+        if (!assembler.AssembleLine(line)) {
+            error = "Invalid shader code in line " + std::to_string(lineNumber) + ": " + std::string(line);
             return false;
         }
-        rest.remove_prefix(std::min(length + 1, rest.size()));
+        remaining.remove_prefix(std::min(line.size() + 1, remaining.size()));
     }
-    if (out.empty()) {
-        error = "There is no version line";
+    if (tokens.empty()) {
+        error = "The shader has no version";
         return false;
     }
-    out.push_back(0x0000FFFF);
+    tokens.push_back(END_TOKEN);
     return true;
 }

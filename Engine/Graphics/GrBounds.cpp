@@ -11,140 +11,141 @@ f32 Distance(const GrPlane& plane, const Vec3& p) {
     return plane.a * p.x + plane.b * p.y + plane.c * p.z + plane.d;
 }
 
-// Positions that are no numbers can come from a file: they take up no room.
-void ClearUnlessNumbers(GrBounds& b) {
-    if (!std::isfinite(b.radius + Vec3LengthSq(b.half) + Vec3LengthSq(b.centre)))
-        b = {};
+// Positions from files may be infinite or not a number. Their bounds are empty.
+void ClearUnlessFinite(GrBounds& bounds) {
+    if (!std::isfinite(bounds.radius + Vec3LengthSq(bounds.half) + Vec3LengthSq(bounds.centre)))
+        bounds = {};
 }
 
+// The point of a ray that is nearest to the centre of a sphere.
 struct NearestPoint {
-    f32 along;                        // from the ray's origin to the point nearest the centre, 0 behind the origin
-    f32 offSq;                        // squared distance between the two
+    f32 distance;                     // from the ray's origin; 0 if the sphere is behind it
+    f32 offsetSq;                     // squared distance from the sphere's centre
 };
 
-NearestPoint NearestOnRay(const GrSphere& sphere, const Vec3& origin, const Vec3& direction) {
-    Vec3 v = sphere.centre - origin;
-    f32 along = std::max(Vec3Dot(v, direction), 0.0f);
-    return {along, Vec3LengthSq(v - direction * along)};
+NearestPoint FindNearestPoint(const GrSphere& sphere, const Vec3& origin, const Vec3& direction) {
+    Vec3 toCentre = sphere.centre - origin;
+    f32 distance = std::max(Vec3Dot(toCentre, direction), 0.0f);
+    return {distance, Vec3LengthSq(toCentre - direction * distance)};
 }
 
-// The box corner on the inner side of the plane.
-Vec3 InnerCorner(const GrBounds& b, const GrPlane& plane) {
-    return {plane.a > 0 ? b.centre.x - b.half.x : b.centre.x + b.half.x,
-            plane.b > 0 ? b.centre.y - b.half.y : b.centre.y + b.half.y,
-            plane.c > 0 ? b.centre.z - b.half.z : b.centre.z + b.half.z};
+// Returns the corner of the box that is farthest inside the plane.
+Vec3 InnerCorner(const GrBounds& bounds, const GrPlane& plane) {
+    return {plane.a > 0 ? bounds.centre.x - bounds.half.x : bounds.centre.x + bounds.half.x,
+            plane.b > 0 ? bounds.centre.y - bounds.half.y : bounds.centre.y + bounds.half.y,
+            plane.c > 0 ? bounds.centre.z - bounds.half.z : bounds.centre.z + bounds.half.z};
 }
 
 }  // namespace
 
-void GrBoundsClear(GrBounds& b) {
-    b = {};
+void GrBoundsClear(GrBounds& bounds) {
+    bounds = {};
 }
 
-void GrBoundsFromBox(GrBounds& b, const Vec3& min, const Vec3& max) {
-    b.centre = (min + max) * 0.5f;
-    b.half = (max - min) * 0.5f;
-    b.radius = MathFastSqrt(Vec3LengthSq(b.half));
-    ClearUnlessNumbers(b);
+void GrBoundsFromBox(GrBounds& bounds, const Vec3& min, const Vec3& max) {
+    bounds.centre = (min + max) * 0.5f;
+    bounds.half = (max - min) * 0.5f;
+    bounds.radius = MathFastSqrt(Vec3LengthSq(bounds.half));
+    ClearUnlessFinite(bounds);
 }
 
-void GrBoundsFromPoints(GrBounds& b, u32 count, const void* points, u32 stride) {
-    b = {};
+void GrBoundsFromPoints(GrBounds& bounds, u32 count, const void* points, u32 stride) {
+    bounds = {};
     if (count == 0)
         return;
-    auto point = [&](u32 i) {
+    auto getPoint = [&](u32 i) {
         Vec3 p;
         std::memcpy(&p, static_cast<const u8*>(points) + size_t(i) * stride, sizeof(p));
         return p;
     };
 
-    Vec3 min = point(0), max = min;
+    Vec3 min = getPoint(0), max = min;
     for (u32 i = 1; i < count; ++i) {
-        Vec3 p = point(i);
+        Vec3 p = getPoint(i);
         min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
         max = {std::max(max.x, p.x), std::max(max.y, p.y), std::max(max.z, p.z)};
     }
-    b.centre = (min + max) * 0.5f;
-    b.half = max - b.centre;
+    bounds.centre = (min + max) * 0.5f;
+    bounds.half = max - bounds.centre;
 
-    f32 farthest = 0;
+    f32 maxDistanceSq = 0;
     for (u32 i = 0; i < count; ++i)
-        farthest = std::max(farthest, Vec3LengthSq(point(i) - b.centre));
-    b.radius = MathFastSqrt(farthest);
-    ClearUnlessNumbers(b);
+        maxDistanceSq = std::max(maxDistanceSq, Vec3LengthSq(getPoint(i) - bounds.centre));
+    bounds.radius = MathFastSqrt(maxDistanceSq);
+    ClearUnlessFinite(bounds);
 }
 
-void GrBoundsFromSpheres(GrBounds& b, u32 count, const GrSphere* spheres) {
+void GrBoundsFromSpheres(GrBounds& bounds, u32 count, const GrSphere* spheres) {
     ASSERT(count > 0);
     constexpr f32 inf = std::numeric_limits<f32>::infinity();
     Vec3 min{inf, inf, inf}, max{-inf, -inf, -inf};
-    for (const GrSphere* s = spheres; s != spheres + count; ++s) {
-        min = {std::min(min.x, s->centre.x - s->radius), std::min(min.y, s->centre.y - s->radius),
-               std::min(min.z, s->centre.z - s->radius)};
-        max = {std::max(max.x, s->centre.x + s->radius), std::max(max.y, s->centre.y + s->radius),
-               std::max(max.z, s->centre.z + s->radius)};
+    for (const GrSphere* sphere = spheres; sphere != spheres + count; ++sphere) {
+        min = {std::min(min.x, sphere->centre.x - sphere->radius), std::min(min.y, sphere->centre.y - sphere->radius),
+               std::min(min.z, sphere->centre.z - sphere->radius)};
+        max = {std::max(max.x, sphere->centre.x + sphere->radius), std::max(max.y, sphere->centre.y + sphere->radius),
+               std::max(max.z, sphere->centre.z + sphere->radius)};
     }
-    b.centre = (min + max) * 0.5f;
-    b.half = max - b.centre;
-    b.radius = MathFastSqrt(Vec3LengthSq(b.half));
-    ClearUnlessNumbers(b);
+    bounds.centre = (min + max) * 0.5f;
+    bounds.half = max - bounds.centre;
+    bounds.radius = MathFastSqrt(Vec3LengthSq(bounds.half));
+    ClearUnlessFinite(bounds);
 }
 
-bool GrBoundsOverlapBox(const GrBounds& b, const Vec3& min, const Vec3& max) {
-    Vec3 low = b.centre - b.half, high = b.centre + b.half;
+bool GrBoundsOverlapBox(const GrBounds& bounds, const Vec3& min, const Vec3& max) {
+    Vec3 low = bounds.centre - bounds.half, high = bounds.centre + bounds.half;
     return std::max(low.x, min.x) < std::min(high.x, max.x) && std::max(low.y, min.y) < std::min(high.y, max.y) &&
            std::max(low.z, min.z) < std::min(high.z, max.z);
 }
 
 bool GrSphereTouchesCone(const GrSphere& sphere, const Vec3& origin, const Vec3& direction, f32 spread) {
-    NearestPoint nearest = NearestOnRay(sphere, origin, direction);
-    return nearest.along * spread + sphere.radius >= MathFastSqrt(nearest.offSq);
+    NearestPoint nearest = FindNearestPoint(sphere, origin, direction);
+    return nearest.distance * spread + sphere.radius >= MathFastSqrt(nearest.offsetSq);
 }
 
 f32 GrSphereRayDistance(const GrSphere& sphere, const Vec3& origin, const Vec3& direction) {
-    NearestPoint nearest = NearestOnRay(sphere, origin, direction);
-    f32 inside = sphere.radius * sphere.radius - nearest.offSq;
-    if (inside < 0)
+    NearestPoint nearest = FindNearestPoint(sphere, origin, direction);
+    f32 halfChordSq = sphere.radius * sphere.radius - nearest.offsetSq;
+    if (halfChordSq < 0)
         return std::numeric_limits<f32>::infinity();
-    return std::max(nearest.along - MathFastSqrt(inside), 0.0f);
+    return std::max(nearest.distance - MathFastSqrt(halfChordSq), 0.0f);
 }
 
-bool GrBoundsVisible(const GrBounds& b, const GrPlane* viewPlanes, f32 far, u32 occluderPlaneCount,
+bool GrBoundsVisible(const GrBounds& bounds, const GrPlane* viewPlanes, f32 far, u32 occluderPlaneCount,
                      const GrPlane* occluderPlanes, f32& depth) {
-    f32 radius = b.radius;
-    f32 thinnest = std::min({b.half.x, b.half.y, b.half.z});
-    ASSERT(thinnest <= radius);
+    f32 radius = bounds.radius;
+    f32 shortestHalf = std::min({bounds.half.x, bounds.half.y, bounds.half.z});
+    ASSERT(shortestHalf <= radius);
 
-    f32 behindEye = Distance(viewPlanes[4], b.centre);
-    if (behindEye > radius || behindEye < -far - radius)
+    f32 behindCamera = Distance(viewPlanes[4], bounds.centre);
+    if (behindCamera > radius || behindCamera < -far - radius)
         return false;
 
-    // The sphere decides most cases. A centre beyond a plane by more than the thinnest side may still belong to a
-    // box that lies outside as a whole.
-    u32 doubtful = behindEye > thinnest ? 1u << 4 : 0;
+    // The sphere is enough to decide most cases. But if its centre is outside a plane by more than half the shortest
+    // side, the whole box may be outside. Such planes are tested again below.
+    u32 planesToTest = behindCamera > shortestHalf ? 1u << 4 : 0;
     for (u32 first = 0; first < 2; ++first) {
         for (u32 side : {first, first + 2}) {
-            f32 distance = Distance(viewPlanes[side], b.centre);
+            f32 distance = Distance(viewPlanes[side], bounds.centre);
             if (distance > radius)
                 return false;
-            if (distance > thinnest)
-                doubtful |= 1u << side;
+            if (distance > shortestHalf)
+                planesToTest |= 1u << side;
             if (distance >= -radius)
-                break;                // cut by this side, so not beyond the opposite one
+                break;                // the plane cuts the sphere, so the opposite one needn't be tested
         }
     }
     for (u32 side = 0; side < 5; ++side) {
-        if ((doubtful >> side & 1) && Distance(viewPlanes[side], InnerCorner(b, viewPlanes[side])) > 0)
+        if ((planesToTest >> side & 1) && Distance(viewPlanes[side], InnerCorner(bounds, viewPlanes[side])) > 0)
             return false;
     }
 
     for (u32 i = 0; i + 5 <= occluderPlaneCount; i += 5) {
         if (std::all_of(occluderPlanes + i, occluderPlanes + i + 5,
-                        [&](const GrPlane& plane) { return Distance(plane, b.centre) <= -radius; }))
+                        [&](const GrPlane& plane) { return Distance(plane, bounds.centre) <= -radius; }))
             return false;
     }
 
     constexpr f32 nearest = 1.0f / 1024;
-    depth = (behindEye + far - radius) * (1 - nearest) / far + nearest;
+    depth = (behindCamera + far - radius) * (1 - nearest) / far + nearest;
     return true;
 }

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What a device can do: its GR_SETTING_CAPS.
+// The capabilities of a device, as in GR_SETTING_CAPS.
 enum DxCaps : u32 {
     DX_CAP_CUBE_MIPS = 0x1,
     DX_CAP_ANISOTROPY_4 = 0x2,
@@ -13,12 +13,12 @@ enum DxCaps : u32 {
     DX_CAP_RASTERIZATION = 0x80,
     DX_CAP_TRANSFORM = 0x100,
     DX_CAP_DIRECT3D_8 = 0x200,
-    DX_CAP_ANTIALIAS_2 = 0x400,       // samples; or levels, where a device offers those only
+    DX_CAP_ANTIALIAS_2 = 0x400,       // samples; or quality levels, if the device has only those
     DX_CAP_ANTIALIAS_3 = 0x800,
     DX_CAP_ANTIALIAS_4 = 0x1000,
     DX_CAP_ANTIALIAS_8 = 0x2000,
     DX_CAP_ANY_TEXTURE_SIZE = 0x4000,
-    DX_CAP_PIXEL_SHADERS = 0x8000,    // 1.1
+    DX_CAP_PIXEL_SHADERS = 0x8000,    // version 1.1
     DX_CAP_PIXEL_SHADERS_14 = 0x10000,
     DX_CAP_PIXEL_SHADERS_20 = 0x20000,
     DX_CAP_TARGETS = 0x80000,

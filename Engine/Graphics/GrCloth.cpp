@@ -10,10 +10,10 @@ namespace {
 
 constexpr f32 STEP = 1.0f / 30;
 constexpr f32 TINY = 1e-8f;
-constexpr f32 JUMP = 20, TURN_COSINE = 0.5f;      // more in one step is a new place: nobody runs 600 units a second
-constexpr f32 SHORTEST = 1e-6f;                   // a rest length of 0 would be divided by
+constexpr f32 MAX_MOVEMENT = 20, MIN_TURN_COSINE = 0.5f;  // more in one step is a jump: no one runs 600 units a second
+constexpr f32 MIN_CONSTRAINT_LENGTH = 1e-6f;      // avoids divisions by 0
 
-bool s_enabled = true;
+bool s_isEnabled = true;
 
 struct Collider {
     GrClothCollider kind;
@@ -24,18 +24,18 @@ struct Collider {
 
 struct Level {
     u32 particleCount = 0;
-    std::vector<Vec3> current, previous;          // in the world
-    std::vector<u16>  indices;                    // with the back's triangles behind the front's
+    std::vector<Vec3> positions, previousPositions;       // in the world
+    std::vector<u16>  indices;                            // triangles of the front, then those of the back
     std::vector<GrClothConstraint> constraints;
 };
 
-// Where a particle of mass 1 comes to lie at distance `radius` from an axis or a centre, as a factor of its offset;
-// the length's first approximation around the radius spares the square root.
-f32 PushOut(f32 distanceSquared, f32 radius) {
+// Returns the factor that changes the distance of a particle from an axis or a centre to `radius`. An approximation of
+// the distance that is accurate near the radius saves the square root.
+f32 GetPushOutFactor(f32 distanceSquared, f32 radius) {
     return radius / ((distanceSquared + radius * radius) / (2 * radius) + TINY);
 }
 
-// Of the angle between two placements
+// Returns the cosine of the angle between two rotations.
 f32 TurnCosine(const GrMatrix34& a, const GrMatrix34& b) {
     f32 sum = 0, lengthsA = 0, lengthsB = 0;
     for (u32 row = 0; row < 3; ++row)
@@ -47,20 +47,21 @@ f32 TurnCosine(const GrMatrix34& a, const GrMatrix34& b) {
     return (3 * sum / std::sqrt(lengthsA * lengthsB) - 1) / 2;
 }
 
-// Returns a placement between two others; a share of 0 is the first one.
-GrMatrix34 Between(const GrMatrix34& from, const GrMatrix34& to, f32 share) {
-    GrMatrix34 between = from;
+// Returns a matrix between two others. A fraction of 0 returns the first one.
+GrMatrix34 Interpolate(const GrMatrix34& from, const GrMatrix34& to, f32 fraction) {
+    GrMatrix34 result = from;
     for (u32 row = 0; row < 3; ++row)
         for (u32 column = 0; column < 4; ++column)
-            between.m[row][column] += (to.m[row][column] - from.m[row][column]) * share;
-    between.flags |= to.flags;
-    return between;
+            result.m[row][column] += (to.m[row][column] - from.m[row][column]) * fraction;
+    result.flags |= to.flags;
+    return result;
 }
 
-Vec3 UnitApproximately(const Vec3& v) {
+// Normalizes a vector with a fast approximation of the inverse square root.
+Vec3 NormalizeApproximately(const Vec3& v) {
     f32 squared = Vec3LengthSq(v);
-    f32 y = std::bit_cast<f32>((0xBE800000 - std::bit_cast<u32>(squared)) >> 1);
-    return v * (y * (1.47f - 0.47f * squared * y * y));
+    f32 inverseLength = std::bit_cast<f32>((0xBE800000 - std::bit_cast<u32>(squared)) >> 1);
+    return v * (inverseLength * (1.47f - 0.47f * squared * inverseLength * inverseLength));
 }
 
 class CGrCloth final : public CGrDynamicGeometry {
@@ -68,47 +69,48 @@ public:
     explicit CGrCloth(const GrClothDesc& desc);
 
     u32 GetDebugId() const override { return debugId; }
-    FvfWord GetVertexFormat() const override { return word; }
+    FvfWord GetVertexFormat() const override { return format; }
     u32 GetVertexCount() const override {
-        return s_enabled ? Now().particleCount * (flags & GR_CLOTH_DOUBLE_SIDED ? 2 : 1) : 0;
+        return s_isEnabled ? CurrentLevel().particleCount * (flags & GR_CLOTH_DOUBLE_SIDED ? 2 : 1) : 0;
     }
-    u32 GetIndexCount() const override { return s_enabled ? u32(Now().indices.size()) : 0; }
-    void OutputVertices(u32 vertexCount, void* vertices, FvfWord outWord, u32 indexCount, u16* outIndices,
+    u32 GetIndexCount() const override { return s_isEnabled ? u32(CurrentLevel().indices.size()) : 0; }
+    void OutputVertices(u32 vertexCount, void* vertices, FvfWord outputFormat, u32 indexCount, u16* outIndices,
                         const GrMatrix34* matrices, const GrMatrix34&, bool& preTransformed, u32) override;
 
-    Level& Now() { return levels[level]; }
-    const Level& Now() const { return levels[level]; }
-    void BuildLevel(Level& out, std::span<const Vec3> positions, std::span<const u16> indices);
-    void SetLevel(u32 wanted);
-    void Step(u32 iterations, CGrModel* model, u32 part, Vec3 acceleration, f32 inertia);
+    Level& CurrentLevel() { return levels[levelIndex]; }
+    const Level& CurrentLevel() const { return levels[levelIndex]; }
+    void BuildLevel(Level& level, std::span<const Vec3> positions, std::span<const u16> indices);
+    void SetLevel(u32 newLevelIndex);
+    void SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acceleration, f32 inertia);
 
     const u32 flags;
     const u32 texSetCount;
-    const FvfWord word;
+    const FvfWord format;
     const u32 pinnedCount;
     u32  debugId = 0;
-    bool placed = false;                          // the first step puts the cloth into the world
-    u32  level = 0, levelCount = 1;
+    bool isPlaced = false;                        // set by the first step, which moves the cloth into the world
+    u32  levelIndex = 0, levelCount = 1;
     Level levels[2];
-    f32  untilStep = 0, sinceStep = 0;            // seconds
-    f32  scale = 1;                               // of the model, already in the constraints' lengths
-    GrMatrix34 matrix, previousMatrix;            // the model's in the last two steps
+    f32  timeToNextStep = 0, timeSinceStep = 0;   // seconds
+    f32  scale = 1;                               // of the model; already included in the lengths of the constraints
+    GrMatrix34 matrix, previousMatrix;            // of the model in the last two steps
     std::vector<Vec3> normals, previousNormals;
-    std::vector<Vec3> rest;                       // in the model
+    std::vector<Vec3> restPositions;              // relative to the model
     std::vector<Vec2> texCoords;
     std::vector<u32>  particleMatrices;
     std::vector<f32>  blendWeights;
-    std::vector<GrClothRefine> refine;
+    std::vector<GrClothRefine> refinements;
     std::vector<Collider> colliders;
 
 private:
     void ScaleConstraints(f32 factor);
     void Integrate(const Vec3& acceleration);
-    void Relax();
-    void Collide(const Collider& collider, const GrMatrix34& place);
+    void ApplyConstraints();
+    void ResolveCollisions(const Collider& collider, const GrMatrix34& matrix);
     void UpdateBounds();
     void UpdateNormals();
-    u8*  Write(u8* out, const std::vector<Vec3>& positions, const std::vector<Vec3>& shown, f32 side) const;
+    u8* WriteVertices(u8* out, const std::vector<Vec3>& positions, const std::vector<Vec3>& drawnNormals,
+                      f32 side) const;
 };
 
 CGrCloth::CGrCloth(const GrClothDesc& desc)
@@ -116,183 +118,189 @@ CGrCloth::CGrCloth(const GrClothDesc& desc)
           u32(desc.groupMatrixCounts.size()), desc.groupMatrixCounts.empty() ? nullptr : desc.groupMatrixCounts.data(),
           u32(desc.groupMatrices.size()), desc.groupMatrices.empty() ? nullptr : desc.groupMatrices.data()),
       flags(desc.flags), texSetCount(desc.texSetCount),
-      word(GR_FVF_POSITION | GR_FVF_NORMAL | GrFvfTexSets(desc.texSetCount)), pinnedCount(desc.pinnedCount) {
+      format(GR_FVF_POSITION | GR_FVF_NORMAL | GrFvfTexSets(desc.texSetCount)), pinnedCount(desc.pinnedCount) {
     ASSERT(texSetCount >= 1 && texSetCount <= 4 && pinnedCount <= desc.vertexCount);
     GrMatrixIdentity(matrix);
     GrMatrixIdentity(previousMatrix);
 
-    rest.resize(desc.vertexCount);
+    restPositions.resize(desc.vertexCount);
     texCoords.resize(size_t(desc.vertexCount) * texSetCount);
-    auto* from = static_cast<const u8*>(desc.vertices);
+    auto* source = static_cast<const u8*>(desc.vertices);
     for (u32 i = 0; i < desc.vertexCount; ++i) {
-        std::memcpy(&rest[i], from, sizeof(Vec3));
-        std::memcpy(&texCoords[size_t(i) * texSetCount], from + sizeof(Vec3), texSetCount * sizeof(Vec2));
-        from += sizeof(Vec3) + texSetCount * sizeof(Vec2);
+        std::memcpy(&restPositions[i], source, sizeof(Vec3));
+        std::memcpy(&texCoords[size_t(i) * texSetCount], source + sizeof(Vec3), texSetCount * sizeof(Vec2));
+        source += sizeof(Vec3) + texSetCount * sizeof(Vec2);
     }
     particleMatrices.resize(flags & GR_CLOTH_BLENDED ? desc.vertexCount : pinnedCount);
     if (desc.matrices)
         std::copy_n(desc.matrices, particleMatrices.size(), particleMatrices.begin());
     normals.resize(desc.vertexCount);
     previousNormals.resize(desc.vertexCount);
-    BuildLevel(levels[0], rest, desc.indices);
+    BuildLevel(levels[0], restPositions, desc.indices);
 }
 
-void CGrCloth::BuildLevel(Level& out, std::span<const Vec3> positions, std::span<const u16> indices) {
+void CGrCloth::BuildLevel(Level& level, std::span<const Vec3> positions, std::span<const u16> indices) {
     ASSERT(indices.size() % 3 == 0);
     const u32 count = u32(positions.size());
     ASSERT(std::all_of(indices.begin(), indices.end(), [&](u16 index) { return index < count; }));
-    out.particleCount = count;
-    out.current.assign(positions.begin(), positions.end());
-    out.previous = out.current;
-    out.indices.assign(indices.begin(), indices.end());
+    level.particleCount = count;
+    level.positions.assign(positions.begin(), positions.end());
+    level.previousPositions = level.positions;
+    level.indices.assign(indices.begin(), indices.end());
     if (flags & GR_CLOTH_DOUBLE_SIDED)
         for (size_t i = 0; i < indices.size(); i += 3)
             for (size_t corner : {2, 1, 0})
-                out.indices.push_back(u16(indices[i + corner] + count));
+                level.indices.push_back(u16(indices[i + corner] + count));
 }
 
-void CGrCloth::SetLevel(u32 wanted) {
-    wanted = std::min(wanted, levelCount - 1);
-    if (wanted == level)
+void CGrCloth::SetLevel(u32 newLevelIndex) {
+    newLevelIndex = std::min(newLevelIndex, levelCount - 1);
+    if (newLevelIndex == levelIndex)
         return;
-    const Level& from = levels[level];
-    Level& to = levels[wanted];
-    untilStep = 0;
-    u32 shared = std::min(from.particleCount, to.particleCount);
-    std::copy_n(from.current.begin(), shared, to.current.begin());
-    std::copy_n(from.previous.begin(), shared, to.previous.begin());
-    for (u32 i = shared; i < to.particleCount; ++i) {
-        const GrClothRefine& mix = refine[i - shared];
-        Vec3 p;
+    const Level& oldLevel = levels[levelIndex];
+    Level& newLevel = levels[newLevelIndex];
+    timeToNextStep = 0;
+    u32 sharedCount = std::min(oldLevel.particleCount, newLevel.particleCount);
+    std::copy_n(oldLevel.positions.begin(), sharedCount, newLevel.positions.begin());
+    std::copy_n(oldLevel.previousPositions.begin(), sharedCount, newLevel.previousPositions.begin());
+    for (u32 i = sharedCount; i < newLevel.particleCount; ++i) {
+        const GrClothRefine& refinement = refinements[i - sharedCount];
+        Vec3 position;
         for (int k = 0; k < 3; ++k)
-            p = p + from.current[mix.particles[k]] * mix.weights[k];
-        to.current[i] = to.previous[i] = p;
+            position = position + oldLevel.positions[refinement.particles[k]] * refinement.weights[k];
+        newLevel.positions[i] = newLevel.previousPositions[i] = position;
     }
-    normals.resize(to.particleCount);
-    previousNormals.resize(to.particleCount);
-    level = wanted;
-    UpdateNormals();                              // it may be drawn before the next step
+    normals.resize(newLevel.particleCount);
+    previousNormals.resize(newLevel.particleCount);
+    levelIndex = newLevelIndex;
+    UpdateNormals();                              // the cloth may be drawn before the next step
 }
 
 void CGrCloth::ScaleConstraints(f32 factor) {
-    for (Level& each : levels)
-        for (GrClothConstraint& constraint : each.constraints)
+    for (Level& level : levels)
+        for (GrClothConstraint& constraint : level.constraints)
             constraint.length *= factor;
 }
 
-void CGrCloth::Step(u32 iterations, CGrModel* model, u32 part, Vec3 acceleration, f32 inertia) {
+void CGrCloth::SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acceleration, f32 inertia) {
     debugId = model->debugId;
-    const std::span<const GrMatrix34> palette = model->GetPartMatrices(part);
-    auto matrixOf = [&](u32 particle) -> const GrMatrix34& {
-        ASSERT(particleMatrices[particle] < palette.size());
-        return palette[particleMatrices[particle]];
+    const std::span<const GrMatrix34> partMatrices = model->GetPartMatrices(part);
+    auto getMatrix = [&](u32 particle) -> const GrMatrix34& {
+        ASSERT(particleMatrices[particle] < partMatrices.size());
+        return partMatrices[particleMatrices[particle]];
     };
     ASSERT(!particleMatrices.empty() && particleMatrices.size() >= pinnedCount);
-    const GrMatrix34 place = matrixOf(0);
-    Level& now = Now();
+    const GrMatrix34 newMatrix = getMatrix(0);
+    Level& level = CurrentLevel();
 
-    bool moved = false;
-    if (!placed) {
-        placed = moved = true;
-        matrix = previousMatrix = place;
-        scale = GrMatrixGetMaxScale(place);
+    bool hasJumped = false;
+    if (!isPlaced) {
+        isPlaced = hasJumped = true;
+        matrix = previousMatrix = newMatrix;
+        scale = GrMatrixGetMaxScale(newMatrix);
         if (scale != 1)
             ScaleConstraints(scale);
-        for (u32 i = 0; i < now.particleCount; ++i)
-            now.current[i] = now.previous[i] = place.TransformPoint(now.previous[i]);
+        for (u32 i = 0; i < level.particleCount; ++i)
+            level.positions[i] = level.previousPositions[i] = newMatrix.TransformPoint(level.previousPositions[i]);
     }
 
-    // One step is simulated, however long the frame took. For the rest of its way and turn the cloth is carried along.
-    const f32 simulated = STEP / std::max(std::exchange(sinceStep, 0), STEP);
-    auto origin = [](const GrMatrix34& m) { return Vec3{m.m[0][3], m.m[1][3], m.m[2][3]}; };
-    const Vec3 way = (origin(place) - origin(matrix)) * simulated;
-    moved |= Vec3Length(way) > JUMP || TurnCosine(place, matrix) < TURN_COSINE;
-    const GrMatrix34 start = moved ? place : Between(matrix, place, 1 - simulated);
-    GrMatrix34 back = matrix, carry;
-    GrMatrixInvert(back);
-    GrMatrixMultiply(carry, start, back);
-    for (std::vector<Vec3>* state : {&now.current, &now.previous})
-        for (Vec3& p : *state)
-            p = origin(start) + carry.TransformVector(p - origin(matrix));
-    if (moved)
-        now.previous = now.current;
+    // Only one step is simulated, however much time has passed. For the remaining time, the cloth follows the model
+    // rigidly.
+    const f32 simulatedFraction = STEP / std::max(timeSinceStep, STEP);
+    timeSinceStep = 0;
+    auto getOrigin = [](const GrMatrix34& m) { return Vec3{m.m[0][3], m.m[1][3], m.m[2][3]}; };
+    const Vec3 movement = (getOrigin(newMatrix) - getOrigin(matrix)) * simulatedFraction;
+    hasJumped |= Vec3Length(movement) > MAX_MOVEMENT || TurnCosine(newMatrix, matrix) < MIN_TURN_COSINE;
+    const GrMatrix34 start = hasJumped ? newMatrix : Interpolate(matrix, newMatrix, 1 - simulatedFraction);
+    GrMatrix34 inverse = matrix, rigidMovement;
+    GrMatrixInvert(inverse);
+    GrMatrixMultiply(rigidMovement, start, inverse);
+    for (std::vector<Vec3>* positions : {&level.positions, &level.previousPositions})
+        for (Vec3& position : *positions)
+            position = getOrigin(start) + rigidMovement.TransformVector(position - getOrigin(matrix));
+    if (hasJumped)
+        level.previousPositions = level.positions;
     previousMatrix = start;
-    matrix = place;
+    matrix = newMatrix;
 
-    const f32 newScale = GrMatrixGetMaxScale(place);
+    const f32 newScale = GrMatrixGetMaxScale(newMatrix);
     if (std::abs(newScale - scale) > TINY && newScale > TINY) {
         ScaleConstraints(newScale / scale);
         scale = newScale;
     }
 
     // The model's velocity drags at the cloth.
-    if (!moved)
-        acceleration = acceleration - way * (1 / (STEP * inertia));
+    if (!hasJumped)
+        acceleration = acceleration - movement * (1 / (STEP * inertia));
     Integrate(acceleration);
 
-    std::vector<Vec3> pinned(pinnedCount);
+    std::vector<Vec3> pinnedPositions(pinnedCount);
     for (u32 i = 0; i < pinnedCount; ++i)
-        pinned[i] = matrixOf(i).TransformPoint(rest[i]);
-    for (u32 pass = 0; pass < iterations; ++pass) {
-        Relax();
+        pinnedPositions[i] = getMatrix(i).TransformPoint(restPositions[i]);
+    for (u32 iteration = 0; iteration < iterations; ++iteration) {
+        ApplyConstraints();
         for (const Collider& collider : colliders)
-            Collide(collider, GrModelGetMatrix(model, collider.matrix));
-        std::copy(pinned.begin(), pinned.end(), now.current.begin());
+            ResolveCollisions(collider, GrModelGetMatrix(model, collider.matrix));
+        std::copy(pinnedPositions.begin(), pinnedPositions.end(), level.positions.begin());
     }
-    if (moved)
-        now.previous = now.current;               // a jump gives no speed
+    if (hasJumped)
+        level.previousPositions = level.positions;              // no velocity after a jump
     UpdateBounds();
     UpdateNormals();
 }
 
+// Verlet integration: the velocity is the difference between the last two positions.
 void CGrCloth::Integrate(const Vec3& acceleration) {
-    Level& now = Now();
-    const Vec3 push = acceleration * (STEP * STEP);
-    for (u32 i = 0; i < now.particleCount; ++i)
-        now.previous[i] = now.current[i] * 2 - now.previous[i] + push;
-    now.current.swap(now.previous);
+    Level& level = CurrentLevel();
+    const Vec3 change = acceleration * (STEP * STEP);
+    for (u32 i = 0; i < level.particleCount; ++i)
+        level.previousPositions[i] = level.positions[i] * 2 - level.previousPositions[i] + change;
+    level.positions.swap(level.previousPositions);
 }
 
-void CGrCloth::Relax() {
-    Vec3* p = Now().current.data();
-    for (const GrClothConstraint& c : Now().constraints) {
-        const Vec3 d = p[c.second] - p[c.first];
-        const f32 sum = Vec3LengthSq(d) + c.length * c.length;          // about twice length times distance
-        const f32 stiffness = std::min(MathFastReciprocal(sum) * 2 * c.length, 1.0f);
-        const f32 g = 0.5f * stiffness * (MathFastReciprocal(2 * c.length) * sum - c.length);
-        p[c.first] = p[c.first] + d * g;
-        p[c.second] = p[c.second] - d * g;
+// Moves the particles of each constraint towards its length.
+void CGrCloth::ApplyConstraints() {
+    Vec3* positions = CurrentLevel().positions.data();
+    for (const GrClothConstraint& constraint : CurrentLevel().constraints) {
+        const f32 length = constraint.length;
+        Vec3 &first = positions[constraint.first], &second = positions[constraint.second];
+        const Vec3 offset = second - first;
+        const f32 sum = Vec3LengthSq(offset) + length * length;       // about 2 * length * distance
+        const f32 stiffness = std::min(MathFastReciprocal(sum) * 2 * length, 1.0f);
+        const f32 correction = 0.5f * stiffness * (MathFastReciprocal(2 * length) * sum - length);
+        first = first + offset * correction;
+        second = second - offset * correction;
     }
 }
 
-void CGrCloth::Collide(const Collider& collider, const GrMatrix34& place) {
-    const Vec3 centre = place.TransformPoint(collider.point);
-    const f32 radius = GrMatrixGetMaxScale(place) * collider.radius;
+void CGrCloth::ResolveCollisions(const Collider& collider, const GrMatrix34& colliderMatrix) {
+    const Vec3 centre = colliderMatrix.TransformPoint(collider.point);
+    const f32 radius = GrMatrixGetMaxScale(colliderMatrix) * collider.radius;
     Vec3 axis;
     if (collider.kind != GrClothCollider::Sphere)
-        axis = Vec3NormalizeFast(place.TransformVector(collider.direction));
+        axis = Vec3NormalizeFast(colliderMatrix.TransformVector(collider.direction));
 
-    Level& now = Now();
-    for (u32 i = pinnedCount; i < now.particleCount; ++i) {
-        Vec3& p = now.current[i];
-        const Vec3 offset = p - centre;
+    Level& level = CurrentLevel();
+    for (u32 i = pinnedCount; i < level.particleCount; ++i) {
+        Vec3& position = level.positions[i];
+        const Vec3 offset = position - centre;
         const f32 height = Vec3Dot(offset, axis);
         switch (collider.kind) {
         case GrClothCollider::HalfCylinder: {
-            const Vec3 aside = offset - axis * height;
-            f32 squared = Vec3LengthSq(aside);
-            if (height >= 0 && squared < radius * radius)
-                p = centre + axis * height + aside * PushOut(squared, radius);
+            const Vec3 fromAxis = offset - axis * height;
+            f32 distanceSquared = Vec3LengthSq(fromAxis);
+            if (height >= 0 && distanceSquared < radius * radius)
+                position = centre + axis * height + fromAxis * GetPushOutFactor(distanceSquared, radius);
             break;
         }
         case GrClothCollider::Plane:
             if (height < 0)
-                p = p - axis * height;
+                position = position - axis * height;
             break;
         case GrClothCollider::Sphere: {
-            f32 squared = Vec3LengthSq(offset);
-            if (squared < radius * radius)
-                p = centre + offset * PushOut(squared, radius);
+            f32 distanceSquared = Vec3LengthSq(offset);
+            if (distanceSquared < radius * radius)
+                position = centre + offset * GetPushOutFactor(distanceSquared, radius);
             break;
         }
         }
@@ -305,10 +313,10 @@ void CGrCloth::UpdateBounds() {
         GrMatrixInvert(toModel);
     else
         GrMatrixInvertOrthogonal(toModel);
-    constexpr f32 FAR = std::numeric_limits<f32>::infinity();
-    Vec3 min{FAR, FAR, FAR}, max{-FAR, -FAR, -FAR};
-    for (const Vec3& particle : Now().current) {
-        const Vec3 p = toModel.TransformPoint(particle);
+    constexpr f32 infinity = std::numeric_limits<f32>::infinity();
+    Vec3 min{infinity, infinity, infinity}, max{-infinity, -infinity, -infinity};
+    for (const Vec3& position : CurrentLevel().positions) {
+        const Vec3 p = toModel.TransformPoint(position);
         min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
         max = {std::max(max.x, p.x), std::max(max.y, p.y), std::max(max.z, p.z)};
     }
@@ -316,68 +324,71 @@ void CGrCloth::UpdateBounds() {
 }
 
 void CGrCloth::UpdateNormals() {
-    const Level& now = Now();
+    const Level& level = CurrentLevel();
     normals.swap(previousNormals);
     std::fill(normals.begin(), normals.end(), Vec3{});
-    size_t front = now.indices.size() / (flags & GR_CLOTH_DOUBLE_SIDED ? 2 : 1);
-    for (size_t i = 0; i < front; i += 3) {
-        const u16* corner = &now.indices[i];
-        const Vec3& p0 = now.current[corner[0]];
-        const Vec3 normal = Vec3Cross(now.current[corner[1]] - p0, now.current[corner[2]] - p0);
+    size_t frontIndexCount = level.indices.size() / (flags & GR_CLOTH_DOUBLE_SIDED ? 2 : 1);
+    for (size_t i = 0; i < frontIndexCount; i += 3) {
+        const u16* corner = &level.indices[i];
+        const Vec3& p0 = level.positions[corner[0]];
+        const Vec3 normal = Vec3Cross(level.positions[corner[1]] - p0, level.positions[corner[2]] - p0);
         for (int k = 0; k < 3; ++k)
             normals[corner[k]] = normals[corner[k]] + normal;
     }
     if (flags & GR_CLOTH_UNIT_NORMALS)
         for (Vec3& normal : normals)
-            normal = UnitApproximately(normal);
+            normal = NormalizeApproximately(normal);
     for (size_t i = 0; i < normals.size(); ++i)
-        if (previousNormals[i] == Vec3{})         // it is new, and would be dark until the next step
+        if (previousNormals[i] == Vec3{})         // new normals would be dark until the next step
             previousNormals[i] = normals[i];
 }
 
-void CGrCloth::OutputVertices(u32 vertexCount, void* vertices, FvfWord outWord, u32 indexCount, u16* outIndices,
+void CGrCloth::OutputVertices(u32 vertexCount, void* vertices, FvfWord outputFormat, u32 indexCount, u16* outIndices,
                               const GrMatrix34* matrices, const GrMatrix34&, bool& preTransformed, u32) {
-    ASSERT(outWord == word && vertexCount == GetVertexCount() && indexCount == GetIndexCount());
+    ASSERT(outputFormat == format && vertexCount == GetVertexCount() && indexCount == GetIndexCount());
     preTransformed = true;
-    const Level& now = Now();
-    const u32 count = now.particleCount;
+    const Level& level = CurrentLevel();
+    const u32 count = level.particleCount;
 
-    // Drawing goes from the last state but one to the last while the next step comes nearer.
-    const f32 t = 1 - untilStep / STEP;
-    auto between = [t](const Vec3& from, const Vec3& to) { return from + (to - from) * t; };
-    GrMatrix34 shown = Between(previousMatrix, matrix, t), toDrawn;
-    GrMatrixInvert(shown);
-    GrMatrixMultiply(toDrawn, matrices[particleMatrices.empty() ? 0 : particleMatrices[0]], shown);
+    // Until the next step, the drawn cloth moves from the previous state to the current one.
+    const f32 fraction = 1 - timeToNextStep / STEP;
+    auto interpolate = [fraction](const Vec3& from, const Vec3& to) { return from + (to - from) * fraction; };
+    GrMatrix34 fromWorld = Interpolate(previousMatrix, matrix, fraction), toDrawnModel;
+    GrMatrixInvert(fromWorld);
+    GrMatrixMultiply(toDrawnModel, matrices[particleMatrices.empty() ? 0 : particleMatrices[0]], fromWorld);
 
-    static std::vector<Vec3> positions, drawnNormals;
-    positions.resize(count);
+    static std::vector<Vec3> drawnPositions, drawnNormals;
+    drawnPositions.resize(count);
     drawnNormals.resize(count);
     for (u32 i = 0; i < count; ++i) {
+        Vec3& position = drawnPositions[i];
         if (i < pinnedCount) {
-            positions[i] = matrices[particleMatrices[i]].TransformPoint(rest[i]);
+            position = matrices[particleMatrices[i]].TransformPoint(restPositions[i]);
         } else {
-            positions[i] = toDrawn.TransformPoint(between(now.previous[i], now.current[i]));
+            position = toDrawnModel.TransformPoint(interpolate(level.previousPositions[i], level.positions[i]));
             if (!blendWeights.empty()) {
-                const Vec3 skinned = matrices[particleMatrices[i]].TransformPoint(rest[i]);
-                positions[i] = positions[i] + (skinned - positions[i]) * blendWeights[i - pinnedCount];
+                const Vec3 skinned = matrices[particleMatrices[i]].TransformPoint(restPositions[i]);
+                position = position + (skinned - position) * blendWeights[i - pinnedCount];
             }
         }
-        drawnNormals[i] = toDrawn.TransformVector(level == 0 ? between(previousNormals[i], normals[i]) : normals[i]);
+        const Vec3 normal = levelIndex == 0 ? interpolate(previousNormals[i], normals[i]) : normals[i];
+        drawnNormals[i] = toDrawnModel.TransformVector(normal);
     }
 
-    u8* out = Write(static_cast<u8*>(vertices), positions, drawnNormals, 1);
+    u8* backVertices = WriteVertices(static_cast<u8*>(vertices), drawnPositions, drawnNormals, 1);
     if (flags & GR_CLOTH_DOUBLE_SIDED)
-        Write(out, positions, drawnNormals, -1);
-    std::copy(now.indices.begin(), now.indices.end(), outIndices);
+        WriteVertices(backVertices, drawnPositions, drawnNormals, -1);
+    std::copy(level.indices.begin(), level.indices.end(), outIndices);
 }
 
-u8* CGrCloth::Write(u8* out, const std::vector<Vec3>& positions, const std::vector<Vec3>& shown, f32 side) const {
-    const size_t coordSize = texSetCount * sizeof(Vec2);
+u8* CGrCloth::WriteVertices(u8* out, const std::vector<Vec3>& positions, const std::vector<Vec3>& drawnNormals,
+                            f32 side) const {
+    const size_t texCoordSize = texSetCount * sizeof(Vec2);
     for (size_t i = 0; i < positions.size(); ++i) {
-        const Vec3 pair[2] = {positions[i], shown[i] * side};
-        std::memcpy(out, pair, sizeof pair);
-        std::memcpy(out + sizeof pair, &texCoords[i * texSetCount], coordSize);
-        out += sizeof pair + coordSize;
+        const Vec3 vertex[2] = {positions[i], drawnNormals[i] * side};
+        std::memcpy(out, vertex, sizeof vertex);
+        std::memcpy(out + sizeof vertex, &texCoords[i * texSetCount], texCoordSize);
+        out += sizeof vertex + texCoordSize;
     }
     return out;
 }
@@ -398,9 +409,9 @@ void GrClothSetConstraints(HGrCloth handle, u32 level, std::span<const GrClothCo
     ASSERT(level < cloth->levelCount);
     Level& target = cloth->levels[level];
     target.constraints.assign(constraints.begin(), constraints.end());
-    for (GrClothConstraint& each : target.constraints) {
-        ASSERT(each.first < target.particleCount && each.second < target.particleCount);
-        each.length = std::max(each.length * cloth->scale, SHORTEST);
+    for (GrClothConstraint& constraint : target.constraints) {
+        ASSERT(constraint.first < target.particleCount && constraint.second < target.particleCount);
+        constraint.length = std::max(constraint.length * cloth->scale, MIN_CONSTRAINT_LENGTH);
     }
     std::sort(target.constraints.begin(), target.constraints.end(), [](const auto& a, const auto& b) {
         return a.first != b.first ? a.first < b.first : a.second < b.second;
@@ -408,16 +419,16 @@ void GrClothSetConstraints(HGrCloth handle, u32 level, std::span<const GrClothCo
 }
 
 void GrClothAddCoarseLevel(HGrCloth handle, u32 particleCount, std::span<const u16> indices,
-                           std::span<const GrClothRefine> refine) {
+                           std::span<const GrClothRefine> refinements) {
     CGrCloth* cloth = Get(handle);
-    const u32 full = cloth->levels[0].particleCount;
-    ASSERT(cloth->levelCount == 1 && particleCount >= cloth->pinnedCount && particleCount <= full);
-    ASSERT(refine.size() == full - particleCount);
-    for (const GrClothRefine& mix : refine)
-        for (u16 particle : mix.particles)
+    const u32 fullCount = cloth->levels[0].particleCount;
+    ASSERT(cloth->levelCount == 1 && particleCount >= cloth->pinnedCount && particleCount <= fullCount);
+    ASSERT(refinements.size() == fullCount - particleCount);
+    for (const GrClothRefine& refinement : refinements)
+        for (u16 particle : refinement.particles)
             ASSERT(particle < particleCount);
-    cloth->refine.assign(refine.begin(), refine.end());
-    cloth->BuildLevel(cloth->levels[1], std::span(cloth->rest).first(particleCount), indices);
+    cloth->refinements.assign(refinements.begin(), refinements.end());
+    cloth->BuildLevel(cloth->levels[1], std::span(cloth->restPositions).first(particleCount), indices);
     cloth->levelCount = 2;
 }
 
@@ -440,16 +451,16 @@ void GrClothSetLevel(HGrCloth handle, u32 level) {
 void GrClothStep(HGrCloth handle, u32 iterations, f32 seconds, HGrModel model, u32 part, const Vec3& acceleration,
                  f32 inertia) {
     CGrCloth* cloth = Get(handle);
-    if (!s_enabled || (seconds < TINY && cloth->placed))
+    if (!s_isEnabled || (seconds < TINY && cloth->isPlaced))
         return;
-    cloth->untilStep -= seconds;
-    cloth->sinceStep += seconds;
-    if (cloth->untilStep > 0)
+    cloth->timeToNextStep -= seconds;
+    cloth->timeSinceStep += seconds;
+    if (cloth->timeToNextStep > 0)
         return;
-    cloth->untilStep = std::max(cloth->untilStep + STEP, 0.0f);
-    cloth->Step(iterations, GrModelGet(model), part, acceleration, inertia == 0 ? TINY : inertia);
+    cloth->timeToNextStep = std::max(cloth->timeToNextStep + STEP, 0.0f);
+    cloth->SimulateStep(iterations, GrModelGet(model), part, acceleration, inertia == 0 ? TINY : inertia);
 }
 
-void GrClothEnable(bool on) {
-    s_enabled = on;
+void GrClothEnable(bool isEnabled) {
+    s_isEnabled = isEnabled;
 }

@@ -3,18 +3,19 @@
 
 #include <limits>
 
-void GrCullGroundGrid(const Vec2& origin, const Vec2& cell, std::span<GrSpan> rows) {
-    constexpr f32 most = 1'000'000;               // columns
+void GrCullGroundGrid(const Vec2& origin, const Vec2& cellSize, std::span<GrSpan> rows) {
+    constexpr f32 maxColumn = 1'000'000;
     GrFrustum frustum;
     GrTransGetFrustum(frustum);
-    // Seen from above the view is the outline of its five points, in cells. In the band of a row that reaches as far as
-    // any line between two of them does.
-    Vec2 points[5];
-    for (u32 i = 0; i < 5; ++i)
-        points[i] = {(frustum.points[i].x - origin.x) / cell.x, (frustum.points[i].y - origin.y) / cell.y};
+    // Seen from above, the view is the outline of its five points. In a row of cells, it extends as far as any of the
+    // lines between two of these points.
+    Vec2 points[5];                               // in cells
+    for (u32 i = 0; i < 5; ++i) {
+        points[i] = {(frustum.points[i].x - origin.x) / cellSize.x, (frustum.points[i].y - origin.y) / cellSize.y};
+    }
     for (size_t row = 0; row < rows.size(); ++row) {
         f32 left = std::numeric_limits<f32>::infinity(), right = -left;
-        const auto reach = [&](f32 x) {
+        const auto extendTo = [&](f32 x) {
             left = std::min(left, x);
             right = std::max(right, x);
         };
@@ -22,14 +23,19 @@ void GrCullGroundGrid(const Vec2& origin, const Vec2& cell, std::span<GrSpan> ro
         for (u32 i = 0; i < 5; ++i) {
             const Vec2& a = points[i];
             if (a.y >= edges[0] && a.y <= edges[1])
-                reach(a.x);
-            for (u32 k = i + 1; k < 5; ++k)
-                for (const f32 y : edges)
-                    if (const Vec2& b = points[k]; (a.y < y) != (b.y < y))
-                        reach(a.x + (b.x - a.x) * (y - a.y) / (b.y - a.y));
+                extendTo(a.x);
+            for (u32 k = i + 1; k < 5; ++k) {
+                const Vec2& b = points[k];
+                for (const f32 y : edges) {
+                    if ((a.y < y) != (b.y < y))
+                        extendTo(a.x + (b.x - a.x) * (y - a.y) / (b.y - a.y));
+                }
+            }
         }
-        rows[row] = left <= right ? GrSpan{s32(std::floor(std::clamp(left, -most, most))),
-                                           s32(std::ceil(std::clamp(right, -most, most)))}
-                                  : GrSpan{0, 0};
+        rows[row] = {0, 0};
+        if (left <= right) {
+            rows[row] = {s32(std::floor(std::clamp(left, -maxColumn, maxColumn))),
+                         s32(std::ceil(std::clamp(right, -maxColumn, maxColumn)))};
+        }
     }
 }

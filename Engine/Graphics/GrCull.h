@@ -3,8 +3,8 @@
 
 #include <span>
 
-// Which cells of a grid over the ground the current view can show at all, whatever stands on them.
+// Finds the cells of a horizontal grid that the current view can show, whatever the height of the objects in them.
 
-struct GrSpan { s32 first, end; };                // columns; empty when equal
-// The grid's corner lies at the origin. With a negative cell height its rows go towards smaller y.
-void GrCullGroundGrid(const Vec2& origin, const Vec2& cell, std::span<GrSpan> rows);
+struct GrSpan { s32 first, end; };                // columns; empty if both are equal
+// `origin` is a corner of the grid. If the height of the cells is negative, the rows continue towards smaller y.
+void GrCullGroundGrid(const Vec2& origin, const Vec2& cellSize, std::span<GrSpan> rows);

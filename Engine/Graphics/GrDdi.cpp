@@ -13,16 +13,16 @@ u32 Execute(CGrDevice& device, u32 size, const void* packets) {
 void* GrDevPacketAlloc(u32 deviceId, u32 queue, u32 size) {
     auto* device = GrIdDeref<CGrDevice>(GR_ID_DEVICE, deviceId);
     ASSERT(queue < std::size(device->queues) && size >= sizeof(DdiPacket));
-    // Services that run while a queue is read may not move it.
-    if (int(queue) == device->flushing)
+    // The back end may call functions that add packets while it reads a queue. That queue must not be reallocated.
+    if (int(queue) == device->activeQueue)
         queue = (queue + 1) % u32(std::size(device->queues));
 
-    // Every packet begins on an 8-byte boundary, as the addresses inside want it.
+    // Packets contain pointers, so each packet is aligned to 8 bytes.
     size = (size + 7) & ~7u;
     std::vector<u8>& bytes = device->queues[queue];
-    size_t at = bytes.size();
-    bytes.resize(at + size);
-    auto* packet = reinterpret_cast<DdiPacket*>(&bytes[at]);
+    size_t offset = bytes.size();
+    bytes.resize(offset + size);
+    auto* packet = reinterpret_cast<DdiPacket*>(&bytes[offset]);
     packet->size = size;
     return packet;
 }
@@ -32,26 +32,27 @@ bool GrDdiFlush(u32 deviceId) {
     GrTextureFlushDirty();
     GrIdSendUsed(deviceId);
 
-    bool good = true;
-    for (bool any = true; any;) {
-        any = false;
+    // Executing one queue may add packets to another.
+    bool succeeded = true;
+    for (bool hasPackets = true; hasPackets;) {
+        hasPackets = false;
         for (int queue = 0; queue < int(std::size(device->queues)); ++queue) {
             std::vector<u8>& bytes = device->queues[queue];
             if (bytes.empty())
                 continue;
-            any = true;
-            device->flushing = queue;
-            good = Execute(*device, u32(bytes.size()), bytes.data()) == DDI_OK && good;
+            hasPackets = true;
+            device->activeQueue = queue;
+            succeeded = Execute(*device, u32(bytes.size()), bytes.data()) == DDI_OK && succeeded;
             bytes.clear();
-            device->flushing = -1;
+            device->activeQueue = -1;
         }
     }
-    if (!good)
-        device->failed = true;
+    if (!succeeded)
+        device->hasFailed = true;
 
     GrIdClearUsed(deviceId);
     GrLightReleaseSlots();
-    return good;
+    return succeeded;
 }
 
 u32 GrDdiSend(u32 deviceId, const DdiPacket& packet) {

@@ -1,9 +1,10 @@
 #pragma once
 #include "Engine/Graphics/DdiPackets.h"
 
-// The packet queues of a device. Releases travel in queue 0, news about textures in 1, lights and drawing in 2.
+// Each device has three packet queues, which are executed in this order: 0 for releases, 1 for changed or used
+// textures, 2 for lights and drawing.
 
-// The packet's head is filled in; the caller writes the rest before the next call.
+// Adds a packet to a queue and sets its size. The caller fills in the rest before the next call.
 void* GrDevPacketAlloc(u32 deviceId, u32 queue, u32 size);
 
 template <typename Packet>
@@ -13,11 +14,12 @@ Packet* GrDevPacketAlloc(u32 deviceId, u32 queue, DdiCode code, u32 extraBytes =
     return packet;
 }
 
-// Hands all queued packets to the back end. False when one of them failed.
+// Executes all queued packets. Returns false if any of them failed.
 bool GrDdiFlush(u32 deviceId);
-// Flushes, then runs one packet by itself: for packets that carry an address, or whose result counts.
+// Executes all queued packets and then this one. For packets that contain pointers, or whose result matters.
 u32  GrDdiSend(u32 deviceId, const DdiPacket& packet);
 
-// The entries of the back ends: run a buffer of packets for one device; the result is the last packet's.
+// The entry points of the back ends. They execute a buffer of packets for a device and return the result of the last
+// one.
 u32  Dx8DdiExecute(u32 deviceId, u32 size, const void* packets);
 u32  Dx9DdiExecute(u32 deviceId, u32 size, const void* packets);

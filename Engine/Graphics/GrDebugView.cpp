@@ -7,10 +7,10 @@
 
 namespace {
 
-// User flags that tell what a draw is.
-constexpr u32 DRAW_BOTH_SIDES = 0x80, DRAW_EFFECTS = 0xE0000;
-constexpr u32 FIRST_OF_PAIR = 0x100, SECOND_OF_PAIR = 0x180;
-constexpr GrColor CLEAR_COLOR = 0x00000080;
+// Flags in GrDrawInfo::userFlags
+constexpr u32 DRAW_TWO_SIDED = GR_MATERIAL_TWO_SIDED, DRAW_EFFECTS = 0xE0000;
+constexpr u32 ONE_SIDED_MATERIAL = 0x100, TWO_SIDED_MATERIAL = 0x180;
+constexpr GrColor BACKGROUND = 0x00000080;
 
 struct Layer {
     GrColor color;
@@ -19,20 +19,20 @@ struct Layer {
 
 class View final : public CIGrDebugView {
 public:
-    View(bool clears, bool byKind) : m_byKind(byKind) { clearsColor = clears; }
+    View(bool clears, bool byType) : m_byType(byType) { clearsColor = clears; }
 
-    // A material twice: for what is seen from one side and, perhaps in a colour of its own, from both.
-    void Add(std::vector<Layer> layers, GrColor secondColor = 0) {
-        for (u32 flags : {FIRST_OF_PAIR, SECOND_OF_PAIR}) {
-            if (flags == SECOND_OF_PAIR && secondColor)
-                layers.front().color = secondColor;
+    // Adds two materials: one for one-sided surfaces, and one for two-sided ones. These may have another colour.
+    void AddMaterials(std::vector<Layer> layers, GrColor twoSidedColor = 0) {
+        for (u32 flags : {ONE_SIDED_MATERIAL, TWO_SIDED_MATERIAL}) {
+            if (flags == TWO_SIDED_MATERIAL && twoSidedColor)
+                layers.front().color = twoSidedColor;
             std::vector<GrRef<CIGrTexture>> textures;
-            std::vector<HandlePtr<HGrTexture>> owned;
+            std::vector<HandlePtr<HGrTexture>> handles;
             std::vector<u32> ops, layerFlags;
             std::vector<s32> texArrays;
             for (const Layer& layer : layers) {
-                owned.emplace_back(GrTextureCreateSolid(layer.color, 0));
-                textures.push_back(HandleGet(owned.back().get(), HandleKey("grtx")));
+                handles.emplace_back(GrTextureCreateSolid(layer.color, 0));
+                textures.push_back(HandleGet(handles.back().get(), HandleKey("grtx")));
                 ops.push_back(layer.op);
                 layerFlags.push_back(layer.flags);
                 texArrays.push_back(GR_TEXARRAY_CAMERA_POSITION);
@@ -46,8 +46,8 @@ public:
     }
 
     void SelectMaterial(GrDrawInfo& info) const override {
-        u32 record = info.userFlags & DRAW_BOTH_SIDES ? 1 : 0;
-        if (m_byKind)
+        u32 record = info.userFlags & DRAW_TWO_SIDED ? 1 : 0;
+        if (m_byType)
             record += info.userFlags & DRAW_EFFECTS ? 4 : info.definitionFlags & GR_MAT_TRANSLUCENT ? 2 : 0;
         u32 sortOrder = info.sortOrder;
         info = m_records[record].info;
@@ -60,33 +60,33 @@ private:
         GrDrawInfo info;
     };
     std::vector<Record> m_records;
-    const bool m_byKind;
+    const bool m_byType;
 };
 
 }  // namespace
 
 CIGrDebugView* GrDebugViewCreate(u32 view) {
-    constexpr u32 wire = GR_LAYER_NEW_PASS, lit = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
+    constexpr u32 wireframe = GR_LAYER_NEW_PASS, lit = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
     constexpr GrColor dark = 0xFF202020;
     View* object = nullptr;
     switch (view) {
-        case 2:                                   // overdraw: every surface adds a little light
+        case 2:                                   // overdraw: every surface makes the image a little brighter
             object = new View(true, false);
-            object->Add({{dark, 3, 0}});
+            object->AddMaterials({{dark, GR_BLEND_ADD, 0}});
             break;
-        case 3:
+        case 3:                                   // overdraw with edges
             object = new View(true, false);
-            object->Add({{dark, 3, 0}, {dark, 3, wire}});
+            object->AddMaterials({{dark, GR_BLEND_ADD, 0}, {dark, GR_BLEND_ADD, wireframe}});
             break;
         case 4:                                   // edges over lit surfaces
             object = new View(false, false);
-            object->Add({{0xFFE0E0FF, 0, lit}, {0xFF303040, 0, wire}});
+            object->AddMaterials({{0xFFE0E0FF, GR_BLEND_REPLACE, lit}, {0xFF303040, GR_BLEND_REPLACE, wireframe}});
             break;
-        case 5:                                   // ordinary, translucent and effect materials by colour
+        case 5:                                   // a colour for each type of material: opaque, translucent, effects
             object = new View(false, true);
-            object->Add({{0xFFE0E0E0, 0, lit}}, 0xFF00A0FF);
-            object->Add({{0xFFFF0000, 0, lit}});
-            object->Add({{0xFFE000E0, 0, lit}});
+            object->AddMaterials({{0xFFE0E0E0, GR_BLEND_REPLACE, lit}}, 0xFF00A0FF);
+            object->AddMaterials({{0xFFFF0000, GR_BLEND_REPLACE, lit}});
+            object->AddMaterials({{0xFFE000E0, GR_BLEND_REPLACE, lit}});
             break;
     }
     GrDevPacketAlloc<DdiPerfOverlay>(GrDevGetCurrentId(), 1, DDI_PERF_OVERLAY)->on = view == 1;
@@ -97,5 +97,5 @@ void GrDebugViewAdjustClear(const CIGrDebugView& view, u32& flags, GrColor& colo
     if (!view.clearsColor)
         return;
     flags |= DDI_CLEAR_COLOR;
-    color = CLEAR_COLOR;
+    color = BACKGROUND;
 }

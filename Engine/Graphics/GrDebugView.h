@@ -2,7 +2,7 @@
 #include "Engine/Graphics/GrInternal.h"
 #include "Engine/Graphics/GrRef.h"
 
-// Debug views of the picture: draws get other materials, clears other colours.
+// A debug view replaces the materials of everything that is drawn, and possibly the colour of the background.
 class CIGrDebugView : public CRefObject {
 public:
     virtual void SelectMaterial(GrDrawInfo& info) const = 0;
@@ -10,6 +10,6 @@ public:
     bool clearsColor = false;
 };
 
-// Null for the plain picture (view 0) and the performance overlay (view 1), which it switches on and off.
+// Returns null for the normal view (0) and for the performance overlay (1), which this also turns on or off.
 CIGrDebugView* GrDebugViewCreate(u32 view);
 void GrDebugViewAdjustClear(const CIGrDebugView& view, u32& flags, GrColor& color);

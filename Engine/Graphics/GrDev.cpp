@@ -10,15 +10,16 @@
 namespace {
 
 constexpr u32 CAP_REFERENCE_DEVICE = 0x40000, CAP_VERTEX_SHADERS = 0x800000;
-constexpr u32 CAPS_SHADERS = 0xC08000;            // pixel and vertex shaders of every kind
+constexpr u32 CAPS_SHADERS = 0xC08000;            // all versions of pixel and vertex shaders
 
-CGrDevice* s_current;                             // kept alive by its handle alone
+CGrDevice* s_current;                             // without a reference: its handle keeps it alive
 u32        s_deviceCount;
-u32        s_driver;                              // chosen once
+u32        s_driver;                              // 0 until it has been chosen
 HGrPerfGraph s_frameTimes;
-u32        s_lastFrameMs;
+u32        s_previousFrameMs;
 
-u32 ChangeBit(u32 setting) {
+// Returns the flags of Dx9Changes (Engine/Dx9/Dx9Dev.h) that a setting changes.
+u32 GetChangeFlags(u32 setting) {
     switch (setting) {
         case GR_SETTING_COLOR_DEPTH:    return 0x1;
         case 1:                         return 0x4;
@@ -53,20 +54,20 @@ CGrDevice* ById(u32 deviceId) {
     return GrIdDeref<CGrDevice>(GR_ID_DEVICE, deviceId);
 }
 
-// Settings are worth reading only once the back end has written its own.
-CGrDevice* Initialised(HGrDevice handle) {
+// Returns the device once its settings are valid: the back end determines some of them.
+CGrDevice* GetInitialised(HGrDevice handle) {
     CGrDevice* device = GrDevGet(handle);
-    if (!device->initialised)
+    if (!device->isInitialised)
         GrDevValidate(handle);
     return device;
 }
 
 void ChooseDriver() {
-    // Direct3D 9 wherever it has a real device with shaders.
+    // Use Direct3D 9 if it has a real device with shaders.
     u32 caps = 0;
     bool found = GrDevQueryDriver(GR_DRIVER_DX9, 0, 0, nullptr, &caps, nullptr);
-    bool good = found && !(caps & CAP_REFERENCE_DEVICE) && (caps & CAP_VERTEX_SHADERS);
-    s_driver = good ? GR_DRIVER_DX9 : GR_DRIVER_DX8;
+    bool isSuitable = found && !(caps & CAP_REFERENCE_DEVICE) && (caps & CAP_VERTEX_SHADERS);
+    s_driver = isSuitable ? GR_DRIVER_DX9 : GR_DRIVER_DX8;
 }
 
 void AddFrameTime() {
@@ -76,8 +77,8 @@ void AddFrameTime() {
         s_frameTimes = GrPerfGraphCreate(u"Frame time (ms)", 1, SERIES, colors, {0, 100});
     }
     u32 now = ExeTimeGetMs();
-    f32 elapsed = f32(now - s_lastFrameMs);
-    s_lastFrameMs = now;
+    f32 elapsed = f32(now - s_previousFrameMs);
+    s_previousFrameMs = now;
     GrPerfGraphAddSample(s_frameTimes, &elapsed);
 }
 
@@ -89,7 +90,7 @@ CGrDevice::CGrDevice(u32 driverKind, HostWindow* parentWindow) : driver(driverKi
 }
 
 CGrDevice::~CGrDevice() {
-    if (created) {
+    if (isCreated) {
         GrDdiFlush(Id());
         GrDdiSend(Id(), MakePacket<DdiPacket>(DDI_DESTROY));
     }
@@ -152,7 +153,7 @@ HGrDevice GrDevCreate(u32 driver, u32 adapter, HostWindow* parent) {
     auto packet = MakePacket<DdiCreate>(DDI_CREATE);
     packet.adapter = adapter;
     CGrDevice* device = GrDevGet(handle);
-    device->created = true;
+    device->isCreated = true;
     if (GrDdiSend(device->Id(), packet) == DDI_OK)
         return handle;
     HandleClose(handle);
@@ -173,12 +174,12 @@ u32 GrDevGetCurrentId() {
 
 u32 GrDevGetSetting(HGrDevice handle, u32 setting) {
     ASSERT(setting < GR_SETTINGS);
-    CGrDevice* device = Initialised(handle);
+    CGrDevice* device = GetInitialised(handle);
     return device->settings[device->profile][setting].value;
 }
 
 u32 GrDevGetProfile(HGrDevice device) {
-    return Initialised(device)->profile;
+    return GetInitialised(device)->profile;
 }
 
 void GrDevSetProfile(HGrDevice device, u32 profile) {
@@ -198,7 +199,7 @@ void GrDevSetTitle(HGrDevice handle, const char* title) {
     CGrDevice* device = GrDevGet(handle);
     device->title = title;
     device->hasTitle = true;
-    device->pending |= GR_CHANGE_TITLE;
+    device->pendingChanges |= GR_CHANGE_TITLE;
 }
 
 HostWindow* GrDevGetWindow(HGrDevice device) {
@@ -214,15 +215,15 @@ bool GrDevValidate(HGrDevice handle) {
     if (device->profile == GR_PROFILE_NONE)
         device->profile = GR_PROFILE_WINDOWED;
     GrDdiFlush(device->Id());
-    if (device->pending == 0)
-        return device->initialised;
+    if (device->pendingChanges == 0)
+        return device->isInitialised;
 
     auto packet = MakePacket<DdiApplySettings>(DDI_APPLY_SETTINGS);
-    packet.mask = device->pending;
+    packet.mask = device->pendingChanges;
     if (GrDdiSend(device->Id(), packet) != DDI_OK)
         return false;
-    device->pending = 0;
-    device->initialised = true;
+    device->pendingChanges = 0;
+    device->isInitialised = true;
     return true;
 }
 
@@ -235,7 +236,7 @@ void GrDevSetCursor(HGrDevice device, HGrTexture texture, const GrPointU& hotSpo
     auto packet = MakePacket<DdiCursor>(DDI_CURSOR);
     packet.textureId = 0xFFFFFFFF;
     if (texture) {
-        GrTextureFlushOps(texture);               // the back end copies the pixels at once
+        GrTextureFlushOps(texture);               // the back end copies the pixels immediately
         packet.textureId = GrTextureGetDataId(texture);
     }
     packet.hotX = hotSpot.x;
@@ -253,7 +254,7 @@ void GrDevInputMethod(HGrDevice device, u32 operation, u32 a, u32 b) {
 
 void GrDevBeginFrame(HGrDevice handle) {
     CGrDevice* device = GrDevGet(handle);
-    if (device->initialised) {
+    if (device->isInitialised) {
         AddFrameTime();
         auto* packet = GrDevPacketAlloc<DdiPresent>(device->Id(), 2, DDI_PRESENT);
         packet->skipPresent = device->skipPresent;
@@ -279,7 +280,7 @@ u32 GrDevGetFrameCount(HGrDevice device) {
     return GrDevGet(device)->resetCount;
 }
 
-// What the back ends ask
+// Functions for the back ends (GrServices.h)
 
 const f32 (*GrDevGetConstantsById(u32 deviceId, u32& count))[4] {
     CGrDevice* device = ById(deviceId);
@@ -318,16 +319,16 @@ void GrDevSetProfileSettingById(u32 deviceId, u32 profile, u32 setting, u32 valu
     ASSERT(profile < GR_PROFILE_NONE && setting < GR_SETTINGS);
     device->settings[profile][setting] = {value, true};
     if (apply && profile == device->profile)
-        device->pending |= ChangeBit(setting);
+        device->pendingChanges |= GetChangeFlags(setting);
 }
 
 u32 GrDevSetProfileById(u32 deviceId, u32 profile, bool mark) {
     CGrDevice* device = ById(deviceId);
-    u32 before = device->profile;
+    u32 previousProfile = device->profile;
     device->profile = profile;
-    if (profile != before && mark)
-        device->pending |= GR_CHANGE_ALL;
-    return before;
+    if (profile != previousProfile && mark)
+        device->pendingChanges |= GR_CHANGE_ALL;
+    return previousProfile;
 }
 
 void GrDevNotifyResetById(u32 deviceId) {

@@ -5,23 +5,23 @@
 
 struct HostWindow;
 
-// The renderer's front door: devices, their settings, and drawing into them. A null device is the current one.
+// The renderer's main interface: devices, their settings, and drawing. If a device is null, the current one is used.
 //
-// Pixels (GrTex.h) and ways to combine them make materials (GrMat.h); materials and geometry (GrGeo.h, GrDyn.h,
-// GrCloth.h) make models (GrModel.h). Stacks of matrices (GrTrans.h) place models and the view, lamps and suns
-// (GrLight.h) light them. Each frame a list of models goes to GrDevRenderModels, which leaves out what can't be seen,
-// sorts the rest and writes packets (DdiPackets.h) for a back end (Engine/Dx9); that one asks back for what they name
-// (GrServices.h).
+// Textures (GrTex.h) are combined to materials (GrMat.h). Materials and geometry (GrGeo.h, GrDyn.h, GrCloth.h) make
+// models (GrModel.h). Matrix stacks (GrTrans.h) place the models and the camera, and lights (GrLight.h) illuminate
+// them. In each frame, GrDevRenderModels gets a list of models. It leaves out those that aren't visible, sorts the
+// others and writes packets (DdiPackets.h) for a back end (Engine/Dx9). The back end requests the data of the objects
+// in them through GrServices.h.
 //
-// Whatever has a handle is shared where it is equal, belongs to the thread that made the device, and goes with its
-// last handle. World units are those of the map, up is -z; in the view x leads right, y up and z away from the eye.
-// Angles are radians, colours 0xAARRGGBB.
+// Objects with a handle are shared if they are equal. They belong to the thread that created the device, and are
+// destroyed with their last handle. World units are those of the map, and up is -z. In view space, x points right, y up
+// and z away from the camera. Angles are in radians, and colours are 0xAARRGGBB.
 
 enum GrSetting : u32 {
     GR_SETTING_COLOR_DEPTH = 0,
     GR_SETTING_LOCKABLE = 2,
-    GR_SETTING_FRAME_LIMIT = 3,       // frames a second, 0 none
-    GR_SETTING_GAMMA = 4,             // 16.16
+    GR_SETTING_FRAME_LIMIT = 3,       // frames per second; 0: unlimited
+    GR_SETTING_GAMMA = 4,             // fixed point, 16.16
     GR_SETTING_ANTIALIAS = 5,         // level 0 to 4
     GR_SETTING_X = 6,
     GR_SETTING_Y = 7,
@@ -53,7 +53,7 @@ u32  GrDevGetDriverKind();
 HGrDevice GrDevCreate(u32 driver, u32 adapter, HostWindow* parent);
 void GrDevSetDefault(HGrDevice device);
 bool GrDevExists();
-u32  GrDevGetCurrentId();             // -1 without one
+u32  GrDevGetCurrentId();             // -1 if there is none
 
 u32  GrDevGetSetting(HGrDevice device, u32 setting);
 u32  GrDevGetProfile(HGrDevice device);
@@ -69,26 +69,26 @@ void GrDevInputMethod(HGrDevice device, u32 operation, u32 a, u32 b);
 
 // Presents what was drawn and begins the next frame.
 void GrDevBeginFrame(HGrDevice device);
-// Asks for a device reset, which defragments the video memory; worth it after a new map was loaded.
+// Requests a device reset, which defragments the video memory. Useful after loading a new map.
 void GrDevEndFrame(HGrDevice device);
-// Counts device resets: whoever keeps pictures in render targets makes them again when it changes.
+// Returns the number of device resets. After a reset, everything in render targets must be drawn again.
 u32  GrDevGetFrameCount(HGrDevice device);
 
 void GrDevSetRenderTarget(HGrDevice device, HGrTexture texture, bool withDepth);      // null: the back buffer
-// Fractions of the target, measured from its bottom-left corner.
+// Fractions of the render target's size, from its bottom-left corner.
 struct GrViewport { f32 left, bottom, right, top; };
 void GrDevSetViewport(HGrDevice device, const GrViewport& viewport);
 void GrDevClear(HGrDevice device, u32 flags, GrColor color);                          // DDI_CLEAR_...
-void GrDevSetClipPlanes(HGrDevice device, u32 count, const GrPlane* planes);          // the positive side stays
+void GrDevSetClipPlanes(HGrDevice device, u32 count, const GrPlane* planes);          // hides the negative side
 void GrDevSetFog(HGrDevice device, GrColor color, f32 start, f32 end);
-void GrDevSetHaze(HGrDevice device, f32 start, f32 end);
+void GrDevSetHaze(HGrDevice device, f32 start, f32 end);  // fog by height
 void GrDevPushFog(HGrDevice device);
 void GrDevPopFog(HGrDevice device);
 void GrDevSetConstant(HGrDevice device, u32 constantId, const f32 (&value)[4]);
 
-// Draws every model of the list, sorted; `pass` only names what the list is for.
+// Draws the models, sorted. `pass` says what the list is for, and has no effect.
 void GrDevRenderModels(HGrDevice device, u32 count, const HGrModel* models, u32 pass);
-// False when anything since the last call failed.
+// Returns false if anything has failed since the last call.
 bool GrDevEndScene(HGrDevice device);
 void GrDevCopyBackBuffer(HGrDevice device, HGrTexture texture);
 bool GrDevSaveScreenshot(HGrDevice device, ImgFormat format, const ImgSize& size, u8* const* levels);

@@ -7,12 +7,12 @@
 #include <string>
 #include <vector>
 
-// Which settings changed since the back end last heard of them.
+// Settings that have changed since the back end applied them.
 enum GrChange : u32 {
-    GR_CHANGE_WINDOW_ONLY = 0x80000,              // never pending by itself
+    GR_CHANGE_BORDERLESS = 0x80000,               // only together with other changes
     GR_CHANGE_TITLE = 0x10000,
     GR_CHANGE_VIEWPORT = 0x40000,
-    GR_CHANGE_ALL = 0xFFFFFFFF & ~GR_CHANGE_WINDOW_ONLY,
+    GR_CHANGE_ALL = 0xFFFFFFFF & ~GR_CHANGE_BORDERLESS,
 };
 
 struct GrFogPair {
@@ -38,15 +38,15 @@ public:
 
     Setting settings[GR_PROFILE_NONE][GR_SETTINGS];
     u32     profile = GR_PROFILE_NONE;
-    u32     pending = GR_CHANGE_ALL;              // GrChange bits and those of the settings
-    bool    created = false;                      // the back end knows the device
-    bool    initialised = false;                  // settings were applied once
+    u32     pendingChanges = GR_CHANGE_ALL;       // GrChange, and the flags of GetChangeFlags()
+    bool    isCreated = false;                    // in the back end
+    bool    isInitialised = false;                // settings have been applied once
     bool    skipPresent = false;
     u32     resetCount = 0;
 
     std::vector<u8> queues[3];
-    int     flushing = -1;                        // the queue that the back end is reading
-    bool    failed = false;                       // a packet failed since GrDevEndScene last asked
+    int     activeQueue = -1;                     // the queue that is being executed, or -1
+    bool    hasFailed = false;                    // a packet has failed since the last GrDevEndScene
 
     HandlePtr<HGrTexture> target;                 // null: the back buffer
     GrFogPair  fog;
@@ -56,5 +56,5 @@ public:
     GrRef<CIGrDebugView> debugView;
 };
 
-// Null: the current device. Without one the program ends.
+// Null returns the current device, which must exist.
 CGrDevice* GrDevGet(HGrDevice device);

@@ -15,28 +15,33 @@ struct Draw {
     u32        part;
     GrDrawInfo info;
     f32        depth;                             // 1 near, 0 far
-    f32        distance;                          // along the view
+    f32        distance;                          // from the camera, in the direction of the view
 
-    bool TestsDepth() const { return !(info.definitionFlags & GR_MAT_NO_DEPTH_TEST); }
-    bool IsOpaque() const { return TestsDepth() && !(info.definitionFlags & GR_MAT_TRANSLUCENT); }
-    // Opaque parts, then translucent ones, then what lies over all.
-    u32  Stage() const { return IsOpaque() ? 0 : TestsDepth() ? 1 : 2; }
+    enum Phase : u32 { OPAQUE, TRANSLUCENT, WITHOUT_DEPTH_TEST };         // in the order of drawing
+    Phase GetPhase() const {
+        if (info.definitionFlags & GR_MAT_NO_DEPTH_TEST)
+            return WITHOUT_DEPTH_TEST;
+        return info.definitionFlags & GR_MAT_TRANSLUCENT ? TRANSLUCENT : OPAQUE;
+    }
 };
 
-bool DrawsBefore(const Draw& a, const Draw& b) {
+bool IsDrawnBefore(const Draw& a, const Draw& b) {
     if (a.info.sortOrder != b.info.sortOrder)
         return a.info.sortOrder < b.info.sortOrder;
-    if (a.Stage() != b.Stage())
-        return a.Stage() < b.Stage();
-    switch (a.Stage()) {
-        case 0:  return a.model->layer != b.model->layer ? a.model->layer < b.model->layer : a.depth > b.depth;
-        case 1:  return a.depth < b.depth;
-        default: return false;                    // in the order of the list
+    if (a.GetPhase() != b.GetPhase())
+        return a.GetPhase() < b.GetPhase();
+    switch (a.GetPhase()) {
+        case Draw::OPAQUE:
+            return a.model->layer != b.model->layer ? a.model->layer < b.model->layer : a.depth > b.depth;
+        case Draw::TRANSLUCENT:
+            return a.depth < b.depth;
+        default:
+            return false;                         // keep the order of the list
     }
 }
 
-// A part that shows the render target cannot be drawn into it.
-bool ShowsTarget(const CGrDevice& device, const GrDrawInfo& info) {
+// Returns true if the material shows the current render target. Then it can't be drawn into it.
+bool ShowsRenderTarget(const CGrDevice& device, const GrDrawInfo& info) {
     if (!device.target)
         return false;
     u32 count;
@@ -45,29 +50,29 @@ bool ShowsTarget(const CGrDevice& device, const GrDrawInfo& info) {
     return std::find(ids, ids + count, GrTextureGetDataId(device.target.get())) != ids + count;
 }
 
-void Collect(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) {
-    constexpr GrBounds nowhere{};
+void CollectDraws(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) {
+    constexpr GrBounds noBounds{};
     for (u32 i = 0; i < model->parts.size(); ++i) {
         const CGrModel::Part& part = model->parts[i];
-        // Asked whether it is valid, a material reads its file at once if that is there. Else the part would appear
-        // some frames after its model.
+        // GrMaterialIsValid reads the material's file immediately if it exists. Otherwise, the part would appear a few
+        // frames after its model.
         if (!part.enabled || !part.geometry || part.geometry->IsEmpty() || !GrMaterialIsValid(part.material.Get()) ||
             !GrMaterialIsReadyObject(part.material.Get()))
             continue;
 
         Draw draw{model, i, {}, 1, 0};
         const GrBounds& bounds = model->GetPartBounds(i);
-        if (const CGrSnapshot* view = model->snapshot.Get();
-            view && std::memcmp(&bounds, &nowhere, sizeof(bounds)) != 0) {
+        const CGrSnapshot* view = model->snapshot.Get();
+        if (view && std::memcmp(&bounds, &noBounds, sizeof(bounds)) != 0) {
             if (!GrBoundsVisible(bounds, view->planes, view->far, u32(view->occluders.size()),
                                  view->occluders.data(), draw.depth))
                 continue;
-            const GrPlane& eye = view->planes[4];
+            const GrPlane& plane = view->planes[4];             // through the camera
             draw.distance = std::max(
-                0.0f, -(eye.a * bounds.centre.x + eye.b * bounds.centre.y + eye.c * bounds.centre.z + eye.d));
+                0.0f, -(plane.a * bounds.centre.x + plane.b * bounds.centre.y + plane.c * bounds.centre.z + plane.d));
         }
         GrMaterialGetDrawInfo(part.material.Get(), draw.info);
-        if (ShowsTarget(device, draw.info))
+        if (ShowsRenderTarget(device, draw.info))
             continue;
         if (device.debugView)
             device.debugView->SelectMaterial(draw.info);
@@ -77,7 +82,8 @@ void Collect(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) {
     }
 }
 
-// Writes draw commands into a batch packet of its own, so that the lights it needs stand before it in the queue.
+// Collects draw commands and queues them as one packet. The lights that they need are queued immediately, so the device
+// receives these first.
 class BatchWriter {
 public:
     explicit BatchWriter(CGrDevice& device) : m_device(device) {}
@@ -85,27 +91,24 @@ public:
 
     void Add(const Draw& draw) {
         u32 lights = SelectLights(draw.model);
-        if (s_bytes.empty()) {
+        bool isNewBatch = s_bytes.empty();
+        if (isNewBatch) {
             auto& head = Append<DdiBatch>(DDI_BATCH);
             head.ambient = GrLightGetBatchWord();
-            m_material = m_textureSet = nullptr;
         }
 
-        // A new material asks for its textures again.
-        if (!m_material || m_info.definitionId != draw.info.definitionId ||
+        if (isNewBatch || m_info.definitionId != draw.info.definitionId ||
             m_info.definitionFlags != draw.info.definitionFlags) {
             auto& command = Append<DdiMaterial>(DDI_MATERIAL);
             command.materialId = draw.info.definitionId;
             command.flags = draw.info.definitionFlags;
-            m_material = &draw;
         }
-        if (!m_textureSet || m_info.textureSetId != draw.info.textureSetId || m_distance != draw.distance) {
+        if (isNewBatch || m_info.textureSetId != draw.info.textureSetId || m_distance != draw.distance) {
             auto& command = Append<DdiTextureSet>(DDI_TEXTURE_SET);
             command.textureSetId = draw.info.textureSetId;
             command.distance = draw.distance;
-            m_textureSet = &draw;
         }
-        NextGroup(draw);
+        UpdateGroup(draw);
         m_info = draw.info;
         m_distance = draw.distance;
 
@@ -113,7 +116,7 @@ public:
         bool isGeoset = part.geometry->Type() == GR_ID_GEOSET;
         auto& command = Append<DdiDraw>(isGeoset ? DDI_DRAW_GEOSET : DDI_DRAW_DYNASET);
         command.modelId = draw.model->Id();
-        command.transformIndex = part.transform;
+        command.transformIndex = part.transformIndex;
         command.geometryId = part.geometry->Id();
         if (isGeoset) {
             const auto& geoset = static_cast<const CGrGeoset&>(*part.geometry);
@@ -144,9 +147,9 @@ private:
     template <typename Command>
     Command& Append(DdiCode code) {
         static_assert(sizeof(Command) % 8 == 0);
-        size_t at = s_bytes.size();
-        s_bytes.resize(at + sizeof(Command));
-        auto* command = reinterpret_cast<Command*>(&s_bytes[at]);
+        size_t offset = s_bytes.size();
+        s_bytes.resize(offset + sizeof(Command));
+        auto* command = reinterpret_cast<Command*>(&s_bytes[offset]);
         command->size = sizeof(Command);
         command->code = code;
         return *command;
@@ -162,31 +165,30 @@ private:
                                          m_lights, m_lightSlots);
         };
         if (!select() && !s_bytes.empty()) {
-            Close();                              // this batch has used up the device's lights
+            Close();                              // this batch has used all lights of the device
             select();
         }
         m_litModel = model;
         return m_lights;
     }
 
-    // The back end may reorder neighbours of one group: opaque parts that the depth test sorts by itself.
-    void NextGroup(const Draw& draw) {
-        bool free = draw.IsOpaque() && !(draw.info.definitionFlags & GR_MAT_NO_DEPTH_WRITE);
-        if (!free || !m_wasFree || m_info.sortOrder != draw.info.sortOrder)
+    // The back end may reorder consecutive draws of one group. These are opaque parts, which the depth test sorts.
+    void UpdateGroup(const Draw& draw) {
+        bool canReorder = draw.GetPhase() == Draw::OPAQUE && !(draw.info.definitionFlags & GR_MAT_NO_DEPTH_WRITE);
+        if (!canReorder || !m_couldReorder || m_info.sortOrder != draw.info.sortOrder)
             ++m_group;
-        m_wasFree = free;
+        m_couldReorder = canReorder;
     }
 
     CGrDevice&  m_device;
-    static inline std::vector<u8> s_bytes;        // keeps its room from frame to frame
-    const Draw* m_material = nullptr;             // the draws that the last commands were written for
-    const Draw* m_textureSet = nullptr;
-    GrDrawInfo  m_info{};
+    static inline std::vector<u8> s_bytes;        // keeps its capacity from frame to frame
+    GrDrawInfo  m_info{};                         // of the previous draw
     f32         m_distance = 0;
     u32         m_group = 0;
-    bool        m_wasFree = false;
-    CGrModel*   m_litModel = nullptr;
-    u32         m_lights = 0, m_lightSlots = 0;
+    bool        m_couldReorder = false;
+    CGrModel*   m_litModel = nullptr;             // the model that `m_lights` belongs to
+    u32         m_lights = 0;
+    u32         m_lightSlots = 0;                 // all that this batch uses
 };
 
 void SendFog(CGrDevice& device) {
@@ -208,17 +210,17 @@ struct Screenshot {
     ImgFormat  format;
     ImgSize    size;
     u8* const* levels;
-    bool       taken = false;
+    bool       isTaken = false;
 };
 
-void TakeScreenshot(void* user, const void* pixels, u32 format, u32 width, u32 height, u32 pitch) {
-    auto& shot = *static_cast<Screenshot*>(user);
-    if (!pixels || width != shot.size.width || height != shot.size.height)
+void StoreScreenshot(void* user, const void* pixels, u32 format, u32 width, u32 height, u32 pitch) {
+    auto& screenshot = *static_cast<Screenshot*>(user);
+    if (!pixels || width != screenshot.size.width || height != screenshot.size.height)
         return;
     auto* source = const_cast<u8*>(static_cast<const u8*>(pixels));
-    ImgBltConvert(shot.levels, nullptr, shot.format, nullptr, &source, nullptr, ImgFormat(format), &pitch, shot.size, 1,
-                  0, nullptr);
-    shot.taken = true;
+    ImgBltConvert(screenshot.levels, nullptr, screenshot.format, nullptr, &source, nullptr, ImgFormat(format), &pitch,
+                  screenshot.size, 1, 0, nullptr);
+    screenshot.isTaken = true;
 }
 
 }  // namespace
@@ -226,7 +228,7 @@ void TakeScreenshot(void* user, const void* pixels, u32 format, u32 width, u32 h
 void GrDevSetRenderTarget(HGrDevice handle, HGrTexture texture, bool withDepth) {
     CGrDevice* device = GrDevGet(handle);
     GrDdiFlush(device->Id());
-    // Releases overtake drawing: the old target may go only when the device has the new one.
+    // Objects are released before anything is drawn. So the old target must exist until the device has the new one.
     HandlePtr<HGrTexture> target(texture ? HandleDuplicate(texture) : nullptr);
     std::swap(device->target, target);
     auto* packet = GrDevPacketAlloc<DdiRenderTarget>(device->Id(), 2, DDI_RENDER_TARGET);
@@ -242,9 +244,9 @@ void GrDevSetViewport(HGrDevice handle, const GrViewport& viewport) {
     packet->bottom = viewport.bottom;
     packet->right = viewport.right;
     packet->top = viewport.top;
-    packet->applyNow = device->initialised;
-    if (!device->initialised)
-        device->pending |= GR_CHANGE_VIEWPORT;
+    packet->applyNow = device->isInitialised;
+    if (!device->isInitialised)
+        device->pendingChanges |= GR_CHANGE_VIEWPORT;
 }
 
 void GrDevClear(HGrDevice handle, u32 flags, GrColor color) {
@@ -303,25 +305,27 @@ void GrDevSetConstant(HGrDevice handle, u32 constantId, const f32 (&value)[4]) {
 
 void GrDevRenderModels(HGrDevice handle, u32 count, const HGrModel* models, u32 pass) {
     CGrDevice* device = GrDevGet(handle);
-    static std::vector<Draw> draws;               // keeps its room from frame to frame
+    static std::vector<Draw> draws;               // keeps its capacity from frame to frame
     draws.clear();
     for (u32 i = 0; i < count; ++i)
-        Collect(*device, GrModelGet(models[i]), draws);
-    if (!std::is_sorted(draws.begin(), draws.end(), DrawsBefore))         // sorting takes memory
-        std::stable_sort(draws.begin(), draws.end(), DrawsBefore);
+        CollectDraws(*device, GrModelGet(models[i]), draws);
+    if (!std::is_sorted(draws.begin(), draws.end(), IsDrawnBefore))       // avoids allocations in std::stable_sort
+        std::stable_sort(draws.begin(), draws.end(), IsDrawnBefore);
     {
         BatchWriter batch(*device);
         for (const Draw& draw : draws)
             batch.Add(draw);
     }
-    // The packets name matrices, constants and vertices that the caller may change right after.
+    // Packets refer to matrices, constants and vertices that the caller may change afterwards.
     GrDdiFlush(device->Id());
 }
 
 bool GrDevEndScene(HGrDevice handle) {
     CGrDevice* device = GrDevGet(handle);
     GrDdiFlush(device->Id());
-    return !std::exchange(device->failed, false);
+    const bool succeeded = !device->hasFailed;
+    device->hasFailed = false;
+    return succeeded;
 }
 
 void GrDevCopyBackBuffer(HGrDevice handle, HGrTexture texture) {
@@ -331,17 +335,17 @@ void GrDevCopyBackBuffer(HGrDevice handle, HGrTexture texture) {
     packet.textureId = GrTextureGetDataId(texture);
     CGrDevice* device = GrDevGet(handle);
     if (GrDdiSend(device->Id(), packet) != DDI_OK)
-        device->failed = true;
+        device->hasFailed = true;
 }
 
 bool GrDevSaveScreenshot(HGrDevice handle, ImgFormat format, const ImgSize& size, u8* const* levels) {
-    Screenshot shot{format, size, levels};
+    Screenshot screenshot{format, size, levels};
     DdiReadBack packet{};
     packet.size = sizeof(packet);
     packet.code = DDI_READ_BACK;
-    packet.proc = TakeScreenshot;
-    packet.user = &shot;
-    return GrDdiSend(GrDevGet(handle)->Id(), packet) == DDI_OK && shot.taken;
+    packet.proc = StoreScreenshot;
+    packet.user = &screenshot;
+    return GrDdiSend(GrDevGet(handle)->Id(), packet) == DDI_OK && screenshot.isTaken;
 }
 
 bool GrDevValidateMaterial(HGrDevice handle, HGrMaterial material) {

@@ -10,25 +10,25 @@ namespace {
 
 class CGrDynaset final : public CGrDynamicGeometry {
 public:
-    CGrDynaset(FvfWord format, u32 transformSlot)
-        : CGrDynamicGeometry(transformSlot), word(format), stride(GrFvfGetVertexSize(format)) {}
+    CGrDynaset(FvfWord vertexFormat, u32 transformSlot)
+        : CGrDynamicGeometry(transformSlot), format(vertexFormat), stride(GrFvfGetVertexSize(vertexFormat)) {}
 
-    FvfWord GetVertexFormat() const override { return word; }
+    FvfWord GetVertexFormat() const override { return format; }
     u32 GetVertexCount() const override { return vertexCount; }
     u32 GetIndexCount() const override { return u32(indices.size()); }
 
-    void OutputVertices(u32 count, void* outVertices, FvfWord outWord, u32 indexCount, u16* outIndices,
+    void OutputVertices(u32 outVertexCount, void* outVertices, FvfWord outputFormat, u32 indexCount, u16* outIndices,
                         const GrMatrix34*, const GrMatrix34&, bool& preTransformed, u32) override {
-        ASSERT(outWord == word && count == vertexCount && indexCount == indices.size());
+        ASSERT(outputFormat == format && outVertexCount == vertexCount && indexCount == indices.size());
         std::copy(vertices.begin(), vertices.end(), static_cast<u8*>(outVertices));
         std::copy(indices.begin(), indices.end(), outIndices);
         preTransformed = false;
     }
 
-    const FvfWord word;
+    const FvfWord format;
     const u32 stride;
     u32  vertexCount = 0;
-    bool verticesLocked = false, indicesLocked = false;
+    bool areVerticesLocked = false, areIndicesLocked = false;
     std::vector<u8>  vertices;
     std::vector<u16> indices;
 };
@@ -64,10 +64,10 @@ CGrDynamicGeometry::CGrDynamicGeometry(u32 groupCount, const u32* matrixCounts, 
 
 void CGrDynamicGeometry::SetBounds(const Vec3& min, const Vec3& max) {
     constexpr f32 limit = 1000000;
-    bool sensible = min.x >= -limit && min.y >= -limit && min.z >= -limit && max.x <= limit && max.y <= limit &&
-                    max.z <= limit;
+    bool isValid =
+        min.x >= -limit && min.y >= -limit && min.z >= -limit && max.x <= limit && max.y <= limit && max.z <= limit;
     ClearBounds();
-    if (sensible)
+    if (isValid)
         GrBoundsFromBox(m_bounds, min, max);
 }
 
@@ -80,15 +80,15 @@ u32 GrDynGetBoundsChanges() {
     return s_boundsChanges;
 }
 
-HGrDynaset GrDynasetCreate(FvfWord word, u32 transformSlot) {
+HGrDynaset GrDynasetCreate(FvfWord format, u32 transformSlot) {
     ASSERT(PropIsInteractive());
-    return HandleCreate<CGrGeometry>(new CGrDynaset(word, transformSlot), "HGrDynaset", HandleKey("grgm"));
+    return HandleCreate<CGrGeometry>(new CGrDynaset(format, transformSlot), "HGrDynaset", HandleKey("grgm"));
 }
 
 void* GrDynasetLockVertices(HGrDynaset handle, u32 count) {
     CGrDynaset* dynaset = Get(handle);
-    ASSERT(!dynaset->verticesLocked);
-    dynaset->verticesLocked = true;
+    ASSERT(!dynaset->areVerticesLocked);
+    dynaset->areVerticesLocked = true;
     dynaset->vertexCount = count;
     dynaset->vertices.resize(size_t(count) * dynaset->stride);
     return dynaset->vertices.data();
@@ -96,30 +96,30 @@ void* GrDynasetLockVertices(HGrDynaset handle, u32 count) {
 
 void GrDynasetUnlockVertices(HGrDynaset handle, const Vec3& min, const Vec3& max) {
     CGrDynaset* dynaset = Get(handle);
-    ASSERT(dynaset->verticesLocked);
-    dynaset->verticesLocked = false;
+    ASSERT(dynaset->areVerticesLocked);
+    dynaset->areVerticesLocked = false;
     dynaset->SetBounds(min, max);
 }
 
 u16* GrDynasetLockIndices(HGrDynaset handle, u32 count) {
     CGrDynaset* dynaset = Get(handle);
-    ASSERT(!dynaset->indicesLocked);
-    dynaset->indicesLocked = true;
+    ASSERT(!dynaset->areIndicesLocked);
+    dynaset->areIndicesLocked = true;
     dynaset->indices.resize(count);
     return dynaset->indices.data();
 }
 
 void GrDynasetUnlockIndices(HGrDynaset handle) {
     CGrDynaset* dynaset = Get(handle);
-    ASSERT(dynaset->indicesLocked);
-    dynaset->indicesLocked = false;
+    ASSERT(dynaset->areIndicesLocked);
+    dynaset->areIndicesLocked = false;
 }
 
 void GrDynasetSetIndices(HGrDynaset handle, u32 count, const u16* indices) {
     Get(handle)->indices.assign(indices, indices + count);
 }
 
-// What the back ends ask
+// Functions for the back ends (GrServices.h)
 
 FvfWord GrDynGetVertexFormat(u32 geometryId) {
     return ById(geometryId)->GetVertexFormat();
@@ -133,9 +133,9 @@ u32 GrDynGetVertexCount(u32 geometryId) {
     return ById(geometryId)->GetVertexCount();
 }
 
-void GrDynOutput(u32 vertexCount, void* vertices, FvfWord word, u32 indexCount, u16* indices, u32 geometryId,
+void GrDynOutput(u32 vertexCount, void* vertices, FvfWord format, u32 indexCount, u16* indices, u32 geometryId,
                  u32 snapshotId, const GrMatrix34* matrices, bool& preTransformed, u32 drawFlags) {
     auto* snapshot = GrIdDeref<CGrSnapshot>(GR_ID_SNAPSHOT, snapshotId);
-    ById(geometryId)->OutputVertices(vertexCount, vertices, word, indexCount, indices, matrices, snapshot->view,
+    ById(geometryId)->OutputVertices(vertexCount, vertices, format, indexCount, indices, matrices, snapshot->view,
                                      preTransformed, drawFlags);
 }

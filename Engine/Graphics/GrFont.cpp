@@ -8,6 +8,7 @@
 #include "Engine/Graphics/FntGlyph.h"
 #include "Engine/Graphics/GrImage.h"
 #include "Engine/Graphics/GrPlain.h"
+#include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTexInt.h"
 
 #include <algorithm>
@@ -15,29 +16,31 @@
 
 class CGrFont final : public CRefObject {
 public:
-    explicit CGrFont(const GrFontMetrics& size) : metrics(size) {}
+    explicit CGrFont(const GrFontMetrics& fontMetrics) : metrics(fontMetrics) {}
 
-    // The streams of the characters from `first` on; the data must stay.
-    void Add(char16_t first, u32 end, std::span<const u8> data, const char16_t* file);
+    // Adds the glyphs of consecutive characters, beginning with `first`. The font uses `data` directly, so it must not
+    // be freed.
+    void AddGlyphs(char16_t first, u32 end, std::span<const u8> data, const char16_t* file);
 
     const GrFontMetrics metrics;
     FntThresholds thresholds;
     FntGlyphTable glyphs;
     std::vector<std::vector<u8>> files;
-    THandleCache<HGrMaterial> pictures;           // of lines of text, one for each page
+    THandleCache<HGrMaterial> textMaterials;      // for each line of text, a material per page
 };
 
 namespace {
 
 constexpr u32 PIXEL_BYTES = 2;                    // text is drawn in ARGB 4444
 
-// Letters stand close where their shapes allow it; figures and signs keep their columns.
+// Letters move closer together if their shapes allow it. Digits and punctuation marks keep their full width.
 bool IsLetter(u32 code) {
     return (code >= 65 && code <= 90) || (code >= 97 && code <= 122) || (code >= 192 && code <= 383);
 }
 
-// Between two characters. Large ones need more air; bold ones are a pixel wider than their glyph.
-u32 GapOf(const GrFontMetrics& metrics, u32 effects) {
+// Returns the space between two characters, which grows with their size. Bold characters are a pixel wider than their
+// glyphs.
+u32 GetGlyphGap(const GrFontMetrics& metrics, u32 effects) {
     return std::max((metrics.height + 4) / 12, 1u) + (effects & FONT_BOLD ? 1 : 0);
 }
 
@@ -47,23 +50,25 @@ CGrFont* Get(HGrFont handle) {
     return font;
 }
 
-// Walks along a line of text; measuring and drawing must agree on every pixel.
+// Places the characters of a line, both for measuring and for drawing it.
 class Line {
 public:
-    Line(const CGrFont& font, u32 effects) : m_font(font), m_gap(GapOf(font.metrics, effects)) {}
+    Line(const CGrFont& font, u32 effects) : m_font(font), m_gap(GetGlyphGap(font.metrics, effects)) {}
 
-    struct Placed {
+    struct Character {
         const FntGlyphRecord* glyph;              // null for a space
         u32 x;
-        u32 reach;                                // how far the line extends with it
+        u32 lineWidth;                            // up to and including this character
     };
-    Placed Add(char16_t character) {
-        constexpr char16_t yWithDots = 0xFF;          // the one letter between the ranges of the font files
-        auto found = m_font.glyphs.find(character);
-        if (found == m_font.glyphs.end() && character == yWithDots)
+    Character Add(char16_t code) {
+        constexpr char16_t yWithDots = 0xFF;      // the only letter that the font files lack
+        auto found = m_font.glyphs.find(code);
+        if (found == m_font.glyphs.end() && code == yWithDots)
             found = m_font.glyphs.find(u'y');
-        if (found == m_font.glyphs.end())
-            return {nullptr, 0, m_pen.Flush(std::max(m_font.metrics.height / 4, 2u)) + m_font.metrics.height / 4};
+        if (found == m_font.glyphs.end()) {
+            const u32 spaceWidth = m_font.metrics.height / 4;
+            return {nullptr, 0, m_pen.Flush(std::max(spaceWidth, 2u)) + spaceWidth};
+        }
         const FntGlyphProfile& profile = found->second.profile;
         u32 x = m_pen.Place(profile, 0);
         return {&found->second, x, m_pen.Commit(profile, m_gap)};
@@ -81,56 +86,59 @@ struct TextPage {
     u32 levelCount;
 };
 
-void HalveInto(u8* to, const u8* from, const ImgSize& size) {
+// Writes the next smaller mip level.
+void HalveImage(u8* target, const u8* source, const ImgSize& size) {
     u32 width = std::max(size.width / 2, 1u), height = std::max(size.height / 2, 1u);
-    u32 right = size.width > 1, below = size.height > 1 ? size.width : 0;
+    u32 right = size.width > 1, below = size.height > 1 ? size.width : 0;     // offsets of the neighbouring pixels
     for (u32 y = 0; y < height; ++y) {
         for (u32 x = 0; x < width; ++x) {
-            const u8* at = from + (below ? 2 * y : y) * size.width + (right ? 2 * x : x);
-            *to++ = u8((at[0] + at[right] + at[below] + at[below + right] + 2) / 4);
+            const u8* pixel = source + (below ? 2 * y : y) * size.width + (right ? 2 * x : x);
+            *target++ = u8((pixel[0] + pixel[right] + pixel[below] + pixel[below + right] + 2) / 4);
         }
     }
 }
 
-void DrawBand(FntBand& band, u32 index, const std::vector<Line::Placed>& line, u32 cellHeight, u32 effects) {
+void DrawBand(FntBand& band, u32 index, const std::vector<Line::Character>& line, u32 cellHeight, u32 effects) {
     FntBand::Rect rect = band.Get(index);
     ImgSize size = band.ImageSize(index);
     u8* pixels = band.Clear(size);
-    for (const Line::Placed& placed : line) {
-        s32 offset = s32(placed.x) - rect.left;
-        if (!placed.glyph || s32(placed.x) >= rect.right)
+    for (const Line::Character& character : line) {
+        s32 offset = s32(character.x) - rect.left;
+        if (!character.glyph || s32(character.x) >= rect.right)
             continue;
         u32 left = offset < 0 ? u32(-offset) : 0;
-        FntGlyphBlit(placed.glyph->data, pixels + std::max(offset, 0), size.width,
-                     {left, rect.top, u32(rect.right - s32(placed.x)), rect.bottom});
+        FntGlyphBlit(character.glyph->data, pixels + std::max(offset, 0), size.width,
+                     {left, rect.top, u32(rect.right - s32(character.x)), rect.bottom});
     }
-    auto rule = [&](u32 row) {
+    auto drawHorizontalLine = [&](u32 row) {
         if (row >= rect.top && row < rect.bottom)
             std::fill_n(pixels + (row - rect.top) * size.width, rect.right - rect.left, u8(255));
     };
     if (effects & GR_TEXT_STRIKEOUT)
-        rule(cellHeight / 2);
+        drawHorizontalLine(cellHeight / 2);
     if (effects & GR_TEXT_UNDERLINE)
-        rule(cellHeight - 1);
+        drawHorizontalLine(cellHeight - 1);
     for (u32 level = 1; level < band.LevelCount(); ++level)
-        HalveInto(band.Levels()[level], band.Levels()[level - 1], ImgCalcLevelSize(size, level - 1));
+        HalveImage(band.Levels()[level], band.Levels()[level - 1], ImgCalcLevelSize(size, level - 1));
 }
 
-HandlePtr<HGrMaterial> PageMaterial(const TextPage& page) {
+HandlePtr<HGrMaterial> CreatePageMaterial(const TextPage& page) {
     constexpr u32 flags = GR_TEX_TAKE_PIXELS | GR_TEX_FIXED_DETAIL | GR_TEX_KEEP_LEVELS;
-    // Blended over the picture, with the opacity of the model.
-    constexpr u32 op = GR_BLEND_BY_ALPHA, layerFlags = 0x192, materialFlags = GR_MATERIAL_FLAT;
+    // Blended over the image, with the opacity of the model.
+    constexpr u32 op = GR_BLEND_BY_ALPHA, materialFlags = GR_MATERIAL_FLAT;
+    constexpr u32 layerFlags = GR_LAYER_CLAMPED | GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
     HandlePtr<HGrTexture> texture(GrTextureCreate(page.levels, IMG_ARGB_4444, page.size, page.levelCount, flags));
     return GrPlainMaterial(texture.get(), op, layerFlags, materialFlags);
 }
 
 THandleCache<HGrMaterial>::Objects DrawPages(const CGrFont& font, FntBand& band,
-                                             const std::vector<Line::Placed>& placed, GrColor color, u32 effects) {
-    const FntBand::Pages layout = band.GetPages();
+                                             const std::vector<Line::Character>& line, GrColor color, u32 effects) {
+    const FntBand::PageLayout layout = band.GetPageLayout();
     std::vector<TextPage> pages;
     for (u32 i = 0; i < layout.count; ++i) {
-        bool last = i + 1 == layout.count;
-        TextPage page{nullptr, last ? layout.lastSize : layout.size, last ? layout.lastLevels : layout.levels};
+        bool isLast = i + 1 == layout.count;
+        TextPage page{nullptr, isLast ? layout.lastSize : layout.size,
+                      isLast ? layout.lastLevelCount : layout.levelCount};
         page.levels = ImgMemAlloc(IMG_ARGB_4444, page.size, page.levelCount, nullptr);
         for (u32 level = 0; level < page.levelCount; ++level)
             std::memset(page.levels[level], 0, ImgCalcLevelBytes(IMG_ARGB_4444, page.size, level));
@@ -138,25 +146,25 @@ THandleCache<HGrMaterial>::Objects DrawPages(const CGrFont& font, FntBand& band,
     }
     const FntColorRows& colors = FntColorGetTable(IMG_ARGB_4444, color, font.thresholds);
     for (u32 i = 0; i < band.Count(); ++i) {
-        DrawBand(band, i, placed, font.metrics.height, effects);
-        GrPointU at;
-        const TextPage& page = pages[band.PageOf(i, at)];
-        FontConvert(page.levels, at, page.size.width, band.Levels(), band.ImageSize(i),
+        DrawBand(band, i, line, font.metrics.height, effects);
+        GrPointU offset;
+        const TextPage& page = pages[band.GetPageIndex(i, offset)];
+        FontConvert(page.levels, offset, page.size.width, band.Levels(), band.ImageSize(i),
                     std::min(page.levelCount, band.LevelCount()), effects, colors, PIXEL_BYTES);
     }
     THandleCache<HGrMaterial>::Objects materials;
     for (const TextPage& page : pages)
-        materials.push_back(PageMaterial(page));
+        materials.push_back(CreatePageMaterial(page));
     return materials;
 }
 
 }  // namespace
 
-void CGrFont::Add(char16_t first, u32 end, std::span<const u8> data, const char16_t* file) {
+void CGrFont::AddGlyphs(char16_t first, u32 end, std::span<const u8> data, const char16_t* file) {
     for (u32 code = first; code < end; ++code) {
         FntRle stream;
-        bool good = !data.empty() && stream.Open(data) && stream.Skip(0xFFFFFFFF);
-        if (!good) {
+        bool isValid = !data.empty() && stream.Open(data) && stream.Skip(0xFFFFFFFF);
+        if (!isValid) {
             LogPrintf(LOG_ERROR, "Font '%S' has no usable glyphs from character %u onwards", file, code);
             return;
         }
@@ -174,8 +182,8 @@ HGrFont GrFontCreate(u32 kind, const GrFontMetrics& metrics) {
 
 HGrFont GrFontCreateDefault() {
     const FntBuiltinSet& set = FntBuiltinGlyphs();
-    HGrFont font = GrFontCreate(0, {set.widest, set.cellHeight});
-    Get(font)->Add(set.first, 127, set.data, u"built-in");
+    HGrFont font = GrFontCreate(0, {set.maxWidth, set.cellHeight});
+    Get(font)->AddGlyphs(set.first, 127, set.data, u"built-in");
     return font;
 }
 
@@ -191,12 +199,12 @@ bool GrFontAddRange(HGrFont handle, u32 first, u32 end, const char16_t* name) {
     const u8* bytes = static_cast<const u8*>(data);
     font->files.emplace_back(bytes, bytes + size);
     FileFreeLoaded(file.get(), data);
-    font->Add(char16_t(first), end, font->files.back(), name);
+    font->AddGlyphs(char16_t(first), end, font->files.back(), name);
     return true;
 }
 
-void GrFontGetMetrics(GrFontMetrics& out, HGrFont font) {
-    out = Get(font)->metrics;
+void GrFontGetMetrics(GrFontMetrics& metrics, HGrFont font) {
+    metrics = Get(font)->metrics;
 }
 
 void GrFontMeasure(HGrFont handle, const char16_t* text, u32 count, f32 width, f32 size, u32 effects, u32& fitting,
@@ -205,56 +213,57 @@ void GrFontMeasure(HGrFont handle, const char16_t* text, u32 count, f32 width, f
     f32 pixelsPerUnit = f32(font.metrics.height) / size;
     f64 limit = f64(width) * pixelsPerUnit + 0.5;
     Line line(font, effects);
-    u32 reach = 0;
+    u32 fittingPixels = 0;
     for (fitting = 0; fitting < count; ++fitting) {
-        u32 next = line.Add(text[fitting]).reach;
-        if (next > limit)
+        u32 lineWidth = line.Add(text[fitting]).lineWidth;
+        if (lineWidth > limit)
             break;
-        reach = next;
+        fittingPixels = lineWidth;
     }
-    fittingWidth = f32(reach) / pixelsPerUnit;
+    fittingWidth = f32(fittingPixels) / pixelsPerUnit;
 }
 
 HGrModel GrFontBuildModel(HGrFont handle, const char16_t* text, u32 count, f32 size, const Vec3& position,
                           const GrRect& clip, GrColor color, u32 effects) {
-    // These keep their room from one text to the next.
+    // These keep their capacity from one text to the next.
     static std::string key;
-    static std::vector<Line::Placed> placed;
+    static std::vector<Line::Character> characters;
     static std::vector<FntBand::Vertex> vertices;
     static std::vector<u16> indices;
-    static std::vector<u32> starts;
+    static std::vector<u32> pageStarts;
     static std::vector<HGrGeoset> geosets;
     static std::vector<HGrMaterial> materials;
 
     CGrFont& font = *Get(handle);
     Line line(font, effects);
-    placed.clear();
+    characters.clear();
     for (u32 i = 0; i < count; ++i)
-        placed.push_back(line.Add(text[i]));
-    const ImgSize textSize{placed.empty() ? 0 : placed.back().reach, font.metrics.height};
+        characters.push_back(line.Add(text[i]));
+    const ImgSize textSize{characters.empty() ? 0 : characters.back().lineWidth, font.metrics.height};
 
     FntBand band;
     band.Init(size, {position.x, position.y}, clip, textSize);
     if (band.Count() == 0)
         return GrModelCreate(0, nullptr, nullptr, nullptr, nullptr);
     key.assign(reinterpret_cast<const char*>(text), count * sizeof(*text));
-    AppendToKey(key, band.Visible());
+    AppendToKey(key, band.VisibleRect());
     AppendToKey(key, color);
     AppendToKey(key, effects);
-    auto& pages = font.pictures.Get(key);
+    auto& pages = font.textMaterials.Get(key);
     if (pages.empty())
-        pages = DrawPages(font, band, placed, color, effects);
+        pages = DrawPages(font, band, characters, color, effects);
 
-    band.BuildQuads(position, {clip.x0, clip.y0}, size, textSize, vertices, indices, starts);
+    band.BuildQuads(position, {clip.x0, clip.y0}, size, textSize, vertices, indices, pageStarts);
     geosets.clear();
     materials.clear();
-    const u16* index = indices.data();
+    const u16* pageIndices = indices.data();
     for (u32 i = 0; i < pages.size(); ++i) {
-        u32 vertexCount = starts[i + 1] - starts[i], indexCount = vertexCount / 4 * 6;
+        const FntBand::Vertex* pageVertices = &vertices[pageStarts[i]];
+        u32 vertexCount = pageStarts[i + 1] - pageStarts[i], indexCount = vertexCount / 4 * 6;
         geosets.push_back(
-            GrGeosetCreateCached(vertexCount, GR_FVF_POSITION | GR_FVF_TEX0, &vertices[starts[i]], indexCount, index));
+            GrGeosetCreateCached(vertexCount, GR_FVF_POSITION | GR_FVF_TEX0, pageVertices, indexCount, pageIndices));
         materials.push_back(pages[i].get());
-        index += indexCount;
+        pageIndices += indexCount;
     }
     HGrModel model = GrModelCreate(u32(pages.size()), geosets.data(), materials.data(), nullptr, nullptr);
     for (HGrGeoset geoset : geosets)

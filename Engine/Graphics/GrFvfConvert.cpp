@@ -4,106 +4,109 @@
 
 namespace {
 
-// The formats of one conversion. The frequent ones are types, so that the loop below folds into straight copies;
-// any other pair runs the same loop with the words as values.
-struct AnyKey {
+// The formats of a conversion. Frequent conversions have a type with constants, so that the compiler turns the loop
+// below into simple copies. All others run the same loop with variables.
+struct VariableFormats {
     FvfWord dst, src;
     bool    transform;
 };
 
 template <FvfWord Dst, FvfWord Src, bool Transform>
-struct FixedKey {
+struct FixedFormats {
     static constexpr FvfWord dst = Dst, src = Src;
     static constexpr bool    transform = Transform;
 };
 
-void Copy(u8*& to, const u8* from, u32 size) {
-    std::memcpy(to, from, size);
-    to += size;
+// These write to `target` and move it forward.
+void Copy(u8*& target, const void* source, u32 size) {
+    std::memcpy(target, source, size);
+    target += size;
 }
 
-void Zero(u8*& to, u32 size) {
-    std::memset(to, 0, size);
-    to += size;
+void Zero(u8*& target, u32 size) {
+    std::memset(target, 0, size);
+    target += size;
 }
 
-template <typename Key>
-[[gnu::always_inline]] inline void ConvertVertices(const Key& key, u8* to, const u8* from, u32 count,
+template <typename Formats>
+[[gnu::always_inline]] inline void ConvertVertices(const Formats& formats, u8* target, const u8* source, u32 count,
                                                    const GrMatrix34* matrices) {
-    constexpr u32 vector = 12, texSet = 8;
-    constexpr FvfWord frame = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
+    constexpr u32 vectorSize = 12, texCoordSize = 8;
+    constexpr FvfWord tangentFrame = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
 
     for (; count > 0; --count) {
-        const u8* position = from;
-        from += key.src & GR_FVF_POSITION ? vector : 0;
-        const u8* blend = from;
-        from += key.src & GR_FVF_BLEND_INDEX ? 4 : 0;
-        const u8* normal = from;
-        from += key.src & GR_FVF_NORMAL ? vector : 0;
-        const u8* diffuse = from;
-        from += key.src & GR_FVF_DIFFUSE ? 4 : 0;
-        const u8* tangent = from;
-        from += key.src & GR_FVF_TANGENT ? vector : 0;
-        const u8* binormal = from;
-        from += key.src & GR_FVF_BINORMAL ? vector : 0;
-        const u8* packed = from;
-        from += key.src & GR_FVF_PACKED_FRAME ? vector : 0;
+        // Find the components of the source vertex.
+        const u8* position = source;
+        source += formats.src & GR_FVF_POSITION ? vectorSize : 0;
+        const u8* blendIndex = source;
+        source += formats.src & GR_FVF_BLEND_INDEX ? 4 : 0;
+        const u8* normal = source;
+        source += formats.src & GR_FVF_NORMAL ? vectorSize : 0;
+        const u8* diffuse = source;
+        source += formats.src & GR_FVF_DIFFUSE ? 4 : 0;
+        const u8* tangent = source;
+        source += formats.src & GR_FVF_TANGENT ? vectorSize : 0;
+        const u8* binormal = source;
+        source += formats.src & GR_FVF_BINORMAL ? vectorSize : 0;
+        const u8* packedFrame = source;
+        source += formats.src & GR_FVF_PACKED_FRAME ? vectorSize : 0;
 
         const GrMatrix34* matrix = nullptr;
-        if (key.transform)
-            matrix = &matrices[key.src & GR_FVF_BLEND_INDEX ? *blend : 0];
+        if (formats.transform)
+            matrix = &matrices[formats.src & GR_FVF_BLEND_INDEX ? *blendIndex : 0];
 
-        auto direction = [&](const u8* at) {
-            Vec3 v;
-            std::memcpy(&v, at, sizeof(v));
-            return key.transform ? matrix->TransformVector(v) : v;
+        auto readDirection = [&](const u8* component) {
+            Vec3 direction;
+            std::memcpy(&direction, component, sizeof(direction));
+            return formats.transform ? matrix->TransformVector(direction) : direction;
         };
-        auto writeDirection = [&](FvfWord component, const u8* at) {
-            if (!(key.dst & component))
+        auto writeDirection = [&](FvfWord flag, const u8* component) {
+            if (!(formats.dst & flag))
                 return;
-            if (!(key.src & component))
-                return Zero(to, vector);
-            Vec3 v = direction(at);
-            Copy(to, reinterpret_cast<const u8*>(&v), vector);
+            if (!(formats.src & flag))
+                return Zero(target, vectorSize);
+            Vec3 direction = readDirection(component);
+            Copy(target, &direction, vectorSize);
         };
 
-        if (key.dst & GR_FVF_POSITION) {
-            if (!(key.src & GR_FVF_POSITION)) {
-                Zero(to, vector);
-            } else if (key.transform) {
+        if (formats.dst & GR_FVF_POSITION) {
+            if (!(formats.src & GR_FVF_POSITION)) {
+                Zero(target, vectorSize);
+            } else if (formats.transform) {
                 Vec3 p;
                 std::memcpy(&p, position, sizeof(p));
                 p = matrix->TransformPoint(p);
-                Copy(to, reinterpret_cast<const u8*>(&p), vector);
+                Copy(target, &p, vectorSize);
             } else {
-                Copy(to, position, vector);
+                Copy(target, position, vectorSize);
             }
         }
-        if (key.dst & GR_FVF_BLEND_INDEX)
-            key.src & GR_FVF_BLEND_INDEX ? Copy(to, blend, 4) : Zero(to, 4);
+        if (formats.dst & GR_FVF_BLEND_INDEX)
+            formats.src& GR_FVF_BLEND_INDEX ? Copy(target, blendIndex, 4) : Zero(target, 4);
         writeDirection(GR_FVF_NORMAL, normal);
-        if (key.dst & GR_FVF_DIFFUSE)
-            key.src & GR_FVF_DIFFUSE ? Copy(to, diffuse, 4) : Zero(to, 4);
+        if (formats.dst & GR_FVF_DIFFUSE)
+            formats.src& GR_FVF_DIFFUSE ? Copy(target, diffuse, 4) : Zero(target, 4);
         writeDirection(GR_FVF_TANGENT, tangent);
         writeDirection(GR_FVF_BINORMAL, binormal);
-        if (key.dst & GR_FVF_PACKED_FRAME) {
-            if (key.src & GR_FVF_PACKED_FRAME) {
-                Copy(to, packed, vector);
-            } else if ((key.src & frame) == frame) {
-                // A byte holds no more than length 1, and the matrix of a large figure makes them longer.
-                const auto pack = [&](const u8* at) {
-                    return GrFvfPackVector(key.transform ? Vec3Normalize(direction(at)) : direction(at));
+        if (formats.dst & GR_FVF_PACKED_FRAME) {
+            if (formats.src & GR_FVF_PACKED_FRAME) {
+                Copy(target, packedFrame, vectorSize);
+            } else if ((formats.src & tangentFrame) == tangentFrame) {
+                // Packed vectors can't be longer than 1, but the matrix of an enlarged character makes them longer.
+                const auto pack = [&](const u8* component) {
+                    const Vec3 direction = readDirection(component);
+                    return GrFvfPackVector(formats.transform ? Vec3Normalize(direction) : direction);
                 };
-                const u32 words[3] = {pack(normal), pack(tangent), pack(binormal)};
-                Copy(to, reinterpret_cast<const u8*>(words), vector);
+                const u32 packed[3] = {pack(normal), pack(tangent), pack(binormal)};
+                Copy(target, packed, vectorSize);
             } else {
-                Zero(to, vector);
+                Zero(target, vectorSize);
             }
         }
         for (FvfWord set = GR_FVF_TEX0; set <= GR_FVF_TEX7; set <<= 1) {
-            if (key.dst & set)
-                key.src & set ? Copy(to, from, texSet) : Zero(to, texSet);
-            from += key.src & set ? texSet : 0;
+            if (formats.dst & set)
+                formats.src& set ? Copy(target, source, texCoordSize) : Zero(target, texCoordSize);
+            source += formats.src & set ? texCoordSize : 0;
         }
     }
 }
@@ -111,17 +114,17 @@ template <typename Key>
 struct FastPath {
     FvfWord dst, src;
     bool    transform;
-    void (*convert)(u8* to, const u8* from, u32 count, const GrMatrix34* matrices);
+    void (*convert)(u8* target, const u8* source, u32 count, const GrMatrix34* matrices);
 };
 
 template <FvfWord Src, FvfWord Dst, bool Transform>
 constexpr FastPath Fast() {
-    return {Dst, Src, Transform, [](u8* to, const u8* from, u32 count, const GrMatrix34* matrices) {
-                ConvertVertices(FixedKey<Dst, Src, Transform>{}, to, from, count, matrices);
+    return {Dst, Src, Transform, [](u8* target, const u8* source, u32 count, const GrMatrix34* matrices) {
+                ConvertVertices(FixedFormats<Dst, Src, Transform>{}, target, source, count, matrices);
             }};
 }
 
-// What buffer fills, software skinning and frame packing ask for.
+// For filling buffers, skinning in software and packing tangent frames.
 constexpr FastPath FAST_PATHS[] = {
     // drop the normal
     Fast<0x5, 0x1, false>(), Fast<0x105, 0x101, false>(), Fast<0x305, 0x301, false>(), Fast<0x705, 0x701, false>(),
@@ -148,26 +151,26 @@ constexpr FastPath FAST_PATHS[] = {
 
 }  // namespace
 
-void ConvertFvf(void* dst, u32 first, FvfWord dstWord, const void* src, FvfWord srcWord, u32 count,
+void ConvertFvf(void* dst, u32 first, FvfWord dstFormat, const void* src, FvfWord srcFormat, u32 count,
                 const GrMatrix34* matrices, bool transform) {
-    size_t stride = GrFvfGetVertexSize(dstWord);
-    u8* to = static_cast<u8*>(dst) + first * stride;
-    if (dstWord == srcWord && !transform) {
-        std::memcpy(to, src, count * stride);
+    size_t stride = GrFvfGetVertexSize(dstFormat);
+    u8* target = static_cast<u8*>(dst) + first * stride;
+    if (dstFormat == srcFormat && !transform) {
+        std::memcpy(target, src, count * stride);
         return;
     }
-    transform = transform || ((srcWord & GR_FVF_BLEND_INDEX) && !(dstWord & GR_FVF_BLEND_INDEX));
-    ASSERT(!(transform && (dstWord & GR_FVF_BLEND_INDEX)));
+    transform = transform || ((srcFormat & GR_FVF_BLEND_INDEX) && !(dstFormat & GR_FVF_BLEND_INDEX));
+    ASSERT(!(transform && (dstFormat & GR_FVF_BLEND_INDEX)));
 
-    const u8* from = static_cast<const u8*>(src);
+    const u8* source = static_cast<const u8*>(src);
     for (const FastPath& path : FAST_PATHS) {
-        if (path.src == srcWord && path.dst == dstWord && path.transform == transform)
-            return path.convert(to, from, count, matrices);
+        if (path.src == srcFormat && path.dst == dstFormat && path.transform == transform)
+            return path.convert(target, source, count, matrices);
     }
-    ConvertVertices(AnyKey{dstWord, srcWord, transform}, to, from, count, matrices);
+    ConvertVertices(VariableFormats{dstFormat, srcFormat, transform}, target, source, count, matrices);
 }
 
-void ConvertFvfPacked(void* dst, FvfWord dstWord, const void* src, FvfWord srcWord, u32 count,
+void ConvertFvfPacked(void* dst, FvfWord dstFormat, const void* src, FvfWord srcFormat, u32 count,
                       const GrMatrix34* matrices) {
-    ConvertFvf(dst, 0, dstWord, src, srcWord, count, matrices, false);
+    ConvertFvf(dst, 0, dstFormat, src, srcFormat, count, matrices, false);
 }

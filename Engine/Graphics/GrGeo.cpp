@@ -23,81 +23,86 @@ HGrGeoset Wrap(CGrGeoset* geoset) {
     return HandleCreate<CGrGeometry>(geoset, "HGrGeoset", HandleKey("grgm"));
 }
 
-// Where a ray meets a triangle, from either side.
-f32 HitTriangle(const Vec3 (&p)[3], const Vec3& origin, const Vec3& direction) {
-    Vec3 ab = p[1] - p[0], ac = p[2] - p[0];
-    Vec3 q = Vec3Cross(direction, ac);
-    f32 det = Vec3Dot(ab, q);
+// Returns the distance at which a ray hits a triangle, from either side.
+f32 IntersectTriangle(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direction) {
+    Vec3 ab = corners[1] - corners[0], ac = corners[2] - corners[0];
+    Vec3 p = Vec3Cross(direction, ac);
+    f32 det = Vec3Dot(ab, p);
     if (std::fabs(det) < 1e-12f)
         return MISS;
-    Vec3 toOrigin = origin - p[0];
-    f32 u = Vec3Dot(toOrigin, q) / det;
-    Vec3 r = Vec3Cross(toOrigin, ab);
-    f32 v = Vec3Dot(direction, r) / det;
-    f32 t = Vec3Dot(ac, r) / det;
-    return u >= 0 && v >= 0 && u + v <= 1 && t >= 0 ? t : MISS;
+    Vec3 toOrigin = origin - corners[0];
+    f32 u = Vec3Dot(toOrigin, p) / det;
+    Vec3 q = Vec3Cross(toOrigin, ab);
+    f32 v = Vec3Dot(direction, q) / det;
+    f32 distance = Vec3Dot(ac, q) / det;
+    return u >= 0 && v >= 0 && u + v <= 1 && distance >= 0 ? distance : MISS;
 }
 
-// The smaller root of a t^2 + 2 b t + c that is not negative.
-f32 FirstRoot(f32 a, f32 b, f32 c) {
-    f32 disc = b * b - a * c;
-    if (a <= 0 || disc < 0)
+// Returns the smaller root of a t^2 + 2 b t + c, at which a ray enters a sphere or cylinder. Returns 0 if the ray
+// starts inside, where c is negative.
+f32 FindEntry(f32 a, f32 b, f32 c) {
+    f32 discriminant = b * b - a * c;
+    if (a <= 0 || discriminant < 0)
         return MISS;
-    f32 t = (-b - std::sqrt(disc)) / a;
+    f32 t = (-b - std::sqrt(discriminant)) / a;
     if (t >= 0)
         return t;
-    return c <= 0 ? 0 : MISS;                     // begins inside
+    return c <= 0 ? 0 : MISS;
 }
 
-// Where a sphere that moves along the ray first touches the triangle: its face, then its edges and corners.
-f32 SweepTriangle(const Vec3 (&p)[3], const Vec3& origin, const Vec3& direction, f32 radius) {
-    Vec3 normal = Vec3Normalize(Vec3Cross(p[1] - p[0], p[2] - p[0]));
-    f32 height = Vec3Dot(origin - p[0], normal);
+// Returns the distance at which a sphere that moves along the ray touches the triangle: its face, or otherwise one of
+// its edges and corners.
+f32 SweepSphere(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direction, f32 radius) {
+    Vec3 normal = Vec3Normalize(Vec3Cross(corners[1] - corners[0], corners[2] - corners[0]));
+    f32 height = Vec3Dot(origin - corners[0], normal);
     if (height < 0) {
         normal = -normal;
         height = -height;
     }
-    f32 best = MISS;
     f32 approach = -Vec3Dot(direction, normal);
     if (height <= radius || approach > 0) {
-        f32 t = height <= radius ? 0 : (height - radius) / approach;
-        Vec3 below = origin + direction * t;
-        f32 down = HitTriangle(p, below, -normal);
-        if (down <= radius * 1.001f)
-            return t;
+        f32 distance = height <= radius ? 0 : (height - radius) / approach;
+        Vec3 centre = origin + direction * distance;
+        if (IntersectTriangle(corners, centre, -normal) <= radius * 1.001f)
+            return distance;
     }
-    for (int i = 0; i < 3; ++i) {
-        Vec3 corner = origin - p[i];
-        best = std::min(best, FirstRoot(1, Vec3Dot(corner, direction), Vec3LengthSq(corner) - radius * radius));
 
-        Vec3 edge = p[(i + 1) % 3] - p[i];
-        f32 lengthSq = Vec3LengthSq(edge);
-        if (lengthSq == 0)
+    f32 nearest = MISS;
+    for (int i = 0; i < 3; ++i) {
+        Vec3 fromCorner = origin - corners[i];
+        nearest =
+            std::min(nearest, FindEntry(1, Vec3Dot(fromCorner, direction), Vec3LengthSq(fromCorner) - radius * radius));
+
+        Vec3 edge = corners[(i + 1) % 3] - corners[i];
+        f32 edgeLengthSq = Vec3LengthSq(edge);
+        if (edgeLengthSq == 0)
             continue;
-        Vec3 across = direction - edge * (Vec3Dot(direction, edge) / lengthSq);
-        Vec3 off = corner - edge * (Vec3Dot(corner, edge) / lengthSq);
-        f32 t = FirstRoot(Vec3LengthSq(across), Vec3Dot(off, across), Vec3LengthSq(off) - radius * radius);
-        if (t < best) {
-            f32 along = Vec3Dot(corner + direction * t, edge);
-            if (along >= 0 && along <= lengthSq)
-                best = t;
+        // The edge is the axis of a cylinder. Both vectors are perpendicular to it.
+        Vec3 across = direction - edge * (Vec3Dot(direction, edge) / edgeLengthSq);
+        Vec3 fromAxis = fromCorner - edge * (Vec3Dot(fromCorner, edge) / edgeLengthSq);
+        f32 distance =
+            FindEntry(Vec3LengthSq(across), Vec3Dot(fromAxis, across), Vec3LengthSq(fromAxis) - radius * radius);
+        if (distance < nearest) {
+            f32 alongEdge = Vec3Dot(fromCorner + direction * distance, edge);
+            if (alongEdge >= 0 && alongEdge <= edgeLengthSq)
+                nearest = distance;
         }
     }
-    return best;
+    return nearest;
 }
 
-f32 Hit(const Vec3 (&p)[3], const Vec3& origin, const Vec3& direction, f32 radius) {
+f32 FindHit(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direction, f32 radius) {
     if (radius <= 0)
-        return HitTriangle(p, origin, direction);
-    // The sweep squares distances, which is too coarse over a long way: it begins shortly before the triangle.
-    f32 way = std::numeric_limits<f32>::max();
-    for (const Vec3& corner : p)
-        way = std::min(way, Vec3Dot(corner - origin, direction) - 2 * radius);
-    way = std::max(way, 0.0f);
-    return way + SweepTriangle(p, origin + direction * way, direction, radius);
+        return IntersectTriangle(corners, origin, direction);
+    // SweepSphere squares distances, which is inaccurate for large ones. So start shortly before the triangle.
+    f32 start = std::numeric_limits<f32>::max();
+    for (const Vec3& corner : corners)
+        start = std::min(start, Vec3Dot(corner - origin, direction) - 2 * radius);
+    start = std::max(start, 0.0f);
+    return start + SweepSphere(corners, origin + direction * start, direction, radius);
 }
 
-// Calls visit(world corners, first index) for each triangle.
+// Calls visit(corners in world space, index of the first corner) for each triangle.
 template <typename Visit>
 void ForEachTriangle(const CGrGeoset& geoset, const GrMatrix34* matrices, Visit visit) {
     const CGrVertexSet& vertices = *geoset.vertexSet;
@@ -105,20 +110,20 @@ void ForEachTriangle(const CGrGeoset& geoset, const GrMatrix34* matrices, Visit 
     for (u32 i = 0; i < vertices.count; ++i)
         points[i] = matrices[vertices.Group(i)].TransformPoint(vertices.Position(i));
     for (u32 i = 0; i + 3 <= geoset.indexCount; i += 3) {
-        const u16* t = geoset.indices + i;
-        visit({points[t[0]], points[t[1]], points[t[2]]}, i);
+        const u16* corners = geoset.indices + i;
+        visit({points[corners[0]], points[corners[1]], points[corners[2]]}, i);
     }
 }
 
-// The same placement for every group of the geoset.
-std::vector<GrMatrix34> WorldMatrices(const CGrGeoset& geoset) {
+// Returns the current world matrix for each group of the geoset.
+std::vector<GrMatrix34> GetWorldMatrices(const CGrGeoset& geoset) {
     return std::vector<GrMatrix34>(geoset.groupMatrixCounts.size(), GrTransGetMatrix(GR_TRANS_WORLD));
 }
 
 }  // namespace
 
-CGrVertexSet::CGrVertexSet(u32 vertexCount, FvfWord fvf, const void* vertices)
-    : CGrIdObject(GR_ID_VERTEX_SET), count(vertexCount), word(fvf), stride(GrFvfGetVertexSize(fvf)),
+CGrVertexSet::CGrVertexSet(u32 vertexCount, FvfWord format, const void* vertices)
+    : CGrIdObject(GR_ID_VERTEX_SET), count(vertexCount), word(format), stride(GrFvfGetVertexSize(format)),
       bytes(static_cast<const u8*>(vertices), static_cast<const u8*>(vertices) + size_t(vertexCount) * stride) {}
 
 Vec3 CGrVertexSet::Position(u32 vertex) const {
@@ -158,15 +163,15 @@ CGrGeoset* GrGeosetGet(HGrGeoset handle) {
     return static_cast<CGrGeoset*>(GrHandleDeref(GR_ID_GEOSET, handle));
 }
 
-HGrGeoset GrGeosetCreate(u32 vertexCount, FvfWord word, const void* vertices, u32 indexCount, const u16* indices,
+HGrGeoset GrGeosetCreate(u32 vertexCount, FvfWord format, const void* vertices, u32 indexCount, const u16* indices,
                          u32 flags) {
-    return GrGeosetCreateEx(vertexCount, word, vertices, indexCount, indices, 1, nullptr, 0, nullptr, flags);
+    return GrGeosetCreateEx(vertexCount, format, vertices, indexCount, indices, 1, nullptr, 0, nullptr, flags);
 }
 
-HGrGeoset GrGeosetCreateEx(u32 vertexCount, FvfWord word, const void* vertices, u32 indexCount, const u16* indices,
+HGrGeoset GrGeosetCreateEx(u32 vertexCount, FvfWord format, const void* vertices, u32 indexCount, const u16* indices,
                            u32 groupCount, const u32* groupMatrixCounts, u32 matrixIndexCount,
                            const u32* matrixIndices, u32 flags) {
-    auto* geoset = new CGrGeoset(new CGrVertexSet(vertexCount, word, vertices));
+    auto* geoset = new CGrGeoset(new CGrVertexSet(vertexCount, format, vertices));
     geoset->indices = CopyIndices(indexCount, indices);
     geoset->indexCount = indexCount;
     geoset->vertexCount = vertexCount;
@@ -178,39 +183,39 @@ HGrGeoset GrGeosetCreateEx(u32 vertexCount, FvfWord word, const void* vertices, 
     return Wrap(geoset);
 }
 
-HGrGeoset GrGeosetCreateCached(u32 vertexCount, FvfWord word, const void* vertices, u32 indexCount,
+HGrGeoset GrGeosetCreateCached(u32 vertexCount, FvfWord format, const void* vertices, u32 indexCount,
                                const u16* indices) {
-    static auto& kept = *new THandleCache<HGrGeoset>;    // never destroyed, as the tables of ids
+    static auto& cache = *new THandleCache<HGrGeoset>;    // never destroyed, like the tables of ids
     static std::string key;
-    key.assign(static_cast<const char*>(vertices), size_t(vertexCount) * GrFvfGetVertexSize(word));
+    key.assign(static_cast<const char*>(vertices), size_t(vertexCount) * GrFvfGetVertexSize(format));
     key.append(reinterpret_cast<const char*>(indices), indexCount * sizeof(*indices));
     AppendToKey(key, vertexCount);
-    AppendToKey(key, word);
-    auto& geosets = kept.Get(key);
+    AppendToKey(key, format);
+    auto& geosets = cache.Get(key);
     if (geosets.empty())
-        geosets.emplace_back(GrGeosetCreate(vertexCount, word, vertices, indexCount, indices, 0));
+        geosets.emplace_back(GrGeosetCreate(vertexCount, format, vertices, indexCount, indices, 0));
     return HandleDuplicate(geosets[0].get());
 }
 
 u32 GrGeosetGetVertexCount(HGrGeoset geoset) { return GrGeosetGet(geoset)->vertexSet->count; }
 
 HGrGeoset GrGeosetCreateShared(HGrGeoset handle, u32 indexCount, const u16* indices, u32 flags) {
-    const CGrGeoset* from = GrGeosetGet(handle);
-    auto* geoset = new CGrGeoset(from->vertexSet);
+    const CGrGeoset* source = GrGeosetGet(handle);
+    auto* geoset = new CGrGeoset(source->vertexSet);
     geoset->indices = CopyIndices(indexCount, indices);
     geoset->indexCount = indexCount;
-    geoset->vertexCount = from->vertexCount;
-    geoset->groupMatrixCounts = from->groupMatrixCounts;
-    geoset->matrixIndices = from->matrixIndices;
-    geoset->groupBounds = from->groupBounds;
+    geoset->vertexCount = source->vertexCount;
+    geoset->groupMatrixCounts = source->groupMatrixCounts;
+    geoset->matrixIndices = source->matrixIndices;
+    geoset->groupBounds = source->groupBounds;
     return Wrap(geoset);
 }
 
-void GrGeosetSetIndices(HGrGeoset handle, u32 indexCount, u16* indices, u32 vertexCount, bool take) {
+void GrGeosetSetIndices(HGrGeoset handle, u32 indexCount, u16* indices, u32 vertexCount, bool takeOwnership) {
     CGrGeoset* geoset = GrGeosetGet(handle);
     ASSERT(vertexCount <= geoset->vertexSet->count);
     MemFree(geoset->indices);
-    geoset->indices = take ? indices : CopyIndices(indexCount, indices);
+    geoset->indices = takeOwnership ? indices : CopyIndices(indexCount, indices);
     geoset->indexCount = indexCount;
     geoset->vertexCount = vertexCount;
     GrIdInvalidate(GR_ID_GEOSET, geoset->Id());
@@ -218,16 +223,16 @@ void GrGeosetSetIndices(HGrGeoset handle, u32 indexCount, u16* indices, u32 vert
 
 bool GrGeosetHit(const CGrGeoset& geoset, const GrMatrix34* matrices, const Vec3& origin, const Vec3& direction,
                  f32 radius, f32& distance) {
-    f32 before = distance;
+    f32 previousDistance = distance;
     ForEachTriangle(geoset, matrices, [&](const Vec3 (&corners)[3], u32) {
-        distance = std::min(distance, Hit(corners, origin, direction, radius));
+        distance = std::min(distance, FindHit(corners, origin, direction, radius));
     });
-    return distance < before;
+    return distance < previousDistance;
 }
 
 bool GrGeosetIntersectRay(HGrGeoset handle, const Vec3& origin, const Vec3& direction, f32 radius, f32& distance) {
     const CGrGeoset* geoset = GrGeosetGet(handle);
-    return GrGeosetHit(*geoset, WorldMatrices(*geoset).data(), origin, direction, radius, distance);
+    return GrGeosetHit(*geoset, GetWorldMatrices(*geoset).data(), origin, direction, radius, distance);
 }
 
 bool GrGeosetRayHeight(HGrGeoset handle, const Vec3& origin, const Vec3& direction, f32 radius, f32& distance) {
@@ -241,8 +246,8 @@ bool GrGeosetRayHeight(HGrGeoset handle, const Vec3& origin, const Vec3& directi
 void GrGeosetCollectTriangles(HGrGeoset handle, const Vec3& origin, const Vec3& direction, f32 radius,
                               std::vector<Vec3>& corners) {
     const CGrGeoset* geoset = GrGeosetGet(handle);
-    ForEachTriangle(*geoset, WorldMatrices(*geoset).data(), [&](const Vec3 (&world)[3], u32 first) {
-        if (Hit(world, origin, direction, radius) == MISS)
+    ForEachTriangle(*geoset, GetWorldMatrices(*geoset).data(), [&](const Vec3(&worldCorners)[3], u32 first) {
+        if (FindHit(worldCorners, origin, direction, radius) == MISS)
             return;
         for (u32 i = 0; i < 3; ++i)
             corners.push_back(geoset->vertexSet->Position(geoset->indices[first + i]));
@@ -256,9 +261,9 @@ void GrGeosetGetIndexInfo(u32 geosetId, u32& indexCount, u16*& indices, u32& ver
     vertexCount = geoset->vertexCount;
 }
 
-void GrGeosetGetInfo(u32 vertexSetId, u32& vertexCount, const void*& vertices, FvfWord& word) {
+void GrGeosetGetInfo(u32 vertexSetId, u32& vertexCount, const void*& vertices, FvfWord& format) {
     auto* set = GrIdDeref<CGrVertexSet>(GR_ID_VERTEX_SET, vertexSetId);
     vertexCount = set->count;
     vertices = set->bytes.data();
-    word = set->word;
+    format = set->word;
 }

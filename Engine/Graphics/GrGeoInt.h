@@ -3,13 +3,12 @@
 #include "Engine/Graphics/GrId.h"
 #include "Engine/Graphics/GrRef.h"
 
-// What a model part draws: a geoset, or geometry that writes its vertices anew for each frame.
+// What a part of a model draws: a geoset, or geometry that generates its vertices for each frame.
 class CGrGeometry : public CGrIdObject {
 public:
     using CGrIdObject::CGrIdObject;
 
-    // Matrix groups: how many of the model's transform slots each one averages, and the slots of all groups one
-    // after the other.
+    // The number of transform slots in each matrix group, and the slots of all groups, one group after the other.
     std::vector<u32> groupMatrixCounts{1};
     std::vector<u32> matrixIndices{0};
 
@@ -19,7 +18,7 @@ public:
 
 class CGrVertexSet final : public CGrIdObject {
 public:
-    CGrVertexSet(u32 count, FvfWord word, const void* vertices);
+    CGrVertexSet(u32 count, FvfWord format, const void* vertices);
 
     const u32     count;
     const FvfWord word;
@@ -42,12 +41,13 @@ public:
     const GrRef<CGrVertexSet> vertexSet;
     u16* indices = nullptr;                       // from MemAlloc
     u32  indexCount = 0;
-    u32  vertexCount = 0;                         // that the indices refer to
+    u32  vertexCount = 0;                         // all indices are below it
     std::vector<GrBounds> groupBounds;
 };
 
 CGrGeoset* GrGeosetGet(HGrGeoset handle);
 
-// The nearest triangle that the ray hits, the geoset's groups placed by the matrices; shortens `distance`.
+// Finds the nearest triangle that the ray hits. Returns false if none is nearer than `distance`, which is updated.
+// There is one matrix for each matrix group.
 bool GrGeosetHit(const CGrGeoset& geoset, const GrMatrix34* matrices, const Vec3& origin, const Vec3& direction,
                  f32 radius, f32& distance);

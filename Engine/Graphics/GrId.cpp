@@ -10,31 +10,31 @@ namespace {
 
 using BitSet = std::vector<u32>;
 
-// What one device holds, by type and id, and the textures that this frame uses.
+// The objects of which a device has copies, and the textures that are used in the current frame.
 struct DeviceRecord {
-    std::array<BitSet, GR_ID_TYPES> held;
-    BitSet used;
+    std::array<BitSet, GR_ID_TYPES> copies;
+    BitSet usedTextures;
 };
 
 struct IdTable {
-    std::vector<CGrIdObject*> objects{nullptr};   // id 0 is nobody's
-    std::vector<u32> free;                        // the last one freed goes first
+    std::vector<CGrIdObject*> objects{nullptr};   // id 0 is never used
+    std::vector<u32> freeIds;                     // the last one is reused first
 };
 
-// Made at first use and never destroyed: objects may be released by static destructors.
+// Created on first use and never destroyed, because static destructors may release objects.
 struct State {
     IdTable tables[GR_ID_TYPES];
     std::vector<DeviceRecord> devices;
-    bool marked[GR_ID_TYPES] = {};                // some device has held an object of this type
+    bool hasCopies[GR_ID_TYPES] = {};             // some device has had a copy of this type
 };
 
-State& Get() {
+State& GetState() {
     static State* state = new State;
     return *state;
 }
 
-DeviceRecord& Record(u32 deviceId) {
-    auto& devices = Get().devices;
+DeviceRecord& GetDeviceRecord(u32 deviceId) {
+    auto& devices = GetState().devices;
     if (devices.size() <= deviceId)
         devices.resize(deviceId + 1);
     return devices[deviceId];
@@ -60,13 +60,13 @@ void Remove(BitSet& set, u32 id) {
 void CGrIdObject::Register(GrIdType type) {
     ASSERT(type < GR_ID_TYPES);
     ASSERT(m_id == 0xFFFFFFFF && m_type == GR_ID_TYPES);
-    IdTable& table = Get().tables[type];
-    if (table.free.empty()) {
+    IdTable& table = GetState().tables[type];
+    if (table.freeIds.empty()) {
         m_id = u32(table.objects.size());
         table.objects.push_back(this);
     } else {
-        m_id = table.free.back();
-        table.free.pop_back();
+        m_id = table.freeIds.back();
+        table.freeIds.pop_back();
         table.objects[m_id] = this;
     }
     m_type = type;
@@ -75,10 +75,10 @@ void CGrIdObject::Register(GrIdType type) {
 void CGrIdObject::Unregister() {
     ASSERT(m_id != 0xFFFFFFFF && m_type < GR_ID_TYPES);
     GrIdInvalidate(GrIdType(m_type), m_id);
-    IdTable& table = Get().tables[m_type];
+    IdTable& table = GetState().tables[m_type];
     ASSERT(m_id < table.objects.size() && table.objects[m_id] == this);
     table.objects[m_id] = nullptr;
-    table.free.push_back(m_id);
+    table.freeIds.push_back(m_id);
     m_id = 0xFFFFFFFF;
     m_type = GR_ID_TYPES;
 }
@@ -90,7 +90,7 @@ CGrIdObject::~CGrIdObject() {
 
 CGrIdObject* GrIdDeref(GrIdType type, u32 id) {
     ASSERT(type < GR_ID_TYPES);
-    const IdTable& table = Get().tables[type];
+    const IdTable& table = GetState().tables[type];
     ASSERT(id < table.objects.size());
     CGrIdObject* object = table.objects[id];
     if (!object) {
@@ -116,28 +116,28 @@ CGrIdObject* GrHandleDeref(GrIdType type, HandleRecord* handle) {
 }
 
 bool GrIdIsValid(GrIdType type, u32 id) {
-    const IdTable& table = Get().tables[type];
+    const IdTable& table = GetState().tables[type];
     return id < table.objects.size() && table.objects[id];
 }
 
 void GrIdMarkDevice(u32 deviceId, GrIdType type, u32 id) {
     ASSERT(type < GR_ID_TYPES);
-    Add(Record(deviceId).held[type], id);
-    Get().marked[type] = true;
+    Add(GetDeviceRecord(deviceId).copies[type], id);
+    GetState().hasCopies[type] = true;
 }
 
 void GrIdInvalidate(GrIdType type, u32 id) {
     ASSERT(type < GR_ID_TYPES);
     if (type == GR_ID_TEXTURE)
-        for (auto& device : Get().devices)
-            Remove(device.used, id);
-    if (!Get().marked[type])
+        for (auto& device : GetState().devices)
+            Remove(device.usedTextures, id);
+    if (!GetState().hasCopies[type])
         return;
-    for (u32 device = u32(Get().devices.size()); device-- > 1;) {
-        BitSet& held = Get().devices[device].held[type];
-        if (!Has(held, id))
+    for (u32 device = u32(GetState().devices.size()); device-- > 1;) {
+        BitSet& copies = GetState().devices[device].copies[type];
+        if (!Has(copies, id))
             continue;
-        Remove(held, id);
+        Remove(copies, id);
         auto* packet = GrDevPacketAlloc<DdiRelease>(device, 0, DDI_RELEASE);
         packet->type = type;
         packet->id = id;
@@ -146,39 +146,39 @@ void GrIdInvalidate(GrIdType type, u32 id) {
 
 void GrIdMarkUsed(u32 deviceId, u32 count, const u32* textureIds, u32 mask, f32 distance) {
     ASSERT(distance >= 0);
-    BitSet& used = Record(deviceId).used;
+    BitSet& usedTextures = GetDeviceRecord(deviceId).usedTextures;
     for (u32 i = 0; i < count; ++i) {
         bool selected = count > 31 || (mask >> i & 1);
         if (selected && textureIds[i] != 0xFFFFFFFF)
-            Add(used, textureIds[i]);
+            Add(usedTextures, textureIds[i]);
     }
 }
 
 void GrIdSendUsed(u32 deviceId) {
-    if (deviceId >= Get().devices.size() || Get().devices[deviceId].used.empty())
+    if (deviceId >= GetState().devices.size() || GetState().devices[deviceId].usedTextures.empty())
         return;
-    const BitSet& used = Get().devices[deviceId].used;
-    u32 bytes = u32(used.size() * sizeof(u32));
+    const BitSet& usedTextures = GetState().devices[deviceId].usedTextures;
+    u32 bytes = u32(usedTextures.size() * sizeof(u32));
     auto* packet = GrDevPacketAlloc<DdiTexturesUsed>(deviceId, 1, DDI_TEXTURES_USED, bytes);
-    packet->wordCount = u32(used.size());
-    std::memcpy(packet + 1, used.data(), bytes);
+    packet->wordCount = u32(usedTextures.size());
+    std::memcpy(packet + 1, usedTextures.data(), bytes);
 }
 
 void GrIdClearUsed(u32 deviceId) {
-    if (deviceId < Get().devices.size()) {
-        BitSet& used = Get().devices[deviceId].used;
-        std::fill(used.begin(), used.end(), 0);
+    if (deviceId < GetState().devices.size()) {
+        BitSet& usedTextures = GetState().devices[deviceId].usedTextures;
+        std::fill(usedTextures.begin(), usedTextures.end(), 0);
     }
 }
 
 void GrIdFreeDevice(u32 deviceId) {
-    if (deviceId < Get().devices.size())
-        Get().devices[deviceId] = {};
+    if (deviceId < GetState().devices.size())
+        GetState().devices[deviceId] = {};
 }
 
 void GrIdNotifyTextureRect(u32 textureId, const GrRectU& rect) {
-    for (u32 device = u32(Get().devices.size()); device-- > 1;) {
-        if (!Has(Get().devices[device].held[GR_ID_TEXTURE], textureId))
+    for (u32 device = u32(GetState().devices.size()); device-- > 1;) {
+        if (!Has(GetState().devices[device].copies[GR_ID_TEXTURE], textureId))
             continue;
         auto* packet = GrDevPacketAlloc<DdiTextureChanged>(device, 1, DDI_TEXTURE_CHANGED);
         packet->textureId = textureId;

@@ -1,13 +1,13 @@
 #pragma once
 #include "Engine/Graphics/GrTypes.h"
 
-// Renderer objects that a device back end may hold a copy of. Packets name them by type and id, never by address;
-// the renderer remembers which devices hold which ids and tells them when an object goes or changes.
+// Renderer objects of which a device back end may have a copy. Packets refer to them by type and id, never by address.
+// The renderer remembers which devices have copies, and notifies these when an object is changed or destroyed.
 
 enum GrIdType : u32 {
     GR_ID_TEXTURE_SET,
     GR_ID_DEVICE,
-    GR_ID_DYNAMIC,                    // dynasets, cloths and every other dynamic geometry
+    GR_ID_DYNAMIC,                    // dynasets, cloths and all other dynamic geometry
     GR_ID_SNAPSHOT,
     GR_ID_GEOSET,
     GR_ID_VERTEX_SET,
@@ -26,7 +26,7 @@ public:
     u32 Type() const { return m_type; }
 
 protected:
-    CGrIdObject() = default;                      // registered later, once it is set up
+    CGrIdObject() = default;                      // calls Register() later
     explicit CGrIdObject(GrIdType type) { Register(type); }
     ~CGrIdObject() override;
 
@@ -38,15 +38,15 @@ private:
     u32 m_type = GR_ID_TYPES;
 };
 
-// Both end the program when there is no such object: ids and handles come from the program itself.
+// The object must exist, because ids and handles come from the program itself.
 CGrIdObject* GrIdDeref(GrIdType type, u32 id);
 CGrIdObject* GrHandleDeref(GrIdType type, HandleRecord* handle);
 template <typename Object>
 Object* GrIdDeref(GrIdType type, u32 id) { return static_cast<Object*>(GrIdDeref(type, id)); }
 bool GrIdIsValid(GrIdType type, u32 id);
 
-void GrIdMarkDevice(u32 deviceId, GrIdType type, u32 id);         // the device holds a copy now
-void GrIdInvalidate(GrIdType type, u32 id);                       // every copy is stale
+void GrIdMarkDevice(u32 deviceId, GrIdType type, u32 id);         // the device has a copy now
+void GrIdInvalidate(GrIdType type, u32 id);                       // all copies are out of date
 void GrIdMarkUsed(u32 deviceId, u32 count, const u32* textureIds, u32 mask, f32 distance);
 void GrIdSendUsed(u32 deviceId);
 void GrIdClearUsed(u32 deviceId);

@@ -30,7 +30,7 @@ bool ProbeDds(ImgBytes data, ImgFileInfo& info) {
     return ImgDdsProbe(data, info, kind);
 }
 
-// TGA has no signature, so it comes last.
+// TGA has no signature, so it must be the last one.
 constexpr Reader READERS[] = {
     {ImgAtexProbe, ImgAtexDecode}, {ProbeDds, ImgDdsDecode},    {ImgBmpProbe, ImgBmpDecode},
     {ImgDcxProbe, ImgDcxDecode},   {ImgPcxProbe, ImgPcxDecode}, {ImgPsdProbe, ImgPsdDecode},
@@ -57,7 +57,7 @@ const Reader* FindReader(ImgBytes data, ImgFileInfo& info) {
     return nullptr;
 }
 
-// Gives a palettised image its colours in its own pixels.
+// Replaces the palette indices of an image by their colours.
 void ExpandPalette(ImgMipChain& chain, const u32* palette, ImgFileInfo& info) {
     const ImgFormat format = ImgPalHasAlpha(palette) ? IMG_ARGB_8888 : IMG_RGB_888;
     const ImgMipChain expanded = ImgMemAlloc(format, info.size, 0, nullptr);
@@ -70,8 +70,8 @@ void ExpandPalette(ImgMipChain& chain, const u32* palette, ImgFileInfo& info) {
 
 }  // namespace
 
-ImgMipChain GrImageAlloc(ImgFormat format, const ImgSize& size, u32 levels, u32** palette) {
-    return ImgMemAlloc(format, size, levels, palette);
+ImgMipChain GrImageAlloc(ImgFormat format, const ImgSize& size, u32 levelCount, u32** palette) {
+    return ImgMemAlloc(format, size, levelCount, palette);
 }
 
 void GrImageFree(ImgMipChain chain) {
@@ -83,18 +83,18 @@ u32 GrImageMaxLevels(const ImgSize& size) {
 }
 
 void GrImageBlt(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat, const u8* const* srcLevels,
-                const u32* srcPalette, ImgFormat srcFormat, const ImgSize& size, u32 levels, u32 flags) {
+                const u32* srcPalette, ImgFormat srcFormat, const ImgSize& size, u32 levelCount, u32 flags) {
     ImgBltConvert(dstLevels, dstPalette, dstFormat, nullptr, srcLevels, srcPalette, srcFormat, nullptr, size,
-                  levels ? levels : ImgCalcMipLevels(size), flags, nullptr);
+                  levelCount ? levelCount : ImgCalcMipLevels(size), flags, nullptr);
 }
 
 void GrImageBltRect(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat, const ImgSize& dstPoint,
                     const ImgSize& dstSize, const u8* const* srcLevels, const u32* srcPalette, ImgFormat srcFormat,
-                    const ImgRect& srcRect, const ImgSize& srcSize, u32 levels, u32 flags) {
-    if (levels == 0)
-        levels = std::min(ImgCalcMipLevels(dstSize), ImgCalcMipLevels(srcSize));
+                    const ImgRect& srcRect, const ImgSize& srcSize, u32 levelCount, u32 flags) {
+    if (levelCount == 0)
+        levelCount = std::min(ImgCalcMipLevels(dstSize), ImgCalcMipLevels(srcSize));
     ImgBltRect(dstLevels, dstPalette, dstFormat, dstPoint, dstSize, nullptr, srcLevels, srcPalette, srcFormat, srcRect,
-               srcSize, nullptr, levels, flags, nullptr);
+               srcSize, nullptr, levelCount, flags, nullptr);
 }
 
 void GrImageScale(u8* dst, const u32* dstPalette, ImgFormat dstFormat, const ImgSize& dstSize, const u8* src,
@@ -103,11 +103,11 @@ void GrImageScale(u8* dst, const u32* dstPalette, ImgFormat dstFormat, const Img
     TArray<u32> target;
     source.SetCount(size_t(srcSize.width) * srcSize.height);
     target.SetCount(size_t(dstSize.width) * dstSize.height);
-    u8* const from = reinterpret_cast<u8*>(source.Data());
-    u8* const to = reinterpret_cast<u8*>(target.Data());
-    GrImageBlt(&from, nullptr, IMG_ARGB_8888, &src, srcPalette, srcFormat, srcSize, 1, 0);
+    u8* const sourcePixels = reinterpret_cast<u8*>(source.Data());
+    u8* const targetPixels = reinterpret_cast<u8*>(target.Data());
+    GrImageBlt(&sourcePixels, nullptr, IMG_ARGB_8888, &src, srcPalette, srcFormat, srcSize, 1, 0);
     ImgScaleResample(target.Data(), dstSize, source.Data(), srcSize, sharpness);
-    GrImageBlt(&dst, dstPalette, dstFormat, &to, nullptr, IMG_ARGB_8888, dstSize, 1, 0);
+    GrImageBlt(&dst, dstPalette, dstFormat, &targetPixels, nullptr, IMG_ARGB_8888, dstSize, 1, 0);
 }
 
 void GrImageGenerateMips(u8* const* levels, ImgFormat format, const ImgSize& size, u32 first, u32 end) {
@@ -115,19 +115,19 @@ void GrImageGenerateMips(u8* const* levels, ImgFormat format, const ImgSize& siz
 }
 
 bool GrImageLoadMemory(size_t bytes, const void* data, ImgMipChain* chain, u32** palette, ImgFormat* format,
-                       ImgSize* size, u32* levels) {
+                       ImgSize* size, u32* levelCount) {
     const ImgBytes file(static_cast<const u8*>(data), bytes);
     ImgFileInfo info;
     const Reader* reader = FindReader(file, info);
     if (!reader) {
-        if (bytes)                                // a file that is still to come is no fault
-            LogPrintf(LOG_ERROR, "Image: %u bytes are not readable as an image", bytes);
+        if (bytes)                                // the file may only be missing
+            LogPrintf(LOG_ERROR, "Image with %u bytes has an unknown format", bytes);
         *chain = nullptr;
         if (palette)
             *palette = nullptr;
         *format = IMG_NONE;
         *size = {};
-        *levels = 0;
+        *levelCount = 0;
         return false;
     }
     u32* colors;
@@ -139,17 +139,17 @@ bool GrImageLoadMemory(size_t bytes, const void* data, ImgMipChain* chain, u32**
         ExpandPalette(*chain, colors, info);
     *format = info.format;
     *size = info.size;
-    *levels = info.levels;
+    *levelCount = info.levels;
     return true;
 }
 
 bool GrImageLoadFile(const char16_t* name, ImgMipChain* chain, u32** palette, ImgFormat* format, ImgSize* size,
-                     u32* levels) {
+                     u32* levelCount) {
     const HFile file = FileOpen(name, ExeFileLoad);
     u32 bytes = 0;
     void* const data = file ? FileLoad(file, &bytes) : nullptr;
-    // Nothing to read is no image.
-    const bool isLoaded = GrImageLoadMemory(data ? bytes : 0, data, chain, palette, format, size, levels);
+    // Without data, this sets the outputs and returns false.
+    const bool isLoaded = GrImageLoadMemory(data ? bytes : 0, data, chain, palette, format, size, levelCount);
     if (data)
         FileFreeLoaded(file, data);
     if (file)
@@ -158,33 +158,33 @@ bool GrImageLoadFile(const char16_t* name, ImgMipChain* chain, u32** palette, Im
 }
 
 bool GrImageLoadCubeMemory(size_t bytes, const void* data, ImgCubeChain* cube, ImgFormat* format, ImgSize* size,
-                           u32* levels) {
+                           u32* levelCount) {
     const ImgBytes file(static_cast<const u8*>(data), bytes);
     ImgFileInfo info;
     ImgDdsKind kind;
     if (!ImgDdsProbe(file, info, kind) || kind != IMG_DDS_CUBE) {
-        LogPrintf(LOG_ERROR, "Image: %u bytes are not readable as a cube", bytes);
+        LogPrintf(LOG_ERROR, "Image with %u bytes is no cube texture", bytes);
         *cube = nullptr;
         *format = IMG_NONE;
         *size = {};
-        *levels = 0;
+        *levelCount = 0;
         return false;
     }
     *cube = ImgMemAllocCube(info.format, info.size, 0);
     ImgDdsDecodeCube(file, info, *cube);
     *format = info.format;
     *size = info.size;
-    *levels = info.levels;
+    *levelCount = info.levels;
     return true;
 }
 
-bool GrImageSaveMemory(TArray<u8>& out, const char* type, const u8* const* levels, const u32* palette,
+bool GrImageSaveMemory(TArray<u8>& fileData, const char* type, const u8* const* levels, const u32* palette,
                        ImgFormat format, const ImgSize& size, u32 levelCount) {
     constexpr u32 growth = 65536;
-    out = TArray<u8>(growth);
+    fileData = TArray<u8>(growth);
     for (const Writer& writer : WRITERS) {
         if (StrCompareNI(writer.type, type) == 0)
-            return writer.Write(levels, palette, format, size, levelCount, out);
+            return writer.Write(levels, palette, format, size, levelCount, fileData);
     }
     return false;
 }
@@ -201,8 +201,8 @@ bool GrImageSaveFile(const char16_t* name, const u8* const* levels, const u32* p
     return OsWriteFile(name, data.Data(), data.Count(), false);
 }
 
-bool GrImageBloat(size_t bytes, const void* data, TArray<u8>& out, AtexBloatState** state) {
+bool GrImageBloat(size_t bytes, const void* data, TArray<u8>& result, AtexBloatState** state) {
     if (bytes < 4 || ImgReadLittle32({static_cast<const u8*>(data), bytes}, 0) != IMG_ATEX_MAGIC)
         return false;
-    return ImgAtexBloat(bytes, data, out, state);
+    return ImgAtexBloat(bytes, data, result, state);
 }

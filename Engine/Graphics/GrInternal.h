@@ -2,18 +2,18 @@
 #include "Engine/Graphics/GrId.h"
 #include "Engine/Graphics/GrBounds.h"
 
-// What the renderer's modules ask of each other.
+// Functions that the modules of the renderer use among themselves.
 
 class CGrLightZone;
 class CIGrMaterial;
 
 // Textures
-void GrTextureFlushDirty();                       // tells the devices which rectangles changed
+void GrTextureFlushDirty();                       // notifies the devices of changed rectangles
 void GrTextureBeginFrame();
 void GrTextureUpdate();
 void GrTextureCubeFilesUpdate();
-u32  GrTextureGetDataId(HGrTexture texture);      // of the pixels that the texture has now
-void GrTextureFlushOps(HGrTexture texture);       // waits for the picture and everything asked of it
+u32  GrTextureGetDataId(HGrTexture texture);      // of the texture's current pixels
+void GrTextureFlushOps(HGrTexture texture);       // loads the file and carries out all pending changes
 
 // Materials
 struct GrDrawInfo {
@@ -22,17 +22,17 @@ struct GrDrawInfo {
     u32 userFlags;
     u32 sortOrder;                                // 1 to 16
 };
-void GrMaterialGetDrawInfo(CIGrMaterial* material, GrDrawInfo& out);
+void GrMaterialGetDrawInfo(CIGrMaterial* material, GrDrawInfo& info);
 bool GrMaterialIsValid(CIGrMaterial* material);
 bool GrMaterialIsReadyObject(CIGrMaterial* material);
 void GrMaterialMarkUsed(CIGrMaterial* material, u32 deviceId, u32 index, f32 distance);
 void GrMaterialPollFiles();
 
-// Lights. A device knows 32 at a time: a selection takes slots and answers false when they run out.
+// A device has 32 slots for lights. Selecting lights occupies slots, and returns false if there aren't enough.
 CGrLightZone* GrLightZoneGetCurrent();
 CGrLightZone* GrLightZoneClone(CGrLightZone* zone);
 bool GrLightSelectForModel(u32 deviceId, CGrLightZone* zone, CGrLightZone* extra, const GrBounds& bounds,
-                           const Vec3& eye, bool pointLights, u32& lightMask, u32& batchMask);
+                           const Vec3& eye, bool withPointLights, u32& lightMask, u32& batchMask);
 void GrLightReleaseSlots();
 void GrLightEndFrameStats();
 u32  GrLightGetBatchWord();

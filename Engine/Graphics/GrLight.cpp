@@ -10,34 +10,34 @@
 
 namespace {
 
-constexpr u32 SLOTS = 32;
+constexpr u32 SLOT_COUNT = 32;
 
-// The lights that a device knows, by slot, and the slots from the least to the most recently used one.
+// The light in each slot of the device, and the slots, beginning with the least recently used one.
 struct SlotTable {
-    std::array<const CGrLight*, SLOTS> owners{};
-    std::array<u32, SLOTS> order;
+    std::array<const CGrLight*, SLOT_COUNT> lights{};
+    std::array<u32, SLOT_COUNT> order;
 
     SlotTable() { std::iota(order.begin(), order.end(), 0u); }
 
-    void Touch(u32 slot) {
-        auto at = std::find(order.begin(), order.end(), slot);
-        std::rotate(at, at + 1, order.end());
+    void MarkUsed(u32 slot) {
+        auto position = std::find(order.begin(), order.end(), slot);
+        std::rotate(position, position + 1, order.end());
     }
     void Release(u32 slot) {
-        owners[slot] = nullptr;
-        auto at = std::find(order.begin(), order.end(), slot);
-        std::rotate(order.begin(), at, at + 1);   // reused first
+        lights[slot] = nullptr;
+        auto position = std::find(order.begin(), order.end(), slot);
+        std::rotate(order.begin(), position, position + 1);   // reused first
     }
 };
 SlotTable s_slots;
 
-CGrLightZone* s_default;                          // lives as long as its lights and handles
+CGrLightZone* s_default;                          // destroyed with its last light or handle
 CGrLightZone* s_current;
-u32 s_largestSelection;
+u32 s_maxSelectedLights;
 
-void SetColor(f32 (&out)[3], GrColor color, f32 intensity) {
+void SetColor(f32 (&channels)[3], GrColor color, f32 intensity) {
     for (u32 i = 0; i < 3; ++i)
-        out[i] = f32(color >> (8 * i) & 0xFF) * intensity / 255;
+        channels[i] = f32(color >> (8 * i) & 0xFF) * intensity / 255;
 }
 
 CGrLight* Get(HGrLight handle) {
@@ -52,22 +52,22 @@ CGrLightZone* Get(HGrLightZone handle) {
     return zone;
 }
 
-// The device slot of a light, or SLOTS when the batch holds them all.
+// Returns the device slot of a light, and sends the light if necessary. Returns SLOT_COUNT if the batch uses all slots.
 u32 AcquireSlot(CGrLight& light, u32 deviceId, u32 batchMask) {
-    if (s_slots.owners[light.slot] == &light) {
-        s_slots.Touch(light.slot);
+    if (s_slots.lights[light.slot] == &light) {
+        s_slots.MarkUsed(light.slot);
         return light.slot;
     }
     u32 slot = light.slot;
-    if (s_slots.owners[slot] || (batchMask >> slot & 1)) {
+    if (s_slots.lights[slot] || (batchMask >> slot & 1)) {
         auto free = std::find_if(s_slots.order.begin(), s_slots.order.end(),
                                  [&](u32 candidate) { return !(batchMask >> candidate & 1); });
         if (free == s_slots.order.end())
-            return SLOTS;
+            return SLOT_COUNT;
         slot = *free;
     }
-    s_slots.owners[slot] = &light;
-    s_slots.Touch(slot);
+    s_slots.lights[slot] = &light;
+    s_slots.MarkUsed(slot);
     light.slot = slot;
 
     auto* packet = GrDevPacketAlloc<DdiLight>(deviceId, 2, DDI_LIGHT);
@@ -83,46 +83,47 @@ u32 AcquireSlot(CGrLight& light, u32 deviceId, u32 batchMask) {
     return slot;
 }
 
-// How bright a lamp is at the point, beside others
-f32 BrightnessAt(const CGrLight* lamp, const Vec3& point) {
-    return lamp->steady * std::min(lamp->rangeEnd, 1e9f) / (1 + Vec3Length(lamp->vector - point));
+// Returns the brightness of a point light at a position. It is only for comparing lights.
+f32 GetBrightnessAt(const CGrLight* light, const Vec3& position) {
+    return light->steadyBrightness * std::min(light->rangeEnd, 1e9f) / (1 + Vec3Length(light->vector - position));
 }
 
-bool SelectInZone(CGrLightZone& zone, u32 deviceId, const GrBounds& bounds, const Vec3& eye, bool pointLights,
+bool SelectInZone(CGrLightZone& zone, u32 deviceId, const GrBounds& bounds, const Vec3& eye, bool withPointLights,
                   u32& lightMask, u32& batchMask) {
-    constexpr size_t mostLamps = 8;               // that a device can let shine on one model
-    static std::vector<CGrLight*> reaching, lamps;              // keep their room
-    reaching.clear();
-    lamps.clear();
-    const auto select = [&](const std::vector<CGrLight*>& lights) {
+    constexpr size_t maxPointLights = 8;          // that a device supports for a model
+    static std::vector<CGrLight*> selected, pointLights;        // keep their capacity
+    selected.clear();
+    pointLights.clear();
+    const auto collect = [&](const std::vector<CGrLight*>& lights) {
         for (CGrLight* light : lights) {
-            if (light->kind == GR_LIGHT_POINT && !pointLights)
+            if (light->kind == GR_LIGHT_POINT && !withPointLights)
                 break;                            // directional lights come first
             if (light->Reaches(bounds))
-                (light->kind == GR_LIGHT_POINT ? lamps : reaching).push_back(light);
+                (light->kind == GR_LIGHT_POINT ? pointLights : selected).push_back(light);
         }
     };
-    const Vec3& c = bounds.centre;
-    const f32 r = bounds.radius;
-    select(zone.lights);
-    if (zone.partition && pointLights)
-        select(zone.FindLamps({c.x - r, c.y - r, c.x + r, c.y + r}));
-    if (lamps.size() > mostLamps) {
-        // A piece of ground has room for many: what lies before the eye counts.
-        const Vec3 way = eye - c, nearest = c + way * std::min(r / std::max(Vec3Length(way), 1.0f), 1.0f);
-        std::ranges::nth_element(lamps, lamps.begin() + mostLamps, std::greater(),
-                                 [&](const CGrLight* lamp) { return BrightnessAt(lamp, nearest); });
-        lamps.resize(mostLamps);
+    const Vec3& centre = bounds.centre;
+    const f32 radius = bounds.radius;
+    collect(zone.lights);
+    if (zone.partition && withPointLights)
+        collect(zone.FindPointLights({centre.x - radius, centre.y - radius, centre.x + radius, centre.y + radius}));
+    if (pointLights.size() > maxPointLights) {
+        // Large models such as terrain may have many lights. Choose the brightest on the side of the camera.
+        const Vec3 toEye = eye - centre;
+        const Vec3 nearest = centre + toEye * std::min(radius / std::max(Vec3Length(toEye), 1.0f), 1.0f);
+        std::ranges::nth_element(pointLights, pointLights.begin() + maxPointLights, std::greater(),
+                                 [&](const CGrLight* light) { return GetBrightnessAt(light, nearest); });
+        pointLights.resize(maxPointLights);
     }
-    reaching.insert(reaching.end(), lamps.begin(), lamps.end());
-    for (CGrLight* light : reaching) {
+    selected.insert(selected.end(), pointLights.begin(), pointLights.end());
+    for (CGrLight* light : selected) {
         const u32 slot = AcquireSlot(*light, deviceId, batchMask);
-        if (slot == SLOTS)
+        if (slot == SLOT_COUNT)
             return false;
         lightMask |= 1u << slot;
         batchMask |= 1u << slot;
     }
-    s_largestSelection = std::max(s_largestSelection, u32(reaching.size()));
+    s_maxSelectedLights = std::max(s_maxSelectedLights, u32(selected.size()));
     return true;
 }
 
@@ -135,31 +136,31 @@ CGrLightZone::~CGrLightZone() {
         s_default = nullptr;
 }
 
-void CGrLightZone::SetPartition(const Rect& area, u32 factor) {
-    std::vector<CGrLight*> all = lights;
+void CGrLightZone::SetPartition(const Rect& newBounds, u32 newCellFactor) {
+    std::vector<CGrLight*> allLights = lights;
     if (partition) {
-        const std::vector<CGrLight*>& lamps = FindLamps(bounds);
-        all.insert(all.end(), lamps.begin(), lamps.end());
+        const std::vector<CGrLight*>& pointLights = FindPointLights(bounds);
+        allLights.insert(allLights.end(), pointLights.begin(), pointLights.end());
     } else {
         partition = std::make_unique<IPartition::CPartition>();
     }
-    partition->Init(area, factor);                // the lamps leave it
-    bounds = area;
-    cellFactor = factor;
-    for (CGrLight* light : all)
+    partition->Init(newBounds, newCellFactor);    // removes all lights from the partition
+    bounds = newBounds;
+    cellFactor = newCellFactor;
+    for (CGrLight* light : allLights)
         if (light->kind == GR_LIGHT_POINT)
             light->UpdateInZone();
 }
 
-const std::vector<CGrLight*>& CGrLightZone::FindLamps(const Rect& square) {
-    static std::vector<CGrLight*> found;          // keeps its room
+const std::vector<CGrLight*>& CGrLightZone::FindPointLights(const Rect& square) {
+    static std::vector<CGrLight*> found;          // keeps its capacity
     found.clear();
     partition->QueryCells(partition->GetCellRange(square));
     partition->GatherObjects(found);
     return found;
 }
 
-CGrLight::CGrLight(CGrLightZone& in, u32 lightKind) : zone(in), kind(lightKind) {
+CGrLight::CGrLight(CGrLightZone& lightZone, u32 lightKind) : zone(lightZone), kind(lightKind) {
     ASSERT(kind <= GR_LIGHT_POINT);
     UpdateInZone();
 }
@@ -167,7 +168,7 @@ CGrLight::CGrLight(CGrLightZone& in, u32 lightKind) : zone(in), kind(lightKind) 
 CGrLight::~CGrLight() {
     enabled = false;
     UpdateInZone();
-    ReleaseSlot();                                // another light may come to lie at this address
+    ReleaseSlot();                                // another light may be created at this address
 }
 
 void CGrLight::UpdateInZone() {
@@ -176,15 +177,16 @@ void CGrLight::UpdateInZone() {
         zone.lights.insert(kind == GR_LIGHT_DIRECTIONAL ? zone.lights.begin() : zone.lights.end(), this);
 }
 
-// Only lamps whose whole reach lies in it: what stands beside the partition then needs none of them.
+// Adds the light to the partition if its whole range is inside, so that models outside never need a light of the
+// partition. Returns true if it was added.
 bool CGrLight::PlaceInPartition() {
     if (!zone.partition || kind != GR_LIGHT_POINT)
         return false;
-    const Rect reach = {vector.x - rangeEnd, vector.y - rangeEnd, vector.x + rangeEnd, vector.y + rangeEnd};
-    const Rect& all = zone.bounds;
-    if (enabled && reach.left >= all.left && reach.top >= all.top && reach.right <= all.right &&
-        reach.bottom <= all.bottom) {
-        zone.partition->Update(*this, reach);
+    const Rect litArea = {vector.x - rangeEnd, vector.y - rangeEnd, vector.x + rangeEnd, vector.y + rangeEnd};
+    const Rect& bounds = zone.bounds;
+    if (enabled && litArea.left >= bounds.left && litArea.top >= bounds.top && litArea.right <= bounds.right &&
+        litArea.bottom <= bounds.bottom) {
+        zone.partition->Update(*this, litArea);
         return !range.IsEmpty();
     }
     zone.partition->Remove(*this);
@@ -193,35 +195,35 @@ bool CGrLight::PlaceInPartition() {
 
 void CGrLight::SetDiffuse(GrColor color, f32 intensity) {
     SetColor(diffuse, color, intensity);
-    const f32 now = std::max({diffuse[0], diffuse[1], diffuse[2]});
-    if (steady < now)
-        steady = 1.25f * now;                     // so that it is seldom surpassed
-    steady = std::min(steady, 3 * now);
+    const f32 brightness = std::max({diffuse[0], diffuse[1], diffuse[2]});
+    if (steadyBrightness < brightness)
+        steadyBrightness = 1.25f * brightness;    // a flickering light will rarely exceed this
+    steadyBrightness = std::min(steadyBrightness, 3 * brightness);
     ReleaseSlot();
 }
 
 void CGrLight::ReleaseSlot() {
-    if (s_slots.owners[slot] == this)
+    if (s_slots.lights[slot] == this)
         s_slots.Release(slot);
 }
 
 bool CGrLight::Reaches(const GrBounds& bounds) const {
-    if (rangeStart == EVERYWHERE)
+    if (rangeStart == UNLIMITED)
         return true;
     Vec3 range{rangeEnd, rangeEnd, rangeEnd};
     return GrBoundsOverlapBox(bounds, vector - range, vector + range);
 }
 
-static HGrLight Create(CGrLightZone* zone, u32 kind, GrColor color, f32 intensity) {
+static HGrLight CreateLight(CGrLightZone* zone, u32 kind, GrColor color, f32 intensity) {
     ASSERT(PropIsInteractive());
     auto* light = new CGrLight(*zone, kind);
-    light->keepsZone = zone;
+    light->zoneReference = zone;
     light->SetDiffuse(color, intensity);
     return HandleCreate(light, "HGrLight", HandleKey("grlt"));
 }
 
 HGrLight GrLightCreateInZone(HGrLightZone zone, u32 kind, GrColor color, f32 intensity) {
-    return Create(Get(zone), kind, color, intensity);
+    return CreateLight(Get(zone), kind, color, intensity);
 }
 
 HGrLight GrLightCreate(u32 kind, GrColor color, f32 intensity) {
@@ -229,13 +231,13 @@ HGrLight GrLightCreate(u32 kind, GrColor color, f32 intensity) {
         s_default = new CGrLightZone(0);
     if (!s_current)
         s_current = s_default;
-    return Create(s_default, kind, color, intensity);
+    return CreateLight(s_default, kind, color, intensity);
 }
 
-static void SetEnabled(CGrLight* light, bool on) {
-    if (light->enabled == on)
+static void SetEnabled(CGrLight* light, bool isEnabled) {
+    if (light->enabled == isEnabled)
         return;
-    light->enabled = on;
+    light->enabled = isEnabled;
     light->UpdateInZone();
     light->ReleaseSlot();
 }
@@ -312,46 +314,46 @@ void GrLightZoneSetPartition(HGrLightZone handle, const Rect& bounds, u32 cellFa
 
 CGrLightZone* GrLightZoneClone(CGrLightZone* zone) {
     auto* clone = new CGrLightZone(zone->flags);
-    std::vector<CGrLight*> all = zone->lights;
+    std::vector<CGrLight*> lights = zone->lights;
     if (zone->partition) {
         clone->SetPartition(zone->bounds, zone->cellFactor);
-        const std::vector<CGrLight*>& lamps = zone->FindLamps(zone->bounds);
-        all.insert(all.end(), lamps.begin(), lamps.end());
+        const std::vector<CGrLight*>& pointLights = zone->FindPointLights(zone->bounds);
+        lights.insert(lights.end(), pointLights.begin(), pointLights.end());
     }
-    for (const CGrLight* from : all) {
-        auto* light = clone->own.emplace_back(std::make_unique<CGrLight>(*clone, from->kind)).get();
-        std::copy(from->diffuse, from->diffuse + 3, light->diffuse);
-        std::copy(from->ambient, from->ambient + 3, light->ambient);
-        light->steady = from->steady;
-        light->vector = from->vector;
-        light->rangeStart = from->rangeStart;
-        light->rangeEnd = from->rangeEnd;
+    for (const CGrLight* source : lights) {
+        auto* light = clone->copiedLights.emplace_back(std::make_unique<CGrLight>(*clone, source->kind)).get();
+        std::copy(source->diffuse, source->diffuse + 3, light->diffuse);
+        std::copy(source->ambient, source->ambient + 3, light->ambient);
+        light->steadyBrightness = source->steadyBrightness;
+        light->vector = source->vector;
+        light->rangeStart = source->rangeStart;
+        light->rangeEnd = source->rangeEnd;
         light->UpdateInZone();
     }
     return clone;
 }
 
 bool GrLightSelectForModel(u32 deviceId, CGrLightZone* zone, CGrLightZone* extra, const GrBounds& bounds,
-                           const Vec3& eye, bool pointLights, u32& lightMask, u32& batchMask) {
+                           const Vec3& eye, bool withPointLights, u32& lightMask, u32& batchMask) {
     lightMask = 0;
     if (!zone)
         zone = s_current;
-    for (CGrLightZone* from : {extra, zone}) {
-        if (from && !SelectInZone(*from, deviceId, bounds, eye, pointLights, lightMask, batchMask))
+    for (CGrLightZone* selectedZone : {extra, zone}) {
+        if (selectedZone && !SelectInZone(*selectedZone, deviceId, bounds, eye, withPointLights, lightMask, batchMask))
             return false;
     }
     if (!zone || !s_default || zone == s_default || (zone->flags & GR_ZONE_EXCLUSIVE))
         return true;
-    return SelectInZone(*s_default, deviceId, bounds, eye, pointLights, lightMask, batchMask);
+    return SelectInZone(*s_default, deviceId, bounds, eye, withPointLights, lightMask, batchMask);
 }
 
 void GrLightReleaseSlots() {
-    s_slots.owners.fill(nullptr);
+    s_slots.lights.fill(nullptr);
 }
 
 void GrLightEndFrameStats() {
-    GrPerfAdd(GR_PERF_LIGHTS, s_largestSelection);
-    s_largestSelection = 0;
+    GrPerfAdd(GR_PERF_LIGHTS, s_maxSelectedLights);
+    s_maxSelectedLights = 0;
 }
 
 u32 GrLightGetBatchWord() {

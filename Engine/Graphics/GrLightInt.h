@@ -17,18 +17,21 @@ public:
     ~CGrLightZone() override;
 
     void SetPartition(const Rect& bounds, u32 cellFactor);
-    // Those in the partition that may reach the square, until the next question.
-    const std::vector<CGrLight*>& FindLamps(const Rect& square);
+    // Returns the point lights in the partition that may reach the square. The result is valid until the next call.
+    const std::vector<CGrLight*>& FindPointLights(const Rect& square);
 
     const u32 flags;                              // GrLightZoneFlags
-    std::vector<CGrLight*> lights;                // the enabled ones beside the partition, directional lights first
+    std::vector<CGrLight*> lights;                // enabled ones that aren't in the partition, directional lights first
     std::unique_ptr<IPartition::CPartition> partition;
     Rect bounds;                                  // of the partition
     u32  cellFactor = 0;
-    std::vector<std::unique_ptr<CGrLight>> own;   // of a copied zone; other lights hold the zone, not it them
+    // The lights of a copied zone. All other lights belong to their handles, and keep their zone alive.
+    std::vector<std::unique_ptr<CGrLight>> copiedLights;
 };
 
-enum GrLightZoneFlags : u32 { GR_ZONE_EXCLUSIVE = 1 };           // models of this zone see no lights of the default one
+enum GrLightZoneFlags : u32 {
+    GR_ZONE_EXCLUSIVE = 1,                        // lights of the default zone don't affect models in this zone
+};
 
 class CGrLight final : public CRefObject, public IPartition::Member {
 public:
@@ -36,21 +39,21 @@ public:
     ~CGrLight() override;
 
     void SetDiffuse(GrColor color, f32 intensity);
-    void UpdateInZone();                          // after each change of place, range or state
-    void ReleaseSlot();                           // so that the next use sends the new values
+    void UpdateInZone();                          // call after any change of position, range or `enabled`
+    void ReleaseSlot();                           // makes the next use send the new values
     bool Reaches(const GrBounds& bounds) const;
 
-    static constexpr f32 EVERYWHERE = std::numeric_limits<f32>::infinity();
+    static constexpr f32 UNLIMITED = std::numeric_limits<f32>::infinity();
 
     CGrLightZone& zone;
-    GrRef<CGrLightZone> keepsZone;                // of lights that have a handle
+    GrRef<CGrLightZone> zoneReference;            // keeps the zone alive; only for lights with a handle
     const u32 kind;                               // GrLightKind
     f32  diffuse[3] = {}, ambient[3] = {};        // blue, green, red
-    f32  steady = 0;                              // how bright it counts beside others, whether it flickers or not
+    f32  steadyBrightness = 0;                    // ignores flickering; to find the brightest lights
     Vec3 vector;                                  // unit direction, or position
-    f32  rangeStart = EVERYWHERE, rangeEnd = EVERYWHERE;
+    f32  rangeStart = UNLIMITED, rangeEnd = UNLIMITED;
     bool enabled = true;
-    u32  slot = 0;                                // the device slot that it had last
+    u32  slot = 0;                                // the last one on the device
 
 private:
     bool PlaceInPartition();

@@ -11,25 +11,24 @@ constexpr u32 MAX_SORT_ORDER = 16;
 constexpr u32 SORT_OPAQUE = 2, SORT_TRANSLUCENT = 11;
 
 enum GrUserFlags : u32 {
-    USER_NEEDS_READY = 0x2,                       // not drawn before all its textures are there
-    USER_SORT_12 = 0x100000,
+    USER_SORT_12 = 0x100000,                      // also writes or tests the stencil buffer
     USER_SORT_13 = 0x200000,
     USER_SORT_14 = 0x400000,
-    USER_MIXED_ONLY = 0xE0000,                    // make sense only with blends of several kinds
+    USER_MIXED_ONLY = 0xE0000,                    // ignored unless the layers are blended in different ways
 };
 
 bool IsAlphaTestable(u32 op) {
     return op == 1 || op == 2 || op == 4 || op == 5 || op == 7 || op == 8;
 }
 
-// Additive or multiplying passes can all be blended the same way.
+// Returns true if all layers or passes are added, or all are multiplied.
 template <typename Ops>
 bool SharesOneBlend(const Ops& ops) {
-    return (ops.front() == 3 || ops.front() == 13) &&
+    return (ops.front() == GR_BLEND_ADD || ops.front() == GR_BLEND_MODULATE) &&
            std::all_of(ops.begin(), ops.end(), [&](u32 op) { return op == ops.front(); });
 }
 
-std::vector<GrRef<CIGrTexture>> TexturesOf(u32 count, const HGrTexture* handles) {
+std::vector<GrRef<CIGrTexture>> GetTextures(u32 count, const HGrTexture* handles) {
     std::vector<GrRef<CIGrTexture>> textures;
     for (u32 i = 0; i < count; ++i) {
         CIGrTexture* texture = HandleGet(handles[i], HandleKey("grtx"));
@@ -40,8 +39,8 @@ std::vector<GrRef<CIGrTexture>> TexturesOf(u32 count, const HGrTexture* handles)
 }
 
 template <typename Definition>
-GrRef<CIGrMaterialDef> ShareDefinition(Definition* fresh) {
-    GrRef<Definition> shared = Definition::Share(fresh);
+GrRef<CIGrMaterialDef> ShareDefinition(Definition* newDefinition) {
+    GrRef<Definition> shared = Definition::Share(newDefinition);
     shared->Prepare();
     return GrRef<CIGrMaterialDef>(shared.Get());
 }
@@ -52,7 +51,8 @@ GrRef<CIGrMaterial> MakeMaterial(std::vector<GrRef<CIGrTexture>> textures, GrRef
         new CIGrMaterial(GrMaterialMakeTextureSet(std::move(textures)), std::move(definition), flags, sortOrder));
 }
 
-// Layers that are blended one onto the other; they are packed into passes for each device's number of stages.
+// A definition by layers that are blended with each other. GrStagePack distributes them over passes, depending on the
+// device's number of texture stages.
 class CIGrMaterialLayers final : public CIGrMaterialDef, public GrShared<CIGrMaterialLayers> {
 public:
     CIGrMaterialLayers(u32 count, const u32* ops, const u32* layerFlags, const s32* texArrays, const s32* transforms,
@@ -84,33 +84,34 @@ public:
         size_t hash = GrHashArray(m_ops, m_sharedFlags);
         return GrHashArray(m_flags, GrHashArray(m_texArrays, GrHashArray(m_transforms, hash)));
     }
-    bool Equals(const CIGrMaterialLayers& o) const {
-        return m_sharedFlags == o.m_sharedFlags && m_ops == o.m_ops && m_flags == o.m_flags &&
-               m_texArrays == o.m_texArrays && m_transforms == o.m_transforms;
+    bool Equals(const CIGrMaterialLayers& other) const {
+        return m_sharedFlags == other.m_sharedFlags && m_ops == other.m_ops && m_flags == other.m_flags &&
+               m_texArrays == other.m_texArrays && m_transforms == other.m_transforms;
     }
 
+    // Called after Share(). Registers a new definition and adds the flags that depend on its layers.
     void Prepare() {
         if (Type() != GR_ID_TYPES)
             return;
         Register(GR_ID_MATERIAL);
-        bool allTested = true;
+        bool areAllAlphaTested = true;
         for (u32 i = 0; i < m_ops.size(); ++i) {
-            u32 layer = m_flags[i];
+            u32 layerFlags = m_flags[i];
             CountSources(m_texArrays[i], m_transforms[i]);
-            if (layer & GR_LAYER_BLEND_COLOR_BY_ALPHA)
+            if (layerFlags & GR_LAYER_BLEND_COLOR_BY_ALPHA)
                 flags |= GR_MAT_NO_CONSTANT;
-            else if (layer & (GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA))
+            else if (layerFlags & (GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA))
                 flags |= GR_MAT_CONSTANT;
-            if (layer & (GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA))
+            if (layerFlags & (GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA))
                 flags |= GR_MAT_LIT;
-            if (layer & GR_LAYER_NEW_PASS)
+            if (layerFlags & GR_LAYER_NEW_PASS)
                 flags |= GR_MAT_EXTRA_PASSES;
-            allTested = allTested && (layer & GR_LAYER_ALPHA_TEST);
+            areAllAlphaTested = areAllAlphaTested && (layerFlags & GR_LAYER_ALPHA_TEST);
         }
         u32 first = m_ops.front(), last = m_ops.back();
         if (first != 0)
             flags |= GR_MAT_NOT_REPLACING;
-        if (first > 2 && last != 1 && last != 2 && !allTested) {
+        if (first > 2 && last != 1 && last != 2 && !areAllAlphaTested) {
             flags |= GR_MAT_TRANSLUCENT;
             if (!SharesOneBlend(m_ops))
                 flags |= GR_MAT_MIXED_BLENDS;
@@ -127,19 +128,19 @@ public:
 private:
     std::vector<u32> m_ops, m_flags;
     std::vector<s32> m_texArrays, m_transforms;
-    u32 m_sharedFlags;
+    u32 m_sharedFlags;                            // before Prepare(); for comparisons
 };
 
-// Definitions that come with their passes laid out.
+// A definition whose passes are already divided into texture stages.
 class CIGrMaterialRecords : public CIGrMaterialDef {
 public:
     bool GetPass(u32 pass, u32* counts, GrStageRecord* records, bool& last) override {
         if (pass >= m_counts.size() || counts[pass] < m_counts[pass])
             return false;
-        const GrStageRecord* from = m_records.data();
+        const GrStageRecord* source = m_records.data();
         for (u32 i = 0; i < pass; ++i)
-            from += m_counts[i];
-        std::copy(from, from + m_counts[pass], records);
+            source += m_counts[i];
+        std::copy(source, source + m_counts[pass], records);
         counts[pass] = m_counts[pass];
         last = pass + 1 == m_counts.size();
         return true;
@@ -147,53 +148,59 @@ public:
 
 protected:
     size_t HashRecords() const { return GrHashArray(m_records, GrHashArray(m_counts, m_sharedFlags)); }
-    bool SameRecords(const CIGrMaterialRecords& o) const {
-        return m_sharedFlags == o.m_sharedFlags && m_counts == o.m_counts && m_records.size() == o.m_records.size() &&
-               std::equal(m_records.begin(), m_records.end(), o.m_records.begin(),
+    bool HasSameRecords(const CIGrMaterialRecords& other) const {
+        return m_sharedFlags == other.m_sharedFlags && m_counts == other.m_counts &&
+               m_records.size() == other.m_records.size() &&
+               std::equal(m_records.begin(), m_records.end(), other.m_records.begin(),
                           [](const GrStageRecord& a, const GrStageRecord& b) {
                               return std::memcmp(&a, &b, sizeof(a)) == 0;
                           });
     }
     static bool IsEnd(const GrStageRecord& record) { return record.alphaOp == GR_OP_END_OF_PASS; }
+    static GrStageRecord MakeTerminator(u32 blend, u32 flags, s32 pixelProgram, s32 vertexProgram) {
+        return {0x7FFFFFFF,       blend,      GR_OP_END_OF_PASS, flags,        -1,
+                GR_TEXARRAY_NONE, 0x7FFFFFFF, pixelProgram,      vertexProgram};
+    }
 
     std::vector<GrStageRecord> m_records;         // each pass: its stages, then the terminator
     std::vector<u32> m_counts;                    // records of each pass
-    u32 m_sharedFlags = 0;
+    u32 m_sharedFlags = 0;                        // before Prepare(); for comparisons
 };
 
 class CIGrMaterialStages final : public CIGrMaterialRecords, public GrShared<CIGrMaterialStages> {
 public:
-    CIGrMaterialStages(const GrStageArrays& in, u32 mappedFlags) {
-        constexpr u32 passedOn = GR_LAYER_DEPTH_EQUAL | GR_LAYER_NEW_PASS;
+    CIGrMaterialStages(const GrStageArrays& arrays, u32 mappedFlags) {
+        constexpr u32 inheritable = GR_LAYER_DEPTH_EQUAL | GR_LAYER_NEW_PASS;     // by the later stages of a pass
         m_sharedFlags = flags = mappedFlags & GR_MAT_FROM_USER;
         u32 stage = 0;
         s32 texture = 0;
-        for (u32 pass = 0; pass < in.passCount; ++pass) {
-            u32 carried = 0;
-            for (u32 i = 0; i < in.stagesPerPass[pass]; ++i, ++stage) {
-                ASSERT(stage < in.stageCount && in.colorOps[stage] <= GR_OP_BUMP && in.alphaOps[stage] <= GR_OP_BUMP);
-                u32 f = (in.stageFlags ? in.stageFlags[stage] : 0) | carried;
-                s32 texArray = in.texArrays ? in.texArrays[stage] : 0;
+        for (u32 pass = 0; pass < arrays.passCount; ++pass) {
+            u32 inheritedFlags = 0;
+            for (u32 i = 0; i < arrays.stagesPerPass[pass]; ++i, ++stage) {
+                ASSERT(stage < arrays.stageCount);
+                const u32 colorOp = arrays.colorOps[stage], alphaOp = arrays.alphaOps[stage];
+                ASSERT(colorOp <= GR_OP_BUMP && alphaOp <= GR_OP_BUMP);
+                u32 stageFlags = (arrays.stageFlags ? arrays.stageFlags[stage] : 0) | inheritedFlags;
+                s32 texArray = arrays.texArrays ? arrays.texArrays[stage] : 0;
                 if (texArray < 0)
-                    f |= GR_LAYER_CAMERA_SPACE;
+                    stageFlags |= GR_LAYER_CAMERA_SPACE;
                 else
-                    f &= ~u32(GR_LAYER_PROJECTED);
-                if (in.colorOps[stage] == GR_OP_BUMP || in.alphaOps[stage] == GR_OP_BUMP)
-                    f |= GR_LAYER_BUMP;
-                carried |= f & passedOn;
-                bool transformed = (f & GR_LAYER_TRANSFORMED) && in.transforms;
-                m_records.push_back({in.sourceMasks[stage], in.colorOps[stage], in.alphaOps[stage], f,
-                                     in.textures[stage] ? texture++ : -1, texArray,
-                                     transformed ? in.transforms[stage] : -1, -1, -1});
+                    stageFlags &= ~u32(GR_LAYER_PROJECTED);
+                if (colorOp == GR_OP_BUMP || alphaOp == GR_OP_BUMP)
+                    stageFlags |= GR_LAYER_BUMP;
+                inheritedFlags |= stageFlags & inheritable;
+                bool isTransformed = (stageFlags & GR_LAYER_TRANSFORMED) && arrays.transforms;
+                m_records.push_back({arrays.sourceMasks[stage], colorOp, alphaOp, stageFlags,
+                                     arrays.textures[stage] ? texture++ : -1, texArray,
+                                     isTransformed ? arrays.transforms[stage] : -1, -1, -1});
             }
-            m_records.push_back({0x7FFFFFFF, PassBlend(in.passBlends[pass]), GR_OP_END_OF_PASS, carried, -1,
-                                 GR_TEXARRAY_NONE, 0x7FFFFFFF, -1, -1});
-            m_counts.push_back(in.stagesPerPass[pass] + 1);
+            m_records.push_back(MakeTerminator(GetPassBlend(arrays.passBlends[pass]), inheritedFlags, -1, -1));
+            m_counts.push_back(arrays.stagesPerPass[pass] + 1);
         }
     }
 
     size_t HashOf() const { return HashRecords(); }
-    bool Equals(const CIGrMaterialStages& other) const { return SameRecords(other); }
+    bool Equals(const CIGrMaterialStages& other) const { return HasSameRecords(other); }
 
     void Prepare() {
         if (Type() != GR_ID_TYPES)
@@ -203,22 +210,22 @@ public:
         constexpr u32 vertices = GR_SOURCE_VERTEX_COLOR | GR_SOURCE_VERTEX_ALPHA;
         std::vector<u32> blends;
         u32 setsUsed = 0;
-        for (const GrStageRecord& r : m_records) {
-            if (IsEnd(r)) {
-                blends.push_back(r.colorOp);
+        for (const GrStageRecord& record : m_records) {
+            if (IsEnd(record)) {
+                blends.push_back(record.colorOp);
                 continue;
             }
-            CountSources(r.texArray, r.transform);
-            if (r.texArray >= 0)
-                setsUsed |= 1u << r.texArray;
-            u32 sources = r.sourceMask | r.sourceMask >> GR_SOURCE_SECOND;
+            CountSources(record.texArray, record.transform);
+            if (record.texArray >= 0)
+                setsUsed |= 1u << record.texArray;
+            u32 sources = record.sourceMask | record.sourceMask >> GR_SOURCE_SECOND;
             if (sources & constants)
                 flags |= GR_MAT_CONSTANT;
             if (sources & vertices)
                 flags |= GR_MAT_LIT;
-            if (r.flags & GR_LAYER_BUMP)
+            if (record.flags & GR_LAYER_BUMP)
                 flags |= GR_MAT_BUMP;
-            if (r.flags & GR_LAYER_NEW_PASS)
+            if (record.flags & GR_LAYER_NEW_PASS)
                 flags |= GR_MAT_EXTRA_PASSES;
         }
         ASSERT(setsUsed == (1u << texArrayCount) - 1);
@@ -229,84 +236,87 @@ public:
     }
 
 private:
-    static u32 PassBlend(u32 blend) {
-        constexpr u32 stageBlends[] = {1, 2, 4, 5, 7, 8};     // for the stage operations 17 to 22
-        ASSERT(blend <= GR_OP_BUMP);
-        return blend >= 17 && blend <= 22 ? stageBlends[blend - 17] : blend;
+    // Stage operations 17 to 22 correspond to these ways of blending.
+    static u32 GetPassBlend(u32 op) {
+        constexpr u32 blends[] = {1, 2, 4, 5, 7, 8};
+        ASSERT(op <= GR_OP_BUMP);
+        return op >= 17 && op <= 22 ? blends[op - 17] : op;
     }
 
     bool IsTranslucent() const {
-        bool tested = false, translucent = false;
-        for (const GrStageRecord& r : m_records) {
-            if (!IsEnd(r)) {
-                if (r.alphaOp != GR_OP_NO_ALPHA)
-                    tested = r.flags & GR_LAYER_ALPHA_TEST;
+        bool isAlphaTested = false, isTranslucent = false;
+        for (const GrStageRecord& record : m_records) {
+            if (!IsEnd(record)) {
+                if (record.alphaOp != GR_OP_NO_ALPHA)
+                    isAlphaTested = record.flags & GR_LAYER_ALPHA_TEST;
                 continue;
             }
-            if (r.colorOp == 0)
+            const u32 blend = record.colorOp;
+            if (blend == GR_BLEND_REPLACE)
                 return false;
-            bool covers = r.colorOp == 1 || r.colorOp == 2 || (r.colorOp >= 16 && r.colorOp <= 18);
-            translucent = translucent || (!covers && !tested);
-            tested = false;
+            bool isOpaque = blend == 1 || blend == 2 || (blend >= 16 && blend <= 18);
+            isTranslucent = isTranslucent || (!isOpaque && !isAlphaTested);
+            isAlphaTested = false;
         }
-        return translucent;
+        return isTranslucent;
     }
 };
 
 class CIGrMaterialPasses final : public CIGrMaterialRecords, public GrShared<CIGrMaterialPasses> {
 public:
-    CIGrMaterialPasses(const GrProgramArrays& in, u32 mappedFlags) {
+    CIGrMaterialPasses(const GrProgramArrays& arrays, u32 mappedFlags) {
         flags = mappedFlags | GR_MAT_PROGRAMS;
         u32 stage = 0;
-        for (u32 pass = 0; pass < in.passCount; ++pass) {
-            for (u32 i = 0; i < in.stagesPerPass[pass]; ++i, ++stage) {
-                u32 f = in.stageFlags ? in.stageFlags[stage] : 0;
-                s32 texArray = in.texArrays ? in.texArrays[stage] : 0;
-                bool transformed = (f & GR_LAYER_TRANSFORMED) && in.transforms;
+        for (u32 pass = 0; pass < arrays.passCount; ++pass) {
+            for (u32 i = 0; i < arrays.stagesPerPass[pass]; ++i, ++stage) {
+                u32 stageFlags = arrays.stageFlags ? arrays.stageFlags[stage] : 0;
+                s32 texArray = arrays.texArrays ? arrays.texArrays[stage] : 0;
+                bool isTransformed = (stageFlags & GR_LAYER_TRANSFORMED) && arrays.transforms;
                 if (texArray < 0)
-                    f |= GR_LAYER_CAMERA_SPACE;
-                m_records.push_back({GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA, 0, GR_OP_NO_ALPHA, f,
-                                     s32(stage), texArray, transformed ? in.transforms[stage] : -1, -1, -1});
+                    stageFlags |= GR_LAYER_CAMERA_SPACE;
+                m_records.push_back({GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA, 0, GR_OP_NO_ALPHA, stageFlags,
+                                     s32(stage), texArray, isTransformed ? arrays.transforms[stage] : -1, -1, -1});
             }
-            ASSERT(in.passBlends[pass] <= GR_OP_BUMP);
-            s32 pixel = Keep(in.pixelPrograms[pass]), vertex = -1;
-            if (in.vertexPrograms && in.vertexPrograms[pass])
-                vertex = Keep(in.vertexPrograms[pass]);
-            m_records.push_back({0x7FFFFFFF, in.passBlends[pass], GR_OP_END_OF_PASS, 0, -1, GR_TEXARRAY_NONE,
-                                 0x7FFFFFFF, pixel, vertex});
-            m_counts.push_back(in.stagesPerPass[pass] + 1);
+            ASSERT(arrays.passBlends[pass] <= GR_OP_BUMP);
+            s32 pixelProgram = AddProgram(arrays.pixelPrograms[pass]), vertexProgram = -1;
+            if (arrays.vertexPrograms && arrays.vertexPrograms[pass])
+                vertexProgram = AddProgram(arrays.vertexPrograms[pass]);
+            m_records.push_back(MakeTerminator(arrays.passBlends[pass], 0, pixelProgram, vertexProgram));
+            m_counts.push_back(arrays.stagesPerPass[pass] + 1);
         }
-        if (in.vertexPrograms)
+        if (arrays.vertexPrograms)
             flags |= GR_MAT_VERTEX_PROGRAMS;
         m_sharedFlags = flags;
     }
 
     size_t HashOf() const { return HashRecords(); }
-    bool Equals(const CIGrMaterialPasses& other) const { return SameRecords(other); }
+    bool Equals(const CIGrMaterialPasses& other) const { return HasSameRecords(other); }
 
     void Prepare() {
         if (Type() != GR_ID_TYPES)
             return;
         Register(GR_ID_MATERIAL);
         std::vector<u32> blends;
-        for (const GrStageRecord& r : m_records) {
-            if (IsEnd(r)) {
-                blends.push_back(r.colorOp);
+        for (const GrStageRecord& record : m_records) {
+            if (IsEnd(record)) {
+                blends.push_back(record.colorOp);
                 continue;
             }
-            CountSources(r.texArray, r.transform);
-            if (r.flags & GR_LAYER_BUMP)
+            CountSources(record.texArray, record.transform);
+            if (record.flags & GR_LAYER_BUMP)
                 flags |= GR_MAT_BUMP;
         }
         if (blends.front() > 2) {
             flags |= GR_MAT_TRANSLUCENT;
-            if (std::any_of(blends.begin(), blends.end(), [](u32 blend) { return blend != 3 && blend != 13; }))
+            const auto isOrderRelevant = [](u32 blend) { return blend != GR_BLEND_ADD && blend != GR_BLEND_MODULATE; };
+            if (std::any_of(blends.begin(), blends.end(), isOrderRelevant))
                 flags |= GR_MAT_MIXED_BLENDS;
         }
     }
 
 private:
-    s32 Keep(HGrMaterialProgram handle) {
+    // Keeps a reference to the program and returns its id.
+    s32 AddProgram(HGrMaterialProgram handle) {
         CIGrMaterialProgram* program = HandleGet(handle, HandleKey("grmp"));
         ASSERT(program);
         m_programs.push_back(program);
@@ -318,7 +328,7 @@ private:
 
 }  // namespace
 
-CIGrTextureSet::CIGrTextureSet(std::vector<GrRef<CIGrTexture>> list) : textures(std::move(list)) {}
+CIGrTextureSet::CIGrTextureSet(std::vector<GrRef<CIGrTexture>> textureList) : textures(std::move(textureList)) {}
 
 size_t CIGrTextureSet::HashOf() const {
     static_assert(sizeof(textures[0]) == sizeof(void*));
@@ -364,40 +374,43 @@ void CIGrMaterialDef::CountSources(s32 texArray, s32 transform) {
 
 CIGrMaterial::CIGrMaterial(GrRef<CIGrTextureSet> set, GrRef<CIGrMaterialDef> def, u32 flags, u32 order)
     : textureSet(std::move(set)), definition(std::move(def)), userFlags(flags), sortOrder(order),
-      isResolved(!definition->IsFileBased()), m_created(definition.Get()) {
+      isResolved(!definition->IsFileBased()), m_originalDefinition(definition.Get()) {
     ASSERT(sortOrder <= MAX_SORT_ORDER);
     if (!(definition->flags & GR_MAT_MIXED_BLENDS))
         userFlags &= ~u32(USER_MIXED_ONLY);
 
-    // The order of a file's material stands in the file.
+    // The sort order of a file-based material is in its file.
     if (definition->IsFileBased())
         return;
-    bool translucent = definition->flags & GR_MAT_TRANSLUCENT;
+    bool isTranslucent = definition->flags & GR_MAT_TRANSLUCENT;
     if (sortOrder == 0) {
-        sortOrder = flags & USER_SORT_12   ? 12
-                    : flags & USER_SORT_13 ? 13
-                    : flags & USER_SORT_14 ? 14
-                    : translucent          ? SORT_TRANSLUCENT
-                                           : SORT_OPAQUE;
+        if (flags & USER_SORT_12)
+            sortOrder = 12;
+        else if (flags & USER_SORT_13)
+            sortOrder = 13;
+        else if (flags & USER_SORT_14)
+            sortOrder = 14;
+        else
+            sortOrder = isTranslucent ? SORT_TRANSLUCENT : SORT_OPAQUE;
     }
-    bool early = sortOrder <= 3, late = sortOrder >= 12 && sortOrder <= 14;
-    if (translucent && early) {
+    bool isEarly = sortOrder <= 3, isLate = sortOrder >= 12 && sortOrder <= 14;
+    if (isTranslucent && isEarly) {
         LogPrintfW(LOG_ERROR, u"Sort order %u not valid for translucent material", sortOrder);
         sortOrder = SORT_TRANSLUCENT;
-    } else if (!translucent && !early && !late) {
+    } else if (!isTranslucent && !isEarly && !isLate) {
         LogPrintfW(LOG_ERROR, u"Sort order %u not valid for opaque material", sortOrder);
         sortOrder = SORT_OPAQUE;
     }
 }
 
 size_t CIGrMaterial::HashOf() const {
-    return reinterpret_cast<size_t>(textureSet.Get()) ^ reinterpret_cast<size_t>(m_created) ^ userFlags;
+    return reinterpret_cast<size_t>(textureSet.Get()) ^ reinterpret_cast<size_t>(m_originalDefinition) ^ userFlags;
 }
 
-bool CIGrMaterial::Equals(const CIGrMaterial& o) const {
-    // The order of a file-based material is known only once the file is read.
-    return textureSet == o.textureSet && m_created == o.m_created && userFlags == o.userFlags &&
-           (m_created->IsFileBased() || sortOrder == o.sortOrder);
+bool CIGrMaterial::Equals(const CIGrMaterial& other) const {
+    // The sort order of a file-based material is unknown until the file has been read.
+    return textureSet == other.textureSet && m_originalDefinition == other.m_originalDefinition &&
+           userFlags == other.userFlags && (m_originalDefinition->IsFileBased() || sortOrder == other.sortOrder);
 }
 
 void CIGrMaterial::Resolve() {
@@ -406,20 +419,30 @@ void CIGrMaterial::Resolve() {
 }
 
 u32 GrMaterialMapFlags(u32 user, u32 sortOrder) {
-    struct { u32 user, flag; } constexpr DIRECT[] = {
+    struct { u32 user, flag; } constexpr map[] = {
         {0x1, GR_MAT_ALPHA_TEST},      {0x8, GR_MAT_NO_COLOR},
         {0x10, GR_MAT_ALPHA_ONLY},     {0x20, GR_MAT_NO_DEPTH_TEST},
         {0x40, GR_MAT_NO_DEPTH_WRITE}, {0x400, GR_MAT_VERTEX_PROGRAMS | GR_MAT_DUAL_LIGHT},
         {0x800000, GR_MAT_CONSTANT},   {0x8000, GR_MAT_VERTEX_PROGRAMS | GR_MAT_FAR_PLANE},
         {0x1000000, GR_MAT_LIT},
     };
-    u32 flags = user & 0x80 ? GR_MAT_NO_CULL : user & USER_SORT_13 ? GR_MAT_CULL_FRONT : GR_MAT_CULL_BACK;
-    for (const auto& entry : DIRECT)
+    u32 flags = 0;
+    for (const auto& entry : map)
         flags |= user & entry.user ? entry.flag : 0;
-    flags |= user & USER_SORT_12   ? u32(GR_MAT_STENCIL_UP)
-             : user & USER_SORT_13 ? u32(GR_MAT_STENCIL_DOWN)
-             : user & USER_SORT_14 ? u32(GR_MAT_STENCIL_TEST)
-                                   : user & 0x10000;
+
+    if (user & GR_MATERIAL_TWO_SIDED)
+        flags |= GR_MAT_NO_CULL;
+    else
+        flags |= user & USER_SORT_13 ? GR_MAT_CULL_FRONT : GR_MAT_CULL_BACK;
+
+    if (user & USER_SORT_12)
+        flags |= GR_MAT_STENCIL_UP;
+    else if (user & USER_SORT_13)
+        flags |= GR_MAT_STENCIL_DOWN;
+    else if (user & USER_SORT_14)
+        flags |= GR_MAT_STENCIL_TEST;
+    else
+        flags |= user & 0x10000;
     return flags | (sortOrder == 1 ? 0x2000 : 0);
 }
 
@@ -438,25 +461,25 @@ GrRef<CIGrMaterial> GrMaterialCreateObject(std::vector<GrRef<CIGrTexture>> textu
                                            const u32* layerFlags, const s32* texArrays, const s32* transforms,
                                            u32 flags, u32 sortOrder) {
     ASSERT(!textures.empty() && ops && sortOrder <= MAX_SORT_ORDER);
-    // An opaque layer hides everything below it.
-    u32 bottom = 0;
+    // Skip the layers that are hidden by an opaque one.
+    u32 firstVisible = 0;
     for (u32 i = u32(textures.size()); i-- > 0;) {
         ASSERT(ops[i] < 16);
-        if (ops[i] == 0 && bottom == 0)
-            bottom = i;
+        if (ops[i] == GR_BLEND_REPLACE && firstVisible == 0)
+            firstVisible = i;
     }
-    auto from = [bottom](auto* array) { return array ? array + bottom : nullptr; };
-    textures.erase(textures.begin(), textures.begin() + bottom);
-    GrRef<CIGrMaterialDef> definition =
-        ShareDefinition(new CIGrMaterialLayers(u32(textures.size()), ops + bottom, from(layerFlags), from(texArrays),
-                                               from(transforms), GrMaterialMapFlags(flags, sortOrder)));
+    auto skipHidden = [firstVisible](auto* array) { return array ? array + firstVisible : nullptr; };
+    textures.erase(textures.begin(), textures.begin() + firstVisible);
+    GrRef<CIGrMaterialDef> definition = ShareDefinition(
+        new CIGrMaterialLayers(u32(textures.size()), ops + firstVisible, skipHidden(layerFlags), skipHidden(texArrays),
+                               skipHidden(transforms), GrMaterialMapFlags(flags, sortOrder)));
     return MakeMaterial(std::move(textures), std::move(definition), flags, sortOrder);
 }
 
 HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture* textures, const u32* ops, const u32* layerFlags,
                              const s32* texArrays, const s32* transforms, u32 flags, u32 sortOrder) {
     ASSERT(layerCount > 0 && textures);
-    return GrMaterialWrap(GrMaterialCreateObject(TexturesOf(layerCount, textures), ops, layerFlags, texArrays,
+    return GrMaterialWrap(GrMaterialCreateObject(GetTextures(layerCount, textures), ops, layerFlags, texArrays,
                                                  transforms, flags, sortOrder));
 }
 
@@ -465,7 +488,7 @@ HGrMaterial GrMaterialCreateFromStages(const GrStageArrays& stages, u32 flags, u
     std::vector<GrRef<CIGrTexture>> textures;
     for (u32 i = 0; i < stages.stageCount; ++i) {
         if (stages.textures[i])
-            textures.push_back(TexturesOf(1, &stages.textures[i])[0]);
+            textures.push_back(GetTextures(1, &stages.textures[i])[0]);
     }
     GrRef<CIGrMaterialDef> definition =
         ShareDefinition(new CIGrMaterialStages(stages, GrMaterialMapFlags(flags, sortOrder)));
@@ -480,7 +503,7 @@ HGrMaterial GrMaterialCreateFromPrograms(const GrProgramArrays& programs, u32 fl
     GrRef<CIGrMaterialDef> definition =
         ShareDefinition(new CIGrMaterialPasses(programs, GrMaterialMapFlags(flags, sortOrder)));
     return GrMaterialWrap(
-        MakeMaterial(TexturesOf(stageCount, programs.textures), std::move(definition), flags, sortOrder));
+        MakeMaterial(GetTextures(stageCount, programs.textures), std::move(definition), flags, sortOrder));
 }
 
 bool GrMaterialIsReady(HGrMaterial material) {
@@ -496,67 +519,67 @@ bool GrMaterialIsLoading(HGrMaterial material) {
 
 void GrMaterialCompleteRecords(u32 count, GrStageRecord* records, const GrLayerSources& layers) {
     for (u32 i = 0; i < count; ++i) {
-        GrStageRecord& r = records[i];
-        r.pixelProgram = r.vertexProgram = -1;
-        r.sourceMask = 0;
-        if (r.alphaOp == GR_OP_END_OF_PASS) {
-            r.texArray = GR_TEXARRAY_NONE;
-            r.transform = -1;
+        GrStageRecord& record = records[i];
+        record.pixelProgram = record.vertexProgram = -1;
+        record.sourceMask = 0;
+        if (record.alphaOp == GR_OP_END_OF_PASS) {
+            record.texArray = GR_TEXARRAY_NONE;
+            record.transform = -1;
             continue;
         }
 
-        bool textured = r.texture >= 0, first = i == 0;
-        if (textured) {
-            r.sourceMask = GR_SOURCE_TEXTURE_COLOR;
-            if (first && (r.flags & GR_LAYER_VERTEX_COLOR))
-                r.sourceMask |= GR_SOURCE_VERTEX_COLOR << GR_SOURCE_SECOND;
-            else if (first && (r.flags & (GR_LAYER_CONSTANT_COLOR | GR_LAYER_BLEND_COLOR_BY_ALPHA)))
-                r.sourceMask |= GR_SOURCE_CONSTANT_COLOR << GR_SOURCE_SECOND;
-            else if (first)
-                r.colorOp = 0;
-        } else if (r.flags & GR_LAYER_VERTEX_COLOR) {
-            r.sourceMask = GR_SOURCE_VERTEX_COLOR;
-        } else if (r.flags & GR_LAYER_CONSTANT_COLOR) {
-            r.sourceMask = GR_SOURCE_CONSTANT_COLOR;
+        bool isTextured = record.texture >= 0, isFirst = i == 0;
+        if (isTextured) {
+            record.sourceMask = GR_SOURCE_TEXTURE_COLOR;
+            if (isFirst && (record.flags & GR_LAYER_VERTEX_COLOR))
+                record.sourceMask |= GR_SOURCE_VERTEX_COLOR << GR_SOURCE_SECOND;
+            else if (isFirst && (record.flags & (GR_LAYER_CONSTANT_COLOR | GR_LAYER_BLEND_COLOR_BY_ALPHA)))
+                record.sourceMask |= GR_SOURCE_CONSTANT_COLOR << GR_SOURCE_SECOND;
+            else if (isFirst)
+                record.colorOp = 0;
+        } else if (record.flags & GR_LAYER_VERTEX_COLOR) {
+            record.sourceMask = GR_SOURCE_VERTEX_COLOR;
+        } else if (record.flags & GR_LAYER_CONSTANT_COLOR) {
+            record.sourceMask = GR_SOURCE_CONSTANT_COLOR;
         } else {
-            r.colorOp = GR_OP_NO_ALPHA;
+            record.colorOp = GR_OP_NO_ALPHA;
         }
 
-        if (r.alphaOp != GR_OP_NO_ALPHA) {
-            if (textured) {
-                r.sourceMask |= GR_SOURCE_TEXTURE_ALPHA;
-                if (first && (r.flags & GR_LAYER_VERTEX_ALPHA))
-                    r.sourceMask |= GR_SOURCE_VERTEX_ALPHA << GR_SOURCE_SECOND;
-                else if (first && (r.flags & GR_LAYER_CONSTANT_ALPHA))
-                    r.sourceMask |= GR_SOURCE_CONSTANT_ALPHA << GR_SOURCE_SECOND;
-                else if (first)
-                    r.alphaOp = 0;
-            } else if (r.flags & GR_LAYER_VERTEX_ALPHA) {
-                r.sourceMask |= GR_SOURCE_VERTEX_ALPHA;
-            } else if (r.flags & GR_LAYER_CONSTANT_ALPHA) {
-                r.sourceMask |= GR_SOURCE_CONSTANT_ALPHA;
+        if (record.alphaOp != GR_OP_NO_ALPHA) {
+            if (isTextured) {
+                record.sourceMask |= GR_SOURCE_TEXTURE_ALPHA;
+                if (isFirst && (record.flags & GR_LAYER_VERTEX_ALPHA))
+                    record.sourceMask |= GR_SOURCE_VERTEX_ALPHA << GR_SOURCE_SECOND;
+                else if (isFirst && (record.flags & GR_LAYER_CONSTANT_ALPHA))
+                    record.sourceMask |= GR_SOURCE_CONSTANT_ALPHA << GR_SOURCE_SECOND;
+                else if (isFirst)
+                    record.alphaOp = 0;
+            } else if (record.flags & GR_LAYER_VERTEX_ALPHA) {
+                record.sourceMask |= GR_SOURCE_VERTEX_ALPHA;
+            } else if (record.flags & GR_LAYER_CONSTANT_ALPHA) {
+                record.sourceMask |= GR_SOURCE_CONSTANT_ALPHA;
             } else {
-                r.alphaOp = GR_OP_NO_ALPHA;
+                record.alphaOp = GR_OP_NO_ALPHA;
             }
         }
 
-        r.texArray = GR_TEXARRAY_NONE;
-        r.transform = -1;
-        if (textured) {
-            u32 layer = u32(r.texture);
+        record.texArray = GR_TEXARRAY_NONE;
+        record.transform = -1;
+        if (isTextured) {
+            u32 layer = u32(record.texture);
             ASSERT(layer < layers.count);
-            r.texArray = layers.texArrays[layer];
-            r.transform = layers.transforms[layer];
+            record.texArray = layers.texArrays[layer];
+            record.transform = layers.transforms[layer];
             if (layers.textures)
-                r.texture = layers.textures[layer];
+                record.texture = layers.textures[layer];
         }
     }
 }
 
-void GrMaterialGetDrawInfo(CIGrMaterial* material, GrDrawInfo& out) {
+void GrMaterialGetDrawInfo(CIGrMaterial* material, GrDrawInfo& info) {
     material->Resolve();
-    out = {material->definition->Id(), material->definition->flags, material->textureSet->Id(), material->userFlags,
-           material->sortOrder};
+    info = {material->definition->Id(), material->definition->flags, material->textureSet->Id(), material->userFlags,
+            material->sortOrder};
 }
 
 u32 GrMaterialGetTexArrayCount(CIGrMaterial* material) {
@@ -578,16 +601,17 @@ bool GrMaterialIsReadyObject(CIGrMaterial* material) {
     if (!material->definition->IsLoaded())
         return false;
     material->Resolve();
-    return material->isValid && (!(material->userFlags & USER_NEEDS_READY) || material->textureSet->IsReady());
+    return material->isValid &&
+           (!(material->userFlags & GR_MATERIAL_NEEDS_TEXTURES) || material->textureSet->IsReady());
 }
 
-void GrMaterialMarkUsed(CIGrMaterial* material, u32 deviceId, u32 index, f32 distance) {
+void GrMaterialMarkUsed(CIGrMaterial* material, u32 deviceId, u32 shaderLevel, f32 distance) {
     material->Resolve();
     const std::vector<u32>& ids = material->textureSet->GetIds();
-    GrIdMarkUsed(deviceId, u32(ids.size()), ids.data(), material->definition->GetConstant(index), distance);
+    GrIdMarkUsed(deviceId, u32(ids.size()), ids.data(), material->definition->GetConstant(shaderLevel), distance);
 }
 
-// What the back ends ask
+// Functions for the back ends (GrServices.h)
 
 void GrTextureSetGetIds(u32 textureSetId, u32& count, const u32*& textureIds) {
     const std::vector<u32>& ids = GrIdDeref<CIGrTextureSet>(GR_ID_TEXTURE_SET, textureSetId)->GetIds();
@@ -601,9 +625,9 @@ bool GrMaterialGetPass(u32 materialId, u32 pass, u32* counts, GrStageRecord* rec
     last = false;
     if (definition->GetPass(pass, counts, records, last))
         return true;
-    // A pass that draws the constant colour.
+    // Draw the vertex colour instead.
     counts[pass] = 2;
-    records[0] = {16, 0, GR_OP_NO_ALPHA, 0, -1, -1, -1, -1, -1};
+    records[0] = {GR_SOURCE_VERTEX_COLOR, 0, GR_OP_NO_ALPHA, 0, -1, -1, -1, -1, -1};
     records[1] = {0, 0, GR_OP_END_OF_PASS, 0, -1, -1, -1, -1, -1};
     return false;
 }

@@ -1,9 +1,10 @@
 #pragma once
 #include "Engine/Graphics/GrTypes.h"
 
-// Materials: how textures, colours and programs are combined. Equal definitions are shared.
+// Materials define how textures, colours and shaders are combined. Equal definitions are shared.
 
-// How a layer lies over those below it, the first one over what is drawn already. Files use others, too.
+// How a layer is blended with the ones below it; the lowest layer is blended with the existing image. Files also use
+// other values.
 enum GrBlend : u32 {
     GR_BLEND_REPLACE = 0,
     GR_BLEND_ADD = 3,
@@ -12,17 +13,17 @@ enum GrBlend : u32 {
     GR_BLEND_MODULATE = 13,
     GR_BLEND_MODULATE_2X = 14,                    // middle grey changes nothing
 };
-constexpr u32 GR_LAYER_CLAMPED = 0x180;          // a layer's flag beside those of GrStage.h: the texture doesn't repeat
+constexpr u32 GR_LAYER_CLAMPED = 0x180;           // a layer flag like those of GrStage.h: the texture doesn't repeat
 
 enum GrMaterialFlag : u32 {
-    GR_MATERIAL_NEEDS_TEXTURES = 0x2,             // not ready before its textures are
+    GR_MATERIAL_NEEDS_TEXTURES = 0x2,             // not ready until all its textures are loaded
     GR_MATERIAL_NO_DEPTH_WRITE = 0x40,
     GR_MATERIAL_TWO_SIDED = 0x80,
-    GR_MATERIAL_FLAT = 0x3E0,                     // for the interface: no depth, both sides, no fog, no smoothing
+    GR_MATERIAL_FLAT = 0x3E0,                     // for windows: no depth, two-sided, no fog, no anti-aliasing
 };
 
-// One entry of each array for each layer: GrBlend, and GR_LAYER flags of GrStage.h. A null array means 0 everywhere.
-// The other flags are GrMaterialFlag. Sort order 0 chooses by itself.
+// Each array has one entry per layer: GrBlend, and the GR_LAYER flags of GrStage.h. A null array is treated as zeros.
+// `flags` are GrMaterialFlag. With a sort order of 0, the material chooses one.
 HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture* textures, const u32* ops, const u32* layerFlags,
                              const s32* texArrays, const s32* transforms, u32 flags, u32 sortOrder);
 
@@ -30,7 +31,7 @@ struct GrStageArrays {
     u32 passCount;
     const u32* passBlends;                        // one for each pass
     const u32* stagesPerPass;
-    u32 stageCount;                               // of all passes together; the arrays below have one entry for each
+    u32 stageCount;                               // sum of all passes; the arrays below have one entry per stage
     const u32* sourceMasks;
     const HGrTexture* textures;
     const u32* colorOps;
@@ -61,13 +62,13 @@ HGrMaterial GrMaterialCreateFromFile(const char16_t* name, u32 textureCount, con
 HGrMaterial GrMaterialCreateSolid(GrColor color, u32 materialFlags, u32 textureFlags);
 HGrMaterial GrMaterialCreateSolidDefault(GrColor color);
 bool GrMaterialIsReady(HGrMaterial material);
-bool GrMaterialIsLoading(HGrMaterial material);    // it isn't ready yet, and its file has not proved useless
+bool GrMaterialIsLoading(HGrMaterial material);   // false for materials that are ready or invalid
 
 enum GrProgramKind : u32 { GR_PROGRAM_PIXEL, GR_PROGRAM_VERTEX };
 HGrMaterialProgram GrMaterialProgramCreate(u32 kind, u32 size, const void* tokens, u32 constantCount,
                                            const char* const* constantNames);
 
-// Named shader constants.
+// Named shader constants. A name that isn't registered yet gets a new id.
 u32 GrMatConstRegister(const char* name, u32 registerCount);
 u32 GrMatConstGetId(const char* name);
 const char* GrMatConstGetName(u32 id);

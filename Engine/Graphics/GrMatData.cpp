@@ -7,9 +7,9 @@
 #include <cstring>
 #include <list>
 
-// Material files: "AMAT", a version, then chunks of {tag, payload size, payload}. "GRMT" describes the material and
-// "GRSN" its layers; the precompiled shaders in "DX9S" are for the back end. All of it comes from outside: a chunk or
-// an array that does not lie inside the data counts as missing.
+// A material file consists of "AMAT", a version and chunks. A chunk consists of a tag, the size of its content, and the
+// content. "GRMT" describes the material, "GRSN" its layers, and "DX9S" contains compiled shaders for the back end.
+// Files may be corrupt: if a chunk or an array isn't completely inside the data, it is treated as missing.
 
 namespace {
 
@@ -26,7 +26,7 @@ u32 ReadU32(const u8* at) {
     return value;
 }
 
-// The content of a material file, or of a block in memory.
+// The content of a material file, or material data from memory.
 class CIGrMaterialBlock final : public CRefObject, public GrShared<CIGrMaterialBlock> {
 public:
     explicit CIGrMaterialBlock(std::vector<u8> data) : bytes(std::move(data)), m_isLoaded(true) {}
@@ -37,11 +37,13 @@ public:
             s_missing.Remove(FileNameToId(path.c_str()));
     }
 
-    // Blocks of files are the same when their paths are.
+    // Blocks from files are equal if their paths are equal.
     size_t HashOf() const { return path.empty() ? GrHashArray(bytes, 0) : GrHashArray(path, 1); }
-    bool Equals(const CIGrMaterialBlock& o) const { return path == o.path && (!path.empty() || bytes == o.bytes); }
+    bool Equals(const CIGrMaterialBlock& other) const {
+        return path == other.path && (!path.empty() || bytes == other.bytes);
+    }
 
-    // Reads the file; without `wait` only when that takes no time.
+    // Reads the file. Without `wait`, it does so only if the file is ready.
     void Load(bool wait);
     static void LoadPending() {
         const std::list<CIGrMaterialBlock*> pending = s_pending;
@@ -51,25 +53,25 @@ public:
     bool IsLoaded() const { return m_isLoaded; }
 
     struct Chunk {
-        const u8* data = nullptr;                 // its tag
-        u32 size = 0;                             // with the head
+        const u8* data = nullptr;                 // begins with the tag
+        u32 size = 0;                             // includes the tag and the size
     };
     Chunk FindChunk(u32 tag) {
         Load(true);
-        for (size_t at = FILE_HEAD; at + CHUNK_HEAD <= bytes.size();) {
-            u64 size = CHUNK_HEAD + u64(ReadU32(&bytes[at + 4]));
-            if (size > bytes.size() - at)
+        for (size_t offset = FILE_HEAD; offset + CHUNK_HEAD <= bytes.size();) {
+            u64 size = CHUNK_HEAD + u64(ReadU32(&bytes[offset + 4]));
+            if (size > bytes.size() - offset)
                 break;
-            if (ReadU32(&bytes[at]) == tag)
-                return {&bytes[at], u32(size)};
-            at += size_t(size);
+            if (ReadU32(&bytes[offset]) == tag)
+                return {&bytes[offset], u32(size)};
+            offset += size_t(size);
         }
         return {};
     }
 
     std::vector<u8> bytes;
-    const std::u16string path;                    // of a file
-    u32 masks[4] = {};                            // which textures each shader level needs
+    const std::u16string path;                    // empty for data from memory
+    u32 textureMasks[4] = {};                     // the textures that each shader level needs
 
 private:
     void EndLoad() {
@@ -77,16 +79,17 @@ private:
         m_file.reset();
         s_pending.remove(this);
     }
-    static void OnArrival(u32 fileId) {
+    static void OnFileArrived(u32 fileId) {
         for (CIGrMaterialBlock* block : s_pending)
-            block->m_isMissing = block->m_isMissing && FileNameToId(block->path.c_str()) != fileId;
+            if (block->m_isMissing && FileNameToId(block->path.c_str()) == fileId)
+                block->m_isMissing = false;
     }
 
     static inline auto& s_pending = *new std::list<CIGrMaterialBlock*>;
-    static inline MissingFiles s_missing{OnArrival};
+    static inline MissingFiles s_missing{OnFileArrived};
     HandlePtr<HFile> m_file;
-    bool m_isLoaded = false;                      // also when that failed
-    bool m_isMissing = false;                     // from the archive: it may still come
+    bool m_isLoaded = false;                      // or loading has failed
+    bool m_isMissing = false;                     // not in the archive yet
 };
 
 void CIGrMaterialBlock::Load(bool wait) {
@@ -131,25 +134,25 @@ void CIGrMaterialBlock::Load(bool wait) {
 u32 MapDataFlags(u32 user) {
     constexpr u32 forbidden = 0x718418;
     ASSERT(!(user & forbidden));
-    struct { u32 user, flag; } constexpr map[] = {{0x80, GR_MAT_NO_CULL},
+    struct { u32 user, flag; } constexpr MAP[] = {{0x80, GR_MAT_NO_CULL},
                                                   {0x1, GR_MAT_ALPHA_TEST},
                                                   {0x40, GR_MAT_NO_DEPTH_WRITE},
                                                   {0x20, GR_MAT_NO_DEPTH_TEST},
                                                   {0x4000, GR_MAT_HALVED}};
     u32 flags = 0;
-    for (const auto& entry : map)
+    for (const auto& entry : MAP)
         flags |= user & entry.user ? entry.flag : 0;
     return flags;
 }
 
-// The flags that the material data itself brings.
+// Converts the flags in the chunk "GRMT".
 u32 MapHeaderFlags(u32 data) {
-    struct { u32 data, flag; } constexpr map[] = {
+    struct { u32 data, flag; } constexpr MAP[] = {
         {0x1, GR_MAT_BUMP}, {0x6, GR_MAT_LIT}, {0x8, 0x300000}, {0x10, GR_MAT_EXTRA_PASSES}, {0x20, GR_MAT_CONSTANT},
         {0x40, GR_MAT_CAMERA_VECTORS}, {0x80, GR_MAT_TRANSLUCENT}, {0x100, GR_MAT_MIXED_BLENDS},
     };
     u32 flags = 0;
-    for (const auto& entry : map)
+    for (const auto& entry : MAP)
         flags |= data & entry.data ? entry.flag : 0;
     return flags;
 }
@@ -157,22 +160,22 @@ u32 MapHeaderFlags(u32 data) {
 u32 MapLayerFlags(u32 data) {
     u32 flags = (data & 0x3) | (data & 0x200000 ? u32(GR_LAYER_MODULATE_COLOR_2X) : 0) | (data & 0x7FFC) << 1 |
                 (data & 0x30000) << 1 | (data & 0x100000) << 1;
-    // Contradicting bits cancel each other.
-    auto cancel = [&flags](u32 bits) {
+    // Ignore flags that contradict each other.
+    auto ignoreContradiction = [&flags](u32 bits) {
         if (std::popcount(flags & bits) > 1)
             flags &= ~bits;
     };
     constexpr u32 combines = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
     constexpr u32 colors = GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR;
     constexpr u32 alphas = GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA;
-    cancel(combines);
-    cancel(colors);
-    cancel(alphas);
+    ignoreContradiction(combines);
+    ignoreContradiction(colors);
+    ignoreContradiction(alphas);
     if (!(flags & combines))
         flags &= ~(colors | alphas);
     if (!(flags & (colors | alphas)))
         flags &= ~combines;
-    // A layer without a texture is nothing without a colour to combine.
+    // A layer without a texture needs a colour.
     if (!(flags & combines))
         flags &= ~u32(GR_LAYER_COLOR_ONLY);
     return flags;
@@ -183,34 +186,36 @@ struct Layers {
     std::vector<s32> texArrays, transforms, textures;
 };
 
-bool ReadLayers(const CIGrMaterialBlock::Chunk& chunk, Layers& out) {
+bool ReadLayers(const CIGrMaterialBlock::Chunk& chunk, Layers& layers) {
     constexpr u32 OPS[16] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, 6};
-    constexpr u32 COUNT = 8, ARRAYS = 12, arrayCount = 5;
-    if (chunk.size < ARRAYS + arrayCount * 4)
+    constexpr u32 COUNT_OFFSET = 8, ARRAYS_OFFSET = 12, ARRAY_COUNT = 5;
+    if (chunk.size < ARRAYS_OFFSET + ARRAY_COUNT * 4)
         return false;
-    u32 count = ReadU32(chunk.data + COUNT);
-    if (count == 0 || count > MAX_LAYERS)
+    u32 layerCount = ReadU32(chunk.data + COUNT_OFFSET);
+    if (layerCount == 0 || layerCount > MAX_LAYERS)
         return false;
 
-    std::vector<u32> arrays[arrayCount];
-    for (u32 i = 0; i < arrayCount; ++i) {
-        // Each offset counts from its own field.
-        u32 field = ARRAYS + i * 4;
+    std::vector<u32> arrays[ARRAY_COUNT];
+    for (u32 i = 0; i < ARRAY_COUNT; ++i) {
+        // Each offset is relative to the field that contains it.
+        u32 field = ARRAYS_OFFSET + i * 4;
         s64 start = s64(field) + s32(ReadU32(chunk.data + field));
-        if (start < 0 || start + s64(count) * 4 > s64(chunk.size))
+        if (start < 0 || start + s64(layerCount) * 4 > s64(chunk.size))
             return false;
-        for (u32 k = 0; k < count; ++k)
-            arrays[i].push_back(ReadU32(chunk.data + start + k * 4));
+        for (u32 layer = 0; layer < layerCount; ++layer)
+            arrays[i].push_back(ReadU32(chunk.data + start + layer * 4));
     }
-    for (u32 k = 0; k < count; ++k) {
-        out.ops.push_back(arrays[0][k] < 16 ? OPS[arrays[0][k]] : 0);
-        s32 texArray = s32(arrays[1][k]);
-        out.texArrays.push_back(texArray < GR_TEXARRAY_CAMERA_REFLECTION ? s32(GR_TEXARRAY_CAMERA_NORMAL) : texArray);
-        out.transforms.push_back(s32(arrays[2][k]));
-        out.flags.push_back(MapLayerFlags(arrays[3][k]));
-        if (texArray >= s32(MAX_TEX_ARRAYS) && !(out.flags.back() & GR_LAYER_COLOR_ONLY))
+    const auto& [ops, texArrays, transforms, flags, textures] = arrays;
+    for (u32 layer = 0; layer < layerCount; ++layer) {
+        layers.ops.push_back(ops[layer] < 16 ? OPS[ops[layer]] : 0);
+        s32 texArray = s32(texArrays[layer]);
+        layers.texArrays.push_back(texArray < GR_TEXARRAY_CAMERA_REFLECTION ? s32(GR_TEXARRAY_CAMERA_NORMAL)
+                                                                            : texArray);
+        layers.transforms.push_back(s32(transforms[layer]));
+        layers.flags.push_back(MapLayerFlags(flags[layer]));
+        if (texArray >= s32(MAX_TEX_ARRAYS) && !(layers.flags.back() & GR_LAYER_COLOR_ONLY))
             return false;
-        out.textures.push_back(s32(arrays[4][k]));
+        layers.textures.push_back(s32(textures[layer]));
     }
     return true;
 }
@@ -226,8 +231,8 @@ public:
     }
 
     size_t HashOf() const { return GrHashArray(transforms, reinterpret_cast<size_t>(block.Get()) ^ m_sharedFlags); }
-    bool Equals(const CIGrMaterialData& o) const {
-        return block == o.block && m_sharedFlags == o.m_sharedFlags && transforms == o.transforms;
+    bool Equals(const CIGrMaterialData& other) const {
+        return block == other.block && m_sharedFlags == other.m_sharedFlags && transforms == other.transforms;
     }
     void RegisterOnce() {
         if (Type() == GR_ID_TYPES)
@@ -236,9 +241,9 @@ public:
 
     bool IsFileBased() const override { return true; }
     bool IsLoaded() const override { return block->IsLoaded(); }
-    u32  GetConstant(u32 index) override {
+    u32  GetConstant(u32 shaderLevel) override {
         block->Load(true);
-        return index < std::size(block->masks) ? block->masks[index] : 0xFFFFFFFF;
+        return shaderLevel < std::size(block->textureMasks) ? block->textureMasks[shaderLevel] : 0xFFFFFFFF;
     }
 
     bool GetPass(u32 pass, u32* counts, GrStageRecord* records, bool& last) override {
@@ -265,20 +270,20 @@ private:
     const u32 m_sharedFlags;
 };
 
-GrRef<CIGrMaterial> Make(GrRef<CIGrMaterialBlock> block, u32 textureCount, const HGrTexture* textures,
-                         u32 transformCount, const s32* transforms, u32 flags) {
+GrRef<CIGrMaterial> MakeMaterial(GrRef<CIGrMaterialBlock> block, u32 textureCount, const HGrTexture* textures,
+                                 u32 transformCount, const s32* transforms, u32 flags) {
     ASSERT(textureCount == 0 || textures);
     ASSERT(transformCount == 0 || transforms);
-    std::vector<GrRef<CIGrTexture>> list;
+    std::vector<GrRef<CIGrTexture>> textureList;
     for (u32 i = 0; i < textureCount; ++i) {
         CIGrTexture* texture = HandleGet(textures[i], HandleKey("grtx"));
         ASSERT(texture);
-        list.push_back(texture);
+        textureList.push_back(texture);
     }
     GrRef<CIGrMaterialData> definition =
         CIGrMaterialData::Share(new CIGrMaterialData(std::move(block), flags, transformCount, transforms));
     definition->RegisterOnce();
-    return CIGrMaterial::Share(new CIGrMaterial(GrMaterialMakeTextureSet(std::move(list)),
+    return CIGrMaterial::Share(new CIGrMaterial(GrMaterialMakeTextureSet(std::move(textureList)),
                                                 GrRef<CIGrMaterialDef>(definition.Get()), flags, FILE_SORT_ORDER));
 }
 
@@ -290,7 +295,8 @@ HGrMaterial GrMaterialCreateFromData(u32 size, const void* data, u32 textureCoun
     const u8* bytes = static_cast<const u8*>(data);
     GrRef<CIGrMaterialBlock> block =
         CIGrMaterialBlock::Share(new CIGrMaterialBlock(std::vector<u8>(bytes, bytes + size)));
-    GrRef<CIGrMaterial> material = Make(std::move(block), textureCount, textures, transformCount, transforms, flags);
+    GrRef<CIGrMaterial> material =
+        MakeMaterial(std::move(block), textureCount, textures, transformCount, transforms, flags);
     material->Resolve();
     return GrMaterialWrap(material);
 }
@@ -300,7 +306,7 @@ HGrMaterial GrMaterialCreateFromFile(const char16_t* name, u32 textureCount, con
     ASSERT(name);
     GrRef<CIGrMaterialBlock> block = CIGrMaterialBlock::Share(new CIGrMaterialBlock(name));
     block->Load(false);
-    return GrMaterialWrap(Make(std::move(block), textureCount, textures, transformCount, transforms, flags));
+    return GrMaterialWrap(MakeMaterial(std::move(block), textureCount, textures, transformCount, transforms, flags));
 }
 
 void GrMaterialPollFiles() {
@@ -312,61 +318,65 @@ void GrMaterialResolveData(CIGrMaterial& material) {
     constexpr u32 headSize = 32;
     GrRef<CIGrMaterialData> data(static_cast<CIGrMaterialData*>(material.definition.Get()));
     const CIGrMaterialBlock::Chunk head = data->block->FindChunk(Tag("GRMT"));
-    material.isResolved = data->IsLoaded();       // else it is still to come to the archive
+    material.isResolved = data->IsLoaded();       // otherwise, it isn't in the archive yet
     material.isValid = false;
     if (head.size < headSize)
         return;
-    u32 texArrays = head.data[8], textures = head.data[9], transforms = head.data[10], sortCode = head.data[11];
+    u32 texArrayCount = head.data[8], textureCount = head.data[9], transformCount = head.data[10];
+    u32 sortCode = head.data[11];
     u32 headerFlags = head.data[12] | head.data[13] << 8, cubes = head.data[14] | head.data[15] << 8;
-    if (texArrays > MAX_TEX_ARRAYS) {
-        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material texArrayRange %u invalid.", texArrays);
+    if (texArrayCount > MAX_TEX_ARRAYS) {
+        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material texArrayRange %u invalid.", texArrayCount);
         return;
     }
-    if (transforms > MAX_TRANSFORMS) {
-        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material texTransformRange %u invalid.", transforms);
+    if (transformCount > MAX_TRANSFORMS) {
+        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material texTransformRange %u invalid.", transformCount);
         return;
     }
     u32 dataFlags = MapHeaderFlags(headerFlags);
     data->flags |= dataFlags;
-    data->texArrayCount = texArrays;
-    for (u32 i = 0; i < std::size(data->block->masks); ++i)
-        data->block->masks[i] = ReadU32(head.data + 16 + i * 4);
+    data->texArrayCount = texArrayCount;
+    for (u32 i = 0; i < std::size(data->block->textureMasks); ++i)
+        data->block->textureMasks[i] = ReadU32(head.data + 16 + i * 4);
 
     const bool isFile = !data->block->path.empty();
     const char16_t* path = isFile ? data->block->path.c_str() : u"(embedded)";
-    u32 given = u32(material.textureSet->textures.size());
-    if (textures != given) {
-        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material expected %u textures but got %u.", textures, given);
-        if (given < textures)
+    const u32 actualTextureCount = u32(material.textureSet->textures.size());
+    if (actualTextureCount != textureCount) {
+        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material expected %u textures but got %u.", textureCount,
+                      actualTextureCount);
+        if (actualTextureCount < textureCount)
             return;
     }
-    if (u32 actual = material.textureSet->GetCubeMask(); actual != cubes) {
+    const u32 actualCubes = material.textureSet->GetCubeMask();
+    if (actualCubes != cubes) {
         if (isFile) {
             LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
-                          "Material '%S' texture types 0x%x don't match collage 0x%x!", path, cubes, actual);
+                          "Material '%S' texture types 0x%x don't match collage 0x%x!", path, cubes, actualCubes);
         } else {
             LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
-                          "Embedded material texture types 0x%x don't match collage 0x%x!", cubes, actual);
+                          "Embedded material texture types 0x%x don't match collage 0x%x!", cubes, actualCubes);
         }
     }
-    given = u32(data->transforms.size());
-    if (transforms != given) {
+    const u32 actualTransformCount = u32(data->transforms.size());
+    if (actualTransformCount != transformCount) {
         LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__,
-                      "Material %S expected %u texture transform indices but got %u.", path, transforms, given);
-        if (given < transforms)
+                      "Material %S expected %u texture transform indices but got %u.", path, transformCount,
+                      actualTransformCount);
+        if (actualTransformCount < transformCount)
             return;
     }
     material.sortOrder = sortCode < std::size(sortOrders) ? sortOrders[sortCode] : FILE_SORT_ORDER;
     material.isValid = true;
 
-    // Users with other flags of the same data need a definition of their own.
+    // Materials with the same data but other flags need a separate definition.
     if (data->flags != (MapDataFlags(material.userFlags) | dataFlags)) {
-        GrRef<CIGrMaterialData> own = CIGrMaterialData::Share(
-            new CIGrMaterialData(data->block, material.userFlags, given, data->transforms.data()));
-        own->RegisterOnce();
-        own->flags |= dataFlags;
-        own->texArrayCount = texArrays;
-        material.definition = GrRef<CIGrMaterialDef>(own.Get());
+        GrRef<CIGrMaterialData> separate = CIGrMaterialData::Share(
+            new CIGrMaterialData(data->block, material.userFlags, actualTransformCount, data->transforms.data()));
+        separate->RegisterOnce();
+        separate->flags |= dataFlags;
+        separate->texArrayCount = texArrayCount;
+        material.definition = GrRef<CIGrMaterialDef>(separate.Get());
     }
 }
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Ids are given in order and never again; the names live as long as the program.
+// The id of a constant is its index in `byId`. Constants are never removed.
 struct NamedConstant {
     std::string name;
     u32 registerCount;
@@ -38,9 +38,9 @@ void CIGrMaterialProgram::RegisterOnce() {
         Register(m_kind == GR_PROGRAM_PIXEL ? GR_ID_PIXEL_PROGRAM : GR_ID_VERTEX_PROGRAM);
 }
 
-void CIGrMaterialProgram::GetInfo(GrProgramInfo& out) const {
-    out = {u32(m_tokens.size()), m_tokens.data(), u32(m_names.size()),
-           m_names.empty() ? nullptr : m_namePointers.data()};
+void CIGrMaterialProgram::GetInfo(GrProgramInfo& info) const {
+    info = {u32(m_tokens.size()), m_tokens.data(), u32(m_names.size()),
+            m_names.empty() ? nullptr : m_namePointers.data()};
 }
 
 HGrMaterialProgram GrMaterialProgramCreate(u32 kind, u32 size, const void* tokens, u32 constantCount,
@@ -81,10 +81,10 @@ const char* GrMatConstGetName(u32 id) {
     return id < constants.size() ? constants[id].name.c_str() : "";
 }
 
-void GrMaterialGetPixelProgram(u32 programId, GrProgramInfo& out) {
-    GrIdDeref<CIGrMaterialProgram>(GR_ID_PIXEL_PROGRAM, programId)->GetInfo(out);
+void GrMaterialGetPixelProgram(u32 programId, GrProgramInfo& info) {
+    GrIdDeref<CIGrMaterialProgram>(GR_ID_PIXEL_PROGRAM, programId)->GetInfo(info);
 }
 
-void GrMaterialGetVertexProgram(u32 programId, GrProgramInfo& out) {
-    GrIdDeref<CIGrMaterialProgram>(GR_ID_VERTEX_PROGRAM, programId)->GetInfo(out);
+void GrMaterialGetVertexProgram(u32 programId, GrProgramInfo& info) {
+    GrIdDeref<CIGrMaterialProgram>(GR_ID_VERTEX_PROGRAM, programId)->GetInfo(info);
 }

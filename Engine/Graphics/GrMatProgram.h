@@ -7,16 +7,16 @@
 #include <string>
 #include <vector>
 
-// Shader code with the names of the constants that it reads. Programs with equal code are one, and keep the names of
-// the first.
+// Shader code and the names of the constants that it uses. Programs with equal code are one object, which has the
+// constant names of the first one.
 class CIGrMaterialProgram final : public CGrIdObject, public GrShared<CIGrMaterialProgram> {
 public:
     CIGrMaterialProgram(u32 kind, u32 size, const void* tokens, u32 constantCount, const char* const* constantNames);
 
     size_t HashOf() const { return GrHashArray(m_tokens, m_kind); }
-    bool Equals(const CIGrMaterialProgram& o) const { return m_kind == o.m_kind && m_tokens == o.m_tokens; }
+    bool Equals(const CIGrMaterialProgram& other) const { return m_kind == other.m_kind && m_tokens == other.m_tokens; }
     void RegisterOnce();
-    void GetInfo(GrProgramInfo& out) const;
+    void GetInfo(GrProgramInfo& info) const;
 
 private:
     const u32 m_kind;                             // GrProgramKind

@@ -10,48 +10,48 @@ constexpr u32 Tag(const char (&text)[5]) {
     return u32(u8(text[0])) | u32(u8(text[1])) << 8 | u32(u8(text[2])) << 16 | u32(u8(text[3])) << 24;
 }
 
-// A chunk in words, in which offsets count from the word they stand in.
+// A chunk of 32-bit values. Offsets are in bytes, relative to the field that contains them.
 class Chunk {
 public:
     explicit Chunk(u32 tag) : m_words{tag, 0} {}
 
-    u32  Add(const std::vector<u32>& words) {     // where they start
-        u32 at = u32(m_words.size());
+    u32  Add(const std::vector<u32>& words) {     // returns the index of the first one
+        u32 index = u32(m_words.size());
         m_words.insert(m_words.end(), words.begin(), words.end());
-        return at;
+        return index;
     }
     u32  AddText(const char* text) {
         std::vector<u32> words(std::strlen(text) / 4 + 1);
         std::memcpy(words.data(), text, std::strlen(text));
         return Add(words);
     }
-    void Point(u32 field, u32 target) { m_words[field] = 4 * (target - field); }
-    // A table of offsets to the things at these places.
-    void PointTable(u32 field, const std::vector<u32>& places) {
-        u32 table = Add(std::vector<u32>(places.size()));
-        Point(field, table);
-        for (u32 place : places)
-            Point(table++, place);
+    void SetOffset(u32 field, u32 target) { m_words[field] = 4 * (target - field); }
+    // Adds a table of offsets to the values at these indices. `field` receives the offset of the table.
+    void AddOffsetTable(u32 field, const std::vector<u32>& indices) {
+        u32 table = Add(std::vector<u32>(indices.size()));
+        SetOffset(field, table);
+        for (u32 index : indices)
+            SetOffset(table++, index);
     }
-    // The field before the offset takes the count.
-    void PointWords(u32 field, const std::vector<u32>& words) {
+    // Adds an array. `field` receives its offset, and the field before that its length.
+    void AddArray(u32 field, const std::vector<u32>& words) {
         m_words[field - 1] = u32(words.size());
-        Point(field, Add(words));
+        SetOffset(field, Add(words));
     }
-    u32& operator[](u32 at) { return m_words[at]; }
+    u32& operator[](u32 index) { return m_words[index]; }
 
-    void WriteTo(std::vector<u8>& out) {
+    void WriteTo(std::vector<u8>& file) {
         m_words[1] = u32(m_words.size() - 2) * 4;
         auto* bytes = reinterpret_cast<const u8*>(m_words.data());
-        out.insert(out.end(), bytes, bytes + m_words.size() * 4);
+        file.insert(file.end(), bytes, bytes + m_words.size() * 4);
     }
 
 private:
     std::vector<u32> m_words;
 };
 
-// Masks first, then the values by rising state.
-std::vector<u32> StateWords(GrMatWriteStates states, u32 maskCount) {
+// Returns one bit for each state that is set, followed by their values in the order of the states.
+std::vector<u32> GetStateWords(GrMatWriteStates states, u32 maskCount) {
     std::sort(states.begin(), states.end());
     std::vector<u32> words(maskCount);
     for (const auto& [state, value] : states) {
@@ -70,18 +70,19 @@ std::vector<u32> Assemble(const GrMatWriteProgram& program) {
     return code;
 }
 
+// Writes the chunk of shaders. Dx9ShaderBinary.cpp describes the fields of its records.
 class ShaderChunk {
 public:
-    void Write(const std::vector<GrMatWriteTechnique>& techniques, std::vector<u8>& out) {
+    void Write(const std::vector<GrMatWriteTechnique>& techniques, std::vector<u8>& file) {
         u32 head = m_chunk.Add(std::vector<u32>(6));
         for (const GrMatWriteTechnique& technique : techniques)
             m_techniques.push_back(WriteTechnique(technique));
         for (const std::vector<u32>* table : {&m_samplers, &m_programs, &m_techniques}) {
             m_chunk[head] = u32(table->size());
-            m_chunk.PointTable(head + 1, *table);
+            m_chunk.AddOffsetTable(head + 1, *table);
             head += 2;
         }
-        m_chunk.WriteTo(out);
+        m_chunk.WriteTo(file);
     }
 
 private:
@@ -94,8 +95,8 @@ private:
             passes.push_back(WritePass(pass, pixelVersion, vertexVersion));
         u32 record =
             m_chunk.Add({Tag("TECH"), 0, 0, 0, u32(passes.size()), 0, pixelVersion | u32(vertexVersion) << 16});
-        m_chunk.Point(record + 2, m_chunk.AddText(technique.name));
-        m_chunk.PointTable(record + 5, passes);
+        m_chunk.SetOffset(record + 2, m_chunk.AddText(technique.name));
+        m_chunk.AddOffsetTable(record + 5, passes);
         return record;
     }
 
@@ -104,17 +105,17 @@ private:
         for (const GrMatWriteStage& stage : pass.stages) {
             samplers.push_back(u32(m_samplers.size()));
             u32 record = m_chunk.Add({stage.texture, 0, 0});
-            m_chunk.PointWords(record + 2, StateWords(stage.samplers, 1));
+            m_chunk.AddArray(record + 2, GetStateWords(stage.samplers, 1));
             m_samplers.push_back(record);
         }
         transforms.resize(pass.words.size(), 0xFFFFFFFF);
         u32 pixel = WriteProgram(pass.pixel, pixelVersion);
         u32 vertex = pass.vertex.text ? WriteProgram(pass.vertex, vertexVersion) : NO_PROGRAM;
         u32 record = m_chunk.Add({Tag("PASS"), 0, 0, 0, 0, 0, pixel, vertex, 0, 0, 0, pass.outputs, pass.flags});
-        m_chunk.PointWords(record + 3, StateWords(pass.renderStates, 2));
-        m_chunk.PointWords(record + 5, samplers);
-        m_chunk.PointWords(record + 9, pass.words);
-        m_chunk.Point(record + 10, m_chunk.Add(transforms));
+        m_chunk.AddArray(record + 3, GetStateWords(pass.renderStates, 2));
+        m_chunk.AddArray(record + 5, samplers);
+        m_chunk.AddArray(record + 9, pass.words);
+        m_chunk.SetOffset(record + 10, m_chunk.Add(transforms));
         return record;
     }
 
@@ -124,11 +125,11 @@ private:
         for (const GrMatWriteConstant& constant : program.constants)
             registers.push_back(constant.first | u32(constant.count) << 16);
         u32 record = m_chunk.Add(std::vector<u32>(7));
-        m_chunk.PointWords(record + 3, code);
-        m_chunk.PointWords(record + 5, registers);
+        m_chunk.AddArray(record + 3, code);
+        m_chunk.AddArray(record + 5, registers);
         for (const GrMatWriteConstant& constant : program.constants)
             names.push_back(m_chunk.AddText(constant.name));
-        m_chunk.PointTable(record + 6, names);
+        m_chunk.AddOffsetTable(record + 6, names);
         m_chunk[record + 1] = (m_chunk.Add({}) - record - 2) * 4;
         m_programs.push_back(record);
         return u32(m_programs.size() - 1);
@@ -138,7 +139,7 @@ private:
     std::vector<u32> m_samplers, m_programs, m_techniques;
 };
 
-void WriteLayers(const std::vector<GrMatWriteLayer>& layers, std::vector<u8>& out) {
+void WriteLayers(const std::vector<GrMatWriteLayer>& layers, std::vector<u8>& file) {
     std::vector<u32> arrays[5];
     for (const GrMatWriteLayer& layer : layers) {
         u32 values[] = {layer.op, u32(layer.texArray), u32(layer.transform), layer.flags, u32(layer.texture)};
@@ -149,22 +150,22 @@ void WriteLayers(const std::vector<GrMatWriteLayer>& layers, std::vector<u8>& ou
     u32 head = chunk.Add(std::vector<u32>(6));
     chunk[head] = u32(layers.size());
     for (const auto& array : arrays)
-        chunk.Point(++head, chunk.Add(array));
-    chunk.WriteTo(out);
+        chunk.SetOffset(++head, chunk.Add(array));
+    chunk.WriteTo(file);
 }
 
 }  // namespace
 
 std::vector<u8> GrMaterialWriteData(const GrMatWriteDesc& desc) {
-    std::vector<u8> out = {'A', 'M', 'A', 'T', 4, 0, 0, 0};
+    std::vector<u8> file = {'A', 'M', 'A', 'T', 4, 0, 0, 0};
     Chunk head(Tag("GRMT"));
     head.Add(
         {desc.texArrayCount | u32(desc.textureCount) << 8 | u32(desc.transformCount) << 16 | u32(desc.sortOrder) << 24,
          desc.flags | u32(desc.cubes) << 16});
     head.Add({desc.textureMasks, desc.textureMasks + 4});
-    head.WriteTo(out);
-    WriteLayers(desc.layers, out);
+    head.WriteTo(file);
+    WriteLayers(desc.layers, file);
     if (!desc.techniques.empty())
-        ShaderChunk().Write(desc.techniques, out);
-    return out;
+        ShaderChunk().Write(desc.techniques, file);
+    return file;
 }

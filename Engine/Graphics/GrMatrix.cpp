@@ -6,7 +6,7 @@
 
 namespace {
 
-// Squared row lengths within this of 1 (or of each other) count as equal.
+// Squared lengths of rows are treated as equal if they don't differ by more than this.
 constexpr f32 SCALE_TOLERANCE = 0.01f;
 
 f32 LengthSq(const f32* row) {
@@ -17,12 +17,12 @@ bool Differs(f32 a, f32 b) {
     return std::fabs(a - b) > SCALE_TOLERANCE;
 }
 
-// out = a * b on plain rows; the fourth row of both is (0, 0, 0, 1).
-void MultiplyRows(f32 (&out)[3][4], const f32* const a[3], const f32* const b[3]) {
+// Calculates a * b. The fourth row of both matrices is (0, 0, 0, 1).
+void MultiplyRows(f32 (&product)[3][4], const f32* const a[3], const f32* const b[3]) {
     for (int r = 0; r < 3; ++r) {
         for (int c = 0; c < 4; ++c) {
             f64 sum = f64(a[r][0]) * b[0][c] + f64(a[r][1]) * b[1][c] + f64(a[r][2]) * b[2][c];
-            out[r][c] = f32(c == 3 ? sum + a[r][3] : sum);
+            product[r][c] = f32(c == 3 ? sum + a[r][3] : sum);
         }
     }
 }
@@ -36,54 +36,54 @@ Vec3 GrMatrix34::TransformVector(const Vec3& v) const {
 }
 
 Vec3 GrMatrix34::TransformPoint(const Vec3& p) const {
-    Vec3 out = TransformVector(p);
-    return {out.x + m[0][3], out.y + m[1][3], out.z + m[2][3]};
+    Vec3 rotated = TransformVector(p);
+    return {rotated.x + m[0][3], rotated.y + m[1][3], rotated.z + m[2][3]};
 }
 
 void GrMatrixIdentity(GrMatrix34& m) {
     m = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
 }
 
-GrMatrix34& GrMatrixMultiply(GrMatrix34& out, const GrMatrix34& a, const GrMatrix34& b) {
+GrMatrix34& GrMatrixMultiply(GrMatrix34& result, const GrMatrix34& a, const GrMatrix34& b) {
     const f32* const rowsA[3] = {a.m[0], a.m[1], a.m[2]};
     const f32* const rowsB[3] = {b.m[0], b.m[1], b.m[2]};
-    MultiplyRows(out.m, rowsA, rowsB);
-    out.flags = a.flags | b.flags;
-    return out;
+    MultiplyRows(result.m, rowsA, rowsB);
+    result.flags = a.flags | b.flags;
+    return result;
 }
 
-void GrMatrixMultiplyRows(GrMatrix34& out, const GrMatrix34& src, const GrRow& row0, const GrRow& row1,
+void GrMatrixMultiplyRows(GrMatrix34& result, const GrMatrix34& src, const GrRow& row0, const GrRow& row1,
                           const GrRow& row2, u32 flags) {
     const f32* const rowsA[3] = {src.m[0], src.m[1], src.m[2]};
     const f32* const rowsB[3] = {row0, row1, row2};
-    MultiplyRows(out.m, rowsA, rowsB);
-    out.flags = src.flags | flags;
+    MultiplyRows(result.m, rowsA, rowsB);
+    result.flags = src.flags | flags;
 }
 
-void GrMatrixPreMultiplyRows(GrMatrix34& out, const GrRow& row0, const GrRow& row1, const GrRow& row2, u32 flags,
+void GrMatrixPreMultiplyRows(GrMatrix34& result, const GrRow& row0, const GrRow& row1, const GrRow& row2, u32 flags,
                              const GrMatrix34& src) {
     const f32* const rowsA[3] = {row0, row1, row2};
     const f32* const rowsB[3] = {src.m[0], src.m[1], src.m[2]};
-    MultiplyRows(out.m, rowsA, rowsB);
-    out.flags = flags | src.flags;
+    MultiplyRows(result.m, rowsA, rowsB);
+    result.flags = flags | src.flags;
 }
 
-void GrMatrixTranslate(GrMatrix34& out, const GrMatrix34& src, const Vec3& v) {
-    out = src;
-    for (auto& row : out.m)
+void GrMatrixTranslate(GrMatrix34& result, const GrMatrix34& src, const Vec3& v) {
+    result = src;
+    for (auto& row : result.m)
         row[3] = f32(f64(row[0]) * v.x + f64(row[1]) * v.y + f64(row[2]) * v.z + row[3]);
 }
 
-void GrMatrixPreTranslate(GrMatrix34& out, const Vec3& v, const GrMatrix34& src) {
-    out = src;
-    out.m[0][3] += v.x;
-    out.m[1][3] += v.y;
-    out.m[2][3] += v.z;
+void GrMatrixPreTranslate(GrMatrix34& result, const Vec3& v, const GrMatrix34& src) {
+    result = src;
+    result.m[0][3] += v.x;
+    result.m[1][3] += v.y;
+    result.m[2][3] += v.z;
 }
 
 void GrMatrixInvert(GrMatrix34& matrix) {
-    const GrMatrix34 old = matrix;
-    const auto& m = old.m;
+    const GrMatrix34 original = matrix;
+    const auto& m = original.m;
     auto cofactor = [&m](int r0, int c0, int r1, int c1) {
         return f64(m[r0][c0]) * m[r1][c1] - f64(m[r0][c1]) * m[r1][c0];
     };
@@ -109,13 +109,13 @@ void GrMatrixInvert(GrMatrix34& matrix) {
 
 void GrMatrixInvertOrthogonal(GrMatrix34& matrix) {
     ASSERT(!(matrix.flags & (GR_MATRIX_NON_UNIFORM | GR_MATRIX_PERSPECTIVE)));
-    const GrMatrix34 old = matrix;
-    f32 scale = 1 / LengthSq(old.m[0]);
+    const GrMatrix34 original = matrix;
+    f32 scale = 1 / LengthSq(original.m[0]);
     for (int r = 0; r < 3; ++r) {
         f64 translation = 0;
         for (int c = 0; c < 3; ++c) {
-            matrix.m[r][c] = old.m[c][r] * scale;
-            translation += f64(old.m[c][r]) * old.m[c][3];
+            matrix.m[r][c] = original.m[c][r] * scale;
+            translation += f64(original.m[c][r]) * original.m[c][3];
         }
         matrix.m[r][3] = f32(-translation) * scale;
     }
@@ -126,16 +126,16 @@ f32 GrMatrixGetMaxScale(const GrMatrix34& m) {
         return 1;
     if (!(m.flags & GR_MATRIX_NON_UNIFORM))
         return MathFastSqrt(LengthSq(m.m[0]));
-    // The columns are what becomes of the three axes. Where those are no longer upright to each other, something
-    // between them grows more than any of them, but by no more than this.
-    f32 most = 0;
+    // The columns are the transformed axes. If they aren't perpendicular to each other, a vector between them may grow
+    // more than any of them, but not by more than this.
+    f32 maximum = 0;
     for (int i = 0; i < 3; ++i) {
         f32 sum = 0;
         for (int j = 0; j < 3; ++j)
             sum += std::fabs(m.m[0][i] * m.m[0][j] + m.m[1][i] * m.m[1][j] + m.m[2][i] * m.m[2][j]);
-        most = std::max(most, sum);
+        maximum = std::max(maximum, sum);
     }
-    return MathFastSqrt(most);
+    return MathFastSqrt(maximum);
 }
 
 void GrMatrixStrip(GrMatrix34& m, u32 parts) {
@@ -162,44 +162,44 @@ void GrMatrixStrip(GrMatrix34& m, u32 parts) {
         m.flags &= ~u32(GR_MATRIX_ROTATED);
 }
 
-void GrMatrixSetRows(GrMatrix34& out, const GrRow& row0, const GrRow& row1, const GrRow& row2) {
-    std::memcpy(out.m[0], row0, sizeof(GrRow));
-    std::memcpy(out.m[1], row1, sizeof(GrRow));
-    std::memcpy(out.m[2], row2, sizeof(GrRow));
+void GrMatrixSetRows(GrMatrix34& result, const GrRow& row0, const GrRow& row1, const GrRow& row2) {
+    std::memcpy(result.m[0], row0, sizeof(GrRow));
+    std::memcpy(result.m[1], row1, sizeof(GrRow));
+    std::memcpy(result.m[2], row2, sizeof(GrRow));
 
-    out.flags = 0;
+    result.flags = 0;
     if (row0[1] != 0 || row0[2] != 0 || row1[0] != 0 || row1[2] != 0 || row2[0] != 0 || row2[1] != 0)
-        out.flags = GR_MATRIX_ROTATED;
-    f32 s0 = LengthSq(row0), s1 = LengthSq(row1), s2 = LengthSq(row2);
-    if (Differs(s0, 1) || Differs(s1, 1) || Differs(s2, 1)) {
-        out.flags |= GR_MATRIX_SCALED;
-        if (Differs(s0, s1) || Differs(s0, s2))
-            out.flags |= GR_MATRIX_NON_UNIFORM;
+        result.flags = GR_MATRIX_ROTATED;
+    f32 lengthSq0 = LengthSq(row0), lengthSq1 = LengthSq(row1), lengthSq2 = LengthSq(row2);
+    if (Differs(lengthSq0, 1) || Differs(lengthSq1, 1) || Differs(lengthSq2, 1)) {
+        result.flags |= GR_MATRIX_SCALED;
+        if (Differs(lengthSq0, lengthSq1) || Differs(lengthSq0, lengthSq2))
+            result.flags |= GR_MATRIX_NON_UNIFORM;
     }
 }
 
-void GrMatrixSet2d(GrMatrix34& out, const f32 (&a)[3], const f32 (&b)[3]) {
-    out = {{{a[0], a[1], 0, a[2]}, {b[0], b[1], 0, b[2]}, {0, 0, 1, 0}}, 0};
-    if (a[1] != 0 || b[0] != 0)
-        out.flags = GR_MATRIX_ROTATED;
-    f32 s0 = a[0] * a[0] + a[1] * a[1], s1 = b[0] * b[0] + b[1] * b[1];
-    if (Differs(s0, 1) || Differs(s1, 1)) {
-        out.flags |= GR_MATRIX_SCALED;
-        if (Differs(s0, s1))
-            out.flags |= GR_MATRIX_NON_UNIFORM;
+void GrMatrixSet2d(GrMatrix34& result, const f32 (&row0)[3], const f32 (&row1)[3]) {
+    result = {{{row0[0], row0[1], 0, row0[2]}, {row1[0], row1[1], 0, row1[2]}, {0, 0, 1, 0}}, 0};
+    if (row0[1] != 0 || row1[0] != 0)
+        result.flags = GR_MATRIX_ROTATED;
+    f32 lengthSq0 = row0[0] * row0[0] + row0[1] * row0[1], lengthSq1 = row1[0] * row1[0] + row1[1] * row1[1];
+    if (Differs(lengthSq0, 1) || Differs(lengthSq1, 1)) {
+        result.flags |= GR_MATRIX_SCALED;
+        if (Differs(lengthSq0, lengthSq1))
+            result.flags |= GR_MATRIX_NON_UNIFORM;
     }
 }
 
-void GrMatrixLookDirection(GrMatrix34& out, const Vec3& eye, const Vec3& forward, const Vec3& up) {
+void GrMatrixLookDirection(GrMatrix34& result, const Vec3& eye, const Vec3& forward, const Vec3& up) {
     Vec3 side = Vec3Normalize(Vec3Cross(up, forward));
     Vec3 upright = Vec3Normalize(Vec3Cross(forward, side));
     const Vec3 axes[3] = {side, upright, forward};
     for (int r = 0; r < 3; ++r) {
         const Vec3& axis = axes[r];
-        out.m[r][0] = axis.x;
-        out.m[r][1] = axis.y;
-        out.m[r][2] = axis.z;
-        out.m[r][3] = -Vec3Dot(axis, eye);
+        result.m[r][0] = axis.x;
+        result.m[r][1] = axis.y;
+        result.m[r][2] = axis.z;
+        result.m[r][3] = -Vec3Dot(axis, eye);
     }
-    out.flags = GR_MATRIX_ROTATED;
+    result.flags = GR_MATRIX_ROTATED;
 }

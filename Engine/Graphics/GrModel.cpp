@@ -10,7 +10,7 @@
 namespace {
 
 constexpr u32 MAX_LAYER = 31;
-constexpr u32 MERGED_WITH_SWAY = 288;
+constexpr u32 MERGE_WITH_SWAY = 288;              // plants bend in the wind
 
 GrMatrix34 Identity() {
     GrMatrix34 m;
@@ -24,30 +24,31 @@ void SetSlot(std::vector<GrMatrix34>& slots, u32 slot, const GrMatrix34& matrix,
     slots[slot] = matrix;
 }
 
-GrMatrix34 Mean(const std::vector<GrMatrix34>& slots, const u32* indices, u32 count) {
-    auto at = [&](u32 index) { return index < slots.size() ? slots[index] : Identity(); };
+GrMatrix34 GetMeanMatrix(const std::vector<GrMatrix34>& slots, const u32* indices, u32 count) {
+    auto getSlot = [&](u32 index) { return index < slots.size() ? slots[index] : Identity(); };
     if (count == 1)
-        return at(indices[0]);
+        return getSlot(indices[0]);
     GrMatrix34 mean{};
     for (u32 i = 0; i < count; ++i) {
-        GrMatrix34 slot = at(indices[i]);
-        for (int e = 0; e < 12; ++e)
-            mean.m[e / 4][e % 4] += slot.m[e / 4][e % 4] / f32(count);
+        GrMatrix34 slot = getSlot(indices[i]);
+        for (u32 row = 0; row < 3; ++row)
+            for (u32 column = 0; column < 4; ++column)
+                mean.m[row][column] += slot.m[row][column] / f32(count);
         mean.flags |= slot.flags;
     }
     if (mean.flags & GR_MATRIX_SCALED)
-        mean.flags |= GR_MATRIX_NON_UNIFORM;    // slots that are turned against each other shorten some directions only
+        mean.flags |= GR_MATRIX_NON_UNIFORM;      // the mean of different rotations is shorter in some directions
     return mean;
 }
 
-// For the back ends: a matrix as 4 x 4 floats for row vectors.
-GrMatrix44 RowVectors(const GrMatrix34& m) {
-    GrMatrix44 out{};
+// Converts a matrix to the form that the back ends use: 4 x 4 floats for row vectors.
+GrMatrix44 ToRowVectors(const GrMatrix34& m) {
+    GrMatrix44 result{};
     for (int r = 0; r < 4; ++r)
         for (int c = 0; c < 3; ++c)
-            out.m[r][c] = m.m[c][r];
-    out.m[3][3] = 1;
-    return out;
+            result.m[r][c] = m.m[c][r];
+    result.m[3][3] = 1;
+    return result;
 }
 
 CGrModel* ById(u32 modelId) {
@@ -62,12 +63,13 @@ CGrModel::CGrModel(u32 partCount) : parts(partCount) {
 
 u32 CGrModel::FindTransform(u32 part) const {
     const CGrGeometry& geometry = *parts[part].geometry;
-    u32 first = 0;
-    while (first < part && !(parts[first].geometry &&
-                             parts[first].geometry->groupMatrixCounts == geometry.groupMatrixCounts &&
-                             parts[first].geometry->matrixIndices == geometry.matrixIndices))
-        ++first;
-    return first;
+    for (u32 i = 0; i < part; ++i) {
+        const CGrGeometry* other = parts[i].geometry.Get();
+        if (other && other->groupMatrixCounts == geometry.groupMatrixCounts &&
+            other->matrixIndices == geometry.matrixIndices)
+            return i;
+    }
+    return part;
 }
 
 void CGrModel::UpdateMatrices() {
@@ -78,62 +80,63 @@ void CGrModel::UpdateMatrices() {
         for (u32 i = 0; i < parts.size(); ++i) {
             if (!parts[i].geometry)
                 continue;
-            parts[i].transform = FindTransform(i);
+            parts[i].transformIndex = FindTransform(i);
             m_isDynamic |= parts[i].geometry->Type() == GR_ID_DYNAMIC;
         }
     }
     hasNewGeometry = hasMoved = m_hasBounds = false;
     m_matrices.clear();
     for (u32 i = 0; i < parts.size(); ++i) {
-        if (!parts[i].geometry || parts[i].transform != i)
+        if (!parts[i].geometry || parts[i].transformIndex != i)
             continue;
         parts[i].firstMatrix = u32(m_matrices.size());
         const u32* indices = parts[i].geometry->matrixIndices.data();
         for (u32 count : parts[i].geometry->groupMatrixCounts) {
-            m_matrices.push_back(Mean(transforms, indices, count));
+            m_matrices.push_back(GetMeanMatrix(transforms, indices, count));
             indices += count;
         }
     }
 }
 
-// The sphere around a box is larger than the one inside it, so a single one is taken as it is.
-static GrBounds Join(const std::vector<GrSphere>& spheres) {
+// Returns bounds around all spheres. A single sphere is used as it is, because the sphere around its box is larger.
+static GrBounds JoinSpheres(const std::vector<GrSphere>& spheres) {
     GrBounds joined;
     GrBoundsFromSpheres(joined, u32(spheres.size()), spheres.data());
-    if (const f32 radius = spheres[0].radius; spheres.size() == 1 && joined.radius != 0)
+    const f32 radius = spheres[0].radius;
+    if (spheres.size() == 1 && joined.radius != 0)
         return {spheres[0].centre, radius, {radius, radius, radius}};
     return joined;
 }
 
 void CGrModel::UpdateBounds() {
     UpdateMatrices();
-    if (m_hasBounds && (!m_isDynamic || m_boundsSeen == GrDynGetBoundsChanges()))
+    if (m_hasBounds && (!m_isDynamic || m_boundsChanges == GrDynGetBoundsChanges()))
         return;
     m_hasBounds = true;
-    m_boundsSeen = GrDynGetBoundsChanges();
-    static std::vector<GrSphere> all, spheres;    // these keep their room
-    all.clear();
+    m_boundsChanges = GrDynGetBoundsChanges();
+    static std::vector<GrSphere> partSpheres, groupSpheres;       // keep their capacity
+    partSpheres.clear();
     for (Part& part : parts) {
         part.bounds = {};
         if (!part.geometry)
             continue;
-        const std::span<const GrMatrix34> matrices = GetMatrices(part.transform);
-        spheres.clear();
+        const std::span<const GrMatrix34> matrices = GetMatrices(part.transformIndex);
+        groupSpheres.clear();
         for (u32 group = 0; group < matrices.size(); ++group) {
             const GrBounds& bounds = part.geometry->GetGroupBounds(group);
             if (bounds.radius == 0)
                 continue;
-            spheres.push_back({matrices[group].TransformPoint(bounds.centre),
-                               bounds.radius * GrMatrixGetMaxScale(matrices[group])});
+            groupSpheres.push_back(
+                {matrices[group].TransformPoint(bounds.centre), bounds.radius * GrMatrixGetMaxScale(matrices[group])});
         }
-        if (spheres.empty())
+        if (groupSpheres.empty())
             continue;
-        part.bounds = Join(spheres);
-        all.push_back({part.bounds.centre, part.bounds.radius});
+        part.bounds = JoinSpheres(groupSpheres);
+        partSpheres.push_back({part.bounds.centre, part.bounds.radius});
     }
     m_bounds = {};
-    if (!all.empty())
-        m_bounds = Join(all);
+    if (!partSpheres.empty())
+        m_bounds = JoinSpheres(partSpheres);
 }
 
 CGrModel* GrModelGet(HGrModel handle) {
@@ -157,89 +160,95 @@ HGrModel GrModelCreate(u32 partCount, const HGrGeometry* geometries, const HGrMa
 }
 
 HGrModel GrModelClone(HGrModel handle) {
-    CGrModel* from = GrModelGet(handle);
+    CGrModel* source = GrModelGet(handle);
     auto* model = new CGrModel(0);
-    model->parts = from->parts;
-    model->transforms = from->transforms;
-    model->texTransforms = from->texTransforms;
-    model->bumpTransforms = from->bumpTransforms;
-    model->layer = from->layer;
-    model->debugId = from->debugId;
-    model->snapshot = from->snapshot;
-    if (from->lightZone)
-        model->lightZone = GrLightZoneClone(from->lightZone.Get());
+    model->parts = source->parts;
+    model->transforms = source->transforms;
+    model->texTransforms = source->texTransforms;
+    model->bumpTransforms = source->bumpTransforms;
+    model->layer = source->layer;
+    model->debugId = source->debugId;
+    model->snapshot = source->snapshot;
+    if (source->lightZone)
+        model->lightZone = GrLightZoneClone(source->lightZone.Get());
     return HandleCreate(model, "HGrModel", HandleKey("grmd"));
 }
 
-HGrModel GrModelCreateMerged(u32 partCount, const HGrGeoset* geosets, HGrMaterial material,
-                             const GrPlacement* placements, const GrUvRows* uvRows, u32 flags) {
-    struct Vertex {
-        Vec3 position, normal;
-        f32  u, v;
-        f32  unused, sway;                        // how far the wind bends the plant here: 0 at its foot, 1 at its top
-        f32  phaseX, phaseY;                      // where the plant stands, so that neighbours move alike
-    };
-    constexpr FvfWord PLAIN = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0;
-    constexpr FvfWord full = PLAIN | GR_FVF_TEX1 | GR_FVF_TEX2;
+// The format of merged vertices.
+struct MergedVertex {
+    static constexpr FvfWord WITHOUT_SWAY = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0;
+    static constexpr FvfWord FORMAT = WITHOUT_SWAY | GR_FVF_TEX1 | GR_FVF_TEX2;
 
-    std::vector<Vertex> vertices;
+    Vec3 position, normal;
+    f32  u, v;
+    f32  unused, sway;                            // how far the wind bends the plant here: 0 at its foot, 1 at its top
+    f32  phaseX, phaseY;                          // position of the plant, so that neighbours move alike
+};
+
+static std::vector<MergedVertex> ReadVertices(const CGrVertexSet& set) {
+    std::vector<MergedVertex> vertices(set.count);
+    if (!(set.word & GR_FVF_BLEND_INDEX)) {
+        ConvertFvf(vertices.data(), 0, MergedVertex::FORMAT, set.bytes.data(), set.word, set.count, nullptr, false);
+        return vertices;
+    }
+    // ConvertFvf would apply matrices if the result had no blend index. So the index is converted, too, and then
+    // dropped.
+    struct IndexedVertex {
+        Vec3 position;
+        u32  index;
+        Vec3 normal;
+        f32  texCoords[6];
+    };
+    std::vector<IndexedVertex> indexed(set.count);
+    ConvertFvf(indexed.data(), 0, MergedVertex::FORMAT | GR_FVF_BLEND_INDEX, set.bytes.data(), set.word, set.count,
+               nullptr, false);
+    for (u32 i = 0; i < set.count; ++i) {
+        vertices[i] = {
+            indexed[i].position, indexed[i].normal, indexed[i].texCoords[0], indexed[i].texCoords[1], 0, 0, 0, 0};
+    }
+    return vertices;
+}
+
+HGrModel GrModelCreateMerged(u32 geosetCount, const HGrGeoset* geosets, HGrMaterial material,
+                             const GrPlacement* placements, const GrUvRows* uvRows, u32 flags) {
+    std::vector<MergedVertex> vertices;
     std::vector<u16> indices;
-    for (u32 i = 0; i < partCount; ++i) {
+    for (u32 i = 0; i < geosetCount; ++i) {
         const CGrGeoset* geoset = GrGeosetGet(geosets[i]);
-        const CGrVertexSet& set = *geoset->vertexSet;
         GrMatrix34 placement;
         GrMatrixSetRows(placement, placements[i].rows[0], placements[i].rows[1], placements[i].rows[2]);
         const GrBounds& bounds = geoset->groupBounds[0];
         f32 foot = bounds.centre.z + bounds.half.z, height = 2 * bounds.half.z;     // up is -z
+        const f32 *uRow = uvRows[i].u, *vRow = uvRows[i].v;
 
         size_t first = vertices.size();
-        vertices.resize(first + set.count);
+        for (MergedVertex vertex : ReadVertices(*geoset->vertexSet)) {
+            const f32 u = vertex.u, v = vertex.v, z = vertex.position.z;
+            vertex.u = uRow[0] * u + uRow[1] * v + uRow[2];
+            vertex.v = vRow[0] * u + vRow[1] * v + vRow[2];
+            vertex.position = placement.TransformPoint(vertex.position);
+            vertex.normal = placement.TransformVector(vertex.normal);
+            vertex.unused = 0;
+            vertex.sway = height > 0 ? (foot - z) / height : 0;
+            vertex.phaseX = placement.m[0][3];
+            vertex.phaseY = placement.m[1][3];
+            vertices.push_back(vertex);
+        }
         ASSERT(vertices.size() <= 0x10000);
-        // With a blend index there are no matrices to apply; it is only taken along and dropped.
-        struct Indexed {
-            Vec3 position;
-            u32  index;
-            Vec3 normal;
-            f32  rest[6];
-        };
-        std::vector<Vertex> source(set.count);
-        if (set.word & GR_FVF_BLEND_INDEX) {
-            std::vector<Indexed> indexed(set.count);
-            ConvertFvf(indexed.data(), 0, full | GR_FVF_BLEND_INDEX, set.bytes.data(), set.word, set.count, nullptr,
-                       false);
-            for (u32 k = 0; k < set.count; ++k)
-                source[k] = {
-                    indexed[k].position, indexed[k].normal, indexed[k].rest[0], indexed[k].rest[1], 0, 0, 0, 0};
-        } else {
-            ConvertFvf(source.data(), 0, full, set.bytes.data(), set.word, set.count, nullptr, false);
-        }
-        for (u32 k = 0; k < set.count; ++k) {
-            Vertex v = source[k];
-            f32 local = v.position.z;
-            f32 texU = v.u, texV = v.v;
-            const f32 *u = uvRows[i].u, *w = uvRows[i].v;
-            v.u = u[0] * texU + u[1] * texV + u[2];
-            v.v = w[0] * texU + w[1] * texV + w[2];
-            v.position = placement.TransformPoint(v.position);
-            v.normal = placement.TransformVector(v.normal);
-            v.unused = 0;
-            v.sway = height > 0 ? (foot - local) / height : 0;
-            v.phaseX = placement.m[0][3];
-            v.phaseY = placement.m[1][3];
-            vertices[first + k] = v;
-        }
         for (u32 k = 0; k < geoset->indexCount; ++k)
             indices.push_back(u16(first + geoset->indices[k]));
     }
 
+    const u32 vertexCount = u32(vertices.size()), indexCount = u32(indices.size());
     HandlePtr<HGrGeoset> merged;
-    if (flags == MERGED_WITH_SWAY) {
+    if (flags == MERGE_WITH_SWAY) {
         merged.reset(
-            GrGeosetCreate(u32(vertices.size()), full, vertices.data(), u32(indices.size()), indices.data(), 0));
+            GrGeosetCreate(vertexCount, MergedVertex::FORMAT, vertices.data(), indexCount, indices.data(), 0));
     } else {
-        std::vector<u8> plain(vertices.size() * GrFvfGetVertexSize(PLAIN));
-        ConvertFvf(plain.data(), 0, PLAIN, vertices.data(), full, u32(vertices.size()), nullptr, false);
-        merged.reset(GrGeosetCreate(u32(vertices.size()), PLAIN, plain.data(), u32(indices.size()), indices.data(), 0));
+        constexpr FvfWord format = MergedVertex::WITHOUT_SWAY;
+        std::vector<u8> converted(vertexCount * GrFvfGetVertexSize(format));
+        ConvertFvf(converted.data(), 0, format, vertices.data(), MergedVertex::FORMAT, vertexCount, nullptr, false);
+        merged.reset(GrGeosetCreate(vertexCount, format, converted.data(), indexCount, indices.data(), 0));
     }
     HGrGeoset geometry = merged.get();
     return GrModelCreate(1, &geometry, &material, nullptr, nullptr);
@@ -284,22 +293,22 @@ void GrModelSetAlpha(HGrModel handle, u32 alpha) {
         part.color = (part.color & 0xFFFFFF) | alpha << 24;
 }
 
-void GrModelSetVisible(HGrModel handle, bool on) {
+void GrModelSetVisible(HGrModel handle, bool isVisible) {
     for (CGrModel::Part& part : GrModelGet(handle)->parts)
-        part.enabled = on;
+        part.enabled = isVisible;
 }
 
-void GrModelSetPartVisible(HGrModel handle, u32 part, bool on) {
-    GrModelGet(handle)->At(part).enabled = on;
+void GrModelSetPartVisible(HGrModel handle, u32 part, bool isVisible) {
+    GrModelGet(handle)->At(part).enabled = isVisible;
 }
 
 void GrModelSetPartConstant(HGrModel handle, u32 part, u32 constantId, const f32 (&value)[4]) {
     auto& overrides = GrModelGet(handle)->At(part).overrides;
-    auto at = std::lower_bound(overrides.begin(), overrides.end(), constantId,
-                               [](const DdiConstantOverride& entry, u32 id) { return entry.constantId < id; });
-    if (at == overrides.end() || at->constantId != constantId)
-        at = overrides.insert(at, {constantId, {}});
-    std::copy(value, value + 4, at->value);
+    auto position = std::lower_bound(overrides.begin(), overrides.end(), constantId,
+                                     [](const DdiConstantOverride& entry, u32 id) { return entry.constantId < id; });
+    if (position == overrides.end() || position->constantId != constantId)
+        position = overrides.insert(position, {constantId, {}});
+    std::copy(value, value + 4, position->value);
 }
 
 void GrModelSetLayer(HGrModel handle, u32 layer) {
@@ -355,7 +364,7 @@ void GrModelsUseCurrentLightZone(u32 count, const HGrModel* models) {
 bool GrModelIntersectRay(HGrModel handle, const Vec3& origin, const Vec3& direction, f32 spread, f32& distance) {
     ASSERT(std::fabs(Vec3Length(direction) - 1) <= 0.02f);
     CGrModel* model = GrModelGet(handle);
-    f32 before = distance;
+    f32 previousDistance = distance;
     for (u32 i = 0; i < model->parts.size(); ++i) {
         const CGrModel::Part& part = model->parts[i];
         const GrBounds& bounds = model->GetPartBounds(i);
@@ -363,41 +372,42 @@ bool GrModelIntersectRay(HGrModel handle, const Vec3& origin, const Vec3& direct
         if (!part.enabled || bounds.radius == 0 || !GrSphereTouchesCone(sphere, origin, direction, spread))
             continue;
         if (part.geometry->Type() == GR_ID_GEOSET) {
-            GrGeosetHit(static_cast<CGrGeoset&>(*part.geometry), model->GetMatrices(part.transform).data(),
+            GrGeosetHit(static_cast<CGrGeoset&>(*part.geometry), model->GetMatrices(part.transformIndex).data(),
                         origin, direction, 0, distance);
         } else {
             distance = std::min(distance, GrSphereRayDistance(sphere, origin, direction));
         }
     }
-    return distance < before;
+    return distance < previousDistance;
 }
 
-void GrModelGetPartTransform(HGrModel handle, u32 part, GrMatrix34& out) {
-    out = GrModelGet(handle)->GetPartMatrices(part)[0];
+void GrModelGetPartTransform(HGrModel handle, u32 part, GrMatrix34& matrix) {
+    matrix = GrModelGet(handle)->GetPartMatrices(part)[0];
 }
 
 void GrModelsMeasureExtent(u32 count, const HGrModel* models, const Vec2& centre, f32& reach, Vec2& heights) {
-    constexpr f32 inf = std::numeric_limits<f32>::infinity();
+    constexpr f32 infinity = std::numeric_limits<f32>::infinity();
     reach = 0;
-    heights = {inf, -inf};
+    heights = {infinity, -infinity};
     std::vector<GrSphere> spheres;
     for (u32 i = 0; i < count; ++i) {
         GrModelGetPartSpheres(GrModelGet(models[i]), spheres);
-        for (const GrSphere& s : spheres) {
-            if (s.radius == 0)
+        for (const GrSphere& sphere : spheres) {
+            if (sphere.radius == 0)
                 continue;
-            Vec2 away{s.centre.x - centre.x, s.centre.y - centre.y};
-            reach = std::max(reach, MathFastSqrt(Vec2LengthSq(away)) + s.radius);
-            heights = {std::min(heights.x, s.centre.z - s.radius), std::max(heights.y, s.centre.z + s.radius)};
+            Vec2 offset{sphere.centre.x - centre.x, sphere.centre.y - centre.y};
+            reach = std::max(reach, MathFastSqrt(Vec2LengthSq(offset)) + sphere.radius);
+            heights = {std::min(heights.x, sphere.centre.z - sphere.radius),
+                       std::max(heights.y, sphere.centre.z + sphere.radius)};
         }
     }
 }
 
-void GrModelGetPartSpheres(CGrModel* model, std::vector<GrSphere>& out) {
-    out.clear();
+void GrModelGetPartSpheres(CGrModel* model, std::vector<GrSphere>& spheres) {
+    spheres.clear();
     for (u32 i = 0; i < model->parts.size(); ++i) {
         const GrBounds& bounds = model->GetPartBounds(i);
-        out.push_back({bounds.centre, bounds.radius});
+        spheres.push_back({bounds.centre, bounds.radius});
     }
 }
 
@@ -406,7 +416,7 @@ const GrMatrix34& GrModelGetMatrix(CGrModel* model, u32 slot) {
     return slot < model->transforms.size() ? model->transforms[slot] : IDENTITY;
 }
 
-// What the back ends ask
+// Functions for the back ends (GrServices.h)
 
 u32 GrTransGetDebugValue(u32 modelId) {
     return ById(modelId)->debugId;
@@ -429,55 +439,55 @@ const GrPlane* GrTransGetSortPlanes(u32 snapshotId, u32 modelId, u32 transformIn
 }
 
 const f32 (*GrTransGetWorldMatrices(u32 modelId, u32 transformIndex, u32& count))[12] {
-    static std::vector<std::array<f32, 12>> out;
-    out.clear();
+    static std::vector<std::array<f32, 12>> matrices;
+    matrices.clear();
     for (const GrMatrix34& matrix : ById(modelId)->GetMatrices(transformIndex)) {
-        std::array<f32, 12>& to = out.emplace_back();
-        std::copy(&matrix.m[0][0], &matrix.m[0][0] + 12, to.begin());
+        std::array<f32, 12>& target = matrices.emplace_back();
+        std::copy(&matrix.m[0][0], &matrix.m[0][0] + 12, target.begin());
     }
-    count = u32(out.size());
-    return reinterpret_cast<const f32(*)[12]>(out.data());
+    count = u32(matrices.size());
+    return reinterpret_cast<const f32(*)[12]>(matrices.data());
 }
 
 const GrMatrix44* GrTransGetWorldMatrices4(u32 modelId, u32 transformIndex, u32& count) {
-    static std::vector<GrMatrix44> out;
-    out.clear();
+    static std::vector<GrMatrix44> matrices;
+    matrices.clear();
     for (const GrMatrix34& matrix : ById(modelId)->GetMatrices(transformIndex))
-        out.push_back(RowVectors(matrix));
-    count = u32(out.size());
-    return out.data();
+        matrices.push_back(ToRowVectors(matrix));
+    count = u32(matrices.size());
+    return matrices.data();
 }
 
 const f32 (*GrTransGetBumpMatrices(u32 modelId, u32 stageCount, const s32* transforms))[4] {
-    static std::vector<std::array<f32, 4>> out;
+    static std::vector<std::array<f32, 4>> matrices;
     const auto& slots = ById(modelId)->bumpTransforms;
-    out.clear();
+    matrices.clear();
     for (u32 i = 0; i < stageCount; ++i) {
         GrMatrix34 m = Identity();
         if (transforms[i] >= 0 && u32(transforms[i]) < slots.size())
             m = slots[transforms[i]];
-        auto limit = [](f32 value) { return std::clamp(value, -1.0f, 1.0f); };
-        out.push_back({limit(m.m[0][0]), limit(m.m[0][1]), limit(m.m[1][0]), limit(m.m[1][1])});
+        auto clamp = [](f32 value) { return std::clamp(value, -1.0f, 1.0f); };
+        matrices.push_back({clamp(m.m[0][0]), clamp(m.m[0][1]), clamp(m.m[1][0]), clamp(m.m[1][1])});
     }
-    return reinterpret_cast<const f32(*)[4]>(out.data());
+    return reinterpret_cast<const f32(*)[4]>(matrices.data());
 }
 
 const GrMatrix44* GrTransGetTexMatrices(u32 modelId, u32 stageCount, const s32* transforms, const bool* cameraSpace) {
-    static std::vector<GrMatrix44> out;
+    static std::vector<GrMatrix44> matrices;
     const auto& slots = ById(modelId)->texTransforms;
-    out.clear();
+    matrices.clear();
     for (u32 i = 0; i < stageCount; ++i) {
         GrMatrix34 m = Identity();
         if (transforms[i] >= 0 && u32(transforms[i]) < slots.size())
             m = slots[transforms[i]];
-        GrMatrix44 matrix = RowVectors(m);
-        // Two-dimensional coordinates reach the matrix as (u, v, 1, 0), so their translation belongs in the third row.
+        GrMatrix44 matrix = ToRowVectors(m);
+        // Two-dimensional coordinates are multiplied as (u, v, 1, 0), so their translation must be in the third row.
         if (!cameraSpace[i]) {
             matrix.m[2][0] = m.m[0][3];
             matrix.m[2][1] = m.m[1][3];
             matrix.m[3][0] = matrix.m[3][1] = 0;
         }
-        out.push_back(matrix);
+        matrices.push_back(matrix);
     }
-    return out.data();
+    return matrices.data();
 }

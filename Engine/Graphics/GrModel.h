@@ -2,7 +2,7 @@
 #include "Engine/Graphics/GrBounds.h"
 #include "Engine/Graphics/GrTypes.h"
 
-// Renderer models: parts of geometry and material, placed by a list of transform slots.
+// A renderer model has parts, each with geometry and a material, and transform slots that place the geometry.
 
 enum GrLayer : u32 {
     GR_LAYER_CHARACTERS = 1,
@@ -15,7 +15,7 @@ enum GrLayer : u32 {
     GR_LAYER_GROUND_COVER = 8,
 };
 
-// The model keeps references of its own: the caller may close its handles.
+// The model has its own references, so the caller may close the handles.
 HGrModel GrModelCreate(u32 partCount, const HGrGeometry* geometries, const HGrMaterial* materials, const void* unused,
                        const GrColor* colors);
 HGrModel GrModelClone(HGrModel model);
@@ -24,10 +24,11 @@ HGrModel GrModelCreateDisc(const Vec3& centre, u32 segments, f32 radius, u32 mod
 HGrModel GrModelCreateCylinder(const Vec2& centre, const Vec2& heights, f32 radius, u32 segments,
                                HGrMaterial material);
 
-// Bakes many placed geosets into one part; the rows give each one's u and v {a, b, offset}.
+// Creates a model in which placed copies of the geosets are merged to one part. `uvRows` transforms the texture
+// coordinates of each copy. A row is {factor of u, factor of v, offset}.
 struct GrPlacement { f32 rows[3][4]; };
 struct GrUvRows { f32 u[3], v[3]; };
-HGrModel GrModelCreateMerged(u32 partCount, const HGrGeoset* geosets, HGrMaterial material,
+HGrModel GrModelCreateMerged(u32 geosetCount, const HGrGeoset* geosets, HGrMaterial material,
                              const GrPlacement* placements, const GrUvRows* uvRows, u32 flags);
 
 void GrModelSetGeosets(HGrModel model, u32 count, const HGrGeometry* geometries);
@@ -37,13 +38,13 @@ void GrModelSetPartMaterial(HGrModel model, u32 part, HGrMaterial material);
 void GrModelSetColor(HGrModel model, GrColor color);
 void GrModelSetPartColor(HGrModel model, u32 part, GrColor color);
 void GrModelSetAlpha(HGrModel model, u32 alpha);
-void GrModelSetVisible(HGrModel model, bool on);
-void GrModelSetPartVisible(HGrModel model, u32 part, bool on);
+void GrModelSetVisible(HGrModel model, bool isVisible);
+void GrModelSetPartVisible(HGrModel model, u32 part, bool isVisible);
 void GrModelSetPartConstant(HGrModel model, u32 part, u32 constantId, const f32 (&value)[4]);
 void GrModelSetLayer(HGrModel model, u32 layer);
 void GrModelSetDebugId(HGrModel model, u32 id);
 
-// The current matrix of the world, texture or bump stack goes into the slot.
+// These functions store the current matrix of the world, texture or bump stack in a slot.
 void GrModelSetTransform(HGrModel model, u32 slot);
 void GrModelSetTexTransform(HGrModel model, u32 slot);
 void GrModelSetTexTransformAlt(HGrModel model, u32 slot);
@@ -53,7 +54,9 @@ void GrModelCaptureView(HGrModel model);
 void GrModelsSetLightZone(u32 count, const HGrModel* models, HGrLightZone zone);
 void GrModelsUseCurrentLightZone(u32 count, const HGrModel* models);
 
-// The ray widens by `spread` for each unit of its length; a hit shortens `distance`.
+// Returns true if the ray hits the model nearer than `distance`, and updates `distance`. `spread` widens the ray by
+// this much per unit, but only to decide which parts are tested exactly.
 bool GrModelIntersectRay(HGrModel model, const Vec3& origin, const Vec3& direction, f32 spread, f32& distance);
 void GrModelGetPartTransform(HGrModel model, u32 part, GrMatrix34& out);
+// Measures how far the models reach from `centre` horizontally, and their range of z.
 void GrModelsMeasureExtent(u32 count, const HGrModel* models, const Vec2& centre, f32& reach, Vec2& heights);

@@ -16,8 +16,8 @@ public:
         GrColor color = 0xFFFFFFFF;
         bool    enabled = true;
         std::vector<DdiConstantOverride> overrides;
-        u32     transform = 0;                    // the first part whose geometry has the same list of groups
-        u32     firstMatrix = 0;                  // of that part's, one for each group
+        u32     transformIndex = 0;               // the first part with the same matrix groups
+        u32     firstMatrix = 0;                  // index in m_matrices; only set if `transformIndex` is this part
         GrBounds bounds{};
     };
 
@@ -30,37 +30,39 @@ public:
 
     const GrBounds& GetBounds() { return UpdateBounds(), m_bounds; }
     const GrBounds& GetPartBounds(u32 part) { return UpdateBounds(), At(part).bounds; }
-    // By a part's `transform`.
-    std::span<const GrMatrix34> GetMatrices(u32 transform) {
+    // Returns the matrices for the `transformIndex` of a part.
+    std::span<const GrMatrix34> GetMatrices(u32 transformIndex) {
         UpdateMatrices();
-        const Part& part = At(transform);
+        const Part& part = At(transformIndex);
         ASSERT(part.geometry);
         return {&m_matrices[part.firstMatrix], part.geometry->groupMatrixCounts.size()};
     }
-    std::span<const GrMatrix34> GetPartMatrices(u32 part) { return UpdateMatrices(), GetMatrices(At(part).transform); }
+    std::span<const GrMatrix34> GetPartMatrices(u32 part) {
+        return UpdateMatrices(), GetMatrices(At(part).transformIndex);
+    }
 
     std::vector<Part> parts;
     std::vector<GrMatrix34> transforms, texTransforms, bumpTransforms;
     u32  layer = 0;
     u32  debugId = 0;
     GrRef<CGrSnapshot>  snapshot;
-    GrRef<CGrLightZone> lightZone;                // none: the one that is current when the model is drawn
-    bool hasNewGeometry = true, hasMoved = false;         // since the matrices were made
+    GrRef<CGrLightZone> lightZone;                // null: the current one when the model is drawn
+    bool hasNewGeometry = true, hasMoved = false;         // since the matrices were calculated
 
 private:
-    // These bring matrices and bounds up to date with slots and geometry, and cost nothing when they are.
+    // These recalculate matrices and bounds, but only if transform slots or geometry have changed.
     void UpdateMatrices();
     void UpdateBounds();
     u32  FindTransform(u32 part) const;
 
     std::vector<GrMatrix34> m_matrices;
     GrBounds m_bounds{};
-    bool m_isDynamic = false;                     // some part changes its bounds without telling the model
-    bool m_hasBounds = false;                     // none yet since the matrices were made
-    u32  m_boundsSeen = 0;                        // GrDynGetBoundsChanges, when the bounds were made
+    bool m_isDynamic = false;                     // some part may change its bounds at any time
+    bool m_hasBounds = false;                     // valid for the current matrices
+    u32  m_boundsChanges = 0;                     // GrDynGetBoundsChanges() when the bounds were calculated
 };
 
 CGrModel* GrModelGet(HGrModel handle);
-// One sphere for each part in the world, with a radius of 0 where there is nothing.
-void GrModelGetPartSpheres(CGrModel* model, std::vector<GrSphere>& out);
+// Writes a sphere in world space for each part. Its radius is 0 if the part is empty.
+void GrModelGetPartSpheres(CGrModel* model, std::vector<GrSphere>& spheres);
 const GrMatrix34& GrModelGetMatrix(CGrModel* model, u32 slot);

@@ -36,7 +36,7 @@ HGrPerfGraph GrPerfGraphCreate(const char16_t* name, u32 seriesCount, const char
 void GrPerfGraphAddSample(HGrPerfGraph handle, const f32* values) {
     auto* graph = static_cast<CGrPerfGraph*>(GrHandleDeref(GR_ID_PERF_GRAPH, handle));
     std::copy(values, values + graph->sample.size(), graph->sample.begin());
-    if (!GrDevExists() || !GrDevGet(nullptr)->initialised)
+    if (!GrDevExists() || !GrDevGet(nullptr)->isInitialised)
         return;
     DdiPerfSample packet{};
     packet.size = sizeof(packet);
@@ -46,18 +46,18 @@ void GrPerfGraphAddSample(HGrPerfGraph handle, const f32* values) {
     GrDdiSend(GrDevGetCurrentId(), packet);
 }
 
-void GrPerfGraphGetInfo(u32 graphId, GrPerfGraphInfo& out) {
-    out = {};
+void GrPerfGraphGetInfo(u32 graphId, GrPerfGraphInfo& info) {
+    info = {};
     if (!GrIdIsValid(GR_ID_PERF_GRAPH, graphId))
         return;
     auto* graph = GrIdDeref<CGrPerfGraph>(GR_ID_PERF_GRAPH, graphId);
-    out.name = graph->name.c_str();
-    out.seriesCount = u32(graph->sample.size());
-    out.seriesNames = graph->seriesNamePointers.data();
-    out.colors = graph->colors.data();
-    out.minimum = graph->range.minimum;
-    out.maximum = graph->range.maximum;
-    out.toggles = graph->toggles;
+    info.name = graph->name.c_str();
+    info.seriesCount = u32(graph->sample.size());
+    info.seriesNames = graph->seriesNamePointers.data();
+    info.colors = graph->colors.data();
+    info.minimum = graph->range.minimum;
+    info.maximum = graph->range.maximum;
+    info.toggles = graph->toggles;
 }
 
 void GrPerfGraphSetToggles(u32 graphId, u32 toggles) {

@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-// Triangles with one picture, for what has no model file.
+// Textured triangles, for objects that have no model file.
 
 struct GrTexturedVertex {
     static constexpr FvfWord FORMAT = GR_FVF_POSITION | GR_FVF_TEX0;
@@ -32,7 +32,7 @@ HandlePtr<HGrGeoset> GrPlainGeoset(const std::vector<Vertex>& vertices, std::spa
                                                u32(indices.size()), indices.data(), flags));
 }
 
-// Each four vertices are the corners of a square, row by row.
+// Each group of four vertices is a quad, with its corners row by row.
 template <typename Vertex>
 HandlePtr<HGrGeoset> GrPlainSquares(const std::vector<Vertex>& vertices, u32 flags = 0) {
     std::vector<u16> indices;
@@ -48,7 +48,7 @@ inline HandlePtr<HGrMaterial> GrPlainMaterial(HGrTexture texture, u32 blend, u32
         GrMaterialCreate(1, &texture, &blend, &layerFlags, nullptr, nullptr, flags, sortOrder));
 }
 
-// It stands at the origin until it is moved.
+// The model is at the origin until it is moved.
 inline HandlePtr<HGrModel> GrPlainModel(HGrGeometry geometry, HGrMaterial material, u32 layer = 0) {
     HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
     GrModelSetLayer(model.get(), layer);

@@ -5,25 +5,27 @@ using Node = CIGrRectangleSheet::Node;
 Node* CIGrRectangleSheet::Find(Node* node, u32 width, u32 height) {
     for (;;) {
         if (!node->IsLeaf()) {
-            bool first = height == node->children[0]->rect.Height();       // a strip cut for rectangles of this height
-            if (Node* found = Find(node->children[first ? 0 : 1].get(), width, height))
+            // The first child may be a strip for rectangles of this height. Otherwise, try the second one first.
+            const int preferred = height == node->children[0]->rect.Height() ? 0 : 1;
+            if (Node* found = Find(node->children[preferred].get(), width, height))
                 return found;
-            node = node->children[first ? 1 : 0].get();
+            node = node->children[1 - preferred].get();
             continue;
         }
-        if (node->used || node->rect.Width() < width || node->rect.Height() < height)
+        if (node->isUsed || node->rect.Width() < width || node->rect.Height() < height)
             return nullptr;
         if (node->rect.Width() == width && node->rect.Height() == height)
             return node;
 
-        bool isFirst = node->parent && node->parent->children[0].get() == node;
-        GrRectU near = node->rect, far = node->rect;
-        if (height == node->rect.Height() || (isFirst && width != node->rect.Width()))
-            near.right = far.left = node->rect.left + width;
+        // Cut off a part with the requested width or height, and continue with it.
+        bool isFirstChild = node->parent && node->parent->children[0].get() == node;
+        GrRectU first = node->rect, second = node->rect;
+        if (height == node->rect.Height() || (isFirstChild && width != node->rect.Width()))
+            first.right = second.left = node->rect.left + width;
         else
-            near.bottom = far.top = node->rect.top + height;
-        node->children[0].reset(new Node{near, node});
-        node->children[1].reset(new Node{far, node});
+            first.bottom = second.top = node->rect.top + height;
+        node->children[0].reset(new Node{first, node});
+        node->children[1].reset(new Node{second, node});
         node = node->children[0].get();
     }
 }
@@ -31,7 +33,7 @@ Node* CIGrRectangleSheet::Find(Node* node, u32 width, u32 height) {
 void CIGrRectangleSheet::Join(Node* leaf) {
     for (Node* parent = leaf->parent; parent; parent = parent->parent) {
         for (const auto& child : parent->children) {
-            if (!child->IsLeaf() || child->used)
+            if (!child->IsLeaf() || child->isUsed)
                 return;
         }
         parent->children[0].reset();
@@ -43,15 +45,15 @@ Node* CIGrRectangleSheet::Insert(u32 width, u32 height) {
     u64 area = u64(width) * height;
     Node* node = area <= m_free ? Find(&m_root, width, height) : nullptr;
     if (node) {
-        node->used = true;
+        node->isUsed = true;
         m_free -= area;
     }
     return node;
 }
 
 void CIGrRectangleSheet::Free(Node* node) {
-    ASSERT(node->IsLeaf() && node->used);
-    node->used = false;
+    ASSERT(node->IsLeaf() && node->isUsed);
+    node->isUsed = false;
     m_free += node->Area();
     ASSERT(m_free <= m_root.Area());
     Join(node);
@@ -65,6 +67,6 @@ bool CIGrRectangleSheet::CanFit(u32 width, u32 height) {
         return true;
     Node* node = Find(&m_root, width, height);
     if (node)
-        Join(node);                               // undoes the cuts of the trial
+        Join(node);                               // undoes the cuts that Find() has made
     return node != nullptr;
 }

@@ -3,14 +3,15 @@
 
 #include <memory>
 
-// Packs rectangles into a larger one. Free space is a binary tree of cuts; giving everything back joins it again.
+// Packs rectangles into a larger one. The space is divided by a binary tree of cuts. Each cut is undone when both of
+// its halves are free.
 class CIGrRectangleSheet {
 public:
     struct Node {
         GrRectU rect;
         Node*   parent = nullptr;
         std::unique_ptr<Node> children[2];        // both or none
-        bool    used = false;
+        bool    isUsed = false;
 
         u64 Area() const { return u64(rect.Width()) * rect.Height(); }
         bool IsLeaf() const { return !children[0]; }
@@ -18,9 +19,9 @@ public:
 
     CIGrRectangleSheet(u32 width, u32 height) : m_root{{0, 0, width, height}}, m_free(m_root.Area()) {}
 
-    Node* Insert(u32 width, u32 height);          // null: no room
+    Node* Insert(u32 width, u32 height);          // null if there is no space
     void  Free(Node* node);
-    // May say yes to a quarter of the sheet or more although no place of that shape is free.
+    // If the size is a quarter of the sheet or more, this checks only the free area, and Insert() may still fail.
     bool  CanFit(u32 width, u32 height);
     bool  IsFull() const { return m_free == 0; }
     const Node& Root() const { return m_root; }

@@ -3,7 +3,7 @@
 
 #include <utility>
 
-// Holds a reference on an object of the renderer.
+// A counted reference to an object of the renderer.
 template <typename T>
 class GrRef {
 public:

@@ -2,8 +2,8 @@
 #include "Engine/Graphics/GrBounds.h"
 #include "Engine/Graphics/GrTypes.h"
 
-// What a device back end asks of the renderer while it runs packets. Objects are named by their ids; what a
-// function returns by address holds until the next call.
+// Functions that provide a device back end with the data it needs to execute packets. Objects are identified by their
+// ids. Returned pointers are valid until the next call.
 
 struct HostWindow;
 struct GrStageRecord;
@@ -11,7 +11,7 @@ struct GrMatrix44 { f32 m[4][4]; };               // row vectors: p' = p * M
 
 // GrDev
 const f32 (*GrDevGetConstantsById(u32 deviceId, u32& count))[4];              // by constant id
-bool GrDevGetSettingById(u32 deviceId, u32 setting, u32& value);              // false, untouched: never set
+bool GrDevGetSettingById(u32 deviceId, u32 setting, u32& value);              // false: was never set
 bool GrDevGetProfileById(u32 deviceId, u32& profile);
 HostWindow* GrDevGetWindowById(u32 deviceId);
 const char* GrDevGetTitleById(u32 deviceId);
@@ -33,7 +33,7 @@ void GrGeosetGetInfo(u32 vertexSetId, u32& vertexCount, const void*& vertices, F
 // Performance graphs
 struct GrPerfGraphInfo {
     const char16_t* name;
-    u32 seriesCount;                              // 0: no such graph
+    u32 seriesCount;                              // 0: the graph doesn't exist
     const char16_t* const* seriesNames;
     const GrColor* colors;
     f32 minimum, maximum;
@@ -41,18 +41,18 @@ struct GrPerfGraphInfo {
     const char16_t* const* toggleNames;
     u32 toggles;
 };
-void GrPerfGraphGetInfo(u32 graphId, GrPerfGraphInfo& out);
+void GrPerfGraphGetInfo(u32 graphId, GrPerfGraphInfo& info);
 void GrPerfGraphSetToggles(u32 graphId, u32 toggles);
 
-// Materials. Passes are asked for in order with the same counts array: on entry counts[pass] is the room in
-// records, afterwards the number written.
+// Materials. Passes must be requested in order, with the same `counts` array. counts[pass] is the capacity of `records`
+// before the call, and the number of written records after it.
 void GrTextureSetGetIds(u32 textureSetId, u32& count, const u32*& textureIds);
 bool GrMaterialGetPass(u32 materialId, u32 pass, u32* counts, GrStageRecord* records, u32& flags, bool& last);
 const u8* GrMaterialGetChunk(u32 materialId, u32 tag, u32& flags, u32& transformCount, const s32*& transforms);
 bool GrMaterialIsFileBased(u32 materialId);
 struct GrProgramInfo { u32 size; const u8* tokens; u32 constantCount; const char* const* constantNames; };
-void GrMaterialGetPixelProgram(u32 programId, GrProgramInfo& out);
-void GrMaterialGetVertexProgram(u32 programId, GrProgramInfo& out);
+void GrMaterialGetPixelProgram(u32 programId, GrProgramInfo& info);
+void GrMaterialGetVertexProgram(u32 programId, GrProgramInfo& info);
 
 // Textures
 void GrTextureDiscardById(u32 textureId);

@@ -3,17 +3,23 @@
 #include <algorithm>
 #include <cmath>
 
+// Adds the two triangles of a quad whose four vertices follow each other row by row.
+static void AddQuad(std::vector<u16>& indices, u16 firstVertex) {
+    for (u32 corner : {0, 1, 2, 2, 1, 3})
+        indices.push_back(u16(firstVertex + corner));
+}
+
 HGrGeoset GrGeosetCreateQuad(const GrRect& rect, u32 mode, f32 z) {
     constexpr Vec3 up{0, 0, -1};
     std::vector<GrLitVertex> vertices;
     for (int i = 0; i < 4; ++i) {
-        bool right = i & 2, upper = i & 1;
-        f32 u = right ? 1 : 0, v = upper ? 0 : 1;
+        bool isRight = i & 2, isUpper = i & 1;
+        f32 u = isRight ? 1 : 0, v = isUpper ? 0 : 1;
         if (mode != 1) {
-            u = right ? 1 : -1;
-            v = upper ? 1 : -1;
+            u = isRight ? 1 : -1;
+            v = isUpper ? 1 : -1;
         }
-        vertices.push_back({{right ? rect.x1 : rect.x0, upper ? rect.y1 : rect.y0, z}, up, {u, v}});
+        vertices.push_back({{isRight ? rect.x1 : rect.x0, isUpper ? rect.y1 : rect.y0, z}, up, {u, v}});
     }
     return GrPlainSquares(vertices).release();
 }
@@ -30,31 +36,31 @@ HGrGeoset GrGeosetCreateBox(const Vec3& min, const Vec3& max) {
 
     std::vector<GrLitVertex> vertices;
     std::vector<u16> indices;
-    // The lids: a centre and four corners, the texture's lower and upper quarter.
-    for (bool top : {false, true}) {
-        f32 z = top ? max.z : min.z, v = top ? 0.75f : 0.25f;
-        Vec3 normal{0, 0, top ? 1.0f : -1.0f};
+    // Bottom and top: a centre and four corners, with the lower or upper quarter of the texture.
+    for (bool isTop : {false, true}) {
+        f32 z = isTop ? max.z : min.z, v = isTop ? 0.75f : 0.25f;
+        Vec3 normal{0, 0, isTop ? 1.0f : -1.0f};
         u16 first = u16(vertices.size());
-        vertices.push_back({{centre.x, centre.y, z}, normal, {0, top ? 1.0f : 0.0f}});
+        vertices.push_back({{centre.x, centre.y, z}, normal, {0, isTop ? 1.0f : 0.0f}});
         for (int i = 0; i < 4; ++i)
             vertices.push_back({{corners[i].x, corners[i].y, z}, normal, {quarters[i], v}});
         for (int i = 0; i < 4; ++i) {
             u16 a = u16(first + 1 + i), b = u16(first + 1 + (i + 1) % 4);
-            indices.insert(indices.end(), {first, top ? a : b, top ? b : a});
+            indices.insert(indices.end(), {first, isTop ? a : b, isTop ? b : a});
         }
     }
-    // The sides: the texture's middle half goes once around.
+    // The sides: the middle half of the texture is wrapped around them.
     constexpr Vec3 normals[4] = {{0, -1, 0}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}};
     for (int side = 0; side < 4; ++side) {
-        u16 s = u16(vertices.size());
-        for (bool top : {false, true}) {
+        u16 firstVertex = u16(vertices.size());
+        for (bool isTop : {false, true}) {
+            f32 z = isTop ? max.z : min.z, v = isTop ? 0.75f : 0.25f;
             for (int end : {side, side + 1}) {
                 const Vec2& corner = corners[end % 4];
-                vertices.push_back(
-                    {{corner.x, corner.y, top ? max.z : min.z}, normals[side], {quarters[end], top ? 0.75f : 0.25f}});
+                vertices.push_back({{corner.x, corner.y, z}, normals[side], {quarters[end], v}});
             }
         }
-        indices.insert(indices.end(), {s, u16(s + 1), u16(s + 2), u16(s + 2), u16(s + 1), u16(s + 3)});
+        AddQuad(indices, firstVertex);
     }
     return GrPlainGeoset(vertices, indices).release();
 }
@@ -66,9 +72,9 @@ HGrModel GrModelCreateDisc(const Vec3& centre, u32 segments, f32 radius, u32 mod
     std::vector<u16> indices;
     vertices.push_back({centre, up, mode == 1 ? Vec2{0.5f, 0.5f} : Vec2{}});
     for (u32 i = 0; i < segments; ++i) {
-        f32 c = std::cos(i * TURN / f32(segments)), s = std::sin(i * TURN / f32(segments));
-        vertices.push_back({{centre.x + radius * c, centre.y + radius * s, centre.z}, up,
-                            mode == 1 ? Vec2{(c + 1) * 0.5f, 0.5f - s * 0.5f} : Vec2{c, s}});
+        f32 cosine = std::cos(i * TURN / f32(segments)), sine = std::sin(i * TURN / f32(segments));
+        vertices.push_back({{centre.x + radius * cosine, centre.y + radius * sine, centre.z}, up,
+                            mode == 1 ? Vec2{(cosine + 1) * 0.5f, 0.5f - sine * 0.5f} : Vec2{cosine, sine}});
         indices.insert(indices.end(), {0, u16((i + 1) % segments + 1), u16(i + 1)});
     }
     return GrPlainModel(GrPlainGeoset(vertices, indices).get(), material).release();
@@ -77,39 +83,40 @@ HGrModel GrModelCreateDisc(const Vec3& centre, u32 segments, f32 radius, u32 mod
 HGrGeoset GrBuildCylinder(const Vec2& centre, const Vec2& heights, f32 radius, u32 segments) {
     ASSERT(segments >= 3);
     f32 bottom = heights.x, top = heights.y;
-    // How far the rim lies from the middle of the texture, as its elevation seen from the cylinder's centre.
-    f32 rim = std::atan2(std::fabs(top - bottom) / 2, radius) / PI;
-    auto ring = [&](u32 i) {
+    // Distance of the rim from the middle of the texture. It depends on the angle of the rim above the horizon, as seen
+    // from the cylinder's centre.
+    f32 rimDistance = std::atan2(std::fabs(top - bottom) / 2, radius) / PI;
+    auto getDirection = [&](u32 i) {
         f32 angle = i == segments ? 0 : f32(i) * TURN / f32(segments);
         return Vec3{std::cos(angle), std::sin(angle), 0};
     };
-    auto at = [&](const Vec3& out, f32 z) { return Vec3{centre.x + radius * out.x, centre.y + radius * out.y, z}; };
+    auto getPosition = [&](const Vec3& direction, f32 z) {
+        return Vec3{centre.x + radius * direction.x, centre.y + radius * direction.y, z};
+    };
 
     std::vector<GrLitVertex> vertices;
     std::vector<u16> indices;
     for (bool isTop : {true, false}) {
-        f32 z = isTop ? top : bottom;
+        f32 z = isTop ? top : bottom, v = isTop ? 0.5f + rimDistance : 0.5f - rimDistance;
         Vec3 normal{0, 0, isTop ? 1.0f : -1.0f};
         u16 first = u16(vertices.size());
         vertices.push_back({{centre.x, centre.y, z}, normal, {0.5f, isTop ? 1.0f : 0.0f}});
         for (u32 i = 0; i <= segments; ++i)
-            vertices.push_back({at(ring(i), z), normal, {f32(i) / f32(segments), isTop ? 0.5f + rim : 0.5f - rim}});
+            vertices.push_back({getPosition(getDirection(i), z), normal, {f32(i) / f32(segments), v}});
         for (u32 i = 0; i < segments; ++i) {
             u16 a = u16(first + 1 + i), b = u16(first + 2 + i);
             indices.insert(indices.end(), {first, isTop ? a : b, isTop ? b : a});
         }
     }
-    u16 side = u16(vertices.size());
+    u16 firstSideVertex = u16(vertices.size());
     for (u32 i = 0; i <= segments; ++i) {
-        Vec3 out = ring(i);
+        Vec3 direction = getDirection(i);
         f32 u = f32(i) / f32(segments);
-        vertices.push_back({at(out, top), out, {u, 0.5f + rim}});
-        vertices.push_back({at(out, bottom), out, {u, 0.5f - rim}});
+        vertices.push_back({getPosition(direction, top), direction, {u, 0.5f + rimDistance}});
+        vertices.push_back({getPosition(direction, bottom), direction, {u, 0.5f - rimDistance}});
     }
-    for (u32 i = 0; i < segments; ++i) {
-        u16 s = u16(side + 2 * i);
-        indices.insert(indices.end(), {s, u16(s + 1), u16(s + 2), u16(s + 2), u16(s + 1), u16(s + 3)});
-    }
+    for (u32 i = 0; i < segments; ++i)
+        AddQuad(indices, u16(firstSideVertex + 2 * i));
     return GrPlainGeoset(vertices, indices).release();
 }
 

@@ -3,23 +3,23 @@
 
 #include <unordered_map>
 
-// Objects that are the same are kept once. Such an object derives from this and gives HashOf() and Equals(other);
-// both may use only what never changes after it was shared.
+// Base class of objects that are shared if they are equal. A derived class needs HashOf() and Equals(other). Neither
+// may depend on anything that changes after Share().
 template <typename T>
 class GrShared {
 public:
-    // The object that equals the new one, if there is any; the new one is then dropped.
-    static GrRef<T> Share(GrRef<T> fresh) {
-        size_t hash = fresh->HashOf();
+    // Returns an existing object that equals the new one, or the new one if there is none.
+    static GrRef<T> Share(GrRef<T> newObject) {
+        size_t hash = newObject->HashOf();
         auto [first, last] = Table().equal_range(hash);
-        for (auto at = first; at != last; ++at) {
-            if (at->second->Equals(*fresh))
-                return at->second;
+        for (auto entry = first; entry != last; ++entry) {
+            if (entry->second->Equals(*newObject))
+                return entry->second;
         }
-        fresh->m_hash = hash;
-        fresh->m_isShared = true;
-        Table().emplace(hash, fresh.Get());
-        return fresh;
+        newObject->m_hash = hash;
+        newObject->m_isShared = true;
+        Table().emplace(hash, newObject.Get());
+        return newObject;
     }
 
 protected:
@@ -27,16 +27,16 @@ protected:
         if (!m_isShared)
             return;
         auto [first, last] = Table().equal_range(m_hash);
-        for (auto at = first; at != last; ++at) {
-            if (at->second == static_cast<T*>(this)) {
-                Table().erase(at);
+        for (auto entry = first; entry != last; ++entry) {
+            if (entry->second == static_cast<T*>(this)) {
+                Table().erase(entry);
                 return;
             }
         }
     }
 
 private:
-    // Outlives every static handle.
+    // Never destroyed, because static handles may release objects when the program ends.
     static std::unordered_multimap<size_t, T*>& Table() {
         static auto* table = new std::unordered_multimap<size_t, T*>;
         return *table;
@@ -47,9 +47,9 @@ private:
 };
 
 inline size_t GrHashBytes(const void* data, size_t size, size_t seed = 0xCBF29CE484222325) {
-    const u8* at = static_cast<const u8*>(data);
-    for (const u8* end = at + size; at != end; ++at)
-        seed = (seed ^ *at) * 0x100000001B3;
+    const u8* entry = static_cast<const u8*>(data);
+    for (const u8* end = entry + size; entry != end; ++entry)
+        seed = (seed ^ *entry) * 0x100000001B3;
     return seed;
 }
 template <typename Array>

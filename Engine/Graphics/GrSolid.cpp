@@ -8,7 +8,7 @@ namespace {
 constexpr ImgSize SOLID_SIZE{4, 4};
 constexpr u32 SOLID_LEVELS = 3;
 
-// One compressed 4 x 4 block of a single colour, which serves every level.
+// A compressed block of 4 x 4 pixels with a single colour. All levels use the same block.
 struct SolidBlock {
     ImgFormat format = IMG_DXT1;
     u32 words[4];
@@ -48,17 +48,16 @@ HGrTextureCube GrTextureCubeCreateSolid(GrColor color, u32 flags) {
 }
 
 HGrMaterial GrMaterialCreateSolid(GrColor color, u32 materialFlags, u32 textureFlags) {
-    constexpr u32 REPLACE = GR_BLEND_REPLACE, blend = GR_BLEND_BY_ALPHA;
-    static auto& kept = *new THandleCache<HGrMaterial>;  // never destroyed, as the tables of ids
+    static auto& cache = *new THandleCache<HGrMaterial>;          // never destroyed, like the tables of ids
     std::string key;
-    for (u32 word : {color, materialFlags, textureFlags})
-        AppendToKey(key, word);
-    auto& materials = kept.Get(key);
+    for (u32 value : {color, materialFlags, textureFlags})
+        AppendToKey(key, value);
+    auto& materials = cache.Get(key);
     if (!materials.empty())
         return HandleDuplicate(materials[0].get());
     HandlePtr<HGrTexture> texture(GrTextureCreateSolid(color, textureFlags));
     HGrTexture handle = texture.get();
-    u32 op = color >> 24 == 255 ? REPLACE : blend;
+    u32 op = color >> 24 == 255 ? GR_BLEND_REPLACE : GR_BLEND_BY_ALPHA;
     materials.emplace_back(GrMaterialCreate(1, &handle, &op, nullptr, nullptr, nullptr, materialFlags, 0));
     return HandleDuplicate(materials[0].get());
 }

@@ -1,16 +1,16 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// How a pass of a material is told to a back end: one record for each texture stage, then a terminator that says
-// how the whole pass is blended onto the picture.
+// Describes a pass of a material to a back end: one record for each texture stage, and a terminator that defines how
+// the result is blended over the image.
 
 struct GrStageRecord {
     u32 sourceMask;                               // GrStageSource
     u32 colorOp;
     u32 alphaOp;
     u32 flags;                                    // GrLayerFlags
-    s32 texture;                                  // index in the texture set, -1 none
-    s32 texArray;                                 // vertex set, or one of GR_TEXARRAY_...
+    s32 texture;                                  // index in the texture set; -1: none
+    s32 texArray;                                 // texture coordinate set, or GR_TEXARRAY_...
     s32 transform;
     s32 pixelProgram;                             // ids, in terminators only
     s32 vertexProgram;
@@ -31,11 +31,11 @@ enum GrStageSource : u32 {
     GR_SOURCE_CONSTANT_ALPHA = 0x8,
     GR_SOURCE_VERTEX_COLOR = 0x10,
     GR_SOURCE_VERTEX_ALPHA = 0x20,
-    GR_SOURCE_SECOND = 6,                         // shift to the same bits for the second argument
+    GR_SOURCE_SECOND = 6,                         // shift of the same bits for the second argument
 };
 
 enum GrLayerFlags : u32 {
-    GR_LAYER_ADD_COLOR = 0x1,                     // the colour or alpha named below is added, ...
+    GR_LAYER_ADD_COLOR = 0x1,                     // adds the colour or alpha that the flags below select
     GR_LAYER_MODULATE_COLOR = 0x2,
     GR_LAYER_MODULATE_COLOR_2X = 0x4,
     GR_LAYER_CONSTANT_COLOR = 0x8,
@@ -48,15 +48,16 @@ enum GrLayerFlags : u32 {
     GR_LAYER_DEPTH_EQUAL = 0x80000,
     GR_LAYER_BLEND_COLOR_BY_ALPHA = 0x100000,
     GR_LAYER_COLOR_ONLY = 0x200000,               // no texture
-    GR_LAYER_NEW_PASS = 0x400000,                 // on a terminator: wireframe
+    GR_LAYER_NEW_PASS = 0x400000,                 // in a terminator: wireframe
     GR_LAYER_BUMP = 0x800000,
     GR_LAYER_CAMERA_SPACE = 0x1000000,
 };
 
-// Ends the program when layer flags contradict each other.
+// Ends the program if layer flags contradict each other.
 void GrStageValidateFlags(u32 count, const u32* flags);
 
-// Distributes layers over the texture stages of as many passes as they need, and writes one of them. On entry
-// counts[pass] is the room in records and the entries before it hold what the earlier passes took.
+// Distributes layers over texture stages, in as many passes as necessary, and writes the records of one pass.
+// counts[pass] is the capacity of `records` before the call, and the number of written records after it. The entries
+// before it must still contain the results for the previous passes.
 void GrStagePack(u32 count, const u32* ops, const u32* flags, u32 pass, u32* counts, GrStageRecord* records,
                  bool& last);

@@ -15,20 +15,20 @@ namespace {
 
 constexpr u32 CURSOR_SIDE = 32;
 constexpr u32 PLACEHOLDER_SIDE = 4;
-// One DXT1 block in which every texel is transparent.
+// A DXT1 block in which every pixel is transparent.
 alignas(8) constexpr u8 PLACEHOLDER[8] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 
-// Changes cost a unit each; blending a larger picture costs ten.
+// The budget for the changes of a frame. A change costs 1, but blending a large image costs more.
 constexpr u32 FRAME_BUDGET = 60, LARGE_BLEND_COST = 10, LARGE_SIDE = 64;
 
-GrTextureCache& Files() {
+GrTextureCache& GetFileCache() {
     static auto* files = new GrTextureCache("Texture '%s' file not found");
     return *files;
 }
 
-std::vector<CIGrTexture2dData*> s_pending;        // with queued changes, in the order of their last request
-std::vector<CIGrTexture2dData*> s_dirty;
-u32 s_spent;
+std::vector<CIGrTexture2dData*> s_pending;        // have queued changes, in the order of the last request
+std::vector<CIGrTexture2dData*> s_dirty;          // have changed rectangles
+u32 s_spentBudget;
 u32 s_budget = FRAME_BUDGET;
 
 CIGrTexture* Get(HGrTexture handle) {
@@ -37,24 +37,24 @@ CIGrTexture* Get(HGrTexture handle) {
     return texture;
 }
 
-CIGrTexture2dData& DataOf(HGrTexture handle) {
+CIGrTexture2dData& GetTextureData(HGrTexture handle) {
     return static_cast<CIGrTexture2dData&>(*Get(handle)->GetData());
 }
 
-// The texture's own pixels, which may be changed.
-CIGrTexture2dData& OwnData(HGrTexture handle) {
+// Returns pixels that only this texture uses, so that they can be changed.
+CIGrTexture2dData& GetUniqueData(HGrTexture handle) {
     Get(handle)->MakeUnique();
-    CIGrTexture2dData& data = DataOf(handle);
+    CIGrTexture2dData& data = GetTextureData(handle);
     ASSERT(data.Flags() & GR_TEX_DYNAMIC);
     return data;
 }
 
-void CheckNew(ImgFormat format, const ImgSize& size) {
+void CheckFormatAndSize(ImgFormat format, const ImgSize& size) {
     ASSERT(format < IMG_FORMATS && !(ImgFmtGetFlags(format) & IMG_FMT_PALETTE));
     ASSERT(!GrTextureCheckSize(size, false));
 }
 
-HGrTexture WrapNew(CIGrTexture2dData* data) {
+HGrTexture CreateTexture(CIGrTexture2dData* data) {
     return GrTextureWrap(new CIGrTexture(GrRef<CIGrTextureData>(data), !(data->Flags() & GR_TEX_DYNAMIC)));
 }
 
@@ -62,50 +62,51 @@ HGrTexture WrapNew(CIGrTexture2dData* data) {
 
 CIGrTexture2dData::~CIGrTexture2dData() {
     while (!m_queue.empty())
-        Leave(OpPtr(m_queue.back()));
+        RemoveFromQueues(OpPtr(m_queue.back()));
     std::erase(s_dirty, this);
     MemFree(m_levels);
 }
 
 void CIGrTexture2dData::RemoveUser(CIGrTexture* texture) {
-    // What nobody will look at need not be finished.
+    // Without users, the result of pending changes isn't needed.
     if (m_users == 1) {
         while (!m_queue.empty()) {
             OpPtr op = m_queue.back();
             const CIGrTexture2dData* target = op->target;
             if (target != this && !(target->m_queue.back() == op && target->m_users == 0))
                 break;
-            Leave(op);
+            RemoveFromQueues(op);
         }
     }
     CIGrTextureData::RemoveUser(texture);
 }
 
-void CIGrTexture2dData::SetData(u8* const* levels, ImgFormat format, const ImgSize& size, u32 given, u32 wanted,
-                                bool take) {
+void CIGrTexture2dData::SetData(u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount,
+                                u32 wantedLevelCount, bool takeOwnership) {
     ASSERT(!m_levels);
     auto* chain = const_cast<ImgMipChain>(levels);
     if ((m_flags & GR_TEX_CURSOR) && (size.width != CURSOR_SIDE || size.height != CURSOR_SIDE)) {
         LogPrintf(LOG_ERROR, "Cursor dimensions must be %ux%u", CURSOR_SIDE, CURSOR_SIDE);
-        if (take)
+        if (takeOwnership)
             MemFree(chain);
         return;
     }
-    bool adopt = levels && take && !(m_flags & GR_TEX_RENDER_TARGET) && ImgMemValidate(chain, format, size, 0, false);
-    m_levelCount = LevelCount(format, size, given, wanted);
+    bool hasPixels = levels && !(m_flags & GR_TEX_RENDER_TARGET);
+    bool useChain = hasPixels && takeOwnership && ImgMemValidate(chain, format, size, 0, false);
+    m_levelCount = ChooseLevelCount(format, size, levelCount, wantedLevelCount);
     m_format = format;
     m_size = size;
-    if (adopt) {
+    if (useChain) {
         m_levels = chain;
-    } else if (levels && !(m_flags & GR_TEX_RENDER_TARGET)) {
+    } else if (hasPixels) {
         m_levels = ImgMemAlloc(format, size, m_levelCount, nullptr);
         ImgBltConvert(m_levels, nullptr, format, nullptr, levels, nullptr, format, nullptr, size,
-                      std::min(m_levelCount, given), 0, nullptr);
+                      std::min(m_levelCount, levelCount), 0, nullptr);
     }
-    if (take && !adopt)
+    if (takeOwnership && !useChain)
         MemFree(chain);
-    if (m_levels && given > 0 && given < m_levelCount)
-        ImgMipGenerate(m_levels, m_format, m_size, nullptr, given, m_levelCount);
+    if (m_levels && levelCount > 0 && levelCount < m_levelCount)
+        ImgMipGenerate(m_levels, m_format, m_size, nullptr, levelCount, m_levelCount);
 
     m_loaded = true;
     MarkFullDirty();
@@ -147,17 +148,17 @@ void CIGrTexture2dData::Reload(bool wait) {
 }
 
 void CIGrTexture2dData::DiscardData() {
-    constexpr u32 kept = GR_TEX_KEEP_PIXELS | GR_TEX_DYNAMIC;
-    ASSERT(m_queue.empty() && (m_flags & GR_TEX_DISCARDABLE) && !(m_flags & kept) && m_file);
+    constexpr u32 keepsPixels = GR_TEX_KEEP_PIXELS | GR_TEX_DYNAMIC;
+    ASSERT(m_queue.empty() && (m_flags & GR_TEX_DISCARDABLE) && !(m_flags & keepsPixels) && m_file);
     MemFree(std::exchange(m_levels, nullptr));
 }
 
 void CIGrTexture2dData::AddFlags(u32 flags) {
-    // Pixels that somebody wants to read or change can no longer live on the device alone.
+    // Pixels that have to be read or changed must be in memory, not only on the device.
     if ((m_flags & GR_TEX_DISCARDABLE) && (flags & (GR_TEX_DYNAMIC | GR_TEX_KEEP_PIXELS))) {
-        bool missing = CanReload() && m_loaded;
+        bool isDiscarded = CanReload() && m_loaded;
         m_flags &= ~u32(GR_TEX_DISCARDABLE);
-        if (missing)
+        if (isDiscarded)
             Reload(false);
     }
     m_flags |= flags;
@@ -168,20 +169,20 @@ bool CIGrTexture2dData::DetachFromCache() {
     if (m_users > 1)
         return false;
     if (m_file && m_file->cache.IsWaiting(*m_file))
-        m_file->cache.Withdraw(*m_file);          // what is asked of the pixels waits for them
+        m_file->cache.StopSharing(*m_file);          // pending changes still need the pixels
     else
         m_file.reset();
     return true;
 }
 
 void CIGrTexture2dData::GetInfo(ImgSize& size, u32& levels, u32& flags) {
-    // A device that fetches the texture wants it whole.
+    // A device that fetches the texture needs all changes.
     if (!CanRun(nullptr)) {
         FinishLoad();
         RunOps(true);
     }
     if (CanReload()) {
-        m_uploadPending = true;                   // this device is here already: none needs to be told
+        m_uploadPending = true;                   // prevents a notification of this device
         Reload(true);
     }
     m_uploadPending = false;
@@ -233,7 +234,7 @@ void CIGrTexture2dData::AddDirtyRect(const GrRectU& rect) {
 void CIGrTexture2dData::FlushDirty() {
     for (CIGrTexture2dData* data : std::exchange(s_dirty, {})) {
         data->m_isDirty = false;
-        if (!data->m_uploadPending)               // else the devices fetch it all
+        if (!data->m_uploadPending)               // otherwise, the devices fetch the whole texture
             GrIdNotifyTextureRect(data->Id(), data->m_dirty);
     }
 }
@@ -254,43 +255,44 @@ bool CIGrTexture2dData::SaveFile(const char16_t* name) {
     return GrImageSaveFile(name, m_levels, nullptr, m_format, m_size, m_levelCount);
 }
 
-// Changes that wait
+// Pending changes
 
 bool CIGrTexture2dData::CanRun(const Op* op) const {
-    const Op* head = m_queue.empty() ? nullptr : m_queue.front().get();
-    bool fillsThis = op && op->kind == Op::COPY && op->target == this;
-    return op == head && (m_loaded || fillsThis);
+    const Op* nextOp = m_queue.empty() ? nullptr : m_queue.front().get();
+    bool loadsThis = op && op->kind == Op::COPY && op->target == this;
+    return op == nextOp && (m_loaded || loadsThis);
 }
 
 bool CIGrTexture2dData::HasBudget() {
-    return s_spent < s_budget;
+    return s_spentBudget < s_budget;
 }
 
 void CIGrTexture2dData::Queue(Op op) {
     ASSERT(op.source.Get() != this && !(m_flags & GR_TEX_RENDER_TARGET));
     ASSERT(!op.source || !(op.source->m_flags & GR_TEX_RENDER_TARGET));
-    OpPtr shared = std::make_shared<Op>(std::move(op));
-    for (CIGrTexture2dData* member : {shared->source.Get(), this}) {
-        if (!member)
+    OpPtr sharedOp = std::make_shared<Op>(std::move(op));
+    for (CIGrTexture2dData* data : {sharedOp->source.Get(), this}) {
+        if (!data)
             continue;
-        std::erase(s_pending, member);
-        s_pending.push_back(member);
-        member->m_queue.push_back(shared);
+        std::erase(s_pending, data);
+        s_pending.push_back(data);
+        data->m_queue.push_back(sharedOp);
     }
     MarkFullDirty();
 }
 
-void CIGrTexture2dData::Leave(const OpPtr& op) {
-    for (CIGrTexture2dData* member : {op->target, op->source.Get()}) {
-        if (!member)
+void CIGrTexture2dData::RemoveFromQueues(const OpPtr& op) {
+    for (CIGrTexture2dData* data : {op->target, op->source.Get()}) {
+        if (!data)
             continue;
-        std::erase(member->m_queue, op);
-        if (member->m_queue.empty())
-            std::erase(s_pending, member);
+        std::erase(data->m_queue, op);
+        if (data->m_queue.empty())
+            std::erase(s_pending, data);
     }
 }
 
 void CIGrTexture2dData::RunOps(bool force) {
+    // Keep this object alive, because running a change may release it.
     GrRef<CIGrTexture2dData> self(RefCount() > 0 ? this : nullptr);
     while (!m_queue.empty()) {
         OpPtr op = m_queue.front();
@@ -298,7 +300,8 @@ void CIGrTexture2dData::RunOps(bool force) {
             return;
         GrRef<CIGrTexture2dData> other(op->target == this ? op->source.Get() : op->target);
         if (other && !other->CanRun(op.get())) {
-            if (force) {                          // what was asked of it earlier comes first, and may lead back here
+            // Earlier changes of the other texture come first. Running them may also run this one.
+            if (force) {
                 other->FinishLoad();
                 other->RunOps(true);
             }
@@ -307,7 +310,7 @@ void CIGrTexture2dData::RunOps(bool force) {
             continue;
         }
         op->target->Execute(*op);
-        Leave(op);
+        RemoveFromQueues(op);
         op->source = {};
         if (other)
             other->RunOps(force);
@@ -330,7 +333,7 @@ void CIGrTexture2dData::Flush() {
 }
 
 void CIGrTexture2dData::UpdateOps() {
-    // Those that wait for another picture keep their places. Running one may finish or free any of the others.
+    // A texture that waits for another one keeps its position in the list. Running changes may remove others from it.
     for (size_t i = 0; i < s_pending.size() && HasBudget();) {
         CIGrTexture2dData* data = s_pending[i];
         data->RunOps(false);
@@ -370,13 +373,13 @@ void CIGrTexture2dData::QueueOrRemoveLevel(bool mark) {
 GrRef<CIGrTextureData> CIGrTexture2dData::Duplicate() {
     ASSERT(!(m_flags & GR_TEX_DISCARDABLE));
     auto* copy = new CIGrTexture2dData(m_flags);
-    GrRef<CIGrTextureData> held(copy);
+    GrRef<CIGrTextureData> reference(copy);
     copy->m_usable = m_usable;
     if (CanRun(nullptr))
         copy->DoCopy(*this);
     else
         copy->Queue({Op::COPY, copy, this, {}, {}, 0});
-    return held;
+    return reference;
 }
 
 bool CIGrTexture2dData::CanChange() const {
@@ -384,7 +387,7 @@ bool CIGrTexture2dData::CanChange() const {
     return m_usable && m_levels;
 }
 
-void CIGrTexture2dData::BecomeDxt5() {
+void CIGrTexture2dData::ConvertToDxt5() {
     if (m_levels) {
         ImgMipChain levels = ImgMemAlloc(IMG_DXT5, m_size, m_levelCount, nullptr);
         ImgBltConvert(levels, nullptr, IMG_DXT5, nullptr, m_levels, nullptr, m_format, nullptr, m_size, m_levelCount, 0,
@@ -397,32 +400,32 @@ void CIGrTexture2dData::BecomeDxt5() {
 
 void CIGrTexture2dData::StraightenColors() {
     if ((m_flags & GR_TEX_STRAIGHT_COLORS) && (m_format == IMG_DXT2 || m_format == IMG_DXT4))
-        BecomeDxt5();
+        ConvertToDxt5();
 }
 
-void CIGrTexture2dData::DoAdjust(const Adjust& a) {
-    constexpr u32 hasColors = IMG_FMT_COLOR | IMG_FMT_LUMINANCE;
-    if (!CanChange() || !(ImgFmtGetFlags(m_format) & hasColors))
+void CIGrTexture2dData::DoAdjust(const Adjust& adjust) {
+    constexpr u32 colorFlags = IMG_FMT_COLOR | IMG_FMT_LUMINANCE;
+    if (!CanChange() || !(ImgFmtGetFlags(m_format) & colorFlags))
         return;
     ImgAdjMatrix matrix;
     ImgAdjMatrixIdentity(matrix);
-    if (a.brightness != 0 || a.contrast != 1)
-        ImgAdjBrightnessContrast(matrix, a.brightness, a.contrast);
-    if (a.hue != 0 || a.saturation != 1 || a.value != 1)
-        ImgAdjHueSaturation(matrix, a.hue, a.saturation, a.value);
+    if (adjust.brightness != 0 || adjust.contrast != 1)
+        ImgAdjBrightnessContrast(matrix, adjust.brightness, adjust.contrast);
+    if (adjust.hue != 0 || adjust.saturation != 1 || adjust.value != 1)
+        ImgAdjHueSaturation(matrix, adjust.hue, adjust.saturation, adjust.value);
     ImgAdjApply(m_levels, m_format, m_size, m_levelCount, matrix);
     AddDirtyRect({0, 0, m_size.width, m_size.height});
-    ++s_spent;
+    ++s_spentBudget;
 }
 
 void CIGrTexture2dData::DoUnpack(u32 variant) {
     if (!CanChange())
         return;
     if (m_format != IMG_ARGB_8888 && m_format != IMG_DXT5)
-        BecomeDxt5();
+        ConvertToDxt5();
     ImgUnpackLevels(m_levels, m_format, m_size, m_levelCount, ImgUnpackMode(variant));
     AddDirtyRect({0, 0, m_size.width, m_size.height});
-    ++s_spent;
+    ++s_spentBudget;
 }
 
 void CIGrTexture2dData::DoRemoveLevel(bool mark) {
@@ -446,24 +449,24 @@ void CIGrTexture2dData::DoCopy(const CIGrTexture2dData& source) {
     m_size = source.m_size;
     m_format = source.m_format;
     m_usable = source.m_usable;
-    m_levelCount = LevelCount(m_format, m_size, source.m_levelCount, 0);
+    m_levelCount = ChooseLevelCount(m_format, m_size, source.m_levelCount, 0);
     if (source.m_levels) {
         m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr);
-        u32 shared = std::min(m_levelCount, source.m_levelCount);
-        ImgBltConvert(m_levels, nullptr, m_format, nullptr, source.m_levels, nullptr, m_format, nullptr, m_size, shared,
-                      0, nullptr);
-        if (shared < m_levelCount)
-            ImgMipGenerate(m_levels, m_format, m_size, nullptr, shared, m_levelCount);
+        u32 sharedCount = std::min(m_levelCount, source.m_levelCount);
+        ImgBltConvert(m_levels, nullptr, m_format, nullptr, source.m_levels, nullptr, m_format, nullptr, m_size,
+                      sharedCount, 0, nullptr);
+        if (sharedCount < m_levelCount)
+            ImgMipGenerate(m_levels, m_format, m_size, nullptr, sharedCount, m_levelCount);
     }
     m_loaded = true;
     MarkFullDirty();
 }
 
-bool CIGrTexture2dData::MakeLevels(bool isWrittenWhole) {
+bool CIGrTexture2dData::AllocateLevels(bool willBeOverwritten) {
     if (m_levels)
         return false;
     m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr);
-    for (u32 level = 0; level < m_levelCount && !isWrittenWhole; ++level)
+    for (u32 level = 0; level < m_levelCount && !willBeOverwritten; ++level)
         std::memset(m_levels[level], 0, ImgCalcLevelBytes(m_format, m_size, level));
     return true;
 }
@@ -479,58 +482,59 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
         LogPrintf(LOG_ERROR, "ProcessBlt(): Level offset beyond available level data");
         return;
     }
-    const ImgSize from = ImgCalcLevelSize(source.m_size, blit.sourceLevel);
+    const ImgSize sourceSize = ImgCalcLevelSize(source.m_size, blit.sourceLevel);
     u32 x = std::min(blit.point.x, m_size.width), y = std::min(blit.point.y, m_size.height);
     u32 left = blit.rect.left, top = blit.rect.top;
-    u32 right = std::min<u64>({blit.rect.right, from.width, u64(left) + m_size.width - x});
-    u32 bottom = std::min<u64>({blit.rect.bottom, from.height, u64(top) + m_size.height - y});
+    u32 right = std::min<u64>({blit.rect.right, sourceSize.width, u64(left) + m_size.width - x});
+    u32 bottom = std::min<u64>({blit.rect.bottom, sourceSize.height, u64(top) + m_size.height - y});
     if (left >= right || top >= bottom) {
         LogPrintf(LOG_ERROR, "ProcessBlt(): Rectangle entirely outside bounds");
         return;
     }
 
-    const bool whole = from == m_size && left == 0 && top == 0 && right == from.width && bottom == from.height;
-    u32 shared = std::min(m_levelCount, source.m_levelCount - blit.sourceLevel);
-    const bool makesLevels = m_levelCount > (whole ? shared : 1);
-    if (!ImgBltHasRoute(m_format, source.m_format, blit.flags) || (makesLevels && !ImgMipIsPossible(m_format))) {
-        BecomeDxt5();
+    const bool isWhole =
+        sourceSize == m_size && left == 0 && top == 0 && right == sourceSize.width && bottom == sourceSize.height;
+    u32 sharedCount = std::min(m_levelCount, source.m_levelCount - blit.sourceLevel);
+    const bool generatesLevels = m_levelCount > (isWhole ? sharedCount : 1);
+    if (!ImgBltHasRoute(m_format, source.m_format, blit.flags) || (generatesLevels && !ImgMipIsPossible(m_format))) {
+        ConvertToDxt5();
         if (!ImgBltHasRoute(m_format, source.m_format, blit.flags)) {
             ASSERT(source.m_format != IMG_DXT5);
             GrRef<CIGrTexture2dData> converted(new CIGrTexture2dData(m_flags));
             converted->DoCopy(source);
-            converted->BecomeDxt5();
+            converted->ConvertToDxt5();
             return DoBlit(*converted, blit);
         }
     }
-    const bool fresh = MakeLevels(whole && !blit.flags);
+    const bool isNew = AllocateLevels(isWhole && !blit.flags);
     u8* const* sourceLevels = source.m_levels + blit.sourceLevel;
-    if (whole) {
+    if (isWhole) {
         ImgBltConvert(m_levels, nullptr, m_format, nullptr, sourceLevels, nullptr, source.m_format, nullptr, m_size,
-                      shared, blit.flags, nullptr);
-        if (shared < m_levelCount)
-            ImgMipGenerate(m_levels, m_format, m_size, nullptr, shared, m_levelCount);
+                      sharedCount, blit.flags, nullptr);
+        if (sharedCount < m_levelCount)
+            ImgMipGenerate(m_levels, m_format, m_size, nullptr, sharedCount, m_levelCount);
     } else {
         ImgBltRect(m_levels, nullptr, m_format, {x, y}, m_size, nullptr, sourceLevels, nullptr, source.m_format,
-                   {left, top, right, bottom}, from, nullptr, m_levelCount, blit.flags, nullptr);
+                   {left, top, right, bottom}, sourceSize, nullptr, m_levelCount, blit.flags, nullptr);
     }
 
-    if (fresh)
+    if (isNew)
         MarkFullDirty();
     else if (blit.sourceLevel != 0)
         AddDirtyRect({0, 0, m_size.width, m_size.height});
     else
         AddDirtyRect({x, y, x + right - left, y + bottom - top});
     if (blit.flags & IMG_BLT_BLEND)
-        s_spent += source.m_size.width > LARGE_SIDE || source.m_size.height > LARGE_SIDE ? LARGE_BLEND_COST : 1;
+        s_spentBudget += source.m_size.width > LARGE_SIDE || source.m_size.height > LARGE_SIDE ? LARGE_BLEND_COST : 1;
 }
 
 void CIGrTexture2dData::BltFromMemory(u8* const* levels, ImgFormat format, const ImgSize& imageSize, u32 levelCount,
                                       const GrPointU& point, const ImgSize& rect) {
     ASSERT(m_loaded);
-    const bool fresh = MakeLevels(false);
+    const bool isNew = AllocateLevels(false);
     ImgBltRect(m_levels, nullptr, m_format, {point.x, point.y}, m_size, nullptr, levels, nullptr, format,
                {0, 0, rect.width, rect.height}, imageSize, nullptr, std::min(m_levelCount, levelCount), 0, nullptr);
-    if (fresh)
+    if (isNew)
         MarkFullDirty();
     else
         AddDirtyRect({point.x, point.y, point.x + rect.width, point.y + rect.height});
@@ -540,20 +544,20 @@ void CIGrTexture2dData::BltFromMemory(u8* const* levels, ImgFormat format, const
 
 HGrTexture GrTextureCreate(const u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, u32 flags) {
     ASSERT(levels && levelCount > 0);
-    CheckNew(format, size);
+    CheckFormatAndSize(format, size);
     auto* data = new CIGrTexture2dData(flags);
-    GrRef<CIGrTextureData> held(data);
+    GrRef<CIGrTextureData> reference(data);
     data->SetData(const_cast<u8* const*>(levels), format, size, levelCount, levelCount, flags & GR_TEX_TAKE_PIXELS);
-    return WrapNew(data);
+    return CreateTexture(data);
 }
 
 HGrTexture GrTextureCreateEmpty(ImgFormat format, const ImgSize& size, u32 levelCount, u32 flags) {
-    CheckNew(format, size);
+    CheckFormatAndSize(format, size);
     ASSERT(levelCount == 0 || (flags & GR_TEX_KEEP_LEVELS));
     auto* data = new CIGrTexture2dData(flags | GR_TEX_DYNAMIC);
-    GrRef<CIGrTextureData> held(data);
+    GrRef<CIGrTextureData> reference(data);
     data->SetData(nullptr, format, size, 0, levelCount, false);
-    return WrapNew(data);
+    return CreateTexture(data);
 }
 
 HGrTexture GrTextureCreateRenderTarget(const ImgSize& size, u32 alpha) {
@@ -563,21 +567,21 @@ HGrTexture GrTextureCreateRenderTarget(const ImgSize& size, u32 alpha) {
 HGrTexture GrTextureCreateRenderTargetFmt(const ImgSize& size, ImgFormat format, u32 highPriority) {
     u32 flags = GR_TEX_RENDER_TARGET | GR_TEX_KEEP_LEVELS | GR_TEX_FIXED_DETAIL;
     auto* data = new CIGrTexture2dData(flags | (highPriority ? u32(GR_TEX_HIGH_PRIORITY) : 0));
-    GrRef<CIGrTextureData> held(data);
+    GrRef<CIGrTextureData> reference(data);
     data->SetData(nullptr, format, size, 0, 1, false);
-    return GrTextureWrap(new CIGrTexture(held, false));
+    return GrTextureWrap(new CIGrTexture(reference, false));
 }
 
 void GrTextureResizeRenderTarget(HGrTexture texture, const ImgSize& size, ImgFormat format) {
-    CIGrTexture2dData& data = DataOf(texture);
+    CIGrTexture2dData& data = GetTextureData(texture);
     ASSERT(data.Flags() & GR_TEX_RENDER_TARGET);
     data.SetRenderTargetInfo(size, format);
 }
 
 HGrTexture GrTextureCreateFromFile(const char16_t* name, u32 flags) {
     ASSERT(name && !(flags & GR_TEX_TAKE_PIXELS));
-    bool mips = !(flags & GR_TEX_SINGLE_LEVEL);
-    GrRef<CIGrTextureData> data(Files().Find(name, mips));
+    bool hasMips = !(flags & GR_TEX_SINGLE_LEVEL);
+    GrRef<CIGrTextureData> data(GetFileCache().Find(name, hasMips));
     bool isNew = !data;
     if (isNew)
         data = new CIGrTexture2dData(flags);
@@ -588,19 +592,19 @@ HGrTexture GrTextureCreateFromFile(const char16_t* name, u32 flags) {
     if ((flags & GR_TEX_DYNAMIC) || !texture)
         texture = new CIGrTexture(data, !(flags & GR_TEX_DYNAMIC));
     if (isNew)
-        Files().Add(name, mips, data.Get());
+        GetFileCache().Add(name, hasMips, data.Get());
     return GrTextureWrap(texture.Get());
 }
 
 // Changes
 
 void GrTextureAdjust(HGrTexture texture, f32 brightness, f32 contrast, f32 hue, f32 saturation, f32 value) {
-    OwnData(texture).QueueOrAdjust({brightness, contrast, hue, saturation, value});
+    GetUniqueData(texture).QueueOrAdjust({brightness, contrast, hue, saturation, value});
 }
 
 void GrTextureBlt(HGrTexture target, const GrPointU& point, HGrTexture source, const GrRectU& rect, u32 sourceLevel,
                   u32 flags) {
-    OwnData(target).QueueOrBlit(DataOf(source), {point, rect, sourceLevel, flags});
+    GetUniqueData(target).QueueOrBlit(GetTextureData(source), {point, rect, sourceLevel, flags});
 }
 
 void GrTextureBltFull(HGrTexture target, const GrPointU& point, HGrTexture source, u32 flags) {
@@ -608,27 +612,27 @@ void GrTextureBltFull(HGrTexture target, const GrPointU& point, HGrTexture sourc
 }
 
 void GrTextureUnpack(HGrTexture texture, u32 variant) {
-    OwnData(texture).QueueOrUnpack(variant);
+    GetUniqueData(texture).QueueOrUnpack(variant);
 }
 
 void GrTextureRemoveLevel(HGrTexture texture, bool mark) {
-    OwnData(texture).QueueOrRemoveLevel(mark);
+    GetUniqueData(texture).QueueOrRemoveLevel(mark);
 }
 
 u32 GrTextureSampleAlpha(HGrTexture texture, const Vec2& uv, u32 level) {
-    return DataOf(texture).SampleAlpha(uv, level);
+    return GetTextureData(texture).SampleAlpha(uv, level);
 }
 
-void GrTextureSetOpLimit(bool on) {
-    s_budget = on ? FRAME_BUDGET : 0xFFFFFFFF;
+void GrTextureSetOpLimit(bool isEnabled) {
+    s_budget = isEnabled ? FRAME_BUDGET : 0xFFFFFFFF;
 }
 
 void GrTextureBeginFrame() {
-    s_spent = 0;
+    s_spentBudget = 0;
 }
 
 void GrTextureUpdate() {
-    Files().Update();
+    GetFileCache().Update();
     CIGrTexture2dData::UpdateOps();
 }
 
@@ -636,7 +640,7 @@ void GrTextureFlushDirty() {
     CIGrTexture2dData::FlushDirty();
 }
 
-// What the back ends ask
+// Functions for the back ends (GrServices.h)
 
 namespace {
 
@@ -644,34 +648,34 @@ CIGrTextureData* ById(u32 textureId) {
     return GrIdDeref<CIGrTextureData>(GR_ID_TEXTURE, textureId);
 }
 
-// The formats that may stand in for one that a device does not know, the nearest first.
-std::vector<ImgFormat> Candidates(ImgFormat format) {
+// Returns the format and its replacements for devices that don't support it, the best first.
+std::vector<ImgFormat> GetCandidates(ImgFormat format) {
     u32 flags = ImgFmtGetFlags(format);
     std::vector<ImgFormat> list{format};
     if (flags & IMG_FMT_SIGNED)
         return list;
-    bool alpha = flags & IMG_FMT_ALPHA;
+    bool hasAlpha = flags & IMG_FMT_ALPHA;
     if (flags & IMG_FMT_LUMINANCE)
         list.push_back(IMG_AL_88);
-    struct { ImgFormat from, to; } constexpr nearest[] = {
+    struct { ImgFormat format, replacement; } constexpr best[] = {
         {IMG_RGB_888, IMG_ARGB_8888}, {IMG_RGB_555, IMG_ARGB_1555}, {IMG_DXTA, IMG_DXT5}, {IMG_DXT1, IMG_DXT3}};
-    for (const auto& entry : nearest) {
-        if (entry.from == format)
-            list.push_back(entry.to);
+    for (const auto& entry : best) {
+        if (entry.format == format)
+            list.push_back(entry.replacement);
     }
-    auto add = [&](bool fits, ImgFormat candidate) {
-        if (fits && candidate != format)
+    auto addIf = [&](bool condition, ImgFormat candidate) {
+        if (condition && candidate != format)
             list.push_back(candidate);
     };
-    add(!alpha, IMG_RGB_565);
-    add(!alpha, IMG_RGB_555);
-    add(!(flags & IMG_FMT_ALPHA_NBIT) && format != IMG_RGB_555, IMG_ARGB_1555);
-    add(true, IMG_ARGB_4444);
+    addIf(!hasAlpha, IMG_RGB_565);
+    addIf(!hasAlpha, IMG_RGB_555);
+    addIf(!(flags & IMG_FMT_ALPHA_NBIT) && format != IMG_RGB_555, IMG_ARGB_1555);
+    addIf(true, IMG_ARGB_4444);
     if (format == IMG_RGB_888)
         return list;
-    add(!alpha, IMG_RGB_888);
-    add(!alpha, IMG_XRGB_8888);
-    add(true, IMG_ARGB_8888);
+    addIf(!hasAlpha, IMG_RGB_888);
+    addIf(!hasAlpha, IMG_XRGB_8888);
+    addIf(true, IMG_ARGB_8888);
     return list;
 }
 
@@ -686,7 +690,7 @@ void GrTextureGetInfoById(u32 textureId, ImgSize& size, u32& levelCount, u32& fl
 }
 
 bool GrTextureGetCandidateById(u32 textureId, u32 candidate, ImgFormat& format, u32& bits) {
-    std::vector<ImgFormat> list = Candidates(ById(textureId)->GetFormat());
+    std::vector<ImgFormat> list = GetCandidates(ById(textureId)->GetFormat());
     bool found = candidate < list.size();
     format = found ? list[candidate] : IMG_NONE;
     bits = found ? ImgFmtGetBitsPerPixel(format) : 0;

@@ -3,7 +3,7 @@
 
 #include <deque>
 
-// A two-dimensional picture and the changes that still wait for it.
+// The pixels of a two-dimensional texture, and pending changes to them.
 class CIGrTexture2dData final : public CIGrTextureData {
 public:
     explicit CIGrTexture2dData(u32 flags) : CIGrTextureData(flags) {}
@@ -22,12 +22,13 @@ public:
     const char* Decode(const void* bytes, u32 size) override;
     void SetPlaceholder() override;
 
-    // Null levels: loaded, but without pixels until something is drawn into it. With `take` the chain now belongs to
-    // the texture, or is freed when it cannot be used as it is.
-    void SetData(u8* const* levels, ImgFormat format, const ImgSize& size, u32 given, u32 wanted, bool take);
+    // If `levels` is null, the texture has no pixels until something is drawn into it. If `takeOwnership` is true, the
+    // texture uses the chain as it is, or frees it if that isn't possible.
+    void SetData(u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, u32 wantedLevelCount,
+                 bool takeOwnership);
     void SetRenderTargetInfo(const ImgSize& size, ImgFormat format);
 
-    // One level. Without pixels: null and IMG_NONE.
+    // Returns one level. If there are no pixels, it is null and the format is IMG_NONE.
     const u8* GetLevel(u32 level, ImgFormat& format, ImgSize& size);
     u8* const* GetLevels(ImgFormat& format, ImgSize& size);
     void AddDirtyRect(const GrRectU& rect);
@@ -41,6 +42,8 @@ public:
         u32      flags;                           // IMG_BLT_...
     };
     struct Adjust { f32 brightness, contrast, hue, saturation, value; };
+    // Each of these carries out a change immediately, or queues it if the textures aren't ready or the frame's budget
+    // is used up.
     void QueueOrBlit(CIGrTexture2dData& source, const Blit& blit);
     void QueueOrAdjust(const Adjust& adjust);
     void QueueOrUnpack(u32 variant);
@@ -48,7 +51,7 @@ public:
     void BltFromMemory(u8* const* levels, ImgFormat format, const ImgSize& imageSize, u32 levelCount,
                        const GrPointU& point, const ImgSize& rect);
 
-    static void UpdateOps();                      // once a frame, as far as the frame's budget goes
+    static void UpdateOps();                      // once per frame, within the frame's budget
     static void FlushDirty();
 
 private:
@@ -60,14 +63,14 @@ private:
         Adjust adjust{};
         u32    value = 0;
     };
-    using OpPtr = std::shared_ptr<Op>;            // in the queue of its target and in that of its source
+    using OpPtr = std::shared_ptr<Op>;            // in the queues of its target and its source
 
-    bool CanRun(const Op* op) const;              // null: something new
+    bool CanRun(const Op* op) const;              // null: a change that isn't queued yet
     static bool HasBudget();
     void Queue(Op op);
     void RunOps(bool force);
     void Execute(const Op& op);
-    void Leave(const OpPtr& op);
+    void RemoveFromQueues(const OpPtr& op);
 
     void DoBlit(CIGrTexture2dData& source, const Blit& blit);
     void DoAdjust(const Adjust& adjust);
@@ -75,16 +78,17 @@ private:
     void DoRemoveLevel(bool mark);
     void DoUnpack(u32 variant);
     bool CanChange() const;
-    void StraightenColors();                      // for whom they were asked to be so
-    void BecomeDxt5();                            // which takes all changes; a file has the format that it has
-    // Cleared, unless all of them are written next. True: there were none, and the devices must fetch them all.
-    bool MakeLevels(bool isWrittenWhole);
+    void StraightenColors();                      // if the texture's flags require it
+    void ConvertToDxt5();                         // a format that supports all changes, unlike that of some files
+    // Returns false if there are levels already. Otherwise, the devices must fetch all of them. New levels are cleared
+    // unless the caller will overwrite them completely.
+    bool AllocateLevels(bool willBeOverwritten);
 
     bool CanReload() const { return !m_levels && m_usable && (m_flags & GR_TEX_DISCARDABLE); }
     void Reload(bool wait);
 
     ImgMipChain m_levels = nullptr;
     GrRectU     m_dirty{};
-    bool        m_isDirty = false;                // waits in the list of rectangles to send
+    bool        m_isDirty = false;                // in the list of changed textures
     std::deque<OpPtr> m_queue;
 };

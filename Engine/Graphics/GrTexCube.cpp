@@ -10,14 +10,14 @@
 namespace {
 
 constexpr u32 PLACEHOLDER_SIDE = 4;
-constexpr u8 PLACEHOLDER[8] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};    // DXT1, transparent
+constexpr u8 PLACEHOLDER[8] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};   // DXT1, transparent
 
-GrTextureCache& Files() {
+GrTextureCache& GetFileCache() {
     static auto* files = new GrTextureCache("Cube texture '%s' file not found");
     return *files;
 }
 
-// Six square pictures that never change.
+// Six square images that never change.
 class CIGrTextureCubeData final : public CIGrTextureData {
 public:
     explicit CIGrTextureCubeData(u32 flags) : CIGrTextureData(flags) {}
@@ -37,26 +37,26 @@ public:
     }
     ImgFormat GetFormat() override { return m_faces || (m_flags & GR_TEX_RENDER_TARGET) ? m_format : IMG_DXT1; }
 
-    void SetData(const u8* const* const* faces, ImgFormat format, const ImgSize& size, u32 given, u32 wanted,
-                 bool take) {
+    void SetData(const u8* const* const* faces, ImgFormat format, const ImgSize& size, u32 levelCount,
+                 u32 wantedLevelCount, bool takeOwnership) {
         ASSERT(!m_faces);
         auto cube = (ImgCubeChain)(faces);
-        m_levelCount = LevelCount(format, size, given, wanted);
+        m_levelCount = ChooseLevelCount(format, size, levelCount, wantedLevelCount);
         m_format = format;
         m_size = size;
-        if (take && ImgMemValidateCube(cube, format, size, 0)) {
+        if (takeOwnership && ImgMemValidateCube(cube, format, size, 0)) {
             m_faces = cube;
         } else {
             m_faces = ImgMemAllocCube(format, size, m_levelCount);
             for (u32 face = 0; face < IMG_CUBE_FACES; ++face) {
                 ImgBltConvert(m_faces[face], nullptr, format, nullptr, faces[face], nullptr, format, nullptr, size,
-                              std::min(m_levelCount, given), 0, nullptr);
+                              std::min(m_levelCount, levelCount), 0, nullptr);
             }
-            if (take)
+            if (takeOwnership)
                 MemFree(cube);
         }
-        for (u32 face = 0; face < IMG_CUBE_FACES && given < m_levelCount; ++face)
-            ImgMipGenerate(m_faces[face], format, size, nullptr, given, m_levelCount);
+        for (u32 face = 0; face < IMG_CUBE_FACES && levelCount < m_levelCount; ++face)
+            ImgMipGenerate(m_faces[face], format, size, nullptr, levelCount, m_levelCount);
         m_loaded = true;
         MarkFullDirty();
     }
@@ -75,7 +75,7 @@ public:
         if (!bytes || !GrImageLoadCubeMemory(fileSize, bytes, &cube, &format, &size, &levelCount))
             return "Cube texture '%s' format unrecognized";
         const char* fault = GrTextureCheckSize(size, true);
-        if (!fault && size.width != size.height)      // the devices make square faces
+        if (!fault && size.width != size.height)      // devices support only square faces
             fault = "Cube texture '%s' format unrecognized";
         if (fault) {
             MemFree(cube);
@@ -110,15 +110,15 @@ HGrTextureCube GrTextureCubeCreate(const u8* const* const* faces, ImgFormat form
     ASSERT(format < IMG_FORMATS && !(ImgFmtGetFlags(format) & IMG_FMT_PALETTE));
     ASSERT(!GrTextureCheckSize(size, true) && size.width == size.height);
     auto* data = new CIGrTextureCubeData(flags);
-    GrRef<CIGrTextureData> held(data);
+    GrRef<CIGrTextureData> reference(data);
     data->SetData(faces, format, size, levelCount, levelCount, flags & GR_TEX_TAKE_PIXELS);
-    return GrTextureWrap(new CIGrTexture(held, true), "HGrTextureCube");
+    return GrTextureWrap(new CIGrTexture(reference, true), "HGrTextureCube");
 }
 
 HGrTextureCube GrTextureCubeCreateFromFile(const char16_t* name, u32 flags) {
     ASSERT(name && !(flags & (GR_TEX_CURSOR | GR_TEX_TAKE_PIXELS | GR_TEX_DYNAMIC)));
-    bool mips = !(flags & GR_TEX_SINGLE_LEVEL);
-    GrRef<CIGrTextureData> data(Files().Find(name, mips));
+    bool hasMips = !(flags & GR_TEX_SINGLE_LEVEL);
+    GrRef<CIGrTextureData> data(GetFileCache().Find(name, hasMips));
     bool isNew = !data;
     if (isNew)
         data = new CIGrTextureCubeData(flags);
@@ -126,12 +126,12 @@ HGrTextureCube GrTextureCubeCreateFromFile(const char16_t* name, u32 flags) {
         data->AddFlags(flags);
     GrRef<CIGrTexture> texture(data->Primary() ? data->Primary() : new CIGrTexture(data, true));
     if (isNew)
-        Files().Add(name, mips, data.Get());
+        GetFileCache().Add(name, hasMips, data.Get());
     return GrTextureWrap(texture.Get(), "HGrTextureCube");
 }
 
 void GrTextureCubeFilesUpdate() {
-    Files().Update();
+    GetFileCache().Update();
 }
 
 void DdiTextureCubeBlt(u32 textureId, u32 face, void* pixels, ImgFormat format, u32 pitch, u32 level) {

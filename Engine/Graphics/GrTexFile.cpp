@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr u32 FRAMES_BETWEEN_TRIES = 10;
+constexpr u32 FRAMES_BETWEEN_ATTEMPTS = 10;
 constexpr u32 BYTES_PER_FRAME = 65535;
-constexpr u32 SMALLEST_SIDE = 4;
+constexpr u32 MIN_SIDE = 4;
 
 u32 s_generation;
 
@@ -27,7 +27,7 @@ u32 GrTextureGetGeneration() {
 }
 
 const char* GrTextureCheckSize(const ImgSize& size, bool isCube) {
-    if (size.width < SMALLEST_SIDE || size.height < SMALLEST_SIDE)
+    if (size.width < MIN_SIDE || size.height < MIN_SIDE)
         return isCube ? "Cube texture '%s' dimensions too small" : "Texture '%s' dimensions too small";
     if (!std::has_single_bit(size.width) || !std::has_single_bit(size.height))
         return isCube ? "Cube texture '%s' dimensions not a power of two"
@@ -83,11 +83,13 @@ void CIGrTextureData::SetFile(std::unique_ptr<GrTextureFile> file) {
     m_file = std::move(file);
 }
 
-u32 CIGrTextureData::LevelCount(ImgFormat format, const ImgSize& size, u32 given, u32 wanted) const {
-    if (wanted != 0 && (m_flags & GR_TEX_KEEP_LEVELS))
-        return wanted;
-    const u32 all = m_flags & GR_TEX_SINGLE_LEVEL ? 1 : ImgCalcMipLevels(size);
-    return given == 0 || ImgMipIsPossible(format) ? all : std::min(given, all);
+u32 CIGrTextureData::ChooseLevelCount(ImgFormat format, const ImgSize& size, u32 levelCount,
+                                      u32 wantedLevelCount) const {
+    if (wantedLevelCount != 0 && (m_flags & GR_TEX_KEEP_LEVELS))
+        return wantedLevelCount;
+    const u32 maxLevelCount = m_flags & GR_TEX_SINGLE_LEVEL ? 1 : ImgCalcMipLevels(size);
+    const bool canGenerateLevels = levelCount == 0 || ImgMipIsPossible(format);
+    return canGenerateLevels ? maxLevelCount : std::min(levelCount, maxLevelCount);
 }
 
 CIGrTexture::CIGrTexture(GrRef<CIGrTextureData> data, bool exclusive) : m_data(std::move(data)) {
@@ -116,7 +118,7 @@ HGrTexture GrTextureWrap(CIGrTexture* texture, const char* typeName) {
 HGrTexture GrTextureDuplicateHandle(HGrTexture handle) {
     CIGrTexture* texture = HandleGet(handle, HandleKey("grtx"));
     ASSERT(texture);
-    // Whoever changes the pixels of a dynamic texture through one handle must not change what the other shows.
+    // A change to a dynamic texture through one handle must not affect the other handle.
     if (texture->GetData()->Flags() & GR_TEX_DYNAMIC)
         return GrTextureWrap(new CIGrTexture(texture->GetData(), false));
     return GrTextureWrap(texture);
@@ -134,22 +136,23 @@ void GrTextureFlushOps(HGrTexture handle) {
     HandleGet(handle, HandleKey("grtx"))->Flush();
 }
 
-GrTextureFile::GrTextureFile(GrTextureCache& owner, const char16_t* fileName, bool withMips, CIGrTextureData* target)
-    : cache(owner), name(fileName), mips(withMips), data(target) {}
+GrTextureFile::GrTextureFile(GrTextureCache& owner, const char16_t* fileName, bool hasMipLevels,
+                             CIGrTextureData* target)
+    : cache(owner), name(fileName), hasMips(hasMipLevels), data(target) {}
 
 GrTextureFile::~GrTextureFile() {
-    cache.Forget(*this);
+    cache.Remove(*this);
 }
 
-CIGrTextureData* GrTextureCache::Find(const char16_t* name, bool mips) {
-    auto found = m_entries.find(Key(name, mips));
+CIGrTextureData* GrTextureCache::Find(const char16_t* name, bool hasMips) {
+    auto found = m_entries.find(MakeKey(name, hasMips));
     return found == m_entries.end() ? nullptr : found->second->data;
 }
 
-void GrTextureCache::Add(const char16_t* name, bool mips, CIGrTextureData* data) {
-    auto file = std::make_unique<GrTextureFile>(*this, name, mips, data);
-    file->lastTry = m_frame;
-    m_entries.emplace(Key(name, mips), file.get());
+void GrTextureCache::Add(const char16_t* name, bool hasMips, CIGrTextureData* data) {
+    auto file = std::make_unique<GrTextureFile>(*this, name, hasMips, data);
+    file->lastAttempt = m_frame;
+    m_entries.emplace(MakeKey(name, hasMips), file.get());
     m_waiting.push_back(file.get());
     if (Load(*file, false, nullptr))
         data->SetFile(std::move(file));
@@ -161,20 +164,22 @@ bool GrTextureCache::IsWaiting(const GrTextureFile& file) const {
 
 bool GrTextureCache::IsMissing(const GrTextureFile& file) const {
     const auto [first, end] = m_missing.equal_range(FileNameToId(file.name.c_str()));
-    return std::any_of(first, end, [&](const auto& missing) { return missing.second == &file; });
+    return std::any_of(first, end, [&](const auto& entry) { return entry.second == &file; });
 }
 
-void GrTextureCache::Forget(GrTextureFile& file) {
-    Withdraw(file);
+void GrTextureCache::Remove(GrTextureFile& file) {
+    StopSharing(file);
     Erase(m_waiting, &file);
-    if (!std::erase_if(m_missing, [&](const auto& missing) { return missing.second == &file; }))
+    const bool wasMissing = std::erase_if(m_missing, [&](const auto& entry) { return entry.second == &file; }) > 0;
+    if (!wasMissing)
         return;
-    if (const u32 id = FileNameToId(file.name.c_str()); !m_missing.contains(id))
-        m_late.Remove(id);
+    const u32 id = FileNameToId(file.name.c_str());
+    if (!m_missing.contains(id))
+        m_arrivals.Remove(id);
 }
 
-void GrTextureCache::Withdraw(const GrTextureFile& file) {
-    auto found = m_entries.find(Key(file.name.c_str(), file.mips));
+void GrTextureCache::StopSharing(const GrTextureFile& file) {
+    auto found = m_entries.find(MakeKey(file.name.c_str(), file.hasMips));
     if (found != m_entries.end() && found->second == &file)
         m_entries.erase(found);
 }
@@ -194,12 +199,13 @@ bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
         if (!file.file) {
             const u32 id = FileNameToId(file.name.c_str());
             Erase(m_waiting, &file);
-            if (id) {                             // it may still come
+            if (id) {                             // it may still arrive
                 m_missing.emplace(id, &file);
-                m_late.Add(id, file.mips ? FILE_USE_WORLD : FILE_USE_REQUESTED);    // windows show theirs in one size
+                // Textures with only one level are for windows.
+                m_arrivals.Add(id, file.hasMips ? FILE_USE_WORLD : FILE_USE_REQUESTED);
                 return true;
             }
-            Fail(file, m_notFound);
+            Fail(file, m_notFoundMessage);
             return false;
         }
         Erase(m_waiting, &file);
@@ -208,8 +214,8 @@ bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
     if (!wait && !FileIsReady(file.file.get()))
         return true;
 
-    // The pixels may set off a change that was all that still needed this texture.
-    const GrRef<CIGrTextureData> held(file.data->RefCount() > 0 ? file.data : nullptr);
+    // Decoding may run a change that was the last user of this texture.
+    const GrRef<CIGrTextureData> reference(file.data->RefCount() > 0 ? file.data : nullptr);
     u32 size = 0;
     void* bytes = FileLoad(file.file.get(), &size);
     if (bytesRead)
@@ -224,11 +230,11 @@ bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
     return true;
 }
 
-void GrTextureCache::OnArrival(u32 fileId) {
+void GrTextureCache::OnFileArrived(u32 fileId) {
     const auto [first, end] = m_missing.equal_range(fileId);
-    for (auto missing = first; missing != end; ++missing) {
-        missing->second->lastTry = m_frame - FRAMES_BETWEEN_TRIES;
-        m_waiting.insert(m_waiting.begin(), missing->second);
+    for (auto entry = first; entry != end; ++entry) {
+        entry->second->lastAttempt = m_frame - FRAMES_BETWEEN_ATTEMPTS;
+        m_waiting.insert(m_waiting.begin(), entry->second);
     }
     m_missing.erase(first, end);
 }
@@ -244,9 +250,9 @@ void GrTextureCache::Update() {
     u32 bytesRead = 0;
     while (!m_waiting.empty() && bytesRead <= BYTES_PER_FRAME) {
         GrTextureFile& file = *m_waiting.front();
-        if (m_frame - file.lastTry < FRAMES_BETWEEN_TRIES)
+        if (m_frame - file.lastAttempt < FRAMES_BETWEEN_ATTEMPTS)
             break;
-        file.lastTry = m_frame;
+        file.lastAttempt = m_frame;
         Erase(m_waiting, &file);
         m_waiting.push_back(&file);
         Load(file, false, &bytesRead);

@@ -3,16 +3,17 @@
 
 namespace {
 
+// A texture that frees its rectangle of the sheet when it is destroyed.
 class SheetTexture final : public CIGrTexture {
 public:
-    SheetTexture(GrRef<CIGrTextureData> data, std::shared_ptr<CIGrRectangleSheet> places,
-                 CIGrRectangleSheet::Node* place)
-        : CIGrTexture(std::move(data), false), m_places(std::move(places)), m_place(place) {}
-    ~SheetTexture() override { m_places->Free(m_place); }
+    SheetTexture(GrRef<CIGrTextureData> data, std::shared_ptr<CIGrRectangleSheet> rectangles,
+                 CIGrRectangleSheet::Node* node)
+        : CIGrTexture(std::move(data), false), m_rectangles(std::move(rectangles)), m_node(node) {}
+    ~SheetTexture() override { m_rectangles->Free(m_node); }
 
 private:
-    std::shared_ptr<CIGrRectangleSheet> m_places;
-    CIGrRectangleSheet::Node* m_place;
+    std::shared_ptr<CIGrRectangleSheet> m_rectangles;
+    CIGrRectangleSheet::Node* m_node;
 };
 
 CGrTextureSheet* Get(HGrTextureSheet handle) {
@@ -24,24 +25,25 @@ CGrTextureSheet* Get(HGrTextureSheet handle) {
 }  // namespace
 
 CGrTextureSheet::CGrTextureSheet(const ImgSize& size, ImgFormat format, u32 flags)
-    : m_format(format), m_flags(flags), m_places(std::make_shared<CIGrRectangleSheet>(size.width, size.height)) {}
+    : m_format(format), m_flags(flags), m_rectangles(std::make_shared<CIGrRectangleSheet>(size.width, size.height)) {}
 
 CIGrTexture* CGrTextureSheet::GetTexture() {
     if (!m_texture) {
         auto* data = new CIGrTexture2dData(m_flags | GR_TEX_DYNAMIC);
-        GrRef<CIGrTextureData> held(data);
-        data->SetData(nullptr, m_format, {m_places->Root().rect.Width(), m_places->Root().rect.Height()}, 0, 0, false);
-        m_texture = new CIGrTexture(held, false);
+        GrRef<CIGrTextureData> reference(data);
+        data->SetData(nullptr, m_format, {m_rectangles->Root().rect.Width(), m_rectangles->Root().rect.Height()}, 0, 0,
+                      false);
+        m_texture = new CIGrTexture(reference, false);
     }
     return m_texture.Get();
 }
 
 GrRef<CIGrTexture> CGrTextureSheet::Alloc(const ImgSize& size, GrRectU& rect) {
-    CIGrRectangleSheet::Node* place = m_places->Insert(size.width, size.height);
-    if (!place)
+    CIGrRectangleSheet::Node* node = m_rectangles->Insert(size.width, size.height);
+    if (!node)
         return {};
-    rect = place->rect;
-    return GrRef<CIGrTexture>(new SheetTexture(GetTexture()->GetData(), m_places, place));
+    rect = node->rect;
+    return GrRef<CIGrTexture>(new SheetTexture(GetTexture()->GetData(), m_rectangles, node));
 }
 
 GrRef<CIGrTexture> CGrTextureSheet::AllocAndBlt(const ImgSize& size, u8* const* levels, ImgFormat format,

@@ -18,24 +18,24 @@ struct Stack {
 
 Stack s_stacks[GR_TRANS_STACKS];
 std::vector<GrPlane> s_occluders;
-GrMatrix34 s_occluderView;                        // the view that the occluders were set under
-GrRef<CGrSnapshot> s_last;
+GrMatrix34 s_occluderView;                        // the view for which the occluders were set
+GrRef<CGrSnapshot> s_lastSnapshot;
 
-Stack& At(u32 stack) {
+Stack& GetStack(u32 stack) {
     ASSERT(stack < GR_TRANS_STACKS);
     return s_stacks[stack];
 }
 
-GrMatrix34& Current(u32 stack) {
-    return At(stack).current;
+GrMatrix34& GetCurrent(u32 stack) {
+    return GetStack(stack).current;
 }
 
 void Apply(u32 stack, const GrMatrix34& transform) {
-    GrMatrix34 old = Current(stack);
-    GrMatrixMultiply(Current(stack), old, transform);
+    GrMatrix34 old = GetCurrent(stack);
+    GrMatrixMultiply(GetCurrent(stack), old, transform);
 }
 
-bool Same(const GrMatrix34& a, const GrMatrix34& b) {
+bool IsEqual(const GrMatrix34& a, const GrMatrix34& b) {
     return std::memcmp(&a, &b, sizeof(a)) == 0;
 }
 
@@ -43,95 +43,97 @@ bool IsOrtho(const GrMatrix34& projection) {
     return projection.flags & GR_MATRIX_ORTHOGRAPHIC;
 }
 
-f32 FarDistance(const GrMatrix34& projection) {
+f32 GetFarDistance(const GrMatrix34& projection) {
     const f32* row = projection.m[2];
     return 1 / std::sqrt(row[0] * row[0] + row[1] * row[1] + row[2] * row[2]);
 }
 
-// A plane given in view space, moved to the world and scaled so that it measures distances.
-GrPlane WorldPlane(const GrMatrix34& view, f32 a, f32 b, f32 c, f32 d) {
+// Returns a plane in world space, given one in view space. It is scaled so that it measures distances.
+GrPlane GetWorldPlane(const GrMatrix34& view, f32 a, f32 b, f32 c, f32 d) {
     const auto& m = view.m;
-    f32 out[4];
+    f32 plane[4];
     for (int i = 0; i < 4; ++i)
-        out[i] = a * m[0][i] + b * m[1][i] + c * m[2][i];
-    f32 length = std::sqrt(out[0] * out[0] + out[1] * out[1] + out[2] * out[2]);
+        plane[i] = a * m[0][i] + b * m[1][i] + c * m[2][i];
+    f32 length = std::sqrt(plane[0] * plane[0] + plane[1] * plane[1] + plane[2] * plane[2]);
     f32 scale = length > 0 ? 1 / length : 0;
-    return {out[0] * scale, out[1] * scale, out[2] * scale, (out[3] + d) * scale};
+    return {plane[0] * scale, plane[1] * scale, plane[2] * scale, (plane[3] + d) * scale};
 }
 
-// The side of the view where sign * row reaches the screen's edge.
-GrPlane SidePlane(const GrMatrix34& view, const GrMatrix34& projection, int row, f32 sign) {
+// Returns the side of the view where `sign` times this row of the projection reaches the edge of the screen.
+GrPlane GetSidePlane(const GrMatrix34& view, const GrMatrix34& projection, int row, f32 sign) {
     const f32* r = projection.m[row];
     const f32* w = projection.m[2];
     if (IsOrtho(projection))
-        return WorldPlane(view, sign * r[0], sign * r[1], sign * r[2], sign * r[3] - 1);
-    return WorldPlane(view, sign * r[0] - w[0], sign * r[1] - w[1], sign * r[2] - w[2], sign * r[3] - w[3]);
+        return GetWorldPlane(view, sign * r[0], sign * r[1], sign * r[2], sign * r[3] - 1);
+    return GetWorldPlane(view, sign * r[0] - w[0], sign * r[1] - w[1], sign * r[2] - w[2], sign * r[3] - w[3]);
 }
 
-void SidePlanes(const GrMatrix34& view, const GrMatrix34& projection, GrPlane* out) {
-    out[0] = SidePlane(view, projection, 0, -1);
-    out[1] = SidePlane(view, projection, 1, 1);
-    out[2] = SidePlane(view, projection, 0, 1);
-    out[3] = SidePlane(view, projection, 1, -1);
+void GetSidePlanes(const GrMatrix34& view, const GrMatrix34& projection, GrPlane* planes) {
+    planes[0] = GetSidePlane(view, projection, 0, -1);
+    planes[1] = GetSidePlane(view, projection, 1, 1);
+    planes[2] = GetSidePlane(view, projection, 0, 1);
+    planes[3] = GetSidePlane(view, projection, 1, -1);
 }
 
-Vec3 EyeOf(const GrMatrix34& view) {
+Vec3 GetEye(const GrMatrix34& view) {
     GrMatrix34 inverse = view;
     GrMatrixInvert(inverse);
     return {inverse.m[0][3], inverse.m[1][3], inverse.m[2][3]};
 }
 
-// The view-space point that the projection sends to (x, y, w). GrMatrixInvert takes the small determinants of
-// distant far planes for zero, so this solves for itself.
+// Returns the point in view space that the projection maps to (x, y, w). GrMatrixInvert can't be used, because it
+// treats the small determinants of distant far planes as zero.
 Vec3 SolveProjection(const GrMatrix34& projection, f64 x, f64 y, f64 w) {
     const auto& m = projection.m;
-    const f64 right[3] = {x - m[0][3], y - m[1][3], w - m[2][3]};
-    auto det = [&](int replaced) {
-        auto e = [&](int r, int c) { return c == replaced ? right[r] : f64(m[r][c]); };
+    // Cramer's rule: the right side replaces one column of the matrix.
+    const f64 rightSide[3] = {x - m[0][3], y - m[1][3], w - m[2][3]};
+    auto getDeterminant = [&](int replacedColumn) {
+        auto e = [&](int r, int c) { return c == replacedColumn ? rightSide[r] : f64(m[r][c]); };
         return e(0, 0) * (e(1, 1) * e(2, 2) - e(1, 2) * e(2, 1)) - e(0, 1) * (e(1, 0) * e(2, 2) - e(1, 2) * e(2, 0)) +
                e(0, 2) * (e(1, 0) * e(2, 1) - e(1, 1) * e(2, 0));
     };
-    f64 whole = det(-1);
-    if (whole == 0)
+    f64 determinant = getDeterminant(-1);
+    if (determinant == 0)
         return {0, 0, 0};
-    return {f32(det(0) / whole), f32(det(1) / whole), f32(det(2) / whole)};
+    return {f32(getDeterminant(0) / determinant), f32(getDeterminant(1) / determinant),
+            f32(getDeterminant(2) / determinant)};
 }
 
-void ToRowVectors(const GrMatrix34& m, GrMatrix44& out) {
+void ToRowVectors(const GrMatrix34& m, GrMatrix44& result) {
     for (int r = 0; r < 4; ++r) {
         for (int c = 0; c < 3; ++c)
-            out.m[r][c] = m.m[c][r];
-        out.m[r][3] = r == 3;
+            result.m[r][c] = m.m[c][r];
+        result.m[r][3] = r == 3;
     }
 }
 
-// Clip coordinates with a depth of 0 at the near and 1 at the far plane.
-void ProjectionToRowVectors(const GrMatrix34& projection, GrMatrix44& out) {
-    ToRowVectors(projection, out);
+// Converts to clip coordinates, with a depth of 0 at the near plane and 1 at the far plane.
+void ProjectionToRowVectors(const GrMatrix34& projection, GrMatrix44& result) {
+    ToRowVectors(projection, result);
     if (IsOrtho(projection))
         return;
     constexpr f32 range = 1 - NEAR_FRACTION;
     for (int r = 0; r < 4; ++r) {
         f32 w = projection.m[2][r];
-        out.m[r][2] = (w - (r == 3 ? NEAR_FRACTION : 0)) / range;
-        out.m[r][3] = w;
+        result.m[r][2] = (w - (r == 3 ? NEAR_FRACTION : 0)) / range;
+        result.m[r][3] = w;
     }
 }
 
 }  // namespace
 
 void GrTransIdentity(u32 stack) {
-    GrMatrixIdentity(Current(stack));
+    GrMatrixIdentity(GetCurrent(stack));
 }
 
 void GrTransPush(u32 stack) {
-    Stack& s = At(stack);
+    Stack& s = GetStack(stack);
     ASSERT(s.depth < MAX_LEVELS);
     s.saved[s.depth++] = s.current;
 }
 
 void GrTransPop(u32 stack, u32 levels) {
-    Stack& s = At(stack);
+    Stack& s = GetStack(stack);
     ASSERT(levels <= s.depth);
     if (levels == 0)
         return;
@@ -145,7 +147,7 @@ void GrTransPushPop(u32 stack, u32 levels) {
 }
 
 const GrMatrix34& GrTransGetMatrix(u32 stack) {
-    return Current(stack);
+    return GetCurrent(stack);
 }
 
 void GrTransMultiply(u32 stack, const GrRow& row0, const GrRow& row1, const GrRow& row2) {
@@ -155,8 +157,8 @@ void GrTransMultiply(u32 stack, const GrRow& row0, const GrRow& row1, const GrRo
 }
 
 void GrTransTranslate(u32 stack, const Vec3& v) {
-    GrMatrix34 old = Current(stack);
-    GrMatrixTranslate(Current(stack), old, v);
+    GrMatrix34 old = GetCurrent(stack);
+    GrMatrixTranslate(GetCurrent(stack), old, v);
 }
 
 void GrTransScale(u32 stack, f32 factor) {
@@ -174,11 +176,12 @@ void GrTransScaleTranslate(u32 stack, const Vec3& factors, const Vec3& offset) {
 }
 
 void GrTransRotate(u32 stack, const Vec3& axis, f32 radians) {
-    f32 s = std::sin(radians), c = std::cos(radians), rest = 1 - c;
+    f32 s = std::sin(radians), c = std::cos(radians), oneMinusCosine = 1 - c;
     f32 x = axis.x, y = axis.y, z = axis.z;
-    GrTransMultiply(stack, {c + x * x * rest, x * y * rest - z * s, x * z * rest + y * s, 0},
-                    {y * x * rest + z * s, c + y * y * rest, y * z * rest - x * s, 0},
-                    {z * x * rest - y * s, z * y * rest + x * s, c + z * z * rest, 0});
+    GrTransMultiply(stack,
+                    {c + x * x * oneMinusCosine, x * y * oneMinusCosine - z * s, x * z * oneMinusCosine + y * s, 0},
+                    {y * x * oneMinusCosine + z * s, c + y * y * oneMinusCosine, y * z * oneMinusCosine - x * s, 0},
+                    {z * x * oneMinusCosine - y * s, z * y * oneMinusCosine + x * s, c + z * z * oneMinusCosine, 0});
 }
 
 void GrTransLookAt(u32 stack, const Vec3& eye, const Vec3& target, const Vec3& up) {
@@ -188,15 +191,15 @@ void GrTransLookAt(u32 stack, const Vec3& eye, const Vec3& target, const Vec3& u
 }
 
 void GrTransInvert(u32 stack) {
-    GrMatrixInvert(Current(stack));
+    GrMatrixInvert(GetCurrent(stack));
 }
 
 void GrTransStripRotation(u32 stack, u32 parts) {
-    GrMatrixStrip(Current(stack), parts);
+    GrMatrixStrip(GetCurrent(stack), parts);
 }
 
 void GrTransApplyTexGen(u32 stack) {
-    GrMatrix34 inverse = Current(GR_TRANS_VIEW);
+    GrMatrix34 inverse = GetCurrent(GR_TRANS_VIEW);
     GrMatrixInvert(inverse);
     Apply(stack, inverse);
 }
@@ -236,7 +239,7 @@ f32 GrTransConvertFov(f32 fieldOfView, f32 referenceAspect, f32 aspect) {
 }
 
 void GrTransTransformPoints(u32 stack, bool inverse, u32 count, Vec3* points) {
-    GrMatrix34 m = Current(stack);
+    GrMatrix34 m = GetCurrent(stack);
     if (inverse)
         GrMatrixInvert(m);
     for (u32 i = 0; i < count; ++i)
@@ -244,7 +247,7 @@ void GrTransTransformPoints(u32 stack, bool inverse, u32 count, Vec3* points) {
 }
 
 void GrTransTransformVectors(u32 stack, bool inverse, u32 count, Vec3* vectors) {
-    GrMatrix34 m = Current(stack);
+    GrMatrix34 m = GetCurrent(stack);
     if (inverse)
         GrMatrixInvert(m);
     for (u32 i = 0; i < count; ++i)
@@ -253,7 +256,7 @@ void GrTransTransformVectors(u32 stack, bool inverse, u32 count, Vec3* vectors) 
 
 void GrTransProjectVectors(u32 count, f32 (*vectors)[4]) {
     GrMatrix44 projection;
-    ProjectionToRowVectors(Current(GR_TRANS_PROJECTION), projection);
+    ProjectionToRowVectors(GetCurrent(GR_TRANS_PROJECTION), projection);
     for (u32 i = 0; i < count; ++i) {
         f32 from[4];
         std::memcpy(from, vectors[i], sizeof(from));
@@ -265,12 +268,12 @@ void GrTransProjectVectors(u32 count, f32 (*vectors)[4]) {
 }
 
 Vec2 GrTransGetProjectionScale() {
-    const auto& m = Current(GR_TRANS_PROJECTION).m;
+    const auto& m = GetCurrent(GR_TRANS_PROJECTION).m;
     return {m[2][2] / m[0][0], m[2][2] / m[1][1]};
 }
 
 void GrTransUnproject(Vec3& point, bool far, const Vec2& screen) {
-    const GrMatrix34& projection = Current(GR_TRANS_PROJECTION);
+    const GrMatrix34& projection = GetCurrent(GR_TRANS_PROJECTION);
     if (IsOrtho(projection)) {
         point = SolveProjection(projection, screen.x, screen.y, far ? 1 : 0);
     } else {
@@ -287,25 +290,25 @@ void GrTransScreenDirection(Vec3& direction, const Vec2& screen) {
     direction = Vec3Normalize(far - near);
 }
 
-void GrTransGetFrustum(GrFrustum& out) {
-    const GrMatrix34& view = Current(GR_TRANS_VIEW);
-    const GrMatrix34& projection = Current(GR_TRANS_PROJECTION);
-    SidePlanes(view, projection, out.planes);
-    out.planes[4] = WorldPlane(view, 0, 0, 1, -FarDistance(projection));
-    out.points[0] = EyeOf(view);
-    GrTransUnproject(out.points[1], true, {-1, 1});
-    GrTransUnproject(out.points[2], true, {1, 1});
-    GrTransUnproject(out.points[3], true, {1, -1});
-    GrTransUnproject(out.points[4], true, {-1, -1});
+void GrTransGetFrustum(GrFrustum& frustum) {
+    const GrMatrix34& view = GetCurrent(GR_TRANS_VIEW);
+    const GrMatrix34& projection = GetCurrent(GR_TRANS_PROJECTION);
+    GetSidePlanes(view, projection, frustum.planes);
+    frustum.planes[4] = GetWorldPlane(view, 0, 0, 1, -GetFarDistance(projection));
+    frustum.points[0] = GetEye(view);
+    GrTransUnproject(frustum.points[1], true, {-1, 1});
+    GrTransUnproject(frustum.points[2], true, {1, 1});
+    GrTransUnproject(frustum.points[3], true, {1, -1});
+    GrTransUnproject(frustum.points[4], true, {-1, -1});
 }
 
 void GrSetOccluders(u32 count, const Vec3 (*quads)[4]) {
     s_occluders.clear();
-    s_occluderView = Current(GR_TRANS_VIEW);
-    Vec3 eye = EyeOf(s_occluderView);
+    s_occluderView = GetCurrent(GR_TRANS_VIEW);
+    Vec3 eye = GetEye(s_occluderView);
 
-    // The plane through three points, turned so that `inside` lies on its negative side.
-    auto add = [](const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& inside) {
+    // Adds the plane through three points. `inside` is on its negative side.
+    auto addPlane = [](const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& inside) {
         Vec3 normal = Vec3Normalize(Vec3Cross(b - a, c - a));
         GrPlane plane{normal.x, normal.y, normal.z, -Vec3Dot(normal, a)};
         f32 side = Vec3Dot(normal, inside) + plane.d;
@@ -315,15 +318,15 @@ void GrSetOccluders(u32 count, const Vec3 (*quads)[4]) {
         return side != 0;
     };
     for (u32 i = 0; i < count; ++i) {
-        const Vec3* q = quads[i];
-        size_t before = s_occluders.size();
-        Vec3 centre = (q[0] + q[1] + q[2] + q[3]) * 0.25f;
+        const Vec3* corners = quads[i];
+        size_t previousCount = s_occluders.size();
+        Vec3 centre = (corners[0] + corners[1] + corners[2] + corners[3]) * 0.25f;
         Vec3 behind = centre * 2 - eye;
-        bool solid = add(q[0], q[1], q[2], behind);
-        for (int edge = 0; edge < 4 && solid; ++edge)
-            solid = add(eye, q[edge], q[(edge + 1) % 4], centre);
-        if (!solid)
-            s_occluders.resize(before);           // without area, or seen from its edge
+        bool isVisible = addPlane(corners[0], corners[1], corners[2], behind);
+        for (int edge = 0; edge < 4 && isVisible; ++edge)
+            isVisible = addPlane(eye, corners[edge], corners[(edge + 1) % 4], centre);
+        if (!isVisible)
+            s_occluders.resize(previousCount);    // it has no area or is seen from the side
     }
 }
 
@@ -332,25 +335,25 @@ void GrTransClearOccluders() {
 }
 
 CGrSnapshot::CGrSnapshot(const GrMatrix34& v, const GrMatrix34& p)
-    : CGrIdObject(GR_ID_SNAPSHOT), view(v), projection(p), far(FarDistance(p)), eye(EyeOf(v)) {
-    SidePlanes(view, projection, planes);
-    planes[4] = WorldPlane(view, 0, 0, -1, 0);
-    if (Same(view, s_occluderView))
+    : CGrIdObject(GR_ID_SNAPSHOT), view(v), projection(p), far(GetFarDistance(p)), eye(GetEye(v)) {
+    GetSidePlanes(view, projection, planes);
+    planes[4] = GetWorldPlane(view, 0, 0, -1, 0);
+    if (IsEqual(view, s_occluderView))
         occluders = s_occluders;
 }
 
 CGrSnapshot* GrTransCapture() {
-    const GrMatrix34& view = Current(GR_TRANS_VIEW);
-    const GrMatrix34& projection = Current(GR_TRANS_PROJECTION);
-    if (s_last && Same(s_last->view, view) && Same(s_last->projection, projection)) {
-        const std::vector<GrPlane>& last = s_last->occluders;
-        const size_t count = Same(view, s_occluderView) ? s_occluders.size() : 0;
-        if (last.size() == count &&
-            (count == 0 || std::memcmp(last.data(), s_occluders.data(), count * sizeof(GrPlane)) == 0))
-            return s_last.Get();
+    const GrMatrix34& view = GetCurrent(GR_TRANS_VIEW);
+    const GrMatrix34& projection = GetCurrent(GR_TRANS_PROJECTION);
+    if (s_lastSnapshot && IsEqual(s_lastSnapshot->view, view) && IsEqual(s_lastSnapshot->projection, projection)) {
+        const std::vector<GrPlane>& occluders = s_lastSnapshot->occluders;
+        const size_t count = IsEqual(view, s_occluderView) ? s_occluders.size() : 0;
+        if (occluders.size() == count &&
+            (count == 0 || std::memcmp(occluders.data(), s_occluders.data(), count * sizeof(GrPlane)) == 0))
+            return s_lastSnapshot.Get();
     }
-    s_last = new CGrSnapshot(view, projection);
-    return s_last.Get();
+    s_lastSnapshot = new CGrSnapshot(view, projection);
+    return s_lastSnapshot.Get();
 }
 
 const CGrSnapshot& GrTransNoView() {

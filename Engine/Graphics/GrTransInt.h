@@ -4,7 +4,7 @@
 
 #include <vector>
 
-// The view that models were captured with: one object for all that share it.
+// The view with which models are drawn. Models with the same view share a snapshot.
 class CGrSnapshot : public CGrIdObject {
 public:
     CGrSnapshot(const GrMatrix34& view, const GrMatrix34& projection);
@@ -13,11 +13,12 @@ public:
     GrMatrix34 projection;
     f32        far;                               // distance of the far plane
     Vec3       eye;
-    GrPlane    planes[5];                         // left, top, right, bottom, through the eye; for GrBoundsVisible
-    std::vector<GrPlane> occluders;               // five for each
+    GrPlane    planes[5];                         // left, top, right, bottom, through the camera; for GrBoundsVisible
+    std::vector<GrPlane> occluders;               // five planes for each
 };
 
-// The view as it stands now; the same object again while nothing has changed. The caller takes a reference.
+// Returns a snapshot of the current view. It is the same object as before if nothing has changed. The caller must add a
+// reference.
 CGrSnapshot* GrTransCapture();
-const CGrSnapshot& GrTransNoView();               // of models that were never captured: identity matrices
+const CGrSnapshot& GrTransNoView();               // for models without a snapshot: identity matrices
 void GrTransClearOccluders();

@@ -4,7 +4,7 @@
 #include "Engine/Image/ImgFmt.h"
 
 using HGrDevice = THandle<class CGrDevice>*;
-// Geosets and every kind of dynamic geometry; the functions of one kind check what they get.
+// Geosets and all types of dynamic geometry. Functions for a certain type check it.
 using HGrGeometry = THandle<class CGrGeometry>*;
 using HGrGeoset = HGrGeometry;
 using HGrDynaset = HGrGeometry;
@@ -13,7 +13,7 @@ using HGrModel = THandle<class CGrModel>*;
 using HGrMaterial = THandle<class CIGrMaterial>*;
 using HGrMaterialProgram = THandle<class CIGrMaterialProgram>*;
 using HGrTexture = THandle<class CIGrTexture>*;
-using HGrTextureCube = HGrTexture;                // the functions that take any texture accept both
+using HGrTextureCube = HGrTexture;                // functions for any texture accept both types
 using HGrTextureSheet = THandle<class CGrTextureSheet>*;
 using HGrLight = THandle<class CGrLight>*;
 using HGrLightZone = THandle<class CGrLightZone>*;
