@@ -64,7 +64,7 @@ protected:
         const u32 column = u32((x + 1) / 2 * SIZE), row = u32((1 - y) / 2 * SIZE);
         return pixels.at(row * SIZE + column) & 0xFFFFFF;
     }
-    // Returns whether the channels differ by at most 6.
+    // Returns true if the channels differ by at most 6.
     static testing::AssertionResult Near(u32 a, u32 b) {
         for (int shift : {0, 8, 16})
             if (std::abs(int(a >> shift & 0xFF) - int(b >> shift & 0xFF)) > 6)
@@ -85,7 +85,7 @@ protected:
     INSTANTIATE_TEST_SUITE_P(, Suite, testing::Values(GR_DRIVER_DX9, GR_DRIVER_DX8),                                   \
                              [](const auto& run) { return run.param == GR_DRIVER_DX8 ? "On8" : "On9"; })
 
-// A texture with one level, in which each given pixel covers 4 x 4 texels.
+// Creates a texture with one level, in which each given pixel covers 4 x 4 texels.
 inline HandlePtr<HGrTexture> MakeTexture(u32 width, u32 height, const std::vector<u32>& pixels, u32 flags = 0) {
     std::vector<u32> texels(size_t(width) * height * 16);
     for (u32 y = 0; y < height * 4; ++y)

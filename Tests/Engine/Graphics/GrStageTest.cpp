@@ -8,13 +8,13 @@ namespace {
 
 using Passes = std::vector<std::vector<GrStageRecord>>;
 
-Passes Pack(const std::vector<u32>& ops, std::vector<u32> flags, u32 room) {
+Passes Pack(const std::vector<u32>& ops, std::vector<u32> flags, u32 capacity) {
     flags.resize(ops.size());
     Passes passes;
     std::vector<u32> counts;
     for (bool last = false; !last;) {
-        counts.push_back(room);
-        std::vector<GrStageRecord> records(room);
+        counts.push_back(capacity);
+        std::vector<GrStageRecord> records(capacity);
         u32 pass = u32(passes.size());
         GrStagePack(u32(ops.size()), ops.data(), flags.data(), pass, counts.data(), records.data(), last);
         records.resize(counts[pass]);
@@ -27,7 +27,7 @@ Passes Pack(const std::vector<u32>& ops, std::vector<u32> flags, u32 room) {
 
 }  // namespace
 
-TEST(GrStage, OneLayerIsOneStage) {
+TEST(GrStage, SingleLayerUsesOneStage) {
     Passes passes = Pack({0}, {}, 8);
     ASSERT_EQ(passes.size(), 1u);
     ASSERT_EQ(passes[0].size(), 2u);
@@ -38,35 +38,35 @@ TEST(GrStage, OneLayerIsOneStage) {
     EXPECT_EQ(passes[0][1].alphaOp, u32(GR_OP_END_OF_PASS));
 }
 
-TEST(GrStage, LayersShareAPassAsFarAsTheyFit) {
-    struct { std::vector<u32> ops, flags; u32 room; std::vector<size_t> sizes; } cases[] = {
+TEST(GrStage, LayersShareAPassIfPossible) {
+    struct { std::vector<u32> ops, flags; u32 capacity; std::vector<size_t> sizes; } cases[] = {
         {{0, 3, 3}, {}, 8, {4}},
         {{0, 3, 3}, {}, 2, {2, 2, 2}},
         {{0, 4, 4}, {}, 8, {4}},
-        {{5, 3}, {}, 8, {2, 2}},                          // this blend closes its pass
+        {{5, 3}, {}, 8, {2, 2}},                          // this way of blending closes its pass
         {{0, 3, 3}, {0, 0, GR_LAYER_NEW_PASS}, 8, {3, 2}},
     };
     for (const auto& c : cases) {
         std::vector<size_t> sizes;
-        for (const auto& pass : Pack(c.ops, c.flags, c.room))
+        for (const auto& pass : Pack(c.ops, c.flags, c.capacity))
             sizes.push_back(pass.size());
-        EXPECT_EQ(sizes, c.sizes) << c.ops.size() << " layers, room " << c.room;
+        EXPECT_EQ(sizes, c.sizes) << c.ops.size() << " layers, capacity " << c.capacity;
     }
 }
 
-// A base without a texture is blended under the layer that goes first, as one with a texture is.
-TEST(GrStage, AColoredBaseLiesUnderItsLayer) {
+// An opaque layer without a texture is also blended under the layer that has to come first.
+TEST(GrStage, OpaqueColorIsBlendedUnderTheNextLayer) {
     constexpr u32 COLOR = GR_LAYER_ADD_COLOR | GR_LAYER_CONSTANT_COLOR;
     const Passes passes = Pack({0, 3, 3},
-                               {0x80000 | GR_LAYER_COLOR_ONLY | COLOR | GR_LAYER_CONSTANT_ALPHA,
+                               {GR_LAYER_DEPTH_EQUAL | GR_LAYER_COLOR_ONLY | COLOR | GR_LAYER_CONSTANT_ALPHA,
                                 GR_LAYER_COLOR_ONLY | GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR, COLOR},
                                4);
     ASSERT_GE(passes[0].size(), 2u);
     EXPECT_EQ(passes[0][1].colorOp, 3u);
 }
 
-// Material files name any operations and flags; every one of them must end, inside its room.
-TEST(GrStage, AnyLayersAreDrawnOnceAndEnd) {
+// Material files may contain any operations and flags. Packing must always end, and must not exceed the capacity.
+TEST(GrStage, EveryLayerIsDrawnExactlyOnce) {
     std::mt19937 random(1);
     const u32 combines[] = {0, 0, 0, GR_LAYER_ADD_COLOR | GR_LAYER_CONSTANT_COLOR,
                             GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR, GR_LAYER_BLEND_COLOR_BY_ALPHA,
@@ -77,12 +77,12 @@ TEST(GrStage, AnyLayersAreDrawnOnceAndEnd) {
             op = random() % 16;
         for (u32& flag : flags)
             flag = combines[random() % std::size(combines)] | (random() % 4 == 0 ? u32(GR_LAYER_NEW_PASS) : 0);
-        u32 room = 3 + random() % 6;
+        u32 capacity = 3 + random() % 6;
         std::vector<u32> drawn(ops.size());
-        Passes passes = Pack(ops, flags, room);
+        Passes passes = Pack(ops, flags, capacity);
         ASSERT_LE(passes.size(), 100u);
         for (const auto& pass : passes) {
-            ASSERT_LE(pass.size(), room);
+            ASSERT_LE(pass.size(), capacity);
             for (const GrStageRecord& record : pass)
                 if (record.texture >= 0)
                     ++drawn[record.texture];

@@ -2,15 +2,16 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/MissingFiles.h"
 #include "Engine/Graphics/GrImage.h"
+#include "Engine/Graphics/GrTexInt.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/WaitForThreads.h"
 
-// Textures of files that the archive gets while they are already wanted
+// Textures whose files are added to the archive after the textures were created.
 
 namespace {
 
-constexpr u32 LATE = 700, BROKEN = 701, DYNAMIC = 0x40;
+constexpr u32 DELAYED_FILE = 700, CORRUPT_FILE = 701;
 constexpr GrRectU WHOLE = {0, 0, 8, 8};
 
 class GrTextureFiles : public GrScene {
@@ -21,23 +22,23 @@ protected:
         FileSetDefaultArchive(archive.get());
         SetFlatView();
     }
-    static void Write(u32 id, const void* data, u32 size) {
+    static void WriteFile(u32 id, const void* data, u32 size) {
         const HandlePtr<HFile> file(FileOpenId(id, ExeFileWrite));
         FileWrite(file.get(), data, size);
         while (FileNotifyArrivals()) {}
     }
-    static void Arrives(u32 color, ImgFormat format = IMG_ARGB_8888) {
+    static void ReceiveDelayedFile(u32 color, ImgFormat format = IMG_ARGB_8888) {
         const std::vector<u32> texels(64, color);
         const u8* level = reinterpret_cast<const u8*>(texels.data());
         TArray<u8> file;
         ASSERT_TRUE(GrImageSaveMemory(file, "dds", &level, nullptr, format, {8, 8}, 1));
-        Write(LATE, file.Data(), file.Count());
+        WriteFile(DELAYED_FILE, file.Data(), file.Count());
     }
-    static HandlePtr<HGrTexture> FromFile(u32 id, u32 flags = 0) {
+    static HandlePtr<HGrTexture> LoadTexture(u32 id, u32 flags = 0) {
         return HandlePtr<HGrTexture>(GrTextureCreateFromFile(FileIdToName(id), flags));
     }
-    // Whether the texture gets this colour within a few seconds
-    bool Shows(HGrTexture texture, u32 color) {
+    // Returns true if the texture gets this colour within a few seconds.
+    bool WaitForColor(HGrTexture texture, u32 color) {
         const auto material = MakeMaterial(texture);
         const HandlePtr<HGrModel> quad(GrModelCreateQuad({-1, -1, 1, 1}, 1, 1, material.get()));
         for (u32 frame = 0; frame < 200; ++frame) {
@@ -59,71 +60,70 @@ protected:
 
 }  // namespace
 
-TEST_F(GrTextureFiles, AChangeWaitsForItsFile) {
-    const auto texture = FromFile(LATE, DYNAMIC);
+TEST_F(GrTextureFiles, ChangesWaitForTheTextureFile) {
+    const auto texture = LoadTexture(DELAYED_FILE, GR_TEX_DYNAMIC);
     constexpr f32 noColor = 0;
     GrTextureAdjust(texture.get(), 0, 1, 0, noColor, 1);
-    Arrives(0xFFFFFFFF);
-    EXPECT_TRUE(Shows(texture.get(), 0xFFFFFF));
+    ReceiveDelayedFile(0xFFFFFFFF);
+    EXPECT_TRUE(WaitForColor(texture.get(), 0xFFFFFF));
 }
 
-// The copy is then all that still needs the picture, which goes while it is being read.
-TEST_F(GrTextureFiles, APictureMayOnlyBeWantedForACopy) {
-    const auto copy = MakeTexture(2, 2, std::vector<u32>(4, 0xFF202020), DYNAMIC);
-    GrTextureBlt(copy.get(), {0, 0}, FromFile(LATE).get(), WHOLE, 0, 0);
-    Arrives(0xFF3060C0);
-    EXPECT_TRUE(Shows(copy.get(), 0x3060C0));
+// The copy is the only user of the source texture, which is destroyed while its file is being read.
+TEST_F(GrTextureFiles, SourceOfPendingCopyMayBeReleased) {
+    const auto copy = MakeTexture(2, 2, std::vector<u32>(4, 0xFF202020), GR_TEX_DYNAMIC);
+    GrTextureBlt(copy.get(), {0, 0}, LoadTexture(DELAYED_FILE).get(), WHOLE, 0, 0);
+    ReceiveDelayedFile(0xFF3060C0);
+    EXPECT_TRUE(WaitForColor(copy.get(), 0x3060C0));
 }
 
-// What one has left behind holds up nothing that is still to come.
-TEST_F(GrTextureFiles, WhatIsGoneIsNotAwaited) {
-    HandlePtr<HGrMaterial> material(GrMaterialCreateFromFile(FileIdToName(LATE), 0, nullptr, 0, nullptr, 0));
+// Files that aren't needed any more must not delay the others.
+TEST_F(GrTextureFiles, DestroyedMaterialDoesNotRequestItsFile) {
+    HandlePtr<HGrMaterial> material(GrMaterialCreateFromFile(FileIdToName(DELAYED_FILE), 0, nullptr, 0, nullptr, 0));
     GrMaterialIsReady(material.get());
-    EXPECT_TRUE(FileGetPriority(LATE));
+    EXPECT_TRUE(FileGetPriority(DELAYED_FILE));
     material.reset();
-    EXPECT_FALSE(FileGetPriority(LATE));
+    EXPECT_FALSE(FileGetPriority(DELAYED_FILE));
 }
 
-TEST_F(GrTextureFiles, AnUnreadablePictureSpoilsNoCopy) {
-    Write(BROKEN, "nothing", 7);
-    Arrives(0xFF3060C0);
-    const auto broken = FromFile(BROKEN), good = FromFile(LATE);
-    EXPECT_FALSE(Shows(broken.get(), 0x3060C0));  // both have been read now
-    EXPECT_TRUE(Shows(good.get(), 0x3060C0));
-    const HandlePtr<HGrTexture> copy(GrTextureCreateEmpty(IMG_ARGB_8888, {8, 8}, 0, DYNAMIC));
-    EXPECT_FALSE(Shows(copy.get(), 0x3060C0));    // and the device has an empty one
-    GrTextureBlt(copy.get(), {0, 0}, broken.get(), WHOLE, 0, 0);
+TEST_F(GrTextureFiles, CopyFromCorruptTextureIsIgnored) {
+    WriteFile(CORRUPT_FILE, "nothing", 7);
+    ReceiveDelayedFile(0xFF3060C0);
+    const auto corrupt = LoadTexture(CORRUPT_FILE), good = LoadTexture(DELAYED_FILE);
+    EXPECT_FALSE(WaitForColor(corrupt.get(), 0x3060C0));   // both files have been read now
+    EXPECT_TRUE(WaitForColor(good.get(), 0x3060C0));
+    const HandlePtr<HGrTexture> copy(GrTextureCreateEmpty(IMG_ARGB_8888, {8, 8}, 0, GR_TEX_DYNAMIC));
+    EXPECT_FALSE(WaitForColor(copy.get(), 0x3060C0));      // the device has an empty texture now
+    GrTextureBlt(copy.get(), {0, 0}, corrupt.get(), WHOLE, 0, 0);
     GrTextureBlt(copy.get(), {0, 0}, good.get(), WHOLE, 0, 0);
-    EXPECT_TRUE(Shows(copy.get(), 0x3060C0));
+    EXPECT_TRUE(WaitForColor(copy.get(), 0x3060C0));
 }
 
-// Its smaller levels can't be made.
-TEST_F(GrTextureFiles, ABumpMapHasTheLevelsOfItsFile) {
-    constexpr u32 twoToTheRight = 0x007F007F;
-    Arrives(twoToTheRight, IMG_VU_88);
-    EXPECT_TRUE(Shows(FromFile(LATE).get(), 0xFF00FF));
+// The smaller levels of this format can't be generated.
+TEST_F(GrTextureFiles, BumpMapKeepsTheLevelsOfItsFile) {
+    constexpr u32 slopeToTheRight = 0x007F007F;
+    ReceiveDelayedFile(slopeToTheRight, IMG_VU_88);
+    EXPECT_TRUE(WaitForColor(LoadTexture(DELAYED_FILE).get(), 0xFF00FF));
 }
 
-// Ground cover blends them by their alpha: colours that have it in them already would leave dark rims.
-TEST_F(GrTextureFiles, PlantsGetStraightColors) {
-    constexpr u32 straight = 0x40000, block = 0xCCCCCCCC;           // four fifths of the alpha
-    Arrives(block, IMG_DXT2);
-    const auto asItIs = FromFile(LATE);
-    EXPECT_TRUE(Shows(asItIs.get(), 0xCE9A63));
-    EXPECT_TRUE(Shows(FromFile(LATE, straight).get(), 0xFFC07B));
+// Plants are blended by their alpha. Colours that are already multiplied by it would leave dark rims.
+TEST_F(GrTextureFiles, ConvertsPremultipliedColorsIfRequested) {
+    constexpr u32 block = 0xCCCCCCCC;             // the colours are four fifths of the alpha
+    ReceiveDelayedFile(block, IMG_DXT2);
+    const auto unchanged = LoadTexture(DELAYED_FILE);
+    EXPECT_TRUE(WaitForColor(unchanged.get(), 0xCE9A63));
+    EXPECT_TRUE(WaitForColor(LoadTexture(DELAYED_FILE, GR_TEX_STRAIGHT_COLORS).get(), 0xFFC07B));
 }
 
-// A picture whose texels live on the device alone is read again for another device, and for who wants to keep them.
-TEST_F(GrTextureFiles, ADiscardedPictureIsReadAgain) {
-    constexpr u32 discardable = 0x20000, kept = 2;
-    Arrives(0xFF3060C0);
-    const auto texture = FromFile(LATE, discardable);
-    ASSERT_TRUE(Shows(texture.get(), 0x3060C0));
-    Arrives(0xFF40C020);
+// The file is read again for another device, and for textures that need the pixels in memory.
+TEST_F(GrTextureFiles, DiscardedPixelsAreReadAgainIfNeeded) {
+    ReceiveDelayedFile(0xFF3060C0);
+    const auto texture = LoadTexture(DELAYED_FILE, GR_TEX_DISCARDABLE);
+    ASSERT_TRUE(WaitForColor(texture.get(), 0x3060C0));
+    ReceiveDelayedFile(0xFF40C020);
     device.reset();
     GrScene::SetUp();
-    EXPECT_TRUE(Shows(texture.get(), 0x40C020));
-    Arrives(0xFFC03020);
-    FromFile(LATE, kept);
-    EXPECT_TRUE(Shows(texture.get(), 0xC03020));
+    EXPECT_TRUE(WaitForColor(texture.get(), 0x40C020));
+    ReceiveDelayedFile(0xFFC03020);
+    LoadTexture(DELAYED_FILE, GR_TEX_KEEP_PIXELS);
+    EXPECT_TRUE(WaitForColor(texture.get(), 0xC03020));
 }
