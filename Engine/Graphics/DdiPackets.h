@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Commands from the renderer to a device back end. They are packets, written one after the other into a buffer. Objects
-// are identified by their type and id. Pointers refer to the renderer's memory and are valid until the packet has been
+// The renderer sends its commands to a device back end as packets, which follow each other in a buffer. Objects are
+// identified by their type and id. Pointers refer to the renderer's memory and are valid until the packet has been
 // executed.
 
 enum DdiCode : u32 {

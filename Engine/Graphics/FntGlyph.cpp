@@ -68,7 +68,7 @@ u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
         glyphWidth = std::max(glyphWidth, profile.left[i] + profile.width[i]);
     }
     m_position += gap;
-    for (u32 end : m_ends) {
+    for (u32 end : m_ends) {                      // overlap the line by no more than a third of the width
         if (end >= glyphWidth / 3)
             m_position = std::max(m_position, end - glyphWidth / 3);
     }

@@ -48,7 +48,7 @@ constexpr struct { char letter; u32 type; } REGISTER_TYPES[] = {
 };
 
 constexpr u32 OP_DECLARE = 31, OP_DEFINE = 81, END_TOKEN = 0x0000FFFF;
-constexpr u32 VERSION_2_0 = 0x0200;
+constexpr u32 VERSION_2_0 = 0x0200;               // its instructions have their length in bits 24 to 27
 constexpr u32 IS_PARAMETER = 1u << 31;            // set in the tokens of registers
 constexpr u32 ALL_COMPONENTS = 15, SWIZZLE_XYZW = 0xE4;
 

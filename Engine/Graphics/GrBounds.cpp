@@ -11,7 +11,7 @@ f32 Distance(const GrPlane& plane, const Vec3& p) {
     return plane.a * p.x + plane.b * p.y + plane.c * p.z + plane.d;
 }
 
-// Positions from files may be infinite or not a number. Their bounds are empty.
+// Clears bounds that aren't finite numbers. Positions from files may be invalid.
 void ClearUnlessFinite(GrBounds& bounds) {
     if (!std::isfinite(bounds.radius + Vec3LengthSq(bounds.half) + Vec3LengthSq(bounds.centre)))
         bounds = {};

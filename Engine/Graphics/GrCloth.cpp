@@ -29,14 +29,14 @@ struct Level {
     std::vector<GrClothConstraint> constraints;
 };
 
-// Returns the factor that changes the distance of a particle from an axis or a centre to `radius`. An approximation of
-// the distance that is accurate near the radius saves the square root.
+// Returns the factor for a particle's offset from an axis or a centre that moves the particle to `radius`. The distance
+// is approximated, which is accurate near the radius and avoids a square root.
 f32 GetPushOutFactor(f32 distanceSquared, f32 radius) {
     return radius / ((distanceSquared + radius * radius) / (2 * radius) + TINY);
 }
 
 // Returns the cosine of the angle between two rotations.
-f32 TurnCosine(const GrMatrix34& a, const GrMatrix34& b) {
+f32 GetTurnCosine(const GrMatrix34& a, const GrMatrix34& b) {
     f32 sum = 0, lengthsA = 0, lengthsB = 0;
     for (u32 row = 0; row < 3; ++row)
         for (u32 column = 0; column < 3; ++column) {
@@ -210,7 +210,7 @@ void CGrCloth::SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acce
     timeSinceStep = 0;
     auto getOrigin = [](const GrMatrix34& m) { return Vec3{m.m[0][3], m.m[1][3], m.m[2][3]}; };
     const Vec3 movement = (getOrigin(newMatrix) - getOrigin(matrix)) * simulatedFraction;
-    hasJumped |= Vec3Length(movement) > MAX_MOVEMENT || TurnCosine(newMatrix, matrix) < MIN_TURN_COSINE;
+    hasJumped |= Vec3Length(movement) > MAX_MOVEMENT || GetTurnCosine(newMatrix, matrix) < MIN_TURN_COSINE;
     const GrMatrix34 start = hasJumped ? newMatrix : Interpolate(matrix, newMatrix, 1 - simulatedFraction);
     GrMatrix34 inverse = matrix, rigidMovement;
     GrMatrixInvert(inverse);

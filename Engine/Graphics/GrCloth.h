@@ -7,7 +7,7 @@
 
 enum GrClothFlags : u32 {
     GR_CLOTH_DOUBLE_SIDED = 0x1,
-    GR_CLOTH_UNIT_NORMALS = 0x2,                  // otherwise longer for larger triangles
+    GR_CLOTH_UNIT_NORMALS = 0x2,                  // otherwise, the normals of larger triangles are longer
     GR_CLOTH_BLENDED = 0x4,                       // every particle has a matrix, not only the pinned ones
 };
 
@@ -35,7 +35,7 @@ struct GrClothRefine {
 };
 
 enum class GrClothCollider : u32 {
-    HalfCylinder,                                 // from its point in one direction only
+    HalfCylinder,                                 // extends from its point in one direction
     Plane,
     Sphere,
 };

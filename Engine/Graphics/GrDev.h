@@ -7,7 +7,7 @@ struct HostWindow;
 
 // The renderer's main interface: devices, their settings, and drawing. If a device is null, the current one is used.
 //
-// Textures (GrTex.h) are combined to materials (GrMat.h). Materials and geometry (GrGeo.h, GrDyn.h, GrCloth.h) make
+// Textures (GrTex.h) are combined into materials (GrMat.h). Materials and geometry (GrGeo.h, GrDyn.h, GrCloth.h) make
 // models (GrModel.h). Matrix stacks (GrTrans.h) place the models and the camera, and lights (GrLight.h) illuminate
 // them. In each frame, GrDevRenderModels gets a list of models. It leaves out those that aren't visible, sorts the
 // others and writes packets (DdiPackets.h) for a back end (Engine/Dx9). The back end requests the data of the objects

@@ -39,7 +39,7 @@ public:
     Setting settings[GR_PROFILE_NONE][GR_SETTINGS];
     u32     profile = GR_PROFILE_NONE;
     u32     pendingChanges = GR_CHANGE_ALL;       // GrChange, and the flags of GetChangeFlags()
-    bool    isCreated = false;                    // in the back end
+    bool    isCreated = false;                    // the back end has the device
     bool    isInitialised = false;                // settings have been applied once
     bool    skipPresent = false;
     u32     resetCount = 0;

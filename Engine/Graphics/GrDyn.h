@@ -4,7 +4,7 @@
 
 // Geometry that changes from frame to frame.
 
-HGrDynaset GrDynasetCreate(FvfWord word, u32 transformSlot);
+HGrDynaset GrDynasetCreate(FvfWord format, u32 transformSlot);
 void* GrDynasetLockVertices(HGrDynaset dynaset, u32 count);
 void GrDynasetUnlockVertices(HGrDynaset dynaset, const Vec3& min, const Vec3& max);
 u16* GrDynasetLockIndices(HGrDynaset dynaset, u32 count);

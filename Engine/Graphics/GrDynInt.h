@@ -2,9 +2,10 @@
 #include "Engine/Graphics/GrDyn.h"
 #include "Engine/Graphics/GrGeoInt.h"
 
-// Geometry that generates its vertices each time it is drawn: dynasets, cloths, clouds, lightning and streaks.
-u32 GrDynGetBoundsChanges();                      // increases whenever the bounds of any of these change
+// Returns a number that changes whenever any dynamic geometry gets other bounds.
+u32 GrDynGetBoundsChanges();
 
+// Geometry that generates its vertices each time it is drawn: dynasets, cloths, clouds, lightning and streaks.
 class CGrDynamicGeometry : public CGrGeometry {
 public:
     explicit CGrDynamicGeometry(u32 matrixIndex);
@@ -16,7 +17,7 @@ public:
     virtual u32     GetVertexCount() const = 0;
     virtual u32     GetIndexCount() const { return 0; }
     // `preTransformed` receives true if the vertices are already in world space.
-    virtual void OutputVertices(u32 vertexCount, void* vertices, FvfWord word, u32 indexCount, u16* indices,
+    virtual void OutputVertices(u32 vertexCount, void* vertices, FvfWord format, u32 indexCount, u16* indices,
                                 const GrMatrix34* matrices, const GrMatrix34& view, bool& preTransformed,
                                 u32 drawFlags) = 0;
 

@@ -18,8 +18,8 @@ class CGrFont final : public CRefObject {
 public:
     explicit CGrFont(const GrFontMetrics& fontMetrics) : metrics(fontMetrics) {}
 
-    // Adds the glyphs of consecutive characters, beginning with `first`. The font uses `data` directly, so it must not
-    // be freed.
+    // Adds the glyphs of consecutive characters, beginning with `first`. The font refers to `data`, which must exist as
+    // long as the font.
     void AddGlyphs(char16_t first, u32 end, std::span<const u8> data, const char16_t* file);
 
     const GrFontMetrics metrics;
@@ -33,7 +33,7 @@ namespace {
 
 constexpr u32 PIXEL_BYTES = 2;                    // text is drawn in ARGB 4444
 
-// Letters move closer together if their shapes allow it. Digits and punctuation marks keep their full width.
+// Letters are moved closer together if their shapes allow it. All other characters keep their full width.
 bool IsLetter(u32 code) {
     return (code >= 65 && code <= 90) || (code >= 97 && code <= 122) || (code >= 192 && code <= 383);
 }

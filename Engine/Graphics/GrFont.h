@@ -3,7 +3,7 @@
 
 // Fonts that are made of glyph files, and lines of text as models.
 
-struct GrFontMetrics { u32 widest, height; };     // of the widest glyph, in pixels
+struct GrFontMetrics { u32 widest, height; };     // pixels; `widest` is the width of the widest glyph
 
 HGrFont GrFontCreate(u32 kind, const GrFontMetrics& metrics);
 HGrFont GrFontCreateDefault();                    // the built-in glyphs

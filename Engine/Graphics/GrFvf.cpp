@@ -5,11 +5,10 @@
 
 namespace {
 
-// Sizes in bytes of all combinations of components, for the lowest four bits of a format and the three above them, and
-// for four texture coordinate sets.
-constexpr u8 LOW_SIZES[16] = {0, 12, 4, 16, 12, 24, 16, 28, 4, 16, 8, 20, 16, 28, 20, 32};
-constexpr u8 FRAME_SIZES[8] = {0, 12, 12, 24, 12, 24, 24, 36};
-constexpr u8 TEX_SIZES[16] = {0, 8, 8, 16, 8, 16, 16, 24, 8, 16, 16, 24, 16, 24, 24, 32};
+// Sizes in bytes for all combinations of components
+constexpr u8 LOW_SIZES[16] = {0, 12, 4, 16, 12, 24, 16, 28, 4, 16, 8, 20, 16, 28, 20, 32};        // bits 0 to 3
+constexpr u8 FRAME_SIZES[8] = {0, 12, 12, 24, 12, 24, 24, 36};                                    // bits 4 to 6
+constexpr u8 TEX_SIZES[16] = {0, 8, 8, 16, 8, 16, 16, 24, 8, 16, 16, 24, 16, 24, 24, 32};         // 4 coordinate sets
 
 }  // namespace
 

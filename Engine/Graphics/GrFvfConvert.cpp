@@ -92,7 +92,7 @@ template <typename Formats>
             if (formats.src & GR_FVF_PACKED_FRAME) {
                 Copy(target, packedFrame, vectorSize);
             } else if ((formats.src & tangentFrame) == tangentFrame) {
-                // Packed vectors can't be longer than 1, but the matrix of an enlarged character makes them longer.
+                // Packed vectors can't be longer than 1, but the matrix of a large character would make them longer.
                 const auto pack = [&](const u8* component) {
                     const Vec3 direction = readDirection(component);
                     return GrFvfPackVector(formats.transform ? Vec3Normalize(direction) : direction);

@@ -12,7 +12,7 @@ HGrGeoset GrGeosetCreate(u32 vertexCount, FvfWord format, const void* vertices, 
 HGrGeoset GrGeosetCreateEx(u32 vertexCount, FvfWord format, const void* vertices, u32 indexCount, const u16* indices,
                            u32 groupCount, const u32* groupMatrixCounts, u32 matrixIndexCount,
                            const u32* matrixIndices, u32 flags);
-// For small shapes that are created again and again, such as those of the user interface. Equal shapes are one object.
+// For small shapes that are created again and again, such as those of windows. Equal shapes share one object.
 HGrGeoset GrGeosetCreateCached(u32 vertexCount, FvfWord format, const void* vertices, u32 indexCount,
                                const u16* indices);
 // Creates a geoset with other triangles of the same vertices, such as a detail level.
@@ -25,7 +25,7 @@ void GrGeosetSetIndices(HGrGeoset geoset, u32 indexCount, u16* indices, u32 vert
 // along the ray.
 bool GrGeosetIntersectRay(HGrGeoset geoset, const Vec3& origin, const Vec3& direction, f32 radius, f32& distance);
 bool GrGeosetRayHeight(HGrGeoset geoset, const Vec3& origin, const Vec3& direction, f32 radius, f32& distance);
-// Appends the corners of all triangles that are hit. They are not in world space, but as in the vertex set.
+// Appends the corners of all triangles that are hit, in the geoset's own coordinates.
 void GrGeosetCollectTriangles(HGrGeoset geoset, const Vec3& origin, const Vec3& direction, f32 radius,
                               std::vector<Vec3>& corners);
 

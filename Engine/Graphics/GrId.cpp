@@ -101,7 +101,7 @@ CGrIdObject* GrIdDeref(GrIdType type, u32 id) {
 }
 
 CGrIdObject* GrHandleDeref(GrIdType type, HandleRecord* handle) {
-    static constexpr u32 tags[GR_ID_TYPES] = {
+    static constexpr u32 tags[GR_ID_TYPES] = {    // 0 for types without handles
         0, HandleKey("grdv"), HandleKey("grgm"), 0, HandleKey("grgm"), 0, HandleKey("grmd"), HandleKey("grpg"), 0,
         HandleKey("grmp"), HandleKey("grmp"), 0,
     };

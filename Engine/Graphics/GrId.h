@@ -26,7 +26,7 @@ public:
     u32 Type() const { return m_type; }
 
 protected:
-    CGrIdObject() = default;                      // calls Register() later
+    CGrIdObject() = default;                      // the derived class must call Register()
     explicit CGrIdObject(GrIdType type) { Register(type); }
     ~CGrIdObject() override;
 
@@ -38,7 +38,7 @@ private:
     u32 m_type = GR_ID_TYPES;
 };
 
-// The object must exist, because ids and handles come from the program itself.
+// These end the program if the object doesn't exist, because ids and handles never come from outside.
 CGrIdObject* GrIdDeref(GrIdType type, u32 id);
 CGrIdObject* GrHandleDeref(GrIdType type, HandleRecord* handle);
 template <typename Object>
@@ -46,7 +46,7 @@ Object* GrIdDeref(GrIdType type, u32 id) { return static_cast<Object*>(GrIdDeref
 bool GrIdIsValid(GrIdType type, u32 id);
 
 void GrIdMarkDevice(u32 deviceId, GrIdType type, u32 id);         // the device has a copy now
-void GrIdInvalidate(GrIdType type, u32 id);                       // all copies are out of date
+void GrIdInvalidate(GrIdType type, u32 id);                       // the devices' copies are out of date
 void GrIdMarkUsed(u32 deviceId, u32 count, const u32* textureIds, u32 mask, f32 distance);
 void GrIdSendUsed(u32 deviceId);
 void GrIdClearUsed(u32 deviceId);

@@ -25,12 +25,14 @@ struct GrDrawInfo {
 void GrMaterialGetDrawInfo(CIGrMaterial* material, GrDrawInfo& info);
 bool GrMaterialIsValid(CIGrMaterial* material);
 bool GrMaterialIsReadyObject(CIGrMaterial* material);
-void GrMaterialMarkUsed(CIGrMaterial* material, u32 deviceId, u32 index, f32 distance);
+void GrMaterialMarkUsed(CIGrMaterial* material, u32 deviceId, u32 shaderLevel, f32 distance);
 void GrMaterialPollFiles();
 
-// A device has 32 slots for lights. Selecting lights occupies slots, and returns false if there aren't enough.
+// Lights
 CGrLightZone* GrLightZoneGetCurrent();
 CGrLightZone* GrLightZoneClone(CGrLightZone* zone);
+// Chooses the lights for a model and puts them into slots of the device. Returns false if there aren't enough slots:
+// the current batch needs those in `batchMask`.
 bool GrLightSelectForModel(u32 deviceId, CGrLightZone* zone, CGrLightZone* extra, const GrBounds& bounds,
                            const Vec3& eye, bool withPointLights, u32& lightMask, u32& batchMask);
 void GrLightReleaseSlots();

@@ -53,7 +53,7 @@ public:
     Vec3 vector;                                  // unit direction, or position
     f32  rangeStart = UNLIMITED, rangeEnd = UNLIMITED;
     bool enabled = true;
-    u32  slot = 0;                                // the last one on the device
+    u32  slot = 0;                                // the device slot that it used last
 
 private:
     bool PlaceInPartition();

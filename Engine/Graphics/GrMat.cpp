@@ -51,7 +51,7 @@ GrRef<CIGrMaterial> MakeMaterial(std::vector<GrRef<CIGrTexture>> textures, GrRef
         new CIGrMaterial(GrMaterialMakeTextureSet(std::move(textures)), std::move(definition), flags, sortOrder));
 }
 
-// A definition by layers that are blended with each other. GrStagePack distributes them over passes, depending on the
+// A material of layers that are blended with each other. GrStagePack distributes them over passes, depending on the
 // device's number of texture stages.
 class CIGrMaterialLayers final : public CIGrMaterialDef, public GrShared<CIGrMaterialLayers> {
 public:
@@ -111,7 +111,8 @@ public:
         u32 first = m_ops.front(), last = m_ops.back();
         if (first != 0)
             flags |= GR_MAT_NOT_REPLACING;
-        if (first > 2 && last != 1 && last != 2 && !areAllAlphaTested) {
+        const bool isOpaque = first <= 2 || last == 1 || last == 2 || areAllAlphaTested;
+        if (!isOpaque) {
             flags |= GR_MAT_TRANSLUCENT;
             if (!SharesOneBlend(m_ops))
                 flags |= GR_MAT_MIXED_BLENDS;
@@ -131,7 +132,7 @@ private:
     u32 m_sharedFlags;                            // before Prepare(); for comparisons
 };
 
-// A definition whose passes are already divided into texture stages.
+// A material whose passes are already divided into texture stages.
 class CIGrMaterialRecords : public CIGrMaterialDef {
 public:
     bool GetPass(u32 pass, u32* counts, GrStageRecord* records, bool& last) override {
@@ -243,6 +244,7 @@ private:
         return op >= 17 && op <= 22 ? blends[op - 17] : op;
     }
 
+    // A material is translucent if no pass replaces the image, and at least one is blended without an alpha test.
     bool IsTranslucent() const {
         bool isAlphaTested = false, isTranslucent = false;
         for (const GrStageRecord& record : m_records) {

@@ -131,6 +131,7 @@ void CIGrMaterialBlock::Load(bool wait) {
     EndLoad();
 }
 
+// Converts the flags with which a material is created.
 u32 MapDataFlags(u32 user) {
     constexpr u32 forbidden = 0x718418;
     ASSERT(!(user & forbidden));
@@ -157,6 +158,7 @@ u32 MapHeaderFlags(u32 data) {
     return flags;
 }
 
+// Converts the flags of a layer in the file to GrLayerFlags.
 u32 MapLayerFlags(u32 data) {
     u32 flags = (data & 0x3) | (data & 0x200000 ? u32(GR_LAYER_MODULATE_COLOR_2X) : 0) | (data & 0x7FFC) << 1 |
                 (data & 0x30000) << 1 | (data & 0x100000) << 1;

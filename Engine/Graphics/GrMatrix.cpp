@@ -127,7 +127,7 @@ f32 GrMatrixGetMaxScale(const GrMatrix34& m) {
     if (!(m.flags & GR_MATRIX_NON_UNIFORM))
         return MathFastSqrt(LengthSq(m.m[0]));
     // The columns are the transformed axes. If they aren't perpendicular to each other, a vector between them may grow
-    // more than any of them, but not by more than this.
+    // more than any of them. This is an upper limit for all vectors.
     f32 maximum = 0;
     for (int i = 0; i < 3; ++i) {
         f32 sum = 0;

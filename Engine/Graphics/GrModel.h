@@ -24,7 +24,7 @@ HGrModel GrModelCreateDisc(const Vec3& centre, u32 segments, f32 radius, u32 mod
 HGrModel GrModelCreateCylinder(const Vec2& centre, const Vec2& heights, f32 radius, u32 segments,
                                HGrMaterial material);
 
-// Creates a model in which placed copies of the geosets are merged to one part. `uvRows` transforms the texture
+// Creates a model in which placed copies of the geosets are merged into one part. `uvRows` transforms the texture
 // coordinates of each copy. A row is {factor of u, factor of v, offset}.
 struct GrPlacement { f32 rows[3][4]; };
 struct GrUvRows { f32 u[3], v[3]; };
@@ -54,9 +54,9 @@ void GrModelCaptureView(HGrModel model);
 void GrModelsSetLightZone(u32 count, const HGrModel* models, HGrLightZone zone);
 void GrModelsUseCurrentLightZone(u32 count, const HGrModel* models);
 
-// Returns true if the ray hits the model nearer than `distance`, and updates `distance`. `spread` widens the ray by
-// this much per unit, but only to decide which parts are tested exactly.
+// Returns true if the ray hits the model nearer than `distance`, and updates `distance`. The radius of the ray grows by
+// `spread` per unit, but only to decide which parts are tested exactly.
 bool GrModelIntersectRay(HGrModel model, const Vec3& origin, const Vec3& direction, f32 spread, f32& distance);
-void GrModelGetPartTransform(HGrModel model, u32 part, GrMatrix34& out);
+void GrModelGetPartTransform(HGrModel model, u32 part, GrMatrix34& matrix);
 // Measures how far the models reach from `centre` horizontally, and their range of z.
 void GrModelsMeasureExtent(u32 count, const HGrModel* models, const Vec2& centre, f32& reach, Vec2& heights);

@@ -30,7 +30,7 @@ public:
 
     const GrBounds& GetBounds() { return UpdateBounds(), m_bounds; }
     const GrBounds& GetPartBounds(u32 part) { return UpdateBounds(), At(part).bounds; }
-    // Returns the matrices for the `transformIndex` of a part.
+    // Returns one matrix for each matrix group. `transformIndex` is that of a part.
     std::span<const GrMatrix34> GetMatrices(u32 transformIndex) {
         UpdateMatrices();
         const Part& part = At(transformIndex);

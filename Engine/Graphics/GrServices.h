@@ -23,12 +23,12 @@ void GrDevNotifyResetById(u32 deviceId);
 FvfWord GrDynGetVertexFormat(u32 geometryId);
 u32  GrDynGetIndexCount(u32 geometryId);
 u32  GrDynGetVertexCount(u32 geometryId);
-void GrDynOutput(u32 vertexCount, void* vertices, FvfWord word, u32 indexCount, u16* indices, u32 geometryId,
+void GrDynOutput(u32 vertexCount, void* vertices, FvfWord format, u32 indexCount, u16* indices, u32 geometryId,
                  u32 snapshotId, const GrMatrix34* matrices, bool& preTransformed, u32 drawFlags);
 
 // Geosets. The back end may reorder the indices in place.
 void GrGeosetGetIndexInfo(u32 geosetId, u32& indexCount, u16*& indices, u32& vertexCount);
-void GrGeosetGetInfo(u32 vertexSetId, u32& vertexCount, const void*& vertices, FvfWord& word);
+void GrGeosetGetInfo(u32 vertexSetId, u32& vertexCount, const void*& vertices, FvfWord& format);
 
 // Performance graphs
 struct GrPerfGraphInfo {
@@ -44,9 +44,10 @@ struct GrPerfGraphInfo {
 void GrPerfGraphGetInfo(u32 graphId, GrPerfGraphInfo& info);
 void GrPerfGraphSetToggles(u32 graphId, u32 toggles);
 
-// Materials. Passes must be requested in order, with the same `counts` array. counts[pass] is the capacity of `records`
-// before the call, and the number of written records after it.
+// Materials
 void GrTextureSetGetIds(u32 textureSetId, u32& count, const u32*& textureIds);
+// Passes must be requested in order, with the same `counts` array. counts[pass] is the capacity of `records` before the
+// call, and the number of written records after it.
 bool GrMaterialGetPass(u32 materialId, u32 pass, u32* counts, GrStageRecord* records, u32& flags, bool& last);
 const u8* GrMaterialGetChunk(u32 materialId, u32 tag, u32& flags, u32& transformCount, const s32*& transforms);
 bool GrMaterialIsFileBased(u32 materialId);

@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Graphics/GrTypes.h"
 
-// Textures. Those from files are shared by name. They are transparent until the file has been read, or if it is
-// missing.
+// Textures. Those from files are shared if they have the same name. They are transparent until the file has been read,
+// and if it is missing.
 
 HGrTexture GrTextureCreate(const u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, u32 flags);
 HGrTexture GrTextureCreateEmpty(ImgFormat format, const ImgSize& size, u32 levelCount, u32 flags);

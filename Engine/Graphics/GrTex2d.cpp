@@ -41,7 +41,7 @@ CIGrTexture2dData& GetTextureData(HGrTexture handle) {
     return static_cast<CIGrTexture2dData&>(*Get(handle)->GetData());
 }
 
-// Returns pixels that only this texture uses, so that they can be changed.
+// Returns the pixels for changing them. If other textures share them, they are copied first.
 CIGrTexture2dData& GetUniqueData(HGrTexture handle) {
     Get(handle)->MakeUnique();
     CIGrTexture2dData& data = GetTextureData(handle);
@@ -68,7 +68,7 @@ CIGrTexture2dData::~CIGrTexture2dData() {
 }
 
 void CIGrTexture2dData::RemoveUser(CIGrTexture* texture) {
-    // Without users, the result of pending changes isn't needed.
+    // Without this last user, pending changes aren't needed unless they are for another texture that is still in use.
     if (m_users == 1) {
         while (!m_queue.empty()) {
             OpPtr op = m_queue.back();

@@ -80,8 +80,8 @@ private:
     bool CanChange() const;
     void StraightenColors();                      // if the texture's flags require it
     void ConvertToDxt5();                         // a format that supports all changes, unlike that of some files
-    // Returns false if there are levels already. Otherwise, the devices must fetch all of them. New levels are cleared
-    // unless the caller will overwrite them completely.
+    // Allocates the levels, if there are none yet. Then it returns true, and the devices must fetch the whole texture.
+    // The new levels are cleared unless `willBeOverwritten` is true.
     bool AllocateLevels(bool willBeOverwritten);
 
     bool CanReload() const { return !m_levels && m_usable && (m_flags & GR_TEX_DISCARDABLE); }

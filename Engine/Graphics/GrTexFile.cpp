@@ -201,7 +201,7 @@ bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
             Erase(m_waiting, &file);
             if (id) {                             // it may still arrive
                 m_missing.emplace(id, &file);
-                // Textures with only one level are for windows.
+                // Textures with only one level are shown by windows.
                 m_arrivals.Add(id, file.hasMips ? FILE_USE_WORLD : FILE_USE_REQUESTED);
                 return true;
             }
@@ -214,7 +214,7 @@ bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
     if (!wait && !FileIsReady(file.file.get()))
         return true;
 
-    // Decoding may run a change that was the last user of this texture.
+    // Decoding may run a pending change that has the last reference to this texture.
     const GrRef<CIGrTextureData> reference(file.data->RefCount() > 0 ? file.data : nullptr);
     u32 size = 0;
     void* bytes = FileLoad(file.file.get(), &size);

@@ -322,11 +322,11 @@ void GrSetOccluders(u32 count, const Vec3 (*quads)[4]) {
         size_t previousCount = s_occluders.size();
         Vec3 centre = (corners[0] + corners[1] + corners[2] + corners[3]) * 0.25f;
         Vec3 behind = centre * 2 - eye;
-        bool isVisible = addPlane(corners[0], corners[1], corners[2], behind);
-        for (int edge = 0; edge < 4 && isVisible; ++edge)
-            isVisible = addPlane(eye, corners[edge], corners[(edge + 1) % 4], centre);
-        if (!isVisible)
-            s_occluders.resize(previousCount);    // it has no area or is seen from the side
+        bool isValid = addPlane(corners[0], corners[1], corners[2], behind);
+        for (int edge = 0; edge < 4 && isValid; ++edge)
+            isValid = addPlane(eye, corners[edge], corners[(edge + 1) % 4], centre);
+        if (!isValid)
+            s_occluders.resize(previousCount);    // no area, or seen from the side
     }
 }
 

@@ -4,7 +4,7 @@
 #include "Engine/Image/ImgFmt.h"
 
 using HGrDevice = THandle<class CGrDevice>*;
-// Geosets and all types of dynamic geometry. Functions for a certain type check it.
+// A geoset or any dynamic geometry. Functions that need a certain type check it.
 using HGrGeometry = THandle<class CGrGeometry>*;
 using HGrGeoset = HGrGeometry;
 using HGrDynaset = HGrGeometry;

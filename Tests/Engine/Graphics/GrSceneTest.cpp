@@ -12,7 +12,7 @@ constexpr u32 RED = 0xFFC83232, GREEN = 0xFF32C832, BLUE = 0xFF3232C8, WHITE = 0
 
 }  // namespace
 
-TEST_F(GrScene, TexturedQuadHasItsCornersInPlace) {
+TEST_F(GrScene, TexturedQuadIsDrawnTheRightWayUp) {
     SetFlatView();
     auto texture = MakeTexture(2, 2, {RED, GREEN, BLUE, WHITE});
     auto material = MakeMaterial(texture.get());
