@@ -7,8 +7,9 @@
 #include <string>
 #include <vector>
 
-// The environment of a map: fog, light, sky, clouds, water and wind. A map has one everywhere, and any number of local
-// ones that take over inside a circle or an outline; near its border they mix.
+// The environment of a map: fog, light, sky, clouds, water and wind. A map has a default environment, and any number of
+// local ones that replace it inside a circle or an outline. Near its border, a local environment is mixed with the
+// default one.
 
 struct EnvManager;
 struct EnvCloser {
@@ -16,10 +17,10 @@ struct EnvCloser {
 };
 using EnvPtr = std::unique_ptr<EnvManager, EnvCloser>;
 
-// Names of files are empty for none.
+// File names are empty if there is no file.
 struct EnvCloudPart {
     f32 opacity = 1;
-    f32 fadeBand = 0;                             // of the height, in which mountains rise through
+    f32 fadeBand = 0;                             // mountains above `height * (1 - 2 * fadeBand)` fade the clouds
     f32 height = 1600;
     f32 textureScale = 4;
     f32 scrollSpeed = 0.5f;
@@ -33,19 +34,19 @@ struct EnvPostPart {
 struct EnvFogPart {
     GrColor color = 0xFF608080;
     f32     start = 5000, end = 15000;
-    f32     hazeStart = -1000, hazeEnd = -1000;   // heights
+    f32     hazeStart = -1000, hazeEnd = -1000;   // heights where the haze starts and ends
 };
 struct EnvLightPart {
     GrColor ambientColor = 0xFFC8C8FF;
     f32     ambientIntensity = 0.7f;
     GrColor sunColor = 0xFFFFFF80;
     f32     sunIntensity = 0.8f;
-    f32     sunAngle = 0.7853982f;                // above the horizon; it stands in the west
+    f32     sunAngle = 0.7853982f;                // above the horizon in the west, in radians
 };
 struct EnvSkyPart {
     f32 upperDomeScale = 1;
     f32 hazeBias = 0, hazeHeight = 0;
-    std::u16string layers[3];                     // the background, clouds before it, clouds on the upper dome
+    std::u16string layers[3];                     // background, clouds in front of it, clouds on the upper dome
     f32 scrollSpeed = 0, upperScrollSpeed = 0;
     f32 sunSize = 0;
     std::u16string sunTexture;
@@ -62,7 +63,7 @@ struct EnvWaterPart {
 enum EnvReflectionFlags : u32 { ENV_REFLECT_AGENTS = 0x1, ENV_REFLECT_PROPS = 0x2, ENV_REFLECT_TERRAIN = 0x4 };
 struct EnvWindPart {
     f32 azimuth = 0, elevation = 0;               // radians
-    f32 gust = 0;                                 // 0 steady to 1 from anywhere
+    f32 gust = 0;                                 // 0 (steady) to 1 (random)
     f32 speed = 0;
 };
 struct EnvSettings {
@@ -77,32 +78,33 @@ struct EnvSettings {
 
 class TrnTerrain;
 EnvPtr EnvCreateDefault(const Rect& mapRect);
-// Null for a damaged chunk. The terrain hides the clouds where it rises through them.
+// Returns null if the chunk is corrupt. Clouds fade where the terrain rises into them.
 EnvPtr EnvImport(const Rect& mapRect, std::span<const u8> data, const MapNames& names, const TrnTerrain* terrain);
 
-// Mixes the settings for a position and hands fog, light and wind to the renderer.
+// Mixes the settings for a position, and applies fog, light and wind to the renderer.
 void EnvUpdate(EnvManager& env, f32 seconds, const Vec3& position, const Vec3& viewDirection);
 void EnvCollectModels(EnvManager& env, const Vec3& eye, std::vector<HGrModel>& models);
 
-const EnvSettings& EnvGetSettings(const EnvManager& env);       // as last mixed
+const EnvSettings& EnvGetSettings(const EnvManager& env);       // as mixed by the last EnvUpdate
 const EnvSettings& EnvGetDefaultSettings(const EnvManager& env);
-Vec3 EnvGetSunDirection(const EnvManager& env);                 // in which it shines
+Vec3 EnvGetSunDirection(const EnvManager& env);                 // direction in which the light travels
 Vec2 EnvGetWindDirection(const EnvManager& env);
-f32  EnvGetWindFactor(const EnvManager& env);                   // for plants
-f32  EnvGetPropDistance(const EnvManager& env);                 // beyond it the fog hides props
+f32  EnvGetWindFactor(const EnvManager& env);                   // how strongly plants sway
+f32  EnvGetPropDistance(const EnvManager& env);                 // distance from which fog hides props
 
-// One environment takes the settings of another, by their tags.
+// Copies the settings of the environment with the tag `source` to the one with the tag `target`.
 void EnvFade(EnvManager& env, u32 target, u32 source);
 
-// While a show runs it is night wherever no local environment says otherwise. A second one doesn't start.
+// A fireworks show. While it runs, the default environment is set to night. EnvFireworksStart does nothing if a show is
+// already running.
 struct EnvFireworksDesc {
-    const char16_t* textures[3];                  // of flashes and rings, of sparks, of smoke
-    const char16_t* sky;                          // this and the sound may be null
+    const char16_t* textures[3];                  // flashes and rings, sparks, smoke
+    const char16_t* sky;                          // `sky` and `sound` may be null
     const char16_t* sound;
     u32 colorSet;                                 // 0 or 1
 };
 void EnvFireworksStart(EnvManager& env, const EnvFireworksDesc& desc);
 void EnvFireworksStop(EnvManager& env);
 
-void EnvSetFogScale(f32 scale);                                 // of all maps
+void EnvSetFogScale(f32 scale);                                 // applies to all maps
 void EnvLightZoneUse(EnvManager& env, u32 zone);                // MapLightZone

@@ -14,56 +14,59 @@ namespace {
 constexpr f32 DISC_WIDTH = 56144;
 constexpr u32 RINGS = 7, CORNERS = 24;
 constexpr size_t MAX_MASKS = 5;
-constexpr f32 SCROLL = 0.01f;
-constexpr f32 CLEAR_DISTANCE = 500;               // from the eye's height, at which a layer is fully there
+constexpr f32 SCROLL_SPEED = 0.01f;
+constexpr f32 CLEAR_DISTANCE = 500;               // vertical distance from the camera where clouds are fully visible
 
-// Fades towards its rim
+// Builds a disc whose vertices become transparent towards its rim.
 HandlePtr<HGrGeoset> EnvCloudBuildDisc() {
     std::vector<GrColoredVertex> vertices = {{{}, 0xFFFFFFFF, {}}};
     for (u32 ring = 0; ring < RINGS; ++ring)
         for (u32 i = 0; i < CORNERS; ++i) {
-            const f32 d = f32(ring) / f32(RINGS - 1), angle = TURN * f32(i) / f32(CORNERS - 1);
-            const Vec2 way = {std::cos(angle) * d, std::sin(angle) * d};
-            vertices.push_back({{way.x * DISC_WIDTH / 2, way.y * DISC_WIDTH / 2, 0},
-                                0x00FFFFFF | u32((1 - d * d) * 255) << 24, way * 0.5f});
+            const f32 radius = f32(ring) / f32(RINGS - 1), angle = TURN * f32(i) / f32(CORNERS - 1);
+            const Vec2 position = {std::cos(angle) * radius, std::sin(angle) * radius};
+            vertices.push_back({{position.x * DISC_WIDTH / 2, position.y * DISC_WIDTH / 2, 0},
+                                0x00FFFFFF | u32((1 - radius * radius) * 255) << 24, position * 0.5f});
         }
     std::vector<u16> indices;
     for (u32 ring = 0; ring + 1 < RINGS; ++ring)
         for (u32 i = 0; i + 1 < CORNERS; ++i) {
-            const u32 a = 1 + CORNERS * ring + i, b = a + 1, c = a + CORNERS, e = b + CORNERS;
-            for (u32 index : {a, e, b, a, c, e})
+            const u32 inner = 1 + CORNERS * ring + i, outer = inner + CORNERS;
+            for (u32 index : {inner, outer + 1, inner + 1, inner, outer, outer + 1})
                 indices.push_back(u16(index));
         }
     return GrPlainGeoset(vertices, indices, 3);
 }
 
-// White, and less opaque the farther a mountain rises into the layer
+// Builds a white texture that covers the map. The higher the ground rises into the cloud layer, the more transparent it
+// is.
 HandlePtr<HGrTexture> EnvCloudBuildMask(const EnvCloudPart& clouds, const TrnTerrain& terrain) {
     const TrnCells cells = TrnQueryCells(terrain);
     const u32 columns = cells.columns + 1, rows = cells.rows + 1;
     const u32 width = std::bit_ceil(columns) / 2, height = std::bit_ceil(rows) / 2;
-    const f32 band = clouds.height * clouds.fadeBand, clear = clouds.height - 2 * band;
+    const f32 band = clouds.height * clouds.fadeBand, fadeStart = clouds.height - 2 * band;
     std::vector<u32> pixels;
     for (u32 y = 0; y < height; ++y)
         for (u32 x = 0; x < width; ++x) {
-            const f32 ground = -TrnHeightAt(terrain, x * columns / width, y * rows / height);
-            const f32 alpha = ground <= clear ? 1 : 1 - std::min((ground - clear) / (2 * band), 1.0f);
+            const f32 altitude = -TrnHeightAt(terrain, x * columns / width, y * rows / height);
+            const f32 alpha = altitude <= fadeStart ? 1 : 1 - std::min((altitude - fadeStart) / (2 * band), 1.0f);
             pixels.push_back(0xFFFFFF | u32(alpha * 255) << 24);
         }
     const u8* level = reinterpret_cast<const u8*>(pixels.data());
     return HandlePtr<HGrTexture>(GrTextureCreate(&level, IMG_ARGB_8888, {width, height}, 1, 0));
 }
 
-// The texture, fading to the rim and by the model's alpha; the mask lies over it.
+// Makes the material of a cloud layer. The opacities of the texture, the disc's vertices, the mask and the model are
+// multiplied. `mask` may be null.
 HandlePtr<HGrMaterial> EnvCloudMaterial(HGrTexture texture, HGrTexture mask) {
-    constexpr u32 FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sort = 8, blend = GR_BLEND_BY_ALPHA;
-    constexpr u32 multiply = GR_BLEND_MODULATE;
-    constexpr u32 TEXTURE = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA;
+    constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sortOrder = 8;
+    constexpr u32 blend = GR_BLEND_BY_ALPHA, multiply = GR_BLEND_MODULATE;
+    constexpr u32 textureSource = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA;
     struct Stage { u32 source, colorOp, flags; s32 transform; };
-    constexpr Stage clouds = {TEXTURE | GR_SOURCE_VERTEX_ALPHA, multiply, 0xE00, 0};
-    constexpr Stage MASK = {TEXTURE, multiply, 0x980, 1};
-    constexpr Stage fade = {GR_SOURCE_CONSTANT_ALPHA, GR_OP_NO_ALPHA, 0, -1};
-    const std::vector<Stage> stages = mask ? std::vector{clouds, MASK, fade} : std::vector{clouds, fade};
+    constexpr Stage cloudStage = {textureSource | GR_SOURCE_VERTEX_ALPHA, multiply, 0xE00, 0};
+    constexpr Stage maskStage = {textureSource, multiply, 0x980, 1};
+    constexpr Stage modelAlphaStage = {GR_SOURCE_CONSTANT_ALPHA, GR_OP_NO_ALPHA, 0, -1};
+    const std::vector<Stage> stages =
+        mask ? std::vector{cloudStage, maskStage, modelAlphaStage} : std::vector{cloudStage, modelAlphaStage};
 
     std::vector<u32> sources, colorOps, flags;
     std::vector<s32> transforms;
@@ -79,7 +82,7 @@ HandlePtr<HGrMaterial> EnvCloudMaterial(HGrTexture texture, HGrTexture mask) {
     HandlePtr<HGrMaterial> material(GrMaterialCreateFromStages(
         {1, &blend, &count, count, sources.data(), textures, colorOps.data(), alphaOps.data(), flags.data(), nullptr,
          transforms.data()},
-        FLAGS, sort));
+        materialFlags, sortOrder));
     return GrDevValidateMaterial(nullptr, material.get()) ? std::move(material) : nullptr;
 }
 
@@ -94,7 +97,7 @@ HGrTexture EnvClouds::FindMask(f32 height) const {
 
 void EnvClouds::BuildMasks(const EnvManager& env, const TrnTerrain& terrain) {
     m_masks.clear();
-    const auto add = [&](const EnvRecord& record) {
+    const auto addMask = [&](const EnvRecord& record) {
         const EnvCloudPart& clouds = record.settings.clouds;
         if (!(record.flags & ENV_SETS_CLOUDS) || clouds.texture.empty() || clouds.fadeBand == 0 || clouds.height == 0 ||
             FindMask(clouds.height))
@@ -104,18 +107,18 @@ void EnvClouds::BuildMasks(const EnvManager& env, const TrnTerrain& terrain) {
         else
             m_masks.push_back({clouds.height, EnvCloudBuildMask(clouds, terrain)});
     };
-    add(env.everywhere);
+    addMask(env.defaultEnv);
     for (const auto& record : env.local)
-        add(*record);
+        addMask(*record);
     mix.Invalidate();
 }
 
 void EnvClouds::Update(const EnvManager& env, f32 seconds, const Vec3& wind) {
-    if (mix.Settle()) {
-        const auto before = std::move(m_layers);  // keep their textures for those that stay
+    if (mix.KeepStrongest()) {
+        const auto previousLayers = std::move(m_layers);        // keeps textures loaded that are still used
         m_layers = {};
-        for (u32 i = 0; i < std::min(m_layers.size(), mix.Get().size()); ++i) {
-            const EnvCloudPart& clouds = env.SettingsOf(mix.Get()[i].index).clouds;
+        for (u32 i = 0; i < std::min(m_layers.size(), mix.Weights().size()); ++i) {
+            const EnvCloudPart& clouds = env.GetSettings(mix.Weights()[i].index).clouds;
             if (clouds.texture.empty())
                 continue;
             if (!m_disc)
@@ -127,41 +130,43 @@ void EnvClouds::Update(const EnvManager& env, f32 seconds, const Vec3& wind) {
             if (!material)
                 material = EnvCloudMaterial(texture.get(), nullptr);
             if (!material)
-                continue;                         // the device can't draw it
+                continue;                         // the device doesn't support it
             m_layers[i].model = GrPlainModel(m_disc.get(), material.get(), GR_LAYER_SKY);
         }
     }
     f32 speed = 0;
-    for (const EnvWeight& entry : mix.Get())
-        speed += entry.weight * env.SettingsOf(entry.index).clouds.scrollSpeed;
-    m_scrollX += wind.x * seconds * SCROLL * speed;
-    m_scrollY += wind.y * seconds * SCROLL * speed;
+    for (const EnvWeight& entry : mix.Weights())
+        speed += entry.weight * env.GetSettings(entry.index).clouds.scrollSpeed;
+    m_scrollX += wind.x * seconds * SCROLL_SPEED * speed;
+    m_scrollY += wind.y * seconds * SCROLL_SPEED * speed;
 }
 
 void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vector<HGrModel>& models) {
     const size_t first = models.size();
-    for (u32 i = 0; i < std::min(std::size(m_layers), mix.Get().size()); ++i) {
+    for (u32 i = 0; i < std::min(std::size(m_layers), mix.Weights().size()); ++i) {
         const Layer& layer = m_layers[i];
-        const EnvWeight& entry = mix.Get()[i];
-        const EnvCloudPart& clouds = env.SettingsOf(entry.index).clouds;
-        const f32 clear = std::min(std::fabs(-eye.z - clouds.height) / CLEAR_DISTANCE, 1.0f);
-        const u32 alpha = u32(clear * clear * clouds.opacity * entry.weight * 255);
+        const EnvWeight& entry = mix.Weights()[i];
+        const EnvCloudPart& clouds = env.GetSettings(entry.index).clouds;
+        const f32 heightOpacity = std::min(std::fabs(-eye.z - clouds.height) / CLEAR_DISTANCE, 1.0f);
+        const u32 alpha = u32(heightOpacity * heightOpacity * clouds.opacity * entry.weight * 255);
         if (!layer.model || !alpha)
             continue;
         const HGrModel model = layer.model.get();
-        const auto setTexture = [&](u32 slot, const Vec2& scale, const Vec2& offset) {
+        const auto setTextureTransform = [&](u32 slot, const Vec2& scale, const Vec2& offset) {
             const GrTransScope texture(GR_TRANS_TEXTURE);
             GrTransScaleTranslate(GR_TRANS_TEXTURE, {scale.x, scale.y, 1}, {offset.x, offset.y, 0});
             GrModelSetTexTransform(model, slot);
         };
         const f32 scale = clouds.textureScale;
-        const auto offset = [&](f32 at, f64 scroll) { return f32(std::fmod((at / DISC_WIDTH + scroll) * scale, 1.0)); };
-        setTexture(0, {scale, scale}, {offset(eye.x, m_scrollX), offset(eye.y, m_scrollY)});
+        const auto getOffset = [&](f32 eyePosition, f64 scroll) {
+            return f32(std::fmod((eyePosition / DISC_WIDTH + scroll) * scale, 1.0));
+        };
+        setTextureTransform(0, {scale, scale}, {getOffset(eye.x, m_scrollX), getOffset(eye.y, m_scrollY)});
         if (layer.isMasked) {
             const Rect& map = env.mapRect;
             const f32 width = map.Width(), height = map.Height();
-            setTexture(1, {DISC_WIDTH / width, -DISC_WIDTH / height},
-                       {(eye.x - map.left) / width, 1 - (eye.y - map.top) / height});
+            setTextureTransform(1, {DISC_WIDTH / width, -DISC_WIDTH / height},
+                                {(eye.x - map.left) / width, 1 - (eye.y - map.top) / height});
         }
         GrModelSetPartColor(model, 0, 0xFFFFFF | alpha << 24);
         const GrTransScope world(GR_TRANS_WORLD);
@@ -169,7 +174,7 @@ void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vecto
         GrModelSetTransform(model, 0);
         models.push_back(model);
     }
-    // The same one stays in front when the other comes to weigh more.
-    if (models.size() - first == 2 && mix.Get()[0].index > mix.Get()[1].index)
+    // Draw the layers in the same order even when the other one gets the larger weight.
+    if (models.size() - first == 2 && mix.Weights()[0].index > mix.Weights()[1].index)
         std::swap(models[first], models[first + 1]);
 }

@@ -3,15 +3,16 @@
 #include "Engine/Services/GridWalker.h"
 #include "Engine/Services/MsChunk.h"
 
-// The Environment chunk: u32 0x92991030, u16 16, u16 kind of sky rows; then parts by their tag alone, all in this
-// order.
-// Tags 0 to 7 are tables, one for each part of an environment: u16 count, then the rows. An environment is a list of
-// eight u16 row numbers; row 0 means that it doesn't set the part. Names are indices in the chunk's list of files.
-//     8    the environment everywhere, then u8 sun angle
-//     9    u16 count, then {environment    s32 x, y    u32 inner, outer radius}
-//     11   u16 count, then {u16 tag    u16 environment, 0xFFFF for the one everywhere    u8 1: hidden}
-//     12   may be missing: u16 count, then {u8 corners    u16 environment    f32 x, y of each corner}
-//     255  ends it
+// The Environment chunk: u32 0x92991030, u16 16 (the version), u16 not 0 if the rows of skies are long. These parts
+// follow, each after its tag byte:
+//     0 to 7   tables of settings, one for each part of an environment: u16 count, then the rows
+//     8        the default environment, then u8 sun angle
+//     9        local ones: u16 count, then {environment    s32 x, y    u32 inner, outer radius}
+//     11       tags: u16 count, then {u16 tag    u16 environment, 0xFFFF for the default one    u8 1: hidden}
+//     12       outlines, optional: u16 count, then {u8 corners    u16 environment    f32 x, y of each corner}
+//     255      end
+// An environment is stored as eight u16 row numbers, one for each table. With row 0, it doesn't set that part. Names
+// are indices in the chunk's list of files.
 
 namespace {
 
@@ -21,35 +22,35 @@ enum Tag : u8 {
     TAG_CLOUDS, TAG_POST, TAG_FOG, TAG_LIGHT, TAG_NAME, TAG_SKY, TAG_WATER, TAG_WIND, TAG_DEFAULT, TAG_LOCAL,
     TAG_TAGS = 11, TAG_OUTLINES = 12, TAG_END = 255,
 };
-constexpr u32 TABLES = 8;
-constexpr u16 EVERYWHERE = 0xFFFF;
+constexpr u32 TABLE_COUNT = 8;
+constexpr u16 DEFAULT_ENV = 0xFFFF;
 constexpr u32 MAX_WATER_KIND = 3;
-constexpr f32 ANGLE_STEP = TURN / 256;
+constexpr f32 ANGLE_STEP = TURN / 256, SPEED_STEP = 1000.0f / 256;
 constexpr f32 QUARTER_TURN = TURN / 4;
 
 struct Table {
     std::span<const u8> rows;
     u32 rowSize = 0, count = 0;
 };
-using Tables = Table[TABLES];
+using Tables = Table[TABLE_COUNT];
 
-f32 Fraction(MsReader& row) { return f32(row.Get<u8>()) / 256; }
+f32 ReadFraction(MsReader& row) { return f32(row.Get<u8>()) / 256; }
 
 void Decode(EnvCloudPart& part, MsReader& row, const MapNames& names) {
-    part.opacity = Fraction(row);
-    part.fadeBand = Fraction(row);
+    part.opacity = ReadFraction(row);
+    part.fadeBand = ReadFraction(row);
     part.height = f32(row.Get<u32>());
-    part.textureScale = Fraction(row) * 15 + 1;
-    part.scrollSpeed = Fraction(row);
+    part.textureScale = ReadFraction(row) * 15 + 1;
+    part.scrollSpeed = ReadFraction(row);
     part.texture.clear();
     if (const char16_t* name = MapNameAt(names, row.Get<u16>()))
         part.texture = name;
 }
 
 void Decode(EnvPostPart& part, MsReader& row) {
-    part.bloom = Fraction(row);
-    part.saturation = Fraction(row);
-    part.tintAmount = Fraction(row);
+    part.bloom = ReadFraction(row);
+    part.saturation = ReadFraction(row);
+    part.tintAmount = ReadFraction(row);
     part.tint = MsReadColor(row);
 }
 
@@ -63,25 +64,25 @@ void Decode(EnvFogPart& part, MsReader& row) {
 
 void Decode(EnvLightPart& part, MsReader& row) {
     part.ambientColor = MsReadColor(row);
-    part.ambientIntensity = Fraction(row);
+    part.ambientIntensity = ReadFraction(row);
     part.sunColor = MsReadColor(row);
-    part.sunIntensity = Fraction(row);
+    part.sunIntensity = ReadFraction(row);
 }
 
 void Decode(EnvSkyPart& part, MsReader& row, const MapNames& names) {
-    const auto name = [&] {
-        const char16_t* found = MapNameAt(names, row.Get<u16>());
-        return std::u16string(found ? found : u"");
+    const auto readName = [&] {
+        const char16_t* name = MapNameAt(names, row.Get<u16>());
+        return std::u16string(name ? name : u"");
     };
-    part.upperDomeScale = Fraction(row);
+    part.upperDomeScale = ReadFraction(row);
     for (std::u16string& layer : part.layers)
-        layer = name();
-    part.sunTexture = name();
-    part.hazeHeight = Fraction(row);
+        layer = readName();
+    part.sunTexture = readName();
+    part.hazeHeight = ReadFraction(row);
     part.scrollSpeed = f32(row.Get<u16>()) / 32768 - 1;
     part.upperScrollSpeed = f32(row.Get<u16>()) / 32768 - 1;
-    part.sunSize = Fraction(row) * f32(!part.sunTexture.empty());
-    part.hazeBias = row.BytesLeft() ? Fraction(row) : 0;        // only in the longer rows
+    part.sunSize = ReadFraction(row) * f32(!part.sunTexture.empty());
+    part.hazeBias = row.BytesLeft() ? ReadFraction(row) : 0;    // only long rows have it
 }
 
 bool Decode(EnvWaterPart& part, MsReader& row, const MapNames& names) {
@@ -90,8 +91,10 @@ bool Decode(EnvWaterPart& part, MsReader& row, const MapNames& names) {
     bool isFinite = true;
     for (f32* value : {&part.level, &part.waveHeight, &part.detailScale, &part.bumpStrength, &part.detailScrollSpeed,
                        &part.patternScale, &part.patternScrollSpeed, &part.fresnel, &part.specularStrength,
-                       &part.spotSize})
-        isFinite &= std::isfinite(*value = row.Get<f32>());
+                       &part.spotSize}) {
+        *value = row.Get<f32>();
+        isFinite &= std::isfinite(*value);
+    }
     part.absorption = row.Get<u32>();
     part.pattern = row.Get<u32>();
     for (std::u16string* texture : {&part.baseTexture, &part.bumpTexture}) {
@@ -106,13 +109,13 @@ void Decode(EnvWindPart& part, MsReader& row) {
     part.elevation = f32(row.Get<u8>()) * ANGLE_STEP;
     if (part.elevation > QUARTER_TURN)
         part.elevation -= 4 * QUARTER_TURN;
-    part.gust = Fraction(row);
-    part.speed = f32(row.Get<u8>()) * 3.90625f;
+    part.gust = ReadFraction(row);
+    part.speed = f32(row.Get<u8>()) * SPEED_STEP;
 }
 
 bool ReadTables(MsReader& reader, bool hasLongSkies, Tables& tables) {
-    const u32 sizes[TABLES] = {10, 6, 19, 8, 2, hasLongSkies ? 16u : 15u, 57, 4};
-    for (u8 tag = 0; tag < TABLES; ++tag) {
+    const u32 sizes[TABLE_COUNT] = {10, 6, 19, 8, 2, hasLongSkies ? 16u : 15u, 57, 4};
+    for (u8 tag = 0; tag < TABLE_COUNT; ++tag) {
         if (!MsChunkExpectTag(MAP_STRIPPED, reader, tag))
             return false;
         tables[tag].rowSize = sizes[tag];
@@ -123,11 +126,11 @@ bool ReadTables(MsReader& reader, bool hasLongSkies, Tables& tables) {
 }
 
 bool ReadEnvironment(MsReader& reader, const Tables& tables, const MapNames& names, EnvRecord& out) {
-    constexpr u32 flags[TABLES] = {ENV_SETS_CLOUDS, ENV_SETS_POST, ENV_SETS_FOG,   ENV_SETS_LIGHT,
-                                   0,               ENV_SETS_SKY,  ENV_SETS_WATER, ENV_SETS_WIND};
-    MsReader rows[TABLES];
+    constexpr u32 flags[TABLE_COUNT] = {ENV_SETS_CLOUDS, ENV_SETS_POST,  ENV_SETS_FOG, ENV_SETS_LIGHT, 0,
+                                        ENV_SETS_SKY,    ENV_SETS_WATER, ENV_SETS_WIND};
+    MsReader rows[TABLE_COUNT];
     out.flags = 0;
-    for (u32 table = 0; table < TABLES; ++table) {
+    for (u32 table = 0; table < TABLE_COUNT; ++table) {
         const u32 row = reader.Get<u16>();
         if (reader.HasFailed() || row >= tables[table].count)
             return false;
@@ -149,7 +152,7 @@ bool ReadLocal(EnvRecords& env, MsReader& reader, const Tables& tables, const Ma
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count; ++i) {
         EnvRecord& record = *env.local.emplace_back(std::make_unique<EnvRecord>());
-        record.settings = env.everywhere.settings;
+        record.settings = env.defaultEnv.settings;
         if (!ReadEnvironment(reader, tables, names, record))
             return false;
         record.centre.x = f32(reader.Get<s32>());
@@ -161,44 +164,44 @@ bool ReadLocal(EnvRecords& env, MsReader& reader, const Tables& tables, const Ma
     return !reader.HasFailed();
 }
 
-// Entries of environments that aren't there are left out.
-bool ReadTags(EnvRecords& env, MsReader& reader, u32& strays) {
+// Ignores entries for environments that don't exist, and counts them in `invalidCount`.
+bool ReadTags(EnvRecords& env, MsReader& reader, u32& invalidCount) {
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
         const u32 tag = reader.Get<u16>(), index = reader.Get<u16>();
         const bool isHidden = reader.Get<u8>() & 1;
-        if (index == EVERYWHERE) {
+        if (index == DEFAULT_ENV) {
             env.tags.emplace(tag, ENV_DEFAULT);
         } else if (index < env.local.size()) {
             env.tags.emplace(tag, s32(index));
             env.local[index]->isHidden = isHidden;
         } else {
-            ++strays;
+            ++invalidCount;
         }
     }
     return !reader.HasFailed();
 }
 
-bool ReadOutlines(EnvRecords& env, MsReader& reader, u32& strays) {
-    constexpr size_t fewestCorners = 3;
+bool ReadOutlines(EnvRecords& env, MsReader& reader, u32& invalidCount) {
+    constexpr size_t minCorners = 3;
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
-        const u32 corners = reader.Get<u8>(), index = reader.Get<u16>();
-        const std::vector<Vec2> piece = reader.GetMany<Vec2>(corners);
-        const bool isFinite = std::all_of(piece.begin(), piece.end(), [](const Vec2& corner) {
+        const u32 cornerCount = reader.Get<u8>(), index = reader.Get<u16>();
+        const std::vector<Vec2> corners = reader.GetMany<Vec2>(cornerCount);
+        const bool isFinite = std::all_of(corners.begin(), corners.end(), [](const Vec2& corner) {
             return std::isfinite(corner.x) && std::isfinite(corner.y);
         });
         if (!isFinite || index >= env.local.size())
-            ++strays;
-        else                                      // a long one comes in several pieces
-            env.local[index]->outline.insert(env.local[index]->outline.end(), piece.begin(), piece.end());
+            ++invalidCount;
+        else                                      // long outlines are split into several entries
+            env.local[index]->outline.insert(env.local[index]->outline.end(), corners.begin(), corners.end());
     }
     for (const auto& record : env.local) {
         std::vector<Vec2>& outline = record->outline;
-        if (outline.size() >= fewestCorners) {
+        if (outline.size() >= minCorners) {
             PolygonBoundingCircle(outline, record->centre, record->outerSquared);
         } else if (!outline.empty()) {
-            ++strays;
+            ++invalidCount;
             outline.clear();
         }
     }
@@ -212,25 +215,25 @@ bool EnvDataRead(EnvRecords& env, std::span<const u8> data, const MapNames& name
     if (reader.Get<u32>() != SIGNATURE || reader.Get<u16>() != VERSION)
         return false;
     const bool hasLongSkies = reader.Get<u16>() != 0;
-    const auto expect = [&](u8 tag) { return MsChunkExpectTag(MAP_STRIPPED, reader, tag); };
+    const auto expectTag = [&](u8 tag) { return MsChunkExpectTag(MAP_STRIPPED, reader, tag); };
     Tables tables;
-    u32 strays = 0;
-    if (!ReadTables(reader, hasLongSkies, tables) || !expect(TAG_DEFAULT) ||
-        !ReadEnvironment(reader, tables, names, env.everywhere))
+    u32 invalidCount = 0;
+    if (!ReadTables(reader, hasLongSkies, tables) || !expectTag(TAG_DEFAULT) ||
+        !ReadEnvironment(reader, tables, names, env.defaultEnv))
         return false;
-    env.everywhere.settings.light.sunAngle = f32(reader.Get<u8>()) * ANGLE_STEP;
-    env.everywhere.flags = ENV_SETS_ALL;
-    if (!expect(TAG_LOCAL) || !ReadLocal(env, reader, tables, names) || !expect(TAG_TAGS) ||
-        !ReadTags(env, reader, strays))
+    env.defaultEnv.settings.light.sunAngle = f32(reader.Get<u8>()) * ANGLE_STEP;
+    env.defaultEnv.flags = ENV_SETS_ALL;
+    if (!expectTag(TAG_LOCAL) || !ReadLocal(env, reader, tables, names) || !expectTag(TAG_TAGS) ||
+        !ReadTags(env, reader, invalidCount))
         return false;
     u8 tag = reader.Get<u8>();
     if (tag == TAG_OUTLINES) {
-        if (!ReadOutlines(env, reader, strays))
+        if (!ReadOutlines(env, reader, invalidCount))
             return false;
         tag = reader.Get<u8>();
     }
-    if (strays)
-        LogPrintf(LOG_ERROR, "Environment: %u entries name environments that aren't there, or have no valid outline",
-                  strays);
+    if (invalidCount)
+        LogPrintf(LOG_ERROR, "Environment: %u entries refer to missing environments or have an invalid outline",
+                  invalidCount);
     return tag == TAG_END && !reader.HasFailed();
 }

@@ -3,8 +3,8 @@
 #include "Engine/Graphics/GrTypes.h"
 #include "Engine/Sound/Snd.h"
 
-// Rockets and flashes on a dome that goes along with the eye, over the half of the sky with the smaller y. One burst
-// at a time lights the world in its colour.
+// Rockets and flashes on a dome around the camera, in the half of the sky towards smaller y. One burst at a time lights
+// the world in its colour.
 class FireworksShow {
 public:
     explicit FireworksShow(const EnvFireworksDesc& desc);
@@ -13,39 +13,39 @@ public:
     void CollectModels(std::vector<HGrModel>& models) const { models.push_back(m_model.get()); }
 
 private:
-    enum Kind : u32 { FLASH, RING_ROCKET, ROCKET, KINDS };
+    enum Kind : u32 { FLASH, RING_ROCKET, ROCKET, KIND_COUNT };
     struct Effect {
         Kind kind;
         Vec3 target;
-        f32  age = 0, sinceTrail = 0;
+        f32  age = 0, secondsSinceTrail = 0;
     };
     struct Particle {
         Vec3 position, velocity;
         f32  lifetime, startSize, endSize;
         GrColor color;
-        f32  fadeIn, hold;                        // of the lifetime; then it fades out
+        f32  fadeIn, hold;                        // fractions of the lifetime; the particle fades out afterwards
         f32  age = 0;
-        bool isLight = false;
+        bool isLight = false;                     // controls `m_light`
     };
-    enum BatchIndex : u32 { FLASHES, SPARKS, TRAILS, BATCHES };
+    enum BatchIndex : u32 { FLASHES, SPARKS, TRAILS, BATCH_COUNT };
     struct Batch {
         std::vector<Particle> particles;
         HandlePtr<HGrDynaset> geometry;
     };
 
-    void Spawn(f32 seconds);
-    void Move(Batch& batch, f32 seconds);
-    bool Advance(Effect& effect, f32 seconds);    // false when it is over
-    void Burst(const Effect& rocket);
-    void AddLight(BatchIndex batch, Particle particle);
+    void StartEffects(f32 seconds);
+    void MoveParticles(Batch& batch, f32 seconds);
+    bool Advance(Effect& effect, f32 seconds);    // false when the effect has ended
+    void Explode(const Effect& rocket);
+    void AddLightParticle(BatchIndex batch, Particle particle);
     void Draw(Batch& batch, const Vec3& right, const Vec3& up);
 
     const u32 m_colorSet;
-    f32   m_countdowns[KINDS] = {};
+    f32   m_countdowns[KIND_COUNT] = {};          // seconds until the next effect of each kind starts
     std::vector<Effect> m_effects;
-    Batch m_batches[BATCHES];
+    Batch m_batches[BATCH_COUNT];
     HandlePtr<HGrLight> m_light;
-    bool  m_isLightTaken = false;
+    bool  m_isLightInUse = false;
     HandlePtr<HGrModel> m_model;
     HandlePtr<HSound>   m_sound;
 };

@@ -4,7 +4,7 @@
 
 #include <map>
 
-// Within the environment
+// Internals of the environment.
 
 enum EnvPartFlags : u32 {                         // which parts a local environment sets
     ENV_SETS_CLOUDS = 0x1,
@@ -20,45 +20,46 @@ enum EnvPartFlags : u32 {                         // which parts a local environ
 constexpr f32 ENV_SKY_RADIUS = 33941;
 
 struct EnvRecord : IPartition::Member {
-    f32  Weight(const Vec2& point) const;         // 0 outside to 1 where nothing else counts
+    f32  Weight(const Vec2& point) const;         // 0 outside to 1 where no other environment applies
 
     Vec2 centre;
-    f32  innerSquared = 0, outerSquared = 0;      // of an outline, the inner one is the distance over which it fades
+    // Squared radii. For an outline, `innerSquared` is the squared width of the border in which the weight grows to 1.
+    f32  innerSquared = 0, outerSquared = 0;
     std::vector<Vec2> outline;                    // empty for a circle
     u32  flags = ENV_SETS_ALL;
-    bool isHidden = false;                        // only there to be faded to
+    bool isHidden = false;                        // never applies itself; EnvFade copies its settings
     EnvSettings settings;
 };
 
 constexpr s32 ENV_DEFAULT = -1;
 struct EnvWeight {
-    s32 index;                                    // ENV_DEFAULT or of a local environment
+    s32 index;                                    // of a local environment, or ENV_DEFAULT
     f32 weight;
 };
-// Skies and clouds are mixed from at most two.
+// The environments that the sky or the clouds are mixed from.
 class EnvMix {
 public:
     void Clear() { m_weights.clear(); }
     void Add(s32 index, f32 weight);
     void Normalise(f32 total);
-    // Keeps the two that weigh most. True when they are not those of the last time.
-    bool Settle();
-    void Invalidate() { m_isKnown = false; }
-    const std::vector<EnvWeight>& Get() const { return m_weights; }
+    // Keeps the two environments with the largest weights. Returns true if they have changed since the last call.
+    bool KeepStrongest();
+    void Invalidate() { m_isValid = false; }
+    const std::vector<EnvWeight>& Weights() const { return m_weights; }
 
 private:
     std::vector<EnvWeight> m_weights;
-    std::vector<s32> m_shown;
-    bool m_isKnown = false;
+    std::vector<s32> m_previousIndices;
+    bool m_isValid = false;
 };
 
 struct EnvLightState {
     void Create(const Rect& mapRect, const EnvLightPart& light);
-    void Update(const Vec3& viewDirection, const EnvLightPart& before, const EnvLightPart& now);
+    void Update(const Vec3& viewDirection, const EnvLightPart& previous, const EnvLightPart& current);
 
     HandlePtr<HGrLight> sun;
-    HandlePtr<HGrLightZone> fillZone, sunZone;    // closed after their lights
-    HandlePtr<HGrLight> fill, zoneSun;
+    HandlePtr<HGrLightZone> fillZone, sunZone;    // declared first, so that they are destroyed after their lights
+    HandlePtr<HGrLight> fillLight, sunZoneLight;
     Vec3 sunDirection;
 };
 
@@ -68,16 +69,16 @@ public:
     void CollectModels(const EnvSkyPart& blended, std::vector<HGrModel>& models);
 
     EnvMix mix;
-    static constexpr size_t LAYERS = std::extent_v<decltype(EnvSkyPart::layers)>;
+    static constexpr size_t LAYER_COUNT = std::extent_v<decltype(EnvSkyPart::layers)>;
 
 private:
     void BuildMaterial(const EnvManager& env);
     void BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection);
 
     HandlePtr<HGrModel> m_dome, m_upperDome, m_sun;
-    u32 m_shaderLevel = 0;                        // for which the material was made
-    bool m_hasPrograms = false, m_hasUpperLayer = false;
-    f64 m_scroll[2] = {0, 1.5707963f};            // single ones would stand still after a day
+    u32 m_shaderLevel = 0;                        // that the material was made for
+    bool m_usesShaders = false, m_hasUpperLayer = false;
+    f64 m_scroll[2] = {0, 1.5707963f};            // radians; f32 values would stop changing after a day
     f32 m_scrollSpeeds[2] = {};
     f32 m_sunSize = 0;
     std::u16string m_sunTexture;
@@ -103,26 +104,26 @@ private:
     f64   m_scrollX = 0, m_scrollY = 0;
 };
 
-// What a map says of its environments
+// The environments of a map.
 struct EnvRecords {
-    EnvRecord everywhere;
+    EnvRecord defaultEnv;
     std::vector<std::unique_ptr<EnvRecord>> local;
-    std::map<u32, s32> tags;                      // to the index of an environment
+    std::map<u32, s32> tags;                      // indices of the environments by tag
 };
 bool EnvDataRead(EnvRecords& env, std::span<const u8> data, const MapNames& names);
 
 struct EnvManager : EnvRecords {
     ~EnvManager();
     void Apply(const Rect& mapRect, const TrnTerrain* terrain);
-    const EnvSettings& SettingsOf(s32 index) const {
-        return index == ENV_DEFAULT ? everywhere.settings : local[size_t(index)]->settings;
+    const EnvSettings& GetSettings(s32 index) const {
+        return index == ENV_DEFAULT ? defaultEnv.settings : local[size_t(index)]->settings;
     }
 
     Rect mapRect;
     IPartition::CPartition regions;
 
-    EnvSettings blended;                          // of the last frame
-    f32  fogScale = 1;                            // with which its fog was set
+    EnvSettings blended;                          // as mixed by the last EnvUpdate
+    f32  fogScale = 1;                            // that the current fog was set with
     f64  windClock = 0;
     Vec3 windDirection{1, 0, 0};
 
@@ -130,5 +131,5 @@ struct EnvManager : EnvRecords {
     EnvSky sky;
     EnvClouds clouds;
     std::unique_ptr<FireworksShow> fireworks;
-    EnvSettings beforeFireworks;                  // of the default environment
+    EnvSettings settingsBeforeFireworks;          // of the default environment
 };

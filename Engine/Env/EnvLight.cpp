@@ -3,54 +3,55 @@
 
 namespace {
 
-constexpr f32 FILL_INTENSITY = 0.35f;             // of the sun's
+constexpr f32 FILL_INTENSITY = 0.35f;             // relative to the sun
 constexpr f32 FILL_ANGLE = PI / 3;
 constexpr GrColor WHITE = 0xFFFFFFFF;
-constexpr u32 LAMP_CELLS = 32;                    // times 96 units
+constexpr u32 LAMP_CELLS = 32;                    // terrain cells per cell of the grid for lamps
 
-Vec3 SunDirection(const EnvLightPart& light) { return {std::cos(light.sunAngle), 0, std::sin(light.sunAngle)}; }
+Vec3 GetSunDirection(const EnvLightPart& light) { return {std::cos(light.sunAngle), 0, std::sin(light.sunAngle)}; }
 
-// Turns a vector about an axis of length 1.
-Vec3 Turn(const Vec3& v, const Vec3& axis, f32 angle) {
-    const f32 c = std::cos(angle), s = std::sin(angle);
-    return v * c + Vec3Cross(axis, v) * s + axis * (Vec3Dot(axis, v) * (1 - c));
+// Rotates a vector about an axis of length 1.
+Vec3 Rotate(const Vec3& v, const Vec3& axis, f32 angle) {
+    const f32 cosine = std::cos(angle), sine = std::sin(angle);
+    return v * cosine + Vec3Cross(axis, v) * sine + axis * (Vec3Dot(axis, v) * (1 - cosine));
 }
 
 } // namespace
 
 void EnvLightState::Create(const Rect& mapRect, const EnvLightPart& light) {
-    sunDirection = SunDirection(light);
+    sunDirection = GetSunDirection(light);
     sun.reset(GrLightCreate(GR_LIGHT_DIRECTIONAL, light.sunColor, light.sunIntensity));
     fillZone.reset(GrLightZoneCreate(0));
-    fill.reset(GrLightCreateInZone(fillZone.get(), GR_LIGHT_DIRECTIONAL, WHITE, light.sunIntensity * FILL_INTENSITY));
+    fillLight.reset(
+        GrLightCreateInZone(fillZone.get(), GR_LIGHT_DIRECTIONAL, WHITE, light.sunIntensity * FILL_INTENSITY));
     sunZone.reset(GrLightZoneCreate(0));
-    zoneSun.reset(GrLightCreateInZone(sunZone.get(), GR_LIGHT_DIRECTIONAL, light.sunColor, light.sunIntensity));
-    for (HGrLight each : {sun.get(), zoneSun.get()}) {
-        GrLightSetDirection(each, sunDirection, false);
-        GrLightSetAmbient(each, light.ambientColor, light.ambientIntensity);
+    sunZoneLight.reset(GrLightCreateInZone(sunZone.get(), GR_LIGHT_DIRECTIONAL, light.sunColor, light.sunIntensity));
+    for (HGrLight sunLight : {sun.get(), sunZoneLight.get()}) {
+        GrLightSetDirection(sunLight, sunDirection, false);
+        GrLightSetAmbient(sunLight, light.ambientColor, light.ambientIntensity);
     }
-    for (HGrLight each : {sun.get(), fill.get(), zoneSun.get()})
-        GrLightEnable(each);
+    for (HGrLight handle : {sun.get(), fillLight.get(), sunZoneLight.get()})
+        GrLightEnable(handle);
     GrLightZoneSetPartition(nullptr, mapRect, LAMP_CELLS);
 }
 
-void EnvLightState::Update(const Vec3& viewDirection, const EnvLightPart& before, const EnvLightPart& now) {
-    sunDirection = SunDirection(now);
-    if (now.sunColor != before.sunColor || now.sunIntensity != before.sunIntensity) {
-        for (HGrLight each : {sun.get(), zoneSun.get()})
-            GrLightSetDiffuse(each, now.sunColor, now.sunIntensity);
-        GrLightSetDiffuse(fill.get(), WHITE, now.sunIntensity * FILL_INTENSITY);
+void EnvLightState::Update(const Vec3& viewDirection, const EnvLightPart& previous, const EnvLightPart& current) {
+    sunDirection = GetSunDirection(current);
+    if (current.sunColor != previous.sunColor || current.sunIntensity != previous.sunIntensity) {
+        for (HGrLight light : {sun.get(), sunZoneLight.get()})
+            GrLightSetDiffuse(light, current.sunColor, current.sunIntensity);
+        GrLightSetDiffuse(fillLight.get(), WHITE, current.sunIntensity * FILL_INTENSITY);
     }
-    for (HGrLight each : {sun.get(), zoneSun.get()}) {
-        if (now.ambientColor != before.ambientColor || now.ambientIntensity != before.ambientIntensity)
-            GrLightSetAmbient(each, now.ambientColor, now.ambientIntensity);
-        if (now.sunAngle != before.sunAngle)
-            GrLightSetDirection(each, sunDirection, false);
+    for (HGrLight light : {sun.get(), sunZoneLight.get()}) {
+        if (current.ambientColor != previous.ambientColor || current.ambientIntensity != previous.ambientIntensity)
+            GrLightSetAmbient(light, current.ambientColor, current.ambientIntensity);
+        if (current.sunAngle != previous.sunAngle)
+            GrLightSetDirection(light, sunDirection, false);
     }
     Vec3 axis = {viewDirection.y, -viewDirection.x, 0};
     if (!axis.Normalize())
-        axis = {1, 0, 0};                         // straight up or down any will do
-    GrLightSetDirection(fill.get(), Turn(-viewDirection, axis, FILL_ANGLE), false);
+        axis = {1, 0, 0};                         // any horizontal axis works for a vertical view
+    GrLightSetDirection(fillLight.get(), Rotate(-viewDirection, axis, FILL_ANGLE), false);
 }
 
 void EnvLightZoneUse(EnvManager& env, u32 zone) {
@@ -59,5 +60,5 @@ void EnvLightZoneUse(EnvManager& env, u32 zone) {
     case MAP_LIGHTS_FILL: return GrLightZoneSetCurrent(env.lights.fillZone.get());
     case MAP_LIGHTS_SUN: return GrLightZoneSetCurrent(env.lights.sunZone.get());
     }
-    FATAL("No such light zone");
+    FATAL("Invalid light zone");
 }

@@ -9,15 +9,16 @@
 
 namespace {
 
-constexpr u32 CORNERS = 24;                       // of a ring; the last one lies on the first
+constexpr u32 CORNERS = 24;                       // per ring; the last one coincides with the first
 constexpr u32 GEOSET_FLAGS = 3;
-constexpr f32 SCROLL = 0.03125f;                  // radians a second at speed 1
-constexpr f32 SUN_REACH = 25000;                  // half its width at size 1
+constexpr f32 SCROLL_SPEED = 0.03125f;            // radians a second at speed 1
+constexpr f32 SUN_HALF_WIDTH = 25000;             // at size 1
 
-// The sky lies behind everything, without fog and light.
+// The sky is drawn behind everything else, without fog and lighting.
 constexpr u32 MATERIAL_FLAGS = 0x1C0, SORT_DOME = 3, SORT_SUN = 4;
 
-// A cylinder with a flat roof: the height and the radius of each ring, and v of its texture coordinate
+// The dome is a cylinder with a flat roof. The height and the radius of each ring are relative to the dome's, and `v`
+// is its texture coordinate.
 struct Ring { f32 height, radius, v; };
 constexpr Ring DOME[] = {
     {0, 1, 1}, {0.03125f, 1, 0.96875f}, {0.0625f, 1, 0.9375f}, {0.125f, 1, 0.875f}, {0.25f, 1, 0.75f}, {1, 1, 0.25f},
@@ -28,11 +29,11 @@ HandlePtr<HGrGeoset> EnvSkyBuildDome(f32 radius) {
     std::vector<GrColoredVertex> vertices;
     for (const Ring& ring : DOME)
         for (u32 i = 0; i < CORNERS; ++i) {
-            const f32 around = f32(i) / f32(CORNERS - 1), angle = TURN * around;
+            const f32 turns = f32(i) / f32(CORNERS - 1), angle = TURN * turns;
             const u32 grey = u32(std::max((1 - ring.v) * (1 - ring.v) * 255, 1.0f));
             vertices.push_back({{std::cos(angle) * radius * ring.radius, std::sin(angle) * radius * ring.radius,
                                  -radius * ring.height},
-                                0xFF000000 | grey * 0x010101, {1 - around, ring.v}});
+                                0xFF000000 | grey * 0x010101, {1 - turns, ring.v}});
         }
     std::vector<u16> indices;
     for (u32 ring = 0; ring + 1 < std::size(DOME); ++ring)
@@ -46,17 +47,18 @@ HandlePtr<HGrGeoset> EnvSkyBuildDome(f32 radius) {
 
 } // namespace
 
-// A sky has a background with clouds before it. Clouds that go their own way have a dome of their own, before the sun.
-// Two skies are mixed layer by layer. Towards the horizon all of it fades into the fog.
-struct DomeForm {
-    u32 firstLayer, layers;                       // of those of a sky
-    u8  sortCode;                                 // as material files count them: the order 3, and 7 over the sun
+// The main dome shows the background of a sky with a cloud layer in front of it. Clouds that scroll separately are on
+// an upper dome, in front of the sun. Two skies are mixed layer by layer. Towards the horizon, the whole sky fades into
+// the fog.
+struct DomeDesc {
+    u32 firstLayer, layerCount;                   // of a sky's layers
+    u8  fileSortOrder;                            // for material files: 2 means 3, and 4 means 7 (after the sun)
     bool isUpper;
 };
-constexpr DomeForm MAIN_DOME = {0, 2, 2, false}, UPPER_DOME = {2, 1, 4, true};
+constexpr DomeDesc MAIN_DOME = {0, 2, 2, false}, UPPER_DOME = {2, 1, 4, true};
 
-// The vertices are the brighter the higher they lie: that tells how much of the sky the haze leaves there. It is
-// limited at each vertex and thins out evenly between them.
+// The higher a vertex is, the brighter its colour. The shaders compute from it how much of the sky the haze leaves
+// visible. The result is clamped at each vertex and interpolated between them.
 constexpr char MAIN_VERTICES[] = R"(vs_1_1
     dcl_position v0
     dcl_color v5
@@ -78,7 +80,7 @@ constexpr char UPPER_VERTICES[] = R"(vs_1_1
     add oT1, v7, c5
 )";
 
-// For one sky and for two. A layer's colour counts by its alpha.
+// Pixel shaders for one sky and for a mix of two. The colour of each layer is multiplied by its alpha.
 constexpr const char* MAIN_PIXELS[] = {
     R"(ps_1_1
     def c2, 1, 1, 1, 1
@@ -121,29 +123,31 @@ constexpr const char* UPPER_PIXELS[] = {
     lrp r0.rgb, v0, r0, r1
 )"};
 
-static HandlePtr<HGrMaterial> MakeProgramMaterial(const DomeForm& form, const std::vector<HGrTexture>& textures) {
+static HandlePtr<HGrMaterial> MakeShaderMaterial(const DomeDesc& dome, const std::vector<HGrTexture>& textures) {
     constexpr u16 translucent = 0x80;
     std::vector<HGrTexture> used;
-    for (size_t i = 0; i < textures.size(); ++i)
-        if (const size_t layer = i % EnvSky::LAYERS; layer >= form.firstLayer && layer < form.firstLayer + form.layers)
+    for (size_t i = 0; i < textures.size(); ++i) {
+        const size_t layer = i % EnvSky::LAYER_COUNT;
+        if (layer >= dome.firstLayer && layer < dome.firstLayer + dome.layerCount)
             used.push_back(textures[i]);
+    }
     GrMatWritePass pass;
     for (u32 i = 0; i < used.size(); ++i)
         pass.stages.push_back({i, {{D3DSAMP_ADDRESSU, D3DTADDRESS_WRAP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
                                    {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR}}});
-    if (form.isUpper)
+    if (dome.isUpper)
         pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
                              {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
     pass.flags = DX9_PASS_NO_DEPTH_WRITE;
-    pass.vertex = {form.isUpper ? UPPER_VERTICES : MAIN_VERTICES,
+    pass.vertex = {dome.isUpper ? UPPER_VERTICES : MAIN_VERTICES,
                    {{"grWorldViewProj", 0, 4}, {"skyHazeScale", 4, 1},
-                    {form.isUpper ? "skyCloudScroll2" : "skyCloudScroll1", 5, 1}}};
-    const char* const* texts = form.isUpper ? UPPER_PIXELS : MAIN_PIXELS;
-    pass.pixel = {texts[used.size() > form.layers], {{"skyBlendWeights0", 0, 1}, {"grHazeColor", 1, 1}}};
+                    {dome.isUpper ? "skyCloudScroll2" : "skyCloudScroll1", 5, 1}}};
+    const char* const* shaders = dome.isUpper ? UPPER_PIXELS : MAIN_PIXELS;
+    pass.pixel = {shaders[used.size() > dome.layerCount], {{"skyBlendWeights0", 0, 1}, {"grHazeColor", 1, 1}}};
     GrMatWriteDesc desc;
     desc.textureCount = u8(used.size());
-    desc.sortOrder = form.sortCode;
-    desc.flags = form.isUpper ? translucent : 0;
+    desc.sortOrder = dome.fileSortOrder;
+    desc.flags = dome.isUpper ? translucent : 0;
     desc.layers = {{}};
     desc.techniques = {{"low", {pass}}};
     const std::vector<u8> data = GrMaterialWriteData(desc);
@@ -151,64 +155,67 @@ static HandlePtr<HGrMaterial> MakeProgramMaterial(const DomeForm& form, const st
                                                            used.data(), 0, nullptr, MATERIAL_FLAGS));
 }
 
-// Without shaders there are two layers, and the model's colour mixes two skies.
+// Makes the material for devices without shaders. It only has the two layers of the main dome. Two skies are mixed by
+// the colour of the model.
 static HandlePtr<HGrMaterial> MakeStageMaterial(const std::vector<HGrTexture>& textures) {
-    constexpr u32 ops[] = {0, 7, 7, 7}, flags[] = {0x300, 0xB00, 0x312, 0xB12};
-    constexpr s32 scrolled[] = {-1, 0, -1, 0};
+    constexpr u32 ops[] = {GR_BLEND_REPLACE, GR_BLEND_BY_ALPHA, GR_BLEND_BY_ALPHA, GR_BLEND_BY_ALPHA};
+    constexpr u32 layerFlags[] = {0x300, 0xB00, 0x312, 0xB12};
+    constexpr s32 transforms[] = {-1, 0, -1, 0};
     std::vector<HGrTexture> layers;
     for (size_t i = 0; i < textures.size(); ++i)
-        if (i % EnvSky::LAYERS < 2)
+        if (i % EnvSky::LAYER_COUNT < 2)
             layers.push_back(textures[i]);
-    return HandlePtr<HGrMaterial>(GrMaterialCreate(u32(layers.size()), layers.data(), ops, flags, nullptr, scrolled,
-                                                   MATERIAL_FLAGS, SORT_DOME));
+    return HandlePtr<HGrMaterial>(GrMaterialCreate(u32(layers.size()), layers.data(), ops, layerFlags, nullptr,
+                                                   transforms, MATERIAL_FLAGS, SORT_DOME));
 }
 
 void EnvSky::BuildMaterial(const EnvManager& env) {
     std::vector<HandlePtr<HGrTexture>> textures;
     std::vector<HGrTexture> handles;
     m_hasUpperLayer = false;
-    for (const EnvWeight& entry : mix.Get())
-        for (const std::u16string& name : env.SettingsOf(entry.index).sky.layers) {
-            m_hasUpperLayer |= !name.empty() && handles.size() % LAYERS == UPPER_DOME.firstLayer;
+    for (const EnvWeight& entry : mix.Weights())
+        for (const std::u16string& name : env.GetSettings(entry.index).sky.layers) {
+            m_hasUpperLayer |= !name.empty() && handles.size() % LAYER_COUNT == UPPER_DOME.firstLayer;
             textures.emplace_back(name.empty() ? GrTextureCreateSolidDefault(0)
                                                : GrTextureCreateFromFile(name.c_str(), 0));
             handles.push_back(textures.back().get());
         }
-    constexpr u32 needed = DX_CAP_PIXEL_SHADERS | DX_CAP_VERTEX_SHADERS;
-    m_hasPrograms = m_shaderLevel != 0 && (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & needed) == needed;
-    HandlePtr<HGrMaterial> material = m_hasPrograms ? MakeProgramMaterial(MAIN_DOME, handles) : nullptr;
-    m_hasPrograms = material && GrDevValidateMaterial(nullptr, material.get());
-    if (!m_hasPrograms)
+    constexpr u32 neededCaps = DX_CAP_PIXEL_SHADERS | DX_CAP_VERTEX_SHADERS;
+    m_usesShaders = m_shaderLevel != 0 && (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & neededCaps) == neededCaps;
+    HandlePtr<HGrMaterial> material = m_usesShaders ? MakeShaderMaterial(MAIN_DOME, handles) : nullptr;
+    m_usesShaders = material && GrDevValidateMaterial(nullptr, material.get());
+    if (!m_usesShaders)
         material = MakeStageMaterial(handles);
-    const auto show = [](HandlePtr<HGrModel>& dome, HGrMaterial as) {
-        if (dome)
-            GrModelSetMaterial(dome.get(), as);
+    const auto setMaterial = [](HandlePtr<HGrModel>& model, HGrMaterial newMaterial) {
+        if (model)
+            GrModelSetMaterial(model.get(), newMaterial);
         else
-            dome = GrPlainModel(EnvSkyBuildDome(ENV_SKY_RADIUS).get(), as, GR_LAYER_SKY);
+            model = GrPlainModel(EnvSkyBuildDome(ENV_SKY_RADIUS).get(), newMaterial, GR_LAYER_SKY);
     };
-    show(m_dome, material.get());
-    m_hasUpperLayer &= m_hasPrograms;
+    setMaterial(m_dome, material.get());
+    m_hasUpperLayer &= m_usesShaders;
     if (m_hasUpperLayer)
-        show(m_upperDome, MakeProgramMaterial(UPPER_DOME, handles).get());
+        setMaterial(m_upperDome, MakeShaderMaterial(UPPER_DOME, handles).get());
     GrModelSetColor(m_dome.get(), 0xFFFFFFFF);
 }
 
 void EnvSky::BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection) {
-    const HandlePtr<HGrModel> before = std::move(m_sun);        // keeps the texture while the sun grows or shrinks
+    // Keep the previous model until the end of this function. If only the size changes, the texture stays loaded.
+    const HandlePtr<HGrModel> previousSun = std::move(m_sun);
     m_sunSize = sky.sunSize;
     m_sunTexture = sky.sunTexture;
     m_sunDirection = sunDirection;
     if (sky.sunTexture.empty() || sky.sunSize == 0)
         return;
     const Vec3 centre = -sunDirection * ENV_SKY_RADIUS;
-    Vec3 across = Vec3Cross(sunDirection, {0, 0, -1});
-    if (!across.Normalize())
-        across = {1, 0, 0};
-    const Vec3 up = Vec3Cross(sunDirection, across);
-    const f32 half = sky.sunSize * SUN_REACH;
+    Vec3 right = Vec3Cross(sunDirection, {0, 0, -1});
+    if (!right.Normalize())
+        right = {1, 0, 0};
+    const Vec3 up = Vec3Cross(sunDirection, right);
+    const f32 halfWidth = sky.sunSize * SUN_HALF_WIDTH;
     std::vector<GrColoredVertex> vertices;
     for (const Vec2& corner : {Vec2{0, 0}, Vec2{1, 0}, Vec2{0, 1}, Vec2{1, 1}})
-        vertices.push_back({centre + across * ((corner.x * 2 - 1) * half) + up * ((corner.y * 2 - 1) * half),
+        vertices.push_back({centre + right * ((corner.x * 2 - 1) * halfWidth) + up * ((corner.y * 2 - 1) * halfWidth),
                             0xFFFFFFFF,
                             corner});
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(sky.sunTexture.c_str(), 0));
@@ -221,14 +228,15 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
     const EnvSkyPart& sky = env.blended.sky;
     if (sky.sunSize != m_sunSize || sky.sunTexture != m_sunTexture || env.lights.sunDirection != m_sunDirection)
         BuildSun(sky, env.lights.sunDirection);
-    const u32 level = GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL);
-    const bool hasChanged = std::exchange(m_shaderLevel, level) != level;
-    if (mix.Settle() || hasChanged)
+    const u32 shaderLevel = GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL);
+    const bool hasLevelChanged = shaderLevel != m_shaderLevel;
+    m_shaderLevel = shaderLevel;
+    if (mix.KeepStrongest() || hasLevelChanged)
         BuildMaterial(env);
-    if (mix.Get().size() == 2 && !m_hasPrograms)
-        GrModelSetColor(m_dome.get(), Color32::Fill(u8(255 - u8(255 * mix.Get()[0].weight))).Argb());
-    m_scroll[0] += m_scrollSpeeds[0] * SCROLL * seconds;
-    m_scroll[1] += m_scrollSpeeds[1] * SCROLL * seconds;
+    if (mix.Weights().size() == 2 && !m_usesShaders)
+        GrModelSetColor(m_dome.get(), Color32::Fill(u8(255 - u8(255 * mix.Weights()[0].weight))).Argb());
+    m_scroll[0] += m_scrollSpeeds[0] * SCROLL_SPEED * seconds;
+    m_scroll[1] += m_scrollSpeeds[1] * SCROLL_SPEED * seconds;
     m_scrollSpeeds[0] = sky.scrollSpeed;
     m_scrollSpeeds[1] = sky.upperScrollSpeed;
 }
@@ -236,26 +244,27 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
 void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models) {
     if (!m_dome)
         return;                                   // before the first update
-    const auto scroll = [&](u32 which) { return f32(std::fmod(m_scroll[which] / TURN, 1.0)); };
-    if (m_hasPrograms) {
+    const auto getScroll = [&](u32 index) { return f32(std::fmod(m_scroll[index] / TURN, 1.0)); };
+    if (m_usesShaders) {
         constexpr f32 noHaze = 1e8f;
-        const auto set = [](const char* name, const f32 (&value)[4]) {
+        const auto setConstant = [](const char* name, const f32(&value)[4]) {
             GrDevSetConstant(nullptr, GrMatConstGetId(name), value);
         };
-        set("skyHazeScale", {sky.hazeHeight ? 1 / (sky.hazeHeight * sky.hazeHeight) : noHaze, -sky.hazeBias, 0, 0});
-        set("skyBlendWeights0", {0, 0, 0, mix.Get().empty() ? 1 : mix.Get()[0].weight});
-        set("skyCloudScroll1", {scroll(0), 0, 0, 0});
-        set("skyCloudScroll2", {scroll(1), 0, 0, 0});
+        setConstant("skyHazeScale",
+                    {sky.hazeHeight ? 1 / (sky.hazeHeight * sky.hazeHeight) : noHaze, -sky.hazeBias, 0, 0});
+        setConstant("skyBlendWeights0", {0, 0, 0, mix.Weights().empty() ? 1 : mix.Weights()[0].weight});
+        setConstant("skyCloudScroll1", {getScroll(0), 0, 0, 0});
+        setConstant("skyCloudScroll2", {getScroll(1), 0, 0, 0});
     } else {
         const GrTransScope texture(GR_TRANS_TEXTURE);
-        GrTransTranslate(GR_TRANS_TEXTURE, {scroll(0), 0, 0});
+        GrTransTranslate(GR_TRANS_TEXTURE, {getScroll(0), 0, 0});
         GrModelSetTexTransform(m_dome.get(), 0);
     }
     models.push_back(m_dome.get());
     if (m_hasUpperLayer) {
-        constexpr f32 largest = 0.95f;            // it stays inside the main one
+        constexpr f32 maxScale = 0.95f;           // keeps the upper dome inside the main one
         const GrTransScope world(GR_TRANS_WORLD);
-        GrTransScale(GR_TRANS_WORLD, (std::min(sky.upperDomeScale, largest) + 1) / 2);
+        GrTransScale(GR_TRANS_WORLD, (std::min(sky.upperDomeScale, maxScale) + 1) / 2);
         GrModelSetTransform(m_upperDome.get(), 0);
         models.push_back(m_upperDome.get());
     }

@@ -4,8 +4,8 @@
 #include <limits>
 
 GridWalker::GridWalker(const Rect& bounds, u32 columns, u32 rows)
-    : m_bounds(bounds), m_columns(columns), m_rows(rows), m_width(bounds.Width() / f32(columns)),
-      m_height(bounds.Height() / f32(rows)) {}
+    : m_bounds(bounds), m_columns(columns), m_rows(rows), m_cellWidth(bounds.Width() / f32(columns)),
+      m_cellHeight(bounds.Height() / f32(rows)) {}
 
 bool GridWalker::StartRay(const Vec2& from, const Vec2& direction, f32 length) {
     point = from;
@@ -19,23 +19,24 @@ bool GridWalker::StartSegment(const Vec2& from, const Vec2& to) {
 }
 
 bool GridWalker::StartClipped(const Vec2& from, const Vec2& direction, const Rect& clip) {
-    const Rect in = {std::max(clip.left, m_bounds.left), std::max(clip.top, m_bounds.top),
-                     std::min(clip.right, m_bounds.right), std::min(clip.bottom, m_bounds.bottom)};
-    if (!(in.left < in.right && in.top < in.bottom))
+    const Rect visible = {std::max(clip.left, m_bounds.left), std::max(clip.top, m_bounds.top),
+                          std::min(clip.right, m_bounds.right), std::min(clip.bottom, m_bounds.bottom)};
+    if (!(visible.left < visible.right && visible.top < visible.bottom))
         return false;
     m_isClipped = true;
-    m_c0 = MathFloorU((in.left - m_bounds.left) / m_width);
-    m_r0 = MathFloorU((m_bounds.bottom - in.bottom) / m_height);
-    m_c1 = MathCeilU((in.right - m_bounds.left) / m_width);
-    m_r1 = MathCeilU((m_bounds.bottom - in.top) / m_height);
+    m_firstColumn = MathFloorU((visible.left - m_bounds.left) / m_cellWidth);
+    m_firstRow = MathFloorU((m_bounds.bottom - visible.bottom) / m_cellHeight);
+    m_endColumn = MathCeilU((visible.right - m_bounds.left) / m_cellWidth);
+    m_endRow = MathCeilU((m_bounds.bottom - visible.top) / m_cellHeight);
     return StartRay(from, direction, std::numeric_limits<f32>::infinity());
 }
 
-// How far away the ray meets an edge, if it does within its length. Edges are a point and a vector.
-bool GridWalker::Meets(const Vec2& from, const Vec2& edge, f32& away) const {
+// Finds the distance from `point` to where the ray crosses an edge. Returns false if the ray doesn't reach the edge.
+// `edge` is the vector from the edge's start to its end.
+bool GridWalker::FindIntersection(const Vec2& edgeStart, const Vec2& edge, f32& distance) const {
     f32 alongEdge;
-    return MathLineIntersect2d(point, m_direction, from, edge, &away, &alongEdge) && alongEdge >= 0 && alongEdge <= 1 &&
-           away >= 0 && away <= remaining;
+    return MathLineIntersect2d(point, m_direction, edgeStart, edge, &distance, &alongEdge) && alongEdge >= 0 &&
+           alongEdge <= 1 && distance >= 0 && distance <= remaining;
 }
 
 void GridWalker::Advance(f32 length) {
@@ -43,59 +44,63 @@ void GridWalker::Advance(f32 length) {
     remaining -= length;
 }
 
-bool GridWalker::Cross(const Vec2& from, const Vec2& edge) {
-    f32 away;
-    const bool meets = Meets(from, edge, away);
-    if (meets)
-        Advance(away);
-    return meets;
+bool GridWalker::AdvanceToEdge(const Vec2& edgeStart, const Vec2& edge) {
+    f32 distance;
+    if (!FindIntersection(edgeStart, edge, distance))
+        return false;
+    Advance(distance);
+    return true;
 }
 
 bool GridWalker::Start() {
-    const Rect& b = m_bounds;
-    if (!(point.x >= b.left && point.y >= b.top && point.x < b.right && point.y < b.bottom)) {
-        // Enters where it first meets the border
+    const Rect& bounds = m_bounds;
+    if (!(point.x >= bounds.left && point.y >= bounds.top && point.x < bounds.right && point.y < bounds.bottom)) {
+        // The ray starts outside the grid. Move to the point where it first crosses the border.
         if (m_direction == Vec2{})
             return false;
-        const Vec2 across = {b.Width(), 0}, up = {0, b.Height()};
-        const struct { Vec2 from, edge; } edges[] = {
-            {{b.left, b.bottom}, across}, {{b.left, b.top}, across}, {{b.right, b.top}, up}, {{b.left, b.top}, up}};
+        const Vec2 right = {bounds.Width(), 0}, up = {0, bounds.Height()};
+        const struct { Vec2 start, vector; } edges[] = {{{bounds.left, bounds.bottom}, right},
+                                                        {{bounds.left, bounds.top}, right},
+                                                        {{bounds.right, bounds.top}, up},
+                                                        {{bounds.left, bounds.top}, up}};
         f32 nearest = std::numeric_limits<f32>::infinity();
-        for (const auto& edge : edges)
-            if (f32 away; Meets(edge.from, edge.edge, away))
-                nearest = std::min(nearest, away);
+        for (const auto& edge : edges) {
+            f32 distance;
+            if (FindIntersection(edge.start, edge.vector, distance))
+                nearest = std::min(nearest, distance);
+        }
         if (!std::isfinite(nearest))
             return false;
         Advance(nearest);
     }
-    point = {std::clamp(point.x, b.left, b.right), std::clamp(point.y, b.top, b.bottom)};
-    column = std::min(MathFloorU((point.x - b.left) / m_width), m_columns - 1);
-    row = std::min(MathFloorU((b.bottom - point.y) / m_height), m_rows - 1);
-    return !m_isClipped || (column >= m_c0 && column < m_c1 && row >= m_r0 && row < m_r1);
+    point = {std::clamp(point.x, bounds.left, bounds.right), std::clamp(point.y, bounds.top, bounds.bottom)};
+    column = std::min(MathFloorU((point.x - bounds.left) / m_cellWidth), m_columns - 1);
+    row = std::min(MathFloorU((bounds.bottom - point.y) / m_cellHeight), m_rows - 1);
+    return !m_isClipped || (column >= m_firstColumn && column < m_endColumn && row >= m_firstRow && row < m_endRow);
 }
 
 Rect GridWalker::CellRect() const {
-    const f32 left = m_bounds.left + f32(column) * m_width, high = m_bounds.bottom - f32(row) * m_height;
-    return {left, high - m_height, left + m_width, high};
+    const f32 left = m_bounds.left + f32(column) * m_cellWidth, top = m_bounds.bottom - f32(row) * m_cellHeight;
+    return {left, top - m_cellHeight, left + m_cellWidth, top};
 }
 
 bool GridWalker::Step() {
     const Rect cell = CellRect();
-    const Vec2 across = {m_width, 0}, up = {0, m_height};
-    // Through a corner it goes up or down first and sideways in the next step. Left of column 0 the number wraps and
-    // is no column.
-    if (m_direction.y > 0 && Cross({cell.left, cell.bottom}, across))
+    const Vec2 right = {m_cellWidth, 0}, up = {0, m_cellHeight};
+    // A ray through a corner changes the row first, and the column in the next step. A decrement below 0 wraps around
+    // to a value outside the grid.
+    if (m_direction.y > 0 && AdvanceToEdge({cell.left, cell.bottom}, right))
         --row;
-    else if (m_direction.y < 0 && Cross({cell.left, cell.top}, across))
+    else if (m_direction.y < 0 && AdvanceToEdge({cell.left, cell.top}, right))
         ++row;
-    else if (m_direction.x > 0 && Cross({cell.right, cell.top}, up))
+    else if (m_direction.x > 0 && AdvanceToEdge({cell.right, cell.top}, up))
         ++column;
-    else if (m_direction.x < 0 && Cross({cell.left, cell.top}, up))
+    else if (m_direction.x < 0 && AdvanceToEdge({cell.left, cell.top}, up))
         --column;
     else
         return false;
     if (m_isClipped)
-        return column >= m_c0 && column < m_c1 && row >= m_r0 && row < m_r1;
+        return column >= m_firstColumn && column < m_endColumn && row >= m_firstRow && row < m_endRow;
     return column < m_columns && row < m_rows;
 }
 
@@ -103,7 +108,7 @@ s32 PolygonWinding(const Vec2& point, const std::vector<Vec2>& polygon) {
     s32 winding = 0;
     for (size_t i = 0; i < polygon.size(); ++i) {
         const Vec2 &a = polygon[i], &b = polygon[i + 1 < polygon.size() ? i + 1 : 0];
-        // Within 1 of 0 a point lies on the edge, which then doesn't count.
+        // Ignore an edge if the point is on it: `side` is then between -1 and 1.
         const f32 side = (b.x - a.x) * (point.y - a.y) - (point.x - a.x) * (b.y - a.y);
         if (a.y <= point.y && point.y < b.y && side >= 1)
             ++winding;

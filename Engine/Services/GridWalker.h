@@ -15,28 +15,28 @@ public:
     // These return false if the ray doesn't touch the grid. The length of a direction must be 1 or 0.
     bool StartRay(const Vec2& from, const Vec2& direction, f32 length);
     bool StartSegment(const Vec2& from, const Vec2& to);
-    // unlimited length, but only within these cells
+    // Starts a ray of unlimited length that stays in the cells that `clip` touches.
     bool StartClipped(const Vec2& from, const Vec2& direction, const Rect& clip);
-    bool Step();                                  // false: the ray has ended or left the grid
+    bool Step();                                  // false if the ray has ended or left the grid
 
     Rect CellRect() const;
 
     u32  column = 0, row = 0;
-    Vec2 point;                                   // where the ray entered the cell
-    f32  remaining = 0;                           // remaining length of the ray
+    Vec2 point;                                   // position where the ray entered the cell
+    f32  remaining = 0;                           // length of the ray after `point`
 
 private:
     bool Start();
-    bool Meets(const Vec2& from, const Vec2& edge, f32& away) const;
+    bool FindIntersection(const Vec2& edgeStart, const Vec2& edge, f32& distance) const;
     void Advance(f32 length);
-    bool Cross(const Vec2& from, const Vec2& edge);             // moves to the intersection with that edge
+    bool AdvanceToEdge(const Vec2& edgeStart, const Vec2& edge);    // moves to where the ray crosses the edge
 
     Rect m_bounds;
     u32  m_columns, m_rows;
-    f32  m_width, m_height;                       // of a cell
+    f32  m_cellWidth, m_cellHeight;               // of a cell
     Vec2 m_direction;
     bool m_isClipped = false;
-    u32  m_c0 = 0, m_r0 = 0, m_c1 = 0, m_r1 = 0;  // the range of cells that it is limited to
+    u32  m_firstColumn = 0, m_firstRow = 0, m_endColumn = 0, m_endRow = 0;    // the cells that a clipped ray stays in
 };
 
 // The last corner is connected to the first. An empty polygon contains no points.

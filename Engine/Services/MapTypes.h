@@ -10,7 +10,7 @@
 enum MapFlags : u32 {
     MAP_FLAG_GROUND_FLOOR = 0x1,                  // no ground is below height 0
     MAP_FLAG_SHINE = 0x8,                         // the first texture of the terrain is shiny
-    MAP_FLAG_LATER_TYPE = 0x20,                   // of type 3 or later
+    MAP_FLAG_LATER_TYPE = 0x20,                   // the map's type is 3 or later
 };
 
 using MapGuid = std::array<u32, 4>;
@@ -33,7 +33,7 @@ inline const char16_t* MapNameAt(const MapNames& names, u32 index) {
     return index < names.size() ? names[index].c_str() : nullptr;
 }
 
-struct MapObstacle {                              // a circle to walk around
+struct MapObstacle {                              // a circle that characters walk around
     Vec2 centre;
     f32  radius = 0;
 };

@@ -34,14 +34,14 @@ bool MsChunkSkip(u32 variant, MsReader& reader) {
 
 u32 MsChunkWriteTag(u32 variant, u8 tag, TArray<u8>& out) {
     MsWrite(out, tag);
-    const u32 position = out.Count();
+    const u32 lengthPosition = out.Count();
     if (HasLengths(variant))
         MsWrite(out, u32(0));
-    return position;
+    return lengthPosition;
 }
 
-void MsChunkPatchLength(u32 variant, u32 position, TArray<u8>& out) {
+void MsChunkPatchLength(u32 variant, u32 lengthPosition, TArray<u8>& out) {
     ASSERT(HasLengths(variant));
-    const u32 length = out.Count() - position - 4;
-    std::memcpy(out.At(position), &length, sizeof(length));
+    const u32 length = out.Count() - lengthPosition - 4;
+    std::memcpy(out.At(lengthPosition), &length, sizeof(length));
 }

@@ -2,8 +2,8 @@
 #include "Base/rtl/Array.h"
 #include "Engine/Services/MsReader.h"
 
-// The chunks of a map contain sequences of tagged parts: a tag byte, then the length of the content. Published maps
-// leave out the lengths: a part ends where its content ends, and none can be skipped.
+// The chunks of a map contain sequences of tagged parts: a tag byte, then the length of the content. Published maps are
+// stripped: they have no lengths, so a part ends where its content ends, and parts can't be skipped.
 
 enum MapVariant : u32 {
     MAP_RAW,                                      // original format
@@ -11,20 +11,21 @@ enum MapVariant : u32 {
     MAP_BLOATED,                                  // with all the data that the client precomputes once
 };
 
-// MsChunkExpectTag requires this tag. With `length`, the reader fails if fewer bytes follow.
+// Both read the start of the next part. They return false if the reader has failed. It also fails if the length exceeds
+// the remaining data, or if MsChunkExpectTag finds another tag than `tag`. Stripped maps have no `length`.
 bool MsChunkExpectTag(u32 variant, MsReader& reader, u8 tag, u32* length = nullptr);
 bool MsChunkReadTag(u32 variant, MsReader& reader, u8& tag, u32* length = nullptr);
-bool MsChunkSkip(u32 variant, MsReader& reader);  // impossible in published maps
+bool MsChunkSkip(u32 variant, MsReader& reader);  // not possible in stripped maps
 
 // Writing: call MsChunkWriteTag, append the content, then pass the returned position to MsChunkPatchLength.
 u32  MsChunkWriteTag(u32 variant, u8 tag, TArray<u8>& out);
-void MsChunkPatchLength(u32 variant, u32 position, TArray<u8>& out);
+void MsChunkPatchLength(u32 variant, u32 lengthPosition, TArray<u8>& out);
 template <typename Content>
-void MsChunkWrite(u32 variant, u8 tag, TArray<u8>& out, Content content) {
-    const u32 position = MsChunkWriteTag(variant, tag, out);
-    content();
+void MsChunkWrite(u32 variant, u8 tag, TArray<u8>& out, Content writeContent) {
+    const u32 lengthPosition = MsChunkWriteTag(variant, tag, out);
+    writeContent();
     if (variant != MAP_STRIPPED)
-        MsChunkPatchLength(variant, position, out);
+        MsChunkPatchLength(variant, lengthPosition, out);
 }
 
 // Maps store colours in three bytes, blue first. The result is opaque.

@@ -13,7 +13,7 @@ public:
     // Exists for the duration of one step.
     class Step {
     public:
-        Step(MsProgress& progress, f32 share) : m_progress(progress) { progress.Push(share); }
+        Step(MsProgress& progress, f32 fraction) : m_progress(progress) { progress.Push(fraction); }
         ~Step() { m_progress.Pop(); }
         Step(const Step&) = delete;
         Step& operator=(const Step&) = delete;
@@ -25,9 +25,9 @@ public:
 private:
     struct Range { f32 start, end; };
 
-    void Push(f32 share) {
-        ASSERT(share > 0 && share <= 1);
-        m_ranges.push_back({m_done, m_done + share * (m_ranges.back().end - m_ranges.back().start)});
+    void Push(f32 fraction) {
+        ASSERT(fraction > 0 && fraction <= 1);
+        m_ranges.push_back({m_done, m_done + fraction * (m_ranges.back().end - m_ranges.back().start)});
     }
     void Pop() {
         ASSERT(m_ranges.size() > 1);

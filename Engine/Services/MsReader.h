@@ -12,13 +12,13 @@
 class MsReader {
 public:
     MsReader() = default;
-    explicit MsReader(std::span<const u8> data) : m_at(data.data()), m_end(data.data() + data.size()) {}
+    explicit MsReader(std::span<const u8> data) : m_next(data.data()), m_end(data.data() + data.size()) {}
 
-    size_t BytesLeft() const { return size_t(m_end - m_at); }
+    size_t BytesLeft() const { return size_t(m_end - m_next); }
     bool HasFailed() const { return m_failed; }
     void Fail() {
         m_failed = true;
-        m_at = m_end;
+        m_next = m_end;
     }
 
     std::span<const u8> Take(u64 size) {
@@ -26,9 +26,9 @@ public:
             Fail();
             return {};
         }
-        const u8* from = m_at;
-        m_at += size;
-        return {from, size_t(size)};
+        const u8* start = m_next;
+        m_next += size;
+        return {start, size_t(size)};
     }
     void Skip(u64 size) { Take(size); }
 
@@ -73,7 +73,7 @@ private:
         }
     }
 
-    const u8* m_at = nullptr;
+    const u8* m_next = nullptr;
     const u8* m_end = nullptr;
     bool      m_failed = false;
 };

@@ -27,16 +27,16 @@ void CPartition::Init(const Rect& bounds, u32 factor) {
     Clear();
     m_bounds = bounds;
     m_factor = factor;
-    const f32 size = f32(factor) * TRN_CELL;
-    m_perUnit = 1 / size;
-    m_columns = MathRoundU(bounds.Width() * m_perUnit);
-    m_rows = MathRoundU(bounds.Height() * m_perUnit);
+    const f32 cellSize = f32(factor) * TRN_CELL;
+    m_cellsPerUnit = 1 / cellSize;
+    m_columns = MathRoundU(bounds.Width() * m_cellsPerUnit);
+    m_rows = MathRoundU(bounds.Height() * m_cellsPerUnit);
     ASSERT(m_columns <= MAX_CELLS && m_rows <= MAX_CELLS);
     m_cells.assign(size_t(m_columns) * m_rows, {});
-    m_result.clear();
+    m_foundCells.clear();
     ForEachCell({0, 0, m_columns, m_rows}, [&](u32 column, u32 row) {
-        const f32 left = bounds.left + f32(column) * size, high = bounds.bottom - f32(row) * size;
-        At(column, row).rect = {left, high - size, left + size, high};
+        const f32 left = bounds.left + f32(column) * cellSize, top = bounds.bottom - f32(row) * cellSize;
+        At(column, row).rect = {left, top - cellSize, left + cellSize, top};
     });
 }
 
@@ -50,13 +50,13 @@ void CPartition::Clear() {
 
 CellRange CPartition::GetCellRange(const Rect& rect) const {
     const f32 left = std::max(rect.left, m_bounds.left), right = std::min(rect.right, m_bounds.right);
-    const f32 low = std::max(rect.top, m_bounds.top), high = std::min(rect.bottom, m_bounds.bottom);
-    if (!(left < right && low < high))
+    const f32 lowY = std::max(rect.top, m_bounds.top), highY = std::min(rect.bottom, m_bounds.bottom);
+    if (!(left < right && lowY < highY))
         return {};
     const CellRange range = {
-        MathFloorU((left - m_bounds.left) * m_perUnit), MathFloorU((m_bounds.bottom - high) * m_perUnit),
-        std::min(MathCeilU((right - m_bounds.left) * m_perUnit), m_columns),
-        std::min(MathCeilU((m_bounds.bottom - low) * m_perUnit), m_rows)};
+        MathFloorU((left - m_bounds.left) * m_cellsPerUnit), MathFloorU((m_bounds.bottom - highY) * m_cellsPerUnit),
+        std::min(MathCeilU((right - m_bounds.left) * m_cellsPerUnit), m_columns),
+        std::min(MathCeilU((m_bounds.bottom - lowY) * m_cellsPerUnit), m_rows)};
     return range.IsEmpty() ? CellRange{} : range;
 }
 
@@ -86,30 +86,31 @@ void CPartition::Remove(Member& member) {
 
 const std::vector<Cell*>& CPartition::QueryCells(const CellRange& range) {
     ASSERT(m_factor);
-    m_result.clear();
+    m_foundCells.clear();
     const CellRange clamped = {range.c0, range.r0, std::min(range.c1, m_columns), std::min(range.r1, m_rows)};
     ForEachCell(clamped, [&](u32 column, u32 row) {
         if (Cell& cell = At(column, row); !cell.members.empty())
-            m_result.push_back(&cell);
+            m_foundCells.push_back(&cell);
     });
-    return m_result;
+    return m_foundCells;
 }
 
-const std::vector<Cell*>& CPartition::MarkVisibleCells(const Vec2& eye, f32 radius, const MapVisibilityBits& direct,
-                                                       const MapVisibilityBits& byWater) {
-    const f32 size = f32(m_factor) * TRN_CELL, reach = MathCeilF(radius * m_perUnit) * size;
-    // As many cells to each side of the one that the eye is in
-    const f32 x = m_bounds.left + std::floor((eye.x - m_bounds.left) / size) * size;
-    const f32 y = m_bounds.bottom - std::floor((m_bounds.bottom - eye.y) / size) * size;
-    QueryCells(GetCellRange({x - reach, y - size - reach, x + size + reach, y + reach}));
-    std::erase_if(m_result, [&](Cell* cell) {
+const std::vector<Cell*>& CPartition::MarkVisibleCells(const Vec2& eye, f32 radius, const MapVisibilityBits& inView,
+                                                       const MapVisibilityBits& inReflection) {
+    const f32 cellSize = f32(m_factor) * TRN_CELL, reach = MathCeilF(radius * m_cellsPerUnit) * cellSize;
+    // Include the same number of cells on each side of the camera's cell.
+    const f32 cellLeft = m_bounds.left + std::floor((eye.x - m_bounds.left) / cellSize) * cellSize;
+    const f32 cellHighY = m_bounds.bottom - std::floor((m_bounds.bottom - eye.y) / cellSize) * cellSize;
+    QueryCells(
+        GetCellRange({cellLeft - reach, cellHighY - cellSize - reach, cellLeft + cellSize + reach, cellHighY + reach}));
+    std::erase_if(m_foundCells, [&](Cell* cell) {
         const size_t index = size_t(cell - m_cells.data());
         const s32 column = s32(index % m_columns), row = s32(index / m_columns);
-        cell->flags = (direct.Test(column, row) ? u32(CELL_IN_VIEW) : 0) |
-                      (byWater.Test(column, row) ? u32(CELL_IN_REFLECTION) : 0);
+        cell->flags = (inView.Test(column, row) ? u32(CELL_IN_VIEW) : 0) |
+                      (inReflection.Test(column, row) ? u32(CELL_IN_REFLECTION) : 0);
         return !cell->flags;
     });
-    return m_result;
+    return m_foundCells;
 }
 
 } // namespace IPartition

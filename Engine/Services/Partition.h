@@ -3,12 +3,12 @@
 
 #include <vector>
 
-// Finds objects in an area of the ground quickly: a grid of cells, each of which lists the objects that touch it. It
-// doesn't own them. Columns count from the smallest x, rows from the largest y.
+// A grid of cells that finds the objects in an area of the ground quickly. Each cell lists the objects that touch it,
+// but doesn't own them. Columns count from the smallest x, rows from the largest y.
 
 namespace IPartition {
 
-struct CellRange {                                // c1 and r1 are excluded
+struct CellRange {                                // columns c0 to c1 - 1, rows r0 to r1 - 1
     u32 c0 = 0, r0 = 0, c1 = 0, r1 = 0;
     bool IsEmpty() const { return c0 >= c1 || r0 >= r1; }
     bool operator==(const CellRange&) const = default;
@@ -17,7 +17,7 @@ struct CellRange {                                // c1 and r1 are excluded
 // The base class of all objects in a partition. Remove them before they are destroyed.
 struct Member {
     CellRange range;
-    s32       mark = -1, secondMark = -1;         // the last query that found it, for two types of queries
+    s32       mark = -1, secondMark = -1;         // the last query that found the object, for two types of queries
 };
 
 enum CellFlags : u32 { CELL_IN_VIEW = 0x1, CELL_IN_REFLECTION = 0x2 };
@@ -47,33 +47,34 @@ public:
     CellRange GetCellRange(const Rect& rect) const;
     // Returns the cells that contain objects. The list is valid until the next query.
     const std::vector<Cell*>& QueryCells(const CellRange& range);
-    // Returns the visible cells within the radius and sets their flags. The visibility bits must be those of
-    // VisibilityLevel, whose squares are as large as the cells.
-    const std::vector<Cell*>& MarkVisibleCells(const Vec2& eye, f32 radius, const MapVisibilityBits& direct,
-                                               const MapVisibilityBits& byWater);
+    // Returns the cells within the radius that the camera sees, directly or reflected in water, and sets their flags.
+    // The visibility bits must be those of VisibilityLevel, whose squares are as large as the cells.
+    const std::vector<Cell*>& MarkVisibleCells(const Vec2& eye, f32 radius, const MapVisibilityBits& inView,
+                                               const MapVisibilityBits& inReflection);
     u32 VisibilityLevel() const { return MathHighBit(m_factor) - 1; }
     // Appends the objects in the cells of the last query, each once.
     template <typename T>
     void GatherObjects(std::vector<T*>& out) {
-        ++m_mark;
-        for (Cell* cell : m_result)
+        ++m_lastMark;
+        for (Cell* cell : m_foundCells)
             for (Member* member : cell->members)
-                if (member->mark != m_mark) {
-                    member->mark = m_mark;
+                if (member->mark != m_lastMark) {
+                    member->mark = m_lastMark;
                     out.push_back(static_cast<T*>(member));
                 }
     }
-    s32 NextMark() { return ++m_mark; }
+    // Returns a value for `mark` or `secondMark` that no object has yet.
+    s32 NextMark() { return ++m_lastMark; }
 
 private:
     Cell& At(u32 column, u32 row) { return m_cells[size_t(row) * m_columns + column]; }
 
     Rect m_bounds;
     u32  m_factor = 0, m_columns = 0, m_rows = 0;
-    f32  m_perUnit = 0;                           // cells per world unit
-    s32  m_mark = 0;
+    f32  m_cellsPerUnit = 0;
+    s32  m_lastMark = 0;
     std::vector<Cell>  m_cells;
-    std::vector<Cell*> m_result;
+    std::vector<Cell*> m_foundCells;
 };
 
 }  // namespace IPartition

@@ -620,7 +620,7 @@ TEST_F(MapScene, AFiguresShadowFallsAwayFromTheSun) {
     constexpr Vec3 place = {0, 0, 0};
     for (f32 angle : {50, 130}) {
         MapLoad(u"(null)");
-        MapGetCurrent()->env->everywhere.settings.light.sunAngle = angle * degree;
+        MapGetCurrent()->env->defaultEnv.settings.light.sunAngle = angle * degree;
         IAgentView::CShadow::Init();
         {
             const HandlePtr<HModel> figure(ModelCreate(FileIdToName(SAPLING), place, MODEL_SHOW_AT_ONCE));
