@@ -4,10 +4,10 @@
 #include <span>
 #include <vector>
 
-// Outlines on the ground that nobody can walk through. Only the work on where one can walk reads them.
+// Outlines on the ground that block characters. They are only needed to compute the walkable areas.
 struct CollPoint {
     Vec2 position;
-    u8   flags;                                   // 1 and 2: here a way joins the outline
+    u8   flags;                                   // not 0 if a link to another surface begins here
 };
 struct Collision {
     std::vector<std::vector<CollPoint>> outlines;

@@ -8,29 +8,29 @@
 
 // The chunk:
 //     "CUBE"    u32 2
-//     tag 0: u16 count, then {u32 size of the picture    f32 x, y, z    u32 1: for the whole map    the picture}
+//     tag 0: u16 count, then {u32 image size    f32 x, y, z    u32 1: for the whole map    image}
 //     tag 255
 
 namespace {
 
 constexpr GrColor GREY = 0xFF808080, WHITE = 0xFFFFFFFF;
 
-bool IsFace(const ImgSize& size) {
-    constexpr u32 largest = 2048;
-    return size.width == size.height && std::has_single_bit(size.width) && size.width <= largest;
+bool IsValidFaceSize(const ImgSize& size) {
+    constexpr u32 maxSize = 2048;
+    return size.width == size.height && std::has_single_bit(size.width) && size.width <= maxSize;
 }
 
-HandlePtr<HGrTextureCube> Decode(std::span<const u8> picture) {
+HandlePtr<HGrTextureCube> Decode(std::span<const u8> image) {
     ImgCubeChain cube = nullptr;
     ImgFormat format;
     ImgSize size;
     u32 levels;
-    if (!GrImageLoadCubeMemory(picture.size(), picture.data(), &cube, &format, &size, &levels)) {
+    if (!GrImageLoadCubeMemory(image.size(), image.data(), &cube, &format, &size, &levels)) {
         LogPrintf(LOG_ERROR, "Failed to load cubeMap sample cube texture data.");
         return HandlePtr<HGrTextureCube>(GrTextureCubeCreateSolid(WHITE, 0));
     }
-    HandlePtr<HGrTextureCube> texture(IsFace(size) ? GrTextureCubeCreate(cube, format, size, levels, 0)
-                                                   : GrTextureCubeCreateSolid(WHITE, 0));
+    HandlePtr<HGrTextureCube> texture(IsValidFaceSize(size) ? GrTextureCubeCreate(cube, format, size, levels, 0)
+                                                            : GrTextureCubeCreateSolid(WHITE, 0));
     MemFree(cube);
     return texture;
 }
@@ -46,31 +46,34 @@ bool CubeMap::Import(std::span<const u8> data) {
         return false;
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count; ++i) {
-        const u32 size = reader.Get<u32>();
+        const u32 imageSize = reader.Get<u32>();
         const Vec3 position = reader.Get<Vec3>();
-        const bool isGeneral = reader.Get<u32>() & 1;
-        const std::span<const u8> picture = reader.Take(size);
+        const bool isForWholeMap = reader.Get<u32>() & 1;
+        const std::span<const u8> image = reader.Take(imageSize);
         if (reader.HasFailed())
             return false;
-        m_samples.push_back({position, Decode(picture), isGeneral});
+        m_samples.push_back({position, Decode(image), isForWholeMap});
     }
     return MsChunkExpectTag(MAP_STRIPPED, reader, tagEnd);
 }
 
 HGrTextureCube CubeMap::Get(u32 kind) const {
-    constexpr u32 general = 1;
-    return kind == general && !m_samples.empty() && m_samples[0].isGeneral ? HandleDuplicate(m_samples[0].texture.get())
-                                                                           : nullptr;
+    constexpr u32 wholeMap = 1;
+    if (kind != wholeMap || m_samples.empty() || !m_samples[0].isForWholeMap)
+        return nullptr;
+    return HandleDuplicate(m_samples[0].texture.get());
 }
 
 HGrTextureCube CubeMap::FindNearest(const Vec3& position) {
     const Sample* nearest = nullptr;
-    f32 best = std::numeric_limits<f32>::infinity();
-    for (const Sample& sample : m_samples)
-        if (const f32 distance = Vec3LengthSq(sample.position - position); distance < best) {
-            best = distance;
+    f32 nearestDistance = std::numeric_limits<f32>::infinity();
+    for (const Sample& sample : m_samples) {
+        const f32 distance = Vec3LengthSq(sample.position - position);
+        if (distance < nearestDistance) {
+            nearestDistance = distance;
             nearest = &sample;
         }
+    }
     if (nearest)
         return HandleDuplicate(nearest->texture.get());
     if (!m_grey)

@@ -4,16 +4,16 @@
 
 // The chunk:
 //     u32 0x090923F8    u32 0
-//     tags 0 and 1, a list each: u16 count, then {f32 x, y, value, angle}; as shipped
-//                          {f32 x, y    u8 angle    u16 value}
-//     tag 255 ends it
+//     tags 0 and 1, one for each list: u16 count, then {f32 x, y, value, angle}
+//         in stripped maps {f32 x, y    u8 angle    u16 value}
+//     tag 255: end
 
 namespace {
 
 constexpr u32 SIGNATURE = 0x090923F8;
 constexpr u8  TAG_END = 255;
 
-bool ReadHead(MsReader& reader) {
+bool ReadHeader(MsReader& reader) {
     return reader.Get<u32>() == SIGNATURE && reader.Get<u32>() == 0 && !reader.HasFailed();
 }
 
@@ -21,7 +21,7 @@ bool ReadHead(MsReader& reader) {
 
 bool Locations::Import(std::span<const u8> data) {
     MsReader reader(data);
-    if (!ReadHead(reader))
+    if (!ReadHeader(reader))
         return false;
     for (;;) {
         u8 tag;
@@ -32,15 +32,15 @@ bool Locations::Import(std::span<const u8> data) {
         if (tag >= std::size(lists))
             return false;
         const u32 count = reader.Get<u16>();
-        const std::vector<Place> places = reader.GetMany<Place>(count);
-        lists[tag].insert(lists[tag].end(), places.begin(), places.end());
+        const std::vector<Location> locations = reader.GetMany<Location>(count);
+        lists[tag].insert(lists[tag].end(), locations.begin(), locations.end());
     }
 }
 
 bool LocBloat(std::span<const u8> stripped, TArray<u8>& out) {
     constexpr f32 angleStep = PI / 128, valueStep = 65535.0f / 65536;
     MsReader reader(stripped);
-    if (!ReadHead(reader))
+    if (!ReadHeader(reader))
         return false;
     MsWrite(out, SIGNATURE);
     MsWrite(out, u32(0));
@@ -48,19 +48,19 @@ bool LocBloat(std::span<const u8> stripped, TArray<u8>& out) {
         u8 tag;
         if (!MsChunkReadTag(MAP_STRIPPED, reader, tag) || (tag > 1 && tag != TAG_END))
             return false;
-        const u32 length = MsChunkWriteTag(MAP_BLOATED, tag, out);
+        const u32 lengthPosition = MsChunkWriteTag(MAP_BLOATED, tag, out);
         if (tag == TAG_END)
             return true;
         const u16 count = reader.Get<u16>();
         MsWrite(out, count);
         for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
-            Locations::Place place;
-            place.x = reader.Get<f32>();
-            place.y = reader.Get<f32>();
-            place.angle = f32(reader.Get<u8>()) * angleStep;
-            place.value = f32(reader.Get<u16>()) * valueStep;
-            MsWrite(out, place);
+            Locations::Location location;
+            location.x = reader.Get<f32>();
+            location.y = reader.Get<f32>();
+            location.angle = f32(reader.Get<u8>()) * angleStep;
+            location.value = f32(reader.Get<u16>()) * valueStep;
+            MsWrite(out, location);
         }
-        MsChunkPatchLength(MAP_BLOATED, length, out);
+        MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
     }
 }

@@ -4,10 +4,10 @@
 #include <span>
 #include <vector>
 
-// Two lists of places that a map names.
+// Two lists of locations on a map.
 struct Locations {
-    struct Place { f32 x, y, value, angle; };
-    std::vector<Place> lists[2];
+    struct Location { f32 x, y, value, angle; };
+    std::vector<Location> lists[2];
     bool Import(std::span<const u8> data);
 };
 bool LocBloat(std::span<const u8> stripped, TArray<u8>& out);

@@ -12,11 +12,11 @@
 
 namespace {
 
-enum Stream : u8 { STREAM_SHIPPED = 0, STREAM_BLOATED = 1 };
+enum Stream : u8 { STREAM_STRIPPED = 0, STREAM_BLOATED = 1 };
 constexpr char16_t NO_NAME[] = u"(null)";
 
 u32 s_reflections = 2;
-bool s_isFull = false, s_showsVisibility = false;
+bool s_isLodDisabled = false, s_showsVisibility = false;
 
 void MapSetCurrent(std::unique_ptr<MapRecord> map) {
     delete MapGetCurrent();
@@ -28,27 +28,27 @@ void MapSetCurrent(std::unique_ptr<MapRecord> map) {
     PropSet(PropMap, map.release());
 }
 
-// A whole file, for as long as this lives
-struct Content {
-    explicit Content(HFile opened) : file(opened) {
+// The contents of a file, which are loaded while this object exists.
+struct LoadedFile {
+    explicit LoadedFile(HFile opened) : file(opened) {
         u32 size = 0;
         if (void* bytes = file ? FileLoad(file.get(), &size) : nullptr)
             data = {static_cast<const u8*>(bytes), size};
     }
-    ~Content() {
+    ~LoadedFile() {
         if (data.data())
             FileFreeLoaded(file.get(), const_cast<u8*>(data.data()));
     }
-    Content(const Content&) = delete;
-    Content& operator=(const Content&) = delete;
+    LoadedFile(const LoadedFile&) = delete;
+    LoadedFile& operator=(const LoadedFile&) = delete;
 
     HandlePtr<HFile> file;
     std::span<const u8> data;
 };
 
-// Keeps the result beside the shipped map, unless it lacks something that will still come.
-bool MapBloatAndStore(u32 id, std::span<const u8> shipped, MsProgress& progress, TArray<u8>& out) {
-    const MapBloat result = MapDataBloat(FileIdToName(id), shipped, progress, out);
+// Converts a stripped map into a bloated one. Stores the result next to the original, unless files were missing.
+bool MapBloatAndStore(u32 id, std::span<const u8> stripped, MsProgress& progress, TArray<u8>& out) {
+    const MapBloat result = MapDataBloat(FileIdToName(id), stripped, progress, out);
     if (result == MapBloat::Done) {
         const HandlePtr<HFile> file(FileOpenInArchive(nullptr, id, STREAM_BLOATED, ExeFileWrite));
         if (file)
@@ -65,17 +65,17 @@ std::unique_ptr<MapRecord> MapLoadFile(const char16_t* name, MsProgress& progres
     const u32 id = FileNameToId(name);
     std::unique_ptr<MapRecord> map;
     {
-        const Content bloated(id ? FileOpenInArchive(nullptr, id, STREAM_BLOATED, ExeFileLoad)
-                              : FileOpen(name, ExeFileLoad));
+        const LoadedFile bloated(id ? FileOpenInArchive(nullptr, id, STREAM_BLOATED, ExeFileLoad)
+                                    : FileOpen(name, ExeFileLoad));
         if (!bloated.data.empty())
             map = MapDataLoad(name, bloated.data, progress);
     }
     if (!map && id) {
         LogPrintf(LOG_PERF, "Map file '%#08x' failed to load.  Attempting to re-bloat.", id);
-        const Content shipped(FileOpenInArchive(nullptr, id, STREAM_SHIPPED, ExeFileLoad));
+        const LoadedFile stripped(FileOpenInArchive(nullptr, id, STREAM_STRIPPED, ExeFileLoad));
         TArray<u8> out;
-        MsProgress unseen;
-        if (!shipped.data.empty() && MapBloatAndStore(id, shipped.data, unseen, out))
+        MsProgress ignoredProgress;
+        if (!stripped.data.empty() && MapBloatAndStore(id, stripped.data, ignoredProgress, out))
             map = MapDataLoad(name, {out.Data(), out.Count()}, progress);
     }
     if (!map)
@@ -89,13 +89,13 @@ MapRecord* MapGetCurrent() { return static_cast<MapRecord*>(PropGet(PropMap)); }
 
 bool MapLoad(const char16_t* name, void (*callback)(void* user, f32 done), void* user) {
     ASSERT(name);
-    MapRelease();                                 // the old map would take the new one's fog and materials with it
+    MapRelease();                                 // first, because it resets the fog and the materials
     MsProgress progress(callback, user);
     std::unique_ptr<MapRecord> map = MapLoadFile(name, progress);
     if (!map) {
         LogPrintf(LOG_ERROR, "Creating default map");
-        MsProgress again(callback, user);
-        map = MapDataCreateDefault(MAP_DEFAULT_EXTENT, again);
+        MsProgress defaultMapProgress(callback, user);
+        map = MapDataCreateDefault(MAP_DEFAULT_EXTENT, defaultMapProgress);
     }
     MapSetCurrent(std::move(map));
     if (!MapIsPathDataInSync())
@@ -141,8 +141,10 @@ void MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
     map.isWaterVisible = visibility.isWaterVisible;
     if (!map.hasView)
         MapVisMarkAllVisible();
-    if (!std::exchange(map.hasEndedFrame, true))
+    if (!map.hasEndedFrame) {
+        map.hasEndedFrame = true;
         GrDevEndFrame(nullptr);
+    }
 
     const EnvLightPart& light = settings.light;
     TrnSetLightConstants(light.sunColor, light.sunIntensity, light.ambientColor, light.ambientIntensity,
@@ -151,10 +153,10 @@ void MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
     PropsUpdateView(*map.props, eye, target, EnvGetPropDistance(*map.env));
     ZnUpdateView(*map.zones, *map.terrain, eye, target);
 
-    // One hears from near the player; in a cinematic from where one looks.
+    // Sounds are heard from near the player, or from the camera in cinematics.
     constexpr f32 earDistance = 360;
-    const f32 distance = Vec3Length(target - eye);
-    SndSetListener(map.isCinematic || distance <= earDistance ? eye : target - direction * earDistance, direction);
+    const bool isHeardFromCamera = map.isCinematic || Vec3Length(target - eye) <= earDistance;
+    SndSetListener(isHeardFromCamera ? eye : target - direction * earDistance, direction);
 
     map.overlays.isOutdated |= map.eye != eye || map.target != target || map.up != up;
     map.eye = eye;
@@ -170,22 +172,22 @@ void MapGetView(Vec3& eye, Vec3& target) {
 
 void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Vec3& up, f32 height) {
     ASSERT(mode != 0);
-    Vec3 from = eye, to = target;
+    Vec3 viewEye = eye, viewTarget = target;
     if (mode & MAP_VIEW_AT_EYE) {
-        to.x -= from.x;
-        to.y -= from.y;
-        from.x = from.y = 0;
+        viewTarget.x -= viewEye.x;
+        viewTarget.y -= viewEye.y;
+        viewEye.x = viewEye.y = 0;
     }
     if (mode & MAP_VIEW_AT_HEIGHT) {
-        to.z -= from.z;
-        from.z = 0;
+        viewTarget.z -= viewEye.z;
+        viewEye.z = 0;
     }
     if (mode & MAP_VIEW_MIRRORED) {
-        from.z = 2 * height - from.z;
-        to.z = 2 * height - to.z;
+        viewEye.z = 2 * height - viewEye.z;
+        viewTarget.z = 2 * height - viewTarget.z;
     }
     GrTransIdentity(GR_TRANS_VIEW);
-    GrTransLookAt(GR_TRANS_VIEW, from, to, up);
+    GrTransLookAt(GR_TRANS_VIEW, viewEye, viewTarget, up);
 }
 
 GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, f32 seconds) {
@@ -205,7 +207,7 @@ GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted,
     if (refracted)
         GrModelsCaptureView(u32(refracted->size()), refracted->data());
 
-    // The sky goes along with the eye, and only the sun lights it.
+    // The sky moves with the camera, and is only lit by the sun.
     std::vector<HGrModel> sky;
     GrTransPush(GR_TRANS_VIEW);
     MapSetViewTransform(MAP_VIEW_AT_EYE, map.eye, map.target, map.up, 0);
@@ -224,32 +226,32 @@ GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted,
 }
 
 void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
-    enum Level : u32 { NOTHING, TERRAIN, THINGS, EVERYTHING };
+    enum Level : u32 { NONE, TERRAIN, OBJECTS, EVERYTHING };
     MapRecord& map = *MapGetCurrent();
-    if (!map.isWaterVisible || !map.water->WantsReflection())
+    if (!map.isWaterVisible || !map.water->NeedsReflection())
         return;
     constexpr Vec3 up{0, 0, -1};
     const f32 height = map.water->Height();
     const EnvSettings& settings = EnvGetSettings(*map.env);
-    const auto shows = [&](u32 flag, u32 level) {
-        return s_reflections == EVERYTHING || (s_reflections >= level && settings.water.reflectionFlags & flag);
+    const auto isReflected = [&](u32 flag, u32 minLevel) {
+        return s_reflections == EVERYTHING || (s_reflections >= minLevel && settings.water.reflectionFlags & flag);
     };
     std::vector<HGrModel> models, sky;
     const GrTransScope view(GR_TRANS_VIEW);
     MapSetViewTransform(MAP_VIEW_MIRRORED, map.eye, map.target, up, height);
-    const auto mirrored = [&](Vec3 point) { return Vec3{point.x, point.y, 2 * height - point.z}; };
+    const auto mirror = [&](Vec3 point) { return Vec3{point.x, point.y, 2 * height - point.z}; };
     ModelPushView();
-    ModelViewChanged(mirrored(map.eye), Vec3{map.direction.x, map.direction.y, -map.direction.z});
-    if (shows(ENV_REFLECT_AGENTS, THINGS))
+    ModelViewChanged(mirror(map.eye), Vec3{map.direction.x, map.direction.y, -map.direction.z});
+    if (isReflected(ENV_REFLECT_AGENTS, OBJECTS))
         models = agents;
-    if (shows(ENV_REFLECT_PROPS, THINGS)) {
+    if (isReflected(ENV_REFLECT_PROPS, OBJECTS)) {
         PropsRenderReflection(*map.props, seconds, map.frame, models);
-        ZnUpdateSway(*map.zones, 0, EnvGetWindFactor(*map.env));            // the view itself moves it on
+        ZnUpdateSway(*map.zones, 0, EnvGetWindFactor(*map.env));            // MapDraw advances the time
         ZnDrawReflection(*map.zones, seconds, map.frame, models);
     }
-    if (shows(ENV_REFLECT_TERRAIN, TERRAIN))
+    if (isReflected(ENV_REFLECT_TERRAIN, TERRAIN))
         TrnCollectModels(*map.terrain, TRN_MODELS_REFLECTION, models);
-    map.occluders->Apply(mirrored(map.eye), PropsGetFaded(*map.props));
+    map.occluders->Apply(mirror(map.eye), PropsGetFaded(*map.props));
     GrModelsCaptureView(u32(models.size()), models.data());
 
     MapSetViewTransform(MAP_VIEW_AT_EYE | MAP_VIEW_MIRRORED, map.eye, map.target, up, height);
@@ -260,14 +262,14 @@ void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
     ModelPopView();
 }
 
-void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up, HGrTexture picture) {
+void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up, HGrTexture texture) {
     MapRecord& map = *MapGetCurrent();
-    const Vec3 eyeBefore = map.eye, targetBefore = map.target, upBefore = map.up;
+    const Vec3 savedEye = map.eye, savedTarget = map.target, savedUp = map.up;
     Vec3 direction;
     GrTransPush(GR_TRANS_VIEW);
     GrTransIdentity(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, eye, target, up);
-    map.hasView = false;                          // nothing is hidden from there
+    map.hasView = false;                          // makes everything visible
     MapUpdateView(eye, target, 0, up, direction);
     ModelSuppressImpostors(true);
     ModelForceFullDetail(true);
@@ -276,8 +278,8 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
     map.drawsOverlays = false;
     const GrColor fog = MapDraw(models, nullptr, 0);
     map.drawsOverlays = true;
-    if (picture) {
-        GrDevSetRenderTarget(nullptr, picture, true);
+    if (texture) {
+        GrDevSetRenderTarget(nullptr, texture, true);
         GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, fog);
         GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
         GrDevSetRenderTarget(nullptr, nullptr, true);
@@ -288,11 +290,11 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
     ModelSuppressImpostors(false);
     GrTransPop(GR_TRANS_VIEW, 1);
     map.hasView = false;
-    MapUpdateView(eyeBefore, targetBefore, 0, upBefore, direction);
+    MapUpdateView(savedEye, savedTarget, 0, savedUp, direction);
 }
 
 void MapSetDetailSetting(u32 setting, u32 value) {
-    constexpr f32 fullFogScale = 1.55f, fullLodFactor = 10;
+    constexpr f32 noLodFogScale = 1.55f, noLodFactor = 10;
     switch (setting) {
     case MAP_DETAIL_VISIBILITY_DISPLAY:
         s_showsVisibility = value != 0;
@@ -305,16 +307,17 @@ void MapSetDetailSetting(u32 setting, u32 value) {
         TrnPrefsSet(TRN_PREF_DETAIL, value);
         break;
     case MAP_DETAIL_NO_LOD: {
-        const bool on = value != 0;
-        if (std::exchange(s_isFull, on) == on)
+        const bool isLodDisabled = value != 0;
+        if (isLodDisabled == s_isLodDisabled)
             break;
-        EnvSetFogScale(on ? fullFogScale : 1);
-        PropsSetDetailLevel(on ? 2 : 1);
-        ZnSetDetail(on ? 2 : 1);
-        TrnSetRegionScale(on ? 2 : 1);
-        TrnLodSetFactor(MapContextExists() ? MapGetCurrent()->terrain.get() : nullptr, on ? fullLodFactor : 1);
-        ModelForceFullDetail(on);
-        ModelSuppressImpostors(on);
+        s_isLodDisabled = isLodDisabled;
+        EnvSetFogScale(isLodDisabled ? noLodFogScale : 1);
+        PropsSetDetailLevel(isLodDisabled ? 2 : 1);
+        ZnSetDetail(isLodDisabled ? 2 : 1);
+        TrnSetRegionScale(isLodDisabled ? 2 : 1);
+        TrnLodSetFactor(MapContextExists() ? MapGetCurrent()->terrain.get() : nullptr, isLodDisabled ? noLodFactor : 1);
+        ModelForceFullDetail(isLodDisabled);
+        ModelSuppressImpostors(isLodDisabled);
         break;
     }
     }
@@ -326,7 +329,7 @@ u32 MapGetDetailSetting(u32 setting) {
     case MAP_DETAIL_REFLECTIONS: return s_reflections;
     case MAP_DETAIL_TERRAIN: return TrnPrefsGet(TRN_PREF_DETAIL);
     }
-    FATAL("No such setting");
+    FATAL("Invalid detail setting");
     return 0;
 }
 
@@ -336,7 +339,7 @@ void MapApplyTerrainPrefs() {
 }
 
 void MapSetTerrainUpdateMode(u32 mode) { TrnSetUpdateMode(*MapGetCurrent()->terrain, mode); }
-void MapSetTerrainUpdatesEnabled(bool on) { TrnSetUpdatesEnabled(*MapGetCurrent()->terrain, on); }
+void MapSetTerrainUpdatesEnabled(bool isEnabled) { TrnSetUpdatesEnabled(*MapGetCurrent()->terrain, isEnabled); }
 
 void MapEnterCinematicMode() {
     MapRecord& map = *MapGetCurrent();

@@ -5,8 +5,8 @@
 #include "Engine/Map/MapPath.h"
 #include "Engine/Services/MsChunk.h"
 
-// The id of a chunk is its type, with the variant in the highest four bits. Bit 24 marks the list of the files that the
-// chunk of that type refers to.
+// The id of a chunk consists of its type and, in the highest four bits, the variant. Bit 24 is set in the id of the
+// list of files that the chunk refers to.
 
 namespace {
 
@@ -21,26 +21,26 @@ struct Chunk {
     MsProgress& progress;
 };
 
-// `create` makes the layer of a map without that chunk; a chunk without it has to be there. A layer that can't be
-// bloated is copied as it is.
+// `create` is called if a map has no such chunk. If it is null, the chunk is required. Chunks without `bloat` are
+// copied unchanged.
 struct MapChunkDesc {
     u32 type;
     const char* name;
     void (*create)(MapRecord& map);
     bool (*import)(MapRecord& map, const Chunk& chunk);
     MapBloat (*bloat)(MapRecord& context, const Chunk& chunk, TArray<u8>& out);
-    bool isReadByOthers;                          // while a map is bloated, later chunks ask this layer
+    bool isNeededByOthers;                        // other chunks need this layer when they are bloated
 };
 
 bool MapHeaderRead(std::span<const u8> data) {
-    constexpr u32 SIGNATURE = 0x39871124, VERSION = 3;
+    constexpr u32 expectedSignature = 0x39871124, expectedVersion = 3;
     MsReader reader(data);
     const u32 signature = reader.Get<u32>(), version = reader.Get<u32>();
-    if (reader.HasFailed() || signature != SIGNATURE)
+    if (reader.HasFailed() || signature != expectedSignature)
         return false;
-    if (version != VERSION)
-        LogPrintf(LOG_ERROR, "Map incorrect header version (found %u, expected %u)", version, VERSION);
-    return version == VERSION;
+    if (version != expectedVersion)
+        LogPrintf(LOG_ERROR, "Map incorrect header version (found %u, expected %u)", version, expectedVersion);
+    return version == expectedVersion;
 }
 
 template <auto Layer>
@@ -59,17 +59,21 @@ bool ImportWithFiles(MapRecord& map, const Chunk& chunk) {
     return (map.*Layer)->Import(chunk.data, chunk.files);
 }
 
-MapBloat Result(bool isGood) { return isGood ? MapBloat::Done : MapBloat::Failed; }
+MapBloat ToResult(bool isSuccessful, bool isComplete = true) {
+    if (!isSuccessful)
+        return MapBloat::Failed;
+    return isComplete ? MapBloat::Done : MapBloat::Incomplete;
+}
 
-void Nothing(MapRecord&) {}
+void DoNothing(MapRecord&) {}
 
 const MapChunkDesc CHUNKS[] = {
     {0, "Header", nullptr, [](MapRecord&, const Chunk& chunk) { return MapHeaderRead(chunk.data); }, nullptr, false},
-    {12, "Map Parameters", Nothing,
+    {12, "Map Parameters", DoNothing,
      [](MapRecord& map, const Chunk& chunk) { return MapParamsImport(map.params, chunk.mapName, chunk.data); },
      [](MapRecord& map, const Chunk& chunk, TArray<u8>& out) {
          out.AddMany(chunk.data);
-         return Result(MapParamsImport(map.params, u"FILT", chunk.data));
+         return ToResult(MapParamsImport(map.params, u"FILT", chunk.data));
      },
      false},
     {4, "Props", [](MapRecord& map) { map.props = PropsCreate(map.params.rect); },
@@ -82,7 +86,7 @@ const MapChunkDesc CHUNKS[] = {
          if (!PropsBloat(chunk.data, chunk.files, chunk.progress, out, isComplete))
              return MapBloat::Failed;
          map.props = PropsImport(map.params.rect, {out.Data(), out.Count()}, chunk.files, true);
-         return !map.props ? MapBloat::Failed : isComplete ? MapBloat::Done : MapBloat::Passing;
+         return ToResult(map.props != nullptr, isComplete);
      },
      true},
     {3, "Zones", [](MapRecord& map) { map.zones = ZnCreate(map.params.rect); },
@@ -93,15 +97,18 @@ const MapChunkDesc CHUNKS[] = {
      [](MapRecord& map, const Chunk& chunk, TArray<u8>& out) {
          if (ZnBloat(map.params.rect, chunk.data, out))
              map.zones = ZnImport(map.params.rect, {out.Data(), out.Count()}, chunk.files);
-         return Result(map.zones != nullptr);
+         return ToResult(map.zones != nullptr);
      },
      true},
-    // Only the work on where one can walk reads the outlines.
+    // The outlines are only needed to compute the walkable areas. They aren't loaded for playing.
     {14, "Collision", Create<&MapRecord::collision>,
-     [](MapRecord& map, const Chunk&) { return Create<&MapRecord::collision>(map), true; },
+     [](MapRecord& map, const Chunk&) {
+         Create<&MapRecord::collision>(map);
+         return true;
+     },
      [](MapRecord& map, const Chunk& chunk, TArray<u8>& out) {
          out.AddMany(chunk.data);
-         return Result(Import<&MapRecord::collision>(map, chunk));
+         return ToResult(Import<&MapRecord::collision>(map, chunk));
      },
      true},
     {19, "CubeMap", Create<&MapRecord::cubeMap>, Import<&MapRecord::cubeMap>, nullptr, false},
@@ -115,11 +122,11 @@ const MapChunkDesc CHUNKS[] = {
              return MapBloat::Failed;
          map.terrain = TrnImport(map.params.rect, map.params.flags, {out.Data(), out.Count()}, chunk.files,
                                  chunk.progress);
-         return Result(map.terrain != nullptr);
+         return ToResult(map.terrain != nullptr);
      },
      true},
-    {7, "Mission", Nothing, [](MapRecord& map, const Chunk& chunk) { return map.mission.Import(chunk.data); }, nullptr,
-     false},
+    {7, "Mission", DoNothing, [](MapRecord& map, const Chunk& chunk) { return map.mission.Import(chunk.data); },
+     nullptr, false},
     {6, "Water", Create<&MapRecord::water>, ImportWithFiles<&MapRecord::water>, nullptr, false},
     {8, "Path", [](MapRecord& map) { map.path = PathCreate(map.params.guid); },
      [](MapRecord& map, const Chunk& chunk) {
@@ -127,9 +134,8 @@ const MapChunkDesc CHUNKS[] = {
          return map.path != nullptr;
      },
      [](MapRecord& map, const Chunk& chunk, TArray<u8>& out) {
-         return !PathBloat(map, chunk.data, chunk.progress, out) ? MapBloat::Failed
-                : ZnIsComplete(*map.zones)                       ? MapBloat::Done
-                                                                 : MapBloat::Passing;
+         const bool isSuccessful = PathBloat(map, chunk.data, chunk.progress, out);
+         return ToResult(isSuccessful, ZnIsComplete(*map.zones));
      },
      false},
     {9, "Environment", [](MapRecord& map) { map.env = EnvCreateDefault(map.params.rect); },
@@ -139,27 +145,26 @@ const MapChunkDesc CHUNKS[] = {
      },
      nullptr, false},
     {10, "Locations", Create<&MapRecord::locations>, Import<&MapRecord::locations>,
-     [](MapRecord&, const Chunk& chunk, TArray<u8>& out) { return Result(LocBloat(chunk.data, out)); }, false},
+     [](MapRecord&, const Chunk& chunk, TArray<u8>& out) { return ToResult(LocBloat(chunk.data, out)); }, false},
     {15, "Light", Create<&MapRecord::lights>, Import<&MapRecord::lights>, nullptr, false},
     {16, "Shore", Create<&MapRecord::shore>, ImportWithFiles<&MapRecord::shore>, nullptr, false},
     {17, "Sight", Create<&MapRecord::sight>, Import<&MapRecord::sight>,
      [](MapRecord& map, const Chunk& chunk, TArray<u8>& out) {
-         std::vector<PropSummary> things;
+         std::vector<PropSummary> objects;
          std::vector<ZnPlacement> plants;
-         PropsGetSummaries(*map.props, things);
+         PropsGetSummaries(*map.props, objects);
          constexpr u32 smallestLevel = 1;
          ZnCollectInstances(*map.zones, *map.terrain, smallestLevel, true, plants);
          for (const ZnPlacement& plant : plants)
-             things.push_back({plant.file, plant.position, plant.forward, plant.up, plant.scale, u32(-1), 0});
+             objects.push_back({plant.file, plant.position, plant.forward, plant.up, plant.scale, u32(-1), 0});
          bool isComplete = ZnIsComplete(*map.zones);
-         return !StBloat(map.params.rect, chunk.data, things, out, isComplete) ? MapBloat::Failed
-                : isComplete                                                   ? MapBloat::Done
-                                                                               : MapBloat::Passing;
+         const bool isSuccessful = StBloat(map.params.rect, chunk.data, objects, out, isComplete);
+         return ToResult(isSuccessful, isComplete);
      },
      false},
     {18, "Sound", Create<&MapRecord::sound>, ImportWithFiles<&MapRecord::sound>, nullptr, false},
-    // Without it more is drawn, but nothing is wrong.
-    {20, "VisData", Nothing,
+    // Corrupt data is ignored. Without it, more of the map is drawn than necessary.
+    {20, "VisData", DoNothing,
      [](MapRecord& map, const Chunk& chunk) {
          map.visData = std::make_unique<MapVisData>();
          if (!map.visData->Import(map.params.rect, chunk.data))
@@ -177,41 +182,41 @@ void MapDataReportChunk(const char16_t* mapName, const char* problem, const MapC
 }
 
 bool MapDataCheckType(const char16_t* mapName, u32 version) {
-    const bool isGood = version == CONTAINER_VERSION || version == OLD_CONTAINER_VERSION;
-    if (!isGood)
+    const bool isValid = version == CONTAINER_VERSION || version == OLD_CONTAINER_VERSION;
+    if (!isValid)
         LogPrintf(LOG_ERROR, "Map '%s' is not a valid riff type", FileNameForLog(mapName).c_str());
-    return isGood;
+    return isValid;
 }
 
-// A chunk of a container, locked for as long as this lives
-struct Locked {
-    Locked(HRiff riff, u32 chunk) : container(riff), id(chunk) {
+// Locks a chunk of a container while this object exists.
+struct LockedChunk {
+    LockedChunk(HRiff riff, u32 chunk) : container(riff), id(chunk) {
         u32 size = 0;
         if (const u8* bytes = RiffLockChunk(riff, id, &size))
             data = {bytes, size};
     }
-    ~Locked() {
+    ~LockedChunk() {
         if (!data.empty())
             RiffUnlockChunk(container, id);
     }
-    Locked(const Locked&) = delete;
-    Locked& operator=(const Locked&) = delete;
+    LockedChunk(const LockedChunk&) = delete;
+    LockedChunk& operator=(const LockedChunk&) = delete;
 
     HRiff container;
     u32 id;
     std::span<const u8> data;
 };
 
-enum class Found { Nothing, Corrupt, Something };
+enum class FileList { Missing, Corrupt, Loaded };
 // Reads the chunk's list of files, if there is one.
-Found ReadFiles(HRiff riff, const char16_t* mapName, const MapChunkDesc& desc, u32 variant, MapNames& files) {
-    const Locked list(riff, desc.type | FILE_LIST | variant << VARIANT_SHIFT);
+FileList ReadFiles(HRiff riff, const char16_t* mapName, const MapChunkDesc& desc, u32 variant, MapNames& files) {
+    const LockedChunk list(riff, desc.type | FILE_LIST | variant << VARIANT_SHIFT);
     if (list.data.empty())
-        return Found::Nothing;
+        return FileList::Missing;
     if (MapPathRead(list.data, files))
-        return Found::Something;
+        return FileList::Loaded;
     MapDataReportChunk(mapName, "corrupt", desc, variant, "Dependencies");
-    return Found::Corrupt;
+    return FileList::Corrupt;
 }
 
 } // namespace
@@ -220,7 +225,7 @@ std::unique_ptr<MapRecord> MapDataCreateDefault(const Vec2& extent, MsProgress& 
     auto map = std::make_unique<MapRecord>();
     map->params = MapParamsFromExtent(extent);
     for (const MapChunkDesc& desc : CHUNKS) {
-        MsProgress::Step share(progress, 1.0f / std::size(CHUNKS));
+        MsProgress::Step step(progress, 1.0f / std::size(CHUNKS));
         if (desc.create)
             desc.create(*map);
     }
@@ -234,13 +239,13 @@ std::unique_ptr<MapRecord> MapDataLoad(const char16_t* name, std::span<const u8>
     auto map = std::make_unique<MapRecord>();
     map->params = MapParamsFromExtent(MAP_DEFAULT_EXTENT);
     for (const MapChunkDesc& desc : CHUNKS) {
-        MsProgress::Step share(progress, 1.0f / std::size(CHUNKS));
+        MsProgress::Step step(progress, 1.0f / std::size(CHUNKS));
         MapNames files;
-        const Found found = ReadFiles(riff.get(), name, desc, MAP_BLOATED, files);
-        if (found == Found::Corrupt)
+        const FileList fileList = ReadFiles(riff.get(), name, desc, MAP_BLOATED, files);
+        if (fileList == FileList::Corrupt)
             return nullptr;
-        const Locked chunk(riff.get(), desc.type | MAP_BLOATED << VARIANT_SHIFT);
-        if (!chunk.data.empty() || found == Found::Something) {
+        const LockedChunk chunk(riff.get(), desc.type | MAP_BLOATED << VARIANT_SHIFT);
+        if (!chunk.data.empty() || fileList == FileList::Loaded) {
             if (!desc.import(*map, {name, chunk.data, files, progress})) {
                 MapDataReportChunk(name, "corrupt", desc, MAP_BLOATED, "Data");
                 return nullptr;
@@ -258,45 +263,45 @@ std::unique_ptr<MapRecord> MapDataLoad(const char16_t* name, std::span<const u8>
 MapBloat MapDataBloat(const char16_t* name, std::span<const u8> file, MsProgress& progress, TArray<u8>& out) {
     if (!MapDataCheckType(name, RiffGetVersion(u32(file.size()), file.data())))
         return MapBloat::Failed;
-    const HandlePtr<HRiff> from(RiffOpen(RiffInPlace, u32(file.size()), file.data()));
-    const HandlePtr<HRiff> to(RiffCreate(CONTAINER_VERSION));
-    MapRecord context;                            // as far as later chunks need it
+    const HandlePtr<HRiff> source(RiffOpen(RiffInPlace, u32(file.size()), file.data()));
+    const HandlePtr<HRiff> target(RiffCreate(CONTAINER_VERSION));
+    MapRecord context;                            // only has the layers that other chunks need
     context.params = MapParamsFromExtent(MAP_DEFAULT_EXTENT);
     MapBloat result = MapBloat::Done;
     for (const MapChunkDesc& desc : CHUNKS) {
-        MsProgress::Step share(progress, 1.0f / std::size(CHUNKS));
+        MsProgress::Step step(progress, 1.0f / std::size(CHUNKS));
         MapNames files;
-        const Found found = ReadFiles(from.get(), name, desc, MAP_STRIPPED, files);
-        if (found == Found::Corrupt)
+        const FileList fileList = ReadFiles(source.get(), name, desc, MAP_STRIPPED, files);
+        if (fileList == FileList::Corrupt)
             return MapBloat::Failed;
-        const Locked chunk(from.get(), desc.type | MAP_STRIPPED << VARIANT_SHIFT);
-        if (chunk.data.empty() && found == Found::Nothing) {
+        const LockedChunk chunk(source.get(), desc.type | MAP_STRIPPED << VARIANT_SHIFT);
+        if (chunk.data.empty() && fileList == FileList::Missing) {
             if (!desc.create) {
                 MapDataReportChunk(name, "missing", desc, MAP_STRIPPED, "Data");
                 return MapBloat::Failed;
             }
-            if (desc.isReadByOthers)
+            if (desc.isNeededByOthers)
                 desc.create(context);
             continue;
         }
         const u32 id = desc.type | MAP_BLOATED << VARIANT_SHIFT;
-        TArray<u8>& body = RiffBeginChunkWrite(to.get(), id);
-        const Chunk source = {name, chunk.data, files, progress};
-        const MapBloat one = desc.bloat ? desc.bloat(context, source, body) : MapBloat::Done;
+        TArray<u8>& body = RiffBeginChunkWrite(target.get(), id);
+        const Chunk input = {name, chunk.data, files, progress};
+        const MapBloat chunkResult = desc.bloat ? desc.bloat(context, input, body) : MapBloat::Done;
         if (body.IsEmpty())
             body.AddMany(chunk.data);
-        RiffEndChunkWrite(to.get(), id);
-        if (one == MapBloat::Failed) {
+        RiffEndChunkWrite(target.get(), id);
+        if (chunkResult == MapBloat::Failed) {
             MapDataReportChunk(name, "corrupt", desc, MAP_STRIPPED, "Data");
             return MapBloat::Failed;
         }
-        if (one == MapBloat::Passing)
-            result = one;
+        if (chunkResult == MapBloat::Incomplete)
+            result = chunkResult;
         if (!files.empty()) {
-            MapPathWrite(files, RiffBeginChunkWrite(to.get(), id | FILE_LIST));
-            RiffEndChunkWrite(to.get(), id | FILE_LIST);
+            MapPathWrite(files, RiffBeginChunkWrite(target.get(), id | FILE_LIST));
+            RiffEndChunkWrite(target.get(), id | FILE_LIST);
         }
     }
-    RiffWrite(to.get(), out);
+    RiffWrite(target.get(), out);
     return result;
 }

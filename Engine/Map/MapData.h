@@ -17,17 +17,17 @@
 #include "Engine/Path/PathApi.h"
 #include "Engine/Terrain/TrnApi.h"
 
-// A map is a chunk file with a chunk for each of its layers. The client turns a map as it is shipped into one with all
-// that it needs while playing, once: it is bloated. Only bloated maps are loaded.
+// A map is a chunk file with a chunk for each of its layers. Published maps are stripped. The client converts each one
+// once into a bloated map, which has all the data that is needed while playing. Only bloated maps can be loaded.
 
 struct MapOverlayList {
-    ~MapOverlayList() { ASSERT(overlays.empty()); }             // whoever made one closes it before the map goes
+    ~MapOverlayList() { ASSERT(overlays.empty()); }             // close all overlays before the map is destroyed
     std::vector<class MapOverlay*> overlays;
-    f64  time = 0;                                // since there are any
-    bool isOutdated = false;                      // all of them, because the camera moved
+    f64  time = 0;                                // seconds since the first one was created
+    bool isOutdated = false;                      // the camera has moved, so all overlays must be rebuilt
 };
 
-// The layers in the order in which they are made; each may use those before it.
+// The layers are in the order in which they are created. Each may use the ones before it.
 struct MapRecord {
     MapParams  params;
     PropsPtr   props;
@@ -50,28 +50,28 @@ struct MapRecord {
     MapOverlayList overlays;
     u32  missionId = 0;
 
-    // Of the last view
+    // The last view.
     u32  frame = 0;
     Vec3 eye, target, up{0, 0, -1}, direction{0, 1, 0};
     bool isCinematic = false;
-    bool hasView = false;                         // not the first one, nor one from elsewhere
+    bool hasView = false;                         // false for the first view and alternate views, which show all
     bool hasEndedFrame = false;
     bool isWaterVisible = true;
     bool drawsOverlays = true;
 
-    // For developers
+    // For developers.
     bool showsPaths = false;
     HandlePtr<HGrModel> pathModel;
-    HandlePtr<HGrModel> visibilitySquares, visibilityChart;     // of this frame
+    HandlePtr<HGrModel> visibilitySquares, visibilityChart;     // of the current frame
 };
 
 constexpr Vec2 MAP_DEFAULT_EXTENT = {6144, 6144};
 std::unique_ptr<MapRecord> MapDataCreateDefault(const Vec2& extent, MsProgress& progress);
-// Null when a chunk is damaged or missing; the log tells which.
+// Returns null if a chunk is corrupt or missing. The log says which.
 std::unique_ptr<MapRecord> MapDataLoad(const char16_t* name, std::span<const u8> file, MsProgress& progress);
 enum class MapBloat {
     Failed,
-    Passing,                                      // good for now: files that it depends on aren't there yet
+    Incomplete,                                   // usable, but some of the files that it depends on are missing
     Done,
 };
 MapBloat MapDataBloat(const char16_t* name, std::span<const u8> file, MsProgress& progress, TArray<u8>& out);

@@ -11,27 +11,28 @@
 
 namespace {
 
-constexpr u32 SQUARE_CELLS = 2;                   // of the terrain, to a square of what can be seen
+constexpr u32 SQUARE_CELLS = 2;                   // terrain cells per visibility square, in each direction
 constexpr u32 BOTH_SIDES = GR_MATERIAL_TWO_SIDED;
 
 HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const TrnVertex& eye) {
-    constexpr u32 around = 16;
+    constexpr u32 radius = 16;
     constexpr f32 lift = 10, half = 0.45f * SQUARE_CELLS * TRN_CELL;
-    constexpr GrColor seen = 0x6000FF00, hidden = 0x60FF0000, own = 0x600000FF;
+    constexpr GrColor visibleColor = 0x6000FF00, hiddenColor = 0x60FF0000, cameraColor = 0x600000FF;
     const MapVisibilityBits bits = MapGetVisibilityBits(0, 0);
     const TrnCells cells = TrnQueryCells(*map.terrain);
-    const TrnRange squares = {eye.column - std::min(eye.column, around), eye.row - std::min(eye.row, around),
-                              std::min(eye.column + around + 1, cells.columns / SQUARE_CELLS),
-                              std::min(eye.row + around + 1, cells.rows / SQUARE_CELLS)};
+    const TrnRange squares = {eye.column - std::min(eye.column, radius), eye.row - std::min(eye.row, radius),
+                              std::min(eye.column + radius + 1, cells.columns / SQUARE_CELLS),
+                              std::min(eye.row + radius + 1, cells.rows / SQUARE_CELLS)};
     std::vector<GrColoredVertex> vertices;
     squares.ForEach([&](u32 column, u32 row) {
-        const GrColor color =
-            column == eye.column && row == eye.row ? own : bits.Test(s32(column), s32(row)) ? seen : hidden;
+        GrColor color = bits.Test(s32(column), s32(row)) ? visibleColor : hiddenColor;
+        if (column == eye.column && row == eye.row)
+            color = cameraColor;
         const Vec2 centre = Vec2{map.params.rect.left, map.params.rect.bottom} +
                             Vec2{f32(column) + 0.5f, -0.5f - f32(row)} * (SQUARE_CELLS * TRN_CELL);
-        for (const Vec2& off : {Vec2{-1, -1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{1, 1}}) {
-            const Vec2 p = centre + off * half;
-            vertices.push_back({{p.x, p.y, MapGetTerrainAltitude(p) - lift}, color, {}});
+        for (const Vec2& offset : {Vec2{-1, -1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{1, 1}}) {
+            const Vec2 point = centre + offset * half;
+            vertices.push_back({{point.x, point.y, MapGetTerrainAltitude(point) - lift}, color, {}});
         }
     });
     const HandlePtr<HGrTexture> white(GrTextureCreateSolidDefault(0xFFFFFFFF));
@@ -40,10 +41,13 @@ HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const TrnVertex& eye) {
                         GrPlainMaterial(white.get(), GR_BLEND_BY_ALPHA, colored, BOTH_SIDES).get());
 }
 
-// A texel for each square, with the eye in the middle: darker where it isn't seen, and again where its chunk isn't
+// Builds a chart with a pixel for each square, and the camera in the middle. Hidden squares are darker, and those in
+// hidden chunks darker still.
 HandlePtr<HGrModel> BuildChart(const MapRecord& map, const TrnVertex& eye) {
-    constexpr u32 side = 256, chunkLevel = 4, overAll = 0x1E0;
-    constexpr u16 beyondMap = 0x5555, WATER = 0x3391, withoutLowBits = 0xF7DE;
+    constexpr u32 side = 256, chunkLevel = 4;
+    constexpr u32 materialFlags = 0x1E0;          // drawn on top of everything
+    constexpr u16 outsideColor = 0x5555, waterColor = 0x3391;
+    constexpr u16 halvingMask = 0xF7DE;           // clears the lowest bit of each channel
     const MapVisibilityBits squares = MapGetVisibilityBits(0, 0), chunks = MapGetVisibilityBits(0, chunkLevel);
     const TrnRange vertices = TrnQueryVertexBounds(*map.terrain);
     const TrnGridView<u8> textures = TrnMapTextureRange(*map.terrain, vertices);
@@ -51,17 +55,22 @@ HandlePtr<HGrModel> BuildChart(const MapRecord& map, const TrnVertex& eye) {
     std::vector<u16> pixels;
     TrnRange{0, 0, side, side}.ForEach([&](u32 x, u32 y) {
         const s32 column = s32(eye.column + x - side / 2), row = s32(eye.row + y - side / 2);
-        const u32 c = u32(column) * SQUARE_CELLS, r = u32(row) * SQUARE_CELLS;
-        u16 color = c >= vertices.c1 || r >= vertices.r1                     ? beyondMap
-                    : TrnHeightAt(*map.terrain, c, r) >= map.water->Height() ? WATER
-                                                                             : colors[textures.At(c, r)];
-        for (bool isSeen : {squares.Test(column, row), chunks.Test(column >> chunkLevel, row >> chunkLevel)})
-            color = isSeen ? color : u16((color & withoutLowBits) / 2);
+        const u32 vertexColumn = u32(column) * SQUARE_CELLS, vertexRow = u32(row) * SQUARE_CELLS;
+        u16 color;
+        if (vertexColumn >= vertices.c1 || vertexRow >= vertices.r1)
+            color = outsideColor;
+        else if (TrnHeightAt(*map.terrain, vertexColumn, vertexRow) >= map.water->Height())
+            color = waterColor;
+        else
+            color = colors[textures.At(vertexColumn, vertexRow)];
+        for (bool isVisible : {squares.Test(column, row), chunks.Test(column >> chunkLevel, row >> chunkLevel)})
+            if (!isVisible)
+                color = u16((color & halvingMask) / 2);
         pixels.push_back(color);
     });
     const u8* level = reinterpret_cast<const u8*>(pixels.data());
     const HandlePtr<HGrTexture> chart(GrTextureCreate(&level, IMG_RGB_565, {side, side}, 1, 0));
-    const auto material = GrPlainMaterial(chart.get(), GR_BLEND_BY_ALPHA, 0, overAll);
+    const auto material = GrPlainMaterial(chart.get(), GR_BLEND_BY_ALPHA, 0, materialFlags);
     return HandlePtr<HGrModel>(GrModelCreateQuad({-1, -1, -0.4f, -0.2f}, 1, 0, material.get()));
 }
 
@@ -69,19 +78,21 @@ HandlePtr<HGrModel> BuildChart(const MapRecord& map, const TrnVertex& eye) {
 
 void MapVisDrawDisplay(MapRecord& map, std::vector<HGrModel>& models) {
     const Rect& rect = map.params.rect;
-    const auto square = [](f32 offset, f32 most) {
-        return u32(std::clamp(offset, 0.0f, most - 1) / TRN_CELL) / SQUARE_CELLS;
+    const auto getSquare = [](f32 offset, f32 size) {
+        return u32(std::clamp(offset, 0.0f, size - 1) / TRN_CELL) / SQUARE_CELLS;
     };
-    const TrnVertex eye = {square(map.eye.x - rect.left, rect.Width()),
-                           square(rect.bottom - map.eye.y, rect.Height())};
-    const auto add = [&](HGrModel model) {
+    const TrnVertex eye = {getSquare(map.eye.x - rect.left, rect.Width()),
+                           getSquare(rect.bottom - map.eye.y, rect.Height())};
+    const auto addModel = [&](HGrModel model) {
         GrModelsCaptureView(1, &model);
         models.push_back(model);
     };
-    add((map.visibilitySquares = BuildSquares(map, eye)).get());
+    map.visibilitySquares = BuildSquares(map, eye);
+    addModel(map.visibilitySquares.get());
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransOrtho(GR_TRANS_PROJECTION, {-1, -1, 1, 1}, 1);
-    add((map.visibilityChart = BuildChart(map, eye)).get());
+    map.visibilityChart = BuildChart(map, eye);
+    addModel(map.visibilityChart.get());
 }
 
 void MapCyclePropDisplayMode() { PropsCycleDisplayMode(*MapGetCurrent()->props); }
@@ -114,18 +125,20 @@ void MapTogglePathDisplay() {
 
 void MapSetPathDebugDisplay(GrColor color) {
     constexpr f32 height = 100;
-    constexpr u32 mostVertices = 40'000, segments = 16;
+    constexpr u32 maxVertices = 40'000, segments = 16;
     MapRecord& map = *MapGetCurrent();
-    if (std::exchange(map.pathModel, nullptr))
+    if (map.pathModel) {
+        map.pathModel.reset();
         return;
+    }
     std::vector<HandlePtr<HGrGeoset>> geosets;
     std::vector<GrLitVertex> vertices;
-    const std::vector<Vec2> ends = PathCollectWalls(*map.path);
-    for (size_t i = 0; i < ends.size(); i += 2) {
-        for (const Vec2& end : {ends[i], ends[i + 1]})
+    const std::vector<Vec2> wallEnds = PathCollectWalls(*map.path);
+    for (size_t i = 0; i < wallEnds.size(); i += 2) {
+        for (const Vec2& end : {wallEnds[i], wallEnds[i + 1]})
             for (f32 up : {0.0f, height})
                 vertices.push_back({{end.x, end.y, MapGetTerrainAltitude(end) - up}, {0, 0, -1}, {}});
-        if (vertices.size() < mostVertices && i + 2 < ends.size())
+        if (vertices.size() < maxVertices && i + 2 < wallEnds.size())
             continue;
         geosets.push_back(GrPlainSquares(vertices));
         vertices.clear();

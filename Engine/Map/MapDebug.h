@@ -1,10 +1,10 @@
 #pragma once
 #include "Engine/Graphics/GrTypes.h"
 
-// What developers can have shown on the current map. Each of these switches it on, and off again.
+// Displays for developers on the current map. Each of these functions turns its display on or off.
 
-void MapToggleTerrainDisplay();                   // the borders of the ground's chunks
-void MapTogglePathDisplay();                      // ground on which one can't walk turns red
-void MapSetPathDebugDisplay(GrColor color);       // the walls of where one can walk, and the obstacles
-void MapCyclePropDisplayMode();                   // through five views of what the props are made of, and back
-void MapToggleOccluderDisplay();                  // only tells the log that it is not to be had
+void MapToggleTerrainDisplay();                   // borders of the terrain's chunks
+void MapTogglePathDisplay();                      // shows ground that isn't walkable in red
+void MapSetPathDebugDisplay(GrColor color);       // borders of the walkable areas, and obstacles
+void MapCyclePropDisplayMode();                   // cycles through five displays of the props' structure
+void MapToggleOccluderDisplay();                  // only logs that it isn't available

@@ -4,11 +4,12 @@
 
 // The chunk:
 //     "LITE"    u8 2    u16 count
-//     {s32 x, y, z    u32 where the light begins to fade, and where it ends    u8 blue, green, red    u8 intensity}
+//     {s32 x, y, z    u32 distance at which the light begins to fade, and at which it ends
+//     u8 blue, green, red    u8 intensity}
 
 bool MapLightSet::Import(std::span<const u8> data) {
     constexpr u32 signature = 0x4554494C, recordSize = 24;
-    constexpr f32 intensityStep = 0.234375f, intensityMin = -30;          // some lamps darken
+    constexpr f32 intensityStep = 0.234375f, minIntensity = -30;          // negative lights darken
     MsReader reader(data);
     if (reader.Get<u32>() != signature || reader.Get<u8>() != 2)
         return false;
@@ -17,12 +18,12 @@ bool MapLightSet::Import(std::span<const u8> data) {
         return false;
     for (u32 i = 0; i < count; ++i) {
         const Vec3 position = {f32(reader.Get<s32>()), f32(reader.Get<s32>()), f32(reader.Get<s32>())};
-        const f32 start = f32(reader.Get<u32>()), end = f32(reader.Get<u32>());
+        const f32 fadeStart = f32(reader.Get<u32>()), fadeEnd = f32(reader.Get<u32>());
         const GrColor color = MsReadColor(reader);
-        const f32 intensity = f32(reader.Get<u8>()) * intensityStep + intensityMin;
+        const f32 intensity = f32(reader.Get<u8>()) * intensityStep + minIntensity;
         HandlePtr<HGrLight>& light = m_lights.emplace_back(GrLightCreate(GR_LIGHT_POINT, color, intensity));
         GrLightSetPosition(light.get(), position, false);
-        GrLightSetRange(light.get(), start, end);
+        GrLightSetRange(light.get(), fadeStart, fadeEnd);
     }
     return true;
 }

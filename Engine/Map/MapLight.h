@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-// The lamps of a map.
+// The point lights of a map.
 class MapLightSet {
 public:
     bool Import(std::span<const u8> data);

@@ -25,7 +25,7 @@ bool MapMission::Import(std::span<const u8> data) {
         return false;
     position = reader.Get<Vec3>();
     direction = reader.Get<Vec3>();
-    for (u32 list = 0; list < LISTS; ++list) {
+    for (u32 list = 0; list < LIST_COUNT; ++list) {
         lists[list].clear();
         const u32 count = reader.Get<u16>();
         for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {

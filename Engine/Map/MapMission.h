@@ -4,13 +4,13 @@
 #include <span>
 #include <vector>
 
-// Where the characters of a mission stand, and the view that it begins with.
+// The start positions of a mission's characters, and the position and direction of the initial camera.
 struct MapMission {
-    static constexpr u32 LISTS = 3;
+    static constexpr u32 LIST_COUNT = 3;
 
     MapMission();
     bool Import(std::span<const u8> data);
 
-    std::vector<MapMissionEntry> lists[LISTS];
+    std::vector<MapMissionEntry> lists[LIST_COUNT];
     Vec3 position{0, 0, -7000}, direction{0, 1, 0};
 };

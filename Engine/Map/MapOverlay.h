@@ -4,16 +4,16 @@
 
 #include <span>
 
-// Pictures that lie on the ground: shadows, rings around who is selected. Whoever makes one closes it before the map
-// goes.
+// Textures that lie on the ground, such as shadows and the rings around selected characters. Close all overlays before
+// the map is released.
 
 using HMapOverlay = THandle<class MapOverlay>*;
 
 enum MapOverlayLayerFlags : u32 {
     MAP_OVERLAY_PULSES = 0x1,
-    MAP_OVERLAY_ADDED = 0x2,                      // lightens what lies under it
+    MAP_OVERLAY_ADDED = 0x2,                      // lightens the ground
     MAP_OVERLAY_SWELLS = 0x4,
-    MAP_OVERLAY_OTHER_OP = 0x8,
+    MAP_OVERLAY_OTHER_OP = 0x8,                   // uses blend mode 15
     MAP_OVERLAY_TURNS = 0x10,
 };
 enum MapOverlayParam : u32 {
@@ -24,18 +24,18 @@ enum MapOverlayParam : u32 {
     MAP_OVERLAY_SWELL_PHASE,
     MAP_OVERLAY_SWELL_RATE,
     MAP_OVERLAY_TURN_SPEED,                       // radians a second
-    MAP_OVERLAY_PARAMS,
+    MAP_OVERLAY_PARAM_COUNT,
 };
 struct MapOverlayValue { u32 layer, param; f32 value; };
 
-// One layer for each texture; no flags mean 0 for each.
+// Creates a layer for each texture. `layerFlags` has an entry for each layer, or none.
 HMapOverlay MapOverlayCreate(std::span<const HGrTexture> textures, f32 radius, std::span<const u32> layerFlags = {});
 HMapOverlay MapOverlayCreateRect(const Rect& rect, std::span<const HGrTexture> textures,
                                  std::span<const u32> layerFlags = {});
 void MapOverlaySetPosition(HMapOverlay overlay, const MapPoint& point, const Vec2& direction);
 void MapOverlaySetRadius(HMapOverlay overlay, f32 radius);
 void MapOverlaySetRect(HMapOverlay overlay, const Rect& rect);
-void MapOverlaySetScale(HMapOverlay overlay, f32 scale);        // of the picture within it, at most 1
+void MapOverlaySetScale(HMapOverlay overlay, f32 scale);        // size of the textures within the overlay, 0 to 1
 void MapOverlaySetColor(HMapOverlay overlay, GrColor color);
 void MapOverlaySetAlpha(HMapOverlay overlay, u8 alpha);
 void MapOverlaySetLayerParams(HMapOverlay overlay, std::span<const MapOverlayValue> values);

@@ -6,33 +6,33 @@
 #include "Engine/Terrain/TrnTypes.h"
 
 // The chunk, 41 bytes:
-//     u32 0x5943EEEF    u8 2    f32 smaller x, smaller y, larger x, larger y    u32 flags    u32 id[4]
+//     u32 0x5943EEEF    u8 2    f32 minimum x, y, maximum x, y    u32 flags    u32 id[4]
 
 namespace {
 
 constexpr u32 SIGNATURE = 0x5943EEEF;
 constexpr u8  VERSION = 2;
 constexpr u32 FIRST_LATER_TYPE = 3;
-constexpr f32 FARTHEST = 1'000'000;
+constexpr f32 MAX_COORDINATE = 1'000'000;
 
-bool IsSide(f32 from, f32 to) {
-    const f32 blocks = (to - from) / TRN_CHUNK;
-    return std::fabs(from) <= FARTHEST && std::fabs(to) <= FARTHEST && blocks >= 1 && blocks <= f32(MAP_MAX_BLOCKS) &&
-           blocks == std::floor(blocks);
+bool IsValidSide(f32 start, f32 end) {
+    const f32 chunkCount = (end - start) / TRN_CHUNK;
+    return std::fabs(start) <= MAX_COORDINATE && std::fabs(end) <= MAX_COORDINATE && chunkCount >= 1 &&
+           chunkCount <= f32(MAP_MAX_CHUNKS) && chunkCount == std::floor(chunkCount);
 }
 
 } // namespace
 
 MapParams MapParamsFromExtent(const Vec2& extent) {
-    const auto side = [](f32 length, f32& from, f32& to) {
-        const s32 blocks = s32(length / TRN_CHUNK);
-        ASSERT(blocks > 0 && f32(blocks) * TRN_CHUNK == length);
-        from = f32(-(blocks / 2)) * TRN_CHUNK;
-        to = from + length;
+    const auto setSide = [](f32 length, f32& start, f32& end) {
+        const s32 chunkCount = s32(length / TRN_CHUNK);
+        ASSERT(chunkCount > 0 && f32(chunkCount) * TRN_CHUNK == length);
+        start = f32(-(chunkCount / 2)) * TRN_CHUNK;
+        end = start + length;
     };
     MapParams params;
-    side(extent.x, params.rect.left, params.rect.right);
-    side(extent.y, params.rect.top, params.rect.bottom);
+    setSide(extent.x, params.rect.left, params.rect.right);
+    setSide(extent.y, params.rect.top, params.rect.bottom);
     MapParamsSetType(params, FIRST_LATER_TYPE);
     return params;
 }
@@ -48,16 +48,16 @@ bool MapParamsImport(MapParams& out, const char16_t* mapName, std::span<const u8
     params.guid = reader.Get<MapGuid>();
     if (reader.HasFailed())
         return false;
-    if (!IsSide(params.rect.left, params.rect.right) || !IsSide(params.rect.top, params.rect.bottom)) {
-        LogPrintf(LOG_ERROR, "Map rectangle %g,%g to %g,%g is not made of whole blocks", f64(params.rect.left),
+    if (!IsValidSide(params.rect.left, params.rect.right) || !IsValidSide(params.rect.top, params.rect.bottom)) {
+        LogPrintf(LOG_ERROR, "Map rectangle %g,%g to %g,%g doesn't consist of whole chunks", f64(params.rect.left),
                   f64(params.rect.top), f64(params.rect.right), f64(params.rect.bottom));
         return false;
     }
     MapParamsSetType(params, std::max(1u, params.Type()));
-    // Copies of a map under other names are other maps.
-    const u32 name = StrHashIW(mapName + 1) << 1 ^ StrHashIW(mapName);
-    for (u32& word : params.guid)
-        word ^= name;
+    // The same map with another name is a different map, so its name is part of its id.
+    const u32 nameHash = StrHashIW(mapName + 1) << 1 ^ StrHashIW(mapName);
+    for (u32& value : params.guid)
+        value ^= nameHash;
     out = params;
     return true;
 }

@@ -34,16 +34,16 @@ bool MapPathRead(std::span<const u8> data, MapNames& names) {
         LogPrintf(LOG_ERROR, "MapPath: Invalid version (found %u, expected %u)", version, VERSION);
         return false;
     }
-    MapNames found;
+    MapNames newNames;
     for (;;) {
         std::u16string name = reader.GetTextW();
-        if (reader.HasFailed())                   // what lies behind the last terminator is no name
+        if (reader.HasFailed())                   // ignore what follows the last terminator
             break;
         if (!MapPathCheckName(name))
             return false;
-        found.push_back(std::move(name));
+        newNames.push_back(std::move(name));
     }
-    names.insert(names.end(), std::make_move_iterator(found.begin()), std::make_move_iterator(found.end()));
+    names.insert(names.end(), std::make_move_iterator(newNames.begin()), std::make_move_iterator(newNames.end()));
     return true;
 }
 

@@ -4,11 +4,11 @@
 
 #include <span>
 
-// The names of the files that a chunk of a map refers to are in a chunk of their own beside it.
+// A chunk that refers to files has a second chunk next to it with the names of these files:
 //
-//     u32  0x29939830 (also read: 0x76981124)
+//     u32  0x29939830 (also valid: 0x76981124)
 //     u8   1
-//     ...  names, each ended by a 0 character: paths, or what FileIdToName makes of a file number
+//     ...  names, each with a terminating 0: paths, or results of FileIdToName
 
-bool MapPathRead(std::span<const u8> data, MapNames& names);    // adds them; on failure it adds none
+bool MapPathRead(std::span<const u8> data, MapNames& names);    // appends the names, or none if it fails
 void MapPathWrite(const MapNames& names, TArray<u8>& out);

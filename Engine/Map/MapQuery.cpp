@@ -7,10 +7,11 @@
 
 namespace {
 
-Vec2 ClampInto(const Rect& rect, const Vec2& point) {
+Vec2 ClampToRect(const Rect& rect, const Vec2& point) {
     const auto clamp = [](f32 value, f32 low, f32 high) {
         const f32 border = std::min(1.0f, high - low);
-        return value > low + border ? std::min(value, high - border) : low + border;       // also for what is no number
+        // Also returns the lower end if `value` isn't a number.
+        return value > low + border ? std::min(value, high - border) : low + border;
     };
     return {clamp(point.x, rect.left, rect.right), clamp(point.y, rect.top, rect.bottom)};
 }
@@ -19,8 +20,8 @@ bool IsInside(const Rect& rect, const Vec2& point) {
     return point.x >= rect.left && point.x <= rect.right && point.y >= rect.top && point.y <= rect.bottom;
 }
 
-// The prop whose surface the plane is, or -1 for the ground and for planes that the map doesn't have
-PathProp PropOf(MapRecord& map, const MapPoint& point) {
+// Returns the prop that the point's plane belongs to. Its index is -1 for the ground and for invalid planes.
+PathProp FindProp(MapRecord& map, const MapPoint& point) {
     const PathProp prop = point.plane ? PathGetProp(*map.path, point.plane) : PathProp();
     return prop.prop >= 0 && u32(prop.prop) < PropsGetCount(*map.props) ? prop : PathProp();
 }
@@ -28,9 +29,9 @@ PathProp PropOf(MapRecord& map, const MapPoint& point) {
 } // namespace
 
 Rect MapGetRect() {
-    constexpr f32 plain = 65'536;
+    constexpr f32 halfWidth = 65'536;
     const MapRecord* map = MapGetCurrent();
-    return map ? map->params.rect : Rect{-plain, -plain, plain, plain};
+    return map ? map->params.rect : Rect{-halfWidth, -halfWidth, halfWidth, halfWidth};
 }
 
 bool MapIsWalkable(const MapPoint& point) {
@@ -44,35 +45,37 @@ bool MapIsOnPathMap(const MapPoint& point) {
 }
 
 f32 MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isStraight) {
-    constexpr f32 detour = 500, nextTo = 1;
-    constexpr size_t mostCorners = 20;
-    // Always searched from the same end, so that both ways are equally long
+    constexpr f32 extraLength = 500, adjacentDistance = 1;
+    constexpr size_t maxCorners = 20;
+    // Always search from the same end, so that the distance is the same in both directions.
     const bool isSwapped = b.plane != a.plane ? b.plane > a.plane : b.y > a.y;
     const MapPoint &from = isSwapped ? b : a, &to = isSwapped ? a : b;
     f32 distance = Vec2Length(to.Flat() - from.Flat());
     MapRecord* map = MapGetCurrent();
-    if (map && !isStraight && !(from.plane == to.plane && distance <= nextTo)) {
-        MapPoint corners[mostCorners];
-        const u32 count = PathFindRoute(*map->path, from, to, limit + detour, corners);
+    if (map && !isStraight && !(from.plane == to.plane && distance <= adjacentDistance)) {
+        MapPoint corners[maxCorners];
+        const u32 count = PathFindRoute(*map->path, from, to, limit + extraLength, corners);
         distance = count ? 0 : limit + 1;
-        Vec2 last = from.Flat();
-        for (u32 i = 0; i < count; last = corners[i++].Flat())
-            distance += Vec2Length(corners[i].Flat() - last);
+        Vec2 previous = from.Flat();
+        for (u32 i = 0; i < count; ++i) {
+            distance += Vec2Length(corners[i].Flat() - previous);
+            previous = corners[i].Flat();
+        }
         if (count)
-            distance += Vec2Length(to.Flat() - last);
+            distance += Vec2Length(to.Flat() - previous);
     }
     return std::min(distance, limit + 1);
 }
 
-u32 MapWalkDirection(const MapPoint& start, Vec2 way, bool isStraight, std::span<MapPoint> points) {
-    constexpr f32 beyond = 0.5f;
+u32 MapWalkDirection(const MapPoint& start, Vec2 offset, bool isStraight, std::span<MapPoint> points) {
+    constexpr f32 extraLength = 0.5f;
     ASSERT(!points.empty());
     MapRecord* map = MapGetCurrent();
-    if (!map || way == Vec2{}) {
-        points[0] = {start.x + way.x, start.y + way.y, start.plane};
+    if (!map || offset == Vec2{}) {
+        points[0] = {start.x + offset.x, start.y + offset.y, start.plane};
         return 1;
     }
-    return PathWalk(*map->path, start, Vec2Normalize(way), Vec2Length(way) + beyond, isStraight, points);
+    return PathWalk(*map->path, start, Vec2Normalize(offset), Vec2Length(offset) + extraLength, isStraight, points);
 }
 
 u32 MapFindPath(const MapPoint& start, const MapPoint& goal, f32 lengthLimit, std::span<MapPoint> points) {
@@ -82,25 +85,28 @@ u32 MapFindPath(const MapPoint& start, const MapPoint& goal, f32 lengthLimit, st
         points[0] = goal;
         return 1;
     }
-    // Straight there, if nothing is in the way
-    const Vec2 way = goal.Flat() - start.Flat();
-    const f32 distance = Vec2Length(way);
-    u32 count = MapWalkDirection(start, way, true, points);
+    // Use the straight line if nothing blocks it.
+    const Vec2 offset = goal.Flat() - start.Flat();
+    const f32 distance = Vec2Length(offset);
+    u32 count = MapWalkDirection(start, offset, true, points);
     if (count) {
-        MapPoint& last = points[count - 1];
-        if (Vec2Length(last.Flat() - start.Flat()) >= distance && last.plane == goal.plane && MapIsWalkable(goal)) {
-            last = goal;
-            while (count > 1 && points[count - 2].Flat() == goal.Flat())
-                points[--count - 1].plane = goal.plane;
+        MapPoint& end = points[count - 1];
+        if (Vec2Length(end.Flat() - start.Flat()) >= distance && end.plane == goal.plane && MapIsWalkable(goal)) {
+            end = goal;
+            // Remove corners that coincide with the goal.
+            while (count > 1 && points[count - 2].Flat() == goal.Flat()) {
+                --count;
+                points[count - 1].plane = goal.plane;
+            }
             return count;
         }
     }
     return PathFindRoute(*map->path, start, goal, lengthLimit, points);
 }
 
-f32 MapSweepObstacles(const MapPoint& start, Vec2 velocity, f32 radius, const Rect& within, MapObstacle& hit) {
+f32 MapSweepObstacles(const MapPoint& start, Vec2 velocity, f32 radius, const Rect& area, MapObstacle& hit) {
     MapRecord* map = MapGetCurrent();
-    return map ? PathSweepObstacles(*map->path, map->params.rect, start, velocity, radius, within, hit)
+    return map ? PathSweepObstacles(*map->path, map->params.rect, start, velocity, radius, area, hit)
                : std::numeric_limits<f32>::infinity();
 }
 
@@ -112,24 +118,24 @@ bool MapQueryAltitude(const MapPoint& point, f32 radius, f32& altitude, Vec3* no
     if (!map)
         return false;
     const Rect& rect = map->params.rect;
-    Vec2 at = point.Flat();
-    if (!IsInside(rect, at)) {
+    Vec2 position = point.Flat();
+    if (!IsInside(rect, position)) {
         LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
-                      "MapQueryAltitude() invalid params point=(%f,%f,%u) mapRect=(%f,%f,%f,%f)", f64(at.x), f64(at.y),
-                      point.plane, f64(rect.left), f64(rect.top), f64(rect.right), f64(rect.bottom));
-        at = ClampInto(rect, at);
+                      "MapQueryAltitude() invalid params point=(%f,%f,%u) mapRect=(%f,%f,%f,%f)", f64(position.x),
+                      f64(position.y), point.plane, f64(rect.left), f64(rect.top), f64(rect.right), f64(rect.bottom));
+        position = ClampToRect(rect, position);
     }
-    const bool hasGround = TrnQueryAltitude(*map->terrain, at, radius, &altitude, normal);
+    const bool hasGround = TrnQueryAltitude(*map->terrain, position, radius, &altitude, normal);
     if (!hasGround)
         altitude = 0;
-    const PathProp prop = PropOf(*map, point);
+    const PathProp prop = FindProp(*map, point);
     if (prop.prop < 0)
         return hasGround;
     if (normal)
         *normal = {0, 0, -1};
     f32 surface;
-    if (!PropsQueryPlaneAltitude(*map->props, u32(prop.prop), u32(prop.instance), {at.x, at.y, altitude}, radius,
-                                 surface))
+    if (!PropsQueryPlaneAltitude(*map->props, u32(prop.prop), u32(prop.instance), {position.x, position.y, altitude},
+                                 radius, surface))
         return false;
     altitude = std::min(altitude, surface);
     return true;
@@ -143,18 +149,19 @@ f32 MapQueryAltitudeValue(const MapPoint& point, f32 radius) {
 f32 MapGetTerrainAltitude(const Vec2& point, f32 radius) {
     MapRecord& map = *MapGetCurrent();
     f32 altitude = 0;
-    return TrnQueryAltitude(*map.terrain, ClampInto(map.params.rect, point), radius, &altitude) ? altitude : 0;
+    return TrnQueryAltitude(*map.terrain, ClampToRect(map.params.rect, point), radius, &altitude) ? altitude : 0;
 }
 
 Vec3 MapGetSurfaceNormal(const MapPoint& point, f32 radius) {
     MapRecord& map = *MapGetCurrent();
-    return point.plane ? Vec3{0, 0, -1} : TrnQueryNormalDisc(*map.terrain, ClampInto(map.params.rect, point.Flat()),
-                                                             radius);
+    if (point.plane)
+        return {0, 0, -1};
+    return TrnQueryNormalDisc(*map.terrain, ClampToRect(map.params.rect, point.Flat()), radius);
 }
 
 u32 MapGetSurfaceKind(const MapPoint& point) {
     constexpr u32 groundMask = 0x3C, groundDefault = 4;
-    constexpr struct { u32 classFlag, kind; } PROPS[] = {{0x100, 28}, {0x10, 40}, {0x80, 12}};
+    constexpr struct { u32 classFlag, kind; } propKinds[] = {{0x100, 28}, {0x10, 40}, {0x80, 12}};
     MapRecord& map = *MapGetCurrent();
     if (!point.plane) {
         TrnVertex vertex;
@@ -163,12 +170,12 @@ u32 MapGetSurfaceKind(const MapPoint& point) {
         const u32 kind = TrnMapSurfaceKindAt(*map.terrain, vertex.column, vertex.row) & groundMask;
         return kind ? kind : groundDefault;
     }
-    const PathProp prop = PropOf(map, point);
+    const PathProp prop = FindProp(map, point);
     const HandlePtr<HModel> model(prop.prop < 0 ? nullptr : PropsGetModel(*map.props, u32(prop.prop)));
     const u32 flags = model ? ModelGetClassFlags(model.get()) : 0;
-    for (const auto& each : PROPS)
-        if (flags & each.classFlag)
-            return each.kind;
+    for (const auto& entry : propKinds)
+        if (flags & entry.classFlag)
+            return entry.kind;
     return 0;
 }
 
@@ -198,40 +205,40 @@ bool MapIntersectTerrain(const Vec3& origin, const Vec3& direction, f32& distanc
 
 bool MapIntersectProps(const Vec3& origin, const Vec3& direction, f32& distance, u32& prop) {
     const Props& props = *MapGetCurrent()->props;
-    bool hit = false;
+    bool hasHit = false;
     for (u32 i = 0; i < PropsGetCount(props); ++i) {
-        f32 bound = distance;
-        if (PropsIntersectBounds(props, i, origin, direction, bound) &&
+        f32 boundsDistance = distance;
+        if (PropsIntersectBounds(props, i, origin, direction, boundsDistance) &&
             PropsIntersectModels(props, i, origin, direction, distance)) {
-            hit = true;
+            hasHit = true;
             prop = i;
         }
     }
-    return hit;
+    return hasHit;
 }
 
 bool MapPickPoint(const Vec3& origin, const Vec3& direction, Vec3& point, u32& plane) {
-    constexpr f32 reach = 25000;
+    constexpr f32 maxDistance = 25000;
     MapRecord& map = *MapGetCurrent();
-    f32 distance = reach;
+    f32 distance = maxDistance;
     u32 prop, surface;
-    bool hit = PropsPick(*map.props, origin, direction, distance, prop, surface);
-    plane = hit ? PathFindPropMap(*map.path, prop, surface - 1) : 0;
+    bool hasHit = PropsPick(*map.props, origin, direction, distance, prop, surface);
+    plane = hasHit ? PathFindPropMap(*map.path, prop, surface - 1) : 0;
     if (TrnIntersectRay(*map.terrain, origin, direction, distance)) {
-        hit = true;                               // the ground lies before it
+        hasHit = true;                            // the ground is in front of the prop
         plane = 0;
     }
-    point = hit ? origin + direction * distance : Vec3{};
-    return hit;
+    point = hasHit ? origin + direction * distance : Vec3{};
+    return hasHit;
 }
 
 bool MapTestLineOfSight(const Vec3& from, const Vec3& to, u32 mask, f32* fraction, f32 radius) {
-    constexpr u32 GROUND = 0x10;
+    constexpr u32 groundMask = 0x10;
     MapRecord* map = MapGetCurrent();
     if (!map || from == to)
         return false;
     f32 nearest = map->sight->TestSegment(from, to, mask, radius), ground;
-    if (mask & GROUND && TrnIntersectSegment(*map->terrain, from, to, ground))
+    if (mask & groundMask && TrnIntersectSegment(*map->terrain, from, to, ground))
         nearest = std::min(nearest, ground);
     if (fraction)
         *fraction = nearest;
@@ -254,13 +261,13 @@ HGrTextureCube MapGetCubeMap(u32 kind) {
 }
 HGrTextureCube MapGetCubeMapTexture(const Vec3& position) { return MapGetCurrent()->cubeMap->FindNearest(position); }
 
-static const std::vector<MapMissionEntry>& MissionList(u32 list) {
-    ASSERT(list < MapMission::LISTS);
+static const std::vector<MapMissionEntry>& GetMissionList(u32 list) {
+    ASSERT(list < MapMission::LIST_COUNT);
     return MapGetCurrent()->mission.lists[list];
 }
-u32 MapGetMissionCount(u32 list) { return u32(MissionList(list).size()); }
+u32 MapGetMissionCount(u32 list) { return u32(GetMissionList(list).size()); }
 const MapMissionEntry* MapGetMissionEntry(u32 list, u32 index) {
-    return index < MapGetMissionCount(list) ? &MissionList(list)[index] : nullptr;
+    return index < MapGetMissionCount(list) ? &GetMissionList(list)[index] : nullptr;
 }
 
 void MapGetMissionVectors(Vec3& position, Vec3& direction) {
@@ -280,11 +287,11 @@ void MapPropSetColorAdjust(u32 key, const f32 (&values)[5]) {
         PropsSetColorAdjust(props, u32(index), values);
 }
 
-void MapSetPropPathEnabled(u32 key, u32 instance, bool on) {
+void MapSetPropPathEnabled(u32 key, u32 instance, bool isEnabled) {
     MapRecord& map = *MapGetCurrent();
     const s32 index = PropsFindKey(*map.props, key);
     if (const u32 plane = index < 0 ? 0 : PathFindPropMap(*map.path, u32(index), instance))
-        PathEnableMap(*map.path, plane, on);
+        PathEnableMap(*map.path, plane, isEnabled);
 }
 
 void MapSetSightKeyState(u32 key, u32 state) { MapGetCurrent()->sight->SetKeyState(key, state); }

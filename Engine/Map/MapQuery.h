@@ -8,53 +8,55 @@
 #include <span>
 #include <vector>
 
-// Questions to the current map. Heights are z values: of two surfaces the one with the smaller z is the higher one.
-// Without a map the world is an open plain.
+// Queries about the current map. Heights are z values: a smaller z is higher. If no map is loaded, the world is an open
+// plain.
 
 bool MapContextExists();
-u32  MapGetMissionId();                                 // 0 without a map
-Rect MapGetRect();                                      // top is the smaller y
+u32  MapGetMissionId();                                 // 0 if no map is loaded
+Rect MapGetRect();                                      // `top` is the smallest y
 
-// Where one can walk
-bool MapIsWalkable(const MapPoint& point);              // on a walkable surface and in no obstacle
+// Walkable areas.
+bool MapIsWalkable(const MapPoint& point);              // on a walkable surface and not in an obstacle
 bool MapIsOnPathMap(const MapPoint& point);             // on a walkable surface
 
-// At most one more than the limit. A straight distance ignores walls.
+// Returns `limit + 1` if the distance is longer than the limit. With `isStraight`, walls are ignored.
 f32  MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isStraight = false);
 
-// Both write the corners of the way and return how many: 0 when there is none.
-u32  MapWalkDirection(const MapPoint& start, Vec2 way, bool isStraight, std::span<MapPoint> points);
+// Both write the corners of the path and return their number, which is 0 if there is no path.
+u32  MapWalkDirection(const MapPoint& start, Vec2 offset, bool isStraight, std::span<MapPoint> points);
 u32  MapFindPath(const MapPoint& start, const MapPoint& goal, f32 lengthLimit, std::span<MapPoint> points);
 
-// The seconds until a circle that moves so touches an obstacle, infinite when it never does. The obstacles are circles.
-f32  MapSweepObstacles(const MapPoint& start, Vec2 velocity, f32 radius, const Rect& within, MapObstacle& hit);
+// Returns the seconds until a moving circle touches an obstacle, or infinity if it never does. `hit` receives the
+// obstacle.
+f32  MapSweepObstacles(const MapPoint& start, Vec2 velocity, f32 radius, const Rect& area, MapObstacle& hit);
 
-// Ground. A radius asks for the highest ground under a disc.
+// Heights. With a radius, these return the highest ground below a disc.
 bool MapQueryAltitude(const MapPoint& point, f32 radius, f32& altitude, Vec3* normal = nullptr);
-f32  MapQueryAltitudeValue(const MapPoint& point, f32 radius = 0);                    // 0 when there is none
+f32  MapQueryAltitudeValue(const MapPoint& point, f32 radius = 0);                    // 0 if there is no ground
 f32  MapGetTerrainAltitude(const Vec2& point, f32 radius = 0);
 Vec3 MapGetSurfaceNormal(const MapPoint& point, f32 radius = 0);
-u32  MapGetSurfaceKind(const MapPoint& point);          // what footsteps sound like
+u32  MapGetSurfaceKind(const MapPoint& point);          // determines the sound of footsteps
 bool MapQueryTerrainLine(const Vec2& from, const Vec2& to, std::vector<Vec3>& points);
 
-// The ground's grid; TrnTypes.h has the sizes of its cells and chunks.
+// The grid of the terrain. TrnTypes.h has the sizes of its cells and chunks.
 TrnRange MapGetVertexBounds();
-// Its edges fall on multiples of the step, a power of two.
+// The edges of the result are multiples of `step`, which must be a power of two.
 TrnVertexRect MapGetVertexRect(const Rect& rect, u32 step = 1);
 TrnGridView<f32> MapGetTerrainHeightRange(const TrnRange& vertices);
-TrnGridView<u8>  MapGetTerrainTileRange(const TrnRange& vertices);                    // their textures
-std::span<const u8>  MapGetSurfaceKinds();              // by texture
-std::span<const u16> MapGetTerrainTextureInfo();        // by texture: its mean colour, RGB 565
-HGrTexture MapGetChunkTexture(const TrnVertex& vertex, u32& level);                   // as TrnGetChunkTexture
+TrnGridView<u8>  MapGetTerrainTileRange(const TrnRange& vertices);                    // texture indices
+std::span<const u8>  MapGetSurfaceKinds();              // of each texture
+std::span<const u16> MapGetTerrainTextureInfo();        // average colour of each texture, RGB 565
+HGrTexture MapGetChunkTexture(const TrnVertex& vertex, u32& level);                   // see TrnGetChunkTexture
 
-// Rays. Directions are of length 1; a hit shortens the distance.
+// Rays. Directions have length 1. `distance` is the maximum length, and receives the distance of a hit.
 bool MapIntersectTerrain(const Vec3& origin, const Vec3& direction, f32& distance);
 bool MapIntersectProps(const Vec3& origin, const Vec3& direction, f32& distance, u32& prop);
 bool MapPickPoint(const Vec3& origin, const Vec3& direction, Vec3& point, u32& plane);
-// Whether something stands between them; the fraction of the way to it, if asked. Mask bit 0x10 includes the ground.
+// Returns true if something blocks the line of sight. `fraction` receives the part of the line before the obstacle,
+// from 0 to 1. `mask` consists of SightMask flags; 0x10 includes the ground.
 bool MapTestLineOfSight(const Vec3& from, const Vec3& to, u32 mask, f32* fraction = nullptr, f32 radius = 0);
 
-// Water and light
+// Water and light.
 f32  MapGetWaterHeight();
 u32  MapGetWaterKind();                                 // 0 to 3
 struct MapLight {
@@ -64,30 +66,30 @@ struct MapLight {
     f32     sunIntensity = 0;
     f32     sunAngle = 0;                               // above the horizon, in radians
 };
-MapLight MapGetLight(u32 kind);                         // 0: here and now, 1: the map's own
+MapLight MapGetLight(u32 kind);                         // 0: at the current position, 1: the default of the map
 HGrTextureCube MapGetCubeMap(u32 kind);                 // a new handle, or null
 HGrTextureCube MapGetCubeMapTexture(const Vec3& position);
 
-// What can be seen. Set 0 is seen directly, set 1 by way of the water.
+// The visible squares of the ground. Set 0 is seen directly, set 1 reflected in the water.
 MapVisibilityBits MapGetVisibilityBits(u32 set, u32 level);
 
-// Places where a mission's characters stand; list 0 to 2.
+// Start positions of a mission's characters, in lists 0 to 2.
 struct MapMissionEntry {
     f32 x = 0, y = 0, angle = 0;
     u32 value = 0;
 };
 u32  MapGetMissionCount(u32 list);
-const MapMissionEntry* MapGetMissionEntry(u32 list, u32 index);                       // null past the end
-void MapGetMissionVectors(Vec3& position, Vec3& direction);                           // of its first view
+const MapMissionEntry* MapGetMissionEntry(u32 list, u32 index);                       // null if there is no such entry
+void MapGetMissionVectors(Vec3& position, Vec3& direction);                           // of the initial camera
 
-// Props that the servers know by a key. An unknown key changes nothing.
+// Props that have a key, by which the servers refer to them. Unknown keys are ignored.
 void MapPropPlaySequence(u32 key, u32 sequence, u32 flags);
-void MapPropSetColorAdjust(u32 key, const f32 (&values)[5]);                          // as GrTextureAdjust takes them
-void MapSetPropPathEnabled(u32 key, u32 instance, bool on);
+void MapPropSetColorAdjust(u32 key, const f32 (&values)[5]);                          // arguments of GrTextureAdjust
+void MapSetPropPathEnabled(u32 key, u32 instance, bool isEnabled);
 void MapSetSightKeyState(u32 key, u32 state);
-void MapPropBlitTexture(u32 key, u32 slot);                                           // as ModelBlitTexture
-// It paints on the prop's texture, in place of a colour adjustment: now, or when the prop is first drawn. An empty one
-// takes that back.
+void MapPropBlitTexture(u32 key, u32 slot);             // see ModelBlitTexture
+// Paints on a prop's texture, instead of adjusting its colours. The function is called immediately, or when the prop is
+// first drawn. An empty function restores the texture.
 using MapPropPainter = std::function<void(HGrTexture texture, bool isSecondSlot)>;
 void MapPropSetTextureCallback(u32 key, MapPropPainter paint);
-const char16_t* MapGetPropEntry(u32 prop);              // its model file; the prop is one that a ray has hit
+const char16_t* MapGetPropEntry(u32 prop);              // its model file; `prop` is a result of MapIntersectProps

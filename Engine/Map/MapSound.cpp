@@ -2,24 +2,24 @@
 #include "Base/rtl/File.h"
 #include "Engine/Services/MsChunk.h"
 
-// The chunk: u32 0x6D736E64, u32 2, then parts by their tag alone. Names are indices in the chunk's list of files, or
-// -1.
-//     0    u16 ambience, music everywhere
+// The chunk: u32 0x6D736E64, u32 2, then these parts, each after its tag byte. Names are indices in the chunk's list of
+// files, or -1.
+//     0    u16 default ambience, default music
 //     1    u16 count, then {u16 ambience, music    s32 x, y    u32 inner, outer, middle radius}
 
 namespace {
 
 constexpr u32 SIGNATURE = 0x6D736E64, VERSION = 2;
-constexpr u8  TAG_EVERYWHERE = 0, TAG_SOURCES = 1;
+constexpr u8  TAG_DEFAULT = 0, TAG_SOURCES = 1;
 constexpr u16 NO_NAME = 0xFFFF;
-constexpr s32 EVERYWHERE = -1;
-constexpr size_t MOST_SOUNDS = 4;                 // of a mixer
+constexpr s32 DEFAULT_SOURCE = -1;
+constexpr size_t MAX_SOUNDS = 4;                  // that a mixer plays at the same time
 constexpr u32 FADE_MS = 1000, SWITCH_MS = 500;
 
-bool ReadName(MsReader& reader, const MapNames& names, std::u16string& out) {
+bool ReadName(MsReader& reader, const MapNames& names, std::u16string& result) {
     const u32 index = reader.Get<u16>();
     if (const char16_t* name = MapNameAt(names, index))
-        out = name;
+        result = name;
     return index == NO_NAME || index < names.size();
 }
 
@@ -28,8 +28,8 @@ bool ReadName(MsReader& reader, const MapNames& names, std::u16string& out) {
 bool MapSound::Import(std::span<const u8> data, const MapNames& names) {
     MsReader reader(data);
     if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != VERSION ||
-        !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_EVERYWHERE) || !ReadName(reader, names, m_everywhere.ambience) ||
-        !ReadName(reader, names, m_everywhere.music) || !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_SOURCES))
+        !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_DEFAULT) || !ReadName(reader, names, m_default.ambience) ||
+        !ReadName(reader, names, m_default.music) || !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_SOURCES))
         return false;
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count; ++i) {
@@ -52,39 +52,42 @@ bool MapSound::Import(std::span<const u8> data, const MapNames& names) {
 }
 
 void MapSound::Update(const Vec2& listener) {
-    // Falls from 1 to 0 between two squared distances
-    const auto fall = [](f32 squared, f32 from, f32 to) {
-        return squared < from || from >= to ? 1 : (to - squared) / (to - from);
+    // Returns a volume that falls from 1 to 0 between two squared distances.
+    const auto getVolume = [](f32 squaredDistance, f32 start, f32 end) {
+        return squaredDistance < start || start >= end ? 1 : (end - squaredDistance) / (end - start);
     };
-    f32 ambience = 0;
-    const Source* best = nullptr;
-    f32 bestSquared = 0;
-    u32 bestKind = 0;
+    f32 totalAmbience = 0;
+    const Source* nearest = nullptr;
+    f32 nearestSquared = 0;
+    u32 nearestRing = 0;
     for (const Source& source : m_sources) {
-        const f32 squared = Vec2LengthSq(listener - source.centre);
-        if (squared > source.outer)
+        const f32 squaredDistance = Vec2LengthSq(listener - source.centre);
+        if (squaredDistance > source.outer)
             continue;
         if (!source.ambience.empty()) {
-            const f32 weight = fall(squared, source.inner, source.outer);
+            const f32 weight = getVolume(squaredDistance, source.inner, source.outer);
             m_ambience.Add(s32(&source - m_sources.data()), source.ambience, weight);
-            ambience += weight;
+            totalAmbience += weight;
         }
-        const u32 kind = squared <= source.inner ? 0 : squared <= source.middle ? 1 : 2;
-        if (!source.music.empty() && (!best || kind < bestKind || (kind == bestKind && squared <= bestSquared))) {
-            best = &source;
-            bestSquared = squared;
-            bestKind = kind;
+        // Prefer the music of places whose inner radius the listener is in, then the middle and the outer one.
+        const u32 ring = squaredDistance <= source.inner ? 0 : squaredDistance <= source.middle ? 1 : 2;
+        if (!source.music.empty() &&
+            (!nearest || ring < nearestRing || (ring == nearestRing && squaredDistance <= nearestSquared))) {
+            nearest = &source;
+            nearestSquared = squaredDistance;
+            nearestRing = ring;
         }
     }
-    if (ambience < 1)
-        m_ambience.Add(EVERYWHERE, m_everywhere.ambience, 1 - ambience);
+    if (totalAmbience < 1)
+        m_ambience.Add(DEFAULT_SOURCE, m_default.ambience, 1 - totalAmbience);
 
-    if (!best)
-        m_music.Add(EVERYWHERE, m_everywhere.music, 1);
-    else if (bestSquared <= best->middle)
-        m_music.Add(s32(best - m_sources.data()), best->music, fall(bestSquared, best->inner, best->middle));
+    if (!nearest)
+        m_music.Add(DEFAULT_SOURCE, m_default.music, 1);
+    else if (nearestSquared <= nearest->middle)
+        m_music.Add(s32(nearest - m_sources.data()), nearest->music,
+                    getVolume(nearestSquared, nearest->inner, nearest->middle));
     else
-        m_music.Add(EVERYWHERE, m_everywhere.music, 1 - fall(bestSquared, best->middle, best->outer));
+        m_music.Add(DEFAULT_SOURCE, m_default.music, 1 - getVolume(nearestSquared, nearest->middle, nearest->outer));
     m_ambience.Update();
     m_music.Update();
 }
@@ -110,7 +113,7 @@ void MapSound::Mixer::Stop(Entry& entry, u32 fadeMs) {
         SndStop(entry.sound.get(), fadeMs);
 }
 
-void MapSound::Mixer::PlayAgain(u32 fileId) {
+void MapSound::Mixer::Restart(u32 fileId) {
     for (Entry& entry : m_entries)
         if (FileNameToId(entry.name.c_str()) == fileId)
             entry.sound.reset();
@@ -119,7 +122,7 @@ void MapSound::Mixer::PlayAgain(u32 fileId) {
 void MapSound::Mixer::Update() {
     std::stable_sort(m_entries.begin(), m_entries.end(),
                      [](const Entry& a, const Entry& b) { return a.weight > b.weight; });
-    while (!m_entries.empty() && (m_entries.size() > MOST_SOUNDS || m_entries.back().weight == 0)) {
+    while (!m_entries.empty() && (m_entries.size() > MAX_SOUNDS || m_entries.back().weight == 0)) {
         Stop(m_entries.back(), FADE_MS);
         m_entries.pop_back();
     }
@@ -130,7 +133,8 @@ void MapSound::Mixer::Update() {
         if (!entry.sound && !entry.hasFailed) {
             entry.sound.reset(SndPlay(entry.name.c_str(), m_flags));
             entry.hasFailed = !entry.sound;
-            if (const u32 id = FileNameToId(entry.name.c_str()); id && !FileArchiveHasStream(nullptr, id, 0))
+            const u32 id = FileNameToId(entry.name.c_str());
+            if (id && !FileArchiveHasStream(nullptr, id, 0))
                 m_missing.Add(id, FILE_USE_SOUND);
         }
         if (entry.sound)

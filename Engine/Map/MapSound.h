@@ -3,8 +3,8 @@
 #include "Engine/Services/MapTypes.h"
 #include "Engine/Sound/Snd.h"
 
-// What a map sounds like: an ambience and music everywhere, and places with their own. Ambiences mix; of the music only
-// one plays, or two while one takes over from the other.
+// The background sounds of a map: a default ambience and default music, and places with their own. Ambiences are mixed.
+// Only one piece of music plays, except while it changes.
 class MapSound {
 public:
     bool Import(std::span<const u8> data, const MapNames& names);
@@ -15,33 +15,33 @@ private:
     struct Source {
         std::u16string ambience, music;           // empty for none
         Vec2 centre;
-        f32  inner = 0, middle = 0, outer = 0;    // squares of radii: up to the middle one its music is heard
+        f32  inner = 0, middle = 0, outer = 0;    // squared radii; the place's music plays within `middle`
     };
     class Mixer {
     public:
         explicit Mixer(u32 flags) : m_flags(flags) {}
         void Add(s32 source, const std::u16string& name, f32 weight);
-        void Update();                            // with what was added since the last time
+        void Update();                            // plays the sounds that were added since the last update
         void SetEnabled(bool on);
 
     private:
         struct Entry {
             s32 source;
             std::u16string name;
-            f32 weight;                           // 0: not added any more
+            f32 weight;                           // 0 if not added since the last update
             HandlePtr<HSound> sound;
             bool hasFailed = false;
         };
         void Stop(Entry& entry, u32 fadeMs);
-        void PlayAgain(u32 fileId);
+        void Restart(u32 fileId);
 
         const u32 m_flags;
         bool m_isEnabled = true;
         std::vector<Entry> m_entries;
-        MissingFiles m_missing{[this](u32 fileId) { PlayAgain(fileId); }};
+        MissingFiles m_missing{[this](u32 fileId) { Restart(fileId); }};
     };
 
-    Source m_everywhere;                          // only its names count
+    Source m_default;                             // only has names
     std::vector<Source> m_sources;
     Mixer  m_ambience{SND_BACKGROUND}, m_music{SND_MUSIC};
 };

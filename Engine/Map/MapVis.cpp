@@ -9,61 +9,62 @@
 
 namespace {
 
-constexpr s32 CELLS = 2;                          // of the terrain, to a square either way
-constexpr u32 SETS = 2, LEVELS = 5;
-constexpr s32 SIZE = 400;                         // squares either way
-constexpr s32 BLOCK = s32(MapVisData::BLOCK), BLOCKS = SIZE / BLOCK, BLOCKS_BEFORE = 12;
-constexpr f32 DEFAULT_MARGIN = 240;               // for what stands on the ground
-constexpr f32 EYE_RISE = 50;                      // sight lines start that far above the eye
-constexpr f32 BEYOND_MAP = std::numeric_limits<f32>::lowest();  // an endless wall
+constexpr s32 SQUARE_CELLS = 2;                   // terrain cells per square, in each direction
+constexpr u32 SET_COUNT = 2, LEVEL_COUNT = 5;
+constexpr s32 SIZE = 400;                         // width and height of the grid in squares
+constexpr s32 BLOCK = s32(MapVisData::BLOCK), BLOCK_COUNT = SIZE / BLOCK, BLOCKS_BEFORE = 12;
+constexpr f32 DEFAULT_MARGIN = 240;               // assumed height of objects on the ground
+constexpr f32 EYE_RISE = 50;                      // lines of sight start this far above the camera
+constexpr f32 BEYOND_MAP = std::numeric_limits<f32>::lowest();  // height outside the map, like an infinite wall
 constexpr f32 INFINITE = std::numeric_limits<f32>::infinity();
 
-struct Square { f32 top, bottom; };               // heights; smaller ones are higher
+struct Square { f32 top, bottom; };               // z values of the highest and the lowest point
 using BlockSquares = std::array<Square, size_t(BLOCK) * BLOCK>;
 
-constexpr u32 SizeOf(u32 level) { return u32(SIZE) >> level; }
-constexpr u32 WordsPerRow(u32 level) { return (SizeOf(level) + 31) / 32; }
+constexpr u32 GetSize(u32 level) { return u32(SIZE) >> level; }
+constexpr u32 GetWordsPerRow(u32 level) { return (GetSize(level) + 31) / 32; }
 using Bits = std::vector<u32>;
 
 struct Grid {
     Grid() : squares(size_t(SIZE) * SIZE) {
-        for (u32 set = 0; set < SETS; ++set) {
-            seen[set].assign(size_t(SIZE) * WordsPerRow(0), 0);
-            for (u32 level = 0; level < LEVELS; ++level)
-                shown[set][level].assign(size_t(SizeOf(level)) * WordsPerRow(level), 0xFFFFFFFF);
+        for (u32 set = 0; set < SET_COUNT; ++set) {
+            seen[set].assign(size_t(SIZE) * GetWordsPerRow(0), 0);
+            for (u32 level = 0; level < LEVEL_COUNT; ++level)
+                shown[set][level].assign(size_t(GetSize(level)) * GetWordsPerRow(level), 0xFFFFFFFF);
         }
     }
 
-    s32  firstColumn = 0, firstRow = 0;           // in squares of the map; may lie before its edge
+    s32  firstColumn = 0, firstRow = 0;           // position on the map in squares; may be negative
     bool isBuilt = false;
     std::vector<Square> squares;
     f32  highest = 0;
-    std::unordered_map<u32, BlockSquares> blocks; // by column and row, those around the last eye
+    std::unordered_map<u32, BlockSquares> blocks; // those around the last camera position, by column and row
 
-    s32  eyeColumn = -1, eyeRow = -1;             // in the grid
-    f32  eyeHeight = 0, waterHeight = 0;          // with which it was last worked out
-    Bits seen[SETS];
-    Bits shown[SETS][LEVELS];                     // what is seen and within the view, at each coarser level
+    s32  eyeColumn = -1, eyeRow = -1;             // position in the grid
+    f32  eyeHeight = 0, waterHeight = 0;          // of the last update
+    Bits seen[SET_COUNT];
+    Bits shown[SET_COUNT][LEVEL_COUNT];           // squares that are seen and within the view, at each level
 };
-Grid& TheGrid() {
+Grid& GetGrid() {
     static auto* grid = new Grid;
     return *grid;
 }
 
 void SetBit(Bits& bits, s32 column, s32 row) {
-    bits[size_t(row) * WordsPerRow(0) + u32(column) / 32] |= 1u << u32(column) % 32;
+    bits[size_t(row) * GetWordsPerRow(0) + u32(column) / 32] |= 1u << u32(column) % 32;
 }
 
-BlockSquares ReadBlock(const TrnTerrain& terrain, const MapVisData* data, u32 column, u32 row) {
+BlockSquares BuildBlock(const TrnTerrain& terrain, const MapVisData* data, u32 column, u32 row) {
     const f32 margin = data ? data->Margin() : DEFAULT_MARGIN;
     const MapVisData::Tops* tops = data ? data->Find(column, row) : nullptr;
     BlockSquares squares;
     for (u32 i = 0; i < squares.size(); ++i) {
-        const u32 x = (column * BLOCK + i % BLOCK) * CELLS, y = (row * BLOCK + i / BLOCK) * CELLS;
+        const u32 x = (column * BLOCK + i % BLOCK) * SQUARE_CELLS, y = (row * BLOCK + i / BLOCK) * SQUARE_CELLS;
         f32 top = INFINITE, bottom = -INFINITE;
-        for (u32 corner = 0; corner < (CELLS + 1) * (CELLS + 1); ++corner) {
-            // What lies below the sea can't be seen anyway: the sea can.
-            const f32 height = std::min(0.0f, TrnHeightAt(terrain, x + corner % (CELLS + 1), y + corner / (CELLS + 1)));
+        for (u32 corner = 0; corner < (SQUARE_CELLS + 1) * (SQUARE_CELLS + 1); ++corner) {
+            // Ground below sea level is hidden by the sea, so use the surface of the sea.
+            const f32 height =
+                std::min(0.0f, TrnHeightAt(terrain, x + corner % (SQUARE_CELLS + 1), y + corner / (SQUARE_CELLS + 1)));
             top = std::min(top, height);
             bottom = std::max(bottom, height);
         }
@@ -72,76 +73,80 @@ BlockSquares ReadBlock(const TrnTerrain& terrain, const MapVisData* data, u32 co
     return squares;
 }
 
-void BuildSquares(Grid& grid, const TrnTerrain& terrain, const MapVisData* data) {
+void BuildGrid(Grid& grid, const TrnTerrain& terrain, const MapVisData* data) {
     const TrnCells cells = TrnQueryCells(terrain);
-    const s32 columns = s32(cells.columns) / CELLS / BLOCK, rows = s32(cells.rows) / CELLS / BLOCK;
+    const s32 columns = s32(cells.columns) / SQUARE_CELLS / BLOCK, rows = s32(cells.rows) / SQUARE_CELLS / BLOCK;
     const s32 firstColumn = grid.firstColumn / BLOCK, firstRow = grid.firstRow / BLOCK;
-    std::unordered_map<u32, BlockSquares> before;
-    before.swap(grid.blocks);
+    std::unordered_map<u32, BlockSquares> previousBlocks;
+    previousBlocks.swap(grid.blocks);
     std::fill(grid.squares.begin(), grid.squares.end(), Square{BEYOND_MAP, BEYOND_MAP});
     grid.highest = INFINITE;
-    for (s32 row = std::max(firstRow, 0); row < std::min(firstRow + BLOCKS, rows); ++row)
-        for (s32 column = std::max(firstColumn, 0); column < std::min(firstColumn + BLOCKS, columns); ++column) {
+    for (s32 row = std::max(firstRow, 0); row < std::min(firstRow + BLOCK_COUNT, rows); ++row)
+        for (s32 column = std::max(firstColumn, 0); column < std::min(firstColumn + BLOCK_COUNT, columns); ++column) {
             const u32 key = u32(row) << 16 | u32(column);
-            const auto known = before.find(key);
+            const auto cached = previousBlocks.find(key);
             const BlockSquares& squares = grid.blocks[key] =
-                known != before.end() ? known->second : ReadBlock(terrain, data, u32(column), u32(row));
+                cached != previousBlocks.end() ? cached->second : BuildBlock(terrain, data, u32(column), u32(row));
             const s32 first = ((row - firstRow) * SIZE + column - firstColumn) * BLOCK;
             for (s32 y = 0; y < BLOCK; ++y)
                 std::copy_n(&squares[size_t(y) * BLOCK], BLOCK, &grid.squares[size_t(first + y * SIZE)]);
             for (const Square& square : squares)
                 grid.highest = std::min(grid.highest, square.top);
         }
-    // Every line ends at the border.
+    // Close the border, so that every line ends there.
     for (s32 i = 0; i < SIZE; ++i)
-        for (const s32 at : {i, (SIZE - 1) * SIZE + i, i * SIZE, i * SIZE + SIZE - 1})
-            grid.squares[size_t(at)] = {-INFINITE, -INFINITE};
+        for (const s32 index : {i, (SIZE - 1) * SIZE + i, i * SIZE, i * SIZE + SIZE - 1})
+            grid.squares[size_t(index)] = {-INFINITE, -INFINITE};
     grid.isBuilt = true;
 }
 
-struct Corner { s32 x, y; };                      // where the squares (x - 1, y - 1) to (x, y) meet
+struct Corner { s32 x, y; };                      // the common corner of the squares (x - 1, y - 1) to (x, y)
 
-// One line of sight. It passes over the squares like a stick that is lifted by what it hits: what lies wholly below it
-// is hidden.
+// A line of sight. It begins straight down, and each square that rises above it lifts it. Squares that are completely
+// below the line are hidden.
 class SightLine {
 public:
     SightLine(Grid& grid, f32 ceiling) : m_grid(grid), m_ceiling(ceiling) {}
 
-    // The result is how many steps it came before it met the first hidden square.
+    // Returns the number of steps to the first hidden square, or NEVER.
     u32 Walk(const Corner& from, const Corner& to) {
-        const Corner d = {to.x - from.x, to.y - from.y};
-        const s32 stepX = d.x > 0 ? 1 : d.x < 0 ? -1 : 0, stepY = d.y > 0 ? 1 : d.y < 0 ? -1 : 0;
-        const s32 lengthX = std::abs(d.x), lengthY = std::abs(d.y);
-        const bool isWide = lengthX >= lengthY;
-        const s32 major = isWide ? lengthX : lengthY, minor = isWide ? lengthY : lengthX;
-        // The square on the line's side of a corner, after a step along the major axis and after one along the other
-        Corner first, second;
+        const Corner delta = {to.x - from.x, to.y - from.y};
+        const auto getSign = [](s32 value) { return (value > 0) - (value < 0); };
+        const s32 stepX = getSign(delta.x), stepY = getSign(delta.y);
+        const s32 lengthX = std::abs(delta.x), lengthY = std::abs(delta.y);
+        const bool isMajorX = lengthX >= lengthY;
+        const s32 majorLength = isMajorX ? lengthX : lengthY, minorLength = isMajorX ? lengthY : lengthX;
+        // The offsets from the line's current corner to the square next to it, after a step along the major axis and
+        // after one along the minor axis.
+        Corner majorSquare, minorSquare;
         if (stepX > 0 && stepY >= 0)
-            first = isWide ? Corner{-1, 0} : Corner{0, -1}, second = {-1, 0};
+            majorSquare = isMajorX ? Corner{-1, 0} : Corner{0, -1}, minorSquare = {-1, 0};
         else if (stepX <= 0 && stepY > 0)
-            first = isWide ? Corner{0, 0} : Corner{-1, -1}, second = {-1, -1};
+            majorSquare = isMajorX ? Corner{0, 0} : Corner{-1, -1}, minorSquare = {-1, -1};
         else if (stepX < 0 && stepY <= 0)
-            first = isWide ? Corner{0, -1} : Corner{-1, 0}, second = {0, -1};
+            majorSquare = isMajorX ? Corner{0, -1} : Corner{-1, 0}, minorSquare = {0, -1};
         else
-            first = isWide ? Corner{-1, -1} : Corner{0, 0}, second = {0, 0};
+            majorSquare = isMajorX ? Corner{-1, -1} : Corner{0, 0}, minorSquare = {0, 0};
 
         m_height = m_grid.eyeHeight;
         m_slope = INFINITE;                       // straight down: the first square sets the horizon
-        m_hidden = NEVER;
+        m_firstHiddenStep = NEVER;
         m_isUnderWater = false;
-        Corner at = from;
+        const Corner majorStep = isMajorX ? Corner{stepX, 0} : Corner{0, stepY};
+        const Corner minorStep = isMajorX ? Corner{0, stepY} : Corner{stepX, 0};
+        Corner corner = from;
         s32 error = 0;
         for (m_steps = 1;; ++m_steps) {
-            (isWide ? at.x : at.y) += isWide ? stepX : stepY;
+            corner = {corner.x + majorStep.x, corner.y + majorStep.y};
             m_height += m_slope;
-            if (m_height <= m_ceiling || !See(at.x + first.x, at.y + first.y))
-                return m_hidden;
-            error += minor;
-            if (error >= major) {
-                error -= major;
-                (isWide ? at.y : at.x) += isWide ? stepY : stepX;
-                if (!See(at.x + second.x, at.y + second.y))
-                    return m_hidden;
+            if (m_height <= m_ceiling || !VisitSquare(corner.x + majorSquare.x, corner.y + majorSquare.y))
+                return m_firstHiddenStep;
+            error += minorLength;
+            if (error >= majorLength) {
+                error -= majorLength;
+                corner = {corner.x + minorStep.x, corner.y + minorStep.y};
+                if (!VisitSquare(corner.x + minorSquare.x, corner.y + minorSquare.y))
+                    return m_firstHiddenStep;
             }
         }
     }
@@ -149,12 +154,12 @@ public:
     static constexpr u32 NEVER = 0xFFFFFFFF;
 
 private:
-    // False when the line ends here.
-    bool See(s32 column, s32 row) {
+    // Marks the square as seen unless the line hides it. Returns false if the line ends there.
+    bool VisitSquare(s32 column, s32 row) {
         ASSERT(column >= 0 && row >= 0 && column < SIZE && row < SIZE);
         const Square& square = m_grid.squares[size_t(row) * SIZE + size_t(column)];
         if (square.top >= m_height) {
-            m_hidden = std::min(m_hidden, m_steps);
+            m_firstHiddenStep = std::min(m_firstHiddenStep, m_steps);
             return true;
         }
         if (square.bottom < m_height) {
@@ -162,7 +167,7 @@ private:
             m_height = square.bottom;
             if (m_height <= m_ceiling) {
                 if (m_height == BEYOND_MAP && wasFalling)
-                    SetBit(m_grid.seen[1], column, row);        // over the edge there may be sea
+                    SetBit(m_grid.seen[1], column, row);        // the sea may be visible beyond the edge
                 return false;
             }
             m_slope = (m_height - m_grid.eyeHeight) / f32(m_steps);
@@ -175,77 +180,80 @@ private:
     }
 
     Grid& m_grid;
-    const f32 m_ceiling;                          // above it nothing can be in the way
-    f32  m_height = 0, m_slope = 0;               // for each step
-    u32  m_steps = 0, m_hidden = NEVER;
+    const f32 m_ceiling;                          // nothing can block the line above this height
+    f32  m_height = 0, m_slope = 0;               // `m_slope` is the change of the height with each step
+    u32  m_steps = 0, m_firstHiddenStep = NEVER;
     bool m_isUnderWater = false;
 };
 
-void LookAround(Grid& grid) {
-    constexpr u32 NEAR = 10;
+void CastSightLines(Grid& grid) {
+    constexpr u32 nearbySteps = 10;
     for (Bits& bits : grid.seen)
         std::fill(bits.begin(), bits.end(), 0);
     SightLine line(grid, std::min(grid.eyeHeight, grid.highest - 1));
-    const s32 vx = grid.eyeColumn, vy = grid.eyeRow, last = SIZE - 1;
+    const s32 eyeX = grid.eyeColumn, eyeY = grid.eyeRow, last = SIZE - 1;
     bool wasHidden = false;
-    // To each square of the border, and to both of its sides where something near the eye hides what lies behind it
-    const auto look = [&](s32 bx, s32 by) {
-        const s32 a = bx > vx || (bx == vx && by < vy), b = by < vy || (by == vy && bx < vx);
-        const bool isHidden = line.Walk({vx + 1 - b, vy + 1 - a}, {bx + b, by + a}) < NEAR;
+    // Casts a line to a square of the border. Where squares near the camera are hidden, a second line passes the square
+    // on its other side.
+    const auto castLine = [&](s32 x, s32 y) {
+        const s32 sideY = x > eyeX || (x == eyeX && y < eyeY), sideX = y < eyeY || (y == eyeY && x < eyeX);
+        const u32 hiddenStep = line.Walk({eyeX + 1 - sideX, eyeY + 1 - sideY}, {x + sideX, y + sideY});
+        const bool isHidden = hiddenStep < nearbySteps;
         if (isHidden || wasHidden)
-            line.Walk({vx + b, vy + a}, {bx + 1 - b, by + 1 - a});
+            line.Walk({eyeX + sideX, eyeY + sideY}, {x + 1 - sideX, y + 1 - sideY});
         wasHidden = isHidden;
     };
-    for (s32 y = vy; y < last; ++y)
-        look(last, y);
+    for (s32 y = eyeY; y < last; ++y)
+        castLine(last, y);
     for (s32 x = last; x > 0; --x)
-        look(x, last);
+        castLine(x, last);
     for (s32 y = last; y > 0; --y)
-        look(0, y);
+        castLine(0, y);
     for (s32 x = 0; x < last; ++x)
-        look(x, 0);
-    for (s32 y = 0; y < vy; ++y)
-        look(last, y);
+        castLine(x, 0);
+    for (s32 y = 0; y < eyeY; ++y)
+        castLine(last, y);
 }
 
-// Two neighbouring bits become one.
-u32 HalveBits(u32 word) {
-    word = (word | word >> 1) & 0x55555555;
-    word = (word | word >> 1) & 0x33333333;
-    word = (word | word >> 2) & 0x0F0F0F0F;
-    word = (word | word >> 4) & 0x00FF00FF;
-    return (word | word >> 8) & 0x0000FFFF;
+// Combines each pair of neighbouring bits into one.
+u32 HalveBits(u32 bits) {
+    bits = (bits | bits >> 1) & 0x55555555;
+    bits = (bits | bits >> 1) & 0x33333333;
+    bits = (bits | bits >> 2) & 0x0F0F0F0F;
+    bits = (bits | bits >> 4) & 0x00FF00FF;
+    return (bits | bits >> 8) & 0x0000FFFF;
 }
 
-void Show(Grid& grid, const Rect& mapRect) {
+void UpdateShownSquares(Grid& grid, const Rect& mapRect) {
     std::array<GrSpan, SIZE> spans;
-    constexpr f32 square = TRN_CELL * CELLS;
-    GrCullGroundGrid({mapRect.left + f32(grid.firstColumn) * square, mapRect.bottom - f32(grid.firstRow) * square},
-                     {square, -square}, spans);
-    for (u32 set = 0; set < SETS; ++set) {
+    constexpr f32 squareSize = TRN_CELL * SQUARE_CELLS;
+    GrCullGroundGrid(
+        {mapRect.left + f32(grid.firstColumn) * squareSize, mapRect.bottom - f32(grid.firstRow) * squareSize},
+        {squareSize, -squareSize}, spans);
+    for (u32 set = 0; set < SET_COUNT; ++set) {
         auto& levels = grid.shown[set];
         for (s32 row = 0; row < SIZE; ++row) {
             const s32 first = std::clamp(spans[size_t(row)].first, 0, SIZE),
                 end = std::clamp(spans[size_t(row)].end, 0, SIZE);
-            for (u32 word = 0; word < WordsPerRow(0); ++word) {
-                const auto below = [&](s32 column) {            // bits of this word before the column
-                    const s32 bit = column - s32(word * 32);
-                    return bit <= 0 ? 0 : bit >= 32 ? 0xFFFFFFFF : (1u << bit) - 1;
+            for (u32 word = 0; word < GetWordsPerRow(0); ++word) {
+                const auto getBitsBefore = [&](s32 column) {    // the bits of this word that are before the column
+                    const s32 bit = std::clamp(column - s32(word * 32), 0, 32);
+                    return bit == 32 ? 0xFFFFFFFF : (1u << bit) - 1;
                 };
-                const size_t at = size_t(row) * WordsPerRow(0) + word;
-                levels[0][at] = grid.seen[set][at] & below(end) & ~below(first);
+                const size_t index = size_t(row) * GetWordsPerRow(0) + word;
+                levels[0][index] = grid.seen[set][index] & getBitsBefore(end) & ~getBitsBefore(first);
             }
         }
-        for (u32 level = 1; level < LEVELS; ++level)
-            for (u32 row = 0; row < SizeOf(level); ++row)
-                for (u32 word = 0; word < WordsPerRow(level); ++word) {
-                    const u32 width = WordsPerRow(level - 1);
-                    const auto both = [&](u32 from) {
-                        const u32* finer = &levels[level - 1][size_t(2 * row) * width];
-                        return from < width ? finer[from] | finer[width + from] : 0;
+        for (u32 level = 1; level < LEVEL_COUNT; ++level)
+            for (u32 row = 0; row < GetSize(level); ++row)
+                for (u32 word = 0; word < GetWordsPerRow(level); ++word) {
+                    const u32 finerWidth = GetWordsPerRow(level - 1);
+                    const auto combineRows = [&](u32 finerWord) {
+                        const u32* finer = &levels[level - 1][size_t(2 * row) * finerWidth];
+                        return finerWord < finerWidth ? finer[finerWord] | finer[finerWidth + finerWord] : 0;
                     };
-                    levels[level][size_t(row) * WordsPerRow(level) + word] =
-                        HalveBits(both(2 * word)) | HalveBits(both(2 * word + 1)) << 16;
+                    levels[level][size_t(row) * GetWordsPerRow(level) + word] =
+                        HalveBits(combineRows(2 * word)) | HalveBits(combineRows(2 * word + 1)) << 16;
                 }
     }
 }
@@ -253,13 +261,13 @@ void Show(Grid& grid, const Rect& mapRect) {
 } // namespace
 
 // The chunk:
-//     "VISD"    u32 0    f32 margin    u32 size of the rest
-//     u32 for each block of the map: where its heights begin, or -1; counted from here
-//     heights: f32 base, step, then a byte for each square, 0 for none. After two equal bytes stands how
-//     often it follows.
+//     "VISD"    u32 0    f32 margin    u32 size of the following data
+//     for each block of the map: u32 offset of its heights within this data, or -1
+//     heights: f32 base, step, then a byte for each square, 0 for none. Two equal bytes are followed by the number of
+//     further squares with this value.
 bool MapVisData::Import(const Rect& mapRect, std::span<const u8> data) {
     constexpr u32 signature = 0x44534956, noBlock = 0xFFFFFFFF;
-    constexpr f32 blockSize = BLOCK * TRN_CELL * CELLS;
+    constexpr f32 blockSize = BLOCK * TRN_CELL * SQUARE_CELLS;
     MsReader reader(data);
     if (reader.Get<u32>() != signature || reader.Get<u32>() != 0)
         return false;
@@ -271,7 +279,7 @@ bool MapVisData::Import(const Rect& mapRect, std::span<const u8> data) {
     const std::vector<u32> offsets = table.GetMany<u32>(u64(m_columns) * rows);
     if (reader.HasFailed() || table.HasFailed() || !std::isfinite(m_margin))
         return false;
-    u32 damaged = 0;
+    u32 corruptCount = 0;
     for (const u32 offset : offsets) {
         std::unique_ptr<Tops>& block = m_blocks.emplace_back();
         if (offset == noBlock)
@@ -280,11 +288,11 @@ bool MapVisData::Import(const Rect& mapRect, std::span<const u8> data) {
         const f32 base = bytes.Get<f32>(), step = bytes.Get<f32>();
         auto tops = std::make_unique<Tops>();
         size_t filled = 0;
-        s32 before = -1;
+        s32 previousValue = -1;
         while (filled < tops->size() && !bytes.HasFailed()) {
             const u8 value = bytes.Get<u8>();
-            const size_t count = value == before ? 1 + size_t(bytes.Get<u8>()) : 1;
-            before = value == before ? -1 : value;
+            const size_t count = value == previousValue ? 1 + size_t(bytes.Get<u8>()) : 1;
+            previousValue = value == previousValue ? -1 : value;
             const size_t end = std::min(filled + count, tops->size() + 1);
             if (end > tops->size())
                 bytes.Fail();
@@ -293,12 +301,12 @@ bool MapVisData::Import(const Rect& mapRect, std::span<const u8> data) {
             filled = end;
         }
         if (bytes.HasFailed() || !std::isfinite(base) || !std::isfinite(step))
-            ++damaged;
+            ++corruptCount;
         else
             block = std::move(tops);
     }
-    if (damaged)
-        LogPrintf(LOG_ERROR, "Visibility data: %u of %u blocks are damaged", damaged, u32(offsets.size()));
+    if (corruptCount)
+        LogPrintf(LOG_ERROR, "Visibility data: %u of %u blocks are corrupt", corruptCount, u32(offsets.size()));
     return true;
 }
 
@@ -308,36 +316,36 @@ const MapVisData::Tops* MapVisData::Find(u32 column, u32 row) const {
 }
 
 void MapVisReset() {
-    Grid& grid = TheGrid();
+    Grid& grid = GetGrid();
     grid.isBuilt = false;
     grid.blocks.clear();
     MapVisMarkAllVisible();
 }
 
 void MapVisMarkAllVisible() {
-    for (auto& levels : TheGrid().shown)
+    for (auto& levels : GetGrid().shown)
         for (Bits& bits : levels)
             std::fill(bits.begin(), bits.end(), 0xFFFFFFFF);
 }
 
 MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const MapVisData* data, const Vec3& eye,
                           f32 waterHeight) {
-    Grid& grid = TheGrid();
-    // From beyond the map one looks as from its edge.
-    const auto squareAt = [](f32 distance, f32 width) {
-        return s32(std::clamp(distance, 0.0f, width - 1) / (TRN_CELL * CELLS));
+    Grid& grid = GetGrid();
+    // A camera outside the map sees the same squares as one at the edge.
+    const auto getSquare = [](f32 distance, f32 width) {
+        return s32(std::clamp(distance, 0.0f, width - 1) / (TRN_CELL * SQUARE_CELLS));
     };
     const f32 width = mapRect.Width(), height = mapRect.Height();
-    const s32 column = squareAt(eye.x - mapRect.left, width), row = squareAt(mapRect.bottom - eye.y, height);
+    const s32 column = getSquare(eye.x - mapRect.left, width), row = getSquare(mapRect.bottom - eye.y, height);
     const s32 firstColumn = (column / BLOCK - BLOCKS_BEFORE) * BLOCK, firstRow = (row / BLOCK - BLOCKS_BEFORE) * BLOCK;
     bool hasChanged = false;
     if (!grid.isBuilt || firstColumn != grid.firstColumn || firstRow != grid.firstRow) {
         grid.firstColumn = firstColumn;
         grid.firstRow = firstRow;
-        BuildSquares(grid, terrain, data);
+        BuildGrid(grid, terrain, data);
         hasChanged = true;
     }
-    // Sinking hides nothing that one would miss.
+    // A lower camera could only see fewer squares, so there is no need to update then.
     const s32 eyeColumn = column - firstColumn, eyeRow = row - firstRow;
     if (hasChanged || eyeColumn != grid.eyeColumn || eyeRow != grid.eyeRow || eye.z < grid.eyeHeight ||
         waterHeight != grid.waterHeight) {
@@ -345,21 +353,21 @@ MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const 
         grid.eyeRow = eyeRow;
         grid.eyeHeight = eye.z - EYE_RISE;
         grid.waterHeight = waterHeight;
-        LookAround(grid);
+        CastSightLines(grid);
         hasChanged = true;
     }
-    Show(grid, mapRect);
-    // Who stands at the edge may look past it, where no sight line goes.
-    const bool isAtEdge = column == 0 || row == 0 || column == squareAt(width, width) ||
-                          row == squareAt(height, height);
+    UpdateShownSquares(grid, mapRect);
+    // A camera at the edge may see water outside the map, where no line of sight goes.
+    const bool isAtEdge =
+        column == 0 || row == 0 || column == getSquare(width, width) || row == getSquare(height, height);
     const Bits& water = grid.shown[1][0];
     return {hasChanged, isAtEdge || std::any_of(water.begin(), water.end(), [](u32 word) { return word != 0; })};
 }
 
 MapVisibilityBits MapGetVisibilityBits(u32 set, u32 level) {
-    ASSERT(set < SETS && level < LEVELS);
-    const Grid& grid = TheGrid();
-    const u32 size = SizeOf(level);
-    return {grid.shown[set][level].data(), size, size, WordsPerRow(level), grid.firstColumn >> level,
+    ASSERT(set < SET_COUNT && level < LEVEL_COUNT);
+    const Grid& grid = GetGrid();
+    const u32 size = GetSize(level);
+    return {grid.shown[set][level].data(), size, size, GetWordsPerRow(level), grid.firstColumn >> level,
             grid.firstRow >> level};
 }

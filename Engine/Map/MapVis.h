@@ -4,16 +4,17 @@
 #include <array>
 #include <memory>
 
-// What of the ground can be seen from the eye: see MapGetVisibilityBits. Sight lines run from the eye over a grid of
-// the ground's heights until they rise above everything.
+// Determines which parts of the ground the camera sees (see MapGetVisibilityBits). Lines of sight run from the camera
+// over a grid with the ground's heights, until they are above everything.
 
 class TrnTerrain;
 
-// How high things stand on the ground of a map: towers are seen over a hill that hides their foot.
+// The heights of the objects on a map's ground. For example, a tower is visible behind a hill that hides the ground
+// below it.
 class MapVisData {
 public:
-    static constexpr u32 BLOCK = 16;              // squares either way
-    using Tops = std::array<f32, BLOCK * BLOCK>;  // infinite where nothing stands
+    static constexpr u32 BLOCK = 16;              // width and height in squares
+    using Tops = std::array<f32, BLOCK * BLOCK>;  // infinity if nothing is there
 
     bool Import(const Rect& mapRect, std::span<const u8> data);
     const Tops* Find(u32 column, u32 row) const;  // of a block, or null
@@ -25,17 +26,17 @@ private:
     std::vector<std::unique_ptr<Tops>> m_blocks;
 };
 
-void MapVisReset();                               // for another map
+void MapVisReset();                               // call this when the map changes
 struct MapVisResult {
     bool hasChanged;
     bool isWaterVisible;
 };
-// For the current view. Without data of the map only its ground counts.
+// Updates the visibility for the current view. Without `data`, only the ground is considered.
 MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const MapVisData* data, const Vec3& eye,
                           f32 waterHeight);
 void MapVisMarkAllVisible();
 
-// For developers: adds the squares around the eye, green where they are seen, and a chart of them in a corner of the
-// screen. It has captured the views of both.
+// For developers: adds a model of the squares around the camera, where visible ones are green, and a chart of all
+// squares in a corner of the screen. The views of both models are already captured.
 struct MapRecord;
 void MapVisDrawDisplay(MapRecord& map, std::vector<HGrModel>& models);

@@ -15,13 +15,13 @@ namespace {
 
 constexpr f32 RADIUS = 33941;
 constexpr u32 RINGS = 16, CORNERS = 24;
-constexpr u32 WAVES = 32;                         // painted ones
+constexpr u32 WAVE_COUNT = 32;                    // number of wave textures
 
-// Textures, and the model's texture transforms in the order of the shader's coordinates
-enum Texture : u32 { BUMPS, REFLECTION, BASE, TEXTURES };
-enum Transform : u32 { TO_PATTERN, TO_REFLECTION, TO_RIPPLES, TRANSFORMS };
+// The textures, and the texture transforms in the order of the shaders' coordinates.
+enum Texture : u32 { BUMPS, REFLECTION, BASE, TEXTURE_COUNT };
+enum Transform : u32 { TO_PATTERN, TO_REFLECTION, TO_RIPPLES, TRANSFORM_COUNT };
 
-// How the shaders of newer devices begin
+// The start of the shaders for newer devices.
 constexpr char INPUTS[] = R"(ps_2_0
     def c5, 1, 1, 1, 1
     dcl t0.xy
@@ -32,9 +32,9 @@ constexpr char INPUTS[] = R"(ps_2_0
     dcl_2d s1
     dcl_2d s2
 )";
-// What is seen of the water: its pattern, then the mirrored picture, which grows stronger the flatter one looks at it,
-// and through both the ground below. The sun is a spot around its place on the screen, which the ripples break up. Fog
-// makes it denser, for the ground has fog of its own.
+// Combines the pattern of the water with the reflection, which is stronger at flat viewing angles. The ground is
+// visible through both. The sun is a spot around its position on the screen, which the ripples distort. Fog makes the
+// water more opaque, because the ground below has its own fog.
 constexpr char SHADER[] = R"(
     texld r0, t2, s0
     rcp r2.w, t1.w
@@ -71,8 +71,8 @@ constexpr char SHADER[] = R"(
     add r8.w, r6.w, r7.y
     sub r8.w, c5.x, r8.w
 )";
-// Without fresnel and ripples it mirrors alike at all angles, and waves go over it that are painted: one picture after
-// the other, in which grey leaves everything as it is.
+// Water without fresnel and ripples reflects equally at all angles. Its waves are a sequence of textures, in which grey
+// changes nothing.
 constexpr char WAVES_SHADER[] = R"(
     texld r0, t2, s0
     texldp r2, t1, s1
@@ -88,7 +88,7 @@ constexpr char WAVES_SHADER[] = R"(
     add r8.w, r6.w, r7.y
     sub r8.w, c5.x, r8.w
 )";
-// How they end
+// The end of the shaders for newer devices.
 constexpr char FOG_SHADER[] = R"(
     mad r9.x, -t3.z, c6.z, c6.w
     min r9.x, r9.x, c7.x
@@ -97,8 +97,8 @@ constexpr char FOG_SHADER[] = R"(
     mad r8.w, -r8.w, r9.x, c5.x
     mov oC0, r8
 )";
-// For older devices: no ripples and no sun, and it mirrors alike at all angles.
-constexpr f32 PLAIN_MIRROR = 0.4f;
+// For older devices: without ripples and sun, and with the same reflection at all angles.
+constexpr f32 PLAIN_REFLECTION = 0.4f;
 constexpr char PLAIN_SHADER[] = R"(ps_1_1
     def c4, 0.4, 0.4, 0.4, 0.4
     def c5, 1, 1, 1, 1
@@ -125,15 +125,15 @@ constexpr char PLAIN_WAVES_SHADER[] = R"(ps_1_1
 )";
 
 struct Constants {
-    u32 shape = GrMatConstGetId("waterShape");    // how far ripples shift the picture, fresnel, eye above it
+    u32 shape = GrMatConstGetId("waterShape");    // strength of the ripples, fresnel, height of the camera
     u32 absorption = GrMatConstGetId("waterAbsorption");
     u32 pattern = GrMatConstGetId("waterPattern");
-    u32 sun = GrMatConstGetId("waterSun");        // where the picture shows its mirror image, and how small
-    u32 specular = GrMatConstGetId("waterSpecularColor");       // with how steeply it fades
-    u32 plain = GrMatConstGetId("waterPlain");    // alpha: the pattern's share in the colour that is seen
-    u32 haze = GrMatConstGetId("waterHaze");      // at the water's height: the most that is left clear, then by depth
+    u32 sun = GrMatConstGetId("waterSun");        // position of the sun in the reflection, and its inverse size
+    u32 specular = GrMatConstGetId("waterSpecularColor");       // alpha: how steeply the spot of the sun fades
+    u32 plain = GrMatConstGetId("waterPlain");    // alpha: fraction of the pattern in the resulting colour
+    u32 haze = GrMatConstGetId("waterHaze");      // maximum visibility at the surface, and its decrease with depth
 };
-const Constants& Ids() {
+const Constants& GetConstantIds() {
     static const Constants ids;
     return ids;
 }
@@ -144,11 +144,11 @@ HandlePtr<HGrGeoset> BuildDisc() {
     struct Vertex { Vec3 position, normal; };
     constexpr Vec3 up{0, 0, -1};
     std::vector<Vertex> vertices = {{{}, up}};
-    for (u32 ring = 1; ring < RINGS; ++ring)      // finer near the eye
+    for (u32 ring = 1; ring < RINGS; ++ring)      // smaller triangles near the camera
         for (u32 i = 0; i < CORNERS; ++i) {
-            const f32 part = f32(ring) / f32(RINGS - 1), angle = TURN * f32(i) / f32(CORNERS - 1);
-            vertices.push_back({{std::cos(angle) * part * part * RADIUS, std::sin(angle) * part * part * RADIUS, 0},
-                                up});
+            const f32 fraction = f32(ring) / f32(RINGS - 1), angle = TURN * f32(i) / f32(CORNERS - 1);
+            const f32 radius = fraction * fraction * RADIUS;
+            vertices.push_back({{std::cos(angle) * radius, std::sin(angle) * radius, 0}, up});
         }
     std::vector<u16> indices;
     for (u32 i = 1; i < CORNERS; ++i)
@@ -156,30 +156,30 @@ HandlePtr<HGrGeoset> BuildDisc() {
             indices.push_back(u16(index));
     for (u32 ring = 0; ring + 2 < RINGS; ++ring)
         for (u32 i = 0; i + 1 < CORNERS; ++i) {
-            const u32 a = 1 + CORNERS * ring + i, b = a + 1, c = a + CORNERS, e = b + CORNERS;
-            for (u32 index : {a, b, e, a, e, c})
+            const u32 inner = 1 + CORNERS * ring + i, outer = inner + CORNERS;
+            for (u32 index : {inner, inner + 1, outer + 1, inner, outer + 1, outer})
                 indices.push_back(u16(index));
         }
     return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(vertices.size()), GR_FVF_POSITION | GR_FVF_NORMAL, vertices.data(),
                                                u32(indices.size()), indices.data(), 0));
 }
 
-// Ripples, for environments that name none: which way and how far they shift what is seen, as signed bytes. In whole
-// turns they are the same at opposite edges.
+// Builds the ripples for environments without a texture for them. Each pixel is the direction in which the reflection
+// is shifted, as signed bytes. Each wave has a whole number of periods, so that the texture can be repeated.
 HandlePtr<HGrTexture> BuildBumps() {
-    constexpr u32 SIDE = 256;
-    constexpr f32 fades = 0.75f;                  // from level to level
+    constexpr u32 textureSize = 256;
+    constexpr f32 strengthPerLevel = 0.75f;
     constexpr struct { s32 x, y; f32 height; } waves[] = {{20, -24, 24}, {-13, 11, 32}, {22, 22, 24}, {9, 9, 32}};
     std::vector<std::vector<s8>> levels;
     std::vector<const u8*> pointers;
     f32 strength = 1;
-    for (u32 side = SIDE; side; side /= 2, strength *= fades) {
+    for (u32 levelSize = textureSize; levelSize; levelSize /= 2, strength *= strengthPerLevel) {
         std::vector<s8>& level = levels.emplace_back();
-        for (u32 y = 0; y < side; ++y)
-            for (u32 x = 0; x < side; ++x) {
+        for (u32 y = 0; y < levelSize; ++y)
+            for (u32 x = 0; x < levelSize; ++x) {
                 Vec2 shift;
                 for (const auto& wave : waves) {
-                    const f32 phase = TURN * f32(wave.x * s32(x) + wave.y * s32(y)) / f32(side);
+                    const f32 phase = TURN * f32(wave.x * s32(x) + wave.y * s32(y)) / f32(levelSize);
                     shift += Vec2{std::cos(phase), std::sin(phase)} * (wave.height * strength);
                 }
                 level.push_back(s8(MathRoundI(shift.x)));
@@ -187,10 +187,11 @@ HandlePtr<HGrTexture> BuildBumps() {
             }
         pointers.push_back(reinterpret_cast<const u8*>(level.data()));
     }
-    return HandlePtr<HGrTexture>(GrTextureCreate(pointers.data(), IMG_VU_88, {SIDE, SIDE}, u32(pointers.size()), 0));
+    return HandlePtr<HGrTexture>(
+        GrTextureCreate(pointers.data(), IMG_VU_88, {textureSize, textureSize}, u32(pointers.size()), 0));
 }
 
-// With painted waves these are the texture BUMPS.
+// With `hasWaves`, the texture BUMPS is one of the wave textures.
 std::vector<u8> WriteMaterial(bool hasWaves) {
     constexpr u32 sortCode = 5, translucent = 0x80, cameraVectors = 0x40, readsColor = 0x20;
     const auto stage = [](u32 texture, u32 address) {
@@ -198,11 +199,11 @@ std::vector<u8> WriteMaterial(bool hasWaves) {
                                          {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
                                          {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR}}};
     };
-    constexpr u32 place = DX9_TEX_POSITION | DX9_TEX_VIEW_SPACE;
+    constexpr u32 position = DX9_TEX_POSITION | DX9_TEX_VIEW_SPACE;
     GrMatWritePass pass;
     pass.stages = {stage(BUMPS, D3DTADDRESS_WRAP), stage(REFLECTION, D3DTADDRESS_CLAMP), stage(BASE, D3DTADDRESS_WRAP)};
-    pass.words = {place | DX9_TEX_TRANSFORM_3D, place | DX9_TEX_TRANSFORM_3D | DX9_TEX_PROJECTED,
-                  place | DX9_TEX_TRANSFORM_3D, place | DX9_TEX_THREE};
+    pass.words = {position | DX9_TEX_TRANSFORM_3D, position | DX9_TEX_TRANSFORM_3D | DX9_TEX_PROJECTED,
+                  position | DX9_TEX_TRANSFORM_3D, position | DX9_TEX_THREE};
     pass.flags = DX9_PASS_TRANSFORMS;
     pass.transforms = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES, u32(-1)};
     pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
@@ -211,29 +212,29 @@ std::vector<u8> WriteMaterial(bool hasWaves) {
     pass.pixel = {shader.c_str(),
                   {{"waterShape", 0, 1}, {"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterSun", 3, 1},
                    {"waterSpecularColor", 4, 1}, {"grHazeParams", 6, 1}, {"waterHaze", 7, 1}}};
-    GrMatWritePass plain = pass;
-    plain.stages = {pass.stages[BASE], pass.stages[REFLECTION], pass.stages[BUMPS]};
-    plain.pixel = {hasWaves ? PLAIN_WAVES_SHADER : PLAIN_SHADER,
-                   {{"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterPlain", 3, 1}}};
-    plain.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
-                          {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};         // the device adds the fog
+    GrMatWritePass plainPass = pass;
+    plainPass.stages = {pass.stages[BASE], pass.stages[REFLECTION], pass.stages[BUMPS]};
+    plainPass.pixel = {hasWaves ? PLAIN_WAVES_SHADER : PLAIN_SHADER,
+                       {{"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterPlain", 3, 1}}};
+    plainPass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
+                              {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};         // the device adds the fog
     const size_t stages = hasWaves ? 3 : 2;
-    plain.stages.resize(stages);
-    plain.words.resize(stages);
-    plain.transforms.resize(stages);
+    plainPass.stages.resize(stages);
+    plainPass.words.resize(stages);
+    plainPass.transforms.resize(stages);
     GrMatWriteDesc desc;
-    desc.textureCount = TEXTURES;
-    desc.transformCount = TRANSFORMS;
+    desc.textureCount = TEXTURE_COUNT;
+    desc.transformCount = TRANSFORM_COUNT;
     desc.sortOrder = sortCode;
     desc.flags = translucent | cameraVectors | readsColor;
-    // Without shaders just the pattern, in its colour
-    constexpr u32 byAlpha = 6, colored = 0xE;     // as material files count them
+    // Without shaders, only the pattern is drawn.
+    constexpr u32 byAlpha = 6, colored = 0xE;     // as in material files
     desc.layers = {{.op = byAlpha,
                     .texArray = GR_TEXARRAY_CAMERA_POSITION,
                     .transform = TO_PATTERN,
                     .flags = colored,
                     .texture = BASE}};
-    desc.techniques = {{"low", {pass}}, {"low", {plain}}};
+    desc.techniques = {{"low", {pass}}, {"low", {plainPass}}};
     return GrMaterialWriteData(desc);
 }
 
@@ -245,25 +246,26 @@ void SetColorConstant(u32 id, GrColor color, f32 alpha, f32 strength = 1) {
 
 } // namespace
 
-// The chunk: u32 1, u8 whether it mirrors finely. An empty one means that it does. Its files are the painted waves.
+// The chunk: u32 1, then u8 1 for a fine reflection. If the chunk is empty, the reflection is fine, too. Its files are
+// the wave textures.
 bool WaterSurface::Import(std::span<const u8> data, const MapNames& waves) {
     m_waveNames = waves;
     MsReader reader(data);
-    m_isFine = data.empty() || (reader.Get<u32>() == 1 && reader.Get<u8>() != 0);
+    m_hasFineReflection = data.empty() || (reader.Get<u32>() == 1 && reader.Get<u8>() != 0);
     return true;
 }
 
-// As large as the screen lets it be
+// Creates the texture for the reflection, in a size that suits the screen.
 void WaterSurface::PrepareReflection() {
-    constexpr u32 mostWidth = 1024, mostHeight = 512, slimmest = 8, muchMemory = 64 << 20;
+    constexpr u32 maxWidth = 1024, maxHeight = 512, maxAspectRatio = 8, minMemory = 64 << 20;
     const u32 width = GrDevGetSetting(nullptr, GR_SETTING_WIDTH), height = GrDevGetSetting(nullptr, GR_SETTING_HEIGHT);
     GrPointU size{};
     if (width >= 2 && height >= 2) {
-        size = {std::min(std::bit_floor(width), mostWidth), std::min(std::bit_floor(height), mostHeight)};
-        if (!m_isFine || GrDevGetSetting(nullptr, GR_SETTING_VIDEO_MEMORY) < muchMemory)
+        size = {std::min(std::bit_floor(width), maxWidth), std::min(std::bit_floor(height), maxHeight)};
+        if (!m_hasFineReflection || GrDevGetSetting(nullptr, GR_SETTING_VIDEO_MEMORY) < minMemory)
             size = {std::max(size.x / 2, 1u), std::max(size.y / 2, 1u)};
         size.y = std::min(size.y, size.x);
-        size.x = std::min(size.x, slimmest * size.y);
+        size.x = std::min(size.x, maxAspectRatio * size.y);
     }
     if (size.x == m_reflectionSize.x && size.y == m_reflectionSize.y)
         return;
@@ -276,33 +278,39 @@ void WaterSurface::Build(const EnvWaterPart& water) {
     m_baseName = water.baseTexture;
     m_bumpName = water.bumpTexture;
     m_hasWaves = HasWaves(water);
-    const auto load = [](const char16_t* name) { return HandlePtr<HGrTexture>(GrTextureCreateFromFile(name, 0)); };
-    const auto solid = [](GrColor color) { return HandlePtr<HGrTexture>(GrTextureCreateSolidDefault(color)); };
-    const HandlePtr<HGrTexture> base = m_baseName.empty() ? solid(0xFF000000) : load(m_baseName.c_str());
+    const auto loadTexture = [](const char16_t* name) {
+        return HandlePtr<HGrTexture>(GrTextureCreateFromFile(name, 0));
+    };
+    const auto makeSolidTexture = [](GrColor color) {
+        return HandlePtr<HGrTexture>(GrTextureCreateSolidDefault(color));
+    };
+    const HandlePtr<HGrTexture> base =
+        m_baseName.empty() ? makeSolidTexture(0xFF000000) : loadTexture(m_baseName.c_str());
     std::vector<HandlePtr<HGrTexture>> surfaces;
     if (!m_hasWaves)
-        surfaces.push_back(m_bumpName.empty() ? BuildBumps() : load(m_bumpName.c_str()));
+        surfaces.push_back(m_bumpName.empty() ? BuildBumps() : loadTexture(m_bumpName.c_str()));
     else
-        for (u32 i = 0; i < WAVES; ++i)
-            surfaces.push_back(i < m_waveNames.size() ? load(m_waveNames[i].c_str()) : solid(0xFF808080));
+        for (u32 i = 0; i < WAVE_COUNT; ++i)
+            surfaces.push_back(i < m_waveNames.size() ? loadTexture(m_waveNames[i].c_str())
+                                                      : makeSolidTexture(0xFF808080));
 
     const std::vector<u8> data = WriteMaterial(m_hasWaves);
     m_materials.clear();
     for (const HandlePtr<HGrTexture>& surface : surfaces) {
         const HGrTexture textures[] = {surface.get(), m_reflection ? m_reflection.get() : base.get(), base.get()};
         constexpr s32 transforms[] = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES};
-        m_materials.emplace_back(GrMaterialCreateFromData(u32(data.size()), data.data(), TEXTURES, textures, TRANSFORMS,
-                                                          transforms, 0));
+        m_materials.emplace_back(GrMaterialCreateFromData(u32(data.size()), data.data(), TEXTURE_COUNT, textures,
+                                                          TRANSFORM_COUNT, transforms, 0));
     }
     m_model = GrPlainModel(BuildDisc().get(), m_materials[m_hasWaves ? u32(m_wave) : 0].get(), GR_LAYER_WATER);
 }
 
-// They come in turns, and all of them in three seconds.
-void WaterSurface::ShowNextWave(f32 seconds) {
-    constexpr f32 aSecond = WAVES / 3.0f;
-    const u32 before = u32(m_wave);
-    m_wave = std::fmod(m_wave + seconds * aSecond, f32(WAVES));
-    if (u32(m_wave) != before)
+// Shows all wave textures one after the other, within three seconds.
+void WaterSurface::AdvanceWaves(f32 seconds) {
+    constexpr f32 wavesPerSecond = WAVE_COUNT / 3.0f;
+    const u32 previousWave = u32(m_wave);
+    m_wave = std::fmod(m_wave + seconds * wavesPerSecond, f32(WAVE_COUNT));
+    if (u32(m_wave) != previousWave)
         GrModelSetPartMaterial(m_model.get(), 0, m_materials[u32(m_wave)].get());
 }
 
@@ -311,12 +319,13 @@ void WaterSurface::SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32
     GrTransTranslate(GR_TRANS_WORLD, {0, 0, m_height});
     GrModelSetTransform(m_model.get(), 0);
 
-    // The pattern goes with the wind, the ripples against it, and painted waves stay in their place.
+    // The pattern moves with the wind, and the ripples against it. Wave textures stay in their place.
     m_pattern.offset += wind * (seconds * water.patternScrollSpeed * 0.01f);
     if (!m_hasWaves)
         m_ripples.offset -= wind * (seconds * water.detailScrollSpeed * 0.02f);
-    const auto lay = [&](u32 slot, Layer& layer, f32 scale) {
-        // Between two environments it grows about the eye: what is near would race past otherwise.
+    const auto updateLayer = [&](u32 slot, Layer& layer, f32 scale) {
+        // When the scale changes near the border of an environment, scale the texture around the camera. Otherwise the
+        // texture would move past the camera quickly.
         if (layer.scale != 0)
             layer.offset += Vec2{eye.x, eye.y} * (layer.scale - scale);
         layer.scale = scale;
@@ -327,9 +336,9 @@ void WaterSurface::SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32
         GrTransApplyTexGen(GR_TRANS_TEXTURE);
         GrModelSetTexTransform(m_model.get(), slot);
     };
-    lay(TO_PATTERN, m_pattern, water.patternScale * 0.00025f);
-    lay(TO_RIPPLES, m_ripples, water.detailScale * (m_hasWaves ? 0.001f : 0.0005f));
-    // The mirrored view stands on its head, like the picture in the texture.
+    updateLayer(TO_PATTERN, m_pattern, water.patternScale * 0.00025f);
+    updateLayer(TO_RIPPLES, m_ripples, water.detailScale * (m_hasWaves ? 0.001f : 0.0005f));
+    // Both the mirrored view and the image in the texture are upside down.
     const Vec2 scale = GrTransGetProjectionScale();
     GrTransIdentity(GR_TRANS_TEXTURE);
     GrTransMapRect(GR_TRANS_TEXTURE, {-scale.x, -scale.y, scale.x, scale.y}, {0, 0, 1, 1}, 1);
@@ -339,16 +348,16 @@ void WaterSurface::SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32
 void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seconds, const Vec3& sunDirection,
                           const Vec2& wind) {
     const EnvWaterPart& water = settings.water;
-    constexpr struct { f32 seconds, height; } SWELL[] = {{21.96f, 0.75f}, {6.73f, 0.5f}, {2.7f, 0.25f}};
+    constexpr struct { f32 seconds, height; } swellWaves[] = {{21.96f, 0.75f}, {6.73f, 0.5f}, {2.7f, 0.25f}};
     m_time += seconds;
     f32 swell = 0;
-    for (const auto& wave : SWELL)
+    for (const auto& wave : swellWaves)
         swell += wave.height * f32(std::sin(f64(TURN) * std::fmod(m_time / wave.seconds, 1.0)));
     m_height = 2 * water.waveHeight * swell - water.level;
 
     const u32 absorption = water.absorption >> 24, pattern = water.pattern >> 24;
     m_isVisible = absorption || pattern;
-    m_mirrors = absorption && pattern != 0xFF;
+    m_isReflective = absorption && pattern != 0xFF;
     if (!m_isVisible)
         return;
     PrepareReflection();
@@ -358,47 +367,47 @@ void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seco
     SetTransforms(water, eye, seconds, wind);
     GrModelSetPartColor(m_model.get(), 0, water.pattern);
     if (m_hasWaves && water.detailScale != 0)
-        ShowNextWave(seconds);
+        AdvanceWaves(seconds);
 
     const f32 shape[] = {water.bumpStrength * 0.04f, water.fresnel, std::fabs(m_height - eye.z), 0};
-    GrDevSetConstant(nullptr, Ids().shape, shape);
-    const f32 mirror = f32(std::clamp(absorption, 1u, 254u)) / 255, cover = f32(pattern) / 255;
-    SetColorConstant(Ids().absorption, water.absorption, mirror);
-    SetColorConstant(Ids().pattern, water.pattern, cover);
-    const f32 beside = (1 - cover) * mirror * (m_hasWaves ? 1 : PLAIN_MIRROR);
-    SetColorConstant(Ids().plain, 0, cover / (cover + beside));
+    GrDevSetConstant(nullptr, GetConstantIds().shape, shape);
+    const f32 reflectionOpacity = f32(std::clamp(absorption, 1u, 254u)) / 255, patternOpacity = f32(pattern) / 255;
+    SetColorConstant(GetConstantIds().absorption, water.absorption, reflectionOpacity);
+    SetColorConstant(GetConstantIds().pattern, water.pattern, patternOpacity);
+    const f32 visibleReflection = (1 - patternOpacity) * reflectionOpacity * (m_hasWaves ? 1 : PLAIN_REFLECTION);
+    SetColorConstant(GetConstantIds().plain, 0, patternOpacity / (patternOpacity + visibleReflection));
     SetSun(water, eye, sunDirection);
-    // The sun only glitters on water that mirrors more the flatter one looks at it.
+    // The sun only glitters on water whose reflection depends on the viewing angle.
     constexpr f32 steepness = 1.6666666f;
-    SetColorConstant(Ids().specular, settings.light.sunColor, steepness,
+    SetColorConstant(GetConstantIds().specular, settings.light.sunColor, steepness,
                      water.fresnel > 0 ? water.specularStrength * settings.light.sunIntensity : 0);
     SetHaze(settings.fog);
 }
 
-// The point of the sky where it stands, mirrored in the water, as the picture of the reflection has it
+// Passes the position of the sun in the reflection to the shaders.
 void WaterSurface::SetSun(const EnvWaterPart& water, const Vec3& eye, const Vec3& direction) {
-    constexpr f32 nowhere = 1000, smallest = 0.001f, notZero = 1e-8f;
+    constexpr f32 offScreen = 1000, minSpotSize = 0.001f, notZero = 1e-8f;
     Vec3 point = eye - direction * RADIUS;
     point.z = 2 * m_height - point.z;
     GrTransTransformPoints(GR_TRANS_VIEW, false, 1, &point);
     const Vec2 scale = GrTransGetProjectionScale();
-    f32 sun[] = {nowhere, nowhere, 0.5f / std::max(water.spotSize, smallest), notZero};
-    if (point.z > 0) {                            // not behind the eye
+    f32 sun[] = {offScreen, offScreen, 0.5f / std::max(water.spotSize, minSpotSize), notZero};
+    if (point.z > 0) {                            // in front of the camera
         sun[0] = 0.5f + 0.5f * point.x / (point.z * scale.x);
         sun[1] = 0.5f + 0.5f * point.y / (point.z * scale.y);
     }
-    GrDevSetConstant(nullptr, Ids().sun, sun);
+    GrDevSetConstant(nullptr, GetConstantIds().sun, sun);
 }
 
 void WaterSurface::SetHaze(const EnvFogPart& fog) {
-    constexpr f32 ANY = 1e9f;
+    constexpr f32 noLimit = 1e9f;
     const f32 height = fog.hazeStart - fog.hazeEnd;
-    f32 haze[] = {ANY, ANY, 0, 0};
-    if (fog.end == 0 || fog.end < fog.start)      // none at all
+    f32 haze[] = {noLimit, noLimit, 0, 0};
+    if (fog.end == 0 || fog.end < fog.start)      // no fog
         haze[1] = 0;
     else if (height > 0)
         std::ranges::copy(std::array{(-fog.hazeEnd - m_height) / height, 0.5f / height}, haze);
-    GrDevSetConstant(nullptr, Ids().haze, haze);
+    GrDevSetConstant(nullptr, GetConstantIds().haze, haze);
 }
 
 void WaterSurface::RenderReflection(const std::vector<HGrModel>& models, GrColor background) {

@@ -2,43 +2,43 @@
 #include "Engine/Env/EnvApi.h"
 #include "Engine/Services/MapTypes.h"
 
-// The water of a map: one plane without end at its level, seen wherever the ground lies lower. It mirrors what stands
-// above it: before a frame is drawn, the mirrored view goes into a picture.
+// The water of a map: an infinite plane, which is visible wherever the ground is lower. The scene above it is
+// reflected: before each frame, the mirrored view is drawn to a texture.
 class WaterSurface {
 public:
     bool Import(std::span<const u8> data, const MapNames& waves);
 
-    // For the current view
+    // For the current view.
     void Update(const EnvSettings& settings, const Vec3& eye, f32 seconds, const Vec3& sunDirection, const Vec2& wind);
     f32  Height() const { return m_height; }
-    bool WantsReflection() const { return m_reflection && m_isVisible && m_mirrors; }
+    bool NeedsReflection() const { return m_reflection && m_isVisible && m_isReflective; }
     void RenderReflection(const std::vector<HGrModel>& models, GrColor background);
-    // In the view that goes along with the eye
+    // The models are for a view that moves with the camera (MAP_VIEW_AT_EYE).
     void CollectModels(std::vector<HGrModel>& models);
 
 private:
     void PrepareReflection();
     void Build(const EnvWaterPart& water);
-    void ShowNextWave(f32 seconds);
+    void AdvanceWaves(f32 seconds);
     void SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32 seconds, const Vec2& wind);
     void SetSun(const EnvWaterPart& water, const Vec3& eye, const Vec3& direction);
     void SetHaze(const EnvFogPart& fog);
 
-    bool m_isFine = false;                        // mirrors in twice as many pixels
+    bool m_hasFineReflection = false;             // twice as wide and high
     f32  m_height = 0;
     f64  m_time = 0;
-    bool m_isVisible = false, m_mirrors = false;
-    struct Layer {                                // how a texture lies on the map
-        Vec2 offset;                              // in its widths, 0 to 1 either way
-        f32  scale = 0;                           // 0: not laid yet
+    bool m_isVisible = false, m_isReflective = false;
+    struct Layer {                                // position of a texture on the map
+        Vec2 offset;                              // in texture widths, 0 to 1
+        f32  scale = 0;                           // 0 before the first update
     };
     Layer m_pattern, m_ripples;
 
-    std::u16string m_baseName, m_bumpName;        // with which it was built
+    std::u16string m_baseName, m_bumpName;        // that the current model was built with
     MapNames m_waveNames;
-    bool m_hasWaves = false;                      // painted, instead of ripples
-    f32  m_wave = 0;                              // which of them is seen
-    std::vector<HandlePtr<HGrMaterial>> m_materials;            // one for each
+    bool m_hasWaves = false;                      // shows wave textures instead of ripples
+    f32  m_wave = 0;                              // index of the current one; the fraction is the time shown so far
+    std::vector<HandlePtr<HGrMaterial>> m_materials;            // one for each wave texture
     HandlePtr<HGrTexture> m_reflection;
     GrPointU m_reflectionSize{};
     HandlePtr<HGrModel> m_model;

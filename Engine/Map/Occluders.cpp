@@ -16,7 +16,7 @@ bool Occluders::Import(std::span<const u8> data) {
         !MsChunkExpectTag(MAP_STRIPPED, reader, tagQuads))
         return false;
     const u32 count = reader.Get<u16>();
-    u32 others = 0;
+    u32 invalidCount = 0;
     for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
         const u32 corners = reader.Get<u8>();
         reader.Skip(4);
@@ -24,24 +24,24 @@ bool Occluders::Import(std::span<const u8> data) {
         if (points.size() == std::tuple_size_v<Quad>)
             m_quads.push_back({points[0], points[1], points[2], points[3]});
         else
-            ++others;
+            ++invalidCount;
     }
-    if (others)
-        LogPrintf(LOG_ERROR, "Occluders: %u of %u don't have four corners", others, count);
+    if (invalidCount)
+        LogPrintf(LOG_ERROR, "Occluders: %u of %u don't have four corners", invalidCount, count);
     return MsChunkExpectTag(MAP_STRIPPED, reader, tagEnd);
 }
 
-void Occluders::Apply(const Vec3& eye, std::span<const Vec3> seenThrough) const {
+void Occluders::Apply(const Vec3& eye, std::span<const Vec3> fadedProps) const {
     constexpr f32 reach = 20000;
     const auto isInside = [](const Quad& quad, const Vec3& circle) {
         return std::ranges::all_of(quad, [&](const Vec3& corner) {
             return Vec2Length({corner.x - circle.x, corner.y - circle.y}) <= circle.z;
         });
     };
-    std::vector<Quad> near;
+    std::vector<Quad> nearby;
     for (const Quad& quad : m_quads)
         if (Vec3LengthSq((quad[0] + quad[1] + quad[2] + quad[3]) * 0.25f - eye) <= reach * reach &&
-            std::ranges::none_of(seenThrough, [&](const Vec3& circle) { return isInside(quad, circle); }))
-            near.push_back(quad);
-    GrSetOccluders(u32(near.size()), reinterpret_cast<const Vec3 (*)[4]>(near.data()));
+            std::ranges::none_of(fadedProps, [&](const Vec3& circle) { return isInside(quad, circle); }))
+            nearby.push_back(quad);
+    GrSetOccluders(u32(nearby.size()), reinterpret_cast<const Vec3(*)[4]>(nearby.data()));
 }

@@ -5,12 +5,13 @@
 #include <span>
 #include <vector>
 
-// Walls that nobody sees: what lies wholly behind one of them isn't drawn.
+// Invisible walls. Objects that are completely hidden behind one of them aren't drawn.
 class Occluders {
 public:
     bool Import(std::span<const u8> data);
-    // Those near the eye, until the frame ends; but not those inside what is seen through, given as x, y and radius.
-    void Apply(const Vec3& eye, std::span<const Vec3> seenThrough) const;
+    // Uses the occluders near the camera for the current frame, except for those inside faded props. `fadedProps` has
+    // the x, the y and the radius of each prop.
+    void Apply(const Vec3& eye, std::span<const Vec3> fadedProps) const;
 
 private:
     using Quad = std::array<Vec3, 4>;

@@ -4,46 +4,48 @@
 
 namespace {
 
-// Equal trees side by side don't sway in step.
+// Animation speeds, so that identical trees next to each other don't sway in step.
 constexpr f32 SPEEDS[] = {1, 1.04f, 1.01f, 1.05f, 1.02f, 1.06f, 1.03f};
 
-// What hides the target of the view fades, unless it is too low to hide anybody.
+// Props that hide the camera's target fade, unless they are too low to hide a character.
 constexpr f32 MIN_FADING_HEIGHT = 36;
 constexpr f32 FADED_ALPHA = 0.2f;
-constexpr f32 FADE_OUT_RATE = 2, FADE_IN_RATE = 4;              // of its opacity a second
-constexpr f32 PATIENCE_OPAQUE = 1.5f, PATIENCE_FADED = 0.5f;    // seconds
+constexpr f32 FADE_OUT_RATE = 2, FADE_IN_RATE = 4;              // change of the opacity per second
+constexpr f32 FADE_OUT_DELAY = 1.5f, FADE_IN_DELAY = 0.5f;      // seconds
 
 } // namespace
 
 void Props::UpdateOpacity(Prop& prop, f32 seconds) {
-    const f32 before = prop.alpha;
-    if (std::exchange(prop.pass, pass) != pass - 1) {           // comes back into view
+    const f32 previousAlpha = prop.alpha;
+    const bool wasVisible = prop.pass == pass - 1;
+    prop.pass = pass;
+    if (!wasVisible) {
         prop.alpha = 1;
-        prop.patience = PATIENCE_OPAQUE;
+        prop.fadeDelay = FADE_OUT_DELAY;
     }
-    bool hides = false;
-    if (fades && !prop.file->neverFades && prop.file->size.top * prop.scale > MIN_FADING_HEIGHT) {
-        f32 from, to;
+    bool hidesTarget = false;
+    if (canFade && !prop.file->neverFades && prop.file->size.top * prop.scale > MIN_FADING_HEIGHT) {
+        f32 start, end;
         const Vec3 circle = {prop.position.x, prop.position.y, prop.file->size.radius * prop.scale};
-        if (MathSegmentCircleIntersect2d(circle, {eye.x, eye.y}, {toTarget.x, toTarget.y}, &from, &to))
-            for (u32 i = 0; i < prop.renderedCount && !hides; ++i) {
+        if (MathSegmentCircleIntersect2d(circle, {eye.x, eye.y}, {toTarget.x, toTarget.y}, &start, &end))
+            for (u32 i = 0; i < prop.renderedCount && !hidesTarget; ++i) {
                 f32 distance = Vec3Length(toTarget);
-                hides = GrModelIntersectRay(rendered[prop.firstRendered + i], eye, direction, 0, distance);
+                hidesTarget = GrModelIntersectRay(rendered[prop.firstRendered + i], eye, direction, 0, distance);
             }
     }
-    if (hides) {
-        if (prop.patience > 0)
-            prop.patience = std::max(prop.patience - seconds, 0.0f);
+    if (hidesTarget) {
+        if (prop.fadeDelay > 0)
+            prop.fadeDelay = std::max(prop.fadeDelay - seconds, 0.0f);
         else
             prop.alpha = std::max(prop.alpha - FADE_OUT_RATE * seconds, FADED_ALPHA);
-    } else if (prop.patience < PATIENCE_FADED) {
-        prop.patience = std::min(prop.patience + seconds, PATIENCE_FADED);
+    } else if (prop.fadeDelay < FADE_IN_DELAY) {
+        prop.fadeDelay = std::min(prop.fadeDelay + seconds, FADE_IN_DELAY);
     } else {
         prop.alpha = std::min(prop.alpha + FADE_IN_RATE * seconds, 1.0f);
         if (prop.alpha == 1)
-            prop.patience = PATIENCE_OPAQUE;
+            prop.fadeDelay = FADE_OUT_DELAY;
     }
-    if (prop.alpha != before)
+    if (prop.alpha != previousAlpha)
         ModelSetAlpha(prop.model.get(), MathRoundU(prop.alpha * 255));
 }
 
@@ -51,14 +53,14 @@ void PropsRender(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& mo
                  std::vector<HGrModel>* refracted) {
     ++props.pass;
     props.rendered.clear();
-    props.UpdateScene();
-    u32 phase = frame % std::size(SPEEDS);
+    props.UpdateSceneTexture();
+    u32 speedIndex = frame % std::size(SPEEDS);
     for (Prop* prop : props.toDraw) {
         props.PrepareModel(*prop);
         prop->firstRendered = u32(props.rendered.size());
-        const f32 moved = prop->frame == frame ? 0 : seconds * SPEEDS[phase];
-        ModelRender(prop->model.get(), &props.rendered, moved, 0);
-        phase = (phase + 1) % u32(std::size(SPEEDS));
+        const f32 elapsed = prop->frame == frame ? 0 : seconds * SPEEDS[speedIndex];
+        ModelRender(prop->model.get(), &props.rendered, elapsed, 0);
+        speedIndex = (speedIndex + 1) % u32(std::size(SPEEDS));
         prop->renderedCount = u32(props.rendered.size()) - prop->firstRendered;
         prop->frame = frame;
         props.UpdateOpacity(*prop, seconds);

@@ -12,28 +12,28 @@
 
 namespace {
 
-// What a prop doesn't use isn't shown.
+// Sets the debug display of a prop. Walls and shapes are only shown if the prop uses them.
 void ApplyDisplay(const Prop& prop, u32 display) {
-    constexpr struct { u32 overlay, unless; } overlays[PROP_DISPLAYS] = {
+    constexpr struct { u32 overlay, ignoredFlags; } overlays[PROP_DISPLAY_COUNT] = {
         {MODEL_OVERLAY_NONE, 0}, {MODEL_OVERLAY_WALLS, PROP_NO_OUTLINE}, {MODEL_OVERLAY_SHAPES, PROP_SEEN_THROUGH},
         {MODEL_OVERLAY_SHAPES_AND_WALLS, PROP_NO_OUTLINE | PROP_SEEN_THROUGH}, {MODEL_OVERLAY_ORIGIN, 0},
         {MODEL_OVERLAY_NONE, 0}};
     const HModel model = prop.model.get();
     ModelSetMaterialMode(model,
                          display == PROP_DISPLAY_PART_COUNT ? MODEL_MATERIALS_PART_COUNT : MODEL_MATERIALS_NORMAL);
-    ModelSetDebugOverlay(model, prop.flags & overlays[display].unless ? 0 : overlays[display].overlay);
+    ModelSetDebugOverlay(model, prop.flags & overlays[display].ignoredFlags ? 0 : overlays[display].overlay);
 }
 
-constexpr u32 CELL_FACTOR = 16;
-constexpr f32 LEVEL_DISTANCE = 21504, MAX_DISTANCE = 36864;
-constexpr f32 UNKNOWN_RADIUS = 200;
+constexpr u32 CELL_FACTOR = 16;                   // terrain cells per cell of the partition
+constexpr f32 DISTANCE_PER_LEVEL = 21504, MAX_DISTANCE = 36864;
+constexpr f32 UNKNOWN_RADIUS = 200;               // until the size of the model is known
 
-constexpr u32 SLOT_OWN_TEXTURE = 3, SLOT_CUBE_MAP = 4, SLOT_SCENE = 5;
+constexpr u32 SLOT_PROP_TEXTURE = 3, SLOT_CUBE_MAP = 4, SLOT_SCENE = 5;
 constexpr u32 CLASS_NEVER_FADES = 0x40;
 
 u32 s_detailLevel = 1;
 
-bool IsAdjusted(const Prop& prop) {
+bool HasColorAdjustment(const Prop& prop) {
     return std::any_of(std::begin(prop.colorAdjust), std::end(prop.colorAdjust), [](f32 value) { return value != 0; });
 }
 
@@ -44,7 +44,7 @@ bool Props::NameEqual::operator()(const std::u16string& a, const std::u16string&
     return StrCompareNIW(a.c_str(), b.c_str()) == 0;
 }
 
-Props::Props(const Rect& mapRect) : drawDistance(std::min(f32(s_detailLevel) * LEVEL_DISTANCE, MAX_DISTANCE)) {
+Props::Props(const Rect& mapRect) : drawDistance(std::min(f32(s_detailLevel) * DISTANCE_PER_LEVEL, MAX_DISTANCE)) {
     partition.Init(mapRect, CELL_FACTOR);
 }
 
@@ -52,7 +52,7 @@ void PropsCloser::operator()(Props* props) const { delete props; }
 PropsPtr PropsCreate(const Rect& mapRect) { return PropsPtr(new Props(mapRect)); }
 
 void PropsSetDetailLevel(u32 level) { s_detailLevel = std::max(1u, level); }
-void PropsSetFadeEnabled(Props& props, bool on) { props.fades = on; }
+void PropsSetFadeEnabled(Props& props, bool isEnabled) { props.canFade = isEnabled; }
 
 void Props::Place(Prop& prop, const std::u16string& fileName, f32 radius) {
     prop.file = &files.try_emplace(fileName, PropFile{fileName}).first->second;
@@ -63,13 +63,13 @@ void Props::Place(Prop& prop, const std::u16string& fileName, f32 radius) {
 }
 
 void Props::CreateModel(Prop& prop) {
-    HandlePtr<HGrTexture> own, cubeMap;
+    HandlePtr<HGrTexture> propTexture, cubeMap;
     ModelTextures textures = {};
     if (!prop.texture.empty())
-        own.reset(GrTextureCreateFromFile(prop.texture.c_str(), 0));
+        propTexture.reset(GrTextureCreateFromFile(prop.texture.c_str(), 0));
     if (prop.flags & PROP_CUBE_MAPPED)
         cubeMap.reset(MapGetCubeMapTexture(prop.position));
-    textures[SLOT_OWN_TEXTURE] = own.get();
+    textures[SLOT_PROP_TEXTURE] = propTexture.get();
     textures[SLOT_CUBE_MAP] = cubeMap.get();
     if (prop.flags & PROP_REFRACTS)
         textures[SLOT_SCENE] = PostProcGetTarget(POST_PROC_SCENE);
@@ -84,19 +84,19 @@ void Props::CreateModel(Prop& prop) {
     if (prop.scale != 1)
         ModelSetScale(model, prop.scale);
     ModelSetLayer(model, GR_LAYER_PROPS);
-    FitModel(prop);
+    UpdateFromFile(prop);
 }
 
-void Props::FitModel(Prop& prop) {
+void Props::UpdateFromFile(Prop& prop) {
     const HModel model = prop.model.get();
-    prop.isWaiting = ModelIsFileMissing(model);
-    if (prop.paint || IsAdjusted(prop))
+    prop.isFileMissing = ModelIsFileMissing(model);
+    if (prop.paint || HasColorAdjustment(prop))
         PropApplyTexture(prop);
-    if (prop.file->size.radius == 0 && (!prop.isWaiting || ModelIsLoaded(model))) {
+    if (prop.file->size.radius == 0 && (!prop.isFileMissing || ModelIsLoaded(model))) {
         prop.file->size = ModelGetFileVector(model, 0);
         prop.file->neverFades = ModelGetClassFlags(model) & CLASS_NEVER_FADES;
     }
-    // Now its size is known. What is always drawn stays out, or it would be drawn twice.
+    // The size is known now. Props that are always drawn must not be in the partition, or they would be drawn twice.
     if (!(prop.flags & PROP_ALWAYS_DRAWN) && prop.file->size.radius != 0)
         partition.UpdateSquare(prop, {prop.position.x, prop.position.y}, prop.file->size.radius * prop.scale);
     if (display != PROP_DISPLAY_PLAIN)
@@ -106,38 +106,42 @@ void Props::FitModel(Prop& prop) {
 void Props::PrepareModel(Prop& prop) {
     if (!prop.model)
         CreateModel(prop);
-    else if (prop.isWaiting && !ModelIsFileMissing(prop.model.get()))
-        FitModel(prop);
+    else if (prop.isFileMissing && !ModelIsFileMissing(prop.model.get()))
+        UpdateFromFile(prop);
 }
 
-void Props::UpdateScene() {
-    const HGrTexture now = PostProcGetTarget(POST_PROC_SCENE);
-    if (std::exchange(scene, now) == now)
+void Props::UpdateSceneTexture() {
+    const HGrTexture texture = PostProcGetTarget(POST_PROC_SCENE);
+    if (texture == sceneTexture)
         return;
+    sceneTexture = texture;
     for (const Prop& prop : list)
         if (prop.model && prop.flags & PROP_REFRACTS)
-            ModelSetTexture(prop.model.get(), SLOT_SCENE, now);
+            ModelSetTexture(prop.model.get(), SLOT_SCENE, texture);
 }
 
 void PropsCycleDisplayMode(Props& props) {
-    props.display = (props.display + 1) % PROP_DISPLAYS;
+    props.display = (props.display + 1) % PROP_DISPLAY_COUNT;
     for (const Prop& prop : props.list)
         if (prop.model)
             ApplyDisplay(prop, props.display);
 }
 
+// Paints on one of the prop's textures, or adjusts its colours: the texture in slot 2, or in slot 1 if there is none.
 void PropApplyTexture(Prop& prop) {
     constexpr u32 slots[] = {2, 1};
-    for (const u32 slot : slots)
-        if (const HandlePtr<HGrTexture> texture(ModelGetTexture(prop.model.get(), slot, nullptr)); texture) {
-            ModelBlitTexture(prop.model.get(), slot);
-            const f32 (&v)[5] = prop.colorAdjust;
-            if (prop.paint)
-                prop.paint(texture.get(), slot == slots[0]);
-            else if (IsAdjusted(prop))
-                GrTextureAdjust(texture.get(), v[0], v[1], v[2], v[3], v[4]);
-            return;
-        }
+    for (const u32 slot : slots) {
+        const HandlePtr<HGrTexture> texture(ModelGetTexture(prop.model.get(), slot, nullptr));
+        if (!texture)
+            continue;
+        ModelBlitTexture(prop.model.get(), slot);
+        const f32(&values)[5] = prop.colorAdjust;
+        if (prop.paint)
+            prop.paint(texture.get(), slot == slots[0]);
+        else if (HasColorAdjustment(prop))
+            GrTextureAdjust(texture.get(), values[0], values[1], values[2], values[3], values[4]);
+        return;
+    }
 }
 
 void PropsUpdateView(Props& props, const Vec3& eye, const Vec3& target, f32 distance) {
@@ -152,13 +156,18 @@ void PropsUpdateView(Props& props, const Vec3& eye, const Vec3& target, f32 dist
                                                          MapGetVisibilityBits(0, level),
                                                          MapGetVisibilityBits(1, level));
     const s32 mark = props.partition.NextMark();
+    // A prop can be in several cells. The marks prevent adding it twice.
     for (const IPartition::Cell* cell : cells)
         for (IPartition::Member* member : cell->members) {
             Prop& prop = static_cast<Prop&>(*member);
-            if (cell->flags & IPartition::CELL_IN_VIEW && std::exchange(prop.mark, mark) != mark)
+            if (cell->flags & IPartition::CELL_IN_VIEW && prop.mark != mark) {
+                prop.mark = mark;
                 props.toDraw.push_back(&prop);
-            if (cell->flags & IPartition::CELL_IN_REFLECTION && std::exchange(prop.secondMark, mark) != mark)
+            }
+            if (cell->flags & IPartition::CELL_IN_REFLECTION && prop.secondMark != mark) {
+                prop.secondMark = mark;
                 props.toReflect.push_back(&prop);
+            }
         }
     props.toDraw.insert(props.toDraw.end(), props.alwaysDrawn.begin(), props.alwaysDrawn.end());
     props.toReflect.insert(props.toReflect.end(), props.alwaysDrawn.begin(), props.alwaysDrawn.end());
@@ -174,8 +183,8 @@ HModel PropsGetModel(const Props& props, u32 index) {
 const char16_t* PropsGetFile(const Props& props, u32 index) { return props.Get(index).file->name.c_str(); }
 
 s32 PropsFindKey(const Props& props, u32 key) {
-    const auto at = props.keys.find(key);
-    return at == props.keys.end() ? -1 : s32(at->second);
+    const auto entry = props.keys.find(key);
+    return entry == props.keys.end() ? -1 : s32(entry->second);
 }
 
 void PropsPlaySequence(Props& props, u32 index, u32 sequence, u32 flags) {

@@ -5,41 +5,42 @@
 
 namespace {
 
-// Points of a straight run that lie nearer to it than this are left out.
-constexpr f32 STRAIGHT = 2;
-// Links from here on belong to the map's own outlines, and planes are counted in 16 bits.
+// Points that are closer than this to the line between their neighbours are removed.
+constexpr f32 LINE_TOLERANCE = 2;
+// Links from this number on belong to the map's own outlines. Planes have 16-bit numbers.
 constexpr u32 MAX_LINKS = 0x8000, MAX_PLANES = 0x10000;
-constexpr f32 FARTHEST = 2'000'000;               // whole numbers are exact up to here
+constexpr f32 MAX_COORDINATE = 2'000'000;         // f32 values are exact integers up to here
 
 struct Outline {
     std::vector<ModelCollisionPoint> points;
     f32 radius = 0;
 };
 
-f32 DistanceFromLine(const Vec3& p, const Vec3& a, const Vec3& b) {
-    const Vec2 way = Vec2Normalize({b.x - a.x, b.y - a.y});
-    return std::fabs(way.x * (p.y - a.y) - way.y * (p.x - a.x));
+f32 DistanceFromLine(const Vec3& point, const Vec3& a, const Vec3& b) {
+    const Vec2 direction = Vec2Normalize({b.x - a.x, b.y - a.y});
+    return std::fabs(direction.x * (point.y - a.y) - direction.y * (point.x - a.x));
 }
 
+// Removes the points in the middle of straight lines.
 std::vector<ModelCollisionPoint> Simplify(const std::vector<ModelCollisionPoint>& points) {
-    std::vector<ModelCollisionPoint> out;
+    std::vector<ModelCollisionPoint> simplified;
     for (size_t i = 0; i < points.size();) {
         const ModelCollisionPoint& start = points[i++];
-        out.push_back(start);
+        simplified.push_back(start);
         if (start.flags & (PROP_PATH_SEED | PROP_PATH_END))
             continue;
         while (i + 1 < points.size()) {
-            const ModelCollisionPoint& p = points[i];
-            if (p.flags != start.flags || p.plane != start.plane || p.link != start.link ||
-                DistanceFromLine(p.position, start.position, points[i + 1].position) >= STRAIGHT)
+            const ModelCollisionPoint& point = points[i];
+            if (point.flags != start.flags || point.plane != start.plane || point.link != start.link ||
+                DistanceFromLine(point.position, start.position, points[i + 1].position) >= LINE_TOLERANCE)
                 break;
             ++i;
         }
     }
-    // Or the outline would run on into the next prop.
-    if (!out.empty() && !(out.back().flags & (PROP_PATH_SEED | PROP_PATH_END)))
-        out.back().flags |= PROP_PATH_END;
-    return out;
+    // End the outline, or it would continue with the points of the next prop.
+    if (!simplified.empty() && !(simplified.back().flags & (PROP_PATH_SEED | PROP_PATH_END)))
+        simplified.back().flags |= PROP_PATH_END;
+    return simplified;
 }
 
 class Builder {
@@ -65,7 +66,8 @@ public:
     }
 
 private:
-    static void End(PropPathPoint& point) {
+    // Marks the last point of an outline. No link can begin there.
+    static void EndOutline(PropPathPoint& point) {
         if (point.flags & PROP_PATH_SEED)
             return;
         point.flags = (point.flags & ~u32(PROP_PATH_LINK)) | PROP_PATH_END;
@@ -73,43 +75,45 @@ private:
     }
 
     bool AddOutline(u32 index, const PropPlacement& prop, const std::vector<ModelCollisionPoint>& points) {
-        u32 links = 0, planes = 0;
-        const size_t groundBefore = m_ground.size(), planesBefore = m_planes.size();
+        u32 maxLink = 0, maxPlane = 0;
+        const size_t previousGroundCount = m_ground.size(), previousPlaneCount = m_planes.size();
         PropPathPoint* previous = nullptr;
-        for (const ModelCollisionPoint& p : points) {
-            const Vec3& at = p.position;
-            const f32 x = (at.x * prop.forward.y + at.y * prop.forward.x) * prop.scale + prop.position.x;
-            const f32 y = (at.y * prop.forward.y - at.x * prop.forward.x) * prop.scale + prop.position.y;
-            if (!(std::fabs(x) < FARTHEST && std::fabs(y) < FARTHEST))
+        for (const ModelCollisionPoint& source : points) {
+            const Vec3& local = source.position;
+            const f32 x = (local.x * prop.forward.y + local.y * prop.forward.x) * prop.scale + prop.position.x;
+            const f32 y = (local.y * prop.forward.y - local.x * prop.forward.x) * prop.scale + prop.position.y;
+            if (!(std::fabs(x) < MAX_COORDINATE && std::fabs(y) < MAX_COORDINATE))
                 return false;
             PropPathPoint point = {{f32(MathRoundI(x)), f32(MathRoundI(y)),
-                                    prop.scale * p.position.z + prop.position.z},
-                                   p.plane ? p.plane + m_planeBase : 0, p.flags, 0, 0};
-            std::vector<PropPathPoint>& list = p.plane ? m_planes : m_ground;
+                                    prop.scale * source.position.z + prop.position.z},
+                                   source.plane ? source.plane + m_planeBase : 0, source.flags, 0, 0};
+            std::vector<PropPathPoint>& list = source.plane ? m_planes : m_ground;
+            // Skip points that coincide with the previous one.
             if (previous && previous->position == point.position && previous->plane == point.plane &&
                 !(previous->flags & PROP_PATH_END)) {
-                if (p.flags & PROP_PATH_END)
-                    End(*previous);
+                if (source.flags & PROP_PATH_END)
+                    EndOutline(*previous);
                 continue;
             }
-            // A way needs the point behind it: on the last one of an outline there is none.
-            if (p.link && !(p.flags & PROP_PATH_END)) {
+            // A link needs a following point, so the last point of an outline can't have one.
+            if (source.link && !(source.flags & PROP_PATH_END)) {
                 point.flags |= PROP_PATH_LINK;
-                point.link = u16(p.link + m_linkBase);
+                point.link = u16(source.link + m_linkBase);
             }
-            point.targetPlane = u16(p.targetPlane ? p.targetPlane + m_planeBase : 0);
-            links = std::max(links, u32(p.link));
-            planes = std::max(planes, u32(p.plane));
+            point.targetPlane = u16(source.targetPlane ? source.targetPlane + m_planeBase : 0);
+            maxLink = std::max(maxLink, u32(source.link));
+            maxPlane = std::max(maxPlane, u32(source.plane));
             list.push_back(point);
             previous = &list.back();
         }
-        // Else it would run on into the next prop's, or a way would lead to what lies behind the list.
-        if (m_ground.size() > groundBefore)
-            End(m_ground.back());
-        if (m_planes.size() > planesBefore)
-            End(m_planes.back());
-        m_linkBase += links;
-        m_planeBase += planes;
+        // End the outline, or it would continue with the points of the next prop, and a link could begin at the last
+        // point.
+        if (m_ground.size() > previousGroundCount)
+            EndOutline(m_ground.back());
+        if (m_planes.size() > previousPlaneCount)
+            EndOutline(m_planes.back());
+        m_linkBase += maxLink;
+        m_planeBase += maxPlane;
         m_out.planeProps.resize(m_planeBase + 1, u16(index));
         return m_linkBase < MAX_LINKS && m_planeBase < MAX_PLANES;
     }
@@ -119,16 +123,17 @@ private:
     u32 m_planeBase = 0, m_linkBase = 0;
 };
 
-// Each file is read once.
+// Returns the outline of a model, which is only read once.
 const Outline& PrCollisionGetModelData(std::unordered_map<std::u16string, Outline>& cache, const std::u16string& model,
-                                       PropsReadOutlines readOutlines, bool& isComplete) {
-    const auto [at, isNew] = cache.try_emplace(model);
-    Outline& outline = at->second;
+                                       PropOutlineReader readOutlines, bool& isComplete) {
+    const auto [entry, isNew] = cache.try_emplace(model);
+    Outline& outline = entry->second;
     if (!isNew)
         return outline;
     ModelCollisionData data;
     isComplete &= readOutlines(model.c_str(), data);
     outline.points = std::move(data.points);
+    // Use the bounds with index 0, or the last ones if there are none.
     for (const ModelBounds& bounds : data.bounds) {
         outline.radius = bounds.size.radius;
         if (bounds.index == 0)
@@ -139,22 +144,22 @@ const Outline& PrCollisionGetModelData(std::unordered_map<std::u16string, Outlin
 
 } // namespace
 
-bool PropsReadFileOutlines(const char16_t* model, ModelCollisionData& out) {
+bool PropsReadFileOutlines(const char16_t* model, ModelCollisionData& collisionData) {
     const HandlePtr<HFile> file(ModelOpenCollision(model));
     if (file)
-        ModelReadCollisionData(file.get(), out);
+        ModelReadCollisionData(file.get(), collisionData);
     else if (const u32 id = FileNameToId(model))
         LogPrintf(LOG_ERROR, "Prop FileExists: %08x", id);
     return file != nullptr;
 }
 
 bool PrCollisionBuild(std::vector<PropPlacement>& props, const MapNames& names, MsProgress& progress, PropPathData& out,
-                      bool& isComplete, PropsReadOutlines readOutlines) {
+                      bool& isComplete, PropOutlineReader readOutlines) {
     std::unordered_map<std::u16string, Outline> outlines;
     Builder builder(out);
     for (u32 i = 0; i < props.size(); ++i) {
-        MsProgress::Step share(progress, 1 / f32(props.size()));
-        const std::u16string& model = names[props[i].name];
+        MsProgress::Step step(progress, 1 / f32(props.size()));
+        const std::u16string& model = names[props[i].nameIndex];
         if (!builder.Add(i, props[i], PrCollisionGetModelData(outlines, model, readOutlines, isComplete)))
             return false;
     }

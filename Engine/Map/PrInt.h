@@ -4,11 +4,11 @@
 
 #include <unordered_map>
 
-// Within the props
+// Internals of the props.
 
 struct PropFile {                                 // shared by all props with the same model
     std::u16string  name;
-    ModelFileVector size{};                       // zeros until one of them was drawn
+    ModelFileVector size{};                       // zeros until the first of them is drawn
     bool            neverFades = false;
 };
 
@@ -18,23 +18,23 @@ struct Prop : IPartition::Member {
     u32  flags = 0;                               // PropFlags
     u32  key = u32(-1);
     PropFile* file = nullptr;
-    std::u16string texture;                       // of its own
+    std::u16string texture;                       // replaces the model's own, if not empty
     std::vector<Vec2> extraPoints;
 
-    HandlePtr<HModel> model;                      // from when it is first drawn on
-    bool isWaiting = false;                       // for the model's file
+    HandlePtr<HModel> model;                      // null until the prop is first drawn
+    bool isFileMissing = false;
     u32  sequence = 0, sequenceFlags = 0;
-    f32  colorAdjust[5] = {};                     // as GrTextureAdjust takes them; zeros: as it is
-    MapPropPainter paint;                         // in its place
-    u32  frame = 0;                               // the last one that moved it on
-    u32  pass = 0;                                // the last one that drew it, and what it drew in it
+    f32  colorAdjust[5] = {};                     // arguments of GrTextureAdjust; zeros for no change
+    MapPropPainter paint;                         // used instead of `colorAdjust`, if set
+    u32  frame = 0;                               // last one that animated the prop
+    u32  pass = 0;                                // last one that drew the prop; its models are in `Props::rendered`
     u32  firstRendered = 0, renderedCount = 0;
 
     f32  alpha = 1;
-    f32  patience = 1.5f;                         // seconds before it begins to fade, or to come back
+    f32  fadeDelay = 1.5f;                        // how long the prop may hide the camera's target before it fades
 };
 
-// For developers, in the order in which they come
+// Displays for developers, in the order in which PropsCycleDisplayMode shows them.
 enum PropDisplay : u32 {
     PROP_DISPLAY_PLAIN,
     PROP_DISPLAY_WALLS,
@@ -42,7 +42,7 @@ enum PropDisplay : u32 {
     PROP_DISPLAY_SHAPES_AND_WALLS,
     PROP_DISPLAY_ORIGIN,
     PROP_DISPLAY_PART_COUNT,
-    PROP_DISPLAYS,
+    PROP_DISPLAY_COUNT,
 };
 
 struct Props {
@@ -55,42 +55,42 @@ struct Props {
     }
     const Prop& Get(u32 index) const { return const_cast<Props*>(this)->Get(index); }
     void Place(Prop& prop, const std::u16string& fileName, f32 radius);
-    void PrepareModel(Prop& prop);                // before it is drawn
+    void PrepareModel(Prop& prop);                // call this before drawing the prop
     void CreateModel(Prop& prop);
-    void FitModel(Prop& prop);                    // to what its file says
+    void UpdateFromFile(Prop& prop);              // applies the properties that are read from the file
     void UpdateOpacity(Prop& prop, f32 seconds);
-    void UpdateScene();                           // whose texture changes with the size of the window
+    void UpdateSceneTexture();                    // the texture is replaced when the size of the window changes
 
     IPartition::CPartition partition;
-    std::vector<Prop> list;                       // never grows after the import: the partition points into it
+    std::vector<Prop> list;                       // never grows after the import: `partition` points to its elements
     std::vector<Prop*> alwaysDrawn;
     struct NameHash { size_t operator()(const std::u16string& name) const; };
     struct NameEqual { bool operator()(const std::u16string& a, const std::u16string& b) const; };
     std::unordered_map<std::u16string, PropFile, NameHash, NameEqual> files;
-    std::unordered_map<u32, u32> keys;            // to the index
+    std::unordered_map<u32, u32> keys;            // prop indices by key
     PropPathData pathData;
 
     f32  drawDistance;
-    bool fades = true;
+    bool canFade = true;
     u32  display = PROP_DISPLAY_PLAIN;
-    HGrTexture scene = nullptr;                   // the picture of the frame, as those that refract have it; not ours
-    Vec3 eye, toTarget, direction{0, 1, 0};       // of the last view; the direction has length 1
+    HGrTexture sceneTexture = nullptr;            // for props that refract; not owned
+    Vec3 eye, toTarget, direction{0, 1, 0};       // of the last view; `direction` has length 1
     std::vector<Prop*> toDraw, toReflect;
     u32  pass = 1;
-    std::vector<HGrModel> rendered;               // of the last pass
+    std::vector<HGrModel> rendered;               // models that the last pass has drawn
 };
 
 void PropApplyTexture(Prop& prop);
 
-// Places the outlines of all props in the world and numbers their surfaces. It also finds each prop's radius.
+// Places the outlines of all props in the world, numbers their surfaces, and sets the radius of each prop.
 struct PropPlacement {
-    u32  name;                                    // index in the names
+    u32  nameIndex;                               // in the list of names
     Vec3 position;
     Vec2 forward;
     f32  scale;
     u32  flags;
     std::vector<Vec2> extraPoints;
-    f32  radius = 0;                              // the result
+    f32  radius = 0;                              // set by PrCollisionBuild
 };
 bool PrCollisionBuild(std::vector<PropPlacement>& props, const MapNames& names, MsProgress& progress, PropPathData& out,
-                      bool& isComplete, PropsReadOutlines readOutlines = PropsReadFileOutlines);
+                      bool& isComplete, PropOutlineReader readOutlines = PropsReadFileOutlines);

@@ -3,21 +3,21 @@
 #include "Engine/Model/MdlCollide.h"
 
 bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32& distance) {
-    constexpr f32 nearest = 0.1f;
+    constexpr f32 minDistance = 0.1f;
     const Prop& prop = props.Get(index);
-    if (distance < nearest)
+    if (distance < minDistance)
         return false;
     const ModelFileVector& size = prop.file->size;
     const Vec3 circle = {prop.position.x, prop.position.y, size.radius * prop.scale};
     const f32 top = prop.position.z - prop.scale * size.top, bottom = prop.position.z - prop.scale * size.bottom;
-    const Vec3 way = direction * distance;
-    f32 in, out;
-    if (!MathSegmentCircleIntersect2d(circle, {origin.x, origin.y}, {way.x, way.y}, &in, &out))
+    const Vec3 offset = direction * distance;
+    f32 entry, exit;                              // fractions of `offset`
+    if (!MathSegmentCircleIntersect2d(circle, {origin.x, origin.y}, {offset.x, offset.y}, &entry, &exit))
         return false;
-    const f32 zIn = origin.z + way.z * in, zOut = origin.z + way.z * out;
-    if ((zIn <= top && zOut <= top) || (zIn >= bottom && zOut >= bottom))
+    const f32 entryZ = origin.z + offset.z * entry, exitZ = origin.z + offset.z * exit;
+    if ((entryZ <= top && exitZ <= top) || (entryZ >= bottom && exitZ >= bottom))
         return false;
-    distance = std::fabs(in) * Vec2Length({way.x, way.y});
+    distance = std::fabs(entry) * Vec2Length({offset.x, offset.y});
     return true;
 }
 
@@ -25,22 +25,24 @@ bool PropsIntersectModels(const Props& props, u32 index, const Vec3& origin, con
     const Prop& prop = props.Get(index);
     if (prop.pass != props.pass)
         return false;                             // not drawn in the last pass
-    bool hit = false;
+    bool hasHit = false;
     for (u32 i = 0; i < prop.renderedCount; ++i)
-        hit |= GrModelIntersectRay(props.rendered[prop.firstRendered + i], origin, direction, 0, distance);
-    return hit;
+        hasHit |= GrModelIntersectRay(props.rendered[prop.firstRendered + i], origin, direction, 0, distance);
+    return hasHit;
 }
 
 bool PropsPick(const Props& props, const Vec3& origin, const Vec3& direction, f32& distance, u32& index, u32& plane) {
     index = plane = 0;
-    bool hit = false;
-    for (const Prop* prop : props.toDraw)
-        if (const u32 mesh = prop->model ? ModelIntersectRay(prop->model.get(), origin, direction, 0, distance) : 0) {
-            hit = true;
-            index = u32(prop - props.list.data());
-            plane = mesh;
-        }
-    return hit;
+    bool hasHit = false;
+    for (const Prop* prop : props.toDraw) {
+        const u32 mesh = prop->model ? ModelIntersectRay(prop->model.get(), origin, direction, 0, distance) : 0;
+        if (!mesh)
+            continue;
+        hasHit = true;
+        index = u32(prop - props.list.data());
+        plane = mesh;
+    }
+    return hasHit;
 }
 
 bool PropsQueryPlaneAltitude(const Props& props, u32 index, u32 plane, const Vec3& point, f32 radius, f32& altitude) {

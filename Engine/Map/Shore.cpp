@@ -11,22 +11,24 @@
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Services/MsChunk.h"
 
-// The chunk: u32 0x53484F52, u32 3, u32 count, then chains {u32 1: closed    f32 height, opacity, frequency
-// u32 points, then f32 x, y    u32 file of its texture}; tag 255 ends it.
+// The chunk:
+//     u32 0x53484F52    u32 3    u32 count
+//     {u32 1: closed    f32 height, opacity, frequency    u32 points, then f32 x, y    u32 file of the texture}
+//     tag 255
 
 namespace {
 
-constexpr s32 REACH = 5;                          // blocks
+constexpr s32 MAX_BLOCK_DISTANCE = 5;             // blocks that are farther from the camera aren't built
 constexpr size_t MAX_VERTICES = 0xFFFF;
-constexpr f32 SECOND_WAVE_SHIFT = -0.65f;         // of its texture along the shore
+constexpr f32 SECOND_WAVE_SHIFT = -0.65f;         // offset of its texture along the shore
 
-// How far a wave has come over the strip, and how much of it is there, by its phase
 struct Wave { f32 offset, alpha; };
-Wave WaveAt(f32 phase) {
+// Returns the offset of a wave on its strip, and its opacity. `phase` grows from 0 to 1.
+Wave GetWave(f32 phase) {
     if (phase < 0.5f)
         return {1.0625f * std::sin(PI * phase) - 1, 0.4f * std::pow(2 * phase, 8.0f) + 0.5f};
-    const f32 d = phase - 0.5f;
-    return {1.0625f * std::cos(d * PI / 2) - 1, 0.9f * std::cos(d * PI)};
+    const f32 retreat = phase - 0.5f;
+    return {1.0625f * std::cos(retreat * PI / 2) - 1, 0.9f * std::cos(retreat * PI)};
 }
 
 HandlePtr<HGrMaterial> MakeMaterial(const char16_t* name, s32 part) {
@@ -65,75 +67,75 @@ bool Shore::Import(std::span<const u8> data, const MapNames& names) {
         if (chain.points.size() < 2 || !(chain.opacity >= 0 && chain.opacity <= 1) || !isFinite)
             return false;
         if (!texture)
-            continue;                             // nothing to be seen
+            continue;                             // invisible without a texture
         chain.texture = texture;
         m_chains.push_back(std::move(chain));
     }
     return MsChunkExpectTag(MAP_BLOATED, reader, tagEnd);
 }
 
-// Of the segments that begin inside the rectangle
+// Builds a strip along the segments that begin inside the rectangle.
 HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) const {
     const size_t count = chain.points.size(), segments = chain.isClosed ? count : count - 1;
-    const auto segment = [&](size_t i) { return chain.points[(i + 1) % count] - chain.points[i % count]; };
-    // Away from the shore: across the segments on both sides
-    const auto normal = [&](size_t i) {
+    const auto getSegment = [&](size_t i) { return chain.points[(i + 1) % count] - chain.points[i % count]; };
+    // Returns the direction away from the shore, which is the average of the segments around the point.
+    const auto getNormal = [&](size_t i) {
         const size_t window = chain.isClosed && count < 8 ? 1 : 2;
         Vec2 sum;
         for (size_t k = 0; k < 2 * window; ++k) {
-            const size_t at = i + count + k - window;            // wrapped
-            if (chain.isClosed || (at >= count && at - count < segments)) {
-                const Vec2 way = segment(at);
-                sum += {-way.y, way.x};
+            const size_t index = i + count + k - window;         // wraps around at `count`
+            if (chain.isClosed || (index >= count && index - count < segments)) {
+                const Vec2 direction = getSegment(index);
+                sum += {-direction.y, direction.x};
             }
         }
         return Vec2Normalize(sum);
     };
-    const f32 low = chain.height - 1, width = chain.textureHeight * 6 / 7;
-    const GrColor full = 0xFFFFFF | MathFloorU(chain.opacity * 255) << 24, clear = 0xFFFFFF;
+    const f32 shoreZ = chain.height - 1, width = chain.textureHeight * 6 / 7;
+    const GrColor opaque = 0xFFFFFF | MathFloorU(chain.opacity * 255) << 24, transparent = 0xFFFFFF;
     std::vector<GrColoredVertex> vertices;
     std::vector<u16> indices;
     f32 u = 0;
     for (size_t i = 0; i < segments; ++i) {
-        const Vec2& p = chain.points[i];
-        const f32 next = u + Vec2Length(segment(i)) * 7 / 6 / chain.textureWidth;
-        if (p.x >= rect.left && p.x < rect.right && p.y >= rect.top && p.y < rect.bottom) {
+        const Vec2& start = chain.points[i];
+        const f32 nextU = u + Vec2Length(getSegment(i)) * 7 / 6 / chain.textureWidth;
+        if (start.x >= rect.left && start.x < rect.right && start.y >= rect.top && start.y < rect.bottom) {
             if (vertices.size() + 4 > MAX_VERTICES)
                 return nullptr;
             const u16 first = u16(vertices.size());
             for (size_t end : {i, i + 1}) {
-                const Vec2 &shore = chain.points[end % count], outer = shore + normal(end % count) * width;
-                const bool isTip = !chain.isClosed && (end == 0 || end == segments);
-                const f32 along = end == i ? u : next;
-                vertices.push_back({{outer.x, outer.y, low / 2}, clear, {along, 1}});
-                vertices.push_back({{shore.x, shore.y, low}, isTip ? clear : full, {along, 0}});
+                const Vec2 &shore = chain.points[end % count], outer = shore + getNormal(end % count) * width;
+                const bool isChainEnd = !chain.isClosed && (end == 0 || end == segments);
+                const f32 endU = end == i ? u : nextU;
+                vertices.push_back({{outer.x, outer.y, shoreZ / 2}, transparent, {endU, 1}});
+                vertices.push_back({{shore.x, shore.y, shoreZ}, isChainEnd ? transparent : opaque, {endU, 0}});
             }
             for (u16 corner : {0, 3, 1, 0, 2, 3})
                 indices.push_back(u16(first + corner));
         }
-        u = next;
+        u = nextU;
     }
     return vertices.empty() ? nullptr : GrPlainGeoset(vertices, indices);
 }
 
-bool Shore::ReadSize(Chain& chain) {
-    ImgMipChain picture = nullptr;
+bool Shore::ReadTextureSize(Chain& chain) {
+    ImgMipChain image = nullptr;
     ImgFormat format;
     ImgSize size{};
     u32 levels;
-    const bool isKnown =
-        GrImageLoadFile(chain.texture.c_str(), &picture, nullptr, &format, &size, &levels) && size.width;
-    MemFree(picture);
-    if (isKnown) {
+    const bool isLoaded =
+        GrImageLoadFile(chain.texture.c_str(), &image, nullptr, &format, &size, &levels) && size.width;
+    MemFree(image);
+    if (isLoaded) {
         chain.textureWidth = f32(size.width);
         chain.textureHeight = f32(size.height);
     }
-    return isKnown;
+    return isLoaded;
 }
 
-void Shore::OnArrival(u32 fileId) {
+void Shore::OnTextureArrival(u32 fileId) {
     for (Chain& chain : m_chains)
-        if (FileNameToId(chain.texture.c_str()) == fileId && ReadSize(chain))
+        if (FileNameToId(chain.texture.c_str()) == fileId && ReadTextureSize(chain))
             m_blocks.clear();
 }
 
@@ -142,7 +144,7 @@ Shore::Block Shore::Build(const Rect& rect) {
     std::vector<HandlePtr<HGrGeoset>> strips;
     std::vector<HandlePtr<HGrMaterial>> materials;
     for (Chain& chain : m_chains) {
-        if (chain.textureWidth == 0 && !ReadSize(chain)) {
+        if (chain.textureWidth == 0 && !ReadTextureSize(chain)) {
             LogPrintf(LOG_ERROR, "Could not get texture dimensions for shore texture.");
             chain.textureWidth = chain.textureHeight = 128;
             m_missing.Add(FileNameToId(chain.texture.c_str()));
@@ -174,15 +176,16 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
                    const Vec3& sunDirection) {
     if (m_chains.empty())
         return;
-    const auto blockOf = [](f32 distance) { return s32(std::floor(distance / TRN_CHUNK)); };
-    const s32 column = blockOf(std::clamp(eye.x, mapRect.left, mapRect.right) - mapRect.left);
-    const s32 row = blockOf(std::clamp(eye.y, mapRect.top, mapRect.bottom) - mapRect.top);
+    const auto getBlock = [](f32 distance) { return s32(std::floor(distance / TRN_CHUNK)); };
+    const s32 column = getBlock(std::clamp(eye.x, mapRect.left, mapRect.right) - mapRect.left);
+    const s32 row = getBlock(std::clamp(eye.y, mapRect.top, mapRect.bottom) - mapRect.top);
     std::erase_if(m_blocks, [&](const auto& block) {
-        return std::abs(block.first.first - column) > REACH || std::abs(block.first.second - row) > REACH;
+        return std::abs(block.first.first - column) > MAX_BLOCK_DISTANCE ||
+               std::abs(block.first.second - row) > MAX_BLOCK_DISTANCE;
     });
-    const s32 columns = blockOf(mapRect.Width()), rows = blockOf(mapRect.Height());
-    for (s32 y = std::max(row - REACH, 0); y < std::min(row + REACH, rows); ++y)
-        for (s32 x = std::max(column - REACH, 0); x < std::min(column + REACH, columns); ++x)
+    const s32 columns = getBlock(mapRect.Width()), rows = getBlock(mapRect.Height());
+    for (s32 y = std::max(row - MAX_BLOCK_DISTANCE, 0); y < std::min(row + MAX_BLOCK_DISTANCE, rows); ++y)
+        for (s32 x = std::max(column - MAX_BLOCK_DISTANCE, 0); x < std::min(column + MAX_BLOCK_DISTANCE, columns); ++x)
             if (!m_blocks.contains({x, y})) {
                 const Vec2 corner = {mapRect.left + f32(x) * TRN_CHUNK, mapRect.top + f32(y) * TRN_CHUNK};
                 m_blocks.emplace(std::pair(x, y), Build({corner.x, corner.y, corner.x + TRN_CHUNK,
@@ -198,30 +201,31 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
     m_time += seconds;
     const GrTransScope world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
     GrTransTranslate(GR_TRANS_WORLD, {0, 0, std::min(waterHeight, 0.0f)});
-    for (auto& [place, block] : m_blocks)
-        for (u32 wave = 0; wave < 2 && !block.frequencies.empty(); ++wave) {
-            const HGrModel model = block.waves[wave].get();
+    for (auto& [position, block] : m_blocks)
+        for (u32 waveIndex = 0; waveIndex < 2 && !block.frequencies.empty(); ++waveIndex) {
+            const HGrModel model = block.waves[waveIndex].get();
             GrModelSetTransform(model, 0);
             for (u32 part = 0; part < block.frequencies.size(); ++part) {
-                // The second wave is half a wave later.
                 const f32 frequency = block.frequencies[part];
-                const f32 phase = frequency == 0 ? 0.5f : 
-                                  f32(std::fmod(m_time * std::fabs(frequency) + wave * 0.5, 1.0));
-                const Wave at = WaveAt(phase);
+                f32 phase = 0.5f;
+                if (frequency != 0)               // the second wave follows half a period after the first one
+                    phase = f32(std::fmod(m_time * std::fabs(frequency) + waveIndex * 0.5, 1.0));
+                const Wave wave = GetWave(phase);
+                const u32 alpha = MathFloorU(std::clamp(wave.alpha * 255, 0.0f, 255.0f));
                 GrTransIdentity(GR_TRANS_TEXTURE);
-                GrTransTranslate(GR_TRANS_TEXTURE, {wave ? SECOND_WAVE_SHIFT : 0, at.offset, 0});
+                GrTransTranslate(GR_TRANS_TEXTURE, {waveIndex ? SECOND_WAVE_SHIFT : 0, wave.offset, 0});
                 GrModelSetTexTransform(model, part);
-                GrModelSetPartColor(model, part, color | MathFloorU(std::clamp(at.alpha * 255, 0.0f, 255.0f)) << 24);
+                GrModelSetPartColor(model, part, color | alpha << 24);
             }
         }
 }
 
 void Shore::CollectModels(const Rect& mapRect, std::vector<HGrModel>& models) const {
-    // as large as the blocks; its rows begin at the larger y
+    // The squares of level 4 are as large as the blocks. Their rows count from the largest y.
     const MapVisibilityBits bits = MapGetVisibilityBits(0, 4);
     const s32 rows = s32(std::round(mapRect.Height() / TRN_CHUNK));
-    for (const auto& [place, block] : m_blocks)
-        if (!block.frequencies.empty() && bits.Test(place.first, rows - 1 - place.second))
+    for (const auto& [position, block] : m_blocks)
+        if (!block.frequencies.empty() && bits.Test(position.first, rows - 1 - position.second))
             for (const auto& wave : block.waves)
                 models.push_back(wave.get());
 }

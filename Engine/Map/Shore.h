@@ -4,8 +4,8 @@
 
 #include <map>
 
-// Surf along the edges of a map's water: strips over which two waves roll by turns. They are made for the blocks of the
-// map around the eye.
+// Surf along the shores of a map. Two waves roll over each strip of water in turn. The strips are built for the blocks
+// of the map around the camera.
 class Shore {
 public:
     bool Import(std::span<const u8> data, const MapNames& names);
@@ -18,21 +18,21 @@ private:
         std::vector<Vec2> points;
         bool isClosed;
         f32  height, opacity;
-        f32  frequency;                           // waves a second; 0 stands still
+        f32  frequency;                           // waves a second, or 0 for waves that don't move
         std::u16string texture;
-        f32  textureWidth = 0, textureHeight = 0; // 0: not known yet
+        f32  textureWidth = 0, textureHeight = 0; // 0 until the texture's size is known
     };
     struct Block {
         std::vector<f32> frequencies;             // one for each part of the models
         HandlePtr<HGrModel> waves[2];
     };
-    bool ReadSize(Chain& chain);    // of its texture
-    void OnArrival(u32 fileId);
+    bool ReadTextureSize(Chain& chain);
+    void OnTextureArrival(u32 fileId);
     Block Build(const Rect& rect);
     HandlePtr<HGrGeoset> BuildStrip(const Chain& chain, const Rect& rect) const;
 
     std::vector<Chain> m_chains;
-    std::map<std::pair<s32, s32>, Block> m_blocks;                 // by column and row from the smaller x and y
-    MissingFiles m_missing{[this](u32 fileId) { OnArrival(fileId); }};
+    std::map<std::pair<s32, s32>, Block> m_blocks;              // by column and row, from the smallest x and y
+    MissingFiles m_missing{[this](u32 fileId) { OnTextureArrival(fileId); }};
     f64 m_time = 0;
 };

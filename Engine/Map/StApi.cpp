@@ -1,12 +1,12 @@
 #include "Engine/Map/StApi.h"
 #include "Engine/Services/MsChunk.h"
 
-// The Sight chunk: u32 0x53474854, u32 2, then
-//     tag 0    nodes {u32 low, high child    f32 split    u32 count, then u32 blockers}
-//     tag 1    blockers {u32 shape    f32 to its own space[3][4]    u32 key, or -1}
-//     tag 2    shapes {u32 count, then u32 solids}, solids {u32 flags    u32 count, then f32 planes[4]}
-//     tag 255  ends it
-// Children, shapes and solids are offsets from where their part begins. The root splits along x, its children along y.
+// The Sight chunk: u32 0x53474854, u32 2, then these parts:
+//     0    nodes {u32 low, high child    f32 split    u32 count, then u32 blockers}
+//     1    blockers {u32 shape    f32 transform into the shape's space[3][4]    u32 key, or -1}
+//     2    shapes {u32 count, then u32 solids}, solids {u32 flags    u32 count, then f32 planes[4]}
+//     255  end
+// Children, shapes and solids are offsets in their part. The root splits along x, its children along y.
 
 namespace {
 
@@ -15,31 +15,32 @@ constexpr u8  TAG_TREE = 0, TAG_BLOCKERS = 1, TAG_SHAPES = 2, TAG_END = 255;
 constexpr u32 NO_KEY = 0xFFFFFFFF;
 constexpr u32 MAX_DEPTH = 64;
 
-enum SolidFlags : u32 { WHEN_STATE_1 = 0x1, WHEN_STATE_2 = 0x2, KINDS = SIGHT_CAMERA | SIGHT_SOUND };
+enum SolidFlags : u32 { ONLY_IN_STATE_1 = 0x1, ONLY_IN_STATE_2 = 0x2, ALL_MASKS = SIGHT_CAMERA | SIGHT_SOUND };
 
 MsReader ReaderAt(std::span<const u8> blob, u64 offset) {
     return MsReader(blob.subspan(size_t(std::min<u64>(offset, blob.size()))));
 }
 
-f32 Height(const Plane& plane, const Vec3& point) { return Vec3Dot(plane.normal, point) + plane.distance; }
+f32 GetDistance(const Plane& plane, const Vec3& point) { return Vec3Dot(plane.normal, point) + plane.distance; }
 
-// Where the segment enters a solid, or 1. One that begins inside leaves it freely, unless it has a radius.
+// Returns the part of the segment before it enters the solid, or 1 if it doesn't. A segment that starts inside can
+// leave the solid, unless it has a radius.
 f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& to, f32 radius) {
     constexpr f32 tiny = 1e-8f;
     f32 enter = -1, leave = 1;
     bool startsOut = false, endsOut = false;
     for (const Plane& plane : planes) {
-        const f32 a = Height(plane, from) - radius, b = Height(plane, to) - radius;
-        if (a > 0 && b > 0)
+        const f32 startDistance = GetDistance(plane, from) - radius, endDistance = GetDistance(plane, to) - radius;
+        if (startDistance > 0 && endDistance > 0)
             return 1;
-        startsOut |= a > 0;
-        endsOut |= b > 0;
-        if ((a < 0 && b < 0) || (radius != 0 && b >= a))
+        startsOut |= startDistance > 0;
+        endsOut |= endDistance > 0;
+        if ((startDistance < 0 && endDistance < 0) || (radius != 0 && endDistance >= startDistance))
             continue;
-        if (a <= b)
-            leave = std::min(leave, (a + tiny) / (a - b));
+        if (startDistance <= endDistance)
+            leave = std::min(leave, (startDistance + tiny) / (startDistance - endDistance));
         else
-            enter = std::max(enter, (a - tiny) / (a - b));
+            enter = std::max(enter, (startDistance - tiny) / (startDistance - endDistance));
     }
     if (!startsOut)
         return radius > 0 ? 0 : 1;
@@ -53,16 +54,16 @@ f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& t
 bool Sight::ReadTree(std::span<const u8> blob) {
     if (blob.empty())
         return true;
-    struct Found { u32 offset, depth; };
-    std::vector<Found> found = {{0, 0}};          // in the order of their numbers
-    std::unordered_map<u32, u32> seen;
-    for (size_t i = 0; i < found.size(); ++i) {
-        MsReader reader = ReaderAt(blob, found[i].offset);
+    struct NodeRef { u32 offset, depth; };
+    std::vector<NodeRef> nodes = {{0, 0}};        // in the order of their indices
+    std::unordered_map<u32, u32> knownChildren;
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        MsReader reader = ReaderAt(blob, nodes[i].offset);
         Node node;
         const u32 children[] = {reader.Get<u32>(), reader.Get<u32>()};
         node.split = reader.Get<f32>();
         node.blockers = reader.GetMany<u32>(reader.Get<u32>());
-        if (reader.HasFailed() || found[i].depth > MAX_DEPTH || !std::isfinite(node.split))
+        if (reader.HasFailed() || nodes[i].depth > MAX_DEPTH || !std::isfinite(node.split))
             return false;
         for (const u32 blocker : node.blockers)
             if (blocker >= m_blockers.size())
@@ -70,11 +71,11 @@ bool Sight::ReadTree(std::span<const u8> blob) {
         for (u32 side = 0; side < 2; ++side) {
             if (!children[side])
                 continue;
-            // A child lies behind its parent, and has only one.
-            if (children[side] <= found[i].offset || !seen.emplace(children[side], 0).second)
+            // A child must come after its parent, and can have only one.
+            if (children[side] <= nodes[i].offset || !knownChildren.emplace(children[side], 0).second)
                 return false;
-            (side ? node.high : node.low) = u32(found.size());
-            found.push_back({children[side], found[i].depth + 1});
+            (side ? node.high : node.low) = u32(nodes.size());
+            nodes.push_back({children[side], nodes[i].depth + 1});
         }
         m_nodes.push_back(std::move(node));
     }
@@ -84,8 +85,8 @@ bool Sight::ReadTree(std::span<const u8> blob) {
 bool Sight::ReadShape(std::span<const u8> shapes, u32 offset) {
     MsReader reader = ReaderAt(shapes, offset);
     std::vector<Solid> solids;
-    for (const u32 at : reader.GetMany<u32>(reader.Get<u32>())) {
-        MsReader solid = ReaderAt(shapes, at);
+    for (const u32 solidOffset : reader.GetMany<u32>(reader.Get<u32>())) {
+        MsReader solid = ReaderAt(shapes, solidOffset);
         const u32 flags = solid.Get<u32>();
         solids.push_back({flags, solid.GetMany<Plane>(solid.Get<u32>())});
         if (solid.HasFailed())
@@ -103,7 +104,7 @@ bool Sight::ReadBlockers(std::span<const u8> blob, std::span<const u8> shapes) {
     while (reader.BytesLeft()) {
         Blocker& blocker = m_blockers.emplace_back();
         const u32 offset = reader.Get<u32>();
-        const auto [shape, isNew] = m_shapeAt.try_emplace(offset, u32(m_shapes.size()));
+        const auto [shape, isNew] = m_shapeIndices.try_emplace(offset, u32(m_shapes.size()));
         if (isNew && !ReadShape(shapes, offset))
             return false;
         blocker.shape = shape->second;
@@ -138,43 +139,52 @@ void Sight::SetKeyState(u32 key, u32 state) {
 }
 
 void Sight::Test(Blocker& blocker, Query& query) const {
-    const auto toLocal = [&](const Vec3& p) {
+    const auto toLocal = [&](const Vec3& point) {
         const f32 (&m)[3][4] = blocker.toLocal;
-        const auto row = [&](u32 i) { return m[i][0] * p.x + m[i][1] * p.y + m[i][2] * p.z + m[i][3]; };
+        const auto row = [&](u32 i) { return m[i][0] * point.x + m[i][1] * point.y + m[i][2] * point.z + m[i][3]; };
         return Vec3{row(0), row(1), row(2)};
     };
     const Vec3 from = toLocal(query.from), to = toLocal(query.to);
     for (const Solid& solid : m_shapes[blocker.shape])
-        if (solid.flags & query.mask & KINDS && !(solid.flags & WHEN_STATE_1 && blocker.state != 1) &&
-            !(solid.flags & WHEN_STATE_2 && blocker.state != 2))
+        if (solid.flags & query.mask & ALL_MASKS && !(solid.flags & ONLY_IN_STATE_1 && blocker.state != 1) &&
+            !(solid.flags & ONLY_IN_STATE_2 && blocker.state != 2))
             query.nearest = std::min(query.nearest, EnterSolid(solid.planes, from, to, query.radius));
 }
 
-void Sight::Walk(u32 index, Vec3 from, Vec3 to, bool isAlongX, f32 radius, Query& query) {
+void Sight::Walk(u32 nodeIndex, Vec3 from, Vec3 to, bool isAlongX, f32 radius, Query& query) {
     for (;;) {
-        const Node& node = m_nodes[index];
-        for (const u32 blocker : node.blockers)
-            if (std::exchange(m_blockers[blocker].query, m_query) != m_query)
-                Test(m_blockers[blocker], query);
-        const f32 u = (isAlongX ? from.x : from.y) - node.split, v = (isAlongX ? to.x : to.y) - node.split;
+        const Node& node = m_nodes[nodeIndex];
+        for (const u32 index : node.blockers) {
+            Blocker& blocker = m_blockers[index];
+            if (blocker.query == m_query)
+                continue;                         // tested already, in another node
+            blocker.query = m_query;
+            Test(blocker, query);
+        }
+        const f32 fromSide = (isAlongX ? from.x : from.y) - node.split, toSide = (isAlongX ? to.x : to.y) - node.split;
         isAlongX = !isAlongX;
-        if (u > radius && v > radius) {
-            index = node.high;
-        } else if (u <= -radius && v <= -radius) {
-            index = node.low;
+        if (fromSide > radius && toSide > radius) {
+            nodeIndex = node.high;
+        } else if (fromSide <= -radius && toSide <= -radius) {
+            nodeIndex = node.low;
         } else {
-            // Both sides; a wide segment may only come near the split.
-            const bool isCrossing = (u > 0) != (v > 0);
-            const Vec3 middle = isCrossing ? from + (to - from) * (u / (u - v)) : from;
-            const Vec3 lowFrom = isCrossing && u > v ? middle : from, lowTo = isCrossing && u <= v ? middle : to;
-            const Vec3 highFrom = isCrossing && u <= v ? middle : from, highTo = isCrossing && u > v ? middle : to;
+            // Test both sides. If the segment crosses the split, each side gets a part of it. Otherwise, the segment is
+            // only close to the split because of its radius, and both sides get all of it.
+            Vec3 lowFrom = from, lowTo = to, highFrom = from, highTo = to;
+            if ((fromSide > 0) != (toSide > 0)) {
+                const Vec3 middle = from + (to - from) * (fromSide / (fromSide - toSide));
+                if (fromSide > toSide)
+                    lowFrom = highTo = middle;
+                else
+                    lowTo = highFrom = middle;
+            }
             if (node.low)
                 Walk(node.low, lowFrom, lowTo, isAlongX, radius, query);
             from = highFrom;
             to = highTo;
-            index = node.high;
+            nodeIndex = node.high;
         }
-        if (!index)
+        if (!nodeIndex)
             return;
     }
 }

@@ -3,8 +3,8 @@
 
 #include <unordered_map>
 
-// What blocks the line of sight: solid parts of props and of what grows in zones. A blocker that has a key can be
-// opened.
+// The objects that block the line of sight: solid parts of props and plants. Those that have a key, such as gates, can
+// be opened.
 
 enum SightMask : u32 { SIGHT_CAMERA = 0x4, SIGHT_SOUND = 0x8 };
 
@@ -12,12 +12,12 @@ class Sight {
 public:
     bool Import(std::span<const u8> data);
 
-    // The fraction of the way to the first thing that blocks it, or 1. A mask of 0 means sound.
+    // Returns the part of the segment before the first obstacle, from 0 to 1. A mask of 0 means SIGHT_SOUND.
     f32  TestSegment(const Vec3& from, const Vec3& to, u32 mask, f32 radius = 0);
     void SetKeyState(u32 key, u32 state);
 
 private:
-    struct Solid {                                // the space behind all its planes
+    struct Solid {                                // a convex shape: the space behind all of its planes
         u32 flags;
         std::vector<Plane> planes;
     };
@@ -25,11 +25,11 @@ private:
         u32 shape;
         f32 toLocal[3][4];
         u32 key, state = 0;
-        u32 query = 0;                            // the last one that met it
+        u32 query = 0;                            // last one that tested this blocker
     };
-    // a half, a quarter ... of the map; the halves of the first lie side by side
+    // A node is the whole map, a half of it, a quarter and so on. The root is split along x, its children along y.
     struct Node {
-        u32 low = 0, high = 0;                    // 0: nothing there
+        u32 low = 0, high = 0;                    // children; 0 if there is none
         f32 split = 0;
         std::vector<u32> blockers;
     };
@@ -44,15 +44,15 @@ private:
     std::vector<Node> m_nodes;
     std::vector<Blocker> m_blockers;
     std::vector<std::vector<Solid>> m_shapes;
-    std::unordered_map<u32, u32> m_shapeAt;       // by the offset in the file
+    std::unordered_map<u32, u32> m_shapeIndices;  // by their offset in the file
     u32 m_query = 0;
 };
 
-// A model's solid parts, which are those of its file unless somebody else knows them. False: they aren't there yet.
+// Reads the solid parts of a model. Returns false if its file is missing.
 struct ModelCollisionShapes;
-using StReadSolids = bool (*)(const char16_t* model, ModelCollisionShapes& out);
-bool StReadFileSolids(const char16_t* model, ModelCollisionShapes& out);
+using SightSolidReader = bool (*)(const char16_t* model, ModelCollisionShapes& shapes);
+bool StReadFileSolids(const char16_t* model, ModelCollisionShapes& shapes);
 
-// From what stands on the map. `isComplete` as for the props.
-bool StBloat(const Rect& mapRect, std::span<const u8> stripped, const std::vector<PropSummary>& things, TArray<u8>& out,
-             bool& isComplete, StReadSolids readSolids = StReadFileSolids);
+// Computes the Sight chunk from the objects on the map. `isComplete` is set as by PropsBloat.
+bool StBloat(const Rect& mapRect, std::span<const u8> stripped, const std::vector<PropSummary>& objects,
+             TArray<u8>& out, bool& isComplete, SightSolidReader readSolids = StReadFileSolids);

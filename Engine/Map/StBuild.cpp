@@ -7,15 +7,15 @@
 #include <limits>
 #include <map>
 
-// Works out the Sight chunk; StApi.cpp tells its form.
+// Computes the Sight chunk. StApi.cpp describes its format.
 
 namespace {
 
 constexpr u32 SIGNATURE = 0x53474854, VERSION = 2;
 constexpr u8  TAG_END = 255;
-constexpr size_t CROWDED = 5;                     // things in a node that make it split
-constexpr f32 SMALLEST_SIDE = 16;                 // of a node that may split
-constexpr u32 MOST_PLANES = 256;                  // of a solid: the work grows with their cube
+constexpr size_t MAX_NODE_ITEMS = 5;              // a node with so many items is split when another one is added
+constexpr f32 MIN_SPLIT_SIZE = 16;                // nodes must be larger than this to be split
+constexpr u32 MAX_PLANES = 256;                   // of a solid; the time to find its corners grows with their cube
 
 struct Solid {
     u32 flags;
@@ -23,7 +23,7 @@ struct Solid {
 };
 struct Shape {
     std::vector<Solid> solids;
-    std::vector<Vec3> corners;                    // empty: not to be used
+    std::vector<Vec3> corners;                    // empty if the shape can't be used
     u32 offset = u32(-1);
 };
 struct Item {
@@ -34,53 +34,61 @@ struct Item {
     u32    index = u32(-1);
 };
 
-// The ends of each line in which two planes meet, if they lie on the solid
-bool AddCorners(const std::vector<Plane>& planes, std::vector<Vec3>& out) {
+// Adds the corners of a solid: the ends of the lines where two of its planes intersect. Returns false if there are
+// none.
+bool AddCorners(const std::vector<Plane>& planes, std::vector<Vec3>& corners) {
     constexpr f32 parallel = 0.01f, outside = 0.01f, infinite = std::numeric_limits<f32>::infinity();
-    if (planes.size() > MOST_PLANES)
+    if (planes.size() > MAX_PLANES)
         return false;
-    const auto height = [](const Plane& plane, const Vec3& point) {
+    const auto getDistance = [](const Plane& plane, const Vec3& point) {
         return Vec3Dot(plane.normal, point) + plane.distance;
     };
-    const size_t before = out.size();
+    const size_t previousCount = corners.size();
     for (const Plane& a : planes)
         for (const Plane& b : std::span(&a + 1, &planes.back() + 1)) {
-            const Vec3 way = Vec3Cross(a.normal, b.normal);
-            const Vec3 start = Vec3Cross(a.normal * b.distance - b.normal * a.distance, way) * (1 / Vec3LengthSq(way));
-            f32 first = -infinite, last = infinite;
+            const Vec3 direction = Vec3Cross(a.normal, b.normal);
+            const Vec3 origin =
+                Vec3Cross(a.normal * b.distance - b.normal * a.distance, direction) * (1 / Vec3LengthSq(direction));
+            f32 start = -infinite, end = infinite;
             for (const Plane& plane : planes) {
-                if (const f32 slope = Vec3Dot(plane.normal, way); slope >= parallel)
-                    last = std::min(last, -height(plane, start) / slope);
+                const f32 slope = Vec3Dot(plane.normal, direction);
+                if (slope >= parallel)
+                    end = std::min(end, -getDistance(plane, origin) / slope);
                 else if (slope <= -parallel)
-                    first = std::max(first, -height(plane, start) / slope);
-                if (first - last > outside / parallel)
-                    break;                        // both lie outside: most lines pass by the solid
+                    start = std::max(start, -getDistance(plane, origin) / slope);
+                if (start - end > outside / parallel)
+                    break;                        // the line passes by the solid, as most lines do
             }
-            for (const f32 end : {first, last}) {
-                const Vec3 corner = start + way * end;
-                if (std::isfinite(end) &&
-                    std::ranges::all_of(planes, [&](const Plane& plane) { return height(plane, corner) <= outside; }))
-                    out.push_back(corner);
+            const auto isOnSolid = [&](const Vec3& point) {
+                return std::ranges::all_of(planes,
+                                           [&](const Plane& plane) { return getDistance(plane, point) <= outside; });
+            };
+            for (const f32 position : {start, end}) {
+                const Vec3 corner = origin + direction * position;
+                if (std::isfinite(position) && isOnSolid(corner))
+                    corners.push_back(corner);
             }
         }
-    return out.size() > before;
+    return corners.size() > previousCount;
 }
 
-Shape MakeShape(const ModelCollisionShapes& read) {
+Shape MakeShape(const ModelCollisionShapes& source) {
+    constexpr u32 validFlags = 0xF;
     Shape shape;
-    if (read.flags.size() != read.planeCounts.size())
+    if (source.flags.size() != source.planeCounts.size())
         return shape;
-    constexpr u32 knownFlags = 0xF;
-    size_t plane = 0;
-    for (size_t i = 0; i < read.flags.size(); plane += read.planeCounts[i++]) {
-        if (read.planeCounts[i] > read.planes.size() - plane)
+    size_t firstPlane = 0;
+    for (size_t i = 0; i < source.flags.size(); ++i) {
+        const u32 planeCount = source.planeCounts[i];
+        if (planeCount > source.planes.size() - firstPlane)
             return {};
-        const auto first = read.planes.begin() + plane;
-        shape.solids.push_back({read.flags[i] & knownFlags, {first, first + read.planeCounts[i]}});
+        const auto first = source.planes.begin() + firstPlane;
+        shape.solids.push_back({source.flags[i] & validFlags, {first, first + planeCount}});
         if (!AddCorners(shape.solids.back().planes, shape.corners)) {
             shape.corners.clear();
             break;
         }
+        firstPlane += planeCount;
     }
     return shape;
 }
@@ -92,22 +100,23 @@ struct Node {
     std::unique_ptr<Node> low, high;
     u32  offset = 0;
 
-    f32  Split() const { return isAlongX ? (rect.left + rect.right) / 2 : (rect.top + rect.bottom) / 2; }
-    static f32 Area(const Rect& r) { return r.Width() * r.Height(); }
+    f32  GetSplit() const { return isAlongX ? (rect.left + rect.right) / 2 : (rect.top + rect.bottom) / 2; }
+    static f32 GetArea(const Rect& r) { return r.Width() * r.Height(); }
 
     void Insert(Item& item) {
-        constexpr f32 large = 0.25f;              // of the node: such things stay in it
+        constexpr f32 largeFraction = 0.25f;      // items that cover more of the node stay in it
         const f32 side = isAlongX ? rect.Width() : rect.Height();
-        if ((low || (items.size() >= CROWDED && side > SMALLEST_SIDE)) && Area(item.bounds) <= large * Area(rect)) {
+        const bool canSplit = low || (items.size() >= MAX_NODE_ITEMS && side > MIN_SPLIT_SIZE);
+        if (canSplit && GetArea(item.bounds) <= largeFraction * GetArea(rect)) {
             if (!low)
-                Divide();
-            Hand(item);
+                Split();
+            InsertIntoChildren(item);
         } else {
             items.push_back(&item);
         }
     }
     template <typename Visit>
-    void ForEach(Visit&& visit) {                 // the high side first
+    void ForEach(Visit&& visit) {                 // from the high side to the low one
         visit(*this);
         if (low) {
             high->ForEach(visit);
@@ -116,20 +125,23 @@ struct Node {
     }
 
 private:
-    void Divide() {
+    void Split() {
         Rect lowRect = rect, highRect = rect;
-        (isAlongX ? lowRect.right : lowRect.bottom) = (isAlongX ? highRect.left : highRect.top) = Split();
+        if (isAlongX)
+            lowRect.right = highRect.left = GetSplit();
+        else
+            lowRect.bottom = highRect.top = GetSplit();
         low = std::make_unique<Node>(Node{lowRect, !isAlongX, {}, nullptr, nullptr});
         high = std::make_unique<Node>(Node{highRect, !isAlongX, {}, nullptr, nullptr});
         for (Item* item : std::exchange(items, {}))
-            Hand(*item);
+            InsertIntoChildren(*item);
     }
-    void Hand(Item& item) {
-        const f32 from = isAlongX ? item.bounds.left : item.bounds.top;
-        const f32 to = isAlongX ? item.bounds.right : item.bounds.bottom;
-        if (from < Split())
+    void InsertIntoChildren(Item& item) {
+        const f32 start = isAlongX ? item.bounds.left : item.bounds.top;
+        const f32 end = isAlongX ? item.bounds.right : item.bounds.bottom;
+        if (start < GetSplit())
             low->Insert(item);
-        if (from >= Split() || to > Split())
+        if (start >= GetSplit() || end > GetSplit())
             high->Insert(item);
     }
 };
@@ -137,10 +149,10 @@ private:
 void WriteShape(Shape& shape, TArray<u8>& out) {
     shape.offset = out.Count();
     MsWrite(out, u32(shape.solids.size()));
-    u32 at = out.Count() + u32(shape.solids.size()) * 4;
+    u32 solidOffset = out.Count() + u32(shape.solids.size()) * 4;
     for (const Solid& solid : shape.solids) {
-        MsWrite(out, at);
-        at += 8 + u32(solid.planes.size() * sizeof(Plane));
+        MsWrite(out, solidOffset);
+        solidOffset += 8 + u32(solid.planes.size() * sizeof(Plane));
     }
     for (const Solid& solid : shape.solids) {
         MsWrite(out, solid.flags);
@@ -151,16 +163,16 @@ void WriteShape(Shape& shape, TArray<u8>& out) {
 }
 
 void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& shapes) {
-    u32 count = 0, at = 0;
+    u32 blockerCount = 0, nodeOffset = 0;
     root.ForEach([&](Node& node) {
-        node.offset = at;
-        at += 16 + u32(node.items.size()) * 4;
+        node.offset = nodeOffset;
+        nodeOffset += 16 + u32(node.items.size()) * 4;
         for (Item* item : node.items) {
             if (item->index != u32(-1))
                 continue;
             if (item->shape->offset == u32(-1))
                 WriteShape(*item->shape, shapes);
-            item->index = count++;
+            item->index = blockerCount++;
             MsWrite(blockers, item->shape->offset);
             GrMatrix34 toLocal = item->placement;
             GrMatrixInvert(toLocal);
@@ -173,7 +185,7 @@ void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& s
     root.ForEach([&](Node& node) {
         MsWrite(tree, node.low ? node.low->offset : 0);
         MsWrite(tree, node.high ? node.high->offset : 0);
-        MsWrite(tree, node.Split());
+        MsWrite(tree, node.GetSplit());
         MsWrite(tree, u32(node.items.size()));
         for (const Item* item : node.items)
             MsWrite(tree, item->index);
@@ -182,15 +194,15 @@ void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& s
 
 } // namespace
 
-bool StReadFileSolids(const char16_t* model, ModelCollisionShapes& out) {
+bool StReadFileSolids(const char16_t* model, ModelCollisionShapes& shapes) {
     const HandlePtr<HFile> file(ModelOpenCollision(model));
     if (file)
-        ModelReadCollisionShapes(file.get(), out);
+        ModelReadCollisionShapes(file.get(), shapes);
     return bool(file);
 }
 
-bool StBloat(const Rect& mapRect, std::span<const u8> stripped, const std::vector<PropSummary>& things, TArray<u8>& out,
-             bool& isComplete, StReadSolids readSolids) {
+bool StBloat(const Rect& mapRect, std::span<const u8> stripped, const std::vector<PropSummary>& objects,
+             TArray<u8>& out, bool& isComplete, SightSolidReader readSolids) {
     MsReader reader(stripped);
     if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != VERSION ||
         !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_END))
@@ -198,27 +210,27 @@ bool StBloat(const Rect& mapRect, std::span<const u8> stripped, const std::vecto
     std::map<std::u16string, Shape> shapes;
     std::vector<std::unique_ptr<Item>> items;
     Node root{mapRect, true, {}, nullptr, nullptr};
-    for (const PropSummary& thing : things) {
-        if (thing.flags & PROP_SEEN_THROUGH)
+    for (const PropSummary& object : objects) {
+        if (object.flags & PROP_SEEN_THROUGH)
             continue;
-        const auto [at, isNew] = shapes.try_emplace(thing.file);
+        const auto [entry, isNew] = shapes.try_emplace(object.file);
         if (isNew) {
             ModelCollisionShapes solids;
-            isComplete &= readSolids(thing.file, solids);
-            at->second = MakeShape(solids);
+            isComplete &= readSolids(object.file, solids);
+            entry->second = MakeShape(solids);
         }
-        Shape& shape = at->second;
+        Shape& shape = entry->second;
         if (shape.corners.empty())
             continue;
         constexpr f32 infinite = std::numeric_limits<f32>::infinity();
-        auto item = std::make_unique<Item>(Item{&shape, thing.key, {}, {infinite, infinite, -infinite, -infinite}});
+        auto item = std::make_unique<Item>(Item{&shape, object.key, {}, {infinite, infinite, -infinite, -infinite}});
         f32 rows[3][4];
-        ModelBuildMatrix(thing.position, thing.forward, thing.up, thing.scale, rows);
+        ModelBuildMatrix(object.position, object.forward, object.up, object.scale, rows);
         GrMatrixSetRows(item->placement, rows[0], rows[1], rows[2]);
         for (const Vec3& corner : shape.corners) {
-            const Vec3 p = item->placement.TransformPoint(corner);
-            item->bounds = {std::min(item->bounds.left, p.x), std::min(item->bounds.top, p.y),
-                            std::max(item->bounds.right, p.x), std::max(item->bounds.bottom, p.y)};
+            const Vec3 point = item->placement.TransformPoint(corner);
+            item->bounds = {std::min(item->bounds.left, point.x), std::min(item->bounds.top, point.y),
+                            std::max(item->bounds.right, point.x), std::max(item->bounds.bottom, point.y)};
         }
         root.Insert(*item);
         items.push_back(std::move(item));
@@ -230,9 +242,9 @@ bool StBloat(const Rect& mapRect, std::span<const u8> stripped, const std::vecto
     MsWrite(out, SIGNATURE);
     MsWrite(out, VERSION);
     for (u8 tag = 0; tag < 3; ++tag) {
-        const u32 length = MsChunkWriteTag(MAP_BLOATED, tag, out);
+        const u32 lengthPosition = MsChunkWriteTag(MAP_BLOATED, tag, out);
         out.AddMany(parts[tag].Data(), parts[tag].Count());
-        MsChunkPatchLength(MAP_BLOATED, length, out);
+        MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
     }
     MsChunkWriteTag(MAP_BLOATED, TAG_END, out);
     return true;

@@ -3,8 +3,8 @@
 #include "Engine/Map/PrApi.h"
 #include "Engine/Terrain/TrnApi.h"
 
-// What grows on a map. Zones are areas with a definition of what grows in them and how thickly; where each plant stands
-// is worked out around the eye, always the same way.
+// The plants of a map. Zones are areas with a definition of their plants and how densely they grow. The position of a
+// plant is computed when the camera comes near, and is always the same.
 
 struct Zones;
 struct ZonesCloser {
@@ -16,16 +16,16 @@ ZonesPtr ZnCreate(const Rect& mapRect);
 ZonesPtr ZnImport(const Rect& mapRect, std::span<const u8> data, const MapNames& names);
 bool ZnBloat(const Rect& mapRect, std::span<const u8> stripped, TArray<u8>& out);
 
-// Each frame
+// Call these in each frame.
 void ZnUpdateView(Zones& zones, TrnTerrain& terrain, const Vec3& eye, const Vec3& target);
 void ZnUpdateSway(Zones& zones, f32 seconds, f32 windFactor);
 void ZnDraw(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models);
 void ZnDrawReflection(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models);
-void ZnSetSeeThrough(Zones& zones, bool on);      // what stands between the eye and the target
-void ZnSetDetail(u32 level);                      // 1 or 2, for maps loaded from then on
+void ZnSetSeeThrough(Zones& zones, bool isEnabled);    // fades plants between the camera and its target
+void ZnSetDetail(u32 level);                           // 1 or 2; applies to maps that are loaded later
 
-// All that grows on the map, but for the smallest kinds: level 0 is ground cover, 4 the largest trees. With
-// `onlyBlocking` what nobody bumps into is left out.
+// Collects all plants on the map from `finestLevel` on: level 0 is ground cover, level 4 the largest trees. With
+// `onlyBlocking`, plants that characters can walk through are left out.
 struct ZnPlacement {
     const char16_t* file;
     Vec3 position, forward, up;
@@ -33,4 +33,4 @@ struct ZnPlacement {
 };
 void ZnCollectInstances(Zones& zones, TrnTerrain& terrain, u32 finestLevel, bool onlyBlocking,
                         std::vector<ZnPlacement>& out);
-bool ZnIsComplete(const Zones& zones);            // false: model files were missing
+bool ZnIsComplete(const Zones& zones);            // false if model files are missing

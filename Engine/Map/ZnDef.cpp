@@ -4,76 +4,78 @@
 
 namespace {
 
-constexpr f32 REACH[ZN_LEVELS] = {1920, 4416, 7296, 12288, 15360};
-constexpr f32 FINE_GROUND_COVER = 3840;
-constexpr f32 RADIUS_PER_CELL = 0.1f;             // a plant belongs to the first grid whose cells are ten times as wide
+constexpr f32 DRAW_DISTANCE[ZN_LEVEL_COUNT] = {1920, 4416, 7296, 12288, 15360};
+constexpr f32 DETAILED_GROUND_COVER_DISTANCE = 3840;
+// A plant belongs to the first level whose cells are at least ten times as wide as its radius.
+constexpr f32 RADIUS_PER_CELL = 0.1f;
 constexpr u32 CLASS_NEVER_FADES = 0x40;
 
 } // namespace
 
-f32 ZnReach(u32 level, u32 detail) {
-    return f32(detail) * (level == 0 && detail >= 2 ? FINE_GROUND_COVER : REACH[level]);
+f32 ZnGetDrawDistance(u32 level, u32 detail) {
+    return f32(detail) * (level == 0 && detail >= 2 ? DETAILED_GROUND_COVER_DISTANCE : DRAW_DISTANCE[level]);
 }
 
 u32 ZnDefLevelForRadius(f32 radius) {
     u32 level = 0;
-    while (level + 1 < ZN_LEVELS && !(f32(1 << level) * TRN_CELL * RADIUS_PER_CELL > radius))
+    while (level + 1 < ZN_LEVEL_COUNT && !(f32(1 << level) * TRN_CELL * RADIUS_PER_CELL > radius))
         ++level;
     return level;
 }
 
 f32 ZnDefFadeDistance(u32 level, u32 band, u32 detail) {
-    constexpr f32 width[] = {500, 1000, 2000};
-    const f32 reach = ZnReach(level, detail);
-    return std::max(reach - width[band < std::size(width) ? band : 1], std::floor(reach / 2));
+    constexpr f32 bandWidths[] = {500, 1000, 2000};
+    const f32 drawDistance = ZnGetDrawDistance(level, detail);
+    return std::max(drawDistance - bandWidths[band < std::size(bandWidths) ? band : 1], std::floor(drawDistance / 2));
 }
 
-static bool ReadSingle(const std::u16string& name, ZnSingle& single) {
-    constexpr u32 whole = 0, blocking = 1;
-    constexpr f32 distancePerSize = 5.2083335f * 1.3032253f, farthest = 16000;
+static bool ReadModelInfo(const std::u16string& name, ZnModelInfo& info) {
+    constexpr u32 wholeModel = 0, blockingPart = 1;
+    constexpr f32 distancePerSize = 5.2083335f * 1.3032253f, maxDistance = 16000;
     const HandlePtr<HFile> file(ModelOpenCollision(name.c_str()));
     if (!file)
         return false;
     ModelCollisionData data;
     ModelReadCollisionData(file.get(), data);
     for (const ModelBounds& bounds : data.bounds) {
-        const f32 a = bounds.size.radius, b = bounds.size.top;
-        if (bounds.index == whole) {
-            if (single.radius == 0)
-                single.radius = b;
-            single.impostorDistance = std::clamp(std::max(2 * a, b) * distancePerSize, single.impostorDistance,
-                                                 farthest);
-        } else if (bounds.index == blocking) {
-            single.blockingRadius = a;
-            single.radius = b;
+        // The meaning of the values depends on the index.
+        const f32 first = bounds.size.radius, second = bounds.size.top;
+        if (bounds.index == wholeModel) {
+            if (info.radius == 0)
+                info.radius = second;
+            info.impostorDistance =
+                std::clamp(std::max(2 * first, second) * distancePerSize, info.impostorDistance, maxDistance);
+        } else if (bounds.index == blockingPart) {
+            info.blockingRadius = first;
+            info.radius = second;
         }
     }
-    single.neverFades = data.classFlags & CLASS_NEVER_FADES;
+    info.neverFades = data.classFlags & CLASS_NEVER_FADES;
     return true;
 }
 
-ZnSingle& Zones::GetSingle(const std::u16string& name) {
-    const auto [at, isNew] = singles.try_emplace(name);
-    if (isNew && !ReadSingle(name, at->second)) {
+ZnModelInfo& Zones::GetModelInfo(const std::u16string& name) {
+    const auto [entry, isNew] = singles.try_emplace(name);
+    if (isNew && !ReadModelInfo(name, entry->second)) {
         isComplete = false;
         if (hasView)
-            missingSingles.Add(FileNameToId(name.c_str()));
+            missingModels.Add(FileNameToId(name.c_str()));
     }
-    return at->second;
+    return entry->second;
 }
 
-void Zones::OnSingleArrival(u32 fileId) {
-    for (auto& [name, single] : singles)
+void Zones::OnModelArrival(u32 fileId) {
+    for (auto& [name, info] : singles)
         if (FileNameToId(name.c_str()) == fileId)
-            ReadSingle(name, single);
+            ReadModelInfo(name, info);
     for (const ZnLevel& level : levels)
-        for (const auto& [place, cell] : level.cells)
+        for (const auto& [position, cell] : level.cells)
             for (const ZnPlant& plant : cell.plants)
-                if (plant.handle && FileNameToId(plant.layer->models[plant.model].name.c_str()) == fileId)
+                if (plant.handle && FileNameToId(plant.layer->models[plant.modelIndex].name.c_str()) == fileId)
                     SetImpostorDistance(plant);
 }
 
 void Zones::SetImpostorDistance(const ZnPlant& plant) {
-    const ZnSingle& single = GetSingle(plant.layer->models[plant.model].name);
-    ModelSetImpostorDistance(plant.handle.get(), std::min(single.impostorDistance, plant.layer->fadeDistance));
+    const ZnModelInfo& info = GetModelInfo(plant.layer->models[plant.modelIndex].name);
+    ModelSetImpostorDistance(plant.handle.get(), std::min(info.impostorDistance, plant.layer->fadeDistance));
 }

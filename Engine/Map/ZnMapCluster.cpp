@@ -13,20 +13,21 @@
 
 namespace {
 
-constexpr u32 MAX_VERTICES = 0xFFFF;              // of one model
+constexpr u32 MAX_VERTICES = 0xFFFF;              // of a merged model
 constexpr u32 MERGED_WITH_SWAY = 288;
 
-// What grows under water is seen through it, and what stands before it comes last.
-constexpr u32 BEFORE_WATER = 4, AFTER_WATER = 11;               // and surf
+// Sort orders. Plants under water are drawn before the water and the surf, so that they are visible through it. All
+// others are drawn after them.
+constexpr u32 BEFORE_WATER = 4, AFTER_WATER = 11;
 
-// Without shaders, or before the ground has its light
+// Makes the material for devices without shaders, and for ground whose light texture isn't ready yet.
 HandlePtr<HGrMaterial> MakePlainMaterial(HGrTexture texture, bool isUnderWater) {
     constexpr u32 layerFlags = 18, flags = 0x10080;
     return GrPlainMaterial(texture, GR_BLEND_BY_ALPHA, layerFlags, flags, isUnderWater ? BEFORE_WATER : AFTER_WATER);
 }
 
-// The wind moves a plant's top, and neighbours alike: r0 becomes the sine of a phase that depends on where it stands.
-// The ground's light texture lies over the plants too.
+// Moves the top of a plant in the wind, by the sine of a phase. The phase depends on the position, so that neighbouring
+// plants sway alike. The light texture of the ground is also applied to the plants.
 constexpr char SWAYING_VERTICES[] = R"(vs_1_1
     dcl_position v0
     dcl_texcoord v7
@@ -68,7 +69,7 @@ constexpr char SHADED_PIXELS[] = R"(ps_1_1
 
 std::vector<u8> WriteMaterial(bool isUnderWater, bool isLitTwice) {
     constexpr u16 translucent = 0x80, readsColor = 0x20;
-    constexpr u8 beforeWater = 3, afterWater = 8;               // as material files count
+    constexpr u8 beforeWater = 3, afterWater = 8;               // as in material files
     const auto stage = [](u32 texture, u32 address) {
         return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},
                                          {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
@@ -90,8 +91,8 @@ std::vector<u8> WriteMaterial(bool isUnderWater, bool isLitTwice) {
     desc.textureCount = 2;
     desc.sortOrder = isUnderWater ? beforeWater : afterWater;
     desc.flags = translucent | readsColor;
-    // Without shaders as MakePlainMaterial has it
-    constexpr u32 byAlpha = 6, fades = 0xA;       // as material files count them
+    // Without shaders, the result is the same as from MakePlainMaterial.
+    constexpr u32 byAlpha = 6, fades = 0xA;       // as in material files
     desc.layers = {{.op = byAlpha, .flags = fades, .texture = 1}};
     desc.techniques = {{"low", {pass}}};
     return GrMaterialWriteData(desc);
@@ -99,8 +100,8 @@ std::vector<u8> WriteMaterial(bool isUnderWater, bool isLitTwice) {
 
 HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light, bool isUnderWater, bool isLitTwice) {
     constexpr u32 FLAGS = 0x80;
-    static std::vector<u8> blocks[2][2];
-    std::vector<u8>& data = blocks[isUnderWater][isLitTwice];
+    static std::vector<u8> cachedData[2][2];
+    std::vector<u8>& data = cachedData[isUnderWater][isLitTwice];
     if (data.empty())
         data = WriteMaterial(isUnderWater, isLitTwice);
     const HGrTexture textures[] = {light, plants};
@@ -108,8 +109,8 @@ HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light, bool is
         GrMaterialCreateFromData(u32(data.size()), data.data(), 2, textures, 0, nullptr, FLAGS));
 }
 
-// Stands for a plant whose model is missing or can't be drawn as one of many.
-HandlePtr<HGrGeoset> MakeCard() {
+// Makes a placeholder for plants whose model is missing or isn't suitable for ground cover.
+HandlePtr<HGrGeoset> MakePlaceholder() {
     constexpr f32 halfWidth = 16, height = 32;
     constexpr Vec3 up = {0, 0, -1};
     return GrPlainSquares(std::vector<GrLitVertex>{{{-halfWidth, 0, 0}, up, {0, 1}},
@@ -118,7 +119,7 @@ HandlePtr<HGrGeoset> MakeCard() {
                                                    {{halfWidth, 0, -height}, up, {1, 0}}});
 }
 
-u32 SwayId() {
+u32 GetSwayConstantId() {
     static const u32 id = GrMatConstGetId("znAfs");
     return id;
 }
@@ -126,16 +127,16 @@ u32 SwayId() {
 } // namespace
 
 void Zones::LoadClusterModels() {
-    std::map<std::u16string, s32> numbers;
+    std::map<std::u16string, s32> indices;
     for (auto& [id, definition] : definitions)
         for (ZnLayer& layer : definition)
             for (ZnModel& model : layer.models) {
                 if (layer.level != 0)
                     continue;
-                const auto [at, isNew] = numbers.try_emplace(model.name, s32(clusterNames.size()));
+                const auto [entry, isNew] = indices.try_emplace(model.name, s32(clusterNames.size()));
                 if (isNew)
                     clusterNames.push_back(model.name);
-                model.cluster = at->second;
+                model.cluster = entry->second;
             }
     clusterModels.resize(clusterNames.size());
     LoadClusterModels(clusterNames, 0);
@@ -146,13 +147,13 @@ void Zones::LoadClusterModels(std::span<const std::u16string> names, u32 first) 
     std::vector<HandlePtr<HGrTexture>> textures;
     std::optional<u32> white;
     for (ModelCluster& cluster : ClusterModelsLoad(names, textures)) {
-        if (!cluster.geoset) {                    // the log told why
+        if (!cluster.geoset) {                    // the log says why
             missingClusters.Add(cluster.awaited);
             if (!white) {
                 white = u32(textures.size());
                 textures.emplace_back(GrTextureCreateSolidDefault(0xFFFFFFFF));
             }
-            cluster = {MakeCard(), *white};
+            cluster = {MakePlaceholder(), *white};
         }
         const bool sways = cluster.flags & MODEL_CLUSTER_SWAYS;
         clusterModels[first++] = {std::move(cluster.geoset), firstTexture + cluster.texture, sways};
@@ -162,35 +163,34 @@ void Zones::LoadClusterModels(std::span<const std::u16string> names, u32 first) 
 
 void Zones::OnClusterArrival(u32 fileId) {
     for (u32 i = 0; i < clusterNames.size(); ++i)
-        if (FileNameToId(clusterNames[i].c_str()) == fileId)          // a map can name it in several ways
+        if (FileNameToId(clusterNames[i].c_str()) == fileId)          // a map can use several names for the same file
             LoadClusterModels({&clusterNames[i], 1}, i);
     outdatedClusters.clear();
-    for (const auto& [place, cluster] : clusters)
-        outdatedClusters.push_back(place);
+    for (const auto& [position, cluster] : clusters)
+        outdatedClusters.push_back(position);
 }
 
-void Zones::ReplaceCards() {
-    constexpr u32 aFrame = 4;
-    for (u32 i = 0; i < aFrame && !outdatedClusters.empty(); ++i) {
-        const auto place = outdatedClusters.back();
+void Zones::RebuildOutdatedClusters() {
+    constexpr u32 clustersPerFrame = 4;
+    for (u32 i = 0; i < clustersPerFrame && !outdatedClusters.empty(); ++i) {
+        const auto position = outdatedClusters.back();
         outdatedClusters.pop_back();
-        if (clusters.erase(place))
-            BuildCluster(place.first, place.second);
+        if (clusters.erase(position))
+            BuildCluster(position.first, position.second);
     }
 }
 
 void Zones::LightClusters(const TrnTerrain& terrain) {
-    for (auto& [place, cluster] : clusters) {
-        if (cluster.isLit || !canLightClusters)
+    for (auto& [position, cluster] : clusters) {
+        if (cluster.usesGroundLight || !canLightClusters)
             continue;
-        const Vec2 off = {cluster.centre.x - mapRect.left, mapRect.bottom - cluster.centre.y};
+        const Vec2 offset = {cluster.centre.x - mapRect.left, mapRect.bottom - cluster.centre.y};
+        const TrnVertex vertex = {u32(std::max(offset.x, 0.0f) / TRN_CELL), u32(std::max(offset.y, 0.0f) / TRN_CELL)};
         u32 level;
-        const HandlePtr<HGrTexture> light(
-            TrnGetChunkTexture(terrain, {u32(std::max(off.x, 0.0f) / TRN_CELL), u32(std::max(off.y, 0.0f) / TRN_CELL)},
-                               level));
+        const HandlePtr<HGrTexture> light(TrnGetChunkTexture(terrain, vertex, level));
         if (!light)
             continue;
-        cluster.isLit = true;
+        cluster.usesGroundLight = true;
         for (const ZnCluster::Part& part : cluster.parts) {
             const HandlePtr<HGrMaterial> material = MakeMaterial(clusterTextures[part.texture].get(), light.get(),
                                                                  part.isUnderWater, TrnHasDoubleLight(terrain));
@@ -208,8 +208,9 @@ void ZnUpdateSway(Zones& zones, f32 seconds, f32 windFactor) {
     constexpr f64 turn = 2 * std::numbers::pi;
     static const u32 light = GrMatConstGetId("znLight");
     zones.swayPhase = std::fmod(zones.swayPhase + f64(seconds) * windFactor, turn);
-    GrDevSetConstant(nullptr, SwayId(), {width, frequency, 0, f32(zones.swayPhase)});
-    // From the world to the light textures, one for each chunk of the terrain
+    GrDevSetConstant(nullptr, GetSwayConstantId(), {width, frequency, 0, f32(zones.swayPhase)});
+    // Converts a world position into coordinates of the light textures, of which there is one for each chunk of the
+    // terrain.
     GrDevSetConstant(nullptr, light, {1 / TRN_CHUNK, -1 / TRN_CHUNK, -zones.mapRect.left / TRN_CHUNK,
                                       zones.mapRect.bottom / TRN_CHUNK});
 }
@@ -222,31 +223,33 @@ void Zones::BuildCluster(s32 column, s32 row) {
         for (s32 x = column; x < column + ZN_BLOCK; ++x)
             if (const ZnCell* cell = levels[0].Find(x, y))
                 for (const ZnPlant& plant : cell->plants) {
-                    const ClusterModel& model = clusterModels[size_t(plant.layer->models[plant.model].cluster)];
+                    const ClusterModel& model = clusterModels[size_t(plant.layer->models[plant.modelIndex].cluster)];
                     sways |= model.sways;
-                    const Vec3 &f = plant.forward, &u = plant.up, s = Vec3Cross(f, u), &p = plant.position;
+                    const Vec3 &forward = plant.forward, &up = plant.up, &position = plant.position;
+                    const Vec3 right = Vec3Cross(forward, up);
                     byMaterial[{model.texture, plant.isUnderWater}].push_back(
-                        {model.geoset.get(), {{{-s.x, s.y, -s.z, p.x}, {-f.x, f.y, -f.z, p.y},
-                                               {-u.x, u.y, -u.z, p.z}}}});
+                        {model.geoset.get(), {{{-right.x, right.y, -right.z, position.x},
+                                               {-forward.x, forward.y, -forward.z, position.y},
+                                               {-up.x, up.y, -up.z, position.z}}}});
                 }
     ZnCluster cluster;
-    for (const auto& [kind, parts] : byMaterial) {
-        const auto& [texture, isUnderWater] = kind;
+    for (const auto& [materialKey, parts] : byMaterial) {
+        const auto& [texture, isUnderWater] = materialKey;
         const HandlePtr<HGrMaterial> material = MakePlainMaterial(clusterTextures[texture].get(), isUnderWater);
         for (size_t first = 0; first < parts.size();) {
             std::vector<HGrGeoset> geosets;
             std::vector<GrPlacement> placements;
-            u32 vertices = 0;
+            u32 vertexCount = 0;
             for (; first < parts.size(); ++first) {
-                const u32 more = GrGeosetGetVertexCount(parts[first].geoset);
-                if (vertices + more > MAX_VERTICES)
+                const u32 partVertexCount = GrGeosetGetVertexCount(parts[first].geoset);
+                if (vertexCount + partVertexCount > MAX_VERTICES)
                     break;
-                vertices += more;
+                vertexCount += partVertexCount;
                 geosets.push_back(parts[first].geoset);
                 placements.push_back(parts[first].placement);
             }
             if (geosets.empty())
-                break;                            // one alone is too large
+                break;                            // a single model is too large
             const std::vector<GrUvRows> uv(geosets.size(), {{1, 0, 0}, {0, 1, 0}});
             HandlePtr<HGrModel> merged(GrModelCreateMerged(u32(geosets.size()), geosets.data(), material.get(),
                                                            placements.data(), uv.data(), MERGED_WITH_SWAY));
@@ -254,7 +257,7 @@ void Zones::BuildCluster(s32 column, s32 row) {
             cluster.parts.push_back({std::move(merged), texture, isUnderWater});
             GrModelSetLayer(model, GR_LAYER_GROUND_COVER);
             if (!sways)
-                GrModelSetPartConstant(model, 0, SwayId(), {0, 0, 0, 0});
+                GrModelSetPartConstant(model, 0, GetSwayConstantId(), {0, 0, 0, 0});
         }
     }
     if (cluster.parts.empty())

@@ -2,7 +2,7 @@
 
 namespace {
 
-s32 CoverCells(const ZnCellRange& r) { return (r.c1 - r.c0) * (r.r1 - r.r0); }
+s32 GetCellCount(const ZnCellRange& range) { return (range.c1 - range.c0) * (range.r1 - range.r0); }
 
 } // namespace
 
@@ -15,43 +15,45 @@ Rect Zone::Bounds() const {
 }
 
 void Zone::BuildCover(const Rect& mapRect) {
-    const Rect b = Bounds();
-    const Rect in = {std::max(b.left, mapRect.left), std::max(b.top, mapRect.top), std::min(b.right, mapRect.right),
-                     std::min(b.bottom, mapRect.bottom)};
-    cover = {};
+    const Rect bounds = Bounds();
+    const Rect visible = {std::max(bounds.left, mapRect.left), std::max(bounds.top, mapRect.top),
+                          std::min(bounds.right, mapRect.right), std::min(bounds.bottom, mapRect.bottom)};
+    coverRange = {};
     coverBits.clear();
-    if (!(in.left < in.right && in.top < in.bottom))
+    if (!(visible.left < visible.right && visible.top < visible.bottom))
         return;
-    cover = {s32(std::floor(in.left / COVER_CELL)), s32(std::floor(in.top / COVER_CELL)),
-             s32(std::ceil(in.right / COVER_CELL)), s32(std::ceil(in.bottom / COVER_CELL))};
-    cover.c1 = cover.c0 + (cover.c1 - cover.c0 + 3) / 4 * 4;    // whole bytes
-    coverBits.assign(size_t(CoverCells(cover)) / 4, 0);
+    coverRange = {s32(std::floor(visible.left / COVER_CELL)), s32(std::floor(visible.top / COVER_CELL)),
+                  s32(std::ceil(visible.right / COVER_CELL)), s32(std::ceil(visible.bottom / COVER_CELL))};
+    coverRange.c1 = coverRange.c0 + (coverRange.c1 - coverRange.c0 + 3) / 4 * 4;    // whole bytes
+    coverBits.assign(size_t(GetCellCount(coverRange)) / 4, 0);
     u32 index = 0;
-    for (s32 row = cover.r0; row < cover.r1; ++row)
-        for (s32 column = cover.c0; column < cover.c1; ++column, ++index) {
+    for (s32 row = coverRange.r0; row < coverRange.r1; ++row)
+        for (s32 column = coverRange.c0; column < coverRange.c1; ++column, ++index) {
             const Cover value = ClassifyCell({f32(column) * COVER_CELL, f32(row) * COVER_CELL});
             coverBits[index / 4] |= u8(value << (6 - index % 4 * 2));
         }
 }
 
 Zone::Cover Zone::Classify(const ZnCellRange& range) const {
-    const ZnCellRange both = {std::max(range.c0, cover.c0), std::max(range.r0, cover.r0), std::min(range.c1, cover.c1),
-                              std::min(range.r1, cover.r1)};
-    if (both.c0 >= both.c1 || both.r0 >= both.r1)
+    const ZnCellRange common = {std::max(range.c0, coverRange.c0), std::max(range.r0, coverRange.r0),
+                                std::min(range.c1, coverRange.c1), std::min(range.r1, coverRange.r1)};
+    if (common.c0 >= common.c1 || common.r0 >= common.r1)
         return OUTSIDE;
     bool isInside = false;
-    for (s32 row = both.r0; row < both.r1; ++row)
-        for (s32 column = both.c0; column < both.c1; ++column) {
-            const u32 index = u32((row - cover.r0) * (cover.c1 - cover.c0) + column - cover.c0);
+    for (s32 row = common.r0; row < common.r1; ++row)
+        for (s32 column = common.c0; column < common.c1; ++column) {
+            const u32 index = u32((row - coverRange.r0) * (coverRange.c1 - coverRange.c0) + column - coverRange.c0);
             const u32 value = coverBits[index / 4] >> (6 - index % 4 * 2) & 3;
             if (value == CROSSED)
                 return CROSSED;
             isInside |= value == INSIDE;
         }
-    return !isInside ? OUTSIDE : CoverCells(both) == CoverCells(range) ? INSIDE : CROSSED;
+    if (!isInside)
+        return OUTSIDE;
+    return GetCellCount(common) == GetCellCount(range) ? INSIDE : CROSSED;
 }
 
-// ---- The tree ----
+// ---- The tree of the area's edges ----
 
 void Zone::SetOutline(std::vector<Vec2> corners) {
     outline = std::move(corners);
@@ -59,82 +61,86 @@ void Zone::SetOutline(std::vector<Vec2> corners) {
     std::vector<Edge> edges;
     for (size_t i = 0; i < outline.size(); ++i)
         edges.push_back({outline[i], outline[(i + 1) % outline.size()] - outline[i]});
-    const size_t shuffled = edges.size() - 1;     // the closing edge comes last
+    const size_t shuffledCount = edges.size() - 1;                // the closing edge stays the last one
     CRandomLcg random;
-    for (size_t i = 0; i < shuffled; ++i)
-        std::swap(edges[i], edges[random.NextU32() % shuffled]);
+    for (size_t i = 0; i < shuffledCount; ++i)
+        std::swap(edges[i], edges[random.NextU32() % shuffledCount]);
     m_edges.assign(1, edges[0]);
     for (size_t i = 1; i < edges.size(); ++i)
         Insert(edges[i], 0);
 }
 
-void Zone::Insert(const Edge& edge, u32 at) {
-    constexpr f32 END = 0.0001f;                  // a cut so near one is none
-    const auto descend = [&](const Edge& part, bool isBefore) {
-        u32& child = isBefore ? m_edges[at].before : m_edges[at].behind;
+void Zone::Insert(const Edge& edge, u32 node) {
+    constexpr f32 minFraction = 0.0001f;          // an edge isn't cut closer to its ends
+    const auto insertIntoChild = [&](const Edge& part, bool isInFront) {
+        u32& child = isInFront ? m_edges[node].front : m_edges[node].back;
         if (child != NONE)
             return Insert(part, child);
         child = u32(m_edges.size());
         m_edges.push_back(part);
     };
-    const f32 start = m_edges[at].Side(edge.from), end = m_edges[at].Side(edge.from + edge.way);
-    const f32 t = start / (start - end);
-    if (start != end && t > END && t < 1 - END) {
-        const Vec2 cut = edge.way * t;
-        descend({edge.from, cut}, start > 0);
-        descend({edge.from + cut, edge.way - cut}, start <= 0);
+    const f32 startSide = m_edges[node].Side(edge.start), endSide = m_edges[node].Side(edge.start + edge.vector);
+    const f32 cutFraction = startSide / (startSide - endSide);
+    if (startSide != endSide && cutFraction > minFraction && cutFraction < 1 - minFraction) {
+        const Vec2 cut = edge.vector * cutFraction;
+        insertIntoChild({edge.start, cut}, startSide > 0);
+        insertIntoChild({edge.start + cut, edge.vector - cut}, startSide <= 0);
     } else {
-        descend(edge, m_edges[at].Side(edge.from + edge.way * 0.5f) > 0);
+        insertIntoChild(edge, m_edges[node].Side(edge.start + edge.vector * 0.5f) > 0);
     }
 }
 
 bool Zone::ContainsPoint(const Vec2& point) const {
-    for (u32 at = 0;;) {
-        const bool isBefore = m_edges[at].Side(point) > 0;
-        at = isBefore ? m_edges[at].before : m_edges[at].behind;
-        if (at == NONE)
-            return isBefore;
+    for (u32 node = 0;;) {
+        const bool isInFront = m_edges[node].Side(point) > 0;
+        node = isInFront ? m_edges[node].front : m_edges[node].back;
+        if (node == NONE)
+            return isInFront;
     }
 }
 
 bool Zone::ContainsCircle(const Vec2& centre, f32 radius) const { return ContainsCircle(centre, radius, 0); }
 
-bool Zone::ContainsCircle(const Vec2& centre, f32 radius, u32 at) const {
+bool Zone::ContainsCircle(const Vec2& centre, f32 radius, u32 node) const {
     for (;;) {
-        const Edge& edge = m_edges[at];
+        const Edge& edge = m_edges[node];
         const f32 side = edge.Side(centre);
-        if (side * side < radius * radius * Vec2LengthSq(edge.way))
-            return edge.before != NONE && edge.behind != NONE && ContainsCircle(centre, radius, edge.before) &&
-                   ContainsCircle(centre, radius, edge.behind);
-        at = side > 0 ? edge.before : edge.behind;
-        if (at == NONE)
+        if (side * side < radius * radius * Vec2LengthSq(edge.vector))
+            return edge.front != NONE && edge.back != NONE && ContainsCircle(centre, radius, edge.front) &&
+                   ContainsCircle(centre, radius, edge.back);
+        node = side > 0 ? edge.front : edge.back;
+        if (node == NONE)
             return side > 0;
     }
 }
 
-// Which parts of a line lie inside
-Zone::Parts Zone::Clip(const Vec2& from, const Vec2& to, u32 at) const {
-    const Edge& edge = m_edges[at];
-    const f32 start = edge.Side(from), end = edge.Side(to);
-    const auto before = [&](const Vec2& a, const Vec2& b) {
-        return edge.before == NONE ? Parts{true, true} : Clip(a, b, edge.before);
+// Determines whether any part of a line is inside the area, and whether the whole line is.
+Zone::Parts Zone::Clip(const Vec2& start, const Vec2& end, u32 node) const {
+    const Edge& edge = m_edges[node];
+    const f32 startSide = edge.Side(start), endSide = edge.Side(end);
+    const auto clipFront = [&](const Vec2& from, const Vec2& to) {
+        return edge.front == NONE ? Parts{true, true} : Clip(from, to, edge.front);
     };
-    const auto behind = [&](const Vec2& a, const Vec2& b) {
-        return edge.behind == NONE ? Parts{false, false} : Clip(a, b, edge.behind);
+    const auto clipBack = [&](const Vec2& from, const Vec2& to) {
+        return edge.back == NONE ? Parts{false, false} : Clip(from, to, edge.back);
     };
-    if ((start < 0 && end > 0) || (start > 0 && end < 0)) {
-        const Vec2 cut = from + (to - from) * (start / (start - end));
-        const Parts a = start > 0 ? before(from, cut) : before(cut, to);
-        const Parts b = start > 0 ? behind(cut, to) : behind(from, cut);
-        return {a.isAnyInside || b.isAnyInside, a.isAllInside && b.isAllInside};
+    if ((startSide < 0 && endSide > 0) || (startSide > 0 && endSide < 0)) {
+        const Vec2 cut = start + (end - start) * (startSide / (startSide - endSide));
+        const Parts front = startSide > 0 ? clipFront(start, cut) : clipFront(cut, end);
+        const Parts back = startSide > 0 ? clipBack(cut, end) : clipBack(start, cut);
+        return {front.isAnyInside || back.isAnyInside, front.isAllInside && back.isAllInside};
     }
-    return start > 0 ? before(from, to) : behind(from, to);
+    return startSide > 0 ? clipFront(start, end) : clipBack(start, end);
 }
 
-// Only its sides count, and its lower left corner: an area that touches none of them is none.
-Zone::Cover Zone::ClassifyCell(const Vec2& p) const {
-    const Vec2 right = {p.x + COVER_CELL, p.y}, top = {p.x, p.y + COVER_CELL}, both = {right.x, top.y};
-    const std::pair<Vec2, Vec2> sides[] = {{p, right}, {top, both}, {top, p}, {both, right}};
+// Only tests the sides and the lower left corner of the cell. An area that is completely inside the cell and touches
+// neither is ignored.
+Zone::Cover Zone::ClassifyCell(const Vec2& lowerLeft) const {
+    const Vec2 lowerRight = {lowerLeft.x + COVER_CELL, lowerLeft.y},
+               upperLeft = {lowerLeft.x, lowerLeft.y + COVER_CELL};
+    const Vec2 upperRight = {lowerRight.x, upperLeft.y};
+    const std::pair<Vec2, Vec2> sides[] = {
+        {lowerLeft, lowerRight}, {upperLeft, upperRight}, {upperLeft, lowerLeft}, {upperRight, lowerRight}};
     bool isInside = true;
     for (const auto& [from, to] : sides) {
         const Parts parts = Clip(from, to, 0);
@@ -142,5 +148,7 @@ Zone::Cover Zone::ClassifyCell(const Vec2& p) const {
             return CROSSED;
         isInside &= parts.isAnyInside;
     }
-    return isInside ? INSIDE : ContainsPoint(p) ? CROSSED : OUTSIDE;
+    if (isInside)
+        return INSIDE;
+    return ContainsPoint(lowerLeft) ? CROSSED : OUTSIDE;
 }

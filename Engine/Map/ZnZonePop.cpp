@@ -7,14 +7,15 @@
 namespace {
 
 constexpr u32 SURFACE_BARE = 0x2, SURFACE_SPECIAL = 0x40;
-constexpr f32 DEEP = 120, ABOVE_WATER = 16;
-constexpr f32 WIDEST_SHADED = 76.8f;              // larger plants rise out of the shadow on the ground
+constexpr f32 MIN_DEPTH = 120;                    // for plants in deep water
+constexpr f32 MIN_HEIGHT = 16;                    // above the water, for plants on land
+constexpr f32 MAX_SHADED_RADIUS = 76.8f;          // larger plants are taller than the shadow on the ground
 
-// Where the plants of a cell may stand, as parts of its width
-constexpr Vec2 SLOTS[ZN_SLOTS] = {{0.6f, 0.8f}, {0.8f, 0.2f}, {0.4f, 0.4f}, {0, 0.6f}, {0.2f, 0}};
+// Positions of the slots in a cell, relative to its width.
+constexpr Vec2 SLOTS[ZN_SLOT_COUNT] = {{0.6f, 0.8f}, {0.8f, 0.2f}, {0.4f, 0.4f}, {0, 0.6f}, {0.2f, 0}};
 constexpr f32 SLOT_WIDTH = 0.4f;
 
-// Smooth noise from a table that repeats every 16 units
+// Returns smooth noise, which repeats every 16 units.
 f32 Noise(f32 x, f32 y) {
     static const auto table = [] {
         std::array<f32, 256> values;
@@ -23,59 +24,69 @@ f32 Noise(f32 x, f32 y) {
             value = random.NextFloat();
         return values;
     }();
-    const f32 column = std::floor(x), row = std::floor(y), s = x - column, t = y - row;
-    const auto at = [&](s32 dx, s32 dy) {
+    const f32 column = std::floor(x), row = std::floor(y);
+    const f32 fractionX = x - column, fractionY = y - row;
+    const auto getValue = [&](s32 dx, s32 dy) {
         return table[u32(s32(column) + dx) % 16 + 16 * (u32(s32(row) + dy) % 16)];
     };
-    return std::lerp(std::lerp(at(0, 0), at(1, 0), s), std::lerp(at(0, 1), at(1, 1), s), t);
+    return std::lerp(std::lerp(getValue(0, 0), getValue(1, 0), fractionX),
+                     std::lerp(getValue(0, 1), getValue(1, 1), fractionX), fractionY);
 }
 
 f32 SampleNoise(u8 kind, s32 x, s32 y, CRandomLcg& random) {
-    const auto n = [&](f32 scale) { return Noise(f32(x) * scale, f32(y) * scale); };
+    const auto getNoise = [&](f32 scale) { return Noise(f32(x) * scale, f32(y) * scale); };
     switch (kind) {
-    case ZN_NOISE_LIGHT: return n(0.5f) + n(0.125f);
-    case ZN_NOISE_MEDIUM: return 2 * n(0.5f);
-    case ZN_NOISE_HEAVY: return 2.5f * n(0.5f);
+    case ZN_NOISE_LIGHT: return getNoise(0.5f) + getNoise(0.125f);
+    case ZN_NOISE_MEDIUM: return 2 * getNoise(0.5f);
+    case ZN_NOISE_HEAVY: return 2.5f * getNoise(0.5f);
     case ZN_NOISE_CROP: return 1;
     default: return random.NextFloat();
     }
 }
 
-bool AcceptsSurface(u32 surface, u32 flags) {
-    return !(surface & SURFACE_BARE && !(flags & ZN_ALSO_BARE)) &&
-        !(flags & ZN_ONLY_SPECIAL && !(surface & SURFACE_SPECIAL));
+bool AcceptsSurface(u32 surfaceFlags, u32 flags) {
+    return !(surfaceFlags & SURFACE_BARE && !(flags & ZN_ALSO_BARE)) &&
+           !(flags & ZN_ONLY_SPECIAL && !(surfaceFlags & SURFACE_SPECIAL));
 }
+// `ground` and `water` are z values.
 bool AcceptsHeight(f32 ground, f32 water, u32 flags) {
     if (flags & ZN_ANY_WATER)
         return true;
-    return flags & ZN_DEEP_WATER                   ? ground >= water + DEEP
-           : flags & (ZN_FLOATS | ZN_ONLY_WATER) ? ground >= water
-                                                   : ground <= water - ABOVE_WATER;
+    if (flags & ZN_DEEP_WATER)
+        return ground >= water + MIN_DEPTH;
+    if (flags & (ZN_FLOATS | ZN_ONLY_WATER))
+        return ground >= water;
+    return ground <= water - MIN_HEIGHT;
 }
 
-// Whether the ground under the plant suits it
-bool AcceptsGround(TrnTerrain& terrain, const Rect& map, const Vec2& p, f32 radius, f32 water, u32 flags) {
-    constexpr f32 FLAT = 2.9929001f, steep = 0.332929f;         // squared tangents of 60 and 30 degrees
-    if (p.x < map.left || p.y < map.top || p.x >= map.right || p.y >= map.bottom)
+// Returns true if a plant with these flags can grow on the ground below a disc.
+bool AcceptsGround(TrnTerrain& terrain, const Rect& map, const Vec2& centre, f32 radius, f32 water, u32 flags) {
+    constexpr f32 tan60Squared = 2.9929001f, tan30Squared = 0.332929f;
+    if (centre.x < map.left || centre.y < map.top || centre.x >= map.right || centre.y >= map.bottom)
         return false;
-    // The corners of all cells that the plant touches
+    // Check the corners of all cells that the plant touches.
     const TrnCells cells = TrnQueryCells(terrain);
-    const auto first = [](f32 distance) { return u32(std::max(distance / TRN_CELL, 0.0f)); };
-    const auto end = [](f32 distance, u32 most) { return u32(std::ceil(std::min(distance / TRN_CELL, f32(most)))); };
-    const u32 left = first(p.x - radius - map.left), right = end(p.x + radius + TRN_CELL - map.left, cells.columns);
-    const u32 high = first(map.bottom - p.y - radius), low = end(map.bottom - p.y + radius + TRN_CELL, cells.rows);
-    for (u32 row = high; row < low; ++row)
-        for (u32 column = left; column < right; ++column)
+    const auto getFirstCell = [](f32 distance) { return u32(std::max(distance / TRN_CELL, 0.0f)); };
+    const auto getEndCell = [](f32 distance, u32 count) {
+        return u32(std::ceil(std::min(distance / TRN_CELL, f32(count))));
+    };
+    const u32 firstColumn = getFirstCell(centre.x - radius - map.left);
+    const u32 endColumn = getEndCell(centre.x + radius + TRN_CELL - map.left, cells.columns);
+    const u32 firstRow = getFirstCell(map.bottom - centre.y - radius);
+    const u32 endRow = getEndCell(map.bottom - centre.y + radius + TRN_CELL, cells.rows);
+    for (u32 row = firstRow; row < endRow; ++row)
+        for (u32 column = firstColumn; column < endColumn; ++column)
             if (!AcceptsSurface(TrnMapSurfaceKindAt(terrain, column, row), flags) ||
                 !AcceptsHeight(TrnHeightAt(terrain, column, row), water, flags))
                 return false;
     if (!(flags & (ZN_ONLY_FLAT | ZN_ONLY_STEEP)))
         return true;
-    const Vec3 n = TrnQueryNormalDisc(terrain, p, 0);
-    const f32 flat = n.x * n.x + n.y * n.y, up = n.z * n.z;
-    return flags & ZN_ONLY_FLAT ? up >= FLAT * flat : steep * flat >= up;
+    const Vec3 normal = TrnQueryNormalDisc(terrain, centre, 0);
+    const f32 horizontal = normal.x * normal.x + normal.y * normal.y, vertical = normal.z * normal.z;
+    return flags & ZN_ONLY_FLAT ? vertical >= tan60Squared * horizontal : tan30Squared * horizontal >= vertical;
 }
 
+// Sets the direction of the plant. `heading` is an angle, and `normal` is that of the ground.
 void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
     plant.forward = {std::cos(heading), std::sin(heading), 0};
     plant.up = {0, 0, -1};
@@ -86,114 +97,125 @@ void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
     }
     if (!(flags & (ZN_TILTS | ZN_TILTS_A_LITTLE)))
         return;
-    constexpr f32 aLittle = 0.35f;
-    const Vec3 n = flags & ZN_TILTS ? normal : Vec3Normalize(normal * aLittle + Vec3{0, 0, aLittle - 1});
-    Vec3 u = Vec3Cross(n, plant.forward);
-    if (!u.Normalize())
+    constexpr f32 partialTilt = 0.35f;
+    const Vec3 up =
+        flags & ZN_TILTS ? normal : Vec3Normalize(normal * partialTilt + Vec3{0, 0, partialTilt - 1});
+    Vec3 right = Vec3Cross(up, plant.forward);
+    if (!right.Normalize())
         return;
-    const Vec3 w = Vec3Cross(u, n);
-    plant.forward = {w.y, u.y, n.y};              // as ModelSetPosition wants them
-    plant.up = {w.z, u.z, n.z};
+    const Vec3 forward = Vec3Cross(right, up);
+    plant.forward = {forward.y, right.y, up.y};   // in the form that ModelSetPosition expects
+    plant.up = {forward.z, right.z, up.z};
 }
 
-s32 Half(s32 value) { return value >> 1; }        // also towards smaller numbers below 0
+s32 FloorHalf(s32 value) { return value >> 1; }   // rounds down, also for negative values
 
-// Larger plants stand in the cells of all coarser grids that hold this one, and some reach in from beside them: one in
-// slot 0 from below, one in slot 1 from the left.
-bool KeepsClear(Zones& zones, u32 level, s32 column, s32 row, const Vec2& p, f32 radius) {
-    const auto isClear = [&](const ZnPlant& other) {
-        const f32 room = radius + other.layer->radiusForSmaller;
-        return Vec2LengthSq(p - Vec2{other.position.x, other.position.y}) >= room * room;
+// Returns true if a plant is far enough from all larger ones. The larger ones are in the cells of the coarser levels
+// that contain the plant's cell. In addition, slot 0 of the cell below and slot 1 of the cell to the left reach into
+// these cells.
+bool IsClearOfLargerPlants(Zones& zones, u32 level, s32 column, s32 row, const Vec2& position, f32 radius) {
+    const auto isFarEnough = [&](const ZnPlant& other) {
+        const f32 minDistance = radius + other.layer->radiusForSmaller;
+        return Vec2LengthSq(position - Vec2{other.position.x, other.position.y}) >= minDistance * minDistance;
     };
-    for (u32 coarser = level + 1; coarser < ZN_LEVELS; ++coarser) {
+    for (u32 coarser = level + 1; coarser < ZN_LEVEL_COUNT; ++coarser) {
         const bool isRight = column & 1, isUpper = row & 1;
-        column = Half(column);
-        row = Half(row);
+        column = FloorHalf(column);
+        row = FloorHalf(row);
         ZnLevel& grid = zones.levels[coarser];
-        if (const ZnCell* cell = grid.Find(column, row); cell && !std::ranges::all_of(cell->plants, isClear))
+        if (const ZnCell* cell = grid.Find(column, row); cell && !std::ranges::all_of(cell->plants, isFarEnough))
             return false;
         if (isUpper)
             continue;
-        const ZnCell* beside = isRight ? grid.Find(column, row - 1) : grid.Find(column - 1, row);
-        if (const u32 slot = isRight ? 0 : 1; beside && beside->slots >> slot & 1)
-            if (!isClear(beside->plants[slot && beside->slots & 1]))
-                return false;
+        const ZnCell* neighbour = isRight ? grid.Find(column, row - 1) : grid.Find(column - 1, row);
+        const u32 slot = isRight ? 0 : 1;
+        if (!neighbour || !(neighbour->usedSlots >> slot & 1))
+            continue;
+        const u32 index = slot == 1 && neighbour->usedSlots & 1 ? 1 : 0;       // plants are stored without gaps
+        if (!isFarEnough(neighbour->plants[index]))
+            return false;
     }
     return true;
 }
 
 } // namespace
 
+void Zones::CreateModel(TrnTerrain& terrain, ZnPlant& plant) {
+    const ZnLayer& layer = *plant.layer;
+    const Vec2 position = {plant.position.x, plant.position.y};
+    const bool isShaded = layer.radius <= MAX_SHADED_RADIUS && TrnQueryLightOpaque(terrain, position);
+    plant.handle.reset(ModelCreate(layer.models[plant.modelIndex].name.c_str(), plant.position,
+                                   isShaded ? u32(MODEL_PLAIN_LIGHT) : 0));
+    const HModel handle = plant.handle.get();
+    ModelSetLayer(handle, GR_LAYER_GROUND_COVER);
+    ModelSetPosition(handle, plant.position, plant.forward, plant.up);
+    if (plant.scale != 1)
+        ModelSetScale(handle, plant.scale);
+    SetImpostorDistance(plant);
+    plant.alpha = GetAlpha(layer, Vec2Length(position - Vec2{eye.x, eye.y}));
+    ModelSetAlpha(handle, MathRoundU(plant.alpha * 255));
+}
+
 void Zones::FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool withModels) {
     const f32 width = TRN_CELL * f32(1 << level);
     const Vec2 corner = {f32(column) * width, f32(row) * width};
-    std::vector<Zone*> around;
+    std::vector<Zone*> nearbyZones;
     partition.QueryCells(partition.GetCellRange({corner.x, corner.y, corner.x + width, corner.y + width}));
-    partition.GatherObjects(around);
-    // The cells of their cover; ground cover has four cells to one.
-    const s32 size = level ? 1 << (level - 1) : 1;
-    const s32 coverColumn = level ? column * size : Half(column), coverRow = level ? row * size : Half(row);
-    const ZnCellRange range = {coverColumn, coverRow, coverColumn + size, coverRow + size};
+    partition.GatherObjects(nearbyZones);
+    // The cells of the zones' cover have the size of those at level 1. At level 0, four cells share one of them.
+    const s32 coverSize = level ? 1 << (level - 1) : 1;
+    const s32 coverColumn = level ? column * coverSize : FloorHalf(column);
+    const s32 coverRow = level ? row * coverSize : FloorHalf(row);
+    const ZnCellRange range = {coverColumn, coverRow, coverColumn + coverSize, coverRow + coverSize};
 
     ZnCell cell;
-    for (const Zone* zone : around) {
+    for (const Zone* zone : nearbyZones) {
         const Zone::Cover cover = zone->definition ? zone->Classify(range) : Zone::OUTSIDE;
         if (cover == Zone::OUTSIDE)
             continue;
         for (const ZnLayer& layer : *zone->definition) {
             if (layer.level != level || layer.models.empty())
                 continue;
-            // The same for each visit
+            // Always use the same random numbers for a cell, so that its plants are the same each time.
             CRandomLcg random(zone->seed ^ ((((u32(column) << 4 ^ u32(row)) << 8) ^ level) << 12));
             const f32 jitter = SLOT_WIDTH * width - 2 * layer.radius;
-            for (u32 slot = 0; slot < ZN_SLOTS; ++slot) {
-                if (cell.slots >> slot & 1)
+            for (u32 slot = 0; slot < ZN_SLOT_COUNT; ++slot) {
+                if (cell.usedSlots >> slot & 1)
                     continue;
                 const f32 noise = SampleNoise(layer.noise, zone->seed ^ column, zone->seed ^ row, random);
                 if (noise > 1 || !(random.NextFloat() <= noise * layer.density))
                     continue;
                 const bool isCrop = layer.noise == ZN_NOISE_CROP;
-                const f32 dx = layer.radius + (isCrop ? 1 : random.NextFloat()) * jitter;
-                const f32 dy = layer.radius + (isCrop ? 1 : random.NextFloat()) * jitter;
-                const Vec2 p = corner + SLOTS[slot] * width + Vec2{dx, dy};
-                if ((cover != Zone::INSIDE && !zone->ContainsCircle(p, layer.radius)) ||
-                    !KeepsClear(*this, level, column, row, p, layer.radius))
+                const f32 offsetX = layer.radius + (isCrop ? 1 : random.NextFloat()) * jitter;
+                const f32 offsetY = layer.radius + (isCrop ? 1 : random.NextFloat()) * jitter;
+                const Vec2 position = corner + SLOTS[slot] * width + Vec2{offsetX, offsetY};
+                if ((cover != Zone::INSIDE && !zone->ContainsCircle(position, layer.radius)) ||
+                    !IsClearOfLargerPlants(*this, level, column, row, position, layer.radius))
                     continue;
                 const f32 choice = random.NextFloat();
-                u32 index = 0;
-                while (index + 1 < layer.models.size() && !(choice <= layer.models[index].weight))
-                    ++index;
-                const ZnModel& model = layer.models[index];
-                if (!AcceptsGround(terrain, mapRect, p, layer.radius, zone->waterLevel, model.flags))
+                u32 modelIndex = 0;
+                while (modelIndex + 1 < layer.models.size() && !(choice <= layer.models[modelIndex].weight))
+                    ++modelIndex;
+                const ZnModel& model = layer.models[modelIndex];
+                if (!AcceptsGround(terrain, mapRect, position, layer.radius, zone->waterLevel, model.flags))
                     continue;
 
-                ZnPlant& plant = cell.plants.emplace_back(ZnPlant{&layer, u8(index), {p.x, p.y, zone->waterLevel}, {},
-                                                                  {}});
-                cell.slots |= 1u << slot;
+                const Vec3 waterPosition = {position.x, position.y, zone->waterLevel};
+                ZnPlant& plant = cell.plants.emplace_back(ZnPlant{&layer, u8(modelIndex), waterPosition, {}, {}});
+                cell.usedSlots |= 1u << slot;
                 if (!(model.flags & ZN_FLOATS))
-                    TrnQueryAltitude(terrain, p, 0, &plant.position.z);
+                    TrnQueryAltitude(terrain, position, 0, &plant.position.z);
                 plant.isUnderWater = plant.position.z > zone->waterLevel;
-                Orient(plant, model.flags, random.NextFloat() * TURN, TrnQueryNormalDisc(terrain, p, 0));
+                Orient(plant, model.flags, random.NextFloat() * TURN, TrnQueryNormalDisc(terrain, position, 0));
                 if (level == 0)
                     continue;
                 if (layer.scaleSpread > 0) {
                     constexpr f32 steps = 250;
-                    const f32 t = random.NextFloat() * (model.flags & ZN_ONLY_SMALLER ? 1 : 2);
-                    plant.scale = std::round(((t - 1) * layer.scaleSpread + 1) * steps) / steps;
+                    const f32 spread = random.NextFloat() * (model.flags & ZN_ONLY_SHRINKS ? 1 : 2) - 1;
+                    plant.scale = std::round((spread * layer.scaleSpread + 1) * steps) / steps;
                 }
-                if (!withModels)
-                    continue;
-                const bool isShaded = layer.radius <= WIDEST_SHADED && TrnQueryLightOpaque(terrain, p);
-                plant.handle.reset(
-                    ModelCreate(model.name.c_str(), plant.position, isShaded ? u32(MODEL_PLAIN_LIGHT) : 0));
-                const HModel handle = plant.handle.get();
-                ModelSetLayer(handle, GR_LAYER_GROUND_COVER);
-                ModelSetPosition(handle, plant.position, plant.forward, plant.up);
-                if (plant.scale != 1)
-                    ModelSetScale(handle, plant.scale);
-                SetImpostorDistance(plant);
-                plant.alpha = AlphaAt(layer, Vec2Length(p - Vec2{eye.x, eye.y}));
-                ModelSetAlpha(handle, MathRoundU(plant.alpha * 255));
+                if (withModels)
+                    CreateModel(terrain, plant);
             }
         }
     }

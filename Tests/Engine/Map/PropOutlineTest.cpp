@@ -8,9 +8,9 @@
 
 #include <gtest/gtest.h>
 
-// Points that fall together in a small copy of a model are left out, but its outline still ends, and no way begins at
-// its last point.
-TEST(PropOutlines, EndWithTheirProp) {
+// In a small copy of a model, points of the outline coincide and are removed. The outline must still end, and no link
+// may begin at its last point.
+TEST(PropOutlines, EndEvenIfPointsCoincide) {
     constexpr u32 FILE = 1000;
     constexpr u8 end = 2;
     const std::vector<ModelCollisionPoint> outline = {
@@ -31,17 +31,17 @@ TEST(PropOutlines, EndWithTheirProp) {
     const HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
     FileSetDefaultArchive(archive.get());
 
-    for (const f32 scale : {1.0f, 0.0078f}) {     // the second one is a point
+    for (const f32 scale : {1.0f, 0.0078f}) {     // all points coincide at the second scale
         std::vector<PropPlacement> props(2, {0, {500, 500, 0}, {0, 1}, scale, 0, {}});
         MsProgress  progress;
-        PropPathData out;
+        PropPathData pathData;
         bool isComplete = true;
-        ASSERT_TRUE(PrCollisionBuild(props, {FileIdToName(FILE).text}, progress, out, isComplete));
+        ASSERT_TRUE(PrCollisionBuild(props, {FileIdToName(FILE).text}, progress, pathData, isComplete));
         EXPECT_TRUE(isComplete);
-        const auto ends = std::ranges::count_if(out.points, [](const PropPathPoint& p) {
-            return p.flags & PROP_PATH_END && !(p.flags & PROP_PATH_LINK);
+        const auto endCount = std::ranges::count_if(pathData.points, [](const PropPathPoint& point) {
+            return point.flags & PROP_PATH_END && !(point.flags & PROP_PATH_LINK);
         });
-        EXPECT_EQ(ends, 2) << scale;
-        EXPECT_EQ(out.linkPoints.size(), scale == 1 ? 4u : 0u) << scale;
+        EXPECT_EQ(endCount, 2) << scale;
+        EXPECT_EQ(pathData.linkPoints.size(), scale == 1 ? 4u : 0u) << scale;
     }
 }

@@ -5,8 +5,8 @@
 
 #include <gtest/gtest.h>
 
-// An L that covers cells of 192 units: wide below, narrow above
-TEST(Zone, KnowsTheCellsThatItCovers) {
+// The area has the shape of an L. The digits are the expected Zone::Cover of each cell.
+TEST(Zone, ClassifiesCells) {
     constexpr f32 cell = Zone::COVER_CELL;
     Zone zone;
     std::vector<Vec2> outline = {{0.5f, 0.5f}, {0.5f, 5.5f}, {2.5f, 5.5f}, {2.5f, 2.5f}, {5.5f, 2.5f}, {5.5f, 0.5f}};
@@ -28,16 +28,16 @@ TEST(Zone, KnowsTheCellsThatItCovers) {
     EXPECT_FALSE(zone.ContainsCircle(Vec2{4, 4} * cell, 1));
 
     zone.BuildCover({-3072, -3072, 0, 0});
-    EXPECT_EQ(zone.Classify({0, 0, 8, 8}), Zone::OUTSIDE) << "it lies beside the map";
+    EXPECT_EQ(zone.Classify({0, 0, 8, 8}), Zone::OUTSIDE) << "the area is outside the map";
 }
 
-// As the servers have it, who ask the tree and not the outline
-TEST(Zone, RefusesSomeRoomAtItsInwardCorners) {
+// The tree of the area's edges rejects some circles that would fit inside the outline. The servers do the same.
+TEST(Zone, RejectsSomeCirclesNearInwardCorners) {
     Zone zone;
     const std::vector<Vec2> outline = {{0, 0}, {0, 900}, {300, 900}, {300, 300}, {900, 300}, {900, 0}};
     zone.SetOutline(outline);
     constexpr f32 radius = 50;
-    u32 refused = 0, contained = 0;
+    u32 rejected = 0, contained = 0;
     for (f32 x = 5; x < 900; x += 10)
         for (f32 y = 5; y < 900; y += 10) {
             bool fits = PointInPolygon({x, y}, outline);
@@ -47,32 +47,32 @@ TEST(Zone, RefusesSomeRoomAtItsInwardCorners) {
             const bool isContained = zone.ContainsCircle({x, y}, radius);
             EXPECT_TRUE(fits || !isContained) << x << " " << y;
             contained += isContained;
-            refused += fits && !isContained;
+            rejected += fits && !isContained;
         }
-    EXPECT_GT(refused, 0u);
-    EXPECT_GT(contained, 20 * refused);
+    EXPECT_GT(rejected, 0u);
+    EXPECT_GT(contained, 20 * rejected);
 
     zone.SetOutline({{200, 200}, {200, 300}, {300, 300}, {300, 200}});
     zone.BuildCover({0, 0, 3072, 3072});
-    EXPECT_EQ(zone.Classify({1, 1, 2, 2}), Zone::OUTSIDE) << "it touches no side of its only cell";
+    EXPECT_EQ(zone.Classify({1, 1, 2, 2}), Zone::OUTSIDE) << "the area touches no side of its only cell";
 }
 
-TEST(ZnDefinition, LargerPlantsAreSeenFarther) {
+TEST(ZnDefinition, ComputesLevelsAndFadeDistances) {
     const struct { f32 radius; u32 level; } cases[] = {{9.5f, 0}, {9.6f, 1}, {19.2f, 2}, {76.7f, 3}, {100, 4},
                                                        {1000, 4}};
-    for (const auto& each : cases)
-        EXPECT_EQ(ZnDefLevelForRadius(each.radius), each.level) << each.radius;
+    for (const auto& c : cases)
+        EXPECT_EQ(ZnDefLevelForRadius(c.radius), c.level) << c.radius;
     EXPECT_EQ(ZnDefFadeDistance(2, 0, 1), 6796);
     EXPECT_EQ(ZnDefFadeDistance(1, 2, 1), 2416);
     EXPECT_EQ(ZnDefFadeDistance(0, 0, 2), 7180);
 }
 
-// A field on one square of ground
-class ZnZonePop : public testing::Test {
+// Grows a crop in a zone that covers the whole map.
+class ZonePlantsTest : public testing::Test {
 protected:
     static constexpr Rect RECT = {0, 0, 3072, 3072};
-    static constexpr u32 LEVEL = 2;               // cells of 384 units
-    const ZnCell* Grow(const GroundFile& ground, u32 flags) {
+    static constexpr u32 LEVEL = 2;               // cells are 384 units wide
+    const ZnCell* GrowPlants(const GroundFile& ground, u32 flags) {
         MsProgress progress;
         TArray<u8> bloated;
         EXPECT_TRUE(TrnDataBloat(RECT, GroundWrite(ground), progress, bloated));
@@ -92,31 +92,31 @@ protected:
     std::unique_ptr<Zones> zones;
 };
 
-TEST_F(ZnZonePop, OnlyTheGroundUnderAPlantHasToSuitIt) {
+TEST_F(ZonePlantsTest, PlantsOnlyDependOnGroundBelowThem) {
     constexpr u8 bare = 0x2;
     GroundFile ground = {RECT, [](const Vec2&) { return -100.f; }, nullptr, nullptr, {0, 1}, {0, bare}};
-    const auto grows = [&](f32 bareFrom) {
-        ground.texture = [=](const Vec2& at) { return u8(at.x >= bareFrom); };
-        const ZnCell* cell = Grow(ground, 0);
-        return cell ? cell->slots : 0;
+    const auto getUsedSlots = [&](f32 bareStartX) {
+        ground.texture = [=](const Vec2& position) { return u8(position.x >= bareStartX); };
+        const ZnCell* cell = GrowPlants(ground, 0);
+        return cell ? cell->usedSlots : 0;
     };
-    // The first one touches the edge of the cell of the ground that ends at 1152.
-    EXPECT_EQ(grows(10'000), 31u);
-    EXPECT_EQ(grows(1152 + 96) & 1, 1u);
-    EXPECT_EQ(grows(1152) & 1, 0u);
+    // The plant in the first slot touches the edge of the terrain cell that ends at 1152.
+    EXPECT_EQ(getUsedSlots(10'000), 31u);
+    EXPECT_EQ(getUsedSlots(1152 + 96) & 1, 1u);
+    EXPECT_EQ(getUsedSlots(1152) & 1, 0u);
 }
 
-TEST_F(ZnZonePop, WhatFollowsTheGroundStandsOutFromIt) {
-    const auto height = [](const Vec2& at) { return -100 - at.x / 2 - at.y / 4; };
+TEST_F(ZonePlantsTest, TiltingPlantsFollowGroundNormal) {
+    const auto height = [](const Vec2& position) { return -100 - position.x / 2 - position.y / 4; };
     const GroundFile ground = {RECT, height, [](const Vec2&) { return u8(0); }, nullptr, {0}, {0}};
     const Vec3 normal = Vec3Normalize({-0.5f, -0.25f, -1});
     for (u32 flags : {u32(ZN_TILTS), u32(ZN_TILTS_A_LITTLE), 0u}) {
-        const f32 share = flags == ZN_TILTS ? 1 : flags ? 0.35f : 0;
-        const Vec3 up = Vec3Normalize(normal * share + Vec3{0, 0, share - 1});
-        const ZnCell* cell = Grow(ground, flags);
+        const f32 tilt = flags == ZN_TILTS ? 1 : flags ? 0.35f : 0;
+        const Vec3 up = Vec3Normalize(normal * tilt + Vec3{0, 0, tilt - 1});
+        const ZnCell* cell = GrowPlants(ground, flags);
         ASSERT_TRUE(cell);
         for (const ZnPlant& plant : cell->plants) {
-            f32 rows[3][4];                       // as it is drawn; a model stands on its x and y
+            f32 rows[3][4];                       // the matrix that the model is drawn with
             ModelBuildMatrix(plant.position, plant.forward, plant.up, 1, rows);
             EXPECT_GT(Vec3Dot(Vec3{-rows[0][2], -rows[1][2], -rows[2][2]}, up), 0.999f) << flags;
         }
