@@ -147,8 +147,8 @@ HandlePtr<HGrGeoset> BuildDisc() {
     for (u32 ring = 1; ring < RINGS; ++ring)      // smaller triangles near the camera
         for (u32 i = 0; i < CORNERS; ++i) {
             const f32 fraction = f32(ring) / f32(RINGS - 1), angle = TURN * f32(i) / f32(CORNERS - 1);
-            const f32 radius = fraction * fraction * RADIUS;
-            vertices.push_back({{std::cos(angle) * radius, std::sin(angle) * radius, 0}, up});
+            vertices.push_back({{std::cos(angle) * fraction * fraction * RADIUS,
+                                 std::sin(angle) * fraction * fraction * RADIUS, 0}, up});
         }
     std::vector<u16> indices;
     for (u32 i = 1; i < CORNERS; ++i)
