@@ -63,7 +63,7 @@ HandlePtr<HGrMaterial> EnvCloudMaterial(HGrTexture texture, HGrTexture mask) {
     constexpr u32 textureSource = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA;
     struct Stage { u32 source, colorOp, flags; s32 transform; };
     constexpr Stage cloudStage = {textureSource | GR_SOURCE_VERTEX_ALPHA, multiply, 0xE00, 0};
-    constexpr Stage maskStage = {textureSource, multiply, 0x980, 1};
+    constexpr Stage maskStage = {textureSource, multiply, GR_LAYER_CLAMPED | GR_LAYER_TRANSFORMED, 1};
     constexpr Stage modelAlphaStage = {GR_SOURCE_CONSTANT_ALPHA, GR_OP_NO_ALPHA, 0, -1};
     const std::vector<Stage> stages =
         mask ? std::vector{cloudStage, maskStage, modelAlphaStage} : std::vector{cloudStage, modelAlphaStage};

@@ -106,7 +106,13 @@ void FireworksShow::MoveParticles(Batch& batch, f32 seconds) {
 bool FireworksShow::Advance(Effect& effect, f32 seconds) {
     constexpr f32 trailInterval = FLIGHT_SECONDS / 40;
     if (effect.kind == FLASH) {
-        AddLightParticle(FLASHES, {effect.target, {}, FLASH_SECONDS, FLASH_START, FLASH_END, WHITE, 0.1f, 0});
+        AddLightParticle(FLASHES, {.position = effect.target,
+                                   .lifetime = FLASH_SECONDS,
+                                   .startSize = FLASH_START,
+                                   .endSize = FLASH_END,
+                                   .color = WHITE,
+                                   .fadeIn = 0.1f,
+                                   .hold = 0});
         return false;
     }
     effect.age += seconds;
@@ -114,7 +120,13 @@ bool FireworksShow::Advance(Effect& effect, f32 seconds) {
     if (effect.secondsSinceTrail > trailInterval) {
         effect.secondsSinceTrail = 0;
         const Vec3 position = effect.target * Vec3{1, 1, std::min(effect.age / FLIGHT_SECONDS, 1.0f)};
-        m_batches[TRAILS].particles.push_back({position, {}, GLOW_SECONDS, 100, 2000, SMOKE, 0.1f, 0.4f});
+        m_batches[TRAILS].particles.push_back({.position = position,
+                                               .lifetime = GLOW_SECONDS,
+                                               .startSize = 100,
+                                               .endSize = 2000,
+                                               .color = SMOKE,
+                                               .fadeIn = 0.1f,
+                                               .hold = 0.4f});
     }
     if (effect.age >= FLIGHT_SECONDS)
         Explode(effect);
@@ -129,13 +141,30 @@ void FireworksShow::Explode(const Effect& rocket) {
     const BatchIndex batch = isRing ? FLASHES : SPARKS;
     std::vector<Particle>& particles = m_batches[batch].particles;
     if (isRing)
-        particles.push_back({rocket.target, {}, FLASH_SECONDS, FLASH_START, FLASH_END * (0.8f + 0.7f * strength), WHITE,
-                             RandomFloatRange(0.05f, 0.15f), RandomFloatRange(0, 0.6f)});
+        particles.push_back({.position = rocket.target,
+                             .lifetime = FLASH_SECONDS,
+                             .startSize = FLASH_START,
+                             .endSize = FLASH_END * (0.8f + 0.7f * strength),
+                             .color = WHITE,
+                             .fadeIn = RandomFloatRange(0.05f, 0.15f),
+                             .hold = RandomFloatRange(0, 0.6f)});
     const GrColor color = COLOR_SETS[m_colorSet][RandomRange(0, std::size(COLOR_SETS[0]))];
-    for (u32 i = 1; i < (isRing ? 60 : 100); ++i)
-        particles.push_back({rocket.target, (isRing ? RandomDirectionAcross(axis) : RandomDirection()) * speed,
-                             GLOW_SECONDS, 100, isRing ? 500.0f : 1000.0f, color, 0.1f, 0.3f});
-    AddLightParticle(batch, {rocket.target, {}, GLOW_SECONDS, 0, 0, color, 0.1f, 0.3f});
+    const u32 sparkCount = isRing ? 59 : 99;
+    for (u32 i = 0; i < sparkCount; ++i) {
+        const Vec3 direction = isRing ? RandomDirectionAcross(axis) : RandomDirection();
+        particles.push_back({.position = rocket.target,
+                             .velocity = direction * speed,
+                             .lifetime = GLOW_SECONDS,
+                             .startSize = 100,
+                             .endSize = isRing ? 500.0f : 1000.0f,
+                             .color = color,
+                             .fadeIn = 0.1f,
+                             .hold = 0.3f});
+    }
+    // An invisible particle in the centre, which lights the world.
+    AddLightParticle(
+        batch,
+        {.position = rocket.target, .lifetime = GLOW_SECONDS, .color = color, .fadeIn = 0.1f, .hold = 0.3f});
 }
 
 void FireworksShow::AddLightParticle(BatchIndex batch, Particle particle) {

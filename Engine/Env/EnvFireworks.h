@@ -20,8 +20,8 @@ private:
         f32  age = 0, secondsSinceTrail = 0;
     };
     struct Particle {
-        Vec3 position, velocity;
-        f32  lifetime, startSize, endSize;
+        Vec3 position, velocity{};
+        f32  lifetime, startSize = 0, endSize = 0;
         GrColor color;
         f32  fadeIn, hold;                        // fractions of the lifetime; the particle fades out afterwards
         f32  age = 0;

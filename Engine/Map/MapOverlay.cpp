@@ -101,6 +101,8 @@ private:
 
 void MapOverlay::BuildMaterial() {
     constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE, sortOrder = 4, otherBlend = 15;
+    constexpr u32 layerFlags = GR_LAYER_CLAMPED | GR_LAYER_TRANSFORMED;
+    constexpr u32 tintFlags = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA;
     const size_t count = layers.size();
     std::vector<HGrTexture> textures(count);
     std::vector<u32> ops(count), flags(count);
@@ -108,7 +110,7 @@ void MapOverlay::BuildMaterial() {
     for (size_t i = 0; i < count; ++i) {
         textures[i] = layers[i].texture.get();
         ops[i] = layers[i].flags & MAP_OVERLAY_OTHER_OP ? otherBlend : u32(GR_BLEND_BY_ALPHA);
-        flags[i] = layers[i].flags & MAP_OVERLAY_ADDED ? 0x99A : 0x980;
+        flags[i] = layers[i].flags & MAP_OVERLAY_ADDED ? layerFlags | tintFlags : layerFlags;
         transforms[i] = s32(i);
     }
     const std::vector<s32> positions(count, GR_TEXARRAY_CAMERA_POSITION);
@@ -122,7 +124,7 @@ void MapOverlay::BuildMaterial() {
 void MapOverlay::ValidateParams() const {
     const Layer* pulsing = nullptr;
     for (const Layer& layer : layers) {
-        const f32(&params)[MAP_OVERLAY_PARAM_COUNT] = layer.params;
+        const auto& params = layer.params;
         if (layer.flags & MAP_OVERLAY_PULSES) {
             ASSERT(params[MAP_OVERLAY_PULSE_DEPTH] > 0 && params[MAP_OVERLAY_PULSE_DEPTH] <= 1 &&
                    params[MAP_OVERLAY_PULSE_RATE] >= 0);
@@ -184,7 +186,7 @@ void MapOverlay::Animate(f64 time) {
     };
     for (u32 i = 0; i < layers.size(); ++i) {
         const Layer& layer = layers[i];
-        const f32(&params)[MAP_OVERLAY_PARAM_COUNT] = layer.params;
+        const auto& params = layer.params;
         if (layer.flags & MAP_OVERLAY_PULSES) {
             const f32 depth = params[MAP_OVERLAY_PULSE_DEPTH] / 2 *
                               getWave(params[MAP_OVERLAY_PULSE_PHASE], params[MAP_OVERLAY_PULSE_RATE]);
@@ -200,8 +202,8 @@ void MapOverlay::Animate(f64 time) {
             size *= 2 / (2 - getWave(params[MAP_OVERLAY_SWELL_PHASE], params[MAP_OVERLAY_SWELL_RATE]) *
                                  params[MAP_OVERLAY_SWELL_DEPTH]);
 
-        // Map world positions to texture coordinates, so that the centre of the texture is in the centre of the
-        // rectangle. The last transform is applied first.
+        // Convert world positions to texture coordinates. The centre of the texture is in the centre of the rectangle.
+        // The last of these transforms is applied first.
         const GrTransScope texture(GR_TRANS_TEXTURE);
         GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
         GrTransScaleVec(GR_TRANS_TEXTURE, {size.x, size.y, 1});

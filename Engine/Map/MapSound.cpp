@@ -69,8 +69,12 @@ void MapSound::Update(const Vec2& listener) {
             m_ambience.Add(s32(&source - m_sources.data()), source.ambience, weight);
             totalAmbience += weight;
         }
-        // Prefer the music of places whose inner radius the listener is in, then the middle and the outer one.
-        const u32 ring = squaredDistance <= source.inner ? 0 : squaredDistance <= source.middle ? 1 : 2;
+        // The music of the innermost ring plays. If there are several, it is the nearest place.
+        u32 ring = 2;
+        if (squaredDistance <= source.inner)
+            ring = 0;
+        else if (squaredDistance <= source.middle)
+            ring = 1;
         if (!source.music.empty() &&
             (!nearest || ring < nearestRing || (ring == nearestRing && squaredDistance <= nearestSquared))) {
             nearest = &source;

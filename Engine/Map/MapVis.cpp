@@ -154,7 +154,7 @@ public:
     static constexpr u32 NEVER = 0xFFFFFFFF;
 
 private:
-    // Marks the square as seen unless the line hides it. Returns false if the line ends there.
+    // Marks the square as seen, unless it is hidden below the line. Returns false if the line ends there.
     bool VisitSquare(s32 column, s32 row) {
         ASSERT(column >= 0 && row >= 0 && column < SIZE && row < SIZE);
         const Square& square = m_grid.squares[size_t(row) * SIZE + size_t(column)];
@@ -193,8 +193,8 @@ void CastSightLines(Grid& grid) {
     SightLine line(grid, std::min(grid.eyeHeight, grid.highest - 1));
     const s32 eyeX = grid.eyeColumn, eyeY = grid.eyeRow, last = SIZE - 1;
     bool wasHidden = false;
-    // Casts a line to a square of the border. Where squares near the camera are hidden, a second line passes the square
-    // on its other side.
+    // Casts a line to a square at the border of the grid. If squares near the camera are hidden, a second line passes
+    // the border square on its other side.
     const auto castLine = [&](s32 x, s32 y) {
         const s32 sideY = x > eyeX || (x == eyeX && y < eyeY), sideX = y < eyeY || (y == eyeY && x < eyeX);
         const u32 hiddenStep = line.Walk({eyeX + 1 - sideX, eyeY + 1 - sideY}, {x + sideX, y + sideY});

@@ -135,7 +135,7 @@ void PropApplyTexture(Prop& prop) {
         if (!texture)
             continue;
         ModelBlitTexture(prop.model.get(), slot);
-        const f32(&values)[5] = prop.colorAdjust;
+        const auto& values = prop.colorAdjust;
         if (prop.paint)
             prop.paint(texture.get(), slot == slots[0]);
         else if (HasColorAdjustment(prop))

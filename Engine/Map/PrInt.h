@@ -26,8 +26,8 @@ struct Prop : IPartition::Member {
     u32  sequence = 0, sequenceFlags = 0;
     f32  colorAdjust[5] = {};                     // arguments of GrTextureAdjust; zeros for no change
     MapPropPainter paint;                         // used instead of `colorAdjust`, if set
-    u32  frame = 0;                               // last one that animated the prop
-    u32  pass = 0;                                // last one that drew the prop; its models are in `Props::rendered`
+    u32  frame = 0;                               // last frame that animated the prop
+    u32  pass = 0;                                // last pass that drew the prop; its models are in `Props::rendered`
     u32  firstRendered = 0, renderedCount = 0;
 
     f32  alpha = 1;

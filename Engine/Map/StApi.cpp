@@ -23,8 +23,8 @@ MsReader ReaderAt(std::span<const u8> blob, u64 offset) {
 
 f32 GetDistance(const Plane& plane, const Vec3& point) { return Vec3Dot(plane.normal, point) + plane.distance; }
 
-// Returns the part of the segment before it enters the solid, or 1 if it doesn't. A segment that starts inside can
-// leave the solid, unless it has a radius.
+// Returns where the segment enters the solid, from 0 at its start to 1 at its end, or 1 if it doesn't enter it. A
+// segment that starts inside isn't blocked, unless it has a radius.
 f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& to, f32 radius) {
     constexpr f32 tiny = 1e-8f;
     f32 enter = -1, leave = 1;

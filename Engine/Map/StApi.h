@@ -25,7 +25,7 @@ private:
         u32 shape;
         f32 toLocal[3][4];
         u32 key, state = 0;
-        u32 query = 0;                            // last one that tested this blocker
+        u32 query = 0;                            // last query that tested the blocker
     };
     // A node is the whole map, a half of it, a quarter and so on. The root is split along x, its children along y.
     struct Node {

@@ -13,7 +13,7 @@ namespace {
 
 constexpr u32 SIGNATURE = 0x53474854, VERSION = 2;
 constexpr u8  TAG_END = 255;
-constexpr size_t MAX_NODE_ITEMS = 5;              // a node with so many items is split when another one is added
+constexpr size_t MAX_NODE_ITEMS = 5;              // when a node has this many items, the next one splits it
 constexpr f32 MIN_SPLIT_SIZE = 16;                // nodes must be larger than this to be split
 constexpr u32 MAX_PLANES = 256;                   // of a solid; the time to find its corners grows with their cube
 
@@ -163,6 +163,7 @@ void WriteShape(Shape& shape, TArray<u8>& out) {
 }
 
 void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& shapes) {
+    // First write the items and their shapes, and compute the offsets of the nodes. The nodes refer to all of these.
     u32 blockerCount = 0, nodeOffset = 0;
     root.ForEach([&](Node& node) {
         node.offset = nodeOffset;

@@ -38,7 +38,7 @@ static bool ReadModelInfo(const std::u16string& name, ZnModelInfo& info) {
     ModelCollisionData data;
     ModelReadCollisionData(file.get(), data);
     for (const ModelBounds& bounds : data.bounds) {
-        // The meaning of the values depends on the index.
+        // The meaning of these values depends on the index.
         const f32 first = bounds.size.radius, second = bounds.size.top;
         if (bounds.index == wholeModel) {
             if (info.radius == 0)

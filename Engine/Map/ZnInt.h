@@ -74,8 +74,8 @@ struct Zone : IPartition::Member {
     // Determines which cells of the map the area covers.
     void BuildCover(const Rect& mapRect);
     Cover Classify(const ZnCellRange& range) const;             // `range` consists of cells that are COVER_CELL wide
-    // Returns false for some circles inside the area, too: those that touch the extension of an edge on one side of
-    // which the area isn't divided any further.
+    // Returns true if the circle is inside the area. Some circles near inward corners are rejected, too: those that
+    // touch the extension of an edge, if the area isn't divided any further on one side of it.
     bool ContainsCircle(const Vec2& centre, f32 radius) const;
     Rect Bounds() const;
 
@@ -116,8 +116,8 @@ struct ZnPlant {
 
     HandlePtr<HModel> handle;                     // null for ground cover
     f32  alpha = 1, fadeDelay = 1.5f;             // see Prop
-    u32  frame = u32(-1);                         // last one that animated the plant
-    u32  pass = 0;                                // last one that drew the plant, except in reflections
+    u32  frame = u32(-1);                         // last frame that animated the plant
+    u32  pass = 0;                                // last pass that drew the plant, except for reflections
 };
 struct ZnCell {
     u32 usedSlots = 0;                            // one bit for each slot

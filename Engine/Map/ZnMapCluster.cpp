@@ -2,6 +2,7 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrPlain.h"
+#include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Map/ZnInt.h"
 #include "Engine/Model/MdlCluster.h"
@@ -22,7 +23,7 @@ constexpr u32 BEFORE_WATER = 4, AFTER_WATER = 11;
 
 // Makes the material for devices without shaders, and for ground whose light texture isn't ready yet.
 HandlePtr<HGrMaterial> MakePlainMaterial(HGrTexture texture, bool isUnderWater) {
-    constexpr u32 layerFlags = 18, flags = 0x10080;
+    constexpr u32 layerFlags = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA, flags = 0x10080;
     return GrPlainMaterial(texture, GR_BLEND_BY_ALPHA, layerFlags, flags, isUnderWater ? BEFORE_WATER : AFTER_WATER);
 }
 

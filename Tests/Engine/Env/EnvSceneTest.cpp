@@ -151,7 +151,7 @@ TEST_P(SkyScene, SteadyWindIsSetInitially) {
     EXPECT_NEAR(EnvGetWindDirection(*env).y, 1, 0.001f);
 }
 
-// The wind turns from 20 degrees to 340 by way of 0, also at the edge of the map.
+// The wind turns from 20 degrees through 0 to 340, also at the edge of the map.
 TEST_P(SkyScene, WindsTurnByShorterAngle) {
     constexpr f32 degree = 0.01745329f, edge = 3072;
     env->defaultEnv.settings.wind = {.azimuth = 20 * degree, .speed = 100};
