@@ -100,7 +100,7 @@ private:
 };
 
 void MapOverlay::BuildMaterial() {
-    constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE, sortOrder = 4, otherBlend = 15;
+    constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE, sortOrder = 4, darkeningBlend = 15;
     constexpr u32 layerFlags = GR_LAYER_CLAMPED | GR_LAYER_TRANSFORMED;
     constexpr u32 tintFlags = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA;
     const size_t count = layers.size();
@@ -109,7 +109,7 @@ void MapOverlay::BuildMaterial() {
     std::vector<s32> transforms(count);
     for (size_t i = 0; i < count; ++i) {
         textures[i] = layers[i].texture.get();
-        ops[i] = layers[i].flags & MAP_OVERLAY_OTHER_OP ? otherBlend : u32(GR_BLEND_BY_ALPHA);
+        ops[i] = layers[i].flags & MAP_OVERLAY_OTHER_OP ? darkeningBlend : u32(GR_BLEND_BY_ALPHA);
         flags[i] = layers[i].flags & MAP_OVERLAY_ADDED ? layerFlags | tintFlags : layerFlags;
         transforms[i] = s32(i);
     }

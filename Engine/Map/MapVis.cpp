@@ -102,8 +102,8 @@ void BuildGrid(Grid& grid, const TrnTerrain& terrain, const MapVisData* data) {
 
 struct Corner { s32 x, y; };                      // the common corner of the squares (x - 1, y - 1) to (x, y)
 
-// A line of sight. It begins straight down, and each square that rises above it lifts it. Squares that are completely
-// below the line are hidden.
+// A line of sight from the camera over the squares of the grid. It starts out straight down, and each square that rises
+// above the line lifts it. Squares that are completely below the line are hidden.
 class SightLine {
 public:
     SightLine(Grid& grid, f32 ceiling) : m_grid(grid), m_ceiling(ceiling) {}
