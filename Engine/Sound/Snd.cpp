@@ -13,20 +13,20 @@
 
 namespace {
 
-constexpr u32 MOST_QUALITY = 4, USUAL_QUALITY = 2;
-constexpr SndQualityRow QUALITY_ROWS[MOST_QUALITY + 1] = {
-    {6, 80, 200, 100, 4, 36 * 36, 0.97029573f, 28},        // 14 degrees
+constexpr u32 MAX_QUALITY = 4, DEFAULT_QUALITY = 2;
+constexpr SndQualityRow QUALITY_ROWS[MAX_QUALITY + 1] = {
+    {6, 80, 200, 100, 4, 36 * 36, 0.97029573f, 28},        // cos(14 degrees)
     {8, 60, 150, 50, 6, 30 * 30, 0.97437006f, 36},
     {10, 40, 100, 0, 8, 24 * 24, 0.97814763f, 44},
     {12, 30, 50, 0, 10, 18 * 18, 0.98162717f, 60},
-    {14, 20, 25, 0, 12, 12 * 12, 0.98480773f, 92},         // 10 degrees
+    {14, 20, 25, 0, 12, 12 * 12, 0.98480773f, 92},         // cos(10 degrees)
 };
 
-// Where sounds in space are mixed. Scarce: the player wants the hardware, which hasn't enough voices.
-enum class Space { Hardware, Scarce, Software };
+// Where sounds with a position are mixed. Limited hardware has too few voices.
+enum class Mixer { Hardware, LimitedHardware, Software };
 
-// How often a lost output is looked for. Most of them belong to a sound server that starts anew.
-constexpr u32 RETURN_MS = 3000;
+// How often the engine checks whether a lost output is available again. In most cases, its sound server has restarted.
+constexpr u32 RETRY_MS = 3000;
 
 struct Channel {
     s32     level = 0;
@@ -36,16 +36,17 @@ struct Channel {
 struct Engine {
     u32         output = SND_OUTPUT_AUTO;
     CSndDevice* device = &SndDevNone();
-    Space       space = Space::Software;
-    u32         quality = USUAL_QUALITY;
-    u32         voices = 32;
-    bool        wantsHardware = false, hasEffects = false, hasGlobalFocus = false, isActive = true, isStereo = false;
+    Mixer       mixer = Mixer::Software;
+    u32         quality = DEFAULT_QUALITY;
+    u32         maxVoices = 32;
+    bool        wantsHardware = false, isEaxEnabled = false, isStereoForced = false;
+    bool        hasGlobalFocus = false, isActive = true;
     Channel     channels[SndChannelCount];
     f32         headroom = 1;
     Vec3        position, facing = {0, 1, 0};
     bool        isListenerSet = false, isCommitDue = false;
-    bool        isLost = false;         // the mute device plays until the real one is back
-    u32         lostMs = 0;
+    bool        isLost = false;         // the output is lost, and the mute device replaces it
+    u32         lastRetryMs = 0;
     u32         commitMs = 0;
     u32         now = 0, previous = 0, elapsed = 0;
     SndDistanceModel distance;
@@ -58,7 +59,9 @@ Engine& Get() {
     return s_engine;
 }
 
-const u32 musicState = SndNameId("eventid"), musicFlags = SndNameId("evtparm"), musicMap = SndNameId("mission");
+const u32 musicStateKey = SndNameId("eventid");
+const u32 musicFlagsKey = SndNameId("evtparm");
+const u32 musicMapKey = SndNameId("mission");
 
 f32 Dot(const Vec3& a, const Vec3& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 
@@ -68,46 +71,53 @@ CSndDevice& ChooseDevice() {
     case SND_OUTPUT_HARDWARE: return SndDevHardware();
     case SND_OUTPUT_MUTE: return SndDevMute();
     case SND_OUTPUT_NONE: return SndDevNone();
-    default: return Get().space == Space::Software ? SndDevSoftware() : SndDevHardware();
+    default: return Get().mixer == Mixer::Software ? SndDevSoftware() : SndDevHardware();
     }
 }
 
-void FindSpace() {
-    constexpr u32 enough = 28;
+void ChooseMixer() {
+    constexpr u32 enoughVoices = 28;
     Engine& engine = Get();
-    engine.space = !engine.wantsHardware                         ? Space::Software
-                   : engine.device->Info().voices2d >= enough ? Space::Hardware
-                                                                 : Space::Scarce;
-    if (engine.space == Space::Software)
+    if (!engine.wantsHardware)
+        engine.mixer = Mixer::Software;
+    else if (engine.device->Info().voices2d >= enoughVoices)
+        engine.mixer = Mixer::Hardware;
+    else
+        engine.mixer = Mixer::LimitedHardware;
+    if (engine.mixer == Mixer::Software)
         SndSetEaxEnabled(false);
 }
 
-void CountVoices() {
+void UpdateMaxVoices() {
     Engine& engine = Get();
-    const u32 wanted = QUALITY_ROWS[engine.quality].voices;
-    engine.voices = engine.space == Space::Hardware ? std::min(engine.device->Info().voices3d, wanted)
-                    : engine.space == Space::Scarce ? QUALITY_ROWS[0].voices
-                                                    : wanted;
+    engine.maxVoices = QUALITY_ROWS[engine.quality].voices;
+    if (engine.mixer == Mixer::Hardware)
+        engine.maxVoices = std::min(engine.device->Info().voices3d, engine.maxVoices);
+    else if (engine.mixer == Mixer::LimitedHardware)
+        engine.maxVoices = QUALITY_ROWS[0].voices;
 }
 
-bool OpenDevice(const char* step) {
+// `action` is for the log: what failed.
+bool OpenDevice(const char* action) {
     Engine& engine = Get();
     engine.device = &ChooseDevice();
-    const char* failed = !engine.device->Open(engine.isStereo) ? "Sound"
-                         : !SndThreadStart()                   ? "Sound decode thread"
-                                                               : nullptr;
-    if (failed) {
-        LogPrintf(LOG_ERROR, "%s failed to %s", failed, step);
-        SndShutdown();
-    }
-    return !failed;
+    const char* failedPart = nullptr;
+    if (!engine.device->Open(engine.isStereoForced))
+        failedPart = "Sound";
+    else if (!SndThreadStart())
+        failedPart = "Sound decode thread";
+    if (!failedPart)
+        return true;
+    LogPrintf(LOG_ERROR, "%s failed to %s", failedPart, action);
+    SndShutdown();
+    return false;
 }
 
-void PlaceListener() {
-    constexpr SndDistanceModel usual;
-    CountVoices();
-    SndSetDistanceModel(usual.rolloff, usual.minimumFactor, usual.maximumFactor, usual.range);
-    SndEnvironmentForget();
+void ResetListener() {
+    constexpr SndDistanceModel defaults;
+    UpdateMaxVoices();
+    SndSetDistanceModel(defaults.rolloff, defaults.minimumFactor, defaults.maximumFactor, defaults.range);
+    SndEnvironmentInvalidate();
     SndSetListener({}, {0, 1, 0});
     SndCommitSoon();
 }
@@ -120,57 +130,62 @@ void CloseDevice() {
     Get().device->Close();
 }
 
-void FollowDevice() {
+// Replaces a device that has failed with the mute one, and later tries to open a real one again.
+void ReplaceLostDevice() {
     Engine& engine = Get();
-    const bool fails = engine.device->HasFailed();
-    if (!fails && (!engine.isLost || engine.now - engine.lostMs < RETURN_MS))
+    const bool hasFailed = engine.device->HasFailed();
+    const bool isRetryDue = engine.isLost && engine.now - engine.lastRetryMs >= RETRY_MS;
+    if (!hasFailed && !isRetryDue)
         return;
-    engine.lostMs = engine.now;
-    if (!fails && !HostAudioIsAvailable())
+    engine.lastRetryMs = engine.now;
+    if (!hasFailed && !HostAudioIsAvailable())
         return;
-    CSndDevice& next = fails ? SndDevMute() : ChooseDevice();
-    if (fails)
+    CSndDevice& newDevice = hasFailed ? SndDevMute() : ChooseDevice();
+    if (hasFailed)
         LogPrintf(LOG_ERROR, "A serious sound error occurred, turning off sound.");
-    if (!next.Open(engine.isStereo))
+    if (!newDevice.Open(engine.isStereoForced))
         return;
     CloseDevice();
-    engine.device = &next;
-    engine.isLost = fails;
+    engine.device = &newDevice;
+    engine.isLost = hasFailed;
     if (!SndThreadStart())
         return SndShutdown();
-    FindSpace();
-    PlaceListener();
+    ChooseMixer();
+    ResetListener();
 }
 
-void SetGain() {
-    SndSoundsSetGain();
-    SndMusicSetGain();
+void UpdateGain() {
+    SndSoundsUpdateGain();
+    SndMusicUpdateGain();
 }
 
-void Commit() {
+// Sends the listener's position to the device. The software device gets it in each frame, others at intervals.
+void CommitListener() {
     Engine& engine = Get();
     const SndQualityRow& row = SndGetQuality();
-    const bool isSoftware = engine.space == Space::Software;
+    const bool isSoftware = engine.mixer == Mixer::Software;
     const u32 interval = isSoftware ? row.softwareCommitMs : row.hardwareCommitMs;
-    engine.isCommitDue |= engine.now - engine.commitMs >= interval;
-    if (isSoftware && engine.quality < USUAL_QUALITY && engine.now - engine.commitMs < interval)
+    const bool isIntervalOver = engine.now - engine.commitMs >= interval;
+    if (isIntervalOver)
+        engine.isCommitDue = true;
+    else if (isSoftware && engine.quality < DEFAULT_QUALITY)
         engine.isCommitDue = false;
     if (engine.device != &SndDevSoftware() && !(engine.isCommitDue && engine.isListenerSet))
         return;
     engine.isCommitDue = engine.isListenerSet = false;
     engine.commitMs = engine.now;
     engine.device->SetListener(engine.position, engine.facing);
-    SndSoundsListen();
+    SndSoundsUpdateListener();
 }
 
-// How many more voices there could be. It grows slowly and shrinks quickly.
-void UpdateHeadroom(u32 heard) {
+// Updates the fraction of voices that are free. It grows slowly and shrinks quickly.
+void UpdateHeadroom(u32 voiceCount) {
     constexpr f32 tolerance = 0.1f, growth = 0.03f, loss = 0.5f;
     Engine& engine = Get();
-    const f32 target = std::clamp(1 - f32(heard) / f32(engine.voices), 0.0f, 1.0f);
-    const f32 seconds = f32(engine.elapsed) / 1000, missing = target - engine.headroom;
-    if (std::abs(missing) > tolerance)
-        engine.headroom += seconds * std::clamp(missing, -loss, growth);
+    const f32 target = std::clamp(1 - f32(voiceCount) / f32(engine.maxVoices), 0.0f, 1.0f);
+    const f32 seconds = f32(engine.elapsed) / 1000, difference = target - engine.headroom;
+    if (std::abs(difference) > tolerance)
+        engine.headroom += seconds * std::clamp(difference, -loss, growth);
     engine.headroom = std::clamp(engine.headroom, 0.0f, 1.0f);
 }
 
@@ -192,14 +207,15 @@ s32 SndGetGain(const SndPlayRecord& record, const CSndCategory& category) {
     if (!engine.isActive && !engine.hasGlobalFocus)
         return silence;
     const Channel& channel = engine.channels[record.flags & SND_CHANNEL_MASK];
-    const s64 gain = s64(channel.level) + channel.fade.Level() + record.baseVolume + record.ownVolume + category.volume;
+    const s64 gain =
+        s64(channel.level) + channel.fade.Level() + record.baseVolume + record.handleVolume + category.volume;
     return s32(std::clamp<s64>(gain, silence, 0));
 }
 
 s32 SndLinearToMb(f32 volume) {
     ASSERT(volume >= 0 && volume <= 1);
-    constexpr f32 least = 0.01f;
-    return volume < least ? -10000 : std::min(s32(2000 * std::log10(volume)), 0);
+    constexpr f32 minVolume = 0.01f;
+    return volume < minVolume ? -10000 : std::min(s32(2000 * std::log10(volume)), 0);
 }
 f32 SndMbToLinear(s32 level) { return std::pow(10.0f, f32(level) / 2000); }
 
@@ -219,20 +235,20 @@ void SndInit(u32 seed) {
         channel.fade = {};
     if (engine.output == SND_OUTPUT_NONE || !OpenDevice("init"))
         return;
-    FindSpace();
-    PlaceListener();
+    ChooseMixer();
+    ResetListener();
     const HostAudioInfo& info = engine.device->Info();
     OsSetSoundDeviceInfo(info.name, info.vendor, info.voices2d, info.voices3d, info.effects);
-    for (u32 key : {musicState, musicFlags, musicMap})
+    for (u32 key : {musicStateKey, musicFlagsKey, musicMapKey})
         SndSetParam(key, 0);
 }
 
 void SndReinit() {
-    if (SndIsOff() || Get().isLost)     // one that comes back is opened with the new options
+    if (SndIsOff() || Get().isLost)     // a lost device gets the new options when it is opened again
         return;
     CloseDevice();
     if (OpenDevice("re-initialize"))
-        PlaceListener();
+        ResetListener();
 }
 
 void SndShutdown() {
@@ -255,12 +271,13 @@ void SndUpdate() {
     Engine& engine = Get();
     if (SndIsOff())
         return;
-    constexpr u32 longest = 200;        // a frame that took longer counts as this
+    constexpr u32 maxElapsedMs = 200;
     engine.now = TimeGetMs();
-    engine.elapsed = std::min(engine.now - std::exchange(engine.previous, engine.now), longest);
+    engine.elapsed = std::min(engine.now - engine.previous, maxElapsedMs);
+    engine.previous = engine.now;
 
     SndSoundsAdvance();
-    Commit();
+    CommitListener();
     SndFilterStep();
     SndSoundsStep();
     SndMusicUpdate();
@@ -268,19 +285,19 @@ void SndUpdate() {
     for (Channel& channel : engine.channels)
         hasFaded |= channel.fade.Step(engine.now);
     if (hasFaded)
-        SetGain();
+        UpdateGain();
     const SndSoundCounts counts = SndSoundsCount();
     SndCacheUpdate(counts.streamBytes);
     UpdateHeadroom(counts.heard);
     SndCategoriesUpdate();
     engine.device->Commit(engine.elapsed);
-    FollowDevice();
+    ReplaceLostDevice();
 }
 
 void SndStopAll(u32 fadeMs) {
     SndSoundsStop(fadeMs);
     SndMusicStop(fadeMs);
-    // What a script has lowered nobody else would raise again.
+    // Restore the volumes that scripts have faded, because the scripts can't do it any more.
     for (u32 channel = 0; channel < SndChannelCount; ++channel)
         SndFadeChannelVolume(channel, 0, 1);
     SndEnvironmentFade(0, 1);
@@ -290,7 +307,7 @@ void SndSetChannelVolume(u32 channel, f32 volume) {
     ASSERT(channel < SndChannelCount);
     const s32 level = SndLinearToMb(std::clamp(volume, 0.0f, 1.0f));
     if (std::exchange(Get().channels[channel].level, level) != level)
-        SetGain();
+        UpdateGain();
 }
 f32 SndGetChannelVolume(u32 channel) {
     ASSERT(channel < SndChannelCount);
@@ -302,45 +319,46 @@ void SndFadeChannelVolume(u32 channel, u32 ms, f32 volume) {
 }
 
 void SndSetQualityLevel(s32 level) {
-    Get().quality = u32(std::clamp(level, 0, s32(MOST_QUALITY)));
-    CountVoices();
+    Get().quality = u32(std::clamp(level, 0, s32(MAX_QUALITY)));
+    UpdateMaxVoices();
 }
 u32 SndGetQualityLevel() { return Get().quality; }
 
-static void Reopen(bool& option, bool value) {
-    const bool changes = std::exchange(option, value) != value;
-    FindSpace();
-    if (changes)
+// Changes an option that a device gets when it is opened.
+static void SetDeviceOption(bool& option, bool value) {
+    const bool hasChanged = std::exchange(option, value) != value;
+    ChooseMixer();
+    if (hasChanged)
         SndReinit();
 }
-void SndSetHardwareAccel(bool on) { Reopen(Get().wantsHardware, on); }
+void SndSetHardwareAccel(bool isEnabled) { SetDeviceOption(Get().wantsHardware, isEnabled); }
 bool SndGetHardwareAccel() { return Get().wantsHardware; }
-void SndSetForceStereo(bool on) { Reopen(Get().isStereo, on); }
+void SndSetForceStereo(bool isEnabled) { SetDeviceOption(Get().isStereoForced, isEnabled); }
 
-void SndSetEaxEnabled(bool on) {
-    Get().hasEffects = on;
-    if (on)
-        SndEnvironmentForget();
+void SndSetEaxEnabled(bool isEnabled) {
+    Get().isEaxEnabled = isEnabled;
+    if (isEnabled)
+        SndEnvironmentInvalidate();
     else
         SndEnvironmentReset();
 }
-bool SndGetEaxEnabled() { return Get().hasEffects; }
+bool SndGetEaxEnabled() { return Get().isEaxEnabled; }
 
-void SndSetGlobalFocus(bool on) {
-    Get().hasGlobalFocus = on;
-    SetGain();
+void SndSetGlobalFocus(bool isEnabled) {
+    Get().hasGlobalFocus = isEnabled;
+    UpdateGain();
 }
 bool SndGetGlobalFocus() { return Get().hasGlobalFocus; }
-void SndSetAppActive(bool active) {
-    Get().isActive = active;
-    SetGain();
+void SndSetAppActive(bool isActive) {
+    Get().isActive = isActive;
+    UpdateGain();
 }
 
 void SndResetOptions() {
     SndSetGlobalFocus(false);
     SndSetHardwareAccel(false);
     SndSetEaxEnabled(false);
-    SndSetQualityLevel(USUAL_QUALITY);
+    SndSetQualityLevel(DEFAULT_QUALITY);
     SndSetForceStereo(false);
     for (u32 channel = 0; channel < SndChannelCount; ++channel)
         SndSetChannelVolume(channel, 0.9f);
@@ -354,9 +372,9 @@ void SndSetListener(const Vec3& position, const Vec3& facing) {
     if (!SndIsFinite(position) || !SndIsFinite(facing))
         return;
     engine.isListenerSet = true;
-    const Vec3 way = position - engine.position;
+    const Vec3 movement = position - engine.position;
     const SndQualityRow& row = SndGetQuality();
-    if (Dot(way, way) <= row.moveSquared && Dot(facing, engine.facing) >= row.turnCosine)
+    if (Dot(movement, movement) <= row.moveSquared && Dot(facing, engine.facing) >= row.turnCosine)
         return;
     engine.position = position;
     engine.facing = facing;
@@ -370,15 +388,15 @@ void SndSetDistanceModel(f32 rolloff, f32 minimumFactor, f32 maximumFactor, f32 
 
 void SndSetParam(u32 key, u32 value) { Get().params[key] = value; }
 u32 SndGetParam(u32 key) {
-    const auto at = Get().params.find(key);
-    return at != Get().params.end() ? at->second : 0;
+    const auto param = Get().params.find(key);
+    return param != Get().params.end() ? param->second : 0;
 }
 void SndSetMusicState(u32 state, u32 flags) {
-    SndSetParam(musicState, state);
-    SndSetParam(musicFlags, flags);
+    SndSetParam(musicStateKey, state);
+    SndSetParam(musicFlagsKey, flags);
 }
-u32 SndGetMusicState() { return SndGetParam(musicState); }
-void SndSetMusicMap(u32 map) { SndSetParam(musicMap, map); }
+u32 SndGetMusicState() { return SndGetParam(musicStateKey); }
+void SndSetMusicMap(u32 map) { SndSetParam(musicMapKey, map); }
 u32 SndGetMusicLibraryState() { return 0; }
 
 void SndRegisterScriptCallback(u32 key, SndScriptCallback callback, uintptr_t user) {
@@ -386,15 +404,15 @@ void SndRegisterScriptCallback(u32 key, SndScriptCallback callback, uintptr_t us
     Get().callbacks.insert({key, {callback, user}});
 }
 void SndUnregisterScriptCallback(u32 key) {
-    const auto at = Get().callbacks.lower_bound(key);
-    if (at != Get().callbacks.end() && at->first == key)
-        Get().callbacks.erase(at);
+    const auto callback = Get().callbacks.lower_bound(key);
+    if (callback != Get().callbacks.end() && callback->first == key)
+        Get().callbacks.erase(callback);
 }
 void SndFireScriptCallback(u32 key) {
-    const auto at = Get().callbacks.lower_bound(key);
-    if (at == Get().callbacks.end() || at->first != key)
+    const auto found = Get().callbacks.lower_bound(key);
+    if (found == Get().callbacks.end() || found->first != key)
         return;
-    const auto callback = at->second;   // it may take itself away
+    const auto callback = found->second;    // a copy: the callback may unregister itself
     callback.call(callback.user);
 }
 

@@ -5,47 +5,47 @@
 #include <string>
 #include <vector>
 
-// The sound engine: sounds, music and scripts that play them. Everything is called from events. While sound is off, all
-// of it still answers, and nothing is heard.
+// The sound engine plays sounds, music, and scripts that play other sounds. Call its functions only from events. They
+// also work while sound is off, but then nothing is audible.
 //
 //     SndPlay(FileIdToName(file), SND_UI | SND_NO_HANDLE);                      // plays to its end
-//     HSound fire = SndPlayAt(name, SND_BACKGROUND | SND_LOOP, position, 0);    // until its handle is closed
+//     HSound fire = SndPlayAt(name, SND_BACKGROUND | SND_LOOP, position, 0);    // plays until its handle is closed
 //
-// Levels inside the engine are hundredths of a decibel, from -10000 (silence) to 0 (full); those that a player sets go
-// from 0 to 1. Times are milliseconds.
+// Levels are in hundredths of a decibel, from -10000 (silence) to 0 (full volume). Volumes are from 0 to 1. Times are
+// in milliseconds.
 
-// Of a sound: one of the player's channels, and the rest.
+// The flags of a sound. The lowest four bits are its channel. Players can set the volume of each channel.
 enum SndFlag : u32 {
     SND_BACKGROUND, SND_EFFECT, SND_UI, SND_MUSIC, SND_DIALOG,
     SND_CHANNEL_MASK = 0xF,
     SND_LOOP = 0x10,
-    SND_ONCE = 0x20,                    // not while the same file has a sound already
+    SND_ONCE = 0x20,                    // isn't played if the same file is playing already
     SND_NO_HANDLE = 0x40,               // plays to its end; not for loops
-    SND_BASE_VOLUME = 0x80,             // what the record says of its volume, pan, ... counts only with its flag
-    SND_PAN = 0x100,
-    SND_PITCH = 0x200,
-    SND_SPACE = 0x400,                  // comes from its position; the file has one channel
-    SND_MOVES = 0x800,                  // and SndSetPosition moves it
-    SND_RANGE = 0x1000,
-    SND_CLASS2 = 0x2000,                // rather heard than effects
-    SND_TIMED = 0x4000,                 // loops for its duration
-    SND_FINISH_MUSIC = 0x8000,          // music that the next track waits for
-    SND_LOUDNESS = 0x10000,             // SndGetLoudness will be asked
+    SND_BASE_VOLUME = 0x80,             // without this flag, SndPlayRecord::baseVolume is ignored
+    SND_PAN = 0x100,                    // the same for `pan`
+    SND_PITCH = 0x200,                  // the same for `pitch`
+    SND_SPACE = 0x400,                  // is played at `position`; the file must be mono
+    SND_MOVES = 0x800,                  // SndSetPosition can move it
+    SND_RANGE = 0x1000,                 // without this flag, `range` is ignored
+    SND_CLASS2 = 0x2000,                // has priority over other effects
+    SND_TIMED = 0x4000,                 // loops for `duration`
+    SND_FINISH_MUSIC = 0x8000,          // the next music track doesn't start before the end of this one
+    SND_LOUDNESS = 0x10000,             // needed for SndGetLoudness
     SND_HAS_CATEGORY = 0x40000,
     SND_VOLUME_ENVELOPE = 0x80000,
     SND_PITCH_ENVELOPE = 0x100000,
     SND_PAN_ENVELOPE = 0x200000,
     SND_FILE_MUSIC = 0x10000000,
-    SND_STREAMED = 0x40000000,          // the last two are the engine's own
-    SND_UNOWNED = 0x80000000,
+    SND_STREAMED = 0x40000000,          // only for the engine: the file is decoded while it plays
+    SND_UNOWNED = 0x80000000,           // only for the engine: the sound has no handle
 };
 constexpr u32 SndChannelCount = 5;
 
-// A value that changes over the time of a sound, in straight lines between its points.
+// A value that changes while a sound plays. It is interpolated linearly between points.
 template <typename T>
 class SndEnvelope {
 public:
-    // Points come in the order of their times; another one is refused.
+    // The points must be added in the order of their times. Others are ignored.
     void Add(T value, u32 ms) {
         if (m_points.empty() && ms)
             m_points.push_back({value, 0});
@@ -54,7 +54,7 @@ public:
     }
     bool IsEmpty() const { return m_points.empty(); }
     bool IsOver(u32 ms) const { return m_points.empty() || ms >= m_points.back().ms; }
-    T At(u32 ms) const {
+    T ValueAt(u32 ms) const {
         for (size_t i = 1; i < m_points.size(); ++i) {
             const Point &from = m_points[i - 1], &to = m_points[i];
             if (ms < to.ms)
@@ -70,73 +70,74 @@ private:
 
 struct SndPlayRecord {
     u32  flags = 0;                     // SndFlag
-    s32  baseVolume = 0, ownVolume = 0;
+    s32  baseVolume = 0;                // a level
+    s32  handleVolume = 0;              // another level, which SndSetVolume changes
     f32  pan = 0;                       // -1 to 1
     f32  pitch = 1;                     // 0.2 to 2
-    f32  range = 0;                     // in units of the world
-    u32  duration = 0;
+    f32  range = 0;                     // in world units
+    u32  duration = 0;                  // of music: the length of its final fade
     Vec3 position;
-    u32  category = 0;                  // SndNameId of its name; 0: the default
+    u32  category = 0;                  // SndNameId of its name; 0 is the default
     SndEnvelope<s32> volumeEnvelope;
     SndEnvelope<f32> pitchEnvelope, panEnvelope;
 };
 
-// Sounds. A name is a path or what FileIdToName makes of a file number. Closing the handle ends a loop or a script;
-// anything else plays on to its end. A null handle is a sound that is over.
+// Sounds. The name of a file is a path, or what FileIdToName returns for a file in the archive. Closing the handle ends
+// a loop or a script. Other sounds continue to their end. A null handle is treated as a sound that has ended.
 using HSound = THandle<class CSoundHandle>*;
-HSound SndPlay(const char16_t* name, u32 flags);        // null with SND_NO_HANDLE
-HSound SndPlayAt(const char16_t* name, u32 flags, const Vec3& position, f32 range);      // range 0: the usual one
+HSound SndPlay(const char16_t* name, u32 flags);        // returns null with SND_NO_HANDLE
+HSound SndPlayAt(const char16_t* name, u32 flags, const Vec3& position, f32 range);      // range 0 is the default range
 HSound SndPlayEx(const char16_t* name, const SndPlayRecord& record);
-bool SndIsPlaying(HSound sound);                        // or about to
+bool SndIsPlaying(HSound sound);                        // also true while the file is loading
 bool SndSetPosition(HSound sound, const Vec3& position);
 void SndSetVolume(HSound sound, f32 volume);
-void SndStop(HSound sound, u32 fadeMs);                 // the handle stays, empty
-void SndDetach(HSound sound);                           // the handle stays, empty, but the sound goes on
-f32  SndGetLoudness(HSound sound);                      // at this moment, 0 to 0.4: moves a speaker's mouth
+void SndStop(HSound sound, u32 fadeMs);                 // doesn't close the handle
+void SndDetach(HSound sound);                           // lets the sound continue without its handle
+f32  SndGetLoudness(HSound sound);                      // the current loudness, 0 to 0.4; moves a speaker's mouth
 void SndSetScriptVariable(HSound sound, u32 key, u32 value);
-void SndStopAll(u32 fadeMs);                            // the music too
+void SndStopAll(u32 fadeMs);                            // also stops the music
 
-// Start and end. The choice of the output comes first.
+// Starting and stopping the engine. Choose the output before you call SndInit.
 enum SndOutput : u32 { SND_OUTPUT_AUTO, SND_OUTPUT_SOFTWARE, SND_OUTPUT_HARDWARE, SND_OUTPUT_MUTE, SND_OUTPUT_NONE };
 void SndSetDeviceChoice(u32 output);
 void SndSetCategoryFile(const char16_t* name);
 bool SndLoadEnvironmentFile(const char16_t* name);
-void SndInit(u32 seed);                                 // of what scripts choose by chance; 0: another one each time
+void SndInit(u32 seed);                                 // for the random numbers of scripts; 0 chooses a random seed
 void SndReinit();
 void SndShutdown();
 bool SndIsOff();
-void SndUpdate();                                       // once for each frame
+void SndUpdate();                                       // called once per frame
 
 // The player's options
 void SndSetChannelVolume(u32 channel, f32 volume);
 f32  SndGetChannelVolume(u32 channel);
-void SndFadeChannelVolume(u32 channel, u32 ms, f32 volume);      // on top of the player's volume
+void SndFadeChannelVolume(u32 channel, u32 ms, f32 volume);      // in addition to the player's volume
 void SndSetQualityLevel(s32 level);                     // 0 to 4
 u32  SndGetQualityLevel();
-void SndSetHardwareAccel(bool on);
+void SndSetHardwareAccel(bool isEnabled);
 bool SndGetHardwareAccel();
-void SndSetEaxEnabled(bool on);                         // reverb and walls
+void SndSetEaxEnabled(bool isEnabled);                  // reverb, and walls that muffle sounds
 bool SndGetEaxEnabled();
-void SndSetGlobalFocus(bool on);                        // heard while another program is active
+void SndSetGlobalFocus(bool isEnabled);                 // sounds stay audible while another program is active
 bool SndGetGlobalFocus();
-void SndSetForceStereo(bool on);
+void SndSetForceStereo(bool isEnabled);
 void SndResetOptions();
 bool SndHasHardware3D();
 bool SndHasEax();
-void SndSetAppActive(bool active);
+void SndSetAppActive(bool isActive);
 
-// The ear. Facing has the length 1.
+// The listener. `facing` must have the length 1.
 void SndSetListener(const Vec3& position, const Vec3& facing);
 void SndSetDistanceModel(f32 rolloff, f32 minimumFactor, f32 maximumFactor, f32 range);
 
-// Values that scripts and the music read and write, by SndNameId
-u32  SndNameId(const char* name);                       // up to seven small letters
+// Parameters that scripts and music read and write. Their keys are name ids.
+u32  SndNameId(const char* name);                       // up to seven lower-case letters
 void SndSetParam(u32 key, u32 value);
-u32  SndGetParam(u32 key);                              // 0 when it was never set
+u32  SndGetParam(u32 key);                              // 0 if it was never set
 void SndSetMusicState(u32 state, u32 flags);
 u32  SndGetMusicState();
 void SndSetMusicMap(u32 map);
-u32  SndGetMusicLibraryState();                         // of a composing library: 0, there is none
+u32  SndGetMusicLibraryState();                         // always 0: there is no library that composes music
 using SndScriptCallback = void (*)(uintptr_t user);
 void SndRegisterScriptCallback(u32 key, SndScriptCallback callback, uintptr_t user);
 void SndUnregisterScriptCallback(u32 key);
@@ -145,5 +146,6 @@ void SndFireScriptCallback(u32 key);
 enum SndStat : u32 { SND_STAT_SOUNDS, SND_STAT_STREAMS, SND_STAT_SCRIPTS, SND_STAT_UNUSED, SND_STAT_DECODES };
 u32  SndGetStat(u32 stat);
 
+// Convert a volume to a level and back.
 s32  SndLinearToMb(f32 volume);
 f32  SndMbToLinear(s32 level);

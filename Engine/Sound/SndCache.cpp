@@ -10,18 +10,18 @@
 
 namespace {
 
-// Sounds of the same file share an entry unless they differ in one of these flags.
+// Sounds of the same file share an entry, unless they differ in one of these flags.
 constexpr u32 KEY_FLAGS = SND_PAN | SND_PITCH | SND_SPACE | SND_LOUDNESS;
 using Key = std::pair<std::u16string, u32>;
 
 struct CacheState {
     std::map<Key, SndCachePtr> entries;
-    std::set<std::u16string> faulty;       // said so already
+    std::set<std::u16string> reportedNames;    // each file is reported once
     u64                      budget = 0;
 };
 CacheState s_cache;
 
-MissingFiles s_late([](u32 fileId) {
+MissingFiles s_missingFiles([](u32 fileId) {
     for (auto& [key, entry] : s_cache.entries)
         if (entry->GetState() == CSndCacheImp::State::Missing && FileNameToId(entry->Name().c_str()) == fileId)
             entry->Open();
@@ -40,7 +40,7 @@ SndData SndReadFile(HFile file) {
 }
 
 void SndReportFault(const std::u16string& name, const char* fault) {
-    if (s_cache.faulty.insert(name).second)
+    if (s_cache.reportedNames.insert(name).second)
         LogPrintf(LOG_ERROR, "Sound '%s' %s", FileNameForLog(name.c_str()), fault);
 }
 
@@ -49,20 +49,20 @@ CSndCacheImp::CSndCacheImp(const char16_t* name, u32 flags) : m_name(name), m_fl
 void CSndCacheImp::Open() {
     m_file.reset(FileOpen(m_name.c_str(), ExeFileLoad));
     const u32 fileId = FileNameToId(m_name.c_str());
-    m_state = m_file ? State::Loading : fileId ? State::Missing : State::Gone;
+    m_state = m_file ? State::Loading : fileId ? State::Missing : State::Failed;
     if (m_file)
         return;
-    s_late.Add(fileId, FILE_USE_SOUND);
+    s_missingFiles.Add(fileId, FILE_USE_SOUND);
     SndReportFault(m_name, "not found");
 }
 
-// Loops, music and speech are waited for. Of the rest a burst may not flood the decoder, of which streams take next to
-// nothing.
+// Returns false if the decoder has too much to do, or the sound wouldn't be audible. Loops, music and speech are always
+// decoded. Streams don't count, because they need hardly any time.
 bool CSndCacheImp::MayDecode() const {
     const u32 channel = m_flags & SND_CHANNEL_MASK;
     if (m_flags & SND_LOOP || channel == SND_MUSIC || channel == SND_DIALOG)
         return true;
-    return SndGetChannelVolume(channel) >= 0.01f && SndFullDecodeCount() < SndGetQuality().decodes;
+    return SndGetChannelVolume(channel) >= 0.01f && SndFullDecodeCount() < SndGetQuality().maxDecodes;
 }
 
 CSndCacheImp::State CSndCacheImp::Load() {
@@ -72,7 +72,7 @@ CSndCacheImp::State CSndCacheImp::Load() {
     m_file.reset();
     if (data->empty()) {
         SndReportFault(m_name);
-        return State::Gone;
+        return State::Failed;
     }
     if (RiffGetVersion(u32(data->size()), data->data()) == SndScriptVersion) {
         m_script = SndScriptCompile(m_name.c_str(), *data);
@@ -80,7 +80,7 @@ CSndCacheImp::State CSndCacheImp::Load() {
         return State::Script;
     }
     if (!MayDecode())
-        return State::Gone;
+        return State::Failed;
     if (SndShouldStream(*data, m_flags)) {
         m_data = data;
         m_bytes = u32(data->size());
@@ -100,7 +100,7 @@ CSndCacheImp::State CSndCacheImp::Advance() {
         m_format = m_decode->format;
         m_bytes = m_decode->bytes;
         m_decode.reset();
-        m_state = m_buffer ? State::Ready : State::Gone;
+        m_state = m_buffer ? State::Ready : State::Failed;
         if (!m_buffer)
             SndReportFault(m_name);
     }
@@ -112,7 +112,7 @@ SndVoicePtr CSndCacheImp::MakeVoice() {
     if (!voice) {
         m_buffer.reset();
         m_bytes = 0;
-        m_state = State::Gone;
+        m_state = State::Failed;
     }
     return voice;
 }
@@ -133,44 +133,44 @@ SndCachePtr SndCacheFind(const char16_t* name, u32 flags) {
     if (!FileNameToId(name))
         StrLowerW(key.first.data(), key.first.size() + 1);
     SndCachePtr& entry = s_cache.entries[key];
-    // One that gave up may have better luck now: the file may be there, the burst over.
-    if (!entry || entry->GetState() == CSndCacheImp::State::Gone)
+    // A file that has failed may work now: it may have been created, or the decoder may have less to do.
+    if (!entry || entry->GetState() == CSndCacheImp::State::Failed)
         entry = std::make_shared<CSndCacheImp>(name, flags);
-    entry->idleSince = SndGetNow();
+    entry->lastUseMs = SndGetNow();
     return entry;
 }
 
 void SndCacheUpdate(u64 streamBytes) {
-    u64 total = streamBytes;
-    std::vector<std::map<Key, SndCachePtr>::iterator> idle;
-    for (auto at = s_cache.entries.begin(); at != s_cache.entries.end();) {
-        CSndCacheImp& entry = *at->second;
-        const bool isUsed = at->second.use_count() > 1;
-        if (entry.Advance() >= CSndCacheImp::State::Gone && !isUsed) {
-            at = s_cache.entries.erase(at);
+    u64 totalBytes = streamBytes;
+    std::vector<std::map<Key, SndCachePtr>::iterator> unused;
+    for (auto item = s_cache.entries.begin(); item != s_cache.entries.end();) {
+        CSndCacheImp& entry = *item->second;
+        const bool isUsed = item->second.use_count() > 1;
+        if (entry.Advance() >= CSndCacheImp::State::Failed && !isUsed) {
+            item = s_cache.entries.erase(item);
             continue;
         }
-        total += entry.Bytes();
+        totalBytes += entry.Bytes();
         if (isUsed)
-            entry.idleSince = SndGetNow();
+            entry.lastUseMs = SndGetNow();
         else
-            idle.push_back(at);
-        ++at;
+            unused.push_back(item);
+        ++item;
     }
-    if (total < s_cache.budget)
+    if (totalBytes < s_cache.budget)
         return;
-    std::sort(idle.begin(), idle.end(),
-              [](auto a, auto b) { return TimeBefore(a->second->idleSince, b->second->idleSince); });
-    for (auto at : idle) {
-        if (total < s_cache.budget)
+    std::sort(unused.begin(), unused.end(),
+              [](auto a, auto b) { return TimeBefore(a->second->lastUseMs, b->second->lastUseMs); });
+    for (auto item : unused) {
+        if (totalBytes < s_cache.budget)
             break;
-        total -= at->second->Bytes();
-        s_cache.entries.erase(at);
+        totalBytes -= item->second->Bytes();
+        s_cache.entries.erase(item);
     }
 }
 
 void SndCacheClear(bool keepScripts) {
     std::erase_if(s_cache.entries, [&](const auto& item) { return !keepScripts || !item.second->Script(); });
     if (!keepScripts)
-        s_cache.faulty.clear();
+        s_cache.reportedNames.clear();
 }

@@ -12,44 +12,45 @@ namespace {
 class CTask {
 public:
     virtual ~CTask() = default;
-    virtual u32 Step() = 0;             // the milliseconds until the next one, 0: finished
+    virtual u32 Step() = 0;             // returns the ms until the next step, or 0 if the task is finished
 };
 
-std::mutex                          s_lock;     // over the tasks; never held while one of them works
+std::mutex                          s_lock;     // protects the tasks; isn't held while a task works
 auto& s_tasks = *new std::vector<std::shared_ptr<CTask>>;       // the thread may outlive static objects
 std::atomic<bool>                   s_isRunning = false;
-std::atomic<u32>                    s_decodes = 0, s_fullDecodes = 0;
+std::atomic<u32>                    s_decodeCount = 0, s_fullDecodeCount = 0;
 HostWaitable*                       s_wake = nullptr;
 HostWaitable*                       s_thread = nullptr;
 
 constexpr u32 AMP_BYTES = 11;
 
-struct AmpNote { u32 start = 0, end = 0; bool isThere = false; };
-AmpNote ReadAmp(const std::vector<u8>& data) {
-    AmpNote note;
+struct AmpHeader { u32 start = 0, end = 0; bool exists = false; };
+AmpHeader ReadAmpHeader(const std::vector<u8>& data) {
+    AmpHeader header;
     if (data.size() < AMP_BYTES || std::memcmp(data.data(), "AMP", 3))
-        return note;
-    note.isThere = true;
-    std::memcpy(&note.start, &data[3], 4);
-    std::memcpy(&note.end, &data[7], 4);
-    return note;
+        return header;
+    header.exists = true;
+    std::memcpy(&header.start, &data[3], 4);
+    std::memcpy(&header.end, &data[7], 4);
+    return header;
 }
 
 class Mp3Reader {
 public:
-    explicit Mp3Reader(SndData data) : m_data(std::move(data)), m_amp(ReadAmp(*m_data)) {}
+    explicit Mp3Reader(SndData data) : m_data(std::move(data)), m_amp(ReadAmpHeader(*m_data)) {}
     ~Mp3Reader() { Close(); }
 
     bool Open() {
         Close();
-        const size_t skip = m_amp.isThere ? AMP_BYTES : 0;
-        m_mp3 = HostMp3Open(m_data->data() + skip, m_data->size() - skip, m_format.rate, m_format.channels);
+        const size_t headerBytes = m_amp.exists ? AMP_BYTES : 0;
+        m_mp3 =
+            HostMp3Open(m_data->data() + headerBytes, m_data->size() - headerBytes, m_format.rate, m_format.channels);
         return m_mp3 != nullptr;
     }
-    u32 Next(u8* out, u32 room) { return u32(std::max(HostMp3Next(m_mp3, out, room), 0)); }
+    u32 ReadFrame(u8* out, u32 capacity) { return u32(std::max(HostMp3Next(m_mp3, out, capacity), 0)); }
     u32 FrameBytes() const { return (m_format.rate < 32000 ? 576 : 1152) * m_format.BlockBytes(); }
     const SndFormat& Format() const { return m_format; }
-    const AmpNote& Amp() const { return m_amp; }
+    const AmpHeader& Amp() const { return m_amp; }
     size_t Size() const { return m_data->size(); }
 
 private:
@@ -58,26 +59,27 @@ private:
             HostMp3Close(std::exchange(m_mp3, nullptr));
     }
 
-    SndData       m_data;
-    const AmpNote m_amp;
-    HostMp3*      m_mp3 = nullptr;
-    SndFormat     m_format;
+    SndData         m_data;
+    const AmpHeader m_amp;
+    HostMp3*        m_mp3 = nullptr;
+    SndFormat       m_format;
 };
 
 class CDecodeTask : public CTask {
 public:
     CDecodeTask(const SndDecodedPtr& result, SndData data, u32 flags, std::shared_ptr<CSndLoudness> loudness)
         : m_result(result), m_mp3(std::move(data)), m_flags(flags), m_loudness(std::move(loudness)) {
-        ++s_decodes;
+        ++s_decodeCount;
     }
-    ~CDecodeTask() override { --s_decodes; }
+    ~CDecodeTask() override { --s_decodeCount; }
 
 protected:
-    void Listen(const u8* data, size_t bytes) {
+    void AnalyseLoudness(const u8* data, size_t bytes) {
         if (m_loudness)
             m_loudness->Analyse({reinterpret_cast<const s16*>(data), bytes / 2}, m_mp3.Format().channels,
                                 m_mp3.Format().rate);
     }
+    // Always returns 0, because the task is finished.
     u32 Finish(SndDecoded& result, SndVoicePtr voice, size_t bytes) {
         result.voice = std::move(voice);
         result.bytes = u32(bytes);
@@ -98,9 +100,9 @@ class CFullDecode final : public CDecodeTask {
 public:
     template <typename... Args>
     explicit CFullDecode(Args&&... args) : CDecodeTask(std::forward<Args>(args)...) {
-        ++s_fullDecodes;
+        ++s_fullDecodeCount;
     }
-    ~CFullDecode() override { --s_fullDecodes; }
+    ~CFullDecode() override { --s_fullDecodeCount; }
 
     u32 Step() override {
         const SndDecodedPtr result = m_result.lock();
@@ -108,38 +110,40 @@ public:
             return 0;
         if (m_pcm.empty() && !m_mp3.Open())
             return Finish(*result, nullptr, 0);
-        constexpr u32 frameMost = 4608;
-        constexpr size_t most = 256 << 20;
-        for (u32 i = 0; i < m_chunks; ++i) {
+        constexpr u32 maxFrameBytes = 4608;
+        constexpr size_t maxBytes = 256 << 20;
+        for (u32 i = 0; i < m_framesPerStep; ++i) {
             const size_t size = m_pcm.size();
-            m_pcm.resize(size + frameMost);
-            const u32 bytes = m_mp3.Next(&m_pcm[size], frameMost);
+            m_pcm.resize(size + maxFrameBytes);
+            const u32 bytes = m_mp3.ReadFrame(&m_pcm[size], maxFrameBytes);
             m_pcm.resize(size + bytes);
-            if (m_pcm.size() > most)
+            if (m_pcm.size() > maxBytes)
                 return Finish(*result, nullptr, 0);
             if (!bytes)
-                return Deliver(*result);
+                return FinishWithSamples(*result);
         }
         return 1;
     }
 
 private:
-    u32 Deliver(SndDecoded& result) {
+    u32 FinishWithSamples(SndDecoded& result) {
         const u64 block = m_mp3.Format().BlockBytes();
-        auto toBytes = [&](u64 samples, u64 limit) { return size_t(std::min(samples * 2, limit) / block * block); };
+        auto toBytes = [&](u64 samples, u64 maxBytes) {
+            return size_t(std::min(samples * 2, maxBytes) / block * block);
+        };
         const size_t start = toBytes(m_mp3.Amp().start, m_pcm.size());
         const size_t bytes = m_pcm.size() - start - toBytes(m_mp3.Amp().end, m_pcm.size() - start);
         if (!bytes)
             return Finish(result, nullptr, 0);
-        Listen(&m_pcm[start], bytes);
+        AnalyseLoudness(&m_pcm[start], bytes);
         return Finish(result, SndGetDevice().CreateBuffer(m_flags, m_mp3.Format(), u32(bytes), &m_pcm[start]), bytes);
     }
 
     std::vector<u8> m_pcm;
-    const u32       m_chunks = SndGetQuality().chunks;      // read by the thread that asks
+    const u32       m_framesPerStep = SndGetQuality().framesPerStep;    // read on the requesting thread
 };
 
-// The voice belongs to whoever asked for it: it falls silent the moment it is let go.
+// The voice belongs to the sound that requested it. It becomes silent when the sound releases it.
 class CStreamDecode final : public CDecodeTask {
 public:
     using CDecodeTask::CDecodeTask;
@@ -149,88 +153,93 @@ public:
         const SndDecodedPtr result = m_result.lock();
         if (!result)
             return 0;
-        if (!m_ring)
+        if (!m_ringBytes)
             return Start(*result) ? interval : 0;
         CSndVoice& voice = *result->voice;
         const u32 position = voice.GetPosition();
-        if (m_hasEnded && voice.IsPlaying() && (!m_write || position < m_write)) {
-            // What is left lies ahead in one piece.
-            if (m_write)
-                Write(voice, m_ring - m_write);
+        if (m_hasEnded && voice.IsPlaying() && (!m_writeOffset || position < m_writeOffset)) {
+            // The file has ended, and the remaining samples are between the playback position and the end of the
+            // buffer. Fill the buffer up with silence and play it to its end.
+            if (m_writeOffset)
+                Write(voice, m_ringBytes - m_writeOffset);
             voice.PlayOut();
             return 0;
         }
-        constexpr u32 distance = 32;        // to what is being played
-        const u32 frame = m_mp3.FrameBytes(), room = (position + m_ring - m_write) % m_ring;
-        if (room > frame + distance)
-            Write(voice, (room - distance) / frame * frame);
+        constexpr u32 minDistance = 32;     // between the playback position and the data that is written
+        const u32 frameBytes = m_mp3.FrameBytes();
+        const u32 playedBytes = (position + m_ringBytes - m_writeOffset) % m_ringBytes;
+        if (playedBytes > frameBytes + minDistance)
+            Write(voice, (playedBytes - minDistance) / frameBytes * frameBytes);
         return interval;
     }
 
 private:
     bool Start(SndDecoded& result) {
-        constexpr u32 frames = 152;         // four seconds
-        if (!m_mp3.Open())
-            return Finish(result, nullptr, 0);
-        m_ring = frames * m_mp3.FrameBytes();
-        const SndVoicePtr voice = SndGetDevice().CreateBuffer(m_flags, m_mp3.Format(), m_ring, nullptr);
-        if (!voice || !Write(*voice, m_ring))
-            return Finish(result, nullptr, 0);
-        Finish(result, voice, m_ring);
+        constexpr u32 frameCount = 152;     // four seconds
+        SndVoicePtr voice;
+        if (m_mp3.Open()) {
+            m_ringBytes = frameCount * m_mp3.FrameBytes();
+            voice = SndGetDevice().CreateBuffer(m_flags, m_mp3.Format(), m_ringBytes, nullptr);
+        }
+        if (!voice || !Write(*voice, m_ringBytes)) {
+            Finish(result, nullptr, 0);
+            return false;
+        }
+        Finish(result, voice, m_ringBytes);
         return true;
     }
 
     bool Write(CSndVoice& voice, u32 bytes) {
         std::span<u8> parts[2];
-        if (!voice.Lock(m_write, bytes, parts))
+        if (!voice.Lock(m_writeOffset, bytes, parts))
             return false;
         for (std::span<u8> part : parts)
             Fill(part);
         voice.Unlock();
-        m_write = (m_write + bytes) % m_ring;
+        m_writeOffset = (m_writeOffset + bytes) % m_ringBytes;
         return true;
     }
 
-    // Whole frames as long as there are any, silence behind them.
+    // Fills a part of the buffer with the next frames, and with silence after the end of the file.
     void Fill(std::span<u8> part) {
-        bool isFresh = false;
+        bool wasReopened = false;
         while (!part.empty() && !m_hasEnded) {
-            const u32 bytes = m_mp3.Next(part.data(), u32(part.size()));
-            Listen(part.data(), bytes);
+            const u32 bytes = m_mp3.ReadFrame(part.data(), u32(part.size()));
+            AnalyseLoudness(part.data(), bytes);
             part = part.subspan(bytes);
             if (bytes) {
-                isFresh = false;
+                wasReopened = false;
                 continue;
             }
-            // A loop without a single frame would go round for ever.
-            const bool loops = m_flags & (SND_LOOP | SND_TIMED) && !isFresh;
+            // Don't reopen a file without any frames again and again.
+            const bool loops = m_flags & (SND_LOOP | SND_TIMED) && !wasReopened;
             m_hasEnded = !loops || !m_mp3.Open();
-            isFresh = true;
+            wasReopened = true;
         }
         std::fill(part.begin(), part.end(), u8(0));
     }
 
-    u32  m_ring = 0, m_write = 0;
+    u32  m_ringBytes = 0, m_writeOffset = 0;
     bool m_hasEnded = false;
 };
 
 class CFade final : public CTask {
 public:
     CFade(SndVoicePtr voice, u32 ms, s32 level)
-        : m_voice(std::move(voice)), m_start(TimeGetRealMs()), m_ms(ms), m_level(level) {}
+        : m_voice(std::move(voice)), m_startMs(TimeGetRealMs()), m_durationMs(ms), m_startLevel(level) {}
 
     u32 Step() override {
         constexpr u32 interval = 50;
-        const u32 passed = TimeGetRealMs() - m_start;
-        const f32 part = passed < m_ms ? 1 - f32(passed) / f32(m_ms) : 0;
-        m_voice->SetVolume(std::clamp(SndLinearToMb(part) + m_level, -10000, 0));
-        return part > 0 ? interval : 0;
+        const u32 passed = TimeGetRealMs() - m_startMs;
+        const f32 volume = passed < m_durationMs ? 1 - f32(passed) / f32(m_durationMs) : 0;
+        m_voice->SetVolume(std::clamp(SndLinearToMb(volume) + m_startLevel, -10000, 0));
+        return volume > 0 ? interval : 0;
     }
 
 private:
     SndVoicePtr m_voice;
-    const u32   m_start, m_ms;
-    const s32   m_level;
+    const u32   m_startMs, m_durationMs;
+    const s32   m_startLevel;
 };
 
 void Queue(std::shared_ptr<CTask> task) {
@@ -241,7 +250,7 @@ void Queue(std::shared_ptr<CTask> task) {
     HostEventSet(s_wake);
 }
 
-// The time until one of the tasks wants to go on.
+// Runs one step of each task. Returns the ms until the next step is due.
 u32 StepTasks() {
     std::vector<std::shared_ptr<CTask>> tasks;
     {
@@ -292,9 +301,10 @@ void SndThreadStop() {
 }
 
 bool SndShouldStream(const std::vector<u8>& data, u32 flags) {
-    constexpr size_t longest = 0x40000;     // to be decoded whole
-    const AmpNote amp = ReadAmp(data);
-    return data.size() > longest && !(flags & (SND_LOOP | SND_TIMED) && (amp.start || amp.end));
+    constexpr size_t maxFullDecodeBytes = 0x40000;
+    const AmpHeader header = ReadAmpHeader(data);
+    const bool hasSilenceToRemove = flags & (SND_LOOP | SND_TIMED) && (header.start || header.end);
+    return data.size() > maxFullDecodeBytes && !hasSilenceToRemove;
 }
 
 SndDecodedPtr SndDecodeStart(SndData data, u32 flags, std::shared_ptr<CSndLoudness> loudness) {
@@ -310,5 +320,5 @@ void SndFadeStart(SndVoicePtr voice, u32 ms, s32 level) {
     Queue(std::make_shared<CFade>(std::move(voice), ms, level));
 }
 
-u32 SndDecodeCount() { return s_decodes; }
-u32 SndFullDecodeCount() { return s_fullDecodes; }
+u32 SndDecodeCount() { return s_decodeCount; }
+u32 SndFullDecodeCount() { return s_fullDecodeCount; }

@@ -4,17 +4,18 @@
 
 #include <atomic>
 
-// MP3 files are decoded on a thread of their own: short ones whole, long ones a few seconds ahead of where they play.
+// MP3 files are decoded on a separate thread: short files completely, long files a few seconds ahead of what is
+// playing.
 //
-// In front of a file can stand a note for loops, which drops the silence that encoders add: "AMP", then two u32, the
-// samples to drop at the start and at the end.
+// An MP3 file can have an extra header for loops, which removes the silence that encoders add: "AMP", then two u32, the
+// numbers of samples to remove at the start and at the end.
 
 using SndData = std::shared_ptr<const std::vector<u8>>;
 
-// What becomes of a request. Whoever lets go of it ends the work.
+// The result of a request. Releasing it cancels the request.
 struct SndDecoded {
-    std::atomic<bool> isDone = false;   // only then the rest may be read
-    SndVoicePtr voice;                  // null: there is nothing to hear
+    std::atomic<bool> isDone = false;   // until then, the other members must not be read
+    SndVoicePtr voice;                  // null if the file can't be played
     SndFormat   format;
     u32         bytes = 0;
 };
@@ -24,9 +25,10 @@ bool SndThreadStart();
 void SndThreadStop();
 
 bool SndShouldStream(const std::vector<u8>& data, u32 flags);
-// With SND_STREAMED the voice is a ring that is kept filled.
+// With SND_STREAMED, the voice is a ring buffer that is refilled while it plays.
 SndDecodedPtr SndDecodeStart(SndData data, u32 flags, std::shared_ptr<CSndLoudness> loudness = nullptr);
 void SndFadeStart(SndVoicePtr voice, u32 ms, s32 level);                // from this level to silence
-constexpr u32 SndLongestStreamFade = 3500;                              // a ring isn't filled any more, and runs out
-u32  SndDecodeCount();                                                  // being decoded now
-u32  SndFullDecodeCount();                                              // those without the streams
+// A fading stream isn't refilled any more, so its fade has to be shorter than its buffer.
+constexpr u32 SndMaxStreamFadeMs = 3500;
+u32  SndDecodeCount();                                                  // all files that are being decoded
+u32  SndFullDecodeCount();                                              // the same without streams

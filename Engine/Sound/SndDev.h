@@ -5,7 +5,8 @@
 #include <memory>
 #include <span>
 
-// What the engine plays on. Voices may be made, filled and let go on any thread, and outlive their device in silence.
+// The audio devices that the engine plays on. Voices can be created, filled and destroyed on any thread. They may
+// outlive their device, but are silent then.
 
 struct SndFormat {                      // of 16-bit samples
     u32 channels = 0, rate = 0;
@@ -13,24 +14,25 @@ struct SndFormat {                      // of 16-bit samples
     u32 BytesPerSecond() const { return rate * channels * 2; }
 };
 
-// A sound in space is at full volume up to its range x the minimum factor, and silent beyond range x maximum factor.
+// A sound with a position has full volume up to range * minimumFactor, and is silent beyond range * maximumFactor.
 struct SndDistanceModel { f32 rolloff = 1, minimumFactor = 0.3f, maximumFactor = 100, range = 1080; };
 
+// The levels of a voice and its reverb, separately for high frequencies, and of what passes through walls.
 struct SndVoiceEnvironment {
     s32 direct = 0, directHf = 0, room = 0, roomHf = 0, occlusion = 0;
     bool operator==(const SndVoiceEnvironment&) const = default;
 };
 
-// Samples, either whole or as a ring that is filled while it plays, and their one player.
+// Plays samples. Either it has all samples of a sound, or they are a ring buffer that is refilled while it plays.
 class CSndVoice {
 public:
     virtual ~CSndVoice() = default;
-    virtual std::shared_ptr<CSndVoice> MakeVoice() = 0;                  // another player of the same samples
+    virtual std::shared_ptr<CSndVoice> MakeVoice() = 0;                  // another voice for the same samples
     virtual void Play(const SndPlayRecord& record, s32 gain, const SndFormat& format) = 0;
-    virtual void PlayOut() = 0;                                         // to the end of the samples, once
+    virtual void PlayOut() = 0;                                         // stops looping: ends with the last sample
     virtual bool IsPlaying() = 0;
-    virtual u32  GetPosition() = 0;                                     // bytes; what lies behind it may be written
-    virtual bool Lock(u32 offset, u32 bytes, std::span<u8> (&parts)[2]) = 0;    // rings only
+    virtual u32  GetPosition() = 0;                                     // in bytes; the data before it can be replaced
+    virtual bool Lock(u32 offset, u32 bytes, std::span<u8> (&parts)[2]) = 0;    // only for ring buffers
     virtual void Unlock() = 0;
     virtual void SetVolume(s32 level) = 0;
     virtual void SetPan(f32 pan) = 0;
@@ -40,18 +42,18 @@ public:
 };
 using SndVoicePtr = std::shared_ptr<CSndVoice>;
 
-// As it stands this is the device that plays nothing: the one while sound is off.
+// An audio device. This base class plays nothing and is used while sound is off.
 class CSndDevice {
 public:
     virtual ~CSndDevice() = default;
-    virtual bool Open(bool) { return false; }                           // in stereo, whatever the speakers
+    virtual bool Open(bool) { return false; }                           // true: use stereo even with more speakers
     virtual void Close() {}
     virtual bool HasFailed() { return false; }
     virtual SndVoicePtr CreateBuffer(u32, const SndFormat&, u32, const void*) { return nullptr; }
     virtual void SetDistanceModel(const SndDistanceModel&) {}
     virtual void SetListener(const Vec3&, const Vec3&) {}
     virtual void SetEnvironment(const HostReverb&) {}
-    virtual void Commit(u32) {}                                         // the frame's milliseconds
+    virtual void Commit(u32) {}                                         // once per frame, with its length in ms
     const HostAudioInfo& Info() const { return m_info; }
 
 protected:
@@ -60,10 +62,11 @@ protected:
 };
 
 CSndDevice& SndDevNone();
-CSndDevice& SndDevMute();               // keeps time like a real one
+CSndDevice& SndDevMute();               // silent, but sounds last as long as on a real device
 CSndDevice& SndDevSoftware();
-CSndDevice& SndDevHardware();           // with reverb and walls
+CSndDevice& SndDevHardware();           // with reverb, and walls that muffle sounds
 
-// Instead of an output, the next device that is opened mixes into memory when it is asked: stereo at 44,100 Hz.
-void SndDevSetLoopback(bool on);
+// Lets the next device that is opened mix into memory instead of an output. SndDevRender mixes the next samples, in
+// stereo at 44,100 Hz.
+void SndDevSetLoopback(bool isEnabled);
 void SndDevRender(s16* stereo, u32 frames);

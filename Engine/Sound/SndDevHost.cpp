@@ -2,17 +2,17 @@
 #include "Base/rtl/Str.h"
 #include "Engine/Sound/SndDev.h"
 
-// Both audible devices are the same mixer: the one that was meant for sound cards has reverb and a steeper pan.
+// Both audible devices use the same mixer of the host. The hardware device also has reverb, and pans more strongly.
 
 namespace {
 
 bool       s_isLoopback = false;
-HostAudio* s_audio = nullptr;           // of the device that is open
+HostAudio* s_audio = nullptr;           // of the open device
 
 class CHostVoice final : public CSndVoice {
 public:
-    CHostVoice(HostSound* sound, const SndDistanceModel& distance, bool hasEnvironment)
-        : m_sound(sound), m_distance(distance), m_hasEnvironment(hasEnvironment) {}
+    CHostVoice(HostSound* sound, const SndDistanceModel& distanceModel, bool hasEnvironment)
+        : m_sound(sound), m_distance(distanceModel), m_hasEnvironment(hasEnvironment) {}
     ~CHostVoice() override { HostSoundRelease(m_sound); }
 
     SndVoicePtr MakeVoice() override {
@@ -60,7 +60,7 @@ public:
 
 private:
     HostSound*       m_sound;
-    SndDistanceModel m_distance;        // as it was when the samples came
+    SndDistanceModel m_distance;        // as it was when the voice was created
     const bool       m_hasEnvironment;
 };
 
@@ -68,19 +68,21 @@ class CHostDevice final : public CSndDevice {
 public:
     explicit CHostDevice(bool isHardware) : m_isHardware(isHardware) {}
 
-    bool Open(bool) override {           // the system's mixer knows the speakers
+    bool Open(bool) override {           // the system's mixer adapts to the speakers
         ASSERT(!s_audio);
         HostAudioInfo info = {};
         s_audio = HostAudioOpen({!m_isHardware, s_isLoopback}, info);
         if (!s_audio)
             return false;
-        static bool s_isNoted = false;
-        if (!std::exchange(s_isNoted, true))
-            EdErrorAddNote("DirectSound Device Info",
-                           StrFormat("Description  = %s\r\nCompany      = %s\r\n3D channels  = %u\r\n2D channels  = %u\r\n"
-                                     "EAX support  = %s\r\nDevice count = %u\r\n",
-                                     info.name, info.vendor, info.voices3d, info.voices2d,
-                                     info.effects ? "EAX 3" : "None", info.devices).c_str());
+        static bool s_hasAddedNote = false;
+        if (!std::exchange(s_hasAddedNote, true)) {
+            const auto note =
+                StrFormat("Description  = %s\r\nCompany      = %s\r\n3D channels  = %u\r\n2D channels  = %u\r\n"
+                          "EAX support  = %s\r\nDevice count = %u\r\n",
+                          info.name, info.vendor, info.voices3d, info.voices2d, info.effects ? "EAX 3" : "None",
+                          info.devices);
+            EdErrorAddNote("DirectSound Device Info", note.c_str());
+        }
         m_info = info;
         return true;
     }
@@ -91,12 +93,12 @@ public:
     }
     bool HasFailed() override { return s_audio && HostAudioFailed(s_audio); }
     SndVoicePtr CreateBuffer(u32 flags, const SndFormat& format, u32 bytes, const void* data) override {
-        u32 kind = flags & SND_STREAMED ? u32(HostSoundRing) : 0;
+        u32 soundFlags = flags & SND_STREAMED ? u32(HostSoundRing) : 0;
         if (flags & SND_PAN)
-            kind |= HostSoundPan;
-        else if (flags & SND_SPACE && format.channels == 1)         // others play without a place
-            kind |= HostSoundSpace;
-        HostSound* sound = HostSoundCreate(s_audio, kind, format.channels, format.rate, bytes, data);
+            soundFlags |= HostSoundPan;
+        else if (flags & SND_SPACE && format.channels == 1)         // stereo files play without a position
+            soundFlags |= HostSoundSpace;
+        HostSound* sound = HostSoundCreate(s_audio, soundFlags, format.channels, format.rate, bytes, data);
         return sound ? std::make_shared<CHostVoice>(sound, m_distance, m_isHardware) : nullptr;
     }
     void SetDistanceModel(const SndDistanceModel& distance) override {
@@ -104,8 +106,9 @@ public:
         HostAudioSetRolloff(s_audio, distance.rolloff);
     }
     void SetListener(const Vec3& position, const Vec3& facing) override {
-        const f32 from[] = {position.x, position.y, position.z}, to[] = {facing.x, facing.y, facing.z};
-        HostAudioSetListener(s_audio, from, to);
+        const f32 listenerPosition[] = {position.x, position.y, position.z};
+        const f32 listenerFacing[] = {facing.x, facing.y, facing.z};
+        HostAudioSetListener(s_audio, listenerPosition, listenerFacing);
     }
     void SetEnvironment(const HostReverb& reverb) override {
         if (m_isHardware)
@@ -133,5 +136,5 @@ CSndDevice& SndDevHardware() {
     return s_device;
 }
 
-void SndDevSetLoopback(bool on) { s_isLoopback = on; }
+void SndDevSetLoopback(bool isEnabled) { s_isLoopback = isEnabled; }
 void SndDevRender(s16* stereo, u32 frames) { HostAudioRender(s_audio, stereo, frames); }

@@ -2,12 +2,12 @@
 
 #include <mutex>
 
-// Plays nothing, but takes its time: sounds end and streams go on as if they were heard.
+// Plays nothing, but takes the usual time: sounds end and streams continue as on a real device.
 
 namespace {
 
 struct MuteSound;
-std::mutex              s_lock;         // over all that follows, and over every sound
+std::mutex              s_lock;         // protects `s_sounds` and each sound in it
 std::vector<MuteSound*> s_sounds;
 
 struct MuteSound final : CSndVoice, std::enable_shared_from_this<MuteSound> {
@@ -23,12 +23,12 @@ struct MuteSound final : CSndVoice, std::enable_shared_from_this<MuteSound> {
     void Advance(u32 ms) {
         if (!isPlaying)
             return;
-        const u64 reached = position + u64(ms) * format.BytesPerSecond() / 1000;
-        isPlaying = isLooping || reached < bytes;
-        position = isLooping ? u32(reached % bytes) : u32(std::min<u64>(reached, bytes - 1));
+        const u64 newPosition = position + u64(ms) * format.BytesPerSecond() / 1000;
+        isPlaying = isLooping || newPosition < bytes;
+        position = isLooping ? u32(newPosition % bytes) : u32(std::min<u64>(newPosition, bytes - 1));
     }
 
-    SndVoicePtr MakeVoice() override { return shared_from_this(); }     // voices of one buffer share its position
+    SndVoicePtr MakeVoice() override { return shared_from_this(); }     // all voices of a buffer share its position
     void Play(const SndPlayRecord& record, s32, const SndFormat&) override {
         const std::lock_guard guard(s_lock);
         isLooping = record.flags & (SND_LOOP | SND_TIMED | SND_STREAMED);
@@ -47,11 +47,11 @@ struct MuteSound final : CSndVoice, std::enable_shared_from_this<MuteSound> {
         const std::lock_guard guard(s_lock);
         return position;
     }
-    bool Lock(u32, u32 count, std::span<u8> (&parts)[2]) override {
+    bool Lock(u32, u32 byteCount, std::span<u8> (&parts)[2]) override {
         ASSERT(!isLocked);
         isLocked = true;
-        scratch.resize(std::max<size_t>(scratch.size(), count));
-        parts[0] = {scratch.data(), count};
+        scratch.resize(std::max<size_t>(scratch.size(), byteCount));
+        parts[0] = {scratch.data(), byteCount};
         parts[1] = {};
         return true;
     }

@@ -10,7 +10,8 @@ namespace {
 
 constexpr s32 silence = -10000;
 
-struct PresetValue { const char16_t* key; u32 index; bool isWhole; f32 least, most, usual; };
+// A value of a preset. Some keys have several values, which have an index.
+struct PresetValue { const char16_t* key; u32 index; bool isInteger; f32 min, max, defaultValue; };
 constexpr PresetValue PRESET_VALUES[] = {
     {u"RoomEffect", 0, true, -10000, 0, -1000},
     {u"RoomEffectHF", 0, true, -10000, 0, -100},
@@ -38,7 +39,8 @@ constexpr PresetValue PRESET_VALUES[] = {
 };
 using Preset = std::array<f32, std::size(PRESET_VALUES)>;
 
-HostReverb ToReverb(const Preset& v) {
+// The indices are those of PRESET_VALUES.
+HostReverb PresetToReverb(const Preset& v) {
     return {.room = s32(v[0]), .roomHf = s32(v[1]), .roomLf = s32(v[2]), .reflections = s32(v[7]), .reverb = s32(v[16]),
             .roomRolloff = v[3], .decay = v[4], .decayHf = v[5], .decayLf = v[6], .reflectionsDelay = v[8],
             .reflectionsPan = {v[9], v[10], v[11]}, .echoTime = v[12], .echoDepth = v[13], .modulationTime = v[14],
@@ -48,84 +50,91 @@ HostReverb ToReverb(const Preset& v) {
 
 struct FilterState {
     std::map<u32, CSndCategory> categories;
-    bool                        hasNoFile = false;
+    bool                        isCategoryFileMissing = false;
     std::vector<Preset>         presets;
     Preset                      current = {};
-    SndFade                     level;
-    u32                         tests = 0;        // for walls, in this frame
+    SndFade                     reverbFade;
+    u32                         wallTests = 0;    // in this frame
 };
 FilterState s_filter;
 
-HProfile ReadProfile(const char16_t* name, const char* what) {
+HProfile ReadProfile(const char16_t* name, const char* type) {
     HandlePtr<HProfile> profile(ProfileCreate());
     if (ProfileAddFile(profile.get(), name))
         return profile.release();
-    LogPrintf(LOG_ERROR, "Sound: Failed to load %s init file %s", what, FileNameForLog(name));
+    LogPrintf(LOG_ERROR, "Sound: Failed to load %s init file %s", type, FileNameForLog(name));
     return nullptr;
 }
 
-CSndCategory& Make(u32 id) {
-    auto [at, isNew] = s_filter.categories.try_emplace(id);
-    if (isNew && s_filter.hasNoFile)
-        at->second = {.fewest = 4, .most = 12, .allowed = 8};
-    return at->second;
+CSndCategory& GetOrAddCategory(u32 id) {
+    auto [item, isNew] = s_filter.categories.try_emplace(id);
+    CSndCategory& category = item->second;
+    if (isNew && s_filter.isCategoryFileMissing)
+        category = {.maxVoicesUnderLoad = 4, .maxVoicesWithoutLoad = 12, .maxVoices = 8};
+    return category;
 }
 
 std::string Narrow(const char16_t* text) { return StrFormat("%s", text); }
 
 }  // namespace
 
+// Reads the name as a number whose digits are its letters. Other characters don't count.
 u32 SndNameId(const char* name) {
     struct Digit { u32 value, radix; };
-    auto read = [](char c) -> Digit {
-        // k, v, x and z share the digits of j, q, u and y, more or less: 23 digits for 26 letters.
+    auto toDigit = [](char c) -> Digit {
+        // There are only 23 digits for 26 letters: k, v and z have the same digits as j, q and x.
         static constexpr u8 digits[] = {0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  9,  10, 11,
                                         12, 13, 14, 15, 16, 17, 18, 19, 15, 20, 21, 22, 21};
         return c >= 'a' && c <= 'z' ? Digit{digits[c - 'a'], 23} : Digit{0, 1};
     };
-    constexpr u32 letters = 7, base = 0x30000000;
-    Digit digits[letters];
-    for (u32 i = 0; i < letters; ++i)
-        digits[i] = read(*name ? *name++ : '\0');
-    u32 id = digits[letters - 1].value;
-    for (u32 i = letters - 1; i--;)
+    constexpr u32 maxLetters = 7, firstId = 0x30000000;
+    Digit digits[maxLetters];
+    for (u32 i = 0; i < maxLetters; ++i)
+        digits[i] = toDigit(*name ? *name++ : '\0');
+    u32 id = digits[maxLetters - 1].value;
+    for (u32 i = maxLetters - 1; i--;)
         id = id * digits[i].radix + digits[i].value;
-    return base + id;
+    return firstId + id;
 }
 
 void SndSetCategoryFile(const char16_t* name) {
     HandlePtr<HProfile> profile(name && *name ? ReadProfile(name, "category") : nullptr);
-    s_filter.hasNoFile = !profile;
+    s_filter.isCategoryFileMissing = !profile;
     if (!profile)
         return;
     HandlePtr<HProfSectionEnum> sections(ProfileEnumSections(profile.get()));
     while (const char16_t* section = ProfileSectionEnumNext(sections.get())) {
-        const std::string id = Narrow(section);
-        if (id.size() > 7) {
+        const std::string categoryName = Narrow(section);
+        if (categoryName.size() > 7) {
             LogPrintf(LOG_ERROR, "Sound: Category name '%s' is longer than seven characters", section);
             continue;
         }
-        auto read = [&](const char16_t* key, s32 usual) {
-            return ProfileGetSignedInt(profile.get(), section, key, usual);
+        auto readValue = [&](const char16_t* key, s32 defaultValue) {
+            return ProfileGetSignedInt(profile.get(), section, key, defaultValue);
         };
-        auto readBelow = [&](const char16_t* key, s32 end) {
-            const s32 value = read(key, 0);
-            return value > 0 && value < end ? u32(value) : 0;
+        auto readValueBelow = [&](const char16_t* key, s32 limit) {
+            const s32 value = readValue(key, 0);
+            return value > 0 && value < limit ? u32(value) : 0;
         };
-        CSndCategory& category = Make(SndNameId(id.c_str()));
-        const s32 count = category.count;
-        category = {.volume = read(u"Volume", 0), .effects = read(u"Effects", silence), .fewest = read(u"MinSounds", 4),
-                    .most = read(u"MaxSounds", 8), .soundType = readBelow(u"SoundType", SndChannelCount),
-                    .positionalMode = readBelow(u"3DMode", 3), .isSolo = read(u"Solo", 0) != 0,
-                    .isMute = read(u"Mute", 0) != 0, .count = count};
-        category.allowed = category.most;
+        CSndCategory& category = GetOrAddCategory(SndNameId(categoryName.c_str()));
+        const s32 voiceCount = category.voiceCount;
+        category = {.volume = readValue(u"Volume", 0),
+                    .reverbLevel = readValue(u"Effects", silence),
+                    .maxVoicesUnderLoad = readValue(u"MinSounds", 4),
+                    .maxVoicesWithoutLoad = readValue(u"MaxSounds", 8),
+                    .soundType = readValueBelow(u"SoundType", SndChannelCount),
+                    .positionalMode = readValueBelow(u"3DMode", 3),
+                    .isSolo = readValue(u"Solo", 0) != 0,
+                    .isMute = readValue(u"Mute", 0) != 0,
+                    .voiceCount = voiceCount};
+        category.maxVoices = category.maxVoicesWithoutLoad;
     }
 }
 
-CSndCategory& SndCategoryFind(u32 id) {
-    static const u32 s_default = SndNameId("default");
-    const auto at = s_filter.categories.find(id);
-    return at != s_filter.categories.end() ? at->second : Make(s_default);
+CSndCategory& SndGetCategory(u32 id) {
+    static const u32 s_defaultId = SndNameId("default");
+    const auto item = s_filter.categories.find(id);
+    return item != s_filter.categories.end() ? item->second : GetOrAddCategory(s_defaultId);
 }
 
 void SndCategoriesUpdate() {
@@ -133,18 +142,19 @@ void SndCategoriesUpdate() {
                                      [](const auto& item) { return item.second.isSolo; });
     for (auto& [id, category] : s_filter.categories) {
         if (category.isMute || (hasSolo && !category.isSolo)) {
-            category.allowed = 0;
+            category.maxVoices = 0;
             continue;
         }
-        const s32 wanted =
-            s32(std::lround(f32(category.fewest) + SndGetHeadroom() * f32(category.most - category.fewest)));
-        if (std::abs(wanted - category.allowed) > 1)
-            category.allowed = wanted;
+        const f32 additionalVoices = f32(category.maxVoicesWithoutLoad - category.maxVoicesUnderLoad);
+        const s32 maxVoices = s32(std::lround(f32(category.maxVoicesUnderLoad) + SndGetHeadroom() * additionalVoices));
+        // Ignore small changes, so that the limit doesn't go up and down all the time.
+        if (std::abs(maxVoices - category.maxVoices) > 1)
+            category.maxVoices = maxVoices;
     }
 }
 
 bool SndLoadEnvironmentFile(const char16_t* name) {
-    s_filter.level = {};
+    s_filter.reverbFade = {};
     s_filter.presets.clear();
     HandlePtr<HProfile> profile(ReadProfile(name, "eax"));
     if (!profile)
@@ -154,9 +164,10 @@ bool SndLoadEnvironmentFile(const char16_t* name) {
         Preset& preset = s_filter.presets.emplace_back();
         for (size_t i = 0; i < preset.size(); ++i) {
             const PresetValue& value = PRESET_VALUES[i];
-            preset[i] = value.isWhole
-                            ? f32(ProfileGetSignedInt(profile.get(), section, value.key, s32(value.usual), value.index))
-                            : ProfileGetFloat(profile.get(), section, value.key, value.usual, value.index);
+            preset[i] =
+                value.isInteger
+                    ? f32(ProfileGetSignedInt(profile.get(), section, value.key, s32(value.defaultValue), value.index))
+                    : ProfileGetFloat(profile.get(), section, value.key, value.defaultValue, value.index);
         }
     }
     return !s_filter.presets.empty();
@@ -164,78 +175,81 @@ bool SndLoadEnvironmentFile(const char16_t* name) {
 
 u32 SndEnvironmentCount() { return u32(s_filter.presets.size()); }
 
-void SndEnvironmentFade(u32 ms, f32 level) { s_filter.level.Start(SndGetNow(), ms, level); }
+void SndEnvironmentFade(u32 ms, f32 volume) { s_filter.reverbFade.Start(SndGetNow(), ms, volume); }
 
-void SndEnvironmentBlend(std::span<const SndEnvironmentShare> shares) {
+void SndEnvironmentBlend(std::span<const SndWeightedPreset> presets) {
     if (s_filter.presets.empty())
         return;
     Preset blend;
     for (size_t i = 0; i < blend.size(); ++i) {
         const PresetValue& value = PRESET_VALUES[i];
-        f32 sum = value.least;
-        for (const SndEnvironmentShare& share : shares)
-            sum += share.weight * (s_filter.presets[share.preset][i] - value.least);
-        if (value.isWhole)
+        f32 sum = value.min;
+        for (const auto& [preset, weight] : presets)
+            sum += weight * (s_filter.presets[preset][i] - value.min);
+        if (value.isInteger)
             sum = std::trunc(sum);
-        blend[i] = sum > value.least ? std::min(sum, value.most) : value.least;
+        blend[i] = sum > value.min ? std::min(sum, value.max) : value.min;
     }
     if (blend == s_filter.current)
         return;
     s_filter.current = blend;
     if (SndGetEaxEnabled())
-        SndGetDevice().SetEnvironment(ToReverb(blend));
+        SndGetDevice().SetEnvironment(PresetToReverb(blend));
 }
 
-void SndEnvironmentForget() { s_filter.current = {}; }
+void SndEnvironmentInvalidate() { s_filter.current = {}; }
 
 void SndEnvironmentReset() {
     for (size_t i = 0; i < s_filter.current.size(); ++i)
-        s_filter.current[i] = PRESET_VALUES[i].usual;
+        s_filter.current[i] = PRESET_VALUES[i].defaultValue;
+    // Switch off the reverb: RoomEffect, RoomEffectHF and RoomEffectLF.
     s_filter.current[0] = silence;
     s_filter.current[1] = s_filter.current[2] = 0;
-    SndGetDevice().SetEnvironment(ToReverb(s_filter.current));
+    SndGetDevice().SetEnvironment(PresetToReverb(s_filter.current));
 }
 
-// How much of a sound comes past what stands between: 1 is all. Only a look at the map is put off until later.
+// Returns the fraction of a sound that reaches the listener: 1 if no wall is in between. Only a few sounds are tested
+// in each frame; the others try again in the next one.
 static f32 TestWalls(SndOcclusion& occlusion, const Vec3& position) {
-    constexpr f32 earHeight = 120, nearSquared = 240 * 240, behind = 0.75f;
-    constexpr u32 mask = 0x1C, testsPerFrame = 3, goodQuality = 3, retestMs = 1500, spreadMs = 500;
+    constexpr f32 earHeight = 120, nearSquared = 240 * 240, maxHit = 0.75f;
+    constexpr u32 mask = 0x1C, maxTestsPerFrame = 3, minQuality = 3, retestMs = 1500, spreadMs = 500;
     const Vec3 ear = SndGetListener() - Vec3{0, 0, earHeight};
-    const Vec3 way = position - ear;
-    const f32 squared = way.x * way.x + way.y * way.y + way.z * way.z;
-    if (!MapContextExists() || !SndGetEaxEnabled() || squared <= nearSquared || SndGetQualityLevel() < goodQuality ||
-        (s_filter.tests >= testsPerFrame && occlusion.isTested))
+    const Vec3 offset = position - ear;
+    const f32 distanceSquared = offset.x * offset.x + offset.y * offset.y + offset.z * offset.z;
+    if (!MapContextExists() || !SndGetEaxEnabled() || distanceSquared <= nearSquared ||
+        SndGetQualityLevel() < minQuality || (s_filter.wallTests >= maxTestsPerFrame && occlusion.isTested))
         return 1;
-    ++s_filter.tests;
+    ++s_filter.wallTests;
     occlusion.nextTest = SndGetNow() + retestMs + RandomRange(0, spreadMs);
-    f32 hit = 1;
-    if (!MapTestLineOfSight(ear, position, mask, &hit) || hit >= behind)
+    f32 hit = 1;                        // from 0 at the ear to 1 at the sound
+    if (!MapTestLineOfSight(ear, position, mask, &hit) || hit >= maxHit)
         return 1;
-    return 0.4f - 0.2f * std::min(squared * 2.7822294e-8f, 1.0f);       // the least from 500 feet on
+    return 0.4f - 0.2f * std::min(distanceSquared * 2.7822294e-8f, 1.0f);       // lowest from 500 feet on
 }
 
 SndVoiceEnvironment SndOcclude(SndOcclusion& occlusion, const Vec3& position, const CSndCategory& category) {
     constexpr f32 changePerSecond = 0.5f;
     if (!occlusion.isTested || !TimeBefore(SndGetNow(), occlusion.nextTest)) {
         occlusion.target = TestWalls(occlusion, position);
-        if (!std::exchange(occlusion.isTested, true))
+        if (!occlusion.isTested)
             occlusion.gain = occlusion.target;
+        occlusion.isTested = true;
     }
     const f32 change = changePerSecond * f32(SndGetElapsed()) / 1000;
     occlusion.gain += std::clamp(occlusion.target - occlusion.gain, -change, change);
 
     SndVoiceEnvironment result;
     if (SndGetEaxEnabled()) {
-        result.room = std::clamp(category.effects, silence, 1000);
-        result.roomHf = std::clamp(category.effects, silence, 0);
+        result.room = std::clamp(category.reverbLevel, silence, 1000);
+        result.roomHf = std::clamp(category.reverbLevel, silence, 0);
     }
-    result.occlusion = std::min(SndLinearToMb(occlusion.gain), s_filter.level.Level());
+    result.occlusion = std::min(SndLinearToMb(occlusion.gain), s_filter.reverbFade.Level());
     return result;
 }
 
 void SndFilterStep() {
-    s_filter.level.Step(SndGetNow());
-    s_filter.tests = 0;
+    s_filter.reverbFade.Step(SndGetNow());
+    s_filter.wallTests = 0;
 }
 
 void SndFilterShutdown() {

@@ -1,40 +1,43 @@
 #pragma once
 #include "Engine/Sound/SndInt.h"
 
-// Categories give their sounds a volume and a number of voices; presets describe how a place echoes; walls muffle.
+// What changes the sound of a place or a group of sounds. Categories set the volume and the maximum number of their
+// sounds. Presets describe the reverb of places. Walls muffle the sounds behind them.
 //
-// The category file has a section for each name, of at most seven letters:
+// The category file has a section for each category. Its name has up to seven letters:
 //     [music]
-//     Volume = -300               hundredths of a decibel, as is Effects, the level of the echo
-//     MinSounds = 4               voices under full load; MaxSounds without
-//     SoundType = 3               the channel of its sounds that have none
-//     3DMode = 0                  1: scripts play its sounds in space, 2: moving
-//     Solo = 0                    as long as one category has it, the others are silent; so is one with Mute
-// The environment file has a section for each preset; its keys stand in SndFilter.cpp.
+//     Volume = -300               in hundredths of a decibel, like Effects, the level of the reverb
+//     MinSounds = 4               the maximum number of voices under full load; MaxSounds is the maximum without load
+//     SoundType = 3               the channel of sounds that don't have one
+//     3DMode = 0                  1: scripts play its sounds at a position; 2: the position can change
+//     Solo = 0                    1: mutes all categories that aren't Solo. Mute = 1 mutes only this category
+//
+// The environment file has a section for each preset. SndFilter.cpp lists its keys.
 
 struct CSndCategory {
-    s32  volume = 0, effects = 0;
-    s32  fewest = 0, most = 0;
+    s32  volume = 0, reverbLevel = 0;
+    s32  maxVoicesUnderLoad = 0, maxVoicesWithoutLoad = 0;
     u32  soundType = 0, positionalMode = 0;
     bool isSolo = false, isMute = false;
-    s32  allowed = 0, count = 0;        // voices
+    s32  maxVoices = 0, voiceCount = 0;         // at the moment
 };
-CSndCategory& SndCategoryFind(u32 id);  // 0 or an unknown one: the default; stays until SndFilterShutdown
+CSndCategory& SndGetCategory(u32 id);   // the default category if there is none with this id; valid until shutdown
 void SndCategoriesUpdate();
 
 u32  SndEnvironmentCount();
-void SndEnvironmentFade(u32 ms, f32 level);     // of all echoes
-struct SndEnvironmentShare { u32 preset; f32 weight; };
-void SndEnvironmentBlend(std::span<const SndEnvironmentShare> shares);
+void SndEnvironmentFade(u32 ms, f32 volume);    // fades all reverb
+struct SndWeightedPreset { u32 preset; f32 weight; };
+void SndEnvironmentBlend(std::span<const SndWeightedPreset> presets);
 void SndEnvironmentReset();
-void SndEnvironmentForget();            // the device doesn't know it yet
+void SndEnvironmentInvalidate();        // the device has lost the environment and needs it again
 
-struct SndOcclusion {                   // kept by each sound
+// How much walls muffle a sound. Each sound has its own.
+struct SndOcclusion {
     f32  gain = 1, target = 1;
     u32  nextTest = 0;
     bool isTested = false;
 };
 SndVoiceEnvironment SndOcclude(SndOcclusion& occlusion, const Vec3& position, const CSndCategory& category);
 
-void SndFilterStep();                   // each frame, before the sounds ask
+void SndFilterStep();                   // called in each frame, before SndOcclude
 void SndFilterShutdown();

@@ -2,27 +2,27 @@
 #include "Base/rtl/PriQ.h"
 #include "Engine/Sound/SndDev.h"
 
-// What the modules of the sound engine share.
+// What the modules of the sound engine share. Other folders don't use it.
 
 struct SndQualityRow {
-    u32 decodes;                        // at the same time, for sounds that nobody waits for
-    u32 stepMs;                         // of fades and envelopes
-    u32 softwareCommitMs, hardwareCommitMs;     // between two positions of the listener
-    u32 chunks;                         // that are decoded before another file has its turn
-    f32 moveSquared, turnCosine;        // smaller moves and turns are passed over
-    u32 voices;                         // that count as full load
+    u32 maxDecodes;                     // files that are decoded at the same time, except loops, music and speech
+    u32 stepMs;                         // between two steps of an envelope
+    u32 softwareCommitMs, hardwareCommitMs;     // between two updates of the listener
+    u32 framesPerStep;                  // MP3 frames to decode before it is the next file's turn
+    f32 moveSquared, turnCosine;        // smaller moves and turns are ignored
+    u32 voices;                         // this number of voices is full load
 };
 const SndQualityRow& SndGetQuality();
 
 CSndDevice& SndGetDevice();
-u32  SndGetNow();                       // of this frame
+u32  SndGetNow();                       // the time of this frame
 u32  SndGetElapsed();                   // since the last frame, at most 200 ms
-const Vec3& SndGetListener();
+const Vec3& SndGetListener();           // the position
 const SndDistanceModel& SndGetDistanceModel();
 f32  SndGetHeadroom();                  // 1: no load, 0: full load
-void SndCommitSoon();                   // something moved
+void SndCommitSoon();                   // call this after something has moved
 
-// A sound's level, from everything that lowers it.
+// Returns the level of a sound: the sum of its own levels and those of its channel and category.
 struct CSndCategory;
 s32  SndGetGain(const SndPlayRecord& record, const CSndCategory& category);
 

@@ -5,17 +5,17 @@
 #include <span>
 #include <vector>
 
-// How loud a speech is from moment to moment, for all mouths that speak it. The decode thread feeds the samples, long
-// before they are heard.
+// The loudness of a speech over time. It moves the mouths of all characters that speak it. The decode thread analyses
+// the samples long before they are played.
 class CSndLoudness {
 public:
     void Analyse(std::span<const s16> samples, u32 channels, u32 rate);
-    f32  At(u32 ms);                    // of the speech; 0 to 0.4
+    f32  LevelAt(u32 ms);               // a time in the speech; returns 0 to 0.4
 
 private:
     std::mutex       m_lock;
     std::vector<f32> m_levels;          // one for each millisecond
-    u32              m_count = 0;       // samples of the current millisecond
+    u32              m_sampleCount = 0; // of the current millisecond
     s32              m_peak = 0;
     f32              m_level = 0, m_velocity = 0;
 };

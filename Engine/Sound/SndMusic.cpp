@@ -35,17 +35,17 @@ namespace {
 using State = CMusicTrack::State;
 
 constexpr u32 HANDLE_KEY = HandleKey("amus");
-std::list<CMusicTrack> s_tracks;        // the first one plays
+std::list<CMusicTrack> s_tracks;        // the first one is playing
 
-MissingFiles s_late([](u32 fileId) {
+MissingFiles s_missingFiles([](u32 fileId) {
     for (CMusicTrack& track : s_tracks)
         if (track.state == State::Missing && FileNameToId(track.name.c_str()) == fileId)
             track.state = State::Waiting;
 });
 
-void SetGain(CMusicTrack& track) {
+void UpdateGain(CMusicTrack& track) {
     static const u32 s_category = SndNameId("music");
-    const s32 gain = SndGetGain(track.record, SndCategoryFind(s_category));
+    const s32 gain = SndGetGain(track.record, SndGetCategory(s_category));
     if (std::exchange(track.gain, gain) != gain && track.voice)
         track.voice->SetVolume(gain);
 }
@@ -54,9 +54,10 @@ void Stop(CMusicTrack& track) {
     if (track.state == State::Stopping || track.state == State::Over)
         return;
     if (track.record.duration && track.voice && track.voice->IsPlaying())
-        SndFadeStart(track.voice, std::min(track.record.duration, SndLongestStreamFade), track.gain);
+        SndFadeStart(track.voice, std::min(track.record.duration, SndMaxStreamFadeMs), track.gain);
     track.voice.reset();
-    track.state = std::exchange(track.stream, nullptr) ? State::Stopping : State::Over;
+    track.state = track.stream ? State::Stopping : State::Over;
+    track.stream.reset();
     track.stopMs = SndGetNow();
 }
 
@@ -73,7 +74,7 @@ State Open(CMusicTrack& track) {
         return State::Loading;
     LogPrintf(LOG_ERROR, "Music '%s' failed to open (%u)", FileNameForLog(track.name.c_str()), error);
     const u32 fileId = FileNameToId(track.name.c_str());
-    s_late.Add(fileId, FILE_USE_SOUND);
+    s_missingFiles.Add(fileId, FILE_USE_SOUND);
     return fileId ? State::Missing : State::Over;
 }
 
@@ -94,7 +95,7 @@ State Load(CMusicTrack& track) {
         SndReportFault(track.name);
         return State::Over;
     }
-    SetGain(track);
+    UpdateGain(track);
     track.startMs = track.stepMs = SndGetNow();
     track.voice->Play(track.record, track.gain, track.stream->format);
     return State::Playing;
@@ -106,14 +107,15 @@ void StepVolume(CMusicTrack& track) {
         return;
     track.stepMs = SndGetNow();
     const u32 passed = SndGetNow() - track.startMs;
-    track.record.baseVolume = track.record.volumeEnvelope.At(passed);
+    track.record.baseVolume = track.record.volumeEnvelope.ValueAt(passed);
     if (track.record.volumeEnvelope.IsOver(passed))
         track.record.flags &= ~u32(SND_VOLUME_ENVELOPE);
-    SetGain(track);
+    UpdateGain(track);
 }
 
 void Step(CMusicTrack& track) {
-    constexpr u32 pauseMs = 166;        // before the next one, so that the last of a quick series wins
+    // The pause before the next track. If several tracks are requested during it, only the last one is played.
+    constexpr u32 pauseMs = 166;
     switch (track.state) {
     case State::Waiting: track.state = Open(track); break;
     case State::Loading: track.state = Load(track); break;
@@ -161,7 +163,7 @@ HMusic SndMusicPlay(const char16_t* name, const SndPlayRecord& record) {
     if (!(record.flags & SND_BASE_VOLUME))
         track.record.baseVolume = 0;
     if (record.flags & SND_VOLUME_ENVELOPE)
-        track.record.baseVolume = track.record.volumeEnvelope.At(0);
+        track.record.baseVolume = track.record.volumeEnvelope.ValueAt(0);
     track.handle = handle;
     handle->track = &track;
     return result;
@@ -169,8 +171,8 @@ HMusic SndMusicPlay(const char16_t* name, const SndPlayRecord& record) {
 
 void SndMusicSetVolume(HMusic music, f32 volume) {
     if (CMusicTrack* track = HandleGet(music, HANDLE_KEY)->track) {
-        track->record.ownVolume = SndLinearToMb(volume);
-        SetGain(*track);
+        track->record.handleVolume = SndLinearToMb(volume);
+        UpdateGain(*track);
     }
 }
 
@@ -205,13 +207,13 @@ void SndMusicUpdate() {
     if (s_tracks.front().state != State::Over)
         return;
     s_tracks.pop_front();
-    while (s_tracks.size() > 1)
+    while (s_tracks.size() > 1)         // of the waiting tracks, only the last one is played
         s_tracks.pop_front();
 }
 
-void SndMusicSetGain() {
+void SndMusicUpdateGain() {
     if (!s_tracks.empty())
-        SetGain(s_tracks.front());
+        UpdateGain(s_tracks.front());
 }
 
 void SndMusicClear() { s_tracks.clear(); }

@@ -1,18 +1,20 @@
 #pragma once
 #include "Engine/Sound/SndInt.h"
 
-// One track at a time. A new one ends the one that plays, unless that has SND_FINISH_MUSIC, and of several that wait
-// only the last is played. Closing a handle ends its track.
+// Only one music track plays at a time. A new track ends the current one, unless that has SND_FINISH_MUSIC. If several
+// tracks are waiting, only the last of them is played. Closing the handle of a track ends it.
 using HMusic = THandle<class CMusicHandle>*;
-HMusic SndMusicPlay(const char16_t* name, const SndPlayRecord& record);         // its duration is the fade at the end
+HMusic SndMusicPlay(const char16_t* name, const SndPlayRecord& record);         // `duration` is the final fade
 void SndMusicSetVolume(HMusic music, f32 volume);
 bool SndMusicIsPlaying(HMusic music);
 bool SndMusicIsLoading();
-// The fade is that of tracks without one of their own.
+
+// End one track, or all tracks. `fadeMs` is only used for tracks that don't have a final fade.
 void SndMusicEnd(HMusic music, u32 fadeMs);
 void SndMusicStop(u32 fadeMs);
+// Ends all tracks with this fade, even if the current one has another final fade.
 void SndMusicFade(u32 ms);
 
 void SndMusicUpdate();
-void SndMusicSetGain();
+void SndMusicUpdateGain();              // call this after a volume has changed
 void SndMusicClear();

@@ -8,23 +8,26 @@
 
 #include <cstring>
 
-// Every mistake of a script ends it; what it plays already goes on.
+// An error in a script ends it. The sounds that it has started continue.
 
 namespace {
 
+// The instructions, in the order of their opcodes. Local variables are followed by their index (one byte), OP_PUSH by a
+// value (four bytes), and jumps by the position of the next instruction (two bytes).
 enum Op : u8 {
     OP_GET_LOCAL, OP_SET_LOCAL, OP_PUSH, OP_POP, OP_ADD, OP_SUBTRACT, OP_LESS, OP_JUMP_ZERO, OP_JUMP_NOT_ZERO, OP_JUMP,
-    OP_END, OP_WAIT, OP_RANDOM, OP_PLAY, OP_PAN, OP_VOLUME, OP_PITCH, OP_MODE, OP_DROP_CHANNEL, OP_DURATION,
+    OP_END, OP_WAIT, OP_RANDOM, OP_PLAY, OP_PAN, OP_VOLUME, OP_PITCH, OP_MODE, OP_IGNORE_CHANNEL, OP_DURATION,
     OP_VOLUME_POINT, OP_PAN_POINT, OP_PITCH_POINT, OP_LEVEL, OP_CATEGORY, OP_GET_MUSIC_STATE, OP_PLAY_MUSIC,
-    OP_WAIT_QUIET,
+    OP_WAIT_UNTIL_QUIET,
     OP_EQUAL, OP_PRESET, OP_HAS_MUSIC, OP_STOP_MUSIC, OP_SET_MUSIC_STATE, OP_IS_CLASS2, OP_GET_MUSIC_FLAGS,
-    OP_TEST_MUSIC_FLAG, OP_LOUDNESS, OP_CALL, OP_FADE_MUSIC, OP_RANDOM_OTHER, OP_NOT_EQUAL, OP_FADE_CHANNEL,
+    OP_TEST_MUSIC_FLAG, OP_LOUDNESS, OP_CALL, OP_FADE_MUSIC, OP_RANDOM_EXCEPT, OP_NOT_EQUAL, OP_FADE_CHANNEL,
     OP_FADE_ECHO,
     OP_RANGE, OP_SET_VARIABLE, OP_GET_VARIABLE, OP_SET_PARAM, OP_GET_PARAM,
 };
 
 constexpr s32 silence = -10000;
-constexpr u32 SPACE_FLAGS[] = {0, SND_SPACE | SND_RANGE, SND_SPACE | SND_RANGE | SND_MOVES};    // by positional mode
+// The flags for each positional mode of a category.
+constexpr u32 SPACE_FLAGS[] = {0, SND_SPACE | SND_RANGE, SND_SPACE | SND_RANGE | SND_MOVES};
 
 CRandomLcg s_random(1);
 
@@ -50,8 +53,11 @@ std::shared_ptr<const SndScriptCode> SndScriptCompile(const char16_t* name, cons
         std::u16string text(names.size() / 2, 0);
         if (!names.empty())
             std::memcpy(text.data(), names.data(), text.size() * 2);
-        for (size_t at = 0; at < text.size(); at += script->names.back().size() + 1)
-            script->names.push_back(text.substr(at, std::min(text.find(u'\0', at), text.size()) - at));
+        for (size_t start = 0; start < text.size();) {
+            const size_t end = std::min(text.find(u'\0', start), text.size());
+            script->names.push_back(text.substr(start, end - start));
+            start = end + 1;
+        }
         script->code = ReadChunk(riff.get(), 2);
     }
     script->code.push_back(OP_END);
@@ -70,7 +76,7 @@ CSndScript::CSndScript(std::shared_ptr<const SndScriptCode> code, const SndPlayR
     m_record.flags = m_baseFlags;
     m_record.position = owner.position;
     m_record.range = owner.range;
-    m_record.ownVolume = owner.ownVolume;
+    m_record.handleVolume = owner.handleVolume;
 }
 
 s32 CSndScript::Pop() {
@@ -81,16 +87,16 @@ s32 CSndScript::Pop() {
     return m_stack[--m_depth];
 }
 
-s32 CSndScript::PopIn(s32 least, s32 most) {
+s32 CSndScript::PopInRange(s32 min, s32 max) {
     const s32 value = Pop();
-    if (value >= least && value <= most)
+    if (value >= min && value <= max)
         return value;
     m_hasEnded = true;
-    return least;
+    return min;
 }
 
-f32 CSndScript::PopPart(f32 least, f32 most) {
-    return f32(PopIn(s32(std::lround(least * 100)), s32(std::lround(most * 100)))) * 0.01f;
+f32 CSndScript::PopPercent(f32 min, f32 max) {
+    return f32(PopInRange(s32(std::lround(min * 100)), s32(std::lround(max * 100)))) * 0.01f;
 }
 
 void CSndScript::Push(s32 value) {
@@ -105,20 +111,20 @@ s32& CSndScript::Top() {
     return m_stack[m_depth ? m_depth - 1 : 0];
 }
 
-s32& CSndScript::Local() {
-    const u32 index = u32(Operand(1));
+s32& CSndScript::ReadLocal() {
+    const u32 index = u32(ReadOperand(1));
     m_hasEnded |= index >= std::size(m_locals);
     return m_locals[index < std::size(m_locals) ? index : 0];
 }
 
-s32 CSndScript::Operand(u32 bytes) {
-    if (m_code->code.size() - m_at < bytes) {
+s32 CSndScript::ReadOperand(u32 bytes) {
+    if (m_code->code.size() - m_position < bytes) {
         m_hasEnded = true;
         return 0;
     }
     u32 value = 0;
     for (u32 i = 0; i < bytes; ++i)
-        value |= u32(m_code->code[m_at++]) << 8 * i;
+        value |= u32(m_code->code[m_position++]) << 8 * i;
     return s32(value);
 }
 
@@ -127,7 +133,8 @@ s32 CSndScript::Random(s32 a, s32 b) {
     return s32(span == ~0u ? s_random.NextU32() : low + s_random.NextRange(0, span));
 }
 
-// Empty for a mistake. A script of the archive names files of the archive only: it came from outside.
+// Returns an empty name after an error. A script in the archive comes from outside, so it may only name files in the
+// archive.
 std::u16string CSndScript::PopName() {
     const u32 index = u32(Pop());
     if (index >= m_code->names.size()) {
@@ -153,35 +160,35 @@ void CSndScript::Play() {
         m_record.flags |= SND_FILE_MUSIC;
         PlayMusic();
     } else {
-        m_record.flags |= SPACE_FLAGS[SndCategoryFind(m_record.category).positionalMode];
+        m_record.flags |= SPACE_FLAGS[SndGetCategory(m_record.category).positionalMode];
         const std::u16string name = PopName();
         if (!name.empty())
             if (HSound sound = SndPlayEx(name.c_str(), m_record))
                 m_sounds.push_back(sound);
     }
-    ForgetPlay();
+    ResetRecord();
 }
 
-// What was said of a sound holds for that one.
-void CSndScript::ForgetPlay() {
+// Discards the settings of the previous sound.
+void CSndScript::ResetRecord() {
     m_record.flags = m_baseFlags;
     m_record.volumeEnvelope = {};
     m_record.pitchEnvelope = m_record.panEnvelope = {};
 }
 
-// The milliseconds to wait, 0: go on.
+// Runs one instruction. Returns the milliseconds to wait before the next one.
 u32 CSndScript::Step() {
-    constexpr u32 quietMs = 500, longestWait = 300'000;
+    constexpr u32 quietCheckMs = 500, maxWaitMs = 300'000;
     SndPlayRecord& next = m_record;
-    const size_t start = m_at;
-    switch (Operand(1)) {
-    case OP_GET_LOCAL: Push(Local()); break;
+    const size_t start = m_position;
+    switch (ReadOperand(1)) {
+    case OP_GET_LOCAL: Push(ReadLocal()); break;
     case OP_SET_LOCAL: {
-        s32& local = Local();
+        s32& local = ReadLocal();
         local = Top();
         break;
     }
-    case OP_PUSH: Push(Operand(4)); break;
+    case OP_PUSH: Push(ReadOperand(4)); break;
     case OP_POP: Pop(); break;
     case OP_ADD: {
         const u32 value = u32(Pop());
@@ -210,29 +217,30 @@ u32 CSndScript::Step() {
     }
     case OP_JUMP_ZERO:
     case OP_JUMP_NOT_ZERO: {
-        const size_t target = u32(Operand(2));
+        const size_t target = u32(ReadOperand(2));
         if ((Pop() == 0) == (m_code->code[start] == OP_JUMP_ZERO))
-            m_at = target;
+            m_position = target;
         break;
     }
-    case OP_JUMP: m_at = u32(Operand(2)); break;
+    case OP_JUMP: m_position = u32(ReadOperand(2)); break;
     case OP_END: m_hasEnded = true; break;
-    case OP_WAIT: return u32(PopIn(1, longestWait));
-    case OP_WAIT_QUIET:
+    case OP_WAIT: return u32(PopInRange(1, maxWaitMs));
+    case OP_WAIT_UNTIL_QUIET:
         if (!IsPlaying())
             break;
-        m_at = start;
-        return quietMs;
+        m_position = start;
+        return quietCheckMs;
     case OP_RANDOM: {
         const s32 a = Pop(), b = Pop();
         Push(Random(a, b));
         break;
     }
-    case OP_RANDOM_OTHER: {
-        const s32 a = Pop(), b = Pop(), other = Pop();
+    case OP_RANDOM_EXCEPT: {
+        const s32 a = Pop(), b = Pop(), excluded = Pop();
         const s64 low = std::min(a, b), high = std::max(a, b);
         s64 value = Random(a, b);
-        if (value == other) {
+        if (value == excluded) {
+            // Move to one of the other numbers. After the highest number, continue at the lowest.
             value += Random(1, s32(std::clamp<s64>(high - low, 1, INT32_MAX)));
             if (value > high)
                 value += low - high - 1;
@@ -244,27 +252,27 @@ u32 CSndScript::Step() {
     case OP_PLAY_MUSIC: {
         const s32 file = Pop();
         for (u32 i = 0; i < 3; ++i)
-            Pop();                      // for a library that composes
+            Pop();                      // parameters for a library that composes music
         next.flags = (next.flags & ~u32(SND_CHANNEL_MASK)) | SND_MUSIC;
         Push(file);
         PlayMusic();
-        ForgetPlay();
+        ResetRecord();
         break;
     }
     case OP_PAN:
-        next.pan = PopPart(-1, 1);
+        next.pan = PopPercent(-1, 1);
         next.flags |= SND_PAN;
         break;
     case OP_VOLUME:
-        next.baseVolume = SndLinearToMb(PopPart(0, 1));
+        next.baseVolume = SndLinearToMb(PopPercent(0, 1));
         next.flags |= SND_BASE_VOLUME;
         break;
     case OP_LEVEL:
-        next.baseVolume = PopIn(silence, 0);
+        next.baseVolume = PopInRange(silence, 0);
         next.flags |= SND_BASE_VOLUME;
         break;
     case OP_PITCH:
-        next.pitch = PopPart(0.2f, 2);
+        next.pitch = PopPercent(0.2f, 2);
         next.flags |= SND_PITCH;
         break;
     case OP_MODE: {
@@ -273,7 +281,7 @@ u32 CSndScript::Step() {
             next.flags |= SPACE_FLAGS[mode];
         break;
     }
-    case OP_DROP_CHANNEL: PopIn(0, SndChannelCount - 1); break;
+    case OP_IGNORE_CHANNEL: PopInRange(0, SndChannelCount - 1); break;
     case OP_DURATION:
         next.duration = u32(Pop());
         if (next.duration)
@@ -282,19 +290,19 @@ u32 CSndScript::Step() {
             next.flags |= SND_LOOP;
         break;
     case OP_VOLUME_POINT: {
-        const s32 level = PopIn(silence, 0);
+        const s32 level = PopInRange(silence, 0);
         next.volumeEnvelope.Add(level, u32(Pop()));
         next.flags |= SND_VOLUME_ENVELOPE | SND_BASE_VOLUME;
         break;
     }
     case OP_PAN_POINT: {
-        const f32 pan = PopPart(-1, 1);
+        const f32 pan = PopPercent(-1, 1);
         next.panEnvelope.Add(pan, u32(Pop()));
         next.flags |= SND_PAN_ENVELOPE | SND_PAN;
         break;
     }
     case OP_PITCH_POINT: {
-        const f32 pitch = PopPart(0.2f, 2);
+        const f32 pitch = PopPercent(0.2f, 2);
         next.pitchEnvelope.Add(pitch, u32(Pop()));
         next.flags |= SND_PITCH_ENVELOPE | SND_PITCH;
         break;
@@ -302,9 +310,9 @@ u32 CSndScript::Step() {
     case OP_CATEGORY:
         next.category = u32(Pop());
         next.flags &= ~u32(SND_CHANNEL_MASK);
-        next.flags |= SND_HAS_CATEGORY | SndCategoryFind(next.category).soundType;
+        next.flags |= SND_HAS_CATEGORY | SndGetCategory(next.category).soundType;
         break;
-    case OP_RANGE: next.range = std::max(f32(Pop()) * 12, 0.0f); break;         // feet
+    case OP_RANGE: next.range = std::max(f32(Pop()) * 12, 0.0f); break;         // convert feet
     case OP_LOUDNESS: next.flags |= SND_LOUDNESS; break;
     case OP_IS_CLASS2: Push(s32(next.flags & SND_CLASS2)); break;
     case OP_PRESET: {
@@ -322,13 +330,13 @@ u32 CSndScript::Step() {
     case OP_TEST_MUSIC_FLAG: Push(s32(1u << (Pop() & 31) & SndGetParam(SndNameId("evtparm")))); break;
     case OP_CALL: SndFireScriptCallback(u32(Pop())); break;
     case OP_FADE_CHANNEL: {
-        const u32 channel = u32(PopIn(0, SndChannelCount - 1));
-        const f32 level = PopPart(0, 1);
+        const u32 channel = u32(PopInRange(0, SndChannelCount - 1));
+        const f32 level = PopPercent(0, 1);
         SndFadeChannelVolume(channel, u32(std::max(Pop(), 0)), level);
         break;
     }
     case OP_FADE_ECHO: {
-        const f32 level = PopPart(0, 1);
+        const f32 level = PopPercent(0, 1);
         SndEnvironmentFade(u32(std::max(Pop(), 0)), level);
         break;
     }
@@ -338,8 +346,8 @@ u32 CSndScript::Step() {
         break;
     }
     case OP_GET_VARIABLE: {
-        const auto at = m_variables.find(u32(Pop()));
-        Push(at != m_variables.end() ? s32(at->second) : 0);
+        const auto variable = m_variables.find(u32(Pop()));
+        Push(variable != m_variables.end() ? s32(variable->second) : 0);
         break;
     }
     case OP_SET_PARAM: {
@@ -354,16 +362,17 @@ u32 CSndScript::Step() {
 }
 
 u32 CSndScript::Run() {
-    constexpr u32 mostSteps = 499, restMs = 100;
+    constexpr u32 maxSteps = 499, soundCheckMs = 100;
     CloseFinished();
-    for (u32 i = 0; i < mostSteps && !m_hasEnded; ++i) {
-        if (m_at >= m_code->code.size())
+    for (u32 i = 0; i < maxSteps && !m_hasEnded; ++i) {
+        if (m_position >= m_code->code.size())
             break;
         if (const u32 wait = Step())
             return wait;
     }
+    // The script has reached its end, or it has an endless loop without a pause.
     m_hasEnded = true;
-    return IsPlaying() ? restMs : 0;
+    return IsPlaying() ? soundCheckMs : 0;
 }
 
 void CSndScript::CloseFinished() {
@@ -395,13 +404,13 @@ void CSndScript::Disown() {
     m_record.flags |= SND_UNOWNED;
 }
 
-// Without an owner there is nothing that lasts.
+// If a script without a handle has ended, it has no loops that need to be restarted.
 void CSndScript::Restart() {
     Reset();
     if (m_hasEnded && m_baseFlags & SND_UNOWNED)
         return;
     std::ranges::fill(m_locals, 0);
-    m_at = 0;
+    m_position = 0;
     m_hasEnded = false;
 }
 
@@ -420,7 +429,7 @@ void CSndScript::Move(const Vec3& position) {
 }
 
 void CSndScript::SetVolume(f32 volume) {
-    m_record.ownVolume = SndLinearToMb(volume);     // of what it plays from now on
+    m_record.handleVolume = SndLinearToMb(volume);    // for sounds that it plays later
     for (HSound sound : m_sounds)
         SndSetVolume(sound, volume);
     if (m_music)

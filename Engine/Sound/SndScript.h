@@ -5,10 +5,10 @@
 #include <memory>
 #include <optional>
 
-// A sound file can be a program that plays other files: beds of wind and birds, steps that never sound the same, the
-// music of a place. It is a chunk container with two chunks:
-//     1   names of files, each ended by a 0 character: paths, or what FileIdToName makes of a file number
-//     2   instructions: a byte, and for some of them a number. They work on a stack.
+// A sound file can be a program that plays other files: the background sounds of a place, with wind and birds;
+// footsteps that vary; or the music of a place. It is a chunk file (Base/rtl/Riff.h) with two chunks:
+//     1   names of files, each terminated by a 0 character: paths, or what FileIdToName returns
+//     2   instructions of one byte, some followed by an operand. They use a stack.
 
 constexpr u8 SndScriptVersion = 8;
 
@@ -24,12 +24,12 @@ public:
     CSndScript(std::shared_ptr<const SndScriptCode> code, const SndPlayRecord& owner);
     ~CSndScript() { Reset(); }
 
-    u32  Run();                         // the milliseconds until the next time, 0: it has ended and all is quiet
+    u32  Run();                         // returns the ms until the next call; 0: the script and its sounds have ended
     void Stop(u32 fadeMs);
-    void Reset();                       // closes what it plays
-    void Restart();                     // and begins again
+    void Reset();                       // closes its sounds
+    void Restart();                     // closes its sounds and runs from the start
     void End();
-    void Disown();                      // nobody will stop it
+    void Disown();                      // called when nothing can stop the script any more
     void Move(const Vec3& position);
     void SetVolume(f32 volume);
     void SetVariable(u32 key, u32 value) { m_variables[key] = value; }
@@ -39,27 +39,27 @@ public:
 private:
     u32  Step();
     s32  Pop();
-    s32  PopIn(s32 least, s32 most);
-    f32  PopPart(f32 least, f32 most);
+    s32  PopInRange(s32 min, s32 max);
+    f32  PopPercent(f32 min, f32 max);  // returns 1 for 100 percent; so are the limits
     void Push(s32 value);
     s32& Top();
-    s32& Local();
-    s32  Operand(u32 bytes);
+    s32& ReadLocal();
+    s32  ReadOperand(u32 bytes);
     s32  Random(s32 a, s32 b);
     std::u16string PopName();
     void Play();
     void PlayMusic();
-    void ForgetPlay();
+    void ResetRecord();
     void CloseFinished();
     bool IsPlaying() const { return !m_sounds.empty() || m_music; }
 
     std::shared_ptr<const SndScriptCode> m_code;
     u32                      m_baseFlags;
-    SndPlayRecord            m_record;          // of the next sound
+    SndPlayRecord            m_record;          // for the next sound
     std::vector<HSound>      m_sounds;
     HMusic                   m_music = nullptr;
     std::optional<u32>       m_preset;
-    size_t                   m_at = 0;
+    size_t                   m_position = 0;    // of the next instruction
     bool                     m_hasEnded = false;
     s32                      m_stack[32] = {};
     u32                      m_depth = 0;

@@ -6,40 +6,46 @@
 
 #include <optional>
 
-// One playing file. It waits for its data, plays, and is over; a loop in space can be too far away to be heard and
-// comes back later; a script lives as long as it wants something.
+// A sound, which plays one file. It waits until the file is loaded, then plays to its end. Loops with a position are
+// suspended while they are too far away. If the file is a script, the sound lasts as long as the script.
 class CSoundImp {
 public:
-    enum class State { Waiting, Playing, Far, Script, Over };
+    enum class State { Waiting, Playing, Suspended, Script, Over };
 
     bool IsOver() const { return state == State::Over; }
-    bool IsHeard() const { return state == State::Waiting || state == State::Playing; }
+    bool IsAudible() const { return state == State::Waiting || state == State::Playing; }
     bool IsLoopInSpace() const { return record.flags & SND_SPACE && record.flags & SND_LOOP; }
 
-    // Which sounds make room for others when there are too many.
-    u32 Class() const {
+    // If too many sounds are audible, those with the lowest priority are ended first.
+    u32 Priority() const {
         const u32 channel = record.flags & SND_CHANNEL_MASK;
         if (record.flags & SND_LOOP)
             return 6;
-        if (channel >= SND_UI)
-            return channel == SND_DIALOG ? 5 : channel == SND_MUSIC ? 4 : 3;
-        return record.flags & SND_CLASS2 ? 2 : channel == SND_EFFECT ? 1 : 0;
+        if (channel == SND_DIALOG)
+            return 5;
+        if (channel == SND_MUSIC)
+            return 4;
+        if (channel == SND_UI)
+            return 3;
+        if (record.flags & SND_CLASS2)
+            return 2;
+        return channel == SND_EFFECT ? 1 : 0;
     }
 
     State                       state = State::Waiting;
     SndPlayRecord               record;
     CSoundHandle*               handle = nullptr;
-    bool                        isAbandoned = false;    // its handle was closed while it waited
-    u32                         scriptDepth = 0;        // how many scripts led to it
+    bool                        isHandleClosed = false; // before the file was loaded
+    u32                         scriptDepth = 0;        // the number of scripts that led to this sound
     SndCachePtr                 entry;
     CSndCategory*               category = nullptr;
-    bool                        hasPlace = false;       // in its category
+    bool                        isCounted = false;      // as a voice of its category
     SndVoicePtr                 voice;
     SndDecodedPtr               stream;
     std::shared_ptr<CSndLoudness> speech;
     SndFormat                   format;
     std::unique_ptr<CSndScript> script;
-    std::vector<std::pair<u32, u32>> variables;         // of the script, set before its file was there
+    std::vector<std::pair<u32, u32>> variables;         // of the script, set before the file was loaded
     u32                         scriptDue = 0;
     u32                         startMs = 0, stepMs = 0;
     s32                         gain = 0;
@@ -60,23 +66,24 @@ namespace {
 using State = CSoundImp::State;
 
 constexpr u32 HANDLE_KEY = HandleKey("asnd");
-constexpr u32 MOST_HEARD = 256;
-constexpr u32 DEEPEST_SCRIPT = 8;
-constexpr u32 envelopes = SND_VOLUME_ENVELOPE | SND_PITCH_ENVELOPE | SND_PAN_ENVELOPE;
+constexpr u32 MAX_AUDIBLE_SOUNDS = 256;
+constexpr u32 MAX_SCRIPT_DEPTH = 8;
+constexpr u32 ENVELOPE_FLAGS = SND_VOLUME_ENVELOPE | SND_PITCH_ENVELOPE | SND_PAN_ENVELOPE;
 
-// Those that are over stay until the next frame begins: any step may end any sound.
+// Sounds that are over are removed at the beginning of the next frame, because any step of a frame can end any sound.
 std::vector<std::unique_ptr<CSoundImp>> s_sounds;
-u32 s_scriptDepth = 0;                  // of the script that runs
+u32 s_scriptDepth = 0;                  // of the sounds that the running script starts
 
 CSoundImp* Get(HSound handle) {
     const CSoundHandle* object = HandleGet(handle, HANDLE_KEY);
     return object ? object->sound : nullptr;
 }
 
-void Silence(CSoundImp& sound) {
-    if (std::exchange(sound.hasPlace, false)) {
-        ASSERT(sound.category->count > 0);
-        --sound.category->count;
+void ReleaseVoice(CSoundImp& sound) {
+    if (sound.isCounted) {
+        ASSERT(sound.category->voiceCount > 0);
+        --sound.category->voiceCount;
+        sound.isCounted = false;
     }
     sound.voice.reset();
     sound.stream.reset();
@@ -87,14 +94,17 @@ void End(CSoundImp& sound) {
         return;
     sound.state = State::Over;
     if (sound.handle)
-        std::exchange(sound.handle, nullptr)->sound = nullptr;
-    Silence(sound);
+        sound.handle->sound = nullptr;
+    sound.handle = nullptr;
+    ReleaseVoice(sound);
     sound.entry.reset();
+    // This can end other sounds. The script may be running, so it is only destroyed together with the sound.
     if (sound.script)
-        sound.script->End();            // may end others, and may be running: it goes with the sound
+        sound.script->End();
 }
 
-// Those that come while it runs are left for the next frame.
+// Calls visit(sound) for each sound that isn't over. Sounds that are added by these calls have to wait for the next
+// frame.
 template <typename Visit>
 void ForEach(Visit visit) {
     for (size_t i = 0, count = s_sounds.size(); i < count && i < s_sounds.size(); ++i) {
@@ -103,40 +113,45 @@ void ForEach(Visit visit) {
     }
 }
 
-void SetGain(CSoundImp& sound) {
+void UpdateGain(CSoundImp& sound) {
     const s32 gain = SndGetGain(sound.record, *sound.category);
-    if (std::exchange(sound.gain, gain) != gain && sound.voice)
+    if (gain == sound.gain)
+        return;
+    sound.gain = gain;
+    if (sound.voice)
         sound.voice->SetVolume(gain);
 }
 
+// Also updates the sound's distance.
 bool IsInRange(CSoundImp& sound) {
-    const Vec3 way = sound.record.position - SndGetListener();
-    sound.distanceSquared = way.x * way.x + way.y * way.y + way.z * way.z;
+    const Vec3 offset = sound.record.position - SndGetListener();
+    sound.distanceSquared = offset.x * offset.x + offset.y * offset.y + offset.z * offset.z;
     const SndDistanceModel& model = SndGetDistanceModel();
-    const f32 most = (sound.record.flags & SND_RANGE ? sound.record.range : model.range) * model.maximumFactor;
-    return sound.distanceSquared < most * most;
+    const f32 maxDistance = (sound.record.flags & SND_RANGE ? sound.record.range : model.range) * model.maximumFactor;
+    return sound.distanceSquared < maxDistance * maxDistance;
 }
 
-bool MakeRoom(const CSoundImp& sound) {
-    u32 heard = 0;
+// If too many sounds are audible, ends one that is less important than this sound. Returns false if there is none.
+bool MakeRoomFor(const CSoundImp& sound) {
+    u32 audibleCount = 0;
     CSoundImp* lowest = nullptr;
     ForEach([&](CSoundImp& other) {
-        if (!other.IsHeard())
+        if (!other.IsAudible())
             return;
-        ++heard;
-        if (!lowest || other.Class() < lowest->Class())
+        ++audibleCount;
+        if (!lowest || other.Priority() < lowest->Priority())
             lowest = &other;
     });
-    if (heard < MOST_HEARD)
+    if (audibleCount < MAX_AUDIBLE_SOUNDS)
         return true;
-    if (lowest->Class() >= sound.Class())
+    if (lowest->Priority() >= sound.Priority())
         return false;
     End(*lowest);
     return true;
 }
 
 void PlayVoice(CSoundImp& sound) {
-    SetGain(sound);
+    UpdateGain(sound);
     if (sound.record.flags & SND_SPACE) {
         sound.environment = SndOcclude(sound.occlusion, sound.record.position, *sound.category);
         sound.voice->SetEnvironment(sound.environment);
@@ -149,8 +164,9 @@ void PlayVoice(CSoundImp& sound) {
     sound.state = State::Playing;
 }
 
-// A long file is decoded for each of its sounds. False while there is nothing yet; without a voice there never will be.
-bool TakeVoice(CSoundImp& sound) {
+// Gives the sound a voice. Returns false if the file is still being decoded. If the file can't be played, the voice
+// remains null. Long files are decoded separately for each sound that uses them.
+bool CreateVoice(CSoundImp& sound) {
     if (sound.entry->GetState() != CSndCacheImp::State::Streaming) {
         sound.voice = sound.entry->MakeVoice();
         sound.speech = sound.entry->Loudness();
@@ -170,39 +186,38 @@ bool TakeVoice(CSoundImp& sound) {
     return true;
 }
 
-bool DropSpaceInStereo(CSoundImp& sound) {
+void RemovePositionIfStereo(CSoundImp& sound) {
     if (!(sound.record.flags & (SND_SPACE | SND_MOVES)) || sound.format.channels <= 1)
-        return false;
+        return;
     LogPrintf(LOG_ERROR, "CSoundImp: 3d sound not mono (%s)", FileNameForLog(sound.entry->Name().c_str()));
     sound.record.flags &= ~(SND_SPACE | SND_MOVES);
-    return true;
 }
 
 void Start(CSoundImp& sound) {
     sound.startMs = sound.stepMs = SndGetNow();
     const bool isStream = sound.entry->GetState() == CSndCacheImp::State::Streaming;
     sound.format = sound.entry->Format();
-    DropSpaceInStereo(sound);
+    RemovePositionIfStereo(sound);
     if (sound.IsLoopInSpace()) {
-        sound.state = State::Far;       // until the listener's surroundings are looked at
+        sound.state = State::Suspended; // SndSoundsUpdateListener resumes it if it is near
         SndCommitSoon();
         return;
     }
     if (sound.record.flags & SND_SPACE && !isStream && !IsInRange(sound))
         return End(sound);
-    if (!TakeVoice(sound))
+    if (!CreateVoice(sound))
         return;
     if (isStream)
-        DropSpaceInStereo(sound);
-    if (!sound.voice || sound.category->count >= sound.category->allowed || !MakeRoom(sound))
+        RemovePositionIfStereo(sound);
+    if (!sound.voice || sound.category->voiceCount >= sound.category->maxVoices || !MakeRoomFor(sound))
         return End(sound);
-    ++sound.category->count;
-    sound.hasPlace = true;
+    ++sound.category->voiceCount;
+    sound.isCounted = true;
     PlayVoice(sound);
 }
 
 void StartScript(CSoundImp& sound) {
-    if (sound.isAbandoned || sound.scriptDepth >= DEEPEST_SCRIPT)
+    if (sound.isHandleClosed || sound.scriptDepth >= MAX_SCRIPT_DEPTH)
         return End(sound);
     sound.state = State::Script;
     sound.script = std::make_unique<CSndScript>(sound.entry->Script(), sound.record);
@@ -220,9 +235,9 @@ void Advance(CSoundImp& sound) {
     case CSndCacheImp::State::Script: return StartScript(sound);
     case CSndCacheImp::State::Missing:
         if (sound.record.flags & SND_LOOP)
-            return;                     // it will still be wanted when its file comes
+            return;                     // the loop starts when its file has been downloaded
         return End(sound);
-    case CSndCacheImp::State::Gone: return End(sound);
+    case CSndCacheImp::State::Failed: return End(sound);
     case CSndCacheImp::State::Ready:
     case CSndCacheImp::State::Streaming: return Start(sound);
     }
@@ -248,46 +263,46 @@ void RunScript(CSoundImp& sound) {
         sound.scriptDue = SndGetNow() + delay;
 }
 
-void SetFar(CSoundImp& sound) {
+void Suspend(CSoundImp& sound) {
     sound.voice.reset();
     sound.stream.reset();
-    sound.state = State::Far;
+    sound.state = State::Suspended;
 }
 
-void SetNear(CSoundImp& sound) {
+void Resume(CSoundImp& sound) {
     if (sound.state == State::Playing)
         return;
-    if (!TakeVoice(sound))
+    if (!CreateVoice(sound))
         return SndCommitSoon();
     if (!sound.voice)
         return End(sound);
-    DropSpaceInStereo(sound);
+    RemovePositionIfStereo(sound);
     PlayVoice(sound);
 }
 
 void StepEnvelopes(CSoundImp& sound) {
     SndPlayRecord& record = sound.record;
-    if (!(record.flags & envelopes) || SndGetNow() - sound.stepMs < SndGetQuality().stepMs)
+    if (!(record.flags & ENVELOPE_FLAGS) || SndGetNow() - sound.stepMs < SndGetQuality().stepMs)
         return;
     sound.stepMs = SndGetNow();
     const u32 passed = SndGetNow() - sound.startMs;
-    auto step = [&](u32 flag, const auto& envelope, auto apply) {
+    auto stepEnvelope = [&](u32 flag, const auto& envelope, auto apply) {
         if (!(record.flags & flag))
             return;
-        apply(envelope.At(passed));
+        apply(envelope.ValueAt(passed));
         if (envelope.IsOver(passed))
             record.flags &= ~flag;
     };
-    step(SND_VOLUME_ENVELOPE, record.volumeEnvelope, [&](s32 level) {
+    stepEnvelope(SND_VOLUME_ENVELOPE, record.volumeEnvelope, [&](s32 level) {
         record.baseVolume = level;
-        SetGain(sound);
+        UpdateGain(sound);
     });
-    // In the record, too: a loop that the listener comes back to goes on from there.
-    step(SND_PITCH_ENVELOPE, record.pitchEnvelope, [&](f32 pitch) {
+    // Also change the record, so that a suspended loop resumes with the same pitch and pan.
+    stepEnvelope(SND_PITCH_ENVELOPE, record.pitchEnvelope, [&](f32 pitch) {
         record.pitch = pitch;
         sound.voice->SetRate(u32(pitch * f32(sound.format.rate)));
     });
-    step(SND_PAN_ENVELOPE, record.panEnvelope, [&](f32 pan) {
+    stepEnvelope(SND_PAN_ENVELOPE, record.panEnvelope, [&](f32 pan) {
         record.pan = pan;
         sound.voice->SetPan(pan);
     });
@@ -298,17 +313,19 @@ void Step(CSoundImp& sound) {
         return;
     StepEnvelopes(sound);
     if (sound.record.flags & SND_LOUDNESS && sound.speech)
-        sound.loudness = sound.speech->At(SndGetNow() - sound.startMs);
+        sound.loudness = sound.speech->LevelAt(SndGetNow() - sound.startMs);
     if (sound.record.flags & SND_SPACE) {
-        const SndVoiceEnvironment now = SndOcclude(sound.occlusion, sound.record.position, *sound.category);
-        if (std::exchange(sound.environment, now) != now)
-            sound.voice->SetEnvironment(now);
+        const SndVoiceEnvironment environment = SndOcclude(sound.occlusion, sound.record.position, *sound.category);
+        if (environment != sound.environment) {
+            sound.environment = environment;
+            sound.voice->SetEnvironment(environment);
+        }
     }
 }
 
-// What the record says of itself, with everything in it that doesn't fit together put right.
-void Prepare(CSoundImp& sound, const SndPlayRecord& from) {
-    SndPlayRecord& record = sound.record = from;
+// Copies the record to the sound and corrects settings that contradict each other.
+void InitFromRecord(CSoundImp& sound, const SndPlayRecord& source) {
+    SndPlayRecord& record = sound.record = source;
     if (record.range <= 0)
         record.flags &= ~SND_RANGE;
     if (record.flags & SND_PAN)
@@ -316,12 +333,12 @@ void Prepare(CSoundImp& sound, const SndPlayRecord& from) {
     if (!(record.flags & SND_BASE_VOLUME))
         record.baseVolume = 0;
     if (record.flags & SND_VOLUME_ENVELOPE)
-        record.baseVolume = record.volumeEnvelope.At(0);
+        record.baseVolume = record.volumeEnvelope.ValueAt(0);
     if (record.flags & SND_PITCH_ENVELOPE)
-        record.pitch = record.pitchEnvelope.At(0);
+        record.pitch = record.pitchEnvelope.ValueAt(0);
     if (record.flags & SND_PAN_ENVELOPE)
-        record.pan = record.panEnvelope.At(0);
-    sound.category = &SndCategoryFind(record.category);
+        record.pan = record.panEnvelope.ValueAt(0);
+    sound.category = &SndGetCategory(record.category);
     if (!(record.flags & SND_CHANNEL_MASK))
         record.flags |= sound.category->soundType;
     ASSERT((record.flags & SND_CHANNEL_MASK) < SndChannelCount);
@@ -332,24 +349,23 @@ void Prepare(CSoundImp& sound, const SndPlayRecord& from) {
 CSoundHandle::~CSoundHandle() {
     if (!sound)
         return;
-    CSoundImp& left = *std::exchange(sound, nullptr);
-    left.handle = nullptr;
-    left.isAbandoned = true;
-    if (left.script || left.record.flags & SND_LOOP)
-        End(left);
+    sound->handle = nullptr;
+    sound->isHandleClosed = true;
+    if (sound->script || sound->record.flags & SND_LOOP)
+        End(*sound);
 }
 
 HSound SndPlay(const char16_t* name, u32 flags) {
-    constexpr u32 needsRecord = 0xF0001F80;
-    ASSERT(!(flags & needsRecord));
+    constexpr u32 recordFlags = 0xF0001F80;    // only allowed in a record
+    ASSERT(!(flags & recordFlags));
     SndPlayRecord record;
     record.flags = flags;
     return SndPlayEx(name, record);
 }
 
 HSound SndPlayAt(const char16_t* name, u32 flags, const Vec3& position, f32 range) {
-    constexpr u32 needsRecord = 0xF0000380;
-    ASSERT(!(flags & needsRecord));
+    constexpr u32 recordFlags = 0xF0000380;    // only allowed in a record
+    ASSERT(!(flags & recordFlags));
     SndPlayRecord record;
     record.flags = flags | SND_SPACE | SND_RANGE;
     record.position = position;
@@ -365,12 +381,12 @@ HSound SndPlayEx(const char16_t* name, const SndPlayRecord& record) {
         return result;
 
     auto sound = std::make_unique<CSoundImp>();
-    Prepare(*sound, record);
+    InitFromRecord(*sound, record);
     sound->entry = SndCacheFind(name, sound->record.flags);
     if (record.flags & SND_ONCE) {
-        bool isThere = false;
-        ForEach([&](const CSoundImp& other) { isThere |= other.entry == sound->entry; });
-        if (isThere)
+        bool isPlaying = false;
+        ForEach([&](const CSoundImp& other) { isPlaying |= other.entry == sound->entry; });
+        if (isPlaying)
             return result;
     }
     if (handle) {
@@ -391,9 +407,9 @@ bool SndSetPosition(HSound handle, const Vec3& position) {
     CSoundImp* sound = Get(handle);
     if (!sound)
         return false;
-    const Vec3 way = position - sound->record.position;
+    const Vec3 movement = position - sound->record.position;
     if (!(sound->record.flags & SND_MOVES) || !SndIsFinite(position) ||
-        way.x * way.x + way.y * way.y + way.z * way.z < SndGetQuality().moveSquared)
+        movement.x * movement.x + movement.y * movement.y + movement.z * movement.z < SndGetQuality().moveSquared)
         return true;
     sound->record.position = position;
     SndCommitSoon();
@@ -408,8 +424,8 @@ void SndSetVolume(HSound handle, f32 volume) {
     CSoundImp* sound = Get(handle);
     if (!sound)
         return;
-    sound->record.ownVolume = SndLinearToMb(volume);
-    SetGain(*sound);
+    sound->record.handleVolume = SndLinearToMb(volume);
+    UpdateGain(*sound);
     if (sound->script)
         sound->script->SetVolume(volume);
 }
@@ -418,7 +434,7 @@ static void Stop(CSoundImp& sound, u32 fadeMs) {
     if (sound.script)
         sound.script->Stop(fadeMs);
     if (fadeMs && sound.voice && sound.state == State::Playing)
-        SndFadeStart(sound.voice, sound.stream ? std::min(fadeMs, SndLongestStreamFade) : fadeMs, sound.gain);
+        SndFadeStart(sound.voice, sound.stream ? std::min(fadeMs, SndMaxStreamFadeMs) : fadeMs, sound.gain);
     End(sound);
 }
 
@@ -431,7 +447,8 @@ void SndDetach(HSound handle) {
     CSoundImp* sound = Get(handle);
     if (!sound)
         return;
-    std::exchange(sound->handle, nullptr)->sound = nullptr;
+    sound->handle->sound = nullptr;
+    sound->handle = nullptr;
     sound->record.flags |= SND_UNOWNED;
     if (sound->script)
         sound->script->Disown();
@@ -439,7 +456,9 @@ void SndDetach(HSound handle) {
 
 f32 SndGetLoudness(HSound handle) {
     const CSoundImp* sound = Get(handle);
-    return !sound ? 0 : sound->script ? sound->script->GetLoudness() : sound->loudness;
+    if (!sound)
+        return 0;
+    return sound->script ? sound->script->GetLoudness() : sound->loudness;
 }
 
 void SndSetScriptVariable(HSound handle, u32 key, u32 value) {
@@ -461,24 +480,24 @@ void SndSoundsAdvance() {
     ForEach(RunScript);
 }
 
-void SndSoundsListen() {
-    std::vector<SndEnvironmentShare> echoes;
+void SndSoundsUpdateListener() {
+    std::vector<SndWeightedPreset> presets;
     std::vector<CSoundImp*> loops;
-    constexpr size_t mostEchoes = 4;
+    constexpr size_t maxPresets = 4;
     ForEach([&](CSoundImp& sound) {
         const std::optional<u32> preset = sound.script ? sound.script->Preset() : std::nullopt;
-        if (preset && *preset < SndEnvironmentCount() && echoes.size() < mostEchoes)
-            echoes.push_back({*preset, SndMbToLinear(sound.record.ownVolume)});
-        if (!sound.IsLoopInSpace() || (sound.state != State::Playing && sound.state != State::Far))
+        if (preset && *preset < SndEnvironmentCount() && presets.size() < maxPresets)
+            presets.push_back({*preset, SndMbToLinear(sound.record.handleVolume)});
+        if (!sound.IsLoopInSpace() || (sound.state != State::Playing && sound.state != State::Suspended))
             return;
         if (IsInRange(sound))
             loops.push_back(&sound);
         else
-            SetFar(sound);
+            Suspend(sound);
     });
-    SndEnvironmentBlend(echoes);
+    SndEnvironmentBlend(presets);
 
-    // Of each category the nearest ones are heard.
+    // Play the nearest loops of each category, as many as it may have.
     std::sort(loops.begin(), loops.end(), [](const CSoundImp* a, const CSoundImp* b) {
         return a->category != b->category ? std::less<>()(a->category, b->category)
                                           : a->distanceSquared < b->distanceSquared;
@@ -486,16 +505,17 @@ void SndSoundsListen() {
     const CSndCategory* category = nullptr;
     s32 rank = 0;
     for (CSoundImp* sound : loops) {
-        rank = std::exchange(category, sound->category) == sound->category ? rank + 1 : 0;
-        if (rank < sound->category->allowed)
-            SetNear(*sound);
+        rank = sound->category == category ? rank + 1 : 0;
+        category = sound->category;
+        if (rank < sound->category->maxVoices)
+            Resume(*sound);
         else
-            SetFar(*sound);
+            Suspend(*sound);
     }
 }
 
 void SndSoundsStep() { ForEach(Step); }
-void SndSoundsSetGain() { ForEach(SetGain); }
+void SndSoundsUpdateGain() { ForEach(UpdateGain); }
 
 void SndSoundsStop(u32 fadeMs) {
     ForEach([&](CSoundImp& sound) { Stop(sound, fadeMs); });
@@ -507,7 +527,7 @@ void SndSoundsRestart() {
             sound.script->Restart();
             sound.scriptDue = SndGetNow();
         } else if (sound.record.flags & SND_LOOP && !sound.scriptDepth) {
-            Silence(sound);
+            ReleaseVoice(sound);
             sound.state = State::Waiting;
             sound.entry = SndCacheFind(sound.entry->Name().c_str(), sound.record.flags);
         } else {
@@ -524,7 +544,7 @@ void SndSoundsClear() {
 SndSoundCounts SndSoundsCount() {
     SndSoundCounts counts;
     ForEach([&](const CSoundImp& sound) {
-        counts.heard += sound.IsHeard() && !sound.stream;
+        counts.heard += sound.IsAudible() && !sound.stream;
         counts.waiting += sound.state == State::Waiting;
         counts.streams += sound.stream != nullptr;
         counts.scripts += sound.script != nullptr;

@@ -1,14 +1,14 @@
 #pragma once
 #include "Engine/Sound/SndInt.h"
 
-// The steps of each frame, in their order.
-void SndSoundsAdvance();                // starts what is ready, ends what is over, runs scripts
-void SndSoundsListen();                 // after the listener moved: which loops are heard, and what echoes
-void SndSoundsStep();                   // envelopes, loudness and walls
+// The steps of each frame, in this order.
+void SndSoundsAdvance();                // starts sounds that are loaded, ends those that are over, runs scripts
+void SndSoundsUpdateListener();         // after the listener has moved: chooses the audible loops and the reverb
+void SndSoundsStep();                   // updates envelopes, loudness and the effect of walls
 
-void SndSoundsSetGain();                // something that lowers them changed
+void SndSoundsUpdateGain();             // call this after a volume has changed
 void SndSoundsStop(u32 fadeMs);
-void SndSoundsRestart();                // on a new output: scripts and loops begin again, the rest is over
+void SndSoundsRestart();                // for a new output: restarts scripts and loops, ends all other sounds
 void SndSoundsClear();
 
 struct SndSoundCounts { u32 heard = 0, waiting = 0, streams = 0, scripts = 0; u64 streamBytes = 0; };

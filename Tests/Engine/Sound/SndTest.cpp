@@ -442,7 +442,7 @@ TEST_F(Snd, AScriptsMusicGoesOnWhenItPlaysASound) {
 TEST_F(Snd, StreamsLeaveTheDecoderToShortSounds) {
     folder.Write("long.mp3", MakeLong(Repeat(Bytes(kMp3Tone22), 10)));
     std::vector<HSound> streams;
-    for (u32 i = 0; i < SndGetQuality().decodes; ++i)
+    for (u32 i = 0; i < SndGetQuality().maxDecodes; ++i)
         streams.push_back(SndPlay(Name(u"long.mp3").c_str(), SND_BACKGROUND | SND_LOOP));
     Decode();
     ASSERT_EQ(SndGetStat(SND_STAT_STREAMS), streams.size());
