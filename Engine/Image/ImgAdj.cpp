@@ -10,11 +10,11 @@
 
 namespace {
 
-// The matrix with 16 bits behind the point.
-struct Fixed {
+// The matrix as fixed-point numbers with 16 fractional bits.
+struct FixedMatrix {
     s64 m[3][4];
 
-    explicit Fixed(const ImgAdjMatrix& matrix) {
+    explicit FixedMatrix(const ImgAdjMatrix& matrix) {
         constexpr f32 limit = 1e9f;
         for (u32 row = 0; row < 3; ++row) {
             for (u32 column = 0; column < 4; ++column) {
@@ -24,7 +24,7 @@ struct Fixed {
         }
     }
 
-    // Alpha is handed through.
+    // Returns the new colour. Alpha doesn't change.
     u32 Apply(u32 argb) const {
         const s64 blue = argb & 0xFF;
         const s64 green = argb >> 8 & 0xFF;
@@ -38,18 +38,18 @@ struct Fixed {
     }
 };
 
-template <typename Pixel> void AdjustPixels(u8* pixels, const ImgSize& size, const Fixed& matrix) {
-    using Word = typename Pixel::Word;
-    u8* const end = pixels + size_t(size.width) * size.height * sizeof(Word);
-    for (; pixels != end; pixels += sizeof(Word)) {
-        Word word;
-        std::memcpy(&word, pixels, sizeof word);
-        word = static_cast<Word>(Pixel::Narrow(matrix.Apply(Pixel::Widen(u32(word)))));
-        std::memcpy(pixels, &word, sizeof word);
+template <typename Pixel> void AdjustPixels(u8* pixels, const ImgSize& size, const FixedMatrix& matrix) {
+    using Packed = typename Pixel::Packed;
+    u8* const end = pixels + size_t(size.width) * size.height * sizeof(Packed);
+    for (; pixels != end; pixels += sizeof(Packed)) {
+        Packed packed;
+        std::memcpy(&packed, pixels, sizeof packed);
+        packed = static_cast<Packed>(Pixel::Narrow(matrix.Apply(Pixel::Widen(u32(packed)))));
+        std::memcpy(pixels, &packed, sizeof packed);
     }
 }
 
-void Adjust888(u8* pixels, const ImgSize& size, const Fixed& matrix) {
+void Adjust888(u8* pixels, const ImgSize& size, const FixedMatrix& matrix) {
     u8* const end = pixels + size_t(size.width) * size.height * 3;
     for (; pixels != end; pixels += 3) {
         const u32 color = matrix.Apply(u32(pixels[2]) << 16 | u32(pixels[1]) << 8 | pixels[0]);
@@ -57,41 +57,45 @@ void Adjust888(u8* pixels, const ImgSize& size, const Fixed& matrix) {
     }
 }
 
-// Adjusts the two colours of each block. When they change their order, the indices follow.
-void AdjustBlocks(u8* pixels, const ImgSize& size, const Fixed& matrix, u32 words, bool mayHaveThreeColors) {
-    u32* block = reinterpret_cast<u32*>(pixels) + words - 2;
-    const size_t blocks = (size_t(size.width) + 3) / 4 * ((size_t(size.height) + 3) / 4);
-    for (size_t i = 0; i < blocks; ++i, block += words) {
+// Adjusts the two colours of each block. If the larger colour is now the smaller one, swaps them and adapts the
+// indices, because the order decides between three and four colours (ImgDxt.h).
+void AdjustBlocks(u8* pixels, const ImgSize& size, const FixedMatrix& matrix, u32 blockWords, bool allowThreeColors) {
+    u32* block = reinterpret_cast<u32*>(pixels) + blockWords - 2;
+    const size_t blockCount = (size_t(size.width) + 3) / 4 * ((size_t(size.height) + 3) / 4);
+    for (size_t i = 0; i < blockCount; ++i, block += blockWords) {
         const u32 old0 = block[0] & 0xFFFF;
         const u32 old1 = block[0] >> 16;
-        const bool threeColors = mayHaveThreeColors && old0 <= old1;
+        const bool hasThreeColors = allowThreeColors && old0 <= old1;
         u32 c0 = ImgRgb565::Narrow(matrix.Apply(ImgRgb565::Widen(old0)));
         u32 c1 = ImgRgb565::Narrow(matrix.Apply(ImgRgb565::Widen(old1)));
-        const bool isSwapped = threeColors ? c0 > c1 : c0 < c1;
+        const bool isSwapped = hasThreeColors ? c0 > c1 : c0 < c1;
         if (isSwapped)
             std::swap(c0, c1);
         block[0] = c0 | c1 << 16;
-        if (c0 == c1 && !threeColors)
-            block[1] = 0;  // an equal pair means three colours, and index 3 a hole
-        else if (isSwapped)
-            block[1] ^= threeColors ? ~(block[1] >> 1) & 0x55555555 : 0x55555555;
+        if (c0 == c1 && !hasThreeColors) {
+            block[1] = 0;  // equal colours select the mode with three colours, where index 3 can be transparent
+        } else if (isSwapped && hasThreeColors) {
+            block[1] ^= ~(block[1] >> 1) & 0x55555555;  // swap indices 0 and 1
+        } else if (isSwapped) {
+            block[1] ^= 0x55555555;  // swap indices 0 and 1, and 2 and 3
+        }
     }
 }
 
-void AdjustIntensityBlocks(u8* pixels, const ImgSize& size, const Fixed& matrix) {
+void AdjustIntensityBlocks(u8* pixels, const ImgSize& size, const FixedMatrix& matrix) {
     u32* block = reinterpret_cast<u32*>(pixels);
-    const size_t blocks = (size_t(size.width) + 3) / 4 * ((size_t(size.height) + 3) / 4);
-    for (size_t i = 0; i < blocks; ++i, block += 4) {
+    const size_t blockCount = (size_t(size.width) + 3) / 4 * ((size_t(size.height) + 3) / 4);
+    for (size_t i = 0; i < blockCount; ++i, block += 4) {
         u32 texels[16];
         DxtDecodeBlock(texels, block, DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_INTENSITY);
         for (u32& texel : texels)
             texel = matrix.Apply(texel);
-        u32 words;
-        DxtEncodeBlock(block, words, texels, DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_INTENSITY);
+        u32 wordCount;
+        DxtEncodeBlock(block, wordCount, texels, DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_INTENSITY);
     }
 }
 
-void AdjustLevel(u8* pixels, ImgFormat format, const ImgSize& size, const Fixed& matrix) {
+void AdjustLevel(u8* pixels, ImgFormat format, const ImgSize& size, const FixedMatrix& matrix) {
     switch (format) {
     case IMG_ARGB_8888:
     case IMG_XRGB_8888: return AdjustPixels<ImgArgb8888>(pixels, size, matrix);
@@ -147,7 +151,7 @@ void ImgAdjScale(ImgAdjMatrix& matrix, f32 blue, f32 green, f32 red) {
 }
 
 void ImgAdjHueSaturation(ImgAdjMatrix& matrix, f32 angle, f32 saturation, f32 value) {
-    // Two axes of chroma and the axis of grey.
+    // These matrices convert to two axes of chroma and one of grey, and back.
     constexpr ImgAdjMatrix toChroma = {
         {{0.707107f, 0, -0.707107f, 0}, {-0.408248f, 0.816497f, -0.408248f, 0}, {0.57735f, 0.57735f, 0.57735f, 0}}};
     constexpr ImgAdjMatrix fromChroma = {
@@ -161,7 +165,7 @@ void ImgAdjHueSaturation(ImgAdjMatrix& matrix, f32 angle, f32 saturation, f32 va
 
 void ImgAdjApply(u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, const ImgAdjMatrix& matrix) {
     ASSERT(levelCount != 0);
-    const Fixed fixed(matrix);
+    const FixedMatrix fixed(matrix);
     for (u32 level = 0; level < levelCount; ++level)
         AdjustLevel(levels[level], format, ImgCalcLevelSize(size, level), fixed);
 }

@@ -1,10 +1,11 @@
 #pragma once
 #include "Engine/Image/ImgCalc.h"
 
-// Recolouring of images in place, in their own format. Every adjustment is an affine map of the colour; each
-// builder adds its step behind those already in the matrix. Alpha stays as it is.
+// Recolours images in place, in their own format. Each function that takes a matrix appends its adjustment to those
+// that are already in the matrix. Alpha doesn't change.
 
-// Rows: what blue, green and red become. Columns: the weights of blue, green and red, and an offset (0 to 255).
+// How new colours are calculated. Rows: the new blue, green and red. Columns: the weights of the old blue, green and
+// red, and an offset (0 to 255).
 struct ImgAdjMatrix {
     f32 m[3][4];
 };
@@ -12,12 +13,12 @@ struct ImgAdjMatrix {
 void ImgAdjMatrixIdentity(ImgAdjMatrix& matrix);
 void ImgAdjMatrixConcat(const ImgAdjMatrix& next, ImgAdjMatrix& matrix);
 
-// Neutral: brightness 0, contrast 1. A brightness of 0.5 lifts every channel by 128.
+// Brightness 0 and contrast 1 change nothing. A brightness of 0.5 adds 128 to each channel.
 void ImgAdjBrightnessContrast(ImgAdjMatrix& matrix, f32 brightness, f32 contrast);
 void ImgAdjChannelBrightness(ImgAdjMatrix& matrix, f32 blue, f32 green, f32 red, f32 contrast);
 void ImgAdjScale(ImgAdjMatrix& matrix, f32 blue, f32 green, f32 red);
 
-// Turns the hue by an angle in radians, scales the chroma by the saturation and the grey axis by the value.
+// Rotates the hue by `angle` in radians, scales the saturation, and scales the brightness by `value`.
 void ImgAdjHueSaturation(ImgAdjMatrix& matrix, f32 angle, f32 saturation, f32 value);
 
 void ImgAdjApply(u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, const ImgAdjMatrix& matrix);

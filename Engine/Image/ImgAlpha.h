@@ -3,11 +3,11 @@
 
 #include <array>
 
-// Compositing knows 16 levels of alpha: weights from 0 to 15.
+// Compositing uses only 16 levels of alpha: weights from 0 to 15.
 constexpr u32 ImgAlphaToWeight(u32 alpha) { return (15 * alpha + 128) / 255; }
 
-// [weight][value] is the value times weight / 15. Complementary weights add up to the value itself, so a
-// channel that is equal on both sides stays unchanged.
+// `ImgAlphaWeight[weight][value]` is value * weight / 15, rounded. Complementary weights add up to the value itself, so
+// a channel that is equal in both images doesn't change.
 inline constexpr auto ImgAlphaWeight = [] {
     std::array<std::array<u8, 256>, 16> table{};
     for (u32 weight = 0; weight < 8; ++weight) {
@@ -19,7 +19,7 @@ inline constexpr auto ImgAlphaWeight = [] {
     return table;
 }();
 
-// A 4-bit alpha in the alpha byte of an ARGB 8888 value.
+// Maps a 4-bit alpha to the alpha byte of an ARGB 8888 pixel.
 inline constexpr auto ImgAlphaNibble = [] {
     std::array<u32, 16> table{};
     for (u32 nibble = 0; nibble < 16; ++nibble)
@@ -27,5 +27,5 @@ inline constexpr auto ImgAlphaNibble = [] {
     return table;
 }();
 
-// The weights add up to slightly more than one, so that white stays white.
+// The weights add up to slightly more than 1, so that white stays white.
 constexpr u32 ImgLuminance(u32 red, u32 green, u32 blue) { return (14443 * red + 46649 * green + 4701 * blue) >> 16; }

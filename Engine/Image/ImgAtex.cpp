@@ -8,43 +8,44 @@
 #include <map>
 #include <vector>
 
-// Magic u32, block format as four characters, width u16, height u16; then for each level the length of its record
-// u32 (these 8 bytes included), its transforms u32, and its data.
+// The file starts with: magic u32, block format as four characters, width u16, height u16. Then for each level: the
+// length of its record u32 (including these 8 bytes), the transforms that it uses u32, and its data.
 //
-// The data of a level starts with a bit stream, if it has transforms: bits are taken from the top of u32 words.
-// Each transform settles some blocks: it has a value, then runs of blocks that it does or doesn't apply to. What
-// is left follows as whole words: the first pairs of all blocks (their alpha), then the colours of all blocks,
-// then their indices.
+// If a level uses transforms, its data starts with a bit stream: 32-bit words, whose bits are read from the highest to
+// the lowest. Each transform has a value, then runs of blocks to which it does or doesn't apply. It defines the alpha,
+// the colours or both for the blocks to which it applies. What is still undefined follows as whole words: first the
+// alpha of all blocks, then their colours, then their indices.
 
 namespace {
 
 constexpr size_t HEADER_BYTES = 12;
 constexpr size_t RECORD_BYTES = 8;
-constexpr u32 FIRST_FOUR_CC = 0x545844;  // "DXT"
+constexpr u32 FOUR_CC_PREFIX = 0x545844;       // "DXT"
+constexpr char FORMAT_LETTERS[] = "12345ALN";  // the last character of DXT1 to DXTN
 
 enum : u32 {
-    TRANSPARENT = 0x1,         // DXT1: blocks without any opaque texel
-    EXPLICIT_ALPHA = 0x2,      // DXT2, DXT3: blocks of one alpha
-    INTERPOLATED_ALPHA = 0x4,  // DXT4, DXT5, DXTA, DXTL: the same
-    SOLID_COLOR = 0x8,
-    MIRRORED_BORDER = 0x10,    // DXT2, DXT3 of 256 x 256 pixels
+    TRANSPARENT = 0x1,         // DXT1: blocks in which all texels are transparent
+    EXPLICIT_ALPHA = 0x2,      // DXT2, DXT3: blocks with a single alpha
+    INTERPOLATED_ALPHA = 0x4,  // DXT4, DXT5, DXTA, DXTL: blocks with a single alpha
+    SOLID_COLOR = 0x8,         // all formats except DXTA: blocks with a single colour
+    MIRRORED_BORDER = 0x10,    // DXT2, DXT3 with 256 x 256 pixels: borders of tiles
     TRANSFORMS_END = 0x20,
 };
 
-// What a transform makes of a run of blocks.
+// What a transform does with a run of blocks.
 enum Symbol : u8 { LEAVE, SET_VALUE, SET_ZERO };
 
-constexpr u32 LONGEST_RUN = 18;
+constexpr u32 MAX_RUN = 18;
 constexpr u32 TILED_SIDE = 256;
 constexpr u32 TILE_BLOCKS = 32;
 
 struct Layout {
-    u32  words;     // of a block
-    bool hasFirst;  // a first pair of words: alpha, or a part of a normal
-    bool hasColor;  // the last pair of words
+    u32  blockWords;  // 32-bit words in a block
+    bool hasAlpha;    // the first two words: alpha, or a part of a normal
+    bool hasColor;    // the last two words
 };
 
-Layout LayoutOf(ImgFormat format) {
+Layout GetLayout(ImgFormat format) {
     return {ImgFmtGetBitsPerPixel(format) / 2, format != IMG_DXT1, format != IMG_DXTA};
 }
 
@@ -58,7 +59,7 @@ bool HasTransform(ImgFormat format, u32 transform) {
     }
 }
 
-u32 ValueBits(u32 transform) {
+u32 GetValueBits(u32 transform) {
     switch (transform) {
     case EXPLICIT_ALPHA: return 4;
     case INTERPOLATED_ALPHA: return 8;
@@ -67,7 +68,7 @@ u32 ValueBits(u32 transform) {
     }
 }
 
-// Transforms with a zero besides their value need one more bit to tell them apart.
+// Transforms that can set another value or zero need one more bit to distinguish them.
 bool HasZeroSymbol(u32 transform) {
     return transform == EXPLICIT_ALPHA || transform == INTERPOLATED_ALPHA;
 }
@@ -77,35 +78,35 @@ bool IsBorder(u32 position) {
     return inTile < 2 || inTile >= TILE_BLOCKS - 2;
 }
 
-// The blocks of one level, and which halves of them need no raw words.
+// The blocks of a level, and which parts of them are already defined by transforms.
 struct Level {
     ImgFormat         format;
     ImgSize           blocks;
     Layout            layout;
-    std::vector<bool> firstDone;
-    std::vector<bool> colorDone;
+    std::vector<bool> isAlphaDone;
+    std::vector<bool> isColorDone;
 
     Level(ImgFormat format, const ImgSize& size)
-        : format(format), blocks{(size.width + 3) / 4, (size.height + 3) / 4}, layout(LayoutOf(format)),
-          firstDone(Count()), colorDone(Count()) {}
+        : format(format), blocks{(size.width + 3) / 4, (size.height + 3) / 4}, layout(GetLayout(format)),
+          isAlphaDone(Count()), isColorDone(Count()) {}
 
     size_t Count() const { return size_t(blocks.width) * blocks.height; }
-    // Every transform looks only at blocks whose colour is not settled yet.
-    size_t NextOpen(size_t block) const {
-        while (block < Count() && colorDone[block])
+    // Transforms skip all blocks whose colour is already defined.
+    size_t NextIncomplete(size_t block) const {
+        while (block < Count() && isColorDone[block])
             ++block;
         return block;
     }
-    void Settle(size_t block, u32 transform) {
+    void SetDone(size_t block, u32 transform) {
         if (transform != SOLID_COLOR)
-            firstDone[block] = true;
+            isAlphaDone[block] = true;
         if (transform == SOLID_COLOR || transform == TRANSPARENT || transform == MIRRORED_BORDER)
-            colorDone[block] = true;
+            isColorDone[block] = true;
     }
-    void SettleBorder() {
+    void SetBorderDone() {
         for (size_t i = 0; i < Count(); ++i) {
             if (IsBorder(static_cast<u32>(i % blocks.width)) || IsBorder(static_cast<u32>(i / blocks.width)))
-                Settle(i, MIRRORED_BORDER);
+                SetDone(i, MIRRORED_BORDER);
         }
     }
 };
@@ -114,21 +115,21 @@ bool CanMirrorBorder(ImgFormat format, const ImgSize& size) {
     return (format == IMG_DXT2 || format == IMG_DXT3) && size == ImgSize{TILED_SIDE, TILED_SIDE};
 }
 
-// Bits and words behind the end are 0.
+// Bits after the end of the data are 0.
 class BitReader {
 public:
     explicit BitReader(ImgBytes data) : m_data(data) {}
 
-    u32 Read(u32 count) {
+    u32 Read(u32 bitCount) {
         u32 value = 0;
-        for (; count > 0; --count, ++m_bit)
+        for (; bitCount > 0; --bitCount, ++m_bit)
             value = value << 1 | (Word(m_bit / 32) >> (31 - m_bit % 32) & 1);
         return value;
     }
     u32 ReadRun() {
         if (Read(1))
             return 1;
-        return Read(1) ? LONGEST_RUN : 17 - Read(4);
+        return Read(1) ? MAX_RUN : 17 - Read(4);
     }
     Symbol ReadSymbol(bool hasZero) {
         if (!Read(1))
@@ -146,8 +147,8 @@ private:
 
 class BitWriter {
 public:
-    void Write(u32 value, u32 count) {
-        for (u32 i = count; i-- > 0; ++m_bits) {
+    void Write(u32 value, u32 bitCount) {
+        for (u32 i = bitCount; i-- > 0; ++m_bits) {
             if (m_bits % 32 == 0)
                 m_words.push_back(0);
             m_words.back() |= (value >> i & 1) << (31 - m_bits % 32);
@@ -156,7 +157,7 @@ public:
     void WriteRun(u32 length) {
         if (length == 1)
             Write(1, 1);
-        else if (length == LONGEST_RUN)
+        else if (length == MAX_RUN)
             Write(1, 2);
         else
             Write(17 - length, 6);
@@ -181,7 +182,7 @@ private:
     size_t           m_bits = 0;
 };
 
-// The pair of words that a block gets where a transform applies to it.
+// The two words that a transform sets in a block.
 struct Pair {
     u32 words[2];
 };
@@ -197,55 +198,55 @@ Pair MakePair(ImgFormat format, u32 transform, u32 value) {
 }
 
 void DecodeTransform(BitReader& in, u32* words, Level& level, u32 transform) {
-    const Pair pair = MakePair(level.format, transform, in.Read(ValueBits(transform)));
-    const u32 offset = transform == SOLID_COLOR ? level.layout.words - 2 : 0;
-    for (size_t block = level.NextOpen(0); block < level.Count();) {
-        u32 run = in.ReadRun();
+    const Pair pair = MakePair(level.format, transform, in.Read(GetValueBits(transform)));
+    const u32 offset = transform == SOLID_COLOR ? level.layout.blockWords - 2 : 0;
+    for (size_t block = level.NextIncomplete(0); block < level.Count();) {
+        u32 runLength = in.ReadRun();
         const Symbol symbol = in.ReadSymbol(HasZeroSymbol(transform));
-        for (; run > 0 && block < level.Count(); --run) {
+        for (; runLength > 0 && block < level.Count(); --runLength) {
             if (symbol != LEAVE) {
-                const Pair set = symbol == SET_ZERO ? Pair{} : pair;
-                std::copy_n(set.words, 2, words + block * level.layout.words + offset);
-                level.Settle(block, transform);
+                const Pair setPair = symbol == SET_ZERO ? Pair{} : pair;
+                std::copy_n(setPair.words, 2, words + block * level.layout.blockWords + offset);
+                level.SetDone(block, transform);
             }
-            block = level.NextOpen(block + 1);
+            block = level.NextIncomplete(block + 1);
         }
     }
 }
 
-// Fills the border of each tile with the mirror image of what lies next to it.
+// Fills the border of each tile with a mirror image of the texels next to it.
 void MirrorBorder(u32* words, const Level& level) {
     const u32 width = level.blocks.width;
+    // Borders are two blocks wide. Blocks 0 and 1 of a tile mirror 3 and 2, and blocks 30 and 31 mirror 29 and 28.
+    const auto getSource = [](u32 position) { return IsBorder(position) ? position ^ 3 : position; };
     for (u32 y = 0; y < level.blocks.height; ++y) {
         for (u32 x = 0; x < width; ++x) {
-            const bool flipX = IsBorder(x);
-            const bool flipY = IsBorder(y);
-            if (!flipX && !flipY)
+            if (!IsBorder(x) && !IsBorder(y))
                 continue;
-            const size_t from = size_t(flipY ? y ^ 3 : y) * width + (flipX ? x ^ 3 : x);
-            u32* const block = words + (size_t(y) * width + x) * level.layout.words;
-            std::copy_n(words + from * level.layout.words, level.layout.words, block);
-            ImgFlipBlock(reinterpret_cast<u8*>(block), level.format, {4, 4}, flipX, flipY);
+            const size_t sourceBlock = size_t(getSource(y)) * width + getSource(x);
+            u32* const block = words + (size_t(y) * width + x) * level.layout.blockWords;
+            std::copy_n(words + sourceBlock * level.layout.blockWords, level.layout.blockWords, block);
+            ImgFlipBlock(reinterpret_cast<u8*>(block), level.format, {4, 4}, IsBorder(x), IsBorder(y));
         }
     }
 }
 
-// Calls each(word) for the words that no transform has settled, in the order of the file.
-template <typename Word, typename Each> void EachRawWord(Word* words, const Level& level, Each each) {
-    const u32 step = level.layout.words;
-    if (level.layout.hasFirst) {
+// Calls visit(word) for each word that no transform has set, in the order of the file.
+template <typename Word, typename Visit> void ForEachRawWord(Word* words, const Level& level, Visit visit) {
+    const u32 blockWords = level.layout.blockWords;
+    if (level.layout.hasAlpha) {
         for (size_t i = 0; i < level.Count(); ++i) {
-            if (!level.firstDone[i]) {
-                each(words[i * step]);
-                each(words[i * step + 1]);
+            if (!level.isAlphaDone[i]) {
+                visit(words[i * blockWords]);
+                visit(words[i * blockWords + 1]);
             }
         }
     }
     if (level.layout.hasColor) {
-        for (u32 offset : {step - 2, step - 1}) {
+        for (u32 offset : {blockWords - 2, blockWords - 1}) {
             for (size_t i = 0; i < level.Count(); ++i) {
-                if (!level.colorDone[i])
-                    each(words[i * step + offset]);
+                if (!level.isColorDone[i])
+                    visit(words[i * blockWords + offset]);
             }
         }
     }
@@ -256,14 +257,14 @@ void DecodeLevel(ImgBytes data, u32 transforms, u32* words, ImgFormat format, co
     BitReader in(data);
     const bool isMirrored = (transforms & MIRRORED_BORDER) && CanMirrorBorder(format, size);
     if (isMirrored)
-        level.SettleBorder();
+        level.SetBorderDone();
     for (u32 transform : {TRANSPARENT, EXPLICIT_ALPHA, INTERPOLATED_ALPHA, SOLID_COLOR}) {
         if ((transforms & transform) && HasTransform(format, transform))
             DecodeTransform(in, words, level, transform);
     }
     size_t position = 4 * in.WordsRead();
     const size_t end = data.size() > position ? data.size() - (data.size() - position) % 4 : position;
-    EachRawWord(words, level, [&](u32& word) {
+    ForEachRawWord(words, level, [&](u32& word) {
         word = position < end ? ImgReadLittle32(data, position) : 0;
         position += 4;
     });
@@ -273,22 +274,23 @@ void DecodeLevel(ImgBytes data, u32 transforms, u32* words, ImgFormat format, co
 
 constexpr u32 NOT_UNIFORM = ~0u;
 
-// The one alpha of a block, or NOT_UNIFORM.
-u32 UniformAlpha(const u32* block, u32 transform) {
+// Returns the alpha of the block if it has only one, otherwise NOT_UNIFORM.
+u32 GetUniformAlpha(const u32* block, u32 transform) {
     if (transform == EXPLICIT_ALPHA) {
         const u32 value = block[0] & 15;
         return block[0] == value * 0x11111111 && block[1] == block[0] ? value : NOT_UNIFORM;
     }
     const u64 codes = (u64(block[1]) << 32 | block[0]) >> 16;
-    if (codes != (codes & 7) * 0x249249249249)
+    const bool areCodesEqual = codes == (codes & 7) * 0x249249249249;
+    if (!areCodesEqual)
         return NOT_UNIFORM;
     u32 texels[16] = {};
     DxtUnpackAlpha8(texels, block);
     return texels[0] >> 24;
 }
 
-// Whether a block shows one opaque colour, and which.
-bool UniformColor(const u32* colors, u32& color) {
+// Returns true if the block has a single, opaque colour, and gets that colour.
+bool HasUniformColor(const u32* colors, u32& color) {
     if (colors[1] != (colors[1] & 3) * 0x55555555)
         return false;
     u32 texels[16];
@@ -297,56 +299,62 @@ bool UniformColor(const u32* colors, u32& color) {
     return color >> 24 != 0;
 }
 
-// The colour whose solid block shows that colour again, so that what was decoded codes the same way. False when
-// the search only goes in circles.
+// Finds a similar colour that doesn't change when it is encoded and decoded, so that a decoded texture can be encoded
+// again without loss. Returns false if the search doesn't find one.
 bool FindStableColor(ImgFormat format, u32& color) {
-    for (u32 round = 0; round < 16; ++round) {
+    for (u32 attempt = 0; attempt < 16; ++attempt) {
         const Pair pair = MakePair(format, SOLID_COLOR, color & 0xFFFFFF);
-        u32 shown = 0;
-        UniformColor(pair.words, shown);
-        if (shown == color)
+        u32 decodedColor = 0;
+        HasUniformColor(pair.words, decodedColor);
+        if (decodedColor == color)
             return true;
-        color = shown;
+        color = decodedColor;
     }
     return false;
 }
 
-// What the transform would do to each block that is not settled, and its value.
+// Chooses the most frequent alpha as the value of the transform. Returns what the transform does with each incomplete
+// block.
 std::vector<Symbol> ChooseAlphas(const u32* words, const Level& level, u32 transform, u32& value) {
     std::vector<u32> alphas;
     u32 counts[256] = {};
-    u32 best = 0;
+    u32 maxCount = 0;
     value = 0;
-    for (size_t block = level.NextOpen(0); block < level.Count(); block = level.NextOpen(block + 1)) {
-        const u32 alpha = UniformAlpha(words + block * level.layout.words, transform);
+    for (size_t block = level.NextIncomplete(0); block < level.Count(); block = level.NextIncomplete(block + 1)) {
+        const u32 alpha = GetUniformAlpha(words + block * level.layout.blockWords, transform);
         alphas.push_back(alpha);
-        if (alpha != NOT_UNIFORM && alpha != 0 && ++counts[alpha] > best) {
-            best = counts[alpha];
+        if (alpha != NOT_UNIFORM && alpha != 0 && ++counts[alpha] > maxCount) {
+            maxCount = counts[alpha];
             value = alpha;
         }
     }
     std::vector<Symbol> symbols;
-    for (u32 alpha : alphas)
-        symbols.push_back(alpha == 0 ? SET_ZERO : alpha == value ? SET_VALUE : LEAVE);
+    for (u32 alpha : alphas) {
+        if (alpha == 0)
+            symbols.push_back(SET_ZERO);
+        else
+            symbols.push_back(alpha == value ? SET_VALUE : LEAVE);
+    }
     return symbols;
 }
 
+// The same for the most frequent colour.
 std::vector<Symbol> ChooseColor(const u32* words, const Level& level, u32& value) {
     std::vector<u32> colors;
     std::map<u32, u32> counts;
-    for (size_t block = level.NextOpen(0); block < level.Count(); block = level.NextOpen(block + 1)) {
+    for (size_t block = level.NextIncomplete(0); block < level.Count(); block = level.NextIncomplete(block + 1)) {
         u32 color = 0;
-        if (UniformColor(words + (block + 1) * level.layout.words - 2, color))
+        if (HasUniformColor(words + (block + 1) * level.layout.blockWords - 2, color))
             ++counts[color];
         else
             color = 0;
         colors.push_back(color);
     }
     value = 0;
-    u32 best = 0;
+    u32 maxCount = 0;
     for (const auto& [color, count] : counts) {
-        if (count > best) {
-            best = count;
+        if (count > maxCount) {
+            maxCount = count;
             value = color;
         }
     }
@@ -358,7 +366,7 @@ std::vector<Symbol> ChooseColor(const u32* words, const Level& level, u32& value
 
 std::vector<Symbol> ChooseTransparent(const u32* words, const Level& level) {
     std::vector<Symbol> symbols;
-    for (size_t block = level.NextOpen(0); block < level.Count(); block = level.NextOpen(block + 1)) {
+    for (size_t block = level.NextIncomplete(0); block < level.Count(); block = level.NextIncomplete(block + 1)) {
         const u32* colors = words + 2 * block;
         const bool isTransparent = colors[1] == ~0u && colors[0] >> 16 >= (colors[0] & 0xFFFF);
         symbols.push_back(isTransparent ? SET_VALUE : LEAVE);
@@ -366,88 +374,92 @@ std::vector<Symbol> ChooseTransparent(const u32* words, const Level& level) {
     return symbols;
 }
 
-// Writes the transform if that is shorter than the blocks that it settles.
-bool EncodeTransform(BitWriter& out, const u32* words, Level& level, u32 transform) {
+// Writes the transform if it is shorter than the words that it replaces. Returns false if it isn't.
+bool EncodeTransform(BitWriter& stream, const u32* words, Level& level, u32 transform) {
     u32 value = 0;
-    const std::vector<Symbol> symbols = transform == TRANSPARENT   ? ChooseTransparent(words, level)
-                                        : transform == SOLID_COLOR ? ChooseColor(words, level, value)
-                                                                   : ChooseAlphas(words, level, transform, value);
-    const size_t settled = symbols.size() - static_cast<size_t>(std::count(symbols.begin(), symbols.end(), LEAVE));
-    if (settled == 0 || (transform == SOLID_COLOR && !FindStableColor(level.format, value)))
+    std::vector<Symbol> symbols;
+    if (transform == TRANSPARENT)
+        symbols = ChooseTransparent(words, level);
+    else if (transform == SOLID_COLOR)
+        symbols = ChooseColor(words, level, value);
+    else
+        symbols = ChooseAlphas(words, level, transform, value);
+    const size_t unchangedBlocks = static_cast<size_t>(std::count(symbols.begin(), symbols.end(), LEAVE));
+    const size_t setBlocks = symbols.size() - unchangedBlocks;
+    if (setBlocks == 0 || (transform == SOLID_COLOR && !FindStableColor(level.format, value)))
         return false;
 
-    BitWriter coded;
-    coded.Write(value & 0xFFFFFF, ValueBits(transform));
+    BitWriter encoded;
+    encoded.Write(value & 0xFFFFFF, GetValueBits(transform));
     for (size_t i = 0; i < symbols.size();) {
-        u32 run = 1;
-        while (run < LONGEST_RUN && i + run < symbols.size() && symbols[i + run] == symbols[i])
-            ++run;
-        coded.WriteRun(run);
-        coded.WriteSymbol(symbols[i], HasZeroSymbol(transform));
-        i += run;
+        u32 runLength = 1;
+        while (runLength < MAX_RUN && i + runLength < symbols.size() && symbols[i + runLength] == symbols[i])
+            ++runLength;
+        encoded.WriteRun(runLength);
+        encoded.WriteSymbol(symbols[i], HasZeroSymbol(transform));
+        i += runLength;
     }
-    if (coded.Bits() >= 64 * settled)
+    if (encoded.Bits() >= 64 * setBlocks)
         return false;
 
-    out.Append(coded);
-    size_t block = level.NextOpen(0);
+    stream.Append(encoded);
+    size_t block = level.NextIncomplete(0);
     for (Symbol symbol : symbols) {
-        const size_t next = level.NextOpen(block + 1);
+        const size_t nextBlock = level.NextIncomplete(block + 1);
         if (symbol != LEAVE)
-            level.Settle(block, transform);
-        block = next;
+            level.SetDone(block, transform);
+        block = nextBlock;
     }
     return true;
 }
 
-void AddWord(TArray<u8>& out, u32 word) {
-    out.AddMany(reinterpret_cast<const u8*>(&word), sizeof word);
+void AddWord(TArray<u8>& file, u32 word) {
+    file.AddMany(reinterpret_cast<const u8*>(&word), sizeof word);
 }
 
-void EncodeLevel(TArray<u8>& out, const u32* words, ImgFormat format, const ImgSize& size, bool isMirrored) {
+void EncodeLevel(TArray<u8>& file, const u32* words, ImgFormat format, const ImgSize& size, bool isMirrored) {
     Level level(format, size);
     BitWriter stream;
     u32 transforms = 0;
     if (isMirrored) {
         transforms |= MIRRORED_BORDER;
-        level.SettleBorder();
+        level.SetBorderDone();
     }
     for (u32 transform : {TRANSPARENT, EXPLICIT_ALPHA, INTERPOLATED_ALPHA, SOLID_COLOR}) {
         if (HasTransform(format, transform) && EncodeTransform(stream, words, level, transform))
             transforms |= transform;
     }
     std::vector<u32>& data = stream.Words();
-    EachRawWord(words, level, [&](u32 word) { data.push_back(word); });
-    AddWord(out, static_cast<u32>(RECORD_BYTES + 4 * data.size()));
-    AddWord(out, transforms);
-    out.AddMany(reinterpret_cast<const u8*>(data.data()), 4 * data.size());
+    ForEachRawWord(words, level, [&](u32 word) { data.push_back(word); });
+    AddWord(file, static_cast<u32>(RECORD_BYTES + 4 * data.size()));
+    AddWord(file, transforms);
+    file.AddMany(reinterpret_cast<const u8*>(data.data()), 4 * data.size());
 }
 
 }  // namespace
 
 bool ImgAtexProbe(ImgBytes data, ImgFileInfo& info) {
-    constexpr char last[] = "12345ALN";
     if (data.size() < HEADER_BYTES + RECORD_BYTES)
         return false;
     ImgReader in(data);
-    const u32 magic = in.Little32();
-    const u32 fourCc = in.Little32();
-    info.size.width = in.Little16();
-    info.size.height = in.Little16();
-    const char* kind = static_cast<const char*>(std::memchr(last, int(fourCc >> 24), 8));
-    if ((magic != IMG_ATEX_MAGIC && magic != IMG_ATTX_MAGIC) || (fourCc & 0xFFFFFF) != FIRST_FOUR_CC || !kind)
+    const u32 magic = in.ReadLittle32();
+    const u32 fourCc = in.ReadLittle32();
+    info.size.width = in.ReadLittle16();
+    info.size.height = in.ReadLittle16();
+    const char* letter = static_cast<const char*>(std::memchr(FORMAT_LETTERS, int(fourCc >> 24), 8));
+    if ((magic != IMG_ATEX_MAGIC && magic != IMG_ATTX_MAGIC) || (fourCc & 0xFFFFFF) != FOUR_CC_PREFIX || !letter)
         return false;
     if (!ImgFileSizeIsValid(info.size))
         return false;
-    info.format = ImgFormat(IMG_DXT1 + (kind - last));
+    info.format = ImgFormat(IMG_DXT1 + (letter - FORMAT_LETTERS));
 
-    const u32 most = ImgCalcMipLevels(info.size);
+    const u32 maxLevels = ImgCalcMipLevels(info.size);
     size_t position = HEADER_BYTES;
-    for (info.levels = 0; info.levels < most && position < data.size(); ++info.levels) {
-        const size_t left = data.size() - position;
+    for (info.levels = 0; info.levels < maxLevels && position < data.size(); ++info.levels) {
+        const size_t remaining = data.size() - position;
         const u32 length = ImgReadLittle32(data, position);
         const u32 transforms = ImgReadLittle32(data, position + 4);
-        if (left < RECORD_BYTES || length <= RECORD_BYTES || length > left || transforms >= TRANSFORMS_END)
+        if (remaining < RECORD_BYTES || length <= RECORD_BYTES || length > remaining || transforms >= TRANSFORMS_END)
             return false;
         position += length;
     }
@@ -467,28 +479,27 @@ void ImgAtexDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u3
 }
 
 bool ImgAtexEncode(const u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, u32 magic,
-                   TArray<u8>& out) {
-    constexpr char last[] = "12345ALN";
+                   TArray<u8>& file) {
     if (!(ImgFmtGetFlags(format) & IMG_FMT_BLOCK) || size.width > 0xFFFF || size.height > 0xFFFF || levelCount == 0)
         return false;
-    out.Clear();
-    AddWord(out, magic);
-    AddWord(out, FIRST_FOUR_CC | u32(last[format - IMG_DXT1]) << 24);
-    AddWord(out, size.width | size.height << 16);
+    file.Clear();
+    AddWord(file, magic);
+    AddWord(file, FOUR_CC_PREFIX | u32(FORMAT_LETTERS[format - IMG_DXT1]) << 24);
+    AddWord(file, size.width | size.height << 16);
     for (u32 level = 0; level < levelCount; ++level) {
         const bool isMirrored = magic == IMG_ATTX_MAGIC && level == 0 && CanMirrorBorder(format, size);
-        EncodeLevel(out, reinterpret_cast<const u32*>(levels[level]), format, ImgCalcLevelSize(size, level),
+        EncodeLevel(file, reinterpret_cast<const u32*>(levels[level]), format, ImgCalcLevelSize(size, level),
                     isMirrored);
     }
     return true;
 }
 
 bool ImgAtexWrite(const u8* const* levels, const u32*, ImgFormat format, const ImgSize& size, u32 levelCount,
-                  TArray<u8>& out) {
-    return ImgAtexEncode(levels, format, size, levelCount, IMG_ATEX_MAGIC, out);
+                  TArray<u8>& file) {
+    return ImgAtexEncode(levels, format, size, levelCount, IMG_ATEX_MAGIC, file);
 }
 
 bool ImgAttxWrite(const u8* const* levels, const u32*, ImgFormat format, const ImgSize& size, u32 levelCount,
-                  TArray<u8>& out) {
-    return ImgAtexEncode(levels, format, size, levelCount, IMG_ATTX_MAGIC, out);
+                  TArray<u8>& file) {
+    return ImgAtexEncode(levels, format, size, levelCount, IMG_ATTX_MAGIC, file);
 }

@@ -10,10 +10,10 @@
 #include <memory>
 
 struct AtexBloatState {
-    ImgFileInfo info;            // with the levels that came
-    u32         levels = 0;      // that it will have
-    u32         generated = 0;   // levels of the ARGB 8888 image that are there
-    u32         converted = 0;   // levels of the texture that are there
+    ImgFileInfo info;                 // describes the original texture
+    u32         levelCount = 0;       // that the complete texture will have
+    u32         generatedCount = 0;   // finished levels of the ARGB 8888 image
+    u32         convertedCount = 0;   // finished levels of the texture
     ImgMipChain image = nullptr;
     ImgMipChain argb = nullptr;
 
@@ -29,48 +29,48 @@ constexpr f32 SHARPNESS = 1;
 
 enum class Progress { Working, Done, Failed };
 
-bool Load(AtexBloatState& state, ImgBytes data) {
+bool DecodeTexture(AtexBloatState& state, ImgBytes data) {
     if (!ImgAtexProbe(data, state.info)) {
         LogPrintf(LOG_ERROR, "DnBloat: load failed");
         return false;
     }
-    state.levels = ImgCalcMipLevels(state.info.size);
-    state.converted = state.info.levels;
+    state.levelCount = ImgCalcMipLevels(state.info.size);
+    state.convertedCount = state.info.levels;
     state.image = ImgMemAlloc(state.info.format, state.info.size, 0, nullptr);
     ImgAtexDecode(data, state.info, state.image, nullptr);
     return true;
 }
 
-void ConvertFirstLevels(AtexBloatState& state) {
+void ConvertToArgb(AtexBloatState& state) {
     state.argb = ImgMemAlloc(IMG_ARGB_8888, state.info.size, 0, nullptr);
     ImgBltConvert(state.argb, nullptr, IMG_ARGB_8888, nullptr, state.image, nullptr, state.info.format, nullptr,
                   state.info.size, state.info.levels, 0, nullptr);
-    state.generated = state.info.levels;
+    state.generatedCount = state.info.levels;
 }
 
 void GenerateLevel(AtexBloatState& state) {
-    const u32 level = state.generated++;
+    const u32 level = state.generatedCount++;
     ImgScaleResample(reinterpret_cast<u32*>(state.argb[level]), ImgCalcLevelSize(state.info.size, level),
                      reinterpret_cast<const u32*>(state.argb[level - 1]), ImgCalcLevelSize(state.info.size, level - 1),
                      SHARPNESS);
 }
 
-void ConvertLevelBack(AtexBloatState& state) {
-    const u32 level = state.converted++;
+void ConvertLevelFromArgb(AtexBloatState& state) {
+    const u32 level = state.convertedCount++;
     ImgBltConvert(state.image + level, nullptr, state.info.format, nullptr, state.argb + level, nullptr, IMG_ARGB_8888,
                   nullptr, ImgCalcLevelSize(state.info.size, level), 1, 0, nullptr);
 }
 
-Progress Step(AtexBloatState& state, ImgBytes data, TArray<u8>& out) {
+Progress Step(AtexBloatState& state, ImgBytes data, TArray<u8>& file) {
     if (!state.image)
-        return Load(state, data) ? Progress::Working : Progress::Failed;
+        return DecodeTexture(state, data) ? Progress::Working : Progress::Failed;
     if (!state.argb)
-        ConvertFirstLevels(state);
-    else if (state.generated < state.levels)
+        ConvertToArgb(state);
+    else if (state.generatedCount < state.levelCount)
         GenerateLevel(state);
-    else if (state.converted < state.levels)
-        ConvertLevelBack(state);
-    else if (ImgAtexWrite(state.image, nullptr, state.info.format, state.info.size, state.levels, out))
+    else if (state.convertedCount < state.levelCount)
+        ConvertLevelFromArgb(state);
+    else if (ImgAtexWrite(state.image, nullptr, state.info.format, state.info.size, state.levelCount, file))
         return Progress::Done;
     else
         return Progress::Failed;
@@ -79,12 +79,12 @@ Progress Step(AtexBloatState& state, ImgBytes data, TArray<u8>& out) {
 
 }  // namespace
 
-bool ImgAtexBloat(size_t bytes, const void* data, TArray<u8>& out, AtexBloatState** state) {
+bool ImgAtexBloat(size_t size, const void* data, TArray<u8>& file, AtexBloatState** state) {
     std::unique_ptr<AtexBloatState> work(state && *state ? *state : new AtexBloatState);
-    const ImgBytes input(static_cast<const u8*>(data), bytes);
-    Progress progress = Step(*work, input, out);
+    const ImgBytes input(static_cast<const u8*>(data), size);
+    Progress progress = Step(*work, input, file);
     while (!state && progress == Progress::Working)
-        progress = Step(*work, input, out);
+        progress = Step(*work, input, file);
     if (state)
         *state = progress == Progress::Working ? work.release() : nullptr;
     return progress != Progress::Failed;

@@ -3,8 +3,8 @@
 
 template <typename T> class TArray;
 
-// Textures arrive with their largest level alone. This builds the others and codes the texture anew.
-// With a state, which starts as null, each call does one step; the work is done when the state is null again.
-// False when the data is no texture: then the state is null, too.
+// Downloaded textures have only their largest level. Generates the other levels and encodes the complete texture. If
+// `state` isn't null, each call does one step. `*state` must be null before the first call, and is null again when the
+// work is done. Returns false if the data isn't a texture. `*state` is null then, too.
 struct AtexBloatState;
-bool ImgAtexBloat(size_t bytes, const void* data, TArray<u8>& out, AtexBloatState** state);
+bool ImgAtexBloat(size_t size, const void* data, TArray<u8>& file, AtexBloatState** state);

@@ -9,17 +9,17 @@
 
 namespace {
 
-constexpr u32 VARIANTS = 6;  // none of the registered ones is larger than BLEND | ALPHA_ONLY
+constexpr u32 VARIANT_COUNT = 6;  // no blitter has a larger variant than BLEND | ALPHA_ONLY
 
 struct Registry {
-    const ImgBlitter* blitters[IMG_FORMATS][IMG_FORMATS][VARIANTS] = {};
+    const ImgBlitter* blitters[IMG_FORMATS][IMG_FORMATS][VARIANT_COUNT] = {};
 
     Registry() {
         for (const auto& table : {ImgBltPixelBlitters(), ImgBltBlockBlitters()}) {
             for (const ImgBlitter& blitter : table) {
-                auto& place = blitters[blitter.target][blitter.source][blitter.variant];
-                ASSERT(!place);
-                place = &blitter;
+                auto& slot = blitters[blitter.target][blitter.source][blitter.variant];
+                ASSERT(!slot);
+                slot = &blitter;
             }
         }
     }
@@ -28,16 +28,16 @@ struct Registry {
 const ImgBlitter* Find(ImgFormat target, ImgFormat source, u32 variant) {
     static const Registry registry;
     ASSERT(target < IMG_FORMATS && source < IMG_FORMATS);
-    return variant < VARIANTS ? registry.blitters[target][source][variant] : nullptr;
+    return variant < VARIANT_COUNT ? registry.blitters[target][source][variant] : nullptr;
 }
 
 }  // namespace
 
 void ImgBltFindRoute(ImgFormat target, ImgFormat source, u32 variant, bool palettesEqual, const ImgBlitter** first,
                      const ImgBlitter** second) {
-    // Between two palettes the indices have to be chosen anew.
-    const bool isRepalette = target == source && !palettesEqual && !(variant & IMG_BLT_BLEND);
-    *first = isRepalette ? nullptr : Find(target, source, variant);
+    // Between two different palettes, the indices can't be copied.
+    const bool changesPalette = target == source && !palettesEqual && !(variant & IMG_BLT_BLEND);
+    *first = changesPalette ? nullptr : Find(target, source, variant);
     *second = nullptr;
     if (*first)
         return;
@@ -52,17 +52,18 @@ bool ImgBltHasRoute(ImgFormat target, ImgFormat source, u32 variant) {
 
 void ImgBltConvert(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat, const u32* dstPitches,
                    const u8* const* srcLevels, const u32* srcPalette, ImgFormat srcFormat, const u32* srcPitches,
-                   const ImgSize& size, u32 levels, u32 variant, u32* passes) {
-    ASSERT(levels <= IMG_MAX_LEVELS);
+                   const ImgSize& size, u32 levelCount, u32 variant, u32* passCount) {
+    ASSERT(levelCount <= IMG_MAX_LEVELS);
     const ImgBltRoute route(dstPalette, dstFormat, srcPalette, srcFormat, variant, size);
-    for (u32 level = 0; level < levels; ++level) {
+    for (u32 level = 0; level < levelCount; ++level) {
         ASSERT(dstLevels[level] && srcLevels[level]);
-        const ImgSize now = ImgCalcLevelSize(size, level);
-        route.Blit(dstLevels[level], dstPitches ? dstPitches[level] : ImgCalcPitch(dstFormat, now.width),
-                   srcLevels[level], srcPitches ? srcPitches[level] : ImgCalcPitch(srcFormat, now.width), now);
+        const ImgSize levelSize = ImgCalcLevelSize(size, level);
+        route.Blit(dstLevels[level], dstPitches ? dstPitches[level] : ImgCalcPitch(dstFormat, levelSize.width),
+                   srcLevels[level], srcPitches ? srcPitches[level] : ImgCalcPitch(srcFormat, levelSize.width),
+                   levelSize);
     }
-    if (passes)
-        *passes = route.Passes();
+    if (passCount)
+        *passCount = route.PassCount();
 }
 
 ImgBltRoute::ImgBltRoute(const u32* dstPalette, ImgFormat dstFormat, const u32* srcPalette, ImgFormat srcFormat,

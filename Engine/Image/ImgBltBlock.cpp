@@ -17,7 +17,7 @@ struct Codec {
     u32          words;  // in a block
 };
 
-constexpr Codec CodecOf(ImgFormat format) {
+constexpr Codec GetCodec(ImgFormat format) {
     switch (format) {
     case IMG_DXT1: return {DXT_LAYOUT_COLOR, DXT_ALPHA_STRAIGHT, 2};
     case IMG_DXT2: return {DXT_LAYOUT_EXPLICIT, DXT_ALPHA_PREMULTIPLIED, 4};
@@ -29,7 +29,7 @@ constexpr Codec CodecOf(ImgFormat format) {
     }
 }
 
-// Bytes to the next row of blocks and to the next block.
+// The distances in bytes to the next row of blocks and to the next block in the row.
 struct Steps {
     size_t row;
     size_t column;
@@ -40,11 +40,11 @@ constexpr Steps BlockSteps(u32 pitch, u32 words) {
 }
 
 template <typename Pixel> constexpr Steps PixelSteps(u32 pitch) {
-    return {size_t(4) * pitch, 4 * sizeof(typename Pixel::Word)};
+    return {size_t(4) * pitch, 4 * sizeof(typename Pixel::Packed)};
 }
 
-// Calls step(dst, src, width, height) for every block; width and height tell how much of it lies in the image.
-template <typename Step> void EachBlock(const ImgBltArea& area, Steps dstSteps, Steps srcSteps, Step step) {
+// Calls visit(dst, src, width, height) for each block. Width and height are those of the part that is inside the image.
+template <typename Visit> void ForEachBlock(const ImgBltArea& area, Steps dstSteps, Steps srcSteps, Visit visit) {
     u8* dstRow = area.dst;
     const u8* srcRow = area.src;
     for (u32 y = 0; y < area.size.height; y += 4, dstRow += dstSteps.row, srcRow += srcSteps.row) {
@@ -52,21 +52,22 @@ template <typename Step> void EachBlock(const ImgBltArea& area, Steps dstSteps, 
         u8* dst = dstRow;
         const u8* src = srcRow;
         for (u32 x = 0; x < area.size.width; x += 4, dst += dstSteps.column, src += srcSteps.column)
-            step(dst, src, std::min(4u, area.size.width - x), height);
+            visit(dst, src, std::min(4u, area.size.width - x), height);
     }
 }
 
-template <typename Step> void EachBlockPair(const ImgBltArea& area, u32 dstWords, u32 srcWords, Step step) {
-    EachBlock(area, BlockSteps(area.dstPitch, dstWords), BlockSteps(area.srcPitch, srcWords),
-              [&](u8* dst, const u8* src, u32, u32) {
-                  step(reinterpret_cast<u32*>(dst), reinterpret_cast<const u32*>(src));
-              });
+// Calls visit(dst, src) for each block if both formats have blocks.
+template <typename Visit> void ForEachBlockPair(const ImgBltArea& area, u32 dstWords, u32 srcWords, Visit visit) {
+    ForEachBlock(area, BlockSteps(area.dstPitch, dstWords), BlockSteps(area.srcPitch, srcWords),
+                 [&](u8* dst, const u8* src, u32, u32) {
+                     visit(reinterpret_cast<u32*>(dst), reinterpret_cast<const u32*>(src));
+                 });
 }
 
-// The next four functions are the border between blocks and pixels.
+// The next four functions convert between blocks and pixels.
 
 template <ImgFormat Format> void DecodeTexels(u32* texels, const u32* block) {
-    constexpr Codec codec = CodecOf(Format);
+    constexpr Codec codec = GetCodec(Format);
     DxtDecodeBlock(texels, block, codec.layout, codec.mode);
     if constexpr (Format == IMG_DXTA) {
         for (u32 i = 0; i < 16; ++i)
@@ -78,7 +79,7 @@ template <ImgFormat Format> void DecodeTexels(u32* texels, const u32* block) {
 }
 
 template <ImgFormat Format> void EncodeTexels(u32* block, u32* texels) {
-    constexpr Codec codec = CodecOf(Format);
+    constexpr Codec codec = GetCodec(Format);
     if constexpr (Format == IMG_DXTN) {
         for (u32 i = 0; i < 16; ++i)
             texels[i] = (texels[i] << 8 & 0xFF000000) | 0x800000 | (texels[i] & 0xFFFF);
@@ -88,13 +89,13 @@ template <ImgFormat Format> void EncodeTexels(u32* block, u32* texels) {
     ASSERT(words == codec.words);
 }
 
-// Texels outside the image repeat the one before them.
-template <typename From> void GatherTexels(u32* texels, const u8* src, u32 pitch, u32 width, u32 height) {
+// Reads the pixels of a block. Texels outside the image become equal to the texel before them.
+template <typename From> void LoadTexels(u32* texels, const u8* src, u32 pitch, u32 width, u32 height) {
     for (u32 i = 0; i < 16; ++i) {
         const u32 x = i % 4;
         const u32 y = i / 4;
         if (x < width && y < height) {
-            typename From::Word pixel;
+            typename From::Packed pixel;
             std::memcpy(&pixel, src + size_t(y) * pitch + x * sizeof pixel, sizeof pixel);
             texels[i] = From::Widen(u32(pixel));
         } else {
@@ -103,10 +104,11 @@ template <typename From> void GatherTexels(u32* texels, const u8* src, u32 pitch
     }
 }
 
-template <typename To> void ScatterTexels(u8* dst, u32 pitch, const u32* texels, u32 width, u32 height) {
-    typename To::Word pixels[16];
+// Writes the pixels of a block that are inside the image.
+template <typename To> void StoreTexels(u8* dst, u32 pitch, const u32* texels, u32 width, u32 height) {
+    typename To::Packed pixels[16];
     for (u32 i = 0; i < 16; ++i)
-        pixels[i] = static_cast<typename To::Word>(To::Narrow(texels[i]));
+        pixels[i] = static_cast<typename To::Packed>(To::Narrow(texels[i]));
     for (u32 y = 0; y < height; ++y, dst += pitch) {
         if (width == 4)
             std::memcpy(dst, pixels + 4 * y, sizeof(pixels) / 4);
@@ -116,58 +118,62 @@ template <typename To> void ScatterTexels(u8* dst, u32 pitch, const u32* texels,
 }
 
 template <ImgFormat Source, typename To> void Decode(const ImgBltArea& area) {
-    EachBlock(area, PixelSteps<To>(area.dstPitch), BlockSteps(area.srcPitch, CodecOf(Source).words),
-              [&](u8* dst, const u8* src, u32 width, u32 height) {
-                  u32 texels[16];
-                  DecodeTexels<Source>(texels, reinterpret_cast<const u32*>(src));
-                  ScatterTexels<To>(dst, area.dstPitch, texels, width, height);
-              });
+    ForEachBlock(area, PixelSteps<To>(area.dstPitch), BlockSteps(area.srcPitch, GetCodec(Source).words),
+                 [&](u8* dst, const u8* src, u32 width, u32 height) {
+                     u32 texels[16];
+                     DecodeTexels<Source>(texels, reinterpret_cast<const u32*>(src));
+                     StoreTexels<To>(dst, area.dstPitch, texels, width, height);
+                 });
 }
 
-// Calls step(block, texels, width, height) with the pixels that belong to each block of the target.
-template <ImgFormat Target, typename From, typename Step> void EachGathered(const ImgBltArea& area, Step step) {
-    EachBlock(area, BlockSteps(area.dstPitch, CodecOf(Target).words), PixelSteps<From>(area.srcPitch),
-              [&](u8* dst, const u8* src, u32 width, u32 height) {
-                  u32 texels[16];
-                  GatherTexels<From>(texels, src, area.srcPitch, width, height);
-                  step(reinterpret_cast<u32*>(dst), texels, width, height);
-              });
+// Calls visit(block, texels, width, height) for each block of the target, with the source pixels at its position.
+template <ImgFormat Target, typename From, typename Visit>
+void ForEachLoadedBlock(const ImgBltArea& area, Visit visit) {
+    ForEachBlock(area, BlockSteps(area.dstPitch, GetCodec(Target).words), PixelSteps<From>(area.srcPitch),
+                 [&](u8* dst, const u8* src, u32 width, u32 height) {
+                     u32 texels[16];
+                     LoadTexels<From>(texels, src, area.srcPitch, width, height);
+                     visit(reinterpret_cast<u32*>(dst), texels, width, height);
+                 });
 }
 
 template <ImgFormat Target, typename From> void Encode(const ImgBltArea& area) {
-    EachGathered<Target, From>(area, [](u32* block, u32* texels, u32, u32) { EncodeTexels<Target>(block, texels); });
+    ForEachLoadedBlock<Target, From>(area,
+                                     [](u32* block, u32* texels, u32, u32) { EncodeTexels<Target>(block, texels); });
 }
 
 template <ImgFormat Format> void CopyBlocks(const ImgBltArea& area) {
     const size_t columns = (size_t(area.size.width) + 3) / 4;
     const size_t rows = (size_t(area.size.height) + 3) / 4;
-    ImgBltCopyRows(area, columns * CodecOf(Format).words * 4, rows);
+    ImgBltCopyRows(area, columns * GetCodec(Format).words * 4, rows);
 }
 
-// Puts the alpha of the pixels into existing blocks, or their colour.
+// The next three functions replace only the alpha or only the colours of existing blocks.
 
-void AlphaOntoDxt3(const ImgBltArea& area) {
-    EachGathered<IMG_DXT3, ImgArgb8888>(area, [](u32* block, u32* texels, u32, u32) { DxtPackAlpha4(block, texels); });
+void ReplaceDxt3Alpha(const ImgBltArea& area) {
+    ForEachLoadedBlock<IMG_DXT3, ImgArgb8888>(area,
+                                              [](u32* block, u32* texels, u32, u32) { DxtPackAlpha4(block, texels); });
 }
 
-void AlphaOntoDxt5(const ImgBltArea& area) {
-    EachGathered<IMG_DXT5, ImgArgb8888>(area, [](u32* block, u32* texels, u32, u32) { DxtPackAlpha8(block, texels); });
+void ReplaceDxt5Alpha(const ImgBltArea& area) {
+    ForEachLoadedBlock<IMG_DXT5, ImgArgb8888>(area,
+                                              [](u32* block, u32* texels, u32, u32) { DxtPackAlpha8(block, texels); });
 }
 
-template <u32 TakenMask> void PartOntoDxt1(const ImgBltArea& area) {
-    EachGathered<IMG_DXT1, ImgArgb8888>(area, [](u32* block, u32* texels, u32, u32) {
-        u32 kept[16];
-        DecodeTexels<IMG_DXT1>(kept, block);
+template <u32 ReplacedBits> void ReplaceInDxt1(const ImgBltArea& area) {
+    ForEachLoadedBlock<IMG_DXT1, ImgArgb8888>(area, [](u32* block, u32* texels, u32, u32) {
+        u32 oldTexels[16];
+        DecodeTexels<IMG_DXT1>(oldTexels, block);
         for (u32 i = 0; i < 16; ++i)
-            texels[i] = (texels[i] & TakenMask) | (kept[i] & ~TakenMask);
+            texels[i] = (texels[i] & ReplacedBits) | (oldTexels[i] & ~ReplacedBits);
         EncodeTexels<IMG_DXT1>(block, texels);
     });
 }
 
-// Compositing pixels over blocks.
+// Composites pixels over blocks.
 template <ImgFormat Target, typename From, u32 Variant> void Composite(const ImgBltArea& area) {
-    static constexpr Codec codec = CodecOf(Target);
-    EachGathered<Target, From>(area, [](u32* block, const u32* source, u32 width, u32 height) {
+    static constexpr Codec codec = GetCodec(Target);
+    ForEachLoadedBlock<Target, From>(area, [](u32* block, const u32* source, u32 width, u32 height) {
         u32 texels[16];
         DxtDecodeBlock(texels, block, codec.layout, codec.mode);
         for (u32 i = 0; i < 16; ++i) {
@@ -180,97 +186,97 @@ template <ImgFormat Target, typename From, u32 Variant> void Composite(const Img
     });
 }
 
-enum class Cover { Mixed, Opaque, Transparent };
+enum class Opacity { Mixed, Opaque, Transparent };
 
-Cover CoverOfExplicit(const u32* block) {
+Opacity GetExplicitOpacity(const u32* block) {
     if (block[0] == ~0u && block[1] == ~0u)
-        return Cover::Opaque;
-    return block[0] == 0 && block[1] == 0 ? Cover::Transparent : Cover::Mixed;
+        return Opacity::Opaque;
+    return block[0] == 0 && block[1] == 0 ? Opacity::Transparent : Opacity::Mixed;
 }
 
-Cover CoverOfInterpolated(const u32* block) {
+Opacity GetInterpolatedOpacity(const u32* block) {
     constexpr u64 ones = 0x249249249249;  // code 1 for every texel
     const u32 a0 = block[0] & 0xFF;
     const u32 a1 = block[0] >> 8 & 0xFF;
     const u64 codes = (u64(block[1]) << 32 | block[0]) >> 16;
     if ((a0 == 255 && codes == 0) || (a0 <= a1 && codes == 7 * ones))
-        return Cover::Opaque;
-    return (a1 == 0 && codes == ones) || (a0 == 0 && codes == 0) ? Cover::Transparent : Cover::Mixed;
+        return Opacity::Opaque;
+    return (a1 == 0 && codes == ones) || (a0 == 0 && codes == 0) ? Opacity::Transparent : Opacity::Mixed;
 }
 
 bool HasFourColors(const u32* colors) {
     return (colors[0] & 0xFFFF) > colors[0] >> 16;
 }
 
-// Bit 2i is set where texel i has index 3.
-u32 ThirdIndices(const u32* colors) {
+// Returns a mask in which bit 2 * i is set if texel i has index 3.
+u32 GetIndex3Mask(const u32* colors) {
     return colors[1] & colors[1] >> 1 & 0x55555555;
 }
 
-Cover CoverOfDxt1(const u32* block) {
+Opacity GetDxt1Opacity(const u32* block) {
     if (HasFourColors(block))
-        return Cover::Opaque;
-    return block[1] == ~0u ? Cover::Transparent : Cover::Mixed;
+        return Opacity::Opaque;
+    return block[1] == ~0u ? Opacity::Transparent : Opacity::Mixed;
 }
 
-template <ImgFormat Format> Cover CoverOf(const u32* block) {
+template <ImgFormat Format> Opacity GetOpacity(const u32* block) {
     if constexpr (Format == IMG_DXT1)
-        return CoverOfDxt1(block);
-    else if constexpr (CodecOf(Format).layout == DXT_LAYOUT_EXPLICIT)
-        return CoverOfExplicit(block);
+        return GetDxt1Opacity(block);
+    else if constexpr (GetCodec(Format).layout == DXT_LAYOUT_EXPLICIT)
+        return GetExplicitOpacity(block);
     else
-        return CoverOfInterpolated(block);
+        return GetInterpolatedOpacity(block);
 }
 
-// Makes a colour block that had its alpha elsewhere an opaque DXT1 block. In three-colour mode its indices 2
-// and 3 were the same colour, of which DXT1 would make a hole.
+// Copies the colours of a block whose alpha is stored separately to an opaque DXT1 block. With three colours, indices 2
+// and 3 are the same colour. But index 3 is transparent in DXT1, so use index 2.
 void CopyColorsToDxt1(u32* dst, const u32* colors) {
     dst[0] = colors[0];
-    dst[1] = HasFourColors(colors) ? colors[1] : colors[1] & ~ThirdIndices(colors);
+    dst[1] = HasFourColors(colors) ? colors[1] : colors[1] & ~GetIndex3Mask(colors);
 }
 
-// A source texel over a target texel; premultiplied colours are added as they are.
+// Composites a source texel over a target texel. Premultiplied colours aren't multiplied by their alpha again.
 template <bool Premultiplied> u32 CompositeTexel(u32 source, u32 target) {
     if constexpr (!Premultiplied)
         return ImgComposite(source, target);
-    const auto& rest = ImgAlphaWeight[15 - ImgAlphaToWeight(source >> 24)];
+    const auto& targetWeight = ImgAlphaWeight[15 - ImgAlphaToWeight(source >> 24)];
     u32 result = std::max(source >> 24, target >> 24) << 24;
     for (u32 shift = 0; shift < 24; shift += 8)
-        result |= std::min(255u, (source >> shift & 0xFF) + rest[target >> shift & 0xFF]) << shift;
+        result |= std::min(255u, (source >> shift & 0xFF) + targetWeight[target >> shift & 0xFF]) << shift;
     return result;
 }
 
-// Compositing blocks over blocks. Only blocks that are neither opaque nor transparent are decoded.
+// Composites blocks over blocks. Only blocks that are partly transparent are decoded.
 template <ImgFormat Target, ImgFormat Source, u32 Variant> void CompositeBlocks(const ImgBltArea& area) {
-    static constexpr Codec to = CodecOf(Target);
-    static constexpr Codec from = CodecOf(Source);
-    EachBlockPair(area, to.words, from.words, [](u32* dst, const u32* src) {
-        const Cover cover = CoverOf<Source>(src);
-        if (cover == Cover::Transparent)
+    static constexpr Codec targetCodec = GetCodec(Target);
+    static constexpr Codec sourceCodec = GetCodec(Source);
+    ForEachBlockPair(area, targetCodec.words, sourceCodec.words, [](u32* dst, const u32* src) {
+        const Opacity opacity = GetOpacity<Source>(src);
+        if (opacity == Opacity::Transparent)
             return;
         if constexpr (Target == IMG_DXT1 && Source == IMG_DXT1) {
-            if (cover == Cover::Opaque && !(Variant & COLOR_ONLY)) {
+            if (opacity == Opacity::Opaque && !(Variant & COLOR_ONLY)) {
                 std::copy_n(src, 2, dst);
                 return;
             }
         } else if constexpr (Target == IMG_DXT1) {
-            if (cover == Cover::Opaque && (!(Variant & COLOR_ONLY) || HasFourColors(dst))) {
+            if (opacity == Opacity::Opaque && (!(Variant & COLOR_ONLY) || HasFourColors(dst))) {
                 CopyColorsToDxt1(dst, src + 2);
                 return;
             }
-        } else if (cover == Cover::Opaque) {
-            const u32 first = Variant & COLOR_ONLY ? 2 : 0;
-            const u32 end = Variant & ALPHA_ONLY ? 2 : 4;
-            std::copy(src + first, src + end, dst + first);
+        } else if (opacity == Opacity::Opaque) {
+            const u32 firstWord = Variant & COLOR_ONLY ? 2 : 0;
+            const u32 endWord = Variant & ALPHA_ONLY ? 2 : 4;
+            std::copy(src + firstWord, src + endWord, dst + firstWord);
             return;
         }
 
         u32 source[16];
         u32 texels[16];
-        DxtDecodeBlock(source, src, from.layout, DXT_ALPHA_STRAIGHT);
-        DxtDecodeBlock(texels, dst, to.layout, to.mode);
+        DxtDecodeBlock(source, src, sourceCodec.layout, DXT_ALPHA_STRAIGHT);
+        DxtDecodeBlock(texels, dst, targetCodec.layout, targetCodec.mode);
         for (u32 i = 0; i < 16; ++i) {
-            u32 mixed = CompositeTexel<from.mode == DXT_ALPHA_PREMULTIPLIED>(source[i], texels[i]);
+            u32 mixed = CompositeTexel<sourceCodec.mode == DXT_ALPHA_PREMULTIPLIED>(source[i], texels[i]);
             if constexpr (Variant & COLOR_ONLY)
                 mixed = (mixed & 0xFFFFFF) | (texels[i] & 0xFF000000);
             else if constexpr (Variant & ALPHA_ONLY)
@@ -281,20 +287,20 @@ template <ImgFormat Target, ImgFormat Source, u32 Variant> void CompositeBlocks(
     });
 }
 
-// Transcoders: from block to block, texels are decoded only where nothing else helps.
+// The next functions convert blocks directly. They decode texels only if there is no simpler way.
 
 void Dxt1ToDxt3(const ImgBltArea& area) {
-    EachBlockPair(area, 4, 2, [](u32* dst, const u32* src) {
-        const u32 holes = HasFourColors(src) ? 0 : ThirdIndices(src);
+    ForEachBlockPair(area, 4, 2, [](u32* dst, const u32* src) {
+        const u32 transparentMask = HasFourColors(src) ? 0 : GetIndex3Mask(src);
         dst[0] = dst[1] = 0;
         for (u32 i = 0; i < 16; ++i)
-            dst[i / 8] |= (holes >> (2 * i) & 1 ? 0 : 15) << (4 * (i % 8));
+            dst[i / 8] |= (transparentMask >> (2 * i) & 1 ? 0 : 15) << (4 * (i % 8));
         std::copy_n(src, 2, dst + 2);
     });
 }
 
 void Dxt1ToDxt5(const ImgBltArea& area) {
-    EachBlockPair(area, 4, 2, [](u32* dst, const u32* src) {
+    ForEachBlockPair(area, 4, 2, [](u32* dst, const u32* src) {
         dst[0] = dst[1] = ~0u;
         if (!HasFourColors(src)) {
             u32 texels[16];
@@ -306,11 +312,11 @@ void Dxt1ToDxt5(const ImgBltArea& area) {
 }
 
 void Dxt3ToDxt1(const ImgBltArea& area) {
-    EachBlockPair(area, 2, 4, [](u32* dst, const u32* src) {
-        const Cover cover = CoverOfExplicit(src);
-        if (cover == Cover::Opaque) {
+    ForEachBlockPair(area, 2, 4, [](u32* dst, const u32* src) {
+        const Opacity opacity = GetExplicitOpacity(src);
+        if (opacity == Opacity::Opaque) {
             CopyColorsToDxt1(dst, src + 2);
-        } else if (cover == Cover::Transparent) {
+        } else if (opacity == Opacity::Transparent) {
             dst[0] = (src[2] & 0xFFFF) * 0x10001;
             dst[1] = ~0u;
         } else {
@@ -322,7 +328,7 @@ void Dxt3ToDxt1(const ImgBltArea& area) {
 }
 
 void Dxt5ToDxt3(const ImgBltArea& area) {
-    EachBlockPair(area, 4, 4, [](u32* dst, const u32* src) {
+    ForEachBlockPair(area, 4, 4, [](u32* dst, const u32* src) {
         u32 texels[16] = {};
         DxtUnpackAlpha8(texels, src);
         DxtPackAlpha4(dst, texels);
@@ -331,12 +337,12 @@ void Dxt5ToDxt3(const ImgBltArea& area) {
 }
 
 void DxtlToDxt1(const ImgBltArea& area) {
-    EachBlockPair(area, 2, 4, [](u32* dst, const u32* src) {
-        const Cover cover = CoverOfInterpolated(src);
-        if (cover == Cover::Opaque) {
+    ForEachBlockPair(area, 2, 4, [](u32* dst, const u32* src) {
+        const Opacity opacity = GetInterpolatedOpacity(src);
+        if (opacity == Opacity::Opaque) {
             CopyColorsToDxt1(dst, src + 2);
-        } else if (cover == Cover::Transparent) {
-            dst[0] = 1;  // black, with both colours opaque
+        } else if (opacity == Opacity::Transparent) {
+            dst[0] = 1;  // black: all texels use the second colour, 0
             dst[1] = 0x55555555;
         } else {
             u32 texels[16];
@@ -349,47 +355,49 @@ void DxtlToDxt1(const ImgBltArea& area) {
 }
 
 void DxtaToDxt5(const ImgBltArea& area) {
-    EachBlockPair(area, 4, 2, [](u32* dst, const u32* src) {
+    ForEachBlockPair(area, 4, 2, [](u32* dst, const u32* src) {
         std::copy_n(src, 2, dst);
         dst[2] = 0xFFFEFFFF;  // white
         dst[3] = 0;
     });
 }
 
-void DxtaOntoDxt3(const ImgBltArea& area) {
-    EachBlockPair(area, 4, 2, [](u32* dst, const u32* src) {
+void CopyDxtaToDxt3Alpha(const ImgBltArea& area) {
+    ForEachBlockPair(area, 4, 2, [](u32* dst, const u32* src) {
         u32 texels[16] = {};
         DxtUnpackAlpha8(texels, src);
         DxtPackAlpha4(dst, texels);
     });
 }
 
-void DxtaOntoDxt5(const ImgBltArea& area) {
-    EachBlockPair(area, 4, 2, [](u32* dst, const u32* src) { std::copy_n(src, 2, dst); });
+void CopyDxtaToDxt5Alpha(const ImgBltArea& area) {
+    ForEachBlockPair(area, 4, 2, [](u32* dst, const u32* src) { std::copy_n(src, 2, dst); });
 }
 
-void AlphaDxt1(const ImgBltArea& area) {
-    EachBlockPair(area, 2, 2, [](u32* dst, const u32* src) {
-        const Cover from = CoverOfDxt1(src);
-        if (from != Cover::Mixed && from == CoverOfDxt1(dst))
+void CopyDxt1Alpha(const ImgBltArea& area) {
+    ForEachBlockPair(area, 2, 2, [](u32* dst, const u32* src) {
+        const Opacity sourceOpacity = GetDxt1Opacity(src);
+        if (sourceOpacity != Opacity::Mixed && sourceOpacity == GetDxt1Opacity(dst))
             return;
-        // Transparency needs the three-colour mode, in which the old indices would mean other colours.
+        // Transparent texels need the mode with three colours, in which the old indices would mean other colours. So
+        // all opaque texels get the first colour.
         const u32 c0 = dst[0] & 0xFFFF;
         const u32 c1 = dst[0] >> 16;
         dst[0] = std::min(c0, c1) | std::max(c0, c1) << 16;
-        dst[1] = HasFourColors(src) ? 0 : 3 * ThirdIndices(src);
+        dst[1] = HasFourColors(src) ? 0 : 3 * GetIndex3Mask(src);
     });
 }
 
-void AlphaHalf(const ImgBltArea& area) {
-    EachBlockPair(area, 4, 4, [](u32* dst, const u32* src) { std::copy_n(src, 2, dst); });
+void CopyAlphaBlocks(const ImgBltArea& area) {
+    ForEachBlockPair(area, 4, 4, [](u32* dst, const u32* src) { std::copy_n(src, 2, dst); });
 }
 
 template <ImgFormat Format> constexpr auto ToArgb = Decode<Format, ImgArgb8888>;
 template <ImgFormat Format> constexpr auto FromArgb = Encode<Format, ImgArgb8888>;
-template <ImgFormat Format, u32 Variant> constexpr auto ArgbOnto = Composite<Format, ImgArgb8888, Variant>;
-template <ImgFormat Format, u32 Variant> constexpr auto Onto = CompositeBlocks<Format, Format, Variant>;
+template <ImgFormat Format, u32 Variant> constexpr auto CompositeArgb = Composite<Format, ImgArgb8888, Variant>;
+template <ImgFormat Format, u32 Variant> constexpr auto CompositeSameFormat = CompositeBlocks<Format, Format, Variant>;
 
+// Target, source, variant, function.
 constexpr ImgBlitter BLITTERS[] = {
     {IMG_DXT1, IMG_DXT1, 0, CopyBlocks<IMG_DXT1>},
     {IMG_DXT2, IMG_DXT2, 0, CopyBlocks<IMG_DXT2>},
@@ -437,45 +445,45 @@ constexpr ImgBlitter BLITTERS[] = {
     {IMG_DXT1, IMG_DXTL, 0, DxtlToDxt1},
     {IMG_DXT5, IMG_DXTA, 0, DxtaToDxt5},
 
-    {IMG_DXT1, IMG_ARGB_8888, COLOR_ONLY, PartOntoDxt1<0x00FFFFFF>},
-    {IMG_DXT1, IMG_ARGB_8888, ALPHA_ONLY, PartOntoDxt1<0xFF000000>},
-    {IMG_DXT3, IMG_ARGB_8888, ALPHA_ONLY, AlphaOntoDxt3},
-    {IMG_DXT5, IMG_ARGB_8888, ALPHA_ONLY, AlphaOntoDxt5},
-    {IMG_DXT1, IMG_DXT1, ALPHA_ONLY, AlphaDxt1},
-    {IMG_DXT3, IMG_DXT3, ALPHA_ONLY, AlphaHalf},
-    {IMG_DXT5, IMG_DXT5, ALPHA_ONLY, AlphaHalf},
-    {IMG_DXT3, IMG_DXTA, ALPHA_ONLY, DxtaOntoDxt3},
-    {IMG_DXT5, IMG_DXTA, ALPHA_ONLY, DxtaOntoDxt5},
+    {IMG_DXT1, IMG_ARGB_8888, COLOR_ONLY, ReplaceInDxt1<0x00FFFFFF>},
+    {IMG_DXT1, IMG_ARGB_8888, ALPHA_ONLY, ReplaceInDxt1<0xFF000000>},
+    {IMG_DXT3, IMG_ARGB_8888, ALPHA_ONLY, ReplaceDxt3Alpha},
+    {IMG_DXT5, IMG_ARGB_8888, ALPHA_ONLY, ReplaceDxt5Alpha},
+    {IMG_DXT1, IMG_DXT1, ALPHA_ONLY, CopyDxt1Alpha},
+    {IMG_DXT3, IMG_DXT3, ALPHA_ONLY, CopyAlphaBlocks},
+    {IMG_DXT5, IMG_DXT5, ALPHA_ONLY, CopyAlphaBlocks},
+    {IMG_DXT3, IMG_DXTA, ALPHA_ONLY, CopyDxtaToDxt3Alpha},
+    {IMG_DXT5, IMG_DXTA, ALPHA_ONLY, CopyDxtaToDxt5Alpha},
 
-    {IMG_DXT1, IMG_ARGB_8888, BLEND, ArgbOnto<IMG_DXT1, BLEND>},
-    {IMG_DXT2, IMG_ARGB_8888, BLEND, ArgbOnto<IMG_DXT2, BLEND>},
-    {IMG_DXT3, IMG_ARGB_8888, BLEND, ArgbOnto<IMG_DXT3, BLEND>},
-    {IMG_DXT4, IMG_ARGB_8888, BLEND, ArgbOnto<IMG_DXT4, BLEND>},
-    {IMG_DXT5, IMG_ARGB_8888, BLEND, ArgbOnto<IMG_DXT5, BLEND>},
-    {IMG_DXTA, IMG_ARGB_8888, BLEND, ArgbOnto<IMG_DXTA, BLEND>},
-    {IMG_DXTL, IMG_ARGB_8888, BLEND, ArgbOnto<IMG_DXTL, BLEND>},
+    {IMG_DXT1, IMG_ARGB_8888, BLEND, CompositeArgb<IMG_DXT1, BLEND>},
+    {IMG_DXT2, IMG_ARGB_8888, BLEND, CompositeArgb<IMG_DXT2, BLEND>},
+    {IMG_DXT3, IMG_ARGB_8888, BLEND, CompositeArgb<IMG_DXT3, BLEND>},
+    {IMG_DXT4, IMG_ARGB_8888, BLEND, CompositeArgb<IMG_DXT4, BLEND>},
+    {IMG_DXT5, IMG_ARGB_8888, BLEND, CompositeArgb<IMG_DXT5, BLEND>},
+    {IMG_DXTA, IMG_ARGB_8888, BLEND, CompositeArgb<IMG_DXTA, BLEND>},
+    {IMG_DXTL, IMG_ARGB_8888, BLEND, CompositeArgb<IMG_DXTL, BLEND>},
     {IMG_DXT5, IMG_ARGB_4444, BLEND, Composite<IMG_DXT5, ImgArgb4444, BLEND>},
-    {IMG_DXT1, IMG_ARGB_8888, BLEND | COLOR_ONLY, ArgbOnto<IMG_DXT1, BLEND | COLOR_ONLY>},
-    {IMG_DXT2, IMG_ARGB_8888, BLEND | COLOR_ONLY, ArgbOnto<IMG_DXT2, BLEND | COLOR_ONLY>},
-    {IMG_DXT3, IMG_ARGB_8888, BLEND | COLOR_ONLY, ArgbOnto<IMG_DXT3, BLEND | COLOR_ONLY>},
-    {IMG_DXT4, IMG_ARGB_8888, BLEND | COLOR_ONLY, ArgbOnto<IMG_DXT4, BLEND | COLOR_ONLY>},
-    {IMG_DXT5, IMG_ARGB_8888, BLEND | COLOR_ONLY, ArgbOnto<IMG_DXT5, BLEND | COLOR_ONLY>},
-    {IMG_DXTA, IMG_ARGB_8888, BLEND | COLOR_ONLY, ArgbOnto<IMG_DXTA, BLEND | COLOR_ONLY>},
-    {IMG_DXTL, IMG_ARGB_8888, BLEND | COLOR_ONLY, ArgbOnto<IMG_DXTL, BLEND | COLOR_ONLY>},
+    {IMG_DXT1, IMG_ARGB_8888, BLEND | COLOR_ONLY, CompositeArgb<IMG_DXT1, BLEND | COLOR_ONLY>},
+    {IMG_DXT2, IMG_ARGB_8888, BLEND | COLOR_ONLY, CompositeArgb<IMG_DXT2, BLEND | COLOR_ONLY>},
+    {IMG_DXT3, IMG_ARGB_8888, BLEND | COLOR_ONLY, CompositeArgb<IMG_DXT3, BLEND | COLOR_ONLY>},
+    {IMG_DXT4, IMG_ARGB_8888, BLEND | COLOR_ONLY, CompositeArgb<IMG_DXT4, BLEND | COLOR_ONLY>},
+    {IMG_DXT5, IMG_ARGB_8888, BLEND | COLOR_ONLY, CompositeArgb<IMG_DXT5, BLEND | COLOR_ONLY>},
+    {IMG_DXTA, IMG_ARGB_8888, BLEND | COLOR_ONLY, CompositeArgb<IMG_DXTA, BLEND | COLOR_ONLY>},
+    {IMG_DXTL, IMG_ARGB_8888, BLEND | COLOR_ONLY, CompositeArgb<IMG_DXTL, BLEND | COLOR_ONLY>},
 
-    {IMG_DXT1, IMG_DXT1, BLEND, Onto<IMG_DXT1, BLEND>},
-    {IMG_DXT2, IMG_DXT2, BLEND, Onto<IMG_DXT2, BLEND>},
-    {IMG_DXT3, IMG_DXT3, BLEND, Onto<IMG_DXT3, BLEND>},
-    {IMG_DXT4, IMG_DXT4, BLEND, Onto<IMG_DXT4, BLEND>},
-    {IMG_DXT5, IMG_DXT5, BLEND, Onto<IMG_DXT5, BLEND>},
+    {IMG_DXT1, IMG_DXT1, BLEND, CompositeSameFormat<IMG_DXT1, BLEND>},
+    {IMG_DXT2, IMG_DXT2, BLEND, CompositeSameFormat<IMG_DXT2, BLEND>},
+    {IMG_DXT3, IMG_DXT3, BLEND, CompositeSameFormat<IMG_DXT3, BLEND>},
+    {IMG_DXT4, IMG_DXT4, BLEND, CompositeSameFormat<IMG_DXT4, BLEND>},
+    {IMG_DXT5, IMG_DXT5, BLEND, CompositeSameFormat<IMG_DXT5, BLEND>},
     {IMG_DXTA, IMG_DXTA, BLEND, CopyBlocks<IMG_DXTA>},
     {IMG_DXTL, IMG_DXTL, BLEND, CopyBlocks<IMG_DXTL>},
-    {IMG_DXT1, IMG_DXT1, BLEND | COLOR_ONLY, Onto<IMG_DXT1, BLEND | COLOR_ONLY>},
-    {IMG_DXT2, IMG_DXT2, BLEND | COLOR_ONLY, Onto<IMG_DXT2, BLEND | COLOR_ONLY>},
-    {IMG_DXT3, IMG_DXT3, BLEND | COLOR_ONLY, Onto<IMG_DXT3, BLEND | COLOR_ONLY>},
-    {IMG_DXT4, IMG_DXT4, BLEND | COLOR_ONLY, Onto<IMG_DXT4, BLEND | COLOR_ONLY>},
-    {IMG_DXT5, IMG_DXT5, BLEND | COLOR_ONLY, Onto<IMG_DXT5, BLEND | COLOR_ONLY>},
-    {IMG_DXT5, IMG_DXT5, BLEND | ALPHA_ONLY, Onto<IMG_DXT5, BLEND | ALPHA_ONLY>},
+    {IMG_DXT1, IMG_DXT1, BLEND | COLOR_ONLY, CompositeSameFormat<IMG_DXT1, BLEND | COLOR_ONLY>},
+    {IMG_DXT2, IMG_DXT2, BLEND | COLOR_ONLY, CompositeSameFormat<IMG_DXT2, BLEND | COLOR_ONLY>},
+    {IMG_DXT3, IMG_DXT3, BLEND | COLOR_ONLY, CompositeSameFormat<IMG_DXT3, BLEND | COLOR_ONLY>},
+    {IMG_DXT4, IMG_DXT4, BLEND | COLOR_ONLY, CompositeSameFormat<IMG_DXT4, BLEND | COLOR_ONLY>},
+    {IMG_DXT5, IMG_DXT5, BLEND | COLOR_ONLY, CompositeSameFormat<IMG_DXT5, BLEND | COLOR_ONLY>},
+    {IMG_DXT5, IMG_DXT5, BLEND | ALPHA_ONLY, CompositeSameFormat<IMG_DXT5, BLEND | ALPHA_ONLY>},
 
     {IMG_DXT1, IMG_DXT2, BLEND, CompositeBlocks<IMG_DXT1, IMG_DXT2, BLEND>},
     {IMG_DXT3, IMG_DXT2, BLEND, CompositeBlocks<IMG_DXT3, IMG_DXT2, BLEND>},

@@ -7,33 +7,33 @@
 
 namespace {
 
-template <typename Word> IMG_INLINE u32 Load(const u8* from) {
-    Word word;
-    std::memcpy(&word, from, sizeof word);
-    return word;
+template <typename Packed> IMG_INLINE u32 Load(const u8* src) {
+    Packed packed;
+    std::memcpy(&packed, src, sizeof packed);
+    return packed;
 }
 
-template <typename Word> IMG_INLINE void Store(u8* to, u32 pixel) {
-    const Word word = static_cast<Word>(pixel);
-    std::memcpy(to, &word, sizeof word);
+template <typename Packed> IMG_INLINE void Store(u8* dst, u32 pixel) {
+    const Packed packed = static_cast<Packed>(pixel);
+    std::memcpy(dst, &packed, sizeof packed);
 }
 
-template <typename Word, u32 N> IMG_INLINE ImgVector<u32, N> LoadMany(const u8* from) {
-    ImgVector<Word, N> words;
-    std::memcpy(&words, from, sizeof words);
-    return __builtin_convertvector(words, ImgVector<u32, N>);
+template <typename Packed, u32 N> IMG_INLINE ImgVector<u32, N> LoadMany(const u8* src) {
+    ImgVector<Packed, N> packed;
+    std::memcpy(&packed, src, sizeof packed);
+    return __builtin_convertvector(packed, ImgVector<u32, N>);
 }
 
-template <typename Word, u32 N> IMG_INLINE void StoreMany(u8* to, ImgVector<u32, N> pixels) {
-    const auto words = __builtin_convertvector(pixels, ImgVector<Word, N>);
-    std::memcpy(to, &words, sizeof words);
+template <typename Packed, u32 N> IMG_INLINE void StoreMany(u8* dst, ImgVector<u32, N> pixels) {
+    const auto packed = __builtin_convertvector(pixels, ImgVector<Packed, N>);
+    std::memcpy(dst, &packed, sizeof packed);
 }
 
-// One row of a conversion, N pixels at a time.
+// Converts one row, N pixels at a time.
 template <typename From, typename To> struct ConvertRow {
     template <u32 N> IMG_INLINE void Run(u8* dst, const u8* src, size_t width) {
-        using In = typename From::Word;
-        using Out = typename To::Word;
+        using In = typename From::Packed;
+        using Out = typename To::Packed;
         size_t x = 0;
         for (; x + N <= width; x += N)
             StoreMany<Out, N>(dst + x * sizeof(Out), To::Narrow(From::Widen(LoadMany<In, N>(src + x * sizeof(In)))));
@@ -42,10 +42,11 @@ template <typename From, typename To> struct ConvertRow {
     }
 };
 
+// Composites one row over another, N pixels at a time.
 template <typename From, typename To> struct CompositeRow {
     template <u32 N> IMG_INLINE void Run(u8* dst, const u8* src, size_t width) {
-        using In = typename From::Word;
-        using Out = typename To::Word;
+        using In = typename From::Packed;
+        using Out = typename To::Packed;
         size_t x = 0;
         for (; x + N <= width; x += N) {
             const auto source = From::Widen(LoadMany<In, N>(src + x * sizeof(In)));
@@ -60,7 +61,7 @@ template <typename From, typename To> struct CompositeRow {
     }
 };
 
-template <typename Row, u32 N = 8> IMG_INLINE void AllRows(const ImgBltArea& area) {
+template <typename Row, u32 N = 8> IMG_INLINE void ProcessRows(const ImgBltArea& area) {
     u8* dst = area.dst;
     const u8* src = area.src;
     for (u32 y = 0; y < area.size.height; ++y, dst += area.dstPitch, src += area.srcPitch)
@@ -68,51 +69,51 @@ template <typename Row, u32 N = 8> IMG_INLINE void AllRows(const ImgBltArea& are
 }
 
 #ifdef __x86_64__
-// The same code again, for processors whose registers hold eight pixels.
-template <typename Row> [[gnu::target("avx2")]] void WideRows(const ImgBltArea& area) {
-    AllRows<Row>(area);
+// The same code, compiled for processors whose registers hold eight pixels.
+template <typename Row> [[gnu::target("avx2")]] void ProcessRowsAvx2(const ImgBltArea& area) {
+    ProcessRows<Row>(area);
 }
 
-// And sixteen.
-template <typename Row> [[gnu::target("avx512bw")]] void WidestRows(const ImgBltArea& area) {
-    AllRows<Row, 16>(area);
+// The same for sixteen pixels.
+template <typename Row> [[gnu::target("avx512bw")]] void ProcessRowsAvx512(const ImgBltArea& area) {
+    ProcessRows<Row, 16>(area);
 }
 
-template <typename Row> void Rows(const ImgBltArea& area) {
+template <typename Row> void BlitRows(const ImgBltArea& area) {
     if (__builtin_cpu_supports("avx512bw") && area.size.width >= 64)
-        WidestRows<Row>(area);
+        ProcessRowsAvx512<Row>(area);
     else if (__builtin_cpu_supports("avx2"))
-        WideRows<Row>(area);
+        ProcessRowsAvx2<Row>(area);
     else
-        AllRows<Row>(area);
+        ProcessRows<Row>(area);
 }
 #else
-template <typename Row> void Rows(const ImgBltArea& area) {
-    AllRows<Row>(area);
+template <typename Row> void BlitRows(const ImgBltArea& area) {
+    ProcessRows<Row>(area);
 }
 #endif
 
-// For what has no rule of its own in ImgPixel.h: a function that handles one pixel.
-template <u32 DstBytes, u32 SrcBytes, typename Pixel> void EachPixel(const ImgBltArea& area, Pixel pixel) {
+// Calls convert(dst, src) for each pixel. For formats that have no rule in ImgPixel.h.
+template <u32 DstBytes, u32 SrcBytes, typename Convert> void ForEachPixel(const ImgBltArea& area, Convert convert) {
     for (u32 y = 0; y < area.size.height; ++y) {
         u8* dst = area.dst + size_t(y) * area.dstPitch;
         const u8* src = area.src + size_t(y) * area.srcPitch;
         for (u32 x = 0; x < area.size.width; ++x, dst += DstBytes, src += SrcBytes)
-            pixel(dst, src);
+            convert(dst, src);
     }
 }
 
-u32 Load888(const u8* from) {
-    return 0xFF000000 | u32(from[2]) << 16 | u32(from[1]) << 8 | from[0];
+u32 Load888(const u8* src) {
+    return 0xFF000000 | u32(src[2]) << 16 | u32(src[1]) << 8 | src[0];
 }
 
-void Store888(u8* to, u32 argb) {
-    to[0] = static_cast<u8>(argb);
-    to[1] = static_cast<u8>(argb >> 8);
-    to[2] = static_cast<u8>(argb >> 16);
+void Store888(u8* dst, u32 argb) {
+    dst[0] = static_cast<u8>(argb);
+    dst[1] = static_cast<u8>(argb >> 8);
+    dst[2] = static_cast<u8>(argb >> 16);
 }
 
-u8 FindIndex(const u8* lookup, u32 argb) {
+u8 FindPaletteIndex(const u8* lookup, u32 argb) {
     if (argb >> 24 < 128)
         return lookup[IMG_LOOKUP_TRANSPARENT];
     return lookup[ImgRgb565::Narrow(argb)];
@@ -123,20 +124,20 @@ template <u32 Bytes> void CopyPixels(const ImgBltArea& area) {
 }
 
 void Widen888(const ImgBltArea& area) {
-    EachPixel<4, 3>(area, [](u8* dst, const u8* src) { Store<u32>(dst, Load888(src)); });
+    ForEachPixel<4, 3>(area, [](u8* dst, const u8* src) { Store<u32>(dst, Load888(src)); });
 }
 
 void Narrow888(const ImgBltArea& area) {
-    EachPixel<3, 4>(area, [](u8* dst, const u8* src) { Store888(dst, Load<u32>(src)); });
+    ForEachPixel<3, 4>(area, [](u8* dst, const u8* src) { Store888(dst, Load<u32>(src)); });
 }
 
 void Composite888(const ImgBltArea& area) {
-    EachPixel<3, 4>(area, [](u8* dst, const u8* src) { Store888(dst, ImgComposite(Load<u32>(src), Load888(dst))); });
+    ForEachPixel<3, 4>(area, [](u8* dst, const u8* src) { Store888(dst, ImgComposite(Load<u32>(src), Load888(dst))); });
 }
 
-// Intensities from 0 to 1.
+// Floating-point intensities are from 0 to 1. Others are clamped.
 void WidenFloat(const ImgBltArea& area) {
-    EachPixel<4, 4>(area, [](u8* dst, const u8* src) {
+    ForEachPixel<4, 4>(area, [](u8* dst, const u8* src) {
         f32 value;
         std::memcpy(&value, src, sizeof value);
         const u32 grey = value > 0 ? static_cast<u32>(255 * std::min(value, 1.0f)) : 0;
@@ -145,45 +146,46 @@ void WidenFloat(const ImgBltArea& area) {
 }
 
 void WidenPalette(const ImgBltArea& area) {
-    EachPixel<4, 1>(area, [&](u8* dst, const u8* src) { Store<u32>(dst, area.srcPalette[*src]); });
+    ForEachPixel<4, 1>(area, [&](u8* dst, const u8* src) { Store<u32>(dst, area.srcPalette[*src]); });
 }
 
 void PaletteTo888(const ImgBltArea& area) {
-    EachPixel<3, 1>(area, [&](u8* dst, const u8* src) { Store888(dst, area.srcPalette[*src]); });
+    ForEachPixel<3, 1>(area, [&](u8* dst, const u8* src) { Store888(dst, area.srcPalette[*src]); });
 }
 
 void NarrowPalette(const ImgBltArea& area) {
-    EachPixel<1, 4>(area, [&](u8* dst, const u8* src) { *dst = FindIndex(area.dstLookup, Load<u32>(src)); });
+    ForEachPixel<1, 4>(area, [&](u8* dst, const u8* src) { *dst = FindPaletteIndex(area.dstLookup, Load<u32>(src)); });
 }
 
 void CompositePalette(const ImgBltArea& area) {
-    EachPixel<1, 4>(area, [&](u8* dst, const u8* src) {
-        *dst = FindIndex(area.dstLookup, ImgComposite(Load<u32>(src), area.dstPalette[*dst]));
+    ForEachPixel<1, 4>(area, [&](u8* dst, const u8* src) {
+        *dst = FindPaletteIndex(area.dstLookup, ImgComposite(Load<u32>(src), area.dstPalette[*dst]));
     });
 }
 
 void OverlayPalette(const ImgBltArea& area) {
-    EachPixel<1, 1>(area, [&](u8* dst, const u8* src) {
+    ForEachPixel<1, 1>(area, [&](u8* dst, const u8* src) {
         const u32 source = area.srcPalette[*src];
-        *dst = FindIndex(area.dstLookup, source >> 24 >= 128 ? source : area.dstPalette[*dst]);
+        *dst = FindPaletteIndex(area.dstLookup, source >> 24 >= 128 ? source : area.dstPalette[*dst]);
     });
 }
 
-// One bit of alpha decides between the two pixels.
+// The source's alpha bit selects one of the two pixels.
 void Overlay1555(const ImgBltArea& area) {
-    EachPixel<2, 2>(area, [](u8* dst, const u8* src) {
+    ForEachPixel<2, 2>(area, [](u8* dst, const u8* src) {
         if (src[1] & 0x80)
             std::memcpy(dst, src, 2);
     });
 }
 
-template <typename From> constexpr auto Widen = Rows<ConvertRow<From, ImgArgb8888>>;
-template <typename To> constexpr auto Narrow = Rows<ConvertRow<ImgArgb8888, To>>;
-template <typename To> constexpr auto Composite = Rows<CompositeRow<ImgArgb8888, To>>;
-template <typename To> constexpr auto CompositeSame = Rows<CompositeRow<To, To>>;
+template <typename From> constexpr auto Widen = BlitRows<ConvertRow<From, ImgArgb8888>>;
+template <typename To> constexpr auto Narrow = BlitRows<ConvertRow<ImgArgb8888, To>>;
+template <typename To> constexpr auto Composite = BlitRows<CompositeRow<ImgArgb8888, To>>;
+template <typename To> constexpr auto CompositeSame = BlitRows<CompositeRow<To, To>>;
 
 constexpr u32 BLEND = IMG_BLT_BLEND;
 
+// Target, source, variant, function.
 constexpr ImgBlitter BLITTERS[] = {
     {IMG_ARGB_8888, IMG_ARGB_8888, 0, CopyPixels<4>},
     {IMG_XRGB_8888, IMG_XRGB_8888, 0, CopyPixels<4>},
@@ -231,10 +233,10 @@ constexpr ImgBlitter BLITTERS[] = {
     {IMG_VU_88, IMG_ARGB_8888, 0, Narrow<ImgVu88>},
 
     {IMG_RGB_888, IMG_P_8, 0, PaletteTo888},
-    {IMG_ARGB_4444, IMG_A_8, 0, Rows<ConvertRow<ImgA8, ImgArgb4444>>},
-    {IMG_RGB_565, IMG_L_8, 0, Rows<ConvertRow<ImgL8, ImgRgb565>>},
+    {IMG_ARGB_4444, IMG_A_8, 0, BlitRows<ConvertRow<ImgA8, ImgArgb4444>>},
+    {IMG_RGB_565, IMG_L_8, 0, BlitRows<ConvertRow<ImgL8, ImgRgb565>>},
 
-    // The unused byte of an XRGB 8888 pixel counts as its alpha here.
+    // In XRGB 8888, the unused byte is treated as the alpha.
     {IMG_ARGB_8888, IMG_ARGB_8888, BLEND, Composite<ImgArgb8888>},
     {IMG_XRGB_8888, IMG_ARGB_8888, BLEND, Composite<ImgArgb8888>},
     {IMG_ARGB_4444, IMG_ARGB_8888, BLEND, Composite<ImgArgb4444>},
@@ -266,12 +268,12 @@ constexpr ImgBlitter BLITTERS[] = {
 
 }  // namespace
 
-void ImgBltCopyRows(const ImgBltArea& area, size_t rowBytes, size_t rows) {
+void ImgBltCopyRows(const ImgBltArea& area, size_t rowBytes, size_t rowCount) {
     if (area.dstPitch == rowBytes && area.srcPitch == rowBytes) {
-        std::memmove(area.dst, area.src, rowBytes * rows);
+        std::memmove(area.dst, area.src, rowBytes * rowCount);
         return;
     }
-    for (size_t row = 0; row < rows; ++row)
+    for (size_t row = 0; row < rowCount; ++row)
         std::memmove(area.dst + row * area.dstPitch, area.src + row * area.srcPitch, rowBytes);
 }
 

@@ -8,7 +8,8 @@
 
 namespace {
 
-// A start coordinate on its way down the levels: halving an odd one leaves a fraction of a block.
+// The start of a rectangle on one axis, in blocks of the current level. If it is odd, halving it for the next level
+// leaves a fraction of a block.
 struct Start {
     u32 whole = 0;
     u32 numerator = 0;
@@ -21,32 +22,33 @@ struct Start {
             denominator *= 2;
         whole >>= 1;
     }
-    // The first whole block at or behind the exact position, and the way to it.
+    // The first whole block that doesn't begin before the start.
     u32 Inner() const { return whole + (numerator != 0); }
+    // The distance from the start to this block, multiplied by the denominator.
     u64 Gap() const { return numerator ? denominator - numerator : 0; }
 };
 
-// One axis of the copy, in blocks of each image.
+// One axis of the copied rectangle. Positions are in blocks of each image.
 struct Axis {
     Start dst, src;
     u32   dstShift, srcShift;  // log2 of the block sides
-    u32   innerEnd;            // of the target, rounded down and up
-    u32   outerEnd;
+    u32   innerEnd;            // in the target, rounded down
+    u32   outerEnd;            // in the target, rounded up
 
     u32 dstInner = 0;
     u32 srcInner = 0;
 
-    // Where copying starts on this level, so that both images start with a whole block.
+    // Finds the blocks where copying starts on this level. Both images have to start with a whole block.
     void FindInner() {
         dstInner = dst.Inner();
         srcInner = src.Inner();
-        const u64 both = u64(dst.denominator) * src.denominator;
+        const u64 commonDenominator = u64(dst.denominator) * src.denominator;
         const u64 dstGap = dst.Gap() * src.denominator;
         const u64 srcGap = src.Gap() * dst.denominator;
         if (srcShift < dstShift)
-            srcInner += static_cast<u32>(((dstGap << (dstShift - srcShift)) - srcGap) / both);
+            srcInner += static_cast<u32>(((dstGap << (dstShift - srcShift)) - srcGap) / commonDenominator);
         else if (dstShift < srcShift)
-            dstInner += static_cast<u32>(((srcGap << (srcShift - dstShift)) - dstGap) / both);
+            dstInner += static_cast<u32>(((srcGap << (srcShift - dstShift)) - dstGap) / commonDenominator);
     }
 
     void Halve() {
@@ -56,17 +58,17 @@ struct Axis {
         outerEnd = (outerEnd + 1) >> 1;
     }
 
-    // Do the pixels of both images still fall on one another?
+    // Returns true if the blocks of both images still line up.
     bool IsInPhase() const {
-        const u64 both = u64(dst.denominator) * src.denominator;
-        const u64 dstPart = u64(dst.numerator) * src.denominator;
-        const u64 srcPart = u64(src.numerator) * dst.denominator;
-        const auto areEqual = [&](u32 dstBy, u32 srcBy) {
-            return (dstPart << dstBy) % both == (srcPart << srcBy) % both;
+        const u64 commonDenominator = u64(dst.denominator) * src.denominator;
+        const u64 dstFraction = u64(dst.numerator) * src.denominator;
+        const u64 srcFraction = u64(src.numerator) * dst.denominator;
+        const auto areEqual = [&](u32 dstBits, u32 srcBits) {
+            return (dstFraction << dstBits) % commonDenominator == (srcFraction << srcBits) % commonDenominator;
         };
         if (!areEqual(dstShift, srcShift))
             return false;
-        // Nor may the larger blocks start inside each other's.
+        // Equal positions in pixels aren't enough: they must also be equal in units of the smaller block.
         const u32 smaller = std::min(dstShift, srcShift);
         return areEqual(dstShift - smaller, srcShift - smaller);
     }
@@ -94,8 +96,8 @@ u32 BlockBytes(ImgFormat format) {
 
 void ImgBltRect(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat, const ImgSize& dstPoint,
                 const ImgSize& dstSize, const u32* dstPitches, const u8* const* srcLevels, const u32* srcPalette,
-                ImgFormat srcFormat, const ImgRect& srcRect, const ImgSize& srcSize, const u32* srcPitches, u32 levels,
-                u32 variant, u32* passes) {
+                ImgFormat srcFormat, const ImgRect& srcRect, const ImgSize& srcSize, const u32* srcPitches,
+                u32 levelCount, u32 variant, u32* passCount) {
     const ImgSize dstBlock = ImgFmtGetBlockSize(dstFormat);
     const ImgSize srcBlock = ImgFmtGetBlockSize(srcFormat);
     CheckImage(dstSize, dstBlock);
@@ -105,7 +107,7 @@ void ImgBltRect(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat
     ASSERT(srcRect.top <= srcRect.bottom && srcRect.bottom <= srcSize.height);
     ASSERT(!(variant & IMG_BLT_COLOR_ONLY) || !(variant & IMG_BLT_ALPHA_ONLY));
     ASSERT(!(variant & IMG_BLT_ALPHA_ONLY) || (ImgFmtGetFlags(dstFormat) & IMG_FMT_COLOR));
-    ASSERT(levels >= 1 && levels <= IMG_MAX_LEVELS);
+    ASSERT(levelCount >= 1 && levelCount <= IMG_MAX_LEVELS);
 
     const ImgRect dstRect = {
         dstPoint.width, dstPoint.height,
@@ -117,18 +119,18 @@ void ImgBltRect(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat
 
     const ImgBltRoute route(dstPalette, dstFormat, srcPalette, srcFormat, variant,
                             {dstRect.right - dstRect.left, dstRect.bottom - dstRect.top});
-    if (passes)
-        *passes = route.Passes();
+    if (passCount)
+        *passCount = route.PassCount();
 
-    u32 dstPacked[IMG_MAX_LEVELS];
-    u32 srcPacked[IMG_MAX_LEVELS];
+    u32 defaultDstPitches[IMG_MAX_LEVELS];
+    u32 defaultSrcPitches[IMG_MAX_LEVELS];
     if (!dstPitches) {
-        ImgCalcPitches(dstFormat, dstSize.width, levels, dstPacked);
-        dstPitches = dstPacked;
+        ImgCalcPitches(dstFormat, dstSize.width, levelCount, defaultDstPitches);
+        dstPitches = defaultDstPitches;
     }
     if (!srcPitches) {
-        ImgCalcPitches(srcFormat, srcSize.width, levels, srcPacked);
-        srcPitches = srcPacked;
+        ImgCalcPitches(srcFormat, srcSize.width, levelCount, defaultSrcPitches);
+        srcPitches = defaultSrcPitches;
     }
 
     Axis x{{dstRect.left / dstBlock.width}, {srcRect.left / srcBlock.width}, Log2(dstBlock.width), Log2(srcBlock.width),
@@ -136,14 +138,14 @@ void ImgBltRect(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat
     Axis y{{dstRect.top / dstBlock.height}, {srcRect.top / srcBlock.height}, Log2(dstBlock.height),
            Log2(srcBlock.height), dstRect.bottom / dstBlock.height, dstRect.bottom / dstBlock.height};
 
-    // As long as whole blocks of the source fall on whole blocks of the target, they are copied, and only the
-    // rim is built from the level above.
-    const auto rebuild = [&](const ImgRect& blocks, u32 level) {
+    const auto rebuildRect = [&](const ImgRect& blocks, u32 level) {
         if (blocks.left < blocks.right && blocks.top < blocks.bottom)
             ImgBltRebuildRect(dstLevels, dstFormat, dstSize, dstPitches, blocks, level);
     };
     u32 level = 0;
-    while (level < levels) {
+    // While the blocks of both images line up, copy them, and generate only the edges of the rectangle from the level
+    // above.
+    while (level < levelCount) {
         x.FindInner();
         y.FindInner();
         if (x.innerEnd <= x.dstInner || y.innerEnd <= y.dstInner || !srcLevels[level])
@@ -157,10 +159,10 @@ void ImgBltRect(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat
             srcLevels[level] + size_t(x.srcInner) * BlockBytes(srcFormat) + size_t(y.srcInner) * srcPitches[level];
         route.Blit(dst, dstPitches[level], src, srcPitches[level], pixels);
         if (level > 0) {
-            rebuild({x.dst.whole, y.dst.whole, x.outerEnd, y.dstInner}, level);
-            rebuild({x.dst.whole, y.innerEnd, x.outerEnd, y.outerEnd}, level);
-            rebuild({x.dst.whole, y.dstInner, x.dstInner, y.innerEnd}, level);
-            rebuild({x.innerEnd, y.dstInner, x.outerEnd, y.innerEnd}, level);
+            rebuildRect({x.dst.whole, y.dst.whole, x.outerEnd, y.dstInner}, level);
+            rebuildRect({x.dst.whole, y.innerEnd, x.outerEnd, y.outerEnd}, level);
+            rebuildRect({x.dst.whole, y.dstInner, x.dstInner, y.innerEnd}, level);
+            rebuildRect({x.innerEnd, y.dstInner, x.outerEnd, y.innerEnd}, level);
         }
         ++level;
         x.Halve();
@@ -169,8 +171,9 @@ void ImgBltRect(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat
             break;
     }
 
-    for (; level < levels; ++level) {
-        rebuild({x.dst.whole, y.dst.whole, x.outerEnd, y.outerEnd}, level);
+    // Generate the rectangle completely in the remaining levels.
+    for (; level < levelCount; ++level) {
+        rebuildRect({x.dst.whole, y.dst.whole, x.outerEnd, y.outerEnd}, level);
         x.Halve();
         y.Halve();
     }
@@ -189,6 +192,6 @@ void ImgBltRebuildRect(u8* const* levels, ImgFormat format, const ImgSize& size,
                             std::min(2 * (blocks.bottom - blocks.top) * block.height, parentSize.height)};
     u8* const parent = levels[level - 1] + 2 * (blocks.left * blockBytes + size_t(blocks.top) * pitches[level - 1]);
     u8* const child = levels[level] + blocks.left * blockBytes + size_t(blocks.top) * pitches[level];
-    u8* const pair[2] = {parent, child};
-    ImgMipGenerate(pair, format, region, pitches + level - 1, 1, 2);
+    u8* const levelPair[2] = {parent, child};
+    ImgMipGenerate(levelPair, format, region, pitches + level - 1, 1, 2);
 }

@@ -4,17 +4,34 @@
 
 #include <cstring>
 
-// "DDS ", then a description that starts with its own length: flags, height, width, pitch or bytes of the first
-// level, depth, levels, 11 unused words; the pixel format with its length, flags, four characters, bits and masks
-// of red, green, blue and alpha; capabilities. The levels follow without gaps, of a cube face after face.
+// The file starts with a header of 32 u32 fields. The levels follow without gaps. In a cube, all levels of one face
+// come before those of the next face.
 
 namespace {
 
 constexpr u32 SIGNATURE = 0x20534444;
 constexpr size_t HEADER_BYTES = 128;
-constexpr u32 FIRST_FOUR_CC = 0x31545844;  // "DXT1"; the last character counts up, then goes on with A, L and N
+constexpr u32 FIRST_FOUR_CC = 0x31545844;  // "DXT1"; the last character counts up to 5, then it is A, L or N
 
-enum : u32 {  // of the description
+enum : u32 {  // indices of the header's fields; the others are unused
+    FIELD_SIGNATURE,
+    FIELD_LENGTH,     // the number of bytes from this field to the end of the header
+    FIELD_FLAGS,
+    FIELD_HEIGHT,
+    FIELD_WIDTH,
+    FIELD_PITCH,      // in block formats, the size of the first level
+    FIELD_LEVELS = 7,
+    FIELD_PIXEL_FORMAT_LENGTH = 19,
+    FIELD_PIXEL_FLAGS,
+    FIELD_FOUR_CC,    // the format as four characters
+    FIELD_BITS,
+    FIELD_RED_MASK,
+    FIELD_GREEN_MASK,
+    FIELD_BLUE_MASK,
+    FIELD_ALPHA_MASK,
+    FIELD_CAPS,
+};
+enum : u32 {  // flags of the image
     HAS_CAPS = 0x1,
     HAS_HEIGHT = 0x2,
     HAS_WIDTH = 0x4,
@@ -23,7 +40,7 @@ enum : u32 {  // of the description
     HAS_LEVELS = 0x20000,
     HAS_LINEAR_SIZE = 0x80000,
 };
-enum : u32 {  // of the pixel format
+enum : u32 {  // flags of the pixel format
     PIXELS_HAVE_ALPHA = 0x1,
     PIXELS_ARE_ALPHA = 0x2,
     PIXELS_HAVE_FOUR_CC = 0x4,
@@ -31,7 +48,7 @@ enum : u32 {  // of the pixel format
     PIXELS_ARE_LUMINANCE = 0x20000,
     PIXELS_ARE_OFFSETS = 0x80000,
 };
-enum : u32 {
+enum : u32 {  // capabilities
     CAPS_TEXTURE = 0x1000,
     CAPS_LEVELS = 0x400008,
     CAPS2_CUBE = 0x200,
@@ -46,38 +63,38 @@ struct Header {
 
     explicit Header(ImgBytes data) {
         ImgReader in(data);
-        signature = in.Little32();
-        descriptionBytes = in.Little32();
-        flags = in.Little32();
-        size.height = in.Little32();
-        size.width = in.Little32();
+        signature = in.ReadLittle32();
+        descriptionBytes = in.ReadLittle32();
+        flags = in.ReadLittle32();
+        size.height = in.ReadLittle32();
+        size.width = in.ReadLittle32();
         in.Skip(8);
-        levels = in.Little32();
+        levels = in.ReadLittle32();
         in.Skip(44);
-        pixelBytes = in.Little32();
-        pixelFlags = in.Little32();
-        fourCc = in.Little32();
-        bits = in.Little32();
-        masks.red = in.Little32();
-        masks.green = in.Little32();
-        masks.blue = in.Little32();
-        masks.alpha = in.Little32();
+        pixelBytes = in.ReadLittle32();
+        pixelFlags = in.ReadLittle32();
+        fourCc = in.ReadLittle32();
+        bits = in.ReadLittle32();
+        masks.red = in.ReadLittle32();
+        masks.green = in.ReadLittle32();
+        masks.blue = in.ReadLittle32();
+        masks.alpha = in.ReadLittle32();
         in.Skip(4);
-        caps2 = in.Little32();
+        caps2 = in.ReadLittle32();
     }
 
     size_t PixelOffset() const { return size_t(4) + descriptionBytes; }
 };
 
-u32 FourCcOf(ImgFormat format) {
-    constexpr char last[] = "12345ALN";
-    return (FIRST_FOUR_CC & 0xFFFFFF) | u32(last[format - IMG_DXT1]) << 24;
+u32 GetFourCc(ImgFormat format) {
+    constexpr char letters[] = "12345ALN";
+    return (FIRST_FOUR_CC & 0xFFFFFF) | u32(letters[format - IMG_DXT1]) << 24;
 }
 
 ImgFormat FindFormat(const Header& header) {
     if (header.pixelFlags & PIXELS_HAVE_FOUR_CC) {
         for (u32 format = IMG_DXT1; format <= IMG_DXTN; ++format) {
-            if (header.fourCc == FourCcOf(ImgFormat(format)))
+            if (header.fourCc == GetFourCc(ImgFormat(format)))
                 return ImgFormat(format);
         }
         return IMG_NONE;
@@ -107,10 +124,11 @@ size_t ChainBytes(const ImgFileInfo& info) {
     return bytes;
 }
 
-constexpr u32 When(bool condition, u32 flag) {
+constexpr u32 FlagIf(bool condition, u32 flag) {
     return condition ? flag : 0;
 }
 
+// Copies all levels from the start of the data. Returns the remaining data.
 ImgBytes CopyLevels(ImgBytes data, const ImgFileInfo& info, u8* const* levels) {
     for (u32 level = 0; level < info.levels; ++level) {
         const size_t bytes = ImgCalcLevelBytes(info.format, info.size, level);
@@ -126,10 +144,10 @@ bool ImgDdsProbe(ImgBytes data, ImgFileInfo& info, ImgDdsKind& kind) {
     if (data.size() < HEADER_BYTES)
         return false;
     const Header header(data);
-    constexpr u32 needed = HAS_HEIGHT | HAS_WIDTH | HAS_PIXEL_FORMAT;
+    constexpr u32 requiredFlags = HAS_HEIGHT | HAS_WIDTH | HAS_PIXEL_FORMAT;
     if (header.signature != SIGNATURE || (header.descriptionBytes != 120 && header.descriptionBytes < 124))
         return false;
-    if ((header.flags & needed) != needed || ((header.flags & HAS_LEVELS) && header.levels == 0))
+    if ((header.flags & requiredFlags) != requiredFlags || ((header.flags & HAS_LEVELS) && header.levels == 0))
         return false;
     if (header.pixelBytes != 32 || !(header.pixelFlags & PIXELS_HAVE_FOUR_CC) != !header.fourCc)
         return false;
@@ -144,10 +162,10 @@ bool ImgDdsProbe(ImgBytes data, ImgFileInfo& info, ImgDdsKind& kind) {
     if (info.format == IMG_NONE || !ImgFileSizeIsValid(info.size) || header.PixelOffset() > data.size())
         return false;
 
-    // A file that was cut off still has its larger levels.
-    const size_t room = (data.size() - header.PixelOffset()) / (kind == IMG_DDS_CUBE ? IMG_CUBE_FACES : 1);
+    // A truncated file still has its larger levels.
+    const size_t availableBytes = (data.size() - header.PixelOffset()) / (kind == IMG_DDS_CUBE ? IMG_CUBE_FACES : 1);
     info.levels = std::min(header.flags & HAS_LEVELS ? header.levels : 1, ImgCalcMipLevels(info.size));
-    while (info.levels > 0 && ChainBytes(info) > room)
+    while (info.levels > 0 && ChainBytes(info) > availableBytes)
         --info.levels;
     return info.levels > 0;
 }
@@ -164,7 +182,7 @@ void ImgDdsDecodeCube(ImgBytes data, const ImgFileInfo& info, ImgCubeChain cube)
 }
 
 bool ImgDdsWrite(const u8* const* levels, const u32*, ImgFormat format, const ImgSize& size, u32 levelCount,
-                 TArray<u8>& out) {
+                 TArray<u8>& file) {
     const u32 flags = ImgFmtGetFlags(format);
     if ((flags & IMG_FMT_PALETTE) || levelCount == 0)
         return false;
@@ -172,48 +190,49 @@ bool ImgDdsWrite(const u8* const* levels, const u32*, ImgFormat format, const Im
     const bool hasLevels = levelCount > 1;
 
     u32 header[HEADER_BYTES / 4] = {};
-    header[0] = SIGNATURE;
-    header[1] = HEADER_BYTES - 4;
-    header[2] = HAS_CAPS | HAS_HEIGHT | HAS_WIDTH | HAS_PIXEL_FORMAT | (hasBlocks ? HAS_LINEAR_SIZE : HAS_PITCH) |
-                When(hasLevels, HAS_LEVELS);
-    header[3] = size.height;
-    header[4] = size.width;
-    header[5] = hasBlocks ? static_cast<u32>(ImgCalcLevelBytes(format, size, 0)) : ImgCalcPitch(format, size.width);
-    header[7] = hasLevels ? levelCount : 0;
-    header[19] = 32;
+    header[FIELD_SIGNATURE] = SIGNATURE;
+    header[FIELD_LENGTH] = HEADER_BYTES - 4;
+    header[FIELD_FLAGS] = HAS_CAPS | HAS_HEIGHT | HAS_WIDTH | HAS_PIXEL_FORMAT |
+                          (hasBlocks ? HAS_LINEAR_SIZE : HAS_PITCH) | FlagIf(hasLevels, HAS_LEVELS);
+    header[FIELD_HEIGHT] = size.height;
+    header[FIELD_WIDTH] = size.width;
+    header[FIELD_PITCH] =
+        hasBlocks ? static_cast<u32>(ImgCalcLevelBytes(format, size, 0)) : ImgCalcPitch(format, size.width);
+    header[FIELD_LEVELS] = hasLevels ? levelCount : 0;
+    header[FIELD_PIXEL_FORMAT_LENGTH] = 32;
     if (hasBlocks) {
-        header[20] = PIXELS_HAVE_FOUR_CC;
-        header[21] = FourCcOf(format);
+        header[FIELD_PIXEL_FLAGS] = PIXELS_HAVE_FOUR_CC;
+        header[FIELD_FOUR_CC] = GetFourCc(format);
     } else {
         if (flags & IMG_FMT_SIGNED) {
-            header[20] = PIXELS_ARE_OFFSETS;
+            header[FIELD_PIXEL_FLAGS] = PIXELS_ARE_OFFSETS;
         } else if (flags & IMG_FMT_INTENSITY) {
-            header[20] = PIXELS_ARE_LUMINANCE | When(flags & IMG_FMT_ALPHA, PIXELS_HAVE_ALPHA);
+            header[FIELD_PIXEL_FLAGS] = PIXELS_ARE_LUMINANCE | FlagIf(flags & IMG_FMT_ALPHA, PIXELS_HAVE_ALPHA);
         } else if (flags & IMG_FMT_COLOR) {
-            header[20] = PIXELS_ARE_RGB | When(flags & IMG_FMT_ALPHA, PIXELS_HAVE_ALPHA);
+            header[FIELD_PIXEL_FLAGS] = PIXELS_ARE_RGB | FlagIf(flags & IMG_FMT_ALPHA, PIXELS_HAVE_ALPHA);
         } else {
-            header[20] = PIXELS_ARE_ALPHA;
+            header[FIELD_PIXEL_FLAGS] = PIXELS_ARE_ALPHA;
         }
         const ImgMasks masks = ImgFmtGetChannelMasks(format);
-        header[22] = ImgFmtGetBitsPerPixel(format);
-        header[23] = masks.red;
-        header[24] = masks.green;
-        header[25] = masks.blue;
-        header[26] = masks.alpha;
+        header[FIELD_BITS] = ImgFmtGetBitsPerPixel(format);
+        header[FIELD_RED_MASK] = masks.red;
+        header[FIELD_GREEN_MASK] = masks.green;
+        header[FIELD_BLUE_MASK] = masks.blue;
+        header[FIELD_ALPHA_MASK] = masks.alpha;
     }
-    header[27] = CAPS_TEXTURE | When(hasLevels, CAPS_LEVELS);
+    header[FIELD_CAPS] = CAPS_TEXTURE | FlagIf(hasLevels, CAPS_LEVELS);
 
-    out.Reserve(HEADER_BYTES + ChainBytes({format, size, levelCount}));
-    out.AddMany(reinterpret_cast<const u8*>(header), HEADER_BYTES);
+    file.Reserve(HEADER_BYTES + ChainBytes({format, size, levelCount}));
+    file.AddMany(reinterpret_cast<const u8*>(header), HEADER_BYTES);
     for (u32 level = 0; level < levelCount; ++level)
-        out.AddMany(levels[level], ImgCalcLevelBytes(format, size, level));
+        file.AddMany(levels[level], ImgCalcLevelBytes(format, size, level));
     return true;
 }
 
 bool ImgRawWrite(const u8* const* levels, const u32*, ImgFormat format, const ImgSize& size, u32 levelCount,
-                 TArray<u8>& out) {
+                 TArray<u8>& file) {
     if ((ImgFmtGetFlags(format) & IMG_FMT_PALETTE) || levelCount != 1)
         return false;
-    out.AddMany(levels[0], ImgCalcLevelBytes(format, size, 0));
+    file.AddMany(levels[0], ImgCalcLevelBytes(format, size, 0));
     return true;
 }

@@ -13,8 +13,8 @@ namespace {
 constexpr u32 BLUE_FIELD = 0x001F;
 constexpr u32 GREEN_FIELD = 0x07E0;
 constexpr u32 RED_FIELD = 0xF800;
-constexpr u32 TRANSPARENT = 3;          // the index that means it in three-colour mode
-constexpr u32 GOOD_ERROR = 1u << 19;    // a mean distance for each texel that ends the search
+constexpr u32 TRANSPARENT_INDEX = 3;    // in blocks with three colours
+constexpr u32 GOOD_ERROR = 1u << 19;    // the search ends when the mean error of a texel is smaller
 
 struct Endpoints {
     u32 c0, c1;
@@ -36,25 +36,25 @@ constexpr u32 Widen565(u32 color) {
            ImgPrecExpand5To8[color & 31];
 }
 
-// The four colours that a pair of endpoints stands for.
+// Calculates the four colours of a block from its two endpoints.
 void DecodePalette(u32* palette, u32 c0, u32 c1) {
     palette[0] = Widen565(c0);
     palette[1] = Widen565(c1);
     palette[2] = palette[3] = 0;
     for (u32 shift = 0; shift < 24; shift += 8) {
-        const u32 a = palette[0] >> shift & 0xFF;
-        const u32 b = palette[1] >> shift & 0xFF;
-        palette[2] |= (c0 > c1 ? (2 * a + b + 1) / 3 : (a + b + 1) / 2) << shift;
-        palette[3] |= (c0 > c1 ? (a + 2 * b + 1) / 3 : (a + b + 1) / 2) << shift;
+        const u32 first = palette[0] >> shift & 0xFF;
+        const u32 second = palette[1] >> shift & 0xFF;
+        palette[2] |= (c0 > c1 ? (2 * first + second + 1) / 3 : (first + second + 1) / 2) << shift;
+        palette[3] |= (c0 > c1 ? (first + 2 * second + 1) / 3 : (first + second + 1) / 2) << shift;
     }
     palette[2] |= 0xFF000000;
     palette[3] |= c0 > c1 ? 0xFF000000 : 0;
 }
 
-// Eight texels at a time, half a block.
-#pragma GCC diagnostic ignored "-Wpsabi"                // passed only between functions that are inlined
+// The encoder processes eight texels at a time, half a block.
+#pragma GCC diagnostic ignored "-Wpsabi"                // vectors are only passed to inlined functions
 using Lanes = s32 __attribute__((vector_size(32)));
-using RealLanes = f64 __attribute__((vector_size(64)));
+using DoubleLanes = f64 __attribute__((vector_size(64)));
 #define DXT_INLINE [[gnu::always_inline]] inline
 
 template <typename Vector> DXT_INLINE auto Sum(const Vector& lanes) {
@@ -64,12 +64,13 @@ template <typename Vector> DXT_INLINE auto Sum(const Vector& lanes) {
     return sum;
 }
 
-DXT_INLINE Lanes Magnitude(Lanes value) {
+DXT_INLINE Lanes Abs(Lanes value) {
     const Lanes sign = value >> 31;
     return (value ^ sign) - sign;
 }
 
-// The scaled luminance and two colour differences in which the encoder measures; all are positive.
+// The encoder compares colours by their luminance and two colour differences. All three are scaled, and are never
+// negative.
 template <typename T> DXT_INLINE void DxtRgbToYcc(T argb, T* ycc) {
     const T red = argb >> 16 & 0xFF, green = argb >> 8 & 0xFF, blue = argb & 0xFF;
     ycc[0] = 13992 * red + 47053 * green + 4748 * blue;
@@ -77,197 +78,210 @@ template <typename T> DXT_INLINE void DxtRgbToYcc(T argb, T* ycc) {
     ycc[2] = 32897 * red - 29881 * green - 3015 * blue + 8388480;
 }
 
-// What the colour encoder works on: the texels that are not transparent.
+// The texels of a block. The colour encoder ignores the transparent ones.
 struct Texels {
     struct Half {
         Lanes argb;
-        Lanes opaque;                   // -1 or 0
+        Lanes opaque;                   // -1 if the texel is opaque, otherwise 0
         Lanes ycc[3];
     };
     Half halves[2];
-    u32  count;
+    u32  opaqueCount;
 };
 
+// A pair of endpoints and how well it fits the texels.
 struct Fit {
-    Endpoints ends{};
+    Endpoints endpoints{};
     u32 indices = 0;
     u32 error = ~0u;
-    s32 sums[3] = {0, 0, 0};            // by how much the texels were missed: blue, green, red
+    s32 channelErrors[3] = {0, 0, 0};    // of blue, green and red, summed over all texels
 };
 
-// Opaque blocks have the larger colour first, the others must not.
-void Order(Endpoints& ends, bool threeColors) {
-    if ((ends.c0 < ends.c1) != threeColors)
-        std::swap(ends.c0, ends.c1);
+// With four colours, the larger endpoint must come first; with three colours, the smaller one.
+void SortEndpoints(Endpoints& endpoints, bool hasThreeColors) {
+    if ((endpoints.c0 < endpoints.c1) != hasThreeColors)
+        std::swap(endpoints.c0, endpoints.c1);
 }
 
 u32 ToInteger(f64 value) {
     return static_cast<u32>(std::clamp(value, 0.0, 4294967295.0));
 }
 
-// The line y = slope * x + intercept through the texels.
+// Fits the line y = slope * x + intercept to the texels. `x` and `y` are indices of channels.
 DXT_INLINE void DxtRegress(const Texels& texels, u32 x, u32 y, f64& slope, f64& intercept) {
     f64 sumX = 0, sumY = 0, squares = 0, products = 0;
     for (const Texels::Half& half : texels.halves) {
         sumX += Sum(half.ycc[x] & half.opaque);
         sumY += Sum(half.ycc[y] & half.opaque);
     }
-    const f64 mean = sumX / texels.count;
+    const f64 mean = sumX / texels.opaqueCount;
     for (const Texels::Half& half : texels.halves) {
-        const RealLanes distance = (__builtin_convertvector(half.ycc[x], RealLanes) - mean) *
-                                   __builtin_convertvector(half.opaque & 1, RealLanes);
+        const DoubleLanes distance = (__builtin_convertvector(half.ycc[x], DoubleLanes) - mean) *
+                                     __builtin_convertvector(half.opaque & 1, DoubleLanes);
         squares += Sum(distance * distance);
-        products += Sum(distance * __builtin_convertvector(half.ycc[y], RealLanes));
+        products += Sum(distance * __builtin_convertvector(half.ycc[y], DoubleLanes));
     }
     const bool isSteep = squares < 1 || std::abs(products / squares) > 100;
     slope = isSteep ? 0 : products / squares;
-    intercept = (sumY - sumX * slope) / texels.count;
+    intercept = (sumY - sumX * slope) / texels.opaqueCount;
 }
 
-// The first pair: the ends of the line along which the texels spread most.
+// Finds the first endpoints to try: the ends of a line through the texels, along the channel in which they differ most.
 DXT_INLINE Endpoints DxtFitEndpoints(const Texels& texels) {
     u32 low[3], high[3];
-    for (u32 c = 0; c < 3; ++c) {
-        s32 min = 0x7FFFFFFF, max = 0;
+    for (u32 channel = 0; channel < 3; ++channel) {
+        s32 lowest = 0x7FFFFFFF, highest = 0;
         for (const Texels::Half& half : texels.halves) {
-            const Lanes least = half.ycc[c] | (~half.opaque & 0x7FFFFFFF), most = half.ycc[c] & half.opaque;
+            // Transparent texels get values that change neither the minimum nor the maximum.
+            const Lanes lowValues = half.ycc[channel] | (~half.opaque & 0x7FFFFFFF);
+            const Lanes highValues = half.ycc[channel] & half.opaque;
             for (u32 i = 0; i < 8; ++i) {
-                min = std::min(min, least[i]);
-                max = std::max(max, most[i]);
+                lowest = std::min(lowest, lowValues[i]);
+                highest = std::max(highest, highValues[i]);
             }
         }
-        low[c] = static_cast<u32>(min);
-        high[c] = static_cast<u32>(max);
+        low[channel] = static_cast<u32>(lowest);
+        high[channel] = static_cast<u32>(highest);
     }
     const u32 rangeY = 2 * (high[0] - low[0]);
     const u32 rangeCb = high[1] - low[1];
     const u32 rangeCr = high[2] - low[2];
-    const u32 principal = rangeCb > rangeY && rangeCb >= rangeCr ? 1 : rangeCr > rangeY && rangeCr > rangeCb ? 2 : 0;
+    u32 principal = 0;
+    if (rangeCb > rangeY && rangeCb >= rangeCr)
+        principal = 1;
+    else if (rangeCr > rangeY && rangeCr > rangeCb)
+        principal = 2;
 
-    u32 ends[2][3];
-    for (u32 c = 0; c < 3; ++c) {
+    u32 line[2][3];
+    for (u32 channel = 0; channel < 3; ++channel) {
         f64 slope = 1, intercept = 0;
-        if (c != principal)
-            DxtRegress(texels, principal, c, slope, intercept);
-        ends[0][c] = ToInteger(slope * low[principal] + intercept);
-        ends[1][c] = ToInteger(slope * high[principal] + intercept);
+        if (channel != principal)
+            DxtRegress(texels, principal, channel, slope, intercept);
+        line[0][channel] = ToInteger(slope * low[principal] + intercept);
+        line[1][channel] = ToInteger(slope * high[principal] + intercept);
     }
 
-    const u32 down = DxtYccToRgb(ends[0]);
-    const u32 up = DxtYccToRgb(ends[1]);
-    const auto field = [](u32 color, u32 shift, u32 steps, u32 rounding) {
-        return ((color >> shift & 0xFF) * steps + rounding) / 255;
+    const u32 lowColor = DxtYccToRgb(line[0]);
+    const u32 highColor = DxtYccToRgb(line[1]);
+    // Round the lower colour down and the higher colour up.
+    const auto pack565 = [](u32 color, u32 rounding) {
+        const u32 red = ((color >> 16 & 0xFF) * 31 + rounding) / 255;
+        const u32 green = ((color >> 8 & 0xFF) * 63 + rounding) / 255;
+        const u32 blue = ((color & 0xFF) * 31 + rounding) / 255;
+        return red << 11 | green << 5 | blue;
     };
-    Endpoints pair{field(down, 16, 31, 0) << 11 | field(down, 8, 63, 0) << 5 | field(down, 0, 31, 0),
-                   field(up, 16, 31, 254) << 11 | field(up, 8, 63, 254) << 5 | field(up, 0, 31, 254)};
-    if (pair.c0 == pair.c1) {
-        if ((pair.c1 & BLUE_FIELD) == BLUE_FIELD)
-            --pair.c0;
+    Endpoints endpoints{pack565(lowColor, 0), pack565(highColor, 254)};
+    if (endpoints.c0 == endpoints.c1) {
+        if ((endpoints.c1 & BLUE_FIELD) == BLUE_FIELD)
+            --endpoints.c0;
         else
-            ++pair.c1;
+            ++endpoints.c1;
     }
-    Order(pair, texels.count < 16);
-    return pair;
+    SortEndpoints(endpoints, texels.opaqueCount < 16);
+    return endpoints;
 }
 
-void DxtBuildPalette(u32* palette, const Endpoints& ends, bool threeColors) {
-    ASSERT(ends.c0 == ends.c1 || (ends.c0 < ends.c1) == threeColors);
-    DecodePalette(palette, ends.c0, ends.c1);
+void DxtBuildPalette(u32* palette, const Endpoints& endpoints, bool hasThreeColors) {
+    ASSERT(endpoints.c0 == endpoints.c1 || (endpoints.c0 < endpoints.c1) == hasThreeColors);
+    DecodePalette(palette, endpoints.c0, endpoints.c1);
 }
 
-// Each texel takes the nearest colour of the palette. Indices and sums are only reckoned for a fit that beats the best.
-DXT_INLINE bool DxtChooseIndices(const Texels& texels, const Endpoints& ends, Fit& best) {
-    const bool threeColors = texels.count < 16;
+// Assigns the nearest colour of the palette to each texel. Replaces the best fit and returns true if the new one has a
+// smaller error.
+DXT_INLINE bool DxtChooseIndices(const Texels& texels, const Endpoints& endpoints, Fit& best) {
+    const bool hasThreeColors = texels.opaqueCount < 16;
     u32 palette[4];
-    DxtBuildPalette(palette, ends, threeColors);
+    DxtBuildPalette(palette, endpoints, hasThreeColors);
 
     s32 colors[4][3];
-    for (u32 j = 0; j < 4; ++j)
-        DxtRgbToYcc(s32(palette[j]), colors[j]);
+    for (u32 i = 0; i < 4; ++i)
+        DxtRgbToYcc(s32(palette[i]), colors[i]);
 
-    Lanes index[2], taken[2];
+    Lanes nearestIndex[2], nearestColor[2];
     u32 error = 0;
     for (u32 h = 0; h < 2; ++h) {
         const Texels::Half& half = texels.halves[h];
         Lanes nearest = Lanes{} + 0x7FFFFFFF;
-        for (u32 j = 0; j < (threeColors ? 3u : 4u); ++j) {
-            const Lanes distance = 2 * Magnitude(half.ycc[0] - colors[j][0]) + Magnitude(half.ycc[1] - colors[j][1]) +
-                                   Magnitude(half.ycc[2] - colors[j][2]);
+        for (u32 i = 0; i < (hasThreeColors ? 3u : 4u); ++i) {
+            const Lanes distance =
+                2 * Abs(half.ycc[0] - colors[i][0]) + Abs(half.ycc[1] - colors[i][1]) + Abs(half.ycc[2] - colors[i][2]);
             const Lanes isNearer = distance < nearest;
             nearest = isNearer ? distance : nearest;
-            index[h] = isNearer ? Lanes{} + s32(j) : index[h];
-            taken[h] = isNearer ? Lanes{} + s32(palette[j]) : taken[h];
+            nearestIndex[h] = isNearer ? Lanes{} + s32(i) : nearestIndex[h];
+            nearestColor[h] = isNearer ? Lanes{} + s32(palette[i]) : nearestColor[h];
         }
         error += static_cast<u32>(Sum(nearest & half.opaque));
     }
     if (error >= best.error)
         return false;
 
-    best = {ends, 0, error, {0, 0, 0}};
+    best = {endpoints, 0, error, {0, 0, 0}};
     for (u32 h = 0; h < 2; ++h) {
         const Texels::Half& half = texels.halves[h];
-        index[h] = (index[h] & half.opaque) | (~half.opaque & s32(TRANSPARENT));
+        nearestIndex[h] = (nearestIndex[h] & half.opaque) | (~half.opaque & s32(TRANSPARENT_INDEX));
         for (u32 i = 0; i < 8; ++i)
-            best.indices |= static_cast<u32>(index[h][i]) << (16 * h + 2 * i);
+            best.indices |= static_cast<u32>(nearestIndex[h][i]) << (16 * h + 2 * i);
         for (u32 channel = 0; channel < 3; ++channel) {
             const u32 shift = 8 * channel;
-            const Lanes missed = (half.argb >> shift & 0xFF) - (taken[h] >> shift & 0xFF);
-            best.sums[channel] += Sum((missed << 24 >> 24) & half.opaque);      // as signed bytes
+            const Lanes channelError = (half.argb >> shift & 0xFF) - (nearestColor[h] >> shift & 0xFF);
+            best.channelErrors[channel] += Sum((channelError << 24 >> 24) & half.opaque);     // as signed bytes
         }
     }
     return true;
 }
 
-constexpr u32 NUDGES = 6;
+constexpr u32 NUDGE_COUNT = 6;
 
-// Moves one channel of one endpoint a step towards where the texels were missed.
-Endpoints DxtNudgeEndpoint(u32 step, const Fit& best, bool threeColors) {
-    constexpr u32 fields[3] = {BLUE_FIELD, GREEN_FIELD, RED_FIELD};
-    constexpr u32 ones[3] = {0x0001, 0x0020, 0x0800};
-    const u32 channel = step / 2;
-    Endpoints ends = best.ends;
-    u32& end = step % 2 ? ends.c1 : ends.c0;
-    const u32 moved = best.sums[channel] > 0 ? end + ones[channel] : end - ones[channel];
-    end = (end & ~fields[channel]) | (moved & fields[channel]);
-    if (ends.c0 != ends.c1)
-        Order(ends, threeColors);
-    return ends;
+// Moves one channel of one endpoint by one step, in the direction in which it reduces the error.
+Endpoints DxtNudgeEndpoint(u32 nudge, const Fit& best, bool hasThreeColors) {
+    constexpr u32 channelMasks[3] = {BLUE_FIELD, GREEN_FIELD, RED_FIELD};
+    constexpr u32 channelUnits[3] = {0x0001, 0x0020, 0x0800};
+    const u32 channel = nudge / 2;
+    Endpoints endpoints = best.endpoints;
+    u32& endpoint = nudge % 2 ? endpoints.c1 : endpoints.c0;
+    const u32 moved =
+        best.channelErrors[channel] > 0 ? endpoint + channelUnits[channel] : endpoint - channelUnits[channel];
+    endpoint = (endpoint & ~channelMasks[channel]) | (moved & channelMasks[channel]);
+    if (endpoints.c0 != endpoints.c1)
+        SortEndpoints(endpoints, hasThreeColors);
+    return endpoints;
 }
 
-// Texels below the threshold are transparent.
-void DxtEncodeColor(u32* out, const u32* argb, u32 threshold) {
+// Encodes a colour block. Texels whose alpha is below the threshold become transparent.
+void DxtEncodeColor(u32* block, const u32* argb, u32 alphaThreshold) {
     Texels texels;
-    texels.count = 0;
+    texels.opaqueCount = 0;
     for (u32 h = 0; h < 2; ++h) {
         Texels::Half& half = texels.halves[h];
         std::memcpy(&half.argb, argb + 8 * h, sizeof half.argb);
-        half.opaque = (half.argb >> 24 & 0xFF) >= s32(threshold);
-        texels.count += static_cast<u32>(-Sum(half.opaque));
+        half.opaque = (half.argb >> 24 & 0xFF) >= s32(alphaThreshold);
+        texels.opaqueCount += static_cast<u32>(-Sum(half.opaque));
         DxtRgbToYcc(half.argb, half.ycc);
     }
-    if (texels.count == 0) {
+    if (texels.opaqueCount == 0) {
         const u32 color = ImgPackRgb565(argb[0] >> 16 & 0xFF, argb[0] >> 8 & 0xFF, argb[0] & 0xFF);
-        const Endpoints ends = color ? Endpoints{color - 1, color} : Endpoints{0, 1};
-        out[0] = ends.c0 | ends.c1 << 16;
-        out[1] = ~0u;
+        const Endpoints endpoints = color ? Endpoints{color - 1, color} : Endpoints{0, 1};
+        block[0] = endpoints.c0 | endpoints.c1 << 16;
+        block[1] = ~0u;
         return;
     }
-    const bool threeColors = texels.count < 16;
+    const bool hasThreeColors = texels.opaqueCount < 16;
     Fit best;
-    Endpoints ends = DxtFitEndpoints(texels);
-    for (u32 step = 0;; ++step) {
-        if (DxtChooseIndices(texels, ends, best)) {
-            if (best.error < texels.count * GOOD_ERROR)
+    Endpoints endpoints = DxtFitEndpoints(texels);
+    // Try different nudges one after another. If one of them is an improvement, try it again.
+    for (u32 nudge = 0;; ++nudge) {
+        if (DxtChooseIndices(texels, endpoints, best)) {
+            if (best.error < texels.opaqueCount * GOOD_ERROR)
                 break;
-            if (step > 0)
-                --step;
+            if (nudge > 0)
+                --nudge;
         }
-        if (step >= NUDGES)
+        if (nudge >= NUDGE_COUNT)
             break;
-        ends = DxtNudgeEndpoint(step, best, threeColors);
+        endpoints = DxtNudgeEndpoint(nudge, best, hasThreeColors);
     }
-    out[0] = best.ends.c0 | best.ends.c1 << 16;
-    out[1] = best.indices;
+    block[0] = best.endpoints.c0 | best.endpoints.c1 << 16;
+    block[1] = best.indices;
 }
 
 void Premultiply(u32* texels) {
@@ -289,30 +303,30 @@ u32 DivideByAlpha(u32 texel, u32 alpha) {
 
 }  // namespace
 
-void DxtEncodeBlock(u32* out, u32& count, u32* texels, DxtLayout layout, DxtAlphaMode mode) {
-    count = 0;
+void DxtEncodeBlock(u32* block, u32& wordCount, u32* texels, DxtLayout layout, DxtAlphaMode mode) {
+    wordCount = 0;
     if (mode == DXT_ALPHA_INTENSITY) {
         for (u32 i = 0; i < 16; ++i) {
-            const u32 largest = std::max({texels[i] >> 16 & 0xFF, texels[i] >> 8 & 0xFF, texels[i] & 0xFF});
-            texels[i] = (texels[i] & 0xFFFFFF) | largest << 24;
+            const u32 maxChannel = std::max({texels[i] >> 16 & 0xFF, texels[i] >> 8 & 0xFF, texels[i] & 0xFF});
+            texels[i] = (texels[i] & 0xFFFFFF) | maxChannel << 24;
         }
     }
     if (layout == DXT_LAYOUT_EXPLICIT) {
-        DxtPackAlpha4(out, texels);
-        count = 2;
+        DxtPackAlpha4(block, texels);
+        wordCount = 2;
     } else if (layout == DXT_LAYOUT_INTERPOLATED) {
-        DxtPackAlpha8(out, texels);
-        count = 2;
+        DxtPackAlpha8(block, texels);
+        wordCount = 2;
     }
     if (mode == DXT_ALPHA_ONLY)
         return;
 
     if (mode != DXT_ALPHA_STRAIGHT) {
-        // The colour has to fit the alpha that the decoder will see.
+        // Adapt the colours to the alpha that the decoder gets, which has been rounded.
         if (layout == DXT_LAYOUT_EXPLICIT)
-            DxtUnpackAlpha4(texels, out);
+            DxtUnpackAlpha4(texels, block);
         else if (layout == DXT_LAYOUT_INTERPOLATED)
-            DxtUnpackAlpha8(texels, out);
+            DxtUnpackAlpha8(texels, block);
         if (mode == DXT_ALPHA_PREMULTIPLIED) {
             Premultiply(texels);
         } else {
@@ -320,8 +334,8 @@ void DxtEncodeBlock(u32* out, u32& count, u32* texels, DxtLayout layout, DxtAlph
                 texels[i] = texels[i] >> 24 ? DivideByAlpha(texels[i], texels[i] >> 24) : 0;
         }
     }
-    DxtEncodeColor(out + count, texels, layout == DXT_LAYOUT_COLOR ? 128 : 0);
-    count += 2;
+    DxtEncodeColor(block + wordCount, texels, layout == DXT_LAYOUT_COLOR ? 128 : 0);
+    wordCount += 2;
 }
 
 void DxtDecodeBlock(u32* texels, const u32* block, DxtLayout layout, DxtAlphaMode mode) {
@@ -352,16 +366,17 @@ void DxtDecodeBlock(u32* texels, const u32* block, DxtLayout layout, DxtAlphaMod
     }
 }
 
-void DxtPackAlpha4(u32* out, const u32* texels) {
-    out[0] = out[1] = 0;
+void DxtPackAlpha4(u32* block, const u32* texels) {
+    block[0] = block[1] = 0;
     for (u32 i = 0; i < 16; ++i)
-        out[i / 8] |= ImgAlphaToWeight(texels[i] >> 24) << (4 * (i % 8));
+        block[i / 8] |= ImgAlphaToWeight(texels[i] >> 24) << (4 * (i % 8));
 }
 
-void DxtPackAlpha8(u32* out, const u32* texels) {
-    // The ends without 0 and 255, which the six-value mode has codes for, and with them.
-    u32 low = 255;
-    u32 high = 0;
+void DxtPackAlpha8(u32* block, const u32* texels) {
+    // The mode with four steps between a0 and a1 has extra codes for 0 and 255. So its endpoints are the smallest and
+    // largest of the other values (`innerMin` and `innerMax`).
+    u32 innerMin = 255;
+    u32 innerMax = 0;
     bool hasZero = false;
     bool hasFull = false;
     for (u32 i = 0; i < 16; ++i) {
@@ -369,43 +384,43 @@ void DxtPackAlpha8(u32* out, const u32* texels) {
         hasZero |= alpha == 0;
         hasFull |= alpha == 255;
         if (alpha != 0)
-            low = std::min(low, alpha);
+            innerMin = std::min(innerMin, alpha);
         if (alpha != 255)
-            high = std::max(high, alpha);
+            innerMax = std::max(innerMax, alpha);
     }
-    const u32 lowest = hasZero ? 0 : low;
-    const u32 highest = hasFull ? 255 : high;
+    const u32 min = hasZero ? 0 : innerMin;
+    const u32 max = hasFull ? 255 : innerMax;
 
     u64 codes = 0;
     u32 a0, a1;
-    if (low < high && 5 * (highest - lowest) <= 7 * (high - low)) {
-        constexpr u8 order[8] = {1, 7, 6, 5, 4, 3, 2, 0};
-        a0 = highest;
-        a1 = lowest;
+    if (innerMin < innerMax && 5 * (max - min) <= 7 * (innerMax - innerMin)) {
+        constexpr u8 codeByStep[8] = {1, 7, 6, 5, 4, 3, 2, 0};
+        a0 = max;
+        a1 = min;
         const u32 range = a0 - a1;
         for (u32 i = 16; i-- > 0;) {
-            const u32 position = ((texels[i] >> 24) + range / 14 - a1) * 7 / range;
-            ASSERT(position < 8);
-            codes = codes << 3 | order[position];
+            const u32 step = ((texels[i] >> 24) + range / 14 - a1) * 7 / range;
+            ASSERT(step < 8);
+            codes = codes << 3 | codeByStep[step];
         }
     } else {
-        constexpr u8 order[6] = {0, 2, 3, 4, 5, 1};
-        a0 = std::min(low, 254u);
-        a1 = std::max(high, a0 + 1);
+        constexpr u8 codeByStep[6] = {0, 2, 3, 4, 5, 1};
+        a0 = std::min(innerMin, 254u);
+        a1 = std::max(innerMax, a0 + 1);
         const u32 range = a1 - a0;
         for (u32 i = 16; i-- > 0;) {
             const u32 alpha = texels[i] >> 24;
             u32 code = alpha == 0 ? 6 : 7;
             if (alpha != 0 && alpha != 255) {
-                const u32 position = (alpha + range / 10 - a0) * 5 / range;
-                ASSERT(position < 6);
-                code = order[position];
+                const u32 step = (alpha + range / 10 - a0) * 5 / range;
+                ASSERT(step < 6);
+                code = codeByStep[step];
             }
             codes = codes << 3 | code;
         }
     }
-    out[0] = a0 | a1 << 8 | static_cast<u32>(codes) << 16;
-    out[1] = static_cast<u32>(codes >> 16);
+    block[0] = a0 | a1 << 8 | static_cast<u32>(codes) << 16;
+    block[1] = static_cast<u32>(codes >> 16);
 }
 
 void DxtUnpackAlpha4(u32* texels, const u32* block) {
@@ -429,12 +444,13 @@ void DxtUnpackAlpha8(u32* texels, const u32* block) {
         texels[i] = (texels[i] & 0xFFFFFF) | alphas[codes & 7];
 }
 
-void DxtEncodeSolidBlock(u32* out, u32 color, bool threeColorAllowed) {
-    // Every channel lies between two codes; the endpoints take one each, so that the steps between them help.
+void DxtEncodeSolidBlock(u32* block, u32 color, bool allowThreeColors) {
+    // Each channel of the colour is between two values that RGB 565 can store. Unless it is very close to one of them,
+    // the endpoints get one value each. Then a colour between the endpoints comes closer.
     constexpr u32 shifts[3] = {0, 5, 11};
-    u32 ends[2] = {0, 0};
-    u32 sum = 0;
-    u32 mixed = 0;
+    u32 endpoints[2] = {0, 0};
+    u32 positionSum = 0;
+    u32 mixedCount = 0;
     for (u32 channel = 0; channel < 3; ++channel) {
         const u32 value = color >> (8 * channel) & 0xFF;
         const bool isGreen = channel == 1;
@@ -451,37 +467,45 @@ void DxtEncodeSolidBlock(u32* out, u32 color, bool threeColorAllowed) {
             second = code + 1;
         }
         if (first != second) {
-            sum += first == code ? twelfths : 12 - twelfths;
-            ++mixed;
+            positionSum += first == code ? twelfths : 12 - twelfths;
+            ++mixedCount;
         }
-        ends[0] |= first << shifts[channel];
-        ends[1] |= second << shifts[channel];
+        endpoints[0] |= first << shifts[channel];
+        endpoints[1] |= second << shifts[channel];
     }
 
-    u32 position = mixed ? (sum + mixed / 2) / mixed : 0;  // from the first endpoint to the second
-    const bool threeColors = threeColorAllowed && (mixed == 0 || position == 5 || position == 6);
-    if (mixed == 0 && !threeColors) {
-        if (ends[1] == 0xFFFF) {
-            --ends[0];
+    // The best position of the colour, in twelfths of the way from the first endpoint to the second.
+    u32 position = mixedCount ? (positionSum + mixedCount / 2) / mixedCount : 0;
+    const bool hasThreeColors = allowThreeColors && (mixedCount == 0 || position == 5 || position == 6);
+    if (mixedCount == 0 && !hasThreeColors) {
+        if (endpoints[1] == 0xFFFF) {
+            --endpoints[0];
             position = 12;
         } else {
-            ++ends[1];
+            ++endpoints[1];
             position = 0;
         }
     }
-    if (threeColors != (ends[0] <= ends[1])) {
-        std::swap(ends[0], ends[1]);
+    if (hasThreeColors != (endpoints[0] <= endpoints[1])) {
+        std::swap(endpoints[0], endpoints[1]);
         position = 12 - position;
     }
     u32 index = 2;
-    if (!threeColors)
-        index = position < 2 ? 0 : position < 6 ? 2 : position < 10 ? 3 : 1;
-    out[0] = ends[0] | ends[1] << 16;
-    out[1] = index * 0x55555555;
+    if (!hasThreeColors) {
+        // The colours with the indices 0, 2, 3 and 1 are at 0, 4, 8 and 12 twelfths.
+        if (position < 2)
+            index = 0;
+        else if (position >= 10)
+            index = 1;
+        else
+            index = position < 6 ? 2 : 3;
+    }
+    block[0] = endpoints[0] | endpoints[1] << 16;
+    block[1] = index * 0x55555555;
 }
 
-void DxtSolidAlphaBlock(u32* out, u32 alpha) {
+void DxtSolidAlphaBlock(u32* block, u32 alpha) {
     ASSERT(alpha < 256);
-    out[0] = alpha | alpha << 8;
-    out[1] = 0;
+    block[0] = alpha | alpha << 8;
+    block[1] = 0;
 }

@@ -1,39 +1,45 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The codec of the 4 x 4 block formats. Texels are 16 colours 0xAARRGGBB in row order.
+// Encodes and decodes blocks of 4 x 4 texels. Decoded texels are arrays of 16 colours 0xAARRGGBB, row by row.
 //
-// A colour block is {u16 c0, u16 c1, u32 indices}: two RGB 565 colours and 2 bits for each texel, the first
-// in the lowest bits. With c0 > c1, indices 2 and 3 are the colours at one and two thirds between them; else
-// both are the middle, and index 3 is transparent in DXT1.
-// An explicit alpha block has 4 bits for each texel. An interpolated alpha block has two bytes a0 and a1 and
-// 3 bits for each texel: with a0 > a1 six steps lie between them; else four, and codes 6 and 7 mean 0 and 255.
-// The 16-byte formats have the alpha block first.
+// A colour block is {u16 c0, u16 c1, u32 indices}: two RGB 565 colours and a 2-bit index for each texel, the first
+// texel in the lowest bits. If c0 > c1, indices 2 and 3 are the colours at one third and two thirds of the way from c0
+// to c1. Otherwise both are the average of c0 and c1, except that index 3 is transparent in DXT1.
+//
+// An explicit alpha block has 4 bits for each texel. An interpolated alpha block has two bytes, a0 and a1, and a 3-bit
+// code for each texel. If a0 > a1, codes 2 to 7 are six steps from a0 to a1. Otherwise codes 2 to 5 are four steps from
+// a0 to a1, and codes 6 and 7 mean 0 and 255.
+//
+// If a format has both blocks, the alpha block comes first.
 
 enum DxtLayout : u32 {
-    DXT_LAYOUT_OPAQUE,    // a colour block alone, every texel opaque
-    DXT_LAYOUT_COLOR,     // a colour block alone, alpha 128 and above is opaque (DXT1)
-    DXT_LAYOUT_EXPLICIT,  // explicit alpha, colour (DXT2, DXT3)
-    DXT_LAYOUT_INTERPOLATED,  // interpolated alpha, colour (DXT4, DXT5 and the formats made after them)
+    DXT_LAYOUT_OPAQUE,        // only a colour block; all texels are opaque
+    DXT_LAYOUT_COLOR,         // only a colour block; texels with an alpha of 128 or more are opaque (DXT1)
+    DXT_LAYOUT_EXPLICIT,      // explicit alpha block, colour block (DXT2, DXT3)
+    DXT_LAYOUT_INTERPOLATED,  // interpolated alpha block, colour block (DXT4, DXT5 and the formats derived from them)
 };
 
 enum DxtAlphaMode : u32 {
     DXT_ALPHA_STRAIGHT,
     DXT_ALPHA_PREMULTIPLIED,
-    DXT_ALPHA_INTENSITY,  // the alpha block scales the colour, all texels are opaque
+    DXT_ALPHA_INTENSITY,  // the alpha block scales the colour; all texels are opaque
     DXT_ALPHA_ONLY,       // no colour block
 };
 
-// The texels are changed: they serve as working space. Count gets the number of words written, 2 or 4.
-void DxtEncodeBlock(u32* out, u32& count, u32* texels, DxtLayout layout, DxtAlphaMode mode);
+// Encodes 16 texels and overwrites them, because they also serve as working memory. `wordCount` receives the number of
+// values written to `block`, 2 or 4.
+void DxtEncodeBlock(u32* block, u32& wordCount, u32* texels, DxtLayout layout, DxtAlphaMode mode);
 void DxtDecodeBlock(u32* texels, const u32* block, DxtLayout layout, DxtAlphaMode mode);
 
-void DxtPackAlpha4(u32* out, const u32* texels);
-void DxtPackAlpha8(u32* out, const u32* texels);
-// These replace the alpha of the texels and keep their colour.
+// Encode and decode only the alpha block: Alpha4 an explicit one, Alpha8 an interpolated one. Decoding keeps the colour
+// of the texels.
+void DxtPackAlpha4(u32* block, const u32* texels);
+void DxtPackAlpha8(u32* block, const u32* texels);
 void DxtUnpackAlpha4(u32* texels, const u32* block);
 void DxtUnpackAlpha8(u32* texels, const u32* block);
 
-// The colour block that comes nearest to one colour, and the alpha block of one alpha.
-void DxtEncodeSolidBlock(u32* out, u32 color, bool threeColorAllowed);
-void DxtSolidAlphaBlock(u32* out, u32 alpha);
+// Encodes the colour block that is closest to a single colour.
+void DxtEncodeSolidBlock(u32* block, u32 color, bool allowThreeColors);
+// Encodes the alpha block of a single alpha value.
+void DxtSolidAlphaBlock(u32* block, u32 alpha);

@@ -4,7 +4,7 @@
 
 namespace {
 
-struct Format {
+struct FormatInfo {
     const char16_t* name;
     u32             flags;
     u8              bitsPerPixel;
@@ -18,7 +18,7 @@ constexpr u32 ALPHAN = IMG_FMT_ALPHA | IMG_FMT_ALPHA_NBIT;
 constexpr u32 GREY = IMG_FMT_LUMINANCE | IMG_FMT_INTENSITY;
 constexpr u32 BLOCK = IMG_FMT_BLOCK | IMG_FMT_COLOR;
 
-constexpr Format FORMATS[IMG_FORMATS] = {
+constexpr FormatInfo FORMATS[IMG_FORMATS] = {
     {u"ARGB 8888", DIRECT | ALPHAN, 32, 8, {8, 8, 8, 8}},
     {u"XRGB 8888", DIRECT, 32, 8, {8, 8, 8, 0}},
     {u"ARGB 4444", DIRECT | ALPHAN, 16, 4, {4, 4, 4, 4}},
@@ -29,7 +29,7 @@ constexpr Format FORMATS[IMG_FORMATS] = {
     {u"R 32F", IMG_FMT_INTENSITY, 32, 0, {0, 0, 32, 0}},
     {u"AL 88", GREY | ALPHAN, 16, 8, {0, 0, 8, 8}},
     {u"AL 44", GREY | ALPHAN, 8, 4, {0, 0, 4, 4}},
-    {u"AL 8", GREY | ALPHAN, 8, 8, {0, 0, 8, 0}},  // one byte that is both
+    {u"AL 8", GREY | ALPHAN, 8, 8, {0, 0, 8, 0}},  // the byte is both luminance and alpha
     {u"L 8", GREY, 8, 0, {0, 0, 8, 0}},
     {u"A 8", IMG_FMT_DIRECT | ALPHAN, 8, 8, {0, 0, 0, 8}},
     {u"P 8", IMG_FMT_PALETTE | IMG_FMT_COLOR | ALPHA1, 8, 1, {}},
@@ -44,7 +44,7 @@ constexpr Format FORMATS[IMG_FORMATS] = {
     {u"DXTN", IMG_FMT_BLOCK | IMG_FMT_NORMAL, 8, 0, {}},
 };
 
-const Format& Get(ImgFormat format) {
+const FormatInfo& GetInfo(ImgFormat format) {
     ASSERT(format < IMG_FORMATS);
     return FORMATS[format];
 }
@@ -72,19 +72,19 @@ u32 Narrow(u32 value, u32 bits) {
 }  // namespace
 
 u32 ImgFmtGetFlags(ImgFormat format) {
-    return Get(format).flags;
+    return GetInfo(format).flags;
 }
 
 u32 ImgFmtGetBitsPerPixel(ImgFormat format) {
-    return Get(format).bitsPerPixel;
+    return GetInfo(format).bitsPerPixel;
 }
 
 u32 ImgFmtGetAlphaBits(ImgFormat format) {
-    return Get(format).alphaBits;
+    return GetInfo(format).alphaBits;
 }
 
 ImgSize ImgFmtGetBlockSize(ImgFormat format) {
-    return Get(format).flags & IMG_FMT_BLOCK ? ImgSize{4, 4} : ImgSize{1, 1};
+    return GetInfo(format).flags & IMG_FMT_BLOCK ? ImgSize{4, 4} : ImgSize{1, 1};
 }
 
 ImgMasks ImgFmtGetChannelMasks(ImgFormat format) {
@@ -95,7 +95,7 @@ ImgMasks ImgFmtGetChannelMasks(ImgFormat format) {
     u32 masks[4];
     u32 shift = 0;
     for (u32 i = 0; i < 4; ++i) {
-        const u32 bits = Get(format).channelBits[i];
+        const u32 bits = GetInfo(format).channelBits[i];
         masks[i] = static_cast<u32>(((u64(1) << bits) - 1) << shift);
         shift += bits;
     }
@@ -103,22 +103,22 @@ ImgMasks ImgFmtGetChannelMasks(ImgFormat format) {
 }
 
 const char16_t* ImgFmtGetName(ImgFormat format) {
-    return Get(format).name;
+    return GetInfo(format).name;
 }
 
-ImgFormat ImgFmtFindByMasks(const ImgMasks& masks, bool luminance) {
-    const u32 kind = luminance ? IMG_FMT_LUMINANCE : IMG_FMT_DIRECT;
+ImgFormat ImgFmtFindByMasks(const ImgMasks& masks, bool isLuminance) {
+    const u32 requiredFlag = isLuminance ? IMG_FMT_LUMINANCE : IMG_FMT_DIRECT;
     for (u32 i = 0; i < IMG_FORMATS; ++i) {
         const ImgFormat format = static_cast<ImgFormat>(i);
-        if ((FORMATS[i].flags & kind) && ImgFmtGetChannelMasks(format) == masks)
+        if ((FORMATS[i].flags & requiredFlag) && ImgFmtGetChannelMasks(format) == masks)
             return format;
     }
     return IMG_NONE;
 }
 
 u32 ImgFmtConvertPixel(ImgFormat target, ImgFormat source, u32 pixel) {
-    const Format& from = Get(source);
-    const Format& to = Get(target);
+    const FormatInfo& from = GetInfo(source);
+    const FormatInfo& to = GetInfo(target);
     ASSERT(from.flags & (IMG_FMT_DIRECT | IMG_FMT_LUMINANCE));
     ASSERT(to.flags & (IMG_FMT_DIRECT | IMG_FMT_LUMINANCE));
 

@@ -1,14 +1,15 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Images, from a file to what the renderer takes. It needs nothing of the renderer itself.
+// Images, from the file to the format that the renderer needs. This folder doesn't depend on the renderer.
 //
-// An image is a chain of levels, the largest first, each half as large as the one before (ImgCalc.h), in one block of
-// memory (ImgMem.h). Each type of file has a reader and a writer (ImgFile.h). ImgBlt.h turns any format into any other
-// and lays one image over another; the rest changes images in place: their colours (ImgAdj.h), their levels (ImgMip.h),
-// their sides (ImgFlip.h). Sizes are pixels, of which the block formats code 4 x 4 at once.
+// An image is a chain of levels in one block of memory (ImgMem.h). The largest level comes first, and each further
+// level is half as large as the one before (ImgCalc.h). Each type of file has a reader and a writer (ImgFile.h).
+// ImgBlt.h converts images between formats and composites them. Other modules change images in place: their colours
+// (ImgAdj.h), their levels (ImgMip.h) and their orientation (ImgFlip.h). Sizes are in pixels, even in formats that
+// store blocks of 4 x 4 pixels.
 //
-// These are the formats of the pixels, and what each of them holds.
+// This header defines the pixel formats and their properties.
 
 enum ImgFormat : u32 {
     IMG_ARGB_8888,
@@ -27,21 +28,21 @@ enum ImgFormat : u32 {
     IMG_P_8,
     IMG_VU_88,
     IMG_DXT1,
-    IMG_DXT2,  // as DXT3, colour premultiplied by alpha
+    IMG_DXT2,  // like DXT3, but colours are premultiplied by alpha
     IMG_DXT3,
-    IMG_DXT4,  // as DXT5, colour premultiplied by alpha
+    IMG_DXT4,  // like DXT5, but colours are premultiplied by alpha
     IMG_DXT5,
-    IMG_DXTA,  // the alpha block of DXT5 alone
-    IMG_DXTL,  // opaque colour, scaled by an intensity that stands in the alpha block
+    IMG_DXTA,  // only the alpha block of DXT5
+    IMG_DXTL,  // opaque colours, scaled by an intensity in the alpha block
     IMG_DXTN,  // a normal map: red in the alpha block, green and blue in the colour block
-    IMG_FORMATS,
-    IMG_NONE = IMG_FORMATS,  // what a search answers that finds no format
+    IMG_FORMATS,  // the number of formats
+    IMG_NONE = IMG_FORMATS,  // returned by searches that find no format
 };
 
 enum ImgFmtFlags : u32 {
-    IMG_FMT_BLOCK = 0x001,       // stored in blocks of 4 x 4 pixels; sizes and pitches count whole blocks
-    IMG_FMT_DIRECT = 0x002,      // one integer for each pixel, blue in its lowest bits, then green, red, alpha
-    IMG_FMT_LUMINANCE = 0x004,   // one integer for each pixel, luminance in its lowest bits, then alpha
+    IMG_FMT_BLOCK = 0x001,       // stored in whole blocks of 4 x 4 pixels
+    IMG_FMT_DIRECT = 0x002,      // one integer per pixel: blue in the lowest bits, then green, red, alpha
+    IMG_FMT_LUMINANCE = 0x004,   // one integer per pixel: luminance in the lowest bits, then alpha
     IMG_FMT_PALETTE = 0x008,     // indices into 256 colours 0xAARRGGBB
     IMG_FMT_COLOR = 0x010,
     IMG_FMT_ALPHA = 0x020,
@@ -73,9 +74,9 @@ ImgSize ImgFmtGetBlockSize(ImgFormat format);
 ImgMasks ImgFmtGetChannelMasks(ImgFormat format);
 const char16_t* ImgFmtGetName(ImgFormat format);
 
-// The first format with these masks, or IMG_NONE. 24-bit pixels have the masks of XRGB 8888: who reads
-// them has to look at the bit count as well.
-ImgFormat ImgFmtFindByMasks(const ImgMasks& masks, bool luminance);
+// Returns the first format with these masks, or IMG_NONE. 24-bit pixels have the same masks as XRGB 8888, so the caller
+// has to check the number of bits as well.
+ImgFormat ImgFmtFindByMasks(const ImgMasks& masks, bool isLuminance);
 
-// One pixel, in the low bits. Both formats must be direct or luminance formats.
+// Converts one pixel, which is in the lowest bits. Both formats must be direct or luminance formats.
 u32 ImgFmtConvertPixel(ImgFormat target, ImgFormat source, u32 pixel);

@@ -10,15 +10,15 @@ namespace {
 
 constexpr size_t PALETTE_BYTES = IMG_PALETTE_SIZE * sizeof(u32);
 
-// Blocks are a little larger than asked for; more than this is not a chain's block.
+// The heap allocates slightly more than requested. If a block has more additional bytes than this, it isn't a chain.
 constexpr size_t MAX_SLACK = 4096;
 
-struct Pixels {
+struct PixelLayout {
     u32     bitsPerPixel;
-    ImgSize block;
+    ImgSize blockSize;
 };
 
-Pixels PixelsOf(ImgFormat format) {
+PixelLayout GetPixelLayout(ImgFormat format) {
     return {ImgFmtGetBitsPerPixel(format), ImgFmtGetBlockSize(format)};
 }
 
@@ -26,141 +26,142 @@ size_t Align4(size_t bytes) {
     return (bytes + 3) & ~size_t(3);
 }
 
-u32 LevelCount(const ImgSize& size, u32 maxLevels) {
-    const u32 levels = ImgCalcMipLevels(size);
-    return maxLevels ? std::min(levels, maxLevels) : levels;
+u32 GetLevelCount(const ImgSize& size, u32 maxLevels) {
+    const u32 levelCount = ImgCalcMipLevels(size);
+    return maxLevels ? std::min(levelCount, maxLevels) : levelCount;
 }
 
-u32 SlotCount(u32 levels) {
-    return std::max(levels + 5, 12u);
+u32 GetSlotCount(u32 levelCount) {
+    return std::max(levelCount + 5, 12u);
 }
 
-size_t LevelsBytes(const Pixels& pixels, const ImgSize& size, u32 levels) {
+size_t GetLevelsSize(const PixelLayout& layout, const ImgSize& size, u32 levelCount) {
     size_t total = 0;
-    for (u32 level = 0; level < levels; ++level)
-        total += Align4(ImgCalcLevelBytesBpp(pixels.bitsPerPixel, pixels.block, size, level));
+    for (u32 level = 0; level < levelCount; ++level)
+        total += Align4(ImgCalcLevelBytesBpp(layout.bitsPerPixel, layout.blockSize, size, level));
     return total;
 }
 
-// The header is everything before the smallest level: the table and the palette.
-void LayOut(ImgMipChain chain, const Pixels& pixels, const ImgSize& size, u32 levels, u32 slots, size_t headerBytes) {
+// Writes the table of level pointers. The header is everything before the smallest level: the table and the palette.
+void InitTable(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size, u32 levelCount, u32 slotCount,
+               size_t headerBytes) {
     u8* next = reinterpret_cast<u8*>(chain) + headerBytes;
-    for (u32 level = levels; level-- > 0;) {
+    for (u32 level = levelCount; level-- > 0;) {
         chain[level] = next;
-        next += Align4(ImgCalcLevelBytesBpp(pixels.bitsPerPixel, pixels.block, size, level));
+        next += Align4(ImgCalcLevelBytesBpp(layout.bitsPerPixel, layout.blockSize, size, level));
     }
-    std::fill(chain + levels, chain + slots, nullptr);
+    std::fill(chain + levelCount, chain + slotCount, nullptr);
 }
 
-ImgMipChain Alloc(const Pixels& pixels, const ImgSize& size, u32 maxLevels, u32** palette) {
-    const u32 levels = LevelCount(size, maxLevels);
-    const u32 slots = SlotCount(levels);
-    const size_t tableBytes = slots * sizeof(u8*);
+ImgMipChain Alloc(const PixelLayout& layout, const ImgSize& size, u32 maxLevels, u32** palette) {
+    const u32 levelCount = GetLevelCount(size, maxLevels);
+    const u32 slotCount = GetSlotCount(levelCount);
+    const size_t tableBytes = slotCount * sizeof(u8*);
     const size_t headerBytes = tableBytes + (palette ? PALETTE_BYTES : 0);
-    const size_t bytes = headerBytes + LevelsBytes(pixels, size, levels);
+    const size_t bytes = headerBytes + GetLevelsSize(layout, size, levelCount);
     const ImgMipChain chain = static_cast<ImgMipChain>(MemAlloc(bytes));
-    LayOut(chain, pixels, size, levels, slots, headerBytes);
+    InitTable(chain, layout, size, levelCount, slotCount, headerBytes);
     if (palette)
         *palette = reinterpret_cast<u32*>(reinterpret_cast<u8*>(chain) + tableBytes);
     return chain;
 }
 
-ImgCubeChain AllocCube(const Pixels& pixels, const ImgSize& size, u32 maxLevels) {
-    const u32 levels = LevelCount(size, maxLevels);
-    const u32 slots = SlotCount(levels);
-    const size_t tableBytes = slots * sizeof(u8*);
-    const size_t faceBytes = tableBytes + LevelsBytes(pixels, size, levels);
-    // Each face starts with a table of pointers.
+ImgCubeChain AllocCube(const PixelLayout& layout, const ImgSize& size, u32 maxLevels) {
+    const u32 levelCount = GetLevelCount(size, maxLevels);
+    const u32 slotCount = GetSlotCount(levelCount);
+    const size_t tableBytes = slotCount * sizeof(u8*);
+    const size_t faceBytes = tableBytes + GetLevelsSize(layout, size, levelCount);
+    // Each face starts with a table of pointers, so it has to be aligned.
     const size_t stride = (faceBytes + sizeof(u8*) - 1) & ~(sizeof(u8*) - 1);
     const size_t headerBytes = IMG_CUBE_FACES * sizeof(ImgMipChain);
     const ImgCubeChain cube =
         static_cast<ImgCubeChain>(MemAlloc(headerBytes + IMG_CUBE_FACES * stride));
     for (u32 face = 0; face < IMG_CUBE_FACES; ++face) {
         cube[face] = reinterpret_cast<ImgMipChain>(reinterpret_cast<u8*>(cube) + headerBytes + face * stride);
-        LayOut(cube[face], pixels, size, levels, slots, tableBytes);
+        InitTable(cube[face], layout, size, levelCount, slotCount, tableBytes);
     }
     return cube;
 }
 
-ImgMipChain ResizeChain(ImgMipChain chain, const Pixels& pixels, const ImgSize& size, u32 maxLevels) {
+ImgMipChain ResizeChain(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size, u32 maxLevels) {
     ASSERT(chain && chain[0]);
-    const u32 levels = std::min(ImgCalcMipLevels(size), maxLevels);
-    ASSERT(levels != 0);
-    u32 oldLevels = 0;
-    while (chain[oldLevels])
-        ++oldLevels;
-    if (levels == oldLevels)
+    const u32 levelCount = std::min(ImgCalcMipLevels(size), maxLevels);
+    ASSERT(levelCount != 0);
+    u32 oldLevelCount = 0;
+    while (chain[oldLevelCount])
+        ++oldLevelCount;
+    if (levelCount == oldLevelCount)
         return chain;
 
-    // The smallest level stands right behind the table and tells how long it is.
-    const size_t tableBytes = static_cast<size_t>(chain[oldLevels - 1] - reinterpret_cast<u8*>(chain));
-    const u32 slots = static_cast<u32>(tableBytes / sizeof(u8*));
-    if (slots > levels) {
-        const size_t bytes = tableBytes + LevelsBytes(pixels, size, levels);
+    // The smallest level directly follows the table, so its address shows how large the table is.
+    const size_t tableBytes = static_cast<size_t>(chain[oldLevelCount - 1] - reinterpret_cast<u8*>(chain));
+    const u32 slotCount = static_cast<u32>(tableBytes / sizeof(u8*));
+    if (slotCount > levelCount) {
+        const size_t bytes = tableBytes + GetLevelsSize(layout, size, levelCount);
         if (MemRealloc(chain, bytes, MEM_FLAG_IN_PLACE)) {
-            LayOut(chain, pixels, size, levels, slots, tableBytes);
+            InitTable(chain, layout, size, levelCount, slotCount, tableBytes);
             return chain;
         }
     }
 
-    const ImgMipChain moved = Alloc(pixels, size, levels, nullptr);
-    const u32 added = levels > oldLevels ? levels - oldLevels : 0;
-    const u32 removed = levels < oldLevels ? oldLevels - levels : 0;
-    for (u32 level = added; level < levels; ++level) {
-        const size_t bytes = ImgCalcLevelBytesBpp(pixels.bitsPerPixel, pixels.block, size, level);
-        std::memcpy(moved[level], chain[level - added + removed], bytes);
+    const ImgMipChain newChain = Alloc(layout, size, levelCount, nullptr);
+    const u32 addedCount = levelCount > oldLevelCount ? levelCount - oldLevelCount : 0;
+    const u32 removedCount = levelCount < oldLevelCount ? oldLevelCount - levelCount : 0;
+    for (u32 level = addedCount; level < levelCount; ++level) {
+        const size_t bytes = ImgCalcLevelBytesBpp(layout.bitsPerPixel, layout.blockSize, size, level);
+        std::memcpy(newChain[level], chain[level - addedCount + removedCount], bytes);
     }
     MemFree(chain);
-    return moved;
+    return newChain;
 }
 
-// Is there a chain at this address, with nothing in its table but what LayOut writes?
-bool IsLaidOut(ImgMipChain chain, const Pixels& pixels, const ImgSize& size, u32 levels, u32 slots,
-               size_t headerBytes) {
+// Returns true if the chain's table is exactly as InitTable writes it.
+bool HasValidTable(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size, u32 levelCount, u32 slotCount,
+                   size_t headerBytes) {
     const u8* next = reinterpret_cast<const u8*>(chain) + headerBytes;
-    for (u32 level = levels; level-- > 0;) {
+    for (u32 level = levelCount; level-- > 0;) {
         if (chain[level] != next)
             return false;
-        next += Align4(ImgCalcLevelBytesBpp(pixels.bitsPerPixel, pixels.block, size, level));
+        next += Align4(ImgCalcLevelBytesBpp(layout.bitsPerPixel, layout.blockSize, size, level));
     }
-    return std::all_of(chain + levels, chain + slots, [](const u8* slot) { return !slot; });
+    return std::all_of(chain + levelCount, chain + slotCount, [](const u8* slot) { return !slot; });
 }
 
-bool Validate(ImgMipChain chain, const Pixels& pixels, const ImgSize& size, u32 maxLevels, bool hasPalette) {
-    const u32 levels = LevelCount(size, maxLevels);
+bool Validate(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size, u32 maxLevels, bool hasPalette) {
+    const u32 levelCount = GetLevelCount(size, maxLevels);
     const size_t usable = chain ? MemSize(chain) : 0;
-    if (usable <= (levels + 1) * sizeof(u8*))
+    if (usable <= (levelCount + 1) * sizeof(u8*))
         return false;
-    const size_t headerBytes = reinterpret_cast<size_t>(chain[levels - 1]) - reinterpret_cast<size_t>(chain);
-    const size_t total = headerBytes + LevelsBytes(pixels, size, levels);
+    const size_t headerBytes = reinterpret_cast<size_t>(chain[levelCount - 1]) - reinterpret_cast<size_t>(chain);
+    const size_t total = headerBytes + GetLevelsSize(layout, size, levelCount);
     if (headerBytes > usable || total > usable || total + MAX_SLACK < usable)
         return false;
     const size_t tableBytes = headerBytes - std::min(headerBytes, hasPalette ? PALETTE_BYTES : 0);
-    const u32 slots = static_cast<u32>(tableBytes / sizeof(u8*));
-    ASSERT(slots > levels);
-    return tableBytes % sizeof(u8*) == 0 && IsLaidOut(chain, pixels, size, levels, slots, headerBytes);
+    const u32 slotCount = static_cast<u32>(tableBytes / sizeof(u8*));
+    ASSERT(slotCount > levelCount);
+    return tableBytes % sizeof(u8*) == 0 && HasValidTable(chain, layout, size, levelCount, slotCount, headerBytes);
 }
 
-bool ValidateCube(ImgCubeChain cube, const Pixels& pixels, const ImgSize& size, u32 maxLevels) {
-    const u32 levels = LevelCount(size, maxLevels);
+bool ValidateCube(ImgCubeChain cube, const PixelLayout& layout, const ImgSize& size, u32 maxLevels) {
+    const u32 levelCount = GetLevelCount(size, maxLevels);
     const size_t pointerBytes = IMG_CUBE_FACES * sizeof(ImgMipChain);
     const size_t usable = cube ? MemSize(cube) : 0;
-    if (usable <= pointerBytes + (levels + 1) * sizeof(u8*))
+    if (usable <= pointerBytes + (levelCount + 1) * sizeof(u8*))
         return false;
     u8* const first = reinterpret_cast<u8*>(cube) + pointerBytes;
     if (reinterpret_cast<u8*>(cube[0]) != first)
         return false;
-    const size_t tableBytes = reinterpret_cast<size_t>(cube[0][levels - 1]) - reinterpret_cast<size_t>(first);
-    const size_t faceBytes = tableBytes + LevelsBytes(pixels, size, levels);
+    const size_t tableBytes = reinterpret_cast<size_t>(cube[0][levelCount - 1]) - reinterpret_cast<size_t>(first);
+    const size_t faceBytes = tableBytes + GetLevelsSize(layout, size, levelCount);
     const size_t stride = (faceBytes + sizeof(u8*) - 1) & ~(sizeof(u8*) - 1);
     const size_t total = pointerBytes + IMG_CUBE_FACES * stride;
     if (tableBytes > usable || total > usable || total + MAX_SLACK < usable)
         return false;
-    const u32 slots = static_cast<u32>(tableBytes / sizeof(u8*));
-    ASSERT(slots > levels);
+    const u32 slotCount = static_cast<u32>(tableBytes / sizeof(u8*));
+    ASSERT(slotCount > levelCount);
     for (u32 face = 0; face < IMG_CUBE_FACES; ++face) {
         if (reinterpret_cast<u8*>(cube[face]) != first + face * stride ||
-            !IsLaidOut(cube[face], pixels, size, levels, slots, tableBytes))
+            !HasValidTable(cube[face], layout, size, levelCount, slotCount, tableBytes))
             return false;
     }
     return tableBytes % sizeof(u8*) == 0;
@@ -177,47 +178,48 @@ ImgMipChain ImgMemAlloc(ImgFormat format, const ImgSize& size, u32 maxLevels, u3
         *palette = nullptr;
         palette = nullptr;
     }
-    return Alloc(PixelsOf(format), size, maxLevels, palette);
+    return Alloc(GetPixelLayout(format), size, maxLevels, palette);
 }
 
-ImgMipChain ImgMemAllocBpp(u32 bitsPerPixel, const ImgSize& block, const ImgSize& size, u32 maxLevels, u32** palette) {
-    return Alloc({bitsPerPixel, block}, size, maxLevels, palette);
+ImgMipChain ImgMemAllocBpp(u32 bitsPerPixel, const ImgSize& blockSize, const ImgSize& size, u32 maxLevels,
+                           u32** palette) {
+    return Alloc({bitsPerPixel, blockSize}, size, maxLevels, palette);
 }
 
 ImgCubeChain ImgMemAllocCube(ImgFormat format, const ImgSize& size, u32 maxLevels) {
     ASSERT(!IsPalettised(format));
-    return AllocCube(PixelsOf(format), size, maxLevels);
+    return AllocCube(GetPixelLayout(format), size, maxLevels);
 }
 
-ImgCubeChain ImgMemAllocCubeBpp(u32 bitsPerPixel, const ImgSize& block, const ImgSize& size, u32 maxLevels) {
-    return AllocCube({bitsPerPixel, block}, size, maxLevels);
+ImgCubeChain ImgMemAllocCubeBpp(u32 bitsPerPixel, const ImgSize& blockSize, const ImgSize& size, u32 maxLevels) {
+    return AllocCube({bitsPerPixel, blockSize}, size, maxLevels);
 }
 
-ImgMipChain ImgMemResizeChain(ImgMipChain chain, ImgFormat format, const ImgSize& size, u32 levels) {
+ImgMipChain ImgMemResizeChain(ImgMipChain chain, ImgFormat format, const ImgSize& size, u32 levelCount) {
     ASSERT(!IsPalettised(format));
-    return ResizeChain(chain, PixelsOf(format), size, levels);
+    return ResizeChain(chain, GetPixelLayout(format), size, levelCount);
 }
 
-ImgMipChain ImgMemResizeChainBpp(ImgMipChain chain, u32 bitsPerPixel, const ImgSize& block, const ImgSize& size,
-                                 u32 levels) {
-    return ResizeChain(chain, {bitsPerPixel, block}, size, levels);
+ImgMipChain ImgMemResizeChainBpp(ImgMipChain chain, u32 bitsPerPixel, const ImgSize& blockSize, const ImgSize& size,
+                                 u32 levelCount) {
+    return ResizeChain(chain, {bitsPerPixel, blockSize}, size, levelCount);
 }
 
 bool ImgMemValidate(ImgMipChain chain, ImgFormat format, const ImgSize& size, u32 maxLevels, bool hasPalette) {
-    return Validate(chain, PixelsOf(format), size, maxLevels, hasPalette && IsPalettised(format));
+    return Validate(chain, GetPixelLayout(format), size, maxLevels, hasPalette && IsPalettised(format));
 }
 
-bool ImgMemValidateBpp(ImgMipChain chain, u32 bitsPerPixel, const ImgSize& block, const ImgSize& size, u32 maxLevels,
-                       bool hasPalette) {
-    return Validate(chain, {bitsPerPixel, block}, size, maxLevels, hasPalette);
+bool ImgMemValidateBpp(ImgMipChain chain, u32 bitsPerPixel, const ImgSize& blockSize, const ImgSize& size,
+                       u32 maxLevels, bool hasPalette) {
+    return Validate(chain, {bitsPerPixel, blockSize}, size, maxLevels, hasPalette);
 }
 
 bool ImgMemValidateCube(ImgCubeChain cube, ImgFormat format, const ImgSize& size, u32 maxLevels) {
     ASSERT(!IsPalettised(format));
-    return ValidateCube(cube, PixelsOf(format), size, maxLevels);
+    return ValidateCube(cube, GetPixelLayout(format), size, maxLevels);
 }
 
-bool ImgMemValidateCubeBpp(ImgCubeChain cube, u32 bitsPerPixel, const ImgSize& block, const ImgSize& size,
+bool ImgMemValidateCubeBpp(ImgCubeChain cube, u32 bitsPerPixel, const ImgSize& blockSize, const ImgSize& size,
                            u32 maxLevels) {
-    return ValidateCube(cube, {bitsPerPixel, block}, size, maxLevels);
+    return ValidateCube(cube, {bitsPerPixel, blockSize}, size, maxLevels);
 }

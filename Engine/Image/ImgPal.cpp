@@ -8,11 +8,13 @@
 
 namespace {
 
-// The colour cube is cut into cells that overlap by half: cell c covers the values 16c to 16c + 31 of a
-// channel. A colour is compared only with the entries of the cell whose middle it is nearest to.
+// To find the nearest entry quickly, the colour space is divided into cells, which overlap by half: cell c covers the
+// values from 16 * c to 16 * c + 31 of each channel. A colour is compared only with the entries of the cell whose
+// centre is nearest.
 constexpr u32 CELLS = 15;
 
-struct Node {
+// An element of the list of a cell's entries.
+struct EntryNode {
     u8  entry;
     s32 next;
 };
@@ -30,11 +32,11 @@ bool IsOpaque(u32 color) {
     return color >> 24 >= 128;
 }
 
-u32 CellNumber(u32 red, u32 green, u32 blue) {
+u32 GetCell(u32 red, u32 green, u32 blue) {
     return (red * CELLS + green) * CELLS + blue;
 }
 
-u32 NearestCell(u32 value) {
+u32 FindNearestCell(u32 value) {
     return ((value + 8) >> 4) - (value > 7) - (value > 247);
 }
 
@@ -49,19 +51,19 @@ public:
         for (u32 red = 0; red < CELLS; ++red)
             for (u32 green = 0; green < CELLS; ++green)
                 for (u32 blue = 0; blue < CELLS; ++blue)
-                    FillEmpty(red, green, blue);
+                    AddNearestIfEmpty(red, green, blue);
     }
 
     u8 FindNearest(u32 color) const {
-        const u32 cell = CellNumber(NearestCell(color >> 16 & 0xFF), NearestCell(color >> 8 & 0xFF),
-                                    NearestCell(color & 0xFF));
-        u32 nearest = ~0u;
+        const u32 cell = GetCell(FindNearestCell(color >> 16 & 0xFF), FindNearestCell(color >> 8 & 0xFF),
+                                 FindNearestCell(color & 0xFF));
+        u32 minDistance = ~0u;
         u8 entry = 0;
-        // Entries come in descending order, so of equal ones the lowest stays.
+        // The list has the entries in descending order. So if several are equally near, the lowest one is returned.
         for (s32 i = m_first[cell]; i >= 0; i = m_nodes[i].next) {
             const u32 distance = Distance(color, m_palette[m_nodes[i].entry]);
-            if (distance <= nearest) {
-                nearest = distance;
+            if (distance <= minDistance) {
+                minDistance = distance;
                 entry = m_nodes[i].entry;
             }
         }
@@ -75,43 +77,44 @@ private:
     }
 
     void AddToCells(u8 entry) {
-        const auto low = [&](u32 shift) { return std::max(m_palette[entry] >> shift >> 4 & 15, 1u) - 1; };
-        const auto high = [&](u32 shift) { return std::min(m_palette[entry] >> shift >> 4 & 15, CELLS - 1); };
-        for (u32 red = low(16); red <= high(16); ++red)
-            for (u32 green = low(8); green <= high(8); ++green)
-                for (u32 blue = low(0); blue <= high(0); ++blue)
-                    Add(CellNumber(red, green, blue), entry);
+        const auto firstCell = [&](u32 shift) { return std::max(m_palette[entry] >> shift >> 4 & 15, 1u) - 1; };
+        const auto lastCell = [&](u32 shift) { return std::min(m_palette[entry] >> shift >> 4 & 15, CELLS - 1); };
+        for (u32 red = firstCell(16); red <= lastCell(16); ++red)
+            for (u32 green = firstCell(8); green <= lastCell(8); ++green)
+                for (u32 blue = firstCell(0); blue <= lastCell(0); ++blue)
+                    Add(GetCell(red, green, blue), entry);
     }
 
-    void FillEmpty(u32 red, u32 green, u32 blue) {
-        const u32 cell = CellNumber(red, green, blue);
+    // If no entry is in the cell, adds the one that is nearest to its centre.
+    void AddNearestIfEmpty(u32 red, u32 green, u32 blue) {
+        const u32 cell = GetCell(red, green, blue);
         if (m_first[cell] >= 0)
             return;
         const u32 center = (16 * red + 16) << 16 | (16 * green + 16) << 8 | (16 * blue + 16);
-        u32 nearest = ~0u;
+        u32 minDistance = ~0u;
         u8 entry = 0;
         for (u32 i = 0; i < IMG_PALETTE_SIZE; ++i) {
             const u32 distance = IsOpaque(m_palette[i]) ? Distance(center, m_palette[i]) : ~0u;
-            if (distance != ~0u && distance <= nearest) {
-                nearest = distance;
+            if (distance != ~0u && distance <= minDistance) {
+                minDistance = distance;
                 entry = static_cast<u8>(i);
             }
         }
         Add(cell, entry);
     }
 
-    const u32*        m_palette;
-    s32               m_first[CELLS * CELLS * CELLS];
-    std::vector<Node> m_nodes;
+    const u32*             m_palette;
+    s32                    m_first[CELLS * CELLS * CELLS];
+    std::vector<EntryNode> m_nodes;
 };
 
 }  // namespace
 
 ImgPalLookup ImgPalBuildInverse(const u32* palette) {
     const auto lookup = static_cast<ImgPalLookup>(MemAlloc(IMG_LOOKUP_SIZE));
-    const u32* clearest =
+    const u32* mostTransparent =
         std::min_element(palette, palette + IMG_PALETTE_SIZE, [](u32 a, u32 b) { return a >> 24 < b >> 24; });
-    lookup[IMG_LOOKUP_TRANSPARENT] = static_cast<u8>(clearest - palette);
+    lookup[IMG_LOOKUP_TRANSPARENT] = static_cast<u8>(mostTransparent - palette);
     if (std::none_of(palette, palette + IMG_PALETTE_SIZE, IsOpaque)) {
         std::fill_n(lookup, IMG_LOOKUP_TRANSPARENT, lookup[IMG_LOOKUP_TRANSPARENT]);
         return lookup;

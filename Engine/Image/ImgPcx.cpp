@@ -5,50 +5,52 @@
 
 #include <vector>
 
-// PCX: a header of 128 bytes, run-length coded rows (each plane of a row for itself, red first), and for one
-// plane 769 bytes at the end: the marker 12 and 256 colours.
-// DCX: a magic u32, up to 1,024 offsets u32 that end with 0, and a whole PCX file at each.
+// A PCX file has a header of 128 bytes and run-length encoded rows. If there are three planes, each row has its red,
+// green and blue bytes one after another. If there is one plane, 769 more bytes follow: the marker 12 and the 256
+// colours of the palette.
+//
+// A DCX file has a magic u32, up to 1,024 offsets u32 that are terminated by 0, and a complete PCX file at each offset.
 
 namespace {
 
 constexpr size_t HEADER_BYTES = 128;
 constexpr size_t PALETTE_BYTES = 1 + 3 * IMG_PALETTE_SIZE;
 constexpr u8 PALETTE_MARKER = 12;
-constexpr u8 RUN = 0xC0;  // the upper two bits of a run's length
+constexpr u8 RUN = 0xC0;  // set in bytes that are the length of a run
 constexpr u32 PALETTE_COLOR = 1;
 constexpr u32 PALETTE_GREY = 2;
 
 constexpr u32 DCX_MAGIC = 0x3ADE68B1;
 constexpr u32 DCX_MAX_PAGES = 1024;
 
-void AddLittle16(TArray<u8>& out, u32 value) {
-    out.Add(u8(value));
-    out.Add(u8(value >> 8));
+void AddLittle16(TArray<u8>& file, u32 value) {
+    file.Add(u8(value));
+    file.Add(u8(value >> 8));
 }
 
-void SetLittle32(TArray<u8>& out, size_t position, size_t value) {
+void SetLittle32(TArray<u8>& file, size_t position, size_t value) {
     for (u32 i = 0; i < 4; ++i)
-        out[position + i] = u8(value >> (8 * i));
+        file[position + i] = u8(value >> (8 * i));
 }
 
-void EncodeRow(TArray<u8>& out, const u8* row, u32 width, u32 stride) {
+void EncodeRow(TArray<u8>& file, const u8* row, u32 width, u32 pixelBytes) {
     for (u32 x = 0; x < width;) {
-        const u8 value = row[size_t(x) * stride];
-        u32 run = 1;
-        while (run < 63 && x + run < width && row[size_t(x + run) * stride] == value)
-            ++run;
-        if (run > 1 || value >= RUN)
-            out.Add(u8(RUN | run));
-        out.Add(value);
-        x += run;
+        const u8 value = row[size_t(x) * pixelBytes];
+        u32 runLength = 1;
+        while (runLength < 63 && x + runLength < width && row[size_t(x + runLength) * pixelBytes] == value)
+            ++runLength;
+        if (runLength > 1 || value >= RUN)
+            file.Add(u8(RUN | runLength));
+        file.Add(value);
+        x += runLength;
     }
 }
 
-std::vector<size_t> PageOffsets(ImgBytes data) {
+std::vector<size_t> ReadPageOffsets(ImgBytes data) {
     std::vector<size_t> pages;
     ImgReader in(data, 4);
     while (pages.size() < DCX_MAX_PAGES) {
-        const u32 offset = in.Little32();
+        const u32 offset = in.ReadLittle32();
         if (offset == 0)
             break;
         pages.push_back(offset);
@@ -56,7 +58,7 @@ std::vector<size_t> PageOffsets(ImgBytes data) {
     return pages;
 }
 
-ImgBytes Page(ImgBytes data, const std::vector<size_t>& pages, size_t page) {
+ImgBytes GetPage(ImgBytes data, const std::vector<size_t>& pages, size_t page) {
     const size_t end = page + 1 < pages.size() ? pages[page + 1] : data.size();
     return data.subspan(pages[page], end - pages[page]);
 }
@@ -67,19 +69,19 @@ bool ImgPcxProbe(ImgBytes data, ImgFileInfo& info) {
     if (data.size() < HEADER_BYTES)
         return false;
     ImgReader in(data);
-    const u32 manufacturer = in.Byte();
-    const u32 version = in.Byte();
-    const u32 encoding = in.Byte();
-    const u32 bits = in.Byte();
-    const u32 left = in.Little16();
-    const u32 top = in.Little16();
-    const u32 right = in.Little16();
-    const u32 bottom = in.Little16();
+    const u32 manufacturer = in.ReadByte();
+    const u32 version = in.ReadByte();
+    const u32 encoding = in.ReadByte();
+    const u32 bits = in.ReadByte();
+    const u32 left = in.ReadLittle16();
+    const u32 top = in.ReadLittle16();
+    const u32 right = in.ReadLittle16();
+    const u32 bottom = in.ReadLittle16();
     in.Skip(4 + 48);
-    const u32 reserved = in.Byte();
-    const u32 planes = in.Byte();
-    const u32 rowBytes = in.Little16();
-    const u32 paletteKind = in.Little16();
+    const u32 reserved = in.ReadByte();
+    const u32 planes = in.ReadByte();
+    const u32 rowBytes = in.ReadLittle16();
+    const u32 paletteType = in.ReadLittle16();
     if (manufacturer != 10 || version <= 4 || encoding != 1 || bits != 8 || reserved != 0 || right < left ||
         bottom < top)
         return false;
@@ -87,13 +89,13 @@ bool ImgPcxProbe(ImgBytes data, ImgFileInfo& info) {
     info.levels = 1;
     if (!ImgFileSizeIsValid(info.size) || rowBytes != info.size.width)
         return false;
-    if ((planes != 1 && planes != 3) || (paletteKind != PALETTE_COLOR && paletteKind != PALETTE_GREY))
+    if ((planes != 1 && planes != 3) || (paletteType != PALETTE_COLOR && paletteType != PALETTE_GREY))
         return false;
 
     size_t expected = HEADER_BYTES + size_t(planes) * info.size.height;
     if (planes == 3) {
         info.format = IMG_RGB_888;
-    } else if (paletteKind == PALETTE_GREY) {
+    } else if (paletteType == PALETTE_GREY) {
         info.format = IMG_L_8;
     } else {
         info.format = IMG_P_8;
@@ -121,13 +123,13 @@ void ImgPcxDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32
     for (u32 y = 0; y < height; ++y, row += size_t(width) * planes) {
         for (u32 plane = planes; plane-- > 0;) {
             for (u32 x = 0; x < width;) {
-                u8 value = in.Byte();
-                u32 run = 1;
+                u8 value = in.ReadByte();
+                u32 runLength = 1;
                 if (value >= RUN) {
-                    run = std::min(value & 63u, width - x);
-                    value = in.Byte();
+                    runLength = std::min(value & 63u, width - x);
+                    value = in.ReadByte();
                 }
-                for (; run > 0; --run, ++x)
+                for (; runLength > 0; --runLength, ++x)
                     row[size_t(x) * planes + plane] = value;
             }
         }
@@ -135,7 +137,7 @@ void ImgPcxDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32
 }
 
 bool ImgPcxWrite(const u8* const* levels, const u32* palette, ImgFormat format, const ImgSize& size, u32 levelCount,
-                 TArray<u8>& out) {
+                 TArray<u8>& file) {
     if (levelCount != 1 || (format != IMG_RGB_888 && format != IMG_L_8 && format != IMG_P_8))
         return false;
     if (size.width > 0xFFFF || size.height > 0xFFFF)
@@ -144,54 +146,55 @@ bool ImgPcxWrite(const u8* const* levels, const u32* palette, ImgFormat format, 
     u32 colors[IMG_PALETTE_SIZE];
     for (u32 i = 0; i < IMG_PALETTE_SIZE; ++i)
         colors[i] = format == IMG_P_8 ? palette[i] : i * 0x010101;
-    const auto addColors = [&](u32 first) {
-        for (u32 i = first; i < IMG_PALETTE_SIZE; ++i) {
+    const auto addColors = [&](u32 firstColor) {
+        for (u32 i = firstColor; i < IMG_PALETTE_SIZE; ++i) {
             for (u32 shift : {16, 8, 0})
-                out.Add(u8(colors[i] >> shift));
+                file.Add(u8(colors[i] >> shift));
         }
     };
 
-    const size_t start = out.Count();
-    out.Reserve(start + HEADER_BYTES + 2 * size_t(size.width) * size.height * planes + PALETTE_BYTES);
-    for (u8 byte : {10, 5, 1, 8})
-        out.Add(byte);
-    for (u32 value : {0u, 0u, size.width - 1, size.height - 1, 72u, 72u})
-        AddLittle16(out, value);
+    const size_t start = file.Count();
+    file.Reserve(start + HEADER_BYTES + 2 * size_t(size.width) * size.height * planes + PALETTE_BYTES);
+    for (u8 byte : {10, 5, 1, 8})  // manufacturer, version, encoding, bits
+        file.Add(byte);
+    for (u32 value : {0u, 0u, size.width - 1, size.height - 1, 72u, 72u})  // left, top, right, bottom, resolution
+        AddLittle16(file, value);
     if (planes == 1)
         addColors(IMG_PALETTE_SIZE - 16);
     else
-        out.SetCountZeroed(out.Count() + 48);
-    out.Add(0);
-    out.Add(u8(planes));
-    AddLittle16(out, size.width);
-    AddLittle16(out, format == IMG_L_8 ? PALETTE_GREY : PALETTE_COLOR);
-    out.SetCountZeroed(start + HEADER_BYTES);
+        file.SetCountZeroed(file.Count() + 48);
+    file.Add(0);
+    file.Add(u8(planes));
+    AddLittle16(file, size.width);
+    AddLittle16(file, format == IMG_L_8 ? PALETTE_GREY : PALETTE_COLOR);
+    file.SetCountZeroed(start + HEADER_BYTES);
 
     const u8* row = levels[0];
     for (u32 y = 0; y < size.height; ++y, row += size_t(size.width) * planes) {
         for (u32 plane = planes; plane-- > 0;)
-            EncodeRow(out, row + plane, size.width, planes);
+            EncodeRow(file, row + plane, size.width, planes);
     }
     if (planes == 1) {
-        out.Add(PALETTE_MARKER);
+        file.Add(PALETTE_MARKER);
         addColors(0);
     }
     return true;
 }
 
+// Each page must be a PCX file with the size of a level.
 bool ImgDcxProbe(ImgBytes data, ImgFileInfo& info) {
     if (data.size() < 12 || ImgReadLittle32(data, 0) != DCX_MAGIC)
         return false;
-    const std::vector<size_t> pages = PageOffsets(data);
+    const std::vector<size_t> pages = ReadPageOffsets(data);
     for (size_t i = 0; i < pages.size(); ++i) {
-        const size_t from = i == 0 ? 4 + 4 * pages.size() : pages[i - 1] + 1;
-        if (pages[i] < from || pages[i] >= data.size())
+        const size_t minOffset = i == 0 ? 4 + 4 * pages.size() : pages[i - 1] + 1;
+        if (pages[i] < minOffset || pages[i] >= data.size())
             return false;
     }
     ImgFileInfo first;
     for (size_t i = 0; i < pages.size(); ++i) {
         ImgFileInfo page;
-        if (!ImgPcxProbe(Page(data, pages, i), page))
+        if (!ImgPcxProbe(GetPage(data, pages, i), page))
             return false;
         if (i == 0)
             first = page;
@@ -201,29 +204,29 @@ bool ImgDcxProbe(ImgBytes data, ImgFileInfo& info) {
     if (pages.empty())
         return false;
     info = first;
-    // Pages of one pixel may follow each other; there is no level for them.
+    // There may be more pages of one pixel than levels. Ignore them.
     info.levels = std::min(static_cast<u32>(pages.size()), ImgCalcMipLevels(first.size));
     return true;
 }
 
 void ImgDcxDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32* palette) {
-    const std::vector<size_t> pages = PageOffsets(data);
+    const std::vector<size_t> pages = ReadPageOffsets(data);
     for (u32 level = 0; level < info.levels; ++level) {
         const ImgFileInfo page = {info.format, ImgCalcLevelSize(info.size, level), 1};
-        ImgPcxDecode(Page(data, pages, level), page, levels + level, palette);
+        ImgPcxDecode(GetPage(data, pages, level), page, levels + level, palette);
     }
 }
 
 bool ImgDcxWrite(const u8* const* levels, const u32* palette, ImgFormat format, const ImgSize& size, u32 levelCount,
-                 TArray<u8>& out) {
+                 TArray<u8>& file) {
     if (levelCount < 1 || levelCount > DCX_MAX_PAGES)
         return false;
     const size_t entries = std::min(levelCount + 1, DCX_MAX_PAGES);
-    out.SetCountZeroed(4 + 4 * entries);
-    SetLittle32(out, 0, DCX_MAGIC);
+    file.SetCountZeroed(4 + 4 * entries);
+    SetLittle32(file, 0, DCX_MAGIC);
     for (u32 level = 0; level < levelCount; ++level) {
-        SetLittle32(out, 4 + 4 * size_t(level), out.Count());
-        if (!ImgPcxWrite(levels + level, palette, format, ImgCalcLevelSize(size, level), 1, out))
+        SetLittle32(file, 4 + 4 * size_t(level), file.Count());
+        if (!ImgPcxWrite(levels + level, palette, format, ImgCalcLevelSize(size, level), 1, file))
             return false;
     }
     return true;

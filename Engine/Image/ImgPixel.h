@@ -4,35 +4,35 @@
 
 #include <cstring>
 
-// How each uncompressed format widens to ARGB 8888 and narrows from it.
+// Defines how each uncompressed format is widened to ARGB 8888 and narrowed from it.
 //
-// The rules are written once, for a single pixel (T = u32) and for many at a time (T = ImgVector): all
-// channels of a pixel are worked on together in its 32 bits, which is exact, as no channel overflows into the
-// next. They agree with the tables of ImgPrec.h and ImgAlpha.h.
+// Each rule is written once, for a single pixel (T = u32) and for many pixels at a time (T = ImgVector). All channels
+// of a pixel are processed together in its 32 bits. That is exact, because no channel overflows into the next. The
+// results are the same as those of the tables in ImgPrec.h and ImgAlpha.h.
 
-// Passing these by value is only between functions that are inlined into one another.
+// Vectors are passed by value only between functions that are inlined into one another.
 #pragma GCC diagnostic ignored "-Wpsabi"
-template <typename Word, u32 N> struct ImgVectorOf {
-    typedef Word Type __attribute__((vector_size(N * sizeof(Word))));
+template <typename Element, u32 N> struct ImgVectorOf {
+    typedef Element Type __attribute__((vector_size(N * sizeof(Element))));
 };
-template <typename Word, u32 N> using ImgVector = typename ImgVectorOf<Word, N>::Type;
+template <typename Element, u32 N> using ImgVector = typename ImgVectorOf<Element, N>::Type;
 
 #define IMG_INLINE [[gnu::always_inline]] static inline
 
 struct ImgArgb8888 {
-    using Word = u32;
+    using Packed = u32;
     template <typename T> IMG_INLINE T Widen(T v) { return v; }
     template <typename T> IMG_INLINE T Narrow(T v) { return v; }
 };
 
 struct ImgXrgb8888 {
-    using Word = u32;
+    using Packed = u32;
     template <typename T> IMG_INLINE T Widen(T v) { return v | 0xFF000000; }
     template <typename T> IMG_INLINE T Narrow(T v) { return v; }
 };
 
 struct ImgArgb4444 {
-    using Word = u16;
+    using Packed = u16;
     template <typename T> IMG_INLINE T Widen(T v) {
         return ((v & 0xF000) << 12 | (v & 0x0F00) << 8 | (v & 0x00F0) << 4 | (v & 0x000F)) * 17;
     }
@@ -44,7 +44,7 @@ struct ImgArgb4444 {
 };
 
 struct ImgRgb555 {
-    using Word = u16;
+    using Packed = u16;
     template <typename T> IMG_INLINE T Widen(T v) { return Colors(v) | 0xFF000000; }
     template <typename T> IMG_INLINE T Narrow(T v) {
         v &= 0xFFFFFF;
@@ -58,13 +58,13 @@ struct ImgRgb555 {
 };
 
 struct ImgArgb1555 {
-    using Word = u16;
+    using Packed = u16;
     template <typename T> IMG_INLINE T Widen(T v) { return ImgRgb555::Colors(v) | (v >> 15) * 0xFF000000; }
     template <typename T> IMG_INLINE T Narrow(T v) { return ImgRgb555::Narrow(v) | (v >> 16 & 0x8000); }
 };
 
 struct ImgRgb565 {
-    using Word = u16;
+    using Packed = u16;
     template <typename T> IMG_INLINE T Widen(T v) {
         v = (v & 0xF800) << 8 | (v & 0x07E0) << 5 | (v & 0x001F) << 3;
         return v | (v >> 5 & 0x070007) | (v >> 6 & 0x000300) | 0xFF000000;
@@ -83,13 +83,13 @@ template <typename T> IMG_INLINE T ImgGrey(T v) {
 }
 
 struct ImgAl88 {
-    using Word = u16;
+    using Packed = u16;
     template <typename T> IMG_INLINE T Widen(T v) { return (v & 0xFF) * 0x010101 | (v & 0xFF00) << 16; }
     template <typename T> IMG_INLINE T Narrow(T v) { return ImgGrey(v) | (v >> 16 & 0xFF00); }
 };
 
 struct ImgAl44 {
-    using Word = u8;
+    using Packed = u8;
     template <typename T> IMG_INLINE T Widen(T v) { return (v & 0x0F) * 0x111111 | (v >> 4) * 0x11000000; }
     template <typename T> IMG_INLINE T Narrow(T v) {
         v = ImgGrey(v) | (v >> 8 & 0xFF0000);
@@ -99,62 +99,65 @@ struct ImgAl44 {
 };
 
 struct ImgL8 {
-    using Word = u8;
+    using Packed = u8;
     template <typename T> IMG_INLINE T Widen(T v) { return v * 0x010101 | 0xFF000000; }
     template <typename T> IMG_INLINE T Narrow(T v) { return ImgGrey(v); }
 };
 
-// The byte is luminance and alpha alike; writing keeps the luminance.
+// The byte is both luminance and alpha. Narrowing keeps the luminance.
 struct ImgAl8 {
-    using Word = u8;
+    using Packed = u8;
     template <typename T> IMG_INLINE T Widen(T v) { return v * 0x01010101; }
     template <typename T> IMG_INLINE T Narrow(T v) { return ImgGrey(v); }
 };
 
 struct ImgA8 {
-    using Word = u8;
+    using Packed = u8;
     template <typename T> IMG_INLINE T Widen(T v) { return v << 24 | 0xFFFFFF; }
     template <typename T> IMG_INLINE T Narrow(T v) { return v >> 24; }
 };
 
-// Two signed offsets, which colours show with 128 for none.
+// Two signed offsets. In ARGB 8888, the value 128 means no offset.
 struct ImgVu88 {
-    using Word = u16;
+    using Packed = u16;
     template <typename T> IMG_INLINE T Widen(T v) {
         return ((v & 0x00FF) << 16 | (v & 0xFF00)) ^ 0xFF8080FF;
     }
     template <typename T> IMG_INLINE T Narrow(T v) { return ((v >> 16 & 0x00FF) | (v & 0xFF00)) ^ 0x8080; }
 };
 
-// Multiplies the lower 16 bits of both, and the upper ones; no product may need more. Vectors have an instruction for
-// it.
+// Multiplies the lower 16 bits of both values, and separately the upper 16 bits. Each product must fit into 16 bits.
+// Processors have an instruction that does this for vectors.
 IMG_INLINE u32 ImgMultiplyPairs(u32 a, u32 b) { return (a & 0xFFFF) * (b & 0xFFFF) | (a >> 16) * (b >> 16) << 16; }
 template <typename T> IMG_INLINE T ImgMultiplyPairs(T a, T b) {
     using Pairs = ImgVector<u16, sizeof(T) / 2>;
     return (T)((Pairs)a * (Pairs)b);
 }
 
-// Composites a pixel over another by its own alpha; the larger alpha stays.
-// Each channel is ImgAlphaWeight[w][source] + ImgAlphaWeight[15 - w][target]. As complementary weights add up
-// to the value itself, that is one side plus the difference of two products with the smaller weight.
+// Composites `source` over `target` using the source's alpha. The result keeps the larger alpha of the two.
+//
+// Each channel is ImgAlphaWeight[w][source] + ImgAlphaWeight[15 - w][target]. Complementary weights add up to the value
+// itself, so the result is the pixel with the larger weight plus the difference of two products with the smaller
+// weight.
 template <typename T> IMG_INLINE T ImgComposite(T source, T target) {
     const T sourceAlpha = source >> 24;
     const T targetAlpha = target >> 24;
     const T weight = ImgMultiplyPairs(sourceAlpha + 8, T{} + 241) >> 12;
-    const T larger = weight > 7 ? source : target;
-    const T other = weight > 7 ? target : source;
-    const T smallWeight = weight > 7 ? 15 - weight : weight;
-    // Two values at a time, each times weight / 15: (v * weight + 8) / 15, reckoned as 17 times that over 255.
-    const T factor = (smallWeight | smallWeight << 4) | (smallWeight | smallWeight << 4) << 16;
-    const auto weigh = [factor](T pair) __attribute__((always_inline)) {
+    const T heavier = weight > 7 ? source : target;
+    const T lighter = weight > 7 ? target : source;
+    const T smallerWeight = weight > 7 ? 15 - weight : weight;
+    // Multiplies two channels at a time by smallerWeight / 15. The rounded result is (v * weight + 8) / 15, which is
+    // calculated as 17 * (v * weight + 8) / 255.
+    const T factor = (smallerWeight | smallerWeight << 4) | (smallerWeight | smallerWeight << 4) << 16;
+    const auto applyWeight = [factor](T pair) __attribute__((always_inline)) {
         const T product = ImgMultiplyPairs(pair, factor) + 0x00880088;
         return (product + 0x00010001 + (product >> 8 & 0x00FF00FF)) >> 8 & 0x00FF00FF;
     };
 
-    const T largerRedBlue = larger & 0x00FF00FF;
-    const T redBlue = largerRedBlue + weigh(other & 0x00FF00FF) - weigh(largerRedBlue);
-    const T greens = weigh((other & 0xFF00) << 8 | (larger >> 8 & 0xFF));
-    const T green = (larger >> 8 & 0xFF) + (greens >> 16) - (greens & 0xFFFF);
+    const T heavierRedBlue = heavier & 0x00FF00FF;
+    const T redBlue = heavierRedBlue + applyWeight(lighter & 0x00FF00FF) - applyWeight(heavierRedBlue);
+    const T greens = applyWeight((lighter & 0xFF00) << 8 | (heavier >> 8 & 0xFF));
+    const T green = (heavier >> 8 & 0xFF) + (greens >> 16) - (greens & 0xFFFF);
     const T alpha = sourceAlpha > targetAlpha ? sourceAlpha : targetAlpha;
     return alpha << 24 | redBlue | green << 8;
 }

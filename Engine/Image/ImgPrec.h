@@ -3,8 +3,8 @@
 
 #include <array>
 
-// Channels widened and narrowed between 4, 5, 6 and 8 bits. Widening repeats the upper bits below, so that
-// all ones stay all ones. Narrowing rounds, and gives back what was widened.
+// Tables that widen and narrow channels between 4, 5, 6 and 8 bits. Widening repeats the upper bits in the new lower
+// bits, so the maximum stays the maximum. Narrowing rounds, and exactly reverses widening.
 
 template <size_t Count, typename Rule>
 constexpr std::array<u8, Count> ImgPrecTable(Rule rule) {

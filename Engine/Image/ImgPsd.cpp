@@ -5,9 +5,9 @@
 
 #include <vector>
 
-// Big-endian. "8BPS", version u16, 6 bytes, channels u16, height u32, width u32, depth u16, colour mode u16;
-// then three sections that start with their lengths u32 (the palette, resources, layers), the compression u16,
-// and the pixels, channel by channel.
+// All numbers are big-endian. The file starts with "8BPS", version u16, 6 unused bytes, number of channels u16, height
+// u32, width u32, bits per channel u16 and colour mode u16. Then there are three sections, each of which starts with
+// its length u32: the palette, resources and layers. The compression u16 and the pixels follow, channel by channel.
 
 namespace {
 
@@ -22,42 +22,49 @@ struct Header {
     u32 signature, version, channels, height, width, depth, mode;
 
     explicit Header(ImgReader& in) {
-        signature = in.Big32();
-        version = in.Big16();
+        signature = in.ReadBig32();
+        version = in.ReadBig16();
         in.Skip(6);
-        channels = in.Big16();
-        height = in.Big32();
-        width = in.Big32();
-        depth = in.Big16();
-        mode = in.Big16();
+        channels = in.ReadBig16();
+        height = in.ReadBig32();
+        width = in.ReadBig32();
+        depth = in.ReadBig16();
+        mode = in.ReadBig16();
     }
 };
 
-// One row: a count below 128 is followed by that many bytes and one more, one above 128 by a byte to repeat.
-void UnpackRow(ImgReader in, size_t end, u8* out, u32 width, u32 stride) {
+// Decodes a row, which consists of packets. If the first byte of a packet is less than 128, that many bytes and one
+// more follow. If it is more than 128, the next byte is repeated 257 - first byte times.
+void UnpackRow(ImgReader in, size_t end, u8* target, u32 width, u32 pixelBytes) {
     u32 x = 0;
     while (x < width && in.Position() < end) {
-        const u32 packet = in.Byte();
+        const u32 packet = in.ReadByte();
         if (packet == 128)
             continue;
         const bool isRun = packet > 128;
-        const u32 count = std::min(isRun ? 257 - packet : packet + 1, width - x);
-        const u8 value = isRun ? in.Byte() : u8(0);
-        for (u32 i = 0; i < count; ++i, ++x)
-            out[size_t(x) * stride] = isRun ? value : in.Byte();
+        const u32 pixelCount = std::min(isRun ? 257 - packet : packet + 1, width - x);
+        const u8 value = isRun ? in.ReadByte() : u8(0);
+        for (u32 i = 0; i < pixelCount; ++i, ++x)
+            target[size_t(x) * pixelBytes] = isRun ? value : in.ReadByte();
     }
     for (; x < width; ++x)
-        out[size_t(x) * stride] = 0;
+        target[size_t(x) * pixelBytes] = 0;
 }
 
-void AddBig16(TArray<u8>& out, u32 value) {
-    out.Add(u8(value >> 8));
-    out.Add(u8(value));
+void AddBig16(TArray<u8>& file, u32 value) {
+    file.Add(u8(value >> 8));
+    file.Add(u8(value));
 }
 
-void AddBig32(TArray<u8>& out, u32 value) {
-    AddBig16(out, value >> 16);
-    AddBig16(out, value & 0xFFFF);
+void AddBig32(TArray<u8>& file, u32 value) {
+    AddBig16(file, value >> 16);
+    AddBig16(file, value & 0xFFFF);
+}
+
+// Returns the position in a pixel for a channel of the file. Colours are red, green, blue, alpha in the file, but blue,
+// green, red, alpha in memory.
+u32 GetChannelPosition(u32 channel, u32 channelCount) {
+    return channelCount == 1 || channel == 3 ? channel : 2 - channel;
 }
 
 }  // namespace
@@ -83,14 +90,14 @@ bool ImgPsdProbe(ImgBytes data, ImgFileInfo& info) {
         return false;
 
     for (u32 section = 0; section < 3; ++section) {
-        const u32 bytes = in.Big32();
+        const u32 bytes = in.ReadBig32();
         if (section == 0 && info.format == IMG_P_8 && bytes != PALETTE_BYTES)
             return false;
         if (in.Position() > data.size() || bytes > data.size() - in.Position())
             return false;
         in.Skip(bytes);
     }
-    const u32 compression = in.Big16();
+    const u32 compression = in.ReadBig16();
     return in.Position() <= data.size() && compression <= COMPRESSION_RUNS;
 }
 
@@ -104,63 +111,65 @@ void ImgPsdDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32
             palette[i] = 0xFF000000 | u32(colors[i]) << 16 | u32(colors[i + 256]) << 8 | colors[i + 512];
     }
     for (u32 section = 0; section < 3; ++section) {
-        const u32 bytes = in.Big32();
+        const u32 bytes = in.ReadBig32();
         in.Skip(bytes);
     }
 
-    const u32 compression = in.Big16();
-    const u32 stride = ImgFmtGetBitsPerPixel(info.format) / 8;
+    const u32 compression = in.ReadBig16();
+    const u32 pixelBytes = ImgFmtGetBitsPerPixel(info.format) / 8;
     const auto [width, height] = info.size;
-    ImgReader rowBytes = in;
-    size_t row = in.Position() + (compression == COMPRESSION_RUNS ? size_t(2) * header.channels * height : 0);
-    for (u32 channel = 0; channel < stride; ++channel) {
-        // Red, green, blue, alpha; our pixels have blue first.
-        u8* out = levels[0] + (stride == 1 || channel == 3 ? channel : 2 - channel);
-        for (u32 y = 0; y < height; ++y, out += size_t(width) * stride) {
-            ImgReader pixels(data, row);
+    ImgReader rowLengths = in;
+    size_t rowOffset = in.Position() + (compression == COMPRESSION_RUNS ? size_t(2) * header.channels * height : 0);
+    for (u32 channel = 0; channel < pixelBytes; ++channel) {
+        u8* target = levels[0] + GetChannelPosition(channel, pixelBytes);
+        for (u32 y = 0; y < height; ++y, target += size_t(width) * pixelBytes) {
+            ImgReader pixels(data, rowOffset);
             if (compression == COMPRESSION_RUNS) {
-                const size_t end = row + rowBytes.Big16();
-                UnpackRow(pixels, std::min(end, data.size()), out, width, stride);
-                row = end;
+                const size_t end = rowOffset + rowLengths.ReadBig16();
+                UnpackRow(pixels, std::min(end, data.size()), target, width, pixelBytes);
+                rowOffset = end;
             } else {
                 for (u32 x = 0; x < width; ++x)
-                    out[size_t(x) * stride] = pixels.Byte();
-                row += width;
+                    target[size_t(x) * pixelBytes] = pixels.ReadByte();
+                rowOffset += width;
             }
         }
     }
 }
 
 bool ImgPsdWrite(const u8* const* levels, const u32* palette, ImgFormat format, const ImgSize& size, u32 levelCount,
-                 TArray<u8>& out) {
+                 TArray<u8>& file) {
     const bool isColor = format == IMG_ARGB_8888 || format == IMG_RGB_888;
     if (levelCount != 1 || (!isColor && format != IMG_L_8 && format != IMG_P_8))
         return false;
-    const u32 stride = ImgFmtGetBitsPerPixel(format) / 8;
-    AddBig32(out, SIGNATURE);
-    AddBig16(out, 1);
-    out.SetCountZeroed(out.Count() + 6);
-    AddBig16(out, stride);
-    AddBig32(out, size.height);
-    AddBig32(out, size.width);
-    AddBig16(out, 8);
-    AddBig16(out, isColor ? MODE_RGB : format == IMG_L_8 ? MODE_GREY : MODE_INDEXED);
-    AddBig32(out, format == IMG_P_8 ? PALETTE_BYTES : 0);
+    const u32 pixelBytes = ImgFmtGetBitsPerPixel(format) / 8;
+    AddBig32(file, SIGNATURE);
+    AddBig16(file, 1);  // version
+    file.SetCountZeroed(file.Count() + 6);
+    AddBig16(file, pixelBytes);
+    AddBig32(file, size.height);
+    AddBig32(file, size.width);
+    AddBig16(file, 8);  // bits per channel
+    if (isColor)
+        AddBig16(file, MODE_RGB);
+    else
+        AddBig16(file, format == IMG_L_8 ? MODE_GREY : MODE_INDEXED);
+    AddBig32(file, format == IMG_P_8 ? PALETTE_BYTES : 0);
     for (u32 shift : {16, 8, 0}) {
         for (u32 i = 0; format == IMG_P_8 && i < IMG_PALETTE_SIZE; ++i)
-            out.Add(u8(palette[i] >> shift));
+            file.Add(u8(palette[i] >> shift));
     }
-    AddBig32(out, 0);
-    AddBig32(out, 0);
-    AddBig16(out, COMPRESSION_NONE);
+    AddBig32(file, 0);  // no resources
+    AddBig32(file, 0);  // no layers
+    AddBig16(file, COMPRESSION_NONE);
 
-    const size_t pixels = size_t(size.width) * size.height;
-    for (u32 channel = 0; channel < stride; ++channel) {
-        const u8* from = levels[0] + (stride == 1 || channel == 3 ? channel : 2 - channel);
-        const size_t first = out.Count();
-        out.SetCount(first + pixels);
-        for (size_t i = 0; i < pixels; ++i)
-            out.Data()[first + i] = from[i * stride];
+    const size_t pixelCount = size_t(size.width) * size.height;
+    for (u32 channel = 0; channel < pixelBytes; ++channel) {
+        const u8* source = levels[0] + GetChannelPosition(channel, pixelBytes);
+        const size_t firstByte = file.Count();
+        file.SetCount(firstByte + pixelCount);
+        for (size_t i = 0; i < pixelCount; ++i)
+            file.Data()[firstByte + i] = source[i * pixelBytes];
     }
     return true;
 }

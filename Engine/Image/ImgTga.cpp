@@ -7,15 +7,16 @@
 
 #include <cstring>
 
-// Header, 18 bytes: id length, has colour map, image type, first map entry u16, map entries u16, bits of a map
-// entry, origin 2 x u16, width u16, height u16, bits of a pixel, descriptor. Then the id, the colour map and the
-// pixels, whose layouts are our own. A file may end with a footer that points to further parts.
+// The header has 18 bytes: length of the id u8, whether there is a colour map u8, image type u8, first entry of the map
+// u16, number of entries u16, bits per entry u8, origin 2 x u16, width u16, height u16, bits per pixel u8, descriptor
+// u8. The id, the colour map and the pixels follow; the pixels have the same layout as in memory. The file may end with
+// a footer, which starts with the offsets of two further sections.
 
 namespace {
 
 constexpr size_t HEADER_BYTES = 18;
 constexpr size_t FOOTER_BYTES = 26;
-constexpr char SIGNATURE[] = "TRUEVISION-XFILE.";  // with its zero byte, the end of the footer
+constexpr char FOOTER_SIGNATURE[] = "TRUEVISION-XFILE.";  // at the end of the footer, including the 0
 
 enum : u32 { TYPE_INDEXED = 1, TYPE_COLOR = 2, TYPE_GREY = 3, TYPE_MASK = 7, TYPE_RUNS = 8 };
 enum : u32 { DESCRIPTOR_ALPHA = 0x0F, DESCRIPTOR_RIGHT_TO_LEFT = 0x10, DESCRIPTOR_TOP_TO_BOTTOM = 0x20 };
@@ -25,30 +26,31 @@ struct Header {
 
     explicit Header(ImgBytes data) {
         ImgReader in(data);
-        idBytes = in.Byte();
-        hasMap = in.Byte() & 1;
-        type = in.Byte();
-        mapFirst = in.Little16();
-        mapCount = in.Little16();
-        mapBits = in.Byte();
+        idBytes = in.ReadByte();
+        hasMap = in.ReadByte() & 1;
+        type = in.ReadByte();
+        mapFirst = in.ReadLittle16();
+        mapCount = in.ReadLittle16();
+        mapBits = in.ReadByte();
         in.Skip(4);
-        width = in.Little16();
-        height = in.Little16();
-        pixelBits = in.Byte();
-        descriptor = in.Byte();
+        width = in.ReadLittle16();
+        height = in.ReadLittle16();
+        pixelBits = in.ReadByte();
+        descriptor = in.ReadByte();
     }
 
     size_t MapBytes() const { return hasMap ? mapCount * ((mapBits + 7) / 8) : 0; }
     size_t PixelOffset() const { return HEADER_BYTES + idBytes + MapBytes(); }
 };
 
+// Ignores the case of the signature.
 bool HasFooter(ImgBytes data) {
     if (data.size() <= FOOTER_BYTES)
         return false;
-    const u8* tail = data.data() + data.size() - sizeof SIGNATURE;
-    for (size_t i = 0; i < sizeof SIGNATURE; ++i) {
+    const u8* tail = data.data() + data.size() - sizeof FOOTER_SIGNATURE;
+    for (size_t i = 0; i < sizeof FOOTER_SIGNATURE; ++i) {
         const u8 upper = tail[i] >= 'a' && tail[i] <= 'z' ? u8(tail[i] - 0x20) : tail[i];
-        if (upper != u8(SIGNATURE[i]))
+        if (upper != u8(FOOTER_SIGNATURE[i]))
             return false;
     }
     return true;
@@ -63,26 +65,27 @@ u32 WidenMapEntry(u32 entry, u32 bits) {
     }
 }
 
-// Runs of equal pixels, and other pixels in packets, up to 128 in each.
-void EncodeRuns(TArray<u8>& out, const u8* pixels, size_t count, u32 bytes) {
+// Encodes runs of equal pixels, and packets of single pixels. Both have up to 128 pixels.
+void EncodeRuns(TArray<u8>& file, const u8* pixels, size_t count, u32 pixelBytes) {
     constexpr size_t none = ~size_t(0);
-    size_t literals = none;  // where the header of the open packet stands
+    size_t packetHeader = none;  // its position, while single pixels can be added to the packet
     for (size_t i = 0; i < count;) {
-        const u8* pixel = pixels + i * bytes;
-        size_t run = 1;
-        while (run < 128 && i + run < count && std::memcmp(pixel, pixel + run * bytes, bytes) == 0)
-            ++run;
-        if (run > 1) {
-            out.Add(static_cast<u8>(0x80 | (run - 1)));
-            literals = none;
-        } else if (literals != none && out[literals] < 127) {
-            ++out[literals];
+        const u8* pixel = pixels + i * pixelBytes;
+        size_t runLength = 1;
+        while (runLength < 128 && i + runLength < count &&
+               std::memcmp(pixel, pixel + runLength * pixelBytes, pixelBytes) == 0)
+            ++runLength;
+        if (runLength > 1) {
+            file.Add(static_cast<u8>(0x80 | (runLength - 1)));
+            packetHeader = none;
+        } else if (packetHeader != none && file[packetHeader] < 127) {
+            ++file[packetHeader];
         } else {
-            literals = out.Count();
-            out.Add(0);
+            packetHeader = file.Count();
+            file.Add(0);
         }
-        out.AddMany(pixel, bytes);
-        i += run;
+        file.AddMany(pixel, pixelBytes);
+        i += runLength;
     }
 }
 
@@ -93,14 +96,14 @@ bool ImgTgaProbe(ImgBytes data, ImgFileInfo& info) {
         return false;
     const Header header(data);
     const u32 bits = header.pixelBits;
-    const bool isWhole = bits == 8 || bits == 15 || bits == 16 || bits == 24 || bits == 32;
+    const bool hasValidBits = bits == 8 || bits == 15 || bits == 16 || bits == 24 || bits == 32;
     switch (header.type & TYPE_MASK) {
     case TYPE_INDEXED:
         if (!header.hasMap || bits != 8)
             return false;
         break;
     case TYPE_COLOR:
-        if (!isWhole)
+        if (!hasValidBits)
             return false;
         break;
     case TYPE_GREY:
@@ -110,10 +113,10 @@ bool ImgTgaProbe(ImgBytes data, ImgFileInfo& info) {
     default: return false;
     }
     if (header.hasMap) {
-        const u32 entry = header.mapBits;
+        const u32 entryBits = header.mapBits;
         if (header.mapCount == 0 || header.mapFirst + header.mapCount > IMG_PALETTE_SIZE)
             return false;
-        if (entry != 15 && entry != 16 && entry != 24 && entry != 32)
+        if (entryBits != 15 && entryBits != 16 && entryBits != 24 && entryBits != 32)
             return false;
     }
     info.size = {header.width, header.height};
@@ -159,7 +162,7 @@ void ImgTgaDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32
         ImgReader map(data, HEADER_BYTES + header.idBytes);
         for (u32 i = 0; i < header.mapCount; ++i) {
             u32 entry = 0;
-            map.Bytes(reinterpret_cast<u8*>(&entry), (header.mapBits + 7) / 8);
+            map.ReadBytes(reinterpret_cast<u8*>(&entry), (header.mapBits + 7) / 8);
             palette[header.mapFirst + i] = WidenMapEntry(entry, header.mapBits);
         }
     }
@@ -173,33 +176,34 @@ void ImgTgaDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32
         }
     }
     ImgReader in(data.first(end), header.PixelOffset());
-    const u32 bytes = ImgFmtGetBitsPerPixel(info.format) / 8;
-    u8* out = levels[0];
-    u8* const outEnd = out + ImgCalcLevelBytes(info.format, info.size, 0);
+    const u32 pixelBytes = ImgFmtGetBitsPerPixel(info.format) / 8;
+    u8* pixels = levels[0];
+    u8* const pixelsEnd = pixels + ImgCalcLevelBytes(info.format, info.size, 0);
     if (!(header.type & TYPE_RUNS)) {
-        in.Bytes(out, static_cast<size_t>(outEnd - out));
+        in.ReadBytes(pixels, static_cast<size_t>(pixelsEnd - pixels));
     } else {
-        while (out != outEnd && !in.IsAtEnd()) {
-            const u32 packet = in.Byte();
-            const size_t count = std::min<size_t>((packet & 0x7F) + 1, static_cast<size_t>(outEnd - out) / bytes);
-            if (packet & 0x80) {
+        while (pixels != pixelsEnd && !in.IsAtEnd()) {
+            const u32 packetByte = in.ReadByte();
+            const size_t count =
+                std::min<size_t>((packetByte & 0x7F) + 1, static_cast<size_t>(pixelsEnd - pixels) / pixelBytes);
+            if (packetByte & 0x80) {
                 u8 pixel[4];
-                in.Bytes(pixel, bytes);
-                for (size_t i = 0; i < count; ++i, out += bytes)
-                    std::memcpy(out, pixel, bytes);
+                in.ReadBytes(pixel, pixelBytes);
+                for (size_t i = 0; i < count; ++i, pixels += pixelBytes)
+                    std::memcpy(pixels, pixel, pixelBytes);
             } else {
-                in.Bytes(out, count * bytes);
-                out += count * bytes;
+                in.ReadBytes(pixels, count * pixelBytes);
+                pixels += count * pixelBytes;
             }
         }
-        std::fill(out, outEnd, u8(0));
+        std::fill(pixels, pixelsEnd, u8(0));
     }
     ImgFlipLevels(levels, info.format, info.size, 1, header.descriptor & DESCRIPTOR_RIGHT_TO_LEFT,
                   !(header.descriptor & DESCRIPTOR_TOP_TO_BOTTOM));
 }
 
 bool ImgTgaWrite(const u8* const* levels, const u32* palette, ImgFormat format, const ImgSize& size, u32 levelCount,
-                 TArray<u8>& out) {
+                 TArray<u8>& file) {
     const bool isIndexed = format == IMG_P_8;
     const bool isGrey = format == IMG_L_8 || format == IMG_A_8;
     const bool isColor = format == IMG_ARGB_8888 || format == IMG_ARGB_1555 || format == IMG_RGB_888 ||
@@ -207,32 +211,39 @@ bool ImgTgaWrite(const u8* const* levels, const u32* palette, ImgFormat format, 
     if (levelCount != 1 || (!isIndexed && !isGrey && !isColor) || size.width > 0xFFFF || size.height > 0xFFFF)
         return false;
 
-    const u32 bytes = ImgFmtGetBitsPerPixel(format) / 8;
-    const u32 rowBytes = size.width * bytes;
-    const u32 mapEntry = !isIndexed ? 0 : ImgPalHasAlpha(palette) ? 4 : 3;
-    u32 type = isIndexed ? TYPE_INDEXED : isGrey ? TYPE_GREY : TYPE_COLOR;
+    const u32 pixelBytes = ImgFmtGetBitsPerPixel(format) / 8;
+    const u32 rowBytes = size.width * pixelBytes;
+    u32 mapEntryBytes = 0;
+    u32 type = isGrey ? TYPE_GREY : TYPE_COLOR;
+    if (isIndexed) {
+        mapEntryBytes = ImgPalHasAlpha(palette) ? 4 : 3;
+        type = TYPE_INDEXED;
+    }
     const u32 descriptor = isIndexed ? 8 : ImgFmtGetAlphaBits(format);
 
-    // The rows in the order of the file.
+    // The file stores the rows from bottom to top.
     TArray<u8> pixels;
     pixels.Reserve(size_t(rowBytes) * size.height);
     for (u32 y = size.height; y-- > 0;)
         pixels.AddMany(levels[0] + size_t(y) * rowBytes, rowBytes);
     TArray<u8> runs;
     runs.Reserve(pixels.Count());
-    EncodeRuns(runs, pixels.Data(), pixels.Count() / bytes, bytes);
+    EncodeRuns(runs, pixels.Data(), pixels.Count() / pixelBytes, pixelBytes);
     const bool hasRuns = runs.Count() < pixels.Count();
     if (hasRuns)
         type |= TYPE_RUNS;
 
     const u8 header[HEADER_BYTES] = {
-        0, isIndexed, u8(type), 0, 0, 0, isIndexed, u8(8 * mapEntry), 0, 0, 0, 0,
-        u8(size.width), u8(size.width >> 8), u8(size.height), u8(size.height >> 8), u8(8 * bytes), u8(descriptor)};
-    out.AddMany(header, sizeof header);
+        0, isIndexed, u8(type),
+        0, 0, 0, isIndexed, u8(8 * mapEntryBytes),                               // a colour map has 256 entries
+        0, 0, 0, 0,                                                              // origin
+        u8(size.width), u8(size.width >> 8), u8(size.height), u8(size.height >> 8),
+        u8(8 * pixelBytes), u8(descriptor)};
+    file.AddMany(header, sizeof header);
     for (u32 i = 0; isIndexed && i < IMG_PALETTE_SIZE; ++i)
-        out.AddMany(reinterpret_cast<const u8*>(&palette[i]), mapEntry);
-    out.AddMany(hasRuns ? runs : pixels);
-    out.SetCountZeroed(out.Count() + FOOTER_BYTES - sizeof SIGNATURE);
-    out.AddMany(reinterpret_cast<const u8*>(SIGNATURE), sizeof SIGNATURE);
+        file.AddMany(reinterpret_cast<const u8*>(&palette[i]), mapEntryBytes);
+    file.AddMany(hasRuns ? runs : pixels);
+    file.SetCountZeroed(file.Count() + FOOTER_BYTES - sizeof FOOTER_SIGNATURE);
+    file.AddMany(reinterpret_cast<const u8*>(FOOTER_SIGNATURE), sizeof FOOTER_SIGNATURE);
     return true;
 }

@@ -6,10 +6,13 @@
 
 namespace {
 
-u32 Stretch(u32 pixel, ImgUnpackMode mode) {
+u32 StretchAlpha(u32 pixel, ImgUnpackMode mode) {
     const u32 alpha = pixel >> 24;
-    const u32 stretched =
-        mode == IMG_UNPACK_LOW ? (alpha < 128 ? 2 * alpha : 255) : (alpha < 128 ? 0 : 2 * (alpha - 128));
+    u32 stretched;
+    if (mode == IMG_UNPACK_LOW)
+        stretched = alpha < 128 ? 2 * alpha : 255;
+    else
+        stretched = alpha < 128 ? 0 : 2 * (alpha - 128);
     return (pixel & 0xFFFFFF) | stretched << 24;
 }
 
@@ -22,17 +25,17 @@ void ImgUnpackLevels(u8* const* levels, ImgFormat format, const ImgSize& size, u
         u32* words = reinterpret_cast<u32*>(levels[level]);
         u32* const end = words + ImgCalcLevelBytes(format, size, level) / sizeof(u32);
         if (format == IMG_ARGB_8888) {
-            std::transform(words, end, words, [&](u32 pixel) { return Stretch(pixel, mode); });
+            std::transform(words, end, words, [&](u32 pixel) { return StretchAlpha(pixel, mode); });
             continue;
         }
         for (u32* block = words; block != end; block += 4) {
-            // Such blocks are left alone; textures are made with that in mind.
+            // Leave blocks whose first alpha value is 0 alone: the textures rely on it.
             if ((block[0] & 0xFF) == 0)
                 continue;
             u32 texels[16] = {};
             DxtUnpackAlpha8(texels, block);
             for (u32& texel : texels)
-                texel = Stretch(texel, mode);
+                texel = StretchAlpha(texel, mode);
             DxtPackAlpha8(block, texels);
         }
     }

@@ -39,8 +39,8 @@ struct Engine {
     Mixer       mixer = Mixer::Software;
     u32         quality = DEFAULT_QUALITY;
     u32         maxVoices = 32;
-    bool        wantsHardware = false, isEaxEnabled = false, isStereoForced = false;
-    bool        hasGlobalFocus = false, isActive = true;
+    bool        wantsHardware = false, isEaxEnabled = false, hasGlobalFocus = false, isActive = true;
+    bool        isStereoForced = false;
     Channel     channels[SndChannelCount];
     f32         headroom = 1;
     Vec3        position, facing = {0, 1, 0};
