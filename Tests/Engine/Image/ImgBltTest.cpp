@@ -22,27 +22,27 @@ bool IsLossy(ImgFormat format) {
     return (ImgFmtGetFlags(format) & IMG_FMT_BLOCK) || format == IMG_P_8;
 }
 
-const u32* PaletteOf(ImgFormat format) {
+const u32* GetPalette(ImgFormat format) {
     return format == IMG_P_8 ? RefPalette().data() : nullptr;
 }
 
-// What a lossy format can keep of a colour, if it were exact.
-RefColor Keep(ImgFormat format, RefColor c) {
+// Returns what a lossy format keeps of a colour, apart from the errors of its compression.
+RefColor GetKeptColor(ImgFormat format, RefColor color) {
     switch (format) {
     case IMG_P_8:
-        if (c.alpha < 128)
+        if (color.alpha < 128)
             return {0, 0, 0, 0};
-        c.alpha = 255;
-        return c;
-    case IMG_DXT1: c.alpha = c.alpha < 128 ? 0 : 255; return c;
-    case IMG_DXTA: return {255, 255, 255, c.alpha};
+        color.alpha = 255;
+        return color;
+    case IMG_DXT1: color.alpha = color.alpha < 128 ? 0 : 255; return color;
+    case IMG_DXTA: return {255, 255, 255, color.alpha};
     case IMG_DXTL:
-    case IMG_DXTN: c.alpha = 255; return c;
-    default: return c;
+    case IMG_DXTN: color.alpha = 255; return color;
+    default: return color;
     }
 }
 
-std::string Pair(ImgFormat source, ImgFormat target) {
+std::string DescribeConversion(ImgFormat source, ImgFormat target) {
     std::string text;
     for (const char16_t* name : {ImgFmtGetName(source), u" to ", ImgFmtGetName(target)})
         for (; *name; ++name)
@@ -50,26 +50,34 @@ std::string Pair(ImgFormat source, ImgFormat target) {
     return text;
 }
 
+std::vector<ImgFormat> AllFormats() {
+    std::vector<ImgFormat> formats;
+    for (u32 i = 0; i < IMG_FORMATS; ++i)
+        formats.push_back(ImgFormat(i));
+    return formats;
+}
+
 }  // namespace
 
-TEST(ImgBlt, EveryFormatConvertsIntoEveryOther) {
-    const ImgSize size = {22, 9};  // whole and cut blocks, and rows that no register divides
-    const RefImage picture = RefPicture(size);
-    for (u32 s = 0; s < IMG_FORMATS; ++s) {
-        RefImage source(ImgFormat(s), size, PaletteOf(ImgFormat(s)));
+TEST(ImgBlt, ConvertsBetweenAllFormats) {
+    // The image has complete and partial blocks, and its width isn't a multiple of what vector instructions process.
+    const ImgSize size = {22, 9};
+    const RefImage testImage = RefTestImage(size);
+    for (ImgFormat sourceFormat : AllFormats()) {
+        RefImage source(sourceFormat, size, GetPalette(sourceFormat));
         if (IsLossy(source.format)) {
-            Convert(source, picture);
+            Convert(source, testImage);
         } else {
             for (u32 i = 0; i < size.width * size.height; ++i)
-                source.Set(i % size.width, i / size.width, picture.Get(i % size.width, i / size.width));
+                source.Set(i % size.width, i / size.width, testImage.Get(i % size.width, i / size.width));
         }
-        for (u32 t = 0; t < IMG_FORMATS; ++t) {
-            if (t == IMG_R_32F && s != t)
-                continue;  // only ever a source
-            SCOPED_TRACE(Pair(ImgFormat(s), ImgFormat(t)));
-            RefImage target(ImgFormat(t), size, PaletteOf(ImgFormat(t)));
+        for (ImgFormat targetFormat : AllFormats()) {
+            if (targetFormat == IMG_R_32F && sourceFormat != targetFormat)
+                continue;  // can't be a target
+            SCOPED_TRACE(DescribeConversion(sourceFormat, targetFormat));
+            RefImage target(targetFormat, size, GetPalette(targetFormat));
             Convert(target, source);
-            if (s == t) {
+            if (sourceFormat == targetFormat) {
                 EXPECT_EQ(target.bytes, source.bytes);
                 continue;
             }
@@ -78,19 +86,20 @@ TEST(ImgBlt, EveryFormatConvertsIntoEveryOther) {
             f64 alphaError = 0;
             for (u32 y = 0; y < size.height; ++y) {
                 for (u32 x = 0; x < size.width; ++x) {
-                    const RefColor from = source.Get(x, y);
+                    const RefColor sourceColor = source.Get(x, y);
                     if (!IsLossy(target.format)) {
-                        expected.Set(x, y, from);
+                        expected.Set(x, y, sourceColor);
                         continue;
                     }
-                    const RefColor want = Keep(target.format, from);
-                    const RefColor have = target.Get(x, y);
-                    if (want.alpha != 0) {
-                        const f64 weight = want.alpha / 255.0;  // colours that can't be seen don't count
-                        colorError += weight * (std::abs(want.red - have.red) + std::abs(want.green - have.green) +
-                                                std::abs(want.blue - have.blue));
+                    const RefColor expectedColor = GetKeptColor(target.format, sourceColor);
+                    const RefColor actualColor = target.Get(x, y);
+                    if (expectedColor.alpha != 0) {
+                        const f64 weight = expectedColor.alpha / 255.0;  // invisible colours don't count
+                        colorError += weight * (std::abs(expectedColor.red - actualColor.red) +
+                                                std::abs(expectedColor.green - actualColor.green) +
+                                                std::abs(expectedColor.blue - actualColor.blue));
                     }
-                    alphaError += std::abs(want.alpha - have.alpha);
+                    alphaError += std::abs(expectedColor.alpha - actualColor.alpha);
                 }
             }
             EXPECT_EQ(target.bytes, expected.bytes);
@@ -101,24 +110,25 @@ TEST(ImgBlt, EveryFormatConvertsIntoEveryOther) {
     }
 }
 
-// So a new picture needs no clearing before one is copied over all of it.
-TEST(ImgBlt, NothingShinesThroughWhatIsCopiedWhole) {
+// So a new image doesn't have to be cleared before another one is copied over all of it.
+TEST(ImgBlt, ConversionOverwritesOldContentsCompletely) {
     const ImgSize size = {22, 9};
-    for (u32 s = 0; s < IMG_FORMATS; ++s)
-        for (u32 t = 0; t < IMG_FORMATS; ++t) {
-            if (!ImgBltHasRoute(ImgFormat(t), ImgFormat(s), 0))
+    for (ImgFormat sourceFormat : AllFormats()) {
+        for (ImgFormat targetFormat : AllFormats()) {
+            if (!ImgBltHasRoute(targetFormat, sourceFormat, 0))
                 continue;
-            const RefImage source(ImgFormat(s), size, PaletteOf(ImgFormat(s)));
-            RefImage black(ImgFormat(t), size, PaletteOf(ImgFormat(t))), white = black;
+            const RefImage source(sourceFormat, size, GetPalette(sourceFormat));
+            RefImage black(targetFormat, size, GetPalette(targetFormat)), white = black;
             std::ranges::fill(black.bytes, u8(0));
             std::ranges::fill(white.bytes, u8(0xFF));
             Convert(black, source);
             Convert(white, source);
-            EXPECT_EQ(black.bytes, white.bytes) << Pair(source.format, black.format);
+            EXPECT_EQ(black.bytes, white.bytes) << DescribeConversion(source.format, black.format);
         }
+    }
 }
 
-TEST(ImgBlt, WideningAgreesWithThePixelRuleForEveryValue) {
+TEST(ImgBlt, ConvertsImagesLikeSinglePixels) {
     for (ImgFormat format : {IMG_ARGB_4444, IMG_ARGB_1555, IMG_RGB_565, IMG_RGB_555, IMG_AL_88, IMG_AL_44, IMG_AL_8,
                              IMG_L_8, IMG_A_8}) {
         const u32 bytes = ImgFmtGetBitsPerPixel(format) / 8;
@@ -132,7 +142,7 @@ TEST(ImgBlt, WideningAgreesWithThePixelRuleForEveryValue) {
         for (u32 i = 0; i < size.width; ++i) {
             ASSERT_EQ(pixels[i], ImgFmtConvertPixel(IMG_ARGB_8888, format, i))
                 << "format " << format << ", pixel " << i;
-            // And back again.
+            // Convert it back.
             if (!(ImgFmtGetFlags(format) & IMG_FMT_LUMINANCE) && format != IMG_RGB_555) {
                 ASSERT_EQ(ImgFmtConvertPixel(format, IMG_ARGB_8888, pixels[i]), i);
             }
@@ -140,60 +150,63 @@ TEST(ImgBlt, WideningAgreesWithThePixelRuleForEveryValue) {
     }
 }
 
-TEST(ImgBlt, CompositingFollowsTheWeightTable) {
-    // Every alpha over every pair of values, by the fast code for many pixels.
+TEST(ImgBlt, CompositesWithWeightsFromTable) {
+    // Composite every alpha over every pair of values, with the vectorised code.
     RefImage source(IMG_ARGB_8888, {256 * 256, 1});
     RefImage target = source;
-    u32* from = reinterpret_cast<u32*>(source.bytes.data());
-    u32* to = reinterpret_cast<u32*>(target.bytes.data());
+    u32* sourcePixels = reinterpret_cast<u32*>(source.bytes.data());
+    u32* targetPixels = reinterpret_cast<u32*>(target.bytes.data());
     for (u32 alpha = 0; alpha < 256; ++alpha) {
         for (u32 i = 0; i < 65536; ++i) {
-            from[i] = alpha << 24 | (i & 0xFF) * 0x010101;
-            to[i] = 0x40000000 | (i >> 8) * 0x010101;
+            sourcePixels[i] = alpha << 24 | (i & 0xFF) * 0x010101;
+            targetPixels[i] = 0x40000000 | (i >> 8) * 0x010101;
         }
         Convert(target, source, IMG_BLT_BLEND);
         const u32 weight = ImgAlphaToWeight(alpha);
         for (u32 i = 0; i < 65536; ++i) {
             const u32 value = ImgAlphaWeight[weight][i & 0xFF] + ImgAlphaWeight[15 - weight][i >> 8];
-            ASSERT_EQ(to[i], std::max(alpha, 0x40u) << 24 | value * 0x010101) << alpha << " over " << i;
+            ASSERT_EQ(targetPixels[i], std::max(alpha, 0x40u) << 24 | value * 0x010101) << alpha << " over " << i;
         }
     }
 }
 
-TEST(ImgBlt, CompositingIntoEveryFormat) {
+TEST(ImgBlt, CompositesIntoEveryFormat) {
     const ImgSize size = {22, 9};
-    const RefImage picture = RefPicture(size);
-    for (u32 t = 0; t < IMG_FORMATS; ++t) {
-        const ImgFormat format = ImgFormat(t);
+    const RefImage testImage = RefTestImage(size);
+    for (ImgFormat format : AllFormats()) {
         if (format == IMG_R_32F || format == IMG_VU_88 || format == IMG_DXTN)
             continue;
-        SCOPED_TRACE(Pair(IMG_ARGB_8888, format));
-        RefImage plain(IMG_ARGB_8888, size);
+        SCOPED_TRACE(DescribeConversion(IMG_ARGB_8888, format));
+        RefImage background(IMG_ARGB_8888, size);
         for (u32 i = 0; i < size.width * size.height; ++i)
-            plain.Set(i % size.width, i / size.width, {40, 90, 200, 150});
-        RefImage target(format, size, PaletteOf(format));
-        Convert(target, plain);
+            background.Set(i % size.width, i / size.width, {40, 90, 200, 150});
+        RefImage target(format, size, GetPalette(format));
+        Convert(target, background);
         const RefImage before = target;
-        Convert(target, picture, IMG_BLT_BLEND);
+        Convert(target, testImage, IMG_BLT_BLEND);
 
         RefImage expected = target;
         f64 error = 0;
         for (u32 y = 0; y < size.height; ++y) {
             for (u32 x = 0; x < size.width; ++x) {
-                const RefColor over = picture.Get(x, y);
-                const RefColor under = before.Get(x, y);
-                const int w = (15 * over.alpha + 128) / 255;
-                const auto mix = [&](int a, int b) { return int(ImgAlphaWeight[w][a] + ImgAlphaWeight[15 - w][b]); };
-                const RefColor mixed = {mix(over.red, under.red), mix(over.green, under.green),
-                                        mix(over.blue, under.blue), std::max(over.alpha, under.alpha)};
+                const RefColor sourceColor = testImage.Get(x, y);
+                const RefColor oldColor = before.Get(x, y);
+                const int weight = (15 * sourceColor.alpha + 128) / 255;
+                const auto mix = [&](int sourceValue, int oldValue) {
+                    return int(ImgAlphaWeight[weight][sourceValue] + ImgAlphaWeight[15 - weight][oldValue]);
+                };
+                const RefColor mixed = {mix(sourceColor.red, oldColor.red), mix(sourceColor.green, oldColor.green),
+                                        mix(sourceColor.blue, oldColor.blue),
+                                        std::max(sourceColor.alpha, oldColor.alpha)};
                 if (!IsLossy(format)) {
                     expected.Set(x, y, mixed);
                     continue;
                 }
-                const RefColor have = target.Get(x, y);
-                const RefColor want = Keep(format, mixed);
-                error += std::abs(want.red - have.red) + std::abs(want.green - have.green) +
-                         std::abs(want.blue - have.blue) + std::abs(want.alpha - have.alpha);
+                const RefColor actualColor = target.Get(x, y);
+                const RefColor expectedColor = GetKeptColor(format, mixed);
+                error +=
+                    std::abs(expectedColor.red - actualColor.red) + std::abs(expectedColor.green - actualColor.green) +
+                    std::abs(expectedColor.blue - actualColor.blue) + std::abs(expectedColor.alpha - actualColor.alpha);
             }
         }
         if (format == IMG_XRGB_8888) {
@@ -205,47 +218,48 @@ TEST(ImgBlt, CompositingIntoEveryFormat) {
     }
 }
 
-TEST(ImgBlt, RoutesAndPasses) {
-    const u32 reversed[256] = {0xFF102030, 0xFFFFFFFF};
+TEST(ImgBlt, UsesSecondPassOnlyIfNecessary) {
+    const u32 otherPalette[256] = {0xFF102030, 0xFFFFFFFF};
     RefImage grey(IMG_L_8, {4, 4});
     RefImage color(IMG_RGB_565, {4, 4});
     EXPECT_EQ(Convert(color, grey), 1u);
     EXPECT_EQ(Convert(grey, color), 2u);
 
-    // Indices stay within one palette; another palette chooses them anew.
+    // The indices stay the same with the same palette, and are chosen again for another one.
     RefImage indexed(IMG_P_8, {4, 4}, RefPalette().data());
     std::fill(indexed.bytes.begin(), indexed.bytes.end(), u8(215));  // white
-    RefImage same = indexed;
-    RefImage other(IMG_P_8, {4, 4}, reversed);
-    EXPECT_EQ(Convert(same, indexed), 1u);
-    EXPECT_EQ(same.bytes[0], 215);
-    EXPECT_EQ(Convert(other, indexed), 2u);
-    EXPECT_EQ(other.bytes[0], 1);
-
-    // All levels, down to one pixel in both directions.
-    const ImgSize size = {256, 64};
-    std::vector<std::vector<u8>> from, to;
-    std::vector<u8*> src, dst;
-    for (u32 level = 0; level < 9; ++level) {
-        from.emplace_back(ImgCalcLevelBytes(IMG_RGB_555, size, level), u8(0xFF));
-        to.emplace_back(ImgCalcLevelBytes(IMG_L_8, size, level));
-        src.push_back(from.back().data());
-        dst.push_back(to.back().data());
-    }
-    ImgBltConvert(dst.data(), nullptr, IMG_L_8, nullptr, src.data(), nullptr, IMG_RGB_555, nullptr, size, 9, 0,
-                  nullptr);
-    EXPECT_EQ(to[8], std::vector<u8>{255});
+    RefImage samePalette = indexed;
+    RefImage converted(IMG_P_8, {4, 4}, otherPalette);
+    EXPECT_EQ(Convert(samePalette, indexed), 1u);
+    EXPECT_EQ(samePalette.bytes[0], 215);
+    EXPECT_EQ(Convert(converted, indexed), 2u);
+    EXPECT_EQ(converted.bytes[0], 1);
 }
 
-TEST(ImgBltDeathTest, RefusesWhatCannotBe) {
+TEST(ImgBlt, ConvertsAllLevels) {
+    const ImgSize size = {256, 64};
+    std::vector<std::vector<u8>> source, target;
+    std::vector<u8*> sourceLevels, targetLevels;
+    for (u32 level = 0; level < 9; ++level) {
+        source.emplace_back(ImgCalcLevelBytes(IMG_RGB_555, size, level), u8(0xFF));
+        target.emplace_back(ImgCalcLevelBytes(IMG_L_8, size, level));
+        sourceLevels.push_back(source.back().data());
+        targetLevels.push_back(target.back().data());
+    }
+    ImgBltConvert(targetLevels.data(), nullptr, IMG_L_8, nullptr, sourceLevels.data(), nullptr, IMG_RGB_555, nullptr,
+                  size, 9, 0, nullptr);
+    EXPECT_EQ(target[8], std::vector<u8>{255});
+}
+
+TEST(ImgBltDeathTest, InvalidConversionsAreFatal) {
     u8 pixels[64] = {};
     u8* levels[17] = {pixels};
-    const auto convert = [&](ImgFormat target, ImgFormat source, u32 count, u32 variant) {
-        ImgBltConvert(levels, nullptr, target, nullptr, levels, nullptr, source, nullptr, {1, 1}, count, variant,
+    const auto convert = [&](ImgFormat target, ImgFormat source, u32 levelCount, u32 variant) {
+        ImgBltConvert(levels, nullptr, target, nullptr, levels, nullptr, source, nullptr, {1, 1}, levelCount, variant,
                       nullptr);
     };
     EXPECT_EXIT(convert(IMG_R_32F, IMG_L_8, 1, 0), testing::ExitedWithCode(1), "second");
     EXPECT_EXIT(convert(IMG_VU_88, IMG_ARGB_8888, 1, IMG_BLT_BLEND), testing::ExitedWithCode(1), "second");
     EXPECT_EXIT(convert(IMG_P_8, IMG_L_8, 1, 0), testing::ExitedWithCode(1), "Palette");
-    EXPECT_EXIT(convert(IMG_L_8, IMG_L_8, 17, 0), testing::ExitedWithCode(1), "levels");
+    EXPECT_EXIT(convert(IMG_L_8, IMG_L_8, 17, 0), testing::ExitedWithCode(1), "levelCount");
 }

@@ -13,20 +13,20 @@
 
 namespace {
 
-// An image in one level, in whatever format a file came in.
-struct Loaded {
+// An image that was read from the contents of a file.
+struct LoadedImage {
     ImgMipChain chain = nullptr;
     u32*        palette = nullptr;
     ImgFormat   format = IMG_NONE;
     ImgSize     size;
     u32         levels = 0;
 
-    explicit Loaded(const std::vector<u8>& file) {
+    explicit LoadedImage(const std::vector<u8>& file) {
         GrImageLoadMemory(file.size(), file.data(), &chain, &palette, &format, &size, &levels);
     }
-    ~Loaded() { GrImageFree(chain); }
+    ~LoadedImage() { GrImageFree(chain); }
 
-    RefImage Level(u32 level = 0) const {
+    RefImage GetLevel(u32 level = 0) const {
         RefImage image(format, ImgCalcLevelSize(size, level), palette);
         image.bytes.assign(chain[level], chain[level] + image.bytes.size());
         return image;
@@ -44,24 +44,25 @@ void WriteFile(const std::string& name, std::span<const u8> data) {
 }
 
 std::vector<u8> Save(const char* type, const RefImage& image) {
-    TArray<u8> out;
+    TArray<u8> file;
     const u8* level = image.bytes.data();
-    if (!GrImageSaveMemory(out, type, &level, image.palette, image.format, image.size, 1))
+    if (!GrImageSaveMemory(file, type, &level, image.palette, image.format, image.size, 1))
         return {};
-    return {out.begin(), out.end()};
+    return {file.begin(), file.end()};
 }
 
-// The mean difference of the channels, where the pixel can be seen.
-f64 Difference(const RefImage& a, const RefImage& b, bool withAlpha) {
+// Returns the mean difference of the channels. With alpha, the colours of transparent pixels don't count.
+f64 GetDifference(const RefImage& a, const RefImage& b, bool withAlpha) {
     f64 sum = 0;
     for (u32 y = 0; y < a.size.height; ++y) {
         for (u32 x = 0; x < a.size.width; ++x) {
-            const RefColor p = a.Get(x, y);
-            const RefColor q = b.Get(x, y);
-            if (!withAlpha || p.alpha > 0)
-                sum += std::abs(p.red - q.red) + std::abs(p.green - q.green) + std::abs(p.blue - q.blue);
+            const RefColor colorA = a.Get(x, y);
+            const RefColor colorB = b.Get(x, y);
+            if (!withAlpha || colorA.alpha > 0)
+                sum += std::abs(colorA.red - colorB.red) + std::abs(colorA.green - colorB.green) +
+                       std::abs(colorA.blue - colorB.blue);
             if (withAlpha)
-                sum += std::abs(p.alpha - q.alpha);
+                sum += std::abs(colorA.alpha - colorB.alpha);
         }
     }
     return sum / a.size.width / a.size.height / (withAlpha ? 4 : 3);
@@ -75,7 +76,7 @@ RefImage Convert(const RefImage& source, ImgFormat format) {
     return target;
 }
 
-// The other program reads and writes plain pixels: blue, green, red, alpha.
+// Reads and writes image files with another program. It exchanges plain pixels with us: blue, green, red, alpha.
 class OtherProgram {
 public:
     OtherProgram() : m_folder(testing::TempDir() + "images." + std::to_string(getpid()) + "/") {
@@ -83,9 +84,9 @@ public:
     }
     ~OtherProgram() { std::system(("rm -r " + m_folder).c_str()); }
 
-    std::vector<u8> Write(const RefImage& picture, const std::string& options, const std::string& type) const {
-        WriteFile(m_folder + "in", picture.bytes);
-        const std::string size = std::to_string(picture.size.width) + "x" + std::to_string(picture.size.height);
+    std::vector<u8> Write(const RefImage& image, const std::string& options, const std::string& type) const {
+        WriteFile(m_folder + "in", image.bytes);
+        const std::string size = std::to_string(image.size.width) + "x" + std::to_string(image.size.height);
         if (!Run("-size " + size + " -depth 8 bgra:" + m_folder + "in " + options + " " + type + ":" + m_folder +
                  "out"))
             return {};
@@ -93,15 +94,15 @@ public:
     }
 
     RefImage Read(std::span<const u8> file, const std::string& type, const ImgSize& size) const {
-        RefImage picture(IMG_ARGB_8888, size);
+        RefImage image(IMG_ARGB_8888, size);
         WriteFile(m_folder + "in", file);
         if (!Run(type + ":" + m_folder + "in[0] -auto-orient -depth 8 bgra:" + m_folder + "out"))
-            return picture;
+            return image;
         const std::vector<u8> pixels = ReadFile(m_folder + "out");
-        EXPECT_EQ(pixels.size(), picture.bytes.size());
-        if (pixels.size() == picture.bytes.size())
-            picture.bytes = pixels;
-        return picture;
+        EXPECT_EQ(pixels.size(), image.bytes.size());
+        if (pixels.size() == image.bytes.size())
+            image.bytes = pixels;
+        return image;
     }
 
 private:
@@ -112,14 +113,14 @@ private:
 
 }  // namespace
 
-TEST(ImgFile, ReadsWhatAnotherProgramWrites) {
+TEST(ImgFile, ReadsFilesOfAnotherProgram) {
     const OtherProgram program;
-    const RefImage picture = RefPicture({24, 13});
+    const RefImage original = RefTestImage({24, 13});
     const struct {
         const char* type;
         const char* options;
         ImgFormat   format;
-        f64         difference;  // what the format itself loses
+        f64         difference;  // the maximum, because some formats lose detail
         bool        hasAlpha = false;
     } cases[] = {
         {"tga", "-orient TopLeft -alpha off -compress none", IMG_RGB_888, 0},
@@ -143,16 +144,16 @@ TEST(ImgFile, ReadsWhatAnotherProgramWrites) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.type) + " " + c.options);
-        const Loaded image(program.Write(picture, c.options, c.type));
+        const LoadedImage image(program.Write(original, c.options, c.type));
         ASSERT_EQ(image.format, c.format);
-        ASSERT_EQ(image.size, picture.size);
-        EXPECT_LE(Difference(picture, image.Level(), c.hasAlpha), c.difference);
+        ASSERT_EQ(image.size, original.size);
+        EXPECT_LE(GetDifference(original, image.GetLevel(), c.hasAlpha), c.difference);
     }
 }
 
-TEST(ImgFile, AnotherProgramReadsWhatIsWritten) {
+TEST(ImgFile, WritesFilesThatAnotherProgramReads) {
     const OtherProgram program;
-    const RefImage picture = RefPicture({24, 13});
+    const RefImage original = RefTestImage({24, 13});
     const struct {
         const char* type;
         ImgFormat   format;
@@ -169,17 +170,17 @@ TEST(ImgFile, AnotherProgramReadsWhatIsWritten) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.type) + " of format " + std::to_string(c.format));
-        const RefImage image = Convert(picture, c.format);
+        const RefImage image = Convert(original, c.format);
         const std::vector<u8> file = Save(c.type, image);
         ASSERT_FALSE(file.empty());
-        const RefImage read = program.Read(file, c.readAs ? c.readAs : c.type, picture.size);
+        const RefImage read = program.Read(file, c.readAs ? c.readAs : c.type, original.size);
         const bool hasAlpha = c.format == IMG_ARGB_8888 || c.format == IMG_DXT1;
-        EXPECT_LE(Difference(image, read, hasAlpha), std::string(c.type) == "jpg" ? 12 : 1);
+        EXPECT_LE(GetDifference(image, read, hasAlpha), std::string(c.type) == "jpg" ? 12 : 1);
     }
 }
 
-TEST(ImgFile, EveryTypeReadsItsOwnFiles) {
-    const RefImage picture = RefPicture({24, 13});
+TEST(ImgFile, EveryFileTypeRoundTripsItsFormats) {
+    const RefImage original = RefTestImage({24, 13});
     const struct {
         const char*            type;
         std::vector<ImgFormat> formats;
@@ -198,18 +199,18 @@ TEST(ImgFile, EveryTypeReadsItsOwnFiles) {
         for (u32 i = 0; i < IMG_FORMATS; ++i) {
             const ImgFormat format = ImgFormat(i);
             SCOPED_TRACE(std::string(c.type) + " of format " + std::to_string(i));
-            const RefImage image = Convert(picture, format == IMG_R_32F ? IMG_ARGB_8888 : format);
+            const RefImage image = Convert(original, format == IMG_R_32F ? IMG_ARGB_8888 : format);
             if (std::find(c.formats.begin(), c.formats.end(), format) == c.formats.end()) {
-                // Intensities can be written for other programs.
+                // It can be written, for other programs.
                 if (format != IMG_R_32F) {
                     EXPECT_TRUE(Save(c.type, image).empty());
                 }
                 continue;
             }
-            const Loaded read(Save(c.type, image));
+            const LoadedImage read(Save(c.type, image));
             ASSERT_EQ(read.format, format);
-            ASSERT_EQ(read.size, picture.size);
-            EXPECT_EQ(read.Level().bytes, image.bytes);
+            ASSERT_EQ(read.size, original.size);
+            EXPECT_EQ(read.GetLevel().bytes, image.bytes);
             if (format == IMG_P_8) {
                 for (u32 color = 0; color < 255; ++color)
                     EXPECT_EQ(read.palette[color], RefPalette()[color]);
@@ -218,8 +219,8 @@ TEST(ImgFile, EveryTypeReadsItsOwnFiles) {
     }
 }
 
-// A picture of the screen must not end the game.
-TEST(ImgFile, IsNotWrittenToAFullDisk) {
+// A screenshot must not crash the client.
+TEST(ImgFile, FailsCleanlyIfDiskIsFull) {
     const TestFolder folder;
     const RefImage image(IMG_XRGB_8888, {8, 8});
     const u8* level = image.bytes.data();

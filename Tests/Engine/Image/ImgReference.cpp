@@ -18,8 +18,7 @@ int Widen(int value, int bits) {
     }
 }
 
-// The code whose widened value lies nearest. Where two are equally near, the middle of the range rounds
-// towards its own end.
+// Returns the value whose widened value is nearest. If two are almost equally near, returns the larger one.
 int Narrow(int value, int bits) {
     switch (bits) {
     case 0: return 0;
@@ -30,15 +29,20 @@ int Narrow(int value, int bits) {
     return (value - (value >> bits) + (1 << (7 - bits))) >> (8 - bits);
 }
 
-int Luminance(const RefColor& c) {
-    return (14443 * c.red + 46649 * c.green + 4701 * c.blue) / 65536;
+int Luminance(const RefColor& color) {
+    return (14443 * color.red + 46649 * color.green + 4701 * color.blue) / 65536;
 }
 
-struct Bits {
+// The number of bits of each channel, from the lowest bit up.
+struct ChannelBits {
     int blue, green, red, alpha;
+
+    int GreenShift() const { return blue; }
+    int RedShift() const { return blue + green; }
+    int AlphaShift() const { return blue + green + red; }
 };
 
-Bits BitsOf(ImgFormat format) {
+ChannelBits GetChannelBits(ImgFormat format) {
     switch (format) {
     case IMG_ARGB_4444: return {4, 4, 4, 4};
     case IMG_ARGB_1555: return {5, 5, 5, 1};
@@ -49,63 +53,67 @@ Bits BitsOf(ImgFormat format) {
     }
 }
 
-int Field(const u8* bits, int first, int width) {
+int ReadBits(const u8* data, int firstBit, int bitCount) {
     int value = 0;
-    for (int i = 0; i < width; ++i)
-        value |= (bits[(first + i) / 8] >> (first + i) % 8 & 1) << i;
+    for (int i = 0; i < bitCount; ++i)
+        value |= (data[(firstBit + i) / 8] >> (firstBit + i) % 8 & 1) << i;
     return value;
 }
 
-RefColor BlockColor(const u8* block, int texel, bool isDxt1) {
-    const int c[2] = {block[0] | block[1] << 8, block[2] | block[3] << 8};
-    const int index = Field(block + 4, 2 * texel, 2);
-    const auto channel = [&](int shift, int bits) {
-        const int a = Widen(c[0] >> shift & ((1 << bits) - 1), bits);
-        const int b = Widen(c[1] >> shift & ((1 << bits) - 1), bits);
+RefColor GetBlockColor(const u8* block, int texel, bool isDxt1) {
+    const int endpoints[2] = {block[0] | block[1] << 8, block[2] | block[3] << 8};
+    const int index = ReadBits(block + 4, 2 * texel, 2);
+    const auto getChannel = [&](int shift, int bits) {
+        const int first = Widen(endpoints[0] >> shift & ((1 << bits) - 1), bits);
+        const int second = Widen(endpoints[1] >> shift & ((1 << bits) - 1), bits);
         if (index < 2)
-            return index ? b : a;
-        if (c[0] > c[1])
-            return index == 2 ? (2 * a + b + 1) / 3 : (a + 2 * b + 1) / 3;
-        return (a + b + 1) / 2;
+            return index ? second : first;
+        if (endpoints[0] > endpoints[1])
+            return index == 2 ? (2 * first + second + 1) / 3 : (first + 2 * second + 1) / 3;
+        return (first + second + 1) / 2;
     };
-    const bool isHole = isDxt1 && c[0] <= c[1] && index == 3;
-    return {channel(11, 5), channel(5, 6), channel(0, 5), isHole ? 0 : 255};
+    const bool isTransparent = isDxt1 && endpoints[0] <= endpoints[1] && index == 3;
+    return {getChannel(11, 5), getChannel(5, 6), getChannel(0, 5), isTransparent ? 0 : 255};
 }
 
-int BlockAlpha(const u8* block, int texel) {
-    const int a = block[0];
-    const int b = block[1];
-    const int code = Field(block + 2, 3 * texel, 3);
+int GetBlockAlpha(const u8* block, int texel) {
+    const int a0 = block[0];
+    const int a1 = block[1];
+    const int code = ReadBits(block + 2, 3 * texel, 3);
     if (code < 2)
-        return code ? b : a;
-    if (a > b)
-        return ((8 - code) * a + (code - 1) * b + 3) / 7;
-    return code == 6 ? 0 : code == 7 ? 255 : ((6 - code) * a + (code - 1) * b + 2) / 5;
+        return code ? a1 : a0;
+    if (a0 > a1)
+        return ((8 - code) * a0 + (code - 1) * a1 + 3) / 7;
+    if (code >= 6)
+        return code == 6 ? 0 : 255;
+    return ((6 - code) * a0 + (code - 1) * a1 + 2) / 5;
 }
 
-RefColor Scale(RefColor c, int numerator, int denominator) {
-    for (int* channel : {&c.red, &c.green, &c.blue})
+RefColor ScaleColor(RefColor color, int numerator, int denominator) {
+    for (int* channel : {&color.red, &color.green, &color.blue})
         *channel = std::min(255, (*channel * numerator + denominator / 2) / denominator);
-    return c;
+    return color;
 }
 
-RefColor BlockTexel(ImgFormat format, const u8* block, int texel) {
+RefColor GetBlockTexel(ImgFormat format, const u8* block, int texel) {
     if (format == IMG_DXT1)
-        return BlockColor(block, texel, true);
+        return GetBlockColor(block, texel, true);
     if (format == IMG_DXTA)
-        return {255, 255, 255, BlockAlpha(block, texel)};
-    RefColor c = BlockColor(block + 8, texel, false);
-    c.alpha = format == IMG_DXT2 || format == IMG_DXT3 ? 17 * Field(block, 4 * texel, 4) : BlockAlpha(block, texel);
-    if ((format == IMG_DXT2 || format == IMG_DXT4) && c.alpha > 0)
-        return Scale(c, 255, c.alpha);
+        return {255, 255, 255, GetBlockAlpha(block, texel)};
+    RefColor color = GetBlockColor(block + 8, texel, false);
+    const bool hasExplicitAlpha = format == IMG_DXT2 || format == IMG_DXT3;
+    color.alpha = hasExplicitAlpha ? 17 * ReadBits(block, 4 * texel, 4) : GetBlockAlpha(block, texel);
+    if ((format == IMG_DXT2 || format == IMG_DXT4) && color.alpha > 0)
+        return ScaleColor(color, 255, color.alpha);
     if (format == IMG_DXTL) {
-        // Rounded to nearest, which 128 does for all products.
-        const int intensity = c.alpha;
-        return {(c.red * intensity + 128) / 255, (c.green * intensity + 128) / 255, (c.blue * intensity + 128) / 255};
+        // Adding 128 rounds to the nearest value.
+        const int intensity = color.alpha;
+        return {(color.red * intensity + 128) / 255, (color.green * intensity + 128) / 255,
+                (color.blue * intensity + 128) / 255};
     }
     if (format == IMG_DXTN)
-        return {c.alpha, c.green, c.blue};
-    return c;
+        return {color.alpha, color.green, color.blue};
+    return color;
 }
 
 }  // namespace
@@ -117,71 +125,76 @@ RefColor RefImage::Get(u32 x, u32 y) const {
     const u32 bits = ImgFmtGetBitsPerPixel(format);
     if (ImgFmtGetFlags(format) & IMG_FMT_BLOCK) {
         const size_t block = y / 4 * ((size.width + 3) / 4) + x / 4;
-        return BlockTexel(format, &bytes[block * bits * 2], int(y % 4 * 4 + x % 4));
+        return GetBlockTexel(format, &bytes[block * bits * 2], int(y % 4 * 4 + x % 4));
     }
-    const u8* p = &bytes[(size_t(y) * size.width + x) * bits / 8];
+    const u8* pixel = &bytes[(size_t(y) * size.width + x) * bits / 8];
     switch (format) {
     case IMG_R_32F: {
         f32 value;
-        std::memcpy(&value, p, 4);
+        std::memcpy(&value, pixel, 4);
         const int grey = int(value * 255);
         return {grey, grey, grey};
     }
-    case IMG_AL_88: return {p[0], p[0], p[0], p[1]};
-    case IMG_AL_44: return {(p[0] & 15) * 17, (p[0] & 15) * 17, (p[0] & 15) * 17, (p[0] >> 4) * 17};
-    case IMG_AL_8: return {p[0], p[0], p[0], p[0]};
-    case IMG_L_8: return {p[0], p[0], p[0]};
-    case IMG_A_8: return {255, 255, 255, p[0]};
+    case IMG_AL_88: return {pixel[0], pixel[0], pixel[0], pixel[1]};
+    case IMG_AL_44: return {(pixel[0] & 15) * 17, (pixel[0] & 15) * 17, (pixel[0] & 15) * 17, (pixel[0] >> 4) * 17};
+    case IMG_AL_8: return {pixel[0], pixel[0], pixel[0], pixel[0]};
+    case IMG_L_8: return {pixel[0], pixel[0], pixel[0]};
+    case IMG_A_8: return {255, 255, 255, pixel[0]};
     case IMG_P_8: {
-        const u32 c = palette[p[0]];
-        return {int(c >> 16 & 255), int(c >> 8 & 255), int(c & 255), int(c >> 24)};
+        const u32 entry = palette[pixel[0]];
+        return {int(entry >> 16 & 255), int(entry >> 8 & 255), int(entry & 255), int(entry >> 24)};
     }
-    case IMG_VU_88: return {s8(p[0]) + 128, s8(p[1]) + 128, 255};
+    case IMG_VU_88: return {s8(pixel[0]) + 128, s8(pixel[1]) + 128, 255};
     default: break;
     }
-    const Bits b = BitsOf(format);
-    const auto channel = [&](int first, int width) { return Widen(Field(p, first, width), width); };
-    return {channel(b.blue + b.green, b.red), channel(b.blue, b.green), channel(0, b.blue),
-            channel(b.blue + b.green + b.red, b.alpha)};
+    const ChannelBits channelBits = GetChannelBits(format);
+    const auto getChannel = [&](int firstBit, int bitCount) {
+        return Widen(ReadBits(pixel, firstBit, bitCount), bitCount);
+    };
+    return {getChannel(channelBits.RedShift(), channelBits.red),
+            getChannel(channelBits.GreenShift(), channelBits.green), getChannel(0, channelBits.blue),
+            getChannel(channelBits.AlphaShift(), channelBits.alpha)};
 }
 
-void RefImage::Set(u32 x, u32 y, const RefColor& c) {
+void RefImage::Set(u32 x, u32 y, const RefColor& color) {
     const u32 bits = ImgFmtGetBitsPerPixel(format);
-    u8* p = &bytes[(size_t(y) * size.width + x) * bits / 8];
+    u8* pixel = &bytes[(size_t(y) * size.width + x) * bits / 8];
     switch (format) {
     case IMG_R_32F: {
-        const f32 value = f32(Luminance(c)) / 255;
-        std::memcpy(p, &value, 4);
+        const f32 value = f32(Luminance(color)) / 255;
+        std::memcpy(pixel, &value, 4);
         return;
     }
-    case IMG_AL_88: p[0] = u8(Luminance(c)), p[1] = u8(c.alpha); return;
-    case IMG_AL_44: p[0] = u8(Narrow(Luminance(c), 4) | Narrow(c.alpha, 4) << 4); return;
+    case IMG_AL_88: pixel[0] = u8(Luminance(color)), pixel[1] = u8(color.alpha); return;
+    case IMG_AL_44: pixel[0] = u8(Narrow(Luminance(color), 4) | Narrow(color.alpha, 4) << 4); return;
     case IMG_AL_8:
-    case IMG_L_8: p[0] = u8(Luminance(c)); return;
-    case IMG_A_8: p[0] = u8(c.alpha); return;
-    case IMG_VU_88: p[0] = u8(c.red - 128), p[1] = u8(c.green - 128); return;
+    case IMG_L_8: pixel[0] = u8(Luminance(color)); return;
+    case IMG_A_8: pixel[0] = u8(color.alpha); return;
+    case IMG_VU_88: pixel[0] = u8(color.red - 128), pixel[1] = u8(color.green - 128); return;
     default: break;
     }
-    const Bits b = BitsOf(format);
-    const u32 value = u32(Narrow(c.blue, b.blue)) | u32(Narrow(c.green, b.green)) << b.blue |
-                      u32(Narrow(c.red, b.red)) << (b.blue + b.green) |
-                      (b.alpha ? u32(Narrow(c.alpha, b.alpha)) << (b.blue + b.green + b.red) : 0);
-    std::memcpy(p, &value, bits / 8);
+    const ChannelBits channelBits = GetChannelBits(format);
+    u32 value = u32(Narrow(color.blue, channelBits.blue));
+    value |= u32(Narrow(color.green, channelBits.green)) << channelBits.GreenShift();
+    value |= u32(Narrow(color.red, channelBits.red)) << channelBits.RedShift();
+    if (channelBits.alpha)
+        value |= u32(Narrow(color.alpha, channelBits.alpha)) << channelBits.AlphaShift();
+    std::memcpy(pixel, &value, bits / 8);
     if (format == IMG_XRGB_8888)
-        p[3] = u8(c.alpha);  // nobody reads it, but conversions hand it on
+        pixel[3] = u8(color.alpha);  // not visible, but conversions copy it
 }
 
-RefImage RefPicture(const ImgSize& size) {
+RefImage RefTestImage(const ImgSize& size) {
     RefImage image(IMG_ARGB_8888, size);
     for (u32 y = 0; y < size.height; ++y) {
         for (u32 x = 0; x < size.width; ++x) {
             const int across = int(x * 255 / std::max(1u, size.width - 1));
             const int down = int(y * 255 / std::max(1u, size.height - 1));
-            RefColor c = {across, down, 255 - across};
+            RefColor color = {across, down, 255 - across};
             if (x * 2 >= size.width)
-                c = {down / 2 + 100, 60, across / 4};  // a hard edge in the middle
-            c.alpha = x % 8 < 4 ? 255 : down;
-            image.Set(x, y, c);
+                color = {down / 2 + 100, 60, across / 4};  // a hard edge in the middle
+            color.alpha = x % 8 < 4 ? 255 : down;
+            image.Set(x, y, color);
         }
     }
     return image;

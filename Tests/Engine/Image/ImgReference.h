@@ -24,8 +24,8 @@ struct RefImage {
     void Set(u32 x, u32 y, const RefColor& color);
 };
 
-// An image with edges, gradients in all directions and all types of alpha.
-RefImage RefPicture(const ImgSize& size);
+// Returns an image with edges, gradients in all directions and all types of alpha.
+RefImage RefTestImage(const ImgSize& size);
 
-// A colour cube, a grey scale and one transparent entry.
+// Returns a palette with a colour cube, a grey scale and one transparent entry.
 const std::array<u32, 256>& RefPalette();
