@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Sound/SndInt.h"
 
-// What changes the sound of a place or a group of sounds. Categories set the volume and the maximum number of their
-// sounds. Presets describe the reverb of places. Walls muffle the sounds behind them.
+// The filters that change how sounds are heard. Categories set the volume and the maximum number of their sounds.
+// Presets describe the reverb of places. Walls muffle the sounds behind them.
 //
 // The category file has a section for each category. Its name has up to seven letters:
 //     [music]

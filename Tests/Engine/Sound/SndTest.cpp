@@ -658,8 +658,8 @@ TEST_F(Snd, StopAllRestoresVolumesFadedByScripts) {
     SndSetEaxEnabled(true);
     SndInit(1);
     // The script fades the effects and the reverb to 0 percent in 0 ms, and waits for 300,000 ms.
-    folder.Write("hush.snd", Script({}, {Push(0), Push(0), Push(SND_EFFECT), FADE_CHANNEL, Push(0), Push(0), FADE_REVERB,
-                                         Push(300'000), WAIT}));
+    folder.Write("hush.snd", Script({}, {Push(0), Push(0), Push(SND_EFFECT), FADE_CHANNEL, Push(0), Push(0),
+                                         FADE_REVERB, Push(300'000), WAIT}));
     const HSound hush = SndPlay(Name(u"hush.snd").c_str(), SND_EFFECT);
     const auto playSound = [&] {
         Decode();
