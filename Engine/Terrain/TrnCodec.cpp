@@ -4,9 +4,9 @@
 
 u32 TrnBitStore::Peek(u32 bits) const {
     ASSERT(bits <= 32);
-    u64 window = 0;
-    for (size_t at = m_position / 8, end = at + 5; at < end; ++at)
-        window = window << 8 | (at < m_data.size() ? m_data[at] : 0);
+    u64 window = 0;                               // the next 5 bytes
+    for (size_t i = m_position / 8, end = i + 5; i < end; ++i)
+        window = window << 8 | (i < m_data.size() ? m_data[i] : 0);
     return u32(window >> (40 - m_position % 8 - bits) & ((u64(1) << bits) - 1));
 }
 
@@ -19,11 +19,11 @@ public:
         if (countBits >= 32)
             return false;
         u32 code = 0, total = 0;
-        for (u32 bits = 1; bits <= LONGEST; ++bits) {
+        for (u32 bits = 1; bits <= MAX_CODE_BITS; ++bits) {
             const u32 count = store.Read(countBits);
-            if (count > SYMBOLS - total || count > (1u << bits) - code)
+            if (count > MAX_SYMBOLS - total || count > (1u << bits) - code)
                 return false;
-            m_lengths[bits] = {total, code, count};
+            m_groups[bits] = {total, code, count};
             total += count;
             code = (code + count) * 2;
         }
@@ -31,44 +31,45 @@ public:
             return false;
         for (u32 i = 0; i < total; ++i)
             m_symbols[i] = u16(store.Read(SYMBOL_BITS));
-        for (u32 bits = 1; bits <= FAST_BITS; ++bits) {
-            const Length& length = m_lengths[bits];
-            for (u32 i = 0; i < length.count; ++i)
-                std::fill_n(m_fast + ((length.firstCode + i) << (FAST_BITS - bits)), 1 << (FAST_BITS - bits),
-                            Fast{m_symbols[length.firstSymbol + i], u8(bits)});
+        for (u32 bits = 1; bits <= SHORT_CODE_BITS; ++bits) {
+            const CodeGroup& group = m_groups[bits];
+            for (u32 i = 0; i < group.count; ++i)
+                std::fill_n(m_shortCodes + ((group.firstCode + i) << (SHORT_CODE_BITS - bits)),
+                            1 << (SHORT_CODE_BITS - bits), ShortCode{m_symbols[group.firstSymbol + i], u8(bits)});
         }
         return true;
     }
 
     u32 Decode(TrnBitStore& store) const {
-        const u32 next = store.Peek(LONGEST), prefix = next >> (LONGEST - FAST_BITS);
-        if (const Fast& fast = m_fast[prefix]; fast.bits) {
-            store.Skip(fast.bits);
-            return fast.symbol;
+        const u32 next = store.Peek(MAX_CODE_BITS), prefix = next >> (MAX_CODE_BITS - SHORT_CODE_BITS);
+        if (const ShortCode& code = m_shortCodes[prefix]; code.bits) {
+            store.Skip(code.bits);
+            return code.symbol;
         }
-        for (u32 bits = FAST_BITS + 1; bits <= LONGEST; ++bits) {
-            const Length& length = m_lengths[bits];
-            if (const u32 index = (next >> (LONGEST - bits)) - length.firstCode; index < length.count) {
+        for (u32 bits = SHORT_CODE_BITS + 1; bits <= MAX_CODE_BITS; ++bits) {
+            const CodeGroup& group = m_groups[bits];
+            if (const u32 index = (next >> (MAX_CODE_BITS - bits)) - group.firstCode; index < group.count) {
                 store.Skip(bits);
-                return m_symbols[length.firstSymbol + index];
+                return m_symbols[group.firstSymbol + index];
             }
         }
-        store.Skip(LONGEST);
-        return prefix;                            // no code at all
+        store.Skip(MAX_CODE_BITS);
+        return prefix;                            // invalid code
     }
 
 private:
-    static constexpr u32 SYMBOL_BITS = 10, SYMBOLS = 1 << SYMBOL_BITS, LONGEST = 18, FAST_BITS = 8;
-    struct Length { u32 firstSymbol, firstCode, count; };
-    struct Fast { u16 symbol; u8 bits; };
+    static constexpr u32 SYMBOL_BITS = 10, MAX_SYMBOLS = 1 << SYMBOL_BITS, MAX_CODE_BITS = 18, SHORT_CODE_BITS = 8;
+    struct CodeGroup { u32 firstSymbol, firstCode, count; };    // codes of the same length
+    struct ShortCode { u16 symbol; u8 bits; };                  // 0 bits: the code is longer
 
-    Length m_lengths[LONGEST + 1] = {};
-    u16    m_symbols[SYMBOLS] = {};
-    Fast   m_fast[1 << FAST_BITS] = {};
+    CodeGroup m_groups[MAX_CODE_BITS + 1] = {};   // by length
+    u16       m_symbols[MAX_SYMBOLS] = {};
+    ShortCode m_shortCodes[1 << SHORT_CODE_BITS] = {};          // by the next bits of the data
 };
 
-struct Field {
-    explicit Field(TrnBitStore& store) : base(s16(store.Read(16))), bits(store.Read(4) + 1) {}
+// How numbers are stored as differences from a common base.
+struct PackedNumber {
+    explicit PackedNumber(TrnBitStore& store) : base(s16(store.Read(16))), bits(store.Read(4) + 1) {}
     s32 Read(TrnBitStore& store) const { return base + s32(store.Read(bits)); }
     s32 base;
     u32 bits;
@@ -82,31 +83,31 @@ void InverseHaar(s32* values, u32 stride) {
     values[3 * stride] = a + b + d;
 }
 
-constexpr u32 LONGEST_RUN = 254, RUN_GOES_ON = 255;
+constexpr u32 MAX_RUN_LENGTH = 254, RUN_CONTINUES = 255;
 
 } // namespace
 
 bool TrnCodecHeightDecode(TrnBitStore& store, TrnHeightTile& tile) {
-    constexpr u32 escape = 1023, BLOCK = 4;
-    constexpr s32 ZERO = 512;
-    const Field mean(store), escaped(store);
+    constexpr u32 escapeSymbol = 1023, blockSide = 4;
+    constexpr s32 symbolOfZero = 512;
+    const PackedNumber mean(store), escaped(store);
     TrnHuffman codes;
     if (!codes.ReadTable(store))
         return false;
-    for (u32 y = 0; y < TRN_CHUNK_CELLS; y += BLOCK)
-        for (u32 x = 0; x < TRN_CHUNK_CELLS; x += BLOCK) {
-            s32 values[BLOCK * BLOCK] = {mean.Read(store)};
-            for (u32 i = 1; i < BLOCK * BLOCK; ++i) {
+    for (u32 y = 0; y < TRN_CHUNK_CELLS; y += blockSide)
+        for (u32 x = 0; x < TRN_CHUNK_CELLS; x += blockSide) {
+            s32 values[blockSide * blockSide] = {mean.Read(store)};
+            for (u32 i = 1; i < blockSide * blockSide; ++i) {
                 if (store.IsExhausted())
                     return false;
                 const u32 symbol = codes.Decode(store);
-                values[i] = symbol == escape ? escaped.Read(store) : s32(symbol) - ZERO;
+                values[i] = symbol == escapeSymbol ? escaped.Read(store) : s32(symbol) - symbolOfZero;
             }
-            for (u32 i = 0; i < BLOCK; ++i)
-                InverseHaar(values + i, BLOCK);
-            for (u32 i = 0; i < BLOCK; ++i) {
-                InverseHaar(values + i * BLOCK, 1);
-                std::copy_n(values + i * BLOCK, BLOCK, &tile[(y + i) * TRN_CHUNK_CELLS + x]);
+            for (u32 column = 0; column < blockSide; ++column)
+                InverseHaar(values + column, blockSide);
+            for (u32 row = 0; row < blockSide; ++row) {
+                InverseHaar(values + row * blockSide, 1);
+                std::copy_n(values + row * blockSide, blockSide, &tile[(y + row) * TRN_CHUNK_CELLS + x]);
             }
         }
     store.Align();
@@ -114,34 +115,35 @@ bool TrnCodecHeightDecode(TrnBitStore& store, TrnHeightTile& tile) {
 }
 
 std::vector<u8> TrnShadowEncode(const TrnShadowMask& mask) {
-    std::vector<u8> out;
+    std::vector<u8> data;
     for (auto row = mask.begin(); row != mask.end(); row += TRN_SHADOW_SIDE) {
         u8 value = 0;
-        for (auto at = row, end = row + TRN_SHADOW_SIDE; at != end; value ^= 1) {
-            const auto next = std::find(at, end, value ^ 1);
-            auto length = u32(next - at);
-            for (; length > LONGEST_RUN; length -= LONGEST_RUN)
-                out.push_back(RUN_GOES_ON);
-            out.push_back(u8(length));
-            at = next;
+        for (auto run = row, rowEnd = row + TRN_SHADOW_SIDE; run != rowEnd; value ^= 1) {
+            const auto runEnd = std::find(run, rowEnd, value ^ 1);
+            auto length = u32(runEnd - run);
+            for (; length > MAX_RUN_LENGTH; length -= MAX_RUN_LENGTH)
+                data.push_back(RUN_CONTINUES);
+            data.push_back(u8(length));
+            run = runEnd;
         }
     }
-    return out;
+    return data;
 }
 
 bool TrnShadowDecode(std::span<const u8> data, TrnShadowMask& mask) {
     auto run = data.begin();
     for (u32 row = 0; row < TRN_SHADOW_SIDE; ++row) {
         u8 value = 0;
-        for (u32 done = 0; done < TRN_SHADOW_SIDE; ++run) {
+        for (u32 column = 0; column < TRN_SHADOW_SIDE; ++run) {
             if (run == data.end())
                 return false;
-            const u32 length = std::min<u32>(*run, LONGEST_RUN);
-            if (length > TRN_SHADOW_SIDE - done)
+            const u32 length = std::min<u32>(*run, MAX_RUN_LENGTH);
+            if (length > TRN_SHADOW_SIDE - column)
                 return false;
-            std::fill_n(&mask[row * TRN_SHADOW_SIDE + done], length, value);
-            done += length;
-            value ^= *run != RUN_GOES_ON;
+            std::fill_n(&mask[row * TRN_SHADOW_SIDE + column], length, value);
+            column += length;
+            if (*run != RUN_CONTINUES)
+                value ^= 1;
         }
     }
     return true;

@@ -4,99 +4,104 @@
 
 namespace {
 
-constexpr u32 TEXELS = 16;
+constexpr u32 TEXELS = 16;                        // of a block
 constexpr u64 OPAQUE = ~u64(0);
 
-// Channel by channel, so that the compiler can work on all texels at once. Red and blue have 5 bits, green has 6.
+// The texels are stored channel by channel, so that the compiler can process all of them at the same time. Red and blue
+// have 5 bits, green has 6.
 struct Texels { u16 channels[3][TEXELS]; };
 constexpr struct { u32 shift, mask, brightness; } CHANNELS[3] = {{11, 31, 3}, {5, 63, 5}, {0, 31, 1}};
 
 Texels Decode(const TrnDxtBlock& block) {
-    Texels out;
+    Texels texels;
     for (u32 c = 0; c < 3; ++c) {
-        const u32 a = block.color0 >> CHANNELS[c].shift & CHANNELS[c].mask;
-        const u32 b = block.color1 >> CHANNELS[c].shift & CHANNELS[c].mask;
-        const u32 palette = a | b << 8 | (2 * a + b + 1) / 3 << 16 | (a + 2 * b + 1) / 3 << 24;
+        const u32 first = block.color0 >> CHANNELS[c].shift & CHANNELS[c].mask;
+        const u32 second = block.color1 >> CHANNELS[c].shift & CHANNELS[c].mask;
+        const u32 palette =
+            first | second << 8 | (2 * first + second + 1) / 3 << 16 | (first + 2 * second + 1) / 3 << 24;
         for (u32 i = 0; i < TEXELS; ++i)
-            out.channels[c][i] = u8(palette >> 8 * (block.indices >> 2 * i & 3));
+            texels.channels[c][i] = u8(palette >> 8 * (block.indices >> 2 * i & 3));
     }
-    return out;
+    return texels;
 }
 
+// Exchanges the two colours of a block. The block looks the same afterwards.
+TrnDxtBlock SwapColors(const TrnDxtBlock& block) { return {block.color1, block.color0, block.indices ^ 0x55555555}; }
+
 TrnDxtBlock Encode(const Texels& texels) {
-    constexpr u32 leastSpan = 7;                  // below it one colour does
-    u16 keys[TEXELS] = {}, darkest = 0xFFFF, brightest = 0;     // those two with the texel's number in 4 bits
+    constexpr u32 minRange = 7;                   // blocks with a smaller range of brightness get a single colour
+    u16 brightness[TEXELS] = {};
+    u16 darkest = 0xFFFF, brightest = 0;          // the brightness, and in the lowest 4 bits the index of the texel
     for (u32 c = 0; c < 3; ++c)
         for (u32 i = 0; i < TEXELS; ++i)
-            keys[i] += u16(texels.channels[c][i] * CHANNELS[c].brightness);
+            brightness[i] += u16(texels.channels[c][i] * CHANNELS[c].brightness);
     for (u32 i = 0; i < TEXELS; ++i) {
-        darkest = std::min(darkest, u16(keys[i] << 4 | i));
-        brightest = std::max(brightest, u16(keys[i] << 4 | i));
+        darkest = std::min(darkest, u16(brightness[i] << 4 | i));
+        brightest = std::max(brightest, u16(brightness[i] << 4 | i));
     }
-    const auto pack = [&](u32 i) {
+    const auto getColor = [&](u32 i) {
         return u16(texels.channels[0][i] << 11 | texels.channels[1][i] << 5 | texels.channels[2][i]);
     };
-    TrnDxtBlock out = {pack(darkest % TEXELS), pack(brightest % TEXELS), 0};
-    if (const u32 least = darkest >> 4, span = (brightest >> 4) - least; span >= leastSpan) {
+    TrnDxtBlock block = {getColor(darkest % TEXELS), getColor(brightest % TEXELS), 0};
+    if (const u32 minimum = darkest >> 4, range = (brightest >> 4) - minimum; range >= minRange) {
         constexpr u8 indexOfThirds[] = {0, 2, 3, 1};
-        const u32 scale = 3 * 0x10000 / span, half = 0x8000 / scale;
+        const u32 scale = 3 * 0x10000 / range, half = 0x8000 / scale;
         for (u32 i = 0; i < TEXELS; ++i)
-            out.indices |= u32(indexOfThirds[(keys[i] - least + half) * scale >> 16]) << 2 * i;
+            block.indices |= u32(indexOfThirds[(brightness[i] - minimum + half) * scale >> 16]) << 2 * i;
     }
-    return out.color0 < out.color1 ? TrnDxtBlock{out.color1, out.color0, out.indices ^ 0x55555555} : out;
+    return block.color0 < block.color1 ? SwapColors(block) : block;
 }
 
 } // namespace
 
 TrnDxtBlock TrnDxtComposite(std::span<const TrnLayerBlock* const> layers) {
-    size_t first = layers.size() - 1;
-    while (first > 0 && layers[first]->weights != OPAQUE)
-        --first;
-    const auto above = layers.subspan(first + 1);
-    if (std::ranges::none_of(above, [](const TrnLayerBlock* layer) { return layer->weights != 0; })) {
-        // In DXT1 this order of the colours would make a quarter of the palette transparent.
-        const TrnDxtBlock& block = layers[first]->color;
+    size_t lowest = layers.size() - 1;            // the highest opaque layer hides those below
+    while (lowest > 0 && layers[lowest]->weights != OPAQUE)
+        --lowest;
+    const auto layersAbove = layers.subspan(lowest + 1);
+    if (std::ranges::none_of(layersAbove, [](const TrnLayerBlock* layer) { return layer->weights != 0; })) {
+        // In DXT1, one of the four colours would become transparent if the first colour wasn't the larger one.
+        const TrnDxtBlock& block = layers[lowest]->color;
         if (block.color0 == block.color1)
             return {block.color0, block.color1, 0};
-        return block.color0 > block.color1 ? block
-                                           : TrnDxtBlock{block.color1, block.color0, block.indices ^ 0x55555555};
+        return block.color0 > block.color1 ? block : SwapColors(block);
     }
-    Texels sum = Decode(layers[first]->color);
-    for (const TrnLayerBlock* layer : above) {
+    Texels result = Decode(layers[lowest]->color);
+    for (const TrnLayerBlock* layer : layersAbove) {
         if (!layer->weights)
             continue;
-        const Texels over = Decode(layer->color);
+        const Texels texels = Decode(layer->color);
         u16 weights[TEXELS];
         for (u32 i = 0; i < TEXELS; ++i)
             weights[i] = u16((layer->weights >> 4 * i & 15) * 17);
         for (u32 c = 0; c < 3; ++c)
             for (u32 i = 0; i < TEXELS; ++i) {
-                const u16 mixed = u16(weights[i] * over.channels[c][i] + (255 - weights[i]) * sum.channels[c][i]);
-                sum.channels[c][i] = u16(mixed * 258u >> 16);
+                const u16 sum = u16(weights[i] * texels.channels[c][i] + (255 - weights[i]) * result.channels[c][i]);
+                result.channels[c][i] = u16(sum * 258u >> 16);  // about sum / 255
             }
     }
-    return Encode(sum);
+    return Encode(result);
 }
 
 TrnDxtBlock TrnDxtHalve(const TrnDxtBlock (&blocks)[4]) {
-    Texels out;
+    Texels texels;
     for (u32 block = 0; block < 4; ++block) {
         const Texels source = Decode(blocks[block]);
         for (u32 c = 0; c < 3; ++c)
             for (u32 i = 0; i < 4; ++i) {
-                const u16* at = source.channels[c] + i / 2 * 8 + i % 2 * 2;
-                out.channels[c][block / 2 * 8 + block % 2 * 2 + i / 2 * 4 + i % 2] =
-                    (at[0] + at[1] + at[4] + at[5] + 2) / 4;          // or each level would be darker than the last
+                const u16* square = source.channels[c] + i / 2 * 8 + i % 2 * 2;       // 2 x 2 texels
+                texels.channels[c][block / 2 * 8 + block % 2 * 2 + i / 2 * 4 + i % 2] =
+                    (square[0] + square[1] + square[4] + square[5] + 2) / 4;          // rounded, or levels would darken
             }
     }
-    return Encode(out);
+    return Encode(texels);
 }
 
-TrnLayerBlock TrnDxtTurn(const TrnLayerBlock& block) {
-    TrnLayerBlock out = {0, {block.color.color0, block.color.color1, 0}};
+TrnLayerBlock TrnDxtRotate(const TrnLayerBlock& block) {
+    TrnLayerBlock rotated = {0, {block.color.color0, block.color.color1, 0}};
     for (u32 i = 0; i < TEXELS; ++i) {
-        out.weights = out.weights << 4 | (block.weights >> 4 * i & 15);
-        out.color.indices = out.color.indices << 2 | (block.color.indices >> 2 * i & 3);
+        rotated.weights = rotated.weights << 4 | (block.weights >> 4 * i & 15);
+        rotated.color.indices = rotated.color.indices << 2 | (block.color.indices >> 2 * i & 3);
     }
-    return out;
+    return rotated;
 }

@@ -3,22 +3,22 @@
 
 #include <span>
 
-// Lays ground textures over each other while they stay compressed. Speed counts for more than the last shade here:
-// the ends of a block's palette are simply its darkest and its brightest texel.
+// Blends compressed ground textures. Speed matters more than exact colours here: the ends of a block's palette are
+// simply its darkest and its brightest texel.
 
-struct TrnDxtBlock {                              // DXT1, always read with four colours
+struct TrnDxtBlock {                              // DXT1, always decoded with four colours
     u16 color0, color1;
     u32 indices;
     bool operator==(const TrnDxtBlock&) const = default;
 };
 struct TrnLayerBlock {                            // DXT3
-    u64 weights;
+    u64 weights;                                  // the alpha values
     TrnDxtBlock color;
 };
 static_assert(sizeof(TrnDxtBlock) == 8 && sizeof(TrnLayerBlock) == 16);
 
-// The lowest first; it covers everything, whatever its weights.
+// Blends the layers from the lowest to the highest. The lowest one is always opaque.
 TrnDxtBlock TrnDxtComposite(std::span<const TrnLayerBlock* const> layers);
-// Two by two blocks, row after row, into one
+// Scales 2 x 2 blocks, which are listed row by row, down to one.
 TrnDxtBlock TrnDxtHalve(const TrnDxtBlock (&blocks)[4]);
-TrnLayerBlock TrnDxtTurn(const TrnLayerBlock& block);           // by half a turn
+TrnLayerBlock TrnDxtRotate(const TrnLayerBlock& block);         // by half a turn

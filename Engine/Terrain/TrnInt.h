@@ -5,95 +5,97 @@
 #include "Engine/Terrain/TrnTexBlend.h"
 #include "Engine/Terrain/TrnTexLight.h"
 
-// The inside of the terrain. The chunks around the eye have a record, whose vertices, mesh and textures are made by
-// tasks; what one generation of them has made comes on the screen together.
+// The internals of the terrain. Only the chunks around the camera exist. Tasks build their vertices, meshes and
+// textures. What the tasks of one generation have built is shown at the same time.
 
-constexpr u32 TRN_DISTANCE_LEVELS = 4;
+constexpr u32 TRN_LEVEL_COUNT = 4;
 
-// Vertices and material are of one of two kinds and only go with their like: those of high detail have four vertices
-// for each cell, which draw from the atlas.
+// A part of a chunk's model. The geosets and materials of chunks with high detail only fit each other: these geosets
+// have four vertices for each cell, and the materials use the atlas.
 template <typename Handle>
-struct TrnMade {
+struct TrnDetailed {
     HandlePtr<Handle> handle;
-    bool isHigh = false;
+    bool isHighDetail = false;
 };
 
 struct TrnChunk {
-    TrnVertex at;                                 // in chunks
-    std::bitset<TRN_TASK_KINDS> queued;
+    TrnVertex position;                           // in chunks
+    std::bitset<TRN_TASK_KIND_COUNT> queued;
 
-    // What it is to be
-    u32  level = 0;                               // of distance, which is the detail of its pictures
-    bool isHigh = false;
-    bool isFull = false;                          // every cell has its two triangles
+    // The detail that the distance to the camera requires
+    u32  level = 0;                               // of the textures; each level halves their size
+    bool isHighDetail = false;
+    bool isFullMesh = false;                      // every cell has two triangles
 
-    std::optional<TrnRoughness> roughness;        // from its first vertices on: then the chunk is present
+    std::optional<TrnRoughness> roughness;        // computed together with the first vertices
     TrnSplits splits;
     std::optional<TrnMesh> mesh;
     bool isMeshQueued = false;
 
-    // What waits to be shown
-    TrnMade<HGrGeoset>   newGeoset;
-    TrnMade<HGrMaterial> newMaterial;
+    // What has been built, but isn't shown yet
+    TrnDetailed<HGrGeoset>   newGeoset;
+    TrnDetailed<HGrMaterial> newMaterial;
 
     // What is shown
-    TrnMade<HGrModel>     model;
-    HandlePtr<HGrGeoset>  geoset;
+    TrnDetailed<HGrModel>  model;
+    HandlePtr<HGrGeoset>   geoset;
     std::optional<TrnMesh> shownMesh;
-    HandlePtr<HGrTexture> light;
+    HandlePtr<HGrTexture>  light;
     u32 lightLevel = 0;
-    HandlePtr<HGrModel>   border;
+    HandlePtr<HGrModel>    border;
 };
 
-struct TrnShine {                                 // wet ground mirrors the surroundings
+struct TrnShine {                                 // wet ground reflects its surroundings
     f32 normalScale = 1;
-    f32 height = 0;                               // up to which it is wet
-    f32 scale = 0;                                // after how many units the texture repeats
+    f32 height = 0;                               // the ground is wet up to this height
+    f32 scale = 0;                                // width of the ripple texture, in units
     f32 strength = 0;
 };
 
 struct TrnTexturing {
-    MapNames names;                               // of the layers, which are read when they are first needed
+    MapNames names;                               // of the layers, which are loaded when the atlas is first needed
     std::optional<TrnAtlas> atlas;
     f32 sunAngle = 0.6981317f;                    // 40 degrees
     TrnShine shine;
-    std::u16string shineName;
-    HandlePtr<HGrTexture> shineTexture, pathTexture;
+    std::u16string rippleName;
+    HandlePtr<HGrTexture> rippleTexture, pathTexture;
 
-    // The Texture task that has begun
+    // The texture task in progress
     struct Work {
         enum Stage { SHADOW, LIGHT, COMPRESS, COMPOSE, MIPS, FINISH };
         TrnVertex chunk;
         u32   level;
-        bool  isHigh;
+        bool  isHighDetail;
         Stage stage = SHADOW;
-        u32   row = 0, detail = level;
+        u32   row = 0;                            // the next row of cells
+        u32   composedLevel = level;              // the level of the colour texture that COMPOSE is working on
         std::optional<TrnShadowMask> mask;
         std::vector<u8> light;
         TrnChunkCover cover;
-        TrnImage lightImage, picture;
+        TrnImage lightImage, colorImage;
     };
     std::unique_ptr<Work> work;
 
-    TrnAtlas& Atlas() { return atlas ? *atlas : atlas.emplace(names); }
+    TrnAtlas& GetAtlas() { return atlas ? *atlas : atlas.emplace(names); }
 };
 
 struct TrnUpdateState {
-    static constexpr u32 LEAST_BUDGET = 3, JUMP_BUDGET = 5000;  // thousands of units
+    static constexpr u32 MIN_BUDGET = 3, JUMP_BUDGET = 5000;    // thousands of units
 
     TrnTaskQueue tasks;
-    u32  generation = 0;
-    std::optional<u32> served;                    // the generation that is being worked on
-    std::deque<TrnVertex> meshes;                 // chunks whose mesh is to be made again
+    u32  newGeneration = 0;                       // of the tasks that are added now
+    std::optional<u32> currentGeneration;         // of the tasks that are being run
+    std::deque<TrnVertex> queuedMeshes;           // chunks whose mesh has to be rebuilt
 
     u32  viewRadius = 8;                          // in chunks
-    TrnRange region;
-    std::optional<Vec3> eye;
-    Vec2i eyeHalfChunk;
-    bool hasMoved = false;                        // since the chunks were last asked what they are to be
+    TrnRange region;                              // the chunks that exist
+    std::optional<Vec3> camera;
+    Vec2i cameraHalfChunk;                        // position of the camera, in half chunks
+    bool hasMoved = false;                        // since the detail of all chunks was last evaluated
     bool isEnabled = true;
-    bool isLate = false;                          // all textures have come, but aren't seen everywhere yet
-    u32  frameBudget = LEAST_BUDGET, modeBudget = LEAST_BUDGET;
+    bool isFinishingTextures = false;             // all texture files have arrived, but some chunks don't show them yet
+    u32  frameBudget = MIN_BUDGET;                // for the next frame
+    u32  modeBudget = MIN_BUDGET;                 // the minimum for each frame in the current TrnUpdateMode
 };
 
 class TrnTerrain {
@@ -105,9 +107,9 @@ public:
     }
 
     TrnMap map;
-    const bool hasFloor;                          // at height 0, below which nothing sinks
-    const bool takesLightTwice;                   // as the models on maps of later types do
-    u32  detail;                                  // the preference that it was built for
+    const bool hasFloor;                          // the ground is never below height 0
+    const bool hasDoubleLight;                    // as the models on maps of later types
+    u32  detail;                                  // the value of TRN_PREF_DETAIL for which the chunks were built
     bool showsBorders = false;
     TrnTexturing   texturing;
     TrnGrid<std::unique_ptr<TrnChunk>> chunks;
@@ -115,8 +117,9 @@ public:
 };
 
 // TrnUpdate.cpp
-// The triangles that are drawn, or about to be. Null for a chunk that is too far from the eye.
-const TrnMesh* TrnWaitForChunk(TrnTerrain& terrain, u32 column, u32 row);
+// Returns the triangles of a chunk that are shown or will be shown next, and builds them if necessary. Returns null if
+// the chunk is too far from the camera.
+const TrnMesh* TrnFindChunkMesh(TrnTerrain& terrain, u32 column, u32 row);
 
 // TrnUpdateGeo.cpp
 HandlePtr<HGrGeoset> TrnBuildStandard(const TrnMap& map, const TrnVertex& chunk);     // without triangles
@@ -124,10 +127,10 @@ HandlePtr<HGrGeoset> TrnBuildHighDetail(const TrnMap& map, const TrnAtlas& atlas
 HandlePtr<HGrModel>  TrnChunkBorderOverlay(const TrnMap& map, const TrnVertex& chunk);
 
 // TrnTex.cpp
-// Goes on with the chunk's textures. False when the budget ended before they were done.
+// Continues to build the textures of a chunk. Returns false if the budget is spent before they are finished.
 bool TrnTextureStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget);
 
 // TrnTexMaterial.cpp
-// The colours are the atlas for high detail, else the chunk's picture.
-HandlePtr<HGrMaterial> TrnCreateMaterial(TrnTerrain& terrain, const TrnVertex& chunk, bool isHigh, HGrTexture colors,
-                                         HGrTexture light);
+// `colors` is the atlas for high detail, otherwise the chunk's colour texture.
+HandlePtr<HGrMaterial> TrnCreateMaterial(TrnTerrain& terrain, const TrnVertex& chunk, bool isHighDetail,
+                                         HGrTexture colors, HGrTexture light);

@@ -10,35 +10,35 @@ TrnMap::TrnMap(const Vec2& corner, const TrnCells& size)
       heightRanges(Chunks().c1, Chunks().r1), shadows(Chunks().c1, Chunks().r1) {}
 
 TrnRange TrnMap::CellsUnder(const Rect& area) const {
-    const Vec2 first = ToGrid({std::max(area.left, rect.left), std::min(area.bottom, rect.bottom)});
+    const Vec2 start = ToGrid({std::max(area.left, rect.left), std::min(area.bottom, rect.bottom)});
     const Vec2 end = ToGrid({std::min(area.right, rect.right), std::max(area.top, rect.top)});
-    if (!(first.x <= end.x && first.y <= end.y))  // also for what is no number
+    if (!(start.x <= end.x && start.y <= end.y))  // also for NaN
         return {};
-    const auto up = [](f32 value, u32 most) { return std::min(u32(std::ceil(value)), most); };
-    return {u32(first.x), u32(first.y), up(end.x, cells.columns), up(end.y, cells.rows)};
+    const auto roundUp = [](f32 value, u32 maximum) { return std::min(u32(std::ceil(value)), maximum); };
+    return {u32(start.x), u32(start.y), roundUp(end.x, cells.columns), roundUp(end.y, cells.rows)};
 }
 
 namespace {
 
-// How far the ground lies below a vertex at the four around it; 0 beyond the edge
+// How much lower the ground is at the four vertices around a vertex; 0 outside the map
 struct Drops { f32 left, right, up, down; };
-Drops DropsAround(const TrnMap& map, u32 column, u32 row) {
-    const f32 here = map.heights.At(column, row);
-    const auto drop = [&](u32 c, u32 r) { return map.Vertices().Contains(c, r) ? map.heights.At(c, r) - here : 0; };
-    return {drop(column - 1, row), drop(column + 1, row), drop(column, row - 1), drop(column, row + 1)};
+Drops GetDrops(const TrnMap& map, u32 column, u32 row) {
+    const f32 height = map.heights.At(column, row);
+    const auto dropTo = [&](u32 c, u32 r) { return map.Vertices().Contains(c, r) ? map.heights.At(c, r) - height : 0; };
+    return {dropTo(column - 1, row), dropTo(column + 1, row), dropTo(column, row - 1), dropTo(column, row + 1)};
 }
 
 } // namespace
 
 Vec3 TrnMap::Normal(u32 column, u32 row) const {
-    const Drops drops = DropsAround(*this, column, row);
+    const Drops drops = GetDrops(*this, column, row);
     return Vec3Normalize({drops.right - drops.left, drops.up - drops.down, -2 * TRN_CELL});
 }
 
 void TrnMap::ComputeHeightRanges() {
     Chunks().ForEach([&](u32 chunkColumn, u32 chunkRow) {
         TrnHeightRange range = {INFINITY, -INFINITY};
-        TrnVerticesOf({chunkColumn, chunkRow}).ForEach([&](u32 column, u32 row) {
+        TrnChunkToVertices({chunkColumn, chunkRow}).ForEach([&](u32 column, u32 row) {
             range = {std::min(range.highest, heights.At(column, row)), std::max(range.lowest, heights.At(column, row))};
         });
         heightRanges.At(chunkColumn, chunkRow) = range;
@@ -46,14 +46,14 @@ void TrnMap::ComputeHeightRanges() {
 }
 
 void TrnMap::ComputeIntensities(const TrnRange& vertices, f32 sunAngle) {
-    const Vec3 light = {std::cos(sunAngle), 0, std::sin(sunAngle)};
+    const Vec3 lightDirection = {std::cos(sunAngle), 0, std::sin(sunAngle)};
     vertices.ForEach([&](u32 column, u32 row) {
-        const Drops drops = DropsAround(*this, column, row);
-        Vec3 inward;                              // into the ground, from the four faces around the vertex
+        const Drops drops = GetDrops(*this, column, row);
+        Vec3 downNormal;                          // sum of the downward normals of the four faces around the vertex
         for (f32 x : {drops.left, -drops.right})
             for (f32 y : {drops.up, -drops.down})
-                inward += Vec3Normalize({x, y, TRN_CELL});
-        const f32 away = 1 - std::clamp(Vec3Dot(Vec3Normalize(inward), light), 0.0f, 1.0f);
-        intensities.At(column, row) = u8(MathRoundU((1 - away * away * away * away) * 255));
+                downNormal += Vec3Normalize({x, y, TRN_CELL});
+        const f32 shade = 1 - std::clamp(Vec3Dot(Vec3Normalize(downNormal), lightDirection), 0.0f, 1.0f);
+        intensities.At(column, row) = u8(MathRoundU((1 - shade * shade * shade * shade) * 255));
     });
 }

@@ -5,7 +5,7 @@
 #include <array>
 #include <vector>
 
-// What a map's file says about its ground.
+// The ground as it is described in a map's file.
 
 template <typename T>
 class TrnGrid {
@@ -25,8 +25,9 @@ private:
 };
 
 struct TrnShadowRecord {
-    std::vector<u8> mask;                         // for TrnShadowDecode; empty: no shadow
-    std::array<u8, TRN_CHUNK_CELLS * TRN_CHUNK_CELLS / 8> darkCells{};      // wholly in shadow; the highest bit first
+    std::vector<u8> mask;                         // compressed, for TrnShadowDecode; empty if there are no shadows
+    // A bit for each cell that is completely in shadow, beginning with the highest bit of each byte.
+    std::array<u8, TRN_CHUNK_CELLS * TRN_CHUNK_CELLS / 8> darkCells{};
 
     bool IsDark(u32 x, u32 y) const { return darkCells[(y * TRN_CHUNK_CELLS + x) / 8] >> (7 - x % 8) & 1; }
 };
@@ -34,7 +35,7 @@ struct TrnShadowRecord {
 struct TrnHeightRange { f32 highest, lowest; };
 
 struct TrnMap {
-    TrnMap(const Vec2& corner, const TrnCells& cells);          // the corner of vertex 0, 0
+    TrnMap(const Vec2& corner, const TrnCells& size);           // `corner` is the position of vertex 0, 0
 
     TrnRange Vertices() const { return {0, 0, cells.columns + 1, cells.rows + 1}; }
     TrnRange Chunks() const { return {0, 0, cells.columns / TRN_CHUNK_CELLS, cells.rows / TRN_CHUNK_CELLS}; }
@@ -44,9 +45,9 @@ struct TrnMap {
         const Vec2 p = ToWorld(f32(column), f32(row));
         return {p.x, p.y, heights.At(column, row)};
     }
-    TrnRange CellsUnder(const Rect& area) const;                // empty off the ground
-    Vec3 Normal(u32 column, u32 row) const;                     // of a vertex; upwards, of length 1
-    u32  Variation(u32 column, u32 row) const {                 // of a cell; 0: any
+    TrnRange CellsUnder(const Rect& area) const;                // empty if the area is outside the map
+    Vec3 Normal(u32 column, u32 row) const;                     // of the ground at a vertex
+    u32  Variation(u32 column, u32 row) const {                 // the quadrant that fills a cell; 0: a random one
         return variations.At(column / 4, row) >> column % 4 * 2 & 3;
     }
 
@@ -58,24 +59,25 @@ struct TrnMap {
 
     // By vertex
     TrnGrid<f32> heights;
-    TrnGrid<u8>  textures;                        // below the count of both lists, and of the terrain's layers
-    TrnGrid<u8>  intensities;                     // of the sun
-    // By cell, four in a byte
+    TrnGrid<u8>  textures;                        // valid indices of the two lists below and of the terrain's layers
+    TrnGrid<u8>  intensities;                     // of the sunlight
+    // By cell, four in each byte
     TrnGrid<u8>  variations;
     // By chunk
     TrnGrid<TrnHeightRange>  heightRanges;
     TrnGrid<TrnShadowRecord> shadows;
     // By texture
-    std::vector<u8> priorities = {0};             // the higher one lies on top
+    std::vector<u8> priorities = {0};             // a texture covers those with lower priorities
     std::vector<u8> surfaceKinds = {0};
 };
 
-inline TrnRange TrnChunksOf(const TrnRange& cells) {
+// Returns the chunks that contain these cells.
+inline TrnRange TrnCellsToChunks(const TrnRange& cells) {
     constexpr u32 n = TRN_CHUNK_CELLS;
     return cells.IsEmpty() ? TrnRange{}
                            : TrnRange{cells.c0 / n, cells.r0 / n, (cells.c1 + n - 1) / n, (cells.r1 + n - 1) / n};
 }
-inline TrnRange TrnVerticesOf(const TrnVertex& chunk) {
+inline TrnRange TrnChunkToVertices(const TrnVertex& chunk) {
     constexpr u32 n = TRN_CHUNK_CELLS;
     return {chunk.column * n, chunk.row * n, chunk.column * n + n + 1, chunk.row * n + n + 1};
 }

@@ -6,41 +6,41 @@ TrnCells TrnQueryCells(const TrnTerrain& terrain) { return terrain.map.cells; }
 TrnRange TrnQueryVertexBounds(const TrnTerrain& terrain) { return terrain.map.Vertices(); }
 
 bool TrnQueryNearestVertex(const TrnTerrain& terrain, const Vec2& point, TrnVertex& vertex) {
-    const Vec2 at = terrain.map.ToGrid(point) + Vec2{0.5f, 0.5f};
-    const TrnRange all = terrain.map.Vertices();
-    if (!(at.x >= 0 && at.y >= 0 && at.x < f32(all.c1) && at.y < f32(all.r1)))
+    const Vec2 rounded = terrain.map.ToGrid(point) + Vec2{0.5f, 0.5f};
+    const TrnRange vertices = terrain.map.Vertices();
+    if (!(rounded.x >= 0 && rounded.y >= 0 && rounded.x < f32(vertices.c1) && rounded.y < f32(vertices.r1)))
         return false;
-    vertex = {u32(at.x), u32(at.y)};
+    vertex = {u32(rounded.x), u32(rounded.y)};
     return true;
 }
 
-// The rectangle first moves, with its size, until its centre lies on a vertex; each edge then goes to the nearest one.
-// With a step, the range grows outwards to multiples of it, but not beyond the ground.
+// First moves the rectangle until its centre is on a vertex, then rounds each edge to the nearest vertex. If `step` is
+// larger than 1, the range is extended to multiples of it, but not beyond the ground.
 TrnVertexRect TrnQueryVertexRect(const TrnTerrain& terrain, const Rect& rect, u32 step) {
-    constexpr f32 farthest = 1e6f;                // cells
+    constexpr f32 maxCells = 1e6f;
     ASSERT(std::has_single_bit(step));
     const TrnMap& map = terrain.map;
-    const Vec2 half = rect.GetSize() * 0.5f;
-    const auto toVertex = [](f32 value) { return std::nearbyint(value / TRN_CELL) * TRN_CELL; };
-    const auto nearest = [&](f32 cells) { return cells > 0 ? MathRoundU(std::min(cells, farthest)) : 0; };
-    const Vec2 centre = {toVertex(rect.left + half.x), toVertex(rect.top + half.y)};
-    const Vec2 low = centre - half, high = centre + half;
+    const Vec2 halfSize = rect.GetSize() * 0.5f;
+    const auto alignToCell = [](f32 value) { return std::nearbyint(value / TRN_CELL) * TRN_CELL; };
+    const auto toIndex = [&](f32 cells) { return cells > 0 ? MathRoundU(std::min(cells, maxCells)) : 0; };
+    const Vec2 centre = {alignToCell(rect.left + halfSize.x), alignToCell(rect.top + halfSize.y)};
+    const Vec2 low = centre - halfSize, high = centre + halfSize;
 
-    TrnVertexRect out;
-    out.centre = {nearest(map.ToGrid(centre).x), nearest(map.ToGrid(centre).y)};
-    out.size = {nearest((toVertex(high.x) - toVertex(low.x)) / TRN_CELL) + 1,
-                nearest((toVertex(high.y) - toVertex(low.y)) / TRN_CELL) + 1};
+    TrnVertexRect result;
+    result.centre = {toIndex(map.ToGrid(centre).x), toIndex(map.ToGrid(centre).y)};
+    result.size = {toIndex((alignToCell(high.x) - alignToCell(low.x)) / TRN_CELL) + 1,
+                   toIndex((alignToCell(high.y) - alignToCell(low.y)) / TRN_CELL) + 1};
     const Vec2 first = map.ToGrid({std::max(low.x, map.rect.left), std::min(high.y, map.rect.bottom)});
     const Vec2 last = map.ToGrid({std::min(high.x, map.rect.right), std::max(low.y, map.rect.top)});
     if (!(first.x <= last.x && first.y <= last.y))
-        return out;
-    const auto downToStep = [&](f32 cells) { return nearest(cells) / step * step; };
-    const auto behindStep = [&](f32 cells, u32 most) {
-        return step == 1 ? nearest(cells) + 1 : std::min((nearest(cells) + step) / step * step, most);
+        return result;
+    const auto roundStart = [&](f32 cells) { return toIndex(cells) / step * step; };
+    const auto roundEnd = [&](f32 cells, u32 maximum) {
+        return step == 1 ? toIndex(cells) + 1 : std::min((toIndex(cells) + step) / step * step, maximum);
     };
-    out.range = {downToStep(first.x), downToStep(first.y), behindStep(last.x, map.cells.columns),
-                 behindStep(last.y, map.cells.rows)};
-    return out;
+    result.range = {roundStart(first.x), roundStart(first.y), roundEnd(last.x, map.cells.columns),
+                    roundEnd(last.y, map.cells.rows)};
+    return result;
 }
 
 f32 TrnHeightAt(const TrnTerrain& terrain, u32 column, u32 row) {

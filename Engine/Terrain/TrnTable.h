@@ -1,41 +1,43 @@
 #pragma once
 #include "Engine/Terrain/TrnTypes.h"
 
-// The two trees that all chunks are meshed with: one of squares, whose leaves set the level of detail, and within each
-// leaf one of triangles that are halved where a finer neighbour needs it.
+// The trees from which the meshes of all chunks are built. A quadtree divides the chunk into squares, whose sizes set
+// the level of detail. Each square at its leaves is the root of two trees of triangles, which are halved where a finer
+// neighbour requires it.
 
-struct TrnPoint {                                 // a vertex, in cells from the chunk's first one
+struct TrnPoint {                                 // a vertex, relative to the first one of its chunk
     u8 x, y;
     bool operator==(const TrnPoint&) const = default;
 };
 
-constexpr u32 TRN_CHUNK_SIDE = TRN_CHUNK_CELLS + 1, TRN_CHUNK_VERTICES = TRN_CHUNK_SIDE * TRN_CHUNK_SIDE;
-// Its place in the chunk's geoset. Coarse meshes use only the first ones.
-u16 TrnTableVertex(const TrnPoint& point);
+constexpr u32 TRN_VERTICES_PER_SIDE = TRN_CHUNK_CELLS + 1;
+constexpr u32 TRN_CHUNK_VERTEX_COUNT = TRN_VERTICES_PER_SIDE * TRN_VERTICES_PER_SIDE;
+// Returns the vertex's index in the geoset of a chunk. Coarse meshes only use the first vertices.
+u16 TrnTableVertexIndex(const TrnPoint& point);
 
-struct TrnTriangle {                              // right-angled at its apex; clockwise when y points up
+struct TrnTriangle {                              // with a right angle at its apex; clockwise if y points up
     TrnPoint apex, first, second;
 
     bool CanSplit() const { return (first.x + second.x) % 2 == 0 && (first.y + second.y) % 2 == 0; }
     TrnPoint Middle() const { return {u8((first.x + second.x) / 2), u8((first.y + second.y) / 2)}; }
-    TrnTriangle Child(u32 which, u32 level) const {             // of a triangle of that level; roots have level 0
+    TrnTriangle Child(u32 which, u32 level) const {             // `level` is that of this triangle; roots have level 0
         return (which + level) % 2 ? TrnTriangle{Middle(), apex, first} : TrnTriangle{Middle(), second, apex};
     }
 };
 
-// Node 0 is the whole chunk. The children of node n are 4n + 1 to 4n + 4: top left, top right, bottom left, bottom
-// right. Single cells come last.
-constexpr u32 TRN_SPLIT_NODES = 341, TRN_NODES = 1365;
+// The squares. Node 0 is the whole chunk. The children of node n are 4n + 1 to 4n + 4: top left, top right, bottom
+// left, bottom right. Single cells come last, after all inner nodes.
+constexpr u32 TRN_INNER_NODE_COUNT = 341, TRN_NODE_COUNT = 1365;
 struct TrnNode {
     u8 x, y, size;
 
     TrnPoint Point(u32 halvesX, u32 halvesY) const { return {u8(x + halvesX * size / 2), u8(y + halvesY * size / 2)}; }
-    TrnTriangle Root(u32 which) const {           // cut from the top right to the bottom left corner
+    TrnTriangle Root(u32 which) const {           // the square is cut from its top right to its bottom left corner
         return which ? TrnTriangle{Point(2, 2), Point(0, 2), Point(2, 0)}
                      : TrnTriangle{Point(0, 0), Point(2, 0), Point(0, 2)};
     }
 };
 const TrnNode& TrnTableNode(u32 node);
-// The children of a node along a closed curve through the chunk, on which a graphics card meets the same vertices soon
-// again
+// Returns a child of a node by its index along a closed curve through the chunk. Triangles that are drawn in this order
+// share vertices with the previous ones, which the graphics card still has in its cache.
 u32 TrnTableChildInOrder(u32 node, u32 index);

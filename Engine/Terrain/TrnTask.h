@@ -4,15 +4,16 @@
 #include <deque>
 #include <optional>
 
-// The work that waits. Tasks come in generations; within the oldest one they are served kind by kind.
+// The queue of tasks that build the chunks. Tasks come in generations: the oldest generation is completed first, in the
+// order of the task kinds.
 
 enum TrnTaskKind : u32 {
-    TRN_TASK_BUILD,                               // vertices
-    TRN_TASK_PREDECIMATE,                         // how fine the mesh is to be
-    TRN_TASK_DECIMATE,                            // the meshes of all chunks that changed; it names no chunk
+    TRN_TASK_BUILD,                               // creates the vertices
+    TRN_TASK_PREDECIMATE,                         // chooses how fine the mesh has to be
+    TRN_TASK_DECIMATE,                            // rebuilds the meshes of all chunks that need it; has no chunk itself
     TRN_TASK_LIGHT,
     TRN_TASK_TEXTURE,
-    TRN_TASK_KINDS,
+    TRN_TASK_KIND_COUNT,
 };
 
 struct TrnTask {
@@ -38,20 +39,20 @@ public:
     }
 
 private:
-    std::deque<TrnTask> m_lists[TRN_TASK_KINDS];
+    std::deque<TrnTask> m_lists[TRN_TASK_KIND_COUNT];
 };
 
-// How much work a frame may still do; a unit is about a microsecond of a slow machine.
+// The work that can still be done in this frame. A unit is about a microsecond on a slow machine.
 class TrnBudget {
 public:
-    explicit TrnBudget(u64 units) : m_left(units) {}
-    bool Spend(u32 cost) {
-        if (cost > m_left)
+    explicit TrnBudget(u64 units) : m_remaining(units) {}
+    bool Spend(u32 cost) {                        // false: the budget is too small
+        if (cost > m_remaining)
             return false;
-        m_left -= cost;
+        m_remaining -= cost;
         return true;
     }
 
 private:
-    u64 m_left;
+    u64 m_remaining;
 };

@@ -7,38 +7,50 @@ namespace {
 
 using Work = TrnTexturing::Work;
 
-// By detail
+// For each level: how many rows of cells a step processes, and what it costs.
 constexpr struct {
     u32 lightRows, lightCost, compressCost, composeRows, finishCost;
-} STEPS[TRN_DISTANCE_LEVELS] = {{16, 1000, 1000, 1, 1300}, {32, 1000, 601, 4, 900}, {32, 210, 151, 16, 90},
-                                {32, 125, 38, 32, 50}};
-constexpr u32 SHADOW_COST = 300, COMPOSE_COST = 1000, MIPS_COST = 265, HIGH_FINISH_COST = 500;
+} STEPS[TRN_LEVEL_COUNT] = {{16, 1000, 1000, 1, 1300}, {32, 1000, 601, 4, 900}, {32, 210, 151, 16, 90},
+                            {32, 125, 38, 32, 50}};
+constexpr u32 SHADOW_COST = 300, COMPOSE_COST = 1000, MIPS_COST = 265, HIGH_DETAIL_FINISH_COST = 500;
 
-u32 CostOf(const Work& work) {
-    const auto& steps = STEPS[work.level];
-    const u32 costs[] = {SHADOW_COST,  steps.lightCost, steps.compressCost,
-                         COMPOSE_COST, MIPS_COST,       work.isHigh ? HIGH_FINISH_COST : steps.finishCost};
-    return costs[work.stage];
+u32 GetStepCost(const Work& work) {
+    const auto& step = STEPS[work.level];
+    switch (work.stage) {
+    case Work::SHADOW:
+        return SHADOW_COST;
+    case Work::LIGHT:
+        return step.lightCost;
+    case Work::COMPRESS:
+        return step.compressCost;
+    case Work::COMPOSE:
+        return COMPOSE_COST;
+    case Work::MIPS:
+        return MIPS_COST;
+    case Work::FINISH:
+        return work.isHighDetail ? HIGH_DETAIL_FINISH_COST : step.finishCost;
+    }
+    return 0;
 }
 
-HandlePtr<HGrTexture> MakeTexture(TrnImage image, ImgFormat format, u32 side, u32 flags) {
-    return HandlePtr<HGrTexture>(
-        GrTextureCreate(image.release(), format, {side, side}, MathHighBit(side) + 1, flags | GR_TEX_TAKE_PIXELS));
+HandlePtr<HGrTexture> CreateTexture(TrnImage image, ImgFormat format, u32 side) {
+    return HandlePtr<HGrTexture>(GrTextureCreate(image.release(), format, {side, side}, MathHighBit(side) + 1,
+                                                 GR_TEX_FIXED_DETAIL | GR_TEX_TAKE_PIXELS));
 }
 
-void Finish(TrnTerrain& terrain, TrnChunk& chunk, Work& work) {
-    chunk.light = MakeTexture(std::move(work.lightImage), IMG_DXT5, TRN_LIGHT_SIDE >> work.level,
-                              GR_TEX_FIXED_DETAIL);
+void CreateMaterial(TrnTerrain& terrain, TrnChunk& chunk, Work& work) {
+    chunk.light = CreateTexture(std::move(work.lightImage), IMG_DXT5, TRN_LIGHT_TEXTURE_SIDE >> work.level);
     chunk.lightLevel = work.level;
-    HandlePtr<HGrTexture> picture;
-    if (!work.isHigh)
-        picture = MakeTexture(std::move(work.picture), IMG_DXT1, TRN_PICTURE_SIDE >> work.level, GR_TEX_FIXED_DETAIL);
-    const HGrTexture colors = work.isHigh ? terrain.texturing.Atlas().Texture() : picture.get();
-    chunk.newMaterial = {TrnCreateMaterial(terrain, chunk.at, work.isHigh, colors, chunk.light.get()), work.isHigh};
+    HandlePtr<HGrTexture> colorTexture;
+    if (!work.isHighDetail)
+        colorTexture = CreateTexture(std::move(work.colorImage), IMG_DXT1, TRN_COLOR_TEXTURE_SIDE >> work.level);
+    const HGrTexture colors = work.isHighDetail ? terrain.texturing.GetAtlas().GetTexture() : colorTexture.get();
+    chunk.newMaterial = {TrnCreateMaterial(terrain, chunk.position, work.isHighDetail, colors, chunk.light.get()),
+                         work.isHighDetail};
 }
 
-// Takes the next rows of the chunk; true when they were its last ones.
-bool NextRows(Work& work, u32 rows) {
+// Goes to the next rows of the chunk. Returns true after the last ones.
+bool FinishRows(Work& work, u32 rows) {
     work.row = (work.row + rows) % TRN_CHUNK_CELLS;
     return work.row == 0;
 }
@@ -48,15 +60,16 @@ bool NextRows(Work& work, u32 rows) {
 bool TrnTextureStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
     TrnTexturing& texturing = terrain.texturing;
     if (!texturing.work) {
-        texturing.work.reset(new Work{.chunk = chunk.at, .level = chunk.level, .isHigh = chunk.isHigh});
-        chunk.queued.reset(TRN_TASK_TEXTURE);     // what changes from now on needs another task
+        texturing.work.reset(
+            new Work{.chunk = chunk.position, .level = chunk.level, .isHighDetail = chunk.isHighDetail});
+        chunk.queued.reset(TRN_TASK_TEXTURE);     // later changes need a new task
     }
     Work& work = *texturing.work;
-    const u32 lightSide = TRN_LIGHT_SIDE >> work.level, pictureSide = TRN_PICTURE_SIDE >> work.level;
-    while (budget.Spend(CostOf(work))) {
+    const u32 lightSide = TRN_LIGHT_TEXTURE_SIDE >> work.level, colorSide = TRN_COLOR_TEXTURE_SIDE >> work.level;
+    while (budget.Spend(GetStepCost(work))) {
         switch (work.stage) {
         case Work::SHADOW:
-            if (const auto& data = terrain.map.shadows.At(chunk.at.column, chunk.at.row).mask;
+            if (const auto& data = terrain.map.shadows.At(chunk.position.column, chunk.position.row).mask;
                 !data.empty() && !TrnShadowDecode(data, work.mask.emplace())) {
                 LogPrintf(LOG_ERROR, "Shadow decompression failure");
                 work.mask.reset();
@@ -64,32 +77,36 @@ bool TrnTextureStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
             work.light.resize(lightSide * lightSide);
             work.stage = Work::LIGHT;
             break;
-        case Work::LIGHT:
-            TrnLightRender(terrain.map, chunk.at, work.mask ? &*work.mask : nullptr, work.level, work.row,
-                           work.row + STEPS[work.level].lightRows, work.light);
-            if (NextRows(work, STEPS[work.level].lightRows))
+        case Work::LIGHT: {
+            const u32 rows = STEPS[work.level].lightRows;
+            TrnLightRender(terrain.map, chunk.position, work.mask ? &*work.mask : nullptr, work.level, work.row,
+                           work.row + rows, work.light);
+            if (FinishRows(work, rows))
                 work.stage = Work::COMPRESS;
             break;
+        }
         case Work::COMPRESS:
             work.lightImage = TrnLightCompress(work.light, lightSide);
-            work.stage = work.isHigh ? Work::FINISH : Work::COMPOSE;
+            work.stage = work.isHighDetail ? Work::FINISH : Work::COMPOSE;
             break;
-        case Work::COMPOSE:
-            if (!work.picture) {
-                work.cover = TrnPrepareCorners(terrain.map, chunk.at);
-                work.picture.reset(GrImageAlloc(IMG_DXT1, {pictureSide, pictureSide}, 0, nullptr));
+        case Work::COMPOSE: {
+            if (!work.colorImage) {
+                work.cover = TrnGetChunkCover(terrain.map, chunk.position);
+                work.colorImage.reset(GrImageAlloc(IMG_DXT1, {colorSide, colorSide}, 0, nullptr));
             }
-            TrnComposeRows(texturing.Atlas(), work.cover, work.detail, work.row,
-                           work.row + STEPS[work.detail].composeRows, work.picture.get()[work.detail - work.level]);
-            if (NextRows(work, STEPS[work.detail].composeRows) && ++work.detail == TrnLayer::LOW_LEVELS)
+            const u32 rows = STEPS[work.composedLevel].composeRows;
+            TrnComposeRows(texturing.GetAtlas(), work.cover, work.composedLevel, work.row, work.row + rows,
+                           work.colorImage.get()[work.composedLevel - work.level]);
+            if (FinishRows(work, rows) && ++work.composedLevel == TrnLayer::CELL_LEVELS)
                 work.stage = Work::MIPS;
             break;
+        }
         case Work::MIPS:
-            TrnFinishMips(work.picture.get(), work.level);
+            TrnFinishMips(work.colorImage.get(), work.level);
             work.stage = Work::FINISH;
             break;
         case Work::FINISH:
-            Finish(terrain, chunk, work);
+            CreateMaterial(terrain, chunk, work);
             texturing.work.reset();
             return true;
         }
@@ -97,7 +114,7 @@ bool TrnTextureStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
     return false;
 }
 
-std::span<const u16> TrnGetLayerColors(TrnTerrain& terrain) { return terrain.texturing.Atlas().Colors(); }
+std::span<const u16> TrnGetLayerColors(TrnTerrain& terrain) { return terrain.texturing.GetAtlas().Colors(); }
 
 HGrTexture TrnGetChunkTexture(const TrnTerrain& terrain, const TrnVertex& vertex, u32& level) {
     const TrnChunk* chunk = terrain.Find(vertex.column / TRN_CHUNK_CELLS, vertex.row / TRN_CHUNK_CELLS);
@@ -106,13 +123,14 @@ HGrTexture TrnGetChunkTexture(const TrnTerrain& terrain, const TrnVertex& vertex
 }
 
 bool TrnQueryLightOpaque(const TrnTerrain& terrain, const Vec2& point) {
-    constexpr u32 sampledDetail = 2;
-    const Vec2 at = terrain.map.ToGrid(point);
-    if (!(at.x >= 0 && at.y >= 0 && at.x < f32(terrain.map.cells.columns) && at.y < f32(terrain.map.cells.rows)))
+    constexpr u32 sampledLevel = 2;
+    const Vec2 cell = terrain.map.ToGrid(point);
+    const TrnCells& cells = terrain.map.cells;
+    if (!(cell.x >= 0 && cell.y >= 0 && cell.x < f32(cells.columns) && cell.y < f32(cells.rows)))
         return false;
-    u32 level;
-    const HandlePtr<HGrTexture> light(TrnGetChunkTexture(terrain, {u32(at.x), u32(at.y)}, level));
-    const auto within = [](f32 cells) { return std::fmod(cells / TRN_CHUNK_CELLS, 1.0f); };
-    return light && GrTextureSampleAlpha(light.get(), {within(at.x), within(at.y)},
-                                         sampledDetail - std::min(level, sampledDetail)) == 255;
+    u32 textureLevel;
+    const HandlePtr<HGrTexture> light(TrnGetChunkTexture(terrain, {u32(cell.x), u32(cell.y)}, textureLevel));
+    const auto toTexture = [](f32 position) { return std::fmod(position / TRN_CHUNK_CELLS, 1.0f); };
+    return light && GrTextureSampleAlpha(light.get(), {toTexture(cell.x), toTexture(cell.y)},
+                                         sampledLevel - std::min(textureLevel, sampledLevel)) == 255;
 }

@@ -6,22 +6,23 @@
 
 namespace {
 
-TrnCellCover CoverOf(const TrnMap& map, u32 column, u32 row, u32 variation) {
+// `variation` is the quadrant of the lowest layer.
+TrnCellCover GetCellCover(const TrnMap& map, u32 column, u32 row, u32 variation) {
     struct Corner { u8 number, layer, priority; } corners[4];
     for (u8 k = 0; k < 4; ++k) {
         const u8 layer = map.textures.At(column + k % 2, row + k / 2);
         corners[k] = {k, layer, map.priorities[layer]};
     }
-    // Not a stable sort: maps count on which of two equal corners comes first.
-    for (u32 a = 0; a < 3; ++a)
-        for (u32 b = a + 1; b < 4; ++b)
-            if (corners[a].priority > corners[b].priority)
-                std::swap(corners[a], corners[b]);
+    // Maps rely on the order in which this algorithm leaves corners of equal priority.
+    for (u32 i = 0; i < 3; ++i)
+        for (u32 j = i + 1; j < 4; ++j)
+            if (corners[i].priority > corners[j].priority)
+                std::swap(corners[i], corners[j]);
 
     TrnCellCover cover = {{{corners[0].layer, TRN_CORNERS_OF_QUADRANT[variation]}}, 1};
     for (u32 k = 1; k < 4; ++k) {
         if (corners[k].priority != corners[k - 1].priority) {
-            if (cover.count == TRN_CELL_LAYERS)
+            if (cover.count == TRN_MAX_CELL_LAYERS)
                 break;
             cover.parts[cover.count++] = {corners[k].layer, 0};
         }
@@ -33,24 +34,24 @@ TrnCellCover CoverOf(const TrnMap& map, u32 column, u32 row, u32 variation) {
 
 } // namespace
 
-TrnChunkCover TrnPrepareCorners(const TrnMap& map, const TrnVertex& chunk) {
-    const TrnRange vertices = TrnVerticesOf(chunk);
+TrnChunkCover TrnGetChunkCover(const TrnMap& map, const TrnVertex& chunk) {
+    const TrnRange vertices = TrnChunkToVertices(chunk);
     CRandomLcg random(chunk.row ^ chunk.column << 16);
-    TrnChunkCover out;
-    for (u32 i = 0; i < out.size(); ++i) {
+    TrnChunkCover cover;
+    for (u32 i = 0; i < cover.size(); ++i) {
         const u32 column = vertices.c0 + i % TRN_CHUNK_CELLS, row = vertices.r0 + i / TRN_CHUNK_CELLS;
-        const u32 any = random.NextU32() % 4, given = map.Variation(column, row);
-        out[i] = CoverOf(map, column, row, given ? given : any);
+        const u32 randomVariation = random.NextU32() % 4, variation = map.Variation(column, row);
+        cover[i] = GetCellCover(map, column, row, variation ? variation : randomVariation);
     }
-    return out;
+    return cover;
 }
 
 TrnAtlas::TrnAtlas(const MapNames& names) : m_names(names) {
-    ASSERT(names.size() <= TRN_MOST_LAYERS);
+    ASSERT(names.size() <= TRN_MAX_LAYERS);
     for (const std::u16string& name : names) {
-        const size_t first = size_t(std::ranges::find(names, name) - names.begin());
-        m_layers.push_back(first < m_layers.size() ? m_layers[first]
-                                                   : std::make_shared<TrnLayer>(TrnLayerLoad(name.c_str())));
+        const size_t firstIndex = size_t(std::ranges::find(names, name) - names.begin());
+        const bool isLoaded = firstIndex < m_layers.size();     // layers with the same name share their content
+        m_layers.push_back(isLoaded ? m_layers[firstIndex] : std::make_shared<TrnLayer>(TrnLayerLoad(name.c_str())));
         if (m_layers.back()->isMissing)
             m_missing.Add(FileNameToId(name.c_str()));
     }
@@ -58,14 +59,15 @@ TrnAtlas::TrnAtlas(const MapNames& names) : m_names(names) {
         m_layers.push_back(std::make_shared<TrnLayer>(TrnLayerCreateWhite()));
     for (const auto& layer : m_layers)
         m_colors.push_back(layer->color);
-    const u32 doublings = u32(std::bit_width(m_layers.size()));
-    m_size = {TrnLayer::SIDE << (doublings - doublings / 2), TrnLayer::SIDE << doublings / 2};
+    // The smallest power of two that has space for all layers and the transparent tile
+    const u32 tileCountLog2 = u32(std::bit_width(m_layers.size()));
+    m_size = {TrnLayer::SIDE << (tileCountLog2 - tileCountLog2 / 2), TrnLayer::SIDE << tileCountLog2 / 2};
 }
 
 void TrnAtlas::Load(u32 fileId) {
     for (size_t i = 0; i < m_names.size(); ++i)
         if (FileNameToId(m_names[i].c_str()) == fileId) {
-            if (m_layers[i]->isMissing)           // layers with one name share their content
+            if (m_layers[i]->isMissing)           // layers with the same name are loaded only once
                 *m_layers[i] = TrnLayerLoad(m_names[i].c_str());
             m_colors[i] = m_layers[i]->color;
         }
@@ -78,68 +80,70 @@ bool TrnAtlas::IsComplete() const {
 }
 
 GrPointU TrnAtlas::TileCorner(u32 tile) const {
-    const u32 across = m_size.width / TrnLayer::SIDE;
-    return {tile % across * TrnLayer::SIDE, tile / across * TrnLayer::SIDE};
+    const u32 tilesPerRow = m_size.width / TrnLayer::SIDE;
+    return {tile % tilesPerRow * TrnLayer::SIDE, tile / tilesPerRow * TrnLayer::SIDE};
 }
 
-HGrTexture TrnAtlas::Texture() {
-    constexpr u32 levels = 6;                     // down to where a quadrant is one block
-    constexpr TrnLayerBlock clearGrey = {0, {0x8410, 0x8410, 0}};
+HGrTexture TrnAtlas::GetTexture() {
+    constexpr u32 levels = 6;                     // at the last one, a quadrant is a single block
+    constexpr TrnLayerBlock transparentGrey = {0, {0x8410, 0x8410, 0}};
     if (m_texture)
         return m_texture.get();
     const TrnImage image(GrImageAlloc(IMG_DXT3, m_size, levels, nullptr));
     for (u32 level = 0; level < levels; ++level) {
-        const u32 shift = level + 2, pitch = m_size.width >> shift, side = TrnLayer::SIDE >> shift;
+        const u32 shift = level + 2;              // from texels of level 0 to blocks of this level
+        const u32 pitch = m_size.width >> shift, layerBlocks = TrnLayer::SIDE >> shift;
         auto* blocks = reinterpret_cast<TrnLayerBlock*>(image.get()[level]);
-        std::fill_n(blocks, pitch * (m_size.height >> shift), clearGrey);
+        std::fill_n(blocks, pitch * (m_size.height >> shift), transparentGrey);
         for (u32 i = 0; i < m_layers.size(); ++i) {
             const GrPointU corner = TileCorner(i + 1);
-            const auto* source = reinterpret_cast<const TrnLayerBlock*>(m_layers[i]->high.get()[level]);
-            for (u32 row = 0; row < side; ++row)
-                std::copy_n(source + row * side, side,
+            const auto* source = reinterpret_cast<const TrnLayerBlock*>(m_layers[i]->texture.get()[level]);
+            for (u32 row = 0; row < layerBlocks; ++row)
+                std::copy_n(source + row * layerBlocks, layerBlocks,
                             blocks + ((corner.y >> shift) + row) * pitch + (corner.x >> shift));
         }
     }
     if (IsComplete())
-        for (const auto& layer : m_layers)        // it will not be made again
-            layer->high.reset();
+        for (const auto& layer : m_layers)        // no longer needed, because the atlas won't change again
+            layer->texture.reset();
     m_texture.reset(GrTextureCreate(image.get(), IMG_DXT3, m_size, levels,
                                     GR_TEX_FIXED_DETAIL | GR_TEX_KEEP_LEVELS | GR_TEX_HIGH_PRIORITY));
     return m_texture.get();
 }
 
-TrnAtlas::Coordinates TrnAtlas::CellCoordinates(const TrnCellCover& cover) const {
-    constexpr f32 QUADRANT = TrnLayer::SIDE / 2, margin = 8.5f;               // keeps smaller levels from bleeding
-    const Vec2 size = {f32(m_size.width), f32(m_size.height)};
-    Coordinates out;
-    u32 set = 0;
-    const auto add = [&](const Vec2& corner, f32 side, bool isTurned) {
+TrnAtlas::Coordinates TrnAtlas::GetCellCoordinates(const TrnCellCover& cover) const {
+    constexpr f32 quadrantSide = TrnLayer::SIDE / 2;
+    constexpr f32 margin = 8.5f;                  // keeps neighbouring quadrants from bleeding in at smaller levels
+    const Vec2 atlasSize = {f32(m_size.width), f32(m_size.height)};
+    Coordinates coordinates;
+    u32 count = 0;
+    const auto addSquare = [&](const Vec2& corner, f32 side, bool isRotated) {
         for (u32 k = 0; k < 4; ++k)
-            out[set][isTurned ? 3 - k : k] = (corner + Vec2{f32(k % 2), f32(k / 2)} * side) / size;
-        ++set;
+            coordinates[count][isRotated ? 3 - k : k] = (corner + Vec2{f32(k % 2), f32(k / 2)} * side) / atlasSize;
+        ++count;
     };
     for (const TrnCellCover::Part& part : std::span(cover.parts, cover.count))
-        for (const TrnPiece& piece : TrnPiecesOf(part.corners)) {
+        for (const TrnQuadrant& quadrant : TrnGetQuadrants(part.corners)) {
             const GrPointU tile = TileCorner(part.layer + 1);
-            if (set < TRN_CELL_LAYERS)            // what finds no room is left out
-                add({f32(tile.x) + f32(piece.quadrant % 2) * QUADRANT + margin,
-                     f32(tile.y) + f32(piece.quadrant / 2) * QUADRANT + margin}, QUADRANT - 2 * margin, piece.isTurned);
+            if (count < TRN_MAX_CELL_LAYERS)      // the others aren't drawn
+                addSquare({f32(tile.x) + f32(quadrant.index % 2) * quadrantSide + margin,
+                           f32(tile.y) + f32(quadrant.index / 2) * quadrantSide + margin},
+                          quadrantSide - 2 * margin, quadrant.isRotated);
         }
-    while (set < TRN_CELL_LAYERS)
-        add({QUADRANT, QUADRANT}, 1, false);
-    return out;
+    while (count < TRN_MAX_CELL_LAYERS)           // the remaining ones use the transparent tile
+        addSquare({quadrantSide, quadrantSide}, 1, false);
+    return coordinates;
 }
 
-void TrnComposeRows(const TrnAtlas& atlas, const TrnChunkCover& cover, u32 detail, u32 firstRow, u32 endRow,
-                    u8* picture) {
-    const u32 side = TrnLayer::PIECE_BLOCKS >> detail, pitch = side * TRN_CHUNK_CELLS;
+void TrnComposeRows(const TrnAtlas& atlas, const TrnChunkCover& cover, u32 level, u32 firstRow, u32 endRow, u8* image) {
+    const u32 cellBlocks = TrnLayer::CELL_BLOCKS >> level, pitch = cellBlocks * TRN_CHUNK_CELLS;
     TrnRange{0, firstRow, TRN_CHUNK_CELLS, endRow}.ForEach([&](u32 column, u32 row) {
         const TrnCellCover& cell = cover[row * TRN_CHUNK_CELLS + column];
-        const TrnLayerBlock* sources[TRN_CELL_LAYERS];
+        const TrnLayerBlock* sources[TRN_MAX_CELL_LAYERS];
         for (u32 i = 0; i < cell.count; ++i)
-            sources[i] = atlas.Layer(cell.parts[i].layer).LowPiece(cell.parts[i].corners, detail);
-        TrnDxtBlock* target = reinterpret_cast<TrnDxtBlock*>(picture) + (row * pitch + column) * side;
-        TrnRange{0, 0, side, side}.ForEach([&](u32 x, u32 y) {
+            sources[i] = atlas.Layer(cell.parts[i].layer).GetCellBlocks(cell.parts[i].corners, level);
+        TrnDxtBlock* target = reinterpret_cast<TrnDxtBlock*>(image) + (row * pitch + column) * cellBlocks;
+        TrnRange{0, 0, cellBlocks, cellBlocks}.ForEach([&](u32 x, u32 y) {
             target[y * pitch + x] = TrnDxtComposite({sources, cell.count});
             for (u32 i = 0; i < cell.count; ++i)
                 ++sources[i];
@@ -147,16 +151,16 @@ void TrnComposeRows(const TrnAtlas& atlas, const TrnChunkCover& cover, u32 detai
     });
 }
 
-void TrnFinishMips(u8* const* levels, u32 detail) {
-    const u32 side = TRN_PICTURE_SIDE >> detail;
-    for (u32 level = TrnLayer::LOW_LEVELS - detail; side >> level; ++level) {
-        const u32 pitch = std::max(side >> (level + 1), 1u), blocks = std::max(pitch / 2, 1u);
-        const u32 next = pitch > 1;               // the smallest levels are one block each
-        const auto* source = reinterpret_cast<const TrnDxtBlock*>(levels[level - 1]);
+void TrnFinishMips(u8* const* images, u32 firstLevel) {
+    const u32 side = TRN_COLOR_TEXTURE_SIDE >> firstLevel;
+    for (u32 i = TrnLayer::CELL_LEVELS - firstLevel; side >> i; ++i) {
+        const u32 sourcePitch = std::max(side >> (i + 1), 1u), blocks = std::max(sourcePitch / 2, 1u);
+        const u32 next = sourcePitch > 1;         // 0 at the smallest levels, which consist of a single block
+        const auto* source = reinterpret_cast<const TrnDxtBlock*>(images[i - 1]);
         TrnRange{0, 0, blocks, blocks}.ForEach([&](u32 x, u32 y) {
-            const TrnDxtBlock* at = source + 2 * (y * pitch + x);
-            reinterpret_cast<TrnDxtBlock*>(levels[level])[y * blocks + x] =
-                TrnDxtHalve({at[0], at[next], at[next * pitch], at[next * (pitch + 1)]});
+            const TrnDxtBlock* square = source + 2 * (y * sourcePitch + x);
+            reinterpret_cast<TrnDxtBlock*>(images[i])[y * blocks + x] =
+                TrnDxtHalve({square[0], square[next], square[next * sourcePitch], square[next * (sourcePitch + 1)]});
         });
     }
 }

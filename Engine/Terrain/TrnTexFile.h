@@ -4,16 +4,17 @@
 
 #include <memory>
 
-// A ground texture has four quadrants, each of which fills one cell. Their alpha tells what they cover when they lie
-// over another texture: the bottom edge, the top right corner, the left edge and the bottom right corner. As they are
-// or turned by half, one or two of them cover any set of a cell's corners.
+// A ground texture has four quadrants, each of which fills one cell. If a quadrant is drawn over another texture, its
+// alpha values make it cover only a part of the cell: the bottom edge, the top right corner, the left edge or the
+// bottom right corner. Any set of corners can be covered by one or two quadrants, if some are rotated by half a turn.
 
-struct TrnPiece {
-    u8   quadrant;
-    bool isTurned;
+struct TrnQuadrant {
+    u8   index;                                   // top left, top right, bottom left, bottom right
+    bool isRotated;
 };
-// Bit 0 of the corners is the top left one, then come top right, bottom left and bottom right.
-std::span<const TrnPiece> TrnPiecesOf(u32 corners);
+// Returns the quadrants that cover these corners of a cell. Bit 0 is the top left corner, followed by top right, bottom
+// left and bottom right.
+std::span<const TrnQuadrant> TrnGetQuadrants(u32 corners);
 constexpr u8 TRN_CORNERS_OF_QUADRANT[4] = {12, 2, 5, 8};
 
 struct TrnImageFree {
@@ -22,20 +23,20 @@ struct TrnImageFree {
 using TrnImage = std::unique_ptr<u8*, TrnImageFree>;
 
 struct TrnLayer {
-    static constexpr u32 SIDE = 256, LEVELS = 9;
-    static constexpr u32 PIECE_BLOCKS = 8, LOW_LEVELS = 4;
+    static constexpr u32 SIDE = 256, LEVELS = 9;                // of the whole texture
+    static constexpr u32 CELL_BLOCKS = 8, CELL_LEVELS = 4;      // of a cell in `cellImages`; blocks on each side
 
-    // The blocks, row after row, that cover these corners of a distant cell
-    const TrnLayerBlock* LowPiece(u32 corners, u32 level) const {
-        const u32 side = PIECE_BLOCKS >> level;
-        return reinterpret_cast<const TrnLayerBlock*>(low.get()[level]) + corners * side * side;
+    // Returns the blocks, row after row, that cover these corners of a distant cell.
+    const TrnLayerBlock* GetCellBlocks(u32 corners, u32 level) const {
+        const u32 side = CELL_BLOCKS >> level;
+        return reinterpret_cast<const TrnLayerBlock*>(cellImages.get()[level]) + corners * side * side;
     }
 
-    TrnImage high;                                // DXT3, the whole texture
-    TrnImage low;
-    u16 color = 0;                                // its mean, RGB 565
-    bool isMissing = false;                       // white until its file comes
+    TrnImage texture;                             // DXT3; copied to the atlas, then released
+    TrnImage cellImages;                          // DXT3; an image of a distant cell for each set of corners
+    u16 color = 0;                                // mean colour, RGB 565
+    bool isMissing = false;                       // white until its file arrives
 };
 
-TrnLayer TrnLayerLoad(const char16_t* name);      // white when it can't be used; the log tells
+TrnLayer TrnLayerLoad(const char16_t* name);      // logs an error and returns a white layer if the file is unusable
 TrnLayer TrnLayerCreateWhite();

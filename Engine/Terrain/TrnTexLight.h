@@ -3,13 +3,13 @@
 #include "Engine/Terrain/TrnMap.h"
 #include "Engine/Terrain/TrnTexFile.h"
 
-// How much of the sun reaches the ground of a chunk: a picture of 256 >> detail bytes either way, from the intensities
-// of the vertices and the shadows.
+// How much sunlight reaches the ground of a chunk. The light texture has 256 >> level pixels on each side. It combines
+// the intensities at the vertices with the shadows.
 
-constexpr u32 TRN_LIGHT_SIDE = 256;
+constexpr u32 TRN_LIGHT_TEXTURE_SIDE = 256;
 
-// Renders these rows of cells. Without a mask there are only the cells that lie wholly in shadow.
-void TrnLightRender(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mask, u32 detail, u32 firstRow,
+// Computes the pixels of these rows of cells. Without a mask, only cells that are completely in shadow are dark.
+void TrnLightRender(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mask, u32 level, u32 firstRow,
                     u32 endRow, std::span<u8> light);
-// DXT5 with all levels, whose alpha is the darkness. The light is used up.
+// Returns a DXT5 image with all smaller levels. Its alpha values are the darkness. `light` is overwritten.
 TrnImage TrnLightCompress(std::span<u8> light, u32 side);

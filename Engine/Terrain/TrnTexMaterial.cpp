@@ -11,10 +11,11 @@
 
 namespace {
 
-constexpr u32 FINE_DETAIL = 3;                    // from here on slanted ground stays sharp, and wet ground has ripples
+// From this value of TRN_PREF_DETAIL on, slanted ground stays sharp and wet ground has ripples.
+constexpr u32 FINE_DETAIL = 3;
 
-// The sun comes in v0 and all other light in v1. The light texture's alpha leads from what both give, white at most, to
-// the latter alone.
+// v0 is the sunlight, v1 is all other light. The alpha value of the light texture is the darkness: at 0, the ground is
+// lit by the sum of both, which is limited to white; at 1, only by v1.
 constexpr char HIGH_SHADER[] = R"(ps_1_1
     def c0, 1, 1, 1, 1
     tex t0
@@ -38,8 +39,8 @@ constexpr char STANDARD_SHADER[] = R"(ps_1_1
     mov r0.a, c0.a
 )";
 
-// Wet ground. Its vertices are in world space. The colour fades smoothly from 0.944 to 1.056 of the height that is
-// wet; r1 is the way to the eye.
+// Wet ground. The vertices are in world space. The reflection fades out between 0.944 and 1.056 times the height up to
+// which the ground is wet. r1 is the direction to the camera.
 constexpr char SHINE_VERTICES[] = R"(vs_1_1
     dcl_position v0
     dcl_normal v2
@@ -68,7 +69,8 @@ constexpr char SMOOTH_PIXELS[] = R"(ps_1_1
     tex t0
     mul r0, t0, v0
 )";
-// Sets 1 to 3 are the rows of the frame that the ripples' normals lie in, each with a part of the way to the eye.
+// Texture coordinates 1 to 3 are the rows of the matrix that transforms the normals of the ripples. The fourth
+// component of each is a component of the direction to the camera.
 constexpr char RIPPLED_VERTICES[] = R"(
     mul oT0.xy, v0, c9
     mul r2.xyz, v2, c10.x
@@ -90,66 +92,72 @@ constexpr char RIPPLED_PIXELS[] = R"(ps_1_1
     mul r0, t3, v0
 )";
 
-// The textures are: the colours once for each layer, the light, then the ripples and the surroundings if it has them.
-struct Form {
-    bool isHigh, isFine, isWet, isLitTwice;
+// The materials differ in these properties. Their textures are: the colour texture, once for each layer; the light
+// texture; for fine wet ground, the ripples; and for wet ground, the surroundings.
+struct MaterialType {
+    bool isHighDetail, isFine, isWet, hasDoubleLight;
 
-    u32  Layers() const { return isHigh ? TRN_CELL_LAYERS : 1; }
-    auto operator<=>(const Form&) const = default;
+    u32  LayerCount() const { return isHighDetail ? TRN_MAX_CELL_LAYERS : 1; }
+    auto operator<=>(const MaterialType&) const = default;
 };
 
 enum : u32 { OP_REPLACE = GR_BLEND_REPLACE, OP_ADD = GR_BLEND_ADD, OP_BLEND = GR_BLEND_BY_ALPHA };
 constexpr u32 CLAMPED = GR_LAYER_CLAMPED, ANISOTROPIC = 0x2000;
 constexpr u32 LIT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
 
-GrMatWriteStage Stage(u32 texture, u32 address, bool isAnisotropic = false) {
-    constexpr u32 anisotropy = 4;
-    GrMatWriteStage stage = {texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},
+GrMatWriteStage CreateStage(u32 texture, u32 addressMode, bool isAnisotropic = false) {
+    constexpr u32 maxAnisotropy = 4;
+    GrMatWriteStage stage = {texture, {{D3DSAMP_ADDRESSU, addressMode}, {D3DSAMP_ADDRESSV, addressMode},
                                        {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR},
                                        {D3DSAMP_MINFILTER, isAnisotropic ? D3DTEXF_ANISOTROPIC : D3DTEXF_LINEAR}}};
     if (isAnisotropic)
-        stage.samplers.push_back({D3DSAMP_MAXANISOTROPY, anisotropy});
+        stage.samplers.push_back({D3DSAMP_MAXANISOTROPY, maxAnisotropy});
     return stage;
 }
 
-std::vector<u8> WriteBlock(const Form& form) {
+std::vector<u8> WriteMaterialData(const MaterialType& type) {
     constexpr u32 cullBack = 1;
-    constexpr u16 isLit = 0x2, extraPasses = 0x10;
-    constexpr u32 fileOpBlend = 6, fileLight = 0x2, fileLightTwice = 0x200000,    // as material files count them
-        fileOfVerticesAndClamped = 0xF0;
-    const u32 light = form.Layers(), ripples = light + 1, cube = ripples + form.isFine;
+    constexpr u16 isLit = 0x2, hasExtraPasses = 0x10;
+    // Values in material files
+    constexpr u32 fileOpBlend = 6, fileLight = 0x2, fileDoubleLight = 0x200000, fileVertexColorAndClamped = 0xF0;
+    const u32 lightTexture = type.LayerCount(), rippleTexture = lightTexture + 1;
+    const u32 surroundingsTexture = rippleTexture + type.isFine;
+    const u32 lightFlag = type.hasDoubleLight ? fileDoubleLight : fileLight;
     GrMatWriteDesc desc;
-    desc.texArrayCount = u8(form.isHigh ? light + 1 : 1);
-    desc.textureCount = u8((form.isWet ? cube : light) + 1);
+    desc.texArrayCount = u8(type.isHighDetail ? lightTexture + 1 : 1);
+    desc.textureCount = u8((type.isWet ? surroundingsTexture : lightTexture) + 1);
     desc.flags = isLit;
 
     GrMatWritePass ground;
-    for (u32 i = 0; i <= light; ++i) {
-        ground.stages.push_back(Stage(i, D3DTADDRESS_CLAMP, form.isFine && i < light));
-        ground.words.push_back(form.isHigh ? i : 0);
-        if (i < light)                            // without shaders there are no shadows
+    for (u32 i = 0; i <= lightTexture; ++i) {
+        const bool isColor = i < lightTexture;
+        ground.stages.push_back(CreateStage(i, D3DTADDRESS_CLAMP, type.isFine && isColor));
+        ground.words.push_back(type.isHighDetail ? i : 0);
+        // These layers are only used without shaders, and then there are no shadows.
+        if (isColor)
             desc.layers.push_back({.op = i ? fileOpBlend : 0,
                                    .texArray = s32(i),
-                                   .flags = (form.isLitTwice ? fileLightTwice : fileLight) | fileOfVerticesAndClamped,
+                                   .flags = lightFlag | fileVertexColorAndClamped,
                                    .texture = s32(i)});
     }
-    const std::string pixels =
-        std::string(form.isHigh ? HIGH_SHADER : STANDARD_SHADER) + (form.isLitTwice ? "add r0.rgb, r0, r0\n" : "");
-    ground.pixel = {pixels.c_str(), {}};
+    const std::string groundPixels = std::string(type.isHighDetail ? HIGH_SHADER : STANDARD_SHADER) +
+                                     (type.hasDoubleLight ? "add r0.rgb, r0, r0\n" : "");
+    ground.pixel = {groundPixels.c_str(), {}};
     ground.outputs = DX9_OUT_COLOR | DX9_OUT_SECOND_COLOR;
     ground.flags = cullBack;
     desc.techniques = {{"low", {ground}}};
 
-    const std::string vertices = std::string(SHINE_VERTICES) + (form.isFine ? RIPPLED_VERTICES : SMOOTH_VERTICES) +
-                                 "mov r2, v0" + GR_MAT_FOG_TEXT;
-    if (form.isWet) {
+    const std::string shineVertices = std::string(SHINE_VERTICES) +
+                                      (type.isFine ? RIPPLED_VERTICES : SMOOTH_VERTICES) + "mov r2, v0" +
+                                      GR_MAT_FOG_TEXT;
+    if (type.isWet) {
         GrMatWritePass shine;
-        shine.stages.assign(form.isFine ? 3 : 0, Stage(ripples, D3DTADDRESS_WRAP));
-        shine.stages.push_back(Stage(cube, D3DTADDRESS_CLAMP));
+        shine.stages.assign(type.isFine ? 3 : 0, CreateStage(rippleTexture, D3DTADDRESS_WRAP));
+        shine.stages.push_back(CreateStage(surroundingsTexture, D3DTADDRESS_CLAMP));
         shine.renderStates = {
             {D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE}, {D3DRS_DESTBLEND, D3DBLEND_ONE}};
-        shine.pixel = {form.isFine ? RIPPLED_PIXELS : SMOOTH_PIXELS, {}};
-        shine.vertex = {vertices.c_str(),
+        shine.pixel = {type.isFine ? RIPPLED_PIXELS : SMOOTH_PIXELS, {}};
+        shine.vertex = {shineVertices.c_str(),
                         {{"grWorldViewProj", 0, 4},
                          {"trnShinyHeight", 4, 1},
                          {"trnShinyStep", 5, 1},
@@ -161,8 +169,8 @@ std::vector<u8> WriteBlock(const Form& form) {
                                       std::end(GR_MAT_FOG_CONSTANTS));
         shine.flags = cullBack | DX9_PASS_FOG_BLACK | DX9_PASS_LESS_EQUAL;
         desc.techniques[0].passes.push_back(shine);
-        desc.flags |= extraPasses;
-        desc.cubes = u16(1 << cube);
+        desc.flags |= hasExtraPasses;
+        desc.cubes = u16(1 << surroundingsTexture);
     }
     return GrMaterialWriteData(desc);
 }
@@ -170,80 +178,85 @@ std::vector<u8> WriteBlock(const Form& form) {
 void SetConstant(const char* name, const f32 (&value)[4]) { GrDevSetConstant(nullptr, GrMatConstGetId(name), value); }
 
 void SetShineConstants(const TrnShine& shine) {
-    const f32 repeats = shine.scale != 0 ? 1 / shine.scale : 0, strength = shine.strength;
-    SetConstant("trnShinyScale", {repeats, repeats, repeats, repeats});
+    const f32 repeatsPerUnit = shine.scale != 0 ? 1 / shine.scale : 0, strength = shine.strength;
+    SetConstant("trnShinyScale", {repeatsPerUnit, repeatsPerUnit, repeatsPerUnit, repeatsPerUnit});
     SetConstant("trnShinyStrength", {strength, strength, strength, strength});
     SetConstant("trnShinyHeight", {-0.5f / (shine.height != 0 ? shine.height : 1), 0, 0, 0});
     SetConstant("trnNScale", {shine.normalScale, 0, 0, 0});
     SetConstant("trnShinyStep", {-0.472f, 17.857141f, -2, 3});
 }
 
-HGrTexture Ripples(TrnTexturing& texturing) {
-    constexpr GrColor level = 0xFF8080FF;
-    if (!texturing.shineTexture)
-        texturing.shineTexture.reset(texturing.shineName.empty() ? GrTextureCreateSolidDefault(level)
-                                     : GrTextureCreateFromFile(texturing.shineName.c_str(), 0));
-    return texturing.shineTexture.get();
+HGrTexture GetRippleTexture(TrnTexturing& texturing) {
+    constexpr GrColor levelNormal = 0xFF8080FF;
+    if (!texturing.rippleTexture)
+        texturing.rippleTexture.reset(texturing.rippleName.empty()
+                                          ? GrTextureCreateSolidDefault(levelNormal)
+                                          : GrTextureCreateFromFile(texturing.rippleName.c_str(), 0));
+    return texturing.rippleTexture.get();
 }
 
-HandlePtr<HGrMaterial> CreatePathMaterial(const Form& form, HGrTexture colors, HGrTexture paths) {
+// Creates a material that adds the path texture to the colours.
+HandlePtr<HGrMaterial> CreatePathMaterial(const MaterialType& type, HGrTexture colors, HGrTexture paths) {
     std::vector<HGrTexture> textures;
     std::vector<u32> ops, flags;
     std::vector<s32> sets, transforms;
-    for (u32 i = 0; i <= form.Layers(); ++i) {
-        const bool isPaths = i == form.Layers();
-        textures.push_back(isPaths ? paths : colors);
-        ops.push_back(isPaths ? OP_ADD : i ? OP_BLEND : OP_REPLACE);
-        flags.push_back(CLAMPED | (isPaths ? u32(GR_LAYER_TRANSFORMED) : LIT | (form.isFine ? ANISOTROPIC : 0)));
-        sets.push_back(form.isHigh ? s32(i) : 0);
-        transforms.push_back(isPaths ? 0 : -1);
+    for (u32 i = 0; i < type.LayerCount(); ++i) {
+        textures.push_back(colors);
+        ops.push_back(i ? OP_BLEND : OP_REPLACE);
+        flags.push_back(CLAMPED | LIT | (type.isFine ? ANISOTROPIC : 0));
+        sets.push_back(type.isHighDetail ? s32(i) : 0);
+        transforms.push_back(-1);
     }
+    textures.push_back(paths);
+    ops.push_back(OP_ADD);
+    flags.push_back(CLAMPED | GR_LAYER_TRANSFORMED);
+    sets.push_back(type.isHighDetail ? s32(type.LayerCount()) : 0);
+    transforms.push_back(0);
     return HandlePtr<HGrMaterial>(GrMaterialCreate(u32(textures.size()), textures.data(), ops.data(), flags.data(),
                                                    sets.data(), transforms.data(), 0, 0));
 }
 
 } // namespace
 
-HandlePtr<HGrMaterial> TrnCreateMaterial(TrnTerrain& terrain, const TrnVertex& chunk, bool isHigh, HGrTexture colors,
-                                         HGrTexture light) {
+HandlePtr<HGrMaterial> TrnCreateMaterial(TrnTerrain& terrain, const TrnVertex& chunk, bool isHighDetail,
+                                         HGrTexture colors, HGrTexture light) {
     TrnTexturing& texturing = terrain.texturing;
-    constexpr f32 shineEnds = 1.056f;             // of the height that is wet, as above
+    constexpr f32 shineEnd = 1.056f;              // where the reflection has faded out; see SHINE_VERTICES
     const f32 lowest = terrain.map.heightRanges.At(chunk.column, chunk.row).lowest;
-    const Form form = {isHigh, terrain.detail >= FINE_DETAIL,
-                       texturing.shine.strength != 0 && lowest > -shineEnds * texturing.shine.height,
-                       terrain.takesLightTwice};
+    const bool isWet = texturing.shine.strength != 0 && lowest > -shineEnd * texturing.shine.height;
+    const MaterialType type = {isHighDetail, terrain.detail >= FINE_DETAIL, isWet, terrain.hasDoubleLight};
     if (texturing.pathTexture)
-        return CreatePathMaterial(form, colors, texturing.pathTexture.get());
+        return CreatePathMaterial(type, colors, texturing.pathTexture.get());
 
-    std::vector<HGrTexture> textures(form.Layers(), colors);
+    std::vector<HGrTexture> textures(type.LayerCount(), colors);
     textures.push_back(light);
     HandlePtr<HGrTexture> surroundings;
-    if (form.isWet) {
+    if (type.isWet) {
         const Vec3 corner = terrain.map.Position(chunk.column * TRN_CHUNK_CELLS, chunk.row * TRN_CHUNK_CELLS);
         surroundings.reset(MapGetCubeMapTexture({corner.x, corner.y, lowest}));
-        if (form.isFine)
-            textures.push_back(Ripples(texturing));
+        if (type.isFine)
+            textures.push_back(GetRippleTexture(texturing));
         textures.push_back(surroundings.get());
         SetShineConstants(texturing.shine);
     }
-    static std::map<Form, std::vector<u8>> blocks;
-    std::vector<u8>& block = blocks[form];
-    if (block.empty())
-        block = WriteBlock(form);
-    return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(block.size()), block.data(), u32(textures.size()),
+    static std::map<MaterialType, std::vector<u8>> dataOfTypes;
+    std::vector<u8>& data = dataOfTypes[type];
+    if (data.empty())
+        data = WriteMaterialData(type);
+    return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), u32(textures.size()),
                                                            textures.data(), 0, nullptr, 0));
 }
 
-bool TrnHasDoubleLight(const TrnTerrain& terrain) { return terrain.takesLightTwice; }
+bool TrnHasDoubleLight(const TrnTerrain& terrain) { return terrain.hasDoubleLight; }
 
 void TrnSetLightConstants(GrColor sun, f32 sunIntensity, GrColor ambient, f32 ambientIntensity,
                           const Vec3& sunDirection) {
     static const u32 shadowId = GrMatConstGetId("lightAmbient"), litId = GrMatConstGetId("lightDiffusePlusAmbient");
     f32 shadow[] = {0, 0, 0, 1}, lit[] = {0, 0, 0, 1};
     for (u32 i = 0; i < 3; ++i) {
-        const auto channel = [i](GrColor color) { return f32(color >> (16 - 8 * i) & 0xFF) / 255; };
-        shadow[i] = channel(ambient) * ambientIntensity;
-        lit[i] = std::min(shadow[i] + channel(sun) * sunIntensity * sunDirection.z, 1.0f);
+        const auto getChannel = [i](GrColor color) { return f32(color >> (16 - 8 * i) & 0xFF) / 255; };
+        shadow[i] = getChannel(ambient) * ambientIntensity;
+        lit[i] = std::min(shadow[i] + getChannel(sun) * sunIntensity * sunDirection.z, 1.0f);
     }
     GrDevSetConstant(nullptr, shadowId, shadow);
     GrDevSetConstant(nullptr, litId, lit);

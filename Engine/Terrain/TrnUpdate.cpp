@@ -7,9 +7,8 @@
 
 namespace {
 
-constexpr u32 MOST_REFLECTIONS = 3, MOST_DETAIL = 4;
-constexpr u32 ATLAS_DETAIL = 2;                   // from here on the nearest chunks have high detail
-constexpr u32 UNITS_PER_BUDGET = 1000;
+constexpr u32 MAX_REFLECTIONS = 3, MAX_DETAIL = 4;
+constexpr u32 ATLAS_DETAIL = 2;                   // from this detail on, the nearest chunks use the atlas
 
 u32 s_reflections = 1, s_detail = 2, s_regionScale = 1;
 f32 s_lodFactor = 1;
@@ -19,42 +18,45 @@ void ForEachChunk(TrnTerrain& terrain, Visit visit) {
     terrain.update.region.ForEach([&](u32 column, u32 row) { visit(*terrain.Find(column, row)); });
 }
 
-TrnChunk* Neighbour(const TrnTerrain& terrain, const TrnChunk& chunk, u32 side) {
+TrnChunk* FindNeighbour(const TrnTerrain& terrain, const TrnChunk& chunk, u32 side) {
     const u32 step = side % 2 ? 1 : u32(-1);
-    return side < TRN_NORTH ? terrain.Find(chunk.at.column + step, chunk.at.row)
-                            : terrain.Find(chunk.at.column, chunk.at.row + step);
+    return side < TRN_NORTH ? terrain.Find(chunk.position.column + step, chunk.position.row)
+                            : terrain.Find(chunk.position.column, chunk.position.row + step);
 }
 
-// ---- What there is to do ----
+// ---- Adding tasks ----
 
-void Queue(TrnTerrain& terrain, TrnChunk& chunk, std::initializer_list<TrnTaskKind> kinds) {
+void QueueTasks(TrnTerrain& terrain, TrnChunk& chunk, std::initializer_list<TrnTaskKind> kinds) {
     for (TrnTaskKind kind : kinds)
         if (!chunk.queued[kind]) {
             chunk.queued.set(kind);
-            terrain.update.tasks.Add({kind, terrain.update.generation, chunk.at});
+            terrain.update.tasks.Add({kind, terrain.update.newGeneration, chunk.position});
         }
 }
 
+// Only called by tasks, so that the mesh belongs to their generation.
 void QueueMesh(TrnTerrain& terrain, TrnChunk& chunk) {
     TrnUpdateState& update = terrain.update;
-    if (std::exchange(chunk.isMeshQueued, true))
+    if (chunk.isMeshQueued)
         return;
-    if (update.meshes.empty())
-        update.tasks.Add({TRN_TASK_DECIMATE, *update.served, {}});
-    update.meshes.push_back(chunk.at);
+    chunk.isMeshQueued = true;
+    if (update.queuedMeshes.empty())
+        update.tasks.Add({TRN_TASK_DECIMATE, *update.currentGeneration, {}});
+    update.queuedMeshes.push_back(chunk.position);
 }
 
+// Sets the detail that the chunk's distance to the camera requires.
 void TrnChunkEvaluate(const TrnTerrain& terrain, TrnChunk& chunk) {
-    constexpr f32 slack = 0.3071f;
-    const Vec2 middle = terrain.map.ToWorld((f32(chunk.at.column) + 0.5f) * TRN_CHUNK_CELLS,
-                                            (f32(chunk.at.row) + 0.5f) * TRN_CHUNK_CELLS);
-    const Vec3& eye = *terrain.update.eye;
-    const f32 distance = std::max(std::fabs(eye.x - middle.x), std::fabs(eye.y - middle.y)) - TRN_CHUNK / 2;
-    const f32 near = (terrain.detail < ATLAS_DETAIL ? TRN_CHUNK / 2 : TRN_CHUNK) - slack;
+    constexpr f32 tolerance = 0.3071f;
+    const Vec2 middle = terrain.map.ToWorld((f32(chunk.position.column) + 0.5f) * TRN_CHUNK_CELLS,
+                                            (f32(chunk.position.row) + 0.5f) * TRN_CHUNK_CELLS);
+    const Vec3& camera = *terrain.update.camera;
+    const f32 distance = std::max(std::fabs(camera.x - middle.x), std::fabs(camera.y - middle.y)) - TRN_CHUNK / 2;
+    const f32 nearDistance = (terrain.detail < ATLAS_DETAIL ? TRN_CHUNK / 2 : TRN_CHUNK) - tolerance;
     chunk.level =
-        u32(std::clamp(std::ceil((distance / s_lodFactor - near) / TRN_CHUNK), 0.f, TRN_DISTANCE_LEVELS - 1.f));
-    chunk.isFull = chunk.level == 0;
-    chunk.isHigh = chunk.isFull && terrain.detail >= ATLAS_DETAIL;
+        u32(std::clamp(std::ceil((distance / s_lodFactor - nearDistance) / TRN_CHUNK), 0.f, TRN_LEVEL_COUNT - 1.f));
+    chunk.isFullMesh = chunk.level == 0;
+    chunk.isHighDetail = chunk.isFullMesh && terrain.detail >= ATLAS_DETAIL;
 }
 
 void ReevaluateRegion(TrnTerrain& terrain) {
@@ -62,14 +64,14 @@ void ReevaluateRegion(TrnTerrain& terrain) {
     ForEachChunk(terrain, [&](TrnChunk& chunk) {
         if (!chunk.roughness)
             return;
-        const u32 level = chunk.level;
-        const bool wasHigh = chunk.isHigh;
+        const u32 previousLevel = chunk.level;
+        const bool wasHighDetail = chunk.isHighDetail;
         TrnChunkEvaluate(terrain, chunk);
-        if (chunk.isHigh != wasHigh)
-            Queue(terrain, chunk, {TRN_TASK_BUILD});
-        if (chunk.level != level)
-            Queue(terrain, chunk, {TRN_TASK_TEXTURE});
-        Queue(terrain, chunk, {TRN_TASK_PREDECIMATE});
+        if (chunk.isHighDetail != wasHighDetail)
+            QueueTasks(terrain, chunk, {TRN_TASK_BUILD});
+        if (chunk.level != previousLevel)
+            QueueTasks(terrain, chunk, {TRN_TASK_TEXTURE});
+        QueueTasks(terrain, chunk, {TRN_TASK_PREDECIMATE});
     });
 }
 
@@ -88,41 +90,43 @@ void SetRegion(TrnTerrain& terrain, const TrnRange& region) {
         std::unique_ptr<TrnChunk>& chunk = terrain.chunks.At(column, row);
         if (chunk)
             return;
-        chunk.reset(new TrnChunk{.at = {column, row}});
-        Queue(terrain, *chunk, {TRN_TASK_BUILD, TRN_TASK_PREDECIMATE, TRN_TASK_TEXTURE});
+        chunk.reset(new TrnChunk{.position = {column, row}});
+        QueueTasks(terrain, *chunk, {TRN_TASK_BUILD, TRN_TASK_PREDECIMATE, TRN_TASK_TEXTURE});
     });
 }
 
 void MoveRegion(TrnTerrain& terrain) {
-    constexpr u32 mostRadius = 12;                // as far as the map's visibility grid reaches
+    constexpr u32 maxRadius = 12;                 // limited by the map's visibility grid
     TrnUpdateState& update = terrain.update;
-    const s32 radius = s32(std::min(update.viewRadius * s_regionScale, mostRadius));
-    const s32 column = update.eyeHalfChunk.x >> 1, row = update.eyeHalfChunk.y >> 1;
-    const TrnRange all = terrain.map.Chunks();
-    const auto within = [](s32 value, u32 most) { return u32(std::clamp(value, 0, s32(most))); };
-    ++update.generation;
-    SetRegion(terrain, {within(column - radius, all.c1), within(row - radius, all.r1),
-                        within(column + radius + 1, all.c1), within(row + radius + 1, all.r1)});
+    const s32 radius = s32(std::min(update.viewRadius * s_regionScale, maxRadius));
+    const s32 column = update.cameraHalfChunk.x >> 1, row = update.cameraHalfChunk.y >> 1;
+    const TrnRange chunks = terrain.map.Chunks();
+    const auto clampTo = [](s32 value, u32 maximum) { return u32(std::clamp(value, 0, s32(maximum))); };
+    ++update.newGeneration;
+    SetRegion(terrain, {clampTo(column - radius, chunks.c1), clampTo(row - radius, chunks.r1),
+                        clampTo(column + radius + 1, chunks.c1), clampTo(row + radius + 1, chunks.r1)});
     update.hasMoved = true;
 }
 
 void QueueRefresh(TrnTerrain& terrain, std::initializer_list<TrnTaskKind> kinds) {
-    ++terrain.update.generation;
-    ForEachChunk(terrain, [&](TrnChunk& chunk) { Queue(terrain, chunk, kinds); });
+    ++terrain.update.newGeneration;
+    ForEachChunk(terrain, [&](TrnChunk& chunk) { QueueTasks(terrain, chunk, kinds); });
 }
 
-// ---- Doing it. A step is false when the budget has ended before it. ----
+// ---- Running tasks. These functions return false if the budget is spent before the task is finished. ----
 
 bool BuildStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
-    constexpr u32 standardCost = 220, highCost = 1130, roughnessCost = 870;
-    if (!chunk.roughness)
+    constexpr u32 standardCost = 220, highDetailCost = 1130, roughnessCost = 870;
+    const bool isFirstTime = !chunk.roughness;
+    if (isFirstTime)
         TrnChunkEvaluate(terrain, chunk);
-    if (!budget.Spend((chunk.isHigh ? highCost : standardCost) + (chunk.roughness ? 0 : roughnessCost)))
+    if (!budget.Spend((chunk.isHighDetail ? highDetailCost : standardCost) + (isFirstTime ? roughnessCost : 0)))
         return false;
-    if (!chunk.roughness)
-        chunk.roughness = TrnComputeRoughness(terrain.map, chunk.at);
-    chunk.newGeoset = {chunk.isHigh ? TrnBuildHighDetail(terrain.map, terrain.texturing.Atlas(), chunk.at)
-                                    : TrnBuildStandard(terrain.map, chunk.at), chunk.isHigh};
+    if (isFirstTime)
+        chunk.roughness = TrnComputeRoughness(terrain.map, chunk.position);
+    chunk.newGeoset = {chunk.isHighDetail
+                           ? TrnBuildHighDetail(terrain.map, terrain.texturing.GetAtlas(), chunk.position)
+                           : TrnBuildStandard(terrain.map, chunk.position), chunk.isHighDetail};
     return true;
 }
 
@@ -130,31 +134,38 @@ bool PredecimateStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
     constexpr u32 cost = 45;
     if (!budget.Spend(cost))
         return false;
-    const TrnSplits splits = chunk.isFull ? TrnSplits().set()
-                           : TrnChunkRefine(terrain.map, chunk.at, *chunk.roughness, *terrain.update.eye, s_lodFactor);
-    if (std::exchange(chunk.splits, splits) != splits || !chunk.mesh)
+    const TrnSplits splits = chunk.isFullMesh ? TrnSplits().set()
+                                              : TrnChunkRefine(terrain.map, chunk.position, *chunk.roughness,
+                                                               *terrain.update.camera, s_lodFactor);
+    if (chunk.splits != splits || !chunk.mesh) {
+        chunk.splits = splits;
         QueueMesh(terrain, chunk);
+    }
     return true;
 }
 
+// Rebuilds the queued meshes. If the borders of a mesh change, the neighbours have to be rebuilt, too.
 bool DecimateStep(TrnTerrain& terrain, TrnBudget& budget) {
-    constexpr u32 leastCost = 300, splitCost = 7, mostCost = 2000;
-    for (auto& meshes = terrain.update.meshes; !meshes.empty(); meshes.pop_front()) {
-        TrnChunk* chunk = terrain.Find(meshes.front().column, meshes.front().row);
-        if (!chunk || !chunk->isMeshQueued)       // it has left the region
+    constexpr u32 minCost = 300, splitCost = 7, maxCost = 2000;
+    for (auto& queued = terrain.update.queuedMeshes; !queued.empty(); queued.pop_front()) {
+        TrnChunk* chunk = terrain.Find(queued.front().column, queued.front().row);
+        if (!chunk || !chunk->isMeshQueued)       // the chunk that was queued has left the region
             continue;
-        if (!budget.Spend(std::min(leastCost + splitCost * u32(chunk->splits.count()), mostCost)))
+        if (!budget.Spend(std::min(minCost + splitCost * u32(chunk->splits.count()), maxCost)))
             return false;
-        TrnBorders asked{};
-        for (u32 side = 0; side < TRN_SIDES; ++side)
-            if (const TrnChunk* neighbour = Neighbour(terrain, *chunk, side); neighbour && neighbour->mesh)
-                asked[side] = neighbour->mesh->Borders()[TrnFacing(side)];
-        const std::optional<TrnMesh> before = std::exchange(chunk->mesh, TrnMesh(chunk->splits, asked));
+        TrnBorders neighbourBorders{};
+        for (u32 side = 0; side < TRN_SIDE_COUNT; ++side)
+            if (const TrnChunk* neighbour = FindNeighbour(terrain, *chunk, side); neighbour && neighbour->mesh)
+                neighbourBorders[side] = neighbour->mesh->Borders()[TrnOppositeSide(side)];
+        const std::optional<TrnMesh> previousMesh = chunk->mesh;
+        chunk->mesh = TrnMesh(chunk->splits, neighbourBorders);
         chunk->isMeshQueued = false;
-        for (u32 side = 0; side < TRN_SIDES; ++side)
-            if (TrnChunk* neighbour = Neighbour(terrain, *chunk, side);
-                neighbour && neighbour->mesh && (!before || before->Borders()[side] != chunk->mesh->Borders()[side]))
+        for (u32 side = 0; side < TRN_SIDE_COUNT; ++side) {
+            if (previousMesh && previousMesh->Borders()[side] == chunk->mesh->Borders()[side])
+                continue;
+            if (TrnChunk* neighbour = FindNeighbour(terrain, *chunk, side); neighbour && neighbour->mesh)
                 QueueMesh(terrain, *neighbour);
+        }
     }
     return true;
 }
@@ -163,55 +174,57 @@ bool LightStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
     constexpr u32 cost = 1000;
     if (!budget.Spend(cost))
         return false;
-    terrain.map.ComputeIntensities(TrnVerticesOf(chunk.at), terrain.texturing.sunAngle);
+    terrain.map.ComputeIntensities(TrnChunkToVertices(chunk.position), terrain.texturing.sunAngle);
     return true;
 }
 
-bool Serve(TrnTerrain& terrain, const TrnTask& task, TrnBudget& budget) {
+bool RunTask(TrnTerrain& terrain, const TrnTask& task, TrnBudget& budget) {
     if (task.kind == TRN_TASK_DECIMATE)
         return DecimateStep(terrain, budget);
     TrnChunk& chunk = *terrain.Find(task.chunk.column, task.chunk.row);
-    if (task.kind == TRN_TASK_TEXTURE)
+    if (task.kind == TRN_TASK_TEXTURE)            // clears its queued flag itself, as soon as it begins
         return TrnTextureStep(terrain, chunk, budget);
     const auto step = task.kind == TRN_TASK_BUILD   ? BuildStep
                       : task.kind == TRN_TASK_LIGHT ? LightStep
                                                     : PredecimateStep;
-    chunk.queued[task.kind] = !step(terrain, chunk, budget);
-    return !chunk.queued[task.kind];
+    const bool isFinished = step(terrain, chunk, budget);
+    chunk.queued[task.kind] = !isFinished;
+    return isFinished;
 }
 
-// The path texture lies over the whole map, with the middle of a texel on each cell's first vertex.
+// The path texture covers the whole map. The centre of each texel is at the first vertex of a cell.
 void PlacePathTexture(const TrnTerrain& terrain, const TrnChunk& chunk) {
     constexpr f32 halfCell = 0.5f / TRN_CHUNK_CELLS;
-    const TrnRange all = terrain.map.Chunks();
+    const TrnRange chunks = terrain.map.Chunks();
     const GrTransScope texture(GR_TRANS_TEXTURE);
-    GrTransScaleVec(GR_TRANS_TEXTURE, {1 / f32(all.c1), 1 / f32(all.r1), 1});
-    GrTransTranslate(GR_TRANS_TEXTURE, {f32(chunk.at.column) - halfCell, f32(chunk.at.row) - halfCell, 0});
+    GrTransScaleVec(GR_TRANS_TEXTURE, {1 / f32(chunks.c1), 1 / f32(chunks.r1), 1});
+    GrTransTranslate(GR_TRANS_TEXTURE, {f32(chunk.position.column) - halfCell, f32(chunk.position.row) - halfCell, 0});
     GrModelSetTexTransform(chunk.model.handle.get(), 0);
 }
 
+// Shows what has been built for the chunk. A geoset or material that doesn't fit the current model waits until both
+// have been built.
 void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
     auto& geoset = chunk.newGeoset;
     auto& material = chunk.newMaterial;
     if (!chunk.mesh)
         return;
-    const bool isNew = geoset.handle && material.handle && geoset.isHigh == material.isHigh;
-    if (isNew)
-        chunk.model = {GrPlainModel(geoset.handle.get(), material.handle.get(), GR_LAYER_TERRAIN), geoset.isHigh};
+    if (geoset.handle && material.handle && geoset.isHighDetail == material.isHighDetail)
+        chunk.model = {GrPlainModel(geoset.handle.get(), material.handle.get(), GR_LAYER_TERRAIN), geoset.isHighDetail};
     const HGrModel model = chunk.model.handle.get();
     if (!model)
         return;
-    if (geoset.handle && geoset.isHigh == chunk.model.isHigh) {
+    if (geoset.handle && geoset.isHighDetail == chunk.model.isHighDetail) {
         chunk.geoset = std::move(geoset.handle);
         chunk.shownMesh.reset();
         GrModelSetPartGeoset(model, 0, chunk.geoset.get());
     }
-    if (material.handle && material.isHigh == chunk.model.isHigh) {
+    if (material.handle && material.isHighDetail == chunk.model.isHighDetail) {
         GrModelSetMaterial(model, std::exchange(material.handle, nullptr).get());
         if (terrain.texturing.pathTexture)
             PlacePathTexture(terrain, chunk);
     }
-    if (chunk.model.isHigh) {
+    if (chunk.model.isHighDetail) {
         chunk.shownMesh = TrnMesh::Full();
     } else if (chunk.shownMesh != chunk.mesh) {
         chunk.shownMesh = chunk.mesh;
@@ -221,93 +234,108 @@ void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
     }
 }
 
-void Run(TrnTerrain& terrain, u32 thousands) {
+// The budget is in thousands of units.
+void RunTasks(TrnTerrain& terrain, u32 thousands) {
     TrnUpdateState& update = terrain.update;
-    TrnBudget budget(u64(thousands) * UNITS_PER_BUDGET);
+    TrnBudget budget(u64(thousands) * 1000);
     for (;;) {
         std::optional<TrnTask> task = update.tasks.Next();
-        if (!task || task->generation != update.served) {
-            if (std::exchange(update.served, std::nullopt))
+        if (!task || task->generation != update.currentGeneration) {
+            // The generation is finished: show what it has built, then begin with the next one.
+            if (std::exchange(update.currentGeneration, std::nullopt))
                 ForEachChunk(terrain, [&](TrnChunk& chunk) { TrnChunkInstallModel(terrain, chunk); });
             if (update.hasMoved)
                 ReevaluateRegion(terrain);
-            if (!(task = update.tasks.Next()))
+            task = update.tasks.Next();
+            if (!task)
                 return;
-            update.served = task->generation;
+            update.currentGeneration = task->generation;
         }
-        if (!Serve(terrain, *task, budget))
+        if (!RunTask(terrain, *task, budget))
             return;
         update.tasks.Pop(task->kind);
     }
 }
 
-void Flush(TrnTerrain& terrain) {
+// Runs tasks with the same large budget as after a jump.
+void FinishTasks(TrnTerrain& terrain) {
     if (terrain.update.isEnabled)
-        Run(terrain, TrnUpdateState::JUMP_BUDGET);
+        RunTasks(terrain, TrnUpdateState::JUMP_BUDGET);
 }
 
-// One of the four chunks nearest to the eye still waits for its high detail.
-bool HasNearWork(const TrnTerrain& terrain) {
-    const Vec2i half = terrain.update.eyeHalfChunk;
+// Returns true if one of the four chunks nearest to the camera doesn't show its high detail yet.
+bool IsNearDetailMissing(const TrnTerrain& terrain) {
+    const Vec2i halfChunk = terrain.update.cameraHalfChunk;
     for (s32 dy : {-1, 1})
-        for (s32 dx : {-1, 1})
-            if (const TrnChunk* chunk = terrain.Find(u32((half.x + dx) >> 1), u32((half.y + dy) >> 1)))
-                if (chunk->isHigh && !chunk->model.isHigh)
-                    return true;
+        for (s32 dx : {-1, 1}) {
+            const TrnChunk* chunk = terrain.Find(u32((halfChunk.x + dx) >> 1), u32((halfChunk.y + dy) >> 1));
+            if (chunk && chunk->isHighDetail && !chunk->model.isHighDetail)
+                return true;
+        }
     return false;
 }
 
 } // namespace
 
-void TrnUpdateView(TrnTerrain& terrain, const Vec3& eye) {
-    constexpr f32 HALF_CHUNK = TRN_CHUNK / 2, farthest = 1e8f;
-    constexpr u32 nearBudget = 10, lateBudget = 30;
+void TrnUpdateView(TrnTerrain& terrain, const Vec3& camera) {
+    constexpr f32 halfChunkSize = TRN_CHUNK / 2, maxDistance = 1e8f;
+    constexpr u32 nearDetailBudget = 10, finishTexturesBudget = 30;
     TrnUpdateState& update = terrain.update;
-    if (!(Vec3Length(eye) < farthest))
+    if (!(Vec3Length(camera) < maxDistance))
         return;
-    const std::optional<Vec3> before = std::exchange(update.eye, eye);
-    const Vec2 cells = terrain.map.ToGrid({eye.x, eye.y}) * (TRN_CELL / HALF_CHUNK);
-    const Vec2i halfChunk = {s32(std::floor(cells.x)), s32(std::floor(cells.y))};
-    if (std::exchange(update.eyeHalfChunk, halfChunk) != halfChunk || !before)
+    const std::optional<Vec3> previousCamera = std::exchange(update.camera, camera);
+    const Vec2 position = terrain.map.ToGrid({camera.x, camera.y}) * (TRN_CELL / halfChunkSize);
+    const Vec2i halfChunk = {s32(std::floor(position.x)), s32(std::floor(position.y))};
+    const bool hasLeftHalfChunk = !previousCamera || update.cameraHalfChunk != halfChunk;
+    update.cameraHalfChunk = halfChunk;
+    if (hasLeftHalfChunk)
         MoveRegion(terrain);
 
-    // After a jump the new surroundings are there at once.
-    const bool hasJumped = !before || Vec2Length({eye.x - before->x, eye.y - before->y}) > HALF_CHUNK;
-    update.frameBudget = std::max(update.frameBudget, hasJumped              ? TrnUpdateState::JUMP_BUDGET
-                                                      : HasNearWork(terrain) ? nearBudget : 0);
-    // What has come of the textures is shown once all else is: one round for all that came meanwhile. With the last one
-    // a round begins at once, and is over soon: the player has waited long enough.
+    // After a jump, complete the new surroundings in the same frame.
+    const bool hasJumped = !previousCamera ||
+        Vec2Length({camera.x - previousCamera->x, camera.y - previousCamera->y}) > halfChunkSize;
+    if (hasJumped)
+        update.frameBudget = std::max(update.frameBudget, TrnUpdateState::JUMP_BUDGET);
+    else if (IsNearDetailMissing(terrain))
+        update.frameBudget = std::max(update.frameBudget, nearDetailBudget);
+
+    // While texture files are arriving, the chunks are only refreshed when there is nothing else to do, so that many
+    // files are shown in one go. When the last one has arrived, the refresh begins immediately and has a larger budget,
+    // because the player has waited long enough.
     const bool isIdle = !update.tasks.Next();
     if (isIdle)
-        update.isLate = false;
+        update.isFinishingTextures = false;
     if (auto& atlas = terrain.texturing.atlas; atlas && (isIdle || atlas->IsComplete()) && atlas->TakeChange()) {
         QueueRefresh(terrain, {TRN_TASK_TEXTURE});
-        update.isLate = atlas->IsComplete();
+        update.isFinishingTextures = atlas->IsComplete();
     }
-    if (update.isLate)
-        update.frameBudget = std::max(update.frameBudget, lateBudget);
-    if (update.isEnabled)
-        Run(terrain, std::max(std::exchange(update.frameBudget, TrnUpdateState::LEAST_BUDGET), update.modeBudget));
+    if (update.isFinishingTextures)
+        update.frameBudget = std::max(update.frameBudget, finishTexturesBudget);
+    if (update.isEnabled) {
+        const u32 budget = std::max(update.frameBudget, update.modeBudget);
+        update.frameBudget = TrnUpdateState::MIN_BUDGET;
+        RunTasks(terrain, budget);
+    }
 }
 
-const TrnMesh* TrnWaitForChunk(TrnTerrain& terrain, u32 column, u32 row) {
+const TrnMesh* TrnFindChunkMesh(TrnTerrain& terrain, u32 column, u32 row) {
     const TrnChunk* chunk = terrain.Find(column, row);
     if (!chunk)
         return nullptr;
     while (!chunk->mesh)
-        Run(terrain, terrain.update.frameBudget);
+        RunTasks(terrain, terrain.update.frameBudget);
     return chunk->shownMesh ? &*chunk->shownMesh : &*chunk->mesh;
 }
 
 void TrnCollectModels(TrnTerrain& terrain, u32 set, std::vector<HGrModel>& models) {
-    constexpr u32 levelOfChunks = 4;
-    const MapVisibilityBits visible = MapGetVisibilityBits(set, levelOfChunks);
+    constexpr u32 chunkLevel = 4;                 // where each bit is a chunk
+    const MapVisibilityBits visibleChunks = MapGetVisibilityBits(set, chunkLevel);
     ForEachChunk(terrain, [&](TrnChunk& chunk) {
-        if (!chunk.model.handle || !visible.Test(s32(chunk.at.column), s32(chunk.at.row)))
+        if (!chunk.model.handle || !visibleChunks.Test(s32(chunk.position.column), s32(chunk.position.row)))
             return;
         models.push_back(chunk.model.handle.get());
         if (terrain.showsBorders && !chunk.border)
-            chunk.border = TrnChunkBorderOverlay(terrain.map, chunk.at);
+            chunk.border = TrnChunkBorderOverlay(terrain.map, chunk.position);
         if (chunk.border)
             models.push_back(chunk.border.get());
     });
@@ -319,16 +347,16 @@ void TrnToggleChunkBorders(TrnTerrain& terrain) {
 }
 
 void TrnSetPathTexture(TrnTerrain& terrain, HGrTexture texture) {
-    Flush(terrain);
+    FinishTasks(terrain);
     terrain.texturing.pathTexture.reset(texture ? HandleDuplicate(texture) : nullptr);
     QueueRefresh(terrain, {TRN_TASK_TEXTURE});
-    Flush(terrain);
+    FinishTasks(terrain);
 }
 
-void TrnSetUpdatesEnabled(TrnTerrain& terrain, bool on) { terrain.update.isEnabled = on; }
+void TrnSetUpdatesEnabled(TrnTerrain& terrain, bool isEnabled) { terrain.update.isEnabled = isEnabled; }
 
 void TrnSetUpdateMode(TrnTerrain& terrain, u32 mode) {
-    constexpr u32 budgets[] = {TrnUpdateState::LEAST_BUDGET, 5000, 5'000'000};
+    constexpr u32 budgets[] = {TrnUpdateState::MIN_BUDGET, 5000, 5'000'000};
     ASSERT(mode < std::size(budgets));
     terrain.update.modeBudget = budgets[mode];
 }
@@ -337,28 +365,31 @@ void TrnSetRegionScale(u32 scale) { s_regionScale = std::max(scale, 1u); }
 
 void TrnLodSetFactor(TrnTerrain* terrain, f32 factor) {
     s_lodFactor = std::max(factor, 0.1f);
-    if (!terrain || !terrain->update.eye)
+    if (!terrain || !terrain->update.camera)
         return;
     MoveRegion(*terrain);
-    Flush(*terrain);
+    FinishTasks(*terrain);
 }
 
-void TrnPrefsSet(u32 kind, u32 value) {
-    if (kind == TRN_PREF_REFLECTIONS)
-        s_reflections = std::min(value, MOST_REFLECTIONS);
-    else if (kind == TRN_PREF_DETAIL)
-        s_detail = std::min(value, MOST_DETAIL);
+void TrnPrefsSet(u32 pref, u32 value) {
+    if (pref == TRN_PREF_REFLECTIONS)
+        s_reflections = std::min(value, MAX_REFLECTIONS);
+    else if (pref == TRN_PREF_DETAIL)
+        s_detail = std::min(value, MAX_DETAIL);
 }
 
-u32 TrnPrefsGet(u32 kind) {
-    ASSERT(kind == TRN_PREF_REFLECTIONS || kind == TRN_PREF_DETAIL);
-    return kind == TRN_PREF_DETAIL ? s_detail : s_reflections;
+u32 TrnPrefsGet(u32 pref) {
+    ASSERT(pref == TRN_PREF_REFLECTIONS || pref == TRN_PREF_DETAIL);
+    return pref == TRN_PREF_DETAIL ? s_detail : s_reflections;
 }
 
 void TrnPrefsApply(TrnTerrain& terrain) {
-    if (std::exchange(terrain.detail, s_detail) == s_detail || !terrain.update.eye)
+    if (terrain.detail == s_detail)
         return;
-    SetRegion(terrain, {});
+    terrain.detail = s_detail;
+    if (!terrain.update.camera)
+        return;
+    SetRegion(terrain, {});                       // removes all chunks
     MoveRegion(terrain);
-    Flush(terrain);
+    FinishTasks(terrain);
 }

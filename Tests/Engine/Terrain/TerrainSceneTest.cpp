@@ -95,7 +95,7 @@ TEST_F(TerrainScene, TexturesAndShadowsLieWhereTheMapSays) {
         MapSetDetailSetting(MAP_DETAIL_TERRAIN, detail);
         MapApplyTerrainPrefs();
         Look("Detail" + std::to_string(detail));
-        EXPECT_EQ(terrain.Find(0, 0)->model.isHigh, detail >= 2);
+        EXPECT_EQ(terrain.Find(0, 0)->model.isHighDetail, detail >= 2);
         EXPECT_GT(Seen(-500, -120).r, Seen(-500, -120).g + 80) << detail;
         EXPECT_GT(Seen(-500, 10).g, Seen(-500, 10).r + 80) << detail;
         EXPECT_GT(Seen(250, 500).g, Seen(350, 500).g + 25) << detail;
@@ -167,7 +167,7 @@ TEST_F(TerrainScene, ChunksFollowTheEye) {
         std::string text;
         for (u32 column = 0; column < 24; ++column) {
             const TrnChunk* chunk = terrain.Find(column, 0);
-            text += !chunk ? '.' : !chunk->model.handle ? '?' : chunk->model.isHigh ? 'H' : 's';
+            text += !chunk ? '.' : !chunk->model.handle ? '?' : chunk->model.isHighDetail ? 'H' : 's';
         }
         return text;
     };

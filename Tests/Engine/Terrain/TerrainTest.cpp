@@ -54,7 +54,7 @@ TEST(TrnCodec, HeightsComeFromShortAndLongCodes) {
     TrnHeightTile tile;
     TrnBitStore store(good);
     ASSERT_TRUE(TrnCodecHeightDecode(store, tile));
-    EXPECT_EQ(store.Consumed(), good.size());
+    EXPECT_EQ(store.ConsumedBytes(), good.size());
     EXPECT_EQ((std::array{tile[0], tile[32], tile[64], tile[96], tile[3], tile[4], tile.back()}),
               (std::array<f32, 7>{97, 99, 99, 105, 97, 103, 103}));
 
@@ -85,15 +85,15 @@ TEST(TrnDxt, LayersCoverByTheirWeights) {
     EXPECT_EQ(over(green), green.color);
     EXPECT_EQ(over({0, green.color}), red.color);
     EXPECT_EQ(over(firstRow), (TrnDxtBlock{RED, GREEN, 0x55}));
-    EXPECT_EQ(over(TrnDxtTurn(firstRow)), (TrnDxtBlock{RED, GREEN, 0x55000000}));
+    EXPECT_EQ(over(TrnDxtRotate(firstRow)), (TrnDxtBlock{RED, GREEN, 0x55000000}));
     EXPECT_EQ(over({~u64(0), {GREEN, RED, ~0u}}), (TrnDxtBlock{RED, GREEN, 0xAAAAAAAA})) << "nothing turns transparent";
     EXPECT_EQ(TrnDxtHalve({red.color, firstRow.color, red.color, red.color}), (TrnDxtBlock{RED, GREEN, 0x5050}));
 }
 
 TEST(TrnTable, NumbersAndOrder) {
-    EXPECT_EQ(TrnTableVertex({0, 0}), 1);
-    EXPECT_EQ(TrnTableVertex({32, 32}), 3);
-    EXPECT_EQ(TrnTableVertex({16, 16}), 4);
+    EXPECT_EQ(TrnTableVertexIndex({0, 0}), 1);
+    EXPECT_EQ(TrnTableVertexIndex({32, 32}), 3);
+    EXPECT_EQ(TrnTableVertexIndex({16, 16}), 4);
     std::vector<TrnNode> cells;
     TrnMesh::Full().Walk([&](const TrnNode& node) { return node.size > 1 || (cells.push_back(node), false); },
                          [](const TrnTriangle&) {});
@@ -111,13 +111,13 @@ TEST(TrnMesh, NeighboursJoinWithoutCracks) {
         CRandomLcg random(seed * 7919);
         TrnSplits splits[2];
         for (TrnSplits& each : splits)
-            for (u32 n = 0; n < TRN_SPLIT_NODES; ++n)
+            for (u32 n = 0; n < TRN_INNER_NODE_COUNT; ++n)
                 each[n] = (n == 0 || each[(n - 1) / 4]) && random.NextFloat() < 0.6f;
         TrnMesh meshes[2] = {TrnMesh::Full(), TrnMesh::Full()};
         for (u32 turn = 0; turn < 12; ++turn) {
             const u32 side = turn % 2 ? TRN_WEST : TRN_EAST;
             TrnBorders asked{};
-            asked[side] = meshes[1 - turn % 2].Borders()[TrnFacing(side)];
+            asked[side] = meshes[1 - turn % 2].Borders()[TrnOppositeSide(side)];
             meshes[turn % 2] = TrnMesh(splits[turn % 2], asked);
         }
         std::set<std::array<s32, 4>> edges;
@@ -257,7 +257,7 @@ TEST(TrnBlend, CornersFindTheirPieces) {
     for (const auto& c : cases) {
         for (u32 k = 0; k < 4; ++k)
             map.textures.At(k % 2, k / 2) = c.layers[k];
-        const TrnCellCover cover = TrnPrepareCorners(map, {0, 0})[0];
+        const TrnCellCover cover = TrnGetChunkCover(map, {0, 0})[0];
         std::vector<u32> parts;
         for (u32 i = 0; i < cover.count; ++i)
             parts.insert(parts.end(), {cover.parts[i].layer, cover.parts[i].corners});
@@ -265,9 +265,9 @@ TEST(TrnBlend, CornersFindTheirPieces) {
     }
     for (u32 corners = 1; corners < 16; ++corners) {
         u32 covered = 0;
-        for (const TrnPiece& piece : TrnPiecesOf(corners))
+        for (const TrnQuadrant& piece : TrnGetQuadrants(corners))
             for (u32 k = 0; k < 4; ++k)
-                covered |= (TRN_CORNERS_OF_QUADRANT[piece.quadrant] >> k & 1) << (piece.isTurned ? 3 - k : k);
+                covered |= (TRN_CORNERS_OF_QUADRANT[piece.quadrant] >> k & 1) << (piece.isRotated ? 3 - k : k);
         EXPECT_EQ(covered, corners);
     }
 }
