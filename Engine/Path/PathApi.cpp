@@ -19,7 +19,8 @@ bool PathIsInSync(const PathContext& context) { return context.isInSync; }
 PathProp PathGetProp(PathContext& context, u32 plane) {
     if (plane < context.maps.size())
         return context.maps[plane].prop;
-    if (!std::exchange(context.hasToldOfPlane, true)) {
+    if (!context.hasLoggedPlane) {
+        context.hasLoggedPlane = true;
         const MapGuid& guid = context.guid;
         LogPrintf(LOG_PERF, "PathGetProp: Map=%d (guid=%08x-%08x-%08x-%08x)", plane, guid[0], guid[1], guid[2],
                   guid[3]);
@@ -35,15 +36,15 @@ u32 PathFindPropMap(PathContext& context, u32 prop, u32 instance) {
     return found == context.maps.end() ? 0 : u32(found - context.maps.begin());
 }
 
-void PathEnableMap(PathContext& context, u32 plane, bool on) {
+void PathEnableMap(PathContext& context, u32 plane, bool isEnabled) {
     ASSERT(plane < context.maps.size());
-    context.maps[plane].isEnabled = on;
+    context.maps[plane].isEnabled = isEnabled;
 }
 
 bool PathLocate(PathContext& context, const MapPoint& point) {
-    constexpr f32 rounding = 0.02f;               // of a point that a walk left on a wall
-    const Position at = context.Locate(point);
-    return at.trapezoid != NONE && Vec2Length(at.point - point.Flat()) <= rounding;
+    constexpr f32 tolerance = 0.02f;              // for points on walls, where walks end
+    const Position position = context.Locate(point);
+    return position.trapezoid != NONE && Vec2Length(position.point - point.Flat()) <= tolerance;
 }
 
 bool PathIsWalkable(PathContext& context, const Rect& mapRect, const MapPoint& point) {
@@ -59,7 +60,7 @@ std::vector<Vec2> PathCollectWalls(const PathContext& context) {
     std::vector<Vec2> ends;
     for (u32 i = 0; i < context.trapezoids.size() && context.trapezoids[i].plane == 0; ++i)
         for (const Edge& edge : context.Edges(i))
-            if (edge.beyond == NONE)
+            if (edge.neighbour == NONE)
                 ends.insert(ends.end(), {edge.from, edge.to});
     return ends;
 }
@@ -68,16 +69,16 @@ std::span<const MapObstacle> PathGetObstacles(const PathContext& context) { retu
 
 std::vector<u8> PathFloodGrid(const PathContext& context, const Rect& mapRect) {
     const u32 columns = MathRoundU(mapRect.GetSize().x / TRN_CELL), rows = MathRoundU(mapRect.GetSize().y / TRN_CELL);
-    const auto cell = [](f32 offset, u32 count) { return u32(std::clamp(offset / TRN_CELL, 0.0f, f32(count - 1))); };
+    const auto toCell = [](f32 offset, u32 count) { return u32(std::clamp(offset / TRN_CELL, 0.0f, f32(count - 1))); };
     std::vector<u8> grid(size_t(columns) * rows, 1);
     for (const Trapezoid& t : context.trapezoids) {
         if (t.plane != 0 || t.top == t.bottom)
             continue;
         for (f32 y = std::min(t.top, mapRect.bottom); y > std::max(t.bottom, mapRect.top); y -= TRN_CELL) {
-            const f32 down = (t.top - y) / (t.top - t.bottom);
-            u8* row = &grid[size_t(cell(mapRect.bottom - y, rows)) * columns];
-            const u32 first = cell(std::lerp(t.topLeft, t.bottomLeft, down) - mapRect.left, columns);
-            const u32 last = cell(std::lerp(t.topRight, t.bottomRight, down) - mapRect.left, columns);
+            const f32 fraction = (t.top - y) / (t.top - t.bottom);
+            u8* row = &grid[size_t(toCell(mapRect.bottom - y, rows)) * columns];
+            const u32 first = toCell(std::lerp(t.topLeft, t.bottomLeft, fraction) - mapRect.left, columns);
+            const u32 last = toCell(std::lerp(t.topRight, t.bottomRight, fraction) - mapRect.left, columns);
             std::fill(row + first, row + std::max(first, last) + 1, 0);
         }
     }

@@ -8,11 +8,11 @@
 #include <span>
 #include <vector>
 
-// Where one can walk on a map: what the map asks of it. Plane 0 is the ground, the others are surfaces of props.
+// The walkable area of a map. Plane 0 is the ground; the other planes are surfaces of props.
 //
-// PathBuild cuts the outlines of PathFlood and of the props into trapezoids, once for each map; PathDir walks over them
-// and PathFind searches through them. Both must choose as the servers do, even where another way is shorter: whoever
-// ends up elsewhere is pulled back.
+// PathBuild divides the planes into trapezoids, once for each map. Their outlines come from PathFlood and from the
+// props. PathDir walks over the trapezoids, and PathFind searches routes. Both have to choose the same path as the
+// servers, even if another one is shorter: a server moves a character back if it is somewhere else.
 
 class PathContext;
 void PathDestroy(PathContext* context);
@@ -21,33 +21,34 @@ struct PathCloser {
 };
 using PathPtr = std::unique_ptr<PathContext, PathCloser>;
 
-PathPtr PathCreate(const MapGuid& guid);          // nowhere
-// Null when it is damaged.
+PathPtr PathCreate(const MapGuid& guid);          // without any walkable area
+// Returns null if the data is corrupt.
 PathPtr PathImport(const MapGuid& guid, std::span<const u8> data, MsProgress& progress);
-// Works out where one can walk from what was bloated before it.
+// Computes the walkable area of a published map. Its other layers must have been converted before.
 struct MapRecord;
 bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& progress, TArray<u8>& out);
 
-bool PathIsInSync(const PathContext& context);    // what was worked out here is what the servers have
+bool PathIsInSync(const PathContext& context);    // true if the computed area is the same as that of the servers
 
-// -1 and -1 for the ground and for a plane that the map doesn't have.
+// The prop that a plane belongs to. Both are -1 for the ground, and for a plane that doesn't exist.
 struct PathProp { s32 prop = -1, instance = -1; };
 PathProp PathGetProp(PathContext& context, u32 plane);
-u32  PathFindPropMap(PathContext& context, u32 prop, u32 instance);                   // its plane, 0 for none
-void PathEnableMap(PathContext& context, u32 plane, bool on);
+u32  PathFindPropMap(PathContext& context, u32 prop, u32 instance);                   // returns the plane, or 0
+void PathEnableMap(PathContext& context, u32 plane, bool isEnabled);
 
-bool PathLocate(PathContext& context, const MapPoint& point);                         // it lies on its plane
+bool PathLocate(PathContext& context, const MapPoint& point);                         // true if it is on its plane
 bool PathIsWalkable(PathContext& context, const Rect& mapRect, const MapPoint& point);
-// Both write corners, without the start, and return how many: 0 when the start is nowhere near its plane. A straight
-// walk ends at the first wall, another slides along it. Without a route shorter than the limit one walks straight.
+// Both functions write the corners of the path, without its start, and return their number. They return 0 if the start
+// is too far from its plane. A straight walk ends at the first wall; others slide along it. If there is no route
+// shorter than the limit, PathFindRoute walks straight towards the target.
 u32  PathWalk(PathContext& context, const MapPoint& start, const Vec2& direction, f32 distance, bool isStraight,
               std::span<MapPoint> points);
-u32  PathFindRoute(PathContext& context, const MapPoint& start, const MapPoint& goal, f32 lengthLimit,
+u32  PathFindRoute(PathContext& context, const MapPoint& start, const MapPoint& target, f32 lengthLimit,
                    std::span<MapPoint> points);
 f32  PathSweepObstacles(PathContext& context, const Rect& mapRect, const MapPoint& start, const Vec2& velocity,
                         f32 radius, const Rect& within, MapObstacle& hit);
 
-// For developers, of the ground: both ends of each wall, and a byte for each cell of the terrain, 0 where one can walk
-std::vector<Vec2> PathCollectWalls(const PathContext& context);
+// For debugging. These only describe the ground.
+std::vector<Vec2> PathCollectWalls(const PathContext& context);                       // both ends of each wall
 std::span<const MapObstacle> PathGetObstacles(const PathContext& context);
-std::vector<u8> PathFloodGrid(const PathContext& context, const Rect& mapRect);
+std::vector<u8> PathFloodGrid(const PathContext& context, const Rect& mapRect);       // by terrain cell; 0: walkable

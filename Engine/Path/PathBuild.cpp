@@ -12,11 +12,11 @@ using namespace IPath;
 namespace {
 
 constexpr Point HIGHEST = {INT32_MAX, INT32_MAX}, LOWEST = {INT32_MIN, INT32_MIN};
-enum Hand : u32 { LEFT, RIGHT };
-enum Level : u32 { ABOVE, BELOW };
+enum Side : u32 { LEFT, RIGHT };
+enum End : u32 { ABOVE, BELOW };
 
-// Seidel's incremental decomposition: each segment cuts the trapezoids that it crosses, and their leaves in the query
-// structure become the nodes that tell the parts apart.
+// Seidel's incremental decomposition. Each segment cuts the trapezoids that it crosses. In the query structure, the
+// leaf of such a trapezoid becomes a node that distinguishes between its parts.
 class PathBuild {
 public:
     PathBuild(u32 plane, PathPlaneOutline outline, PathSeams& seams)
@@ -25,80 +25,89 @@ public:
     std::optional<PathFileMap> Run() {
         AddLeaf({HIGHEST, LOWEST, {NONE, NONE}});
         for (u32 i = 0; i < m_outline.segments.size(); ++i)
-            Insert(i);
-        CutAtSeams();
-        Link();
-        if (!Flood())
+            InsertSegment(i);
+        SplitAtSeamEnds();
+        LinkNeighbours();
+        if (!KeepReachable())
             return std::nullopt;
         RemoveDegenerates();
         WriteTrapezoids();
         WriteNodes();
         for (const Point& seed : m_outline.seeds)
-            m_out.seeds.push_back(seed.ToUnits());
-        return WritePortals() ? std::optional(std::move(m_out)) : std::nullopt;
+            m_file.seeds.push_back(seed.ToUnits());
+        return WritePortals() ? std::optional(std::move(m_file)) : std::nullopt;
     }
 
 private:
     struct Area {
-        Point top, bottom;                        // the vertices on its level sides
-        u32   sides[2];                           // segments, by Hand; NONE: it is open
+        Point top, bottom;                        // the vertices on its horizontal sides
+        u32   sides[2];                           // segments, by Side; NONE: it is infinite
     };
-    // A leaf is a trapezoid.
+    // A node of the query structure. Each leaf is a trapezoid.
     struct Node : Area {
         QueryNode::Kind kind = QueryNode::LEAF;
         Point point{};
         u32   segment = NONE;
-        u32   children[2] = {NONE, NONE};         // by Level or Hand
-        u32   neighbours[2][2] = {{NONE, NONE}, {NONE, NONE}};  // by Level, then from left to right
+        u32   children[2] = {NONE, NONE};         // by End for a point, by Side for a segment
+        u32   neighbours[2][2] = {{NONE, NONE}, {NONE, NONE}};  // by End, then from left to right
         bool  isKept = false;
         u32   number = NONE;                      // in the file
     };
 
     const PathSegment& Segment(u32 index) const { return m_outline.segments[index]; }
 
-    // The ends of a side's seam on the plane behind it, if that was built before this one
-    const std::pair<Point, Point>* SeamOf(const Area& area, u32 hand) const {
-        const u16 portal = area.sides[hand] == NONE ? PathFileMap::NO_PORTAL : Segment(area.sides[hand]).portal;
+    // Returns the ends of the seam at this side, or null if the plane behind it hasn't been built yet.
+    const std::pair<Point, Point>* FindSeam(const Area& area, u32 side) const {
+        const u16 portal = area.sides[side] == NONE ? PathFileMap::NO_PORTAL : Segment(area.sides[side]).portal;
         if (portal == PathFileMap::NO_PORTAL)
             return nullptr;
         const auto seam = m_seams.find({m_outline.portals[portal].otherPlane, m_outline.portals[portal].number});
         return seam == m_seams.end() ? nullptr : &seam->second;
     }
-    u16 PortalOf(const Area& area, u32 hand) const {
-        const auto* seam = SeamOf(area, hand);
-        const auto isBeside = [&] {
-            const s32 top = std::min(area.top.y, seam->first.y), bottom = std::max(area.bottom.y, seam->second.y);
-            const bool isLevel = area.top.y == area.bottom.y || seam->first.y == seam->second.y;
-            return top < bottom || (top == bottom && !isLevel);
-        };
-        return seam && isBeside() ? PathFileMap::NO_PORTAL : Segment(area.sides[hand]).portal;
+    // Returns the portal at this side. Outside the ends of its seam, there is none.
+    u16 GetPortal(const Area& area, u32 side) const {
+        if (const auto* seam = FindSeam(area, side)) {
+            const auto& [upperEnd, lowerEnd] = *seam;
+            const s32 top = std::min(area.top.y, upperEnd.y), bottom = std::max(area.bottom.y, lowerEnd.y);
+            const bool isHorizontal = area.top.y == area.bottom.y || upperEnd.y == lowerEnd.y;
+            if (top < bottom || (top == bottom && !isHorizontal))
+                return PathFileMap::NO_PORTAL;
+        }
+        return Segment(area.sides[side]).portal;
     }
 
-    // ---- The sweep ----
+    // ---- Building the trapezoids ----
 
     u32 AddLeaf(const Area& area) {
         m_nodes.push_back({area});
         return u32(m_nodes.size() - 1);
     }
 
+    // Returns the leaf just below a point. `isRight` decides on which side of a segment to continue.
     template <typename IsRight>
-    u32 Descend(const Point& level, IsRight isRight) const {    // to what lies just below the level
-        u32 at = 0;
-        for (const Node* node; (node = &m_nodes[at])->kind != QueryNode::LEAF;)
-            at =
-                node->children[node->kind == QueryNode::POINT ? level <= node->point : isRight(Segment(node->segment))];
-        return at;
+    u32 FindLeaf(const Point& point, IsRight isRight) const {
+        u32 index = 0;
+        while (m_nodes[index].kind != QueryNode::LEAF) {
+            const Node& node = m_nodes[index];
+            if (node.kind == QueryNode::POINT)
+                index = node.children[point <= node.point ? BELOW : ABOVE];
+            else
+                index = node.children[isRight(Segment(node.segment)) ? RIGHT : LEFT];
+        }
+        return index;
     }
 
-    // The trapezoid that a segment runs through below a point
-    u32 Follow(const PathSegment& s, const Point& level) const {
-        return Descend(level, [&](const PathSegment& other) {
-            return s.upper == other.upper ? other.Side(s.lower) > 0
-                   : s.upper < other.upper ? other.Side(s.upper) > 0 : s.Side(other.upper) < 0;
+    // Returns the leaf that a segment crosses just below a point.
+    u32 FindLeafOnSegment(const PathSegment& segment, const Point& point) const {
+        return FindLeaf(point, [&](const PathSegment& other) {
+            if (segment.upper == other.upper)
+                return other.SideOf(segment.lower) > 0;
+            return segment.upper < other.upper ? other.SideOf(segment.upper) > 0 : segment.SideOf(other.upper) < 0;
         });
     }
 
-    u32 SplitAt(u32 leaf, const Point& point, Level wanted) {
+    // Divides a leaf by a horizontal line through a point. Returns the part above or below it.
+    u32 SplitLeaf(u32 leaf, const Point& point, End returnedPart) {
         Area upper = m_nodes[leaf], lower = upper;
         upper.bottom = lower.top = point;
         const u32 children[] = {AddLeaf(upper), AddLeaf(lower)};
@@ -106,102 +115,120 @@ private:
         node.kind = QueryNode::POINT;
         node.point = point;
         std::ranges::copy(children, node.children);
-        return children[wanted];
+        return children[returnedPart];
     }
 
-    void Insert(u32 index) {
-        const PathSegment& s = Segment(index);
+    // Follows a segment from its upper to its lower end, and divides each trapezoid on the way into a left and a right
+    // part.
+    void InsertSegment(u32 index) {
+        const PathSegment& segment = Segment(index);
         u32 parts[2] = {NONE, NONE};
-        for (Point level = s.upper; level != s.lower;) {
-            u32 leaf = Follow(s, level);
-            if (m_nodes[leaf].top != level)
-                leaf = SplitAt(leaf, level, BELOW);
-            if (m_nodes[leaf].bottom < s.lower)
-                leaf = SplitAt(leaf, s.lower, ABOVE);
+        for (Point vertex = segment.upper; vertex != segment.lower;) {
+            u32 leaf = FindLeafOnSegment(segment, vertex);
+            if (m_nodes[leaf].top != vertex)
+                leaf = SplitLeaf(leaf, vertex, BELOW);
+            if (m_nodes[leaf].bottom < segment.lower)
+                leaf = SplitLeaf(leaf, segment.lower, ABOVE);
             const Area whole = m_nodes[leaf];
-            for (u32 hand : {LEFT, RIGHT}) {
-                // The line through a vertex ends at the segment now; beyond it the part above goes on.
-                if (parts[hand] == NONE || (s.Side(level) > 0) == (hand == RIGHT)) {
+            for (u32 side : {LEFT, RIGHT}) {
+                // The horizontal line through the vertex now ends at the segment. On the vertex's side, a new part
+                // begins. On the other side, the part above extends down to here.
+                const bool isVertexHere = (segment.SideOf(vertex) > 0) == (side == RIGHT);
+                if (parts[side] == NONE || isVertexHere) {
                     Area part = whole;
-                    part.sides[1 - hand] = index;
-                    parts[hand] = AddLeaf(part);
+                    part.sides[1 - side] = index;
+                    parts[side] = AddLeaf(part);
                 }
-                m_nodes[parts[hand]].bottom = whole.bottom;
+                m_nodes[parts[side]].bottom = whole.bottom;
             }
             Node& node = m_nodes[leaf];
             node.kind = QueryNode::SEGMENT;
             node.segment = index;
             std::ranges::copy(parts, node.children);
-            level = whole.bottom;
+            vertex = whole.bottom;
         }
     }
 
-    void CutAtSeams() {
+    // The new leaves are at the end of `m_nodes`, so they are also checked.
+    void SplitAtSeamEnds() {
         for (u32 i = 0; i < m_nodes.size(); ++i)
-            for (u32 hand : {LEFT, RIGHT}) {
-                const auto* seam = m_nodes[i].kind == QueryNode::LEAF ? SeamOf(m_nodes[i], hand) : nullptr;
-                if (seam && m_nodes[i].top.y > seam->first.y && m_nodes[i].bottom.y < seam->first.y)
-                    SplitAt(i, seam->first, ABOVE);
-                else if (seam && m_nodes[i].top.y > seam->second.y && m_nodes[i].bottom.y < seam->second.y)
-                    SplitAt(i, seam->second, ABOVE);
+            for (u32 side : {LEFT, RIGHT}) {
+                const auto* seam = m_nodes[i].kind == QueryNode::LEAF ? FindSeam(m_nodes[i], side) : nullptr;
+                if (!seam)
+                    continue;
+                const auto& [upperEnd, lowerEnd] = *seam;
+                if (m_nodes[i].top.y > upperEnd.y && m_nodes[i].bottom.y < upperEnd.y)
+                    SplitLeaf(i, upperEnd, ABOVE);
+                else if (m_nodes[i].top.y > lowerEnd.y && m_nodes[i].bottom.y < lowerEnd.y)
+                    SplitLeaf(i, lowerEnd, ABOVE);
             }
     }
 
-    // Two trapezoids are neighbours when the line between them runs from one vertex to a segment that both have.
-    void Link() {
-        for (u32 hand : {LEFT, RIGHT}) {
-            std::map<std::pair<Point, u32>, u32> uppers;
+    // Two trapezoids are neighbours if they have the same vertex on the line between them, and the same segment on
+    // their left or right.
+    void LinkNeighbours() {
+        const auto addNeighbour = [](u32 (&list)[2], u32 leaf) {
+            const bool isFirst = list[0] == NONE || list[0] == leaf;
+            list[isFirst ? 0 : 1] = leaf;
+        };
+        for (u32 side : {LEFT, RIGHT}) {
+            std::map<std::pair<Point, u32>, u32> uppers;        // leaves by bottom vertex and segment
             for (u32 i = 0; i < m_nodes.size(); ++i)
                 if (m_nodes[i].kind == QueryNode::LEAF)
-                    uppers[{m_nodes[i].bottom, m_nodes[i].sides[hand]}] = i;
-            const auto append = [](u32 (&list)[2], u32 leaf) { list[list[0] != NONE && list[0] != leaf] = leaf; };
-            for (u32 i = 0; i < m_nodes.size(); ++i)
-                if (Node& lower = m_nodes[i]; lower.kind == QueryNode::LEAF)
-                    if (const auto upper = uppers.find({lower.top, lower.sides[hand]}); upper != uppers.end()) {
-                        append(lower.neighbours[ABOVE], upper->second);
-                        append(m_nodes[upper->second].neighbours[BELOW], i);
-                    }
+                    uppers[{m_nodes[i].bottom, m_nodes[i].sides[side]}] = i;
+            for (u32 i = 0; i < m_nodes.size(); ++i) {
+                Node& lower = m_nodes[i];
+                if (lower.kind != QueryNode::LEAF)
+                    continue;
+                if (const auto upper = uppers.find({lower.top, lower.sides[side]}); upper != uppers.end()) {
+                    addNeighbour(lower.neighbours[ABOVE], upper->second);
+                    addNeighbour(m_nodes[upper->second].neighbours[BELOW], i);
+                }
+            }
         }
     }
 
-    // ---- Pruning ----
+    // ---- Removing trapezoids ----
 
-    bool Flood() {
+    // Keeps only the trapezoids that can be reached from a seed. Returns false if one of them is infinite.
+    bool KeepReachable() {
         std::vector<u32> open;
         for (const Point& seed : m_outline.seeds)
-            open.push_back(Descend(seed, [&](const PathSegment& segment) { return segment.Side(seed) > 0; }));
+            open.push_back(FindLeaf(seed, [&](const PathSegment& segment) { return segment.SideOf(seed) > 0; }));
         while (!open.empty()) {
-            const u32 at = open.back();
+            const u32 leaf = open.back();
             open.pop_back();
-            if (at == NONE || std::exchange(m_nodes[at].isKept, true))
+            if (leaf == NONE || m_nodes[leaf].isKept)
                 continue;
-            if (m_nodes[at].sides[LEFT] == NONE || m_nodes[at].sides[RIGHT] == NONE) {
+            m_nodes[leaf].isKept = true;
+            if (m_nodes[leaf].sides[LEFT] == NONE || m_nodes[leaf].sides[RIGHT] == NONE) {
                 LogPrintf(LOG_ERROR, "Failure: Infinite trapezoid bounds");
                 return false;
             }
-            for (const auto& level : m_nodes[at].neighbours)
-                open.insert(open.end(), level, level + 2);
+            for (const auto& neighbours : m_nodes[leaf].neighbours)
+                open.insert(open.end(), neighbours, neighbours + 2);
         }
         return true;
     }
 
-    // Whether a trapezoid without height is all that keeps its neighbours from meeting across a level wall
+    // Returns true if a trapezoid without height has to stay because it is narrower than the line on which its
+    // neighbours would touch without it. They would then be connected through a horizontal wall.
     bool IsBarrier(const Node& node) const {
         if (node.neighbours[ABOVE][0] == NONE || node.neighbours[BELOW][0] == NONE)
             return false;
         const Node& above = m_nodes[node.neighbours[ABOVE][0]];
         const Node& below = m_nodes[node.neighbours[BELOW][0]];
-        const auto direct = [&](u32 hand) {
-            return std::array{SideAt(above, hand, above.bottom), SideAt(below, hand, below.top)};
+        const auto getNeighboursX = [&](u32 side) {
+            return std::array{GetSideX(above, side, above.bottom), GetSideX(below, side, below.top)};
         };
-        const auto own = [&](u32 hand) {
-            return std::array{SideAt(node, hand, node.top), SideAt(node, hand, node.bottom)};
+        const auto getNodeX = [&](u32 side) {
+            return std::array{GetSideX(node, side, node.top), GetSideX(node, side, node.bottom)};
         };
-        return std::ranges::max(direct(LEFT)) < std::ranges::max(own(LEFT)) ||
-               std::ranges::min(direct(RIGHT)) > std::ranges::min(own(RIGHT));
+        return std::ranges::max(getNeighboursX(LEFT)) < std::ranges::max(getNodeX(LEFT)) ||
+               std::ranges::min(getNeighboursX(RIGHT)) > std::ranges::min(getNodeX(RIGHT));
     }
 
-    // Those without height, unless they join three or more or lie at a portal
+    // Removes trapezoids without height, except those that connect three or more others or are at a portal.
     void RemoveDegenerates() {
         for (u32 i = 0; i < m_nodes.size(); ++i) {
             Node& node = m_nodes[i];
@@ -211,21 +238,25 @@ private:
                 Segment(node.sides[RIGHT]).portal != PathFileMap::NO_PORTAL || IsBarrier(node))
                 continue;
             node.isKept = false;
-            for (u32 level : {ABOVE, BELOW}) {
-                if (node.neighbours[level][0] == NONE)
+            // Connect the neighbours above and below with each other.
+            for (u32 end : {ABOVE, BELOW}) {
+                if (node.neighbours[end][0] == NONE)
                     continue;
-                u32 (&back)[2] = m_nodes[node.neighbours[level][0]].neighbours[1 - level];
-                std::ranges::replace(back, i, node.neighbours[1 - level][0]);
-                if (back[0] == NONE || back[0] == back[1])
-                    back[0] = std::exchange(back[1], NONE);
+                u32 (&list)[2] = m_nodes[node.neighbours[end][0]].neighbours[1 - end];
+                std::ranges::replace(list, i, node.neighbours[1 - end][0]);
+                if (list[0] == NONE || list[0] == list[1]) {
+                    list[0] = list[1];
+                    list[1] = NONE;
+                }
             }
         }
     }
 
-    // ---- The file ----
+    // ---- Writing the file ----
 
-    f32 SideAt(const Area& area, u32 hand, const Point& vertex) const {
-        const PathSegment& s = Segment(area.sides[hand]);
+    // Returns the x coordinate of a side at the height of a vertex, in units.
+    f32 GetSideX(const Area& area, u32 side, const Point& vertex) const {
+        const PathSegment& s = Segment(area.sides[side]);
         const f64 x = s.upper.y == s.lower.y ? vertex.x
                     : s.upper.x + f64(vertex.y - s.upper.y) * (s.lower.x - s.upper.x) / (s.lower.y - s.upper.y);
         return f32(x / Point::PER_UNIT);
@@ -234,105 +265,122 @@ private:
     void WriteTrapezoids() {
         for (u32 i = 0; i < m_nodes.size(); ++i)
             if (m_nodes[i].isKept) {
-                m_nodes[i].number = u32(m_leaves.size());
-                m_leaves.push_back(i);
+                m_nodes[i].number = u32(m_keptLeaves.size());
+                m_keptLeaves.push_back(i);
             }
-        const auto number = [&](u32 leaf) { return leaf == NONE ? NONE : m_nodes[leaf].number; };
-        for (u32 leaf : m_leaves) {
+        const auto getNumber = [&](u32 leaf) { return leaf == NONE ? NONE : m_nodes[leaf].number; };
+        for (u32 leaf : m_keptLeaves) {
             const Node& t = m_nodes[leaf];
-            const f32 topLeft = SideAt(t, LEFT, t.top), bottomLeft = SideAt(t, LEFT, t.bottom);
-            m_out.trapezoids.push_back({{number(t.neighbours[ABOVE][0]), number(t.neighbours[ABOVE][1])},
-                                        {number(t.neighbours[BELOW][0]), number(t.neighbours[BELOW][1])},
-                                        PortalOf(t, LEFT), PortalOf(t, RIGHT), t.top.ToUnits().y, t.bottom.ToUnits().y,
-                                        topLeft, std::max(topLeft, SideAt(t, RIGHT, t.top)),
-                                        bottomLeft, std::max(bottomLeft, SideAt(t, RIGHT, t.bottom))});
-            m_out.leaves.push_back(t.number);
+            const f32 topLeft = GetSideX(t, LEFT, t.top), bottomLeft = GetSideX(t, LEFT, t.bottom);
+            m_file.trapezoids.push_back({{getNumber(t.neighbours[ABOVE][0]), getNumber(t.neighbours[ABOVE][1])},
+                                         {getNumber(t.neighbours[BELOW][0]), getNumber(t.neighbours[BELOW][1])},
+                                         GetPortal(t, LEFT), GetPortal(t, RIGHT),
+                                         t.top.ToUnits().y, t.bottom.ToUnits().y,
+                                         topLeft, std::max(topLeft, GetSideX(t, RIGHT, t.top)),
+                                         bottomLeft, std::max(bottomLeft, GetSideX(t, RIGHT, t.bottom))});
+            m_file.leaves.push_back(t.number);
         }
     }
 
     void WriteNodes() {
-        // Most children come after their parents, so a few rounds from the back find all that lead to a trapezoid.
-        for (bool hasGrown = true; std::exchange(hasGrown, false);)
-            for (size_t i = m_nodes.size(); i-- > 0;)
-                if (Node& node = m_nodes[i]; !node.isKept && node.kind != QueryNode::LEAF)
-                    hasGrown |= node.isKept = m_nodes[node.children[0]].isKept || m_nodes[node.children[1]].isKept;
+        // Keep all nodes that lead to a trapezoid. Most children come after their parents, so a few rounds from the end
+        // to the beginning find them all.
+        for (bool hasChanged = true; hasChanged;) {
+            hasChanged = false;
+            for (size_t i = m_nodes.size(); i-- > 0;) {
+                Node& node = m_nodes[i];
+                if (node.isKept || node.kind == QueryNode::LEAF)
+                    continue;
+                node.isKept = m_nodes[node.children[0]].isKept || m_nodes[node.children[1]].isKept;
+                hasChanged |= node.isKept;
+            }
+        }
         u32 counts[2] = {};
         for (Node& node : m_nodes)
             if (node.isKept && node.kind != QueryNode::LEAF)
                 node.number = counts[node.kind]++;
 
         std::map<Point, u32> vertices;
-        const auto vertex = [&](const Point& p) {
-            const auto [at, isNew] = vertices.try_emplace(p, u32(vertices.size()));
+        const auto getVertex = [&](const Point& p) {            // adds it if necessary
+            const auto [vertex, isNew] = vertices.try_emplace(p, u32(vertices.size()));
             if (isNew)
-                m_out.vertices.push_back(p.ToUnits());
-            return at->second;
+                m_file.vertices.push_back(p.ToUnits());
+            return vertex->second;
         };
-        const auto child = [&](const Node& parent, u32 which) {
+        const auto getChild = [&](const Node& parent, u32 which) {
             const Node& node = m_nodes[parent.children[which]];
             return node.isKept ? u32(node.kind) << PathFileMap::KIND_SHIFT | node.number : NONE;
         };
         for (const Node& node : m_nodes) {
-            if (node.isKept && node.kind == QueryNode::POINT)
-                m_out.pointNodes.push_back({vertex(node.point), child(node, ABOVE), child(node, BELOW)});
-            else if (node.isKept && node.kind == QueryNode::SEGMENT)
-                m_out.segmentNodes.push_back({vertex(Segment(node.segment).upper), vertex(Segment(node.segment).lower),
-                                              {child(node, LEFT), child(node, RIGHT)}});
+            if (!node.isKept)
+                continue;
+            if (node.kind == QueryNode::POINT)
+                m_file.pointNodes.push_back({getVertex(node.point), getChild(node, ABOVE), getChild(node, BELOW)});
+            else if (node.kind == QueryNode::SEGMENT)
+                m_file.segmentNodes.push_back({getVertex(Segment(node.segment).upper),
+                                               getVertex(Segment(node.segment).lower),
+                                               {getChild(node, LEFT), getChild(node, RIGHT)}});
         }
         if (m_nodes[0].isKept)
-            m_out.rootKind = u8(m_nodes[0].kind);
+            m_file.rootKind = u8(m_nodes[0].kind);
     }
 
-    // From the top down to the first gap: behind what stands in a seam it is a wall.
-    bool AddPortal(const PathPortalRecord& record, u8 flags, u32 hand, std::vector<u32>& trapezoids) {
-        const auto node = [&](u32 number) -> const Node& { return m_nodes[m_leaves[number]]; };
-        std::ranges::sort(trapezoids, std::greater(), [&](u32 number) { return node(number).top; });
+    // Writes one side of a portal. An obstacle in the seam leaves a gap between the trapezoids. Only those above the
+    // first gap belong to the portal; below it, the seam is a wall. Returns false if the portal has too many trapezoids
+    // for the file.
+    bool AddPortal(const PathPortalRecord& record, u8 flags, u32 side, std::vector<u32>& trapezoids) {
+        const auto getNode = [&](u32 number) -> const Node& { return m_nodes[m_keptLeaves[number]]; };
+        std::ranges::sort(trapezoids, std::greater(), [&](u32 number) { return getNode(number).top; });
         const auto gap = std::ranges::adjacent_find(
-            trapezoids, [&](u32 above, u32 below) { return node(above).bottom.y > node(below).top.y; });
+            trapezoids, [&](u32 above, u32 below) { return getNode(above).bottom.y > getNode(below).top.y; });
         if (gap != trapezoids.end())
             trapezoids.erase(gap + 1, trapezoids.end());
         if (record.otherPlane != m_plane && !trapezoids.empty()) {
-            const auto end = [&](const Node& at, const Point& level) {
-                return Point::From({SideAt(at, hand, level), level.ToUnits().y});
+            const auto getSeamEnd = [&](const Node& node, const Point& vertex) {
+                return Point::From({GetSideX(node, side, vertex), vertex.ToUnits().y});
             };
-            const Node &first = node(trapezoids.front()), &last = node(trapezoids.back());
-            m_seams.insert({{m_plane, record.number}, {end(first, first.top), end(last, last.bottom)}});
+            const Node &first = getNode(trapezoids.front()), &last = getNode(trapezoids.back());
+            m_seams.insert({{m_plane, record.number}, {getSeamEnd(first, first.top), getSeamEnd(last, last.bottom)}});
         }
-        m_out.portals.push_back(
-            {u16(trapezoids.size()), u16(m_out.portalLists.size()), record.otherPlane, record.number, flags});
-        m_out.portalLists.insert(m_out.portalLists.end(), trapezoids.begin(), trapezoids.end());
-        return trapezoids.size() <= PathFileMap::MOST_AT_PORTAL && m_out.portalLists.size() <= 0xFFFF &&
-               m_out.portals.size() < PathFileMap::NO_PORTAL;
+        m_file.portals.push_back(
+            {u16(trapezoids.size()), u16(m_file.portalLists.size()), record.otherPlane, record.number, flags});
+        m_file.portalLists.insert(m_file.portalLists.end(), trapezoids.begin(), trapezoids.end());
+        return trapezoids.size() <= PathFileMap::MAX_PORTAL_TRAPEZOIDS && m_file.portalLists.size() <= 0xFFFF &&
+               m_file.portals.size() < PathFileMap::NO_PORTAL;
     }
 
-    // A portal with this plane on both its sides becomes two.
+    // A portal between two parts of this plane has trapezoids on both sides. It is written as two portals.
     bool WritePortals() {
         const std::vector<PathPortalRecord>& records = m_outline.portals;
-        std::vector<std::array<std::vector<u32>, 2>> sides(records.size());         // by the Hand that they have it on
-        for (u32 number = 0; number < m_leaves.size(); ++number)
-            for (u32 hand : {LEFT, RIGHT})
-                if (const u16 portal = PortalOf(m_nodes[m_leaves[number]], hand); portal != PathFileMap::NO_PORTAL)
-                    sides[portal][hand].push_back(number);
-        const auto isDouble = [&](size_t i) { return !sides[i][LEFT].empty() && !sides[i][RIGHT].empty(); };
-        const auto flags = [&](size_t i, u8 closing) {
-            return isDouble(i) && records[i].sides == closing ? PathFileMap::Portal::CLOSED : records[i].sides;
+        // For each portal, the trapezoids that have it on their left and on their right
+        std::vector<std::array<std::vector<u32>, 2>> trapezoids(records.size());
+        for (u32 number = 0; number < m_keptLeaves.size(); ++number)
+            for (u32 side : {LEFT, RIGHT})
+                if (const u16 portal = GetPortal(m_nodes[m_keptLeaves[number]], side); portal != PathFileMap::NO_PORTAL)
+                    trapezoids[portal][side].push_back(number);
+        const auto hasBothSides = [&](size_t i) {
+            return !trapezoids[i][LEFT].empty() && !trapezoids[i][RIGHT].empty();
+        };
+        const auto getFlags = [&](size_t i, u8 closingSides) {
+            return hasBothSides(i) && records[i].sides == closingSides ? PathFileMap::Portal::CLOSED : records[i].sides;
         };
         for (size_t i = 0; i < records.size(); ++i) {
-            if (isDouble(i) && records[i].otherPlane != m_plane) {
-                const PathFileMap::Trapezoid& t = m_out.trapezoids[sides[i][LEFT][0]];
+            if (hasBothSides(i) && records[i].otherPlane != m_plane) {
+                const PathFileMap::Trapezoid& t = m_file.trapezoids[trapezoids[i][LEFT][0]];
                 LogPrintf(LOG_ERROR, "Failure: Dual-sided portal singleton at (%f, %f)", f64(t.topLeft), f64(t.top));
                 return false;
             }
-            const u32 hand = sides[i][RIGHT].empty() ? LEFT : RIGHT;
-            if (!AddPortal(records[i], flags(i, PathPortalRecord::FROM_RIGHT), hand, sides[i][hand]))
+            const u32 side = trapezoids[i][RIGHT].empty() ? LEFT : RIGHT;
+            if (!AddPortal(records[i], getFlags(i, PathPortalRecord::FROM_RIGHT), side, trapezoids[i][side]))
                 return false;
         }
+        // The second portals, which come after all others
         for (size_t i = 0; i < records.size(); ++i) {
-            if (!isDouble(i))
+            if (!hasBothSides(i))
                 continue;
-            for (u32 number : sides[i][LEFT])
-                m_out.trapezoids[number].leftPortal = u16(m_out.portals.size());
-            if (!AddPortal(records[i], flags(i, PathPortalRecord::FROM_LEFT), LEFT, sides[i][LEFT]))
+            for (u32 number : trapezoids[i][LEFT])
+                m_file.trapezoids[number].leftPortal = u16(m_file.portals.size());
+            if (!AddPortal(records[i], getFlags(i, PathPortalRecord::FROM_LEFT), LEFT, trapezoids[i][LEFT]))
                 return false;
         }
         return true;
@@ -342,8 +390,8 @@ private:
     const PathPlaneOutline m_outline;
     PathSeams& m_seams;
     std::vector<Node> m_nodes;
-    std::vector<u32>  m_leaves;                   // those that are kept, by their number
-    PathFileMap m_out;
+    std::vector<u32>  m_keptLeaves;               // by the trapezoid's number in the file
+    PathFileMap m_file;
 };
 
 } // namespace

@@ -10,37 +10,41 @@ using namespace IPath;
 
 namespace {
 
-constexpr u32 SIDE_FLAG_FIRST = 0x8, SIDE_FLAG_SECOND = 0x10;
+// The two bits of PROP_PATH_LINK_SIDES. Each permits one direction.
+constexpr u32 LINK_SIDE_1 = 0x8, LINK_SIDE_2 = 0x10;
 
-// The map's own outlines in the form of the props' ones, then those
+// Returns the outlines of the map's collision data and then those of the props, all in the format of the props.
 PropPathData GatherOutlines(const MapRecord& map) {
-    constexpr u16 firstLink = 0x8000;
+    constexpr u16 firstMapLink = 0x8000;
+    constexpr u32 collisionSide1 = 1, collisionSide2 = 2;
     const PropPathData& props = PropsGetPathData(*map.props);
-    PropPathData all = {{}, props.planeProps, props.linkPoints};
-    all.planeProps.resize(std::max<size_t>(all.planeProps.size(), 1));
-    u16 link = firstLink;
+    PropPathData result = {{}, props.planeProps, props.linkPoints};
+    result.planeProps.resize(std::max<size_t>(result.planeProps.size(), 1));
+    u16 nextLink = firstMapLink;
     for (const std::vector<CollPoint>& outline : map.collision->outlines)
         for (size_t i = 0; i < outline.size(); ++i) {
-            const auto& [at, flags] = outline[i];
-            PropPathPoint& point = all.points.emplace_back(PropPathPoint{{at.x, at.y, 0}, 0, 0, 0, 0});
+            const auto& [position, flags] = outline[i];
+            PropPathPoint& point = result.points.emplace_back(PropPathPoint{{position.x, position.y, 0}, 0, 0, 0, 0});
             if (i + 1 == outline.size()) {
                 point.flags = PROP_PATH_END;
-            } else if (flags & 3) {
-                point.flags = PROP_PATH_LINK | (flags & 1 ? SIDE_FLAG_FIRST : 0) | (flags & 2 ? SIDE_FLAG_SECOND : 0);
-                point.link = link++;
-                all.linkPoints.insert(all.linkPoints.end(), {at, outline[i + 1].position});
+            } else if (flags & (collisionSide1 | collisionSide2)) {
+                point.flags = PROP_PATH_LINK | (flags & collisionSide1 ? LINK_SIDE_1 : 0) |
+                              (flags & collisionSide2 ? LINK_SIDE_2 : 0);
+                point.link = nextLink++;
+                result.linkPoints.insert(result.linkPoints.end(), {position, outline[i + 1].position});
             }
         }
-    all.points.insert(all.points.end(), props.points.begin(), props.points.end());
-    return all;
+    result.points.insert(result.points.end(), props.points.begin(), props.points.end());
+    return result;
 }
 
+// Distributes the outlines to the planes. Returns false if they are invalid.
 bool AddOutlines(std::span<const PropPathPoint> points, std::vector<PathPlaneOutline>& planes) {
-    const auto isSound = [&](const PropPathPoint& p) {
-        return std::fabs(p.position.x) <= Point::FARTHEST && std::fabs(p.position.y) <= Point::FARTHEST &&
+    const auto isValid = [&](const PropPathPoint& p) {
+        return std::fabs(p.position.x) <= Point::MAX_COORDINATE && std::fabs(p.position.y) <= Point::MAX_COORDINATE &&
                p.plane < planes.size();
     };
-    if (!std::ranges::all_of(points, isSound))
+    if (!std::ranges::all_of(points, isValid))
         return false;
     for (size_t i = 0; i < points.size(); ++i) {
         const PropPathPoint& p = points[i];
@@ -59,21 +63,27 @@ bool AddOutlines(std::span<const PropPathPoint> points, std::vector<PathPlaneOut
         if (p.flags & PROP_PATH_LINK && p.targetPlane < planes.size()) {
             if (plane.portals.size() == PathFileMap::NO_PORTAL)
                 return false;
-            const bool first = p.flags & SIDE_FLAG_FIRST, second = p.flags & SIDE_FLAG_SECOND;
+            // The sides change places if the segment now begins at its other end.
+            const bool isFromUpper = from > to;
+            u8 sides = 0;
+            if (p.flags & LINK_SIDE_1)
+                sides |= isFromUpper ? PathPortalRecord::FROM_LEFT : PathPortalRecord::FROM_RIGHT;
+            if (p.flags & LINK_SIDE_2)
+                sides |= isFromUpper ? PathPortalRecord::FROM_RIGHT : PathPortalRecord::FROM_LEFT;
             plane.segments.back().portal = u16(plane.portals.size());
-            plane.portals.push_back({p.targetPlane, p.link, u8(from > to ? first | second << 1 : second | first << 1)});
+            plane.portals.push_back({p.targetPlane, p.link, sides});
         }
     }
     return true;
 }
 
-// Empty when the map's data is unsound.
+// Returns an empty list if the map's data is invalid.
 std::vector<PathPlaneOutline> PathDataGather(const MapRecord& map, std::span<const Vec2> seeds,
                                              const PropPathData& outlines) {
-    constexpr f32 farthestSeed = 131'071;
+    constexpr f32 maxSeedCoordinate = 131'071;
     std::vector<PathPlaneOutline> planes(outlines.planeProps.size());
     for (const Vec2& seed : seeds) {
-        if (!(std::fabs(seed.x) < farthestSeed && std::fabs(seed.y) < farthestSeed))
+        if (!(std::fabs(seed.x) < maxSeedCoordinate && std::fabs(seed.y) < maxSeedCoordinate))
             return {};
         planes[0].seeds.push_back(Point::From({f32(MathRoundI(seed.x) / 4 * 4), f32(MathRoundI(seed.y) / 4 * 4)}));
     }
@@ -97,20 +107,20 @@ bool PathDataBuildMaps(std::vector<PathPlaneOutline> planes, TArray<u8>& out) {
                       "locations of the degenerate pathing data.", u32(planes.size()), plane);
             return false;
         }
-        const std::optional<PathFileMap> built = PathBuildMap(plane, std::move(planes[plane]), seams);
-        if (!built) {
+        const std::optional<PathFileMap> map = PathBuildMap(plane, std::move(planes[plane]), seams);
+        if (!map) {
             LogPrintf(LOG_ERROR, "Failed to build path map for map index %d", plane);
             return false;
         }
-        built->Write(out);
+        map->Write(out);
     }
     return true;
 }
 
 std::vector<MapObstacle> GatherObstacles(const MapRecord& map) {
-    constexpr u32 smallestLevel = 2;
+    constexpr u32 finestLevel = 2;
     std::vector<ZnPlacement> plants;
-    ZnCollectInstances(*map.zones, *map.terrain, smallestLevel, true, plants);
+    ZnCollectInstances(*map.zones, *map.terrain, finestLevel, true, plants);
     std::vector<MapObstacle> obstacles;
     for (const ZnPlacement& plant : plants)
         obstacles.push_back({{plant.position.x, plant.position.y}, plant.blockingRadius});
@@ -127,7 +137,7 @@ bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& p
     MsChunkExpectTag(MAP_STRIPPED, reader, TAG_SEEDS);
     const std::vector<Vec2> seeds = reader.GetMany<Vec2>(reader.Get<u16>());
     MsChunkExpectTag(MAP_STRIPPED, reader, TAG_CHECKSUM);
-    const u32 expected = reader.Get<u32>();
+    const u32 serverChecksum = reader.Get<u32>();
     reader.Skip(1);
     if (!MsChunkExpectTag(MAP_STRIPPED, reader, TAG_END) || stamp == NONE)
         return false;
@@ -136,10 +146,10 @@ bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& p
     TArray<u8> maps, obstacles;
     std::vector<PathPlaneOutline> planes;
     {
-        const MsProgress::Step share(progress, 0.2f);
+        const MsProgress::Step step(progress, 0.2f);
         planes = PathDataGather(map, seeds, outlines);
     }
-    const MsProgress::Step share(progress, 0.8f);
+    const MsProgress::Step step(progress, 0.8f);
     if (planes.empty())
         LogPrintf(LOG_ERROR, "Failed to build path map for map index %d", 0);
     if (planes.empty() || !PathDataBuildMaps(std::move(planes), maps))
@@ -152,15 +162,15 @@ bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& p
         for (const auto& value : values)
             MsWrite(out, value);
     };
-    for (u32 word : {FILE_SIGNATURE, FILE_VERSION, stamp})
-        MsWrite(out, word);
+    for (u32 value : {FILE_SIGNATURE, FILE_VERSION, stamp})
+        MsWrite(out, value);
     MsChunkWrite(MAP_BLOATED, TAG_SEEDS, out, [&] { writeList(seeds); });
     MsChunkWrite(MAP_BLOATED, TAG_MAPS, out, [&] { out.AddMany(maps.Data(), maps.Count()); });
     MsChunkWrite(MAP_BLOATED, TAG_PROPS, out, [&] { writeList(outlines.planeProps); });
     MsChunkWrite(MAP_BLOATED, TAG_OBSTACLES, out, [&] { out.AddMany(obstacles.Data(), obstacles.Count()); });
     MsChunkWrite(MAP_BLOATED, TAG_CHECKSUM, out, [&] {
-        MsWrite(out, expected);
-        MsWrite(out, u8(checksum != expected));
+        MsWrite(out, serverChecksum);
+        MsWrite(out, u8(checksum != serverChecksum));
     });
     MsChunkWriteTag(MAP_BLOATED, TAG_END, out);
     return true;

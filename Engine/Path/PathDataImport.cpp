@@ -8,16 +8,16 @@ using namespace IPath;
 
 namespace {
 
-constexpr f32 FARTHEST = 4'000'000;
-constexpr f32 SHORTEST_EDGE = 0.01f;
+constexpr f32 MAX_COORDINATE = 4'000'000;
+constexpr f32 MIN_EDGE_LENGTH = 0.01f;
 
-bool IsCoordinate(f32 value) { return std::fabs(value) <= FARTHEST; }
+bool IsCoordinate(f32 value) { return std::fabs(value) <= MAX_COORDINATE; }
 
-struct Side { Vec2 from, to; };                   // clockwise
-Side TopOf(const Trapezoid& t) { return {{t.topLeft, t.top}, {t.topRight, t.top}}; }
-Side RightOf(const Trapezoid& t) { return {{t.topRight, t.top}, {t.bottomRight, t.bottom}}; }
-Side BottomOf(const Trapezoid& t) { return {{t.bottomRight, t.bottom}, {t.bottomLeft, t.bottom}}; }
-Side LeftOf(const Trapezoid& t) { return {{t.bottomLeft, t.bottom}, {t.topLeft, t.top}}; }
+struct Side { Vec2 from, to; };                   // clockwise around its trapezoid
+Side GetTop(const Trapezoid& t) { return {{t.topLeft, t.top}, {t.topRight, t.top}}; }
+Side GetRight(const Trapezoid& t) { return {{t.topRight, t.top}, {t.bottomRight, t.bottom}}; }
+Side GetBottom(const Trapezoid& t) { return {{t.bottomRight, t.bottom}, {t.bottomLeft, t.bottom}}; }
+Side GetLeft(const Trapezoid& t) { return {{t.bottomLeft, t.bottom}, {t.topLeft, t.top}}; }
 
 class Importer {
 public:
@@ -32,11 +32,11 @@ public:
             if (!source.Read(reader) || !AddTrapezoids(plane) || !AddNodes(source) || !AddPortals(plane, count))
                 return false;
         }
-        // Far more than any true map has; a damaged one could ask for all memory.
-        const size_t mostEdges = 64 * m_context.trapezoids.size();
-        for (u32 i = 0; i < m_context.trapezoids.size() && m_context.edges.size() <= mostEdges; ++i)
+        // Far more than any real map has. Without this limit, a corrupt file could use up all memory.
+        const size_t maxEdges = 64 * m_context.trapezoids.size();
+        for (u32 i = 0; i < m_context.trapezoids.size() && m_context.edges.size() <= maxEdges; ++i)
             AddEdges(i);
-        return count > 0 && m_context.edges.size() <= mostEdges;
+        return count > 0 && m_context.edges.size() <= maxEdges;
     }
 
     bool ReadProps(MsReader& reader) {
@@ -45,8 +45,8 @@ public:
         if (props.size() > m_context.maps.size())
             return false;
         for (size_t plane = 1; plane < props.size(); ++plane) {
-            const PathProp& before = m_context.maps[plane - 1].prop;
-            m_context.maps[plane].prop = {props[plane], before.prop == props[plane] ? before.instance + 1 : 0};
+            const PathProp& previous = m_context.maps[plane - 1].prop;
+            m_context.maps[plane].prop = {props[plane], previous.prop == props[plane] ? previous.instance + 1 : 0};
         }
         return true;
     }
@@ -54,8 +54,8 @@ public:
 private:
     struct PortalName { u32 plane = NONE, index = 0; };
     struct Source : PathFileMap {
-        u32 firstTrapezoid = 0;
-        std::vector<PortalName> partners;
+        u32 firstTrapezoid = 0;                   // in the context
+        std::vector<PortalName> partners;         // for each portal, the other side of its seam
     };
 
     bool AddTrapezoids(u32 plane) {
@@ -65,8 +65,8 @@ private:
             return index == PathFileMap::NO_PORTAL || index < source.portals.size();
         };
         for (const PathFileMap::Trapezoid& t : source.trapezoids) {
-            const f32 sides[] = {t.top, t.bottom, t.topLeft, t.topRight, t.bottomLeft, t.bottomRight};
-            if (!std::ranges::all_of(sides, IsCoordinate) || t.top < t.bottom || t.topLeft > t.topRight ||
+            const f32 coordinates[] = {t.top, t.bottom, t.topLeft, t.topRight, t.bottomLeft, t.bottomRight};
+            if (!std::ranges::all_of(coordinates, IsCoordinate) || t.top < t.bottom || t.topLeft > t.topRight ||
                 t.bottomLeft > t.bottomRight || !std::ranges::all_of(t.above, isNeighbour) ||
                 !std::ranges::all_of(t.below, isNeighbour) || !isPortal(t.leftPortal) || !isPortal(t.rightPortal))
                 return false;
@@ -78,48 +78,52 @@ private:
 
     bool AddNodes(const Source& source) {
         std::vector<QueryNode>& nodes = m_context.nodes;
+        // By QueryNode::Kind. No node has the fourth kind.
         const size_t counts[] = {source.segmentNodes.size(), source.pointNodes.size(), source.leaves.size(), 0};
-        const size_t firsts[] = {nodes.size(), nodes.size() + counts[0], nodes.size() + counts[0] + counts[1], 0};
-        bool isGood = source.rootKind <= QueryNode::LEAF;
-        const auto child = [&](u32 word) {
-            const u32 kind = word >> PathFileMap::KIND_SHIFT, index = word - (kind << PathFileMap::KIND_SHIFT);
-            isGood &= word == NONE || index < counts[kind];
-            return word == NONE ? NONE : u32(firsts[kind] + index);
+        const size_t firstNodes[] = {nodes.size(), nodes.size() + counts[0], nodes.size() + counts[0] + counts[1], 0};
+        bool isValid = source.rootKind <= QueryNode::LEAF;
+        // These return the node or point that an index in the file refers to. If it doesn't exist, they clear
+        // `isValid`.
+        const auto getChild = [&](u32 child) {
+            const u32 kind = child >> PathFileMap::KIND_SHIFT, index = child - (kind << PathFileMap::KIND_SHIFT);
+            isValid &= child == NONE || index < counts[kind];
+            return child == NONE ? NONE : u32(firstNodes[kind] + index);
         };
-        const auto vertex = [&](u32 index) {
-            isGood &= index < source.vertices.size();
-            const Vec2 p = isGood ? source.vertices[index] : Vec2{};
-            isGood &= IsCoordinate(p.x) && IsCoordinate(p.y);
+        const auto getVertex = [&](u32 index) {
+            isValid &= index < source.vertices.size();
+            const Vec2 p = isValid ? source.vertices[index] : Vec2{};
+            isValid &= IsCoordinate(p.x) && IsCoordinate(p.y);
             return p;
         };
         for (const PathFileMap::SegmentNode& node : source.segmentNodes)
             nodes.push_back({QueryNode::SEGMENT,
-                             vertex(node.start),
-                             Vec2Normalize(vertex(node.end) - vertex(node.start)),
-                             {child(node.children[0]), child(node.children[1])}});
+                             getVertex(node.start),
+                             Vec2Normalize(getVertex(node.end) - getVertex(node.start)),
+                             {getChild(node.children[0]), getChild(node.children[1])}});
         for (const PathFileMap::PointNode& node : source.pointNodes)
-            nodes.push_back({QueryNode::POINT, vertex(node.vertex), {}, {child(node.below), child(node.above)}});
+            nodes.push_back(
+                {QueryNode::POINT, getVertex(node.vertex), {}, {getChild(node.below), getChild(node.above)}});
         for (u32 trapezoid : source.leaves) {
-            isGood &= trapezoid < source.trapezoids.size();
+            isValid &= trapezoid < source.trapezoids.size();
             nodes.push_back({QueryNode::LEAF, {}, {}, {source.firstTrapezoid + trapezoid, NONE}});
         }
-        const u32 root = source.trapezoids.empty() ? NONE : child(u32(source.rootKind) << PathFileMap::KIND_SHIFT);
+        const u32 root = source.trapezoids.empty() ? NONE : getChild(u32(source.rootKind) << PathFileMap::KIND_SHIFT);
         m_context.maps.push_back({root, {}});
-        return isGood;
+        return isValid;
     }
 
+    // Checks the portals of a plane and finds their partners, as far as those have been read already.
     bool AddPortals(u32 plane, u32 planeCount) {
         Source& source = m_sources[plane];
         source.partners.resize(source.portals.size());
         for (u32 i = 0; i < source.portals.size(); ++i) {
             const PathFileMap::Portal portal = source.portals[i];
-            if (portal.otherPlane >= planeCount || portal.count > PathFileMap::MOST_AT_PORTAL ||
+            if (portal.otherPlane >= planeCount || portal.count > PathFileMap::MAX_PORTAL_TRAPEZOIDS ||
                 u32(portal.first) + portal.count > source.portalLists.size())
                 return false;
-            // One that waits in the other plane under the same number
-            if (auto waiting = m_unpaired.extract({u32(portal.otherPlane), u32(portal.number)})) {
-                source.partners[i] = {portal.otherPlane, waiting.mapped()};
-                m_sources[portal.otherPlane].partners[waiting.mapped()] = {plane, i};
+            if (auto partner = m_unpaired.extract({u32(portal.otherPlane), u32(portal.number)})) {
+                source.partners[i] = {portal.otherPlane, partner.mapped()};
+                m_sources[portal.otherPlane].partners[partner.mapped()] = {plane, i};
             } else {
                 m_unpaired[{plane, u32(portal.number)}] = i;
             }
@@ -127,51 +131,59 @@ private:
         return std::ranges::all_of(source.portalLists, [&](u32 index) { return index < source.trapezoids.size(); });
     }
 
-    // Cuts a side into the stretches that it shares with the facing sides of others, and the walls between them.
-    void AddSide(const Side& side, u32 first, std::span<const u32> others, Side (*facing)(const Trapezoid&),
-                 std::vector<Edge>& ways, bool isClosed = false) {
+    // Divides a side into edges: the parts that it shares with neighbours, and the walls between them. The shared parts
+    // are also added to `exits`. `getFacingSide` returns the side of a neighbour that faces this one. The indices of
+    // the neighbours are relative to `firstTrapezoid`.
+    void AddSide(const Side& side, u32 firstTrapezoid, std::span<const u32> neighbours,
+                 Side (*getFacingSide)(const Trapezoid&), std::vector<Edge>& exits, bool isClosed = false) {
         const f32 length = Vec2Length(side.to - side.from);
-        const Vec2 way = Vec2Normalize(side.to - side.from);
-        const bool isLevel = side.from.y == side.to.y;
-        const auto offset = [&](const Vec2& p) { return Vec2Dot(p - side.from, way); };
-        const auto place = [&](const Vec2& p) {
-            return offset(p) <= 0 ? side.from : offset(p) >= length ? side.to : isLevel ? Vec2{p.x, side.from.y} : p;
+        const Vec2 direction = Vec2Normalize(side.to - side.from);
+        const bool isHorizontal = side.from.y == side.to.y;
+        const auto getOffset = [&](const Vec2& p) { return Vec2Dot(p - side.from, direction); };
+        const auto limitToSide = [&](const Vec2& p) {
+            if (getOffset(p) <= 0)
+                return side.from;
+            if (getOffset(p) >= length)
+                return side.to;
+            return isHorizontal ? Vec2{p.x, side.from.y} : p;
         };
-        m_shared.clear();
-        for (u32 other : others) {
-            if (other == NONE)
+        m_sharedEdges.clear();
+        for (u32 neighbour : neighbours) {
+            if (neighbour == NONE)
                 continue;
-            const Side theirs = facing(m_context.trapezoids[first + other]);
-            const Edge edge = {place(theirs.to), place(theirs.from), first + other, isClosed};
-            if (offset(edge.to) - offset(edge.from) > (isLevel ? 0 : SHORTEST_EDGE))
-                m_shared.push_back(edge);
+            const Side facing = getFacingSide(m_context.trapezoids[firstTrapezoid + neighbour]);
+            const Edge edge = {limitToSide(facing.to), limitToSide(facing.from), firstTrapezoid + neighbour, isClosed};
+            if (getOffset(edge.to) - getOffset(edge.from) > (isHorizontal ? 0 : MIN_EDGE_LENGTH))
+                m_sharedEdges.push_back(edge);
+            // Exits can also be single points, so it is enough if the two sides touch.
             const auto [sideLow, sideHigh] = std::minmax(side.from.y, side.to.y);
-            const auto [theirLow, theirHigh] = std::minmax(theirs.from.y, theirs.to.y);
-            if (std::min(sideHigh, theirHigh) >= std::max(sideLow, theirLow))
-                ways.push_back(edge);
+            const auto [facingLow, facingHigh] = std::minmax(facing.from.y, facing.to.y);
+            if (std::min(sideHigh, facingHigh) >= std::max(sideLow, facingLow))
+                exits.push_back(edge);
         }
-        std::ranges::sort(m_shared, {}, [&](const Edge& edge) { return offset(edge.from); });
-        Vec2 done = side.from;
-        const auto wallUpTo = [&](const Vec2& p) {
-            if (offset(p) - offset(done) >= SHORTEST_EDGE)
-                m_context.edges.push_back({done, p});
+        std::ranges::sort(m_sharedEdges, {}, [&](const Edge& edge) { return getOffset(edge.from); });
+        Vec2 position = side.from;
+        const auto addWallUpTo = [&](const Vec2& p) {
+            if (getOffset(p) - getOffset(position) >= MIN_EDGE_LENGTH)
+                m_context.edges.push_back({position, p});
         };
-        for (const Edge& edge : m_shared) {
-            wallUpTo(edge.from);
+        for (const Edge& edge : m_sharedEdges) {
+            addWallUpTo(edge.from);
             m_context.edges.push_back(edge);
-            done = edge.to;
+            position = edge.to;
         }
-        wallUpTo(side.to);
+        addWallUpTo(side.to);
     }
 
-    void AddSlantedSide(const Side& side, const Source& source, u16 portal, Side (*facing)(const Trapezoid&),
-                        std::vector<Edge>& ways) {
+    // Adds a left or right side. It only has neighbours if there is a portal.
+    void AddSlantedSide(const Side& side, const Source& source, u16 portal, Side (*getFacingSide)(const Trapezoid&),
+                        std::vector<Edge>& exits) {
         if (portal == PathFileMap::NO_PORTAL || source.partners[portal].plane == NONE)
-            return AddSide(side, 0, {}, facing, ways);
+            return AddSide(side, 0, {}, getFacingSide, exits);
         const Source& other = m_sources[source.partners[portal].plane];
         const PathFileMap::Portal partner = other.portals[source.partners[portal].index];
-        AddSide(side, other.firstTrapezoid, std::span(other.portalLists).subspan(partner.first, partner.count), facing,
-                ways, source.portals[portal].flags & PathFileMap::Portal::CLOSED);
+        AddSide(side, other.firstTrapezoid, std::span(other.portalLists).subspan(partner.first, partner.count),
+                getFacingSide, exits, source.portals[portal].flags & PathFileMap::Portal::CLOSED);
     }
 
     void AddEdges(u32 index) {
@@ -179,28 +191,29 @@ private:
         const Source& source = m_sources[t.plane];
         const PathFileMap::Trapezoid& links = source.trapezoids[index - source.firstTrapezoid];
         t.firstEdge = u32(m_context.edges.size());
-        t.firstWay = u32(m_context.ways.size());
-        std::vector<Edge> right, left;
-        AddSide(TopOf(t), source.firstTrapezoid, links.above, BottomOf, m_context.ways);
-        AddSlantedSide(RightOf(t), source, links.rightPortal, LeftOf, right);
-        AddSide(BottomOf(t), source.firstTrapezoid, links.below, TopOf, m_context.ways);
-        AddSlantedSide(LeftOf(t), source, links.leftPortal, RightOf, left);
-        for (const std::vector<Edge>* ways : {&left, &right})
-            m_context.ways.insert(m_context.ways.end(), ways->begin(), ways->end());
-        t.wayCount = u32(m_context.ways.size()) - t.firstWay;
+        t.firstExit = u32(m_context.exits.size());
+        // Edges are added clockwise, but the exits have the order of the servers: top, bottom, left, right.
+        std::vector<Edge> rightExits, leftExits;
+        AddSide(GetTop(t), source.firstTrapezoid, links.above, GetBottom, m_context.exits);
+        AddSlantedSide(GetRight(t), source, links.rightPortal, GetLeft, rightExits);
+        AddSide(GetBottom(t), source.firstTrapezoid, links.below, GetTop, m_context.exits);
+        AddSlantedSide(GetLeft(t), source, links.leftPortal, GetRight, leftExits);
+        for (const std::vector<Edge>* exits : {&leftExits, &rightExits})
+            m_context.exits.insert(m_context.exits.end(), exits->begin(), exits->end());
+        t.exitCount = u32(m_context.exits.size()) - t.firstExit;
         t.edgeCount = u32(m_context.edges.size()) - t.firstEdge;
     }
 
     PathContext& m_context;
-    std::vector<Source> m_sources;
-    std::map<std::pair<u32, u32>, u32> m_unpaired;              // portals by plane and number
-    std::vector<Edge> m_shared;
+    std::vector<Source> m_sources;                // by plane
+    std::map<std::pair<u32, u32>, u32> m_unpaired;              // portals without a partner, by plane and number
+    std::vector<Edge> m_sharedEdges;              // only used by AddSide
 };
 
 } // namespace
 
 PathPtr PathImport(const MapGuid& guid, std::span<const u8> data, MsProgress& progress) {
-    const MsProgress::Step share(progress, 1);
+    const MsProgress::Step step(progress, 1);
     PathPtr context = PathCreate(guid);
     Importer importer(*context);
     MsReader reader(data);

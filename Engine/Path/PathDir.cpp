@@ -8,152 +8,165 @@ using namespace IPath;
 
 namespace {
 
-constexpr u32 MOST_STEPS = 2000;                  // a damaged file's trapezoids may go round in circles
+constexpr u32 MAX_STEPS = 2000;                   // in a corrupt file, the trapezoids may lead round in circles
 
 class PathWalker {
 public:
-    PathWalker(const PathContext& context, const Position& start, const Vec2& direction, f32 distance, Corners& out)
-        : m_context(context), m_at(start.point), m_trapezoid(start.trapezoid), m_direction(direction), m_left(distance),
-          m_out(out) {}
+    PathWalker(const PathContext& context, const Position& start, const Vec2& direction, f32 distance, Corners& corners)
+        : m_context(context), m_position(start.point), m_trapezoid(start.trapezoid), m_direction(direction),
+          m_remaining(distance), m_corners(corners) {}
 
-    // False when it never ends.
+    // Returns false if the walk doesn't come to an end.
     bool Walk(bool isStraight) {
-        // One that has left a wall only to run against the same trapezoid's next one gives up there.
-        for (u32 last = NONE; RunStraight() && !isStraight && m_trapezoid != last && Slide();)
-            last = m_trapezoid;
-        Write();
-        return m_steps < MOST_STEPS;
+        u32 previousTrapezoid = NONE;
+        while (RunStraight() && !isStraight) {
+            // A walk that hits a second wall of the same trapezoid ends there.
+            if (m_trapezoid == previousTrapezoid || !SlideAlongWalls())
+                break;
+            previousTrapezoid = m_trapezoid;
+        }
+        AddCorner();
+        return m_steps < MAX_STEPS;
     }
 
 private:
-    const Edge& Wall() const { return m_context.Edges(m_trapezoid)[m_edge]; }
+    const Edge& CurrentEdge() const { return m_context.Edges(m_trapezoid)[m_edge]; }
     u32  Plane() const { return m_context.trapezoids[m_trapezoid].plane; }
-    void Write() { m_out.Add(m_at, Plane()); }
+    void AddCorner() { m_corners.Add(m_position, Plane()); }
 
-    // False when the distance ends on the way.
+    // Returns false if the remaining distance ends before the target.
     bool MoveTo(const Vec2& target) {
-        const f32 length = Vec2Length(target - m_at);
-        const bool arrives = length < m_left;
-        m_at = arrives ? target : m_at + Vec2Normalize(target - m_at) * m_left;
-        m_left -= length;
-        return arrives;
+        const f32 length = Vec2Length(target - m_position);
+        const bool isReached = length < m_remaining;
+        m_position = isReached ? target : m_position + Vec2Normalize(target - m_position) * m_remaining;
+        m_remaining -= length;
+        return isReached;
     }
 
-    // The edges that face forwards lie side by side, seen along the way: it leaves by the one that spans its line. So
-    // no rounding lets it slip between two of them.
+    // Finds the edge through which the walk leaves the trapezoid. Seen along the walk, the edges ahead are next to each
+    // other without a gap. This chooses the one that the line of the walk crosses or is nearest to, so that no walk
+    // slips through between two edges because of rounding.
     bool FindExit(const Vec2& origin, Vec2& exit) {
-        constexpr f32 corner = 0.005f;            // so near one, the edge that leads on is taken
+        constexpr f32 wallPenalty = 0.005f;       // near a corner, an edge that can be passed is preferred
         const std::span<const Edge> edges = m_context.Edges(m_trapezoid);
-        f32 least = INFINITY;
+        f32 minDistance = INFINITY;
         for (u32 i = 0; i < edges.size(); ++i) {
+            // The distances of both ends from the line of the walk, positive on the left
             const f32 left = Cross(m_direction, edges[i].from - origin),
                       right = Cross(m_direction, edges[i].to - origin);
-            const f32 miss = std::max({-left, right, 0.0f}) + (m_context.LeadsOn(edges[i], m_trapezoid) ? 0 : corner);
-            if (left > right && miss < least) {
-                least = miss;
+            const f32 penalty = m_context.CanPass(edges[i], m_trapezoid) ? 0 : wallPenalty;
+            const f32 distance = std::max({-left, right, 0.0f}) + penalty;
+            if (left > right && distance < minDistance) {
+                minDistance = distance;
                 m_edge = i;
                 exit = edges[i].from + (edges[i].to - edges[i].from) * std::clamp(left / (left - right), 0.0f, 1.0f);
             }
         }
-        return least != INFINITY;
+        return minDistance != INFINITY;
     }
 
-    // True when a wall stops it
+    // Walks until the distance ends or a wall is in the way. Returns true for a wall.
     bool RunStraight() {
-        const Vec2 origin = m_at;
-        for (Vec2 exit; ++m_steps < MOST_STEPS && FindExit(origin, exit);) {
-            if (const f32 way = Vec2Dot(exit - origin, m_direction); way >= m_left) {
-                m_at = origin + m_direction * m_left;
+        const Vec2 origin = m_position;
+        for (Vec2 exit; ++m_steps < MAX_STEPS && FindExit(origin, exit);) {
+            const f32 distance = Vec2Dot(exit - origin, m_direction);
+            if (distance >= m_remaining) {
+                m_position = origin + m_direction * m_remaining;
                 return false;
-            } else if (way > 0) {
-                m_at = exit;
             }
-            if (!m_context.LeadsOn(Wall(), m_trapezoid)) {
-                m_left -= Vec2Length(m_at - origin);
-                Write();
+            if (distance > 0)
+                m_position = exit;
+            if (!m_context.CanPass(CurrentEdge(), m_trapezoid)) {
+                m_remaining -= Vec2Length(m_position - origin);
+                AddCorner();
                 return true;
             }
-            Enter(Wall().beyond);
+            EnterTrapezoid(CurrentEdge().neighbour);
         }
         return false;
     }
 
-    void Enter(u32 trapezoid) {
-        const u32 plane = Plane();
+    void EnterTrapezoid(u32 trapezoid) {
+        const u32 previousPlane = Plane();
         m_trapezoid = trapezoid;
-        if (Plane() != plane)
-            Write();
+        if (Plane() != previousPlane)
+            AddCorner();
     }
 
-    // Goes round the corner at which the wall ends, through all trapezoids that meet there, to the wall that follows.
+    // Finds the wall that follows at the end of the current one. Several trapezoids can meet at this corner. The search
+    // goes through all of them.
     bool FindNextWall(bool isClockwise) {
-        while (++m_steps < MOST_STEPS) {
-            const u32 count = u32(m_context.Edges(m_trapezoid).size());
-            m_edge = (m_edge + (isClockwise ? 1 : count - 1)) % count;
-            if (!m_context.LeadsOn(Wall(), m_trapezoid))
+        while (++m_steps < MAX_STEPS) {
+            const u32 edgeCount = u32(m_context.Edges(m_trapezoid).size());
+            m_edge = (m_edge + (isClockwise ? 1 : edgeCount - 1)) % edgeCount;
+            if (!m_context.CanPass(CurrentEdge(), m_trapezoid))
                 return true;
-            const std::span<const Edge> edges = m_context.Edges(Wall().beyond);
-            const auto back = std::ranges::find(edges, m_trapezoid, &Edge::beyond);
-            if (back == edges.end())
+            const std::span<const Edge> neighbourEdges = m_context.Edges(CurrentEdge().neighbour);
+            const auto edgeBack = std::ranges::find(neighbourEdges, m_trapezoid, &Edge::neighbour);
+            if (edgeBack == neighbourEdges.end())
                 break;
-            m_trapezoid = Wall().beyond;
-            m_edge = u32(back - edges.begin());
+            m_trapezoid = CurrentEdge().neighbour;
+            m_edge = u32(edgeBack - neighbourEdges.begin());
         }
         return false;
     }
 
-    // True when it has come free of the walls
-    bool Slide() {
-        constexpr f32 straight = 0.001f;          // the sine of a bend that is none
-        const auto along = [&] { return Vec2Normalize(Wall().to - Wall().from); };
-        const bool isClockwise = Vec2Dot(along(), m_direction) > 0;
-        while (MoveTo(isClockwise ? Wall().to : Wall().from)) {
-            const Vec2 before = along();
-            const u32 plane = Plane();
+    // Returns true if the walk can continue straight ahead. Otherwise, it has ended.
+    bool SlideAlongWalls() {
+        constexpr f32 minBend = 0.001f;           // the sine of the angle between two walls
+        const auto getWallDirection = [&] { return Vec2Normalize(CurrentEdge().to - CurrentEdge().from); };
+        const bool isClockwise = Vec2Dot(getWallDirection(), m_direction) > 0;
+        while (MoveTo(isClockwise ? CurrentEdge().to : CurrentEdge().from)) {
+            const Vec2 previousDirection = getWallDirection();
+            const u32 previousPlane = Plane();
             if (!FindNextWall(isClockwise))
                 return false;
-            const bool leadsOff = Cross(along(), m_direction) < 0;
-            const bool turnsBack = !leadsOff && (Vec2Dot(along(), m_direction) > 0) != isClockwise;
-            if (leadsOff || turnsBack || Plane() != plane) {
-                Write();
-                return !turnsBack;
+            const Vec2 wallDirection = getWallDirection();
+            const bool isFree = Cross(wallDirection, m_direction) < 0;
+            const bool isDeadEnd = !isFree && (Vec2Dot(wallDirection, m_direction) > 0) != isClockwise;
+            if (isFree || isDeadEnd || Plane() != previousPlane) {
+                AddCorner();
+                return !isDeadEnd;
             }
-            if (std::fabs(Cross(before, along())) > straight)
-                Write();
+            if (std::fabs(Cross(previousDirection, wallDirection)) > minBend)
+                AddCorner();
         }
         return false;
     }
 
     const PathContext& m_context;
-    Vec2 m_at;
+    Vec2 m_position;
     u32  m_trapezoid, m_edge = 0;
     const Vec2 m_direction;
-    f32  m_left;
+    f32  m_remaining;
     u32  m_steps = 0;
-    Corners& m_out;
+    Corners& m_corners;
 };
 
-// Never quite along an axis, where the tops and bottoms of trapezoids and most walls lie
-Vec2 OffTheAxes(const Vec2& direction) {
-    constexpr f32 least = 0.001f, most = 0.999999f;
-    if (std::fabs(direction.y) < least)
-        return {std::copysign(most, direction.x), least};
-    return std::fabs(direction.x) < least ? Vec2{least, std::copysign(most, direction.y)} : direction;
+// Changes directions that are nearly parallel to an axis, because most walls and the tops and bottoms of trapezoids are
+// parallel to the axes.
+Vec2 AvoidAxes(const Vec2& direction) {
+    constexpr f32 minimum = 0.001f, maximum = 0.999999f;
+    if (std::fabs(direction.y) < minimum)
+        return {std::copysign(maximum, direction.x), minimum};
+    return std::fabs(direction.x) < minimum ? Vec2{minimum, std::copysign(maximum, direction.y)} : direction;
 }
 
 } // namespace
 
 u32 PathWalk(PathContext& context, const MapPoint& start, const Vec2& direction, f32 distance, bool isStraight,
              std::span<MapPoint> points) {
-    const Position at = context.Locate(start);
-    if (at.trapezoid == NONE || !std::isfinite(Vec2LengthSq(direction)) || !(distance >= 0))
+    const Position position = context.Locate(start);
+    if (position.trapezoid == NONE || !std::isfinite(Vec2LengthSq(direction)) || !(distance >= 0))
         return 0;
     Corners corners(points);
-    if (PathWalker(context, at, OffTheAxes(direction), distance, corners).Walk(isStraight))
+    if (PathWalker(context, position, AvoidAxes(direction), distance, corners).Walk(isStraight))
         return corners.Count();
-    if (static bool hasTold; !std::exchange(hasTold, true))
+    static bool hasLogged = false;
+    if (!hasLogged)
         LogPrintf(LOG_PERF, "PathDir: map=%d (0x%x,0x%x,%d) (0x%08x,0x%08x)  value < %d", MapGetMissionId(),
                   std::bit_cast<u32>(start.x), std::bit_cast<u32>(start.y), start.plane,
-                  std::bit_cast<u32>(direction.x), std::bit_cast<u32>(direction.y), MOST_STEPS);
+                  std::bit_cast<u32>(direction.x), std::bit_cast<u32>(direction.y), MAX_STEPS);
+    hasLogged = true;
     return 0;
 }

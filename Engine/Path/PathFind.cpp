@@ -6,161 +6,186 @@ using namespace IPath;
 
 namespace {
 
-// Where the way from a point to the goal would cross an edge or, when it leads elsewhere, mostly the nearest place. A
-// seam between planes also counts when the goal lies the other way.
-Vec2 EntryPoint(const Edge& edge, bool isSeam, const Vec2& from, const Vec2& goal) {
-    constexpr f32 pull = 0.1f;                    // of the goal
-    const Vec2 along = edge.to - edge.from, way = goal - from, off = edge.from - from;
-    const auto within = [](f32 t) { return t > 0 ? std::min(t, 1.0f) : 0; };          // also for what is no number
-    const auto foot = [&](const Vec2& p) { return within(Vec2Dot(p - edge.from, along) / Vec2LengthSq(along)); };
-    const f32 cross = Cross(way, along);
-    const bool isMet = cross != 0 && (isSeam || Cross(off, along) / cross >= 0);
-    return edge.from + along * (isMet ? within(Cross(off, way) / cross) : std::lerp(foot(from), foot(goal), pull));
+// Estimates where a route passes an exit. If the exit is ahead, that is where the line to the target crosses it.
+// Otherwise it is a point near the nearest one. The exit to another plane is always treated as if it was ahead.
+Vec2 EstimateEntry(const Edge& exit, bool isSeam, const Vec2& from, const Vec2& target) {
+    constexpr f32 targetWeight = 0.1f;            // how far the target pulls the nearest point to its side
+    const Vec2 along = exit.to - exit.from, toTarget = target - from, toExit = exit.from - from;
+    const auto clamp = [](f32 t) { return t > 0 ? std::min(t, 1.0f) : 0; };           // 0 for NaN
+    const auto project = [&](const Vec2& p) { return clamp(Vec2Dot(p - exit.from, along) / Vec2LengthSq(along)); };
+    const f32 cross = Cross(toTarget, along);
+    const bool isAhead = cross != 0 && (isSeam || Cross(toExit, along) / cross >= 0);
+    const f32 t = isAhead ? clamp(Cross(toExit, toTarget) / cross)
+                          : std::lerp(project(from), project(target), targetWeight);
+    return exit.from + along * t;
 }
 
-// At least so far it is from a trapezoid to the goal, as the servers guess it. It decides on which side a route goes
-// round something, and theirs must be ours.
-f32 GuessDistance(const Trapezoid& t, const Vec2& goal) {
-    constexpr f32 level = 0.01f;                  // the advantage of those beside the goal
-    const Vec2 top = {std::clamp(goal.x, t.topLeft, t.topRight), t.top};
-    const Vec2 bottom = {std::clamp(goal.x, t.bottomLeft, t.bottomRight), t.bottom};
-    return std::min(Vec2Length(goal - top), Vec2Length(goal - bottom)) -
-           (goal.y >= t.bottom && goal.y <= t.top ? level : 0);
+// Estimates the minimum distance between a trapezoid and the target. This decides on which side a route passes an
+// obstacle, so it has to be the same estimate as that of the servers.
+f32 EstimateDistance(const Trapezoid& t, const Vec2& target) {
+    constexpr f32 bonus = 0.01f;                  // for trapezoids to the left and right of the target
+    const Vec2 top = {std::clamp(target.x, t.topLeft, t.topRight), t.top};
+    const Vec2 bottom = {std::clamp(target.x, t.bottomLeft, t.bottomRight), t.bottom};
+    const f32 distance = std::min(Vec2Length(target - top), Vec2Length(target - bottom));
+    return distance - (target.y >= t.bottom && target.y <= t.top ? bonus : 0);
 }
 
 bool IsNearer(const PathNode& a, const PathNode& b) { return a.estimate < b.estimate; }
 
-// A* from trapezoid to trapezoid. It ends in the goal's one or, failing that, in one that lies over or under the goal.
-u32 Search(PathContext& context, const Position& start, const Position& goal, f32 lengthLimit) {
-    std::vector<PathNode>& nodes = context.searched;
+// An A* search over the trapezoids. Returns the trapezoid of the target. If it can't be reached, this returns one above
+// or below it on another plane, or NONE.
+u32 Search(PathContext& context, const Position& start, const Position& target, f32 lengthLimit) {
+    std::vector<PathNode>& nodes = context.searchNodes;
     nodes.resize(context.trapezoids.size());
     TPriQ<PathNode, &PathNode::queue, IsNearer> open;
-    const u32 search = ++context.search;
+    const u32 search = ++context.lastSearch;
     nodes[start.trapezoid] = {{}, search, false, 0, 0, start.point, NONE, NONE};
     open.Push(&nodes[start.trapezoid]);
-    u32 second = NONE;
+    u32 alternative = NONE;
     while (PathNode* node = open.Pop()) {
-        const u32 at = u32(node - nodes.data());
+        const u32 trapezoid = u32(node - nodes.data());
         node->isDone = true;
-        if (at == goal.trapezoid)
-            return at;
-        if (second == NONE && context.trapezoids[at].Contains(goal.point))
-            second = at;
-        for (const Edge& edge : context.Ways(at)) {
-            if (edge.isClosed || !context.LeadsOn(edge, at))
+        if (trapezoid == target.trapezoid)
+            return trapezoid;
+        if (alternative == NONE && context.trapezoids[trapezoid].Contains(target.point))
+            alternative = trapezoid;
+        for (const Edge& exit : context.Exits(trapezoid)) {
+            if (exit.isClosed || !context.CanPass(exit, trapezoid))
                 continue;
-            PathNode& next = nodes[edge.beyond];
-            if (next.search == search && next.isDone)
+            PathNode& next = nodes[exit.neighbour];
+            const bool isReached = next.search == search;
+            if (isReached && next.isDone)
                 continue;
-            const Trapezoid& beyond = context.trapezoids[edge.beyond];
-            const bool isSeam = beyond.plane != context.trapezoids[at].plane;
-            const Vec2 entry = EntryPoint(edge, isSeam, node->entry, goal.point);
+            const Trapezoid& neighbour = context.trapezoids[exit.neighbour];
+            const bool isSeam = neighbour.plane != context.trapezoids[trapezoid].plane;
+            const Vec2 entry = EstimateEntry(exit, isSeam, node->entry, target.point);
             const f32 length = node->length + Vec2Length(entry - node->entry);
-            const f32 estimate = length + GuessDistance(beyond, goal.point);
-            if (length < lengthLimit && (next.search != search || estimate <= next.estimate)) {
+            const f32 estimate = length + EstimateDistance(neighbour, target.point);
+            if (length < lengthLimit && (!isReached || estimate <= next.estimate)) {
                 next.queue.Leave();
-                next = {{}, search, false, length, estimate, entry, at, u32(&edge - context.ways.data())};
+                next = {{}, search, false, length, estimate, entry, trapezoid, u32(&exit - context.exits.data())};
                 open.Push(&next);
             }
         }
     }
-    return second;
+    return alternative;
 }
 
-// Where a way passes a seam, which may be a little beside it. One that runs along the seam passes it where it begins.
-Vec2 PassingPoint(const Edge& seam, const Vec2& from, const Vec2& to) {
-    constexpr f32 beside = 0.01f;                 // of its length
-    constexpr f32 parallel = 0.0001f;             // the sine
-    const Vec2 along = seam.to - seam.from, way = to - from;
-    const f32 cross = Cross(way, along);
-    if (std::fabs(cross) <= parallel * Vec2Length(way) * Vec2Length(along))
-        return along == Vec2{} ? seam.from
-                               : seam.from + along * std::clamp(Vec2Dot(from - seam.from, along) / Vec2LengthSq(along),
-                                                                0.0f, 1.0f);
-    const f32 t = Cross(seam.from - from, way) / cross;
-    return seam.from + along * (t < -beside ? 0 : t > 1 + beside ? 1 : t);
+// Returns the point where a path crosses a seam. The path may miss the seam by a little. If it runs along the seam, it
+// crosses it at the beginning.
+Vec2 GetSeamCrossing(const Edge& seam, const Vec2& from, const Vec2& to) {
+    constexpr f32 tolerance = 0.01f;              // fraction of the seam's length
+    constexpr f32 minSine = 0.0001f;              // of the angle between path and seam
+    const Vec2 along = seam.to - seam.from, direction = to - from;
+    if (along == Vec2{})
+        return seam.from;
+    const f32 cross = Cross(direction, along);
+    if (std::fabs(cross) <= minSine * Vec2Length(direction) * Vec2Length(along))
+        return seam.from + along * std::clamp(Vec2Dot(from - seam.from, along) / Vec2LengthSq(along), 0.0f, 1.0f);
+    f32 t = Cross(seam.from - from, direction) / cross;
+    if (t < -tolerance)
+        t = 0;
+    else if (t > 1 + tolerance)
+        t = 1;
+    return seam.from + along * t;
 }
 
-// An edge on the way, as one sees it who passes
+enum Side : u32 { LEFT, RIGHT };
+
+// An exit on the route, as seen from the trapezoid before it.
 struct Gate {
-    Vec2 ends[2];                                 // left, right
+    Vec2 ends[2];                                 // by Side
     u32  plane;                                   // behind it
 };
 
-// Pulls a string through the gates. The first and the last one are the start and the goal.
+// Finds the shortest path through the gates with the funnel algorithm. The first gate is the start, the last one is the
+// target.
 class PathRouteBuilder {
 public:
-    PathRouteBuilder(std::span<const Gate> gates, Corners& out) : m_gates(gates), m_out(out) {}
+    PathRouteBuilder(std::span<const Gate> gates, Corners& corners) : m_gates(gates), m_corners(corners) {}
 
     void Run() {
-        // From the apex one sees through a funnel between two legs. When they cross, the end of one is a corner.
-        struct Leg { Vec2 way; size_t gate = 0; };              // a new one has no way
+        // A straight path from the apex has to stay between two legs, which end at a gate each. If the legs cross at a
+        // later gate, the end of one of them is a corner, and becomes the next apex.
+        struct Leg { Vec2 direction; size_t gate = 0; };        // the direction is 0 until it is set
         Leg legs[2];
         for (size_t i = 1; i < m_gates.size(); ++i) {
-            const Vec2 left = m_gates[i].ends[0] - m_apex, right = m_gates[i].ends[1] - m_apex;
-            const bool movesLeft = Turn(left, legs[0].way) >= 0, movesRight = Turn(right, legs[1].way) <= 0;
-            const Leg next[] = {movesLeft ? Leg{left, i} : legs[0], movesRight ? Leg{right, i} : legs[1]};
-            const bool moveBoth = movesLeft && movesRight, isGoal = i + 1 == m_gates.size();
-            if (isGoal ? moveBoth : legs[0].way == Vec2{} || Turn(next[0].way, next[1].way) <= 0) {
-                std::ranges::copy(next, legs);
+            const Vec2 left = m_gates[i].ends[LEFT] - m_apex, right = m_gates[i].ends[RIGHT] - m_apex;
+            const bool movesLeft = Turn(left, legs[LEFT].direction) >= 0;
+            const bool movesRight = Turn(right, legs[RIGHT].direction) <= 0;
+            const bool movesBoth = movesLeft && movesRight;
+            const Leg newLegs[] = {movesLeft ? Leg{left, i} : legs[LEFT], movesRight ? Leg{right, i} : legs[RIGHT]};
+            const bool isTarget = i + 1 == m_gates.size();
+            const bool isOpen = isTarget ? movesBoth
+                                         : legs[LEFT].direction == Vec2{} ||
+                                             Turn(newLegs[LEFT].direction, newLegs[RIGHT].direction) <= 0;
+            if (isOpen) {
+                std::ranges::copy(newLegs, legs);
                 continue;
             }
-            const u32 side = moveBoth ? Vec2LengthSq(next[1].way) <= Vec2LengthSq(next[0].way) : movesLeft;
-            const size_t corner = legs[side].gate;
-            GoTo(corner, m_gates[corner].ends[side]);
-            m_passed = i = moveBoth ? i - 1 : corner;
+            // If only one leg has moved, it has crossed the other one. If both have moved, choose the shorter one.
+            u32 side = movesLeft ? RIGHT : LEFT;
+            if (movesBoth)
+                side = Vec2LengthSq(newLegs[RIGHT].direction) <= Vec2LengthSq(newLegs[LEFT].direction) ? RIGHT : LEFT;
+            const size_t gate = legs[side].gate;
+            AddCorner(gate, m_gates[gate].ends[side]);
+            i = movesBoth ? i - 1 : gate;         // continue with the gate after this one
+            m_passedGate = i;
             std::ranges::fill(legs, Leg());
         }
-        GoTo(m_gates.size() - 1, m_gates.back().ends[0]);
+        AddCorner(m_gates.size() - 1, m_gates.back().ends[LEFT]);
     }
 
 private:
-    // Positive when b lies to the left of a, 0 when they lie on one line or one of them is nothing
+    // Returns a positive value if b is to the left of a, and 0 if they are parallel or one of them is 0.
     static f32 Turn(const Vec2& a, const Vec2& b) {
-        constexpr f32 onLine = 0.01f;
+        constexpr f32 tolerance = 0.01f;
         const f32 cross = Cross(a, b);
-        const bool isOnLine = std::fabs(cross) < 1 && std::fabs(Cross(Vec2Normalize(a), Vec2Normalize(b))) < onLine;
-        return isOnLine || std::fabs(cross) < onLine ? 0 : cross;
+        const bool isStraight =
+            std::fabs(cross) < 1 && std::fabs(Cross(Vec2Normalize(a), Vec2Normalize(b))) < tolerance;
+        return isStraight || std::fabs(cross) < tolerance ? 0 : cross;
     }
 
-    void GoTo(size_t gate, const Vec2& corner) {
-        constexpr f32 same = 0.01f;
-        for (size_t i = m_passed + 1; i <= gate; ++i) {
+    // Continues the path to a corner. Also adds a point wherever the path enters another plane on the way.
+    void AddCorner(size_t gate, const Vec2& corner) {
+        constexpr f32 minDistance = 0.01f;
+        for (size_t i = m_passedGate + 1; i <= gate; ++i) {
             const Gate& seam = m_gates[i];
             if (seam.plane == m_gates[i - 1].plane)
                 continue;
-            const Vec2 at = PassingPoint({seam.ends[0], seam.ends[1]}, m_apex, corner);
-            if (Vec2Length(at - corner) > same)
-                m_out.Add(at, seam.plane);
+            const Vec2 crossing = GetSeamCrossing({seam.ends[LEFT], seam.ends[RIGHT]}, m_apex, corner);
+            if (Vec2Length(crossing - corner) > minDistance)
+                m_corners.Add(crossing, seam.plane);
         }
-        m_out.Add(corner, m_gates[gate].plane);
+        m_corners.Add(corner, m_gates[gate].plane);
         m_apex = corner;
     }
 
     std::span<const Gate> m_gates;
-    Corners& m_out;
-    Vec2   m_apex = m_gates[0].ends[0];
-    size_t m_passed = 0;                          // the last gate before the funnel
+    Corners& m_corners;
+    Vec2   m_apex = m_gates[0].ends[LEFT];
+    size_t m_passedGate = 0;                      // the last one before the funnel
 };
 
 } // namespace
 
-u32 PathFindRoute(PathContext& context, const MapPoint& start, const MapPoint& goal, f32 lengthLimit,
+u32 PathFindRoute(PathContext& context, const MapPoint& start, const MapPoint& target, f32 lengthLimit,
                   std::span<MapPoint> points) {
     ASSERT(!points.empty());
     Position from = context.Locate(start);
-    const Position to = context.Locate(goal);
-    from.point = start.Flat();                    // also when that lies a little beside its plane
+    const Position to = context.Locate(target);
+    from.point = start.Flat();                    // even if the start is a little outside its plane
     if (from.trapezoid == NONE || !std::isfinite(Vec2LengthSq(to.point)))
         return 0;
     const u32 last = Search(context, from, to, lengthLimit);
     if (last == NONE)
-        return PathWalk(context, start, Vec2Normalize(goal.Flat() - from.point), lengthLimit, true, points);
+        return PathWalk(context, start, Vec2Normalize(target.Flat() - from.point), lengthLimit, true, points);
 
+    // Collect the gates from the target back to the start.
     std::vector<Gate> gates = {{{to.point, to.point}, context.trapezoids[last].plane}};
-    for (u32 at = last; at != from.trapezoid; at = context.searched[at].parent) {
-        const Edge& edge = context.ways[context.searched[at].way];
-        gates.push_back({{edge.from, edge.to}, context.trapezoids[at].plane});
+    for (u32 trapezoid = last; trapezoid != from.trapezoid; trapezoid = context.searchNodes[trapezoid].parent) {
+        const Edge& exit = context.exits[context.searchNodes[trapezoid].exit];
+        gates.push_back({{exit.from, exit.to}, context.trapezoids[trapezoid].plane});
     }
     gates.push_back({{from.point, from.point}, start.plane});
     std::ranges::reverse(gates);

@@ -11,21 +11,23 @@ using namespace IPath;
 namespace {
 
 constexpr f32 DEGREE = PI / 180;
-constexpr f32 FARTHEST_OFF = 136;                 // that an outline strays from the cells; about a cell's diagonal
+constexpr f32 MAX_DEVIATION = 136;                // of a simplified outline; about the diagonal of a cell
 
-// Between the first two slopes one goes on only where the ground grows steeper by less than the third.
+// Slopes up to `walk` are walkable, and those above `block` aren't. Between them, characters can only continue where
+// the slope changes by less than `step`.
 struct SlopeLimits { f32 walk, block, step; };
 constexpr SlopeLimits EARLY_LIMITS = {30 * DEGREE, 35 * DEGREE, 15 * DEGREE};
 constexpr SlopeLimits LATER_LIMITS = {40 * DEGREE, 45 * DEGREE, 10 * DEGREE};
 
-// The edges of a cell's two triangles, each with its triangle on the right when y points up. Rows count downwards.
-enum EdgeKind : u8 { TOP, BOTTOM, LEFT, RIGHT, DIAGONAL_UP, DIAGONAL_DOWN, EDGE_KINDS };
+// The edges of the two triangles of a cell. Seen along an edge, its triangle is on the right if y points up. Rows are
+// counted downwards.
+enum EdgeKind : u8 { TOP, BOTTOM, LEFT, RIGHT, DIAGONAL_UP, DIAGONAL_DOWN, EDGE_KIND_COUNT };
 constexpr struct {
-    u32   half;                                   // 0 is the upper left triangle
-    Vec2i start, step;                            // from the cell's first vertex
-    Vec2i beyond;                                 // the cell of the triangle on its left
-    EdgeKind next[5];                             // from the sharpest turn to the right
-} EDGES[EDGE_KINDS] = {
+    u32   half;                                   // 0: upper left triangle, 1: lower right triangle
+    Vec2i start, step;                            // from the first vertex of the cell
+    Vec2i neighbour;                              // offset to the cell of the triangle on the other side
+    EdgeKind next[5];                             // the edges that can follow it, sharpest right turn first
+} EDGES[EDGE_KIND_COUNT] = {
     {0, {0, 0}, {1, 0}, {0, -1}, {DIAGONAL_DOWN, RIGHT, TOP, DIAGONAL_UP, LEFT}},
     {1, {1, 1}, {-1, 0}, {0, 1}, {DIAGONAL_UP, LEFT, BOTTOM, DIAGONAL_DOWN, RIGHT}},
     {0, {0, 1}, {0, -1}, {-1, 0}, {TOP, DIAGONAL_UP, LEFT, BOTTOM, DIAGONAL_DOWN}},
@@ -34,7 +36,8 @@ constexpr struct {
     {0, {1, 0}, {-1, 1}, {0, 0}, {LEFT, BOTTOM, DIAGONAL_DOWN, RIGHT, TOP}},
 };
 
-// The terrain's triangles, with a ring of blocked cells around them
+// The triangles of the terrain, surrounded by a ring of blocked cells. Triangles 2n and 2n + 1 are the halves of cell
+// n.
 class PathFlood {
 public:
     PathFlood(const MapParams& params, const TrnTerrain& terrain)
@@ -42,48 +45,51 @@ public:
           m_rect{params.rect.left - TRN_CELL, params.rect.bottom - TRN_CELL * f32(m_rows - 1),
                  params.rect.left + TRN_CELL * f32(m_columns - 1), params.rect.bottom + TRN_CELL},
           m_limits(params.Type() < 2 ? EARLY_LIMITS : LATER_LIMITS), m_triangles(size_t(2) * m_columns * m_rows) {
-        Inner().ForEach(
+        InnerCells().ForEach(
             [&](u32 column, u32 row) { Classify(terrain, params.flags & MAP_FLAG_GROUND_FLOOR, column, row); });
     }
 
-    void Protect(const Vec2& from, const Vec2& to) {
+    // Protected cells are always walkable, and no simplified outline crosses them.
+    void ProtectLine(const Vec2& from, const Vec2& to) {
         GridWalker walker(m_rect, m_columns, m_rows);
-        for (bool on = walker.StartSegment(from, to); on; on = walker.Step())
-            Protect(walker.column, walker.row);
+        for (bool isInside = walker.StartSegment(from, to); isInside; isInside = walker.Step())
+            ProtectCell(walker.column, walker.row);
     }
-    void Protect(const Vec2& seed) {
-        const u32 cell = TriangleAt(seed) / 2;
-        Protect(cell % m_columns, cell / m_columns);
+    void ProtectSeed(const Vec2& seed) {
+        const u32 cell = FindTriangle(seed) / 2;
+        ProtectCell(cell % m_columns, cell / m_columns);
     }
 
+    // Marks all triangles that can be reached from a seed.
     void Flood(const Vec2& seed) {
-        for (std::vector<u32> open = {TriangleAt(seed)}; !open.empty();) {
-            const u32 at = open.back();
+        for (std::vector<u32> open = {FindTriangle(seed)}; !open.empty();) {
+            const u32 triangle = open.back();
             open.pop_back();
-            if (m_triangles[at].flags & (BLOCKED | FLOODED))
+            if (m_triangles[triangle].flags & (BLOCKED | FLOODED))
                 continue;
-            m_triangles[at].flags |= FLOODED;
-            for (u32 kind = 0; kind < EDGE_KINDS; ++kind) {
-                if (EDGES[kind].half != at % 2)
+            m_triangles[triangle].flags |= FLOODED;
+            for (u32 kind = 0; kind < EDGE_KIND_COUNT; ++kind) {
+                if (EDGES[kind].half != triangle % 2)
                     continue;
-                const u32 beyond = Beyond(at, kind);
-                if (!(m_triangles[beyond].flags & STEEP) ||
-                    std::fabs(m_triangles[beyond].slope - m_triangles[at].slope) < m_limits.step)
-                    open.push_back(beyond);
+                const u32 neighbour = GetNeighbour(triangle, kind);
+                if (!(m_triangles[neighbour].flags & STEEP) ||
+                    std::fabs(m_triangles[neighbour].slope - m_triangles[triangle].slope) < m_limits.step)
+                    open.push_back(neighbour);
             }
         }
     }
 
-    std::vector<PathSegment> Trace() {
+    // Returns the simplified outlines of the flooded area.
+    std::vector<PathSegment> TraceOutlines() {
         std::vector<PathSegment> segments;
-        std::vector<u8> traced(m_triangles.size());             // bit n: the edge of kind n
-        for (u32 at = 0; at < m_triangles.size(); ++at)
-            for (u32 kind = 0; kind < EDGE_KINDS; ++kind) {
-                if (!IsBoundary(at, kind) || traced[at] >> kind & 1)
+        std::vector<u8> tracedEdges(m_triangles.size());        // for each triangle, a bit for each EdgeKind
+        for (u32 triangle = 0; triangle < m_triangles.size(); ++triangle)
+            for (u32 kind = 0; kind < EDGE_KIND_COUNT; ++kind) {
+                if (!IsBoundary(triangle, kind) || tracedEdges[triangle] >> kind & 1)
                     continue;
-                const std::vector<Vec2> loop = Blunt(Simplify(TraceLoop(at, kind, traced)));
-                for (size_t i = 1; i < loop.size() && loop.size() >= 4; ++i)
-                    segments.push_back(PathSegment::Between(Point::From(loop[i - 1]), Point::From(loop[i])));
+                const std::vector<Vec2> outline = CutSpikes(Simplify(TraceOutline(triangle, kind, tracedEdges)));
+                for (size_t i = 1; i < outline.size() && outline.size() >= 4; ++i)
+                    segments.push_back(PathSegment::Between(Point::From(outline[i - 1]), Point::From(outline[i])));
             }
         return segments;
     }
@@ -94,133 +100,154 @@ private:
         f32 slope = 90 * DEGREE;
         u8  flags = BLOCKED;
     };
-    struct Traced {
-        Vec2 point;
+    struct OutlinePoint {
+        Vec2 position;
         bool isNearProtected;
     };
 
-    TrnRange Inner() const { return {1, 1, m_columns - 1, m_rows - 1}; }
-    u32 Index(u32 column, u32 row, u32 half) const { return 2 * (row * m_columns + column) + half; }
-    u32 Beyond(u32 at, u32 kind) const {
-        return (at ^ 1) + Index(u32(EDGES[kind].beyond.x), u32(EDGES[kind].beyond.y), 0);
+    TrnRange InnerCells() const { return {1, 1, m_columns - 1, m_rows - 1}; }
+    u32 TriangleIndex(u32 column, u32 row, u32 half) const { return 2 * (row * m_columns + column) + half; }
+    u32 GetNeighbour(u32 triangle, u32 kind) const {            // the triangle on the other side of an edge
+        const Vec2i offset = EDGES[kind].neighbour;
+        return (triangle ^ 1) + TriangleIndex(u32(offset.x), u32(offset.y), 0);
     }
-    bool IsBoundary(u32 at, u32 kind) const {
-        return EDGES[kind].half == at % 2 && m_triangles[at].flags & FLOODED &&
-               !(m_triangles[Beyond(at, kind)].flags & FLOODED);
+    bool IsBoundary(u32 triangle, u32 kind) const {             // true if the edge is part of an outline
+        return EDGES[kind].half == triangle % 2 && m_triangles[triangle].flags & FLOODED &&
+               !(m_triangles[GetNeighbour(triangle, kind)].flags & FLOODED);
     }
-    u32 TriangleAt(const Vec2& p) const {
+    u32 FindTriangle(const Vec2& p) const {
         const f32 x = std::clamp((p.x - m_rect.left) / TRN_CELL, 0.0f, f32(m_columns - 1));
         const f32 y = std::clamp((m_rect.bottom - p.y) / TRN_CELL, 0.0f, f32(m_rows - 1));
-        return Index(u32(x), u32(y), x - std::floor(x) + y - std::floor(y) > 1);
+        return TriangleIndex(u32(x), u32(y), x - std::floor(x) + y - std::floor(y) > 1);
     }
 
+    // Decides whether the triangles of a cell are blocked or steep.
     void Classify(const TrnTerrain& terrain, bool hasFloor, u32 column, u32 row) {
-        constexpr f32 deepest = 40;               // that one wades
-        // The last vertices only repeat those before them, so the last cells do too.
+        constexpr f32 maxDepth = 40;              // below height 0, where characters can still wade
+        // The last column and row of vertices are copies of the previous ones. Treat the last cells like those before
+        // them.
         const u32 x = std::min(column, m_columns - 3) - 1, y = std::min(row, m_rows - 3) - 1;
         const f32 topRight = TrnHeightAt(terrain, x + 1, y), bottomLeft = TrnHeightAt(terrain, x, y + 1);
         for (u32 half = 0; half < 2; ++half) {
             const f32 corner = TrnHeightAt(terrain, x + half, y + half);
             const f32 slope = std::atan(Vec2Length({topRight - corner, bottomLeft - corner}) / TRN_CELL);
-            const bool isBlocked = std::min({corner, topRight, bottomLeft}) > deepest || slope > m_limits.block;
-            const f32 first = half ? topRight : corner;         // as the queries list the corners
-            const u8 flags = hasFloor && first >= 0 ? 0 : isBlocked ? BLOCKED : slope > m_limits.walk ? STEEP : 0;
-            m_triangles[Index(column, row, half)] = {slope, flags};
+            // A single corner decides whether the floor covers the triangle.
+            const bool isCovered = hasFloor && (half ? topRight : corner) >= 0;
+            u8 flags = 0;
+            if (!isCovered) {
+                if (std::min({corner, topRight, bottomLeft}) > maxDepth || slope > m_limits.block)
+                    flags = BLOCKED;
+                else if (slope > m_limits.walk)
+                    flags = STEEP;
+            }
+            m_triangles[TriangleIndex(column, row, half)] = {slope, flags};
         }
     }
 
-    void Protect(u32 column, u32 row) {
-        constexpr u32 NEAR = 2;
-        if (!Inner().Contains(column, row))
+    void ProtectCell(u32 column, u32 row) {
+        constexpr u32 nearCells = 2;
+        if (!InnerCells().Contains(column, row))
             return;
+        const TrnRange nearRange = {column - std::min(column, nearCells), row - std::min(row, nearCells),
+                                    std::min(column + nearCells + 1, m_columns), std::min(row + nearCells + 1, m_rows)};
         for (u32 half = 0; half < 2; ++half) {
-            m_triangles[Index(column, row, half)].flags = PROTECTED;
-            TrnRange{column - std::min(column, NEAR), row - std::min(row, NEAR), std::min(column + NEAR + 1, m_columns),
-                     std::min(row + NEAR + 1, m_rows)}
-                .ForEach([&](u32 x, u32 y) { m_triangles[Index(x, y, half)].flags |= NEAR_PROTECTED; });
+            m_triangles[TriangleIndex(column, row, half)].flags = PROTECTED;
+            nearRange.ForEach([&](u32 x, u32 y) { m_triangles[TriangleIndex(x, y, half)].flags |= NEAR_PROTECTED; });
         }
     }
 
-    // Its last point is its first one again.
-    std::vector<Traced> TraceLoop(u32 at, u32 kind, std::vector<u8>& traced) const {
-        u32 x = at / 2 % m_columns + u32(EDGES[kind].start.x), y = at / 2 / m_columns + u32(EDGES[kind].start.y);
-        std::vector<Traced> loop;
-        const auto add = [&] {
-            loop.push_back({{m_rect.left + TRN_CELL * f32(x), m_rect.bottom - TRN_CELL * f32(y)},
-                            (m_triangles[at].flags & NEAR_PROTECTED) != 0});
+    // Follows an outline, beginning with an edge of a triangle, until it is back at the start. The first and the last
+    // point are the same.
+    std::vector<OutlinePoint> TraceOutline(u32 triangle, u32 kind, std::vector<u8>& tracedEdges) const {
+        u32 column = triangle / 2 % m_columns + u32(EDGES[kind].start.x);
+        u32 row = triangle / 2 / m_columns + u32(EDGES[kind].start.y);
+        std::vector<OutlinePoint> outline;
+        const auto addPoint = [&] {
+            outline.push_back({{m_rect.left + TRN_CELL * f32(column), m_rect.bottom - TRN_CELL * f32(row)},
+                               (m_triangles[triangle].flags & NEAR_PROTECTED) != 0});
         };
-        const auto triangleOf = [&](u32 k) {
-            return Index(x - u32(EDGES[k].start.x), y - u32(EDGES[k].start.y), EDGES[k].half);
+        const auto getTriangle = [&](u32 k) {     // whose edge of this kind begins at the current point
+            return TriangleIndex(column - u32(EDGES[k].start.x), row - u32(EDGES[k].start.y), EDGES[k].half);
         };
-        for (add(); !(traced[at] >> kind & 1); at = triangleOf(kind)) {
-            traced[at] |= u8(1 << kind);
-            x += u32(EDGES[kind].step.x);
-            y += u32(EDGES[kind].step.y);
-            add();
-            kind = *std::ranges::find_if(EDGES[kind].next, [&](u32 k) { return IsBoundary(triangleOf(k), k); });
+        addPoint();
+        while (!(tracedEdges[triangle] >> kind & 1)) {
+            tracedEdges[triangle] |= u8(1 << kind);
+            column += u32(EDGES[kind].step.x);
+            row += u32(EDGES[kind].step.y);
+            addPoint();
+            kind = *std::ranges::find_if(EDGES[kind].next, [&](u32 k) { return IsBoundary(getTriangle(k), k); });
+            triangle = getTriangle(kind);
         }
-        return loop;
+        return outline;
     }
 
     bool CrossesProtected(const Vec2& from, const Vec2& to) const {
         GridWalker walker(m_rect, m_columns, m_rows);
-        for (bool on = walker.StartSegment(from, to); on; on = walker.Step())
-            if (m_triangles[Index(walker.column, walker.row, 0)].flags & PROTECTED)
+        for (bool isInside = walker.StartSegment(from, to); isInside; isInside = walker.Step())
+            if (m_triangles[TriangleIndex(walker.column, walker.row, 0)].flags & PROTECTED)
                 return true;
         return false;
     }
 
-    // A chord may only take walkable ground away, and not much of it.
-    bool IsGoodChord(std::span<const Traced> points) const {
-        constexpr f32 mostInAll = 300;
-        const Vec2 from = points.front().point, to = points.back().point;
-        f32 sum = 0;
+    // Returns true if a straight line can replace these points. It may exclude a little ground that was walkable, but
+    // mustn't include any that wasn't.
+    bool CanReplaceByLine(std::span<const OutlinePoint> points) const {
+        constexpr f32 maxDeviationSum = 300;
+        const Vec2 from = points.front().position, to = points.back().position;
+        f32 deviationSum = 0;
         bool isNearProtected = false;
-        for (const Traced& between : points.subspan(1, points.size() - 2)) {
-            const f32 off = std::sqrt(MathDistSqPointSegment2d(between.point, from, to));
-            sum += off;
-            if (Cross(to - from, between.point - from) < 0 || off > FARTHEST_OFF || sum > mostInAll)
+        for (const OutlinePoint& point : points.subspan(1, points.size() - 2)) {
+            const f32 deviation = std::sqrt(MathDistSqPointSegment2d(point.position, from, to));
+            deviationSum += deviation;
+            const bool addsGround = Cross(to - from, point.position - from) < 0;
+            if (addsGround || deviation > MAX_DEVIATION || deviationSum > maxDeviationSum)
                 return false;
-            isNearProtected |= between.isNearProtected;
+            isNearProtected |= point.isNearProtected;
         }
         return from != to && !(isNearProtected && CrossesProtected(from, to));
     }
 
-    std::vector<Vec2> Simplify(std::span<const Traced> loop) const {
-        constexpr size_t mostRefusals = 7;
-        std::vector<Vec2> out = {loop[0].point};
-        for (size_t anchor = 0, best = 1; best < loop.size(); anchor = best++) {
-            for (size_t end = best + 1; end < loop.size() && end <= best + mostRefusals; ++end)
-                if (IsGoodChord(loop.subspan(anchor, end - anchor + 1)))
-                    best = end;
-            const Vec2 next = loop[best].point;
-            if (out.size() >= 2 && Cross(out.back() - out[out.size() - 2], next - out.back()) == 0)
-                out.pop_back();
-            out.push_back(next);
+    // Replaces the outline by lines that are as long as possible.
+    std::vector<Vec2> Simplify(std::span<const OutlinePoint> outline) const {
+        constexpr size_t maxFailures = 7;         // in a row, before the search for a longer line ends
+        std::vector<Vec2> result = {outline[0].position};
+        for (size_t start = 0; start + 1 < outline.size();) {
+            size_t end = start + 1;
+            for (size_t i = end + 1; i < outline.size() && i <= end + maxFailures; ++i)
+                if (CanReplaceByLine(outline.subspan(start, i - start + 1)))
+                    end = i;
+            const Vec2 next = outline[end].position;
+            const bool isStraight =
+                result.size() >= 2 && Cross(result.back() - result[result.size() - 2], next - result.back()) == 0;
+            if (isStraight)
+                result.pop_back();
+            result.push_back(next);
+            start = end;
         }
-        return out;
+        return result;
     }
 
-    // Spikes are cut back to where their shorter side ends.
-    static std::vector<Vec2> Blunt(std::vector<Vec2> loop) {
-        constexpr f32 sharp = 0.75f, pointed = 0.49999997f;     // squared cosines of 30 and 45 degrees
-        for (size_t i = 1; i + 1 < loop.size() && loop.size() >= 4; ++i) {
-            Vec2 longer = loop[i - 1] - loop[i], shorter = loop[i + 1] - loop[i];
+    // Shortens spikes: moves their tip along the longer side to where the shorter side ends.
+    static std::vector<Vec2> CutSpikes(std::vector<Vec2> outline) {
+        // Corners with a smaller angle are spikes: 30 degrees between long sides, otherwise 45 degrees.
+        constexpr f32 cosineSqLong = 0.75f, cosineSqShort = 0.49999997f;
+        for (size_t i = 1; i + 1 < outline.size() && outline.size() >= 4; ++i) {
+            Vec2 longer = outline[i - 1] - outline[i], shorter = outline[i + 1] - outline[i];
             if (Vec2LengthSq(shorter) >= Vec2LengthSq(longer))
                 std::swap(shorter, longer);
             const f32 dot = Vec2Dot(longer, shorter), shorterSq = Vec2LengthSq(shorter),
                       longerSq = Vec2LengthSq(longer);
-            if (dot > 0 &&
-                dot * dot / (longerSq * shorterSq) > (shorterSq > FARTHEST_OFF * FARTHEST_OFF ? sharp : pointed)) {
-                const Vec2 moved = loop[i] + longer * (dot / longerSq);
-                loop[i] = {MathRoundF(moved.x), MathRoundF(moved.y)};
+            const f32 minCosineSq = shorterSq > MAX_DEVIATION * MAX_DEVIATION ? cosineSqLong : cosineSqShort;
+            if (dot > 0 && dot * dot / (longerSq * shorterSq) > minCosineSq) {
+                const Vec2 tip = outline[i] + longer * (dot / longerSq);
+                outline[i] = {MathRoundF(tip.x), MathRoundF(tip.y)};
             }
         }
-        loop.erase(std::unique(loop.begin(), loop.end()), loop.end());
-        return loop;
+        outline.erase(std::unique(outline.begin(), outline.end()), outline.end());
+        return outline;
     }
 
-    const u32  m_columns, m_rows;
+    const u32  m_columns, m_rows;                 // of cells, with the ring
     const Rect m_rect;
     const SlopeLimits m_limits;
     std::vector<Triangle> m_triangles;
@@ -229,18 +256,19 @@ private:
 } // namespace
 
 std::vector<PathSegment> IPath::PathFloodBuild(const MapParams& params, const TrnTerrain& terrain,
-                                               std::span<const Vec2> seeds, std::span<const Vec2> linePoints) {
+                                               std::span<const Vec2> seeds, std::span<const Vec2> linkPoints) {
     PathFlood flood(params, terrain);
-    for (size_t i = 0; i + 1 < linePoints.size(); i += 2)
-        flood.Protect(linePoints[i], linePoints[i + 1]);
+    for (size_t i = 0; i + 1 < linkPoints.size(); i += 2)
+        flood.ProtectLine(linkPoints[i], linkPoints[i + 1]);
     for (const Vec2& seed : seeds)
-        flood.Protect(seed);
-    // What one seed reaches is walled in before the next one follows: it may stand where one only comes down from.
+        flood.ProtectSeed(seed);
+    // Enclose the area of each seed before flooding the next one. The next seed can be above a slope that characters
+    // can only walk down, not up.
     std::vector<PathSegment> segments;
     for (const Vec2& seed : seeds) {
         flood.Flood(seed);
-        const std::vector<PathSegment> outline = flood.Trace();
-        segments.insert(segments.end(), outline.begin(), outline.end());
+        const std::vector<PathSegment> outlines = flood.TraceOutlines();
+        segments.insert(segments.end(), outlines.begin(), outlines.end());
     }
     CRandomLcg random;
     for (size_t i = segments.size(); i-- > 0;)

@@ -6,9 +6,9 @@ class TrnTerrain;
 
 namespace IPath {
 
-// The outline of the ground that can be reached from the seeds over slopes that a walker climbs, shuffled. Each two
-// line points are a way onto a prop, which stays open however steep the ground is there.
+// Returns the outline of the ground that a character can reach from the seeds without climbing steep slopes, in random
+// order. Each pair of link points is a link between the ground and a prop. The ground there is always walkable.
 std::vector<PathSegment> PathFloodBuild(const MapParams& params, const TrnTerrain& terrain, std::span<const Vec2> seeds,
-                                        std::span<const Vec2> linePoints);
+                                        std::span<const Vec2> linkPoints);
 
 } // namespace IPath

@@ -7,8 +7,8 @@ using namespace IPath;
 
 namespace {
 
-constexpr f32 NEAR = 50;                          // how far a point is pulled onto a plane
-constexpr u32 MOST_STEPS = 50'000;                // a damaged file's nodes may go round in circles
+constexpr f32 MAX_DISTANCE = 50;                  // from a plane, for points that are moved to it
+constexpr u32 MAX_STEPS = 50'000;                 // in a corrupt file, the nodes may form a circle
 
 } // namespace
 
@@ -27,23 +27,27 @@ Vec2 Trapezoid::Nearest(const Vec2& p) const {
         return p;
     const f32 topInset = topRight - topLeft >= 2 * inset ? inset : 0;
     const f32 bottomInset = bottomRight - bottomLeft >= 2 * inset ? inset : 0;
-    const auto on = [&](const Vec2& a, const Vec2& b) {
+    const auto getNearestOnLine = [&](const Vec2& a, const Vec2& b) {
         f32 t = 0;
         MathDistSqPointSegment2d(p, a, b, &t);
         return a + (b - a) * std::clamp(t, 0.0f, 1.0f);
     };
-    const Vec2 candidates[] = {{std::clamp(p.x, topLeft, topRight), top},
-                               {std::clamp(p.x, bottomLeft, bottomRight), bottom},
-                               on({topRight - topInset, top}, {bottomRight - bottomInset, bottom}),
-                               on({bottomLeft + bottomInset, bottom}, {topLeft + topInset, top})};
+    const Vec2 candidates[] = {
+        {std::clamp(p.x, topLeft, topRight), top},
+        {std::clamp(p.x, bottomLeft, bottomRight), bottom},
+        getNearestOnLine({topRight - topInset, top}, {bottomRight - bottomInset, bottom}),
+        getNearestOnLine({bottomLeft + bottomInset, bottom}, {topLeft + topInset, top})};
     return std::ranges::min(candidates, {}, [&](const Vec2& candidate) { return Vec2LengthSq(candidate - p); });
 }
 
+// Returns the trapezoid that contains a point, or NONE.
 u32 PathContext::FindTrapezoid(u32 root, const Vec2& p) {
+    // For a point exactly on a line, `m_stack` has the child on the other side. It is visited if the first child is
+    // empty.
     m_stack.clear();
     u32 next = root;
-    for (u32 step = 0; step < MOST_STEPS; ++step) {
-        if (next == NONE) {                       // a point on a line may still lie in what is on its other side
+    for (u32 step = 0; step < MAX_STEPS; ++step) {
+        if (next == NONE) {
             if (m_stack.empty())
                 return NONE;
             next = m_stack.back();
@@ -53,8 +57,10 @@ u32 PathContext::FindTrapezoid(u32 root, const Vec2& p) {
         const QueryNode& node = nodes[next];
         if (node.kind == QueryNode::LEAF)
             return node.children[0];
-        const Vec2 off = p - node.point;
-        const f32 side = node.kind == QueryNode::SEGMENT ? Cross(node.direction, off) : off.y != 0 ? off.y : off.x;
+        const Vec2 offset = p - node.point;
+        f32 side = offset.y != 0 ? offset.y : offset.x;
+        if (node.kind == QueryNode::SEGMENT)
+            side = Cross(node.direction, offset);
         if (side == 0)
             m_stack.push_back(node.children[0]);
         next = node.children[side >= 0];
@@ -63,31 +69,35 @@ u32 PathContext::FindTrapezoid(u32 root, const Vec2& p) {
     return NONE;
 }
 
+// Returns the trapezoid that is nearest to a point, or NONE if all are farther away than MAX_DISTANCE.
 u32 PathContext::FindBufferTrapezoid(u32 root, const Vec2& p) {
     m_visits.resize(nodes.size());
     ++m_descent;
-    u32 best = NONE;
-    f32 bestSq = NEAR * NEAR;
-    for (m_stack.assign(1, root); !m_stack.empty() && bestSq > 0;) {
+    u32 nearest = NONE;
+    f32 nearestSq = MAX_DISTANCE * MAX_DISTANCE;
+    for (m_stack.assign(1, root); !m_stack.empty() && nearestSq > 0;) {
         const u32 next = m_stack.back();
         m_stack.pop_back();
-        if (next == NONE || std::exchange(m_visits[next], m_descent) == m_descent)
+        if (next == NONE || m_visits[next] == m_descent)
             continue;
+        m_visits[next] = m_descent;
         const QueryNode& node = nodes[next];
         if (node.kind == QueryNode::LEAF) {
-            if (const f32 awaySq = Vec2LengthSq(trapezoids[node.children[0]].Nearest(p) - p); awaySq < bestSq) {
-                bestSq = awaySq;
-                best = node.children[0];
+            const u32 trapezoid = node.children[0];
+            const f32 distanceSq = Vec2LengthSq(trapezoids[trapezoid].Nearest(p) - p);
+            if (distanceSq < nearestSq) {
+                nearestSq = distanceSq;
+                nearest = trapezoid;
             }
             continue;
         }
         const f32 side = node.kind == QueryNode::SEGMENT ? Cross(node.direction, p - node.point) : p.y - node.point.y;
-        if (side <= NEAR)
+        if (side <= MAX_DISTANCE)
             m_stack.push_back(node.children[0]);
-        if (side >= -NEAR)
+        if (side >= -MAX_DISTANCE)
             m_stack.push_back(node.children[1]);
     }
-    return best;
+    return nearest;
 }
 
 Position PathContext::Locate(const MapPoint& point) {
@@ -95,9 +105,9 @@ Position PathContext::Locate(const MapPoint& point) {
     if (point.plane >= maps.size() || !std::isfinite(Vec2LengthSq(p)))
         return {p};
     const u32 root = maps[point.plane].root;
-    // A plane of one trapezoid may have nothing but its leaf.
-    if (const u32 found = FindTrapezoid(root, p); found != NONE && trapezoids[found].Contains(p))
-        return {p, found};
-    const u32 near = FindBufferTrapezoid(root, p);
-    return {near == NONE ? p : trapezoids[near].Nearest(p), near};
+    // If a plane has a single trapezoid, the tree may only have its leaf, which is found for any point.
+    if (const u32 trapezoid = FindTrapezoid(root, p); trapezoid != NONE && trapezoids[trapezoid].Contains(p))
+        return {p, trapezoid};
+    const u32 nearest = FindBufferTrapezoid(root, p);
+    return {nearest == NONE ? p : trapezoids[nearest].Nearest(p), nearest};
 }

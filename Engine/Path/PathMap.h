@@ -5,43 +5,44 @@
 
 #include <vector>
 
-// Where one can walk. Each plane is cut into trapezoids with a level top and bottom; top is the larger y here. Their
-// outlines are kept as edges, each a wall or the way into one other trapezoid, so that walking and searching needn't
-// care which side of which trapezoid they are at. Trapezoids without height join those on one line.
+// The walkable area in memory. Each plane is divided into trapezoids whose top and bottom sides are horizontal; the top
+// is the side with the larger y. The outline of a trapezoid is a list of edges. Each edge is either a wall or leads
+// into a single other trapezoid, so walking doesn't depend on which side of a trapezoid an edge is. Trapezoids without
+// height connect others that only touch along a line.
 //
-// Routes have their own list of the ways into other trapezoids. It has the order in which servers try them, for of two
-// routes as long as each other the first one is taken, and also those that are a mere point.
+// For routes, each trapezoid has a second list of edges, its exits. They have the order in which servers try them,
+// because the first of two equally long routes is taken. Exits can also be single points.
 
 namespace IPath {
 
 constexpr u32 NONE = 0xFFFFFFFF;
 
-constexpr f32 Cross(const Vec2& a, const Vec2& b) { return a.x * b.y - a.y * b.x; }   // positive: b lies left of a
+constexpr f32 Cross(const Vec2& a, const Vec2& b) { return a.x * b.y - a.y * b.x; }   // positive if b is left of a
 
 struct Edge {                                     // clockwise around its trapezoid
     Vec2 from, to;
-    u32  beyond = NONE;                           // a trapezoid
-    bool isClosed = false;                        // routes don't lead through it
+    u32  neighbour = NONE;                        // the trapezoid behind it; NONE: a wall
+    bool isClosed = false;                        // routes don't use it
 };
 
 struct Trapezoid {
     f32 top, bottom, topLeft, topRight, bottomLeft, bottomRight;
     u32 plane = 0;
     u32 firstEdge = 0, edgeCount = 0;
-    u32 firstWay = 0, wayCount = 0;
+    u32 firstExit = 0, exitCount = 0;
 
     bool Contains(const Vec2& p) const;
-    Vec2 Nearest(const Vec2& p) const;            // a little inside its slanted sides
+    Vec2 Nearest(const Vec2& p) const;            // slightly inside the slanted sides
 };
 
-// Leads from a point to its trapezoid.
+// A node of the tree that finds the trapezoid of a point.
 struct QueryNode {
     enum Kind : u32 { SEGMENT, POINT, LEAF } kind;
-    Vec2 point, direction;                        // a segment's is of length 1
-    u32  children[2];                             // right and left of a segment, below and above a point; a trapezoid
+    Vec2 point, direction;                        // only segments have a direction; its length is 1
+    u32  children[2];                             // segment: right, left; point: below, above; leaf: its trapezoid
 };
 
-struct PathMap {
+struct PathMap {                                  // a plane
     u32      root = NONE;
     PathProp prop;
     bool     isEnabled = true;
@@ -52,17 +53,18 @@ struct Position {
     u32  trapezoid = NONE;
 };
 
-// What a search knows of a trapezoid
+// The state of a trapezoid in a search.
 struct PathNode {
-    CPriQNode queue;                              // while it waits to be looked at
-    u32  search = 0;                              // the last one that reached it
+    CPriQNode queue;                              // of the nodes that haven't been expanded yet
+    u32  search = 0;                              // number of the last search that reached it
     bool isDone;
-    f32  length, estimate;                        // of the way to it, and of the whole way
+    f32  length, estimate;                        // of the route so far, and of the whole route
     Vec2 entry;
-    u32  parent, way;                             // where it came from
+    u32  parent, exit;                            // the previous trapezoid, and its exit that leads here
 };
 
-// Corners into a caller's array. Of two at one spot the later one stays, for it has the plane on which the way goes on.
+// Writes the corners of a path to an array. If two are at the same position, only the second one is kept: the path
+// continues on its plane.
 class Corners {
 public:
     explicit Corners(std::span<MapPoint> points) : m_points(points) {}
@@ -81,42 +83,44 @@ private:
 
 } // namespace IPath
 
-// Trapezoids, edges and nodes are numbered through all planes.
+// All planes share the lists of trapezoids, edges and nodes.
 class PathContext {
 public:
-    // The point itself, or the nearest one on its plane if that is near
+    // Returns the point itself if it is on its plane, otherwise the nearest point of the plane. `trapezoid` is NONE if
+    // that is too far away.
     IPath::Position Locate(const MapPoint& point);
     std::span<const IPath::Edge> Edges(u32 trapezoid) const {
         return std::span(edges).subspan(trapezoids[trapezoid].firstEdge, trapezoids[trapezoid].edgeCount);
     }
-    std::span<const IPath::Edge> Ways(u32 trapezoid) const {
-        return std::span(ways).subspan(trapezoids[trapezoid].firstWay, trapezoids[trapezoid].wayCount);
+    std::span<const IPath::Edge> Exits(u32 trapezoid) const {
+        return std::span(exits).subspan(trapezoids[trapezoid].firstExit, trapezoids[trapezoid].exitCount);
     }
-    bool LeadsOn(const IPath::Edge& edge, u32 from) const {
-        if (edge.beyond == IPath::NONE)
+    // Returns false if the edge is a wall or leads from this trapezoid to a disabled plane.
+    bool CanPass(const IPath::Edge& edge, u32 trapezoid) const {
+        if (edge.neighbour == IPath::NONE)
             return false;
-        const u32 plane = trapezoids[edge.beyond].plane;
-        return plane == trapezoids[from].plane || maps[plane].isEnabled;
+        const u32 plane = trapezoids[edge.neighbour].plane;
+        return plane == trapezoids[trapezoid].plane || maps[plane].isEnabled;
     }
 
     MapGuid guid{};
     std::vector<IPath::PathMap>   maps;
     std::vector<IPath::Trapezoid> trapezoids;
     std::vector<IPath::Edge>      edges;
-    std::vector<IPath::Edge>      ways;
+    std::vector<IPath::Edge>      exits;
     std::vector<IPath::QueryNode> nodes;
     PathObstacleGrid obstacles;
     bool isInSync = true;
-    bool hasToldOfPlane = false;
+    bool hasLoggedPlane = false;
 
-    std::vector<IPath::PathNode> searched;        // by trapezoid
-    u32 search = 0;
+    std::vector<IPath::PathNode> searchNodes;     // by trapezoid
+    u32 lastSearch = 0;                           // its number
 
 private:
     u32 FindTrapezoid(u32 root, const Vec2& point);
     u32 FindBufferTrapezoid(u32 root, const Vec2& point);
 
     std::vector<u32> m_stack;
-    std::vector<u32> m_visits;                    // by node: the last descent that met it
+    std::vector<u32> m_visits;                    // by node: number of the last descent that visited it
     u32 m_descent = 0;
 };

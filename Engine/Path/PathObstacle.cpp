@@ -8,30 +8,32 @@
 static constexpr f32 CELL = 1024;
 
 void PathObstacleGrid::Write(const Rect& mapRect, std::span<const MapObstacle> obstacles, TArray<u8>& out) {
-    constexpr f32 widestWalker = 100;             // its radius
-    constexpr size_t mostInCell = 0xFF, most = 0xFFFF;
-    const Vec2 size = mapRect.GetSize();
-    const u32 columns = MathCeilU(size.x / CELL), rows = MathCeilU(size.y / CELL);
+    constexpr f32 maxCharacterRadius = 100;
+    constexpr size_t maxInCell = 0xFF, maxTotal = 0xFFFF;
+    const Vec2 mapSize = mapRect.GetSize();
+    const u32 columns = MathCeilU(mapSize.x / CELL), rows = MathCeilU(mapSize.y / CELL);
     std::vector<std::vector<MapObstacle>> cells(size_t(columns) * rows);
-    size_t total = 0, leftOut = 0;
+    size_t total = 0, droppedCount = 0;
     for (const MapObstacle& obstacle : obstacles) {
-        const f32 reach = obstacle.radius + widestWalker;
-        const Vec2 at = {obstacle.centre.x - mapRect.left, mapRect.bottom - obstacle.centre.y};
-        const Rect box = {std::max(at.x - reach, 0.0f), std::max(at.y - reach, 0.0f), std::min(at.x + reach, size.x),
-                          std::min(at.y + reach, size.y)};
+        const f32 reach = obstacle.radius + maxCharacterRadius;
+        const Vec2 centre = {obstacle.centre.x - mapRect.left, mapRect.bottom - obstacle.centre.y};
+        const Rect box = {std::max(centre.x - reach, 0.0f), std::max(centre.y - reach, 0.0f),
+                          std::min(centre.x + reach, mapSize.x), std::min(centre.y + reach, mapSize.y)};
         if (!(obstacle.radius > 0 && box.left < box.right && box.top < box.bottom))
             continue;
         TrnRange{u32(box.left / CELL), u32(box.top / CELL), MathCeilU(box.right / CELL), MathCeilU(box.bottom / CELL)}
             .ForEach([&](u32 column, u32 row) {
                 std::vector<MapObstacle>& cell = cells[row * columns + column];
-                const bool hasRoom = cell.size() < mostInCell && total < most;
-                if (hasRoom)
+                if (cell.size() < maxInCell && total < maxTotal) {
                     cell.push_back(obstacle);
-                ++(hasRoom ? total : leftOut);
+                    ++total;
+                } else {
+                    ++droppedCount;
+                }
             });
     }
-    if (leftOut)
-        LogPrintf(LOG_ERROR, "Path: no room for %u obstacles", u32(leftOut));
+    if (droppedCount)
+        LogPrintf(LOG_ERROR, "Path: too many obstacles; %u of them are ignored", u32(droppedCount));
 
     for (size_t count : {size_t(columns), size_t(rows), total})
         MsWrite(out, u16(count));
@@ -49,20 +51,20 @@ void PathObstacleGrid::Write(const Rect& mapRect, std::span<const MapObstacle> o
 bool PathObstacleGrid::Read(MsReader& reader) {
     m_columns = reader.Get<u16>();
     m_rows = reader.Get<u16>();
-    const u32 circles = reader.Get<u16>();
+    const u32 circleCount = reader.Get<u16>();
     for (u32 i = 0; i < m_columns * m_rows; ++i) {
         const Cell cell = {reader.Get<u8>(), reader.Get<u16>()};
-        if (reader.HasFailed() || cell.first + cell.count > circles)
+        if (reader.HasFailed() || cell.first + cell.count > circleCount)
             return false;
         m_cells.push_back(cell);
     }
-    m_circles = reader.GetMany<MapObstacle>(circles);
+    m_circles = reader.GetMany<MapObstacle>(circleCount);
     return !reader.HasFailed() && std::ranges::all_of(m_circles, [](const MapObstacle& circle) {
         return circle.radius >= 0 && std::isfinite(Vec2LengthSq(circle.centre) + circle.radius * circle.radius);
     });
 }
 
-std::span<const MapObstacle> PathObstacleGrid::At(u32 column, u32 row) const {
+std::span<const MapObstacle> PathObstacleGrid::CirclesInCell(u32 column, u32 row) const {
     if (column >= m_columns || row >= m_rows)
         return {};
     const Cell& cell = m_cells[size_t(row) * m_columns + column];
@@ -70,31 +72,37 @@ std::span<const MapObstacle> PathObstacleGrid::At(u32 column, u32 row) const {
 }
 
 bool PathObstacleGrid::Covers(const Rect& mapRect, const Vec2& p) const {
-    return p.x > mapRect.left && p.x < mapRect.right && p.y > mapRect.top && p.y < mapRect.bottom &&
-           std::ranges::any_of(At(u32((p.x - mapRect.left) / CELL), u32((mapRect.bottom - p.y) / CELL)),
-                               [&](const MapObstacle& c) { return Vec2LengthSq(c.centre - p) < c.radius * c.radius; });
+    if (!(p.x > mapRect.left && p.x < mapRect.right && p.y > mapRect.top && p.y < mapRect.bottom))
+        return false;
+    const u32 column = u32((p.x - mapRect.left) / CELL), row = u32((mapRect.bottom - p.y) / CELL);
+    return std::ranges::any_of(CirclesInCell(column, row), [&](const MapObstacle& circle) {
+        return Vec2LengthSq(circle.centre - p) < circle.radius * circle.radius;
+    });
 }
 
 f32 PathObstacleGrid::Sweep(const Rect& mapRect, const Vec2& start, const Vec2& velocity, f32 radius,
                             const Rect& within, MapObstacle& hit) const {
     hit = {{INFINITY, INFINITY}, 0};
-    f32 soonest = INFINITY;
+    f32 hitTime = INFINITY;
     const f32 speedSq = Vec2LengthSq(velocity);
     if (m_circles.empty() || !(speedSq > 0) || !std::isfinite(speedSq + Vec2LengthSq(start)))
-        return soonest;
+        return hitTime;
     GridWalker walker(mapRect, MathCeilU(mapRect.GetSize().x / CELL), MathCeilU(mapRect.GetSize().y / CELL));
-    for (bool on = walker.StartClipped(start, Vec2Normalize(velocity), within); on && soonest == INFINITY;
-         on = walker.Step())
-        for (const MapObstacle& circle : At(walker.column, walker.row)) {
-            const Vec2 toward = circle.centre - start;
-            const f32 ahead = Vec2Dot(toward, velocity), reach = radius + circle.radius;
-            const f32 gap = Vec2LengthSq(toward) - reach * reach, discriminant = ahead * ahead - speedSq * gap;
-            if (ahead <= 0 || discriminant <= 0)
+    for (bool isInside = walker.StartClipped(start, Vec2Normalize(velocity), within); isInside && hitTime == INFINITY;
+         isInside = walker.Step())
+        for (const MapObstacle& circle : CirclesInCell(walker.column, walker.row)) {
+            // Solve |start + velocity * time - circle.centre| = reach for the time.
+            const Vec2 toCentre = circle.centre - start;
+            const f32 dot = Vec2Dot(toCentre, velocity), reach = radius + circle.radius;
+            const f32 constant = Vec2LengthSq(toCentre) - reach * reach;              // negative if they touch already
+            const f32 discriminant = dot * dot - speedSq * constant;
+            if (dot <= 0 || discriminant <= 0)    // the circle is behind the start or beside the line
                 continue;
-            if (const f32 time = gap < 0 ? 0 : (ahead - std::sqrt(discriminant)) / speedSq; time < soonest) {
-                soonest = time;
+            const f32 time = constant < 0 ? 0 : (dot - std::sqrt(discriminant)) / speedSq;
+            if (time < hitTime) {
+                hitTime = time;
                 hit = circle;
             }
         }
-    return soonest;
+    return hitTime;
 }

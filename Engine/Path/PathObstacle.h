@@ -2,8 +2,8 @@
 #include "Engine/Services/MapTypes.h"
 #include "Engine/Services/MsChunk.h"
 
-// What grows on a map is too small and too many to be cut out of its planes. One steers around it instead: circles in a
-// coarse grid, each listed in all cells that it comes near.
+// Plants are too small and too numerous to cut them out of the planes. Characters walk around them instead. These
+// obstacles are circles in a coarse grid. A circle belongs to all cells in which a character could touch it.
 //
 //     u16 columns, rows, circles        for each cell {u8 count, u16 first}        for each circle {f32 x, y, radius}
 class PathObstacleGrid {
@@ -13,11 +13,11 @@ public:
 
     bool Covers(const Rect& mapRect, const Vec2& point) const;
     f32  Sweep(const Rect& mapRect, const Vec2& start, const Vec2& velocity, f32 radius, const Rect& within,
-               MapObstacle& hit) const;           // as MapSweepObstacles
+               MapObstacle& hit) const;           // like MapSweepObstacles
     std::span<const MapObstacle> Circles() const { return m_circles; }
 
 private:
-    std::span<const MapObstacle> At(u32 column, u32 row) const;
+    std::span<const MapObstacle> CirclesInCell(u32 column, u32 row) const;
 
     struct Cell { u32 count, first; };
     u32 m_columns = 0, m_rows = 0;
