@@ -9,51 +9,58 @@ using namespace IPath;
 
 namespace {
 
-using Place = PathReference::Place;
+using TrapezoidId = PathReference::TrapezoidId;
 using Trapezoid = PathReference::Trapezoid;
 
-// Clockwise, each from its first end to its second one
-enum Side : u32 { TOP, RIGHT, BOTTOM, LEFT, NO_SIDE };
-Side OppositeOf(u32 side) { return side == NO_SIDE ? NO_SIDE : Side((side + 2) % 4); }
+enum Side : u32 { TOP, RIGHT, BOTTOM, LEFT, NO_SIDE };          // clockwise
+Side GetOppositeSide(u32 side) { return side == NO_SIDE ? NO_SIDE : Side((side + 2) % 4); }
 
 struct Line { Vec2 from, to; };
 
-Line SideOf(const Trapezoid& t, u32 side) {
+// Returns a side of a trapezoid. Its direction is clockwise.
+Line GetSide(const Trapezoid& t, u32 side) {
     const Vec2 corners[] = {
         {t.topLeft, t.top}, {t.topRight, t.top}, {t.bottomRight, t.bottom}, {t.bottomLeft, t.bottom}};
     return {corners[side], corners[(side + 1) % 4]};
 }
 
-// Where two lines meet: t along the first, s along the second. Nothing when they are parallel.
-struct Meeting { f32 t, s; };
-std::optional<Meeting> Meet(const Vec2& at, const Vec2& way, const Line& line) {
-    const Vec2 along = line.to - line.from, off = line.from - at;
-    const f32 cross = Cross(way, along);
-    return cross == 0 ? std::nullopt : std::optional(Meeting{Cross(off, along) / cross, Cross(off, way) / cross});
+// The intersection of a ray and a line, as a fraction of each. Nothing if they are parallel.
+struct Intersection { f32 onRay, onLine; };
+std::optional<Intersection> Intersect(const Vec2& origin, const Vec2& direction, const Line& line) {
+    const Vec2 along = line.to - line.from, toLine = line.from - origin;
+    const f32 cross = Cross(direction, along);
+    if (cross == 0)
+        return std::nullopt;
+    return Intersection{Cross(toLine, along) / cross, Cross(toLine, direction) / cross};
 }
 
-// The neighbours over or under a level side, and the stretches that it shares with them
-struct Level {
-    Level(const PathReference& paths, const Place& place, Side side) {
-        const Trapezoid& t = paths.At(place);
+// The top or bottom side of a trapezoid, and the parts of it that lead to neighbours.
+struct HorizontalSide {
+    HorizontalSide(const PathReference& paths, const TrapezoidId& id, Side side) {
+        const Trapezoid& t = paths.Get(id);
         const bool isTop = side == TOP;
         left = isTop ? t.topLeft : t.bottomLeft;
         right = isTop ? t.topRight : t.bottomRight;
         for (u32 index : isTop ? t.above : t.below) {
             if (index == NONE)
                 continue;
-            const Trapezoid& other = paths.planes[place.plane].trapezoids[index];
-            next[count] = {place.plane, index};
-            low[count] = std::max(left, isTop ? other.bottomLeft : other.topLeft);
-            high[count++] = std::min(right, isTop ? other.bottomRight : other.topRight);
+            const Trapezoid& neighbour = paths.planes[id.plane].trapezoids[index];
+            neighbours[count++] = {{id.plane, index},
+                                   std::max(left, isTop ? neighbour.bottomLeft : neighbour.topLeft),
+                                   std::min(right, isTop ? neighbour.bottomRight : neighbour.topRight)};
         }
     }
-    f32   left, right, low[2], high[2];
-    Place next[2];
-    u32   count = 0;
+    struct Neighbour {
+        TrapezoidId id;
+        f32 left, right;                          // ends of the common part
+    };
+    f32 left, right;
+    u32 count = 0;
+    Neighbour neighbours[2];                      // from left to right
 };
 
-struct Output {
+// Collects the corners of a path. A second corner at the same position only changes the plane.
+struct CornerList {
     void Add(const Vec2& p, u32 plane) {
         if (corners.empty() || corners.back().Flat() != p)
             corners.push_back({p.x, p.y, plane});
@@ -68,490 +75,554 @@ struct Output {
 class Walker {
 public:
     Walker(const PathReference& paths, const MapPoint& start, const Vec2& direction, f32 distance)
-        : m_paths(paths), m_at(start.Flat()), m_place(paths.Locate(start)), m_direction(direction), m_left(distance) {}
+        : m_paths(paths), m_position(start.Flat()), m_trapezoid(paths.Locate(start)), m_direction(direction),
+          m_remaining(distance) {}
 
     PathReference::Corners Run(bool isStraight) {
-        if (!m_place)
+        if (!m_trapezoid)
             return {};
-        Place before;
-        for (u32 round = 0; round < MOST_STEPS; ++round) {
+        TrapezoidId previous;
+        for (u32 round = 0; round < MAX_STEPS; ++round) {
             RunStraight();
-            if (isStraight || m_left <= 0 || m_place == before)
-                return m_out.corners;
-            Slide();
-            if (m_left <= 0)
-                return m_out.corners;
-            before = m_place;
+            if (isStraight || m_remaining <= 0 || m_trapezoid == previous)
+                return m_result.corners;
+            SlideAlongWalls();
+            if (m_remaining <= 0)
+                return m_result.corners;
+            previous = m_trapezoid;
         }
         return {};
     }
 
 private:
-    static constexpr u32 MOST_STEPS = 500;        // a walk that takes more fails
-    struct Piece {                                // of a wall
-        bool  isBackwards = false;                // one walks against its orientation
+    static constexpr u32 MAX_STEPS = 500;         // a walk that takes more fails
+    struct Wall {                                 // a whole side of a trapezoid, or a part of it
+        bool  isBackwards = false;                // the walk follows it against its direction
         Line  line;
         Side  side = NO_SIDE;
-        Place place;
+        TrapezoidId trapezoid;
     };
-    Vec2 Along(const Piece& piece) const { return Vec2Normalize(piece.line.to - piece.line.from); }
-    void Write() { m_out.Add(m_at, m_place.plane); }
+    Vec2 GetDirection(const Wall& wall) const { return Vec2Normalize(wall.line.to - wall.line.from); }
+    void AddCorner() { m_result.Add(m_position, m_trapezoid.plane); }
 
-    Piece WholeSide(const Place& place, Side side) const {
-        return {false, SideOf(m_paths.At(place), side), side, place};
-    }
-    Piece Stretch(const Place& place, Side side, f32 low, f32 high) const {
-        const f32 y = SideOf(m_paths.At(place), side).from.y;
-        return {false, side == TOP ? Line{{low, y}, {high, y}} : Line{{high, y}, {low, y}}, side, place};
+    Wall WholeSide(const TrapezoidId& id, Side side) const { return {false, GetSide(m_paths.Get(id), side), side, id}; }
+    Wall PartOfSide(const TrapezoidId& id, Side side, f32 left, f32 right) const {    // only for top and bottom
+        const f32 y = GetSide(m_paths.Get(id), side).from.y;
+        return {false, side == TOP ? Line{{left, y}, {right, y}} : Line{{right, y}, {left, y}}, side, id};
     }
 
     void RunStraight() {
         Side exit = NO_SIDE;
-        for (u32 step = 0; step < MOST_STEPS; ++step) {
-            exit = Leave(exit);
-            if (m_left <= 0 || !Cross(exit))
-                return Write();
+        for (u32 step = 0; step < MAX_STEPS; ++step) {
+            exit = MoveToExit(exit);
+            if (m_remaining <= 0 || !EnterNeighbour(exit))
+                return AddCorner();
         }
         Fail();
     }
     void Fail() {
-        m_out.corners.clear();
-        m_left = 0;
+        m_result.corners.clear();
+        m_remaining = 0;
     }
 
-    // Moves to the side through which the way leads out, or as far as the distance reaches.
-    Side Leave(Side before) {
-        constexpr f32 loose = 0.001f, tied = 0.01f;
-        const Trapezoid& t = m_paths.At(m_place);
+    // Moves to the side through which the walk leaves the trapezoid, or as far as the distance allows. `previousExit`
+    // is the side through which it left the previous trapezoid.
+    Side MoveToExit(Side previousExit) {
+        constexpr f32 lineTolerance = 0.001f, rayTolerance = 0.01f;
+        const Trapezoid& t = m_paths.Get(m_trapezoid);
         const Side sides[] = {m_direction.y > 0 ? TOP : BOTTOM, LEFT, RIGHT};
-        f32 best = -INFINITY, leastMiss = INFINITY, missed = 0;
-        std::vector<Side> ties;
-        Side nearest = NO_SIDE;
+        // Find the last side that the ray hits. If it hits several at the same distance, it goes through a corner.
+        f32 distance = -INFINITY;
+        std::vector<Side> hitSides;
+        // If rounding lets it miss all of them, use the side that it misses by the smallest distance.
+        f32 minMiss = INFINITY, distanceToNearest = 0;
+        Side nearestSide = NO_SIDE;
         for (const Side side : sides) {
-            const auto meeting = side == OppositeOf(before) ? std::nullopt : Meet(m_at, m_direction, SideOf(t, side));
-            if (!meeting)
+            if (side == GetOppositeSide(previousExit))
                 continue;
-            if (const f32 miss = std::max({-meeting->s, meeting->s - 1, 0.0f}); miss < leastMiss) {
-                leastMiss = miss;
-                nearest = side;
-                missed = meeting->t;
-            }
-            if (meeting->s < -loose || meeting->s > 1 + loose || meeting->t < best - tied)
+            const std::optional<Intersection> hit = Intersect(m_position, m_direction, GetSide(t, side));
+            if (!hit)
                 continue;
-            if (meeting->t > best + tied) {
-                best = meeting->t;
-                ties.clear();
+            if (const f32 miss = std::max({-hit->onLine, hit->onLine - 1, 0.0f}); miss < minMiss) {
+                minMiss = miss;
+                nearestSide = side;
+                distanceToNearest = hit->onRay;
             }
-            ties.push_back(side);
+            if (hit->onLine < -lineTolerance || hit->onLine > 1 + lineTolerance || hit->onRay < distance - rayTolerance)
+                continue;
+            if (hit->onRay > distance + rayTolerance) {
+                distance = hit->onRay;
+                hitSides.clear();
+            }
+            hitSides.push_back(side);
         }
-        if (ties.empty()) {
-            ties = {nearest};
-            best = missed;
+        if (hitSides.empty()) {
+            hitSides = {nearestSide};
+            distance = distanceToNearest;
         }
-        const Side exit = ties.size() == 1 ? ties[0] : AtCorner(t, ties, before);
+        const Side exit = hitSides.size() == 1 ? hitSides[0] : ChooseSideAtCorner(t, hitSides, previousExit);
 
-        const Line line = SideOf(t, exit);
-        const Vec2 there = m_at + m_direction * best;
-        Vec2 target = there;
-        if (exit == TOP || exit == BOTTOM)
-            target = {std::clamp(there.x, std::min(line.from.x, line.to.x), std::max(line.from.x, line.to.x)),
+        // Don't leave the trapezoid.
+        const Line line = GetSide(t, exit);
+        const bool isHorizontal = exit == TOP || exit == BOTTOM;
+        const Vec2 hit = m_position + m_direction * distance;
+        Vec2 target = hit;
+        if (isHorizontal)
+            target = {std::clamp(hit.x, std::min(line.from.x, line.to.x), std::max(line.from.x, line.to.x)),
                       line.from.y};
-        else if (there.y > t.top)
+        else if (hit.y > t.top)
             target = exit == RIGHT ? line.from : line.to;
-        else if (there.y < t.bottom)
+        else if (hit.y < t.bottom)
             target = exit == RIGHT ? line.to : line.from;
-        const bool isClamped = target.x != there.x || (exit != TOP && exit != BOTTOM && target.y != there.y);
-        const f32 way = isClamped ? Vec2Length(target - m_at) : std::max(best, 0.0f);
-        m_at = m_left >= way ? target : m_at + m_direction * m_left;
-        m_left = std::max(m_left - way, 0.0f);
+        const bool isClamped = target.x != hit.x || (!isHorizontal && target.y != hit.y);
+        const f32 length = isClamped ? Vec2Length(target - m_position) : std::max(distance, 0.0f);
+        m_position = m_remaining >= length ? target : m_position + m_direction * m_remaining;
+        m_remaining = std::max(m_remaining - length, 0.0f);
         return exit;
     }
 
-    // Of the sides that meet at the corner, the one that runs the most along the way
-    Side AtCorner(const Trapezoid& t, const std::vector<Side>& ties, Side before) const {
-        constexpr f32 same = 0.01f;
-        const bool isTop = std::fabs(t.top - m_at.y) < std::fabs(t.bottom - m_at.y);
+    // Returns the side whose direction away from the corner is most similar to the walk's.
+    Side ChooseSideAtCorner(const Trapezoid& t, const std::vector<Side>& sides, Side previousExit) const {
+        constexpr f32 tolerance = 0.01f;
+        const bool isTop = std::fabs(t.top - m_position.y) < std::fabs(t.bottom - m_position.y);
         const f32 left = isTop ? t.topLeft : t.bottomLeft, right = isTop ? t.topRight : t.bottomRight;
-        const Vec2 corner = {std::fabs(left - m_at.x) < std::fabs(right - m_at.x) ? left : right,
+        const Vec2 corner = {std::fabs(left - m_position.x) < std::fabs(right - m_position.x) ? left : right,
                              isTop ? t.top : t.bottom};
-        Side best = ties[0];
-        f32  most = -INFINITY;
-        for (const Side side : ties) {
-            if (side == OppositeOf(before) || (t.top == t.bottom && (side == LEFT || side == RIGHT)))
+        Side best = sides[0];
+        f32  maxDot = -INFINITY;
+        for (const Side side : sides) {
+            const bool hasNoLength = t.top == t.bottom && (side == LEFT || side == RIGHT);
+            if (side == GetOppositeSide(previousExit) || hasNoLength)
                 continue;
-            const Line line = SideOf(t, side);
-            const bool isAtCorner =
-                std::fabs(line.from.x - corner.x) <= same && std::fabs(line.from.y - corner.y) <= same;
-            const Vec2 along = Vec2Normalize(line.to - line.from) * (isAtCorner ? 1.0f : -1.0f);
-            if (const f32 dot = Vec2Dot(along, m_direction); dot > most) {
-                most = dot;
+            const Line line = GetSide(t, side);
+            const bool beginsAtCorner =
+                std::fabs(line.from.x - corner.x) <= tolerance && std::fabs(line.from.y - corner.y) <= tolerance;
+            const Vec2 away = Vec2Normalize(line.to - line.from) * (beginsAtCorner ? 1.0f : -1.0f);
+            if (const f32 dot = Vec2Dot(away, m_direction); dot > maxDot) {
+                maxDot = dot;
                 best = side;
             }
         }
         return best;
     }
 
-    // False at a wall, which it keeps.
-    bool Cross(Side exit) {
+    // Returns false and stores the wall if there is one.
+    bool EnterNeighbour(Side exit) {
         if (exit == LEFT || exit == RIGHT)
-            return CrossSlanted(exit);
-        const Level level(m_paths, m_place, exit);
-        const auto blocks = [&](f32 low, f32 high) { return Block(Stretch(m_place, exit, low, high)); };
-        const f32 x = m_at.x;
-        if (level.count == 0)
-            return Block(WholeSide(m_place, exit));
-        if (x < level.low[0])
-            return blocks(level.left, level.low[0]);
-        if (x > level.high[level.count - 1])
-            return blocks(level.high[level.count - 1], level.right);
-        if (level.count == 2 && x == level.high[0] && x == level.low[1])
-            m_place = level.next[m_direction.x > 0];
-        else if (x <= level.high[0])
-            m_place = level.next[0];
-        else if (x >= level.low[1])
-            m_place = level.next[1];
+            return EnterPortalNeighbour(exit);
+        const HorizontalSide side(m_paths, m_trapezoid, exit);
+        const auto stopAtPart = [&](f32 left, f32 right) {
+            return StopAtWall(PartOfSide(m_trapezoid, exit, left, right));
+        };
+        if (side.count == 0)
+            return StopAtWall(WholeSide(m_trapezoid, exit));
+        const f32 x = m_position.x;
+        const HorizontalSide::Neighbour &first = side.neighbours[0], &last = side.neighbours[side.count - 1];
+        if (x < first.left)
+            return stopAtPart(side.left, first.left);
+        if (x > last.right)
+            return stopAtPart(last.right, side.right);
+        const bool isBetweenBoth = side.count == 2 && x == first.right && x == last.left;
+        if (isBetweenBoth)
+            m_trapezoid = m_direction.x > 0 ? last.id : first.id;
+        else if (x <= first.right)
+            m_trapezoid = first.id;
+        else if (x >= last.left)
+            m_trapezoid = last.id;
         else
-            return blocks(level.high[0], level.low[1]);
+            return stopAtPart(first.right, last.left);
         return true;
     }
 
-    bool CrossSlanted(Side exit) {
-        constexpr f32 loose = 0.01f;
-        const Trapezoid& t = m_paths.At(m_place);
-        for (const Place& next : m_paths.Beyond(m_place, exit == LEFT ? t.leftPortal : t.rightPortal)) {
-            const Line line = SideOf(m_paths.At(next), OppositeOf(exit));
+    bool EnterPortalNeighbour(Side exit) {
+        constexpr f32 tolerance = 0.01f;
+        const Trapezoid& t = m_paths.Get(m_trapezoid);
+        const u16 portal = exit == LEFT ? t.leftPortal : t.rightPortal;
+        for (const TrapezoidId& neighbour : m_paths.GetPortalNeighbours(m_trapezoid, portal)) {
+            const Line line = GetSide(m_paths.Get(neighbour), GetOppositeSide(exit));
             const Vec2 along = line.to - line.from;
-            const f32 s = Vec2Dot(m_at - line.from, along) / Vec2LengthSq(along);
-            if (s >= -loose && s <= 1 + loose) {
-                m_place = next;
-                Write();
+            const f32 fraction = Vec2Dot(m_position - line.from, along) / Vec2LengthSq(along);
+            if (fraction >= -tolerance && fraction <= 1 + tolerance) {
+                m_trapezoid = neighbour;
+                AddCorner();
                 return true;
             }
         }
-        return Block(WholeSide(m_place, exit));
+        return StopAtWall(WholeSide(m_trapezoid, exit));
     }
 
-    bool Block(const Piece& wall) {
+    bool StopAtWall(const Wall& wall) {
         m_wall = wall;
-        m_wall.isBackwards = Vec2Dot(Along(wall), m_direction) <= 0;
+        m_wall.isBackwards = Vec2Dot(GetDirection(wall), m_direction) <= 0;
         return false;
     }
 
-    void Slide() {
-        for (u32 step = 0; step < MOST_STEPS; ++step) {
+    void SlideAlongWalls() {
+        for (u32 step = 0; step < MAX_STEPS; ++step) {
             Vec2 target = m_wall.isBackwards ? m_wall.line.from : m_wall.line.to;
-            const f32 way = Vec2Length(target - m_at);
-            if (way > m_left)
-                target = m_at + Vec2Normalize(target - m_at) * m_left;
-            m_at = target;
-            m_left = std::max(m_left - way, 0.0f);
-            if (m_left <= 0)
-                return Write();
-            std::optional<Piece> next = FindNext(m_wall);
-            for (; next && next->line.from == next->line.to && step < MOST_STEPS; ++step)
-                next = FindNext(*next);
+            const f32 length = Vec2Length(target - m_position);
+            if (length > m_remaining)
+                target = m_position + Vec2Normalize(target - m_position) * m_remaining;
+            m_position = target;
+            m_remaining = std::max(m_remaining - length, 0.0f);
+            if (m_remaining <= 0)
+                return AddCorner();
+            std::optional<Wall> next = FindNextWall(m_wall);
+            for (; next && next->line.from == next->line.to && step < MAX_STEPS; ++step)
+                next = FindNextWall(*next);
             if (!next)
                 break;
-            const Vec2 along = Along(*next);
-            const f32 forwards = Vec2Dot(along, m_direction) * (next->isBackwards ? -1.0f : 1.0f);
-            const bool isFree = IPath::Cross(along, m_direction) < 0;
-            if (!isFree && forwards >= 0 && next->place.plane == m_place.plane) {
-                const bool isBend = IPath::Cross(along, Along(m_wall)) != 0;
+            const Vec2 direction = GetDirection(*next);
+            const f32 forwards = Vec2Dot(direction, m_direction) * (next->isBackwards ? -1.0f : 1.0f);
+            const bool isFree = Cross(direction, m_direction) < 0;
+            if (!isFree && forwards >= 0 && next->trapezoid.plane == m_trapezoid.plane) {
+                const bool isBend = Cross(direction, GetDirection(m_wall)) != 0;
                 m_wall = *next;
                 if (isBend) {
-                    m_place = next->place;
-                    Write();
+                    m_trapezoid = next->trapezoid;
+                    AddCorner();
                 }
                 continue;
             }
-            m_place = next->place;
-            Write();
+            m_trapezoid = next->trapezoid;
+            AddCorner();
             if (!isFree && forwards < 0)
-                m_left = 0;
+                m_remaining = 0;
             return;
         }
         Fail();
     }
 
-    // The piece of wall that follows at the corner where one stands
-    std::optional<Piece> FindNext(const Piece& from) const {
-        const bool isBack = from.isBackwards;
-        Place place = from.place;
-        const Trapezoid& t = m_paths.At(place);
-        const bool hasTop = t.above[0] != NONE || t.topLeft != t.topRight;
-        const bool hasBottom = t.below[0] != NONE || t.bottomLeft != t.bottomRight;
-        Side side = from.side == TOP    ? isBack ? LEFT : RIGHT
-                  : from.side == RIGHT  ? isBack ? hasTop ? TOP : LEFT : hasBottom ? BOTTOM : LEFT
-                  : from.side == BOTTOM ? isBack ? RIGHT : LEFT
-                                        : isBack ? hasBottom ? BOTTOM : RIGHT : hasTop ? TOP : RIGHT;
-        for (u32 step = 0; step <= 20; ++step)
-            if (std::optional<Piece> piece =
-                    side == TOP || side == BOTTOM ? FindLevel(place, side, isBack) : FindSlanted(place, side, isBack)) {
-                piece->isBackwards = isBack;
-                return piece;
+    // Returns the wall that follows at the corner where the walk is.
+    std::optional<Wall> FindNextWall(const Wall& wall) const {
+        const bool isBackwards = wall.isBackwards;
+        TrapezoidId id = wall.trapezoid;
+        Side side = GetNextSide(m_paths.Get(id), wall.side, isBackwards);
+        for (u32 step = 0; step <= 20; ++step) {
+            std::optional<Wall> next = side == TOP || side == BOTTOM ? FindHorizontalWall(id, side, isBackwards)
+                                                                     : FindSlantedWall(id, side, isBackwards);
+            if (next) {
+                next->isBackwards = isBackwards;
+                return next;
             }
+        }
         return std::nullopt;
     }
 
-    std::optional<Piece> FindLevel(Place& place, Side& side, bool isBack) const {
-        const Level level(m_paths, place, side);
-        const f32 x = m_at.x;
-        const bool isLeftwards = (side == TOP) == isBack;       // the way along this side
-        if (level.count == 0)
-            return WholeSide(place, side);
-        const f32 first = level.low[0], last = level.high[level.count - 1];
-        if (x < first || (x == first && isLeftwards && first > level.left))
-            return Stretch(place, side, level.left, first);
-        if (x > last || (x == last && !isLeftwards && last < level.right))
-            return Stretch(place, side, last, level.right);
-        u32 entered = 0;
-        if (level.count == 2 && x >= level.high[0] && (x > level.high[0] || !isLeftwards)) {
-            if (x < level.low[1] || (x == level.low[1] && isLeftwards))
-                return Stretch(place, side, level.high[0], level.low[1]);
-            entered = 1;
+    // Leaves out the top or bottom if it has no length.
+    static Side GetNextSide(const Trapezoid& t, Side side, bool isBackwards) {
+        const bool hasTop = t.above[0] != NONE || t.topLeft != t.topRight;
+        const bool hasBottom = t.below[0] != NONE || t.bottomLeft != t.bottomRight;
+        switch (side) {
+        case TOP:
+            return isBackwards ? LEFT : RIGHT;
+        case BOTTOM:
+            return isBackwards ? RIGHT : LEFT;
+        case RIGHT:
+            if (isBackwards)
+                return hasTop ? TOP : LEFT;
+            return hasBottom ? BOTTOM : LEFT;
+        default:
+            if (isBackwards)
+                return hasBottom ? BOTTOM : RIGHT;
+            return hasTop ? TOP : RIGHT;
         }
-        place = level.next[entered];
+    }
+
+    // These return the wall at the walk's position on a side. If there is none, they return nothing, and `id` and
+    // `side` receive the trapezoid and side where the search has to continue.
+    std::optional<Wall> FindHorizontalWall(TrapezoidId& id, Side& side, bool isBackwards) const {
+        const HorizontalSide horizontal(m_paths, id, side);
+        if (horizontal.count == 0)
+            return WholeSide(id, side);
+        const f32 x = m_position.x;
+        const bool isLeftwards = (side == TOP) == isBackwards;  // the direction of the walk along this side
+        const HorizontalSide::Neighbour& first = horizontal.neighbours[0];
+        const HorizontalSide::Neighbour& last = horizontal.neighbours[horizontal.count - 1];
+        if (x < first.left || (x == first.left && isLeftwards && first.left > horizontal.left))
+            return PartOfSide(id, side, horizontal.left, first.left);
+        if (x > last.right || (x == last.right && !isLeftwards && last.right < horizontal.right))
+            return PartOfSide(id, side, last.right, horizontal.right);
+        TrapezoidId neighbour = first.id;
+        if (horizontal.count == 2 && x >= first.right && (x > first.right || !isLeftwards)) {
+            if (x < last.left || (x == last.left && isLeftwards))
+                return PartOfSide(id, side, first.right, last.left);
+            neighbour = last.id;
+        }
+        id = neighbour;
         side = isLeftwards ? RIGHT : LEFT;
         return std::nullopt;
     }
 
-    std::optional<Piece> FindSlanted(Place& place, Side& side, bool isBack) const {
-        constexpr f32 same = 0.01f;
-        const Trapezoid& t = m_paths.At(place);
-        const Line line = SideOf(t, side);
-        const auto isAt = [&](const Vec2& p) {
-            return std::fabs(p.x - m_at.x) <= same && std::fabs(p.y - m_at.y) <= same;
+    std::optional<Wall> FindSlantedWall(TrapezoidId& id, Side& side, bool isBackwards) const {
+        constexpr f32 tolerance = 0.01f;
+        const Trapezoid& t = m_paths.Get(id);
+        const Line line = GetSide(t, side);
+        const auto isAtPosition = [&](const Vec2& p) {
+            return std::fabs(p.x - m_position.x) <= tolerance && std::fabs(p.y - m_position.y) <= tolerance;
         };
-        if (!isAt(line.from) && !isAt(line.to)) {
-            side = (side == LEFT) == isBack ? TOP : BOTTOM;
+        const bool isDownwards = (side == LEFT) == isBackwards; // the direction of the walk along this side
+        if (!isAtPosition(line.from) && !isAtPosition(line.to)) {
+            side = isDownwards ? TOP : BOTTOM;
             return std::nullopt;
         }
-        const bool isDownwards = (side == LEFT) == isBack;
-        Place found;
-        for (const Place& next : m_paths.Beyond(place, side == LEFT ? t.leftPortal : t.rightPortal)) {
-            const f32 bottom = m_paths.At(next).bottom;
-            if (bottom < m_at.y || (bottom == m_at.y && isDownwards)) {
-                found = next;
+        TrapezoidId found;
+        const u16 portal = side == LEFT ? t.leftPortal : t.rightPortal;
+        for (const TrapezoidId& neighbour : m_paths.GetPortalNeighbours(id, portal)) {
+            const f32 bottom = m_paths.Get(neighbour).bottom;
+            if (bottom < m_position.y || (bottom == m_position.y && isDownwards)) {
+                found = neighbour;
                 break;
             }
-            if (bottom == m_at.y)
-                found = next;
+            if (bottom == m_position.y)
+                found = neighbour;
         }
         if (!found)
-            return WholeSide(place, side);
-        place = found;
+            return WholeSide(id, side);
+        id = found;
         return std::nullopt;
     }
 
     const PathReference& m_paths;
-    Vec2   m_at;
-    Place  m_place;
-    Vec2   m_direction;
-    f32    m_left;
-    Piece  m_wall;
-    Output m_out;
+    Vec2        m_position;
+    TrapezoidId m_trapezoid;
+    Vec2        m_direction;
+    f32         m_remaining;
+    Wall        m_wall;
+    CornerList  m_result;
 };
 
 // ---- Routes ----
 
-struct Gate { Vec2 left, right; };                // of a side that one passes, as one sees it on the way
-
-class Finder {
+class RouteFinder {
 public:
-    Finder(const PathReference& paths, const MapPoint& start, const MapPoint& goal, f32 lengthLimit)
-        : m_paths(paths), m_start(start), m_goal(goal), m_limit(lengthLimit) {}
+    RouteFinder(const PathReference& paths, const MapPoint& start, const MapPoint& target, f32 lengthLimit)
+        : m_paths(paths), m_start(start), m_target(target), m_lengthLimit(lengthLimit) {}
 
     PathReference::Corners Run() {
-        const Place first = m_paths.Locate(m_start), last = m_paths.Locate(m_goal);
+        const TrapezoidId first = m_paths.Locate(m_start), last = m_paths.Locate(m_target);
         if (!first)
             return {};
         m_nodes[first] = {{}, first, 0, 0, m_start.Flat(), {}, false};
         m_open.Push(&m_nodes[first]);
-        Place under;                              // the goal, on another plane
+        TrapezoidId alternative;                  // at the target, but on another plane
         while (Node* next = m_open.Pop()) {
-            next->isClosed = true;
-            if (next->place == last)
-                return Pull(last);
-            if (!under && m_paths.Holds(next->place, m_goal.Flat()))
-                under = next->place;
-            Expand(next->place);
+            next->isDone = true;
+            if (next->id == last)
+                return BuildRoute(last);
+            if (!alternative && m_paths.Contains(next->id, m_target.Flat()))
+                alternative = next->id;
+            Expand(next->id);
         }
-        if (under)
-            return Pull(under);
-        return m_paths.Walk(m_start, Vec2Normalize(m_goal.Flat() - m_start.Flat()), m_limit, true);
+        if (alternative)
+            return BuildRoute(alternative);
+        return m_paths.Walk(m_start, Vec2Normalize(m_target.Flat() - m_start.Flat()), m_lengthLimit, true);
     }
 
 private:
-    struct Node { CPriQNode queue; Place place; f32 length, total; Vec2 at; Place parent; bool isClosed; };
-    static bool IsNearer(const Node& a, const Node& b) { return a.total < b.total; }
+    struct Node {
+        CPriQNode   queue;
+        TrapezoidId id;
+        f32         length, estimate;             // of the route so far, and of the whole route
+        Vec2        entry;
+        TrapezoidId parent;
+        bool        isDone;
+    };
+    static bool IsNearer(const Node& a, const Node& b) { return a.estimate < b.estimate; }
 
-    void Expand(const Place& place) {
-        const Trapezoid& t = m_paths.At(place);
-        const Node from = m_nodes[place];
-        const Vec2 goal = m_goal.Flat();
+    void Expand(const TrapezoidId& id) {
+        const Trapezoid& t = m_paths.Get(id);
+        const Node node = m_nodes[id];
+        const Vec2 entry = node.entry, target = m_target.Flat();
         for (const Side side : {TOP, BOTTOM}) {
-            const Level level(m_paths, place, side);
+            const HorizontalSide horizontal(m_paths, id, side);
             const f32 y = side == TOP ? t.top : t.bottom;
-            for (u32 i = 0; i < level.count; ++i) {
-                const auto within = [&](f32 x) {
-                    return std::clamp(x, level.low[i], std::max(level.low[i], level.high[i]));
+            for (const HorizontalSide::Neighbour& neighbour : std::span(horizontal.neighbours, horizontal.count)) {
+                const auto clampToSide = [&](f32 x) {
+                    return std::clamp(x, neighbour.left, std::max(neighbour.left, neighbour.right));
                 };
-                const f32 ahead = (y - from.at.y) / (goal.y - from.at.y);
-                const f32 x = goal.y != from.at.y && ahead >= 0 ? within(from.at.x + ahead * (goal.x - from.at.x))
-                                                               : 0.9f * within(from.at.x) + 0.1f * within(goal.x);
-                Relax(place, from, level.next[i], {x, y});
+                const f32 fraction = (y - entry.y) / (target.y - entry.y);
+                const bool isAhead = target.y != entry.y && fraction >= 0;
+                const f32 x = isAhead ? clampToSide(entry.x + fraction * (target.x - entry.x))
+                                      : 0.9f * clampToSide(entry.x) + 0.1f * clampToSide(target.x);
+                AddRoute(node, neighbour.id, {x, y});
             }
         }
         for (const Side side : {LEFT, RIGHT}) {
             bool isClosed = false;
-            for (const Place& next : m_paths.Beyond(place, side == LEFT ? t.leftPortal : t.rightPortal, &isClosed)) {
-                const Line seam = Seam(place, next, side);
+            const u16 portal = side == LEFT ? t.leftPortal : t.rightPortal;
+            for (const TrapezoidId& neighbour : m_paths.GetPortalNeighbours(id, portal, &isClosed)) {
+                const Line seam = GetSeam(id, neighbour, side);
                 if (isClosed || seam.from.y < seam.to.y)
                     continue;
                 const Vec2 along = seam.to - seam.from;
-                const auto foot = [&](const Vec2& p) {    // of a seam that is a mere point it is that
-                    return along == Vec2{}
-                               ? 0
-                               : std::clamp(Vec2Dot(p - seam.from, along) / Vec2LengthSq(along), 0.0f, 1.0f);
+                const auto projectOnSeam = [&](const Vec2& p) {
+                    if (along == Vec2{})          // the seam is a single point
+                        return 0.0f;
+                    return std::clamp(Vec2Dot(p - seam.from, along) / Vec2LengthSq(along), 0.0f, 1.0f);
                 };
-                const auto meeting = Meet(from.at, goal - from.at, seam);
-                const f32 s = meeting ? std::clamp(meeting->s, 0.0f, 1.0f) : 0.9f * foot(from.at) + 0.1f * foot(goal);
-                Relax(place, from, next, seam.from + along * s);
+                const std::optional<Intersection> crossing = Intersect(entry, target - entry, seam);
+                const f32 fraction = crossing ? std::clamp(crossing->onLine, 0.0f, 1.0f)
+                                              : 0.9f * projectOnSeam(entry) + 0.1f * projectOnSeam(target);
+                AddRoute(node, neighbour, seam.from + along * fraction);
             }
         }
     }
 
-    // What two trapezoids on both sides of a portal share, from its upper to its lower end
-    Line Seam(const Place& from, const Place& to, Side side) const {
-        const Line a = SideOf(m_paths.At(from), side), b = SideOf(m_paths.At(to), OppositeOf(side));
-        const Line mine = side == RIGHT ? a : Line{a.to, a.from}, theirs = side == RIGHT ? Line{b.to, b.from} : b;
-        return {mine.from.y >= theirs.from.y ? theirs.from : mine.from, mine.to.y > theirs.to.y ? mine.to : theirs.to};
+    // Returns the part of a side that two trapezoids have in common, from its upper to its lower end.
+    Line GetSeam(const TrapezoidId& id, const TrapezoidId& neighbour, Side side) const {
+        const Line own = GetSide(m_paths.Get(id), side);
+        const Line other = GetSide(m_paths.Get(neighbour), GetOppositeSide(side));
+        const Line ownDown = side == RIGHT ? own : Line{own.to, own.from};
+        const Line otherDown = side == RIGHT ? Line{other.to, other.from} : other;
+        return {ownDown.from.y >= otherDown.from.y ? otherDown.from : ownDown.from,
+                ownDown.to.y > otherDown.to.y ? ownDown.to : otherDown.to};
     }
 
-    void Relax(const Place& parent, const Node& from, const Place& place, const Vec2& at) {
-        const Trapezoid& t = m_paths.At(place);
-        const Vec2 goal = m_goal.Flat();
-        const Vec2 top = {std::clamp(goal.x, t.topLeft, t.topRight), t.top};
-        const Vec2 bottom = {std::clamp(goal.x, t.bottomLeft, t.bottomRight), t.bottom};
-        const f32 toGo = std::min(Vec2Length(goal - top), Vec2Length(goal - bottom)) -
-                         (goal.y >= t.bottom && goal.y <= t.top ? 0.01f : 0);
-        const f32 length = from.length + Vec2Length(at - from.at), total = length + toGo;
-        const auto known = m_nodes.find(place);
-        if (length >= m_limit || (known != m_nodes.end() && (known->second.isClosed || total > known->second.total)))
+    // Stores a route to a trapezoid, unless there is a better one.
+    void AddRoute(const Node& parent, const TrapezoidId& id, const Vec2& entry) {
+        const Trapezoid& t = m_paths.Get(id);
+        const Vec2 target = m_target.Flat();
+        const Vec2 top = {std::clamp(target.x, t.topLeft, t.topRight), t.top};
+        const Vec2 bottom = {std::clamp(target.x, t.bottomLeft, t.bottomRight), t.bottom};
+        const f32 distance = std::min(Vec2Length(target - top), Vec2Length(target - bottom)) -
+                             (target.y >= t.bottom && target.y <= t.top ? 0.01f : 0);
+        const f32 length = parent.length + Vec2Length(entry - parent.entry), estimate = length + distance;
+        if (length >= m_lengthLimit)
             return;
-        Node& node = m_nodes[place];
+        const auto existing = m_nodes.find(id);
+        if (existing != m_nodes.end() && (existing->second.isDone || estimate > existing->second.estimate))
+            return;
+        Node& node = m_nodes[id];
         node.queue.Leave();
-        node = {{}, place, length, total, at, parent, false};
+        node = {{}, id, length, estimate, entry, parent.id, false};
         m_open.Push(&node);
     }
 
-    // ---- The string through the sides ----
+    // ---- Finding the corners with a funnel ----
 
-    struct End { Vec2 at; u32 plane; size_t crossings; size_t step; };
+    struct Gate { Vec2 left, right; };            // the common part of two trapezoids, as seen from the first one
     struct Crossing { Line seam; u32 plane; };
+    struct FunnelEnd {                            // the end of the left or right side of the funnel
+        Vec2   position;
+        u32    plane;
+        size_t crossingCount;                     // the length of `m_crossings` at this point
+        size_t step;                              // the index of the trapezoid behind it
+    };
 
-    static f32 Turn(const Vec2& u, const Vec2& v) {
-        if (u == Vec2{} || v == Vec2{})
+    // Returns a positive value if b is to the left of a, and 0 if they are nearly parallel or one of them is 0.
+    static f32 Turn(const Vec2& a, const Vec2& b) {
+        if (a == Vec2{} || b == Vec2{})
             return 0;
-        const f32 c = IPath::Cross(u, v);
-        const bool isFlat = std::fabs(c) < 1 && std::fabs(IPath::Cross(Vec2Normalize(u), Vec2Normalize(v))) < 0.01f;
-        return std::fabs(c) < 0.01f || isFlat ? 0 : c;
+        const f32 cross = Cross(a, b);
+        const bool isFlat = std::fabs(cross) < 1 && std::fabs(Cross(Vec2Normalize(a), Vec2Normalize(b))) < 0.01f;
+        return std::fabs(cross) < 0.01f || isFlat ? 0 : cross;
     }
 
-    PathReference::Corners Pull(const Place& last) {
-        std::vector<Place> chain = {last};
-        while (m_nodes[chain.back()].parent)
-            chain.push_back(m_nodes[chain.back()].parent);
-        std::ranges::reverse(chain);
+    PathReference::Corners BuildRoute(const TrapezoidId& last) {
+        std::vector<TrapezoidId> trapezoids = {last};
+        while (m_nodes[trapezoids.back()].parent)
+            trapezoids.push_back(m_nodes[trapezoids.back()].parent);
+        std::ranges::reverse(trapezoids);
 
         u32  plane = m_start.plane;
-        End  left = {m_start.Flat(), plane, 0, 0}, right = left;
-        Vec2 apex = left.at, leftLeg{}, rightLeg{};
-        const auto turnAt = [&](const End& p) {
-            m_crossings.resize(p.crossings);
-            WriteUpTo(apex, p.at, p.plane);
-            apex = p.at;
-            plane = p.plane;
-            leftLeg = rightLeg = {};
+        FunnelEnd left = {m_start.Flat(), plane, 0, 0}, right = left;
+        Vec2 apex = left.position, toLeft{}, toRight{};         // from the apex to both ends; 0 until they are set
+        const auto turnAt = [&](const FunnelEnd& corner) {
+            m_crossings.resize(corner.crossingCount);
+            AddCorner(apex, corner.position, corner.plane);
+            apex = corner.position;
+            plane = corner.plane;
+            toLeft = toRight = {};
         };
         for (size_t step = 0, count = 0; count < 3000; ++count) {
-            if (step + 1 == chain.size()) {
-                const Vec2 way = m_goal.Flat() - apex;
-                const bool isRightOfLeft = Turn(way, leftLeg) >= 0, isLeftOfRight = !(Turn(way, rightLeg) > 0);
+            if (step + 1 == trapezoids.size()) {
+                const Vec2 toTarget = m_target.Flat() - apex;
+                const bool isRightOfLeft = Turn(toTarget, toLeft) >= 0, isLeftOfRight = !(Turn(toTarget, toRight) > 0);
                 if (isRightOfLeft && isLeftOfRight) {
-                    WriteUpTo(apex, m_goal.Flat(), last.plane);
+                    AddCorner(apex, m_target.Flat(), last.plane);
                     break;
                 }
-                const End p = isRightOfLeft ? right : left;
-                left = right = p;
-                step = p.step;
-                turnAt(p);
+                const FunnelEnd corner = isRightOfLeft ? right : left;
+                left = right = corner;
+                step = corner.step;
+                turnAt(corner);
                 continue;
             }
-            const Gate gate = Pass(chain[step], chain[step + 1], plane);
-            const Vec2 toLeft = gate.left - apex, toRight = gate.right - apex;
-            const bool movesLeft = Turn(toLeft, leftLeg) >= 0, movesRight = !(Turn(toRight, rightLeg) > 0);
-            const End newLeft = movesLeft ? End{gate.left, plane, m_crossings.size(), step + 1} : left;
-            const End newRight = movesRight ? End{gate.right, plane, m_crossings.size(), step + 1} : right;
-            const Vec2 newLeftLeg = movesLeft ? toLeft : leftLeg, newRightLeg = movesRight ? toRight : rightLeg;
-            if (leftLeg == Vec2{} || Turn(newLeftLeg, newRightLeg) <= 0) {
+            const Gate gate = PassGate(trapezoids[step], trapezoids[step + 1], plane);
+            const Vec2 toGateLeft = gate.left - apex, toGateRight = gate.right - apex;
+            const bool movesLeft = Turn(toGateLeft, toLeft) >= 0, movesRight = !(Turn(toGateRight, toRight) > 0);
+            const FunnelEnd newLeft = movesLeft ? FunnelEnd{gate.left, plane, m_crossings.size(), step + 1} : left;
+            const FunnelEnd newRight = movesRight ? FunnelEnd{gate.right, plane, m_crossings.size(), step + 1} : right;
+            const Vec2 toNewLeft = movesLeft ? toGateLeft : toLeft, toNewRight = movesRight ? toGateRight : toRight;
+            if (toLeft == Vec2{} || Turn(toNewLeft, toNewRight) <= 0) {
                 left = newLeft;
                 right = newRight;
-                leftLeg = newLeftLeg;
-                rightLeg = newRightLeg;
+                toLeft = toNewLeft;
+                toRight = toNewRight;
                 ++step;
                 continue;
             }
-            End p;
+            // The two sides of the funnel have crossed. The path turns at one of its ends.
+            FunnelEnd corner;
             if (movesLeft && !movesRight) {
-                p = left = right;
-                step = p.step;
+                corner = left = right;
+                step = corner.step;
             } else if (movesRight && !movesLeft) {
-                p = right = left;
-                step = p.step;
+                corner = right = left;
+                step = corner.step;
             } else {
-                p = Vec2LengthSq(newRight.at - apex) <= Vec2LengthSq(newLeft.at - apex) ? right : left;
+                corner = Vec2LengthSq(newRight.position - apex) <= Vec2LengthSq(newLeft.position - apex) ? right : left;
             }
-            turnAt(p);
+            turnAt(corner);
         }
-        return m_out.corners;
+        return m_result.corners;
     }
 
-    Gate Pass(const Place& from, const Place& to, u32& plane) {
-        const Trapezoid& a = m_paths.At(from);
-        const Trapezoid& b = m_paths.At(to);
-        if (from.plane == to.plane && std::ranges::count(a.above, to.index))
-            return {{std::max(a.topLeft, b.bottomLeft), a.top}, {std::min(a.topRight, b.bottomRight), a.top}};
-        if (from.plane == to.plane && std::ranges::count(a.below, to.index))
-            return {{std::min(a.bottomRight, b.topRight), a.bottom}, {std::max(a.bottomLeft, b.topLeft), a.bottom}};
-        const bool isRight = std::ranges::count(m_paths.Beyond(from, a.rightPortal), to);
-        const Line seam = Seam(from, to, isRight ? RIGHT : LEFT);
-        plane = to.plane;
+    Gate PassGate(const TrapezoidId& fromId, const TrapezoidId& toId, u32& plane) {
+        const Trapezoid& from = m_paths.Get(fromId);
+        const Trapezoid& to = m_paths.Get(toId);
+        if (fromId.plane == toId.plane && std::ranges::count(from.above, toId.index))
+            return {{std::max(from.topLeft, to.bottomLeft), from.top},
+                    {std::min(from.topRight, to.bottomRight), from.top}};
+        if (fromId.plane == toId.plane && std::ranges::count(from.below, toId.index))
+            return {{std::min(from.bottomRight, to.topRight), from.bottom},
+                    {std::max(from.bottomLeft, to.topLeft), from.bottom}};
+        const bool isRight = std::ranges::count(m_paths.GetPortalNeighbours(fromId, from.rightPortal), toId);
+        const Line seam = GetSeam(fromId, toId, isRight ? RIGHT : LEFT);
+        plane = toId.plane;
         m_crossings.push_back({seam, plane});
         return isRight ? Gate{seam.from, seam.to} : Gate{seam.to, seam.from};
     }
 
-    void WriteUpTo(const Vec2& apex, const Vec2& p, u32 plane) {
+    // Adds a corner, and before it a point for each seam between the apex and the corner.
+    void AddCorner(const Vec2& apex, const Vec2& corner, u32 plane) {
+        const Vec2 direction = corner - apex;
         for (const Crossing& crossing : m_crossings) {
-            const Vec2 along = crossing.seam.to - crossing.seam.from, way = p - apex;
-            const bool runsAlong = std::fabs(Cross(Vec2Normalize(along), Vec2Normalize(way))) < 0.0001f;
-            const f32 s = along == Vec2{} ? 0
-                          : runsAlong
-                              ? std::clamp(Vec2Dot(apex - crossing.seam.from, along) / Vec2LengthSq(along), 0.0f, 1.0f)
-                              : Meet(apex, way, crossing.seam)->s;
-            m_out.Add(crossing.seam.from + along * (s < -0.01f ? 0 : s > 1.01f ? 1 : s), crossing.plane);
+            const Vec2 along = crossing.seam.to - crossing.seam.from;
+            const bool isParallel = std::fabs(Cross(Vec2Normalize(along), Vec2Normalize(direction))) < 0.0001f;
+            f32 fraction = 0;
+            if (along != Vec2{})
+                fraction = isParallel
+                               ? std::clamp(Vec2Dot(apex - crossing.seam.from, along) / Vec2LengthSq(along), 0.0f, 1.0f)
+                               : Intersect(apex, direction, crossing.seam)->onLine;
+            if (fraction < -0.01f)
+                fraction = 0;
+            else if (fraction > 1.01f)
+                fraction = 1;
+            m_result.Add(crossing.seam.from + along * fraction, crossing.plane);
         }
         m_crossings.clear();
-        m_out.Add(p, plane);
+        m_result.Add(corner, plane);
     }
 
     const PathReference& m_paths;
-    const MapPoint m_start, m_goal;
-    const f32 m_limit;
-    std::map<Place, Node> m_nodes;
+    const MapPoint m_start, m_target;
+    const f32 m_lengthLimit;
+    std::map<TrapezoidId, Node> m_nodes;
     TPriQ<Node, &Node::queue, IsNearer> m_open;
-    std::vector<Crossing> m_crossings;
-    Output m_out;
+    std::vector<Crossing> m_crossings;            // the seams since the apex
+    CornerList m_result;
 };
 
 } // namespace
@@ -568,49 +639,53 @@ PathReference::PathReference(std::span<const u8> bloated) {
         plane.Read(reader);
 }
 
-bool PathReference::Holds(const Place& place, const Vec2& p) const {
-    const Trapezoid& t = At(place);
-    const auto side = [&](const Line& line) { return Cross(line.to - line.from, p - line.from); };
-    return t.bottom < p.y && p.y < t.top && side(SideOf(t, LEFT)) <= 0 && side(SideOf(t, RIGHT)) <= 0;
+bool PathReference::Contains(const TrapezoidId& id, const Vec2& p) const {
+    const Trapezoid& t = Get(id);
+    const auto isInside = [&](Side side) {
+        const Line line = GetSide(t, side);
+        return Cross(line.to - line.from, p - line.from) <= 0;
+    };
+    return t.bottom < p.y && p.y < t.top && isInside(LEFT) && isInside(RIGHT);
 }
 
-PathReference::Place PathReference::Locate(const MapPoint& p) const {
+PathReference::TrapezoidId PathReference::Locate(const MapPoint& p) const {
     for (u32 i = 0; i < planes[p.plane].trapezoids.size(); ++i)
-        if (Holds({p.plane, i}, p.Flat()))
+        if (Contains({p.plane, i}, p.Flat()))
             return {p.plane, i};
     return {};
 }
 
-std::vector<PathReference::Place> PathReference::Beyond(const Place& from, u16 portal, bool* isClosed) const {
-    if (portal == PathFileMap::NO_PORTAL)
+std::vector<PathReference::TrapezoidId> PathReference::GetPortalNeighbours(const TrapezoidId& id, u16 portalIndex,
+                                                                           bool* isClosed) const {
+    if (portalIndex == PathFileMap::NO_PORTAL)
         return {};
-    const PathFileMap::Portal own = planes[from.plane].portals[portal];
+    const PathFileMap::Portal portal = planes[id.plane].portals[portalIndex];
     if (isClosed)
-        *isClosed = own.flags & PathFileMap::Portal::CLOSED;
-    const PathFileMap& other = planes[own.otherPlane];
-    std::vector<Place> beyond;
-    for (u32 i = 0; i < other.portals.size(); ++i) {
-        const PathFileMap::Portal partner = other.portals[i];
-        if (partner.number != own.number || partner.otherPlane != from.plane ||
-            (own.otherPlane == from.plane && i == portal))
+        *isClosed = portal.flags & PathFileMap::Portal::CLOSED;
+    const PathFileMap& otherPlane = planes[portal.otherPlane];
+    std::vector<TrapezoidId> neighbours;
+    for (u32 i = 0; i < otherPlane.portals.size(); ++i) {
+        const PathFileMap::Portal partner = otherPlane.portals[i];
+        const bool isSamePortal = portal.otherPlane == id.plane && i == portalIndex;
+        if (partner.number != portal.number || partner.otherPlane != id.plane || isSamePortal)
             continue;
         for (u32 k = 0; k < partner.count; ++k)
-            beyond.push_back({own.otherPlane, other.portalLists[partner.first + k]});
+            neighbours.push_back({portal.otherPlane, otherPlane.portalLists[partner.first + k]});
         break;
     }
-    return beyond;
+    return neighbours;
 }
 
-PathReference::Corners PathReference::Walk(const MapPoint& start, const Vec2& way, f32 distance,
+PathReference::Corners PathReference::Walk(const MapPoint& start, const Vec2& direction, f32 distance,
                                            bool isStraight) const {
-    Vec2 direction = way;                         // never along an axis
-    if (std::fabs(way.y) < 0.001f)
-        direction = {way.x < 0 ? -0.999999f : 0.999999f, 0.001f};
-    else if (std::fabs(way.x) < 0.001f)
-        direction = {0.001f, way.y < 0 ? -0.999999f : 0.999999f};
-    return Walker(*this, start, direction, distance).Run(isStraight);
+    Vec2 adjusted = direction;                    // never parallel to an axis
+    if (std::fabs(direction.y) < 0.001f)
+        adjusted = {direction.x < 0 ? -0.999999f : 0.999999f, 0.001f};
+    else if (std::fabs(direction.x) < 0.001f)
+        adjusted = {0.001f, direction.y < 0 ? -0.999999f : 0.999999f};
+    return Walker(*this, start, adjusted, distance).Run(isStraight);
 }
 
-PathReference::Corners PathReference::Route(const MapPoint& start, const MapPoint& goal, f32 lengthLimit) const {
-    return Finder(*this, start, goal, lengthLimit).Run();
+PathReference::Corners PathReference::FindRoute(const MapPoint& start, const MapPoint& target, f32 lengthLimit) const {
+    return RouteFinder(*this, start, target, lengthLimit).Run();
 }

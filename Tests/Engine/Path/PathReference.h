@@ -14,19 +14,19 @@ public:
 
     using Corners = std::vector<MapPoint>;
     Corners Walk(const MapPoint& start, const Vec2& direction, f32 distance, bool isStraight) const;
-    Corners Route(const MapPoint& start, const MapPoint& goal, f32 lengthLimit) const;
+    Corners FindRoute(const MapPoint& start, const MapPoint& target, f32 lengthLimit) const;
 
-    struct Place {                                // a trapezoid
+    struct TrapezoidId {
         u32 plane = IPath::NONE, index = 0;
-        auto operator<=>(const Place&) const = default;
+        auto operator<=>(const TrapezoidId&) const = default;
         explicit operator bool() const { return plane != IPath::NONE; }
     };
     using Trapezoid = IPath::PathFileMap::Trapezoid;
-    const Trapezoid& At(const Place& place) const { return planes[place.plane].trapezoids[place.index]; }
-    bool  Holds(const Place& place, const Vec2& point) const;
-    Place Locate(const MapPoint& point) const;    // empty for a point outside all trapezoids
-    // The trapezoids behind a slanted side, from top to bottom.
-    std::vector<Place> Beyond(const Place& from, u16 portal, bool* isClosed = nullptr) const;
+    const Trapezoid& Get(const TrapezoidId& id) const { return planes[id.plane].trapezoids[id.index]; }
+    bool Contains(const TrapezoidId& id, const Vec2& point) const;
+    TrapezoidId Locate(const MapPoint& point) const;            // empty for a point outside all trapezoids
+    // Returns the trapezoids behind a slanted side, from top to bottom.
+    std::vector<TrapezoidId> GetPortalNeighbours(const TrapezoidId& id, u16 portal, bool* isClosed = nullptr) const;
 
     std::vector<IPath::PathFileMap> planes;
 };
