@@ -149,7 +149,8 @@ private:
         }
     }
 
-    // The new leaves are at the end of `m_nodes`, so they are also checked.
+    // Splits the trapezoids at the ends of seams, so that each of them has either a portal or a wall on its side. The
+    // loop also reaches the new leaves, which are added to the end of `m_nodes`.
     void SplitAtSeamEnds() {
         for (u32 i = 0; i < m_nodes.size(); ++i)
             for (u32 side : {LEFT, RIGHT}) {
@@ -164,8 +165,8 @@ private:
             }
     }
 
-    // Two trapezoids are neighbours if they have the same vertex on the line between them, and the same segment on
-    // their left or right.
+    // Two trapezoids are neighbours if the lower one begins at the vertex where the upper one ends, and if both have
+    // the same segment on their left or on their right.
     void LinkNeighbours() {
         const auto addNeighbour = [](u32 (&list)[2], u32 leaf) {
             const bool isFirst = list[0] == NONE || list[0] == leaf;

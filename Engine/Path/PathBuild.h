@@ -47,7 +47,7 @@ struct PathPlaneOutline {
     std::vector<Point> seeds;                     // areas that can't be reached from a seed are left out
 };
 
-// Cuts the segments wherever they cross or touch, and removes duplicates. Returns false if it doesn't come to an end.
+// Cuts the segments wherever they cross or touch, and removes duplicates. Returns false if this takes too many rounds.
 bool PathSplitSegments(std::vector<PathSegment>& segments);
 
 // The upper and lower end of each seam on the planes that have been built, by plane and number of the portal.

@@ -15,8 +15,8 @@ Vec2 EstimateEntry(const Edge& exit, bool isSeam, const Vec2& from, const Vec2& 
     const auto project = [&](const Vec2& p) { return clamp(Vec2Dot(p - exit.from, along) / Vec2LengthSq(along)); };
     const f32 cross = Cross(toTarget, along);
     const bool isAhead = cross != 0 && (isSeam || Cross(toExit, along) / cross >= 0);
-    const f32 t = isAhead ? clamp(Cross(toExit, toTarget) / cross)
-                          : std::lerp(project(from), project(target), targetWeight);
+    const f32 t =
+        isAhead ? clamp(Cross(toExit, toTarget) / cross) : std::lerp(project(from), project(target), targetWeight);
     return exit.from + along * t;
 }
 
@@ -98,8 +98,8 @@ struct Gate {
     u32  plane;                                   // behind it
 };
 
-// Finds the shortest path through the gates with the funnel algorithm. The first gate is the start, the last one is the
-// target.
+// Finds the shortest path through a row of gates with the funnel algorithm. The first gate is the start, and the last
+// one is the target.
 class PathRouteBuilder {
 public:
     PathRouteBuilder(std::span<const Gate> gates, Corners& corners) : m_gates(gates), m_corners(corners) {}
@@ -115,10 +115,10 @@ public:
             const bool movesRight = Turn(right, legs[RIGHT].direction) <= 0;
             const bool movesBoth = movesLeft && movesRight;
             const Leg newLegs[] = {movesLeft ? Leg{left, i} : legs[LEFT], movesRight ? Leg{right, i} : legs[RIGHT]};
-            const bool isTarget = i + 1 == m_gates.size();
-            const bool isOpen = isTarget ? movesBoth
-                                         : legs[LEFT].direction == Vec2{} ||
-                                             Turn(newLegs[LEFT].direction, newLegs[RIGHT].direction) <= 0;
+            const bool isTarget = i + 1 == m_gates.size(), hasLegs = legs[LEFT].direction != Vec2{};
+            bool isOpen = movesBoth;
+            if (!isTarget)
+                isOpen = !hasLegs || Turn(newLegs[LEFT].direction, newLegs[RIGHT].direction) <= 0;
             if (isOpen) {
                 std::ranges::copy(newLegs, legs);
                 continue;

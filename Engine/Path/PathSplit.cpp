@@ -73,8 +73,8 @@ bool IPath::PathSplitSegments(std::vector<PathSegment>& segments) {
             const PathSegment& segment = segments[i];
             // Sort the cuts along the segment.
             std::ranges::sort(cuts[i], {}, [&](const Point& p) {
-                const s64 distance = s64(p.x) * (segment.lower.x - segment.upper.x) +
-                                     s64(p.y) * (segment.lower.y - segment.upper.y);
+                const s64 distance =
+                    s64(p.x) * (segment.lower.x - segment.upper.x) + s64(p.y) * (segment.lower.y - segment.upper.y);
                 return std::pair(distance, p);
             });
             cuts[i].push_back(segment.lower);

@@ -48,7 +48,7 @@ void TrnSetUpdatesEnabled(TrnTerrain& terrain, bool isEnabled);
 enum TrnUpdateMode : u32 { TRN_UPDATE_PLAY, TRN_UPDATE_CINEMATIC, TRN_UPDATE_IMMEDIATE };
 void TrnSetUpdateMode(TrnTerrain& terrain, u32 mode);
 
-// Returns false outside the ground. The altitude is that of the highest ground within the radius.
+// Returns the altitude of the highest ground within a radius. Returns false if there is no ground.
 bool TrnQueryAltitude(const TrnTerrain& terrain, const Vec2& point, f32 radius, f32* altitude, Vec3* normal = nullptr);
 Vec3 TrnQueryNormal(const TrnTerrain& terrain, const Vec2& point);
 Vec3 TrnQueryNormalDisc(const TrnTerrain& terrain, const Vec2& point, f32 radius);

@@ -44,8 +44,9 @@ f32 TrnLodTolerance(const Vec3& camera, const Vec3& point, f32 factor) {
     return (distanceSq * distanceSq * distantFactor + std::sqrt(distanceSq)) / (distancePerCell * factor);
 }
 
-// A node that is larger than the tolerance allows may still stay whole, if its children would hardly be closer to the
-// ground. This is checked at each level down to the allowed size, but only in the first corner of the node.
+// Returns true if the mesh would be too coarse with this node as a whole. The node may be larger than the tolerance
+// allows if smaller nodes would hardly follow the ground better. This is tested at each level down to the allowed size,
+// but only in the first corner of the node.
 bool MustSplit(u32 node, f32 tolerance, const TrnRoughness& roughness) {
     constexpr s32 maxImprovement = 6, maxRoughness = 40;
     const u32 size = TrnTableNode(node).size;

@@ -6,7 +6,7 @@
 
 // The level of detail of a chunk's mesh, and how the mesh joins its neighbours without cracks.
 
-using TrnRoughness = std::array<u8, TRN_INNER_NODE_COUNT>;      // how far a node's ground is from two flat triangles
+using TrnRoughness = std::array<u8, TRN_INNER_NODE_COUNT>;      // how much a node's ground differs from two triangles
 TrnRoughness TrnComputeRoughness(const TrnMap& map, const TrnVertex& chunk);
 
 using TrnSplits = std::bitset<TRN_INNER_NODE_COUNT>;            // the nodes that are split into their children
@@ -32,7 +32,7 @@ public:
     std::vector<u16> BuildIndices() const;
     bool operator==(const TrnMesh&) const = default;
 
-    // Calls visit(triangle) for all triangles in the nodes that `accepts` returns true for.
+    // Calls visit(triangle) for all triangles in the nodes for which accepts(node) returns true.
     template <typename Accepts, typename Visit>
     void Walk(Accepts accepts, Visit visit, u32 index = 0) const {
         const TrnNode& node = TrnTableNode(index);

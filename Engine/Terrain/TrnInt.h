@@ -10,8 +10,8 @@
 
 constexpr u32 TRN_LEVEL_COUNT = 4;
 
-// A part of a chunk's model. The geosets and materials of chunks with high detail only fit each other: these geosets
-// have four vertices for each cell, and the materials use the atlas.
+// A geoset, material or model in one of two versions, which can't be combined. With high detail, geosets have four
+// vertices for each cell, and materials use the atlas.
 template <typename Handle>
 struct TrnDetailed {
     HandlePtr<Handle> handle;

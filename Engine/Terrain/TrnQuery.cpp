@@ -127,7 +127,7 @@ bool HasSeparatingEdge(std::span<const Vec2> first, std::span<const Vec2> second
     return false;
 }
 
-// Creates a geoset of the drawn triangles that `isIncluded` returns true for. Only those in the area are tested.
+// Creates a geoset of the drawn triangles for which isIncluded(face) returns true. Only tests those near the area.
 template <typename IsIncluded>
 bool CollectGeoset(TrnTerrain& terrain, const Rect& area, IsIncluded isIncluded, HandlePtr<HGrGeoset>& geoset,
                    u32& key) {

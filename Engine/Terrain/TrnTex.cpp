@@ -10,8 +10,8 @@ using Work = TrnTexturing::Work;
 // For each level: how many rows of cells a step processes, and what it costs.
 constexpr struct {
     u32 lightRows, lightCost, compressCost, composeRows, finishCost;
-} STEPS[TRN_LEVEL_COUNT] = {{16, 1000, 1000, 1, 1300}, {32, 1000, 601, 4, 900}, {32, 210, 151, 16, 90},
-                            {32, 125, 38, 32, 50}};
+} STEPS[TRN_LEVEL_COUNT] = {
+    {16, 1000, 1000, 1, 1300}, {32, 1000, 601, 4, 900}, {32, 210, 151, 16, 90}, {32, 125, 38, 32, 50}};
 constexpr u32 SHADOW_COST = 300, COMPOSE_COST = 1000, MIPS_COST = 265, HIGH_DETAIL_FINISH_COST = 500;
 
 u32 GetStepCost(const Work& work) {

@@ -133,9 +133,9 @@ bool TrnTextureBloat(u32 size, const void* data, TArray<u8>& out) {
         return false;
     GrImageGenerateMips(texture.get(), IMG_DXT3, TEXTURE_SIZE, 1, TrnLayer::LEVELS);
     const HandlePtr<HRiff> riff(RiffCreate(CONTAINER_VERSION));
-    const bool isSaved = GrImageSaveMemory(RiffBeginChunkWrite(riff.get(), CHUNK_CELL_IMAGES), "dds",
-                                           BuildCellImages(texture).get(), nullptr, IMG_DXT3, CELL_IMAGES_SIZE,
-                                           TrnLayer::CELL_LEVELS);
+    const bool isSaved =
+        GrImageSaveMemory(RiffBeginChunkWrite(riff.get(), CHUNK_CELL_IMAGES), "dds", BuildCellImages(texture).get(),
+                          nullptr, IMG_DXT3, CELL_IMAGES_SIZE, TrnLayer::CELL_LEVELS);
     RiffEndChunkWrite(riff.get(), CHUNK_CELL_IMAGES);
     MsWrite(RiffBeginChunkWrite(riff.get(), CHUNK_COLOR), GetMeanColor(texture));
     RiffEndChunkWrite(riff.get(), CHUNK_COLOR);

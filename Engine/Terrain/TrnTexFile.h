@@ -12,8 +12,8 @@ struct TrnQuadrant {
     u8   index;                                   // top left, top right, bottom left, bottom right
     bool isRotated;
 };
-// Returns the quadrants that cover these corners of a cell. Bit 0 is the top left corner, followed by top right, bottom
-// left and bottom right.
+// Returns the quadrants that cover some corners of a cell. `corners` has a bit for each: top left (bit 0), top right,
+// bottom left and bottom right.
 std::span<const TrnQuadrant> TrnGetQuadrants(u32 corners);
 constexpr u8 TRN_CORNERS_OF_QUADRANT[4] = {12, 2, 5, 8};
 
@@ -26,7 +26,7 @@ struct TrnLayer {
     static constexpr u32 SIDE = 256, LEVELS = 9;                // of the whole texture
     static constexpr u32 CELL_BLOCKS = 8, CELL_LEVELS = 4;      // of a cell in `cellImages`; blocks on each side
 
-    // Returns the blocks, row after row, that cover these corners of a distant cell.
+    // Returns the blocks of a distant cell in which the layer covers these corners, row after row.
     const TrnLayerBlock* GetCellBlocks(u32 corners, u32 level) const {
         const u32 side = CELL_BLOCKS >> level;
         return reinterpret_cast<const TrnLayerBlock*>(cellImages.get()[level]) + corners * side * side;

@@ -26,7 +26,7 @@ Shade GetShade(const TrnShadowMask& mask, u32 level, s32 x, s32 y) {
     return {countRow(-1) + 2 * countRow(0) + countRow(1), 16 * size * size};
 }
 
-// The pixel is relative to the first one of the chunk. It can be just outside the chunk.
+// Returns the light of a pixel. `x` and `y` are relative to the chunk, and can be just outside of it.
 u32 GetLight(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mask, u32 level, s32 x, s32 y) {
     const s32 cellPixels = s32(TRN_LIGHT_TEXTURE_SIDE >> level) / s32(TRN_CHUNK_CELLS);
     const s32 shift = s32(MathHighBit(u32(cellPixels)));
@@ -35,13 +35,15 @@ u32 GetLight(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mas
     if (map.shadows.At(column / TRN_CHUNK_CELLS, row / TRN_CHUNK_CELLS)
             .IsDark(column % TRN_CHUNK_CELLS, row % TRN_CHUNK_CELLS))
         return 0;
-    // Interpolate between the corners of the upper left or lower right triangle.
+    // Interpolate between the corners of the upper left or the lower right triangle.
     const s32 i = x & (cellPixels - 1), j = y & (cellPixels - 1);
-    const s32 topRight = map.intensities.At(column + 1, row), bottomLeft = map.intensities.At(column, row + 1);
-    const s32 sum = i + j <= cellPixels
-        ? (cellPixels - i - j) * map.intensities.At(column, row) + i * topRight + j * bottomLeft
-        : (i + j - cellPixels) * map.intensities.At(column + 1, row + 1) + (cellPixels - i) * bottomLeft +
-            (cellPixels - j) * topRight;
+    const s32 topLeft = map.intensities.At(column, row), topRight = map.intensities.At(column + 1, row);
+    const s32 bottomLeft = map.intensities.At(column, row + 1), bottomRight = map.intensities.At(column + 1, row + 1);
+    s32 sum;
+    if (i + j <= cellPixels)
+        sum = (cellPixels - i - j) * topLeft + i * topRight + j * bottomLeft;
+    else
+        sum = (i + j - cellPixels) * bottomRight + (cellPixels - i) * bottomLeft + (cellPixels - j) * topRight;
     const u32 intensity = u32(sum + cellPixels / 2) >> shift;
     const Shade shade = mask ? GetShade(*mask, level, x, y) : Shade{0, 1};
     return intensity * (shade.total - shade.dark) >> MathHighBit(shade.total);

@@ -257,7 +257,7 @@ void RunTasks(TrnTerrain& terrain, u32 thousands) {
     }
 }
 
-// Runs tasks with the same large budget as after a jump.
+// Runs the queued tasks immediately, with the same large budget as after a jump.
 void FinishTasks(TrnTerrain& terrain) {
     if (terrain.update.isEnabled)
         RunTasks(terrain, TrnUpdateState::JUMP_BUDGET);
@@ -292,8 +292,8 @@ void TrnUpdateView(TrnTerrain& terrain, const Vec3& camera) {
         MoveRegion(terrain);
 
     // After a jump, complete the new surroundings in the same frame.
-    const bool hasJumped = !previousCamera ||
-        Vec2Length({camera.x - previousCamera->x, camera.y - previousCamera->y}) > halfChunkSize;
+    const bool hasJumped =
+        !previousCamera || Vec2Length({camera.x - previousCamera->x, camera.y - previousCamera->y}) > halfChunkSize;
     if (hasJumped)
         update.frameBudget = std::max(update.frameBudget, TrnUpdateState::JUMP_BUDGET);
     else if (IsNearDetailMissing(terrain))
