@@ -14,8 +14,17 @@
 namespace {
 
 enum : u32 {
-    TEXT_BREAK = 2, TEXT_UNKNOWN = 3, TEXT_RANK = 707, TEXT_RANK_CHANGED = 708, TEXT_LOWER = 709, TEXT_NOT_HERE = 710,
-    TEXT_RAISE = 711, TEXT_MISSING = 712, TEXT_LEVEL = 768, TEXT_LEVEL_TIP = 769, TEXT_SKILL_POINTS = 772,
+    TEXT_BREAK = 2,
+    TEXT_UNKNOWN = 3,
+    TEXT_RANK = 707,
+    TEXT_RANK_CHANGED = 708,
+    TEXT_LOWER = 709,
+    TEXT_CANNOT_LOWER_HERE = 710,
+    TEXT_RAISE = 711,
+    TEXT_POINTS_MISSING = 712,
+    TEXT_LEVEL = 768,
+    TEXT_LEVEL_TIP = 769,
+    TEXT_SKILL_POINTS = 772,
     TEXT_SKILL_POINTS_TIP = 773,
 };
 
@@ -37,21 +46,23 @@ public:
         const TextArg name = {TextCoded1, TextEncodeId(ConstAttribGetName(m_key.attribute))};
         const u32 rank = u32(entry.rank), effective = u32(std::max(entry.effectiveRank, 0));
         const char16_t* text = nullptr;
-        const auto add = [&](u32 id, TextArgs args) {
+        const auto addParagraph = [&](u32 id, TextArgs args) {
             text = text ? TextAppendIdArgs(TextAppendId(TextAppendId(text, TEXT_BREAK), TEXT_BREAK), id, args)
                         : TextEncodeIdArgs(id, args);
         };
         if (HasStyle(ATTRIB_TIP_RANK))
-            add(effective == rank ? TEXT_RANK : TEXT_RANK_CHANGED, {{TextNum1, rank}, {TextNum2, effective}, name});
+            addParagraph(effective == rank ? TEXT_RANK : TEXT_RANK_CHANGED,
+                         {{TextNum1, rank}, {TextNum2, effective}, name});
         if (HasStyle(ATTRIB_TIP_LOWER)) {
-            add(TEXT_LOWER, {{TextNum1, entry.refund}, {TextNum2, rank}, {TextNum3, std::max(rank, 1u) - 1}, name});
+            addParagraph(TEXT_LOWER,
+                         {{TextNum1, entry.refund}, {TextNum2, rank}, {TextNum3, std::max(rank, 1u) - 1}, name});
             if (!AttribCanLowerHere())
-                add(TEXT_NOT_HERE, {});
+                addParagraph(TEXT_CANNOT_LOWER_HERE, {});
         }
         if (HasStyle(ATTRIB_TIP_RAISE)) {
-            add(TEXT_RAISE, {{TextNum1, entry.cost}, {TextNum2, rank}, {TextNum3, rank + 1}, name});
+            addParagraph(TEXT_RAISE, {{TextNum1, entry.cost}, {TextNum2, rank}, {TextNum3, rank + 1}, name});
             if (const u32 points = CharCliAttribGetFreePoints(m_key.agent); points < entry.cost)
-                add(TEXT_MISSING, {{TextNum1, entry.cost - points}, name});
+                addParagraph(TEXT_POINTS_MISSING, {{TextNum1, entry.cost - points}, name});
         }
         if (!text)
             text = TextAppendId(TextAppendId(name.text, TEXT_BREAK), ConstAttribGetDescription(m_key.attribute));
@@ -64,9 +75,9 @@ private:
     AttribKey m_key = {};
 };
 
-class StatTip : public UiTipObject {
+class CounterTip : public UiTipObject {
 public:
-    explicit StatTip(const UiTipSource& source) : m_counter(source.id) {}
+    explicit CounterTip(const UiTipSource& source) : m_counter(source.id) {}
     const char16_t* GetText() override {
         if (m_counter != COUNTER_SKILL_POINTS)
             return TextEncodeId(m_counter == COUNTER_LEVEL ? TEXT_LEVEL_TIP : TEXT_UNKNOWN);
@@ -84,7 +95,7 @@ private:
     u32 m_counter;
 };
 
-class Stat : public CUiPage {
+class CounterStat : public CUiPage {
 public:
     void OnCreate(FrameArg counter) override {
         m_counter = counter.U32();
@@ -95,15 +106,16 @@ public:
             LogPrintf(LOG_ERROR, "GmCharStat has no name for stat %u.", m_counter);
         m_line = FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0, UiCtlStatProc);
         FrameSendMessage(m_line, UI_STAT_SET_NAME, TextEncodeId(name));
-        UiTipSetObject(m_line, {UiTipMake<StatTip>, m_counter});
-        OnCounter(m_counter, {});
+        UiTipSetObject(m_line, {UiTipMake<CounterTip>, m_counter});
+        OnCounterChanged(m_counter, {});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, 0, measure); }
-    intptr_t OnCounter(FrameArg counter, FrameArg) {
-        return counter.U32() == m_counter ? FrameSendMessage(m_line, UI_STAT_SET_NUMBER, CharCliGetCounter(m_counter))
-                                          : 0;
+    intptr_t OnCounterChanged(FrameArg counter, FrameArg) {
+        if (counter.U32() != m_counter)
+            return 0;
+        return FrameSendMessage(m_line, UI_STAT_SET_NUMBER, CharCliGetCounter(m_counter));
     }
-    static constexpr UiMessage<Stat> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &Stat::OnCounter}};
+    static constexpr UiMessage<CounterStat> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &CounterStat::OnCounterChanged}};
 
 private:
     HFrame m_line = 0;
@@ -114,7 +126,7 @@ private:
 
 bool AttribCanLowerHere() { return MsCliGetInstanceType() == MS_OUTPOST || MsCliGetStateBit0(); }
 
-intptr_t GmCharStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Stat>(msg, a, b); }
+intptr_t GmCharStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CounterStat>(msg, a, b); }
 intptr_t GmTipCharAttribProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstanceOn<AttributeTip>(UiCtlTipProc, msg, a, b);
 }

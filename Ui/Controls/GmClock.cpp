@@ -10,10 +10,11 @@
 
 namespace {
 
-// On the rectangle's edge, clockwise from the middle of its top.
-GrColoredVertex At(const GrRect& rect, f32 angle) {
-    const f32 x = std::sin(angle), y = std::cos(angle), reach = std::max(std::abs(x), std::abs(y));
-    return {{std::lerp(rect.x0, rect.x1, (1 + x / reach) / 2), std::lerp(rect.y0, rect.y1, (1 + y / reach) / 2), 0},
+// Returns the vertex on the rectangle's edge at this angle, clockwise from the middle of the top edge.
+GrColoredVertex GetEdgeVertex(const GrRect& rect, f32 angle) {
+    const f32 x = std::sin(angle), y = std::cos(angle), longerSide = std::max(std::abs(x), std::abs(y));
+    const f32 fractionX = (1 + x / longerSide) / 2, fractionY = (1 + y / longerSide) / 2;
+    return {{std::lerp(rect.x0, rect.x1, fractionX), std::lerp(rect.y0, rect.y1, fractionY), 0},
             UI_WHITE, {0.5f, 0.5f}};
 }
 
@@ -23,7 +24,7 @@ GmClock::GmClock(f32 totalSeconds)
     : m_geometry(GrDynasetCreate(GrColoredVertex::FORMAT, 0)), m_total(totalSeconds) {}
 
 void GmClock::Set(f32 elapsed, f32 total) {
-    m_elapsed = std::min(elapsed, total);         // both are the server's
+    m_elapsed = std::min(elapsed, total);         // the last step may be longer than the remaining time
     m_total = total;
     Build();
 }
@@ -42,21 +43,22 @@ HGrModel GmClock::CreateModel(const GrRect& rect) {
     return GrPlainModel(m_geometry.get(), material.get(), layer).release();
 }
 
-// Triangles from the centre to each corner that is left, and to the top.
+// Covers the remaining time with triangles around the centre: from the current angle to the next corner, from there to
+// the one after it, and so on to the middle of the top edge.
 void GmClock::Build() {
-    const f32 now = m_total > 0 ? m_elapsed / m_total * TURN : TURN;
+    const f32 startAngle = m_total > 0 ? m_elapsed / m_total * TURN : TURN;
     std::vector<GrColoredVertex> vertices;
-    f32 from = now;
-    for (f32 end : {TURN / 8, TURN * 3 / 8, TURN * 5 / 8, TURN * 7 / 8, TURN}) {
-        if (end <= from)
+    f32 angle = startAngle;
+    for (f32 nextAngle : {TURN / 8, TURN * 3 / 8, TURN * 5 / 8, TURN * 7 / 8, TURN}) {
+        if (nextAngle <= angle)
             continue;
         const GrColoredVertex centre = {
             {(m_rect.x0 + m_rect.x1) / 2, (m_rect.y0 + m_rect.y1) / 2, 0}, UI_WHITE, {0.5f, 0.5f}};
-        vertices.insert(vertices.end(), {centre, At(m_rect, from), At(m_rect, end)});
-        from = end;
+        vertices.insert(vertices.end(), {centre, GetEdgeVertex(m_rect, angle), GetEdgeVertex(m_rect, nextAngle)});
+        angle = nextAngle;
     }
     if (vertices.empty())
-        return;                                   // nobody draws it any more
+        return;                                   // the time is over, and the clock isn't drawn any more
     const u32 count = u32(vertices.size());
     std::copy(vertices.begin(), vertices.end(),
               static_cast<GrColoredVertex*>(GrDynasetLockVertices(m_geometry.get(), count)));

@@ -11,21 +11,21 @@ public:
     void OnCreate(FrameArg) override { FrameSetMouseFlags(frame, 0, ~0u); }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (content.layers & 1)
-            UiArtDrawHighlight(frame, content.client, 0, m_hover, m_selected);
+            UiArtDrawHighlight(frame, content.client, 0, m_isHovered, m_isSelected);
     }
-    intptr_t SetHover(FrameArg on, FrameArg) { return Set(m_hover, bool(on)); }
-    intptr_t SetSelected(FrameArg on, FrameArg) { return Set(m_selected, bool(on)); }
+    intptr_t SetHover(FrameArg isHovered, FrameArg) { return SetFlag(m_isHovered, bool(isHovered)); }
+    intptr_t SetSelected(FrameArg isSelected, FrameArg) { return SetFlag(m_isSelected, bool(isSelected)); }
     static constexpr UiMessage<Selection> MESSAGES[] = {{SELECTION_SET_HOVER, &Selection::SetHover},
                                                         {SELECTION_SET_SELECTED, &Selection::SetSelected}};
 
 private:
-    intptr_t Set(bool& state, bool on) {
-        if (std::exchange(state, on) != on)
+    intptr_t SetFlag(bool& flag, bool value) {
+        if (std::exchange(flag, value) != value)
             FrameInvalidate(frame);
         return 0;
     }
 
-    bool m_hover = false, m_selected = false;
+    bool m_isHovered = false, m_isSelected = false;
 };
 
 }  // namespace

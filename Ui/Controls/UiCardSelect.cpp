@@ -16,65 +16,69 @@
 
 namespace {
 
-constexpr f32 EYE = 1.3032253f;                   // in front of depth 0: 2 units fill 75 degrees
-constexpr f32 INNER = 0.875f;                     // of a card's size; the rest is the gap to its neighbours
+constexpr f32 CAMERA_DISTANCE = 1.3032253f;       // from depth 0; 2 units are as wide as a field of view of 75 degrees
+constexpr f32 FACE_FRACTION = 0.875f;             // of a card's size; the remainder is the gap to its neighbours
 
-enum : u32 { OP_REPLACE = 0, OP_ADD = 3 };
-enum : u32 { LAYER_CLAMP_U = 0x80, LAYER_CLAMP_V = 0x100, LAYER_MOVED = 0x800 };
+enum : u32 { LAYER_CLAMP_U = 0x80, LAYER_CLAMP_V = 0x100, LAYER_TRANSFORMED = 0x800 };
 constexpr u32 TWO_SIDED_NO_FOG = 0x180;
 
-constexpr Vec3 TO_EYE = {0, 0, -1};
+constexpr Vec3 TOWARDS_CAMERA = {0, 0, -1};
 
 HandlePtr<HGrMaterial> LoadMaterial(u32 file, u32 op, u32 layerFlags, u32 sortOrder) {
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), 0));
     return GrPlainMaterial(texture.get(), op, layerFlags, TWO_SIDED_NO_FOG, sortOrder);
 }
 
-// A band around a rectangle, through loops that lie further and further inside.
+// A band around a rectangle. It connects a series of loops, each further inside than the previous one.
 constexpr Vec2 CORNERS[] = {{-1, 1}, {1, 1}, {1, -1}, {-1, -1}, {-1, 1}};
 struct Loop {
-    f32 inset, depth, t;
-    f32 tilt = 0;                                 // of the surface: 1 outwards, -1 inwards
+    f32 inset, depth;
+    f32 textureV;
+    f32 tilt = 0;                                 // of the surface: 1 faces outwards, -1 inwards
 };
-Vec2 TexelOnceAround(u32 corner, const Loop& loop) { return {f32(corner) / 4, loop.t}; }
-// The texture is a picture of a whole frame, whose top is at its lower edge. It was made for cards of this size.
-Vec2 TexelOfFrame(u32 corner, const Loop& loop) {
+// The texture runs once around the card.
+Vec2 GetGlowUv(u32 corner, const Loop& loop) { return {f32(corner) / 4, loop.textureV}; }
+// The texture is an image of a whole picture frame, with its top at the bottom. It was made for cards of this size.
+Vec2 GetMouldingUv(u32 corner, const Loop& loop) {
     constexpr f32 half = 0.18036f;
     return Vec2{0.4958f, 0.5115f} + Vec2{2.05f, 2.08f} * CORNERS[corner] * (half - loop.inset);
 }
-HandlePtr<HGrGeoset> MakeBand(Vec2 half, std::initializer_list<Loop> loops, Vec2 (*texelAt)(u32, const Loop&)) {
+HandlePtr<HGrGeoset> CreateBand(Vec2 half, std::initializer_list<Loop> loops, Vec2 (*getUv)(u32, const Loop&)) {
     constexpr u16 count = std::size(CORNERS);
     std::vector<GrLitVertex> vertices;
     std::vector<u16> indices;
     for (const Loop& loop : loops)
         for (u32 i = 0; i < count; ++i) {
-            if (const u16 at = u16(vertices.size()); at >= count && i > 0)
+            const u16 vertex = u16(vertices.size());
+            // Two triangles connect each side of this loop to the same side of the previous one.
+            if (vertex >= count && i > 0)
                 for (int back : {count + 1, int(count), 1, 1, int(count), 0})
-                    indices.push_back(u16(at - back));
+                    indices.push_back(u16(vertex - back));
             vertices.push_back(
                 {{CORNERS[i].x * (half.x - loop.inset), CORNERS[i].y * (half.y - loop.inset), loop.depth},
-                 Vec3Normalize(Vec3{CORNERS[i].x, CORNERS[i].y, 0} * loop.tilt + TO_EYE), texelAt(i, loop)});
+                 Vec3Normalize(Vec3{CORNERS[i].x, CORNERS[i].y, 0} * loop.tilt + TOWARDS_CAMERA), getUv(i, loop)});
         }
     return GrPlainGeoset(vertices, indices);
 }
 
-// Brightest where a surface faces the eye, by the direction of its normal.
-HandlePtr<HGrTexture> MakeShine() {
-    constexpr u32 side = 32, brightest = 200, flags = 0x10;
+// Creates the reflection on the moulding. Texture coordinates are the surface's normal, so the texture is brightest in
+// the centre, where a surface faces the camera.
+HandlePtr<HGrTexture> CreateShineTexture() {
+    constexpr u32 side = 32, maxValue = 200, fixedDetail = 0x10;
     u32 pixels[side * side];
     for (u32 i = 0; i < std::size(pixels); ++i) {
-        const auto at = [](u32 texel) { return (f32(texel) / side - 0.5f) * 2; };
-        const f32 near = std::max(1 - std::hypot(at(i % side), at(i / side)), 0.f);
-        pixels[i] = 0xFF000000 | 0x010101 * u32(brightest * near * near);
+        const auto toNormal = [](u32 texel) { return (f32(texel) / side - 0.5f) * 2; };
+        const f32 brightness = std::max(1 - std::hypot(toNormal(i % side), toNormal(i / side)), 0.f);
+        pixels[i] = 0xFF000000 | 0x010101 * u32(maxValue * brightness * brightness);
     }
     const u8* level = reinterpret_cast<const u8*>(pixels);
-    return HandlePtr<HGrTexture>(GrTextureCreate(&level, IMG_ARGB_8888, {side, side}, 1, flags));
+    return HandlePtr<HGrTexture>(GrTextureCreate(&level, IMG_ARGB_8888, {side, side}, 1, fixedDetail));
 }
 
 struct Card {
     CtlCaption caption;
     bool isEnabled, isVertical;
-    bool isRevealed = false, isVisible = false, isHovered = false;
+    bool isRevealed = false, isVisible = false, isHighlighted = false;
     SmoothedValue<f32> reveal{0.2f, 0, 1}, scale{0.1f, 1, 1};
     HandlePtr<HGrModel> face, moulding;
     std::vector<HandlePtr<HGrModel>> captionModels;
@@ -86,9 +90,9 @@ public:
     void OnCreate(FrameArg param) override {
         m_layout = param.Ref<const UiCardLayout>();
         ASSERT(m_layout.slots >= 2);
-        m_half = Vec2{m_layout.width, m_layout.height} * (INNER / 2);
-        MakeBorders();
-        MakePath(1);
+        m_half = Vec2{m_layout.width, m_layout.height} * (FACE_FRACTION / 2);
+        CreateBorders();
+        CreatePath(1);
         for (u32 key : {EvtKeyDown, EvtKeyLeft, EvtKeyRight, EvtKeyUp})
             FrameRegisterHotkey(frame, key, FRAME_HOTKEY_ANY);
         RegisterMessages({FRAME_MSG_DRAW});
@@ -97,41 +101,46 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         if (size.width <= 0 || size.height <= 0)
             return;
-        MakePath(size.width / size.height);
-        m_pixel = 2 * m_tangent * (EYE + m_layout.middleDepth) / size.width * m_layout.captionDivisor;
+        CreatePath(size.width / size.height);
+        m_captionScale =
+            2 * m_viewTangent * (CAMERA_DISTANCE + m_layout.middleDepth) / size.width * m_layout.captionDivisor;
         for (Card& card : m_cards)
             BuildCaption(card);
     }
 
     void OnRender(f32 seconds) override {
-        // The first frames may be long ones, while pictures are read.
-        constexpr u32 settled = 2;
+        // The first frames may take long because images are loaded. They don't count for the animation.
+        constexpr u32 framesToSkip = 2;
         if (!FrameIsVisible(frame))
             return;
-        if (m_revealStage < settled)
-            ++m_revealStage;
+        if (m_skippedFrames < framesToSkip)
+            ++m_skippedFrames;
         else
             m_revealClock += seconds;
         Scroll(seconds);
         m_glowOffset = std::fmod(m_glowOffset + seconds / 2, 1.f);
 
-        const s32 under = FrameIsMouseOver(frame) ? HitTest(m_mouse) : -1;
-        bool hasTurned = false;                       // after a long frame several begin at once: they sound as one
+        const s32 indexUnderMouse = FrameIsMouseOver(frame) ? HitTest(m_mouse) : -1;
+        bool hasPlayedTurn = false;                   // one sound is enough if several cards begin to turn in a frame
         for (u32 i = 0; IsAlive() && i < m_cards.size(); ++i) {
             Card& card = m_cards[i];
-            if (Reveal(i, seconds) && !std::exchange(hasTurned, true))
+            if (Reveal(i, seconds) && !hasPlayedTurn) {
+                hasPlayedTurn = true;
                 UiPlaySound(FileIdToName(UI_SOUND_CARD_TURN), false);
+            }
             card.isVisible = IsOnPath(i) && card.reveal.current > 0;
-            card.scale.target = s32(i) == m_selected ? 1.2f : card.isHovered ? 1.1f : 1;
+            card.scale.target = s32(i) == m_selected ? 1.2f : card.isHighlighted ? 1.1f : 1;
             card.scale.Step(seconds);
             if (IsOnPath(i))
-                Place(i);
-            const bool isUnder = under == s32(i), standsOut = isUnder || s32(i) == m_selected;
-            if (std::exchange(card.isHovered, standsOut) == standsOut)
+                PlaceCard(i);
+            const bool isUnderMouse = indexUnderMouse == s32(i);
+            const bool isHighlighted = isUnderMouse || s32(i) == m_selected;
+            if (card.isHighlighted == isHighlighted)
                 continue;
-            if (m_revealStage == settled)
+            card.isHighlighted = isHighlighted;
+            if (m_skippedFrames == framesToSkip)
                 UiPlaySound(FileIdToName(UI_SOUND_CARD_HOVER), false);
-            FrameNotifyParent(frame, UI_CARDS_NOTIFY_HOVER, i, isUnder);
+            FrameNotifyParent(frame, UI_CARDS_NOTIFY_HOVER, i, isUnderMouse);
         }
     }
 
@@ -150,9 +159,9 @@ public:
         if (models.empty())
             return;
         constexpr f32 far = 100;
-        const Vec2 half = Vec2{m_tangent, m_tangent / m_aspect} * far;
+        const Vec2 half = Vec2{m_viewTangent, m_viewTangent / m_aspect} * far;
         const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
-        GrTransTranslate(GR_TRANS_VIEW, {0, 0, EYE});
+        GrTransTranslate(GR_TRANS_VIEW, {0, 0, CAMERA_DISTANCE});
         GrTransFrustum(GR_TRANS_PROJECTION, {-half.x, -half.y, half.x, half.y}, far);
         GrModelsCaptureView(u32(models.size()), models.data());
         GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);
@@ -161,8 +170,10 @@ public:
 
     void OnMouseMove(const FrameMouseMsg& mouse) override { m_mouse = mouse.Point(); }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
-        // The first half of a double click may have set the cards in motion: it means the one that was there then.
-        const s32 index = m_pressed = mouse.doubleClick ? m_pressed : HitTest(mouse.Point());
+        // The first click may have moved the cards. A double click applies to the card that was clicked first.
+        if (!mouse.doubleClick)
+            m_clicked = HitTest(mouse.Point());
+        const s32 index = m_clicked;
         if (index >= 0 && m_cards[index].isEnabled)
             Pick(index, mouse.doubleClick);
         else if (index >= 0)
@@ -174,22 +185,23 @@ public:
         else if (key.code == EvtKeyLeft || key.code == EvtKeyDown)
             PickNext(-1);
     }
-    void HearCaptions(const FrameMsg& msg, FrameArg a) {
+    intptr_t UpdateCaptions(const FrameMsg& msg, FrameArg a) {
         for (Card& card : m_cards)
             if (card.caption.OnMessage(msg, a))
                 BuildCaption(card);
+        return 0;
     }
-    intptr_t OnText(FrameArg a, FrameArg) { return HearCaptions({frame, FRAME_MSG_TEXT}, a), 0; }
-    intptr_t OnLanguage(FrameArg a, FrameArg) { return HearCaptions({frame, FRAME_MSG_LANGUAGE}, a), 0; }
+    intptr_t OnText(FrameArg a, FrameArg) { return UpdateCaptions({frame, FRAME_MSG_TEXT}, a); }
+    intptr_t OnLanguage(FrameArg a, FrameArg) { return UpdateCaptions({frame, FRAME_MSG_LANGUAGE}, a); }
 
-    void Add(FrameArg a) {
-        const auto& added = a.Ref<const UiCard>();
+    void Add(FrameArg param) {
+        const auto& added = param.Ref<const UiCard>();
         const auto [left, top, right, bottom] = added.texture;
         constexpr f32 depth = -0.005f;
-        const std::vector<GrLitVertex> corners = {{{-m_half.x, -m_half.y, depth}, TO_EYE, {left, bottom}},
-                                                  {{-m_half.x, m_half.y, depth}, TO_EYE, {left, top}},
-                                                  {{m_half.x, -m_half.y, depth}, TO_EYE, {right, bottom}},
-                                                  {{m_half.x, m_half.y, depth}, TO_EYE, {right, top}}};
+        const std::vector<GrLitVertex> corners = {{{-m_half.x, -m_half.y, depth}, TOWARDS_CAMERA, {left, bottom}},
+                                                  {{-m_half.x, m_half.y, depth}, TOWARDS_CAMERA, {left, top}},
+                                                  {{m_half.x, -m_half.y, depth}, TOWARDS_CAMERA, {right, bottom}},
+                                                  {{m_half.x, m_half.y, depth}, TOWARDS_CAMERA, {right, top}}};
         Card& card = m_cards.emplace_back(CtlCaption(u32(m_cards.size())), added.isEnabled, added.isCaptionVertical);
         card.face = GrPlainModel(GrPlainSquares(corners).get(), added.material);
         card.moulding.reset(GrModelClone(m_moulding.get()));
@@ -197,46 +209,50 @@ public:
     }
     void Clear() {
         m_cards.clear();
-        m_selected = m_pressed = -1;
+        m_selected = m_clicked = -1;
     }
-    void Disable(FrameArg a) {
-        At(a).isEnabled = false;
-        BuildCaption(At(a));
-        if (a.S32() == m_selected)
+    void Disable(FrameArg index) {
+        GetCard(index).isEnabled = false;
+        BuildCaption(GetCard(index));
+        if (index.S32() == m_selected)
             PickNext(1);
     }
-    void Enable(FrameArg a) {
-        At(a).isEnabled = true;
-        BuildCaption(At(a));
+    void Enable(FrameArg index) {
+        GetCard(index).isEnabled = true;
+        BuildCaption(GetCard(index));
     }
     intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_selected); }
-    intptr_t IsInView(FrameArg a, FrameArg b) { return CtlAnswer(b, IsOnPath(a.U32())); }
+    intptr_t IsInView(FrameArg index, FrameArg b) { return CtlAnswer(b, IsOnPath(index.U32())); }
     void RevealAgain() {
-        m_revealStage = 0;
+        m_skippedFrames = 0;
         m_revealClock = 0;
         for (Card& card : m_cards) {
             card.reveal.current = 0;
             card.isRevealed = card.isVisible = false;
         }
     }
-    void Select(FrameArg a) {
-        m_selected = a.S32();
+    void Select(FrameArg index) {
+        m_selected = index.S32();
         ASSERT(m_selected >= -1 && m_selected < s32(m_cards.size()));
         if (m_selected < 0)
             return;
-        // To where the second card from the end that it is near stands, once the cards have come to rest.
-        const f32 way = m_scroll.target - m_scroll.current, slots = f32(m_layout.slots);
-        const f32 at = Parameter(u32(m_selected)) + way;
-        u32 first = 0;
-        while (first + 1 < m_cards.size() && Parameter(first) + way < 0)
-            ++first;
-        if (at < 0.1f || at > 0.9f)
-            m_scroll.target += Parameter(first) + way + (at < 0.5f ? 1 : slots - 3) / (slots - 1) - at;
+        // If the card will be close to an end of the path after the current scrolling, scroll further, until it is the
+        // second card from that end.
+        const f32 remainingScroll = m_scroll.target - m_scroll.current, slots = f32(m_layout.slots);
+        const f32 position = GetPathPosition(u32(m_selected)) + remainingScroll;
+        u32 firstOnPath = 0;
+        while (firstOnPath + 1 < m_cards.size() && GetPathPosition(firstOnPath) + remainingScroll < 0)
+            ++firstOnPath;
+        if (position < 0.1f || position > 0.9f)
+            m_scroll.target += GetPathPosition(firstOnPath) + remainingScroll +
+                               (position < 0.5f ? 1 : slots - 3) / (slots - 1) - position;
     }
-    void SetMaterial(FrameArg a, FrameArg b) {
-        GrModelSetMaterial(At(a).face.get(), b.Ptr<std::remove_pointer_t<HGrMaterial>>());
+    void SetMaterial(FrameArg index, FrameArg material) {
+        GrModelSetMaterial(GetCard(index).face.get(), material.Ptr<std::remove_pointer_t<HGrMaterial>>());
     }
-    void SetCaption(FrameArg a, FrameArg b) { At(a).caption.Set(frame, b.Ptr<const char16_t>()); }
+    void SetCaption(FrameArg index, FrameArg coded) {
+        GetCard(index).caption.Set(frame, coded.Ptr<const char16_t>());
+    }
     static constexpr UiMessage<CCardSelect> MESSAGES[] = {
         {FRAME_MSG_TEXT, &CCardSelect::OnText},             {FRAME_MSG_LANGUAGE, &CCardSelect::OnLanguage},
         {UI_CARDS_ADD, &CCardSelect::Add},                  {UI_CARDS_CLEAR, &CCardSelect::Clear},
@@ -250,53 +266,55 @@ private:
     UiCardLayout m_layout;
     Vec2 m_half;                                  // of a card's face
     std::deque<Card> m_cards;
-    s32  m_selected = -1, m_pressed = -1;
+    s32  m_selected = -1, m_clicked = -1;
     HandlePtr<HGrModel> m_moulding, m_glow[2];
     f32  m_glowOffset = 0;
 
     std::vector<Vec3> m_path;
-    f32  m_aspect = 1, m_tangent = 0;             // of half the field of view
-    f32  m_pixel = 0;                             // how large a unit of the captions is; 0 before the first layout
+    f32  m_aspect = 1, m_viewTangent = 0;         // of half the field of view
+    f32  m_captionScale = 0;                      // from UI units to the scene; 0 before the first layout
     Vec2 m_mouse;
     SmoothedValue<f32> m_scroll{0.5f};
-    u32  m_revealStage = 0;
+    u32  m_skippedFrames = 0;
     f32  m_revealClock = 0;
 
-    Card& At(FrameArg index) {
+    Card& GetCard(FrameArg index) {
         ASSERT(index.U32() < m_cards.size());
         return m_cards[index.U32()];
     }
 
-    void MakeBorders() {
-        const auto moulding = MakeBand(m_half, {{-0.018f, 0, 0, 1}, {-0.011f, -0.012f, 0, 0.3f},
-                                                {0, -0.012f, 0, -0.3f}, {0.006f, -0.006f, 0, -1}}, TexelOfFrame);
+    void CreateBorders() {
+        const auto moulding = CreateBand(m_half, {{-0.018f, 0, 0, 1}, {-0.011f, -0.012f, 0, 0.3f},
+                                                  {0, -0.012f, 0, -0.3f}, {0.006f, -0.006f, 0, -1}}, GetMouldingUv);
         const HandlePtr<HGrTexture> wood(GrTextureCreateFromFile(FileIdToName(UI_FILE_CARD_FRAME), 0)),
-            shine = MakeShine();
+            shine = CreateShineTexture();
         const HGrTexture textures[] = {wood.get(), shine.get()};
-        constexpr u32 ops[] = {OP_REPLACE, OP_ADD},
-                      layerFlags[] = {LAYER_CLAMP_U | LAYER_CLAMP_V, LAYER_CLAMP_U | LAYER_CLAMP_V | LAYER_MOVED};
+        constexpr u32 clamped = LAYER_CLAMP_U | LAYER_CLAMP_V;
+        constexpr u32 blends[] = {GR_BLEND_REPLACE, GR_BLEND_ADD};
+        constexpr u32 borderFlags[] = {clamped, clamped | LAYER_TRANSFORMED};
         constexpr s32 texArrays[] = {0, GR_TEXARRAY_CAMERA_NORMAL};
         const HandlePtr<HGrMaterial> material(
-            GrMaterialCreate(2, textures, ops, layerFlags, texArrays, nullptr, TWO_SIDED_NO_FOG, 1));
+            GrMaterialCreate(2, textures, blends, borderFlags, texArrays, nullptr, TWO_SIDED_NO_FOG, 1));
         m_moulding = GrPlainModel(moulding.get(), material.get());
-        // One half of the glow stands still, the other runs around.
+        // The first glow doesn't move, the second one moves around the card.
         constexpr f32 width = 0.0234375f, depth = -0.015f;
-        constexpr u32 late = 15;
+        constexpr u32 sortOrder = 15;
         for (u32 i = 0; i < 2; ++i) {
-            const f32 t = i ? 0 : 0.5f;
-            m_glow[i] =
-                GrPlainModel(MakeBand(m_half, {{0, depth, t}, {width, depth, t + 0.5f}}, TexelOnceAround).get(),
-                          LoadMaterial(UI_FILE_ANIM_SELECTION, OP_ADD, LAYER_CLAMP_V | i * LAYER_MOVED, late).get());
+            const f32 textureV = i ? 0 : 0.5f;
+            const u32 layerFlags = LAYER_CLAMP_V | i * LAYER_TRANSFORMED;
+            m_glow[i] = GrPlainModel(
+                CreateBand(m_half, {{0, depth, textureV}, {width, depth, textureV + 0.5f}}, GetGlowUv).get(),
+                LoadMaterial(UI_FILE_ANIM_SELECTION, GR_BLEND_ADD, layerFlags, sortOrder).get());
         }
     }
 
     // The curve
 
-    // The view is 2 units wide, or as much wider as it takes to show a card's height.
-    void MakePath(f32 aspect) {
+    // The view is 2 units wide, or wider if the cards wouldn't fit into its height.
+    void CreatePath(f32 aspect) {
         const f32 width = std::max(2.f, aspect * 1.2f * m_layout.height), reach = (m_layout.width + width) / 2;
         m_aspect = aspect;
-        m_tangent = width / 2 / EYE;
+        m_viewTangent = width / 2 / CAMERA_DISTANCE;
         const u32 steps = std::max(m_layout.slots - 2, 1u);
         m_path.clear();
         for (u32 i = 0; i <= steps; ++i) {
@@ -307,39 +325,41 @@ private:
         }
     }
 
-    f32 Parameter(u32 index) const {
+    // Returns where the card is on the path: 0 is its left end and 1 its right end.
+    f32 GetPathPosition(u32 index) const {
         return 0.5f + (f32(index) - f32(m_cards.size() - 1) / 2) / f32(m_layout.slots - 1) + m_scroll.current;
     }
-    bool IsOnPath(u32 index) const { return Parameter(index) >= 0 && Parameter(index) <= 1; }
+    bool IsOnPath(u32 index) const { return GetPathPosition(index) >= 0 && GetPathPosition(index) <= 1; }
 
-    // A Catmull-Rom spline through the points.
-    void FindOnPath(f32 t, Vec3& position, Vec3& tangent) const {
-        const s32 last = s32(m_path.size()) - 1, k = std::min(s32(t * f32(last)), last - 1);
-        const f32 u = t * f32(last) - f32(k);
-        const Vec3 p0 = m_path[std::max(k - 1, 0)], p1 = m_path[k], p2 = m_path[k + 1];
-        const Vec3 p3 = m_path[std::min(k + 2, last)];
+    // Finds the point at `t`, from 0 to 1, of a Catmull-Rom spline through the points of the path.
+    void EvaluatePath(f32 t, Vec3& position, Vec3& tangent) const {
+        const s32 last = s32(m_path.size()) - 1, segment = std::min(s32(t * f32(last)), last - 1);
+        const f32 u = t * f32(last) - f32(segment);
+        const Vec3 p0 = m_path[std::max(segment - 1, 0)], p1 = m_path[segment], p2 = m_path[segment + 1];
+        const Vec3 p3 = m_path[std::min(segment + 2, last)];
         const Vec3 a = p2 - p0, b = p0 * 2 - p1 * 5 + p2 * 4 - p3, c = p1 * 3 - p0 - p2 * 3 + p3;
         position = p1 + (a * u + b * (u * u) + c * (u * u * u)) * 0.5f;
         tangent = a + b * (2 * u) + c * (3 * u * u);
         tangent = Vec3Length(tangent) < 1e-4f ? Vec3{1, 0, 0} : Vec3Normalize(tangent);
     }
 
-    // The pointer near an end pulls more cards in from there.
+    // Cards scroll into view from the left or right edge while the pointer is near it.
     void Scroll(f32 seconds) {
-        constexpr f32 edge = 0.75f;
+        constexpr f32 edgeStart = 0.75f;
         const f32 slots = f32(m_layout.slots), count = f32(m_cards.size());
         m_scroll.Step(seconds);
-        const f32 beyond = (std::abs(m_mouse.x) - edge) / (1 - edge);
-        if (beyond > 0 && FrameIsMouseOver(frame) && std::abs(m_scroll.current - m_scroll.target) < 0.001f)
-            m_scroll.Set(m_scroll.current - std::copysign(beyond * beyond * 8 / slots * seconds, m_mouse.x));
-        const f32 most = count <= slots - 2 ? 0 : ((count - 1) / 2 - (slots / 2 - 2)) / (slots - 1);
-        m_scroll.current = std::clamp(m_scroll.current, -most, most);
-        m_scroll.target = std::clamp(m_scroll.target, -most, most);
+        const f32 edgeFraction = (std::abs(m_mouse.x) - edgeStart) / (1 - edgeStart);
+        if (edgeFraction > 0 && FrameIsMouseOver(frame) && std::abs(m_scroll.current - m_scroll.target) < 0.001f)
+            m_scroll.Set(m_scroll.current -
+                         std::copysign(edgeFraction * edgeFraction * 8 / slots * seconds, m_mouse.x));
+        const f32 maxOffset = count <= slots - 2 ? 0 : ((count - 1) / 2 - (slots / 2 - 2)) / (slots - 1);
+        m_scroll.current = std::clamp(m_scroll.current, -maxOffset, maxOffset);
+        m_scroll.target = std::clamp(m_scroll.target, -maxOffset, maxOffset);
     }
 
     // The cards
 
-    bool Reveal(u32 index, f32 seconds) {         // answers whether the card begins to turn
+    bool Reveal(u32 index, f32 seconds) {         // returns whether the card begins to turn
         constexpr f32 firstToLast = 0.5f;
         Card& card = m_cards[index];
         if (m_revealClock <= (index ? firstToLast * f32(index) / f32(m_cards.size() - 1) : 0))
@@ -348,17 +368,19 @@ private:
         return !std::exchange(card.isRevealed, true);
     }
 
-    void Place(u32 index) {
+    void PlaceCard(u32 index) {
         Card& card = m_cards[index];
-        Vec3 at, along;
-        FindOnPath(Parameter(index), at, along);
+        Vec3 position, tangent;
+        EvaluatePath(GetPathPosition(index), position, tangent);
         const GrTransScope world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
-        GrTransMultiply(GR_TRANS_WORLD, {along.x, 0, -along.z, at.x}, {0, 1, 0, at.y}, {along.z, 0, along.x, at.z});
+        GrTransMultiply(GR_TRANS_WORLD, {tangent.x, 0, -tangent.z, position.x}, {0, 1, 0, position.y},
+                        {tangent.z, 0, tangent.x, position.z});
         GrTransRotate(GR_TRANS_WORLD, {1, 0, 0}, (card.reveal.current - 1) * PI / 2);
         GrTransScale(GR_TRANS_WORLD, card.scale.current);
         GrModelSetTransform(card.face.get(), 0);
         GrModelSetTransform(card.moulding.get(), 0);
-        GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});      // a normal's -1 to 1 becomes the shine's 0 to 1
+        // Texture coordinates are from 0 to 1, but the normals that they are made of are from -1 to 1.
+        GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
         GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
         GrModelSetTexTransform(card.moulding.get(), 0);
         if (s32(index) == m_selected) {
@@ -370,8 +392,8 @@ private:
             }
         }
         if (!card.captionModels.empty()) {
-            GrTransScaleVec(GR_TRANS_WORLD, {m_pixel, m_pixel, 1});
-            if (card.isVertical && !IsStacked(card))
+            GrTransScaleVec(GR_TRANS_WORLD, {m_captionScale, m_captionScale, 1});
+            if (card.isVertical && !HasStackedCaption(card))
                 GrTransMultiply(GR_TRANS_WORLD, {0, 1, 0, 0}, {-1, 0, 0, 0}, {0, 0, 1, 0});
             GrTransTranslate(GR_TRANS_WORLD, card.captionOffset);
             for (const auto& line : card.captionModels)
@@ -379,24 +401,27 @@ private:
         }
     }
 
-    // Simplified Chinese is not turned: its characters stand below each other.
-    static bool IsStacked(const Card& card) { return card.isVertical && TextGetLanguage() == TextChineseSimplified; }
+    // In Simplified Chinese, vertical captions aren't rotated: the characters are written below each other.
+    static bool HasStackedCaption(const Card& card) {
+        return card.isVertical && TextGetLanguage() == TextChineseSimplified;
+    }
 
-    // Inside the face: at its foot, or from the top down along its left side.
+    // The caption is inside the card's face: at the bottom or, if it is vertical, along the left side from the top
+    // down.
     void BuildCaption(Card& card) {
         card.captionModels.clear();
         std::u16string text = card.caption.Text();
-        if (!m_pixel || text.empty())
+        if (!m_captionScale || text.empty())
             return;
-        if (IsStacked(card))
+        if (HasStackedCaption(card))
             for (size_t i = text.size() - 1; i > 0; --i)
                 text.insert(i, 1, u'\n');
         constexpr f32 margin = 0.9375f;
-        const bool isTurned = card.isVertical && !IsStacked(card);
-        const Vec2 half = (isTurned ? Vec2{m_half.y, m_half.x} : m_half) * (margin / m_pixel);
+        const bool isRotated = card.isVertical && !HasStackedCaption(card);
+        const Vec2 half = (isRotated ? Vec2{m_half.y, m_half.x} : m_half) * (margin / m_captionScale);
         std::vector<HGrModel> lines;
         FrameLayoutText(frame, {.text = text.c_str(), .rect = {0, 0, 2 * half.x, 2 * half.y},
-                                .flags = FRAME_TEXT_BOTTOM | (isTurned ? 0 : u32(FRAME_TEXT_CENTRE)),
+                                .flags = FRAME_TEXT_BOTTOM | (isRotated ? 0 : u32(FRAME_TEXT_CENTRE)),
                                 .color = card.isEnabled ? UI_WHITE : UI_COLOR_GREY, .models = &lines});
         for (HGrModel line : lines)
             if (line)
@@ -405,19 +430,20 @@ private:
     }
 
     s32 HitTest(Vec2 point) const {
-        const Vec3 direction = Vec3Normalize({point.x * m_tangent, point.y * m_tangent / m_aspect, 1});
-        for (u32 i = 0; i < m_cards.size(); ++i)
-            if (f32 distance = INFINITY;
-                m_cards[i].isVisible &&
-                GrModelIntersectRay(m_cards[i].face.get(), {0, 0, -EYE}, direction, 0.01f, distance))
+        const Vec3 direction = Vec3Normalize({point.x * m_viewTangent, point.y * m_viewTangent / m_aspect, 1});
+        for (u32 i = 0; i < m_cards.size(); ++i) {
+            f32 distance = INFINITY;
+            if (m_cards[i].isVisible &&
+                GrModelIntersectRay(m_cards[i].face.get(), {0, 0, -CAMERA_DISTANCE}, direction, 0.01f, distance))
                 return s32(i);
+        }
         return -1;
     }
 
-    void Pick(s32 index, bool isConfirmed) {
+    void Pick(s32 index, bool isDoubleClick) {
         UiPlaySound(FileIdToName(UI_SOUND_PICK), false);
         Select(index);
-        FrameNotifyParent(frame, UI_CARDS_NOTIFY_PICKED, index, isConfirmed);
+        FrameNotifyParent(frame, UI_CARDS_NOTIFY_PICKED, index, isDoubleClick);
     }
     void PickNext(s32 step) {
         const s32 count = s32(m_cards.size());
@@ -439,12 +465,12 @@ intptr_t UiCardSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 HandlePtr<HGrMaterial> UiCardCreateMaterial(HGrTexture texture) {
-    return GrPlainMaterial(texture, OP_REPLACE, LAYER_CLAMP_U | LAYER_CLAMP_V, TWO_SIDED_NO_FOG);
+    return GrPlainMaterial(texture, GR_BLEND_REPLACE, LAYER_CLAMP_U | LAYER_CLAMP_V, TWO_SIDED_NO_FOG);
 }
 
 HandlePtr<HGrMaterial> UiCardLoadMaterial(u32 file, bool isGrey) {
-    constexpr u32 changeable = 0x40;
-    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), isGrey ? changeable : 0));
+    constexpr u32 dynamic = 0x40;
+    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), isGrey ? dynamic : 0));
     if (isGrey)
         GrTextureAdjust(texture.get(), 0, 1, 0, 0.3f, 0.8f);
     return UiCardCreateMaterial(texture.get());

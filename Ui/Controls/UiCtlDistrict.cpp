@@ -16,15 +16,15 @@
 
 namespace {
 
-constexpr u32 TEXT_ANY = 68155, TEXT_NUMBERED = 68157, TEXT_PLACE = 68159, TEXT_AREA_AND_LANGUAGE = 68160;
-constexpr u32 MOST_DISTRICTS = 0xFFF;
+constexpr u32 TEXT_ANY = 68155, TEXT_NUMBERED = 68157, TEXT_AREA_AND_NUMBER = 68159, TEXT_AREA_AND_LANGUAGE = 68160;
+constexpr u32 MAX_DISTRICTS = 0xFFF;
 constexpr f32 LIST_WIDTH = 150;
 
-// Players know the regions by an area of the world and a language. In the order in which they are offered.
+// Players choose a region by an area of the world and a language. The lists show the regions in this order.
 struct Region {
     s32 id;
     u32 area, areaText;
-    s32 language;                               // -1: that of the district
+    s32 language;                               // -1: the language of the district
 };
 constexpr Region REGIONS[] = {
     {REGION_AMERICA, 0, 68161, -1},
@@ -36,141 +36,145 @@ constexpr Region REGIONS[] = {
     {REGION_CHINA_ONE, 2, 68162, TextChineseSimplified},
     {REGION_INTERNATIONAL, 5, 68164, -1},
 };
-const Region& RegionOf(s32 id) {
+const Region& FindRegion(s32 id) {
     const auto found = std::ranges::find(REGIONS, id, &Region::id);
     return found == std::end(REGIONS) ? REGIONS[0] : *found;
 }
-bool IsAllowed(s32 region) { return DistrictRegionAllowed(GcGetLoginRegion(), region); }
+bool IsRegionAllowed(s32 region) { return DistrictRegionAllowed(GcGetLoginRegion(), region); }
 
-UiLocation AnyOf(u32 map, s32 region, u32 language) {
+// Returns the location that leaves the choice of the district to the server.
+UiLocation GetAnyDistrict(u32 map, s32 region, u32 language) {
     return {map, region, s32(LangGetDistrictLanguage(region, language))};
 }
-DistrictCountsKey KeyOf(const UiLocation& place) { return {place.map, place.region}; }
+DistrictCountsKey GetCountsKey(const UiLocation& location) { return {location.map, location.region}; }
 
-// 0 for any, those that are open, and the place's own.
-std::vector<u32> NumbersAt(const UiLocation& place) {
-    const u32 open = std::clamp(DistrictCountsGet(KeyOf(place), u32(place.language)), 1u, MOST_DISTRICTS);
+// The list offers 0 for any district, the open districts, and that of the location even if it is closed.
+std::vector<u32> GetDistrictNumbers(const UiLocation& location) {
+    const u32 openCount =
+        std::clamp(DistrictCountsGet(GetCountsKey(location), u32(location.language)), 1u, MAX_DISTRICTS);
     std::vector<u32> numbers;
-    for (u32 number = 0; number <= open; ++number)
+    for (u32 number = 0; number <= openCount; ++number)
         numbers.push_back(number);
-    if (place.district > open)
-        numbers.push_back(place.district);
+    if (location.district > openCount)
+        numbers.push_back(location.district);
     return numbers;
 }
 
-const char16_t* NameNumber(u32 district) {
+const char16_t* GetNumberText(u32 district) {
     return TextEncodeIdArgs(district ? TEXT_NUMBERED : TEXT_ANY, {{TextNum1, district}});
 }
-const char16_t* NameLanguage(const UiLocation& place) {
-    const s32 fixed = RegionOf(place.region).language;
-    return LangGetName(u32(fixed < 0 ? place.language : fixed));
+const char16_t* GetLanguageText(const UiLocation& location) {
+    const s32 regionLanguage = FindRegion(location.region).language;
+    return LangGetName(u32(regionLanguage < 0 ? location.language : regionLanguage));
 }
-const char16_t* NamePlace(const UiLocation& place) {
-    const char16_t* area = TextEncodeId(RegionOf(place.region).areaText);
-    if (place.region != REGION_INTERNATIONAL)
-        area = TextEncodeIdArgs(TEXT_AREA_AND_LANGUAGE, {{TextCoded1, area}, {TextCoded2, NameLanguage(place)}});
-    return TextEncodeIdArgs(TEXT_PLACE, {{TextCoded1, area}, {TextCoded2, NameNumber(place.district)}});
+const char16_t* GetLocationText(const UiLocation& location) {
+    const char16_t* area = TextEncodeId(FindRegion(location.region).areaText);
+    if (location.region != REGION_INTERNATIONAL)
+        area = TextEncodeIdArgs(TEXT_AREA_AND_LANGUAGE, {{TextCoded1, area}, {TextCoded2, GetLanguageText(location)}});
+    return TextEncodeIdArgs(TEXT_AREA_AND_NUMBER, {{TextCoded1, area}, {TextCoded2, GetNumberText(location.district)}});
 }
 
-// A drop list whose entries are places.
-struct PlaceList {
+// A drop list whose entries are locations.
+struct LocationList {
     HFrame frame = 0;
-    std::vector<UiLocation> places;
+    std::vector<UiLocation> locations;
 
     void Clear() {
-        places.clear();
+        locations.clear();
         FrameSendMessage(frame, CTL_DROP_LIST_CLEAR);
     }
-    void Add(const char16_t* text, const UiLocation& place) {
-        places.push_back(place);
-        CtlDropListAddItem(frame, text, intptr_t(places.size() - 1));
+    void Add(const char16_t* text, const UiLocation& location) {
+        locations.push_back(location);
+        CtlDropListAddItem(frame, text, intptr_t(locations.size() - 1));
     }
-    s32 Find(const UiLocation& place) const {
-        const auto found = std::ranges::find(places, place);
-        return found == places.end() ? -1 : s32(found - places.begin());
+    s32 Find(const UiLocation& location) const {
+        const auto found = std::ranges::find(locations, location);
+        return found == locations.end() ? -1 : s32(found - locations.begin());
     }
     void Select(s32 index) const { FrameSendMessage(frame, CTL_DROP_LIST_SELECT, index); }
 };
 
 enum : u32 { PICKER_NOTIFY_CHOSEN = 64, PICKER_NOTIFY_CANCELLED, PICKER_NOTIFY_CHANGED };      // a: UiLocation
 
-// Every place that the player may go to. Create parameter: the UiLocation to begin with.
-class CPicker : public CUiPage {
+// A dialog with all districts that the player may travel to. Create parameter: the UiLocation that is selected first.
+class CDistrictPicker : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        m_place = param.Ref<const UiLocation>();
+        m_location = param.Ref<const UiLocation>();
         FrameAddProc(frame, UiCtlDlgProc);
-        AddButton(OK, FrameTestStyle(frame, UI_DISTRICT_TRAVELS) ? 687 : 35, CTL_BTN_DEFAULT);
-        AddButton(CANCEL, 24, CTL_BTN_CANCEL);
+        constexpr u32 textTravel = 687, textAccept = 35;
+        AddButton(OK, FrameTestStyle(frame, UI_DISTRICT_TRAVELS) ? textTravel : textAccept, CTL_BTN_DEFAULT);
+        AddButton(CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
         for (u32 id : {AREAS, LANGUAGES, NUMBERS})
             m_lists[id].frame = FrameCreate(frame, SIZES, id, UiDropListProc);
         HandleDialogKeys();
-        Fill();
+        UpdateLists();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == OK || notify.childId == CANCEL) {
-            const UiLocation place = m_place;
+            const UiLocation location = m_location;
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
-                Finish(notify.childId == OK ? PICKER_NOTIFY_CHOSEN : PICKER_NOTIFY_CANCELLED, &place);
+                Finish(notify.childId == OK ? PICKER_NOTIFY_CHOSEN : PICKER_NOTIFY_CANCELLED, &location);
         } else if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
-            const u32 number = m_place.district;
-            m_place = m_lists[notify.childId].places.at(notify.a.U32());
-            if (notify.childId != NUMBERS && std::ranges::count(NumbersAt(m_place), number))
-                m_place.district = number;          // there is one of it there, too
-            Fill();
-            FrameNotifyParent(frame, PICKER_NOTIFY_CHANGED, &m_place);
+            const u32 previousNumber = m_location.district;
+            m_location = m_lists[notify.childId].locations.at(notify.a.U32());
+            if (notify.childId != NUMBERS && std::ranges::count(GetDistrictNumbers(m_location), previousNumber))
+                m_location.district = previousNumber;    // this number also exists in the new region
+            UpdateLists();
+            FrameNotifyParent(frame, PICKER_NOTIFY_CHANGED, &m_location);
         } else if (notify.code == CTL_DROP_LIST_NOTIFY_OPENING && notify.childId == NUMBERS &&
-                   !DistrictCountsAreFresh(KeyOf(m_place))) {
+                   !DistrictCountsAreFresh(GetCountsKey(m_location))) {
             Send(NUMBERS, CTL_DROP_LIST_CLOSE);
-            m_waits = true;
-            Fill();
+            m_isLoadingCounts = true;
+            UpdateLists();
             FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
-            DistrictCountsRequest(KeyOf(m_place));
+            DistrictCountsRequest(GetCountsKey(m_location));
         }
     }
     void OnCounts(FrameArg a) {
-        if (a.Ref<const DistrictCountsKey>() == KeyOf(m_place))
+        if (a.Ref<const DistrictCountsKey>() == GetCountsKey(m_location))
             OpenNumbers();
     }
     void OnTimer(const FrameTimerMsg&) override { OpenNumbers(); }
-    static constexpr UiMessage<CPicker> MESSAGES[] = {{UI_MSG_DISTRICT_COUNTS, &CPicker::OnCounts}};
+    static constexpr UiMessage<CDistrictPicker> MESSAGES[] = {{UI_MSG_DISTRICT_COUNTS, &CDistrictPicker::OnCounts}};
 
 private:
     enum : u32 { AREAS, LANGUAGES, NUMBERS, OK, CANCEL };
 
     void OpenNumbers() {
-        if (!std::exchange(m_waits, false))
+        if (!std::exchange(m_isLoadingCounts, false))
             return;
-        Fill();
+        UpdateLists();
         Send(NUMBERS, CTL_DROP_LIST_OPEN);
     }
-    void Fill() {
-        const u32 area = RegionOf(m_place.region).area;
-        for (PlaceList& list : m_lists)
+    void UpdateLists() {
+        const u32 selectedArea = FindRegion(m_location.region).area;
+        for (LocationList& list : m_lists)
             list.Clear();
-        PlaceList &areas = m_lists[AREAS], &languages = m_lists[LANGUAGES], &numbers = m_lists[NUMBERS];
+        LocationList &areas = m_lists[AREAS], &languages = m_lists[LANGUAGES], &numbers = m_lists[NUMBERS];
         for (const Region& region : REGIONS) {
-            if (!IsAllowed(region.id) && region.id != m_place.region)
+            if (!IsRegionAllowed(region.id) && region.id != m_location.region)
                 continue;
-            if (areas.places.empty() || RegionOf(areas.places.back().region).area != region.area)
-                areas.Add(TextEncodeId(region.areaText), AnyOf(m_place.map, region.id, u32(m_place.language)));
-            if (region.area != area)
+            if (areas.locations.empty() || FindRegion(areas.locations.back().region).area != region.area)
+                areas.Add(TextEncodeId(region.areaText),
+                          GetAnyDistrict(m_location.map, region.id, u32(m_location.language)));
+            if (region.area != selectedArea)
                 continue;
-            areas.Select(s32(areas.places.size() - 1));
+            areas.Select(s32(areas.locations.size() - 1));
             for (u32 language : DistrictRegionLanguages(region.id)) {
-                const UiLocation place = AnyOf(m_place.map, region.id, language);
-                languages.Add(NameLanguage(place), place);
+                const UiLocation location = GetAnyDistrict(m_location.map, region.id, language);
+                languages.Add(GetLanguageText(location), location);
             }
         }
-        languages.Select(languages.Find({m_place.map, m_place.region, m_place.language}));
-        for (u32 number : NumbersAt(m_place))
-            numbers.Add(NameNumber(number), {m_place.map, m_place.region, m_place.language, number});
-        numbers.Select(numbers.Find(m_place));
+        languages.Select(languages.Find({m_location.map, m_location.region, m_location.language}));
+        for (u32 number : GetDistrictNumbers(m_location))
+            numbers.Add(GetNumberText(number), {m_location.map, m_location.region, m_location.language, number});
+        numbers.Select(numbers.Find(m_location));
 
-        for (const PlaceList& list : m_lists)
-            FrameEnable(list.frame, !m_waits && list.places.size() > 1);
-        FrameShow(languages.frame, m_place.region != REGION_INTERNATIONAL);
+        for (const LocationList& list : m_lists)
+            FrameEnable(list.frame, !m_isLoadingCounts && list.locations.size() > 1);
+        FrameShow(languages.frame, m_location.region != REGION_INTERNATIONAL);
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -179,7 +183,7 @@ private:
     }
     void Arrange(UiPlacer& placer) override {
         placer.PlaceButtons({Child(CANCEL), Child(OK)}, 100);
-        for (const PlaceList& list : m_lists) {
+        for (const LocationList& list : m_lists) {
             placer.Place(list.frame, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                          {MARGINS_WIDTH_EXACT, LIST_WIDTH});
             placer.AddGap(MARGINS_LEFT, GAP);
@@ -187,9 +191,9 @@ private:
     }
 
     static constexpr f32 GAP = 6;
-    UiLocation m_place = {};
-    PlaceList  m_lists[3];
-    bool m_waits = false;
+    UiLocation   m_location = {};
+    LocationList m_lists[3];
+    bool m_isLoadingCounts = false;
 };
 
 class CDistrict : public CUiPage {
@@ -198,156 +202,160 @@ public:
         UiIgnoreMouse(frame);
         m_list.frame = FrameCreate(frame, SIZES, LIST, UiDropListProc);
     }
-    void OnEnable(bool) override { Enter(m_state); }
+    void OnEnable(bool) override { SetState(m_state); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto Is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        if (Is(LIST, CTL_DROP_LIST_NOTIFY_OPENING) && m_current.map < MAP_COUNT) {
+        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (isFrom(LIST, CTL_DROP_LIST_NOTIFY_OPENING) && m_current.map < MAP_COUNT) {
             OnOpening();
-        } else if (Is(LIST, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
-            OnChosen(m_list.places.at(notify.a.U32()));
-        } else if (Is(DIALOG_PICKER, PICKER_NOTIFY_CHANGED)) {
-            Show(notify.a.Ref<const UiLocation>());
-        } else if (Is(DIALOG_PICKER, PICKER_NOTIFY_CHOSEN) || Is(DIALOG_QUESTION, DLG_MSG_NOTIFY_YES)) {
-            Take();
-        } else if (notify.childId != LIST && notify.code == FRAME_NOTIFY_DESTROYING && m_state == State::Asking &&
+        } else if (isFrom(LIST, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
+            OnChosen(m_list.locations.at(notify.a.U32()));
+        } else if (isFrom(DIALOG_PICKER, PICKER_NOTIFY_CHANGED)) {
+            FillList(notify.a.Ref<const UiLocation>());
+        } else if (isFrom(DIALOG_PICKER, PICKER_NOTIFY_CHOSEN) || isFrom(DIALOG_QUESTION, DLG_MSG_NOTIFY_YES)) {
+            ApplySelection();
+        } else if (notify.childId != LIST && notify.code == FRAME_NOTIFY_DESTROYING && m_state == State::InDialog &&
                    IsAlive()) {
-            GiveUp();
+            ResetSelection();
         }
     }
 
     void SetLocation(FrameArg a) {
-        if (const auto& place = a.Ref<const UiLocation>(); place != m_current) {
-            m_current = place;
-            if (m_state == State::Counting)
-                Enter(State::Ready);
-            Show(place);
-        }
+        const auto& location = a.Ref<const UiLocation>();
+        if (location == m_current)
+            return;
+        m_current = location;
+        if (m_state == State::LoadingCounts)
+            SetState(State::Ready);
+        FillList(location);
     }
     void OnCounts(FrameArg a) {
-        if (a.Ref<const DistrictCountsKey>() == KeyOf(m_current))
+        if (a.Ref<const DistrictCountsKey>() == GetCountsKey(m_current))
             OpenList();
     }
+    // The server hasn't answered in time, neither to the request for the counts nor to that for travelling.
     void OnTimer(const FrameTimerMsg&) override {
         OpenList();
-        OnNoTravel();
+        OnTravelRefused();
     }
-    void OnNoTravel() {
+    void OnTravelRefused() {
         if (m_state == State::Travelling)
-            GiveUp();
+            ResetSelection();
     }
     void OnEntryPending(FrameArg isPending) {
         if (!isPending)
-            OnNoTravel();
+            OnTravelRefused();
     }
     static constexpr UiMessage<CDistrict> MESSAGES[] = {
         {UI_DISTRICT_SET_LOCATION, &CDistrict::SetLocation}, {UI_MSG_DISTRICT_COUNTS, &CDistrict::OnCounts},
-        {UI_MSG_PARTY_REFUSED, &CDistrict::OnNoTravel},      {UI_MSG_CANCELLED, &CDistrict::OnNoTravel},
+        {UI_MSG_PARTY_REFUSED, &CDistrict::OnTravelRefused}, {UI_MSG_CANCELLED, &CDistrict::OnTravelRefused},
         {UI_MSG_PARTY_ENTRY_PENDING, &CDistrict::OnEntryPending},
     };
 
 private:
     enum : u32 { LIST, DIALOG_PICKER, DIALOG_QUESTION };
-    enum class State { Ready, Counting, Asking, Travelling };
-    static constexpr UiLocation OTHERS = {MAP_NONE};        // the entry that opens the picker
+    enum class State { Ready, LoadingCounts, InDialog, Travelling };
+    static constexpr UiLocation OTHER_DISTRICTS = {MAP_NONE};    // the entry that opens the picker
 
-    bool Travels() const { return FrameTestStyle(frame, UI_DISTRICT_TRAVELS); }
-    void Enter(State state) {
+    bool ShouldTravel() const { return FrameTestStyle(frame, UI_DISTRICT_TRAVELS); }
+    void SetState(State state) {
         m_state = state;
         FrameEnable(m_list.frame, FrameIsEnabled(frame) && state == State::Ready);
     }
-    void GiveUp() {
-        Enter(State::Ready);
-        Show(m_current);
+    void ResetSelection() {
+        SetState(State::Ready);
+        FillList(m_current);
     }
 
-    // The answer has come, or takes too long: then the list has what is known.
+    // Called when the server has sent the counts, or takes too long. The list then shows the districts that are cached.
     void OpenList() {
-        if (m_state != State::Counting)
+        if (m_state != State::LoadingCounts)
             return;
-        Enter(State::Ready);
-        Show(m_selected);
+        SetState(State::Ready);
+        FillList(m_selected);
         Send(LIST, CTL_DROP_LIST_OPEN);
     }
     void OnOpening() {
-        if (DistrictCountsAreFresh(KeyOf(m_current)))
-            return Show(m_selected);
+        if (DistrictCountsAreFresh(GetCountsKey(m_current)))
+            return FillList(m_selected);
         Send(LIST, CTL_DROP_LIST_CLOSE);
-        Enter(State::Counting);
+        SetState(State::LoadingCounts);
         FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
-        DistrictCountsRequest(KeyOf(m_current));
+        DistrictCountsRequest(GetCountsKey(m_current));
     }
-    void OnChosen(UiLocation place) {
-        constexpr u32 dialog = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, really = 1144;
-        if (place == OTHERS) {
-            Enter(State::Asking);
-            Show(m_selected);
-            FrameCreate(frame, dialog | FrameTestStyle(frame, UI_DISTRICT_TRAVELS), DIALOG_PICKER, UiDialog<CPicker>,
-                        &m_selected);
+    void OnChosen(UiLocation location) {
+        constexpr u32 dialogStyle = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, textConfirm = 1144;
+        if (location == OTHER_DISTRICTS) {
+            SetState(State::InDialog);
+            FillList(m_selected);
+            FrameCreate(frame, dialogStyle | FrameTestStyle(frame, UI_DISTRICT_TRAVELS), DIALOG_PICKER,
+                        UiDialog<CDistrictPicker>, &m_selected);
             return;
         }
-        m_selected = place;
-        if (!Travels())
-            return Take();
-        if (place == UiDistrictGetCurrent())
+        m_selected = location;
+        if (!ShouldTravel())
+            return ApplySelection();
+        if (location == UiDistrictGetCurrent())
             return;
-        Enter(State::Asking);
-        Ask(DIALOG_QUESTION, TextEncodeId(really));
+        SetState(State::InDialog);
+        Ask(DIALOG_QUESTION, TextEncodeId(textConfirm));
     }
-    void Take() {
-        UiLocation place = m_selected;
-        const DistrictCountsKey counted = KeyOf(place);
-        if (DistrictCountsAreFresh(counted) && place.district > DistrictCountsGet(counted, u32(place.language)))
-            place.district = 0;                   // it has closed
-        Enter(Travels() ? State::Travelling : State::Ready);
-        if (Travels()) {
+    void ApplySelection() {
+        UiLocation location = m_selected;
+        const DistrictCountsKey countsKey = GetCountsKey(location);
+        if (DistrictCountsAreFresh(countsKey) &&
+            location.district > DistrictCountsGet(countsKey, u32(location.language)))
+            location.district = 0;    // it has been closed
+        SetState(ShouldTravel() ? State::Travelling : State::Ready);
+        if (ShouldTravel()) {
             FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
-            FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &place);
+            FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &location);
         } else {
-            FrameNotifyParent(frame, UI_DISTRICT_NOTIFY_CHOSEN, &place);
+            FrameNotifyParent(frame, UI_DISTRICT_NOTIFY_CHOSEN, &location);
         }
     }
 
     bool HasOnlyOneChoice() const {
-        constexpr u32 worldwideKind = 19;
-        if (ConstMissionGet(m_current.map).kind == worldwideKind && IsAllowed(REGION_INTERNATIONAL))
+        constexpr u32 worldwideType = 19;
+        if (ConstMissionGet(m_current.map).kind == worldwideType && IsRegionAllowed(REGION_INTERNATIONAL))
             return true;
         return std::ranges::all_of(REGIONS, [&](const Region& region) {
-            return !IsAllowed(region.id) ||
+            return !IsRegionAllowed(region.id) ||
                    (region.id == m_current.region && DistrictRegionLanguages(region.id).size() < 2);
         });
     }
-    UiLocation Home() const {
+    UiLocation GetHomeDistrict() const {
         const s32 region = PrGetInt(PrIntHomeDistrictRegion), language = PrGetInt(PrIntHomeDistrictLanguage);
-        const UiLocation home = AnyOf(m_current.map, region, u32(language));
-        return region >= 0 && region < REGION_COUNT && IsAllowed(region) && home.language == language
+        const UiLocation home = GetAnyDistrict(m_current.map, region, u32(language));
+        return region >= 0 && region < REGION_COUNT && IsRegionAllowed(region) && home.language == language
                    ? home
-                   : AnyOf(m_current.map, GcGetLoginRegion(), UiLanguageGetChosen(UI_LANGUAGE_TEXT));
+                   : GetAnyDistrict(m_current.map, GcGetLoginRegion(), UiLanguageGetChosen(UI_LANGUAGE_TEXT));
     }
 
-    // The districts here, and the few other places that the player is likely to want.
-    void Show(UiLocation selected) {
-        const auto Offer = [&](const UiLocation& place) {
-            if (m_list.Find(place) < 0)
-                m_list.Add(NamePlace(place), place);
+    // Lists the districts of this region, and a few others that the player is likely to want.
+    void FillList(UiLocation selected) {
+        const auto addDistrict = [&](const UiLocation& location) {
+            if (m_list.Find(location) < 0)
+                m_list.Add(GetLocationText(location), location);
         };
         const auto [map, region, language, district] = m_current;
         m_selected = selected;
         m_list.Clear();
         if (map >= MAP_COUNT)
             return;
-        for (u32 number : NumbersAt(m_current))
-            Offer({map, region, language, number});
-        Offer(selected);
+        for (u32 number : GetDistrictNumbers(m_current))
+            addDistrict({map, region, language, number});
+        addDistrict(selected);
         for (u32 other : DistrictRegionLanguages(region))
             if (other == 0 || other == UiLanguageGetChosen(UI_LANGUAGE_TEXT))
-                Offer(AnyOf(map, region, other));
+                addDistrict(GetAnyDistrict(map, region, other));
         if (!HasOnlyOneChoice()) {
             if (region == REGION_INTERNATIONAL)
-                Offer(Home());
-            else if (IsAllowed(REGION_INTERNATIONAL))
-                Offer(AnyOf(map, REGION_INTERNATIONAL, 0));
-            m_list.Add(TextEncodeId(68165), OTHERS);
+                addDistrict(GetHomeDistrict());
+            else if (IsRegionAllowed(REGION_INTERNATIONAL))
+                addDistrict(GetAnyDistrict(map, REGION_INTERNATIONAL, 0));
+            constexpr u32 textOther = 68165;
+            m_list.Add(TextEncodeId(textOther), OTHER_DISTRICTS);
         }
         m_list.Select(m_list.Find(selected));
     }
@@ -357,10 +365,10 @@ private:
         const bool isFull = FrameTestStyle(frame, UI_DISTRICT_FULL_WIDTH);
         *measure.size = {isFull ? measure.width : std::max(list.width, LIST_WIDTH), list.height};
     }
-    void OnLayoutChildren(const FrameClientSizeMsg& room) override { FrameSetRect(m_list.frame, {}, room.Size()); }
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override { FrameSetRect(m_list.frame, {}, size.Size()); }
 
-    UiLocation m_current = {MAP_NONE}, m_selected = {MAP_NONE};
-    PlaceList  m_list;
+    UiLocation   m_current = {MAP_NONE}, m_selected = {MAP_NONE};
+    LocationList m_list;
     State m_state = State::Ready;
 };
 

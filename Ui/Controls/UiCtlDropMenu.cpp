@@ -31,7 +31,7 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = FrameGetDesiredSize(Button(), measure.Available());
     }
-    // The press that closed the menu may be on the button, whose release must not open it again.
+    // If the click that closed the menu was on the button, releasing the mouse there must not open the menu again.
     void OnFrameUpdate(const FramePreDrawMsg&) override {
         if (EvtIsButtonDown(EvtButtonLeft))
             return;
@@ -44,10 +44,10 @@ public:
             Open();
         else if (notify.childId == CHILD_BUTTON && notify.code == UI_MENU_BUTTON_NOTIFY_CLOSE)
             Close();
-        else if (notify.childId == CHILD_BUTTON && notify.code == UI_MENU_BUTTON_NOTIFY_PULL)
-            Light(EntryAt(notify.a.Ref<const FramePoint>()));
+        else if (notify.childId == CHILD_BUTTON && notify.code == UI_MENU_BUTTON_NOTIFY_DRAG)
+            HighlightEntry(FindEntryAt(notify.a.Ref<const FramePoint>()));
         else if (notify.childId == CHILD_BUTTON && notify.code == UI_MENU_BUTTON_NOTIFY_RELEASE)
-            Choose(EntryAt(notify.a.Ref<const FramePoint>()));
+            ChooseEntry(FindEntryAt(notify.a.Ref<const FramePoint>()));
         else if (notify.childId == CHILD_LIST && notify.code == FRAME_NOTIFY_DESTROYING)
             OnClosed();
         else if (notify.childId == CHILD_LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM)
@@ -55,11 +55,11 @@ public:
     }
 
     intptr_t Add(FrameArg a, FrameArg) { return AddItem(a.Ref<const UiDropMenuItem>(), true); }
-    intptr_t AddGrey(FrameArg a, FrameArg) { return AddItem(a.Ref<const UiDropMenuItem>(), false); }
+    intptr_t AddDisabled(FrameArg a, FrameArg) { return AddItem(a.Ref<const UiDropMenuItem>(), false); }
     intptr_t AddSeparator(FrameArg, FrameArg b) {
-        const FrameProc given = FrameProc(b.Ptr<void>());
-        CtlFrameListAddItem(List(), 0, LINE, given ? given : UiCtlGroupSeparatorProc);
-        return Place();
+        const FrameProc procedure = FrameProc(b.Ptr<void>());
+        CtlFrameListAddItem(List(), 0, SEPARATOR, procedure ? procedure : UiCtlGroupSeparatorProc);
+        return PlaceMenu();
     }
     intptr_t GetButton(FrameArg, FrameArg b) { return CtlAnswer(b, Button()); }
     intptr_t Refill(FrameArg, FrameArg) {
@@ -72,7 +72,7 @@ public:
 
     static constexpr UiMessage<CDropMenu> MESSAGES[] = {
         {UI_MENU_ADD, &CDropMenu::Add},
-        {UI_MENU_ADD_GREY, &CDropMenu::AddGrey},
+        {UI_MENU_ADD_GREY, &CDropMenu::AddDisabled},
         {UI_MENU_ADD_SEPARATOR, &CDropMenu::AddSeparator},
         {UI_MENU_GET_BUTTON, &CDropMenu::GetButton},
         {UI_MENU_REFILL, &CDropMenu::Refill},
@@ -81,7 +81,7 @@ public:
 
 private:
     enum : u32 { CHILD_BUTTON, CHILD_LIST };
-    enum : u32 { ENTRY, LINE };                     // children of the list
+    enum : u32 { ENTRY, SEPARATOR };                // children of the list
 
     HFrame Button() const { return FrameGetChild(frame, CHILD_BUTTON); }
     HFrame List() const {
@@ -111,28 +111,28 @@ private:
     }
     void OnItem(const CtlItemNotify& item) {
         if (item.code == UI_MENU_ENTRY_NOTIFY_CLICK)
-            Choose(item.item);
+            ChooseEntry(item.item);
     }
 
-    HFrame EntryAt(FramePoint onButton) const {
+    HFrame FindEntryAt(FramePoint pointOnButton) const {
         HFrame found = 0;
         if (const HFrame list = FrameGetChild(frame, CHILD_LIST))
             CtlForEachChild(list, [&](HFrame entry) {
                 const FrameSize size = FrameGetGeometry(entry).size;
                 if (FrameHasProc(entry, UiCtlDropMenuEntryProc) && FrameIsEnabled(entry) &&
-                    FrameRect{0, 0, size.width, size.height}.Contains(FrameMapPoint(Button(), onButton, entry)))
+                    FrameRect{0, 0, size.width, size.height}.Contains(FrameMapPoint(Button(), pointOnButton, entry)))
                     found = entry;
             });
         return found;
     }
-    void Light(HFrame lit) const {
+    void HighlightEntry(HFrame highlighted) const {
         if (const HFrame list = FrameGetChild(frame, CHILD_LIST))
             CtlForEachChild(list, [=](HFrame entry) {
                 if (FrameHasProc(entry, UiCtlDropMenuEntryProc))
-                    FrameSendMessage(entry, UI_MENU_ENTRY_SET_LIT, entry == lit);
+                    FrameSendMessage(entry, UI_MENU_ENTRY_HIGHLIGHT, entry == highlighted);
             });
     }
-    void Choose(HFrame entry) {
+    void ChooseEntry(HFrame entry) {
         if (!entry)
             return;
         const u32 value = FrameGetUserData(entry).U32();
@@ -141,26 +141,26 @@ private:
     }
 
     intptr_t AddItem(const UiDropMenuItem& item, bool enabled) {
-        HFrame entry =
-            CtlFrameListAddItem(List(), 0, ENTRY, item.procedure ? item.procedure : UiCtlDropMenuEntryProc, &item);
+        const FrameProc procedure = item.procedure ? item.procedure : UiCtlDropMenuEntryProc;
+        HFrame entry = CtlFrameListAddItem(List(), 0, ENTRY, procedure, &item);
         FrameSetUserData(entry, item.value);
         FrameEnable(entry, enabled);
-        return Place();
+        return PlaceMenu();
     }
 
-    // Below the button, or above it where there is no room.
-    intptr_t Place() {
-        FrameSize room = FrameGetScreenSize();
-        f32 width = 0;                              // a line takes all that is offered
+    // Places the menu below the button, or above it if there isn't enough space below.
+    intptr_t PlaceMenu() {
+        FrameSize available = FrameGetScreenSize();
+        f32 width = 0;                              // without separators, which are as wide as possible
         CtlForEachChild(List(), [&](HFrame item) {
             if (FrameGetChildId(item) == ENTRY)
-                width = std::max(width, FrameGetDesiredSize(item, room).width);
+                width = std::max(width, FrameGetDesiredSize(item, available).width);
         });
         const FrameRect insets = FrameGetInsets(List());
-        room.width = std::min(room.width, width + insets.left + insets.right);
-        const FrameSize size = FrameGetDesiredSize(List(), room);
-        const bool fits = FrameMapPoint(frame, {0, -size.height}, 0).y >= 0;
-        FrameSetRect(List(), {0, fits ? -size.height : FrameGetGeometry(frame).size.height}, size);
+        available.width = std::min(available.width, width + insets.left + insets.right);
+        const FrameSize size = FrameGetDesiredSize(List(), available);
+        const bool fitsBelow = FrameMapPoint(frame, {0, -size.height}, 0).y >= 0;
+        FrameSetRect(List(), {0, fitsBelow ? -size.height : FrameGetGeometry(frame).size.height}, size);
         return 0;
     }
 
@@ -176,49 +176,49 @@ public:
             FrameSetMouseFlags(frame, 0, ~0u);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        constexpr f32 largest = 24;
-        const f32 side = std::min({measure.width, measure.height, largest});
+        constexpr f32 maxSide = 24;
+        const f32 side = std::min({measure.width, measure.height, maxSide});
         *measure.size = {side, side};
     }
     void OnMouseOver(bool) override { FrameInvalidate(frame); }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
-        if (!OpensByPress() || mouse.button != EvtButtonLeft || !FrameIsEnabledInTree(frame))
+        if (!OpensOnPress() || mouse.button != EvtButtonLeft || !FrameIsEnabledInTree(frame))
             return;
-        m_press = mouse.Point();
-        m_isPulled = false;
+        m_pressPosition = mouse.Point();
+        m_isDragging = false;
         Toggle();
     }
     void OnMouseMove(const FrameMouseMsg& mouse) override {
-        constexpr f32 leastDistance = 4;
-        if (!m_isOpen || !OpensByPress() || !mouse.held)
+        constexpr f32 minDragDistance = 4;
+        if (!m_isOpen || !OpensOnPress() || !mouse.held)
             return;
         const FramePoint point = mouse.Point();
-        m_isPulled |= Vec2LengthSq(point - m_press) >= leastDistance * leastDistance;
-        if (m_isPulled)
-            FrameNotifyParent(frame, UI_MENU_BUTTON_NOTIFY_PULL, &point);
+        m_isDragging |= Vec2LengthSq(point - m_pressPosition) >= minDragDistance * minDragDistance;
+        if (m_isDragging)
+            FrameNotifyParent(frame, UI_MENU_BUTTON_NOTIFY_DRAG, &point);
     }
     void OnMouseUp(const FrameMouseMsg& mouse) override {
         const FramePoint point = mouse.Point();
-        if (OpensByPress() && mouse.button == EvtButtonLeft && m_isOpen && std::exchange(m_isPulled, false))
+        if (OpensOnPress() && mouse.button == EvtButtonLeft && m_isOpen && std::exchange(m_isDragging, false))
             FrameNotifyParent(frame, UI_MENU_BUTTON_NOTIFY_RELEASE, &point);
-        else if (!OpensByPress() && IsClick(mouse) && FrameIsEnabledInTree(frame))
+        else if (!OpensOnPress() && IsClick(mouse) && FrameIsEnabledInTree(frame))
             Toggle();
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        const auto Draw = [&](s32 layer, s32 part, s32 state) {
+        const auto drawPart = [&](s32 layer, s32 part, s32 state) {
             if (content.layers & 1u << layer)
                 FrameDrawPart(frame, part, state, content.client, layer, 0);
         };
         if (!IsPlain())
-            Draw(0, m_isOpen ? UI_MENU_PART_OPEN : UI_MENU_PART_CLOSED, 0);
-        Draw(1, m_isOpen ? UI_MENU_PART_ICON_OPEN : UI_MENU_PART_ICON_CLOSED, m_state);
+            drawPart(0, m_isOpen ? UI_MENU_PART_OPEN : UI_MENU_PART_CLOSED, 0);
+        drawPart(1, m_isOpen ? UI_MENU_PART_ICON_OPEN : UI_MENU_PART_ICON_CLOSED, m_state);
         if (!m_isOpen && (m_isHighlighted || FrameIsMouseOver(frame)))
-            Draw(2, UI_MENU_PART_LIT, 0);
+            drawPart(2, UI_MENU_PART_LIT, 0);
     }
 
-    intptr_t Highlight(FrameArg a, FrameArg) { return Set(m_isHighlighted, bool(a)); }
-    intptr_t SetState(FrameArg a, FrameArg) { return Set(m_state, a.S32()); }
-    intptr_t SetOpen(FrameArg a, FrameArg) { return Set(m_isOpen, bool(a)); }
+    intptr_t Highlight(FrameArg a, FrameArg) { return SetField(m_isHighlighted, bool(a)); }
+    intptr_t SetState(FrameArg a, FrameArg) { return SetField(m_state, a.S32()); }
+    intptr_t SetOpen(FrameArg a, FrameArg) { return SetField(m_isOpen, bool(a)); }
     static constexpr UiMessage<CDropMenuButton> MESSAGES[] = {
         {UI_MENU_BUTTON_HIGHLIGHT, &CDropMenuButton::Highlight},
         {UI_MENU_BUTTON_SET_STATE, &CDropMenuButton::SetState},
@@ -227,13 +227,13 @@ public:
 
 private:
     bool IsPlain() const { return FrameTestStyle(frame, UI_MENU_BUTTON_PLAIN); }
-    bool OpensByPress() const { return FrameTestStyle(FrameGetParent(frame), UI_MENU_PRESS); }
+    bool OpensOnPress() const { return FrameTestStyle(FrameGetParent(frame), UI_MENU_PRESS); }
     void Toggle() {
-        Set(m_isOpen, !m_isOpen);
+        SetField(m_isOpen, !m_isOpen);
         FrameNotifyParent(frame, m_isOpen ? UI_MENU_BUTTON_NOTIFY_OPEN : UI_MENU_BUTTON_NOTIFY_CLOSE);
     }
     template <typename T>
-    intptr_t Set(T& field, T value) {
+    intptr_t SetField(T& field, T value) {
         if (std::exchange(field, value) != value)
             FrameInvalidate(frame);
         return 0;
@@ -241,75 +241,78 @@ private:
 
     s32  m_state = 0;
     bool m_isHighlighted = false, m_isOpen = false;
-    FramePoint m_press;
-    bool m_isPulled = false;                        // away from there, with the button held
+    FramePoint m_pressPosition;
+    bool m_isDragging = false;                      // the mouse has moved away from there with the button pressed
 };
 
 class CDropMenuEntry : public CUiCtl {
 public:
     void OnCreate(FrameArg param) override {
         const auto& item = *param.Ptr<const UiDropMenuItem>();
-        FrameSetDoubleClicks(frame,
-                             FRAME_DOUBLE_CLICKS_IGNORE);    // the menu may move, with the row that it belongs to
+        // A double click counts as one click: the first one may move the menu together with its row.
+        FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
         if (item.icon)
             FrameCreate(frame, 0, CHILD_ICON, item.icon, item.iconParam);
         const HFrame text =
             FrameCreate(frame, CTL_TEXT_MIDDLE | CTL_TEXT_SINGLE_LINE, CHILD_TEXT, CtlTextProc, item.text);
         FrameSendMessage(text, CTL_TEXT_SET_EFFECTS, FONT_SHADOW_SOFT);
-        ShowState();
+        UpdateColors();
     }
-    void OnEnable(bool) override { ShowState(); }
-    void OnMouseOver(bool) override { ShowState(); }
+    void OnEnable(bool) override { UpdateColors(); }
+    void OnMouseOver(bool) override { UpdateColors(); }
     void OnMouseUp(const FrameMouseMsg& mouse) override {
         if (IsClick(mouse) && FrameIsEnabled(frame))
             FrameNotifyParent(frame, UI_MENU_ENTRY_NOTIFY_CLICK);
     }
-    void SetLit(FrameArg a) {
-        m_isLit = bool(a);
-        ShowState();
+    void SetHighlighted(FrameArg a) {
+        m_isHighlightSet = bool(a);
+        UpdateColors();
     }
-    static constexpr UiMessage<CDropMenuEntry> MESSAGES[] = {{UI_MENU_ENTRY_SET_LIT, &CDropMenuEntry::SetLit}};
+    static constexpr UiMessage<CDropMenuEntry> MESSAGES[] = {
+        {UI_MENU_ENTRY_HIGHLIGHT, &CDropMenuEntry::SetHighlighted}};
     void OnGetInsets(FrameRect& insets) override { insets = {0, 2, 0, 2}; }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (content.layers & 1)
-            UiArtDrawHighlight(frame, content.client, 0, IsLit(), false);
+            UiArtDrawHighlight(frame, content.client, 0, IsHighlighted(), false);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        FrameRect left = {0, 0, client.width, client.height};
-        MarginsShrink(MARGINS_LEFT | MARGINS_RIGHT, left, SIDE);
+        FrameRect remaining = {0, 0, client.width, client.height};
+        MarginsShrink(MARGINS_LEFT | MARGINS_RIGHT, remaining, SIDE);
         if (HFrame icon = FrameGetChild(frame, CHILD_ICON)) {
-            MarginsPlaceFrame(icon, MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, left);
-            MarginsShrink(MARGINS_LEFT, left, GAP);
+            MarginsPlaceFrame(icon, MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, remaining);
+            MarginsShrink(MARGINS_LEFT, remaining, GAP);
         }
-        MarginsPlaceFrame(FrameGetChild(frame, CHILD_TEXT), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT, left);
+        MarginsPlaceFrame(FrameGetChild(frame, CHILD_TEXT), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT, remaining);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        constexpr u32 beside = MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
-        FrameRect left = {0, 0, measure.width, measure.height};
-        FrameSize total = {};
+        constexpr u32 inRow = MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
+        FrameRect remaining = {0, 0, measure.width, measure.height};
+        FrameSize totalSize = {};
         if (HFrame icon = FrameGetChild(frame, CHILD_ICON)) {
-            MarginsMeasureFrame(icon, beside, left, nullptr, total);
-            MarginsShrinkMeasure(MARGINS_LEFT, left, GAP, total);
+            MarginsMeasureFrame(icon, inRow, remaining, nullptr, totalSize);
+            MarginsShrinkMeasure(MARGINS_LEFT, remaining, GAP, totalSize);
         }
-        MarginsMeasureFrame(FrameGetChild(frame, CHILD_TEXT), beside, left, nullptr, total);
-        MarginsShrinkMeasure(MARGINS_LEFT | MARGINS_RIGHT, left, SIDE, total);
-        *measure.size = total;
+        MarginsMeasureFrame(FrameGetChild(frame, CHILD_TEXT), inRow, remaining, nullptr, totalSize);
+        MarginsShrinkMeasure(MARGINS_LEFT | MARGINS_RIGHT, remaining, SIDE, totalSize);
+        *measure.size = totalSize;
     }
 
 private:
     enum : u32 { CHILD_ICON, CHILD_TEXT };
     static constexpr f32 SIDE = 2, GAP = 4;
 
-    bool IsLit() const { return FrameIsEnabled(frame) && (m_isLit || FrameIsMouseOver(frame)); }
-    void ShowState() {
-        const GrColor color = !FrameIsEnabled(frame) ? UI_COLOR_GREY : IsLit() ? UI_COLOR_CHOSEN : UI_COLOR_TEXT;
+    bool IsHighlighted() const { return FrameIsEnabled(frame) && (m_isHighlightSet || FrameIsMouseOver(frame)); }
+    void UpdateColors() {
+        const GrColor color = !FrameIsEnabled(frame) ? UI_COLOR_GREY
+                              : IsHighlighted()      ? UI_COLOR_CHOSEN
+                                                     : UI_COLOR_TEXT;
         FrameSendMessage(FrameGetChild(frame, CHILD_TEXT), CTL_TEXT_SET_COLOR, &color);
         if (HFrame icon = FrameGetChild(frame, CHILD_ICON))
-            FrameSendMessage(icon, UI_MENU_ICON_LIT, IsLit());
+            FrameSendMessage(icon, UI_MENU_ICON_HIGHLIGHT, IsHighlighted());
         FrameInvalidate(frame);
     }
 
-    bool m_isLit = false;
+    bool m_isHighlightSet = false;
 };
 
 }  // namespace
@@ -322,10 +325,10 @@ intptr_t UiCtlDropMenuEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CDropMenuEntry>(msg, a, b);
 }
 
-// Lies over the look of all edit boxes.
-static intptr_t DropEditLookProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    const FrameGeometry at = FrameGetGeometry(msg.frame);
-    const bool isUpper = at.position.y + at.size.height / 2 > at.parentSize.height / 2;
+// Draws the background of a UiCtlDropEditProc instead of that of other edit boxes.
+static intptr_t DropEditSkinProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    const FrameGeometry geometry = FrameGetGeometry(msg.frame);
+    const bool isUpper = geometry.position.y + geometry.size.height / 2 > geometry.parentSize.height / 2;
     if (msg.message == FRAME_MSG_GET_INSETS) {
         b.Ref<FrameRect>() = isUpper ? FrameRect{4, 2, 4, 4} : FrameRect{4, 4, 4, 2};
         return 0;
@@ -333,10 +336,10 @@ static intptr_t DropEditLookProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_DRAW_PART || a.Ref<FrameDrawPartMsg>().part != 0)
         return FrameDefaultProc(msg, a, b);
     const auto& part = a.Ref<FrameDrawPartMsg>();
-    const FrameRect& r = part.rect;
+    const FrameRect& rect = part.rect;
     constexpr f32 corner = 10, side = 32;
-    const f32 x[] = {r.left, r.left + corner, r.right - corner, r.right},
-              y[] = {r.top, r.top - corner, r.bottom + corner, r.bottom},
+    const f32 x[] = {rect.left, rect.left + corner, rect.right - corner, rect.right},
+              y[] = {rect.top, rect.top - corner, rect.bottom + corner, rect.bottom},
               u[] = {0, corner / side, 1 - corner / side, 1};
     UiMesh box;
     for (u32 row = 0; row < 3; ++row)
@@ -355,6 +358,6 @@ intptr_t UiCtlDropEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     }
     const intptr_t result = FrameDefaultProc(msg, a, b);
     if (msg.message == FRAME_MSG_CREATE)
-        FrameAddProc(msg.frame, DropEditLookProc);
+        FrameAddProc(msg.frame, DropEditSkinProc);
     return result;
 }

@@ -14,16 +14,16 @@ struct UiDropMenuButton {
 struct UiDropMenuItem {
     u32             value;
     const char16_t* text = nullptr;               // coded
-    FrameProc       icon = nullptr;               // gets UI_MENU_ICON_LIT
+    FrameProc       icon = nullptr;               // is sent UI_MENU_ICON_HIGHLIGHT
     FrameArg        iconParam = {};
-    FrameProc       procedure = nullptr;          // for entries with a different look; gets this record on creation
+    FrameProc       procedure = nullptr;          // for entries that look different; gets this record on creation
 };
 enum : u32 {
     UI_MENU_ADD = 64, UI_MENU_ADD_GREY = 65,      // a: UiDropMenuItem
     UI_MENU_ADD_SEPARATOR = 66,                   // b: FrameProc, or null for the default line
     UI_MENU_GET_BUTTON = 67,                      // returns the button
     UI_MENU_REFILL = 68,                          // if the menu is open, clears it and asks for the entries again
-    UI_MENU_SET_STATE = 69,                       // a: of the button's parts
+    UI_MENU_SET_STATE = 69,                       // a: state of the button's parts
 };
 enum : u32 {
     UI_MENU_NOTIFY_FILL = 6,                      // the menu is opening: add the entries
@@ -35,7 +35,7 @@ enum : u32 { UI_MENU_BUTTON_PLAIN = 0x400 };      // style: no background; ignor
 enum : u32 { UI_MENU_BUTTON_HIGHLIGHT = 64, UI_MENU_BUTTON_SET_STATE = 65, UI_MENU_BUTTON_SET_OPEN = 66 };
 enum : u32 {
     UI_MENU_BUTTON_NOTIFY_CLOSE = 6, UI_MENU_BUTTON_NOTIFY_OPEN = 7,
-    UI_MENU_BUTTON_NOTIFY_PULL = 8, UI_MENU_BUTTON_NOTIFY_RELEASE = 9,        // a: FramePoint; with UI_MENU_PRESS
+    UI_MENU_BUTTON_NOTIFY_DRAG = 8, UI_MENU_BUTTON_NOTIFY_RELEASE = 9,        // a: FramePoint; with UI_MENU_PRESS
 };
 enum UiMenuButtonPart : s32 {
     UI_MENU_PART_OPEN = 1, UI_MENU_PART_CLOSED = 2, UI_MENU_PART_LIT = 3, UI_MENU_PART_ICON_OPEN = 4,
@@ -43,8 +43,8 @@ enum UiMenuButtonPart : s32 {
 };
 
 intptr_t UiCtlDropMenuEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-enum : u32 { UI_MENU_ICON_LIT = 64 };             // a: whether the pointer is over the entry
-enum : u32 { UI_MENU_ENTRY_SET_LIT = 65 };        // a: whether to look like that
+enum : u32 { UI_MENU_ICON_HIGHLIGHT = 64 };       // a: whether the entry is highlighted
+enum : u32 { UI_MENU_ENTRY_HIGHLIGHT = 65 };      // a: as above
 enum : u32 { UI_MENU_ENTRY_NOTIFY_CLICK = 6 };
 
 // An edit box with completions. Its list opens on the side with more space.

@@ -33,7 +33,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_ARROW) {
             if (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED) {
-                CtlViewFollow(frame);               // in the place of what was chosen below it
+                CtlViewFollow(frame);               // otherwise, the view follows the row that was selected
                 FrameNotifyParent(frame, UI_GROUP_HEADER_NOTIFY_OPEN, notify.code == CTL_BTN_NOTIFY_CHECKED);
             }
         } else if (notify.code == CTL_TEXT_BTN_NOTIFY_CLICK) {
@@ -42,7 +42,7 @@ public:
             FrameNotifyParent(frame, UI_GROUP_HEADER_NOTIFY_DECODED, notify.a);
         }
     }
-    // The title's height follows the player's text size, which a form could not.
+    // The height depends on the text size that the player has chosen, so a form can't lay this out.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         FrameSetRect(Arrow(), {0, (client.height - ARROW) / 2}, {ARROW, ARROW});
         FrameSetRect(Name(), {INDENT, 0}, {std::max(client.width - INDENT, 0.f), client.height});
@@ -67,20 +67,20 @@ private:
     HFrame Name() const { return FrameGetChild(frame, CHILD_NAME); }
 };
 
-void DrawSeparator(const FrameMsg& msg, const FrameRect& r) {
+void DrawSeparator(const FrameMsg& msg, const FrameRect& rect) {
     const bool isBar = msg.style & UI_SEPARATOR_BAR;
     const u32 file = isBar ? UI_FILE_SEPARATOR_BAR : msg.style & UI_SEPARATOR_FAINT ? UI_FILE_SEPARATOR_FAINT
                                                                                     : UI_FILE_SEPARATOR;
     if (msg.style & UI_SEPARATOR_VERTICAL) {
         UiMesh mesh;
-        mesh.AddSprite({r.Width() / 2, r.Height() / 2}, {r.Height() / 2, r.Width() / 2}, PI / 2,
+        mesh.AddSprite({rect.Width() / 2, rect.Height() / 2}, {rect.Height() / 2, rect.Width() / 2}, PI / 2,
                        {0, 0, 1, isBar ? 1 : 0.125f});
         mesh.Draw(msg.frame, UiMaterialFromFile(file).get(), 0);
     } else if (isBar) {
-        FrameAddNineSliceEx(msg.frame, {r.left - 7, r.bottom, r.right + 8, r.top}, {5, 0, 5, 0}, FileIdToName(file),
-                            {32, 16}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
+        FrameAddNineSliceEx(msg.frame, {rect.left - 7, rect.bottom, rect.right + 8, rect.top}, {5, 0, 5, 0},
+                            FileIdToName(file), {32, 16}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
     } else {
-        FrameAddTextureQuad(msg.frame, r, FileIdToName(file), {32, 4}, {0, 0}, {32, 1}, UI_ART_BLEND, UI_ART_TEXTURE,
+        FrameAddTextureQuad(msg.frame, rect, FileIdToName(file), {32, 4}, {0, 0}, {32, 1}, UI_ART_BLEND, UI_ART_TEXTURE,
                             0);
     }
 }

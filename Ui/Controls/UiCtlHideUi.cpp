@@ -9,9 +9,10 @@
 
 namespace {
 
-constexpr u32 TEXT_HIDE = 50513;
+constexpr u32 TEXT_HIDE_UI = 50513;
 constexpr u32 TIMER = 1;
-constexpr f32 QUIET_SECONDS = 1, COUNTDOWN_SECONDS = 10;      // without input before it begins, and its length
+constexpr f32 IDLE_SECONDS = 1;                 // without input before the countdown begins
+constexpr f32 COUNTDOWN_SECONDS = 10;
 
 class CHideUi : public CUiCtl {
 public:
@@ -21,7 +22,7 @@ public:
         if (s_current)
             FrameDestroy(s_current->frame);
         s_current = this;
-        CtlBtnSetText(frame, TextEncodeId(TEXT_HIDE));
+        CtlBtnSetText(frame, TextEncodeId(TEXT_HIDE_UI));
     }
     void OnDestroy() override {
         ASSERT(s_current == this);
@@ -30,20 +31,20 @@ public:
         s_current = nullptr;
     }
 
-    void Arm(bool on) {
+    void SetActive(bool isActive) {
         RemoveHandlers();
         StopCountdown();
-        if (!on)
+        if (!isActive)
             return;
         m_hasHandlers = true;
-        for (u32 type : INPUTS)
-            EvtSetHandler(type, OnInput, BEFORE_FRAMES);
-        FrameSetTimer(frame, TIMER, QUIET_SECONDS);
+        for (u32 type : INPUT_EVENTS)
+            EvtSetHandler(type, OnInput, PRIORITY_BEFORE_FRAMES);
+        FrameSetTimer(frame, TIMER, IDLE_SECONDS);
     }
 
     void OnNotifyPreRoute(const FrameNotify& notify, intptr_t&) override {
         if (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)
-            Arm(notify.code == CTL_BTN_NOTIFY_CHECKED);
+            SetActive(notify.code == CTL_BTN_NOTIFY_CHECKED);
     }
 
     void OnTimer(const FrameTimerMsg& timer) override {
@@ -66,22 +67,23 @@ public:
     }
 
 private:
-    static constexpr s32 BEFORE_FRAMES = 1;     // so that a click finds the control that it brings back
-    static constexpr u32 INPUTS[] = {EvtTypeMouseMove, EvtTypeMouseDown, EvtTypeKeyDown};
+    // The interface has to be visible again before the frames get the input, so that a click reaches its control.
+    static constexpr s32 PRIORITY_BEFORE_FRAMES = 1;
+    static constexpr u32 INPUT_EVENTS[] = {EvtTypeMouseMove, EvtTypeMouseDown, EvtTypeKeyDown};
 
     static void OnInput(const EvtDispatchInfo&, const void*) {
         s_current->StopCountdown();
         s_current->ShowUi();
-        FrameSetTimer(s_current->frame, TIMER, QUIET_SECONDS);
+        FrameSetTimer(s_current->frame, TIMER, IDLE_SECONDS);
     }
 
     void ShowCountdown() {
-        const char16_t* blank = TextEncodePlain(u" ");
-        CtlBtnSetText(frame, TextConcat(TextConcat(TextEncodeId(TEXT_HIDE), blank), m_countdown.GetText()));
+        const char16_t* space = TextEncodePlain(u" ");
+        CtlBtnSetText(frame, TextConcat(TextConcat(TextEncodeId(TEXT_HIDE_UI), space), m_countdown.GetText()));
     }
     void StopCountdown() {
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
-        CtlBtnSetText(frame, TextEncodeId(TEXT_HIDE));
+        CtlBtnSetText(frame, TextEncodeId(TEXT_HIDE_UI));
     }
     void ShowUi() {
         if (!std::exchange(m_isHidden, false))
@@ -91,7 +93,7 @@ private:
     }
     void RemoveHandlers() {
         if (std::exchange(m_hasHandlers, false))
-            for (u32 type : INPUTS)
+            for (u32 type : INPUT_EVENTS)
                 EvtRemoveHandler(type, OnInput);
     }
 
@@ -108,6 +110,6 @@ intptr_t UiCtlHideUiProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     }
     if (msg.message == CTL_BTN_SET_CHECKED)
-        CHideUi::s_current->Arm(bool(a));
+        CHideUi::s_current->SetActive(bool(a));
     return UiCtlInstance<CHideUi>(msg, a, b);
 }

@@ -19,26 +19,27 @@ public:
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
         case FRAME_MSG_CREATE: FrameRegisterMessage(msg.frame, FRAME_MSG_MOUSE_OVER_CHANGED); break;
-        case FRAME_MSG_MOUSE_OVER_CHANGED: Follow(msg.frame, a.Ref<FrameMouseOverMsg>().frame); break;
+        case FRAME_MSG_MOUSE_OVER_CHANGED: UpdateOpacity(msg.frame, a.Ref<FrameMouseOverMsg>().frame); break;
         case UI_TEXT_SHY_WATCH:
             m_watched = a.U32();
-            Follow(msg.frame, FrameGetMouseOver());
+            UpdateOpacity(msg.frame, FrameGetMouseOver());
             return 0;
         }
         return FrameDefaultProc(msg, a, b);
     }
 
 private:
-    void Follow(HFrame frame, HFrame over) {
-        constexpr f32 faded = 0.2f;
+    void UpdateOpacity(HFrame frame, HFrame frameUnderMouse) {
+        constexpr f32 fadedAlpha = 0.2f;
         HFrame watched = m_watched == ~0u ? 0 : FrameGetChild(FrameGetParent(frame), m_watched);
-        const bool hides = watched && FrameIsValid(over) && (over == watched || FrameContains(watched, over));
-        if (std::exchange(m_hides, hides) != hides)
-            FrameAnimateAlpha(frame, 0, hides ? 1 : faded, hides ? faded : 1, hides ? 0.2f : 0.6f);
+        const bool isFaded = watched && FrameIsValid(frameUnderMouse) &&
+                             (frameUnderMouse == watched || FrameContains(watched, frameUnderMouse));
+        if (std::exchange(m_isFaded, isFaded) != isFaded)
+            FrameAnimateAlpha(frame, 0, isFaded ? 1 : fadedAlpha, isFaded ? fadedAlpha : 1, isFaded ? 0.2f : 0.6f);
     }
 
     u32  m_watched = ~0u;
-    bool m_hides = false;
+    bool m_isFaded = false;
 };
 
 }  // namespace
@@ -58,8 +59,8 @@ intptr_t UiCtlHeadingProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CREATE)
         FrameSetFont(msg.frame, UI_FONT_HEADING);
     if (msg.message == FRAME_MSG_GET_INSETS && msg.style & CTL_TEXT_MIDDLE) {
-        const f32 half = FrameGetFontHeight(msg.frame) / 2;
-        b.Ref<FrameRect>() = {0, half, 0, half};
+        const f32 halfLine = FrameGetFontHeight(msg.frame) / 2;
+        b.Ref<FrameRect>() = {0, halfLine, 0, halfLine};
         return 0;
     }
     return FrameDefaultProc(msg, a, b);
@@ -90,8 +91,8 @@ intptr_t UiCtlStatValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiCtlStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     enum : u32 { NAME, VALUE };
-    constexpr u32 atRight = MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
-    constexpr u32 atLeft = MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
+    constexpr u32 rightInRow = MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
+    constexpr u32 leftInRow = MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
     auto child = [&](u32 id) { return FrameGetChild(msg.frame, id); };
     switch (msg.message) {
     case FRAME_MSG_CREATE:
@@ -101,17 +102,17 @@ intptr_t UiCtlStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         break;
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {0, 2, 0, 2}; return 0;
     case FRAME_MSG_CLIENT_SIZE: {
-        FrameRect left = UiCtlClientRect(a.Ref<FrameClientSizeMsg>());
-        MarginsPlaceFrame(child(VALUE), atRight, left);
-        MarginsPlaceFrame(child(NAME), atLeft, left);
+        FrameRect remaining = UiCtlClientRect(a.Ref<FrameClientSizeMsg>());
+        MarginsPlaceFrame(child(VALUE), rightInRow, remaining);
+        MarginsPlaceFrame(child(NAME), leftInRow, remaining);
         return 0;
     }
     case FRAME_MSG_MEASURE: {
         const auto& measure = a.Ref<FrameMeasureMsg>();
-        FrameRect left = {0, 0, measure.width, measure.height};
-        MarginsMeasureFrame(child(VALUE), atRight, left, nullptr, *measure.size);
-        MarginsShrinkMeasure(MARGINS_RIGHT, left, 5, *measure.size);
-        MarginsMeasureFrame(child(NAME), atLeft, left, nullptr, *measure.size);
+        FrameRect remaining = {0, 0, measure.width, measure.height};
+        MarginsMeasureFrame(child(VALUE), rightInRow, remaining, nullptr, *measure.size);
+        MarginsShrinkMeasure(MARGINS_RIGHT, remaining, 5, *measure.size);
+        MarginsMeasureFrame(child(NAME), leftInRow, remaining, nullptr, *measure.size);
         return 0;
     }
     case UI_STAT_SET_NAME: return FrameSendMessage(child(NAME), CTL_TEXT_SET, a);
@@ -147,14 +148,14 @@ intptr_t UiCtlLabeledProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         break;
     case FRAME_MSG_CHILD_NOTIFY: {
         const auto& notify = a.Ref<FrameNotify>();
-        const bool isEdits = notify.childId == EDIT && notify.code >= CTL_EDIT_NOTIFY_CHANGED;
-        return isEdits ? FrameNotifyParent(msg.frame, notify.code, notify.a, notify.b) : 0;
+        const bool isFromEdit = notify.childId == EDIT && notify.code >= CTL_EDIT_NOTIFY_CHANGED;
+        return isFromEdit ? FrameNotifyParent(msg.frame, notify.code, notify.a, notify.b) : 0;
     }
     case FRAME_MSG_CLIENT_SIZE: {
-        FrameRect left = UiCtlClientRect(a.Ref<FrameClientSizeMsg>());
-        MarginsPlaceFrame(child(LABEL), MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, left);
-        MarginsShrink(MARGINS_LEFT, left, FrameGetFontHeight(msg.frame) / 2);
-        MarginsPlaceFrame(child(EDIT), MARGINS_CENTRE | MARGINS_FULL_WIDTH, left);
+        FrameRect remaining = UiCtlClientRect(a.Ref<FrameClientSizeMsg>());
+        MarginsPlaceFrame(child(LABEL), MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, remaining);
+        MarginsShrink(MARGINS_LEFT, remaining, FrameGetFontHeight(msg.frame) / 2);
+        MarginsPlaceFrame(child(EDIT), MARGINS_CENTRE | MARGINS_FULL_WIDTH, remaining);
         return 0;
     }
     case FRAME_MSG_MEASURE: {

@@ -24,14 +24,15 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!(content.layers & 1u << LAYER))
             return;
-        const f32 edge = IsFine() ? 0.052f : 0.13f;
+        const f32 borderWidth = IsFine() ? 0.052f : 0.13f;
         const Vec2 size = {content.width, content.height};
         const Vec2 corners[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}};
         UiMesh mesh;
-        for (const Vec2 start : {Vec2{0, 0.5f}, Vec2{-m_offset, 0}}) {            // what stands, and what runs
+        for (const Vec2 textureOffset : {Vec2{0, 0.5f}, Vec2{-m_offset, 0}}) {    // the still part, then the moving one
             auto vertex = [&](u32 corner, bool isInner) {
-                const Vec2 at = isInner ? corners[corner] * (1 - 2 * edge) + Vec2{edge, edge} : corners[corner];
-                return UiVertex{at * size, start + Vec2{f32(corner) / 4, isInner ? 0.5f : 0}};
+                const Vec2 position = isInner ? corners[corner] * (1 - 2 * borderWidth) + Vec2{borderWidth, borderWidth}
+                                              : corners[corner];
+                return UiVertex{position * size, textureOffset + Vec2{f32(corner) / 4, isInner ? 0.5f : 0}};
             };
             for (u32 side = 0; side < 4; ++side)
                 mesh.AddQuad(vertex(side, false), vertex(side, true), vertex(side + 1, true), vertex(side + 1, false));
@@ -45,7 +46,7 @@ private:
     bool IsFine() const { return FrameTestStyle(frame, UI_ANIM_SELECTION_FINE); }
 
     UiMaterial m_material;
-    f32 m_offset = 0;                             // of one round
+    f32 m_offset = 0;                             // fraction of the texture's width, one round
 };
 
 }  // namespace

@@ -16,46 +16,48 @@
 
 namespace {
 
-enum : u32 { LAYER_FILL = 4, LAYER_SECOND, LAYER_EDGE, LAYER_LIT = 9 };
+enum : u32 { LAYER_FILL = 4, LAYER_SECOND, LAYER_EDGE, LAYER_GLOW = 9 };
 constexpr u32 NO_TEAM = 8;
 
-// A picture that stands at the end of the fill. Its first and last columns go on to the ends of the bar.
-struct Sprite {
-    u32 file = 0, team = NO_TEAM;                 // 0: none
-    f32 width = 16, tipStart = 0, tipEnd = 0;     // columns; the fill ends at the first and is full at the second
-    u32 stage = UI_ART_TEXTURE;
-    bool operator==(const Sprite&) const = default;
+// The image at the end of the fill. Its first and last columns are stretched to the ends of the bar.
+struct FillImage {
+    u32 file = 0;                                 // 0: none
+    u32 team = NO_TEAM;
+    f32 width = 16;
+    f32 tipStart = 0, tipEnd = 0;                 // columns at the left end of an empty and right end of a full bar
+    u32 textureFlags = UI_ART_TEXTURE;
+    bool operator==(const FillImage&) const = default;
 };
 
-// From 0 to 1, softly at both ends, while the time that is left falls from the duration to 0.
-f32 Ease(f32 left, f32 duration) {
-    const f32 t = std::clamp(1 - left / duration, 0.0f, 1.0f);
+// Returns a value that rises smoothly from 0 to 1 while the remaining time falls from `duration` to 0.
+f32 Ease(f32 remaining, f32 duration) {
+    const f32 t = std::clamp(1 - remaining / duration, 0.0f, 1.0f);
     return t * t * (3 - 2 * t);
 }
-u32 ToByte(f32 part) { return u32(std::lround(std::clamp(part, 0.0f, 1.0f) * 255)); }
-f32 Part(u32 value, u32 maximum) { return maximum ? std::min(f32(value) / f32(maximum), 1.0f) : 0; }
+u32 ToByte(f32 fraction) { return u32(std::lround(std::clamp(fraction, 0.0f, 1.0f) * 255)); }
+f32 GetFraction(u32 value, u32 maximum) { return maximum ? std::min(f32(value) / f32(maximum), 1.0f) : 0; }
 
 HGrMaterial GetTeamMaterial(u32 team) {
     static HandlePtr<HGrMaterial> materials[NO_TEAM];
     HandlePtr<HGrMaterial>& material = materials[team];
     if (!material) {
-        constexpr u32 op = UI_ART_BLEND, stage = UI_ART_TEXTURE, ownCopy = 0x70;
-        const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(UI_FILE_BAR_TEAM), ownCopy));
+        constexpr u32 op = UI_ART_BLEND, textureFlags = UI_ART_TEXTURE, dynamic = 0x70;
+        const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(UI_FILE_BAR_TEAM), dynamic));
         const ColorTransform tint = ConstColorGetTeamTint(team ? team : NO_TEAM - 1);
         GrTextureAdjust(texture.get(), tint.brightness, tint.contrast, tint.hue, tint.saturation, tint.lightness);
-        material = GrPlainMaterial(texture.get(), op, stage, GR_MATERIAL_FLAT);
+        material = GrPlainMaterial(texture.get(), op, textureFlags, GR_MATERIAL_FLAT);
     }
     return material.get();
 }
 
-// A bar whose fill has a style: while it changes, the old one fades on the layer above.
+// The base of the bars. When the fill's image changes, the previous one fades out on the layer above.
 class CBar : public CUiCtl {
 public:
     void OnCreate(FrameArg) override { FrameSetCustomAlpha(frame, true); }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {measure.width, FrameGetFontHeight(frame) + 2};
     }
-    // Not by the tick, which the control below switches on and off.
+    // Doesn't use FRAME_MSG_TICK, because the base control registers and unregisters that.
     void OnFrameUpdate(const FramePreDrawMsg& draw) override {
         if (!Animate(draw.smoothed))
             FrameUnregisterMessage(frame, FRAME_MSG_PRE_DRAW);
@@ -66,61 +68,61 @@ protected:
     ~CBar() = default;
 
     void StartAnimation() { FrameRegisterMessage(frame, FRAME_MSG_PRE_DRAW); }
-    // False when nothing moves any more.
+    // Returns false when the animation has ended.
     virtual bool Animate(f32 seconds) {
-        if (m_fadeLeft <= 0)
+        if (m_fadeRemaining <= 0)
             return false;
-        m_fadeLeft = std::max(m_fadeLeft - seconds, 0.0f);
-        if (m_fadeLeft == 0)
+        m_fadeRemaining = std::max(m_fadeRemaining - seconds, 0.0f);
+        if (m_fadeRemaining == 0)
             RebuildFill();
-        ShowMoving();
+        UpdateAnimatedModels();
         return true;
     }
 
     void Rebuild(u32 layer) { FrameInvalidateLayers(frame, 1u << layer); }
     void RebuildFill() { FrameInvalidateLayers(frame, 1u << LAYER_FILL | 1u << LAYER_SECOND); }
 
-    void SetSprite(const Sprite& sprite, bool fades) {
-        if (sprite == m_sprite)
+    void SetFillImage(const FillImage& image, bool canFade) {
+        if (image == m_fillImage)
             return;
-        m_before = std::exchange(m_sprite, sprite);
-        m_fadeLeft = fades && m_before.file && m_sprite.file ? m_fadeSeconds : 0;
-        if (m_fadeLeft > 0)
+        m_previousImage = std::exchange(m_fillImage, image);
+        m_fadeRemaining = canFade && m_previousImage.file && m_fillImage.file ? m_fadeSeconds : 0;
+        if (m_fadeRemaining > 0)
             StartAnimation();
         RebuildFill();
     }
 
     void DrawFill(const CtlProgressDraw& draw) {
         if (draw.layers & 1u << LAYER_FILL)
-            AddFill(draw.rect, m_sprite, Part(draw.value, draw.maximum), LAYER_FILL);
+            AddFill(draw.rect, m_fillImage, GetFraction(draw.value, draw.maximum), LAYER_FILL);
     }
-    void DrawFading(const CtlProgressDraw& draw) {
-        m_fading.clear();
-        if (m_fadeLeft > 0)
-            AddFill(draw.rect, m_before, Part(draw.value, draw.maximum), LAYER_SECOND, &m_fading);
+    void DrawPreviousFill(const CtlProgressDraw& draw) {
+        m_fadingModels.clear();
+        if (m_fadeRemaining > 0)
+            AddFill(draw.rect, m_previousImage, GetFraction(draw.value, draw.maximum), LAYER_SECOND, &m_fadingModels);
     }
-    void DrawBox(const FrameRect& bar, const FrameRect& around, u32 file, u32 size, u32 layer, u32 op = UI_ART_BLEND,
+    void DrawBox(const FrameRect& bar, const FrameRect& border, u32 file, u32 size, u32 layer, u32 op = UI_ART_BLEND,
                  HGrModel* model = nullptr) {
         constexpr u32 textureFlags = 26;
         FrameAddNineSlice(frame,
-                          {bar.left - around.left, bar.bottom - around.bottom, bar.right + around.right,
-                           bar.top + around.top},
+                          {bar.left - border.left, bar.bottom - border.bottom, bar.right + border.right,
+                           bar.top + border.top},
                           FileIdToName(file), {size, size}, op, textureFlags, layer, model);
     }
-    // Answers how wide it is; 0: there is no room for it.
+    // Returns the width of the caption, or 0 if it doesn't fit into the bar. `always` draws it in any case.
     f32 DrawCaption(const CtlProgressDraw& draw, u32 layer, bool always) {
-        constexpr f32 leastHeight = 0.85f, beyond = 5000;
+        constexpr f32 minHeight = 0.85f, unlimited = 5000;
         const FrameRect& bar = draw.rect;
-        const bool hasRoom = !draw.isUpright && bar.Height() >= leastHeight * FrameGetFontHeight(frame);
-        if (!draw.caption || !(always || hasRoom))
+        const bool fits = !draw.isUpright && bar.Height() >= minHeight * FrameGetFontHeight(frame);
+        if (!draw.caption || !(always || fits))
             return 0;
-        const f32 aside = always ? beyond : 0;
+        const f32 overhang = always ? unlimited : 0;
         FrameRect bounds = {};
         FrameTextOut out;
         out.bounds = &bounds;
         FrameTextParams text;
         text.text = draw.caption;
-        text.rect = {bar.left - aside, bar.bottom + 1, bar.right + aside, bar.top - 1};
+        text.rect = {bar.left - overhang, bar.bottom + 1, bar.right + overhang, bar.top - 1};
         text.flags = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE;
         text.effects = 1;
         text.color = UI_COLOR_TEXT;
@@ -129,70 +131,72 @@ protected:
         return bounds.Width();
     }
 
-    void AddFill(const FrameRect& bar, const Sprite& sprite, f32 part, u32 layer,
+    void AddFill(const FrameRect& bar, const FillImage& image, f32 fraction, u32 layer,
                  std::vector<HandlePtr<HGrModel>>* models = nullptr) {
-        if (!sprite.file || bar.Width() <= 0 || bar.Height() <= 0)
+        if (!image.file || bar.Width() <= 0 || bar.Height() <= 0)
             return;
-        const f32 edge = std::round(bar.left + part * (bar.Width() - (sprite.tipEnd - sprite.tipStart)));
-        const f32 start = edge - sprite.tipStart, end = start + sprite.width;
-        const auto Add = [&](f32 left, f32 right, f32 column, f32 columns) {
+        const f32 fillEnd = std::round(bar.left + fraction * (bar.Width() - (image.tipEnd - image.tipStart)));
+        const f32 start = fillEnd - image.tipStart, end = start + image.width;
+        const auto addPart = [&](f32 left, f32 right, f32 column, f32 columnCount) {
             HGrModel model = nullptr;
-            AddStrip({std::max(left, bar.left), bar.bottom, std::min(right, bar.right), bar.top}, sprite, column,
-                     columns, layer, models ? &model : nullptr);
+            AddStrip({std::max(left, bar.left), bar.bottom, std::min(right, bar.right), bar.top}, image, column,
+                     columnCount, layer, models ? &model : nullptr);
             if (model)
                 models->emplace_back(model);
         };
-        Add(bar.left, start, 0, 1);
+        addPart(bar.left, start, 0, 1);
         const f32 cutLeft = std::max(bar.left - start, 0.0f), cutRight = std::max(end - bar.right, 0.0f);
-        Add(start, end, cutLeft, sprite.width - cutLeft - cutRight);
-        Add(end, bar.right, sprite.width - 1, 1);
+        addPart(start, end, cutLeft, image.width - cutLeft - cutRight);
+        addPart(end, bar.right, image.width - 1, 1);
     }
 
-    // Arrows from beside the caption outward.
-    void DrawMarks(const FrameRect& bar, s32 marks, f32 captionWidth, u32 layer) {
+    // Draws arrows next to the caption, which point to the right if `arrows` is positive and to the left otherwise.
+    void DrawArrows(const FrameRect& bar, s32 arrows, f32 captionWidth, u32 layer) {
         const f32 height = FrameGetFontHeight(frame), width = height * 10 / 16,
                   bottom = (bar.bottom + bar.top - height) / 2;
         const f32 gap = captionWidth > 0 ? captionWidth + 2 * width : 3 * width;
-        const s32 count = std::abs(marks), way = marks < 0 ? -1 : 1;
-        const f32 middle = (bar.left + bar.right) / 2, room = width * f32(count + 1);
-        f32 left = way < 0 ? std::max(middle - gap / 2, bar.left + room) - width
-                           : std::min(middle + gap / 2, bar.right - room);
-        for (s32 i = 0; i < count && left >= bar.left && left + width <= bar.right; ++i, left += f32(way) * width)
+        const s32 count = std::abs(arrows), direction = arrows < 0 ? -1 : 1;
+        const f32 middle = (bar.left + bar.right) / 2, arrowsWidth = width * f32(count + 1);
+        f32 left = direction < 0 ? std::max(middle - gap / 2, bar.left + arrowsWidth) - width
+                                 : std::min(middle + gap / 2, bar.right - arrowsWidth);
+        for (s32 i = 0; i < count && left >= bar.left && left + width <= bar.right; ++i, left += f32(direction) * width)
             FrameAddTextureQuad(frame, {left, bottom, left + width, bottom + height}, FileIdToName(UI_FILE_BAR_MARKS),
-                                {32, 16}, {way < 0 ? 0.0f : 10.0f, 0}, {10, 16}, UI_ART_BLEND, UI_ART_TEXTURE, layer);
+                                {32, 16}, {direction < 0 ? 0.0f : 10.0f, 0}, {10, 16}, UI_ART_BLEND, UI_ART_TEXTURE,
+                                layer);
     }
 
-    // After a build and whenever the opacity has changed, that of the windows around too.
-    intptr_t ShowModels(FrameArg = {}, FrameArg = {}) {
+    // Called after a build, and when the opacity of the frame or a window around it has changed.
+    intptr_t UpdateOpacity(FrameArg = {}, FrameArg = {}) {
         m_alpha = FrameApplyAlpha(frame);
-        ShowMoving();
+        UpdateAnimatedModels();
         return 0;
     }
-    // The models that have a share of it, or a colour of their own.
-    virtual void ShowMoving() {
-        for (const HandlePtr<HGrModel>& model : m_fading)
-            GrModelSetAlpha(model.get(), ToByte((1 - Ease(m_fadeLeft, m_fadeSeconds)) * m_alpha));
+    // Updates the models that are partly transparent themselves or have a colour of their own.
+    virtual void UpdateAnimatedModels() {
+        for (const HandlePtr<HGrModel>& model : m_fadingModels)
+            GrModelSetAlpha(model.get(), ToByte((1 - Ease(m_fadeRemaining, m_fadeSeconds)) * m_alpha));
     }
 
     f32 m_alpha = 1;
 
 private:
-    void AddStrip(const FrameRect& rect, const Sprite& sprite, f32 column, f32 columns, u32 layer, HGrModel* model) {
+    void AddStrip(const FrameRect& rect, const FillImage& image, f32 column, f32 columnCount, u32 layer,
+                  HGrModel* model) {
         constexpr f32 height = 16;
         if (rect.left >= rect.right)
             return;
-        if (sprite.team == NO_TEAM)
-            FrameAddTextureQuad(frame, rect, FileIdToName(sprite.file), {u32(sprite.width), u32(height)}, {column, 0},
-                                {columns, height}, UI_ART_BLEND, sprite.stage, layer, model);
+        if (image.team == NO_TEAM)
+            FrameAddTextureQuad(frame, rect, FileIdToName(image.file), {u32(image.width), u32(height)}, {column, 0},
+                                {columnCount, height}, UI_ART_BLEND, image.textureFlags, layer, model);
         else
-            FrameAddImageQuad(frame, rect, GetTeamMaterial(sprite.team), {(columns - 1) / sprite.width, 1},
-                              {(column + 0.5f) / sprite.width, 0}, layer, model);
+            FrameAddImageQuad(frame, rect, GetTeamMaterial(image.team), {(columnCount - 1) / image.width, 1},
+                              {(column + 0.5f) / image.width, 0}, layer, model);
     }
 
     const f32 m_fadeSeconds;
-    f32       m_fadeLeft = 0;
-    Sprite    m_sprite, m_before;
-    std::vector<HandlePtr<HGrModel>> m_fading;
+    f32       m_fadeRemaining = 0;
+    FillImage m_fillImage, m_previousImage;
+    std::vector<HandlePtr<HGrModel>> m_fadingModels;
 };
 
 class CStyleBar : public CBar {
@@ -200,10 +204,10 @@ public:
     CStyleBar() : CBar(0.2f) {}
 
     void OnCreate(FrameArg param) override {
-        constexpr f32 faint = 60 / 255.0f;
+        constexpr f32 faintAlpha = 60 / 255.0f;
         CBar::OnCreate(param);
         if (FrameTestStyle(frame, UI_BAR_FAINT))
-            FrameSetAlpha(frame, faint);
+            FrameSetAlpha(frame, faintAlpha);
     }
     void OnGetInsets(FrameRect& insets) override {
         if (!FrameTestStyle(frame, UI_BAR_OPEN))
@@ -212,84 +216,88 @@ public:
 
     intptr_t Draw(FrameArg a, FrameArg) {
         const auto& draw = a.Ref<const CtlProgressDraw>();
-        const auto Wants = [&](u32 layer) { return draw.layers >> layer & 1; };
+        const auto isBuilding = [&](u32 layer) { return draw.layers >> layer & 1; };
         const bool isOpen = FrameTestStyle(frame, UI_BAR_OPEN);
         DrawFill(draw);
-        if (Wants(LAYER_SECOND)) {
-            constexpr Sprite second = {UI_FILE_BAR + 7};
-            DrawFading(draw);
-            if (m_second < draw.maximum)
-                AddFill(draw.rect, second, Part(m_second, draw.maximum), LAYER_SECOND);
+        if (isBuilding(LAYER_SECOND)) {
+            constexpr FillImage secondImage = {UI_FILE_BAR + 7};
+            DrawPreviousFill(draw);
+            if (m_secondValue < draw.maximum)
+                AddFill(draw.rect, secondImage, GetFraction(m_secondValue, draw.maximum), LAYER_SECOND);
         }
-        if (Wants(LAYER_EDGE) && isOpen)
+        if (isBuilding(LAYER_EDGE) && isOpen)
             DrawBox(draw.rect, {7, 2, 7, 2}, UI_FILE_BAR_BORDER_OPEN, 32, LAYER_EDGE);
-        else if (Wants(LAYER_EDGE))
-            DrawBox(draw.rect, AROUND, UI_FILE_BAR_BORDER, 16, LAYER_EDGE);
-        if (Wants(LAYER_TEXT)) {
+        else if (isBuilding(LAYER_EDGE))
+            DrawBox(draw.rect, BORDER_SIZE, UI_FILE_BAR_BORDER, 16, LAYER_EDGE);
+        if (isBuilding(LAYER_TEXT)) {
             m_captionWidth =
                 std::max(m_captionWidth, DrawCaption(draw, LAYER_TEXT, FrameTestStyle(frame, UI_BAR_CAPTION_ALWAYS)));
-            DrawMarks(draw.rect, m_marks, m_captionWidth, LAYER_TEXT);
+            DrawArrows(draw.rect, m_arrows, m_captionWidth, LAYER_TEXT);
         }
-        if (Wants(LAYER_LIT) && m_lit)
-            DrawBox(draw.rect, AROUND, UI_FILE_BAR_LIT_0 + m_lit - 1, 16, LAYER_LIT);
-        return ShowModels();
+        if (isBuilding(LAYER_GLOW) && m_glows)
+            DrawBox(draw.rect, BORDER_SIZE, UI_FILE_BAR_LIT_0 + m_glows - 1, 16, LAYER_GLOW);
+        return UpdateOpacity();
     }
-    intptr_t Changed(FrameArg a, FrameArg) {
+    intptr_t OnValuesChanged(FrameArg a, FrameArg) {
         if (a.U32() & (CTL_PROGRESS_VALUE | CTL_PROGRESS_MAXIMUM))
             RebuildFill();
         if (a.U32() & CTL_PROGRESS_CAPTION)
             Rebuild(LAYER_TEXT);
         return 0;
     }
-    intptr_t SetLit0(FrameArg a, FrameArg) { return Set(m_lit, bool(a) ? m_lit | 1 : m_lit & ~1u, LAYER_LIT); }
-    intptr_t SetLit1(FrameArg a, FrameArg) { return Set(m_lit, bool(a) ? m_lit | 2 : m_lit & ~2u, LAYER_LIT); }
-    intptr_t SetSecond(FrameArg a, FrameArg) { return Set(m_second, a.U32(), LAYER_SECOND); }
-    intptr_t SetMarks(FrameArg a, FrameArg) { return Set(m_marks, a.S32(), LAYER_TEXT); }
+    intptr_t SetGlow0(FrameArg a, FrameArg) {
+        return SetField(m_glows, bool(a) ? m_glows | 1 : m_glows & ~1u, LAYER_GLOW);
+    }
+    intptr_t SetGlow1(FrameArg a, FrameArg) {
+        return SetField(m_glows, bool(a) ? m_glows | 2 : m_glows & ~2u, LAYER_GLOW);
+    }
+    intptr_t SetSecondValue(FrameArg a, FrameArg) { return SetField(m_secondValue, a.U32(), LAYER_SECOND); }
+    intptr_t SetArrows(FrameArg a, FrameArg) { return SetField(m_arrows, a.S32(), LAYER_TEXT); }
     intptr_t SetStyle(FrameArg a, FrameArg) {
         ASSERT(a.U32() <= UI_BAR_NO_STYLE);
         m_style = a.U32();
-        return ShowStyle();
+        return UpdateFillImage();
     }
     intptr_t SetTeam(FrameArg a, FrameArg) {
         ASSERT(a.U32() <= NO_TEAM);
         m_team = a.U32();
-        return ShowStyle();
+        return UpdateFillImage();
     }
 
     static constexpr UiMessage<CStyleBar> MESSAGES[] = {
-        {CTL_PROGRESS_DRAW, &CStyleBar::Draw},        {CTL_PROGRESS_CHANGED, &CStyleBar::Changed},
-        {UI_BAR_SET_LIT_0, &CStyleBar::SetLit0},      {UI_BAR_SET_LIT_1, &CStyleBar::SetLit1},
-        {UI_BAR_SET_SECOND, &CStyleBar::SetSecond},   {UI_BAR_SET_MARKS, &CStyleBar::SetMarks},
-        {UI_BAR_SET_STYLE, &CStyleBar::SetStyle},     {UI_BAR_SET_TEAM, &CStyleBar::SetTeam},
-        {FRAME_MSG_ALPHA, &CStyleBar::ShowModels},
+        {CTL_PROGRESS_DRAW, &CStyleBar::Draw},             {CTL_PROGRESS_CHANGED, &CStyleBar::OnValuesChanged},
+        {UI_BAR_SET_LIT_0, &CStyleBar::SetGlow0},          {UI_BAR_SET_LIT_1, &CStyleBar::SetGlow1},
+        {UI_BAR_SET_SECOND, &CStyleBar::SetSecondValue},   {UI_BAR_SET_MARKS, &CStyleBar::SetArrows},
+        {UI_BAR_SET_STYLE, &CStyleBar::SetStyle},          {UI_BAR_SET_TEAM, &CStyleBar::SetTeam},
+        {FRAME_MSG_ALPHA, &CStyleBar::UpdateOpacity},
     };
 
 private:
     static constexpr u32 LAYER_TEXT = 8;
-    static constexpr FrameRect AROUND = {2, 2, 2, 2};
+    static constexpr FrameRect BORDER_SIZE = {2, 2, 2, 2};
 
     template <typename T>
-    intptr_t Set(T& field, T value, u32 layer) {
+    intptr_t SetField(T& field, T value, u32 layer) {
         if (std::exchange(field, value) != value)
             Rebuild(layer);
         return 0;
     }
 
-    intptr_t ShowStyle() {
-        Sprite sprite;
+    intptr_t UpdateFillImage() {
+        FillImage image;
         if (m_team != NO_TEAM)
-            sprite = m_style == UI_BAR_TEAM ? Sprite{UI_FILE_BAR_TEAM, m_team} : Sprite{};
-        else if (m_style < 7)                     // the one behind them is the second value's
-            sprite.file = UI_FILE_BAR + m_style;
+            image = m_style == UI_BAR_TEAM ? FillImage{UI_FILE_BAR_TEAM, m_team} : FillImage{};
+        else if (m_style < 7)                     // the next image is that of the second value
+            image.file = UI_FILE_BAR + m_style;
         else if (m_style < UI_BAR_NO_STYLE)
-            sprite.file = m_style == 7 ? UI_FILE_BAR + 8 : u32(UI_FILE_BAR_LAST);
-        SetSprite(sprite, !FrameTestStyle(frame, UI_BAR_FAINT));
+            image.file = m_style == 7 ? UI_FILE_BAR + 8 : u32(UI_FILE_BAR_LAST);
+        SetFillImage(image, !FrameTestStyle(frame, UI_BAR_FAINT));
         return 0;
     }
 
-    u32 m_style = UI_BAR_NO_STYLE, m_team = NO_TEAM, m_second = ~0u, m_lit = 0;
-    s32 m_marks = 0;
-    f32 m_captionWidth = 0;                       // the widest so far, so that the arrows stay where they are
+    u32 m_style = UI_BAR_NO_STYLE, m_team = NO_TEAM, m_secondValue = ~0u, m_glows = 0;
+    s32 m_arrows = 0;
+    f32 m_captionWidth = 0;                       // the maximum so far, so that the arrows don't move
 };
 
 class CSpriteBar : public CBar {
@@ -298,27 +306,27 @@ public:
 
     void OnGetInsets(FrameRect& insets) override { insets = {4, 2, 4, 2}; }
     intptr_t Draw(FrameArg a, FrameArg) {
-        constexpr u32 edgeLayer = 8, add = 4;
-        constexpr FrameRect around = {3, 2, 4, 3};
+        constexpr u32 edgeLayer = 8, blendAdd = 4;
+        constexpr FrameRect border = {3, 2, 4, 3};
         const auto& draw = a.Ref<const CtlProgressDraw>();
-        const auto Wants = [&](u32 layer) { return draw.layers >> layer & 1; };
+        const auto isBuilding = [&](u32 layer) { return draw.layers >> layer & 1; };
         DrawFill(draw);
-        if (Wants(LAYER_SECOND))
-            DrawFading(draw);
-        if (Wants(LAYER_TEXT))
+        if (isBuilding(LAYER_SECOND))
+            DrawPreviousFill(draw);
+        if (isBuilding(LAYER_TEXT))
             DrawCaption(draw, LAYER_TEXT, false);
-        if (Wants(edgeLayer))
-            DrawBox(draw.rect, around, UI_FILE_WIDE_BAR_BORDER, 32, edgeLayer);
-        if (Wants(LAYER_LIT)) {
+        if (isBuilding(edgeLayer))
+            DrawBox(draw.rect, border, UI_FILE_WIDE_BAR_BORDER, 32, edgeLayer);
+        if (isBuilding(LAYER_GLOW)) {
             HGrModel model = nullptr;
             if (m_pulse != NO_PULSE)
-                DrawBox(draw.rect, around, m_pulse ? UI_FILE_WIDE_BAR_PULSE_1 : UI_FILE_WIDE_BAR_PULSE_0, 32, LAYER_LIT,
-                        add, &model);
+                DrawBox(draw.rect, border, m_pulse ? UI_FILE_WIDE_BAR_PULSE_1 : UI_FILE_WIDE_BAR_PULSE_0, 32,
+                        LAYER_GLOW, blendAdd, &model);
             m_pulseModel.reset(model);
         }
-        return ShowModels();
+        return UpdateOpacity();
     }
-    intptr_t Changed(FrameArg a, FrameArg) {
+    intptr_t OnValuesChanged(FrameArg a, FrameArg) {
         if (a.U32() & (CTL_PROGRESS_VALUE | CTL_PROGRESS_MAXIMUM))
             RebuildFill();
         if (a.U32() & CTL_PROGRESS_CAPTION)
@@ -328,47 +336,49 @@ public:
     intptr_t Pulse0(FrameArg, FrameArg) { return StartPulse(0); }
     intptr_t Pulse1(FrameArg, FrameArg) { return StartPulse(1); }
     intptr_t SetStyle(FrameArg a, FrameArg) {
-        constexpr u32 none = 4;
-        ASSERT(a.U32() <= none);
-        SetSprite(a.U32() == none ? Sprite{} : Sprite{UI_FILE_WIDE_BAR + a.U32(), NO_TEAM, 256, 180, 186}, true);
+        constexpr u32 noStyle = 4;
+        ASSERT(a.U32() <= noStyle);
+        SetFillImage(a.U32() == noStyle ? FillImage{} : FillImage{UI_FILE_WIDE_BAR + a.U32(), NO_TEAM, 256, 180, 186},
+                     true);
         return 0;
     }
 
     static constexpr UiMessage<CSpriteBar> MESSAGES[] = {
-        {CTL_PROGRESS_DRAW, &CSpriteBar::Draw},       {CTL_PROGRESS_CHANGED, &CSpriteBar::Changed},
+        {CTL_PROGRESS_DRAW, &CSpriteBar::Draw},       {CTL_PROGRESS_CHANGED, &CSpriteBar::OnValuesChanged},
         {UI_WIDE_BAR_PULSE_0, &CSpriteBar::Pulse0},   {UI_WIDE_BAR_PULSE_1, &CSpriteBar::Pulse1},
-        {UI_WIDE_BAR_SET_STYLE, &CSpriteBar::SetStyle}, {FRAME_MSG_ALPHA, &CSpriteBar::ShowModels},
+        {UI_WIDE_BAR_SET_STYLE, &CSpriteBar::SetStyle}, {FRAME_MSG_ALPHA, &CSpriteBar::UpdateOpacity},
     };
 
 private:
     static constexpr u32 LAYER_TEXT = 6, NO_PULSE = 2;
-    static constexpr f32 RISE = 0.2f, FALL = 1;
+    static constexpr f32 RISE_SECONDS = 0.2f, FALL_SECONDS = 1;
 
     bool Animate(f32 seconds) override {
-        const bool fades = CBar::Animate(seconds);
+        const bool isFading = CBar::Animate(seconds);
         if (m_pulse == NO_PULSE)
-            return fades;
+            return isFading;
         m_pulseTime += seconds;
-        if (m_pulseTime >= RISE + FALL) {
+        if (m_pulseTime >= RISE_SECONDS + FALL_SECONDS) {
             m_pulse = NO_PULSE;
-            Rebuild(LAYER_LIT);
+            Rebuild(LAYER_GLOW);
         }
-        ShowMoving();
+        UpdateAnimatedModels();
         return true;
     }
 
-    intptr_t StartPulse(u32 kind) {
-        m_pulse = kind;
+    intptr_t StartPulse(u32 version) {
+        m_pulse = version;
         m_pulseTime = 0;
         StartAnimation();
-        Rebuild(LAYER_LIT);
+        Rebuild(LAYER_GLOW);
         return 0;
     }
-    void ShowMoving() override {
-        CBar::ShowMoving();
-        const f32 level = m_pulseTime < RISE ? Ease(RISE - m_pulseTime, RISE) : Ease(m_pulseTime - RISE, FALL);
+    void UpdateAnimatedModels() override {
+        CBar::UpdateAnimatedModels();
+        const f32 strength = m_pulseTime < RISE_SECONDS ? Ease(RISE_SECONDS - m_pulseTime, RISE_SECONDS)
+                                                        : Ease(m_pulseTime - RISE_SECONDS, FALL_SECONDS);
         if (m_pulseModel)
-            GrModelSetAlpha(m_pulseModel.get(), ToByte(level * m_alpha));
+            GrModelSetAlpha(m_pulseModel.get(), ToByte(strength * m_alpha));
     }
 
     u32 m_pulse = NO_PULSE;
@@ -399,7 +409,7 @@ public:
                            draw.rect.top - pixel};
         if (draw.layers & 1)
             CtlFillRect(frame, draw.rect, UI_BLACK, 0);
-        inner.right = inner.left + std::round(Part(draw.value, draw.maximum) * inner.Width() / pixel) * pixel;
+        inner.right = inner.left + std::round(GetFraction(draw.value, draw.maximum) * inner.Width() / pixel) * pixel;
         GrColor color = UI_BLACK;
         for (u32 shift : {0, 8, 16}) {
             const f32 channel = f32(m_color >> shift & 0xFF);
@@ -409,7 +419,7 @@ public:
             CtlFillRect(frame, inner, color, 1);
         return 0;
     }
-    intptr_t Changed(FrameArg, FrameArg) {
+    intptr_t OnValuesChanged(FrameArg, FrameArg) {
         FrameInvalidate(frame);
         return 0;
     }
@@ -427,7 +437,7 @@ public:
 
     static constexpr UiMessage<CThinBar> MESSAGES[] = {
         {CTL_PROGRESS_DRAW, &CThinBar::Draw},
-        {CTL_PROGRESS_CHANGED, &CThinBar::Changed},
+        {CTL_PROGRESS_CHANGED, &CThinBar::OnValuesChanged},
         {UI_THIN_BAR_FLASH, &CThinBar::Flash},
         {UI_THIN_BAR_SET_COLOR, &CThinBar::SetColor},
     };
@@ -444,17 +454,17 @@ public:
     void OnGetInsets(FrameRect& insets) override { insets = {2, 2, 2, 2}; }
     intptr_t Draw(FrameArg a, FrameArg) {
         const auto& draw = a.Ref<const CtlProgressDraw>();
-        const f32 part = Part(draw.value, draw.maximum);
+        const f32 fraction = GetFraction(draw.value, draw.maximum);
         if (draw.layers & 1u << LAYER_FILL) {
             m_fill.models.clear();
-            constexpr u32 takesColor = 410;
-            AddFill(draw.rect, {UI_FILE_DUAL_BAR_TINTED, NO_TEAM, 16, 6, 5, takesColor}, part, LAYER_FILL,
+            constexpr u32 textureFlags = 410;
+            AddFill(draw.rect, {UI_FILE_DUAL_BAR_TINTED, NO_TEAM, 16, 6, 5, textureFlags}, fraction, LAYER_FILL,
                     &m_fill.models);
         }
         if (draw.layers & 1u << LAYER_SECOND)
-            AddFill(draw.rect, {UI_FILE_DUAL_BAR_OVERLAY, NO_TEAM, 16, 6, 5}, part, LAYER_SECOND);
-        if (draw.layers & 1u << LAYER_MARKS)
-            DrawMarks(draw.rect, m_marks, 0, LAYER_MARKS);
+            AddFill(draw.rect, {UI_FILE_DUAL_BAR_OVERLAY, NO_TEAM, 16, 6, 5}, fraction, LAYER_SECOND);
+        if (draw.layers & 1u << LAYER_ARROWS)
+            DrawArrows(draw.rect, m_arrows, 0, LAYER_ARROWS);
         if (draw.layers & 1u << LAYER_BORDER) {
             HGrModel model = nullptr;
             DrawBox(draw.rect, {3, 3, 3, 3}, UI_FILE_DUAL_BAR_BORDER, 16, LAYER_BORDER, UI_ART_BLEND, &model);
@@ -462,79 +472,85 @@ public:
             if (model)
                 m_border.models.emplace_back(model);
         }
-        return ShowModels();
+        return UpdateOpacity();
     }
-    intptr_t Changed(FrameArg, FrameArg) { return RebuildFill(), 0; }
-    intptr_t SetBorder(FrameArg a, FrameArg) { return Start(m_border, a.Ref<const GrColor>()); }
-    intptr_t SetFill(FrameArg a, FrameArg) { return Start(m_fill, a.Ref<const GrColor>()); }
-    intptr_t SetMarks(FrameArg a, FrameArg) {
-        if (std::exchange(m_marks, a.S32()) != a.S32())
-            Rebuild(LAYER_MARKS);
+    intptr_t OnValuesChanged(FrameArg, FrameArg) {
+        RebuildFill();
+        return 0;
+    }
+    intptr_t SetBorder(FrameArg a, FrameArg) { return StartColorChange(m_border, a.Ref<const GrColor>()); }
+    intptr_t SetFill(FrameArg a, FrameArg) { return StartColorChange(m_fill, a.Ref<const GrColor>()); }
+    intptr_t SetArrows(FrameArg a, FrameArg) {
+        if (std::exchange(m_arrows, a.S32()) != a.S32())
+            Rebuild(LAYER_ARROWS);
         return 0;
     }
     static constexpr UiMessage<CDualBar> MESSAGES[] = {
-        {CTL_PROGRESS_DRAW, &CDualBar::Draw},           {CTL_PROGRESS_CHANGED, &CDualBar::Changed},
+        {CTL_PROGRESS_DRAW, &CDualBar::Draw},           {CTL_PROGRESS_CHANGED, &CDualBar::OnValuesChanged},
         {UI_DUAL_BAR_SET_BORDER, &CDualBar::SetBorder}, {UI_DUAL_BAR_SET_FILL, &CDualBar::SetFill},
-        {UI_DUAL_BAR_SET_MARKS, &CDualBar::SetMarks},
-        {FRAME_MSG_ALPHA, &CDualBar::ShowModels},
+        {UI_DUAL_BAR_SET_MARKS, &CDualBar::SetArrows},
+        {FRAME_MSG_ALPHA, &CDualBar::UpdateOpacity},
     };
 
 private:
-    enum : u32 { LAYER_MARKS = 6, LAYER_BORDER = 8 };
-    struct Tinted {
+    enum : u32 { LAYER_ARROWS = 6, LAYER_BORDER = 8 };
+    struct ColoredPart {
         static constexpr f32 SECONDS = 0.5f;
-        GrColor from = UI_WHITE, to = UI_WHITE;
-        f32 left = 0;
+        GrColor previousColor = UI_WHITE, newColor = UI_WHITE;
+        f32 remaining = 0;
         std::vector<HandlePtr<HGrModel>> models;
 
-        GrColor Color() const {
+        GrColor GetCurrentColor() const {
             GrColor color = 0;
-            for (u32 shift : {0, 8, 16, 24})
-                color |= u32(std::lerp(f32(from >> shift & 255), f32(to >> shift & 255), Ease(left, SECONDS))) << shift;
+            const f32 progress = Ease(remaining, SECONDS);
+            for (u32 shift : {0, 8, 16, 24}) {
+                const f32 previous = f32(previousColor >> shift & 255), next = f32(newColor >> shift & 255);
+                color |= u32(std::lerp(previous, next, progress)) << shift;
+            }
             return color;
         }
-        void Show(f32 alpha) const {
-            const GrColor color = Color();
+        void UpdateModels(f32 alpha) const {
+            const GrColor color = GetCurrentColor();
             for (const HandlePtr<HGrModel>& model : models)
                 GrModelSetColor(model.get(), (color & 0xFFFFFF) | u32(std::lround(f32(color >> 24) * alpha)) << 24);
         }
     };
 
-    intptr_t Start(Tinted& part, GrColor color) {
-        if (color == part.to)
+    intptr_t StartColorChange(ColoredPart& part, GrColor color) {
+        if (color == part.newColor)
             return 0;
-        part.from = part.Color();
-        part.to = color;
-        part.left = Tinted::SECONDS;
+        part.previousColor = part.GetCurrentColor();
+        part.newColor = color;
+        part.remaining = ColoredPart::SECONDS;
         StartAnimation();
         return 0;
     }
     bool Animate(f32 seconds) override {
-        for (Tinted* part : {&m_fill, &m_border})
-            part->left = std::max(part->left - seconds, 0.0f);
-        ShowMoving();
-        return m_fill.left > 0 || m_border.left > 0;
+        for (ColoredPart* part : {&m_fill, &m_border})
+            part->remaining = std::max(part->remaining - seconds, 0.0f);
+        UpdateAnimatedModels();
+        return m_fill.remaining > 0 || m_border.remaining > 0;
     }
 
-    void ShowMoving() override {
-        m_fill.Show(m_alpha);
-        m_border.Show(m_alpha);
+    void UpdateAnimatedModels() override {
+        m_fill.UpdateModels(m_alpha);
+        m_border.UpdateModels(m_alpha);
     }
 
-    Tinted m_fill, m_border;
-    s32    m_marks = 0;
+    ColoredPart m_fill, m_border;
+    s32         m_arrows = 0;
 };
 
 template <typename Bar>
-intptr_t Instance(const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t BarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstanceOn<Bar>(CtlProgressProc, msg, a, b);
 }
 
 }  // namespace
 
-intptr_t UiCtlProgressStyleProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return Instance<CStyleBar>(msg, a, b); }
+intptr_t UiCtlProgressStyleProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return BarProc<CStyleBar>(msg, a, b); }
 intptr_t UiCtlProgressSpriteProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return Instance<CSpriteBar>(msg, a, b);
+    return BarProc<CSpriteBar>(msg, a, b);
 }
-intptr_t UiCtlProgressThinProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return Instance<CThinBar>(msg, a, b); }
-intptr_t UiCtlProgressDualProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return Instance<CDualBar>(msg, a, b); }
+intptr_t UiCtlProgressThinProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return BarProc<CThinBar>(msg, a, b); }
+intptr_t UiCtlProgressDualProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return BarProc<CDualBar>(msg, a, b); }

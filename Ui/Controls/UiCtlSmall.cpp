@@ -15,6 +15,7 @@ intptr_t UiCtlEditReleaseFocusProc(const FrameMsg& msg, FrameArg a, FrameArg b) 
     if (msg.message == FRAME_MSG_NOTIFY_SELF) {
         const u32 code = a.Ref<FrameNotify>().code;
         const bool isKey = code >= CTL_EDIT_NOTIFY_ENTER && code <= CTL_EDIT_NOTIFY_TAB;
+        // The flags are in the order of the notifications.
         if (isKey && !(msg.procFlags & UI_EDIT_KEEP_ON_ENTER << (code - CTL_EDIT_NOTIFY_ENTER)))
             FrameSetFocus(0);
     }
@@ -22,18 +23,18 @@ intptr_t UiCtlEditReleaseFocusProc(const FrameMsg& msg, FrameArg a, FrameArg b) 
 }
 
 intptr_t UiHoverFadeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr f32 faded = 0.7f, seconds = 0.2f;
+    constexpr f32 idleAlpha = 0.7f, fadeSeconds = 0.2f;
     switch (msg.message) {
     case FRAME_MSG_CREATE:
-        FrameSetAlpha(msg.frame, faded);
+        FrameSetAlpha(msg.frame, idleAlpha);
         FrameRegisterMessage(msg.frame, FRAME_MSG_MOUSE_OVER_CHANGED);
         break;
     case FRAME_MSG_MOUSE_OVER_CHANGED: {
-        const auto& over = a.Ref<FrameMouseOverMsg>();
-        const bool isIn = over.frame && FrameContains(msg.frame, over.frame);
-        const bool wasIn = over.previous && FrameContains(msg.frame, over.previous);
-        if (isIn != wasIn)
-            FrameAnimateAlpha(msg.frame, 0, isIn ? faded : 1, isIn ? 1 : faded, seconds);
+        const auto& mouse = a.Ref<FrameMouseOverMsg>();
+        const bool isOver = mouse.frame && FrameContains(msg.frame, mouse.frame);
+        const bool wasOver = mouse.previous && FrameContains(msg.frame, mouse.previous);
+        if (isOver != wasOver)
+            FrameAnimateAlpha(msg.frame, 0, isOver ? idleAlpha : 1, isOver ? 1 : idleAlpha, fadeSeconds);
         break;
     }
     }

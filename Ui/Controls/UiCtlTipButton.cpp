@@ -7,6 +7,7 @@
 intptr_t UiCtlTipButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, UiCtlTipProc))
         return 0;
+    // Messages for the button
     if (msg.message >= FRAME_MSG_USER)
         return FrameSendMessage(FrameGetChild(msg.frame, 0), msg.message, a, b);
     switch (msg.message) {
@@ -16,11 +17,13 @@ intptr_t UiCtlTipButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
                     UiCtlBtnProc, a.Ref<FrameArg>());
         break;
     }
-    case FRAME_MSG_ENABLE:
-        FrameEnable(FrameGetChild(msg.frame, 0), bool(a));
+    case FRAME_MSG_ENABLE: {
+        const bool isEnabled = bool(a);
+        FrameEnable(FrameGetChild(msg.frame, 0), isEnabled);
         for (HFrame frame : {msg.frame, FrameGetChild(msg.frame, 0)})
-            FrameSetMouseFlags(frame, a ? u32(FRAME_MOUSE_DEFAULT) : 0, a ? 0 : ~0u);
+            FrameSetMouseFlags(frame, isEnabled ? u32(FRAME_MOUSE_DEFAULT) : 0, isEnabled ? 0 : ~0u);
         break;
+    }
     case FRAME_MSG_GET_INSETS: {
         FrameDefaultProc(msg, a, b);
         FrameRect& insets = b.Ref<FrameRect>();

@@ -14,7 +14,7 @@
 namespace {
 
 constexpr u32 URL_HOME = 4, URL_WIKI = 20;
-constexpr u32 MAP_KIND_EXPLORABLE = 2;
+constexpr u32 MAP_TYPE_EXPLORABLE = 2;
 
 class CWebLink : public CUiCtl {
 public:
@@ -29,12 +29,12 @@ public:
         if (notify.code == CTL_TEXT_BTN_NOTIFY_DECODED)
             FrameNotifyParent(frame, UI_WEB_LINK_NOTIFY_DECODED, notify.a);
         else if (notify.code == CTL_TEXT_BTN_NOTIFY_CLICK)
-            if (const std::string address = Address(); !address.empty())
+            if (const std::string address = GetAddress(); !address.empty())
                 UiApiOpenUrlText(address.c_str());
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        FrameRect left = {0, 0, client.width, client.height};
-        MarginsPlaceFrame(Button(), MARGINS_LEFT | MARGINS_FULL_HEIGHT, left);
+        FrameRect remaining = {0, 0, client.width, client.height};
+        MarginsPlaceFrame(Button(), MARGINS_LEFT | MARGINS_FULL_HEIGHT, remaining);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = FrameGetDesiredSize(Button(), measure.Available());
@@ -42,23 +42,24 @@ public:
             measure.size->height += 8;
     }
 
-    intptr_t SetAddress(FrameArg a, FrameArg) { return Set(a.U32(), ""); }
+    intptr_t SetAddress(FrameArg a, FrameArg) { return SetUrl(a.U32(), ""); }
     intptr_t SetQuest(FrameArg a, FrameArg) { return SetPage("Game_link:Quest_%u", a.U32()); }
     intptr_t SetSkill(FrameArg a, FrameArg) { return SetPage("Game_link:Skill_%u", a.U32()); }
     intptr_t SetProfession(FrameArg a, FrameArg) { return SetPage("Game_link:Skills_for_profession_%u", a.U32()); }
     intptr_t SetMap(FrameArg a, FrameArg) {
         const auto& link = a.Ref<const UiWebLinkMap>();
-        return SetPage(!link.isInside                                        ? "Game_link:Outpost_%u"
-                       : ConstMissionGet(link.map).kind == MAP_KIND_EXPLORABLE ? "Game_link:Explorable_%u"
-                                                                               : "Game_link:Mission_%u",
-                       link.map);
+        const char* page = "Game_link:Outpost_%u";
+        if (link.isInside)
+            page = ConstMissionGet(link.map).kind == MAP_TYPE_EXPLORABLE ? "Game_link:Explorable_%u"
+                                                                         : "Game_link:Mission_%u";
+        return SetPage(page, link.map);
     }
     intptr_t SetGuild(FrameArg a, FrameArg) {
         std::string name = StrToUtf8(a.Ptr<const char16_t>());
         std::ranges::replace(name, ' ', '_');
         std::string escaped(3 * name.size() + 1, 0);
         OsUrlEscape(escaped.data(), name.c_str(), u32(escaped.size()));
-        return Set(URL_WIKI, std::string("Guild:") + escaped.c_str());
+        return SetUrl(URL_WIKI, std::string("Guild:") + escaped.c_str());
     }
     intptr_t GetText(FrameArg a, FrameArg) { return FrameSendMessage(Button(), CTL_TEXT_BTN_GET_TEXT, a); }
     intptr_t IsValid(FrameArg a, FrameArg) {
@@ -78,36 +79,37 @@ public:
 private:
     HFrame Button() const { return FrameGetChild(frame, 0); }
 
-    intptr_t SetPage(const char* format, u32 number) { return Set(URL_WIKI, StrFormat(format, number)); }
-    intptr_t Set(u32 entry, std::string page) {
-        m_entry = entry;
+    intptr_t SetPage(const char* format, u32 number) { return SetUrl(URL_WIKI, StrFormat(format, number)); }
+    intptr_t SetUrl(u32 urlIndex, std::string page) {
+        m_urlIndex = urlIndex;
         m_page = std::move(page);
         UpdateTip();
         return 0;
     }
 
-    std::string Address() const {
+    std::string GetAddress() const {
         std::string address(256 + m_page.size(), 0);
         if (m_page.empty())
-            OsUrlFormat(m_entry, u32(address.size()), address.data());
+            OsUrlFormat(m_urlIndex, u32(address.size()), address.data());
         else
-            OsUrlFormatEx(m_entry, m_page.c_str(), u32(address.size()), address.data());
+            OsUrlFormatEx(m_urlIndex, m_page.c_str(), u32(address.size()), address.data());
         return address.c_str();
     }
 
+    // Shows the address without its scheme, and only the host of the wiki.
     void UpdateTip() {
-        std::string shown = Address();
-        const bool isWiki = UiApiIsWikiUrl(shown.c_str());
-        if (size_t scheme = shown.find("://"); scheme != shown.npos)
-            shown.erase(0, scheme + 3);
+        std::string displayed = GetAddress();
+        const bool isWiki = UiApiIsWikiUrl(displayed.c_str());
+        if (size_t scheme = displayed.find("://"); scheme != displayed.npos)
+            displayed.erase(0, scheme + 3);
         if (isWiki)
-            shown = shown.substr(0, shown.find('/'));
-        UiTipSetText(Button(), TextEncodePlain(StrFromUtf8(shown.c_str()).c_str()),
+            displayed = displayed.substr(0, displayed.find('/'));
+        UiTipSetText(Button(), TextEncodePlain(StrFromUtf8(displayed.c_str()).c_str()),
                      UI_TIP_WIDE);
     }
 
-    u32 m_entry = URL_HOME;
-    std::string m_page;                           // of the wiki
+    u32 m_urlIndex = URL_HOME;
+    std::string m_page;                           // of the wiki; empty: the address itself
 };
 
 }  // namespace

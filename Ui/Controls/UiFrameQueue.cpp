@@ -8,45 +8,47 @@
 
 namespace {
 
-intptr_t AnswerFrame(FrameArg out, HFrame frame) {
-    if (out)
-        out.Ref<HFrame>() = frame;
+// Returns the frame and, if the sender has passed a variable, stores it there, too.
+intptr_t ReturnFrame(FrameArg result, HFrame frame) {
+    if (result)
+        result.Ref<HFrame>() = frame;
     return frame;
 }
 
-void PlaceChildren(HFrame container, u32 edges, FrameSize room) {
-    auto place = [&](f32 free, u32 nearEdge, u32 farEdge) {
-        return edges & nearEdge ? 0 : edges & farEdge ? free : free / 2;
+void PlaceChildren(HFrame container, u32 edges, FrameSize available) {
+    auto getOffset = [&](f32 freeSpace, u32 nearEdge, u32 farEdge) {
+        return edges & nearEdge ? 0 : edges & farEdge ? freeSpace : freeSpace / 2;
     };
     CtlForEachChild(container, [&](HFrame child) {
-        const FrameSize size = FrameGetDesiredSize(child, {room.width, 0});     // no text is cut
-        FrameSetRect(child, {place(room.width - size.width, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT),
-                             place(room.height - size.height, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP)}, size);
+        const FrameSize size = FrameGetDesiredSize(child, {available.width, 0});    // as high as the text needs
+        FrameSetRect(child, {getOffset(available.width - size.width, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT),
+                             getOffset(available.height - size.height, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP)}, size);
     });
 }
 
+// All queues of the screen. A child's user data is its arrival number, or UI_QUEUE_NOT_WAITING.
 struct Queues {
     std::multimap<u32, HFrame, std::greater<>> byPriority;
-    HFrame shown = 0;
-    u32 arrivals = 0;
+    HFrame shownChild = 0;
+    u32 nextArrival = 0;
 };
 Queues s_queues;
 
-u32 Arrival(HFrame child) { return FrameGetUserData(child).U32(); }
-bool IsWaiting(HFrame child) { return Arrival(child) != UI_QUEUE_NOT_WAITING; }
+u32 GetArrival(HFrame child) { return FrameGetUserData(child).U32(); }
+bool IsWaiting(HFrame child) { return GetArrival(child) != UI_QUEUE_NOT_WAITING; }
 
-HFrame NextWaiting(HFrame queue, HFrame after) {
-    HFrame child = after ? FrameGetRelative(queue, FRAME_NEXT, after) : FrameGetRelative(queue, FRAME_FIRST);
+HFrame FindNextWaiting(HFrame queue, HFrame previous) {
+    HFrame child = previous ? FrameGetRelative(queue, FRAME_NEXT, previous) : FrameGetRelative(queue, FRAME_FIRST);
     while (child && (!IsWaiting(child) || FrameIsDestroying(child)))
         child = FrameGetRelative(queue, FRAME_NEXT, child);
     return child;
 }
 
-// One that has had its turn no longer counts, though it may still fade.
+// Ignores children that have been shown already, even if they are still fading out.
 HFrame FindWaiting(HFrame queue, u32 id) {
-    HFrame child = NextWaiting(queue, 0);
+    HFrame child = FindNextWaiting(queue, 0);
     while (child && FrameGetChildId(child) != id)
-        child = NextWaiting(queue, child);
+        child = FindNextWaiting(queue, child);
     return child;
 }
 
@@ -56,11 +58,13 @@ void ShowNext() {
     for (const auto& [priority, queue] : s_queues.byPriority) {
         if (best && priority != bestPriority)
             break;
-        HFrame first = FrameIsDestroying(queue) || !FrameIsShown(queue) ? 0 : NextWaiting(queue, 0);
-        if (first && (!best || Arrival(first) < Arrival(best)))
-            best = first, bestPriority = priority;
+        HFrame first = FrameIsDestroying(queue) || !FrameIsShown(queue) ? 0 : FindNextWaiting(queue, 0);
+        if (first && (!best || GetArrival(first) < GetArrival(best))) {
+            best = first;
+            bestPriority = priority;
+        }
     }
-    s_queues.shown = best;
+    s_queues.shownChild = best;
     if (!best)
         return;
     HFrame queue = FrameGetParent(best);
@@ -68,51 +72,51 @@ void ShowNext() {
     FrameUpdateSize(queue);
     FrameInvalidateLayout(queue);
     FrameBroadcastMessage(UI_MSG_QUEUED_FRAME_SHOWN, 1);
-    if (s_queues.shown == best)
+    if (s_queues.shownChild == best)
         FrameSendMessage(best, UI_QUEUE_CHILD_SHOWN);
 }
 
-void Hide(HFrame child) {
+void HideChild(HFrame child) {
     FrameShow(child, false);
     FrameBroadcastMessage(UI_MSG_QUEUED_FRAME_SHOWN, 0);
 }
 
-void Join(HFrame child) {
-    FrameSetUserData(child, s_queues.arrivals);
-    s_queues.arrivals = (s_queues.arrivals + 1) % UI_QUEUE_NOT_WAITING;
+void AddToQueue(HFrame child) {
+    FrameSetUserData(child, s_queues.nextArrival);
+    s_queues.nextArrival = (s_queues.nextArrival + 1) % UI_QUEUE_NOT_WAITING;
     FrameSetSiblingPosition(child, FRAME_BEFORE, 0);
-    if (!s_queues.shown)
+    if (!s_queues.shownChild)
         ShowNext();
 }
 
-void Leave(HFrame child, bool hide) {
+void RemoveFromQueue(HFrame child, bool shouldHide) {
     FrameSetUserData(child, UI_QUEUE_NOT_WAITING);
-    if (hide && FrameIsShown(child))
-        Hide(child);
-    if (s_queues.shown == child)
+    if (shouldHide && FrameIsShown(child))
+        HideChild(child);
+    if (s_queues.shownChild == child)
         ShowNext();
 }
 
-HFrame Add(HFrame queue, UiContainerChild record) {
+HFrame CreateChild(HFrame queue, UiContainerChild record) {
     record.style |= FRAME_STYLE_HIDDEN;
     const HFrame child = HFrame(FrameSendMessage(queue, UI_CONTAINER_ADD, &record));
     if (!FrameIsValid(child))
         return 0;
-    const HFrame before = s_queues.shown;
+    const HFrame previouslyShown = s_queues.shownChild;
     if (IsWaiting(child))
-        Join(child);
-    if (before && before != child && FrameGetParent(before) == queue)
-        FrameSendMessage(before, UI_QUEUE_CHILD_FOLLOWED);
+        AddToQueue(child);
+    if (previouslyShown && previouslyShown != child && FrameGetParent(previouslyShown) == queue)
+        FrameSendMessage(previouslyShown, UI_QUEUE_CHILD_FOLLOWED);
     return child;
 }
 
-void Remove(HFrame child) {
+void RemoveChild(HFrame child) {
     if (!FrameIsShown(child))
         return FrameDestroy(child);
-    u32 hide = 1;
-    FrameSendMessage(child, UI_QUEUE_CHILD_QUERY_HIDE, {}, &hide);
+    u32 shouldHide = 1;
+    FrameSendMessage(child, UI_QUEUE_CHILD_QUERY_HIDE, {}, &shouldHide);
     if (FrameIsValid(child))
-        Leave(child, hide);
+        RemoveFromQueue(child, shouldHide);
 }
 
 bool HasOtherChild(HFrame queue, HFrame child) {
@@ -123,19 +127,19 @@ intptr_t OnChildNotify(const FrameMsg& msg, const FrameNotify& notify) {
     const HFrame child = notify.frame;
     switch (notify.code) {
     case FRAME_NOTIFY_DESTROYING:
-        Leave(child, true);
+        RemoveFromQueue(child, true);
         if (msg.style & UI_QUEUE_ENDS_EMPTY && !FrameIsDestroying(msg.frame) && !HasOtherChild(msg.frame, child))
             FrameDestroy(msg.frame);
         break;
-    case UI_QUEUE_NOTIFY_DONE: Leave(child, true); break;
-    case UI_QUEUE_NOTIFY_LEAVE: Leave(child, false); break;
-    case UI_QUEUE_NOTIFY_HIDE: Hide(child); break;
+    case UI_QUEUE_NOTIFY_DONE: RemoveFromQueue(child, true); break;
+    case UI_QUEUE_NOTIFY_LEAVE: RemoveFromQueue(child, false); break;
+    case UI_QUEUE_NOTIFY_HIDE: HideChild(child); break;
     case UI_QUEUE_NOTIFY_JOIN:
-        if (child != s_queues.shown && !IsWaiting(child))
-            Join(child);
+        if (child != s_queues.shownChild && !IsWaiting(child))
+            AddToQueue(child);
         break;
-    case UI_QUEUE_NOTIFY_IS_SHOWN: return child == s_queues.shown;
-    case UI_QUEUE_NOTIFY_IS_FOLLOWED: return NextWaiting(msg.frame, child) != 0;
+    case UI_QUEUE_NOTIFY_IS_SHOWN: return child == s_queues.shownChild;
+    case UI_QUEUE_NOTIFY_IS_FOLLOWED: return FindNextWaiting(msg.frame, child) != 0;
     }
     return 0;
 }
@@ -146,9 +150,11 @@ intptr_t UiPlacementContainerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE: FrameSetMouseFlags(msg.frame, 0, ~0u); break;
     case FRAME_MSG_PLACED: {
-        const auto& p = a.Ref<FramePlacedMsg>();
-        const uintptr_t edges = PrComputeAnchorFlags(p.x, p.y, p.width, p.height, p.parentWidth, p.parentHeight);
-        if (std::exchange(*msg.instance, reinterpret_cast<void*>(edges)) != reinterpret_cast<void*>(edges))
+        const auto& placed = a.Ref<FramePlacedMsg>();
+        const uintptr_t edges = PrComputeAnchorFlags(placed.x, placed.y, placed.width, placed.height,
+                                                     placed.parentWidth, placed.parentHeight);
+        void* const newEdges = reinterpret_cast<void*>(edges);
+        if (std::exchange(*msg.instance, newEdges) != newEdges)
             FrameInvalidateLayout(msg.frame);
         break;
     }
@@ -159,11 +165,11 @@ intptr_t UiPlacementContainerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case UI_CONTAINER_ADD: {
         const auto& child = a.Ref<const UiContainerChild>();
         FrameInvalidateLayout(msg.frame);
-        return AnswerFrame(b, FrameCreate(msg.frame, child.style | UI_STYLE_SIZES, child.childId, child.procedure,
+        return ReturnFrame(b, FrameCreate(msg.frame, child.style | UI_STYLE_SIZES, child.childId, child.procedure,
                                           child.param));
     }
     case UI_CONTAINER_REMOVE: FrameDestroy(FrameGetChild(msg.frame, a.U32())); break;
-    case UI_CONTAINER_GET: return AnswerFrame(b, FrameGetChild(msg.frame, a.U32()));
+    case UI_CONTAINER_GET: return ReturnFrame(b, FrameGetChild(msg.frame, a.U32()));
     }
     return 0;
 }
@@ -179,25 +185,26 @@ intptr_t UiFrameQueueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         break;
     case FRAME_MSG_DESTROY:
         std::erase_if(s_queues.byPriority, [&](const auto& entry) { return entry.second == msg.frame; });
-        if (s_queues.shown && (!FrameIsValid(s_queues.shown) || FrameGetParent(s_queues.shown) == msg.frame))
+        if (s_queues.shownChild &&
+            (!FrameIsValid(s_queues.shownChild) || FrameGetParent(s_queues.shownChild) == msg.frame))
             ShowNext();
         break;
     case FRAME_MSG_CHILD_NOTIFY: return OnChildNotify(msg, a.Ref<FrameNotify>());
     case FRAME_MSG_SHOW:
-        if (a && !s_queues.shown)
+        if (a && !s_queues.shownChild)
             ShowNext();
         break;
     case UI_QUEUE_CLEAR:
-        // None of them is to come up while the one before it goes.
+        // Prevents children from being shown while the ones before them are destroyed.
         CtlForEachChild(msg.frame, [](HFrame child) { FrameSetUserData(child, UI_QUEUE_NOT_WAITING); });
         FrameDestroyChildren(msg.frame);
         return 0;
     case UI_QUEUE_REMOVE:
         if (HFrame child = FindWaiting(msg.frame, a.U32()))
-            Remove(child);
+            RemoveChild(child);
         return 0;
-    case UI_QUEUE_ADD: return AnswerFrame(b, Add(msg.frame, a.Ref<const UiContainerChild>()));
-    case UI_QUEUE_GET: return AnswerFrame(b, FindWaiting(msg.frame, a.U32()));
+    case UI_QUEUE_ADD: return ReturnFrame(b, CreateChild(msg.frame, a.Ref<const UiContainerChild>()));
+    case UI_QUEUE_GET: return ReturnFrame(b, FindWaiting(msg.frame, a.U32()));
     }
     return FrameDefaultProc(msg, a, b);
 }

@@ -24,17 +24,17 @@ void SetMap(HFrame frame, u32 map) {
     FrameSendMessage(FrameGetChild(frame, CHILD_IMAGE), CTL_IMG_SET, &image);
 }
 
-// The caption lies under the picture: it is seen until that has come.
+// The caption is behind the image, so it is visible until the image is loaded.
 void Create(const FrameMsg& msg, u32 map) {
     HFrame image = FrameCreate(msg.frame, FRAME_STYLE_FILL, CHILD_IMAGE, CtlImgProc);
     FrameSetPriority(image, 1);
     if (!(msg.style & UI_MAP_IMAGE_NO_BORDER))
         FrameAddProc(image, UiWindowFrameProc);
     if (!(msg.style & UI_MAP_IMAGE_NO_CAPTION)) {
-        constexpr u32 loading = 691;
+        constexpr u32 textLoading = 691;
         constexpr GrColor color = 0xFFE6E6E6;
         HFrame caption = FrameCreate(msg.frame, FRAME_STYLE_FILL | UI_STYLE_CENTRED_LINE, CHILD_CAPTION, CtlTextProc,
-                                     TextEncodeId(loading));
+                                     TextEncodeId(textLoading));
         FrameSetFont(caption, UI_FONT_HEADING);
         FrameSendMessage(caption, CTL_TEXT_SET_COLOR, &color);
     }

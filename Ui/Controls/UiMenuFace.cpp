@@ -2,7 +2,7 @@
 #include "Ui/Controls/UiCtlDropMenu.h"
 #include "Ui/UiCtlHelpers.h"
 
-intptr_t UiMenuFaceAnswer(const UiMenuFace& face, u32 style, const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t UiMenuFaceHandle(const UiMenuFace& face, u32 style, const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc, style))
         return 0;
     if (msg.message == FRAME_MSG_MEASURE) {
@@ -17,26 +17,28 @@ intptr_t UiMenuFaceAnswer(const UiMenuFace& face, u32 style, const FrameMsg& msg
     case UI_MENU_PART_OPEN: draw(face.backgrounds, face.open); break;
     case UI_MENU_PART_CLOSED: draw(face.backgrounds, face.closed); break;
     case UI_MENU_PART_LIT: draw(UI_SHEET_BUTTON_GLOW, 0); break;
-    case UI_MENU_PART_ICON_OPEN: draw(face.signs, 2 * u32(part.state) + 1); break;
-    case UI_MENU_PART_ICON_CLOSED: draw(face.signs, 2 * u32(part.state)); break;
+    case UI_MENU_PART_ICON_OPEN: draw(face.icons, 2 * u32(part.state) + 1); break;
+    case UI_MENU_PART_ICON_CLOSED: draw(face.icons, 2 * u32(part.state)); break;
     }
     return 0;
 }
 
 intptr_t UiRowMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr UiSheet faces = {UI_FILE_ROW_MENU, {64, 32}, {32, 16}};
+    constexpr UiSheet states = {UI_FILE_ROW_MENU, {64, 32}, {32, 16}};
     enum : u32 { CLOSED, OPEN, DISABLED };
     if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc))
         return 0;
     switch (msg.message) {
-    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {f32(faces.cell.width), f32(faces.cell.height)}; return 0;
+    case FRAME_MSG_MEASURE:
+        *a.Ref<FrameMeasureMsg>().size = {f32(states.cell.width), f32(states.cell.height)};
+        return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         const bool isEnabled = FrameIsEnabledInTree(msg.frame);
         if (part.part == UI_MENU_PART_CLOSED)
-            faces.Draw(msg.frame, part.rect, isEnabled ? CLOSED : DISABLED, part.layer);
+            states.Draw(msg.frame, part.rect, isEnabled ? CLOSED : DISABLED, part.layer);
         else if (part.part == UI_MENU_PART_OPEN || (part.part == UI_MENU_PART_LIT && isEnabled))
-            faces.Draw(msg.frame, part.rect, OPEN, part.layer);
+            states.Draw(msg.frame, part.rect, OPEN, part.layer);
         return 0;
     }
     }

@@ -1,18 +1,19 @@
 #pragma once
 #include "Ui/UiSheet.h"
 
-// The look of a drop menu's button and of the icons in its entries. The create parameter and the state select an icon.
+// The appearance of a drop menu's button and of the icons in its entries. The create parameter and the state select an
+// icon.
 struct UiMenuFace {
     UiSheet backgrounds;
-    u32     closed, open;                           // cells
-    UiSheet signs;                                  // two cells for each: closed and open
+    u32     closed, open;                           // cells of the backgrounds
+    UiSheet icons;                                  // two cells for each icon: closed and open
 };
-intptr_t UiMenuFaceAnswer(const UiMenuFace& face, u32 style, const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiMenuFaceHandle(const UiMenuFace& face, u32 style, const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // For the button or, with UI_MENU_BUTTON_PLAIN, for an icon.
 template <const UiMenuFace& Face, u32 Style = 0>
 intptr_t UiMenuFaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiMenuFaceAnswer(Face, Style, msg, a, b);
+    return UiMenuFaceHandle(Face, Style, msg, a, b);
 }
 
 constexpr UiSheet UI_SHEET_BUTTON_GLOW = {152636, {32, 32}, {32, 32}, UiSheet::GLOW};

@@ -20,7 +20,7 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         const f32 middle = content.height / 2;
         if (UiIsBuilding(content, 0))
-            FrameAddTextureQuad(frame, {0, middle - SIGN / 2, SIGN, middle + SIGN / 2},
+            FrameAddTextureQuad(frame, {0, middle - ICON_SIZE / 2, ICON_SIZE, middle + ICON_SIZE / 2},
                                 FileIdToName(UI_FILE_CONDITION_ICONS), {64, 64}, {32, m_isMet ? 0.f : 32.f}, {32, 32},
                                 UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
@@ -33,16 +33,17 @@ public:
 
 private:
     static constexpr u32 CHILD_TEXT = 1;
-    static constexpr f32 SIGN = 20;
+    static constexpr f32 ICON_SIZE = 20;
     bool m_isMet = false;
 
     void Arrange(UiPlacer& placer) override {
-        placer.AddGap(MARGINS_LEFT, SIGN + 6);
-        placer.Place(Child(CHILD_TEXT), UiPlacer::ROW, {MARGINS_HEIGHT_MIN, 0, SIGN});
+        placer.AddGap(MARGINS_LEFT, ICON_SIZE + 6);
+        placer.Place(Child(CHILD_TEXT), UiPlacer::ROW, {MARGINS_HEIGHT_MIN, 0, ICON_SIZE});
     }
 };
 
-// In the order in which they are shown. The text for a rule that is kept follows that for the broken one.
+// In the order in which they are displayed. There is a text for each script, which explains the rule to a player who
+// breaks it. The text with the next number confirms that the name follows the rule.
 struct Rule {
     u32 mask;
     u32 texts[GM_SCRIPT_COUNT];
@@ -59,33 +60,33 @@ constexpr Rule RULES[] = {
 class CNameCreator : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 scriptLabel = 1165, firstScript = 1166;
+        constexpr u32 textScript = 1165, textFirstScript = 1166;
         m_type = param.U32();
         ASSERT(m_type <= GM_NAME_GUILD_TAG);
         HFrame list = FrameCreate(frame, SIZES, CHILD_SCRIPT, UiDropListProc);
         AddEdit(CHILD_EDIT, UI_NAME_CAPACITY, SIZES | CTL_EDIT_INPUT_METHODS);
         AddText(CHILD_NOTE, nullptr, SIZES);
-        AddText(CHILD_LABEL, TextEncodeId(scriptLabel), SIZES);
+        AddText(CHILD_LABEL, TextEncodeId(textScript), SIZES);
         FrameCreate(frame, SIZES, CHILD_SUMMARY, CtlTextMlProc);
         for (u32 i = 0; i < std::size(RULES); ++i)
             FrameCreate(frame, SIZES, FIRST_RULE + i, UiConditionProc);
 
         const auto scripts = NameGetScripts(m_type, GcGetLoginRegion());
         for (u32 script : scripts)
-            CtlDropListAddItem(list, TextEncodeId(firstScript + script), script);
+            CtlDropListAddItem(list, TextEncodeId(textFirstScript + script), script);
         Send(CHILD_SCRIPT, CTL_DROP_LIST_SELECT, 0);
         FrameShow(list, scripts.size() > 1);
         FrameShow(Child(CHILD_LABEL), scripts.size() > 1);
-        ShowRules();
-        Validate();
+        UpdateRules();
+        ValidateName();
     }
     void OnEnable(bool enabled) override { EnableChildren(enabled); }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_SCRIPT && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
-            ShowRules();
+            UpdateRules();
         else if (notify.childId != CHILD_EDIT || notify.code != CTL_EDIT_NOTIFY_CHANGED)
             return;
-        Validate();
+        ValidateName();
         FrameNotifyParent(frame, UI_NAME_NOTIFY_CHANGED);
     }
 
@@ -105,55 +106,58 @@ private:
     u32 m_type = 0;
     bool m_isValid = false;
 
-    u32 Script() const { return u32(CtlDropListGetValue(Child(CHILD_SCRIPT))); }
+    u32 GetScript() const { return u32(CtlDropListGetValue(Child(CHILD_SCRIPT))); }
 
-    void ShowRules() {
-        constexpr u32 notes = 1174;
-        const u32 script = Script(), rules = NameGetRuleSet(m_type, script);
+    void UpdateRules() {
+        constexpr u32 textFirstNote = 1174;
+        const u32 script = GetScript(), rules = NameGetRuleSet(m_type, script);
         for (u32 i = 0; i < std::size(RULES); ++i)
             FrameShow(Child(FIRST_RULE + i), rules & RULES[i].mask);
         const bool hasNote = m_type != GM_NAME_GUILD_TAG && script != GM_SCRIPT_CHINESE;
         FrameShow(Child(CHILD_NOTE), hasNote);
         if (hasNote)
-            CtlTextSetText(Child(CHILD_NOTE), TextEncodeId(notes + script));
+            CtlTextSetText(Child(CHILD_NOTE), TextEncodeId(textFirstNote + script));
         Rearrange();
     }
 
-    void Validate() {
-        enum : u32 { FAULTS = 1171, GOOD = 1172, TOO_LONG = 1173, TAG_CHARACTERS = 1203 };
-        constexpr u32 longest = 33;
-        const u32 script = Script();
-        const std::u16string text = CtlEditGetText(Child(CHILD_EDIT));
-        char16_t marked[longest + 1];
+    void ValidateName() {
+        enum : u32 { TEXT_BROKEN_RULES = 1171, TEXT_VALID = 1172, TEXT_TOO_LONG = 1173, TEXT_TAG_CHARACTERS = 1203 };
+        constexpr u32 maxLength = 33;
+        const u32 script = GetScript();
+        const std::u16string name = CtlEditGetText(Child(CHILD_EDIT));
+        // Receives the name with a `#` in place of each invalid character.
+        char16_t marked[maxLength + 1];
         const GmNameVerdict verdict =
-            NameValidate(m_type, marked, text.substr(0, longest).c_str(), longest + 1, script);
+            NameValidate(m_type, marked, name.substr(0, maxLength).c_str(), maxLength + 1, script);
         m_isValid = !verdict.failedRules;
 
-        std::vector<u32> marks(text.size(), 1);
+        std::vector<u32> marks(name.size(), 1);
         for (size_t i = 0; i < marks.size() && marked[i]; ++i)
             marks[i] = marked[i] == '#';
-        const CtlEditMarks list = {u32(marks.size()), marks.data()};
-        Send(CHILD_EDIT, CTL_EDIT_SET_MARKS, &list);
+        const CtlEditMarks editMarks = {u32(marks.size()), marks.data()};
+        Send(CHILD_EDIT, CTL_EDIT_SET_MARKS, &editMarks);
 
-        const u32 summary = verdict.failedRules & GM_RULE_TOO_LONG ? TOO_LONG : verdict.count ? FAULTS : GOOD;
+        const u32 summary = verdict.failedRules & GM_RULE_TOO_LONG ? TEXT_TOO_LONG
+                            : verdict.count                        ? TEXT_BROKEN_RULES
+                                                                   : TEXT_VALID;
         CtlTextMlSetText(Child(CHILD_SUMMARY), TextEncodeIdArgs(summary, {{TextNum1, verdict.count}}));
         const GmNameLimits limits = NameGetLengthLimits(m_type, script);
         for (u32 i = 0; i < std::size(RULES); ++i) {
             const Rule& rule = RULES[i];
-            const bool isKept = !(verdict.failedRules & rule.mask);
-            const bool isTag = rule.mask == GM_RULE_CHARACTERS && script == GM_SCRIPT_LATIN_IN_ASIA &&
-                               m_type == GM_NAME_GUILD_TAG;
+            const bool isMet = !(verdict.failedRules & rule.mask);
+            const bool hasTagText =
+                rule.mask == GM_RULE_CHARACTERS && script == GM_SCRIPT_LATIN_IN_ASIA && m_type == GM_NAME_GUILD_TAG;
             const u32 limit = rule.mask == GM_RULE_TOO_LONG ? limits.maximum : limits.minimum;
             UiConditionSet(
-                Child(FIRST_RULE + i), isKept,
-                TextEncodeIdArgs((isTag ? TAG_CHARACTERS : rule.texts[script]) + isKept, {{TextNum1, limit}}));
+                Child(FIRST_RULE + i), isMet,
+                TextEncodeIdArgs((hasTagText ? TEXT_TAG_CHARACTERS : rule.texts[script]) + isMet, {{TextNum1, limit}}));
         }
     }
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 editWidth = 250;
-        const f32 line = FontHeight();
-        const auto after = [&](f32 gap, u32 id) {
+        const f32 lineHeight = FontHeight();
+        const auto addBelow = [&](f32 gap, u32 id) {
             if (!FrameIsShown(Child(id)))
                 return;
             placer.AddGap(MARGINS_TOP, gap);
@@ -162,13 +166,13 @@ private:
         if (FrameIsShown(Child(CHILD_LABEL))) {
             placer.Place(Child(CHILD_LABEL), UiPlacer::STACK);
             placer.Place(Child(CHILD_SCRIPT), UiPlacer::STACK);
-            placer.AddGap(MARGINS_TOP, line / 4);
+            placer.AddGap(MARGINS_TOP, lineHeight / 4);
         }
         placer.Place(Child(CHILD_EDIT), UiPlacer::STACK, {MARGINS_WIDTH_EXACT, editWidth});
-        after(line / 2, CHILD_SUMMARY);
-        after(line, CHILD_NOTE);
+        addBelow(lineHeight / 2, CHILD_SUMMARY);
+        addBelow(lineHeight, CHILD_NOTE);
         for (u32 i = 0; i < std::size(RULES); ++i)
-            after(line / 2, FIRST_RULE + i);
+            addBelow(lineHeight / 2, FIRST_RULE + i);
     }
 };
 
@@ -179,9 +183,9 @@ intptr_t UiNameCreatorProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 std::u16string UiNameCreatorGetText(HFrame entry) {
-    char16_t text[64];
-    FrameSendMessage(entry, UI_NAME_GET_TEXT, std::size(text), text);
-    return text;
+    char16_t name[64];
+    FrameSendMessage(entry, UI_NAME_GET_TEXT, std::size(name), name);
+    return name;
 }
 
 intptr_t UiConditionProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCondition>(msg, a, b); }

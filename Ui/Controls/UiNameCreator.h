@@ -8,9 +8,9 @@
 intptr_t UiNameCreatorProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {
-    UI_NAME_GET_TEXT = 64,                        // returns the length
-    UI_NAME_GET_LENGTH = 65,                      // returns whether it is valid
-    UI_NAME_IS_VALID = 66,                        // answers
+    UI_NAME_GET_TEXT = 64,                        // a: capacity, b: char16_t[]
+    UI_NAME_GET_LENGTH = 65,                      // returns the length
+    UI_NAME_IS_VALID = 66,                        // returns whether the name follows all rules
 };
 constexpr u32 UI_NAME_NOTIFY_CHANGED = 6;
 std::u16string UiNameCreatorGetText(HFrame entry);

@@ -9,39 +9,40 @@
 
 namespace {
 
-constexpr intptr_t Pack(const char16_t* code) { return code[0] << 16 | code[1]; }
+constexpr intptr_t PackCode(const char16_t* code) { return code[0] << 16 | code[1]; }
 
-bool IsBehindByName(const char16_t* textA, intptr_t, const char16_t* textB, intptr_t) {
+bool IsNameAfter(const char16_t* textA, intptr_t, const char16_t* textB, intptr_t) {
     return StrCompareNIW(textA, textB) > 0;
 }
 
-// Where most players live comes first.
-bool IsCountryBehind(const char16_t* textA, intptr_t a, const char16_t* textB, intptr_t b) {
-    static constexpr intptr_t first[] = {Pack(UI_PLACE_NONE), Pack(u"CA"), Pack(u"FR"), Pack(u"DE"),
-                                         Pack(u"IT"),         Pack(u"ES"), Pack(u"GB"), Pack(u"US")};
-    const auto rankA = std::ranges::find(first, a), rankB = std::ranges::find(first, b);
-    return rankA != rankB ? rankA > rankB : IsBehindByName(textA, a, textB, b);
+// The countries where most players live come first.
+bool IsCountryAfter(const char16_t* textA, intptr_t a, const char16_t* textB, intptr_t b) {
+    static constexpr intptr_t preferred[] = {PackCode(UI_PLACE_NONE), PackCode(u"CA"), PackCode(u"FR"),
+                                             PackCode(u"DE"),         PackCode(u"IT"), PackCode(u"ES"),
+                                             PackCode(u"GB"),         PackCode(u"US")};
+    const auto rankA = std::ranges::find(preferred, a), rankB = std::ranges::find(preferred, b);
+    return rankA != rankB ? rankA > rankB : IsNameAfter(textA, a, textB, b);
 }
 
 }  // namespace
 
 HFrame UiCountryListCreate(HFrame parent, u32 style, u32 childId, const char16_t* name) {
-    constexpr u32 choose = 79;
+    constexpr u32 textChoose = 79;
     HFrame list = FrameCreate(parent, style, childId, UiDropListProc, {}, name);
-    CtlDropListAddItem(list, TextEncodeId(choose), Pack(UI_PLACE_NONE));
+    CtlDropListAddItem(list, TextEncodeId(textChoose), PackCode(UI_PLACE_NONE));
     for (u32 i = 0; ConstCountryGetCode(i); ++i)
-        CtlDropListAddItem(list, ConstCountryGetName(i), Pack(ConstCountryGetCode(i)));
+        CtlDropListAddItem(list, ConstCountryGetName(i), PackCode(ConstCountryGetCode(i)));
     FrameSendMessage(list, CTL_DROP_LIST_SELECT, 0);
-    FrameSendMessage(list, CTL_DROP_LIST_SET_SORT, CtlFromFunction(IsCountryBehind));
+    FrameSendMessage(list, CTL_DROP_LIST_SET_SORT, CtlFromFunction(IsCountryAfter));
     return list;
 }
 
 HFrame UiStateListCreate(HFrame parent, u32 style, u32 childId) {
     HFrame list = FrameCreate(parent, style, childId, UiDropListProc);
     for (u32 i = 0; ConstRegionGetCode(i); ++i)
-        CtlDropListAddItem(list, ConstRegionGetName(i), Pack(ConstRegionGetCode(i)));
+        CtlDropListAddItem(list, ConstRegionGetName(i), PackCode(ConstRegionGetCode(i)));
     FrameSendMessage(list, CTL_DROP_LIST_SELECT, 1);
-    FrameSendMessage(list, CTL_DROP_LIST_SET_SORT, CtlFromFunction(IsBehindByName));
+    FrameSendMessage(list, CTL_DROP_LIST_SET_SORT, CtlFromFunction(IsNameAfter));
     return list;
 }
 

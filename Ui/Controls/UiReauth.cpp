@@ -10,9 +10,9 @@ namespace {
 class CReauth : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 why = 484, logIn = 485;
-        AddButton(CHILD_BUTTON, logIn, CTL_BTN_DEFAULT | FRAME_STYLE_SIZE_PARENT);
-        AddText(CHILD_LABEL, TextEncodeId(why), CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE);
+        constexpr u32 textExplanation = 484, textLogIn = 485;
+        AddButton(CHILD_BUTTON, textLogIn, CTL_BTN_DEFAULT | FRAME_STYLE_SIZE_PARENT);
+        AddText(CHILD_LABEL, TextEncodeId(textExplanation), CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK) {
@@ -22,7 +22,7 @@ public:
             Enable(CHILD_BUTTON, true);
         }
     }
-    void OnMeasure(const FrameMeasureMsg&) override {}        // its parent gives it its size
+    void OnMeasure(const FrameMeasureMsg&) override {}        // the parent determines the size
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         const FrameSize size = client.Size();
         FrameSetRect(Child(CHILD_LABEL), {size.width / 8, size.height * 0.45f}, {size.width * 0.75f, size.height / 2});

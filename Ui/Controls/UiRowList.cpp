@@ -9,17 +9,18 @@
 
 namespace {
 
-constexpr u32 GROUP_ROW = 0x10000;                // + the group: the id of its title
+constexpr u32 GROUP_ROW = 0x10000;                // the id of a group's title is this value plus the group
 
 intptr_t TitleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    // A select list would take this for a click.
+    // A list with a selection would treat this notification as a click.
     if (msg.message == FRAME_MSG_NOTIFY_SELF && a.Ref<FrameNotify>().code == UI_GROUP_HEADER_NOTIFY_DECODED)
         return b.Ref<intptr_t>() = true;
+    // Lists don't select items that ignore the mouse. The children of the title still handle it.
     if (msg.message == FRAME_MSG_CREATE)
-        UiIgnoreMouse(msg.frame);                 // its children don't; and no list selects what the mouse can't
+        UiIgnoreMouse(msg.frame);
     if (!UiCtlAnswerBase(msg, a, UiCtlGroupHeaderProc))
         return FrameDefaultProc(msg, a, b);
-    a.Ref<FrameProcQuery>().baseParam = {};       // its text comes later, when this procedure hears of it
+    a.Ref<FrameProcQuery>().baseParam = {};       // UiListSetRows sets the text
     return 0;
 }
 
@@ -32,24 +33,25 @@ void ColorRow(HFrame row, bool isSelected) {
 }  // namespace
 
 void UiListSetRows(HFrame list, std::span<const UiRow> rows) {
-    std::multimap<u32, HFrame> old;
-    CtlForEachChild(list, [&](HFrame row) { old.emplace(FrameGetChildId(row), row); });
-    std::vector<HFrame> kept;
+    std::multimap<u32, HFrame> unusedRows;
+    CtlForEachChild(list, [&](HFrame row) { unusedRows.emplace(FrameGetChildId(row), row); });
+    std::vector<HFrame> existingRows;
     for (const UiRow& row : rows) {
-        const auto [first, end] = old.equal_range(row.id);
+        const auto [first, end] = unusedRows.equal_range(row.id);
         const auto found =
-            std::find_if(first, end, [&](const auto& one) { return FrameHasProc(one.second, row.procedure); });
-        kept.push_back(found == end ? 0 : old.extract(found).mapped());
+            std::find_if(first, end, [&](const auto& entry) { return FrameHasProc(entry.second, row.procedure); });
+        existingRows.push_back(found == end ? 0 : unusedRows.extract(found).mapped());
     }
     CtlFrameListSetSortFunc(list, nullptr);
-    for (const auto& [id, row] : old)
+    for (const auto& [id, row] : unusedRows)
         FrameDestroy(row);
-    for (u32 place = 0; place < rows.size(); ++place) {
-        const UiRow& row = rows[place];
+    for (u32 index = 0; index < rows.size(); ++index) {
+        const UiRow& row = rows[index];
         const FrameArg param = row.param ? row.param : FrameArg(row.id);
-        const HFrame item =
-            kept[place] ? kept[place] : CtlFrameListAddItem(list, row.style, row.id, row.procedure, param);
-        FrameSetUserData(item, place);
+        HFrame item = existingRows[index];
+        if (!item)
+            item = CtlFrameListAddItem(list, row.style, row.id, row.procedure, param);
+        FrameSetUserData(item, index);
         if (row.procedure == TitleProc) {
             FrameSendMessage(item, UI_GROUP_HEADER_SET_TEXT, row.param);
             FrameSendMessage(item, UI_GROUP_HEADER_SET_OPEN, row.isShown);
@@ -114,21 +116,21 @@ intptr_t UiCtlRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-void UiListSelect(HFrame list, u32& selected, u32 row) {
-    HFrame before = 0, now = 0;
+void UiListSelect(HFrame list, u32& selected, u32 newId) {
+    HFrame previousItem = 0, newItem = 0;
     CtlForEachChild(list, [&](HFrame item) {
         if (UiListIsGroupTitle(item))
             return;
-        before = FrameGetChildId(item) == selected ? item : before;
-        now = FrameGetChildId(item) == row ? item : now;
+        previousItem = FrameGetChildId(item) == selected ? item : previousItem;
+        newItem = FrameGetChildId(item) == newId ? item : newItem;
     });
-    if (now && now != before)
-        CtlViewFollow(now);
-    if (before)
-        FrameSendMessage(before, CTL_ITEM_DESELECTED);
-    selected = now ? row : UI_NO_ROW;
-    if (now)
-        FrameSendMessage(now, CTL_ITEM_SELECTED);
+    if (newItem && newItem != previousItem)
+        CtlViewFollow(newItem);
+    if (previousItem)
+        FrameSendMessage(previousItem, CTL_ITEM_DESELECTED);
+    selected = newItem ? newId : UI_NO_ROW;
+    if (newItem)
+        FrameSendMessage(newItem, CTL_ITEM_SELECTED);
 }
 
 bool UiListIsChosen(const FrameNotify& notify, u32& selected) {

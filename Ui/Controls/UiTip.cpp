@@ -17,10 +17,10 @@ void CreateLabel(HFrame tip, const char16_t* text) {
     CtlTextMlSetText(label, text);
 }
 
-void Measure(const FrameMsg& msg, const FrameMeasureMsg& measure) {
-    const f32 limit = msg.style & UI_TIP_NARROW ? 200 : msg.style & UI_TIP_WIDE ? 600 : 400;
+void MeasureTip(const FrameMsg& msg, const FrameMeasureMsg& measure) {
+    const f32 maxWidth = msg.style & UI_TIP_NARROW ? 200 : msg.style & UI_TIP_WIDE ? 600 : 400;
     *measure.size =
-        FrameGetDesiredSize(FrameGetChild(msg.frame, CHILD_LABEL), {std::min(limit, measure.width), measure.height});
+        FrameGetDesiredSize(FrameGetChild(msg.frame, CHILD_LABEL), {std::min(maxWidth, measure.width), measure.height});
 }
 
 class ObjectTip {
@@ -35,7 +35,7 @@ public:
         switch (msg.message) {
         case FRAME_MSG_CREATE: Create(msg.frame, a.Ref<FrameArg>().Ref<const UiTipSource>()); break;
         case FRAME_MSG_DESTROY: break;
-        case FRAME_MSG_MEASURE: Measure(msg, a.Ref<FrameMeasureMsg>()); break;
+        case FRAME_MSG_MEASURE: MeasureTip(msg, a.Ref<FrameMeasureMsg>()); break;
         default:
             if (m_object && msg.message >= FRAME_MSG_GAME_EVENT && m_object->IsInvalidatedBy(msg, a, b))
                 CtlTextMlSetText(FrameGetChild(msg.frame, CHILD_LABEL), m_object->GetText());
@@ -66,7 +66,7 @@ intptr_t UiTipTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: UiTipInstallProc(a); return 0;
     case FRAME_MSG_CREATE: CreateLabel(msg.frame, a.Ref<FrameArg>().Ptr<const char16_t>()); break;
-    case FRAME_MSG_MEASURE: Measure(msg, a.Ref<FrameMeasureMsg>()); break;
+    case FRAME_MSG_MEASURE: MeasureTip(msg, a.Ref<FrameMeasureMsg>()); break;
     }
     return FrameDefaultProc(msg, a, b);
 }
