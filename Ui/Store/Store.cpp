@@ -15,14 +15,15 @@
 #include "Ui/UiPregame.h"
 #include "Ui/UiSkin.h"
 
-// Which page is shown, and the store's talk with the auth server.
+// The frame of the store: shows the pages, and handles the communication with the auth server.
 
 namespace {
 
-enum Page : u32 {
-    CHECKOUT, CONFIRM, NEW_LOGIN, NEW_DETAILS, LINK_CHOICE, LINK_LOGIN, PHONE, PROMOTION, START, GAMES, EXTRAS, PAGES,
+enum StorePage : u32 {
+    CHECKOUT, CONFIRM, NEW_LOGIN, NEW_DETAILS, LINK_CHOICE, LINK_LOGIN, PHONE, PROMOTION, START, GAMES, EXTRAS,
+    PAGE_COUNT,
 };
-constexpr struct { StoreBackdrop::Look look; const char16_t* form; } LOOKS[PAGES] = {
+constexpr struct { StoreBackdrop::Style style; const char16_t* form; } PAGE_STYLES[PAGE_COUNT] = {
     {{0, {4, 16, 97}}, u"Store-Checkout"},  {{4, {95, 66, 22}}},
     {{0, {42, 41, 71}}, u"Store-CreateNew"}, {{0, {4, 16, 97}}, u"Store-CreateNew"},
     {{0, {0, 51, 153}}, u"Store-Link"},     {{0, {37, 75, 43}}, u"Store-Link"},
@@ -37,32 +38,35 @@ intptr_t ButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         *a.Ref<FrameProcQuery>().style |= STYLE;
     return UiCtlBtnSetupClassText(msg, a, b, TEXT);
 }
-constexpr FrameProc CancelProc = ButtonProc<24, CTL_BTN_CANCEL>, BackProc = ButtonProc<27, CTL_BTN_CANCEL>,
-                    NextProc = ButtonProc<28, CTL_BTN_DEFAULT>, BuyProc = ButtonProc<37736, CTL_BTN_DEFAULT>;
+constexpr u32 TEXT_BUY = 37736;
+constexpr FrameProc CancelProc = ButtonProc<UI_TEXT_CANCEL, CTL_BTN_CANCEL>,
+                    BackProc = ButtonProc<UI_TEXT_BACK, CTL_BTN_CANCEL>,
+                    NextProc = ButtonProc<UI_TEXT_NEXT, CTL_BTN_DEFAULT>,
+                    BuyProc = ButtonProc<TEXT_BUY, CTL_BTN_DEFAULT>;
 
 intptr_t WarningProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr u32 warning = 40542;
+    constexpr u32 textWarning = 40542;
     if (!UiCtlAnswerBase(msg, a, CtlTextProc, u32(CTL_TEXT_CENTRE) | CTL_TEXT_MIDDLE))
         return FrameDefaultProc(msg, a, b);
-    a.Ref<FrameProcQuery>().baseParam = TextEncodeId(warning);
+    a.Ref<FrameProcQuery>().baseParam = TextEncodeId(textWarning);
     return 0;
 }
 
 intptr_t TopBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
-        StoreDrawPicture(msg.frame, a.Ref<FrameContentMsg>().client, STORE_FILE_TOP_BAR, 0);
+        StoreDrawImage(msg.frame, a.Ref<FrameContentMsg>().client, STORE_FILE_TOP_BAR, 0);
     return FrameDefaultProc(msg, a, b);
 }
 
 class CLogo : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 name = 33141;
-        UiStyleText(AddLabel(0, name), UI_FONT_BANNER, UI_WHITE);
+        constexpr u32 textStore = 33141;
+        UiStyleText(AddLabel(0, textStore), UI_FONT_BANNER, UI_WHITE);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 1))
-            StoreDrawPicture(frame, content.client, STORE_FILE_LOGO, 1);
+            StoreDrawImage(frame, content.client, STORE_FILE_LOGO, 1);
     }
     void OnMouseDown(const FrameMouseMsg&) override { FrameNotifyParent(frame, CTL_BTN_NOTIFY_CLICK); }
 
@@ -76,48 +80,51 @@ private:
 enum Child : u32 {
     CHILD_CANCEL, CHILD_NEXT, CHILD_BACK, CHILD_TO_START, CHILD_CATEGORIES, CHILD_CHECKOUT, CHILD_BUY, CHILD_CONFIRM,
     CHILD_NEW_LOGIN, CHILD_NEW_DETAILS, CHILD_CREATE, CHILD_LINK, CHILD_LOG_IN, CHILD_LOGO, CHILD_PHONE,
-    CHILD_PROMOTION, CHILD_BAR, CHILD_START, CHILD_CATALOG, CHILD_TOP_BAR, CHILD_WARNING, CHILDREN_OF_PAGES,
+    CHILD_PROMOTION, CHILD_BAR, CHILD_START, CHILD_CATALOG, CHILD_TOP_BAR, CHILD_WARNING, PAGE_CHILD_COUNT,
     CHILD_LEAVE_QUESTION, CHILD_WAIT, CHILD_CONNECTING, CHILD_IDLE, CHILD_ACCOUNT_ERROR, CHILD_PRICES_ERROR,
-    CHILD_PURCHASE_ERROR, CHILD_NOTICE, CHILD_FLYING,
+    CHILD_PURCHASE_ERROR, CHILD_NOTICE, CHILD_FLYING_IMAGE,
 };
 enum : u32 { TAKES_FOCUS = 0x1, NEEDS_COMPLETE = 0x2, HAS_BORDER = 0x4, FORM = TAKES_FOCUS | HAS_BORDER };
 
-constexpr u32 On(auto... pages) { return ((1u << pages) | ...); }
-constexpr u32 BROWSING = On(PROMOTION, START, GAMES, EXTRAS);
+constexpr u32 PageMask(auto... pages) { return ((1u << pages) | ...); }
+constexpr u32 BROWSING = PageMask(PROMOTION, START, GAMES, EXTRAS);
 
+// The children that belong to one or more pages. Each is created when one of its pages is shown for the first time.
+// Buttons with NEEDS_COMPLETE are disabled until the page is filled in.
 constexpr struct {
     const char16_t* name;
     FrameProc proc;
     u32 pages;
     s32 priority;
     u32 flags;
-} CHILDREN[CHILDREN_OF_PAGES] = {
-    {u"BtnCancel", CancelProc, On(LINK_CHOICE, LINK_LOGIN), 1},
-    {u"BtnNext", NextProc, On(NEW_DETAILS, LINK_CHOICE), 1, NEEDS_COMPLETE},
-    {u"BtnPrev", BackProc, On(CHECKOUT, NEW_LOGIN, NEW_DETAILS, PHONE), 1},
-    {u"BtnShopPrev", BackProc, On(GAMES, EXTRAS), 1},
-    {u"Categories", StoreCategoryTabsProc, On(PROMOTION, GAMES, EXTRAS), 2},
-    {u"Checkout", StoreCheckoutProc, On(CHECKOUT), 0, FORM},
-    {u"CheckoutNext", BuyProc, On(CHECKOUT), 0, NEEDS_COMPLETE},
-    {u"Confirm", StoreConfirmProc, On(CONFIRM), 0, FORM},
-    {u"CreateLogin", StoreNewLoginProc, On(NEW_LOGIN), 0, FORM},
-    {u"CreateNew", StoreNewDetailsProc, On(NEW_DETAILS), 0, FORM},
-    {u"NewNext", NextProc, On(NEW_LOGIN), 0, NEEDS_COMPLETE},
-    {u"LinkExisting", StoreLinkProc, On(LINK_CHOICE, LINK_LOGIN), -1, FORM},
-    {u"LoginNext", NextProc, On(LINK_LOGIN), 1, NEEDS_COMPLETE},
-    {u"Logo", UiCtlInstance<CLogo>, ~On(START), 5},
-    {u"PhonePayment", StorePhoneProc, On(PHONE), 0, TAKES_FOCUS},
-    {u"Promo", StorePromotionProc, On(PROMOTION), 2, FORM},
+} CHILDREN[PAGE_CHILD_COUNT] = {
+    {u"BtnCancel", CancelProc, PageMask(LINK_CHOICE, LINK_LOGIN), 1},
+    {u"BtnNext", NextProc, PageMask(NEW_DETAILS, LINK_CHOICE), 1, NEEDS_COMPLETE},
+    {u"BtnPrev", BackProc, PageMask(CHECKOUT, NEW_LOGIN, NEW_DETAILS, PHONE), 1},
+    {u"BtnShopPrev", BackProc, PageMask(GAMES, EXTRAS), 1},
+    {u"Categories", StoreCategoryTabsProc, PageMask(PROMOTION, GAMES, EXTRAS), 2},
+    {u"Checkout", StoreCheckoutProc, PageMask(CHECKOUT), 0, FORM},
+    {u"CheckoutNext", BuyProc, PageMask(CHECKOUT), 0, NEEDS_COMPLETE},
+    {u"Confirm", StoreConfirmProc, PageMask(CONFIRM), 0, FORM},
+    {u"CreateLogin", StoreNewLoginProc, PageMask(NEW_LOGIN), 0, FORM},
+    {u"CreateNew", StoreNewDetailsProc, PageMask(NEW_DETAILS), 0, FORM},
+    {u"NewNext", NextProc, PageMask(NEW_LOGIN), 0, NEEDS_COMPLETE},
+    {u"LinkExisting", StoreLinkProc, PageMask(LINK_CHOICE, LINK_LOGIN), -1, FORM},
+    {u"LoginNext", NextProc, PageMask(LINK_LOGIN), 1, NEEDS_COMPLETE},
+    {u"Logo", UiCtlInstance<CLogo>, ~PageMask(START), 5},
+    {u"PhonePayment", StorePhoneProc, PageMask(PHONE), 0, TAKES_FOCUS},
+    {u"Promo", StorePromotionProc, PageMask(PROMOTION), 2, FORM},
     {u"NavBar", StoreNavBarProc, BROWSING, 4},
-    {u"StartPage", StoreStartProc, On(START), 1, TAKES_FOCUS},
-    {u"Store", StoreCatalogProc, On(GAMES, EXTRAS), 0},
+    {u"StartPage", StoreStartProc, PageMask(START), 1, TAKES_FOCUS},
+    {u"Store", StoreCatalogProc, PageMask(GAMES, EXTRAS), 0},
     {u"TopBar", TopBarProc, BROWSING, -1},
-    {u"Warning", WarningProc, On(CHECKOUT, PHONE, GAMES, EXTRAS), 0},
+    {u"Warning", WarningProc, PageMask(CHECKOUT, PHONE, GAMES, EXTRAS), 0},
 };
 
-FrameRect RectIn(HFrame frame, HFrame other) {
+// Returns the frame's rectangle in the coordinates of the other frame.
+FrameRect GetRectIn(HFrame frame, HFrame target) {
     const FrameSize size = FrameGetGeometry(frame).size;
-    const FramePoint corner = FrameMapPoint(frame, {0, 0}, other);
+    const FramePoint corner = FrameMapPoint(frame, {0, 0}, target);
     return {corner.x, corner.y, corner.x + size.width, corner.y + size.height};
 }
 
@@ -127,45 +134,49 @@ public:
         m_opening = param.Ref<const StoreOpening>();
         m_cart.promotions = m_opening.offers;
         m_cart.offersPriced = m_opening.offersPriced;
-        m_cart.tell = [](StoreNotice notice, u32 a, u32 b) { FrameBroadcastMessage(notice, a, b); };
-        RegisterMessages({FRAME_MSG_LANGUAGE, FRAME_MSG_APP_EVENT});    // the first already from here
-        for (const auto& own : MESSAGES)
-            RegisterMessages({own.message});
-        Open();
+        m_cart.broadcast = [](StoreMessage message, u32 a, u32 b) { FrameBroadcastMessage(message, a, b); };
+        // Normally, messages are registered after OnCreate. CheckLanguage may already cause some of them.
+        RegisterMessages({FRAME_MSG_LANGUAGE, FRAME_MSG_APP_EVENT});
+        for (const auto& message : MESSAGES)
+            RegisterMessages({message.message});
+        OpenStore();
         CheckLanguage();
     }
     void OnDestroy() override {
         UiLanguageClearOverrides();
         StoreFileClear();
         for (u32 type = GcTypeStoreOpen; type <= GcTypeStoreQuote; ++type)
-            GcCancelRequestsMatching(type);       // what the server never answers would hold up all that follows
+            GcCancelRequestsMatching(type);       // requests without an answer would delay all later ones
         GcStoreRequest45();
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override {
         if (IsAlive())
-            m_cart.FollowLanguage();
+            m_cart.UpdateLanguage();
     }
     void OnCustomRender(const FrameSelfDrawMsg& draw) override { m_backdrop.Draw(frame, draw.seconds); }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr u32 overTheScene = 4;
-        constexpr f32 cutFromCatalog = 105;       // of the picture's foot
-        if (!UiIsBuilding(content, overTheScene) || On(PROMOTION, START) & On(m_page))
+        constexpr u32 layer = 4;
+        constexpr f32 cutHeight = 105;            // the bottom of the image that isn't drawn
+        if (!UiIsBuilding(content, layer) || PageMask(PROMOTION, START) & PageMask(m_page))
             return;
-        const f32 cut = On(GAMES, EXTRAS) & On(m_page) ? cutFromCatalog / std::max(content.height, cutFromCatalog) : 0;
-        StoreDrawPicture(frame, content.client, STORE_FILE_BACKDROP, overTheScene, {0, 0, 1, 1 - cut});
+        const f32 cutFraction =
+            PageMask(GAMES, EXTRAS) & PageMask(m_page) ? cutHeight / std::max(content.height, cutHeight) : 0;
+        StoreDrawImage(frame, content.client, STORE_FILE_BACKDROP, layer, {0, 0, 1, 1 - cutFraction});
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code < FRAME_NOTIFY_USER)
             return;
-        if (notify.childId > CHILDREN_OF_PAGES)
-            return OnAnswer(notify.childId, notify.code);
+        if (notify.childId > PAGE_CHILD_COUNT)
+            return OnDialogClosed(notify.childId, notify.code);
         switch (notify.childId) {
         case CHILD_CHECKOUT:
             if (notify.code == CStoreForm::NOTIFY_COMPLETE)
                 SetComplete(CHECKOUT, bool(notify.a));
+            else if (m_page == CHECKOUT && notify.code == STORE_CHECKOUT_NOTIFY_IDLE)
+                ShowIdleMessage();
             else if (m_page == CHECKOUT)
-                notify.code == STORE_CHECKOUT_NOTIFY_IDLE ? TellIdle() : GoBack();
+                GoBack();
             return;
         case CHILD_NEW_LOGIN: return SetComplete(NEW_LOGIN, bool(notify.a));
         case CHILD_NEW_DETAILS: return SetComplete(NEW_DETAILS, bool(notify.a));
@@ -173,21 +184,22 @@ public:
             if (notify.code == CStoreForm::NOTIFY_COMPLETE)
                 return SetComplete(LINK_LOGIN, bool(notify.a));
             m_isComplete[LINK_CHOICE] = !notify.a;
-            return Go(notify.a ? LINK_LOGIN : LINK_CHOICE, m_before[m_page]);
+            return ShowPage(notify.a ? LINK_LOGIN : LINK_CHOICE, m_previousPage[m_page]);
         case CHILD_CONFIRM:
             if (notify.code == STORE_CONFIRM_NOTIFY_LEAVE)
                 return Leave();
             m_cart.Clear();
-            Go(START);
+            ShowPage(START);
             return FrameBroadcastMessage(STORE_MSG_SELECTION_CLEARED);
         case CHILD_PHONE:
             GoBack();
-            return notify.a ? UiErrorSetText(frame, CHILD_NOTICE, GcEventStorePhoneOption,
-                                             notify.a.Ptr<const GcStorePhoneResult>()) : void();
+            if (notify.a)
+                UiErrorSetText(frame, CHILD_NOTICE, GcEventStorePhoneOption, notify.a.Ptr<const GcStorePhoneResult>());
+            return;
         case CHILD_BAR: return notify.code == STORE_BAR_NOTIFY_CHECKOUT ? BeginCheckout(CHECKOUT) : AskToLeave();
         case CHILD_CATALOG:
-            return StoreFlyPicture(frame, CHILD_FLYING, StoreCover(notify.a.U32(), 1), RectIn(notify.b.U32(), frame),
-                                   CartSign());
+            return StoreFlyImage(frame, CHILD_FLYING_IMAGE, StoreGetCover(notify.a.U32(), 1),
+                                 GetRectIn(notify.b.U32(), frame), GetCartIconRect());
         default:
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
                 OnClick(notify.childId);
@@ -196,7 +208,7 @@ public:
 
     void OnEvent(const FrameAppEventMsg& event) override {
         switch (event.code) {
-        case GcEventLogin:                        // once more, after the line was lost
+        case GcEventLogin:                        // after a lost connection
             return FrameBroadcastMessage(STORE_MSG_TERMS_CHANGED);
         case GcEventStore: return OnAccount(*static_cast<const GcNumberResult*>(event.data));
         case GcEventStorePrices: return OnPrices(*static_cast<const GcStorePricesResult*>(event.data));
@@ -212,24 +224,24 @@ public:
             return 0;
         if (m_cart.Lines().empty())
             GoBack();
-        return Send(CHILD_CHECKOUT, STORE_CHECKOUT_QUOTE);
+        return Send(CHILD_CHECKOUT, STORE_CHECKOUT_REQUEST_QUOTE);
     }
     void OnSelected(FrameArg a) {
         m_selected = a.U32();
-        AimBackdrop();
+        UpdateBackdrop();
     }
     void OnPhoneEntry() { BeginCheckout(PHONE); }
     void OpenCategory(FrameArg a) {
-        Go(Page(GAMES + a.U32()));
+        ShowPage(StorePage(GAMES + a.U32()));
         FrameBroadcastMessage(STORE_MSG_CATEGORY_SHOWN, a);
     }
-    void Wait() { WaitFor(0); }                   // for an order, which can't be taken back
+    void ShowWaitBox() { WaitForAnswer(0); }      // an order can't be cancelled
     static constexpr UiMessage<CStore> MESSAGES[] = {
         {STORE_MSG_GET_CART, &CStore::GetCart},           {UI_MSG_LEAVE_TO_LOGIN, &CStore::OnLeaving},
         {STORE_MSG_CART_ADDED, &CStore::OnCartChanged},   {STORE_MSG_CART_QUANTITY, &CStore::OnCartChanged},
         {STORE_MSG_CART_REMOVED, &CStore::OnCartChanged}, {STORE_MSG_ENTRY_SELECTED, &CStore::OnSelected},
         {STORE_MSG_PHONE_ENTRY, &CStore::OnPhoneEntry},   {STORE_MSG_OPEN_CATEGORY, &CStore::OpenCategory},
-        {STORE_MSG_WAIT, &CStore::Wait},
+        {STORE_MSG_WAIT, &CStore::ShowWaitBox},
     };
 
 private:
@@ -239,36 +251,36 @@ private:
     StoreCart     m_cart;
     StoreBackdrop m_backdrop;
     Account m_account = Account::None;
-    Page m_page = LINK_CHOICE;                    // not shown before there are prices
-    Page m_before[PAGES] = {};                    // where "back" leads
-    Page m_paysOn = CHECKOUT;
-    bool m_isComplete[PAGES] = {};
+    StorePage m_page = LINK_CHOICE;               // not shown before the prices have arrived
+    StorePage m_previousPage[PAGE_COUNT] = {};    // for each page, where "back" leads
+    StorePage m_paymentPage = CHECKOUT;           // or PHONE
+    bool m_isComplete[PAGE_COUNT] = {};           // for each page, whether its form is filled in
     u32  m_selected = STORE_NO_ENTRY;
 
     // Pages
 
-    void Go(Page page, Page before = START) {
+    void ShowPage(StorePage page, StorePage previous = START) {
         m_page = page;
-        m_before[page] = before;
-        AimBackdrop();
-        FrameInvalidate(frame);                   // not every page has the picture behind it
-        for (u32 id = 0; id < CHILDREN_OF_PAGES; ++id)
+        m_previousPage[page] = previous;
+        UpdateBackdrop();
+        FrameInvalidate(frame);                   // only some pages have an image in the background
+        for (u32 id = 0; id < PAGE_CHILD_COUNT; ++id)
             ShowChild(id);
         FrameApplyForm(frame, u"Store-Base");
-        if (LOOKS[page].form)
-            FrameApplyForm(frame, LOOKS[page].form);
+        if (PAGE_STYLES[page].form)
+            FrameApplyForm(frame, PAGE_STYLES[page].form);
         EnableButtons();
-        for (u32 id = 0; id < CHILDREN_OF_PAGES; ++id)
+        for (u32 id = 0; id < PAGE_CHILD_COUNT; ++id)
             if (IsOnPage(id) && CHILDREN[id].flags & TAKES_FOCUS)
-                FocusWhenSeen(id);
+                FocusAfterLayout(id);
         if (page == CHECKOUT)
-            Send(CHILD_CHECKOUT, STORE_CHECKOUT_QUOTE);
+            Send(CHILD_CHECKOUT, STORE_CHECKOUT_REQUEST_QUOTE);
         else if (page == PHONE)
             Send(CHILD_PHONE, STORE_PHONE_BEGIN);
     }
-    void GoBack() { Go(m_before[m_page], m_before[m_before[m_page]]); }
+    void GoBack() { ShowPage(m_previousPage[m_page], m_previousPage[m_previousPage[m_page]]); }
 
-    bool IsOnPage(u32 id) const { return CHILDREN[id].pages & On(m_page); }
+    bool IsOnPage(u32 id) const { return CHILDREN[id].pages & PageMask(m_page); }
     void ShowChild(u32 id) {
         const auto& row = CHILDREN[id];
         HFrame child = Child(id);
@@ -283,19 +295,21 @@ private:
         FrameShow(child, IsOnPage(id));
         FrameAnimateAlpha(child, FRAME_FADE_FROM_START, 0, 1, STORE_FADE_SECONDS);
     }
-    void SetComplete(Page page, bool isComplete) {
+    void SetComplete(StorePage page, bool isComplete) {
         m_isComplete[page] = isComplete;
         EnableButtons();
     }
     void EnableButtons() {
-        for (u32 id = 0; id < CHILDREN_OF_PAGES; ++id)
+        for (u32 id = 0; id < PAGE_CHILD_COUNT; ++id)
             if (CHILDREN[id].flags & NEEDS_COMPLETE && Child(id))
                 Enable(id, IsOnPage(id) && m_isComplete[m_page]);
     }
-    void AimBackdrop() { m_backdrop.Aim(LOOKS[m_page].look, m_page == START ? STORE_NO_ENTRY : m_selected); }
-    FrameRect CartSign() const {
-        FrameRect rect = RectIn(HFrame(Send(CHILD_BAR, STORE_BAR_GET_CART_BUTTON)), frame);
-        rect.left = rect.right - (rect.top - rect.bottom);
+    void UpdateBackdrop() {
+        m_backdrop.SetStyle(PAGE_STYLES[m_page].style, m_page == START ? STORE_NO_ENTRY : m_selected);
+    }
+    FrameRect GetCartIconRect() const {
+        FrameRect rect = GetRectIn(HFrame(Send(CHILD_BAR, STORE_BAR_GET_CART_BUTTON)), frame);
+        rect.left = rect.right - (rect.top - rect.bottom);        // the icon is square
         return rect;
     }
 
@@ -305,28 +319,28 @@ private:
         case CHILD_CANCEL:
         case CHILD_BACK:
         case CHILD_TO_START: return GoBack();
-        case CHILD_NEXT: return Go(m_page == LINK_CHOICE ? NEW_DETAILS : NEW_LOGIN, m_page);
-        case CHILD_BUY: return Buy();
+        case CHILD_NEXT: return ShowPage(m_page == LINK_CHOICE ? NEW_DETAILS : NEW_LOGIN, m_page);
+        case CHILD_BUY: return PlaceOrder();
         case CHILD_CREATE:
         case CHILD_LOG_IN: return LinkAccount();
         case CHILD_LOGO:
         case CHILD_PROMOTION:
-            if (BROWSING & On(m_page))
-                Go(START);
+            if (BROWSING & PageMask(m_page))
+                ShowPage(START);
         }
     }
-    void BeginCheckout(Page paysOn) {
-        m_paysOn = paysOn;
+    void BeginCheckout(StorePage paymentPage) {
+        m_paymentPage = paymentPage;
         if (m_account == Account::Linked)
-            return Go(paysOn, m_page);
-        const bool hasOne = Child(CHILD_LINK) && Send(CHILD_LINK, STORE_PAGE_FORGET);
-        Go(hasOne ? LINK_LOGIN : LINK_CHOICE, m_page);
+            return ShowPage(paymentPage, m_page);
+        const bool hasAccount = Child(CHILD_LINK) && Send(CHILD_LINK, STORE_PAGE_CLEAR_SECRETS);
+        ShowPage(hasAccount ? LINK_LOGIN : LINK_CHOICE, m_page);
     }
 
     // Dialogs
 
     void CheckLanguage() {
-        constexpr u32 notInStore = 40930;
+        constexpr u32 textNotInStore = 40930;
         UiLanguageReason reason;
         const u32 language = UiLanguageGet(UI_LANGUAGE_TEXT);
         if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT, &reason))
@@ -334,37 +348,44 @@ private:
         UiLanguageOverride(UiLanguageDefault(), TextEnglish, UI_LANGUAGE_TEXT);
         if (reason == UiLanguageReason::NotInStore)
             UiMessageBoxCreate(frame, CHILD_NOTICE,
-                               TextEncodeIdArgs(notInStore, {{TextCoded1, LangGetName(language)}}));
+                               TextEncodeIdArgs(textNotInStore, {{TextCoded1, LangGetName(language)}}));
     }
     void AskToLeave() {
-        constexpr u32 reallyLeave = 38537;
+        constexpr u32 textReallyLeave = 38537;
         if (m_cart.Lines().empty())
             return Leave();
-        Ask(CHILD_LEAVE_QUESTION, TextEncodeId(reallyLeave));
+        Ask(CHILD_LEAVE_QUESTION, TextEncodeId(textReallyLeave));
     }
-    void TellIdle() {
-        constexpr u32 tooLong = 41252;
+    void ShowIdleMessage() {
+        constexpr u32 textTooLong = 41252;
         FrameShow(Child(CHILD_CHECKOUT), false);
-        Send(CHILD_CHECKOUT, STORE_PAGE_FORGET);
+        Send(CHILD_CHECKOUT, STORE_PAGE_CLEAR_SECRETS);
         UiMessageBoxCreate(frame, CHILD_IDLE,
-                           Child(CHILD_WAIT) ? TextEncodePlain(UI_ERROR_ORDER_IS_OPEN) : TextEncodeId(tooLong));
+                           Child(CHILD_WAIT) ? TextEncodePlain(UI_ERROR_ORDER_IS_OPEN) : TextEncodeId(textTooLong));
         Close(CHILD_WAIT);
     }
-    void OnAnswer(u32 child, u32 code) {
-        const bool retries = code == UI_ERROR_NOTIFY_AGREED;
+    void OnDialogClosed(u32 child, u32 code) {
+        const bool shouldRetry = code == UI_ERROR_NOTIFY_AGREED;
         switch (child) {
-        case CHILD_LEAVE_QUESTION: return code == DLG_MSG_NOTIFY_YES ? Leave() : void();
+        case CHILD_LEAVE_QUESTION:
+            if (code == DLG_MSG_NOTIFY_YES)
+                Leave();
+            return;
         case CHILD_WAIT:
-        case CHILD_CONNECTING: return code == DLG_MSG_NOTIFY_CANCEL ? GiveUp() : void();
+        case CHILD_CONNECTING:
+            if (code == DLG_MSG_NOTIFY_CANCEL)
+                CancelWaiting();
+            return;
         case CHILD_IDLE: return Leave();
         case CHILD_ACCOUNT_ERROR:
-            if (retries)
-                return m_page == LINK_CHOICE ? Open() : LinkAccount();
+            if (shouldRetry)
+                return m_page == LINK_CHOICE ? OpenStore() : LinkAccount();
             return m_page == LINK_CHOICE ? Leave() : FrameEnable(frame, true);
-        case CHILD_PRICES_ERROR: return retries ? AskPrices() : Leave();
-        case CHILD_PURCHASE_ERROR:                // who has logged in again hasn't ordered anything by that
-            if (retries && m_page == CHECKOUT)
-                Send(CHILD_CHECKOUT, STORE_CHECKOUT_QUOTE);
+        case CHILD_PRICES_ERROR: return shouldRetry ? RequestPrices() : Leave();
+        case CHILD_PURCHASE_ERROR:
+            // The player may have logged in again. That doesn't repeat the order.
+            if (shouldRetry && m_page == CHECKOUT)
+                Send(CHILD_CHECKOUT, STORE_CHECKOUT_REQUEST_QUOTE);
             return FrameEnable(frame, true);
         case CHILD_NOTICE: return FrameEnable(frame, true);
         }
@@ -376,32 +397,35 @@ private:
 
     // Requests
 
-    void WaitFor(u32 requestType) {
+    void WaitForAnswer(u32 requestType) {
         FrameEnable(frame, false);
-        AddWait(CHILD_WAIT, requestType);
+        AddWaitBox(CHILD_WAIT, requestType);
     }
-    void GiveUp() {                               // before the answer
+    void CancelWaiting() {
         for (u32 id : {CHILD_WAIT, CHILD_CONNECTING})
             Close(id);
         m_account = Account::None;
-        m_page == LINK_CHOICE ? Leave() : FrameEnable(frame, true);
+        if (m_page == LINK_CHOICE)
+            Leave();
+        else
+            FrameEnable(frame, true);
     }
 
-    void Open() {
+    void OpenStore() {
         WaitForServer(CHILD_CONNECTING, GcTypeStoreOpen);
         GcStoreRequest29(m_opening.source);
     }
     void LinkAccount() {
-        WaitFor(m_page == NEW_LOGIN ? GcTypeStoreBilling : GcTypeStoreLink);
+        WaitForAnswer(m_page == NEW_LOGIN ? GcTypeStoreBilling : GcTypeStoreLink);
         m_account = Account::Linking;
         if (m_page == NEW_LOGIN) {
             GcSecret<GcBillingForm> form;
             for (u32 id : {CHILD_NEW_DETAILS, CHILD_NEW_LOGIN})
-                Send(id, STORE_PAGE_FILL, static_cast<GcBillingForm*>(&form));
+                Send(id, STORE_PAGE_GET_RECORD, static_cast<GcBillingForm*>(&form));
             return GcStoreSendBillingForm(form);
         }
         GcSecret<StoreLogin> login;
-        Send(CHILD_LINK, STORE_PAGE_FILL, static_cast<StoreLogin*>(&login));
+        Send(CHILD_LINK, STORE_PAGE_GET_RECORD, static_cast<StoreLogin*>(&login));
         GcStoreRequest36(login.name, login.password);
     }
     void OnAccount(const GcNumberResult& answer) {
@@ -418,13 +442,16 @@ private:
             return UiErrorSetText(frame, CHILD_ACCOUNT_ERROR, GcEventStore, &answer);
         for (u32 id : {CHILD_LINK, CHILD_NEW_LOGIN})
             if (Child(id))
-                Send(id, STORE_PAGE_FORGET);
-        AskPrices();
+                Send(id, STORE_PAGE_CLEAR_SECRETS);
+        RequestPrices();
     }
 
-    void AskPrices() {
+    void RequestPrices() {
         WaitForServer(CHILD_CONNECTING, GcTypeStorePrices);
-        m_account == Account::None ? GcStoreListItemsAlt() : GcStoreListItems();
+        if (m_account == Account::None)
+            GcStoreListItemsAlt();
+        else
+            GcStoreListItems();
     }
     void OnPrices(const GcStorePricesResult& list) {
         if (list.result == GcResultCancelled)
@@ -434,36 +461,38 @@ private:
             return UiErrorShowResult(frame, CHILD_PRICES_ERROR, list.result ? list.result : u32(GcResultTooMuch));
         FrameBroadcastMessage(STORE_MSG_TERMS_CHANGED);
         FrameEnable(frame, true);
-        for (u32 category = 0; category < STORE_CATEGORIES; ++category)
+        for (u32 category = 0; category < STORE_CATEGORY_COUNT; ++category)
             StoreFilePrefetch(category);
-        if (m_account != Account::Linking)
-            return Go(std::exchange(m_opening.showsPromotion, false) ? PROMOTION : START);
+        if (m_account != Account::Linking) {
+            const bool showsPromotion = std::exchange(m_opening.showsPromotion, false);
+            return ShowPage(showsPromotion ? PROMOTION : START);
+        }
         m_account = Account::Linked;
-        Go(m_paysOn);
+        ShowPage(m_paymentPage);
     }
 
-    void Buy() {
+    void PlaceOrder() {
         if (Child(CHILD_WAIT) || !m_isComplete[CHECKOUT])
             return;
         GcSecret<GcCardPayment> payment;
-        Send(CHILD_CHECKOUT, STORE_PAGE_FILL, static_cast<GcCardPayment*>(&payment));
-        Wait();
+        Send(CHILD_CHECKOUT, STORE_PAGE_GET_RECORD, static_cast<GcCardPayment*>(&payment));
+        ShowWaitBox();
         const StoreOrder order(m_cart);
         GcStorePayByCard(order.codes, order.quantities, payment);
     }
-    // A success counts as one whatever else it says: nobody is to buy twice.
+    // If the result is a success, ignore anything else that is wrong with the message, so that nobody buys twice.
     void OnPaid(GcStorePaymentResult paid) {
         Close(CHILD_WAIT);
         if (paid.result != GcResultOk) {
             UiErrorSetText(frame, CHILD_PURCHASE_ERROR, GcEventStorePaid, &paid);
             return FrameBroadcastMessage(STORE_MSG_PURCHASE_DONE, false);
         }
-        if (paid.currency >= STORE_CURRENCIES)
+        if (paid.currency >= STORE_CURRENCY_COUNT)
             paid.currency = m_cart.Currency();
         FrameEnable(frame, true);
-        Go(CONFIRM);
+        ShowPage(CONFIRM);
         Send(CHILD_CONFIRM, STORE_CONFIRM_SHOW, &paid);
-        m_cart.NotePurchase(paid);
+        m_cart.OnPurchased(paid);
         MsCliInvalidateCache();
         FrameBroadcastMessage(STORE_MSG_PURCHASE_DONE, true);
     }

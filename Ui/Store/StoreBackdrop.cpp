@@ -10,64 +10,64 @@
 
 namespace {
 
-constexpr u32 MUSIC_BY_KEY = 4, MUSIC_USUAL = 0xF1145736;
+constexpr u32 MUSIC_STATE_BY_KEY = 4, MUSIC_DEFAULT = 0xF1145736;
 
 struct Theme {
-    StoreBackdrop::Look look;
+    StoreBackdrop::Style style;
     u32 music;
 };
 
-std::optional<Theme> ThemeOf(u32 e) {
-    if (e <= 6 || e == 27 || StoreIsIn(e, 31, 36) || StoreIsIn(e, 43, 48))
+std::optional<Theme> FindTheme(u32 entry) {
+    if (entry <= 6 || entry == 27 || StoreIsInRange(entry, 31, 36) || StoreIsInRange(entry, 43, 48))
         return Theme{{0, {4, 16, 97}}, 0xA916DEDA};
-    if (e <= 13 || e == 28)
+    if (entry <= 13 || entry == 28)
         return Theme{{1, {95, 66, 22}}, 0x41BDBC26};
-    if (e <= 15 || e == 29)
+    if (entry <= 15 || entry == 29)
         return Theme{{3, {113, 63, 106}}, 0x6838B489};
-    if (e <= 17)
-        return Theme{{2, {60, 25, 39}}, MUSIC_USUAL};
+    if (entry <= 17)
+        return Theme{{2, {60, 25, 39}}, MUSIC_DEFAULT};
     return {};
 }
 
 }  // namespace
 
 StoreBackdrop::StoreBackdrop() {
-    for (u32 i = 0; i < STORE_MODELS; ++i) {
+    for (u32 i = 0; i < STORE_MODEL_COUNT; ++i) {
         m_weights[i].smoothTime = STORE_FADE_SECONDS;
         m_models[i].reset(ModelCreate(FileIdToName(STORE_FILE_FIRST_MODEL + i), {},
                                       MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR));
     }
 }
 
-StoreBackdrop::~StoreBackdrop() { SndSetMusicState(MUSIC_BY_KEY, MUSIC_USUAL); }
+StoreBackdrop::~StoreBackdrop() { SndSetMusicState(MUSIC_STATE_BY_KEY, MUSIC_DEFAULT); }
 
-void StoreBackdrop::Aim(const Look& ofPage, u32 entry) {
-    const std::optional<Theme> theme = ThemeOf(entry);
+void StoreBackdrop::SetStyle(const Style& pageStyle, u32 entry) {
+    const std::optional<Theme> theme = FindTheme(entry);
     if (theme)
-        SndSetMusicState(MUSIC_BY_KEY, theme->music);
-    const Look& look = theme ? theme->look : ofPage;
-    m_color.target = look.color;
-    for (u32 i = 0; i < STORE_MODELS; ++i)
-        m_weights[i].target = i == look.model;
+        SndSetMusicState(MUSIC_STATE_BY_KEY, theme->music);
+    const Style& style = theme ? theme->style : pageStyle;
+    m_color.target = style.color;
+    for (u32 i = 0; i < STORE_MODEL_COUNT; ++i)
+        m_weights[i].target = i == style.model;
 }
 
 void StoreBackdrop::Draw(HFrame frame, f32 seconds) {
-    constexpr f32 fieldOfView = 75 * PI / 180, farDistance = 1000, mostOpaque = 102;
-    constexpr Vec3 eye = {-60, 0, 0};
+    constexpr f32 fieldOfView = 75 * PI / 180, farDistance = 1000, maxAlpha = 102;
+    constexpr Vec3 camera = {-60, 0, 0};
     m_color.Step(seconds);
-    const auto channel = [](f32 value) { return u32(std::clamp(value, 0.f, 255.f)); };
+    const auto toByte = [](f32 value) { return u32(std::clamp(value, 0.f, 255.f)); };
     const Vec3& color = m_color.current;
     GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH,
-               0xFF000000 | channel(color.x) << 16 | channel(color.y) << 8 | channel(color.z));
+               0xFF000000 | toByte(color.x) << 16 | toByte(color.y) << 8 | toByte(color.z));
 
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
-    GrTransLookAt(GR_TRANS_VIEW, eye, {}, {0, 0, -1});
+    GrTransLookAt(GR_TRANS_VIEW, camera, {}, {0, 0, -1});
     FrameSetPerspective(frame, 0, fieldOfView, farDistance);
     ModelPushView();
-    ModelViewChanged(eye, {1, 0, 0});
-    for (u32 i = 0; i < STORE_MODELS; ++i) {
+    ModelViewChanged(camera, {1, 0, 0});
+    for (u32 i = 0; i < STORE_MODEL_COUNT; ++i) {
         m_weights[i].Step(seconds);
-        const u32 alpha = channel(m_weights[i].current * mostOpaque);
+        const u32 alpha = toByte(m_weights[i].current * maxAlpha);
         if (!alpha || !m_models[i] || !ModelIsLoaded(m_models[i].get()))
             continue;
         std::vector<HGrModel> parts;

@@ -4,22 +4,23 @@
 #include "Engine/Model/MdlApi.h"
 #include "Ui/Store/StoreFiles.h"
 
-// Behind the pages of the store: a colour and faint scenery, which change with the page and the chosen entry.
+// The background of the store's pages: a colour and transparent scenery, which change with the page and the selected
+// entry.
 class StoreBackdrop {
 public:
-    struct Look {
+    struct Style {
         u32  model;
-        Vec3 color;                               // red, green, blue; to 255
+        Vec3 color;                               // red, green and blue, from 0 to 255
     };
 
     StoreBackdrop();
     ~StoreBackdrop();
 
-    void Aim(const Look& ofPage, u32 entry);      // some entries have a look and music of their own
+    void SetStyle(const Style& pageStyle, u32 entry);    // some entries have their own style and music
     void Draw(HFrame frame, f32 seconds);
 
 private:
-    HandlePtr<HModel>   m_models[STORE_MODELS];
-    SmoothedValue<f32>  m_weights[STORE_MODELS];
+    HandlePtr<HModel>   m_models[STORE_MODEL_COUNT];
+    SmoothedValue<f32>  m_weights[STORE_MODEL_COUNT];
     SmoothedValue<Vec3> m_color = {1};
 };

@@ -5,21 +5,22 @@
 
 namespace {
 
-constexpr u32 EXCLUSIVE[] = {14, 7, 8, 9, 10, 11, 12, 31, 32, 33, 34, 35, 36};     // by precedence
-constexpr u32 DEPENDENT[] = {87, 88, 89, 84, 80, 85, 81, 82, 86, 83, 74, 75, 76, 77, 78, 79, 73, 71, 72,
-                             70, 68, 69, 61, 58, 59, 60, 62, 19, 56, 17, 49, 50, 51, 52, 53, 55, 57};
+constexpr u32 CAMPAIGNS_BY_PRECEDENCE[] = {14, 7, 8, 9, 10, 11, 12, 31, 32, 33, 34, 35, 36};
+// Entries that may require others, in the order in which they are checked.
+constexpr u32 DEPENDENT_ENTRIES[] = {87, 88, 89, 84, 80, 85, 81, 82, 86, 83, 74, 75, 76, 77, 78, 79, 73, 71, 72,
+                                     70, 68, 69, 61, 58, 59, 60, 62, 19, 56, 17, 49, 50, 51, 52, 53, 55, 57};
 constexpr u32 ENTRY_EXPANSION = 17;
 
-bool IsExclusive(u32 entry) { return std::ranges::count(EXCLUSIVE, entry); }
+bool IsCampaign(u32 entry) { return std::ranges::count(CAMPAIGNS_BY_PRECEDENCE, entry); }
 
-StorePrice Halved(StorePrice price) {
+StorePrice HalvePrice(StorePrice price) {
     price.regular = price.amounts[price.currency];
     for (f32& amount : price.amounts)
         amount /= 2;
     return price;
 }
 
-StorePrice WithRegular(StorePrice price) {
+StorePrice AddRegularPrice(StorePrice price) {
     price.regular = StoreRegularPrice(price.currency, price.amounts[price.currency]);
     return price;
 }
@@ -38,17 +39,17 @@ u32 StorePurchaseCode(u32 entry) {
 }
 
 f32 StoreRegularPrice(u32 currency, f32 promoted) {
-    static constexpr struct { u32 currency; f32 promoted, regular; } known[] = {
+    static constexpr struct { u32 currency; f32 promoted, regular; } prices[] = {
         {1, 4.95f, 9.95f}, {1, 4.99f, 9.99f}, {1, 7.49f, 9.99f}, {2, 4.49f, 8.99f},
         {2, 6.74f, 8.99f}, {3, 2.99f, 5.99f}, {3, 4.49f, 5.99f},
     };
-    for (const auto& row : known)
+    for (const auto& row : prices)
         if (row.currency == std::max(currency, 1u) && row.promoted == promoted)
             return row.regular;
     return 0;
 }
 
-StoreAccount StoreAccount::OfLogin() {
+StoreAccount StoreAccount::FromLogin() {
     return {GcGetContentMask(0), GcGetFeatureMask(0), GcGetAccountCount,
             ConstStoreMapItemType(u32(GcGetLoginRegion()), TextGetLanguage())};
 }
@@ -62,21 +63,22 @@ u32 StoreCart::Quantity(u32 entry) const {
 
 bool StoreCart::IsReady() const { return !m_lines.empty() && !std::ranges::count(m_lines, 0u, &Line::quantity); }
 
-u32 StoreCart::FirstExclusive(u32 except) const {
-    for (u32 entry : EXCLUSIVE)
+u32 StoreCart::FindFirstCampaign(u32 except) const {
+    for (u32 entry : CAMPAIGNS_BY_PRECEDENCE)
         if (entry != except && Has(entry))
             return entry;
     return STORE_NO_ENTRY;
 }
 
 void StoreCart::Add(u32 entry) {
-    if (const auto line = std::ranges::find(m_lines, entry, &Line::entry); line != m_lines.end()) {
+    const auto line = std::ranges::find(m_lines, entry, &Line::entry);
+    if (line != m_lines.end()) {
         ++line->quantity;
-        return tell(STORE_MSG_CART_QUANTITY, entry, 0);
+        return broadcast(STORE_MSG_CART_QUANTITY, entry, 0);
     }
     m_lines.push_back({entry, 1});
-    m_exclusive = FirstExclusive();
-    tell(STORE_MSG_CART_ADDED, entry, 0);
+    m_firstCampaign = FindFirstCampaign();
+    broadcast(STORE_MSG_CART_ADDED, entry, 0);
 }
 
 void StoreCart::SetQuantity(u32 entry, u32 quantity) {
@@ -84,83 +86,90 @@ void StoreCart::SetQuantity(u32 entry, u32 quantity) {
     if (line == m_lines.end())
         return;
     line->quantity = std::min(quantity, Limit(entry));
-    tell(STORE_MSG_CART_QUANTITY, entry, 0);
+    broadcast(STORE_MSG_CART_QUANTITY, entry, 0);
 }
 
 void StoreCart::Remove(u32 entry) {
     if (!std::erase_if(m_lines, [=](const Line& line) { return line.entry == entry; }))
         return;
-    m_exclusive = FirstExclusive();
-    tell(STORE_MSG_CART_REMOVED, entry, 0);
-    for (u32 other : DEPENDENT)
-        if (Has(other) && Status(other) > StoreStatus::Refused)
-            Remove(other);
+    m_firstCampaign = FindFirstCampaign();
+    broadcast(STORE_MSG_CART_REMOVED, entry, 0);
+    for (u32 dependent : DEPENDENT_ENTRIES)
+        if (Has(dependent) && Status(dependent) > StoreStatus::Refused)
+            Remove(dependent);
 }
 
 void StoreCart::Clear() {
-    if (std::exchange(m_exclusive, STORE_NO_ENTRY) != STORE_NO_ENTRY && !m_hasBought)
-        m_exclusiveMode = MODE_FIRST_PROMOTED;
-    for (const Line& line : std::exchange(m_lines, {}))
-        tell(STORE_MSG_CART_REMOVED, line.entry, 0);
-    tell(STORE_MSG_CART_REMOVED, STORE_NO_ENTRY, 0);
+    if (m_firstCampaign != STORE_NO_ENTRY && !m_hasBought)
+        m_campaignMode = MODE_FIRST_PROMOTED;
+    m_firstCampaign = STORE_NO_ENTRY;
+    const std::vector<Line> removedLines = std::exchange(m_lines, {});
+    for (const Line& line : removedLines)
+        broadcast(STORE_MSG_CART_REMOVED, line.entry, 0);
+    broadcast(STORE_MSG_CART_REMOVED, STORE_NO_ENTRY, 0);
 }
 
-u32 StoreCart::Variant(u32 entry) const {
+u32 StoreCart::FindVariant(u32 entry) const {
     const u32 place = account().place;
-    for (u32 other : ConstStoreGetCategoryRun(ConstStoreGetItem(entry).category)) {
-        const u32 its = ConstStoreGetItem(other).place;
-        if (StorePurchaseCode(other) == StorePurchaseCode(entry) && (its == place || !its))
-            return other;
+    for (u32 variant : ConstStoreGetCategoryRun(ConstStoreGetItem(entry).category)) {
+        const u32 variantPlace = ConstStoreGetItem(variant).place;
+        if (StorePurchaseCode(variant) == StorePurchaseCode(entry) && (variantPlace == place || !variantPlace))
+            return variant;
     }
     return STORE_NO_ENTRY;
 }
 
-void StoreCart::FollowLanguage() {
+void StoreCart::UpdateLanguage() {
     if (!m_lines.empty() && ConstStoreGetItem(m_lines[0].entry).place == account().place)
         return;
-    for (size_t i = 0; i < m_lines.size(); ++i)
-        if (const u32 variant = Variant(m_lines[i].entry); variant != STORE_NO_ENTRY) {
-            const u32 before = std::exchange(m_lines[i].entry, variant);
-            m_exclusive = FirstExclusive();
-            tell(STORE_MSG_ENTRY_REPLACED, before, variant);
-        }
-    tell(STORE_MSG_ENTRIES_REFRESHED, 0, 0);
+    for (size_t i = 0; i < m_lines.size(); ++i) {
+        const u32 previous = m_lines[i].entry, variant = FindVariant(previous);
+        if (variant == STORE_NO_ENTRY)
+            continue;
+        m_lines[i].entry = variant;
+        m_firstCampaign = FindFirstCampaign();
+        broadcast(STORE_MSG_ENTRY_REPLACED, previous, variant);
+    }
+    broadcast(STORE_MSG_ENTRIES_REFRESHED, 0, 0);
 }
 
 void StoreCart::SetPhoneEntry(u32 entry) {
     m_phoneEntry = entry;
-    tell(STORE_MSG_PHONE_ENTRY, entry, 0);
+    broadcast(STORE_MSG_PHONE_ENTRY, entry, 0);
 }
 
 bool StoreCart::TakePrices(const GcStorePricesResult& list) {
-    constexpr u32 modes = 4, mostCodes = 78;
-    if (list.currency >= STORE_CURRENCIES || list.mode >= modes || list.count > mostCodes)
+    constexpr u32 modeCount = 4, maxCodes = 78;
+    if (list.currency >= STORE_CURRENCY_COUNT || list.mode >= modeCount || list.count > maxCodes)
         return false;
     m_currency = list.currency;
-    m_exclusiveMode = list.mode;
+    m_campaignMode = list.mode;
     for (u32 entry = 0; entry < STORE_ITEMS; ++entry) {
         m_prices[STORE_PRICE_LIST][entry] = {};
-        for (u32 i = 0; i < list.count; ++i)
-            for (u32 kind = 0; kind < STORE_PRICE_KINDS && list.codes[i] == StorePurchaseCode(entry); ++kind)
-                for (u32 currency = 0; currency < STORE_CURRENCIES; ++currency)
-                    m_prices[kind][entry][currency] = std::bit_cast<f32>(list.prices[kind][currency][i]);
+        for (u32 i = 0; i < list.count; ++i) {
+            if (list.codes[i] != StorePurchaseCode(entry))
+                continue;
+            for (u32 type = 0; type < STORE_PRICE_TYPE_COUNT; ++type)
+                for (u32 currency = 0; currency < STORE_CURRENCY_COUNT; ++currency)
+                    m_prices[type][entry][currency] = std::bit_cast<f32>(list.prices[type][currency][i]);
+        }
     }
     return true;
 }
 
-StorePrice StoreCart::Price(u32 entry, StorePriceKind kind) const { return {m_prices[kind][entry], m_currency}; }
+StorePrice StoreCart::Price(u32 entry, StorePriceType type) const { return {m_prices[type][entry], m_currency}; }
 
 StorePrice StoreCart::CataloguePrice(u32 entry) const {
     if (!IsPromoted(entry, false))
         return Price(entry);
-    return entry == STORE_ENTRY_ALL_CAMPAIGNS ? Halved(Price(entry)) : WithRegular(Price(entry));
+    return entry == STORE_ENTRY_ALL_CAMPAIGNS ? HalvePrice(Price(entry)) : AddRegularPrice(Price(entry));
 }
 
 StorePrice StoreCart::LinePrice(u32 entry) const {
     if (!IsPromoted(entry, true))
         return Price(entry);
-    const bool isHalved = IsExclusive(entry) || entry == ENTRY_EXPANSION || entry == STORE_ENTRY_ALL_CAMPAIGNS;
-    return isHalved ? Halved(Price(entry)) : WithRegular(Price(entry));
+    const bool isHalved = IsCampaign(entry) || entry == ENTRY_EXPANSION || entry == STORE_ENTRY_ALL_CAMPAIGNS;
+    return isHalved ? HalvePrice(Price(entry)) : AddRegularPrice(Price(entry));
 }
 
 bool StoreCart::IsOffered(u32 entry) const {
@@ -177,17 +186,22 @@ bool StoreCart::HasPhonePrice(u32 entry) const {
 }
 
 bool StoreCart::IsPromoted(u32 entry, bool inCart) const {
+    // The bits of `promotions`. SECOND_CAMPAIGN only reduces the price of one campaign in the cart.
     enum : u32 { SECOND_CAMPAIGN = 0x4, MAKEOVER = 0x8, CAMPAIGNS = 0x10, SKILLS = 0x800, PACKS = 0x1000,
                  SERVICES = 0x2000 };
-    if (IsExclusive(entry)) {
-        if (promotions & CAMPAIGNS || !(promotions & SECOND_CAMPAIGN))
-            return promotions & CAMPAIGNS;
+    if (IsCampaign(entry)) {
+        if (promotions & CAMPAIGNS)
+            return true;
+        if (!(promotions & SECOND_CAMPAIGN))
+            return false;
         if (!inCart)
             return true;
-        if (m_exclusiveMode == MODE_FIRST_PROMOTED)
-            return m_exclusive == entry || m_exclusive == STORE_NO_ENTRY;
-        const u32 second = FirstExclusive(m_exclusive);
-        return m_exclusive != entry && (second != STORE_NO_ENTRY ? second == entry : m_exclusive != STORE_NO_ENTRY);
+        if (m_campaignMode == MODE_FIRST_PROMOTED)
+            return m_firstCampaign == entry || m_firstCampaign == STORE_NO_ENTRY;
+        if (m_firstCampaign == entry)
+            return false;
+        const u32 secondCampaign = FindFirstCampaign(m_firstCampaign);
+        return secondCampaign != STORE_NO_ENTRY ? secondCampaign == entry : m_firstCampaign != STORE_NO_ENTRY;
     }
     switch (entry) {
     case ENTRY_EXPANSION:
@@ -197,6 +211,6 @@ bool StoreCart::IsPromoted(u32 entry, bool inCart) const {
     case 70:
     case 79:
     case 98: return promotions & PACKS;
-    default: return (StoreIsIn(entry, 49, 53) || entry == 87) && promotions & SKILLS;
+    default: return (StoreIsInRange(entry, 49, 53) || entry == 87) && promotions & SKILLS;
     }
 }

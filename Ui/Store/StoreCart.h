@@ -7,99 +7,98 @@
 #include <functional>
 #include <optional>
 
-// What the player is about to buy, what it costs, and the rules of what may be bought. An entry is a number of the
-// catalogue.
+// The player's cart, the prices, and the rules for what the account may buy. Entries are numbers of the catalogue.
 
-enum StoreNotice : u32 {                          // to all frames of the store
+enum StoreMessage : u32 {                         // broadcast to all frames of the store
     STORE_MSG_CART_ADDED = 0x20000000,            // a: entry
     STORE_MSG_CATEGORY_SHOWN = 0x20000001,        // a: category
     STORE_MSG_PURCHASE_DONE = 0x20000002,         // a: whether it has succeeded
     STORE_MSG_SELECTION_CLEARED = 0x20000003,
-    STORE_MSG_GET_CART = 0x20000004,              // b: StoreCart*, which the store fills in
+    STORE_MSG_GET_CART = 0x20000004,              // b: StoreCart*, receives the cart
     STORE_MSG_ENTRY_SELECTED = 0x20000007,        // a: entry
     STORE_MSG_PHONE_ENTRY = 0x20000008,           // a: entry
     STORE_MSG_WAIT = 0x20000009,
-    STORE_MSG_CART_REMOVED = 0x2000000A,          // a: entry; STORE_NO_ENTRY after the last of all
+    STORE_MSG_CART_REMOVED = 0x2000000A,          // a: entry; STORE_NO_ENTRY once the whole cart is cleared
     STORE_MSG_CART_QUANTITY = 0x2000000B,         // a: entry
     STORE_MSG_OPEN_CATEGORY = 0x2000000C,         // a: category
-    STORE_MSG_ENTRY_REPLACED = 0x2000000E,        // a: entry, b: that of the player's language
+    STORE_MSG_ENTRY_REPLACED = 0x2000000E,        // a: entry, b: the one for the player's new language
     STORE_MSG_ENTRIES_REFRESHED = 0x2000000F,
-    STORE_MSG_TERMS_CHANGED = 0x20000011,         // prices, or what the account has
+    STORE_MSG_TERMS_CHANGED = 0x20000011,         // prices, or what the account owns
 };
 
-constexpr u32 STORE_NO_ENTRY = STORE_ITEMS, STORE_CATEGORIES = 2, STORE_CURRENCIES = 4;
+constexpr u32 STORE_NO_ENTRY = STORE_ITEMS, STORE_CATEGORY_COUNT = 2, STORE_CURRENCY_COUNT = 4;
 constexpr u32 STORE_ENTRY_ALL_CAMPAIGNS = 63;
 
-u32 StorePurchaseCode(u32 entry);                 // as the server knows it; the same in every language
+u32 StorePurchaseCode(u32 entry);                 // the server's code of an entry, which is the same in every language
 
 struct StoreAccount {
     u64 content = 0, features = 0;
     std::function<u32(u16 product)> count = [](u16) { return 0u; };
-    u32 place = 1;                                // StoreItem::place
+    u32 place = 1;                                // code of the player's region and language, like StoreItem::place
 
-    static StoreAccount OfLogin();
+    static StoreAccount FromLogin();
 };
 
 struct StorePrice {
-    std::array<f32, STORE_CURRENCIES> amounts = {};
-    u32 currency = 0;                             // 0: both 2 and 3
-    f32 regular = 0;                              // above 0: what it costs at other times
+    std::array<f32, STORE_CURRENCY_COUNT> amounts = {};
+    u32 currency = 0;                             // 0: amounts in both currency 2 and 3
+    f32 regular = 0;                              // the price without the promotion, or 0
 };
 
 enum class StoreStatus { MayAdd, Refused, NeedsCampaign, NeedsFirstCampaign, NeedsOther, CartFull };
-enum StorePriceKind : u32 { STORE_PRICE_LIST, STORE_PRICE_PHONE, STORE_PRICE_SECOND_PHONE, STORE_PRICE_KINDS };
+enum StorePriceType : u32 { STORE_PRICE_LIST, STORE_PRICE_PHONE, STORE_PRICE_SECOND_PHONE, STORE_PRICE_TYPE_COUNT };
 
 class StoreCart {
 public:
     struct Line { u32 entry, quantity; };
 
-    std::function<StoreAccount()> account = StoreAccount::OfLogin;
-    std::function<void(StoreNotice, u32 a, u32 b)> tell = [](StoreNotice, u32, u32) {};
-    u32  promotions = 0;                          // the auth server's bits
-    bool offersPriced = false;                    // otherwise nothing is listed
+    std::function<StoreAccount()> account = StoreAccount::FromLogin;
+    std::function<void(StoreMessage, u32 a, u32 b)> broadcast = [](StoreMessage, u32, u32) {};
+    u32  promotions = 0;                          // bits from the auth server
+    bool offersPriced = false;                    // lists entries that have a price; otherwise lists none
 
     const std::vector<Line>& Lines() const { return m_lines; }
     bool Has(u32 entry) const;
     u32  Quantity(u32 entry) const;
-    bool IsReady() const;                         // for the checkout
+    bool IsReady() const;                         // not empty, and all quantities are above 0
 
-    void Add(u32 entry);                          // whatever the rules say
-    void SetQuantity(u32 entry, u32 quantity);    // as far as they allow
-    void Remove(u32 entry);                       // with all that depended on it
+    void Add(u32 entry);                          // doesn't check the rules
+    void SetQuantity(u32 entry, u32 quantity);    // reduced to what the rules allow
+    void Remove(u32 entry);                       // also removes entries that depend on it
     void Clear();
-    void FollowLanguage();
+    void UpdateLanguage();
 
     u32  PhoneEntry() const { return m_phoneEntry; }
     void SetPhoneEntry(u32 entry);
 
-    bool TakePrices(const GcStorePricesResult& list);             // false: it is beyond the tables
-    void NotePurchase(const GcStorePaymentResult& paid) { m_hasBought |= paid.amounts[0] > 0; }
+    bool TakePrices(const GcStorePricesResult& list);             // returns false if the list is too long or invalid
+    void OnPurchased(const GcStorePaymentResult& paid) { m_hasBought |= paid.amounts[0] > 0; }
     u32  Currency() const { return m_currency; }
-    StorePrice Price(u32 entry, StorePriceKind kind = STORE_PRICE_LIST) const;
-    StorePrice CataloguePrice(u32 entry) const;   // both with what is promoted
+    StorePrice Price(u32 entry, StorePriceType type = STORE_PRICE_LIST) const;
+    StorePrice CataloguePrice(u32 entry) const;   // this one and the next include promotions
     StorePrice LinePrice(u32 entry) const;
 
     bool IsListed(u32 entry) const;
     bool HasPhonePrice(u32 entry) const;
-    u32  Limit(u32 entry) const;                  // of its line's quantity
-    StoreStatus Status(u32 entry) const;          // of one more
+    u32  Limit(u32 entry) const;                  // maximum quantity of its line in the cart
+    StoreStatus Status(u32 entry) const;          // whether one more can be added
     bool IsPromoted(u32 entry, bool inCart) const;
-    u32  Variant(u32 entry) const;                // for the player's language; STORE_NO_ENTRY: there is none
+    u32  FindVariant(u32 entry) const;            // the entry for the player's language, or STORE_NO_ENTRY
 
 private:
     bool IsOffered(u32 entry) const;
-    u32  FirstExclusive(u32 except = STORE_NO_ENTRY) const;
+    u32  FindFirstCampaign(u32 except = STORE_NO_ENTRY) const;
 
     std::vector<Line> m_lines;
-    std::array<f32, STORE_CURRENCIES> m_prices[STORE_PRICE_KINDS][STORE_ITEMS] = {};
+    std::array<f32, STORE_CURRENCY_COUNT> m_prices[STORE_PRICE_TYPE_COUNT][STORE_ITEMS] = {};
     u32  m_currency = 0;
     u32  m_phoneEntry = STORE_NO_ENTRY;
-    // Of the exclusive entries the second one is promoted, or with this mode the first.
+    // A promotion of the second campaign applies to the second one in the cart or, in this mode, to the first.
     static constexpr u32 MODE_FIRST_PROMOTED = 2;
-    u32  m_exclusiveMode = 0;
-    u32  m_exclusive = STORE_NO_ENTRY;            // the first
+    u32  m_campaignMode = 0;
+    u32  m_firstCampaign = STORE_NO_ENTRY;        // the first one in the cart, by precedence
     bool m_hasBought = false;
 };
 
-f32 StoreRegularPrice(u32 currency, f32 promoted);                // 0: not known
-constexpr bool StoreIsIn(u32 entry, u32 first, u32 last) { return entry >= first && entry <= last; }
+f32 StoreRegularPrice(u32 currency, f32 promoted);                // 0: unknown
+constexpr bool StoreIsInRange(u32 entry, u32 first, u32 last) { return entry >= first && entry <= last; }

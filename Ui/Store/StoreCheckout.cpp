@@ -10,171 +10,184 @@
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiError.h"
 
-// Paying by card: the cart with its quote, the card, the address, and what the player reads afterwards.
+// Paying by card: the page with the cart, the quote, the card and the address, and the page that confirms the order.
 
 namespace {
 
-enum PaymentKind : u32 {
-    KIND_NONE = 0, KIND_NOT_LISTED = 3, KIND_LONG_CODE = 4, KIND_SECOND_LONG_CODE = 5, KIND_MAYBE_DATED = 8,
-    KIND_DATED = 9, KIND_BANK = 12, KIND_STORED = 13,
+// The payment methods that need special fields.
+enum PaymentType : u32 {
+    TYPE_NONE = 0, TYPE_NOT_LISTED = 3, TYPE_LONG_CODE = 4, TYPE_SECOND_LONG_CODE = 5, TYPE_OPTIONAL_START_DATE = 8,
+    TYPE_START_DATE = 9, TYPE_BANK = 12, TYPE_STORED = 13,
 };
 
 class CPayment : public CStoreForm {
 public:
-    static constexpr u32 OFFER = 65;              // a: GcStoreQuoteResult
+    static constexpr u32 SET_QUOTE = 65;          // a: GcStoreQuoteResult
 
     void OnCreate(FrameArg) override {
-        enum : u32 { TITLE = 40462, NO_LABEL = 1, NO_START = 44249, FIRST_YEAR = 2000, YEARS_AHEAD = 20 };
+        enum : u32 { NO_LABEL = 1, TEXT_PAYMENT = 40462, TEXT_NO_START_DATE = 44249 };
+        enum : u32 { FIRST_YEAR = 2000, MAX_YEARS_AHEAD = 20 };
         constexpr u32 cardDigits = 19, codeDigits = 4, bankCodeDigits = 8, issueDigits = 32;
-        const u32 year = StoreToday().year;
-        AddLabel(CHILD_TITLE, TITLE, UI_FONT_LABEL);
+        const u32 year = StoreGetToday().year;
+        AddLabel(CHILD_TITLE, TEXT_PAYMENT, UI_FONT_LABEL);
         AddText(STORED, nullptr, SIZES);
         AddRow(NO_LABEL, {STORED});
         AddField(HOLDER, 34879, std::size(GcCardPayment().holderName));
         FrameCreate(frame, FRAME_STYLE_DISABLED, METHOD, UiDropListProc);
         AddRow(NO_LABEL, {METHOD});
-        AddSign(METHOD_SIGN, {STORE_FILE_DATED_CARDS, {48, 29}, {0, 0, 48.f / 64, 29.f / 64}});
-        AddField(NUMBER, 34882, cardDigits + 1, STORE_DIGITS, CTL_EDIT_SECRET);
-        AddFilteredEdit(CODE, codeDigits + 1, STORE_DIGITS, CTL_EDIT_MASKED);
+        AddRowIcon(METHOD_ICON, {STORE_FILE_DATED_CARDS, {48, 29}, {0, 0, 48.f / 64, 29.f / 64}});
+        AddField(NUMBER, 34882, cardDigits + 1, STORE_FILTER_DIGITS, CTL_EDIT_SECRET);
+        AddFilteredEdit(CODE, codeDigits + 1, STORE_FILTER_DIGITS, CTL_EDIT_MASKED);
         AddImage(CODE_HINT, {STORE_FILE_CODE_HINT, {128, 32}});
         AddRow(34884, {CODE, CODE_HINT}, 104);
         AddMonths(EXPIRY_MONTH);
-        AddNumbers(EXPIRY_YEAR, year, year + YEARS_AHEAD);
+        AddNumbers(EXPIRY_YEAR, year, year + MAX_YEARS_AHEAD);
         AddRow(34886, {EXPIRY_MONTH, EXPIRY_YEAR});
-        AddField(BANK_1, 43664, std::size(GcCardPayment().extraField1));
-        AddField(BANK_3, 43662, bankCodeDigits + 1, STORE_DIGITS);
-        AddField(BANK_2, 43663, std::size(GcCardPayment().extraField2));
+        AddField(BANK_NAME, 43664, std::size(GcCardPayment().extraField1));
+        AddField(BANK_CODE, 43662, bankCodeDigits + 1, STORE_FILTER_DIGITS);
+        AddField(BANK_TOWN, 43663, std::size(GcCardPayment().extraField2));
         AddMonths(START_MONTH);
         AddNumbers(START_YEAR, FIRST_YEAR, year);
         AddRow(43666, {START_MONTH, START_YEAR});
-        FrameCreate(frame, CTL_BTN_CHECK, WAIVE_START, UiCtlBtnProc, TextEncodeId(NO_START));
-        AddRow(NO_LABEL, {WAIVE_START});
-        AddField(ISSUE, 43665, issueDigits + 1, STORE_DIGITS);
-        Forget();
+        FrameCreate(frame, CTL_BTN_CHECK, NO_START_DATE, UiCtlBtnProc, TextEncodeId(TEXT_NO_START_DATE));
+        AddRow(NO_LABEL, {NO_START_DATE});
+        AddField(ISSUE, 43665, issueDigits + 1, STORE_FILTER_DIGITS);
+        ClearSecrets();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId > ISSUE || notify.childId == STORED || notify.code != CTL_EDIT_NOTIFY_CHANGED)
             return;
         if (notify.childId == METHOD) {
-            ShowMethod();
-            FocusWhenSeen(NUMBER);
+            UpdateFields();
+            FocusAfterLayout(NUMBER);
         }
-        Check();
+        UpdateCompleteness();
     }
 
-    void Offer(FrameArg a) {
-        constexpr u32 beforeFirstName = 34853, stored = 34866;
+    void SetQuote(FrameArg a) {
+        constexpr u32 textBeforeFirstName = 34853, textSameAsLast = 34866;
         if (!m_methods.empty())
             return;
         const auto& quote = a.Ref<const GcStoreQuoteResult>();
-        s32 chosen = 0;
+        s32 selected = 0;
         for (u32 i = 0; i < quote.methodCount; ++i) {
             const Method method = {quote.methods[i], quote.methodValues[i]};
-            if (method.kind == KIND_NOT_LISTED || method.kind > KIND_STORED)
+            if (method.type == TYPE_NOT_LISTED || method.type > TYPE_STORED)
                 continue;
-            const char16_t* name = TextEncodeId(method.kind ? beforeFirstName + method.kind : u32(TextIdNone));
+            const char16_t* methodName =
+                TextEncodeId(method.type ? textBeforeFirstName + method.type : u32(TextIdNone));
             if (method.value != NO_VALUE) {
-                chosen = s32(m_methods.size());
-                name = TextEncodeIdArgs(stored, {{TextCoded1, name}});
+                selected = s32(m_methods.size());
+                methodName = TextEncodeIdArgs(textSameAsLast, {{TextCoded1, methodName}});
             }
-            CtlDropListAddItem(Child(METHOD), name, intptr_t(m_methods.size()));
+            CtlDropListAddItem(Child(METHOD), methodName, intptr_t(m_methods.size()));
             m_methods.push_back(method);
         }
         if (m_methods.empty())
             return;
-        Send(METHOD, CTL_DROP_LIST_SELECT, chosen);
+        Send(METHOD, CTL_DROP_LIST_SELECT, selected);
         Enable(METHOD, true);
-        ShowMethod();
-        if (const HFrame page = FrameGetParent(frame), focus = FrameGetFocus();
-            focus == page || !FrameContains(page, focus))
-            FocusWhenSeen(HOLDER);                // the player hasn't begun anywhere else
-        Check();
+        UpdateFields();
+        // Don't take the focus away from a field that the player has already begun to fill in.
+        const HFrame page = FrameGetParent(frame), focus = FrameGetFocus();
+        if (focus == page || !FrameContains(page, focus))
+            FocusAfterLayout(HOLDER);
+        UpdateCompleteness();
     }
-    void Forget() {
+    void ClearSecrets() {
         m_methods.clear();
         Send(METHOD, CTL_DROP_LIST_CLEAR);
         Enable(METHOD, false);
-        Empty({NUMBER, CODE, BANK_1, BANK_2, BANK_3, ISSUE});
+        ClearFields({NUMBER, CODE, BANK_NAME, BANK_TOWN, BANK_CODE, ISSUE});
         for (u32 id : {EXPIRY_MONTH, EXPIRY_YEAR, START_MONTH, START_YEAR})
             Send(id, CTL_DROP_LIST_SELECT, 0);
-        ShowMethod();
-        Check();
+        UpdateFields();
+        UpdateCompleteness();
     }
-    void Fill(FrameArg a) {
-        GcCardPayment& payment = a.Ref<GcCardPayment>();
-        payment.paymentKind = Chosen().kind;
-        Read(HOLDER, payment.holderName);
-        Read(NUMBER, payment.cardNumber);
-        Read(CODE, payment.securityCode);
-        Read(BANK_1, payment.extraField1);
-        Read(BANK_2, payment.extraField2);
-        Read(BANK_3, payment.extraField3);
-        if (payment.paymentKind != KIND_BANK)
-            StrCopyW(payment.expiryDate, StrFormatW(u"%02u/%u", Number(EXPIRY_MONTH), Number(EXPIRY_YEAR)).c_str(),
+    void GetRecord(FrameArg record) {
+        GcCardPayment& payment = record.Ref<GcCardPayment>();
+        payment.paymentKind = GetSelectedMethod().type;
+        ReadField(HOLDER, payment.holderName);
+        ReadField(NUMBER, payment.cardNumber);
+        ReadField(CODE, payment.securityCode);
+        ReadField(BANK_NAME, payment.extraField1);
+        ReadField(BANK_TOWN, payment.extraField2);
+        ReadField(BANK_CODE, payment.extraField3);
+        if (payment.paymentKind != TYPE_BANK)
+            StrCopyW(payment.expiryDate,
+                     StrFormatW(u"%02u/%u", GetNumber(EXPIRY_MONTH), GetNumber(EXPIRY_YEAR)).c_str(),
                      std::size(payment.expiryDate));
-        payment.issueNumber = Issue().value_or(0);
-        if (HasStart()) {
-            payment.startMonth = Number(START_MONTH);
-            payment.startYear = Number(START_YEAR) % 100;
+        payment.issueNumber = GetIssueNumber().value_or(0);
+        if (HasStartDate()) {
+            payment.startMonth = GetNumber(START_MONTH);
+            payment.startYear = GetNumber(START_YEAR) % 100;
         }
     }
     static constexpr UiMessage<CPayment> MESSAGES[] = {
-        {OFFER, &CPayment::Offer}, {STORE_PAGE_FORGET, &CPayment::Forget}, {STORE_PAGE_FILL, &CPayment::Fill}};
+        {SET_QUOTE, &CPayment::SetQuote},
+        {STORE_PAGE_CLEAR_SECRETS, &CPayment::ClearSecrets},
+        {STORE_PAGE_GET_RECORD, &CPayment::GetRecord},
+    };
 
 private:
     enum : u32 {
-        METHOD, STORED, HOLDER, NUMBER, CODE, EXPIRY_MONTH, EXPIRY_YEAR, BANK_1, BANK_2, BANK_3, START_MONTH,
-        START_YEAR, WAIVE_START, ISSUE, CODE_HINT, CHILD_TITLE, METHOD_SIGN,
+        METHOD, STORED, HOLDER, NUMBER, CODE, EXPIRY_MONTH, EXPIRY_YEAR, BANK_NAME, BANK_TOWN, BANK_CODE, START_MONTH,
+        START_YEAR, NO_START_DATE, ISSUE, CODE_HINT, CHILD_TITLE, METHOD_ICON,
     };
     static constexpr s32 NO_VALUE = -1;
     struct Method {
-        u32 kind;
-        s32 value;                                // what tells a stored one from others
+        u32 type;
+        s32 value;                                // distinguishes a stored payment method from the others
     };
     std::vector<Method> m_methods;
 
-    // Until there are any, the fields are those of a usual card.
-    Method Chosen() const { return m_methods.empty() ? Method{1, NO_VALUE} : m_methods[Number(METHOD)]; }
-    bool HasStart() const {
-        return IsShown(START_MONTH) && !(IsShown(WAIVE_START) && Send(WAIVE_START, CTL_BTN_IS_CHECKED));
+    // Before the server has sent the methods, the fields are those of an ordinary card.
+    Method GetSelectedMethod() const { return m_methods.empty() ? Method{1, NO_VALUE} : m_methods[GetNumber(METHOD)]; }
+    bool HasStartDate() const {
+        return IsShown(START_MONTH) && !(IsShown(NO_START_DATE) && Send(NO_START_DATE, CTL_BTN_IS_CHECKED));
     }
-    std::optional<u32> Issue() const {
+    // Returns 0 if the field is empty, and nothing if its content isn't a valid number.
+    std::optional<u32> GetIssueNumber() const {
         char16_t digits[33];
-        Read(ISSUE, digits);
+        ReadField(ISSUE, digits);
         u64 number = 0;
-        for (const char16_t* at = digits; *at; ++at)
-            if (number = number * 10 + u32(*at - u'0'); *at < u'0' || *at > u'9' || number > UINT32_MAX)
+        for (const char16_t* digit = digits; *digit; ++digit) {
+            number = number * 10 + u32(*digit - u'0');
+            if (*digit < u'0' || *digit > u'9' || number > UINT32_MAX)
                 return {};
+        }
         return u32(number);
     }
 
-    void ShowMethod() {
-        constexpr u32 endsWith = 36099;
-        const auto [kind, value] = Chosen();
-        const bool isTyped = kind != KIND_NONE && kind != KIND_STORED;
-        ShowRows({HOLDER, NUMBER, CODE}, isTyped);
-        ShowRows({EXPIRY_MONTH}, isTyped && kind != KIND_BANK);
-        ShowRows({BANK_1, BANK_2, BANK_3}, kind == KIND_BANK);
-        ShowRows({START_MONTH, ISSUE}, kind == KIND_MAYBE_DATED || kind == KIND_DATED);
-        ShowRows({WAIVE_START}, kind == KIND_MAYBE_DATED);
-        ShowRows({STORED}, kind == KIND_STORED);
-        FrameShow(Child(METHOD_SIGN), kind == KIND_MAYBE_DATED);
+    void UpdateFields() {
+        constexpr u32 textCardEndingIn = 36099;
+        const auto [type, value] = GetSelectedMethod();
+        const bool hasCard = type != TYPE_NONE && type != TYPE_STORED;
+        ShowRows({HOLDER, NUMBER, CODE}, hasCard);
+        ShowRows({EXPIRY_MONTH}, hasCard && type != TYPE_BANK);
+        ShowRows({BANK_NAME, BANK_TOWN, BANK_CODE}, type == TYPE_BANK);
+        ShowRows({START_MONTH, ISSUE}, type == TYPE_OPTIONAL_START_DATE || type == TYPE_START_DATE);
+        ShowRows({NO_START_DATE}, type == TYPE_OPTIONAL_START_DATE);
+        ShowRows({STORED}, type == TYPE_STORED);
+        FrameShow(Child(METHOD_ICON), type == TYPE_OPTIONAL_START_DATE);
         FrameInvalidateLayout(frame);
-        CtlTextSetText(Child(STORED), TextEncodeIdArgs(endsWith, {{TextStr1, StrFormatW(u"%d", value).c_str()}}));
+        CtlTextSetText(Child(STORED),
+                       TextEncodeIdArgs(textCardEndingIn, {{TextStr1, StrFormatW(u"%d", value).c_str()}}));
     }
     bool IsComplete() const {
-        const u32 kind = Chosen().kind;
-        if (m_methods.empty() || kind == KIND_NONE || kind == KIND_STORED)
-            return kind == KIND_STORED;
-        const u32 codeDigits = kind == KIND_LONG_CODE || kind == KIND_SECOND_LONG_CODE ? 4 : 3;
-        const auto date = [&](u32 month) { return std::pair(Number(month + 1), Number(month)); };
-        return Length(HOLDER) && Length(NUMBER) && Length(CODE) >= codeDigits && Issue() &&
-               (!HasStart() || date(START_MONTH) < date(EXPIRY_MONTH)) &&
-               (kind != KIND_BANK || (Length(BANK_1) && Length(BANK_2) && Length(BANK_3)));
+        const u32 type = GetSelectedMethod().type;
+        if (m_methods.empty() || type == TYPE_NONE || type == TYPE_STORED)
+            return type == TYPE_STORED;
+        const u32 codeDigits = type == TYPE_LONG_CODE || type == TYPE_SECOND_LONG_CODE ? 4 : 3;
+        // The year field follows the month field.
+        const auto getDate = [&](u32 month) { return std::pair(GetNumber(month + 1), GetNumber(month)); };
+        return GetLength(HOLDER) && GetLength(NUMBER) && GetLength(CODE) >= codeDigits && GetIssueNumber() &&
+               (!HasStartDate() || getDate(START_MONTH) < getDate(EXPIRY_MONTH)) &&
+               (type != TYPE_BANK || (GetLength(BANK_NAME) && GetLength(BANK_TOWN) && GetLength(BANK_CODE)));
     }
-    void Check() {
+    void UpdateCompleteness() {
         for (u32 id : {START_MONTH, START_YEAR})
-            Enable(id, HasStart());
+            Enable(id, HasStartDate());
         FrameNotifyParent(frame, NOTIFY_COMPLETE, IsComplete());
     }
     void Arrange(UiPlacer& placer) override {
@@ -187,37 +200,37 @@ private:
 class CBilling : public CStoreForm {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 title = 40461;
-        const GcCardPayment sizes = {};
-        AddLabel(CHILD_TITLE, title, UI_FONT_LABEL);
-        AddField(STREET, 34872, LINE_SIZE);
-        AddField(SECOND_LINE, 1, LINE_SIZE);
-        AddPlace(std::size(sizes.otherCountry), true);
-        AddField(CITY, 36095, std::size(sizes.city));
-        AddField(POSTAL_CODE, 34887, std::size(sizes.postalCode));
+        constexpr u32 textBillingAddress = 40461;
+        const GcCardPayment payment = {};
+        AddLabel(CHILD_TITLE, textBillingAddress, UI_FONT_LABEL);
+        AddField(STREET, 34872, LINE_CAPACITY);
+        AddField(STREET_SECOND_LINE, 1, LINE_CAPACITY);
+        AddCountryAndState(std::size(payment.otherCountry), true);
+        AddField(CITY, 36095, std::size(payment.city));
+        AddField(POSTAL_CODE, 34887, std::size(payment.postalCode));
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId <= OTHER_STATE && notify.code == CTL_EDIT_NOTIFY_CHANGED && Child(POSTAL_CODE))
             FrameNotifyParent(frame, NOTIFY_COMPLETE,
-                              CheckPlace() && Length(STREET) && Length(CITY) && Length(POSTAL_CODE));
+                              CheckCountryAndState() && GetLength(STREET) && GetLength(CITY) && GetLength(POSTAL_CODE));
     }
-    void Fill(FrameArg a) {
-        GcCardPayment& payment = a.Ref<GcCardPayment>();
-        Read(STREET, payment.addressLines);
-        if (Length(SECOND_LINE)) {
-            payment.addressLines[Length(STREET)] = u'\n';
-            Read(SECOND_LINE, std::span(payment.addressLines).subspan(Length(STREET) + 1));
+    void GetRecord(FrameArg record) {
+        GcCardPayment& payment = record.Ref<GcCardPayment>();
+        ReadField(STREET, payment.addressLines);
+        if (GetLength(STREET_SECOND_LINE)) {
+            payment.addressLines[GetLength(STREET)] = u'\n';
+            ReadField(STREET_SECOND_LINE, std::span(payment.addressLines).subspan(GetLength(STREET) + 1));
         }
-        Read(CITY, payment.city);
-        Read(POSTAL_CODE, payment.postalCode);
-        Read(OTHER_COUNTRY, payment.otherCountry);
-        ReadPlace(payment.countryCode, payment.stateCode, payment.otherState);
+        ReadField(CITY, payment.city);
+        ReadField(POSTAL_CODE, payment.postalCode);
+        ReadField(OTHER_COUNTRY, payment.otherCountry);
+        ReadCountryAndState(payment.countryCode, payment.stateCode, payment.otherState);
     }
-    static constexpr UiMessage<CBilling> MESSAGES[] = {{STORE_PAGE_FILL, &CBilling::Fill}};
+    static constexpr UiMessage<CBilling> MESSAGES[] = {{STORE_PAGE_GET_RECORD, &CBilling::GetRecord}};
 
 private:
-    enum : u32 { STREET, SECOND_LINE, CITY, POSTAL_CODE, CHILD_TITLE = OTHER_STATE + 1 };
-    static constexpr u32 LINE_SIZE = 33;
+    enum : u32 { STREET, STREET_SECOND_LINE, CITY, POSTAL_CODE, CHILD_TITLE = OTHER_STATE + 1 };
+    static constexpr u32 LINE_CAPACITY = 33;
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
@@ -229,101 +242,108 @@ private:
 class CCheckout : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 yourCart = 37711;
-        AddLabel(CHILD_TITLE, yourCart, UI_FONT_LABEL);
+        constexpr u32 textYourCart = 37711;
+        AddLabel(CHILD_TITLE, textYourCart, UI_FONT_LABEL);
         FrameAddProc(FrameCreate(frame, SIZES, CHILD_PAYMENT, UiCtlInstance<CPayment>), StoreBorderProc);
         FrameAddProc(FrameCreate(frame, SIZES, CHILD_BILLING, UiCtlInstance<CBilling>), StoreBorderProc);
         FrameCreate(frame, STORE_CART_LIST_ONLY, CHILD_CART, StoreCartListProc);
         FrameAddProc(FrameCreate(frame, SIZES, CHILD_SUMMARY, StoreOrderSummaryProc), StoreBorderProc,
-                     STORE_BORDER_OF_CART);
+                     STORE_BORDER_CART);
         RegisterMessages({FRAME_MSG_APP_EVENT});
     }
     void OnTimer(const FrameTimerMsg& timer) override {
-        if (timer.id == TIMER_IDLE)
-            return void(FrameNotifyParent(frame, STORE_CHECKOUT_NOTIFY_IDLE));
+        if (timer.id == TIMER_IDLE) {
+            FrameNotifyParent(frame, STORE_CHECKOUT_NOTIFY_IDLE);
+            return;
+        }
         m_isQuoteDue = false;
         const StoreOrder order(StoreGetCart());
         if (order.codes.empty()) {
-            const GcStorePaymentResult nothing = {.currency = StoreGetCart().Currency()};
+            const GcStorePaymentResult emptyQuote = {.currency = StoreGetCart().Currency()};
             m_isQuoteDue = true;
-            return void(Send(CHILD_SUMMARY, STORE_SUMMARY_SET, &nothing));
+            Send(CHILD_SUMMARY, STORE_SUMMARY_SET, &emptyQuote);
+            return;
         }
-        ++m_unanswered;
-        GcCancelRequest(GcTypeStoreQuote);        // an earlier one that the server still owes
+        ++m_pendingQuotes;
+        GcCancelRequest(GcTypeStoreQuote);        // an earlier request that the server hasn't answered yet
         GcStoreCheckout(order.codes, order.quantities);
     }
-    // Only the answer to the last question is about the cart as it is.
     void OnEvent(const FrameAppEventMsg& event) override {
         constexpr u32 busy = 34;
-        if (event.code != GcEventStoreQuote || !m_unanswered || --m_unanswered || m_isQuoteDue)
+        if (event.code != GcEventStoreQuote || !m_pendingQuotes)
+            return;
+        // Only the answer to the last request is for the current cart.
+        --m_pendingQuotes;
+        if (m_pendingQuotes || m_isQuoteDue)
             return;
         GcStoreQuoteResult quote = *static_cast<const GcStoreQuoteResult*>(event.data);
-        if (!quote.result && (quote.currency >= STORE_CURRENCIES || quote.methodCount > KIND_STORED))
+        if (!quote.result && (quote.currency >= STORE_CURRENCY_COUNT || quote.methodCount > TYPE_STORED))
             quote.result = GcResultTooMuch;
         if (quote.result == busy)
-            return void(Quote());
+            return RequestQuote();
         if (quote.result != GcResultOk)
             return UiErrorSetText(frame, CHILD_ERROR, event.code, &quote);
         Send(CHILD_SUMMARY, STORE_SUMMARY_SET, static_cast<const GcStorePaymentResult*>(&quote));
-        Send(CHILD_PAYMENT, CPayment::OFFER, &quote);
-        Set(QUOTED, StoreGetCart().IsReady());
+        Send(CHILD_PAYMENT, CPayment::SET_QUOTE, &quote);
+        SetPartReady(QUOTE_READY, StoreGetCart().IsReady());
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_ERROR && notify.code == UI_ERROR_NOTIFY_AGREED)
-            Quote();
+            RequestQuote();
         else if (notify.childId == CHILD_ERROR && notify.code == UI_ERROR_NOTIFY_CLOSED)
-            FrameNotifyParent(frame, STORE_CHECKOUT_NOTIFY_REFUSED);
+            FrameNotifyParent(frame, STORE_CHECKOUT_NOTIFY_NO_QUOTE);
         if (notify.childId > CHILD_BILLING || notify.code != CStoreForm::NOTIFY_COMPLETE)
             return;
-        Set(notify.childId == CHILD_PAYMENT ? PAYMENT : ADDRESS, bool(notify.a));
+        SetPartReady(notify.childId == CHILD_PAYMENT ? PAYMENT_READY : ADDRESS_READY, bool(notify.a));
         FrameSetTimer(frame, TIMER_IDLE, IDLE_SECONDS);
     }
 
-    void Quote() {
-        constexpr f32 whileTyping = 1;
-        Set(QUOTED, false);
-        FrameSetTimer(frame, TIMER_IDLE, IDLE_SECONDS);        // who comes back from the shop hasn't been idle here
+    void RequestQuote() {
+        constexpr f32 typingDelay = 1;
+        SetPartReady(QUOTE_READY, false);
+        FrameSetTimer(frame, TIMER_IDLE, IDLE_SECONDS);        // the time on other pages doesn't count
         m_isQuoteDue = true;
-        FrameSetTimer(frame, TIMER_QUOTE, std::exchange(m_hasAsked, true) ? whileTyping : 0);
+        FrameSetTimer(frame, TIMER_QUOTE, m_hasRequestedQuote ? typingDelay : 0);
+        m_hasRequestedQuote = true;
     }
-    void Fill(FrameArg a) {
-        Send(CHILD_PAYMENT, STORE_PAGE_FILL, a);
-        Send(CHILD_BILLING, STORE_PAGE_FILL, a);
+    void GetRecord(FrameArg record) {
+        Send(CHILD_PAYMENT, STORE_PAGE_GET_RECORD, record);
+        Send(CHILD_BILLING, STORE_PAGE_GET_RECORD, record);
         FrameSetTimer(frame, TIMER_IDLE, IDLE_SECONDS);
     }
-    intptr_t Forget(FrameArg, FrameArg) { return Send(CHILD_PAYMENT, STORE_PAGE_FORGET); }
-    intptr_t OnPurchase(FrameArg a, FrameArg) { return a ? Forget({}, {}) : 0; }
+    intptr_t ClearSecrets(FrameArg, FrameArg) { return Send(CHILD_PAYMENT, STORE_PAGE_CLEAR_SECRETS); }
+    intptr_t OnPurchaseDone(FrameArg hasSucceeded, FrameArg) { return hasSucceeded ? ClearSecrets({}, {}) : 0; }
     static constexpr UiMessage<CCheckout> MESSAGES[] = {
-        {STORE_CHECKOUT_QUOTE, &CCheckout::Quote}, {STORE_PAGE_FILL, &CCheckout::Fill},
-        {STORE_PAGE_FORGET, &CCheckout::Forget},   {STORE_MSG_PURCHASE_DONE, &CCheckout::OnPurchase},
+        {STORE_CHECKOUT_REQUEST_QUOTE, &CCheckout::RequestQuote}, {STORE_PAGE_GET_RECORD, &CCheckout::GetRecord},
+        {STORE_PAGE_CLEAR_SECRETS, &CCheckout::ClearSecrets},     {STORE_MSG_PURCHASE_DONE, &CCheckout::OnPurchaseDone},
     };
 
 private:
     enum : u32 { CHILD_PAYMENT, CHILD_BILLING, CHILD_CART, CHILD_SUMMARY, CHILD_TITLE, CHILD_ERROR };
     enum : u32 { TIMER_QUOTE, TIMER_IDLE };
-    enum : u32 { ADDRESS = 0x1, PAYMENT = 0x2, QUOTED = 0x4, COMPLETE = 0x7 };
+    enum : u32 { ADDRESS_READY = 0x1, PAYMENT_READY = 0x2, QUOTE_READY = 0x4, ALL_READY = 0x7 };
     static constexpr f32 IDLE_SECONDS = 600;
-    u32  m_ready = 0, m_unanswered = 0;
-    bool m_isQuoteDue = false, m_hasAsked = false;
+    u32  m_readyParts = 0, m_pendingQuotes = 0;
+    bool m_isQuoteDue = false, m_hasRequestedQuote = false;
 
-    void Set(u32 bit, bool isSo) {
-        m_ready = isSo ? m_ready | bit : m_ready & ~bit;
-        FrameNotifyParent(frame, CStoreForm::NOTIFY_COMPLETE, m_ready == COMPLETE);
+    void SetPartReady(u32 part, bool isReady) {
+        m_readyParts = isReady ? m_readyParts | part : m_readyParts & ~part;
+        FrameNotifyParent(frame, CStoreForm::NOTIFY_COMPLETE, m_readyParts == ALL_READY);
     }
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 between = 32, leastPaneHeight = 260;
-        const FrameSize room = {std::max(std::floor((placer.remaining.right - between) / 2), 0.f),
-                                placer.remaining.top};
-        const f32 height = std::max({leastPaneHeight, FrameGetDesiredSize(Child(CHILD_PAYMENT), room).height,
-                                     FrameGetDesiredSize(Child(CHILD_BILLING), room).height});
-        const MarginsSize pane = {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, room.width, height};
+        constexpr f32 gap = 32, minPaneHeight = 260;
+        const FrameSize available = {std::max(std::floor((placer.remaining.right - gap) / 2), 0.f),
+                                     placer.remaining.top};
+        const f32 height = std::max({minPaneHeight, FrameGetDesiredSize(Child(CHILD_PAYMENT), available).height,
+                                     FrameGetDesiredSize(Child(CHILD_BILLING), available).height});
+        const MarginsSize pane = {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, available.width, height};
         placer.Place(Child(CHILD_PAYMENT), MARGINS_LEFT | MARGINS_TOP, pane);
         placer.Place(Child(CHILD_BILLING), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_HEIGHT, pane);
         placer.AddGap(MARGINS_TOP, 2 * STORE_GAP);
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
         placer.AddGap(MARGINS_TOP, STORE_GAP);
         placer.Place(Child(CHILD_SUMMARY), MARGINS_RIGHT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH);
-        placer.AddGap(MARGINS_RIGHT, between);
+        placer.AddGap(MARGINS_RIGHT, gap);
         placer.Place(Child(CHILD_CART), UI_LAYOUT_FILL);
     }
 };
@@ -331,34 +351,34 @@ private:
 class CConfirm : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { LEAVE = 38393, GO_ON = 38394 };
+        enum : u32 { TEXT_LEAVE = 38393, TEXT_CONTINUE = 38394 };
         AddLabel(CHILD_TEXT, TextIdNone, UI_FONT_HEADING, CTL_TEXT_CENTRE);
         FrameCreate(frame, SIZES, CHILD_SUMMARY, StoreOrderSummaryProc);
-        AddButton(CHILD_GO_ON, GO_ON, SIZES);
-        AddButton(CHILD_LEAVE, LEAVE, SIZES);
+        AddButton(CHILD_CONTINUE, TEXT_CONTINUE, SIZES);
+        AddButton(CHILD_LEAVE, TEXT_LEAVE, SIZES);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId > CHILD_LEAVE || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         StoreClickSound();
-        FrameNotifyParent(frame,
-                          notify.childId == CHILD_GO_ON ? STORE_CONFIRM_NOTIFY_GO_ON : STORE_CONFIRM_NOTIFY_LEAVE);
+        const bool isContinue = notify.childId == CHILD_CONTINUE;
+        FrameNotifyParent(frame, isContinue ? STORE_CONFIRM_NOTIFY_CONTINUE : STORE_CONFIRM_NOTIFY_LEAVE);
     }
-    intptr_t Show(FrameArg a, FrameArg) {
-        constexpr u32 thanks = 34894;
-        const std::u16string order = StrFormatW(u"%u", a.Ref<const GcStorePaymentResult>().order);
-        CtlTextSetText(Child(CHILD_TEXT), TextEncodeIdArgs(thanks, {{TextStr1, order.c_str()}}));
-        return Send(CHILD_SUMMARY, STORE_SUMMARY_SET, a);
+    intptr_t Show(FrameArg payment, FrameArg) {
+        constexpr u32 textThanks = 34894;
+        const std::u16string order = StrFormatW(u"%u", payment.Ref<const GcStorePaymentResult>().order);
+        CtlTextSetText(Child(CHILD_TEXT), TextEncodeIdArgs(textThanks, {{TextStr1, order.c_str()}}));
+        return Send(CHILD_SUMMARY, STORE_SUMMARY_SET, payment);
     }
     static constexpr UiMessage<CConfirm> MESSAGES[] = {{STORE_CONFIRM_SHOW, &CConfirm::Show}};
 
 private:
-    enum : u32 { CHILD_GO_ON, CHILD_LEAVE, CHILD_TEXT, CHILD_SUMMARY };
+    enum : u32 { CHILD_CONTINUE, CHILD_LEAVE, CHILD_TEXT, CHILD_SUMMARY };
 
     void Arrange(UiPlacer& placer) override {
         placer.AddGap(MARGINS_TOP, STORE_GAP);
         placer.Place(Child(CHILD_TEXT), UiPlacer::STACK_WIDE);
-        placer.PlaceButtons({Child(CHILD_LEAVE), Child(CHILD_GO_ON)},
+        placer.PlaceButtons({Child(CHILD_LEAVE), Child(CHILD_CONTINUE)},
                             std::floor((placer.remaining.right - STORE_GAP) / 2));
         placer.Place(Child(CHILD_SUMMARY), MARGINS_CENTRE);
     }

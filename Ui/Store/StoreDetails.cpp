@@ -12,34 +12,34 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
 
-// All about one entry of the catalogue, with the skills that it unlocks.
+// The page about one entry of the catalogue, with the skills that it unlocks.
 
 namespace {
 
 struct Skill {
     u32 id;
-    std::optional<std::u16string> name;
+    std::optional<std::u16string> name;           // once it has been decoded
 };
 
 // Create parameter: one or two skills, as a span.
 class CSkillRow : public CStorePage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr GrColor elite = 0xFFE6B932;
+        constexpr GrColor eliteColor = 0xFFE6B932;
         for (u32 i = 0; const Skill& skill : param.Ref<const std::span<const Skill>>()) {
             FrameSendMessage(FrameCreate(frame, 0, i++, GmCtlSkImageProc), SK_IMAGE_SET_SKILL, skill.id);
             HFrame name = AddText(i++, nullptr, CTL_TEXT_MIDDLE);
             CtlTextSetLiteral(name, skill.name->c_str());
-            UiStyleText(name, UI_FONT_BODY, ConstSkillGet(skill.id).flags & SKILL_ELITE ? elite : UI_COLOR_TEXT);
+            UiStyleText(name, UI_FONT_BODY, ConstSkillGet(skill.id).flags & SKILL_ELITE ? eliteColor : UI_COLOR_TEXT);
         }
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, ICON + STORE_GAP / 2}; }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        const f32 half = std::floor(size.width / 2);
+        const f32 columnWidth = std::floor(size.width / 2);
         for (u32 i = 0; Child(2 * i); ++i) {
-            FrameSetRect(Child(2 * i), {f32(i) * half, 0}, {ICON, ICON});
-            FrameSetRect(Child(2 * i + 1), {f32(i) * half + ICON + STORE_GAP, 0},
-                         {std::max(half - ICON - STORE_GAP, 0.f), ICON});
+            FrameSetRect(Child(2 * i), {f32(i) * columnWidth, 0}, {ICON, ICON});
+            FrameSetRect(Child(2 * i + 1), {f32(i) * columnWidth + ICON + STORE_GAP, 0},
+                         {std::max(columnWidth - ICON - STORE_GAP, 0.f), ICON});
         }
     }
 
@@ -64,52 +64,58 @@ private:
     }
 };
 
-struct SkillCounts { u32 core = 0, own = 0; };
+struct SkillCounts { u32 core = 0, campaign = 0; };
 
 class CSkillList : public CStorePage {
 public:
-    static constexpr u32 FILL = 64;               // a: entry, b: SkillCounts
+    static constexpr u32 SET_ENTRY = 64;          // a: entry, b: SkillCounts
 
     void OnCreate(FrameArg) override {
-        constexpr u32 skills = 353;
+        constexpr u32 textSkills = 353;
         m_list = AddList(CHILD_VIEW);
-        UiStyleText(AddText(CHILD_TITLE, TextEncodeId(skills), SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
+        UiStyleText(AddText(CHILD_TITLE, TextEncodeId(textSkills), SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
     }
     void OnTextReady(const FrameTextMsg& text) override {
-        for (auto& group : m_groups)
-            if (const auto skill = std::ranges::find(group, text.key, &Skill::id); skill != group.end()) {
-                skill->name = text.text;
-                return Rebuild();
-            }
+        for (auto& group : m_groups) {
+            const auto skill = std::ranges::find(group, text.key, &Skill::id);
+            if (skill == group.end())
+                continue;
+            skill->name = text.text;
+            return RebuildList();
+        }
     }
 
-    intptr_t Fill(FrameArg a, FrameArg b) {
+    intptr_t SetEntry(FrameArg entry, FrameArg counts) {
         static constexpr struct { u32 entry, campaign, lastProfession; bool hasCore; } packs[] = {
             {27, 1, 6, true}, {28, 2, 8, true}, {29, 3, 10, true}, {49, 0, 6}, {50, 1, 6}, {51, 2, 8}, {52, 3, 10},
             {53, 4, 10},
         };
         FrameSendMessage(m_list, CTL_FRAME_LIST_CLEAR);
         m_groups.clear();
-        const auto* pack = std::ranges::find_if(packs, [&](const auto& p) { return p.entry == a.U32(); });
+        const auto* pack =
+            std::ranges::find_if(packs, [&](const auto& candidate) { return candidate.entry == entry.U32(); });
         if (pack == std::end(packs))
             return 0;
         m_groups.resize(pack->lastProfession + 1);
-        std::vector<u32> all;
+        std::vector<u32> skillIds;
         for (u32 id = 1; id < SKILL_COUNT; ++id) {
             const SkillRecord& skill = ConstSkillGet(id);
-            const bool isOwn = skill.chapter == pack->campaign;
+            const bool isOfCampaign = skill.chapter == pack->campaign;
             if (!skill.isInTemplates || skill.flags & SKILL_LIMITED || skill.profession > pack->lastProfession ||
-                !(isOwn || (pack->hasCore && !skill.chapter)))
+                !(isOfCampaign || (pack->hasCore && !skill.chapter)))
                 continue;
-            ++(isOwn ? b.Ref<SkillCounts>().own : b.Ref<SkillCounts>().core);
+            if (isOfCampaign)
+                ++counts.Ref<SkillCounts>().campaign;
+            else
+                ++counts.Ref<SkillCounts>().core;
             m_groups[skill.profession].push_back({id});
-            all.push_back(id);
+            skillIds.push_back(id);
         }
-        for (u32 id : all)
+        for (u32 id : skillIds)
             FrameTextSetKeyed(frame, TextEncodeId(ConstSkillGet(id).name), id);
         return 0;
     }
-    static constexpr UiMessage<CSkillList> MESSAGES[] = {{FILL, &CSkillList::Fill}};
+    static constexpr UiMessage<CSkillList> MESSAGES[] = {{SET_ENTRY, &CSkillList::SetEntry}};
 
 private:
     enum : u32 { CHILD_VIEW, CHILD_TITLE };
@@ -122,8 +128,8 @@ private:
         placer.Place(Child(CHILD_VIEW), UI_LAYOUT_FILL);
     }
 
-    // Once every name is known.
-    void Rebuild() {
+    // Builds the list, sorted by name, when all names are available.
+    void RebuildList() {
         for (const auto& group : m_groups)
             if (std::ranges::any_of(group, [](const Skill& skill) { return !skill.name; }))
                 return;
@@ -142,7 +148,7 @@ private:
     }
 };
 
-u32 ExplainStatus(StoreStatus status) {
+u32 GetStatusText(StoreStatus status) {
     switch (status) {
     case StoreStatus::NeedsCampaign: return 78980;
     case StoreStatus::NeedsFirstCampaign: return 57695;
@@ -151,36 +157,37 @@ u32 ExplainStatus(StoreStatus status) {
     }
 }
 
-std::optional<u32> PageOfLink(u32 entry, u32 link) {
+// Returns the web page for UiApiOpenUrl that a link in an entry's description opens.
+std::optional<u32> FindLinkPage(u32 entry, u32 link) {
     constexpr u32 firstService = 58, servicePages[][2] = {{41, 46}, {42, 46}, {43, 45}, {40, 0}, {44, 47}};
     u32 page = 0;
     if (link == 1)
         page = GcGetRegion() == REGION_EUROPE ? 49 : 48;
-    else if (StoreIsIn(link, 2, 3) && StoreIsIn(entry, firstService, 62))
+    else if (StoreIsInRange(link, 2, 3) && StoreIsInRange(entry, firstService, 62))
         page = servicePages[entry - firstService][link - 2];
     else if (link == 2 && entry >= 68)
-        page = StoreIsIn(entry, 87, 89) ? 51 : 50;
+        page = StoreIsInRange(entry, 87, 89) ? 51 : 50;
     return page ? std::optional(page) : std::nullopt;
 }
 
 class CDetails : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { ADD = 32948, SKILLS = 54218, BY_PHONE = 71948 };
+        enum : u32 { TEXT_ADD = 32948, TEXT_SKILLS = 54218, TEXT_BY_PHONE = 71948 };
         AddLabel(CHILD_NAME, TextIdNone, UI_FONT_BANNER);
         AddImage(CHILD_COVER, {});
         const CtlContent description = {SIZES, CtlTextMlProc};
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &description);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_SKILLS, UiCtlInstance<CSkillList>);
-        FrameCreate(frame, SIZES | CTL_BTN_CHECK, CHILD_SHOW_SKILLS, UiCtlBtnProc, TextEncodeId(SKILLS));
-        AddButton(CHILD_ADD, ADD, SIZES);
-        AddButton(CHILD_PHONE, BY_PHONE, SIZES);
+        FrameCreate(frame, SIZES | CTL_BTN_CHECK, CHILD_SHOW_SKILLS, UiCtlBtnProc, TextEncodeId(TEXT_SKILLS));
+        AddButton(CHILD_ADD, TEXT_ADD, SIZES);
+        AddButton(CHILD_PHONE, TEXT_BY_PHONE, SIZES);
         UiStyleText(AddText(CHILD_STATUS, nullptr, SIZES), UI_FONT_LABEL, UI_COLOR_WARNING);
         AddMarkup(CHILD_PRICE, nullptr, UI_FONT_LABEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_DESCRIPTION && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
-            if (const auto page = PageOfLink(m_entry, notify.a.U32()))
+            if (const auto page = FindLinkPage(m_entry, notify.a.U32()))
                 UiApiOpenUrl(*page);
         if (notify.childId > CHILD_SHOW_SKILLS || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
@@ -189,28 +196,28 @@ public:
             return ShowSkills(Send(CHILD_SHOW_SKILLS, CTL_BTN_IS_CHECKED));
         if (notify.childId == CHILD_PHONE)
             return StoreGetCart().SetPhoneEntry(m_entry);
-        FrameNotifyParent(frame, STORE_NOTIFY_TAKEN, m_entry, Child(CHILD_COVER));
+        FrameNotifyParent(frame, STORE_NOTIFY_ENTRY_ADDED, m_entry, Child(CHILD_COVER));
         StoreGetCart().Add(m_entry);
     }
 
-    intptr_t Show(FrameArg a, FrameArg = {}) {
-        constexpr u32 withSkills = 3;
-        m_entry = a.U32();
+    intptr_t Show(FrameArg entry, FrameArg = {}) {
+        constexpr u32 layoutWithSkills = 3;
+        m_entry = entry.U32();
         const StoreItem& item = ConstStoreGetItem(m_entry);
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(item.name));
         SkillCounts skills;
-        Send(CHILD_SKILLS, CSkillList::FILL, m_entry, &skills);
-        const bool hasSkills = item.layout == withSkills;
+        Send(CHILD_SKILLS, CSkillList::SET_ENTRY, m_entry, &skills);
+        const bool hasSkills = item.layout == layoutWithSkills;
         const auto& files = item.imageFiles;
-        StoreSetPicture(Child(CHILD_COVER), hasSkills && files[3] ? StorePicture{files[3], {128, 128}}
-                                                                  : StoreCover(m_entry, 256));
+        StoreSetImage(Child(CHILD_COVER),
+                      hasSkills && files[3] ? StoreImage{files[3], {128, 128}} : StoreGetCover(m_entry, 256));
         CtlTextMlSetText(
             CtlViewGetContent(Child(CHILD_DESCRIPTION)),
             TextEncodeIdArgs(item.description, {{TextNum1, files[0]},
                                                 {TextNum2, files[1]},
-                                                {TextNum3, hasSkills ? skills.core + skills.own : files[2]},
+                                                {TextNum3, hasSkills ? skills.core + skills.campaign : files[2]},
                                                 {TextNum4, skills.core},
-                                                {TextNum5, skills.own},
+                                                {TextNum5, skills.campaign},
                                                 {TextNum6, files[2]},
                                                 {TextCoded1, TextEncodeId(item.shortName)}}));
         FrameShow(Child(CHILD_SHOW_SKILLS), hasSkills);
@@ -222,26 +229,27 @@ public:
             return 0;
         const StoreCart& cart = StoreGetCart();
         const StoreStatus status = cart.Status(m_entry);
-        const bool mayAdd = status == StoreStatus::MayAdd;
-        Enable(CHILD_ADD, mayAdd);
-        Enable(CHILD_PHONE, mayAdd);
+        const bool canAdd = status == StoreStatus::MayAdd;
+        Enable(CHILD_ADD, canAdd);
+        Enable(CHILD_PHONE, canAdd);
         FrameShow(Child(CHILD_PHONE), cart.HasPhonePrice(m_entry));
-        FrameShow(Child(CHILD_PRICE), mayAdd);
-        FrameShow(Child(CHILD_STATUS), !mayAdd && !cart.Has(m_entry));
+        FrameShow(Child(CHILD_PRICE), canAdd);
+        FrameShow(Child(CHILD_STATUS), !canAdd && !cart.Has(m_entry));
         CtlTextMlSetText(Child(CHILD_PRICE), StorePriceText(cart.CataloguePrice(m_entry)));
-        const u32 needed = m_entry == 51 ? 32950 : m_entry == 52 ? 51655 : m_entry == 53 ? 71951 : 82763;
+        const u32 textNeeded = m_entry == 51 ? 32950 : m_entry == 52 ? 51655 : m_entry == 53 ? 71951 : 82763;
         CtlTextSetText(Child(CHILD_STATUS),
-                       TextEncodeIdArgs(ExplainStatus(status), {{TextCoded1, TextEncodeId(needed)}}));
-        return FrameInvalidateLayout(frame), 0;
+                       TextEncodeIdArgs(GetStatusText(status), {{TextCoded1, TextEncodeId(textNeeded)}}));
+        FrameInvalidateLayout(frame);
+        return 0;
     }
-    intptr_t FollowLanguage(FrameArg, FrameArg) {
+    intptr_t UpdateLanguage(FrameArg, FrameArg) {
         if (m_entry == STORE_NO_ENTRY)
             return 0;
-        const u32 variant = StoreGetCart().Variant(m_entry);
+        const u32 variant = StoreGetCart().FindVariant(m_entry);
         return variant == STORE_NO_ENTRY ? 0 : Show(variant);
     }
     static constexpr UiMessage<CDetails> MESSAGES[] = {
-        {STORE_DETAILS_SHOW, &CDetails::Show},         {STORE_MSG_ENTRIES_REFRESHED, &CDetails::FollowLanguage},
+        {STORE_DETAILS_SHOW, &CDetails::Show},         {STORE_MSG_ENTRIES_REFRESHED, &CDetails::UpdateLanguage},
         {STORE_MSG_CART_ADDED, &CDetails::Update},     {STORE_MSG_CART_REMOVED, &CDetails::Update},
         {STORE_MSG_CART_QUANTITY, &CDetails::Update},  {UI_MSG_ACCOUNT_CAMPAIGNS, &CDetails::Update},
         {STORE_MSG_TERMS_CHANGED, &CDetails::Update},

@@ -23,10 +23,12 @@ bool StoreFileLoad(u32 file) {
 }
 
 void StoreFilePrefetch(u32 category) {
-    for (u32 entry : ConstStoreGetCategoryRun(category))
-        if (const StoreItem& item = ConstStoreGetItem(entry); StoreGetCart().IsListed(entry))
-            for (u32 file : item.imageFiles)
-                StoreFileLoad(file);
+    for (u32 entry : ConstStoreGetCategoryRun(category)) {
+        if (!StoreGetCart().IsListed(entry))
+            continue;
+        for (u32 file : ConstStoreGetItem(entry).imageFiles)
+            StoreFileLoad(file);
+    }
 }
 
 void StoreFileClear() { s_requested.clear(); }

@@ -4,16 +4,16 @@
 enum StoreFile : u32 {
     STORE_SOUND_CLICK = 175330,
 
-    // 128 x 128, in four cells: as it is, pointed at, chosen, and a glow
+    // 128 x 128, in four cells: normal, hovered, selected, and a glow
     STORE_FILE_TAB_GAMES = 200541, STORE_FILE_TAB_LEAVE = 200542, STORE_FILE_TAB_CART = 200543,
     STORE_FILE_TAB_CHECKOUT = 200544, STORE_FILE_TAB_EXTRAS = 200547,
 
-    STORE_FILE_STRIP = 200548,                    // 256 x 64, light that is added, fading out to the left
-    STORE_FILE_CODE_HINT = 200550,                // 128 x 32: where a card has its security code
+    STORE_FILE_STRIP = 200548,                    // 256 x 64, a light that fades out to the left; blended by adding
+    STORE_FILE_CODE_HINT = 200550,                // 128 x 32: where the security code is on a card
     STORE_FILE_BORDER = 200552, STORE_FILE_CART_BORDER = 200554,      // 128 x 128, in nine parts
-    STORE_FILE_LINE = 200559,                     // 16 x 16, drawn as long as the room is
+    STORE_FILE_LINE = 200559,                     // 16 x 16, stretched to the available length
     STORE_FILE_LINK = 200561,                     // 256 x 128
-    STORE_FILE_DATED_CARDS = 296977,              // 48 x 29 of 64 x 64: cards that may have a first day
+    STORE_FILE_DATED_CARDS = 296977,              // 48 x 29 of 64 x 64: cards that may have a start date
     STORE_FILE_RULE = 296979,                     // 32 x 24 of 32 x 32
 
     STORE_FILE_PROMOTION_BACKGROUND = 327189, STORE_FILE_PROMOTION_BULLET = 327191, STORE_FILE_PROMOTION = 327193,
@@ -32,9 +32,10 @@ enum StoreFile : u32 {
     STORE_FILE_FIRST_MODEL = 914'020,             // of five
     STORE_FILE_FIRST_BANNER = 914'030,            // 1024 x 256, one for each kind
 };
-constexpr u32 STORE_MODELS = 5, STORE_BANNERS = 22;
+constexpr u32 STORE_MODEL_COUNT = 5, STORE_BANNERS = 22;
 
-// Pictures may have to be fetched. True: it is there; otherwise it has been asked for, once.
+// Returns true if the file is available. Otherwise requests its download, once.
+// Requests the images of all listed entries.
 bool StoreFileLoad(u32 file);
 void StoreFilePrefetch(u32 category);
 void StoreFileClear();

@@ -12,10 +12,10 @@ void CStoreForm::AddRow(u32 label, std::initializer_list<u32> ids, f32 width) {
     m_rows.push_back({ids, width});
 }
 
-void CStoreForm::AddSign(u32 id, const StorePicture& picture) { m_rows.back().sign = AddImage(id, picture); }
+void CStoreForm::AddRowIcon(u32 id, const StoreImage& image) { m_rows.back().icon = AddImage(id, image); }
 
 void CStoreForm::AddField(u32 id, u32 label, u32 capacity, StoreFilter filter, u32 style) {
-    const bool isText = filter == STORE_ANY && !(style & CTL_EDIT_MASKED);
+    const bool isText = filter == STORE_FILTER_NONE && !(style & CTL_EDIT_MASKED);
     AddFilteredEdit(id, capacity, filter, style | (isText ? u32(CTL_EDIT_INPUT_METHODS) : 0));
     AddRow(label, {id});
 }
@@ -51,23 +51,24 @@ void CStoreForm::EnableRow(u32 id, bool enable) {
 }
 
 void CStoreForm::ArrangeRows(UiPlacer& placer) {
-    constexpr f32 between = 6, leastHeight = 22;
-    const FrameSize room = {placer.remaining.right - placer.remaining.left,
-                            placer.remaining.top - placer.remaining.bottom};
+    constexpr f32 gap = 6, minHeight = 22;
+    const FrameSize available = {placer.remaining.right - placer.remaining.left,
+                                 placer.remaining.top - placer.remaining.bottom};
     f32 labelWidth = 0;
     for (const Row& row : m_rows)
-        labelWidth = std::max(labelWidth, FrameGetDesiredSize(Child(FIRST_LABEL + row.ids[0]), room).width);
+        labelWidth = std::max(labelWidth, FrameGetDesiredSize(Child(FIRST_LABEL + row.ids[0]), available).width);
     const f32 fieldsLeft = placer.remaining.left + labelWidth + STORE_GAP;
     for (const Row& row : m_rows) {
         if (!IsShown(row.ids[0]))
             continue;
-        const f32 height = std::max(FrameGetDesiredSize(Child(row.ids[0]), room).height, leastHeight);
+        const f32 height = std::max(FrameGetDesiredSize(Child(row.ids[0]), available).height, minHeight);
         const f32 y = placer.remaining.top - height;
-        const FrameSize sign = row.sign && FrameIsShown(row.sign) ? FrameGetDesiredSize(row.sign, room) : FrameSize{};
-        const f32 right = placer.remaining.right - (sign.width ? sign.width + STORE_GAP : 0);
-        const f32 share = (right - fieldsLeft + STORE_GAP) / f32(row.ids.size()) - STORE_GAP;
-        const f32 width = std::max(std::floor(row.width ? std::min(row.width, share) : share), 0.f);
-        placer.AddGap(MARGINS_TOP, height + between);
+        const FrameSize icon =
+            row.icon && FrameIsShown(row.icon) ? FrameGetDesiredSize(row.icon, available) : FrameSize{};
+        const f32 right = placer.remaining.right - (icon.width ? icon.width + STORE_GAP : 0);
+        const f32 fieldWidth = (right - fieldsLeft + STORE_GAP) / f32(row.ids.size()) - STORE_GAP;
+        const f32 width = std::max(std::floor(row.width ? std::min(row.width, fieldWidth) : fieldWidth), 0.f);
+        placer.AddGap(MARGINS_TOP, height + gap);
         if (placer.isMeasuring)
             continue;
         FrameSetRect(Child(FIRST_LABEL + row.ids[0]), {placer.remaining.left, y}, {labelWidth, height});
@@ -75,50 +76,50 @@ void CStoreForm::ArrangeRows(UiPlacer& placer) {
             FrameSetRect(Child(id), {x, y}, {width, height});
             x += width + STORE_GAP;
         }
-        if (sign.width)
-            FrameSetRect(row.sign, {right + STORE_GAP, y + std::round((height - sign.height) / 2)}, sign);
+        if (icon.width)
+            FrameSetRect(row.icon, {right + STORE_GAP, y + std::round((height - icon.height) / 2)}, icon);
     }
 }
 
-u32 CStoreForm::Length(u32 id) const { return u32(Send(id, CTL_EDIT_GET_LENGTH)); }
-u32 CStoreForm::Number(u32 list) const { return u32(CtlDropListGetValue(Child(list))); }
+u32 CStoreForm::GetLength(u32 id) const { return u32(Send(id, CTL_EDIT_GET_LENGTH)); }
+u32 CStoreForm::GetNumber(u32 list) const { return u32(CtlDropListGetValue(Child(list))); }
 
-void CStoreForm::Read(u32 id, std::span<char16_t> out) const {
-    out[0] = 0;
+void CStoreForm::ReadField(u32 id, std::span<char16_t> text) const {
+    text[0] = 0;
     if (IsShown(id))
-        CtlEditGetText(Child(id), u32(out.size()), out.data());
+        CtlEditGetText(Child(id), u32(text.size()), text.data());
 }
 
-void CStoreForm::Empty(std::initializer_list<u32> ids) {
+void CStoreForm::ClearFields(std::initializer_list<u32> ids) {
     for (u32 id : ids)
         CtlEditSetText(Child(id), u"");
 }
 
-void CStoreForm::AddPlace(u32 otherCapacity, bool asksOtherCountry) {
+void CStoreForm::AddCountryAndState(u32 capacity, bool asksOtherCountry) {
     enum : u32 { TEXT_STATE = 36096, TEXT_COUNTRY = 36097, TEXT_OTHER = 40399 };
     UiCountryListCreate(frame, 0, COUNTRY);
     AddRow(TEXT_COUNTRY, {COUNTRY});
     if (asksOtherCountry)
-        AddField(OTHER_COUNTRY, TEXT_OTHER, otherCapacity);
+        AddField(OTHER_COUNTRY, TEXT_OTHER, capacity);
     UiStateListCreate(frame, 0, STATE);
     AddRow(TEXT_STATE, {STATE});
-    AddField(OTHER_STATE, TEXT_OTHER, otherCapacity);
-    CheckPlace();
+    AddField(OTHER_STATE, TEXT_OTHER, capacity);
+    CheckCountryAndState();
 }
 
-bool CStoreForm::CheckPlace() {
+bool CStoreForm::CheckCountryAndState() {
     const std::u16string country = UiPlaceListGetCode(Child(COUNTRY));
     const bool hasStates = country == u"US", isOtherCountry = Child(OTHER_COUNTRY) && country == UI_PLACE_OTHER;
     const bool isOtherState = hasStates && UiPlaceListGetCode(Child(STATE)) == UI_PLACE_OTHER;
     ShowRows({OTHER_COUNTRY}, isOtherCountry);
     ShowRows({STATE}, hasStates);
     ShowRows({OTHER_STATE}, isOtherState);
-    return isOtherState ? Length(OTHER_STATE) : isOtherCountry ? Length(OTHER_COUNTRY) : country != UI_PLACE_NONE;
+    return isOtherState ? GetLength(OTHER_STATE) : isOtherCountry ? GetLength(OTHER_COUNTRY) : country != UI_PLACE_NONE;
 }
 
-void CStoreForm::ReadPlace(std::span<char16_t> country, std::span<char16_t> state,
-                           std::span<char16_t> otherState) const {
+void CStoreForm::ReadCountryAndState(std::span<char16_t> country, std::span<char16_t> state,
+                                     std::span<char16_t> otherState) const {
     StrCopyW(country.data(), UiPlaceListGetCode(Child(COUNTRY)).c_str(), country.size());
     StrCopyW(state.data(), IsShown(STATE) ? UiPlaceListGetCode(Child(STATE)).c_str() : UI_PLACE_OTHER, state.size());
-    Read(OTHER_STATE, otherState);
+    ReadField(OTHER_STATE, otherState);
 }

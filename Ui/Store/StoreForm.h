@@ -1,41 +1,43 @@
 #pragma once
 #include "Ui/Store/StoreControls.h"
 
-// Rows of a label and its fields. The row's id is that of its first field.
+// A form with rows of fields, each with a label. A row is identified by the id of its first field.
 class CStoreForm : public CStorePage {
 public:
-    static constexpr u32 NOTIFY_COMPLETE = 6;     // a: whether it is; after every change
+    static constexpr u32 NOTIFY_COMPLETE = 6;     // a: whether the form is complete; sent after every change
 
 protected:
     ~CStoreForm() = default;
 
-    void AddRow(u32 label, std::initializer_list<u32> ids, f32 width = 0);       // 0: they share what there is
-    void AddSign(u32 id, const StorePicture& picture);            // at the end of the last row, which makes room for it
-    void AddField(u32 id, u32 label, u32 capacity, StoreFilter filter = STORE_ANY, u32 style = 0);
-    HFrame AddNumbers(u32 id, u32 first, u32 last);               // drop lists whose values are the numbers
+    // `width` is that of each field. By default, the fields share the available width.
+    void AddRow(u32 label, std::initializer_list<u32> ids, f32 width = 0);
+    void AddRowIcon(u32 id, const StoreImage& image);             // at the end of the last row, beside its fields
+    void AddField(u32 id, u32 label, u32 capacity, StoreFilter filter = STORE_FILTER_NONE, u32 style = 0);
+    HFrame AddNumbers(u32 id, u32 first, u32 last);               // drop lists of numbers, which are also their values
     HFrame AddMonths(u32 id);
     void ShowRows(std::initializer_list<u32> ids, bool show);
     void EnableRow(u32 id, bool enable);
     void ArrangeRows(UiPlacer& placer);
 
     bool IsShown(u32 id) const { return FrameIsShown(Child(id)); }
-    u32  Length(u32 id) const;
-    u32  Number(u32 list) const;
-    void Read(u32 id, std::span<char16_t> out) const;             // a hidden field is empty
-    void Empty(std::initializer_list<u32> ids);
+    u32  GetLength(u32 id) const;
+    u32  GetNumber(u32 list) const;
+    void ReadField(u32 id, std::span<char16_t> text) const;       // empty if the field is hidden
+    void ClearFields(std::initializer_list<u32> ids);
 
-    // Country and state, with a field for each that isn't in its list.
+    // The drop lists for country and state, and a field for each that is not in the list.
     enum : u32 { COUNTRY = 40, OTHER_COUNTRY, STATE, OTHER_STATE };
-    void AddPlace(u32 otherCapacity, bool asksOtherCountry);
-    bool CheckPlace();                            // shows the rows that it needs
-    void ReadPlace(std::span<char16_t> country, std::span<char16_t> state, std::span<char16_t> otherState) const;
+    void AddCountryAndState(u32 capacity, bool asksOtherCountry);
+    bool CheckCountryAndState();                  // shows the rows that are needed; returns whether they are filled in
+    void ReadCountryAndState(std::span<char16_t> country, std::span<char16_t> state,
+                             std::span<char16_t> otherState) const;
 
 private:
     static constexpr u32 FIRST_LABEL = 100;
     struct Row {
         std::vector<u32> ids;
         f32 width;
-        HFrame sign = 0;
+        HFrame icon = 0;
     };
     std::vector<Row> m_rows;
 };

@@ -10,33 +10,34 @@
 #include "Ui/UiApi.h"
 #include "Ui/UiSkin.h"
 
-// Paying for one entry by phone: the player calls or writes to a provider, and types the number that it answers.
+// Paying for a single entry by phone: the player calls a provider, or sends it a text message, and enters the number
+// that the provider answers with.
 
 namespace {
 
-enum Option : u32 { BY_CALL, BY_MESSAGE, OPTIONS };
+enum PaymentOption : u32 { BY_CALL, BY_MESSAGE, OPTION_COUNT };
 
-const char16_t* PriceText(u32 option) {
+const char16_t* GetPriceText(u32 option) {
     const StoreCart& cart = StoreGetCart();
-    return StorePriceText(cart.Price(cart.PhoneEntry(), StorePriceKind(STORE_PRICE_PHONE + option)));
+    return StorePriceText(cart.Price(cart.PhoneEntry(), StorePriceType(STORE_PRICE_PHONE + option)));
 }
 
-// Create parameter: what the player is to dial.
+// A window that explains the steps. Create parameter: the number that the player has to call.
 class CHelp : public CStorePage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 captions[STEPS] = {63377, 63426, 63427, 63433, 63434, 63435}, close = 40;
-        constexpr f32 width = 83.f / 512;
+        constexpr u32 captions[STEPS] = {63377, 63426, 63427, 63433, 63434, 63435}, textClose = 40;
+        constexpr f32 stepWidth = 83.f / 512;
         for (u32 i = 0; i < STEPS; ++i) {
-            AddImage(i, {STORE_FILE_PHONE_STEPS, {83, 60}, {f32(i) * width, 0, f32(i + 1) * width, 60.f / 64}});
+            AddImage(i, {STORE_FILE_PHONE_STEPS, {83, 60}, {f32(i) * stepWidth, 0, f32(i + 1) * stepWidth, 60.f / 64}});
             AddMarkup(STEPS + i, TextEncodeIdArgs(captions[i], {{TextStr1, param.Ptr<const char16_t>()}}), UI_FONT_BODY,
                       CTL_TEXT_ML_CENTRE);
         }
-        AddButton(CHILD_CLOSE, close, SIZES | CTL_BTN_CANCEL | CTL_BTN_DEFAULT);
+        AddButton(CHILD_CLOSE, textClose, SIZES | CTL_BTN_CANCEL | CTL_BTN_DEFAULT);
         FrameAddProc(frame, UiCtlDlgProc);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {COLUMNS * CELL.width, STEPS / COLUMNS * CELL.height + 32};
+        *measure.size = {COLUMNS * CELL_SIZE.width, STEPS / COLUMNS * CELL_SIZE.height + 32};
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_CLOSE || notify.code != CTL_BTN_NOTIFY_CLICK)
@@ -47,13 +48,14 @@ public:
 
 private:
     static constexpr u32 STEPS = 6, COLUMNS = 3, CHILD_CLOSE = 2 * STEPS;
-    static constexpr FrameSize CELL = {160, 124};
+    static constexpr FrameSize CELL_SIZE = {160, 124};
 
     void Arrange(UiPlacer& placer) override {
         for (u32 i = 0; i < STEPS; ++i) {
             UiPlacer cell = placer;
-            const f32 left = f32(i % COLUMNS) * CELL.width, top = placer.remaining.top - f32(i / COLUMNS) * CELL.height;
-            cell.remaining = {left + STORE_GAP, top - CELL.height, left + CELL.width - STORE_GAP, top};
+            const f32 left = f32(i % COLUMNS) * CELL_SIZE.width,
+                      top = placer.remaining.top - f32(i / COLUMNS) * CELL_SIZE.height;
+            cell.remaining = {left + STORE_GAP, top - CELL_SIZE.height, left + CELL_SIZE.width - STORE_GAP, top};
             cell.Place(Child(i), UiPlacer::STACK_CENTRED);
             cell.Place(Child(STEPS + i), UiPlacer::STACK_WIDE);
         }
@@ -61,18 +63,18 @@ private:
     }
 };
 
-// Create parameter: the option.
+// A button for one of the options. Create parameter: the PaymentOption.
 class COption : public CStorePage {
 public:
     static constexpr FrameSize SIZE = {180, 236};
     static constexpr u32 UPDATE = 64;
 
     void OnCreate(FrameArg param) override {
-        constexpr u32 firstText = 71949;
+        constexpr u32 textFirstOption = 71949;
         m_option = param.U32();
         AddImage(0, {m_option == BY_CALL ? STORE_FILE_PHONE_CALL : STORE_FILE_PHONE_MESSAGE, {128, 128}});
         FrameSetMouseFlags(AddMarkup(CHILD_PRICE, nullptr, UI_FONT_HEADING), 0, ~0u);
-        AddLabel(2, firstText + m_option, UI_FONT_BODY, CTL_TEXT_CENTRE);
+        AddLabel(2, textFirstOption + m_option, UI_FONT_BODY, CTL_TEXT_CENTRE);
         FrameAddProc(frame, StoreBorderProc);
         FrameAddProc(frame, StoreHoverFrameProc);
     }
@@ -80,7 +82,7 @@ public:
         StoreClickSound();
         FrameNotifyParent(frame, CTL_BTN_NOTIFY_CLICK);
     }
-    void Update() { CtlTextMlSetText(Child(CHILD_PRICE), PriceText(m_option)); }
+    void Update() { CtlTextMlSetText(Child(CHILD_PRICE), GetPriceText(m_option)); }
     static constexpr UiMessage<COption> MESSAGES[] = {{UPDATE, &COption::Update}};
 
 private:
@@ -95,27 +97,28 @@ private:
     }
 };
 
-// Create parameter: the option.
+// What the player has to do for an option, and the field for the provider's answer. Create parameter: the
+// PaymentOption.
 class CInstructions : public CStorePage {
 public:
     static constexpr FrameSize SIZE = {575, 406};
     static constexpr u32 SHOW = 65;               // a: GcStorePhoneResult
 
     void OnCreate(FrameArg param) override {
-        enum : u32 { SEND = 31, PROVIDER = 63046, HELP = 63256, TYPE_HERE = 78153 };
+        enum : u32 { TEXT_SEND = 31, TEXT_PROVIDER = 63046, TEXT_HELP = 63256, TEXT_TYPE_HERE = 78153 };
         m_option = param.U32();
-        AddButton(CHILD_SEND, SEND, SIZES | CTL_BTN_DEFAULT);
-        AddFilteredEdit(CHILD_NUMBER, NUMBER_SIZE, STORE_DIGITS);
+        AddButton(CHILD_SEND, TEXT_SEND, SIZES | CTL_BTN_DEFAULT);
+        AddFilteredEdit(CHILD_NUMBER, NUMBER_CAPACITY, STORE_FILTER_DIGITS);
         AddLabel(CHILD_NAME, TextIdNone, UI_FONT_LABEL);
         AddMarkup(CHILD_PRICE, nullptr, UI_FONT_LABEL);
-        AddMarkup(CHILD_WHAT_TO_DO, nullptr, UI_FONT_LABEL);
-        AddMarkup(CHILD_HELP, TextEncodeId(HELP));
-        AddMarkup(CHILD_TYPE_HERE, TextEncodeId(TYPE_HERE));
-        AddMarkup(CHILD_PROVIDER, TextEncodeId(PROVIDER), UI_FONT_FAINT);
+        AddMarkup(CHILD_INSTRUCTIONS, nullptr, UI_FONT_LABEL);
+        AddMarkup(CHILD_HELP, TextEncodeId(TEXT_HELP));
+        AddMarkup(CHILD_TYPE_HERE, TextEncodeId(TEXT_TYPE_HERE));
+        AddMarkup(CHILD_PROVIDER, TextEncodeId(TEXT_PROVIDER), UI_FONT_FAINT);
         AddImage(CHILD_PHONE, {STORE_FILE_PHONE, {128, 128}});
         AddSeparator(CHILD_UPPER_LINE);
         AddSeparator(CHILD_LOWER_LINE);
-        AddImage(CHILD_SIGN, {STORE_FILE_PHONE_PROVIDER, {128, 44}, {0, 0, 1, 44.f / 64}});
+        AddImage(CHILD_ICON, {STORE_FILE_PHONE_PROVIDER, {128, 44}, {0, 0, 1, 44.f / 64}});
         AddImage(CHILD_NETWORKS, {STORE_FILE_PHONE_NETWORKS, {222, 27}, {0, 0, 222.f / 256, 27.f / 32}});
         for (u32 i = 0; i < std::size(LINKS); ++i)
             AddMarkup(FIRST_LINK + i, TextEncodeId(LINKS[i].text));
@@ -129,66 +132,67 @@ public:
             Pay();
         else if (child == CHILD_HELP && notify.code == CTL_TEXT_ML_NOTIFY_CLICK && !Child(CHILD_HELP_WINDOW))
             FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_HELP_WINDOW, UiDialog<CHelp>,
-                        m_toDial.c_str());
+                        m_numberOrWord.c_str());
         else if (child >= FIRST_LINK && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
-            UiApiOpenUrlTextW(Link(child - FIRST_LINK).c_str());
+            UiApiOpenUrlTextW(GetLink(child - FIRST_LINK).c_str());
     }
 
     void Show(FrameArg a) {
-        enum : u32 { CALL = 63045, WRITE = 77599 };
+        enum : u32 { TEXT_CALL = 63045, TEXT_SEND_WORD = 77599 };
         const auto& answer = a.Ref<const GcStorePhoneResult>();
-        if (const std::u16string_view country = answer.country; country == u"DE" || country == u"GB")
+        const std::u16string_view country = answer.country;
+        if (country == u"DE" || country == u"GB")
             m_isGerman = country == u"DE";
         const bool isCall = m_option == BY_CALL;
-        m_toDial = isCall ? answer.secondText : answer.text;
-        CtlTextMlSetText(Child(CHILD_WHAT_TO_DO),
-                         TextEncodeIdArgs(isCall ? CALL : WRITE, {{TextStr1, m_toDial.c_str()}}));
+        m_numberOrWord = isCall ? answer.secondText : answer.text;
+        CtlTextMlSetText(Child(CHILD_INSTRUCTIONS),
+                         TextEncodeIdArgs(isCall ? TEXT_CALL : TEXT_SEND_WORD, {{TextStr1, m_numberOrWord.c_str()}}));
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(ConstStoreGetItem(StoreGetCart().PhoneEntry()).name));
-        CtlTextMlSetText(Child(CHILD_PRICE), PriceText(m_option));
+        CtlTextMlSetText(Child(CHILD_PRICE), GetPriceText(m_option));
         FrameShow(Child(CHILD_HELP), isCall);
         FrameShow(Child(CHILD_NETWORKS), isCall && !m_isGerman);
         for (u32 i = 0; i < std::size(LINKS); ++i)
-            FrameShow(Child(FIRST_LINK + i), !Link(i).empty());
+            FrameShow(Child(FIRST_LINK + i), !GetLink(i).empty());
         FrameInvalidateLayout(frame);
-        FocusWhenSeen(CHILD_NUMBER);
-        Forget();
+        FocusAfterLayout(CHILD_NUMBER);
+        ClearNumber();
     }
-    void Forget() {
+    void ClearNumber() {
         CtlEditSetText(Child(CHILD_NUMBER), u"");
         Enable(CHILD_SEND, false);
     }
     static constexpr UiMessage<CInstructions> MESSAGES[] = {{SHOW, &CInstructions::Show},
-                                                            {STORE_MSG_PURCHASE_DONE, &CInstructions::Forget}};
+                                                            {STORE_MSG_PURCHASE_DONE, &CInstructions::ClearNumber}};
 
 private:
     enum : u32 {
-        CHILD_SEND, CHILD_NUMBER, CHILD_NAME, CHILD_PRICE, CHILD_WHAT_TO_DO, CHILD_HELP, CHILD_TYPE_HERE,
-        CHILD_PROVIDER, CHILD_PHONE, CHILD_SIGN, CHILD_NETWORKS, CHILD_HELP_WINDOW, CHILD_UPPER_LINE, CHILD_LOWER_LINE,
+        CHILD_SEND, CHILD_NUMBER, CHILD_NAME, CHILD_PRICE, CHILD_INSTRUCTIONS, CHILD_HELP, CHILD_TYPE_HERE,
+        CHILD_PROVIDER, CHILD_PHONE, CHILD_ICON, CHILD_NETWORKS, CHILD_HELP_WINDOW, CHILD_UPPER_LINE, CHILD_LOWER_LINE,
         FIRST_LINK,
     };
-    static constexpr u32 NUMBER_SIZE = 18;
+    static constexpr u32 NUMBER_CAPACITY = 18;
     static constexpr struct { u32 text; const char16_t* page; } LINKS[] = {
         {63436, u"terms"}, {63437, u"privacy"}, {68152, u"support"}};
     u32  m_option = 0;
     bool m_isGerman = false;
-    std::u16string m_toDial;
+    std::u16string m_numberOrWord;                // to call, or to send in a text message
 
-    std::u16string Link(u32 i) const {
+    std::u16string GetLink(u32 i) const {
         return StorePhoneLink(DeployGet(Deploy::PhoneHost), LINKS[i].page, StoreGetCart().PhoneEntry(), m_option,
                               m_isGerman);
     }
     void Pay() {
         StoreClickSound();
-        char16_t number[NUMBER_SIZE];
-        CtlEditGetText(Child(CHILD_NUMBER), NUMBER_SIZE, number);
-        Forget();
+        char16_t number[NUMBER_CAPACITY];
+        CtlEditGetText(Child(CHILD_NUMBER), NUMBER_CAPACITY, number);
+        ClearNumber();
         FrameBroadcastMessage(STORE_MSG_WAIT);
         GcStoreRequest51(StorePurchaseCode(StoreGetCart().PhoneEntry()), m_option == BY_CALL, 1, number);
         explicit_bzero(number, sizeof number);
     }
     void Arrange(UiPlacer& placer) override {
         constexpr u32 lowerLeft = MARGINS_LEFT | MARGINS_BOTTOM;
-        placer.Place(Child(CHILD_SIGN), MARGINS_RIGHT | MARGINS_TOP);
+        placer.Place(Child(CHILD_ICON), MARGINS_RIGHT | MARGINS_TOP);
         placer.Place(Child(CHILD_NAME), UiPlacer::STACK);
         placer.Place(Child(CHILD_PRICE), UiPlacer::STACK);
         placer.AddGap(MARGINS_TOP, STORE_GAP);
@@ -205,7 +209,7 @@ private:
         placer.Place(Child(CHILD_LOWER_LINE), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
         placer.Place(Child(CHILD_PHONE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
         placer.AddGap(MARGINS_LEFT, 3 * STORE_GAP);
-        for (u32 id : {CHILD_WHAT_TO_DO, CHILD_HELP, CHILD_TYPE_HERE}) {
+        for (u32 id : {CHILD_INSTRUCTIONS, CHILD_HELP, CHILD_TYPE_HERE}) {
             placer.Place(Child(id), UiPlacer::STACK);
             placer.AddGap(MARGINS_TOP, 1.5f * STORE_GAP);
         }
@@ -221,77 +225,84 @@ public:
     void OnCreate(FrameArg) override {
         for (u32 option : {BY_CALL, BY_MESSAGE}) {
             FrameCreate(frame, 0, option, UiCtlInstance<COption>, option);
-            FrameCreate(frame, FRAME_STYLE_HIDDEN, OPTIONS + option, UiCtlInstance<CInstructions>, option);
+            FrameCreate(frame, FRAME_STYLE_HIDDEN, OPTION_COUNT + option, UiCtlInstance<CInstructions>, option);
         }
         RegisterMessages({FRAME_MSG_TICK, FRAME_MSG_APP_EVENT});
     }
-    // The options stand side by side, and make way when one has its instructions.
+    // At first, the options are side by side in the centre. When the instructions appear, the options move to the left.
     void OnTimeTick(const FrameTickMsg& tick) override {
         if (!FrameIsVisible(frame))
             return;
-        m_aside.Step(tick.smoothed);
+        m_instructionsSlide.Step(tick.smoothed);
         const auto [width, height] = FrameGetGeometry(frame).size;
-        const auto place = [&](u32 id, Vec2 from, Vec2 to, FrameSize size) {
-            const Vec2 centre = from + (to - from) * m_aside.current;
+        const auto moveFrame = [&](u32 id, Vec2 from, Vec2 to, FrameSize size) {
+            const Vec2 centre = from + (to - from) * m_instructionsSlide.current;
             FrameSetRect(Child(id), {std::round(centre.x - size.width / 2), std::round(centre.y - size.height / 2)},
                          size);
         };
         for (u32 option : {BY_CALL, BY_MESSAGE}) {
-            const f32 side = option == BY_CALL ? -1 : 1;
-            place(option, {width / 2 + side * COption::SIZE.width * 0.7f, height / 2},
-                  {(width - CInstructions::SIZE.width) / 2 - COption::SIZE.width / 2 - 2 * STORE_GAP,
-                   height / 2 + side * (COption::SIZE.height / 2 + STORE_GAP)}, COption::SIZE);
-            place(OPTIONS + option, {width / 2, -height}, {width / 2, height / 2}, CInstructions::SIZE);
+            const f32 direction = option == BY_CALL ? -1 : 1;
+            moveFrame(option, {width / 2 + direction * COption::SIZE.width * 0.7f, height / 2},
+                      {(width - CInstructions::SIZE.width) / 2 - COption::SIZE.width / 2 - 2 * STORE_GAP,
+                       height / 2 + direction * (COption::SIZE.height / 2 + STORE_GAP)}, COption::SIZE);
+            moveFrame(OPTION_COUNT + option, {width / 2, -height}, {width / 2, height / 2}, CInstructions::SIZE);
         }
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId < OPTIONS && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            Choose(notify.childId);
+        if (notify.childId < OPTION_COUNT && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            SelectOption(notify.childId);
         } else if (notify.childId == CHILD_WAIT && notify.code == DLG_MSG_NOTIFY_CANCEL) {
             Close(CHILD_WAIT);
-            m_chosen = OPTIONS;
+            m_selectedOption = OPTION_COUNT;
             FrameNotifyParent(frame, STORE_PHONE_NOTIFY_FAILED);
         }
     }
     void OnEvent(const FrameAppEventMsg& event) override {
-        if (event.code != GcEventStorePhoneOption || !m_unanswered || --m_unanswered || m_chosen == OPTIONS)
+        if (event.code != GcEventStorePhoneOption || !m_pendingRequests)
+            return;
+        // Only the answer to the last request is for the selected option.
+        --m_pendingRequests;
+        if (m_pendingRequests || m_selectedOption == OPTION_COUNT)
             return;
         Close(CHILD_WAIT);
-        if (static_cast<const GcStorePhoneResult*>(event.data)->result != GcResultOk)
-            return void(FrameNotifyParent(frame, STORE_PHONE_NOTIFY_FAILED, event.data));
+        if (static_cast<const GcStorePhoneResult*>(event.data)->result != GcResultOk) {
+            FrameNotifyParent(frame, STORE_PHONE_NOTIFY_FAILED, event.data);
+            return;
+        }
         ShowInstructions();
-        Send(OPTIONS + m_chosen, CInstructions::SHOW, event.data);
-        m_aside.target = 1;
+        Send(OPTION_COUNT + m_selectedOption, CInstructions::SHOW, event.data);
+        m_instructionsSlide.target = 1;
     }
 
     void Begin() {
         const bool hasChoice = StoreGetCart().HasPhonePrice(StoreGetCart().PhoneEntry());
-        m_chosen = OPTIONS;
-        m_aside.Set(0);
+        m_selectedOption = OPTION_COUNT;
+        m_instructionsSlide.Set(0);
         ShowInstructions();
         for (u32 option : {BY_CALL, BY_MESSAGE}) {
             Send(option, COption::UPDATE);
             FrameShow(Child(option), hasChoice);
         }
         if (!hasChoice)
-            Choose(BY_MESSAGE);
+            SelectOption(BY_MESSAGE);
     }
     static constexpr UiMessage<CPhone> MESSAGES[] = {{STORE_PHONE_BEGIN, &CPhone::Begin}};
 
 private:
-    static constexpr u32 CHILD_WAIT = 2 * OPTIONS;                // after the options and their instructions
-    u32 m_chosen = OPTIONS, m_unanswered = 0;
-    SmoothedValue<f32> m_aside = {0.25f};
+    static constexpr u32 CHILD_WAIT = 2 * OPTION_COUNT;           // after the options and their instructions
+    u32 m_selectedOption = OPTION_COUNT, m_pendingRequests = 0;
+    SmoothedValue<f32> m_instructionsSlide = {0.25f};
 
     void ShowInstructions() {
         for (u32 option : {BY_CALL, BY_MESSAGE})
-            FrameShow(Child(OPTIONS + option), option == m_chosen);
+            FrameShow(Child(OPTION_COUNT + option), option == m_selectedOption);
     }
-    void Choose(u32 option) {
-        if (std::exchange(m_chosen, option) == option)
+    void SelectOption(u32 option) {
+        if (m_selectedOption == option)
             return;
-        AddWait(CHILD_WAIT, GcTypeStorePhoneOption);
-        ++m_unanswered;
+        m_selectedOption = option;
+        AddWaitBox(CHILD_WAIT, GcTypeStorePhoneOption);
+        ++m_pendingRequests;
         GcStoreRequest52(StorePurchaseCode(StoreGetCart().PhoneEntry()), option == BY_CALL);
     }
 };
@@ -299,15 +310,19 @@ private:
 }  // namespace
 
 std::u16string StorePhoneLink(std::u16string_view host, const char16_t* page, u32 entry, u32 option, bool isGerman) {
-    static constexpr struct { u32 first, last, ids[OPTIONS + 1]; } products[] = {
+    // The provider's numbers of the products: for a call, for a message, and for Germany.
+    static constexpr struct { u32 first, last, ids[OPTION_COUNT + 1]; } products[] = {
         {37, 42, {922, 912, 942}}, {19, 19, {921, 911, 941}}, {55, 55, {0, 2102, 2105}}, {49, 49, {0, 2122, 2123}},
         {50, 50, {0, 2124, 2125}}, {51, 51, {0, 2126, 2127}}, {52, 52, {0, 2128, 2129}}, {53, 53, {0, 2130, 2131}},
     };
-    for (const auto& product : products)
-        if (const u32 id = product.ids[isGerman ? OPTIONS : option];
-            id && !host.empty() && StoreIsIn(entry, product.first, product.last))
+    if (host.empty())
+        return {};
+    for (const auto& product : products) {
+        const u32 id = product.ids[isGerman ? u32(OPTION_COUNT) : option];
+        if (id && StoreIsInRange(entry, product.first, product.last))
             return u"https://" + std::u16string(host) + u"/" + page + StrFormatW(u".aspx?PaywinID=%u", id) +
                    (isGerman ? u"&langID=2" : u"");
+    }
     return {};
 }
 

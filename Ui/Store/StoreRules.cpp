@@ -4,14 +4,16 @@
 #include <algorithm>
 #include <bit>
 
-// How much of an entry an account may buy, given what it has and what is in its cart.
+// The rules for how many of an entry the player may buy, which depend on what the account owns and on the cart.
 
 namespace {
 
-constexpr u64 CONTENT = 0x3F, SLOT_OF_THIRD = 0x4000, PREVIEW = 0x10000;
-// What the cart may hold in place of a campaign that the account has.
+constexpr u64 CONTENT_MASK = 0x3F, FEATURE_EXTRA_SLOT = 0x4000, FEATURE_PREVIEW = 0x10000;
+// The campaigns that an entry contains. A campaign in the cart counts like one that the account owns. The first three
+// values are GcCampaign1 to GcCampaign3, doubled.
 enum Group : u32 { GROUP_FIRST = 2, GROUP_SECOND = 4, GROUP_THIRD = 8, GROUP_EXPANSION = 16, GROUP_CAMPAIGNS = 14,
                    GROUP_ALL = 30 };
+// ENTRY_PAIR and the next two are a campaign with the expansion. ENTRY_SKILLS and the next two are for a campaign each.
 enum Entry : u32 {
     ENTRY_EXPANSION = 17, ENTRY_FIRST_AND_EXPANSION = 18, ENTRY_SLOT = 19, ENTRY_SKILL_PACK = 27,
     ENTRY_CORE_SKILLS = 49, ENTRY_SKILLS = 50, ENTRY_EXPANSION_SKILLS = 53, ENTRY_ARENA = 54, ENTRY_ITEMS = 55,
@@ -20,14 +22,15 @@ enum Entry : u32 {
 };
 
 struct Rule {
-    u32 first, last;                              // entries
+    u32 first, last;                              // range of entries
     u32 campaigns = 0;
     u64 features = 0;
-    u16 product = 0;                              // of the first; the others follow
+    u16 product = 0;                              // for the first entry; the product numbers of the others follow
 };
 constexpr Rule RULES[] = {
-    {0, 6, GcCampaign1}, {7, 13, GcCampaign2}, {14, 15, GcCampaign3}, {16, 16, 0, PREVIEW}, {17, 17, 0, GcExpansion},
-    {18, 18, GcCampaign1, GcExpansion}, {19, 19, 0, 0, 1}, {27, 27, 0, 0, 15}, {28, 29, 0, 0, 17},
+    {0, 6, GcCampaign1}, {7, 13, GcCampaign2}, {14, 15, GcCampaign3}, {16, 16, 0, FEATURE_PREVIEW},
+    {17, 17, 0, GcExpansion}, {18, 18, GcCampaign1, GcExpansion}, {19, 19, 0, 0, 1}, {27, 27, 0, 0, 15},
+    {28, 29, 0, 0, 17},
     {31, 36, GcCampaign1, GcCampaign1Extras}, {37, 42, 0, GcCampaign1Extras}, {43, 48, GcCampaign1, GcCampaign1Extras},
     {49, 53, 0, 0, 28}, {54, 54, 0, 0, 88}, {55, 55, 0, 0, 33}, {56, 56, 0, GcMissions}, {57, 57, 0, 0, 87},
     {58, 59, 0, 0, 91}, {60, 61, 0, 0, 89}, {62, 62, 0, 0, 93}, {63, 63, GcAllCampaigns},
@@ -37,173 +40,198 @@ constexpr Rule RULES[] = {
     {87, 95, 0, 0, 118}, {96, 99, 0, 0, 129},
 };
 
-// Two entries and, as the third, a pack of both.
+// Three entries in a row: two items and a pack of both. `isInBundle`: ENTRY_ALL_COSTUMES contains them, too.
 struct Family { u32 first; bool isInBundle; };
 constexpr Family FAMILIES[] = {{68, true}, {71, false}, {74, false}, {77, true}, {90, false}, {93, false}, {96, true}};
 
 const Rule* FindRule(u32 entry) {
-    const auto found = std::ranges::find_if(RULES, [=](const Rule& r) { return StoreIsIn(entry, r.first, r.last); });
+    const auto found =
+        std::ranges::find_if(RULES, [=](const Rule& rule) { return StoreIsInRange(entry, rule.first, rule.last); });
     return found == std::end(RULES) ? nullptr : found;
 }
 
-u32 GroupsOf(u32 e) {
-    const bool isAll = e == STORE_ENTRY_ALL_CAMPAIGNS || e == ENTRY_EVERYTHING;
-    return (isAll || StoreIsIn(e, 31, 36) || e == ENTRY_FIRST_AND_EXPANSION || e == ENTRY_PAIR ? GROUP_FIRST : 0u) |
-           (isAll || StoreIsIn(e, 7, 12) || e == ENTRY_PAIR + 1 ? GROUP_SECOND : 0u) |
-           (isAll || e == 14 || e == ENTRY_PAIR + 2 ? GROUP_THIRD : 0u) |
-           (StoreIsIn(e, 17, 18) || StoreIsIn(e, ENTRY_PAIR, ENTRY_EVERYTHING) ? GROUP_EXPANSION : 0u);
+u32 GetGroups(u32 entry) {
+    const bool isAll = entry == STORE_ENTRY_ALL_CAMPAIGNS || entry == ENTRY_EVERYTHING;
+    u32 groups = 0;
+    if (isAll || StoreIsInRange(entry, 31, 36) || entry == ENTRY_FIRST_AND_EXPANSION || entry == ENTRY_PAIR)
+        groups |= GROUP_FIRST;
+    if (isAll || StoreIsInRange(entry, 7, 12) || entry == ENTRY_PAIR + 1)
+        groups |= GROUP_SECOND;
+    if (isAll || entry == 14 || entry == ENTRY_PAIR + 2)
+        groups |= GROUP_THIRD;
+    if (StoreIsInRange(entry, 17, 18) || StoreIsInRange(entry, ENTRY_PAIR, ENTRY_EVERYTHING))
+        groups |= GROUP_EXPANSION;
+    return groups;
 }
 
-u32 Less(u32 from, u32 amount) { return from - std::min(from, amount); }
+u32 SubtractClamped(u32 value, u32 amount) { return value - std::min(value, amount); }
 
-class Judge {
+class PurchaseRules {
 public:
-    // Without counting, the entry's own line is left out.
-    Judge(const StoreCart& cart, u32 entry, bool counts)
-        : m_cart(cart), m_account(cart.account()), m_entry(entry), m_counts(counts),
-          m_content(u32(m_account.content) & CONTENT), m_most(ConstStoreGetItem(entry).maximum) {}
+    // With `countsOwnLine`, the quantity of the entry that is already in the cart counts, too.
+    PurchaseRules(const StoreCart& cart, u32 entry, bool countsOwnLine)
+        : m_cart(cart), m_account(cart.account()), m_entry(entry), m_countsOwnLine(countsOwnLine),
+          m_content(u32(m_account.content) & CONTENT_MASK), m_maximum(ConstStoreGetItem(entry).maximum) {}
 
-    u32 Limit() const {
+    u32 GetLimit() const {
         const Rule* rule = FindRule(m_entry);
         if (!rule)
             return 0;
-        const u32 room = Less(m_most, Held(m_entry));
+        const u32 available = SubtractClamped(m_maximum, GetCartQuantity(m_entry));
         if (rule->campaigns == GcAllCampaigns)
-            return std::popcount(m_content & GcAllCampaigns) > 1 || Holds(GROUP_CAMPAIGNS) ? 0 : room;
-        if (Holds(rule->campaigns * GROUP_FIRST) || rule->campaigns & m_content)
+            return std::popcount(m_content & GcAllCampaigns) > 1 || IsGroupInCart(GROUP_CAMPAIGNS) ? 0 : available;
+        if (IsGroupInCart(rule->campaigns * GROUP_FIRST) || rule->campaigns & m_content)
             return 0;
-        if (StoreIsIn(m_entry, 31, 36))
-            return room;
+        if (StoreIsInRange(m_entry, 31, 36))
+            return available;
         if (m_entry == ENTRY_UPGRADE)
-            return !m_content || Holds(GROUP_ALL) || Owned(m_entry) ? 0 : room;
-        if (StoreIsIn(m_entry, ENTRY_PAIR, ENTRY_PAIR + 2))
-            return Held(ENTRY_EXPANSION) || m_account.count(0) ? 0 : room;
-        if (m_account.features & rule->features || Unmet() != StoreStatus::Refused)
+            return !m_content || IsGroupInCart(GROUP_ALL) || GetOwnedCount(m_entry) ? 0 : available;
+        if (StoreIsInRange(m_entry, ENTRY_PAIR, ENTRY_PAIR + 2))
+            return GetCartQuantity(ENTRY_EXPANSION) || m_account.count(0) ? 0 : available;
+        if (m_account.features & rule->features || FindUnmetRequirement() != StoreStatus::Refused)
             return 0;
         if (rule->product)
-            return ProductLimit();
+            return GetProductLimit();
         if (m_entry == ENTRY_EXPANSION)
-            return Held(ENTRY_FIRST_AND_EXPANSION) || HeldAny(ENTRY_PAIR, ENTRY_EVERYTHING) ? 0 : room;
+            return GetCartQuantity(ENTRY_FIRST_AND_EXPANSION) || IsAnyInCart(ENTRY_PAIR, ENTRY_EVERYTHING)
+                       ? 0
+                       : available;
         if (m_entry == ENTRY_FIRST_AND_EXPANSION)
-            return Held(ENTRY_EXPANSION) ? 0 : room;
-        return StoreIsIn(m_entry, 43, 48) && Held(ENTRY_FIRST_AND_EXPANSION) ? 0 : room;
+            return GetCartQuantity(ENTRY_EXPANSION) ? 0 : available;
+        return StoreIsInRange(m_entry, 43, 48) && GetCartQuantity(ENTRY_FIRST_AND_EXPANSION) ? 0 : available;
     }
 
-    // What the entry builds on and the account lacks; Refused: nothing.
-    StoreStatus Unmet() const {
+    // Returns what the entry requires but the player doesn't have, or Refused if nothing is missing.
+    StoreStatus FindUnmetRequirement() const {
         using enum StoreStatus;
-        const u32 e = m_entry;
-        if (e == ENTRY_EXPANSION || e == ENTRY_MISSIONS || e == ENTRY_UPGRADE)
-            return m_content & GcAllCampaigns || Holds(e == ENTRY_UPGRADE ? GROUP_ALL : GROUP_CAMPAIGNS)
+        const u32 entry = m_entry;
+        if (entry == ENTRY_EXPANSION || entry == ENTRY_MISSIONS || entry == ENTRY_UPGRADE)
+            return m_content & GcAllCampaigns || IsGroupInCart(entry == ENTRY_UPGRADE ? GROUP_ALL : GROUP_CAMPAIGNS)
                        ? Refused
                        : NeedsCampaign;
-        if (e == ENTRY_SLOT || StoreIsIn(e, 58, 62) || StoreIsIn(e, 68, ENTRY_TRIO) || e == ENTRY_ONE_HERO ||
-            StoreIsIn(e, 90, ENTRY_ALL_COSTUMES))
-            return HasAnything() ? Refused : NeedsCampaign;
-        if (StoreIsIn(e, 37, 42))
+        if (entry == ENTRY_SLOT || StoreIsInRange(entry, 58, 62) || StoreIsInRange(entry, 68, ENTRY_TRIO) ||
+            entry == ENTRY_ONE_HERO || StoreIsInRange(entry, 90, ENTRY_ALL_COSTUMES))
+            return HasAnyCampaign() ? Refused : NeedsCampaign;
+        if (StoreIsInRange(entry, 37, 42))
             return m_content & GcCampaign1 ? Refused : NeedsFirstCampaign;
         bool isMet = true;
-        if (e == ENTRY_CORE_SKILLS || e == ENTRY_ITEMS)
-            isMet = HasAnything();
-        else if (e == ENTRY_EXPANSION_SKILLS)
-            isMet = m_account.features & GcExpansionForPvp || Holds(GROUP_EXPANSION);
-        else if (StoreIsIn(e, ENTRY_SKILLS, ENTRY_SKILLS + 2))
-            isMet = m_content & GcCampaign1ForPvp << (e - ENTRY_SKILLS) || Holds(GROUP_FIRST << (e - ENTRY_SKILLS));
-        return isMet || Held(ENTRY_ARENA) ? Refused : NeedsOther;
+        if (entry == ENTRY_CORE_SKILLS || entry == ENTRY_ITEMS)
+            isMet = HasAnyCampaign();
+        else if (entry == ENTRY_EXPANSION_SKILLS)
+            isMet = m_account.features & GcExpansionForPvp || IsGroupInCart(GROUP_EXPANSION);
+        else if (StoreIsInRange(entry, ENTRY_SKILLS, ENTRY_SKILLS + 2))
+            isMet = m_content & GcCampaign1ForPvp << (entry - ENTRY_SKILLS) ||
+                    IsGroupInCart(GROUP_FIRST << (entry - ENTRY_SKILLS));
+        return isMet || GetCartQuantity(ENTRY_ARENA) ? Refused : NeedsOther;
     }
 
 private:
-    u32 Held(u32 entry) const { return m_counts || entry != m_entry ? m_cart.Quantity(entry) : 0; }
-    u32 Owned(u32 entry) const {
+    u32 GetCartQuantity(u32 entry) const { return m_countsOwnLine || entry != m_entry ? m_cart.Quantity(entry) : 0; }
+    u32 GetOwnedCount(u32 entry) const {
         const Rule& rule = *FindRule(entry);
         return m_account.count(u16(rule.product + entry - rule.first));
     }
-    bool Has(u32 entry) const { return Owned(entry) || Held(entry); }
-    bool HeldAny(u32 first, u32 last) const {
-        return std::ranges::any_of(m_cart.Lines(), [&](const auto& l) {
-            return StoreIsIn(l.entry, first, last) && Held(l.entry);
+    bool HasEntry(u32 entry) const { return GetOwnedCount(entry) || GetCartQuantity(entry); }
+    bool IsAnyInCart(u32 first, u32 last) const {
+        return std::ranges::any_of(m_cart.Lines(), [&](const auto& line) {
+            return StoreIsInRange(line.entry, first, last) && GetCartQuantity(line.entry);
         });
     }
-    bool Holds(u32 groups) const {
-        return std::ranges::any_of(m_cart.Lines(), [&](const auto& l) {
-            return GroupsOf(l.entry) & groups && Held(l.entry);
+    bool IsGroupInCart(u32 groups) const {
+        return std::ranges::any_of(m_cart.Lines(), [&](const auto& line) {
+            return GetGroups(line.entry) & groups && GetCartQuantity(line.entry);
         });
     }
-    bool HasAnything() const { return m_content || Holds(GROUP_ALL); }
+    bool HasAnyCampaign() const { return m_content || IsGroupInCart(GROUP_ALL); }
 
-    u32 ProductLimit() const {
-        const u32 e = m_entry;
-        if (e == ENTRY_SLOT || StoreIsIn(e, 58, 62)) {
-            const u32 used = e == ENTRY_SLOT ? Less(Owned(e), FreeSlots()) : Owned(e);
-            return used + Held(e) < m_most ? m_most - used : 0;
+    u32 GetProductLimit() const {
+        const u32 entry = m_entry;
+        if (entry == ENTRY_SLOT || StoreIsInRange(entry, 58, 62)) {
+            const u32 boughtCount =
+                entry == ENTRY_SLOT ? SubtractClamped(GetOwnedCount(entry), GetFreeSlotCount()) : GetOwnedCount(entry);
+            return boughtCount + GetCartQuantity(entry) < m_maximum ? m_maximum - boughtCount : 0;
         }
-        if (StoreIsIn(e, ENTRY_ONE_HERO, ENTRY_ALL_HEROES))
-            return HasAnything() && !Has(ENTRY_ALL_HEROES) ? HeroLimit() : 0;
-        return !Has(e) && !IsCovered();
+        if (StoreIsInRange(entry, ENTRY_ONE_HERO, ENTRY_ALL_HEROES))
+            return HasAnyCampaign() && !HasEntry(ENTRY_ALL_HEROES) ? GetHeroLimit() : 0;
+        return !HasEntry(entry) && !IsAlreadyCovered();
     }
 
-    u32 FreeSlots() const {
-        const u32 games = u32(std::popcount(m_content & GcAllCampaigns)) + bool(m_account.features & GcExpansion);
-        return 2 * Less(games, 1) + (m_account.features & SLOT_OF_THIRD && m_content & GcCampaign3);
+    // Every campaign after the first one comes with two character slots. They don't count as bought.
+    u32 GetFreeSlotCount() const {
+        const u32 campaignCount =
+            u32(std::popcount(m_content & GcAllCampaigns)) + bool(m_account.features & GcExpansion);
+        return 2 * SubtractClamped(campaignCount, 1) +
+               (m_account.features & FEATURE_EXTRA_SLOT && m_content & GcCampaign3);
     }
 
-    u32 HeroLimit() const {
-        constexpr u32 heroes = 8, pack = 3;
-        const auto count = [&](u32 entry) { return Held(entry) + Owned(entry); };
-        const u32 taken = count(ENTRY_ONE_HERO) + pack * count(ENTRY_THREE_HEROES);
+    u32 GetHeroLimit() const {
+        constexpr u32 heroCount = 8, packSize = 3;
+        const auto getCount = [&](u32 entry) { return GetCartQuantity(entry) + GetOwnedCount(entry); };
+        const u32 takenCount = getCount(ENTRY_ONE_HERO) + packSize * getCount(ENTRY_THREE_HEROES);
         if (m_entry == ENTRY_ONE_HERO)
-            return taken <= heroes ? Less(m_most, taken) : 0;
-        return m_entry == ENTRY_THREE_HEROES ? Less(heroes / pack, taken / pack) : !taken;
+            return takenCount <= heroCount ? SubtractClamped(m_maximum, takenCount) : 0;
+        return m_entry == ENTRY_THREE_HEROES ? SubtractClamped(heroCount / packSize, takenCount / packSize)
+                                             : !takenCount;
     }
 
-    // Of what is bought once: the account has too much of it by other ways.
-    bool IsCovered() const {
-        const u32 e = m_entry;
-        const auto hasSkills = [&](u32 i) { return Owned(ENTRY_SKILL_PACK + i) || Owned(ENTRY_SKILLS + i); };
-        if (e == ENTRY_ARENA)
-            return hasSkills(0) && hasSkills(1) && hasSkills(2) && Owned(ENTRY_EXPANSION_SKILLS);
-        if (e == ENTRY_CORE_SKILLS)
-            return Owned(ENTRY_SKILL_PACK) || Owned(ENTRY_SKILL_PACK + 1) || Owned(ENTRY_SKILL_PACK + 2);
-        if (StoreIsIn(e, ENTRY_SKILLS, ENTRY_SKILLS + 2))
-            return Owned(ENTRY_SKILL_PACK + e - ENTRY_SKILLS);
-        if (StoreIsIn(e, ENTRY_TRIO - 3, ENTRY_TRIO))
-            return e == ENTRY_TRIO ? Has(e - 3) + Has(e - 2) + Has(e - 1) > 1 : Has(ENTRY_TRIO);
+    // For entries that can only be bought once. Returns true if other entries already contain the content, or too much
+    // of it.
+    bool IsAlreadyCovered() const {
+        const u32 entry = m_entry;
+        const auto hasSkills = [&](u32 i) {
+            return GetOwnedCount(ENTRY_SKILL_PACK + i) || GetOwnedCount(ENTRY_SKILLS + i);
+        };
+        if (entry == ENTRY_ARENA)
+            return hasSkills(0) && hasSkills(1) && hasSkills(2) && GetOwnedCount(ENTRY_EXPANSION_SKILLS);
+        if (entry == ENTRY_CORE_SKILLS)
+            return GetOwnedCount(ENTRY_SKILL_PACK) || GetOwnedCount(ENTRY_SKILL_PACK + 1) ||
+                   GetOwnedCount(ENTRY_SKILL_PACK + 2);
+        if (StoreIsInRange(entry, ENTRY_SKILLS, ENTRY_SKILLS + 2))
+            return GetOwnedCount(ENTRY_SKILL_PACK + entry - ENTRY_SKILLS);
+        if (StoreIsInRange(entry, ENTRY_TRIO - 3, ENTRY_TRIO))
+            return entry == ENTRY_TRIO ? HasEntry(entry - 3) + HasEntry(entry - 2) + HasEntry(entry - 1) > 1
+                                       : HasEntry(ENTRY_TRIO);
 
-        constexpr u32 mostOwnedOfBundle = 5;
+        constexpr u32 maxOwnedOfBundle = 5;
         u32 ownedOfBundle = 0;
         for (const auto& [first, isInBundle] : FAMILIES) {
             const u32 pack = first + 2;
-            if (StoreIsIn(e, first, pack)) {
-                if (isInBundle && Has(ENTRY_ALL_COSTUMES))
+            if (StoreIsInRange(entry, first, pack)) {
+                if (isInBundle && HasEntry(ENTRY_ALL_COSTUMES))
                     return true;
-                return e != pack ? Has(pack) : Has(first) + Has(first + 1) > isInBundle;
+                if (entry != pack)
+                    return HasEntry(pack);
+                // A player who has one of the two items can only buy the pack if it is in the bundle.
+                const s32 maxOwned = isInBundle ? 1 : 0;
+                return HasEntry(first) + HasEntry(first + 1) > maxOwned;
             }
-            if (e == ENTRY_ALL_COSTUMES && isInBundle) {
-                if (HeldAny(first, pack))
+            if (entry == ENTRY_ALL_COSTUMES && isInBundle) {
+                if (IsAnyInCart(first, pack))
                     return true;
-                ownedOfBundle += bool(Owned(first)) + bool(Owned(first + 1)) + 2 * bool(Owned(pack));
+                ownedOfBundle +=
+                    bool(GetOwnedCount(first)) + bool(GetOwnedCount(first + 1)) + 2 * bool(GetOwnedCount(pack));
             }
         }
-        return ownedOfBundle > mostOwnedOfBundle;
+        return ownedOfBundle > maxOwnedOfBundle;
     }
 
     const StoreCart&   m_cart;
     const StoreAccount m_account;
     const u32  m_entry;
-    const bool m_counts;
-    const u32  m_content, m_most;
+    const bool m_countsOwnLine;
+    const u32  m_content, m_maximum;
 };
 
 }  // namespace
 
-u32 StoreCart::Limit(u32 entry) const { return Judge(*this, entry, false).Limit(); }
+u32 StoreCart::Limit(u32 entry) const { return PurchaseRules(*this, entry, false).GetLimit(); }
 
 StoreStatus StoreCart::Status(u32 entry) const {
-    u32 pieces = 0;
+    u32 itemCount = 0;
     for (const Line& line : m_lines)
-        pieces += line.quantity;
-    if (pieces >= GcStoreMaxItems)
+        itemCount += line.quantity;
+    if (itemCount >= GcStoreMaxItems)
         return StoreStatus::CartFull;
-    const Judge judge(*this, entry, true);
-    return judge.Limit() ? StoreStatus::MayAdd : judge.Unmet();
+    const PurchaseRules rules(*this, entry, true);
+    return rules.GetLimit() ? StoreStatus::MayAdd : rules.FindUnmetRequirement();
 }

@@ -4,15 +4,16 @@
 #include "Ui/Store/StorePages.h"
 #include "Ui/UiCtlHelpers.h"
 
-// The pages that advertise: the first one, and that of a promotion. Also the tabs of the categories.
+// The start page, the page of a promotion, and the tabs of the categories.
 
 namespace {
 
-constexpr FrameSize BANNER = {1024, 256};
-constexpr Rect RULE = {0, 0, 1, 0.75f};
+constexpr FrameSize BANNER_SIZE = {1024, 256};
+constexpr Rect STRIP_PART = {0, 0, 1, 0.75f};     // the used part of STORE_FILE_RULE
 constexpr u32 NONE = TextIdNone;
 
-// The texts stand in a column: its top, from the bottom, its width and its right margin are parts of the picture.
+// A banner's texts are in a column. Its top edge (from the bottom), its width and its right margin are fractions of the
+// image's size.
 struct BannerColumn { f32 top, width, margin; };
 constexpr BannerColumn USUAL = {0.5f, 0.35f, 0.025f}, NARROW = {0.6f, 0.28333f, 0.05f}, WIDE = {0.47f, 0.4f, 0.025f};
 enum : u32 { LARGE = 0x1, ACCENT = 0x2, BUTTON = 0x4 };
@@ -28,7 +29,7 @@ constexpr struct { u32 subline, headline; BannerColumn column; u32 style; } BANN
     {NONE, 97690, USUAL},                     {NONE, 97841, USUAL},
 };
 
-HFrame InWhite(HFrame text) {
+HFrame MakeWhite(HFrame text) {
     FrameSendMessage(text, CTL_TEXT_SET_COLOR, &UI_WHITE);
     return text;
 }
@@ -36,35 +37,35 @@ HFrame InWhite(HFrame text) {
 class CBanner : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 more = 80950, largest = UI_FONT_BANNER + 1;
-        constexpr GrColor accent = 0xFFFFBA00;
+        constexpr u32 textMore = 80950, largestFont = UI_FONT_BANNER + 1;
+        constexpr GrColor accentColor = 0xFFFFBA00;
         const StoreCart& cart = StoreGetCart();
         m_banner = StoreChooseBanner(cart.promotions, cart.account().features);
-        const auto& look = BANNERS[m_banner.kind];
-        FrameSetPriority(AddImage(CHILD_PICTURE, {STORE_FILE_FIRST_BANNER + m_banner.kind, BANNER}), -1);
-        const u32 font = look.style & LARGE ? largest : UI_FONT_BANNER;
-        UiStyleText(AddLabel(CHILD_HEADLINE, look.headline, font, CTL_TEXT_CENTRE), font,
-                    look.style & ACCENT ? accent : UI_WHITE);
-        if (look.subline != NONE)
-            InWhite(AddLabel(CHILD_SUBLINE, look.subline, UI_FONT_BANNER, CTL_TEXT_CENTRE));
-        if (look.style & BUTTON)
-            AddButton(CHILD_BUTTON, more, SIZES);
+        const auto& design = BANNERS[m_banner.kind];
+        FrameSetPriority(AddImage(CHILD_IMAGE, {STORE_FILE_FIRST_BANNER + m_banner.kind, BANNER_SIZE}), -1);
+        const u32 font = design.style & LARGE ? largestFont : UI_FONT_BANNER;
+        UiStyleText(AddLabel(CHILD_HEADLINE, design.headline, font, CTL_TEXT_CENTRE), font,
+                    design.style & ACCENT ? accentColor : UI_WHITE);
+        if (design.subline != NONE)
+            MakeWhite(AddLabel(CHILD_SUBLINE, design.subline, UI_FONT_BANNER, CTL_TEXT_CENTRE));
+        if (design.style & BUTTON)
+            AddButton(CHILD_BUTTON, textMore, SIZES);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
-            StoreDrawPicture(frame, content.client, STORE_FILE_BANNER_FILLER, 0);
+            StoreDrawImage(frame, content.client, STORE_FILE_BANNER_FILLER, 0);
     }
-    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, BANNER.height}; }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, BANNER_SIZE.height}; }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        constexpr f32 airOfHeadline = 10;         // below its letters
-        const f32 left = std::floor((size.width - BANNER.width) / 2);
-        FrameSetRect(Child(CHILD_PICTURE), {left, 0}, BANNER);
+        constexpr f32 headlineDescent = 10;       // empty space below its letters
+        const f32 left = std::floor((size.width - BANNER_SIZE.width) / 2);
+        FrameSetRect(Child(CHILD_IMAGE), {left, 0}, BANNER_SIZE);
         const BannerColumn& column = BANNERS[m_banner.kind].column;
         UiPlacer placer({}, false);
-        const f32 right = left + BANNER.width * (1 - column.margin), width = BANNER.width * column.width;
-        placer.remaining = {right - width, 0, right, column.top * BANNER.height};
+        const f32 right = left + BANNER_SIZE.width * (1 - column.margin), width = BANNER_SIZE.width * column.width;
+        placer.remaining = {right - width, 0, right, column.top * BANNER_SIZE.height};
         placer.Place(Child(CHILD_HEADLINE), UiPlacer::STACK_WIDE);
-        placer.AddGap(MARGINS_TOP, std::max(FontHeight() - airOfHeadline, 0.f));
+        placer.AddGap(MARGINS_TOP, std::max(FontHeight() - headlineDescent, 0.f));
         placer.Place(Child(CHILD_SUBLINE), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CHILD_BUTTON), UiPlacer::STACK_CENTRED);
@@ -82,22 +83,22 @@ public:
     }
 
 private:
-    enum : u32 { CHILD_PICTURE, CHILD_HEADLINE, CHILD_SUBLINE, CHILD_BUTTON };
+    enum : u32 { CHILD_IMAGE, CHILD_HEADLINE, CHILD_SUBLINE, CHILD_BUTTON };
     StoreBanner m_banner;
 };
 
-// Opens the category that is its create parameter.
+// The title of a category, which opens it. Create parameter: the category.
 class CHeader : public CStorePage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { SEE_ALL = 73492, FIRST_CAPTION = 73494 };
+        enum : u32 { TEXT_SEE_ALL = 73492, TEXT_FIRST_CATEGORY = 73494 };
         m_category = param.U32();
-        InWhite(AddLabel(0, FIRST_CAPTION + m_category, UI_FONT_HEADING));
-        AddMarkup(1, TextEncodeId(SEE_ALL));
+        MakeWhite(AddLabel(0, TEXT_FIRST_CATEGORY + m_category, UI_FONT_HEADING));
+        AddMarkup(1, TextEncodeId(TEXT_SEE_ALL));
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
-            StoreDrawPicture(frame, content.client, STORE_FILE_RULE, 0, RULE);
+            StoreDrawImage(frame, content.client, STORE_FILE_RULE, 0, STRIP_PART);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, 34}; }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -113,35 +114,35 @@ private:
     u32 m_category = 0;
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 between = 50;
+        constexpr f32 gap = 50;
         const f32 width = placer.Place(Child(0), MARGINS_CENTRE).width;
-        placer.remaining.left = std::floor((placer.remaining.right + width) / 2) + between;
+        placer.remaining.left = std::floor((placer.remaining.right + width) / 2) + gap;
         placer.Place(Child(1), UiPlacer::ROW);
     }
 };
 
-std::vector<u32> FeaturedEntries(u32 category, u32 promotions) {
+std::vector<u32> GetFeaturedEntries(u32 category, u32 promotions) {
     if (category == 0)
         return {67, 63, 64, 0, 1, 2, 3, 4, 5, 31, 32, 33, 34, 35, 36, 65, 7, 8, 9, 10, 11, 12, 66, 14, 16, 17, 18};
-    const struct { u32 bit; std::vector<u32> entries; } rows[] = {
+    const struct { u32 bit; std::vector<u32> entries; } promotedEntries[] = {
         {0x800, {87, 49, 50, 51, 52, 53}},  {0x1000, {70, 79, 98}}, {0x2000, {19, 61, 87, 89, 58, 49}},
         {0x4000, {59, 58, 87, 89, 61, 19}}, {0x10000, {19, 87, 88, 89, 61, 58}},
     };
-    for (const auto& row : rows)
-        if (promotions & row.bit)
-            return row.entries;
+    for (const auto& promotion : promotedEntries)
+        if (promotions & promotion.bit)
+            return promotion.entries;
     return {61, 58, 49, 87, 89, 19};
 }
 
-// A row of tiles in the middle. Create parameter: the category.
+// A centred row of tiles. Create parameter: the category.
 class CShelf : public CStorePage {
 public:
     void OnCreate(FrameArg param) override {
         const StoreCart& cart = StoreGetCart();
         const u32 style = SIZES | STORE_TILE_UPRIGHT | (param.U32() ? 0u : STORE_TILE_LARGE);
-        for (u32 entry : FeaturedEntries(param.U32(), cart.promotions))
+        for (u32 entry : GetFeaturedEntries(param.U32(), cart.promotions))
             if (cart.IsListed(entry))
-                FrameCreate(frame, style, m_count++, StoreEntryTileProc, entry);
+                FrameCreate(frame, style, m_tileCount++, StoreEntryTileProc, entry);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         UiPlacer row(size.Size(), true), placer(size.Size(), false);
@@ -151,10 +152,10 @@ public:
     }
 
 private:
-    u32 m_count = 0;
+    u32 m_tileCount = 0;
 
     void Arrange(UiPlacer& placer) override {
-        for (u32 id = 0; id < m_count; ++id) {
+        for (u32 id = 0; id < m_tileCount; ++id) {
             placer.AddGap(MARGINS_LEFT, id ? 2 * STORE_GAP : 0);
             placer.Place(Child(id), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
         }
@@ -164,12 +165,12 @@ private:
 class CStart : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 title = 73491;
-        InWhite(AddLabel(CHILD_TITLE, title, UI_FONT_BANNER, CTL_TEXT_MIDDLE));
-        AddImage(CHILD_STRIP, {STORE_FILE_RULE, {}, RULE});
+        constexpr u32 textTitle = 73491;
+        MakeWhite(AddLabel(CHILD_TITLE, textTitle, UI_FONT_BANNER, CTL_TEXT_MIDDLE));
+        AddImage(CHILD_STRIP, {STORE_FILE_RULE, {}, STRIP_PART});
         FrameCreate(frame, 0, CHILD_BANNER, UiCtlInstance<CBanner>);
         HFrame list = AddList(CHILD_VIEW);
-        for (u32 category = 0; category < STORE_CATEGORIES; ++category) {
+        for (u32 category = 0; category < STORE_CATEGORY_COUNT; ++category) {
             CtlFrameListAddItem(list, SIZES, 2 * category, UiCtlInstance<CHeader>, category);
             CtlFrameListAddItem(list, SIZES, 2 * category + 1, UiCtlInstance<CShelf>, category);
         }
@@ -179,25 +180,25 @@ private:
     enum : u32 { CHILD_TITLE, CHILD_STRIP, CHILD_BANNER, CHILD_VIEW };
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 barHeight = 56;
+        constexpr f32 titleHeight = 56;
         UiPlacer bar = placer;
         bar.AddGap(MARGINS_LEFT, 3 * STORE_GAP);
-        bar.Place(Child(CHILD_TITLE), UiPlacer::STACK, {MARGINS_HEIGHT_EXACT, 0, barHeight});
-        placer.AddGap(MARGINS_TOP, barHeight);
+        bar.Place(Child(CHILD_TITLE), UiPlacer::STACK, {MARGINS_HEIGHT_EXACT, 0, titleHeight});
+        placer.AddGap(MARGINS_TOP, titleHeight);
         placer.Place(Child(CHILD_STRIP), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, FontHeight()});
         placer.Place(Child(CHILD_BANNER), UiPlacer::STACK_WIDE);
         placer.Place(Child(CHILD_VIEW), UI_LAYOUT_FILL);
     }
 };
 
-// Added to a text: a light from the left behind it.
-intptr_t LitFromTheLeftProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+// Draws a light behind a text, which fades out to the right. Add it to the text's frame.
+intptr_t TextLightProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0)) {
         FrameRect rect = a.Ref<FrameContentMsg>().client;
-        const f32 beyond = FrameGetFontHeight(FrameGetParent(msg.frame)) / 4;
-        rect.bottom -= beyond;
-        rect.top += beyond;
-        StoreDrawPicture(msg.frame, rect, STORE_FILE_STRIP, 0, STORE_MIRRORED, UI_BLEND_ADD);
+        const f32 margin = FrameGetFontHeight(FrameGetParent(msg.frame)) / 4;
+        rect.bottom -= margin;
+        rect.top += margin;
+        StoreDrawImage(msg.frame, rect, STORE_FILE_STRIP, 0, STORE_MIRRORED, UI_BLEND_ADD);
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -205,26 +206,27 @@ intptr_t LitFromTheLeftProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CPromotion : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
-        const u32 step = std::max(StoreGetCart().Currency(), 1u) - 1;        // two texts name prices
-        FrameSetPriority(AddImage(CHILD_BANNER, {STORE_FILE_PROMOTION_BANNER, BANNER}), -1);
-        AddImage(CHILD_PICTURE, {STORE_FILE_PROMOTION, {256, 256}});
+        // Two of the texts contain prices. Each has a version for every currency.
+        const u32 currencyOffset = std::max(StoreGetCart().Currency(), 1u) - 1;
+        FrameSetPriority(AddImage(CHILD_BANNER, {STORE_FILE_PROMOTION_BANNER, BANNER_SIZE}), -1);
+        AddImage(CHILD_IMAGE, {STORE_FILE_PROMOTION, {256, 256}});
         AddButton(CHILD_OFFER, 63737, SIZES);
-        InWhite(AddLabel(CHILD_SLOGAN, 75236, UI_FONT_BANNER, CTL_TEXT_CENTRE));
-        InWhite(AddLabel(CHILD_PRICE, 75240 + step, UI_FONT_LABEL, CTL_TEXT_CENTRE));
-        InWhite(AddLabel(CHILD_INTRODUCTION, 63438, UI_FONT_LABEL));
-        FrameAddProc(InWhite(AddLabel(CHILD_TITLE, 63735, UI_FONT_LABEL)), LitFromTheLeftProc);
-        AddImage(CHILD_RULE, {STORE_FILE_RULE, {}, RULE});
+        MakeWhite(AddLabel(CHILD_SLOGAN, 75236, UI_FONT_BANNER, CTL_TEXT_CENTRE));
+        MakeWhite(AddLabel(CHILD_PRICE, 75240 + currencyOffset, UI_FONT_LABEL, CTL_TEXT_CENTRE));
+        MakeWhite(AddLabel(CHILD_INTRODUCTION, 63438, UI_FONT_LABEL));
+        FrameAddProc(MakeWhite(AddLabel(CHILD_TITLE, 63735, UI_FONT_LABEL)), TextLightProc);
+        AddImage(CHILD_RULE, {STORE_FILE_RULE, {}, STRIP_PART});
         for (u32 id = FIRST_POINT; u32 text : {63494, 63611, 63728, 63729}) {
             AddImage(id++, {STORE_FILE_PROMOTION_BULLET, {32, 32}});
-            InWhite(AddLabel(id++, text, UI_FONT_BODY, CTL_TEXT_MIDDLE));
+            MakeWhite(AddLabel(id++, text, UI_FONT_BODY, CTL_TEXT_MIDDLE));
         }
-        InWhite(AddLabel(CHILD_TERMS, 63731 + step));
-        FrameAddProc(InWhite(AddLabel(CHILD_CALL, 63730, UI_FONT_LABEL)), LitFromTheLeftProc);
-        InWhite(AddLabel(CHILD_SMALL_PRINT, 63736));
+        MakeWhite(AddLabel(CHILD_TERMS, 63731 + currencyOffset));
+        FrameAddProc(MakeWhite(AddLabel(CHILD_CALL, 63730, UI_FONT_LABEL)), TextLightProc);
+        MakeWhite(AddLabel(CHILD_SMALL_PRINT, 63736));
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 1))
-            StoreDrawPicture(frame, content.client, STORE_FILE_PROMOTION_BACKGROUND, 1);
+            StoreDrawImage(frame, content.client, STORE_FILE_PROMOTION_BACKGROUND, 1);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_OFFER && notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -233,66 +235,67 @@ public:
 
 private:
     enum : u32 {
-        CHILD_BANNER, CHILD_PICTURE, CHILD_OFFER, CHILD_SLOGAN, CHILD_PRICE, CHILD_INTRODUCTION, CHILD_TITLE,
+        CHILD_BANNER, CHILD_IMAGE, CHILD_OFFER, CHILD_SLOGAN, CHILD_PRICE, CHILD_INTRODUCTION, CHILD_TITLE,
         CHILD_TERMS, CHILD_CALL, CHILD_SMALL_PRINT, CHILD_RULE, FIRST_POINT,
     };
 
     void Arrange(UiPlacer& placer) override {
-        const f32 scale = placer.remaining.right / BANNER.width, top = placer.remaining.top;
-        const auto onBanner = [&](u32 id, f32 x, f32 y, f32 width, u32 flags) {
+        const f32 scale = placer.remaining.right / BANNER_SIZE.width, top = placer.remaining.top;
+        const auto placeOnBanner = [&](u32 id, f32 x, f32 y, f32 width, u32 flags) {
             UiPlacer part = placer;
             part.remaining = {x * scale, 0, (x + width) * scale, top - y * scale};
             part.Place(Child(id), flags);
         };
-        onBanner(CHILD_SLOGAN, 28, 150, 364, UiPlacer::STACK_WIDE);
-        onBanner(CHILD_PRICE, 675, 40, 319, UiPlacer::STACK_WIDE);
-        onBanner(CHILD_OFFER, 720, 179, 220, UiPlacer::STACK_WIDE);
-        placer.Place(Child(CHILD_BANNER), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, BANNER.height * scale});
+        placeOnBanner(CHILD_SLOGAN, 28, 150, 364, UiPlacer::STACK_WIDE);
+        placeOnBanner(CHILD_PRICE, 675, 40, 319, UiPlacer::STACK_WIDE);
+        placeOnBanner(CHILD_OFFER, 720, 179, 220, UiPlacer::STACK_WIDE);
+        placer.Place(Child(CHILD_BANNER), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, BANNER_SIZE.height * scale});
         placer.Place(Child(CHILD_RULE), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, std::round(24 * scale)});
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 2 * STORE_GAP);
         placer.Place(Child(CHILD_SMALL_PRINT), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
-        placer.Place(Child(CHILD_PICTURE), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
-        const auto stack = [&](u32 id, u32 flags = UiPlacer::STACK) {
+        placer.Place(Child(CHILD_IMAGE), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+        const auto addBelow = [&](u32 id, u32 flags = UiPlacer::STACK) {
             placer.Place(Child(id), flags);
             placer.AddGap(MARGINS_TOP, STORE_GAP);
         };
-        stack(CHILD_INTRODUCTION);
-        stack(CHILD_TITLE, UiPlacer::STACK_WIDE);
+        addBelow(CHILD_INTRODUCTION);
+        addBelow(CHILD_TITLE, UiPlacer::STACK_WIDE);
         for (u32 id = FIRST_POINT; Child(id); id += 2) {
             UiPlacer row = placer;
             row.AddGap(MARGINS_LEFT, 4 * STORE_GAP);
             row.Place(Child(id + 1), UiPlacer::STACK, {MARGINS_HEIGHT_EXACT, 0, 32});
-            stack(id);
+            addBelow(id);
         }
-        stack(CHILD_TERMS);
-        stack(CHILD_CALL, UiPlacer::STACK_WIDE);
+        addBelow(CHILD_TERMS);
+        addBelow(CHILD_CALL, UiPlacer::STACK_WIDE);
     }
 };
 
 class CCategoryTabs : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { GAMES = 32943, EXTRAS };
-        StoreTabCreate(frame, 0, STORE_FILE_TAB_GAMES, GAMES);
-        StoreTabCreate(frame, 1, STORE_FILE_TAB_EXTRAS, EXTRAS);
+        enum : u32 { TEXT_GAMES = 32943, TEXT_EXTRAS };
+        StoreTabCreate(frame, 0, STORE_FILE_TAB_GAMES, TEXT_GAMES);
+        StoreTabCreate(frame, 1, STORE_FILE_TAB_EXTRAS, TEXT_EXTRAS);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
-            StoreDrawPicture(frame, content.client, STORE_FILE_STRIP, 0, UI_WHOLE_TEXTURE, UI_BLEND_ADD);
+            StoreDrawImage(frame, content.client, STORE_FILE_STRIP, 0, UI_WHOLE_TEXTURE, UI_BLEND_ADD);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_BTN_NOTIFY_CLICK)
             FrameBroadcastMessage(STORE_MSG_OPEN_CATEGORY, notify.childId);
     }
-    void OnShown(FrameArg a) {
-        for (u32 id = 0; id < STORE_CATEGORIES; ++id)
-            Send(id, STORE_TAB_SET_CHOSEN, id == a.U32());
+    void OnCategoryShown(FrameArg a) {
+        for (u32 id = 0; id < STORE_CATEGORY_COUNT; ++id)
+            Send(id, STORE_TAB_SET_SELECTED, id == a.U32());
     }
-    static constexpr UiMessage<CCategoryTabs> MESSAGES[] = {{STORE_MSG_CATEGORY_SHOWN, &CCategoryTabs::OnShown}};
+    static constexpr UiMessage<CCategoryTabs> MESSAGES[] = {
+        {STORE_MSG_CATEGORY_SHOWN, &CCategoryTabs::OnCategoryShown}};
 
 private:
     void Arrange(UiPlacer& placer) override {
-        for (u32 id = STORE_CATEGORIES; id-- > 0;) {
+        for (u32 id = STORE_CATEGORY_COUNT; id-- > 0;) {
             placer.AddGap(MARGINS_RIGHT, 50);
             placer.Place(Child(id), ROW_RIGHT);
         }
@@ -302,20 +305,22 @@ private:
 }  // namespace
 
 StoreBanner StoreChooseBanner(u32 promotions, u64 features) {
-    constexpr u32 ofExpansion = 0x100, usualKind = 12;
+    constexpr u32 promotesExpansion = 0x100, defaultKind = 12;
     constexpr u64 hasExpansion = 0x20000;
-    const u32 ifLacking = features & hasExpansion ? 0 : ofExpansion;
-    const auto first = [=](std::initializer_list<std::pair<u32, u32>> rows, u32 otherwise) {
-        for (const auto& [bit, value] : rows)
-            if (promotions & bit)
+    // The promotion of the expansion is more important for players who don't have it.
+    const u32 promotesMissingExpansion = features & hasExpansion ? 0 : promotesExpansion;
+    // Returns the value of the first promotion in the list that is active.
+    const auto select = [=](std::initializer_list<std::pair<u32, u32>> promotionValues, u32 defaultValue) {
+        for (const auto& [promotion, value] : promotionValues)
+            if (promotions & promotion)
                 return value;
-        return otherwise;
+        return defaultValue;
     };
-    return {first({{0x4, 1}, {0x8, 4}, {0x20, 7}, {0x40, 8}, {0x40000, 20}, {ifLacking, 10}, {0x80, 9}, {0x80000, 21},
-                   {ofExpansion, 10}, {0x200, 11}, {0x400, 12}, {0x4000, 16}, {0x8000, 17}, {0x10000, 18},
-                   {0x20000, 19}}, usualKind),
-            first({{0x20, 73}, {0x8, 61}, {0x40, 76}, {0x40000, 95}, {ifLacking, 17}, {0x80, 79}, {0x80000, 98},
-                   {0x200, 83}, {0x400, 87}, {0x20000, 92}}, STORE_NO_ENTRY)};
+    return {select({{0x4, 1}, {0x8, 4}, {0x20, 7}, {0x40, 8}, {0x40000, 20}, {promotesMissingExpansion, 10}, {0x80, 9},
+                    {0x80000, 21}, {promotesExpansion, 10}, {0x200, 11}, {0x400, 12}, {0x4000, 16}, {0x8000, 17},
+                    {0x10000, 18}, {0x20000, 19}}, defaultKind),
+            select({{0x20, 73}, {0x8, 61}, {0x40, 76}, {0x40000, 95}, {promotesMissingExpansion, 17}, {0x80, 79},
+                    {0x80000, 98}, {0x200, 83}, {0x400, 87}, {0x20000, 92}}, STORE_NO_ENTRY)};
 }
 
 intptr_t StoreStartProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStart>(msg, a, b); }
