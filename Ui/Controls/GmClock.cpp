@@ -46,9 +46,8 @@ HGrModel GmClock::CreateModel(const GrRect& rect) {
 // Covers the remaining time with triangles around the centre: from the current angle to the next corner, from there to
 // the one after it, and so on to the middle of the top edge.
 void GmClock::Build() {
-    const f32 startAngle = m_total > 0 ? m_elapsed / m_total * TURN : TURN;
+    f32 angle = m_total > 0 ? m_elapsed / m_total * TURN : TURN;
     std::vector<GrColoredVertex> vertices;
-    f32 angle = startAngle;
     for (f32 nextAngle : {TURN / 8, TURN * 3 / 8, TURN * 5 / 8, TURN * 7 / 8, TURN}) {
         if (nextAngle <= angle)
             continue;

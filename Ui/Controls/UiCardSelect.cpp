@@ -406,14 +406,13 @@ private:
         return card.isVertical && TextGetLanguage() == TextChineseSimplified;
     }
 
-    // The caption is inside the card's face: at the bottom or, if it is vertical, along the left side from the top
-    // down.
+    // The caption is inside the card's face: at the bottom or, if it is vertical, on the left side from top to bottom.
     void BuildCaption(Card& card) {
         card.captionModels.clear();
         std::u16string text = card.caption.Text();
         if (!m_captionScale || text.empty())
             return;
-        if (HasStackedCaption(card))
+        if (HasStackedCaption(card))              // one character in each line
             for (size_t i = text.size() - 1; i > 0; --i)
                 text.insert(i, 1, u'\n');
         constexpr f32 margin = 0.9375f;

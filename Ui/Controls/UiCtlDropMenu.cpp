@@ -341,12 +341,13 @@ static intptr_t DropEditSkinProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const f32 x[] = {rect.left, rect.left + corner, rect.right - corner, rect.right},
               y[] = {rect.top, rect.top - corner, rect.bottom + corner, rect.bottom},
               u[] = {0, corner / side, 1 - corner / side, 1};
+    // The texture was made for a list above the box. If the list opens below, the texture is drawn upside down.
+    const auto getV = [&](u32 row) { return isUpper ? 1 - u[row] : u[row]; };
     UiMesh box;
     for (u32 row = 0; row < 3; ++row)
         for (u32 column = 0; column < 3; ++column)
-            box.AddRect(
-                {x[column], y[row + 1], x[column + 1], y[row]},
-                {u[column], isUpper ? 1 - u[row] : u[row], u[column + 1], isUpper ? 1 - u[row + 1] : u[row + 1]});
+            box.AddRect({x[column], y[row + 1], x[column + 1], y[row]},
+                        {u[column], getV(row), u[column + 1], getV(row + 1)});
     box.Draw(msg.frame, UiMaterialFromFile(UI_FILE_DROP_EDIT).get(), u32(part.layer));
     return 0;
 }

@@ -67,7 +67,7 @@ public:
     }
 
 private:
-    // The interface has to be visible again before the frames get the input, so that a click reaches its control.
+    // The interface has to be visible again before frames get the input, so that a click reaches the right control.
     static constexpr s32 PRIORITY_BEFORE_FRAMES = 1;
     static constexpr u32 INPUT_EVENTS[] = {EvtTypeMouseMove, EvtTypeMouseDown, EvtTypeKeyDown};
 

@@ -118,9 +118,9 @@ intptr_t UiCtlStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case UI_STAT_SET_NAME: return FrameSendMessage(child(NAME), CTL_TEXT_SET, a);
     case UI_STAT_SET_VALUE: return FrameSendMessage(child(VALUE), CTL_TEXT_SET, a);
     case UI_STAT_SET_NUMBER: {
-        constexpr u32 negativeNumber = 5;
+        constexpr u32 textNegativeNumber = 5;
         const bool isNegative = a.S32() < 0;
-        CtlTextSetText(child(VALUE), TextEncodeIdArgs(isNegative ? negativeNumber : u32(TextIdNumber),
+        CtlTextSetText(child(VALUE), TextEncodeIdArgs(isNegative ? textNegativeNumber : u32(TextIdNumber),
                                                       {{TextNum1, isNegative ? 0 - a.U32() : a.U32()}}));
         return 0;
     }

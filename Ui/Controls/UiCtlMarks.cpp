@@ -29,13 +29,14 @@ public:
         const Vec2 corners[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}};
         UiMesh mesh;
         for (const Vec2 textureOffset : {Vec2{0, 0.5f}, Vec2{-m_offset, 0}}) {    // the still part, then the moving one
-            auto vertex = [&](u32 corner, bool isInner) {
+            auto getVertex = [&](u32 corner, bool isInner) {
                 const Vec2 position = isInner ? corners[corner] * (1 - 2 * borderWidth) + Vec2{borderWidth, borderWidth}
                                               : corners[corner];
                 return UiVertex{position * size, textureOffset + Vec2{f32(corner) / 4, isInner ? 0.5f : 0}};
             };
             for (u32 side = 0; side < 4; ++side)
-                mesh.AddQuad(vertex(side, false), vertex(side, true), vertex(side + 1, true), vertex(side + 1, false));
+                mesh.AddQuad(getVertex(side, false), getVertex(side, true), getVertex(side + 1, true),
+                             getVertex(side + 1, false));
         }
         mesh.Draw(frame, m_material.get(), LAYER);
     }

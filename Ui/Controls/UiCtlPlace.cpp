@@ -12,7 +12,7 @@ public:
         RegisterMessages({FRAME_MSG_TICK});
         MatchTarget();
     }
-    // The target may not exist yet, or other code may move it.
+    // Follows the target, which may be created later or moved by other code.
     void OnTimeTick(const FrameTickMsg&) override {
         if (!m_isDragged)
             MatchTarget();
@@ -140,7 +140,7 @@ public:
 private:
     HFrame GetTarget() const { return FrameGetChild(FrameGetParent(frame), m_target.child); }
 
-    // Returns a square around the corner or the middle of an edge that this hit code means.
+    // Returns the square at a corner or edge with which it is dragged. `grip`: its hit code.
     static FrameRect GetGripRect(s32 grip, FrameSize size) {
         constexpr f32 halfSide = 4;
         constexpr Vec2 positions[] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}, {0.5f, 1}, {1, 0.5f}, {0.5f, 0}, {0, 0.5f}};

@@ -109,7 +109,7 @@ protected:
                            bar.top + border.top},
                           FileIdToName(file), {size, size}, op, textureFlags, layer, model);
     }
-    // Returns the width of the caption, or 0 if it doesn't fit into the bar. `always` draws it in any case.
+    // Returns the width of the caption, or 0 if it isn't drawn: without `always`, the bar may be too low for it.
     f32 DrawCaption(const CtlProgressDraw& draw, u32 layer, bool always) {
         constexpr f32 minHeight = 0.85f, unlimited = 5000;
         const FrameRect& bar = draw.rect;
@@ -171,7 +171,7 @@ protected:
         UpdateAnimatedModels();
         return 0;
     }
-    // Updates the models that are partly transparent themselves or have a colour of their own.
+    // Sets the opacity or colour of the models that are fading.
     virtual void UpdateAnimatedModels() {
         for (const HandlePtr<HGrModel>& model : m_fadingModels)
             GrModelSetAlpha(model.get(), ToByte((1 - Ease(m_fadeRemaining, m_fadeSeconds)) * m_alpha));

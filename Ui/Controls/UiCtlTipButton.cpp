@@ -7,7 +7,7 @@
 intptr_t UiCtlTipButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, UiCtlTipProc))
         return 0;
-    // Messages for the button
+    // These messages are for the button.
     if (msg.message >= FRAME_MSG_USER)
         return FrameSendMessage(FrameGetChild(msg.frame, 0), msg.message, a, b);
     switch (msg.message) {

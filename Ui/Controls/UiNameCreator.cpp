@@ -42,8 +42,8 @@ private:
     }
 };
 
-// In the order in which they are displayed. There is a text for each script, which explains the rule to a player who
-// breaks it. The text with the next number confirms that the name follows the rule.
+// The rules, in the order in which they are displayed. For each script, `texts` has the text for names that break the
+// rule. The text with the next number is for names that follow it.
 struct Rule {
     u32 mask;
     u32 texts[GM_SCRIPT_COUNT];

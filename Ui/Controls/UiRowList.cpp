@@ -121,8 +121,10 @@ void UiListSelect(HFrame list, u32& selected, u32 newId) {
     CtlForEachChild(list, [&](HFrame item) {
         if (UiListIsGroupTitle(item))
             return;
-        previousItem = FrameGetChildId(item) == selected ? item : previousItem;
-        newItem = FrameGetChildId(item) == newId ? item : newItem;
+        if (FrameGetChildId(item) == selected)
+            previousItem = item;
+        if (FrameGetChildId(item) == newId)
+            newItem = item;
     });
     if (newItem && newItem != previousItem)
         CtlViewFollow(newItem);

@@ -19,7 +19,7 @@
 
 namespace {
 
-enum StorePage : u32 {
+enum PageId : u32 {
     CHECKOUT, CONFIRM, NEW_LOGIN, NEW_DETAILS, LINK_CHOICE, LINK_LOGIN, PHONE, PROMOTION, START, GAMES, EXTRAS,
     PAGE_COUNT,
 };
@@ -183,6 +183,7 @@ public:
         case CHILD_LINK:
             if (notify.code == CStoreForm::NOTIFY_COMPLETE)
                 return SetComplete(LINK_LOGIN, bool(notify.a));
+            // STORE_LINK_NOTIFY_CHOICE. Without an account, the player can continue by creating one.
             m_isComplete[LINK_CHOICE] = !notify.a;
             return ShowPage(notify.a ? LINK_LOGIN : LINK_CHOICE, m_previousPage[m_page]);
         case CHILD_CONFIRM:
@@ -232,7 +233,7 @@ public:
     }
     void OnPhoneEntry() { BeginCheckout(PHONE); }
     void OpenCategory(FrameArg a) {
-        ShowPage(StorePage(GAMES + a.U32()));
+        ShowPage(PageId(GAMES + a.U32()));
         FrameBroadcastMessage(STORE_MSG_CATEGORY_SHOWN, a);
     }
     void ShowWaitBox() { WaitForAnswer(0); }      // an order can't be cancelled
@@ -251,15 +252,15 @@ private:
     StoreCart     m_cart;
     StoreBackdrop m_backdrop;
     Account m_account = Account::None;
-    StorePage m_page = LINK_CHOICE;               // not shown before the prices have arrived
-    StorePage m_previousPage[PAGE_COUNT] = {};    // for each page, where "back" leads
-    StorePage m_paymentPage = CHECKOUT;           // or PHONE
+    PageId m_page = LINK_CHOICE;                  // not shown before the prices have arrived
+    PageId m_previousPage[PAGE_COUNT] = {};       // for each page, where "back" leads
+    PageId m_paymentPage = CHECKOUT;              // or PHONE
     bool m_isComplete[PAGE_COUNT] = {};           // for each page, whether its form is filled in
     u32  m_selected = STORE_NO_ENTRY;
 
     // Pages
 
-    void ShowPage(StorePage page, StorePage previous = START) {
+    void ShowPage(PageId page, PageId previous = START) {
         m_page = page;
         m_previousPage[page] = previous;
         UpdateBackdrop();
@@ -295,7 +296,7 @@ private:
         FrameShow(child, IsOnPage(id));
         FrameAnimateAlpha(child, FRAME_FADE_FROM_START, 0, 1, STORE_FADE_SECONDS);
     }
-    void SetComplete(StorePage page, bool isComplete) {
+    void SetComplete(PageId page, bool isComplete) {
         m_isComplete[page] = isComplete;
         EnableButtons();
     }
@@ -329,7 +330,7 @@ private:
                 ShowPage(START);
         }
     }
-    void BeginCheckout(StorePage paymentPage) {
+    void BeginCheckout(PageId paymentPage) {
         m_paymentPage = paymentPage;
         if (m_account == Account::Linked)
             return ShowPage(paymentPage, m_page);
@@ -480,7 +481,7 @@ private:
         const StoreOrder order(m_cart);
         GcStorePayByCard(order.codes, order.quantities, payment);
     }
-    // If the result is a success, ignore anything else that is wrong with the message, so that nobody buys twice.
+    // A successful payment counts even if other fields are invalid, so that the player doesn't buy again.
     void OnPaid(GcStorePaymentResult paid) {
         Close(CHILD_WAIT);
         if (paid.result != GcResultOk) {

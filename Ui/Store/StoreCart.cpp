@@ -6,7 +6,7 @@
 namespace {
 
 constexpr u32 CAMPAIGNS_BY_PRECEDENCE[] = {14, 7, 8, 9, 10, 11, 12, 31, 32, 33, 34, 35, 36};
-// Entries that may require others, in the order in which they are checked.
+// Entries that may need another one in the cart. If one is removed, these are checked in this order.
 constexpr u32 DEPENDENT_ENTRIES[] = {87, 88, 89, 84, 80, 85, 81, 82, 86, 83, 74, 75, 76, 77, 78, 79, 73, 71, 72,
                                      70, 68, 69, 61, 58, 59, 60, 62, 19, 56, 17, 49, 50, 51, 52, 53, 55, 57};
 constexpr u32 ENTRY_EXPANSION = 17;

@@ -8,7 +8,7 @@
 #include "Ui/Store/StorePages.h"
 #include "Ui/UiCtlHelpers.h"
 
-// The list of the cart's lines, and the bar at the top of the store, from which the cart opens.
+// The list of what is in the cart, and the bar at the top of the store with the button that opens the cart.
 
 namespace {
 

@@ -192,7 +192,7 @@ public:
         const f32 progress = m_progress.current;
         const auto& [from, to] = m_flight;
         const auto interpolate = [=](f32 FrameRect::*side) { return std::lerp(from.*side, to.*side, progress); };
-        const f32 loop = std::sin(TURN * progress) / 2;
+        const f32 loop = std::sin(TURN * progress) / 2;       // distance from the straight line
         const f32 left = interpolate(&FrameRect::left), bottom = interpolate(&FrameRect::bottom);
         FrameSetRect(frame, {left - loop * from.Width(), bottom + loop * from.Height()},
                      {interpolate(&FrameRect::right) - left, interpolate(&FrameRect::top) - bottom});

@@ -157,7 +157,17 @@ u32 GetStatusText(StoreStatus status) {
     }
 }
 
-// Returns the web page for UiApiOpenUrl that a link in an entry's description opens.
+// Returns the campaign that the entry needs, or "a campaign" if it isn't a certain one.
+u32 GetNeededCampaignText(u32 entry) {
+    switch (entry) {
+    case 51: return 32950;
+    case 52: return 51655;
+    case 53: return 71951;
+    default: return 82763;
+    }
+}
+
+// Returns the page that UiApiOpenUrl has to open for a link in the entry's description.
 std::optional<u32> FindLinkPage(u32 entry, u32 link) {
     constexpr u32 firstService = 58, servicePages[][2] = {{41, 46}, {42, 46}, {43, 45}, {40, 0}, {44, 47}};
     u32 page = 0;
@@ -236,9 +246,8 @@ public:
         FrameShow(Child(CHILD_PRICE), canAdd);
         FrameShow(Child(CHILD_STATUS), !canAdd && !cart.Has(m_entry));
         CtlTextMlSetText(Child(CHILD_PRICE), StorePriceText(cart.CataloguePrice(m_entry)));
-        const u32 textNeeded = m_entry == 51 ? 32950 : m_entry == 52 ? 51655 : m_entry == 53 ? 71951 : 82763;
-        CtlTextSetText(Child(CHILD_STATUS),
-                       TextEncodeIdArgs(GetStatusText(status), {{TextCoded1, TextEncodeId(textNeeded)}}));
+        const TextArg neededCampaign = {TextCoded1, TextEncodeId(GetNeededCampaignText(m_entry))};
+        CtlTextSetText(Child(CHILD_STATUS), TextEncodeIdArgs(GetStatusText(status), {neededCampaign}));
         FrameInvalidateLayout(frame);
         return 0;
     }

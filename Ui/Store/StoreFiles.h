@@ -35,7 +35,6 @@ enum StoreFile : u32 {
 constexpr u32 STORE_MODEL_COUNT = 5, STORE_BANNERS = 22;
 
 // Returns true if the file is available. Otherwise requests its download, once.
-// Requests the images of all listed entries.
 bool StoreFileLoad(u32 file);
-void StoreFilePrefetch(u32 category);
+void StoreFilePrefetch(u32 category);             // the images of all listed entries
 void StoreFileClear();

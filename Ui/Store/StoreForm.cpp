@@ -66,8 +66,8 @@ void CStoreForm::ArrangeRows(UiPlacer& placer) {
         const FrameSize icon =
             row.icon && FrameIsShown(row.icon) ? FrameGetDesiredSize(row.icon, available) : FrameSize{};
         const f32 right = placer.remaining.right - (icon.width ? icon.width + STORE_GAP : 0);
-        const f32 fieldWidth = (right - fieldsLeft + STORE_GAP) / f32(row.ids.size()) - STORE_GAP;
-        const f32 width = std::max(std::floor(row.width ? std::min(row.width, fieldWidth) : fieldWidth), 0.f);
+        const f32 maxWidth = (right - fieldsLeft + STORE_GAP) / f32(row.ids.size()) - STORE_GAP;
+        const f32 width = std::max(std::floor(row.width ? std::min(row.width, maxWidth) : maxWidth), 0.f);
         placer.AddGap(MARGINS_TOP, height + gap);
         if (placer.isMeasuring)
             continue;

@@ -97,8 +97,7 @@ private:
     }
 };
 
-// What the player has to do for an option, and the field for the provider's answer. Create parameter: the
-// PaymentOption.
+// Explains what the player has to do, and has a field for the provider's answer. Create parameter: the PaymentOption.
 class CInstructions : public CStorePage {
 public:
     static constexpr FrameSize SIZE = {575, 406};
@@ -310,7 +309,7 @@ private:
 }  // namespace
 
 std::u16string StorePhoneLink(std::u16string_view host, const char16_t* page, u32 entry, u32 option, bool isGerman) {
-    // The provider's numbers of the products: for a call, for a message, and for Germany.
+    // The provider's numbers of each product: for a call, for a message, and for Germany.
     static constexpr struct { u32 first, last, ids[OPTION_COUNT + 1]; } products[] = {
         {37, 42, {922, 912, 942}}, {19, 19, {921, 911, 941}}, {55, 55, {0, 2102, 2105}}, {49, 49, {0, 2122, 2123}},
         {50, 50, {0, 2124, 2125}}, {51, 51, {0, 2126, 2127}}, {52, 52, {0, 2128, 2129}}, {53, 53, {0, 2130, 2131}},

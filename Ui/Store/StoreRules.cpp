@@ -15,11 +15,17 @@ enum Group : u32 { GROUP_FIRST = 2, GROUP_SECOND = 4, GROUP_THIRD = 8, GROUP_EXP
                    GROUP_ALL = 30 };
 // ENTRY_PAIR and the next two are a campaign with the expansion. ENTRY_SKILLS and the next two are for a campaign each.
 enum Entry : u32 {
-    ENTRY_EXPANSION = 17, ENTRY_FIRST_AND_EXPANSION = 18, ENTRY_SLOT = 19, ENTRY_SKILL_PACK = 27,
-    ENTRY_CORE_SKILLS = 49, ENTRY_SKILLS = 50, ENTRY_EXPANSION_SKILLS = 53, ENTRY_ARENA = 54, ENTRY_ITEMS = 55,
-    ENTRY_MISSIONS = 56, ENTRY_UPGRADE = 57, ENTRY_PAIR = 64, ENTRY_EVERYTHING = 67, ENTRY_TRIO = 83,
-    ENTRY_ONE_HERO = 87, ENTRY_THREE_HEROES = 88, ENTRY_ALL_HEROES = 89, ENTRY_ALL_COSTUMES = 99,
+    ENTRY_THIRD_CAMPAIGN = 14, ENTRY_EXPANSION = 17, ENTRY_FIRST_AND_EXPANSION = 18, ENTRY_SLOT = 19,
+    ENTRY_SKILL_PACK = 27, ENTRY_CORE_SKILLS = 49, ENTRY_SKILLS = 50, ENTRY_EXPANSION_SKILLS = 53, ENTRY_ARENA = 54,
+    ENTRY_ITEMS = 55, ENTRY_MISSIONS = 56, ENTRY_UPGRADE = 57, ENTRY_PAIR = 64, ENTRY_EVERYTHING = 67,
+    ENTRY_TRIO = 83, ENTRY_ONE_HERO = 87, ENTRY_THREE_HEROES = 88, ENTRY_ALL_HEROES = 89, ENTRY_ALL_COSTUMES = 99,
 };
+struct EntryRange {
+    u32 first, last;
+    constexpr bool Contains(u32 entry) const { return StoreIsInRange(entry, first, last); }
+};
+constexpr EntryRange SECOND_CAMPAIGN = {7, 12}, FIRST_CAMPAIGN_WITH_EXTRAS = {31, 36}, FIRST_CAMPAIGN_EXTRAS = {37, 42},
+                     FIRST_CAMPAIGN_WITH_EXTRAS_2 = {43, 48}, SERVICES = {58, 62};
 
 struct Rule {
     u32 first, last;                              // range of entries
@@ -40,7 +46,8 @@ constexpr Rule RULES[] = {
     {87, 95, 0, 0, 118}, {96, 99, 0, 0, 129},
 };
 
-// Three entries in a row: two items and a pack of both. `isInBundle`: ENTRY_ALL_COSTUMES contains them, too.
+// A family is three entries in a row: two items, and a pack of both. With `isInBundle`, ENTRY_ALL_COSTUMES contains
+// them, too.
 struct Family { u32 first; bool isInBundle; };
 constexpr Family FAMILIES[] = {{68, true}, {71, false}, {74, false}, {77, true}, {90, false}, {93, false}, {96, true}};
 
@@ -53,13 +60,15 @@ const Rule* FindRule(u32 entry) {
 u32 GetGroups(u32 entry) {
     const bool isAll = entry == STORE_ENTRY_ALL_CAMPAIGNS || entry == ENTRY_EVERYTHING;
     u32 groups = 0;
-    if (isAll || StoreIsInRange(entry, 31, 36) || entry == ENTRY_FIRST_AND_EXPANSION || entry == ENTRY_PAIR)
+    if (isAll || FIRST_CAMPAIGN_WITH_EXTRAS.Contains(entry) || entry == ENTRY_FIRST_AND_EXPANSION ||
+        entry == ENTRY_PAIR)
         groups |= GROUP_FIRST;
-    if (isAll || StoreIsInRange(entry, 7, 12) || entry == ENTRY_PAIR + 1)
+    if (isAll || SECOND_CAMPAIGN.Contains(entry) || entry == ENTRY_PAIR + 1)
         groups |= GROUP_SECOND;
-    if (isAll || entry == 14 || entry == ENTRY_PAIR + 2)
+    if (isAll || entry == ENTRY_THIRD_CAMPAIGN || entry == ENTRY_PAIR + 2)
         groups |= GROUP_THIRD;
-    if (StoreIsInRange(entry, 17, 18) || StoreIsInRange(entry, ENTRY_PAIR, ENTRY_EVERYTHING))
+    if (entry == ENTRY_EXPANSION || entry == ENTRY_FIRST_AND_EXPANSION ||
+        StoreIsInRange(entry, ENTRY_PAIR, ENTRY_EVERYTHING))
         groups |= GROUP_EXPANSION;
     return groups;
 }
@@ -68,7 +77,7 @@ u32 SubtractClamped(u32 value, u32 amount) { return value - std::min(value, amou
 
 class PurchaseRules {
 public:
-    // With `countsOwnLine`, the quantity of the entry that is already in the cart counts, too.
+    // With `countsOwnLine`, the quantity of this entry that is already in the cart counts, too.
     PurchaseRules(const StoreCart& cart, u32 entry, bool countsOwnLine)
         : m_cart(cart), m_account(cart.account()), m_entry(entry), m_countsOwnLine(countsOwnLine),
           m_content(u32(m_account.content) & CONTENT_MASK), m_maximum(ConstStoreGetItem(entry).maximum) {}
@@ -77,12 +86,14 @@ public:
         const Rule* rule = FindRule(m_entry);
         if (!rule)
             return 0;
+        // The limit, unless another rule forbids the entry.
         const u32 available = SubtractClamped(m_maximum, GetCartQuantity(m_entry));
         if (rule->campaigns == GcAllCampaigns)
             return std::popcount(m_content & GcAllCampaigns) > 1 || IsGroupInCart(GROUP_CAMPAIGNS) ? 0 : available;
+        // The entry's campaign is in the cart, or the account already owns it.
         if (IsGroupInCart(rule->campaigns * GROUP_FIRST) || rule->campaigns & m_content)
             return 0;
-        if (StoreIsInRange(m_entry, 31, 36))
+        if (FIRST_CAMPAIGN_WITH_EXTRAS.Contains(m_entry))
             return available;
         if (m_entry == ENTRY_UPGRADE)
             return !m_content || IsGroupInCart(GROUP_ALL) || GetOwnedCount(m_entry) ? 0 : available;
@@ -98,7 +109,9 @@ public:
                        : available;
         if (m_entry == ENTRY_FIRST_AND_EXPANSION)
             return GetCartQuantity(ENTRY_EXPANSION) ? 0 : available;
-        return StoreIsInRange(m_entry, 43, 48) && GetCartQuantity(ENTRY_FIRST_AND_EXPANSION) ? 0 : available;
+        if (FIRST_CAMPAIGN_WITH_EXTRAS_2.Contains(m_entry) && GetCartQuantity(ENTRY_FIRST_AND_EXPANSION))
+            return 0;
+        return available;
     }
 
     // Returns what the entry requires but the player doesn't have, or Refused if nothing is missing.
@@ -109,10 +122,10 @@ public:
             return m_content & GcAllCampaigns || IsGroupInCart(entry == ENTRY_UPGRADE ? GROUP_ALL : GROUP_CAMPAIGNS)
                        ? Refused
                        : NeedsCampaign;
-        if (entry == ENTRY_SLOT || StoreIsInRange(entry, 58, 62) || StoreIsInRange(entry, 68, ENTRY_TRIO) ||
+        if (entry == ENTRY_SLOT || SERVICES.Contains(entry) || StoreIsInRange(entry, 68, ENTRY_TRIO) ||
             entry == ENTRY_ONE_HERO || StoreIsInRange(entry, 90, ENTRY_ALL_COSTUMES))
             return HasAnyCampaign() ? Refused : NeedsCampaign;
-        if (StoreIsInRange(entry, 37, 42))
+        if (FIRST_CAMPAIGN_EXTRAS.Contains(entry))
             return m_content & GcCampaign1 ? Refused : NeedsFirstCampaign;
         bool isMet = true;
         if (entry == ENTRY_CORE_SKILLS || entry == ENTRY_ITEMS)
@@ -146,7 +159,7 @@ private:
 
     u32 GetProductLimit() const {
         const u32 entry = m_entry;
-        if (entry == ENTRY_SLOT || StoreIsInRange(entry, 58, 62)) {
+        if (entry == ENTRY_SLOT || SERVICES.Contains(entry)) {
             const u32 boughtCount =
                 entry == ENTRY_SLOT ? SubtractClamped(GetOwnedCount(entry), GetFreeSlotCount()) : GetOwnedCount(entry);
             return boughtCount + GetCartQuantity(entry) < m_maximum ? m_maximum - boughtCount : 0;
@@ -174,8 +187,8 @@ private:
                                              : !takenCount;
     }
 
-    // For entries that can only be bought once. Returns true if other entries already contain the content, or too much
-    // of it.
+    // For entries that can only be bought once. Returns true if the player has the same content, or too much of it,
+    // through other entries.
     bool IsAlreadyCovered() const {
         const u32 entry = m_entry;
         const auto hasSkills = [&](u32 i) {

@@ -12,8 +12,8 @@ constexpr FrameSize BANNER_SIZE = {1024, 256};
 constexpr Rect STRIP_PART = {0, 0, 1, 0.75f};     // the used part of STORE_FILE_RULE
 constexpr u32 NONE = TextIdNone;
 
-// A banner's texts are in a column. Its top edge (from the bottom), its width and its right margin are fractions of the
-// image's size.
+// The texts of a banner form a column. Its top edge (from the bottom), its width and its right margin are fractions of
+// the image's size.
 struct BannerColumn { f32 top, width, margin; };
 constexpr BannerColumn USUAL = {0.5f, 0.35f, 0.025f}, NARROW = {0.6f, 0.28333f, 0.05f}, WIDE = {0.47f, 0.4f, 0.025f};
 enum : u32 { LARGE = 0x1, ACCENT = 0x2, BUTTON = 0x4 };
@@ -191,7 +191,7 @@ private:
     }
 };
 
-// Draws a light behind a text, which fades out to the right. Add it to the text's frame.
+// Draws a light behind the text that it is added to. The light fades out to the right.
 intptr_t TextLightProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0)) {
         FrameRect rect = a.Ref<FrameContentMsg>().client;
