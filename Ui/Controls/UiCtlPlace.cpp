@@ -20,8 +20,10 @@ public:
 
     void OnKeyDown(const FrameKeyMsg& key) override {
         constexpr Vec2 directions[] = {{0, -1}, {-1, 0}, {1, 0}, {0, 1}};    // from EvtKeyDown to EvtKeyUp
-        if (key.code == EvtKeyEscape)
-            return void(FrameSetFocus(0));
+        if (key.code == EvtKeyEscape) {
+            FrameSetFocus(0);
+            return;
+        }
         if (key.code - EvtKeyDown >= std::size(directions) || !GetTarget())
             return;
         const FrameGeometry geometry = FrameGetGeometry(GetTarget());
