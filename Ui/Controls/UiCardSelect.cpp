@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr f32 CAMERA_DISTANCE = 1.3032253f;       // from depth 0; 2 units are as wide as a field of view of 75 degrees
+constexpr f32 CAMERA_DISTANCE = 1.3032253f;       // from depth 0, where 2 units fill a field of view of 75 degrees
 constexpr f32 FACE_FRACTION = 0.875f;             // of a card's size; the remainder is the gap to its neighbours
 
 enum : u32 { LAYER_CLAMP_U = 0x80, LAYER_CLAMP_V = 0x100, LAYER_TRANSFORMED = 0x800 };

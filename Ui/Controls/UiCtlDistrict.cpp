@@ -42,13 +42,14 @@ const Region& FindRegion(s32 id) {
 }
 bool IsRegionAllowed(s32 region) { return DistrictRegionAllowed(GcGetLoginRegion(), region); }
 
-// Returns the location that leaves the choice of the district to the server.
+// Returns a location without a district number, so that the server chooses the district.
 UiLocation GetAnyDistrict(u32 map, s32 region, u32 language) {
     return {map, region, s32(LangGetDistrictLanguage(region, language))};
 }
 DistrictCountsKey GetCountsKey(const UiLocation& location) { return {location.map, location.region}; }
 
-// The list offers 0 for any district, the open districts, and that of the location even if it is closed.
+// Returns the numbers to choose from: 0 for any district, the open districts, and the one of the location, even if it
+// is closed.
 std::vector<u32> GetDistrictNumbers(const UiLocation& location) {
     const u32 openCount =
         std::clamp(DistrictCountsGet(GetCountsKey(location), u32(location.language)), 1u, MAX_DISTRICTS);
@@ -233,7 +234,7 @@ public:
         if (a.Ref<const DistrictCountsKey>() == GetCountsKey(m_current))
             OpenList();
     }
-    // The server hasn't answered in time, neither to the request for the counts nor to that for travelling.
+    // Called when the server hasn't sent the counts in time, or hasn't reacted to the request to travel.
     void OnTimer(const FrameTimerMsg&) override {
         OpenList();
         OnTravelRefused();

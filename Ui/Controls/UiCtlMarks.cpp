@@ -47,7 +47,7 @@ private:
     bool IsFine() const { return FrameTestStyle(frame, UI_ANIM_SELECTION_FINE); }
 
     UiMaterial m_material;
-    f32 m_offset = 0;                             // fraction of the texture's width, one round
+    f32 m_offset = 0;                             // of the moving part; 1 is a whole round
 };
 
 }  // namespace

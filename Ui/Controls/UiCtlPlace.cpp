@@ -32,8 +32,8 @@ public:
         Save({}, {});
     }
 
-    // Resizes the target to the part of the dragged size that it can use. The edges that aren't dragged keep their
-    // position.
+    // Gives the target the dragged size, or as much of it as the target can use. The edges that aren't dragged keep
+    // their position.
     void OnLayout(const FramePlacedMsg& dragged) override {
         if (!m_isDragged || !GetTarget())
             return;
@@ -42,7 +42,7 @@ public:
             FrameSize available = {dragged.width, dragged.height};
             const bool isHeightDragged = m_draggedPart == FRAME_HIT_TOP || m_draggedPart == FRAME_HIT_BOTTOM;
             const auto widthAt = [this](f32 height) { return FrameGetDesiredSize(GetTarget(), {0, height}).width; };
-            // If a higher target is also much wider, such as a row of squares, scale its width with its height.
+            // Some targets need much more width if they are higher, such as a row of squares. Scale both.
             if (isHeightDragged && widthAt(dragged.height) - widthAt(dragged.height / 2) > dragged.height)
                 available.width = std::min(available.width * dragged.height / m_heightBefore, dragged.parentWidth);
             const FrameSize desired = FrameGetDesiredSize(GetTarget(), available);
@@ -142,7 +142,7 @@ public:
 private:
     HFrame GetTarget() const { return FrameGetChild(FrameGetParent(frame), m_target.child); }
 
-    // Returns the square at a corner or edge with which it is dragged. `grip`: its hit code.
+    // Returns the small square for dragging a corner or an edge. `grip` is its hit code.
     static FrameRect GetGripRect(s32 grip, FrameSize size) {
         constexpr f32 halfSide = 4;
         constexpr Vec2 positions[] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}, {0.5f, 1}, {1, 0.5f}, {0.5f, 0}, {0, 0.5f}};

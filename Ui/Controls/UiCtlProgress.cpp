@@ -24,7 +24,8 @@ struct FillImage {
     u32 file = 0;                                 // 0: none
     u32 team = NO_TEAM;
     f32 width = 16;
-    f32 tipStart = 0, tipEnd = 0;                 // columns at the left end of an empty and right end of a full bar
+    // Column `tipStart` is at the left end of an empty bar, and column `tipEnd` at the right end of a full one.
+    f32 tipStart = 0, tipEnd = 0;
     u32 textureFlags = UI_ART_TEXTURE;
     bool operator==(const FillImage&) const = default;
 };
@@ -287,7 +288,7 @@ private:
         FillImage image;
         if (m_team != NO_TEAM)
             image = m_style == UI_BAR_TEAM ? FillImage{UI_FILE_BAR_TEAM, m_team} : FillImage{};
-        else if (m_style < 7)                     // the next image is that of the second value
+        else if (m_style < 7)                     // the image after these is for the second value
             image.file = UI_FILE_BAR + m_style;
         else if (m_style < UI_BAR_NO_STYLE)
             image.file = m_style == 7 ? UI_FILE_BAR + 8 : u32(UI_FILE_BAR_LAST);

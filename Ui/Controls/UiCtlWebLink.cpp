@@ -96,7 +96,7 @@ private:
         return address.c_str();
     }
 
-    // Shows the address without its scheme, and only the host of the wiki.
+    // The tooltip shows the address without "https://", and of the wiki's pages only the host.
     void UpdateTip() {
         std::string displayed = GetAddress();
         const bool isWiki = UiApiIsWikiUrl(displayed.c_str());
@@ -109,7 +109,7 @@ private:
     }
 
     u32 m_urlIndex = URL_HOME;
-    std::string m_page;                           // of the wiki; empty: the address itself
+    std::string m_page;                           // of the wiki; can be empty
 };
 
 }  // namespace

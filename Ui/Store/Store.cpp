@@ -121,7 +121,7 @@ constexpr struct {
     {u"Warning", WarningProc, PageMask(CHECKOUT, PHONE, GAMES, EXTRAS), 0},
 };
 
-// Returns the frame's rectangle in the coordinates of the other frame.
+// Returns the frame's rectangle in the coordinates of `target`.
 FrameRect GetRectIn(HFrame frame, HFrame target) {
     const FrameSize size = FrameGetGeometry(frame).size;
     const FramePoint corner = FrameMapPoint(frame, {0, 0}, target);
@@ -135,7 +135,7 @@ public:
         m_cart.promotions = m_opening.offers;
         m_cart.offersPriced = m_opening.offersPriced;
         m_cart.broadcast = [](StoreMessage message, u32 a, u32 b) { FrameBroadcastMessage(message, a, b); };
-        // Normally, messages are registered after OnCreate. CheckLanguage may already cause some of them.
+        // Messages are normally registered after OnCreate, but CheckLanguage may already cause some of them.
         RegisterMessages({FRAME_MSG_LANGUAGE, FRAME_MSG_APP_EVENT});
         for (const auto& message : MESSAGES)
             RegisterMessages({message.message});

@@ -14,7 +14,7 @@
 
 namespace {
 
-// The payment methods that need special fields.
+// The payment methods that differ from an ordinary card.
 enum PaymentType : u32 {
     TYPE_NONE = 0, TYPE_NOT_LISTED = 3, TYPE_LONG_CODE = 4, TYPE_SECOND_LONG_CODE = 5, TYPE_OPTIONAL_START_DATE = 8,
     TYPE_START_DATE = 9, TYPE_BANK = 12, TYPE_STORED = 13,

@@ -26,7 +26,7 @@ constexpr Rect STORE_MIRRORED = {1, 0, 0, 1};     // texture coordinates for dra
 void StoreDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer);
 void StoreSetImage(HFrame image, const StoreImage& newImage);
 
-// Procedures to add to a frame with FrameAddProc.
+// Add these procedures to a frame with FrameAddProc.
 intptr_t StoreBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 STORE_BORDER_CART = 1;              // flag
 intptr_t StoreHoverFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -21,7 +21,7 @@ struct Skill {
     std::optional<std::u16string> name;           // once it has been decoded
 };
 
-// Create parameter: one or two skills, as a span.
+// A row of the list of skills. Create parameter: one or two skills, as a span.
 class CSkillRow : public CStorePage {
 public:
     void OnCreate(FrameArg param) override {
@@ -47,7 +47,7 @@ private:
     static constexpr f32 ICON = 32;
 };
 
-// Create parameter: the profession.
+// The title above the skills of a profession. Create parameter: the profession.
 class CSkillCaption : public CStorePage {
 public:
     void OnCreate(FrameArg param) override {
@@ -157,7 +157,7 @@ u32 GetStatusText(StoreStatus status) {
     }
 }
 
-// Returns the campaign that the entry needs, or "a campaign" if it isn't a certain one.
+// Returns the text with the name of the campaign that the entry needs, or "a campaign" if any will do.
 u32 GetNeededCampaignText(u32 entry) {
     switch (entry) {
     case 51: return 32950;

@@ -29,8 +29,8 @@ enum StoreFile : u32 {
     STORE_FILE_BACKDROP = 914'012,
     STORE_FILE_HIGHLIGHT = 914'013,               // 32 x 32, in nine parts
     STORE_FILE_BANNER_FILLER = 914'014,
-    STORE_FILE_FIRST_MODEL = 914'020,             // of five
-    STORE_FILE_FIRST_BANNER = 914'030,            // 1024 x 256, one for each kind
+    STORE_FILE_FIRST_MODEL = 914'020,             // five models from here on
+    STORE_FILE_FIRST_BANNER = 914'030,            // 1024 x 256, one for each StoreBanner::kind
 };
 constexpr u32 STORE_MODEL_COUNT = 5, STORE_BANNERS = 22;
 

@@ -17,7 +17,7 @@ intptr_t StoreDetailsProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 STORE_DETAILS_SHOW = 64;            // a: entry
 constexpr u32 STORE_NOTIFY_ENTRY_ADDED = 12;      // from both; a: entry, b: frame of its image
 
-// Create parameter: the entry. A click selects it.
+// A tile with the image and the name of an entry. A click selects the entry. Create parameter: the entry.
 intptr_t StoreEntryTileProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { STORE_TILE_UPRIGHT = 0x800, STORE_TILE_LARGE = 0x1000 };    // style; upright: the name is at the bottom
 
@@ -33,14 +33,14 @@ constexpr u32 STORE_PAGE_GET_RECORD = 64;         // a: the record, which receiv
 constexpr u32 STORE_PAGE_CLEAR_SECRETS = 66;      // clears the fields that are secret
 
 intptr_t StoreCheckoutProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-constexpr u32 STORE_CHECKOUT_REQUEST_QUOTE = 65;  // after the cart may have changed
+constexpr u32 STORE_CHECKOUT_REQUEST_QUOTE = 65;  // when the cart may have changed
 enum : u32 {
     STORE_CHECKOUT_NOTIFY_IDLE = 7,               // the player has been idle for too long
     STORE_CHECKOUT_NOTIFY_NO_QUOTE = 8,           // there is no quote, and the player has been informed
 };
 
 struct StoreOrder {
-    explicit StoreOrder(const StoreCart& cart);   // from all lines with a quantity
+    explicit StoreOrder(const StoreCart& cart);   // of all lines with a quantity above 0
     std::vector<u32> codes, quantities;
 };
 
