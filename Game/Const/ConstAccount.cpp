@@ -6,8 +6,8 @@
 
 namespace {
 
-// An offer may be for one feature, which then has texts of its own.
-enum : u32 { FEATURE_FIRST_OFFER = 78, FEATURE_LAST_OFFER = 97 };
+// Features that a promotion can offer on their own. They have their own texts.
+enum : u32 { FIRST_OFFERED_FEATURE = 78, LAST_OFFERED_FEATURE = 97 };
 
 struct Promotion { u32 title, imageFile, body; };
 const Promotion& GetPromotion(u32 promotion) {
@@ -36,13 +36,13 @@ u32 ConstAccountGetFeatureText(u32 feature) {
 }
 
 u32 ConstAccountGetFeatureHeading(u32 feature) {
-    if (feature == FEATURE_FIRST_OFFER)
+    if (feature == FIRST_OFFERED_FEATURE)
         return 82404;
-    return feature > FEATURE_FIRST_OFFER && feature <= FEATURE_LAST_OFFER ? 82405 : 81955;
+    return feature > FIRST_OFFERED_FEATURE && feature <= LAST_OFFERED_FEATURE ? 82405 : 81955;
 }
 
-u32 ConstAccountGetFeatureText2(u32 feature) { return feature == FEATURE_FIRST_OFFER ? 82799 : 81953; }
-u32 ConstAccountGetFeatureText3(u32 feature) { return feature == FEATURE_FIRST_OFFER ? 82800 : 81954; }
+u32 ConstAccountGetFeatureText2(u32 feature) { return feature == FIRST_OFFERED_FEATURE ? 82799 : 81953; }
+u32 ConstAccountGetFeatureText3(u32 feature) { return feature == FIRST_OFFERED_FEATURE ? 82800 : 81954; }
 
 u32 ConstAccountGetFeaturePicture(u32 feature) {
     switch (feature) {
@@ -55,18 +55,18 @@ u32 ConstAccountGetFeaturePicture(u32 feature) {
 }
 
 u32 ConstAccountGetPromotionTitle(u32 promotion, u32 feature) {
-    const Promotion& row = GetPromotion(promotion);
-    return feature == 79 ? 82764 : row.title;
+    const Promotion& defaults = GetPromotion(promotion);
+    return feature == 79 ? 82764 : defaults.title;
 }
 
 u32 ConstAccountGetPromotionPicture(u32 promotion) { return GetPromotion(promotion).imageFile; }
 
 u32 ConstAccountGetPromotionBody(u32 promotion, u32 feature) {
-    const Promotion& row = GetPromotion(promotion);
+    const Promotion& defaults = GetPromotion(promotion);
     switch (feature) {
     case 79: return 82766;
     case 81: return 88083;
     case 82: return 88082;
-    default: return row.body;
+    default: return defaults.body;
     }
 }

@@ -14,17 +14,17 @@ constexpr Attribute ATTRIBUTES[] = {
 };
 static_assert(std::size(ATTRIBUTES) == ATTRIBUTE_COUNT);
 
-const Attribute& Get(u32 attribute) {
+const Attribute& GetAttribute(u32 attribute) {
     ASSERT(attribute < ATTRIBUTE_COUNT);
     return ATTRIBUTES[attribute];
 }
 
 }  // namespace
 
-u32 ConstAttribGetProfession(u32 attribute) { return Get(attribute).profession; }
-bool ConstAttribGetPrimaryOnly(u32 attribute) { return Get(attribute).isPrimaryOnly; }
-u32 ConstAttribGetName(u32 attribute) { return Get(attribute).name; }
-u32 ConstAttribGetDescription(u32 attribute) { return Get(attribute).description; }
+u32 ConstAttribGetProfession(u32 attribute) { return GetAttribute(attribute).profession; }
+bool ConstAttribGetPrimaryOnly(u32 attribute) { return GetAttribute(attribute).isPrimaryOnly; }
+u32 ConstAttribGetName(u32 attribute) { return GetAttribute(attribute).name; }
+u32 ConstAttribGetDescription(u32 attribute) { return GetAttribute(attribute).description; }
 
 u32 ConstAttribNextOfProfession(u32 profession, u32& cursor) {
     while (cursor < ATTRIBUTE_COUNT) {

@@ -6,25 +6,25 @@
 
 namespace {
 
-constexpr u32 PLAYED = PROFESSION_COUNT - 1;            // without profession 0
-constexpr u32 CAMPAIGNS = 3;
+constexpr u32 PLAYABLE_PROFESSIONS = PROFESSION_COUNT - 1;    // without profession 0
+constexpr u32 CAMPAIGN_COUNT = 3;
 
-// For professions 1 to 10.
-u32 PlayedIndex(u32 profession) {
-    ASSERT(profession >= 1 && profession <= PLAYED);
+// Returns the index of a profession in tables without profession 0.
+u32 GetProfessionIndex(u32 profession) {
+    ASSERT(profession >= 1 && profession <= PLAYABLE_PROFESSIONS);
     return profession - 1;
 }
 
 struct AppearanceCounts {
     u32 field, campaign;
-    u32 counts[PLAYED][2];
+    u32 counts[PLAYABLE_PROFESSIONS][2];
 };
 constexpr AppearanceCounts APPEARANCE_COUNTS[] = {
 #include "Game/Const/Data/AppearanceCounts.txt"
 };
 
-// The options of a field are numbered through all campaigns.
-u32 FirstOption(u32 field, u32 campaign, u32 profession, u32 sex) {
+// Returns the number across all campaigns of a campaign's first option.
+u32 GetFirstOption(u32 field, u32 campaign, u32 profession, u32 sex) {
     u32 first = 0;
     for (u32 i = 0; i < campaign; ++i)
         first += ConstCharGetAppearanceCount(field, i, profession, sex);
@@ -32,10 +32,9 @@ u32 FirstOption(u32 field, u32 campaign, u32 profession, u32 sex) {
 }
 
 AppearanceOption FindOption(u32 field, u32 value, u32 profession, u32 sex) {
-    constexpr u32 values = 32;                          // above, a value is a stored one from another time
-    if (value >= values)
+    constexpr u32 valueCount = 32;                      // higher values can only come from outdated stored data
+    if (value >= valueCount)
         value = 0;
-    for (u32 campaign = 0; campaign < CAMPAIGNS; ++campaign) {
         const u32 count = ConstCharGetAppearanceCount(field, campaign, profession, sex);
         if (value < count)
             return {campaign, value};
@@ -88,11 +87,11 @@ u32 ConstCharGetMercenaryHero(u32 slot) {
     return firstHero + slot;
 }
 
-bool ConstIsCannonKind(u32 group) { return group == 0x6E6F6E63 || group == 0x6E6F6E6E; }
+bool ConstIsCannonKind(u32 group) { return group == 0x6E6F6E63 || group == 0x6E6F6E6E; }    // 'nonc' and 'nonn'
 
 u32 ConstCharGetAppearanceCount(u32 field, u32 campaign, u32 profession, u32 sex) {
-    ASSERT(field < CHAR_APPEARANCE_FIELDS && campaign < CAMPAIGNS && sex < 2);
-    const u32 index = PlayedIndex(profession);
+    ASSERT(field < CHAR_APPEARANCE_FIELDS && campaign < CAMPAIGN_COUNT && sex < 2);
+    const u32 index = GetProfessionIndex(profession);
     for (const AppearanceCounts& row : APPEARANCE_COUNTS) {
         if (row.field == field && row.campaign == campaign)
             return row.counts[index][sex];
@@ -101,13 +100,13 @@ u32 ConstCharGetAppearanceCount(u32 field, u32 campaign, u32 profession, u32 sex
 }
 
 u32 ConstCharGetHairStyle(u32 option, u32 campaign, u32 profession, u32 sex) {
-    return FirstOption(CHAR_HAIR_STYLE, campaign, profession, sex) + option;
+    return GetFirstOption(CHAR_HAIR_STYLE, campaign, profession, sex) + option;
 }
 u32 ConstCharGetHairColor(u32 option, u32 campaign, u32 profession) {
-    return FirstOption(CHAR_HAIR_COLOR, campaign, profession, 0) + option;
+    return GetFirstOption(CHAR_HAIR_COLOR, campaign, profession, 0) + option;
 }
 u32 ConstCharGetSkinColor(u32 option, u32 campaign, u32 profession) {
-    return FirstOption(CHAR_SKIN_COLOR, campaign, profession, 0) + option;
+    return GetFirstOption(CHAR_SKIN_COLOR, campaign, profession, 0) + option;
 }
 AppearanceOption ConstCharMapHairStyle(u32 value, u32 profession, u32 sex) {
     return FindOption(CHAR_HAIR_STYLE, value, profession, sex);
@@ -120,18 +119,18 @@ AppearanceOption ConstCharMapSkinColour(u32 value, u32 profession) {
 }
 
 u32 ConstCharGetHairColorTotal(u32 profession) {
-    static constexpr u32 totals[PLAYED] = {24, 27, 24, 28, 30, 30, 7, 7, 16, 16};
-    return totals[PlayedIndex(profession)];
+    static constexpr u32 totals[PLAYABLE_PROFESSIONS] = {24, 27, 24, 28, 30, 30, 7, 7, 16, 16};
+    return totals[GetProfessionIndex(profession)];
 }
 u32 ConstCharGetSkinColorTotal(u32 profession) {
-    static constexpr u32 totals[PLAYED] = {22, 21, 20, 20, 18, 22, 6, 7, 8, 8};
-    return totals[PlayedIndex(profession)];
+    static constexpr u32 totals[PLAYABLE_PROFESSIONS] = {22, 21, 20, 20, 18, 22, 6, 7, 8, 8};
+    return totals[GetProfessionIndex(profession)];
 }
 u32 ConstCharGetHairStyleTotal(u32 profession, u32 sex) {
-    static constexpr u32 totals[2][PLAYED] = {
+    static constexpr u32 totals[2][PLAYABLE_PROFESSIONS] = {
         {26, 27, 28, 27, 25, 27, 8, 9, 11, 12},
         {29, 29, 26, 32, 29, 28, 10, 10, 13, 11},
     };
     ASSERT(sex < 2);
-    return totals[sex][PlayedIndex(profession)];
+    return totals[sex][GetProfessionIndex(profession)];
 }

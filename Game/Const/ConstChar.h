@@ -1,9 +1,9 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Professions, factions and the possible looks of characters. Names are text ids.
+// Professions, factions and the appearance of characters. Names are text ids.
 
-constexpr u32 PROFESSION_COUNT = 11;                // 0: none
+constexpr u32 PROFESSION_COUNT = 11;                // including 0, which means no profession
 
 u32 ConstCharGetProfessionName(u32 profession);
 u32 ConstCharGetProfessionShortName(u32 profession);
@@ -12,11 +12,12 @@ u32 ConstCharGetProfessionChapter(u32 profession);  // the campaign that introdu
 u32 ConstCharGetFactionName(u32 faction);           // 0 to 3
 u32 ConstCharGetRewardName(u32 kind);               // 1 to 3
 
-u32  ConstCharGetMercenaryHero(u32 slot);           // 0 to 7
-bool ConstIsCannonKind(u32 group);
+u32  ConstCharGetMercenaryHero(u32 slot);           // the hero in a mercenary slot, 0 to 7
+bool ConstIsCannonKind(u32 group);                  // `group` is the four-character code of a model
 
-// A field of the appearance word numbers the options of all campaigns. Each campaign (0 to 2) offers some of them,
-// which have numbers of their own, starting at 0.
+// The options for hair and skin are numbered in two ways: from 0 within each campaign (0 to 2), and across all
+// campaigns, as in a packed appearance. Get...Style and Get...Color return the number across all campaigns; Map...
+// converts it back.
 struct AppearanceOption { u32 campaign, option; };
 u32 ConstCharGetAppearanceCount(u32 field, u32 campaign, u32 profession, u32 sex);
 u32 ConstCharGetHairStyle(u32 option, u32 campaign, u32 profession, u32 sex);

@@ -7,13 +7,13 @@
 
 namespace {
 
-constexpr u32 TEAMS = 7;
+constexpr u32 TEAM_COUNT = 7;
 
 constexpr Color32 Rgb(u8 red, u8 green, u8 blue) { return {blue, green, red, 255}; }
 
-u32 TeamIndex(u32 team) {
+u32 GetTeamIndex(u32 team) {
     ASSERT(team > 0);
-    return std::min(team, TEAMS) - 1;
+    return std::min(team, TEAM_COUNT) - 1;
 }
 
 u8 ToByte(f32 value) { return u8(std::clamp(MathRoundI(value), 0, 255)); }
@@ -24,7 +24,7 @@ struct Palette {
     std::vector<DyeBytes> colors;
 };
 std::span<const DyeBytes> FindPalette(const std::vector<Palette>& palettes, u32 campaign, u32 sex, u32 profession) {
-    const auto matches = [](u32 wanted, u32 value) { return wanted == ANY || wanted == value; };
+    const auto matches = [](u32 expected, u32 value) { return expected == ANY || expected == value; };
     for (const Palette& palette : palettes) {
         if (matches(palette.campaign, campaign) && matches(palette.sex, sex) && matches(palette.profession, profession))
             return palette.colors;
@@ -35,42 +35,45 @@ std::span<const DyeBytes> FindPalette(const std::vector<Palette>& palettes, u32 
 }  // namespace
 
 ColorTransform ConstColorFromDyeBytes(const DyeBytes& dye) {
-    const auto& b = dye.bytes;
-    return {(f32(b[0]) - 128) / 255, f32(b[1]) / 64, PI * f32(b[2]) / 128, f32(b[3]) / 64, f32(b[4]) / 128};
+    const auto [brightness, contrast, hue, saturation, lightness] = dye.bytes;
+    return {(f32(brightness) - 128) / 255, f32(contrast) / 64, PI * f32(hue) / 128, f32(saturation) / 64,
+            f32(lightness) / 128};
 }
 
 Color32 ConstColorDyeBytesToRgb(const DyeBytes& dye) {
-    const auto& b = dye.bytes;
-    const ColorRgb color = ColorHslToRgb({f32(b[2]) / 255, std::min(1.0f, f32(b[3]) / 64), f32(b[4]) / 510 + 0.25f});
+    const auto [brightness, contrast, hue, saturation, lightness] = dye.bytes;
+    const ColorRgb color =
+        ColorHslToRgb({f32(hue) / 255, std::min(1.0f, f32(saturation) / 64), f32(lightness) / 510 + 0.25f});
     return Rgb(ToByte(color.red * 255), ToByte(color.green * 255), ToByte(color.blue * 255));
 }
 
 Color32 ConstColorGetTeamColor(u32 team) {
-    static constexpr Color32 colors[TEAMS] = {Rgb(0, 0, 255),   Rgb(255, 0, 0), Rgb(255, 255, 0), Rgb(0, 255, 255),
-                                              Rgb(255, 0, 255), Rgb(0, 255, 0), Rgb(96, 96, 96)};
-    return colors[TeamIndex(team)];
+    static constexpr Color32 colors[TEAM_COUNT] = {Rgb(0, 0, 255),   Rgb(255, 0, 0),   Rgb(255, 255, 0),
+                                                   Rgb(0, 255, 255), Rgb(255, 0, 255), Rgb(0, 255, 0),
+                                                   Rgb(96, 96, 96)};
+    return colors[GetTeamIndex(team)];
 }
 
 Color32 ConstColorGetTeamColorAlt(u32 team) {
-    static constexpr Color32 colors[TEAMS] = {Rgb(153, 204, 255), Rgb(255, 153, 153), Rgb(255, 255, 153),
-                                              Rgb(153, 255, 255), Rgb(255, 153, 255), Rgb(153, 255, 153),
-                                              Rgb(204, 204, 204)};
-    return colors[TeamIndex(team)];
+    static constexpr Color32 colors[TEAM_COUNT] = {Rgb(153, 204, 255), Rgb(255, 153, 153), Rgb(255, 255, 153),
+                                                   Rgb(153, 255, 255), Rgb(255, 153, 255), Rgb(153, 255, 153),
+                                                   Rgb(204, 204, 204)};
+    return colors[GetTeamIndex(team)];
 }
 
-u32 ConstColorGetTeamName(u32 team) { return 2174 + TeamIndex(team); }
+u32 ConstColorGetTeamName(u32 team) { return 2174 + GetTeamIndex(team); }
 
 ColorTransform ConstColorGetTeamTint(u32 team) {
-    static constexpr ColorTransform tints[TEAMS] = {
+    static constexpr ColorTransform tints[TEAM_COUNT] = {
         {0, 1, 3.89f, 0.59f, 1},    {0, 1, 0, 1.01f, 1},     {0, 1, 1.05f, 1.18f, 1.08f}, {0, 1, 3.0f, 0.73f, 1},
         {0, 1, 4.68f, 0.66f, 1.09f}, {0, 1, 1.89f, 0.73f, 1}, {0, 1, 0, 0, 1},
     };
-    return tints[TeamIndex(team)];
+    return tints[GetTeamIndex(team)];
 }
 
-u32 ConstColorPackTabard(TabardColor color) {
-    ASSERT(color.color < 16 && color.shade < 16);
-    return color.color << 4 | color.shade;
+u32 ConstColorPackTabard(TabardColor tabard) {
+    ASSERT(tabard.color < 16 && tabard.shade < 16);
+    return tabard.color << 4 | tabard.shade;
 }
 
 TabardColor ConstColorUnpackTabard(u32 byte) {
@@ -78,8 +81,8 @@ TabardColor ConstColorUnpackTabard(u32 byte) {
     return {byte >> 4, byte & 15};
 }
 
-ColorTransform ConstColorTabardTransform(TabardColor color) {
-    static constexpr struct { f32 darkest, brightest; ColorTransform rest; } rows[16] = {
+ColorTransform ConstColorTabardTransform(TabardColor tabard) {
+    static constexpr struct { f32 darkest, brightest; ColorTransform transform; } rows[16] = {
         {-0.4f, 0.4f, {0, 1, 0, 1, 1}},           {-0.1f, 0.3f, {0, 1, 0.6f, 1, 1}},
         {-0.15f, 0.3f, {0, 1, 0.73f, 0.8f, 0.7f}}, {-0.1f, 0.7f, {0, 1, 0.96f, 1, 0.5f}},
         {-1, 0.1f, {0, 1, 1.41f, 1, 0.2f}},       {-0.1f, 0.3f, {0, 1, 1.8f, 0.6f, 1}},
@@ -89,10 +92,10 @@ ColorTransform ConstColorTabardTransform(TabardColor color) {
         {-0.1f, 0.5f, {0, 1, 4.83f, 0.8f, 0.69f}}, {-0.4f, 0.7f, {0, 1, 5.55f, 1, 0.15f}},
         {-0.05f, 0.5f, {0, 1, 5.9f, 0.8f, 0.6f}}, {-0.2f, 0.6f, {0, 1, 0, 0, 1}},
     };
-    ASSERT(color.color < 16 && color.shade < 16);
-    const auto& row = rows[color.color];
-    ColorTransform transform = row.rest;
-    transform.brightness = row.darkest + (row.brightest - row.darkest) * f32(color.shade) * 0.06666667f;
+    ASSERT(tabard.color < 16 && tabard.shade < 16);
+    const auto& row = rows[tabard.color];
+    ColorTransform transform = row.transform;
+    transform.brightness = row.darkest + (row.brightest - row.darkest) * f32(tabard.shade) * 0.06666667f;
     return transform;
 }
 
@@ -100,23 +103,23 @@ ColorTransform ConstColorTabardByteTransform(u32 byte) {
     return ConstColorTabardTransform(ConstColorUnpackTabard(byte));
 }
 
-// Five numbers of 2 or 5 bits, each spread over its range.
-ColorTransform ConstColorFromPackedWord(u32 word) {
-    const auto take = [word](u32 shift, u32 bits, f32 low, f32 high) {
-        const u32 most = (1u << bits) - 1;
-        return f32(word >> shift & most) * (high - low) / f32(most) + low;
+// Unpacks five numbers of 2 or 5 bits, each of which covers its range evenly.
+ColorTransform ConstColorFromPackedWord(u32 packed) {
+    const auto unpack = [packed](u32 shift, u32 bits, f32 lowest, f32 highest) {
+        const u32 maximum = (1u << bits) - 1;
+        return f32(packed >> shift & maximum) * (highest - lowest) / f32(maximum) + lowest;
     };
-    return {take(14, 2, -0.25f, 0), take(12, 2, 0.5f, 1.25f), take(7, 5, 0, TURN), take(2, 5, 0, 2.214f),
-            take(0, 2, 1, 1.3f)};
+    return {unpack(14, 2, -0.25f, 0), unpack(12, 2, 0.5f, 1.25f), unpack(7, 5, 0, TURN), unpack(2, 5, 0, 2.214f),
+            unpack(0, 2, 1, 1.3f)};
 }
 
-bool ConstColorIsDefault(u32 word, u32 itemFlags) {
-    constexpr u32 noTransform = 0xE038;
-    return word == (itemFlags & ITEM_IS_DYED ? 0 : noTransform);
+bool ConstColorIsDefault(u32 color, u32 itemFlags) {
+    constexpr u32 unchanged = 0xE038;
+    return color == (itemFlags & ITEM_IS_DYED ? 0 : unchanged);
 }
 
-ColorTransform ConstItemColorTransform(u32 word, u32 itemFlags, u32 material) {
-    return itemFlags & ITEM_IS_DYED ? ConstItemColorDyeTransform(word, material) : ConstColorFromPackedWord(word);
+ColorTransform ConstItemColorTransform(u32 color, u32 itemFlags, u32 material) {
+    return itemFlags & ITEM_IS_DYED ? ConstItemColorDyeTransform(color, material) : ConstColorFromPackedWord(color);
 }
 
 const DyeBytes& ConstItemGetDyeColor(u32 material, u32 dye) {
@@ -134,7 +137,7 @@ const DyeBytes& ConstItemGetDyeColor(u32 material, u32 dye) {
     return table.colors[material][dye];
 }
 
-// Several dyes are mixed as they look on their own, and the mixture becomes a dye again.
+// To mix several dyes, average their colours as they look without a texture, and convert the result back to a dye.
 ColorTransform ConstItemColorDyeTransform(u32 dyes, u32 material) {
     if (material >= DYE_MATERIALS)
         material = 1;
@@ -168,9 +171,9 @@ u32 ConstItemColorCreationDye(u32 index) {
     return index < std::size(dyes) ? dyes[index] : 0;
 }
 
-ColorTransform ConstColorGadgetAdjust(u32 hue, u32 a, u32 b) {
-    const s32 turn = s8(hue) + (s8(hue) < 0 ? 100 : 0);
-    return {0, 1, f32(turn) * TURN / 100, 1 + f32(s8(a)) / 100, 1 + f32(s8(b)) / 100};
+ColorTransform ConstColorGadgetAdjust(u32 hue, u32 saturation, u32 lightness) {
+    const s32 huePercent = s8(hue) + (s8(hue) < 0 ? 100 : 0);
+    return {0, 1, f32(huePercent) * TURN / 100, 1 + f32(s8(saturation)) / 100, 1 + f32(s8(lightness)) / 100};
 }
 
 std::span<const DyeBytes> ConstColorSkinGetPalette(u32 campaign, u32 sex, u32 profession) {
@@ -187,7 +190,7 @@ std::span<const DyeBytes> ConstColorHairGetPalette(u32 campaign, u32 sex, u32 pr
     return FindPalette(palettes, campaign, sex, profession);
 }
 
-// Which colours are rare is still open: any of them may come up.
+// It isn't decided yet which colours are rare, so random characters can have any of them.
 u32 ConstColorSkinGetValue(u32 color) {
     ASSERT(color < SKIN_COLORS);
     return 1;

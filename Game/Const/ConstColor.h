@@ -3,8 +3,8 @@
 
 #include <span>
 
-// Colours of teams, capes, skin, hair and dyes. A colour that is applied to a texture is a transform of the texture's
-// colours.
+// Colours of teams, capes, skin, hair and dyes. A texture is coloured by a ColorTransform, which changes the colours
+// that the texture has.
 
 struct ColorTransform {
     f32 brightness = 0;                             // added
@@ -15,12 +15,12 @@ struct ColorTransform {
     bool operator==(const ColorTransform&) const = default;
 };
 
-// A transform in five bytes, as stored in tables. A hue of 256 would be a full rotation.
+// A transform in five bytes, as stored in tables. For the hue, 256 would be a full rotation.
 struct DyeBytes {
     u8 bytes[5] = {128, 64, 0, 64, 128};
 };
 ColorTransform ConstColorFromDyeBytes(const DyeBytes& dye);
-Color32 ConstColorDyeBytesToRgb(const DyeBytes& dye);           // the colour without a texture
+Color32 ConstColorDyeBytesToRgb(const DyeBytes& dye);           // for display without a texture
 
 // Teams 1 to 7; higher numbers count as 7.
 Color32 ConstColorGetTeamColor(u32 team);
@@ -30,26 +30,26 @@ ColorTransform ConstColorGetTeamTint(u32 team);
 
 // Colours of capes: 16 colours with 16 shades each, packed into a byte.
 struct TabardColor { u32 color, shade; };
-u32 ConstColorPackTabard(TabardColor color);
+u32 ConstColorPackTabard(TabardColor tabard);
 TabardColor ConstColorUnpackTabard(u32 byte);
-ColorTransform ConstColorTabardTransform(TabardColor color);
+ColorTransform ConstColorTabardTransform(TabardColor tabard);
 ColorTransform ConstColorTabardByteTransform(u32 byte);
 
-// An item's colour word. If this bit is set in the item's flags, the item is dyed: the word contains up to four dyes
-// with 4 bits each, and the result depends on the material. Otherwise, it contains a transform.
+// The colour of an item. If this bit is set in the item's flags, the item is dyed: `color` contains up to four dyes
+// with 4 bits each, and the result depends on the material. Otherwise, it contains a packed transform.
 constexpr u32 ITEM_IS_DYED = 0x20000000;
-bool ConstColorIsDefault(u32 word, u32 itemFlags);
-ColorTransform ConstItemColorTransform(u32 word, u32 itemFlags, u32 material);
+bool ConstColorIsDefault(u32 color, u32 itemFlags);
+ColorTransform ConstItemColorTransform(u32 color, u32 itemFlags, u32 material);
 ColorTransform ConstItemColorDyeTransform(u32 dyes, u32 material);
-ColorTransform ConstColorFromPackedWord(u32 word);
+ColorTransform ConstColorFromPackedWord(u32 packed);
 u32 ConstItemColorCreationDye(u32 index);                       // offered to new characters; 0 after the last
 const DyeBytes& ConstItemGetDyeColor(u32 material, u32 dye);
 
-// The colours of a gadget, in percent, as sent by the server.
-ColorTransform ConstColorGadgetAdjust(u32 hue, u32 a, u32 b);
+// Returns the colour adjustment of a gadget. The arguments are signed percentages in a byte, as sent by the server.
+ColorTransform ConstColorGadgetAdjust(u32 hue, u32 saturation, u32 lightness);
 
-// The colours that new characters can choose from: the palette of a campaign, and the value for each colour in the
-// appearance word. The value's lowest bit is set if a random character can have it.
+// The skin and hair colours for new characters: the palette of a campaign, and a value for each colour, which is
+// numbered as in a packed appearance. The value's lowest bit is set if random characters can have the colour.
 constexpr u32 SKIN_COLORS = 161, HAIR_COLORS = 243;
 std::span<const DyeBytes> ConstColorSkinGetPalette(u32 campaign, u32 sex, u32 profession);
 std::span<const DyeBytes> ConstColorHairGetPalette(u32 campaign, u32 sex, u32 profession);

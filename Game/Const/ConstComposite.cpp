@@ -4,16 +4,17 @@
 
 #include <vector>
 
-CompositeSize ConstCompositeGetSize(u32 size) {
-    static constexpr CompositeSize sizes[COMPOSITE_SIZES] = {{512, 256}, {512, 512}, {256, 128}};
-    ASSERT(size < COMPOSITE_SIZES);
-    return sizes[size];
+CompositeSize ConstCompositeGetSize(u32 texture) {
+    static constexpr CompositeSize sizes[COMPOSITE_TEXTURES] = {{512, 256}, {512, 512}, {256, 128}};
+    ASSERT(texture < COMPOSITE_TEXTURES);
+    return sizes[texture];
 }
 
-ImgFormat ConstCompositeGetSizeValue(u32 size) {
-    static constexpr ImgFormat formats[COMPOSITE_SIZES] = {IMG_DXT1, IMG_DXT5, IMG_DXT5, IMG_NONE, IMG_NONE, IMG_NONE};
-    ASSERT(size < COMPOSITE_SIZES);
-    return formats[size];
+ImgFormat ConstCompositeGetSizeValue(u32 texture) {
+    static constexpr ImgFormat formats[COMPOSITE_TEXTURES] = {IMG_DXT1, IMG_DXT5, IMG_DXT5,
+                                                              IMG_NONE, IMG_NONE, IMG_NONE};
+    ASSERT(texture < COMPOSITE_TEXTURES);
+    return formats[texture];
 }
 
 u32 ConstCompositeGetPartNumber(u32 type) {
@@ -22,19 +23,19 @@ u32 ConstCompositeGetPartNumber(u32 type) {
     return parts[type];
 }
 
-std::span<const CompositeRect> ConstCompositeGetRects(u32 profession, u32 sex, u32 size, u32 part) {
+std::span<const CompositeRect> ConstCompositeGetRects(u32 profession, u32 sex, u32 texture, u32 part) {
     constexpr u32 ANY = ~0u;
     struct Row {
-        u32 profession, sex, size, part;          // ANY stands for all
+        u32 profession, sex, texture, part;       // ANY matches all values
         std::vector<CompositeRect> rects;
     };
     static const std::vector<Row> rows = {
 #include "Game/Const/Data/CompositeRects.txt"
     };
-    ASSERT(profession < PROFESSION_COUNT && sex < 2 && size < COMPOSITE_SIZES && part < COMPOSITE_PARTS);
+    ASSERT(profession < PROFESSION_COUNT && sex < 2 && texture < COMPOSITE_TEXTURES && part < COMPOSITE_PARTS);
     for (const Row& row : rows) {
         if ((row.profession == ANY || row.profession == profession) && (row.sex == ANY || row.sex == sex) &&
-            row.size == size && row.part == part)
+            row.texture == texture && row.part == part)
             return row.rects;
     }
     return {};

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr u32 KEY_PART = 3;
+constexpr u32 KEY_PART = 3;             // the part whose model identifies a costume
 
 struct BodyCostume {
     u32 aura = AURA_NONE;
@@ -38,9 +38,9 @@ u32 ConstCostumeGetAModel(u32 row, u32 part, u32 column) {
     ASSERT(part < COSTUME_PARTS && column < COSTUME_COLUMNS);
     return GetBody(row).models[column][part];
 }
-u32 ConstCostumeFindA(u32 key, u32 column) {
-    for (u32 row = 1; row <= COSTUMES_A && key; ++row) {
-        if (ConstCostumeGetAModel(row, KEY_PART, column) == key)
+u32 ConstCostumeFindA(u32 model, u32 column) {
+    for (u32 row = 1; row <= COSTUMES_A && model; ++row) {
+        if (ConstCostumeGetAModel(row, KEY_PART, column) == model)
             return row;
     }
     return 0;
@@ -51,9 +51,9 @@ u32 ConstCostumeGetBModel(u32 row, u32 column) {
     ASSERT(column < COSTUME_COLUMNS);
     return GetHead(row).models[column];
 }
-u32 ConstCostumeFindRow(u32 key, u32 column) {
-    for (u32 row = 1; row <= COSTUMES_B && key; ++row) {
-        if (ConstCostumeGetBModel(row, column) == key)
+u32 ConstCostumeFindRow(u32 model, u32 column) {
+    for (u32 row = 1; row <= COSTUMES_B && model; ++row) {
+        if (ConstCostumeGetBModel(row, column) == model)
             return row;
     }
     return 0;

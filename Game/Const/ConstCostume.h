@@ -5,9 +5,11 @@
 // profession, minus 1. Costume items refer to a costume by its model in column 0.
 
 constexpr u32 COSTUMES_A = 23, COSTUMES_B = 59, COSTUME_COLUMNS = 10, COSTUME_PARTS = 4;
-u32 ConstCostumeFindA(u32 key, u32 column);         // 0: none
-u32 ConstCostumeGetA(u32 row);                      // its aura
+// Return the row of the costume with this model, or 0 if there is none.
+u32 ConstCostumeFindA(u32 model, u32 column);
+u32 ConstCostumeFindRow(u32 model, u32 column);     // of a head costume
+
+u32 ConstCostumeGetA(u32 row);                      // the aura of the body costume
+u32 ConstCostumeGetB(u32 row);                      // the aura of the head costume
 u32 ConstCostumeGetAModel(u32 row, u32 part, u32 column);
-u32 ConstCostumeFindRow(u32 key, u32 column);
-u32 ConstCostumeGetB(u32 row);
 u32 ConstCostumeGetBModel(u32 row, u32 column);

@@ -4,7 +4,7 @@
 
 #include <iterator>
 
-// Codes of ISO 3166-1. Some stand here twice, with names of their own.
+// ISO 3166-1 codes. Some appear twice, with different names.
 static constexpr const char16_t* COUNTRIES[] = {
     u"AF", u"AL", u"DZ", u"AD", u"AR", u"AU", u"AT", u"BY", u"BE", u"BA", u"BR", u"BG", u"CA", u"CL", u"CN", u"CO",
     u"CR", u"HR", u"CY", u"CZ", u"DK", u"EC", u"EG", u"SV", u"EE", u"FO", u"FI", u"FR", u"DE", u"GI", u"GR", u"GL",
@@ -20,8 +20,8 @@ static constexpr const char16_t* COUNTRIES[] = {
     u"SD", u"SR", u"PF", u"TJ", u"TZ", u"AU", u"TG", u"TO", u"TT", u"TN", u"TM", u"TV", u"UG", u"UY", u"UZ", u"VU",
     u"VN", u"YE", u"ZM", u"ZW",
 };
-// Of those that were added in the second round, which have no texts of their own.
-static constexpr const char16_t* SECOND_NAMES[] = {
+// Names of the countries from FIRST_PLAIN_NAME on, which have no text ids.
+static constexpr const char16_t* PLAIN_NAMES[] = {
     u"Angola", u"Antigua and Barbuda", u"Armenia", u"Aruba", u"Azerbaijan", u"Bahamas", u"Bahrain", u"Bangladesh",
     u"Barbados", u"Belize", u"Benin", u"Bermuda", u"Bolivia", u"Botswana", u"Brunei", u"Burkina Faso", u"Burundi",
     u"Cambodia", u"Cameroon", u"Cabo Verde", u"Cayman Islands", u"Chad", u"Congo", u"Cuba", u"Djibouti", u"Dominica",
@@ -36,6 +36,8 @@ static constexpr const char16_t* SECOND_NAMES[] = {
     u"Suriname", u"Tahiti", u"Tajikistan", u"Tanzania", u"Tasmania", u"Togo", u"Tonga", u"Trinidad and Tobago",
     u"Tunisia", u"Turkmenistan", u"Tuvalu", u"Uganda", u"Uruguay", u"Uzbekistan",
 };
+static constexpr u32 FIRST_PLAIN_NAME = 88, FIRST_LATER_NAME = FIRST_PLAIN_NAME + std::size(PLAIN_NAMES);
+
 static constexpr const char16_t* REGIONS[] = {
     u"AL", u"AK", u"AS", u"AZ", u"AR", u"CA", u"CZ", u"CO", u"CT", u"DE", u"DC", u"FL", u"GA", u"GU", u"HI", u"ID",
     u"IL", u"IN", u"IA", u"KS", u"KY", u"LA", u"ME", u"MP", u"MD", u"MA", u"MI", u"MN", u"MS", u"MO", u"MT", u"NE",
@@ -48,13 +50,14 @@ const char16_t* ConstCountryGetCode(u32 index) {
 }
 
 const char16_t* ConstCountryGetName(u32 index) {
-    // They were added in three rounds.
-    constexpr u32 second = 88, third = second + std::size(SECOND_NAMES);
+    constexpr u32 firstText = 203, firstLaterText = 40202;
     if (index >= std::size(COUNTRIES))
         return nullptr;
-    if (index >= second && index < third)
-        return TextEncodePlain(SECOND_NAMES[index - second]);
-    return TextEncodeId(index < second ? 203 + index : 40202 + index - third);
+    if (index < FIRST_PLAIN_NAME)
+        return TextEncodeId(firstText + index);
+    if (index < FIRST_LATER_NAME)
+        return TextEncodePlain(PLAIN_NAMES[index - FIRST_PLAIN_NAME]);
+    return TextEncodeId(firstLaterText + index - FIRST_LATER_NAME);
 }
 
 const char16_t* ConstRegionGetCode(u32 index) { return index < std::size(REGIONS) ? REGIONS[index] : nullptr; }

@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Countries and states, for addresses. Codes and names are null after the last. Names are coded texts.
+// Countries and states, for addresses. Names are coded texts. All functions return null after the last entry.
 const char16_t* ConstCountryGetCode(u32 index);
 const char16_t* ConstCountryGetName(u32 index);
-const char16_t* ConstRegionGetCode(u32 index);      // states with their own postal codes
+const char16_t* ConstRegionGetCode(u32 index);      // states and territories of the USA
 const char16_t* ConstRegionGetName(u32 index);

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The credits, as text ids. A text contains several names, separated by semicolons.
+// The credits, as text ids. Each text contains several names, separated by semicolons.
 struct ConstCreditCategory {
     u32 chapter;
     u32 title;
@@ -9,4 +9,5 @@ struct ConstCreditCategory {
     u32 centredNames;
     u32 pairedNames;
 };
-const ConstCreditCategory* ConstCreditCategoryNext(u32 chapter, u32& cursor);       // null after the last
+// Returns the next category of a campaign, or null after the last one. `cursor` starts at 0.
+const ConstCreditCategory* ConstCreditCategoryNext(u32 chapter, u32& cursor);

@@ -1,13 +1,13 @@
 #pragma once
 #include "Base/rtl/Math.h"
 
-// Models and colours of effects around agents. Files are archive numbers, 0: none.
+// Models and colours of effects around agents. Files are archive numbers; 0 means none.
 
 constexpr u32 EFFECT_COUNT = 2077, AURA_COUNT = 44, AURA_NONE = AURA_COUNT;
-u32 ConstEffectGet(u32 effect);                     // model files
+u32 ConstEffectGet(u32 effect);                     // model file, like the aura's
 u32 ConstAuraGet(u32 aura);
 
-struct NpcBang { u32 files[3]; };                   // over characters with a quest: the usual one and two others
+struct NpcBang { u32 files[3]; };                   // the marker over characters with a quest, in three styles
 const NpcBang& ConstNpcBangGet(u32 marker);         // 0 to 7
 Color32 ConstGlowGet(u32 glow);                     // 0 to 10
 

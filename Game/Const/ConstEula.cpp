@@ -18,7 +18,7 @@ const ConstEulaRecord& ConstEulaGet(u32 document) {
     return records[document];
 }
 
-// Both lists move on together, once a week from the same minute on.
+// Both lists advance together, once a week.
 static u32 GetEntryOfWeek(std::span<const u32> entries) {
     constexpr u32 startMinute = 222'660, minutesPerWeek = 10'080;
     return entries[(TimeGetMinutes() - startMinute) / minutesPerWeek % entries.size()];

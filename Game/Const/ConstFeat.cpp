@@ -11,7 +11,7 @@ static constexpr FeatSetRecord FEATS[] = {
     {5, 274, 32473, 50},    {6, 545, 40966, 50}, {7, 554, 40968, 50},  {8, 555, 40970, 50},  {9, 467, 58567, 100},
     {10, 467, 58567, 100},  {11, 37, 62388, 50}, {12, 868, 97484, 100},
 };
-static_assert(std::size(FEATS) == FEAT_COUNT, "each has a row");
+static_assert(std::size(FEATS) == FEAT_COUNT);
 
 const FeatSetRecord& ConstFeatGet(u32 feat) {
     ASSERT(feat < FEAT_COUNT);

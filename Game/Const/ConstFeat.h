@@ -9,13 +9,14 @@ struct FeatSetRecord {
     u32 feat;
     u32 map;
     u32 name;                                       // text id
-    u32 amount;                                     // number of rows in its list
+    u32 rowCount;                                   // length of its ranking
 };
 const FeatSetRecord& ConstFeatGet(u32 feat);
 
-// Texts that describe what a skill is useful for.
+// Texts that explain what a skill is useful for.
 struct SkillHint {
     u32 group;                                      // 2 to 4
     u32 texts[4];
 };
-const SkillHint* ConstFeatNextHint(u32 group, u32& cursor);             // null after the last
+// Returns the next hint of a group, or null after the last one. `cursor` starts at 0.
+const SkillHint* ConstFeatNextHint(u32 group, u32& cursor);

@@ -8,20 +8,22 @@ namespace {
 
 constexpr u32 LEVELS = 3;
 
+// Where a word is replaced.
 enum Rule : u8 {
     NEVER,
-    IN_A_WORD,                          // no space lies inside it
-    ANYWHERE,
-    WORD_BEGIN,                         // no space lies inside it, and it begins a word
-    WORD,                               // a whole word
+    PART_OF_WORD,                       // also inside another word
+    ANYWHERE,                           // even if there are spaces between its letters
+    START_OF_WORD,
+    WHOLE_WORD,
 };
 
+// A letter in the tree of all filtered words. Rules are set at the last letter of a word, one for each level.
 struct Node {
     std::map<char16_t, Node> next;
     std::array<Rule, LEVELS> rules{};
 };
 
-const Node& GetWords() {
+const Node& GetWordTree() {
     static const Node root = [] {
         static constexpr struct { const char16_t* word; std::array<Rule, LEVELS> rules; } words[] = {
 #include "Game/Const/Data/BadWords.txt"
@@ -38,7 +40,7 @@ const Node& GetWords() {
     return root;
 }
 
-// Letters that look alike to a reader become the same one, and all that stands between words a space.
+// Maps characters that read the same to one of them, and all punctuation to a space.
 char16_t Normalize(char16_t c) {
     static constexpr char16_t halfwidthKana[] =
         u"をぁぃぅぇぉゃゅょっーあいうえおかきくけこさしすせそたちつてとなにぬねのはひふへほまみむめもやゆよらりるれろわん゛゜";
@@ -47,7 +49,7 @@ char16_t Normalize(char16_t c) {
     static constexpr struct { char16_t first, last; } spaces[] = {
         {32, 47}, {58, 64}, {91, 96}, {123, 191}, {0x2010, 0x2670}, {0x3000, 0x301F}, {0xFF61, 0xFF65},
     };
-    if (c >= 0xFF01 && c <= 0xFF5E)                         // as wide as a Chinese character
+    if (c >= 0xFF01 && c <= 0xFF5E)                         // full-width forms of ASCII characters
         c -= 0xFF01 - u'!';
     if (c >= u'A' && c <= u'Z')
         return c + (u'a' - u'A');
@@ -55,17 +57,17 @@ char16_t Normalize(char16_t c) {
         if (c >= range.first && c <= range.last)
             return u' ';
     }
-    if (c >= 0x30A1 && c <= 0x30F6)                         // katakana
+    if (c >= 0x30A1 && c <= 0x30F6)                         // katakana to hiragana
         return c - 96;
     return c >= firstHalfwidth && c <= lastHalfwidth ? halfwidthKana[c - firstHalfwidth] : c;
 }
 
-// Where the longest bad word ends that begins here; the beginning when none does. Spaces inside it don't hide it.
-size_t FindEnd(const std::u16string& text, size_t begin, u32 level) {
-    const bool atWordStart = begin == 0 || text[begin - 1] == u' ';
+// Returns the end of the longest filtered word that starts at `begin`, or `begin` if there is none.
+size_t FindWordEnd(const std::u16string& text, size_t begin, u32 level) {
+    const bool startsWord = begin == 0 || text[begin - 1] == u' ';
     bool hasSpace = false;
     size_t end = begin;
-    const Node* node = &GetWords();
+    const Node* node = &GetWordTree();
     for (size_t i = begin; i < text.size(); ++i) {
         if (text[i] == u' ') {
             hasSpace = true;
@@ -75,10 +77,10 @@ size_t FindEnd(const std::u16string& text, size_t begin, u32 level) {
         if (found == node->next.end())
             break;
         node = &found->second;
-        const bool atWordEnd = i + 1 == text.size() || text[i + 1] == u' ';
+        const bool endsWord = i + 1 == text.size() || text[i + 1] == u' ';
         const Rule rule = node->rules[level - 1];
-        if (rule == ANYWHERE || (rule == IN_A_WORD && !hasSpace) || (rule == WORD_BEGIN && !hasSpace && atWordStart) ||
-            (rule == WORD && !hasSpace && atWordStart && atWordEnd))
+        if (rule == ANYWHERE || (!hasSpace && (rule == PART_OF_WORD || (rule == START_OF_WORD && startsWord) ||
+                                               (rule == WHOLE_WORD && startsWord && endsWord))))
             end = i + 1;
     }
     return end;
@@ -89,14 +91,14 @@ size_t FindEnd(const std::u16string& text, size_t begin, u32 level) {
 void ConstFilterChatApply(char16_t* text, u32 level) {
     if (level == 0 || level > LEVELS)
         return;
-    std::u16string normal = text;
-    for (char16_t& c : normal)
+    std::u16string normalized = text;
+    for (char16_t& c : normalized)
         c = Normalize(c);
-    for (size_t begin = 0; begin < normal.size(); ++begin) {
-        if (normal[begin] == u' ')
+    for (size_t begin = 0; begin < normalized.size(); ++begin) {
+        if (normalized[begin] == u' ')
             continue;
-        for (size_t i = begin, end = FindEnd(normal, begin, level); i < end; ++i) {
-            if (normal[i] != u' ')
+        for (size_t i = begin, end = FindWordEnd(normalized, begin, level); i < end; ++i) {
+            if (normalized[i] != u' ')
                 text[i] = u'-';
         }
     }

@@ -10,7 +10,7 @@ constexpr struct {
     u32       language;
     u32       level;
     FontSizes sizes[FONTS_PER_LEVEL];
-} levels[] = {
+} LEVELS[] = {
     {TextEnglish, 0, {{14, 12}, {13, 12}, {13, 12}, {16, 14}, {18, 16}, {18, 16}, {25, 24}, {53, 52}}},
     {TextEnglish, 1, {{16, 14}, {15, 14}, {15, 14}, {18, 16}, {20, 18}, {20, 18}, {28, 28}, {60, 60}}},
     {TextEnglish, 2, {{18, 16}, {17, 16}, {17, 16}, {20, 18}, {22, 21}, {22, 21}, {33, 33}, {64, 70}}},
@@ -27,9 +27,10 @@ constexpr struct {
     {TextJapanese, 1, {{14, 14}, {14, 14}, {14, 14}, {16, 16}, {18, 18}, {18, 18}, {28, 28}, {60, 60}}},
     {TextJapanese, 2, {{16, 16}, {16, 16}, {16, 16}, {18, 18}, {20, 20}, {20, 20}, {32, 32}, {70, 70}}},
 };
-static_assert(std::size(levels) * FONTS_PER_LEVEL == ConstFontCount);
+static_assert(std::size(LEVELS) * FONTS_PER_LEVEL == ConstFontCount);
 
-u32 FindHeight(u32 height) {
+// Returns the index of the greatest height that doesn't exceed `height`.
+u32 FindHeightIndex(u32 height) {
     u32 index = u32(std::size(ConstFontHeights)) - 1;
     while (index > 0 && ConstFontHeights[index] > height)
         --index;
@@ -38,17 +39,17 @@ u32 FindHeight(u32 height) {
 
 struct Fonts {
     ConstFontRecord records[ConstFontCount] = {};
-    FileStreamName  names[ConstFontCount][ConstFontRanges];
+    FileStreamName  fileNames[ConstFontCount][ConstFontRanges];
 
     Fonts() {
         for (u32 i = 0; i < ConstFontCount; ++i) {
-            const auto& level = levels[i / FONTS_PER_LEVEL];
+            const auto& level = LEVELS[i / FONTS_PER_LEVEL];
             const u32 font = i % FONTS_PER_LEVEL;
             records[i] = {level.language, level.level, font, 0, level.sizes[font], {}};
             for (u32 range = 0; range < ConstFontRanges; ++range) {
-                const u32 file = ConstFontGetFile(FindHeight(level.sizes[font].b), range);
-                names[i][range] = FileIdToName(file);
-                records[i].faces[range] = names[i][range];
+                const u32 file = ConstFontGetFile(FindHeightIndex(level.sizes[font].b), range);
+                fileNames[i][range] = FileIdToName(file);
+                records[i].faces[range] = fileNames[i][range];
             }
             constexpr u32 boldFont = 2, bold = 1;
             if (level.language == TextKorean && font == boldFont)
@@ -60,12 +61,13 @@ struct Fonts {
 } // namespace
 
 u32 ConstFontGetFile(u32 heightIndex, u32 range) {
-    constexpr u32 smallest[ConstFontRanges] = {123023, 123043, 281662, 153869, 198020, 152665, 152666,
-                                               152669, 123049, 123055, 123065, 123067, 152684};
-    constexpr u32 others = 920'000, filesOfARange = 16;
+    constexpr u32 smallestFonts[ConstFontRanges] = {123023, 123043, 281662, 153869, 198020, 152665, 152666,
+                                                    152669, 123049, 123055, 123065, 123067, 152684};
+    constexpr u32 firstLargerFont = 920'000, filesPerRange = 16;
     ASSERT(heightIndex < std::size(ConstFontHeights) && range < ConstFontRanges);
-    return heightIndex == 0 || range >= ConstFontEuropeanRanges ? smallest[range]
-                                                                : others + range * filesOfARange + heightIndex;
+    if (heightIndex == 0 || range >= ConstFontEuropeanRanges)
+        return smallestFonts[range];
+    return firstLargerFont + range * filesPerRange + heightIndex;
 }
 
 const ConstFontRecord& ConstFontGet(u32 index) {

@@ -9,7 +9,7 @@ constexpr u32 ConstFontCount = 120;
 constexpr u32 ConstFontRanges = 13;
 struct ConstFontRecord {
     u32       language;
-    u32       level;
+    u32       level;                                // size of the text, 0 to 2
     u32       fontId;
     u32       effects;
     FontSizes sizes;
@@ -18,9 +18,9 @@ struct ConstFontRecord {
 const ConstFontRecord& ConstFontGet(u32 index);
 std::span<const FontRange, ConstFontRanges> ConstFontGetGlyphRanges();
 
-// Font files exist in these heights, in pixels. Sizes in between use the next smaller one.
+// Font files exist in these heights, in pixels. For sizes in between, the next smaller file is used.
 constexpr u32 ConstFontHeights[] = {12, 14, 16, 18, 21, 24, 28, 33, 52};
-constexpr u32 ConstFontEuropeanRanges = 5;          // the first ones; the others only exist in the smallest height
+constexpr u32 ConstFontEuropeanRanges = 5;          // the other ranges only exist in the smallest height
 u32 ConstFontGetFile(u32 heightIndex, u32 range);
 
 constexpr u32 ConstTxtStyleCount = 15;

@@ -19,7 +19,7 @@ public:
         static constexpr Row rows[] = {
 #include "Game/Const/Data/Books.txt"
         };
-        static constexpr struct { u32 kind; BookPage page; } knownPages[] = {
+        static constexpr struct { u32 kind; BookPage page; } filledPages[] = {
 #include "Game/Const/Data/BookPages.txt"
         };
         constexpr u32 noItem = ~0u;
@@ -27,9 +27,9 @@ public:
             std::vector<BookPage>& pages = m_pages[row.kind];
             for (u32 i = 0; i < row.pages; ++i)
                 pages.push_back({noItem, i, 0, 0});
-            for (const auto& known : knownPages) {
-                if (known.kind == row.kind)
-                    pages[known.page.index] = known.page;
+            for (const auto& filled : filledPages) {
+                if (filled.kind == row.kind)
+                    pages[filled.page.index] = filled.page;
             }
             m_records[row.kind] = {row.kind, row.layout, row.flags, row.description, row.coverFile, pages};
         }
@@ -87,24 +87,24 @@ u32 ConstItemGetDyeColorName(u32 color) {
 }
 
 const ItemModifier* ConstItemFindModifier(u32 modifier, u32 value) {
-    using enum ItemModifierNames;
+    using enum ItemModifierReference;
     static constexpr ItemModifier modifiers[] = {
 #include "Game/Const/Data/ItemModifiers.txt"
     };
-    const auto found = std::ranges::find_if(modifiers, [=](const ItemModifier& row) {
-        return row.modifier == modifier && (row.value == value || row.value == ITEM_MODIFIER_ANY);
+    const auto found = std::ranges::find_if(modifiers, [=](const ItemModifier& entry) {
+        return entry.modifier == modifier && (entry.value == value || entry.value == ITEM_MODIFIER_ANY);
     });
     return found == std::end(modifiers) ? nullptr : found;
 }
 
 PreviewItem ConstItemGetPreviewValue(u32 campaign, u32 profession, u32 piece) {
     constexpr u32 campaigns = 5, pieces = 6;
-    const auto At = [](u32 campaign, u32 profession, u32 piece) {
+    const auto GetRow = [](u32 campaign, u32 profession, u32 piece) {
         return ((campaign - 1) * pieces + piece) * PROFESSION_COUNT + profession;
     };
     static const ConstTable<PreviewItem, campaigns * pieces * PROFESSION_COUNT> items{
 #include "Game/Const/Data/PreviewItems.txt"
     };
     ASSERT(campaign >= 1 && campaign <= campaigns && profession < PROFESSION_COUNT && piece < pieces);
-    return items[At(campaign, profession, piece)];
+    return items[GetRow(campaign, profession, piece)];
 }

@@ -9,16 +9,16 @@ constexpr u32 ITEM_KINDS = 41;
 struct ItemKind {
     u32 name = TextIdNone;
     u32 flags = 0;                                  // 0x2: not listed as a material
-    u32 place = 0;                                  // on the materials page
+    u32 place = 0;                                  // position on the materials page
 };
 const ItemKind& ConstItemGetKind(u32 kind);
 
 constexpr u32 CRAFT_ENTRIES = 1514;
 struct CraftMaterial { u32 kind = 0, count = 0; };
 struct CraftEntry {
-    u32 gold = 0;                                   // for one item, like the next two
+    u32 gold = 0;                                   // gold and skill points are for one item
     u32 skillPoints = 0;
-    CraftMaterial materials[4];                     // ends at the first one without a count
+    CraftMaterial materials[4];                     // the list ends at the first one without a count
 };
 const CraftEntry& ConstItemGetCraftEntry(u32 entry);
 
@@ -31,7 +31,7 @@ struct BookPage {
     u32 imageFile;
 };
 struct BookRecord {
-    u32 kind = BOOK_KINDS;                          // BOOK_KINDS: there is no such book
+    u32 kind = BOOK_KINDS;                          // BOOK_KINDS if there is no such book
     u32 layout = 4;
     u32 flags = 0;                                  // 0x2: starts a mission
     u32 description = TextIdNone;
@@ -47,18 +47,18 @@ u32 ConstItemGetNamePartB(u32 index);
 constexpr u32 DYE_COLORS = 14, DYE_MATERIALS = 50;
 u32 ConstItemGetDyeColorName(u32 color);            // text id
 
-// The text for a modifier of an item. TextNum1 and TextNum2 are its two values, TextCoded1 is what the first one refers
-// to.
-enum class ItemModifierNames : u8 { NOTHING, ATTRIBUTE, MATERIAL };
+// The text for a modifier of an item. TextNum1 and TextNum2 are the modifier's two values. TextCoded1 is the name of
+// the attribute or material that the first value refers to, if any.
+enum class ItemModifierReference : u8 { NOTHING, ATTRIBUTE, MATERIAL };
 constexpr u32 ITEM_MODIFIER_ANY = ~0u;
 struct ItemModifier {
     u32 modifier;
     u32 text;
-    ItemModifierNames names = ItemModifierNames::NOTHING;
-    u32 value = ITEM_MODIFIER_ANY;                  // the lowest first value that the text is used for
+    ItemModifierReference reference = ItemModifierReference::NOTHING;
+    u32 value = ITEM_MODIFIER_ANY;                  // the first value that the text is for
 };
-const ItemModifier* ConstItemFindModifier(u32 modifier, u32 value);             // null: it has no text
+const ItemModifier* ConstItemFindModifier(u32 modifier, u32 value);             // null if it has no text
 
-// The equipment of a character that is only displayed. Campaign 1 to 5, piece 0 to 5.
+// Equipment for the preview of a character. `campaign` is 1 to 5, `piece` is 0 to 5.
 struct PreviewItem { u32 item = 0, flags = 0; };
 PreviewItem ConstItemGetPreviewValue(u32 campaign, u32 profession, u32 piece);

@@ -2,8 +2,9 @@
 
 #include "Game/Const/ConstTable.h"
 
-template <u32... Word>
-static constexpr u32 Words[] = {Word...};
+// Lets the rows of the data files contain lists of modifiers.
+template <u32... Modifier>
+static constexpr u32 Words[] = {Modifier...};
 
 const PvpItem& ConstItemPvpGetItem(u32 item) {
     static const ConstTable<PvpItem, PVP_ITEMS> items{

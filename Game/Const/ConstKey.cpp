@@ -7,25 +7,25 @@
 
 namespace {
 
-// Names of neighbouring keys: consecutive texts, or one text with the key's number in the row.
+// The names of neighbouring keys: one text for all of them, consecutive texts, or one text with a number in it.
 struct KeyTexts {
     u32  first, last;
     u32  text;
-    enum { One, EachItsOwn, Numbered } kind;
+    enum { Shared, Consecutive, Numbered } kind;
     u32  firstNumber = 1;
 };
 constexpr KeyTexts KEY_TEXTS[] = {
-    {0, 31, 1521, KeyTexts::EachItsOwn},
+    {0, 31, 1521, KeyTexts::Consecutive},
     {32, 43, 1553, KeyTexts::Numbered},             // function keys
-    {44, 47, 1, KeyTexts::One},                     // these four are named by what they type
-    {48, 57, 4, KeyTexts::One},
-    {58, 64, 1, KeyTexts::One},
-    {65, 94, 1554, KeyTexts::EachItsOwn},
+    {44, 47, 1, KeyTexts::Shared},                  // normally named after the characters that they type
+    {48, 57, 4, KeyTexts::Shared},
+    {58, 64, 1, KeyTexts::Shared},
+    {65, 94, 1554, KeyTexts::Consecutive},
     {95, 104, 1584, KeyTexts::Numbered, 0},         // digits of the keypad
-    {105, 106, 1585, KeyTexts::EachItsOwn},
+    {105, 106, 1585, KeyTexts::Consecutive},
     {107, 111, 1587, KeyTexts::Numbered},           // extra buttons of the mouse
-    {112, 115, 1588, KeyTexts::EachItsOwn},
-    {116, 116, 1, KeyTexts::One},
+    {112, 115, 1588, KeyTexts::Consecutive},
+    {116, 116, 1, KeyTexts::Shared},
 };
 
 struct CommandTexts { u32 code, name, longName; };
@@ -34,7 +34,7 @@ constexpr CommandTexts COMMAND_TEXTS[] = {
 };
 static_assert(std::size(COMMAND_TEXTS) == ConstKeyLastCommand - ConstKeyFirstCommand + 1);
 
-// Commands that share a text, which takes a number; those for heroes also take the hero's.
+// Commands that share a text with a number in it. The texts of commands for heroes also contain the hero's number.
 constexpr struct { u32 first, last, firstNumber, hero; } NUMBERED_COMMANDS[] = {
     {129, 132, 1, 0}, {150, 157, 1, 0}, {164, 171, 1, 0}, {180, 181, 1, 0}, {198, 201, 9, 0},
     {229, 236, 1, 1}, {237, 244, 1, 2}, {245, 252, 1, 3}, {262, 269, 1, 4}, {270, 277, 1, 5}, {278, 285, 1, 6},
@@ -61,19 +61,20 @@ const char16_t* EncodeKey(u32 key) {
     const KeyTexts* row = KEY_TEXTS;
     while (key > row->last)
         ++row;
-    const u32 place = key - row->first;
+    const u32 index = key - row->first;
     if (row->kind == KeyTexts::Numbered)
-        return TextEncodeIdArgs(row->text, {{TextNum1, place + row->firstNumber}});
-    return TextEncodeId(row->text + (row->kind == KeyTexts::EachItsOwn ? place : 0));
+        return TextEncodeIdArgs(row->text, {{TextNum1, index + row->firstNumber}});
+    return TextEncodeId(row->text + (row->kind == KeyTexts::Consecutive ? index : 0));
 }
 
-// What the user's keyboard has on the key. The keypad's signs would be mistaken for other keys'.
+// Returns the character on the key in the user's keyboard layout, or 0 if there is none. The keypad's characters aren't
+// used, because they would be confused with those of other keys.
 char16_t GetKeyChar(u32 key) {
     constexpr u32 firstKeypadKey = 91, lastKeypadKey = 106;
     constexpr char16_t deleteChar = 127;
     if (key >= firstKeypadKey && key <= lastKeypadKey)
         return 0;
-    // French keyboards and others have the digits with Shift. Everybody calls the keys by them all the same.
+    // On some keyboards, such as French ones, digits need Shift. The keys are still named after them.
     if (key >= '0' && key <= '9' && OsInputKeyToChar('1') != u'1')
         return char16_t(key);
     const char16_t c = OsInputKeyToChar(key);

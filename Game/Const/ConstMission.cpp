@@ -22,16 +22,16 @@ const MapGroup& ConstMissionGetGroup(u32 group) {
 }
 
 std::span<const u32> ConstMissionGetList(u32 list) {
-    constexpr u32 lists = 6;
+    constexpr u32 listCount = 6;
     static const auto maps = [] {
         static constexpr struct { u32 list, map; } rows[] = {
 #include "Game/Const/Data/WorldMaps.txt"
         };
-        std::array<std::vector<u32>, lists> maps;
+        std::array<std::vector<u32>, listCount> maps;
         for (const auto& row : rows)
             maps[row.list].push_back(row.map);
         return maps;
     }();
-    ASSERT(list < lists);
+    ASSERT(list < listCount);
     return maps[list];
 }

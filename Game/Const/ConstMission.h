@@ -19,7 +19,7 @@ enum MapFlag : u32 {
     MAP_CAN_BE_CLEARED = 0x10000000,                // explorable areas whose enemies are counted in hard mode
 };
 
-enum : u32 {                                        // The values of MapRecord::kind that the client uses.
+enum : u32 {                                        // the values of MapRecord::kind that the client uses
     MAP_KIND_OPEN = 2,                              // explorable area
     MAP_KIND_GUILD_HALL = 4,
     MAP_KIND_MISSION = 5,
@@ -31,29 +31,29 @@ enum : u32 {                                        // The values of MapRecord::
 struct MapRectangle { u32 left = 0, top = 0, right = 0, bottom = 0; };
 struct MapRecord {
     u32 campaign = 0;
-    u32 world = 0;                                  // for ConstWorldGet
+    u32 world = 0;                                  // see ConstWorldGet
     u32 region = 0;
     u32 kind = 0;                                   // MAP_KIND_...
     u32 flags = 0;                                  // MapFlag
     u32 file = 0;
     u32 minParty = 1, maxParty = 1;
     u32 minPlayers = 1, maxPlayers = 1;
-    u32 hallLevel = 0;                              // required level of the guild's hall
-    u32 guildState = 4;
+    u32 hallLevel = 0;                              // level that the guild hall must have
+    u32 guildState = 4;                             // the side that it belongs to, 0 or 1; 4: none
     u32 minLevel = 1, maxLevel = 20;
     u32 quest = 1440;                               // 1440: none
     u32 redirect = MAP_NONE;
     u32 iconX = 0, iconY = 0;                       // 0, 0: none
-    MapRectangle first, second;                     // area on the continent
-    u32 imageFile = 0;                              // a small image of it
-    u32 localImage = 0;                             // the file of its own map image, instead of the continent's
+    MapRectangle first, second;                     // areas on the continent: of the outpost, and of the mission
+    u32 imageFile = 0;                              // a small image of the map
+    u32 localImage = 0;                             // a file that replaces the continent's image on this map
     u32 loadingImage = 0;                           // 0 to 26; other values use the default one
     u32 name = TextIdNone;
     u32 description = TextIdNone;
 };
 const MapRecord& ConstMissionGet(u32 map);
 
-struct MapGroup {                                   // of a campaign
+struct MapGroup {                                   // the special maps of a campaign
     u32 outpost;                                    // where its characters start, or MAP_NONE
     u32 maps[2];
     std::span<const u32> list;

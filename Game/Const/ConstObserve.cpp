@@ -11,12 +11,12 @@ u32 ConstObserveGetCategory(u32 category) {
 }
 
 u32 ConstObserveGetGameValue(u32 value) {
-    static constexpr struct { u32 first, last, text, step; } rows[] = {
+    static constexpr struct { u32 first, last, firstText, step; } rows[] = {
         {1, 17, 222119, 2}, {18, 24, 257672, 2}, {100, 101, 2697, 1}, {102, 102, 31743, 0},
     };
     for (const auto& row : rows) {
         if (value >= row.first && value <= row.last)
-            return row.text + (value - row.first) * row.step;
+            return row.firstText + (value - row.first) * row.step;
     }
     return TextIdNone;
 }

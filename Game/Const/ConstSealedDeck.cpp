@@ -8,35 +8,39 @@
 
 namespace {
 
-constexpr u32 PROFESSIONS = 10;
+constexpr u32 PLAYABLE_PROFESSIONS = 10;
 constexpr u32 COMMON_SKILLS[] = {0, 2};
 
+// The skills that a profession's deck is drawn from.
 struct Pools {
     std::vector<u32> core, elite;
-    std::vector<u32> requiredA, requiredB;
-    std::vector<u32> fixed;
+    std::vector<u32> requiredA, requiredB;              // one skill of each is always in the deck
+    std::vector<u32> fixed;                             // always in the deck
 };
 
-std::vector<u32> List(size_t size, std::vector<u32> known = {}) {
-    known.resize(size);
-    return known;
+// Returns a pool of the given size. Skills that aren't listed are 0.
+std::vector<u32> MakePool(size_t size, std::vector<u32> skills = {}) {
+    skills.resize(size);
+    return skills;
 }
 
 const Pools& GetPools(u32 profession) {
-    static const std::array<Pools, PROFESSIONS> pools = {{
+    static const std::array<Pools, PLAYABLE_PROFESSIONS> pools = {{
 #include "Game/Const/Data/SealedDecks.txt"
     }};
     return pools[profession - 1];
 }
 
-u32 TakeOne(CRandomLcg& random, std::vector<u32>& candidates) {
-    const auto taken = candidates.begin() + random.NextU32() % candidates.size();
-    const u32 skill = *taken;
-    candidates.erase(taken);
+// Removes a random skill from the candidates and returns it.
+u32 DrawSkill(CRandomLcg& random, std::vector<u32>& candidates) {
+    const auto drawn = candidates.begin() + random.NextU32() % candidates.size();
+    const u32 skill = *drawn;
+    candidates.erase(drawn);
     return skill;
 }
 
-// Every profession has two seeds of its own, so that drawing for one of them or for all gives the same skills.
+// Each profession has two seeds of its own, so its skills are the same whether they are drawn alone or with those of
+// all professions.
 class Deck {
 public:
     explicit Deck(u32 seed) {
@@ -58,26 +62,26 @@ public:
         for (std::vector<u32> required : {pools.requiredA, pools.requiredB}) {
             if (required.empty() || count == 0)
                 continue;
-            skills.Add(TakeOne(random, required));
+            skills.Add(DrawSkill(random, required));
             --count;
             candidates.insert(candidates.end(), required.begin(), required.end());
         }
         candidates.insert(candidates.end(), pools.core.begin(), pools.core.end());
         for (; count > 0 && !candidates.empty(); --count)
-            skills.Add(TakeOne(random, candidates));
+            skills.Add(DrawSkill(random, candidates));
     }
 
     void DrawElites(TArray<u32>& skills, u32 profession, u32 size) const {
         CRandomLcg random(m_eliteSeeds[profession]);
         std::vector<u32> candidates = GetPools(profession).elite;
         for (u32 count = ConstSealedDeckEliteCount(size, profession); count > 0 && !candidates.empty(); --count)
-            skills.Add(TakeOne(random, candidates));
+            skills.Add(DrawSkill(random, candidates));
     }
 
-    static constexpr u32 ORDER[PROFESSIONS] = {7, 5, 4, 6, 3, 1, 2, 10, 8, 9};
+    static constexpr u32 ORDER[PLAYABLE_PROFESSIONS] = {7, 5, 4, 6, 3, 1, 2, 10, 8, 9};
 
 private:
-    u32 m_coreSeeds[PROFESSIONS + 1] = {}, m_eliteSeeds[PROFESSIONS + 1] = {};
+    u32 m_coreSeeds[PLAYABLE_PROFESSIONS + 1] = {}, m_eliteSeeds[PLAYABLE_PROFESSIONS + 1] = {};
 };
 
 }  // namespace
@@ -86,27 +90,27 @@ bool ConstSealedDeckIsSealedMap(u32 map) { return map == 796 || (map >= 823 && m
 bool ConstSealedDeckIsFreeMap(u32 map) { return map >= 721 && map <= 725; }
 
 u32 ConstSealedDeckEliteCount(u32 size, u32 profession) {
-    static constexpr u32 usual[PROFESSIONS] = {3, 4, 4, 5, 5, 5, 3, 4, 3, 3};
-    ASSERT(profession >= 1 && profession <= PROFESSIONS);
-    return size == SEALED_DECK_SIZE ? usual[profession - 1] : size / 4;
+    static constexpr u32 standardCounts[PLAYABLE_PROFESSIONS] = {3, 4, 4, 5, 5, 5, 3, 4, 3, 3};
+    ASSERT(profession >= 1 && profession <= PLAYABLE_PROFESSIONS);
+    return size == SEALED_DECK_SIZE ? standardCounts[profession - 1] : size / 4;
 }
 
 u32 ConstSealedDeckCoreCount(u32 size, u32 profession) {
-    static constexpr u32 usual[PROFESSIONS] = {17, 19, 16, 20, 20, 20, 17, 16, 17, 17};
-    ASSERT(profession >= 1 && profession <= PROFESSIONS);
-    return size == SEALED_DECK_SIZE ? usual[profession - 1] : size - size / 4;
+    static constexpr u32 standardCounts[PLAYABLE_PROFESSIONS] = {17, 19, 16, 20, 20, 20, 17, 16, 17, 17};
+    ASSERT(profession >= 1 && profession <= PLAYABLE_PROFESSIONS);
+    return size == SEALED_DECK_SIZE ? standardCounts[profession - 1] : size - size / 4;
 }
 
 void ConstSealedDeckGenerate(TArray<u32>& skills, u32 seed, u32 size, u32 profession, bool skipElites) {
     if (seed == 0)
         return;
     const Deck deck(seed);
-    for (u32 drawn : Deck::ORDER) {
-        if (profession != drawn && profession != SEALED_ALL_PROFESSIONS)
+    for (u32 current : Deck::ORDER) {
+        if (profession != current && profession != SEALED_ALL_PROFESSIONS)
             continue;
-        deck.DrawCore(skills, drawn, size);
+        deck.DrawCore(skills, current, size);
         if (!skipElites)
-            deck.DrawElites(skills, drawn, size);
+            deck.DrawElites(skills, current, size);
     }
     if (profession == 0 || profession == SEALED_ALL_PROFESSIONS)
         skills.AddMany(COMMON_SKILLS);
@@ -117,7 +121,7 @@ bool ConstSealedDeckContains(u32 skill, u32 seed, u32 profession, bool isElite) 
         return true;
     if (profession == 0)
         return std::ranges::find(COMMON_SKILLS, skill) != std::end(COMMON_SKILLS);
-    ASSERT(profession <= PROFESSIONS);
+    ASSERT(profession <= PLAYABLE_PROFESSIONS);
     TArray<u32> skills;
     if (isElite)
         Deck(seed).DrawElites(skills, profession, SEALED_DECK_SIZE);

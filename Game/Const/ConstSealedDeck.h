@@ -9,12 +9,12 @@ bool ConstSealedDeckIsFreeMap(u32 map);             // all skills can be used th
 
 constexpr u32 SEALED_DECK_SIZE = 20;
 constexpr u32 SEALED_ALL_PROFESSIONS = 11;
-// Appends the skills of a profession, of all professions, or for profession 0, those without a profession. Without a
-// seed, there are none.
+// Appends the deck's skills for a profession. Profession 0 stands for the skills without a profession, and
+// SEALED_ALL_PROFESSIONS for all skills. A seed of 0 means that there is no deck, so nothing is appended.
 void ConstSealedDeckGenerate(TArray<u32>& skills, u32 seed, u32 size, u32 profession, bool skipElites);
-// Returns true if the deck contains the skill, or if there is no seed. Profession 0 stands for skills without a
-// profession.
+// Returns true if the deck contains the skill, or if there is no deck.
 bool ConstSealedDeckContains(u32 skill, u32 seed, u32 profession, bool isElite);
 
+// Return how many elite skills and how many others a deck of this size has for a profession.
 u32 ConstSealedDeckEliteCount(u32 size, u32 profession);
 u32 ConstSealedDeckCoreCount(u32 size, u32 profession);

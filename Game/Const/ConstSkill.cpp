@@ -26,16 +26,17 @@ bool ConstSkillIsTypeGroup(u32 type) {
 }
 
 u32 ConstSkillBarConflicts(u32 skill, u32 targetSlot, std::span<const u32, 8> bar) {
-    constexpr u32 maxLimited = 3, titleA = 5, titleB = 6;           // nobody has skills of both titles on his bar
+    constexpr u32 maxLimited = 3;
+    constexpr u32 titleA = 5, titleB = 6;               // a bar can't contain skills of both titles
     const SkillRecord& added = ConstSkillGet(skill);
-    u32 conflicts = 0, limited = 0;
+    u32 conflicts = 0, limitedCount = 0;
     for (u32 slot = u32(bar.size()); slot-- > 0;) {
         const SkillRecord& other = ConstSkillGet(bar[slot]);
         const bool bothElite = added.flags & other.flags & SKILL_ELITE;
         const bool bothLimited = added.flags & other.flags & SKILL_LIMITED;
         const bool isTarget = slot == targetSlot;
         if ((bar[slot] == skill && !(added.flags & SKILL_REPEATABLE)) || (bothElite && !isTarget) ||
-            (bothLimited && !isTarget && ++limited >= maxLimited) ||
+            (bothLimited && !isTarget && ++limitedCount >= maxLimited) ||
             (added.title == titleA && other.title == titleB) || (added.title == titleB && other.title == titleA))
             conflicts |= 1u << slot;
     }

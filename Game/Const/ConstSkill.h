@@ -39,7 +39,7 @@ struct SkillRecord {
     u8  chapter = 0;                                // 0: in all campaigns
     u32 type = 0;                                   // SkillType
     u32 flags = 0;                                  // SkillFlag
-    u32 typeValues[5] = {};                        // distinguish skills of one type; the last is the attack's weapons
+    u32 typeValues[5] = {};                         // distinguish skills of one type; the last one: an attack's weapons
     u8  profession = 0;
     u8  attribute = ATTRIBUTE_NONE;
     u8  title = TITLE_NONE;
@@ -47,7 +47,7 @@ struct SkillRecord {
     u8  comboState = 0;
     u8  targetKind = SKILL_ON_SELF;                 // SkillTarget, for CharCliAgentMatchesTarget
     bool isInTemplates = false;
-    u8  stat9 = 99;                                 // 99: none
+    u8  stat9 = 99;                                 // strain; 99: none
     u8  energyCode = 0;                             // for ConstSkillGetEnergy
     u8  sacrificePercent = 0;
     u8  castKind = 0;

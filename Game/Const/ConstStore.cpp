@@ -15,16 +15,17 @@ const StoreItem& ConstStoreGetItem(u32 item) {
 }
 
 std::span<const u32> ConstStoreGetCategoryRun(u32 run) {
-    const auto categoryOf = [](u32 item) { return ConstStoreGetItem(item).category; };
+    const auto getCategory = [](u32 item) { return ConstStoreGetItem(item).category; };
     static const auto sorted = [&] {
         std::array<u32, STORE_ITEMS> items;
         std::iota(items.begin(), items.end(), 0);
-        std::ranges::stable_sort(items, {}, categoryOf);
+        std::ranges::stable_sort(items, {}, getCategory);
         return items;
     }();
+    // Skip the products of the categories before the requested one.
     for (auto first = sorted.begin();; --run) {
         ASSERT(first != sorted.end());
-        const auto last = std::ranges::upper_bound(first, sorted.end(), categoryOf(*first), {}, categoryOf);
+        const auto last = std::ranges::upper_bound(first, sorted.end(), getCategory(*first), {}, getCategory);
         if (run == 0)
             return {first, last};
         first = last;

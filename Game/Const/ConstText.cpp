@@ -5,7 +5,7 @@
 
 namespace {
 
-// File ids that differ from the rule below.
+// Files that aren't numbered by the formula in GetFileId.
 constexpr struct { u32 language, file, id; } FILE_IDS[] = {
     {TextEnglish, 0, 13230}, {TextEnglish, 1, 185424}, {TextEnglish, 2, 185425}, {TextEnglish, 3, 185426},
     {TextEnglish, 96, 372042}, {TextEnglish, 97, 376561}, {TextEnglish, 98, 377032},
@@ -21,11 +21,11 @@ u32 GetFileId(u32 language, u32 file) {
     return firstId + language * idsPerLanguage + file;
 }
 
-struct Names {
+struct FileNames {
     FileStreamName  names[TextLanguages][ConstTextFileCount];
     const char16_t* pointers[TextLanguages][ConstTextFileCount];
 
-    Names() {
+    FileNames() {
         for (u32 language = 0; language < TextLanguages; ++language) {
             for (u32 file = 0; file < ConstTextFileCount; ++file) {
                 names[language][file] = FileIdToName(GetFileId(language, file));
@@ -39,9 +39,9 @@ struct Names {
 
 std::span<const char16_t* const> ConstTextGetLanguageFiles(u32 language) {
     ASSERT(language < TextLanguages);
-    static const Names names;
-    constexpr u32 unnamedLanguage = 17;
-    if (language > TextRussian && language != unnamedLanguage)
+    static const FileNames names;
+    constexpr u32 languageWithoutName = 17;
+    if (language > TextRussian && language != languageWithoutName)
         return {};
     return names.pointers[language];
 }

@@ -18,33 +18,33 @@ const char16_t* ConstTimeGetMonthText(u32 month, u32 set) {
     return TextEncodeId(ConstTimeGetMonthName(month, set));
 }
 
-static OsCalendarTime ToCalendar(u64 fileTime) {
+static OsCalendarTime ToLocalTime(u64 fileTime) {
     OsCalendarTime time;
     OsTimeSplitLocalFileTime(time, fileTime);
     return time;
 }
 
 const char16_t* ConstTimeFormatDate(u32 form, u64 fileTime) {
-    const OsCalendarTime time = ToCalendar(fileTime);
+    const OsCalendarTime time = ToLocalTime(fileTime);
     return TextEncodeIdArgs(form ? 1630 : 61774, {{TextNum2, time.day}, {TextNum3, time.month}, {TextNum4, time.year}});
 }
 
 const char16_t* ConstTimeFormatLongDate(u64 fileTime) {
-    const OsCalendarTime time = ToCalendar(fileTime);
+    const OsCalendarTime time = ToLocalTime(fileTime);
     const char16_t* weekday = TextEncodeId(ConstTimeGetWeekdayName(time.dayOfWeek, 0));
     const char16_t* month = ConstTimeGetMonthText(time.month, 0);
     return TextEncodeIdArgs(1631,
                             {{TextCoded1, weekday}, {TextNum2, time.day}, {TextCoded3, month}, {TextNum4, time.year}});
 }
 
-// Clock times are plain text: a number would come with the marks of its language.
+// Clock times are inserted as text: a number would be formatted in the user's language, without leading zeros.
 static std::u16string TwoDigits(u32 value) {
     return StrFormatW(u"%02u", value);
 }
 
 const char16_t* ConstTimeFormatTimeOfDay(u32 clockFormat, u64 fileTime) {
     ASSERT(!(clockFormat & OsClock24Hours) || !(clockFormat & OsClockHasMarker));
-    const OsCalendarTime time = ToCalendar(fileTime);
+    const OsCalendarTime time = ToLocalTime(fileTime);
     const u32 hour = clockFormat & OsClock24Hours ? time.hour : (time.hour + 11) % 12 + 1;
     const std::u16string hours = clockFormat & OsClockTwoDigits ? TwoDigits(hour) : StrFormatW(u"%u", hour);
     return TextEncodeIdArgs(clockFormat & OsClockHasMarker ? 1634 : 100275,

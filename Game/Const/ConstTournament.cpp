@@ -5,9 +5,13 @@
 #include <iterator>
 
 u32 ConstTournamentGetName(u32 tournament) {
-    constexpr u32 count = 32, firstLater = 81892;
-    ASSERT(tournament < count);
-    return tournament == 0 ? 59135 : tournament == 1 ? 75506 : firstLater + tournament - 2;
+    constexpr u32 tournamentCount = 32, firstText = 59135, secondText = 75506, laterTexts = 81892;
+    ASSERT(tournament < tournamentCount);
+    switch (tournament) {
+    case 0: return firstText;
+    case 1: return secondText;
+    default: return laterTexts + tournament - 2;
+    }
 }
 
 const char16_t* ConstTournamentRoundText(const TournamentRound& round) {

@@ -12,7 +12,7 @@ static constexpr const char16_t* TEXTS[ConstTxtEmbCount][TextRussian + 1] = {
 #include "Game/Const/Data/BuiltInTexts.txt"
 };
 
-// The user's language when the machine's 8-bit code page can show it.
+// Returns the user's language if the system's 8-bit code page can represent it, otherwise English.
 static u32 ChooseLanguage() {
     constexpr u32 western = 1;
     static const struct { u32 codePage, language; } table[] = {
@@ -26,10 +26,10 @@ static u32 ChooseLanguage() {
     return TextEnglish;
 }
 
-static std::string ToAnsi(const std::u16string& text) {
-    std::string out(OsStrToAnsi(nullptr, text.c_str(), 0) + 1, '\0');
-    OsStrToAnsi(out.data(), text.c_str(), u32(out.size()));
-    return out;
+static std::string EncodeAnsi(const std::u16string& text) {
+    std::string ansi(OsStrToAnsi(nullptr, text.c_str(), 0) + 1, '\0');
+    OsStrToAnsi(ansi.data(), text.c_str(), u32(ansi.size()));
+    return ansi;
 }
 
 static std::array<std::string, ConstTxtEmbCount> MakeTexts() {
@@ -40,7 +40,7 @@ static std::array<std::string, ConstTxtEmbCount> MakeTexts() {
         std::u16string text = TEXTS[i][TEXTS[i][language] ? language : u32(TextEnglish)];
         if (i == webSite || i == supportSite)
             text = StrFormatW(u"%s://%s%s", DeployGet(Deploy::WebScheme), DeployGet(Deploy::WebHost), text);
-        texts[i] = ToAnsi(text);
+        texts[i] = EncodeAnsi(text);
     }
     return texts;
 }

@@ -13,7 +13,10 @@ const WorldRecord& ConstWorldGet(u32 world) {
     return worlds[world];
 }
 
-static FileStreamName GetTile(u32 world, u32 level, const WorldGrid& grid, u32 column, u32 row) {
+// The versions of a continent's image.
+enum TileLevel : u32 { LEVEL_TILES = 1, LEVEL_BASES, LEVEL_FOGS };
+
+static FileStreamName GetTile(u32 world, TileLevel level, const WorldGrid& grid, u32 column, u32 row) {
     struct Tile { u32 world, level, column, row, file; };
     static const std::vector<Tile> tiles = {
 #include "Game/Const/Data/WorldTiles.txt"
@@ -30,11 +33,11 @@ static FileStreamName GetTile(u32 world, u32 level, const WorldGrid& grid, u32 c
 }
 
 FileStreamName ConstWorldMapGetTileName(u32 world, u32 column, u32 row) {
-    return GetTile(world, 1, ConstWorldGet(world).tiles, column, row);
+    return GetTile(world, LEVEL_TILES, ConstWorldGet(world).tiles, column, row);
 }
 FileStreamName ConstWorldMapGetBaseName(u32 world, u32 column, u32 row) {
-    return GetTile(world, 2, ConstWorldGet(world).bases, column, row);
+    return GetTile(world, LEVEL_BASES, ConstWorldGet(world).bases, column, row);
 }
 FileStreamName ConstWorldMapGetFogName(u32 world, u32 column, u32 row) {
-    return GetTile(world, 3, ConstWorldGet(world).fogs, column, row);
+    return GetTile(world, LEVEL_FOGS, ConstWorldGet(world).fogs, column, row);
 }
