@@ -13,13 +13,15 @@
 #include <string>
 #include <unordered_map>
 
-// The state of the item client, for its own modules.
+// The state of the item client, for its own modules. The practice servers use some of the types.
 
 namespace ItemClient {
 
+// A modifier of an item, as packed by the server.
 struct ModifierWord {
-    explicit constexpr ModifierWord(u32 word) : id(word >> 20 & 0x3FF), first(word >> 8 & 0x3FF), second(word & 0xFF) {}
-    u32 id, first, second;
+    explicit constexpr ModifierWord(u32 word)
+        : id(word >> 20 & 0x3FF), firstValue(word >> 8 & 0x3FF), secondValue(word & 0xFF) {}
+    u32 id, firstValue, secondValue;
 };
 enum Modifier : u32 {
     MODIFIER_MATERIAL = 592, MODIFIER_UPGRADE_KIND = 603, MODIFIER_KIT_KIND = 606, MODIFIER_UNLOCK_COST = 614,
@@ -30,7 +32,7 @@ enum BagType : u32 { BAG_TYPE_EQUIPMENT = 2, BAG_TYPE_STORAGE = 4 };
 struct ItemSlot {
     u32 inventory = 0;                              // 0: in no inventory, for example a merchant's offer
     u32 bagId = 0;
-    u32 slot = 0;
+    u32 index = 0;                                  // in the bag
     bool operator==(const ItemSlot&) const = default;
 };
 struct CItem {
@@ -40,48 +42,54 @@ struct CItem {
     u32 quantity = 1;
     u32 profession = 11;
     u32 weaponSets = 0;
-    bool hasDetails = false;                        // whether the next four are set
+    bool hasDetails = false;                        // whether the quantity and the next three fields are received
     u32 collectKey = 0;
     std::u16string name;                            // coded
     std::vector<u32> modifiers;
-    std::u16string customizedFor;                   // plain
-    ItemSlot place;
-    bool isShown = true;                            // whether it is displayed when worn
+    std::u16string customizedFor;                   // the owner's name, plain
+    ItemSlot slot;
+    bool isShown = true;                            // when it is worn
 };
 
 struct Bag {
     u32 id;
     u32 type;
     u32 index;
-    u32 container;
-    std::vector<u32> slots;
+    u32 container;                                  // the item that it was made from, or 0
+    std::vector<u32> slots;                         // the item in each slot, or 0
 };
 struct Inventory {
     std::map<u32, Bag> bags;                        // by id
     u32 carriedGold = 0, storedGold = 0;
     WeaponSet weaponSets[WEAPON_SETS];
-    u32 currentSet = 0;
-    std::optional<EquipmentTemplate> equipment;
+    u32 currentWeaponSet = 0;
+    std::optional<EquipmentTemplate> equipmentTemplate;
 
+    // Return null if there is no such bag.
     Bag* FindBag(u32 id);
-    Bag* BagAt(u32 index);
-    Bag* Equipment();
+    Bag* FindBagByIndex(u32 index);
+    Bag* FindEquipmentBag();
 };
 
-// A move that the player has made and the server hasn't confirmed yet.
+// An item that the player has moved. The server hasn't confirmed the move yet.
 struct Move {
     u32 item;
-    TPendingChange<ItemSlot> to{UI_MSG_ITEMS_ARRANGED};
+    TPendingChange<ItemSlot> targetSlot{UI_MSG_ITEMS_ARRANGED};
 };
 
 struct Salvage {
-    enum Step { Over, Begun, Offered, Chosen };
-    static void GiveUp();
+    enum Step {
+        Idle,
+        Started,                                    // waiting for the server's offer
+        Offered,                                    // waiting for the player's choice
+        Answered,                                   // waiting for the server to complete it
+    };
+    static void OnTimeout();
 
-    Step step = Over;
-    SalvageOrder current;                           // the last one sent
-    std::deque<SalvageOrder> waiting;
-    TPendingChange<Step> answer{GiveUp};
+    Step step = Idle;
+    SalvageOrder current;                           // the last one that was sent
+    std::deque<SalvageOrder> queue;
+    TPendingChange<Step> pendingStep{OnTimeout};    // limits how long the client waits for the server
 };
 
 }  // namespace ItemClient
@@ -91,9 +99,9 @@ struct ItCliContext {
 
     std::unordered_map<u32, ItemClient::CItem> items;
     std::map<u32, ItemClient::Inventory> inventories;
-    u32 ownInventory = 0;
-    std::map<std::pair<u32, u32>, std::array<std::u16string, 4>> bookPages;     // by type and page
-    std::map<u32, u32> groundItems;                 // by agent
+    u32 ownInventory = 0;                           // id; 0: none yet
+    std::map<std::pair<u32, u32>, std::array<std::u16string, 4>> bookPages;     // by kind of book and page
+    std::map<u32, u32> groundItems;                 // items on the ground, by agent
     ItemClient::Salvage salvage;
     TPendingChange<u32> storedGold{[] {}};          // the amount that the player wants to store
     std::list<ItemClient::Move> moves;              // oldest first
@@ -101,9 +109,9 @@ struct ItCliContext {
 
 namespace ItemClient {
 
-// Return null if it doesn't exist.
+// Return null if there is no such object.
 CItem* FindItem(u32 item);
 Inventory* FindInventory(u32 inventory);
-Bag* FindBagOf(const CItem& item);
+Bag* FindBagWithItem(const CItem& item);
 
 }  // namespace ItemClient

@@ -1,12 +1,12 @@
 #pragma once
 #include "Item/ItCli.h"
 
-// Requests of the player to the server about items. The state changes when the server answers. Requests about items
-// that no longer exist aren't sent. Bags are identified by their index.
+// The player's requests to the server about items. The state changes when the server answers. Requests about items that
+// no longer exist aren't sent. Bags are identified by their index.
 
 constexpr u32 BAG_FIRST_FREE = ~0u;
 
-// Return false if there is no such bag, or if nothing would change.
+// Return false if there is no such bag or item, or if nothing would change.
 bool ItCliMoveItem(u32 item, u32 bag, u32 slot);
 bool ItCliSplitItem(u32 item, u32 quantity, u32 bag, u32 slot);
 void ItCliPlaceBag(u32 container, u32 bag, u32 slot = BAG_ANY_SLOT);    // puts an empty bag into another one
@@ -20,8 +20,8 @@ void ItCliUseItem(u32 item);
 void ItCliConfirmUse(u32 item);
 void ItCliUseKitOnItem(u32 kit, u32 target);
 void ItCliUseSkillTome(u32 tome, u32 skill);
-void ItCliDyeItem(u32 item, std::span<const u32> dyes);                 // one to four
-void ItCliDyeCreationItem(u32 slot, u32 color);                         // of a character that is being created
+void ItCliDyeItem(u32 item, std::span<const u32> dyes);                 // one to four dyes
+void ItCliDyeCreationItem(u32 slot, u32 color);                         // for the character that is being created
 
 void ItCliStartUpgrade(u32 inventory, u32 target);
 void ItCliApplyUpgrade(u32 grade, u32 component);
@@ -33,6 +33,7 @@ void ItCliBookPutItem(u32 book, u32 item, u32 page);
 void ItCliPlaceBookEntry(u32 book, u32 page, u32 bag, u32 slot);
 
 void ItCliRequestEquipmentTemplate(u32 inventory);
-// With EQUIP_NONE, the item is created, but not equipped; then `flag` must be PVP_ITEM_NOT_EQUIPPED, otherwise 0.
+// The item is created and equipped in `slot`, and `flag` is 0. To create it without equipping it, pass EQUIP_NONE and
+// PVP_ITEM_NOT_EQUIPPED.
 constexpr u32 PVP_ITEM_NOT_EQUIPPED = 255;
 void ItCliSetPvpEquipment(u32 inventory, u32 pvpItem, std::span<const u32> upgrades, u32 color, u32 slot, u32 flag);

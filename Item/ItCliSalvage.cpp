@@ -9,93 +9,96 @@ using ItemClient::Salvage;
 
 namespace {
 
-Salvage& Get() { return ItCliContext::Get().salvage; }
+Salvage& GetSalvage() { return ItCliContext::Get().salvage; }
 
-// The next request stands open until the server has said something.
-void Await(Salvage::Step step) {
-    Get().answer.Request(Get().step = step);
+// Call this before a request. No other salvage starts until the server has answered, or the time has run out.
+void WaitForServer(Salvage::Step step) {
+    GetSalvage().step = step;
+    GetSalvage().pendingStep.Request(step);
 }
 
-// One answer to each offer.
-bool Choose() {
-    if (Get().step != Salvage::Offered)
+// Returns false if there is no offer, or if it has already been answered.
+bool AnswerOffer() {
+    if (GetSalvage().step != Salvage::Offered)
         return false;
-    Await(Salvage::Chosen);
+    WaitForServer(Salvage::Answered);
     return true;
 }
 
-void GoOn() {
-    Salvage& salvage = Get();
-    while (salvage.step == Salvage::Over && !salvage.waiting.empty()) {
-        const auto [kit, item] = salvage.current = salvage.waiting.front();
-        salvage.waiting.pop_front();
+void StartNext() {
+    Salvage& salvage = GetSalvage();
+    while (salvage.step == Salvage::Idle && !salvage.queue.empty()) {
+        salvage.current = salvage.queue.front();
+        salvage.queue.pop_front();
+        const auto [kit, item] = salvage.current;
         if (!ItCliItemExists(kit) || !ItCliItemExists(item))
             continue;
-        Await(Salvage::Begun);
+        WaitForServer(Salvage::Started);
         ItMsgSendSalvage(ItCliGetItemOwner(item), kit, item);
     }
 }
 
-void End(u32 event) {
-    Get().answer.Reset();
-    Get().step = Salvage::Over;                     // so that a window that goes now cancels nothing
+void Finish(u32 event) {
+    GetSalvage().pendingStep.Reset();
+    GetSalvage().step = Salvage::Idle;              // before the event: closing windows call ItCliCancelSalvage
     NotifyWindows(event);
-    GoOn();
+    StartNext();
 }
 
 }  // namespace
 
-// A server that says nothing for so long may still do what it was asked: nothing else is begun by itself.
-void ItemClient::Salvage::GiveUp() {
-    Get().waiting.clear();
-    End(UI_MSG_SALVAGE_CANCELLED);
+// The server may still carry out the request, so the items in the queue aren't salvaged automatically.
+void ItemClient::Salvage::OnTimeout() {
+    GetSalvage().queue.clear();
+    Finish(UI_MSG_SALVAGE_CANCELLED);
 }
 
 void ItCliStartSalvage(u32 kit, u32 item) {
-    Salvage& salvage = Get();
+    Salvage& salvage = GetSalvage();
     const SalvageOrder order = {kit, item};
-    const bool isUnderWay = salvage.step != Salvage::Over && salvage.current == order;
-    if (isUnderWay || std::ranges::count(salvage.waiting, order))
+    const bool isRunning = salvage.step != Salvage::Idle && salvage.current == order;
+    if (isRunning || std::ranges::count(salvage.queue, order))
         return;
-    salvage.waiting.push_back(order);
-    ItCliCancelSalvage();                           // what he is still asked about the last one
-    GoOn();
+    salvage.queue.push_back(order);
+    ItCliCancelSalvage();                           // if the player hasn't answered the previous offer
+    StartNext();
 }
 
 void ItCliCancelSalvage() {
-    if (Choose())
+    if (AnswerOffer())
         ItMsgSendSalvageCancel();
 }
 void ItCliSalvageMaterials() {
-    if (Choose())
+    if (AnswerOffer())
         ItMsgSendSalvageMaterials();
 }
 void ItCliSalvageComponent(u32 component) {
-    if (Choose())
+    if (AnswerOffer())
         ItMsgSendSalvageComponent(component);
 }
-// Also what is won so late that it was given up, unless something else has been begun since.
+// A result that arrives after the timeout can still be confirmed, unless another salvage has started since.
 void ItCliConfirmSalvage() {
-    if (Get().step == Salvage::Begun || Get().step == Salvage::Offered)
+    if (GetSalvage().step == Salvage::Started || GetSalvage().step == Salvage::Offered)
         return;
-    Await(Salvage::Chosen);
+    WaitForServer(Salvage::Answered);
     ItMsgSendSalvageConfirm();
 }
 
-SalvageOrder ItCliGetSalvage() { return Get().current; }
+SalvageOrder ItCliGetSalvage() { return GetSalvage().current; }
 
 void ItCliOnSalvageOffer(u32, u32 item, std::span<const u32> components) {
-    Salvage& salvage = Get();
-    // Some servers offer a copy, which lies nowhere.
-    if (!ItCliItemExists(item) || (item != salvage.current.item && ItCliGetItemOwner(item)))
-        return GameMsgRefuse(__func__, item, "Something else is being taken apart");
-    salvage.answer.Reset();
+    Salvage& salvage = GetSalvage();
+    // Some servers offer a copy of the item, which is in no inventory.
+    const bool isCurrentItem = item == salvage.current.item || !ItCliGetItemOwner(item);
+    if (!ItCliItemExists(item) || !isCurrentItem)
+        return GameMsgRefuse(__func__, item, "Another item is being salvaged");
+    salvage.pendingStep.Reset();
     salvage.step = Salvage::Offered;
     ItemSessionMsg offer = {item, {}};
     std::ranges::copy(components, offer.components);
     NotifyWindows(UI_MSG_SALVAGE_OFFER, offer);
 }
-void ItCliOnSalvageCancelled() { End(UI_MSG_SALVAGE_CANCELLED); }
-void ItCliOnSalvageEnded() { End(UI_MSG_SALVAGE_ENDED); }
+void ItCliOnSalvageCancelled() { Finish(UI_MSG_SALVAGE_CANCELLED); }
+void ItCliOnSalvageEnded() { Finish(UI_MSG_SALVAGE_ENDED); }
 void ItCliOnSalvagedMaterials() { NotifyWindows(UI_MSG_SALVAGED_MATERIALS); }
 void ItCliOnSalvagedComponent(u32 result) { NotifyWindows(UI_MSG_SALVAGED_COMPONENT, result); }

@@ -12,32 +12,31 @@
 #include "Item/ItCliEvent.h"
 #include "Net/Conn/GameMsg.h"
 
-
 using namespace ItemClient;
 
 namespace {
 
-// Far more than a map has; a server that names more is wrong.
+// Far more than any map has. A server that sends more is faulty.
 constexpr size_t MAX_ITEMS = 100'000, MAX_INVENTORIES = 256, MAX_BAGS = 64;
 
 void Refuse(u32 id, const char* reason, const char* caller = __builtin_FUNCTION()) {
     GameMsgRefuse(caller, id, reason);
 }
 
-// These log what isn't there.
-CItem* NeedItem(u32 id, const char* caller = __builtin_FUNCTION()) {
+// Return null and log an error if there is no such object.
+CItem* RequireItem(u32 id, const char* caller = __builtin_FUNCTION()) {
     CItem* item = FindItem(id);
     if (!item)
         Refuse(id, "No such item", caller);
     return item;
 }
-Inventory* NeedInventory(u32 id, const char* caller = __builtin_FUNCTION()) {
+Inventory* RequireInventory(u32 id, const char* caller = __builtin_FUNCTION()) {
     Inventory* inventory = FindInventory(id);
     if (!inventory)
         Refuse(id, "No such inventory", caller);
     return inventory;
 }
-Bag* NeedBag(u32 inventoryId, u32 id, const char* caller = __builtin_FUNCTION()) {
+Bag* RequireBag(u32 inventoryId, u32 id, const char* caller = __builtin_FUNCTION()) {
     Inventory* inventory = FindInventory(inventoryId);
     Bag* bag = inventory ? inventory->FindBag(id) : nullptr;
     if (!bag)
@@ -45,115 +44,121 @@ Bag* NeedBag(u32 inventoryId, u32 id, const char* caller = __builtin_FUNCTION())
     return bag;
 }
 
-// Those of heroes begin with their first bag.
-Inventory* MakeInventory(u32 id) {
+// The inventories of heroes are created when their first bag is received.
+Inventory* GetOrCreateInventory(u32 id) {
     auto& inventories = ItCliContext::Get().inventories;
     if (id && (inventories.contains(id) || inventories.size() < MAX_INVENTORIES))
         return &inventories[id];
-    Refuse(id, "No room for it");
+    Refuse(id, "Invalid id, or too many inventories");
     return nullptr;
 }
 
-void RefreshOnGround(u32 item) {
-    for (const auto& [agent, lying] : ItCliContext::Get().groundItems) {
-        if (lying == item)
+void RefreshGroundItem(u32 item) {
+    for (const auto& [agent, groundItem] : ItCliContext::Get().groundItems) {
+        if (groundItem == item)
             AgentViewItemRefresh(agent);
     }
 }
-void TellChanged(u32 item) {
+void NotifyItemChanged(u32 item) {
     NotifyWindows(UI_MSG_ITEM_CHANGED, ItemMsg{item});
-    RefreshOnGround(item);
+    RefreshGroundItem(item);
 }
 
 template <typename Change>
 void ChangeItem(u32 id, const Change& change, const char* caller = __builtin_FUNCTION()) {
-    if (CItem* item = NeedItem(id, caller)) {
+    if (CItem* item = RequireItem(id, caller)) {
         change(*item);
-        TellChanged(id);
+        NotifyItemChanged(id);
     }
 }
 
-// The server has moved one of them, as the player asked or for its own reasons.
-void AnswerMove(u32 first, u32 second) {
+// Call this when the server has moved one of these items, even if the player didn't request it.
+void RemovePendingMove(u32 first, u32 second) {
     auto& moves = ItCliContext::Get().moves;
-    const auto isMeant = [=](const Move& move) { return move.item == first || move.item == second; };
-    if (const auto oldest = std::ranges::find_if(moves, isMeant); oldest != moves.end())
+    const auto movesItem = [=](const Move& move) { return move.item == first || move.item == second; };
+    const auto oldest = std::ranges::find_if(moves, movesItem);
+    if (oldest != moves.end())
         moves.erase(oldest);
 }
 
-// Gives where it lay.
-ItemSlot Lift(u32 id) {
+// Returns the slot that the item was in.
+ItemSlot RemoveFromSlot(u32 id) {
     CItem* item = FindItem(id);
-    Bag* bag = item ? FindBagOf(*item) : nullptr;
+    Bag* bag = item ? FindBagWithItem(*item) : nullptr;
     if (!bag)
         return {};
-    bag->slots[item->place.slot] = 0;
-    return std::exchange(item->place, {});
+    bag->slots[item->slot.index] = 0;
+    return std::exchange(item->slot, {});
 }
-// Into an empty slot that exists.
-void Lay(u32 id, const ItemSlot& place) {
+// The slot must exist and be empty.
+void PutIntoSlot(u32 id, const ItemSlot& slot) {
     CItem& item = *FindItem(id);
-    item.place = place;
+    item.slot = slot;
     item.isShown = true;
-    FindBagOf(item)->slots[place.slot] = id;
+    FindBagWithItem(item)->slots[slot.index] = id;
 }
 
-// The player carries or wears what lies there.
-bool IsAtHand(const ItemSlot& place) {
-    Inventory* own = FindInventory(ItCliGetInventoryAgent());
-    const Bag* bag = own && place.inventory == ItCliGetInventoryAgent() ? own->FindBag(place.bagId) : nullptr;
+// Returns true if the player carries or wears the items in this slot.
+bool IsCarriedOrWorn(const ItemSlot& slot) {
+    Inventory* inventory = FindInventory(ItCliGetInventoryAgent());
+    const bool isOwn = inventory && slot.inventory == ItCliGetInventoryAgent();
+    const Bag* bag = isOwn ? inventory->FindBag(slot.bagId) : nullptr;
     return bag && (bag->type == BAG_TYPE_EQUIPMENT || bag->index < BAG_CARRIED);
 }
 
-void TellLeft(u32 id, const ItemSlot& place) {
-    if (!place.inventory)
+// Call this when the item is already in its new slot.
+void NotifyItemLeftSlot(u32 id, const ItemSlot& oldSlot) {
+    if (!oldSlot.inventory)
         return;
-    const Bag& bag = *FindInventory(place.inventory)->FindBag(place.bagId);
+    const Bag& bag = *FindInventory(oldSlot.inventory)->FindBag(oldSlot.bagId);
     if (bag.type == BAG_TYPE_EQUIPMENT)
-        NotifyWindows(UI_MSG_ITEM_UNEQUIPPED, ItemEquipMsg{place.inventory, id, place.slot, false});
+        NotifyWindows(UI_MSG_ITEM_UNEQUIPPED, ItemEquipMsg{oldSlot.inventory, id, oldSlot.index, false});
     else
-        NotifyWindows(UI_MSG_ITEM_REMOVED, ItemSlotMsg{place.inventory, id, bag.index, place.slot});
-    if (const ItemSlot& now = FindItem(id)->place; !now.inventory || (IsAtHand(place) && !IsAtHand(now)))
+        NotifyWindows(UI_MSG_ITEM_REMOVED, ItemSlotMsg{oldSlot.inventory, id, bag.index, oldSlot.index});
+    const ItemSlot& newSlot = FindItem(id)->slot;
+    if (!newSlot.inventory || (IsCarriedOrWorn(oldSlot) && !IsCarriedOrWorn(newSlot)))
         NotifyWindows(UI_MSG_ITEM_LOST, ItemMsg{id});
 }
-void TellCame(u32 id) {
-    const ItemSlot& place = FindItem(id)->place;
-    const Bag& bag = *FindBagOf(*FindItem(id));
+void NotifyItemPlaced(u32 id) {
+    const ItemSlot& slot = FindItem(id)->slot;
+    const Bag& bag = *FindBagWithItem(*FindItem(id));
     if (bag.type == BAG_TYPE_EQUIPMENT)
-        NotifyWindows(UI_MSG_ITEM_EQUIPPED, ItemEquipMsg{place.inventory, id, place.slot, true});
+        NotifyWindows(UI_MSG_ITEM_EQUIPPED, ItemEquipMsg{slot.inventory, id, slot.index, true});
     else
-        NotifyWindows(UI_MSG_ITEM_ADDED, ItemSlotMsg{place.inventory, id, bag.index, place.slot});
+        NotifyWindows(UI_MSG_ITEM_ADDED, ItemSlotMsg{slot.inventory, id, bag.index, slot.index});
 }
 
-void TakeOut(u32 id) { TellLeft(id, Lift(id)); }
+void RemoveFromInventory(u32 id) { NotifyItemLeftSlot(id, RemoveFromSlot(id)); }
 
-// What lay behind its new end lies nowhere then.
-void Resize(Bag& bag, u32 size) {
+// If the bag becomes smaller, the items in the removed slots leave the inventory.
+void ResizeBag(Bag& bag, u32 size) {
     if (bag.type == BAG_TYPE_EQUIPMENT)
         size = std::min<u32>(size, EQUIP_NONE);
     for (size_t slot = size; slot < bag.slots.size(); ++slot)
-        TakeOut(bag.slots[slot]);
+        RemoveFromInventory(bag.slots[slot]);
     bag.slots.resize(size);
 }
-void ForgetItemsOf(Bag& bag) {
+// Empties a bag without notifying the windows.
+void ClearBag(Bag& bag) {
     for (u32& slot : bag.slots) {
         if (CItem* item = FindItem(std::exchange(slot, 0)))
-            item->place = {};
+            item->slot = {};
     }
 }
 
-void SetShown(u32 inventory, u32 id, bool isShown) {
+void SetEquipmentShown(u32 inventory, u32 id, bool isShown) {
     const u32 slot = ItCliGetItemEquipSlot(id);
     if (slot == EQUIP_NONE || ItCliGetItemOwner(id) != inventory)
-        return Refuse(id, "It isn't worn there");
+        return Refuse(id, "The item isn't equipped in this inventory");
     FindItem(id)->isShown = isShown;
     NotifyWindows(UI_MSG_ITEM_EQUIPPED, ItemEquipMsg{inventory, id, slot, isShown});
 }
 
-void ChangeGold(u32 id, u32 Inventory::*purse, s64 change, u32 event) {
-    if (Inventory* inventory = NeedInventory(id)) {
-        inventory->*purse = u32(std::clamp<s64>(inventory->*purse + change, 0, UINT32_MAX));
-        NotifyWindows(event, InventoryMsg{id, inventory->*purse});
+// `amount` is either the carried or the stored gold.
+void ChangeGold(u32 id, u32 Inventory::*amount, s64 change, u32 event) {
+    if (Inventory* inventory = RequireInventory(id)) {
+        inventory->*amount = u32(std::clamp<s64>(inventory->*amount + change, 0, UINT32_MAX));
+        NotifyWindows(event, InventoryMsg{id, inventory->*amount});
     }
 }
 
@@ -161,7 +166,7 @@ CItem* StoreItem(u32 id, u32 model, u32 type, u32 dyeMaterial, u32 color, u32 re
                  u32 value) {
     auto& items = ItCliContext::Get().items;
     if (!id || type >= ITEM_TYPE_NONE || (items.size() >= MAX_ITEMS && !items.contains(id))) {
-        Refuse(id, "No such number or type, or too many");
+        Refuse(id, "Invalid id or type, or too many items");
         return nullptr;
     }
     CItem& item = items[id];
@@ -176,8 +181,8 @@ void StoreDetails(CItem& item, u32 collectKey, u32 quantity, const char16_t* nam
     item.collectKey = collectKey;
     item.quantity = std::min<u32>(quantity, UINT16_MAX);
     item.name = TextIsValidCoded(name) ? name : u"";
-    const std::span words = modifiers.Words().subspan(1);
-    item.modifiers.assign(words.begin(), words.end());
+    const std::span values = modifiers.Words().subspan(1);          // without the number of rows
+    item.modifiers.assign(values.begin(), values.end());
 }
 
 void OnGroundItem(const AgNotification& notification) {
@@ -192,8 +197,8 @@ void OnGroundItem(const AgNotification& notification) {
         AgentViewDestroyItem(notification.agent);
     }
 }
-AgRecord CreateGroundItem(u32 agent, u32 kindWord) {
-    const u32 item = kindWord & 0xFFFFFFF;              // it may be told later
+AgRecord CreateGroundItem(u32 agent, u32 kindValue) {
+    const u32 item = kindValue & 0xFFFFFFF;             // the item itself may be received later
     return {OnGroundItem, &(ItCliContext::Get().groundItems[agent] = item)};
 }
 const bool s_isRegistered = (AgRegisterKind(AG_ITEM, CreateGroundItem), true);
@@ -202,9 +207,9 @@ const bool s_isRegistered = (AgRegisterKind(AG_ITEM, CreateGroundItem), true);
 
 void ItCliOnItem(u32 item, u32 model, u32 type, u32 dyeMaterial, u32 color, u32 recipe, u32 profession, u32 flags,
                  u32 value) {
-    const bool wasKnown = FindItem(item);
+    const bool existed = FindItem(item);
     if (StoreItem(item, model, type, dyeMaterial, color, recipe, profession, flags, value))
-        wasKnown ? TellChanged(item) : RefreshOnGround(item);
+        existed ? NotifyItemChanged(item) : RefreshGroundItem(item);
 }
 void ItCliOnItemDetails(u32 item, u32 collectKey, u32 quantity, const char16_t* name, MsgRowList<u32> modifiers) {
     ChangeItem(item, [&](CItem& record) { StoreDetails(record, collectKey, quantity, name, modifiers); });
@@ -216,9 +221,9 @@ void ItCliOnItemAndDetails(u32 item, u32 model, u32 type, u32 dyeMaterial, u32 c
         ItCliOnItemDetails(item, collectKey, quantity, name, modifiers);
 }
 void ItCliOnItemRemoved(u32 item) {
-    if (!NeedItem(item))
+    if (!RequireItem(item))
         return;
-    TakeOut(item);
+    RemoveFromInventory(item);
     ItCliContext::Get().items.erase(item);
 }
 
@@ -245,7 +250,7 @@ void ItCliOnItemQuantity(u32 item, u32 quantity) {
 }
 void ItCliOnItemWeaponSets(u32 item, u32 sets) { ChangeItem(item, [=](CItem& record) { record.weaponSets = sets; }); }
 void ItCliOnItemColor(u32 item, u32 color) {
-    if (CItem* record = NeedItem(item)) {
+    if (CItem* record = RequireItem(item)) {
         record->info.color = u16(color);
         NotifyWindows(UI_MSG_ITEM_COLOR, item);
     }
@@ -258,58 +263,58 @@ void ItCliOnItemReplaced(u32 oldItem, u32 newItem) {
 }
 void ItCliOnGroundItemOwner(u32 agent, u32, u32 owner) {
     if (!ItCliContext::Get().groundItems.contains(agent))
-        return Refuse(agent, "It is no item on the ground");
+        return Refuse(agent, "The agent isn't an item on the ground");
     AgentViewItemSetOwner(agent, owner);
 }
 
 void ItCliOnItemPlaced(u32 inventory, u32 item, u32 bagId, u32 slot) {
-    const Bag* bag = NeedBag(inventory, bagId);
-    if (!bag || !NeedItem(item))
+    const Bag* bag = RequireBag(inventory, bagId);
+    if (!bag || !RequireItem(item))
         return;
     if (slot >= bag->slots.size() || (bag->slots[slot] && bag->slots[slot] != item))
-        return Refuse(slot, "The slot isn't free");
-    AnswerMove(item, item);
-    const ItemSlot old = Lift(item);
-    Lay(item, {inventory, bagId, slot});
-    TellLeft(item, old);
-    TellCame(item);
+        return Refuse(slot, "The slot doesn't exist or is in use");
+    RemovePendingMove(item, item);
+    const ItemSlot oldSlot = RemoveFromSlot(item);
+    PutIntoSlot(item, {inventory, bagId, slot});
+    NotifyItemLeftSlot(item, oldSlot);
+    NotifyItemPlaced(item);
 }
 void ItCliOnItemTaken(u32, u32 item) {
-    if (NeedItem(item))
-        TakeOut(item);
+    if (RequireItem(item))
+        RemoveFromInventory(item);
 }
 void ItCliOnItemsExchanged(u32, u32 first, u32 second) {
-    const CItem *a = NeedItem(first), *b = NeedItem(second);
-    if (!a || !b)
+    const CItem *firstItem = RequireItem(first), *secondItem = RequireItem(second);
+    if (!firstItem || !secondItem)
         return;
-    if (a == b || !a->place.inventory || !b->place.inventory)
-        return Refuse(first, "They haven't two places");
-    AnswerMove(first, second);
-    const ItemSlot placeA = Lift(first), placeB = Lift(second);
-    Lay(first, placeB);
-    Lay(second, placeA);
-    TellLeft(first, placeA);
-    TellLeft(second, placeB);
-    TellCame(first);
-    TellCame(second);
+    if (first == second || !firstItem->slot.inventory || !secondItem->slot.inventory)
+        return Refuse(first, "The items aren't in two slots");
+    RemovePendingMove(first, second);
+    const ItemSlot firstSlot = RemoveFromSlot(first), secondSlot = RemoveFromSlot(second);
+    PutIntoSlot(first, secondSlot);
+    PutIntoSlot(second, firstSlot);
+    NotifyItemLeftSlot(first, firstSlot);
+    NotifyItemLeftSlot(second, secondSlot);
+    NotifyItemPlaced(first);
+    NotifyItemPlaced(second);
 }
 void ItCliOnEquipmentHidden(u32 inventory, u32 slot) {
-    SetShown(inventory, ItCliGetEquippedItem(inventory, slot), false);
+    SetEquipmentShown(inventory, ItCliGetEquippedItem(inventory, slot), false);
 }
-void ItCliOnEquipmentShown(u32 inventory, u32 item) { SetShown(inventory, item, true); }
+void ItCliOnEquipmentShown(u32 inventory, u32 item) { SetEquipmentShown(inventory, item, true); }
 
 void ItCliOnOwnInventory(u32 inventory) {
-    if (!MakeInventory(inventory))
+    if (!GetOrCreateInventory(inventory))
         return;
     ItCliContext::Get().ownInventory = inventory;
     NotifyWindows(UI_MSG_INVENTORY_READY, InventoryMsg{inventory, 0});
 }
 void ItCliOnInventoryRemoved(u32 id) {
-    Inventory* inventory = NeedInventory(id);
+    Inventory* inventory = RequireInventory(id);
     if (!inventory)
         return;
     for (auto& [bagId, bag] : inventory->bags)
-        ForgetItemsOf(bag);
+        ClearBag(bag);
     ItCliContext& context = ItCliContext::Get();
     context.inventories.erase(id);
     if (context.ownInventory == id)
@@ -317,64 +322,65 @@ void ItCliOnInventoryRemoved(u32 id) {
 }
 
 void ItCliOnBag(u32 id, u32 type, u32 index, u32 bagId, u32 size, u32 container) {
-    Inventory* inventory = MakeInventory(id);
+    Inventory* inventory = GetOrCreateInventory(id);
     if (!inventory)
         return;
     const bool isEquipment = type == BAG_TYPE_EQUIPMENT;
-    const bool isTaken = isEquipment ? inventory->Equipment() : inventory->BagAt(index);
-    if (!bagId || inventory->FindBag(bagId) || isTaken || index > BAG_INDEX_NONE || inventory->bags.size() >= MAX_BAGS)
-        return Refuse(bagId, "Its number or place isn't free");
+    const bool isInUse = isEquipment ? inventory->FindEquipmentBag() : inventory->FindBagByIndex(index);
+    if (!bagId || inventory->FindBag(bagId) || isInUse || index > BAG_INDEX_NONE || inventory->bags.size() >= MAX_BAGS)
+        return Refuse(bagId, "The bag's id or index is invalid or in use");
     Bag& bag = inventory->bags[bagId] = {bagId, type, isEquipment ? BAG_INDEX_NONE : index, container, {}};
-    Resize(bag, size);
+    ResizeBag(bag, size);
     NotifyWindows(UI_MSG_BAG_ADDED, BagMsg{id, bag.index, container});
 }
 void ItCliOnBagRemoved(u32 inventory, u32 bagId) {
-    Bag* bag = NeedBag(inventory, bagId);
+    Bag* bag = RequireBag(inventory, bagId);
     if (!bag)
         return;
     const u32 index = bag->index;
-    Resize(*bag, 0);
+    ResizeBag(*bag, 0);
     FindInventory(inventory)->bags.erase(bagId);
     NotifyWindows(UI_MSG_BAG_REMOVED, BagMsg{inventory, index, 0});
 }
 void ItCliOnBagMoved(u32 inventory, u32 index, u32 bagId, u32 size, u32 container) {
-    Bag* bag = NeedBag(inventory, bagId);
+    Bag* bag = RequireBag(inventory, bagId);
     if (!bag)
         return;
-    const Bag* other = FindInventory(inventory)->BagAt(index);
+    const Bag* other = FindInventory(inventory)->FindBagByIndex(index);
     if (index >= BAG_INDEX_NONE || bag->type == BAG_TYPE_EQUIPMENT || (other && other != bag))
-        return Refuse(index, "The place isn't free");
-    Resize(*bag, size);
-    NotifyWindows(UI_MSG_BAG_REMOVED, BagMsg{inventory, std::exchange(bag->index, BAG_INDEX_NONE), 0});
+        return Refuse(index, "The bag can't have this index");
+    ResizeBag(*bag, size);
+    const u32 oldIndex = std::exchange(bag->index, BAG_INDEX_NONE);
+    NotifyWindows(UI_MSG_BAG_REMOVED, BagMsg{inventory, oldIndex, 0});
     bag->index = index;
     bag->container = container;
     NotifyWindows(UI_MSG_BAG_ADDED, BagMsg{inventory, index, container});
 }
 void ItCliOnBagSize(u32 inventory, u32 bagId, u32 size) {
-    if (Bag* bag = NeedBag(inventory, bagId)) {
-        Resize(*bag, size);
+    if (Bag* bag = RequireBag(inventory, bagId)) {
+        ResizeBag(*bag, size);
         NotifyWindows(UI_MSG_BAG_RESIZED, BagMsg{inventory, bag->index, u32(bag->slots.size())});
     }
 }
 void ItCliOnBagEmptied(u32 inventory, u32 bagId) {
-    if (Bag* bag = NeedBag(inventory, bagId)) {
+    if (Bag* bag = RequireBag(inventory, bagId)) {
         const u32 size = u32(bag->slots.size());
-        Resize(*bag, 0);
-        Resize(*bag, size);
+        ResizeBag(*bag, 0);
+        ResizeBag(*bag, size);
         NotifyWindows(UI_MSG_BAG_REPLACED, BagMsg{inventory, bag->index, 0});
     }
 }
 void ItCliOnBagsExchanged(u32 id, u32 first, u32 second) {
-    Inventory* inventory = NeedInventory(id);
+    Inventory* inventory = RequireInventory(id);
     if (!inventory)
         return;
     if (first >= BAG_INDEX_NONE || second >= BAG_INDEX_NONE)
         return Refuse(std::max(first, second), "No such bag");
-    Bag *a = inventory->BagAt(first), *b = inventory->BagAt(second);
-    if (a)
-        a->index = second;
-    if (b)
-        b->index = first;
+    Bag *firstBag = inventory->FindBagByIndex(first), *secondBag = inventory->FindBagByIndex(second);
+    if (firstBag)
+        firstBag->index = second;
+    if (secondBag)
+        secondBag->index = first;
     NotifyWindows(UI_MSG_BAGS_EXCHANGED, BagMsg{id, first, second});
 }
 
@@ -393,26 +399,27 @@ void ItCliOnStoredGoldLost(u32 inventory, u32 amount) {
     ChangeGold(inventory, &Inventory::storedGold, -s64(amount), UI_MSG_STORED_GOLD_CHANGED);
 }
 
-void ItCliOnWeaponSet(u32 id, u32 set, u32 mainHand, u32 offHand) {
-    Inventory* inventory = NeedInventory(id);
+void ItCliOnWeaponSet(u32 inventoryId, u32 set, u32 mainHand, u32 offHand) {
+    Inventory* inventory = RequireInventory(inventoryId);
     if (!inventory)
         return;
     if (set >= WEAPON_SETS)
-        return Refuse(set, "No such set");
-    const WeaponSet old = std::exchange(inventory->weaponSets[set], {mainHand, offHand});
-    for (u32 member : {old.mainHand, old.offHand, mainHand, offHand}) {
-        CItem* item = FindItem(member);
-        const bool belongs = member == mainHand || member == offHand;
-        if (item && belongs != bool(item->weaponSets >> set & 1))
-            ItCliOnItemWeaponSets(member, item->weaponSets ^ 1u << set);
+        return Refuse(set, "No such weapon set");
+    const WeaponSet oldSet = std::exchange(inventory->weaponSets[set], {mainHand, offHand});
+    // Update the items that were added to the set or removed from it.
+    for (u32 id : {oldSet.mainHand, oldSet.offHand, mainHand, offHand}) {
+        const CItem* item = FindItem(id);
+        const bool isInSet = id == mainHand || id == offHand;
+        if (item && isInSet != bool(item->weaponSets >> set & 1))
+            ItCliOnItemWeaponSets(id, item->weaponSets ^ 1u << set);
     }
-    NotifyWindows(UI_MSG_WEAPON_SET_CHANGED, InventoryMsg{id, set});
+    NotifyWindows(UI_MSG_WEAPON_SET_CHANGED, InventoryMsg{inventoryId, set});
 }
 void ItCliOnWeaponSetChosen(u32 id, u32 set) {
     if (set >= WEAPON_SETS)
-        return Refuse(set, "No such set");
-    if (Inventory* inventory = NeedInventory(id)) {
-        inventory->currentSet = set;
+        return Refuse(set, "No such weapon set");
+    if (Inventory* inventory = RequireInventory(id)) {
+        inventory->currentWeaponSet = set;
         NotifyWindows(UI_MSG_WEAPON_SET_CHOSEN, InventoryMsg{id, set});
     }
 }
@@ -421,7 +428,7 @@ void ItCliOnWeaponSetRefused(u32 reason, u32 value) {
 }
 
 void ItCliOnEquipmentTemplate(u32 id, MsgRowList<u8, u16, u8, u16, u16, u16, u16> rows) {
-    Inventory* inventory = NeedInventory(id);
+    Inventory* inventory = RequireInventory(id);
     if (!inventory)
         return;
     EquipmentTemplate equipment;
@@ -434,13 +441,13 @@ void ItCliOnEquipmentTemplate(u32 id, MsgRowList<u8, u16, u8, u16, u16, u16, u16
         if (std::ranges::max(entry.upgrades) >= PVP_UPGRADES || color >= DYE_COLORS)
             return Refuse(item, "No such upgrade or colour");
     }
-    inventory->equipment = equipment;
+    inventory->equipmentTemplate = equipment;
     NotifyWindows(UI_MSG_EQUIPMENT_TEMPLATE_READY, id);
 }
 
 void ItCliOnBookClose(u32 soundFile) { NotifyWindows(UI_MSG_BOOK_CLOSE, BookMsg{0, soundFile}); }
 void ItCliOnBookOpen(u32 book, u32 soundFile) {
-    if (NeedItem(book))
+    if (RequireItem(book))
         NotifyWindows(UI_MSG_BOOK_OPEN, BookMsg{book, soundFile});
 }
 void ItCliOnBookPage(u32 kind, u32 page, const char16_t* title, const char16_t* emptyTitle, const char16_t* body,
@@ -452,12 +459,12 @@ void ItCliOnBookPage(u32 kind, u32 page, const char16_t* title, const char16_t* 
 void ItCliOnTome(u32 tome, u32 profession, u32 isElite) {
     if (profession >= PROFESSION_COUNT)
         return Refuse(profession, "No such profession");
-    if (NeedItem(tome))
+    if (RequireItem(tome))
         NotifyWindows(UI_MSG_TOME_OFFER, TomeMsg{tome, profession, isElite != 0});
 }
 
 void ItCliOnUpgradeOpened(u32, u32 item, std::span<const u32> components) {
-    if (!NeedItem(item))
+    if (!RequireItem(item))
         return;
     ItemSessionMsg upgrade = {item, {}};
     std::ranges::copy(components, upgrade.components);

@@ -1,7 +1,7 @@
 #pragma once
 #include "Net/Msg/MsgTable.h"
 
-// The item client's handlers for the messages in Net/Conn/ItMsg.cpp.
+// The item client's handlers for server messages. Net/Conn/ItMsg.cpp calls them.
 
 // Items
 void ItCliOnItem(u32 item, u32 model, u32 type, u32 dyeMaterial, u32 color, u32 recipe, u32 profession, u32 flags,
@@ -23,7 +23,7 @@ void ItCliOnItemReplaced(u32 oldItem, u32 newItem);
 void ItCliOnGroundItemOwner(u32 agent, u32 holder, u32 owner);
 
 // Slots
-void ItCliOnItemPlaced(u32 inventory, u32 item, u32 bagId, u32 slot);       // from any other slot
+void ItCliOnItemPlaced(u32 inventory, u32 item, u32 bagId, u32 slot);       // from its previous slot, if any
 void ItCliOnItemTaken(u32 inventory, u32 item);
 void ItCliOnItemsExchanged(u32 inventory, u32 first, u32 second);
 void ItCliOnEquipmentHidden(u32 inventory, u32 slot);

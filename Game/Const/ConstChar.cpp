@@ -35,6 +35,7 @@ AppearanceOption FindOption(u32 field, u32 value, u32 profession, u32 sex) {
     constexpr u32 valueCount = 32;                      // higher values can only come from outdated stored data
     if (value >= valueCount)
         value = 0;
+    for (u32 campaign = 0; campaign < CAMPAIGN_COUNT; ++campaign) {
         const u32 count = ConstCharGetAppearanceCount(field, campaign, profession, sex);
         if (value < count)
             return {campaign, value};
