@@ -7,10 +7,10 @@
 #include <set>
 #include <string>
 
-TEST(ConstCountry, NamesNeedNoTextsOfThePracticeWorld) {
-    std::set<std::u16string> practice;
+TEST(ConstCountry, NamesDoNotUsePracticeWorldTexts) {
+    std::set<std::u16string> practiceTexts;
     for (u32 id = ConstTextStringCount; id < ConstTextFileCount * ConstTextStringsPerFile; ++id)
-        practice.insert(TextEncodeId(id));
+        practiceTexts.insert(TextEncodeId(id));
     for (u32 i = 0; ConstCountryGetCode(i); ++i)
-        EXPECT_FALSE(practice.contains(ConstCountryGetName(i))) << i;
+        EXPECT_FALSE(practiceTexts.contains(ConstCountryGetName(i))) << i;
 }

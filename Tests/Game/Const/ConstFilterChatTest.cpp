@@ -4,7 +4,7 @@
 
 using std::u16string;
 
-TEST(ConstFilterChat, FindsWordsHoweverTheyAreWritten) {
+TEST(ConstFilterChat, ReplacesWordsInAllSpellings) {
     struct { const char16_t* text; u32 level; const char16_t* filtered; } cases[] = {
         {u"shit happens", 1, u"---- happens"},
         {u"Shitake", 1, u"Shitake"},

@@ -25,6 +25,6 @@ TEST(ConstKey, NamesKeysAndCommands) {
     EXPECT_NE(u16string(ConstKeyGetName(293)).find(u"\x101\x108\x102\x107"), u16string::npos);
 }
 
-TEST(ConstKeyDeathTest, CodesBetweenKeysAndCommandsHaveNoName) {
+TEST(ConstKeyDeathTest, RejectsCodesBetweenKeysAndCommands) {
     EXPECT_EXIT(ConstKeyGetName(117), testing::ExitedWithCode(1), "");
 }
