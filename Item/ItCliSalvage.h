@@ -6,7 +6,7 @@
 // salvage waits until the previous one is complete.
 
 void ItCliStartSalvage(u32 kit, u32 item);
-void ItCliCancelSalvage();
+
 // These answer the server's offer.
 void ItCliCancelSalvage();
 void ItCliSalvageMaterials();

@@ -288,7 +288,7 @@ void ItCliOnItemsExchanged(u32, u32 first, u32 second) {
     if (!firstItem || !secondItem)
         return;
     if (first == second || !firstItem->slot.inventory || !secondItem->slot.inventory)
-        return Refuse(first, "The items aren't in two slots");
+        return Refuse(first, "The items aren't in two different slots");
     RemovePendingMove(first, second);
     const ItemSlot firstSlot = RemoveFromSlot(first), secondSlot = RemoveFromSlot(second);
     PutIntoSlot(first, secondSlot);
@@ -432,12 +432,12 @@ void ItCliOnEquipmentTemplate(u32 id, MsgRowList<u8, u16, u8, u16, u16, u16, u16
     if (!inventory)
         return;
     EquipmentTemplate equipment;
-    for (auto [slot, item, count, first, second, third, color] : rows) {
+    for (auto [slot, item, upgradeCount, upgrade1, upgrade2, upgrade3, color] : rows) {
         EquipmentTemplate::Item& entry = equipment.items[equipment.itemCount++];
-        entry = {slot, item, count, {first, second, third}, color};
-        if (slot >= EQUIP_NONE || item >= PVP_ITEMS || count > EquipmentTemplate::MAX_UPGRADES)
-            return Refuse(item, "No such slot or item");
-        std::fill(entry.upgrades + count, std::end(entry.upgrades), 0);
+        entry = {slot, item, upgradeCount, {upgrade1, upgrade2, upgrade3}, color};
+        if (slot >= EQUIP_NONE || item >= PVP_ITEMS || upgradeCount > EquipmentTemplate::MAX_UPGRADES)
+            return Refuse(item, "Invalid slot, item or number of upgrades");
+        std::fill(entry.upgrades + upgradeCount, std::end(entry.upgrades), 0);          // ignore unused ones
         if (std::ranges::max(entry.upgrades) >= PVP_UPGRADES || color >= DYE_COLORS)
             return Refuse(item, "No such upgrade or colour");
     }

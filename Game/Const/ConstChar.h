@@ -15,17 +15,22 @@ u32 ConstCharGetRewardName(u32 kind);               // 1 to 3
 u32  ConstCharGetMercenaryHero(u32 slot);           // the hero in a mercenary slot, 0 to 7
 bool ConstIsCannonKind(u32 group);                  // `group` is the four-character code of a model
 
-// The options for hair and skin are numbered in two ways: from 0 within each campaign (0 to 2), and across all
-// campaigns, as in a packed appearance. Get...Style and Get...Color return the number across all campaigns; Map...
-// converts it back.
+// Options for hair and skin have two numbers: one within their campaign (0 to 2), and one across all campaigns, which a
+// packed appearance contains.
 struct AppearanceOption { u32 campaign, option; };
 u32 ConstCharGetAppearanceCount(u32 field, u32 campaign, u32 profession, u32 sex);
+
+// Return the number across all campaigns.
 u32 ConstCharGetHairStyle(u32 option, u32 campaign, u32 profession, u32 sex);
 u32 ConstCharGetHairColor(u32 option, u32 campaign, u32 profession);
 u32 ConstCharGetSkinColor(u32 option, u32 campaign, u32 profession);
+
+// Return the campaign and the number within it.
 AppearanceOption ConstCharMapHairStyle(u32 value, u32 profession, u32 sex);
 AppearanceOption ConstCharMapHairColour(u32 value, u32 profession);
 AppearanceOption ConstCharMapSkinColour(u32 value, u32 profession);
+
+// Return the number of options of all campaigns.
 u32 ConstCharGetHairStyleTotal(u32 profession, u32 sex);
 u32 ConstCharGetHairColorTotal(u32 profession);
 u32 ConstCharGetSkinColorTotal(u32 profession);

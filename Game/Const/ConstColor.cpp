@@ -137,7 +137,7 @@ const DyeBytes& ConstItemGetDyeColor(u32 material, u32 dye) {
     return table.colors[material][dye];
 }
 
-// To mix several dyes, average their colours as they look without a texture, and convert the result back to a dye.
+// To mix several dyes, average their RGB colours and convert the result back to a dye.
 ColorTransform ConstItemColorDyeTransform(u32 dyes, u32 material) {
     if (material >= DYE_MATERIALS)
         material = 1;
@@ -150,11 +150,11 @@ ColorTransform ConstItemColorDyeTransform(u32 dyes, u32 material) {
         const u32 dye = dyes >> shift & 15;
         if (dye == 0 || dye >= DYE_COLORS)
             continue;
-        const DyeBytes& bytes = ConstItemGetDyeColor(material, dye);
-        const Color32 color = ConstColorDyeBytesToRgb(bytes);
+        const DyeBytes& dyeBytes = ConstItemGetDyeColor(material, dye);
+        const Color32 color = ConstColorDyeBytesToRgb(dyeBytes);
         colors.push_back({color.r, color.g, color.b});
-        brightness += bytes.bytes[0];
-        contrast += bytes.bytes[1];
+        brightness += dyeBytes.bytes[0];
+        contrast += dyeBytes.bytes[1];
     }
     if (colors.empty())
         return {};

@@ -36,7 +36,8 @@ static constexpr const char16_t* PLAIN_NAMES[] = {
     u"Suriname", u"Tahiti", u"Tajikistan", u"Tanzania", u"Tasmania", u"Togo", u"Tonga", u"Trinidad and Tobago",
     u"Tunisia", u"Turkmenistan", u"Tuvalu", u"Uganda", u"Uruguay", u"Uzbekistan",
 };
-static constexpr u32 FIRST_PLAIN_NAME = 88, FIRST_LATER_NAME = FIRST_PLAIN_NAME + std::size(PLAIN_NAMES);
+static constexpr u32 FIRST_PLAIN_NAME = 88;
+static constexpr u32 FIRST_LATER_NAME = FIRST_PLAIN_NAME + std::size(PLAIN_NAMES);     // these have text ids again
 
 static constexpr const char16_t* REGIONS[] = {
     u"AL", u"AK", u"AS", u"AZ", u"AR", u"CA", u"CZ", u"CO", u"CT", u"DE", u"DC", u"FL", u"GA", u"GU", u"HI", u"ID",

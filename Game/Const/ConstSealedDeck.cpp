@@ -64,6 +64,7 @@ public:
                 continue;
             skills.Add(DrawSkill(random, required));
             --count;
+            // The others can still be drawn below.
             candidates.insert(candidates.end(), required.begin(), required.end());
         }
         candidates.insert(candidates.end(), pools.core.begin(), pools.core.end());
@@ -78,6 +79,7 @@ public:
             skills.Add(DrawSkill(random, candidates));
     }
 
+    // The order in which the professions are drawn.
     static constexpr u32 ORDER[PLAYABLE_PROFESSIONS] = {7, 5, 4, 6, 3, 1, 2, 10, 8, 9};
 
 private:
@@ -105,12 +107,12 @@ void ConstSealedDeckGenerate(TArray<u32>& skills, u32 seed, u32 size, u32 profes
     if (seed == 0)
         return;
     const Deck deck(seed);
-    for (u32 current : Deck::ORDER) {
-        if (profession != current && profession != SEALED_ALL_PROFESSIONS)
+    for (u32 drawnProfession : Deck::ORDER) {
+        if (profession != drawnProfession && profession != SEALED_ALL_PROFESSIONS)
             continue;
-        deck.DrawCore(skills, current, size);
+        deck.DrawCore(skills, drawnProfession, size);
         if (!skipElites)
-            deck.DrawElites(skills, current, size);
+            deck.DrawElites(skills, drawnProfession, size);
     }
     if (profession == 0 || profession == SEALED_ALL_PROFESSIONS)
         skills.AddMany(COMMON_SKILLS);

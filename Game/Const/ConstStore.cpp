@@ -22,7 +22,7 @@ std::span<const u32> ConstStoreGetCategoryRun(u32 run) {
         std::ranges::stable_sort(items, {}, getCategory);
         return items;
     }();
-    // Skip the products of the categories before the requested one.
+    // Each category is a run of neighbouring items. Skip the runs before the requested one.
     for (auto first = sorted.begin();; --run) {
         ASSERT(first != sorted.end());
         const auto last = std::ranges::upper_bound(first, sorted.end(), getCategory(*first), {}, getCategory);
