@@ -35,13 +35,13 @@ std::span<const DyeBytes> FindPalette(const std::vector<Palette>& palettes, u32 
 }  // namespace
 
 ColorTransform ConstColorFromDyeBytes(const DyeBytes& dye) {
-    const auto [brightness, contrast, hue, saturation, lightness] = dye.bytes;
+    const auto& [brightness, contrast, hue, saturation, lightness] = dye.bytes;
     return {(f32(brightness) - 128) / 255, f32(contrast) / 64, PI * f32(hue) / 128, f32(saturation) / 64,
             f32(lightness) / 128};
 }
 
 Color32 ConstColorDyeBytesToRgb(const DyeBytes& dye) {
-    const auto [brightness, contrast, hue, saturation, lightness] = dye.bytes;
+    const auto& [brightness, contrast, hue, saturation, lightness] = dye.bytes;
     const ColorRgb color =
         ColorHslToRgb({f32(hue) / 255, std::min(1.0f, f32(saturation) / 64), f32(lightness) / 510 + 0.25f});
     return Rgb(ToByte(color.red * 255), ToByte(color.green * 255), ToByte(color.blue * 255));
