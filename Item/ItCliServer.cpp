@@ -154,7 +154,7 @@ void SetEquipmentShown(u32 inventory, u32 id, bool isShown) {
     NotifyWindows(UI_MSG_ITEM_EQUIPPED, ItemEquipMsg{inventory, id, slot, isShown});
 }
 
-// `amount` is either the carried or the stored gold.
+// `amount` is Inventory::carriedGold or Inventory::storedGold.
 void ChangeGold(u32 id, u32 Inventory::*amount, s64 change, u32 event) {
     if (Inventory* inventory = RequireInventory(id)) {
         inventory->*amount = u32(std::clamp<s64>(inventory->*amount + change, 0, UINT32_MAX));

@@ -23,7 +23,7 @@ constexpr AppearanceCounts APPEARANCE_COUNTS[] = {
 #include "Game/Const/Data/AppearanceCounts.txt"
 };
 
-// Returns the number across all campaigns of a campaign's first option.
+// Returns the number of a campaign's first option, counted across all campaigns.
 u32 GetFirstOption(u32 field, u32 campaign, u32 profession, u32 sex) {
     u32 first = 0;
     for (u32 i = 0; i < campaign; ++i)

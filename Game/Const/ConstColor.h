@@ -3,8 +3,7 @@
 
 #include <span>
 
-// Colours of teams, capes, skin, hair and dyes. A texture is coloured by a ColorTransform, which changes the colours
-// that the texture has.
+// Colours of teams, capes, skin, hair and dyes. To colour a texture, a ColorTransform changes the colours that it has.
 
 struct ColorTransform {
     f32 brightness = 0;                             // added

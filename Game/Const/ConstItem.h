@@ -31,7 +31,7 @@ struct BookPage {
     u32 imageFile;
 };
 struct BookRecord {
-    u32 kind = BOOK_KINDS;                          // BOOK_KINDS if there is no such book
+    u32 kind = BOOK_KINDS;                          // BOOK_KINDS: there is no such book
     u32 layout = 4;
     u32 flags = 0;                                  // 0x2: starts a mission
     u32 description = TextIdNone;
@@ -55,7 +55,7 @@ struct ItemModifier {
     u32 modifier;
     u32 text;
     ItemModifierReference reference = ItemModifierReference::NOTHING;
-    u32 value = ITEM_MODIFIER_ANY;                  // the first value that the text is for
+    u32 value = ITEM_MODIFIER_ANY;                  // first value for which the text is used
 };
 const ItemModifier* ConstItemFindModifier(u32 modifier, u32 value);             // null if it has no text
 

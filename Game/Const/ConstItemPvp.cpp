@@ -2,7 +2,7 @@
 
 #include "Game/Const/ConstTable.h"
 
-// Lets the rows of the data files contain lists of modifiers.
+// Lets the rows of the data files list their modifiers, as in Words<0x3E900C00>.
 template <u32... Modifier>
 static constexpr u32 Words[] = {Modifier...};
 

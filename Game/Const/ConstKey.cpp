@@ -7,7 +7,7 @@
 
 namespace {
 
-// The names of neighbouring keys: one text for all of them, consecutive texts, or one text with a number in it.
+// The names of a range of keys: one text for all of them, a text for each, or one text with a number in it.
 struct KeyTexts {
     u32  first, last;
     u32  text;

@@ -10,12 +10,12 @@ constexpr u32 MAP_NONE = MAP_COUNT;
 
 enum MapFlag : u32 {
     MAP_HIDDEN = 0x20,
-    MAP_NEVER_RETURN = 0x400,
-    MAP_ALWAYS_KNOWN = 0x10000,
+    MAP_NEVER_RETURN = 0x400,                       // isn't stored as the place where a character continues
+    MAP_ALWAYS_KNOWN = 0x10000,                     // shown even if the player hasn't unlocked it
     MAP_PVP = 0x40000,                              // has its own image and team colours, and no limited skills
     MAP_NO_PARTIES = 0x80000,
     MAP_NO_HEROES = 0x4000000,
-    MAP_REDIRECTS = 0x8000000,
+    MAP_REDIRECTS = 0x8000000,                      // leads to MapRecord::redirect
     MAP_CAN_BE_CLEARED = 0x10000000,                // explorable areas whose enemies are counted in hard mode
 };
 
@@ -38,13 +38,13 @@ struct MapRecord {
     u32 file = 0;
     u32 minParty = 1, maxParty = 1;
     u32 minPlayers = 1, maxPlayers = 1;
-    u32 hallLevel = 0;                              // level that the guild hall must have
+    u32 hallLevel = 0;                              // level that the guild's hall must have
     u32 guildState = 4;                             // the side that it belongs to, 0 or 1; 4: none
     u32 minLevel = 1, maxLevel = 20;
     u32 quest = 1440;                               // 1440: none
     u32 redirect = MAP_NONE;
     u32 iconX = 0, iconY = 0;                       // 0, 0: none
-    MapRectangle first, second;                     // areas on the continent: of the outpost, and of the mission
+    MapRectangle first, second;                     // areas on the continent: of the outpost and of the mission
     u32 imageFile = 0;                              // a small image of the map
     u32 localImage = 0;                             // a file that replaces the continent's image on this map
     u32 loadingImage = 0;                           // 0 to 26; other values use the default one
