@@ -7,14 +7,14 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Host/HostDialog.h"
 
-// A window for failures around the graphics device, which needs neither the renderer nor the archive's texts.
+// A dialog about failures of the graphics device. It needs neither the renderer nor the texts in the archive.
 
 namespace {
 
 constexpr u32 ALERT_WIDTH = 600, ALERT_HEIGHT = 200;
 enum : u32 { TEXT_TITLE = 52, TEXT_YES = 53, TEXT_NO = 54, TEXT_OK = 55 };
 enum : u32 { LINK = 1, FIRST_BUTTON = 2, NO_BUTTON = 3 };
-constexpr DnColor GROUND = {216, 233, 236}, LINK_COLOR = {153, 51, 0}, LINK_HOVER = {0, 51, 255};
+constexpr DnColor BACKGROUND = {216, 233, 236}, LINK_COLOR = {153, 51, 0}, LINK_HOVER = {0, 51, 255};
 
 class Alert final : public DnDialog {
 public:
@@ -22,27 +22,29 @@ public:
         : DnDialog(DnGetText(TEXT_TITLE).c_str(), ALERT_WIDTH, ALERT_HEIGHT), m_url(urlId) {
         char address[260] = "";
         OsUrlFormat(urlId, sizeof address, address);
-        const bool asks = caption != nullptr;
-        std::vector<DnControl> list = {
-            {DnControl::Fill, {0, 0, ALERT_WIDTH, ALERT_HEIGHT}, GROUND},
-            {DnControl::Text, {16, 16, 584, asks ? 96 : 128}, DN_BLACK, DnToWide(message), DN_TEXT_WRAP},
+        const bool isQuestion = caption != nullptr;
+        std::vector<DnControl> controls = {
+            {DnControl::Fill, {0, 0, ALERT_WIDTH, ALERT_HEIGHT}, BACKGROUND},
+            {DnControl::Text, {16, 16, 584, isQuestion ? 96 : 128}, DN_BLACK, DnToWide(message), DN_TEXT_WRAP},
         };
-        if (asks) {
-            list.push_back({DnControl::Text, {16, 128, 584, 144}, DN_BLACK, DnToWide(caption)});
-            list.push_back({DnControl::Button, {220, 167, 296, 190}, GROUND, DnGetText(TEXT_YES), 0, FIRST_BUTTON, DN_BLACK, 0, DN_DEFAULT});
-            list.push_back({DnControl::Button, {304, 167, 380, 190}, GROUND, DnGetText(TEXT_NO), 0, NO_BUTTON});
+        if (isQuestion) {
+            controls.push_back({DnControl::Text, {16, 128, 584, 144}, DN_BLACK, DnToWide(caption)});
+            controls.push_back({DnControl::Button, {220, 167, 296, 190}, BACKGROUND, DnGetText(TEXT_YES), 0,
+                                FIRST_BUTTON, DN_BLACK, 0, DN_DEFAULT});
+            controls.push_back({DnControl::Button, {304, 167, 380, 190}, BACKGROUND, DnGetText(TEXT_NO), 0, NO_BUTTON});
         } else {
-            list.push_back({DnControl::Button, {262, 167, 338, 190}, GROUND, DnGetText(TEXT_OK), 0, FIRST_BUTTON, DN_BLACK, 0, DN_DEFAULT});
+            controls.push_back({DnControl::Button, {262, 167, 338, 190}, BACKGROUND, DnGetText(TEXT_OK), 0,
+                                FIRST_BUTTON, DN_BLACK, 0, DN_DEFAULT});
         }
-        // Behind the buttons, of which the first has the keyboard.
-        list.push_back({DnControl::Link, asks ? HostRect{16, 96, 584, 128} : HostRect{16, 128, 584, 144}, LINK_COLOR,
-                        StrFromUtf8(address), 0, LINK, LINK_HOVER});
-        AddControls(std::move(list));
+        // The link is added after the buttons, because the first of them has the focus.
+        controls.push_back({DnControl::Link, isQuestion ? HostRect{16, 96, 584, 128} : HostRect{16, 128, 584, 144},
+                            LINK_COLOR, StrFromUtf8(address), 0, LINK, LINK_HOVER});
+        AddControls(std::move(controls));
     }
 
     bool Run() {
-        DnSplashClose();                // it could cover this one, and seem to wait for something
-        RunModal(m_done);
+        DnSplashClose();                // it could cover this dialog
+        RunModal(m_isDone);
         return m_answer;
     }
     void Activate(u32 id) override {
@@ -53,12 +55,12 @@ public:
             return;
         }
         m_answer = id == FIRST_BUTTON;
-        m_done = true;
+        m_isDone = true;
     }
 
 private:
     const u32 m_url;
-    bool m_done = false, m_answer = false;
+    bool m_isDone = false, m_answer = false;
 };
 
 }  // namespace

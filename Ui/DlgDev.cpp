@@ -14,9 +14,9 @@
 
 namespace {
 
-const char16_t* Plain(const std::u16string& text) { return TextEncodePlain(text.c_str()); }
+const char16_t* EncodePlain(const std::u16string& text) { return TextEncodePlain(text.c_str()); }
 
-const char16_t* NameOf(std::span<const char16_t* const> names, u32 index) {
+const char16_t* GetName(std::span<const char16_t* const> names, u32 index) {
     return index < names.size() ? names[index] : u"?";
 }
 
@@ -39,16 +39,17 @@ std::u16string DescribeStyle(u32 index) {
     static constexpr const char16_t* fonts[] = {u"BODY",     u"BODY_EMPHASIS", u"TITLEBAR",   u"HEADER_1",
                                                 u"HEADER_2", u"CINECAPTION",   u"BANNER_SUB", u"BANNER"};
     const TextStyle& style = ConstTxtStyleGet(index);
-    const Color32 c = style.color;
+    const Color32 color = style.color;
     return StrFormatW(
         u"    * Style: %s (%d)\n    * Font: %s (%d)\n    * Effects: %s\n"
         u"    * Color (RGB): 0x%X%X%X (%u, %u, %u)\n    * Height: %.1f\n\n",
-        NameOf(styles, index), index, NameOf(fonts, style.fontId), style.fontId, DescribeEffects(style.effects).c_str(),
-        c.r, c.g, c.b, c.r, c.g, c.b, FrameGetFontIdHeight(index));
+        GetName(styles, index), index, GetName(fonts, style.fontId), style.fontId,
+        DescribeEffects(style.effects).c_str(), color.r, color.g, color.b, color.r, color.g, color.b,
+        FrameGetFontIdHeight(index));
 }
 
 void ListTextStyles(HFrame dialog) {
-    constexpr u32 sample = 41;
+    constexpr u32 sampleText = 41;
     static constexpr const char16_t* colors[] = {
         u"@CinName",    u"@ItemCommon", u"@ItemEnhance",  u"@ItemUncommon", u"@ItemRare",
         u"@ItemUnique", u"@ItemDull",   u"@ItemBasic",    u"@ItemBonus",    u"@ItemAssign",
@@ -57,20 +58,21 @@ void ListTextStyles(HFrame dialog) {
     const u32 style = CTL_VIEW_VERTICAL | UI_STYLE_SIZES | FRAME_STYLE_FILL;
     HFrame list = CtlViewGetContent(FrameCreate(dialog, style, 0, UiViewProc, &content));
     for (u32 i = 0; i < ConstTxtStyleCount; ++i) {
-        FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_SIZES, 0, CtlTextProc, TextEncodeId(sample)), i);
+        FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_SIZES, 0, CtlTextProc, TextEncodeId(sampleText)), i);
         HFrame description = CtlFrameListAddItem(list, UI_STYLE_SIZES, 0, CtlTextProc);
         CtlTextSetLiteral(description, DescribeStyle(i).c_str());
         UiStyleText(description, UI_FONT_BODY, 0xFFC7F0FE);
     }
     for (const char16_t* color : colors) {
-        const char16_t* text = Plain(StrFormatW(u"<c=%s>%s</c>", color, color));
+        const char16_t* text = EncodePlain(StrFormatW(u"<c=%s>%s</c>", color, color));
         FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_SIZES, 0, CtlTextMlProc, text), UI_FONT_BANNER);
     }
     FrameAddProc(dialog, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y | UI_DIALOG_TITLE);
-    FrameSetTitle(dialog, Plain(u"DlgDevText"));
+    FrameSetTitle(dialog, EncodePlain(u"DlgDevText"));
 }
 
-// Each row has a label, a slider and its value, with ids in that order. Two lines of text follow the distances.
+// Each row has a label, a slider and a text with its value, whose ids follow one another. After the rows for the
+// distances, there are two lines of text.
 class CDevSound final : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -78,16 +80,20 @@ public:
             u"default", u"fires",  u"watfall", u"shrine",  u"skillb",  u"skills",  u"skillw",  u"axehit",
             u"hamhit",  u"swohit", u"arrhit",  u"maghit",  u"woosh",   u"plyvoc",  u"monvoc",  u"ambloop",
             u"ambone",  u"feet",   u"chamhit", u"caxehit", u"cmaghit", u"carrhit", u"speech"};
-        FrameSetTitle(frame, Plain(u"DlgDevSound"));
+        FrameSetTitle(frame, EncodePlain(u"DlgDevSound"));
         u32 id = 0;
-        for (const Distance& row : s_distances)
-            AddRow(std::exchange(id, id + 3), row.name, row.range, row.value);
+        for (const Distance& row : s_distances) {
+            AddRow(id, row.name, row.range, row.value);
+            id += 3;
+        }
         for (; id < FIRST_CATEGORY; ++id, m_y += ROW) {
             AddText(id, nullptr);
             m_form.push_back({s32(id), 20, m_y, 192, ROW});
         }
-        for (const char16_t* name : categories)
-            AddRow(std::exchange(id, id + 3), name, {-4000, 0}, 0);
+        for (const char16_t* name : categories) {
+            AddRow(id, name, {-4000, 0}, 0);
+            id += 3;
+        }
         FrameDefineForm(frame, u"GmView-DlgDevSound", WIDTH, m_y + ROW, u32(m_form.size()), m_form.data());
         ShowDistances();
     }
@@ -99,22 +105,22 @@ public:
             return SetText(notify.childId + 1, StrFormatW(u"%d", notify.a.S32()));
         s_distances[notify.childId / 3].value = notify.a.S32();
         ShowDistances();
-        constexpr f32 unitsInAFoot = 12;
-        SndSetDistanceModel(Fraction(FALL_OFF), Fraction(MINIMUM), Fraction(MAXIMUM),
-                            f32(s_distances[USUAL].value) * unitsInAFoot);
+        constexpr f32 unitsPerFoot = 12;
+        SndSetDistanceModel(GetFraction(FALL_OFF), GetFraction(MINIMUM), GetFraction(MAXIMUM),
+                            f32(s_distances[DEFAULT_DISTANCE].value) * unitsPerFoot);
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {WIDTH, f32(m_y + ROW)}; }
 
 private:
-    enum : u32 { FALL_OFF, MINIMUM, MAXIMUM, USUAL };
+    enum : u32 { FALL_OFF, MINIMUM, MAXIMUM, DEFAULT_DISTANCE };
     enum : u32 { MINIMUM_LINE = 12, MAXIMUM_LINE, FIRST_CATEGORY };
     static constexpr s32 WIDTH = 404, ROW = 24;
     struct Distance { const char16_t* name; CtlRange range; s32 value; };
     static inline Distance s_distances[] = {{u"FallOff", {0, 1000}, 100}, {u"MinDist", {0, 100}, 30},
                                             {u"MaxDist", {1, 10000}, 1200}, {u"DefDist", {1, 500}, 90}};
 
-    static f32 Fraction(u32 row) { return f32(s_distances[row].value) / 100; }
+    static f32 GetFraction(u32 row) { return f32(s_distances[row].value) / 100; }
     void SetText(u32 id, const std::u16string& text) { CtlTextSetLiteral(Child(id), text.c_str()); }
 
     void AddRow(u32 id, const char16_t* name, CtlRange range, s32 value) {
@@ -129,13 +135,13 @@ private:
     }
 
     void ShowDistances() {
-        const s32 feet = s_distances[USUAL].value;
-        SetText(3 * FALL_OFF + 2, StrFormatW(u"%.2f", Fraction(FALL_OFF)));
+        const s32 defaultFeet = s_distances[DEFAULT_DISTANCE].value;
+        SetText(3 * FALL_OFF + 2, StrFormatW(u"%.2f", GetFraction(FALL_OFF)));
         for (u32 row : {MINIMUM, MAXIMUM})
             SetText(3 * row + 2, StrFormatW(u"%u%%", s_distances[row].value));
-        SetText(3 * USUAL + 2, StrFormatW(u"%u'", feet));
-        SetText(MINIMUM_LINE, StrFormatW(u"DefMinDist: %.2f'", f32(feet) * Fraction(MINIMUM)));
-        SetText(MAXIMUM_LINE, StrFormatW(u"DefMaxDist: %.2f'", f32(feet) * Fraction(MAXIMUM)));
+        SetText(3 * DEFAULT_DISTANCE + 2, StrFormatW(u"%u'", defaultFeet));
+        SetText(MINIMUM_LINE, StrFormatW(u"DefMinDist: %.2f'", f32(defaultFeet) * GetFraction(MINIMUM)));
+        SetText(MAXIMUM_LINE, StrFormatW(u"DefMaxDist: %.2f'", f32(defaultFeet) * GetFraction(MAXIMUM)));
     }
 
     std::vector<FrameControl> m_form;

@@ -8,7 +8,7 @@
 #include "Ui/UiSkin.h"
 
 intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr u32 timer = 0;
+    constexpr u32 showTimer = 0;
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE:
         a.Ref<FrameProcQuery>().baseProc = UiDlgFrameProc;
@@ -16,24 +16,24 @@ intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         *a.Ref<FrameProcQuery>().style |= DLG_MSG_STAYS | DLG_MSG_HAS_CANCEL | FRAME_STYLE_HIDDEN;
         return 0;
     case FRAME_MSG_CREATE: {
-        constexpr u32 cancel = 24, connecting = 342;
-        constexpr f32 patience = 3;               // seconds
+        constexpr u32 cancelText = 24, connectingText = 342;
+        constexpr f32 delaySeconds = 3;
         *msg.instance = a.Ref<FrameArg>().Ptr();
-        FrameAddProc(msg.frame, UiCtlDlgProc);    // first, as the box needs room for its border
-        FrameSendMessage(msg.frame, DLG_MSG_LABEL_CANCEL, TextEncodeId(cancel));
-        FrameSendMessage(msg.frame, DLG_MSG_SET_TEXT, TextEncodeId(connecting));
-        FrameSetTimer(msg.frame, timer, patience);
+        FrameAddProc(msg.frame, UiCtlDlgProc);    // before the texts, because the border needs space
+        FrameSendMessage(msg.frame, DLG_MSG_LABEL_CANCEL, TextEncodeId(cancelText));
+        FrameSendMessage(msg.frame, DLG_MSG_SET_TEXT, TextEncodeId(connectingText));
+        FrameSetTimer(msg.frame, showTimer, delaySeconds);
         break;
     }
     case FRAME_MSG_NOTIFY_SELF:
         if (*msg.instance && a.Ref<FrameNotify>().code == DLG_MSG_NOTIFY_CANCEL) {
-            const FrameArg request = *msg.instance;
+            const FrameArg requestType = *msg.instance;
             FrameEnable(msg.frame, false);
-            GcCancelRequest(u16(request.U32()));
+            GcCancelRequest(u16(requestType.U32()));
         }
         break;
     case FRAME_MSG_TIMER:
-        ASSERT(a.Ref<FrameTimerMsg>().id == timer);
+        ASSERT(a.Ref<FrameTimerMsg>().id == showTimer);
         FrameShow(msg.frame, true);
         if (UiApiGetScreenKind() != UI_SCREEN_GAME)
             FrameSetFocus(msg.frame);

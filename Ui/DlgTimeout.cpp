@@ -13,14 +13,14 @@ class CTimeout : public CUiPage {
 public:
     void OnCreate(FrameArg param) override { m_text = param.Ptr<const char16_t>(); }
 
-    // The timer's number is the seconds that were left when it was set.
+    // The timer's id is the number of seconds that remained when it was set.
     void OnTimer(const FrameTimerMsg& timer) override {
-        constexpr u32 withSeconds = 1416;
-        const u32 left = timer.id - std::min(u32(std::lround(timer.seconds)), timer.id);
+        constexpr u32 textWithSeconds = 1416;
+        const u32 remaining = timer.id - std::min(u32(std::lround(timer.seconds)), timer.id);
         FrameSendMessage(frame, DLG_MSG_SET_TEXT,
-                         TextEncodeIdArgs(withSeconds, {{TextCoded1, m_text.c_str()}, {TextNum1, left}}));
-        if (left)
-            return FrameSetTimer(frame, left, 1);
+                         TextEncodeIdArgs(textWithSeconds, {{TextCoded1, m_text.c_str()}, {TextNum1, remaining}}));
+        if (remaining)
+            return FrameSetTimer(frame, remaining, 1);
         FrameNotifyParent(frame, DLG_MSG_NOTIFY_NO);
         if (FrameIsValid(frame))
             FrameDestroy(frame);

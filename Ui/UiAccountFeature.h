@@ -1,9 +1,9 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The five services that an account can buy uses of. Two of them are stored as two features each.
+// The five services of which an account can buy uses. Two of them are stored as two features each.
 constexpr u32 UI_FEATURE_KINDS = 5, UI_FEATURE_KIND_NONE = UI_FEATURE_KINDS;
 
 u32 UiAccountFeatureGetCount(u32 kind);           // remaining uses
-u32 UiAccountFeatureGetNameId(u32 kind);          // a text id
+u32 UiAccountFeatureGetNameId(u32 kind);          // text id
 u32 UiAccountFeatureKindOf(u32 feature);

@@ -17,13 +17,13 @@ namespace {
 constexpr u32 URL_COUNT = 51;
 constexpr u32 URL_WIKI = 20;
 
-// Without case, user name and port, as a browser would read it.
-std::string HostOf(std::string_view address) {
-    if (size_t scheme = address.find("://"); scheme != address.npos)
-        address.remove_prefix(scheme + 3);
+// Returns the host of an address as a browser would read it: in lower case, without user name and port.
+std::string GetHost(std::string_view address) {
+    if (size_t schemeEnd = address.find("://"); schemeEnd != address.npos)
+        address.remove_prefix(schemeEnd + 3);
     address = address.substr(0, address.find_first_of("/\\?#"));
-    if (size_t user = address.rfind('@'); user != address.npos)
-        address.remove_prefix(user + 1);
+    if (size_t userEnd = address.rfind('@'); userEnd != address.npos)
+        address.remove_prefix(userEnd + 1);
     address = address.substr(0, address.find(':'));
     std::string host(address);
     for (char& c : host)
@@ -57,10 +57,10 @@ void UiApiOpenUrlTextW(const char16_t* address) {
 }
 
 bool UiApiIsWikiUrl(const char* address) {
-    char wiki[256] = "";
-    OsUrlFormat(URL_WIKI, sizeof wiki, wiki);
-    const std::string host = HostOf(wiki);
-    return !host.empty() && HostOf(address) == host;
+    char wikiAddress[256] = "";
+    OsUrlFormat(URL_WIKI, sizeof wikiAddress, wikiAddress);
+    const std::string wikiHost = GetHost(wikiAddress);
+    return !wikiHost.empty() && GetHost(address) == wikiHost;
 }
 
 void UiApiLogOut() {
@@ -69,17 +69,19 @@ void UiApiLogOut() {
 }
 
 void UiApiGetDistrict(u32 map, s32* region, s32* language) {
-    constexpr u32 international = 19;             // kind of map
-    auto isRegion = [](s32 r) { return r == REGION_INTERNATIONAL || (r >= 0 && r < REGION_COUNT); };
+    auto isValidRegion = [](s32 candidate) {
+        return candidate == REGION_INTERNATIONAL || (candidate >= 0 && candidate < REGION_COUNT);
+    };
     *region = PrGetInt(PrIntDistrictRegion);
-    if (!isRegion(*region))
-        *region = isRegion(GcGetRegion()) ? GcGetRegion() : GcGetLoginRegion();
-    u32 wanted = u32(PrGetInt(PrIntDistrictLanguage));
-    if (LangGetDistrictLanguage(*region, wanted) != wanted)
-        wanted = MsCliGetDistrictLanguage();
-    if (ConstMissionGet(map).kind == international && DistrictRegionAllowed(GcGetLoginRegion(), REGION_INTERNATIONAL))
+    if (!isValidRegion(*region))
+        *region = isValidRegion(GcGetRegion()) ? GcGetRegion() : GcGetLoginRegion();
+    u32 preferredLanguage = u32(PrGetInt(PrIntDistrictLanguage));
+    if (LangGetDistrictLanguage(*region, preferredLanguage) != preferredLanguage)
+        preferredLanguage = MsCliGetDistrictLanguage();
+    if (ConstMissionGet(map).kind == MAP_KIND_INTERNATIONAL &&
+        DistrictRegionAllowed(GcGetLoginRegion(), REGION_INTERNATIONAL))
         *region = REGION_INTERNATIONAL;
-    *language = s32(LangGetDistrictLanguage(*region, wanted));
+    *language = s32(LangGetDistrictLanguage(*region, preferredLanguage));
 }
 
 u32 UiApiGetRegionTextId(s32 region) {
@@ -97,6 +99,5 @@ u32 UiApiGetRegionTextId(s32 region) {
 }
 
 void UiPlaySound(const char16_t* file, bool once) {
-    constexpr u32 interfaceSound = 0x2042, oneAtATime = 0x20;
-    SndPlay(file, interfaceSound | (once ? oneAtATime : 0));
+    SndPlay(file, SND_UI | SND_NO_HANDLE | SND_CLASS2 | (once ? u32(SND_ONCE) : 0));
 }

@@ -7,9 +7,9 @@ void UiArtDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer, bool hov
         return;
     constexpr f32 margin = 2;
     constexpr FrameRect borders = {16, 16, 16, 16};
-    const u32 image = !hover ? UI_FILE_HIGHLIGHT_SELECTED : selected ? UI_FILE_HIGHLIGHT_BOTH : UI_FILE_HIGHLIGHT_HOVER;
-    const FrameRect around = {rect.left - margin, rect.bottom - margin, rect.right + margin, rect.top + margin};
-    FrameAddNineSliceEx(frame, around, borders, FileIdToName(image), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE, layer,
+    const u32 file = !hover ? UI_FILE_HIGHLIGHT_SELECTED : selected ? UI_FILE_HIGHLIGHT_BOTH : UI_FILE_HIGHLIGHT_HOVER;
+    const FrameRect outerRect = {rect.left - margin, rect.bottom - margin, rect.right + margin, rect.top + margin};
+    FrameAddNineSliceEx(frame, outerRect, borders, FileIdToName(file), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE, layer,
                         model);
 }
 

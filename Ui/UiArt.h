@@ -4,7 +4,7 @@
 
 // Drawing functions that several windows share.
 
-// How interface textures are blended with what is below them, and their texture flags: full size, kept in memory.
+// How interface textures are blended with the content below them, and their texture flags: full size, kept in memory.
 constexpr u32 UI_ART_BLEND = GR_BLEND_BY_ALPHA, UI_ART_TEXTURE = 0x12;
 
 // Draws the border around an entry that is selected or under the pointer.

@@ -12,8 +12,8 @@ namespace {
 
 enum : u32 { MAIN_HAND, OFF_HAND, HELM = 4, COSTUME = 7, HEAD_COSTUME };
 
-// Each letter names a way to stand; the first one that the model knows is taken.
-std::string_view GetPoses(u32 weaponType) {
+// Returns the idle poses that suit a type of weapon. Each letter is a pose; the model takes the first one that it has.
+std::string_view GetIdlePoses(u32 weaponType) {
     switch (weaponType) {
     case 24: return "stuhbcr";
     case 1:
@@ -33,7 +33,7 @@ std::string_view GetPoses(u32 weaponType) {
     }
 }
 
-// Names of sequences are numbers to the base 23, in which some letters share a digit.
+// The name of a sequence is stored as a number to the base 23, so some letters share a digit.
 constexpr u32 FIRST_SEQUENCE = 0x30000000, IDLE_NAME = 65'302'307;
 u32 GetSequenceId(char letter) {
     const u32 digit = u32(letter - 'a' - (letter >= 'k') - (letter >= 'v') - 4 * (letter == 'v') - 2 * (letter == 'z'));
@@ -41,7 +41,7 @@ u32 GetSequenceId(char letter) {
 }
 
 struct Lights {
-    u32 users = 0;
+    u32 userCount = 0;
     HandlePtr<HGrLightZone> zone;
     std::vector<HandlePtr<HGrLight>> lights;
 } s_lights;
@@ -51,59 +51,63 @@ struct Lights {
 void UiCharModelSetSlot(HComposite composite, HModel model, const u32* items, const u32* dyesOrNull, u32 slot,
                         u32 flags) {
     ASSERT(items && slot < COMPOSITE_SLOTS);
-    const auto known = [&](u32 i) { return items[i] && ItCliFindItemInfo(items[i]) ? items[i] : 0; };
-    const auto set = [&](u32 i, u32 item) { CompositeSetSlotItem(composite, i, item, dyesOrNull ? dyesOrNull[i] : 0); };
+    const auto getLoadedItem = [&](u32 index) {
+        return items[index] && ItCliFindItemInfo(items[index]) ? items[index] : 0;
+    };
+    const auto setItem = [&](u32 index, u32 item) {
+        CompositeSetSlotItem(composite, index, item, dyesOrNull ? dyesOrNull[index] : 0);
+    };
     if (slot > OFF_HAND) {
         const bool isHidden = (slot == HELM && flags & UI_CHAR_MODEL_HIDE_HELM) ||
                               (slot == COSTUME && flags & UI_CHAR_MODEL_HIDE_COSTUME) ||
                               (slot == HEAD_COSTUME && flags & UI_CHAR_MODEL_HIDE_HEAD_COSTUME);
-        return set(slot, isHidden ? 0 : known(slot));
+        return setItem(slot, isHidden ? 0 : getLoadedItem(slot));
     }
-    constexpr u32 twoHanded = 0x200000;
-    const u32 main = known(MAIN_HAND);
-    set(OFF_HAND, main && ItCliFindItemInfo(main)->flags & twoHanded ? 0 : known(OFF_HAND));
-    set(MAIN_HAND, main);
-    UiCharModelPlayWeaponPose(model, main ? main : known(slot), flags & UI_CHAR_MODEL_NO_BLEND);
+    const u32 mainHandItem = getLoadedItem(MAIN_HAND);
+    setItem(OFF_HAND,
+            mainHandItem && ItCliFindItemInfo(mainHandItem)->flags & ITEM_TWO_HANDED ? 0 : getLoadedItem(OFF_HAND));
+    setItem(MAIN_HAND, mainHandItem);
+    UiCharModelPlayWeaponPose(model, mainHandItem ? mainHandItem : getLoadedItem(slot), flags & UI_CHAR_MODEL_NO_BLEND);
 }
 
 void UiCharModelPlayWeaponPose(HModel model, u32 itemOrNone, bool noBlend) {
     ASSERT(model);
     const auto* item = itemOrNone ? ItCliFindItemInfo(itemOrNone) : nullptr;
     std::vector<u32> poses;
-    for (char letter : GetPoses(item ? item->type : 0))
+    for (char letter : GetIdlePoses(item ? item->type : 0))
         poses.push_back(GetSequenceId(letter));
     poses.push_back(FIRST_SEQUENCE + IDLE_NAME);
     ModelPlayFirstSequence(model, poses, MODEL_SEQ_KEEP_TIME | (noBlend ? u32(MODEL_SEQ_NO_BLEND) : 0));
 }
 
 void UiCharModelAcquireLights() {
-    if (s_lights.users++)
+    if (s_lights.userCount++)
         return;
     static constexpr struct { GrColor color; f32 intensity; Vec3 direction; GrColor ambient; } lights[] = {
         {0xFFD1A486, 0.347f, {0.219465f, -0.845841f, 0.484308f}, 0xFF626270},
         {0xFF7DCDFF, 0.323232f, {0, -1, 0}, UI_BLACK},
     };
-    constexpr u32 onlyOwnLights = 1;
+    constexpr u32 onlyZoneLights = 1;
     const f32 scale = ModelGetAltMaterials() ? 0.5f : 1;
-    s_lights.zone.reset(GrLightZoneCreate(onlyOwnLights));
-    for (const auto& record : lights) {
+    s_lights.zone.reset(GrLightZoneCreate(onlyZoneLights));
+    for (const auto& settings : lights) {
         HGrLight light =
-            GrLightCreateInZone(s_lights.zone.get(), GR_LIGHT_DIRECTIONAL, record.color, record.intensity * scale);
+            GrLightCreateInZone(s_lights.zone.get(), GR_LIGHT_DIRECTIONAL, settings.color, settings.intensity * scale);
         s_lights.lights.emplace_back(light);
-        GrLightSetAmbient(light, record.ambient, scale);
-        GrLightSetDirection(light, record.direction, false);
+        GrLightSetAmbient(light, settings.ambient, scale);
+        GrLightSetDirection(light, settings.direction, false);
     }
 }
 
 void UiCharModelBindLights(const HGrModel* models, u32 count) {
-    ASSERT(s_lights.users);
+    ASSERT(s_lights.userCount);
     if (count)
         GrModelsSetLightZone(count, models, s_lights.zone.get());
 }
 
 void UiCharModelReleaseLights() {
-    ASSERT(s_lights.users);
-    if (--s_lights.users)
+    ASSERT(s_lights.userCount);
+    if (--s_lights.userCount)
         return;
     s_lights.lights.clear();
     s_lights.zone.reset();

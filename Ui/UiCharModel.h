@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Model/CpsApi.h"
 
-// For windows that show a character outside the world.
+// Functions for windows that show a character outside the world.
 
 enum : u32 {
     UI_CHAR_MODEL_HIDE_HELM = 0x1,

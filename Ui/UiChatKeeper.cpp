@@ -24,58 +24,62 @@ constexpr u32 NAME_EVENTS[] = {
     UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_REMOVED, UI_MSG_FRIEND_CHANGED,
 };
 
-// Of words whose sender the server doesn't name. Nobody can answer him.
+// The sender of messages for which the server doesn't name one. The player can't answer these.
 constexpr std::u16string_view UNKNOWN_SENDER = u"?";
 
-void Keep(u32 event, const ChatMsg& line) {
+void SaveLine(u32 event, const ChatMsg& line) {
     ChatLogAddLine(line.channel, ChatFormatLine(event, line));
-    const char16_t* name = event == UI_MSG_CHAT_NAMED ? line.name : CharCliGetPlayerPlainName(line.player);
-    if (line.channel == CHAT_WHISPER && name && name != UNKNOWN_SENDER && !CharCliIsOwnName(name))
-        ChatEditNoteWhisper(name);
+    const char16_t* partnerName = event == UI_MSG_CHAT_NAMED ? line.name : CharCliGetPlayerPlainName(line.player);
+    if (line.channel == CHAT_WHISPER && partnerName && partnerName != UNKNOWN_SENDER && !CharCliIsOwnName(partnerName))
+        ChatEditNoteWhisper(partnerName);
 }
 
-// What the account's server has said. It waits while no chat window is there to show it.
-struct Notice { std::u16string sender, text; };     // the text is coded; without a sender it is the server's own
+// What the auth server has sent, until a chat window exists that can show it.
+struct Notice { std::u16string sender, text; };     // `text` is coded; notices of the server itself have no sender
 std::vector<Notice> s_notices;
-std::set<MsCliKey> s_read;                          // of the messages that others have left
+std::set<MsCliKey> s_readMessages;                  // keys of the messages that were already added
 
-// Plain words of somebody else: nothing in them is markup.
-std::u16string Quoted(const char16_t* words) {
+// Encodes a text from outside the program. Nothing in it is treated as markup.
+std::u16string QuoteText(const char16_t* text) {
     const std::u16string quote = TextEncodePlain(u"<quote>");
-    return TextConcat(quote.c_str(), TextEncodePlain(words));
+    return TextConcat(quote.c_str(), TextEncodePlain(text));
 }
 
-void NoteWords(std::u16string_view sender, const char16_t* words) {
-    s_notices.push_back({std::u16string(sender.empty() ? UNKNOWN_SENDER : sender), TextEncodePlain(words)});
+void AddSenderNotice(std::u16string_view sender, const char16_t* text) {
+    s_notices.push_back({std::u16string(sender.empty() ? UNKNOWN_SENDER : sender), TextEncodePlain(text)});
 }
 
-void NoteMessages() {
+void AddNewMessages() {
     for (const GcMessage& message : GcGetMessages())
-        if (s_read.insert(MsCliKeyOf(message.key)).second)
-            NoteWords(*message.name ? message.name : message.secondName, message.text);
+        if (s_readMessages.insert(MsCliKeyOf(message.key)).second)
+            AddSenderNotice(*message.name ? message.name : message.secondName, message.text);
 }
 
 void OnServerNotice(const GcServerNotice& notice) {
     const char16_t* texts[] = {notice.text, notice.secondText};
     for (const char16_t* text : texts)
+    const char16_t* texts[] = {notice.text, notice.secondText};
+    for (const char16_t* text : texts)
         if (*text)
-            s_notices.push_back({{}, Quoted(text)});
-    if (!*notice.text && !*notice.secondText && notice.a > GcResultCancelled)
-        s_notices.push_back({{}, UiErrorGetText(0, &notice.a).text});
+            s_notices.push_back({{}, QuoteText(text)});
+    const u32 result = notice.a;
+    if (!*notice.text && !*notice.secondText && result > GcResultCancelled)
+        s_notices.push_back({{}, UiErrorGetText(0, &result).text});
 }
 
-void OnPosted(const FrameAppEventMsg& event) {
+void OnServerEvent(const FrameAppEventMsg& event) {
     switch (event.code) {
     case GcEventWhisper: {
+        // The record has a number, the sender's name and the text.
         const auto* name = reinterpret_cast<const char16_t*>(static_cast<const u32*>(event.data) + 1);
-        NoteWords(name, name + GcNameSize);
+        AddSenderNotice(name, name + GcNameSize);
         break;
     }
     case GcEventServerNotice: OnServerNotice(*static_cast<const GcServerNotice*>(event.data)); break;
     case GcEventMessage:
     case GcEventMessages: break;
     case GcEventLoggedIn:
-        if (!GcIsAuthLoggedIn())                        // what is meant for one account isn't for the next
+        if (!GcIsAuthLoggedIn())                        // the next account must not see these messages
             std::erase_if(s_notices, [](const Notice& notice) { return !notice.sender.empty(); });
         return;
     default: return;
@@ -87,7 +91,7 @@ void OnPosted(const FrameAppEventMsg& event) {
 }  // namespace
 
 void UiChatPostNotices() {
-    NoteMessages();
+    AddNewMessages();
     for (const Notice& notice : std::exchange(s_notices, {})) {
         const ChatMsg line = {CHAT_WHISPER, notice.text.c_str(), notice.sender.c_str()};
         if (notice.sender.empty())
@@ -99,7 +103,7 @@ void UiChatPostNotices() {
 
 intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (std::ranges::count(LINE_EVENTS, msg.message))
-        Keep(msg.message, a.Ref<const ChatMsg>());
+        SaveLine(msg.message, a.Ref<const ChatMsg>());
     else if (std::ranges::count(NAME_EVENTS, msg.message))
         ChatEditRefresh();
     switch (msg.message) {
@@ -112,7 +116,7 @@ intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         for (u32 message : {u32(FRAME_MSG_APP_EVENT), UI_MSG_CHARACTER_PLAYS})
             FrameRegisterMessage(msg.frame, message);
         break;
-    case FRAME_MSG_APP_EVENT: OnPosted(a.Ref<const FrameAppEventMsg>()); break;
+    case FRAME_MSG_APP_EVENT: OnServerEvent(a.Ref<const FrameAppEventMsg>()); break;
     case UI_MSG_CHARACTER_PLAYS:
         if (a)
             ChatLogStart();
@@ -121,7 +125,7 @@ intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         ChatLogClose();
         ChatClearAll();
         s_notices.clear();
-        s_read.clear();
+        s_readMessages.clear();
         break;
     }
     return FrameDefaultProc(msg, a, b);

@@ -3,7 +3,7 @@
 
 // The numbers of the content files that the program itself refers to.
 enum UiContentFile : u32 {
-    UI_FILE_BAR_MARKS = 31522,                    // 32 x 16: two of 10 x 16, to the left and to the right
+    UI_FILE_BAR_MARKS = 31522,                    // 32 x 16: left and right mark, 10 x 16 each
     UI_FILE_FORMS = 96337,
     UI_FILE_SCENE_SOUND = 96693,                  // played when the screens before the game start
     UI_FILE_RATING = 106033,                      // 256 x 128: Korean age rating and its reason
@@ -22,15 +22,15 @@ enum UiContentFile : u32 {
     UI_FILE_SCENE_EXTRA_1 = 301016,
     UI_FILE_SCENE_EXTRA_2 = 301026,
     UI_FILE_SCENE_SKY = 301069,
-    UI_FILE_WIDE_BAR = 205419,                    // four of 256 x 16; their ends are between columns 180 and 186
-    UI_FILE_WIDE_BAR_PULSE_0 = 205423,            // 32 x 32, as the next two
+    UI_FILE_WIDE_BAR = 205419,                    // four files of 256 x 16; the bar ends between columns 180 and 186
+    UI_FILE_WIDE_BAR_PULSE_0 = 205423,            // 32 x 32, like the next two
     UI_FILE_WIDE_BAR_BORDER = 205424,
     UI_FILE_WIDE_BAR_PULSE_1 = 205425,
-    UI_FILE_BAR = 205426,                         // nine of 16 x 16; the end is the left edge
+    UI_FILE_BAR = 205426,                         // nine files of 16 x 16; the bar ends at the left edge
     UI_FILE_BAR_TEAM = 205435,                    // laid out like UI_FILE_BAR; tinted
     UI_FILE_BAR_LAST = 205436,
     UI_FILE_BAR_BORDER_OPEN = 205437,             // 32 x 32
-    UI_FILE_BAR_BORDER = 205438,                  // 16 x 16, as the next three
+    UI_FILE_BAR_BORDER = 205438,                  // 16 x 16, like the next three
     UI_FILE_BAR_LIT_0 = 205439,
     UI_FILE_BAR_LIT_1 = 205440,
     UI_FILE_BAR_LIT_BOTH = 205441,
@@ -48,12 +48,12 @@ enum UiContentFile : u32 {
     UI_FILE_CURSOR_4,
     UI_FILE_CURSOR_5,
     UI_FILE_ICON,                                 // 16 x 16
-    UI_FILE_PANEL,                                // 128 x 128, drawn as nine slices, like all below
+    UI_FILE_PANEL,                                // 128 x 128, drawn as nine slices, like all files below
     UI_FILE_HIGHLIGHT_SELECTED,                   // 32 x 32
     UI_FILE_HIGHLIGHT_HOVER,
     UI_FILE_HIGHLIGHT_BOTH,
     UI_FILE_DIALOG_PLAIN,                         // 128 x 128: without a title bar, ...
-    UI_FILE_DIALOG_SIZE_XY,                       // ... with one, depending on the edges that can be dragged
+    UI_FILE_DIALOG_SIZE_XY,                       // ... with one, by the edges that can be dragged
     UI_FILE_DIALOG_SIZE_X,
     UI_FILE_DIALOG_SIZE_Y,
     UI_FILE_DIALOG_HIGHLIGHT,
@@ -77,7 +77,7 @@ enum UiContentFile : u32 {
     UI_FILE_CHECK_MARKS,                          // 128 x 32: six of 21 x 21
     UI_FILE_EXPAND_ARROWS,                        // 32 x 32: four of 16 x 16
     UI_FILE_SMALL_BUTTON,                         // 32 x 32
-    UI_FILE_WINDOW_FRAME,                         // 32 x 32, depending on the type of window
+    UI_FILE_WINDOW_FRAME,                         // 32 x 32, by type of window
     UI_FILE_WINDOW_FRAME_1,
     UI_FILE_WINDOW_FRAME_2,
     UI_FILE_WINDOW_FRAME_4,
@@ -96,5 +96,5 @@ enum UiContentFile : u32 {
     UI_FILE_TAB_AREA,                             // 32 x 32
     UI_FILE_TAB,
     UI_FILE_TAB_CURRENT,
-    UI_FILE_RADIO_MARKS,                          // laid out as UI_FILE_CHECK_MARKS
+    UI_FILE_RADIO_MARKS,                          // laid out like UI_FILE_CHECK_MARKS
 };

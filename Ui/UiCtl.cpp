@@ -23,36 +23,36 @@
 
 namespace {
 
-constexpr GrColor DARK = 0xFF241A14;      // on the light ground of a selection
+constexpr GrColor DARK_TEXT = 0xFF241A14;    // on the light background of selected text
 constexpr s32 PART_BACKGROUND = 0;
-constexpr FrameSize SMALL = {32, 32};
+constexpr FrameSize SMALL_IMAGE = {32, 32};
 
-void NameBase(FrameArg query, FrameProc base) { query.Ref<FrameProcQuery>().baseProc = base; }
+void SetBaseProc(FrameArg query, FrameProc base) { query.Ref<FrameProcQuery>().baseProc = base; }
 
-bool Is(HFrame frame, u32 question) { return CtlGetMsg(frame, question) != 0; }
-bool IsLit(HFrame button) { return Is(button, CTL_BTN_IS_LIT); }
-bool IsChecked(HFrame button) { return Is(button, CTL_BTN_IS_CHECKED); }
+bool QueryFlag(HFrame frame, u32 question) { return CtlGetMsg(frame, question) != 0; }
+bool IsPressed(HFrame button) { return QueryFlag(button, CTL_BTN_IS_LIT); }
+bool IsChecked(HFrame button) { return QueryFlag(button, CTL_BTN_IS_CHECKED); }
 
-// In nine parts, each corner a third of the picture.
-void DrawBox(HFrame frame, const FrameRect& rect, u32 file, u32 layer, FrameSize size = SMALL) {
+// Draws an image in nine slices. Each corner is a third of the image's width and height.
+void DrawBox(HFrame frame, const FrameRect& rect, u32 file, u32 layer, FrameSize size = SMALL_IMAGE) {
     FrameAddNineSlice(frame, rect, FileIdToName(file), {u32(size.width), u32(size.height)}, UI_ART_BLEND,
                       UI_ART_TEXTURE, layer);
 }
 
-// What lies under the pointer shines.
+// Draws the glow of a control that is under the pointer.
 void DrawGlow(HFrame frame, const FrameRect& rect, u32 layer, f32 inset = 0) {
     constexpr UiSheet glow = {UI_FILE_GLOW, {32, 32}, {32, 32}, UiSheet::GLOW};
     glow.Draw(frame, {rect.left + inset, rect.bottom + inset, rect.right - inset, rect.top - inset}, 0, layer);
 }
 
-// Cells of one texture, which live as long as frames of their procedure.
+// The cells of a texture. It is loaded while frames use the procedure that draws them.
 class Cells {
 public:
     constexpr Cells(u32 file, const ImgSize& texture, const ImgSize& cell, u32 count)
         : m_file(file), m_texture(texture), m_cell(cell), m_count(count) {}
 
-    // Takes the procedure's first use and its release.
-    void Hear(u32 message) {
+    // Handles the two messages to a procedure when its first frame is created and its last one is destroyed.
+    void HandleProcMessage(u32 message) {
         if (message == FRAME_MSG_PROC_FIRST_USE) {
             ASSERT(!m_list);
             m_list = FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, m_cell, m_texture,
@@ -80,45 +80,50 @@ constinit Cells s_inputModes(UI_FILE_INPUT_MODES, {128, 128}, {17, 17}, 24);
 constinit Cells s_scrollArrows(UI_FILE_SCROLL_ARROWS, {64, 16}, {16, 16}, 4);
 constinit Cells s_spinnerArrows(UI_FILE_SCROLL_ARROWS_SPINNER, {64, 16}, {16, 16}, 4);
 
-FrameRect Shifted(FrameRect insets, const FrameRect& by) {
-    return {insets.left + by.left, insets.bottom + by.bottom, insets.right + by.right, insets.top + by.top};
+FrameRect ShiftInsets(FrameRect insets, const FrameRect& shift) {
+    return {insets.left + shift.left, insets.bottom + shift.bottom, insets.right + shift.right, insets.top + shift.top};
 }
 
 // Buttons
 
-u32 ButtonImage(const FrameMsg& msg, bool down) {
-    const bool enabled = FrameIsEnabledInTree(msg.frame);
+u32 GetButtonImage(const FrameMsg& msg, bool isDown) {
+    const bool isEnabled = FrameIsEnabledInTree(msg.frame);
     if (msg.procFlags & UI_BUTTON_SLIM)
-        return !enabled ? UI_FILE_BUTTON_SLIM_DISABLED : down ? UI_FILE_BUTTON_SLIM_DOWN : UI_FILE_BUTTON_SLIM;
-    if (!enabled)
+        return !isEnabled ? UI_FILE_BUTTON_SLIM_DISABLED : isDown ? UI_FILE_BUTTON_SLIM_DOWN : UI_FILE_BUTTON_SLIM;
+    if (!isEnabled)
         return UI_FILE_BUTTON_DISABLED;
     if (msg.style & (CTL_BTN_DEFAULT | CTL_BTN_ALSO_DEFAULT))
-        return down ? UI_FILE_BUTTON_DEFAULT_DOWN : UI_FILE_BUTTON_DEFAULT;
-    return down ? UI_FILE_BUTTON_DOWN : UI_FILE_BUTTON;
+        return isDown ? UI_FILE_BUTTON_DEFAULT_DOWN : UI_FILE_BUTTON_DEFAULT;
+    return isDown ? UI_FILE_BUTTON_DOWN : UI_FILE_BUTTON;
 }
 
 void DrawButtonPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
-    const bool lit = IsLit(msg.frame), checked = IsChecked(msg.frame);
+    const bool isPressed = IsPressed(msg.frame), isChecked = IsChecked(msg.frame);
     if (part.part == PART_BACKGROUND && msg.style & CTL_BTN_BACKGROUND) {
-        DrawBox(msg.frame, part.rect, ButtonImage(msg, lit || checked), part.layer);
+        DrawBox(msg.frame, part.rect, GetButtonImage(msg, isPressed || isChecked), part.layer);
         if (FrameIsMouseOver(msg.frame))
             DrawGlow(msg.frame, part.rect, part.layer);
     } else if (part.part == CTL_BTN_PART_MARK) {
-        const u32 cell = !FrameIsEnabledInTree(msg.frame) ? (checked ? 4 : 5)
-                         : lit                            ? (checked ? 3 : 1)
-                                                          : (checked ? 2 : 0);
+        u32 cell;
+        if (!FrameIsEnabledInTree(msg.frame))
+            cell = isChecked ? 4 : 5;
+        else if (isPressed)
+            cell = isChecked ? 3 : 1;
+        else
+            cell = isChecked ? 2 : 0;
         const bool isRound = msg.style & CTL_BTN_RADIO || msg.procFlags & UI_BUTTON_ROUND_MARK;
         (isRound ? s_radioMarks : s_checkMarks).Draw(msg.frame, part.rect, cell, part.layer);
     }
 }
 
-FrameRect ButtonInsets(const FrameMsg& msg) {
-    const bool slim = msg.procFlags & UI_BUTTON_SLIM;
-    const FrameRect insets = slim ? FrameRect{6, 5, 8, 6} : FrameRect{10, 11, 10, 9};
-    const FrameRect press = slim ? FrameRect{0, -1, 0, 1} : FrameRect{1, -1, -1, 1};
-    return IsLit(msg.frame) || IsChecked(msg.frame) ? Shifted(insets, press) : insets;
+FrameRect GetButtonInsets(const FrameMsg& msg) {
+    const bool isSlim = msg.procFlags & UI_BUTTON_SLIM;
+    const FrameRect insets = isSlim ? FrameRect{6, 5, 8, 6} : FrameRect{10, 11, 10, 9};
+    const FrameRect pressedShift = isSlim ? FrameRect{0, -1, 0, 1} : FrameRect{1, -1, -1, 1};
+    return IsPressed(msg.frame) || IsChecked(msg.frame) ? ShiftInsets(insets, pressedShift) : insets;
 }
 
+// FrameDrawMsg::words has the alignment, the effects and the state of a label.
 void DrawLabel(const FrameMsg& msg, FrameArg a, GrColor color, u32 effects = 0) {
     FrameDrawMsg label = a.Ref<FrameDrawMsg>();
     label.words[1] = label.words[1].U32() | effects;
@@ -133,17 +138,17 @@ bool IsSelectedLabel(FrameArg a) { return a.Ref<FrameDrawMsg>().words[2].U32() &
 
 intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlBtnProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlBtnProc); return 0;
     case FRAME_MSG_PROC_FIRST_USE:
     case FRAME_MSG_PROC_RELEASE:
-        s_checkMarks.Hear(msg.message);
-        s_radioMarks.Hear(msg.message);
+        s_checkMarks.HandleProcMessage(msg.message);
+        s_radioMarks.HandleProcMessage(msg.message);
         return 0;
     case FRAME_MSG_DRAW_PART: DrawButtonPart(msg, a.Ref<FrameDrawPartMsg>()); return 0;
     case FRAME_MSG_GET_INSETS:
         if (!(msg.style & CTL_BTN_BACKGROUND))
             break;
-        b.Ref<FrameRect>() = ButtonInsets(msg);
+        b.Ref<FrameRect>() = GetButtonInsets(msg);
         return 0;
     case FRAME_MSG_MEASURE: {
         const intptr_t result = FrameDefaultProc(msg, a, b);
@@ -161,11 +166,11 @@ intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiExpandButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, UiCtlBtnProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, UiCtlBtnProc); return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part == PART_BACKGROUND) {
-            if (IsLit(msg.frame))
+            if (IsPressed(msg.frame))
                 DrawBox(msg.frame, part.rect, UI_FILE_BUTTON_SLIM_DOWN, part.layer);
             else if (FrameIsMouseOver(msg.frame))
                 DrawBox(msg.frame, part.rect, UI_FILE_BUTTON_SLIM, part.layer);
@@ -176,8 +181,8 @@ intptr_t UiExpandButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     }
     case FRAME_MSG_GET_INSETS: {
-        constexpr FrameRect insets = {10, 10, 10, 10}, press = {2, -2, -2, 2};
-        b.Ref<FrameRect>() = IsLit(msg.frame) ? Shifted(insets, press) : insets;
+        constexpr FrameRect insets = {10, 10, 10, 10}, pressedShift = {2, -2, -2, 2};
+        b.Ref<FrameRect>() = IsPressed(msg.frame) ? ShiftInsets(insets, pressedShift) : insets;
         return 0;
     }
     case CTL_BTN_QUERY_MARK: a.Ref<CtlBtnMark>() = {32, 32, 8}; return 0;
@@ -188,11 +193,11 @@ intptr_t UiExpandButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE:
-        NameBase(a, UiCtlBtnProc);
+        SetBaseProc(a, UiCtlBtnProc);
         *a.Ref<FrameProcQuery>().style |= CTL_BTN_CHECK | CTL_BTN_NO_LABEL;
         return 0;
     case FRAME_MSG_PROC_FIRST_USE:
-    case FRAME_MSG_PROC_RELEASE: s_expandArrows.Hear(msg.message); return 0;
+    case FRAME_MSG_PROC_RELEASE: s_expandArrows.HandleProcMessage(msg.message); return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part == PART_BACKGROUND)
@@ -207,17 +212,17 @@ intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiSkinButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlBtnProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlBtnProc); return 0;
     case FRAME_MSG_PROC_FIRST_USE:
-    case FRAME_MSG_PROC_RELEASE: s_skinButtons.Hear(msg.message); return 0;
+    case FRAME_MSG_PROC_RELEASE: s_skinButtons.HandleProcMessage(msg.message); return 0;
     case FRAME_MSG_GET_INSETS: return 0;
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {32, 16}; return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part != PART_BACKGROUND)
             break;
-        const bool active = FrameIsMouseOver(msg.frame) || IsChecked(msg.frame) || IsLit(msg.frame);
-        s_skinButtons.Draw(msg.frame, part.rect, !FrameIsEnabledInTree(msg.frame) ? 2 : active ? 1 : 0, part.layer);
+        const bool isActive = FrameIsMouseOver(msg.frame) || IsChecked(msg.frame) || IsPressed(msg.frame);
+        s_skinButtons.Draw(msg.frame, part.rect, !FrameIsEnabledInTree(msg.frame) ? 2 : isActive ? 1 : 0, part.layer);
         return 0;
     }
     }
@@ -226,17 +231,17 @@ intptr_t UiSkinButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlBtnProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlBtnProc); return 0;
     case FRAME_MSG_PROC_FIRST_USE:
-    case FRAME_MSG_PROC_RELEASE: s_captionButtons.Hear(msg.message); return 0;
+    case FRAME_MSG_PROC_RELEASE: s_captionButtons.HandleProcMessage(msg.message); return 0;
     case FRAME_MSG_GET_INSETS: return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part != PART_BACKGROUND)
             break;
-        constexpr u32 minimise = 0x200000, restore = 0x400000;
-        const u32 lit = msg.style & minimise ? 5 : msg.style & restore ? 3 : 1;
-        s_captionButtons.Draw(msg.frame, part.rect, IsLit(msg.frame) ? lit : lit - 1, part.layer);
+        constexpr u32 minimiseStyle = 0x200000, restoreStyle = 0x400000;
+        const u32 pressedCell = msg.style & minimiseStyle ? 5 : msg.style & restoreStyle ? 3 : 1;
+        s_captionButtons.Draw(msg.frame, part.rect, IsPressed(msg.frame) ? pressedCell : pressedCell - 1, part.layer);
         return 0;
     }
     }
@@ -245,7 +250,7 @@ intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiSmallImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, UiListEntryProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, UiListEntryProc); return 0;
     case FRAME_MSG_DRAW_PART:
         if (a.Ref<FrameDrawPartMsg>().part != PART_BACKGROUND)
             break;
@@ -260,7 +265,7 @@ intptr_t UiSmallImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiEditBoxClass(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE) {
-        NameBase(a, CtlEditProc);
+        SetBaseProc(a, CtlEditProc);
         return 0;
     }
     if (msg.message == FRAME_MSG_CREATE)
@@ -269,23 +274,24 @@ intptr_t UiEditBoxClass(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 static void DrawEditPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
-    auto fill = [&](GrColor color) {
+    auto fillPart = [&](GrColor color) {
         HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(color, GR_MATERIAL_FLAT, 0));
         FrameAddImageQuad(msg.frame, part.rect, material.get(), {1, 1}, {0, 0}, part.layer);
     };
     switch (part.part) {
     case PART_BACKGROUND: {
-        const bool typing = FrameHasFocus(msg.frame) && FrameIsEnabledInTree(msg.frame);
-        DrawBox(msg.frame, part.rect, typing ? UI_FILE_EDIT_FOCUS : UI_FILE_EDIT, part.layer, {32, 16});
+        const bool isTyping = FrameHasFocus(msg.frame) && FrameIsEnabledInTree(msg.frame);
+        DrawBox(msg.frame, part.rect, isTyping ? UI_FILE_EDIT_FOCUS : UI_FILE_EDIT, part.layer, {32, 16});
         break;
     }
-    case CTL_EDIT_PART_SELECTION: fill(UI_COLOR_TEXT); break;
-    case CTL_EDIT_PART_MARK: fill(0x60A096DC); break;
+    case CTL_EDIT_PART_SELECTION: fillPart(UI_COLOR_TEXT); break;
+    case CTL_EDIT_PART_MARK: fillPart(0x60A096DC); break;
     case CTL_EDIT_PART_MODE: {
-        // The upper half of the mode tells the language's own kind of conversion.
+        // The lower half of the mode selects one of the first icons. The upper half is the conversion mode of the input
+        // language, whose icons start at cell 5 for state 2, and at cell 16 for the others.
         const u32 state = EvtGetImeState(), mode = EvtGetImeMode();
-        constexpr u32 off = 5;
-        if (!FrameHasFocus(msg.frame) || !state || state == off)
+        constexpr u32 imeOff = 5;
+        if (!FrameHasFocus(msg.frame) || !state || state == imeOff)
             break;
         const u32 cell = mode >> 16 ? (mode >> 16) + (state == 2 ? 4 : 15) : mode;
         constexpr u32 cellCount = 24;
@@ -299,24 +305,24 @@ static void DrawEditPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
 intptr_t UiCtlEditBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_PROC_FIRST_USE:
-    case FRAME_MSG_PROC_RELEASE: s_inputModes.Hear(msg.message); return 0;
+    case FRAME_MSG_PROC_RELEASE: s_inputModes.HandleProcMessage(msg.message); return 0;
     case FRAME_MSG_DRAW_PART: DrawEditPart(msg, a.Ref<FrameDrawPartMsg>()); return 0;
     case FRAME_MSG_ENABLE:
     case FRAME_MSG_FOCUS: FrameInvalidate(msg.frame); break;
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {6, 3, 6, 3}; return 0;
     case FRAME_MSG_MEASURE: {
-        constexpr f32 leastHeight = 16;
+        constexpr f32 minHeight = 16;
         const intptr_t result = FrameDefaultProc(msg, a, b);
         f32& height = a.Ref<FrameMeasureMsg>().size->height;
-        height = std::max(height, leastHeight);
+        height = std::max(height, minHeight);
         return result;
     }
     case CTL_EDIT_LABEL:
-        DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : IsSelectedLabel(a) ? DARK : UI_COLOR_TEXT);
+        DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : IsSelectedLabel(a) ? DARK_TEXT : UI_COLOR_TEXT);
         return 0;
     case CTL_EDIT_QUERY_CAPS_TIP: {
-        constexpr u32 capsLockIsOn = 42;
-        a.Ref<CtlEditCapsTip>() = {capsLockIsOn, UiCtlTipProc};
+        constexpr u32 capsLockText = 42;
+        a.Ref<CtlEditCapsTip>() = {capsLockText, UiCtlTipProc};
         return 0;
     }
     }
@@ -327,19 +333,19 @@ intptr_t UiCtlEditBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiScrollProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlScrollProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlScrollProc); return 0;
     case FRAME_MSG_PROC_FIRST_USE:
     case FRAME_MSG_PROC_RELEASE:
-        s_scrollArrows.Hear(msg.message);
-        s_spinnerArrows.Hear(msg.message);
+        s_scrollArrows.HandleProcMessage(msg.message);
+        s_spinnerArrows.HandleProcMessage(msg.message);
         return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
-        const bool pressed = CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part;
+        const bool isPressed = CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part;
         const Cells& arrows = msg.style & CTL_SCROLL_HORIZONTAL ? s_spinnerArrows : s_scrollArrows;
         switch (part.part) {
-        case CTL_SCROLL_PART_BACK: arrows.Draw(msg.frame, part.rect, pressed ? 3 : 1, part.layer); break;
-        case CTL_SCROLL_PART_FORWARD: arrows.Draw(msg.frame, part.rect, pressed ? 2 : 0, part.layer); break;
+        case CTL_SCROLL_PART_BACK: arrows.Draw(msg.frame, part.rect, isPressed ? 3 : 1, part.layer); break;
+        case CTL_SCROLL_PART_FORWARD: arrows.Draw(msg.frame, part.rect, isPressed ? 2 : 0, part.layer); break;
         case CTL_SCROLL_PART_TRACK: DrawBox(msg.frame, part.rect, UI_FILE_SCROLL_TRACK, part.layer, {16, 16}); break;
         case CTL_SCROLL_PART_THUMB: DrawBox(msg.frame, part.rect, UI_FILE_SCROLL_THUMB, part.layer, {16, 16}); break;
         }
@@ -351,7 +357,7 @@ intptr_t UiScrollProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiSliderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlSliderProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlSliderProc); return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         const bool isEnabled = FrameIsEnabledInTree(msg.frame);
@@ -369,7 +375,7 @@ intptr_t UiSliderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlViewProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlViewProc); return 0;
     case CTL_VIEW_QUERY_BAR: a.Ref<FrameProc>() = UiScrollProc; return 0;
     }
     return FrameDefaultProc(msg, a, b);
@@ -379,14 +385,15 @@ intptr_t UiViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlDropListProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlDropListProc); return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part != PART_BACKGROUND)
             return 0;
-        const bool open = FrameGetChild(msg.frame, 0) != 0;
-        const u32 image = !FrameIsEnabledInTree(msg.frame) ? UI_FILE_DROP_LIST_DISABLED : open ? UI_FILE_DROP_LIST_OPEN
-                                                                                               : UI_FILE_DROP_LIST;
+        const bool isOpen = FrameGetChild(msg.frame, 0) != 0;
+        const u32 image = !FrameIsEnabledInTree(msg.frame) ? UI_FILE_DROP_LIST_DISABLED
+                          : isOpen                         ? UI_FILE_DROP_LIST_OPEN
+                                                           : UI_FILE_DROP_LIST;
         DrawBox(msg.frame, part.rect, image, part.layer, {128, 32});
         if (FrameIsMouseOver(msg.frame))
             DrawGlow(msg.frame, part.rect, part.layer, 3);
@@ -407,15 +414,16 @@ intptr_t UiDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlListProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlListProc); return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part != CTL_LIST_PART_HIGHLIGHT)
             break;
-        const FrameRect& r = part.rect;
-        const FrameSize list = FrameGetGeometry(msg.frame).size;                // beyond it nothing is seen
-        UiArtDrawHighlight(msg.frame, {std::max(r.left - 3, 0.f), std::max(r.bottom - 1, 0.f),
-                                       std::min(r.right + 5, list.width), std::min(r.top + 1, list.height)},
+        const FrameRect& rect = part.rect;
+        const FrameSize listSize = FrameGetGeometry(msg.frame).size;    // content beyond it is clipped
+        UiArtDrawHighlight(msg.frame,
+                           {std::max(rect.left - 3, 0.f), std::max(rect.bottom - 1, 0.f),
+                            std::min(rect.right + 5, listSize.width), std::min(rect.top + 1, listSize.height)},
                            part.layer, true, false);
         return 0;
     }
@@ -429,7 +437,7 @@ intptr_t UiListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiSelectableTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlTextSelectableProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlTextSelectableProc); return 0;
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {1, 0, 1, 2}; return 0;
     case CTL_SELECTABLE_LABEL:
     case CTL_SELECTABLE_LABEL_CENTRED: {
@@ -463,7 +471,7 @@ static intptr_t UiTabAreaProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 static intptr_t UiTabProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlBtnProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlBtnProc); return 0;
     case FRAME_MSG_DRAW_PART: return 0;
     case FRAME_MSG_CONTENT_BUILT:
         if (a.Ref<FrameContentMsg>().layers & 1)
@@ -480,7 +488,7 @@ static intptr_t UiTabProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiPageTabProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlPageProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlPageProc); return 0;
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {}; return 0;
     case CTL_PAGE_QUERY_PROCS: a.Ref<CtlPageProcs>() = {UiTabAreaProc, UiTabProc}; return 0;
     }
@@ -491,11 +499,11 @@ intptr_t UiPageTabProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiTitleTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlTextProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlTextProc); return 0;
     case FRAME_MSG_CREATE: {
         const intptr_t result = FrameDefaultProc(msg, a, b);
-        constexpr u32 header = 8;
-        FrameSetFont(msg.frame, header);
+        constexpr u32 headingFont = 8;
+        FrameSetFont(msg.frame, headingFont);
         FrameSendMessage(msg.frame, CTL_TEXT_SET_COLOR, &UI_WHITE);
         return result;
     }
@@ -512,7 +520,7 @@ intptr_t UiTitleTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t UiDlgFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: NameBase(a, DlgMsgProc); return 0;
+    case FRAME_MSG_QUERY_BASE: SetBaseProc(a, DlgMsgProc); return 0;
     case DLG_MSG_QUERY_PROCS:
         a.Ref<DlgMsgProcs>() = {UiCtlBtnProc, UiViewProc, UiApiGetScreenKind() == UI_SCREEN_GAME};
         return 0;

@@ -4,12 +4,12 @@
 // The controls of the user interface: the engine's controls with their skins.
 
 intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-enum UiButtonFlags : u32 {                        // of the procedure
+enum UiButtonFlags : u32 {                        // flags of UiCtlBtnProc
     UI_BUTTON_SLIM = 0x1, UI_BUTTON_WIDE_100 = 0x2, UI_BUTTON_WIDE_120 = 0x4,
-    UI_BUTTON_ROUND_MARK = 0x8,                   // a check button that excludes others; radio buttons have it anyway
+    UI_BUTTON_ROUND_MARK = 0x8,                   // a check button that looks like a radio button
 };
 intptr_t UiExpandButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // an arrow that expands what is below it
+intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // an arrow that expands a section
 intptr_t UiSmallImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiSkinButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);

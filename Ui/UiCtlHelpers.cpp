@@ -31,14 +31,14 @@ void UiCtlMeasureRow(HFrame frame, const FrameMeasureMsg& measure) {
     *measure.size = {measure.width, FrameGetFontHeight(frame) + 6};
 }
 
-// A click selects a 0, since there is nothing to type beside it.
+// Only accepts digits. If the number is 0, a click always selects it, because there is nothing to edit in it.
 static intptr_t NumberEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    const auto isOther = [](u32 c) { return c >= ' ' && (c < '0' || c > '9'); };
-    if (msg.message == FRAME_MSG_CHAR && isOther(a.Ref<FrameKeyMsg>().code))
+    const auto isNoDigit = [](u32 character) { return character >= ' ' && (character < '0' || character > '9'); };
+    if (msg.message == FRAME_MSG_CHAR && isNoDigit(a.Ref<FrameKeyMsg>().code))
         return 0;
     if (msg.message == FRAME_MSG_NOTIFY_SELF && a.Ref<FrameNotify>().code == CTL_EDIT_NOTIFY_CHANGED) {
-        std::u16string text = CtlEditGetText(msg.frame);            // which may have been pasted
-        if (std::erase_if(text, isOther))
+        std::u16string text = CtlEditGetText(msg.frame);            // may contain other characters if it was pasted
+        if (std::erase_if(text, isNoDigit))
             CtlEditSetText(msg.frame, text.c_str());
     }
     if (msg.message != FRAME_MSG_MOUSE_DOWN || a.Ref<FrameMouseMsg>().button != EvtButtonLeft ||
@@ -50,9 +50,9 @@ static intptr_t NumberEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 void UiEditTakesNumber(HFrame edit) { FrameAddProc(edit, NumberEditProc); }
 
-void FrameClickNotify(HFrame item, const FrameMouseMsg& press) {
-    if (press.button == EvtButtonLeft && press.inside)
-        FrameNotifyParent(item, press.doubleClick & 1 ? UI_ITEM_NOTIFY_DOUBLE_CLICK : u32(CTL_ITEM_NOTIFY_CLICK));
+void FrameClickNotify(HFrame item, const FrameMouseMsg& mouse) {
+    if (mouse.button == EvtButtonLeft && mouse.inside)
+        FrameNotifyParent(item, mouse.doubleClick & 1 ? UI_ITEM_NOTIFY_DOUBLE_CLICK : u32(CTL_ITEM_NOTIFY_CLICK));
 }
 
 void GmScrollToSelected(HFrame view, u32 itemId) {
@@ -62,7 +62,7 @@ void GmScrollToSelected(HFrame view, u32 itemId) {
 }
 
 u32 VnBagPrefFlagId(u32 bag) {
-    constexpr u32 flags[] = {PrFlagVendorListsBag1, PrFlagVendorListsBag2, PrFlagVendorListsBag3, PrFlagVendorListsBag4,
-                             PrFlagVendorListsBag5};
-    return bag < std::size(flags) ? flags[bag] : PrFlagCount;
+    constexpr u32 bagFlags[] = {PrFlagVendorListsBag1, PrFlagVendorListsBag2, PrFlagVendorListsBag3,
+                                PrFlagVendorListsBag4, PrFlagVendorListsBag5};
+    return bag < std::size(bagFlags) ? bagFlags[bag] : PrFlagCount;
 }

@@ -8,7 +8,8 @@ constexpr u32 UI_STYLE_SIZES = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENT
 constexpr u32 UI_STYLE_CENTRED_LINE = CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
 constexpr u32 UI_LAYOUT_FILL = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;          // all the remaining space
 
-// Answers FRAME_MSG_QUERY_BASE and adds to the frame's style. Returns false for any other message.
+// Handles FRAME_MSG_QUERY_BASE: names the base procedure and adds to the frame's style. Returns false for any other
+// message.
 bool UiCtlAnswerBase(const FrameMsg& msg, FrameArg a, FrameProc base, u32 style = 0);
 // The whole procedure of a push button with a fixed label.
 intptr_t UiCtlBtnSetupClassText(const FrameMsg& msg, FrameArg a, FrameArg b, u32 label);
@@ -17,15 +18,14 @@ inline FrameRect UiCtlClientRect(const FrameClientSizeMsg& client) { return {0, 
 void UiCtlMeasureChild(HFrame frame, u32 childId, const FrameMeasureMsg& measure);        // the size of that child
 void UiCtlMeasureRow(HFrame frame, const FrameMeasureMsg& measure);                       // a line of text with margins
 
-// Turns an edit box into one for numbers: it only accepts digits, and a click selects the number, so that typing
-// replaces it.
+// Makes an edit box accept only digits. A click selects the whole number, so that typing replaces it.
 void UiEditTakesNumber(HFrame edit);
 
-// Items of a select list. A press on an item sends the list CTL_ITEM_NOTIFY_CLICK, or this for a double click.
+// Items of a select list. A click on an item sends the list CTL_ITEM_NOTIFY_CLICK, and a double click sends this.
 constexpr u32 UI_ITEM_NOTIFY_DOUBLE_CLICK = 8;
-void FrameClickNotify(HFrame item, const FrameMouseMsg& press);
+void FrameClickNotify(HFrame item, const FrameMouseMsg& mouse);
 // Scrolls a horizontal view so that an item of the list in it is at the left edge.
 void GmScrollToSelected(HFrame view, u32 itemId);
 
-// Returns the flag preference for whether vendors list the items of a bag, or PrFlagCount if there is none.
+// Returns the preference for whether vendors list the items of a bag, or PrFlagCount if there is none.
 u32 VnBagPrefFlagId(u32 bag);

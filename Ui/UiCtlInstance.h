@@ -3,7 +3,7 @@
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
 
-// Windows and pages are objects that exist as long as their frame.
+// A window or page is an object that exists as long as its frame.
 //
 //     class CDoor : public CUiPage {
 //     public:
@@ -18,8 +18,9 @@
 //
 // All handlers run before the frame's default handling.
 
-// An entry in a window's list of messages: its own messages, and broadcast ones such as game events. The frame
-// registers for those automatically after OnCreate. A message without a handler uses that of the next entry.
+// An entry in a window's list of messages. They can be messages that are sent to the window, or broadcast ones such as
+// game events, for which the frame is registered automatically after OnCreate. An entry without a handler uses that of
+// the next entry.
 //
 // A handler takes the arguments that it needs: none, `a` as a number or FrameArg, both arguments, or the message number
 // before them, to handle several messages in a switch. If it returns a value, the message is consumed. Otherwise, the
@@ -28,37 +29,42 @@
 template <typename T>
 struct UiMessage {
     constexpr UiMessage(u32 message) : message(message) {}
-    constexpr UiMessage(u32 message, intptr_t (T::*f)(FrameArg a, FrameArg b)) : message(message), answers(f) {}
-    constexpr UiMessage(u32 message, void (T::*f)(u32, FrameArg, FrameArg)) : message(message), takesAll(f) {}
-    constexpr UiMessage(u32 message, void (T::*f)(FrameArg a, FrameArg b)) : message(message), takesBoth(f) {}
-    constexpr UiMessage(u32 message, void (T::*f)(FrameArg a)) : message(message), takes(f) {}
-    constexpr UiMessage(u32 message, void (T::*f)(u32 a)) : message(message), takesNumber(f) {}
-    constexpr UiMessage(u32 message, void (T::*f)()) : message(message), runs(f) {}
+    constexpr UiMessage(u32 message, intptr_t (T::*handler)(FrameArg a, FrameArg b))
+        : message(message), resultHandler(handler) {}
+    constexpr UiMessage(u32 message, void (T::*handler)(u32 message, FrameArg a, FrameArg b))
+        : message(message), anyMessageHandler(handler) {}
+    constexpr UiMessage(u32 message, void (T::*handler)(FrameArg a, FrameArg b))
+        : message(message), bothArgsHandler(handler) {}
+    constexpr UiMessage(u32 message, void (T::*handler)(FrameArg a)) : message(message), argHandler(handler) {}
+    constexpr UiMessage(u32 message, void (T::*handler)(u32 a)) : message(message), numberHandler(handler) {}
+    constexpr UiMessage(u32 message, void (T::*handler)()) : message(message), plainHandler(handler) {}
 
-    constexpr bool HasHandler() const { return answers || takesAll || takesBoth || takes || takesNumber || runs; }
+    constexpr bool HasHandler() const {
+        return resultHandler || anyMessageHandler || bothArgsHandler || argHandler || numberHandler || plainHandler;
+    }
     constexpr bool IsBroadcast() const {
         return message >= FRAME_MSG_GAME_EVENT || (message >= FRAME_MSG_PRE_DRAW && message < FRAME_MSG_USER);
     }
-    void Call(T& object, u32 heard, FrameArg a, FrameArg b) const {
-        if (takesAll)
-            (object.*takesAll)(heard, a, b);
-        else if (takesBoth)
-            (object.*takesBoth)(a, b);
-        else if (takes)
-            (object.*takes)(a);
-        else if (takesNumber)
-            (object.*takesNumber)(a.U32());
+    void Call(T& object, u32 receivedMessage, FrameArg a, FrameArg b) const {
+        if (anyMessageHandler)
+            (object.*anyMessageHandler)(receivedMessage, a, b);
+        else if (bothArgsHandler)
+            (object.*bothArgsHandler)(a, b);
+        else if (argHandler)
+            (object.*argHandler)(a);
+        else if (numberHandler)
+            (object.*numberHandler)(a.U32());
         else
-            (object.*runs)();
+            (object.*plainHandler)();
     }
 
     u32 message;
-    intptr_t (T::*answers)(FrameArg, FrameArg) = nullptr;
-    void (T::*takesAll)(u32, FrameArg, FrameArg) = nullptr;
-    void (T::*takesBoth)(FrameArg, FrameArg) = nullptr;
-    void (T::*takes)(FrameArg) = nullptr;
-    void (T::*takesNumber)(u32) = nullptr;
-    void (T::*runs)() = nullptr;
+    intptr_t (T::*resultHandler)(FrameArg, FrameArg) = nullptr;
+    void (T::*anyMessageHandler)(u32, FrameArg, FrameArg) = nullptr;
+    void (T::*bothArgsHandler)(FrameArg, FrameArg) = nullptr;
+    void (T::*argHandler)(FrameArg) = nullptr;
+    void (T::*numberHandler)(u32) = nullptr;
+    void (T::*plainHandler)() = nullptr;
 };
 
 class CUiCtl {
@@ -86,8 +92,8 @@ public:
     virtual void OnMouseMove(const FrameMouseMsg&) {}
     virtual void OnMouseOver(bool over) {}
     virtual void OnKeyDown(const FrameKeyMsg&) {}                 // with the focus, or after FrameRegisterHotkey
-    virtual void OnHotkey(const FrameKeyMsg&) {}                  // a character; focus or FrameCaptureKeys
-    virtual void OnTimer(const FrameTimerMsg&) {}                 // after FrameSetTimer, once
+    virtual void OnHotkey(const FrameKeyMsg&) {}                  // typed text; with the focus or FrameCaptureKeys
+    virtual void OnTimer(const FrameTimerMsg&) {}                 // once, after FrameSetTimer
     virtual void OnTextReady(const FrameTextMsg&) {}              // after FrameTextSetKeyed
 
     virtual void OnKeyMapChanged() {}
@@ -100,8 +106,8 @@ public:
     virtual void OnRender(f32 seconds) {}                         // FRAME_MSG_DRAW
     virtual void OnEvent(const FrameAppEventMsg&) {}              // FRAME_MSG_APP_EVENT, answers from servers
 
-    void HandleMessage(const FrameMsg& msg, FrameArg a,
-                       FrameArg b);    // calls the operation of a message, if it has one
+    // Calls the handler for a message of the frame, if there is one.
+    void HandleMessage(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 protected:
     ~CUiCtl() = default;
@@ -114,22 +120,23 @@ intptr_t UiCtlInstance(const FrameMsg& msg, FrameArg a, FrameArg b) {
         CtlObject<T>::Get(msg).object.frame = msg.frame;
     }
     if (!msg.instance || !*msg.instance)
-        return 0;                                 // to the procedure as such, before there is a frame
+        return 0;                                 // a message to the procedure itself, such as FRAME_MSG_QUERY_BASE
     return CtlObject<T>::Call(msg, [&](CtlObject<T>& state) -> intptr_t {
-        bool isOwn = false;
+        bool isListed = false;
         if constexpr (requires { T::MESSAGES; }) {
-            for (auto own = std::begin(T::MESSAGES); own != std::end(T::MESSAGES) && !isOwn; ++own) {
-                isOwn = own->message == msg.message;
-                if (!isOwn)
+            for (auto entry = std::begin(T::MESSAGES); entry != std::end(T::MESSAGES) && !isListed; ++entry) {
+                isListed = entry->message == msg.message;
+                if (!isListed)
                     continue;
-                while (!own->HasHandler())
-                    ++own;
-                if (own->answers)
-                    return (state.object.*own->answers)(a, b);
-                own->Call(state.object, msg.message, a, b);
+                // An entry without a handler uses that of the next entry.
+                while (!entry->HasHandler())
+                    ++entry;
+                if (entry->resultHandler)
+                    return (state.object.*entry->resultHandler)(a, b);
+                entry->Call(state.object, msg.message, a, b);
             }
         }
-        if (!isOwn)
+        if (!isListed)
             state.object.HandleMessage(msg, a, b);
         if (state.isDestroyed && msg.message != FRAME_MSG_DESTROY)
             return 0;
@@ -139,15 +146,15 @@ intptr_t UiCtlInstance(const FrameMsg& msg, FrameArg a, FrameArg b) {
             if constexpr (!std::is_same_v<decltype(&T::OnLanguageChanged), decltype(&CUiCtl::OnLanguageChanged)>)
                 FrameRegisterMessage(msg.frame, FRAME_MSG_LANGUAGE);
             if constexpr (requires { T::MESSAGES; })
-                for (const auto& own : T::MESSAGES)
-                    if (own.IsBroadcast())
-                        FrameRegisterMessage(msg.frame, own.message);
+                for (const auto& entry : T::MESSAGES)
+                    if (entry.IsBroadcast())
+                        FrameRegisterMessage(msg.frame, entry.message);
         }
         return FrameDefaultProc(msg, a, b);
     });
 }
 
-// The same for one that is made of another procedure. Its frame gets this style besides its own.
+// Like UiCtlInstance, for a window that is based on another procedure. `style` is added to the frame's style.
 template <typename T>
 intptr_t UiCtlInstanceOn(FrameProc base, const FrameMsg& msg, FrameArg a, FrameArg b, u32 style = 0) {
     if (msg.message != FRAME_MSG_QUERY_BASE)

@@ -16,53 +16,53 @@ struct Mode {
     u32 width, height, depth;
     auto operator<=>(const Mode&) const = default;
 };
-using ModeTable = std::map<Mode, std::set<u32>>;  // with the refresh rates
+using ModeTable = std::map<Mode, std::set<u32>>;  // and the refresh rates of each
 
-constexpr u32 BOTH[] = {GR_PROFILE_FULL_SCREEN, GR_PROFILE_WINDOWED};
+constexpr u32 BOTH_PROFILES[] = {GR_PROFILE_FULL_SCREEN, GR_PROFILE_WINDOWED};
 constexpr Mode SAFE_MODE = {800, 600, 24};
 
-Mode s_replacement;                               // of the player's own size, which this screen doesn't have
+Mode s_replacementMode;                           // replaces the player's screen size, which this screen doesn't have
 
 ModeTable ListModes(HGrDevice device) {
     ModeTable modes;
     Mode mode;
-    u32 refresh;
-    for (u32 i = 0; GrDevEnumModes(device, i, &mode.width, &mode.height, &mode.depth, &refresh); ++i)
-        modes[mode].insert(refresh);
+    u32 refreshRate;
+    for (u32 i = 0; GrDevEnumModes(device, i, &mode.width, &mode.height, &mode.depth, &refreshRate); ++i)
+        modes[mode].insert(refreshRate);
     return modes;
 }
 
-void SetFullScreen(HGrDevice device, const Mode& mode, u32 refresh) {
+void SetFullScreen(HGrDevice device, const Mode& mode, u32 refreshRate) {
     GrDevSetProfileSetting(device, GR_PROFILE_FULL_SCREEN, GR_SETTING_WIDTH, mode.width);
     GrDevSetProfileSetting(device, GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT, mode.height);
-    GrDevSetProfileSetting(device, GR_PROFILE_FULL_SCREEN, GR_SETTING_REFRESH_RATE, refresh);
+    GrDevSetProfileSetting(device, GR_PROFILE_FULL_SCREEN, GR_SETTING_REFRESH_RATE, refreshRate);
     GrDevSetProfileSetting(device, GR_PROFILE_FULL_SCREEN, GR_SETTING_COLOR_DEPTH, mode.depth);
 }
 
 void ApplySettings(HGrDevice device, bool safeMode) {
     const ModeTable modes = ListModes(device);
     Mode mode = {u32(PrGetInt(PrIntScreenSizeX)), u32(PrGetInt(PrIntScreenSizeY)), 24};
-    u32 refresh = u32(PrGetInt(PrIntRefresh));
-    auto found = modes.find(mode);
-    s_replacement = {};
+    u32 refreshRate = u32(PrGetInt(PrIntRefresh));
+    auto foundMode = modes.find(mode);
+    s_replacementMode = {};
     if (safeMode) {
         mode = SAFE_MODE;
-        refresh = 0;
-    } else if (found == modes.end()) {
-        const AdapterSize first = HostD3dDefaultSize(nullptr);
-        mode = {first.width, first.height, mode.depth};
-        s_replacement = mode;
-        refresh = 0;
-    } else if (!found->second.contains(refresh)) {
-        refresh = 0;
+        refreshRate = 0;
+    } else if (foundMode == modes.end()) {
+        const AdapterSize defaultSize = HostD3dDefaultSize(nullptr);
+        mode = {defaultSize.width, defaultSize.height, mode.depth};
+        s_replacementMode = mode;
+        refreshRate = 0;
+    } else if (!foundMode->second.contains(refreshRate)) {
+        refreshRate = 0;
     }
-    SetFullScreen(device, mode, refresh);
+    SetFullScreen(device, mode, refreshRate);
 
     GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_X, u32(PrGetInt(PrIntWindowPosX)));
     GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_Y, u32(PrGetInt(PrIntWindowPosY)));
     GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_WIDTH, u32(PrGetInt(PrIntWindowSizeX)));
     GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_HEIGHT, u32(PrGetInt(PrIntWindowSizeY)));
-    for (u32 profile : BOTH) {
+    for (u32 profile : BOTH_PROFILES) {
         GrDevSetProfileSetting(device, profile, GR_SETTING_GAMMA, u32(PrGetInt(PrIntFullscreenGamma)));
         GrDevSetProfileSetting(device, profile, GR_SETTING_VERTICAL_SYNC, PrGetFlag(PrFlagVerticalSync));
         GrDevSetProfileSetting(device, profile, GR_SETTING_ANTIALIAS, u32(PrGetEnum(PrEnumMultiSample)));
@@ -84,7 +84,7 @@ bool OpenWindow(HGrDevice device) {
     if (TryProfile(device, GR_PROFILE_WINDOWED))
         return true;
 
-    for (u32 profile : BOTH)
+    for (u32 profile : BOTH_PROFILES)
         GrDevSetProfileSetting(device, profile, GR_SETTING_ANTIALIAS, 0);
     constexpr Mode fallbacks[] = {{1024, 768, 32}, {1024, 768, 16}, {800, 600, 32}, {800, 600, 16}, {640, 480, 16}};
     for (const Mode& mode : fallbacks) {
@@ -95,34 +95,34 @@ bool OpenWindow(HGrDevice device) {
     return false;
 }
 
-struct Cards {
-    u32 vendor, first, last;
+struct CardRange {
+    u32 vendor, firstCard, lastCard;
 };
-constexpr Cards TROUBLED[] = {
+constexpr CardRange CARDS_WITH_PROBLEMS[] = {
     {0x10DE, 0x20, 0x20}, {0x10DE, 0x28, 0x2D}, {0x10DE, 0x2E, 0x2F}, {0x10DE, 0xA0, 0xA0}, {0x5333, 0x8A26, 0x8A26},
     {0x5333, 0x8D04, 0x8D04},
 };
-constexpr Cards WEAK[] = {
+constexpr CardRange SLOW_CARDS[] = {
     {0x1002, 0x4337, 0x4337}, {0x1002, 0x4C59, 0x4C5A}, {0x1002, 0x4C57, 0x4C57}, {0x1002, 0x5159, 0x515A},
     {0x1002, 0x5144, 0x5144}, {0x1002, 0x5157, 0x5157}, {0x8086, 0x7800, 0x7800}, {0x8086, 0x7120, 0x712A},
     {0x8086, 0x1132, 0x1132}, {0x8086, 0x2562, 0x2562}, {0x8086, 0x3582, 0x3582}, {0x8086, 0x2572, 0x2572},
     {0x10DE, 0x100, 0x10F}, {0x10DE, 0x110, 0x11F}, {0x10DE, 0x150, 0x15F},
 };
 
-bool Holds(std::span<const Cards> table, u32 vendor, u32 card) {
-    return std::any_of(table.begin(), table.end(), [&](const Cards& row) {
-        return row.vendor == vendor && row.first <= card && card <= row.last;
+bool Contains(std::span<const CardRange> table, u32 vendor, u32 card) {
+    return std::any_of(table.begin(), table.end(), [&](const CardRange& row) {
+        return row.vendor == vendor && row.firstCard <= card && card <= row.lastCard;
     });
 }
 
 bool NeedsWarning(u32 vendor, u32 card) {
-    if (Holds(TROUBLED, vendor, card))
+    if (Contains(CARDS_WITH_PROBLEMS, vendor, card))
         return true;
     if (s32(card) == PrGetInt(PrIntLastDevice))
-        return false;                             // the player was asked before
+        return false;                             // the player was warned before
     PrSetInt(PrIntLastDevice, s32(card));
     const bool isKnownVendor = vendor == 0x1002 || vendor == 0x10DE || vendor == 0x8086;
-    return !isKnownVendor || Holds(WEAK, vendor, card);
+    return !isKnownVendor || Contains(SLOW_CARDS, vendor, card);
 }
 
 }  // namespace
@@ -133,7 +133,7 @@ AdapterSize UiGetScreenMode() {
     return size == HostD3dDefaultSize(GrDevGetWindow(nullptr)) ? HostD3dDefaultSize(nullptr) : size;
 }
 
-bool UiIsReplacedSize(const AdapterSize& size) { return s_replacement == Mode{size.width, size.height, 24}; }
+bool UiIsReplacedSize(const AdapterSize& size) { return s_replacementMode == Mode{size.width, size.height, 24}; }
 
 HGrDevice UiCreateDevice(bool safeMode) {
     HGrDevice device = GrDevCreate(ParamGetFlag(ParamDx8) ? GR_DRIVER_DX8 : GR_DRIVER_CHOSEN, 0, nullptr);
@@ -148,26 +148,26 @@ HGrDevice UiCreateDevice(bool safeMode) {
 }
 
 void UiSetBorderless(bool isBorderless) {
-    const auto Set = [](u32 setting, s32 value) {
+    const auto setWindowed = [](u32 setting, s32 value) {
         GrDevSetProfileSetting(nullptr, GR_PROFILE_WINDOWED, setting, u32(value));
     };
     const s32 x = PrGetInt(PrIntWindowPosX), y = PrGetInt(PrIntWindowPosY);
-    Set(GR_SETTING_BORDERLESS, isBorderless);
+    setWindowed(GR_SETTING_BORDERLESS, isBorderless);
     if (isBorderless)
         return;
-    Set(GR_SETTING_WIDTH, PrGetInt(PrIntWindowSizeX));
-    Set(GR_SETTING_HEIGHT, PrGetInt(PrIntWindowSizeY));
-    GrDevValidate(nullptr);                       // with its frame it comes into the corner first
-    Set(GR_SETTING_X, x);
-    Set(GR_SETTING_Y, y);
+    setWindowed(GR_SETTING_WIDTH, PrGetInt(PrIntWindowSizeX));
+    setWindowed(GR_SETTING_HEIGHT, PrGetInt(PrIntWindowSizeY));
+    GrDevValidate(nullptr);                       // the window first appears in the corner when its border is back
+    setWindowed(GR_SETTING_X, x);
+    setWindowed(GR_SETTING_Y, y);
 }
 
 bool UiCheckVideoCard(HGrDevice device) {
     if (!NeedsWarning(GrDevGetSetting(device, GR_SETTING_VENDOR_ID), GrDevGetSetting(device, GR_SETTING_DEVICE_ID)))
         return true;
-    constexpr u32 unsupported = 57, continueAnyway = 56, cardPage = 2;
+    constexpr u32 unsupportedText = 57, continueText = 56, cardPage = 2;
     HostWindowShow(GrDevGetWindow(device), HostShow::Minimise);
-    if (!AlertAsk(ConstTxtEmbGetText(unsupported), ConstTxtEmbGetText(continueAnyway), cardPage))
+    if (!AlertAsk(ConstTxtEmbGetText(unsupportedText), ConstTxtEmbGetText(continueText), cardPage))
         return false;
     HostWindowShow(GrDevGetWindow(device), HostShow::Restore);
     return GrDevValidate(device);

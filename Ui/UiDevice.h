@@ -6,16 +6,16 @@
 // ignores a stored full-screen mode. Returns null if no mode works.
 HGrDevice UiCreateDevice(bool safeMode);
 
-// Returns the full-screen size as it is listed and stored. The first size of the primary monitor stands for the size of
-// any monitor.
+// Returns the full-screen size as the options list it and the preferences store it. The default size of any monitor is
+// treated as that of the primary monitor.
 AdapterSize UiGetScreenMode();
 
-// Returns true if full screen has this size only because the stored one belongs to another screen. The stored size is
-// kept for that.
+// Returns true if the screen lacks the size that the player has chosen, and `size` replaces it. In that case, don't
+// store `size`, so that the player's choice is kept.
 bool UiIsReplacedSize(const AdapterSize& size);
 
 // Warns about video cards with known problems. Returns false if the player doesn't want to continue.
 bool UiCheckVideoCard(HGrDevice device);
 
-// Makes the window fill the screen, or restores its frame, position and size.
+// Makes the window fill the screen, or restores its border, position and size.
 void UiSetBorderless(bool isBorderless);

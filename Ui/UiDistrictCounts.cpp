@@ -16,40 +16,44 @@ namespace {
 
 struct Entry {
     u32 counts[LANG_COUNT] = {};
-    std::optional<u32> asked, answered;         // TimeGetMs; asked until the answer comes
-    bool waitsForLogin = false;                 // or else it would be refused
+    std::optional<u32> requestTime, answerTime;    // from TimeGetMs; requestTime is reset when the answer arrives
+    bool isWaitingForLogin = false;                // the server would refuse the request before the login
 };
-bool IsWithin(u32 seconds, std::optional<u32> since) { return since && (TimeGetMs() - *since) / 1000 <= seconds; }
+bool IsWithin(u32 seconds, std::optional<u32> startTime) {
+    return startTime && (TimeGetMs() - *startTime) / 1000 <= seconds;
+}
 
-constexpr u32 PAUSE_SECONDS = 30;               // between two questions
+constexpr u32 REQUEST_INTERVAL_SECONDS = 30;    // for requests about the same districts, and for logins
 std::map<DistrictCountsKey, Entry> s_entries;
-std::optional<u32> s_loginAsked;                // TimeGetMs, until it has ended
+std::optional<u32> s_loginRequestTime;          // from TimeGetMs; reset when the login has ended
 
-void Ask(const DistrictCountsKey& key) { GcGetDistrictCounts(LangGetDistrictKind(key.map), key.map, u32(key.region)); }
+void SendRequest(const DistrictCountsKey& key) {
+    GcGetDistrictCounts(LangGetDistrictKind(key.map), key.map, u32(key.region));
+}
 
-void OnPosted(const EvtDispatchInfo&, const void* data) {
-    constexpr u32 most = 999;
-    const auto& posted = *static_cast<const EvtPosted*>(data);
-    if (posted.code == GcEventLogin) {
-        s_loginAsked.reset();
+void OnServerEvent(const EvtDispatchInfo&, const void* data) {
+    constexpr u32 maxCount = 999;
+    const auto& event = *static_cast<const EvtPosted*>(data);
+    if (event.code == GcEventLogin) {
+        s_loginRequestTime.reset();
         for (auto& [key, entry] : s_entries) {
-            if (!std::exchange(entry.waitsForLogin, false))
+            if (!std::exchange(entry.isWaitingForLogin, false))
                 continue;
             if (GcIsAuthLoggedIn())
-                Ask(key);
+                SendRequest(key);
             else
-                entry.asked.reset();
+                entry.requestTime.reset();
         }
     }
-    if (posted.code != GcEventDistrictCounts)
+    if (event.code != GcEventDistrictCounts)
         return;
-    const auto& answer = *static_cast<const GcDistrictCountsResult*>(posted.Data());
+    const auto& answer = *static_cast<const GcDistrictCountsResult*>(event.Data());
     const DistrictCountsKey key = {answer.map, s32(answer.key)};
     Entry& entry = s_entries[key];
-    entry.asked.reset();
+    entry.requestTime.reset();
     if (answer.result == GcResultOk) {
-        entry.answered = TimeGetMs();
-        std::ranges::transform(answer.counts, entry.counts, [=](u32 count) { return std::min(count, most); });
+        entry.answerTime = TimeGetMs();
+        std::ranges::transform(answer.counts, entry.counts, [=](u32 count) { return std::min(count, maxCount); });
     } else {
         LogPrintf(LOG_DEBUG, "Query outpost instances failed (Err = %d)", answer.result);
     }
@@ -58,32 +62,32 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
 
 }  // namespace
 
-void DistrictCountsCreate() { EvtSetHandler(EvtTypePosted, OnPosted, 0); }
+void DistrictCountsCreate() { EvtSetHandler(EvtTypePosted, OnServerEvent, 0); }
 void DistrictCountsClear() { s_entries.clear(); }
 
 void DistrictCountsDestroy() {
-    EvtRemoveHandler(EvtTypePosted, OnPosted);
+    EvtRemoveHandler(EvtTypePosted, OnServerEvent);
     DistrictCountsClear();
 }
 
 void DistrictCountsExpire() {
-    std::erase_if(s_entries, [](const auto& entry) { return !IsWithin(300, entry.second.answered); });
+    std::erase_if(s_entries, [](const auto& entry) { return !IsWithin(300, entry.second.answerTime); });
 }
 
 bool DistrictCountsAreFresh(const DistrictCountsKey& key) {
     const auto found = s_entries.find(key);
-    return found != s_entries.end() && IsWithin(PAUSE_SECONDS, found->second.answered);
+    return found != s_entries.end() && IsWithin(REQUEST_INTERVAL_SECONDS, found->second.answerTime);
 }
 
 void DistrictCountsRequest(const DistrictCountsKey& key) {
-    if (DistrictCountsAreFresh(key) || IsWithin(PAUSE_SECONDS, s_entries[key].asked))
+    if (DistrictCountsAreFresh(key) || IsWithin(REQUEST_INTERVAL_SECONDS, s_entries[key].requestTime))
         return;
-    s_entries[key].asked = TimeGetMs();
+    s_entries[key].requestTime = TimeGetMs();
     if (GcIsLoggedIn())
-        return Ask(key);
-    s_entries[key].waitsForLogin = true;
-    if (!IsWithin(PAUSE_SECONDS, s_loginAsked)) {
-        s_loginAsked = TimeGetMs();
+        return SendRequest(key);
+    s_entries[key].isWaitingForLogin = true;
+    if (!IsWithin(REQUEST_INTERVAL_SECONDS, s_loginRequestTime)) {
+        s_loginRequestTime = TimeGetMs();
         GcLoginPortal(nullptr, nullptr, nullptr, nullptr);
     }
 }

@@ -1,14 +1,15 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The number of open districts of a map in a region, for each language. Asks the auth server at most twice a minute.
+// The number of open districts of a map in a region, for each language. The auth server gets at most two requests a
+// minute for each map and region.
 
 void DistrictCountsCreate();
 void DistrictCountsDestroy();
 void DistrictCountsClear();
-void DistrictCountsExpire();                    // removes counts that haven't been used for five minutes
+void DistrictCountsExpire();                    // removes counts that are older than five minutes
 
-constexpr u32 UI_MSG_DISTRICT_COUNTS = 0x1000016C;          // a: DistrictCountsKey; counts have arrived, or failed to
+constexpr u32 UI_MSG_DISTRICT_COUNTS = 0x1000016C;          // a: DistrictCountsKey; the request was answered or failed
 struct DistrictCountsKey {
     u32 map;
     s32 region;
@@ -16,4 +17,4 @@ struct DistrictCountsKey {
 };
 void DistrictCountsRequest(const DistrictCountsKey& key);
 bool DistrictCountsAreFresh(const DistrictCountsKey& key);
-u32  DistrictCountsGet(const DistrictCountsKey& key, u32 language);     // 0 until it is known
+u32  DistrictCountsGet(const DistrictCountsKey& key, u32 language);     // 0 until the counts have arrived

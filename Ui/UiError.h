@@ -9,13 +9,13 @@ enum : u32 {                                      // notifications to the parent
     UI_ERROR_NOTIFY_AGREED = 7,                   // for pages that ask whether to continue
 };
 
-// Shows the error in the answer to a request: the event and its record.
+// Shows the error in the answer to a request. `event` and `record` are those of the answer.
 void UiErrorSetText(HFrame parent, u32 childId, u32 event, const void* record);
 void UiErrorShowResult(HFrame parent, u32 childId, u32 result);
-// The same for a name that the player typed.
+// Does the same for a name that the player has typed.
 void UiPregameShowNameError(HFrame parent, u32 childId, u32 result, const char16_t* name);
 
-// Shows a message of the caller in a centred box, and returns the page. A plain box has no icon.
+// Shows the caller's text in a centred box, and returns the page. A plain box has no icon.
 HFrame UiMessageBoxCreate(HFrame parent, u32 childId, const char16_t* text, bool isPlain = false,
                           bool alignLeft = false);
 
@@ -26,8 +26,8 @@ struct UiErrorText {
 };
 UiErrorText UiErrorGetText(u32 event, const void* record);
 constexpr char16_t UI_ERROR_ORDER_IS_OPEN[] =
-    u"The store has not answered. Your order may have been carried out all the same: "
-    u"see what your account has before you buy again.";
+    u"The store has not answered. Your order may still have been carried out: "
+    u"check your account before you buy again.";
 
 // Asks for the password again instead of showing a message.
 intptr_t UiReauthPageProc(const FrameMsg& msg, FrameArg a, FrameArg b);

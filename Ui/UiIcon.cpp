@@ -13,27 +13,28 @@
 namespace {
 
 constexpr u32 SHEET_FILE = 104946, NO_SLOT_FILE = 122685;
-constexpr u32 FILE_TEXTURE = 0x50;                  // may be copied from
+constexpr u32 COPYABLE_TEXTURE = 0x50;              // texture flags, for copying it into a cell
 constexpr u32 OPAQUE = GR_BLEND_REPLACE, BLEND = GR_BLEND_BY_ALPHA, FRAME_ALPHA = 0x12, TINTED = 0x100000;
 constexpr ImgSize CELL = {56, 56};
 constexpr GrPointU ICON_MARGIN = {4, 4};            // icons are 64 x 64
 
 enum SheetCell : u32 { CELL_BORDER, CELL_EMPTY, CELL_ELITE, CELL_MARK_1, CELL_MARK_2, SHEET_CELLS };
 
-// Few enough entries to be searched one by one.
+// A cache of textures. It has few enough entries to search them one by one.
 class UiIconCache {
 public:
     explicit UiIconCache(size_t capacity) : m_capacity(capacity) {}
 
-    // A picture that is still to come isn't kept: once nobody shows it, it holds up no other.
-    template <typename Make>
-    HandlePtr<HGrTexture> Get(u32 key, const Make& make) {
+    // A texture whose file is still missing isn't cached. Its file would delay other files even if no
+    // window shows it any more.
+    template <typename Create>
+    HandlePtr<HGrTexture> Get(u32 key, const Create& createTexture) {
         ASSERT(key);
         const auto entry = std::ranges::find(m_entries, key, &Entry::key);
         if (entry != m_entries.end()) {
             std::rotate(entry, entry + 1, m_entries.end());
         } else {
-            HandlePtr<HGrTexture> texture(make());
+            HandlePtr<HGrTexture> texture(createTexture());
             if (CompositeIsUiTexturePending(texture.get()))
                 return texture;
             if (m_entries.size() == m_capacity)
@@ -51,7 +52,7 @@ private:
         HandlePtr<HGrTexture> texture;
     };
     const size_t m_capacity;
-    std::vector<Entry> m_entries;                   // the last used at the end
+    std::vector<Entry> m_entries;                   // the most recently used one is the last
 };
 
 struct Icons {
@@ -60,21 +61,22 @@ struct Icons {
     HandlePtr<HGrTexture> noSlot;
 };
 Icons& State() {
-    static auto& icons = *new Icons;                // textures can't be closed once the renderer is gone
+    // Never destroyed, because textures can't be closed after the renderer has shut down.
+    static auto& icons = *new Icons;
     return icons;
 }
 
-void Overlay(HFrameImageList list, u32 cell, SheetCell picture, u32 flags) {
+void DrawOverlay(HFrameImageList list, u32 cell, SheetCell overlay, u32 flags) {
     ASSERT(State().sheet);
-    FrameImageListCopyCell(list, cell, State().sheet.get(), picture, FRAME_IMAGE_STATE_1 | flags);
+    FrameImageListCopyCell(list, cell, State().sheet.get(), overlay, FRAME_IMAGE_STATE_1 | flags);
 }
 
-void TurnGrey(HFrameImageList list, u32 cell) {
+void MakeGrey(HFrameImageList list, u32 cell) {
     FrameSize extent;
     Vec2 origin;
-    const HandlePtr<HGrTexture> picture(FrameImageListMakeCellTexture(list, cell, extent, origin));
-    GrTextureAdjust(picture.get(), 0, 1, 0, 0.25f, 1);
-    FrameImageListBlit(list, cell, picture.get(), {0, 0}, 0, 0);
+    const HandlePtr<HGrTexture> texture(FrameImageListMakeCellTexture(list, cell, extent, origin));
+    GrTextureAdjust(texture.get(), 0, 1, 0, 0.25f, 1);
+    FrameImageListBlit(list, cell, texture.get(), {0, 0}, 0, 0);
 }
 
 }  // namespace
@@ -88,14 +90,16 @@ HGrTexture UiIconGetItemIcon(u32 item) {
 HGrTexture UiIconGetPvpItemIcon(u32 index, u32 color) {
     ASSERT(index);
     const PvpItem& item = ConstItemPvpGetItem(index);
-    const auto load = [&] { return CompositeLoadModelUiTexture(item.modelFile, item.flags, color, item.material); };
-    return State().pvpItems.Get(index * PVP_ITEMS + color, load).release();
+    const auto loadTexture = [&] {
+        return CompositeLoadModelUiTexture(item.modelFile, item.flags, color, item.material);
+    };
+    return State().pvpItems.Get(index * PVP_ITEMS + color, loadTexture).release();
 }
 
 HGrTexture UiIconGetPvpUpgradeIcon(u32 index) {
     const PvpUpgrade& upgrade = ConstItemPvpGetMod(index);
-    const auto load = [&] { return CompositeLoadModelUiTexture(upgrade.modelFile, upgrade.flags); };
-    return State().pvpUpgrades.Get(index, load).release();
+    const auto loadTexture = [&] { return CompositeLoadModelUiTexture(upgrade.modelFile, upgrade.flags); };
+    return State().pvpUpgrades.Get(index, loadTexture).release();
 }
 
 void UiIconReleaseItemIcon(u32 item) { State().items.Remove(item); }
@@ -108,7 +112,7 @@ void UiIconItemChanged(u32 item) {
 
 void UiIconCreateSkillFrameSheet() {
     ASSERT(!State().sheet);
-    State().items.Clear();                          // a world begins, whose items have the numbers of others
+    State().items.Clear();                          // item numbers have a new meaning in each world
     State().sheet.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, BLEND, FRAME_ALPHA, CELL, {256, 128},
                                                         FileIdToName(SHEET_FILE), SHEET_CELLS));
 }
@@ -139,31 +143,31 @@ void UiIconDrawSkill(HFrameImageList list, u32 cell, u32 skill, u32 flags) {
         if (!icons.noSlot)
             icons.noSlot.reset(GrTextureCreateFromFile(FileIdToName(NO_SLOT_FILE), 0));
         FrameImageListBlit(list, cell, icons.noSlot.get(), {0, 0}, 0, 0);
-        Overlay(list, cell, CELL_BORDER, 0);
+        DrawOverlay(list, cell, CELL_BORDER, 0);
     } else if (file) {
-        const auto open = [&] { return GrTextureCreateFromFile(FileIdToName(file), FILE_TEXTURE); };
-        const bool isThere = FileArchiveHasStream(nullptr, file, 0);
-        const auto icon = isThere ? icons.skills.Get(skill, open) : HandlePtr<HGrTexture>(open());
+        const auto loadTexture = [&] { return GrTextureCreateFromFile(FileIdToName(file), COPYABLE_TEXTURE); };
+        const bool isFileAvailable = FileArchiveHasStream(nullptr, file, 0);
+        const auto icon = isFileAvailable ? icons.skills.Get(skill, loadTexture) : HandlePtr<HGrTexture>(loadTexture());
         FrameImageListBlit(list, cell, icon.get(), ICON_MARGIN, 0, 0);
-        Overlay(list, cell, CELL_BORDER, 0);
+        DrawOverlay(list, cell, CELL_BORDER, 0);
         if (ConstSkillGet(skill).flags & SKILL_ELITE)
-            Overlay(list, cell, CELL_ELITE, FRAME_IMAGE_BLEND);
+            DrawOverlay(list, cell, CELL_ELITE, FRAME_IMAGE_BLEND);
     } else {
-        Overlay(list, cell, CELL_EMPTY, 0);
+        DrawOverlay(list, cell, CELL_EMPTY, 0);
     }
     if (flags & UI_ICON_MARK_2)
-        Overlay(list, cell, CELL_MARK_2, FRAME_IMAGE_BLEND);
+        DrawOverlay(list, cell, CELL_MARK_2, FRAME_IMAGE_BLEND);
     if (flags & UI_ICON_MARK_1)
-        Overlay(list, cell, CELL_MARK_1, FRAME_IMAGE_BLEND);
+        DrawOverlay(list, cell, CELL_MARK_1, FRAME_IMAGE_BLEND);
     if (flags & UI_ICON_GREY)
-        TurnGrey(list, cell);
+        MakeGrey(list, cell);
 }
 
 void UiIconDrawImageFile(HFrameImageList list, u32 cell, const char16_t* file) {
     ASSERT(file && *file);
-    const HandlePtr<HGrTexture> picture(GrTextureCreateFromFile(file, FILE_TEXTURE));
-    FrameImageListBlit(list, cell, picture.get(), {0, 0}, 0, 0);
-    Overlay(list, cell, CELL_BORDER, 0);
+    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(file, COPYABLE_TEXTURE));
+    FrameImageListBlit(list, cell, texture.get(), {0, 0}, 0, 0);
+    DrawOverlay(list, cell, CELL_BORDER, 0);
 }
 
 u32 UiApiGetSkillIconFile(u32 skill) { return ConstSkillGet(skill).iconFile; }

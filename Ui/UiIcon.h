@@ -3,14 +3,14 @@
 
 // The icons of items and skills. The most recently used ones are cached.
 
-// Return new handles, which stay valid when the icon is removed from the cache.
-HGrTexture UiIconGetItemIcon(u32 item);             // null when there is no such item
+// These functions return new handles, which stay valid when the icon is removed from the cache.
+HGrTexture UiIconGetItemIcon(u32 item);             // null if there is no such item
 HGrTexture UiIconGetPvpItemIcon(u32 index, u32 color);
 HGrTexture UiIconGetPvpUpgradeIcon(u32 index);
 
 void UiIconReleaseItemIcon(u32 item);
-void UiIconReleaseItemIcons();                      // after the connection has ended: the next one reuses item numbers
-void UiIconItemChanged(u32 item);                   // releases its icon and notifies windows that show it
+void UiIconReleaseItemIcons();                      // when the connection ends: the next one reuses item numbers
+void UiIconItemChanged(u32 item);                   // releases its icon and notifies the windows that show it
 constexpr u32 UI_MSG_ITEM_ICON_CHANGED = 0x10000170;    // a: the item
 
 // Skills can only be drawn between these two calls. UiIconRelease also clears the cache.

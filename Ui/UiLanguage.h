@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The languages of texts and voices. The available ones depend on the player's region and the territory that the
-// program was sold in. An override temporarily replaces the chosen language.
+// The languages of texts and voices. The player's region, and the territory in which the program was sold, determine
+// which ones are available. An override temporarily replaces the language that the player has chosen.
 
 enum UiLanguageKind : u32 { UI_LANGUAGE_TEXT, UI_LANGUAGE_AUDIO, UI_LANGUAGE_KINDS };
 
@@ -19,4 +19,4 @@ void UiLanguageResetDefaults();
 void UiLanguageOverride(u32 language, u32 alternative, u32 kind);
 void UiLanguageClearOverrides();
 
-void UiLanguageStart();                           // selects the first available languages, trying the player's first
+void UiLanguageStart();                           // selects the player's languages, or else the first available ones

@@ -8,7 +8,7 @@
 #include <vector>
 
 // Flat shapes of the interface that aren't upright rectangles: rotated images, lines and discs. Coordinates are local
-// to the frame, with y pointing up. Texture coordinates count from the image's upper left corner.
+// to the frame, with y pointing up. Texture coordinates start at the image's upper left corner.
 
 using UiMaterial = HandlePtr<HGrMaterial>;
 
@@ -61,13 +61,14 @@ public:
     // Rotated around its centre, counter-clockwise.
     void AddSprite(Vec2 centre, Vec2 halfSize, f32 angle, const Rect& uv = UI_WHOLE_TEXTURE, GrColor color = UI_WHITE);
     void AddLine(Vec2 from, Vec2 to, f32 width, const Rect& uv = UI_WHOLE_TEXTURE);       // u runs along the line
-    // From now on, only the parts of shapes inside this convex outline are added. Its points must be counter-clockwise.
+    // After this call, only the parts of shapes inside this convex outline are added. Its points must be
+    // counter-clockwise.
     void ClipTo(std::span<const Vec2> outline) { m_outline.assign(outline.begin(), outline.end()); }
 
     bool IsEmpty() const { return m_parts.empty(); }
     // Call this while the frame builds that layer. Later meshes in a layer are drawn on top of earlier ones.
     void Draw(HFrame frame, HGrMaterial material, u32 layer, GrColor color = UI_WHITE,
-              const UiMeshTransform& place = {}) const;
+              const UiMeshTransform& transform = {}) const;
 
 private:
     struct Part {                                 // the contents of one model
@@ -75,7 +76,7 @@ private:
         std::vector<u16> indices;
     };
     static void DrawPart(const Part& part, HFrame frame, HGrMaterial material, u32 layer, GrColor color,
-                         const UiMeshTransform& place);
+                         const UiMeshTransform& transform);
 
     std::vector<Part> m_parts;
     std::vector<Vec2> m_outline;

@@ -20,7 +20,8 @@ public:
     static constexpr u32 STACK_CENTRED = MARGINS_CENTRE | MARGINS_TOP | MARGINS_TAKE_HEIGHT;
     static constexpr u32 ROW = MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;        // right of the last child
 
-    UiPlacer(FrameSize room, bool onlyMeasures) : remaining{0, 0, room.width, room.height}, isMeasuring(onlyMeasures) {}
+    UiPlacer(FrameSize availableSize, bool isMeasuring)
+        : remaining{0, 0, availableSize.width, availableSize.height}, isMeasuring(isMeasuring) {}
 
     FrameSize Place(HFrame frame, u32 flags, MarginsSize size = {});      // a hidden frame, or 0, takes no space
     void AddGap(u32 sides, f32 amount) { MarginsShrinkMeasure(sides, remaining, amount, totalSize); }
@@ -39,7 +40,7 @@ public:
 
 protected:
     static constexpr u32 SIZES = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;      // style of placed children
-    // For UiPlacer: all the remaining space, and the rest of a row
+    // For UiPlacer: all the remaining space, and the remaining width of a row
     static constexpr u32 FILL = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;
     static constexpr u32 ROW_REST = MARGINS_FULL_WIDTH | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
     static constexpr u32 ROW_RIGHT = MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
@@ -49,8 +50,8 @@ protected:
 
     ~CUiPage() = default;
     virtual void Arrange(UiPlacer& placer) {}     // for pages without a form
-    // For pages with both a form and Arrange: if the form exists, it places the children by their names. It sizes the
-    // page, too, if the content determines the size.
+    // For pages with both a form and Arrange: if the form exists, it places the children by their names, and also sizes
+    // the page if the page's size depends on its content.
     void ApplyForm(const char16_t* name);
     bool HasForm() const { return m_hasForm; }
     void Rearrange() const;                       // call it when the required size has changed
@@ -69,8 +70,8 @@ protected:
 
     // For handlers that require it. Messages in MESSAGES are registered automatically.
     void RegisterMessages(std::initializer_list<u32> messages) const;
-    void HandleDialogKeys() const;                // Enter and Escape work in a UiDialog without the focus, too
-    void EnableMouse(bool takes) const { FrameSetMouseFlags(frame, takes ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u); }
+    void HandleDialogKeys() const;                // Enter and Escape work in a UiDialog even without the focus
+    void EnableMouse(bool enable) const { FrameSetMouseFlags(frame, enable ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u); }
     void EnableChildren(bool enable) const;
     // Notifies the parent, then closes the page unless the parent has already done that.
     void Finish(u32 code, FrameArg a = {});
@@ -87,9 +88,9 @@ protected:
 
     HFrame Ask(u32 id, const char16_t* question) const;           // UiAsk in this page
 
-    // Call this after sending a request to a server. Disables the page and creates a "Connecting" box as this child,
-    // which becomes visible if the answer takes long. OnEvent gets the answer and must close the box. With a request
-    // type, the box can cancel requests of that type.
+    // Call this after sending a request to a server. Disables the page and creates a "Connecting" box as its child
+    // `id`, which becomes visible if the answer takes long. OnEvent gets the answer and must close the box. With a
+    // request type, the player can cancel requests of that type in the box.
     void WaitForServer(u32 id, u32 requestType = 0);
 
 private:

@@ -63,13 +63,13 @@ public:
     void OnRender(f32 seconds) override {
         m_scene->Update(seconds);
         for (s32 slot = 0; slot < m_cast.Count(); ++slot)
-            if (const auto figure = m_cast.Model(slot)) {
-                figure->Tick(seconds);
-                m_scene->Light(*figure);
+            if (const auto character = m_cast.Model(slot)) {
+                character->Tick(seconds);
+                m_scene->LightCharacter(*character);
             }
     }
     void OnCustomRender(const FrameSelfDrawMsg& draw) override { m_scene->Draw(draw.seconds); }
-    void OnLayoutChildren(const FrameClientSizeMsg&) override { m_scene->Frame(); }
+    void OnLayoutChildren(const FrameClientSizeMsg&) override { m_scene->AimCamera(); }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (UiApiGetScreenKind() != UI_SCREEN_STORE && mouse.held == 1u << mouse.button)
             FrameCaptureMouseButton(mouse.button);
@@ -86,20 +86,20 @@ public:
             FrameNotifyParent(frame, UI_PREGAME_NOTIFY_CREATE_CHARACTER, notify.a);
     }
 
-    // The right button turns, the middle one moves the camera to and fro.
+    // Dragging with the right button rotates the camera, with the middle button it zooms.
     intptr_t OnMouseRelative(FrameArg a, FrameArg) {
-        constexpr f32 perUnit = -0.75f;
+        constexpr f32 distancePerUnit = -0.75f;
         const auto& mouse = a.Ref<const FrameMouseMsg>();
         if (mouse.held & 1u << EvtButtonRight)
-            m_scene->Turn(mouse.x, mouse.y);
+            m_scene->RotateCamera(mouse.x, mouse.y);
         else if (mouse.held & 1u << EvtButtonMiddle)
-            m_scene->Zoom(mouse.y * perUnit);
+            m_scene->ZoomCamera(mouse.y * distancePerUnit);
         return 0;
     }
     intptr_t OnMouseWheel(FrameArg a, FrameArg) {
-        constexpr f32 perStep = -0.114583336f;
+        constexpr f32 distancePerStep = -0.114583336f;
         if (UiApiGetScreenKind() != UI_SCREEN_STORE)
-            m_scene->Zoom(f32(s32(a.Ref<const FrameMouseMsg>().button)) * perStep);
+            m_scene->ZoomCamera(f32(s32(a.Ref<const FrameMouseMsg>().button)) * distancePerStep);
         return 0;
     }
     intptr_t GetPage(FrameArg, FrameArg b) {
@@ -131,22 +131,22 @@ public:
             if (Child(page)) {
                 FrameShow(Child(page), bool(a));
                 if (page == CHILD_SELECT)
-                    ShowSlot(a ? SelectedSlot() : NO_SLOT);
+                    ShowSlot(a ? GetSelectedSlot() : NO_SLOT);
                 break;
             }
     }
     void SetCamera(FrameArg a) { m_scene->SetMode(UiPregameScene::Mode(a.U32())); }
 
-    // The character that is being made
+    // The character that is being created
 
     void BeginCreation() {
-        if (m_wantedSlot == NO_SLOT || m_creationSlot != NO_SLOT)
+        if (m_requestedSlot == NO_SLOT || m_creationSlot != NO_SLOT)
             return;
         ShowPage(CHILD_CREATION, false);
         ShowPage(CHILD_SELECT, false);
-        m_creationSlot = m_cast.Reserve(m_wantedSlot);
-        Newcomer().MakeDefault();
-        m_scene->Enter(Newcomer());
+        m_creationSlot = m_cast.Reserve(m_requestedSlot);
+        GetNewCharacter().MakeDefault();
+        m_scene->PlaceCharacter(GetNewCharacter());
         ShowSlot(NO_SLOT);
     }
     void CancelCreation() {
@@ -162,19 +162,19 @@ public:
         a.Ref<Vec2>() = m_creationSlot == NO_SLOT ? Vec2{} : m_scene->GetCharacterExtent();
     }
     void SetAppearance(FrameArg a) {
-        Newcomer().SetAppearance(a.U32());
+        GetNewCharacter().SetAppearance(a.U32());
         CompositePollPending();
-        Newcomer().Tick(0);
-        m_scene->Light(Newcomer());
-        m_scene->Frame();
+        GetNewCharacter().Tick(0);
+        m_scene->LightCharacter(GetNewCharacter());
+        m_scene->AimCamera();
     }
-    void SetItem(FrameArg a, FrameArg b) { Newcomer().SetSlot(a.U32(), b.U32()); }
+    void SetItem(FrameArg a, FrameArg b) { GetNewCharacter().SetSlot(a.U32(), b.U32()); }
     void ShowCreation(FrameArg a) { ShowSlot(a ? m_creationSlot : NO_SLOT); }
     intptr_t GetCreationSlot(FrameArg, FrameArg b) { return CtlAnswer(b, m_creationSlot); }
 
     void OnCancelled() {
-        constexpr UiLeaveRequest stay = {};
-        FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &stay);
+        constexpr UiLeaveRequest stayInGame = {};
+        FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &stayInGame);
     }
     void OnLeave(FrameArg a) {
         if (a.Ref<const UiLeaveRequest>().leave)
@@ -195,16 +195,17 @@ public:
 private:
     enum : u32 { CHILD_LOGIN, CHILD_SELECT, CHILD_CREATION, CHILD_STATUS };
     enum : u32 { TIMER_DRESS = 1, TIMER_MUSIC };
-    static constexpr f32 RETRY_SECONDS = 1;       // for files that are being fetched
+    static constexpr f32 RETRY_SECONDS = 1;       // for files that are still loading
     static constexpr s32 NO_SLOT = -1;
     static inline bool s_exists = false;
     std::optional<UiPregameScene> m_scene;
     UiChCast m_cast;
-    s32 m_wantedSlot = NO_SLOT, m_creationSlot = NO_SLOT;         // for a new character: asked for, and taken
+    // For a new character: the slot that the player has requested, and the slot that is reserved in the cast.
+    s32 m_requestedSlot = NO_SLOT, m_creationSlot = NO_SLOT;
 
     bool IsCreating() const { return Child(CHILD_CREATION) && !FrameIsDestroying(Child(CHILD_CREATION)); }
-    s32  SelectedSlot() const { return s32(Send(CHILD_SELECT, UI_SELECT_GET_SLOT)); }
-    UiChModel& Newcomer() const {
+    s32  GetSelectedSlot() const { return s32(Send(CHILD_SELECT, UI_SELECT_GET_SLOT)); }
+    UiChModel& GetNewCharacter() const {
         ASSERT(m_cast.Model(m_creationSlot));
         return *m_cast.Model(m_creationSlot);
     }
@@ -218,7 +219,7 @@ private:
         Enable(id, show);
     }
 
-    // It may still have to be fetched.
+    // Tries again later if the file is still loading.
     void PlayMusic() {
         if (FileArchiveHasName(nullptr, FileIdToName(UI_FILE_SCENE_MUSIC)))
             SndPlay(FileIdToName(UI_FILE_SCENE_MUSIC), SND_MUSIC | SND_NO_HANDLE);
@@ -235,7 +236,7 @@ private:
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SELECT, UiChSelectProc);
     }
     void OpenCreation(s32 slot) {
-        m_wantedSlot = slot;
+        m_requestedSlot = slot;
         ShowPage(CHILD_SELECT, false);
         Close(CHILD_CREATION);
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_CREATION, CharCreateKindProc);
@@ -248,9 +249,9 @@ private:
             return;
         ShowPage(CHILD_SELECT, true);
         m_scene->SetMode(UiPregameScene::STAGE);
-        ShowSlot(SelectedSlot());
-        if (const auto figure = m_cast.Model(SelectedSlot()))
-            figure->MakeDefault();
+        ShowSlot(GetSelectedSlot());
+        if (const auto character = m_cast.Model(GetSelectedSlot()))
+            character->MakeDefault();
     }
     void ClearCast() {
         m_cast.Clear();
@@ -279,7 +280,7 @@ private:
         case UI_SELECT_NOTIFY_ADD: {
             const auto& slot = notify.a.Ref<const UiChSlot>();
             if (slot.model)
-                m_scene->Enter(*slot.model);
+                m_scene->PlaceCharacter(*slot.model);
             if (m_cast.Add(slot))
                 FrameSetTimer(frame, TIMER_DRESS, RETRY_SECONDS);
             break;

@@ -3,18 +3,18 @@
 #include "Net/Conn/GcEvent.h"
 
 // The screens before the game (login, character selection, character creation) and the scene behind them. Create
-// parameter: the account that the last run remembered, or null to start with the character selection.
+// parameter: any text to start with the login, null to start with the character selection.
 intptr_t UiPregameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {
     UI_PREGAME_CANCEL_CREATION = 64,              // back to the choice of the character's type
     UI_PREGAME_BEGIN_CREATION = 65,               // the pages make space for a new character in the scene
     UI_PREGAME_GET_HEIGHT = 66,                   // a: f32, receives that character's height
-    UI_PREGAME_GET_EXTENT = 67,                   // a: Vec2, receives its ends on the screen at its extreme sizes
+    UI_PREGAME_GET_EXTENT = 67,                   // a: Vec2, receives UiPregameScene::GetCharacterExtent
     UI_PREGAME_SET_APPEARANCE = 68,               // a: the character's appearance
     UI_PREGAME_SET_ITEM = 69,                     // a: item, b: slot
     UI_PREGAME_SHOW_CREATION = 70,                // a: whether the character is visible
-    UI_PREGAME_GET_CREATION_SLOT = 71,            // returns the new character's index in the selection, -1: none
+    UI_PREGAME_GET_CREATION_SLOT = 71,            // returns the new character's index in the selection, or -1
     UI_PREGAME_GET_PAGE = 72,                     // returns a UiScreenKind
     UI_PREGAME_SUBMIT = 73,                       // a: the password
     UI_PREGAME_LOGGED_IN = 74,

@@ -17,50 +17,53 @@
 
 namespace {
 
-constexpr GrColor GROUND = 0xFF111523;            // of fog and of what no model covers
-constexpr GrColor SUN = 0xFF504946;
+constexpr GrColor BACKGROUND = 0xFF111523;        // colour of the fog, and of the background where no model covers it
+constexpr GrColor SUN_COLOR = 0xFF504946;
 constexpr f32 FAR_DISTANCE = 48'000, FOG_START = 1190, FOG_END = 13'503, HAZE_START = 4999, HAZE_END = 5000;
 constexpr Vec3 UP = {0, 0, -1};
 
-constexpr f32 LOWEST = -0.24504423f, HIGHEST = 0.9424779f;        // pitch
-constexpr f32 NEAREST = 85, FURTHEST = 250;
-constexpr f32 WIDE = 75 * PI / 180, NARROW = 50 * PI / 180;       // fields of view
-constexpr f32 LEVEL = 0.0190058f;                 // looks down a little
-constexpr f32 CHARACTER_HEIGHT = 70;              // without a character
+constexpr f32 MIN_PITCH = -0.24504423f, MAX_PITCH = 0.9424779f;    // in radians
+constexpr f32 MIN_DISTANCE = 85, MAX_DISTANCE = 250;
+constexpr f32 WIDE_FIELD_OF_VIEW = 75 * PI / 180, NARROW_FIELD_OF_VIEW = 50 * PI / 180;
+constexpr f32 DEFAULT_PITCH = 0.0190058f;         // looks down slightly
+constexpr f32 DEFAULT_HEIGHT = 70;                // used while there is no character
 
-enum : u32 { MAY_TILT = 0x1, MAY_TURN = 0x2, MAY_ZOOM = 0x4 };
-constexpr u32 FREEDOM[] = {0, MAY_TURN, MAY_TILT | MAY_TURN | MAY_ZOOM, MAY_TILT | MAY_TURN | MAY_ZOOM};
+enum : u32 { CAN_TILT = 0x1, CAN_ROTATE = 0x2, CAN_ZOOM = 0x4 };
+// How the player can move the camera in each mode.
+constexpr u32 ALLOWED_MOVEMENTS[] = {0, CAN_ROTATE, CAN_TILT | CAN_ROTATE | CAN_ZOOM,
+                                     CAN_TILT | CAN_ROTATE | CAN_ZOOM};
 
-Vec3 SunDirection() {
-    constexpr f32 height = 0.278309f, side = 1;
-    return {std::cos(height) * std::cos(side), std::cos(height) * std::sin(side), std::sin(height)};
+Vec3 GetSunDirection() {
+    constexpr f32 elevation = 0.278309f, azimuth = 1;
+    return {std::cos(elevation) * std::cos(azimuth), std::cos(elevation) * std::sin(azimuth), std::sin(elevation)};
 }
 
-HModel Create(u32 file, u32 moreFlags = 0) {
-    return ModelCreate(FileIdToName(file), {}, MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR | moreFlags);
+HModel LoadModel(u32 file, u32 extraFlags = 0) {
+    return ModelCreate(FileIdToName(file), {}, MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR | extraFlags);
 }
 
 }  // namespace
 
 UiPregameScene::UiPregameScene(HFrame frame)
-    : m_frame(frame), m_sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, SUN, 0.8f)), m_landscape(Create(UI_FILE_SCENE_LAND)),
-      m_sky(Create(UI_FILE_SCENE_SKY, MODEL_BLIT_TEXTURES)), m_trees(Create(UI_FILE_SCENE_TREES)),
-      m_treesWithShaders(Create(UI_FILE_SCENE_TREES_SHADERS)), m_overlay(Create(UI_FILE_SCENE_OVERLAY)),
-      m_extras{HandlePtr<HModel>(Create(UI_FILE_SCENE_EXTRA_1)), HandlePtr<HModel>(Create(UI_FILE_SCENE_EXTRA_2))} {
-    constexpr GrColor shade = 0xFF344D63;
-    GrLightSetAmbient(m_sun.get(), shade, 0.35f);
-    GrLightSetDirection(m_sun.get(), SunDirection(), false);
+    : m_frame(frame), m_sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, SUN_COLOR, 0.8f)),
+      m_landscape(LoadModel(UI_FILE_SCENE_LAND)), m_sky(LoadModel(UI_FILE_SCENE_SKY, MODEL_BLIT_TEXTURES)),
+      m_trees(LoadModel(UI_FILE_SCENE_TREES)), m_treesWithShaders(LoadModel(UI_FILE_SCENE_TREES_SHADERS)),
+      m_overlay(LoadModel(UI_FILE_SCENE_OVERLAY)), m_extras{HandlePtr<HModel>(LoadModel(UI_FILE_SCENE_EXTRA_1)),
+                                                            HandlePtr<HModel>(LoadModel(UI_FILE_SCENE_EXTRA_2))} {
+    constexpr GrColor shadeColor = 0xFF344D63;
+    GrLightSetAmbient(m_sun.get(), shadeColor, 0.35f);
+    GrLightSetDirection(m_sun.get(), GetSunDirection(), false);
     GrLightEnable(m_sun.get());
     PostProcManagerReset();
     PostProcManagerSetEnvMode(1, 0.5f);
 
-    constexpr u32 ONLY_OWN_LIGHTS = 1;
-    m_characterZone.reset(GrLightZoneCreate(ONLY_OWN_LIGHTS));
+    constexpr u32 onlyZoneLights = 1;
+    m_characterZone.reset(GrLightZoneCreate(onlyZoneLights));
     m_characterLights[0].reset(GrLightCreateInZone(m_characterZone.get(), GR_LIGHT_DIRECTIONAL, 0xFFB79257, 0.553554f));
     GrLightSetAmbient(m_characterLights[0].get(), 0xFF2B558B, 0.503504f);
     GrLightSetDirection(m_characterLights[0].get(), {-0.263263f, -0.801802f, -0.177177f}, false);
-    m_characterLights[1].reset(GrLightCreateInZone(m_characterZone.get(), GR_LIGHT_DIRECTIONAL, SUN, 0.6182184f));
-    GrLightSetDirection(m_characterLights[1].get(), SunDirection(), false);
+    m_characterLights[1].reset(GrLightCreateInZone(m_characterZone.get(), GR_LIGHT_DIRECTIONAL, SUN_COLOR, 0.6182184f));
+    GrLightSetDirection(m_characterLights[1].get(), GetSunDirection(), false);
 
     std::vector<Vec3> stages, directions;
     ModelFindLocations(m_landscape.get(), MODEL_AT_MIDDLE, stages, &directions);
@@ -68,66 +71,66 @@ UiPregameScene::UiPregameScene(HFrame frame)
         m_stage = stages[0];
         m_stageDirection = directions[0];
     }
-    m_ring.reset(Create(UI_FILE_STAGE_RING));
-    m_marker.reset(Create(UI_FILE_STAGE_MARKER));
+    m_ring.reset(LoadModel(UI_FILE_STAGE_RING));
+    m_marker.reset(LoadModel(UI_FILE_STAGE_MARKER));
     ModelSetPositionForward(m_ring.get(), m_stage, m_stageDirection);
     m_pitch.Set(0);
     m_distance.Set(100);
-    m_fieldOfView.Set(WIDE);
+    m_fieldOfView.Set(WIDE_FIELD_OF_VIEW);
     m_lookAt.Set({-50, 75});
 }
 
 void UiPregameScene::SetMode(Mode mode) {
-    const Mode before = std::exchange(m_mode, mode);
-    m_fieldOfView.target = mode == STAGE_NEAR ? NARROW : WIDE;
+    const Mode previousMode = std::exchange(m_mode, mode);
+    m_fieldOfView.target = mode == STAGE_NEAR ? NARROW_FIELD_OF_VIEW : WIDE_FIELD_OF_VIEW;
     if (mode == AROUND) {
         m_pitch.target = 0;
         m_distance.target = 100;
-    } else if (mode != STAGE || before == AROUND) {
-        m_pitch.target = LEVEL;
-        m_distance.target = mode == STAGE_WIDE ? 120 : mode == STAGE_NEAR ? NEAREST : 100;
+    } else if (mode != STAGE || previousMode == AROUND) {
+        m_pitch.target = DEFAULT_PITCH;
+        m_distance.target = mode == STAGE_WIDE ? 120 : mode == STAGE_NEAR ? MIN_DISTANCE : 100;
         if (mode != STAGE_WIDE)
             m_yaw.target = 0;
     }
-    Frame();
+    AimCamera();
 }
 
-void UiPregameScene::Turn(f32 dx, f32 dy) {
-    constexpr f32 perUnit = 0.0013962634f;
-    if (FREEDOM[m_mode] & MAY_TURN)
-        m_yaw.Set(std::remainder(m_yaw.current + dx * perUnit, TURN));
-    if (FREEDOM[m_mode] & MAY_TILT)
-        m_pitch.Set(std::clamp(m_pitch.current - dy * perUnit, LOWEST, HIGHEST));
+void UiPregameScene::RotateCamera(f32 horizontal, f32 vertical) {
+    constexpr f32 radiansPerUnit = 0.0013962634f;
+    if (ALLOWED_MOVEMENTS[m_mode] & CAN_ROTATE)
+        m_yaw.Set(std::remainder(m_yaw.current + horizontal * radiansPerUnit, TURN));
+    if (ALLOWED_MOVEMENTS[m_mode] & CAN_TILT)
+        m_pitch.Set(std::clamp(m_pitch.current - vertical * radiansPerUnit, MIN_PITCH, MAX_PITCH));
 }
 
-void UiPregameScene::Zoom(f32 distance) {
-    if (FREEDOM[m_mode] & MAY_ZOOM)
-        m_distance.Set(std::clamp(m_distance.current + distance, NEAREST, FURTHEST));
+void UiPregameScene::ZoomCamera(f32 distance) {
+    if (ALLOWED_MOVEMENTS[m_mode] & CAN_ZOOM)
+        m_distance.Set(std::clamp(m_distance.current + distance, MIN_DISTANCE, MAX_DISTANCE));
 }
 
-void UiPregameScene::Enter(UiChModel& figure) const {
-    figure.SetPlacement(m_stage, m_stageDirection);
-    figure.RequestRandomStart();
-    figure.Show(true);
+void UiPregameScene::PlaceCharacter(UiChModel& character) const {
+    character.SetPlacement(m_stage, m_stageDirection);
+    character.RequestRandomStart();
+    character.Show(true);
 }
 
-void UiPregameScene::Light(const UiChModel& figure) const {
-    if (const auto& parts = figure.Rendered(); !parts.empty())
+void UiPregameScene::LightCharacter(const UiChModel& character) const {
+    if (const auto& parts = character.Rendered(); !parts.empty())
         GrModelsSetLightZone(u32(parts.size()), parts.data(), m_characterZone.get());
 }
 
-void UiPregameScene::SetCharacter(std::shared_ptr<UiChModel> figure, bool isShown) {
-    m_character = std::move(figure);
+void UiPregameScene::SetCharacter(std::shared_ptr<UiChModel> character, bool isShown) {
+    m_character = std::move(character);
     m_isCharacterShown = m_character && isShown;
-    Frame();
+    AimCamera();
 }
 
 void UiPregameScene::Update(f32 seconds) {
     if (m_character && std::abs(m_character->GetHeight() - m_height) > 1)
-        Frame();
-    constexpr f32 turnPerSecond = 0.01f;
+        AimCamera();
+    constexpr f32 rotationPerSecond = 0.01f;
     if (m_mode == AROUND)
-        m_yaw.Set(std::remainder(m_yaw.current + turnPerSecond * seconds, TURN));
+        m_yaw.Set(std::remainder(m_yaw.current + rotationPerSecond * seconds, TURN));
     for (SmoothedValue<f32>* value : {&m_pitch, &m_distance, &m_fieldOfView, &m_yaw})
         value->Step(seconds);
     m_lookAt.Step(seconds);
@@ -137,14 +140,15 @@ void UiPregameScene::Update(f32 seconds) {
 }
 
 UiPregameScene::Camera UiPregameScene::GetCamera(f32 yaw, f32 pitch, f32 distance, const Vec2& lookAt) const {
-    const Vec3 side = {std::sin(yaw), std::cos(yaw), 0};
-    const Vec3 target = m_stage + Vec3{0, 0, -lookAt.y} + side * lookAt.x;
-    return {target + distance * Vec3{side.x * std::cos(pitch), side.y * std::cos(pitch), -std::sin(pitch)}, target};
+    const Vec3 horizontal = {std::sin(yaw), std::cos(yaw), 0};
+    const Vec3 target = m_stage + Vec3{0, 0, -lookAt.y} + horizontal * lookAt.x;
+    return {target + distance * Vec3{horizontal.x * std::cos(pitch), horizontal.y * std::cos(pitch), -std::sin(pitch)},
+            target};
 }
 
 void UiPregameScene::SetView(const Camera& camera) const {
     GrTransIdentity(GR_TRANS_VIEW);
-    GrTransLookAt(GR_TRANS_VIEW, camera.eye, camera.target, UP);
+    GrTransLookAt(GR_TRANS_VIEW, camera.position, camera.target, UP);
 }
 
 void UiPregameScene::Draw(f32 seconds) {
@@ -157,106 +161,109 @@ void UiPregameScene::Draw(f32 seconds) {
     FrameSetPerspective(m_frame, ParamGetFlag(ParamOldFov) ? 0 : 2, m_fieldOfView.current, FAR_DISTANCE);
     Camera camera = GetCamera(m_yaw.current, m_pitch.current, m_distance.current, m_lookAt.current);
     SetView(camera);
-    const Vec3 direction = Vec3Normalize(camera.target - camera.eye);
-    ModelViewChanged(camera.eye, direction);
-    SndSetListener(camera.eye, direction);
+    const Vec3 direction = Vec3Normalize(camera.target - camera.position);
+    ModelViewChanged(camera.position, direction);
+    SndSetListener(camera.position, direction);
 
     std::vector<HGrModel> models;
-    auto render = [&](const HandlePtr<HModel>& model) {
+    auto renderModel = [&](const HandlePtr<HModel>& model) {
         if (ModelIsLoaded(model.get()))
             ModelRender(model.get(), &models, seconds, 0);
     };
-    render(m_landscape);
-    render(m_extras[0]);
-    render(m_extras[1]);
-    constexpr u32 goodShaders = 2;
-    const bool isSimple = !(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS_14) ||
-                          GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) < goodShaders;
-    render(isSimple ? m_trees : m_treesWithShaders);
+    renderModel(m_landscape);
+    renderModel(m_extras[0]);
+    renderModel(m_extras[1]);
+    constexpr u32 shadersForTrees = 2;
+    const bool hasSimpleTrees = !(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS_14) ||
+                                GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) < shadersForTrees;
+    renderModel(hasSimpleTrees ? m_trees : m_treesWithShaders);
     if (m_isCharacterShown) {
-        render(m_ring);
-        render(m_marker);
+        renderModel(m_ring);
+        renderModel(m_marker);
         models.insert(models.end(), m_character->Rendered().begin(), m_character->Rendered().end());
     }
-    const u32 count = u32(models.size());
-    GrModelsCaptureView(count, models.data());
+    const u32 sceneModelCount = u32(models.size());
+    GrModelsCaptureView(sceneModelCount, models.data());
 
-    // Over all that lies a veil of the scene's own picture.
+    // The overlay covers the scene with a transparent copy of the scene's own image.
     std::vector<HGrModel> overlays;
-    if (const HGrTexture scene = PostProcGetTarget(POST_PROC_SCENE); scene && ModelIsLoaded(m_overlay.get())) {
+    const HGrTexture sceneTexture = PostProcGetTarget(POST_PROC_SCENE);
+    if (sceneTexture && ModelIsLoaded(m_overlay.get())) {
         constexpr u32 sceneSlot = 5;
-        if (std::exchange(m_overlaid, scene) != scene)
-            ModelSetTexture(m_overlay.get(), sceneSlot, scene);
+        if (m_overlayTexture != sceneTexture) {
+            m_overlayTexture = sceneTexture;
+            ModelSetTexture(m_overlay.get(), sceneSlot, sceneTexture);
+        }
         ModelRender(m_overlay.get(), &overlays, seconds, 0);
         GrModelsCaptureView(u32(overlays.size()), overlays.data());
     }
 
-    // The sky never comes nearer.
+    // The sky never gets closer: it is drawn as if the camera were above the origin.
     render(m_sky);
-    const Vec3 across = {camera.eye.x, camera.eye.y, 0};
-    SetView({camera.eye - across, camera.target - across});
-    GrModelsCaptureView(u32(models.size()) - count, models.data() + count);
+    const Vec3 horizontal = {camera.position.x, camera.position.y, 0};
+    SetView({camera.position - horizontal, camera.target - horizontal});
+    GrModelsCaptureView(u32(models.size()) - sceneModelCount, models.data() + sceneModelCount);
 
     GrDevPushFog(nullptr);
-    GrDevSetFog(nullptr, GROUND, FOG_START, FOG_END);
+    GrDevSetFog(nullptr, BACKGROUND, FOG_START, FOG_END);
     GrDevSetHaze(nullptr, HAZE_START, HAZE_END);
-    PostProcManagerApply(models, &overlays, GROUND);
+    PostProcManagerApply(models, &overlays, BACKGROUND);
     GrDevPopFog(nullptr);
 }
 
-void UiPregameScene::SetRestingView(const Camera& camera) const {
+void UiPregameScene::SetFinalView(const Camera& camera) const {
     FrameSetPerspective(m_frame, ParamGetFlag(ParamOldFov) ? 0 : 2, m_fieldOfView.target, FAR_DISTANCE);
     SetView(camera);
 }
 
 Vec2 UiPregameScene::GetCharacterExtent() const {
-    if (m_range == Vec2{})
+    if (m_heightRange == Vec2{})
         return {};
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
-    SetRestingView(GetCamera(m_yaw.target, m_pitch.target, m_distance.target, m_lookAt.target));
-    const auto project = [&](f32 height) {
+    SetFinalView(GetCamera(m_yaw.target, m_pitch.target, m_distance.target, m_lookAt.target));
+    const auto getScreenHeight = [&](f32 height) {
         Vec3 point = m_stage + UP * height;
         GrTransTransformPoints(GR_TRANS_VIEW, false, 1, &point);
-        f32 vector[4] = {point.x, point.y, point.z, 1};
-        GrTransProjectVectors(1, &vector);
-        return vector[1] / vector[3];
+        f32 projected[4] = {point.x, point.y, point.z, 1};
+        GrTransProjectVectors(1, &projected);
+        return projected[1] / projected[3];
     };
-    return {project(m_range.x), project(m_range.y)};
+    return {getScreenHeight(m_heightRange.x), getScreenHeight(m_heightRange.y)};
 }
 
-// How much of the stage's height the window shows, when the camera has come to rest.
+// Returns the height that the window shows at the distance of the stage, once the camera has reached its target.
 f32 UiPregameScene::GetVisibleHeight() const {
-    constexpr Vec2 lookAt = {0, CHARACTER_HEIGHT / 2};
+    constexpr Vec2 lookAt = {0, DEFAULT_HEIGHT / 2};
     const Camera camera = GetCamera(m_yaw.target, m_pitch.target, m_distance.target, lookAt);
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
-    SetRestingView(camera);
-    f32 heights[2], away = 0;
+    SetFinalView(camera);
+    f32 heights[2], stageDistance = 0;
     for (u32 i = 0; i < 2; ++i) {
         Vec3 point;
         GrTransUnproject(point, false, {0, i ? 1.f : -1.f});
         if (i == 0)
-            away = Vec2Length({point.x - m_stage.x, point.y - m_stage.y});
-        heights[i] = (point + Vec3Normalize(point - camera.eye) * away).z;
+            stageDistance = Vec2Length({point.x - m_stage.x, point.y - m_stage.y});
+        heights[i] = (point + Vec3Normalize(point - camera.position) * stageDistance).z;
     }
     return heights[0] - heights[1];
 }
 
-void UiPregameScene::Frame() {
+void UiPregameScene::AimCamera() {
     m_height = m_character ? m_character->GetHeight() : 0;
-    m_range = m_character ? m_character->MeasureRange() : Vec2{};
+    m_heightRange = m_character ? m_character->MeasureRange() : Vec2{};
     if (m_character) {
         ModelSetScale(m_ring.get(), m_character->GetScale());
-        const auto head =
+        const auto headLocation =
             m_character->FindLocation(MODEL_AT_HEAD).value_or(UiChModel::Location{m_stage + UP * 60, m_stageDirection});
-        ModelSetPositionForward(m_marker.get(), head.position, head.direction);
+        ModelSetPositionForward(m_marker.get(), headLocation.position, headLocation.direction);
     }
     if (m_mode == AROUND) {
         m_lookAt.target = {-50, 75};
         return;
     }
-    const f32 visible = GetVisibleHeight();
-    const f32 top = m_mode == STAGE_WIDE ? 0.4f * visible : 0.5f * visible;
-    // While its size is chosen the camera stands still, with room for the tallest.
-    const f32 height = !m_height ? CHARACTER_HEIGHT : m_mode == STAGE_WIDE ? m_range.y : m_height;
-    m_lookAt.target = {0, height > 2 * top ? height - top : height / 2};
+    const f32 visibleHeight = GetVisibleHeight();
+    const f32 maxHeightAboveCentre = m_mode == STAGE_WIDE ? 0.4f * visibleHeight : 0.5f * visibleHeight;
+    // While the player chooses the character's size, the camera doesn't move, and leaves space for the tallest one.
+    const f32 height = !m_height ? DEFAULT_HEIGHT : m_mode == STAGE_WIDE ? m_heightRange.y : m_height;
+    m_lookAt.target = {0, height > 2 * maxHeightAboveCentre ? height - maxHeightAboveCentre : height / 2};
 }

@@ -14,7 +14,7 @@ class UiChModel;
 class UiPregameScene {
 public:
     enum Mode : u32 {
-        AROUND,                                   // login: the camera rotates by itself
+        AROUND,                                   // login: the camera circles the platform automatically
         STAGE_WIDE, STAGE_NEAR,                   // character creation
         STAGE,                                    // character selection
     };
@@ -22,24 +22,25 @@ public:
     explicit UiPregameScene(HFrame frame);
 
     void SetMode(Mode mode);
-    void Turn(f32 dx, f32 dy);                    // with the pointer, within the limits of the mode
-    void Zoom(f32 distance);
+    void RotateCamera(f32 horizontal, f32 vertical);    // by a movement of the pointer, as far as the mode allows it
+    void ZoomCamera(f32 distance);
     void Update(f32 seconds);
     void Draw(f32 seconds);
-    void Frame();                                 // after the window or the character has changed its size
+    void AimCamera();                             // call it after the size of the window or the character has changed
 
-    void Enter(UiChModel& figure) const;          // places it on the platform, in its idle pose
-    void Light(const UiChModel& figure) const;    // after each of its ticks
+    void PlaceCharacter(UiChModel& character) const;          // in its idle pose
+    void LightCharacter(const UiChModel& character) const;    // call it after each of its ticks
     // The character that the camera is aimed at, or null.
-    void SetCharacter(std::shared_ptr<UiChModel> figure, bool isShown);
-    f32  GetCharacterHeight() const { return m_range == Vec2{} ? 0 : m_height; }
-    Vec2 GetCharacterExtent() const;                 // on the screen, -1 to 1: its top at minimum and maximum size
+    void SetCharacter(std::shared_ptr<UiChModel> character, bool isShown);
+    f32  GetCharacterHeight() const { return m_heightRange == Vec2{} ? 0 : m_height; }
+    // Returns where the top of the character would be on the screen, from -1 to 1, at its minimum and maximum size.
+    Vec2 GetCharacterExtent() const;
 
 private:
-    struct Camera { Vec3 eye, target; };
+    struct Camera { Vec3 position, target; };
     Camera GetCamera(f32 yaw, f32 pitch, f32 distance, const Vec2& lookAt) const;
     void SetView(const Camera& camera) const;
-    void SetRestingView(const Camera& camera) const;
+    void SetFinalView(const Camera& camera) const;
     f32  GetVisibleHeight() const;
 
     // The models of the scene need brighter materials. All models created while this exists get them.
@@ -53,7 +54,7 @@ private:
     Mode m_mode = AROUND;
     HandlePtr<HGrLight> m_sun;
     HandlePtr<HModel> m_landscape, m_sky, m_trees, m_treesWithShaders, m_overlay, m_extras[2];
-    HGrTexture m_overlaid = nullptr;              // the texture that the overlay shows; only compared
+    HGrTexture m_overlayTexture = nullptr;        // the texture that the overlay shows; only compared
     HandlePtr<HModel> m_ring, m_marker;
     HandlePtr<HGrLightZone> m_characterZone;
     HandlePtr<HGrLight> m_characterLights[2];
@@ -61,7 +62,7 @@ private:
     std::shared_ptr<UiChModel> m_character;
     bool m_isCharacterShown = false;
     f32  m_height = 0;                            // of the character when it was last measured
-    Vec2 m_range;                                 // its minimum and maximum height; zeros: not known
+    Vec2 m_heightRange;                           // its minimum and maximum height; zeros if unknown
     f64  m_windClock = 0;
 
     SmoothedValue<f32> m_yaw, m_pitch, m_distance, m_fieldOfView;

@@ -2,7 +2,7 @@
 #include "Engine/Frame/Frame.h"
 
 // Asks whether to return to the game after the connection was lost. Create parameter: UiReconnectQuestion. The owner
-// destroys it after the answer.
+// destroys the question after the answer.
 intptr_t UiReconnectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct UiReconnectQuestion {

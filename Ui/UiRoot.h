@@ -15,6 +15,6 @@ enum UiRootChild : u32 {
     UI_ROOT_DISTRICT_QUESTION = 9,
 };
 
-void UiRootShowUi();                              // shows a hidden interface, because a question is waiting
+void UiRootShowUi();                              // shows a hidden interface, because a question needs an answer
 
 constexpr u32 UI_MSG_EXIT_DIALOG = 0x1000016A, UI_MSG_OPTIONS = 0x1000016B;          // open or close them

@@ -3,16 +3,16 @@
 
 // An image of the archive that contains cells of one size, row by row.
 struct UiSheet {
-    enum Look { PLAIN, SHADE, GLOW };               // SHADE multiplies the colours below, GLOW also doubles them
-    u32     file;
-    ImgSize size;
-    ImgSize cell = size;
-    Look    look = PLAIN;
+    enum BlendMode { PLAIN, SHADE, GLOW };          // SHADE multiplies the colours below, GLOW also doubles them
+    u32       file;
+    ImgSize   size;
+    ImgSize   cell = size;
+    BlendMode blendMode = PLAIN;
 
     // With a height below 1, only the upper part of the cell is drawn.
     void Draw(HFrame frame, const FrameRect& rect, u32 index, u32 layer, f32 height = 1,
               HGrModel* model = nullptr) const;
-    Rect Uv(u32 index) const;                       // of a cell, like UiTexels
+    Rect Uv(u32 index) const;                       // of a cell, in the form that UiTexels returns
 };
 
 // A frame that shows one cell in its original size. Create parameter: UiSheetCell.

@@ -1,12 +1,12 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The look of windows: procedures that are added to a window's own procedure.
+// The skins of windows: procedures that are added to a window's own procedure.
 
 enum UiDialogStyle : u32 {                        // flags of UiCtlDlgProc
     UI_DIALOG_CLOSABLE = 0x1,
     UI_DIALOG_NO_ESCAPE = 0x2,
-    UI_DIALOG_SILENT = 0x4,                       // moving it doesn't count as activity of the player
+    UI_DIALOG_SILENT = 0x4,                       // moving it doesn't send UI_MSG_WINDOW_MOVED
     UI_DIALOG_SIZE_X = 0x8,                       // can be resized by dragging its corner
     UI_DIALOG_SIZE_Y = 0x10,
     UI_DIALOG_SLIM = 0x20,
@@ -18,13 +18,13 @@ intptr_t UiCtlDlgProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 UI_TIP_CLOSABLE = 0x1;
 intptr_t UiCtlTipProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Sets a dialog's highlight or the colour of a tooltip's background. a: the value
+// Sets a dialog's highlight or the background colour of a tooltip. a: the value
 constexpr u32 UI_MSG_SET_BACKGROUND = 0x7FFFFFFF;
 constexpr u32 UI_MSG_WINDOW_MOVED = 0x10000083;               // a: the frame
 
 // Windows and panels, with a border that depends on the procedure's flags.
 enum UiWindowFrameStyle : u32 {
-    UI_FRAME_OVERLAY = 0x1,                       // covers everything else in the window
+    UI_FRAME_OVERLAY = 0x1,                       // covers all other content of the window
     UI_FRAME_1 = 0x2, UI_FRAME_2 = 0x4, UI_FRAME_PLAIN = 0x8, UI_FRAME_4 = 0x10,
 };
 intptr_t UiWindowFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);

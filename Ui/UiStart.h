@@ -7,10 +7,10 @@ bool UiStart(const MainCliStartRecord& record);
 void UiCreateRoot();                              // the frame that contains everything the player sees
 void UiStop();                                    // undoes UiStart
 
-// When the player last got a notice about the length of the session, in ticks, which don't depend on the system's
-// clock.
+// When the player started to play and last got a notice about the playing time. All times are in milliseconds from
+// TimeGetMs, which doesn't depend on the system's clock.
 struct UiContext {
     u32 playStart = TimeGetMs(), lastNotice = playStart;
-    u32 loginShown = playStart;                     // nobody has played since then
+    u32 loginShown = playStart;                     // the player hasn't played since then
 };
 UiContext& UiContextGet();

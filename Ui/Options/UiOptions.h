@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// On top of the root: opens the options window and the question whether to leave.
+// Added to the root. Opens the options window, and asks the player whether to leave the game.
 intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // The pages of the options window
@@ -9,4 +9,4 @@ intptr_t DlgOptGeneralProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t DlgOptSoundProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t DlgOptGrProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t DlgOptKeysProc(const FrameMsg& msg, FrameArg a, FrameArg b);         // in the game
-intptr_t DlgOptCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // in the game: where its windows are
+intptr_t DlgOptCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // in the game: moves its windows
