@@ -58,8 +58,6 @@ void AddNewMessages() {
 void OnServerNotice(const GcServerNotice& notice) {
     const char16_t* texts[] = {notice.text, notice.secondText};
     for (const char16_t* text : texts)
-    const char16_t* texts[] = {notice.text, notice.secondText};
-    for (const char16_t* text : texts)
         if (*text)
             s_notices.push_back({{}, QuoteText(text)});
     const u32 result = notice.a;

@@ -21,14 +21,19 @@ enum : u32 {
     TEXT_SERVICE_FAULT = 1262, TEXT_UNEXPLAINED = 1272,
 };
 enum : u32 {
-    RESULT_BLOCKED_REGION = 8, RESULT_LOG_IN_AGAIN = 14, RESULT_SUSPENDED = 45, RESULT_ASKS = 104, RESULT_LONG = 227,
+    RESULT_BLOCKED_REGION = 8,
+    RESULT_LOG_IN_AGAIN = 14,
+    RESULT_SUSPENDED = 45,
+    RESULT_QUESTION = 104,
+    RESULT_LONG_TEXT = 227,
 };
 enum : u32 { PAGE_PLAIN = 0x400, PAGE_ALIGN_LEFT = 0x800 };       // styles
 
-// What a result means after one request only. Some texts take the name that it was about. For some the game has none.
+// Texts for results that mean something special after a certain request. If `hasName` is set, the text contains the
+// name that the request was about. Where the game has no text with an id, `literalText` is shown.
 constexpr char16_t NO_ACCOUNT[] = u"This login has no account for this game yet.",
                    NO_CREATION[] = u"Accounts can only be created on the website.";
-constexpr struct OwnText { u32 event, result, text; bool hasName; const char16_t* words; } OWN_TEXTS[] = {
+constexpr struct SpecialText { u32 event, result, textId; bool hasName; const char16_t* literalText; } SPECIAL_TEXTS[] = {
     {GcEventLogin, 18, 1280}, {GcEventLogin, 21, 1277, true}, {GcEventLogin, 32, 1261}, {GcEventLogin, 224, 81871},
     {GcEventLogin, 226, 82873}, {GcEventLogin, 227, 89055},
     {GcEventLogin, GcResultPortalNoAccount, 0, false, NO_ACCOUNT},
@@ -46,17 +51,17 @@ constexpr struct OwnText { u32 event, result, text; bool hasName; const char16_t
     {GcEventStorePaid, GcResultNoAddress, 0, false, UI_ERROR_ORDER_IS_OPEN},
 };
 
-struct Run { u32 first, last, text; };            // consecutive texts
+struct TextRange { u32 firstCode, lastCode, firstText; };    // error codes with consecutive texts
 template <size_t N>
-u32 Find(const Run (&runs)[N], u32 code) {
-    for (const Run& run : runs)
-        if (code >= run.first && code <= run.last)
-            return run.text + code - run.first;
+u32 FindText(const TextRange (&ranges)[N], u32 code) {
+    for (const TextRange& range : ranges)
+        if (code >= range.firstCode && code <= range.lastCode)
+            return range.firstText + code - range.firstCode;
     return 0;
 }
 
-// Why the store refused.
-constexpr Run STORE_TEXTS[] = {
+// The reasons why the store can refuse a request.
+constexpr TextRange STORE_TEXTS[] = {
     {1001, 1008, 39379}, {1009, 1021, 39388}, {1022, 1022, 38529}, {1023, 1032, 39401}, {1036, 1049, 39411},
     {1051, 1071, 39425}, {1072, 1072, 40463}, {1073, 1078, 39446}, {1079, 1080, 38534}, {1081, 1082, 39452},
     {1083, 1087, 39372}, {1088, 1089, 39454}, {1090, 1090, 39377}, {1091, 1092, 39456}, {1093, 1093, 39378},
@@ -68,7 +73,7 @@ constexpr Run STORE_TEXTS[] = {
     {1323, 1323, 81096}, {1324, 1338, 81451}, {1339, 1339, 81087}, {1340, 1346, 81466},
 };
 
-constexpr Run RESULT_TEXTS[] = {
+constexpr TextRange RESULT_TEXTS[] = {
     {5, 5, 1258}, {6, 6, 1255}, {7, 7, 1257}, {9, 9, 1283}, {11, 11, 1265}, {12, 12, 1256}, {17, 17, 1279},
     {26, 26, 1264}, {34, 34, 1302}, {35, 35, 1282}, {41, 41, 1266}, {43, 43, 1267}, {44, 44, 1268}, {45, 45, 1271},
     {47, 47, 1281}, {49, 49, 1263}, {58, 58, 1253}, {93, 93, 1284}, {94, 95, 1299}, {102, 102, 1244}, {103, 103, 1243},
@@ -78,26 +83,32 @@ constexpr Run RESULT_TEXTS[] = {
 };
 constexpr u32 SERVICE_FAULTS[] = {3, 4, 10, 13, 15, 16, 19, 20, 24, 40, 42, 46, 48, 50, 56, 57, 72, 109, 127, 241};
 
-const char16_t* With(u32 outer, u32 inner) { return TextEncodeIdArgs(outer, {{TextCoded1, TextEncodeId(inner)}}); }
+const char16_t* InsertText(u32 outerText, u32 innerText) {
+    return TextEncodeIdArgs(outerText, {{TextCoded1, TextEncodeId(innerText)}});
+}
 
-const char16_t* GenericText(u32 result) {
+const char16_t* GetGenericText(u32 result) {
     if (std::ranges::find(SERVICE_FAULTS, result) != std::end(SERVICE_FAULTS))
         return TextEncodeId(TEXT_SERVICE_FAULT);
     switch (result) {
-    case 128: return With(81872, 81862);
-    case 167: return With(31413, 31412);
+    case 128: return InsertText(81872, 81862);
+    case 167: return InsertText(31413, 31412);
     }
-    const u32 text = Find(RESULT_TEXTS, result);
+    const u32 text = FindText(RESULT_TEXTS, result);
     return TextEncodeId(text ? text : TEXT_UNEXPLAINED);
 }
 
-const char16_t* ResultText(u32 event, u32 result, const char16_t* name) {
-    for (const OwnText& own : OWN_TEXTS)
-        if (own.event == event && own.result == result)
-            return own.words     ? TextEncodePlain(own.words)
-                   : own.hasName ? TextEncodeIdArgs(own.text, {{TextStr1, name}})
-                                 : TextEncodeId(own.text);
-    return GenericText(result);
+const char16_t* GetResultText(u32 event, u32 result, const char16_t* name) {
+    for (const SpecialText& special : SPECIAL_TEXTS) {
+        if (special.event != event || special.result != result)
+            continue;
+        if (special.literalText)
+            return TextEncodePlain(special.literalText);
+        if (special.hasName)
+            return TextEncodeIdArgs(special.textId, {{TextStr1, name}});
+        return TextEncodeId(special.textId);
+    }
+    return GetGenericText(result);
 }
 
 bool IsEmpty(const HostAddress& address) {
@@ -105,107 +116,108 @@ bool IsEmpty(const HostAddress& address) {
     return std::memcmp(&address, &none, sizeof none) == 0;
 }
 
-const char16_t* Address(const HostAddress& address) {
+const char16_t* EncodeAddress(const HostAddress& address) {
     char16_t text[32];
     ExeAddrToString(address, text, std::size(text), ExeAddrForm::AddressAndPort);
     return TextEncodePlain(text);
 }
 
-const char16_t* RegionText(u32 region, const HostAddress& address) {
-    constexpr u32 blocked = 1295, blockedAddress = 1296, support = 17;
+const char16_t* GetRegionText(u32 region, const HostAddress& address) {
+    constexpr u32 blockedText = 1295, blockedAddressText = 1296, supportText = 17;
     const char16_t* name = TextEncodeId(UiApiGetRegionTextId(s32(region)));
     if (IsEmpty(address))
-        return TextEncodeIdArgs(blocked, {{TextCoded1, name}, {TextCoded2, TextEncodeId(support)}});
-    return TextEncodeIdArgs(blockedAddress, {{TextCoded1, name}, {TextCoded2, Address(address)},
-                                             {TextCoded3, TextEncodeId(support)}});
+        return TextEncodeIdArgs(blockedText, {{TextCoded1, name}, {TextCoded2, TextEncodeId(supportText)}});
+    return TextEncodeIdArgs(blockedAddressText, {{TextCoded1, name}, {TextCoded2, EncodeAddress(address)},
+                                                 {TextCoded3, TextEncodeId(supportText)}});
 }
 
-const char16_t* SuspensionText(u32 minutes, u32 reason) {
-    constexpr u32 hoursOfAYear = 8759, unexplained = 1271;
-    constexpr Run forGood[] = {{4, 4, 1315}, {5, 5, 1309}, {6, 6, 1308}, {7, 7, 1307}, {16, 19, 1311}, {20, 20, 81870},
-                               {26, 26, 81875}, {27, 27, 81874}, {29, 29, 88053}, {30, 30, 88053}};
-    constexpr Run forHours[] = {{1, 1, 1319}, {2, 2, 1321}, {4, 4, 1322}, {5, 5, 1318}, {6, 6, 1317}, {7, 7, 1316},
-                                {10, 10, 1320}, {12, 19, 1324}, {21, 22, 1333}, {25, 25, 79423}, {28, 28, 85985},
-                                {29, 29, 88053}, {30, 30, 88053}};
+const char16_t* GetSuspensionText(u32 minutes, u32 reason) {
+    constexpr u32 hoursPerYear = 8759, unexplainedText = 1271;
+    constexpr TextRange permanentTexts[] = {{4, 4, 1315},    {5, 5, 1309},    {6, 6, 1308},    {7, 7, 1307},
+                                            {16, 19, 1311},  {20, 20, 81870}, {26, 26, 81875}, {27, 27, 81874},
+                                            {29, 29, 88053}, {30, 30, 88053}};
     if (!minutes)
-        return TextEncodeId(unexplained);
+        return TextEncodeId(unexplainedText);
     const u64 hours = (u64(minutes) + 59) / 60;
-    if (hours > hoursOfAYear) {
-        const u32 text = Find(forGood, reason);
+    if (hours > hoursPerYear) {
+        const u32 text = FindText(permanentTexts, reason);
         return TextEncodeId(text ? text : 1310);
     }
-    const u32 text = Find(forHours, reason);
+    const u32 text = FindText(temporaryTexts, reason);
     const TextArg number = {TextNum1, u32(hours)};
     if (reason == 25)
         return TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(81877)}, number});
     return TextEncodeIdArgs(text ? text : 1323, {number});
 }
 
-const char16_t* LoginText(const GcLoginResult& login) {
+const char16_t* GetLoginText(const GcLoginResult& login) {
     switch (login.result) {
-    case RESULT_BLOCKED_REGION: return RegionText(login.region, login.address);
-    case RESULT_SUSPENDED: return SuspensionText(login.suspensionMinutes, login.suspensionReason);
-    case 225: return With(81873, 81864);
-    default: return ResultText(GcEventLogin, login.result, login.accountName);
+    case RESULT_BLOCKED_REGION: return GetRegionText(login.region, login.address);
+    case RESULT_SUSPENDED: return GetSuspensionText(login.suspensionMinutes, login.suspensionReason);
+    case 225: return InsertText(81873, 81864);
+    default: return GetResultText(GcEventLogin, login.result, login.accountName);
     }
 }
 
-// Support asks for the portal's own words.
-const char16_t* WithPortalStatus(const char16_t* text, const u16 (&status)[4]) {
+// Adds the portal's status codes, which players quote to support.
+const char16_t* AddPortalStatus(const char16_t* text, const u16 (&status)[4]) {
     if (!status[0])
         return text;
     const std::u16string line = StrFormatW(u"\n\n[%d:%u:%u:%d]", s16(status[0]), status[1], status[2], s16(status[3]));
     return TextConcat(text, TextEncodePlain(line.c_str()));
 }
 
-const char16_t* WithAddress(const char16_t* text, u32 result, const HostAddress* server) {
-    HostAddress game = {};
+// Adds the address of the server that refused the request. If a connection was lost, also adds the game server's.
+const char16_t* AddServerAddresses(const char16_t* text, u32 result, const HostAddress* server) {
+    HostAddress gameServer = {};
     if (result == GcResultLinkLost)
-        MsCliGetServerAddress(&game);
-    if (server && IsEmpty(*server))
-        server = nullptr;
-    if (IsEmpty(game) || (server && std::memcmp(server, &game, sizeof game) == 0))
-        return server ? TextEncodeIdArgs(TEXT_WITH_ADDRESS, {{TextCoded1, text}, {TextCoded2, Address(*server)}})
-                      : text;
-    if (!server)
-        return TextEncodeIdArgs(TEXT_WITH_ADDRESS, {{TextCoded1, text}, {TextCoded2, Address(game)}});
-    return TextEncodeIdArgs(TEXT_WITH_TWO_ADDRESSES, {{TextCoded1, text}, {TextCoded2, Address(*server)},
-                                                      {TextCoded3, Address(game)}});
+        MsCliGetServerAddress(&gameServer);
+    const bool hasServer = server && !IsEmpty(*server);
+    const bool hasGameServer =
+        !IsEmpty(gameServer) && !(hasServer && std::memcmp(server, &gameServer, sizeof gameServer) == 0);
+    if (hasServer && hasGameServer)
+        return TextEncodeIdArgs(TEXT_WITH_TWO_ADDRESSES, {{TextCoded1, text}, {TextCoded2, EncodeAddress(*server)},
+                                                          {TextCoded3, EncodeAddress(gameServer)}});
+    if (hasServer || hasGameServer)
+        return TextEncodeIdArgs(TEXT_WITH_ADDRESS,
+                                {{TextCoded1, text}, {TextCoded2, EncodeAddress(hasServer ? *server : gameServer)}});
+    return text;
 }
 
-UiErrorText StoreText(u32 event, const void* record) {
+UiErrorText GetStoreText(u32 event, const void* record) {
     const u32 result = *static_cast<const u32*>(record);
     switch (result) {
     case 173: return {TextEncodeId(40825), result};
     case 174: return {TextEncodeId(41252), result};
     case 175:
     case 179: {
-        constexpr u32 codeOfResult = 10'000;
+        constexpr u32 resultFactor = 10'000;
         const u32 reason = static_cast<const GcNumberResult*>(record)->number;
-        const u32 text = Find(STORE_TEXTS, reason);
-        return {text ? TextEncodeId(text) : GenericText(result), result * codeOfResult + reason};
+        const u32 text = FindText(STORE_TEXTS, reason);
+        return {text ? TextEncodeId(text) : GetGenericText(result), result * resultFactor + reason};
     }
-    default: return {ResultText(event, result, nullptr), result};
+    default: return {GetResultText(event, result, nullptr), result};
     }
 }
 
-void RememberKeys(const FrameMsg& page) { *page.instance = FrameArg(FrameGetFocus()).Ptr(); }
+void SaveFocus(const FrameMsg& page) { *page.instance = FrameArg(FrameGetFocus()).Ptr(); }
 
-// The keys go back to who had them, unless the box took none or the parent has given them to somebody.
-void Close(const FrameMsg& page, u32 code) {
-    const HFrame hadKeys = FrameArg(*page.instance).U32();
+// Closes the page and notifies the parent. The focus returns to the frame that had it before, unless the page doesn't
+// have the focus, or the parent has already moved it.
+void ClosePage(const FrameMsg& page, u32 code) {
+    const HFrame previousFocus = FrameArg(*page.instance).U32();
     FrameNotifyParent(page.frame, code);
     if (!FrameIsValid(page.frame))
         return;
-    if (FrameGetFocus() && FrameContains(page.frame, FrameGetFocus()) && FrameIsValid(hadKeys))
-        FrameSetFocus(hadKeys);
+    if (FrameGetFocus() && FrameContains(page.frame, FrameGetFocus()) && FrameIsValid(previousFocus))
+        FrameSetFocus(previousFocus);
     FrameDestroy(page.frame);
 }
 
-void OpenLink(u32 link) {
-    constexpr u32 pages[] = {17, 8, 37, 13, 14, 16, 18, 11, 12};
-    if (link > 0 && link <= std::size(pages))
-        UiApiOpenUrl(pages[link - 1]);
+void OpenLink(u32 linkNumber) {
+    constexpr u32 urlIds[] = {17, 8, 37, 13, 14, 16, 18, 11, 12};
+    if (linkNumber > 0 && linkNumber <= std::size(urlIds))
+        UiApiOpenUrl(urlIds[linkNumber - 1]);
 }
 
 intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -213,7 +225,7 @@ intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CREATE: {
         const u32 icon = msg.style & PAGE_PLAIN ? 0 : u32(DLG_MSG_ICON_2);
         const u32 alignment = msg.style & PAGE_ALIGN_LEFT ? u32(DLG_MSG_ALIGN_LEFT) : 0;
-        RememberKeys(msg);
+        SaveFocus(msg);
         UiAsk(msg.frame, 0, a.Ref<FrameArg>().Ptr<const char16_t>(),
               DLG_MSG_HAS_OK | DLG_MSG_STAYS | icon | alignment);
         break;
@@ -224,7 +236,7 @@ intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         break;
     case FRAME_MSG_CHILD_NOTIFY:
         switch (a.Ref<FrameNotify>().code) {
-        case DLG_MSG_NOTIFY_OK: Close(msg, UI_ERROR_NOTIFY_CLOSED); break;
+        case DLG_MSG_NOTIFY_OK: ClosePage(msg, UI_ERROR_NOTIFY_CLOSED); break;
         case DLG_MSG_NOTIFY_LINK: OpenLink(a.Ref<FrameNotify>().a.U32()); break;
         }
         return 0;
@@ -235,14 +247,14 @@ intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 intptr_t QuestionProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE:
-        RememberKeys(msg);
+        SaveFocus(msg);
         UiAsk(msg.frame, 0, a.Ref<FrameArg>().Ptr<const char16_t>(),
               DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_1);
         break;
     case FRAME_MSG_CHILD_NOTIFY:
         switch (a.Ref<FrameNotify>().code) {
-        case DLG_MSG_NOTIFY_OK: Close(msg, UI_ERROR_NOTIFY_AGREED); break;
-        case DLG_MSG_NOTIFY_CANCEL: Close(msg, UI_ERROR_NOTIFY_CLOSED); break;
+        case DLG_MSG_NOTIFY_OK: ClosePage(msg, UI_ERROR_NOTIFY_AGREED); break;
+        case DLG_MSG_NOTIFY_CANCEL: ClosePage(msg, UI_ERROR_NOTIFY_CLOSED); break;
         }
         return 0;
     }
@@ -254,12 +266,13 @@ constexpr u32 PAGE_STYLE = FRAME_STYLE_FILL | FRAME_STYLE_WINDOW;
 void ShowPage(HFrame parent, u32 childId, const char16_t* text, u32 code) {
     if (code == RESULT_LOG_IN_AGAIN) {
         FrameCreate(parent, FRAME_STYLE_FILL, childId, UiReauthPageProc);
-    } else if (code == RESULT_ASKS) {
+    } else if (code == RESULT_QUESTION) {
         FrameCreate(parent, PAGE_STYLE, childId, QuestionProc, text);
     } else {
-        const std::u16string number = StrFormatW(u"%03u", code);
-        text = TextEncodeIdArgs(TEXT_WITH_CODE, {{TextCoded1, text}, {TextStr2, number.c_str()}});
-        FrameCreate(parent, PAGE_STYLE | (code == RESULT_LONG ? u32(PAGE_ALIGN_LEFT) : 0), childId, PageProc, text);
+        const std::u16string codeText = StrFormatW(u"%03u", code);
+        text = TextEncodeIdArgs(TEXT_WITH_CODE, {{TextCoded1, text}, {TextStr2, codeText.c_str()}});
+        FrameCreate(parent, PAGE_STYLE | (code == RESULT_LONG_TEXT ? u32(PAGE_ALIGN_LEFT) : 0), childId, PageProc,
+                    text);
     }
 }
 
@@ -273,7 +286,7 @@ UiErrorText UiErrorGetText(u32 event, const void* record) {
     switch (event) {
     case GcEventLogin: {
         const auto& login = *static_cast<const GcLoginResult*>(record);
-        text = WithPortalStatus(LoginText(login), login.portalStatus);
+        text = AddPortalStatus(GetLoginText(login), login.portalStatus);
         if (result != RESULT_BLOCKED_REGION)
             server = &login.address;
         break;
@@ -281,10 +294,11 @@ UiErrorText UiErrorGetText(u32 event, const void* record) {
     case GcEventAccountName: name = static_cast<const GcAccountNameResult*>(record)->newName; break;
     case GcEventAccountText: name = static_cast<const GcTextResult*>(record)->text; break;
     case GcEventEnterMap: {
-        constexpr u32 noDistrict = 19, noSuchDistrict = 1290, noDistrictAtAll = 1289;
+        constexpr u32 districtFull = 19, districtFullText = 1290, allDistrictsFullText = 1289;
         const auto& map = *static_cast<const GcEnterMapResult*>(record);
-        if (result == noDistrict)
-            text = TextEncodeId(map.c ? noSuchDistrict : noDistrictAtAll);
+        const u32 requestedDistrict = map.c;
+        if (result == districtFull)
+            text = TextEncodeId(requestedDistrict ? districtFullText : allDistrictsFullText);
         server = &map.address;
         break;
     }
@@ -292,7 +306,7 @@ UiErrorText UiErrorGetText(u32 event, const void* record) {
     case GcEventCharacterPlayed: {
         const auto& play = *static_cast<const GcPlayResult*>(record);
         if (result == RESULT_BLOCKED_REGION)
-            text = RegionText(u32(GcGetLoginRegion()), play.address);
+            text = GetRegionText(u32(GcGetLoginRegion()), play.address);
         else
             server = &play.address;
         break;
@@ -301,9 +315,9 @@ UiErrorText UiErrorGetText(u32 event, const void* record) {
     case GcEventPaidRename: name = static_cast<const GcRenameResult*>(record)->newName; break;
     case GcEventStore:
     case GcEventStorePaid:
-    case GcEventStoreQuote: return StoreText(event, record);
+    case GcEventStoreQuote: return GetStoreText(event, record);
     }
-    return {WithAddress(text ? text : ResultText(event, result, name), result, server), result};
+    return {AddServerAddresses(text ? text : GetResultText(event, result, name), result, server), result};
 }
 
 void UiErrorSetText(HFrame parent, u32 childId, u32 event, const void* record) {
@@ -312,11 +326,11 @@ void UiErrorSetText(HFrame parent, u32 childId, u32 event, const void* record) {
 }
 
 void UiErrorShowResult(HFrame parent, u32 childId, u32 result) {
-    ShowPage(parent, childId, GenericText(result), result);
+    ShowPage(parent, childId, GetGenericText(result), result);
 }
 
 void UiPregameShowNameError(HFrame parent, u32 childId, u32 result, const char16_t* name) {
-    ShowPage(parent, childId, ResultText(GcEventCharacterRenamed, result, name), result);
+    ShowPage(parent, childId, GetResultText(GcEventCharacterRenamed, result, name), result);
 }
 
 HFrame UiMessageBoxCreate(HFrame parent, u32 childId, const char16_t* text, bool isPlain, bool alignLeft) {
@@ -327,13 +341,13 @@ HFrame UiMessageBoxCreate(HFrame parent, u32 childId, const char16_t* text, bool
 intptr_t UiReauthPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE:
-        RememberKeys(msg);
+        SaveFocus(msg);
         FrameAddProc(FrameCreate(msg.frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, 0, ActFrReloginProc), UiCtlDlgProc);
         break;
     case FRAME_MSG_CHILD_NOTIFY: {
         const u32 code = a.Ref<FrameNotify>().code;
         if (code == ACT_RELOGIN_NOTIFY_DONE || code == ACT_RELOGIN_NOTIFY_CANCELLED)
-            Close(msg, code == ACT_RELOGIN_NOTIFY_DONE ? UI_ERROR_NOTIFY_AGREED : UI_ERROR_NOTIFY_CLOSED);
+            ClosePage(msg, code == ACT_RELOGIN_NOTIFY_DONE ? UI_ERROR_NOTIFY_AGREED : UI_ERROR_NOTIFY_CLOSED);
         return 0;
     }
     }

@@ -26,7 +26,7 @@ struct UiErrorText {
 };
 UiErrorText UiErrorGetText(u32 event, const void* record);
 constexpr char16_t UI_ERROR_ORDER_IS_OPEN[] =
-    u"The store has not answered. Your order may still have been carried out: "
+    u"The store has not answered. Your order may have been carried out anyway: "
     u"check your account before you buy again.";
 
 // Asks for the password again instead of showing a message.

@@ -29,11 +29,12 @@ void SwitchText(u32 language, u32 frameFlags) {
 }  // namespace
 
 bool UiLanguageIsAllowed(u32 language, u32 kind, UiLanguageReason* reasonOrNull) {
-    UiLanguageReason ignored;
-    UiLanguageReason& reason = reasonOrNull ? *reasonOrNull : ignored;
+    UiLanguageReason ignoredReason;
+    UiLanguageReason& reason = reasonOrNull ? *reasonOrNull : ignoredReason;
     const bool isText = kind == UI_LANGUAGE_TEXT;
 
-    if (isText ? language == TextChineseSimplified || language >= TextLanguages : !HasVoices(language)) {
+    const bool exists = isText ? language != TextChineseSimplified && language < TextLanguages : HasVoices(language);
+    if (!exists) {
         reason = UiLanguageReason::Unknown;
         return false;
     }
@@ -71,7 +72,8 @@ void UiLanguageSet(u32 language, u32 kind) {
     choice = {s32(language), NONE};
 
     if (kind == UI_LANGUAGE_TEXT) {
-        if (language != TextChineseSimplified)              // a default that cannot be chosen, nor kept
+        if (language != TextChineseSimplified)              // only a default: players can't select it, so it isn't
+                                                            // stored
             PrSetInt(PrIntLanguage, s32(language));
         if (language <= TextRussian)
             GcSetLanguage(language);
@@ -96,21 +98,21 @@ u32 UiLanguageGetChosen(u32 kind) {
 }
 
 u32 UiLanguageDefault() {
-    const u32 user = OsGetUserLanguage();
-    if (UiLanguageIsAllowed(user, UI_LANGUAGE_TEXT))
-        return user;
+    const u32 userLanguage = OsGetUserLanguage();
+    if (UiLanguageIsAllowed(userLanguage, UI_LANGUAGE_TEXT))
+        return userLanguage;
     for (u32 language = 0; language <= TextRussian; ++language)
         if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT))
             return language;
-    return user;
+    return userLanguage;
 }
 
 u32 UiLanguageDefaultAudio() {
-    const u32 text = UiLanguageGetChosen(UI_LANGUAGE_TEXT);
-    if (HasVoices(text))
-        return text;
-    const u32 user = OsGetUserLanguage();
-    return HasVoices(user) ? user : u32(TextEnglish);
+    const u32 textLanguage = UiLanguageGetChosen(UI_LANGUAGE_TEXT);
+    if (HasVoices(textLanguage))
+        return textLanguage;
+    const u32 userLanguage = OsGetUserLanguage();
+    return HasVoices(userLanguage) ? userLanguage : u32(TextEnglish);
 }
 
 void UiLanguageResetDefaults() {
@@ -140,15 +142,15 @@ void UiLanguageClearOverrides() {
 }
 
 void UiLanguageStart() {
-    auto setFirst = [](s32 wanted, u32 kind) {
-        if (wanted >= 0 && UiLanguageTrySet(u32(wanted), kind))
+    auto setFirstAllowed = [](s32 preferred, u32 kind) {
+        if (preferred >= 0 && UiLanguageTrySet(u32(preferred), kind))
             return;
         for (u32 language = 0; language <= TextRussian; ++language)
             if (UiLanguageTrySet(language, kind))
                 return;
     };
-    const s32 text = PrGetInt(PrIntLanguage);
-    const s32 audio = PrGetFlag(PrFlagLanguageAudioMatchText) ? text : PrGetInt(PrIntLanguageAudio);
-    setFirst(text, UI_LANGUAGE_TEXT);
-    setFirst(audio, UI_LANGUAGE_AUDIO);
+    const s32 textLanguage = PrGetInt(PrIntLanguage);
+    const s32 audioLanguage = PrGetFlag(PrFlagLanguageAudioMatchText) ? textLanguage : PrGetInt(PrIntLanguageAudio);
+    setFirstAllowed(textLanguage, UI_LANGUAGE_TEXT);
+    setFirstAllowed(audioLanguage, UI_LANGUAGE_AUDIO);
 }

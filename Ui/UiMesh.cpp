@@ -11,11 +11,12 @@
 
 namespace {
 
-constexpr u32 TEXTURE_AS_IT_IS = 0x30, TEXTURE_OWN_COPY = 0x70;
+constexpr u32 SHARED_TEXTURE = 0x30, PRIVATE_TEXTURE = 0x70;
 
 UiMaterial MakeMaterial(HGrTexture texture, u32 blend, UiWrap wrap, u32 colorSource) {
     constexpr u32 clamped = GR_LAYER_CLAMPED, flat = GR_MATERIAL_FLAT;
-    constexpr u32 sortOrder = 10;                 // one for all, which keeps them in their order
+    constexpr u32 sortOrder = 10;                 // the same for all materials, so that shapes stay in the order in
+                                                  // which they are drawn
     const u32 flags =
         (blend == UI_BLEND_GLOW ? u32(GR_LAYER_BLEND_COLOR_BY_ALPHA) : GR_LAYER_MODULATE_COLOR | colorSource) |
         (wrap == UI_CLAMP ? clamped : 0);
@@ -34,29 +35,33 @@ GrColor Modulate(GrColor a, GrColor b) {
     return product;
 }
 
-f32 OpacityOf(HFrame frame) {
+// Returns the opacity of a frame, multiplied with that of its ancestors up to the top-level window.
+f32 GetOpacity(HFrame frame) {
     f32 opacity = 1;
     for (; frame; frame = FrameTestStyle(frame, FRAME_STYLE_WINDOW) ? 0 : FrameGetParent(frame))
         opacity *= FrameGetAlpha(frame);
     return opacity;
 }
 
+// Returns the part of a convex shape that is inside a convex outline. Cuts the shape along one edge after another.
 std::vector<UiVertex> Clip(std::span<const UiVertex> corners, std::span<const Vec2> outline) {
-    std::vector<UiVertex> shape(corners.begin(), corners.end()), kept;
+    std::vector<UiVertex> shape(corners.begin(), corners.end()), clipped;
     for (size_t i = 0; i < outline.size(); ++i) {
-        const Vec2 from = outline[i], along = outline[(i + 1) % outline.size()] - from;
-        auto depth = [&](const UiVertex& v) { return Vec2Dot({-along.y, along.x}, v.at - from); };
-        kept.clear();
+        const Vec2 start = outline[i], edge = outline[(i + 1) % outline.size()] - start;
+        // Positive inside the outline, which is counter-clockwise.
+        auto depth = [&](const UiVertex& vertex) { return Vec2Dot({-edge.y, edge.x}, vertex.at - start); };
+        clipped.clear();
         for (size_t k = 0; k < shape.size(); ++k) {
-            const UiVertex &a = shape[k], &b = shape[(k + 1) % shape.size()];
-            if (depth(a) >= 0)
-                kept.push_back(a);
-            if ((depth(a) >= 0) != (depth(b) >= 0)) {
-                const f32 t = depth(a) / (depth(a) - depth(b));
-                kept.push_back({a.at + (b.at - a.at) * t, a.uv + (b.uv - a.uv) * t, a.color});
+            const UiVertex &current = shape[k], &next = shape[(k + 1) % shape.size()];
+            if (depth(current) >= 0)
+                clipped.push_back(current);
+            if ((depth(current) >= 0) != (depth(next) >= 0)) {
+                const f32 fraction = depth(current) / (depth(current) - depth(next));
+                clipped.push_back({current.at + (next.at - current.at) * fraction,
+                                   current.uv + (next.uv - current.uv) * fraction, current.color});
             }
         }
-        shape.swap(kept);
+        shape.swap(clipped);
     }
     return shape;
 }
@@ -68,7 +73,7 @@ UiMaterial UiMaterialFromTexture(HGrTexture texture, UiBlend blend, UiWrap wrap)
 }
 
 UiMaterial UiMaterialFromFile(u32 fileId, UiBlend blend, UiWrap wrap) {
-    return UiMaterialFromTexture(OpenTexture(fileId, TEXTURE_AS_IT_IS).get(), blend, wrap);
+    return UiMaterialFromTexture(OpenTexture(fileId, SHARED_TEXTURE).get(), blend, wrap);
 }
 
 UiMaterial UiMaterialFromColor(GrColor color) {
@@ -83,7 +88,7 @@ UiMaterial UiMaterialSet::Make(HGrTexture texture, UiBlend blend, UiWrap wrap) {
 HGrMaterial UiMaterialSet::File(u32 fileId, UiBlend blend, UiWrap wrap) {
     UiMaterial& material = m_materials[{fileId, 0, blend, wrap}];
     if (!material)
-        material = Make(OpenTexture(fileId, TEXTURE_AS_IT_IS).get(), blend, wrap);
+        material = Make(OpenTexture(fileId, SHARED_TEXTURE).get(), blend, wrap);
     return material.get();
 }
 
@@ -92,7 +97,7 @@ HGrMaterial UiMaterialSet::Tinted(u32 fileId, u32 team) {
         return File(fileId);
     UiMaterial& material = m_materials[{fileId, team, UI_BLEND_OVER, UI_CLAMP}];
     if (!material) {
-        const HandlePtr<HGrTexture> texture = OpenTexture(fileId, TEXTURE_OWN_COPY);
+        const HandlePtr<HGrTexture> texture = OpenTexture(fileId, PRIVATE_TEXTURE);
         const ColorTransform tint = ConstColorGetTeamTint(team);
         GrTextureAdjust(texture.get(), tint.brightness, tint.contrast, tint.hue, tint.saturation, tint.lightness);
         material = Make(texture.get());
@@ -131,8 +136,8 @@ void UiMesh::AddRect(const FrameRect& r, const Rect& uv, GrColor color) {
 }
 
 void UiMesh::AddSprite(Vec2 centre, Vec2 halfSize, f32 angle, const Rect& uv, GrColor color) {
-    const Vec2 turn = {std::cos(angle), std::sin(angle)};
-    const Vec2 right = turn * halfSize.x, up = Vec2{-turn.y, turn.x} * halfSize.y;
+    const Vec2 direction = {std::cos(angle), std::sin(angle)};
+    const Vec2 right = direction * halfSize.x, up = Vec2{-direction.y, direction.x} * halfSize.y;
     AddQuad({centre - right - up, {uv.left, uv.bottom}, color}, {centre + right - up, {uv.right, uv.bottom}, color},
             {centre + right + up, {uv.right, uv.top}, color}, {centre - right + up, {uv.left, uv.top}, color});
 }
@@ -142,29 +147,31 @@ void UiMesh::AddLine(Vec2 from, Vec2 to, f32 width, const Rect& uv) {
     AddSprite((from + to) * 0.5f, {Vec2Length(along) / 2, width / 2}, std::atan2(along.y, along.x), uv);
 }
 
-void UiMesh::Draw(HFrame frame, HGrMaterial material, u32 layer, GrColor color, const UiMeshTransform& place) const {
+void UiMesh::Draw(HFrame frame, HGrMaterial material, u32 layer, GrColor color,
+                  const UiMeshTransform& transform) const {
     for (const Part& part : m_parts)
-        DrawPart(part, frame, material, layer, UiApplyOpacity(color, OpacityOf(frame)), place);
+        DrawPart(part, frame, material, layer, UiApplyOpacity(color, GetOpacity(frame)), transform);
 }
 
-// The colour goes both to the vertices and to the model: a material reads only one of them.
+// The colour is set both for the vertices and for the model, because a material uses only one of them.
 void UiMesh::DrawPart(const Part& part, HFrame frame, HGrMaterial material, u32 layer, GrColor color,
-                      const UiMeshTransform& place) {
-    const HandlePtr<HGrDynaset> owned(GrDynasetCreate(GrColoredVertex::FORMAT, 0));
-    const HGrGeometry geometry = owned.get();
-    auto* out = static_cast<GrColoredVertex*>(GrDynasetLockVertices(geometry, u32(part.vertices.size())));
-    Vec2 low = place.Apply(part.vertices[0].at), high = low;
+                      const UiMeshTransform& transform) {
+    const HandlePtr<HGrDynaset> geometryHandle(GrDynasetCreate(GrColoredVertex::FORMAT, 0));
+    const HGrGeometry geometry = geometryHandle.get();
+    auto* output = static_cast<GrColoredVertex*>(GrDynasetLockVertices(geometry, u32(part.vertices.size())));
+    Vec2 minimum = transform.Apply(part.vertices[0].at), maximum = minimum;
     for (const UiVertex& vertex : part.vertices) {
-        const Vec2 at = place.Apply(vertex.at);
-        low = {std::min(low.x, at.x), std::min(low.y, at.y)};
-        high = {std::max(high.x, at.x), std::max(high.y, at.y)};
-        *out++ = {{at.x, at.y, 0}, color == UI_WHITE ? vertex.color : Modulate(vertex.color, color), vertex.uv};
+        const Vec2 position = transform.Apply(vertex.at);
+        minimum = {std::min(minimum.x, position.x), std::min(minimum.y, position.y)};
+        maximum = {std::max(maximum.x, position.x), std::max(maximum.y, position.y)};
+        *output++ = {
+            {position.x, position.y, 0}, color == UI_WHITE ? vertex.color : Modulate(vertex.color, color), vertex.uv};
     }
-    GrDynasetUnlockVertices(geometry, {low.x, low.y, 0}, {high.x, high.y, 0});
+    GrDynasetUnlockVertices(geometry, {minimum.x, minimum.y, 0}, {maximum.x, maximum.y, 0});
     GrDynasetSetIndices(geometry, u32(part.indices.size()), part.indices.data());
 
-    const auto ownedModel = GrPlainModel(geometry, material, GR_LAYER_UI);
-    const HGrModel model = ownedModel.get();
+    const auto modelHandle = GrPlainModel(geometry, material, GR_LAYER_UI);
+    const HGrModel model = modelHandle.get();
     FrameAddModels(frame, 1, &model, layer);
     GrModelSetColor(model, color);
 }

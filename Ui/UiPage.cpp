@@ -20,7 +20,7 @@ FrameSize UiPlacer::Place(HFrame frame, u32 flags, MarginsSize size) {
 }
 
 void UiPlacer::PlaceButtons(std::initializer_list<HFrame> fromTheRight, f32 minWidth) {
-    constexpr f32 between = 8;
+    constexpr f32 gap = 8;
     UiPlacer row({}, isMeasuring);
     row.remaining = remaining;
     f32 height = 0;
@@ -28,7 +28,7 @@ void UiPlacer::PlaceButtons(std::initializer_list<HFrame> fromTheRight, f32 minW
         const FrameSize size = row.Place(button, MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
                                          {MARGINS_WIDTH_MIN, minWidth});
         height = std::max(height, size.height);
-        row.AddGap(MARGINS_RIGHT, between);
+        row.AddGap(MARGINS_RIGHT, gap);
     }
     totalSize.width = std::max(totalSize.width, row.totalSize.width);
     AddGap(MARGINS_BOTTOM, height);
@@ -69,9 +69,9 @@ void CUiPage::Close(u32 id) const {
     const HFrame child = Child(id);
     if (!child)
         return;
-    const bool tookRoom = FrameTestStyle(child, SIZES);
+    const bool affectsLayout = FrameTestStyle(child, SIZES);
     FrameDestroy(child);
-    if (tookRoom && IsAlive())
+    if (affectsLayout && IsAlive())
         Rearrange();
 }
 
@@ -157,14 +157,14 @@ void CUiPage::WaitForServer(u32 id, u32 requestType) {
 }
 
 void UiLabelButtons(HFrame box) {
-    constexpr struct { u32 style, message, label; } answers[] = {
+    constexpr struct { u32 style, message, label; } buttons[] = {
         {DLG_MSG_HAS_YES, DLG_MSG_LABEL_YES, UI_TEXT_YES}, {DLG_MSG_HAS_NO, DLG_MSG_LABEL_NO, UI_TEXT_NO},
         {DLG_MSG_HAS_OK, DLG_MSG_LABEL_OK, UI_TEXT_OK},    {DLG_MSG_HAS_CANCEL, DLG_MSG_LABEL_CANCEL, UI_TEXT_CANCEL},
     };
     FrameAddProc(box, UiCtlDlgProc);
-    for (const auto& answer : answers)
-        if (FrameTestStyle(box, answer.style))
-            FrameSendMessage(box, answer.message, TextEncodeId(answer.label));
+    for (const auto& button : buttons)
+        if (FrameTestStyle(box, button.style))
+            FrameSendMessage(box, button.message, TextEncodeId(button.label));
 }
 
 HFrame UiAsk(HFrame parent, u32 id, const char16_t* question, u32 style) {
@@ -194,8 +194,8 @@ void UiDrawBottomShadow(HFrame screen, const FrameContentMsg& content) {
 }
 
 bool UiIsFileAvailable(u32 file) {
-    u32 smallest, largest;
-    return FileIsId(file) && FileArchiveGetInfo(nullptr, file, &smallest, &largest);
+    u32 firstId, lastId;
+    return FileIsId(file) && FileArchiveGetInfo(nullptr, file, &firstId, &lastId);
 }
 
 void UiFadeTo(HFrame frameOrNone, f32 alpha, f32 seconds) {

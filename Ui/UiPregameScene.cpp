@@ -199,7 +199,7 @@ void UiPregameScene::Draw(f32 seconds) {
     }
 
     // The sky never gets closer: it is drawn as if the camera were above the origin.
-    render(m_sky);
+    renderModel(m_sky);
     const Vec3 horizontal = {camera.position.x, camera.position.y, 0};
     SetView({camera.position - horizontal, camera.target - horizontal});
     GrModelsCaptureView(u32(models.size()) - sceneModelCount, models.data() + sceneModelCount);

@@ -26,8 +26,8 @@ public:
         ASSERT(param);
         const auto& question = param.Ref<const UiReconnectQuestion>();
         FrameAddProc(frame, UiCtlDlgProc);
-        constexpr u32 sign = 1;
-        const CtlImageCell icon = {s_icons.get(), sign};
+        constexpr u32 iconCell = 1;
+        const CtlImageCell icon = {s_icons.get(), iconCell};
         FrameCreate(frame, 0, CHILD_ICON, CtlImageListProc, &icon, u"ImgIcon");
         const CtlContent message = {0, CtlTextMlProc, question.text};
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_MESSAGE, UiViewProc, &message, u"TxtMessage");
@@ -36,8 +36,8 @@ public:
         if (!question.hasCountdown) {
             FrameSetFocus(frame);
         } else {
-            constexpr f32 seconds = 3;
-            m_countdown.Start(seconds);
+            constexpr f32 countdownSeconds = 3;
+            m_countdown.Start(countdownSeconds);
             Enable(CHILD_YES, false);
             AddText(CHILD_TIMER, m_countdown.GetText(), CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, u"TxtTimer");
             FrameRegisterMessage(frame, FRAME_MSG_TICK);
@@ -46,14 +46,15 @@ public:
     }
 
     void OnTimeTick(const FrameTickMsg& tick) override {
-        const bool changed = m_countdown.Advance(tick.smoothed);
+        const bool hasChanged = m_countdown.Advance(tick.smoothed);
         HFrame timer = Child(CHILD_TIMER);
         if (m_countdown.IsOver()) {
             FrameDestroy(timer);
             Enable(CHILD_YES, true);
-            FrameSetFocus(frame);                 // not before: what he was typing answers nothing
+            FrameSetFocus(frame);                 // not before: keys that the player is still typing must not answer
+                                                  // the question
             FrameUnregisterMessage(frame, FRAME_MSG_TICK);
-        } else if (changed) {
+        } else if (hasChanged) {
             CtlTextSetText(timer, m_countdown.GetText());
         }
     }

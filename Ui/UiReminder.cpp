@@ -43,7 +43,7 @@ public:
         if (timer.id == TIMER_RATING)
             ShowRating();
         else
-            TellPlayTime();
+            PostPlayTime();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -51,8 +51,8 @@ public:
             return;
         m_isOfferAsked = true;
         MsCliClearDistrict();
-        const UiLeaveRequest toCharacters = {1, 1};
-        FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &toCharacters);
+        const UiLeaveRequest request = {1, 1};
+        FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &request);
     }
 
     void OnCharactersShown() { FrameSetTimer(frame, TIMER_RATING, 1); }
@@ -60,13 +60,13 @@ public:
         FrameKillTimer(frame, TIMER_RATING);
         UiContextGet().loginShown = TimeGetMs();
     }
-    void OnCharacterPlays(FrameArg plays) {
+    void OnCharacterPlays(FrameArg isPlaying) {
         FrameKillTimer(frame, TIMER_PLAY);
-        if (plays)
+        if (isPlaying)
             FrameSetTimer(frame, TIMER_PLAY, PLAY_CHECK_SECONDS);
     }
-    void OnAskOffer(FrameArg ask) { AskOffer(bool(ask)); }
-    intptr_t IsOfferAsked(FrameArg, FrameArg out) { return out.Ref<u32>() = m_isOfferAsked; }
+    void OnAskOffer(FrameArg isAsking) { AskOffer(bool(isAsking)); }
+    intptr_t IsOfferAsked(FrameArg, FrameArg result) { return result.Ref<u32>() = m_isOfferAsked; }
     static constexpr UiMessage<CReminder> MESSAGES[] = {
         {UI_MSG_CHARACTERS_SHOWN, &CReminder::OnCharactersShown},   {UI_MSG_LOGIN_SHOWN, &CReminder::OnLoginShown},
         {UI_MSG_CHARACTER_PLAYS, &CReminder::OnCharacterPlays},     {UI_MSG_ASK_OFFER, &CReminder::OnAskOffer},
@@ -88,23 +88,23 @@ private:
         FrameApplyForm(frame, u"UiRoot");
     }
 
-    void TellPlayTime() {
-        constexpr u32 channel = 2, played = 31476, playedLong = 31477, longMinutes = 120, msPerMinute = 60'000;
+    void PostPlayTime() {
+        constexpr u32 playTimeText = 31476, takeBreakText = 31477, breakMinutes = 120, msPerMinute = 60'000;
         FrameSetTimer(frame, TIMER_PLAY, PLAY_CHECK_SECONDS);
         UiContext& context = UiContextGet();
-        const u32 now = TimeGetMs(), minutes = (now - context.playStart) / msPerMinute;
-        if (now - context.lastNotice < 60 * msPerMinute)
+        const u32 currentTime = TimeGetMs(), minutes = (currentTime - context.playStart) / msPerMinute;
+        if (currentTime - context.lastNotice < 60 * msPerMinute)
             return;
-        context.lastNotice = now;
-        CommCliPostText(channel, TextEncodeIdArgs(minutes > longMinutes ? playedLong : played,
-                                                  {{TextCoded1, ConstTimeFormatDurationUnit(minutes * 60)}}));
+        context.lastNotice = currentTime;
+        CommCliPostText(CHAT_SERVICE, TextEncodeIdArgs(minutes > breakMinutes ? takeBreakText : playTimeText,
+                                                       {{TextCoded1, ConstTimeFormatDurationUnit(minutes * 60)}}));
     }
 
     void AskOffer(bool ask) {
-        constexpr u32 goToStore = 87737;
+        constexpr u32 goToStoreText = 87737;
         m_isOfferAsked = ask;
         if (ask)
-            UiAsk(frame, UI_ROOT_DISTRICT_QUESTION, TextEncodeId(goToStore), UI_ASK_OK_CANCEL);
+            UiAsk(frame, UI_ROOT_DISTRICT_QUESTION, TextEncodeId(goToStoreText), UI_ASK_OK_CANCEL);
     }
 
     bool m_isOfferAsked = false;
