@@ -21,19 +21,18 @@ enum : u32 {
     TEXT_SERVICE_FAULT = 1262, TEXT_UNEXPLAINED = 1272,
 };
 enum : u32 {
-    RESULT_BLOCKED_REGION = 8,
-    RESULT_LOG_IN_AGAIN = 14,
-    RESULT_SUSPENDED = 45,
-    RESULT_QUESTION = 104,
+    RESULT_BLOCKED_REGION = 8, RESULT_LOG_IN_AGAIN = 14, RESULT_SUSPENDED = 45, RESULT_QUESTION = 104,
     RESULT_LONG_TEXT = 227,
 };
 enum : u32 { PAGE_PLAIN = 0x400, PAGE_ALIGN_LEFT = 0x800 };       // styles
 
-// Texts for results that mean something special after a certain request. If `hasName` is set, the text contains the
-// name that the request was about. Where the game has no text with an id, `literalText` is shown.
 constexpr char16_t NO_ACCOUNT[] = u"This login has no account for this game yet.",
                    NO_CREATION[] = u"Accounts can only be created on the website.";
-constexpr struct SpecialText { u32 event, result, textId; bool hasName; const char16_t* literalText; } SPECIAL_TEXTS[] = {
+
+// Texts for results that mean something special after a certain request. If `hasName` is set, the text contains the
+// name that the request was about. `literalText` replaces the text id where the game has no suitable text.
+struct SpecialText { u32 event, result, textId; bool hasName; const char16_t* literalText; };
+constexpr SpecialText SPECIAL_TEXTS[] = {
     {GcEventLogin, 18, 1280}, {GcEventLogin, 21, 1277, true}, {GcEventLogin, 32, 1261}, {GcEventLogin, 224, 81871},
     {GcEventLogin, 226, 82873}, {GcEventLogin, 227, 89055},
     {GcEventLogin, GcResultPortalNoAccount, 0, false, NO_ACCOUNT},
@@ -133,9 +132,9 @@ const char16_t* GetRegionText(u32 region, const HostAddress& address) {
 
 const char16_t* GetSuspensionText(u32 minutes, u32 reason) {
     constexpr u32 hoursPerYear = 8759, unexplainedText = 1271;
-    constexpr TextRange permanentTexts[] = {{4, 4, 1315},    {5, 5, 1309},    {6, 6, 1308},    {7, 7, 1307},
-                                            {16, 19, 1311},  {20, 20, 81870}, {26, 26, 81875}, {27, 27, 81874},
-                                            {29, 29, 88053}, {30, 30, 88053}};
+    constexpr TextRange permanentTexts[] = {{4, 4, 1315}, {5, 5, 1309}, {6, 6, 1308}, {7, 7, 1307}, {16, 19, 1311},
+                                            {20, 20, 81870}, {26, 26, 81875}, {27, 27, 81874}, {29, 29, 88053},
+                                            {30, 30, 88053}};
     if (!minutes)
         return TextEncodeId(unexplainedText);
     const u64 hours = (u64(minutes) + 59) / 60;

@@ -39,9 +39,10 @@
 
 namespace {
 
-bool AskScreens(u32 question) {
+// Sends a question to all screens, and returns the answer.
+bool AskScreens(u32 message) {
     u32 answer = 0;
-    FrameBroadcastMessage(question, &answer);
+    FrameBroadcastMessage(message, &answer);
     return answer;
 }
 
@@ -58,7 +59,7 @@ public:
             FrameRegisterMessage(frame, event.message);
         RegisterMessages({FRAME_MSG_APP_EVENT});
         ShowPregame(true);
-        LogInAtOnce();
+        LogInFromCommandLine();
     }
     void OnDestroy() override {
         LeaveMap();
@@ -72,7 +73,8 @@ public:
     }
     void OnLayoutChildren(const FrameClientSizeMsg&) override {}
 
-    // The cinematic of the arrival was announced, but never came: the world is shown as after it.
+    // Called if the cinematic for the arrival was announced but never began. Shows the world as if the cinematic had
+    // ended.
     void OnTimer(const FrameTimerMsg&) override {
         if (!Has(CHILD_VIEW) || !Has(CHILD_LOADING) || !(m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC))
             return;
@@ -80,14 +82,16 @@ public:
         CiCliOnEnd();
     }
 
-    // The downloads change their pace only once the new screen has been seen.
+    // The download mode changes when the new screen has been drawn once.
     void OnTimeTick(const FrameTickMsg&) override {
-        if (!std::exchange(m_isScreenNew, false)) {
-            FrameUnregisterMessage(frame, FRAME_MSG_TICK);
-            DnSetMode(m_downloadMode);
-            if (m_downloadMode == DnMode::Pregame)
-                DnRequestManifests1And2();
+        if (m_isScreenNew) {
+            m_isScreenNew = false;
+            return;
         }
+        FrameUnregisterMessage(frame, FRAME_MSG_TICK);
+        DnSetMode(m_downloadMode);
+        if (m_downloadMode == DnMode::Pregame)
+            DnRequestManifests1And2();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -96,21 +100,21 @@ public:
         switch (notify.childId) {
         case CHILD_LOADING:
             if (notify.code == LD_NOTIFY_STUCK)
-                OfferWayBack(notify.a.U32() && !m_hasMap);
+                ShowStuckQuestion(notify.a.U32() && !m_hasMap);
             return;
         case CHILD_STUCK:
             if (notify.code == DLG_MSG_NOTIFY_CANCEL)
                 Leave(Leaving::ToCharacters);
             return;
         case CHILD_ACCOUNT_CREATION:
-        case CHILD_ACCOUNT: return OnAccountScreen(notify);
-        case CHILD_CHARACTER_CREATION: return OnCreation(notify);
-        case CHILD_STORE: return OnStore(notify);
-        case CHILD_PREGAME: return OnPregame(notify);
+        case CHILD_ACCOUNT: return OnAccountNotify(notify);
+        case CHILD_CHARACTER_CREATION: return OnCreationNotify(notify);
+        case CHILD_STORE: return OnStoreNotify(notify);
+        case CHILD_PREGAME: return OnPregameNotify(notify);
         case CHILD_CONNECTING:
-        case CHILD_TRAVELLING: return OnWaiting(notify);
+        case CHILD_TRAVELLING: return OnWaitingNotify(notify);
         case CHILD_LOST:
-        case CHILD_RETURN: return OnReconnect(notify);
+        case CHILD_RETURN: return OnReconnectNotify(notify);
         case CHILD_RETRY:
             if (notify.code == DLG_MSG_NOTIFY_YES)
                 Travel(m_destination, false);
@@ -122,44 +126,36 @@ public:
                 ReturnToLogin();
                 FrameBroadcastMessage(UI_MSG_CANCELLED);
             } else if (notify.code == UI_ERROR_NOTIFY_AGREED) {
-                Wait(CHILD_TRAVELLING);
+                ShowWaitingBox(CHILD_TRAVELLING);
                 MsCliRetry();
             }
             return;
         }
     }
 
-    // Who is logged in again after a broken line may have changed his options meanwhile.
+    // After a login that restores a lost connection, saves the options that the player has changed in between.
     void OnEvent(const FrameAppEventMsg& event) override {
         if (event.code == GcEventLogin && static_cast<const GcLoginResult*>(event.data)->result == GcResultOk &&
             UiApiGetScreenKind() != UI_SCREEN_LOGIN)
             PrSaveAccountRecord();
     }
 
-    void GetScreenKind(FrameArg a) {
-        a.Ref<u32>() = Has(CHILD_CHARACTER_CREATION) ? UI_SCREEN_CHARACTER_CREATION
-                       : Has(CHILD_STORE)            ? UI_SCREEN_STORE
-                       : Has(CHILD_VIEW)    ? m_leaving == Leaving::No ? UI_SCREEN_GAME : UI_SCREEN_GAME_LEAVING
-                       : Has(CHILD_LOADING) ? UI_SCREEN_LOADING
-                       : Has(CHILD_ACCOUNT) ? UI_SCREEN_ACCOUNT
-                       : Has(CHILD_PREGAME) ? UiScreenKind(Send(CHILD_PREGAME, UI_PREGAME_GET_PAGE))
-                                            : UI_SCREEN_NONE;
-    }
+    void GetScreenKind(FrameArg a) { a.Ref<u32>() = FindScreenKind(); }
     void Resume() { MsCliResume(); }
 
-    void OnRefused() { m_journey.Reset(); }
+    void OnPartyRefused() { m_pendingTravel.Reset(); }
     void ShowText(FrameArg a) {
-        m_journey.Reset();                                  // this may be why the player can't travel
+        m_pendingTravel.Reset();                            // the text may say why the player can't travel
         if (a)
             UiAsk(frame, CHILD_TEXT, a.Ptr<const char16_t>(), UI_ASK_OK);
     }
     void AskRetry(FrameArg a) {
-        m_journey.Reset();
+        m_pendingTravel.Reset();
         if (a)
             UiAsk(frame, CHILD_RETRY, a.Ptr<const char16_t>(), DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2);
     }
 
-    // The way into a map: a game server takes the player, names the map, and at last tells who is there.
+    // Entering a map: a game server accepts the player, then names the map, and finally sends its characters.
 
     void PlayCurrent() {
         GcCharacterRecord character;
@@ -175,25 +171,27 @@ public:
             Travel(UiLocation{MsCliGetPendingMapId()}, true);
     }
     void TravelToHall(FrameArg a) { Travel(a.Ref<const MsCliKey>(), true); }
-    void TravelBack() { Travel(UiLastOutpost(), true); }
+    void TravelToLastOutpost() { Travel(UiLastOutpost(), true); }
     void TravelToMap(FrameArg a) { Travel(a.Ref<const UiLocation>(), true); }
 
-    void OnJourneyEnded(FrameArg a) {
-        constexpr u32 serverFull = 187, interrupted = 47343, needsKey[] = {106, 116}, addKey = 1260;
-        const auto& journey = a.Ref<const JoinResultMsg>();
-        if (journey.result == GcResultOk)
-            return;                                         // the server is still to name the map
+    void OnJoinEnded(FrameArg a) {
+        constexpr u32 serverFullResult = 187, interruptedText = 47343, missingKeyResults[] = {106, 116},
+                      addKeyText = 1260;
+        const auto& join = a.Ref<const JoinResultMsg>();
+        if (join.result == GcResultOk)
+            return;                                         // next, the server names the map
         Close(CHILD_TRAVELLING);
         Close(CHILD_CONNECTING);
-        if ((journey.result == GcResultNoGameServer || journey.result == serverFull) &&
-            AskReconnect(CHILD_LOST, interrupted))
+        if ((join.result == GcResultNoGameServer || join.result == serverFullResult) &&
+            AskReconnect(CHILD_LOST, interruptedText))
             return;
         MsCliDropRequest();
-        const bool isCancelled = journey.result == GcResultCancelled, wasCreating = m_isCreating;
-        const bool isRefused = std::ranges::count(needsKey, journey.result);
-        if (isCancelled || isRefused)
+        const bool isCancelled = join.result == GcResultCancelled, wasCreating = m_isCreating;
+        const bool isKeyMissing = std::ranges::count(missingKeyResults, join.result);
+        if (isCancelled || isKeyMissing)
             m_isCreating = false;
-        // A character that is made stands among the others, and nothing is left to do in the window that made it.
+        // If the character has already been created, the creation screen is no longer needed. The character selection
+        // shows the new character.
         if (Has(CHILD_CHARACTER_CREATION) && !m_isCreating)
             ShowPregame(false);
         if (isCancelled) {
@@ -201,19 +199,19 @@ public:
                 StopPlaying();
             if (!wasCreating && !Has(CHILD_PREGAME))
                 ShowPregame(false);
-        } else if (isRefused) {
+        } else if (isKeyMissing) {
             OpenAccountScreen(CHILD_ACCOUNT, ActEditProc);
-            UiMessageBoxCreate(frame, CHILD_ACCOUNT_ERROR, TextEncodeId(addKey));
+            UiMessageBoxCreate(frame, CHILD_ACCOUNT_ERROR, TextEncodeId(addKeyText));
         } else {
-            GcEnterMapResult shown = {};
-            shown.result = journey.result;
-            shown.address = *journey.address;
-            UiErrorSetText(frame, CHILD_TRAVEL_ERROR, GcEventEnterMap, &shown);
+            GcEnterMapResult error = {};
+            error.result = join.result;
+            error.address = *join.address;
+            UiErrorSetText(frame, CHILD_TRAVEL_ERROR, GcEventEnterMap, &error);
         }
     }
 
     void OnMapEntering(FrameArg a) {
-        m_journey.Reset();
+        m_pendingTravel.Reset();
         if (m_isCreating)
             return;
         LeaveMap();
@@ -246,10 +244,10 @@ public:
             Close(child);
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_VIEW, GmViewProc, m_loadFlags), -1);
         if (Has(CHILD_LOADING))
-            FrameActivate(Child(CHILD_LOADING));            // it fades in front of the view's windows
-        constexpr f32 patience = 30;
+            FrameActivate(Child(CHILD_LOADING));            // it fades out in front of the view's windows
+        constexpr f32 cinematicTimeout = 30;
         if (m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC)
-            FrameSetTimer(frame, 0, patience);
+            FrameSetTimer(frame, 0, cinematicTimeout);
         else
             CloseLoadScreen();
         IndicatorSetDownloadAllowed(true);
@@ -268,7 +266,7 @@ public:
         UiTravelStoreSummary(a.Ref<const SummaryRequestedMsg>().map);
     }
 
-    // And out of it
+    // Leaving a map
 
     void OnLeaveRequest(FrameArg a) {
         MsCliResume();
@@ -277,25 +275,27 @@ public:
             return;
         if (!Has(CHILD_PREGAME))
             return Leave(request.toCharacters ? Leaving::ToCharacters : Leaving::ToLogin);
-        m_isCreating = false;                               // the pregame logs out by itself
+        m_isCreating = false;                               // UiPregame.cpp handles the same event, and logs out
         for (u32 child : {CHILD_CHARACTER_CREATION, CHILD_CONNECTING, CHILD_TRAVELLING})
             Close(child);
     }
 
     void OnLeftGame(FrameArg a) {
-        constexpr u32 connectionLost = 47342;
+        constexpr u32 connectionLostText = 47342;
         const u32 reason = a.U32();
         if (reason == GcResultLinkLost)
             PrRepeatCharacterRecord();
-        const u32 creationEnded = Has(CHILD_PREGAME) ? u32(MS_CONNECT_CREATED) : 0;         // none ends in the world
-        const bool goesOn = MsCliGetConnectFlags() & (MS_CONNECT_TRANSFER | MS_CONNECT_JOINING | creationEnded);
+        // MS_CONNECT_CREATED only applies before the game, because no character is created in the world.
+        const u32 creationFlag = Has(CHILD_PREGAME) ? u32(MS_CONNECT_CREATED) : 0;
+        const bool isChangingServers =
+            MsCliGetConnectFlags() & (MS_CONNECT_TRANSFER | MS_CONNECT_JOINING | creationFlag);
         LeaveMap();
         UiIconReleaseItemIcons();
         DistrictCountsExpire();
-        if ((goesOn && m_leaving == Leaving::No) || AskScreens(UI_MSG_IS_CREATION_ENDING)) {
-            // The next server may keep silent, and nothing else is on the screen.
+        if ((isChangingServers && m_leaving == Leaving::No) || AskScreens(UI_MSG_IS_CREATION_ENDING)) {
+            // The next server may take long to answer, and no other screen is visible.
             if (MsCliGetConnectFlags() & MS_CONNECT_JOINING && !Has(CHILD_PREGAME) && !Has(CHILD_TRAVELLING))
-                Wait(CHILD_TRAVELLING);
+                ShowWaitingBox(CHILD_TRAVELLING);
             return;
         }
 
@@ -306,10 +306,10 @@ public:
             return;
         }
         if (reason == GcResultCancelled && Has(CHILD_PREGAME) && !(m_isCreating && Has(CHILD_CHARACTER_CREATION)))
-            return;                                         // the player has gone on meanwhile
+            return;                                         // the player has already opened another screen
         const Leaving leaving = m_leaving;
         if (reason == GcResultLinkLost && leaving == Leaving::No && !m_isCreating &&
-            AskReconnect(CHILD_LOST, connectionLost))
+            AskReconnect(CHILD_LOST, connectionLostText))
             return;
         if (leaving == Leaving::ToLogin || m_isCreating) {
             ReturnToLogin();
@@ -327,24 +327,24 @@ public:
 
     void OnCreationReady() {
         Close(CHILD_CONNECTING);
-        Close(CHILD_TRAVELLING);                            // at the second attempt
+        Close(CHILD_TRAVELLING);                            // it is still open if this was the second attempt
         if (!m_isCreating || !Has(CHILD_PREGAME) || Has(CHILD_CHARACTER_CREATION))
             return;
         DnCancelPending();
         SetDownloadMode(DnMode::Creation);
         Send(CHILD_PREGAME, UI_PREGAME_BEGIN_CREATION);
-        const CharCreateOptions options = {m_createsPvp, Child(CHILD_PREGAME)};
+        const CharCreateOptions options = {m_isCreatingPvp, Child(CHILD_PREGAME)};
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_CHARACTER_CREATION, CharCreateProc, &options), 1);
     }
 
     static constexpr UiMessage<CGame> MESSAGES[] = {
         {UI_MSG_GET_SCREEN_KIND, &CGame::GetScreenKind},     {UI_MSG_RESUME, &CGame::Resume},
         {UI_MSG_SHOW_TEXT, &CGame::ShowText},                {UI_MSG_ASK_RETRY, &CGame::AskRetry},
-        {UI_MSG_PARTY_REFUSED, &CGame::OnRefused},
+        {UI_MSG_PARTY_REFUSED, &CGame::OnPartyRefused},
         {UI_MSG_PLAY_CURRENT, &CGame::PlayCurrent},          {UI_MSG_TRAVEL_LOBBY, &CGame::TravelToLobby},
         {UI_MSG_TRAVEL_GUILD_HALL, &CGame::TravelToHall},    {UI_MSG_TRAVEL_RETURN, &CGame::TravelToReturnMap},
-        {UI_MSG_TRAVEL_OTHER, &CGame::TravelBack},           {UI_MSG_TRAVEL_MAP, &CGame::TravelToMap},
-        {UI_MSG_JOIN_ENDED, &CGame::OnJourneyEnded},         {UI_MSG_MAP_ENTERING, &CGame::OnMapEntering},
+        {UI_MSG_TRAVEL_OTHER, &CGame::TravelToLastOutpost},  {UI_MSG_TRAVEL_MAP, &CGame::TravelToMap},
+        {UI_MSG_JOIN_ENDED, &CGame::OnJoinEnded},            {UI_MSG_MAP_ENTERING, &CGame::OnMapEntering},
         {UI_MSG_MAP_LOAD, &CGame::OnMapLoad},                {UI_MSG_MAP_SKILL_ICONS, &CGame::PreloadIcons},
         {UI_MSG_AGENT_INIT_REPORTING, &CGame::OnWorldReady}, {UI_MSG_FOCUS_POINT_CHANGED, &CGame::OnWorldReady},
         {UI_MSG_CINEMATIC_BEGAN, &CGame::OnCinematicBegan},  {UI_MSG_SUMMARY_REQUESTED, &CGame::StoreSummary},
@@ -361,16 +361,29 @@ private:
     static inline bool s_exists = false;
 
     enum class Leaving { No, ToLogin, ToCharacters, MapMissing } m_leaving = Leaving::No;
-    bool m_isCreating = false, m_createsPvp = false;        // a character
+    bool m_isCreating = false, m_isCreatingPvp = false;     // a character
     bool m_hasMap = false;
     u32  m_loadFlags = 0;
-    UiDestination m_destination;                       // the last one
-    TPendingChange<UiDestination> m_journey{[] {}};    // what the game server was asked for
-    std::array<u8, 16> m_lastLogin = {};
+    UiDestination m_destination;                             // the last one that was requested
+    TPendingChange<UiDestination> m_pendingTravel{[] {}};    // not answered by the game server yet
+    std::array<u8, 16> m_lastAccount = {};
     DnMode m_downloadMode = DnMode::Pregame;
     bool m_isScreenNew = false;
 
     bool Has(u32 id) const { return Child(id) && !FrameIsDestroying(Child(id)); }
+    UiScreenKind FindScreenKind() const {
+        if (Has(CHILD_CHARACTER_CREATION))
+            return UI_SCREEN_CHARACTER_CREATION;
+        if (Has(CHILD_STORE))
+            return UI_SCREEN_STORE;
+        if (Has(CHILD_VIEW))
+            return m_leaving == Leaving::No ? UI_SCREEN_GAME : UI_SCREEN_GAME_LEAVING;
+        if (Has(CHILD_LOADING))
+            return UI_SCREEN_LOADING;
+        if (Has(CHILD_ACCOUNT))
+            return UI_SCREEN_ACCOUNT;
+        return Has(CHILD_PREGAME) ? UiScreenKind(Send(CHILD_PREGAME, UI_PREGAME_GET_PAGE)) : UI_SCREEN_NONE;
+    }
     void EnableScreens(bool enable) {
         for (u32 screen : {CHILD_CHARACTER_CREATION, CHILD_PREGAME, CHILD_VIEW})
             if (Has(screen))
@@ -391,11 +404,11 @@ private:
         SetDownloadMode(DnMode::Loading);
     }
 
-    void OfferWayBack(bool on) {
-        if (on && !Has(CHILD_LOST))
+    void ShowStuckQuestion(bool isStuck) {
+        if (isStuck && !Has(CHILD_LOST))
             UiAsk(frame, CHILD_STUCK,
-                  TextEncodePlain(u"This map is still to be downloaded, but nothing has arrived for "
-                                  u"a while. You can wait, or return to your characters."),
+                  TextEncodePlain(u"This map is still to be downloaded, but no data has arrived for a while. "
+                                  u"You can wait, or return to your characters."),
                   DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2 | FRAME_STYLE_MODAL);
         else
             Close(CHILD_STUCK);
@@ -403,8 +416,8 @@ private:
 
     // The screens before the game
 
-    // With a password on the command line, and the account there or remembered, nobody needs to type.
-    void LogInAtOnce() {
+    // Logs in immediately if the command line has a password, and the e-mail address is there, too, or was stored.
+    void LogInFromCommandLine() {
         const char16_t* password = ParamGetString(ParamPassword);
         if (*password && (*ParamGetString(ParamEmail) || *PrGetString(PrStringEmail)))
             Send(CHILD_PREGAME, UI_PREGAME_SUBMIT, password);
@@ -430,13 +443,13 @@ private:
         ShowPregame(true);
     }
 
-    void OnPregame(const FrameNotify& notify) {
-        constexpr u32 createInChina = 26;
+    void OnPregameNotify(const FrameNotify& notify) {
+        constexpr u32 createInChinaPage = 26;
         switch (notify.code) {
         case UI_PREGAME_NOTIFY_CREATE_ACCOUNT: {
             const u32 territory = notify.a.U32();
             if (RegionIsChina(s32(territory)) && TextGetLanguage() == TextChineseSimplified)
-                UiApiOpenUrl(createInChina);
+                UiApiOpenUrl(createInChinaPage);
             else
                 OpenAccountScreen(CHILD_ACCOUNT_CREATION, ActCreateProc, territory);
             break;
@@ -460,8 +473,8 @@ private:
             if (notify.a.S32() < 0)
                 break;
             m_isCreating = true;
-            m_createsPvp = notify.a.S32() == 1;
-            Wait(CHILD_CONNECTING);
+            m_isCreatingPvp = notify.a.S32() == 1;
+            ShowWaitingBox(CHILD_CONNECTING);
             MsCliPlayCharacter(notify.a.S32());
             break;
         }
@@ -471,14 +484,14 @@ private:
             Send(CHILD_PREGAME, UI_PREGAME_SHOW_PAGE, false);
         FrameCreate(frame, FRAME_STYLE_FILL, id, proc, param);
     }
-    void OnAccountScreen(const FrameNotify& notify) {
-        constexpr u32 store = 48;
+    void OnAccountNotify(const FrameNotify& notify) {
+        constexpr u32 storePage = 48;
         if (notify.code == ACT_NOTIFY_DONE && Has(CHILD_PREGAME))
             Send(CHILD_PREGAME, UI_PREGAME_SHOW_PAGE, true);
         else if (notify.code == ACT_NOTIFY_STORE && notify.childId == CHILD_ACCOUNT)
-            UiApiOpenUrl(store);
+            UiApiOpenUrl(storePage);
     }
-    void OnStore(const FrameNotify& notify) {
+    void OnStoreNotify(const FrameNotify& notify) {
         if (notify.code != STORE_NOTIFY_CLOSED)
             return;
         Close(CHILD_STORE);
@@ -487,55 +500,59 @@ private:
         Send(CHILD_PREGAME, UI_PREGAME_SHOW_PAGE, true);
         Send(CHILD_PREGAME, UI_PREGAME_RELOAD);
     }
-    void OnCreation(const FrameNotify& notify) {
+    void OnCreationNotify(const FrameNotify& notify) {
         if (notify.code == CHAR_CREATE_NOTIFY_FAILED) {
             ReturnToLogin();
         } else if (notify.code == CHAR_CREATE_NOTIFY_CANCELLED) {
             m_isCreating = false;
             GcLeaveGameServer();
         } else if (notify.code == CHAR_CREATE_NOTIFY_CREATED) {
-            const auto& made = notify.a.Ref<const CharCreateRecord>();
+            const auto& created = notify.a.Ref<const CharCreateRecord>();
             m_isCreating = false;
-            Play(made.key, made.name, FRIEND_ONLINE, UiTravelCheckLocation({made.map}));
-            PrSetFlag(PrFlagWeaponSet2Shown, m_createsPvp);
+            Play(created.key, created.name, FRIEND_ONLINE, UiTravelCheckLocation({created.map}));
+            PrSetFlag(PrFlagWeaponSet2Shown, m_isCreatingPvp);
             PrSetFlag(PrFlagWeaponSet3Shown, false);
             PrSetFlag(PrFlagWeaponSet4Shown, false);
         }
     }
 
     void OnLogin(const GcLoginResult& login) {
-        constexpr u32 stillInGame = 47344;
-        if (std::exchange(m_lastLogin, MsCliKeyOf(login.valueA)) != m_lastLogin) {       // somebody else plays now
+        constexpr u32 stillInGameText = 47344;
+        const MsCliKey account = MsCliKeyOf(login.valueA);
+        const bool isSameAccount = account == m_lastAccount;
+        m_lastAccount = account;
+        if (!isSameAccount) {
             DistrictCountsClear();
-            GmContextReset();                               // also where his character has the same name
+            GmContextReset();                               // even if the new character has the same name
             UiContextGet() = {};
             MsCliClearAccount();
         } else {
+            // The time on the login screen doesn't count as playing time.
             UiContext& context = UiContextGet();
             for (u32* time : {&context.playStart, &context.lastNotice})
                 *time += TimeGetMs() - context.loginShown;
         }
         EdErrorSetReplyAddress(login.accountName);
         Send(CHILD_PREGAME, UI_PREGAME_LOGGED_IN);
-        const MsCliKey inGame = MsCliKeyOf(login.gameToken);            // who the server still has in the game
+        const MsCliKey characterInGame = MsCliKeyOf(login.gameToken);   // on a game server; zeros: none
         if (const s32 region = GcGetLoginRegion(); region != -1) {
             InSetTerritory(u32(region));
             PrSetInt(PrIntTerritory, region);
-        } else if (inGame == MsCliKey()) {
-            OpenAccountScreen(CHILD_ACCOUNT, ActEditProc);              // its data are still missing
+        } else if (characterInGame == MsCliKey()) {
+            OpenAccountScreen(CHILD_ACCOUNT, ActEditProc);              // the account has no region yet
         }
         CheckLanguage();
-        if (!MsCliIsJoinedCharacter(&inGame))
+        if (!MsCliIsJoinedCharacter(&characterInGame))
             MsCliClearDistrict();
         else
-            AskReconnect(CHILD_RETURN, stillInGame);
+            AskReconnect(CHILD_RETURN, stillInGameText);
         if (PrGetFlag(PrFlagOffersConciseSkillText))
             FrameCreate(frame, 0, CHILD_NOTICE, ActDlgConciseSkillTextOfferProc);
     }
 
-    // The account may belong to a place that doesn't have the chosen language.
+    // The account's region may not have the language that the player has chosen.
     void CheckLanguage() {
-        constexpr u32 notHere = 1382;
+        constexpr u32 notHereText = 1382;
         UiLanguageReason reason;
         const u32 language = UiLanguageGetChosen(UI_LANGUAGE_TEXT);
         if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT, &reason))
@@ -543,37 +560,37 @@ private:
         const std::u16string name = LangGetName(language);
         UiLanguageResetDefaults();
         if (reason == UiLanguageReason::NotHere)
-            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeIdArgs(notHere, {{TextCoded1, name.c_str()}}));
+            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeIdArgs(notHereText, {{TextCoded1, name.c_str()}}));
     }
 
-    // Journeys
+    // Travelling
 
     void Play(const u8 (&key)[16], const char16_t* name, u32 status, const UiDestination& destination) {
         if (std::u16string_view(name) != MsCliGetCharacterName())
             GmContextReset();
         m_isCreating = false;
         MsCliSetCharacter(MsCliKeyOf(key), name);
-        PrLoadCharacterRecord(0, nullptr);                  // who never changed anything has none on the server
+        PrLoadCharacterRecord(0, nullptr);                  // the server only sends a record if a setting was changed
         FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, true);
         FriendSetStatus(status < FRIEND_UNSEEN ? status : u32(FRIEND_ONLINE));
         Travel(destination, false);
     }
 
-    // mayAsk: the server may ask first whether the party is to be left behind.
+    // With `mayAsk`, the server may first ask whether the party should be left behind.
     void Travel(const UiDestination& destination, bool mayAsk) {
         if (Has(CHILD_PREGAME))
             FrameEndAnimations();
-        Close(CHILD_RETRY);                                 // it asked about the last one
+        Close(CHILD_RETRY);                                 // it was about the previous destination
         m_destination = destination;
         if (!Has(CHILD_PREGAME) && MsCliHasConnection() &&
             !(MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING))) {
-            if (m_journey.IsPending() && m_journey.ValueOr({}) == destination)
-                return;                                     // who clicks again since nothing happens yet travels once
-            m_journey.Request(destination);
-            PrFlushOnShutdown();                            // the next map's server tells what this one was told
+            if (m_pendingTravel.IsPending() && m_pendingTravel.ValueOr({}) == destination)
+                return;                                     // ignores repeated clicks until the server answers
+            m_pendingTravel.Request(destination);
+            PrFlushOnShutdown();                            // the next server sends the settings that this one has
             return UiTravelTo(m_destination, mayAsk);
         }
-        Wait(CHILD_TRAVELLING);
+        ShowWaitingBox(CHILD_TRAVELLING);
         UiTravelConnect(m_destination);
     }
 
@@ -599,24 +616,26 @@ private:
 
     // Waiting for a server
 
-    void Wait(u32 id) {
+    void ShowWaitingBox(u32 id) {
         Close(id);
         FrameCreate(frame, 0, id, DlgNetCancelProc);
         EnableScreens(false);
     }
-    void OnWaiting(const FrameNotify& notify) {
+    void OnWaitingNotify(const FrameNotify& notify) {
         if (notify.code == FRAME_NOTIFY_DESTROYING)
             return EnableScreens(true);
         if (notify.code != DLG_MSG_NOTIFY_CANCEL)
             return;
-        constexpr HostAddress nowhere = {};
-        const bool isTaken = !GcHasRequest(GcTypeEnterMap) && !GcHasRequest(GcTypeGameServer);
+        constexpr HostAddress noAddress = {};
+        const bool hasNoRequest = !GcHasRequest(GcTypeEnterMap) && !GcHasRequest(GcTypeGameServer);
         GcCancelRequestsMatching(GcRequestMap | GcRequestLeaveGame);
         GcPumpRequests();
         Close(notify.childId);
-        if (isTaken) {                                      // by a server that hasn't named the map: no request ends
-            const JoinResultMsg cancelled = {GcResultCancelled, &nowhere};
-            OnJourneyEnded(&cancelled);
+        // Without a request, a game server has already accepted the player, but hasn't named the map yet. No event will
+        // report that this was cancelled.
+        if (hasNoRequest) {
+            const JoinResultMsg cancelled = {GcResultCancelled, &noAddress};
+            OnJoinEnded(&cancelled);
         }
         if (notify.childId == CHILD_TRAVELLING)
             FrameBroadcastMessage(UI_MSG_CANCELLED);
@@ -626,30 +645,30 @@ private:
         if (!MsCliIsJoinedCharacter())
             return false;
         const UiReconnectQuestion question = {true, TextEncodeId(text)};
-        Close(CHILD_STUCK);                                 // he has a way back now
+        Close(CHILD_STUCK);                                 // the new question offers a way back, too
         Close(CHILD_TRAVELLING);
         Close(id);
         FrameCreate(frame, FRAME_STYLE_WINDOW, id, UiReconnectProc, &question, u"DlgReconnect");
         return true;
     }
-    void OnReconnect(const FrameNotify& notify) {
-        constexpr u32 isGone = 47358;
-        const bool returns = notify.code == UI_RECONNECT_NOTIFY_YES, wasLost = notify.childId == CHILD_LOST;
-        if (!returns && notify.code != UI_RECONNECT_NOTIFY_NO)
+    void OnReconnectNotify(const FrameNotify& notify) {
+        constexpr u32 gameEndedText = 47358;
+        const bool isReturning = notify.code == UI_RECONNECT_NOTIFY_YES, wasLost = notify.childId == CHILD_LOST;
+        if (!isReturning && notify.code != UI_RECONNECT_NOTIFY_NO)
             return;
         Close(notify.childId);
-        if (returns && !wasLost) {
+        if (isReturning && !wasLost) {
             FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, true);
             FriendSetStatus(FRIEND_ONLINE);
         }
-        if (returns && MsCliRejoin())
-            return Wait(CHILD_TRAVELLING);
+        if (isReturning && MsCliRejoin())
+            return ShowWaitingBox(CHILD_TRAVELLING);
         MsCliDropRequest();
         MsCliClearDistrict();
         if (wasLost)
             ReturnToLogin();
-        if (returns)
-            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeId(isGone));
+        if (isReturning)
+            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeId(gameEndedText));
     }
 };
 

@@ -72,8 +72,7 @@ void UiLanguageSet(u32 language, u32 kind) {
     choice = {s32(language), NONE};
 
     if (kind == UI_LANGUAGE_TEXT) {
-        if (language != TextChineseSimplified)              // only a default: players can't select it, so it isn't
-                                                            // stored
+        if (language != TextChineseSimplified)              // only a default, which players can't select
             PrSetInt(PrIntLanguage, s32(language));
         if (language <= TextRussian)
             GcSetLanguage(language);

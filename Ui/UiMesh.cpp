@@ -15,8 +15,7 @@ constexpr u32 SHARED_TEXTURE = 0x30, PRIVATE_TEXTURE = 0x70;
 
 UiMaterial MakeMaterial(HGrTexture texture, u32 blend, UiWrap wrap, u32 colorSource) {
     constexpr u32 clamped = GR_LAYER_CLAMPED, flat = GR_MATERIAL_FLAT;
-    constexpr u32 sortOrder = 10;                 // the same for all materials, so that shapes stay in the order in
-                                                  // which they are drawn
+    constexpr u32 sortOrder = 10;                 // the same for all, so that shapes keep their order
     const u32 flags =
         (blend == UI_BLEND_GLOW ? u32(GR_LAYER_BLEND_COLOR_BY_ALPHA) : GR_LAYER_MODULATE_COLOR | colorSource) |
         (wrap == UI_CLAMP ? clamped : 0);

@@ -51,8 +51,7 @@ public:
         if (m_countdown.IsOver()) {
             FrameDestroy(timer);
             Enable(CHILD_YES, true);
-            FrameSetFocus(frame);                 // not before: keys that the player is still typing must not answer
-                                                  // the question
+            FrameSetFocus(frame);                 // not earlier, because the player may still have been typing
             FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         } else if (hasChanged) {
             CtlTextSetText(timer, m_countdown.GetText());

@@ -45,19 +45,19 @@ constexpr f32 GRAPH_SECONDS = 1;
 
 struct RootState {
     HFrame frame = 0;
-    bool uiHidden = false, showsPerformance = false, showsCaptionButtons = false;
+    bool isUiHidden = false, isPerformanceShown = false, hasCaptionButtons = false;
     HandlePtr<HGrPerfGraph> traffic, ping;
-    std::string askedUrl;                         // that the open question is about
+    std::string pendingUrl;                       // the address that the open question is about
 };
 RootState s_root;
 
-// The window's own settings
+// The window
 
 bool IsBorderless() {
     return GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_BORDERLESS) != 0;
 }
 
-// One that fills the screen leaves the player's own place and size to come back to.
+// Stores the window's position. A borderless window fills the screen, so the previous position is kept for later.
 void OnWindowMoved(const EvtDispatchInfo&, const void*) {
     if (GrDevGetProfile(nullptr) != GR_PROFILE_WINDOWED || IsBorderless())
         return;
@@ -65,16 +65,16 @@ void OnWindowMoved(const EvtDispatchInfo&, const void*) {
     PrSetInt(PrIntWindowPosY, s32(GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_Y)));
 }
 
-// A window without a frame has its buttons in the client's own picture.
+// Without a title bar, the client draws the window's buttons itself.
 bool NeedsCaptionButtons() { return GrDevGetProfile(nullptr) != GR_PROFILE_WINDOWED || IsBorderless(); }
 
 void UpdateCaptionButtons(HFrame root) {
     const u32 profile = GrDevGetProfile(nullptr);
     const bool windowed = profile == GR_PROFILE_WINDOWED;
-    s_root.showsCaptionButtons = NeedsCaptionButtons();
+    s_root.hasCaptionButtons = NeedsCaptionButtons();
     for (u32 id : {UI_ROOT_EXIT, UI_ROOT_RESTORE, UI_ROOT_MINIMISE})
         if (HFrame button = FrameGetChild(root, id))
-            FrameShow(button, s_root.showsCaptionButtons);
+            FrameShow(button, s_root.hasCaptionButtons);
 
     PrSetFlag(PrFlagWindowed, windowed);
     PrSetFlag(PrFlagWindowedFullscreen, IsBorderless());
@@ -119,7 +119,7 @@ void AddGraphSamples(const EvtDispatchInfo&, const void*) {
 }
 
 void ShowPerformance(bool show) {
-    s_root.showsPerformance = show;
+    s_root.isPerformanceShown = show;
     GrDevSetDebugMode(nullptr, show);
     if (!show || s_root.traffic)
         return;
@@ -135,9 +135,9 @@ void ShowPerformance(bool show) {
     EvtSetTimer(AddGraphSamples, 0, 0);
 }
 
-// Escape brings it back, too: nothing on the screen names the key that does.
+// Escape shows the interface again, too, because nothing on the screen names the key that does.
 void HideUi(bool hide) {
-    s_root.uiHidden = hide;
+    s_root.isUiHidden = hide;
     if (hide)
         FrameRegisterHotkey(s_root.frame, EvtKeyEscape, FRAME_HOTKEY_FIRST);
     else
@@ -151,10 +151,10 @@ void OnKeyDown(HFrame root, const FrameKeyMsg& key) {
         UiScreenArm(!(key.modifiers & EvtModShift));
         FrameRegisterMessage(root, FRAME_MSG_DRAW_END);
     } else if (key.code == KEY_PERFORMANCE && key.modifiers == EvtModShift)
-        ShowPerformance(!s_root.showsPerformance);
+        ShowPerformance(!s_root.isPerformanceShown);
     else if (key.code == KEY_HIDE_UI && key.modifiers == (EvtModControl | EvtModShift))
-        HideUi(!s_root.uiHidden);
-    else if (key.code == EvtKeyEscape && s_root.uiHidden)
+        HideUi(!s_root.isUiHidden);
+    else if (key.code == EvtKeyEscape && s_root.isUiHidden)
         HideUi(false);
     else if (key.code == GM_KEY_LANGUAGE_PEEK)
         UiLanguageOverride(TextEnglish, UiLanguageDefault(), UI_LANGUAGE_TEXT);
@@ -169,15 +169,15 @@ void OpenUrl(const char* address) {
     FrameBroadcastMessage(UI_MSG_URL_OPENED, address);
 }
 
-PrFlag UrlWarning(const char* address) {
+PrFlag GetUrlWarningFlag(const char* address) {
     return UiApiIsWikiUrl(address) ? PrFlagWarnOnUrlLaunchWiki : PrFlagWarnOnUrlLaunchGeneric;
 }
 
 void OnUrlRequest(HFrame root, const char* address) {
-    if (!PrGetFlag(UrlWarning(address)))
+    if (!PrGetFlag(GetUrlWarningFlag(address)))
         return OpenUrl(address);
     enum : u32 { QUESTION = 68604, NEVER_AGAIN = 68605, WRITTEN_BY_PLAYERS = 69099 };
-    s_root.askedUrl = address;
+    s_root.pendingUrl = address;
     const char16_t* text = TextEncodeIdArgs(QUESTION, {{TextStr1, CtlTextMlQuote(StrFromUtf8(address)).c_str()}});
     const HFrame box = UiAsk(root, UI_ROOT_URL_QUESTION,
                              UiApiIsWikiUrl(address) ? TextAppendId(text, WRITTEN_BY_PLAYERS) : text,
@@ -186,19 +186,20 @@ void OnUrlRequest(HFrame root, const char* address) {
 }
 
 void OnUrlAnswer(const FrameNotify& notify) {
-    const std::string address = s_root.askedUrl;
+    const std::string address = s_root.pendingUrl;
     if (notify.code == DLG_MSG_NOTIFY_CANCEL)
         FrameBroadcastMessage(UI_MSG_URL_DECLINED, address.c_str());
     if (notify.code != DLG_MSG_NOTIFY_OK)
         return;
     if (CtlGetMsg(notify.frame, DLG_MSG_IS_CHECKED))
-        PrSetFlag(UrlWarning(address.c_str()), 0);
+        PrSetFlag(GetUrlWarningFlag(address.c_str()), 0);
     OpenUrl(address.c_str());
 }
 
 void SetUp(HFrame root) {
-    constexpr u32 markFile = 4;                     // only some copies of the content have it; crash reports tell
-    ExeSetAppInfo(StrToUtf8(ProductGetName()).c_str(), FileArchiveHasStream(nullptr, markFile, 0));
+    // Only some versions of the content have this file. Crash reports say whether it exists.
+    constexpr u32 markerFile = 4;
+    ExeSetAppInfo(StrToUtf8(ProductGetName()).c_str(), FileArchiveHasStream(nullptr, markerFile, 0));
     EvtSetHandler(EvtTypeWindowMove, OnWindowMoved, 0);
     constexpr FrameHotspot hotspots[] = {{0, 0}, {8, 0}, {16, 16}, {16, 16}, {16, 16}, {16, 16}};
     for (u32 slot = 0; slot < std::size(hotspots); ++slot)
@@ -230,10 +231,10 @@ void TearDown() {
     s_root = {};
 }
 
-// Once for each picture: what runs beside the windows.
+// Runs before each frame is drawn: work that doesn't belong to a window.
 void OnPreDraw(HFrame root, f32 seconds) {
-    if (s_root.showsCaptionButtons != NeedsCaptionButtons())
-        UpdateCaptionButtons(root);                 // full screen can have the size that the window had
+    if (s_root.hasCaptionButtons != NeedsCaptionButtons())
+        UpdateCaptionButtons(root);                 // no size message arrives if full screen has the window's size
     DnUpdate();
     FileNotifyArrivals();
     TextTick(u32(std::lround(seconds * 1000)));
@@ -242,7 +243,7 @@ void OnPreDraw(HFrame root, f32 seconds) {
     SndUpdate();
 }
 
-// Whoever plays next, another account or another character, wasn't asked what the last one was.
+// Closes all windows: their questions were meant for the previous account or character.
 void CloseWindows(HFrame root) {
     std::vector<HFrame> windows;
     CtlForEachChild(root, [&](HFrame child) {
@@ -267,7 +268,7 @@ void OnNotify(const FrameNotify& notify) {
 }  // namespace
 
 void UiRootShowUi() {
-    if (s_root.uiHidden)
+    if (s_root.isUiHidden)
         HideUi(false);
 }
 

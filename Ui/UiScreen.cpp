@@ -21,13 +21,14 @@
 namespace {
 
 constexpr u32 MAP_DETAILS[] = {MAP_DETAIL_REFLECTIONS, MAP_DETAIL_TERRAIN};
-constexpr u32 BEST = 3;                           // of the map's details and of shadows
+constexpr u32 BEST_QUALITY = 3;                   // for the map's details and for shadows
 
-struct Armed {
-    bool is = false, hidesUi = false;
+// The pending screenshot, and the settings to restore after it.
+struct ScreenshotState {
+    bool isArmed = false, hidesUi = false;
     u32  mapDetails[2] = {}, shadows = 0, textureDetail = 0;
 };
-Armed s_armed;
+ScreenshotState s_screenshot;
 
 void SetTextureDetail(u32 detail) {
     for (u32 profile : {GR_PROFILE_FULL_SCREEN, GR_PROFILE_WINDOWED})
@@ -42,47 +43,47 @@ void ShowUi(bool show) {
 }  // namespace
 
 void UiScreenArm(bool withInterface) {
-    if (s_armed.is)
+    if (s_screenshot.isArmed)
         return;
-    s_armed = {true, !withInterface, {}, AgentViewGetShadowPref(), GrDevGetSetting(nullptr, GR_SETTING_TEXTURE_DETAIL)};
-    if (s_armed.hidesUi)
+    s_screenshot = {true, !withInterface, {}, AgentViewGetShadowPref(),
+                    GrDevGetSetting(nullptr, GR_SETTING_TEXTURE_DETAIL)};
+    if (s_screenshot.hidesUi)
         ShowUi(false);
     FrameShowCursor(false);
     ModelSuppressImpostors(true);
     for (u32 i = 0; i < std::size(MAP_DETAILS); ++i) {
-        s_armed.mapDetails[i] = MapGetDetailSetting(MAP_DETAILS[i]);
-        MapSetDetailSetting(MAP_DETAILS[i], BEST);
+        s_screenshot.mapDetails[i] = MapGetDetailSetting(MAP_DETAILS[i]);
+        MapSetDetailSetting(MAP_DETAILS[i], BEST_QUALITY);
     }
     MapApplyTerrainPrefs();
-    AgentViewSetShadowPref(std::max(s_armed.shadows, BEST));
+    AgentViewSetShadowPref(std::max(s_screenshot.shadows, BEST_QUALITY));
     SetTextureDetail(0);
 }
 
 void UiScreenTake() {
-    enum : u32 { SAVED = 1862, NO_ROOM = 1863 };
-    constexpr u32 channel = 10;
-    ASSERT(s_armed.is);
+    enum : u32 { SAVED = 1862, FAILED = 1863 };
+    ASSERT(s_screenshot.isArmed);
     char16_t path[OsPathMax];
     if (UiScreenMakePath(path) && UiScreenSave(path))
-        CommCliPostText(channel, TextEncodeIdArgs(SAVED, {{TextStr1, OsPathForDisplay(path).c_str()}}));
+        CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(SAVED, {{TextStr1, OsPathForDisplay(path).c_str()}}));
     else
-        CommCliPostText(channel, TextEncodeId(NO_ROOM));
+        CommCliPostText(CHAT_NOTICE, TextEncodeId(FAILED));
 
-    if (s_armed.hidesUi)
+    if (s_screenshot.hidesUi)
         ShowUi(true);
     FrameShowCursor(true);
     ModelSuppressImpostors(false);
     for (u32 i = 0; i < std::size(MAP_DETAILS); ++i)
-        MapSetDetailSetting(MAP_DETAILS[i], s_armed.mapDetails[i]);
+        MapSetDetailSetting(MAP_DETAILS[i], s_screenshot.mapDetails[i]);
     MapApplyTerrainPrefs();
-    AgentViewSetShadowPref(s_armed.shadows);
-    SetTextureDetail(s_armed.textureDetail);
-    s_armed = {};
+    AgentViewSetShadowPref(s_screenshot.shadows);
+    SetTextureDetail(s_screenshot.textureDetail);
+    s_screenshot = {};
 }
 
-// Behind the last one; when that was the last number, the lowest one that is free.
+// Uses the number after the highest one that exists. If that was 999, uses the lowest free number.
 bool UiScreenMakePath(char16_t (&path)[OsPathMax]) {
-    constexpr u32 end = 1000, digits = 3;
+    constexpr u32 endNumber = 1000, digitCount = 3;
     char16_t documents[OsPathMax], folder[OsPathMax], pattern[OsPathMax];
     InGetDocumentsFolder(documents, OsPathMax);
     PathJoin(folder, documents, u"Screens", OsPathMax);
@@ -91,35 +92,35 @@ bool UiScreenMakePath(char16_t (&path)[OsPathMax]) {
         return false;
     }
     PathJoin(pattern, folder, u"tv???.???", OsPathMax);
-    std::vector<PathFindEntry> shots;
-    PathFindFiles(shots, pattern, PathFindFile);
-    std::bitset<end> used;
+    std::vector<PathFindEntry> screenshots;
+    PathFindFiles(screenshots, pattern, PathFindFile);
+    std::bitset<endNumber> used;
     u32 next = 1;
-    for (const PathFindEntry& shot : shots) {
-        const u32 number = StrParseUintW(OsPathFindExtension(shot.path) - digits);
-        if (number >= end)
+    for (const PathFindEntry& screenshot : screenshots) {
+        const u32 number = StrParseUintW(OsPathFindExtension(screenshot.path) - digitCount);
+        if (number >= endNumber)
             continue;
         used.set(number);
         next = std::max(next, number + 1);
     }
-    if (next == end)
-        for (next = 1; next < end && used[next];)
+    if (next == endNumber)
+        for (next = 1; next < endNumber && used[next];)
             ++next;
     PathJoin(path, folder, StrFormatW(u"tv%03u.jpg", next).c_str(), OsPathMax);
-    return next < end;
+    return next < endNumber;
 }
 
 bool UiScreenSave(char16_t (&path)[OsPathMax]) {
     const ImgSize size = {GrDevGetSetting(nullptr, GR_SETTING_WIDTH), GrDevGetSetting(nullptr, GR_SETTING_HEIGHT)};
     if (!size.width || !size.height)
         return false;
-    const std::unique_ptr<u8*, decltype(&MemFree)> picture(ImgMemAlloc(IMG_ARGB_8888, size, 1, nullptr), MemFree);
-    if (!GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, size, picture.get()))
+    const std::unique_ptr<u8*, decltype(&MemFree)> pixels(ImgMemAlloc(IMG_ARGB_8888, size, 1, nullptr), MemFree);
+    if (!GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, size, pixels.get()))
         return false;
-    if (!ParamGetFlag(ParamBmp) && GrImageSaveFile(path, picture.get(), nullptr, IMG_XRGB_8888, size, 1))
+    if (!ParamGetFlag(ParamBmp) && GrImageSaveFile(path, pixels.get(), nullptr, IMG_XRGB_8888, size, 1))
         return true;
     PathSetExt(path, path, u".bmp", OsPathMax);
     const std::unique_ptr<u8*, decltype(&MemFree)> bitmap(ImgMemAlloc(IMG_RGB_888, size, 1, nullptr), MemFree);
-    GrImageBlt(bitmap.get(), nullptr, IMG_RGB_888, picture.get(), nullptr, IMG_XRGB_8888, size, 1, 0);
+    GrImageBlt(bitmap.get(), nullptr, IMG_RGB_888, pixels.get(), nullptr, IMG_XRGB_8888, size, 1, 0);
     return GrImageSaveFile(path, bitmap.get(), nullptr, IMG_RGB_888, size, 1);
 }

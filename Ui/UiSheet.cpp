@@ -5,20 +5,21 @@
 #include "Ui/UiMesh.h"
 #include "Ui/UiPage.h"
 
-static Vec2 CornerOf(const UiSheet& sheet, u32 index) {
+static Vec2 GetCellCorner(const UiSheet& sheet, u32 index) {
     const u32 columns = sheet.size.width / sheet.cell.width;
     return {f32(index % columns * sheet.cell.width), f32(index / columns * sheet.cell.height)};
 }
 
 void UiSheet::Draw(HFrame frame, const FrameRect& rect, u32 index, u32 layer, f32 height, HGrModel* model) const {
-    constexpr struct { u32 blend, flags; } looks[] = {{7, 0x19A}, {13, 0x18A}, {14, 0x100180}};
-    FrameAddTextureQuad(frame, rect, FileIdToName(file), size, CornerOf(*this, index),
-                        {f32(cell.width), std::max(1.f, f32(cell.height) * height)}, looks[look].blend,
-                        looks[look].flags, layer, model);
+    constexpr struct { u32 blend, flags; } blendModes[] = {{7, 0x19A}, {13, 0x18A}, {14, 0x100180}};
+    FrameAddTextureQuad(frame, rect, FileIdToName(file), size, GetCellCorner(*this, index),
+                        {f32(cell.width), std::max(1.f, f32(cell.height) * height)}, blendModes[blendMode].blend,
+                        blendModes[blendMode].flags, layer, model);
 }
 
 Rect UiSheet::Uv(u32 index) const {
-    return UiTexels(CornerOf(*this, index), {f32(cell.width), f32(cell.height)}, {f32(size.width), f32(size.height)});
+    return UiTexels(GetCellCorner(*this, index), {f32(cell.width), f32(cell.height)},
+                    {f32(size.width), f32(size.height)});
 }
 
 namespace {

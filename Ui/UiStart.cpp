@@ -47,8 +47,8 @@ void OnDeviceLost(const EvtDispatchInfo&, const void*) {
 }
 
 void StartTexts() {
-    constexpr auto request = [](u32 fileId) { DnRequestFiles(1, &fileId, DN_HIGH | DN_ONLY_NAMED); };
-    TextSetLoadCallback(request, ConstTextStringsPerFile);
+    constexpr auto requestFile = [](u32 fileId) { DnRequestFiles(1, &fileId, DN_HIGH | DN_ONLY_NAMED); };
+    TextSetLoadCallback(requestFile, ConstTextStringsPerFile);
     for (u32 language = 0; language < TextLanguages; ++language) {
         auto files = ConstTextGetLanguageFiles(language);
         if (!files.empty())
@@ -122,7 +122,7 @@ bool UiStart(const MainCliStartRecord& start) {
     UiLanguageStart();
     StartTexts();
     FrameSetTextSize(PrGetEnum(PrEnumUiScale));
-    device.reset();                               // the frame engine keeps it from here on
+    device.reset();                               // the frame system has a handle of its own now
 
     if (ParamGetFlag(ParamNoUi)) {
         FrameShowUi(false);

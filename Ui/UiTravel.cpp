@@ -26,11 +26,11 @@ namespace {
 
 constexpr u32 FADE_MS = 500;
 
-// One frame that nobody sees, so that the first one that is seen has its ground and its models.
+// Draws one frame that isn't shown, so that the terrain and the models are loaded when the first visible one is drawn.
 void WarmUp(const CameraView& view) {
     constexpr Vec3 up = {0, 0, -1};
     constexpr f32 aspect = 4.0f / 3, farDistance = 48'000;
-    const GrTransScope eye(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    const GrTransScope viewScope(GR_TRANS_VIEW), projectionScope(GR_TRANS_PROJECTION);
     GrTransLookAt(GR_TRANS_VIEW, view.eye, view.target, up);
     GrTransPerspective(GR_TRANS_PROJECTION, view.fieldOfView, aspect, farDistance);
     Vec3 direction;
@@ -55,15 +55,16 @@ UiDestination UiTravelGetHome(const GcCharacterRecord& character) {
         return UiLocation{0};
     if (UiChSummaryHasLocation(*summary))
         return std::bit_cast<MsCliKey>(summary->instance);
-    UiLocation home = UiTravelCheckLocation({summary->map}), district = home;
-    UiApiGetDistrict(home.map, &district.region, &district.language);
-    return DistrictRegionAllowed(GcGetLoginRegion(), district.region) ? district : home;
+    UiLocation home = UiTravelCheckLocation({summary->map}), lastDistrict = home;
+    UiApiGetDistrict(home.map, &lastDistrict.region, &lastDistrict.language);
+    return DistrictRegionAllowed(GcGetLoginRegion(), lastDistrict.region) ? lastDistrict : home;
 }
 
 void UiTravelConnect(const UiDestination& destination) {
     constexpr u32 lastOutpost = 1;
-    if (const auto* at = std::get_if<UiLocation>(&destination))
-        MsCliConnect(LangGetDistrictKind(at->map), at->map, at->region, at->district, at->language);
+    if (const auto* location = std::get_if<UiLocation>(&destination))
+        MsCliConnect(LangGetDistrictKind(location->map), location->map, location->region, location->district,
+                     location->language);
     else if (const auto* hall = std::get_if<MsCliKey>(&destination))
         MsCliConnectDistrict(*hall);
     else
@@ -71,8 +72,8 @@ void UiTravelConnect(const UiDestination& destination) {
 }
 
 void UiTravelTo(const UiDestination& destination, bool mayAsk) {
-    if (const auto* at = std::get_if<UiLocation>(&destination))
-        PyCliTravelMap(at->map, u32(at->region), at->district, u32(at->language), mayAsk);
+    if (const auto* location = std::get_if<UiLocation>(&destination))
+        PyCliTravelMap(location->map, u32(location->region), location->district, u32(location->language), mayAsk);
     else if (const auto* hall = std::get_if<MsCliKey>(&destination))
         PyCliTravelDistrict(*hall, mayAsk);
     else
@@ -116,36 +117,37 @@ void UiTravelRememberDistrict() {
 }
 
 void UiTravelStoreSummary(u32 map) {
-    const u32 own = CharCliGetOwnAgentId();
-    const bool isHere = map == MAP_NONE;
+    const u32 ownAgent = CharCliGetOwnAgentId();
+    const bool isCurrentMap = map == MAP_NONE;
     GcCharacterRecord character;
     GcGetCharacterByName(MsCliGetCharacterName(), &character);
     std::optional<CharSummary> stored = UiChSummaryDecode(character);
-    if (!CharacterObject::Find(own) || !stored || map > MAP_NONE || MsCliGetMapId() == MAP_NONE || MsCliIsObserving())
+    if (!CharacterObject::Find(ownAgent) || !stored || map > MAP_NONE || MsCliGetMapId() == MAP_NONE ||
+        MsCliIsObserving())
         return;
 
-    CharSummary now = *stored;
-    now.appearance = CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance;
-    if (const u32 level = CharCliGetAgentLevel(own))        // none when the server has taken the character away
-        now.level = level;
-    now.isPvp = CharCliIsOwnFlag800();
-    if (const u32 secondary = CharCliGetSecondaryProfession(own); secondary != PROFESSION_UNKNOWN)
-        now.secondary = secondary;
+    CharSummary updated = *stored;
+    updated.appearance = CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance;
+    if (const u32 level = CharCliGetAgentLevel(ownAgent))    // 0 if the server has already removed the character
+        updated.level = level;
+    updated.isPvp = CharCliIsOwnFlag800();
+    if (const u32 secondary = CharCliGetSecondaryProfession(ownAgent); secondary != PROFESSION_UNKNOWN)
+        updated.secondary = secondary;
     if (ItCliHasInventory())
-        now.items.clear();
+        updated.items.clear();
     for (u32 slot = EQUIP_CHEST; slot <= EQUIP_GLOVES; ++slot) {
-        constexpr u32 helmInTowns = 3;
+        constexpr u32 helmInOutposts = 3;
         const ItemInfo* item = ItCliFindItemInfo(ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
         if (item && item->flags & ITEM_COMPOSITE)
-            now.items.push_back({item->model, item->color, item->dyeMaterial});
+            updated.items.push_back({item->model, item->color, item->dyeMaterial});
         if (item && slot == EQUIP_HEAD)
-            now.stateBit = CharCliIsEquipVisible(helmInTowns);
+            updated.stateBit = CharCliIsEquipVisible(helmInOutposts);
     }
-    now.map = isHere ? MsCliGetMapId() : map;
-    now.marker = MsCliGetMarker();
-    const bool isInOwnHall =
-        isHere && MsCliGetMapType() == MAP_KIND_GUILD_HALL && GuCliGetGuildFeatureLevel(0) >= GUILD_LEVEL_HALL;
-    now.instance = std::bit_cast<std::array<u32, 4>>(isInOwnHall ? GuCliGetOwnHallLocation() : GuildKey());
-    if (UiChSummaryUpdate(*stored, now, !isHere || MsCliGetInstanceType() == MS_OUTPOST))
+    updated.map = isCurrentMap ? MsCliGetMapId() : map;
+    updated.marker = MsCliGetMarker();
+    const bool isInGuildHall =
+        isCurrentMap && MsCliGetMapType() == MAP_KIND_GUILD_HALL && GuCliGetGuildFeatureLevel(0) >= GUILD_LEVEL_HALL;
+    updated.instance = std::bit_cast<std::array<u32, 4>>(isInGuildHall ? GuCliGetOwnHallLocation() : GuildKey());
+    if (UiChSummaryUpdate(*stored, updated, !isCurrentMap || MsCliGetInstanceType() == MS_OUTPOST))
         GcCreateCharacter(character.name, character.key, CharSummaryEncode(*stored));
 }
