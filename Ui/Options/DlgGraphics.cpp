@@ -16,12 +16,12 @@
 
 namespace {
 
-void SetDevice(u32 setting, u32 value) {
+void SetDeviceSetting(u32 setting, u32 value) {
     for (u32 profile : {GR_PROFILE_FULL_SCREEN, GR_PROFILE_WINDOWED})
         GrDevSetProfileSetting(nullptr, profile, setting, value);
 }
 
-// The settings, each with what follows from it.
+// Each of these functions applies a setting and stores it.
 void SetTerrain(s32 value) {
     MapSetDetailSetting(MAP_DETAIL_TERRAIN, u32(value));
     MapApplyTerrainPrefs();
@@ -32,7 +32,7 @@ void SetReflections(s32 value) {
     PrSetEnum(PrEnumReflections, value);
 }
 void SetTextures(s32 value) {
-    SetDevice(GR_SETTING_TEXTURE_DETAIL, u32(value));
+    SetDeviceSetting(GR_SETTING_TEXTURE_DETAIL, u32(value));
     PrSetInt(PrIntTextureLod, value);
 }
 void SetShadows(s32 value) {
@@ -40,47 +40,47 @@ void SetShadows(s32 value) {
     PrSetEnum(PrEnumShadowQuality, value);
 }
 void SetShaders(s32 value) {
-    SetDevice(GR_SETTING_SHADER_LEVEL, u32(value));
+    SetDeviceSetting(GR_SETTING_SHADER_LEVEL, u32(value));
     PrSetEnum(PrEnumShaderQuality, value);
 }
-void SetFiltering(bool on) {
-    SetDevice(GR_SETTING_ANISOTROPIC, on);
-    PrSetInt(PrIntTexFilterMode, on);
+void SetFiltering(bool isEnabled) {
+    SetDeviceSetting(GR_SETTING_ANISOTROPIC, isEnabled);
+    PrSetInt(PrIntTexFilterMode, isEnabled);
 }
-void SetPostProcess(bool on) {
-    if (on != (PrGetFlag(PrFlagPostProcess) != 0)) {
-        if (on)
+void SetPostProcess(bool isEnabled) {
+    if (isEnabled != (PrGetFlag(PrFlagPostProcess) != 0)) {
+        if (isEnabled)
             PostProcManagerInit();
         else
             PostProcManagerShutdown();
     }
-    PrSetFlag(PrFlagPostProcess, on);
+    PrSetFlag(PrFlagPostProcess, isEnabled);
 }
-void SetVerticalSync(bool on) {
-    SetDevice(GR_SETTING_VERTICAL_SYNC, on);
-    PrSetFlag(PrFlagVerticalSync, on);
+void SetVerticalSync(bool isEnabled) {
+    SetDeviceSetting(GR_SETTING_VERTICAL_SYNC, isEnabled);
+    PrSetFlag(PrFlagVerticalSync, isEnabled);
 }
-void SetPlayerResolution(bool on) { PrSetFlag(PrFlagPlayerResolution, on); }
-void SetNoLod(bool on) {
-    MapSetDetailSetting(MAP_DETAIL_NO_LOD, on);
-    PrSetFlag(PrFlagNoLod, on);
+void SetPlayerResolution(bool isEnabled) { PrSetFlag(PrFlagPlayerResolution, isEnabled); }
+void SetNoLod(bool isEnabled) {
+    MapSetDetailSetting(MAP_DETAIL_NO_LOD, isEnabled);
+    PrSetFlag(PrFlagNoLod, isEnabled);
 }
 
-struct Item { u32 text; s32 value; };
-constexpr Item TERRAIN[] = {{1389, 1}, {1390, 2}, {1391, 3}},
-               REFLECTIONS[] = {{1384, 0}, {1385, 1}, {1386, 2}, {1387, 3}},
-               TEXTURES[] = {{1407, 2}, {1408, 1}, {1409, 0}},
-               SHADOWS[] = {{1401, 0}, {1402, 1}, {1403, 2}, {1404, 3}, {100274, 4}},
-               SHADERS[] = {{44169, 1}, {44170, 2}, {44171, 3}};
-struct List {
+struct ListItem { u32 text; s32 value; };
+constexpr ListItem TERRAIN[] = {{1389, 1}, {1390, 2}, {1391, 3}},
+                   REFLECTIONS[] = {{1384, 0}, {1385, 1}, {1386, 2}, {1387, 3}},
+                   TEXTURES[] = {{1407, 2}, {1408, 1}, {1409, 0}},
+                   SHADOWS[] = {{1401, 0}, {1402, 1}, {1403, 2}, {1404, 3}, {100274, 4}},
+                   SHADERS[] = {{44169, 1}, {44170, 2}, {44171, 3}};
+struct DropList {
     u32 id;
     const char16_t *labelName, *name;
     u32 label;
-    std::span<const Item> items;
+    std::span<const ListItem> items;
     void (*set)(s32 value);
     s32 (*get)();
 };
-const List LISTS[] = {
+const DropList DROP_LISTS[] = {
     {2, u"TxtTerrainQlty", u"CboTerrainQlty", 1388, TERRAIN, SetTerrain,
      [] { return std::clamp(PrGetEnum(PrEnumTerrainQuality), 1, 3); }},
     {4, u"TxtReflectQlty", u"CboReflectQlty", 1383, REFLECTIONS, SetReflections,
@@ -91,16 +91,16 @@ const List LISTS[] = {
      [] { return PrGetEnum(PrEnumShaderQuality); }},
 };
 
-struct Check {
+struct CheckBox {
     u32 id;
     const char16_t* name;
     u32 text;
-    void (*set)(bool on);
+    void (*set)(bool isEnabled);
     bool (*get)();
 };
 constexpr u32 POST_PROCESS = 14;
-constexpr u32 TEXT_DETAIL = 1366;                 // over all of it, and on the box that leaves nothing out
-const Check CHECKS[] = {
+constexpr u32 TEXT_DETAIL = 1366;                 // the page's header, and the label of the box for full detail
+const CheckBox CHECK_BOXES[] = {
     {13, u"ChkForceFiltering", 73189, SetFiltering, [] { return PrGetInt(PrIntTexFilterMode) != 0; }},
     {POST_PROCESS, u"ChkPostProcess", 1365, SetPostProcess,
      [] { return GrDevGetDriverKind() == GR_DRIVER_DX9 && PrGetFlag(PrFlagPostProcess) != 0; }},
@@ -109,53 +109,53 @@ const Check CHECKS[] = {
     {17, u"ChkNoLod", TEXT_DETAIL, SetNoLod, [] { return PrGetFlag(PrFlagNoLod) != 0; }},
 };
 
-// Gamma from 0.5 to 3.5, which the device takes as 16.16.
-constexpr f32 GAMMA_LOW = 0.5f, GAMMA_RANGE = 3, GAMMA_STEPS = 1000, GAMMA_ONE = 65536;
+// Gamma from 0.5 to 3.5. The device stores it as a fixed-point number (16.16).
+constexpr f32 MIN_GAMMA = 0.5f, GAMMA_RANGE = 3, GAMMA_STEPS = 1000, GAMMA_ONE = 65536;
 s32 GammaToSlider(u32 gamma) {
     const f32 value = gamma ? f32(gamma) / GAMMA_ONE : 1;
-    return std::clamp(s32((value - GAMMA_LOW) / GAMMA_RANGE * GAMMA_STEPS), 0, s32(GAMMA_STEPS));
+    return std::clamp(s32((value - MIN_GAMMA) / GAMMA_RANGE * GAMMA_STEPS), 0, s32(GAMMA_STEPS));
 }
-u32 SliderToGamma(s32 slider) { return u32((f32(slider) * GAMMA_RANGE * 0.001f + GAMMA_LOW) * GAMMA_ONE); }
+u32 SliderToGamma(s32 slider) { return u32((f32(slider) * GAMMA_RANGE * 0.001f + MIN_GAMMA) * GAMMA_ONE); }
 
 class CDlgGraphics : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { DETECT = TEXT_DETAIL + 1, GAMMA, INTERFACE = 1370, DIRECT3D_8, DIRECT3D_9 };
         constexpr u32 headerFont = 8;
-        constexpr CtlRange gammas = {0, s32(GAMMA_STEPS)};
+        constexpr CtlRange gammaRange = {0, s32(GAMMA_STEPS)};
         FrameSetFont(AddText(0, TextEncodeId(TEXT_DETAIL), 0, u"TxtHeader"), headerFont);
-        for (const List& list : LISTS) {
+        for (const DropList& list : DROP_LISTS) {
             CreateLabel(list.id - 1, list.label, list.labelName);
-            HFrame drop = FrameCreate(frame, 0, list.id, UiDropListProc, {}, list.name);
-            for (const Item& item : list.items)
-                CtlDropListAddItem(drop, TextEncodeId(item.text), item.value);
+            HFrame listFrame = FrameCreate(frame, 0, list.id, UiDropListProc, {}, list.name);
+            for (const ListItem& item : list.items)
+                CtlDropListAddItem(listFrame, TextEncodeId(item.text), item.value);
         }
         CreateLabel(CHILD_GAMMA - 1, GAMMA, u"TxtGamma");
         FrameSendMessage(FrameCreate(frame, 0, CHILD_GAMMA, UiSliderProc, {}, u"SliderGamma"), CTL_SLIDER_SET_RANGE,
-                         &gammas);
-        for (const Check& check : CHECKS)
+                         &gammaRange);
+        for (const CheckBox& check : CHECK_BOXES)
             FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text), check.name);
-        const bool isNine = GrDevGetDriverKind() == GR_DRIVER_DX9;
-        Enable(POST_PROCESS, isNine);
+        const bool isDirect3D9 = GrDevGetDriverKind() == GR_DRIVER_DX9;
+        Enable(POST_PROCESS, isDirect3D9);
         AddButton(CHILD_DETECT, DETECT, 0, u"BtnAutoDetect");
         AddText(CHILD_INTERFACE,
-                TextEncodeIdArgs(INTERFACE, {{TextCoded1, TextEncodeId(isNine ? DIRECT3D_9 : DIRECT3D_8)}}),
+                TextEncodeIdArgs(INTERFACE, {{TextCoded1, TextEncodeId(isDirect3D9 ? DIRECT3D_9 : DIRECT3D_8)}}),
                 CTL_TEXT_MIDDLE, u"TxtInterface");
         Refresh();
         FrameApplyForm(frame, u"DlgGraphics");
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (!Change(notify))
+        if (!ApplyChange(notify))
             return;
         Refresh();
         FrameNotifyParent(frame, DLG_GRAPHICS_NOTIFY_CHANGED);
     }
 
     void Refresh() {
-        for (const List& list : LISTS)
+        for (const DropList& list : DROP_LISTS)
             CtlDropListSelectValue(Child(list.id), list.get());
-        for (const Check& check : CHECKS)
+        for (const CheckBox& check : CHECK_BOXES)
             Send(check.id, CTL_BTN_SET_CHECKED, check.get());
         Send(CHILD_GAMMA, CTL_SLIDER_SET_POS,
              GammaToSlider(GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_GAMMA)));
@@ -169,13 +169,14 @@ private:
         FrameSendMessage(AddText(id, TextEncodeId(text), CTL_TEXT_MIDDLE, name), CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
     }
 
-    bool Change(const FrameNotify& notify) {
-        for (const List& list : LISTS)
+    // Returns true if the settings that are shown must be refreshed.
+    bool ApplyChange(const FrameNotify& notify) {
+        for (const DropList& list : DROP_LISTS)
             if (list.id == notify.childId && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
                 list.set(s32(CtlDropListGetValue(Child(list.id))));
                 return true;
             }
-        for (const Check& check : CHECKS)
+        for (const CheckBox& check : CHECK_BOXES)
             if (check.id == notify.childId &&
                 (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)) {
                 check.set(notify.code == CTL_BTN_NOTIFY_CHECKED);
@@ -185,15 +186,15 @@ private:
             SetGamma(notify.a.S32());
         if (notify.childId != CHILD_DETECT || notify.code != CTL_BTN_NOTIFY_CLICK)
             return false;
-        Detect();
+        ApplyDetectedSettings();
         return true;
     }
     static void SetGamma(s32 slider) {
-        SetDevice(GR_SETTING_GAMMA, SliderToGamma(slider));
+        SetDeviceSetting(GR_SETTING_GAMMA, SliderToGamma(slider));
         PrSetInt(PrIntFullscreenGamma, s32(SliderToGamma(slider)));
     }
-    static void Detect() {
-        constexpr s32 gammaOne = 166;
+    static void ApplyDetectedSettings() {
+        constexpr s32 gammaOnePosition = 166;
         PrDeviceDefaults best;
         PrComputeDeviceDefaults(true, &best);
         SetTerrain(best.terrainQuality);
@@ -206,7 +207,7 @@ private:
         SetVerticalSync(true);
         SetPlayerResolution(false);
         SetNoLod(false);
-        SetGamma(gammaOne);
+        SetGamma(gammaOnePosition);
     }
 };
 
@@ -217,7 +218,7 @@ intptr_t DlgGraphicsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return U
 void DlgGraphicsSetLevel(u32 level) {
     static constexpr struct {
         s32 terrain, reflections, shaders, shadows, textures;
-        bool filtering, postProcess, players;
+        bool filtering, postProcess, playerResolution;
     } levels[] = {
         {1, 0, 1, 1, 1, false, false, false},
         {2, 1, 2, 2, 0, false, false, false},
@@ -225,15 +226,15 @@ void DlgGraphicsSetLevel(u32 level) {
         {3, 3, 3, 4, 0, true, true, true},
     };
     ASSERT(level < std::size(levels));
-    const auto& l = levels[level];
-    SetTerrain(l.terrain);
-    SetReflections(l.reflections);
-    SetShaders(l.shaders);
-    SetShadows(l.shadows);
-    SetTextures(l.textures);
-    SetFiltering(l.filtering);
-    SetPostProcess(l.postProcess);
-    SetPlayerResolution(l.players);
+    const auto& settings = levels[level];
+    SetTerrain(settings.terrain);
+    SetReflections(settings.reflections);
+    SetShaders(settings.shaders);
+    SetShadows(settings.shadows);
+    SetTextures(settings.textures);
+    SetFiltering(settings.filtering);
+    SetPostProcess(settings.postProcess);
+    SetPlayerResolution(settings.playerResolution);
 }
 
 u32 DlgGraphicsGetLevel() {

@@ -15,20 +15,20 @@
 #include "Ui/UiLanguage.h"
 #include "Ui/UiPage.h"
 
-// The page of languages and of how the game behaves. Each change counts at once.
+// The page with the languages and the behaviour of the game. Each change takes effect immediately.
 
 namespace {
 
-constexpr u32 AS_TEXT = 0xFFFF;                   // the voices speak the language of the texts
+constexpr u32 SAME_AS_TEXT = 0xFFFF;              // the voices speak the language of the texts
 
-struct Check {
+struct CheckBox {
     u32 id;
     const char16_t* name;
     u32 text;
     PrFlag flag;
-    bool isInverted = false;                      // ticked while the flag is clear
+    bool isInverted = false;                      // checked while the flag is clear
 };
-constexpr Check CHECKS[] = {
+constexpr CheckBox CHECK_BOXES[] = {
     {10, u"CheckShowKoreanRatings", 73953, PrFlagKoreanRating},
     {8, u"CheckMouseDisableWalk", 1393, PrFlagClickWalks, true},
     {9, u"CheckMouseInvertVertical", 1394, PrFlagInvertMouse},
@@ -68,7 +68,7 @@ class COptGeneral : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { HEADER = 38702, TEXTS = 1377, VOICES = 56290, FILTER = 1378, FILTER_OFF = 1379 };
-        constexpr u32 headerFont = 8, levels = 3;
+        constexpr u32 headerFont = 8, levelCount = 3;
         FrameSetFont(AddText(0, TextEncodeId(HEADER), 0, u"HeaderText"), headerFont);
         AddText(1, TextEncodeId(TEXTS), CTL_TEXT_MIDDLE, u"LanguagesText");
         FrameCreate(frame, 0, CHILD_TEXTS, UiDropListProc, {}, u"LanguagesDropList");
@@ -76,35 +76,35 @@ public:
         FrameCreate(frame, 0, CHILD_VOICES, UiDropListProc, {}, u"LanguagesAudioDropList");
         AddText(5, TextEncodeId(FILTER), CTL_TEXT_MIDDLE, u"FilterText");
         HFrame filter = FrameCreate(frame, 0, CHILD_FILTER, UiDropListProc, {}, u"FilterDropList");
-        for (u32 level = 0; level < levels; ++level)
+        for (u32 level = 0; level < levelCount; ++level)
             CtlDropListAddItem(filter, TextEncodeId(FILTER_OFF + level), level);
-        FrameSendMessage(filter, CTL_DROP_LIST_SELECT, std::min(PrGetChatFilterLevel(), levels - 1));
+        FrameSendMessage(filter, CTL_DROP_LIST_SELECT, std::min(PrGetChatFilterLevel(), levelCount - 1));
         const s32 region = GcGetLoginRegion();
         FrameEnable(filter, !RegionIsChina(region));
 
-        for (const Check& check : CHECKS) {
+        for (const CheckBox& check : CHECK_BOXES) {
             if (check.flag == PrFlagKoreanRating && region != REGION_KOREA)
                 continue;
-            HFrame box = FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text),
-                                     check.name);
-            FrameSendMessage(box, CTL_BTN_SET_CHECKED, (PrGetFlag(check.flag) != 0) != check.isInverted);
+            HFrame checkBox =
+                FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text), check.name);
+            FrameSendMessage(checkBox, CTL_BTN_SET_CHECKED, (PrGetFlag(check.flag) != 0) != check.isInverted);
         }
         for (const Slider& slider : SLIDERS) {
             AddText(slider.id - 1, TextEncodeId(slider.text), CTL_TEXT_MIDDLE, slider.labelName);
-            HFrame bar = FrameCreate(frame, 0, slider.id, UiSliderProc, {}, slider.name);
-            FrameSendMessage(bar, CTL_SLIDER_SET_RANGE, &slider.range);
-            FrameSendMessage(bar, CTL_SLIDER_SET_POS, PrGetInt(slider.preference));
+            HFrame sliderFrame = FrameCreate(frame, 0, slider.id, UiSliderProc, {}, slider.name);
+            FrameSendMessage(sliderFrame, CTL_SLIDER_SET_RANGE, &slider.range);
+            FrameSendMessage(sliderFrame, CTL_SLIDER_SET_POS, PrGetInt(slider.preference));
         }
         FillLists();
         FrameApplyForm(frame, u"Options-General");
     }
-    void OnLanguageChanged(const FrameLanguageMsg&) override { Select(); }
+    void OnLanguageChanged(const FrameLanguageMsg&) override { ShowLanguages(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
             switch (notify.childId) {
-            case CHILD_TEXTS: return ChooseTexts(u32(CtlDropListGetValue(Child(CHILD_TEXTS))));
-            case CHILD_VOICES: return ChooseVoices(u32(CtlDropListGetValue(Child(CHILD_VOICES))));
+            case CHILD_TEXTS: return SelectTextLanguage(u32(CtlDropListGetValue(Child(CHILD_TEXTS))));
+            case CHILD_VOICES: return SelectVoiceLanguage(u32(CtlDropListGetValue(Child(CHILD_VOICES))));
             case CHILD_FILTER: {
                 PrSetChatFilterLevel(notify.a.U32());
                 FrameBroadcastMessage(UI_MSG_CHAT_FILTER_CHANGED, notify.a);
@@ -112,7 +112,7 @@ public:
             }
             }
         }
-        for (const Check& check : CHECKS)
+        for (const CheckBox& check : CHECK_BOXES)
             if (check.id == notify.childId &&
                 (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED))
                 PrSetFlag(check.flag, (notify.code == CTL_BTN_NOTIFY_CHECKED) != check.isInverted);
@@ -131,43 +131,43 @@ private:
         for (u32 kind : {UI_LANGUAGE_TEXT, UI_LANGUAGE_AUDIO}) {
             HFrame list = Child(kind == UI_LANGUAGE_TEXT ? CHILD_TEXTS : CHILD_VOICES);
             if (kind == UI_LANGUAGE_AUDIO)
-                CtlDropListAddItem(list, TextEncodeId(sameAsText), AS_TEXT);
+                CtlDropListAddItem(list, TextEncodeId(sameAsText), SAME_AS_TEXT);
             for (u32 language = 0; language < LANG_COUNT; ++language)
                 if (UiLanguageIsAllowed(language, kind))
                     CtlDropListAddItem(list, LangGetNameToChoose(language), language);
         }
-        Select();
+        ShowLanguages();
     }
-    void Select() {
+    void ShowLanguages() {
         CtlDropListSelectValue(Child(CHILD_TEXTS), UiLanguageGetChosen(UI_LANGUAGE_TEXT));
         CtlDropListSelectValue(Child(CHILD_VOICES), PrGetFlag(PrFlagLanguageAudioMatchText)
-                                                        ? AS_TEXT : UiLanguageGetChosen(UI_LANGUAGE_AUDIO));
+                                                        ? SAME_AS_TEXT : UiLanguageGetChosen(UI_LANGUAGE_AUDIO));
     }
 
-    void ChooseTexts(u32 language) {
+    void SelectTextLanguage(u32 language) {
         if (language == UiLanguageGetChosen(UI_LANGUAGE_TEXT))
             return;
         if (!UiLanguageTrySet(language, UI_LANGUAGE_TEXT))
-            return Refuse(language, UI_LANGUAGE_TEXT);
+            return ShowRefusal(language, UI_LANGUAGE_TEXT);
         if (PrGetFlag(PrFlagLanguageAudioMatchText))
             UiLanguageTrySet(language, UI_LANGUAGE_AUDIO);
     }
-    void ChooseVoices(u32 choice) {
-        const bool matched = PrGetFlag(PrFlagLanguageAudioMatchText), matches = choice == AS_TEXT;
-        if (matched && matches)
+    void SelectVoiceLanguage(u32 selected) {
+        const bool didMatchText = PrGetFlag(PrFlagLanguageAudioMatchText), matchesText = selected == SAME_AS_TEXT;
+        if (didMatchText && matchesText)
             return;
-        PrSetFlag(PrFlagLanguageAudioMatchText, matches);
-        const u32 language = matches ? UiLanguageGetChosen(UI_LANGUAGE_TEXT) : choice;
+        PrSetFlag(PrFlagLanguageAudioMatchText, matchesText);
+        const u32 language = matchesText ? UiLanguageGetChosen(UI_LANGUAGE_TEXT) : selected;
         if (language == UiLanguageGetChosen(UI_LANGUAGE_AUDIO) || UiLanguageTrySet(language, UI_LANGUAGE_AUDIO))
             return;
-        PrSetFlag(PrFlagLanguageAudioMatchText, matched);
-        Refuse(language, UI_LANGUAGE_AUDIO);
+        PrSetFlag(PrFlagLanguageAudioMatchText, didMatchText);
+        ShowRefusal(language, UI_LANGUAGE_AUDIO);
     }
-    void Refuse(u32 language, u32 kind) {
+    void ShowRefusal(u32 language, u32 kind) {
         enum : u32 { NOT_HERE = 1382, NOT_IN_STORE = 40930 };
         UiLanguageReason reason;
         UiLanguageIsAllowed(language, kind, &reason);
-        Select();
+        ShowLanguages();
         if (reason == UiLanguageReason::NotHere || reason == UiLanguageReason::NotInStore)
             UiMessageBoxCreate(frame, CHILD_REFUSED,
                                TextEncodeIdArgs(reason == UiLanguageReason::NotHere ? NOT_HERE : NOT_IN_STORE,

@@ -20,8 +20,8 @@
 
 #include <algorithm>
 
-// The page of the window or screen mode and of the picture's quality. A mode that doesn't work is taken back, and so is
-// one that nobody confirms: the player may see nothing.
+// The page with the window or screen mode and the image quality. If a new mode doesn't work, the previous one is
+// restored. The same happens if the player doesn't confirm it in time, because the screen may show nothing.
 
 namespace {
 
@@ -31,12 +31,14 @@ struct Mode {
     u32  width, height;
     std::vector<u32> rates;
 };
-struct Choice { s32 mode = 0, rate = 0, samples = 0; };           // places in the lists
+struct Choice { s32 mode = 0, rate = 0, samples = 0; };           // indices in the lists
 
 class COptGr : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { HEADER = 1349, RESOLUTION, REFRESH = 1353, QUALITY = 1357, LOW, HIGH, SAMPLES = 1364, SCALE = 1395 };
+        enum : u32 {
+            HEADER = 1349, RESOLUTION, REFRESH = 1353, QUALITY = 1357, LOW, HIGH, SAMPLES = 1364, SCALE = 1395
+        };
         constexpr u32 headerFont = 8;
         constexpr CtlRange levels = {0, 3};
         FrameSetFont(AddText(3, TextEncodeId(HEADER), 0, u"TxtHeader"), headerFont);
@@ -54,8 +56,8 @@ public:
         FillSamples();
         FillScales();
         FillModes();
-        m_good = GetCurrent();
-        Show(m_good);
+        m_confirmed = GetCurrent();
+        Show(m_confirmed);
         ShowQuality();
         FrameApplyForm(frame, u"Options-Graphics");
     }
@@ -66,13 +68,13 @@ public:
         case CHILD_MODE:
             if (isChosen) {
                 FillRates(notify.a.S32(), 0);
-                Change();
+                ApplyShown();
             }
             break;
         case CHILD_RATE:
         case CHILD_SAMPLES:
             if (isChosen)
-                Change();
+                ApplyShown();
             break;
         case CHILD_SCALE:
             if (isChosen) {
@@ -93,9 +95,9 @@ public:
             break;
         case CHILD_CONFIRM:
             if (notify.code == DLG_MSG_NOTIFY_YES)
-                m_good = GetShown();
+                m_confirmed = GetShown();
             else if (notify.code == DLG_MSG_NOTIFY_NO ||
-                     (notify.code == FRAME_NOTIFY_DESTROYING && FrameIsDestroying(frame)))       // unanswered
+                     (notify.code == FRAME_NOTIFY_DESTROYING && FrameIsDestroying(frame)))       // no answer
                 Revert();
             break;
         }
@@ -104,15 +106,15 @@ public:
     void OnScreenSize() {
         FillScales();
     }
-    // The window's own buttons and Alt+Enter change the mode, too.
+    // The buttons of the window and Alt+Enter change the mode, too.
     void OnPreference(FrameArg a) {
         const u32 flag = a.Ref<PrChange>().index;
         if (m_isApplying || (flag != PrFlagWindowed && flag != PrFlagWindowedFullscreen))
             return;
-        const Choice now = GetCurrent();
-        Show(now);
+        const Choice current = GetCurrent();
+        Show(current);
         if (!Child(CHILD_CONFIRM))
-            m_good = now;
+            m_confirmed = current;
     }
     static constexpr UiMessage<COptGr> MESSAGES[] = {{FRAME_MSG_SCREEN_SIZE, &COptGr::OnScreenSize},
                                                      {PrMessageFlag, &COptGr::OnPreference}};
@@ -123,7 +125,7 @@ private:
         CHILD_QUALITY = 13, CHILD_SCALE = 15,
     };
 
-    s32 Selected(u32 list) const { return s32(Send(list, CTL_DROP_LIST_GET_SELECTED)); }
+    s32 GetSelectedIndex(u32 list) const { return s32(Send(list, CTL_DROP_LIST_GET_SELECTED)); }
 
     void CreateList(u32 id, const char16_t* name, u32 label, const char16_t* labelName) {
         AddText(id - 1, TextEncodeId(label), CTL_TEXT_MIDDLE, labelName);
@@ -131,25 +133,25 @@ private:
     }
 
     void FillSamples() {
-        constexpr struct { u32 level, capability, text; } samples[] = {
+        constexpr struct { u32 level, capability, text; } options[] = {
             {0, 0, 1360},
             {1, DX_CAP_ANTIALIAS_2, 1361},
             {2, DX_CAP_ANTIALIAS_3, 1362},
             {3, DX_CAP_ANTIALIAS_4, 1363},
             {4, DX_CAP_ANTIALIAS_8, 100268},
         };
-        for (const auto& s : samples)
-            if (!s.capability || GrDevGetSetting(nullptr, GR_SETTING_CAPS) & s.capability)
-                CtlDropListAddItem(Child(CHILD_SAMPLES), TextEncodeId(s.text), s.level);
+        for (const auto& option : options)
+            if (!option.capability || GrDevGetSetting(nullptr, GR_SETTING_CAPS) & option.capability)
+                CtlDropListAddItem(Child(CHILD_SAMPLES), TextEncodeId(option.text), option.level);
     }
 
     void FillScales() {
-        constexpr struct { s32 scale; u32 text; } scales[] = {{-1, 1397}, {0, 1396}, {1, 1398}, {2, 1399}};
+        constexpr struct { s32 scale; u32 text; } options[] = {{-1, 1397}, {0, 1396}, {1, 1398}, {2, 1399}};
         constexpr u32 smallWidth = 800, smallHeight = 600;
         HFrame list = Child(CHILD_SCALE);
         FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
-        for (const auto& s : scales)
-            CtlDropListAddItem(list, TextEncodeId(s.text), s.scale);
+        for (const auto& option : options)
+            CtlDropListAddItem(list, TextEncodeId(option.text), option.scale);
         CtlDropListSelectValue(list, FrameGetTextSize());
         FrameEnable(list, GrDevGetSetting(nullptr, GR_SETTING_WIDTH) > smallWidth &&
                               GrDevGetSetting(nullptr, GR_SETTING_HEIGHT) > smallHeight);
@@ -157,11 +159,11 @@ private:
 
     void FillModes() {
         enum : u32 { WINDOW = 1351, SIZE = 1352, WHOLE_SCREEN_WINDOW = 100267 };
-        constexpr u32 leastBits = 24, minWidth = 800, leastHeight = 600;
+        constexpr u32 minBits = 24, minWidth = 800, minHeight = 600;
         std::vector<Mode> sizes;
         u32 width, height, bits, rate;
         for (u32 i = 0; GrDevEnumModes(nullptr, i, &width, &height, &bits, &rate); ++i) {
-            if (bits < leastBits || width < minWidth || height < leastHeight)
+            if (bits < minBits || width < minWidth || height < minHeight)
                 continue;
             auto mode = std::ranges::find_if(sizes,
                                              [&](const Mode& m) { return m.width == width && m.height == height; });
@@ -177,7 +179,7 @@ private:
         for (Mode& mode : sizes) {
             std::ranges::sort(mode.rates);
             if (mode.rates.front())
-                mode.rates.insert(mode.rates.begin(), 0);         // the usual one
+                mode.rates.insert(mode.rates.begin(), 0);         // the default rate
             const std::u16string size = StrFormatW(u"%ux%u", mode.width, mode.height);
             CtlDropListAddItem(Child(CHILD_MODE), TextEncodeIdArgs(SIZE, {{TextStr1, size.c_str()}}),
                                s32(m_modes.size()));
@@ -185,45 +187,46 @@ private:
         }
     }
 
-    // Only a screen mode has them.
+    // Only full-screen modes have refresh rates.
     void FillRates(s32 mode, s32 selected) {
-        enum : u32 { RATE = 1354, USUAL_RATE = 1355 };
+        enum : u32 { RATE = 1354, DEFAULT_RATE = 1355 };
         HFrame list = Child(CHILD_RATE);
         FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
         const std::vector<u32>& rates = m_modes[size_t(mode)].rates;
         for (u32 rate : rates)
-            CtlDropListAddItem(list, rate ? TextEncodeIdArgs(RATE, {{TextNum1, rate}}) : TextEncodeId(USUAL_RATE),
+            CtlDropListAddItem(list, rate ? TextEncodeIdArgs(RATE, {{TextNum1, rate}}) : TextEncodeId(DEFAULT_RATE),
                                rate);
         if (rates.empty())
-            CtlDropListAddItem(list, TextEncodeId(USUAL_RATE), 0);
+            CtlDropListAddItem(list, TextEncodeId(DEFAULT_RATE), 0);
         FrameEnable(list, !rates.empty());
         FrameSendMessage(list, CTL_DROP_LIST_SELECT, rates.empty() ? 0 : selected);
     }
 
-    // What the device runs, as places in the lists; the first where there is none.
+    // Returns the current settings of the device as indices in the lists. Settings that aren't listed get index 0.
     Choice GetCurrent() const {
-        auto find = [](const auto& list, const auto& is) {
-            const auto found = std::ranges::find_if(list, is);
-            return found == std::end(list) ? 0 : s32(found - std::begin(list));
+        auto findIndex = [](const auto& list, const auto& isMatch) {
+            const auto match = std::ranges::find_if(list, isMatch);
+            return match == std::end(list) ? 0 : s32(match - std::begin(list));
         };
         const u32 profile = GrDevGetProfile(nullptr);
         const bool isBorderless = GrDevGetSetting(nullptr, GR_SETTING_BORDERLESS);
         Choice current;
-        current.mode = find(m_modes, [&](const Mode& mode) {
+        current.mode = findIndex(m_modes, [&](const Mode& mode) {
             return mode.profile == profile &&
                    (profile == GR_PROFILE_WINDOWED
                            ? mode.isBorderless == isBorderless
                            : AdapterSize{mode.width, mode.height} == UiGetScreenMode());
         });
-        current.rate = find(m_modes[size_t(current.mode)].rates,
-                            [](u32 rate) { return rate == GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE); });
+        current.rate = findIndex(m_modes[size_t(current.mode)].rates,
+                                 [](u32 rate) { return rate == GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE); });
         for (s32 i = 0; i < Send(CHILD_SAMPLES, CTL_DROP_LIST_GET_COUNT); ++i)
             if (CtlDropListGetValue(Child(CHILD_SAMPLES), i) == GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS))
                 current.samples = i;
         return current;
     }
     Choice GetShown() const {
-        return {Selected(CHILD_MODE), std::max(Selected(CHILD_RATE), 0), Selected(CHILD_SAMPLES)};
+        return {GetSelectedIndex(CHILD_MODE), std::max(GetSelectedIndex(CHILD_RATE), 0),
+                GetSelectedIndex(CHILD_SAMPLES)};
     }
     void Show(const Choice& choice) {
         Send(CHILD_MODE, CTL_DROP_LIST_SELECT, choice.mode);
@@ -232,22 +235,23 @@ private:
     }
     void ShowQuality() { Send(CHILD_QUALITY, CTL_SLIDER_SET_POS, DlgGraphicsGetLevel()); }
 
-    // Sets what differs. True when the player may see nothing now and has to confirm it.
+    // Applies the settings that differ. Returns true if the player has to confirm the new mode, because the screen may
+    // show nothing. `works` receives whether the device accepts the settings.
     bool Apply(const Choice& choice, bool& works) {
         bool isRisky = false;
         m_isApplying = true;
-        auto set = [](u32 profile, u32 setting, u32 value) {
-            const bool differs = GrDevGetProfileSetting(nullptr, profile, setting) != value;
-            if (differs)
+        auto setIfDifferent = [](u32 profile, u32 setting, u32 value) {
+            const bool isDifferent = GrDevGetProfileSetting(nullptr, profile, setting) != value;
+            if (isDifferent)
                 GrDevSetProfileSetting(nullptr, profile, setting, value);
-            return differs;
+            return isDifferent;
         };
         const Mode& mode = m_modes[size_t(choice.mode)];
         if (mode.profile == GR_PROFILE_FULL_SCREEN) {
             const u32 rate = mode.rates[size_t(choice.rate)];
-            isRisky |= set(GR_PROFILE_FULL_SCREEN, GR_SETTING_WIDTH, mode.width);
-            isRisky |= set(GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT, mode.height);
-            isRisky |= set(GR_PROFILE_FULL_SCREEN, GR_SETTING_REFRESH_RATE, rate);
+            isRisky |= setIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_WIDTH, mode.width);
+            isRisky |= setIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT, mode.height);
+            isRisky |= setIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_REFRESH_RATE, rate);
             PrSetInt(PrIntRefresh, s32(rate));
         }
         if (mode.profile != GrDevGetProfile(nullptr)) {
@@ -262,9 +266,9 @@ private:
         }
         const u32 samples = u32(CtlDropListGetValue(Child(CHILD_SAMPLES), choice.samples));
         if (GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) != samples) {
-            set(GR_PROFILE_WINDOWED, GR_SETTING_ANTIALIAS, samples);
+            setIfDifferent(GR_PROFILE_WINDOWED, GR_SETTING_ANTIALIAS, samples);
             if (!GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE))
-                set(GR_PROFILE_FULL_SCREEN, GR_SETTING_ANTIALIAS, samples);
+                setIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_ANTIALIAS, samples);
             PrSetEnum(PrEnumMultiSample, s32(samples));
         }
         works = GrDevValidate(nullptr);
@@ -272,39 +276,39 @@ private:
         return isRisky;
     }
 
-    void Change() {
+    void ApplyShown() {
         bool works;
         const bool isRisky = Apply(GetShown(), works);
-        // What is changed before the answer belongs to the same question.
-        const bool isOpen = Child(CHILD_CONFIRM) && GrDevGetProfile(nullptr) == GR_PROFILE_FULL_SCREEN;
+        // A change that is made while the question is open has to be confirmed, too.
+        const bool wasAsking = Child(CHILD_CONFIRM) && GrDevGetProfile(nullptr) == GR_PROFILE_FULL_SCREEN;
         Close(CHILD_CONFIRM);
         if (!works)
-            Fail();
-        else if (isRisky || isOpen)
-            Ask();
+            RevertFailed();
+        else if (isRisky || wasAsking)
+            AskToConfirm();
         else
-            m_good = GetShown();
+            m_confirmed = GetShown();
     }
-    void Fail() {
+    void RevertFailed() {
         constexpr u32 cannotShow = 1356;
         if (Revert())
             UiAsk(frame, CHILD_FAILED, TextEncodeId(cannotShow), UI_ASK_OK);
     }
-    void Ask() {
-        enum : u32 { TAKE_BACK = 30, KEEP_IT = 1373, KEEP = 1374 };
+    void AskToConfirm() {
+        enum : u32 { REVERT = 30, QUESTION = 1373, KEEP = 1374 };
         constexpr u32 seconds = 15;
-        HFrame box = FrameCreate(frame, FRAME_STYLE_WINDOW, CHILD_CONFIRM, DlgTimeoutProc, TextEncodeId(KEEP_IT));
+        HFrame box = FrameCreate(frame, FRAME_STYLE_WINDOW, CHILD_CONFIRM, DlgTimeoutProc, TextEncodeId(QUESTION));
         FrameAddProc(box, UiCtlDlgProc);
-        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(TAKE_BACK));
+        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(REVERT));
         FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(KEEP));
         DlgTimeoutStart(box, seconds);
     }
-    // False when nothing works any more; the program ends then.
+    // Restores the last confirmed mode. Returns false if no mode works any more; the program then exits.
     bool Revert() {
         constexpr u32 cannotRevert = 60, page = 1;
-        Show(m_good);
+        Show(m_confirmed);
         bool works;
-        Apply(m_good, works);
+        Apply(m_confirmed, works);
         if (!works) {
             AlertShow(ConstTxtEmbGetText(cannotRevert), page);
             EvtRequestQuit();
@@ -314,7 +318,7 @@ private:
 
     std::vector<Mode> m_modes;
     bool   m_isApplying = false;
-    Choice m_good;                                // the last one that worked and was wanted
+    Choice m_confirmed;                           // the last choice that worked and that the player has confirmed
 };
 
 }  // namespace

@@ -19,12 +19,12 @@
 #include <algorithm>
 #include <array>
 
-// The page of key bindings: the player picks a command and presses the key that is to do it. Each change counts at
-// once.
+// The page with the key bindings. The player selects a command, and presses the key that should trigger it. Each change
+// takes effect immediately.
 
 namespace {
 
-// The commands in the order of the list, grouped by what players look for.
+// The commands in the order of the list, grouped by topic.
 constexpr struct { u32 first, count = 1; } COMMANDS[] = {
     // Using and walking
     {GM_KEY_ACT}, {GM_KEY_FORWARD}, {GM_KEY_BACKWARD}, {GM_KEY_TURN_LEFT}, {GM_KEY_TURN_RIGHT}, {GM_KEY_STRAFE_LEFT},
@@ -61,17 +61,17 @@ static_assert([] {
 constexpr s32 NO_KEY = -1;
 enum : u32 { CAPTURE_NOTIFY_KEY = 12 };           // a: the key, or NO_KEY
 
-// A box that shows the name of the key that is pressed in it.
+// An edit box that shows the name of the key that is pressed in it.
 intptr_t KeyCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr uintptr_t nameKey = 0x4B657943;
-    const auto CatchKeys = [&](auto change) {     // some would otherwise do their command
+    const auto changeHotkeys = [&](auto changeHotkey) {    // otherwise, some keys would trigger their commands
         for (u32 key = 0; key < EvtKeyOther; ++key)
-            change(msg.frame, key, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY);
+            changeHotkey(msg.frame, key, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY);
     };
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: a.Ref<FrameProcQuery>().baseProc = UiEditBoxClass; return 0;
     case FRAME_MSG_CHAR: return 0;
-    case FRAME_MSG_FOCUS: CatchKeys(a ? FrameRegisterHotkey : FrameUnregisterHotkey); break;
+    case FRAME_MSG_FOCUS: changeHotkeys(a ? FrameRegisterHotkey : FrameUnregisterHotkey); break;
     case FRAME_MSG_TEXT:
         if (a.Ref<FrameTextMsg>().key == nameKey)
             CtlEditSetText(msg.frame, a.Ref<FrameTextMsg>().text);
@@ -102,7 +102,7 @@ public:
         enum : u32 { ASSIGN = 20, REMOVE, COMMAND = 167, PRESS, KEYS, HEADER = 38703, DEFAULTS = 41930, UNDO = 41982 };
         constexpr u32 headerFont = 8;
         std::copy_n(PrGetKeyMap(), ConstKeyCount, m_keys.begin());
-        m_before = m_keys;
+        m_previousKeys = m_keys;
         FrameSetFont(AddText(CHILD_HEADER, TextEncodeId(HEADER)), headerFont);
         AddText(CHILD_COMMANDS_LABEL, TextEncodeId(COMMAND));
         const HFrame commands = AddList(CHILD_COMMANDS, CtlFrameListSelectProc);
@@ -121,7 +121,7 @@ public:
             AddButton(button.id, button.text);
         CtlFrameListSelectItem(commands, m_command);
         ShowCommand(m_command);
-        ShowButtons();
+        UpdateButtons();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -136,7 +136,7 @@ public:
             return;
         case CHILD_CAPTURE:
             if (notify.code == CAPTURE_NOTIFY_KEY) {
-                m_captured = notify.a.S32();
+                m_capturedKey = notify.a.S32();
                 ShowMeaning();
             }
             return;
@@ -145,66 +145,68 @@ public:
             return;
         switch (notify.childId) {
         case CHILD_ASSIGN:
-            m_keys.at(u32(m_captured)) = m_command;
-            m_captured = NO_KEY;
+            m_keys.at(u32(m_capturedKey)) = m_command;
+            m_capturedKey = NO_KEY;
             CtlEditSetText(Child(CHILD_CAPTURE), u"");
             break;
         case CHILD_REMOVE: {
+            // A key that is mapped to itself has no command.
             const u32 key = u32(SelectedKey());
             m_keys.at(key) = key;
             break;
         }
         case CHILD_DEFAULTS: std::copy_n(ConstKeyGetDefaultBindings(), ConstKeyCount, m_keys.begin()); break;
-        case CHILD_UNDO: m_keys = m_before; break;
+        case CHILD_UNDO: m_keys = m_previousKeys; break;
         default: return;
         }
         PrSetKeyMap(ConstKeyCount, m_keys.data());
         ShowCommand(m_command);
-        ShowButtons();
+        UpdateButtons();
     }
 
-    // To the right of the commands a column with what the chosen one has, from the bottom up.
+    // Places the list of commands on the left. On the right is a column for the selected command, which is filled from
+    // the bottom.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         if (!client.width || !client.height)
             return;
         constexpr u32 top = MARGINS_TOP | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT;
         constexpr u32 bottom = MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT;
         constexpr u32 centred = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
-        constexpr u32 rest = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;
-        const f32 line = FontHeight();
-        FrameRect left = {0, 0, client.width, client.height};
-        MarginsPlaceFrame(Child(CHILD_HEADER), top, left);
-        MarginsShrink(MARGINS_TOP, left, line);
+        constexpr u32 fill = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;
+        const f32 lineHeight = FontHeight();
+        FrameRect remaining = {0, 0, client.width, client.height};
+        MarginsPlaceFrame(Child(CHILD_HEADER), top, remaining);
+        MarginsShrink(MARGINS_TOP, remaining, lineHeight);
 
         f32 width = 162;
         for (u32 id : {CHILD_KEYS_LABEL, CHILD_MEANING, CHILD_CAPTURE_LABEL})
-            width = std::max(width, FrameGetDesiredSize(Child(id), left.Size()).width);
-        FrameRect column = left;
-        column.left = left.right = std::max(left.left, left.right - width);
-        const auto PlaceButtons = [&](u32 lower, u32 upper) {
+            width = std::max(width, FrameGetDesiredSize(Child(id), remaining.Size()).width);
+        FrameRect column = remaining;
+        column.left = remaining.right = std::max(remaining.left, remaining.right - width);
+        const auto placeButtons = [&](u32 lower, u32 upper) {
             for (u32 id : {lower, upper}) {
                 MarginsSize size = {MARGINS_WIDTH_MIN, 130, 0};
                 MarginsPlaceFrame(Child(id), centred, column, &size);
             }
-            MarginsShrink(MARGINS_BOTTOM, column, line / 2);
+            MarginsShrink(MARGINS_BOTTOM, column, lineHeight / 2);
         };
         MarginsPlaceFrame(Child(CHILD_KEYS_LABEL), top, column);
-        PlaceButtons(CHILD_UNDO, CHILD_DEFAULTS);
-        PlaceButtons(CHILD_REMOVE, CHILD_ASSIGN);
-        MarginsSize meaning = {MARGINS_HEIGHT_MIN, 0, 2.5f * line};
-        MarginsPlaceFrame(Child(CHILD_MEANING), bottom, column, &meaning);
-        MarginsShrink(MARGINS_BOTTOM, column, line / 2);
+        placeButtons(CHILD_UNDO, CHILD_DEFAULTS);
+        placeButtons(CHILD_REMOVE, CHILD_ASSIGN);
+        MarginsSize meaningSize = {MARGINS_HEIGHT_MIN, 0, 2.5f * lineHeight};
+        MarginsPlaceFrame(Child(CHILD_MEANING), bottom, column, &meaningSize);
+        MarginsShrink(MARGINS_BOTTOM, column, lineHeight / 2);
         MarginsPlaceFrame(Child(CHILD_CAPTURE), bottom, column);
         MarginsPlaceFrame(Child(CHILD_CAPTURE_LABEL), bottom, column);
-        MarginsShrink(MARGINS_BOTTOM, column, line / 2);
-        MarginsPlaceFrame(Child(CHILD_KEYS), rest, column);
+        MarginsShrink(MARGINS_BOTTOM, column, lineHeight / 2);
+        MarginsPlaceFrame(Child(CHILD_KEYS), fill, column);
 
-        MarginsShrink(MARGINS_RIGHT, left, line);
-        MarginsPlaceFrame(Child(CHILD_COMMANDS_LABEL), top, left);
-        MarginsSize name = {MARGINS_HEIGHT_MIN, 0, 4.5f * line};
-        MarginsPlaceFrame(Child(CHILD_COMMAND), bottom, left, &name);
-        MarginsShrink(MARGINS_BOTTOM, left, line);
-        MarginsPlaceFrame(Child(CHILD_COMMANDS), rest, left);
+        MarginsShrink(MARGINS_RIGHT, remaining, lineHeight);
+        MarginsPlaceFrame(Child(CHILD_COMMANDS_LABEL), top, remaining);
+        MarginsSize nameSize = {MARGINS_HEIGHT_MIN, 0, 4.5f * lineHeight};
+        MarginsPlaceFrame(Child(CHILD_COMMAND), bottom, remaining, &nameSize);
+        MarginsShrink(MARGINS_BOTTOM, remaining, lineHeight);
+        MarginsPlaceFrame(Child(CHILD_COMMANDS), fill, remaining);
     }
 
 private:
@@ -228,28 +230,28 @@ private:
         ShowMeaning();
     }
 
-    // Of the key that was pressed.
+    // Shows the current command of the key that the player has pressed.
     void ShowMeaning() {
-        enum : u32 { NOTHING = 1, NOW = 164, UNBOUND = 165 };
-        const u32 key = u32(m_captured), meaning = m_captured == NO_KEY ? 0 : m_keys[key];
-        Enable(CHILD_ASSIGN, m_captured != NO_KEY && meaning != m_command);
+        enum : u32 { NOTHING = 1, CURRENT_COMMAND = 164, NO_COMMAND = 165 };
+        const u32 key = u32(m_capturedKey), meaning = m_capturedKey == NO_KEY ? 0 : m_keys[key];
+        Enable(CHILD_ASSIGN, m_capturedKey != NO_KEY && meaning != m_command);
         const bool isCommand = meaning >= ConstKeyFirstCommand && meaning <= ConstKeyLastCommand;
         const char16_t* text = TextEncodeId(NOTHING);
-        if (m_captured != NO_KEY)
+        if (m_capturedKey != NO_KEY)
             text = TextEncodeIdArgs(
-                NOW, {{TextCoded1, isCommand ? ConstKeyGetCommandName(meaning) : TextEncodeId(UNBOUND)}});
+                CURRENT_COMMAND, {{TextCoded1, isCommand ? ConstKeyGetCommandName(meaning) : TextEncodeId(NO_COMMAND)}});
         CtlTextSetText(Child(CHILD_MEANING), text);
     }
 
-    void ShowButtons() {
+    void UpdateButtons() {
         Enable(CHILD_DEFAULTS,
                     !std::ranges::equal(m_keys, std::span(ConstKeyGetDefaultBindings(), ConstKeyCount)));
-        Enable(CHILD_UNDO, m_keys != m_before);
+        Enable(CHILD_UNDO, m_keys != m_previousKeys);
     }
 
-    std::array<u32, ConstKeyCount> m_keys, m_before;              // what each key does
+    std::array<u32, ConstKeyCount> m_keys, m_previousKeys;        // the command of each key
     u32 m_command = COMMANDS[0].first;
-    s32 m_captured = NO_KEY;
+    s32 m_capturedKey = NO_KEY;
 };
 
 }  // namespace

@@ -5,11 +5,11 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiPage.h"
 
-// The page of volumes and of the sound's quality. Each change can be heard at once.
+// The page with the volumes and the sound quality. Each change is audible immediately.
 
 namespace {
 
-constexpr struct Volume { u32 id, text, preference, channel; } VOLUMES[] = {           // its label has the id before
+constexpr struct Volume { u32 id, text, preference, channel; } VOLUMES[] = {           // the label's id is one less
     {2, 1413, PrIntVolMusic, SND_MUSIC},    {4, 1411, PrIntVolBackground, SND_BACKGROUND},
     {6, 1412, PrIntVolEffect, SND_EFFECT},  {8, 38705, PrIntVolDialog, SND_DIALOG},
     {10, 38706, PrIntVolUi, SND_UI},
@@ -23,19 +23,19 @@ public:
             TEXT_SILENT = 50543, TEXT_HARDWARE = 38707, TEXT_ECHOES = 38708,
         };
         constexpr u32 headerFont = 8;
-        constexpr CtlRange percent = {0, 100}, levels = {0, 4};
+        constexpr CtlRange percentRange = {0, 100}, levelRange = {0, 4};
         FrameSetFont(AddText(HEADER, TextEncodeId(TEXT_HEADER)), headerFont);
         for (const Volume& volume : VOLUMES) {
             AddText(volume.id - 1, TextEncodeId(volume.text), CTL_TEXT_MIDDLE);
             Add(volume.id, UiSliderProc);
-            Send(volume.id, CTL_SLIDER_SET_RANGE, &percent);
+            Send(volume.id, CTL_SLIDER_SET_RANGE, &percentRange);
         }
         Add(SILENT, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_SILENT));
         AddText(QUALITY_LABEL, TextEncodeId(TEXT_QUALITY), CTL_TEXT_MIDDLE);
         AddText(LOW, TextEncodeId(TEXT_LOW));
         AddText(HIGH, TextEncodeId(TEXT_HIGH), CTL_TEXT_RIGHT);
         Add(QUALITY, UiSliderProc);
-        Send(QUALITY, CTL_SLIDER_SET_RANGE, &levels);
+        Send(QUALITY, CTL_SLIDER_SET_RANGE, &levelRange);
         Add(HARDWARE, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_HARDWARE));
         Add(ECHOES, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_ECHOES));
         AddButton(RESET, TEXT_RESET);
@@ -56,8 +56,10 @@ public:
         } else if (isChecked || notify.code == CTL_BTN_NOTIFY_UNCHECKED) {
             if (notify.childId == SILENT)
                 SndSetGlobalFocus(!isChecked);
+            else if (notify.childId == HARDWARE)
+                SndSetHardwareAccel(isChecked);
             else
-                (notify.childId == HARDWARE ? SndSetHardwareAccel : SndSetEaxEnabled)(isChecked);
+                SndSetEaxEnabled(isChecked);
         } else {
             return;
         }
@@ -68,22 +70,22 @@ public:
 private:
     enum : u32 { HEADER = 0, SILENT = 11, QUALITY_LABEL, LOW, HIGH, QUALITY, HARDWARE, ECHOES, RESET };
 
-    static s32 PercentOf(const Volume& volume) { return s32(std::lround(SndGetChannelVolume(volume.channel) * 100)); }
+    static s32 GetPercent(const Volume& volume) { return s32(std::lround(SndGetChannelVolume(volume.channel) * 100)); }
 
     static void Store() {
         for (const Volume& volume : VOLUMES)
-            PrSetInt(volume.preference, PercentOf(volume));
+            PrSetInt(volume.preference, GetPercent(volume));
         PrSetInt(PrIntSoundQuality, s32(SndGetQualityLevel()));
         PrSetFlag(PrFlagSoundGlobalFocus, SndGetGlobalFocus());
         PrSetFlag(PrFlagSoundHardware3d, SndGetHardwareAccel());
         PrSetFlag(PrFlagSoundEax, SndGetEaxEnabled());
     }
 
-    // Echoes are made by the hardware only.
+    // Only hardware sound can have echoes.
     void Refresh() {
         const bool isHardware = SndHasHardware3D() && SndGetHardwareAccel(), canEcho = isHardware && SndHasEax();
         for (const Volume& volume : VOLUMES)
-            Send(volume.id, CTL_SLIDER_SET_POS, PercentOf(volume));
+            Send(volume.id, CTL_SLIDER_SET_POS, GetPercent(volume));
         Send(QUALITY, CTL_SLIDER_SET_POS, SndGetQualityLevel());
         Send(SILENT, CTL_BTN_SET_CHECKED, !SndGetGlobalFocus());
         Send(HARDWARE, CTL_BTN_SET_CHECKED, isHardware);
@@ -94,34 +96,34 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 labelWidth = 204, minWidth = 150;
-        const f32 gap = FontHeight() / 2, left = placer.remaining.left;
+        const f32 gap = FontHeight() / 2, leftEdge = placer.remaining.left;
         const auto indent = [&](f32 width) { MarginsShrink(MARGINS_LEFT, placer.remaining, width); };
-        const auto row = [&](u32 label, u32 slider) {
+        const auto placeRow = [&](u32 label, u32 slider) {
             const f32 height = FrameGetDesiredSize(Child(slider), {minWidth, 0}).height;
             placer.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, ExactSize(labelWidth, height));
             indent(labelWidth);
             placer.Place(Child(slider), UiPlacer::STACK_WIDE, {MARGINS_WIDTH_MIN, minWidth});
         };
-        const auto next = [&] {
-            placer.remaining.left = left;
+        const auto startNextRow = [&] {
+            placer.remaining.left = leftEdge;
             placer.AddGap(MARGINS_TOP, gap);
         };
         placer.Place(Child(HEADER), UiPlacer::STACK_WIDE);
-        next();
+        startNextRow();
         for (const Volume& volume : VOLUMES) {
-            row(volume.id - 1, volume.id);
-            next();
+            placeRow(volume.id - 1, volume.id);
+            startNextRow();
         }
         placer.Place(Child(SILENT), UiPlacer::STACK);
-        next();
-        row(QUALITY_LABEL, QUALITY);
+        startNextRow();
+        placeRow(QUALITY_LABEL, QUALITY);
         placer.Place(Child(LOW), MARGINS_LEFT | MARGINS_TOP);
         placer.Place(Child(HIGH), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_HEIGHT);
-        next();
+        startNextRow();
         placer.Place(Child(HARDWARE), UiPlacer::STACK);
         indent(20);
         placer.Place(Child(ECHOES), UiPlacer::STACK);
-        next();
+        startNextRow();
         placer.Place(Child(RESET), UiPlacer::STACK, {MARGINS_WIDTH_MIN, 120});
     }
 };

@@ -23,45 +23,48 @@
 
 namespace {
 
-enum : u32 { CHILD_OPTIONS, CHILD_LEAVE };        // of the root
-enum : u32 { OPTIONS_OUTSIDE = 0x400, OPTIONS_CUSTOMISE = 0x800 };            // styles: no game; the last page
+enum : u32 { CHILD_OPTIONS, CHILD_LEAVE };        // children of the root
+// Styles of the options window: it is opened outside the game, or shows the page for customising the interface.
+enum : u32 { OPTIONS_OUTSIDE = 0x400, OPTIONS_CUSTOMISE = 0x800 };
 
 enum : u32 { PAGE_GENERAL, PAGE_SOUND, PAGE_GRAPHICS, PAGE_KEYS, PAGE_CUSTOMISE, PAGE_COUNT };
-u32 s_page = PAGE_GENERAL;                        // that the player chose last
+u32 s_page = PAGE_GENERAL;                        // the page that the player has opened last
 
 class COptions : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 version = 1346, title = 1345;
+        constexpr u32 versionText = 1346, titleText = 1345;
         const std::u16string name = StrFromUtf8(StrToUtf8(ProductGetShortName()).c_str());
         UiStyleText(AddText(CHILD_VERSION,
-                            TextEncodeIdArgs(version, {{TextNum1, ProductGetBuildId()}, {TextStr1, name.c_str()}}),
+                            TextEncodeIdArgs(versionText, {{TextNum1, ProductGetBuildId()}, {TextStr1, name.c_str()}}),
                             CTL_TEXT_MIDDLE),
                     UI_FONT_BODY, {}, FONT_SHADOW);
         HFrame pages = FrameCreate(frame, 0, CHILD_PAGES, UiPageTabProc);
-        static constexpr struct { u32 title; FrameProc procedure; bool scrolls, inGame; } list[PAGE_COUNT] = {
+        static constexpr struct { u32 title; FrameProc procedure; bool scrolls, inGame; } definitions[PAGE_COUNT] = {
             {38697, DlgOptGeneralProc, true, false}, {38700, DlgOptSoundProc, true, false},
             {38701, DlgOptGrProc, true, false},      {38699, DlgOptKeysProc, false, true},
             {38698, DlgOptCustomizeProc, false, true},
         };
-        for (u32 key = 0; key < PAGE_COUNT; ++key) {
-            const auto& page = list[key];
-            const bool isThere = !(page.inGame && HasStyle(OPTIONS_OUTSIDE));
+        for (u32 index = 0; index < PAGE_COUNT; ++index) {
+            const auto& page = definitions[index];
+            const bool isAvailable = !(page.inGame && HasStyle(OPTIONS_OUTSIDE));
             const CtlContent items = {0, CtlFrameListProc, {}};
-            HFrame made = CtlPageAdd(pages, TextEncodeId(page.title), page.scrolls ? u32(CTL_VIEW_VERTICAL) : 0, key,
-                                     !isThere ? nullptr : page.scrolls ? UiViewProc : page.procedure,
-                                     page.scrolls ? FrameArg(&items) : FrameArg());
-            if (isThere && page.scrolls)
-                CtlFrameListAddItem(CtlViewGetContent(made), 0, 0, page.procedure);
+            FrameProc procedure = nullptr;        // a page without a procedure is disabled
+            if (isAvailable)
+                procedure = page.scrolls ? UiViewProc : page.procedure;
+            HFrame pageFrame = CtlPageAdd(pages, TextEncodeId(page.title), page.scrolls ? u32(CTL_VIEW_VERTICAL) : 0,
+                                          index, procedure, page.scrolls ? FrameArg(&items) : FrameArg());
+            if (isAvailable && page.scrolls)
+                CtlFrameListAddItem(CtlViewGetContent(pageFrame), 0, 0, page.procedure);
         }
-        FrameSetTitle(frame, TextEncodeId(title));
-        ShowKey();
-        const u32 first = HasStyle(OPTIONS_CUSTOMISE) ? u32(PAGE_CUSTOMISE) : s_page;
-        if (FrameSendMessage(pages, CTL_PAGE_IS_ENABLED, first))
-            FrameSendMessage(pages, CTL_PAGE_SELECT, first);
+        FrameSetTitle(frame, TextEncodeId(titleText));
+        UpdateHotkeyText();
+        const u32 firstPage = HasStyle(OPTIONS_CUSTOMISE) ? u32(PAGE_CUSTOMISE) : s_page;
+        if (FrameSendMessage(pages, CTL_PAGE_IS_ENABLED, firstPage))
+            FrameSendMessage(pages, CTL_PAGE_SELECT, firstPage);
 
         PrWindowPlacement placement;
-        PrGetWindowPlacement(Placement(), &placement);
+        PrGetWindowPlacement(GetPlacementIndex(), &placement);
         if ((placement.flags & ~PrPlacementShown) == STORED) {
             FrameAnchors anchors;
             PrPlacementToFrameLayout(placement, &anchors);
@@ -69,7 +72,7 @@ public:
         }
     }
 
-    void OnKeyMapChanged() override { ShowKey(); }
+    void OnKeyMapChanged() override { UpdateHotkeyText(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_PAGES || notify.code != CTL_PAGE_NOTIFY_CHANGED)
@@ -79,7 +82,7 @@ public:
         FrameBroadcastMessage(UI_MSG_ARRANGING_SHOWN, notify.a.U32() == PAGE_CUSTOMISE);
     }
 
-    // Who was typing goes on.
+    // Returns the focus, so that the player can continue typing.
     void OnDestroy() override {
         const HFrame focus = FrameGetFocus();
         if (FrameIsValid(m_focusBefore) && (!focus || FrameContains(frame, focus)))
@@ -89,19 +92,21 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         if (!client.width || !client.height)
             return;
-        FrameRect left = {0, 0, client.width, client.height};
-        constexpr u32 below = MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_TAKE_HEIGHT;
-        MarginsPlaceFrame(Child(CHILD_VERSION), below, left);
-        MarginsShrink(MARGINS_BOTTOM, left, 4);
-        MarginsPlaceFrame(Child(CHILD_PAGES), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT, left);
+        FrameRect remaining = {0, 0, client.width, client.height};
+        constexpr u32 bottomLeft = MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_TAKE_HEIGHT;
+        MarginsPlaceFrame(Child(CHILD_VERSION), bottomLeft, remaining);
+        MarginsShrink(MARGINS_BOTTOM, remaining, 4);
+        MarginsPlaceFrame(Child(CHILD_PAGES), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT, remaining);
     }
 
     void OnMoved() {
-        const FrameGeometry at = FrameGetGeometry(frame);
-        const f32 top = at.parentSize.height;
-        const u32 shown = PrIsWindowVisible(Placement()) ? u32(PrPlacementShown) : 0;
-        PrSetWindowPlacement(Placement(), {STORED | shown, at.position.x, top - at.position.y - at.size.height,
-                                           at.position.x + at.size.width, top - at.position.y});
+        const FrameGeometry geometry = FrameGetGeometry(frame);
+        const f32 parentHeight = geometry.parentSize.height;
+        const u32 shownFlag = PrIsWindowVisible(GetPlacementIndex()) ? u32(PrPlacementShown) : 0;
+        PrSetWindowPlacement(
+            GetPlacementIndex(),
+            {STORED | shownFlag, geometry.position.x, parentHeight - geometry.position.y - geometry.size.height,
+             geometry.position.x + geometry.size.width, parentHeight - geometry.position.y});
     }
     static constexpr UiMessage<COptions> MESSAGES[] = {{FRAME_MSG_MOVE_END, &COptions::OnMoved},
                                                        {FRAME_MSG_SIZE_END, &COptions::OnMoved}};
@@ -111,14 +116,14 @@ private:
     static constexpr u32 STORED = PrPlacementLeft | PrPlacementTop;
     const HFrame m_focusBefore = FrameGetFocus();
 
-    // That opens and closes the window.
-    void ShowKey() const {
+    // Shows the key that opens and closes the window in its title bar.
+    void UpdateHotkeyText() const {
         u32 iterator = 0, key;
         const bool hasKey = FrameKeyMapFind(GM_KEY_OPTIONS, &iterator, &key);
         FrameSetHotkeyText(frame, hasKey ? ConstKeyGetName(key) : TextEncodeId(UI_TEXT_EMPTY));
     }
 
-    u32 Placement() const {
+    u32 GetPlacementIndex() const {
         constexpr u32 inGame = 68, outside = 69;
         return HasStyle(OPTIONS_OUTSIDE) ? outside : inGame;
     }
@@ -130,7 +135,7 @@ void Close(HFrame root, u32 child) {
         FrameDestroy(frame);
 }
 
-// The same command closes it.
+// Opens the options window, or closes it if it is already open.
 void ToggleOptions(HFrame root, bool customise) {
     const UiScreenKind screen = UiApiGetScreenKind();
     const bool inGame = screen == UI_SCREEN_GAME;
@@ -138,20 +143,20 @@ void ToggleOptions(HFrame root, bool customise) {
         return;
     if (FrameGetChild(root, CHILD_OPTIONS))
         return Close(root, CHILD_OPTIONS);
-    HFrame window = FrameCreate(root,
-                                FRAME_STYLE_WINDOW |
-                                    (!inGame     ? u32(OPTIONS_OUTSIDE)
-                                       : customise ? u32(OPTIONS_CUSTOMISE)
-                                                   : 0),
-                                CHILD_OPTIONS, OptionsWindowProc, {}, u"Options");
+    u32 style = FRAME_STYLE_WINDOW;
+    if (!inGame)
+        style |= OPTIONS_OUTSIDE;
+    else if (customise)
+        style |= OPTIONS_CUSTOMISE;
+    HFrame window = FrameCreate(root, style, CHILD_OPTIONS, OptionsWindowProc, {}, u"Options");
     FrameAddProc(window, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y | UI_DIALOG_TITLE);
     FrameApplyForm(root, u"UiOptions");
-    FrameActivate(window);                        // its first page may have opened others
-    if (!inGame)                                  // there he walks on, or types on
+    FrameActivate(window);                        // its first page may have opened windows in front of it
+    if (!inGame)                                  // in the game, the player may be walking or typing
         FrameSetFocus(window);
 }
 
-// In the game "Yes" goes to the login screen, and there is a way to the other characters.
+// In the game, "Yes" leads to the login screen, and another button to the character selection.
 void AskToLeave(HFrame root) {
     const UiScreenKind screen = UiApiGetScreenKind();
     if (screen == UI_SCREEN_ACCOUNT || screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_LOADING ||
