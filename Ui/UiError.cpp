@@ -135,6 +135,9 @@ const char16_t* GetSuspensionText(u32 minutes, u32 reason) {
     constexpr TextRange permanentTexts[] = {{4, 4, 1315}, {5, 5, 1309}, {6, 6, 1308}, {7, 7, 1307}, {16, 19, 1311},
                                             {20, 20, 81870}, {26, 26, 81875}, {27, 27, 81874}, {29, 29, 88053},
                                             {30, 30, 88053}};
+    constexpr TextRange temporaryTexts[] = {{1, 1, 1319}, {2, 2, 1321}, {4, 4, 1322}, {5, 5, 1318}, {6, 6, 1317},
+                                            {7, 7, 1316}, {10, 10, 1320}, {12, 19, 1324}, {21, 22, 1333},
+                                            {25, 25, 79423}, {28, 28, 85985}, {29, 29, 88053}, {30, 30, 88053}};
     if (!minutes)
         return TextEncodeId(unexplainedText);
     const u64 hours = (u64(minutes) + 59) / 60;

@@ -237,9 +237,10 @@ private:
         Enable(CHILD_ASSIGN, m_capturedKey != NO_KEY && meaning != m_command);
         const bool isCommand = meaning >= ConstKeyFirstCommand && meaning <= ConstKeyLastCommand;
         const char16_t* text = TextEncodeId(NOTHING);
-        if (m_capturedKey != NO_KEY)
-            text = TextEncodeIdArgs(
-                CURRENT_COMMAND, {{TextCoded1, isCommand ? ConstKeyGetCommandName(meaning) : TextEncodeId(NO_COMMAND)}});
+        if (m_capturedKey != NO_KEY) {
+            const char16_t* name = isCommand ? ConstKeyGetCommandName(meaning) : TextEncodeId(NO_COMMAND);
+            text = TextEncodeIdArgs(CURRENT_COMMAND, {{TextCoded1, name}});
+        }
         CtlTextSetText(Child(CHILD_MEANING), text);
     }
 
