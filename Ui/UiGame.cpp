@@ -530,7 +530,7 @@ private:
             // The time on the login screen doesn't count as playing time.
             UiContext& context = UiContextGet();
             for (u32* time : {&context.playStart, &context.lastNotice})
-                *time += TimeGetMs() - context.loginShown;
+                *time += TimeGetMs() - context.loginShownTime;
         }
         EdErrorSetReplyAddress(login.accountName);
         Send(CHILD_PREGAME, UI_PREGAME_LOGGED_IN);

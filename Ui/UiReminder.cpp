@@ -58,7 +58,7 @@ public:
     void OnCharactersShown() { FrameSetTimer(frame, TIMER_RATING, 1); }
     void OnLoginShown() {
         FrameKillTimer(frame, TIMER_RATING);
-        UiContextGet().loginShown = TimeGetMs();
+        UiContextGet().loginShownTime = TimeGetMs();
     }
     void OnCharacterPlays(FrameArg isPlaying) {
         FrameKillTimer(frame, TIMER_PLAY);

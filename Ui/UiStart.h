@@ -11,6 +11,6 @@ void UiStop();                                    // undoes UiStart
 // TimeGetMs, which doesn't depend on the system's clock.
 struct UiContext {
     u32 playStart = TimeGetMs(), lastNotice = playStart;
-    u32 loginShown = playStart;                     // the player hasn't played since then
+    u32 loginShownTime = playStart;                     // the player hasn't played since then
 };
 UiContext& UiContextGet();
