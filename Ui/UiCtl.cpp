@@ -287,8 +287,8 @@ static void DrawEditPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
     case CTL_EDIT_PART_SELECTION: fillPart(UI_COLOR_TEXT); break;
     case CTL_EDIT_PART_MARK: fillPart(0x60A096DC); break;
     case CTL_EDIT_PART_MODE: {
-        // The lower half of the mode selects one of the first icons. The upper half is the conversion mode of the input
-        // language, whose icons start at cell 5 for state 2, and at cell 16 for the others.
+        // If the input language has conversion modes of its own, they are in the upper half of `mode`. Their icons begin
+        // at cell 5 for state 2, and at cell 16 for all other states.
         const u32 state = EvtGetImeState(), mode = EvtGetImeMode();
         constexpr u32 imeOff = 5;
         if (!FrameHasFocus(msg.frame) || !state || state == imeOff)

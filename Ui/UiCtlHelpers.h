@@ -24,7 +24,7 @@ void UiEditTakesNumber(HFrame edit);
 // Items of a select list. A click on an item sends the list CTL_ITEM_NOTIFY_CLICK, and a double click sends this.
 constexpr u32 UI_ITEM_NOTIFY_DOUBLE_CLICK = 8;
 void FrameClickNotify(HFrame item, const FrameMouseMsg& mouse);
-// Scrolls a horizontal view so that an item of the list in it is at the left edge.
+// Scrolls a horizontal view until an item of its list is at the left edge.
 void GmScrollToSelected(HFrame view, u32 itemId);
 
 // Returns the preference for whether vendors list the items of a bag, or PrFlagCount if there is none.

@@ -77,8 +77,8 @@ bool TryProfile(HGrDevice device, u32 profile) {
 }
 
 bool OpenWindow(HGrDevice device) {
-    const bool windowed = PrGetFlag(PrFlagWindowed) || ParamGetFlag(ParamWindowed);
-    if ((ParamGetFlag(ParamMce) || !windowed) && TryProfile(device, GR_PROFILE_FULL_SCREEN))
+    const bool isWindowed = PrGetFlag(PrFlagWindowed) || ParamGetFlag(ParamWindowed);
+    if ((ParamGetFlag(ParamMce) || !isWindowed) && TryProfile(device, GR_PROFILE_FULL_SCREEN))
         return true;
     GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_BORDERLESS, PrGetFlag(PrFlagWindowedFullscreen));
     if (TryProfile(device, GR_PROFILE_WINDOWED))

@@ -131,7 +131,8 @@ const char16_t* GetRegionText(u32 region, const HostAddress& address) {
 }
 
 const char16_t* GetSuspensionText(u32 minutes, u32 reason) {
-    constexpr u32 hoursPerYear = 8759, unexplainedText = 1271;
+    constexpr u32 unexplainedText = 1271, defaultPermanentText = 1310, defaultTemporaryText = 1323;
+    constexpr u32 maxTemporaryHours = 8759;       // longer suspensions are treated as permanent
     constexpr TextRange permanentTexts[] = {{4, 4, 1315}, {5, 5, 1309}, {6, 6, 1308}, {7, 7, 1307}, {16, 19, 1311},
                                             {20, 20, 81870}, {26, 26, 81875}, {27, 27, 81874}, {29, 29, 88053},
                                             {30, 30, 88053}};
@@ -141,15 +142,15 @@ const char16_t* GetSuspensionText(u32 minutes, u32 reason) {
     if (!minutes)
         return TextEncodeId(unexplainedText);
     const u64 hours = (u64(minutes) + 59) / 60;
-    if (hours > hoursPerYear) {
+    if (hours > maxTemporaryHours) {
         const u32 text = FindText(permanentTexts, reason);
-        return TextEncodeId(text ? text : 1310);
+        return TextEncodeId(text ? text : defaultPermanentText);
     }
     const u32 text = FindText(temporaryTexts, reason);
     const TextArg number = {TextNum1, u32(hours)};
     if (reason == 25)
         return TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(81877)}, number});
-    return TextEncodeIdArgs(text ? text : 1323, {number});
+    return TextEncodeIdArgs(text ? text : defaultTemporaryText, {number});
 }
 
 const char16_t* GetLoginText(const GcLoginResult& login) {

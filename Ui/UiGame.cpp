@@ -39,7 +39,7 @@
 
 namespace {
 
-// Sends a question to all screens, and returns the answer.
+// Broadcasts a question to all screens, and returns the answer.
 bool AskScreens(u32 message) {
     u32 answer = 0;
     FrameBroadcastMessage(message, &answer);
@@ -221,7 +221,7 @@ public:
     void OnMapLoad(FrameArg a) {
         const auto& load = a.Ref<const MapLoadMsg>();
         if (!Has(CHILD_LOADING)) {
-            LogPrintf(LOG_ERROR, "Map %u was to be loaded while no load screen waited for one.", load.map);
+            LogPrintf(LOG_ERROR, "Map %u can't be loaded, because there is no load screen.", load.map);
             return;
         }
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
@@ -587,7 +587,7 @@ private:
             if (m_pendingTravel.IsPending() && m_pendingTravel.ValueOr({}) == destination)
                 return;                                     // ignores repeated clicks until the server answers
             m_pendingTravel.Request(destination);
-            PrFlushOnShutdown();                            // the next server sends the settings that this one has
+            PrFlushOnShutdown();                            // the next server must get the latest settings
             return UiTravelTo(m_destination, mayAsk);
         }
         ShowWaitingBox(CHILD_TRAVELLING);
@@ -627,13 +627,13 @@ private:
         if (notify.code != DLG_MSG_NOTIFY_CANCEL)
             return;
         constexpr HostAddress noAddress = {};
-        const bool hasNoRequest = !GcHasRequest(GcTypeEnterMap) && !GcHasRequest(GcTypeGameServer);
+        const bool hadRequest = GcHasRequest(GcTypeEnterMap) || GcHasRequest(GcTypeGameServer);
         GcCancelRequestsMatching(GcRequestMap | GcRequestLeaveGame);
         GcPumpRequests();
         Close(notify.childId);
-        // Without a request, a game server has already accepted the player, but hasn't named the map yet. No event will
-        // report that this was cancelled.
-        if (hasNoRequest) {
+        // Without a request, a game server has already accepted the player, but hasn't named the map yet. In this case,
+        // no event reports that joining was cancelled.
+        if (!hadRequest) {
             const JoinResultMsg cancelled = {GcResultCancelled, &noAddress};
             OnJoinEnded(&cancelled);
         }

@@ -25,14 +25,14 @@ class UiIconCache {
 public:
     explicit UiIconCache(size_t capacity) : m_capacity(capacity) {}
 
-    // A texture whose file is still missing isn't cached. Its file would delay other files even if no
-    // window shows it any more.
+    // A texture whose file is still missing isn't cached. Otherwise, the file would delay others even when no window
+    // shows the texture any more.
     template <typename Create>
     HandlePtr<HGrTexture> Get(u32 key, const Create& createTexture) {
         ASSERT(key);
         const auto entry = std::ranges::find(m_entries, key, &Entry::key);
         if (entry != m_entries.end()) {
-            std::rotate(entry, entry + 1, m_entries.end());
+            std::rotate(entry, entry + 1, m_entries.end());     // moves the entry to the end
         } else {
             HandlePtr<HGrTexture> texture(createTexture());
             if (CompositeIsUiTexturePending(texture.get()))

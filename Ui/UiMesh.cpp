@@ -48,14 +48,14 @@ std::vector<UiVertex> Clip(std::span<const UiVertex> corners, std::span<const Ve
     for (size_t i = 0; i < outline.size(); ++i) {
         const Vec2 start = outline[i], edge = outline[(i + 1) % outline.size()] - start;
         // Positive inside the outline, which is counter-clockwise.
-        auto depth = [&](const UiVertex& vertex) { return Vec2Dot({-edge.y, edge.x}, vertex.at - start); };
+        auto getDepth = [&](const UiVertex& vertex) { return Vec2Dot({-edge.y, edge.x}, vertex.at - start); };
         clipped.clear();
         for (size_t k = 0; k < shape.size(); ++k) {
             const UiVertex &current = shape[k], &next = shape[(k + 1) % shape.size()];
-            if (depth(current) >= 0)
+            if (getDepth(current) >= 0)
                 clipped.push_back(current);
-            if ((depth(current) >= 0) != (depth(next) >= 0)) {
-                const f32 fraction = depth(current) / (depth(current) - depth(next));
+            if ((getDepth(current) >= 0) != (getDepth(next) >= 0)) {
+                const f32 fraction = getDepth(current) / (getDepth(current) - getDepth(next));
                 clipped.push_back({current.at + (next.at - current.at) * fraction,
                                    current.uv + (next.uv - current.uv) * fraction, current.color});
             }
@@ -114,14 +114,14 @@ void UiMesh::AddFan(std::span<const UiVertex> corners) {
         corners = clipped = Clip(corners, m_outline);
     if (corners.size() < 3)
         return;
-    constexpr size_t partSize = 4096;
-    if (m_parts.empty() || m_parts.back().vertices.size() >= partSize)
+    constexpr size_t maxPartVertices = 4096;
+    if (m_parts.empty() || m_parts.back().vertices.size() >= maxPartVertices)
         m_parts.emplace_back();
     auto& [vertices, indices] = m_parts.back();
-    const size_t first = vertices.size();
+    const size_t firstVertex = vertices.size();
     vertices.insert(vertices.end(), corners.begin(), corners.end());
-    for (size_t i = first + 2; i < vertices.size(); ++i)
-        indices.insert(indices.end(), {u16(first), u16(i), u16(i - 1)});
+    for (size_t i = firstVertex + 2; i < vertices.size(); ++i)
+        indices.insert(indices.end(), {u16(firstVertex), u16(i), u16(i - 1)});
 }
 
 void UiMesh::AddQuad(const UiVertex& a, const UiVertex& b, const UiVertex& c, const UiVertex& d) {

@@ -219,7 +219,7 @@ private:
         Enable(id, show);
     }
 
-    // Tries again later if the file is still loading.
+    // Plays the music, or tries again later if its file is still missing.
     void PlayMusic() {
         if (FileArchiveHasName(nullptr, FileIdToName(UI_FILE_SCENE_MUSIC)))
             SndPlay(FileIdToName(UI_FILE_SCENE_MUSIC), SND_MUSIC | SND_NO_HANDLE);

@@ -264,6 +264,8 @@ void UiPregameScene::AimCamera() {
     const f32 visibleHeight = GetVisibleHeight();
     const f32 maxHeightAboveCentre = m_mode == STAGE_WIDE ? 0.4f * visibleHeight : 0.5f * visibleHeight;
     // While the player chooses the character's size, the camera doesn't move, and leaves space for the tallest one.
-    const f32 height = !m_height ? DEFAULT_HEIGHT : m_mode == STAGE_WIDE ? m_heightRange.y : m_height;
+    f32 height = DEFAULT_HEIGHT;
+    if (m_height)
+        height = m_mode == STAGE_WIDE ? m_heightRange.y : m_height;
     m_lookAt.target = {0, height > 2 * maxHeightAboveCentre ? height - maxHeightAboveCentre : height / 2};
 }

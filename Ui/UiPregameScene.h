@@ -30,7 +30,7 @@ public:
 
     void PlaceCharacter(UiChModel& character) const;          // in its idle pose
     void LightCharacter(const UiChModel& character) const;    // call it after each of its ticks
-    // The character that the camera is aimed at, or null.
+    // Sets the character that the camera is aimed at, or null.
     void SetCharacter(std::shared_ptr<UiChModel> character, bool isShown);
     f32  GetCharacterHeight() const { return m_heightRange == Vec2{} ? 0 : m_height; }
     // Returns where the top of the character would be on the screen, from -1 to 1, at its minimum and maximum size.

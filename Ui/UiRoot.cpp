@@ -69,22 +69,30 @@ void OnWindowMoved(const EvtDispatchInfo&, const void*) {
 bool NeedsCaptionButtons() { return GrDevGetProfile(nullptr) != GR_PROFILE_WINDOWED || IsBorderless(); }
 
 void UpdateCaptionButtons(HFrame root) {
-    const u32 profile = GrDevGetProfile(nullptr);
-    const bool windowed = profile == GR_PROFILE_WINDOWED;
     s_root.hasCaptionButtons = NeedsCaptionButtons();
     for (u32 id : {UI_ROOT_EXIT, UI_ROOT_RESTORE, UI_ROOT_MINIMISE})
         if (HFrame button = FrameGetChild(root, id))
             FrameShow(button, s_root.hasCaptionButtons);
+}
 
-    PrSetFlag(PrFlagWindowed, windowed);
+// Stores the window mode, and the size of the window or screen if the player has chosen it.
+void StoreWindowMode() {
+    const u32 profile = GrDevGetProfile(nullptr);
+    const bool isWindowed = profile == GR_PROFILE_WINDOWED;
+    PrSetFlag(PrFlagWindowed, isWindowed);
     PrSetFlag(PrFlagWindowedFullscreen, IsBorderless());
-    const AdapterSize size = windowed ? AdapterSize{GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH),
-                                                    GrDevGetProfileSetting(nullptr, profile, GR_SETTING_HEIGHT)}
-                                      : UiGetScreenMode();
-    if (windowed ? IsBorderless() : UiIsReplacedSize(size))
+    const AdapterSize size = isWindowed ? AdapterSize{GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH),
+                                                      GrDevGetProfileSetting(nullptr, profile, GR_SETTING_HEIGHT)}
+                                        : UiGetScreenMode();
+    if (isWindowed ? IsBorderless() : UiIsReplacedSize(size))
         return;
-    PrSetInt(windowed ? PrIntWindowSizeX : PrIntScreenSizeX, s32(size.width));
-    PrSetInt(windowed ? PrIntWindowSizeY : PrIntScreenSizeY, s32(size.height));
+    PrSetInt(isWindowed ? PrIntWindowSizeX : PrIntScreenSizeX, s32(size.width));
+    PrSetInt(isWindowed ? PrIntWindowSizeY : PrIntScreenSizeY, s32(size.height));
+}
+
+void OnWindowModeChanged(HFrame root) {
+    UpdateCaptionButtons(root);
+    StoreWindowMode();
 }
 
 void RestoreWindow() {
@@ -234,7 +242,7 @@ void TearDown() {
 // Runs before each frame is drawn: work that doesn't belong to a window.
 void OnPreDraw(HFrame root, f32 seconds) {
     if (s_root.hasCaptionButtons != NeedsCaptionButtons())
-        UpdateCaptionButtons(root);                 // no size message arrives if full screen has the window's size
+        OnWindowModeChanged(root);                  // no size message arrives if full screen has the window's size
     DnUpdate();
     FileNotifyArrivals();
     TextTick(u32(std::lround(seconds * 1000)));
@@ -291,7 +299,7 @@ intptr_t UiRootProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             UiLanguageClearOverrides();
         return 0;
     case FRAME_MSG_CHILD_NOTIFY: OnNotify(a.Ref<const FrameNotify>()); return 0;
-    case FRAME_MSG_CLIENT_SIZE: UpdateCaptionButtons(msg.frame); return 0;
+    case FRAME_MSG_CLIENT_SIZE: OnWindowModeChanged(msg.frame); return 0;
     case FRAME_MSG_PRE_DRAW: OnPreDraw(msg.frame, a.Ref<const FramePreDrawMsg>().smoothed); return 0;
     case FRAME_MSG_SCREEN_SIZE: UpdateScale(); return 0;
     case UI_MSG_OPEN_URL: OnUrlRequest(msg.frame, a.Ptr<const char>()); return 0;

@@ -55,7 +55,9 @@ u32 GetDialogFlags(const FrameMsg& msg) {
     return msg.procFlags & SIZE_XY ? msg.procFlags | UI_DIALOG_TITLE : msg.procFlags;
 }
 
-bool IsHighlighted(const FrameMsg& msg) { return uintptr_t(*msg.instance) >> 24 & 0xFF; }
+// Returns the highlight of a dialog, or the background colour of a tooltip or hint.
+GrColor GetBackground(const FrameMsg& msg) { return GrColor(uintptr_t(*msg.instance)); }
+bool IsHighlighted(const FrameMsg& msg) { return GetBackground(msg) >> 24; }
 
 FramePoint GetCloseButtonCorner(u32 flags, f32 right, f32 top) {
     return flags & UI_DIALOG_TITLE ? FramePoint{right - 8, top - 2} : FramePoint{right - 10, top + 2};
@@ -84,7 +86,7 @@ u32 GetDialogImage(u32 flags, bool isHighlighted) {
          : flags & UI_DIALOG_SIZE_X     ? UI_FILE_DIALOG_SIZE_X : UI_FILE_DIALOG_SIZE_Y;
 }
 
-void DrawTitle(HFrame frame, const FrameRect& client, bool isClosable) {
+void DrawTitle(HFrame frame, const FrameRect& dialogRect, bool isClosable) {
     std::u16string text = FrameGetTitle(frame);
     if (const char16_t* hotkey = FrameGetHotkeyText(frame); *hotkey) {
         constexpr size_t maxLength = 63;
@@ -94,7 +96,7 @@ void DrawTitle(HFrame frame, const FrameRect& client, bool isClosable) {
         return;
     FrameTextParams title;
     title.text = text.c_str();
-    title.rect = {client.left + 16, client.top - 20, client.right - (isClosable ? 28 : 16), client.top};
+    title.rect = {dialogRect.left + 16, dialogRect.top - 20, dialogRect.right - (isClosable ? 28 : 16), dialogRect.top};
     title.flags = FRAME_TEXT_SINGLE_LINE;
     title.color = 0xFFDCDCDC;
     FrameAddText(frame, title, LAYER_TITLE);
@@ -108,8 +110,7 @@ void DrawDialog(const FrameMsg& msg, const FrameContentMsg& content) {
     if (flags & UI_DIALOG_TITLE) {
         const bool isHighlighted = IsHighlighted(msg);
         if (content.layers & Bit(LAYER_BACKGROUND) && isHighlighted) {
-            HandlePtr<HGrMaterial> highlight(
-                GrMaterialCreateSolid(GrColor(uintptr_t(*msg.instance)), GR_MATERIAL_FLAT, 0));
+            HandlePtr<HGrMaterial> highlight(GrMaterialCreateSolid(GetBackground(msg), GR_MATERIAL_FLAT, 0));
             FrameAddImageQuad(msg.frame,
                               {outerRect.left + 10, outerRect.bottom + 14, outerRect.right - 10, outerRect.top - 32},
                               highlight.get(), {1, 1}, {0, 0}, LAYER_BACKGROUND);
@@ -226,7 +227,7 @@ static intptr_t TipProc(const TipSkin& skin, const FrameMsg& msg, FrameArg a, Fr
     case FRAME_MSG_CONTENT_BUILT: {
         const auto& content = a.Ref<FrameContentMsg>();
         const FrameRect& outerRect = content.frame;
-        const GrColor background = GrColor(uintptr_t(*msg.instance));
+        const GrColor background = GetBackground(msg);
         if (content.layers & Bit(LAYER_BACKGROUND) && background >> 24) {
             constexpr f32 inset = 2;
             HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(background, GR_MATERIAL_FLAT, 0));
@@ -302,8 +303,7 @@ intptr_t UiWindowFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (content.layers & Bit(layer)) {
             HGrModel model = nullptr;
             FrameAddNineSlice(msg.frame, content.frame, FileIdToName(GetWindowFrameImage(flags)), {32, 32},
-                              isPlain ? plainBlend : UI_ART_BLEND,
-                              UI_ART_TEXTURE, layer, &model);
+                              isPlain ? plainBlend : UI_ART_BLEND, UI_ART_TEXTURE, layer, &model);
             HandlePtr<HGrModel> border(model);
             if (msg.style & FRAME_STYLE_WINDOW)
                 GrModelSetColor(model, 0x80FFFFFF);

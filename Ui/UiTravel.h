@@ -5,7 +5,7 @@
 
 #include <variant>
 
-// The steps of travelling from map to map that don't depend on the screens.
+// Travelling from map to map. UiGame.cpp uses these functions, and shows the screens.
 
 struct UiLastOutpost {
     bool operator==(const UiLastOutpost&) const = default;

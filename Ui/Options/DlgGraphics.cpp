@@ -169,7 +169,7 @@ private:
         FrameSendMessage(AddText(id, TextEncodeId(text), CTL_TEXT_MIDDLE, name), CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
     }
 
-    // Returns true if the settings that are shown must be refreshed.
+    // Returns false if nothing has changed that affects the quality level.
     bool ApplyChange(const FrameNotify& notify) {
         for (const DropList& list : DROP_LISTS)
             if (list.id == notify.childId && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {

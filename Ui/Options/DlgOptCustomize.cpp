@@ -100,6 +100,7 @@ private:
         const f32 lineHeight = FontHeight();
         placer.Place(Child(HEADING), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, lineHeight / 2);
+        // The list is on the left, and a column with the explanations and buttons is on the right.
         FrameRect listArea = placer.remaining;
         listArea.right = placer.remaining.left = std::max(listArea.left, listArea.right - columnWidth);
         placer.AddGap(MARGINS_LEFT, lineHeight / 2);

@@ -70,11 +70,11 @@ public:
         enum : u32 { HEADER = 38702, TEXTS = 1377, VOICES = 56290, FILTER = 1378, FILTER_OFF = 1379 };
         constexpr u32 headerFont = 8, levelCount = 3;
         FrameSetFont(AddText(0, TextEncodeId(HEADER), 0, u"HeaderText"), headerFont);
-        AddText(1, TextEncodeId(TEXTS), CTL_TEXT_MIDDLE, u"LanguagesText");
+        AddText(CHILD_TEXTS - 1, TextEncodeId(TEXTS), CTL_TEXT_MIDDLE, u"LanguagesText");
         FrameCreate(frame, 0, CHILD_TEXTS, UiDropListProc, {}, u"LanguagesDropList");
-        AddText(3, TextEncodeId(VOICES), CTL_TEXT_MIDDLE, u"LanguagesAudioText");
+        AddText(CHILD_VOICES - 1, TextEncodeId(VOICES), CTL_TEXT_MIDDLE, u"LanguagesAudioText");
         FrameCreate(frame, 0, CHILD_VOICES, UiDropListProc, {}, u"LanguagesAudioDropList");
-        AddText(5, TextEncodeId(FILTER), CTL_TEXT_MIDDLE, u"FilterText");
+        AddText(CHILD_FILTER - 1, TextEncodeId(FILTER), CTL_TEXT_MIDDLE, u"FilterText");
         HFrame filter = FrameCreate(frame, 0, CHILD_FILTER, UiDropListProc, {}, u"FilterDropList");
         for (u32 level = 0; level < levelCount; ++level)
             CtlDropListAddItem(filter, TextEncodeId(FILTER_OFF + level), level);

@@ -188,18 +188,18 @@ private:
     }
 
     // Only full-screen modes have refresh rates.
-    void FillRates(s32 mode, s32 selected) {
+    void FillRates(s32 modeIndex, s32 rateIndex) {
         enum : u32 { RATE = 1354, DEFAULT_RATE = 1355 };
         HFrame list = Child(CHILD_RATE);
         FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
-        const std::vector<u32>& rates = m_modes[size_t(mode)].rates;
+        const std::vector<u32>& rates = m_modes[size_t(modeIndex)].rates;
         for (u32 rate : rates)
             CtlDropListAddItem(list, rate ? TextEncodeIdArgs(RATE, {{TextNum1, rate}}) : TextEncodeId(DEFAULT_RATE),
                                rate);
         if (rates.empty())
             CtlDropListAddItem(list, TextEncodeId(DEFAULT_RATE), 0);
         FrameEnable(list, !rates.empty());
-        FrameSendMessage(list, CTL_DROP_LIST_SELECT, rates.empty() ? 0 : selected);
+        FrameSendMessage(list, CTL_DROP_LIST_SELECT, rates.empty() ? 0 : rateIndex);
     }
 
     // Returns the current settings of the device as indices in the lists. Settings that aren't listed get index 0.

@@ -156,7 +156,7 @@ void ToggleOptions(HFrame root, bool customise) {
         FrameSetFocus(window);
 }
 
-// In the game, "Yes" leads to the login screen, and another button to the character selection.
+// Asks whether to leave. In the game, "Yes" leads to the login screen, and another button to the character selection.
 void AskToLeave(HFrame root) {
     const UiScreenKind screen = UiApiGetScreenKind();
     if (screen == UI_SCREEN_ACCOUNT || screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_LOADING ||
