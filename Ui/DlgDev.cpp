@@ -71,8 +71,8 @@ void ListTextStyles(HFrame dialog) {
     FrameSetTitle(dialog, EncodePlain(u"DlgDevText"));
 }
 
-// Each row has a label, a slider and a text with its value, whose ids follow one another. After the rows for the
-// distances, there are two lines of text.
+// Each row has a label, a slider and a text with its value, with consecutive ids. The rows for the distances are
+// followed by two lines of text.
 class CDevSound final : public CUiPage {
 public:
     void OnCreate(FrameArg) override {

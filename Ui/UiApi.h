@@ -16,7 +16,7 @@ enum : u32 {
 enum UiScreenKind : u32 {
     UI_SCREEN_ACCOUNT, UI_SCREEN_LOGIN, UI_SCREEN_CHARACTERS, UI_SCREEN_CHARACTER_KIND, UI_SCREEN_CHARACTER_CREATION,
     UI_SCREEN_CHANGING,                           // between two screens before the game
-    UI_SCREEN_STORE,                              // opened before a character plays
+    UI_SCREEN_STORE,                              // opened outside the game
     UI_SCREEN_LOADING, UI_SCREEN_GAME,
     UI_SCREEN_GAME_LEAVING,                       // the player is leaving the game
     UI_SCREEN_NONE,
@@ -30,8 +30,8 @@ void UiApiOpenUrlText(const char* address);
 void UiApiOpenUrlTextW(const char16_t* address);
 bool UiApiIsWikiUrl(const char* address);         // whether it is in the game's own wiki
 
-// Returns the region and the language of the district where the player should arrive on that map. That is the last
-// district, if it still exists.
+// Gets the region and the language of the district where the player should arrive on that map: the last one that the
+// player used, if it still exists.
 void UiApiGetDistrict(u32 map, s32* region, s32* language);
 u32  UiApiGetRegionTextId(s32 region);
 void UiPlaySound(const char16_t* file, bool once);        // `once`: not while the same file is playing

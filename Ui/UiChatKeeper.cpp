@@ -17,7 +17,9 @@
 
 namespace {
 
+// Events that add a line to the chat.
 constexpr u32 LINE_EVENTS[] = {UI_MSG_CHAT_LINE, UI_MSG_CHAT_AGENT, UI_MSG_CHAT_NAMED, UI_MSG_CHAT_PLAYER};
+// Events that change which names the chat can complete.
 constexpr u32 NAME_EVENTS[] = {
     UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_MEMBER_ADDED, UI_MSG_GUILD_MEMBER_REMOVED,
     UI_MSG_GUILD_MEMBER_CHANGED, UI_MSG_PARTY_SET, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
@@ -34,7 +36,7 @@ void SaveLine(u32 event, const ChatMsg& line) {
         ChatEditNoteWhisper(partnerName);
 }
 
-// What the auth server has sent, until a chat window exists that can show it.
+// Messages from the auth server that wait until there is a chat window.
 struct Notice { std::u16string sender, text; };     // `text` is coded; notices of the server itself have no sender
 std::vector<Notice> s_notices;
 std::set<MsCliKey> s_readMessages;                  // keys of the messages that were already added
@@ -68,7 +70,7 @@ void OnServerNotice(const GcServerNotice& notice) {
 void OnServerEvent(const FrameAppEventMsg& event) {
     switch (event.code) {
     case GcEventWhisper: {
-        // The record has a number, the sender's name and the text.
+        // The record consists of a number, the sender's name and the text.
         const auto* name = reinterpret_cast<const char16_t*>(static_cast<const u32*>(event.data) + 1);
         AddSenderNotice(name, name + GcNameSize);
         break;

@@ -5,10 +5,10 @@
 // map.
 intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Broadcast with `a` = true when the player starts to play a character, with an empty chat, and with false when the
-// player stops playing.
+// Broadcast when the player starts to play a character (a: true), with an empty chat, and when the player stops playing
+// (a: false).
 constexpr u32 UI_MSG_CHARACTER_PLAYS = 0x10000050;
 
-// Adds the lines that the auth server sent earlier to the chat window, which must exist: notices, and messages that
-// other players have left for this one.
+// Adds to the chat window, which must exist, what the auth server has sent earlier: notices, and messages that other
+// players have left for this player.
 void UiChatPostNotices();

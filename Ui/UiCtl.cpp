@@ -123,7 +123,7 @@ FrameRect GetButtonInsets(const FrameMsg& msg) {
     return IsPressed(msg.frame) || IsChecked(msg.frame) ? ShiftInsets(insets, pressedShift) : insets;
 }
 
-// FrameDrawMsg::words has the alignment, the effects and the state of a label.
+// FrameDrawMsg::words contains the alignment, the effects and the state of a label.
 void DrawLabel(const FrameMsg& msg, FrameArg a, GrColor color, u32 effects = 0) {
     FrameDrawMsg label = a.Ref<FrameDrawMsg>();
     label.words[1] = label.words[1].U32() | effects;
@@ -287,8 +287,8 @@ static void DrawEditPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
     case CTL_EDIT_PART_SELECTION: fillPart(UI_COLOR_TEXT); break;
     case CTL_EDIT_PART_MARK: fillPart(0x60A096DC); break;
     case CTL_EDIT_PART_MODE: {
-        // If the input language has conversion modes of its own, they are in the upper half of `mode`. Their icons begin
-        // at cell 5 for state 2, and at cell 16 for all other states.
+        // If the input language has conversion modes of its own, they are in the upper half of `mode`. Their icons
+        // start at cell 5 for state 2, and at cell 16 for all other states.
         const u32 state = EvtGetImeState(), mode = EvtGetImeMode();
         constexpr u32 imeOff = 5;
         if (!FrameHasFocus(msg.frame) || !state || state == imeOff)

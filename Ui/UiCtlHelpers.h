@@ -15,8 +15,9 @@ bool UiCtlAnswerBase(const FrameMsg& msg, FrameArg a, FrameProc base, u32 style 
 intptr_t UiCtlBtnSetupClassText(const FrameMsg& msg, FrameArg a, FrameArg b, u32 label);
 
 inline FrameRect UiCtlClientRect(const FrameClientSizeMsg& client) { return {0, 0, client.width, client.height}; }
-void UiCtlMeasureChild(HFrame frame, u32 childId, const FrameMeasureMsg& measure);        // the size of that child
-void UiCtlMeasureRow(HFrame frame, const FrameMeasureMsg& measure);                       // a line of text with margins
+// These handle FRAME_MSG_MEASURE with the size of a child, and with the height of a line of text with margins.
+void UiCtlMeasureChild(HFrame frame, u32 childId, const FrameMeasureMsg& measure);
+void UiCtlMeasureRow(HFrame frame, const FrameMeasureMsg& measure);
 
 // Makes an edit box accept only digits. A click selects the whole number, so that typing replaces it.
 void UiEditTakesNumber(HFrame edit);

@@ -18,9 +18,9 @@
 //
 // All handlers run before the frame's default handling.
 
-// An entry in a window's list of messages. They can be messages that are sent to the window, or broadcast ones such as
-// game events, for which the frame is registered automatically after OnCreate. An entry without a handler uses that of
-// the next entry.
+// An entry in a window's list of messages. These are messages that are sent to the window, and broadcast ones such as
+// game events. The frame is automatically registered for broadcast messages after OnCreate. An entry without a handler
+// uses that of the next entry.
 //
 // A handler takes the arguments that it needs: none, `a` as a number or FrameArg, both arguments, or the message number
 // before them, to handle several messages in a switch. If it returns a value, the message is consumed. Otherwise, the
@@ -84,7 +84,7 @@ public:
     virtual void OnLayoutChildren(const FrameClientSizeMsg&) {}
     virtual void OnGetInsets(FrameRect& insets) {}
     virtual void OnContentBuilt(const FrameContentMsg&) {}
-    virtual void OnDrawPart(const FrameDrawPartMsg&) {}           // for a control in the chain, or by FrameDrawPart
+    virtual void OnDrawPart(const FrameDrawPartMsg&) {}           // a part of a control, or sent by FrameDrawPart
     virtual void OnCustomRender(const FrameSelfDrawMsg&) {}       // with FRAME_STYLE_VIEW
 
     virtual void OnMouseDown(const FrameMouseMsg&) {}             // other buttons than the left: FrameSetMouseFlags

@@ -157,7 +157,8 @@ void UiSetBorderless(bool isBorderless) {
         return;
     setWindowed(GR_SETTING_WIDTH, PrGetInt(PrIntWindowSizeX));
     setWindowed(GR_SETTING_HEIGHT, PrGetInt(PrIntWindowSizeY));
-    GrDevValidate(nullptr);                       // the window first appears in the corner when its border is back
+    // Restoring the border moves the window into the corner, so set the position afterwards.
+    GrDevValidate(nullptr);
     setWindowed(GR_SETTING_X, x);
     setWindowed(GR_SETTING_Y, y);
 }

@@ -186,13 +186,13 @@ public:
             AskReconnect(CHILD_LOST, interruptedText))
             return;
         MsCliDropRequest();
-        const bool isCancelled = join.result == GcResultCancelled, wasCreating = m_isCreating;
+        const bool isCancelled = join.result == GcResultCancelled, wasCreating = m_isCreatingCharacter;
         const bool isKeyMissing = std::ranges::count(missingKeyResults, join.result);
         if (isCancelled || isKeyMissing)
-            m_isCreating = false;
+            m_isCreatingCharacter = false;
         // If the character has already been created, the creation screen is no longer needed. The character selection
         // shows the new character.
-        if (Has(CHILD_CHARACTER_CREATION) && !m_isCreating)
+        if (Has(CHILD_CHARACTER_CREATION) && !m_isCreatingCharacter)
             ShowPregame(false);
         if (isCancelled) {
             if (!wasCreating && GcIsLoggedIn())
@@ -212,7 +212,7 @@ public:
 
     void OnMapEntering(FrameArg a) {
         m_pendingTravel.Reset();
-        if (m_isCreating)
+        if (m_isCreatingCharacter)
             return;
         LeaveMap();
         OpenLoadScreen(a.Ref<const MapEnteringMsg>().map);
@@ -233,7 +233,7 @@ public:
     }
 
     void OnWorldReady() {
-        if (Has(CHILD_VIEW) || m_isCreating)
+        if (Has(CHILD_VIEW) || m_isCreatingCharacter)
             return;
         if (!m_hasMap) {
             LogPrintf(LOG_ERROR, "UI_MSG_AGENT_INIT_REPORTING was received while there was no load screen. "
@@ -275,7 +275,7 @@ public:
             return;
         if (!Has(CHILD_PREGAME))
             return Leave(request.toCharacters ? Leaving::ToCharacters : Leaving::ToLogin);
-        m_isCreating = false;                               // UiPregame.cpp handles the same event, and logs out
+        m_isCreatingCharacter = false;    // UiPregame.cpp handles the same event, and logs out
         for (u32 child : {CHILD_CHARACTER_CREATION, CHILD_CONNECTING, CHILD_TRAVELLING})
             Close(child);
     }
@@ -293,7 +293,7 @@ public:
         UiIconReleaseItemIcons();
         DistrictCountsExpire();
         if ((isChangingServers && m_leaving == Leaving::No) || AskScreens(UI_MSG_IS_CREATION_ENDING)) {
-            // The next server may take long to answer, and no other screen is visible.
+            // While the next server is answering, no other screen would be visible.
             if (MsCliGetConnectFlags() & MS_CONNECT_JOINING && !Has(CHILD_PREGAME) && !Has(CHILD_TRAVELLING))
                 ShowWaitingBox(CHILD_TRAVELLING);
             return;
@@ -305,13 +305,14 @@ public:
             SetDownloadMode(DnMode::Pregame);
             return;
         }
-        if (reason == GcResultCancelled && Has(CHILD_PREGAME) && !(m_isCreating && Has(CHILD_CHARACTER_CREATION)))
+        if (reason == GcResultCancelled && Has(CHILD_PREGAME) &&
+            !(m_isCreatingCharacter && Has(CHILD_CHARACTER_CREATION)))
             return;                                         // the player has already opened another screen
         const Leaving leaving = m_leaving;
-        if (reason == GcResultLinkLost && leaving == Leaving::No && !m_isCreating &&
+        if (reason == GcResultLinkLost && leaving == Leaving::No && !m_isCreatingCharacter &&
             AskReconnect(CHILD_LOST, connectionLostText))
             return;
-        if (leaving == Leaving::ToLogin || m_isCreating) {
+        if (leaving == Leaving::ToLogin || m_isCreatingCharacter) {
             ReturnToLogin();
         } else {
             StopPlaying();
@@ -327,8 +328,8 @@ public:
 
     void OnCreationReady() {
         Close(CHILD_CONNECTING);
-        Close(CHILD_TRAVELLING);                            // it is still open if this was the second attempt
-        if (!m_isCreating || !Has(CHILD_PREGAME) || Has(CHILD_CHARACTER_CREATION))
+        Close(CHILD_TRAVELLING);                            // it is open if the player had to try again
+        if (!m_isCreatingCharacter || !Has(CHILD_PREGAME) || Has(CHILD_CHARACTER_CREATION))
             return;
         DnCancelPending();
         SetDownloadMode(DnMode::Creation);
@@ -361,7 +362,7 @@ private:
     static inline bool s_exists = false;
 
     enum class Leaving { No, ToLogin, ToCharacters, MapMissing } m_leaving = Leaving::No;
-    bool m_isCreating = false, m_isCreatingPvp = false;     // a character
+    bool m_isCreatingCharacter = false, m_isCreatingPvp = false;
     bool m_hasMap = false;
     u32  m_loadFlags = 0;
     UiDestination m_destination;                             // the last one that was requested
@@ -424,7 +425,7 @@ private:
     }
     void ShowPregame(bool withLogin) {
         m_leaving = Leaving::No;
-        m_isCreating = false;
+        m_isCreatingCharacter = false;
         LeaveMap();
         FrameDestroyChildren(frame);
         SetDownloadMode(DnMode::Pregame);
@@ -472,7 +473,7 @@ private:
         case UI_PREGAME_NOTIFY_CREATE_CHARACTER:
             if (notify.a.S32() < 0)
                 break;
-            m_isCreating = true;
+            m_isCreatingCharacter = true;
             m_isCreatingPvp = notify.a.S32() == 1;
             ShowWaitingBox(CHILD_CONNECTING);
             MsCliPlayCharacter(notify.a.S32());
@@ -504,11 +505,11 @@ private:
         if (notify.code == CHAR_CREATE_NOTIFY_FAILED) {
             ReturnToLogin();
         } else if (notify.code == CHAR_CREATE_NOTIFY_CANCELLED) {
-            m_isCreating = false;
+            m_isCreatingCharacter = false;
             GcLeaveGameServer();
         } else if (notify.code == CHAR_CREATE_NOTIFY_CREATED) {
             const auto& created = notify.a.Ref<const CharCreateRecord>();
-            m_isCreating = false;
+            m_isCreatingCharacter = false;
             Play(created.key, created.name, FRIEND_ONLINE, UiTravelCheckLocation({created.map}));
             PrSetFlag(PrFlagWeaponSet2Shown, m_isCreatingPvp);
             PrSetFlag(PrFlagWeaponSet3Shown, false);
@@ -568,7 +569,7 @@ private:
     void Play(const u8 (&key)[16], const char16_t* name, u32 status, const UiDestination& destination) {
         if (std::u16string_view(name) != MsCliGetCharacterName())
             GmContextReset();
-        m_isCreating = false;
+        m_isCreatingCharacter = false;
         MsCliSetCharacter(MsCliKeyOf(key), name);
         PrLoadCharacterRecord(0, nullptr);                  // the server only sends a record if a setting was changed
         FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, true);

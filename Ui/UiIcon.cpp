@@ -13,7 +13,7 @@
 namespace {
 
 constexpr u32 SHEET_FILE = 104946, NO_SLOT_FILE = 122685;
-constexpr u32 COPYABLE_TEXTURE = 0x50;              // texture flags, for copying it into a cell
+constexpr u32 COPYABLE_TEXTURE = 0x50;              // texture flags, for copying textures into cells
 constexpr u32 OPAQUE = GR_BLEND_REPLACE, BLEND = GR_BLEND_BY_ALPHA, FRAME_ALPHA = 0x12, TINTED = 0x100000;
 constexpr ImgSize CELL = {56, 56};
 constexpr GrPointU ICON_MARGIN = {4, 4};            // icons are 64 x 64

@@ -24,7 +24,7 @@ HFrameImageList UiIconCreateSkillImage(u32 cellCount, u32 style);
 
 enum : u32 {
     UI_ICON_GREY = 0x1,
-    UI_ICON_NO_SLOT = 0x4,                          // crossed out, for any skill
+    UI_ICON_NO_SLOT = 0x4,                          // a crossed-out slot, whatever the skill
     UI_ICON_MARK_1 = 0x8, UI_ICON_MARK_2 = 0x10,    // drawn over the icon
 };
 void UiIconDrawSkill(HFrameImageList list, u32 cell, u32 skill, u32 flags);

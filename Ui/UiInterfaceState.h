@@ -20,7 +20,7 @@ public:
     void SetForward(s32 page, s32 linkedPage);
     void SetBackOfCurrent(s32 linkedPage) { SetBack(m_current, linkedPage); }
 
-    // Both return the new current page. GoBack also makes the page that it leaves the next one.
+    // Both return the new current page. After GoBack, GoForward returns to the page that was left.
     s32  GoForward();
     s32  GoBack();
     bool SwitchTo(s32 page);                      // replaces the current page; false: it is already the current one

@@ -17,7 +17,7 @@ using UiMaterial = HandlePtr<HGrMaterial>;
 enum UiBlend : u32 { UI_BLEND_ADD = GR_BLEND_ADD_BY_ALPHA, UI_BLEND_OVER = GR_BLEND_BY_ALPHA,
                      UI_BLEND_GLOW = GR_BLEND_MODULATE_2X, UI_BLEND_DARKEN = 15 };
 enum UiWrap : bool { UI_CLAMP, UI_REPEAT };
-// These use the colour of the model and the opacity of the frame.
+// These materials use the colour of the model and the opacity of the frame.
 UiMaterial UiMaterialFromTexture(HGrTexture texture, UiBlend blend = UI_BLEND_OVER, UiWrap wrap = UI_CLAMP);
 UiMaterial UiMaterialFromFile(u32 fileId, UiBlend blend = UI_BLEND_OVER, UiWrap wrap = UI_CLAMP);
 UiMaterial UiMaterialFromColor(GrColor color);

@@ -68,7 +68,7 @@ protected:
     void Enable(u32 id, bool enabled) const;
     bool IsShown(u32 id) const { return Child(id) && FrameIsShown(Child(id)); }
 
-    // For handlers that require it. Messages in MESSAGES are registered automatically.
+    // Registers the frame for messages whose handlers require it. Those in MESSAGES are registered automatically.
     void RegisterMessages(std::initializer_list<u32> messages) const;
     void HandleDialogKeys() const;                // Enter and Escape work in a UiDialog even without the focus
     void EnableMouse(bool enable) const { FrameSetMouseFlags(frame, enable ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u); }
@@ -109,7 +109,7 @@ constexpr u32 UI_ASK_OK = DLG_MSG_HAS_OK | DLG_MSG_ICON_2;
 HFrame UiAsk(HFrame parent, u32 id, const char16_t* question, u32 style = UI_ASK_YES_NO | FRAME_STYLE_MODAL);
 void UiLabelButtons(HFrame box);                  // default labels, for a UiDlgFrameProc that was created directly
 
-// For frames that only display something.
+// Makes a frame ignore the mouse, because it only displays something.
 inline HFrame UiIgnoreMouse(HFrame frame) {
     FrameSetMouseFlags(frame, 0, ~0u);
     return frame;
@@ -133,5 +133,5 @@ void UiDrawBottomShadow(HFrame screen, const FrameContentMsg& content);
 
 bool UiIsFileAvailable(u32 file);                 // false: it has to be downloaded first
 
-// Starts from the current opacity.
+// Fades a frame from its current opacity to `alpha`.
 void UiFadeTo(HFrame frameOrNone, f32 alpha, f32 seconds);

@@ -239,7 +239,7 @@ void TearDown() {
     s_root = {};
 }
 
-// Runs before each frame is drawn: work that doesn't belong to a window.
+// Called before each frame is drawn. Updates everything that doesn't belong to a window.
 void OnPreDraw(HFrame root, f32 seconds) {
     if (s_root.hasCaptionButtons != NeedsCaptionButtons())
         OnWindowModeChanged(root);                  // no size message arrives if full screen has the window's size

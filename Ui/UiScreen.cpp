@@ -81,7 +81,7 @@ void UiScreenTake() {
     s_screenshot = {};
 }
 
-// Uses the number after the highest one that exists. If that was 999, uses the lowest free number.
+// The number of the next screenshot follows the highest existing one. If that is 999, the lowest free one is used.
 bool UiScreenMakePath(char16_t (&path)[OsPathMax]) {
     constexpr u32 endNumber = 1000, digitCount = 3;
     char16_t documents[OsPathMax], folder[OsPathMax], pattern[OsPathMax];

@@ -7,5 +7,5 @@
 void UiScreenArm(bool withInterface);             // call this before the frame is drawn
 void UiScreenTake();                              // call this after it was drawn
 
-bool UiScreenMakePath(char16_t (&path)[260]);     // returns the path for the next one; false: there are no free names
+bool UiScreenMakePath(char16_t (&path)[260]);     // gets the path for the next one; false: there are no free names
 bool UiScreenSave(char16_t (&path)[260]);         // changes the extension if the image is saved as a bitmap

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// An image of the archive that contains cells of one size, row by row.
+// An image in the archive that consists of cells of the same size, row by row.
 struct UiSheet {
     enum BlendMode { PLAIN, SHADE, GLOW };          // SHADE multiplies the colours below, GLOW also doubles them
     u32       file;

@@ -48,7 +48,7 @@ bool IsInSquare(const FrameHitTestMsg& hit, FramePoint topRight) {
 // Dialogs
 
 constexpr u32 SIZE_XY = UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y;
-constexpr f32 OVERHANG = 12;                      // of the border, above the window
+constexpr f32 OVERHANG = 12;                      // height of the border above the window
 
 // A dialog that can be resized always has a title.
 u32 GetDialogFlags(const FrameMsg& msg) {

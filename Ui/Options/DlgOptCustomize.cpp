@@ -117,7 +117,7 @@ private:
 
     using Placement = std::pair<u32, PrWindowPlacement>;
     std::vector<Placement> m_previousPlacements;                    // the placements when the page was opened
-    std::vector<std::pair<u32, HFrame>> m_windows;                  // by placement
+    std::vector<std::pair<u32, HFrame>> m_windows;    // the listed ones, with the indices of their placements
 };
 
 }  // namespace

@@ -116,7 +116,7 @@ private:
     static constexpr u32 STORED = PrPlacementLeft | PrPlacementTop;
     const HFrame m_focusBefore = FrameGetFocus();
 
-    // Shows the key that opens and closes the window in its title bar.
+    // Displays in the title bar which key opens and closes the window.
     void UpdateHotkeyText() const {
         u32 iterator = 0, key;
         const bool hasKey = FrameKeyMapFind(GM_KEY_OPTIONS, &iterator, &key);

@@ -8,5 +8,5 @@ intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t DlgOptGeneralProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t DlgOptSoundProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t DlgOptGrProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-intptr_t DlgOptKeysProc(const FrameMsg& msg, FrameArg a, FrameArg b);         // in the game
-intptr_t DlgOptCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // in the game: moves its windows
+intptr_t DlgOptKeysProc(const FrameMsg& msg, FrameArg a, FrameArg b);         // only in the game
+intptr_t DlgOptCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // only in the game: moves its windows
