@@ -15,33 +15,33 @@
 
 namespace {
 
-// Each is announced when so many seconds are left.
+// The windows are notified when a promotion has this many seconds left.
 constexpr u32 REMINDERS[] = {2700, 1800, 600, 300, 60, 30};
 
 struct Promotion {
     u32 id;
-    u32 seconds = 0;                                // it lasts
-    u32 end = 0, finalEnd = 0;                      // TimeGetSeconds; the first once it runs
-    u32 announced = 0;                              // a bit for each reminder
+    u32 seconds = 0;                                // how long it runs
+    u32 end = 0, finalEnd = 0;                      // as of TimeGetSeconds; `end` applies while it runs
+    u32 sentReminders = 0;                          // one bit for each of REMINDERS
 };
 
 struct UpgradeSet {
     TBitArray upgrades;
-    std::map<u32, std::vector<u32>> modifiers;      // of each of them
+    std::map<u32, std::vector<u32>> modifiers;      // by upgrade
 };
 
 struct AcctContext {
     std::map<u32, AcctFeature> features;
-    std::vector<Promotion> promotions;              // the first runs, the others wait
+    std::vector<Promotion> promotions;              // the first one is running, the others are waiting
     TBitArray skills;
-    UpgradeSet unlocked, coming;                    // the second while a whole list arrives
+    UpgradeSet unlocked, newUnlocked;               // `newUnlocked` is a complete list that is still being received
     bool isUpgradeListReceived = false;
     AcctTemplateStore templates;
 
     static AcctContext& Get() { return ClientContext<AcctContext, PropAccountClient>::Get(); }
 };
 
-u32 Left(u32 end, u32 now) { return u32(std::max(0, s32(end - now))); }
+u32 GetRemaining(u32 end, u32 now) { return u32(std::max(0, s32(end - now))); }
 
 Promotion* FindPromotion(u32 id) {
     std::vector<Promotion>& promotions = AcctContext::Get().promotions;
@@ -49,31 +49,40 @@ Promotion* FindPromotion(u32 id) {
     return found == promotions.end() ? nullptr : &*found;
 }
 
-u32 SecondsLeft(const Promotion& promotion, u32 now) {
+u32 GetRemainingSeconds(const Promotion& promotion, u32 now) {
     const bool isRunning = &promotion == AcctContext::Get().promotions.data();
-    return std::min(Left(promotion.finalEnd, now), isRunning ? Left(promotion.end, now) : promotion.seconds);
+    const u32 seconds = isRunning ? GetRemaining(promotion.end, now) : promotion.seconds;
+    return std::min(GetRemaining(promotion.finalEnd, now), seconds);
 }
 
-bool IsUpgrade(const char* operation, u32 upgrade) {
+// Returns one bit for each reminder whose time has passed.
+u32 GetDueReminders(u32 remainingSeconds) {
+    u32 reminders = 0;
+    for (u32 i = 0; i < std::size(REMINDERS); ++i)
+        reminders |= u32(remainingSeconds < REMINDERS[i]) << i;
+    return reminders;
+}
+
+bool CheckUpgrade(const char* operation, u32 upgrade) {
     if (upgrade < PVP_UPGRADES)
         return true;
     GameMsgRefuse(operation, upgrade, "Unknown upgrade");
     return false;
 }
 
-void Add(UpgradeSet& set, u32 upgrade, MsgRowList<u32> modifiers) {
-    std::vector<u32> words;
-    for (const auto [word] : modifiers)
-        words.push_back(word);
+void AddUpgrade(UpgradeSet& set, u32 upgrade, MsgRowList<u32> modifiers) {
+    std::vector<u32> values;
+    for (const auto [modifier] : modifiers)
+        values.push_back(modifier);
     set.upgrades.Set(upgrade);
-    set.modifiers[upgrade] = std::move(words);
+    set.modifiers[upgrade] = std::move(values);
 }
 
 }  // namespace
 
 AcctTemplateStore& AcctTemplateStore::Get() { return AcctContext::Get().templates; }
 
-// What the server says
+// Messages from the server
 
 void AcctCliOnFeature(u32 feature, u32 total, u32 used) {
     NotifyWindows(UI_MSG_ACCOUNT_FEATURE_CHANGED, AcctContext::Get().features[feature] = {feature, total, used});
@@ -86,11 +95,10 @@ void AcctCliOnPromotion(u32 id, u32 seconds, u32 finalSeconds) {
         promotion = &promotions.emplace_back(Promotion{id});
     const u32 now = TimeGetSeconds();
     *promotion = {id, seconds, now + seconds, now + finalSeconds};
-    const u32 left = SecondsLeft(*promotion, now);
-    for (u32 i = 0; i < std::size(REMINDERS); ++i)
-        promotion->announced |= u32(left < REMINDERS[i]) << i;
+    const u32 remaining = GetRemainingSeconds(*promotion, now);
+    promotion->sentReminders = GetDueReminders(remaining);
     if (promotion == promotions.data())
-        NotifyWindows(UI_MSG_PROMOTION_STARTED, PromotionMsg{id, left, finalSeconds, promotion->finalEnd});
+        NotifyWindows(UI_MSG_PROMOTION_STARTED, PromotionMsg{id, remaining, finalSeconds, promotion->finalEnd});
 }
 
 void AcctCliOnPromotionShortened(u32 id, u32 seconds) {
@@ -102,13 +110,11 @@ void AcctCliOnPromotionShortened(u32 id, u32 seconds) {
         promotion->seconds = seconds;
         promotion->end = now + seconds;
     }
-    const u32 left = SecondsLeft(*promotion, now);
-    u32 due = 0;
-    for (u32 i = 0; i < std::size(REMINDERS); ++i)
-        due |= u32(left < REMINDERS[i]) << i;
-    due &= ~std::exchange(promotion->announced, promotion->announced | due);
-    for (; due; due &= due - 1)
-        NotifyWindows(UI_MSG_PROMOTION_REMINDER, PromotionMsg{id, left});
+    const u32 remaining = GetRemainingSeconds(*promotion, now);
+    u32 newReminders = GetDueReminders(remaining) & ~promotion->sentReminders;
+    promotion->sentReminders |= newReminders;
+    for (; newReminders; newReminders &= newReminders - 1)
+        NotifyWindows(UI_MSG_PROMOTION_REMINDER, PromotionMsg{id, remaining});
 }
 
 void AcctCliOnPromotionRemoved(u32 id) {
@@ -125,27 +131,27 @@ void AcctCliOnPromotionRemoved(u32 id) {
     const u32 now = TimeGetSeconds();
     next.end = now + next.seconds;
     NotifyWindows(UI_MSG_PROMOTION_STARTED,
-                  PromotionMsg{next.id, next.seconds, Left(next.finalEnd, now), next.finalEnd});
+                  PromotionMsg{next.id, next.seconds, GetRemaining(next.finalEnd, now), next.finalEnd});
 }
 
 void AcctCliOnText(const char16_t* text) { NotifyWindows(UI_MSG_ACCOUNT_TEXT, text); }
 
-// Which heroes are unlocked only the windows' notices tell.
-void AcctCliOnHeroUnlocked(u32 hero, u32 value, u32 lookA, u32 lookB, u32 isQuiet) {
+// The client doesn't store which heroes are unlocked. It only notifies the windows.
+void AcctCliOnHeroUnlocked(u32 hero, u32 value, u32 appearanceA, u32 appearanceB, u32 isQuiet) {
     if (!isQuiet)
-        NotifyWindows(UI_MSG_HERO_UNLOCKED, HeroUnlockedMsg{hero, value, {lookA, lookB}});
+        NotifyWindows(UI_MSG_HERO_UNLOCKED, HeroUnlockedMsg{hero, value, {appearanceA, appearanceB}});
 }
 void AcctCliOnHeroLocked(u32 hero) { NotifyWindows(UI_MSG_HERO_LOCKED, hero); }
 void AcctCliOnHeroes(std::span<const u32>) { NotifyWindows(UI_MSG_HEROES_CHANGED); }
 
 void AcctCliOnUpgradeUnlocked(u32 upgrade, u32 isQuiet, MsgRowList<u32> modifiers) {
-    if (!IsUpgrade(__func__, upgrade))
+    if (!CheckUpgrade(__func__, upgrade))
         return;
-    Add(AcctContext::Get().unlocked, upgrade, modifiers);
+    AddUpgrade(AcctContext::Get().unlocked, upgrade, modifiers);
     if (isQuiet)
         return;
-    constexpr u32 asNotice = 1;
-    const auto [name, description] = AcctCliDescribeUpgrade(upgrade, asNotice);
+    constexpr u32 forNotice = 1;
+    const auto [name, description] = AcctCliDescribeUpgrade(upgrade, forNotice);
     NotifyWindows(UI_MSG_UPGRADE_UNLOCKED,
                   UpgradeUnlockedMsg{upgrade, name, description, ConstItemPvpGetMod(upgrade).modelFile});
 }
@@ -159,14 +165,14 @@ void AcctCliOnUpgradeLocked(u32 upgrade) {
 }
 
 void AcctCliOnUpgradeOfList(u32 upgrade, MsgRowList<u32> modifiers) {
-    if (IsUpgrade(__func__, upgrade))
-        Add(AcctContext::Get().coming, upgrade, modifiers);
+    if (CheckUpgrade(__func__, upgrade))
+        AddUpgrade(AcctContext::Get().newUnlocked, upgrade, modifiers);
 }
 
 void AcctCliOnUpgradeListEnd() {
     AcctContext& context = AcctContext::Get();
-    std::swap(context.unlocked, context.coming);
-    context.coming = {};
+    std::swap(context.unlocked, context.newUnlocked);
+    context.newUnlocked = {};
     context.isUpgradeListReceived = true;
     NotifyWindows(UI_MSG_UPGRADES_CHANGED);
 }
@@ -180,12 +186,12 @@ void AcctCliOnSkillLocked(u32 skill) {
     AcctContext::Get().skills.Set(skill, false);
     NotifyWindows(UI_MSG_SKILL_LOCKED, skill);
 }
-void AcctCliOnSkills(std::span<const u32> words) {
-    AcctContext::Get().skills.SetBytes(words.data(), words.size_bytes());
+void AcctCliOnSkills(std::span<const u32> bits) {
+    AcctContext::Get().skills.SetBytes(bits.data(), bits.size_bytes());
     NotifyWindows(UI_MSG_SKILLS_CHANGED);
 }
 
-// What the windows ask
+// Queries of the windows
 
 u32 AcctCliGetFeatureTotal(u32 feature) {
     const auto& features = AcctContext::Get().features;
@@ -229,5 +235,5 @@ void AcctCliGameLeave() {
     AcctContext& context = AcctContext::Get();
     context.features.clear();
     context.promotions.clear();
-    context.coming = {};
+    context.newUnlocked = {};
 }

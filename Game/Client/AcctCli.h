@@ -1,23 +1,23 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// What the game server has sent about the account: its features, its offers, and what it has unlocked for all
+// What the game server has sent about the account: its features, its promotions, and what it has unlocked for all
 // characters.
 
-// Broadcast after changes, like the events in ChCliEvent.h.
+// The client broadcasts these events after changes, like those in ChCliEvent.h.
 enum AcctClientEvent : u32 {
     UI_MSG_ACCOUNT_FEATURE_CHANGED = 0x10000001,    // AcctFeature
-    UI_MSG_TEMPLATE_ADDED = 0x10000002,             // u32: its id, like the next four
-    UI_MSG_TEMPLATE_REMOVED = 0x10000003,
-    UI_MSG_TEMPLATE_KIND_LOADED = 0x10000004,       // u32: the kind
-    UI_MSG_TEMPLATE_CHANGED = 0x10000005,
-    UI_MSG_HERO_LOCKED = 0x100000A4,                // u32: the hero, upgrade or skill
-    UI_MSG_UPGRADE_LOCKED = 0x100000A5,
-    UI_MSG_SKILL_LOCKED = 0x100000A6,
+    UI_MSG_TEMPLATE_ADDED = 0x10000002,             // u32: the template's id
+    UI_MSG_TEMPLATE_REMOVED = 0x10000003,           // u32: the template's id
+    UI_MSG_TEMPLATE_KIND_LOADED = 0x10000004,       // u32: the template's type
+    UI_MSG_TEMPLATE_CHANGED = 0x10000005,           // u32: the template's id
+    UI_MSG_HERO_LOCKED = 0x100000A4,                // u32 hero
+    UI_MSG_UPGRADE_LOCKED = 0x100000A5,             // u32 upgrade
+    UI_MSG_SKILL_LOCKED = 0x100000A6,               // u32 skill
     UI_MSG_HERO_UNLOCKED = 0x100000BB,              // HeroUnlockedMsg
     UI_MSG_HEROES_CHANGED = 0x100000BC,
     UI_MSG_UPGRADE_UNLOCKED = 0x100000BD,           // UpgradeUnlockedMsg
-    UI_MSG_SKILL_UNLOCKED = 0x100000C0,             // u32: the skill
+    UI_MSG_SKILL_UNLOCKED = 0x100000C0,             // u32 skill
     UI_MSG_SKILLS_CHANGED = 0x100000C1,
     UI_MSG_ACCOUNT_TEXT = 0x100000C3,               // const char16_t: the text
     UI_MSG_UPGRADES_CHANGED = 0x100000F9,
@@ -36,17 +36,17 @@ struct UpgradeUnlockedMsg {
 struct PromotionMsg {
     u32 promotion = 0;
     u32 secondsLeft = 0;
-    u32 finalSecondsLeft = 0;                       // of the offer, which may be paused
-    u32 finalEnd = 0;                               // TimeGetSeconds
-    bool isLast = false;
+    u32 finalSecondsLeft = 0;                       // until `finalEnd`
+    u32 finalEnd = 0;                               // when the promotion ends for good, as of TimeGetSeconds
+    bool isLast = false;                            // no other reminder follows
 };
 
-u32  AcctCliGetFeatureAvailable(u32 feature);       // the remaining uses
+u32  AcctCliGetFeatureAvailable(u32 feature);       // remaining uses
 u32  AcctCliGetFeatureTotal(u32 feature);           // 0: the account doesn't have it
 constexpr u32 PROMOTION_NONE = 10;
-u32  AcctCliGetPromotion();                         // the current one
+u32  AcctCliGetPromotion();                         // the current one, or PROMOTION_NONE
 
-const TBitArray& AcctCliGetUnlockedUpgrades();      // by their numbers in ConstItemPvp.h
+const TBitArray& AcctCliGetUnlockedUpgrades();      // indexed by the numbers in ConstItemPvp.h
 const TBitArray& AcctCliGetUnlockedSkills();
 bool AcctCliIsUpgradeListReceived();
 struct UpgradeTexts {
@@ -55,6 +55,6 @@ struct UpgradeTexts {
 };
 UpgradeTexts AcctCliDescribeUpgrade(u32 upgrade, u32 flags);
 
-void AcctCliGameEnter();                            // before the data of a map
-void AcctCliGameLeave();                            // after leaving a map; keeps only what is unlocked
-void AcctCliClearUnlocked();                        // for another account
+void AcctCliGameEnter();                            // call before the data of a map arrives
+void AcctCliGameLeave();                            // call after leaving a map; keeps only what is unlocked
+void AcctCliClearUnlocked();                        // call before another account logs in

@@ -16,12 +16,12 @@ namespace {
 using Template = AcctTemplateStore::Template;
 
 constexpr std::u16string_view EXTENSION = u".txt";
-constexpr size_t LONGEST_NAME = 259;
+constexpr size_t MAX_NAME_LENGTH = 259;
 
-AcctTemplateStore& Store() { return AcctTemplateStore::Get(); }
+AcctTemplateStore& GetStore() { return AcctTemplateStore::Get(); }
 
 template <typename Records>
-auto& Get(Records& records, u32 id) {
+auto& GetRecord(Records& records, u32 id) {
     const auto found = records.find(id);
     ASSERT(found != records.end());
     return found->second;
@@ -36,42 +36,43 @@ u32 FindByName(const Records& records, u32 kind, const std::u16string& name) {
     return 0;
 }
 
-// A name that every file system takes and that stays inside the folder; empty when nothing is left. Each of its parts
-// may have dots and blanks inside only.
-std::u16string Clean(std::u16string_view name) {
-    constexpr std::u16string_view neverUsed = u"*:/<>|\"?";
-    std::u16string clean;
-    for (size_t end; !name.empty() && clean.size() < LONGEST_NAME; name.remove_prefix(std::min(end + 1, name.size()))) {
-        end = std::min(name.find(u'\\'), name.size());
+// Returns a name that is valid on every file system and can't leave the templates' folder. Removes invalid characters,
+// and dots and spaces at the ends of each part. The result may be empty.
+std::u16string CleanName(std::u16string_view name) {
+    constexpr std::u16string_view invalid = u"*:/<>|\"?";
+    std::u16string cleanName;
+    while (!name.empty() && cleanName.size() < MAX_NAME_LENGTH) {
+        const size_t end = std::min(name.find(u'\\'), name.size());
         std::u16string part(name.substr(0, end));
-        std::erase_if(part, [=](char16_t c) { return c < u' ' || neverUsed.find(c) != neverUsed.npos; });
+        name.remove_prefix(std::min(end + 1, name.size()));
+        std::erase_if(part, [=](char16_t c) { return c < u' ' || invalid.find(c) != invalid.npos; });
         const size_t first = part.find_first_not_of(u" .");
         if (first == part.npos)
             continue;
-        part = part.substr(first, LONGEST_NAME - clean.size());
-        clean += u'\\' + part.substr(0, part.find_last_not_of(u" .") + 1);
+        part = part.substr(first, MAX_NAME_LENGTH - cleanName.size());
+        cleanName += u'\\' + part.substr(0, part.find_last_not_of(u" .") + 1);
     }
-    return clean;
+    return cleanName;
 }
 
-std::u16string FolderOf(u32 kind) {
+std::u16string GetFolderPath(u32 kind) {
     char16_t path[TEMPLATE_PATH_SIZE];
     AcctCliTemplateGetFolderPath(kind, path);
     return path;
 }
-std::u16string FileOf(const Template& entry) { return FolderOf(entry.kind) + entry.file; }
+std::u16string GetFilePath(const Template& entry) { return GetFolderPath(entry.kind) + entry.file; }
 
 void AddFolder(u32 kind, std::u16string name) {
-    AcctTemplateStore& store = Store();
+    AcctTemplateStore& store = GetStore();
     if (!FindByName(store.folders, kind, name))
         store.folders[++store.lastId] = {kind, std::move(name)};
 }
 
-// The next one directly in the folder.
+// Finds the next file or folder that is directly in `folder`.
 template <typename Records>
-bool Next(const Records& records, u32 kind, const char16_t* folder, u32& id) {
+bool FindNext(const Records& records, u32 kind, const char16_t* folder, u32& id) {
     ASSERT(kind < TEMPLATE_KINDS);
-    const std::u16string parent = Clean(folder ? folder : u"") + u"\\";
+    const std::u16string parent = CleanName(folder ? folder : u"") + u"\\";
     for (auto record = records.upper_bound(id); record != records.end(); ++record) {
         const std::u16string& name = record->second.name;
         if (record->second.kind == kind && StrCompareNIW(name.c_str(), parent.c_str(), parent.size()) == 0 &&
@@ -84,30 +85,32 @@ bool Next(const Records& records, u32 kind, const char16_t* folder, u32& id) {
     return false;
 }
 
-// Calls it with the names of the files or folders below the folder of the kind, and with their paths from there.
+// Calls `add` with the name and the relative path of each file or folder in the folder of this type of templates.
+// `entryType` is PathFindFile or PathFindFolder.
 template <typename F>
-void ForEachOnDisk(u32 kind, std::u16string_view pattern, u32 what, F&& add) {
-    const std::u16string folder = FolderOf(kind);
+void ForEachOnDisk(u32 kind, std::u16string_view pattern, u32 entryType, F&& add) {
+    const std::u16string folder = GetFolderPath(kind);
+    const size_t extensionLength = entryType == PathFindFile ? EXTENSION.size() : 0;
     std::vector<PathFindEntry> entries;
-    PathFindFiles(entries, (folder + u"\\").append(pattern).c_str(), what | PathFindDeep);
+    PathFindFiles(entries, (folder + u"\\").append(pattern).c_str(), entryType | PathFindDeep);
     for (const PathFindEntry& entry : entries) {
         const std::u16string_view path = std::u16string_view(entry.path).substr(folder.size());
-        std::u16string name = Clean(path.substr(0, path.size() - (what == PathFindFile ? EXTENSION.size() : 0)));
+        std::u16string name = CleanName(path.substr(0, path.size() - extensionLength));
         if (!name.empty())
             add(std::move(name), std::u16string(path));
     }
 }
 
 u32 Load(u32 id) {
-    constexpr u32 longestCode = 1024;
-    Template& entry = Get(Store().templates, id);
+    constexpr u32 maxCodeLength = 1024;
+    Template& entry = GetRecord(GetStore().templates, id);
     if (entry.isLoaded)
         return TEMPLATE_OK;
-    HostFile* file = HostFileOpen(FileOf(entry).c_str(), HostFileRead | HostFileShareRead);
+    HostFile* file = HostFileOpen(GetFilePath(entry).c_str(), HostFileRead | HostFileShareRead);
     if (!file)
         return TEMPLATE_FILE_FAILED;
-    char text[longestCode + 1] = {};
-    HostFileReadAt(file, 0, text, longestCode);
+    char text[maxCodeLength + 1] = {};
+    HostFileReadAt(file, 0, text, maxCodeLength);
     HostFileClose(file);
     const std::u16string code = StrFromUtf8(text);
     entry.isLoaded = entry.kind == TEMPLATE_SKILLS ? AcctTemplateDecodeSkill(code.c_str(), entry.skills)
@@ -115,9 +118,9 @@ u32 Load(u32 id) {
     return entry.isLoaded ? TEMPLATE_OK : TEMPLATE_BAD_CODE;
 }
 
-u32 Save(Template entry, const char16_t* name, bool replace) {
+u32 Save(Template entry, const char16_t* name, bool canReplace) {
     ASSERT(name);
-    entry.name = Clean(name);
+    entry.name = CleanName(name);
     entry.isLoaded = true;
     if (entry.name.empty())
         return TEMPLATE_BAD_NAME;
@@ -127,19 +130,19 @@ u32 Save(Template entry, const char16_t* name, bool replace) {
     else
         AcctTemplateEncodeEquipment(entry.equipment, code);
     const std::string text = StrToUtf8(code.Data());
-    AcctTemplateStore& store = Store();
-    const u32 known = FindByName(store.templates, entry.kind, entry.name);
-    entry.file = known ? store.templates[known].file : std::u16string(entry.name).append(EXTENSION);
-    const std::u16string path = FileOf(entry);
-    if (path.size() >= OsPathMax || (!replace && (known || OsPathIsFile(path.c_str()))) ||
+    AcctTemplateStore& store = GetStore();
+    const u32 existingId = FindByName(store.templates, entry.kind, entry.name);
+    entry.file = existingId ? store.templates[existingId].file : std::u16string(entry.name).append(EXTENSION);
+    const std::u16string path = GetFilePath(entry);
+    if (path.size() >= OsPathMax || (!canReplace && (existingId || OsPathIsFile(path.c_str()))) ||
         OsCreateDirectoryPath(path.c_str(), OsPathWithParents | OsPathNamesFile) != OsPathOk ||
         !OsWriteFile(path.c_str(), text.data(), u32(text.size())))
         return TEMPLATE_FILE_FAILED;
     for (size_t end = 0; (end = entry.name.find(u'\\', end + 1)) != entry.name.npos;)
         AddFolder(entry.kind, entry.name.substr(0, end));
-    const u32 id = known ? known : ++store.lastId;
+    const u32 id = existingId ? existingId : ++store.lastId;
     store.templates[id] = std::move(entry);
-    NotifyWindows(known ? UI_MSG_TEMPLATE_CHANGED : UI_MSG_TEMPLATE_ADDED, id);
+    NotifyWindows(existingId ? UI_MSG_TEMPLATE_CHANGED : UI_MSG_TEMPLATE_ADDED, id);
     return TEMPLATE_OK;
 }
 
@@ -149,29 +152,29 @@ void AcctCliTemplateGetFolderPath(u32 kind, char16_t (&path)[TEMPLATE_PATH_SIZE]
     static constexpr const char16_t* folders[] = {u"\\Templates\\Skills", u"\\Templates\\Equipment"};
     ASSERT(kind < TEMPLATE_KINDS);
     InGetDocumentsFolder(path, TEMPLATE_PATH_SIZE);
-    size_t size = StrLenW(path);
-    while (size && path[size - 1] == u'\\')
-        path[--size] = 0;
+    size_t length = StrLenW(path);
+    while (length && path[length - 1] == u'\\')
+        path[--length] = 0;
     StrAppendW(path, folders[kind], TEMPLATE_PATH_SIZE);
 }
 
 void AcctCliTemplateList(u32 kind) {
     ASSERT(kind < TEMPLATE_KINDS);
-    AcctTemplateStore& store = Store();
+    AcctTemplateStore& store = GetStore();
     if (std::exchange(store.isListed[kind], true))
         return;
     ForEachOnDisk(kind, u"*", PathFindFolder, [=](std::u16string name, std::u16string) { AddFolder(kind, name); });
-    // With thousands of files, a search through all for each would take seconds.
+    // There may be thousands of files. Searching all templates for each of them would take seconds.
     const auto isBefore = [](const std::u16string& a, const std::u16string& b) {
         return StrCompareNIW(a.c_str(), b.c_str()) < 0;
     };
-    std::set<std::u16string, decltype(isBefore)> known;
+    std::set<std::u16string, decltype(isBefore)> existingNames;
     for (const auto& [id, entry] : store.templates) {
         if (entry.kind == kind)
-            known.insert(entry.name);
+            existingNames.insert(entry.name);
     }
     ForEachOnDisk(kind, u"*.txt", PathFindFile, [&](std::u16string name, std::u16string file) {
-        if (known.insert(name).second)
+        if (existingNames.insert(name).second)
             store.templates[++store.lastId] = {{kind, std::move(name)}, std::move(file), false, {}, {}};
     });
     NotifyWindows(UI_MSG_TEMPLATE_KIND_LOADED, kind);
@@ -179,56 +182,60 @@ void AcctCliTemplateList(u32 kind) {
 
 bool AcctCliTemplateIsListed(u32 kind) {
     ASSERT(kind < TEMPLATE_KINDS);
-    return Store().isListed[kind];
+    return GetStore().isListed[kind];
 }
 
 void AcctCliTemplateForget(u32 kind) {
     ASSERT(kind < TEMPLATE_KINDS);
-    AcctTemplateStore& store = Store();
+    AcctTemplateStore& store = GetStore();
     store.isListed[kind] = false;
     std::erase_if(store.folders, [=](const auto& folder) { return folder.second.kind == kind; });
-    std::vector<u32> gone;
+    std::vector<u32> removedIds;
     for (const auto& [id, entry] : store.templates) {
         if (entry.kind == kind)
-            gone.push_back(id);
+            removedIds.push_back(id);
     }
-    for (u32 id : gone) {
+    for (u32 id : removedIds) {
         store.templates.erase(id);
         NotifyWindows(UI_MSG_TEMPLATE_REMOVED, id);
     }
 }
 
 bool AcctCliTemplateNextFolder(u32 kind, const char16_t* folder, u32& id) {
-    return Next(Store().folders, kind, folder, id);
+    return FindNext(GetStore().folders, kind, folder, id);
 }
 bool AcctCliTemplateNextTemplate(u32 kind, const char16_t* folder, u32& id) {
-    return Next(Store().templates, kind, folder, id);
+    return FindNext(GetStore().templates, kind, folder, id);
 }
 
-std::u16string AcctCliTemplateCleanName(const char16_t* name) { return Clean(name); }
-u32 AcctCliTemplateFind(u32 kind, const char16_t* name) { return FindByName(Store().templates, kind, Clean(name)); }
-bool AcctCliTemplateExists(u32 id) { return Store().templates.contains(id); }
-const char16_t* AcctCliTemplateGetFolderName(u32 folderId) { return Get(Store().folders, folderId).name.c_str(); }
+std::u16string AcctCliTemplateCleanName(const char16_t* name) { return CleanName(name); }
+u32 AcctCliTemplateFind(u32 kind, const char16_t* name) {
+    return FindByName(GetStore().templates, kind, CleanName(name));
+}
+bool AcctCliTemplateExists(u32 id) { return GetStore().templates.contains(id); }
+const char16_t* AcctCliTemplateGetFolderName(u32 folderId) {
+    return GetRecord(GetStore().folders, folderId).name.c_str();
+}
 const char16_t* AcctCliTemplateGetName(u32 id) {
-    const std::u16string& name = Get(Store().templates, id).name;
+    const std::u16string& name = GetRecord(GetStore().templates, id).name;
     return name.c_str() + name.rfind(u'\\') + 1;
 }
 u32 AcctCliTemplateGetStorage(u32 id) {
-    Get(Store().templates, id);
+    GetRecord(GetStore().templates, id);            // fails if the id doesn't exist
     return 0;
 }
-u32 AcctCliTemplateGetKind(u32 id) { return Get(Store().templates, id).kind; }
+u32 AcctCliTemplateGetKind(u32 id) { return GetRecord(GetStore().templates, id).kind; }
 
-u32 AcctCliTemplateLoadSkill(u32 id, SkillTemplate& out) {
+u32 AcctCliTemplateLoadSkill(u32 id, SkillTemplate& skills) {
     ASSERT(AcctCliTemplateGetKind(id) == TEMPLATE_SKILLS);
     const u32 result = Load(id);
-    out = result == TEMPLATE_OK ? Get(Store().templates, id).skills : SkillTemplate();
+    skills = result == TEMPLATE_OK ? GetRecord(GetStore().templates, id).skills : SkillTemplate();
     return result;
 }
-u32 AcctCliTemplateLoadEquipment(u32 id, EquipmentTemplate& out) {
+u32 AcctCliTemplateLoadEquipment(u32 id, EquipmentTemplate& equipment) {
     ASSERT(AcctCliTemplateGetKind(id) == TEMPLATE_EQUIPMENT);
     const u32 result = Load(id);
-    out = result == TEMPLATE_OK ? Get(Store().templates, id).equipment : EquipmentTemplate();
+    equipment = result == TEMPLATE_OK ? GetRecord(GetStore().templates, id).equipment : EquipmentTemplate();
     return result;
 }
 
@@ -240,27 +247,29 @@ u32 AcctCliTemplateSaveEquipment(const char16_t* name, const EquipmentTemplate& 
 }
 
 u32 AcctCliTemplateRename(u32 id, const char16_t* name) {
-    Template& entry = Get(Store().templates, id);
-    if (const std::u16string clean = Clean(name); FindByName(Store().templates, entry.kind, clean) == id) {
-        // With other capitals it stays the same one.
-        const std::u16string file = clean + std::u16string(EXTENSION);
-        if (file != entry.file && !HostPathMove(FileOf(entry).c_str(), (FolderOf(entry.kind) + file).c_str(), false))
+    Template& entry = GetRecord(GetStore().templates, id);
+    const std::u16string newName = CleanName(name);
+    if (FindByName(GetStore().templates, entry.kind, newName) == id) {
+        // Only the case has changed, so the template keeps its id.
+        const std::u16string file = newName + std::u16string(EXTENSION);
+        if (file != entry.file &&
+            !HostPathMove(GetFilePath(entry).c_str(), (GetFolderPath(entry.kind) + file).c_str(), false))
             return TEMPLATE_FILE_FAILED;
-        entry.name = clean;
+        entry.name = newName;
         entry.file = file;
         NotifyWindows(UI_MSG_TEMPLATE_CHANGED, id);
         return TEMPLATE_OK;
     }
     u32 result = Load(id);
     if (result == TEMPLATE_OK)
-        result = Save(Get(Store().templates, id), name, false);
+        result = Save(GetRecord(GetStore().templates, id), name, false);
     return result == TEMPLATE_OK ? AcctCliTemplateDelete(id) : result;
 }
 
 u32 AcctCliTemplateDelete(u32 id) {
-    if (!OsDeleteFile(FileOf(Get(Store().templates, id)).c_str()))
+    if (!OsDeleteFile(GetFilePath(GetRecord(GetStore().templates, id)).c_str()))
         return TEMPLATE_FILE_FAILED;
-    Store().templates.erase(id);
+    GetStore().templates.erase(id);
     NotifyWindows(UI_MSG_TEMPLATE_REMOVED, id);
     return TEMPLATE_OK;
 }

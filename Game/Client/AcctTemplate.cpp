@@ -13,26 +13,27 @@
 
 namespace {
 
-enum : u32 { OLD_EQUIPMENT = 1, SKILLS = 14, EQUIPMENT = 15 };
+enum : u32 { TYPE_OLD_EQUIPMENT = 1, TYPE_SKILLS = 14, TYPE_EQUIPMENT = 15 };
 constexpr u32 VERSION = 0;
 constexpr u32 MIN_PROFESSION_BITS = 4, MIN_ATTRIBUTE_BITS = 4, MIN_SKILL_BITS = 8;
-constexpr u32 MAX_RANK = 12, SLOTS = 9;
-constexpr u32 DYES = 14, NO_DYE = 1;                        // a number that no colour has
+constexpr u32 MAX_RANK = 12, SLOT_COUNT = 9;
+constexpr u32 DYE_COUNT = 14, NO_DYE = 1;                   // there is no colour 1
 constexpr std::u16string_view ALPHABET = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-u32 BitsFor(u32 largest, u32 atLeast) { return std::max(u32(std::bit_width(largest)), atLeast); }
+u32 GetBitWidth(u32 maximum, u32 minWidth) { return std::max(u32(std::bit_width(maximum)), minWidth); }
 
-void ToText(const TArray<u8>& bytes, TArray<char16_t>& code) {
+void BytesToCode(const TArray<u8>& bytes, TArray<char16_t>& code) {
     code.Clear();
     for (BitReader reader(bytes); !reader.AtEnd();)
         code.Add(ALPHABET[reader.Read(6)]);
     code.Add(u'\0');
 }
 
-// Up to the first character that no code has.
-void ToBytes(const char16_t* code, TArray<u8>& bytes) {
-    constexpr std::u16string_view copiedWithIt = u" \t\r\n\u00A0\uFEFF";
-    while (*code && copiedWithIt.find(*code) != copiedWithIt.npos)
+// Ignores whitespace before the code, which is often copied with it. The code ends at the first character that isn't in
+// the alphabet.
+void CodeToBytes(const char16_t* code, TArray<u8>& bytes) {
+    constexpr std::u16string_view whitespace = u" \t\r\n\u00A0\uFEFF";
+    while (*code && whitespace.find(*code) != whitespace.npos)
         ++code;
     BitWriter writer(bytes);
     for (; *code; ++code) {
@@ -44,56 +45,57 @@ void ToBytes(const char16_t* code, TArray<u8>& bytes) {
     writer.Flush();
 }
 
-bool IsAttributeOf(u32 attribute, const SkillTemplate& of) {
+bool IsAttributeAvailable(u32 attribute, const SkillTemplate& skillTemplate) {
     if (attribute >= ATTRIBUTE_COUNT)
         return false;
     const u32 profession = ConstAttribGetProfession(attribute);
     if (profession == ATTRIBUTE_NO_PROFESSION)
         return false;
-    return s32(profession) == of.primary ||
-           (s32(profession) == of.secondary && !ConstAttribGetPrimaryOnly(attribute));
+    return s32(profession) == skillTemplate.primary ||
+           (s32(profession) == skillTemplate.secondary && !ConstAttribGetPrimaryOnly(attribute));
 }
 
-bool IsSkillOf(u32 skill, const SkillTemplate& of) {
+bool IsSkillAvailable(u32 skill, const SkillTemplate& skillTemplate) {
     if (skill == 0)
         return true;
     if (skill >= SKILL_COUNT || !ConstSkillGet(skill).isInTemplates)
         return false;
     const s32 profession = ConstSkillGet(skill).profession;
-    return profession == 0 || profession == of.primary || profession == of.secondary;
+    return profession == 0 || profession == skillTemplate.primary || profession == skillTemplate.secondary;
 }
 
-bool ReadSkills(BitReader& reader, SkillTemplate& out) {
+bool ReadSkills(BitReader& reader, SkillTemplate& result) {
     const u32 professionBits = MIN_PROFESSION_BITS + 2 * reader.Read(2);
-    out.primary = s32(reader.Read(professionBits));
-    out.secondary = s32(reader.Read(professionBits));
-    bool isValid = out.primary > 0 && out.primary < s32(PROFESSION_COUNT) && out.secondary < s32(PROFESSION_COUNT);
-    out.attributeCount = reader.Read(4);
-    isValid &= out.attributeCount < SkillTemplate::MAX_ATTRIBUTES;
+    result.primary = s32(reader.Read(professionBits));
+    result.secondary = s32(reader.Read(professionBits));
+    bool isValid =
+        result.primary > 0 && result.primary < s32(PROFESSION_COUNT) && result.secondary < s32(PROFESSION_COUNT);
+    result.attributeCount = reader.Read(4);
+    isValid &= result.attributeCount < SkillTemplate::MAX_ATTRIBUTES;
     const u32 attributeBits = MIN_ATTRIBUTE_BITS + reader.Read(4);
-    for (u32 i = 0; i < std::min(out.attributeCount, SkillTemplate::MAX_ATTRIBUTES); ++i) {
-        out.attributes[i] = reader.Read(attributeBits);
-        out.ranks[i] = reader.Read(4);
-        isValid = isValid && out.ranks[i] <= MAX_RANK && IsAttributeOf(out.attributes[i], out);
+    for (u32 i = 0; i < std::min(result.attributeCount, SkillTemplate::MAX_ATTRIBUTES); ++i) {
+        result.attributes[i] = reader.Read(attributeBits);
+        result.ranks[i] = reader.Read(4);
+        isValid = isValid && result.ranks[i] <= MAX_RANK && IsAttributeAvailable(result.attributes[i], result);
     }
     const u32 skillBits = MIN_SKILL_BITS + reader.Read(4);
-    for (u32& skill : out.skills) {
+    for (u32& skill : result.skills) {
         skill = reader.Read(skillBits);
-        isValid = isValid && IsSkillOf(skill, out);
+        isValid = isValid && IsSkillAvailable(skill, result);
     }
     return isValid && !reader.Overflow();
 }
 
-bool ReadEquipment(BitReader& reader, EquipmentTemplate& out) {
+bool ReadEquipment(BitReader& reader, EquipmentTemplate& result) {
     const u32 itemBits = reader.Read(4), upgradeBits = reader.Read(4);
-    out.itemCount = reader.Read(3);
+    result.itemCount = reader.Read(3);
     bool isValid = true;
-    for (EquipmentTemplate::Item& item : std::span(out.items).first(out.itemCount)) {
+    for (EquipmentTemplate::Item& item : std::span(result.items).first(result.itemCount)) {
         item.slot = reader.Read(3);
         item.item = reader.Read(itemBits);
         item.upgradeCount = reader.Read(2);
         item.color = reader.Read(4);
-        isValid &= item.item < PVP_ITEMS && item.slot < SLOTS && item.color < DYES && item.color != NO_DYE;
+        isValid &= item.item < PVP_ITEMS && item.slot < SLOT_COUNT && item.color < DYE_COUNT && item.color != NO_DYE;
         for (u32& upgrade : std::span(item.upgrades).first(item.upgradeCount)) {
             upgrade = reader.Read(upgradeBits);
             isValid &= upgrade < PVP_UPGRADES;
@@ -102,18 +104,19 @@ bool ReadEquipment(BitReader& reader, EquipmentTemplate& out) {
     return isValid && !reader.Overflow();
 }
 
-// Both kinds may come without a version, then of any other type.
+// Codes of older clients have no version, and their type can be any number but `otherType`.
 template <typename T, bool (*Read)(BitReader&, T&)>
-bool Decode(const char16_t* code, u32 type, u32 otherType, T& out) {
+bool Decode(const char16_t* code, u32 type, u32 otherType, T& result) {
     ASSERT(code);
     TArray<u8> bytes;
-    ToBytes(code, bytes);
+    CodeToBytes(code, bytes);
     BitReader reader(bytes);
-    out = {};
-    const u32 found = reader.Read(4);
-    if (found != otherType && (found != type || reader.Read(4) == VERSION) && Read(reader, out))
+    result = {};
+    const u32 codeType = reader.Read(4);
+    const bool isSupported = codeType == type ? reader.Read(4) == VERSION : codeType != otherType;
+    if (isSupported && Read(reader, result))
         return true;
-    out = {};
+    result = {};
     return false;
 }
 
@@ -126,14 +129,14 @@ void AcctTemplateEncodeSkill(const SkillTemplate& source, TArray<char16_t>& code
     const std::span attributes = std::span(source.attributes).first(source.attributeCount);
     TArray<u8> bytes;
     BitWriter writer(bytes);
-    writer.Write(4, SKILLS);
+    writer.Write(4, TYPE_SKILLS);
     writer.Write(4, VERSION);
-    writer.Write(2, 0);                                     // the width of professions, which all fit the smallest
+    writer.Write(2, 0);                                     // extra width of professions, which always fit the minimum
     writer.Write(MIN_PROFESSION_BITS, u32(source.primary));
     writer.Write(MIN_PROFESSION_BITS, u32(source.secondary));
 
     const u32 attributeBits =
-        BitsFor(attributes.empty() ? 0 : *std::ranges::max_element(attributes), MIN_ATTRIBUTE_BITS);
+        GetBitWidth(attributes.empty() ? 0 : *std::ranges::max_element(attributes), MIN_ATTRIBUTE_BITS);
     writer.Write(4, source.attributeCount);
     writer.Write(4, attributeBits - MIN_ATTRIBUTE_BITS);
     for (u32 i = 0; i < source.attributeCount; ++i) {
@@ -141,14 +144,14 @@ void AcctTemplateEncodeSkill(const SkillTemplate& source, TArray<char16_t>& code
         writer.Write(attributeBits, source.attributes[i]);
         writer.Write(4, source.ranks[i]);
     }
-    const u32 skillBits = BitsFor(*std::ranges::max_element(source.skills), MIN_SKILL_BITS);
+    const u32 skillBits = GetBitWidth(*std::ranges::max_element(source.skills), MIN_SKILL_BITS);
     writer.Write(4, skillBits - MIN_SKILL_BITS);
     for (u32 skill : source.skills) {
         ASSERT(skill < SKILL_COUNT);
         writer.Write(skillBits, skill);
     }
     writer.Flush();
-    ToText(bytes, code);
+    BytesToCode(bytes, code);
 }
 
 void AcctTemplateEncodeEquipment(const EquipmentTemplate& source, TArray<char16_t>& code) {
@@ -156,7 +159,7 @@ void AcctTemplateEncodeEquipment(const EquipmentTemplate& source, TArray<char16_
     ASSERT(source.itemCount <= EquipmentTemplate::MAX_ITEMS);
     TArray<u8> bytes;
     BitWriter writer(bytes);
-    writer.Write(4, EQUIPMENT);
+    writer.Write(4, TYPE_EQUIPMENT);
     writer.Write(4, VERSION);
     writer.Write(4, itemBits);
     writer.Write(4, upgradeBits);
@@ -171,22 +174,22 @@ void AcctTemplateEncodeEquipment(const EquipmentTemplate& source, TArray<char16_
             writer.Write(upgradeBits, upgrade);
     }
     writer.Flush();
-    ToText(bytes, code);
+    BytesToCode(bytes, code);
 }
 
-bool AcctTemplateDecodeSkill(const char16_t* code, SkillTemplate& out) {
-    return Decode<SkillTemplate, ReadSkills>(code, SKILLS, EQUIPMENT, out);
+bool AcctTemplateDecodeSkill(const char16_t* code, SkillTemplate& skills) {
+    return Decode<SkillTemplate, ReadSkills>(code, TYPE_SKILLS, TYPE_EQUIPMENT, skills);
 }
-bool AcctTemplateDecodeEquipment(const char16_t* code, EquipmentTemplate& out) {
-    return Decode<EquipmentTemplate, ReadEquipment>(code, EQUIPMENT, SKILLS, out);
+bool AcctTemplateDecodeEquipment(const char16_t* code, EquipmentTemplate& equipment) {
+    return Decode<EquipmentTemplate, ReadEquipment>(code, TYPE_EQUIPMENT, TYPE_SKILLS, equipment);
 }
 
 u32 AcctTemplateDecode(const char16_t* code) {
     ASSERT(code);
     TArray<u8> bytes;
-    ToBytes(code, bytes);
+    CodeToBytes(code, bytes);
     const u32 type = BitReader(bytes).Read(4);
-    if (type == EQUIPMENT || type == OLD_EQUIPMENT) {
+    if (type == TYPE_EQUIPMENT || type == TYPE_OLD_EQUIPMENT) {
         EquipmentTemplate equipment;
         return AcctTemplateDecodeEquipment(code, equipment) ? TEMPLATE_EQUIPMENT : TEMPLATE_INVALID;
     }

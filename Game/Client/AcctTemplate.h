@@ -1,17 +1,17 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// Templates: a skill bar with its attributes, or a set of PvP equipment, as a short code that players share.
+// A template is a skill bar with its attributes, or a set of PvP equipment. Players share templates as short codes.
 //
-// The code is a bit stream, lowest bit of each field first, in the characters of the base64 alphabet: the first
-// character contains the first six bits. Before fields whose size may grow, there is a width code w.
+// A code is a bit stream in the characters of the base64 alphabet. Each character contains six bits, and the lowest bit
+// of each field comes first. Before fields that may grow, a field w contains their extra width.
 //
 //     skills     type 14 (4 bits), version 0 (4), w (2), primary and secondary profession (4 + 2w each),
 //                count (4), w (4), count times: attribute (4 + w), rank (4); w (4), eight skills (8 + w each)
 //     equipment  type 15 (4), version 0 (4), item width (4), upgrade width (4), count (3),
 //                count times: slot (3), item, upgrade count (2), colour (4), upgrades
 //
-// Codes of older clients have no version and another type: 1 is equipment, anything else a skill template.
+// Codes of older clients have no version, and their type is 1 for equipment and any other number for skills.
 
 struct SkillTemplate {
     static constexpr u32 MAX_ATTRIBUTES = 12;
@@ -38,15 +38,15 @@ struct EquipmentTemplate {
     bool operator==(const EquipmentTemplate&) const = default;
 };
 
-// The result includes a terminator. The template must be valid.
+// Both encode a valid template. The code ends with a terminator.
 void AcctTemplateEncodeSkill(const SkillTemplate& source, TArray<char16_t>& code);
 void AcctTemplateEncodeEquipment(const EquipmentTemplate& source, TArray<char16_t>& code);
 
-// Text after the code is ignored. Return false for an invalid code; the template is then empty.
-bool AcctTemplateDecodeSkill(const char16_t* code, SkillTemplate& out);
-bool AcctTemplateDecodeEquipment(const char16_t* code, EquipmentTemplate& out);
+// Both ignore any text after the code. If the code is invalid, they return false and clear the template.
+bool AcctTemplateDecodeSkill(const char16_t* code, SkillTemplate& skills);
+bool AcctTemplateDecodeEquipment(const char16_t* code, EquipmentTemplate& equipment);
 enum AcctTemplateKind : u32 { TEMPLATE_SKILLS, TEMPLATE_EQUIPMENT, TEMPLATE_KINDS, TEMPLATE_INVALID = TEMPLATE_KINDS };
-u32  AcctTemplateDecode(const char16_t* code);
+u32  AcctTemplateDecode(const char16_t* code);                  // returns the type, or TEMPLATE_INVALID
 
 bool AcctTemplateUsesSecondary(const SkillTemplate& source);
-bool AcctTemplateDropSecondaryIfIdle(SkillTemplate& source);    // returns whether it was removed
+bool AcctTemplateDropSecondaryIfIdle(SkillTemplate& source);    // returns whether the profession is used

@@ -4,16 +4,16 @@
 #include <map>
 #include <string>
 
-// The saved templates that were found, by id. Part of the account's state.
+// The player's saved templates and their folders, by id. They are part of the account's state.
 struct AcctTemplateStore {
     struct Folder {
         u32 kind;
         std::u16string name;                        // the whole name, as described in AcctCliTemplate.h
     };
     struct Template : Folder {
-        std::u16string file;                        // file name with the extension
+        std::u16string file;                        // path in the folder of its type
         bool isLoaded = false;
-        SkillTemplate skills;                       // only one of the two is used, depending on the type
+        SkillTemplate skills;                       // only one of these is used, depending on the type
         EquipmentTemplate equipment;
     };
     bool isListed[TEMPLATE_KINDS] = {};

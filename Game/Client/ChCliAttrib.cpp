@@ -9,30 +9,30 @@
 
 namespace {
 
-AgentAttributes* Find(u32 agent) { return CharCliContext::Get().attributes.Find(agent); }
-AgentAttributes& MustFind(u32 agent) {
-    AgentAttributes* found = Find(agent);
-    ASSERT(found);
-    return *found;
+AgentAttributes* FindAttributes(u32 agent) { return CharCliContext::Get().attributes.Find(agent); }
+AgentAttributes& GetAttributes(u32 agent) {
+    AgentAttributes* attributes = FindAttributes(agent);
+    ASSERT(attributes);
+    return *attributes;
 }
-AgentAttributes* Reported(const char* operation, u32 agent) {
-    AgentAttributes* found = Find(agent);
-    if (!found)
-        GameMsgRefuse(operation, agent, "It has no attributes");
-    return found;
-}
-
-Professions ProfessionsOf(u32 agent) {
-    const auto& all = CharCliContext::Get().professions;
-    const auto found = all.find(agent);
-    return found == all.end() ? Professions() : found->second;
+AgentAttributes* FindOrLogError(const char* operation, u32 agent) {
+    AgentAttributes* attributes = FindAttributes(agent);
+    if (!attributes)
+        GameMsgRefuse(operation, agent, "The agent has no attributes");
+    return attributes;
 }
 
-void TellFreePoints(const AgentAttributes& of) {
-    NotifyWindows(UI_MSG_ATTRIBUTE_FREE_POINTS, AgentValueMsg{of.agent, u32(of.freePoints)});
+Professions GetProfessions(u32 agent) {
+    const auto& professions = CharCliContext::Get().professions;
+    const auto found = professions.find(agent);
+    return found == professions.end() ? Professions() : found->second;
 }
-void TellEntry(const AgentAttributes& of, const AttributeEntry& entry) {
-    NotifyWindows(UI_MSG_ATTRIBUTE_CHANGED, AttributeMsg{of.agent, &entry});
+
+void NotifyFreePoints(const AgentAttributes& attributes) {
+    NotifyWindows(UI_MSG_ATTRIBUTE_FREE_POINTS, AgentValueMsg{attributes.agent, u32(attributes.freePoints)});
+}
+void NotifyAttribute(const AgentAttributes& attributes, const AttributeEntry& entry) {
+    NotifyWindows(UI_MSG_ATTRIBUTE_CHANGED, AttributeMsg{attributes.agent, &entry});
 }
 
 void UpdateCosts(u32 agent, AttributeEntry& entry) {
@@ -40,192 +40,196 @@ void UpdateCosts(u32 agent, AttributeEntry& entry) {
     entry.refund = CharDataGetRankCost(rank);
     entry.cost = CharDataGetNextRankCost(rank);
     const u32 profession = ConstAttribGetProfession(entry.attribute);
-    const Professions own = ProfessionsOf(agent);
-    const bool isPrimary = profession == own.primary, isSecondary = profession == own.secondary;
+    const Professions professions = GetProfessions(agent);
+    const bool isPrimary = profession == professions.primary, isSecondary = profession == professions.secondary;
     if (profession == 0 || profession == ATTRIBUTE_NO_PROFESSION || !(isPrimary || isSecondary) ||
         (!isPrimary && ConstAttribGetPrimaryOnly(entry.attribute)))
         entry.cost = CHAR_NO_COST;
 }
 
-// Ranks and points never fall below 0; what is too much is taken off the change.
-void AddRanks(AttributeEntry& entry, AttributeChange& change) {
-    change.ranks = std::max(change.ranks, -entry.rank);
-    entry.rank += change.ranks;
-    entry.effectiveRank += change.ranks;
+// Both apply a change of the player. Ranks and points can't fall below 0: if they would, the change is reduced, so that
+// UndoChange restores the right value.
+void ApplyRankChange(AttributeEntry& entry, AttributeChange& change) {
+    change.rankChange = std::max(change.rankChange, -entry.rank);
+    entry.rank += change.rankChange;
+    entry.effectiveRank += change.rankChange;
 }
-void AddPoints(AgentAttributes& to, AttributeChange& change) {
-    change.points = std::max(change.points, -to.freePoints);
-    to.freePoints += change.points;
+void ApplyPointChange(AgentAttributes& attributes, AttributeChange& change) {
+    change.pointChange = std::max(change.pointChange, -attributes.freePoints);
+    attributes.freePoints += change.pointChange;
 }
 
-AttributeEntry& SetEntry(AgentAttributes& of, u32 attribute, s32 rank, s32 effectiveRank) {
-    AttributeEntry& entry = of.entries[attribute];
+// Sets the ranks from the server, and applies the player's pending changes to them.
+AttributeEntry& SetEntry(AgentAttributes& attributes, u32 attribute, s32 rank, s32 effectiveRank) {
+    AttributeEntry& entry = attributes.entries[attribute];
     entry = {attribute, rank, effectiveRank, 0, 0};
-    for (AttributeChange& change : of.pending) {
+    for (AttributeChange& change : attributes.pendingChanges) {
         if (change.attribute == attribute)
-            AddRanks(entry, change);
+            ApplyRankChange(entry, change);
     }
-    UpdateCosts(of.agent, entry);
+    UpdateCosts(attributes.agent, entry);
     return entry;
 }
 
-void Withdraw(AgentAttributes& of, const AttributeChange& change) {
-    AttributeEntry& entry = of.entries[change.attribute];
-    entry.rank = std::max(0, entry.rank - change.ranks);
-    entry.effectiveRank = std::max(0, entry.effectiveRank - change.ranks);
-    of.freePoints = std::max(0, of.freePoints - change.points);
-    of.freeIds.push_back(change.id);
-    TellFreePoints(of);
+void UndoChange(AgentAttributes& attributes, const AttributeChange& change) {
+    AttributeEntry& entry = attributes.entries[change.attribute];
+    entry.rank = std::max(0, entry.rank - change.rankChange);
+    entry.effectiveRank = std::max(0, entry.effectiveRank - change.rankChange);
+    attributes.freePoints = std::max(0, attributes.freePoints - change.pointChange);
+    attributes.reusableIds.push_back(change.id);
+    NotifyFreePoints(attributes);
 }
 
-void AddListed(AgentAttributes& to, u32 attribute) {
-    const auto place = std::ranges::lower_bound(to.listed, attribute);
-    if (place == to.listed.end() || *place != attribute)
-        to.listed.insert(place, attribute);
+void AddListed(AgentAttributes& attributes, u32 attribute) {
+    const auto position = std::ranges::lower_bound(attributes.listed, attribute);
+    if (position == attributes.listed.end() || *position != attribute)
+        attributes.listed.insert(position, attribute);
 }
 
-// Lists the attributes of the agent's professions; others only while they have ranks.
-void RefreshList(u32 agent) {
-    AgentAttributes* of = Find(agent);
-    if (!of)
+// The list has all attributes of the agent's professions. Others are only in it while they have ranks.
+void UpdateListedAttributes(u32 agent) {
+    AgentAttributes* attributes = FindAttributes(agent);
+    if (!attributes)
         return;
-    const Professions own = ProfessionsOf(agent);
-    u32 chapters = ~0u;
+    const Professions professions = GetProfessions(agent);
+    u32 campaigns = ~0u;
     if (agent == CharCliGetOwnAgentId())
-        chapters = own.isPvp ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask();
-    const auto isOpen = [&](u32 profession) {
+        campaigns = professions.isPvp ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask();
+    const auto isProfessionAvailable = [&](u32 profession) {
         return profession > 0 && profession < PROFESSION_COUNT &&
-               chapters >> ConstCharGetProfessionChapter(profession) & 1;
+               campaigns >> ConstCharGetProfessionChapter(profession) & 1;
     };
-    const auto belongs = [&](u32 attribute) {
+    const auto isProfessionAttribute = [&](u32 attribute) {
         const u32 profession = ConstAttribGetProfession(attribute);
-        return isOpen(profession) &&
-               (profession == own.primary || (profession == own.secondary && !ConstAttribGetPrimaryOnly(attribute)));
+        return isProfessionAvailable(profession) &&
+               (profession == professions.primary ||
+                (profession == professions.secondary && !ConstAttribGetPrimaryOnly(attribute)));
     };
-    for (size_t i = of->listed.size(); i-- > 0;) {
-        const u32 attribute = of->listed[i];
-        const AttributeEntry& entry = of->entries[attribute];
-        if (belongs(attribute) || entry.rank || entry.effectiveRank)
+    for (size_t i = attributes->listed.size(); i-- > 0;) {
+        const u32 attribute = attributes->listed[i];
+        const AttributeEntry& entry = attributes->entries[attribute];
+        if (isProfessionAttribute(attribute) || entry.rank || entry.effectiveRank)
             continue;
-        of->listed.erase(of->listed.begin() + ptrdiff_t(i));
+        attributes->listed.erase(attributes->listed.begin() + ptrdiff_t(i));
         NotifyWindows(UI_MSG_ATTRIBUTE_REMOVED, AgentValueMsg{agent, attribute});
     }
     for (u32 attribute = 0; attribute < ATTRIBUTE_COUNT; ++attribute) {
-        if (!belongs(attribute) || std::ranges::binary_search(of->listed, attribute))
+        if (!isProfessionAttribute(attribute) || std::ranges::binary_search(attributes->listed, attribute))
             continue;
-        AddListed(*of, attribute);
-        TellEntry(*of, SetEntry(*of, attribute, 0, 0));
+        AddListed(*attributes, attribute);
+        NotifyAttribute(*attributes, SetEntry(*attributes, attribute, 0, 0));
     }
-    for (u32 attribute : of->listed)
-        UpdateCosts(agent, of->entries[attribute]);
+    for (u32 attribute : attributes->listed)
+        UpdateCosts(agent, attributes->entries[attribute]);
 }
 
-bool IsAttribute(const char* operation, u32 attribute, u32 rank) {
+bool CheckAttribute(const char* operation, u32 attribute, u32 rank) {
     if (attribute < ATTRIBUTE_COUNT && rank <= CHAR_MAX_RANK)
         return true;
-    GameMsgRefuse(operation, attribute, "Impossible attribute or rank");
+    GameMsgRefuse(operation, attribute, "Invalid attribute or rank");
     return false;
 }
 
-// Shows the player's change at once. The server is told its id and names it when it has confirmed it.
-u32 Change(AgentAttributes& of, AttributeEntry& entry, s32 ranks, s32 points) {
-    u32 id = of.nextId;
-    if (of.freeIds.empty()) {
-        ++of.nextId;
+// Makes a change of the player visible, before the server has confirmed it. Returns its id, which the server repeats in
+// its answer.
+u32 AddPendingChange(AgentAttributes& attributes, AttributeEntry& entry, s32 rankChange, s32 pointChange) {
+    u32 id = attributes.nextId;
+    if (attributes.reusableIds.empty()) {
+        ++attributes.nextId;
     } else {
-        id = of.freeIds.back();
-        of.freeIds.pop_back();
+        id = attributes.reusableIds.back();
+        attributes.reusableIds.pop_back();
     }
-    AttributeChange change{id, entry.attribute, ranks, points};
-    AddRanks(entry, change);
-    AddPoints(of, change);
-    of.pending.push_back(change);
-    UpdateCosts(of.agent, entry);
-    TellFreePoints(of);
-    TellEntry(of, entry);
+    AttributeChange change{id, entry.attribute, rankChange, pointChange};
+    ApplyRankChange(entry, change);
+    ApplyPointChange(attributes, change);
+    attributes.pendingChanges.push_back(change);
+    UpdateCosts(attributes.agent, entry);
+    NotifyFreePoints(attributes);
+    NotifyAttribute(attributes, entry);
     return id;
 }
 
 }  // namespace
 
 void CharCliAttribCreate(u32 agent, u32 freePoints, u32 totalPoints) {
-    if (Find(agent))
-        return GameMsgRefuse(__func__, agent, "It has attributes already");
+    if (FindAttributes(agent))
+        return GameMsgRefuse(__func__, agent, "The agent already has attributes");
     CharCliContext::Get().attributes.Insert(
         {.agent = agent, .freePoints = s32(freePoints), .totalPoints = totalPoints});
 }
 
 void CharCliAttribConfirm(u32 agent, u32 changeId) {
-    AgentAttributes* of = Find(agent);
-    if (!of)
+    AgentAttributes* attributes = FindAttributes(agent);
+    if (!attributes)
         return;
-    if (of->pending.empty() || of->pending.front().id != changeId)
-        return GameMsgRefuse(__func__, changeId, "Not the next change");
-    const AttributeChange change = of->pending.front();
-    of->pending.erase(of->pending.begin());
-    Withdraw(*of, change);                  // the server's own word for it comes beside this
-    AttributeEntry& entry = of->entries[change.attribute];
+    if (attributes->pendingChanges.empty() || attributes->pendingChanges.front().id != changeId)
+        return GameMsgRefuse(__func__, changeId, "This isn't the next pending change");
+    const AttributeChange change = attributes->pendingChanges.front();
+    attributes->pendingChanges.erase(attributes->pendingChanges.begin());
+    UndoChange(*attributes, change);        // other messages bring the new ranks and points
+    AttributeEntry& entry = attributes->entries[change.attribute];
     UpdateCosts(agent, entry);
-    TellEntry(*of, entry);
+    NotifyAttribute(*attributes, entry);
 }
 
 void CharCliAttribSetFreePoints(u32 agent, u32 points) {
-    if (AgentAttributes* of = Reported(__func__, agent)) {
-        of->freePoints = s32(points);
-        for (AttributeChange& change : of->pending)
-            AddPoints(*of, change);
+    if (AgentAttributes* attributes = FindOrLogError(__func__, agent)) {
+        attributes->freePoints = s32(points);
+        for (AttributeChange& change : attributes->pendingChanges)
+            ApplyPointChange(*attributes, change);
         NotifyWindows(UI_MSG_ATTRIBUTE_FREE_POINTS, AgentValueMsg{agent, points});
     }
 }
 
 void CharCliAttribSetTotalPoints(u32 agent, u32 points) {
-    if (AgentAttributes* of = Reported(__func__, agent)) {
-        of->totalPoints = points;
+    if (AgentAttributes* attributes = FindOrLogError(__func__, agent)) {
+        attributes->totalPoints = points;
         NotifyWindows(UI_MSG_ATTRIBUTE_TOTAL_POINTS, AgentValueMsg{agent, points});
     }
 }
 
-// Ids, ranks and effective ranks, as many of each.
+// The columns follow each other: first all ids, then all ranks, then all effective ranks.
 void CharCliAttribSetAll(u32 agent, std::span<const u32> columns) {
-    AgentAttributes* of = Reported(__func__, agent);
-    if (!of)
+    AgentAttributes* attributes = FindOrLogError(__func__, agent);
+    if (!attributes)
         return;
-    for (const AttributeChange& change : std::exchange(of->pending, {}))
-        Withdraw(*of, change);
-    of->entries.clear();
-    const auto before = std::exchange(of->listed, {});
+    for (const AttributeChange& change : std::exchange(attributes->pendingChanges, {}))
+        UndoChange(*attributes, change);
+    attributes->entries.clear();
+    const auto previouslyListed = std::exchange(attributes->listed, {});
     const size_t count = columns.size() / 3;
     for (size_t i = 0; i < count; ++i) {
-        const u32 attribute = columns[i], rank = columns[count + i];
-        if (!IsAttribute(__func__, attribute, rank))
+        const u32 attribute = columns[i], rank = columns[count + i], effectiveRank = columns[2 * count + i];
+        if (!CheckAttribute(__func__, attribute, rank))
             continue;
-        AddListed(*of, attribute);
-        TellEntry(*of, SetEntry(*of, attribute, s32(rank), s32(columns[2 * count + i])));
+        AddListed(*attributes, attribute);
+        NotifyAttribute(*attributes, SetEntry(*attributes, attribute, s32(rank), s32(effectiveRank)));
     }
-    RefreshList(agent);
-    for (u32 attribute : before)
-        if (!std::ranges::binary_search(of->listed, attribute))
+    UpdateListedAttributes(agent);
+    for (u32 attribute : previouslyListed)
+        if (!std::ranges::binary_search(attributes->listed, attribute))
             NotifyWindows(UI_MSG_ATTRIBUTE_REMOVED, AgentValueMsg{agent, attribute});
 }
 
 void CharCliAttribSet(u32 agent, u32 attribute, u32 rank, u32 effectiveRank) {
-    AgentAttributes* of = Reported(__func__, agent);
-    if (!of || !IsAttribute(__func__, attribute, rank))
+    AgentAttributes* attributes = FindOrLogError(__func__, agent);
+    if (!attributes || !CheckAttribute(__func__, attribute, rank))
         return;
-    AddListed(*of, attribute);
-    TellEntry(*of, SetEntry(*of, attribute, s32(rank), s32(effectiveRank)));
-    RefreshList(agent);
+    AddListed(*attributes, attribute);
+    NotifyAttribute(*attributes, SetEntry(*attributes, attribute, s32(rank), s32(effectiveRank)));
+    UpdateListedAttributes(agent);
 }
 
 void CharCliProfessionSet(u32 agent, u32 primary, u32 secondary, u32 isPvp) {
     if (primary >= PROFESSION_COUNT || secondary >= PROFESSION_COUNT)
         return GameMsgRefuse(__func__, agent, "Unknown profession");
-    Professions& of = CharCliContext::Get().professions[agent];
-    of.primary = primary;
-    of.secondary = secondary;
-    of.isPvp = isPvp;
+    Professions& professions = CharCliContext::Get().professions[agent];
+    professions.primary = primary;
+    professions.secondary = secondary;
+    professions.isPvp = isPvp;
     NotifyWindows(UI_MSG_AGENT_PROFESSION_RECORD, ProfessionMsg{agent, primary, secondary});
-    RefreshList(agent);
+    UpdateListedAttributes(agent);
 }
 
 void CharCliProfessionSetSecondaryBits(u32 agent, u32 bits) {
@@ -242,40 +246,40 @@ void CharCliProfessionSetSecondaryBits(u32 agent, u32 bits) {
 void CharCliAttribRemove(u32 agent) { CharCliContext::Get().attributes.Remove(agent); }
 void CharCliProfessionRemove(u32 agent) { CharCliContext::Get().professions.erase(agent); }
 
-bool CharCliAttribHasAgent(u32 agent) { return Find(agent); }
+bool CharCliAttribHasAgent(u32 agent) { return FindAttributes(agent); }
 
 const AttributeEntry* CharCliAttribNextListed(u32 agent, u32& cursor) {
-    AgentAttributes& of = MustFind(agent);
-    return cursor < of.listed.size() ? &of.entries[of.listed[cursor++]] : nullptr;
+    AgentAttributes& attributes = GetAttributes(agent);
+    return cursor < attributes.listed.size() ? &attributes.entries[attributes.listed[cursor++]] : nullptr;
 }
 
 const AttributeEntry& CharCliAttribGetEntry(u32 agent, u32 attribute) {
     ASSERT(attribute < ATTRIBUTE_COUNT);
-    AgentAttributes& of = MustFind(agent);
-    const auto found = of.entries.find(attribute);
-    return found == of.entries.end() ? SetEntry(of, attribute, 0, 0) : found->second;
+    AgentAttributes& attributes = GetAttributes(agent);
+    const auto found = attributes.entries.find(attribute);
+    return found == attributes.entries.end() ? SetEntry(attributes, attribute, 0, 0) : found->second;
 }
 
-u32 CharCliAttribGetFreePoints(u32 agent) { return u32(MustFind(agent).freePoints); }
-u32 CharCliAttribGetTotalPoints(u32 agent) { return MustFind(agent).totalPoints; }
+u32 CharCliAttribGetFreePoints(u32 agent) { return u32(GetAttributes(agent).freePoints); }
+u32 CharCliAttribGetTotalPoints(u32 agent) { return GetAttributes(agent).totalPoints; }
 
 bool CharCliAttribRaise(u32 agent, u32 attribute) {
-    CharCliAttribGetEntry(agent, attribute);
-    AgentAttributes& of = MustFind(agent);
-    AttributeEntry& entry = of.entries[attribute];
-    if (entry.cost == 0 || entry.cost == CHAR_NO_COST || s32(entry.cost) > of.freePoints)
+    CharCliAttribGetEntry(agent, attribute);                // creates the entry if necessary
+    AgentAttributes& attributes = GetAttributes(agent);
+    AttributeEntry& entry = attributes.entries[attribute];
+    if (entry.cost == 0 || entry.cost == CHAR_NO_COST || s32(entry.cost) > attributes.freePoints)
         return false;
-    CharMsgSend15(agent, Change(of, entry, 1, -s32(entry.cost)), attribute);
+    CharMsgSend15(agent, AddPendingChange(attributes, entry, 1, -s32(entry.cost)), attribute);
     return true;
 }
 
 bool CharCliAttribLower(u32 agent, u32 attribute) {
-    CharCliAttribGetEntry(agent, attribute);
-    AgentAttributes& of = MustFind(agent);
-    AttributeEntry& entry = of.entries[attribute];
+    CharCliAttribGetEntry(agent, attribute);                // creates the entry if necessary
+    AgentAttributes& attributes = GetAttributes(agent);
+    AttributeEntry& entry = attributes.entries[attribute];
     if (entry.rank == 0)
         return false;
-    CharMsgSend14(agent, Change(of, entry, -1, s32(entry.refund)), attribute);
+    CharMsgSend14(agent, AddPendingChange(attributes, entry, -1, s32(entry.refund)), attribute);
     return true;
 }
 
@@ -283,6 +287,6 @@ void CharCliAttribApplyAll(u32 agent, std::span<const u32> attributes, std::span
     CharMsgSend16(agent, attributes, ranks);
 }
 
-u32 CharCliGetPrimaryProfession(u32 agent) { return ProfessionsOf(agent).primary; }
-u32 CharCliGetSecondaryProfession(u32 agent) { return ProfessionsOf(agent).secondary; }
-u32 CharCliGetProfessionBits(u32 agent) { return ProfessionsOf(agent).secondaryBits; }
+u32 CharCliGetPrimaryProfession(u32 agent) { return GetProfessions(agent).primary; }
+u32 CharCliGetSecondaryProfession(u32 agent) { return GetProfessions(agent).secondary; }
+u32 CharCliGetProfessionBits(u32 agent) { return GetProfessions(agent).secondaryBits; }

@@ -1,14 +1,14 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Lasting effects of skills: those on an agent, and those that an agent maintains on others. A buff's id is unique for
-// its agent.
+// Lasting effects of skills: those that affect an agent, and those that an agent maintains on others. The id of a buff
+// is unique for its agent.
 
 struct TargetBuff {
     u32 skill;
     u32 value;
     u32 id;
-    u32 source;                                             // the agent that maintains it; 0: it ends by itself
+    u32 source;                                             // the agent that maintains it; 0: it ends after `seconds`
     f32 seconds;                                            // total duration
     u32 startMs;                                            // as of TimeGetMs
 };

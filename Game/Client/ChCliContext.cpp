@@ -5,8 +5,8 @@
 
 CharCliMapState::CharCliMapState()
     : pendingTitle([] {
-          const u32 own = CharCliGetOwnPlayer();
-          NotifyWindows(UI_MSG_PLAYER_TITLE, PlayerValueMsg{own, CharCliGetPlayerGroupValue(own)});
+          const u32 player = CharCliGetOwnPlayer();
+          NotifyWindows(UI_MSG_PLAYER_TITLE, PlayerValueMsg{player, CharCliGetPlayerGroupValue(player)});
       }),
       pendingEquipVisibility([] {
           NotifyWindows(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{~0u, CharCliGetEquipVisibility()});

@@ -25,39 +25,42 @@
 #include <string>
 #include <vector>
 
-// The state of the character client, for its own modules. Each module owns the part that is named after it.
+// The state of the character client, which only its modules use. Each part belongs to the module that is named after
+// it: quests to ChCliQuest, for example.
 
-// Numbers of agents, players, quests and so on are below these limits; others from the server are invalid.
+// Agents, players, quests and so on have numbers below these limits. Higher numbers from the server are invalid.
 constexpr u32 CHAR_MAX_PLAYER = 0x10000, CHAR_MAX_NUMBER = 0x100000;
 
 struct NpcDefinition {
-    CharDefinition data;
+    CharDefinition definition;
     std::u16string name;
     std::vector<u32> composites;
 };
 struct PlayerRecord {
     u32 agent = 0;
-    CharDefinition data = {};
-    std::u16string name, plainName;                 // coded and plain text
+    CharDefinition definition = {};
+    std::u16string name, plainName;                 // the first is coded
     u32 leader = 0;
     u32 title = 0;
-    u32 linkNumber = 0, linkValue = 0;
-    std::vector<u32> members;                       // players whose leader this player is
+    u32 linkedPlayer = 0, accountType = 0;
+    std::vector<u32> members;                       // players who have this player as their leader
 };
+// A non-player character whose team the server has sent.
 struct KnownCharacter { u32 team, definition; };
 
 struct Quest {
     u32 id = 0;
     u32 flags = 0;
-    std::u16string category, name, place;
-    u32 value = 0;
+    std::u16string category, name, giver;
+    u32 giverMap = 0;
     MapPoint point;
     u32 map = QUEST_NO_MAP;
     std::u16string description, objective;
-    std::optional<u32> leftMs;                      // set when the player has selected another quest instead
+    std::optional<u32> deselectedMs;                // when the player selected another quest instead
 };
 
-struct AgentLook {
+// What the server has changed about an agent. Fields that are 0 or unset use the agent's definition.
+struct AgentOverrides {
     u32 model = 0;
     u32 pieces[CHAR_PIECES] = {};
     u32 colors[CHAR_PIECES] = {};
@@ -66,7 +69,7 @@ struct AgentLook {
     std::optional<std::u16string> name;
 };
 struct AgentVitals {
-    CharPool health, energyLimit, energy;           // some changes set `energy` higher than `energyLimit`
+    CharPool health, energyLimit, energy;           // some changes raise `energy` above `energyLimit`
     u32 combatFlags = 0;
 };
 
@@ -86,33 +89,34 @@ struct MarkerEntry {
 
 struct SkillSlot {
     u32 adrenaline = 0;
-    u32 shownAdrenaline = 0;                        // updated when the character has played the animation
-    u32 rechargeEnd = 0;                            // TimeGetMs; 0: ready
+    u32 shownAdrenaline = 0;                        // updated after the character has played the animation
+    u32 rechargeEnd = 0;                            // as of TimeGetMs; 0: ready
     u32 skill = 0, copy = 0;
 };
 struct SkillBar {
     using Skills = std::array<u32, SKILLBAR_SLOTS>;
     u32 agent = 0;
     SkillSlot slots[SKILLBAR_SLOTS];
-    struct Change { Skills skills; u32 ms; };
-    std::vector<Change> changes;                    // the player's latest changes, and the bar after each
-    u32 flags = 0;
-    std::map<u64, u32> pending;                     // how often each skill and copy is pending
-    u32 activeSlot = SKILLBAR_SLOTS;
+    struct Change { Skills skills; u32 timeMs; };
+    std::vector<Change> changes;                    // the player's latest changes, with the resulting bar
+    u32 slotFlags = 0;
+    std::map<u64, u32> pendingUses;                 // how often each skill and copy is pending
+    u32 activeSlot = SKILLBAR_SLOTS;                // SKILLBAR_SLOTS: none
 };
 
+// A change that the player has made, until the server confirms it.
 struct AttributeChange {
     u32 id;
     u32 attribute;
-    s32 ranks, points;
+    s32 rankChange, pointChange;
 };
 struct AgentAttributes {
     u32 agent = 0;
-    std::map<u32, AttributeEntry> entries;          // all that the server has sent
-    std::vector<AttributeChange> pending;           // not confirmed yet, oldest first
-    std::vector<u32> freeIds;
+    std::map<u32, AttributeEntry> entries;          // everything that the server has sent
+    std::vector<AttributeChange> pendingChanges;    // oldest first
+    std::vector<u32> reusableIds;                   // ids of confirmed changes
     u32 nextId = 0;
-    std::vector<u32> listed;                        // in display order
+    std::vector<u32> listed;                        // attributes in display order
     s32 freePoints = 0;
     u32 totalPoints = 0;
 };
@@ -123,8 +127,8 @@ struct Professions {
 };
 
 struct AgentBuffs {
-    SortedList<TargetBuff, &TargetBuff::id> on;
-    SortedList<SourceBuff, &SourceBuff::id> maintained;
+    SortedList<TargetBuff, &TargetBuff::id> targetBuffs;    // that affect the agent
+    SortedList<SourceBuff, &SourceBuff::id> sourceBuffs;    // that the agent maintains on others
 };
 struct PendingHeroChanges {
     explicit PendingHeroChanges(u32 agent);
@@ -151,17 +155,17 @@ struct CharCliMapState {
     CharCliMapState();
     std::map<u32, NpcDefinition> npcs;
     std::map<u32, PlayerRecord> players;
-    std::map<u32, KnownCharacter> known;
+    std::map<u32, KnownCharacter> knownCharacters;
     u32 ownPlayer = 0;
     TPendingChange<u32> pendingTitle;               // the title track to display
     TPendingChange<u32> pendingEquipVisibility;
-    CharacterObject* own = nullptr;                 // the player's character
+    CharacterObject* ownCharacter = nullptr;        // the player's character
     u32 ownGroup = 0;
     std::optional<std::u16string> ownName;
-    MapPoint reportedPosition;                      // last position sent to the server
+    MapPoint reportedPosition;                      // the last position sent to the server
 
-    std::u16string serverText, noticeText;          // received in parts
-    std::vector<u32> listA, listB;                  // for a later message
+    std::u16string serverText, noticeText;          // collected from several messages
+    std::vector<u32> listA, listB;                  // collected for a later message
     std::vector<Reward> rewards;
 
     SortedList<Quest, &Quest::id> quests;
@@ -170,61 +174,61 @@ struct CharCliMapState {
     std::optional<NpcDialog> dialog;
     std::u16string dialogText;
 
-    std::map<u32, AgentLook> looks;
+    std::map<u32, AgentOverrides> overrides;
     std::map<u32, AgentVitals> vitals;
     std::map<u32, s32> morale;
-    u32 modeFlags = 0;
-    TPendingChange<u32> bundle{UI_MSG_BUNDLE_DROPPED};    // what the player wants to carry; 0 after dropping it
-    std::array<u32, 5> animation = {};                    // for the next animation
-    u32 animationValue = 0;
-    u32 kind64Agent = 0;
+    u32 modeFlags = 0;                                           // 0x2: bars can be changed in combat, models can't
+    TPendingChange<u32> pendingBundle{UI_MSG_BUNDLE_DROPPED};    // the item to carry; 0 after dropping it
+    std::array<u32, 5> animationParameters = {};                 // for the next animation; index 0 is property 23
+    u32 causingSkill = 0;                                        // the skill that causes the next damage or healing
+    u32 kind64Agent = 0;                                         // the agent that property 64 named last
 
     MapPoint partyFlag;
     TPendingChange<MapPoint> pendingPartyFlag;
     std::map<u32, MarkerEntry> markers;
     SortedList<ObjectiveEntry, &ObjectiveEntry::id> objectives;
     std::vector<BlurbEntry> blurb;
-    std::vector<u32> watched;                       // in display order
-    std::map<u32, u32> keyedValues;                 // of agents
-    PairValue pair = {};
-    u32 words[3] = {};
-    std::vector<u8> cellMapBytes;                   // a map that is being received
-    u32 cellMapReceived = 0;
-    CellMapSize cellMapNewSize = {};
-    std::vector<u32> files;                         // files that the server has asked for, in order
+    std::vector<u32> watchedAgents;                 // in display order
+    std::map<u32, u32> agentValues;                 // by agent
+    EnemyCounts enemyCounts = {};
+    u32 serverValues[3] = {};
+    std::vector<u8> newCellMapData;                 // a new map, while it is received in parts
+    u32 newCellMapReceived = 0;
+    CellMapSize newCellMapSize = {};
+    std::vector<u32> announcedFiles;                // files that the server says will be needed, sorted
 
-    SortedList<SkillBar, &SkillBar::agent> bars;
-    std::vector<u32> adrenalineShown;               // agents whose adrenaline gain isn't displayed yet
-    TBitArray skills, skillsBefore;
+    SortedList<SkillBar, &SkillBar::agent> skillBars;
+    std::vector<u32> adrenalineToShow;              // agents whose latest adrenaline isn't displayed yet
+    TBitArray learntSkills, firstSkillSet;          // `firstSkillSet` is stored, but not used
     std::map<u32, u32> skillCopies;
 
     SortedList<AgentAttributes, &AgentAttributes::agent> attributes;
     std::map<u32, Professions> professions;
     std::map<u32, AgentBuffs> buffs;
-    SortedList<ActiveHero, &ActiveHero::agent> heroes;
+    SortedList<ActiveHero, &ActiveHero::agent> activeHeroes;
     std::map<u32, PendingHeroChanges> pendingHeroChanges;    // by agent
     SortedList<HeroData, &HeroData::hero> heroPool;
     SortedList<Pet, &Pet::agent> pets;
 
-    s32 counters[COUNTER_COUNT] = {};               // as last sent to the windows
-    s32 newCounters[COUNTER_COUNT] = {};
+    s32 counters[COUNTER_COUNT] = {};               // as displayed by the windows
+    s32 newCounters[COUNTER_COUNT] = {};            // as last sent by the server
     bool isCounterFlushDue = false;
     std::map<u32, TitleRecord> titles;
 
-    u32 vendor = 0;                                 // the last one named by the server
+    u32 vendor = 0;                                 // the vendor that the server named last
     bool isVendorNew = false;
-    std::vector<u32> scoreValues;                   // for the samples that follow
+    std::vector<u32> scoreValues;                   // for the next samples
 };
 
 // State that is kept when the map changes.
 struct CharCliCharacterState {
-    TBitArray questFlags;
-    TBitArray idSets[5], flagSet;
+    TBitArray completedQuests;
+    TBitArray mapSets[5], vanquishedMaps;
     TArray<u32> cellMap;
     CellMapSize cellMapSize = {};
-    u32 totals[4] = {};
+    u32 factionMaximums[4] = {};
     u32 equipVisibility = 0;
-    std::map<u32, TrackRecord> tracks;
+    std::map<u32, TrackRecord> titleTracks;
     struct ScoreSample { u32 values[3]; };
     std::map<u32, std::vector<ScoreSample>> scores;
     u32 nextScoreSample = 0;
@@ -244,6 +248,5 @@ struct CharCliContext : CharCliMapState, CharCliCharacterState {
     const std::unique_ptr<class ChCliObserver> observer;
 };
 
-// The player's number and record; 0 and null until they are known.
-u32 CharCliGetOwnPlayer();
-PlayerRecord* CharCliFindPlayer(u32 player);
+u32 CharCliGetOwnPlayer();                          // the player's number; 0 until it is received
+PlayerRecord* CharCliFindPlayer(u32 player);        // null if the server hasn't sent this player

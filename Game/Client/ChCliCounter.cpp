@@ -10,29 +10,31 @@
 
 namespace {
 
-// What the server has added shows when the figures have played what it was for.
+// Updates the displayed counters. The client calls this after the characters have played the actions that were
+// rewarded, such as killing an enemy.
 void FlushCounters() {
-    constexpr u32 textSkillPoints = 84410, chatChannel = 10;
+    constexpr u32 textNewLevel = 84410, chatChannel = 10;
     CharCliContext& context = CharCliContext::Get();
     if (!std::exchange(context.isCounterFlushDue, false))
-        return;                                     // the map has changed since
+        return;                                     // the map has changed, which resets the counters
     std::vector<u32> changed;
     for (u32 i = 0; i < COUNTER_COUNT; ++i) {
-        if (std::exchange(context.counters[i], context.newCounters[i]) != context.newCounters[i])
+        if (context.counters[i] != context.newCounters[i])
             changed.push_back(i);
+        context.counters[i] = context.newCounters[i];
     }
     for (u32 counter : changed) {
         NotifyWindows(UI_MSG_COUNTER_CHANGED, counter);
         if (counter == COUNTER_LEVEL) {
-            const s32 value = context.counters[counter];
-            const u32 bracket = value >= 16 ? 15 : value <= 10 ? 5 : 10;
-            CommCliPostText(chatChannel,
-                            TextEncodeIdArgs(textSkillPoints, {{TextNum1, u32(value)}, {TextNum2, bracket}}));
+            const s32 level = context.counters[COUNTER_LEVEL];
+            const u32 points = level >= 16 ? 15 : level > 10 ? 10 : 5;
+            CommCliPostText(chatChannel, TextEncodeIdArgs(textNewLevel, {{TextNum1, u32(level)}, {TextNum2, points}}));
         }
     }
 }
 
-void ShowGain(u32 agent, u32 counter, s32 amount) {
+// Displays the gained points over the agent.
+void DisplayGain(u32 agent, u32 counter, s32 amount) {
     switch (counter) {
     case COUNTER_EXPERIENCE: return AgentViewCharNumberText4(agent, amount);
     case COUNTER_FACTION_1: return AgentViewCharNumberText5(agent, 0, amount);
@@ -50,15 +52,18 @@ TitleRecord* FindTitle(u32 title) {
 
 }  // namespace
 
-void CharCliSetCounters(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i, u32 j, u32 k, u32 l, u32 m,
-                        u32 n, u32 o) {
+void CharCliSetCounters(u32 experience, u32 faction1, u32 faction1Total, u32 faction2, u32 faction2Total, u32 faction3,
+                        u32 faction3Total, u32 counter7, u32 counter8, u32 level, u32 counter10, u32 reward,
+                        u32 rewardTotal, u32 skillPoints, u32 skillPointsTotal) {
     CharCliContext& context = CharCliContext::Get();
-    const bool areFirst = !context.counters[COUNTER_LEVEL];     // which is no news
+    // The first values after joining a map aren't changes.
+    const bool areFirstValues = !context.counters[COUNTER_LEVEL];
     u32 counter = 0;
-    for (u32 value : {a, b, c, d, e, f, g, h, i, j, k, l, m, n, o}) {
+    for (u32 value : {experience, faction1, faction1Total, faction2, faction2Total, faction3, faction3Total, counter7,
+                      counter8, level, counter10, reward, rewardTotal, skillPoints, skillPointsTotal}) {
         context.newCounters[counter] = s32(value);
-        const s32 old = std::exchange(context.counters[counter], s32(value));
-        if (!areFirst && old != s32(value))
+        const s32 oldValue = std::exchange(context.counters[counter], s32(value));
+        if (!areFirstValues && oldValue != s32(value))
             NotifyWindows(UI_MSG_COUNTER_CHANGED, counter);
         ++counter;
     }
@@ -70,15 +75,15 @@ void CharCliAddCounter(u32 counter, u32 change) {
     CharCliContext& context = CharCliContext::Get();
     s32& value = context.newCounters[counter];
     value = s32(u32(value) + change);
-    if (s32(change) >= 0 && context.own)
-        ShowGain(context.own->agent, counter, s32(change));
+    if (s32(change) >= 0 && context.ownCharacter)
+        DisplayGain(context.ownCharacter->agent, counter, s32(change));
     if (!std::exchange(context.isCounterFlushDue, true))
         AgentViewRunAfterActions(FlushCounters);
 }
 
 template <u32 Number>
 void CharCliSetServerTotal(u32 value) {
-    CharCliContext::Get().totals[Number - 1] = value;
+    CharCliContext::Get().factionMaximums[Number - 1] = value;
     NotifyWindows(UI_MSG_FACTION_MAXIMUM_1 + Number - 1);
 }
 template void CharCliSetServerTotal<1>(u32);
@@ -96,7 +101,7 @@ void CharCliSetEquipVisibility(u32 value, u32 mask) {
 void CharCliSetTitleEntry(u32 title, u32 flags, u32 points, u32 track, u32 trackStart, u32 nextTrack, u32 nextStart,
                           u32 value, u32 firstShownTrack, const char16_t* label, const char16_t* tooltip) {
     if (title >= CHAR_MAX_NUMBER)
-        return GameMsgRefuse(__func__, title, "No title has this number");
+        return GameMsgRefuse(__func__, title, "Invalid title number");
     CharCliContext::Get().titles[title] = {
         {flags, points, track, trackStart, nextTrack, nextStart, value, firstShownTrack}, label, tooltip};
     NotifyWindows(UI_MSG_TITLE_CHANGED, title);
@@ -112,8 +117,8 @@ void CharCliSetTitleEntryValue(u32 title, u32 points) {
 
 void CharCliSetTitleTrack(u32 track, u32 flags, u32 rank, const char16_t* name) {
     if (track >= CHAR_MAX_NUMBER)
-        return GameMsgRefuse(__func__, track, "No track has this number");
-    CharCliContext::Get().tracks[track] = {flags, rank, name};
+        return GameMsgRefuse(__func__, track, "Invalid track number");
+    CharCliContext::Get().titleTracks[track] = {flags, rank, name};
     for (const auto& [title, record] : CharCliContext::Get().titles)
         if (record.entry.track == track || record.entry.nextTrack == track)
             NotifyWindows(UI_MSG_TITLE_CHANGED, title);
@@ -126,12 +131,13 @@ u32 CharCliGetCounter(u32 counter) {
 
 u32 CharCliGetServerTotal(u32 number) {
     ASSERT(number >= 1 && number <= 4);
-    return CharCliContext::Get().totals[number - 1];
+    return CharCliContext::Get().factionMaximums[number - 1];
 }
 
 u32 CharCliCompareCounters13() {
-    const s32 first = s32(CharCliGetCounter(COUNTER_FACTION_1)), second = s32(CharCliGetCounter(COUNTER_FACTION_2));
-    return first == second ? 4 : second > first;
+    const s32 faction1 = s32(CharCliGetCounter(COUNTER_FACTION_1));
+    const s32 faction2 = s32(CharCliGetCounter(COUNTER_FACTION_2));
+    return faction1 == faction2 ? 4 : faction2 > faction1;
 }
 
 LevelBounds CharCliGetLevelXpBounds(u32 experience) {
@@ -165,10 +171,10 @@ const TitleEntry& CharCliGetTitleEntry(u32 title) {
     return record->entry;
 }
 
-const char16_t* CharCliGetTitleEntryText(u32 title, TitleText which) {
+const char16_t* CharCliGetTitleEntryText(u32 title, TitleText type) {
     const TitleRecord* record = FindTitle(title);
     ASSERT(record);
-    return (which == TitleText::Label ? record->label : record->tooltip).c_str();
+    return (type == TitleText::Label ? record->label : record->tooltip).c_str();
 }
 
 u32 CharCliGetTitleEntryValue(u32 title) {
@@ -177,23 +183,24 @@ u32 CharCliGetTitleEntryValue(u32 title) {
 }
 
 TitleTrack CharCliGetTitleTrack(u32 track) {
-    const auto& tracks = CharCliContext::Get().tracks;
+    const auto& tracks = CharCliContext::Get().titleTracks;
     const auto found = tracks.find(track);
     return found == tracks.end() ? TitleTrack{0, 0, u""}
                                  : TitleTrack{found->second.flags, found->second.rank, found->second.name.c_str()};
 }
 
 const char16_t* CharCliFormatTitleValue(u32 flags, u32 value) {
-    constexpr u32 inTenths = 0x1, textTenths = 33145;
-    return flags & inTenths ? TextEncodeIdArgs(textTenths, {{TextNum1, value / 10}, {TextNum2, value % 10}})
-                            : TextEncodeNumber(value);
+    constexpr u32 flagTenths = 0x1, textTenths = 33145;
+    return flags & flagTenths ? TextEncodeIdArgs(textTenths, {{TextNum1, value / 10}, {TextNum2, value % 10}})
+                              : TextEncodeNumber(value);
 }
 
 const char16_t* CharCliGetTitleTrackText(u32 track, bool isFemale, bool withRank) {
-    constexpr u32 textNameAndRank = 33146, female = 10, male = 11;
-    const TitleTrack found = CharCliGetTitleTrack(track);
+    constexpr u32 textNameAndRank = 33146, textFemale = 10, textMale = 11;  // the last two select the name's gender
+    const TitleTrack titleTrack = CharCliGetTitleTrack(track);
     if (!withRank)
-        return found.name;
-    return TextAppendIdArgs(TextEncodeId(isFemale ? female : male), textNameAndRank,
-                            {{TextCoded1, found.name}, {TextCoded2, CharCliFormatTitleValue(found.flags, found.rank)}});
+        return titleTrack.name;
+    const char16_t* rank = CharCliFormatTitleValue(titleTrack.flags, titleTrack.rank);
+    return TextAppendIdArgs(TextEncodeId(isFemale ? textFemale : textMale), textNameAndRank,
+                            {{TextCoded1, titleTrack.name}, {TextCoded2, rank}});
 }

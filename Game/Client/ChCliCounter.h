@@ -14,21 +14,22 @@ enum CharCounter : u32 {
     COUNTER_COUNT = 15,
 };
 u32 CharCliGetCounter(u32 counter);
-u32 CharCliGetServerTotal(u32 number);                      // 1 to 4: the maximum of a faction's counter
-u32 CharCliCompareCounters13();                             // the leading faction: 0, 1, or 4 for neither
+u32 CharCliGetServerTotal(u32 number);                      // maximum points of a faction, 1 to 4
+u32 CharCliCompareCounters13();                             // the faction with more points: 0, 1, or 4 if equal
 
-struct LevelBounds { u32 start, next; };                    // in experience
+struct LevelBounds { u32 start, next; };                    // in experience points
 LevelBounds CharCliGetLevelXpBounds(u32 experience);
 
-// Titles grow with their points through several tracks. A track is a level of the title, with its own name.
+// A title has several tracks, and the player advances through them by collecting points. Each track is a level of the
+// title with its own name.
 struct TitleEntry {
     u32 flags;                                              // 0x1: points in tenths, 0x2: compared with the next track
     u32 points;
     u32 track;
     u32 trackStart;
     u32 nextTrack;
-    u32 nextStart;                                          // ~0: there is no higher one
-    u32 value;
+    u32 nextStart;                                          // ~0: this is the last track
+    u32 value;                                              // the highest rank, for skills that depend on the title
     u32 firstShownTrack;                                    // players can display the title from this track on
 };
 struct TitleTrack {
@@ -38,14 +39,14 @@ struct TitleTrack {
 };
 enum class TitleText { Label, Tooltip };
 
-u32  CharCliNextTitleEntry(u32& cursor);                    // titles with points; ~0 at the end
-const TitleEntry& CharCliGetTitleEntry(u32 title);          // must have been received, like those below
-const char16_t* CharCliGetTitleEntryText(u32 title, TitleText which);
-u32  CharCliGetTitleEntryValue(u32 title);                  // its points; 0 for unknown titles
+u32  CharCliNextTitleEntry(u32& cursor);                    // returns titles with points, and ~0 after the last
+const TitleEntry& CharCliGetTitleEntry(u32 title);          // the title must have been received
+const char16_t* CharCliGetTitleEntryText(u32 title, TitleText type);
+u32  CharCliGetTitleEntryValue(u32 title);                  // the points; 0 if the title hasn't been received
 TitleTrack CharCliGetTitleTrack(u32 track);
 const char16_t* CharCliGetTitleTrackText(u32 track, bool isFemale, bool withRank);
 const char16_t* CharCliFormatTitleValue(u32 flags, u32 value);
 
 // The visible equipment of the player's character: two bits each for cape, helm, costume and costume head.
 u32  CharCliGetEquipVisibility();
-bool CharCliIsEquipVisible(u32 bit);                        // 0 to 7
+bool CharCliIsEquipVisible(u32 bit);                        // bits 0 to 7

@@ -3,9 +3,9 @@
 
 #include <span>
 
-// The events that the character client broadcasts to windows. `a` is either a number, as described below, or the
-// address of the named record, which is only valid while the message is sent. Texts are coded; names of players are
-// plain. The state has already been updated when an event is sent.
+// The events that the character client broadcasts to windows, after its state has changed. The first message argument
+// is either the number that is described below, or the address of the named record, which is only valid while the
+// message is sent. Texts are coded, but names of players are plain.
 
 struct ActiveHero;
 struct AttributeEntry;
@@ -16,21 +16,21 @@ struct TargetBuff;
 
 enum CharClientEvent : u32 {
     // The world and its characters
-    UI_MSG_AGENT_INIT_REPORTING = 0x10000013,       // the world is ready, or has been reset
+    UI_MSG_AGENT_INIT_REPORTING = 0x10000013,       // the world is ready or has been reset
     UI_MSG_OWN_PLAYER = 0x10000021,                 // u32: the player's number
     UI_MSG_AGENT_RENAMED = 0x1000001E,              // AgentTextMsg
     UI_MSG_AGENT_SKILL_USED = 0x10000025,           // AgentValueMsg: a skill without an activation time
     UI_MSG_AGENT_APPEARED = 0x10000007,             // u32 agent: it has a model, or a new appearance
-    UI_MSG_MOVEMENT_CANCELLED = 0x1000004F,         // of the player's character, because of another order
-    UI_MSG_BUNDLE_TAKEN = 0x10000031,               // AgentValueMsg: the item now carried in the hands
+    UI_MSG_MOVEMENT_CANCELLED = 0x1000004F,         // of the player's character, because of another request
+    UI_MSG_BUNDLE_TAKEN = 0x10000031,               // AgentValueMsg: the item that it carries now
     UI_MSG_BUNDLE_DROPPED = 0x10000032,             // u32 agent
-    UI_MSG_AGENT_WATCHED = 0x10000036,              // u32 agent: one more can be hired here
+    UI_MSG_AGENT_WATCHED = 0x10000036,              // u32 agent: it can be hired here
     UI_MSG_AGENT_UNWATCHED = 0x10000037,            // u32 agent
     UI_MSG_AGENT_VALUE = 0x10000046,                // AgentValueMsg
     UI_MSG_MORALE = 0x10000047,                     // AgentValueMsg, s32
-    UI_MSG_PLAYER_GROUP = 0x10000048,               // u32 player: the leader's group has changed
-    UI_MSG_PLAYER_TITLE = 0x10000064,               // PlayerValueMsg: the displayed title track
-    UI_MSG_OBSERVED_TEAMS = 0x1000010B,             // IdListMsg: the visible groups, nearest first
+    UI_MSG_PLAYER_GROUP = 0x10000048,               // u32 player: their leader or its type of account has changed
+    UI_MSG_PLAYER_TITLE = 0x10000064,               // PlayerValueMsg: the title track to display
+    UI_MSG_OBSERVED_TEAMS = 0x1000010B,             // IdListMsg: the teams in view, nearest first
 
     // Speech and chat
     UI_MSG_AGENT_SPEECH = 0x1000000C,               // AgentSpeechMsg
@@ -38,35 +38,35 @@ enum CharClientEvent : u32 {
     UI_MSG_ANNOUNCEMENT = 0x10000028,               // const char16_t: the text
     UI_MSG_CAPTION = 0x10000029,                    // CaptionMsg
     UI_MSG_CHAT_LINE = 0x1000007E,                  // ChatMsg
-    UI_MSG_CHAT_AGENT = 0x1000007F,                 // ChatMsg: name is coded
-    UI_MSG_CHAT_NAMED = 0x10000080,                 // ChatMsg: name and guild tag are plain
+    UI_MSG_CHAT_AGENT = 0x1000007F,                 // ChatMsg: `name` is coded
+    UI_MSG_CHAT_NAMED = 0x10000080,                 // ChatMsg: `name` and `tag` are plain
     UI_MSG_CHAT_PLAYER = 0x10000081,                // ChatMsg
     UI_MSG_BLURB_LINE = 0x10000145,                 // BlurbMsg
     UI_MSG_BLURB_CLEARED = 0x10000146,
     UI_MSG_HINT = 0x100000DE,                       // HintMsg
-    UI_MSG_HINT_REMOVED = 0x100000DF,               // u32: its key
+    UI_MSG_HINT_REMOVED = 0x100000DF,               // u32: the hint's key
 
     // Conversations and vendors
-    UI_MSG_NPC_ANSWER = 0x100000A0,                 // NpcAnswerMsg: one more answer to choose from
-    UI_MSG_NPC_SKILL = 0x100000A2,                  // NpcSkillMsg: a skill to put on the bar
-    UI_MSG_NPC_TALK = 0x100000A3,                   // NpcTalkMsg; without a text, the conversation has ended
-    UI_MSG_SERVICE_STORAGE = 0x10000040,            // ServiceMsg; flags 0x1 materials, 0x2 more
+    UI_MSG_NPC_ANSWER = 0x100000A0,                 // NpcAnswerMsg: an answer that the player can choose
+    UI_MSG_NPC_SKILL = 0x100000A2,                  // NpcSkillMsg: a skill that a trainer offers
+    UI_MSG_NPC_TALK = 0x100000A3,                   // NpcTalkMsg; `text` is null when the conversation ends
+    UI_MSG_SERVICE_STORAGE = 0x10000040,            // ServiceMsg; flags 0x1: with materials, 0x2: with an extra pane
     UI_MSG_SERVICE_GUILD = 0x10000041,              // ServiceMsg
-    UI_MSG_SERVICE_FEATS = 0x10000042,              // ServiceMsg; flags: the list of feats
+    UI_MSG_SERVICE_FEATS = 0x10000042,              // ServiceMsg; `flags` is the list of feats
     UI_MSG_SERVICE_3 = 0x10000043,
     UI_MSG_SERVICE_4 = 0x10000044,
     UI_MSG_SERVICE_5 = 0x10000045,
     UI_MSG_VENDOR_OPEN = 0x100000B2,                // VendorOffer
-    UI_MSG_VENDOR_RESULT = 0x100000B3,              // VendorMsg: why a request failed
+    UI_MSG_VENDOR_RESULT = 0x100000B3,              // VendorMsg: a request was refused; `result` is the reason
     UI_MSG_VENDOR_HEROES = 0x100000B4,              // VendorHeroesMsg
     UI_MSG_VENDOR_ITEMS = 0x100000B5,               // VendorListMsg
     UI_MSG_VENDOR_PRICES = 0x100000B6,              // VendorListMsg: `second` contains the items' prices
-    UI_MSG_VENDOR_SKILLS = 0x100000B7,              // VendorListMsg: unlocked skills, then the others
-    UI_MSG_VENDOR_DONE = 0x100000B8,                // VendorMsg
+    UI_MSG_VENDOR_SKILLS = 0x100000B7,              // VendorListMsg: unlocked skills, then locked ones
+    UI_MSG_VENDOR_DONE = 0x100000B8,                // VendorMsg: a request was carried out
     UI_MSG_VENDOR_ITEM_REPLACED = 0x100000B9,       // VendorItemMsg
     UI_MSG_VENDOR_QUOTE = 0x100000BA,               // QuoteMsg
 
-    // The player's record on this server: a name and six values
+    // The record that the server keeps of the player's account: a name and six values
     UI_MSG_DIALOG_OPENED = 0x1000002A,              // NpcDialog
     UI_MSG_DIALOG_TEXT = 0x1000002B,                // NpcDialog
     UI_MSG_DIALOG_VALUES = 0x1000002C,              // NpcDialog
@@ -77,7 +77,7 @@ enum CharClientEvent : u32 {
     UI_MSG_SKILL_CAPTURE_END = 0x10000053,
     UI_MSG_SKILL_REPLACED = 0x10000054,             // u32: the new skill
     UI_MSG_SKILL_LOST = 0x10000060,                 // SkillCopyMsg
-    UI_MSG_SKILLS_REPLACED = 0x1000005F,            // all learnt skills
+    UI_MSG_SKILLS_REPLACED = 0x1000005F,            // all learnt skills have changed
     UI_MSG_ADRENALINE_GAINED = 0x10000058,          // AgentFloatMsg
     UI_MSG_ADRENALINE_CHANGED = 0x10000059,         // u32 agent
     UI_MSG_SKILLBAR_FLAG = 0x1000005A,              // SkillbarFlagMsg
@@ -92,25 +92,25 @@ enum CharClientEvent : u32 {
     UI_MSG_ATTRIBUTE_FREE_POINTS = 0x1000002E,      // AgentValueMsg
     UI_MSG_ATTRIBUTE_TOTAL_POINTS = 0x1000002F,     // AgentValueMsg
     UI_MSG_ATTRIBUTE_CHANGED = 0x10000030,          // AttributeMsg
-    UI_MSG_PROFESSIONS_CHANGED = 0x1000004D,        // AgentValueMsg: possible secondary professions, one bit for each
+    UI_MSG_PROFESSIONS_CHANGED = 0x1000004D,        // AgentValueMsg: the possible secondary professions, one bit each
     UI_MSG_AGENT_PROFESSION_RECORD = 0x1000004E,    // ProfessionMsg
 
     // Buffs
-    UI_MSG_BUFF_ADDED = 0x10000055,                 // TargetBuffMsg: on the agent
+    UI_MSG_BUFF_ADDED = 0x10000055,                 // TargetBuffMsg: it affects the agent
     UI_MSG_BUFF_RENEWED = 0x10000056,               // BuffRenewedMsg
     UI_MSG_BUFF_REMOVED = 0x10000057,               // u32: the buff's id
-    UI_MSG_UPKEEP_ADDED = 0x10000062,               // SourceBuffMsg: maintained by the agent
+    UI_MSG_UPKEEP_ADDED = 0x10000062,               // SourceBuffMsg: the agent maintains it
     UI_MSG_UPKEEP_REMOVED = 0x10000063,             // AgentValueMsg: the buff's id
 
     // Heroes and pets
     UI_MSG_HERO_ACTIVATED = 0x10000038,             // ActiveHero
     UI_MSG_HERO_ADDED = 0x10000039,                 // HeroData
-    UI_MSG_HERO_MODE = 0x1000003A,                  // ActiveHero
-    UI_MSG_HERO_DEACTIVATED = 0x1000003B,           // ActiveHero, as before
+    UI_MSG_HERO_MODE = 0x1000003A,                  // ActiveHero: its mode has changed
+    UI_MSG_HERO_DEACTIVATED = 0x1000003B,           // ActiveHero: its last state
     UI_MSG_HERO_DISABLED = 0x1000003C,              // HeroData
     UI_MSG_HERO_ENABLED = 0x1000003D,               // HeroData
     UI_MSG_HERO_APPEARANCE = 0x1000003E,            // HeroData
-    UI_MSG_HERO_TARGET = 0x1000003F,                // ActiveHero
+    UI_MSG_HERO_TARGET = 0x1000003F,                // ActiveHero: its target or requested mode has changed
     UI_MSG_HERO_FLAG_SET = 0x1000009D,              // AgentPointMsg
     UI_MSG_PARTY_FLAG_SET = 0x1000009E,             // MapPoint
     UI_MSG_PET_ADDED = 0x10000049,                  // AgentValueMsg: its mode
@@ -127,7 +127,7 @@ enum CharClientEvent : u32 {
     UI_MSG_FACTION_MAXIMUM_3 = 0x10000069,
     UI_MSG_FACTION_MAXIMUM_4 = 0x1000006A,
     UI_MSG_EQUIP_VISIBILITY = 0x1000006B,           // EquipVisibilityMsg
-    UI_MSG_PROGRESS = 0x1000006C,                   // PairMsg
+    UI_MSG_PROGRESS = 0x1000006C,                   // EnemyCountsMsg
 
     // Quests and missions
     UI_MSG_QUEST_ADDED = 0x10000147,                // QuestMsg
@@ -173,7 +173,7 @@ struct AgentFloatMsg { u32 agent; f32 value; };
 struct AgentTextMsg { u32 agent; const char16_t* text; };
 struct AgentPointMsg { u32 agent; MapPoint point; };
 struct PlayerValueMsg { u32 player, value; };
-struct PairMsg { u32 first, second; };
+struct EnemyCountsMsg { u32 remaining, defeated; };
 struct IdListMsg { std::span<const u32> ids; };
 
 struct AgentSpeechMsg {
@@ -184,10 +184,10 @@ struct AgentSpeechMsg {
     bool isImportant;
 };
 struct CaptionMsg {
-    const char16_t* title;              // may be null, like the next
+    const char16_t* title;              // may be null, like `subtitle`
     const char16_t* subtitle;
     bool isSubtitleBig;
-    f32 seconds;                        // below 0: the default
+    f32 seconds;                        // negative: the default
     u32 color;
 };
 struct ChatMsg {
@@ -197,7 +197,7 @@ struct ChatMsg {
     const char16_t* tag = nullptr;
     u32 agent = 0;
     u32 player = 0;
-    bool isCopy = false;                // it is also shown elsewhere
+    bool isCopy = false;                // the text is also displayed elsewhere
 };
 enum : u32 { BLURB_TITLE = 0x1, BLURB_FIRST = 0x2 };
 struct BlurbMsg { const char16_t* text; u32 flags; };
@@ -219,23 +219,23 @@ struct NpcSkillMsg { u32 skill, agent; bool isUnlocked; };
 struct NpcTalkMsg { bool isCharacter; u32 agent; const char16_t* text; };       // `text` is null at the end
 struct ServiceMsg { u32 agent, flags; };
 
-// Types of offers, and of the requests that their pages send.
+// Types of offers. Requests that answer an offer have the same type.
 enum VendorKind : u32 {
     VENDOR_ACCOUNT_NAME, VENDOR_BUY, VENDOR_COLLECT, VENDOR_CRAFT, VENDOR_CUSTOMIZE, VENDOR_GUILD_SERVICE,
     VENDOR_GUILD_FACTION, VENDOR_GUILD_REGISTER = 8, VENDOR_GUILD_CAPE, VENDOR_LEARN_SKILL, VENDOR_SELL,
     VENDOR_TRADER_BUY, VENDOR_TRADER_SELL, VENDOR_UNLOCK_HERO, VENDOR_UNLOCK_ITEM, VENDOR_UNLOCK_SKILL,
 };
-// The offer of a vendor. The type determines the page of the vendor window, and which fields are used.
+// The offer of a vendor. Its type determines which page the vendor's window opens, and which fields are used.
 struct VendorSkill { u32 skill; bool isKnown; };
 struct VendorOffer {
     u32 kind = 0;
     u32 agent = 0;
     u32 price = 0;                      // in gold, for services
-    bool isNew = false;                 // the first offer of the conversation
+    bool isNew = false;                 // true for the first offer of a conversation
     u32 values[3] = {};
     std::span<const u32> list;          // usually items
     const char16_t* text = nullptr;
-    u32 sample = 0;                     // an example of the items that a collector wants
+    u32 sample = 0;                     // an example of the items that a collector accepts
     std::span<const VendorSkill> skills;
 };
 struct VendorMsg { u32 kind, result; };
@@ -253,7 +253,7 @@ struct SkillCopyMsg { u32 skill, copy; };
 struct SkillCaptureMsg { std::span<const u32> agents, skills; };
 struct SkillbarFlagMsg { u32 agent, slot, value; };
 struct SkillbarSkillMsg { u32 agent, skill, copy; bool on; };
-struct SkillRechargeMsg { u32 agent, skill, copy; f32 remaining, total; };      // seconds; infinite: disabled
+struct SkillRechargeMsg { u32 agent, skill, copy; f32 remaining, total; };      // in seconds; infinite: disabled
 
 struct AttributeMsg { u32 agent; const AttributeEntry* entry; };
 struct ProfessionMsg { u32 agent, primary, secondary; };
@@ -263,6 +263,8 @@ struct BuffRenewedMsg { u32 agent, buff, value; f32 seconds; };
 struct EquipVisibilityMsg { u32 mask, visibility; };
 
 struct QuestMsg { u32 quest; MapPoint point; u32 map; u32 flags; };
+// `kind` is the rank of the completion, 1 to 3, or REWARD_NO_RANK. The values are experience, gold and skill points.
+constexpr u32 REWARD_NO_RANK = 4;
 struct Reward { u32 kind, a, b, c; };
 struct CompletionMsg {
     const char16_t* title = nullptr;
@@ -279,7 +281,7 @@ struct ScoreSummaryMsg {
     u32 value;
 };
 
-struct CompassDot { s32 x, y; };        // in units of 96 on the map
+struct CompassDot { s32 x, y; };        // in steps of 96 units on the map
 struct CompassDrawingMsg { u32 player, stroke; std::span<const CompassDot> dots; };
 struct CompassPingMsg { CompassDot dot; u32 color; };
 struct MapUnlockedMsg { u32 map; bool isNews; };

@@ -22,8 +22,9 @@ struct HeroData {
     u32 appearance[2];
     u32 option;
     bool isDisabled;
-    u32 custom;                                             // not 0: has the name and look of a character, as below
-    u32 pieces[HERO_PIECES];                                // model in the low half, flags in the high half
+    // Only if the hero is a copy of the player's character:
+    u32 custom;                                             // packed appearance; 0: the hero isn't a copy
+    u32 pieces[HERO_PIECES];                                // item model in the low half, dye material in the high half
     u32 colors[HERO_PIECES];
     char16_t name[20];
 };
@@ -35,19 +36,19 @@ struct PetData {
     u32 compositeName;
     u32 mode;
     u32 target;
-    u32 freeMode;                                           // the last one without a target
+    u32 freeMode;                                           // the last mode without a target
 };
 
 const ActiveHero* CharCliNextHero(u32& cursor);             // null after the last
 const ActiveHero* CharCliFindHeroByAgent(u32 agent);        // or null
-// The player's orders for a hero
-MapPoint CharCliGetHeroFlag(u32 agent);                     // position of its flag
-u32  CharCliGetHeroMode(u32 agent);                         // HERO_MODES: not in the party
-u32  CharCliGetHeroTarget(u32 agent);                       // the agent to attack, 0: any
+// The player's orders for a hero, including those that the server hasn't confirmed yet.
+MapPoint CharCliGetHeroFlag(u32 agent);                     // an unset point if there is none
+u32  CharCliGetHeroMode(u32 agent);                         // HERO_MODES if the hero isn't in the party
+u32  CharCliGetHeroTarget(u32 agent);                       // the agent to attack; 0: any
 u32  CharCliGetHeroCount();
 const HeroData* CharCliNextHeroData(u32& cursor);
 const HeroData* CharCliFindHeroData(u32 hero);              // or null
 u32  CharCliGetHeroDataCount();
 bool CharCliIsHeroDisabled(u32 hero);
-bool CharCliNextPet(u32& cursor, PetData& out);
-bool CharCliFindPet(u32 agent, PetData& out);
+bool CharCliNextPet(u32& cursor, PetData& pet);
+bool CharCliFindPet(u32 agent, PetData& pet);

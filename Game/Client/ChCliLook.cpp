@@ -12,23 +12,23 @@
 
 namespace {
 
-constexpr u32 BUNDLE = 6;                           // type of an item that is carried with both hands
-enum Slot : u32 { HANDS = 0, BODY_COSTUME = 7, HEAD_COSTUME = 8 };
-constexpr u32 VIEW_SLOTS[CHAR_EQUIP_SLOTS] = {0, 1, 2, 5, 3, 6, 4, 7, 8};       // by the server's
+enum Slot : u32 { SLOT_HANDS = 0, SLOT_COSTUME = 7, SLOT_HEAD_COSTUME = 8 };
+constexpr u32 VIEW_SLOTS[CHAR_EQUIP_SLOT_COUNT] = {0, 1, 2, 5, 3, 6, 4, 7, 8};  // indexed by the server's slots
+constexpr u32 MODE_KEEPS_MODELS = 0x2;              // a flag in CharCliContext::modeFlags: models don't change
 
-const AgentLook& LookOf(u32 agent) {
-    static const AgentLook plain;
-    const auto& looks = CharCliContext::Get().looks;
-    const auto found = looks.find(agent);
-    return found == looks.end() ? plain : found->second;
+const AgentOverrides& GetOverrides(u32 agent) {
+    static const AgentOverrides none;
+    const auto& overrides = CharCliContext::Get().overrides;
+    const auto found = overrides.find(agent);
+    return found == overrides.end() ? none : found->second;
 }
 
-// The glow that belongs to a costume.
+// Returns the aura of a costume, or AURA_NONE.
 u32 FindAura(u32 slot, u32 item) {
     const ItemInfo* info = item ? ItCliFindItemInfo(item) : nullptr;
     if (!info)
         return AURA_NONE;
-    if (slot == BODY_COSTUME) {
+    if (slot == SLOT_COSTUME) {
         const u32 row = ConstCostumeFindA(info->model, 0);
         return row ? ConstCostumeGetA(row) : AURA_NONE;
     }
@@ -36,56 +36,58 @@ u32 FindAura(u32 slot, u32 item) {
     return row ? ConstCostumeGetB(row) : AURA_NONE;
 }
 
-void ShowAura(u32 agent, u32 aura, bool on) {
+void SetAuraVisible(u32 agent, u32 aura, bool isVisible) {
     if (aura >= AURA_COUNT)
         return;
-    if (u32 file = on ? ConstAuraGet(aura) : 0)
+    if (const u32 file = isVisible ? ConstAuraGet(aura) : 0)
         ModelPreload(FileIdToName(file));
-    AgentViewCharAura(agent, aura, on);
+    AgentViewCharAura(agent, aura, isVisible);
 }
 
+// Plays an animation with the parameters that the server has sent before it. They also determine its type.
 void PlayAnimation(u32 agent, u32 name) {
-    const auto given = std::exchange(CharCliContext::Get().animation, {});
-    if (given[3])
-        AgentViewCharGradedSequence7(agent, name, given[3]);
-    else if (given[4])
-        AgentViewCharGradedSequence8(agent, name, given[4]);
-    else if (given[2])
-        AgentViewCharGesture(agent, name, given[2]);
+    const auto [flags, variant, emoteVariant, grade7, grade8] =
+        std::exchange(CharCliContext::Get().animationParameters, {});
+    if (grade7)
+        AgentViewCharGradedSequence7(agent, name, grade7);
+    else if (grade8)
+        AgentViewCharGradedSequence8(agent, name, grade8);
+    else if (emoteVariant)
+        AgentViewCharGesture(agent, name, emoteVariant);
     else
-        AgentViewCharNamedSequence(agent, name, given[0], given[1]);
+        AgentViewCharNamedSequence(agent, name, flags, variant);
 }
 
 }  // namespace
 
 u32 CharCliSlotToView(u32 serverSlot) {
-    ASSERT(serverSlot < CHAR_EQUIP_SLOTS);
+    ASSERT(serverSlot < CHAR_EQUIP_SLOT_COUNT);
     return VIEW_SLOTS[serverSlot];
 }
 
 u32 CharCliSlotFromView(u32 viewSlot) {
-    ASSERT(viewSlot < CHAR_EQUIP_SLOTS);
+    ASSERT(viewSlot < CHAR_EQUIP_SLOT_COUNT);
     return u32(std::ranges::find(VIEW_SLOTS, viewSlot) - VIEW_SLOTS);
 }
 
 void CharCliEquipSlot(u32 agent, u32 slot, u32 item) {
     CharacterObject* object = CharacterObject::Find(agent);
-    if (!object || slot >= CHAR_EQUIP_SLOTS)
-        return GameMsgRefuse(__func__, agent, "No such slot of a character");
+    if (!object || slot >= CHAR_EQUIP_SLOT_COUNT)
+        return GameMsgRefuse(__func__, agent, "Not a character, or an invalid slot");
     const u32 oldItem = object->equipment[slot];
-    const bool hadBundle = object->weaponType == BUNDLE;            // the item itself may be gone
+    const bool hadBundle = object->weaponType == ITEM_TYPE_BUNDLE;  // the old item may not exist any more
     object->SetEquipment(slot, item);
-    if (slot == HANDS && object == CharCliContext::Get().own)
-        CharCliContext::Get().bundle.OnAnswer();
-    if (slot == HANDS && item != oldItem) {
-        if (object->weaponType == BUNDLE)
+    if (slot == SLOT_HANDS && object == CharCliContext::Get().ownCharacter)
+        CharCliContext::Get().pendingBundle.OnAnswer();
+    if (slot == SLOT_HANDS && item != oldItem) {
+        if (object->weaponType == ITEM_TYPE_BUNDLE)
             NotifyWindows(UI_MSG_BUNDLE_TAKEN, AgentValueMsg{agent, item});
         else if (hadBundle)
             NotifyWindows(UI_MSG_BUNDLE_DROPPED, agent);
     }
-    if (slot == BODY_COSTUME || slot == HEAD_COSTUME) {
-        ShowAura(agent, FindAura(slot, oldItem), false);
-        ShowAura(agent, FindAura(slot, item), true);
+    if (slot == SLOT_COSTUME || slot == SLOT_HEAD_COSTUME) {
+        SetAuraVisible(agent, FindAura(slot, oldItem), false);
+        SetAuraVisible(agent, FindAura(slot, item), true);
     }
     if (item)
         AgentViewCharEquip(agent, VIEW_SLOTS[slot], item);
@@ -93,30 +95,32 @@ void CharCliEquipSlot(u32 agent, u32 slot, u32 item) {
         AgentViewCharUnequip(agent, VIEW_SLOTS[slot]);
 }
 
-void CharCliOnMsg109(u32 agent, u32 first, u32 second) {
-    CharCliEquipSlot(agent, 0, first);
-    CharCliEquipSlot(agent, 1, second);
+void CharCliOnMsg109(u32 agent, u32 item0, u32 item1) {
+    CharCliEquipSlot(agent, 0, item0);
+    CharCliEquipSlot(agent, 1, item1);
 }
 
-void CharCliOnMsg110(u32 agent, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i) {
+void CharCliOnMsg110(u32 agent, u32 item0, u32 item1, u32 item2, u32 item3, u32 item4, u32 item5, u32 item6, u32 item7,
+                     u32 item8) {
     u32 slot = 0;
-    for (u32 item : {a, b, c, d, e, f, g, h, i})
+    for (u32 item : {item0, item1, item2, item3, item4, item5, item6, item7, item8})
         CharCliEquipSlot(agent, slot++, item);
 }
 
-void CharCliSetAgentModelWord(u32 agent, u32 shape) { CharCliContext::Get().looks[agent].shape = shape; }
+void CharCliSetAgentModelWord(u32 agent, u32 shape) { CharCliContext::Get().overrides[agent].shape = shape; }
 
 void CharCliSetAgentName(u32 agent, const char16_t* name) {
-    auto& old = CharCliContext::Get().looks[agent].name;
-    const bool isNew = !old || old->empty() || *old != name;
-    old = name;
-    if (isNew && CharCliIsKnownCharacter(agent))
+    auto& storedName = CharCliContext::Get().overrides[agent].name;
+    const bool isChanged = !storedName || storedName->empty() || *storedName != name;
+    storedName = name;
+    if (isChanged && CharCliIsKnownCharacter(agent))
         NotifyWindows(UI_MSG_AGENT_RENAMED, AgentTextMsg{agent, name});
 }
 
-// What happened to an agent: to its record here, and to its figure. `other` is another agent that has to do with it.
+// Applies an action or a change to the data about the agent, and then to its model. `other` is the other agent that is
+// involved, such as the target.
 void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value) {
-    constexpr u32 figuresStayAsTheyAre = 0x2, isNamed = 0x10;
+    constexpr u32 flagNamed = 0x10;
     if (agent == 0)
         return GameMsgRefuse(__func__, agent, "No agent");
     CharCliContext& context = CharCliContext::Get();
@@ -128,28 +132,28 @@ void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value) {
             object->TurnTowards(other);
     }
     if (kind == PROPERTY_PREPARED_VALUE)
-        context.animationValue = value;
+        context.causingSkill = value;
     if (kind == PROPERTY_KIND_64)
         context.kind64Agent = agent;
-    if (context.modeFlags & figuresStayAsTheyAre)
+    if (context.modeFlags & MODE_KEEPS_MODELS)
         return;
 
     switch (kind) {
     case PROPERTY_MODEL:
-        context.looks[agent].model = value;
+        context.overrides[agent].model = value;
         return AgentViewCharCompositeChanged(agent);
     case PROPERTY_COMPOSITES: return AgentViewCharCompositeChanged(agent);
     case PROPERTY_PIECE:
     case PROPERTY_PIECE_COLOR:
         if (other >= CHAR_PIECES)
-            return GameMsgRefuse(__func__, agent, "No such piece");
-        (kind == PROPERTY_PIECE ? context.looks[agent].pieces : context.looks[agent].colors)[other] = value;
+            return GameMsgRefuse(__func__, agent, "Invalid piece");
+        (kind == PROPERTY_PIECE ? context.overrides[agent].pieces : context.overrides[agent].colors)[other] = value;
         return AgentViewCharCompositeChanged(agent);
     case PROPERTY_LEVEL:
-        context.looks[agent].level = value;
+        context.overrides[agent].level = value;
         return AgentViewCharSetLevel(agent, value);
     case PROPERTY_LEVEL_UP:
-        context.looks[agent].level = value;
+        context.overrides[agent].level = value;
         CharCliHeroSetLevel(agent, value);
         return AgentViewCharLevelUp(agent, value);
     case PROPERTY_TEAM_COLOR: return AgentViewCharSetTeamColor(agent, value);
@@ -194,30 +198,30 @@ void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value) {
 
     case PROPERTY_ANIMATION: return PlayAnimation(agent, value);
     case PROPERTY_NAMED_ANIMATION:
-        AgentViewCharNamedSequence(agent, value, context.animation[0] | isNamed, context.animation[1]);
-        context.animation = {};
+        AgentViewCharNamedSequence(agent, value, context.animationParameters[0] | flagNamed,
+                                   context.animationParameters[1]);
+        context.animationParameters = {};
         return;
     }
     if (kind >= PROPERTY_ANIMATION_1 && kind <= PROPERTY_ANIMATION_5)
-        context.animation[kind - PROPERTY_ANIMATION_1] = value;
+        context.animationParameters[kind - PROPERTY_ANIMATION_1] = value;
 }
 
 void CharCliOnMsg160(u32 kind, u32 agent, u32 value) { CharCliAgentProperty(kind, agent, 0, value); }
 
-// The same for changes that are measured.
+// Applies damage, or a change of health or energy, in the same way. The value is usually a fraction of the maximum.
 void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value) {
-    constexpr u32 figuresStayAsTheyAre = 0x2;
     if (agent == 0)
         return GameMsgRefuse(__func__, agent, "No agent");
     CharCliContext& context = CharCliContext::Get();
     CharCliVitalsOnChange(kind, agent, value);
-    if (context.modeFlags & figuresStayAsTheyAre)
+    if (context.modeFlags & MODE_KEEPS_MODELS)
         return;
-    const auto takePrepared = [&] { return std::exchange(context.animationValue, 0); };
+    const auto takeCausingSkill = [&] { return std::exchange(context.causingSkill, 0); };
     switch (kind) {
     case PROPERTY_DAMAGE:
     case PROPERTY_DAMAGE_1:
-    case PROPERTY_DAMAGE_2: return AgentViewCharDamage(agent, other, value, takePrepared(), kind - PROPERTY_DAMAGE);
+    case PROPERTY_DAMAGE_2: return AgentViewCharDamage(agent, other, value, takeCausingSkill(), kind - PROPERTY_DAMAGE);
     case PROPERTY_ENERGY: return AgentViewCharPoolValue(agent, AG_POOL_ENERGY, value);
     case PROPERTY_HEALTH: return AgentViewCharPoolValue(agent, AG_POOL_HEALTH, value);
     case PROPERTY_ENERGY_RATE: return AgentViewCharPoolRate(agent, AG_POOL_ENERGY, value);
@@ -227,7 +231,7 @@ void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value) {
         return AgentViewCharPoolChange(agent, other, AG_POOL_ENERGY, value, 0, kind - PROPERTY_ENERGY_CHANGE);
     case PROPERTY_HEALTH_CHANGE:
     case PROPERTY_HEALTH_CHANGE_1:
-        return AgentViewCharPoolChange(agent, other, AG_POOL_HEALTH, value, takePrepared(),
+        return AgentViewCharPoolChange(agent, other, AG_POOL_HEALTH, value, takeCausingSkill(),
                                        kind - PROPERTY_HEALTH_CHANGE);
     case PROPERTY_ACTIVATION: return AgentViewCharActivationOverride(agent, value);
     case PROPERTY_ENERGY_SPENT: return AgentViewCharPool0Change(agent, AG_POOL_ENERGY, value);
@@ -239,18 +243,18 @@ void CharCliOnMsg163(u32 kind, u32 agent, f32 value) { CharCliAgentAnimationProp
 
 void CharCliOnMsg91(u32 flags) { CharCliContext::Get().modeFlags = flags; }
 
-u32 CharCliGetAgentOverrideModel(u32 agent) { return LookOf(agent).model; }
+u32 CharCliGetAgentOverrideModel(u32 agent) { return GetOverrides(agent).model; }
 u32 CharCliGetAgentOverridePiece(u32 agent, u32 piece) {
     ASSERT(piece < CHAR_PIECES);
-    return LookOf(agent).pieces[piece];
+    return GetOverrides(agent).pieces[piece];
 }
 u32 CharCliGetAgentOverrideColor(u32 agent, u32 piece) {
     ASSERT(piece < CHAR_PIECES);
-    return LookOf(agent).colors[piece];
+    return GetOverrides(agent).colors[piece];
 }
 
 u32 CharCliGetAgentLevel(u32 agent) {
-    const u32 level = LookOf(agent).level;
+    const u32 level = GetOverrides(agent).level;
     return level ? level : CharCliGetAgentDefinition(agent).level;
 }
 
@@ -261,9 +265,9 @@ u32 CharCliGetAgentEquipment(u32 agent, u32 slot) {
 
 u32 CharCliGetAgentBundle(u32 agent) {
     const CharacterObject* object = CharacterObject::Find(agent);
-    const u32 bundle = object && object->weaponType == BUNDLE ? object->equipment[HANDS] : 0;
+    const u32 bundle = object && object->weaponType == ITEM_TYPE_BUNDLE ? object->equipment[SLOT_HANDS] : 0;
     const CharCliContext& context = CharCliContext::Get();
-    return object && object == context.own ? context.bundle.ValueOr(bundle) : bundle;
+    return object && object == context.ownCharacter ? context.pendingBundle.ValueOr(bundle) : bundle;
 }
 
 u32 CharCliGetKind64Agent() { return CharCliContext::Get().kind64Agent; }

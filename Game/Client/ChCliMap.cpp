@@ -7,35 +7,36 @@
 
 namespace {
 
-// The map of explored cells comes in bands of 16 rows: u16 size, then as many bytes with the lengths of runs that are
-// not explored and explored by turns. A byte of 255 means that the run's length goes on in the next one.
+// Replaces the map of explored cells when a new one is complete. It is compressed in bands of 16 rows:
+//   u16 size of the following data
+//   u8  lengths of runs of cells, which are unexplored and explored in turn; after 255, the next byte is added
 void DecodeCellMap(CharCliContext& context) {
-    constexpr u32 rowsOfBand = 16, goesOn = 255;
-    context.cellMapSize = std::exchange(context.cellMapNewSize, {});
+    constexpr u32 rowsPerBand = 16, continued = 255;
+    context.cellMapSize = std::exchange(context.newCellMapSize, {});
     const auto [width, height] = context.cellMapSize;
     context.cellMap.Clear();
     context.cellMap.SetCountZeroed(size_t(width) * height / 32);
 
-    const std::vector<u8> bytes = std::exchange(context.cellMapBytes, {});
-    const size_t cellsOfBand = size_t(width) * rowsOfBand;
-    size_t at = 0;
-    for (u32 band = 0; band < height / rowsOfBand && at + 2 <= bytes.size(); ++band) {
-        const size_t end = std::min(at + 2 + bytes[at] + bytes[at + 1] * 256u, bytes.size());
+    const std::vector<u8> bytes = std::exchange(context.newCellMapData, {});
+    const size_t cellsPerBand = size_t(width) * rowsPerBand;
+    size_t offset = 0;
+    for (u32 band = 0; band < height / rowsPerBand && offset + 2 <= bytes.size(); ++band) {
+        const size_t end = std::min(offset + 2 + bytes[offset] + bytes[offset + 1] * 256u, bytes.size());
         size_t cell = 0;
         bool isExplored = false;
-        for (at += 2; at < end; isExplored = !isExplored) {
+        for (offset += 2; offset < end; isExplored = !isExplored) {
             size_t run = 0;
-            while (at < end && bytes[at] == goesOn)
-                run += bytes[at++];
-            if (at < end)
-                run += bytes[at++];
-            const size_t runEnd = std::min(cell + run, cellsOfBand);
+            while (offset < end && bytes[offset] == continued)
+                run += bytes[offset++];
+            if (offset < end)
+                run += bytes[offset++];
+            const size_t runEnd = std::min(cell + run, cellsPerBand);
             for (; cell < runEnd; ++cell) {
-                const size_t bit = band * cellsOfBand + cell;
+                const size_t bit = band * cellsPerBand + cell;
                 context.cellMap[bit / 32] |= u32(isExplored) << bit % 32;
             }
         }
-        at = end;
+        offset = end;
     }
     NotifyWindows(UI_MSG_EXPLORED_CHANGED);
 }
@@ -46,56 +47,58 @@ MarkerEntry* FindMarker(u32 number) {
     return found == markers.end() ? nullptr : &found->second;
 }
 
-MapMarker Shown(const MarkerEntry& entry) {
+MapMarker GetMapMarker(const MarkerEntry& entry) {
     MapMarker marker = entry.marker;
     marker.text = entry.text.c_str();
     return marker;
 }
 
-void SetWords(TBitArray& set, std::span<const u32> words) { set.SetBytes(words.data(), words.size_bytes()); }
+void SetBits(TBitArray& set, std::span<const u32> bits) { set.SetBytes(bits.data(), bits.size_bytes()); }
 
-u32 GetState(u32 first, u32 id) {
-    const auto& sets = CharCliContext::Get().idSets;
-    return 2 * sets[first].Get(id) + sets[first + 1].Get(id);
+// Returns 2 for a completed mission, plus 1 for its bonus. `missionSet` is the index of the set for missions, which the
+// one for bonuses follows.
+u32 GetCompletion(u32 missionSet, u32 map) {
+    const auto& sets = CharCliContext::Get().mapSets;
+    return 2 * sets[missionSet].Get(map) + sets[missionSet + 1].Get(map);
 }
 
 }  // namespace
 
 void CharCliCellMapBegin(u32 width, u32 height, u32 size) {
-    constexpr u64 mostCells = 67'108'864;
-    constexpr u32 mostBytes = mostCells / 8 * 2;
-    if (width % 32 || u64(width) * height > mostCells || size > mostBytes)
-        return GameMsgRefuse(__func__, width, "Impossible size");
+    constexpr u64 maxCells = 67'108'864;
+    constexpr u32 maxBytes = maxCells / 8 * 2;
+    if (width % 32 || u64(width) * height > maxCells || size > maxBytes)
+        return GameMsgRefuse(__func__, width, "Invalid map size");
     CharCliContext& context = CharCliContext::Get();
-    context.cellMapNewSize = {width, height};
-    context.cellMapBytes.assign(size, 0);
-    context.cellMapReceived = 0;
+    context.newCellMapSize = {width, height};
+    context.newCellMapData.assign(size, 0);
+    context.newCellMapReceived = 0;
     if (size == 0)
         DecodeCellMap(context);
 }
 
-void CharCliCellMapSlice(std::span<const u32> words) {
+void CharCliCellMapSlice(std::span<const u32> data) {
     CharCliContext& context = CharCliContext::Get();
-    const size_t left = context.cellMapBytes.size() - context.cellMapReceived;
-    if (left == 0)
-        return GameMsgRefuse(__func__, u32(words.size()), "More than was announced");
-    const size_t size = std::min(words.size_bytes(), left);
-    std::memcpy(&context.cellMapBytes[context.cellMapReceived], words.data(), size);
-    context.cellMapReceived += u32(size);
-    if (size == left) {
-        context.cellMapReceived = 0;
+    const size_t remaining = context.newCellMapData.size() - context.newCellMapReceived;
+    if (remaining == 0)
+        return GameMsgRefuse(__func__, u32(data.size()), "More data than announced");
+    const size_t size = std::min(data.size_bytes(), remaining);
+    std::memcpy(&context.newCellMapData[context.newCellMapReceived], data.data(), size);
+    context.newCellMapReceived += u32(size);
+    if (size == remaining) {
+        context.newCellMapReceived = 0;
         DecodeCellMap(context);
     }
 }
 
-// The cell and those around it.
+// Marks the cell and its neighbours as explored.
 void CharCliCellMapMark(u32 x, u32 y) {
     CharCliContext& context = CharCliContext::Get();
     const auto [width, height] = context.cellMapSize;
     if (width == 0)
-        return;                                     // it is still to come
+        return;                                     // the map is still loading
     if (x >= width || y >= height)
-        return GameMsgRefuse(__func__, x, "Outside the map");
+        return GameMsgRefuse(__func__, x, "The cell is outside the map");
     for (u32 row = y ? y - 1 : 0; row < std::min(y + 2, height); ++row) {
         for (u32 column = x ? x - 1 : 0; column < std::min(x + 2, width); ++column) {
             const size_t bit = size_t(row) * width + column;
@@ -105,45 +108,45 @@ void CharCliCellMapMark(u32 x, u32 y) {
     NotifyWindows(UI_MSG_EXPLORED_CHANGED);
 }
 
-void CharCliOnMsg149(std::span<const u32> a, std::span<const u32> b, std::span<const u32> c, std::span<const u32> d,
-                     std::span<const u32> e) {
+void CharCliOnMsg149(std::span<const u32> set1, std::span<const u32> set2, std::span<const u32> set3,
+                     std::span<const u32> set4, std::span<const u32> set5) {
     u32 set = 0;
-    for (std::span<const u32> words : {a, b, c, d, e})
-        SetWords(CharCliContext::Get().idSets[set++], words);
+    for (std::span<const u32> bits : {set1, set2, set3, set4, set5})
+        SetBits(CharCliContext::Get().mapSets[set++], bits);
     NotifyWindows(UI_MSG_MAP_SETS_CHANGED);
 }
 
 void CharCliOnMsg150(u32 map, u32 flags) {
-    constexpr u32 first = 0x1, second = 0x2, hardMode = 0x4;
-    TBitArray* sets = &CharCliContext::Get().idSets[flags & hardMode ? 2 : 0];
-    sets[0].Set(map, flags & first);
-    sets[1].Set(map, flags & second);
+    constexpr u32 mission = 0x1, bonus = 0x2, hardMode = 0x4;
+    TBitArray* sets = &CharCliContext::Get().mapSets[flags & hardMode ? 2 : 0];
+    sets[0].Set(map, flags & mission);
+    sets[1].Set(map, flags & bonus);
     NotifyWindows(UI_MSG_MAP_SETS_CHANGED);
 }
 
 void CharCliOnMsg154(u32 map, u32 isNews) {
-    CharCliContext::Get().idSets[4].Set(map);
+    CharCliContext::Get().mapSets[4].Set(map);
     NotifyWindows(UI_MSG_MAP_UNLOCKED, MapUnlockedMsg{map, isNews != 0});
 }
 
-void CharCliOnMsg251(std::span<const u32> words) { SetWords(CharCliContext::Get().flagSet, words); }
+void CharCliOnMsg251(std::span<const u32> bits) { SetBits(CharCliContext::Get().vanquishedMaps, bits); }
 
-void CharCliOnMsg252(u32 map, u32 a, u32 c) {
-    CharCliContext::Get().flagSet.Set(map);
-    const Reward reward{4, a, 0, c};
+void CharCliOnMsg252(u32 map, u32 experience, u32 skillPoints) {
+    CharCliContext::Get().vanquishedMaps.Set(map);
+    const Reward reward{REWARD_NO_RANK, experience, 0, skillPoints};
     NotifyWindows(UI_MSG_VANQUISH_COMPLETE, CompletionMsg{.rewards = {&reward, 1}});
 }
 
-void CharCliOnMsg253(u32 first, u32 second) {
-    CharCliContext::Get().pair = {first, second};
-    NotifyWindows(UI_MSG_PROGRESS, PairMsg{first, second});
+void CharCliOnMsg253(u32 remaining, u32 defeated) {
+    CharCliContext::Get().enemyCounts = {remaining, defeated};
+    NotifyWindows(UI_MSG_PROGRESS, EnemyCountsMsg{remaining, defeated});
 }
 
 void CharCliOnMsg141(u32 number, MapPoint point, u32 tint, u32 flags, u32 iconFile, const char16_t* text) {
     if (number == 0 || number >= CHAR_MAX_NUMBER)
-        return GameMsgRefuse(__func__, number, "No marker has this number");
+        return GameMsgRefuse(__func__, number, "Invalid marker number");
     if (!ClientIsValidPoint(point))
-        return GameMsgRefuse(__func__, number, "No place");
+        return GameMsgRefuse(__func__, number, "The point can't be on a map");
     CharCliContext::Get().markers[number] = {{number, point, tint, flags, FileIsId(iconFile) ? iconFile : 0}, text};
     NotifyWindows(UI_MSG_MAP_MARKER_CHANGED, number);
 }
@@ -169,34 +172,34 @@ void CharCliOnMsg145(u32 number, u32 iconFile) {
 
 void CharCliOnMsg103(MapPoint flag) {
     CharCliContext& context = CharCliContext::Get();
-    const MapPoint shown = CharCliGetMapPosition();
+    const MapPoint oldFlag = CharCliGetMapPosition();
     context.partyFlag = ClientValidPointOrNone(flag);
     context.pendingPartyFlag.OnAnswer();
-    if (CharCliGetMapPosition() != shown)
+    if (CharCliGetMapPosition() != oldFlag)
         NotifyWindows(UI_MSG_PARTY_FLAG_SET, CharCliGetMapPosition());
 }
 
 void CharCliOnMsg113(u32 agent) {
-    std::vector<u32>& watched = CharCliContext::Get().watched;
-    const auto place = std::ranges::lower_bound(watched, agent);
-    if (place != watched.end() && *place == agent)
+    std::vector<u32>& watched = CharCliContext::Get().watchedAgents;
+    const auto position = std::ranges::lower_bound(watched, agent);
+    if (position != watched.end() && *position == agent)
         return;
-    watched.insert(place, agent);
+    watched.insert(position, agent);
     NotifyWindows(UI_MSG_AGENT_WATCHED, agent);
 }
 
 void CharCliOnMsg148(u32 agent, u32 value) {
-    CharCliContext::Get().keyedValues[agent] = value;
+    CharCliContext::Get().agentValues[agent] = value;
     NotifyWindows(UI_MSG_AGENT_VALUE, AgentValueMsg{agent, value});
 }
 
 void CharCliOnMsg186(const char16_t* text, u32 flags) {
-    constexpr size_t mostLines = 1'000;
+    constexpr size_t maxLines = 1'000;
     std::vector<BlurbEntry>& blurb = CharCliContext::Get().blurb;
     if (flags & BLURB_FIRST)
         blurb.clear();
-    if (blurb.size() >= mostLines)
-        return GameMsgRefuse(__func__, flags, "Too many lines");
+    if (blurb.size() >= maxLines)
+        return GameMsgRefuse(__func__, flags, "Too many lines about the mission");
     blurb.push_back({text, flags});
     NotifyWindows(UI_MSG_BLURB_LINE, BlurbMsg{text, flags});
 }
@@ -228,36 +231,36 @@ void CharCliOnMsg190(u32 objective, const char16_t* text) {
     }
 }
 
-void CharCliOnMsg112(u32 word) {
-    CharCliContext::Get().words[0] = word;
-    NotifyWindows(UI_MSG_PARTY_MODES, word);
+void CharCliOnMsg112(u32 value) {
+    CharCliContext::Get().serverValues[0] = value;
+    NotifyWindows(UI_MSG_PARTY_MODES, value);
 }
-void CharCliOnMsg124(u32 word) { CharCliContext::Get().words[1] = word; }
-void CharCliOnMsg125(u32 word) { CharCliContext::Get().words[2] = word; }
+void CharCliOnMsg124(u32 value) { CharCliContext::Get().serverValues[1] = value; }
+void CharCliOnMsg125(u32 value) { CharCliContext::Get().serverValues[2] = value; }
 
-void CharCliDialogOpen(const char16_t* text, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f) {
+void CharCliDialogOpen(const char16_t* text, u32 value0, u32 value1, u32 value2, u32 value3, u32 value4, u32 value5) {
     CharCliContext& context = CharCliContext::Get();
     if (context.dialog)
-        return GameMsgRefuse(__func__, a, "It is open already");
+        return GameMsgRefuse(__func__, value0, "The record is open already");
     context.dialogText = text;
-    context.dialog = {context.dialogText.c_str(), {a, b, c, d, e, f}};
+    context.dialog = {context.dialogText.c_str(), {value0, value1, value2, value3, value4, value5}};
     NotifyWindows(UI_MSG_DIALOG_OPENED, *context.dialog);
 }
 
 void CharCliDialogSetText(const char16_t* text) {
     CharCliContext& context = CharCliContext::Get();
     if (!context.dialog)
-        return GameMsgRefuse(__func__, 0, "It is not open");
+        return GameMsgRefuse(__func__, 0, "The record isn't open");
     context.dialogText = text;
     context.dialog->text = context.dialogText.c_str();
     NotifyWindows(UI_MSG_DIALOG_TEXT, *context.dialog);
 }
 
-void CharCliDialogSetValues(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f) {
+void CharCliDialogSetValues(u32 value0, u32 value1, u32 value2, u32 value3, u32 value4, u32 value5) {
     CharCliContext& context = CharCliContext::Get();
     if (!context.dialog)
-        return GameMsgRefuse(__func__, a, "It is not open");
-    context.dialog = {context.dialog->text, {a, b, c, d, e, f}};
+        return GameMsgRefuse(__func__, value0, "The record isn't open");
+    context.dialog = {context.dialog->text, {value0, value1, value2, value3, value4, value5}};
     NotifyWindows(UI_MSG_DIALOG_VALUES, *context.dialog);
 }
 
@@ -266,25 +269,25 @@ const TArray<u32>& CharCliGetCellMap() { return CharCliContext::Get().cellMap; }
 
 const TBitArray& CharCliGetIdSet(u32 set) {
     ASSERT(set >= 1 && set <= 5);
-    return CharCliContext::Get().idSets[set - 1];
+    return CharCliContext::Get().mapSets[set - 1];
 }
-const TBitArray& CharCliGetFlagSet() { return CharCliContext::Get().flagSet; }
-u32 CharCliGetIdStateA(u32 map) { return GetState(0, map); }
-u32 CharCliGetIdStateB(u32 map) { return GetState(2, map); }
+const TBitArray& CharCliGetFlagSet() { return CharCliContext::Get().vanquishedMaps; }
+u32 CharCliGetIdStateA(u32 map) { return GetCompletion(0, map); }
+u32 CharCliGetIdStateB(u32 map) { return GetCompletion(2, map); }
 
-bool CharCliNextMarker(u32& cursor, MapMarker& out) {
+bool CharCliNextMarker(u32& cursor, MapMarker& marker) {
     const auto& markers = CharCliContext::Get().markers;
     const auto next = markers.lower_bound(cursor);
     if (next == markers.end())
         return false;
-    out = Shown(next->second);
+    marker = GetMapMarker(next->second);
     cursor = next->first + 1;
     return true;
 }
 
-bool CharCliGetMarker(u32 number, MapMarker& out) {
+bool CharCliGetMarker(u32 number, MapMarker& marker) {
     const MarkerEntry* entry = FindMarker(number);
-    out = entry ? Shown(*entry) : MapMarker();
+    marker = entry ? GetMapMarker(*entry) : MapMarker();
     return entry;
 }
 
@@ -304,23 +307,23 @@ Objective CharCliGetTitledEntry(u32 objective) {
     return {entry->text.c_str(), entry->flags};
 }
 
-bool CharCliNextNamedValue(u32& cursor, BlurbLine& out) {
+bool CharCliNextNamedValue(u32& cursor, BlurbLine& line) {
     const std::vector<BlurbEntry>& blurb = CharCliContext::Get().blurb;
-    out = {};
+    line = {};
     if (cursor >= blurb.size())
         return false;
     const BlurbEntry& entry = blurb[cursor++];
-    out = {entry.text.c_str(), entry.flags};
+    line = {entry.text.c_str(), entry.flags};
     return true;
 }
 
 u32 CharCliNextWatchedAgent(u32& cursor) {
-    const std::vector<u32>& watched = CharCliContext::Get().watched;
+    const std::vector<u32>& watched = CharCliContext::Get().watchedAgents;
     return cursor < watched.size() ? watched[cursor++] : 0;
 }
 
 u32 CharCliGetKeyedValue(u32 agent) {
-    const auto& values = CharCliContext::Get().keyedValues;
+    const auto& values = CharCliContext::Get().agentValues;
     const auto found = values.find(agent);
     return found == values.end() ? 0 : found->second;
 }
@@ -330,6 +333,6 @@ const NpcDialog* CharCliGetOpenDialog() {
     return dialog ? &*dialog : nullptr;
 }
 
-u32 CharCliGetServerWord1() { return CharCliContext::Get().words[0]; }
-u32 CharCliGetServerWord2() { return CharCliContext::Get().words[1]; }
-PairValue CharCliGetPairValue() { return CharCliContext::Get().pair; }
+u32 CharCliGetServerWord1() { return CharCliContext::Get().serverValues[0]; }
+u32 CharCliGetServerWord2() { return CharCliContext::Get().serverValues[1]; }
+EnemyCounts CharCliGetPairValue() { return CharCliContext::Get().enemyCounts; }

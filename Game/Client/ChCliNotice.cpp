@@ -13,34 +13,34 @@
 
 #include <array>
 
-// What the character client only passes on: to the windows, or to the figures of the world.
+// Handlers for messages that the character client only passes on, to the windows or to the characters' models.
 
 namespace {
 
-CharCliContext& Context() { return CharCliContext::Get(); }
+CharCliContext& GetContext() { return CharCliContext::Get(); }
 
-// Lists come in pieces before the message that they belong to.
-void Collect(std::vector<u32>& list, std::span<const u32> values) {
-    constexpr size_t most = 4096;
-    if (list.size() + values.size() > most)
-        return GameMsgRefuse("Collect", u32(list.size()), "The list is too long");
+// Long lists are sent in parts, before the message that they belong to.
+void AppendToList(std::vector<u32>& list, std::span<const u32> values) {
+    constexpr size_t maxCount = 4096;
+    if (list.size() + values.size() > maxCount)
+        return GameMsgRefuse("AppendToList", u32(list.size()), "The list is too long");
     list.insert(list.end(), values.begin(), values.end());
 }
-std::vector<u32> Take(std::vector<u32>& list) { return std::exchange(list, {}); }
+std::vector<u32> TakeList(std::vector<u32>& list) { return std::exchange(list, {}); }
 
-// The offer of the one who was named last.
-VendorOffer Offer(u32 kind) {
-    return {.kind = kind, .agent = Context().vendor, .isNew = std::exchange(Context().isVendorNew, false)};
+// Returns an empty offer of the vendor that the server named last.
+VendorOffer CreateOffer(u32 kind) {
+    return {.kind = kind, .agent = GetContext().vendor, .isNew = std::exchange(GetContext().isVendorNew, false)};
 }
 
-// Without anything in it the list is empty.
-void TellComplete(u32 event, const Reward& reward, CompletionMsg message = {}) {
+// The list of rewards is empty if the player gets nothing.
+void NotifyCompletion(u32 event, const Reward& reward, CompletionMsg message = {}) {
     if (reward.a || reward.b || reward.c)
         message.rewards = {&reward, 1};
     NotifyWindows(event, message);
 }
 
-constexpr CompassDot Unpack(u32 word) { return {s16(word), s16(word >> 16)}; }
+constexpr CompassDot UnpackDot(u32 packed) { return {s16(packed), s16(packed >> 16)}; }
 
 }  // namespace
 
@@ -49,14 +49,14 @@ void CharCliOnMsg53(u32 player, u32 target) { PyCliSetPartyValue(player, target)
 
 void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor) {
     if (!CharacterObject::Find(agent) || !(seconds > 0) || !(speedFactor > 0))
-        return GameMsgRefuse(__func__, agent, "Impossible attack");
+        return GameMsgRefuse(__func__, agent, "Not a character, or invalid times");
     AgentViewCharSetAttackTiming(agent, seconds, speedFactor);
 }
 
 void CharCliOnMsg61(const char16_t* title, const char16_t* subtitle, u32 isBig, u32 color) {
-    constexpr f32 asUsual = -1;
-    NotifyWindows(UI_MSG_CAPTION,
-                  CaptionMsg{*title ? title : nullptr, *subtitle ? subtitle : nullptr, isBig != 0, asUsual, color});
+    constexpr f32 defaultDuration = -1;
+    NotifyWindows(UI_MSG_CAPTION, CaptionMsg{*title ? title : nullptr, *subtitle ? subtitle : nullptr, isBig != 0,
+                                             defaultDuration, color});
 }
 
 void CharCliOnMsg69(f32 strength, f32 seconds) { NotifyWindows(UI_MSG_CAMERA_SHAKE, ShakeMsg{strength, seconds}); }
@@ -70,40 +70,45 @@ void CharCliOnMsg107(u32 fifths, u32 preset) {
     NotifyWindows(UI_MSG_SCREEN_EFFECT, ScreenEffectMsg{preset, f32(fifths) * 0.2f});
 }
 
-void CharCliOnMsg78(u32 a, u32 c, u32 b) { TellComplete(UI_MSG_QUEST_COMPLETE, {4, a, b, c}); }
-void CharCliOnMsg108(u32 a, u32 c, u32 b) { TellComplete(UI_MSG_MISSION_COMPLETE, {4, a, b, c}); }
-void CharCliOnMsg151(u32 flagsB, u32 flagsA, u32 a, u32 c, u32 b) {
-    constexpr u32 flags = 0x3;
-    TellComplete(UI_MSG_MAP_STATUS_FLAGS, {4, a, b, a || b ? c : 0},
-                 {.flagsA = flagsA & flags, .flagsB = flagsB & flags});
+void CharCliOnMsg78(u32 experience, u32 skillPoints, u32 gold) {
+    NotifyCompletion(UI_MSG_QUEST_COMPLETE, {REWARD_NO_RANK, experience, gold, skillPoints});
 }
-void CharCliOnMsg153(u32 kind, u32 a, u32 b, u32 c) {
-    constexpr size_t most = 64;
-    if (Context().rewards.size() < most)
-        Context().rewards.push_back({kind, a, b, c});
+void CharCliOnMsg108(u32 experience, u32 skillPoints, u32 gold) {
+    NotifyCompletion(UI_MSG_MISSION_COMPLETE, {REWARD_NO_RANK, experience, gold, skillPoints});
+}
+void CharCliOnMsg151(u32 newObjectives, u32 oldObjectives, u32 experience, u32 skillPoints, u32 gold) {
+    constexpr u32 objectiveFlags = 0x3;
+    const bool hasReward = experience || gold;
+    NotifyCompletion(UI_MSG_MAP_STATUS_FLAGS, {REWARD_NO_RANK, experience, gold, hasReward ? skillPoints : 0},
+                     {.flagsA = oldObjectives & objectiveFlags, .flagsB = newObjectives & objectiveFlags});
+}
+void CharCliOnMsg153(u32 kind, u32 experience, u32 gold, u32 skillPoints) {
+    constexpr size_t maxRewards = 64;
+    if (GetContext().rewards.size() < maxRewards)
+        GetContext().rewards.push_back({kind, experience, gold, skillPoints});
 }
 void CharCliOnMsg152(u32 rank, const char16_t* title) {
-    const std::vector<Reward> rewards = std::exchange(Context().rewards, {});
+    const std::vector<Reward> rewards = std::exchange(GetContext().rewards, {});
     NotifyWindows(UI_MSG_MAP_STATUS_LIST, CompletionMsg{title, rewards, rank});
 }
 
 void CharCliOnMsg106(u32 file) {
     if (!FileIsId(file))
-        return GameMsgRefuse(__func__, file, "No file");
-    std::vector<u32>& files = Context().files;
-    const auto place = std::ranges::lower_bound(files, file);
-    if (place != files.end() && *place == file)
+        return GameMsgRefuse(__func__, file, "Invalid file number");
+    std::vector<u32>& files = GetContext().announcedFiles;
+    const auto position = std::ranges::lower_bound(files, file);
+    if (position != files.end() && *position == file)
         return;
-    files.insert(place, file);
+    files.insert(position, file);
     DnRequestFiles(1, &file, DN_HIGH | DN_ONLY_NAMED);
 }
 
 void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 imageFile, u32 kind) {
-    constexpr u32 ownHints = 0x10000000, spareMs = 500;
-    if (key & ownHints)
-        return GameMsgRefuse(__func__, key, "A key of the windows");
+    constexpr u32 windowHint = 0x10000000, extraMs = 500;
+    if (key & windowHint)
+        return GameMsgRefuse(__func__, key, "This key is reserved for hints of the windows");
     NotifyWindows(UI_MSG_HINT,
-                  HintMsg{key, text, FileIsId(imageFile) ? imageFile : 0, seconds * 1000 + spareMs, kind});
+                  HintMsg{key, text, FileIsId(imageFile) ? imageFile : 0, seconds * 1000 + extraMs, kind});
 }
 void CharCliOnMsg123(u32 key) { NotifyWindows(UI_MSG_HINT_REMOVED, key); }
 
@@ -111,108 +116,108 @@ void CharCliOnMsg126(u32 icon, const char16_t* text, u32 answer, u32 skillOrPage
     NotifyWindows(UI_MSG_NPC_ANSWER, NpcAnswerMsg{icon, text, answer, skillOrPage});
 }
 void CharCliOnMsg130(u32 agent, u32 skill) {
-    NotifyWindows(UI_MSG_NPC_SKILL, NpcSkillMsg{skill, agent, Context().skills.Get(skill)});
+    NotifyWindows(UI_MSG_NPC_SKILL, NpcSkillMsg{skill, agent, GetContext().learntSkills.Get(skill)});
 }
 void CharCliOnMsg131(u32 agent, u32 kind, u32 value) {
-    constexpr u32 services = 6;
-    if (kind < services)
+    constexpr u32 serviceCount = 6;
+    if (kind < serviceCount)
         NotifyWindows(UI_MSG_SERVICE_STORAGE + kind, ServiceMsg{agent, value});
 }
 
-void CharCliOnMsg132(std::span<const u32> values) { Collect(Context().listA, values); }
-void CharCliOnMsg217(std::span<const u32> values) { Collect(Context().listB, values); }
+void CharCliOnMsg132(std::span<const u32> values) { AppendToList(GetContext().listA, values); }
+void CharCliOnMsg217(std::span<const u32> values) { AppendToList(GetContext().listB, values); }
 void CharCliOnMsg225(u32 list, std::span<const u32> values) {
-    Collect(list == 2 ? Context().listB : Context().listA, values);
+    AppendToList(list == 2 ? GetContext().listB : GetContext().listA, values);
 }
 
 void CharCliOnMsg213() {
-    const auto skills = Take(Context().listA), agents = Take(Context().listB);
+    const auto skills = TakeList(GetContext().listA), agents = TakeList(GetContext().listB);
     NotifyWindows(UI_MSG_SKILL_CAPTURE, SkillCaptureMsg{agents, skills});
 }
 void CharCliOnMsg214() { NotifyWindows(UI_MSG_SKILL_CAPTURE_END); }
 
 // Vendors
 void CharCliOnMsg197(u32 agent) {
-    if (Context().own)
-        Context().own->TurnTowards(agent);
-    Context().vendor = agent;
-    Context().isVendorNew = true;
+    if (GetContext().ownCharacter)
+        GetContext().ownCharacter->TurnTowards(agent);
+    GetContext().vendor = agent;
+    GetContext().isVendorNew = true;
 }
 void CharCliOnMsg196(u32 kind, u32 price) {
-    VendorOffer offer = Offer(kind);
+    VendorOffer offer = CreateOffer(kind);
     offer.price = price;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg198(u32 kind, const char16_t* text) {
-    const std::vector<u32> items = Take(Context().listA);
+    const std::vector<u32> items = TakeList(GetContext().listA);
     if (items.empty())
-        return GameMsgRefuse(__func__, kind, "Nothing is offered");
-    VendorOffer offer = Offer(kind);
+        return GameMsgRefuse(__func__, kind, "The offer contains no items");
+    VendorOffer offer = CreateOffer(kind);
     offer.sample = items[0];
     offer.list = std::span(items).subspan(1);
     offer.text = text;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values) {
-    VendorOffer offer = Offer(kind);
+    VendorOffer offer = CreateOffer(kind);
     offer.price = price;
     offer.list = values;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg201(u32 kind, u32 first, u32 second) {
-    VendorOffer offer = Offer(kind);
+    VendorOffer offer = CreateOffer(kind);
     offer.values[0] = first;
     offer.values[1] = second;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg202(u32 kind, u32 value) { CharCliOnMsg201(kind, value, 0); }
 void CharCliOnMsg203(u32 kind, u32 value) {
-    const std::vector<u32> values = Take(Context().listA);
-    VendorOffer offer = Offer(kind);
+    const std::vector<u32> values = TakeList(GetContext().listA);
+    VendorOffer offer = CreateOffer(kind);
     offer.values[0] = value;
     offer.list = values;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg204(u32 kind) {
-    constexpr u32 known = 0x80000000;
+    constexpr u32 knownFlag = 0x80000000;
     std::vector<VendorSkill> skills;
-    for (u32 skill : Take(Context().listA))
-        skills.push_back({skill & ~known, (skill & known) != 0});
+    for (u32 skill : TakeList(GetContext().listA))
+        skills.push_back({skill & ~knownFlag, (skill & knownFlag) != 0});
     if (kind != VENDOR_LEARN_SKILL)
         return;
-    VendorOffer offer = Offer(kind);
+    VendorOffer offer = CreateOffer(kind);
     offer.skills = skills;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third) {
     if (kind != VENDOR_TRADER_BUY && kind != VENDOR_TRADER_SELL)
         return;
-    VendorOffer offer = Offer(kind);
+    VendorOffer offer = CreateOffer(kind);
     offer.values[0] = first;
     offer.values[1] = second;
     offer.values[2] = kind == VENDOR_TRADER_BUY ? third : 0;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg133(u32 kind) {
-    const std::vector<u32> items = Take(Context().listA);
+    const std::vector<u32> items = TakeList(GetContext().listA);
     NotifyWindows(UI_MSG_VENDOR_ITEMS, VendorListMsg{kind, items, {}});
 }
 void CharCliOnMsg134(u32 kind) {
-    const std::vector<u32> items = Take(Context().listA), prices = Take(Context().listB);
+    const std::vector<u32> items = TakeList(GetContext().listA), prices = TakeList(GetContext().listB);
     if (items.size() != prices.size())
-        return GameMsgRefuse(__func__, kind, "Not a price for each item");
-    Context().isVendorNew = false;
+        return GameMsgRefuse(__func__, kind, "The numbers of items and prices differ");
+    GetContext().isVendorNew = false;
     NotifyWindows(UI_MSG_VENDOR_PRICES, VendorListMsg{kind, items, prices});
 }
 void CharCliOnMsg226(u32 kind) {
-    const std::vector<u32> unlocked = Take(Context().listA), locked = Take(Context().listB);
+    const std::vector<u32> unlocked = TakeList(GetContext().listA), locked = TakeList(GetContext().listB);
     NotifyWindows(UI_MSG_VENDOR_SKILLS, VendorListMsg{kind, unlocked, locked});
 }
 void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows) {
-    constexpr u32 level = 20;
+    constexpr u32 heroLevel = 20;
     std::vector<VendorHero> heroes;
-    for (auto [hero, profession, lookA, lookB, isUnlocked] : rows)
-        heroes.push_back({hero, level, profession, {lookA, lookB}, isUnlocked != 0});
+    for (auto [hero, profession, appearanceA, appearanceB, isUnlocked] : rows)
+        heroes.push_back({hero, heroLevel, profession, {appearanceA, appearanceB}, isUnlocked != 0});
     NotifyWindows(UI_MSG_VENDOR_HEROES, VendorHeroesMsg{kind, heroes});
 }
 void CharCliOnMsg199(u32 kind, u32 result) { NotifyWindows(UI_MSG_VENDOR_RESULT, VendorMsg{kind, result}); }
@@ -222,29 +227,31 @@ void CharCliOnMsg207(u32 oldItem, u32 newItem) {
 }
 void CharCliOnMsg248(u32 item, u32 price) { NotifyWindows(UI_MSG_VENDOR_QUOTE, QuoteMsg{item, price}); }
 
-// Figures that stand in the world
+// Mannequins: models of characters that aren't agents
 void CharCliOnMsg135(u32 slot, u32 appearance, u32 count, u32 itemA, u32 itemB, u32 itemC, u32 itemD, u32 itemE,
                      u32 colorA, u32 colorB, u32 colorC, u32 colorD, u32 colorE, u32 flagsA, u32 flagsB, u32 flagsC,
                      u32 flagsD, u32 flagsE) {
     const u32 items[] = {itemA, itemB, itemC, itemD, itemE}, colors[] = {colorA, colorB, colorC, colorD, colorE},
               flags[] = {flagsA, flagsB, flagsC, flagsD, flagsE};
     if (slot >= MANNEQUINS || count > std::size(items))
-        return GameMsgRefuse(__func__, slot, "No such figure");
+        return GameMsgRefuse(__func__, slot, "Invalid mannequin");
     MannequinSetLook(slot, appearance, {items, count}, {colors, count}, {flags, count});
 }
 void CharCliOnMsg136(u32 slot) { MannequinRelease(slot); }
 void CharCliOnMsg137(u32 slot, const Vec3& position, Vec2 facing) {
     if (slot >= MANNEQUINS)
-        return GameMsgRefuse(__func__, slot, "No such figure");
+        return GameMsgRefuse(__func__, slot, "Invalid mannequin");
     MannequinPlace(slot, position, facing);
 }
 
 void CharCliOnMsg146(u32 player, u32 stroke, std::span<const u32> points) {
     std::vector<CompassDot> dots;
-    std::ranges::transform(points, std::back_inserter(dots), Unpack);
+    std::ranges::transform(points, std::back_inserter(dots), UnpackDot);
     NotifyWindows(UI_MSG_COMPASS_DRAWING, CompassDrawingMsg{player, stroke, dots});
 }
-void CharCliOnMsg147(u32 point, u32 color) { NotifyWindows(UI_MSG_COMPASS_PING, CompassPingMsg{Unpack(point), color}); }
+void CharCliOnMsg147(u32 point, u32 color) {
+    NotifyWindows(UI_MSG_COMPASS_PING, CompassPingMsg{UnpackDot(point), color});
+}
 
 void CharCliOnMsg159(u32 agent, const char16_t* name, u32 isImportant, const char16_t* text) {
     if (*text)
@@ -256,11 +263,11 @@ void CharCliOnMsg162(MapPoint point, u32 agent, u32 effect, u32 scale, u32 tint)
     AgentViewPlayFloatingEffect(point, effect, f32(scale), tint, agent);
 }
 
-// Of a character or of a gadget
+// Projectiles, which characters or gadgets fire
 void CharCliOnMsg165(u32 agent, MapPoint target, f32 seconds, u32 effect, u32 key, u32) {
     u32 kind;
     if (!AgGetInfo(agent, &kind))
-        return GameMsgRefuse(__func__, agent, "No such agent");
+        return GameMsgRefuse(__func__, agent, "The agent doesn't exist");
     (kind == AG_GADGET ? AgentViewGadgetFire : AgentViewCharProjectile)(agent, target, seconds, effect, key);
 }
 void CharCliOnMsg168(u32 agent, u32 key, u32 result) {
@@ -276,13 +283,13 @@ void CharCliOnMsg167(u32 agent, u32 primary, u32 secondary) {
 
 void CharCliOnMsg169(MapPoint point, u32 file) {
     if (!FileIsId(file) || !ClientIsValidPoint(point))
-        return GameMsgRefuse(__func__, file, "No file or no place");
-    std::vector<HSound>& sounds = Context().sounds;
+        return GameMsgRefuse(__func__, file, "Invalid file number or point");
+    std::vector<HSound>& sounds = GetContext().sounds;
     std::erase_if(sounds, [](HSound sound) {
-        const bool isOver = !SndIsPlaying(sound);
-        if (isOver)
+        const bool hasEnded = !SndIsPlaying(sound);
+        if (hasEnded)
             HandleCloseSafe(sound);
-        return isOver;
+        return hasEnded;
     });
     const Vec3 position = {point.x, point.y, MapQueryAltitudeValue(point, 1)};
     sounds.push_back(SndPlayAt(FileIdToName(file), 1, position, 0));
@@ -293,9 +300,9 @@ void CharCliOnMsg170(u32 agent, u32 file) {
 }
 
 void CharCliOnMsg172() {
-    Context().blurb.clear();
-    Context().objectives.Clear();
-    Context().reportedPosition = {};
+    GetContext().blurb.clear();
+    GetContext().objectives.Clear();
+    GetContext().reportedPosition = {};
     NotifyWindows(UI_MSG_AGENT_INIT_REPORTING);
 }
 
@@ -339,7 +346,7 @@ void CharCliOnMsg249(u32 agent) {
     CharCliHeroRemoveAgent(agent);
     CharCliProfessionRemove(agent);
     CharCliSkillbarRemove(agent);
-    Context().keyedValues.erase(agent);
+    GetContext().agentValues.erase(agent);
 }
 
 void CharCliOnMsg254(const char16_t* name, u32 flag) {

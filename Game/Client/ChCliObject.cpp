@@ -12,40 +12,40 @@
 
 namespace {
 
-constexpr f32 SLOWEST = 0.33f;                      // around corners and against the direction it looks to
-constexpr u32 MAX_POINTS = 9;
-constexpr u32 NO_WEAPON = 46;
+constexpr f32 MIN_SPEED_FACTOR = 0.33f;             // while a character turns around a corner
+constexpr u32 MAX_PATH_POINTS = 9;
+constexpr u32 NO_WEAPON = 46;                       // the type of a missing item
 
-f32 AngleOf(Vec2 direction) { return std::atan2(direction.y, direction.x); }
-Vec2 DirectionTo(const MapPoint& from, const MapPoint& to) { return Vec2Normalize(to.Flat() - from.Flat()); }
+f32 GetAngle(Vec2 direction) { return std::atan2(direction.y, direction.x); }
+Vec2 GetDirectionTo(const MapPoint& from, const MapPoint& to) { return Vec2Normalize(to.Flat() - from.Flat()); }
 
-// What is left of a way when the points at its beginning, where the character stands already, are gone.
-std::span<const MapPoint> SkipReached(std::span<const MapPoint> way, const MapPoint& position) {
-    while (!way.empty() && way[0].plane == position.plane && MapGetWalkDistance(position, way[0], 1, true) <= 1)
-        way = way.subspan(1);
-    return way;
+// Returns the path without the first points if the character is there already.
+std::span<const MapPoint> SkipReachedPoints(std::span<const MapPoint> path, const MapPoint& position) {
+    while (!path.empty() && path[0].plane == position.plane && MapGetWalkDistance(position, path[0], 1, true) <= 1)
+        path = path.subspan(1);
+    return path;
 }
 
 }  // namespace
 
 const bool CharacterObject::s_isRegistered = (AgRegisterKind(AG_CHARACTER, Create), true);
 
-CharacterObject::CharacterObject(u32 agent, u32 character)
-    : AgTimerNode(agent), agent(agent), character(character), weaponType(NO_WEAPON) {
+CharacterObject::CharacterObject(u32 agent, u32 definition)
+    : AgTimerNode(agent), agent(agent), definition(definition), weaponType(NO_WEAPON) {
     const auto& vitals = CharCliContext::Get().vitals;
     if (const auto found = vitals.find(agent); found != vitals.end())
         m_combatFlags = found->second.combatFlags;
 }
 
-AgRecord CharacterObject::Create(u32 agent, u32 character) {
+// Returns an empty record if the server hasn't sent a valid definition. The agent isn't created then.
+AgRecord CharacterObject::Create(u32 agent, u32 definition) {
     CharCliContext& context = CharCliContext::Get();
-    const u32 number = character % CHAR_DEFINITION_NUMBERS, kind = character - number;
-    const bool isKnown = kind == CHAR_DEFINITION_NPC      ? context.npcs.contains(number)
-                         : kind == CHAR_DEFINITION_PLAYER ? number && number < CHAR_MAX_PLAYER
-                                                          : false;
-    if (!isKnown)
+    const u32 number = definition % CHAR_DEFINITION_NUMBERS, type = definition - number;
+    const bool isValidNpc = type == CHAR_DEFINITION_NPC && context.npcs.contains(number);
+    const bool isValidPlayer = type == CHAR_DEFINITION_PLAYER && number && number < CHAR_MAX_PLAYER;
+    if (!isValidNpc && !isValidPlayer)
         return {};
-    auto* object = new CharacterObject(agent, character);
+    auto* object = new CharacterObject(agent, definition);
     context.objects.AddTail(object);
     return {OnNotification, object};
 }
@@ -57,16 +57,16 @@ CharacterObject* CharacterObject::Find(u32 agent) {
 }
 
 CharacterObject* CharacterObject::Own() {
-    CharacterObject* own = CharCliContext::Get().own;
+    CharacterObject* own = CharCliContext::Get().ownCharacter;
     return own && !own->IsDead() ? own : nullptr;
 }
 
-bool CharacterObject::IsPlayer() const { return character >= CHAR_DEFINITION_PLAYER; }
-u32 CharacterObject::Number() const { return character % CHAR_DEFINITION_NUMBERS; }
-bool CharacterObject::IsOwn() const { return CharCliContext::Get().own == this; }
+bool CharacterObject::IsPlayer() const { return definition >= CHAR_DEFINITION_PLAYER; }
+u32 CharacterObject::Number() const { return definition % CHAR_DEFINITION_NUMBERS; }
+bool CharacterObject::IsOwn() const { return CharCliContext::Get().ownCharacter == this; }
 
-bool CharacterObject::IsCounted() const {
-    return IsPlayer() || CharCliGetDefinition(character).flags & (CHAR_HIREABLE | CHAR_ALLIED) ||
+bool CharacterObject::IsTeamMember() const {
+    return IsPlayer() || CharCliGetDefinition(definition).flags & (CHAR_HIREABLE | CHAR_ALLIED) ||
            (CharCliIsKnownCharacter(agent) && MsCliGetInstanceType() == MS_COMBAT);
 }
 
@@ -85,55 +85,55 @@ void CharacterObject::OnNotification(const AgNotification& notification) {
         object.m_group = notification.value;
         return AgentViewCharSetAllegiance(object.agent, CharCliGetAgentRelation(object.agent));
     case AG_NOTICE_STOPPED:
-        object.ForgetWay();
-        return object.ArmFacing();
+        object.ClearPath();
+        return object.ScheduleFacing();
     case AG_NOTICE_ARRIVED: return object.OnArrived(notification.value);
     }
 }
 
 void CharacterObject::OnCreated() {
-    m_wanted = AgGetDirection(agent);
+    m_wantedDirection = AgGetDirection(agent);
     m_group = AgGetGroup(agent);
     if (!IsPlayer())
-        return AgentViewCreateChar(agent, character);
+        return AgentViewCreateChar(agent, definition);
     if (Number() == CharCliContext::Get().ownPlayer)
-        BecomeOwn();
-    AgentViewCreatePlayerChar(agent, character, Number());
+        SetAsOwnCharacter();
+    AgentViewCreatePlayerChar(agent, definition, Number());
 }
 
-bool CharacterObject::BecomeOwn() {
+bool CharacterObject::SetAsOwnCharacter() {
     CharCliContext& context = CharCliContext::Get();
     if (!IsPlayer() || m_group != context.ownGroup) {
-        GameMsgRefuse("CharacterObject", agent, "Not the player's own character");
+        GameMsgRefuse("CharacterObject", agent, "This isn't the player's character");
         return false;
     }
     context.ownPlayer = Number();
-    context.own = this;
+    context.ownCharacter = this;
     return true;
 }
 
 void CharacterObject::OnRemoved() {
     CharCliContext& context = CharCliContext::Get();
     if (IsOwn()) {
-        context.own = nullptr;
+        context.ownCharacter = nullptr;
         context.reportedPosition = {};
     }
-    // The looks of companions stay for the next time that they are there.
+    // Keep the appearance of characters that may appear again: those in a team, and those that can be hired here.
     if (!IsPlayer() && !CharCliIsKnownCharacter(agent) &&
-        (!(CharCliGetDefinition(character).flags & CHAR_HIREABLE) || MsCliGetInstanceType() != MS_OUTPOST))
-        context.looks.erase(agent);
+        (!(CharCliGetDefinition(definition).flags & CHAR_HIREABLE) || MsCliGetInstanceType() != MS_OUTPOST))
+        context.overrides.erase(agent);
     if (IsPlayer() && m_group != context.ownGroup)
         AgentViewResetCharData(agent);
     AgentViewDestroyChar(agent);
     delete this;
 }
 
-// The server says who the player is, and that his world is complete.
-void CharacterObject::OnEvent(u32 value) {
-    constexpr u32 isYou = 0x1, isReady = 0x2;
-    if (value & isYou && !BecomeOwn())
+// The server uses these events to say which character is the player's, and when the world is complete.
+void CharacterObject::OnEvent(u32 flags) {
+    constexpr u32 isOwnCharacter = 0x1, isWorldReady = 0x2;
+    if (flags & isOwnCharacter && !SetAsOwnCharacter())
         return;
-    if (value & isReady) {
+    if (flags & isWorldReady) {
         CharCliContext& context = CharCliContext::Get();
         context.objectives.Clear();
         context.reportedPosition = {};
@@ -141,93 +141,98 @@ void CharacterObject::OnEvent(u32 value) {
         TextSetGender(CharCliUnpackAppearance(CHAR_SEX, appearance));
         NotifyWindows(UI_MSG_AGENT_INIT_REPORTING);
     }
-    if (value & isYou)
+    if (flags & isOwnCharacter)
         NotifyWindows(UI_MSG_OWN_PLAYER, Number());
     AgentViewSetFocusAgent(agent);
 }
 
-void CharacterObject::ForgetWay() {
-    std::ranges::fill(m_way, MapPoint());
-    m_order = 0;
-    m_lastFacing = {};                          // the server may turn him before he goes on
+void CharacterObject::ClearPath() {
+    std::ranges::fill(m_path, MapPoint());
+    m_walkNumber = 0;
+    m_facingDirection = {};                     // the server may turn the character before its next walk
 }
 
-void CharacterObject::OnArrived(u32 order) {
-    if (order != m_order || !m_way[0].IsSet()) {
-        ForgetWay();
-        return ArmFacing();
+// Continues to the next point of the path, if there is one.
+void CharacterObject::OnArrived(u32 walkNumber) {
+    if (walkNumber != m_walkNumber || !m_path[0].IsSet()) {
+        ClearPath();
+        return ScheduleFacing();
     }
-    f32 speed = m_speed;
-    if (m_lastFacing != Vec2())
-        speed *= std::clamp(Vec2Dot(DirectionTo(AgGetPosition(agent), m_way[0]), m_lastFacing), SLOWEST, 1.0f);
-    Start(std::to_array(m_way), speed);
+    f32 speedFactor = m_speedFactor;
+    if (m_facingDirection != Vec2()) {
+        const Vec2 walkDirection = GetDirectionTo(AgGetPosition(agent), m_path[0]);
+        speedFactor *= std::clamp(Vec2Dot(walkDirection, m_facingDirection), MIN_SPEED_FACTOR, 1.0f);
+    }
+    StartPath(std::to_array(m_path), speedFactor);
 }
 
-// Walks to the first point, and remembers those that follow.
-void CharacterObject::Start(std::span<const MapPoint> way, f32 speed) {
-    AgMoveTo(agent, way[0], speed, m_walkFacing, ++m_order);
-    for (u32 i = 0; i < WAYPOINTS; ++i)
-        m_way[i] = i + 1 < way.size() ? way[i + 1] : MapPoint();
+// Walks to the first point, and stores the remaining ones for OnArrived.
+void CharacterObject::StartPath(std::span<const MapPoint> path, f32 speedFactor) {
+    AgMoveTo(agent, path[0], speedFactor, m_walkFacingMode, ++m_walkNumber);
+    for (u32 i = 0; i < WAYPOINT_COUNT; ++i)
+        m_path[i] = i + 1 < path.size() ? path[i + 1] : MapPoint();
 }
 
-bool CharacterObject::WalkDirection(Vec2 direction, Vec2 way, u32 facing) {
-    constexpr f32 sameDirection = 0.0003f;
-    constexpr f32 speeds[] = {1, 1, 1, 1, 0.66f, 0.66f, 0.66f, 0.75f, 0.75f};
-    ASSERT(facing < std::size(speeds));
+bool CharacterObject::WalkDirection(Vec2 direction, Vec2 offset, u32 facingMode) {
+    constexpr f32 minChangeSq = 0.0003f;
+    constexpr f32 speedFactors[] = {1, 1, 1, 1, 0.66f, 0.66f, 0.66f, 0.75f, 0.75f};     // indexed by AgFacing
+    ASSERT(facingMode < std::size(speedFactors));
     if (!CanMove()) {
         AgClearPending(agent);
     } else {
         const MapPoint position = AgGetPosition(agent);
-        MapPoint points[MAX_POINTS];
-        const auto left = SkipReached({points, MapWalkDirection(position, way, false, points)}, position);
-        if (left.empty())
+        MapPoint points[MAX_PATH_POINTS];
+        const u32 pointCount = MapWalkDirection(position, offset, false, points);
+        const auto path = SkipReachedPoints({points, pointCount}, position);
+        if (path.empty())
             return false;
-        if (Vec2LengthSq(direction - m_lastFacing) >= sameDirection || facing != m_facing) {
-            m_lastFacing = direction;
-            m_facing = facing;
-            AgSetFacing(agent, direction, facing);
+        if (Vec2LengthSq(direction - m_facingDirection) >= minChangeSq || facingMode != m_facingMode) {
+            m_facingDirection = direction;
+            m_facingMode = facingMode;
+            AgSetFacing(agent, direction, facingMode);
         }
-        m_speed = speeds[facing];
-        m_walkFacing = AG_FACING_UNCHANGED;
-        const f32 ahead = Vec2Dot(DirectionTo(position, left[0]), m_lastFacing) + 0.01f;
-        Start(left, std::clamp(ahead, SLOWEST, 1.0f) * m_speed);
+        m_speedFactor = speedFactors[facingMode];
+        m_walkFacingMode = AG_FACING_UNCHANGED;
+        const f32 turnFactor = Vec2Dot(GetDirectionTo(position, path[0]), m_facingDirection) + 0.01f;
+        StartPath(path, std::clamp(turnFactor, MIN_SPEED_FACTOR, 1.0f) * m_speedFactor);
     }
     CharCliContext::Get().reportedPosition = {};
     return true;
 }
 
 bool CharacterObject::WalkToPoint(const MapPoint& point) {
-    constexpr f32 furthest = 10'000;
+    constexpr f32 maxPathLength = 10'000;
     const MapPoint position = AgGetPosition(agent);
     if (point.Flat() != position.Flat())
-        SetWantedDirection(DirectionTo(position, point));
+        SetWantedDirection(GetDirectionTo(position, point));
     m_walkTime = AgGetTime();
-    ArmRepeat();
+    ScheduleWalkCheck();
     if (!CanMove()) {
         AgClearPending(agent);
     } else if (MapGetWalkDistance(position, point, 1, true) > 1) {
-        MapPoint points[MAX_POINTS];
-        const auto left = SkipReached({points, MapFindPath(position, point, furthest, points)}, position);
-        if (left.empty())
+        MapPoint points[MAX_PATH_POINTS];
+        const u32 pointCount = MapFindPath(position, point, maxPathLength, points);
+        const auto path = SkipReachedPoints({points, pointCount}, position);
+        if (path.empty())
             return false;
-        m_lastFacing = {};
-        m_facing = m_walkFacing = AG_FACING_FORWARD;
-        m_speed = 1;
-        Start(left, 1);
+        m_facingDirection = {};
+        m_facingMode = m_walkFacingMode = AG_FACING_FORWARD;
+        m_speedFactor = 1;
+        StartPath(path, 1);
     }
     CharCliContext::Get().reportedPosition = {};
     return true;
 }
 
-void CharacterObject::GiveUpWalk() {
+void CharacterObject::AbortWalk() {
     AgClearPending(agent);
-    ForgetWay();
+    ClearPath();
     m_walkTime = AgGetTime();
-    ArmRepeat();
+    ScheduleWalkCheck();
 }
 
 void CharacterObject::CancelMovement() {
-    GiveUpWalk();
+    AbortWalk();
     if (IsOwn())
         NotifyWindows(UI_MSG_MOVEMENT_CANCELLED);
 }
@@ -236,22 +241,23 @@ void CharacterObject::Turn(f32 rate) {
     ASSERT(rate >= -1 && rate <= 1);
     if (m_isHalted || IsDead())
         return StopTurning();
-    m_turnRequest = rate;
+    m_requestedTurnRate = rate;
     if (rate == 0) {
         AgStopRotation(agent, 0);
-        return SendTurn(AngleOf(AgGetDirection(agent)), 1);
+        return SendTurn(GetAngle(AgGetDirection(agent)), 1);
     }
-    const f32 endless = std::copysign(std::numeric_limits<f32>::infinity(), rate);
-    AgRotateTo(agent, 0, endless, std::fabs(rate) * AG_TURN_SPEED);
-    SendTurn(endless, std::fabs(rate));
+    const f32 endlessAngle = std::copysign(std::numeric_limits<f32>::infinity(), rate);
+    AgRotateTo(agent, 0, endlessAngle, std::fabs(rate) * AG_TURN_SPEED);
+    SendTurn(endlessAngle, std::fabs(rate));
 }
 
 void CharacterObject::StopTurning() {
-    m_turnRequest = 0;
+    m_requestedTurnRate = 0;
     if (IsOwn())
         AgStopRotation(agent, 0);
 }
 
+// Only characters that stand send their turns. Those that walk send their path.
 void CharacterObject::SendTurn(f32 angle, f32 rate) {
     const SentTurn turn{angle, rate};
     if (AgGetVelocity(agent) != Vec2() || turn == m_sentTurn)
@@ -261,22 +267,22 @@ void CharacterObject::SendTurn(f32 angle, f32 rate) {
 }
 
 void CharacterObject::TurnTowards(u32 other) {
-    if (!AgExists(other) || (!IsPlayer() && CharCliGetDefinition(character).flags & CHAR_CANNOT_TURN))
+    if (!AgExists(other) || (!IsPlayer() && CharCliGetDefinition(definition).flags & CHAR_CANNOT_TURN))
         return;
-    const Vec2 way = AgGetPosition2d(other) - AgGetPosition2d(agent);
-    if (way != Vec2())
-        AgRotateTo(agent, 0, AngleOf(way), AG_TURN_SPEED);
+    const Vec2 offset = AgGetPosition2d(other) - AgGetPosition2d(agent);
+    if (offset != Vec2())
+        AgRotateTo(agent, 0, GetAngle(offset), AG_TURN_SPEED);
 }
 
 void CharacterObject::SetWantedDirection(Vec2 direction) {
-    m_wanted = direction;
-    ArmFacing();
+    m_wantedDirection = direction;
+    ScheduleFacing();
 }
 
-void CharacterObject::SetAutoFacing(bool on) {
-    m_turnsByItself = on;
-    if (on && !AgentViewIsCinematic())
-        ArmFacing();
+void CharacterObject::SetAutoFacing(bool isEnabled) {
+    m_hasAutoFacing = isEnabled;
+    if (isEnabled && !AgentViewIsCinematic())
+        ScheduleFacing();
 }
 
 void CharacterObject::OnProperty(u32 kind, u32 other, u32 value) {
@@ -288,7 +294,10 @@ void CharacterObject::OnProperty(u32 kind, u32 other, u32 value) {
         break;
     case PROPERTY_HALT:
         m_isHalted = value;
-        m_isHalted ? StopTurning() : OnFree();
+        if (m_isHalted)
+            StopTurning();
+        else
+            OnReleased();
         break;
     case PROPERTY_COMPOSITES: hiddenComposites = value; break;
     }
@@ -304,24 +313,25 @@ void CharacterObject::SetEquipment(u32 slot, u32 item) {
 
 void CharacterObject::SetCombatFlags(u32 flags) {
     const u32 newFlags = flags & ~m_combatFlags;
-    const bool revived = m_combatFlags & ~flags & COMBAT_DEAD;
+    const bool isRevived = m_combatFlags & ~flags & COMBAT_DEAD;
     m_combatFlags = flags;
     if (newFlags & COMBAT_DEAD)
         StopTurning();
     if (newFlags & (COMBAT_DEAD | COMBAT_IMMOBILE))
         AgStop(agent, 0);
-    if (revived)
-        OnFree();
+    if (isRevived)
+        OnReleased();
 }
 
-// The server may have heard of the turn that was broken off, but not of its end.
-void CharacterObject::OnFree() {
+// Called when the character can move again. If the server has only received the start of a turn that was interrupted,
+// this sends where it ended.
+void CharacterObject::OnReleased() {
     if (std::isinf(m_sentTurn.angle))
-        SendTurn(AngleOf(AgGetDirection(agent)), 1);
-    ArmFacing();
+        SendTurn(GetAngle(AgGetDirection(agent)), 1);
+    ScheduleFacing();
 }
 
-void CharacterObject::ArmFacing() {
+void CharacterObject::ScheduleFacing() {
     constexpr u32 delayMs = 250;
     if (!IsOwn() || m_isHalted || IsDead() || m_facingDue)
         return;
@@ -329,86 +339,92 @@ void CharacterObject::ArmFacing() {
     Schedule();
 }
 
-void CharacterObject::ArmRepeat() {
+void CharacterObject::ScheduleWalkCheck() {
     constexpr u32 delayMs = 100;
-    if (!IsOwn() || IsDead() || m_repeatDue)
+    if (!IsOwn() || IsDead() || m_walkCheckDue)
         return;
-    m_repeatDue = AgGetTime() + delayMs;
+    m_walkCheckDue = AgGetTime() + delayMs;
     Schedule();
 }
 
 void CharacterObject::Schedule() {
-    if (m_facingDue && (!m_repeatDue || TimeBefore(*m_facingDue, *m_repeatDue)))
+    if (m_facingDue && (!m_walkCheckDue || TimeBefore(*m_facingDue, *m_walkCheckDue)))
         AgTimerSchedule(*this, *m_facingDue);
-    else if (m_repeatDue)
-        AgTimerSchedule(*this, *m_repeatDue);
+    else if (m_walkCheckDue)
+        AgTimerSchedule(*this, *m_walkCheckDue);
 }
 
 void CharacterObject::Update(u32 now) {
     AgTimerUnschedule(*this);
-    const auto isDue = [now](std::optional<u32>& due) { return due && !TimeBefore(now, *due) && (due.reset(), true); };
-    if (isDue(m_facingDue))
-        StepFacing();
-    if (isDue(m_repeatDue))
-        StepRepeat();
+    if (m_facingDue && !TimeBefore(now, *m_facingDue)) {
+        m_facingDue.reset();
+        UpdateFacing();
+    }
+    if (m_walkCheckDue && !TimeBefore(now, *m_walkCheckDue)) {
+        m_walkCheckDue.reset();
+        CheckWalk();
+    }
     Schedule();
 }
 
 void CharacterObject::Rebase(u32 difference) {
-    for (std::optional<u32>* due : {&m_facingDue, &m_repeatDue, &m_activeTime}) {
-        if (*due)
-            **due += difference;
+    for (std::optional<u32>* time : {&m_facingDue, &m_walkCheckDue, &m_activeTime}) {
+        if (*time)
+            **time += difference;
     }
     m_walkTime += difference;
 }
 
-// Turns to where the player looks, as soon as the character stands.
-void CharacterObject::StepFacing() {
-    if (!IsOwn() || m_wanted == Vec2() || !m_turnsByItself)
+// Turns the character to the wanted direction, or tries again later if it is still moving.
+void CharacterObject::UpdateFacing() {
+    constexpr f32 rateByAngle = 0.95492964f, minRate = 0.1f;        // turns by less than 60 degrees are slower
+    if (!IsOwn() || m_wantedDirection == Vec2() || !m_hasAutoFacing)
         return;
-    if (IsDead() || m_isHalted || m_turnRequest != 0 || AgGetVelocity(agent) != Vec2())
-        return ArmFacing();
-    const f32 angle = AngleOf(m_wanted);
-    const f32 distance = std::fabs(std::remainder(angle - AngleOf(AgGetDirection(agent)), TURN));
-    const f32 rate = std::min(1.0f, distance * 0.95492964f);
-    if (rate < 0.1f)
+    if (IsDead() || m_isHalted || m_requestedTurnRate != 0 || AgGetVelocity(agent) != Vec2())
+        return ScheduleFacing();
+    const f32 angle = GetAngle(m_wantedDirection);
+    const f32 distance = std::fabs(std::remainder(angle - GetAngle(AgGetDirection(agent)), TURN));
+    const f32 rate = std::min(1.0f, distance * rateByAngle);
+    if (rate < minRate)
         return;
     AgRotateTo(agent, 0, angle, rate * AG_TURN_SPEED);
     m_sentTurn = {angle, rate};
     CharMsgSend70(angle, rate);
 }
 
-// For a while after a walk was ordered the character looks to where it goes.
-void CharacterObject::StepRepeat() {
-    constexpr u32 whileMs = 2000;
+// While the character walks to a point, the wanted direction follows its path. The checks end 2 seconds after it has
+// stopped.
+void CharacterObject::CheckWalk() {
+    constexpr u32 checkMs = 2000;
     if (!IsOwn())
         return;
-    if (const Vec2 velocity = AgGetVelocity(agent); !IsDead() && m_walkFacing == 1 && velocity != Vec2()) {
+    const Vec2 velocity = AgGetVelocity(agent);
+    if (!IsDead() && m_walkFacingMode == AG_FACING_FORWARD && velocity != Vec2()) {
         SetWantedDirection(velocity);
         m_walkTime = AgGetTime();
     }
-    if (AgGetTime() - m_walkTime < whileMs)
-        ArmRepeat();
+    if (AgGetTime() - m_walkTime < checkMs)
+        ScheduleWalkCheck();
 }
 
 void CharCliTurn(f32 rate) {
-    if (CharacterObject* own = CharCliContext::Get().own)
+    if (CharacterObject* own = CharCliContext::Get().ownCharacter)
         own->Turn(rate);
 }
 void CharCliSetWantedDirection(Vec2 direction) {
     if (CharacterObject* own = CharacterObject::Own())
         own->SetWantedDirection(direction);
 }
-void CharCliSetAutoFacing(bool on) {
+void CharCliSetAutoFacing(bool isEnabled) {
     if (CharacterObject* own = CharacterObject::Own())
-        own->SetAutoFacing(on);
+        own->SetAutoFacing(isEnabled);
 }
 Vec2 CharCliGetOwnObjectPair() {
-    const CharacterObject* own = CharCliContext::Get().own;
+    const CharacterObject* own = CharCliContext::Get().ownCharacter;
     return own ? own->WantedDirection() : Vec2();
 }
 bool CharCliOwnObjectFlag1() {
-    const CharacterObject* own = CharCliContext::Get().own;
+    const CharacterObject* own = CharCliContext::Get().ownCharacter;
     return own && own->IsHalted();
 }
 bool CharCliCanWalk() {
@@ -416,6 +432,6 @@ bool CharCliCanWalk() {
     return own && own->CanMove();
 }
 bool CharCliOwnObjectIsRecent() {
-    const CharacterObject* own = CharCliContext::Get().own;
+    const CharacterObject* own = CharCliContext::Get().ownCharacter;
     return own && own->WasActiveRecently();
 }

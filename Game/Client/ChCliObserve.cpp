@@ -43,22 +43,22 @@ void CharCliVitalsOnProperty(u32 kind, u32 agent, u32 value) {
 void CharCliVitalsOnChange(u32 kind, u32 agent, f32 change) {
     if (!std::isfinite(change))
         return;
-    const auto vitals = [agent]() -> AgentVitals& { return CharCliContext::Get().vitals[agent]; };
+    const auto getVitals = [agent]() -> AgentVitals& { return CharCliContext::Get().vitals[agent]; };
     const u32 now = AgGetTime();
     switch (kind) {
     case PROPERTY_DAMAGE:
     case PROPERTY_HEALTH_CHANGE: {
-        CharPool& health = vitals().health;
+        CharPool& health = getVitals().health;
         return health.Add(now, health.ValueAt(now), change * health.Maximum());
     }
-    case PROPERTY_ENERGY: return vitals().energy.SetFraction(now, change);
-    case PROPERTY_HEALTH: return vitals().health.SetFraction(now, change);
-    case PROPERTY_ENERGY_RATE: return vitals().energy.SetRate(now, change * vitals().energy.Maximum());
-    case PROPERTY_HEALTH_RATE: return vitals().health.SetRate(now, change * vitals().health.Maximum());
+    case PROPERTY_ENERGY: return getVitals().energy.SetFraction(now, change);
+    case PROPERTY_HEALTH: return getVitals().health.SetFraction(now, change);
+    case PROPERTY_ENERGY_RATE: return getVitals().energy.SetRate(now, change * getVitals().energy.Maximum());
+    case PROPERTY_HEALTH_RATE: return getVitals().health.SetRate(now, change * getVitals().health.Maximum());
     case PROPERTY_ENERGY_CHANGE:
     case PROPERTY_ENERGY_SPENT: {
-        CharPool& energy = vitals().energy;
-        const f32 base = std::min(vitals().energyLimit.ValueAt(now), energy.ValueAt(now));
+        CharPool& energy = getVitals().energy;
+        const f32 base = std::min(getVitals().energyLimit.ValueAt(now), energy.ValueAt(now));
         return energy.Add(now, base, change * energy.Maximum());
     }
     }
@@ -66,7 +66,7 @@ void CharCliVitalsOnChange(u32 kind, u32 agent, f32 change) {
 
 void CharCliVitalsSetPoolB(u32 agent, f32 fraction, f32 rate) {
     if (agent == 0 || !std::isfinite(fraction) || !std::isfinite(rate))
-        return GameMsgRefuse(__func__, agent, "Impossible values");
+        return GameMsgRefuse(__func__, agent, "No agent, or invalid values");
     CharPool& limit = CharCliContext::Get().vitals[agent].energyLimit;
     const u32 now = AgGetTime();
     limit.SetFraction(now, fraction);
@@ -74,7 +74,8 @@ void CharCliVitalsSetPoolB(u32 agent, f32 fraction, f32 rate) {
     AgentViewCharPoolCap(agent, AG_POOL_ENERGY, fraction, rate);
 }
 
-static void SetCombatFlags(u32 agent, u32 flags, void (*show)(u32 agent, u32 flags)) {
+// `setModelFlags` changes the state of the agent's model, immediately or after its pending animations.
+static void SetCombatFlags(u32 agent, u32 flags, void (*setModelFlags)(u32 agent, u32 flags)) {
     if (agent == 0)
         return GameMsgRefuse("CharCliVitalsSetFlags", agent, "No agent");
     AgentVitals& vitals = CharCliContext::Get().vitals[agent];
@@ -86,7 +87,7 @@ static void SetCombatFlags(u32 agent, u32 flags, void (*show)(u32 agent, u32 fla
             pool->SetRate(now, 0);
         }
     }
-    show(agent, flags);
+    setModelFlags(agent, flags);
     if (CharacterObject* object = CharacterObject::Find(agent))
         object->SetCombatFlags(flags);
 }
@@ -107,9 +108,9 @@ void ChCliObserver::ObserveAgent(u32 agent) {
 }
 
 void ChCliObserver::ObserveMarker(u32 marker) {
-    MapMarker found;
-    if (!CharCliGetMarker(marker, found))
-        return GameMsgRefuse("CharCliObserveMarker", marker, "No such marker");
+    MapMarker data;
+    if (!CharCliGetMarker(marker, data))
+        return GameMsgRefuse("CharCliObserveMarker", marker, "The marker doesn't exist");
     m_agent = 0;
     m_marker = marker;
     AgentViewSetFocusPoint(marker);
@@ -126,13 +127,16 @@ void ChCliObserver::Update(u32) {
     Refresh();
 }
 
+// Gives each team a score for its characters near the centre of the view, and sends the teams in the order of their
+// scores. The team of the observed or selected character comes first.
 void ChCliObserver::Refresh() {
-    constexpr f32 watched = 100, near = 1, farther = 0.5f, far = 0.25f;
-    constexpr f32 nearDistance = 1250, fartherDistance = 2000;
-    constexpr u32 everyMs = 5000;
+    constexpr f32 targetScore = 100, nearScore = 1, mediumScore = 0.5f, farScore = 0.25f;
+    constexpr f32 maxNearDistance = 1250, maxMediumDistance = 2000;
+    constexpr u32 intervalMs = 5000;
     CharCliContext& context = CharCliContext::Get();
     Vec2 centre;
-    if (MapMarker marker; AgExists(m_agent))
+    MapMarker marker;
+    if (AgExists(m_agent))
         centre = AgGetPosition2d(m_agent);
     else if (CharCliGetMarker(m_marker, marker))
         centre = marker.point.Flat();
@@ -147,34 +151,36 @@ void ChCliObserver::Refresh() {
             teams.Insert({group, 0});
     }
     for (const CharacterObject& object : context.objects) {
-        Team* team = AgExists(object.agent) && object.IsCounted() ? teams.Find(AgGetGroup(object.agent)) : nullptr;
+        Team* team = AgExists(object.agent) && object.IsTeamMember() ? teams.Find(AgGetGroup(object.agent)) : nullptr;
         if (!team)
             continue;
         const f32 distance = Vec2Length(AgGetPosition2d(object.agent) - centre);
-        team->score += object.agent == m_agent || object.agent == AgentViewGetSelection() ? watched
-                       : distance > fartherDistance                                       ? far
-                       : distance > nearDistance                                          ? farther
-                                                                                          : near;
+        if (object.agent == m_agent || object.agent == AgentViewGetSelection())
+            team->score += targetScore;
+        else if (distance > maxMediumDistance)
+            team->score += farScore;
+        else
+            team->score += distance > maxNearDistance ? mediumScore : nearScore;
     }
     std::ranges::stable_sort(teams, std::greater(), &Team::score);
     std::vector<u32> groups;
     std::ranges::transform(teams, std::back_inserter(groups), &Team::group);
     NotifyWindows(UI_MSG_OBSERVED_TEAMS, IdListMsg{groups});
-    AgTimerSchedule(*this, AgGetTime() + everyMs);
+    AgTimerSchedule(*this, AgGetTime() + intervalMs);
 }
 
 // Scores
 
 void CharCliOnMsg192(std::span<const u32> values) {
-    constexpr size_t most = 65'536;
+    constexpr size_t maxValues = 65'536;
     std::vector<u32>& pending = CharCliContext::Get().scoreValues;
-    if (pending.size() + values.size() > most)
-        return GameMsgRefuse(__func__, u32(pending.size()), "Too many values");
+    if (pending.size() + values.size() > maxValues)
+        return GameMsgRefuse(__func__, u32(pending.size()), "Too many score values");
     pending.insert(pending.end(), values.begin(), values.end());
 }
 
-// The values that have come are three for each sample of each series in the mask, or the message is wrong.
-static bool TakeScores(u32 samples, u32 seriesMask, std::vector<u32>& values) {
+// Moves the received scores to `values`. Returns false unless each sample of each series in the mask has three.
+static bool TakeScoreValues(u32 samples, u32 seriesMask, std::vector<u32>& values) {
     values = std::exchange(CharCliContext::Get().scoreValues, {});
     return u64(samples) * u32(std::popcount(seriesMask)) * 3 == values.size();
 }
@@ -182,8 +188,8 @@ static bool TakeScores(u32 samples, u32 seriesMask, std::vector<u32>& values) {
 void CharCliScoreLoad(u32 samples, u32 seriesMask) {
     CharCliContext& context = CharCliContext::Get();
     std::vector<u32> values;
-    if (!TakeScores(samples, seriesMask, values))
-        return GameMsgRefuse(__func__, samples, "Not three values for each sample");
+    if (!TakeScoreValues(samples, seriesMask, values))
+        return GameMsgRefuse(__func__, samples, "There aren't three values for each sample");
     context.scores.clear();
     const u32* next = values.data();
     for (u32 mask = seriesMask; mask; mask &= mask - 1) {
@@ -196,11 +202,11 @@ void CharCliScoreLoad(u32 samples, u32 seriesMask) {
 }
 
 void CharCliScoreAddSample(u32 sample, u32 seriesMask) {
-    constexpr u32 most = 65'536;
+    constexpr u32 maxSamples = 65'536;
     CharCliContext& context = CharCliContext::Get();
     std::vector<u32> values;
-    if (!TakeScores(1, seriesMask, values) || sample != context.nextScoreSample || sample >= most)
-        return GameMsgRefuse(__func__, sample, "Not the next sample with its values");
+    if (!TakeScoreValues(1, seriesMask, values) || sample != context.nextScoreSample || sample >= maxSamples)
+        return GameMsgRefuse(__func__, sample, "This isn't the next sample, or it doesn't have three values");
     const u32* next = values.data();
     for (u32 mask = seriesMask; mask; mask &= mask - 1, next += 3) {
         auto& series = context.scores[MathLowBit(mask)];
@@ -222,11 +228,11 @@ u32 CharCliNextScoreEntry(u32& cursor) {
     return 0;
 }
 
-void CharCliGetScoreColumn(u32 series, u32 column, TArray<u32>& out) {
+void CharCliGetScoreColumn(u32 series, u32 column, TArray<u32>& values) {
     ASSERT(column < 3);
     const auto& scores = CharCliContext::Get().scores;
     if (const auto found = scores.find(series); found != scores.end()) {
         for (const auto& sample : found->second)
-            out.Add(sample.values[column]);
+            values.Add(sample.values[column]);
     }
 }

@@ -1,11 +1,11 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// For observers of a match: the visible teams, and the history of the scores. Also the morale of agents.
+// For players who observe a match: the teams in view, and the history of the scores. Also the morale of agents.
 
-s32  CharCliGetMorale(u32 agent);                           // 100 is normal, 0: not known
-void CharCliObserverRefresh();                              // sends the visible teams again
+s32  CharCliGetMorale(u32 agent);                           // normally 100; 0 until it is received
+void CharCliObserverRefresh();                              // sends UI_MSG_OBSERVED_TEAMS again
 
 // Scores are series of samples with three numbers each.
-u32  CharCliNextScoreEntry(u32& cursor);                    // series that have samples; 0 at the end
-void CharCliGetScoreColumn(u32 series, u32 column, TArray<u32>& out);      // appends one number of each sample
+u32  CharCliNextScoreEntry(u32& cursor);                    // returns series with samples, and 0 after the last
+void CharCliGetScoreColumn(u32 series, u32 column, TArray<u32>& values);    // appends one number of each sample

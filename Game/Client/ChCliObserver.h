@@ -3,7 +3,8 @@
 
 #include <optional>
 
-// Ranks the teams by their distance from what the player observes, and notifies the windows every few seconds.
+// For players who observe a match: sorts the teams by their distance from the camera's target, and notifies the windows
+// every few seconds.
 class ChCliObserver final : public AgTimerNode {
 public:
     void ObserveAgent(u32 agent);
@@ -14,5 +15,5 @@ public:
     void Update(u32 now) override;
 
 private:
-    u32 m_agent = 0, m_marker = 0;                      // at most one of them is set
+    u32 m_agent = 0, m_marker = 0;                      // at most one of these is set
 };

@@ -13,7 +13,9 @@
 
 namespace {
 
-constexpr u32 TEXT_PLAYER_NAME = 2729;          // just the name
+constexpr u32 TEXT_PLAYER_NAME = 2729;          // displays only the name
+constexpr u32 TEXT_NO_NAME = 3;
+constexpr CharDefinition NO_DEFINITION = {};
 
 NpcDefinition* FindNpc(u32 number) {
     auto& npcs = CharCliContext::Get().npcs;
@@ -21,19 +23,19 @@ NpcDefinition* FindNpc(u32 number) {
     return found == npcs.end() ? nullptr : &found->second;
 }
 
-// A character agent's record, which must be there.
-CharacterObject& ObjectOf(u32 agent) {
+CharacterObject& GetObject(u32 agent) {
     CharacterObject* object = CharacterObject::Find(agent);
     ASSERT(object);
     return *object;
 }
 
-const KnownCharacter* FindKnown(u32 agent) {
-    const auto& known = CharCliContext::Get().known;
+const KnownCharacter* FindKnownCharacter(u32 agent) {
+    const auto& known = CharCliContext::Get().knownCharacters;
     const auto found = known.find(agent);
     return found == known.end() ? nullptr : &found->second;
 }
 
+// Calls `visit` for each party of a team. Only combat instances have teams.
 template <typename F>
 void ForEachParty(u32 team, F&& visit) {
     if (MsCliGetInstanceType() != MS_COMBAT)
@@ -42,16 +44,16 @@ void ForEachParty(u32 team, F&& visit) {
         visit(party);
 }
 
-void SetName(PlayerRecord& player, const char16_t* name) {
+void SetPlayerName(PlayerRecord& player, const char16_t* name) {
     player.plainName = name;
     player.name = TextEncodeIdArgs(TEXT_PLAYER_NAME, {{TextStr1, name}});
 }
 
-// The record of a player whom the server names, made when there is none.
-PlayerRecord* Reported(const char* operation, u32 player) {
+// Returns null only if the player's number is invalid.
+PlayerRecord* FindOrCreatePlayer(const char* operation, u32 player) {
     if (player < CHAR_MAX_PLAYER)
         return &CharCliContext::Get().players[player];
-    GameMsgRefuse(operation, player, "No player has this number");
+    GameMsgRefuse(operation, player, "Invalid player number");
     return nullptr;
 }
 
@@ -68,46 +70,46 @@ PlayerRecord* CharCliFindPlayer(u32 player) {
     return found == players.end() ? nullptr : &found->second;
 }
 
-// What the server says
+// Messages from the server
 
-void CharCliStoreNpcDefinition(u32 number, u32 modelFile, u32 skinFile, u32 shape, u32 value, u32 flags, u32 profession,
-                               u32 level, const char16_t* name) {
+void CharCliStoreNpcDefinition(u32 number, u32 modelFile, u32 skinFile, u32 shape, u32 appearance, u32 flags,
+                               u32 profession, u32 level, const char16_t* name) {
     if (number >= CHAR_MAX_NUMBER)
-        return GameMsgRefuse(__func__, number, "No character has this number");
-    const auto fileOrNone = [](u32 file) { return FileIsId(file) ? file : 0; };
+        return GameMsgRefuse(__func__, number, "Invalid character number");
+    const auto fileOrZero = [](u32 file) { return FileIsId(file) ? file : 0; };
     CharCliContext::Get().npcs[number] = {
-        {fileOrNone(modelFile), fileOrNone(skinFile), shape, value, flags, profession, 0, level}, name, {}};
+        {fileOrZero(modelFile), fileOrZero(skinFile), shape, appearance, flags, profession, 0, level}, name, {}};
 }
 
 void CharCliStoreNpcComposites(u32 number, std::span<const u32> composites) {
     if (NpcDefinition* npc = FindNpc(number))
         npc->composites.assign(composites.begin(), composites.end());
     else
-        GameMsgRefuse(__func__, number, "Unknown character");
+        GameMsgRefuse(__func__, number, "The character doesn't exist");
 }
 
 void CharCliStartPlayer(u32 player, const char16_t* name) {
-    if (PlayerRecord* record = Reported(__func__, player)) {
+    if (PlayerRecord* record = FindOrCreatePlayer(__func__, player)) {
         record->agent = 0;
-        record->data = {};
-        SetName(*record, name);
+        record->definition = {};
+        SetPlayerName(*record, name);
     }
 }
 
 void CharCliFillPlayer(u32 player, u32 agent, u32 appearance, u32 secondary, u32 flags, u32, const char16_t* name) {
-    PlayerRecord* record = Reported(__func__, player);
+    PlayerRecord* record = FindOrCreatePlayer(__func__, player);
     if (!record)
         return;
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, appearance);
     record->agent = agent;
-    record->data = {.appearance = appearance, .flags = flags | CHAR_IS_PLAYER, .profession = profession,
+    record->definition = {.appearance = appearance, .flags = flags | CHAR_IS_PLAYER, .profession = profession,
                     .secondary = secondary};
-    SetName(*record, name);
+    SetPlayerName(*record, name);
     if (agent)
         AgentViewCharSetProfessions(agent, profession, secondary);
 }
 
-// The name stays: others may still speak of him.
+// Keeps the name, because texts may still mention the player.
 void CharCliClearPlayer(u32 player) {
     PlayerRecord* record = CharCliFindPlayer(player);
     if (!record)
@@ -120,26 +122,27 @@ void CharCliClearPlayer(u32 player) {
     *record = std::move(empty);
 }
 
-void CharCliSetPlayerLink(u32 player, u32 value) {
-    PlayerRecord* record = Reported(__func__, player);
+void CharCliSetPlayerLink(u32 player, u32 accountType) {
+    PlayerRecord* record = FindOrCreatePlayer(__func__, player);
     if (!record)
         return;
-    record->linkNumber = player;
-    record->linkValue = value;
+    record->linkedPlayer = player;
+    record->accountType = accountType;
     for (u32 member : std::vector(record->members))
         NotifyWindows(UI_MSG_PLAYER_GROUP, member);
 }
 
 void CharCliSetPlayerLeader(u32 player, u32 leader) {
-    PlayerRecord* record = Reported(__func__, player);
-    PlayerRecord* newLeader = Reported(__func__, leader);
+    PlayerRecord* record = FindOrCreatePlayer(__func__, player);
+    PlayerRecord* newLeader = FindOrCreatePlayer(__func__, leader);
     if (!record || !newLeader || record->leader == leader)
         return;
-    if (PlayerRecord* old = record->leader ? CharCliFindPlayer(record->leader) : nullptr) {
-        const auto place = std::ranges::find(old->members, player);
-        if (place != old->members.end()) {
-            *place = old->members.back();
-            old->members.pop_back();
+    PlayerRecord* oldLeader = record->leader ? CharCliFindPlayer(record->leader) : nullptr;
+    if (oldLeader) {
+        const auto member = std::ranges::find(oldLeader->members, player);
+        if (member != oldLeader->members.end()) {
+            *member = oldLeader->members.back();
+            oldLeader->members.pop_back();
         }
     }
     record->leader = leader;
@@ -147,38 +150,38 @@ void CharCliSetPlayerLeader(u32 player, u32 leader) {
     NotifyWindows(UI_MSG_PLAYER_GROUP, player);
 }
 
-void CharCliSetPlayerGroupValue(u32 player, u32 value) {
-    if (PlayerRecord* record = Reported(__func__, player)) {
-        record->title = value;
+void CharCliSetPlayerGroupValue(u32 player, u32 titleTrack) {
+    if (PlayerRecord* record = FindOrCreatePlayer(__func__, player)) {
+        record->title = titleTrack;
         if (player == CharCliGetOwnPlayer())
             CharCliContext::Get().pendingTitle.OnAnswer();
-        NotifyWindows(UI_MSG_PLAYER_TITLE, PlayerValueMsg{player, value});
+        NotifyWindows(UI_MSG_PLAYER_TITLE, PlayerValueMsg{player, titleTrack});
     }
 }
 
 void CharCliAddKnownCharacter(u32 agent, u32 team, u32 definition) {
-    if (CharCliContext::Get().known.emplace(agent, KnownCharacter{team, definition}).second)
+    if (CharCliContext::Get().knownCharacters.emplace(agent, KnownCharacter{team, definition}).second)
         ForEachParty(team, [agent](u32 party) { PyCliPartyAddAgent(party, agent); });
 }
 
-// An agent leaves the game; it may still be in the world.
+// Removes a character that has left the game. Its agent may still exist.
 void CharCliOnMsg62(u32 agent) {
     CharCliContext& context = CharCliContext::Get();
-    if (const auto known = context.known.extract(agent))
+    if (const auto known = context.knownCharacters.extract(agent))
         ForEachParty(known.mapped().team, [agent](u32 party) { PyCliPartyRemoveAgent(party, agent); });
     AgentViewResetCharData(agent);
-    context.looks.erase(agent);
-    if (std::erase(context.watched, agent))
+    context.overrides.erase(agent);
+    if (std::erase(context.watchedAgents, agent))
         NotifyWindows(UI_MSG_AGENT_UNWATCHED, agent);
 }
 
 void CharCliSetShownDefinition(u32 agent, u32 number) {
     CharacterObject* object = CharacterObject::Find(agent);
     if (!object || (number && !FindNpc(number)))
-        return GameMsgRefuse(__func__, agent, "No such character");
-    object->costume = number ? CHAR_DEFINITION_NPC + number : 0;
+        return GameMsgRefuse(__func__, agent, "The agent isn't a character, or the new definition doesn't exist");
+    object->disguise = number ? CHAR_DEFINITION_NPC + number : 0;
     if (number)
-        AgentViewCharSetComposite(agent, object->costume);
+        AgentViewCharSetComposite(agent, object->disguise);
     else
         AgentViewCharClearComposite(agent);
 }
@@ -187,44 +190,42 @@ void CharCliOnMsg176(const char16_t* name) { CharCliContext::Get().ownName = nam
 void CharCliOnMsg243(u32 group) {
     CharCliContext& context = CharCliContext::Get();
     context.ownGroup = group;
-    for (const CharacterObject& other : context.objects)
-        AgentViewCharSetAllegiance(other.agent, CharCliGetAgentRelation(other.agent));
+    for (const CharacterObject& object : context.objects)
+        AgentViewCharSetAllegiance(object.agent, CharCliGetAgentRelation(object.agent));
 }
 
-// What the windows ask
-
-static constexpr CharDefinition NOBODY = {};
+// Queries of the windows
 
 const CharDefinition& CharCliGetDefinition(u32 definition) {
     const u32 number = definition % CHAR_DEFINITION_NUMBERS;
     if (definition - number == CHAR_DEFINITION_PLAYER) {
         const PlayerRecord* player = CharCliFindPlayer(number);
-        return player ? player->data : NOBODY;
+        return player ? player->definition : NO_DEFINITION;
     }
     ASSERT(definition - number == CHAR_DEFINITION_NPC);
     const NpcDefinition* npc = FindNpc(number);
-    return npc ? npc->data : NOBODY;
+    return npc ? npc->definition : NO_DEFINITION;
 }
 
 const CharDefinition& CharCliGetAgentDefinition(u32 agent) {
     const CharacterObject* object = CharacterObject::Find(agent);
-    return object ? CharCliGetDefinition(object->ShownDefinition()) : NOBODY;
+    return object ? CharCliGetDefinition(object->ShownDefinition()) : NO_DEFINITION;
 }
 const CharDefinition& CharCliGetAgentBaseDefinition(u32 agent) {
     const CharacterObject* object = CharacterObject::Find(agent);
-    return object ? CharCliGetDefinition(object->character) : NOBODY;
+    return object ? CharCliGetDefinition(object->definition) : NO_DEFINITION;
 }
 
 const CharDefinition& CharCliGetKnownCharacterDefinition(u32 agent) {
-    const KnownCharacter* known = FindKnown(agent);
+    const KnownCharacter* known = FindKnownCharacter(agent);
     ASSERT(known);
     return CharCliGetDefinition(CHAR_DEFINITION_NPC + known->definition % CHAR_DEFINITION_NUMBERS);
 }
 
-bool CharCliIsKnownCharacter(u32 agent) { return FindKnown(agent); }
+bool CharCliIsKnownCharacter(u32 agent) { return FindKnownCharacter(agent); }
 
 bool CharCliIsPartyAgent(u32 agent) {
-    const KnownCharacter *known = FindKnown(agent), *own = FindKnown(CharCliGetOwnAgentId());
+    const KnownCharacter *known = FindKnownCharacter(agent), *own = FindKnownCharacter(CharCliGetOwnAgentId());
     return known && own && known->team == own->team;
 }
 
@@ -232,13 +233,14 @@ u32 CharCliGetAgentModelWord(u32 agent, u32 definition) {
     const CharDefinition& data = CharCliGetDefinition(definition);
     if (definition >= CHAR_DEFINITION_PLAYER)
         return data.appearance;
-    const auto& looks = CharCliContext::Get().looks;
-    const auto look = looks.find(agent);
-    return look != looks.end() && look->second.shape >> 24 ? look->second.shape : data.shape;
+    const auto& overrides = CharCliContext::Get().overrides;
+    const auto found = overrides.find(agent);
+    const bool hasNewShape = found != overrides.end() && found->second.shape >> 24;     // the highest byte is the size
+    return hasNewShape ? found->second.shape : data.shape;
 }
 
 bool CharCliCharacterEnumCompositeData(u32 agent, u32 definition, u32& cursor, u32& composite) {
-    const CharacterObject& object = ObjectOf(agent);
+    const CharacterObject& object = GetObject(agent);
     const NpcDefinition* npc =
         definition < CHAR_DEFINITION_PLAYER ? FindNpc(definition % CHAR_DEFINITION_NUMBERS) : nullptr;
     while (npc && cursor < npc->composites.size()) {
@@ -255,19 +257,21 @@ const char16_t* CharCliGetAgentName(u32 agent) {
     CharCliContext& context = CharCliContext::Get();
     if (context.ownName && agent == CharCliGetOwnAgentId())
         return context.ownName->c_str();
-    if (const auto look = context.looks.find(agent); look != context.looks.end() && look->second.name)
-        return look->second.name->c_str();
-    if (const ActiveHero* hero = CharCliFindHeroByAgent(agent); hero && hero->hero && hero->hero < HERO_COUNT)
+    const auto found = context.overrides.find(agent);
+    if (found != context.overrides.end() && found->second.name)
+        return found->second.name->c_str();
+    const ActiveHero* hero = CharCliFindHeroByAgent(agent);
+    if (hero && hero->hero && hero->hero < HERO_COUNT)
         return TextEncodeId(ConstHeroGet(hero->hero).name);
     const CharacterObject* object = CharacterObject::Find(agent);
     if (!object)
-        return TextEncodeId(3);
+        return TextEncodeId(TEXT_NO_NAME);
     if (object->IsPlayer()) {
         const PlayerRecord* player = CharCliFindPlayer(object->Number());
-        return player ? player->name.c_str() : TextEncodeId(3);
+        return player ? player->name.c_str() : TextEncodeId(TEXT_NO_NAME);
     }
     const NpcDefinition* npc = FindNpc(object->Number());
-    return npc ? npc->name.c_str() : TextEncodeId(3);
+    return npc ? npc->name.c_str() : TextEncodeId(TEXT_NO_NAME);
 }
 
 const char16_t* CharCliGetOwnName() {
@@ -290,8 +294,9 @@ const CharDefinition& CharCliGetPlayerDefinition(u32 player) {
 }
 
 const char16_t* CharCliGetPlayerName(u32 player) {
-    if (const char16_t* own = CharCliGetOwnName(); own && player && player == CharCliGetOwnPlayer())
-        return own;
+    const char16_t* ownName = CharCliGetOwnName();
+    if (ownName && player && player == CharCliGetOwnPlayer())
+        return ownName;
     const PlayerRecord* record = CharCliFindPlayer(player);
     return record ? record->name.c_str() : nullptr;
 }
@@ -308,7 +313,7 @@ u32 CharCliFindPlayerByName(const char16_t* name) {
             continue;
         if (AgExists(record.agent))
             return player;
-        found = player;                             // who left and came back has a new number
+        found = player;                             // has left, but may have returned with another number
     }
     return found;
 }
@@ -332,33 +337,34 @@ bool CharCliIsOwnFlag800() {
 PlayerLink CharCliGetLeaderLink(u32 player) {
     const PlayerRecord* record = CharCliFindPlayer(player);
     const PlayerRecord* leader = record ? CharCliFindPlayer(record->leader) : nullptr;
-    return leader ? PlayerLink{leader->linkNumber, leader->linkValue, leader->members} : PlayerLink();
+    return leader ? PlayerLink{leader->linkedPlayer, leader->accountType, leader->members} : PlayerLink();
 }
 
 u32 CharCliGetAgentRelation(u32 agent) {
-    constexpr u32 animals = 0x616E696D, residentsA = 0x6E6F6E63, residentsB = 0x6E6F6E6E;
-    const CharacterObject& object = ObjectOf(agent);
+    constexpr u32 animalGroup = 0x616E696D, residentGroupA = 0x6E6F6E63, residentGroupB = 0x6E6F6E6E;
+    const CharacterObject& object = GetObject(agent);
     const u32 group = AgGetGroup(agent);
-    if (group != CharCliContext::Get().ownGroup)
-        return group == animals                             ? CHAR_RELATION_ANIMAL
-               : group == residentsA || group == residentsB ? CHAR_RELATION_RESIDENT
-                                                            : CHAR_RELATION_ENEMY;
-    const u32 flags = CharCliGetDefinition(object.character).flags;
+    if (group != CharCliContext::Get().ownGroup) {
+        if (group == animalGroup)
+            return CHAR_RELATION_ANIMAL;
+        return group == residentGroupA || group == residentGroupB ? CHAR_RELATION_RESIDENT : CHAR_RELATION_ENEMY;
+    }
+    const u32 flags = CharCliGetDefinition(object.definition).flags;
     if (object.IsPlayer() || flags & (CHAR_HIREABLE | CHAR_ALLIED))
         return CHAR_RELATION_ALLY;
-    return flags & CHAR_RESIDENT ? CHAR_RELATION_RESIDENT
-           : flags & CHAR_MINION ? CHAR_RELATION_MINION
-                                 : CHAR_RELATION_FRIEND;
+    if (flags & CHAR_RESIDENT)
+        return CHAR_RELATION_RESIDENT;
+    return flags & CHAR_MINION ? CHAR_RELATION_MINION : CHAR_RELATION_FRIEND;
 }
 
 bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent) {
     ASSERT(agent);
     const CharacterObject* object = CharacterObject::Find(agent);
-    const CharacterObject* own = CharCliContext::Get().own;
+    const CharacterObject* own = CharCliContext::Get().ownCharacter;
     if (!object || !own)
         return false;
     const bool isAlive = !object->IsDead(), isSelf = object == own;
-    const u32 flags = CharCliGetDefinition(object->character).flags;
+    const u32 flags = CharCliGetDefinition(object->definition).flags;
     const auto isFriendly = [agent] { return CharCliIsFriendlyRelation(CharCliGetAgentRelation(agent)); };
     switch (targetKind) {
     case SKILL_ON_SELF: return isAlive && isSelf;
@@ -385,5 +391,5 @@ bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent) {
     case SKILL_ON_FRIENDLY_SPIRIT: return isAlive && isFriendly() && flags & CHAR_SPIRIT;
     case SKILL_ON_SPIRIT: return isAlive && flags & CHAR_SPIRIT;
     }
-    FATAL("Unknown kind of target");
+    FATAL("Unknown type of target");
 }

@@ -9,7 +9,7 @@ constexpr u32 QUEST_NO_MAP = 877;
 
 enum QuestFlag : u32 { QUEST_HAS_DETAILS = 0x1, QUEST_HAS_MARKER = 0x2 };
 
-// The server sends the names first, and the details when they are displayed. Texts are never null.
+// The server first sends the names, and later the details when they are displayed. The texts are never null.
 struct QuestInfo {
     const char16_t* category;
     const char16_t* name;
@@ -22,9 +22,9 @@ struct QuestDetails {
     u32 map;
 };
 
-u32  CharCliNextQuestId(u32& cursor);                       // QUEST_NONE at the end
-QuestInfo CharCliGetQuestInfo(u32 quest);                   // the quest must be in the log, here and below
-bool CharCliGetQuestDetails(u32 quest, QuestDetails& out);  // false: they haven't been received yet
+u32  CharCliNextQuestId(u32& cursor);                       // QUEST_NONE after the last
+QuestInfo CharCliGetQuestInfo(u32 quest);                   // this and the next function require a quest in the log
+bool CharCliGetQuestDetails(u32 quest, QuestDetails& details);  // returns false until they are received
 const TBitArray& CharCliGetQuestFlags();                    // completed quests
 
 struct CurrentQuest {

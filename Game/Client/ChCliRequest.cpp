@@ -11,11 +11,11 @@
 
 namespace {
 
-bool IsAlive() { return CharacterObject::Own(); }
+bool IsOwnCharacterAlive() { return CharacterObject::Own(); }
 bool IsInCombat() { return MsCliGetInstanceType() == MS_COMBAT; }
 
-// What the player does next ends his way.
-bool StopFirst() {
+// Called before actions that end the character's movement. Returns false if the character is dead or doesn't exist.
+bool CancelOwnMovement() {
     CharacterObject* own = CharacterObject::Own();
     if (own)
         own->CancelMovement();
@@ -27,30 +27,32 @@ bool IsOnMap(const MapPoint& point) {
     return point.x >= map.left && point.x < map.right && point.y >= map.top && point.y < map.bottom;
 }
 
-// Also right at the edge, where a wall has stopped it.
-bool IsWhereOneWalks(const MapPoint& point) {
-    constexpr Vec2 around[] = {{}, {1, 0}, {-1, 0}, {0, 1}, {0, -1}};
-    return std::ranges::any_of(
-        around, [&](Vec2 by) { return MapIsOnPathMap({point.x + by.x, point.y + by.y, point.plane}); });
+// Also returns true right next to a walkable area, because a wall can stop the character there.
+bool IsNearWalkableArea(const MapPoint& point) {
+    constexpr Vec2 offsets[] = {{}, {1, 0}, {-1, 0}, {0, 1}, {0, -1}};
+    return std::ranges::any_of(offsets, [&](Vec2 offset) {
+        return MapIsOnPathMap({point.x + offset.x, point.y + offset.y, point.plane});
+    });
 }
 
-// What others see of him stands at once in his own windows.
-void WearTitle(u32 track) {
+// Displays the title before the server has confirmed it.
+void DisplayTitle(u32 track) {
     CharCliContext::Get().pendingTitle.Request(track);
     NotifyWindows(UI_MSG_PLAYER_TITLE, PlayerValueMsg{CharCliGetOwnPlayer(), track});
 }
 
-// Whether the server has been told that he has stopped there.
-bool IsReported(const MapPoint& position) {
+// Returns true if the server was notified that the character has stopped at this position.
+bool WasPositionReported(const MapPoint& position) {
     const MapPoint& reported = CharCliContext::Get().reportedPosition;
     return std::fabs(position.x - reported.x) < 1 && std::fabs(position.y - reported.y) < 1 &&
            position.plane == reported.plane;
 }
 
-// The way that it has begun here was none.
-void GiveUpWalk(CharacterObject& own) {
-    own.GiveUpWalk();
-    if (!IsWhereOneWalks(AgGetPosition(own.agent)))
+// Called if there is no path. If the character isn't near a walkable area either, its position is wrong, and the
+// server's position replaces it.
+void AbortImpossibleWalk(CharacterObject& own) {
+    own.AbortWalk();
+    if (!IsNearWalkableArea(AgGetPosition(own.agent)))
         AgResyncAll();
 }
 
@@ -63,26 +65,38 @@ void CharCliWalkTo(const MapPoint& point) {
     if (!own || !IsOnMap(point))
         return;
     if (!own->WalkToPoint(point))
-        GiveUpWalk(*own);
+        AbortImpossibleWalk(*own);
     CharMsgSend68(point);
 }
 
-bool CharCliMoveDirection(Vec2 direction, s32 forward, f32 scale, s32 side, bool report) {
+// Returns how the character faces relative to its path. A character that walks sideways still faces ahead: to the left
+// of its path when it walks to the right.
+static u32 GetFacingMode(s32 forward, s32 side) {
+    if (side == 0)
+        return forward < 0 ? AG_FACING_BACKWARD : AG_FACING_FORWARD;
+    if (forward > 0)
+        return side < 0 ? AG_FACING_FORWARD_RIGHT : AG_FACING_FORWARD_LEFT;
+    if (forward < 0)
+        return side < 0 ? AG_FACING_BACKWARD_RIGHT : AG_FACING_BACKWARD_LEFT;
+    return side < 0 ? AG_FACING_RIGHT : AG_FACING_LEFT;
+}
+
+bool CharCliMoveDirection(Vec2 direction, s32 forward, f32 distance, s32 side, bool report) {
     CharacterObject* own = CharacterObject::Own();
     if (!own)
         return true;
-    const u32 facing = forward > 0   ? side == 0 ? AG_FACING_FORWARD : side < 0 ? AG_FACING_FORWARD_RIGHT : AG_FACING_FORWARD_LEFT
-                       : forward < 0 ? side == 0 ? AG_FACING_BACKWARD : side < 0 ? AG_FACING_BACKWARD_RIGHT : AG_FACING_BACKWARD_LEFT
-                                     : side == 0 ? AG_FACING_FORWARD : side < 0 ? AG_FACING_RIGHT : AG_FACING_LEFT;
+    const u32 facingMode = GetFacingMode(forward, side);
     const MapPoint position = AgGetPosition(own->agent);
-    const Vec2 way = direction * scale;
-    if (!own->WalkDirection(direction, way, facing)) {
-        if (IsWhereOneWalks(position))
-            return CharCliReportPosition(), false;
-        GiveUpWalk(*own);
+    const Vec2 offset = direction * distance;
+    if (!own->WalkDirection(direction, offset, facingMode)) {
+        if (IsNearWalkableArea(position)) {
+            CharCliReportPosition();
+            return false;
+        }
+        AbortImpossibleWalk(*own);
     }
     if (report)
-        CharMsgSend67(position, {way.x, way.y, facing});
+        CharMsgSend67(position, {offset.x, offset.y, facingMode});
     return true;
 }
 
@@ -91,7 +105,7 @@ void CharCliReportPosition() {
     if (!own)
         return;
     const MapPoint position = AgGetPosition(own->agent);
-    if (IsReported(position))
+    if (WasPositionReported(position))
         return;
     CharCliContext::Get().reportedPosition = position;
     AgStop(own->agent, 0);
@@ -99,48 +113,48 @@ void CharCliReportPosition() {
 }
 
 void CharCliSendMapPoint(const MapPoint& point) {
-    if (IsOnMap(point) && IsAlive())
+    if (IsOnMap(point) && IsOwnCharacterAlive())
         CharMsgSend78(point);
 }
 
-// Agents near by
+// Actions on nearby agents
 
 void CharCliSendAgentAction(u32 agent, bool call) {
-    CharacterObject* own = CharCliContext::Get().own;
+    CharacterObject* own = CharCliContext::Get().ownCharacter;
     if (!IsInCombat() || !own || !AgExists(agent))
         return;
     own->CancelMovement();
     CharMsgSend44(agent, call);
 }
 void CharCliSendAgentFollow(u32 agent) {
-    if (StopFirst())
+    if (CancelOwnMovement())
         CharMsgSend57(agent);
 }
 void CharCliSendAgentAction2(u32 agent, bool call) {
-    if (StopFirst())
+    if (CancelOwnMovement())
         CharMsgSend63(agent, call);
 }
 void CharCliSendAgentAction3(u32 agent, bool call) {
-    if (StopFirst())
+    if (CancelOwnMovement())
         CharMsgSend69(agent, call);
 }
 void CharCliSendAgentAction5(u32 agent, bool call) {
-    if (StopFirst())
+    if (CancelOwnMovement())
         CharMsgSend87(agent, call);
 }
 void CharCliSendAgentRequest79(u32 agent) {
-    if (StopFirst())
+    if (CancelOwnMovement())
         CharMsgSend79(agent);
 }
 void CharCliSendAgentRequest88(u32 agent, u32 value) {
-    if (StopFirst())
+    if (CancelOwnMovement())
         CharMsgSend88(agent, value);
 }
 void CharCliSendDropBundle() {
-    const CharacterObject* own = CharCliContext::Get().own;
+    const CharacterObject* own = CharCliContext::Get().ownCharacter;
     if (!own || !CharCliGetAgentBundle(own->agent))
         return;
-    CharCliContext::Get().bundle.Request(0);
+    CharCliContext::Get().pendingBundle.Request(0);
     CharMsgSend52();
 }
 void CharCliSendRequest72(u32 agent) { CharMsgSend72(agent); }
@@ -150,27 +164,28 @@ void CharCliSendRequest46() {
     if (!own)
         return;
     CharMsgSend46();
-    AgMarkPending(own->agent);                  // an earlier order may still lead the character away from here
-    if (const MapPoint position = AgGetPosition(own->agent); IsReported(position))
+    AgMarkPending(own->agent);                  // the server's copy may still follow an earlier request
+    const MapPoint position = AgGetPosition(own->agent);
+    if (WasPositionReported(position))
         CharMsgSend77(position);
 }
 
 // Conversations
 
 bool CharCliSendDialogAnswer(u32 answer) {
-    if (!IsAlive())
+    if (!IsOwnCharacterAlive())
         return false;
     CharMsgSend65(answer);
     return true;
 }
 bool CharCliSendRequest89(u32 answer) {
-    if (!IsAlive())
+    if (!IsOwnCharacterAlive())
         return false;
     CharMsgSend89(answer);
     return true;
 }
 void CharCliSendRequest66(u32 slot) {
-    if (IsAlive())
+    if (IsOwnCharacterAlive())
         CharMsgSend66(slot);
 }
 void CharCliSendRequest95() { CharMsgSend95(); }
@@ -178,12 +193,13 @@ void CharCliSendRequest96(u32 skill) { CharMsgSend96(skill); }
 
 // Trading
 
-bool CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide& asked) {
-    ASSERT(given.items.size() <= TRADE_MAX_ITEMS && asked.items.size() <= TRADE_MAX_ITEMS);
-    if (!IsAlive())
+bool CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide& received) {
+    ASSERT(given.items.size() <= TRADE_MAX_ITEMS && received.items.size() <= TRADE_MAX_ITEMS);
+    if (!IsOwnCharacterAlive())
         return false;
-    // More may be on its way onto a stack, and would go with it if that were named without a number.
-    const auto isWhole = [&](const TradeSide& side) {
+    // Without quantities, the request means whole stacks. Items that can be stacked always need a quantity, because
+    // others may be added to the stack before the request arrives.
+    const auto canOmitQuantities = [&](const TradeSide& side) {
         for (size_t i = 0; i < side.quantities.size(); ++i) {
             const u32 item = side.items[i];
             if (ItCliGetItemInfo(item).flags & ITEM_STACKS || side.quantities[i] != ItCliGetItemQuantity(item))
@@ -191,45 +207,45 @@ bool CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide
         }
         return true;
     };
-    CharMsgSend80(kind, given.gold, given.items, asked.gold, asked.items,
-                  isWhole(given) ? std::span<const u8>() : given.quantities, asked.quantities);
+    CharMsgSend80(kind, given.gold, given.items, received.gold, received.items,
+                  canOmitQuantities(given) ? std::span<const u8>() : given.quantities, received.quantities);
     return true;
 }
 
-bool CharCliSendTradeQuote(u32 kind, bool isList, const TradeSide& given, const TradeSide& asked) {
-    if (IsAlive())
-        CharMsgSend82(kind, isList, given.gold, given.items, asked.gold, asked.items);
-    return IsAlive();
+bool CharCliSendTradeQuote(u32 kind, bool isList, const TradeSide& given, const TradeSide& received) {
+    if (IsOwnCharacterAlive())
+        CharMsgSend82(kind, isList, given.gold, given.items, received.gold, received.items);
+    return IsOwnCharacterAlive();
 }
 void CharCliSendTradeRequest(u32 kind) {
-    if (IsAlive())
+    if (IsOwnCharacterAlive())
         CharMsgSend81(kind);
 }
 bool CharCliSendGuildRegister(u32 price, const char16_t* name, const char16_t* tag) {
-    if (IsAlive())
+    if (IsOwnCharacterAlive())
         CharMsgSend60(price, name, tag);
-    return IsAlive();
+    return IsOwnCharacterAlive();
 }
 bool CharCliSendRequest58(u32 price, u32 service, std::span<const u32> values) {
-    if (IsAlive())
+    if (IsOwnCharacterAlive())
         CharMsgSend58(price, service, values);
-    return IsAlive();
+    return IsOwnCharacterAlive();
 }
-bool CharCliSendRequest59(u32 value, u32 faction, u32 amount) {
-    if (IsAlive())
-        CharMsgSend59(value, faction, amount);
-    return IsAlive();
+bool CharCliSendRequest59(u32 unused, u32 faction, u32 amount) {
+    if (IsOwnCharacterAlive())
+        CharMsgSend59(unused, faction, amount);
+    return IsOwnCharacterAlive();
 }
 bool CharCliSendRequest62(u32 price, const CapeDesign& design) {
-    const auto& w = design.words;
-    if (IsAlive())
-        CharMsgSend62(price, w[0], w[1], w[2], w[3], w[4], w[5], w[6]);
-    return IsAlive();
+    const auto [word0, word1, word2, word3, word4, word5, word6] = design.words;
+    if (IsOwnCharacterAlive())
+        CharMsgSend62(price, word0, word1, word2, word3, word4, word5, word6);
+    return IsOwnCharacterAlive();
 }
 bool CharCliSendRequest84(u32 kind, const char16_t* name) {
-    if (IsAlive())
+    if (IsOwnCharacterAlive())
         CharMsgSend84(kind, name);
-    return IsAlive();
+    return IsOwnCharacterAlive();
 }
 
 // Heroes and pets
@@ -290,12 +306,13 @@ void CharCliSendCompassPing(const MapPoint& flag) {
     NotifyWindows(UI_MSG_PARTY_FLAG_SET, flag);
 }
 
-// Telling others
+// Announcements to other players
 
 void CharCliSendCompassDrawing(u32 stroke, std::span<const CompassStroke> points) {
     u32 packed[16];
     ASSERT(points.size() <= std::size(packed));
-    std::ranges::transform(points, packed, [](CompassStroke p) { return u32(u16(p.x)) | u32(u16(p.y)) << 16; });
+    std::ranges::transform(points, packed,
+                           [](CompassStroke point) { return u32(u16(point.x)) | u32(u16(point.y)) << 16; });
     CharMsgSend49(stroke, {packed, points.size()});
 }
 void CharCliSendRequest38(u32 agent, u32 buff) { CharMsgSend38(agent, buff); }
@@ -307,7 +324,7 @@ void CharCliSendRequest40(u32 kind, u32 agent) { CharMsgSend40(kind, agent); }
 // The character
 
 void CharCliSendRequest47(u32 buff) {
-    if (CharCliContext::Get().own)
+    if (CharCliContext::Get().ownCharacter)
         CharMsgSend47(buff);
 }
 void CharCliSendRequest50(u32 item, u32 quantity) {
@@ -320,18 +337,18 @@ void CharCliEquipHero(u32 agent, u32 item) { CharMsgSend55(agent, item); }
 void CharCliSendRequest56(u32 weaponSet) { CharMsgSend56(weaponSet); }
 void CharCliSendRequest71(u32 agent, u32 profession) {
     CharMsgSend71(agent, profession);
-    CharCliSkillbarAwait(agent);                    // which may lose skills
+    CharCliSkillbarRecordChange(agent);             // the server may remove skills from the bar
 }
 void CharCliSendRequest85(u32 slot, u32 bag, u32 bagSlot) { CharMsgSend85(slot, bag, bagSlot); }
 void CharCliSendRequest86(u32 agent, u32 slot, u32 bag, u32 bagSlot) { CharMsgSend86(agent, slot, bag, bagSlot); }
 void CharCliSendRequest90(u32 appearance) { CharMsgSend90(appearance); }
 void CharCliSendRequest93(u32 title) {
     CharMsgSend93(title);
-    WearTitle(CharCliGetTitleEntry(title).track);
+    DisplayTitle(CharCliGetTitleEntry(title).track);
 }
 void CharCliSendRequest94() {
     CharMsgSend94();
-    WearTitle(0);
+    DisplayTitle(0);
 }
 void CharCliSendEquipVisibility(u32 value, u32 mask) {
     CharMsgSend92(value, mask);
@@ -343,15 +360,15 @@ void CharCliSendEquipVisibility(u32 value, u32 mask) {
 // The map and the server
 
 void CharCliSendRequest73(u32 marker) { CharMsgSend73(marker); }
-void CharCliSendObserveRequest(u32 value) { CharMsgSend37(value); }
+void CharCliSendObserveRequest(u32 isAutomatic) { CharMsgSend37(isAutomatic); }
 bool CharCliSendServerPrefs(std::span<const u8> record) {
-    if (!CharCliContext::Get().own)
+    if (!CharCliContext::Get().ownCharacter)
         return false;
     CharMsgSend75(record);
     return true;
 }
-void CharCliSendVote(const char16_t* name, u32 choice) {
-    ASSERT(choice <= 5);
-    CharMsgSend198(name, choice);
+void CharCliSendVote(const char16_t* name, u32 reason) {
+    ASSERT(reason <= 5);
+    CharMsgSend198(name, reason);
 }
-void CharCliSendRequest101(u32 first, u32 second) { CharMsgSend101(first, second); }
+void CharCliSendRequest101(u32 campaign, u32 profession) { CharMsgSend101(campaign, profession); }

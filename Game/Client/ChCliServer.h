@@ -1,18 +1,18 @@
 #pragma once
 #include "Net/Msg/MsgTable.h"
 
-// The character client's handlers for the messages in Net/Conn/CharMsg.cpp, and functions that its modules share.
+// The character client's handlers for the messages in Net/Conn/CharMsg.cpp, and functions that only its modules call.
 
 // Players and characters
-void CharCliStoreNpcDefinition(u32 number, u32 modelFile, u32 skinFile, u32 shape, u32 value, u32 flags,
+void CharCliStoreNpcDefinition(u32 number, u32 modelFile, u32 skinFile, u32 shape, u32 appearance, u32 flags,
                                u32 profession, u32 level, const char16_t* name);
 void CharCliStoreNpcComposites(u32 number, std::span<const u32> composites);
 void CharCliStartPlayer(u32 player, const char16_t* name);
 void CharCliFillPlayer(u32 player, u32 agent, u32 appearance, u32 secondary, u32 flags, u32, const char16_t* name);
 void CharCliClearPlayer(u32 player);
-void CharCliSetPlayerLink(u32 player, u32 value);
+void CharCliSetPlayerLink(u32 player, u32 accountType);
 void CharCliSetPlayerLeader(u32 player, u32 leader);
-void CharCliSetPlayerGroupValue(u32 player, u32 value);
+void CharCliSetPlayerGroupValue(u32 player, u32 titleTrack);
 void CharCliAddKnownCharacter(u32 agent, u32 team, u32 definition);
 void CharCliOnMsg62(u32 agent);                                 // an agent has left the game
 void CharCliSetShownDefinition(u32 agent, u32 number);
@@ -20,8 +20,8 @@ void CharCliOnMsg176(const char16_t* name);                     // the player's 
 void CharCliOnMsg243(u32 group);                                // the player's group
 
 // Texts are sent in parts, followed by a message that says how to display them.
-void CharCliAppendServerText(const char16_t* piece);
-void CharCliAppendNoticeText(const char16_t* piece);
+void CharCliAppendServerText(const char16_t* part);
+void CharCliAppendNoticeText(const char16_t* part);
 void CharCliPostChatLine(u32 player, u32 channel);
 void CharCliPostNotice(u32 agent, u32 channel, const char16_t* name);
 void CharCliPostNamedLine(u32 channel, const char16_t* sender, const char16_t* tag);
@@ -30,38 +30,40 @@ void CharCliPostAgentNotice(u32 agent);
 
 // Quests
 void CharCliQuestAdd(u32 id, MapPoint point, u32 map, u32 flags, const char16_t* category, const char16_t* name,
-                     const char16_t* place, u32 value);
-void CharCliQuestAddUnplaced(u32 id, u32 flags, const char16_t* category, const char16_t* name, const char16_t* place,
-                             u32 value);
+                     const char16_t* giver, u32 giverMap);
+void CharCliQuestAddUnplaced(u32 id, u32 flags, const char16_t* category, const char16_t* name, const char16_t* giver,
+                             u32 giverMap);
 void CharCliQuestRemove(u32 id);
 void CharCliQuestComplete(u32 id);
-void CharCliQuestSetFlags(std::span<const u32> words);
+void CharCliQuestSetFlags(std::span<const u32> bits);
 void CharCliQuestSetDetails(u32 id, const char16_t* description, const char16_t* objective);
 void CharCliQuestSetObjective(u32 id, const char16_t* objective);
 void CharCliQuestSetMarker(u32 id, MapPoint point, u32 map);
 void CharCliQuestMove(u32 id, MapPoint point, u32 map);
 void CharCliQuestSetCurrent(u32 id, MapPoint point, u32 map);
 
-// Looks, equipment and actions of agents
+// Appearance, equipment and actions of agents
 void CharCliEquipSlot(u32 agent, u32 slot, u32 item);
-void CharCliOnMsg109(u32 agent, u32 first, u32 second);         // what an agent holds
-// The whole equipment of an agent
-void CharCliOnMsg110(u32 agent, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i);
+void CharCliOnMsg109(u32 agent, u32 item0, u32 item1);          // the items in an agent's hands
+// All equipped items of an agent.
+void CharCliOnMsg110(u32 agent, u32 item0, u32 item1, u32 item2, u32 item3, u32 item4, u32 item5, u32 item6, u32 item7,
+                     u32 item8);
 void CharCliSetAgentModelWord(u32 agent, u32 shape);
 void CharCliSetAgentName(u32 agent, const char16_t* name);
-// An action of an agent, usually on another one: attacks, skills and hits. CharProperty.h lists the kinds.
+// An action of an agent, usually on another one, such as an attack or a skill. CharProperty.h lists the types.
 void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value);
-// The same kinds without a target: model, level, emotes and so on
+// The same types without another agent.
 void CharCliOnMsg160(u32 kind, u32 agent, u32 value);
-// Damage, health, energy and their rates, as caused by another agent. CharProperty.h lists the kinds.
+// Damage, health, energy and their rates, as caused by another agent. CharProperty.h lists the types.
 void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value);
-// The same kinds without another agent
+// The same types without another agent.
 void CharCliOnMsg163(u32 kind, u32 agent, f32 value);
-void CharCliOnMsg91(u32 flags);                                 // what is different on this map: skill bars, models
+void CharCliOnMsg91(u32 flags);                                 // the special rules of this map
 
 // Points and titles
-void CharCliSetCounters(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i, u32 j, u32 k, u32 l, u32 m,
-                        u32 n, u32 o);
+void CharCliSetCounters(u32 experience, u32 faction1, u32 faction1Total, u32 faction2, u32 faction2Total, u32 faction3,
+                        u32 faction3Total, u32 counter7, u32 counter8, u32 level, u32 counter10, u32 reward,
+                        u32 rewardTotal, u32 skillPoints, u32 skillPointsTotal);
 void CharCliAddCounter(u32 counter, u32 change);
 template <u32 Number>
 void CharCliSetServerTotal(u32 value);
@@ -73,16 +75,17 @@ void CharCliSetTitleTrack(u32 track, u32 flags, u32 rank, const char16_t* name);
 
 // Maps, objectives and single values
 void CharCliCellMapBegin(u32 width, u32 height, u32 size);
-void CharCliCellMapSlice(std::span<const u32> words);
+void CharCliCellMapSlice(std::span<const u32> data);
 void CharCliCellMapMark(u32 x, u32 y);
-void CharCliOnMsg149(std::span<const u32> a, std::span<const u32> b, std::span<const u32> c, std::span<const u32> d,
-                     std::span<const u32> e);                   // all five sets of maps
+// All sets of maps, see ChCliMap.h.
+void CharCliOnMsg149(std::span<const u32> set1, std::span<const u32> set2, std::span<const u32> set3,
+                     std::span<const u32> set4, std::span<const u32> set5);
 void CharCliOnMsg150(u32 map, u32 flags);                       // the completion of a mission
 void CharCliOnMsg154(u32 map, u32 isNews);                      // a map is available now
-void CharCliOnMsg251(std::span<const u32> words);               // all maps on which the enemies were defeated
-void CharCliOnMsg252(u32 map, u32 a, u32 c);                    // all enemies on a map were defeated
-void CharCliOnMsg253(u32 first, u32 second);                    // enemies remaining and defeated
-// Sets a marker on the map
+void CharCliOnMsg251(std::span<const u32> bits);                // all maps on which all enemies were defeated
+void CharCliOnMsg252(u32 map, u32 experience, u32 skillPoints); // all enemies on a map were defeated
+void CharCliOnMsg253(u32 remaining, u32 defeated);              // numbers of enemies
+// Sets a marker on the map.
 void CharCliOnMsg141(u32 number, MapPoint point, u32 tint, u32 flags, u32 iconFile, const char16_t* text);
 void CharCliOnMsg143(u32 number);                               // removes a marker from the map
 void CharCliOnMsg144(u32 number, u32 tint);                     // changes a marker's colour
@@ -95,12 +98,12 @@ void CharCliOnMsg187();                                         // removes the l
 void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text);  // adds an objective
 void CharCliOnMsg189(u32 objective);                            // an objective was completed
 void CharCliOnMsg190(u32 objective, const char16_t* text);      // the text of an objective has changed
-void CharCliOnMsg112(u32 word);                                 // not 0: the party's mode can be chosen
-void CharCliOnMsg124(u32 word);                                 // stored, but not displayed
-void CharCliOnMsg125(u32 word);                                 // stored, but not displayed
-void CharCliDialogOpen(const char16_t* text, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f);
+void CharCliOnMsg112(u32 value);                                // not 0: the party's mode can be changed
+void CharCliOnMsg124(u32 value);                                // stored, but not displayed
+void CharCliOnMsg125(u32 value);                                // stored, but not displayed
+void CharCliDialogOpen(const char16_t* text, u32 value0, u32 value1, u32 value2, u32 value3, u32 value4, u32 value5);
 void CharCliDialogSetText(const char16_t* text);
-void CharCliDialogSetValues(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f);
+void CharCliDialogSetValues(u32 value0, u32 value1, u32 value2, u32 value3, u32 value4, u32 value5);
 
 // Skills
 void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const u32> copies, u32 create);
@@ -121,8 +124,8 @@ void CharCliSkillbarEndRecharge(u32 agent, u32 skill, u32 copy);
 void CharCliSkillbarDisable(u32 agent, u32 skill, u32 copy);
 void CharCliSkillbarSetRecharge(u32 agent, u32 skill, u32 copy, u32 total, f32 remaining);
 void CharCliSkillbarRemove(u32 agent);
-void CharCliSkillSetFirstSet(std::span<const u32> words);
-void CharCliUnlockedSkillsSet(std::span<const u32> words);
+void CharCliSkillSetFirstSet(std::span<const u32> bits);
+void CharCliUnlockedSkillsSet(std::span<const u32> bits);
 void CharCliUnlockedSkillAdd(u32 skill, u32 count);
 void CharCliUnlockedSkillUpdate(u32 skill, u32 count);
 void CharCliUnlockedSkillRemove(u32 skill);
@@ -144,7 +147,7 @@ void CharCliProfessionRemove(u32 agent);
 void BuffSourceAdd(u32 target, u32 agent, u32 skill, u32 value, u32 id);
 void BuffSourceRemove(u32 agent, u32 id);
 void BuffTargetAdd(u32 agent, u32 source, u32 skill, u32 value, u32 id);
-void CharCliOnMsg66(u32 agent, u32 skill, u32 value, u32 id, f32 seconds);  // an effect that ends by itself
+void CharCliOnMsg66(u32 agent, u32 skill, u32 value, u32 id, f32 seconds);  // an effect that ends after some time
 void BuffTargetExtendTimed(u32 agent, u32 value, u32 id, f32 seconds);
 void BuffTargetRemove(u32 agent, u32 id);
 void CharCliBuffRemoveAgent(u32 agent);
@@ -153,14 +156,14 @@ void CharCliBuffRemoveAgent(u32 agent);
 void HeroActivate(u32 hero, u32 agent, u32 inventory, u32 mode);
 void HeroDataAdd(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearanceA, u32 appearanceB, u32 option,
                  u32 isDisabled);
-// A hero with the look of a character
+// A hero that is a copy of the player's character.
 void CharCliOnMsg116(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearanceA, u32 appearanceB, u32 option,
                      u32 isDisabled, u32 custom, u32 pieceA, u32 pieceB, u32 pieceC, u32 pieceD, u32 pieceE,
                      u32 colorA, u32 colorB, u32 colorC, u32 colorD, u32 colorE, const char16_t* name);
 void HeroDeactivate(u32 agent);
 void HeroDisable(u32 hero);
 void HeroEnable(u32 hero);
-void CharCliHeroSetAppearance2(u32 hero, u32 value);            // the second word of a hero's look
+void CharCliHeroSetAppearance2(u32 hero, u32 value);            // the second word of a hero's appearance
 void CharCliHeroSetLevel(u32 agent, u32 level);
 void CommandMoveToPoint(u32 agent, MapPoint point);
 void CharCliCompanionSetAiMode(u32 agent, u32 mode);
@@ -180,40 +183,41 @@ void CharCliVitalsSetFlags(u32 agent, u32 flags);
 void CharCliOnMsg242(u32 agent, u32 flags);                     // an agent's state, in sync with its animations
 void CharCliObserveAgent(u32 agent);
 void CharCliObserveMarker(u32 marker);
-void CharCliOnMsg192(std::span<const u32> values);              // values for the next message 194
+void CharCliOnMsg192(std::span<const u32> values);              // values for the next message 194 or 195
 void CharCliScoreLoad(u32 samples, u32 seriesMask);
 void CharCliScoreAddSample(u32 sample, u32 seriesMask);
 
 // Messages that are only passed on
-void CharCliOnMsg52(const char16_t* text);                      // an announcement over the view
-void CharCliOnMsg53(u32 party, u32 value);                      // the target called by a player
+void CharCliOnMsg52(const char16_t* text);                      // displays an announcement
+void CharCliOnMsg53(u32 player, u32 target);                    // the target called by a player
 void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor);   // an agent's attack speed
-// A caption over the view
+// Displays a caption.
 void CharCliOnMsg61(const char16_t* title, const char16_t* subtitle, u32 isBig, u32 color);
 void CharCliOnMsg69(f32 strength, f32 seconds);                 // shakes the camera
-// Shakes the camera, weaker with the distance from an agent
+// Shakes the camera. The effect fades with the distance from the agent.
 void CharCliOnMsg70(f32 strength, f32 seconds, u32 agent);
-// Shakes the camera, weaker with the distance from a point
+// Shakes the camera. The effect fades with the distance from the point.
 void CharCliOnMsg71(f32 strength, f32 seconds, MapPoint point);
 void CharCliOnMsg107(u32 fifths, u32 preset);                   // an effect over the whole screen
-void CharCliOnMsg78(u32 a, u32 c, u32 b);                       // a quest was completed, with its reward
-void CharCliOnMsg108(u32 a, u32 c, u32 b);                      // a mission was completed, with its reward
-void CharCliOnMsg151(u32 flagsB, u32 flagsA, u32 a, u32 c, u32 b);  // new completion of a map, with its reward
-void CharCliOnMsg153(u32 kind, u32 a, u32 b, u32 c);            // a reward for the next message 152
-void CharCliOnMsg152(u32 rank, const char16_t* title);          // a mission was completed; message 153 has its rewards
+void CharCliOnMsg78(u32 experience, u32 skillPoints, u32 gold);     // a quest was completed
+void CharCliOnMsg108(u32 experience, u32 skillPoints, u32 gold);    // a mission was completed
+// A mission was completed. The objectives are flags: 0x1 for the mission, 0x2 for its bonus.
+void CharCliOnMsg151(u32 newObjectives, u32 oldObjectives, u32 experience, u32 skillPoints, u32 gold);
+void CharCliOnMsg153(u32 kind, u32 experience, u32 gold, u32 skillPoints);  // a reward for the next message 152
+void CharCliOnMsg152(u32 rank, const char16_t* title);          // a mission was completed; follows its rewards
 void CharCliOnMsg106(u32 file);                                 // a file that will be needed
 void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 imageFile, u32 kind);    // shows a hint
 void CharCliOnMsg123(u32 key);                                  // removes a hint
-// An answer that the player can choose
+// An answer that the player can choose.
 void CharCliOnMsg126(u32 icon, const char16_t* text, u32 answer, u32 skillOrPage);
 void CharCliOnMsg130(u32 agent, u32 skill);                     // a skill offered by a trainer
 void CharCliOnMsg131(u32 agent, u32 kind, u32 value);           // opens the storage or another service
-void CharCliOnMsg132(std::span<const u32> values);              // a list for a later message, in parts
-void CharCliOnMsg217(std::span<const u32> values);              // a second list for a later message
-void CharCliOnMsg225(u32 list, std::span<const u32> values);    // a part of the first or second list
+void CharCliOnMsg132(std::span<const u32> values);              // a part of list A, for a later message
+void CharCliOnMsg217(std::span<const u32> values);              // a part of list B, for a later message
+void CharCliOnMsg225(u32 list, std::span<const u32> values);    // a part of list B if `list` is 2, otherwise of A
 void CharCliOnMsg213();                                         // skills that can be captured
 void CharCliOnMsg214();                                         // no skills can be captured
-void CharCliOnMsg197(u32 agent);                                // the vendor of the next offer
+void CharCliOnMsg197(u32 agent);                                // the agent that makes the next offer
 void CharCliOnMsg196(u32 kind, u32 price);                      // an offer with only a price
 void CharCliOnMsg198(u32 kind, const char16_t* text);           // an offer with a sample and a list of items
 void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values);  // an offer with a price and a list
@@ -223,11 +227,11 @@ void CharCliOnMsg203(u32 kind, u32 value);                      // an offer of a
 void CharCliOnMsg204(u32 kind);                                 // an offer of skills to learn
 void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third);  // an offer of materials to trade
 void CharCliOnMsg133(u32 kind);                                 // items that the vendor buys
-void CharCliOnMsg134(u32 kind);                                 // what the vendor pays for them
+void CharCliOnMsg134(u32 kind);                                 // items and their prices that the vendor pays
 void CharCliOnMsg226(u32 kind);                                 // skills to unlock
 void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows);  // heroes to unlock
-void CharCliOnMsg199(u32 kind, u32 result);                     // a deal failed
-void CharCliOnMsg205(u32 kind);                                 // a deal was completed
+void CharCliOnMsg199(u32 kind, u32 result);                     // a request to the vendor was refused
+void CharCliOnMsg205(u32 kind);                                 // a request to the vendor was carried out
 void CharCliOnMsg207(u32 oldItem, u32 newItem);                 // an item in the offer was replaced
 void CharCliOnMsg248(u32 item, u32 price);                      // the price of an item
 void CharCliOnMsg135(u32 slot, u32 appearance, u32 count, u32 itemA, u32 itemB, u32 itemC, u32 itemD, u32 itemE,
@@ -237,7 +241,7 @@ void CharCliOnMsg136(u32 slot);                                 // removes a man
 void CharCliOnMsg137(u32 slot, const Vec3& position, Vec2 facing);  // the position of a mannequin
 void CharCliOnMsg146(u32 player, u32 stroke, std::span<const u32> points);  // a player draws on the compass
 void CharCliOnMsg147(u32 point, u32 color);                     // a player pings a point on the compass
-// An agent speaks; the text also appears in the chat
+// An agent speaks, and the text also appears in the chat.
 void CharCliOnMsg159(u32 agent, const char16_t* name, u32 isImportant, const char16_t* text);
 void CharCliOnMsg166(u32 agent, const char16_t* text);          // an agent speaks
 void CharCliOnMsg162(MapPoint point, u32 agent, u32 effect, u32 scale, u32 tint);  // an effect at a point
@@ -247,13 +251,13 @@ void CharCliOnMsg167(u32 agent, u32 primary, u32 secondary);    // an agent's pr
 void CharCliOnMsg169(MapPoint point, u32 file);                 // a sound at a point
 void CharCliOnMsg170(u32 agent, u32 file);                      // an agent makes a sound
 void CharCliOnMsg172();                                         // all agents have been sent
-void CharCliOnMsg173(u32 agent, u32 select);                    // the agent that an observer follows
-void CharCliOnMsg174(u32 marker, u32);                          // the point that an observer watches
-void CharCliOnMsg182(std::span<const u8> record);               // the character's settings
-void CharCliOnMsg185();                                         // the last reminder of an offer
+void CharCliOnMsg173(u32 agent, u32 select);                    // the agent that an observer's camera follows
+void CharCliOnMsg174(u32 marker, u32);                          // the marker that an observer's camera shows
+void CharCliOnMsg182(std::span<const u8> record);               // the character's preferences
+void CharCliOnMsg185();                                         // the last reminder of a promotion
 void CharCliOnMsg191(u32 agent);                                // an agent's equipment has changed
-// The score of a match
+// The score of a match.
 void CharCliOnMsg193(u32 colorA, u32 colorB, u32 value, const char16_t* textA, const char16_t* textB);
-void CharCliOnMsg224(u32 agent, u32 seed);                      // deals a sealed deck
+void CharCliOnMsg224(u32 agent, u32 seed);                      // deals a deck of skills for a sealed match
 void CharCliOnMsg249(u32 agent);                                // removes an agent's skills, attributes and effects
 void CharCliOnMsg254(const char16_t* name, u32 flag);           // a player who can be reported

@@ -14,11 +14,11 @@
 
 namespace {
 
-constexpr u32 READY = 0, DISABLED = ~0u;                    // instead of a recharge's end
-constexpr u32 STRIKE = 25;                                  // adrenaline
+constexpr u32 READY = 0, DISABLED = ~0u;                    // for SkillSlot::rechargeEnd
+constexpr u32 STRIKE = 25;                                  // the adrenaline that a hit gains
 constexpr f32 NEVER = std::numeric_limits<f32>::infinity();
 
-SkillBar* FindBar(u32 agent) { return CharCliContext::Get().bars.Find(agent); }
+SkillBar* FindBar(u32 agent) { return CharCliContext::Get().skillBars.Find(agent); }
 
 SkillSlot* FindSlot(SkillBar* bar, u32 skill, u32 copy) {
     if (bar && skill) {
@@ -30,39 +30,41 @@ SkillSlot* FindSlot(SkillBar* bar, u32 skill, u32 copy) {
     return nullptr;
 }
 
-u64 Key(u32 skill, u32 copy) { return u64(skill) << 32 | copy; }
+u64 GetCopyKey(u32 skill, u32 copy) { return u64(skill) << 32 | copy; }
 
-bool IsSkill(const char* operation, u32 skill) {
+bool CheckSkill(const char* operation, u32 skill) {
     if (skill < SKILL_COUNT)
         return true;
     GameMsgRefuse(operation, skill, "Unknown skill");
     return false;
 }
 
-SkillBar::Skills SkillsOf(const SkillBar& bar) {
+SkillBar::Skills GetSkills(const SkillBar& bar) {
     SkillBar::Skills skills;
     std::ranges::transform(bar.slots, skills.begin(), &SkillSlot::skill);
     return skills;
 }
 
-// Whether the player has changed the bar again since the change that the server answers with these skills. It may have
-// left some out, or what was there before.
-bool IsChangedSince(SkillBar& bar, std::span<const u32> told) {
-    const auto isOld = [now = TimeGetMs()](const SkillBar::Change& change) {
-        return now - change.ms > u32(1000 * ANSWER_TIMEOUT_SECONDS);
+// Removes the change that the server has answered with these skills, and all older ones. Returns true if the player has
+// changed the bar again since.
+bool RemoveAnsweredChanges(SkillBar& bar, std::span<const u32> receivedSkills) {
+    const auto isOutdated = [now = TimeGetMs()](const SkillBar::Change& change) {
+        return now - change.timeMs > u32(1000 * ANSWER_TIMEOUT_SECONDS);
     };
-    const auto fits = [told](const SkillBar::Change& change) {
-        return std::equal(told.begin(), told.end(), change.skills.begin(), [](u32 a, u32 b) { return !a || a == b; });
+    const auto matchesAnswer = [receivedSkills](const SkillBar::Change& change) {
+        return std::equal(receivedSkills.begin(), receivedSkills.end(), change.skills.begin(),
+                          [](u32 received, u32 requested) { return !received || received == requested; });
     };
-    std::erase_if(bar.changes, isOld);
+    std::erase_if(bar.changes, isOutdated);
     if (bar.changes.empty())
         return false;
-    auto answered = std::ranges::find_if(bar.changes, fits);
+    // Slots can be empty in the answer. If no change matches, the answer belongs to the oldest one.
+    auto answered = std::ranges::find_if(bar.changes, matchesAnswer);
     if (answered == bar.changes.end())
         answered = bar.changes.begin();
-    const bool isChanged = answered->skills != SkillsOf(bar);
+    const bool hasNewerChange = answered->skills != GetSkills(bar);
     bar.changes.erase(bar.changes.begin(), answered + 1);
-    return isChanged;
+    return hasNewerChange;
 }
 
 void PreloadEffects(u32 skill) {
@@ -72,18 +74,18 @@ void PreloadEffects(u32 skill) {
     }
 }
 
-void TellActive(const SkillBar& bar, u32 slot, bool on) {
+void NotifyActive(const SkillBar& bar, u32 slot, bool isActive) {
     if (slot < SKILLBAR_SLOTS)
         NotifyWindows(UI_MSG_SKILL_ACTIVE,
-                      SkillbarSkillMsg{bar.agent, bar.slots[slot].skill, bar.slots[slot].copy, on});
+                      SkillbarSkillMsg{bar.agent, bar.slots[slot].skill, bar.slots[slot].copy, isActive});
 }
 
-void SetActive(SkillBar& bar, u32 slot) {
-    const u32 old = std::exchange(bar.activeSlot, slot);
-    if (old == slot)
+void SetActiveSlot(SkillBar& bar, u32 slot) {
+    const u32 oldSlot = std::exchange(bar.activeSlot, slot);
+    if (oldSlot == slot)
         return;
-    TellActive(bar, old, false);
-    TellActive(bar, slot, true);
+    NotifyActive(bar, oldSlot, false);
+    NotifyActive(bar, slot, true);
 }
 
 void SetRecharge(SkillBar& bar, SkillSlot& slot, u32 end, f32 remaining, f32 total) {
@@ -91,11 +93,11 @@ void SetRecharge(SkillBar& bar, SkillSlot& slot, u32 end, f32 remaining, f32 tot
     NotifyWindows(UI_MSG_SKILL_RECHARGE, SkillRechargeMsg{bar.agent, slot.skill, slot.copy, remaining, total});
 }
 
-u32 EndAfter(f64 seconds) {
+u32 GetRechargeEnd(f64 seconds) {
     if (!(seconds > 0))
         return READY;
     u32 end = TimeGetMs() + u32(std::min(seconds * 1000, 2e9));
-    while (end == READY || end == DISABLED)
+    while (end == READY || end == DISABLED)                 // values with another meaning
         ++end;
     return end;
 }
@@ -106,12 +108,13 @@ void ClearAdrenaline(SkillBar& bar, SkillSlot& slot) {
         NotifyWindows(UI_MSG_ADRENALINE_CHANGED, bar.agent);
 }
 
-void ShowAdrenaline() {
-    std::vector<u32>& waiting = CharCliContext::Get().adrenalineShown;
-    if (waiting.empty())
-        return;                                             // the map has changed since
-    const u32 agent = waiting.front();
-    waiting.erase(waiting.begin());
+// Displays the adrenaline of a hit, after the character has played its animation.
+void DisplayAdrenaline() {
+    std::vector<u32>& agents = CharCliContext::Get().adrenalineToShow;
+    if (agents.empty())
+        return;                                             // the map has changed, which clears the list
+    const u32 agent = agents.front();
+    agents.erase(agents.begin());
     if (SkillBar* bar = FindBar(agent)) {
         for (SkillSlot& slot : bar->slots)
             slot.shownAdrenaline = slot.adrenaline;
@@ -119,44 +122,47 @@ void ShowAdrenaline() {
     }
 }
 
-u32 CopiesOf(u32 skill) {
+u32 GetCopyCount(u32 skill) {
     const auto& copies = CharCliContext::Get().skillCopies;
     const auto found = copies.find(skill);
     return found == copies.end() ? 1 : found->second;
 }
 
-// In a combat instance the bars are closed, except where everybody plays with his own.
-SkillBar* FindOpenBar(u32 agent) {
-    constexpr u32 openBars = 0x2;
-    const bool isOpen = MsCliGetInstanceType() == MS_OUTPOST || CharCliContext::Get().modeFlags & openBars;
-    return isOpen ? FindBar(agent) : nullptr;
+// Returns null if the player can't change the bar. In combat instances, only special rules allow it.
+SkillBar* FindEditableBar(u32 agent) {
+    constexpr u32 editableInCombat = 0x2;
+    const bool isEditable = MsCliGetInstanceType() == MS_OUTPOST || CharCliContext::Get().modeFlags & editableInCombat;
+    return isEditable ? FindBar(agent) : nullptr;
 }
 
 }  // namespace
 
-// What the server says
+// Messages from the server
 
+// Replaces a whole bar. If `create` isn't set, this is the server's answer to a change.
 void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const u32> copies, u32 create) {
     CharCliContext& context = CharCliContext::Get();
     SkillBar* bar = FindBar(agent);
     if (!bar && !create)
         return;
     if (!bar)
-        bar = &context.bars.Insert({.agent = agent});
-    if (!create && IsChangedSince(*bar, skills) && FindOpenBar(agent)) {
-        CharMsgSend98(agent, SkillsOf(*bar));       // the answer to this one counts
-        return CharCliSkillbarAwait(agent);
+        bar = &context.skillBars.Insert({.agent = agent});
+    const bool isOutdated = !create && RemoveAnsweredChanges(*bar, skills);
+    if (isOutdated && FindEditableBar(agent)) {
+        // Request the current bar instead, and wait for the answer to that.
+        CharMsgSend98(agent, GetSkills(*bar));
+        return CharCliSkillbarRecordChange(agent);
     }
-    SkillBar old = *bar;
+    SkillBar oldBar = *bar;
     std::ranges::fill(bar->slots, SkillSlot());
     bar->activeSlot = SKILLBAR_SLOTS;
-    bar->flags = 0;
+    bar->slotFlags = 0;
     for (u32 i = 0; i < std::min(skills.size(), copies.size()); ++i) {
-        if (skills[i] == 0 || !IsSkill(__func__, skills[i]))
+        if (skills[i] == 0 || !CheckSkill(__func__, skills[i]))
             continue;
-        // What moves to another slot takes its recharge along.
-        const SkillSlot* known = create ? nullptr : FindSlot(&old, skills[i], copies[i]);
-        bar->slots[i] = known ? *known : SkillSlot{.skill = skills[i], .copy = copies[i]};
+        // A skill that was already in the bar keeps its recharge and adrenaline.
+        const SkillSlot* oldSlot = create ? nullptr : FindSlot(&oldBar, skills[i], copies[i]);
+        bar->slots[i] = oldSlot ? *oldSlot : SkillSlot{.skill = skills[i], .copy = copies[i]};
         if (MsCliGetInstanceType() == MS_COMBAT)
             PreloadEffects(skills[i]);
     }
@@ -165,7 +171,7 @@ void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const
 
 void CharCliSkillbarSetSlot(u32 agent, u32 slot, u32 skill, u32 copy) {
     SkillBar* bar = FindBar(agent);
-    if (!bar || slot >= SKILLBAR_SLOTS || !IsSkill(__func__, skill))
+    if (!bar || slot >= SKILLBAR_SLOTS || !CheckSkill(__func__, skill))
         return;
     bar->slots[slot] = {.skill = skill, .copy = copy};
     if (MsCliGetInstanceType() == MS_COMBAT)
@@ -177,7 +183,7 @@ void CharCliSkillbarSetSlotFlag(u32 agent, u32 slot, u32 value) {
     SkillBar* bar = FindBar(agent);
     if (!bar || slot >= SKILLBAR_SLOTS)
         return;
-    bar->flags = value ? bar->flags | 1u << slot : bar->flags & ~(1u << slot);
+    bar->slotFlags = value ? bar->slotFlags | 1u << slot : bar->slotFlags & ~(1u << slot);
     NotifyWindows(UI_MSG_SKILLBAR_FLAG, SkillbarFlagMsg{agent, slot, value});
 }
 
@@ -185,9 +191,9 @@ void CharCliSkillbarSetSlotFlags(u32 agent, u32 flags) {
     SkillBar* bar = FindBar(agent);
     if (!bar)
         return;
-    const u32 changed = std::exchange(bar->flags, flags) ^ flags;
+    const u32 changedFlags = std::exchange(bar->slotFlags, flags) ^ flags;
     for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
-        if (changed >> slot & 1)
+        if (changedFlags >> slot & 1)
             NotifyWindows(UI_MSG_SKILLBAR_FLAG, SkillbarFlagMsg{agent, slot, flags >> slot & 1});
     }
 }
@@ -195,12 +201,12 @@ void CharCliSkillbarSetSlotFlags(u32 agent, u32 flags) {
 void CharCliSkillbarActivate(u32 agent, u32 skill, u32 copy) {
     SkillBar* bar = FindBar(agent);
     if (const SkillSlot* slot = FindSlot(bar, skill, copy))
-        SetActive(*bar, u32(slot - bar->slots));
+        SetActiveSlot(*bar, u32(slot - bar->slots));
 }
 
 void CharCliSkillbarActivateEnd(u32 agent) {
     if (SkillBar* bar = FindBar(agent))
-        SetActive(*bar, SKILLBAR_SLOTS);
+        SetActiveSlot(*bar, SKILLBAR_SLOTS);
 }
 
 void CharCliSkillbarAddAdrenaline(u32 agent, u32 amount) {
@@ -218,8 +224,8 @@ void CharCliSkillbarAddAdrenaline(u32 agent, u32 amount) {
     if (!hasGrown)
         return;
     NotifyWindows(UI_MSG_ADRENALINE_GAINED, AgentFloatMsg{agent, f32(STRIKE)});
-    CharCliContext::Get().adrenalineShown.push_back(agent);
-    AgentViewRunAfterActions(ShowAdrenaline);
+    CharCliContext::Get().adrenalineToShow.push_back(agent);
+    AgentViewRunAfterActions(DisplayAdrenaline);
 }
 
 void CharCliSkillbarClearAdrenaline(u32 agent) {
@@ -237,7 +243,7 @@ void CharCliSkillbarSetAdrenaline(u32 agent, u32 skill, u32 copy, u32 value) {
     }
 }
 
-// Using a skill takes all of its adrenaline, and a strike from the others.
+// A used skill loses all of its adrenaline, and the other skills lose that of one hit.
 void CharCliSkillbarSpendAdrenaline(u32 agent, u32 skill, u32 copy) {
     SkillBar* bar = FindBar(agent);
     const SkillSlot* used = FindSlot(bar, skill, copy);
@@ -252,11 +258,11 @@ void CharCliSkillbarSpendAdrenaline(u32 agent, u32 skill, u32 copy) {
 
 void CharCliSkillbarPendingAdd(u32 agent, u32 skill, u32 copy) {
     SkillBar* bar = FindBar(agent);
-    if (bar && ++bar->pending[Key(skill, copy)] == 1)
+    if (bar && ++bar->pendingUses[GetCopyKey(skill, copy)] == 1)
         NotifyWindows(UI_MSG_SKILL_PENDING, SkillbarSkillMsg{agent, skill, copy, true});
 }
 
-// The own character's uses are known since the player ordered them.
+// For the player's character, CharCliUseSkill has already added the skill.
 void CharCliOnMsg229(u32 agent, u32 skill, u32 copy) {
     if (agent != CharCliGetOwnAgentId())
         CharCliSkillbarPendingAdd(agent, skill, copy);
@@ -266,11 +272,11 @@ void CharCliSkillbarPendingRemove(u32 agent, u32 skill, u32 copy) {
     SkillBar* bar = FindBar(agent);
     if (!bar)
         return;
-    const auto pending = bar->pending.find(Key(skill, copy));
-    if (pending == bar->pending.end())
+    const auto pending = bar->pendingUses.find(GetCopyKey(skill, copy));
+    if (pending == bar->pendingUses.end())
         return LogPrintf(LOG_ERROR, "Pending skill %u copy %d not found", skill, copy);
     if (--pending->second == 0) {
-        bar->pending.erase(pending);
+        bar->pendingUses.erase(pending);
         NotifyWindows(UI_MSG_SKILL_PENDING, SkillbarSkillMsg{agent, skill, copy, false});
     }
 }
@@ -279,7 +285,7 @@ void CharCliSkillbarStartRecharge(u32 agent, u32 skill, u32 copy, u32 seconds) {
     SkillBar* bar = FindBar(agent);
     if (SkillSlot* slot = FindSlot(bar, skill, copy)) {
         ClearAdrenaline(*bar, *slot);
-        SetRecharge(*bar, *slot, EndAfter(seconds), f32(seconds), f32(seconds));
+        SetRecharge(*bar, *slot, GetRechargeEnd(seconds), f32(seconds), f32(seconds));
     }
 }
 
@@ -300,65 +306,65 @@ void CharCliSkillbarDisable(u32 agent, u32 skill, u32 copy) {
 void CharCliSkillbarSetRecharge(u32 agent, u32 skill, u32 copy, u32 total, f32 remaining) {
     SkillBar* bar = FindBar(agent);
     if (SkillSlot* slot = FindSlot(bar, skill, copy))
-        SetRecharge(*bar, *slot, EndAfter(remaining), remaining, f32(total));
+        SetRecharge(*bar, *slot, GetRechargeEnd(remaining), remaining, f32(total));
 }
 
-void CharCliSkillbarRemove(u32 agent) { CharCliContext::Get().bars.Remove(agent); }
+void CharCliSkillbarRemove(u32 agent) { CharCliContext::Get().skillBars.Remove(agent); }
 
-void CharCliSkillSetFirstSet(std::span<const u32> words) {
-    CharCliContext::Get().skillsBefore.SetBytes(words.data(), words.size_bytes());
+void CharCliSkillSetFirstSet(std::span<const u32> bits) {
+    CharCliContext::Get().firstSkillSet.SetBytes(bits.data(), bits.size_bytes());
 }
 
-void CharCliUnlockedSkillsSet(std::span<const u32> words) {
-    CharCliContext::Get().skills.SetBytes(words.data(), words.size_bytes());
+void CharCliUnlockedSkillsSet(std::span<const u32> bits) {
+    CharCliContext::Get().learntSkills.SetBytes(bits.data(), bits.size_bytes());
     NotifyWindows(UI_MSG_SKILLS_REPLACED);
 }
 
 void CharCliUnlockedSkillAdd(u32 skill, u32 count) {
-    if (!skill || !count || !IsSkill(__func__, skill))
+    if (!skill || !count || !CheckSkill(__func__, skill))
         return;
-    CharCliContext::Get().skills.Set(skill);
+    CharCliContext::Get().learntSkills.Set(skill);
     CharCliContext::Get().skillCopies[skill] = count;
     NotifyWindows(UI_MSG_SKILL_LEARNT, SkillCopyMsg{skill, count - 1});
 }
 
-static void SetCopies(u32 skill, u32 count) {
-    CharCliContext::Get().skills.Set(skill, count > 0);
+static void SetCopyCount(u32 skill, u32 count) {
+    CharCliContext::Get().learntSkills.Set(skill, count > 0);
     if (count > 1)
         CharCliContext::Get().skillCopies[skill] = count;
     else
         CharCliContext::Get().skillCopies.erase(skill);
 }
 void CharCliUnlockedSkillUpdate(u32 skill, u32 count) {
-    if (!skill || !IsSkill(__func__, skill))
+    if (!skill || !CheckSkill(__func__, skill))
         return;
-    SetCopies(skill, count);
+    SetCopyCount(skill, count);
     NotifyWindows(UI_MSG_SKILLS_REPLACED);
 }
 
 void CharCliUnlockedSkillRemove(u32 skill) {
-    constexpr u32 mostCopies = 1000;
-    const u32 copies = std::min(CopiesOf(skill), mostCopies);
-    CharCliContext::Get().skills.Set(skill, false);
+    constexpr u32 maxCopies = 1000;
+    const u32 copyCount = std::min(GetCopyCount(skill), maxCopies);
+    CharCliContext::Get().learntSkills.Set(skill, false);
     CharCliContext::Get().skillCopies.erase(skill);
-    for (u32 copy = copies; copy-- > 0;)
+    for (u32 copy = copyCount; copy-- > 0;)
         NotifyWindows(UI_MSG_SKILL_LOST, SkillCopyMsg{skill, copy});
 }
 
-// A skill becomes another one, also on the own bar.
+// Replaces one copy of a learnt skill, also in the bar of the player's character.
 void CharCliUnlockedSkillReplace(u32 newSkill, u32 oldSkill, u32 copy) {
     CharCliContext& context = CharCliContext::Get();
-    const u32 copies = CopiesOf(oldSkill);
-    if (newSkill == oldSkill || !newSkill || !IsSkill(__func__, newSkill) || copy >= copies)
-        return GameMsgRefuse(__func__, newSkill, "Nothing to replace");
-    context.skills.Set(newSkill);
+    const u32 copyCount = GetCopyCount(oldSkill);
+    if (newSkill == oldSkill || !newSkill || !CheckSkill(__func__, newSkill) || copy >= copyCount)
+        return GameMsgRefuse(__func__, newSkill, "Invalid new skill, or the old one isn't learnt");
+    context.learntSkills.Set(newSkill);
     context.skillCopies.erase(newSkill);
     NotifyWindows(UI_MSG_SKILL_LEARNT, SkillCopyMsg{newSkill, 0});
-    SetCopies(oldSkill, copies - 1);
+    SetCopyCount(oldSkill, copyCount - 1);
     NotifyWindows(UI_MSG_SKILL_LOST, SkillCopyMsg{oldSkill, copy});
 
-    const u32 own = CharCliGetOwnAgentId();
-    if (SkillBar* bar = FindBar(own)) {
+    const u32 ownAgent = CharCliGetOwnAgentId();
+    if (SkillBar* bar = FindBar(ownAgent)) {
         for (SkillSlot& slot : bar->slots) {
             if (slot.skill == oldSkill && slot.copy == copy)
                 slot = {.skill = newSkill};
@@ -366,26 +372,28 @@ void CharCliUnlockedSkillReplace(u32 newSkill, u32 oldSkill, u32 copy) {
                 --slot.copy;
         }
         PreloadEffects(newSkill);
-        NotifyWindows(UI_MSG_SKILLBAR_CHANGED, own);
+        NotifyWindows(UI_MSG_SKILLBAR_CHANGED, ownAgent);
     }
     NotifyWindows(UI_MSG_SKILL_REPLACED, newSkill);
 }
 
-// What the windows ask
+// Queries of the windows
 
-static const SkillSlot& SlotOf(u32 agent, u32 slot) {
+static const SkillSlot& GetSlot(u32 agent, u32 slot) {
     static constexpr SkillSlot empty;
     ASSERT(slot < SKILLBAR_SLOTS);
     const SkillBar* bar = FindBar(agent);
     return bar ? bar->slots[slot] : empty;
 }
 
-SkillCopy CharCliGetSkillbarSlot(u32 agent, u32 slot) { return {SlotOf(agent, slot).skill, SlotOf(agent, slot).copy}; }
-u32 CharCliSkillbarGetShownAdrenaline(u32 agent, u32 slot) { return SlotOf(agent, slot).shownAdrenaline; }
+SkillCopy CharCliGetSkillbarSlot(u32 agent, u32 slot) {
+    return {GetSlot(agent, slot).skill, GetSlot(agent, slot).copy};
+}
+u32 CharCliSkillbarGetShownAdrenaline(u32 agent, u32 slot) { return GetSlot(agent, slot).shownAdrenaline; }
 
-// A skill is ready when the server says so, not when its time is over.
+// Only the server ends a recharge. If its message is late, the remaining time stays at 1 ms.
 u32 CharCliSkillbarGetRecharge(u32 agent, u32 slot) {
-    const u32 end = SlotOf(agent, slot).rechargeEnd;
+    const u32 end = GetSlot(agent, slot).rechargeEnd;
     if (end == READY || end == DISABLED)
         return end == READY ? 0 : SKILL_RECHARGE_NEVER;
     return u32(std::max(1, s32(end - TimeGetMs())));
@@ -394,12 +402,12 @@ u32 CharCliSkillbarGetRecharge(u32 agent, u32 slot) {
 bool CharCliSkillbarGetSlotFlag(u32 agent, u32 slot) {
     ASSERT(slot < SKILLBAR_SLOTS);
     const SkillBar* bar = FindBar(agent);
-    return bar && bar->flags >> slot & 1;
+    return bar && bar->slotFlags >> slot & 1;
 }
 
 bool CharCliSkillbarIsSlotPending(u32 agent, u32 slot) {
-    const SkillSlot& found = SlotOf(agent, slot);
-    return found.skill && FindBar(agent)->pending.contains(Key(found.skill, found.copy));
+    const auto [skill, copy] = CharCliGetSkillbarSlot(agent, slot);
+    return skill && FindBar(agent)->pendingUses.contains(GetCopyKey(skill, copy));
 }
 
 bool CharCliSkillbarIsSlotActive(u32 agent, u32 slot) {
@@ -408,12 +416,14 @@ bool CharCliSkillbarIsSlotActive(u32 agent, u32 slot) {
     return bar && bar->activeSlot == slot;
 }
 
-u32 CharCliIsSkillUnlocked(u32 skill) { return CharCliContext::Get().skills.Get(skill) ? CopiesOf(skill) : 0; }
+u32 CharCliIsSkillUnlocked(u32 skill) {
+    return CharCliContext::Get().learntSkills.Get(skill) ? GetCopyCount(skill) : 0;
+}
 
 bool CharCliNextUnlockedSkill(u32& cursor, u32& skill, u32& count) {
-    const s32 next = CharCliContext::Get().skills.FindSet(cursor / 32, ~0u << cursor % 32);
+    const s32 next = CharCliContext::Get().learntSkills.FindSet(cursor / 32, ~0u << cursor % 32);
     skill = next > 0 ? u32(next) : 0;
-    count = skill ? CopiesOf(skill) : 0;
+    count = skill ? GetCopyCount(skill) : 0;
     cursor = skill + 1;
     return skill;
 }
@@ -427,36 +437,36 @@ bool CharCliNextSkillByKeys(u32 chapter, u32 profession, u32& skill) {
     return false;
 }
 
-// What the player does
+// Actions of the player
 
 void CharCliSkillbarChangeSlot(u32 agent, u32 slot, u32 skill, u32 copy) {
     ASSERT(slot < SKILLBAR_SLOTS && skill < SKILL_COUNT);
-    SkillBar* bar = FindOpenBar(agent);
+    SkillBar* bar = FindEditableBar(agent);
     if (!bar)
         return;
     CharMsgSend97(agent, slot, skill, copy);
     bar->slots[slot] = {.skill = skill, .copy = copy};
-    bar->flags &= ~(1u << slot);
-    CharCliSkillbarAwait(agent);
+    bar->slotFlags &= ~(1u << slot);
+    CharCliSkillbarRecordChange(agent);
     NotifyWindows(UI_MSG_SKILLBAR_CHANGED, agent);
 }
 
 void CharCliSkillbarChangeAll(u32 agent, std::span<const u32> skills) {
-    SkillBar* bar = FindOpenBar(agent);
+    SkillBar* bar = FindEditableBar(agent);
     if (!bar)
         return;
     CharMsgSend98(agent, skills);
     std::ranges::fill(bar->slots, SkillSlot());
-    bar->flags = 0;
+    bar->slotFlags = 0;
     for (u32 i = 0; i < std::min<size_t>(skills.size(), SKILLBAR_SLOTS); ++i)
         bar->slots[i] = {.skill = skills[i], .copy = u32(std::ranges::count(skills.first(i), skills[i]))};
-    CharCliSkillbarAwait(agent);
+    CharCliSkillbarRecordChange(agent);
     NotifyWindows(UI_MSG_SKILLBAR_CHANGED, agent);
 }
 
-void CharCliSkillbarAwait(u32 agent) {
+void CharCliSkillbarRecordChange(u32 agent) {
     if (SkillBar* bar = FindBar(agent))
-        bar->changes.push_back({SkillsOf(*bar), TimeGetMs()});
+        bar->changes.push_back({GetSkills(*bar), TimeGetMs()});
 }
 
 void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to) {
@@ -464,35 +474,35 @@ void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to) {
     SkillBar* bar = FindBar(agent);
     if (!bar)
         return;
-    SkillSlot &a = bar->slots[from], &b = bar->slots[to];
-    if (a.skill && b.skill)
-        CharMsgSend99(agent, a.skill, a.copy, b.skill, b.copy);
-    else if (a.skill)
-        CharMsgSend100(agent, a.skill, a.copy, to);
-    else if (b.skill)
-        CharMsgSend100(agent, b.skill, b.copy, from);
-    std::swap(a, b);
-    const u32 flagA = bar->flags >> from & 1, flagB = bar->flags >> to & 1;
-    bar->flags = (bar->flags & ~(1u << from) & ~(1u << to)) | flagA << to | flagB << from;
+    SkillSlot &fromSlot = bar->slots[from], &toSlot = bar->slots[to];
+    if (fromSlot.skill && toSlot.skill)
+        CharMsgSend99(agent, fromSlot.skill, fromSlot.copy, toSlot.skill, toSlot.copy);
+    else if (fromSlot.skill)
+        CharMsgSend100(agent, fromSlot.skill, fromSlot.copy, to);
+    else if (toSlot.skill)
+        CharMsgSend100(agent, toSlot.skill, toSlot.copy, from);
+    std::swap(fromSlot, toSlot);
+    const u32 fromFlag = bar->slotFlags >> from & 1, toFlag = bar->slotFlags >> to & 1;
+    bar->slotFlags = (bar->slotFlags & ~(1u << from) & ~(1u << to)) | fromFlag << to | toFlag << from;
     if (bar->activeSlot == from || bar->activeSlot == to)
-        bar->activeSlot = from + to - bar->activeSlot;
-    CharCliSkillbarAwait(agent);
+        bar->activeSlot = from + to - bar->activeSlot;      // the other one of the two
+    CharCliSkillbarRecordChange(agent);
     NotifyWindows(UI_MSG_SKILLBAR_CHANGED, agent);
 }
 
 void CharCliSkillbarUseHeroSkill(u32 agent, u32 slot, u32 target) {
-    const SkillSlot& used = SlotOf(agent, slot);
+    const SkillSlot& used = GetSlot(agent, slot);
     if (MsCliGetInstanceType() == MS_COMBAT && FindBar(agent))
         CharMsgSend32(agent, used.skill, used.copy, target);
 }
 
 void CharCliSkillbarCancelHeroSkill(u32 agent, u32 slot) {
-    const SkillSlot& used = SlotOf(agent, slot);
+    const SkillSlot& used = GetSlot(agent, slot);
     if (MsCliGetInstanceType() == MS_COMBAT && FindBar(agent))
         CharMsgSend33(agent, used.skill, used.copy);
 }
 
-// Whether the player's campaigns have the skill; some maps ask for nothing.
+// Players can only use the skills of campaigns that they own. Some maps allow all skills.
 static bool IsSkillAllowed(u32 skill) {
     const u32 map = MsCliGetMapId();
     if (ConstSealedDeckIsFreeMap(map) || ConstSealedDeckIsSealedMap(map))
@@ -502,7 +512,7 @@ static bool IsSkillAllowed(u32 skill) {
 }
 
 void CharCliUseSkill(u32 agent, u32 slot, u32 target, bool announce) {
-    const SkillSlot& used = SlotOf(agent, slot);
+    const SkillSlot& used = GetSlot(agent, slot);
     CharacterObject* own = CharacterObject::Own();
     if (MsCliGetInstanceType() != MS_COMBAT || !own || !used.skill || CharCliSkillbarGetRecharge(agent, slot) ||
         !IsSkillAllowed(used.skill))

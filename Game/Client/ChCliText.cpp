@@ -5,43 +5,48 @@
 #include "Game/Client/CommCli.h"
 #include "Game/Client/FriendCli.h"
 
-// Texts that the server wants to be shown. They may be longer than a message can carry, so they come in pieces, and
-// then a message that says what they are.
+// Texts that the server wants to display, mostly in the chat. A text can be longer than a message, so the server sends
+// it in parts, followed by a message that says how to display it.
 
-static void Append(std::u16string& text, const char16_t* piece) {
-    constexpr size_t longest = 65'536;
-    if (text.size() + StrLenW(piece) > longest)
+static void AppendPart(std::u16string& text, const char16_t* part) {
+    constexpr size_t maxLength = 65'536;
+    if (text.size() + StrLenW(part) > maxLength)
         return LogPrintf(LOG_ERROR, "Text from server is too long");
-    text += piece;
+    text += part;
 }
 
-void CharCliAppendServerText(const char16_t* piece) { Append(CharCliContext::Get().serverText, piece); }
-void CharCliAppendNoticeText(const char16_t* piece) { Append(CharCliContext::Get().noticeText, piece); }
+void CharCliAppendServerText(const char16_t* part) { AppendPart(CharCliContext::Get().serverText, part); }
+void CharCliAppendNoticeText(const char16_t* part) { AppendPart(CharCliContext::Get().noticeText, part); }
 
-// Takes the text that has come; false when it isn't fit to be shown.
-static bool TakeText(std::u16string& pending, std::u16string& out) {
-    out = std::exchange(pending, {});
-    if (!out.empty() && TextIsValidCoded(out.c_str()))
+// Moves the collected text to `text`. Returns false if it is empty or invalid.
+static bool TakeValidText(std::u16string& collected, std::u16string& text) {
+    text = std::exchange(collected, {});
+    if (!text.empty() && TextIsValidCoded(text.c_str()))
         return true;
     LogPrintf(LOG_ERROR, "Invalid coded string received from server");
     return false;
 }
 
-// The line, with names in place of the numbers of players, goes to those who listen, unless the player wants nothing of
-// its sender.
-static void PostLine(u32 event, ChatMsg line, const char16_t* sender, bool withGender = false) {
+static bool IsSenderBlocked(u32 channel, const char16_t* sender) {
+    const bool isReceivedWhisper = channel == CHAT_WHISPER && !CharCliIsOwnName(sender);
+    if (!sender || !*sender)
+        return false;
+    return isReceivedWhisper ? !FriendMayWhisper(sender) : FriendIsIgnored(sender);
+}
+
+// Sends the collected text to the windows, unless the player ignores the sender. In the text, names replace the numbers
+// of players. `hasGender` is for texts that depend on the gender of the character that speaks.
+static void PostLine(u32 event, ChatMsg line, const char16_t* sender, bool hasGender = false) {
     std::u16string text;
-    const bool isWhisperToHim = line.channel == CHAT_WHISPER && !CharCliIsOwnName(sender);
-    if (!TakeText(CharCliContext::Get().serverText, text) ||
-        (sender && *sender && (isWhisperToHim ? !FriendMayWhisper(sender) : FriendIsIgnored(sender))))
+    if (!TakeValidText(CharCliContext::Get().serverText, text) || IsSenderBlocked(line.channel, sender))
         return;
     line.text = TextMapArgs(text.c_str(), TextPlayer1, TextPlayer3, CharCliGetPlayerName);
-    if (withGender) {
-        constexpr u32 female = 10, male = 11;
-        const u32 speaker = line.player ? line.player : CharCliGetOwnPlayer();
-        if (const PlayerRecord* player = speaker ? CharCliFindPlayer(speaker) : nullptr)
-            line.text =
-                TextAppendId(line.text, CharCliUnpackAppearance(CHAR_SEX, player->data.appearance) ? female : male);
+    const u32 speaker = line.player ? line.player : CharCliGetOwnPlayer();
+    const PlayerRecord* player = hasGender && speaker ? CharCliFindPlayer(speaker) : nullptr;
+    if (player) {
+        constexpr u32 textFemale = 10, textMale = 11;       // these select the gender
+        const bool isFemale = CharCliUnpackAppearance(CHAR_SEX, player->definition.appearance);
+        line.text = TextAppendId(line.text, isFemale ? textFemale : textMale);
     }
     NotifyWindows(event, line);
 }
@@ -65,10 +70,10 @@ void CharCliPostPlayerLine(u32 player, u32 channel) {
 
 void CharCliPostAgentNotice(u32 agent) {
     CharCliContext& context = CharCliContext::Get();
-    if (CharacterObject* own = context.own)
+    if (CharacterObject* own = context.ownCharacter)
         own->TurnTowards(agent);
     std::u16string text;
-    const bool isOver = context.noticeText.empty();
-    if (isOver || TakeText(context.noticeText, text))
-        NotifyWindows(UI_MSG_NPC_TALK, NpcTalkMsg{true, agent, isOver ? nullptr : text.c_str()});
+    const bool hasEnded = context.noticeText.empty();       // a message without a text ends the conversation
+    if (hasEnded || TakeValidText(context.noticeText, text))
+        NotifyWindows(UI_MSG_NPC_TALK, NpcTalkMsg{true, agent, hasEnded ? nullptr : text.c_str()});
 }
