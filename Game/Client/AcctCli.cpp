@@ -113,7 +113,7 @@ void AcctCliOnPromotionShortened(u32 id, u32 seconds) {
     const u32 remaining = GetRemainingSeconds(*promotion, now);
     u32 newReminders = GetDueReminders(remaining) & ~promotion->sentReminders;
     promotion->sentReminders |= newReminders;
-    for (; newReminders; newReminders &= newReminders - 1)
+    for (; newReminders; newReminders &= newReminders - 1)          // for each bit
         NotifyWindows(UI_MSG_PROMOTION_REMINDER, PromotionMsg{id, remaining});
 }
 

@@ -14,9 +14,9 @@ void AcctCliOnPromotion(u32 promotion, u32 seconds, u32 finalSeconds);
 void AcctCliOnPromotionShortened(u32 promotion, u32 seconds);
 void AcctCliOnText(const char16_t* text);
 void AcctCliOnHeroUnlocked(u32 hero, u32 value, u32 appearanceA, u32 appearanceB, u32 isQuiet);
-void AcctCliOnHeroes(std::span<const u32> words);
+void AcctCliOnHeroes(std::span<const u32> bits);
 void AcctCliOnUpgradeUnlocked(u32 upgrade, u32 isQuiet, MsgRowList<u32> modifiers);
 void AcctCliOnUpgradeOfList(u32 upgrade, MsgRowList<u32> modifiers);    // an entry of the complete list
 void AcctCliOnUpgradeListEnd();                                         // the list is complete
 void AcctCliOnSkillUnlocked(u32 skill, u32 isQuiet);
-void AcctCliOnSkills(std::span<const u32> words);
+void AcctCliOnSkills(std::span<const u32> bits);

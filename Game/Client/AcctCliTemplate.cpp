@@ -138,6 +138,7 @@ u32 Save(Template entry, const char16_t* name, bool canReplace) {
         OsCreateDirectoryPath(path.c_str(), OsPathWithParents | OsPathNamesFile) != OsPathOk ||
         !OsWriteFile(path.c_str(), text.data(), u32(text.size())))
         return TEMPLATE_FILE_FAILED;
+    // List the folders in the template's path, which may be new.
     for (size_t end = 0; (end = entry.name.find(u'\\', end + 1)) != entry.name.npos;)
         AddFolder(entry.kind, entry.name.substr(0, end));
     const u32 id = existingId ? existingId : ++store.lastId;

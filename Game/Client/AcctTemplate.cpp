@@ -203,12 +203,14 @@ bool AcctTemplateUsesSecondary(const SkillTemplate& source) {
     const u32 secondary = u32(source.secondary);
     const auto attributes =
         std::span(source.attributes).first(std::min(source.attributeCount, SkillTemplate::MAX_ATTRIBUTES));
-    return std::ranges::any_of(attributes, [=](u32 attribute) {
-               return attribute < ATTRIBUTE_COUNT && ConstAttribGetProfession(attribute) == secondary;
-           }) ||
-           std::ranges::any_of(source.skills, [=](u32 skill) {
-               return skill < SKILL_COUNT && ConstSkillGet(skill).profession == secondary;
-           });
+    const auto isSecondaryAttribute = [=](u32 attribute) {
+        return attribute < ATTRIBUTE_COUNT && ConstAttribGetProfession(attribute) == secondary;
+    };
+    const auto isSecondarySkill = [=](u32 skill) {
+        return skill < SKILL_COUNT && ConstSkillGet(skill).profession == secondary;
+    };
+    return std::ranges::any_of(attributes, isSecondaryAttribute) ||
+           std::ranges::any_of(source.skills, isSecondarySkill);
 }
 
 bool AcctTemplateDropSecondaryIfIdle(SkillTemplate& source) {

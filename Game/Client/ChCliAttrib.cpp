@@ -130,8 +130,8 @@ bool CheckAttribute(const char* operation, u32 attribute, u32 rank) {
     return false;
 }
 
-// Makes a change of the player visible, before the server has confirmed it. Returns its id, which the server repeats in
-// its answer.
+// Applies a change of the player before the server has confirmed it. Returns the change's id, which the server's answer
+// repeats.
 u32 AddPendingChange(AgentAttributes& attributes, AttributeEntry& entry, s32 rankChange, s32 pointChange) {
     u32 id = attributes.nextId;
     if (attributes.reusableIds.empty()) {
@@ -167,7 +167,7 @@ void CharCliAttribConfirm(u32 agent, u32 changeId) {
         return GameMsgRefuse(__func__, changeId, "This isn't the next pending change");
     const AttributeChange change = attributes->pendingChanges.front();
     attributes->pendingChanges.erase(attributes->pendingChanges.begin());
-    UndoChange(*attributes, change);        // other messages bring the new ranks and points
+    UndoChange(*attributes, change);        // the server sends the new values separately
     AttributeEntry& entry = attributes->entries[change.attribute];
     UpdateCosts(agent, entry);
     NotifyAttribute(*attributes, entry);
@@ -189,7 +189,7 @@ void CharCliAttribSetTotalPoints(u32 agent, u32 points) {
     }
 }
 
-// The columns follow each other: first all ids, then all ranks, then all effective ranks.
+// `columns` has the ids of all attributes, then all ranks, and then all effective ranks.
 void CharCliAttribSetAll(u32 agent, std::span<const u32> columns) {
     AgentAttributes* attributes = FindOrLogError(__func__, agent);
     if (!attributes)

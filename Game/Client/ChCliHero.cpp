@@ -191,7 +191,7 @@ static void CopyOwnCharacter(HeroData& data, u32 custom) {
     data.secondary = custom ? CharCliGetSecondaryProfession(ownAgent) : 0;
     const u32 inventory = ItCliGetInventoryAgent();
     if (custom && !inventory)
-        return;
+        return;                                             // the equipment is still loading
     std::ranges::fill(data.pieces, 0);
     std::ranges::fill(data.colors, 0);
     if (!custom)
@@ -212,6 +212,7 @@ static void CopyOwnCharacter(HeroData& data, u32 custom) {
     // Costumes replace the equipment.
     const u32 column = data.primary - 1;
     if (column < COSTUME_COLUMNS) {
+        // The hero's pieces, and the parts of a costume that replace them.
         static constexpr struct { u32 piece, part; } bodyParts[] = {{0, 3}, {1, 1}, {3, 0}, {4, 2}};
         const u32 visibility = CharCliGetEquipVisibility();
         const ItemInfo* costume = visibility & VISIBLE_COSTUME ? findItem(SLOT_COSTUME) : nullptr;

@@ -22,7 +22,7 @@ struct HeroData {
     u32 appearance[2];
     u32 option;
     bool isDisabled;
-    // Only if the hero is a copy of the player's character:
+    // These are only set if the hero is a copy of the player's character.
     u32 custom;                                             // packed appearance; 0: the hero isn't a copy
     u32 pieces[HERO_PIECES];                                // item model in the low half, dye material in the high half
     u32 colors[HERO_PIECES];

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Equipment of agents, and appearances that differ from their definition.
+// The equipment of agents, and changes to the appearance that their definition describes.
 
 // An override model replaces an agent's equipment with five pieces.
 constexpr u32 CHAR_PIECES = 5;

@@ -55,8 +55,8 @@ MapMarker GetMapMarker(const MarkerEntry& entry) {
 
 void SetBits(TBitArray& set, std::span<const u32> bits) { set.SetBytes(bits.data(), bits.size_bytes()); }
 
-// Returns 2 for a completed mission, plus 1 for its bonus. `missionSet` is the index of the set for missions, which the
-// one for bonuses follows.
+// Returns 2 if the mission is completed, plus 1 for its bonus. `missionSet` is the index of the set for missions, and
+// the next set is for bonuses.
 u32 GetCompletion(u32 missionSet, u32 map) {
     const auto& sets = CharCliContext::Get().mapSets;
     return 2 * sets[missionSet].Get(map) + sets[missionSet + 1].Get(map);

@@ -263,7 +263,7 @@ void CharCliOnMsg162(MapPoint point, u32 agent, u32 effect, u32 scale, u32 tint)
     AgentViewPlayFloatingEffect(point, effect, f32(scale), tint, agent);
 }
 
-// Projectiles, which characters or gadgets fire
+// Projectiles of characters and gadgets
 void CharCliOnMsg165(u32 agent, MapPoint target, f32 seconds, u32 effect, u32 key, u32) {
     u32 kind;
     if (!AgGetInfo(agent, &kind))

@@ -57,8 +57,8 @@ CharacterObject* CharacterObject::Find(u32 agent) {
 }
 
 CharacterObject* CharacterObject::Own() {
-    CharacterObject* own = CharCliContext::Get().ownCharacter;
-    return own && !own->IsDead() ? own : nullptr;
+    CharacterObject* ownCharacter = CharCliContext::Get().ownCharacter;
+    return ownCharacter && !ownCharacter->IsDead() ? ownCharacter : nullptr;
 }
 
 bool CharacterObject::IsPlayer() const { return definition >= CHAR_DEFINITION_PLAYER; }
@@ -118,9 +118,10 @@ void CharacterObject::OnRemoved() {
         context.ownCharacter = nullptr;
         context.reportedPosition = {};
     }
-    // Keep the appearance of characters that may appear again: those in a team, and those that can be hired here.
-    if (!IsPlayer() && !CharCliIsKnownCharacter(agent) &&
-        (!(CharCliGetDefinition(definition).flags & CHAR_HIREABLE) || MsCliGetInstanceType() != MS_OUTPOST))
+    // Keep the appearance of characters that may appear again.
+    const bool canBeHired =
+        CharCliGetDefinition(definition).flags & CHAR_HIREABLE && MsCliGetInstanceType() == MS_OUTPOST;
+    if (!IsPlayer() && !CharCliIsKnownCharacter(agent) && !canBeHired)
         context.overrides.erase(agent);
     if (IsPlayer() && m_group != context.ownGroup)
         AgentViewResetCharData(agent);
@@ -408,30 +409,30 @@ void CharacterObject::CheckWalk() {
 }
 
 void CharCliTurn(f32 rate) {
-    if (CharacterObject* own = CharCliContext::Get().ownCharacter)
-        own->Turn(rate);
+    if (CharacterObject* ownCharacter = CharCliContext::Get().ownCharacter)
+        ownCharacter->Turn(rate);
 }
 void CharCliSetWantedDirection(Vec2 direction) {
-    if (CharacterObject* own = CharacterObject::Own())
-        own->SetWantedDirection(direction);
+    if (CharacterObject* ownCharacter = CharacterObject::Own())
+        ownCharacter->SetWantedDirection(direction);
 }
 void CharCliSetAutoFacing(bool isEnabled) {
-    if (CharacterObject* own = CharacterObject::Own())
-        own->SetAutoFacing(isEnabled);
+    if (CharacterObject* ownCharacter = CharacterObject::Own())
+        ownCharacter->SetAutoFacing(isEnabled);
 }
 Vec2 CharCliGetOwnObjectPair() {
-    const CharacterObject* own = CharCliContext::Get().ownCharacter;
-    return own ? own->WantedDirection() : Vec2();
+    const CharacterObject* ownCharacter = CharCliContext::Get().ownCharacter;
+    return ownCharacter ? ownCharacter->WantedDirection() : Vec2();
 }
 bool CharCliOwnObjectFlag1() {
-    const CharacterObject* own = CharCliContext::Get().ownCharacter;
-    return own && own->IsHalted();
+    const CharacterObject* ownCharacter = CharCliContext::Get().ownCharacter;
+    return ownCharacter && ownCharacter->IsHalted();
 }
 bool CharCliCanWalk() {
-    const CharacterObject* own = CharacterObject::Own();
-    return own && own->CanMove();
+    const CharacterObject* ownCharacter = CharacterObject::Own();
+    return ownCharacter && ownCharacter->CanMove();
 }
 bool CharCliOwnObjectIsRecent() {
-    const CharacterObject* own = CharCliContext::Get().ownCharacter;
-    return own && own->WasActiveRecently();
+    const CharacterObject* ownCharacter = CharCliContext::Get().ownCharacter;
+    return ownCharacter && ownCharacter->WasActiveRecently();
 }

@@ -43,6 +43,7 @@ void CharCliVitalsOnProperty(u32 kind, u32 agent, u32 value) {
 void CharCliVitalsOnChange(u32 kind, u32 agent, f32 change) {
     if (!std::isfinite(change))
         return;
+    // Creates the agent's vitals if necessary, so other types must not call it.
     const auto getVitals = [agent]() -> AgentVitals& { return CharCliContext::Get().vitals[agent]; };
     const u32 now = AgGetTime();
     switch (kind) {
@@ -192,7 +193,7 @@ void CharCliScoreLoad(u32 samples, u32 seriesMask) {
         return GameMsgRefuse(__func__, samples, "There aren't three values for each sample");
     context.scores.clear();
     const u32* next = values.data();
-    for (u32 mask = seriesMask; mask; mask &= mask - 1) {
+    for (u32 mask = seriesMask; mask; mask &= mask - 1) {           // for each bit
         auto& series = context.scores[MathLowBit(mask)];
         for (u32 i = 0; i < samples; ++i, next += 3)
             series.push_back({next[0], next[1], next[2]});
@@ -208,9 +209,9 @@ void CharCliScoreAddSample(u32 sample, u32 seriesMask) {
     if (!TakeScoreValues(1, seriesMask, values) || sample != context.nextScoreSample || sample >= maxSamples)
         return GameMsgRefuse(__func__, sample, "This isn't the next sample, or it doesn't have three values");
     const u32* next = values.data();
-    for (u32 mask = seriesMask; mask; mask &= mask - 1, next += 3) {
+    for (u32 mask = seriesMask; mask; mask &= mask - 1, next += 3) {    // for each bit
         auto& series = context.scores[MathLowBit(mask)];
-        series.resize(sample);
+        series.resize(sample);                                      // missing samples are 0
         series.push_back({next[0], next[1], next[2]});
     }
     context.nextScoreSample = sample + 1;

@@ -60,8 +60,8 @@ PlayerRecord* FindOrCreatePlayer(const char* operation, u32 player) {
 }  // namespace
 
 u32 CharCliGetOwnPlayer() {
-    const u32 own = CharCliContext::Get().ownPlayer;
-    return own ? own : MsCliGetPlayerNumber();
+    const u32 player = CharCliContext::Get().ownPlayer;
+    return player ? player : MsCliGetPlayerNumber();
 }
 
 PlayerRecord* CharCliFindPlayer(u32 player) {
@@ -167,8 +167,8 @@ void CharCliAddKnownCharacter(u32 agent, u32 team, u32 definition) {
 // Removes a character that has left the game. Its agent may still exist.
 void CharCliOnMsg62(u32 agent) {
     CharCliContext& context = CharCliContext::Get();
-    if (const auto known = context.knownCharacters.extract(agent))
-        ForEachParty(known.mapped().team, [agent](u32 party) { PyCliPartyRemoveAgent(party, agent); });
+    if (const auto removed = context.knownCharacters.extract(agent))
+        ForEachParty(removed.mapped().team, [agent](u32 party) { PyCliPartyRemoveAgent(party, agent); });
     AgentViewResetCharData(agent);
     context.overrides.erase(agent);
     if (std::erase(context.watchedAgents, agent))
@@ -217,16 +217,17 @@ const CharDefinition& CharCliGetAgentBaseDefinition(u32 agent) {
 }
 
 const CharDefinition& CharCliGetKnownCharacterDefinition(u32 agent) {
-    const KnownCharacter* known = FindKnownCharacter(agent);
-    ASSERT(known);
-    return CharCliGetDefinition(CHAR_DEFINITION_NPC + known->definition % CHAR_DEFINITION_NUMBERS);
+    const KnownCharacter* character = FindKnownCharacter(agent);
+    ASSERT(character);
+    return CharCliGetDefinition(CHAR_DEFINITION_NPC + character->definition % CHAR_DEFINITION_NUMBERS);
 }
 
 bool CharCliIsKnownCharacter(u32 agent) { return FindKnownCharacter(agent); }
 
 bool CharCliIsPartyAgent(u32 agent) {
-    const KnownCharacter *known = FindKnownCharacter(agent), *own = FindKnownCharacter(CharCliGetOwnAgentId());
-    return known && own && known->team == own->team;
+    const KnownCharacter* character = FindKnownCharacter(agent);
+    const KnownCharacter* ownCharacter = FindKnownCharacter(CharCliGetOwnAgentId());
+    return character && ownCharacter && character->team == ownCharacter->team;
 }
 
 u32 CharCliGetAgentModelWord(u32 agent, u32 definition) {
@@ -280,8 +281,8 @@ const char16_t* CharCliGetOwnName() {
 }
 
 u32 CharCliGetOwnAgentId() {
-    const u32 own = CharCliGetOwnPlayer();
-    return own ? CharCliGetPlayerAgentId(own) : 0;
+    const u32 player = CharCliGetOwnPlayer();
+    return player ? CharCliGetPlayerAgentId(player) : 0;
 }
 
 u32 CharCliGetPlayerAgentId(u32 player) {
@@ -330,8 +331,8 @@ u32 CharCliGetPlayerGroupValue(u32 player) {
 }
 
 bool CharCliIsOwnFlag800() {
-    const u32 own = CharCliGetOwnPlayer();
-    return own && CharCliGetPlayerDefinition(own).flags & CHAR_PVP;
+    const u32 player = CharCliGetOwnPlayer();
+    return player && CharCliGetPlayerDefinition(player).flags & CHAR_PVP;
 }
 
 PlayerLink CharCliGetLeaderLink(u32 player) {
@@ -360,10 +361,10 @@ u32 CharCliGetAgentRelation(u32 agent) {
 bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent) {
     ASSERT(agent);
     const CharacterObject* object = CharacterObject::Find(agent);
-    const CharacterObject* own = CharCliContext::Get().ownCharacter;
-    if (!object || !own)
+    const CharacterObject* ownCharacter = CharCliContext::Get().ownCharacter;
+    if (!object || !ownCharacter)
         return false;
-    const bool isAlive = !object->IsDead(), isSelf = object == own;
+    const bool isAlive = !object->IsDead(), isSelf = object == ownCharacter;
     const u32 flags = CharCliGetDefinition(object->definition).flags;
     const auto isFriendly = [agent] { return CharCliIsFriendlyRelation(CharCliGetAgentRelation(agent)); };
     switch (targetKind) {
@@ -378,7 +379,7 @@ bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent) {
         return !isAlive && !isSelf && PyCliHasMember(agent, object->IsPlayer() ? object->Number() : 0);
     case SKILL_ON_DEAD_PET: {
         PetData pet;
-        return !isAlive && CharCliFindPet(agent, pet) && pet.owner == own->agent;
+        return !isAlive && CharCliFindPet(agent, pet) && pet.owner == ownCharacter->agent;
     }
     case SKILL_ON_RESIDENT: return isAlive && flags & CHAR_RESIDENT;
     case SKILL_ON_NONE:

@@ -18,8 +18,8 @@ struct QuestInfo {
 struct QuestDetails {
     const char16_t* description;
     const char16_t* objective;
-    const char16_t* place;
-    u32 map;
+    const char16_t* place;                                  // the character who gave the quest
+    u32 map;                                                // where that character is
 };
 
 u32  CharCliNextQuestId(u32& cursor);                       // QUEST_NONE after the last

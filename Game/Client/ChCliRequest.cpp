@@ -16,10 +16,10 @@ bool IsInCombat() { return MsCliGetInstanceType() == MS_COMBAT; }
 
 // Called before actions that end the character's movement. Returns false if the character is dead or doesn't exist.
 bool CancelOwnMovement() {
-    CharacterObject* own = CharacterObject::Own();
-    if (own)
-        own->CancelMovement();
-    return own;
+    CharacterObject* ownCharacter = CharacterObject::Own();
+    if (ownCharacter)
+        ownCharacter->CancelMovement();
+    return ownCharacter;
 }
 
 bool IsOnMap(const MapPoint& point) {
@@ -50,9 +50,9 @@ bool WasPositionReported(const MapPoint& position) {
 
 // Called if there is no path. If the character isn't near a walkable area either, its position is wrong, and the
 // server's position replaces it.
-void AbortImpossibleWalk(CharacterObject& own) {
-    own.AbortWalk();
-    if (!IsNearWalkableArea(AgGetPosition(own.agent)))
+void AbortImpossibleWalk(CharacterObject& ownCharacter) {
+    ownCharacter.AbortWalk();
+    if (!IsNearWalkableArea(AgGetPosition(ownCharacter.agent)))
         AgResyncAll();
 }
 
@@ -61,11 +61,11 @@ void AbortImpossibleWalk(CharacterObject& own) {
 // Walking
 
 void CharCliWalkTo(const MapPoint& point) {
-    CharacterObject* own = CharacterObject::Own();
-    if (!own || !IsOnMap(point))
+    CharacterObject* ownCharacter = CharacterObject::Own();
+    if (!ownCharacter || !IsOnMap(point))
         return;
-    if (!own->WalkToPoint(point))
-        AbortImpossibleWalk(*own);
+    if (!ownCharacter->WalkToPoint(point))
+        AbortImpossibleWalk(*ownCharacter);
     CharMsgSend68(point);
 }
 
@@ -82,18 +82,18 @@ static u32 GetFacingMode(s32 forward, s32 side) {
 }
 
 bool CharCliMoveDirection(Vec2 direction, s32 forward, f32 distance, s32 side, bool report) {
-    CharacterObject* own = CharacterObject::Own();
-    if (!own)
+    CharacterObject* ownCharacter = CharacterObject::Own();
+    if (!ownCharacter)
         return true;
     const u32 facingMode = GetFacingMode(forward, side);
-    const MapPoint position = AgGetPosition(own->agent);
+    const MapPoint position = AgGetPosition(ownCharacter->agent);
     const Vec2 offset = direction * distance;
-    if (!own->WalkDirection(direction, offset, facingMode)) {
+    if (!ownCharacter->WalkDirection(direction, offset, facingMode)) {
         if (IsNearWalkableArea(position)) {
             CharCliReportPosition();
             return false;
         }
-        AbortImpossibleWalk(*own);
+        AbortImpossibleWalk(*ownCharacter);
     }
     if (report)
         CharMsgSend67(position, {offset.x, offset.y, facingMode});
@@ -101,14 +101,14 @@ bool CharCliMoveDirection(Vec2 direction, s32 forward, f32 distance, s32 side, b
 }
 
 void CharCliReportPosition() {
-    CharacterObject* own = CharacterObject::Own();
-    if (!own)
+    CharacterObject* ownCharacter = CharacterObject::Own();
+    if (!ownCharacter)
         return;
-    const MapPoint position = AgGetPosition(own->agent);
+    const MapPoint position = AgGetPosition(ownCharacter->agent);
     if (WasPositionReported(position))
         return;
     CharCliContext::Get().reportedPosition = position;
-    AgStop(own->agent, 0);
+    AgStop(ownCharacter->agent, 0);
     CharMsgSend77(position);
 }
 
@@ -120,10 +120,10 @@ void CharCliSendMapPoint(const MapPoint& point) {
 // Actions on nearby agents
 
 void CharCliSendAgentAction(u32 agent, bool call) {
-    CharacterObject* own = CharCliContext::Get().ownCharacter;
-    if (!IsInCombat() || !own || !AgExists(agent))
+    CharacterObject* ownCharacter = CharCliContext::Get().ownCharacter;
+    if (!IsInCombat() || !ownCharacter || !AgExists(agent))
         return;
-    own->CancelMovement();
+    ownCharacter->CancelMovement();
     CharMsgSend44(agent, call);
 }
 void CharCliSendAgentFollow(u32 agent) {
@@ -151,8 +151,8 @@ void CharCliSendAgentRequest88(u32 agent, u32 value) {
         CharMsgSend88(agent, value);
 }
 void CharCliSendDropBundle() {
-    const CharacterObject* own = CharCliContext::Get().ownCharacter;
-    if (!own || !CharCliGetAgentBundle(own->agent))
+    const CharacterObject* ownCharacter = CharCliContext::Get().ownCharacter;
+    if (!ownCharacter || !CharCliGetAgentBundle(ownCharacter->agent))
         return;
     CharCliContext::Get().pendingBundle.Request(0);
     CharMsgSend52();
@@ -160,12 +160,12 @@ void CharCliSendDropBundle() {
 void CharCliSendRequest72(u32 agent) { CharMsgSend72(agent); }
 void CharCliObservePlayer(u32 player) { CharMsgSend74(player); }
 void CharCliSendRequest46() {
-    const CharacterObject* own = CharacterObject::Own();
-    if (!own)
+    const CharacterObject* ownCharacter = CharacterObject::Own();
+    if (!ownCharacter)
         return;
     CharMsgSend46();
-    AgMarkPending(own->agent);                  // the server's copy may still follow an earlier request
-    const MapPoint position = AgGetPosition(own->agent);
+    AgMarkPending(ownCharacter->agent);                  // the server's copy may still follow an earlier request
+    const MapPoint position = AgGetPosition(ownCharacter->agent);
     if (WasPositionReported(position))
         CharMsgSend77(position);
 }
@@ -261,8 +261,8 @@ void CharCliRequestHeroRemove(u32 hero) {
         CharMsgSend36(hero);
 }
 void CharCliMercenarySet(u32 hero, u32 voice) {
-    const u32 own = CharCliGetOwnPlayer();
-    CharCliHeroCopyOwnAppearance(hero, own ? CharCliGetPlayerDefinition(own).appearance : 0);
+    const u32 player = CharCliGetOwnPlayer();
+    CharCliHeroCopyOwnAppearance(hero, player ? CharCliGetPlayerDefinition(player).appearance : 0);
     CharCliRequestHeroRemove(hero);
     CharMsgSend91(hero, voice + 1);
 }

@@ -156,7 +156,7 @@ void CharCliBuffRemoveAgent(u32 agent);
 void HeroActivate(u32 hero, u32 agent, u32 inventory, u32 mode);
 void HeroDataAdd(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearanceA, u32 appearanceB, u32 option,
                  u32 isDisabled);
-// A hero that is a copy of the player's character.
+// Adds a hero that is a copy of the player's character.
 void CharCliOnMsg116(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearanceA, u32 appearanceB, u32 option,
                      u32 isDisabled, u32 custom, u32 pieceA, u32 pieceB, u32 pieceC, u32 pieceD, u32 pieceE,
                      u32 colorA, u32 colorB, u32 colorC, u32 colorD, u32 colorE, const char16_t* name);

@@ -149,7 +149,7 @@ void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const
         bar = &context.skillBars.Insert({.agent = agent});
     const bool isOutdated = !create && RemoveAnsweredChanges(*bar, skills);
     if (isOutdated && FindEditableBar(agent)) {
-        // Request the current bar instead, and wait for the answer to that.
+        // The player has changed the bar since. Send the current one again, and wait for the answer to that.
         CharMsgSend98(agent, GetSkills(*bar));
         return CharCliSkillbarRecordChange(agent);
     }
@@ -512,17 +512,16 @@ static bool IsSkillAllowed(u32 skill) {
 }
 
 void CharCliUseSkill(u32 agent, u32 slot, u32 target, bool announce) {
-    const SkillSlot& used = GetSlot(agent, slot);
-    CharacterObject* own = CharacterObject::Own();
-    if (MsCliGetInstanceType() != MS_COMBAT || !own || !used.skill || CharCliSkillbarGetRecharge(agent, slot) ||
-        !IsSkillAllowed(used.skill))
-        return;
     const auto [skill, copy] = CharCliGetSkillbarSlot(agent, slot);
+    CharacterObject* ownCharacter = CharacterObject::Own();
+    if (MsCliGetInstanceType() != MS_COMBAT || !ownCharacter || !skill || CharCliSkillbarGetRecharge(agent, slot) ||
+        !IsSkillAllowed(skill))
+        return;
     const SkillRecord& record = ConstSkillGet(skill);
     if (record.type == SKILL_TYPE_NONE || record.type == SKILL_TYPE_PASSIVE)
         return;
     if (!ConstSkillIsTypeGroup(record.type) && !(record.flags & SKILL_KEEPS_WALKING))
-        own->CancelMovement();
+        ownCharacter->CancelMovement();
     CharCliSkillbarPendingAdd(agent, skill, copy);
     if (record.type == SKILL_TYPE_ATTACK)
         CharMsgSend45(target, skill, copy, announce);

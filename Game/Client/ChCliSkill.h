@@ -28,7 +28,7 @@ bool CharCliNextSkillByKeys(u32 chapter, u32 profession, u32& skill);
 void CharCliSkillbarChangeSlot(u32 agent, u32 slot, u32 skill, u32 copy);
 void CharCliSkillbarChangeAll(u32 agent, std::span<const u32> skills);
 void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to);          // swaps both slots
-// Call this after a request that the server may answer with the whole bar. It recognises outdated answers.
+// Call this after a request that the server may answer with the whole bar. Outdated answers can then be ignored.
 void CharCliSkillbarRecordChange(u32 agent);
 
 void CharCliUseSkill(u32 agent, u32 slot, u32 target, bool announce);

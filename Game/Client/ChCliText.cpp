@@ -28,9 +28,9 @@ static bool TakeValidText(std::u16string& collected, std::u16string& text) {
 }
 
 static bool IsSenderBlocked(u32 channel, const char16_t* sender) {
-    const bool isReceivedWhisper = channel == CHAT_WHISPER && !CharCliIsOwnName(sender);
     if (!sender || !*sender)
         return false;
+    const bool isReceivedWhisper = channel == CHAT_WHISPER && !CharCliIsOwnName(sender);
     return isReceivedWhisper ? !FriendMayWhisper(sender) : FriendIsIgnored(sender);
 }
 
@@ -70,8 +70,8 @@ void CharCliPostPlayerLine(u32 player, u32 channel) {
 
 void CharCliPostAgentNotice(u32 agent) {
     CharCliContext& context = CharCliContext::Get();
-    if (CharacterObject* own = context.ownCharacter)
-        own->TurnTowards(agent);
+    if (CharacterObject* ownCharacter = context.ownCharacter)
+        ownCharacter->TurnTowards(agent);
     std::u16string text;
     const bool hasEnded = context.noticeText.empty();       // a message without a text ends the conversation
     if (hasEnded || TakeValidText(context.noticeText, text))
