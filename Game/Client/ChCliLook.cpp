@@ -209,7 +209,8 @@ void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value) {
 
 void CharCliOnMsg160(u32 kind, u32 agent, u32 value) { CharCliAgentProperty(kind, agent, 0, value); }
 
-// Applies damage, or a change of health or energy, in the same way. The value is usually a fraction of the maximum.
+// Applies damage, or a change of health or energy, to the data about the agent, and then to its model. The value is
+// usually a fraction of the maximum.
 void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value) {
     if (agent == 0)
         return GameMsgRefuse(__func__, agent, "No agent");

@@ -12,7 +12,7 @@ bool CharCliMoveDirection(Vec2 direction, s32 forward, f32 distance, s32 side, b
 void CharCliTurn(f32 rate);                                 // -1 to 1; 0 stops turning
 void CharCliReportPosition();                               // stops and sends the position to the server
 
-// The direction that the character should face. It turns there when it stands.
+// Sets the direction that the character should face. It turns there when it stands.
 void CharCliSetWantedDirection(Vec2 direction);
 Vec2 CharCliGetOwnObjectPair();                             // the direction set above, or zero
 void CharCliSetAutoFacing(bool isEnabled);

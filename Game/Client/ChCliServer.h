@@ -52,11 +52,11 @@ void CharCliSetAgentModelWord(u32 agent, u32 shape);
 void CharCliSetAgentName(u32 agent, const char16_t* name);
 // An action of an agent, usually on another one, such as an attack or a skill. CharProperty.h lists the types.
 void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value);
-// The same types without another agent.
+// Like CharCliAgentProperty, but without another agent.
 void CharCliOnMsg160(u32 kind, u32 agent, u32 value);
 // Damage, health, energy and their rates, as caused by another agent. CharProperty.h lists the types.
 void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value);
-// The same types without another agent.
+// Like CharCliAgentAnimationProperty, but without another agent.
 void CharCliOnMsg163(u32 kind, u32 agent, f32 value);
 void CharCliOnMsg91(u32 flags);                                 // the special rules of this map
 
