@@ -7,33 +7,37 @@
 
 namespace {
 
-constexpr struct { u32 shift, width; } APPEARANCE_FIELDS[CHAR_APPEARANCE_FIELDS] = {{15, 5}, {10, 5}, {24, 6}, {20, 4},
-                                                                                   {30, 2}, {1, 4},  {0, 1},  {5, 5}};
+// In the order of CharAppearance.
+constexpr struct { u32 shift, width; } APPEARANCE_FIELDS[CHAR_APPEARANCE_FIELDS] = {
+    {15, 5}, {10, 5}, {24, 6}, {20, 4}, {30, 2}, {1, 4}, {0, 1}, {5, 5}};
 
-u32 AppearanceMask(u32 field) {
+u32 GetAppearanceMask(u32 field) {
     ASSERT(field < CHAR_APPEARANCE_FIELDS);
     return (1u << APPEARANCE_FIELDS[field].width) - 1;
 }
 
+// The attribute points for the step to each rank.
 constexpr u32 RANK_COSTS[CHAR_MAX_RANK + 1] = {0, 1, 2, 3, 4, 5, 6, 7, 9, 11, 13, 16, 20};
 
 }  // namespace
 
 u32 CharCliPackAppearance(u32 field, u32 value) {
-    return (value & AppearanceMask(field)) << APPEARANCE_FIELDS[field].shift;
+    return (value & GetAppearanceMask(field)) << APPEARANCE_FIELDS[field].shift;
 }
 u32 CharCliUnpackAppearance(u32 field, u32 appearance) {
-    return appearance >> APPEARANCE_FIELDS[field].shift & AppearanceMask(field);
+    return appearance >> APPEARANCE_FIELDS[field].shift & GetAppearanceMask(field);
 }
 
+// Level 1 takes 2,000 points, and each level up to 22 takes 600 more than the one before. All higher levels take
+// 15,000.
 u32 CharDataGetLevelStart(u32 level) {
-    constexpr u32 lastSlowLevel = 21;
-    return level > lastSlowLevel ? 15'000 * level - 147'400 : (300 * level + 1'700) * level;
+    constexpr u32 lastGrowingLevel = 21;
+    return level > lastGrowingLevel ? 15'000 * level - 147'400 : (300 * level + 1'700) * level;
 }
 
 u32 CharDataGetLevel(u32 experience) {
-    constexpr u32 firstEvenLevel = 182'600;
-    if (experience >= firstEvenLevel)
+    constexpr u32 level22Start = 182'600;
+    if (experience >= level22Start)
         return u32((u64(experience) + 147'400) / 15'000);
     u32 level = 0;
     while (CharDataGetLevelStart(level + 1) <= experience)
@@ -51,16 +55,16 @@ u32 CharDataGetNextRankCost(u32 rank) {
     return rank < CHAR_MAX_RANK ? RANK_COSTS[rank + 1] : CHAR_NO_COST;
 }
 
-u32 CharCliGetSkillPrice(u32 learned) {
+u32 CharCliGetSkillPrice(u32 boughtCount) {
     static constexpr u32 prices[] = {50,  60,  70,  80,  90,  100, 125, 150, 175, 200, 250,
                                      300, 350, 400, 475, 550, 625, 700, 800, 900, 1000};
-    return prices[std::min<size_t>(learned, std::size(prices) - 1)];
+    return prices[std::min<size_t>(boughtCount, std::size(prices) - 1)];
 }
 
-// The rate never takes a pool above its maximum or from above 0 to below it, and one that is empty doesn't sink
+// The rate can't raise the value above the maximum, or lower it below 0. A value that is already below 0 doesn't sink
 // further.
 f32 CharPool::ValueAt(u32 time) const {
-    const f32 seconds = f32(std::max(0, s32(time - m_time))) * 0.001f;      // 0 when the clock was set back
+    const f32 seconds = f32(std::max(0, s32(time - m_time))) * 0.001f;      // 0 if the clock was set back
     return std::min(std::max(m_value + seconds * m_rate, std::min(m_value, 0.0f)), m_maximum);
 }
 

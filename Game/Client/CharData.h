@@ -3,7 +3,7 @@
 
 // Game rules that the client evaluates itself.
 
-// The appearance of a character, packed into one word.
+// The fields of a character's appearance, which is packed into a u32.
 enum CharAppearance : u32 {
     CHAR_FACE, CHAR_HAIR_COLOR, CHAR_HAIR_STYLE, CHAR_PROFESSION, CHAR_CAMPAIGN, CHAR_SIZE, CHAR_SEX, CHAR_SKIN_COLOR,
     CHAR_APPEARANCE_FIELDS,
@@ -12,13 +12,13 @@ u32 CharCliPackAppearance(u32 field, u32 value);
 u32 CharCliUnpackAppearance(u32 field, u32 appearance);
 
 u32 CharDataGetLevel(u32 experience);
-u32 CharDataGetLevelStart(u32 level);                   // the experience required for it
+u32 CharDataGetLevelStart(u32 level);                   // the experience required for the level
 
 constexpr u32 CHAR_MAX_RANK = 12;                       // of an attribute
 constexpr u32 CHAR_NO_COST = ~0u;
-u32 CharDataGetRankCost(u32 rank);                      // attribute points to raise it from the rank below
-u32 CharDataGetNextRankCost(u32 rank);                  // CHAR_NO_COST after the last
-u32 CharCliGetSkillPrice(u32 learned);                  // in gold, for a character that has bought this many
+u32 CharDataGetRankCost(u32 rank);                      // attribute points for the step from the previous rank
+u32 CharDataGetNextRankCost(u32 rank);                  // for the step to the next rank; CHAR_NO_COST after the last
+u32 CharCliGetSkillPrice(u32 boughtCount);              // in gold, for a character that has bought this many
 
 // Health or energy, which changes at a constant rate between updates from the server. Times are those of AgGetTime.
 class CharPool {

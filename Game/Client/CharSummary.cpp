@@ -1,78 +1,79 @@
 #include "Game/Client/CharSummary.h"
 #include "Base/rtl/Log.h"
 
-// Little-endian:
+// The format of a summary, little-endian:
 //
 //     u16 version, u16 map, u32 marker, u32 appearance, 4 x u32 instance
-//     u32 bits: 0-3 campaign, 4-8 level, 9 PvP, 10-13 secondary profession, 14 state
-//     u8 count, 4 unused bytes, and for each item: u16 id, u16 colour, u8 dye
+//     u32 bits: 0-3 campaign, 4-8 level, 9 PvP, 10-13 secondary profession, 14 helm is displayed
+//     u8 item count, 4 unused bytes, and for each item: u16 id, u16 colour, u8 dye
 
 namespace {
 
 constexpr u32 VERSION = 6;
-constexpr size_t COUNT_OFFSET = 32, HEAD_SIZE = 37, ITEM_SIZE = 5;
+constexpr size_t COUNT_OFFSET = 32, HEADER_SIZE = 37, ITEM_SIZE = 5;
 
 }  // namespace
 
-bool CharSummaryDecode(std::span<const u8> bytes, CharSummary& out) {
-    size_t at = 0;
-    const auto take = [&](u32 size) {
+bool CharSummaryDecode(std::span<const u8> bytes, CharSummary& summary) {
+    size_t offset = 0;
+    const auto read = [&](u32 size) {
         u32 value = 0;
         for (u32 i = 0; i < size; ++i)
-            value |= u32(bytes[at++]) << 8 * i;
+            value |= u32(bytes[offset++]) << 8 * i;
         return value;
     };
     if (bytes.size() < 2)
         return false;
-    if (const u32 version = take(2); version != VERSION) {
-        LogPrintf(LOG_DEBUG, "A character summary of version %u cannot be read", version);
+    const u32 version = read(2);
+    if (version != VERSION) {
+        LogPrintf(LOG_DEBUG, "A character summary has the unsupported version %u", version);
         return false;
     }
-    if (bytes.size() < HEAD_SIZE)
+    if (bytes.size() < HEADER_SIZE)
         return false;
-    const u32 count = bytes[COUNT_OFFSET];
-    if (count > CharSummary::MAX_ITEMS || bytes.size() < HEAD_SIZE + count * ITEM_SIZE)
+    const u32 itemCount = bytes[COUNT_OFFSET];
+    if (itemCount > CharSummary::MAX_ITEMS || bytes.size() < HEADER_SIZE + itemCount * ITEM_SIZE)
         return false;
 
-    out.map = take(2);
-    out.marker = take(4);
-    out.appearance = take(4);
-    for (u32& word : out.instance)
-        word = take(4);
-    const u32 bits = take(4);
-    out.campaign = bits & 0xF;
-    out.level = bits >> 4 & 0x1F;
-    out.isPvp = bits >> 9 & 1;
-    out.secondary = bits >> 10 & 0xF;
-    out.stateBit = bits >> 14 & 1;
-    at = HEAD_SIZE;
-    out.items.resize(count);
-    for (CharSummary::Item& item : out.items)
-        item = {take(2), take(2), take(1)};
+    summary.map = read(2);
+    summary.marker = read(4);
+    summary.appearance = read(4);
+    for (u32& value : summary.instance)
+        value = read(4);
+    const u32 packedFields = read(4);
+    summary.campaign = packedFields & 0xF;
+    summary.level = packedFields >> 4 & 0x1F;
+    summary.isPvp = packedFields >> 9 & 1;
+    summary.secondary = packedFields >> 10 & 0xF;
+    summary.stateBit = packedFields >> 14 & 1;
+    offset = HEADER_SIZE;
+    summary.items.resize(itemCount);
+    for (CharSummary::Item& item : summary.items)
+        item = {read(2), read(2), read(1)};
     return true;
 }
 
 std::vector<u8> CharSummaryEncode(const CharSummary& summary) {
     ASSERT(summary.items.size() <= CharSummary::MAX_ITEMS);
     std::vector<u8> bytes;
-    const auto put = [&](u32 value, u32 size) {
+    const auto write = [&](u32 value, u32 size) {
         for (u32 i = 0; i < size; ++i)
             bytes.push_back(u8(value >> 8 * i));
     };
-    put(VERSION, 2);
-    put(summary.map, 2);
-    put(summary.marker, 4);
-    put(summary.appearance, 4);
-    for (u32 word : summary.instance)
-        put(word, 4);
-    put((summary.campaign & 0xF) | (summary.level & 0x1F) << 4 | u32(summary.isPvp) << 9 |
+    write(VERSION, 2);
+    write(summary.map, 2);
+    write(summary.marker, 4);
+    write(summary.appearance, 4);
+    for (u32 value : summary.instance)
+        write(value, 4);
+    write((summary.campaign & 0xF) | (summary.level & 0x1F) << 4 | u32(summary.isPvp) << 9 |
             (summary.secondary & 0xF) << 10 | u32(summary.stateBit) << 14, 4);
-    put(u32(summary.items.size()), 1);
-    put(0, 4);
+    write(u32(summary.items.size()), 1);
+    write(0, 4);
     for (const CharSummary::Item& item : summary.items) {
-        put(item.id, 2);
-        put(item.color, 2);
-        put(item.dye, 1);
+        write(item.id, 2);
+        write(item.color, 2);
+        write(item.dye, 1);
     }
     return bytes;
 }

@@ -5,7 +5,8 @@
 #include <span>
 #include <vector>
 
-// What the auth server stores for each character, so that it can be displayed before connecting to a game server.
+// The data that the auth server stores for each character, so that the character can be displayed before the client
+// connects to a game server.
 struct CharSummary {
     static constexpr u32 MAX_ITEMS = 5;
     static constexpr u32 FIRST_MARKER = 0x6E657762;
@@ -17,7 +18,7 @@ struct CharSummary {
     u32 appearance = 0;
     u32 campaign = 1;                             // 0: none
     u32 level = 0;
-    u32 secondary = 0;                            // profession
+    u32 secondary = 0;                            // secondary profession
     bool isPvp = false;
     bool stateBit = false;                        // whether the helm is displayed
     std::vector<Item> items;
@@ -30,5 +31,6 @@ struct CharSummary {
     bool operator==(const CharSummary&) const = default;
 };
 
-bool CharSummaryDecode(std::span<const u8> bytes, CharSummary& out);      // false leaves `out` unchanged
-std::vector<u8> CharSummaryEncode(const CharSummary& summary);            // at most 64 bytes
+// Returns false and leaves `summary` unchanged if the data is invalid.
+bool CharSummaryDecode(std::span<const u8> bytes, CharSummary& summary);
+std::vector<u8> CharSummaryEncode(const CharSummary& summary);              // at most 64 bytes

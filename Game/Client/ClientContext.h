@@ -9,15 +9,15 @@ template <typename T, PropSlot slot>
 class ClientContext {
 public:
     static T& Get() {
-        auto* context = static_cast<T*>(PropGet(slot));
-        if (!context && s_isRegistered)
-            PropSet(slot, context = new T);
-        return *context;
+        auto* state = static_cast<T*>(PropGet(slot));
+        if (!state && s_isRegistered)
+            PropSet(slot, state = new T);
+        return *state;
     }
 
 private:
     static inline const bool s_isRegistered = [] {
-        PropRegisterDestroyer(slot, [](void* context) { delete static_cast<T*>(context); });
+        PropRegisterDestroyer(slot, [](void* state) { delete static_cast<T*>(state); });
         return true;
     }();
 };
@@ -28,6 +28,7 @@ auto* ClientFind(Table& table, const typename Table::key_type& key) {
     const auto found = table.find(key);
     return found == table.end() ? nullptr : &found->second;
 }
+// Returns the first record whose key is at least `cursor`, and moves `cursor` past it. Start with 0.
 template <typename T>
 T* ClientNext(std::map<u32, T>& table, u32& cursor) {
     const auto found = table.lower_bound(cursor);

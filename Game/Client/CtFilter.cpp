@@ -14,11 +14,11 @@
 
 namespace {
 
-enum class Treatment { Censor, Suppress };              // the word, or all of the text that holds it
-using WordList = std::map<std::u16string, Treatment>;   // in lower case
-std::optional<WordList> s_words;
+enum class Treatment { Censor, Suppress };              // hyphens replace the word, or the whole text
+using WordList = std::map<std::u16string, Treatment>;   // the words are in lower case
+std::optional<WordList> s_words;                    // loaded when needed
 
-std::u16string Lower(std::u16string_view word) {
+std::u16string ToLower(std::u16string_view word) {
     std::u16string lower(word);
     for (char16_t& c : lower)
         if (c >= 'A' && c <= 'Z')
@@ -26,7 +26,7 @@ std::u16string Lower(std::u16string_view word) {
     return lower;
 }
 
-WordList Read(const char16_t* file) {
+WordList ReadWordList(const char16_t* file) {
     constexpr const char16_t* section = u"ChatFilter";
     WordList words;
     HandlePtr<HProfile> profile(ProfileCreate());
@@ -36,22 +36,25 @@ WordList Read(const char16_t* file) {
     while (const char16_t* word = keys ? ProfileKeyEnumNext(keys.get()) : nullptr) {
         const char16_t* value = ProfileGetString(profile.get(), section, word, u"");
         if (StrCompareNIW(value, u"Censor") == 0)
-            words[Lower(word)] = Treatment::Censor;
+            words[ToLower(word)] = Treatment::Censor;
         else if (StrCompareNIW(value, u"Suppress") == 0)
-            words[Lower(word)] = Treatment::Suppress;
+            words[ToLower(word)] = Treatment::Suppress;
     }
     return words;
 }
 
-WordList Load() {
-    constexpr u32 storedFile = 10;
-    if (FileHasDefaultArchive())
-        if (WordList stored = Read(FileIdToName(storedFile)); !stored.empty())
-            return stored;
+// The server's list is in the archive. Without it, the list in the program's folder is used.
+WordList LoadWordList() {
+    constexpr u32 listFile = 10;
+    if (FileHasDefaultArchive()) {
+        WordList words = ReadWordList(FileIdToName(listFile));
+        if (!words.empty())
+            return words;
+    }
     char16_t folder[OsPathMax], path[OsPathMax];
     PathGetProgramDir(folder, OsPathMax);
     PathJoin(path, folder, u"ChatFilter.ini", OsPathMax);
-    return Read(path);
+    return ReadWordList(path);
 }
 
 bool IsSpace(char16_t c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
@@ -63,22 +66,24 @@ bool IsInWord(char16_t c) {
 }  // namespace
 
 void CtFilterText(char16_t* text, u32 level) {
-    constexpr u32 highestLevel = 3;
-    if (level == 0 || level > highestLevel)
+    constexpr u32 maxLevel = 3;
+    if (level == 0 || level > maxLevel)
         return;
     ConstFilterChatApply(text, level);
     if (!s_words)
-        s_words = Load();
+        s_words = LoadWordList();
 
-    const std::span all(text, StrLenW(text));
-    for (auto start = all.begin(); (start = std::find_if(start, all.end(), IsInWord)) != all.end();) {
-        const auto end = std::find_if_not(start, all.end(), IsInWord);
-        if (const auto found = s_words->find(Lower({start, end})); found != s_words->end()) {
+    const std::span wholeText(text, StrLenW(text));
+    auto start = std::find_if(wholeText.begin(), wholeText.end(), IsInWord);
+    while (start != wholeText.end()) {
+        const auto end = std::find_if_not(start, wholeText.end(), IsInWord);
+        const auto found = s_words->find(ToLower({start, end}));
+        if (found != s_words->end()) {
             if (found->second == Treatment::Suppress)
-                return std::replace_if(all.begin(), all.end(), std::not_fn(IsSpace), u'-');
+                return std::replace_if(wholeText.begin(), wholeText.end(), std::not_fn(IsSpace), u'-');
             std::fill(start, end, u'-');
         }
-        start = end;
+        start = std::find_if(end, wholeText.end(), IsInWord);
     }
 }
 

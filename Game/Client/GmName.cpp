@@ -7,17 +7,22 @@
 
 namespace {
 
-bool IsIn(char16_t c, char16_t first, char16_t last) { return c >= first && c <= last; }
-bool IsBlank(char16_t c) { return c == u' ' || IsIn(c, u'\t', u'\r') || c == 0xA0 || c == 0x3000; }
-bool IsAsciiLetter(char16_t c) { return IsIn(c | 0x20, u'a', u'z'); }
-bool IsLatin(char16_t c) { return IsAsciiLetter(c) || (IsIn(c, 0xC0, 0x24F) && c != 0xD7 && c != 0xF7); }
-bool IsHangul(char16_t c) { return IsIn(c, 0xAC00, 0xD7A3) || IsIn(c, 0x1100, 0x11FF) || IsIn(c, 0x3130, 0x318F); }
-bool IsKana(char16_t c) { return IsIn(c, 0x3041, 0x30FF); }
-bool IsHan(char16_t c) { return IsIn(c, 0x4E00, 0x9FFF) || IsIn(c, 0x3400, 0x4DBF) || c == 0x3005; }
-bool IsCyrillic(char16_t c) { return IsIn(c, 0x400, 0x52F); }
-bool IsControl(char16_t c) { return c < 0x20 || IsIn(c, 0x7F, 0x9F) || IsIn(c, 0xE000, 0xF8FF) || c >= 0xFFF0; }
+bool IsInRange(char16_t c, char16_t first, char16_t last) { return c >= first && c <= last; }
+bool IsBlank(char16_t c) { return c == u' ' || IsInRange(c, u'\t', u'\r') || c == 0xA0 || c == 0x3000; }
+bool IsAsciiLetter(char16_t c) { return IsInRange(c | 0x20, u'a', u'z'); }
+bool IsLatin(char16_t c) { return IsAsciiLetter(c) || (IsInRange(c, 0xC0, 0x24F) && c != 0xD7 && c != 0xF7); }
+bool IsHangul(char16_t c) {
+    return IsInRange(c, 0xAC00, 0xD7A3) || IsInRange(c, 0x1100, 0x11FF) || IsInRange(c, 0x3130, 0x318F);
+}
+bool IsKana(char16_t c) { return IsInRange(c, 0x3041, 0x30FF); }
+bool IsHan(char16_t c) { return IsInRange(c, 0x4E00, 0x9FFF) || IsInRange(c, 0x3400, 0x4DBF) || c == 0x3005; }
+bool IsCyrillic(char16_t c) { return IsInRange(c, 0x400, 0x52F); }
+bool IsAsianPunctuation(char16_t c) { return IsInRange(c, 0x3000, 0x303F) || IsInRange(c, 0xFF00, 0xFFEF); }
+bool IsControl(char16_t c) {
+    return c < 0x20 || IsInRange(c, 0x7F, 0x9F) || IsInRange(c, 0xE000, 0xF8FF) || c >= 0xFFF0;
+}
 
-bool IsLetterOf(u32 script, char16_t c) {
+bool IsLetterOfScript(u32 script, char16_t c) {
     switch (script) {
     case GM_SCRIPT_CHINESE: return IsHan(c);
     case GM_SCRIPT_KOREAN: return IsHangul(c);
@@ -28,42 +33,44 @@ bool IsLetterOf(u32 script, char16_t c) {
     }
 }
 
-bool IsAllowed(u32 type, u32 script, char16_t c) {
-    return IsLetterOf(script, c) || (c == u' ' && type != GM_NAME_GUILD_TAG);
+bool IsAllowedInName(u32 type, u32 script, char16_t c) {
+    return IsLetterOfScript(script, c) || (c == u' ' && type != GM_NAME_GUILD_TAG);
 }
 
-// Copies as much as fits and puts "#" in the place of what is not allowed; how many those were.
-template <typename Allowed>
-u32 Mark(char16_t* marked, const char16_t* text, u32 capacity, const Allowed& allowed) {
+// Copies as much of `text` as fits into `marked`, with "#" instead of each character that isn't allowed. Returns the
+// number of these.
+template <typename Predicate>
+u32 CopyMarked(char16_t* marked, const char16_t* text, u32 capacity, const Predicate& isAllowed) {
     ASSERT(marked && text && capacity);
-    u32 length = 0, bad = 0;
+    u32 length = 0, invalidCount = 0;
     for (; length < capacity - 1 && text[length]; ++length) {
-        const bool good = allowed(text[length]);
-        marked[length] = good ? text[length] : u'#';
-        bad += !good;
+        const bool isValid = isAllowed(text[length]);
+        marked[length] = isValid ? text[length] : u'#';
+        invalidCount += !isValid;
     }
     marked[length] = 0;
-    return bad;
+    return invalidCount;
 }
 
 bool IsAddress(std::u16string_view text, u32 flags) {
-    const size_t at = text.find_first_of(flags & GM_EMAIL_BACKSLASH ? u"@\\" : u"@");
-    if (at == text.npos || at == 0 || at + 1 == text.size())
+    const size_t separator = text.find_first_of(flags & GM_EMAIL_BACKSLASH ? u"@\\" : u"@");
+    if (separator == text.npos || separator == 0 || separator + 1 == text.size())
         return false;
     const size_t dot = text.rfind(u'.');
-    return flags & GM_EMAIL_ANY_HOST || (dot != text.npos && dot > at + 1 && dot + 1 < text.size());
+    return flags & GM_EMAIL_ANY_HOST || (dot != text.npos && dot > separator + 1 && dot + 1 < text.size());
 }
 
 bool IsChatCharacter(char16_t c, u32 region) {
-    if ((IsIn(c, 0x20, 0x24F) && !IsControl(c)) || IsIn(c, 0x2010, 0x2027) || c == u'€')      // with dashes and quotes
+    const bool isDashOrQuote = IsInRange(c, 0x2010, 0x2027);
+    if ((IsInRange(c, 0x20, 0x24F) && !IsControl(c)) || isDashOrQuote || c == u'€')
         return true;
     switch (region) {
     case REGION_KOREA: return IsHangul(c);
     case REGION_EUROPE: return IsCyrillic(c);
     case REGION_TAIWAN:
     case REGION_CHINA_ONE:
-    case REGION_CHINA_TWO: return IsHan(c) || IsIn(c, 0x3000, 0x303F) || IsIn(c, 0xFF00, 0xFFEF);
-    case REGION_JAPAN: return IsKana(c) || IsHan(c) || IsIn(c, 0x3000, 0x303F) || IsIn(c, 0xFF00, 0xFFEF);
+    case REGION_CHINA_TWO: return IsHan(c) || IsAsianPunctuation(c);
+    case REGION_JAPAN: return IsKana(c) || IsHan(c) || IsAsianPunctuation(c);
     default: return false;
     }
 }
@@ -71,17 +78,19 @@ bool IsChatCharacter(char16_t c, u32 region) {
 }  // namespace
 
 u32 GmNameNormalize(char16_t* name) {
-    constexpr char16_t wideFirst = 0xFF01, wideLast = 0xFF5E, wideToPlain = 0xFEE0;
+    constexpr char16_t fullWidthFirst = 0xFF01, fullWidthLast = 0xFF5E, fullWidthOffset = 0xFEE0;
     u32 length = 0;
-    bool blankIsDue = false;
-    for (const char16_t* from = name; *from; ++from) {
-        if (IsBlank(*from)) {
-            blankIsDue = length > 0;
+    bool needsSpace = false;
+    for (const char16_t* source = name; *source; ++source) {
+        if (IsBlank(*source)) {
+            needsSpace = length > 0;
             continue;
         }
-        const char16_t c = IsIn(*from, wideFirst, wideLast) ? char16_t(*from - wideToPlain) : *from;
-        if (std::exchange(blankIsDue, false))
+        const bool isFullWidth = IsInRange(*source, fullWidthFirst, fullWidthLast);
+        const char16_t c = isFullWidth ? char16_t(*source - fullWidthOffset) : *source;
+        if (needsSpace)
             name[length++] = u' ';
+        needsSpace = false;
         name[length++] = c;
     }
     name[length] = 0;
@@ -90,36 +99,46 @@ u32 GmNameNormalize(char16_t* name) {
 
 bool GmNameCharAllowed(char16_t c, u32 type) {
     if (type == GM_NAME_ACCOUNT)
-        return IsAsciiLetter(c) || IsIn(c, u'0', u'9') || c == u'@' || c == u'.' || c == u'_' || c == u'+' || c == u'-';
+        return IsAsciiLetter(c) || IsInRange(c, u'0', u'9') || c == u'@' || c == u'.' || c == u'_' || c == u'+' ||
+               c == u'-';
     for (u32 script = 0; script < GM_SCRIPT_COUNT; ++script)
-        if (IsAllowed(type, script, c))
+        if (IsAllowedInName(type, script, c))
             return true;
     return false;
 }
 
 GmEmailResult GmNameValidateEmail(char16_t* marked, const char16_t* text, u32 capacity, u32 flags) {
-    const u32 bad = Mark(marked, text, capacity, [flags](char16_t c) {
+    const u32 invalidCount = CopyMarked(marked, text, capacity, [flags](char16_t c) {
         return GmNameCharAllowed(c, GM_NAME_ACCOUNT) || (c == u'\\' && flags & GM_EMAIL_BACKSLASH);
     });
     if (StrLenW(text) >= capacity)
         return GM_EMAIL_TOO_LONG;
-    return bad ? GM_EMAIL_BAD_CHARACTER : IsAddress(text, flags) ? GM_EMAIL_VALID : GM_EMAIL_NO_ADDRESS;
+    if (invalidCount)
+        return GM_EMAIL_BAD_CHARACTER;
+    return IsAddress(text, flags) ? GM_EMAIL_VALID : GM_EMAIL_NO_ADDRESS;
 }
 
 GmNameLimits NameGetLengthLimits(u32 type, u32 script) {
-    constexpr u32 minima[] = {4, 3, 3, 4, 3};
-    constexpr u32 characterMaxima[] = {16, 16, 19, 16, 19}, guildMaxima[] = {16, 16, 31, 16, 31};
+    // By GmNameScript:
+    constexpr u32 minimums[] = {4, 3, 3, 4, 3};
+    constexpr u32 characterMaximums[] = {16, 16, 19, 16, 19}, guildMaximums[] = {16, 16, 31, 16, 31};
     if (script >= GM_SCRIPT_COUNT)
         return {0, 0};
     if (type == GM_NAME_GUILD_TAG)
         return {2, 4};
-    return {minima[script], (type == GM_NAME_GUILD ? guildMaxima : characterMaxima)[script]};
+    const u32 maximum = type == GM_NAME_GUILD ? guildMaximums[script] : characterMaximums[script];
+    return {minimums[script], maximum};
 }
 
 u32 NameGetRuleSet(u32 type, u32 script) {
+    constexpr u32 length = GM_RULE_TOO_LONG | GM_RULE_TOO_SHORT;
     if (type == GM_NAME_GUILD_TAG)
-        return 0x73;
-    return script == GM_SCRIPT_LATIN ? 0x3B : script == GM_SCRIPT_LATIN_IN_ASIA ? 0x17 : 0x77;
+        return length | GM_RULE_CHARACTERS | GM_RULE_SERVER;
+    if (script == GM_SCRIPT_LATIN)
+        return length | GM_RULE_BLANKS_IN_A_ROW | GM_RULE_CHARACTERS;
+    if (script == GM_SCRIPT_LATIN_IN_ASIA)
+        return length | GM_RULE_OUTER_BLANKS | 0x10;          // one of the bits of GM_RULE_CHARACTERS
+    return length | GM_RULE_OUTER_BLANKS | GM_RULE_CHARACTERS | GM_RULE_SERVER;
 }
 
 std::span<const GmNameScript> NameGetScripts(u32, s32 loginRegion) {
@@ -132,55 +151,57 @@ std::span<const GmNameScript> NameGetScripts(u32, s32 loginRegion) {
 }
 
 GmNameVerdict NameValidate(u32 type, char16_t* marked, const char16_t* text, u32 capacity, u32 script) {
-    const u32 bad = Mark(marked, text, capacity, [=](char16_t c) { return IsAllowed(type, script, c); });
+    const auto isAllowed = [=](char16_t c) { return IsAllowedInName(type, script, c); };
+    const u32 invalidCount = CopyMarked(marked, text, capacity, isAllowed);
     const GmNameLimits limits = NameGetLengthLimits(type, script);
-    std::u16string sent = text;
     GmNameVerdict verdict = {};
     auto fail = [&](u32 rule) {
         verdict.failedRules |= rule;
         ++verdict.count;
     };
-    if (sent.size() > limits.maximum)
+    if (StrLenW(text) > limits.maximum)
         fail(GM_RULE_TOO_LONG);
-    if (GmNameNormalize(sent.data()) < limits.minimum)        // blanks that go before it is sent don't count
+    std::u16string normalized = text;                         // the spaces that this removes don't count
+    if (GmNameNormalize(normalized.data()) < limits.minimum)
         fail(GM_RULE_TOO_SHORT);
-    if (bad)
+    if (invalidCount)
         fail(NameGetRuleSet(type, script) & GM_RULE_CHARACTERS);
     return verdict;
 }
 
-void ChatNormalizeName(char16_t* out, const char16_t* name, u32 capacity) {
-    constexpr u32 longest = 20;
-    ASSERT(out && name && capacity);
-    const u32 room = std::min(capacity - 1, longest);
+void ChatNormalizeName(char16_t* name, const char16_t* displayName, u32 capacity) {
+    constexpr u32 maxNameLength = 20;
+    ASSERT(name && displayName && capacity);
+    const u32 maxLength = std::min(capacity - 1, maxNameLength);
     u32 length = 0;
-    bool wordBegins = true;
-    for (; *name && length < room; ++name) {
-        if (IsBlank(*name)) {
-            wordBegins = true;
+    bool isWordStart = true;
+    for (; *displayName && length < maxLength; ++displayName) {
+        if (IsBlank(*displayName)) {
+            isWordStart = true;
             continue;
         }
-        if (std::exchange(wordBegins, false)) {
-            if (*name == u'(' || *name == u'[')
+        if (isWordStart) {
+            isWordStart = false;
+            if (*displayName == u'(' || *displayName == u'[')           // a title
                 break;
             if (length > 0)
-                out[length++] = u' ';
-            if (length == room)
+                name[length++] = u' ';
+            if (length == maxLength)
                 break;
         }
-        out[length++] = *name;
+        name[length++] = *displayName;
     }
-    if (length > 0 && out[length - 1] == u' ')
+    if (length > 0 && name[length - 1] == u' ')
         --length;
-    out[length] = 0;
+    name[length] = 0;
 }
 
-u32 ChatTextCheck(char16_t* out, const char16_t* text, u32 capacity, u32 region, bool unrestricted, u32* flags) {
+u32 ChatTextCheck(char16_t* marked, const char16_t* text, u32 capacity, u32 region, bool unrestricted, u32* flags) {
     ASSERT(flags);
     if (region > REGION_COUNT)
         region = 0;
     *flags = 0;
-    Mark(out, text, capacity, [=](char16_t c) {
+    CopyMarked(marked, text, capacity, [=](char16_t c) {
         if (unrestricted || IsChatCharacter(c, region))
             return true;
         const bool isAsian = IsHangul(c) || IsKana(c) || IsHan(c);

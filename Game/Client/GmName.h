@@ -4,22 +4,24 @@
 #include <span>
 
 // Rules for the names that players type, and for the characters in chat lines. Capacities and lengths are in UTF-16
-// units; capacities include the terminator.
+// units. Capacities include the terminator.
 
 enum GmNameType : u32 { GM_NAME_CHARACTER, GM_NAME_GUILD, GM_NAME_GUILD_TAG, GM_NAME_ACCOUNT = 4 };
 enum GmNameScript : u32 {                         // the letters that a name is written in
     GM_SCRIPT_CHINESE, GM_SCRIPT_KOREAN, GM_SCRIPT_LATIN, GM_SCRIPT_JAPANESE, GM_SCRIPT_LATIN_IN_ASIA, GM_SCRIPT_COUNT,
 };
 
-u32  GmNameNormalize(char16_t* name);             // trims, collapses spaces, halves full-width ASCII; new length
-bool GmNameCharAllowed(char16_t c, u32 type);     // in any script
+// Removes outer spaces, collapses inner ones and replaces full-width ASCII by normal characters. Returns the new
+// length.
+u32  GmNameNormalize(char16_t* name);
+bool GmNameCharAllowed(char16_t c, u32 type);     // in a name in any script
 
 enum GmEmailResult : u32 {
     GM_EMAIL_VALID = 0, GM_EMAIL_NO_ADDRESS = 27, GM_EMAIL_BAD_CHARACTER = 28, GM_EMAIL_TOO_LONG = 30,
 };
 enum : u32 {
     GM_EMAIL_ANY_HOST = 0x2,                      // "name@host" is enough, without a dot
-    GM_EMAIL_BACKSLASH = 0x4,                     // may be used instead of the at sign
+    GM_EMAIL_BACKSLASH = 0x4,                     // a backslash can be used instead of the at sign
 };
 // `marked` receives a copy with "#" instead of each invalid character.
 GmEmailResult GmNameValidateEmail(char16_t* marked, const char16_t* text, u32 capacity, u32 flags);
@@ -33,14 +35,17 @@ struct GmNameLimits { u32 minimum, maximum; };
 GmNameLimits NameGetLengthLimits(u32 type, u32 script);
 u32  NameGetRuleSet(u32 type, u32 script);
 std::span<const GmNameScript> NameGetScripts(u32 type, s32 loginRegion);      // never empty
-struct GmNameVerdict { u32 failedRules, count; };
+struct GmNameVerdict { u32 failedRules, count; };     // the rules that the name breaks, and their number
 GmNameVerdict NameValidate(u32 type, char16_t* marked, const char16_t* text, u32 capacity, u32 script);
 
-// Extracts the name from a displayed name, without the title in brackets; at most 20 units.
-void ChatNormalizeName(char16_t* out, const char16_t* name, u32 capacity);
+// Extracts the player's name from a displayed name, which can end with a title in brackets. The result has at most 20
+// units.
+void ChatNormalizeName(char16_t* name, const char16_t* displayName, u32 capacity);
 
+// The reasons why a chat text is refused: it is too long for the buffer, or has characters that the region doesn't
+// allow.
 enum : u32 { CHAT_TEXT_CUT = 0x1, CHAT_TEXT_ASIAN = 0x2, CHAT_TEXT_OTHER = 0x4, CHAT_TEXT_CONTROL = 0x8 };
 constexpr u32 CHAT_TEXT_REFUSED = 138;
-// Returns 0 or CHAT_TEXT_REFUSED. `out` receives a copy with "#" instead of each character that the region doesn't
-// allow.
-u32  ChatTextCheck(char16_t* out, const char16_t* text, u32 capacity, u32 region, bool unrestricted, u32* flags);
+// Returns 0 or CHAT_TEXT_REFUSED. `marked` receives a copy with "#" instead of each character that the region doesn't
+// allow, and `flags` the reasons for a refusal.
+u32  ChatTextCheck(char16_t* marked, const char16_t* text, u32 capacity, u32 region, bool unrestricted, u32* flags);

@@ -14,10 +14,10 @@ s32 LangGetValid(s32 language) {
     return TextEnglish;
 }
 
-// Fonts may lack East Asian letters, or have them in one size only: these languages have English names, and their letters
-// apart.
+// Fonts may have no East Asian letters, or only in one size. Therefore these languages have an English name, and a
+// separate one in their own script.
 static constexpr struct {
-    const char16_t *name, *abbreviation, *letters = u"";
+    const char16_t *name, *abbreviation, *ownScriptName = u"";
 } NAMES[LANG_COUNT] = {
     {u"English", u"EN"},
     {u"Korean", u"KO", u"한국어"},
@@ -39,8 +39,8 @@ const char16_t* LangGetNameToChoose(u32 language) {
     const char16_t* name = LangGetName(language);
     if (language == TextChineseSimplified)
         name = TextEncodeIdArgs(SIMPLIFIED, {{TextCoded1, name}});
-    const char16_t* own = NAMES[language].letters;
-    return *own ? TextEncodeIdArgs(BOTH_NAMES, {{TextCoded1, name}, {TextStr2, own}}) : name;
+    const char16_t* ownScriptName = NAMES[language].ownScriptName;
+    return *ownScriptName ? TextEncodeIdArgs(BOTH_NAMES, {{TextCoded1, name}, {TextStr2, ownScriptName}}) : name;
 }
 const char16_t* LangGetAbbrev(u32 language) {
     return language < LANG_COUNT ? TextEncodePlain(NAMES[language].abbreviation) : TextEncodeId(TextIdNone);
@@ -59,12 +59,12 @@ u32 LangGetDistrictLanguage(s32 region, u32 language) {
 bool DistrictRegionAllowed(s32 loginRegion, s32 region) {
     if (loginRegion < 0 || loginRegion >= REGION_COUNT)
         return false;
-    if (RegionIsChina(loginRegion))               // these have nobody's company
+    if (RegionIsChina(loginRegion))               // players in China only share districts with players of their region
         return region == loginRegion;
     return region == REGION_INTERNATIONAL || (region >= 0 && region < REGION_COUNT && !RegionIsChina(region));
 }
 
 u32 LangGetDistrictKind(u32 map) {
-    constexpr u32 none = 17;
-    return map < MAP_COUNT ? std::min(ConstMissionGet(map).kind, none) : none;
+    constexpr u32 unknownKind = 17;
+    return map < MAP_COUNT ? std::min(ConstMissionGet(map).kind, unknownKind) : unknownKind;
 }

@@ -14,8 +14,8 @@ constexpr f32 ANSWER_TIMEOUT_SECONDS = 5;
 template <typename T>
 class TPendingChange {
 public:
-    // `onTimeout` is called if no answer arrives in time, to notify the windows that the old value is valid again. An
-    // event can be given instead.
+    // `onTimeout` is called if no answer arrives in time, to notify the windows that the old value is valid again.
+    // Instead, an event to broadcast can be given.
     explicit TPendingChange(std::function<void()> onTimeout) : m_onTimeout(std::move(onTimeout)) {}
     explicit TPendingChange(u32 event) : TPendingChange([=] { NotifyWindows(event); }) {}
     ~TPendingChange() { Reset(); }

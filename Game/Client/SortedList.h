@@ -4,16 +4,16 @@
 #include <algorithm>
 #include <vector>
 
-// Records sorted by the member `Key`.
+// Records sorted by their member `Key`. Several records can have the same key.
 template <typename T, u32 T::*Key>
 class SortedList {
 public:
     T* Find(u32 key) {
-        const auto place = Place(key);
-        return place != m_records.end() && (*place).*Key == key ? &*place : nullptr;
+        const auto position = FindPosition(key);
+        return position != m_records.end() && (*position).*Key == key ? &*position : nullptr;
     }
-    T& Insert(T record) {                       // before those with the same key
-        return *m_records.insert(Place(record.*Key), std::move(record));
+    T& Insert(T record) {                       // before any records with the same key
+        return *m_records.insert(FindPosition(record.*Key), std::move(record));
     }
     bool Remove(u32 key) {
         T* record = Find(key);
@@ -29,7 +29,7 @@ public:
     auto end() { return m_records.end(); }
 
 private:
-    auto Place(u32 key) { return std::ranges::lower_bound(m_records, key, {}, Key); }
+    auto FindPosition(u32 key) { return std::ranges::lower_bound(m_records, key, {}, Key); }
 
     std::vector<T> m_records;
 };
