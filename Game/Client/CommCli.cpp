@@ -27,29 +27,30 @@
 namespace {
 
 struct {
-    bool keeps = false;
+    bool isEnabled = false;
     std::deque<ChatLogLine> lines;
 } s_log;
 
-struct EditStore {
+struct EditState {
     ChatDraft draft;
     std::u16string name;
-    std::deque<std::u16string> whisperers;              // to him; the newest first, as the next two
-    std::deque<std::u16string> addressees;              // of his own whispers
-    std::deque<std::u16string> history;
-    size_t stepsBack = 0;
-    std::u16string typed;                               // before the first step
+    // Newest first:
+    std::deque<std::u16string> whisperers;              // players who have whispered to the player
+    std::deque<std::u16string> addressees;              // players to whom the player has whispered
+    std::deque<std::u16string> history;                 // typed lines
+    size_t stepsBack = 0;                               // in the history; 0: before the first step
+    std::u16string typed;                               // the current text before the first step
     std::vector<std::u16string> whisperNames;
 } s_edit;
 
-// A dump whose lines are being decoded.
+// The lines of a chat dump, which is written when all of them have been decoded.
 struct Dump {
     struct Line { u64 fileTime; std::u16string text; };
     std::vector<Line> lines;
-    size_t missing = 0;
+    size_t pendingCount = 0;
 } s_dump;
 
-std::optional<u32> HiddenFlag(u32 channel) {
+std::optional<u32> GetHiddenFlag(u32 channel) {
     switch (channel) {
     case CHAT_ALLIANCE: return PrFlagChatHidesAlliance;
     case CHAT_EMOTE: return PrFlagChatHidesEmotes;
@@ -63,7 +64,7 @@ std::optional<u32> HiddenFlag(u32 channel) {
 }
 
 void WriteDump() {
-    constexpr u32 lastNumber = 999;
+    constexpr u32 maxNumber = 999;
     std::u16string text = u"\xFEFF";
     for (const Dump::Line& line : std::exchange(s_dump.lines, {})) {
         OsCalendarTime time;
@@ -74,44 +75,46 @@ void WriteDump() {
     InGetDocumentsFolder(documents, OsPathMax);
     PathJoin(folder, documents, u"ChatDumps", OsPathMax);
     OsCreateDirectoryPath(folder, OsPathWithParents);
-    for (u32 number = 1; number <= lastNumber; ++number) {
+    for (u32 number = 1; number <= maxNumber; ++number) {
         PathJoin(path, folder, StrFormatW(u"tv%03u.txt", number).c_str(), OsPathMax);
         if (OsPathIsFile(path))
             continue;
         if (!OsWriteFile(path, text.data(), u32(text.size() * sizeof(char16_t))))
-            LogPrintf(LOG_ERROR, "The chat dump could not be written");
+            LogPrintf(LOG_ERROR, "The chat log could not be written to a file");
         return;
     }
-    LogPrintf(LOG_ERROR, "There is no free name for a chat dump");
+    LogPrintf(LOG_ERROR, "The chat log was not written: the folder ChatDumps has %u files already", maxNumber);
 }
 
-void OnDumpLine(void* line, const char16_t* text) {
+void OnDumpLineDecoded(void* parameter, const char16_t* text) {
+    auto& line = *static_cast<Dump::Line*>(parameter);
     for (const CtlMarkupBlock& block : CtlMarkupParse(text))
-        static_cast<Dump::Line*>(line)->text += block.text;
-    if (--s_dump.missing == 0)
+        line.text += block.text;
+    if (--s_dump.pendingCount == 0)
         WriteDump();
 }
 
 void CancelDump() {
     for (Dump::Line& line : s_dump.lines)
-        TextCancelDecode(OnDumpLine, &line);
+        TextCancelDecode(OnDumpLineDecoded, &line);
     s_dump = {};
 }
 
 bool IsSameName(const std::u16string& a, const char16_t* b) { return StrCompareNIW(a.c_str(), b) == 0; }
 bool HasName(const auto& names, const char16_t* name) {
-    return std::ranges::any_of(names, [=](const std::u16string& known) { return IsSameName(known, name); });
+    return std::ranges::any_of(names, [=](const std::u16string& listedName) { return IsSameName(listedName, name); });
 }
 
-void NoteName(std::deque<std::u16string>& names, const char16_t* name) {
-    constexpr size_t mostNames = 16;
-    char16_t plain[GcNameSize];
-    ChatNormalizeName(plain, name, GcNameSize);
-    if (!*plain)
+// Moves a name to the front of a list of recently used names.
+void AddRecentName(std::deque<std::u16string>& names, const char16_t* name) {
+    constexpr size_t maxNames = 16;
+    char16_t plainName[GcNameSize];
+    ChatNormalizeName(plainName, name, GcNameSize);
+    if (!*plainName)
         return;
-    std::erase_if(names, [&](const std::u16string& known) { return IsSameName(known, plain); });
-    names.push_front(plain);
-    names.resize(std::min(names.size(), mostNames));
+    std::erase_if(names, [&](const std::u16string& listedName) { return IsSameName(listedName, plainName); });
+    names.push_front(plainName);
+    names.resize(std::min(names.size(), maxNames));
     ChatEditRefresh();
 }
 
@@ -125,36 +128,42 @@ void CommCliPostText(u32 channel, const char16_t* coded) {
 }
 
 void CommCliSendChat(const char16_t* line, u32 targetAgent) {
-    if (const std::u16string_view typed = line; typed.starts_with(u'"'))
-        NoteName(s_edit.addressees, std::u16string(typed.substr(1, typed.find(u',') - 1)).c_str());
+    const std::u16string_view typed = line;
+    if (typed.starts_with(u'"')) {                      // a whisper, such as: "Name, text
+        const std::u16string_view name = typed.substr(1, typed.find(u',') - 1);
+        AddRecentName(s_edit.addressees, std::u16string(name).c_str());
+    }
     CommMsgSendChat(line, targetAgent);
 }
 
 const char16_t* ChatFormatLine(u32 event, const ChatMsg& line) {
     enum : u32 { SAYS = 1643, OBSERVER_SAYS = 1644, NAME_WITH_TAG = 2067, ALLY_SAYS = 36304 };
-    const auto says = [&](u32 format, const char16_t* sender) {
+    const auto formatLine = [&](u32 format, const char16_t* sender) {
         return TextEncodeIdArgs(format, {{TextCoded1, sender ? sender : u""}, {TextCoded2, line.text}});
     };
     switch (event) {
-    case UI_MSG_CHAT_AGENT: return says(SAYS, line.name);
+    case UI_MSG_CHAT_AGENT: return formatLine(SAYS, line.name);
     case UI_MSG_CHAT_NAMED:
         if (line.tag && *line.tag)
-            return says(SAYS, TextEncodeIdArgs(NAME_WITH_TAG, {{TextStr1, line.name}, {TextStr2, line.tag}}));
+            return formatLine(SAYS, TextEncodeIdArgs(NAME_WITH_TAG, {{TextStr1, line.name}, {TextStr2, line.tag}}));
         return TextEncodeIdArgs(SAYS, {{TextStr1, line.name}, {TextCoded2, line.text}});
     case UI_MSG_CHAT_PLAYER: {
-        const bool isObserver = line.channel == CHAT_TEAM && MsCliIsObserving();
-        return says(isObserver ? OBSERVER_SAYS : line.channel == CHAT_ALLIES ? ALLY_SAYS : SAYS,
-                    CharCliGetPlayerName(line.player));
+        u32 format = SAYS;
+        if (line.channel == CHAT_TEAM && MsCliIsObserving())
+            format = OBSERVER_SAYS;
+        else if (line.channel == CHAT_ALLIES)
+            format = ALLY_SAYS;
+        return formatLine(format, CharCliGetPlayerName(line.player));
     }
     }
     return line.text;
 }
 
-void ChatLogStart() { s_log = {.keeps = true}; }
+void ChatLogStart() { s_log = {.isEnabled = true}; }
 
-void ChatLogKeep(bool on) {
-    s_log.keeps = on;
-    if (!on)
+void ChatLogKeep(bool isEnabled) {
+    s_log.isEnabled = isEnabled;
+    if (!isEnabled)
         s_log.lines.clear();
 }
 
@@ -164,7 +173,7 @@ void ChatLogClose() {
 }
 
 void ChatLogAddLine(u32 channel, const char16_t* coded) {
-    if (!s_log.keeps || channel == CHAT_ERROR)
+    if (!s_log.isEnabled || channel == CHAT_ERROR)
         return;
     if (s_log.lines.size() == CHAT_LOG_LINES)
         s_log.lines.pop_front();
@@ -176,12 +185,12 @@ u64 ChatLogGetTime() { return EvtIsPlayback() ? TimeGetFileTime() : ExeTimeGetFi
 const ChatLogLine* ChatLogNext(u32& cursor) { return cursor < s_log.lines.size() ? &s_log.lines[cursor++] : nullptr; }
 
 bool ChatLogIsHidden(u32 channel) {
-    const std::optional<u32> flag = HiddenFlag(channel);
+    const std::optional<u32> flag = GetHiddenFlag(channel);
     return flag && PrGetFlag(*flag);
 }
 
 void ChatLogSetHidden(u32 channel, bool hidden) {
-    if (const std::optional<u32> flag = HiddenFlag(channel))
+    if (const std::optional<u32> flag = GetHiddenFlag(channel))
         PrSetFlag(*flag, hidden);
 }
 
@@ -193,7 +202,7 @@ void ChatLogDump() {
     s_dump = {std::vector<Dump::Line>(count), count};
     for (size_t i = 0; i < count; ++i) {
         s_dump.lines[i].fileTime = s_log.lines[i].fileTime;
-        TextDecodeAsync(s_log.lines[i].text.c_str(), OnDumpLine, &s_dump.lines[i]);
+        TextDecodeAsync(s_log.lines[i].text.c_str(), OnDumpLineDecoded, &s_dump.lines[i]);
     }
 }
 
@@ -201,49 +210,49 @@ void ChatEditSetText(const ChatDraft& draft) { s_edit.draft = draft; }
 const ChatDraft& ChatEditGetText() { return s_edit.draft; }
 void ChatEditSetName(const char16_t* name) { s_edit.name = name; }
 const char16_t* ChatEditGetName() { return s_edit.name.c_str(); }
-void ChatEditNoteWhisper(const char16_t* name) { NoteName(s_edit.whisperers, name); }
+void ChatEditNoteWhisper(const char16_t* name) { AddRecentName(s_edit.whisperers, name); }
 const char16_t* ChatEditGetLastWhisper() { return s_edit.whisperers.empty() ? u"" : s_edit.whisperers.front().c_str(); }
 
 void ChatEditRefresh() {
     std::vector<std::u16string>& names = s_edit.whisperNames;
     names.clear();
-    const auto add = [&](const char16_t* name) {
+    const auto addName = [&](const char16_t* name) {
         if (name && *name && !HasName(names, name))
             names.push_back(name);
     };
-    for (u32 cursor = 0; const FriendRecord* person = FriendEnum(cursor);)
-        if (person->type == FRIEND_FRIEND)
-            add(*person->characterName ? person->characterName : person->name);
+    for (u32 cursor = 0; const FriendRecord* record = FriendEnum(cursor);)
+        if (record->type == FRIEND_FRIEND)
+            addName(*record->characterName ? record->characterName : record->name);
     for (u32 cursor = 0; const GuildMember* member = GuCliNextMember(cursor);)
         if (FriendIsOnline(member->status))
-            add(member->displayName);
+            addName(member->displayName);
     for (const PartyPlayer& member : PyCliGetPlayers(PARTY_OWN))
-        add(CharCliGetPlayerPlainName(member.player));
+        addName(CharCliGetPlayerPlainName(member.player));
     for (const std::u16string& name : s_edit.whisperers)
         if (HasName(s_edit.addressees, name.c_str()))
-            add(name.c_str());
+            addName(name.c_str());
     NotifyWindows(UI_MSG_CHAT_NAMES_CHANGED);
 }
 
 const std::vector<std::u16string>& ChatEditGetWhisperNames() { return s_edit.whisperNames; }
 
 void ChatEditAddHistory(const char16_t* line) {
-    constexpr size_t mostLines = 50;
+    constexpr size_t maxLines = 50;
     if (!s_edit.history.empty() && s_edit.history.front() == line)
         return;
     s_edit.history.push_front(line);
-    s_edit.history.resize(std::min(s_edit.history.size(), mostLines));
+    s_edit.history.resize(std::min(s_edit.history.size(), maxLines));
 }
 
 const char16_t* ChatEditStepHistory(ChatHistoryStep step, const char16_t* typed) {
-    size_t& back = s_edit.stepsBack;
-    if (back == 0)
+    size_t& stepsBack = s_edit.stepsBack;
+    if (stepsBack == 0)
         s_edit.typed = typed;
     if (step == ChatHistoryStep::Older)
-        back = std::min(back + 1, s_edit.history.size());
-    else if (back > 0)
-        --back;
-    return back ? s_edit.history[back - 1].c_str() : s_edit.typed.c_str();
+        stepsBack = std::min(stepsBack + 1, s_edit.history.size());
+    else if (stepsBack > 0)
+        --stepsBack;
+    return stepsBack ? s_edit.history[stepsBack - 1].c_str() : s_edit.typed.c_str();
 }
 
 void ChatEditResetHistory() { s_edit.stepsBack = 0; }

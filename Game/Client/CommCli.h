@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-// The chat: sends lines to the server and the chat windows, and keeps what must outlive those windows. Lines from the
-// server come from the character client (UI_MSG_CHAT_LINE and the three after it).
+// The chat: sends lines to the server and the chat windows, and stores the data that must outlive those windows. Lines
+// from the server are broadcast by the character client (UI_MSG_CHAT_LINE and the three events after it).
 
 struct ChatMsg;
 
@@ -31,7 +31,7 @@ enum CommClientEvent : u32 {
 void CommCliPostText(u32 channel, const char16_t* coded);       // only displayed on this client
 void CommCliSendChat(const char16_t* line, u32 targetAgent);    // the first character selects the channel
 
-// The last 512 lines displayed. None are kept until ChatLogStart.
+// The chat log: the last 512 displayed lines. It stays empty until ChatLogStart is called.
 struct ChatLogLine {
     u32 channel;
     std::u16string text;                // coded
@@ -39,7 +39,7 @@ struct ChatLogLine {
 };
 constexpr u32 CHAT_LOG_LINES = 512;
 void ChatLogStart();                                            // starts with an empty log
-void ChatLogKeep(bool on);                                      // off: deletes all lines
+void ChatLogKeep(bool isEnabled);                               // false: deletes all lines
 void ChatLogClose();
 void ChatLogAddLine(u32 channel, const char16_t* coded);
 u64  ChatLogGetTime();                                          // UTC; also advances while the machine is suspended
@@ -47,10 +47,10 @@ const ChatLogLine* ChatLogNext(u32& cursor);                    // oldest first;
 bool ChatLogIsHidden(u32 channel);                              // according to the player's preferences
 void ChatLogSetHidden(u32 channel, bool hidden);
 void ChatLogDump();                                             // writes the log to a new file in the folder ChatDumps
-// Returns the text for one of the four chat events, starting with the sender; coded.
+// Returns the coded text of a line for one of the four chat events. It begins with the sender, if there is one.
 const char16_t* ChatFormatLine(u32 event, const ChatMsg& line);
 
-// The line that the player is typing, kept while the chat window is recreated.
+// The line that the player is typing, stored while the chat window is recreated.
 struct ChatDraft {
     std::u16string text;
     bool hasFocus = false;
@@ -59,8 +59,8 @@ void ChatEditSetText(const ChatDraft& draft);
 const ChatDraft& ChatEditGetText();
 void ChatEditSetName(const char16_t* name);                     // the recipient of whispers
 const char16_t* ChatEditGetName();
-void ChatEditNoteWhisper(const char16_t* name);                 // this player has whispered to the player
-const char16_t* ChatEditGetLastWhisper();                       // empty: nobody yet
+void ChatEditNoteWhisper(const char16_t* name);                 // `name` has whispered to the player
+const char16_t* ChatEditGetLastWhisper();                       // the last sender; empty if there is none
 
 // Names for auto-completion: friends, online guild members, the party, and players with whom the player has exchanged
 // whispers. Players who have only whispered to the player are left out: otherwise they could get messages that are
@@ -68,10 +68,10 @@ const char16_t* ChatEditGetLastWhisper();                       // empty: nobody
 void ChatEditRefresh();
 const std::vector<std::u16string>& ChatEditGetWhisperNames();
 
-// The last 50 typed lines. The step after the newest line returns an empty one.
+// The last 50 typed lines. The step after the newest line returns the text that was typed before the first step.
 enum class ChatHistoryStep { Older, Newer };
 void ChatEditAddHistory(const char16_t* line);
-const char16_t* ChatEditStepHistory(ChatHistoryStep step, const char16_t* typed);   // keeps `typed` as the newest line
+const char16_t* ChatEditStepHistory(ChatHistoryStep step, const char16_t* typed);   // `typed` is the current text
 void ChatEditResetHistory();
 
-void ChatClearAll();                                            // for another player
+void ChatClearAll();                                            // called when another character is played

@@ -14,13 +14,14 @@
 
 namespace {
 
-constexpr u32 MOST_OF_A_TYPE = 500;
+constexpr u32 MAX_OF_EACH_TYPE = 500;
 
 std::vector<std::unique_ptr<FriendRecord>> s_records;
-u32 s_nextOwnId = ~0u;                                  // counts down, away from the server's ids
+// For records that the server has given no id yet. Counts down, so that it differs from the server's ids.
+u32 s_nextLocalId = ~0u;
 u32 s_ownStatus = FRIEND_ONLINE;
 
-bool IsKeptByServer(u32 type) { return type == FRIEND_FRIEND || type == FRIEND_IGNORED; }
+bool IsStoredOnServer(u32 type) { return type == FRIEND_FRIEND || type == FRIEND_IGNORED; }
 bool IsSameName(const char16_t* a, const char16_t* b) { return *a && StrCompareNIW(a, b) == 0; }
 
 template <typename Test>
@@ -28,13 +29,14 @@ FriendRecord* FindIf(const Test& test) {
     const auto found = std::ranges::find_if(s_records, [&](const auto& record) { return test(*record); });
     return found == s_records.end() ? nullptr : found->get();
 }
-FriendRecord* Find(u32 id) { return FindIf([=](const FriendRecord& record) { return record.id == id; }); }
-FriendRecord* FindListedAs(const char16_t* name) {
+FriendRecord* FindById(u32 id) { return FindIf([=](const FriendRecord& record) { return record.id == id; }); }
+FriendRecord* FindByListedName(const char16_t* name) {
     return FindIf([=](const FriendRecord& record) { return IsSameName(record.name, name); });
 }
-FriendRecord* Find(const char16_t* name) {
-    FriendRecord* listed = FindListedAs(name);
-    return listed ? listed : FindIf([=](const FriendRecord& record) { return IsSameName(record.characterName, name); });
+FriendRecord* FindByName(const char16_t* name) {
+    if (FriendRecord* record = FindByListedName(name))
+        return record;
+    return FindIf([=](const FriendRecord& record) { return IsSameName(record.characterName, name); });
 }
 
 void Remove(u32 id) {
@@ -42,38 +44,43 @@ void Remove(u32 id) {
         NotifyWindows(UI_MSG_FRIEND_REMOVED, id);
 }
 
+// If the list is full, the oldest of the players that were only met is removed.
 void Insert(FriendRecord record, const char16_t* name, const char16_t* characterName) {
-    if (FriendCount(record.type) >= MOST_OF_A_TYPE) {
-        if (IsKeptByServer(record.type))
+    if (FriendCount(record.type) >= MAX_OF_EACH_TYPE) {
+        if (IsStoredOnServer(record.type))
             return GameMsgRefuse(__func__, record.id, "Too many friends");
-        Remove(FindIf([&](const FriendRecord& old) { return old.type == record.type; })->id);
+        const u32 type = record.type;
+        Remove(FindIf([=](const FriendRecord& other) { return other.type == type; })->id);
     }
     StrCopyW(record.name, name, GcNameSize);
     StrCopyW(record.characterName, characterName, GcNameSize);
     NotifyWindows(UI_MSG_FRIEND_ADDED, *s_records.emplace_back(std::make_unique<FriendRecord>(record)));
 }
 
-void OnStatus(const GcFriendNotice& notice, bool mayRemove) {
+void OnStatus(const GcFriendNotice& notice, bool canRemove) {
     const u32 id = notice.w, type = notice.y, status = notice.z, map = notice.x;
-    if (mayRemove && type == FRIEND_ANY)
+    if (canRemove && type == FRIEND_ANY)
         return Remove(id);
-    if (!id || !*notice.name || !IsKeptByServer(type) || status > FRIEND_UNSEEN || map >= MAP_COUNT)
+    if (!id || !*notice.name || !IsStoredOnServer(type) || status > FRIEND_UNSEEN || map >= MAP_COUNT)
         return GameMsgRefuse(__func__, id, "No such friend, list, status or map");
-    if (FriendRecord* record = Find(id)) {
+    if (FriendRecord* record = FindById(id)) {
+        const u32 previousStatus = record->status;
         record->type = type;
         record->map = map;
-        return NotifyWindows(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, std::exchange(record->status, status)});
+        record->status = status;
+        return NotifyWindows(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, previousStatus});
     }
-    std::u16string characterName;                           // which the server tells only later
-    if (const FriendRecord* earlier = FindListedAs(notice.name)) {      // under an id of this client's making
-        characterName = earlier->characterName;
-        Remove(earlier->id);
+    // A new friend has a record with a temporary id. Keep its character name, which the server only sends later.
+    std::u16string characterName;
+    if (const FriendRecord* temporary = FindByListedName(notice.name)) {
+        characterName = temporary->characterName;
+        Remove(temporary->id);
     }
     Insert({.type = type, .status = status, .id = id, .map = map}, notice.name, characterName.c_str());
 }
 
 void OnRenamed(const GcNameNotice& notice) {
-    FriendRecord* record = Find(notice.value);
+    FriendRecord* record = FindById(notice.value);
     if (!record)
         return GameMsgRefuse(__func__, notice.value, "No such friend");
     StrCopyW(record->characterName, notice.secondName, GcNameSize);
@@ -81,23 +88,23 @@ void OnRenamed(const GcNameNotice& notice) {
 }
 
 void OnAnswer(const GcFriendResult& answer) {
-    constexpr u32 failedText = 1272;
+    constexpr u32 friendFailedText = 1272;
     const u32 type = answer.value;
     const char16_t* name = *answer.name ? answer.name : answer.secondName;
-    FriendRecord* record = Find(name);
+    FriendRecord* record = FindByName(name);
     if (!record)
-        record = Find(answer.secondName);
+        record = FindByName(answer.secondName);
 
     if (answer.result == GcResultOk && type == FRIEND_ANY && record)
         return Remove(record->id);
-    if (answer.result == GcResultOk && IsKeptByServer(type) && *name) {
+    if (answer.result == GcResultOk && IsStoredOnServer(type) && *name) {
         if (!record)
-            return Insert({.type = type, .id = s_nextOwnId--}, name, *answer.name ? answer.secondName : u"");
+            return Insert({.type = type, .id = s_nextLocalId--}, name, *answer.name ? answer.secondName : u"");
         record->type = type;
         return NotifyWindows(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, record->status});
     }
     if (answer.result != GcResultOk && answer.result != GcResultCancelled)
-        CommCliPostText(CHAT_ERROR, TextEncodeId(failedText));
+        CommCliPostText(CHAT_ERROR, TextEncodeId(friendFailedText));
     if (answer.result != GcResultOk)
         NotifyWindows(UI_MSG_FRIEND_REFUSED, name);
 }
@@ -113,11 +120,12 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     case GcEventChatFilter: return CtFilterReset();
     case GcEventLoggedIn:
         if (GcIsAuthLoggedIn())
-            return;                                         // another character of the account has the same
+            return;                                         // another character of the same account has the same lists
         std::erase_if(s_records, [](const auto& record) { return record->type == FRIEND_FRIEND; });
-        for (const auto& record : s_records)                // who is ignored stays so; he may get another id
+        // Players stay ignored, but the server may send other ids for them.
+        for (const auto& record : s_records)
             if (record->type == FRIEND_IGNORED)
-                record->id = s_nextOwnId--;
+                record->id = s_nextLocalId--;
         return NotifyWindows(UI_MSG_FRIENDS_REPLACED);
     }
 }
@@ -134,50 +142,50 @@ void FriendListStop() {
 void FriendCliClear() { s_records.clear(); }
 
 const FriendRecord* FriendEnum(u32& cursor) { return cursor < s_records.size() ? s_records[cursor++].get() : nullptr; }
-const FriendRecord* FriendFindById(u32 id) { return Find(id); }
-const FriendRecord* FriendFindByName(const char16_t* name) { return Find(name); }
+const FriendRecord* FriendFindById(u32 id) { return FindById(id); }
+const FriendRecord* FriendFindByName(const char16_t* name) { return FindByName(name); }
 
 u32 FriendCount(u32 type) {
-    return u32(std::ranges::count_if(s_records, [=](const auto& one) { return !type || one->type == type; }));
+    return u32(std::ranges::count_if(s_records, [=](const auto& record) { return !type || record->type == type; }));
 }
 
-static bool IsListed(const char16_t* name, u32 type) {
+static bool IsListedAs(const char16_t* name, u32 type) {
     return FindIf([=](const FriendRecord& record) {
         return record.type == type && (IsSameName(record.name, name) || IsSameName(record.characterName, name));
     });
 }
-bool FriendIsIgnored(const char16_t* name) { return IsListed(name, FRIEND_IGNORED); }
+bool FriendIsIgnored(const char16_t* name) { return IsListedAs(name, FRIEND_IGNORED); }
 bool FriendMayWhisper(const char16_t* name) {
-    const bool knowsFriends = GcIsLoggedIn();           // not while the auth server is away
+    const bool hasFriendList = GcIsLoggedIn();          // false while there is no connection to the auth server
     return !FriendIsIgnored(name) &&
-           (!knowsFriends || !PrGetFlag(PrFlagIgnoreStrangers) || IsListed(name, FRIEND_FRIEND));
+           (!hasFriendList || !PrGetFlag(PrFlagIgnoreStrangers) || IsListedAs(name, FRIEND_FRIEND));
 }
 
 void FriendAdd(const char16_t* name, const char16_t* characterName, u32 type) {
-    if (IsKeptByServer(type))
+    if (IsStoredOnServer(type))
         GcFriendRequestWithName(name, characterName, type);
-    else if (*name && !Find(name))
-        Insert({.type = type, .id = s_nextOwnId--}, name, characterName);
+    else if (*name && !FindByName(name))
+        Insert({.type = type, .id = s_nextLocalId--}, name, characterName);
 }
 
 void FriendRemove(u32 id) {
-    const FriendRecord* record = Find(id);
-    if (record && IsKeptByServer(record->type))
+    const FriendRecord* record = FindById(id);
+    if (record && IsStoredOnServer(record->type))
         GcFriendRequest(record->name, FRIEND_ANY);
     else
         Remove(id);
 }
 
 void FriendSetType(u32 id, u32 type) {
-    const FriendRecord* found = Find(id);
+    const FriendRecord* found = FindById(id);
     if (!found)
         return;
-    if (IsKeptByServer(found->type))
+    if (IsStoredOnServer(found->type))
         return GcFriendRequest(found->name, type);
-    const FriendRecord met = *found;
-    if (!IsKeptByServer(type))                          // else he stays until the server has agreed
+    const FriendRecord previous = *found;
+    if (!IsStoredOnServer(type))                        // otherwise the record stays until the server has answered
         Remove(id);
-    FriendAdd(met.name, met.characterName, type);
+    FriendAdd(previous.name, previous.characterName, type);
 }
 
 u32 FriendGetOwnStatus() { return s_ownStatus; }

@@ -1,8 +1,8 @@
 #pragma once
 #include "Net/Conn/GcEvent.h"
 
-// Friends and ignored players, which are stored on the auth server, and players met since the start. The case of A to Z
-// in names is ignored. Records stay at the same address until they are removed.
+// Friends and ignored players, whose lists are stored on the auth server, and players met since the client started.
+// Names are compared without regard to the case of A to Z. Records stay at the same address until they are removed.
 
 enum FriendType : u32 { FRIEND_ANY, FRIEND_FRIEND, FRIEND_IGNORED, FRIEND_PARTY_MET, FRIEND_TRADE_MET };
 enum FriendStatus : u32 { FRIEND_OFFLINE, FRIEND_ONLINE, FRIEND_BUSY, FRIEND_AWAY, FRIEND_UNSEEN };
@@ -22,11 +22,11 @@ enum FriendClientEvent : u32 {
     UI_MSG_FRIENDS_REPLACED = 0x10000086,
     UI_MSG_FRIEND_REMOVED = 0x10000087,             // u32: the id
     UI_MSG_FRIEND_CHANGED = 0x10000088,             // FriendChangedMsg
-    UI_MSG_FRIEND_REFUSED = 0x100001B8,             // the name as requested
+    UI_MSG_FRIEND_REFUSED = 0x100001B8,             // const char16_t: the requested name
 };
 struct FriendChangedMsg { const FriendRecord* record; u32 previousStatus; };
 
-void FriendListStart();                             // listens to the auth server
+void FriendListStart();                             // starts handling the auth server's events
 void FriendListStop();
 void FriendCliClear();                              // without notifying the windows
 
@@ -35,9 +35,11 @@ const FriendRecord* FriendFindById(u32 id);         // or null
 const FriendRecord* FriendFindByName(const char16_t* name);
 u32  FriendCount(u32 type);
 bool FriendIsIgnored(const char16_t* name);
-bool FriendMayWhisper(const char16_t* name);        // the player can choose to get whispers only from friends
+// Returns false if the player ignores `name`, or only accepts whispers from friends and `name` isn't a friend.
+bool FriendMayWhisper(const char16_t* name);
 
-// Players who were only met are changed at once, others after the server has confirmed it.
+// Players that were only met are changed immediately. Friends and ignored players are changed after the server has
+// confirmed it.
 void FriendAdd(const char16_t* name, const char16_t* characterName, u32 type);
 void FriendRemove(u32 id);
 void FriendSetType(u32 id, u32 type);
