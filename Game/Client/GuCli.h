@@ -3,7 +3,7 @@
 
 #include <array>
 
-// The player's guild, its members and alliance, and other guilds on this map. This state is kept when the map changes.
+// The player's guild, its members and alliance, and other guilds on this map. This state stays when the map changes.
 // Guilds are identified by an index; 0 is the player's guild, or no guild if the player has none. Dates are packed as
 // for OsTimeFromPackedDate.
 
@@ -35,9 +35,9 @@ struct GuildMember {
     char16_t displayName[20];                       // of the character being played
     char16_t inviter[20];
     char16_t title[64];                             // coded; may be empty
-    u32 minutesOffline;                             // as of receivedMs; 0: not known
-    u32 receivedMs;                                 // of TimeGetMs
-    u32 joined;
+    u32 minutesOffline;                             // at `receivedMs`; 0: unknown
+    u32 receivedMs;                                 // a time of TimeGetMs
+    u32 joined;                                     // date
     u32 rank;
     u32 status;                                     // FriendStatus, 0 to 3
     u32 id;                                         // never 0
@@ -105,15 +105,15 @@ struct GuildRecordMsg { u32 guild; const GuildRecord* record; };
 struct GuildMemberMsg { const GuildMember* member; u32 previousMs, previousStatus; };
 struct GuildResultMsg { u32 transaction, result; };                 // result 0: success
 
-void GuCliReset();                                  // before another character plays; doesn't notify the windows
+void GuCliReset();                                  // before another character is played; doesn't notify the windows
 
 bool GuCliIsDataReady();
 u32  GuCliGetOwnGuildIndex();                       // 0: none
 u32  GuCliGetOwnRank();
-const char16_t* GuCliGetPlayerName();               // null until it is known
-u32  GuCliGetAmount(u32 kind);                      // 0 to 2: sent when a map is entered
+const char16_t* GuCliGetPlayerName();               // null until it has been received
+u32  GuCliGetAmount(u32 kind);                      // invitations of a GuildInviteKind when the map was entered
 
-// For unknown guilds, texts are null and other values are those of an empty GuildRecord.
+// If a guild doesn't exist, texts are null and other values are those of an empty GuildRecord.
 const GuildRecord* GuCliFindGuild(u32 guild);       // or null
 const GuildRecord* GuCliNextNamedRecord(u32& cursor);               // null after the last
 const char16_t* GuCliGetGuildName(u32 guild);
@@ -138,7 +138,7 @@ const GuildAllianceEntry* GuCliNextAllianceEntry(u32& cursor);
 u32  GuCliGetAllianceKind(u32 guild);
 const GuildKey* GuCliGetAllianceEntryLocation(u32 guild);           // or null
 u32  GuCliGetAllianceLeader();                      // 0: none
-bool GuCliIsAllianceLeader();                       // the player leads the leading guild
+bool GuCliIsAllianceLeader();                       // the player leads the alliance's leading guild
 GuildFaction GuCliGetAllianceFaction();             // the leading guild's faction, with the total of its allies
 
 const GuildInvitation* GuCliNextInvitation(u32& cursor);
@@ -146,11 +146,12 @@ const GuildInvitation* GuCliGetInvitation(u32 index);               // or null
 u32  GuCliGetInvitationCount(u32 kind);
 
 const GuildHistoryEntry* GuCliGetHistoryEntry(u32 index);           // oldest first; null after the last
-// If the player has changed it, the new message is used until the server answers.
+// Returns the message of the day. If the player has changed it, that is the new message until the server answers.
 std::u16string GuCliGetMotd();
 std::u16string GuCliGetMotdAuthor();                // empty if there is no message
 
-// Each request is answered by UI_MSG_GUILD_RESULT with its transaction, at once if the player isn't allowed to make it.
+// Each request is answered by UI_MSG_GUILD_RESULT with its transaction, immediately if the player isn't allowed to make
+// it.
 enum GuildResult : u32 { GUILD_DONE = 0, GUILD_NO_INVITATION = 17, GUILD_RANK_TOO_LOW = 25 };
 void GuCliRequestDemote(const char16_t* name, u32 transaction);
 void GuCliRequestPromote(const char16_t* name, u32 transaction);
