@@ -26,132 +26,137 @@ MsCliContext& Context() { return MsCliContext::Get(); }
 MsInstance& Instance() { return Context().instance; }
 
 const MapRecord& CurrentMap() {
-    static constexpr MapRecord none;
-    return Instance().map < MAP_COUNT ? ConstMissionGet(Instance().map) : none;
+    static constexpr MapRecord noMap;
+    return Instance().map < MAP_COUNT ? ConstMissionGet(Instance().map) : noMap;
 }
 
-// Campaigns have their numbers as bits. Bit 0 is the content that all of them share, where no character can begin.
+// Campaigns have their numbers as bits: campaign 1 has bit 1. Bit 0 is the content that all campaigns share. No
+// character can start there.
 MsCampaigns GetAccountCampaigns() {
-    constexpr u32 core = 0x1, beginnings = 0xE;
+    constexpr u32 sharedContent = 0x1, startingCampaigns = 0xE;
     const u64 content = GcGetContentMask(1), features = GcGetFeatureMask(1);
     const u32 playable =
         u32((content & GcAllCampaigns) << 1) | bool(features & GcExpansion) << 4 | bool(features & GcMissions) << 5;
     const u32 pvp =
         playable | u32((content / GcCampaign1ForPvp & GcAllCampaigns) << 1) | bool(features & GcExpansionForPvp) << 4;
-    return {playable ? playable | core : 0, pvp ? pvp | core : 0, bool(playable & beginnings), bool(pvp & beginnings)};
+    return {.playable = playable ? playable | sharedContent : 0, .pvp = pvp ? pvp | sharedContent : 0,
+            .canCreatePvm = bool(playable & startingCampaigns), .canCreatePvp = bool(pvp & startingCampaigns)};
 }
 MsCampaigns GetCampaigns() { return Context().campaigns.value_or(GetAccountCampaigns()); }
 
-// A game server can allow more than the account has. While the player is connected to it, that stays allowed, and what
-// the player has just bought is added.
+// A game server can allow more than the account has. While the player is connected to it, this remains allowed, and
+// content that the player has just bought is added.
 void OnAccountAccess() {
     std::optional<MsCampaigns>& allowed = Context().campaigns;
     if (allowed && MsCliHasConnection()) {
-        const MsCampaigns own = GetAccountCampaigns();
-        allowed = {allowed->playable | own.playable, allowed->pvp | own.pvp, allowed->canCreatePvm || own.canCreatePvm,
-                   allowed->canCreatePvp || own.canCreatePvp};
+        const MsCampaigns account = GetAccountCampaigns();
+        allowed = {.playable = allowed->playable | account.playable, .pvp = allowed->pvp | account.pvp,
+                   .canCreatePvm = allowed->canCreatePvm || account.canCreatePvm,
+                   .canCreatePvp = allowed->canCreatePvp || account.canCreatePvp};
     } else {
         allowed.reset();
     }
     NotifyWindows(UI_MSG_ACCOUNT_CAMPAIGNS);
 }
 
-void Request(std::function<void()> ask, bool isForCreation = false) {
-    Context().lastRequest = std::move(ask);
+// Sends the request, and stores it for MsCliRetry.
+void Request(std::function<void()> sendRequest, bool isForCreation = false) {
+    Context().lastRequest = std::move(sendRequest);
     Context().isForCreation = isForCreation;
     MsCliRetry();
 }
 
-void AskForInstance(u32 kind, u32 map, u32 district, s32 region, const MsCliKey& place, s32 language) {
+void RequestInstance(u32 kind, u32 map, u32 district, s32 region, const MsCliKey& place, s32 language) {
     Request([=] {
-        u8 token[16], value[16];
-        std::ranges::copy(Context().key, token);
-        std::ranges::copy(place, value);
-        GcEnterMapWith(kind, map, district, region, Context().name.c_str(), token, value, u32(language));
+        u8 characterKey[16], placeKey[16];
+        std::ranges::copy(Context().key, characterKey);
+        std::ranges::copy(place, placeKey);
+        GcEnterMapWith(kind, map, district, region, Context().name.c_str(), characterKey, placeKey, u32(language));
     });
 }
 
-// The next one may have no guild, no explored land and the like, of which his server says nothing.
-void ForgetCharacter() {
+// Clears data that the server only sends if a character has it, such as the guild and explored areas.
+void ClearCharacterState() {
     CharCliResetCharacter();
     GuCliReset();
     Context().lists.entryRounds.clear();
 }
 
-// A new journey cancels the one before, whose end is heard only then.
-bool IsReplaced(u32 result) {
+// Returns true if a request was cancelled because the next one has replaced it.
+bool IsRequestReplaced(u32 result) {
     return result == GcResultCancelled && (GcHasRequest(GcTypeEnterMap) || GcHasRequest(GcTypeGameServer));
 }
 
-void EndJourney(u32 result, const HostAddress& address) {
-    if (IsReplaced(result))
+void FinishConnecting(u32 result, const HostAddress& address) {
+    if (IsRequestReplaced(result))
         return;
     NotifyWindows(UI_MSG_JOIN_ENDED, JoinResultMsg{result, &address});
     NotifyWindows(UI_MSG_WATCH_ENDED);
     Context().connectFlags &= ~(MS_CONNECT_TRANSFER | MS_CONNECT_CREATED);
 }
 
-// The windows hear it while the state is still there: they take their leave of it, and the character's summary is made.
+// The windows are notified while the state still exists: they read it, for example for the character's summary.
 void LeaveInstance(u32 reason) {
     NotifyWindows(UI_MSG_LEFT_GAME, reason);
     MsCliResetGame();
 }
 
-// What the server sends until it knows that the player has left concerns nobody any more.
+// Returns true if the player has left, but the server doesn't know it yet. Its messages are ignored then.
 bool IsLeaving() { return GcGetGameConnection() && GcGetGameStatus(); }
 
 void LoadMap(const MsMapToLoad& map) {
     bool isLoaded = false;
     NotifyWindows(UI_MSG_MAP_LOAD,
                   MapLoadMsg{FileIdToName(map.file), Instance().map, map.flags, &isLoaded, map.start, map.facing});
-    Instance().hasMap = isLoaded;
+    Instance().isMapLoaded = isLoaded;
     if (isLoaded)
         MsMsgSendMapLoads();
 }
 
-// It has come, or nobody has it: then an empty plain takes its place.
-void LoadAwaitedMap() {
-    if (const auto map = std::exchange(Instance().awaitedMap, {}))
+// Called when the map's file has been downloaded, or can't be. Without the file, an empty plain replaces the map.
+void LoadPendingMap() {
+    const std::optional<MsMapToLoad> map = std::exchange(Instance().pendingMap, {});
+    if (map)
         LoadMap(*map);
 }
 
-MissingFiles s_missingMap([](u32) { LoadAwaitedMap(); });
+MissingFiles s_missingMap([](u32) { LoadPendingMap(); });
 
-void AwaitMap(const MsMapToLoad& map) {
-    Instance().awaitedMap = map;
+void WaitForMap(const MsMapToLoad& map) {
+    Instance().pendingMap = map;
     s_missingMap.Clear();
-    s_missingMap.Add(map.file, FILE_USE_REQUIRED);     // before the loading screen's picture
-    DnWhenLoaded(LoadAwaitedMap, true);
+    s_missingMap.Add(map.file, FILE_USE_REQUIRED);     // is downloaded before the image of the loading screen
+    DnWhenLoaded(LoadPendingMap, true);
 }
 
 void OnPosted(const EvtDispatchInfo&, const void* data) {
-    const auto& posted = *static_cast<const EvtPosted*>(data);
+    const auto& event = *static_cast<const EvtPosted*>(data);
     MsCliContext& context = Context();
-    switch (posted.code) {
+    switch (event.code) {
     case GcEventAccess: return OnAccountAccess();
     case GcEventEnterMap: {
-        const auto& answer = *static_cast<const GcEnterMapResult*>(posted.Data());
+        const auto& answer = *static_cast<const GcEnterMapResult*>(event.Data());
         if (!GcHasRequest(GcTypeEnterMap))
             context.connectFlags &= ~MS_CONNECT_ASKING;
         if (answer.result != GcResultOk)
-            return EndJourney(answer.result, answer.address);
+            return FinishConnecting(answer.result, answer.address);
         context.connectFlags |= MS_CONNECT_JOINING;
         return GcConnectGameServer(answer.a, answer.b, answer.address, answer.c, answer.d, answer.e);
     }
     case GcEventGameServer: {
-        const auto& answer = *static_cast<const GcGameServerResult*>(posted.Data());
+        const auto& answer = *static_cast<const GcGameServerResult*>(event.Data());
         if (!GcHasRequest(GcTypeGameServer))
             context.connectFlags &= ~MS_CONNECT_JOINING;
         if (answer.result == GcResultOk) {
             context.address = answer.address;
             context.joinedKey = context.isForCreation ? std::nullopt : std::optional(context.key);
         }
-        return EndJourney(answer.result, answer.address);
+        return FinishConnecting(answer.result, answer.address);
     }
     case GcEventGameServerClosed:
         if (!(context.connectFlags & (MS_CONNECT_ASKING | MS_CONNECT_JOINING)))
-            context.connectFlags &= ~MS_CONNECT_TRANSFER;       // it was announced, but leads nowhere
-        LeaveInstance(*static_cast<const u32*>(posted.Data()));
+            context.connectFlags &= ~MS_CONNECT_TRANSFER;       // the announced transfer has failed
+        LeaveInstance(*static_cast<const u32*>(event.Data()));
         context.address = {};
         return;
     }
@@ -192,15 +197,17 @@ void MsCliResetInstance() {
 
 void MsCliClearAccount() {
     AcctCliClearUnlocked();
-    ForgetCharacter();
+    ClearCharacterState();
 }
 const char16_t* MsCliGetCharacterName() { return Context().name.c_str(); }
 bool MsCliIsJoinedCharacter(const MsCliKey* key) { return Context().joinedKey == (key ? *key : Context().key); }
 void MsCliClearDistrict() { Context().joinedKey.reset(); }
 
 void MsCliSetCharacter(const MsCliKey& key, const char16_t* name) {
-    if (std::exchange(Context().key, key) != key)
-        ForgetCharacter();
+    if (Context().key != key) {
+        Context().key = key;
+        ClearCharacterState();
+    }
     Context().name = std::u16string(name);
 }
 
@@ -211,12 +218,12 @@ void MsCliStop() { EvtRemoveHandler(EvtTypePosted, OnPosted); }
 void MsCliTick(f32) { CiCliTick(); }
 
 void MsCliConnect(u32 districtKind, u32 map, s32 region, u32 district, s32 language) {
-    AskForInstance(districtKind, map, district, region, {}, language);
+    RequestInstance(districtKind, map, district, region, {}, language);
 }
 
 void MsCliConnectDistrict(const MsCliKey& place) {
     constexpr u32 namedPlace = 2;
-    AskForInstance(namedPlace, 0, 0, GcRegionCurrent, place, 0);
+    RequestInstance(namedPlace, 0, 0, GcRegionCurrent, place, 0);
 }
 
 void MsCliPlayCharacter(s32 card) {
@@ -261,12 +268,12 @@ void MsCliResetGame() {
     Instance() = {};
     s_missingMap.Clear();
     Context().mission = {};
-    Context().arriving = {};
+    Context().partialLists = {};
     CharCliReset();
     AcctCliGameLeave();
 }
 
-// What the server says
+// Messages from the server
 
 void MsCliOnCampaigns(u32 campaigns, u32 pvpCampaigns, u32 canCreatePvm, u32 canCreatePvp) {
     Context().campaigns = {campaigns, pvpCampaigns, canCreatePvm != 0, canCreatePvp != 0};
@@ -280,8 +287,8 @@ void MsCliOnCreationReady() {
 }
 void MsCliOnCreationRefused(u32 result) { NotifyWindows(UI_MSG_CREATION_REFUSED, CreationRefusedMsg{result}); }
 void MsCliOnCreationEnded() { Context().connectFlags |= MS_CONNECT_CREATED; }
-void MsCliOnSummaryRequested(u32 map, u32 a, u32 b) {
-    NotifyWindows(UI_MSG_SUMMARY_REQUESTED, SummaryRequestedMsg{map, a, b});
+void MsCliOnSummaryRequested(u32 map, u32 valueA, u32 valueB) {
+    NotifyWindows(UI_MSG_SUMMARY_REQUESTED, SummaryRequestedMsg{map, valueA, valueB});
 }
 
 void MsCliOnCreated(const u8 (&key)[16], const char16_t* name, u32 map, std::span<const u8> summary) {
@@ -290,16 +297,17 @@ void MsCliOnCreated(const u8 (&key)[16], const char16_t* name, u32 map, std::spa
 
 void MsCliOnInstance(u32 player, u32 map, u32 type, u32 district, u32 language, u32 isObserving) {
     if (map >= MAP_COUNT || type >= MS_NO_INSTANCE)
-        return GameMsgRefuse(__func__, map, "No such map or kind of instance");
+        return GameMsgRefuse(__func__, map, "No such map or type of instance");
     if (IsLeaving())
         return;
     MsCliContext& context = Context();
     if (context.instance.type == MS_NO_INSTANCE) {
         MsCliResetGame();
-    } else {                                            // another map over the same connection
-        const u32 flags = std::exchange(context.connectFlags, MS_CONNECT_TRANSFER);
+    } else {                                            // the next map over the same connection
+        const u32 connectFlags = context.connectFlags;
+        context.connectFlags = MS_CONNECT_TRANSFER;     // for the windows: the game continues
         LeaveInstance(GcResultOk);
-        context.connectFlags = flags;
+        context.connectFlags = connectFlags;
     }
     context.instance = {type, map, player, district, std::min<u32>(language, TextLanguages), 0, isObserving != 0};
     if (!isObserving)
@@ -310,16 +318,21 @@ void MsCliOnInstance(u32 player, u32 map, u32 type, u32 district, u32 language, 
 
 void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
     if (Instance().type == MS_NO_INSTANCE || !FileIsId(file) || !ClientIsValidPoint(start))
-        return GameMsgRefuse(__func__, file, "No map to load");
+        return GameMsgRefuse(__func__, file, "Invalid file or start, or not in an instance");
     if (IsLeaving())
         return;
-    constexpr u8 asItCame = 0, expanded = 1;            // streams
+    constexpr u8 originalStream = 0, expandedStream = 1;      // streams of the file
     const MsMapToLoad map = {file, start, f32(facing) * PI / 128, flags};
-    const bool isThere = !FileHasDefaultArchive() || FileArchiveHasStream(nullptr, file, asItCame) ||
-                         FileArchiveHasStream(nullptr, file, expanded);
-    if (std::exchange(Instance().hasMap, false))        // another one in the same instance
+    const bool isInArchive = !FileHasDefaultArchive() || FileArchiveHasStream(nullptr, file, originalStream) ||
+                             FileArchiveHasStream(nullptr, file, expandedStream);
+    if (Instance().isMapLoaded) {                       // the next map in the same instance
+        Instance().isMapLoaded = false;
         NotifyWindows(UI_MSG_MAP_ENTERING, MapEnteringMsg{Instance().map});
-    isThere ? LoadMap(map) : AwaitMap(map);
+    }
+    if (isInArchive)
+        LoadMap(map);
+    else
+        WaitForMap(map);
 }
 
 void MsCliOnInstanceAndMap(u32 player, u32 map, u32 type, u32 district, u32 language, u32 isObserving, u32 file,
@@ -350,9 +363,9 @@ void MsCliOnSkillIcons(std::span<const u8> bytes) {
     NotifyWindows(UI_MSG_MAP_SKILL_ICONS, IdListMsg{files});
 }
 
-void MsCliOnTransfer(const HostAddress& address, u32 a, u32, u32 map, u32, u32 b) {
+void MsCliOnTransfer(const HostAddress& address, u32 valueA, u32, u32 map, u32, u32 valueB) {
     Context().connectFlags |= MS_CONNECT_TRANSFER | MS_CONNECT_JOINING;
-    GcConnectGameServer(a, b, address, map, 0, 0);
+    GcConnectGameServer(valueA, valueB, address, map, 0, 0);
 }
 
 void MsCliOnRedirectFailed(u32) {

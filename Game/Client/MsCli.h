@@ -4,23 +4,23 @@
 
 #include <array>
 
-// The mission client: connects to game servers, and keeps information about the instance that the player is in.
+// The mission client: connects to game servers, and stores information about the instance that the player is in.
 // MsCliMission.h has the state of the mission, MsCliMatch.h the lists of matches and tournaments.
 
 // The instance
 enum MsInstanceType : u32 { MS_OUTPOST, MS_COMBAT, MS_NO_INSTANCE };
 u32  MsCliGetInstanceType();
 u32  MsCliGetMapId();                           // MAP_NONE outside an instance
-u32  MsCliGetMapWorld();                        // this and the next two: from the map's record; 0 outside
-u32  MsCliGetMapType();                         // its kind
-u32  MsCliGetMapFlags();
+u32  MsCliGetMapWorld();                        // from the map's record, like the next two; 0 outside an instance
+u32  MsCliGetMapType();                         // MAP_KIND_...
+u32  MsCliGetMapFlags();                        // MapFlag
 u32  MsCliGetLastUnflaggedMapId();              // the last map on which the player wasn't an observer
 u32  MsCliGetPendingMapId();                    // the map that an observer will return to, or MAP_NONE
-u32  MsCliGetPlayerNumber();                    // 0: not known yet
+u32  MsCliGetPlayerNumber();                    // 0: not received yet
 u32  MsCliGetDistrictNumber();                  // 0 outside districts
 u32  MsCliGetDistrictLanguage();                // TextLanguages outside districts
 bool MsCliGetStateBit0();                       // attributes and skills can be changed freely
-bool MsCliHasMapFlag4();                        // this and the next are for developers
+bool MsCliHasMapFlag4();                        // for developers, like the next one
 bool MsCliHasMapFlag8();
 bool MsCliIsObserving();
 u32  MsCliGetMarker();                          // identifies the server's world in a character's summary
@@ -31,17 +31,18 @@ u32  MsCliGetChapterMask();
 u32  MsCliGetPvpCampaignMask();                 // campaigns whose professions and items PvP characters can use
 bool MsCliCanCreatePvm();
 bool MsCliCanCreatePvp();
-void MsCliInvalidateCache();                    // discards what a game server has allowed
+void MsCliInvalidateCache();                    // discards the campaigns that a game server has allowed
 void MsCliResetInstance();                      // after a login, even to the same account
 constexpr bool AccountHasAlternateArt() { return false; }
 
 // The character being played
 using MsCliKey = std::array<u8, 16>;            // of a character, or of a place such as a guild hall
 inline MsCliKey MsCliKeyOf(const u8 (&bytes)[16]) { return std::to_array(bytes); }
-void MsCliClearAccount();                       // its unlocked content, and the last character
+void MsCliClearAccount();                       // clears unlocked content, and the last character's data
 void MsCliSetCharacter(const MsCliKey& key, const char16_t* name);
 const char16_t* MsCliGetCharacterName();        // empty: none
-bool MsCliIsJoinedCharacter(const MsCliKey* key = nullptr);     // it made the last connection; null: the current one
+// Returns true if the last connection was made for this character. Null means the current character.
+bool MsCliIsJoinedCharacter(const MsCliKey* key = nullptr);
 void MsCliClearDistrict();                      // after this, MsCliRejoin does nothing
 
 // The connection. Each attempt ends with UI_MSG_JOIN_ENDED. With an existing connection, the whole party travels.
@@ -50,16 +51,16 @@ void MsCliStop();
 void MsCliTick(f32 seconds);
 void MsCliConnect(u32 districtKind, u32 map, s32 region, u32 district, s32 language);
 void MsCliConnectDistrict(const MsCliKey& place);
-void MsCliPlayCharacter(s32 card);              // 0 and 1: to the server for character creation; -1: does nothing
+void MsCliPlayCharacter(s32 card);              // 0, 1: connects to create a character; -1: does nothing
 void MsCliRetry();
 bool MsCliRejoin();                             // repeats the last connection if it was this character's
-void MsCliDropRequest();
-void MsCliResume();                             // when the connection ends next, the player isn't changing servers
+void MsCliDropRequest();                        // cancels the attempt to connect
+void MsCliResume();                             // from now on, a disconnect ends the game again
 bool MsCliHasConnection();
 enum MsConnectFlag : u32 {
     MS_CONNECT_ASKING = 0x1,                    // waiting for the auth server to assign a game server
     MS_CONNECT_JOINING = 0x10,
-    MS_CONNECT_TRANSFER = 0x20,                 // with this and the next, a disconnect doesn't end the game
+    MS_CONNECT_TRANSFER = 0x20,                 // with this flag or the next, a disconnect doesn't end the game
     MS_CONNECT_CREATED = 0x200,
 };
 u32  MsCliGetConnectFlags();
@@ -68,5 +69,5 @@ void MsCliSendTextLanguage(u32 language);
 void MsCliSendAudioLanguage(u32 language);
 void MsCliCreateCharacter(const char16_t* name, u32 appearance);
 
-// Between two maps: clears the state that all clients keep only for one map. Doesn't notify the windows.
+// Clears the state that clients only keep for a single map. Doesn't notify the windows.
 void MsCliResetGame();

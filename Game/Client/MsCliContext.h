@@ -28,8 +28,8 @@ struct MsInstance {
     u32 flags = 0;                                  // as sent by the server
     bool isObserving = false;
     u32 returnMap = MAP_NONE;
-    bool hasMap = false;
-    std::optional<MsMapToLoad> awaitedMap;          // missing in the archive
+    bool isMapLoaded = false;
+    std::optional<MsMapToLoad> pendingMap;          // waits for its file, which is missing in the archive
 };
 struct MsCampaigns {
     u32 playable, pvp;
@@ -43,10 +43,10 @@ struct MsTeam {
     std::optional<CapeDesign> tabard;
 };
 struct MsStopwatch {
-    std::optional<u32> started;                     // not set: stopped
+    std::optional<u32> startMs;                     // not set: the watch has stopped
     u32 baseMs = 0;
-    bool runsDown = false;
-    u32 Read() const;
+    bool countsDown = false;
+    u32 GetMs() const;
 };
 struct MsProgressEntry {
     MissionProgress values;
@@ -58,28 +58,28 @@ struct MsMission {
     u32 clockLimitMs = 0;
     MsStopwatch timers[MISSION_TIMERS];
     std::map<u32, MsProgressEntry> progress;
-    std::u16string notice;                          // received in parts
+    std::u16string notice;                          // received in several messages
 };
 
 struct MsFeatList {
-    std::optional<u32> arrived;
+    std::optional<u32> receivedMs;
     std::vector<FeatRecord> records;
 };
 struct MsRound {
     std::optional<MsCliTournamentParties> parties;
     u32 version = 0;
-    std::optional<u32> asked;
+    std::optional<u32> requestedMs;
 };
 struct MsLists {
     MsFeatList feats[FEAT_LIST_SETS][FEAT_LIST_CATEGORIES];
     std::vector<ObservableMatch> matches;
-    std::optional<u32> matchesAsked;
+    std::optional<u32> matchesRequestedMs;
     std::map<u32, MsCliTournamentRecord> tournaments;
     std::map<u32, std::map<u32, MsRound>> rounds;   // by tournament and round
     std::map<u32, u32> entryRounds;                 // the player's entries, by tournament
 };
-// Lists that the server hasn't sent completely. The rest never arrives if the player leaves the map.
-struct MsArriving {
+// Lists that the server is still sending. If the player leaves the map, they are never completed.
+struct MsPartialLists {
     std::map<std::pair<u32, u32>, std::vector<FeatRecord>> feats;      // by set and category
     std::vector<ObservableMatch> matches;
     std::map<u32, MsCliTournamentRecord> tournaments;
@@ -92,17 +92,17 @@ struct MsCliContext {
     MsInstance instance;
     u32 lastPlayedMap = MAP_NONE;
     u32 marker = 0x6E657762;
-    std::optional<MsCampaigns> campaigns;           // what a game server has sent; not set: the account's count
+    std::optional<MsCampaigns> campaigns;           // as allowed by a game server; not set: those of the account
 
     std::u16string name;
     MsCliKey key = {};
     std::optional<MsCliKey> joinedKey;
     u32 connectFlags = 0;
     std::function<void()> lastRequest;
-    bool isForCreation = false;                     // to create a character: the player isn't asked to return there
+    bool isForCreation = false;                     // to create a character; the player isn't asked to return there
     HostAddress address = {};
 
     MsMission mission;
     MsLists lists;
-    MsArriving arriving;
+    MsPartialLists partialLists;
 };

@@ -10,10 +10,10 @@ struct HostAddress;
 enum MissionClientEvent : u32 {
     // Entering and leaving maps
     UI_MSG_JOIN_ENDED = 0x1000010F,                 // JoinResultMsg: a game server has accepted the player, or none has
-    UI_MSG_WATCH_ENDED = 0x1000010A,                // sent with it: stop waiting for a match to observe
+    UI_MSG_WATCH_ENDED = 0x1000010A,                // broadcast after it: no longer waiting to observe a match
     UI_MSG_MAP_ENTERING = 0x1000010E,               // MapEnteringMsg
     UI_MSG_MAP_LOAD = 0x10000095,                   // MapLoadMsg
-    UI_MSG_MAP_SKILL_ICONS = 0x10000110,            // IdListMsg: their files
+    UI_MSG_MAP_SKILL_ICONS = 0x10000110,            // IdListMsg: the files of the icons
     UI_MSG_LEFT_GAME = 0x1000010D,                  // u32: why, a GcResult
     UI_MSG_INSTANCE_FLAGS = 0x10000089,
     UI_MSG_DISTRICT_NUMBER = 0x100000C2,            // u32
@@ -42,8 +42,8 @@ enum MissionClientEvent : u32 {
     UI_MSG_FEATS_ARRIVED = 0x10000084,              // FeatListMsg
     UI_MSG_OBSERVABLES_ARRIVED = 0x1000010C,
     UI_MSG_TOURNAMENTS_CHANGED = 0x10000159,
-    UI_MSG_TOURNAMENT_ENTRIES = 0x10000113,         // the player's entries have changed
-    UI_MSG_TOURNAMENT_ROUND = 0x1000015A,           // TournamentRoundMsg: its parties have arrived
+    UI_MSG_TOURNAMENT_ENTRIES = 0x10000113,         // the player's tournament entries have changed
+    UI_MSG_TOURNAMENT_ROUND = 0x1000015A,           // TournamentRoundMsg: the round's parties have been received
 };
 
 struct JoinResultMsg {
@@ -60,7 +60,7 @@ struct MapLoadMsg {
     MapPoint start;                                 // where the camera starts
     f32 facing;
 };
-struct SummaryRequestedMsg { u32 map, a, b; };
+struct SummaryRequestedMsg { u32 map, valueA, valueB; };
 
 struct CreationDoneMsg {
     const u8 (&key)[16];

@@ -3,14 +3,14 @@
 
 namespace {
 
-constexpr size_t LONGEST_LIST = 4096;               // far more than a server has
+constexpr size_t MAX_LIST_SIZE = 4096;              // much more than a server sends
 
 MsLists& Lists() { return MsCliContext::Get().lists; }
-MsArriving& Arriving() { return MsCliContext::Get().arriving; }
-bool IsRecent(std::optional<u32> time, u32 ms) { return time && TimeGetMs() - *time < ms; }
+MsPartialLists& PartialLists() { return MsCliContext::Get().partialLists; }
+bool IsRecent(std::optional<u32> timeMs, u32 maxAgeMs) { return timeMs && TimeGetMs() - *timeMs < maxAgeMs; }
 
 template <typename T>
-const T* At(const std::vector<T>& list, u32 index) { return index < list.size() ? &list[index] : nullptr; }
+const T* GetEntry(const std::vector<T>& list, u32 index) { return index < list.size() ? &list[index] : nullptr; }
 
 MsFeatList* FindFeats(u32 set, u32 category) {
     return set < FEAT_LIST_SETS && category < FEAT_LIST_CATEGORIES ? &Lists().feats[set][category] : nullptr;
@@ -21,9 +21,9 @@ MsFeatList* FindFeats(u32 set, u32 category) {
 // Feats
 
 void MsCliFeatRequest(u32 set, u32 category) {
-    constexpr u32 keptMs = 60'000;
+    constexpr u32 cacheMs = 60'000;
     const MsFeatList* list = FindFeats(set, category);
-    if (list && IsRecent(list->arrived, keptMs))
+    if (list && IsRecent(list->receivedMs, cacheMs))
         NotifyWindows(UI_MSG_FEATS_ARRIVED, FeatListMsg{set, category});
     else if (list)
         MsMsgSendFeats(set, category);
@@ -31,17 +31,17 @@ void MsCliFeatRequest(u32 set, u32 category) {
 
 const FeatRecord* MsCliFeatGet(u32 set, u32 category, u32 index) {
     const MsFeatList* list = FindFeats(set, category);
-    return list ? At(list->records, index) : nullptr;
+    return list ? GetEntry(list->records, index) : nullptr;
 }
 
 void MsCliOnFeat(u32 set, u32 hasDetails, u32 category, u32 index, u32 score, const char16_t* name,
                  MsgRowList<MsgText<20>> extras) {
     if (!FindFeats(set, category))
         return GameMsgRefuse(__func__, set, "No such list");
-    auto& feats = Arriving().feats[{set, category}];
+    auto& feats = PartialLists().feats[{set, category}];
     if (index == 0)
         feats.clear();
-    if (feats.size() >= LONGEST_LIST)
+    if (feats.size() >= MAX_LIST_SIZE)
         return GameMsgRefuse(__func__, set, "The list is too long");
     feats.push_back({set, hasDetails != 0, category, index, score, name, {}});
     for (const auto [extra] : extras)
@@ -52,23 +52,23 @@ void MsCliOnFeatsEnd(u32 set, u32 category) {
     MsFeatList* list = FindFeats(set, category);
     if (!list)
         return GameMsgRefuse(__func__, set, "No such list");
-    list->records = std::exchange(Arriving().feats[{set, category}], {});
-    list->arrived = TimeGetMs();
+    list->records = std::exchange(PartialLists().feats[{set, category}], {});
+    list->receivedMs = TimeGetMs();
     NotifyWindows(UI_MSG_FEATS_ARRIVED, FeatListMsg{set, category});
 }
 
 // Matches
 
 void MsCliRequestObservableList() {
-    constexpr u32 keptMs = 15'000;
-    if (IsRecent(Lists().matchesAsked, keptMs))
+    constexpr u32 cacheMs = 15'000;
+    if (IsRecent(Lists().matchesRequestedMs, cacheMs))
         return NotifyWindows(UI_MSG_OBSERVABLES_ARRIVED);
-    Lists().matchesAsked = TimeGetMs();
+    Lists().matchesRequestedMs = TimeGetMs();
     MsMsgSendListObservable();
 }
 
 u32 MsCliGetObservableCount() { return u32(Lists().matches.size()); }
-const ObservableMatch* MsCliGetObservable(u32 index) { return At(Lists().matches, index); }
+const ObservableMatch* MsCliGetObservable(u32 index) { return GetEntry(Lists().matches, index); }
 
 const ObservableMatch* MsCliFindObservable(u32 game) {
     const auto found = std::ranges::find(Lists().matches, game, &ObservableMatch::game);
@@ -82,17 +82,20 @@ void MsCliObserveGame(u32 game) {
 
 void MsCliOnObservable(u32 game, u32 map, u32 minutes, u32 type, u32 event, u32 value,
                        MsgRowList<u8, u8, u8, u8, u8, u8, u8, u16, u8, MsgText<48>> teams) {
-    constexpr u32 types = 10;
-    if (map >= MAP_COUNT || type >= types || Arriving().matches.size() >= LONGEST_LIST)
-        return GameMsgRefuse(__func__, game, "No such map or kind of match");
+    constexpr u32 typeCount = 10;
+    if (map >= MAP_COUNT || type >= typeCount || PartialLists().matches.size() >= MAX_LIST_SIZE)
+        return GameMsgRefuse(__func__, game, "No such map or type of match, or too many matches");
     ObservableMatch match = {game, map, minutes, type, event, value, {}};
-    for (const auto [color, flags, a, b, c, d, e, f, g, name] : teams)
-        match.teams.push_back({color, flags, {{a, b, c, d, e, f, g}}, (a | b | c | d | e | f | g) != 0, name});
-    Arriving().matches.push_back(std::move(match));
+    for (const auto [color, flags, tabard0, tabard1, tabard2, tabard3, tabard4, tabard5, tabard6, name] : teams) {
+        const CapeDesign tabard = {{tabard0, tabard1, tabard2, tabard3, tabard4, tabard5, tabard6}};
+        const bool hasTabard = std::ranges::any_of(tabard.words, [](u32 word) { return word != 0; });
+        match.teams.push_back({color, flags, tabard, hasTabard, name});
+    }
+    PartialLists().matches.push_back(std::move(match));
 }
 
 void MsCliOnObservablesEnd() {
-    Lists().matches = std::exchange(Arriving().matches, {});
+    Lists().matches = std::exchange(PartialLists().matches, {});
     NotifyWindows(UI_MSG_OBSERVABLES_ARRIVED);
 }
 
@@ -101,8 +104,8 @@ void MsCliOnObservablesEnd() {
 u32 MsCliGetTournamentCount() { return u32(Lists().tournaments.size()); }
 
 const MsCliTournamentRecord* MsCliNextTournament(u32& cursor) {
-    const auto& all = Lists().tournaments;
-    return cursor < all.size() ? &std::next(all.begin(), cursor++)->second : nullptr;
+    const auto& tournaments = Lists().tournaments;
+    return cursor < tournaments.size() ? &std::next(tournaments.begin(), cursor++)->second : nullptr;
 }
 
 const MsCliTournamentRecord* MsCliGetTournament(u32 id) {
@@ -116,12 +119,14 @@ u32 MsCliGetTournamentEntryRound(u32 id) {
 }
 
 const MsCliTournamentParties* MsCliRequestTournamentParties(u32 id, u32 round) {
-    constexpr u32 pauseMs = 2'000, trustedMs = 60'000;
-    MsRound& known = Lists().rounds[id][round];
-    if (IsRecent(known.asked, pauseMs))
+    constexpr u32 repeatMs = 2'000, cacheMs = 60'000;
+    MsRound& cached = Lists().rounds[id][round];
+    if (IsRecent(cached.requestedMs, repeatMs))
         return MsCliGetTournamentRoundParties(id, round);
-    MsMsgSendTournamentRound(id, round, known.parties && IsRecent(known.asked, trustedMs) ? known.version : 0);
-    known.asked = TimeGetMs();
+    // With the version of the cached list, the server only sends the list if it has changed.
+    const bool isCacheValid = cached.parties && IsRecent(cached.requestedMs, cacheMs);
+    MsMsgSendTournamentRound(id, round, isCacheValid ? cached.version : 0);
+    cached.requestedMs = TimeGetMs();
     return nullptr;
 }
 
@@ -135,7 +140,7 @@ const MsCliTournamentParties* MsCliGetTournamentRoundParties(u32 id, u32 round) 
 
 const MsCliTournamentParty* MsCliGetTournamentParty(u32 id, u32 round, u32 index) {
     const MsCliTournamentParties* parties = MsCliGetTournamentRoundParties(id, round);
-    return parties ? At(*parties, index) : nullptr;
+    return parties ? GetEntry(*parties, index) : nullptr;
 }
 
 template <bool isListed>
@@ -143,23 +148,24 @@ void MsCliOnTournament(u32 id, u32 kind, u32 name, u32 schedule, u32 start, u32 
                        u32 roundsPlanned, u32 roundTextKind, u32 currentRound, u32 roundCount, u32, u32 kindNumber1,
                        u32 kindNumber2, u32 extraNumber, u32, u32, u32 namedNumber, u32 nameIndex, u32, u32,
                        u32 state) {
-    constexpr u32 kinds = 2, states = 6;
-    auto& table = isListed ? Arriving().tournaments : Lists().tournaments;
-    if (kind >= kinds || state >= states || name > TextIdNone || schedule > TextIdNone || table.size() >= LONGEST_LIST)
-        return GameMsgRefuse(__func__, id, "No such kind, state or text");
-    table[id] = {id, kind, name, schedule, start, end, thirdTime, roundsPlanned, roundTextKind, currentRound,
-                 roundCount, {kindNumber1, kindNumber2}, extraNumber, namedNumber, nameIndex, state};
+    constexpr u32 kindCount = 2, stateCount = 6;
+    auto& tournaments = isListed ? PartialLists().tournaments : Lists().tournaments;
+    if (kind >= kindCount || state >= stateCount || name > TextIdNone || schedule > TextIdNone ||
+        tournaments.size() >= MAX_LIST_SIZE)
+        return GameMsgRefuse(__func__, id, "Invalid type, state or text, or too many tournaments");
+    tournaments[id] = {id, kind, name, schedule, start, end, thirdTime, roundsPlanned, roundTextKind, currentRound,
+                       roundCount, {kindNumber1, kindNumber2}, extraNumber, namedNumber, nameIndex, state};
     if (!isListed)
         NotifyWindows(UI_MSG_TOURNAMENTS_CHANGED);
 }
 template MsCliTournamentHandler MsCliOnTournament<true>;
 template MsCliTournamentHandler MsCliOnTournament<false>;
 
-void MsCliOnTournamentsBegin() { Arriving().tournaments.clear(); }
+void MsCliOnTournamentsBegin() { PartialLists().tournaments.clear(); }
 void MsCliOnTournamentRoundsDropped(u32 id) { Lists().rounds.erase(id); }
 
 void MsCliOnTournamentsEnd() {
-    Lists().tournaments = std::exchange(Arriving().tournaments, {});
+    Lists().tournaments = std::exchange(PartialLists().tournaments, {});
     std::erase_if(Lists().rounds, [](const auto& rounds) { return !MsCliGetTournament(rounds.first); });
     NotifyWindows(UI_MSG_TOURNAMENTS_CHANGED);
     NotifyWindows(UI_MSG_TOURNAMENT_ENTRIES);
@@ -172,39 +178,42 @@ void MsCliOnTournamentRemoved(u32 id) {
 }
 
 void MsCliOnTournamentEntry(u32 id, u32 round, u32, const char16_t*) {
-    if (Lists().entryRounds.size() >= LONGEST_LIST)
+    if (Lists().entryRounds.size() >= MAX_LIST_SIZE)
         return GameMsgRefuse(__func__, id, "Too many entries");
     Lists().entryRounds[id] = round;
     NotifyWindows(UI_MSG_TOURNAMENT_ENTRIES);
 }
 
 void MsCliOnTournamentEntryRemoved(u32 id, u32 round) {
-    if (MsCliGetTournamentEntryRound(id) != round)          // it has made way for the next round's
+    if (MsCliGetTournamentEntryRound(id) != round)          // it has been replaced by the next round's entry
         return;
     Lists().entryRounds.erase(id);
     NotifyWindows(UI_MSG_TOURNAMENT_ENTRIES);
 }
 
-void MsCliOnTournamentParty(u32, const char16_t* name, const char16_t* tag, u32 opponent, u32 a1, u32 a2, u32 a3,
-                            u32 a4, u32 a5, u32 a6, u32 b1, u32 b2, u32 b3, u32 b4, u32 b5, u32 b6, u32 seed,
+void MsCliOnTournamentParty(u32, const char16_t* name, const char16_t* tag, u32 opponent, u32 activeWins,
+                            u32 activeLosses, u32 activeDraws, u32 activeByes, u32 activeThousandths, u32 activePoints,
+                            u32 wins, u32 losses, u32 draws, u32 byes, u32 thousandths, u32 points, u32 seed,
                             u32 isActive, u32, u32 status) {
-    constexpr u32 statuses = 14, noOpponent = 0xFFFF;
-    MsCliTournamentParties& parties = Arriving().parties;
-    if (status >= statuses || parties.size() >= LONGEST_LIST)
+    constexpr u32 statusCount = 14, noOpponent = 0xFFFF;
+    MsCliTournamentParties& parties = PartialLists().parties;
+    if (status >= statusCount || parties.size() >= MAX_LIST_SIZE)
         return GameMsgRefuse(__func__, status, "No such status, or too many parties");
-    parties.push_back({name, tag, opponent == noOpponent ? TOURNAMENT_NO_OPPONENT : opponent,
-                       {{a1, a2, a3, a4, a5, a6}, {b1, b2, b3, b4, b5, b6}}, seed, isActive != 0,
-                       u32(parties.size() + 1), status});
+    parties.push_back({
+        .name = name, .tag = tag, .opponent = opponent == noOpponent ? TOURNAMENT_NO_OPPONENT : opponent,
+        .figures = {{activeWins, activeLosses, activeDraws, activeByes, activeThousandths, activePoints},
+                    {wins, losses, draws, byes, thousandths, points}},
+        .seed = seed, .isActive = isActive != 0, .rank = u32(parties.size() + 1), .status = status});
 }
 
 void MsCliOnTournamentRound(u32 id, u32 round, u32 version) {
-    MsCliTournamentParties parties = std::exchange(Arriving().parties, {});
+    MsCliTournamentParties parties = std::exchange(PartialLists().parties, {});
     if (!MsCliGetTournament(id))
         return GameMsgRefuse(__func__, id, "No such tournament");
-    MsRound& known = Lists().rounds[id][round];
-    // The server repeats no list that the client has named as its own.
-    if (!parties.empty() || !known.parties || known.version != version)
-        known.parties = std::move(parties);
-    known.version = version;
+    MsRound& cached = Lists().rounds[id][round];
+    // The server sends an empty list if the client already has this version.
+    if (!parties.empty() || !cached.parties || cached.version != version)
+        cached.parties = std::move(parties);
+    cached.version = version;
     NotifyWindows(UI_MSG_TOURNAMENT_ROUND, TournamentRoundMsg{id, round});
 }

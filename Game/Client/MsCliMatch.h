@@ -17,7 +17,8 @@ struct FeatRecord {
     std::u16string name;
     std::vector<std::u16string> extras;                     // at most 8
 };
-void MsCliFeatRequest(u32 set, u32 category);               // sends UI_MSG_FEATS_ARRIVED, at once if the list is recent
+// UI_MSG_FEATS_ARRIVED is broadcast when the list has been received, or immediately if it is recent.
+void MsCliFeatRequest(u32 set, u32 category);
 const FeatRecord* MsCliFeatGet(u32 set, u32 category, u32 index);       // null after the last
 
 // Matches
@@ -34,7 +35,8 @@ struct ObservableMatch {
     u32 event, value;
     std::vector<ObservableTeam> teams;                      // at most 2
 };
-void MsCliRequestObservableList();                          // sends UI_MSG_OBSERVABLES_ARRIVED, at once if it is recent
+// UI_MSG_OBSERVABLES_ARRIVED is broadcast when the list has been received, or immediately if it was requested recently.
+void MsCliRequestObservableList();
 u32  MsCliGetObservableCount();
 const ObservableMatch* MsCliGetObservable(u32 index);       // or null
 const ObservableMatch* MsCliFindObservable(u32 game);       // or null
@@ -56,7 +58,8 @@ constexpr u32 TOURNAMENT_NO_OPPONENT = ~0u;
 struct MsCliTournamentParty {
     std::u16string name, tag;
     u32 opponent;                                           // index in the round's list
-    u32 figures[2][6];                                      // for category 1, and for the others
+    // Wins, losses, draws, byes, thousandths and points: first for the list of active parties, then for all others
+    u32 figures[2][6];
     u32 seed;
     bool isActive;
     u32 rank;                                               // starts at 1
@@ -68,8 +71,8 @@ u32  MsCliGetTournamentCount();
 const MsCliTournamentRecord* MsCliNextTournament(u32& cursor);          // begin with 0; null at the end
 const MsCliTournamentRecord* MsCliGetTournament(u32 id);                // or null
 u32  MsCliGetTournamentEntryRound(u32 id);                              // of the player's entry, 0: none
-// If the list was requested recently, returns it. Otherwise requests it and sends UI_MSG_TOURNAMENT_ROUND when it has
-// arrived.
+// Returns the list if it was requested recently. Otherwise requests it: UI_MSG_TOURNAMENT_ROUND is broadcast when the
+// list has been received.
 const MsCliTournamentParties* MsCliRequestTournamentParties(u32 id, u32 round);
-const MsCliTournamentParties* MsCliGetTournamentRoundParties(u32 id, u32 round);        // null until it has arrived
+const MsCliTournamentParties* MsCliGetTournamentRoundParties(u32 id, u32 round);        // null before it is received
 const MsCliTournamentParty* MsCliGetTournamentParty(u32 id, u32 round, u32 index);      // or null

@@ -12,16 +12,16 @@ MsTeam* FindTeam(u32 id) {
     return found != Mission().teams.end() ? &*found : nullptr;
 }
 
-const MsTeam& TeamOrNone(u32 id) {
-    static const MsTeam none;
+const MsTeam& GetTeamOrEmpty(u32 id) {
+    static const MsTeam empty;
     const MsTeam* team = FindTeam(id);
-    return team ? *team : none;
+    return team ? *team : empty;
 }
 
-void SetTimer(u32 timer, const MsStopwatch& watch) {
+void SetTimer(u32 timer, const MsStopwatch& stopwatch) {
     if (timer >= MISSION_TIMERS)
         return GameMsgRefuse(__func__, timer, "No such timer");
-    Mission().timers[timer] = watch;
+    Mission().timers[timer] = stopwatch;
 }
 
 void SetProgress(MissionProgress& progress, u32 style, f32 speed, f32 fraction, u32 color1, u32 color2) {
@@ -54,21 +54,21 @@ u32 MsCliFindTeam(u32 key, u32 index) {
 }
 
 const char16_t* MsCliGetTeamName(u32 team) {
-    constexpr u32 unknown = 3;
-    const auto& name = TeamOrNone(team).name;
-    return name ? TextEncodePlain(name->c_str()) : TextEncodeId(unknown);
+    constexpr u32 unknownText = 3;
+    const auto& name = GetTeamOrEmpty(team).name;
+    return name ? TextEncodePlain(name->c_str()) : TextEncodeId(unknownText);
 }
 
 const CapeDesign* MsCliGetTeamEmblem(u32 team) {
-    const auto& tabard = TeamOrNone(team).tabard;
+    const auto& tabard = GetTeamOrEmpty(team).tabard;
     return tabard ? &*tabard : nullptr;
 }
 
-u32 MsCliGetTeamColorIndex(u32 team) { return TeamOrNone(team).color; }
-u32 MsCliGetTeamRecordNumber(u32 team) { return TeamOrNone(team).record; }
-u32 MsCliGetTeamRank(u32 team) { return TeamOrNone(team).rank; }
-u32 MsCliGetTeamRating(u32 team) { return TeamOrNone(team).rating; }
-u32 MsCliGetTeamRegion(u32 team) { return TeamOrNone(team).region; }
+u32 MsCliGetTeamColorIndex(u32 team) { return GetTeamOrEmpty(team).color; }
+u32 MsCliGetTeamRecordNumber(u32 team) { return GetTeamOrEmpty(team).record; }
+u32 MsCliGetTeamRank(u32 team) { return GetTeamOrEmpty(team).rank; }
+u32 MsCliGetTeamRating(u32 team) { return GetTeamOrEmpty(team).rating; }
+u32 MsCliGetTeamRegion(u32 team) { return GetTeamOrEmpty(team).region; }
 
 void MsCliOnTeams(MsgRowList<u16, u32> teams) {
     Mission().teams.clear();
@@ -87,9 +87,9 @@ void MsCliOnTeamRanking(u32 id, u32 rank, u32 rating, const char16_t* name) {
 }
 
 void MsCliOnTeamParty(u32 id, u32 record, u32 color, u32 region, u32, const char16_t* name) {
-    constexpr u32 colors = 8;
+    constexpr u32 colorCount = 8;
     MsTeam* team = FindTeam(id);
-    if (!team || color >= colors)
+    if (!team || color >= colorCount)
         return GameMsgRefuse(__func__, id, "No such team or colour");
     team->record = record;
     team->color = color;
@@ -97,25 +97,25 @@ void MsCliOnTeamParty(u32 id, u32 record, u32 color, u32 region, u32, const char
     team->name = name;
 }
 
-void MsCliOnTeamGuild(u32 id, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 rank, u32 rating,
-                      const char16_t* name, const char16_t*) {
+void MsCliOnTeamGuild(u32 id, u32 tabard0, u32 tabard1, u32 tabard2, u32 tabard3, u32 tabard4, u32 tabard5, u32 tabard6,
+                      u32 rank, u32 rating, const char16_t* name, const char16_t*) {
     MsCliOnTeamRanking(id, rank, rating, name);
     if (MsTeam* team = FindTeam(id))
-        team->tabard = CapeDesign{{a, b, c, d, e, f, g}};
+        team->tabard = CapeDesign{{tabard0, tabard1, tabard2, tabard3, tabard4, tabard5, tabard6}};
 }
 
 // The clock and the timers
 
-u32 MsStopwatch::Read() const {
-    const u32 passed = started ? TimeGetMs() - *started : 0;
-    return runsDown ? baseMs - std::min(passed, baseMs) : baseMs + passed;
+u32 MsStopwatch::GetMs() const {
+    const u32 elapsed = startMs ? TimeGetMs() - *startMs : 0;
+    return countsDown ? baseMs - std::min(elapsed, baseMs) : baseMs + elapsed;
 }
 
 bool MsCliGetClockMs(u32* ms) {
     const MsMission& mission = Mission();
-    const u32 shown = mission.clock ? mission.clock->Read() : 0;
-    *ms = mission.clockLimitMs ? mission.clockLimitMs - std::min(shown, mission.clockLimitMs) : shown;
-    return mission.clock && mission.clock->started;
+    const u32 elapsed = mission.clock ? mission.clock->GetMs() : 0;
+    *ms = mission.clockLimitMs ? mission.clockLimitMs - std::min(elapsed, mission.clockLimitMs) : elapsed;
+    return mission.clock && mission.clock->startMs;
 }
 
 void MsCliOnClockShown(const char16_t* text, u32 flags) {
@@ -134,30 +134,30 @@ void MsCliOnClockStarted(u32 ms) { Mission().clock = {TimeGetMs(), ms}; }
 void MsCliOnClockStopped(u32 ms) { Mission().clock = {std::nullopt, ms}; }
 void MsCliOnClockLimit(u32 ms) { Mission().clockLimitMs = ms; }
 
-u32  MsCliGetTimer(u32 index) { return index < MISSION_TIMERS ? Mission().timers[index].Read() : 0; }
+u32  MsCliGetTimer(u32 index) { return index < MISSION_TIMERS ? Mission().timers[index].GetMs() : 0; }
 void MsCliOnTimerUp(u32 timer, u32 ms) { SetTimer(timer, {TimeGetMs(), ms, false}); }
 void MsCliOnTimerDown(u32 timer, u32 ms) { SetTimer(timer, {TimeGetMs(), ms, true}); }
 void MsCliOnTimerStopped(u32 timer) { SetTimer(timer, {}); }
 
 // Progress
 
-bool MsCliGetProgress(u32 index, MissionProgress* out) {
+bool MsCliGetProgress(u32 index, MissionProgress* progress) {
     const auto found = Mission().progress.find(index);
-    *out = {};
+    *progress = {};
     if (found == Mission().progress.end())
         return false;
     const MsProgressEntry& entry = found->second;
-    *out = entry.values;
-    out->index = index;
-    out->label = entry.label.c_str();
-    out->tooltip = entry.tooltip.empty() ? nullptr : entry.tooltip.c_str();
+    *progress = entry.values;
+    progress->index = index;
+    progress->label = entry.label.c_str();
+    progress->tooltip = entry.tooltip.empty() ? nullptr : entry.tooltip.c_str();
     return true;
 }
 
 void MsCliOnProgressAdded(u32 index, const char16_t* label, const char16_t* tooltip, u32 style, f32 speed, f32 fraction,
                           u32 color1, u32 color2) {
     if (index >= MISSION_PROGRESS_COUNT || Mission().progress.contains(index))
-        return GameMsgRefuse(__func__, index, "No free counter");
+        return GameMsgRefuse(__func__, index, "Invalid index, or the progress bar exists already");
     MsProgressEntry& entry = Mission().progress[index] = {{}, label, tooltip};
     SetProgress(entry.values, style, speed, fraction, color1, color2);
     NotifyWindows(UI_MSG_PROGRESS_ADDED, ProgressMsg{index});
@@ -165,26 +165,26 @@ void MsCliOnProgressAdded(u32 index, const char16_t* label, const char16_t* tool
 
 void MsCliOnProgressRemoved(u32 index) {
     if (!Mission().progress.erase(index))
-        return GameMsgRefuse(__func__, index, "No such counter");
+        return GameMsgRefuse(__func__, index, "No such progress bar");
     NotifyWindows(UI_MSG_PROGRESS_REMOVED, ProgressMsg{index});
 }
 
 void MsCliOnProgressValue(u32 index, u32 style, f32 speed, f32 fraction, u32 color1, u32 color2) {
     if (!Mission().progress.contains(index))
-        return GameMsgRefuse(__func__, index, "No such counter");
+        return GameMsgRefuse(__func__, index, "No such progress bar");
     SetProgress(Mission().progress[index].values, style, speed, fraction, color1, color2);
     NotifyWindows(UI_MSG_PROGRESS_CHANGED, ProgressMsg{index});
 }
 
 void MsCliOnProgressTexts(u32 index, const char16_t* label, const char16_t* tooltip) {
     if (!Mission().progress.contains(index))
-        return GameMsgRefuse(__func__, index, "No such counter");
+        return GameMsgRefuse(__func__, index, "No such progress bar");
     Mission().progress[index].label = label;
     Mission().progress[index].tooltip = tooltip;
     NotifyWindows(UI_MSG_PROGRESS_CHANGED, ProgressMsg{index});
 }
 
-// What is only passed on
+// Messages that are only passed on
 
 void MsCliOnMapTitle(u32) {
     constexpr u32 white = 0xFFFFFFFF;
@@ -193,14 +193,15 @@ void MsCliOnMapTitle(u32) {
         NotifyWindows(UI_MSG_CAPTION, CaptionMsg{TextEncodeId(ConstMissionGet(map).name), nullptr, false, 0, white});
 }
 
-void MsCliOnNoticeText(const char16_t* piece) {
-    constexpr size_t longest = 16384;
-    if (Mission().notice.size() < longest)
-        Mission().notice += piece;
+void MsCliOnNoticeText(const char16_t* part) {
+    constexpr size_t maxLength = 16384;
+    if (Mission().notice.size() < maxLength)
+        Mission().notice += part;
 }
 
 void MsCliOnNotice() {
-    if (const std::u16string text = std::exchange(Mission().notice, {}); !text.empty())
+    const std::u16string text = std::exchange(Mission().notice, {});
+    if (!text.empty())
         NotifyWindows(UI_MSG_NOTICE, NoticeMsg{text.c_str()});
 }
 

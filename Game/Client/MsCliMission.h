@@ -4,10 +4,10 @@
 
 #include <vector>
 
-// The state of the mission that the server sends separately from its agents.
+// The state of the mission, apart from its agents.
 
-// The competing teams; outposts have none. Teams that play together share a key, which the character client calls the
-// team of an agent. A team's id is also its party's number. Unknown ids are ignored.
+// The competing teams. Outposts have none. Teams that play together share a key, which the character client calls the
+// team of an agent. A team's id is also the number of its party. Teams that don't exist have default values.
 constexpr u32 TEAM_NO_REGION = 7;
 u32  MsCliGetTeamCount();
 std::vector<u32> MsCliGetTeams();                           // the keys, each once
@@ -20,7 +20,7 @@ u32  MsCliGetTeamRank(u32 team);
 u32  MsCliGetTeamRating(u32 team);
 u32  MsCliGetTeamRegion(u32 team);
 
-// Returns whether the mission's clock is running. With a limit it counts down to 0, otherwise up.
+// Returns true if the mission's clock is running. With a limit, the clock counts down to 0, otherwise up.
 bool MsCliGetClockMs(u32* ms);
 
 constexpr u32 MISSION_PROGRESS_COUNT = 32;
@@ -32,7 +32,7 @@ struct MissionProgress {
     f32 speed = 0, fraction = 0;                            // the speed is in fractions per second
     u32 color1 = 0, color2 = 0;
 };
-bool MsCliGetProgress(u32 index, MissionProgress* out);
+bool MsCliGetProgress(u32 index, MissionProgress* progress);
 
 constexpr u32 MISSION_TIMERS = 6;
 u32  MsCliGetTimer(u32 index);                              // ms; 0 if it isn't running

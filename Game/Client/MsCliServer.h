@@ -11,7 +11,7 @@ void MsCliOnCreationReady();
 void MsCliOnCreationRefused(u32 result);
 void MsCliOnCreated(const u8 (&key)[16], const char16_t* name, u32 map, std::span<const u8> summary);
 void MsCliOnCreationEnded();
-void MsCliOnSummaryRequested(u32 map, u32 a, u32 b);
+void MsCliOnSummaryRequested(u32 map, u32 valueA, u32 valueB);
 
 // The instance
 void MsCliOnInstance(u32 player, u32 map, u32 type, u32 district, u32 language, u32 isObserving);
@@ -24,7 +24,7 @@ void MsCliOnMarker(u32 marker);
 void MsCliOnSkillIcons(std::span<const u8> files);
 void MsCliOnReturnMap(u32, u32 map, u32);
 void MsCliOnInstanceEnded();
-void MsCliOnTransfer(const HostAddress& address, u32 a, u32, u32 map, u32, u32 b);
+void MsCliOnTransfer(const HostAddress& address, u32 valueA, u32, u32 map, u32, u32 valueB);
 void MsCliOnRedirectFailed(u32 code);
 
 // The mission
@@ -32,7 +32,7 @@ void MsCliOnMapTitle(u32 kind);
 void MsCliOnMusic(u32 cue);
 void MsCliOnCredits(u32 campaign);
 void MsCliOnMissionValue(u32 value);
-void MsCliOnNoticeText(const char16_t* piece);
+void MsCliOnNoticeText(const char16_t* part);
 void MsCliOnNotice();
 void MsCliOnMissionEvent(const char16_t* text, u32 flags, u32 event, u32 seconds);
 void MsCliOnClockShown(const char16_t* text, u32 flags);
@@ -46,8 +46,8 @@ void MsCliOnTimerStopped(u32 timer);
 void MsCliOnTeams(MsgRowList<u16, u32> teams);
 void MsCliOnTeamRanking(u32 team, u32 rank, u32 rating, const char16_t* name);
 void MsCliOnTeamParty(u32 team, u32 record, u32 color, u32 region, u32, const char16_t* name);
-void MsCliOnTeamGuild(u32 team, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 rank, u32 rating,
-                      const char16_t* name, const char16_t* tag);
+void MsCliOnTeamGuild(u32 team, u32 tabard0, u32 tabard1, u32 tabard2, u32 tabard3, u32 tabard4, u32 tabard5,
+                      u32 tabard6, u32 rank, u32 rating, const char16_t* name, const char16_t* tag);
 void MsCliOnProgressAdded(u32 index, const char16_t* label, const char16_t* tooltip, u32 style, f32 speed, f32 fraction,
                           u32 color1, u32 color2);
 void MsCliOnProgressRemoved(u32 index);
@@ -77,7 +77,8 @@ void MsCliOnTournamentRemoved(u32 id);
 void MsCliOnTournamentRoundsDropped(u32 id);
 void MsCliOnTournamentEntry(u32 id, u32 round, u32 status, const char16_t* party);
 void MsCliOnTournamentEntryRemoved(u32 id, u32 round);
-void MsCliOnTournamentParty(u32, const char16_t* name, const char16_t* tag, u32 opponent, u32 a1, u32 a2, u32 a3,
-                            u32 a4, u32 a5, u32 a6, u32 b1, u32 b2, u32 b3, u32 b4, u32 b5, u32 b6, u32 seed,
+void MsCliOnTournamentParty(u32, const char16_t* name, const char16_t* tag, u32 opponent, u32 activeWins,
+                            u32 activeLosses, u32 activeDraws, u32 activeByes, u32 activeThousandths, u32 activePoints,
+                            u32 wins, u32 losses, u32 draws, u32 byes, u32 thousandths, u32 points, u32 seed,
                             u32 isActive, u32, u32 status);
 void MsCliOnTournamentRound(u32 id, u32 round, u32 version);
