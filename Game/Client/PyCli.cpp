@@ -12,28 +12,28 @@
 
 namespace {
 
-constexpr size_t LONGEST_LIST = 256, MOST_PARTIES = 4096;
+constexpr size_t MAX_LIST_SIZE = 256, MAX_PARTIES = 4096;
 
 PyCliContext& Context() { return PyCliContext::Get(); }
 
 Party* FindParty(u32 party) { return ClientFind(Context().parties, party ? party : Context().ownParty); }
 
-const Party& PartyOf(u32 party) {
-    static const Party unknown;
+const Party& GetPartyOrEmpty(u32 party) {
+    static const Party empty;
     const Party* found = FindParty(party);
-    return found ? *found : unknown;
+    return found ? *found : empty;
 }
 
-// For a message about a party that must be known.
-Party* Named(const char* operation, u32 party) {
+// Finds the party that a message is about. If there is none, logs an error and returns null.
+Party* FindPartyOrRefuse(const char* operation, u32 party) {
     Party* found = FindParty(party);
     if (!found)
         GameMsgRefuse(operation, party, "No such party");
     return found;
 }
 
-// As events name it.
-PartyMsg About(u32 party) { return {party == Context().ownParty ? PARTY_OWN : party}; }
+// Events use PARTY_OWN for the player's party.
+PartyMsg ToPartyMsg(u32 party) { return {party == Context().ownParty ? PARTY_OWN : party}; }
 
 template <typename List, typename Field>
 auto* Find(List& list, u32 key, Field field) {
@@ -41,15 +41,17 @@ auto* Find(List& list, u32 key, Field field) {
     return found == list.end() ? nullptr : &*found;
 }
 
+// Logs an error and returns false if `member` can't be added.
 template <typename T, typename Field>
 bool Add(const char* operation, std::vector<T>& list, const T& member, Field field) {
     const u32 key = std::invoke(field, member);
-    if (key && !Find(list, key, field) && list.size() < LONGEST_LIST)
+    if (key && !Find(list, key, field) && list.size() < MAX_LIST_SIZE)
         return list.push_back(member), true;
-    GameMsgRefuse(operation, key, "No place in the list");
+    GameMsgRefuse(operation, key, "Invalid, already in the list, or the list is full");
     return false;
 }
 
+// Logs an error and returns false if there is no member with this key.
 template <typename T, typename Field>
 bool Remove(const char* operation, std::vector<T>& list, u32 key, Field field) {
     if (std::erase_if(list, [&](const T& member) { return std::invoke(field, member) == key; }))
@@ -58,55 +60,68 @@ bool Remove(const char* operation, std::vector<T>& list, u32 key, Field field) {
     return false;
 }
 
-// Figures of the own party are marked in the world.
+// Members of the player's party have markers in the world, which are updated, too.
 template <typename Msg>
-void TellMembership(u32 event, const Msg& msg) {
+void NotifyMembershipChange(u32 event, const Msg& msg) {
     if (msg.party == PARTY_OWN)
         AgentViewRefreshAllPartyFlags();
     NotifyWindows(event, msg);
 }
 
-void SetPlayerFlag(const char* operation, u32 party, u32 player, u32 flag, bool on, u32 event) {
+void SetPlayerFlag(const char* operation, u32 party, u32 player, u32 flag, bool isSet, u32 event) {
     Party* record = FindParty(party);
     PartyPlayer* member = record ? Find(record->players, player, &PartyPlayer::player) : nullptr;
     if (!member)
         return GameMsgRefuse(operation, player, "Not in the party");
-    member->flags = on ? member->flags | flag : member->flags & ~flag;
-    NotifyWindows(event, PartyMemberMsg{About(party), player});
+    member->flags = isSet ? member->flags | flag : member->flags & ~flag;
+    NotifyWindows(event, PartyMemberMsg{ToPartyMsg(party), player});
 }
 
-bool IsText(const char* operation, const char16_t* coded) {
+// Logs an error and returns false if the text is empty or invalid.
+bool CheckText(const char* operation, const char16_t* coded) {
     if (*coded && TextIsValidCoded(coded))
         return true;
     GameMsgRefuse(operation, 0, "Invalid coded string");
     return false;
 }
 
-void Refuse(u32 code, bool byServer = false) { NotifyWindows(UI_MSG_PARTY_REFUSED, PartyRefusedMsg{code, byServer}); }
+void NotifyRefusal(u32 code, bool isFromServer = false) {
+    NotifyWindows(UI_MSG_PARTY_REFUSED, PartyRefusedMsg{code, isFromServer});
+}
 
-// True: the request is to be sent, and is the one that is under way.
+// Returns true if the request can be sent. It is pending from now on. Otherwise notifies the windows why it can't be
+// sent.
 bool BeginRequest(bool isPossible) {
     PyCliContext& context = Context();
-    if (!context.asked.IsPending() && isPossible && context.isLeader) {
-        context.asked.Request(true);
-        return true;
+    u32 refusal = 0;
+    if (context.pendingRequest.IsPending())
+        refusal = PARTY_BUSY;
+    else if (!isPossible)
+        refusal = PARTY_NOT_NOW;
+    else if (!context.isLeader)
+        refusal = PARTY_NOT_LEADER;
+    if (refusal) {
+        NotifyRefusal(refusal);
+        return false;
     }
-    Refuse(context.asked.IsPending() ? PARTY_BUSY : !isPossible ? PARTY_NOT_NOW : PARTY_NOT_LEADER);
-    return false;
+    context.pendingRequest.Request(true);
+    return true;
 }
 
-void Answered(bool PyCliContext::*state, bool value, u32 event) {
-    Context().asked.Reset();
-    NotifyWindows(event, Context().*state = value);
+// The server has changed this state, which also answers the pending request.
+void SetAnsweredState(bool PyCliContext::*state, bool value, u32 event) {
+    Context().pendingRequest.Reset();
+    Context().*state = value;
+    NotifyWindows(event, value);
 }
 
-void TellChoices() {
-    const PyCliContext::Choices& choices = *Context().choices;
-    NotifyWindows(UI_MSG_PARTY_ENTRY_CHOICES, PartyEntryChoices{choices.maps, choices.options});
+void NotifyEntryChoices() {
+    const PyCliContext::EntryChoices& entryChoices = *Context().entryChoices;
+    NotifyWindows(UI_MSG_PARTY_ENTRY_CHOICES, PartyEntryChoices{entryChoices.maps, entryChoices.options});
 }
 
 template <typename Message, typename Argument>
-void SendAsLeader(const Message& send, Argument argument) {
+void SendIfLeader(const Message& send, Argument argument) {
     if (Context().isLeader)
         send(argument);
 }
@@ -116,23 +131,25 @@ void SendAsLeader(const Message& send, Argument argument) {
 // Queries
 
 u32 PyCliGetOwnPartyId() { return Context().ownParty; }
-std::span<const PartyPlayer> PyCliGetPlayers(u32 party) { return PartyOf(party).players; }
-std::span<const PartyHenchman> PyCliGetHenchmen(u32 party) { return PartyOf(party).henchmen; }
-std::span<const PartyHero> PyCliGetHeroes(u32 party) { return PartyOf(party).heroes; }
-std::span<const u32> PyCliGetPartyAgents(u32 party) { return PartyOf(party).agents; }
-u32 PyCliGetExtraMemberCount(u32 party) { return PartyOf(party).extraMembers; }
+std::span<const PartyPlayer> PyCliGetPlayers(u32 party) { return GetPartyOrEmpty(party).players; }
+std::span<const PartyHenchman> PyCliGetHenchmen(u32 party) { return GetPartyOrEmpty(party).henchmen; }
+std::span<const PartyHero> PyCliGetHeroes(u32 party) { return GetPartyOrEmpty(party).heroes; }
+std::span<const u32> PyCliGetPartyAgents(u32 party) { return GetPartyOrEmpty(party).agents; }
+u32 PyCliGetExtraMemberCount(u32 party) { return GetPartyOrEmpty(party).extraMembers; }
 
 const PartyPlayer* PyCliFindPlayer(u32 party, u32 player) {
-    return Find(PartyOf(party).players, player, &PartyPlayer::player);
+    return Find(GetPartyOrEmpty(party).players, player, &PartyPlayer::player);
 }
 const PartyPlayer* PyCliFindMemberByAgent(u32 party, u32 agent) {
-    const auto agentOf = [](const PartyPlayer& member) { return CharCliGetPlayerAgentId(member.player); };
-    return agent ? Find(PartyOf(party).players, agent, agentOf) : nullptr;
+    const auto getAgent = [](const PartyPlayer& member) { return CharCliGetPlayerAgentId(member.player); };
+    return agent ? Find(GetPartyOrEmpty(party).players, agent, getAgent) : nullptr;
 }
 const PartyHenchman* PyCliFindHenchman(u32 party, u32 agent) {
-    return Find(PartyOf(party).henchmen, agent, &PartyHenchman::agent);
+    return Find(GetPartyOrEmpty(party).henchmen, agent, &PartyHenchman::agent);
 }
-const PartyHero* PyCliFindHero(u32 party, u32 agent) { return Find(PartyOf(party).heroes, agent, &PartyHero::agent); }
+const PartyHero* PyCliFindHero(u32 party, u32 agent) {
+    return Find(GetPartyOrEmpty(party).heroes, agent, &PartyHero::agent);
+}
 
 bool PyCliHasMember(u32 agent, u32 player) {
     return player ? PyCliFindPlayer(PARTY_OWN, player) != nullptr
@@ -142,54 +159,57 @@ bool PyCliHasMember(u32 agent, u32 player) {
 bool PyCliGetPlayerFlag2(u32 party, u32 player) {
     const PartyPlayer* member = PyCliFindPlayer(party, player);
     const bool isReady = member && member->flags & PARTY_PLAYER_READY;
-    return member && player == MsCliGetPlayerNumber() ? Context().ready.ValueOr(isReady) : isReady;
+    return member && player == MsCliGetPlayerNumber() ? Context().pendingReady.ValueOr(isReady) : isReady;
 }
 
-std::span<const PartyTargetCall> PyCliGetTargetCalls() { return Context().calls; }
-std::span<const u32> PyCliGetInvitingParties() { return Context().inviting; }
-std::span<const u32> PyCliGetInvitedParties() { return Context().invited; }
+std::span<const PartyTargetCall> PyCliGetTargetCalls() { return Context().targetCalls; }
+std::span<const u32> PyCliGetInvitingParties() { return Context().invitingParties; }
+std::span<const u32> PyCliGetInvitedParties() { return Context().invitedParties; }
 
 bool PyCliIsPlayerInInvitedParty(u32 player) {
-    return std::ranges::any_of(Context().invited, [=](u32 party) { return PyCliFindPlayer(party, player); });
+    return std::ranges::any_of(Context().invitedParties, [=](u32 party) { return PyCliFindPlayer(party, player); });
 }
 
 bool PyCliIsLeader() { return Context().isLeader; }
-bool PyCliGetPartyMode() { return Context().pendingMode.ValueOr(Context().mode); }
+bool PyCliGetPartyMode() { return Context().pendingHardMode.ValueOr(Context().isHardMode); }
 bool PyCliIsBattleEntered() { return Context().isBattleEntered; }
 bool PyCliStateHasFlag100() { return Context().hasObservedParties; }
 bool PyCliIsEntryPending() { return Context().isEntryPending; }
-bool PyCliIsPartyLocked() { return Context().locks > 0; }
+bool PyCliIsPartyLocked() { return Context().lockCount > 0; }
 
 const MapParty* PyCliFindParty(u32 id) { return ClientFind(Context().mapParties, id); }
 const MapParty* PyCliNextMapParty(u32& cursor) { return ClientNext(Context().mapParties, cursor); }
 
 // Requests
 
-void PyCliAcceptInvite(u32 party) { SendAsLeader(PyMsgSendAccept, party); }
-void PyCliCancelInvite(u32 party) { SendAsLeader(PyMsgSendCancelInvitation, party); }
-void PyCliDeclineInvite(u32 party) { SendAsLeader(PyMsgSendDecline, party); }
-void PyCliAddHenchman(u32 agent) { SendAsLeader(PyMsgSendAddHenchman, agent); }
-void PyCliInvitePlayer(u32 player) { SendAsLeader(PyMsgSendInvite, player); }
-void PyCliInviteByName(const char16_t* name) { SendAsLeader(PyMsgSendInviteByName, name); }
-void PyCliKickHenchman(u32 agent) { SendAsLeader(PyMsgSendRemoveHenchman, agent); }
-void PyCliKickPlayer(u32 player) { SendAsLeader(PyMsgSendRemovePlayer, player); }
-void PyCliTellReady() { NotifyWindows(UI_MSG_PARTY_PLAYER_READY, PartyMemberMsg{{PARTY_OWN}, MsCliGetPlayerNumber()}); }
-void PyCliRequestPlayerFlag2(bool on) {
-    PyMsgSendReady(on);
-    Context().ready.Request(on);
-    PyCliTellReady();
+void PyCliAcceptInvite(u32 party) { SendIfLeader(PyMsgSendAccept, party); }
+void PyCliCancelInvite(u32 party) { SendIfLeader(PyMsgSendCancelInvitation, party); }
+void PyCliDeclineInvite(u32 party) { SendIfLeader(PyMsgSendDecline, party); }
+void PyCliAddHenchman(u32 agent) { SendIfLeader(PyMsgSendAddHenchman, agent); }
+void PyCliInvitePlayer(u32 player) { SendIfLeader(PyMsgSendInvite, player); }
+void PyCliInviteByName(const char16_t* name) { SendIfLeader(PyMsgSendInviteByName, name); }
+void PyCliKickHenchman(u32 agent) { SendIfLeader(PyMsgSendRemoveHenchman, agent); }
+void PyCliKickPlayer(u32 player) { SendIfLeader(PyMsgSendRemovePlayer, player); }
+void PyCliNotifyReady() {
+    NotifyWindows(UI_MSG_PARTY_PLAYER_READY, PartyMemberMsg{{PARTY_OWN}, MsCliGetPlayerNumber()});
+}
+void PyCliRequestPlayerFlag2(bool isReady) {
+    PyMsgSendReady(isReady);
+    Context().pendingReady.Request(isReady);
+    PyCliNotifyReady();
 }
 
 void PyCliLeaveParty() {
-    const Party& own = PartyOf(PARTY_OWN);
-    if (own.players.size() + own.heroes.size() + own.henchmen.size() > 1)
+    const Party& ownParty = GetPartyOrEmpty(PARTY_OWN);
+    if (ownParty.players.size() + ownParty.heroes.size() + ownParty.henchmen.size() > 1)
         PyMsgSendLeave();
 }
 
-void PyCliSetPartyMode(bool on) {
-    PyMsgSendMode(on);
-    Context().pendingMode.Request(on);
-    NotifyWindows(UI_MSG_PARTY_MODE, Context().mode = on);      // which needs no answer
+void PyCliSetPartyMode(bool isOn) {
+    PyMsgSendMode(isOn);
+    Context().pendingHardMode.Request(isOn);
+    Context().isHardMode = isOn;                    // stays so if the server doesn't answer
+    NotifyWindows(UI_MSG_PARTY_MODE, isOn);
 }
 
 void PyCliRequestMapEntry(u32 map, u32 value, u32 mode) {
@@ -199,20 +219,25 @@ void PyCliRequestMapEntry(u32 map, u32 value, u32 mode) {
 void PyCliRequestCurrentMapEntry(u32 mode) { PyCliRequestMapEntry(MAP_NONE, 0, mode); }
 
 void PyCliCancelEntry() {
-    if (Context().asked.IsPending())
-        return Refuse(PARTY_NOT_NOW);
-    Context().asked.Request(true);
+    if (Context().pendingRequest.IsPending())
+        return NotifyRefusal(PARTY_NOT_NOW);
+    Context().pendingRequest.Request(true);
     PyMsgSendCancelEnter();
 }
 
-void PyCliRequestEntryChoices() { Context().choices ? TellChoices() : PyMsgSendListMaps(); }
+void PyCliRequestEntryChoices() {
+    if (Context().entryChoices)
+        NotifyEntryChoices();
+    else
+        PyMsgSendListMaps();
+}
 
 void PyCliRequestRedirect() {
     PyCliContext& context = Context();
-    if (!context.isLeader || !context.canRedirect || context.choices || context.asked.IsPending() ||
+    if (!context.isLeader || !context.canRedirect || context.entryChoices || context.pendingRequest.IsPending() ||
         context.isEntryPending)
         return;
-    context.asked.Request(true);
+    context.pendingRequest.Request(true);
     PyMsgSendGoToDistrict();
 }
 
@@ -235,7 +260,7 @@ void PyCliSendBattleRequest(u32 battleKey) {
     for (const auto& [id, party] : Context().mapParties)
         if (party.battleKey == battleKey)
             return PyCliPartyBattleJoin(id, u"");
-    Refuse(PARTY_NOT_NOW);
+    NotifyRefusal(PARTY_NOT_NOW);
 }
 
 void PyCliTravelDistrict(std::span<const u8, 16> district, bool flag) {
@@ -248,27 +273,29 @@ void PyCliTravelMap(u32 map, u32 region, u32 district, u32 language, bool flag) 
 }
 void PyCliTravelBack(bool flag) { PyMsgSendTravelBack(flag); }
 
-// The other clients
+// For other clients
 
 void PyCliPartyAddAgent(u32 party, u32 agent) {
     Party* record = FindParty(party);
     if (record && !Find(record->agents, agent, std::identity()) &&
         Add(__func__, record->agents, agent, std::identity()))
-        TellMembership(UI_MSG_PARTY_AGENT_ADDED, PartyMemberMsg{About(party), agent});
+        NotifyMembershipChange(UI_MSG_PARTY_AGENT_ADDED, PartyMemberMsg{ToPartyMsg(party), agent});
 }
 
 void PyCliPartyRemoveAgent(u32 party, u32 agent) {
-    if (Party* record = FindParty(party); record && std::erase(record->agents, agent))
-        TellMembership(UI_MSG_PARTY_AGENT_REMOVED, PartyMemberMsg{About(party), agent});
+    Party* record = FindParty(party);
+    if (record && std::erase(record->agents, agent))
+        NotifyMembershipChange(UI_MSG_PARTY_AGENT_REMOVED, PartyMemberMsg{ToPartyMsg(party), agent});
 }
 
 void PyCliSetPartyValue(u32 player, u32 target) {
-    Party* own = FindParty(PARTY_OWN);
-    PartyPlayer* caller = own ? Find(own->players, player, &PartyPlayer::player) : nullptr;
+    Party* ownParty = FindParty(PARTY_OWN);
+    PartyPlayer* caller = ownParty ? Find(ownParty->players, player, &PartyPlayer::player) : nullptr;
     if (!caller)
         return GameMsgRefuse(__func__, player, "Not in the party");
     caller->calledTarget = target;
-    auto& calls = Context().calls;
+    // Each player calls only one target, and only the last call of a target is stored.
+    auto& calls = Context().targetCalls;
     std::erase_if(calls, [=](const PartyTargetCall& call) { return call.player == player || call.target == target; });
     if (target)
         calls.insert(calls.begin(), {player, target});
@@ -277,12 +304,12 @@ void PyCliSetPartyValue(u32 player, u32 target) {
 
 void PyCliReset() { Context() = {}; }
 
-// The server: parties and their members
+// Messages from the server: parties and their members
 
 void PyCliOnMsg467(u32 party) {
     auto& parties = Context().parties;
-    if (!party || (parties.size() == MOST_PARTIES && !parties.contains(party)))
-        return GameMsgRefuse(__func__, party, "No place for the party");
+    if (!party || (parties.size() == MAX_PARTIES && !parties.contains(party)))
+        return GameMsgRefuse(__func__, party, "Invalid id, or too many parties");
     parties[party] = {};
     if (party == Context().ownParty)
         PyCliOnMsg435(party, Context().isLeader);
@@ -292,9 +319,9 @@ void PyCliOnMsg468(u32 party) {
     PyCliContext& context = Context();
     if (!context.parties.erase(party))
         return GameMsgRefuse(__func__, party, "No such party");
-    if (Find(context.inviting, party, std::identity()))
+    if (Find(context.invitingParties, party, std::identity()))
         PyCliOnInvitedByEnded(party);
-    if (Find(context.invited, party, std::identity()))
+    if (Find(context.invitedParties, party, std::identity()))
         PyCliOnInvitedEnded(party);
     if (party == context.ownParty)
         PyCliOnMsg435(0, false);
@@ -303,7 +330,7 @@ void PyCliOnMsg468(u32 party) {
 void PyCliOnMsg435(u32 party, u32 isLeader) {
     PyCliContext& context = Context();
     context.ownParty = party;
-    context.calls.clear();
+    context.targetCalls.clear();
     const bool wasLeader = std::exchange(context.isLeader, isLeader != 0);
     AgentViewRefreshAllPartyFlags();
     NotifyWindows(UI_MSG_PARTY_SET);
@@ -319,61 +346,61 @@ void PyCliOnMsg447(u32 isLeader) {
 void PyCliOnMsg448(u32 party, u32 agent, const char16_t* name, u32 profession, u32 level) {
     PartyHenchman henchman = {agent, {}, profession, level};
     StrCopyW(henchman.name, name, std::size(henchman.name));
-    if (Party* record = Named(__func__, party);
-        record && Add(__func__, record->henchmen, henchman, &PartyHenchman::agent))
-        TellMembership(UI_MSG_PARTY_HENCHMAN_ADDED, PartyMemberMsg{About(party), agent});
+    Party* record = FindPartyOrRefuse(__func__, party);
+    if (record && Add(__func__, record->henchmen, henchman, &PartyHenchman::agent))
+        NotifyMembershipChange(UI_MSG_PARTY_HENCHMAN_ADDED, PartyMemberMsg{ToPartyMsg(party), agent});
 }
 
 void PyCliOnMsg449(u32 party, u32 agent) {
-    if (Party* record = Named(__func__, party);
-        record && Remove(__func__, record->henchmen, agent, &PartyHenchman::agent))
-        TellMembership(UI_MSG_PARTY_HENCHMAN_REMOVED, PartyMemberMsg{About(party), agent});
+    Party* record = FindPartyOrRefuse(__func__, party);
+    if (record && Remove(__func__, record->henchmen, agent, &PartyHenchman::agent))
+        NotifyMembershipChange(UI_MSG_PARTY_HENCHMAN_REMOVED, PartyMemberMsg{ToPartyMsg(party), agent});
 }
 
 void PyCliOnMsg450(u32 party) {
-    if (Party* record = Named(__func__, party)) {
+    if (Party* record = FindPartyOrRefuse(__func__, party)) {
         record->henchmen.clear();
-        TellMembership(UI_MSG_PARTY_HENCHMEN_CLEARED, About(party));
+        NotifyMembershipChange(UI_MSG_PARTY_HENCHMEN_CLEARED, ToPartyMsg(party));
     }
 }
 
 void PyCliOnMsg451(u32 party, u32 owner, u32 agent, u32 hero, u32 level) {
-    Party* record = Named(__func__, party);
+    Party* record = FindPartyOrRefuse(__func__, party);
     if (!record)
         return;
     const PartyHero member = {agent, owner, hero, level};
-    PartyHero* known = Find(record->heroes, agent, &PartyHero::agent);
-    if (hero >= HERO_COUNT || (known && (known->owner != owner || known->hero != hero)))
-        return GameMsgRefuse(__func__, hero, "No such hero");
-    if (known)
-        *known = member;
+    PartyHero* existing = Find(record->heroes, agent, &PartyHero::agent);
+    if (hero >= HERO_COUNT || (existing && (existing->owner != owner || existing->hero != hero)))
+        return GameMsgRefuse(__func__, hero, "No such hero, or the agent belongs to another hero");
+    if (existing)
+        *existing = member;
     else if (!Add(__func__, record->heroes, member, &PartyHero::agent))
         return;
-    TellMembership(UI_MSG_PARTY_HERO_ADDED, PartyHeroMsg{About(party), member});
+    NotifyMembershipChange(UI_MSG_PARTY_HERO_ADDED, PartyHeroMsg{ToPartyMsg(party), member});
 }
 
 void PyCliOnMsg452(u32 party, u32, u32 agent) {
-    const PartyHero* known = PyCliFindHero(party, agent);
-    if (!known)
+    const PartyHero* hero = PyCliFindHero(party, agent);
+    if (!hero)
         return GameMsgRefuse(__func__, agent, "Not in the party");
-    const PartyHeroMsg gone = {About(party), *known};
+    const PartyHeroMsg removed = {ToPartyMsg(party), *hero};
     Remove(__func__, FindParty(party)->heroes, agent, &PartyHero::agent);
-    TellMembership(UI_MSG_PARTY_HERO_REMOVED, gone);
+    NotifyMembershipChange(UI_MSG_PARTY_HERO_REMOVED, removed);
 }
 
 void PyCliOnMsg460(u32 party, u32 player, u32 flags) {
-    if (Party* record = Named(__func__, party);
-        record && Add(__func__, record->players, {player, 0, flags}, &PartyPlayer::player))
-        TellMembership(UI_MSG_PARTY_PLAYER_ADDED, PartyMemberMsg{About(party), player});
+    Party* record = FindPartyOrRefuse(__func__, party);
+    if (record && Add(__func__, record->players, {player, 0, flags}, &PartyPlayer::player))
+        NotifyMembershipChange(UI_MSG_PARTY_PLAYER_ADDED, PartyMemberMsg{ToPartyMsg(party), player});
 }
 
 void PyCliOnMsg461(u32 party, u32 player) {
-    Party* record = Named(__func__, party);
+    Party* record = FindPartyOrRefuse(__func__, party);
     if (!record || !Remove(__func__, record->players, player, &PartyPlayer::player))
         return;
-    if (About(party).party == PARTY_OWN)
-        std::erase_if(Context().calls, [=](const PartyTargetCall& call) { return call.player == player; });
-    TellMembership(UI_MSG_PARTY_PLAYER_REMOVED, PartyMemberMsg{About(party), player});
+    if (ToPartyMsg(party).party == PARTY_OWN)
+        std::erase_if(Context().targetCalls, [=](const PartyTargetCall& call) { return call.player == player; });
+    NotifyMembershipChange(UI_MSG_PARTY_PLAYER_REMOVED, PartyMemberMsg{ToPartyMsg(party), player});
 }
 
 void PyCliOnMsg462(u32 party, u32 player) {
@@ -384,28 +411,28 @@ void PyCliOnMsg463(u32 party, u32 player) {
 }
 void PyCliOnMsg466(u32 party, u32 player, u32 isReady) {
     if (player == MsCliGetPlayerNumber())
-        Context().ready.OnAnswer();
+        Context().pendingReady.OnAnswer();
     SetPlayerFlag(__func__, party, player, PARTY_PLAYER_READY, isReady, UI_MSG_PARTY_PLAYER_READY);
 }
 
 void PyCliOnMsg475(u32 party, u32 count) {
-    if (Party* record = Named(__func__, party)) {
+    if (Party* record = FindPartyOrRefuse(__func__, party)) {
         record->extraMembers = count;
-        NotifyWindows(UI_MSG_PARTY_EXTRA_MEMBERS, About(party));
+        NotifyWindows(UI_MSG_PARTY_EXTRA_MEMBERS, ToPartyMsg(party));
     }
 }
 
-void PyCliOnMsg459(u32 mode) {
-    const bool before = PyCliGetPartyMode();
-    Context().mode = mode != 0;
-    Context().pendingMode.OnAnswer();
-    if (PyCliGetPartyMode() != before)
-        NotifyWindows(UI_MSG_PARTY_MODE, !before);
+void PyCliOnMsg459(u32 isHardMode) {
+    const bool wasHardMode = PyCliGetPartyMode();
+    Context().isHardMode = isHardMode != 0;
+    Context().pendingHardMode.OnAnswer();
+    if (PyCliGetPartyMode() != wasHardMode)
+        NotifyWindows(UI_MSG_PARTY_MODE, !wasHardMode);
 }
 
 void PyCliOnMsg471(u32 change) {
     const bool wasLocked = PyCliIsPartyLocked();
-    Context().locks = u32(std::clamp<s64>(s64(Context().locks) + s8(change), 0, ~0u));
+    Context().lockCount = u32(std::clamp<s64>(s64(Context().lockCount) + s8(change), 0, ~0u));
     if (wasLocked != PyCliIsPartyLocked())
         NotifyWindows(UI_MSG_PARTY_LOCK_CHANGED, !wasLocked);
 }
@@ -415,26 +442,26 @@ void PyCliOnMsg473() {
     NotifyWindows(UI_MSG_PARTY_OBSERVED);
 }
 
-// The server: invitations
+// Messages from the server: invitations
 
 void PyCliOnInvitedBy(u32 party) {
-    if (Add(__func__, Context().inviting, party, std::identity()))
+    if (Add(__func__, Context().invitingParties, party, std::identity()))
         NotifyWindows(UI_MSG_PARTY_INVITED_BY, PartyMsg{party});
 }
 void PyCliOnInvited(u32 party) {
-    if (Add(__func__, Context().invited, party, std::identity()))
+    if (Add(__func__, Context().invitedParties, party, std::identity()))
         NotifyWindows(UI_MSG_PARTY_INVITED, PartyMsg{party});
 }
 void PyCliOnInvitedByEnded(u32 party) {
-    if (Remove(__func__, Context().inviting, party, std::identity()))
+    if (Remove(__func__, Context().invitingParties, party, std::identity()))
         NotifyWindows(UI_MSG_PARTY_INVITATION_ENDED, PartyInvitationMsg{{party}, true});
 }
 void PyCliOnInvitedEnded(u32 party) {
-    if (Remove(__func__, Context().invited, party, std::identity()))
+    if (Remove(__func__, Context().invitedParties, party, std::identity()))
         NotifyWindows(UI_MSG_PARTY_INVITATION_ENDED, PartyInvitationMsg{{party}, false});
 }
 
-// The server: battles, entries and travel
+// Messages from the server: battles, entries and travel
 
 void PyCliOnMapParty(u32 id, u32 battleType, const char16_t* text, u32 number, u32 battleKey, u32 tournament) {
     MapParty& party = Context().mapParties[id];
@@ -459,23 +486,23 @@ void PyCliOnMsg440(u32 id) {
     NotifyWindows(UI_MSG_MAP_PARTIES_CHANGED);
 }
 
-void PyCliOnMsg441(u32) { Answered(&PyCliContext::isBattleEntered, true, UI_MSG_PARTY_BATTLE); }
-void PyCliOnMsg442() { Answered(&PyCliContext::isBattleEntered, false, UI_MSG_PARTY_BATTLE); }
-void PyCliOnMsg443() { Answered(&PyCliContext::isEntryPending, false, UI_MSG_PARTY_ENTRY_PENDING); }
-void PyCliOnMsg446(u32) { Answered(&PyCliContext::isEntryPending, true, UI_MSG_PARTY_ENTRY_PENDING); }
+void PyCliOnMsg441(u32) { SetAnsweredState(&PyCliContext::isBattleEntered, true, UI_MSG_PARTY_BATTLE); }
+void PyCliOnMsg442() { SetAnsweredState(&PyCliContext::isBattleEntered, false, UI_MSG_PARTY_BATTLE); }
+void PyCliOnMsg443() { SetAnsweredState(&PyCliContext::isEntryPending, false, UI_MSG_PARTY_ENTRY_PENDING); }
+void PyCliOnMsg446(u32) { SetAnsweredState(&PyCliContext::isEntryPending, true, UI_MSG_PARTY_ENTRY_PENDING); }
 
 void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
-    Context().asked.Reset();
-    if (IsText(__func__, text))
+    Context().pendingRequest.Reset();
+    if (CheckText(__func__, text))
         NotifyWindows(UI_MSG_PARTY_ENTRY_QUESTION, PartyQuestionMsg{word, reason, text});
     else
-        Refuse(PARTY_NOT_NOW, true);
+        NotifyRefusal(PARTY_NOT_NOW, true);
 }
 
 void PyCliOnMsg445(u32 code) {
-    Context().asked.Reset();
+    Context().pendingRequest.Reset();
     PyCliSearchOnRefusal(code);
-    Refuse(code, true);
+    NotifyRefusal(code, true);
 }
 
 void PyCliOnMsg470() {
@@ -484,30 +511,30 @@ void PyCliOnMsg470() {
 }
 
 void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& options) {
-    PyCliContext::Choices choices;
-    std::ranges::copy_if(maps, std::back_inserter(choices.maps), [](u32 map) { return map < MAP_COUNT; });
+    PyCliContext::EntryChoices entryChoices;
+    std::ranges::copy_if(maps, std::back_inserter(entryChoices.maps), [](u32 map) { return map < MAP_COUNT; });
     for (const auto [value, name, description] : options)
         if (name <= TextIdNone && description <= TextIdNone)
-            choices.options.push_back({value, name, description});
-    if (choices.maps.empty() || choices.options.empty()) {
-        GameMsgRefuse(__func__, 0, "Nothing to choose from");
-        return Refuse(PARTY_NOT_NOW, true);
+            entryChoices.options.push_back({value, name, description});
+    if (entryChoices.maps.empty() || entryChoices.options.empty()) {
+        GameMsgRefuse(__func__, 0, "No valid maps or options");
+        return NotifyRefusal(PARTY_NOT_NOW, true);
     }
-    Context().choices = std::move(choices);
-    TellChoices();
+    Context().entryChoices = std::move(entryChoices);
+    NotifyEntryChoices();
 }
 
 void PyCliOnMsg474(u32 flag, u32 seconds, const char16_t* text) {
-    if (!*text || IsText(__func__, text))
+    if (!*text || CheckText(__func__, text))
         NotifyWindows(UI_MSG_PARTY_STATUS, PartyStatusMsg{text, flag != 0, seconds});
 }
 
 void PyCliOnMsg413(const char16_t* text) {
-    if (IsText(__func__, text))
+    if (CheckText(__func__, text))
         NotifyWindows(UI_MSG_SHOW_TEXT, text);
 }
 
 void PyCliOnMsg485(const char16_t* text) {
-    if (IsText(__func__, text))
+    if (CheckText(__func__, text))
         NotifyWindows(UI_MSG_ASK_RETRY, text);
 }

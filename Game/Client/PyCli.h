@@ -5,7 +5,8 @@
 
 // The player's party, other parties, and what parties do together: entering missions and battles, and travelling.
 // Parties are identified by an index, which in a combat instance is the id of their team. 0 is always the player's
-// party, also in events. Unknown parties are empty. Records are valid until the next message from the server.
+// party, also in events. Parties that don't exist have no members. Records are valid until the next message from the
+// server.
 
 constexpr u32 PARTY_OWN = 0;
 
@@ -43,17 +44,17 @@ enum PartyClientEvent : u32 {
     UI_MSG_PARTY_SET = 0x10000111,                  // the player has joined another party, or left it
     UI_MSG_PARTY_MEMBER_TARGET = 0x10000112,        // PartyTargetCall; target 0: the call was cancelled
     UI_MSG_MAP_PARTIES_CHANGED = 0x10000113,
-    UI_MSG_PARTY_BATTLE = 0x10000115,               // bool: entered for a battle
+    UI_MSG_PARTY_BATTLE = 0x10000115,               // bool: whether the party has entered for a battle
     UI_MSG_PARTY_REFUSED = 0x10000116,              // PartyRefusedMsg
     UI_MSG_PARTY_MODE = 0x10000117,                 // bool
     UI_MSG_PARTY_HENCHMAN_ADDED = 0x10000118,       // PartyMemberMsg
     UI_MSG_PARTY_HENCHMAN_REMOVED = 0x10000119,     // PartyMemberMsg
     UI_MSG_PARTY_HENCHMEN_CLEARED = 0x1000011A,     // PartyMsg
     UI_MSG_PARTY_HERO_ADDED = 0x1000011B,           // PartyHeroMsg, new or changed
-    UI_MSG_PARTY_HERO_REMOVED = 0x1000011C,         // PartyHeroMsg, as before
+    UI_MSG_PARTY_HERO_REMOVED = 0x1000011C,         // PartyHeroMsg: the removed hero
     UI_MSG_PARTY_INVITED_BY = 0x1000011D,           // PartyMsg
     UI_MSG_PARTY_INVITED = 0x1000011E,              // PartyMsg
-    UI_MSG_PARTY_LEADER = 0x1000011F,               // the player has become the leader, or isn't any more
+    UI_MSG_PARTY_LEADER = 0x1000011F,               // the player has become the leader, or isn't the leader any more
     UI_MSG_PARTY_PLAYER_ADDED = 0x10000120,         // PartyMemberMsg, like the next four
     UI_MSG_PARTY_PLAYER_LIVE = 0x10000121,
     UI_MSG_PARTY_PLAYER_NOT_LIVE = 0x10000123,
@@ -94,7 +95,7 @@ const PartyPlayer* PyCliFindMemberByAgent(u32 party, u32 agent);
 const PartyHenchman* PyCliFindHenchman(u32 party, u32 agent);
 const PartyHero* PyCliFindHero(u32 party, u32 agent);
 bool PyCliHasMember(u32 agent, u32 player);         // a player, hero or henchman of the player's party; player 0: none
-bool PyCliGetPlayerFlag2(u32 party, u32 player);    // the player is ready
+bool PyCliGetPlayerFlag2(u32 party, u32 player);    // whether the player is ready
 
 std::span<const PartyTargetCall> PyCliGetTargetCalls();             // newest first
 std::span<const u32> PyCliGetInvitingParties();
@@ -122,10 +123,11 @@ void PyCliKickHenchman(u32 agent);
 void PyCliKickPlayer(u32 player);
 
 void PyCliLeaveParty();                             // does nothing if the player is the only member
-void PyCliSetPartyMode(bool on);                    // visible at once
-void PyCliRequestPlayerFlag2(bool on);              // ready or not; visible at once
+void PyCliSetPartyMode(bool isOn);                  // displayed immediately
+void PyCliRequestPlayerFlag2(bool isOn);            // whether the player is ready; displayed immediately
 
-// One request at a time. Impossible requests are answered by UI_MSG_PARTY_REFUSED at once.
+// Only one of these requests can be pending. Requests that aren't possible are refused immediately by
+// UI_MSG_PARTY_REFUSED.
 void PyCliRequestMapEntry(u32 map, u32 value, u32 mode);            // MAP_NONE: this map's mission
 void PyCliRequestCurrentMapEntry(u32 mode);
 void PyCliCancelEntry();
@@ -144,4 +146,4 @@ void PyCliTravelBack(bool flag);
 void PyCliPartyAddAgent(u32 party, u32 agent);
 void PyCliPartyRemoveAgent(u32 party, u32 agent);
 void PyCliSetPartyValue(u32 player, u32 target);    // the player calls a target; 0 cancels the call
-void PyCliReset();                                  // before another map; doesn't notify the windows
+void PyCliReset();                                  // called between two maps; doesn't notify the windows

@@ -18,8 +18,8 @@ struct Party {
     u32 extraMembers = 0;
 };
 
-void PyCliTellReady();                              // the player's readiness may have changed
-void PyCliTellAdvert();                             // the player's advertisement or requests to join have changed
+void PyCliNotifyReady();                            // the player's readiness may have changed
+void PyCliNotifyAdvert();                           // the player's advertisement or requests to join have changed
 void PyCliSearchOnRefusal(u32 code);
 
 struct PyCliContext {
@@ -27,29 +27,29 @@ struct PyCliContext {
 
     std::map<u32, Party> parties;
     u32 ownParty = 0;
-    std::vector<PartyTargetCall> calls;
-    std::vector<u32> inviting, invited;
+    std::vector<PartyTargetCall> targetCalls;
+    std::vector<u32> invitingParties, invitedParties;
     std::map<u32, MapParty> mapParties;
-    bool isListingMapParties = false;               // the server is sending them again
-    u32 locks = 0;
+    bool isListingMapParties = false;               // the server is sending all of `mapParties` again
+    u32 lockCount = 0;
 
     bool isLeader = false;
-    bool mode = false;
-    TPendingChange<bool> pendingMode{[] { NotifyWindows(UI_MSG_PARTY_MODE, PyCliGetPartyMode()); }};
+    bool isHardMode = false;
+    TPendingChange<bool> pendingHardMode{[] { NotifyWindows(UI_MSG_PARTY_MODE, PyCliGetPartyMode()); }};
     bool isEntryPending = false;
     bool isBattleEntered = false;
     bool canRedirect = false;
     bool hasObservedParties = false;
-    TPendingChange<bool> asked{[] {}};              // to enter a mission or battle, or to cancel that
-    TPendingChange<bool> ready{PyCliTellReady};
-    struct Choices { std::vector<u32> maps; std::vector<PartyEntryOption> options; };
-    std::optional<Choices> choices;
+    TPendingChange<bool> pendingRequest{[] {}};     // to enter a mission or battle, or to cancel that
+    TPendingChange<bool> pendingReady{PyCliNotifyReady};
+    struct EntryChoices { std::vector<u32> maps; std::vector<PartyEntryOption> options; };
+    std::optional<EntryChoices> entryChoices;
 
     struct {
         std::map<u32, PartySearchRecord> listings;
-        u32 own = 0;
-        std::set<u32> sent, received;
-        TPendingChange<std::optional<PartyAdvert>> advert{PyCliTellAdvert};
-        std::map<u32, TPendingChange<bool>> asked;              // by listing: to join, or to cancel that
+        u32 ownListing = 0;
+        std::set<u32> sentRequests, receivedRequests;
+        TPendingChange<std::optional<PartyAdvert>> pendingAdvert{PyCliNotifyAdvert};
+        std::map<u32, TPendingChange<bool>> pendingRequests;    // by listing: true to join, false to cancel the request
     } search;
 };

@@ -8,114 +8,124 @@
 
 static auto& Search() { return PyCliContext::Get().search; }
 
-u32  PyCliSearchGetOwnId() { return Search().own; }
+u32  PyCliSearchGetOwnId() { return Search().ownListing; }
 const PartySearchRecord* PyCliSearchGetRecord(u32 id) { return ClientFind(Search().listings, id); }
 const PartySearchRecord* PyCliSearchNextRecord(u32& cursor) { return ClientNext(Search().listings, cursor); }
-// What the leader has asked for counts before what the server has told.
-static bool WantsRequest(u32 id, bool otherwise) {
-    const TPendingChange<bool>* wish = ClientFind(Search().asked, id);
-    return wish ? wish->ValueOr(otherwise) : otherwise;
+// Returns what the leader has last requested for this listing. Without a pending request, returns `confirmed`, which is
+// the value from the server.
+static bool GetRequestState(u32 id, bool confirmed) {
+    const TPendingChange<bool>* pending = ClientFind(Search().pendingRequests, id);
+    return pending ? pending->ValueOr(confirmed) : confirmed;
 }
-bool PyCliSearchHasSent(u32 id) { return WantsRequest(id, Search().sent.contains(id)); }
-bool PyCliSearchHasReceived(u32 id) { return Search().received.contains(id) && WantsRequest(id, true); }
+bool PyCliSearchHasSent(u32 id) { return GetRequestState(id, Search().sentRequests.contains(id)); }
+bool PyCliSearchHasReceived(u32 id) { return Search().receivedRequests.contains(id) && GetRequestState(id, true); }
 
 std::optional<PartyAdvert> PyCliSearchGetAdvert() {
-    std::optional<PartyAdvert> told;
-    if (const PartySearchRecord* own = PyCliSearchGetRecord(Search().own))
-        told = {own->category, own->description};
-    return Search().advert.ValueOr(told);
+    std::optional<PartyAdvert> confirmed;
+    if (const PartySearchRecord* listing = PyCliSearchGetRecord(Search().ownListing))
+        confirmed = {listing->category, listing->description};
+    return Search().pendingAdvert.ValueOr(confirmed);
 }
-void PyCliTellAdvert() { NotifyWindows(UI_MSG_SEARCH_OWN, Search().own); }
+void PyCliNotifyAdvert() { NotifyWindows(UI_MSG_SEARCH_OWN, Search().ownListing); }
 
-static void Wish(const std::optional<PartyAdvert>& advert) {
-    Search().advert.Request(advert);
-    PyCliTellAdvert();
+static void SetPendingAdvert(const std::optional<PartyAdvert>& advert) {
+    Search().pendingAdvert.Request(advert);
+    PyCliNotifyAdvert();
 }
-static void WishRequest(u32 id, bool wish) {
-    Search().asked.try_emplace(id, PyCliTellAdvert).first->second.Request(wish);
-    NotifyWindows(wish ? UI_MSG_SEARCH_REQUEST_SENT : UI_MSG_SEARCH_REQUEST_ENDED, id);
+// `isWanted` is false to decline or cancel a request to join.
+static void SetPendingRequest(u32 id, bool isWanted) {
+    const auto [entry, isNew] = Search().pendingRequests.try_emplace(id, PyCliNotifyAdvert);
+    entry->second.Request(isWanted);
+    NotifyWindows(isWanted ? UI_MSG_SEARCH_REQUEST_SENT : UI_MSG_SEARCH_REQUEST_ENDED, id);
 }
 
 void PyCliSearchPost(u32 category, const char16_t* description, u32 answeredId) {
     if (!PyCliIsLeader())
         return;
-    const u32 answered = PyCliSearchGetRecord(answeredId) ? answeredId : 0;
-    PyMsgSendSearch(category, description, answered);
-    Wish(PartyAdvert{category, description});
-    if (answered)
-        WishRequest(answered, true);
+    const u32 joinedId = PyCliSearchGetRecord(answeredId) ? answeredId : 0;
+    PyMsgSendSearch(category, description, joinedId);
+    SetPendingAdvert(PartyAdvert{category, description});
+    if (joinedId)
+        SetPendingRequest(joinedId, true);
 }
 void PyCliSearchRemove() {
     if (!PyCliIsLeader())
         return;
     PyMsgSendSearchEnd();
-    Wish({});
+    SetPendingAdvert({});
 }
 void PyCliSearchAccept(u32 id) {
     if (!PyCliSearchGetRecord(id))
         return;
     PyMsgSendSearchAccept(id);
-    WishRequest(id, true);
+    SetPendingRequest(id, true);
 }
 void PyCliSearchDecline(u32 id) {
     if (!PyCliSearchGetRecord(id))
         return;
     PyMsgSendSearchDecline(id);
-    WishRequest(id, false);
+    SetPendingRequest(id, false);
 }
 void PyCliSearchSetType(u32 category) {
     if (const std::optional<PartyAdvert> advert = PyCliSearchGetAdvert()) {
         PyMsgSendSearchChange(category);
-        Wish(PartyAdvert{category, advert->description});
+        SetPendingAdvert(PartyAdvert{category, advert->description});
     }
 }
 
-// The listing on the other side of a request; 0 when it does not concern the own party.
-static u32 OtherSide(u32 sender, u32 receiver) {
-    const u32 own = Search().own, other = sender == own ? receiver : receiver == own ? sender : 0;
-    return own && PyCliSearchGetRecord(other) ? other : 0;
+// Returns the other party's listing in a request to join, or 0 if the request doesn't concern the player's party.
+static u32 GetOtherListing(u32 sender, u32 receiver) {
+    const u32 ownListing = Search().ownListing;
+    u32 other = 0;
+    if (sender == ownListing)
+        other = receiver;
+    else if (receiver == ownListing)
+        other = sender;
+    return ownListing && PyCliSearchGetRecord(other) ? other : 0;
 }
 
-static void Answered(u32 id) {
-    if (TPendingChange<bool>* wish = ClientFind(Search().asked, id))
-        wish->OnAnswer();
+static void OnRequestAnswered(u32 id) {
+    if (TPendingChange<bool>* pending = ClientFind(Search().pendingRequests, id))
+        pending->OnAnswer();
 }
 
 void PyCliSearchOnRefusal(u32 code) {
-    constexpr u32 refusals[] = {62, 72};
-    if (!std::ranges::count(refusals, code))
+    constexpr u32 searchRefusals[] = {62, 72};
+    if (!std::ranges::count(searchRefusals, code))
         return;
-    Search().advert.Reset();
-    Search().asked.clear();
-    PyCliTellAdvert();
+    Search().pendingAdvert.Reset();
+    Search().pendingRequests.clear();
+    PyCliNotifyAdvert();
 }
 
 void PyCliOnMsg476(u32 sender, u32 receiver) {
-    const u32 other = OtherSide(sender, receiver);
+    const u32 other = GetOtherListing(sender, receiver);
     if (!other)
         return;
-    (other == sender ? Search().received : Search().sent).insert(other);
+    const bool isIncoming = other == sender;
+    (isIncoming ? Search().receivedRequests : Search().sentRequests).insert(other);
     if (other == receiver)
-        Answered(other);
-    NotifyWindows(other == sender ? UI_MSG_SEARCH_REQUEST_RECEIVED : UI_MSG_SEARCH_REQUEST_SENT, other);
+        OnRequestAnswered(other);
+    NotifyWindows(isIncoming ? UI_MSG_SEARCH_REQUEST_RECEIVED : UI_MSG_SEARCH_REQUEST_SENT, other);
 }
 
 void PyCliOnMsg477(u32 sender, u32 receiver) {
-    const u32 other = OtherSide(sender, receiver);
-    if (!other || !(other == sender ? Search().received : Search().sent).erase(other))
+    const u32 other = GetOtherListing(sender, receiver);
+    auto& requests = other == sender ? Search().receivedRequests : Search().sentRequests;
+    if (!other || !requests.erase(other))
         return;
-    Answered(other);
+    OnRequestAnswered(other);
     NotifyWindows(UI_MSG_SEARCH_REQUEST_ENDED, other);
 }
 
 void PyCliOnMsg478(u32 id, u32 district, u32 category, u32 flags, u32 language, u32 size, u32 heroCount,
                    const char16_t* description, const char16_t* leaderName, u32 primary, u32 secondary, u32 level,
                    u32 orderKey) {
-    constexpr size_t mostListings = 2000;
+    constexpr size_t maxListings = 2000;
     auto& listings = Search().listings;
     if (!id || category >= PARTY_SEARCH_CATEGORIES || primary >= PROFESSION_COUNT || secondary >= PROFESSION_COUNT ||
-        (listings.size() == mostListings && !listings.contains(id)))
-        return GameMsgRefuse(__func__, id, "No place for the listing");
+        (listings.size() == maxListings && !listings.contains(id)))
+        return GameMsgRefuse(__func__, id, "Invalid listing, or too many of them");
     PartySearchRecord& record = listings[id];
     record = {id, category, flags, district, language, size, heroCount, {}, {}, primary, secondary, level, orderKey};
     StrCopyW(record.description, description, std::size(record.description));
@@ -126,17 +136,17 @@ void PyCliOnMsg478(u32 id, u32 district, u32 category, u32 flags, u32 language, 
 void PyCliOnMsg479(u32 id) {
     if (!Search().listings.erase(id))
         return GameMsgRefuse(__func__, id, "No such listing");
-    Search().sent.erase(id);
-    Search().received.erase(id);
-    Search().asked.erase(id);
+    Search().sentRequests.erase(id);
+    Search().receivedRequests.erase(id);
+    Search().pendingRequests.erase(id);
     NotifyWindows(UI_MSG_SEARCH_REMOVED, id);
 }
 
 void PyCliOnMsg480(u32 id) {
-    Search().sent.clear();
-    Search().received.clear();
-    Search().advert.OnAnswer();
-    NotifyWindows(UI_MSG_SEARCH_OWN, Search().own = id);
+    Search().sentRequests.clear();
+    Search().receivedRequests.clear();
+    Search().pendingAdvert.OnAnswer();
+    NotifyWindows(UI_MSG_SEARCH_OWN, Search().ownListing = id);
 }
 
 void PyCliOnMsg481(u32 id, u32 size, u32 heroCount) {
@@ -153,11 +163,13 @@ void PyCliOnMsg483(u32 id, u32 category, u32 flags) {
     if (!record || category >= PARTY_SEARCH_CATEGORIES)
         return GameMsgRefuse(__func__, id, "No such listing or category");
     u32 changes = 0;
-    if (std::exchange(record->category, category) != category)
+    if (record->category != category)
         changes |= SEARCH_CHANGED_CATEGORY;
-    if (std::exchange(record->flags, flags) != flags)
+    if (record->flags != flags)
         changes |= SEARCH_CHANGED_FLAGS;
-    if (id == Search().own)
-        Search().advert.OnAnswer();
+    record->category = category;
+    record->flags = flags;
+    if (id == Search().ownListing)
+        Search().pendingAdvert.OnAnswer();
     NotifyWindows(UI_MSG_SEARCH_CHANGED, PartySearchChangedMsg{id, changes});
 }

@@ -24,7 +24,7 @@ struct PartySearchRecord {
 // Broadcast after changes, like the events in ChCliEvent.h. The argument is the id of a listing, or the named record.
 enum PartySearchEvent : u32 {
     UI_MSG_SEARCH_ADDED = 0x10000130,               // or replaced
-    UI_MSG_SEARCH_OWN = 0x10000131,                 // the player's listing, 0: none; clears all requests
+    UI_MSG_SEARCH_OWN = 0x10000131,                 // u32: the player's listing, 0: none; clears all requests
     UI_MSG_SEARCH_REMOVED = 0x10000132,
     UI_MSG_SEARCH_CHANGED = 0x10000133,             // PartySearchChangedMsg
     UI_MSG_SEARCH_REQUEST_RECEIVED = 0x10000134,
@@ -43,10 +43,11 @@ std::optional<PartyAdvert> PyCliSearchGetAdvert();  // of the player's party; em
 u32  PyCliSearchGetOwnId();                         // the id of its listing, once the server has created it
 const PartySearchRecord* PyCliSearchGetRecord(u32 id);              // or null
 const PartySearchRecord* PyCliSearchNextRecord(u32& cursor);        // by id; null after the last
-bool PyCliSearchHasSent(u32 id);                    // the player's party has asked to join that one
+bool PyCliSearchHasSent(u32 id);                    // the player's party has asked to join this party
 bool PyCliSearchHasReceived(u32 id);
 
-void PyCliSearchPost(u32 category, const char16_t* description, u32 answeredId);    // only sent by the leader
+// Advertises the player's party, if the player is the leader. Also asks to join the party `answeredId` if it is listed.
+void PyCliSearchPost(u32 category, const char16_t* description, u32 answeredId);
 void PyCliSearchRemove();
 void PyCliSearchSetType(u32 category);              // of the current advertisement
 void PyCliSearchAccept(u32 id);                     // accepts a request, or asks to join

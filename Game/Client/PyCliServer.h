@@ -12,17 +12,17 @@ void PyCliOnMsg449(u32 party, u32 agent);                       // a henchman le
 void PyCliOnMsg450(u32 party);                                  // all henchmen leave
 void PyCliOnMsg451(u32 party, u32 owner, u32 agent, u32 hero, u32 level);  // a hero joins
 void PyCliOnMsg452(u32 party, u32 owner, u32 agent);            // a hero leaves
-void PyCliOnMsg459(u32 mode);                                   // whether it plays in hard mode
+void PyCliOnMsg459(u32 isHardMode);                             // whether the party plays in hard mode
 void PyCliOnMsg460(u32 party, u32 player, u32 flags);           // a player joins
 void PyCliOnMsg461(u32 party, u32 player);                      // a player leaves
 void PyCliOnMsg462(u32 party, u32 player);                      // a player is connected
 void PyCliOnMsg463(u32 party, u32 player);                      // a player is not connected
 void PyCliOnMsg466(u32 party, u32 player, u32 isReady);         // whether a player is ready
-void PyCliOnMsg467(u32 party);                                  // there is a party
+void PyCliOnMsg467(u32 party);                                  // a party is formed
 void PyCliOnMsg468(u32 party);                                  // a party is dissolved
-void PyCliOnMsg471(u32 change);                                 // one more or less reason not to change it
-void PyCliOnMsg473();                                           // all parties of an observed match are there
-void PyCliOnMsg475(u32 party, u32 count);                       // number of members that aren't listed
+void PyCliOnMsg471(u32 change);                                 // 1: the party can't be changed now, -1: that has ended
+void PyCliOnMsg473();                                           // all parties of an observed match have been sent
+void PyCliOnMsg475(u32 party, u32 count);                       // number of members that are only counted
 
 // Invitations
 void PyCliOnInvitedBy(u32 party);
@@ -37,24 +37,24 @@ void PyCliOnMsg439();                                           // the list of o
 void PyCliOnMsg440(u32 id);                                     // a party leaves the list
 void PyCliOnMsg441(u32 id);                                     // the party has entered a battle
 void PyCliOnMsg442();                                           // the party has left the battle
-void PyCliOnMsg443();                                           // the party doesn't set out
+void PyCliOnMsg443();                                           // the party won't enter a map any more
 void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text);  // asks whether to enter
 void PyCliOnMsg445(u32 code);                                   // why the party can't enter
-void PyCliOnMsg446(u32 ms);                                     // the party sets out soon
+void PyCliOnMsg446(u32 ms);                                     // the party will enter a map in this time
 void PyCliOnMsg413(const char16_t* text);                       // a text to be confirmed; message 469 is the same
-void PyCliOnMsg470();                                           // the party may go elsewhere
-// Missions and ways to play them
+void PyCliOnMsg470();                                           // the party can travel to another district
+// The missions that the party can enter, and the options for playing them
 void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& options);
-void PyCliOnMsg474(u32 flag, u32 seconds, const char16_t* text);  // what the party waits for
+void PyCliOnMsg474(u32 flag, u32 seconds, const char16_t* text);  // the party's status, such as what it is waiting for
 void PyCliOnMsg485(const char16_t* text);                       // asks whether to try again
 
-// The search
-void PyCliOnMsg476(u32 sender, u32 receiver);                   // one party asks another to join
+// The party search
+void PyCliOnMsg476(u32 sender, u32 receiver);                   // one party asks another one to join
 void PyCliOnMsg477(u32 sender, u32 receiver);                   // a request to join has ended
 void PyCliOnMsg478(u32 id, u32 district, u32 category, u32 flags, u32 language, u32 size, u32 heroCount,
                    const char16_t* description, const char16_t* leaderName, u32 primary, u32 secondary, u32 level,
-                   u32 orderKey);                               // a party that seeks members
-void PyCliOnMsg479(u32 id);                                     // a party seeks no more members
-void PyCliOnMsg480(u32 id);                                     // the player's own entry in the search
-void PyCliOnMsg481(u32 id, u32 size, u32 heroCount);            // the size of a party that seeks members
-void PyCliOnMsg483(u32 id, u32 category, u32 flags);            // what a party seeks
+                   u32 orderKey);                               // a party that is looking for members
+void PyCliOnMsg479(u32 id);                                     // the party isn't looking for members any more
+void PyCliOnMsg480(u32 id);                                     // the listing of the player's party
+void PyCliOnMsg481(u32 id, u32 size, u32 heroCount);            // the size of a listed party has changed
+void PyCliOnMsg483(u32 id, u32 category, u32 flags);            // the category or the flags of a listing have changed
