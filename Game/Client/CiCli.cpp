@@ -13,16 +13,17 @@ namespace {
 
 struct Cinematic {
     bool isRunning = false, hasScript = false, showsVotes = false;
-    CameraView view;                                // as it was at the beginning
+    CameraView view;                                // the game's camera at the beginning
 };
 Cinematic& Context() { return ClientContext<Cinematic, PropCinematicClient>::Get(); }
 
+// Agents of cinematics have no state here.
 const bool s_isRegistered = [] {
     AgRegisterKind(AG_CINEMATIC, [](u32, u32) { return AgRecord{[](const AgNotification&) {}, nullptr}; });
     return true;
 }();
 
-void Begin(bool hasScript) {
+void BeginCinematic(bool hasScript) {
     CiCliOnEnd();
     Cinematic& cinematic = Context();
     NotifyWindows(UI_MSG_GET_CAMERA_VIEW, cinematic.view);
@@ -35,9 +36,11 @@ void Begin(bool hasScript) {
     NotifyWindows(UI_MSG_CINEMATIC_BEGAN, u32(hasScript));
 }
 
-bool Stop() {
-    if (!std::exchange(Context().isRunning, false))
+// Returns false if no cinematic was running.
+bool StopCinematic() {
+    if (!Context().isRunning)
         return false;
+    Context().isRunning = false;
     AgentViewEndCinematic();
     if (MapContextExists())
         MapLeaveCinematicMode();
@@ -60,7 +63,7 @@ void CiCliTick() {
 }
 
 void CiCliReset() {
-    Stop();
+    StopCinematic();
     Context() = {};
 }
 
@@ -70,8 +73,8 @@ CinematicCamera CiCliGetCinematicCamera() {
 }
 
 void CiCliOnNoVotes() { NotifyWindows(UI_MSG_CINEMATIC_VOTES, CinematicVotesMsg{0, 0}); }
-void CiCliOnShowVotes(u32 on) { Context().showsVotes = on; }
-void CiCliOnScriptComplete() { Begin(true); }
+void CiCliOnShowVotes(u32 isShown) { Context().showsVotes = isShown; }
+void CiCliOnScriptComplete() { BeginCinematic(true); }
 
 void CiCliOnVotes(u32 votes, u32 players) {
     if (Context().isRunning && Context().showsVotes)
@@ -79,12 +82,12 @@ void CiCliOnVotes(u32 votes, u32 players) {
 }
 
 void CiCliOnBegin(u32 cannotSkip) {
-    Begin(false);
+    BeginCinematic(false);
     if (cannotSkip)
         NotifyWindows(UI_MSG_CINEMATIC_NO_SKIP);
 }
 
 void CiCliOnEnd() {
-    if (Stop())
+    if (StopCinematic())
         NotifyWindows(UI_MSG_CINEMATIC_ENDED);
 }

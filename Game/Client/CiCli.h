@@ -1,11 +1,11 @@
 #pragma once
 #include "Base/rtl/Math.h"
 
-// Cinematics: while one is playing, the windows are hidden and it controls the camera. Scripts aren't supported: a
-// cinematic that has one ends at the next tick.
+// Cinematics. While a cinematic is playing, it controls the camera and the windows are hidden. Scripts aren't
+// supported: a cinematic that has a script ends at the next tick.
 
 bool CiCliIsCinematicRunning();
-void CiCliRequestSkip();                            // votes to skip it
+void CiCliRequestSkip();                            // votes to skip the cinematic
 void CiCliTick();
 void CiCliReset();
 
@@ -18,17 +18,17 @@ struct CinematicCamera {
 CinematicCamera CiCliGetCinematicCamera();
 
 enum CinematicClientEvent : u32 {
-    UI_MSG_CINEMATIC_BEGAN = 0x10000075,            // u32: 1 if it has a script
+    UI_MSG_CINEMATIC_BEGAN = 0x10000075,            // u32: 1 if the cinematic has a script
     UI_MSG_CINEMATIC_ENDED = 0x10000079,
     UI_MSG_CINEMATIC_VOTES = 0x10000074,            // CinematicVotesMsg
     UI_MSG_CINEMATIC_NO_SKIP = 0x1000007A,
     UI_MSG_CINEMATIC_CAPTION = 0x10000076,          // CinematicCaptionMsg
     UI_MSG_CINEMATIC_TITLE = 0x10000077,            // CinematicTitleMsg
-    UI_MSG_CINEMATIC_FADE_IN = 0x1000007B,          // CinematicFadeMsg, only its seconds
+    UI_MSG_CINEMATIC_FADE_IN = 0x1000007B,          // CinematicFadeMsg, of which only `seconds` is used
     UI_MSG_CINEMATIC_FADE = 0x1000007C,             // CinematicFadeMsg
     UI_MSG_GET_CAMERA_VIEW = 0x1000006E,            // CameraView, filled in by the game view
 };
-struct CinematicVotesMsg { u32 votes, players; };   // votes to skip it; 0 players: not displayed
+struct CinematicVotesMsg { u32 votes, players; };   // votes to skip the cinematic; not displayed if there are 0 players
 struct CinematicCaptionMsg { const char16_t* text; u32 ms; };
 struct CinematicTitleMsg { const char16_t* title; const char16_t* subtitle; u32 ms; };
 struct CinematicFadeMsg { f32 seconds; u32 color = 0xFF000000; u32 stageOperation = 7; };
@@ -40,7 +40,7 @@ struct CameraView {
 // Handlers for the messages in Net/Conn/CiMsg.cpp
 void CiCliOnNoVotes();
 void CiCliOnVotes(u32 votes, u32 players);
-void CiCliOnShowVotes(u32 on);
+void CiCliOnShowVotes(u32 isShown);
 void CiCliOnBegin(u32 cannotSkip);
 void CiCliOnScriptComplete();
 void CiCliOnEnd();

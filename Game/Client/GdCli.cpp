@@ -18,35 +18,36 @@
 namespace {
 
 struct Definition {
-    AvGadgetLook look;
+    AvGadgetLook appearance;
     std::u16string name;
 };
 struct Gadgets {
     std::map<u32, Definition> definitions;
-    std::map<u32, std::u16string> names;            // of the agents that are there
+    std::map<u32, std::u16string> names;            // of the existing agents
 };
 Gadgets& Context() { return ClientContext<Gadgets, PropGadgetClient>::Get(); }
 
-// An agent's record is the number of its definition.
-void OnNotification(const AgNotification& notice) {
+// The record of an agent is the number of its definition.
+void OnNotification(const AgNotification& notification) {
     Gadgets& gadgets = Context();
-    if (notice.type == AG_NOTICE_CREATED) {
-        const auto found = gadgets.definitions.find(u32(reinterpret_cast<uintptr_t>(notice.record)));
+    if (notification.type == AG_NOTICE_CREATED) {
+        const auto found = gadgets.definitions.find(u32(reinterpret_cast<uintptr_t>(notification.record)));
         if (found == gadgets.definitions.end())
-            return GameMsgRefuse("GdCliCreate", notice.agent, "No such definition");
-        gadgets.names[notice.agent] = found->second.name;
-        AgentViewCreateGadget(notice.agent, found->second.look);
-    } else if (notice.type == AG_NOTICE_REMOVED) {
-        AgentViewDestroyGadget(notice.agent);
-        gadgets.names.erase(notice.agent);
+            return GameMsgRefuse("GdCliCreate", notification.agent, "No such definition");
+        gadgets.names[notification.agent] = found->second.name;
+        AgentViewCreateGadget(notification.agent, found->second.appearance);
+    } else if (notification.type == AG_NOTICE_REMOVED) {
+        AgentViewDestroyGadget(notification.agent);
+        gadgets.names.erase(notification.agent);
     }
 }
 
 const bool s_isRegistered = [] {
-    AgRegisterKind(AG_GADGET, [](u32, u32 kindWord) {
+    AgRegisterKind(AG_GADGET, [](u32, u32 kindValue) {
         constexpr u32 definitionBits = 0x0FFFFFFF;
-        return AgRecord{OnNotification, reinterpret_cast<void*>(uintptr_t(kindWord & definitionBits))};
+        return AgRecord{OnNotification, reinterpret_cast<void*>(uintptr_t(kindValue & definitionBits))};
     });
+    // Plain gadgets have no state here.
     AgRegisterKind(AG_GADGET_PLAIN, [](u32, u32) { return AgRecord{[](const AgNotification&) {}, nullptr}; });
     return true;
 }();
@@ -64,9 +65,9 @@ void GdCliReset() {
 }
 
 void GdCliOnDefinition(u32 number, u32 modelFile, u32 typeFlags, u32 scalePercent, const char16_t* name) {
-    constexpr u32 numbers = 0x100000;
-    if (number >= numbers)
-        return GameMsgRefuse(__func__, number, "No such number");
+    constexpr u32 numberLimit = 0x100000;
+    if (number >= numberLimit)
+        return GameMsgRefuse(__func__, number, "Invalid definition number");
     Context().definitions[number] = {{modelFile, typeFlags, scalePercent}, name};
 }
 
@@ -89,8 +90,8 @@ void GdCliOnName(u32 agent, const char16_t* name) {
 void GdCliOnLaunch(u32 agent) { AgentViewGadgetLaunch(agent); }
 void GdCliOnDisabled(u32 agent, u32 isDisabled) { AgentViewGadgetSetDisabled(agent, isDisabled); }
 void GdCliOnProjectileHit(u32 agent, u32 key, u32 result) { AgentViewGadgetProjectileHit(agent, key, result); }
-void GdCliOnSwitch(u32 agent, u32 on, u32 flags) {
-    (on ? AgentViewGadgetActivate : AgentViewGadgetDeactivate)(agent, flags);
+void GdCliOnSwitch(u32 agent, u32 isActive, u32 flags) {
+    (isActive ? AgentViewGadgetActivate : AgentViewGadgetDeactivate)(agent, flags);
 }
 
 void GdCliOnOwner(u32 agent, u32 teamKey) {
@@ -101,7 +102,8 @@ void GdCliOnOwner(u32 agent, u32 teamKey) {
 }
 
 void GdCliOnPropPaths(u32 prop, u32 closedBits) {
-    for (u32 path = 0; path < 8 && MapContextExists(); ++path)
+    constexpr u32 pathCount = 8;
+    for (u32 path = 0; path < pathCount && MapContextExists(); ++path)
         MapSetPropPathEnabled(prop, path, !(closedBits >> path & 1));
 }
 
@@ -111,7 +113,8 @@ void GdCliOnPropSequence(u32 prop, u32 sequence) {
 }
 
 void GdCliOnPropColor(u32 prop, u32 color) {
-    const ColorTransform by = ConstColorGadgetAdjust(color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF);
+    const ColorTransform adjustment = ConstColorGadgetAdjust(color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF);
     if (MapContextExists())
-        MapPropSetColorAdjust(prop, {by.brightness, by.contrast, by.hue, by.saturation, by.lightness});
+        MapPropSetColorAdjust(prop, {adjustment.brightness, adjustment.contrast, adjustment.hue, adjustment.saturation,
+                                     adjustment.lightness});
 }

@@ -3,7 +3,7 @@
 
 // Gadgets: objects in the world that can be used, such as chests, doors and levers.
 
-const char16_t* GdCliGetGadgetName(u32 agent);              // coded; null if it isn't a gadget
+const char16_t* GdCliGetGadgetName(u32 agent);              // coded; null if the agent isn't a gadget
 void GdCliReset();
 
 constexpr u32 UI_MSG_GADGET_NOTICE = 0x100000A1;            // GadgetNoticeMsg
@@ -15,7 +15,7 @@ void GdCliOnDefinitionRemoved(u32 number);
 void GdCliOnNotice(u32 value, const char16_t* text);
 void GdCliOnTalk(u32 agent);
 void GdCliOnLaunch(u32 agent);
-void GdCliOnSwitch(u32 agent, u32 on, u32 flags);
+void GdCliOnSwitch(u32 agent, u32 isActive, u32 flags);
 void GdCliOnDisabled(u32 agent, u32 isDisabled);
 void GdCliOnOwner(u32 agent, u32 teamKey);
 void GdCliOnProjectileHit(u32 agent, u32 key, u32 result);

@@ -12,186 +12,205 @@
 
 namespace {
 
+// The player's side of a trade.
 struct OwnSide {
     bool isOpen = false;                            // the trade itself
     bool isSubmitted = false, isAccepted = false;
     TradeOffer offer;
 };
 
-void GiveUp();
-struct Trade {
-    OwnSide own;                                    // as the server has granted it
-    TPendingChange<OwnSide> asked{GiveUp};          // as it is once that is granted, too
-    TPendingChange<OwnSide> takenBack{GiveUp};      // the same, for what doesn't wait for the answer before it
-    bool isLocked = false;
-    u32 askedBy = 0;                                // the player who waits for an answer
-    TradeOffer partner;
-    bool partnerHasOffered = false;
-};
+void CancelUnansweredTrade();
 struct TrdCliContext {
-    Trade trade;
+    OwnSide own;                                    // as confirmed by the server
+    // The player's side after the pending request is granted. Retracting doesn't wait for the answer to the previous
+    // request, so it is stored separately.
+    TPendingChange<OwnSide> pending{CancelUnansweredTrade};
+    TPendingChange<OwnSide> pendingRetraction{CancelUnansweredTrade};
+    bool isLocked = false;
+    u32 requestingPlayer = 0;                       // has asked to trade and waits for the answer; 0: none
+    TradeOffer partnerOffer;
+    bool hasPartnerOffered = false;
 };
 
-TrdCliContext& Context() { return ClientContext<TrdCliContext, PropTradeClient>::Get(); }
-Trade& Current() { return Context().trade; }
+TrdCliContext& GetTrade() { return ClientContext<TrdCliContext, PropTradeClient>::Get(); }
 
-bool Holds(const OwnSide& own, u32 item) { return std::ranges::count(own.offer.entries, item, &TradeEntry::item); }
+bool HasOffered(const OwnSide& side, u32 item) {
+    return std::ranges::count(side.offer.entries, item, &TradeEntry::item);
+}
 
-// The bags show what is offered.
-void TellOffered(const OwnSide& before, const OwnSide& now) {
-    for (const TradeEntry& entry : before.offer.entries) {
-        if (!Holds(now, entry.item))
+// The bags mark the items that are offered.
+void NotifyBags(const OwnSide& previous, const OwnSide& current) {
+    for (const TradeEntry& entry : previous.offer.entries) {
+        if (!HasOffered(current, entry.item))
             NotifyWindows(UI_MSG_ITEM_WITHDRAWN, ItemMsg{entry.item});
     }
-    for (const TradeEntry& entry : now.offer.entries) {
-        if (!Holds(before, entry.item))
+    for (const TradeEntry& entry : current.offer.entries) {
+        if (!HasOffered(previous, entry.item))
             NotifyWindows(UI_MSG_ITEM_OFFERED, ItemMsg{entry.item});
     }
 }
 
-void EndAndTell() {
-    TellOffered(std::exchange(Current(), {}).own, {});
+void ClearTrade() {
+    const OwnSide previous = GetTrade().own;
+    GetTrade() = {};
+    NotifyBags(previous, {});
+}
+void EndTrade() {
+    ClearTrade();
     NotifyWindows(UI_MSG_TRADE_ENDED);
 }
-void GiveUp() {
+void CancelUnansweredTrade() {
     TrdMsgSendEnd();
-    EndAndTell();
+    EndTrade();
 }
 
+// Calls `send`, which changes the player's side as requested and sends the message. Returns false without calling it if
+// the request isn't possible or another one is pending.
 template <typename F>
-bool Ask(bool fits, F send) {
-    if (!fits || TrdCliIsBusy())
+bool Request(bool isPossible, F send) {
+    if (!isPossible || TrdCliIsBusy())
         return false;
-    OwnSide own = Current().own;
+    OwnSide own = GetTrade().own;
     send(own);
-    Current().asked.Request(own);
+    GetTrade().pending.Request(own);
     return true;
 }
 
 }  // namespace
 
 void TrdCliRequestTrade(u32 agent) {
-    if (const CharacterObject* other = CharacterObject::Find(agent); other && other->IsPlayer())
-        TrdMsgSendBegin(other->Number());
+    const CharacterObject* partner = CharacterObject::Find(agent);
+    if (partner && partner->IsPlayer())
+        TrdMsgSendBegin(partner->Number());
 }
 
 bool TrdCliAddItem(u32 item, u32 quantity) {
-    return Ask(true, [=](OwnSide& own) {
+    return Request(true, [=](OwnSide& own) {
         own.offer.entries.push_back({item, quantity});
         TrdMsgSendAddItem(item, quantity);
     });
 }
 bool TrdCliRemoveItem(u32 item) {
-    return Ask(Holds(Current().own, item), [=](OwnSide& own) {
+    return Request(HasOffered(GetTrade().own, item), [=](OwnSide& own) {
         const auto entry = std::ranges::find(own.offer.entries, item, &TradeEntry::item);
         TrdMsgSendRemoveItem(item, entry->quantity);
         own.offer.entries.erase(entry);
     });
 }
 bool TrdCliSubmitOffer(u32 gold) {
-    return Ask(!TrdCliHasSubmitted(), [=](OwnSide& own) {
+    return Request(!TrdCliHasSubmitted(), [=](OwnSide& own) {
         own.isSubmitted = true;
         own.offer.gold = gold;
         TrdMsgSendSubmit(gold);
     });
 }
 bool TrdCliRetractOffer() {
-    return Ask(TrdCliHasSubmitted(), [](OwnSide& own) {
+    return Request(TrdCliHasSubmitted(), [](OwnSide& own) {
         own.isSubmitted = false;
         TrdMsgSendTakeBack();
     });
 }
 bool TrdCliAccept() {
-    return Ask(TrdCliHasSubmitted(), [](OwnSide& own) {
+    return Request(TrdCliHasSubmitted(), [](OwnSide& own) {
         own.isAccepted = true;
         TrdMsgSendAgree();
     });
 }
 bool TrdCliRetractAccept() {
-    Trade& trade = Current();
-    if (!TrdCliHasAccepted() || trade.takenBack.IsPending())
+    TrdCliContext& trade = GetTrade();
+    if (!TrdCliHasAccepted() || trade.pendingRetraction.IsPending())
         return false;
-    trade.takenBack.Request({.isOpen = true, .offer = trade.own.offer});
+    trade.pendingRetraction.Request({.isOpen = true, .offer = trade.own.offer});
     TrdMsgSendDisagree();
     return true;
 }
 void TrdCliCancel() {
-    Trade& trade = Current();
-    if (!trade.takenBack.ValueOr(trade.own).isOpen)
+    TrdCliContext& trade = GetTrade();
+    if (!trade.pendingRetraction.ValueOr(trade.own).isOpen)
         return;
-    trade.takenBack.Request({});
+    trade.pendingRetraction.Request({});
     TrdMsgSendEnd();
 }
-bool TrdCliIsBusy() { return Current().asked.IsPending() || Current().takenBack.IsPending(); }
+bool TrdCliIsBusy() { return GetTrade().pending.IsPending() || GetTrade().pendingRetraction.IsPending(); }
 
-bool TrdCliIsOpen() { return Current().own.isOpen; }
-bool TrdCliIsLocked() { return Current().isLocked; }
-bool TrdCliHasSubmitted() { return Current().own.isSubmitted; }
-bool TrdCliHasAccepted() { return Current().asked.ValueOr(Current().own).isAccepted; }
-const TradeOffer& TrdCliGetOwnOffer() { return Current().own.offer; }
-const TradeOffer& TrdCliGetPartnerOffer() { return Current().partner; }
+bool TrdCliIsOpen() { return GetTrade().own.isOpen; }
+bool TrdCliIsLocked() { return GetTrade().isLocked; }
+bool TrdCliHasSubmitted() { return GetTrade().own.isSubmitted; }
+bool TrdCliHasAccepted() { return GetTrade().pending.ValueOr(GetTrade().own).isAccepted; }
+const TradeOffer& TrdCliGetOwnOffer() { return GetTrade().own.offer; }
+const TradeOffer& TrdCliGetPartnerOffer() { return GetTrade().partnerOffer; }
 
 void TrdCliSetPartnerName(const char16_t* nameOrNull) {
-    if (nameOrNull && Current().askedBy)
-        TrdMsgSendBegin(std::exchange(Current().askedBy, 0));
+    TrdCliContext& trade = GetTrade();
+    if (!nameOrNull || !trade.requestingPlayer)
+        return;
+    TrdMsgSendBegin(trade.requestingPlayer);
+    trade.requestingPlayer = 0;
 }
 
-void TrdCliReset() { Context() = {}; }
+void TrdCliReset() { GetTrade() = {}; }
 
-void TrdCliOnEnded(u32) { EndAndTell(); }
+void TrdCliOnEnded(u32) { EndTrade(); }
 
 void TrdCliOnAnswer(u32 result) {
-    Trade& trade = Current();
-    TPendingChange<OwnSide>& answered = trade.asked.IsPending() ? trade.asked : trade.takenBack;
-    const OwnSide own = answered.ValueOr({});
+    TrdCliContext& trade = GetTrade();
+    TPendingChange<OwnSide>& answered = trade.pending.IsPending() ? trade.pending : trade.pendingRetraction;
     if (!answered.IsPending())
         return;
+    const OwnSide requested = answered.ValueOr({});
     answered.OnAnswer();
-    if (answered.IsPending())                       // he has cancelled since
+    if (answered.IsPending())                       // the player has cancelled in the meantime: wait for that answer
         return;
-    if (!own.isOpen && !(result && trade.isLocked))         // a server without this trade refuses everything
-        return EndAndTell();
-    if (!result)
-        TellOffered(std::exchange(trade.own, own), own);
-    NotifyWindows(result ? UI_MSG_TRADE_REFUSED : UI_MSG_TRADE_DONE);
+    // If the server refuses to cancel the trade, it has already ended there, unless the trade is locked.
+    const bool isRefused = result != 0;
+    if (!requested.isOpen && !(isRefused && trade.isLocked))
+        return EndTrade();
+    if (!isRefused) {
+        const OwnSide previous = trade.own;
+        trade.own = requested;
+        NotifyBags(previous, requested);
+    }
+    NotifyWindows(isRefused ? UI_MSG_TRADE_REFUSED : UI_MSG_TRADE_DONE);
 }
 
 void TrdCliOnBegun(u32 isRequest, u32 partner) {
-    // The window would go on showing the first partner's name over the second one's offer.
+    // The window would still show the first partner's name above the second partner's offer.
     if (TrdCliIsOpen())
-        return GameMsgRefuse(__func__, partner, "A trade is open");
-    Current() = {.own = {.isOpen = true}, .askedBy = isRequest ? partner : 0};
+        return GameMsgRefuse(__func__, partner, "Another trade is open");
+    GetTrade() = {.own = {.isOpen = true}, .requestingPlayer = isRequest ? partner : 0};
     NotifyWindows(UI_MSG_TRADE_BEGUN, TradeBegunMsg{isRequest != 0, partner});
 }
 
 void TrdCliOnPartnerGold(u32 gold) {
-    Current().partner.gold = gold;
-    Current().partnerHasOffered = true;
+    GetTrade().partnerOffer.gold = gold;
+    GetTrade().hasPartnerOffered = true;
     NotifyWindows(UI_MSG_TRADE_PARTNER_OFFER);
 }
 void TrdCliOnPartnerItem(u32 item, u32 quantity) {
-    auto& entries = Current().partner.entries;
+    auto& entries = GetTrade().partnerOffer.entries;
     if (!quantity || !ItCliItemExists(item) || entries.size() >= TRADE_OFFER_SLOTS)
-        return GameMsgRefuse(__func__, item, "No such item, or no room for it");
+        return GameMsgRefuse(__func__, item, "No such item, or the offer is full");
     entries.push_back({item, quantity});
-    if (Current().partnerHasOffered)                // the items may come before the gold or after it
+    if (GetTrade().hasPartnerOffered)               // the items may arrive before or after the gold
         NotifyWindows(UI_MSG_TRADE_PARTNER_OFFER);
 }
 void TrdCliOnPartnerStatus(u32 value) { NotifyWindows(UI_MSG_TRADE_PARTNER_STATUS, TradeStatusMsg{value}); }
 void TrdCliOnPartnerChanges() {
-    Trade& trade = Current();
-    trade.partner = {};
-    trade.partnerHasOffered = false;
-    if (!std::exchange(trade.own.isAccepted, false) && TrdCliHasAccepted())
-        TrdCliCancel();                             // the agreement on its way would count for his next offer
+    TrdCliContext& trade = GetTrade();
+    trade.partnerOffer = {};
+    trade.hasPartnerOffered = false;
+    const bool wasAccepted = trade.own.isAccepted;
+    trade.own.isAccepted = false;
+    if (!wasAccepted && TrdCliHasAccepted())
+        TrdCliCancel();                             // the pending acceptance would apply to the partner's next offer
     NotifyWindows(UI_MSG_TRADE_PARTNER_CHANGES);
 }
 void TrdCliOnLocked() {
-    Current().isLocked = true;
+    GetTrade().isLocked = true;
     NotifyWindows(UI_MSG_TRADE_LOCKED);
 }
 void TrdCliOnNotice() { NotifyWindows(UI_MSG_TRADE_NOTICE); }
 void TrdCliOnCompleted() {
     NotifyWindows(UI_MSG_TRADE_COMPLETED);
-    TellOffered(std::exchange(Current(), {}).own, {});
+    ClearTrade();
 }

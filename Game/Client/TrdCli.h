@@ -9,15 +9,15 @@
 
 enum TradeClientEvent : u32 {
     UI_MSG_TRADE_ENDED = 0x1000015B,
-    UI_MSG_TRADE_PARTNER_OFFER = 0x1000015C,
+    UI_MSG_TRADE_PARTNER_OFFER = 0x1000015C,        // the partner has made an offer
     UI_MSG_TRADE_COMPLETED = 0x1000015D,            // both offers can still be read
     UI_MSG_TRADE_BEGUN = 0x1000015E,                // TradeBegunMsg
     UI_MSG_TRADE_NOTICE = 0x1000015F,
-    UI_MSG_TRADE_PARTNER_CHANGES = 0x10000160,
+    UI_MSG_TRADE_PARTNER_CHANGES = 0x10000160,      // the partner retracts the offer to change it
     UI_MSG_TRADE_LOCKED = 0x10000161,               // both have accepted
     UI_MSG_TRADE_PARTNER_STATUS = 0x10000162,       // TradeStatusMsg
-    UI_MSG_TRADE_REFUSED = 0x10000163,
-    UI_MSG_TRADE_DONE = 0x10000164,
+    UI_MSG_TRADE_REFUSED = 0x10000163,              // the pending request has changed nothing
+    UI_MSG_TRADE_DONE = 0x10000164,                 // the pending request has been granted
 };
 struct TradeBegunMsg {
     bool isRequest;                                 // true: the partner asks, and the player has to answer first
@@ -52,12 +52,12 @@ bool TrdCliIsBusy();                                        // a request is pend
 bool TrdCliIsOpen();
 bool TrdCliIsLocked();                                      // both have accepted
 bool TrdCliHasSubmitted();
-bool TrdCliHasAccepted();                                   // or has asked to accept
+bool TrdCliHasAccepted();                                   // also true while the request to accept is pending
 const TradeOffer& TrdCliGetOwnOffer();
 const TradeOffer& TrdCliGetPartnerOffer();
-void TrdCliSetPartnerName(const char16_t* nameOrNull);      // if the partner has asked, this accepts the trade
+void TrdCliSetPartnerName(const char16_t* nameOrNull);      // if the partner has asked to trade, this accepts
 
-void TrdCliReset();                                         // before another map; doesn't notify the windows
+void TrdCliReset();                                         // called between two maps; doesn't notify the windows
 
 // Handlers for the server's messages
 void TrdCliOnEnded(u32 reason);
