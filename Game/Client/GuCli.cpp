@@ -25,7 +25,7 @@ struct OwnGuild {
     GuildKey key = {};
     u32 hallMap = MAP_NONE;
     std::map<u32, GuildMember> members;
-    struct { u32 id = 0, receivedMs = 0, status = 0; } changedMember;   // its values before the change
+    struct { u32 id = 0, receivedMs = 0, status = 0; } changedMember;   // the values before the change
     std::vector<GuildAllianceEntry> alliance;
     std::deque<GuildHistoryEntry> history;
     MessageOfTheDay motd;
@@ -48,7 +48,7 @@ GuCliContext& Context() { return ClientContext<GuCliContext, PropGuildClient>::G
 OwnGuild& GetOwnGuild() { return Context().ownGuild; }
 
 template <size_t N>
-void Copy(char16_t (&out)[N], const char16_t* text) { StrCopyW(out, text, N); }
+void Copy(char16_t (&destination)[N], const char16_t* text) { StrCopyW(destination, text, N); }
 
 // Replaces 0, which means the player's guild, by the index of that guild.
 u32 ResolveIndex(u32 guild) { return guild ? guild : GetOwnGuild().index; }

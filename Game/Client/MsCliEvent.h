@@ -10,7 +10,7 @@ struct HostAddress;
 enum MissionClientEvent : u32 {
     // Entering and leaving maps
     UI_MSG_JOIN_ENDED = 0x1000010F,                 // JoinResultMsg: a game server has accepted the player, or none has
-    UI_MSG_WATCH_ENDED = 0x1000010A,                // broadcast after it: no longer waiting to observe a match
+    UI_MSG_WATCH_ENDED = 0x1000010A,                // follows UI_MSG_JOIN_ENDED: stops waiting for a match to observe
     UI_MSG_MAP_ENTERING = 0x1000010E,               // MapEnteringMsg
     UI_MSG_MAP_LOAD = 0x10000095,                   // MapLoadMsg
     UI_MSG_MAP_SKILL_ICONS = 0x10000110,            // IdListMsg: the files of the icons
