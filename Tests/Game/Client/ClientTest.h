@@ -9,105 +9,112 @@
 #include <gtest/gtest.h>
 #include <span>
 
-// Tests the clients that keep the state from the game server, in an event context: it sends them messages and records
-// their events.
-class ClientStage : public testing::Test {
+// For tests of the clients that store the game server's state. Runs them in an event context, sends them messages, and
+// records the events that they broadcast.
+class ClientTest : public testing::Test {
 protected:
-    ClientStage() {
+    ClientTest() {
         m_stage.Enter();
         PrLoad();
         PrResetAccountState();
-        m_wire.emplace(true);
-        s_events.clear();
+        m_server.emplace(true);
+        s_recordedEvents.clear();
         constexpr u32 player = 0, practiceMap = 796, allCampaigns = 0x3F;
-        m_wire->Send(MSG_INSTANCE, player, practiceMap, MS_COMBAT, 0, 0, 0);
-        m_wire->Send(MSG_CAMPAIGNS, allCampaigns, allCampaigns, 1, 1);
+        m_server->Send(MSG_INSTANCE, player, practiceMap, MS_COMBAT, 0, 0, 0);
+        m_server->Send(MSG_CAMPAIGNS, allCampaigns, allCampaigns, 1, 1);
     }
-    ~ClientStage() override {
-        m_wire.reset();
+    ~ClientTest() override {
+        m_server.reset();
         m_stage.Leave();
         m_stage.End();
     }
 
-    // Records this event from now on. The letters of `format` are the types of the fields in its record:
+    // Records this event from now on, with the given name. The letters of `format` are the types of the fields in the
+    // event's record:
     //     u s f number    b bool    t text    p point    l list of numbers    - ignored number
-    // With = the event's argument is a number, and with T a text.
-    void Watch(u32 event, const char* name, const char* format = "") {
+    // For an event without a record, the format is = if its argument is a number, and T if it is a text.
+    void RecordEvent(u32 event, const char* name, const char* format = "") {
         if (!m_window)
-            m_window = FrameCreate(0, 0, 0, Window);
-        s_watched[event] = {name, format};
+            m_window = FrameCreate(0, 0, 0, OnWindowMessage);
+        s_eventFormats[event] = {name, format};
         FrameRegisterMessage(m_window, event);
     }
 
-    // Sends a message of the game server and returns the events that it caused.
+    // Sends a message of the game server and returns the recorded events that it caused.
     template <typename... T>
     std::string Send(u32 code, const T&... values) {
-        m_wire->Send(code, values...);
+        m_server->Send(code, values...);
         return TakeEvents();
     }
-    std::string TakeEvents() { return std::exchange(s_events, {}); }
+    // Returns the events recorded since the last call, such as "added 3; changed 3".
+    std::string TakeEvents() { return std::exchange(s_recordedEvents, {}); }
 
     void AdvanceTime(u32 ms) {
         m_stage.Leave();
         m_stage.Run(ms);
         m_stage.Enter();
     }
-    TestGameServer& GetServer() { return *m_wire; }
+    TestGameServer& GetServer() { return *m_server; }
 
-private:
-    struct Watched { const char* name; const char* format; };
-
-    // Returns the readable part of a coded text.
-    static std::string Readable(const char16_t* text) {
+    // Returns the readable characters of a coded text, or "none" for null.
+    static std::string GetReadableText(const char16_t* coded) {
+        if (!coded)
+            return "none";
         std::string readable;
-        for (; text && *text; ++text) {
-            if (*text >= ' ' && *text < 0x7F)
-                readable += char(*text);
-        }
-        return text ? readable : "none";
+        for (; *coded; ++coded)
+            if (*coded >= ' ' && *coded < 0x7F)
+                readable += char(*coded);
+        return readable;
     }
 
-    static intptr_t Window(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        const auto found = s_watched.find(msg.message);
-        if (found == s_watched.end())
+private:
+    struct EventFormat { const char* name; const char* format; };
+
+    static intptr_t OnWindowMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        const auto found = s_eventFormats.find(msg.message);
+        if (found == s_eventFormats.end())
             return FrameDefaultProc(msg, a, b);
         const auto [name, format] = found->second;
-        s_events += (s_events.empty() ? "" : "; ") + std::string(name);
-        const u8* at = a.Ptr<const u8>();
-        const auto take = [&at]<typename T>(T) {
-            at += -reinterpret_cast<uintptr_t>(at) % alignof(T);
-            return *reinterpret_cast<const T*>(std::exchange(at, at + sizeof(T)));
+        std::string& events = s_recordedEvents;
+        events += (events.empty() ? "" : "; ") + std::string(name);
+
+        const u8* nextField = a.Ptr<const u8>();
+        const auto readField = [&nextField]<typename T>(T) {
+            nextField += -reinterpret_cast<uintptr_t>(nextField) % alignof(T);
+            const T& value = *reinterpret_cast<const T*>(nextField);
+            nextField += sizeof(T);
+            return value;
         };
         for (const char* letter = format; *letter; ++letter) {
             switch (*letter) {
-            case '=': s_events += StrFormat(" %u", a.U32()); break;
-            case 'T': s_events += " " + Readable(a.Ptr<const char16_t>()); break;
-            case 'u': s_events += StrFormat(" %u", take(u32())); break;
-            case 's': s_events += StrFormat(" %d", take(s32())); break;
-            case 'f': s_events += StrFormat(" %g", take(f32())); break;
-            case 'b': s_events += take(bool()) ? " yes" : " no"; break;
-            case 't': s_events += " " + Readable(take(static_cast<const char16_t*>(nullptr))); break;
+            case '=': events += StrFormat(" %u", a.U32()); break;
+            case 'T': events += " " + GetReadableText(a.Ptr<const char16_t>()); break;
+            case 'u': events += StrFormat(" %u", readField(u32())); break;
+            case 's': events += StrFormat(" %d", readField(s32())); break;
+            case 'f': events += StrFormat(" %g", readField(f32())); break;
+            case 'b': events += readField(bool()) ? " yes" : " no"; break;
+            case 't': events += " " + GetReadableText(readField(static_cast<const char16_t*>(nullptr))); break;
             case 'p': {
-                const MapPoint point = take(MapPoint());
-                s_events += StrFormat(" (%g %g %u)", point.x, point.y, point.plane);
+                const MapPoint point = readField(MapPoint());
+                events += StrFormat(" (%g %g %u)", point.x, point.y, point.plane);
                 break;
             }
             case 'l':
-                s_events += " [";
-                for (u32 value : take(std::span<const u32>()))
-                    s_events += StrFormat("%s%u", s_events.back() == '[' ? "" : " ", value);
-                s_events += "]";
+                events += " [";
+                for (u32 value : readField(std::span<const u32>()))
+                    events += StrFormat("%s%u", events.back() == '[' ? "" : " ", value);
+                events += "]";
                 break;
-            case '-': take(u32()); break;
+            case '-': readField(u32()); break;
             }
         }
         return 0;
     }
 
-    static inline std::map<u32, Watched> s_watched;
-    static inline std::string s_events;
+    static inline std::map<u32, EventFormat> s_eventFormats;
+    static inline std::string s_recordedEvents;
 
     Stage m_stage;
-    std::optional<TestGameServer> m_wire;
+    std::optional<TestGameServer> m_server;
     HFrame m_window = 0;
 };

@@ -5,7 +5,7 @@
 
 #include <string>
 
-TEST(GmName, TellsAddressesFromOtherTexts) {
+TEST(GmName, ValidatesEmailAddresses) {
     constexpr u32 account = GM_EMAIL_ANY_HOST | GM_EMAIL_BACKSLASH;
     const struct { const char16_t* text; u32 flags, result; const char16_t* marked; } cases[] = {
         {u"player@practice", account, GM_EMAIL_VALID, u"player@practice"},
@@ -27,8 +27,8 @@ TEST(GmName, TellsAddressesFromOtherTexts) {
     }
 }
 
-TEST(GmName, JudgesNamesByTheirScript) {
-    const struct { u32 type, script; const char16_t* text; u32 failed, count; const char16_t* marked; } cases[] = {
+TEST(GmName, ValidatesNamesByTypeAndScript) {
+    const struct { u32 type, script; const char16_t* text; u32 failedRules, count; const char16_t* marked; } cases[] = {
         {GM_NAME_CHARACTER, GM_SCRIPT_LATIN, u"Ada Practice", 0, 0, u"Ada Practice"},
         {GM_NAME_CHARACTER, GM_SCRIPT_LATIN, u"Zo\u00EB", 0, 0, u"Zo\u00EB"},
         {GM_NAME_CHARACTER, GM_SCRIPT_LATIN, u"Ed", GM_RULE_TOO_SHORT, 1, u"Ed"},
@@ -45,7 +45,7 @@ TEST(GmName, JudgesNamesByTheirScript) {
     for (const auto& c : cases) {
         char16_t marked[33];
         const GmNameVerdict verdict = NameValidate(c.type, marked, c.text, std::size(marked), c.script);
-        EXPECT_EQ(verdict.failedRules, c.failed) << StrToUtf8(c.text);
+        EXPECT_EQ(verdict.failedRules, c.failedRules) << StrToUtf8(c.text);
         EXPECT_EQ(verdict.count, c.count) << StrToUtf8(c.text);
         EXPECT_EQ(std::u16string(marked), c.marked);
     }
@@ -53,23 +53,28 @@ TEST(GmName, JudgesNamesByTheirScript) {
         EXPECT_FALSE(NameGetScripts(GM_NAME_CHARACTER, region).empty());
 }
 
-TEST(GmName, CleansWhatWasTypedOrShown) {
-    for (const auto& [typed, clean] : {std::pair{u"  Ada \t  Practice ", u"Ada Practice"},
+TEST(GmName, NormalizesTypedAndDisplayedNames) {
+    for (const auto& [typed, expected] : {std::pair{u"  Ada \t  Practice ", u"Ada Practice"},
                                        {u"\uFF21\uFF44\uFF41", u"Ada"}, {u"  ", u""}}) {
         std::u16string name = typed;
         name.resize(GmNameNormalize(name.data()));
-        EXPECT_EQ(name, clean);
+        EXPECT_EQ(name, expected);
     }
-    for (const auto& [shown, name] : {std::pair{u"Ada  Practice (away)", u"Ada Practice"}, {u"Ada(x) [Tag]", u"Ada(x)"},
-                                      {u"A name of nineteen. And more", u"A name of nineteen."}, {u"[Tag]", u""}}) {
-        char16_t out[40];
-        ChatNormalizeName(out, shown, std::size(out));
-        EXPECT_EQ(std::u16string(out), name);
+    const std::pair<const char16_t*, const char16_t*> displayNames[] = {
+        {u"Ada  Practice (away)", u"Ada Practice"},
+        {u"Ada(x) [Tag]", u"Ada(x)"},
+        {u"A name of nineteen. And more", u"A name of nineteen."},
+        {u"[Tag]", u""},
+    };
+    for (const auto& [displayName, expected] : displayNames) {
+        char16_t name[40];
+        ChatNormalizeName(name, displayName, std::size(name));
+        EXPECT_EQ(std::u16string(name), expected);
     }
 }
 
-TEST(GmName, ChatKeepsToTheCharactersOfTheRegion) {
-    const struct { const char16_t* text; u32 region; bool unrestricted; u32 flags; const char16_t* out; } cases[] = {
+TEST(GmName, ChatAcceptsOnlyCharactersOfTheRegion) {
+    const struct { const char16_t* text; u32 region; bool unrestricted; u32 flags; const char16_t* marked; } cases[] = {
         {u"Hi \u00E9", 0, false, 0, u"Hi \u00E9"},
         {u"\u201E5 \u20AC\u201C\u2026", 0, false, 0, u"\u201E5 \u20AC\u201C\u2026"},
         {u"\u0416", 2, false, 0, u"\u0416"},
@@ -81,11 +86,11 @@ TEST(GmName, ChatKeepsToTheCharactersOfTheRegion) {
         {u"12345678", 0, false, CHAT_TEXT_CUT, u"1234567"},
     };
     for (const auto& c : cases) {
-        char16_t out[8];
+        char16_t marked[8];
         u32 flags = 99;
-        const u32 result = ChatTextCheck(out, c.text, std::size(out), c.region, c.unrestricted, &flags);
+        const u32 result = ChatTextCheck(marked, c.text, std::size(marked), c.region, c.unrestricted, &flags);
         EXPECT_EQ(result, c.flags ? CHAT_TEXT_REFUSED : 0);
         EXPECT_EQ(flags, c.flags);
-        EXPECT_EQ(std::u16string(out), c.out);
+        EXPECT_EQ(std::u16string(marked), c.marked);
     }
 }

@@ -1,43 +1,43 @@
 #include "Game/Client/PendingChange.h"
-#include "Tests/Game/Client/ClientStage.h"
+#include "Tests/Game/Client/ClientTest.h"
 
 namespace {
 
-using Wish = ClientStage;
-constexpr u32 OLD = 1, FIRST = 2, SECOND = 3, IS_OLD_AGAIN = 0x1000FF00;
+using PendingChange = ClientTest;
+constexpr u32 OLD = 1, FIRST = 2, SECOND = 3, TIMEOUT_EVENT = 0x1000FF00;
 
 }  // namespace
 
-TEST_F(Wish, TheLastOneStandsUntilItsOwnAnswer) {
-    TPendingChange<u32> wish(IS_OLD_AGAIN);
-    EXPECT_EQ(wish.ValueOr(OLD), OLD);
-    wish.Request(FIRST);
-    wish.Request(SECOND);
-    wish.OnAnswer();
-    EXPECT_EQ(wish.ValueOr(FIRST), SECOND);
-    wish.OnAnswer();
-    EXPECT_EQ(wish.ValueOr(FIRST), FIRST) << "which may have been refused";
-    wish.OnAnswer();
-    wish.Request(OLD);
-    EXPECT_EQ(wish.ValueOr(FIRST), OLD) << "an answer too many doesn't count";
+TEST_F(PendingChange, HoldsTheLastRequestUntilAllAreAnswered) {
+    TPendingChange<u32> change(TIMEOUT_EVENT);
+    EXPECT_EQ(change.ValueOr(OLD), OLD);
+    change.Request(FIRST);
+    change.Request(SECOND);
+    change.OnAnswer();
+    EXPECT_EQ(change.ValueOr(FIRST), SECOND);
+    change.OnAnswer();
+    EXPECT_EQ(change.ValueOr(FIRST), FIRST) << "the server may have refused the second request";
+    change.OnAnswer();
+    change.Request(OLD);
+    EXPECT_EQ(change.ValueOr(FIRST), OLD) << "an unexpected answer must not affect the next request";
 }
 
-TEST_F(Wish, WithoutAnAnswerTheOldValueComesBack) {
-    Watch(IS_OLD_AGAIN, "old again");
-    struct { TPendingChange<u32> wish{IS_OLD_AGAIN}; } kept;
-    kept.wish.Request(FIRST);
+TEST_F(PendingChange, RevertsToTheOldValueWithoutAnAnswer) {
+    RecordEvent(TIMEOUT_EVENT, "timeout");
+    struct { TPendingChange<u32> change{TIMEOUT_EVENT}; } state;
+    state.change.Request(FIRST);
     AdvanceTime(4000);
-    kept.wish.Request(SECOND);
+    state.change.Request(SECOND);
     AdvanceTime(4000);
-    EXPECT_EQ(kept.wish.ValueOr(OLD), SECOND) << "its own time counts";
+    EXPECT_EQ(state.change.ValueOr(OLD), SECOND) << "the second request must restart the timeout";
     EXPECT_EQ(TakeEvents(), "");
     AdvanceTime(1500);
-    EXPECT_EQ(kept.wish.ValueOr(OLD), OLD);
-    EXPECT_EQ(TakeEvents(), "old again");
+    EXPECT_EQ(state.change.ValueOr(OLD), OLD);
+    EXPECT_EQ(TakeEvents(), "timeout");
 
-    kept.wish.Request(FIRST);
-    kept = {};                                      // as before another map
-    EXPECT_FALSE(kept.wish.IsPending());
+    state.change.Request(FIRST);
+    state = {};                                     // as when the player enters another map
+    EXPECT_FALSE(state.change.IsPending());
     AdvanceTime(6000);
     EXPECT_EQ(TakeEvents(), "");
 }

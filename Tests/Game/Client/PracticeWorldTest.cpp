@@ -7,39 +7,39 @@
 
 #include <arpa/inet.h>
 
-// The player's character on the practice map: what it is told to do, the server hears and confirms.
+// Tests the player's character on the practice map: the server receives its requests and confirms them.
 
-TEST(PracticeWorld, TheCharacterEntersActsAndWalks) {
-    const HostAddress here = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
+TEST(PracticeWorld, CharacterCanEnterUseSkillsAndWalk) {
+    const HostAddress localhost = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
     NetStage net;
     net.LogIn();
     EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
-    const auto until = [&net](auto test) {
+    const auto waitUntil = [&net](auto condition) {
         return net.WaitUntil([&] {
-            bool isSo = false;
-            net.Do([&] { isSo = test(); });
-            return isSo;
+            bool isTrue = false;
+            net.Do([&] { isTrue = condition(); });
+            return isTrue;
         });
     };
     net.Do([&] {
         AgSetMapBounds({-3072, -3072, 3072, 3072});
-        GcConnectGameServer(1, 2, here, 3, 4, 5);
+        GcConnectGameServer(1, 2, localhost, 3, 4, 5);
     });
     EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).result, 0u);
     net.Do([] { MsMsgSendMapLoads(); });
-    ASSERT_TRUE(until([] { return CharacterObject::Own() != nullptr; }));
+    ASSERT_TRUE(waitUntil([] { return CharacterObject::Own() != nullptr; }));
     net.Do([] {
-        const u32 own = CharCliGetOwnAgentId();
+        const u32 ownAgent = CharCliGetOwnAgentId();
         EXPECT_STREQ(StrToUtf8(CharCliGetPlayerPlainName(1)).c_str(), "Ada Practice");
-        EXPECT_EQ(CharCliGetAgentLevel(own), 20u);
-        CharCliUseSkill(own, 0, 0, false);
-        EXPECT_TRUE(CharCliSkillbarIsSlotPending(own, 0));
+        EXPECT_EQ(CharCliGetAgentLevel(ownAgent), 20u);
+        CharCliUseSkill(ownAgent, 0, 0, false);
+        EXPECT_TRUE(CharCliSkillbarIsSlotPending(ownAgent, 0));
         CharCliWalkTo({100, 0, 0});
         CommMsgSendChat(u"!Hello [all]", 0);
     });
-    EXPECT_TRUE(until([] { return CharCliSkillbarIsSlotActive(1, 0); }));
-    EXPECT_TRUE(until([] { return !CharCliSkillbarIsSlotPending(1, 0); }));
-    EXPECT_TRUE(until([] { return AgGetPosition(1).x > 99; }));
-    EXPECT_TRUE(until([] { return CharCliSkillbarGetRecharge(1, 0) != 0; }));
+    EXPECT_TRUE(waitUntil([] { return CharCliSkillbarIsSlotActive(1, 0); }));
+    EXPECT_TRUE(waitUntil([] { return !CharCliSkillbarIsSlotPending(1, 0); }));
+    EXPECT_TRUE(waitUntil([] { return AgGetPosition(1).x > 99; }));
+    EXPECT_TRUE(waitUntil([] { return CharCliSkillbarGetRecharge(1, 0) != 0; }));
     EXPECT_NE(net.Log().find("Hello \\[all\\]"), std::string::npos);
 }

@@ -5,31 +5,31 @@
 #include "Game/Client/PyCli.h"
 #include "Net/Conn/GcEvent.h"
 #include "Practice/ServerCodes.h"
-#include "Tests/Game/Client/ClientStage.h"
+#include "Tests/Game/Client/ClientTest.h"
 #include "Tests/Seed.h"
 
 namespace {
 
-using Social = ClientStage;
+using SocialClients = ClientTest;
 constexpr u8 OWN_KEY[16] = {1}, OTHER_KEY[16] = {2};
 
-void AddGuild(TestGameServer& wire, u32 guild, const u8* key, u32 level, u32 faction, u32 points) {
-    wire.Send(MSG_GUILD, guild, key, u"Name", u"Tag", level, 0, 1, 2, 3, 4, 5, 6, 0, faction, points, 0, 0, 0, 0);
+void AddGuild(TestGameServer& server, u32 guild, const u8* key, u32 level, u32 faction, u32 points) {
+    server.Send(MSG_GUILD, guild, key, u"Name", u"Tag", level, 0, 1, 2, 3, 4, 5, 6, 0, faction, points, 0, 0, 0, 0);
 }
 
 }  // namespace
 
-TEST_F(Social, TheOwnPartyIsZeroInEvents) {
-    Watch(UI_MSG_PARTY_PLAYER_ADDED, "player", "uu");
-    Watch(UI_MSG_PARTY_HENCHMAN_ADDED, "henchman", "uu");
-    Watch(UI_MSG_PARTY_INVITED_BY, "invited by", "u");
+TEST_F(SocialClients, EventsIdentifyThePlayersPartyByZero) {
+    RecordEvent(UI_MSG_PARTY_PLAYER_ADDED, "player", "uu");
+    RecordEvent(UI_MSG_PARTY_HENCHMAN_ADDED, "henchman", "uu");
+    RecordEvent(UI_MSG_PARTY_INVITED_BY, "invited by", "u");
     GetServer().Send(MSG_PARTY, 5);
     GetServer().Send(MSG_PARTY, 6);
     GetServer().Send(MSG_OWN_PARTY, 5, 1);
     EXPECT_EQ(Send(MSG_PLAYER_JOINED, 5, 11, 1), "player 0 11");
     EXPECT_EQ(Send(MSG_PLAYER_JOINED, 6, 12, 1), "player 6 12");
     EXPECT_EQ(Send(MSG_HIRELING_JOINED, 5, 30, u"\x101", 1, 8), "henchman 0 30");
-    EXPECT_EQ(Send(MSG_PLAYER_JOINED, 9, 13, 1), "") << "no such party";
+    EXPECT_EQ(Send(MSG_PLAYER_JOINED, 9, 13, 1), "") << "there is no party 9";
     EXPECT_TRUE(PyCliHasMember(30, 0));
     EXPECT_FALSE(PyCliHasMember(0, 12));
 
@@ -38,16 +38,16 @@ TEST_F(Social, TheOwnPartyIsZeroInEvents) {
     EXPECT_TRUE(PyCliGetPlayers(6).empty());
 }
 
-TEST_F(Social, ANewFriendKeepsTheNameOfItsCharacter) {
-    const auto post = [](GcEvent code, const auto& record) {
+TEST_F(SocialClients, NewFriendsKeepTheirCharacterName) {
+    const auto postEvent = [](GcEvent code, const auto& record) {
         EvtPost(EvtGetContext(), 0, code, &record, sizeof record);
     };
     FriendListStart();
     FriendAdd(u"Hob", u"", FRIEND_PARTY_MET);
     FriendSetType(FriendFindByName(u"Hob")->id, FRIEND_FRIEND);
-    EXPECT_TRUE(FriendFindByName(u"Hob")) << "the server may refuse";
-    post(GcEventFriend, GcFriendResult{0, FRIEND_FRIEND, u"Maud", u"Maud Ferrow"});
-    post(GcEventFriendStatus, GcFriendNotice{u"Maud", 7, FRIEND_FRIEND, FRIEND_ONLINE, 0});
+    EXPECT_TRUE(FriendFindByName(u"Hob")) << "the server hasn't confirmed the change yet";
+    postEvent(GcEventFriend, GcFriendResult{0, FRIEND_FRIEND, u"Maud", u"Maud Ferrow"});
+    postEvent(GcEventFriendStatus, GcFriendNotice{u"Maud", 7, FRIEND_FRIEND, FRIEND_ONLINE, 0});
     AdvanceTime(100);
     const FriendRecord* maud = FriendFindById(7);
     ASSERT_TRUE(maud);
@@ -55,8 +55,8 @@ TEST_F(Social, ANewFriendKeepsTheNameOfItsCharacter) {
     FriendListStop();
 }
 
-TEST_F(Social, AMemberChangesInSeveralMessagesAndOneEvent) {
-    Watch(UI_MSG_GUILD_MEMBER_CHANGED, "changed");
+TEST_F(SocialClients, GuildMemberChangesCauseOneEvent) {
+    RecordEvent(UI_MSG_GUILD_MEMBER_CHANGED, "changed");
     AddGuild(GetServer(), 3, OWN_KEY, 0, 0, 0);
     GetServer().Send(MSG_OWN_GUILD, 3, OWN_KEY, GUILD_RANK_MEMBER);
     GetServer().Send(MSG_GUILD_MEMBER, u"Maud Ferrow", u"", u"", u"", 10, 0, 0, 0, GUILD_RANK_GUEST);
@@ -72,18 +72,18 @@ TEST_F(Social, AMemberChangesInSeveralMessagesAndOneEvent) {
         GetServer().Send(MSG_GUILD_MEMBER_CHANGE_END, u"Maud Ferrow");
     }
     u32 cursor = 0;
-    EXPECT_NE(GuCliNextMember(cursor)->minutesOffline, 0u) << "that would stand for a time that isn't known";
+    EXPECT_NE(GuCliNextMember(cursor)->minutesOffline, 0u) << "0 means that the time is unknown";
 }
 
-TEST_F(Social, WhatTheRankForbidsIsRefusedAtOnce) {
-    Watch(UI_MSG_GUILD_RESULT, "result", "uu");
+TEST_F(SocialClients, ImpossibleGuildRequestsAreRefusedWithoutTheServer) {
+    RecordEvent(UI_MSG_GUILD_RESULT, "result", "uu");
     GetServer().Send(MSG_OWN_GUILD, 3, OWN_KEY, GUILD_RANK_OFFICER);
     GuCliRequestDemote(u"Maud Ferrow", 7);
     GuCliRequestAcceptInvite(0, 8);
-    EXPECT_EQ(TakeEvents(), "result 7 25; result 8 17");
+    EXPECT_EQ(TakeEvents(), "result 7 25; result 8 17");    // GUILD_RANK_TOO_LOW, GUILD_NO_INVITATION
 }
 
-TEST_F(Social, AnAllianceCountsThePointsOfItsLeadersSide) {
+TEST_F(SocialClients, AllianceFactionIsTheTotalOfGuildsOnTheLeadersSide) {
     constexpr u8 thirdKey[16] = {3};
     AddGuild(GetServer(), 1, OWN_KEY, GUILD_LEVEL_TABARD - 1, 1, 100);
     AddGuild(GetServer(), 2, OTHER_KEY, GUILD_LEVEL_TABARD, 1, 20);
@@ -98,18 +98,19 @@ TEST_F(Social, AnAllianceCountsThePointsOfItsLeadersSide) {
     EXPECT_EQ(GuCliGetGuildTabard(2)->symbol, 6u);
 }
 
-TEST_F(Social, TheLogKeepsItsLastLines) {
+TEST_F(SocialClients, ChatLogKeepsTheLastLines) {
     ChatLogStart();
-    for (u32 line = 0; line <= CHAT_LOG_LINES; ++line)
-        ChatLogAddLine(line ? CHAT_ALL : CHAT_TRADE, u"\x101");
+    ChatLogAddLine(CHAT_TRADE, u"\x101");
+    for (u32 i = 0; i < CHAT_LOG_LINES; ++i)
+        ChatLogAddLine(CHAT_ALL, u"\x101");
     u32 cursor = 0, count = 0;
-    while (const ChatLogLine* line = ChatLogNext(cursor))
-        count += line->channel == CHAT_ALL ? 1 : 1000;
+    for (; const ChatLogLine* line = ChatLogNext(cursor); ++count)
+        EXPECT_EQ(line->channel, CHAT_ALL) << "line " << count;
     EXPECT_EQ(count, CHAT_LOG_LINES);
     ChatLogClose();
 }
 
-TEST_F(Social, NoMessageEndsTheClient) {
+TEST_F(SocialClients, SurviveEveryMessage) {
     CRandom random(TestSeed());
     const MsgTables* tables[] = {&PyMsgTables, &GuMsgTables, &CommMsgTables};
     for (u32 i = 0; i < 30'000; ++i)

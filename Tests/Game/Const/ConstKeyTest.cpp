@@ -20,7 +20,7 @@ TEST(ConstKey, NamesKeysAndCommands) {
     for (const auto& c : cases)
         EXPECT_EQ(ConstKeyGetName(c.code), c.name) << c.code;
     EXPECT_EQ(ConstKeyGetCommandName(129), u16string(TextEncodeIdArgs(1422, {{TextNum1, 1}})));
-    // The twelfth party member and the last hero's last skill.
+    // The names contain the numbers of the twelfth party member, and of the last hero's last skill.
     EXPECT_NE(u16string(ConstKeyGetName(201)).find(u"\x101\x10C"), u16string::npos);
     EXPECT_NE(u16string(ConstKeyGetName(293)).find(u"\x101\x108\x102\x107"), u16string::npos);
 }
