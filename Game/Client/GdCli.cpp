@@ -27,7 +27,7 @@ struct Gadgets {
 };
 Gadgets& Context() { return ClientContext<Gadgets, PropGadgetClient>::Get(); }
 
-// The record of an agent is the number of its definition.
+// An agent's `record` isn't a pointer. It contains the number of the agent's definition.
 void OnNotification(const AgNotification& notification) {
     Gadgets& gadgets = Context();
     if (notification.type == AG_NOTICE_CREATED) {

@@ -427,7 +427,8 @@ void GuCliOnMsg306(const char16_t* text, const char16_t* author) {
 
 void GuCliOnMsg309(u32 transaction, u32 result) {
     NotifyWindows(UI_MSG_GUILD_RESULT, GuildResultMsg{transaction, result});
-    // If a message of the day is accepted, the server also sends it to all members. GuCliOnMsg306 handles that.
+    // Here, only a refusal ends the pending change of the message of the day. The server sends an accepted message to all
+    // members, and GuCliOnMsg306 handles it.
     const bool isForMotd = GetOwnGuild().pendingMotd.IsPending() && transaction == GetOwnGuild().motdTransaction;
     if (!isForMotd || result == GUILD_DONE)
         return;

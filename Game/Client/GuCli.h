@@ -3,7 +3,7 @@
 
 #include <array>
 
-// The player's guild, its members and alliance, and other guilds on this map. This state stays when the map changes.
+// The player's guild, its members and alliance, and other guilds on this map. This state is kept when the map changes.
 // Guilds are identified by an index; 0 is the player's guild, or no guild if the player has none. Dates are packed as
 // for OsTimeFromPackedDate.
 

@@ -17,7 +17,7 @@ struct FeatRecord {
     std::u16string name;
     std::vector<std::u16string> extras;                     // at most 8
 };
-// UI_MSG_FEATS_ARRIVED is broadcast when the list has been received, or immediately if it is recent.
+// UI_MSG_FEATS_ARRIVED is broadcast when the list has been received, or immediately if that was recently.
 void MsCliFeatRequest(u32 set, u32 category);
 const FeatRecord* MsCliFeatGet(u32 set, u32 category, u32 index);       // null after the last
 

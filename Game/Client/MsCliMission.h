@@ -20,7 +20,7 @@ u32  MsCliGetTeamRank(u32 team);
 u32  MsCliGetTeamRating(u32 team);
 u32  MsCliGetTeamRegion(u32 team);
 
-// Returns true if the mission's clock is running. With a limit, the clock counts down to 0, otherwise up.
+// Returns true if the mission's clock is running. The clock counts up, or down to 0 if it has a limit.
 bool MsCliGetClockMs(u32* ms);
 
 constexpr u32 MISSION_PROGRESS_COUNT = 32;

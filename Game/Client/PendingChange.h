@@ -8,14 +8,14 @@
 // After this time, a request without an answer can be repeated. The slowest servers take a second.
 constexpr f32 ANSWER_TIMEOUT_SECONDS = 5;
 
-// A value that the player has asked the server to change, until the answer arrives. Players don't wait for answers:
-// windows display the new value, and the next request is based on it. Keep it next to the current value from the
-// server.
+// A change that the player has requested from the server, until the answer arrives. Players don't wait for answers:
+// windows display the requested value immediately, and the next request is based on it. Store this object next to the
+// last value from the server.
 template <typename T>
 class TPendingChange {
 public:
     // `onTimeout` is called if no answer arrives in time, to notify the windows that the old value is valid again.
-    // Instead, an event to broadcast can be given.
+    // Alternatively, pass an event to broadcast.
     explicit TPendingChange(std::function<void()> onTimeout) : m_onTimeout(std::move(onTimeout)) {}
     explicit TPendingChange(u32 event) : TPendingChange([=] { NotifyWindows(event); }) {}
     ~TPendingChange() { Reset(); }
@@ -49,7 +49,7 @@ public:
     }
 
     bool IsPending() const { return m_pendingCount; }
-    // Returns the requested value, or without one, the value from the server.
+    // Returns the requested value. Without a pending request, returns `confirmed`, which is the value from the server.
     T ValueOr(const T& confirmed) const { return m_value.value_or(confirmed); }
 
 private:

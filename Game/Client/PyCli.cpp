@@ -60,7 +60,7 @@ bool Remove(const char* operation, std::vector<T>& list, u32 key, Field field) {
     return false;
 }
 
-// Members of the player's party have markers in the world, which are updated, too.
+// Notifies the windows. If the player's party has changed, also updates its members' markers in the world.
 template <typename Msg>
 void NotifyMembershipChange(u32 event, const Msg& msg) {
     if (msg.party == PARTY_OWN)
@@ -89,8 +89,7 @@ void NotifyRefusal(u32 code, bool isFromServer = false) {
     NotifyWindows(UI_MSG_PARTY_REFUSED, PartyRefusedMsg{code, isFromServer});
 }
 
-// Returns true if the request can be sent. It is pending from now on. Otherwise notifies the windows why it can't be
-// sent.
+// If the request can be sent, marks it as pending and returns true. Otherwise notifies the windows of the reason.
 bool BeginRequest(bool isPossible) {
     PyCliContext& context = Context();
     u32 refusal = 0;
@@ -294,7 +293,7 @@ void PyCliSetPartyValue(u32 player, u32 target) {
     if (!caller)
         return GameMsgRefuse(__func__, player, "Not in the party");
     caller->calledTarget = target;
-    // Each player calls only one target, and only the last call of a target is stored.
+    // Replaces the player's previous call, and earlier calls of the same target by other players.
     auto& calls = Context().targetCalls;
     std::erase_if(calls, [=](const PartyTargetCall& call) { return call.player == player || call.target == target; });
     if (target)

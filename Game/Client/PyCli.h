@@ -126,8 +126,8 @@ void PyCliLeaveParty();                             // does nothing if the playe
 void PyCliSetPartyMode(bool isOn);                  // displayed immediately
 void PyCliRequestPlayerFlag2(bool isOn);            // whether the player is ready; displayed immediately
 
-// Only one of these requests can be pending. Requests that aren't possible are refused immediately by
-// UI_MSG_PARTY_REFUSED.
+// Only one of these requests can be pending. If a request isn't possible, UI_MSG_PARTY_REFUSED is broadcast
+// immediately.
 void PyCliRequestMapEntry(u32 map, u32 value, u32 mode);            // MAP_NONE: this map's mission
 void PyCliRequestCurrentMapEntry(u32 mode);
 void PyCliCancelEntry();

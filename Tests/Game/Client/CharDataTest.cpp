@@ -26,7 +26,7 @@ TEST(CharPool, ChangesAtAConstantRateWithinItsLimits) {
     }
 }
 
-TEST(CharPool, KeepsTheDifferenceToAChangedMaximum) {
+TEST(CharPool, KeepsTheMissingAmountWhenTheMaximumChanges) {
     struct { f32 value; u32 oldMaximum, newMaximum; f32 expected; } cases[] = {
         {90, 100, 120, 110}, {100, 100, 150, 150}, {90, 100, 80, 70}};
     for (const auto& c : cases) {

@@ -95,7 +95,7 @@ TEST_F(MissionClient, IgnoresMessagesForUnknownProgressBars) {
     EXPECT_FALSE(MsCliGetProgress(3, &progress));
 }
 
-TEST_F(MissionClient, RemovingAnEntryKeepsTheNextRoundsEntry) {
+TEST_F(MissionClient, RemovingATournamentEntryKeepsTheNextRoundsEntry) {
     Send(MSG_TOURNAMENT_ENTRY, 5, 1, 0, u"");
     Send(MSG_TOURNAMENT_ENTRY, 5, 2, 0, u"");
     Send(MSG_ENTRY_REMOVED, 5, 1);

@@ -10,7 +10,7 @@
 
 namespace {
 
-using SocialClients = ClientTest;
+using SocialClient = ClientTest;
 constexpr u8 OWN_KEY[16] = {1}, OTHER_KEY[16] = {2};
 
 void AddGuild(TestGameServer& server, u32 guild, const u8* key, u32 level, u32 faction, u32 points) {
@@ -19,7 +19,7 @@ void AddGuild(TestGameServer& server, u32 guild, const u8* key, u32 level, u32 f
 
 }  // namespace
 
-TEST_F(SocialClients, EventsIdentifyThePlayersPartyByZero) {
+TEST_F(SocialClient, EventsUseZeroForThePlayersParty) {
     RecordEvent(UI_MSG_PARTY_PLAYER_ADDED, "player", "uu");
     RecordEvent(UI_MSG_PARTY_HENCHMAN_ADDED, "henchman", "uu");
     RecordEvent(UI_MSG_PARTY_INVITED_BY, "invited by", "u");
@@ -38,7 +38,7 @@ TEST_F(SocialClients, EventsIdentifyThePlayersPartyByZero) {
     EXPECT_TRUE(PyCliGetPlayers(6).empty());
 }
 
-TEST_F(SocialClients, NewFriendsKeepTheirCharacterName) {
+TEST_F(SocialClient, NewFriendsKeepTheirCharacterName) {
     const auto postEvent = [](GcEvent code, const auto& record) {
         EvtPost(EvtGetContext(), 0, code, &record, sizeof record);
     };
@@ -55,7 +55,7 @@ TEST_F(SocialClients, NewFriendsKeepTheirCharacterName) {
     FriendListStop();
 }
 
-TEST_F(SocialClients, GuildMemberChangesCauseOneEvent) {
+TEST_F(SocialClient, GuildMemberChangesCauseOneEvent) {
     RecordEvent(UI_MSG_GUILD_MEMBER_CHANGED, "changed");
     AddGuild(GetServer(), 3, OWN_KEY, 0, 0, 0);
     GetServer().Send(MSG_OWN_GUILD, 3, OWN_KEY, GUILD_RANK_MEMBER);
@@ -75,7 +75,7 @@ TEST_F(SocialClients, GuildMemberChangesCauseOneEvent) {
     EXPECT_NE(GuCliNextMember(cursor)->minutesOffline, 0u) << "0 means that the time is unknown";
 }
 
-TEST_F(SocialClients, ImpossibleGuildRequestsAreRefusedWithoutTheServer) {
+TEST_F(SocialClient, ImpossibleGuildRequestsAreRefusedWithoutTheServer) {
     RecordEvent(UI_MSG_GUILD_RESULT, "result", "uu");
     GetServer().Send(MSG_OWN_GUILD, 3, OWN_KEY, GUILD_RANK_OFFICER);
     GuCliRequestDemote(u"Maud Ferrow", 7);
@@ -83,7 +83,7 @@ TEST_F(SocialClients, ImpossibleGuildRequestsAreRefusedWithoutTheServer) {
     EXPECT_EQ(TakeEvents(), "result 7 25; result 8 17");    // GUILD_RANK_TOO_LOW, GUILD_NO_INVITATION
 }
 
-TEST_F(SocialClients, AllianceFactionIsTheTotalOfGuildsOnTheLeadersSide) {
+TEST_F(SocialClient, AllianceFactionAddsUpGuildsOnTheLeadersSide) {
     constexpr u8 thirdKey[16] = {3};
     AddGuild(GetServer(), 1, OWN_KEY, GUILD_LEVEL_TABARD - 1, 1, 100);
     AddGuild(GetServer(), 2, OTHER_KEY, GUILD_LEVEL_TABARD, 1, 20);
@@ -98,7 +98,7 @@ TEST_F(SocialClients, AllianceFactionIsTheTotalOfGuildsOnTheLeadersSide) {
     EXPECT_EQ(GuCliGetGuildTabard(2)->symbol, 6u);
 }
 
-TEST_F(SocialClients, ChatLogKeepsTheLastLines) {
+TEST_F(SocialClient, ChatLogKeepsTheLastLines) {
     ChatLogStart();
     ChatLogAddLine(CHAT_TRADE, u"\x101");
     for (u32 i = 0; i < CHAT_LOG_LINES; ++i)
@@ -110,7 +110,7 @@ TEST_F(SocialClients, ChatLogKeepsTheLastLines) {
     ChatLogClose();
 }
 
-TEST_F(SocialClients, SurviveEveryMessage) {
+TEST_F(SocialClient, SurvivesEveryMessage) {
     CRandom random(TestSeed());
     const MsgTables* tables[] = {&PyMsgTables, &GuMsgTables, &CommMsgTables};
     for (u32 i = 0; i < 30'000; ++i)
