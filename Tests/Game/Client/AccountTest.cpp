@@ -88,7 +88,7 @@ TEST(AccountTemplate, CodesRoundTripAndInvalidOnesAreRejected) {
     EXPECT_EQ(decodedEquipment, equipment);
     EXPECT_EQ(AcctTemplateDecode(code.Data()), u32(TEMPLATE_EQUIPMENT));
 
-    // A truncated code, a code of the other type, text, and templates that break a rule
+    // Rejects truncated codes, codes of the other type, other text, and templates that break a rule.
     EXPECT_FALSE(AcctTemplateDecodeSkill(text.substr(0, text.size() - 3).c_str(), decoded));
     EXPECT_EQ(decoded, SkillTemplate());
     EXPECT_FALSE(AcctTemplateDecodeSkill(code.Data(), decoded));

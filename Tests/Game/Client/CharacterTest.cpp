@@ -250,7 +250,7 @@ TEST_F(CharacterClient, SkillBarFollowsTheServer) {
     EXPECT_EQ(Send(MSG_SKILL_RECHARGE, OWN_AGENT, 1u, 0u, 4u), "recharge 1 0 4 4");
     AdvanceTime(1500);
     EXPECT_NEAR(CharCliSkillbarGetRecharge(OWN_AGENT, 0), 2500, 20);
-    CharCliUseSkill(OWN_AGENT, 0, 0, false);                // still recharging
+    CharCliUseSkill(OWN_AGENT, 0, 0, false);                    // still recharging
     EXPECT_EQ(TakeEvents(), "");
     // A skill keeps its recharge in another slot.
     EXPECT_EQ(Send(MSG_SKILL_BAR, OWN_AGENT, List{0, 0, 100, 1}, List(4), 0u), "bar 1");
@@ -288,7 +288,7 @@ TEST_F(CharacterClient, AttributeChangesApplyBeforeTheServerConfirmsThem) {
     ASSERT_TRUE(CharCliAttribRaise(OWN_AGENT, strength));
     ASSERT_TRUE(CharCliAttribRaise(OWN_AGENT, strength));
     EXPECT_EQ(TakeEvents(), "free 7; free 3");
-    EXPECT_FALSE(CharCliAttribRaise(OWN_AGENT, strength));  // the next rank costs 5 points
+    EXPECT_FALSE(CharCliAttribRaise(OWN_AGENT, strength));      // the next rank costs 5 points
     ASSERT_TRUE(CharCliAttribLower(OWN_AGENT, axe));
     EXPECT_EQ(TakeEvents(), "free 4");
     EXPECT_EQ(CharCliAttribGetFreePoints(OWN_AGENT), 4u);
@@ -402,16 +402,16 @@ TEST_F(CharacterClient, EffectsHeroesAndPetsBelongToAgents) {
     RecordEvent(UI_MSG_PET_REMOVED, "no pet", "=");
     const struct { std::string events, expected; } cases[] = {
         {Send(MSG_TIMED_BUFF_ADDED, OTHER_AGENT, 100u, 3u, 41u, 10.0f), "buff 5"},
-        {Send(MSG_TIMED_BUFF_ADDED, OTHER_AGENT, 100u, 3u, 41u, 10.0f), ""},// this effect exists already
+        {Send(MSG_TIMED_BUFF_ADDED, OTHER_AGENT, 100u, 3u, 41u, 10.0f), ""},    // this effect exists already
         {Send(MSG_BUFF_ADDED, OTHER_AGENT, OWN_AGENT, 1u, 3u, 40u), "buff 5"},
         {Send(MSG_UPKEEP_ADDED, OTHER_AGENT, OWN_AGENT, 1u, 3u, 40u), "upkeep 1"},
         {Send(MSG_BUFF_RENEWED, OTHER_AGENT, 4u, 41u, 8.0f), "renewed 5 41 4 8"},
-        {Send(MSG_BUFF_RENEWED, OTHER_AGENT, 3u, 40u, 8.0f), ""},           // this effect has no duration
+        {Send(MSG_BUFF_RENEWED, OTHER_AGENT, 3u, 40u, 8.0f), ""},               // this effect has no duration
         {Send(MSG_BUFF_REMOVED, OTHER_AGENT, 42u), ""},
         {Send(MSG_BUFF_REMOVED, OTHER_AGENT, 40u), "removed 40"},
-        {Send(MSG_HERO_ACTIVATED, 3u, OTHER_AGENT, 9u, 1u), ""},            // the hero isn't available yet
+        {Send(MSG_HERO_ACTIVATED, 3u, OTHER_AGENT, 9u, 1u), ""},                // the hero isn't available yet
         {Send(MSG_HERO_AVAILABLE, 3u, 20u, 1u, 2u, 0u, 0u, 0u, 0u), "hero 3"},
-        {Send(MSG_HERO_ACTIVATED, 3u, 0u, 9u, 1u), ""},                     // 0 isn't an agent
+        {Send(MSG_HERO_ACTIVATED, 3u, 0u, 9u, 1u), ""},                         // 0 isn't an agent
         {Send(MSG_HERO_ACTIVATED, 3u, OTHER_AGENT, 9u, 1u), "joins 3 5"},
         {Send(MSG_HERO_MODE, OTHER_AGENT, 2u), "mode 3 5"},
         {Send(MSG_HERO_MODE, 6u, 2u), ""},
