@@ -22,13 +22,14 @@ private:
     }();
 };
 
-// These return null if there is no such record.
+// Returns null if there is no record with this key.
 template <typename Table>
 auto* ClientFind(Table& table, const typename Table::key_type& key) {
     const auto found = table.find(key);
     return found == table.end() ? nullptr : &found->second;
 }
-// Returns the first record whose key is at least `cursor`, and moves `cursor` past it. Start with 0.
+// Returns the first record whose key is at least `cursor`, and moves `cursor` past it. Begin with 0. Returns null after
+// the last record.
 template <typename T>
 T* ClientNext(std::map<u32, T>& table, u32& cursor) {
     const auto found = table.lower_bound(cursor);

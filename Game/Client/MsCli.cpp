@@ -30,8 +30,8 @@ const MapRecord& CurrentMap() {
     return Instance().map < MAP_COUNT ? ConstMissionGet(Instance().map) : noMap;
 }
 
-// Campaigns have their numbers as bits: campaign 1 has bit 1. Bit 0 is the content that all campaigns share. No
-// character can start there.
+// In the masks, campaign 1 has bit 1, and so on. Bit 0 is the content that all campaigns share, where no character can
+// start.
 MsCampaigns GetAccountCampaigns() {
     constexpr u32 sharedContent = 0x1, startingCampaigns = 0xE;
     const u64 content = GcGetContentMask(1), features = GcGetFeatureMask(1);

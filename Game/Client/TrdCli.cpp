@@ -38,7 +38,7 @@ bool HasOffered(const OwnSide& side, u32 item) {
     return std::ranges::count(side.offer.entries, item, &TradeEntry::item);
 }
 
-// The bags mark the items that are offered.
+// Notifies the bags, which mark the items that are offered.
 void NotifyBags(const OwnSide& previous, const OwnSide& current) {
     for (const TradeEntry& entry : previous.offer.entries) {
         if (!HasOffered(current, entry.item))
