@@ -15,17 +15,17 @@
 
 namespace {
 
-HFrame AddChoice(HFrame parent, u32 id, u32 text, const char16_t* name) {
+HFrame AddRadioButton(HFrame parent, u32 id, u32 text, const char16_t* name) {
     return FrameCreate(parent, CTL_BTN_RADIO, id, UiCtlBtnProc, TextEncodeId(text), name);
 }
 
-class CWelcome : public CUiPage {
+class CWelcomePage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { HEADER = 160, CREATE = 162 };
+        enum : u32 { TEXT_HEADER = 160, TEXT_CREATE = 162 };
         ActAddBanner(frame, 0);
-        FrameSetFont(AddText(0, TextEncodeId(HEADER), 0, u"Header"), UI_FONT_HEADING);
-        AddChoice(frame, CHILD_CREATE, CREATE, u"BtnCreate");
+        FrameSetFont(AddText(0, TextEncodeId(TEXT_HEADER), 0, u"Header"), UI_FONT_HEADING);
+        AddRadioButton(frame, CHILD_CREATE, TEXT_CREATE, u"BtnCreate");
         FrameApplyForm(frame, u"ActCreate-CreateLogin");
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -42,40 +42,40 @@ private:
     static constexpr u32 CHILD_CREATE = 3;
 };
 
-class CCreate : public CActWindow {
+class CCreateAccount : public CActWindow {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 create = 447;
-        FrameCreate(frame, 0, PAGE_WELCOME, UiCtlInstance<CWelcome>, {}, u"Login");
+        constexpr u32 createText = 447;
+        FrameCreate(frame, 0, PAGE_WELCOME, UiCtlInstance<CWelcomePage>, {}, u"Login");
         FrameCreate(frame, FRAME_STYLE_HIDDEN, PAGE_ADDRESS, ActCrAddressProc, {}, u"Address");
         FrameCreate(frame, FRAME_STYLE_HIDDEN, PAGE_EMAIL, ActCrEmailProc, {}, u"Email");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
-        AddButton(CHILD_CREATE, create, CTL_BTN_DEFAULT, u"BtnCreate");
+        AddButton(CHILD_CREATE, createText, CTL_BTN_DEFAULT, u"BtnCreate");
         AddButton(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT, u"BtnNext");
         AddButton(CHILD_BACK, UI_TEXT_BACK, CTL_BTN_CANCEL, u"BtnPrev");
-        Show(PAGE_WELCOME);
+        ShowPage(PAGE_WELCOME);
         FrameApplyForm(frame, u"ActCreate-Base");
         HandleDialogKeys();
     }
     void OnEnable(bool enabled) override {
         EnableChildren(enabled);
         if (enabled)
-            Show(m_page);
+            ShowPage(m_page);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId < PAGES && notify.code >= FRAME_NOTIFY_USER) {
             m_isComplete[notify.childId] = notify.code == ACT_PAGE_NOTIFY_COMPLETE;
-            return Show(m_page);
+            return ShowPage(m_page);
         }
         if (notify.childId == CHILD_ERROR && notify.code >= FRAME_NOTIFY_USER)
             return FrameEnable(frame, true);
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         switch (notify.childId) {
-        case CHILD_NEXT: return Show(m_page + 1);
-        case CHILD_BACK: return Show(m_page - 1);
-        case CHILD_CREATE: return Create();
+        case CHILD_NEXT: return ShowPage(m_page + 1);
+        case CHILD_BACK: return ShowPage(m_page - 1);
+        case CHILD_CREATE: return CreateAccount();
         case CHILD_CANCEL:
         case CHILD_SUCCESS:
             Leave();
@@ -84,7 +84,7 @@ public:
     }
 
     void OnEvent(const FrameAppEventMsg& event) override {
-        constexpr u32 success = 298;
+        constexpr u32 successText = 298;
         if (event.code != GcEventAccountCreated)
             return;
         Close(CHILD_WAIT);
@@ -93,7 +93,7 @@ public:
             return FrameEnable(frame, true);
         if (result != GcResultOk)
             return UiErrorSetText(frame, CHILD_ERROR, event.code, event.data);
-        UiMessageBoxCreate(frame, CHILD_SUCCESS, TextEncodeId(success), true);
+        UiMessageBoxCreate(frame, CHILD_SUCCESS, TextEncodeId(successText), true);
         GcDetails details = {};
         Send(PAGE_ADDRESS, ACT_PAGE_GET, &details);
         GcSetAccountDetails(details);
@@ -107,7 +107,7 @@ private:
     u32  m_page = PAGE_WELCOME;
     bool m_isComplete[PAGES] = {};
 
-    void Show(u32 page) {
+    void ShowPage(u32 page) {
         constexpr u32 titles[PAGES] = {78, 75, 76};
         m_page = page;
         for (u32 id = 0; id < PAGES; ++id)
@@ -120,7 +120,7 @@ private:
             Enable(id, m_isComplete[page]);
         SetTitle(CHILD_TITLE, titles[page]);
     }
-    void Create() {
+    void CreateAccount() {
         WaitForServer(CHILD_WAIT);
         LoginCredentials credentials;
         Send(PAGE_EMAIL, ACT_PAGE_GET, &credentials);
@@ -128,14 +128,15 @@ private:
     }
 };
 
-// The account is changed on the web: this only leads there.
-class CEdit : public CActWindow {
+// Accounts can only be changed on the website, so this window mostly leads there.
+class CEditAccount : public CActWindow {
 public:
     void OnCreate(FrameArg) override {
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         HandleDialogKeys();
         if (FrameTestStyle(frame, ACT_EDIT_PASSWORD_RESET))
             return ShowReset();
+        // The accounts of some operators have other choices.
         switch (GcGetAccountKind()) {
         case 4:
         case 13: return ShowChoices(150, u"ActEdit-TypeKelder", false);
@@ -148,16 +149,16 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        enum : u32 { SUPPORT_PAGE = 17, VENTARO_PAGE = 34 };
+        enum : u32 { URL_SUPPORT = 17, URL_VENTARO = 34 };
         if (notify.childId == CHILD_EXPLANATION && notify.code == CTL_TEXT_ML_NOTIFY_CLICK && notify.a.U32() == 1)
-            return UiApiOpenUrl(VENTARO_PAGE);
+            return UiApiOpenUrl(URL_VENTARO);
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         switch (notify.childId) {
         case CHILD_NAME:
         case CHILD_PASSWORD:
         case CHILD_ADDRESS: return Enable(CHILD_NEXT, true);
-        case CHILD_NEXT: return UiApiOpenUrl(SUPPORT_PAGE);
+        case CHILD_NEXT: return UiApiOpenUrl(URL_SUPPORT);
         case CHILD_CANCEL: return Leave();
         case CHILD_CONTENT: FrameNotifyParent(frame, ACT_NOTIFY_STORE); return;
         }
@@ -176,45 +177,45 @@ private:
         FrameSetFont(FrameCreate(panel, 0, 1, CtlTextProc, TextEncodeId(text), u"Title"), UI_FONT_HEADING);
         FrameApplyForm(panel, u"ActEditWeb");
     }
-    void ShowChoices(u32 title, const char16_t* form, bool hasName) {
-        enum : u32 { QUESTION = 136, NAME, ADDRESS, PASSWORD = 140, EXPLANATION = 41047 };
-        AddPanel(QUESTION, ACT_BANNER_MUTED, u"TypeExplainText");
-        if (hasName)
-            AddChoice(frame, CHILD_NAME, NAME, u"TypeAccountNameBtn");
-        AddChoice(frame, CHILD_PASSWORD, PASSWORD, u"TypePasswordBtn");
-        AddChoice(frame, CHILD_ADDRESS, ADDRESS, u"TypeAddressBtn");
-        FrameCreate(frame, 0, CHILD_EXPLANATION, CtlTextMlProc, TextEncodeId(EXPLANATION), u"VentaroExplain");
+    void ShowChoices(u32 titleText, const char16_t* form, bool canChangeName) {
+        enum : u32 { TEXT_QUESTION = 136, TEXT_NAME, TEXT_ADDRESS, TEXT_PASSWORD = 140, TEXT_EXPLANATION = 41047 };
+        AddPanel(TEXT_QUESTION, ACT_BANNER_MUTED, u"TypeExplainText");
+        if (canChangeName)
+            AddRadioButton(frame, CHILD_NAME, TEXT_NAME, u"TypeAccountNameBtn");
+        AddRadioButton(frame, CHILD_PASSWORD, TEXT_PASSWORD, u"TypePasswordBtn");
+        AddRadioButton(frame, CHILD_ADDRESS, TEXT_ADDRESS, u"TypeAddressBtn");
+        FrameCreate(frame, 0, CHILD_EXPLANATION, CtlTextMlProc, TextEncodeId(TEXT_EXPLANATION), u"VentaroExplain");
         AddButton(CHILD_NEXT, UI_TEXT_NEXT, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnNext");
-        SetTitle(CHILD_TITLE, title);
+        SetTitle(CHILD_TITLE, titleText);
         FrameApplyForm(frame, form);
     }
     void ShowReset() {
-        enum : u32 { SEND = 31, TITLE = 339, NOTICE = 97913 };
-        AddPanel(NOTICE, ACT_BANNER_MUTED | ACT_BANNER_SECOND, u"PasswordReset");
-        AddButton(CHILD_NEXT, SEND, FRAME_STYLE_DISABLED, u"BtnReset");
-        SetTitle(CHILD_TITLE, TITLE);
+        enum : u32 { TEXT_SEND = 31, TEXT_TITLE = 339, TEXT_NOTICE = 97913 };
+        AddPanel(TEXT_NOTICE, ACT_BANNER_MUTED | ACT_BANNER_SECOND, u"PasswordReset");
+        AddButton(CHILD_NEXT, TEXT_SEND, FRAME_STYLE_DISABLED, u"BtnReset");
+        SetTitle(CHILD_TITLE, TEXT_TITLE);
         FrameApplyForm(frame, u"ActEdit-Base");
     }
     void ShowContent() {
-        constexpr u32 title = 47370;
+        constexpr u32 titleText = 47370;
         FrameCreate(frame, 0, CHILD_CONTENT, ActEdContentProc, {}, u"Content");
-        SetTitle(CHILD_TITLE, title);
+        SetTitle(CHILD_TITLE, titleText);
         FrameApplyForm(frame, u"ActEdit-Base");
     }
 };
 
-class CConciseOffer : public CUiPage {
+class CSkillTextChoice : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { TAKE_CONCISE = 81865, TAKE_FULL, INTRODUCTION, CONCISE, FULL };
-        constexpr u32 sample = 345;
-        FrameCreate(frame, SIZES, CHILD_INTRODUCTION, CtlTextMlProc, TextEncodeId(INTRODUCTION));
+        enum : u32 { TEXT_TAKE_CONCISE = 81865, TEXT_TAKE_FULL, TEXT_INTRODUCTION, TEXT_CONCISE, TEXT_FULL };
+        constexpr u32 sampleSkill = 345;
+        FrameCreate(frame, SIZES, CHILD_INTRODUCTION, CtlTextMlProc, TextEncodeId(TEXT_INTRODUCTION));
         for (bool isConcise : {true, false}) {
-            AddButton(isConcise ? CHILD_CONCISE : CHILD_FULL, isConcise ? TAKE_CONCISE : TAKE_FULL, SIZES);
+            AddButton(isConcise ? CHILD_CONCISE : CHILD_FULL, isConcise ? TEXT_TAKE_CONCISE : TEXT_TAKE_FULL, SIZES);
             FrameCreate(frame, SIZES, isConcise ? CHILD_CONCISE_SAMPLE : CHILD_FULL_SAMPLE, CtlTextMlProc,
-                        TextEncodeIdArgs(isConcise ? CONCISE : FULL,
-                                         {{TextCoded1, TextEncodeId(ConstSkillGet(sample).name)},
-                                          {TextCoded2, GmSkGetDescriptionRange(sample, isConcise)}}));
+                        TextEncodeIdArgs(isConcise ? TEXT_CONCISE : TEXT_FULL,
+                                         {{TextCoded1, TextEncodeId(ConstSkillGet(sampleSkill).name)},
+                                          {TextCoded2, GmSkGetDescriptionRange(sampleSkill, isConcise)}}));
         }
         FrameAddProc(frame, UiCtlDlgProc);
     }
@@ -230,21 +231,22 @@ private:
     enum : u32 { CHILD_CONCISE, CHILD_FULL, CHILD_INTRODUCTION, CHILD_CONCISE_SAMPLE, CHILD_FULL_SAMPLE };
 
     void Arrange(UiPlacer& placer) override {
-        const f32 line = FontHeight();
+        const f32 lineHeight = FontHeight();
         if (placer.isMeasuring)
             placer.remaining.right = 400;
         placer.Place(Child(CHILD_INTRODUCTION), UiPlacer::STACK_WIDE);
         for (const auto& [sample, button] :
              {std::pair{CHILD_FULL_SAMPLE, CHILD_FULL}, {CHILD_CONCISE_SAMPLE, CHILD_CONCISE}}) {
-            placer.AddGap(MARGINS_TOP, 2 * line);
+            placer.AddGap(MARGINS_TOP, 2 * lineHeight);
             placer.Place(Child(sample), UiPlacer::STACK_WIDE);
-            placer.AddGap(MARGINS_TOP, line);
+            placer.AddGap(MARGINS_TOP, lineHeight);
             placer.Place(Child(button), UiPlacer::STACK_CENTRED);
         }
     }
 };
 
-void AddStyle(const FrameMsg& msg, FrameArg a, u32 style) {
+// Adds to the style of a frame that is being created.
+void AddStyleOnQuery(const FrameMsg& msg, FrameArg a, u32 style) {
     if (msg.message == FRAME_MSG_QUERY_BASE)
         *a.Ref<FrameProcQuery>().style |= style;
 }
@@ -252,16 +254,16 @@ void AddStyle(const FrameMsg& msg, FrameArg a, u32 style) {
 }  // namespace
 
 intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    AddStyle(msg, a, FRAME_STYLE_FILL);
-    return UiDialog<CCreate>(msg, a, b);
+    AddStyleOnQuery(msg, a, FRAME_STYLE_FILL);
+    return UiDialog<CCreateAccount>(msg, a, b);
 }
 
 intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    AddStyle(msg, a, FRAME_STYLE_FILL);
-    return UiDialog<CEdit>(msg, a, b);
+    AddStyleOnQuery(msg, a, FRAME_STYLE_FILL);
+    return UiDialog<CEditAccount>(msg, a, b);
 }
 
 intptr_t ActDlgConciseSkillTextOfferProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    AddStyle(msg, a, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW);
-    return UiCtlInstance<CConciseOffer>(msg, a, b);
+    AddStyleOnQuery(msg, a, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW);
+    return UiCtlInstance<CSkillTextChoice>(msg, a, b);
 }

@@ -1,12 +1,15 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The windows about the account itself. Each destroys itself when it is done.
+// Full-screen windows for creating and editing accounts. When the player leaves one, it fades out and destroys itself.
 
-intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b);      // a new one; create parameter: the territory
-intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // the one that is logged in
-constexpr u32 ACT_EDIT_PASSWORD_RESET = 0x800;    // style
-enum : u32 { ACT_NOTIFY_DONE = 6, ACT_NOTIFY_STORE = 7 };
+intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // creates one; create parameter: the territory
+intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // edits the account that is logged in
+constexpr u32 ACT_EDIT_PASSWORD_RESET = 0x800;    // style: only offers to reset the password
+enum : u32 {
+    ACT_NOTIFY_DONE = 6,                          // the player has left the window
+    ACT_NOTIFY_STORE = 7,                         // the player wants to open the store
+};
 
-// Offers the short descriptions of skills, once.
+// Asks the player to choose between short and full descriptions of skills, only once.
 intptr_t ActDlgConciseSkillTextOfferProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -17,15 +17,18 @@ namespace {
 class CCtlChangeEmail : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { SUBMIT = 33, PASSWORD = 172, TITLE = 310, EMAIL = 312, AGAIN = 313 };
+        enum : u32 {
+            TEXT_SUBMIT = 33, TEXT_PASSWORD = 172, TEXT_TITLE = 310, TEXT_EMAIL = 312, TEXT_EMAIL_AGAIN = 313,
+        };
         char16_t account[GcAccountNameSize];
         GcGetAccountName(account, std::size(account));
-        AddText(CHILD_TITLE, TextEncodeIdArgs(TITLE, {{TextStr1, account}}), 0, u"TxtTitle");
-        CreateField(CHILD_EMAIL, u"EditEmail1", CHILD_EMAIL_LABEL, EMAIL, u"TxtEmail1", EMAIL_SIZE);
-        CreateField(CHILD_AGAIN, u"EditEmail2", CHILD_AGAIN_LABEL, AGAIN, u"TxtEmail2", EMAIL_SIZE);
-        CreateField(CHILD_PASSWORD, u"EditPass", CHILD_PASSWORD_LABEL, PASSWORD, u"TxtPass", PASSWORD_SIZE,
+        AddText(CHILD_TITLE, TextEncodeIdArgs(TEXT_TITLE, {{TextStr1, account}}), 0, u"TxtTitle");
+        CreateField(CHILD_EMAIL, u"EditEmail1", CHILD_EMAIL_LABEL, TEXT_EMAIL, u"TxtEmail1", EMAIL_CAPACITY);
+        CreateField(CHILD_EMAIL_AGAIN, u"EditEmail2", CHILD_EMAIL_AGAIN_LABEL, TEXT_EMAIL_AGAIN, u"TxtEmail2",
+                    EMAIL_CAPACITY);
+        CreateField(CHILD_PASSWORD, u"EditPass", CHILD_PASSWORD_LABEL, TEXT_PASSWORD, u"TxtPass", PASSWORD_CAPACITY,
                     CTL_EDIT_MASKED);
-        AddButton(CHILD_SUBMIT, SUBMIT, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnSubmit");
+        AddButton(CHILD_SUBMIT, TEXT_SUBMIT, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnSubmit");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         FrameApplyForm(frame, u"ActCtlChangeEmail");
         FrameSetFocus(Child(CHILD_EMAIL));
@@ -34,10 +37,10 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         switch (notify.childId) {
         case CHILD_EMAIL:
-        case CHILD_AGAIN:
+        case CHILD_EMAIL_AGAIN:
         case CHILD_PASSWORD:
             if (notify.code == CTL_EDIT_NOTIFY_CHANGED)
-                UpdateButton();
+                UpdateSubmitButton();
             break;
         case CHILD_SUBMIT:
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -70,50 +73,51 @@ public:
 
 private:
     enum : u32 {
-        CHILD_TITLE, CHILD_EMAIL, CHILD_AGAIN, CHILD_PASSWORD, CHILD_EMAIL_LABEL, CHILD_AGAIN_LABEL,
+        CHILD_TITLE, CHILD_EMAIL, CHILD_EMAIL_AGAIN, CHILD_PASSWORD, CHILD_EMAIL_LABEL, CHILD_EMAIL_AGAIN_LABEL,
         CHILD_PASSWORD_LABEL, CHILD_SUBMIT, CHILD_CANCEL, CHILD_WAIT, CHILD_MESSAGE,
     };
-    static constexpr u32 EMAIL_SIZE = GcAccountNameSize, PASSWORD_SIZE = 102;
+    static constexpr u32 EMAIL_CAPACITY = GcAccountNameSize, PASSWORD_CAPACITY = 102;
 
-    void CreateField(u32 id, const char16_t* name, u32 labelId, u32 label, const char16_t* labelName, u32 size,
+    void CreateField(u32 id, const char16_t* name, u32 labelId, u32 labelText, const char16_t* labelName, u32 capacity,
                      u32 style = 0) {
-        HFrame text = AddText(labelId, TextEncodeId(label), 0, labelName);
-        FrameSendMessage(text, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
-        FrameSendMessage(FrameCreate(frame, style, id, UiEditBoxClass, {}, name), CTL_EDIT_SET_MAX_LENGTH, size);
+        HFrame label = AddText(labelId, TextEncodeId(labelText), 0, labelName);
+        FrameSendMessage(label, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
+        FrameSendMessage(FrameCreate(frame, style, id, UiEditBoxClass, {}, name), CTL_EDIT_SET_MAX_LENGTH, capacity);
     }
-    void UpdateButton() {
+    void UpdateSubmitButton() {
         bool isComplete = true;
-        for (u32 field : {CHILD_EMAIL, CHILD_AGAIN, CHILD_PASSWORD})
+        for (u32 field : {CHILD_EMAIL, CHILD_EMAIL_AGAIN, CHILD_PASSWORD})
             isComplete &= Send(field, CTL_EDIT_GET_LENGTH) != 0;
         Enable(CHILD_SUBMIT, isComplete);
     }
 
     void Submit() {
-        enum : u32 { NOT_THE_SAME = 316, NOT_ANOTHER = 317, NO_ADDRESS = 1276 };
-        char16_t email[EMAIL_SIZE], again[EMAIL_SIZE], marked[EMAIL_SIZE], account[GcAccountNameSize];
-        CtlEditGetText(Child(CHILD_EMAIL), EMAIL_SIZE, email);
-        CtlEditGetText(Child(CHILD_AGAIN), EMAIL_SIZE, again);
-        GcGetAccountName(account, std::size(account));
-        if (GmNameValidateEmail(marked, email, EMAIL_SIZE, 0))
-            return Refuse(TextEncodeIdArgs(NO_ADDRESS, {{TextStr1, marked}}));
-        if (StrCompareNW(email, account) == 0)
-            return Refuse(TextEncodeId(NOT_ANOTHER));
-        if (StrCompareNW(email, again) != 0)
-            return Refuse(TextEncodeId(NOT_THE_SAME));
+        enum : u32 { TEXT_EMAILS_DIFFER = 316, TEXT_EMAIL_UNCHANGED = 317, TEXT_INVALID_EMAIL = 1276 };
+        char16_t currentEmail[GcAccountNameSize];
+        char16_t email[EMAIL_CAPACITY], emailAgain[EMAIL_CAPACITY], markedEmail[EMAIL_CAPACITY];
+        CtlEditGetText(Child(CHILD_EMAIL), EMAIL_CAPACITY, email);
+        CtlEditGetText(Child(CHILD_EMAIL_AGAIN), EMAIL_CAPACITY, emailAgain);
+        GcGetAccountName(currentEmail, std::size(currentEmail));
+        if (GmNameValidateEmail(markedEmail, email, EMAIL_CAPACITY, 0))
+            return ShowError(TextEncodeIdArgs(TEXT_INVALID_EMAIL, {{TextStr1, markedEmail}}));
+        if (StrCompareNW(email, currentEmail) == 0)
+            return ShowError(TextEncodeId(TEXT_EMAIL_UNCHANGED));
+        if (StrCompareNW(email, emailAgain) != 0)
+            return ShowError(TextEncodeId(TEXT_EMAILS_DIFFER));
 
-        char16_t password[PASSWORD_SIZE];
-        CtlEditGetText(Child(CHILD_PASSWORD), PASSWORD_SIZE, password);
+        char16_t password[PASSWORD_CAPACITY];
+        CtlEditGetText(Child(CHILD_PASSWORD), PASSWORD_CAPACITY, password);
         WaitForServer(CHILD_WAIT, GcTypeAccountName);
         GcChangeAccountName(email, password);
         explicit_bzero(password, sizeof password);
     }
-    void Refuse(const char16_t* why) { UiMessageBoxCreate(frame, CHILD_MESSAGE, why); }
+    void ShowError(const char16_t* message) { UiMessageBoxCreate(frame, CHILD_MESSAGE, message); }
 
     void TryAgain() {
         CtlEditSetText(Child(CHILD_PASSWORD), u"");
         FrameEnable(frame, true);
         FrameSetFocus(Child(CHILD_PASSWORD));
-        UpdateButton();
+        UpdateSubmitButton();
     }
 };
 

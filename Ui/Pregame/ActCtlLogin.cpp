@@ -17,74 +17,75 @@
 
 namespace {
 
-enum : u32 { ACCOUNT_GET = 1080, ACCOUNT_SET_OPERATOR, ACCOUNT_CHANGED };      // to the account field
+enum : u32 { ACCOUNT_GET = 1080, ACCOUNT_SET_OPERATOR, ACCOUNT_TEXT_SET };     // messages to the account field
 
-// The account's name. Names without an at sign belong to a region, whose ending is shown behind what is typed.
+// The edit box for the account's name. Names without an at sign belong to a region. The box shows the region's ending
+// after the typed text.
 class CAccountField : public CUiCtl {
 public:
     void OnCreate(FrameArg) override {
         FrameSendMessage(frame, CTL_EDIT_SET_MAX_LENGTH, std::size(LoginCredentials().account));
-        UpdateEnding();
+        UpdateRegionEnding();
     }
-    void OnLanguageChanged(const FrameLanguageMsg&) override { UpdateEnding(); }
+    void OnLanguageChanged(const FrameLanguageMsg&) override { UpdateRegionEnding(); }
     void OnNotifyPreRoute(const FrameNotify& notify, intptr_t&) override {
         if (notify.code == CTL_EDIT_NOTIFY_CHANGED) {
-            MarkCharacters();
-            UpdateEnding();
+            MarkInvalidCharacters();
+            UpdateRegionEnding();
         }
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         constexpr f32 gap = 4;
         if (HFrame ending = FrameGetChild(frame, CHILD_ENDING)) {
-            const f32 x = CtlTextWidth(frame, CtlEditGetText(frame)) + gap;
-            FrameSetRect(ending, {x, 0}, {std::max(client.width - x, 0.f), client.height});
+            const f32 left = CtlTextWidth(frame, CtlEditGetText(frame)) + gap;
+            FrameSetRect(ending, {left, 0}, {std::max(client.width - left, 0.f), client.height});
         }
     }
 
     intptr_t Get(FrameArg a, FrameArg) {
-        char16_t(&out)[64] = a.Ref<char16_t[64]>();
-        std::u16string name = CtlEditGetText(frame);
-        std::erase(name, u' ');                       // no name has any, but what is pasted
-        StrCopyW(out, name.c_str(), std::size(out));
-        if (m_ending)
-            StrAppendW(out, m_ending, std::size(out));
+        char16_t(&fullName)[64] = a.Ref<char16_t[64]>();
+        std::u16string typed = CtlEditGetText(frame);
+        std::erase(typed, u' ');                      // pasted text may contain spaces, but no name does
+        StrCopyW(fullName, typed.c_str(), std::size(fullName));
+        if (m_regionEnding)
+            StrAppendW(fullName, m_regionEnding, std::size(fullName));
         return 0;
     }
     intptr_t SetOperator(FrameArg a, FrameArg) {
         m_operator = ActOperator(a.U32());
         ASSERT(m_operator <= ACT_OPERATOR_TWO);
-        UpdateEnding();
+        UpdateRegionEnding();
         return 0;
     }
-    intptr_t OnChanged(FrameArg, FrameArg) {
-        UpdateEnding();
+    intptr_t OnTextSet(FrameArg, FrameArg) {
+        UpdateRegionEnding();
         return 0;
     }
     static constexpr UiMessage<CAccountField> MESSAGES[] = {{ACCOUNT_GET, &CAccountField::Get},
                                                             {ACCOUNT_SET_OPERATOR, &CAccountField::SetOperator},
-                                                            {ACCOUNT_CHANGED, &CAccountField::OnChanged}};
+                                                            {ACCOUNT_TEXT_SET, &CAccountField::OnTextSet}};
 
 private:
     static constexpr u32 CHILD_ENDING = 0;
 
-    void UpdateEnding() {
-        m_ending = CtlEditGetText(frame).find(u'@') == std::u16string::npos ? FindEnding() : nullptr;
+    void UpdateRegionEnding() {
+        m_regionEnding = CtlEditGetText(frame).find(u'@') == std::u16string::npos ? FindRegionEnding() : nullptr;
         HFrame ending = FrameGetChild(frame, CHILD_ENDING);
-        if (!m_ending) {
+        if (!m_regionEnding) {
             if (ending)
                 FrameDestroy(ending);
             return;
         }
         if (!ending) {
-            constexpr GrColor faint = 0x60FFFFFF;
+            constexpr GrColor translucentWhite = 0x60FFFFFF;
             ending = FrameCreate(frame, CTL_TEXT_MIDDLE, CHILD_ENDING, CtlTextProc);
-            FrameSendMessage(ending, CTL_TEXT_SET_COLOR, &faint);
+            FrameSendMessage(ending, CTL_TEXT_SET_COLOR, &translucentWhite);
         }
-        CtlTextSetLiteral(ending, m_ending);
+        CtlTextSetLiteral(ending, m_regionEnding);
         FrameInvalidateLayout(frame);
     }
 
-    const char16_t* FindEnding() const {
+    const char16_t* FindRegionEnding() const {
         constexpr const char16_t *korea = u"@ombrix", *taiwan = u"@ombrixtaiwan", *japan = u"@ombrixjapan";
         if (m_operator != ACT_OPERATOR_NONE)
             return m_operator == ACT_OPERATOR_ONE ? u"@lirun-one" : u"@lirun-two";
@@ -101,17 +102,17 @@ private:
                                             : nullptr;
     }
 
-    void MarkCharacters() {
+    void MarkInvalidCharacters() {
         const std::u16string text = CtlEditGetText(frame);
-        std::vector<u32> marks;
-        for (char16_t c : text)
-            marks.push_back(!GmNameCharAllowed(c, GM_NAME_ACCOUNT));
-        const CtlEditMarks list = {u32(marks.size()), marks.data()};
-        FrameSendMessage(frame, CTL_EDIT_SET_MARKS, &list);
+        std::vector<u32> isInvalid;
+        for (char16_t character : text)
+            isInvalid.push_back(!GmNameCharAllowed(character, GM_NAME_ACCOUNT));
+        const CtlEditMarks marks = {u32(isInvalid.size()), isInvalid.data()};
+        FrameSendMessage(frame, CTL_EDIT_SET_MARKS, &marks);
     }
 
     ActOperator m_operator = ACT_OPERATOR_NONE;
-    const char16_t* m_ending = nullptr;
+    const char16_t* m_regionEnding = nullptr;
 };
 
 intptr_t AccountFieldProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -121,30 +122,33 @@ intptr_t AccountFieldProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     }
     const intptr_t result = UiCtlInstance<CAccountField>(msg, a, b);
     if (msg.message == CTL_EDIT_SET_TEXT)
-        FrameSendMessage(msg.frame, ACCOUNT_CHANGED);
+        FrameSendMessage(msg.frame, ACCOUNT_TEXT_SET);
     return result;
 }
 
-class CLogin : public CUiPage {
+class CLoginFields : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         ASSERT(param);
         const auto& prefill = param.Ref<const ActLoginPrefill>();
-        enum : u32 { ACCOUNT = 171, PASSWORD = 172, CHARACTER = 89049, CHARACTER_HINT = 89050, REMEMBER = 89051 };
+        enum : u32 {
+            TEXT_ACCOUNT = 171, TEXT_PASSWORD = 172, TEXT_CHARACTER = 89049, TEXT_CHARACTER_HINT = 89050,
+            TEXT_REMEMBER = 89051,
+        };
 
-        CreateLabel(CHILD_ACCOUNT_LABEL, ACCOUNT, u"TxtAccount");
+        CreateLabel(CHILD_ACCOUNT_LABEL, TEXT_ACCOUNT, u"TxtAccount");
         FrameCreate(frame, 0, CHILD_ACCOUNT, AccountFieldProc, {}, u"EditAccount");
         CtlEditSetText(Child(CHILD_ACCOUNT), prefill.account);
         if (!FrameTestStyle(frame, ACT_LOGIN_NO_REMEMBER)) {
-            HFrame box = FrameCreate(frame, CTL_BTN_CHECK, CHILD_REMEMBER, UiCtlBtnProc, TextEncodeId(REMEMBER),
-                                     u"BtnRemember");
-            FrameSendMessage(box, CTL_BTN_SET_CHECKED, PrGetFlag(PrFlagEmailAddress));
+            HFrame checkBox = FrameCreate(frame, CTL_BTN_CHECK, CHILD_REMEMBER, UiCtlBtnProc,
+                                          TextEncodeId(TEXT_REMEMBER), u"BtnRemember");
+            FrameSendMessage(checkBox, CTL_BTN_SET_CHECKED, PrGetFlag(PrFlagEmailAddress));
         }
-        CreateLabel(CHILD_PASSWORD_LABEL, PASSWORD, u"TxtPassword");
+        CreateLabel(CHILD_PASSWORD_LABEL, TEXT_PASSWORD, u"TxtPassword");
         HFrame password = FrameCreate(frame, CTL_EDIT_MASKED, CHILD_PASSWORD, UiEditBoxClass, {}, u"EditPassword");
-        FrameSendMessage(password, CTL_EDIT_SET_MAX_LENGTH, PASSWORD_SIZE);
-        CreateLabel(CHILD_CHARACTER_LABEL, CHARACTER, u"TxtSecurityTitle");
-        FrameCreate(frame, CTL_TEXT_MIDDLE, CHILD_CHARACTER_HINT, CtlTextMlProc, TextEncodeId(CHARACTER_HINT),
+        FrameSendMessage(password, CTL_EDIT_SET_MAX_LENGTH, PASSWORD_CAPACITY);
+        CreateLabel(CHILD_CHARACTER_LABEL, TEXT_CHARACTER, u"TxtSecurityTitle");
+        FrameCreate(frame, CTL_TEXT_MIDDLE, CHILD_CHARACTER_HINT, CtlTextMlProc, TextEncodeId(TEXT_CHARACTER_HINT),
                     u"TxtSecurityDesc");
         HFrame character = FrameCreate(frame, CTL_EDIT_INPUT_METHODS | CTL_EDIT_SELECT_ON_FOCUS, CHILD_CHARACTER,
                                        UiEditBoxClass, {}, u"EditSecurity");
@@ -154,13 +158,13 @@ public:
         EnableFields(true);
         UiIgnoreMouse(frame);
         FrameApplyForm(frame, u"ActCtlLogin");
-        Focus({}, {});
+        FocusFirstEmpty({}, {});
     }
 
     void OnEnable(bool enabled) override {
         EnableFields(enabled);
         if (enabled)
-            Focus({}, {});
+            FocusFirstEmpty({}, {});
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -168,30 +172,30 @@ public:
         case CHILD_ACCOUNT:
         case CHILD_PASSWORD:
             if (notify.code == CTL_EDIT_NOTIFY_CHANGED)
-                NotifyComplete();
+                NotifyChanged();
             break;
         case CHILD_REMEMBER:
             if (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)
                 PrSetFlag(PrFlagEmailAddress, notify.code == CTL_BTN_NOTIFY_CHECKED);
             break;
         case CHILD_CHARACTER_HINT: {
-            constexpr u32 whatItIsFor = 15;
+            constexpr u32 explanationUrl = 15;
             if (notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
-                UiApiOpenUrl(whatItIsFor);
+                UiApiOpenUrl(explanationUrl);
             break;
         }
         }
     }
 
     void Get(FrameArg a) {
-        auto& out = a.Ref<LoginCredentials>();
-        Send(CHILD_ACCOUNT, ACCOUNT_GET, &out.account);
-        char16_t password[PASSWORD_SIZE];
-        CtlEditGetText(Child(CHILD_PASSWORD), PASSWORD_SIZE, password);
+        auto& credentials = a.Ref<LoginCredentials>();
+        Send(CHILD_ACCOUNT, ACCOUNT_GET, &credentials.account);
+        char16_t password[PASSWORD_CAPACITY];
+        CtlEditGetText(Child(CHILD_PASSWORD), PASSWORD_CAPACITY, password);
         GcSetPasswordLength(u32(StrLenW(password)));
-        StrCopyW(out.password, password, std::size(out.password));
+        StrCopyW(credentials.password, password, std::size(credentials.password));
         explicit_bzero(password, sizeof password);
-        CtlEditGetText(Child(CHILD_CHARACTER), std::size(out.character), out.character);
+        CtlEditGetText(Child(CHILD_CHARACTER), std::size(credentials.character), credentials.character);
     }
     void Clear() {
         CtlEditSetText(Child(CHILD_ACCOUNT), u"");
@@ -200,28 +204,28 @@ public:
     }
     void ClearPassword() {
         CtlEditSetText(Child(CHILD_PASSWORD), u"");
-        NotifyComplete();
+        NotifyChanged();
     }
     intptr_t IsComplete(FrameArg, FrameArg b) {
         return CtlAnswer(b, HasText(CHILD_ACCOUNT) && HasText(CHILD_PASSWORD));
     }
     intptr_t FocusAccount(FrameArg, FrameArg) { return FrameSetFocus(Child(CHILD_ACCOUNT)); }
-    intptr_t Focus(FrameArg, FrameArg) {
-        const bool wantsPassword = HasText(CHILD_ACCOUNT) || !FrameIsEnabled(Child(CHILD_ACCOUNT));
-        return FrameSetFocus(Child(wantsPassword ? CHILD_PASSWORD : CHILD_ACCOUNT));
+    intptr_t FocusFirstEmpty(FrameArg, FrameArg) {
+        const bool skipsAccount = HasText(CHILD_ACCOUNT) || !FrameIsEnabled(Child(CHILD_ACCOUNT));
+        return FrameSetFocus(Child(skipsAccount ? CHILD_PASSWORD : CHILD_ACCOUNT));
     }
     intptr_t SetOperator(FrameArg a, FrameArg) {
         return Send(CHILD_ACCOUNT, ACCOUNT_SET_OPERATOR, a);
     }
 
-    static constexpr UiMessage<CLogin> MESSAGES[] = {
-        {ACT_LOGIN_GET, &CLogin::Get},
-        {ACT_LOGIN_CLEAR, &CLogin::Clear},
-        {ACT_LOGIN_CLEAR_PASSWORD, &CLogin::ClearPassword},
-        {ACT_LOGIN_IS_COMPLETE, &CLogin::IsComplete},
-        {ACT_LOGIN_FOCUS_ACCOUNT, &CLogin::FocusAccount},
-        {ACT_LOGIN_FOCUS, &CLogin::Focus},
-        {ACT_LOGIN_SET_OPERATOR, &CLogin::SetOperator},
+    static constexpr UiMessage<CLoginFields> MESSAGES[] = {
+        {ACT_LOGIN_GET, &CLoginFields::Get},
+        {ACT_LOGIN_CLEAR, &CLoginFields::Clear},
+        {ACT_LOGIN_CLEAR_PASSWORD, &CLoginFields::ClearPassword},
+        {ACT_LOGIN_IS_COMPLETE, &CLoginFields::IsComplete},
+        {ACT_LOGIN_FOCUS_ACCOUNT, &CLoginFields::FocusAccount},
+        {ACT_LOGIN_FOCUS, &CLoginFields::FocusFirstEmpty},
+        {ACT_LOGIN_SET_OPERATOR, &CLoginFields::SetOperator},
     };
 
 private:
@@ -229,13 +233,13 @@ private:
         CHILD_ACCOUNT_LABEL, CHILD_ACCOUNT, CHILD_REMEMBER, CHILD_PASSWORD_LABEL, CHILD_PASSWORD, CHILD_CHARACTER_LABEL,
         CHILD_CHARACTER_HINT, CHILD_CHARACTER,
     };
-    static constexpr u32 PASSWORD_SIZE = 404;     // more can be typed than is used
+    static constexpr u32 PASSWORD_CAPACITY = 404;    // more can be typed than is sent
 
     bool HasText(u32 id) const { return Send(id, CTL_EDIT_GET_LENGTH) != 0; }
-    void NotifyComplete() { FrameNotifyParent(frame, ACT_LOGIN_NOTIFY_COMPLETE, IsComplete({}, {})); }
+    void NotifyChanged() { FrameNotifyParent(frame, ACT_LOGIN_NOTIFY_CHANGED, IsComplete({}, {})); }
     void CreateLabel(u32 id, u32 text, const char16_t* name) {
-        constexpr u32 header = 8;
-        FrameSetFont(AddText(id, TextEncodeId(text), CTL_TEXT_MIDDLE, name), header);
+        constexpr u32 headerFont = 8;
+        FrameSetFont(AddText(id, TextEncodeId(text), CTL_TEXT_MIDDLE, name), headerFont);
     }
     void EnableFields(bool enable) {
         Enable(CHILD_ACCOUNT, enable && !FrameTestStyle(frame, ACT_LOGIN_FIXED_ACCOUNT));
@@ -247,18 +251,18 @@ private:
 }  // namespace
 
 intptr_t ActCtlLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    // Where an Escape leads nowhere, he goes on typing.
+    // The login screen has nothing to cancel, so its fields keep the focus when Escape is pressed.
     if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<const FrameNotify>().code == CTL_EDIT_NOTIFY_ESCAPE &&
         !FrameTestStyle(msg.frame, ACT_LOGIN_FIXED_ACCOUNT))
         return 1;
-    return UiCtlInstance<CLogin>(msg, a, b);
+    return UiCtlInstance<CLoginFields>(msg, a, b);
 }
 
-void ActLoginShowError(HFrame dialog, u32 childId, GcLoginResult login, bool usesWebsite) {
-    constexpr u32 blockedRegion = 8, needsAnotherWay = 3039, useTheWebsite = 247;
-    if (login.result == blockedRegion)
+void ActLoginShowError(HFrame dialog, u32 childId, GcLoginResult login, bool needsWebsite) {
+    constexpr u32 regionIsBlocked = 8, cannotLogInHere = 3039, logInOnWebsite = 247;
+    if (login.result == regionIsBlocked)
         GcResetAccount();
-    if (usesWebsite || login.result == needsAnotherWay)
-        login.result = useTheWebsite;
+    if (needsWebsite || login.result == cannotLogInHere)
+        login.result = logInOnWebsite;
     UiErrorSetText(dialog, childId, GcEventLogin, &login);
 }

@@ -2,7 +2,7 @@
 #include "Engine/Frame/Frame.h"
 #include "Net/Conn/GcEvent.h"
 
-// The fields in which a player gives account name, password and a character's name. Create parameter: ActLoginPrefill.
+// The input fields for the account name, the password and a character's name. Create parameter: ActLoginPrefill.
 intptr_t ActCtlLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                      // style
@@ -12,7 +12,7 @@ struct ActLoginPrefill {
     const char16_t *account = u"", *character = u"";
 };
 
-// What was typed. It leaves nothing behind in memory.
+// What the player has typed. The destructor wipes it from memory.
 struct LoginCredentials {
     char16_t account[64] = {}, password[102] = {}, character[20] = {};
     ~LoginCredentials() { explicit_bzero(this, sizeof *this); }
@@ -22,15 +22,16 @@ enum : u32 {
     ACT_LOGIN_GET = 1064,                         // a: LoginCredentials
     ACT_LOGIN_CLEAR = 1065,
     ACT_LOGIN_CLEAR_PASSWORD = 1066,
-    ACT_LOGIN_IS_COMPLETE = 1067,                 // answers whether there are a name and a password
+    ACT_LOGIN_IS_COMPLETE = 1067,                 // returns whether a name and a password were typed
     ACT_LOGIN_FOCUS_ACCOUNT = 1068,
-    ACT_LOGIN_FOCUS = 1069,                       // the first field that still has to be filled
+    ACT_LOGIN_FOCUS = 1069,                       // the first field that is still empty
     ACT_LOGIN_SET_OPERATOR = 1070,                // a: ActOperator
 };
-enum : u32 { ACT_LOGIN_NOTIFY_COMPLETE = 6 };     // a: as ACT_LOGIN_IS_COMPLETE
+enum : u32 { ACT_LOGIN_NOTIFY_CHANGED = 6 };      // a: whether a name and a password were typed
 
-// Says in a child of the dialog why a login failed. Some accounts can only log in on the website.
-void ActLoginShowError(HFrame dialog, u32 childId, GcLoginResult login, bool usesWebsite = false);
+// Shows why a login failed, in a child of the dialog. If `needsWebsite` is set, the message says that this account can
+// only log in on the website.
+void ActLoginShowError(HFrame dialog, u32 childId, GcLoginResult login, bool needsWebsite = false);
 
-// Accounts of two operators in China, or all others.
+// Two operators in China have accounts of their own. ACT_OPERATOR_NONE means any other account.
 enum ActOperator : u32 { ACT_OPERATOR_NONE, ACT_OPERATOR_ONE, ACT_OPERATOR_TWO };

@@ -15,31 +15,32 @@
 
 namespace {
 
-class CDlgAuth : public CUiPage {
+class CDlgRelogin : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { TITLE = 343, LOG_IN = 344, CANCEL = 345 };
+        enum : u32 { TEXT_TITLE = 343, TEXT_LOG_IN = 344, TEXT_CANCEL = 345 };
         constexpr u32 titleFont = 1;
-        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TITLE), 0, u"TxtTitle"), titleFont);
+        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TEXT_TITLE), 0, u"TxtTitle"), titleFont);
 
         char16_t account[GcAccountNameSize];
         GcGetAccountName(account, std::size(account));
-        GcCharacterRecord played;
-        GcGetCharacterByName(MsCliGetCharacterName(), &played);
-        const bool isOwn = *played.name && !played.state;       // neither another account's nor deleted
-        const ActLoginPrefill prefill = {account, isOwn ? played.name : PrGetString(PrStringSecurityCharacterName)};
-        FrameCreate(frame,
-                    ACT_LOGIN_NO_REMEMBER | ACT_LOGIN_FIXED_ACCOUNT | (isOwn ? u32(ACT_LOGIN_FIXED_CHARACTER) : 0),
-                    CHILD_FIELDS, ActCtlLoginProc, &prefill, u"CtlLogin");
-        AddButton(CHILD_LOG_IN, LOG_IN, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, u"BtnLogin");
-        AddButton(CHILD_CANCEL, CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
+        GcCharacterRecord character;
+        GcGetCharacterByName(MsCliGetCharacterName(), &character);
+        const bool isInAccount = *character.name && !character.state;    // not of another account, and not deleted
+        const ActLoginPrefill prefill = {account,
+                                         isInAccount ? character.name : PrGetString(PrStringSecurityCharacterName)};
+        const u32 fixedCharacter = isInAccount ? u32(ACT_LOGIN_FIXED_CHARACTER) : 0;
+        FrameCreate(frame, ACT_LOGIN_NO_REMEMBER | ACT_LOGIN_FIXED_ACCOUNT | fixedCharacter, CHILD_FIELDS,
+                    ActCtlLoginProc, &prefill, u"CtlLogin");
+        AddButton(CHILD_LOG_IN, TEXT_LOG_IN, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, u"BtnLogin");
+        AddButton(CHILD_CANCEL, TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         FrameApplyForm(frame, u"ActDlgAuth");
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         switch (notify.childId) {
         case CHILD_FIELDS:
-            if (notify.code == ACT_LOGIN_NOTIFY_COMPLETE)
+            if (notify.code == ACT_LOGIN_NOTIFY_CHANGED)
                 Enable(CHILD_LOG_IN, bool(notify.a));
             break;
         case CHILD_LOG_IN:
@@ -61,8 +62,8 @@ public:
         if (event.code == GcEventLogin) {
             OnResult(*static_cast<const GcLoginResult*>(event.data));
         } else if (event.code == GcEventSecondaryAuth) {
-            GcCancelRequest(GcTypeLogin);         // there is no place for a second code here
-            m_wantsWebsite = true;
+            GcCancelRequest(GcTypeLogin);         // this dialog can't ask for a code
+            m_needsWebsite = true;
         }
     }
 
@@ -73,14 +74,17 @@ private:
         LoginCredentials credentials;
         Send(CHILD_FIELDS, ACT_LOGIN_GET, &credentials);
         WaitForServer(CHILD_WAIT, GcTypeLogin);
-        m_hasNamedAccount = false;
+        m_hasRepeatedAccount = false;
         GcLoginPortal(credentials.account, credentials.password, nullptr, credentials.character);
     }
 
     void OnResult(const GcLoginResult& login) {
-        // The player has already chosen one of them. Whoever asks again gets no other answer.
-        if (login.result == GcResultPortalManyAccounts && !std::exchange(m_hasNamedAccount, true))
-            return void(GcLoginPortal(nullptr, nullptr, nullptr, nullptr));
+        // The player has already selected an account, so request it once more. If the portal still asks, give up.
+        if (login.result == GcResultPortalManyAccounts && !m_hasRepeatedAccount) {
+            m_hasRepeatedAccount = true;
+            GcLoginPortal(nullptr, nullptr, nullptr, nullptr);
+            return;
+        }
         Close(CHILD_WAIT);
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
         if (login.result == GcResultOk) {
@@ -88,10 +92,10 @@ private:
             FrameNotifyParent(frame, ACT_RELOGIN_NOTIFY_DONE);
             return;
         }
-        const bool wantsWebsite = std::exchange(m_wantsWebsite, false);
-        if (login.result == GcResultCancelled && !wantsWebsite)
+        const bool needsWebsite = std::exchange(m_needsWebsite, false);
+        if (login.result == GcResultCancelled && !needsWebsite)
             return TryAgain();
-        ActLoginShowError(frame, CHILD_ERROR, login, wantsWebsite);
+        ActLoginShowError(frame, CHILD_ERROR, login, needsWebsite);
     }
 
     void TryAgain() {
@@ -99,12 +103,12 @@ private:
         Send(CHILD_FIELDS, ACT_LOGIN_FOCUS);
     }
 
-    bool m_wantsWebsite = false;
-    bool m_hasNamedAccount = false;
+    bool m_needsWebsite = false;
+    bool m_hasRepeatedAccount = false;
 };
 
 }  // namespace
 
 intptr_t ActFrReloginProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CDlgAuth>(CtlDefProc, msg, a, b, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW);
+    return UiCtlInstanceOn<CDlgRelogin>(CtlDefProc, msg, a, b, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW);
 }

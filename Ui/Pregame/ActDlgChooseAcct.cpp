@@ -19,8 +19,8 @@
 
 namespace {
 
-// Create parameter: the account's name, coded.
-class CRow : public CUiPage {
+// A row in the list of accounts. Create parameter: the account's name as a coded string.
+class CAccountRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         UiStyleText(AddText(UI_ROW_TEXT, param.Ptr<const char16_t>(), CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE),
@@ -34,33 +34,33 @@ private:
         placer.Place(Child(UI_ROW_TEXT), FILL);
     }
 };
-intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CRow>(UiCtlRowProc, msg, a, b);
+intptr_t AccountRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstanceOn<CAccountRow>(UiCtlRowProc, msg, a, b);
 }
 
 class CDlgChooseAcct : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { CHOOSE = 173, HINT = 88097 };
-        AddMarkup(CHILD_HINT, TextEncodeId(HINT));
+        enum : u32 { TEXT_CHOOSE = 173, TEXT_HINT = 88097 };
+        AddMarkup(CHILD_HINT, TextEncodeId(TEXT_HINT));
         const HFrame list =
             AddList(CHILD_LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
-        AddButton(CHILD_CHOOSE, CHOOSE, CTL_BTN_DEFAULT);
+        AddButton(CHILD_CHOOSE, TEXT_CHOOSE, CTL_BTN_DEFAULT);
 
         PortalAccounts accounts;
         GcPortalGetGameAccounts(&accounts);
         m_names.assign(accounts.names, accounts.names + accounts.count);
         std::ranges::sort(m_names);
         for (u32 i = 0; i < m_names.size(); ++i)
-            CtlFrameListAddItem(list, 0, i, RowProc, TextEncodePlain(m_names[i].c_str()));
+            CtlFrameListAddItem(list, 0, i, AccountRowProc, TextEncodePlain(m_names[i].c_str()));
         Enable(CHILD_CHOOSE, !m_names.empty());
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        constexpr u32 accountPage = 10;
+        constexpr u32 accountUrl = 10;
         if (notify.childId == CHILD_HINT && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
-            return UiApiOpenUrl(accountPage);
+            return UiApiOpenUrl(accountUrl);
         if (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify))
             Send(CHILD_CHOOSE, CTL_BTN_CLICK);
         if (notify.code != CTL_BTN_NOTIFY_CLICK)

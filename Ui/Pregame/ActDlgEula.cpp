@@ -13,7 +13,7 @@
 
 namespace {
 
-// One line of the text; a whole licence would be too much for one picture.
+// One line of the agreement. The whole text wouldn't fit into a single frame's content.
 class CEulaLine : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -44,15 +44,15 @@ intptr_t EulaLineProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCt
 class CDlgEula : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { TITLE = 82, ACCEPT = 83, DECLINE = 84 };
+        enum : u32 { TEXT_TITLE = 82, TEXT_ACCEPT = 83, TEXT_DECLINE = 84 };
         m_territory = param.U32();
         ASSERT(m_territory < ConstEulaCount);
-        constexpr u32 header = 8;
-        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TITLE), 0, u"TxtTitle"), header);
+        constexpr u32 headerFont = 8;
+        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TEXT_TITLE), 0, u"TxtTitle"), headerFont);
         const CtlContent list = {0, CtlFrameListProc, {}};
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_TEXT, UiViewProc, &list, u"TxtEula");
-        AddButton(CHILD_ACCEPT, ACCEPT, CTL_BTN_DEFAULT, u"BtnAccept");
-        AddButton(CHILD_DECLINE, DECLINE, CTL_BTN_CANCEL, u"BtnDecline");
+        AddButton(CHILD_ACCEPT, TEXT_ACCEPT, CTL_BTN_DEFAULT, u"BtnAccept");
+        AddButton(CHILD_DECLINE, TEXT_DECLINE, CTL_BTN_CANCEL, u"BtnDecline");
         FrameApplyForm(frame, u"ActDlgEula");
         Load();
     }
@@ -75,35 +75,37 @@ public:
 private:
     enum : u32 { CHILD_TITLE, CHILD_TEXT, CHILD_ACCEPT, CHILD_DECLINE };
 
-    // For the room that the view has, with its bar or without it, and for the player's text size.
+    // Breaks the agreement into lines. They depend on the width of the view, with or without its scroll bar, and on the
+    // player's text size.
     void BreakLines() {
-        constexpr f32 endless = 100'000;
+        constexpr f32 unlimitedHeight = 100'000;
         const s32 width = CtlViewGetHorzScroll(Child(CHILD_TEXT)).page;
-        const std::pair room{width, FrameGetPixelSize()};
-        if (width <= 0 || std::exchange(m_room, room) == room)
+        const std::pair layout{width, FrameGetPixelSize()};
+        if (width <= 0 || m_lineLayout == layout)
             return;
+        m_lineLayout = layout;
         HFrame list = CtlViewGetContent(Child(CHILD_TEXT));
         FrameSendMessage(list, CTL_FRAME_LIST_CLEAR);
         std::vector<FrameTextLine> lines;
-        FrameTextOut out;
-        out.lines = &lines;
-        FrameMeasureText(frame, m_text.c_str(), u32(m_text.size()), {0, 0, f32(width), endless}, 0,
-                         FrameOwnStyle, 0, &out);
+        FrameTextOut measured;
+        measured.lines = &lines;
+        FrameMeasureText(frame, m_text.c_str(), u32(m_text.size()), {0, 0, f32(width), unlimitedHeight}, 0,
+                         FrameOwnStyle, 0, &measured);
         for (u32 i = 0; i < lines.size(); ++i)
             CtlFrameListAddItem(list, 0, i, EulaLineProc, &lines[i]);
     }
 
-    // Nobody can agree to what cannot be read.
+    // Loads the agreement. The player can only accept it when its text is displayed.
     void Load() {
-        const ConstEulaRecord& licence = ConstEulaGet(m_territory);
+        const ConstEulaRecord& agreement = ConstEulaGet(m_territory);
         const u32 language = TextGetLanguage();
-        const u32 id = licence.files[language < std::size(licence.files) ? language : u32(TextEnglish)];
+        const u32 fileId = agreement.files[language < std::size(agreement.files) ? language : u32(TextEnglish)];
         m_text.clear();
-        m_room = {};
+        m_lineLayout = {};
         m_missing.Clear();
-        const HandlePtr<HFile> file(id ? FileOpenId(id, ExeFileLoad) : nullptr);
+        const HandlePtr<HFile> file(fileId ? FileOpenId(fileId, ExeFileLoad) : nullptr);
         if (!file) {
-            m_missing.Add(id, FILE_USE_REQUESTED);
+            m_missing.Add(fileId, FILE_USE_REQUESTED);
         } else {
             u32 size;
             if (void* text = FileLoadText(file.get(), &size)) {
@@ -120,7 +122,7 @@ private:
 
     u32 m_territory = 0;
     std::u16string m_text;
-    std::pair<s32, f32> m_room;                   // for which the lines were made
+    std::pair<s32, f32> m_lineLayout;             // the width and text size for which the lines were broken
     MissingFiles m_missing{[this](u32) { Load(); }};
 };
 

@@ -31,54 +31,56 @@
 
 namespace {
 
-
 class CDlgLogin : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { LOG_IN = 173, CREATE = 174, FORGOT = 177, TERRITORY = 47364, NETWORK_CHECK = 82770 };
-        m_account = Remembered(PrStringEmail, ParamEmail);
-        const std::u16string character = Remembered(PrStringSecurityCharacterName, ParamCharacter);
-        const ActLoginPrefill prefill = {m_account.c_str(), character.c_str()};
+        enum : u32 {
+            TEXT_LOG_IN = 173, TEXT_CREATE = 174, TEXT_FORGOT = 177, TEXT_TERRITORY = 47364, TEXT_NETWORK_CHECK = 82770,
+        };
+        m_accountName = GetInitialValue(PrStringEmail, ParamEmail);
+        const std::u16string character = GetInitialValue(PrStringSecurityCharacterName, ParamCharacter);
+        const ActLoginPrefill prefill = {m_accountName.c_str(), character.c_str()};
         FrameSetPriority(FrameCreate(frame, 0, CHILD_FIELDS, ActCtlLoginProc, &prefill, u"CtlLogin"), -1);
 
-        HFrame logIn = AddButton(CHILD_LOG_IN, LOG_IN, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnLogin");
+        HFrame logIn = AddButton(CHILD_LOG_IN, TEXT_LOG_IN, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnLogin");
         constexpr u32 buttonFont = 1;
         FrameSetFont(logIn, buttonFont);
-        CreateLink(CHILD_CREATE, CREATE, u"BtnCreate");
-        CreateLink(CHILD_FORGOT, FORGOT, u"BtnForgot");
+        CreateLink(CHILD_CREATE, TEXT_CREATE, u"BtnCreate");
+        CreateLink(CHILD_FORGOT, TEXT_FORGOT, u"BtnForgot");
         FrameAddProc(FrameCreate(frame, 0, CHILD_SUPPORT, UiCtlUrlProc, UI_LINK_SUPPORT, u"UrlSupport"), UiArtIconProc);
-        CreateLink(CHILD_NETWORK_CHECK, NETWORK_CHECK, u"BtnNetDiag");
+        CreateLink(CHILD_NETWORK_CHECK, TEXT_NETWORK_CHECK, u"BtnNetDiag");
 
-        HFrame operators = FrameCreate(frame, 0, CHILD_OPERATOR, UiDropListProc, {}, u"DrpTerritory");
+        HFrame operatorList = FrameCreate(frame, 0, CHILD_OPERATOR, UiDropListProc, {}, u"DrpTerritory");
         for (const auto& [text, value] : {std::pair{47369, ACT_OPERATOR_NONE}, {47368, ACT_OPERATOR_ONE},
                                           {47759, ACT_OPERATOR_TWO}})
-            CtlDropListAddItem(operators, TextEncodeId(u32(text)), value);
+            CtlDropListAddItem(operatorList, TextEncodeId(u32(text)), value);
         constexpr f32 listWidth = 100;
-        FrameSendMessage(operators, CTL_DROP_LIST_SET_WIDTH, &listWidth);
-        FrameSetPriority(operators, 1);
-        FrameSetPriority(AddText(CHILD_OPERATOR_LABEL, TextEncodeId(TERRITORY), CTL_TEXT_MIDDLE, u"TxtTerritory"), 1);
+        FrameSendMessage(operatorList, CTL_DROP_LIST_SET_WIDTH, &listWidth);
+        FrameSetPriority(operatorList, 1);
+        FrameSetPriority(AddText(CHILD_OPERATOR_LABEL, TextEncodeId(TEXT_TERRITORY), CTL_TEXT_MIDDLE, u"TxtTerritory"),
+                         1);
 
         FrameApplyForm(frame, u"ActDlgLogin");
-        ShowOperator(TextGetLanguage());
-        UpdateButton();
+        UpdateOperator(TextGetLanguage());
+        UpdateLoginButton();
     }
 
     void OnEnable(bool enabled) override {
         Enable(CHILD_FIELDS, enabled);
-        UpdateButton();
+        UpdateLoginButton();
     }
     void OnShow(bool shown) override {
         if (Child(CHILD_WAIT))
             return;
         SendToFields(shown ? ACT_LOGIN_FOCUS : ACT_LOGIN_CLEAR_PASSWORD);
-        UpdateButton();
+        UpdateLoginButton();
     }
-    void OnLanguageChanged(const FrameLanguageMsg& changed) override { ShowOperator(changed.language); }
+    void OnLanguageChanged(const FrameLanguageMsg& changed) override { UpdateOperator(changed.language); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         switch (notify.childId) {
         case CHILD_FIELDS:
-            if (notify.code == ACT_LOGIN_NOTIFY_COMPLETE)
+            if (notify.code == ACT_LOGIN_NOTIFY_CHANGED)
                 Enable(CHILD_LOG_IN, bool(notify.a));
             break;
         case CHILD_OPERATOR:
@@ -99,7 +101,7 @@ public:
 
     void OnEvent(const FrameAppEventMsg& event) override {
         if (event.code == GcEventLogin)
-            OnResult(*static_cast<const GcLoginResult*>(event.data));
+            OnLoginResult(*static_cast<const GcLoginResult*>(event.data));
         else if (event.code == GcEventSecondaryAuth)
             FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_CODE, *static_cast<const u32*>(event.data));
     }
@@ -111,39 +113,39 @@ public:
         LogIn(credentials);
     }
     intptr_t Clear(FrameArg, FrameArg) { return SendToFields(ACT_LOGIN_CLEAR); }
-    void OnGreeted() {
+    void OnTerritoryReceived() {
         if (!m_hasChosenOperator)
-            ShowOperator(TextGetLanguage());
+            UpdateOperator(TextGetLanguage());
     }
-    void Wait() {
-        WaitForServer(CHILD_WAIT, GcTypeLogin);
-    }
+    void WaitForLogin() { WaitForServer(CHILD_WAIT, GcTypeLogin); }
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && !Child(CHILD_WAIT) ? SendToFields(ACT_LOGIN_FOCUS) : 0; }
-    static constexpr UiMessage<CDlgLogin> MESSAGES[] = {{FRAME_MSG_FOCUS, &CDlgLogin::OnFocus},
-                                                        {ACT_DLG_LOGIN_SUBMIT, &CDlgLogin::Submit},
-                                                        {ACT_DLG_LOGIN_CLEAR, &CDlgLogin::Clear},
-                                                        {ACT_DLG_LOGIN_WAIT, &CDlgLogin::Wait},
-                                                        {ACT_DLG_LOGIN_GREETED, &CDlgLogin::OnGreeted}};
+    static constexpr UiMessage<CDlgLogin> MESSAGES[] = {
+        {FRAME_MSG_FOCUS, &CDlgLogin::OnFocus},
+        {ACT_DLG_LOGIN_SUBMIT, &CDlgLogin::Submit},
+        {ACT_DLG_LOGIN_CLEAR, &CDlgLogin::Clear},
+        {ACT_DLG_LOGIN_WAIT, &CDlgLogin::WaitForLogin},
+        {ACT_DLG_LOGIN_TERRITORY_RECEIVED, &CDlgLogin::OnTerritoryReceived},
+    };
 
 private:
     enum : u32 {
-        CHILD_FIELDS = 1, CHILD_LOG_IN, CHILD_CREATE, CHILD_OPERATOR, CHILD_OPERATOR_LABEL, CHILD_FORGOT, CHILD_SUPPORT
-        = 8, CHILD_NETWORK_CHECK, CHILD_WAIT = 11, CHILD_ERROR,
+        CHILD_FIELDS = 1, CHILD_LOG_IN, CHILD_CREATE, CHILD_OPERATOR, CHILD_OPERATOR_LABEL, CHILD_FORGOT,
+        CHILD_SUPPORT = 8, CHILD_NETWORK_CHECK, CHILD_WAIT = 11, CHILD_ERROR,
     };
 
-    // What is chosen in the options before the login is for whoever then logs in, but not for who comes in another's
-    // place.
+    // Options that the player changes before logging in apply to the account that then logs in. If the player enters
+    // another account, only later changes apply to that one.
     using Flags = std::array<u32, PrFlagCount>;
-    Flags m_flagsBefore = GetFlags();
-    std::u16string m_account;                     // that stood there, or was tried last
+    Flags m_previousFlags = GetFlags();
+    std::u16string m_accountName;                 // the initial one, or the one that was last used
     bool m_hasChosenOperator = false;
 
     intptr_t SendToFields(u32 message, FrameArg a = {}) { return Send(CHILD_FIELDS, message, a); }
 
-    // What the command line gives, or the last login that wanted to be remembered.
-    static std::u16string Remembered(PrString preference, ParamString option) {
-        if (const char16_t* given = ParamGetString(option); *given)
-            return given;
+    // Returns the value from the command line, or the one of the last login if it was to be remembered.
+    static std::u16string GetInitialValue(PrString preference, ParamString option) {
+        if (const char16_t* value = ParamGetString(option); *value)
+            return value;
         return PrGetFlag(PrFlagEmailAddress) ? PrGetString(preference) : u"";
     }
 
@@ -151,27 +153,29 @@ private:
         FrameAddProc(FrameCreate(frame, 0, id, CtlTextBtnProc, TextEncodeId(text), name), UiArtIconProc);
     }
 
-    // In China two operators have accounts of their own.
-    void ShowOperator(u32 language) {
+    // In China, two operators have accounts of their own.
+    void UpdateOperator(u32 language) {
         s32 territory;
         GcGetAuthHello(&territory);
         const bool isSimplified = language == TextChineseSimplified;
-        const ActOperator current = isSimplified || territory == REGION_CHINA_ONE ? ACT_OPERATOR_ONE
-                                  : territory == REGION_CHINA_TWO ? ACT_OPERATOR_TWO : ACT_OPERATOR_NONE;
+        ActOperator current = ACT_OPERATOR_NONE;
+        if (isSimplified || territory == REGION_CHINA_ONE)
+            current = ACT_OPERATOR_ONE;
+        else if (territory == REGION_CHINA_TWO)
+            current = ACT_OPERATOR_TWO;
         CtlDropListSelectValue(Child(CHILD_OPERATOR), current);
         SendToFields(ACT_LOGIN_SET_OPERATOR, current);
-        const s32 installed = InGetTerritory();
-        const bool hasChoice = isSimplified || RegionIsChina(installed);
+        const bool hasChoice = isSimplified || RegionIsChina(InGetTerritory());
         FrameShow(Child(CHILD_OPERATOR), hasChoice);
         FrameShow(Child(CHILD_OPERATOR_LABEL), hasChoice);
     }
 
-    void UpdateButton() {
+    void UpdateLoginButton() {
         Enable(CHILD_LOG_IN, FrameIsEnabled(frame) && SendToFields(ACT_LOGIN_IS_COMPLETE));
     }
 
     void OnClick(u32 child) {
-        constexpr u32 passwordHelp = 11;
+        constexpr u32 passwordHelpUrl = 11;
         switch (child) {
         case CHILD_LOG_IN: {
             LoginCredentials credentials;
@@ -179,7 +183,7 @@ private:
             return LogIn(credentials);
         }
         case CHILD_CREATE: FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_CREATE); return;
-        case CHILD_FORGOT: return UiApiOpenUrl(passwordHelp);
+        case CHILD_FORGOT: return UiApiOpenUrl(passwordHelpUrl);
         case CHILD_NETWORK_CHECK: return CheckNetwork();
         }
     }
@@ -187,11 +191,11 @@ private:
     static void CheckNetwork() {
         constexpr u32 fadeMs = 100;
         SndStopAll(fadeMs);
-        char16_t folder[OsPathMax], log[OsPathMax];
+        char16_t folder[OsPathMax], logPath[OsPathMax];
         InGetDocumentsFolder(folder, OsPathMax);
         OsCreateDirectoryPath(folder, OsPathWithParents);
-        PathJoin(log, folder, DiagGetLogName(), OsPathMax);
-        DiagRunDialog(log);
+        PathJoin(logPath, folder, DiagGetLogName(), OsPathMax);
+        DiagRunDialog(logPath);
     }
 
     static Flags GetFlags() {
@@ -201,48 +205,52 @@ private:
         return flags;
     }
 
-    // Before anything is asked: what the player changes meanwhile is stored with the account.
+    // Loads the settings that are stored for the account, except those that the player has just changed. This happens
+    // before the next dialogs open, so that whatever the player changes there is stored for the account.
     void LoadSettings() {
-        const Flags chosen = GetFlags();
+        const Flags currentFlags = GetFlags();
         std::vector<u8> preferences;
         GcGetStoredPreferences(preferences);
         PrResetAccountState();
         PrLoadAccountRecord(u32(preferences.size()), preferences.data());
-        const auto isChosen = [&](u32 flag) { return chosen[flag] != m_flagsBefore[flag]; };
-        const bool hasFilter =
-            isChosen(PrFlagChatFilterHigh) || isChosen(PrFlagChatFilterOff);    // one choice of three
-        for (u32 flag = 0; flag < PrFlagCount; ++flag)
-            if (isChosen(flag) || (hasFilter && (flag == PrFlagChatFilterHigh || flag == PrFlagChatFilterOff)))
-                PrSetFlag(flag, chosen[flag]);
-        m_flagsBefore = GetFlags();
+        const auto hasChanged = [&](u32 flag) { return currentFlags[flag] != m_previousFlags[flag]; };
+        // The two flags of the chat filter are one setting with three values.
+        const bool hasFilterChanged = hasChanged(PrFlagChatFilterHigh) || hasChanged(PrFlagChatFilterOff);
+        for (u32 flag = 0; flag < PrFlagCount; ++flag) {
+            const bool isFilter = flag == PrFlagChatFilterHigh || flag == PrFlagChatFilterOff;
+            if (hasChanged(flag) || (hasFilterChanged && isFilter))
+                PrSetFlag(flag, currentFlags[flag]);
+        }
+        m_previousFlags = GetFlags();
     }
 
     void LogIn(const LoginCredentials& credentials) {
         FrameEnable(frame, false);
-        char16_t marked[GcAccountNameSize];
-        if (GmNameValidateEmail(marked, credentials.account, GcAccountNameSize,
+        char16_t markedName[GcAccountNameSize];
+        if (GmNameValidateEmail(markedName, credentials.account, GcAccountNameSize,
                                 GM_EMAIL_ANY_HOST | GM_EMAIL_BACKSLASH)) {
-            constexpr u32 noAccountName = 1276;
-            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeIdArgs(noAccountName, {{TextStr1, marked}}), false, true);
+            constexpr u32 invalidNameText = 1276;
+            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeIdArgs(invalidNameText, {{TextStr1, markedName}}), false,
+                               true);
             return;
         }
-        Wait();
-        if (!m_account.empty() && m_account != credentials.account)
-            m_flagsBefore = GetFlags();
-        m_account = credentials.account;
+        WaitForLogin();
+        if (!m_accountName.empty() && m_accountName != credentials.account)
+            m_previousFlags = GetFlags();
+        m_accountName = credentials.account;
         FriendCliClear();
         GcLoginPortal(credentials.account, credentials.password, ParamGetString(ParamCharacter), credentials.character);
     }
 
-    void OnResult(const GcLoginResult& login) {
+    void OnLoginResult(const GcLoginResult& login) {
         Close(CHILD_WAIT);
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
         LogPrintf(LOG_DEBUG, "OnAccountLogin err=%u", login.result);
         switch (login.result) {
         case GcResultOk: {
-            const bool remember = PrGetFlag(PrFlagEmailAddress);
-            PrSetString(PrStringEmail, remember ? login.accountName : u"");
-            PrSetString(PrStringSecurityCharacterName, remember ? login.extraText : u"");
+            const bool isRemembered = PrGetFlag(PrFlagEmailAddress);
+            PrSetString(PrStringEmail, isRemembered ? login.accountName : u"");
+            PrSetString(PrStringSecurityCharacterName, isRemembered ? login.extraText : u"");
             MsCliInvalidateCache();
             LoadSettings();
             FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_DONE, &login);

@@ -14,36 +14,38 @@
 
 namespace {
 
-constexpr u32 ACCOUNT_PAGE = 10;                  // where the player chooses how codes are sent
+constexpr u32 URL_ACCOUNT = 10;                   // where players choose how they receive codes
 
 class CDlgSecondaryAuth : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { SEND = 173, FROM_DEVICE = 88922, BY_MAIL = 99707, CODE = 100276, REMEMBER = 100277,
-                     SETTINGS = 100278 };
-        constexpr u32 byMail = 4;
+        enum : u32 {
+            TEXT_SEND = 173, TEXT_FROM_DEVICE = 88922, TEXT_BY_MAIL = 99707, TEXT_CODE = 100276, TEXT_REMEMBER = 100277,
+            TEXT_SETTINGS = 100278,
+        };
+        constexpr u32 sentByMail = 4;
         char address[256];
-        OsUrlFormat(ACCOUNT_PAGE, sizeof address, address);
-        const std::u16string page = StrFromUtf8(address);
+        OsUrlFormat(URL_ACCOUNT, sizeof address, address);
+        const std::u16string addressText = StrFromUtf8(address);
 
-        AddMarkup(CHILD_MESSAGE, TextEncodeId(param.U32() == byMail ? BY_MAIL : FROM_DEVICE));
-        AddMarkup(CHILD_SETTINGS, TextEncodeIdArgs(SETTINGS, {{TextStr1, page.c_str()}}));
-        AddText(CHILD_LABEL, TextEncodeId(CODE));
-        constexpr u32 codeSize = 9;
+        AddMarkup(CHILD_MESSAGE, TextEncodeId(param.U32() == sentByMail ? TEXT_BY_MAIL : TEXT_FROM_DEVICE));
+        AddMarkup(CHILD_SETTINGS, TextEncodeIdArgs(TEXT_SETTINGS, {{TextStr1, addressText.c_str()}}));
+        AddText(CHILD_LABEL, TextEncodeId(TEXT_CODE));
+        constexpr u32 codeCapacity = 9;
         HFrame code = FrameCreate(frame, CTL_EDIT_SELECT_ON_FOCUS, CHILD_CODE, UiEditBoxClass);
-        FrameSendMessage(code, CTL_EDIT_SET_MAX_LENGTH, codeSize);
-        Add(CHILD_REMEMBER, UiCtlBtnProc, CTL_BTN_CHECK | CTL_BTN_CHECKED, TextEncodeId(REMEMBER));
-        AddButton(CHILD_SEND, SEND, CTL_BTN_DEFAULT);
+        FrameSendMessage(code, CTL_EDIT_SET_MAX_LENGTH, codeCapacity);
+        Add(CHILD_REMEMBER, UiCtlBtnProc, CTL_BTN_CHECK | CTL_BTN_CHECKED, TextEncodeId(TEXT_REMEMBER));
+        AddButton(CHILD_SEND, TEXT_SEND, CTL_BTN_DEFAULT);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
         FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
         FrameSetFocus(code);
         constexpr f32 halfWidth = 200, halfHeight = 120;
-        FrameSetAnchors(frame, {0, halfWidth, halfHeight, halfWidth, halfHeight});      // in the middle; no form has it
+        FrameSetAnchors(frame, {0, halfWidth, halfHeight, halfWidth, halfHeight});      // centred; it has no form
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_SETTINGS && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
-            return UiApiOpenUrl(ACCOUNT_PAGE);
+            return UiApiOpenUrl(URL_ACCOUNT);
         if (notify.code != CTL_BTN_NOTIFY_CLICK || (notify.childId != CHILD_SEND && notify.childId != CHILD_CANCEL))
             return;
         Enable(notify.childId, false);
@@ -52,11 +54,11 @@ public:
             return;
         }
         std::u16string code = CtlEditGetText(Child(CHILD_CODE));
-        std::erase(code, u' ');                       // from where it was copied
+        std::erase(code, u' ');                       // copied codes may contain spaces
         GcPortalSecondaryAuth(code.c_str(), Send(CHILD_REMEMBER, CTL_BTN_IS_CHECKED) != 0);
     }
 
-    // The login dialog tells what came of it.
+    // The login dialog shows the result.
     void OnEvent(const FrameAppEventMsg& event) override {
         if (event.code == GcEventLogin)
             FrameNotifyParent(frame, ACT_CODE_NOTIFY_DONE);
@@ -67,14 +69,14 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 codeWidth = 100;
-        const f32 line = FontHeight();
+        const f32 lineHeight = FontHeight();
         placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_SEND)}, 100);
         for (u32 id : {CHILD_MESSAGE, CHILD_LABEL, CHILD_CODE, CHILD_REMEMBER, CHILD_SETTINGS}) {
             if (id == CHILD_CODE)
                 placer.Place(Child(id), UiPlacer::STACK, {MARGINS_WIDTH_EXACT, codeWidth});
             else
                 placer.Place(Child(id), UiPlacer::STACK_WIDE);
-            placer.AddGap(MARGINS_TOP, id == CHILD_LABEL ? line / 2 : line);
+            placer.AddGap(MARGINS_TOP, id == CHILD_LABEL ? lineHeight / 2 : lineHeight);
         }
     }
 };

@@ -16,16 +16,16 @@ namespace {
 class CDlgValidationError : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { NOT_CONFIRMED = 334, CHANGE = 335, SEND_AGAIN = 336, CONTINUE = 337 };
+        enum : u32 { TEXT_NOT_CONFIRMED = 334, TEXT_CHANGE = 335, TEXT_SEND_AGAIN = 336, TEXT_CONTINUE = 337 };
         const auto& login = param.Ref<const GcLoginResult>();
-        AddText(CHILD_TITLE, TextEncodeIdArgs(NOT_CONFIRMED, {{TextStr1, login.accountName}}));
-        for (const auto& [child, text] : {std::pair{CHILD_CHANGE, CHANGE}, {CHILD_SEND_AGAIN, SEND_AGAIN},
-                                          {CHILD_CONTINUE, CONTINUE}}) {
+        AddText(CHILD_TITLE, TextEncodeIdArgs(TEXT_NOT_CONFIRMED, {{TextStr1, login.accountName}}));
+        for (const auto& [child, text] : {std::pair{CHILD_CHANGE, TEXT_CHANGE}, {CHILD_SEND_AGAIN, TEXT_SEND_AGAIN},
+                                          {CHILD_CONTINUE, TEXT_CONTINUE}}) {
             HFrame line = AddMarkup(child, TextEncodeId(text));
             FrameSendMessage(line, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
         }
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
-        AddButton(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT);       // the keyboard doesn't reach the links
+        AddButton(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT);       // the keyboard can't reach the links
     }
 
     void OnChildNotify(const FrameNotify& notify) override {

@@ -12,15 +12,17 @@
 
 namespace {
 
-constexpr u64 PLAYS_ON_TIME = 1ull << 62;         // of the content
+constexpr u64 HAS_PREPAID_TIME = 1ull << 62;      // bit of the content mask: the account plays with prepaid time
 
-bool PaysByTime(u32 kind) { return kind == 10 || kind == 12; }
+bool IsBilledByTime(u32 kind) { return kind == 10 || kind == 12; }
 
+// Extras, which an account has if this bit of its feature mask is set.
 struct Extra { u32 feature, text; };
 constexpr Extra FIRST_EXTRAS[] = {{6, 112}, {0, 119}, {1, 114}, {2, 96}, {3, 94}, {4, 97}, {5, 98}};
 constexpr Extra LAST_EXTRAS[] = {{21, 21704}, {21, 21802}, {26, 28151}, {25, 33272}, {14, 51666},
                                   {24, 54106}, {16, 71965}, {16, 71966}, {16, 71967}, {33, 72576}};
 constexpr u32 FIRST_REGIONAL_FEATURE = 7;
+// Extras whose texts depend on the region. `regions` is a mask; the texts belong to successive features.
 constexpr struct { u32 regions, texts[7]; } REGIONAL_EXTRAS[] = {
     {0x02, {118, 117, 93, 95, 113, 116, 99}},
     {0x10, {8812, 9607, 9526, 9014, 8445, 8866, 9371}},
@@ -28,13 +30,13 @@ constexpr struct { u32 regions, texts[7]; } REGIONAL_EXTRAS[] = {
     {0x05, {31829, 31830, 31831, 31832, 31833, 31834, 31835}},
 };
 
-// The text of one that has been completed follows its own.
+// Special editions. `feature` and `completed` are bits of the feature mask. A completed edition uses the next text.
 constexpr struct { u32 feature, completed, campaign, text; } EDITIONS[] = {
     {28, 60, 1, 43667}, {27, 59, 1, 110},   {31, 63, 1, 81097}, {23, 58, 2, 43667}, {30, 62, 1, 81097},
     {22, 57, 3, 43667}, {29, 61, 1, 81097}, {34, 56, 4, 79469}, {35, 36, 0, 82400}, {37, 38, 0, 82402},
 };
 
-// Runs of products whose texts follow each other.
+// Ranges of products. The first product has this text, and the others have the texts after it.
 constexpr struct { u16 first, last; u32 text; bool showsCount = false; } PRODUCTS[] = {
     {1, 2, 121, true},  {3, 5, 40826},      {6, 6, 40830},           {7, 7, 40829},           {8, 8, 40831},
     {9, 15, 44147},     {16, 16, 50974},    {17, 18, 54243},         {19, 19, 57315},         {20, 20, 59045},
@@ -55,55 +57,58 @@ intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-class CContent : public CUiPage {
+class CContentPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { MAJOR = 126, MINOR, STORE = 53716, BILLING = 59769 };
-        const ActHoldings account = ActHoldings::OfAccount();
+        enum : u32 { TEXT_CAMPAIGNS = 126, TEXT_EXTRAS, TEXT_STORE = 53716, TEXT_BILLING = 59769 };
+        const ActHoldings account = ActHoldings::GetCurrent();
         const ActContentLists lists = ActListContent(account);
         ActAddBanner(frame, ACT_BANNER_SECOND);
-        AddList(CHILD_MAJOR, MAJOR, u"TextMajor", u"ListMajor", lists.major);
-        AddList(CHILD_MINOR, MINOR, u"TextMinor", u"ListMinor", lists.minor);
-        if (PaysByTime(account.kind))
-            FrameCreate(frame, 0, CHILD_BILLING, CtlTextMlProc, TextEncodeId(BILLING), u"ChinaBilling");
+        AddList(CHILD_CAMPAIGNS, TEXT_CAMPAIGNS, u"TextMajor", u"ListMajor", lists.campaigns);
+        AddList(CHILD_EXTRAS, TEXT_EXTRAS, u"TextMinor", u"ListMinor", lists.extras);
+        if (IsBilledByTime(account.kind))
+            FrameCreate(frame, 0, CHILD_BILLING, CtlTextMlProc, TextEncodeId(TEXT_BILLING), u"ChinaBilling");
         else
-            FrameCreate(frame, 0, CHILD_STORE, CtlTextMlProc, TextEncodeId(STORE), u"TextStore");
+            FrameCreate(frame, 0, CHILD_STORE, CtlTextMlProc, TextEncodeId(TEXT_STORE), u"TextStore");
         FrameApplyForm(frame, u"ActEdContent");
-        if (account.content & PLAYS_ON_TIME) {
+        if (account.contentMask & HAS_PREPAID_TIME) {
             RegisterMessages({FRAME_MSG_APP_EVENT});
             GcGetAccountContent();
         }
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        constexpr u32 billingPage = 31;
+        constexpr u32 billingUrl = 31;
         if (notify.childId == CHILD_STORE && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
             FrameNotifyParent(frame, ACT_CONTENT_NOTIFY_STORE);
         else if (notify.childId == CHILD_BILLING && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
-            UiApiOpenUrl(billingPage);
+            UiApiOpenUrl(billingUrl);
     }
     void OnEvent(const FrameAppEventMsg& event) override {
-        enum : u32 { TIME_LEFT = 87, CARDS, CARD };
+        enum : u32 { TEXT_TIME_LEFT = 87, TEXT_CARDS, TEXT_CARD };
         if (event.code != GcEventContent)
             return;
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
-        const auto& time = *static_cast<const GcContentResult*>(event.data);
-        if (time.result != GcResultOk)
+        const auto& playingTime = *static_cast<const GcContentResult*>(event.data);
+        if (playingTime.result != GcResultOk)
             return;
-        const auto seconds = [](u64 count, u32 each) { return u32(std::min<u64>(count * each, ~0u)); };
-        if (time.minutes)
-            Add(CHILD_MAJOR,
-                TextEncodeIdArgs(TIME_LEFT, {{TextCoded1, ConstTimeFormatHoursMinutes(seconds(time.minutes, 60))}}));
-        for (const auto& [hours, count] :
-             std::span(time.entries).first(std::min<size_t>(time.count, std::size(time.entries))))
-            Add(CHILD_MAJOR,
-                TextEncodeIdArgs(count == 1 ? CARD : CARDS,
-                                 {{TextNum1, count}, {TextCoded1, ConstTimeFormatDurationUnit(seconds(hours, 3600))}}));
-        if (CtlFrameListIsEmpty(Child(CHILD_MAJOR)))
-            Add(CHILD_MAJOR, TextEncodeId(ActHoldings::OfAccount().ExplainNothing()));
+        const auto toSeconds = [](u64 count, u32 unitSeconds) { return u32(std::min<u64>(count * unitSeconds, ~0u)); };
+        if (playingTime.minutes) {
+            const u32 seconds = toSeconds(playingTime.minutes, 60);
+            AddLine(CHILD_CAMPAIGNS,
+                    TextEncodeIdArgs(TEXT_TIME_LEFT, {{TextCoded1, ConstTimeFormatHoursMinutes(seconds)}}));
+        }
+        const size_t entryCount = std::min<size_t>(playingTime.count, std::size(playingTime.entries));
+        for (const auto& [hours, cardCount] : std::span(playingTime.entries).first(entryCount)) {
+            const char16_t* duration = ConstTimeFormatDurationUnit(toSeconds(hours, 3600));
+            AddLine(CHILD_CAMPAIGNS, TextEncodeIdArgs(cardCount == 1 ? TEXT_CARD : TEXT_CARDS,
+                                                      {{TextNum1, cardCount}, {TextCoded1, duration}}));
+        }
+        if (CtlFrameListIsEmpty(Child(CHILD_CAMPAIGNS)))
+            AddLine(CHILD_CAMPAIGNS, TextEncodeId(ActHoldings::GetCurrent().GetNoCampaignText()));
     }
 
 private:
-    enum : u32 { CHILD_MAJOR = 1, CHILD_MINOR = 3, CHILD_STORE = 5, CHILD_BILLING };
+    enum : u32 { CHILD_CAMPAIGNS = 1, CHILD_EXTRAS = 3, CHILD_STORE = 5, CHILD_BILLING };
 
     void AddList(u32 id, u32 title, const char16_t* titleName, const char16_t* name,
                  std::span<const ActContentLine> lines) {
@@ -112,62 +117,77 @@ private:
         FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, id, UiViewProc, &content, name), UiWindowFrameProc,
                      UI_FRAME_2);
         for (const ActContentLine& line : lines)
-            Add(id, TextEncodeIdArgs(line.text, {{TextNum1, line.count}, {TextCoded1, TextEncodeId(line.argument)}}));
+            AddLine(id,
+                    TextEncodeIdArgs(line.text, {{TextNum1, line.count}, {TextCoded1, TextEncodeId(line.argument)}}));
     }
-    void Add(u32 list, const char16_t* coded) {
+    void AddLine(u32 list, const char16_t* coded) {
         CtlFrameListAddItem(CtlViewGetContent(Child(list)), SIZES, 0, LineProc, coded);
     }
 };
 
 }  // namespace
 
-ActHoldings ActHoldings::OfAccount() {
+ActHoldings ActHoldings::GetCurrent() {
     return {GcGetLoginRegion(), GcGetAccountKind(), GcGetContentMask(0), GcGetFeatureMask(0), GcGetAccountCount};
 }
 
-u32 ActHoldings::ExplainNothing() const {
-    return PaysByTime(kind) ? 59770 : count(68) ? 82857 : count(70) ? 91381 : 123;
+u32 ActHoldings::GetNoCampaignText() const {
+    constexpr u32 noCampaign = 123, timeTrialEnded = 59770, trialEnded = 82857, invitationExpired = 91381;
+    constexpr u16 trialProduct = 68, invitationProduct = 70;
+    if (IsBilledByTime(kind))
+        return timeTrialEnded;
+    if (getProductCount(trialProduct))
+        return trialEnded;
+    return getProductCount(invitationProduct) ? invitationExpired : noCampaign;
 }
 
 ActContentLists ActListContent(const ActHoldings& account) {
-    enum : u32 { COUNTED = 120, NO_EXTRAS = 124, ONLY_AN_EDITION };
-    const auto has = [&](u32 feature) { return account.features >> feature & 1; };
+    enum : u32 { TEXT_COUNTED = 120, TEXT_NO_EXTRAS = 124, TEXT_ONLY_AN_EDITION };
+    const auto hasFeature = [&](u32 feature) { return account.featureMask >> feature & 1; };
     ActContentLists lists;
-    const std::pair<bool, u32> campaigns[] = {
-        {account.content & GcCampaign1, 91}, {account.content & GcCampaign2, 92},
-        {account.content & GcCampaign3, 51763}, {account.features & GcExpansion, 57877}};
+    const struct { bool isOwned; u32 text; } campaigns[] = {
+        {bool(account.contentMask & GcCampaign1), 91}, {bool(account.contentMask & GcCampaign2), 92},
+        {bool(account.contentMask & GcCampaign3), 51763}, {bool(account.featureMask & GcExpansion), 57877}};
     for (u32 i = 0; i < std::size(campaigns); ++i)
-        if (campaigns[i].first)
-            lists.major.push_back({campaigns[i].second, ConstChapterGetText1(i + 1)});
+        if (campaigns[i].isOwned)
+            lists.campaigns.push_back({campaigns[i].text, ConstChapterGetText1(i + 1)});
 
-    const auto add = [&](Extra extra) {
-        if (has(extra.feature))
-            lists.minor.push_back({extra.text, ConstChapterGetText1(0)});
+    const auto addExtra = [&](Extra extra) {
+        if (hasFeature(extra.feature))
+            lists.extras.push_back({extra.text, ConstChapterGetText1(0)});
     };
-    std::ranges::for_each(FIRST_EXTRAS, add);
-    for (const auto& [regions, texts] : REGIONAL_EXTRAS)
-        for (u32 i = 0; u32(account.region) < 32 && regions >> account.region & 1 && i < std::size(texts); ++i)
-            add({FIRST_REGIONAL_FEATURE + i, texts[i]});
-    std::ranges::for_each(LAST_EXTRAS, add);
+    std::ranges::for_each(FIRST_EXTRAS, addExtra);
+    for (const auto& [regions, texts] : REGIONAL_EXTRAS) {
+        const bool isInRegion = u32(account.region) < 32 && regions >> account.region & 1;
+        for (u32 i = 0; isInRegion && i < std::size(texts); ++i)
+            addExtra({FIRST_REGIONAL_FEATURE + i, texts[i]});
+    }
+    std::ranges::for_each(LAST_EXTRAS, addExtra);
 
-    bool hasOpenEdition = false;
+    bool hasIncompleteEdition = false;
     for (const auto& edition : EDITIONS)
-        if (has(edition.feature)) {
-            lists.minor.push_back({edition.text + u32(has(edition.completed)), ConstChapterGetText1(edition.campaign)});
-            hasOpenEdition |= !has(edition.completed);
+        if (hasFeature(edition.feature)) {
+            const bool isComplete = hasFeature(edition.completed);
+            lists.extras.push_back({edition.text + u32(isComplete), ConstChapterGetText1(edition.campaign)});
+            hasIncompleteEdition |= !isComplete;
         }
-    for (const auto& run : PRODUCTS)
-        for (u16 product = run.first; product <= run.last; ++product)
-            if (const u32 count = account.count(product), text = run.text + product - run.first; count)
-                lists.minor.push_back(run.showsCount ? ActContentLine{COUNTED, text, count} : ActContentLine{text});
+    for (const auto& range : PRODUCTS)
+        for (u16 product = range.first; product <= range.last; ++product) {
+            const u32 count = account.getProductCount(product), text = range.text + product - range.first;
+            if (count)
+                lists.extras.push_back(range.showsCount ? ActContentLine{TEXT_COUNTED, text, count}
+                                                        : ActContentLine{text});
+        }
 
-    if (lists.major.empty() && hasOpenEdition)
-        lists.major.push_back({ONLY_AN_EDITION});
-    if (lists.major.empty() && !(account.content & PLAYS_ON_TIME))
-        lists.major.push_back({account.ExplainNothing()});
-    if (lists.minor.empty())
-        lists.minor.push_back({NO_EXTRAS});
+    if (lists.campaigns.empty() && hasIncompleteEdition)
+        lists.campaigns.push_back({TEXT_ONLY_AN_EDITION});
+    if (lists.campaigns.empty() && !(account.contentMask & HAS_PREPAID_TIME))
+        lists.campaigns.push_back({account.GetNoCampaignText()});
+    if (lists.extras.empty())
+        lists.extras.push_back({TEXT_NO_EXTRAS});
     return lists;
 }
 
-intptr_t ActEdContentProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CContent>(msg, a, b); }
+intptr_t ActEdContentProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CContentPage>(msg, a, b);
+}

@@ -37,9 +37,7 @@
 
 namespace {
 
-constexpr u32 TEXT_NOTHING = 1;
-
-// The frame around the reason of the rating.
+// Draws the border around the image that shows the reason for the age rating.
 intptr_t RatingBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_GET_INSETS) {
         b.Ref<FrameRect>() = {9, 3, 9, 10};
@@ -56,36 +54,37 @@ intptr_t RatingBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CFrLogin : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { OPTIONS = 1345 };
-        HFrame hide = FrameCreate(frame, 0, CHILD_HIDE_UI, UiCtlHideUiProc, {}, u"HideUi");
-        FrameAddProc(hide, UiCtlTipProc);
-        FrameAddProc(hide, UiWindowFrameProc, UI_FRAME_2);
+        enum : u32 { TEXT_OPTIONS = 1345 };
+        HFrame hideButton = FrameCreate(frame, 0, CHILD_HIDE_UI, UiCtlHideUiProc, {}, u"HideUi");
+        FrameAddProc(hideButton, UiCtlTipProc);
+        FrameAddProc(hideButton, UiWindowFrameProc, UI_FRAME_2);
         if (PrGetFlag(PrFlagAutoHideUi))
-            FrameSendMessage(hide, CTL_BTN_SET_CHECKED, 1);
+            FrameSendMessage(hideButton, CTL_BTN_SET_CHECKED, 1);
         ShowDialog(DIALOG_LOGIN);
-        AddButton(CHILD_OPTIONS, OPTIONS, 0, u"OptionsBtn");
+        AddButton(CHILD_OPTIONS, TEXT_OPTIONS, 0, u"OptionsBtn");
         FrameCreate(frame, 0, CHILD_NEWS, ActMotdProc, {}, u"Motd");
 
         FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
         GcGetAuthHello(&m_territory);
         UpdateRating();
-        Place();
+        ApplyLayout();
         ShowLogin();
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        constexpr f32 loginAndNews = 864;
-        const bool hasRoom = client.width >= loginAndNews;
-        if (std::exchange(m_hasNewsRoom, hasRoom) == hasRoom)
+        constexpr f32 minWidthForNews = 864;
+        const bool hasSpace = client.width >= minWidthForNews;
+        if (hasSpace == m_hasSpaceForNews)
             return;
-        Place();
-        FrameShow(Child(CHILD_NEWS), hasRoom && FrameIsShown(Dialog(DIALOG_LOGIN)));
+        m_hasSpaceForNews = hasSpace;
+        ApplyLayout();
+        FrameShow(Child(CHILD_NEWS), hasSpace && FrameIsShown(GetDialog(DIALOG_LOGIN)));
     }
 
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 5;
-        constexpr f32 loginAndLogo = 660;
+        constexpr f32 minHeightForLogo = 660;
         UiDrawBottomShadow(frame, content);
-        if (!(content.layers & 1u << layer) || content.height < loginAndLogo)
+        if (!(content.layers & 1u << layer) || content.height < minHeightForLogo)
             return;
         const Logo& logo = GetLogo();
         const f32 left = (content.width - f32(logo.size.width)) / 2, top = content.height + logo.offset;
@@ -104,7 +103,7 @@ public:
         case GcEventHello:
             m_territory = *static_cast<const s32*>(event.data);
             UpdateRating();
-            FrameSendMessage(Dialog(DIALOG_LOGIN), ACT_DLG_LOGIN_GREETED);
+            FrameSendMessage(GetDialog(DIALOG_LOGIN), ACT_DLG_LOGIN_TERRITORY_RECEIVED);
             break;
         case GcEventChatFilter: Send(CHILD_NEWS, ACT_MOTD_RELOAD); break;
         case GcEventMatrixAnswer: OnMatrixAnswer(*static_cast<const u32*>(event.data)); break;
@@ -114,7 +113,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code < FRAME_NOTIFY_USER)
             return;
-        const u32 kind = notify.childId - CHILD_DIALOGS;
+        const u32 dialogId = notify.childId - CHILD_DIALOGS;
         switch (notify.childId) {
         case CHILD_HIDE_UI:
             if (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)
@@ -124,19 +123,19 @@ public:
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
                 FrameBroadcastMessage(UI_MSG_OPTIONS);
             return;
-        case CHILD_MAIL_SENT: return Continue();
+        case CHILD_MAIL_SENT: return CheckLicence();
         case CHILD_NAME_CHANGED: return ShowLogin();
         case CHILD_WRONG_ANSWER:
             Close(DIALOG_MATRIX_CARD);
-            return Abandon();
+            return LogOut();
         default:
-            if (kind < DIALOG_COUNT)
-                OnDialog(kind, notify.code, notify.a);
+            if (dialogId < DIALOG_COUNT)
+                OnDialogNotify(dialogId, notify.code, notify.a);
         }
     }
 
     intptr_t SubmitPassword(FrameArg a, FrameArg) {
-        return FrameSendMessage(Dialog(DIALOG_LOGIN), ACT_DLG_LOGIN_SUBMIT, a);
+        return FrameSendMessage(GetDialog(DIALOG_LOGIN), ACT_DLG_LOGIN_SUBMIT, a);
     }
     static constexpr u32 SUBMIT_PASSWORD = 64;
     static constexpr UiMessage<CFrLogin> MESSAGES[] = {{SUBMIT_PASSWORD, &CFrLogin::SubmitPassword}};
@@ -156,87 +155,88 @@ private:
         f32 offset;
     };
 
-    HFrame Dialog(u32 kind) const { return Child(CHILD_DIALOGS + kind); }
+    HFrame GetDialog(u32 dialogId) const { return Child(CHILD_DIALOGS + dialogId); }
 
-    // Dialogs. While another one is open, the login dialog and the news are hidden.
-    HFrame ShowDialog(u32 kind, FrameArg param = {}) {
-        static constexpr struct { const char16_t* name; FrameProc procedure; u32 title; } dialogs[DIALOG_COUNT] = {
+    // Opens a dialog. While it is open, the login dialog and the news are hidden.
+    HFrame ShowDialog(u32 dialogId, FrameArg param = {}) {
+        static constexpr struct { const char16_t* name; FrameProc procedure; u32 title; } types[DIALOG_COUNT] = {
             {u"Eula", ActDlgEulaProc, 292},
             {u"Login", ActDlgLoginProc, 173},
             {u"MatrixCard", ActMatrixCardProc, 58760},
             {u"Rename", ActCtlChangeEmailProc, 311},
             {u"ValidationError", ActDlgValidationErrorProc, 333},
-            {u"ChooseAccount", ActDlgChooseAcctProc, TEXT_NOTHING},
-            {nullptr, ActDlgSecondaryAuthProc, TEXT_NOTHING},
+            {u"ChooseAccount", ActDlgChooseAcctProc, UI_TEXT_EMPTY},
+            {nullptr, ActDlgSecondaryAuthProc, UI_TEXT_EMPTY},
         };
-        ASSERT(kind < DIALOG_COUNT && !Dialog(kind));
-        if (kind != DIALOG_LOGIN) {
-            FrameShow(Dialog(DIALOG_LOGIN), false);
+        ASSERT(dialogId < DIALOG_COUNT && !GetDialog(dialogId));
+        if (dialogId != DIALOG_LOGIN) {
+            FrameShow(GetDialog(DIALOG_LOGIN), false);
             FrameShow(Child(CHILD_NEWS), false);
         }
-        HFrame dialog = FrameCreate(frame, 0, CHILD_DIALOGS + kind, dialogs[kind].procedure, param, dialogs[kind].name);
+        HFrame dialog =
+            FrameCreate(frame, 0, CHILD_DIALOGS + dialogId, types[dialogId].procedure, param, types[dialogId].name);
         FrameAddProc(dialog, UiCtlDlgProc);
-        FrameSetTitle(dialog, TextEncodeId(dialogs[kind].title));
-        Place();
+        FrameSetTitle(dialog, TextEncodeId(types[dialogId].title));
+        ApplyLayout();
         if (!FrameGetFocus() || !FrameContains(dialog, FrameGetFocus()))
             FrameSetFocus(dialog);
         return dialog;
     }
-    void Close(u32 kind) {
-        if (HFrame dialog = Dialog(kind))
+    void Close(u32 dialogId) {
+        if (HFrame dialog = GetDialog(dialogId))
             FrameDestroy(dialog);
     }
     void ShowLogin() {
-        HFrame login = Dialog(DIALOG_LOGIN);
+        HFrame login = GetDialog(DIALOG_LOGIN);
         if (!login)
-            return;                               // still being made
+            return;                               // the screen is still being created
         FrameShow(login, true);
         FrameEnable(login, true);
         FrameSetFocus(login);
         if (Child(CHILD_NEWS))
-            FrameShow(Child(CHILD_NEWS), m_hasNewsRoom);
+            FrameShow(Child(CHILD_NEWS), m_hasSpaceForNews);
     }
-    void Place() {
+    void ApplyLayout() {
         FrameApplyForm(frame, u"ActFrLogin");
-        if (!m_hasNewsRoom)
+        if (!m_hasSpaceForNews)
             FrameApplyForm(frame, u"ActFrLogin-Alone");
     }
-    void Abandon() {
+    void LogOut() {
         UiApiLogOut();
         ShowLogin();
     }
 
-    void OnDialog(u32 kind, u32 code, FrameArg value) {
-        switch (kind) {
+    void OnDialogNotify(u32 dialogId, u32 code, FrameArg value) {
+        switch (dialogId) {
         case DIALOG_EULA:
-            Close(kind);
+            Close(dialogId);
             if (code != ACT_EULA_NOTIFY_ACCEPTED)
-                return Abandon();
+                return LogOut();
             GcSendAuthByte(value.U32());
             return CheckMatrixCard();
         case DIALOG_LOGIN: return OnLogin(code, value);
         case DIALOG_MATRIX_CARD:
             if (code == ACT_MATRIX_NOTIFY_ANSWER) {
                 GcRequest50(value.Ptr<const char16_t>());
-                FrameEnable(Dialog(kind), false);
+                FrameEnable(GetDialog(dialogId), false);
                 return;
             }
-            Close(kind);
-            return Abandon();
+            Close(dialogId);
+            return LogOut();
         case DIALOG_CHANGE_EMAIL: return OnEmailChanged(code, value);
         case DIALOG_VALIDATION: return OnValidation(code);
         case DIALOG_CHOOSE_ACCOUNT: {
             const std::u16string account = code == ACT_CHOOSE_NOTIFY_CHOSEN ? value.Ptr<const char16_t>() : u"";
-            Close(kind);
+            Close(dialogId);
             ShowLogin();
             if (account.empty())
                 return GcCancelRequest(GcTypeLogin);
-            FrameSendMessage(Dialog(DIALOG_LOGIN), ACT_DLG_LOGIN_WAIT);
+            FrameSendMessage(GetDialog(DIALOG_LOGIN), ACT_DLG_LOGIN_WAIT);
             GcPortalRequestToken(account.c_str());
             return;
         }
         case DIALOG_CODE:
-            Close(kind);
+            Close(dialogId);
             GcCancelRequest(GcTypeLogin);
             return ShowLogin();
         }
@@ -253,10 +253,10 @@ private:
                 m_login.accountNameState == ACCOUNT_NOT_CONFIRMED_2)
                 ShowDialog(DIALOG_VALIDATION, &m_login);
             else
-                Continue();
+                CheckLicence();
             break;
         case ACT_DLG_LOGIN_NOTIFY_CREATE: {
-            const s32 territory = EffectiveTerritory();
+            const s32 territory = GetEffectiveTerritory();
             FrameNotifyParent(frame, ACT_FR_LOGIN_NOTIFY_CREATE, territory);
             break;
         }
@@ -275,33 +275,33 @@ private:
         Close(DIALOG_VALIDATION);
         switch (code) {
         case ACT_VALIDATION_NOTIFY_CHANGE: ShowDialog(DIALOG_CHANGE_EMAIL); break;
-        case ACT_VALIDATION_NOTIFY_CONTINUE: Continue(); break;
+        case ACT_VALIDATION_NOTIFY_CONTINUE: CheckLicence(); break;
         case ACT_VALIDATION_NOTIFY_SENT: {
-            constexpr u32 mailIsSent = 338;
+            constexpr u32 mailSentText = 338;
             ShowLogin();
-            UiMessageBoxCreate(frame, CHILD_MAIL_SENT, TextEncodeIdArgs(mailIsSent, {{TextStr1, m_login.accountName}}),
-                               true);
+            UiMessageBoxCreate(frame, CHILD_MAIL_SENT,
+                               TextEncodeIdArgs(mailSentText, {{TextStr1, m_login.accountName}}), true);
             break;
         }
-        default: Abandon();
+        default: LogOut();
         }
     }
 
     void OnEmailChanged(u32 code, FrameArg value) {
-        constexpr u32 isChanged = 315;
-        const GcAccountNameResult changed = code == ACT_EMAIL_NOTIFY_CHANGED ? value.Ref<const GcAccountNameResult>()
-                                                                             : GcAccountNameResult{};
+        constexpr u32 nameChangedText = 315;
+        const GcAccountNameResult names =
+            code == ACT_EMAIL_NOTIFY_CHANGED ? value.Ref<const GcAccountNameResult>() : GcAccountNameResult{};
         Close(DIALOG_CHANGE_EMAIL);
-        Abandon();
+        LogOut();
         if (code != ACT_EMAIL_NOTIFY_CHANGED)
             return;
-        FrameSendMessage(Dialog(DIALOG_LOGIN), ACT_DLG_LOGIN_CLEAR);
+        FrameSendMessage(GetDialog(DIALOG_LOGIN), ACT_DLG_LOGIN_CLEAR);
         UiMessageBoxCreate(frame, CHILD_NAME_CHANGED,
-                           TextEncodeIdArgs(isChanged, {{TextStr1, changed.oldName}, {TextStr2, changed.newName}}),
+                           TextEncodeIdArgs(nameChangedText, {{TextStr1, names.oldName}, {TextStr2, names.newName}}),
                            true);
     }
 
-    void Continue() {
+    void CheckLicence() {
         const s32 region = GcGetLoginRegion();
         const bool hasLicence = u32(region) < ConstEulaCount && ConstEulaGet(u32(region)).version;
         if (hasLicence && ConstEulaGet(u32(region)).version != m_login.licence)
@@ -312,80 +312,87 @@ private:
 
     void CheckMatrixCard() {
         if (!m_login.hasMatrixCard)
-            return Finish();
+            return FinishLogin();
         if (std::ranges::all_of(m_login.matrixPositions, [](u32 position) { return position < ACT_MATRIX_CELLS; })) {
             ShowDialog(DIALOG_MATRIX_CARD, &m_login.matrixPositions);
         } else {
-            LogPrintf(LOG_ERROR, "The server asks for cells that no matrix card has");
-            Abandon();
+            LogPrintf(LOG_ERROR, "The server asks for cells that aren't on the matrix card");
+            LogOut();
         }
     }
     void OnMatrixAnswer(u32 result) {
-        HFrame card = Dialog(DIALOG_MATRIX_CARD);
+        HFrame card = GetDialog(DIALOG_MATRIX_CARD);
         if (!card)
             return;
         FrameEnable(card, true);
         if (result)
             return UiErrorSetText(frame, CHILD_WRONG_ANSWER, GcEventMatrixAnswer, &result);
         Close(DIALOG_MATRIX_CARD);
-        Finish();
+        FinishLogin();
     }
 
-    void Finish() {
+    void FinishLogin() {
         FrameEnable(frame, false);
         FrameNotifyParent(frame, ACT_FR_LOGIN_NOTIFY_DONE, &m_login);
     }
 
     // Territory
 
-    s32 EffectiveTerritory() const {
-        return m_territory != -1                   ? m_territory
-               : OsGetUserRegion() == REGION_KOREA ? REGION_KOREA
-                                                   : REGION_AMERICA;
+    s32 GetEffectiveTerritory() const {
+        if (m_territory != -1)
+            return m_territory;
+        return OsGetUserRegion() == REGION_KOREA ? REGION_KOREA : REGION_AMERICA;
     }
 
-    // The law of Korea wants the game's rating on the first screen.
+    // Shows the game's age rating, which Korean law requires on the first screen.
     void UpdateRating() {
-        const bool isKorea = EffectiveTerritory() == REGION_KOREA;
-        if (isKorea == (Child(CHILD_RATING) != 0))
+        const bool isKorea = GetEffectiveTerritory() == REGION_KOREA;
+        const bool isRatingShown = Child(CHILD_RATING) != 0;
+        if (isKorea == isRatingShown)
             return;
         if (!isKorea) {
             for (u32 id : {CHILD_RATING, CHILD_RATING_REASON, CHILD_RATING_TEXT})
                 FrameDestroy(Child(id));
             return;
         }
-        constexpr u32 rating = 73187, cells = 3, ratingCell = 2;
-        constexpr ImgSize texture = {256, 128}, cell = {85, 128};
+        constexpr u32 ratingText = 73187, cellCount = 3, ratingCell = 2;
+        constexpr ImgSize textureSize = {256, 128}, cellSize = {85, 128};
         constexpr f32 reasonWidth = 167, reasonHeight = 128;
-        HandlePtr<HFrameImageList> ratings(FrameImageListCreateFromTexture(
-            IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, cell, texture, FileIdToName(UI_FILE_RATING), cells));
+        HandlePtr<HFrameImageList> ratings(
+            FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, cellSize, textureSize,
+                                            FileIdToName(UI_FILE_RATING), cellCount));
         const CtlImageCell image = {ratings.get(), ratingCell};
         FrameCreate(frame, 0, CHILD_RATING, CtlImageListProc, &image, u"RatingKorea");
-        FrameSize extent;
+        FrameSize cellExtent;
         Vec2 origin;
-        HandlePtr<HGrMaterial> material(FrameImageListGetCell(ratings.get(), 0, extent, origin));
+        HandlePtr<HGrMaterial> material(FrameImageListGetCell(ratings.get(), 0, cellExtent, origin));
         const CtlImage reason = {
-            material.get(), {reasonWidth / f32(texture.width), 1}, {0, 0}, reasonWidth, reasonHeight};
+            material.get(), {reasonWidth / f32(textureSize.width), 1}, {0, 0}, reasonWidth, reasonHeight};
         FrameAddProc(FrameCreate(frame, 0, CHILD_RATING_REASON, CtlImgProc, &reason, u"RatingKoreaReason"),
                      RatingBorderProc);
-        HFrame text = AddText(CHILD_RATING_TEXT, TextEncodeId(rating), CTL_TEXT_CENTRE, u"RatingKoreaTxt");
-        constexpr u32 font = 7;
-        UiStyleText(text, font, {}, FONT_OUTLINE);
-        Place();
+        HFrame caption = AddText(CHILD_RATING_TEXT, TextEncodeId(ratingText), CTL_TEXT_CENTRE, u"RatingKoreaTxt");
+        constexpr u32 ratingFont = 7;
+        UiStyleText(caption, ratingFont, {}, FONT_OUTLINE);
+        ApplyLayout();
     }
 
     static const Logo& GetLogo() {
-        static constexpr Logo usual = {UI_FILE_LOGO, {512, 128}, -18}, traditional = {UI_FILE_LOGO_CHT, {512, 256}, 0},
-                              simplified = {UI_FILE_LOGO_CHS, {512, 256}, 26};
-        auto isUsed = [](u32 language) { return TextGetLanguage() == language || OsGetUserLanguage() == language; };
-        return isUsed(TextChineseTraditional) ? traditional : isUsed(TextChineseSimplified) ? simplified : usual;
+        static constexpr Logo standard = {UI_FILE_LOGO, {512, 128}, -18};
+        static constexpr Logo traditional = {UI_FILE_LOGO_CHT, {512, 256}, 0};
+        static constexpr Logo simplified = {UI_FILE_LOGO_CHS, {512, 256}, 26};
+        const auto isLanguage = [](u32 language) {
+            return TextGetLanguage() == language || OsGetUserLanguage() == language;
+        };
+        if (isLanguage(TextChineseTraditional))
+            return traditional;
+        return isLanguage(TextChineseSimplified) ? simplified : standard;
     }
 
     enum : u32 { ACCOUNT_NOT_CONFIRMED = 2, ACCOUNT_NOT_CONFIRMED_2 = 3 };
 
-    s32 m_territory = -1;                         // of the auth server, -1 until it has told
+    s32 m_territory = -1;                         // of the auth server; -1 until it is received
     GcLoginResult m_login = {};
-    bool m_hasNewsRoom = true;                    // beside the login
+    bool m_hasSpaceForNews = true;                // next to the login dialog
 };
 
 }  // namespace

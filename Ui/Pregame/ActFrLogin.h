@@ -1,12 +1,12 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The first screen: the login dialog, and whatever the account server wants to know before the player may go on.
+// The login screen: the login dialog, and the dialogs that some accounts have to complete after it.
 intptr_t ActFrLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {
-    ACT_FR_LOGIN_NOTIFY_DONE = 6,                 // a: GcLoginResult, which lives as long as the screen
-    ACT_FR_LOGIN_NOTIFY_CREATE = 7,               // an account; a: the territory
+    ACT_FR_LOGIN_NOTIFY_DONE = 6,                 // a: GcLoginResult, valid as long as the screen exists
+    ACT_FR_LOGIN_NOTIFY_CREATE = 7,               // the player wants to create an account; a: the territory
 };
-// Logs in with the name that stands there.
+// Logs in with this password and the name that is in the login dialog.
 void ActFrLoginSubmitPassword(HFrame screen, const char16_t* password);

@@ -14,12 +14,13 @@
 
 namespace {
 
-const char16_t* Plain(char16_t c) {
-    const char16_t text[] = {c, 0};
+const char16_t* EncodeCharacter(char16_t character) {
+    const char16_t text[] = {character, 0};
     return TextEncodePlain(text);
 }
 
-// The empty card: columns A to I, rows 1 to 9, and in the cells that are asked for the order in which to type them.
+// Draws the card without its numbers. Its columns are A to I, and its rows 1 to 9. The three requested cells show in
+// which order to type their numbers.
 class CCard : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -27,24 +28,25 @@ public:
             m_cells[i][0] = {char16_t(u'0' + i), HEADER};
             m_cells[0][i] = {char16_t(u'A' + i - 1), HEADER};
         }
-        const u32(&asked)[3] = param.Ref<const u32[3]>();
-        for (u32 i = 0; i < std::size(asked); ++i) {
-            ASSERT(asked[i] < ACT_MATRIX_CELLS);
-            m_cells[asked[i] / ACT_MATRIX_COLUMNS + 1][asked[i] % ACT_MATRIX_COLUMNS + 1] = {char16_t(u'1' + i), ASKED};
+        const u32(&requestedCells)[3] = param.Ref<const u32[3]>();
+        for (u32 i = 0; i < std::size(requestedCells); ++i) {
+            const u32 cell = requestedCells[i];
+            ASSERT(cell < ACT_MATRIX_CELLS);
+            m_cells[cell / ACT_MATRIX_COLUMNS + 1][cell % ACT_MATRIX_COLUMNS + 1] = {char16_t(u'1' + i), REQUESTED};
         }
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr u32 ground = 0, border = 1;
-        const f32 width = content.width / SIDE, height = content.height / SIDE;
+        constexpr u32 backgroundLayer = 0, borderLayer = 1;
+        const f32 cellWidth = content.width / SIDE, cellHeight = content.height / SIDE;
         for (u32 row = 0; row < SIDE; ++row)
             for (u32 column = 0; column < SIDE; ++column) {
-                const f32 left = f32(column) * width, top = content.height - f32(row) * height;
-                const FrameRect rect = {left, top - height, left + width, top};
+                const f32 left = f32(column) * cellWidth, top = content.height - f32(row) * cellHeight;
+                const FrameRect rect = {left, top - cellHeight, left + cellWidth, top};
                 const auto& [letter, color] = m_cells[row][column];
-                if (color && content.layers & 1u << ground)
-                    CtlFillRect(frame, rect, color, ground);
-                if (content.layers & 1u << border)
-                    UiDrawImage(frame, rect, ACT_FILE_MATRIX_CELL, {32, 32}, border);
+                if (color && content.layers & 1u << backgroundLayer)
+                    CtlFillRect(frame, rect, color, backgroundLayer);
+                if (content.layers & 1u << borderLayer)
+                    UiDrawImage(frame, rect, ACT_FILE_MATRIX_CELL, {32, 32}, borderLayer);
                 if (letter && content.layers & 1u << FrameTextLayer) {
                     FrameTextParams text;
                     text.text = &letter;
@@ -57,8 +59,8 @@ public:
     }
 
 private:
-    static constexpr u32 SIDE = ACT_MATRIX_COLUMNS + 1;
-    static constexpr GrColor HEADER = 0x7FFF0000, ASKED = 0x7F00FF00;
+    static constexpr u32 SIDE = ACT_MATRIX_COLUMNS + 1;    // with the headers
+    static constexpr GrColor HEADER = 0x7FFF0000, REQUESTED = 0x7F00FF00;
     struct Cell {
         char16_t letter = 0;
         GrColor color = 0;
@@ -68,61 +70,64 @@ intptr_t CardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlIns
 
 enum : u32 { KEYPAD_NOTIFY_DIGIT = 6, KEYPAD_NOTIFY_CLEAR = 7 };
 
-// Keys in another order each time, so that no program learns the digits from where the pointer clicks.
+// A keypad whose keys are in a different order each time, so that no program can work out the digits from the positions
+// of the clicks.
 class CKeypad : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        for (u32 digit = 0; digit < DIGITS; ++digit)
+        for (u32 digit = 0; digit < DIGIT_COUNT; ++digit)
             FrameSetDoubleClicks(
-                FrameCreate(frame, CTL_BTN_BACKGROUND, digit, UiCtlBtnProc, Plain(char16_t(u'0' + digit))),
+                FrameCreate(frame, CTL_BTN_BACKGROUND, digit, UiCtlBtnProc, EncodeCharacter(char16_t(u'0' + digit))),
                 FRAME_DOUBLE_CLICKS_ACCEPT);
-        constexpr u32 clear = 61655;
-        AddButton(DIGITS, clear);
+        constexpr u32 clearText = 61655;
+        AddButton(DIGIT_COUNT, clearText);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_BTN_NOTIFY_CLICK)
-            FrameNotifyParent(frame, notify.childId < DIGITS ? KEYPAD_NOTIFY_DIGIT : KEYPAD_NOTIFY_CLEAR,
+            FrameNotifyParent(frame, notify.childId < DIGIT_COUNT ? KEYPAD_NOTIFY_DIGIT : KEYPAD_NOTIFY_CLEAR,
                               notify.childId);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        u32 order[DIGITS];
-        std::iota(std::begin(order), std::end(order), 0);
-        for (u32& slot : order)
-            std::swap(slot, order[RandomRange(0, DIGITS - 1)]);
-        const f32 step = KEY + FontHeight() / 2;
-        for (u32 digit = 0; digit < DIGITS; ++digit)
-            FrameSetRect(Child(digit), {step * f32(order[digit] % 3),
-                                                       client.height - step * f32(order[digit] / 3 + 1)}, {KEY, KEY});
-        FrameSetRect(Child(DIGITS), {step, client.height - 4 * step}, {step + KEY, KEY});
+        u32 positions[DIGIT_COUNT];
+        std::iota(std::begin(positions), std::end(positions), 0);
+        for (u32& position : positions)
+            std::swap(position, positions[RandomRange(0, DIGIT_COUNT - 1)]);
+        const f32 pitch = KEY_SIZE + FontHeight() / 2;
+        for (u32 digit = 0; digit < DIGIT_COUNT; ++digit) {
+            const u32 column = positions[digit] % 3, row = positions[digit] / 3;
+            FrameSetRect(Child(digit), {pitch * f32(column), client.height - pitch * f32(row + 1)},
+                         {KEY_SIZE, KEY_SIZE});
+        }
+        FrameSetRect(Child(DIGIT_COUNT), {pitch, client.height - 4 * pitch}, {pitch + KEY_SIZE, KEY_SIZE});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {3 * KEY + FontHeight(), 4 * (KEY + FontHeight() / 2)};
+        *measure.size = {3 * KEY_SIZE + FontHeight(), 4 * (KEY_SIZE + FontHeight() / 2)};
     }
 
 private:
-    static constexpr u32 DIGITS = 10;
-    static constexpr f32 KEY = 32;
+    static constexpr u32 DIGIT_COUNT = 10;
+    static constexpr f32 KEY_SIZE = 32;
 };
 intptr_t KeypadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CKeypad>(msg, a, b); }
 
 class CMatrixCard : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { SEND = 31, TITLE = 58760, HINT = 58761 };
+        enum : u32 { TEXT_SEND = 31, TEXT_TITLE = 58760, TEXT_HINT = 58761 };
         constexpr u32 titleFont = 7;
-        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TITLE), 0), titleFont);
+        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TEXT_TITLE), 0), titleFont);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
-        AddButton(CHILD_SEND, SEND, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED);
+        AddButton(CHILD_SEND, TEXT_SEND, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED);
         HFrame code = FrameCreate(frame, CTL_EDIT_MASKED, CHILD_CODE, UiEditBoxClass);
         FrameSendMessage(code, CTL_EDIT_SET_READ_ONLY, 1);
-        FrameSendMessage(code, CTL_EDIT_SET_MAX_LENGTH, CODE_SIZE);
-        AddText(CHILD_HINT, TextEncodeId(HINT));
+        FrameSendMessage(code, CTL_EDIT_SET_MAX_LENGTH, CODE_CAPACITY);
+        AddText(CHILD_HINT, TextEncodeId(TEXT_HINT));
         FrameCreate(frame, 0, CHILD_CARD, CardProc, param);
         FrameCreate(frame, 0, CHILD_KEYPAD, KeypadProc);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        char16_t code[CODE_SIZE];
+        char16_t code[CODE_CAPACITY];
         switch (notify.childId) {
         case CHILD_CANCEL:
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -131,16 +136,16 @@ public:
         case CHILD_SEND:
             if (notify.code != CTL_BTN_NOTIFY_CLICK)
                 break;
-            CtlEditGetText(Child(CHILD_CODE), CODE_SIZE, code);
+            CtlEditGetText(Child(CHILD_CODE), CODE_CAPACITY, code);
             CtlEditSetText(Child(CHILD_CODE), u"");
             FrameNotifyParent(frame, ACT_MATRIX_NOTIFY_ANSWER, code);
             explicit_bzero(code, sizeof code);
             break;
         case CHILD_KEYPAD:
-            CtlEditGetText(Child(CHILD_CODE), CODE_SIZE, code);
+            CtlEditGetText(Child(CHILD_CODE), CODE_CAPACITY, code);
             if (notify.code == KEYPAD_NOTIFY_DIGIT) {
                 const char16_t digit[] = {char16_t(u'0' + notify.a.U32()), 0};
-                StrAppendW(code, digit, CODE_SIZE);
+                StrAppendW(code, digit, CODE_CAPACITY);
             } else if (notify.code == KEYPAD_NOTIFY_CLEAR) {
                 *code = 0;
             }
@@ -153,19 +158,20 @@ public:
 
 private:
     enum : u32 { CHILD_TITLE, CHILD_CANCEL, CHILD_SEND, CHILD_CODE, CHILD_HINT, CHILD_CARD, CHILD_KEYPAD };
-    static constexpr u32 CODE_SIZE = 32;
+    static constexpr u32 CODE_CAPACITY = 32;
 
-    // The card, and beside it what belongs to the typing
+    // The card is on the left. Next to it is everything for typing the numbers.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 card = 256, column = 120;
+        constexpr f32 cardSize = 256, columnWidth = 120;
         const f32 gap = FontHeight() / 2;
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, gap);
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, gap);
-        placer.Place(Child(CHILD_CARD), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, ExactSize(card, card));
+        placer.Place(Child(CHILD_CARD), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, ExactSize(cardSize, cardSize));
         placer.AddGap(MARGINS_LEFT, gap);
         for (u32 id : {CHILD_CANCEL, CHILD_SEND, CHILD_KEYPAD, CHILD_CODE, CHILD_HINT}) {
-            placer.Place(Child(id), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT, {MARGINS_WIDTH_EXACT, column});
+            placer.Place(Child(id), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT,
+                         {MARGINS_WIDTH_EXACT, columnWidth});
             placer.AddGap(MARGINS_BOTTOM, gap);
         }
     }

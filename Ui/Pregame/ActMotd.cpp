@@ -24,10 +24,10 @@
 
 namespace {
 
-constexpr u32 NEWS_FILE = 10;
-constexpr u32 FIRST_TERRITORY_BIT = 0x10000, TERRITORIES = 7;
+constexpr u32 NEWS_FILE = 10;                     // in the archive
+constexpr u32 FIRST_TERRITORY_BIT = 0x10000, TERRITORY_COUNT = 7;
 
-constexpr TokenTable::Token WORDS[] = {
+constexpr TokenTable::Token FLAG_NAMES[] = {
     {u"LangEnglish", 0x1}, {u"LangKorean", 0x2}, {u"LangFrench", 0x4}, {u"LangGerman", 0x8}, {u"LangItalian", 0x10},
     {u"LangSpanish", 0x20}, {u"LangCHT", 0x40}, {u"LangCHS", 0x80}, {u"LangJPN", 0x100}, {u"LangPolish", 0x200},
     {u"LangRussian", 0x400},
@@ -35,9 +35,9 @@ constexpr TokenTable::Token WORDS[] = {
     {u"LocJPN", 0x100000}, {u"LocCHS", 0x200000}, {u"LocCHN", 0x400000},
 };
 
-// Events of each year. One that ends before it begins ends in the next year.
-struct Day { u32 month, day, hour; };
-constexpr struct { Day from, until; MotdEvent texts; } EVENTS[] = {
+// Yearly events. An event whose end is before its beginning ends in the next year.
+struct YearlyTime { u32 month, day, hour; };
+constexpr struct { YearlyTime from, until; MotdEvent texts; } EVENTS[] = {
     {{1, 24, 20}, {2, 7, 20}, {99835, 99836}},
     {{6, 20, 19}, {7, 4, 19}, {99845, 99846}},
     {{10, 11, 19}, {11, 2, 20}, {99855, 99856}},
@@ -54,27 +54,27 @@ constexpr struct { Day from, until; MotdEvent texts; } EVENTS[] = {
     {{11, 14, 20}, {11, 28, 20}, {99857, 99858}},
 };
 
-// What is special this week: the header's text, followed by the body's.
+// This week's bonuses. `header` is the text of the title; the next text is the description.
 constexpr struct { u32 entry, header; } WEEKLY[] = {
     {24, 100075},  {12, 100069}, {25, 100073}, {23, 100081}, {128, 100085}, {129, 100079}, {130, 100071}, {131, 100077},
     {132, 100083}, {28, 100057}, {9, 100065},  {14, 100063}, {92, 100067},  {6, 100059},   {30, 100061},
 };
 
-u32 SecondsOf(u32 year, const Day& day) {
-    return TimeFileTimeToSeconds(OsTimeToFileTime({year, day.month, day.day, 0, day.hour, 0, 0}));
+u32 GetSeconds(u32 year, const YearlyTime& time) {
+    return TimeFileTimeToSeconds(OsTimeToFileTime({year, time.month, time.day, 0, time.hour, 0, 0}));
 }
 
-struct Entry {
+struct NewsEntry {
     const char16_t *header, *text;                // coded
     bool isOpen;
 };
 
-// A line that opens and closes the text below it.
+// A header that shows or hides the text below it when it is clicked.
 class CNewsEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        const auto& entry = param.Ref<const Entry>();
-        constexpr u32 headerFont = 7, chineseFont = 1, pointer = 1;
+        const auto& entry = param.Ref<const NewsEntry>();
+        constexpr u32 headerFont = 7, chineseFont = 1, handCursor = 1;
         const bool isChinese = TextGetLanguage() == TextChineseTraditional;
         FrameCreate(frame, 0, CHILD_BUTTON, UiCtlBtnExpandProc);
         HFrame header = FrameCreate(frame, SIZES, CHILD_HEADER, CtlTextMlProc, entry.header);
@@ -84,20 +84,20 @@ public:
         FrameSetMouseFlags(header, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, 0);
         FrameCreate(frame, FRAME_STYLE_HIDDEN | SIZES, CHILD_TEXT, CtlTextMlProc, entry.text);
         for (u32 child : {CHILD_BUTTON, CHILD_HEADER}) {
-            FrameSetCursor(Child(child), pointer);
+            FrameSetCursor(Child(child), handCursor);
             FrameSetDoubleClicks(Child(child), FRAME_DOUBLE_CLICKS_IGNORE);
         }
         if (entry.isOpen)
-            Open(true);
+            SetOpen(true);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isLink = notify.code == CTL_TEXT_ML_NOTIFY_CLICK;
         if ((notify.code == FRAME_NOTIFY_MOUSE_DOWN && notify.childId != CHILD_TEXT) ||
             (isLink && notify.childId == CHILD_HEADER)) {
-            constexpr u32 turnPage = 175330;
-            UiPlaySound(FileIdToName(turnPage), false);
-            Open(!m_isOpen);
+            constexpr u32 pageSound = 175330;
+            UiPlaySound(FileIdToName(pageSound), false);
+            SetOpen(!m_isOpen);
         } else if (isLink && notify.childId == CHILD_TEXT) {
             TArray<char16_t> address;
             CtlTextMlGetLinkText(Child(CHILD_TEXT), notify.a.U32(), address);
@@ -107,34 +107,35 @@ public:
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg&) override {
-        constexpr f32 arrow = 16, arrowAbove = 3;
+        constexpr f32 arrowSize = 16, arrowOverhang = 3;
         f32 y = MARGIN;
         if (m_isOpen) {
-            const FrameSize text = SizeOf(CHILD_TEXT);
-            FrameSetRect(Child(CHILD_TEXT), {INDENT, y}, text);
-            y += text.height + MARGIN;
+            const FrameSize textSize = GetChildSize(CHILD_TEXT);
+            FrameSetRect(Child(CHILD_TEXT), {INDENT, y}, textSize);
+            y += textSize.height + MARGIN;
         }
-        const FrameSize header = SizeOf(CHILD_HEADER);
-        FrameSetRect(Child(CHILD_HEADER), {INDENT, y}, header);
-        FrameSetRect(Child(CHILD_BUTTON), {0, y + header.height + arrowAbove - arrow}, {arrow, arrow});
+        const FrameSize headerSize = GetChildSize(CHILD_HEADER);
+        FrameSetRect(Child(CHILD_HEADER), {INDENT, y}, headerSize);
+        FrameSetRect(Child(CHILD_BUTTON), {0, y + headerSize.height + arrowOverhang - arrowSize},
+                     {arrowSize, arrowSize});
     }
     FrameSize GetSize() const {
-        const FrameSize header = SizeOf(CHILD_HEADER);
-        return {INDENT + header.width,
-                header.height + 2 * MARGIN + (m_isOpen ? SizeOf(CHILD_TEXT).height + MARGIN : 0)};
+        const FrameSize headerSize = GetChildSize(CHILD_HEADER);
+        return {INDENT + headerSize.width,
+                headerSize.height + 2 * MARGIN + (m_isOpen ? GetChildSize(CHILD_TEXT).height + MARGIN : 0)};
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = GetSize(); }
 
 private:
     enum : u32 { CHILD_BUTTON, CHILD_HEADER, CHILD_TEXT };
-    static constexpr f32 INDENT = 20, MARGIN = 10, WIDEST = 310;
+    static constexpr f32 INDENT = 20, MARGIN = 10, MAX_WIDTH = 310;
 
-    FrameSize SizeOf(u32 id) const { return FrameGetDesiredSize(Child(id), {WIDEST, 0}); }
+    FrameSize GetChildSize(u32 id) const { return FrameGetDesiredSize(Child(id), {MAX_WIDTH, 0}); }
 
-    void Open(bool open) {
-        m_isOpen = open;
-        FrameShow(Child(CHILD_TEXT), open);
-        Send(CHILD_BUTTON, CTL_BTN_SET_CHECKED, open);
+    void SetOpen(bool isOpen) {
+        m_isOpen = isOpen;
+        FrameShow(Child(CHILD_TEXT), isOpen);
+        Send(CHILD_BUTTON, CTL_BTN_SET_CHECKED, isOpen);
         Rearrange();
     }
 
@@ -142,20 +143,20 @@ private:
 };
 intptr_t NewsEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNewsEntry>(msg, a, b); }
 
-class CMotd : public CUiPage {
+class CNews : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 news = 33250, header = 8;
-        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(news), 0, u"Announce"), header);
+        constexpr u32 titleText = 33250, titleFont = 8;
+        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(titleText), 0, u"Announce"), titleFont);
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, {}, u"List");
         FrameSetAlpha(frame, 0);
-        Build();
+        BuildList();
         FrameApplyForm(frame, u"Motd");
     }
-    void OnLanguageChanged(const FrameLanguageMsg&) override { Build(); }
+    void OnLanguageChanged(const FrameLanguageMsg&) override { BuildList(); }
     void OnEvent(const FrameAppEventMsg& event) override {
         if (event.code == GcEventHello)
-            Build();
+            BuildList();
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (content.layers & 1)
@@ -163,31 +164,29 @@ public:
                               UI_ART_TEXTURE, 0);
     }
 
-    void Reload() {
-        Build();
-    }
-    static constexpr UiMessage<CMotd> MESSAGES[] = {{ACT_MOTD_RELOAD, &CMotd::Reload}};
+    void Reload() { BuildList(); }
+    static constexpr UiMessage<CNews> MESSAGES[] = {{ACT_MOTD_RELOAD, &CNews::Reload}};
 
 private:
     enum : u32 { CHILD_TITLE, CHILD_LIST };
     static constexpr f32 FADE_SECONDS = 0.25f;
 
-    void Build() {
+    void BuildList() {
         s32 territory;
-        const bool isUp = GcGetAuthHello(&territory) == 0;
-        if (isUp && territory == -1) {            // it will tell soon
+        const bool isConnected = GcGetAuthHello(&territory) == 0;
+        if (isConnected && territory == -1) {     // it will be sent soon
             FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
             return;
         }
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
-        if (!isUp || u32(territory) >= TERRITORIES)
+        if (!isConnected || u32(territory) >= TERRITORY_COUNT)
             territory = 0;
         m_list = CtlViewCreateContent(Child(CHILD_LIST), 0, CtlFrameListProc);
         m_count = 0;
         AddServerNews(1u << TextGetLanguage() | FIRST_TERRITORY_BIT << territory);
         for (u32 row = 0; row < std::size(EVENTS); ++row)
             if (const MotdEvent* event = MotdFindEvent(row, TimeGetSeconds()))
-                Add(TextEncodeId(event->header), TextEncodeId(event->text));
+                AddEntry(TextEncodeId(event->header), TextEncodeId(event->text));
         AddWeekly(ConstEulaWeeklyEntryA());
         AddWeekly(ConstEulaWeeklyEntryB());
 
@@ -196,28 +195,27 @@ private:
             FrameAnimateAlpha(frame, 0, FrameGetAlpha(frame), alpha, FADE_SECONDS);
     }
 
-    void AddServerNews(u32 mask) {
+    void AddServerNews(u32 playerFlags) {
         HandlePtr<HProfile> file(ProfileCreate());
         if (!ProfileAddFile(file.get(), FileIdToName(NEWS_FILE)))
             return;
         HandlePtr<HProfSectionEnum> sections(ProfileEnumSections(file.get()));
         while (const char16_t* section = ProfileSectionEnumNext(sections.get())) {
-            auto get = [&](const char16_t* key) { return ProfileGetString(file.get(), section, key, u""); };
+            auto getValue = [&](const char16_t* key) { return ProfileGetString(file.get(), section, key, u""); };
             u32 exact, partial;
-            if (StrCompareNIW(section, u"ChatFilter") == 0 || !MotdParseFlags(get(u"exact"), &exact) ||
-                !MotdParseFlags(get(u"partial"), &partial) || !MotdFlagMatches(mask, exact, partial))
+            if (StrCompareNIW(section, u"ChatFilter") == 0 || !MotdParseFlags(getValue(u"exact"), &exact) ||
+                !MotdParseFlags(getValue(u"partial"), &partial) || !MotdFlagMatches(playerFlags, exact, partial))
                 continue;
-            Add(TextEncodePlain(get(u"header")),
-                TextEncodePlain(get(u"text")));
+            AddEntry(TextEncodePlain(getValue(u"header")), TextEncodePlain(getValue(u"text")));
         }
     }
     void AddWeekly(u32 entry) {
         for (const auto& weekly : WEEKLY)
             if (weekly.entry == entry)
-                Add(TextEncodeId(weekly.header), TextEncodeId(weekly.header + 1));
+                AddEntry(TextEncodeId(weekly.header), TextEncodeId(weekly.header + 1));
     }
-    void Add(const char16_t* header, const char16_t* text) {
-        const Entry entry = {header, text, m_count == 0};
+    void AddEntry(const char16_t* header, const char16_t* text) {
+        const NewsEntry entry = {header, text, m_count == 0};
         CtlFrameListAddItem(m_list, 0, m_count++, NewsEntryProc, &entry);
     }
 
@@ -228,9 +226,9 @@ private:
 }  // namespace
 
 bool MotdParseFlags(const char16_t* text, u32* mask) {
-    static const TokenTable words = [] {
+    static const TokenTable flagNames = [] {
         TokenTable table;
-        table.Init(WORDS);
+        table.Init(FLAG_NAMES);
         return table;
     }();
     *mask = 0;
@@ -238,7 +236,7 @@ bool MotdParseFlags(const char16_t* text, u32* mask) {
     while (StrTokenW(&text, word, std::size(word), u" \t\"")) {
         const char16_t* cursor = word;
         s32 bit;
-        if (!words.MatchPrefix(&cursor, &bit)) {
+        if (!flagNames.MatchPrefix(&cursor, &bit)) {
             LogPrintfW(LOG_ERROR, u"Unknown flag token '%s' in MotD file", word);
             return false;
         }
@@ -254,10 +252,10 @@ bool MotdFlagMatches(u32 mask, u32 exact, u32 partial) {
 const MotdEvent* MotdFindEvent(u32 row, u32 seconds) {
     ASSERT(row < std::size(EVENTS));
     const auto& event = EVENTS[row];
-    OsCalendarTime now;
-    OsTimeSplitFileTime(now, TimeSecondsToFileTime(seconds));
+    OsCalendarTime date;
+    OsTimeSplitFileTime(date, TimeSecondsToFileTime(seconds));
     const bool endsNextYear = event.until.month < event.from.month;
-    const u32 from = SecondsOf(now.year, event.from), until = SecondsOf(now.year + endsNextYear, event.until);
+    const u32 from = GetSeconds(date.year, event.from), until = GetSeconds(date.year + endsNextYear, event.until);
     return from < seconds && seconds < until ? &event.texts : nullptr;
 }
 
@@ -266,5 +264,5 @@ intptr_t ActMotdProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         b.Ref<FrameRect>() = {16, 16, 16, 16};
         return 0;
     }
-    return UiCtlInstance<CMotd>(msg, a, b);
+    return UiCtlInstance<CNews>(msg, a, b);
 }

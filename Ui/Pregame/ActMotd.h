@@ -3,14 +3,16 @@
 
 #include <string>
 
-// The news beside the login dialog: those of the auth server for this language and territory, events of the season, and
-// what is special this week.
+// The news next to the login dialog: the auth server's messages for the player's language and territory, the current
+// seasonal events, and this week's bonuses.
 intptr_t ActMotdProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-constexpr u32 ACT_MOTD_RELOAD = 64;               // the server has sent others
+constexpr u32 ACT_MOTD_RELOAD = 64;               // the server has sent other messages
 
-// Whom an entry of the server is for: all of `exact`, and one of `partial` if there is any.
-bool MotdParseFlags(const char16_t* text, u32* mask);             // false: an unknown word
+// Decide which players see a message of the server: those who match all flags in `exact`, and at least one in `partial`
+// unless it has none. The flags are languages and territories.
+bool MotdParseFlags(const char16_t* text, u32* mask);             // returns false for an unknown word
 bool MotdFlagMatches(u32 mask, u32 exact, u32 partial);
-// Texts of the event that runs at that time, in seconds since 2001; null for none.
+// Returns the texts of the yearly event in this row of the table if it is running at that time, in seconds since 2001.
+// Otherwise returns null.
 struct MotdEvent { u32 header, text; };
 const MotdEvent* MotdFindEvent(u32 row, u32 seconds);

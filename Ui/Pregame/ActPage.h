@@ -3,9 +3,9 @@
 
 #include <functional>
 
-// What the windows about the account have in common, and their pages.
+// The base class of the windows about the account, and the pages in them.
 
-// Over the whole screen: a title, and a row of buttons.
+// A window that covers the whole screen, with a title and a row of buttons.
 class CActWindow : public CUiPage {
 public:
     void OnContentBuilt(const FrameContentMsg& content) override { UiDrawBottomShadow(frame, content); }
@@ -14,39 +14,41 @@ public:
 protected:
     ~CActWindow() = default;
     void SetTitle(u32 childId, u32 text);
-    void Leave();                                 // fades, and tells the owner
+    void Leave();                                 // fades out and notifies the parent
 };
 
-// A panel with a band of colour at its top. The bits choose the picture and its tint.
+// Turns a page into a panel with a coloured band at its top. The flags select the band's image and tint.
 enum : u32 { ACT_BANNER_SECOND = 0x1, ACT_BANNER_COOL = 0x4, ACT_BANNER_MUTED = 0x8 };
-void ActAddBanner(HFrame page, u32 bits);
+void ActAddBanner(HFrame page, u32 flags);
 enum : u32 { ACT_FILE_BANNER = 191398, ACT_FILE_BANNER_SECOND = 191400, ACT_FILE_WELCOME = 192400 };
 
-// Both tell after each change whether they are complete.
+// Pages of a new account: its name and password, and the player's address. After each change, they notify the parent
+// whether they are complete.
 intptr_t ActCrEmailProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t ActCrAddressProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {
-    ACT_PAGE_GET = 64,                            // a: LoginCredentials from the first, GcDetails from the second
+    ACT_PAGE_GET = 64,                            // a: LoginCredentials (e-mail page) or GcDetails (address page)
     ACT_PAGE_SET = 65,                            // a: GcDetails
 };
 enum : u32 { ACT_PAGE_NOTIFY_COMPLETE = 6, ACT_PAGE_NOTIFY_INCOMPLETE = 7 };
 
-// What the account holds.
+// Lists the campaigns and extras that the account has.
 intptr_t ActEdContentProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-constexpr u32 ACT_CONTENT_NOTIFY_STORE = 6;
+constexpr u32 ACT_CONTENT_NOTIFY_STORE = 6;       // the player wants to open the store
 
+// What kind of account the player has, and what it has bought.
 struct ActHoldings {
     s32 region;
     u32 kind;
-    u64 content, features;
-    std::function<u32(u16 product)> count;
+    u64 contentMask, featureMask;
+    std::function<u32(u16 product)> getProductCount;
 
-    static ActHoldings OfAccount();
-    u32 ExplainNothing() const;                   // a text: why there is no campaign to play
+    static ActHoldings GetCurrent();
+    u32 GetNoCampaignText() const;                // the number of a text: why there is no campaign to play
 };
 struct ActContentLine {
-    u32 text, argument = 0, count = 0;            // the argument is a text too
+    u32 text, argument = 0, count = 0;            // the argument is the number of a text, too
     bool operator==(const ActContentLine&) const = default;
 };
-struct ActContentLists { std::vector<ActContentLine> major, minor; };
+struct ActContentLists { std::vector<ActContentLine> campaigns, extras; };
 ActContentLists ActListContent(const ActHoldings& account);

@@ -205,7 +205,7 @@ public:
         PrSetString(PrStringSecurityCharacterName, record.name);
 
         SetAsking(true);
-        m_context->SetBusy();
+        m_context->StopSending();
         AskToPlay();
     }
     void OnRefused(FrameArg a) {

@@ -2,33 +2,36 @@
 #include "Engine/Frame/Frame.h"
 #include "Net/Conn/GcEvent.h"
 
-// Leads through the making of a character, on a game server that dresses its figure. Create parameter:
-// CharCreateOptions. The owner destroys it after any of the notifications.
+// Guides the player through the creation of a character. The client is connected to a game server, which provides the
+// character's outfit. Create parameter: CharCreateOptions. The parent destroys the window after any notification.
 intptr_t CharCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct CharCreateOptions {
     bool isPvp;
-    HFrame pregame;                               // shows the figure
+    HFrame pregame;                               // displays the new character
 };
 struct CharCreateRecord {
     u8  key[16];
     char16_t name[GcNameSize];
-    u32 map;                                      // where it begins
+    u32 map;                                      // where the character starts
     u32 size;
     u8  summary[GcCharacterDataSize];
 };
 enum : u32 {
-    CHAR_CREATE_NOTIFY_FAILED = 6,                // the player has been told
+    CHAR_CREATE_NOTIFY_FAILED = 6,                // the player has already seen the error
     CHAR_CREATE_NOTIFY_CANCELLED = 7,
-    CHAR_CREATE_NOTIFY_CREATED = 8,               // a: CharCreateRecord; it is the account's current character now
+    CHAR_CREATE_NOTIFY_CREATED = 8,               // a: CharCreateRecord; now the account's current character
 };
 
-// Asked of everybody; a: u32, preset to 0.
+// Broadcast to ask about the creation. a: u32, which is 0 unless the window sets it.
 enum : u32 {
     UI_MSG_IS_CREATION_CANCELLED = 0x10000165,
-    UI_MSG_IS_CREATION_ENDING = 0x10000166,       // the character is made, and the auth server is being told
+    UI_MSG_IS_CREATION_ENDING = 0x10000166,       // the character exists, and the auth server is selecting it
 };
 
-// Before it: role-playing or PvP.
+// The screen before it, which asks for a role-playing or a PvP character.
 intptr_t CharCreateKindProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-enum : u32 { CHAR_KIND_NOTIFY_BACK = 6, CHAR_KIND_NOTIFY_NEXT = 7 };      // a of the second: 0, 1 for PvP, -1 none
+enum : u32 {
+    CHAR_KIND_NOTIFY_BACK = 6,
+    CHAR_KIND_NOTIFY_NEXT = 7,                    // a: 0 for role-playing, 1 for PvP, -1 if neither is selected
+};

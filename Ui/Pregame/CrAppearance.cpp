@@ -213,7 +213,7 @@ private:
     }
     void Dress(u32 index) {
         const u32 appearance = CrLookWithOption(m_context->GetAppearance(), m_kind.field, index);
-        Send(FIRST_CELL + index, DOLL_SET_APPEARANCE, CrLookWith(appearance, CHAR_SIZE, ~0u));
+        Send(FIRST_CELL + index, DOLL_SET_APPEARANCE, CrLookWithField(appearance, CHAR_SIZE, ~0u));
     }
     void Refresh() {
         if (!std::exchange(m_isStale, false))

@@ -120,7 +120,7 @@ private:
 
     void Build() override {
         constexpr u32 label = 418;
-        constexpr CtlRange range = {-CR_TALLEST, -CR_SMALLEST};
+        constexpr CtlRange range = {-CR_MAX_SIZE, -CR_MIN_SIZE};
         CrAddLabel(frame, CHILD_LABEL, label);
         FrameSetAlpha(FrameCreate(frame, CTL_SLIDER_VERTICAL, CHILD_GAUGE, GaugeProc), 0);
         Send(CHILD_GAUGE, CTL_SLIDER_SET_RANGE, &range);
@@ -155,7 +155,7 @@ public:
     intptr_t Update(FrameArg = {}, FrameArg = {}) {
         ItemImageSetItem(Child(CHILD_ICON), 0);   // the same item may have another picture now
         ItemImageSetItem(Child(CHILD_ICON), CrContext::GetSlotItem(Slot()));
-        const ColorPickSetRecord colors = {m_dyes.data(), u32(CrFindDye(m_context->GetSlotColor(Slot())))};
+        const ColorPickSetRecord colors = {m_dyes.data(), u32(CrFindDyeIndex(m_context->GetSlotColor(Slot())))};
         Send(CHILD_COLORS, COLOR_PICK_SET_COLORS, &colors);
         const bool isHead = Slot() == CR_HEAD, isPlain = isHead && HasPlainHead(m_context->GetProfession());
         FrameShow(Child(CHILD_COLORS), !isPlain);
@@ -170,17 +170,18 @@ public:
 
 private:
     enum : u32 { CHILD_SHOW_HELM, CHILD_ICON, CHILD_COLORS };
-    std::array<u32, CR_DYES> m_dyes;
+    std::array<u32, CR_DYE_COUNT> m_dyes;
 
     u32 Slot() const { return FrameGetChildId(frame); }
 
     void Build() override {
         constexpr u32 showHelm = 409, rows = 2;
-        for (u32 i = 0; i < CR_DYES; ++i)
+        for (u32 i = 0; i < CR_DYE_COUNT; ++i)
             m_dyes[i] = ConstItemColorCreationDye(i);
         const ItemImageCreateRecord icon = {ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP};
         FrameSetMouseFlags(FrameCreate(frame, 0, CHILD_ICON, GmCtlItemImageProc, &icon, u"ItemIcon"), 0, ~0u);
-        const ColorPickCreateRecord colors = {m_dyes.data(), COLOR_PICK_DYES, false, CR_DYES, rows, COLOR_PICK_NONE};
+        const ColorPickCreateRecord colors = {m_dyes.data(), COLOR_PICK_DYES, false, CR_DYE_COUNT,
+                                              rows,          COLOR_PICK_NONE};
         FrameCreate(frame, 0, CHILD_COLORS, GmCtlColorPickProc, &colors, u"Colors");
         if (Slot() == CR_HEAD)
             FrameCreate(frame, CTL_BTN_CHECK, CHILD_SHOW_HELM, UiCtlBtnProc, TextEncodeId(showHelm), u"ShowHead");

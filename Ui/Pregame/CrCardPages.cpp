@@ -164,7 +164,7 @@ private:
         CreateCards(frame, {0.5f, 0.5f, 0, 0.5f, 1, 5});
         u32 newest = 0;
         bool isKept = false;
-        for (u32 i = 0; i < CR_CAMPAIGNS; ++i) {
+        for (u32 i = 0; i < CR_CAMPAIGN_COUNT; ++i) {
             const bool isOwned = m_context->GetCampaignMask() & 2u << i;
             const auto material = UiCardLoadMaterial(UI_FILES_CAMPAIGN_CARD[i], !isOwned);
             const UiCard card = {.material = material.get(), .isEnabled = isOwned,

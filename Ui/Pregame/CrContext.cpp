@@ -23,11 +23,11 @@ CrContext::CrContext(HFrame pregame, bool isPvp)
     : pregame(pregame), isPvp(isPvp), m_sex(RandomU32() & 1), m_professionMs(TimeGetMs() - PROFESSION_PAUSE_MS),
       m_colorMs(TimeGetMs() - COLOR_PAUSE_MS) {
     TextSetGender(m_sex);
-    for (u32 campaign = 0; campaign < CR_CAMPAIGNS; ++campaign)
+    for (u32 campaign = 0; campaign < CR_CAMPAIGN_COUNT; ++campaign)
         for (u32 sex = 0; sex < 2; ++sex)
             for (u32 profession = 0; profession < PROFESSION_COUNT; ++profession)
-                m_appearances[campaign][sex][profession] = CrLookRandom(campaign, profession, sex);
-    std::ranges::fill(m_slots, Slot{.color = CrRandomDye()});
+                m_appearances[campaign][sex][profession] = CrLookCreateRandom(campaign, profession, sex);
+    std::ranges::fill(m_slots, Slot{.color = CrGetRandomDye()});
 }
 
 void CrContext::SetStep(u32 step) {
@@ -35,10 +35,10 @@ void CrContext::SetStep(u32 step) {
     if (std::exchange(m_step, step) == step)
         return;
     FrameBroadcastMessage(CR_NOTICE_STEP);
-    PlayMusic();
+    PlayProfessionMusic();
 }
 
-void CrContext::PlayMusic() const {
+void CrContext::PlayProfessionMusic() const {
     constexpr u32 ofProfession = 4;
     constexpr u32 keys[PROFESSION_COUNT] = {0,          0xBD8403A2, 0xBFC032E8, 0x84342CB6, 0x4362D1C8, 0xC7B94686,
                                             0x57339EEC, 0xA068CDB1, 0xD22A5138, 0xBD6A64DC, 0xBEC4444D};
@@ -68,10 +68,10 @@ void CrContext::SetSex(u32 sex) {
 u32 CrContext::GetCampaignMask() const { return isPvp ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask(); }
 
 void CrContext::SetCampaign(u32 campaign) {
-    ASSERT(campaign >= 1 && campaign <= CR_CAMPAIGNS);
+    ASSERT(campaign >= 1 && campaign <= CR_CAMPAIGN_COUNT);
     m_campaign = campaign;
     const u32 profession = IsProfessionAllowed(m_profession) ? m_profession : 1;
-    if (MaySend())
+    if (CanSend())
         SendProfession(profession);
     else
         RequestProfession(profession);
@@ -84,20 +84,20 @@ bool CrContext::IsProfessionAllowed(u32 profession) const {
 }
 
 void CrContext::RequestProfession(u32 profession) {
-    if (MaySend() && HasPassed(m_professionMs, PROFESSION_PAUSE_MS))
+    if (CanSend() && HasPassed(m_professionMs, PROFESSION_PAUSE_MS))
         return SendProfession(profession);
-    m_dueProfession = profession;
+    m_pendingProfession = profession;
     m_professionMs = TimeGetMs();
-    TellReady();
+    UpdateReady();
 }
 
 // The server puts on a new outfit, which has to be dyed again.
 void CrContext::SendProfession(u32 profession) {
-    m_dueProfession.reset();
+    m_pendingProfession.reset();
     m_professionMs = TimeGetMs();
-    SetAwaiting(true);
+    SetWaitingForServer(true);
     CharCliSendRequest101(isPvp ? 0 : m_campaign, profession);
-    for (u32 slot = 0; slot < CR_SLOTS; ++slot)
+    for (u32 slot = 0; slot < CR_SLOT_COUNT; ++slot)
         ItCliDyeCreationItem(GetEquipSlot(slot), m_slots[slot].color);
 }
 
@@ -107,16 +107,16 @@ void CrContext::OnProfession(u32 profession) {
     m_profession = profession;
     FrameBroadcastMessage(CR_NOTICE_PROFESSION);
     FrameBroadcastMessage(CR_NOTICE_APPEARANCE, CHAR_PROFESSION);
-    SetAwaiting(false);
-    PlayMusic();
+    SetWaitingForServer(false);
+    PlayProfessionMusic();
 }
 
 // ---- The outfit ----
 
 u32 CrContext::GetEquipSlot(u32 slot) {
-    constexpr u32 slots[CR_SLOTS] = {EQUIP_HEAD,  EQUIP_CHEST,     EQUIP_LEGS,    EQUIP_GLOVES,
-                                     EQUIP_BOOTS, EQUIP_MAIN_HAND, EQUIP_OFF_HAND};
-    ASSERT(slot < CR_SLOTS);
+    constexpr u32 slots[CR_SLOT_COUNT] = {EQUIP_HEAD, EQUIP_CHEST,     EQUIP_LEGS,    EQUIP_GLOVES,
+                                          EQUIP_BOOTS,     EQUIP_MAIN_HAND, EQUIP_OFF_HAND};
+    ASSERT(slot < CR_SLOT_COUNT);
     return slots[slot];
 }
 
@@ -128,21 +128,21 @@ u32 CrContext::GetSlotItem(u32 slot) {
 }
 
 void CrContext::SetSlotColor(u32 slot, u32 color) {
-    ASSERT(slot < CR_SLOTS);
+    ASSERT(slot < CR_SLOT_COUNT);
     if (std::exchange(m_slots[slot].color, color) == color)
         return;
-    m_slots[slot].isDue = !isPvp || GetSlotItem(slot);
-    if (m_slots[slot].isDue && MaySend() && HasPassed(m_colorMs, COLOR_PAUSE_MS))
+    m_slots[slot].isColorPending = !isPvp || GetSlotItem(slot);
+    if (m_slots[slot].isColorPending && CanSend() && HasPassed(m_colorMs, COLOR_PAUSE_MS))
         return SendColor(slot);
     m_colorMs = TimeGetMs();
-    TellReady();
+    UpdateReady();
 }
 
 void CrContext::SendColor(u32 slot) {
-    m_slots[slot].isDue = false;
-    m_slots[slot].isSent = true;
+    m_slots[slot].isColorPending = false;
+    m_slots[slot].isColorSent = true;
     m_colorMs = TimeGetMs();
-    SetAwaiting(true);
+    SetWaitingForServer(true);
     ItCliDyeCreationItem(GetEquipSlot(slot), m_slots[slot].color);
 }
 
@@ -153,53 +153,54 @@ void CrContext::ShowHelm(bool show) {
 
 void CrContext::SetItem(u32 slot, u32 item) {
     m_slots[slot].item = item;
-    m_slots[slot].isSent = false;
+    m_slots[slot].isColorSent = false;
     FrameBroadcastMessage(CR_NOTICE_ITEM, slot);
 }
 
 void CrContext::OnItemAdded(u32 item) {
     UiIconReleaseItemIcon(item);
-    for (u32 slot = 0; slot < CR_SLOTS; ++slot)
+    for (u32 slot = 0; slot < CR_SLOT_COUNT; ++slot)
         if (GetEquipSlot(slot) == ItCliGetItemEquipSlot(item))
             SetItem(slot, item);
-    SetAwaiting(false);
+    SetWaitingForServer(false);
 }
 
 void CrContext::OnItemRemoved(u32 item) {
     UiIconReleaseItemIcon(item);
-    for (u32 slot = 0; slot < CR_SLOTS; ++slot)
+    for (u32 slot = 0; slot < CR_SLOT_COUNT; ++slot)
         if (m_slots[slot].item == item)
             SetItem(slot, 0);
-    SetAwaiting(false);
+    SetWaitingForServer(false);
 }
 
 // ---- What waits ----
 
 void CrContext::Tick() {
-    if (!MaySend())
+    if (!CanSend())
         return;
-    const auto due = std::ranges::find(m_slots, true, &Slot::isDue);
-    if (m_dueProfession && HasPassed(m_professionMs, PROFESSION_PAUSE_MS))
-        SendProfession(*m_dueProfession);
+    const auto due = std::ranges::find(m_slots, true, &Slot::isColorPending);
+    if (m_pendingProfession && HasPassed(m_professionMs, PROFESSION_PAUSE_MS))
+        SendProfession(*m_pendingProfession);
     else if (due != std::end(m_slots) && HasPassed(m_colorMs, COLOR_PAUSE_MS))
         SendColor(u32(due - m_slots));
 }
 
 bool CrContext::IsReady() const {
-    return m_hasName && !m_awaitsAnswer && !m_dueProfession && std::ranges::none_of(m_slots, &Slot::isDue);
+    return m_hasName && !m_isWaitingForServer && !m_pendingProfession &&
+           std::ranges::none_of(m_slots, &Slot::isColorPending);
 }
 
 void CrContext::SetNameEntered(bool isValid) {
     m_hasName = isValid;
-    TellReady();
+    UpdateReady();
 }
 
-void CrContext::SetAwaiting(bool awaits) {
-    m_awaitsAnswer = awaits;
-    TellReady();
+void CrContext::SetWaitingForServer(bool awaits) {
+    m_isWaitingForServer = awaits;
+    UpdateReady();
 }
 
-void CrContext::TellReady() {
+void CrContext::UpdateReady() {
     if (std::exchange(m_wasReady, IsReady()) != IsReady())
         FrameBroadcastMessage(CR_NOTICE_READY);
 }

@@ -73,7 +73,7 @@ public:
     void OnDestroy() override { GrTextureSetOpLimit(true); }
     void OnShow(bool shown) override { Tell(UI_PREGAME_SHOW_CREATION, shown); }
     void OnRender(f32) override {
-        for (u32 slot = 0; slot < CR_SLOTS; ++slot)
+        for (u32 slot = 0; slot < CR_SLOT_COUNT; ++slot)
             if (m_waits[slot])
                 Refresh(slot);
     }
@@ -107,7 +107,7 @@ public:
             Tell(UI_PREGAME_SET_ITEM, item, equipSlot);
     }
     void RefreshAll() {
-        for (u32 slot = 0; slot < CR_SLOTS; ++slot)
+        for (u32 slot = 0; slot < CR_SLOT_COUNT; ++slot)
             Refresh(slot);
     }
     static constexpr UiMessage<CDoll> MESSAGES[] = {
@@ -119,7 +119,7 @@ public:
 private:
     static constexpr u32 CHILD_DOWNLOAD = 0;
     std::tuple<u32, u32, u32> m_figure;           // campaign, sex and profession of the one on the stage
-    bool m_waits[CR_SLOTS] = {};                  // for files
+    bool m_waits[CR_SLOT_COUNT] = {};             // for files
     std::set<u32> m_requested;
 
     void Build() override {

@@ -11,7 +11,7 @@ struct Kind {
         : campaign(CharCliUnpackAppearance(CHAR_CAMPAIGN, appearance)),
           profession(CharCliUnpackAppearance(CHAR_PROFESSION, appearance)),
           sex(CharCliUnpackAppearance(CHAR_SEX, appearance)) {}
-    bool Exists() const { return campaign < CR_CAMPAIGNS && profession > 0 && profession < PROFESSION_COUNT; }
+    bool Exists() const { return campaign < CR_CAMPAIGN_COUNT && profession > 0 && profession < PROFESSION_COUNT; }
     const u32 campaign, profession, sex;
 };
 
@@ -42,7 +42,7 @@ bool MayComeUp(CharAppearance field, u32 option) {
 
 }  // namespace
 
-u32 CrLookWith(u32 appearance, CharAppearance field, u32 value) {
+u32 CrLookWithField(u32 appearance, CharAppearance field, u32 value) {
     const u32 largest = CharCliUnpackAppearance(field, ~0u);
     return (appearance & ~CharCliPackAppearance(field, largest)) | CharCliPackAppearance(field, value & largest);
 }
@@ -64,7 +64,7 @@ u32 CrLookCountOptions(u32 appearance, CharAppearance field) {
 }
 
 u32 CrLookWithOption(u32 appearance, CharAppearance field, u32 option) {
-    return CrLookWith(appearance, field, FirstValue(appearance, field) + option);
+    return CrLookWithField(appearance, field, FirstValue(appearance, field) + option);
 }
 
 u32 CrLookGetOption(u32 appearance, CharAppearance field) {
@@ -72,7 +72,7 @@ u32 CrLookGetOption(u32 appearance, CharAppearance field) {
     return value >= first ? value - first : value;
 }
 
-u32 CrLookRandom(u32 campaignIndex, u32 profession, u32 sex) {
+u32 CrLookCreateRandom(u32 campaignIndex, u32 profession, u32 sex) {
     u32 appearance = CharCliPackAppearance(CHAR_CAMPAIGN, campaignIndex) |
                      CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex);
     for (CharAppearance field : {CHAR_FACE, CHAR_HAIR_STYLE, CHAR_HAIR_COLOR, CHAR_SKIN_COLOR}) {
@@ -84,14 +84,14 @@ u32 CrLookRandom(u32 campaignIndex, u32 profession, u32 sex) {
             return 0;
         appearance = CrLookWithOption(appearance, field, options[RandomU32() % options.size()]);
     }
-    return CrLookWith(appearance, CHAR_SIZE, RandomU32());
+    return CrLookWithField(appearance, CHAR_SIZE, RandomU32());
 }
 
-s32 CrFindDye(u32 dye) {
-    for (u32 i = 0; i < CR_DYES; ++i)
+s32 CrFindDyeIndex(u32 dye) {
+    for (u32 i = 0; i < CR_DYE_COUNT; ++i)
         if (ConstItemColorCreationDye(i) == dye)
             return s32(i);
     return -1;
 }
 
-u32 CrRandomDye() { return ConstItemColorCreationDye(RandomU32() % CR_DYES); }
+u32 CrGetRandomDye() { return ConstItemColorCreationDye(RandomU32() % CR_DYE_COUNT); }

@@ -48,7 +48,7 @@ bool UiChCast::Add(const UiChSlot& slot) {
                   "Character summary invalid for '%s'.  Please log in with this character to correct the problem.",
                   StrToUtf8(slot.character.name).c_str());
     const CharSummary summary = decoded.value_or(CharSummary());
-    const bool isKnown = CharCliUnpackAppearance(CHAR_CAMPAIGN, summary.appearance) < CR_CAMPAIGNS;
+    const bool isKnown = CharCliUnpackAppearance(CHAR_CAMPAIGN, summary.appearance) < CR_CAMPAIGN_COUNT;
     slot.model->SetAppearance(isKnown ? summary.appearance : 0);
     if (Dress(*slot.model, summary, true))
         return false;

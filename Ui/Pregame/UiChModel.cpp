@@ -11,14 +11,14 @@
 
 #include <algorithm>
 
-UiChModel::UiChModel() : m_rows{{}, {0x8985FC38}, {}, {0x7F6FAA22}, {0xC2420D5A}, {0xD0EB63A4}, {0x372E7A83}} {}
+UiChModel::UiChModel() : m_groups{{}, {0x8985FC38}, {}, {0x7F6FAA22}, {0xC2420D5A}, {0xD0EB63A4}, {0x372E7A83}} {}
 
 UiChModel::~UiChModel() {
     if (s_default == this) {
         CompositePlayerSetDefault(nullptr);
         s_default = nullptr;
     }
-    ForgetRendered();
+    ClearRendered();
 }
 
 void UiChModel::SetAppearance(u32 appearance) {
@@ -34,11 +34,11 @@ void UiChModel::SetAppearance(u32 appearance) {
     m_model.reset(model);
     if (s_default == this)
         MakeDefault();
-    PlayRow(ROW_IDLE, hadModel ? u32(MODEL_SEQ_NO_BLEND) : 0);
+    PlayGroup(GROUP_IDLE, hadModel ? u32(MODEL_SEQ_NO_BLEND) : 0);
     if (hadModel)                                 // it goes on breathing where the last one was
         ModelRender(model, nullptr, m_time = time, 0);
     SetPlacement(m_position, m_facing);
-    ForgetRendered();
+    ClearRendered();
 }
 
 void UiChModel::SetItem(u32 piece, u32 color, u32 dye) {
@@ -57,8 +57,8 @@ void UiChModel::SetDefaultItems(u32 campaign, u32 color) {
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, m_appearance);
     if (profession >= PROFESSION_COUNT)
         return;
-    if (CrFindDye(color) < 0)
-        color = CrRandomDye();
+    if (CrFindDyeIndex(color) < 0)
+        color = CrGetRandomDye();
     for (u32 piece = 0; piece < pieces; ++piece)
         if (const PreviewItem item = ConstItemGetPreviewValue(std::clamp(campaign, 1u, campaigns), profession, piece);
             item.item)
@@ -83,15 +83,15 @@ void UiChModel::SetPlacement(const Vec3& position, const Vec3& facing) {
         ModelSetPositionForward(m_model.get(), position, facing);
 }
 
-void UiChModel::SetRow(u32 row, std::vector<u32> sequences) {
-    ASSERT(row < ROWS && (row != ROW_IDLE || !sequences.empty()));
-    m_rows[row] = std::move(sequences);
+void UiChModel::SetGroup(u32 row, std::vector<u32> sequences) {
+    ASSERT(row < ROWS && (row != GROUP_IDLE || !sequences.empty()));
+    m_groups[row] = std::move(sequences);
 }
 
-void UiChModel::PlayRow(u32 row, u32 flags) {
+void UiChModel::PlayGroup(u32 row, u32 flags) {
     ASSERT(row < ROWS && m_model);
-    const std::vector<u32>& ids = m_rows[row];
-    m_sequence = ids.empty() ? m_rows[ROW_IDLE][0] : ids[RandomU32() % ids.size()];
+    const std::vector<u32>& ids = m_groups[row];
+    m_sequence = ids.empty() ? m_groups[GROUP_IDLE][0] : ids[RandomU32() % ids.size()];
     m_time = 0;
     u32 count, first;
     ModelFindSequence(m_model.get(), m_sequence, count, first);
@@ -102,7 +102,7 @@ void UiChModel::PlayRow(u32 row, u32 flags) {
 }
 
 void UiChModel::Tick(f32 seconds) {
-    ForgetRendered();
+    ClearRendered();
     if (!m_model)
         return;
     if (m_opacity != m_targetOpacity) {
@@ -121,7 +121,7 @@ void UiChModel::Tick(f32 seconds) {
         part = HandleDuplicate(part);
 }
 
-void UiChModel::ForgetRendered() {
+void UiChModel::ClearRendered() {
     std::ranges::for_each(m_rendered, HandleClose);
     m_rendered.clear();
 }
@@ -150,10 +150,10 @@ Vec2 UiChModel::MeasureRange() {
         return {};
     const auto at = [&](s32 size) {
         f32 scale;
-        CompositePlayerSetAppearance(m_composite.get(), CrLookWith(m_appearance, CHAR_SIZE, u32(size)), &scale);
+        CompositePlayerSetAppearance(m_composite.get(), CrLookWithField(m_appearance, CHAR_SIZE, u32(size)), &scale);
         return unscaled * scale;
     };
-    const Vec2 range = {at(CR_SMALLEST), at(CR_TALLEST)};
+    const Vec2 range = {at(CR_MIN_SIZE), at(CR_MAX_SIZE)};
     CompositePlayerSetAppearance(m_composite.get(), m_appearance, nullptr);
     return range;
 }

@@ -220,7 +220,7 @@ private:
         m_isRestricted = !mayPlay;
         FrameShow(Child(CHILD_TITLE), mayPlay);
         FrameShow(Child(CHILD_ACCOUNT_RESTRICTION), !mayPlay);
-        CtlTextSetText(Child(CHILD_ACCOUNT_RESTRICTION), TextEncodeId(ActHoldings::OfAccount().ExplainNothing()));
+        CtlTextSetText(Child(CHILD_ACCOUNT_RESTRICTION), TextEncodeId(ActHoldings::GetCurrent().GetNoCampaignText()));
         if (!m_cards)
             return Rebuild();
         for (m_slots = UiChCountSlots(); m_cards < m_slots;)

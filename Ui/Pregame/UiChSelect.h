@@ -6,12 +6,12 @@
 
 class UiChModel;
 
-// The screen on which one of the account's characters is chosen, made, renamed or deleted. Its owner dresses and shows
-// the figures.
+// The screen for selecting, creating, renaming and deleting the account's characters. The parent displays their models
+// and chooses their outfits.
 intptr_t UiChSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {
-    UI_SELECT_GET_SLOT = 64,                      // answers the selected one, -1: none
+    UI_SELECT_GET_SLOT = 64,                      // returns the selected slot, -1: none
     UI_SELECT_PLAY = 65,                          // a: name
     UI_SELECT_SELECT = 66,                        // a: name; without a notification
     UI_SELECT_RELOAD = 67,                        // the account may have changed
@@ -22,9 +22,9 @@ struct UiChSlot {
 };
 enum : u32 {
     UI_SELECT_NOTIFY_ACCOUNT = 6,
-    UI_SELECT_NOTIFY_ADD = 7,                     // a: UiChSlot, the next one
+    UI_SELECT_NOTIFY_ADD = 7,                     // a: UiChSlot, for the next slot
     UI_SELECT_NOTIFY_CREATE = 8,                  // a: slot
-    UI_SELECT_NOTIFY_CLEAR = 9,                   // all slots are told anew, after every change
+    UI_SELECT_NOTIFY_CLEAR = 9,                   // after every change, before all slots are added again
     UI_SELECT_NOTIFY_LOG_OUT = 11,
     UI_SELECT_NOTIFY_STORE = 12,                  // a: StoreOpening
     UI_SELECT_NOTIFY_PLAY = 14,                   // a: UiPlayRecord
@@ -32,31 +32,33 @@ enum : u32 {
 };
 constexpr u32 UI_MSG_GET_STORE_OPENING = 0x1000017D;              // a: StoreOpening, which the screen fills in
 
-// ---- Its parts ----
+// ---- Parts of the screen ----
 
-// A card for each slot, with a living portrait.
+// Shows a card for each slot, with an animated portrait.
 intptr_t UiChSelectorProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {
     UI_SELECTOR_ADD = 64,                         // a: UiChSlot
     UI_SELECTOR_CLEAR = 65,
-    UI_SELECTOR_SELECT = 66,                      // a: name; an empty one leaves only an empty slot selected
-    UI_SELECTOR_GET_SLOT = 67,                    // answers, -1: none
+    UI_SELECTOR_SELECT = 66,                      // a: name; an empty name deselects the current character
+    UI_SELECTOR_GET_SLOT = 67,                    // returns the selected slot, -1: none
 };
-constexpr u32 UI_SELECTOR_NOTIFY_PICKED = 7;      // a: name, empty for a free slot; b: by a double click
+constexpr u32 UI_SELECTOR_NOTIFY_PICKED = 7;      // a: name, empty for a free slot; b: whether by a double click
 
-// What is known of a character.
+// Describes a character: name, profession, level and so on.
 intptr_t UiChInfoProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 UI_CH_INFO_SHOW = 69;               // a: GcCharacterRecord
 
-// Something that the account does not have yet. Create parameter: the auth server's bits of what is promoted.
+// Advertises something that the account doesn't have yet. Create parameter: the current promotions, as a mask from the
+// auth server.
 intptr_t UiChOfferProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 UI_CH_OFFER_NOTIFY_CLICK = 6;
 
-// Dialogs. Create parameter: the character's name. Those that rename ask the server themselves.
+// Dialogs. Create parameter: the character's name. The rename dialogs send the request themselves; the parent has to
+// delete the character.
 intptr_t UiChRenameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiChPaidRenameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiChDeleteProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {
-    UI_CH_DIALOG_NOTIFY_DONE = 6,                 // a: GcRenameResult, or the name to delete
+    UI_CH_DIALOG_NOTIFY_DONE = 6,                 // a: GcRenameResult, or the name of the character to delete
     UI_CH_DIALOG_NOTIFY_CANCELLED = 7,
 };

@@ -4,15 +4,16 @@
 
 #include <optional>
 
-// The summaries of the account's characters: read for the screens, and kept up to date while one plays.
+// The summaries that the auth server stores for the account's characters.
 
-// Also the two short forms: only an appearance, and a single zero.
+// Also decodes the two short forms: 8 bytes that begin with the appearance, and a single zero for an empty summary.
+// Returns no value if the data is invalid.
 std::optional<CharSummary> UiChSummaryDecode(std::span<const u8> bytes);
 std::optional<CharSummary> UiChSummaryDecode(const GcCharacterRecord& character);
 
 u32  UiChSummaryGetProfession(const CharSummary& summary);
 bool UiChSummaryHasLocation(const CharSummary& summary);
 
-// Takes over what the character is now; where it is only if asked to, and if one can come back there. True: the
-// summary has changed and is to be stored again.
-bool UiChSummaryUpdate(CharSummary& stored, const CharSummary& now, bool takeLocation);
+// Updates a stored summary from the character's current state. Its location only changes if `updatesLocation` is set,
+// and if characters can return to that map. Returns true if the summary must be stored again.
+bool UiChSummaryUpdate(CharSummary& stored, const CharSummary& current, bool updatesLocation);
