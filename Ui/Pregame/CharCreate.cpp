@@ -29,7 +29,7 @@
 
 namespace {
 
-class CName : public CCrPage {
+class CNamePage : public CCrPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_ENTRY || notify.code != UI_NAME_NOTIFY_CHANGED)
@@ -39,16 +39,16 @@ public:
     }
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && FrameSetFocus(Child(CHILD_ENTRY)); }
     intptr_t GetText(FrameArg a, FrameArg b) { return Send(CHILD_ENTRY, UI_NAME_GET_TEXT, a, b); }
-    static constexpr UiMessage<CName> MESSAGES[] = {{FRAME_MSG_FOCUS, &CName::OnFocus},
-                                                    {UI_NAME_GET_TEXT, &CName::GetText}};
+    static constexpr UiMessage<CNamePage> MESSAGES[] = {{FRAME_MSG_FOCUS, &CNamePage::OnFocus},
+                                                        {UI_NAME_GET_TEXT, &CNamePage::GetText}};
 
 private:
     enum : u32 { CHILD_LABEL, CHILD_ENTRY };
 
     void Build() override {
-        constexpr u32 question = 359;
+        constexpr u32 questionText = 359;
         FrameAddProc(frame, UiArtPanelProc);
-        UiStyleText(AddText(CHILD_LABEL, TextEncodeId(question), SIZES), UI_FONT_LABEL, UI_COLOR_LABEL);
+        UiStyleText(AddText(CHILD_LABEL, TextEncodeId(questionText), SIZES), UI_FONT_LABEL, UI_COLOR_LABEL);
         FrameCreate(frame, SIZES, CHILD_ENTRY, UiNameCreatorProc, GM_NAME_CHARACTER);
     }
     void Arrange(UiPlacer& placer) override {
@@ -60,21 +60,21 @@ private:
     }
 };
 
-class CCameraHelp : public CUiPage {
+class CCameraHelpPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 help = 438;
+        constexpr u32 helpText = 438;
         FrameAddProc(frame, UiArtPanelProc);
-        UiStyleText(AddText(CHILD_TEXT, TextEncodeId(help), CTL_TEXT_CENTRE, u"TxtHelp"), UI_FONT_BODY, UI_WHITE,
+        UiStyleText(AddText(CHILD_TEXT, TextEncodeId(helpText), CTL_TEXT_CENTRE, u"TxtHelp"), UI_FONT_BODY, UI_WHITE,
                     FONT_SHADOW);
-        const UiMaterial picture = UiMaterialFromFile(UI_FILE_CAMERA_HELP);
-        const CtlImage mouse = {.material = picture.get(), .width = 64, .height = 128};
-        FrameCreate(frame, 0, CHILD_PICTURE, CtlImgProc, &mouse, u"ImgHelp");
+        const UiMaterial material = UiMaterialFromFile(UI_FILE_CAMERA_HELP);
+        const CtlImage image = {.material = material.get(), .width = 64, .height = 128};
+        FrameCreate(frame, 0, CHILD_IMAGE, CtlImgProc, &image, u"ImgHelp");
         FrameApplyForm(frame, u"CharCreate-CameraHelp");
     }
 
 private:
-    enum : u32 { CHILD_TEXT, CHILD_PICTURE };
+    enum : u32 { CHILD_TEXT, CHILD_IMAGE };
 };
 
 enum Child : u32 {
@@ -83,16 +83,16 @@ enum Child : u32 {
     CHILD_WAIT = 16, CHILD_NAME_ERROR, CHILD_ERROR,
 };
 
-// By child id. Pages are made when they are first needed.
+// The window's children by their ids. Pages are created when they are first displayed.
 constexpr struct {
     const char16_t* name;
-    u32 steps;                                    // a bit for each one that shows it
+    u32 steps;                                    // a bit for each step in which it is visible
     FrameProc page = nullptr;
 } CHILDREN[] = {
     {u"Appearance", 0x08, CrAppearanceProc}, {u"BodyScale", 0x10, CrBodyScaleProc},
-    {u"CameraHelp", 0x20, UiCtlInstance<CCameraHelp>},
+    {u"CameraHelp", 0x20, UiCtlInstance<CCameraHelpPage>},
     {u"Chapter", 0x01, CrChapterProc},       {u"Doll", 0x38, CrDollProc},
-    {u"ItemColor", 0x10, CrItemColorProc},   {u"Name", 0x20, UiDialog<CName>},
+    {u"ItemColor", 0x10, CrItemColorProc},   {u"Name", 0x20, UiDialog<CNamePage>},
     {u"Profession", 0x02, CrProfessionProc}, {u"Sex", 0x04, CrSexProc},
     {u"State", 0x3F, CrStateProc},           {u"StateCancel", 0x01},
     {u"StateCreate", 0x20},                  {u"StateNext", 0x1F},
@@ -104,22 +104,22 @@ constexpr struct { const char16_t* form; u32 title; } STEPS[CR_STEPS] = {
     {u"CharCreate-StateAppearance", 360},       {u"CharCreate-StateBody", 361},       {u"CharCreate-StateName", 365},
 };
 
-class CCreate : public CUiPage {
+class CCreateCharacter : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { CREATE = 447 };
+        enum : u32 { TEXT_CREATE = 447 };
         const auto& options = param.Ref<const CharCreateOptions>();
         m_context.emplace(options.pregame, options.isPvp);
         RegisterMessages({FRAME_MSG_PRE_DRAW, FRAME_MSG_APP_EVENT});
         HandleDialogKeys();
 
-        const auto button = [&](u32 id, u32 text, u32 style) {
+        const auto addButton = [&](u32 id, u32 text, u32 style) {
             FrameSetPriority(AddButton(id, text, style, CHILDREN[id].name), 2);
         };
-        button(CHILD_CANCEL, UI_TEXT_BACK, CTL_BTN_CANCEL);
-        button(CHILD_CREATE, CREATE, CTL_BTN_DEFAULT);
-        button(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT);
-        button(CHILD_PREVIOUS, UI_TEXT_BACK, CTL_BTN_CANCEL);
+        addButton(CHILD_CANCEL, UI_TEXT_BACK, CTL_BTN_CANCEL);
+        addButton(CHILD_CREATE, TEXT_CREATE, CTL_BTN_DEFAULT);
+        addButton(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT);
+        addButton(CHILD_PREVIOUS, UI_TEXT_BACK, CTL_BTN_CANCEL);
         FrameSetPriority(FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, {},
                                      CHILDREN[CHILD_TITLE].name), 1);
         AddPage(CHILD_DOLL);
@@ -131,17 +131,17 @@ public:
     void OnFrameUpdate(const FramePreDrawMsg&) override { m_context->Tick(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const bool isAnswer = notify.code == UI_ERROR_NOTIFY_CLOSED || notify.code == UI_ERROR_NOTIFY_AGREED;
+        const bool isErrorClosed = notify.code == UI_ERROR_NOTIFY_CLOSED || notify.code == UI_ERROR_NOTIFY_AGREED;
         if (notify.childId == CHILD_NAME_ERROR && notify.code == UI_ERROR_NOTIFY_AGREED) {
             Create();
-        } else if (notify.childId == CHILD_NAME_ERROR && isAnswer) {
+        } else if (notify.childId == CHILD_NAME_ERROR && isErrorClosed) {
             FrameSetFocus(Child(CHILD_NAME));
         } else if (notify.childId == CHILD_ERROR && notify.code == UI_ERROR_NOTIFY_AGREED) {
-            AskToPlay();                          // he has logged in again
-        } else if (notify.childId == CHILD_ERROR && isAnswer) {
+            SelectCreatedCharacter();             // the player has logged in again
+        } else if (notify.childId == CHILD_ERROR && isErrorClosed) {
             FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_FAILED);
         } else if (notify.childId < CHILD_TITLE && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            OnClick(notify.childId);
+            OnButtonClick(notify.childId);
         }
     }
 
@@ -170,28 +170,29 @@ public:
         FrameSetFocus(step == CR_STEP_NAME ? Child(CHILD_NAME) : 0);
     }
     void OnReady() {
-        Enable(CHILD_CREATE, !m_isAsking && m_context->IsReady());
+        Enable(CHILD_CREATE, !m_isCreating && m_context->IsReady());
     }
 
-    // The game server
+    // Messages from the game server
 
     void OnProfession(FrameArg a) {
-        if (const auto& told = a.Ref<const ProfessionMsg>(); told.agent == CharCliGetOwnAgentId())
-            m_context->OnProfession(told.primary);
+        const auto& message = a.Ref<const ProfessionMsg>();
+        if (message.agent == CharCliGetOwnAgentId())
+            m_context->OnProfession(message.primary);
     }
     void OnItemAdded(FrameArg a) { m_context->OnItemAdded(a.U32()); }
     void OnItemRemoved(FrameArg a) { m_context->OnItemRemoved(a.U32()); }
 
     void OnCreated(FrameArg a) {
-        const auto& done = a.Ref<const CreationDoneMsg>();
+        const auto& message = a.Ref<const CreationDoneMsg>();
         if (m_created)
-            return void(LogPrintf(LOG_ERROR, "The server has made a second character"));
+            return void(LogPrintf(LOG_ERROR, "The game server has created a second character"));
         CharCreateRecord& record = m_created.emplace();
-        std::ranges::copy(done.key, record.key);
-        StrCopyW(record.name, done.name, GcNameSize);
-        record.map = done.map;
-        record.size = done.summary.size() <= GcCharacterDataSize ? u32(done.summary.size()) : 0;
-        std::ranges::copy(done.summary.first(record.size), record.summary);
+        std::ranges::copy(message.key, record.key);
+        StrCopyW(record.name, message.name, GcNameSize);
+        record.map = message.map;
+        record.size = message.summary.size() <= GcCharacterDataSize ? u32(message.summary.size()) : 0;
+        std::ranges::copy(message.summary.first(record.size), record.summary);
         GcCharacterRecord character = {.size = record.size};
         std::ranges::copy(record.key, character.key);
         std::ranges::copy(record.name, character.name);
@@ -204,56 +205,61 @@ public:
         GcNoteCharacter(character);
         PrSetString(PrStringSecurityCharacterName, record.name);
 
-        SetAsking(true);
+        SetCreating(true);
         m_context->StopSending();
-        AskToPlay();
+        SelectCreatedCharacter();
     }
     void OnRefused(FrameArg a) {
         if (m_created || !Child(CHILD_NAME))
             return;
-        SetAsking(false);
-        UiPregameShowNameError(frame, CHILD_NAME_ERROR, a.Ref<const CreationRefusedMsg>().result, Name().c_str());
+        SetCreating(false);
+        UiPregameShowNameError(frame, CHILD_NAME_ERROR, a.Ref<const CreationRefusedMsg>().result, GetName().c_str());
     }
 
     intptr_t IsCancelled(FrameArg a, FrameArg) { return a.Ref<u32>() = m_isCancelled; }
     intptr_t IsEnding(FrameArg a, FrameArg) { return a.Ref<u32>() = Child(CHILD_WAIT) != 0; }
 
-    static constexpr UiMessage<CCreate> MESSAGES[] = {
-        {CR_NOTICE_STEP, &CCreate::ShowStep},                    {CR_NOTICE_READY, &CCreate::OnReady},
-        {UI_MSG_AGENT_PROFESSION_RECORD, &CCreate::OnProfession}, {UI_MSG_ITEM_DISAPPEARED, &CCreate::OnItemRemoved},
-        {UI_MSG_ITEM_APPEARED, &CCreate::OnItemAdded},           {UI_MSG_ITEM_COLOR, &CCreate::OnItemAdded},
-        {UI_MSG_ITEM_REPLACED, &CCreate::OnItemAdded},           {UI_MSG_CREATION_DONE, &CCreate::OnCreated},
-        {UI_MSG_CREATION_REFUSED, &CCreate::OnRefused},          {UI_MSG_IS_CREATION_ENDING, &CCreate::IsEnding},
-        {UI_MSG_IS_CREATION_CANCELLED, &CCreate::IsCancelled},
+    static constexpr UiMessage<CCreateCharacter> MESSAGES[] = {
+        {CR_NOTICE_STEP, &CCreateCharacter::ShowStep},
+        {CR_NOTICE_READY, &CCreateCharacter::OnReady},
+        {UI_MSG_AGENT_PROFESSION_RECORD, &CCreateCharacter::OnProfession},
+        {UI_MSG_ITEM_DISAPPEARED, &CCreateCharacter::OnItemRemoved},
+        {UI_MSG_ITEM_APPEARED, &CCreateCharacter::OnItemAdded},
+        {UI_MSG_ITEM_COLOR, &CCreateCharacter::OnItemAdded},
+        {UI_MSG_ITEM_REPLACED, &CCreateCharacter::OnItemAdded},
+        {UI_MSG_CREATION_DONE, &CCreateCharacter::OnCreated},
+        {UI_MSG_CREATION_REFUSED, &CCreateCharacter::OnRefused},
+        {UI_MSG_IS_CREATION_ENDING, &CCreateCharacter::IsEnding},
+        {UI_MSG_IS_CREATION_CANCELLED, &CCreateCharacter::IsCancelled},
     };
 
 private:
     std::optional<CrContext> m_context;
     std::optional<CharCreateRecord> m_created;
-    bool m_isAsking = false;                      // the server, to make the character
+    bool m_isCreating = false;                    // waiting for the game server to create the character
     bool m_isCancelled = false;
 
     HFrame AddPage(u32 id) {
         return FrameCreate(frame, FRAME_STYLE_HIDDEN, id, CHILDREN[id].page, &*m_context, CHILDREN[id].name);
     }
-    std::u16string Name() const {
+    std::u16string GetName() const {
         std::u16string name = UiNameCreatorGetText(Child(CHILD_NAME));
         name.resize(GmNameNormalize(name.data()));
         return name;
     }
-    void SetAsking(bool isAsking) {
-        m_isAsking = isAsking;
-        EnableChildren(!isAsking);
+    void SetCreating(bool isCreating) {
+        m_isCreating = isCreating;
+        EnableChildren(!isCreating);
         OnReady();
     }
 
-    void AskToPlay() {
+    void SelectCreatedCharacter() {
         FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc, GcTypePlay);
         FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, false);
         GcPlayCharacter(m_created->name);
     }
 
-    void OnClick(u32 id) {
+    void OnButtonClick(u32 id) {
         UiPlaySound(FileIdToName(UI_SOUND_BUTTON), false);
         const u32 step = m_context->GetStep();
         switch (id) {
@@ -268,11 +274,11 @@ private:
         }
     }
     void Create() {
-        SetAsking(true);
-        MsCliCreateCharacter(Name().c_str(), m_context->GetAppearance());
+        SetCreating(true);
+        MsCliCreateCharacter(GetName().c_str(), m_context->GetAppearance());
     }
 };
 
 }  // namespace
 
-intptr_t CharCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CCreate>(msg, a, b); }
+intptr_t CharCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CCreateCharacter>(msg, a, b); }

@@ -9,27 +9,31 @@
 #include "Ui/UiApi.h"
 #include "Ui/UiArt.h"
 
-// Face, hair and colours: for each of them a grid of small dolls, each of which wears one option.
+// The page for the face, the hair and their colours. Each of these has a picker: a grid of small characters (dolls),
+// one for each option.
 
 namespace {
 
-constexpr u32 COLUMNS = 4, MOST_OPTIONS = 16;
-constexpr f32 PITCH = 73, CELL = 68, LARGE_CELL = 78.2f, SELECTION = 85.1f, WIDTH = 308, TITLE = 27;
-constexpr f32 FADE_SECONDS = 0.5f, FAINT = 0.1f;
+constexpr u32 COLUMNS = 4, MAX_OPTIONS = 16;
+constexpr f32 PICKER_WIDTH = 308, TITLE_HEIGHT = 27;
+constexpr f32 PITCH = 73;                         // from one cell to the next
+constexpr f32 CELL_SIZE = 68, LARGE_CELL_SIZE = 78.2f, SELECTION_SIZE = 85.1f;
+constexpr f32 FADE_SECONDS = 0.5f, INACTIVE_ALPHA = 0.1f;
 
-// In its picker, which is narrower where there is little room, with smaller cells.
+// Places a cell in its picker. If there is little space, the picker is narrower than PICKER_WIDTH, and its cells are
+// smaller.
 void PlaceCell(HFrame frame, u32 index, f32 size) {
     const FrameSize picker = FrameGetGeometry(FrameGetParent(frame)).size;
-    const f32 scale = picker.width / WIDTH;
+    const f32 scale = picker.width / PICKER_WIDTH;
     const Vec2 centre = Vec2{f32(index % COLUMNS) * PITCH + 42, -f32(index / COLUMNS) * PITCH - 35} * scale;
     size *= scale;
-    FrameSetRect(frame, centre + Vec2{0, picker.height - TITLE} - Vec2{size, size} * 0.5f, {size, size});
+    FrameSetRect(frame, centre + Vec2{0, picker.height - TITLE_HEIGHT} - Vec2{size, size} * 0.5f, {size, size});
 }
 
-// Lies in front of a doll's procedure. Create parameter: its index.
+// One option: a doll with a border, which grows while it is selected or under the pointer. Create parameter: its index.
 class CCell : public CUiPage {
 public:
-    enum : u32 { SET_SELECTED = 78, FADE };       // a: whether it is selected, or seen
+    enum : u32 { SET_SELECTED = 78, SET_VISIBLE };    // a: whether it is selected, or visible
     static constexpr u32 NOTIFY_CLICK = 8;
 
     void OnCreate(FrameArg param) override {
@@ -39,46 +43,50 @@ public:
     void OnTimeTick(const FrameTickMsg& tick) override {
         if (!FrameIsVisible(FrameGetParent(frame)))
             return;
-        m_size.target = m_isSelected || m_isHovered ? LARGE_CELL : CELL;
+        m_size.target = m_isSelected || m_isHovered ? LARGE_CELL_SIZE : CELL_SIZE;
         m_size.Step(tick.smoothed);
         PlaceCell(frame, m_index, m_size.current);
-        if (m_alpha == f32(m_isSeen))
+        if (m_alpha == f32(m_isVisible))
             return;
         const f32 step = tick.smoothed / FADE_SECONDS;
-        m_alpha = std::clamp(f32(m_isSeen), m_alpha - step, m_alpha + step);
+        m_alpha = std::clamp(f32(m_isVisible), m_alpha - step, m_alpha + step);
         FrameSendMessage(frame, DOLL_SET_ALPHA, &m_alpha);
         FrameSetAlpha(frame, m_alpha);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr u32 overTheDoll = 9;
+        constexpr u32 layerAboveDoll = 9;
         constexpr f32 margin = 2.5f;
-        if (UiIsBuilding(content, overTheDoll))
+        if (UiIsBuilding(content, layerAboveDoll))
             UiDrawImage(frame, {-margin, -margin, content.width + margin, content.height + margin},
-                        UI_FILE_OPTION_FRAME, {64, 64}, overTheDoll);
+                        UI_FILE_OPTION_FRAME, {64, 64}, layerAboveDoll);
     }
     void OnMeasure(const FrameMeasureMsg&) override {}
     void OnMouseDown(const FrameMouseMsg&) override { FrameNotifyParent(frame, NOTIFY_CLICK, m_index); }
     void OnMouseOver(bool over) override {
         m_isHovered = over;
-        Raise();
+        UpdatePriority();
     }
 
     intptr_t SetSelected(FrameArg a, FrameArg) {
         m_isSelected = bool(a);
-        return Raise(), 0;
+        UpdatePriority();
+        return 0;
     }
-    intptr_t Fade(FrameArg a, FrameArg) { return m_isSeen = bool(a); }
-    intptr_t Swallow(FrameArg, FrameArg) { return 0; }
+    intptr_t SetVisible(FrameArg a, FrameArg) { return m_isVisible = bool(a); }
+    intptr_t IgnoreMouseWheel(FrameArg, FrameArg) { return 0; }
     static constexpr UiMessage<CCell> MESSAGES[] = {
-        {SET_SELECTED, &CCell::SetSelected}, {FADE, &CCell::Fade}, {FRAME_MSG_MOUSE_WHEEL, &CCell::Swallow}};
+        {SET_SELECTED, &CCell::SetSelected},
+        {SET_VISIBLE, &CCell::SetVisible},
+        {FRAME_MSG_MOUSE_WHEEL, &CCell::IgnoreMouseWheel},
+    };
 
 private:
     u32  m_index = 0;
-    bool m_isSelected = false, m_isHovered = false, m_isSeen = false;
-    f32  m_alpha = 0.01f;                         // not at its target, so that the doll is told
-    SmoothedValue<f32> m_size{0.075f, CELL, CELL};
+    bool m_isSelected = false, m_isHovered = false, m_isVisible = false;
+    f32  m_alpha = 0.01f;                         // not the target, so that the first tick sends it to the doll
+    SmoothedValue<f32> m_size{0.075f, CELL_SIZE, CELL_SIZE};
 
-    void Raise() { FrameSetPriority(frame, m_isSelected || m_isHovered ? 2 : 1); }
+    void UpdatePriority() { FrameSetPriority(frame, m_isSelected || m_isHovered ? 2 : 1); }
 };
 
 intptr_t CellProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -89,14 +97,14 @@ intptr_t CellProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CCell>(msg, a, b);
 }
 
-intptr_t GroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t PickerBackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
         FrameAddNineSlice(msg.frame, a.Ref<FrameContentMsg>().client, FileIdToName(UI_FILE_OPTION_BACKGROUND),
                           {128, 128}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
     return FrameDefaultProc(msg, a, b);
 }
 
-intptr_t LabelGroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t LabelBackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0)) {
         const FrameRect& client = a.Ref<FrameContentMsg>().client;
         UiDrawImage(msg.frame, {-5, -4, client.right, client.top + 4}, UI_FILE_LABEL_BACKGROUND, {256, 64}, 0);
@@ -104,97 +112,100 @@ intptr_t LabelGroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-struct PickerKind {
+struct PickerType {
     CharAppearance field;
     u32 title, view;
 };
-constexpr PickerKind PICKERS[] = {
+constexpr PickerType PICKERS[] = {
     {CHAR_HAIR_STYLE, 415, DOLL_VIEW_FROM_ABOVE}, {CHAR_HAIR_COLOR, 416, DOLL_VIEW_FROM_ABOVE},
     {CHAR_FACE, 419, DOLL_VIEW_FACE},             {CHAR_SKIN_COLOR, 417, DOLL_VIEW_PORTRAIT},
 };
 
-// Only the one under the pointer shows its dolls. Its child id tells its kind.
+// The options of one field. Only the picker that was last under the pointer displays its dolls. Its child id is its
+// index in PICKERS.
 class CPicker : public CCrPage {
 public:
-    static constexpr u32 ACTIVATE = 64;           // a: 0 or 1
-    static constexpr u32 STEP = 65;               // a: an arrow key
+    static constexpr u32 SET_ACTIVE = 64;         // a: 0 or 1
+    static constexpr u32 MOVE_SELECTION = 65;     // a: an arrow key
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {WIDTH, f32((Count() + COLUMNS - 1) / COLUMNS) * PITCH + TITLE};
+        *measure.size = {PICKER_WIDTH, f32((CountOptions() + COLUMNS - 1) / COLUMNS) * PITCH + TITLE_HEIGHT};
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         FrameSetRect(Child(CHILD_TITLE), {14, size.height - 26}, {200, 22});
-        MarkSelection();
+        UpdateSelection();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId < FIRST_CELL || notify.code != CCell::NOTIFY_CLICK)
             return;
         UiPlaySound(FileIdToName(UI_SOUND_PICK), false);
-        m_context->SetAppearanceField(m_kind.field, notify.a.U32());
+        m_context->SetAppearanceField(m_type.field, notify.a.U32());
     }
-    // Dressing a doll takes a while: one at a time.
+    // Updates one doll at a time, because that takes a while.
     void OnTimer(const FrameTimerMsg&) override {
         constexpr f32 pause = 1.f / 32;
-        if (!m_isActive || m_dressed >= Count())
+        if (!m_isActive || m_updatedDolls >= CountOptions())
             return;
-        Dress(m_dressed++);
+        UpdateDoll(m_updatedDolls++);
         FrameSetTimer(frame, 0, pause);
     }
 
-    void Step(FrameArg a) {
-        if (Count())
-            m_context->SetAppearanceField(m_kind.field,
-                                          CrStepInGrid(std::min(Chosen(), Count() - 1), Count(), a.U32()));
+    void MoveSelection(FrameArg a) {
+        if (CountOptions())
+            m_context->SetAppearanceField(
+                m_type.field, CrStepInGrid(std::min(GetSelected(), CountOptions() - 1), CountOptions(), a.U32()));
     }
-    void Activate(FrameArg a) {
-        constexpr f32 longestPause = 2;
+    void SetActive(FrameArg a) {
+        constexpr f32 maxPause = 2;
         if (std::exchange(m_isActive, bool(a)) == bool(a))
             return;
         if (m_isActive)
-            Refresh();
-        for (u32 i = 0; i < MOST_OPTIONS && Child(FIRST_CELL + i); ++i) {
-            const f32 pause = RandomFloat() * longestPause;       // so that they do not breathe in step
-            Send(FIRST_CELL + i, CCell::FADE, m_isActive);
+            UpdateDolls();
+        for (u32 i = 0; i < MAX_OPTIONS && Child(FIRST_CELL + i); ++i) {
+            const f32 pause = RandomFloat() * maxPause;           // so that their idle animations aren't synchronised
+            Send(FIRST_CELL + i, CCell::SET_VISIBLE, m_isActive);
             if (m_isActive)
                 Send(FIRST_CELL + i, DOLL_PAUSE, &pause);
         }
-        UiFadeTo(Child(CHILD_GROUND), m_isActive ? 1 : FAINT, FADE_SECONDS);
+        UiFadeTo(Child(CHILD_BACKGROUND), m_isActive ? 1 : INACTIVE_ALPHA, FADE_SECONDS);
         UiFadeTo(Child(CHILD_SELECTION), m_isActive, FADE_SECONDS);
     }
-    void OnField(FrameArg a) {
-        if (a.U32() == m_kind.field) {
-            MarkSelection();
+    void OnFieldChanged(FrameArg a) {
+        if (a.U32() == m_type.field) {
+            UpdateSelection();
         } else if (a.U32() != CHAR_PROFESSION && a.U32() != CHAR_SIZE) {
-            m_dressed = 0;
+            m_updatedDolls = 0;
             OnTimer({});
         }
     }
-    void OnOtherFigure() {
+    void OnCharacterChanged() {
         m_isStale = true;
         FrameUpdateSize(frame);
         if (m_isActive)
-            Refresh();
+            UpdateDolls();
     }
     static constexpr UiMessage<CPicker> MESSAGES[] = {
-        {ACTIVATE, &CPicker::Activate},           {CR_NOTICE_APPEARANCE, &CPicker::OnField},
-        {CR_NOTICE_SEX, &CPicker::OnOtherFigure}, {CR_NOTICE_PROFESSION, &CPicker::OnOtherFigure},
-        {STEP, &CPicker::Step},
+        {SET_ACTIVE, &CPicker::SetActive},             {CR_NOTICE_APPEARANCE, &CPicker::OnFieldChanged},
+        {CR_NOTICE_SEX, &CPicker::OnCharacterChanged}, {CR_NOTICE_PROFESSION, &CPicker::OnCharacterChanged},
+        {MOVE_SELECTION, &CPicker::MoveSelection},
     };
 
 private:
-    enum : u32 { CHILD_GROUND, CHILD_TITLE, CHILD_SELECTION, FIRST_CELL };
-    PickerKind m_kind;
+    enum : u32 { CHILD_BACKGROUND, CHILD_TITLE, CHILD_SELECTION, FIRST_CELL };
+    PickerType m_type;
     bool m_isActive = false;
-    bool m_isStale = true;                        // the dolls are of another sex or profession
-    u32  m_dressed = 0;                           // cells that show the other fields as they are now
+    bool m_isStale = true;                        // the dolls have another sex or profession
+    u32  m_updatedDolls = 0;                      // how many dolls show the current values of the other fields
 
-    u32 Count() const { return std::min(CrLookCountOptions(m_context->GetAppearance(), m_kind.field), MOST_OPTIONS); }
-    u32 Chosen() const { return CrLookGetOption(m_context->GetAppearance(), m_kind.field); }
+    u32 CountOptions() const {
+        return std::min(CrLookCountOptions(m_context->GetAppearance(), m_type.field), MAX_OPTIONS);
+    }
+    u32 GetSelected() const { return CrLookGetOption(m_context->GetAppearance(), m_type.field); }
 
     void Build() override {
-        m_kind = PICKERS[FrameGetChildId(frame)];
-        FrameSetAlpha(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_GROUND, GroundProc), FAINT);
-        FrameSetPriority(CrAddLabel(frame, CHILD_TITLE, m_kind.title), 1);
+        m_type = PICKERS[FrameGetChildId(frame)];
+        FrameSetAlpha(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_BACKGROUND, PickerBackgroundProc), INACTIVE_ALPHA);
+        FrameSetPriority(CrAddLabel(frame, CHILD_TITLE, m_type.title), 1);
         HFrame selection = FrameCreate(frame, 0, CHILD_SELECTION, UiCtlAnimSelectionProc);
         FrameSetAlpha(selection, 0);
         FrameSetPriority(selection, 4);
@@ -202,70 +213,75 @@ private:
     }
 
     void AddCell(u32 index) {
-        constexpr u32 body = 0xFFFFFFF0;
-        const DollFocus focus = {m_kind.view, true};
-        const DollMouse mouse = {false, false, m_kind.view};
+        constexpr u32 bodyParts = 0xFFFFFFF0;
+        const DollFocus focus = {m_type.view, true};
+        const DollMouse mouse = {false, false, m_type.view};
         HFrame cell = FrameCreate(frame, DOLL_GLOW_APART | DOLL_SECOND_KIND, FIRST_CELL + index, CellProc, index);
         FrameSendMessage(cell, DOLL_FOCUS, &focus);
-        FrameSendMessage(cell, DOLL_HIDE_PARTS, body);
+        FrameSendMessage(cell, DOLL_HIDE_PARTS, bodyParts);
         FrameSendMessage(cell, DOLL_SET_MOUSE, &mouse);
-        FrameSendMessage(cell, CCell::FADE, true);
+        FrameSendMessage(cell, CCell::SET_VISIBLE, true);
     }
-    void Dress(u32 index) {
-        const u32 appearance = CrLookWithOption(m_context->GetAppearance(), m_kind.field, index);
+    void UpdateDoll(u32 index) {
+        const u32 appearance = CrLookWithOption(m_context->GetAppearance(), m_type.field, index);
         Send(FIRST_CELL + index, DOLL_SET_APPEARANCE, CrLookWithField(appearance, CHAR_SIZE, ~0u));
     }
-    void Refresh() {
+    void UpdateDolls() {
         if (!std::exchange(m_isStale, false))
             return OnTimer({});
-        for (u32 i = 0; i < MOST_OPTIONS; ++i) {
-            if (i >= Count()) {
+        for (u32 i = 0; i < MAX_OPTIONS; ++i) {
+            if (i >= CountOptions()) {
                 Close(FIRST_CELL + i);
                 continue;
             }
             if (!Child(FIRST_CELL + i))
                 AddCell(i);
-            Dress(i);
+            UpdateDoll(i);
         }
-        m_dressed = Count();
-        MarkSelection();
+        m_updatedDolls = CountOptions();
+        UpdateSelection();
     }
-    void MarkSelection() {
-        for (u32 i = 0; i < MOST_OPTIONS && Child(FIRST_CELL + i); ++i)
-            Send(FIRST_CELL + i, CCell::SET_SELECTED, i == Chosen());
-        PlaceCell(Child(CHILD_SELECTION), Chosen(), SELECTION);
+    void UpdateSelection() {
+        for (u32 i = 0; i < MAX_OPTIONS && Child(FIRST_CELL + i); ++i)
+            Send(FIRST_CELL + i, CCell::SET_SELECTED, i == GetSelected());
+        PlaceCell(Child(CHILD_SELECTION), GetSelected(), SELECTION_SIZE);
     }
 };
 
-class CAppearance : public CCrPage {
+class CAppearancePage : public CCrPage {
 public:
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        constexpr f32 margin = 20, fromTop = 36, between = 40;
+        constexpr f32 margin = 20, topMargin = 36, gap = 40;
         for (u32 column = 0; column < 2; ++column) {
-            const auto cells = [&](u32 id) { return FrameGetDesiredSize(Child(id), {}).height - TITLE; };
-            const f32 room = size.height - fromTop - between - 2 * TITLE;
-            const f32 scale = std::clamp(room / (cells(2 * column) + cells(2 * column + 1)), 0.f, 1.f);
-            f32 top = size.height - fromTop;
+            const auto getGridHeight = [&](u32 id) {
+                return FrameGetDesiredSize(Child(id), {}).height - TITLE_HEIGHT;
+            };
+            const f32 availableHeight = size.height - topMargin - gap - 2 * TITLE_HEIGHT;
+            const f32 scale =
+                std::clamp(availableHeight / (getGridHeight(2 * column) + getGridHeight(2 * column + 1)), 0.f, 1.f);
+            f32 top = size.height - topMargin;
             for (u32 id : {2 * column, 2 * column + 1}) {
-                const FrameSize picker = {WIDTH * scale, TITLE + cells(id) * scale};
-                FrameSetRect(Child(id), {column ? size.width - picker.width - margin : margin, top - picker.height},
-                             picker);
-                top -= picker.height + between;
+                const FrameSize pickerSize = {PICKER_WIDTH * scale, TITLE_HEIGHT + getGridHeight(id) * scale};
+                FrameSetRect(Child(id),
+                             {column ? size.width - pickerSize.width - margin : margin, top - pickerSize.height},
+                             pickerSize);
+                top -= pickerSize.height + gap;
             }
         }
     }
-    void OnKeyDown(const FrameKeyMsg& key) override { Send(m_active, CPicker::STEP, key.code); }
+    void OnKeyDown(const FrameKeyMsg& key) override { Send(m_active, CPicker::MOVE_SELECTION, key.code); }
 
     void OnMouseOverChanged(FrameArg a) {
-        const HFrame over = a.Ref<FrameMouseOverMsg>().frame;
-        for (u32 id = 0; over && id < std::size(PICKERS); ++id)
-            if (id != m_active && (over == Child(id) || FrameContains(Child(id), over))) {
-                Send(std::exchange(m_active, id), CPicker::ACTIVATE, false);
-                Send(id, CPicker::ACTIVATE, true);
+        const HFrame hovered = a.Ref<FrameMouseOverMsg>().frame;
+        for (u32 id = 0; hovered && id < std::size(PICKERS); ++id)
+            if (id != m_active && (hovered == Child(id) || FrameContains(Child(id), hovered))) {
+                Send(m_active, CPicker::SET_ACTIVE, false);
+                m_active = id;
+                Send(m_active, CPicker::SET_ACTIVE, true);
             }
     }
-    static constexpr UiMessage<CAppearance> MESSAGES[] = {
-        {FRAME_MSG_MOUSE_OVER_CHANGED, &CAppearance::OnMouseOverChanged}};
+    static constexpr UiMessage<CAppearancePage> MESSAGES[] = {
+        {FRAME_MSG_MOUSE_OVER_CHANGED, &CAppearancePage::OnMouseOverChanged}};
 
 private:
     u32 m_active = 0;
@@ -275,17 +291,19 @@ private:
             FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, UiCtlInstance<CPicker>, m_context);
         for (u32 key : {EvtKeyDown, EvtKeyLeft, EvtKeyRight, EvtKeyUp})
             FrameRegisterHotkey(frame, key, FRAME_HOTKEY_ANY);
-        Send(m_active, CPicker::ACTIVATE, true);
+        Send(m_active, CPicker::SET_ACTIVE, true);
     }
 };
 
 }  // namespace
 
-intptr_t CrAppearanceProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAppearance>(msg, a, b); }
+intptr_t CrAppearanceProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CAppearancePage>(msg, a, b);
+}
 
 HFrame CrAddLabel(HFrame parent, u32 id, u32 text, const char16_t* name) {
     HFrame label = FrameCreate(parent, CTL_TEXT_MIDDLE, id, CtlTextProc, TextEncodeId(text), name);
-    FrameAddProc(label, LabelGroundProc);
+    FrameAddProc(label, LabelBackgroundProc);
     UiStyleText(label, UI_FONT_HEADING, UI_COLOR_LABEL, FONT_SHADOW);
     return label;
 }

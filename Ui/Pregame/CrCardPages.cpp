@@ -15,28 +15,28 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiSkin.h"
 
-// The choices that are made with cards: kind, campaign, profession and sex.
+// The pages on which the player selects a card: the character's type, campaign, profession and sex.
 
 namespace {
 
 constexpr u32 CHILD_CARDS = 0;
 
 void CreateCards(HFrame page, const UiCardLayout& layout) {
-    if (HFrame old = FrameGetChild(page, CHILD_CARDS))
-        FrameDestroy(old);
+    if (HFrame previous = FrameGetChild(page, CHILD_CARDS))
+        FrameDestroy(previous);
     HFrame cards = FrameCreate(page, FRAME_STYLE_FILL, CHILD_CARDS, UiCardSelectProc, &layout);
     FrameSetFont(cards, UI_FONT_BANNER);
     FrameSetPriority(cards, -1);
 }
 
-class CKind : public CUiPage {
+class CTypePage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 title = 379;
+        constexpr u32 titleText = 379;
         AddButton(CHILD_BACK, UI_TEXT_BACK, CTL_BTN_CANCEL, u"Back");
         AddButton(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT, u"Next");
-        FrameCreate(frame, CENTRED, CHILD_TITLE, UiTitleTextProc, TextEncodeId(title), u"Title");
-        Fill();
+        FrameCreate(frame, CENTRED, CHILD_TITLE, UiTitleTextProc, TextEncodeId(titleText), u"Title");
+        CreateTypeCards();
         HandleDialogKeys();
     }
     void OnContentBuilt(const FrameContentMsg& content) override { UiDrawBottomShadow(frame, content); }
@@ -46,13 +46,16 @@ public:
             Send(CHILD_CARDS, UI_CARDS_REVEAL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        const bool isButton = notify.childId == CHILD_BACK || notify.childId == CHILD_NEXT;
+        const bool isButtonClick = (notify.childId == CHILD_BACK || notify.childId == CHILD_NEXT) &&
+                                   notify.code == CTL_BTN_NOTIFY_CLICK;
+        const bool isDoubleClick =
+            notify.childId == CHILD_CARDS && notify.code == UI_CARDS_NOTIFY_PICKED && notify.b;
         if (notify.childId == CHILD_CARDS && notify.code == UI_CARDS_NOTIFY_HOVER)
             return UiFadeTo(Child(FIRST_NOTE + notify.a.U32()), bool(notify.b), 0.5f);
-        if (isButton && notify.code == CTL_BTN_NOTIFY_CLICK)
-            UiPlaySound(FileIdToName(UI_SOUND_BUTTON), false);
-        else if (notify.childId != CHILD_CARDS || notify.code != UI_CARDS_NOTIFY_PICKED || !notify.b)
+        if (!isButtonClick && !isDoubleClick)
             return;
+        if (isButtonClick)
+            UiPlaySound(FileIdToName(UI_SOUND_BUTTON), false);
         if (notify.childId == CHILD_BACK)
             FrameNotifyParent(frame, CHAR_KIND_NOTIFY_BACK);
         else
@@ -63,36 +66,43 @@ private:
     enum : u32 { CHILD_TITLE = 1, CHILD_BACK = 3, CHILD_NEXT, FIRST_NOTE };
     static constexpr u32 CENTRED = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
 
-    void Fill() {
-        enum : u32 { ROLEPLAY = 380, PVP = 382, NO_ROLEPLAY = 384, NO_PVP = 85988 };
-        const s32 chosen = Child(CHILD_CARDS) ? s32(Send(CHILD_CARDS, UI_CARDS_GET_SELECTED)) : -1;
+    void CreateTypeCards() {
+        enum : u32 { TEXT_ROLEPLAY = 380, TEXT_PVP = 382, TEXT_NO_ROLEPLAY = 384, TEXT_NO_PVP = 85988 };
+        const s32 selected = Child(CHILD_CARDS) ? s32(Send(CHILD_CARDS, UI_CARDS_GET_SELECTED)) : -1;
         CreateCards(frame, {0.6f, 0.6f, -0.2f, 0, 1, 4});
-        const struct { bool isAllowed; u32 picture, caption, note; const char16_t* noteName; } kinds[] = {
-            {MsCliCanCreatePvm(), UI_FILE_CARD_ROLEPLAY, ROLEPLAY, NO_ROLEPLAY, u"TxtPvmRestrict"},
-            {MsCliCanCreatePvp(), UI_FILE_CARD_PVP, PVP, NO_PVP, u"TxtPvpRestrict"},
+        const struct { bool isAllowed; u32 image, caption, note; const char16_t* noteName; } types[] = {
+            {MsCliCanCreatePvm(), UI_FILE_CARD_ROLEPLAY, TEXT_ROLEPLAY, TEXT_NO_ROLEPLAY, u"TxtPvmRestrict"},
+            {MsCliCanCreatePvp(), UI_FILE_CARD_PVP, TEXT_PVP, TEXT_NO_PVP, u"TxtPvpRestrict"},
         };
-        for (u32 i = 0; const auto& kind : kinds) {
-            const auto material = UiCardLoadMaterial(kind.picture, !kind.isAllowed);
-            const UiCard card = {.material = material.get(), .isEnabled = kind.isAllowed,
-                                 .caption = TextEncodeId(kind.caption)};
+        for (u32 i = 0; const auto& type : types) {
+            const auto material = UiCardLoadMaterial(type.image, !type.isAllowed);
+            const UiCard card = {
+                .material = material.get(), .isEnabled = type.isAllowed, .caption = TextEncodeId(type.caption)};
             Send(CHILD_CARDS, UI_CARDS_ADD, &card);
             Close(FIRST_NOTE + i);
-            if (!kind.isAllowed) {
-                HFrame note = AddText(FIRST_NOTE + i, TextEncodeId(kind.note), CENTRED, kind.noteName);
+            if (!type.isAllowed) {
+                HFrame note = AddText(FIRST_NOTE + i, TextEncodeId(type.note), CENTRED, type.noteName);
                 FrameAddProc(note, UiCtlTipProc);
                 FrameSetAlpha(note, 0);
             }
             ++i;
         }
-        const bool isKept = chosen >= 0 && kinds[chosen].isAllowed;
-        Send(CHILD_CARDS, UI_CARDS_SELECT, isKept ? chosen : kinds[0].isAllowed ? 0 : kinds[1].isAllowed ? 1 : -1);
+        s32 newSelection = -1;
+        if (selected >= 0 && types[selected].isAllowed)
+            newSelection = selected;
+        else if (types[0].isAllowed)
+            newSelection = 0;
+        else if (types[1].isAllowed)
+            newSelection = 1;
+        Send(CHILD_CARDS, UI_CARDS_SELECT, newSelection);
         FrameApplyForm(frame, u"CharCreate-PvpPvm");
     }
 
 public:
-    static constexpr UiMessage<CKind> MESSAGES[] = {{UI_MSG_ACCOUNT_CAMPAIGNS, &CKind::Fill}};
+    static constexpr UiMessage<CTypePage> MESSAGES[] = {{UI_MSG_ACCOUNT_CAMPAIGNS, &CTypePage::CreateTypeCards}};
 };
 
+// A page with cards. ApplyCard is called when the player selects one.
 class CCardPage : public CCrPage {
 public:
     void OnShow(bool shown) override {
@@ -102,24 +112,24 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_CARDS || notify.code != UI_CARDS_NOTIFY_PICKED)
             return;
-        Pick(notify.a.U32());
+        ApplyCard(notify.a.U32());
         if (notify.b)
             FrameNotifyParent(frame, CR_PAGE_NOTIFY_NEXT);
     }
 
 protected:
     ~CCardPage() = default;
-    virtual void Pick(u32 index) = 0;
+    virtual void ApplyCard(u32 index) = 0;
 };
 
-// For a campaign that the account does not have. Create parameter: its index.
+// Advertises a campaign that the account doesn't have. Create parameter: its index.
 class CAdvertisement : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { NOT_YOURS = 181, LINK_SHOP = 11 };
-        m_picture = UI_FILES_CAMPAIGN_POSTER[param.U32()];
+        enum : u32 { TEXT_NOT_OWNED = 181, LINK_SHOP = 11 };
+        m_image = UI_FILES_CAMPAIGN_POSTER[param.U32()];
         AddButton(CHILD_OK, UI_TEXT_OK, CTL_BTN_DEFAULT | CTL_BTN_CANCEL, u"Ok");
-        UiStyleText(AddText(CHILD_TEXT, TextEncodeId(NOT_YOURS), CTL_TEXT_CENTRE, u"ComingSoon"), UI_FONT_HEADING,
+        UiStyleText(AddText(CHILD_TEXT, TextEncodeId(TEXT_NOT_OWNED), CTL_TEXT_CENTRE, u"ComingSoon"), UI_FONT_HEADING,
                     UI_WHITE);
         FrameSetFont(FrameCreate(frame, CTL_TEXT_CENTRE, CHILD_URL, UiCtlUrlProc, LINK_SHOP, u"Url"), UI_FONT_HEADING);
         FrameApplyForm(frame, u"CharCreate-AdVarnhold");
@@ -127,7 +137,7 @@ public:
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
-            FrameAddTextureQuad(frame, content.client, FileIdToName(m_picture), {1024, 512}, {0, 0}, {798, 512},
+            FrameAddTextureQuad(frame, content.client, FileIdToName(m_image), {1024, 512}, {0, 0}, {798, 512},
                                 UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -137,10 +147,10 @@ public:
 
 private:
     enum : u32 { CHILD_TEXT, CHILD_OK = 2, CHILD_URL };
-    u32 m_picture = 0;
+    u32 m_image = 0;
 };
 
-class CChapter : public CCardPage {
+class CCampaignPage : public CCardPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_CARDS || notify.code != UI_CARDS_NOTIFY_DISABLED)
@@ -150,20 +160,22 @@ public:
         FrameApplyForm(frame, u"CharCreate-Chapter");
     }
 
-    void Refill() { Fill(m_context->GetCampaign() - 1); }
-    static constexpr UiMessage<CChapter> MESSAGES[] = {{UI_MSG_ACCOUNT_CAMPAIGNS, &CChapter::Refill}};
+    void OnCampaignsChanged() { CreateCampaignCards(m_context->GetCampaign() - 1); }
+    static constexpr UiMessage<CCampaignPage> MESSAGES[] = {
+        {UI_MSG_ACCOUNT_CAMPAIGNS, &CCampaignPage::OnCampaignsChanged}};
 
 private:
     static constexpr u32 CHILD_ADVERTISEMENT = 1, NONE = ~0u;
 
-    void Build() override { Fill(NONE); }
-    void Pick(u32 index) override { m_context->SetCampaign(index + 1); }
+    void Build() override { CreateCampaignCards(NONE); }
+    void ApplyCard(u32 index) override { m_context->SetCampaign(index + 1); }
 
-    // The newest campaign that he has, unless he has chosen one.
-    void Fill(u32 chosen) {
+    // Creates the cards. Keeps the selected campaign if the account has it, or selects the newest one that the account
+    // has.
+    void CreateCampaignCards(u32 selected) {
         CreateCards(frame, {0.5f, 0.5f, 0, 0.5f, 1, 5});
         u32 newest = 0;
-        bool isKept = false;
+        bool isSelectedOwned = false;
         for (u32 i = 0; i < CR_CAMPAIGN_COUNT; ++i) {
             const bool isOwned = m_context->GetCampaignMask() & 2u << i;
             const auto material = UiCardLoadMaterial(UI_FILES_CAMPAIGN_CARD[i], !isOwned);
@@ -171,33 +183,34 @@ private:
                                  .caption = TextEncodeId(ConstChapterGetText1(i + 1))};
             Send(CHILD_CARDS, UI_CARDS_ADD, &card);
             newest = isOwned ? i : newest;
-            isKept |= isOwned && i == chosen;
+            isSelectedOwned |= isOwned && i == selected;
         }
-        Send(CHILD_CARDS, UI_CARDS_SELECT, isKept ? chosen : newest);
-        if (!isKept)
-            Pick(newest);
+        Send(CHILD_CARDS, UI_CARDS_SELECT, isSelectedOwned ? selected : newest);
+        if (!isSelectedOwned)
+            ApplyCard(newest);
     }
 };
 
-class CProfession : public CCardPage {
+class CProfessionPage : public CCardPage {
 public:
-    // Where the cards' captions are hard to read, the name stands apart too.
+    // Shows the profession's name separately in languages whose captions are hard to read on the cards.
     void OnLanguageChanged(const FrameLanguageMsg& changed) override {
         const u32 language = changed.language;
         FrameShow(Child(CHILD_NAME), language == TextKorean || language == TextChineseTraditional ||
                                          language == TextChineseSimplified || language == TextJapanese);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        constexpr f32 above = 68;
+        constexpr f32 bottomMargin = 68;
         const FrameSize text = FrameGetDesiredSize(Child(CHILD_DESCRIPTION), {size.width / 2, size.height});
-        FrameSetRect(Child(CHILD_DESCRIPTION), {(size.width - text.width) / 2, above}, text);
+        FrameSetRect(Child(CHILD_DESCRIPTION), {(size.width - text.width) / 2, bottomMargin}, text);
     }
 
-    intptr_t Fill(FrameArg = {}, FrameArg = {}) {
+    intptr_t CreateProfessionCards(FrameArg = {}, FrameArg = {}) {
         CreateCards(frame, {0.33297f, 1.3f, 0, 0.98899f, 1, m_context->GetCampaign() == 1 ? 8u : 10u});
         m_professions.clear();
-        // One that this campaign lacks has just been given up for the first one.
-        const u32 chosen = m_context->IsProfessionAllowed(m_context->GetProfession()) ? m_context->GetProfession() : 1;
+        // If the campaign doesn't have this profession, the first one has just been requested instead.
+        const u32 selected =
+            m_context->IsProfessionAllowed(m_context->GetProfession()) ? m_context->GetProfession() : 1;
         for (u32 profession = 1; profession < PROFESSION_COUNT; ++profession) {
             if (!m_context->IsProfessionAllowed(profession))
                 continue;
@@ -207,24 +220,25 @@ public:
             Send(CHILD_CARDS, UI_CARDS_ADD, &card);
             m_professions.push_back(profession);
         }
-        Send(CHILD_CARDS, UI_CARDS_SELECT, std::ranges::find(m_professions, chosen) - m_professions.begin());
-        return Describe();
+        Send(CHILD_CARDS, UI_CARDS_SELECT, std::ranges::find(m_professions, selected) - m_professions.begin());
+        return UpdateDescription();
     }
-    intptr_t Describe(FrameArg = {}, FrameArg = {}) {
+    intptr_t UpdateDescription(FrameArg = {}, FrameArg = {}) {
         constexpr u32 descriptions[PROFESSION_COUNT] = {1, 425, 428, 429, 430, 431, 432, 426, 427, 31546, 31547};
         const u32 profession = m_context->GetProfession();
-        const char16_t* name = TextEncodeId(profession ? ConstCharGetProfessionName(profession) : descriptions[0]);
+        const char16_t* name = TextEncodeId(profession ? ConstCharGetProfessionName(profession) : u32(UI_TEXT_EMPTY));
         CtlTextSetText(Child(CHILD_NAME), name);
         CtlTextSetText(Child(CHILD_DESCRIPTION), TextEncodeIdArgs(descriptions[profession], {{TextCoded1, name}}));
         return 0;
     }
-    static constexpr UiMessage<CProfession> MESSAGES[] = {{CR_NOTICE_CAMPAIGN, &CProfession::Fill},
-                                                          {CR_NOTICE_SEX, &CProfession::Describe},
-                                                          {CR_NOTICE_PROFESSION, &CProfession::Describe}};
+    static constexpr UiMessage<CProfessionPage> MESSAGES[] = {
+        {CR_NOTICE_CAMPAIGN, &CProfessionPage::CreateProfessionCards},
+        {CR_NOTICE_SEX, &CProfessionPage::UpdateDescription},
+        {CR_NOTICE_PROFESSION, &CProfessionPage::UpdateDescription}};
 
 private:
     enum : u32 { CHILD_DESCRIPTION = 1, CHILD_NAME };
-    std::vector<u32> m_professions;               // of the cards
+    std::vector<u32> m_professions;               // by card
 
     void Build() override {
         constexpr u32 centred = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
@@ -232,75 +246,77 @@ private:
         FrameSetFont(Child(CHILD_DESCRIPTION), UI_FONT_LABEL);
         FrameAddProc(AddText(CHILD_NAME, nullptr, centred, u"Name"), UiCtlTipProc);
         FrameSetFont(Child(CHILD_NAME), UI_FONT_HEADING);
-        Fill();
+        CreateProfessionCards();
         FrameApplyForm(frame, u"CharCreate-Profession");
         OnLanguageChanged({TextGetLanguage()});
     }
-    void Pick(u32 index) override { m_context->RequestProfession(m_professions[index]); }
+    void ApplyCard(u32 index) override { m_context->RequestProfession(m_professions[index]); }
 };
 
-class CSex : public CCardPage {
+class CSexPage : public CCardPage {
 public:
-    CSex() { UiCharModelAcquireLights(); }
-    ~CSex() { UiCharModelReleaseLights(); }
+    CSexPage() { UiCharModelAcquireLights(); }
+    ~CSexPage() { UiCharModelReleaseLights(); }
 
     void OnShow(bool shown) override {
         if (shown)
-            Dress();                              // as they were left on a later step
+            UpdateModels();                       // the appearances may have changed on a later page
         CCardPage::OnShow(shown);
     }
     void OnRender(f32 seconds) override {
         if (!FrameIsVisible(frame))
             return;
         for (u32 sex = 0; sex < 2; ++sex) {
-            Sitter& sitter = m_sitters[sex];
-            sitter.model.Tick(seconds);
-            const auto chest = sitter.model.FindLocation(MODEL_AT_MIDDLE);
-            const auto parts = chest ? std::span(sitter.model.Rendered()) : std::span<const HGrModel>();
-            UiCharModelBindLights(parts.data(), u32(parts.size()));
-            const Vec3 at = chest ? chest->position : Vec3{};
-            const UiPortrait::Camera camera = {at + Vec3{0, 67.06707f, 1.401402f}, at + Vec3{0, 0, 0.700701f},
-                                               0.312607f};
-            if (HGrMaterial picture = sitter.portrait.Draw(parts, camera, sitter.backdrop.get()))
-                Send(CHILD_CARDS, UI_CARDS_SET_MATERIAL, sex, picture);
+            AnimatedCard& card = m_cards[sex];
+            card.model.Tick(seconds);
+            const auto chestLocation = card.model.FindLocation(MODEL_AT_MIDDLE);
+            const auto renderedModels = chestLocation ? std::span(card.model.Rendered()) : std::span<const HGrModel>();
+            UiCharModelBindLights(renderedModels.data(), u32(renderedModels.size()));
+            const Vec3 chestPosition = chestLocation ? chestLocation->position : Vec3{};
+            const UiPortrait::Camera camera = {chestPosition + Vec3{0, 67.06707f, 1.401402f},
+                                               chestPosition + Vec3{0, 0, 0.700701f}, 0.312607f};
+            if (HGrMaterial material = card.portrait.Draw(renderedModels, camera, card.backdrop.get()))
+                Send(CHILD_CARDS, UI_CARDS_SET_MATERIAL, sex, material);
         }
     }
 
-    void Dress() {
+    void UpdateModels() {
         for (u32 sex = 0; sex < 2; ++sex) {
-            m_sitters[sex].model.SetAppearance(m_context->GetAppearanceForSex(sex));
-            m_sitters[sex].model.SetDefaultItems(m_context->GetCampaign(), m_context->GetSlotColor(CR_HEAD));
+            m_cards[sex].model.SetAppearance(m_context->GetAppearanceForSex(sex));
+            m_cards[sex].model.SetDefaultItems(m_context->GetCampaign(), m_context->GetSlotColor(CR_HEAD));
         }
     }
-    static constexpr UiMessage<CSex> MESSAGES[] = {{CR_NOTICE_CAMPAIGN, &CSex::Dress},
-                                                   {CR_NOTICE_PROFESSION, &CSex::Dress}};
+    static constexpr UiMessage<CSexPage> MESSAGES[] = {{CR_NOTICE_CAMPAIGN, &CSexPage::UpdateModels},
+                                                       {CR_NOTICE_PROFESSION, &CSexPage::UpdateModels}};
 
 private:
-    struct Sitter {
+    struct AnimatedCard {
         UiChModel  model;
         UiPortrait portrait{256, 512};
         HandlePtr<HGrModel> backdrop;
-    } m_sitters[2];
+    } m_cards[2];
 
     void Build() override {
         constexpr u32 captions[] = {421, 420};
         CreateCards(frame, {0.4f, 0.8f, -0.2f, 0, 1, 4});
         for (u32 sex = 0; sex < 2; ++sex) {
-            m_sitters[sex].backdrop = UiPortrait::CreateBackdrop(UI_FILES_SEX_CARD[sex]);
+            m_cards[sex].backdrop = UiPortrait::CreateBackdrop(UI_FILES_SEX_CARD[sex]);
             const auto material = UiCardLoadMaterial(UI_FILES_SEX_CARD[sex]);
             const UiCard card = {.material = material.get(), .caption = TextEncodeId(captions[sex])};
             Send(CHILD_CARDS, UI_CARDS_ADD, &card);
         }
         Send(CHILD_CARDS, UI_CARDS_SELECT, m_context->GetSex());
-        Dress();
+        UpdateModels();
         RegisterMessages({FRAME_MSG_DRAW});
     }
-    void Pick(u32 index) override { m_context->SetSex(index); }
+    void ApplyCard(u32 index) override { m_context->SetSex(index); }
 };
 
 }  // namespace
 
-intptr_t CharCreateKindProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CKind>(msg, a, b); }
-intptr_t CrChapterProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CChapter>(msg, a, b); }
-intptr_t CrProfessionProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CProfession>(msg, a, b); }
-intptr_t CrSexProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSex>(msg, a, b); }
+intptr_t CharCreateKindProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CTypePage>(msg, a, b); }
+intptr_t CrChapterProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCampaignPage>(msg, a, b); }
+intptr_t CrProfessionProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CProfessionPage>(msg, a, b);
+}
+intptr_t CrSexProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSexPage>(msg, a, b); }

@@ -13,9 +13,10 @@
 
 namespace {
 
+// The minimum times between two changes.
 constexpr u32 PROFESSION_PAUSE_MS = 50, COLOR_PAUSE_MS = 500;
 
-bool HasPassed(u32 since, u32 ms) { return TimeGetMs() - since >= ms; }
+bool HasElapsed(u32 startMs, u32 durationMs) { return TimeGetMs() - startMs >= durationMs; }
 
 }  // namespace
 
@@ -39,19 +40,21 @@ void CrContext::SetStep(u32 step) {
 }
 
 void CrContext::PlayProfessionMusic() const {
-    constexpr u32 ofProfession = 4;
-    constexpr u32 keys[PROFESSION_COUNT] = {0,          0xBD8403A2, 0xBFC032E8, 0x84342CB6, 0x4362D1C8, 0xC7B94686,
-                                            0x57339EEC, 0xA068CDB1, 0xD22A5138, 0xBD6A64DC, 0xBEC4444D};
+    constexpr u32 professionState = 4;
+    constexpr u32 themes[PROFESSION_COUNT] = {0,          0xBD8403A2, 0xBFC032E8, 0x84342CB6, 0x4362D1C8, 0xC7B94686,
+                                              0x57339EEC, 0xA068CDB1, 0xD22A5138, 0xBD6A64DC, 0xBEC4444D};
     if (m_step == CR_STEP_PROFESSION)
-        SndSetMusicState(ofProfession, keys[m_profession]);
+        SndSetMusicState(professionState, themes[m_profession]);
 }
 
-// ---- Looks ----
+// ---- Appearance ----
 
 void CrContext::SetAppearanceField(CharAppearance field, u32 option) {
     ASSERT(field != CHAR_PROFESSION && field != CHAR_CAMPAIGN && field != CHAR_SEX);
     u32& appearance = m_appearances[m_campaign - 1][m_sex][m_profession];
-    if (const u32 before = std::exchange(appearance, CrLookWithOption(appearance, field, option)); before != appearance)
+    const u32 previous = appearance;
+    appearance = CrLookWithOption(appearance, field, option);
+    if (appearance != previous)
         FrameBroadcastMessage(CR_NOTICE_APPEARANCE, field);
 }
 
@@ -84,14 +87,14 @@ bool CrContext::IsProfessionAllowed(u32 profession) const {
 }
 
 void CrContext::RequestProfession(u32 profession) {
-    if (CanSend() && HasPassed(m_professionMs, PROFESSION_PAUSE_MS))
+    if (CanSend() && HasElapsed(m_professionMs, PROFESSION_PAUSE_MS))
         return SendProfession(profession);
     m_pendingProfession = profession;
     m_professionMs = TimeGetMs();
     UpdateReady();
 }
 
-// The server puts on a new outfit, which has to be dyed again.
+// The server then sends a new outfit, which has to be dyed again.
 void CrContext::SendProfession(u32 profession) {
     m_pendingProfession.reset();
     m_professionMs = TimeGetMs();
@@ -132,7 +135,7 @@ void CrContext::SetSlotColor(u32 slot, u32 color) {
     if (std::exchange(m_slots[slot].color, color) == color)
         return;
     m_slots[slot].isColorPending = !isPvp || GetSlotItem(slot);
-    if (m_slots[slot].isColorPending && CanSend() && HasPassed(m_colorMs, COLOR_PAUSE_MS))
+    if (m_slots[slot].isColorPending && CanSend() && HasElapsed(m_colorMs, COLOR_PAUSE_MS))
         return SendColor(slot);
     m_colorMs = TimeGetMs();
     UpdateReady();
@@ -173,16 +176,16 @@ void CrContext::OnItemRemoved(u32 item) {
     SetWaitingForServer(false);
 }
 
-// ---- What waits ----
+// ---- Pending changes ----
 
 void CrContext::Tick() {
     if (!CanSend())
         return;
-    const auto due = std::ranges::find(m_slots, true, &Slot::isColorPending);
-    if (m_pendingProfession && HasPassed(m_professionMs, PROFESSION_PAUSE_MS))
+    const auto pendingSlot = std::ranges::find(m_slots, true, &Slot::isColorPending);
+    if (m_pendingProfession && HasElapsed(m_professionMs, PROFESSION_PAUSE_MS))
         SendProfession(*m_pendingProfession);
-    else if (due != std::end(m_slots) && HasPassed(m_colorMs, COLOR_PAUSE_MS))
-        SendColor(u32(due - m_slots));
+    else if (pendingSlot != std::end(m_slots) && HasElapsed(m_colorMs, COLOR_PAUSE_MS))
+        SendColor(u32(pendingSlot - m_slots));
 }
 
 bool CrContext::IsReady() const {
@@ -195,12 +198,15 @@ void CrContext::SetNameEntered(bool isValid) {
     UpdateReady();
 }
 
-void CrContext::SetWaitingForServer(bool awaits) {
-    m_isWaitingForServer = awaits;
+void CrContext::SetWaitingForServer(bool isWaiting) {
+    m_isWaitingForServer = isWaiting;
     UpdateReady();
 }
 
 void CrContext::UpdateReady() {
-    if (std::exchange(m_wasReady, IsReady()) != IsReady())
-        FrameBroadcastMessage(CR_NOTICE_READY);
+    const bool isReady = IsReady();
+    if (isReady == m_wasReady)
+        return;
+    m_wasReady = isReady;
+    FrameBroadcastMessage(CR_NOTICE_READY);
 }

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Its child id is the equipment slot + 1.
+// The icon of an equipment slot. Its child id is the slot + 1.
 intptr_t SlotIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0)) {
         const u32 cell = FrameGetChildId(msg.frame) - 1;
@@ -23,27 +23,27 @@ intptr_t SlotIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// Tells which pieces of the outfit are still being fetched.
-class CDownload : public CUiPage {
+// Shows an icon for each piece of the outfit that is still being downloaded.
+class CDownloadList : public CUiPage {
 public:
-    enum : u32 { WAITING = 64, ARRIVED };         // a: equipment slot
+    enum : u32 { ADD_SLOT = 64, REMOVE_SLOT };    // a: equipment slot
 
     void OnCreate(FrameArg) override {
-        constexpr u32 loading = 684;
-        FrameSetAlpha(AddText(CHILD_TEXT, TextEncodeId(loading), u32(CTL_TEXT_MIDDLE) | FRAME_STYLE_FILL), 0);
+        constexpr u32 loadingText = 684;
+        FrameSetAlpha(AddText(CHILD_TEXT, TextEncodeId(loadingText), u32(CTL_TEXT_MIDDLE) | FRAME_STYLE_FILL), 0);
         RegisterMessages({FRAME_MSG_DRAW});
     }
-    // An icon takes a second to close the gap before it.
+    // When an icon is removed, each icon behind it takes a second to move into the gap.
     void OnRender(f32 seconds) override {
         for (u32 i = 0; i < m_icons.size(); ++i) {
             Icon& icon = m_icons[i];
-            icon.place = std::max(icon.place - seconds, f32(i));
-            const f32 text = FrameGetDesiredSize(Child(CHILD_TEXT), FrameGetGeometry(frame).size).width;
-            FrameSetRect(Child(icon.slot + 1), {text + 4 + 28 * icon.place, 0}, {24, 24});
+            icon.position = std::max(icon.position - seconds, f32(i));
+            const f32 textWidth = FrameGetDesiredSize(Child(CHILD_TEXT), FrameGetGeometry(frame).size).width;
+            FrameSetRect(Child(icon.slot + 1), {textWidth + 4 + 28 * icon.position, 0}, {24, 24});
         }
     }
 
-    void Wait(FrameArg a) {
+    void AddSlot(FrameArg a) {
         const u32 slot = a.U32();
         if (slot <= EQUIP_OFF_HAND || std::ranges::count(m_icons, slot, &Icon::slot))
             return;
@@ -52,93 +52,101 @@ public:
         m_icons.push_back({slot, f32(m_icons.size())});
         UiFadeTo(Child(CHILD_TEXT), 1, FADE_SECONDS);
     }
-    intptr_t Arrive(FrameArg a, FrameArg) {
+    intptr_t RemoveSlot(FrameArg a, FrameArg) {
         if (!std::erase_if(m_icons, [&](const Icon& icon) { return icon.slot == a.U32(); }))
             return 0;
         FrameAnimateAlpha(Child(a.U32() + 1), FRAME_FADE_DESTROY, 1, 0, FADE_SECONDS);
         UiFadeTo(Child(CHILD_TEXT), !m_icons.empty(), FADE_SECONDS);
         return 0;
     }
-    static constexpr UiMessage<CDownload> MESSAGES[] = {{WAITING, &CDownload::Wait}, {ARRIVED, &CDownload::Arrive}};
+    static constexpr UiMessage<CDownloadList> MESSAGES[] = {{ADD_SLOT, &CDownloadList::AddSlot},
+                                                            {REMOVE_SLOT, &CDownloadList::RemoveSlot}};
 
 private:
     static constexpr u32 CHILD_TEXT = 0;
     static constexpr f32 FADE_SECONDS = 0.5f;
-    struct Icon { u32 slot; f32 place; };
+    // The position is counted in icons, from 0.
+    struct Icon { u32 slot; f32 position; };
     std::vector<Icon> m_icons;
 };
 
-class CDoll : public CCrPage {
+class CDisplayedCharacter : public CCrPage {
 public:
     void OnDestroy() override { GrTextureSetOpLimit(true); }
-    void OnShow(bool shown) override { Tell(UI_PREGAME_SHOW_CREATION, shown); }
+    void OnShow(bool shown) override { SendToPregame(UI_PREGAME_SHOW_CREATION, shown); }
     void OnRender(f32) override {
         for (u32 slot = 0; slot < CR_SLOT_COUNT; ++slot)
-            if (m_waits[slot])
-                Refresh(slot);
+            if (m_isLoading[slot])
+                UpdateSlot(slot);
     }
 
-    void OnAppearance() {
+    void UpdateAppearance() {
         const u32 appearance = m_context->GetAppearance();
-        const std::tuple figure = {m_context->GetCampaign(), m_context->GetSex(), m_context->GetProfession()};
-        const bool isAnother = std::exchange(m_figure, figure) != figure;
-        Tell(UI_PREGAME_SET_APPEARANCE, appearance);
-        if (!isAnother)
+        const std::tuple character = {m_context->GetCampaign(), m_context->GetSex(), m_context->GetProfession()};
+        const bool isNewCharacter = m_character != character;
+        m_character = character;
+        SendToPregame(UI_PREGAME_SET_APPEARANCE, appearance);
+        if (!isNewCharacter)
             return;
         for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot)
-            Tell(UI_PREGAME_SET_ITEM, 0, slot);
-        RefreshAll();
+            SendToPregame(UI_PREGAME_SET_ITEM, 0, slot);
+        UpdateAllSlots();
     }
-    void Refresh(FrameArg a) {
+    void UpdateSlot(FrameArg a) {
         const u32 slot = a.U32(), equipSlot = CrContext::GetEquipSlot(slot);
         if (m_context->IsSlotBusy(slot))
             return;
         const u32 item = CrContext::GetSlotItem(slot);
-        const bool waits = item && !AreFilesThere(item), hasWaited = std::exchange(m_waits[slot], waits);
-        Send(CHILD_DOWNLOAD, waits ? CDownload::WAITING : CDownload::ARRIVED, equipSlot);
-        if (waits && hasWaited)
+        const bool wasLoading = m_isLoading[slot], isLoading = item && !RequestFiles(item);
+        m_isLoading[slot] = isLoading;
+        Send(CHILD_DOWNLOAD, isLoading ? CDownloadList::ADD_SLOT : CDownloadList::REMOVE_SLOT, equipSlot);
+        if (isLoading && wasLoading)
             return;
-        // Weapons and the helm would hide what is chosen on the other steps.
-        const bool isExtra = slot == CR_HEAD || slot >= CR_MAIN_HAND;
+        // Weapons and the helm are only displayed on the step for the body. On the other steps, they would cover what
+        // the player is selecting.
+        const bool isCovering = slot == CR_HEAD || slot >= CR_MAIN_HAND;
         const bool isShown =
-            !isExtra || (m_context->GetStep() == CR_STEP_BODY && (slot != CR_HEAD || m_context->ShowsHelm()));
-        Tell(UI_PREGAME_SET_ITEM, 0, equipSlot);  // the same item may have another colour
-        if (item && !waits && isShown)
-            Tell(UI_PREGAME_SET_ITEM, item, equipSlot);
+            !isCovering || (m_context->GetStep() == CR_STEP_BODY && (slot != CR_HEAD || m_context->ShowsHelm()));
+        SendToPregame(UI_PREGAME_SET_ITEM, 0, equipSlot);  // the item's colour may have changed
+        if (item && !isLoading && isShown)
+            SendToPregame(UI_PREGAME_SET_ITEM, item, equipSlot);
     }
-    void RefreshAll() {
+    void UpdateAllSlots() {
         for (u32 slot = 0; slot < CR_SLOT_COUNT; ++slot)
-            Refresh(slot);
+            UpdateSlot(slot);
     }
-    static constexpr UiMessage<CDoll> MESSAGES[] = {
-        {CR_NOTICE_APPEARANCE, &CDoll::OnAppearance}, {CR_NOTICE_SEX, &CDoll::OnAppearance},
-        {CR_NOTICE_ITEM, &CDoll::Refresh},            {CR_NOTICE_HELM, &CDoll::RefreshAll},
-        {CR_NOTICE_STEP, &CDoll::RefreshAll},
+    static constexpr UiMessage<CDisplayedCharacter> MESSAGES[] = {
+        {CR_NOTICE_APPEARANCE, &CDisplayedCharacter::UpdateAppearance},
+        {CR_NOTICE_SEX, &CDisplayedCharacter::UpdateAppearance},
+        {CR_NOTICE_ITEM, &CDisplayedCharacter::UpdateSlot},
+        {CR_NOTICE_HELM, &CDisplayedCharacter::UpdateAllSlots},
+        {CR_NOTICE_STEP, &CDisplayedCharacter::UpdateAllSlots},
     };
 
 private:
     static constexpr u32 CHILD_DOWNLOAD = 0;
-    std::tuple<u32, u32, u32> m_figure;           // campaign, sex and profession of the one on the stage
-    bool m_waits[CR_SLOT_COUNT] = {};             // for files
+    std::tuple<u32, u32, u32> m_character;        // campaign, sex and profession of the displayed character
+    bool m_isLoading[CR_SLOT_COUNT] = {};         // whether files of its item are missing
     std::set<u32> m_requested;
 
     void Build() override {
         GrTextureSetOpLimit(false);
-        FrameCreate(frame, 0, CHILD_DOWNLOAD, UiCtlInstance<CDownload>, {}, u"Download");
-        OnAppearance();
+        FrameCreate(frame, 0, CHILD_DOWNLOAD, UiCtlInstance<CDownloadList>, {}, u"Download");
+        UpdateAppearance();
         FrameApplyForm(frame, u"CharCreate-Doll");
         RegisterMessages({FRAME_MSG_DRAW});
     }
 
-    // Once the character is made, the server takes its items away; the figure stays as it is.
-    void Tell(u32 message, FrameArg a, FrameArg b = {}) const {
+    // Once the character is created, the server removes its items. The displayed character then stays as it is.
+    void SendToPregame(u32 message, FrameArg a, FrameArg b = {}) const {
         u32 isEnding = 0;
         FrameBroadcastMessage(UI_MSG_IS_CREATION_ENDING, &isEnding);
         if (!isEnding)
             FrameSendMessage(m_context->pregame, message, a, b);
     }
 
-    bool AreFilesThere(u32 item) {
+    // Requests the files of an item if that hasn't been done yet. Returns true if all of them are available.
+    bool RequestFiles(u32 item) {
         const ItemInfo& info = ItCliGetItemInfo(item);
         std::vector<u32> files;
         if (info.flags & ITEM_COMPOSITE)
@@ -154,4 +162,6 @@ private:
 
 }  // namespace
 
-intptr_t CrDollProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDoll>(msg, a, b); }
+intptr_t CrDollProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CDisplayedCharacter>(msg, a, b);
+}

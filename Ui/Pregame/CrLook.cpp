@@ -6,8 +6,9 @@
 
 namespace {
 
-struct Kind {
-    explicit Kind(u32 appearance)
+// The fields of an appearance that decide which options its other fields have.
+struct CharacterType {
+    explicit CharacterType(u32 appearance)
         : campaign(CharCliUnpackAppearance(CHAR_CAMPAIGN, appearance)),
           profession(CharCliUnpackAppearance(CHAR_PROFESSION, appearance)),
           sex(CharCliUnpackAppearance(CHAR_SEX, appearance)) {}
@@ -15,60 +16,65 @@ struct Kind {
     const u32 campaign, profession, sex;
 };
 
-// The options of a campaign follow those of the earlier ones.
-u32 FirstValue(u32 appearance, CharAppearance field) {
-    const Kind kind(appearance);
-    if (!kind.Exists())
+// Returns the value of a field's first option. The values of a campaign follow those of the earlier ones.
+u32 GetFirstValue(u32 appearance, CharAppearance field) {
+    const CharacterType type(appearance);
+    if (!type.Exists())
         return 0;
     switch (field) {
-    case CHAR_HAIR_COLOR: return ConstCharGetHairColor(0, kind.campaign, kind.profession);
-    case CHAR_SKIN_COLOR: return ConstCharGetSkinColor(0, kind.campaign, kind.profession);
-    case CHAR_HAIR_STYLE: return ConstCharGetHairStyle(0, kind.campaign, kind.profession, kind.sex);
+    case CHAR_HAIR_COLOR: return ConstCharGetHairColor(0, type.campaign, type.profession);
+    case CHAR_SKIN_COLOR: return ConstCharGetSkinColor(0, type.campaign, type.profession);
+    case CHAR_HAIR_STYLE: return ConstCharGetHairStyle(0, type.campaign, type.profession, type.sex);
     case CHAR_FACE: {
         u32 first = 0;
-        for (u32 earlier = 0; earlier < kind.campaign; ++earlier)
-            first += ConstCharGetAppearanceCount(CHAR_FACE, earlier, kind.profession, kind.sex);
+        for (u32 earlier = 0; earlier < type.campaign; ++earlier)
+            first += ConstCharGetAppearanceCount(CHAR_FACE, earlier, type.profession, type.sex);
         return first;
     }
     default: return 0;
     }
 }
 
-bool MayComeUp(CharAppearance field, u32 option) {
-    return field == CHAR_HAIR_COLOR   ? ConstColorHairGetValue(option) & 1
-           : field == CHAR_SKIN_COLOR ? ConstColorSkinGetValue(option) & 1
-                                      : true;
+// Random appearances don't use all colours. Bit 0 marks those that they use.
+bool IsUsedAtRandom(CharAppearance field, u32 option) {
+    switch (field) {
+    case CHAR_HAIR_COLOR: return ConstColorHairGetValue(option) & 1;
+    case CHAR_SKIN_COLOR: return ConstColorSkinGetValue(option) & 1;
+    default: return true;
+    }
 }
 
 }  // namespace
 
 u32 CrLookWithField(u32 appearance, CharAppearance field, u32 value) {
-    const u32 largest = CharCliUnpackAppearance(field, ~0u);
-    return (appearance & ~CharCliPackAppearance(field, largest)) | CharCliPackAppearance(field, value & largest);
+    const u32 maxValue = CharCliUnpackAppearance(field, ~0u);
+    return (appearance & ~CharCliPackAppearance(field, maxValue)) | CharCliPackAppearance(field, value & maxValue);
 }
 
 s32 CrLookGetSize(u32 appearance) { return s32(CharCliUnpackAppearance(CHAR_SIZE, appearance) ^ 8) - 8; }
 
 u32 CrLookCountOptions(u32 appearance, CharAppearance field) {
-    const Kind kind(appearance);
-    const auto pieces = [&](u32 type) { return u32(CompositeGetList(type, kind.campaign, kind.profession).size()); };
-    if (!kind.Exists())
+    const CharacterType type(appearance);
+    const auto countComponents = [&](u32 componentType) {
+        return u32(CompositeGetList(componentType, type.campaign, type.profession).size());
+    };
+    if (!type.Exists())
         return 0;
     switch (field) {
-    case CHAR_FACE: return pieces(kind.sex ? COMPOSITE_FACE_1 : COMPOSITE_FACE_0);
-    case CHAR_HAIR_STYLE: return pieces(kind.sex ? COMPOSITE_HAIR_1 : COMPOSITE_HAIR_0);
-    case CHAR_HAIR_COLOR: return u32(ConstColorHairGetPalette(kind.campaign, kind.sex, kind.profession).size());
-    case CHAR_SKIN_COLOR: return u32(ConstColorSkinGetPalette(kind.campaign, kind.sex, kind.profession).size());
+    case CHAR_FACE: return countComponents(type.sex ? COMPOSITE_FACE_1 : COMPOSITE_FACE_0);
+    case CHAR_HAIR_STYLE: return countComponents(type.sex ? COMPOSITE_HAIR_1 : COMPOSITE_HAIR_0);
+    case CHAR_HAIR_COLOR: return u32(ConstColorHairGetPalette(type.campaign, type.sex, type.profession).size());
+    case CHAR_SKIN_COLOR: return u32(ConstColorSkinGetPalette(type.campaign, type.sex, type.profession).size());
     default: return 0;
     }
 }
 
 u32 CrLookWithOption(u32 appearance, CharAppearance field, u32 option) {
-    return CrLookWithField(appearance, field, FirstValue(appearance, field) + option);
+    return CrLookWithField(appearance, field, GetFirstValue(appearance, field) + option);
 }
 
 u32 CrLookGetOption(u32 appearance, CharAppearance field) {
-    const u32 value = CharCliUnpackAppearance(field, appearance), first = FirstValue(appearance, field);
+    const u32 value = CharCliUnpackAppearance(field, appearance), first = GetFirstValue(appearance, field);
     return value >= first ? value - first : value;
 }
 
@@ -78,7 +84,7 @@ u32 CrLookCreateRandom(u32 campaignIndex, u32 profession, u32 sex) {
     for (CharAppearance field : {CHAR_FACE, CHAR_HAIR_STYLE, CHAR_HAIR_COLOR, CHAR_SKIN_COLOR}) {
         std::vector<u32> options;
         for (u32 option = 0, count = CrLookCountOptions(appearance, field); option < count; ++option)
-            if (MayComeUp(field, option))
+            if (IsUsedAtRandom(field, option))
                 options.push_back(option);
         if (options.empty())
             return 0;
