@@ -12,26 +12,27 @@
 
 namespace {
 
-bool IsWorn(const CharSummary& summary, u32 piece) {
+// Returns true if the character displays this item. The helm and the head costume can be hidden.
+bool IsItemShown(const CharSummary& summary, u32 piece) {
     constexpr u32 helm = 17, headCostume = 19;
     const u32 type = CompositeGetType(piece);
     return CompositeIsItem(piece) && (summary.stateBit || (type != helm && type != headCostume));
 }
 
-// False when a file is missing.
-bool Dress(UiChModel& model, const CharSummary& summary, bool requests) {
+// Puts on the character's items, or returns false if files of them are missing.
+bool Dress(UiChModel& model, const CharSummary& summary, bool requestsFiles) {
     std::vector<u32> pieces, files;
     for (const CharSummary::Item& item : summary.items)
-        if (IsWorn(summary, item.id))
+        if (IsItemShown(summary, item.id))
             pieces.push_back(item.id);
     CompositeAddToManifest(pieces, files);
-    if (requests && !files.empty())
+    if (requestsFiles && !files.empty())
         DnRequestFiles(u32(files.size()), files.data(), DN_HIGH);
     if (!std::ranges::all_of(files, UiIsFileAvailable))
         return false;
     model.ClearItems();
     for (const CharSummary::Item& item : summary.items)
-        if (IsWorn(summary, item.id))
+        if (IsItemShown(summary, item.id))
             model.SetItem(item.id, item.color, item.dye);
     return true;
 }
@@ -48,28 +49,30 @@ bool UiChCast::Add(const UiChSlot& slot) {
                   "Character summary invalid for '%s'.  Please log in with this character to correct the problem.",
                   StrToUtf8(slot.character.name).c_str());
     const CharSummary summary = decoded.value_or(CharSummary());
-    const bool isKnown = CharCliUnpackAppearance(CHAR_CAMPAIGN, summary.appearance) < CR_CAMPAIGN_COUNT;
-    slot.model->SetAppearance(isKnown ? summary.appearance : 0);
+    const bool isCampaignValid = CharCliUnpackAppearance(CHAR_CAMPAIGN, summary.appearance) < CR_CAMPAIGN_COUNT;
+    slot.model->SetAppearance(isCampaignValid ? summary.appearance : 0);
     if (Dress(*slot.model, summary, true))
         return false;
     const u32 profession = UiChSummaryGetProfession(summary);
     const u32 introducedBy = profession < PROFESSION_COUNT ? ConstCharGetProfessionChapter(profession) : 0;
     slot.model->SetDefaultItems(summary.campaign ? summary.campaign : introducedBy, 0);
-    member.waiting = summary;
+    member.missingOutfit = summary;
     return true;
 }
 
 bool UiChCast::DressWaiting() {
     for (Member& member : m_members)
-        if (member.waiting && Dress(*member.model, *member.waiting, false))
-            member.waiting.reset();
-    return std::ranges::any_of(m_members, [](const Member& member) { return member.waiting.has_value(); });
+        if (member.missingOutfit && Dress(*member.model, *member.missingOutfit, false))
+            member.missingOutfit.reset();
+    return std::ranges::any_of(m_members, [](const Member& member) { return member.missingOutfit.has_value(); });
 }
 
 s32 UiChCast::Reserve(s32 slot) {
-    if (Model(slot))
-        for (slot = 0; Model(slot);)
+    if (Model(slot)) {
+        slot = 0;
+        while (Model(slot))
             ++slot;
+    }
     m_members.resize(size_t(std::max(Count(), slot + 1)));
     m_members[slot].model = std::make_shared<UiChModel>();
     return slot;

@@ -13,33 +13,37 @@
 
 namespace {
 
-bool HoldsName(HFrame edit, const std::u16string& name) {
-    std::u16string typed = CtlEditGetText(edit);
+bool HasTypedName(HFrame editBox, const std::u16string& name) {
+    std::u16string typed = CtlEditGetText(editBox);
     GmNameNormalize(typed.data());
     return name == typed.c_str();
 }
 
-// A paid rename wants the old name typed and the question answered; the server asks for a free one.
+// Renames a character. A paid rename uses up one that the account has bought, so the player has to type the old name and
+// confirm it. A free rename is one that the server demands.
 template <bool isPaid>
 class CRename : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { CANCEL = 444, RENAME, WHY_FREE, WHY_PAID = 87530, TYPE_OLD, TYPE_NEW, NONE_LEFT = 87733 };
+        enum : u32 {
+            TEXT_CANCEL = 444, TEXT_RENAME, TEXT_FREE_RENAME, TEXT_PAID_RENAME = 87530, TEXT_TYPE_OLD_NAME,
+            TEXT_TYPE_NEW_NAME, TEXT_NO_RENAMES = 87733,
+        };
         ASSERT(param);
         m_name = param.Ptr<const char16_t>();
-        AddButton(CHILD_CANCEL, CANCEL, SIZES | CTL_BTN_CANCEL);
-        AddButton(CHILD_RENAME, RENAME, SIZES | CTL_BTN_DEFAULT);
-        FrameCreate(frame, SIZES, CHILD_WHY, CtlTextMlProc,
-                    TextEncodeIdArgs(isPaid ? WHY_PAID : WHY_FREE,
+        AddButton(CHILD_CANCEL, TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
+        AddButton(CHILD_RENAME, TEXT_RENAME, SIZES | CTL_BTN_DEFAULT);
+        FrameCreate(frame, SIZES, CHILD_EXPLANATION, CtlTextMlProc,
+                    TextEncodeIdArgs(isPaid ? TEXT_PAID_RENAME : TEXT_FREE_RENAME,
                                      {{TextNum1, UiChCountRenames()}, {TextStr1, m_name.c_str()}}));
         if (isPaid) {
             const bool hasRenames = UiChCountRenames();
-            UiConditionSet(FrameCreate(frame, SIZES, CHILD_LEFT, UiConditionProc), hasRenames,
-                           TextEncodeId(NONE_LEFT + hasRenames));
-            AddText(CHILD_OLD_LABEL, TextEncodeId(TYPE_OLD), SIZES);
+            UiConditionSet(FrameCreate(frame, SIZES, CHILD_REMAINING, UiConditionProc), hasRenames,
+                           TextEncodeId(TEXT_NO_RENAMES + hasRenames));
+            AddText(CHILD_OLD_LABEL, TextEncodeId(TEXT_TYPE_OLD_NAME), SIZES);
             AddEdit(CHILD_OLD, UI_NAME_CAPACITY, SIZES | CTL_EDIT_INPUT_METHODS);
-            FrameCreate(frame, SIZES, CHILD_OLD_STATE, UiConditionProc);
-            AddText(CHILD_NEW_LABEL, TextEncodeId(TYPE_NEW), SIZES);
+            FrameCreate(frame, SIZES, CHILD_OLD_CONDITION, UiConditionProc);
+            AddText(CHILD_NEW_LABEL, TextEncodeId(TEXT_TYPE_NEW_NAME), SIZES);
         }
         FrameCreate(frame, SIZES, CHILD_NEW, UiNameCreatorProc, GM_NAME_CHARACTER);
         FrameSetFocus(Child(isPaid ? CHILD_OLD : CHILD_NEW));
@@ -51,9 +55,9 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        constexpr u32 reallyPay = 87755;
+        constexpr u32 confirmationText = 87755;
         if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
-            return Request();
+            return SendRequest();
         if (notify.code != FRAME_NOTIFY_USER)
             return;
         switch (notify.childId) {
@@ -61,8 +65,8 @@ public:
         case CHILD_CANCEL: return Finish(UI_CH_DIALOG_NOTIFY_CANCELLED);
         case CHILD_RENAME:
             if (!isPaid)
-                return Request();
-            UiAsk(frame, CHILD_QUESTION, TextEncodeId(reallyPay), UI_ASK_YES_NO);
+                return SendRequest();
+            UiAsk(frame, CHILD_QUESTION, TextEncodeId(confirmationText), UI_ASK_YES_NO);
             return;
         case CHILD_OLD:
         case CHILD_NEW: return Validate();
@@ -74,7 +78,7 @@ public:
             return;
         const auto& answer = *static_cast<const GcRenameResult*>(event.data);
         if (m_name != answer.oldName)
-            return;                               // to an earlier question, about another character
+            return;                               // answers an earlier request for another character
         Close(CHILD_WAIT);
         FrameEnable(frame, true);
         if (answer.result == GcResultOk) {
@@ -88,44 +92,44 @@ public:
 
 private:
     enum : u32 {
-        CHILD_WHY, CHILD_LEFT, CHILD_OLD_LABEL, CHILD_OLD, CHILD_OLD_STATE, CHILD_NEW_LABEL, CHILD_NEW, CHILD_CANCEL,
-        CHILD_RENAME, CHILD_WAIT, CHILD_ERROR, CHILD_QUESTION,
+        CHILD_EXPLANATION, CHILD_REMAINING, CHILD_OLD_LABEL, CHILD_OLD, CHILD_OLD_CONDITION, CHILD_NEW_LABEL, CHILD_NEW,
+        CHILD_CANCEL, CHILD_RENAME, CHILD_WAIT, CHILD_ERROR, CHILD_QUESTION,
     };
     std::u16string m_name;
 
-    std::u16string NewName() const {
+    std::u16string GetNewName() const {
         std::u16string name = UiNameCreatorGetText(Child(CHILD_NEW));
         name.resize(GmNameNormalize(name.data()));
         return name;
     }
 
     void Validate() {
-        constexpr u32 notTheName = 87735;
-        bool isPossible = FrameIsEnabled(frame) && Send(CHILD_NEW, UI_NAME_IS_VALID) && NewName() != m_name;
+        constexpr u32 wrongNameText = 87735;
+        bool canRename = FrameIsEnabled(frame) && Send(CHILD_NEW, UI_NAME_IS_VALID) && GetNewName() != m_name;
         if (isPaid) {
-            const bool isConfirmed = HoldsName(Child(CHILD_OLD), m_name);
-            UiConditionSet(Child(CHILD_OLD_STATE), isConfirmed, TextEncodeId(notTheName + isConfirmed));
-            isPossible = isPossible && isConfirmed && UiChCountRenames();
+            const bool isConfirmed = HasTypedName(Child(CHILD_OLD), m_name);
+            UiConditionSet(Child(CHILD_OLD_CONDITION), isConfirmed, TextEncodeId(wrongNameText + isConfirmed));
+            canRename = canRename && isConfirmed && UiChCountRenames();
         }
-        Enable(CHILD_RENAME, isPossible);
+        Enable(CHILD_RENAME, canRename);
     }
 
-    void Request() {
+    void SendRequest() {
         WaitForServer(CHILD_WAIT, GcTypeRename);
-        (isPaid ? GcPaidRenameCharacter : GcRenameCharacter)(m_name.c_str(), NewName().c_str());
+        (isPaid ? GcPaidRenameCharacter : GcRenameCharacter)(m_name.c_str(), GetNewName().c_str());
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 widest = 450, editWidth = 250;
-        const f32 line = FontHeight();
-        placer.remaining.right = std::min(placer.remaining.right, widest);
+        constexpr f32 maxWidth = 450, editWidth = 250;
+        const f32 lineHeight = FontHeight();
+        placer.remaining.right = std::min(placer.remaining.right, maxWidth);
         placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_RENAME)}, 100);
-        for (u32 id = CHILD_WHY; id <= CHILD_NEW; ++id) {
+        for (u32 id = CHILD_EXPLANATION; id <= CHILD_NEW; ++id) {
             if (!Child(id))
                 continue;
             placer.Place(Child(id), UiPlacer::STACK, {id == CHILD_OLD ? u32(MARGINS_WIDTH_EXACT) : 0, editWidth});
             const bool belongsToNext = id == CHILD_OLD_LABEL || id == CHILD_OLD || id == CHILD_NEW_LABEL;
-            placer.AddGap(MARGINS_TOP, belongsToNext ? line / 2 : line);
+            placer.AddGap(MARGINS_TOP, belongsToNext ? lineHeight / 2 : lineHeight);
         }
     }
 };
@@ -133,20 +137,20 @@ private:
 class CDelete : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { DELETE = 448, QUESTION = 469 };
+        enum : u32 { TEXT_DELETE = 448, TEXT_QUESTION = 469 };
         ASSERT(param);
         m_name = param.Ptr<const char16_t>();
-        FrameSetFont(AddText(CHILD_TEXT, TextEncodeIdArgs(QUESTION, {{TextStr1, m_name.c_str()}}), SIZES),
+        FrameSetFont(AddText(CHILD_TEXT, TextEncodeIdArgs(TEXT_QUESTION, {{TextStr1, m_name.c_str()}}), SIZES),
                      UI_FONT_LABEL);
         FrameSetFocus(AddEdit(CHILD_NAME, UI_NAME_CAPACITY, SIZES | CTL_EDIT_INPUT_METHODS));
-        AddButton(CHILD_DELETE, DELETE, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
+        AddButton(CHILD_DELETE, TEXT_DELETE, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != FRAME_NOTIFY_USER)
             return;
         switch (notify.childId) {
-        case CHILD_NAME: return Enable(CHILD_DELETE, HoldsName(notify.frame, m_name));
+        case CHILD_NAME: return Enable(CHILD_DELETE, HasTypedName(notify.frame, m_name));
         case CHILD_DELETE: return Finish(UI_CH_DIALOG_NOTIFY_DONE, m_name.c_str());
         case CHILD_CANCEL: return Finish(UI_CH_DIALOG_NOTIFY_CANCELLED);
         }
@@ -157,8 +161,8 @@ private:
     std::u16string m_name;
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 widest = 340;
-        placer.remaining.right = std::min(placer.remaining.right, widest);
+        constexpr f32 maxWidth = 340;
+        placer.remaining.right = std::min(placer.remaining.right, maxWidth);
         placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_DELETE)}, 120);
         for (u32 id : {CHILD_TEXT, CHILD_NAME}) {
             placer.Place(Child(id), UiPlacer::STACK_WIDE);

@@ -10,19 +10,19 @@
 namespace {
 
 const char16_t* DescribeProfessions(u32 primary, u32 secondary) {
-    constexpr u32 unknown = 3, both = 767;
+    constexpr u32 unknownText = 3, bothText = 767;
     if (primary >= PROFESSION_COUNT)
         primary = 0;
     if (!secondary || secondary >= PROFESSION_COUNT)
-        return TextEncodeId(primary ? ConstCharGetProfessionName(primary) : unknown);
-    return TextEncodeIdArgs(both, {{TextCoded1, TextEncodeId(ConstCharGetProfessionName(primary))},
-                                   {TextCoded2, TextEncodeId(ConstCharGetProfessionName(secondary))}});
+        return TextEncodeId(primary ? ConstCharGetProfessionName(primary) : unknownText);
+    return TextEncodeIdArgs(bothText, {{TextCoded1, TextEncodeId(ConstCharGetProfessionName(primary))},
+                                       {TextCoded2, TextEncodeId(ConstCharGetProfessionName(secondary))}});
 }
 
-class CInfo : public CUiPage {
+class CCharacterInfo : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        for (u32 line = 0; line < LINES; ++line)
+        for (u32 line = 0; line < LINE_COUNT; ++line)
             AddText(line, nullptr, SIZES);
         FrameSetFont(Child(NAME), UI_FONT_HEADING);
         FrameSetFont(Child(PROFESSION), UI_FONT_LABEL);
@@ -33,47 +33,53 @@ public:
             UiDrawImage(frame, {0, 0, content.width, content.height + 36}, UI_FILE_INFO_SHADOW, {128, 128}, 0);
     }
 
-    void Show(FrameArg a) {
-        enum : u32 { MALE = 11, FEMALE = 10, AT = 455, ROLEPLAY = 456, PVP, LEVEL_TEXT, NOTHING = 460, UNDERWAY = 511 };
+    void ShowCharacter(FrameArg a) {
+        enum : u32 {
+            TEXT_FEMALE = 10, TEXT_MALE = 11, TEXT_LAST_SEEN = 455, TEXT_ROLEPLAY = 456, TEXT_PVP, TEXT_LEVEL,
+            TEXT_NO_INFORMATION = 460, TEXT_GUILD_HALL = 511,
+        };
         const auto& character = a.Ref<const GcCharacterRecord>();
         const auto summary = UiChSummaryDecode(character);
         const bool isFemale = summary && CharCliUnpackAppearance(CHAR_SEX, summary->appearance);
-        const auto set = [&](u32 line, const char16_t* text) {
-            CtlTextSetText(Child(line), TextAppendId(text, isFemale ? FEMALE : MALE));
+        const auto setLine = [&](u32 line, const char16_t* text) {
+            CtlTextSetText(Child(line), TextAppendId(text, isFemale ? TEXT_FEMALE : TEXT_MALE));
         };
         CtlTextSetText(Child(NAME), TextEncodePlain(character.name));
-        for (u32 line = PROFESSION; line < LINES; ++line)
+        for (u32 line = PROFESSION; line < LINE_COUNT; ++line)
             FrameShow(Child(line), (line == NO_INFORMATION) == !summary);
         FrameInvalidateLayout(frame);
         if (!summary)
-            return void(set(NO_INFORMATION, TextEncodeId(NOTHING)));
+            return void(setLine(NO_INFORMATION, TextEncodeId(TEXT_NO_INFORMATION)));
 
-        set(PROFESSION, DescribeProfessions(UiChSummaryGetProfession(*summary), summary->secondary));
-        set(KIND, TextEncodeId(summary->isPvp ? PVP : ROLEPLAY));
-        set(LEVEL, TextEncodeIdArgs(LEVEL_TEXT, {{TextNum1, summary->level}}));
+        setLine(PROFESSION, DescribeProfessions(UiChSummaryGetProfession(*summary), summary->secondary));
+        setLine(TYPE, TextEncodeId(summary->isPvp ? TEXT_PVP : TEXT_ROLEPLAY));
+        setLine(LEVEL, TextEncodeIdArgs(TEXT_LEVEL, {{TextNum1, summary->level}}));
         if (!summary->isPvp && summary->campaign && summary->campaign < CHAPTER_COUNT)
-            set(CAMPAIGN, TextEncodeId(ConstChapterGetText2(summary->campaign)));
+            setLine(CAMPAIGN, TextEncodeId(ConstChapterGetText2(summary->campaign)));
         else
             FrameShow(Child(CAMPAIGN), false);
 
-        const u32 place = UiChSummaryHasLocation(*summary)           ? UNDERWAY
-                          : summary->map && summary->map < MAP_COUNT ? ConstMissionGet(summary->map).name
-                                                                     : TextIdNone;
-        const bool wasSeen = place && place != TextIdNone;
-        FrameShow(Child(PLACE), wasSeen);
-        if (wasSeen)
-            CtlTextSetText(Child(PLACE), TextEncodeIdArgs(AT, {{TextCoded1, TextEncodeId(place)}}));
+        u32 location = TextIdNone;
+        if (UiChSummaryHasLocation(*summary))
+            location = TEXT_GUILD_HALL;
+        else if (summary->map && summary->map < MAP_COUNT)
+            location = ConstMissionGet(summary->map).name;
+        const bool hasLocation = location && location != TextIdNone;
+        FrameShow(Child(LOCATION), hasLocation);
+        if (hasLocation)
+            CtlTextSetText(Child(LOCATION), TextEncodeIdArgs(TEXT_LAST_SEEN, {{TextCoded1, TextEncodeId(location)}}));
     }
-    static constexpr UiMessage<CInfo> MESSAGES[] = {{UI_CH_INFO_SHOW, &CInfo::Show}};
+    static constexpr UiMessage<CCharacterInfo> MESSAGES[] = {{UI_CH_INFO_SHOW, &CCharacterInfo::ShowCharacter}};
 
 private:
-    enum : u32 { NAME, PROFESSION, KIND, CAMPAIGN, LEVEL, PLACE, NO_INFORMATION, LINES };
+    enum : u32 { NAME, PROFESSION, TYPE, CAMPAIGN, LEVEL, LOCATION, NO_INFORMATION, LINE_COUNT };
 
     void Arrange(UiPlacer& placer) override {
         const f32 gap = FontHeight() / 2;
         placer.AddGap(MARGINS_LEFT, 15);
+        // The margin is added to the widest line at the end.
         const f32 margin = std::exchange(placer.totalSize.width, 0);
-        for (u32 line = 0; line < LINES; ++line)
+        for (u32 line = 0; line < LINE_COUNT; ++line)
             if (FrameIsShown(Child(line))) {
                 placer.AddGap(MARGINS_TOP, gap);
                 placer.Place(Child(line), UiPlacer::STACK);
@@ -85,4 +91,4 @@ private:
 
 }  // namespace
 
-intptr_t UiChInfoProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CInfo>(msg, a, b); }
+intptr_t UiChInfoProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCharacterInfo>(msg, a, b); }

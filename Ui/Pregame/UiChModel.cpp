@@ -35,8 +35,10 @@ void UiChModel::SetAppearance(u32 appearance) {
     if (s_default == this)
         MakeDefault();
     PlayGroup(GROUP_IDLE, hadModel ? u32(MODEL_SEQ_NO_BLEND) : 0);
-    if (hadModel)                                 // it goes on breathing where the last one was
-        ModelRender(model, nullptr, m_time = time, 0);
+    if (hadModel) {                               // continue the idle animation of the previous model
+        m_time = time;
+        ModelRender(model, nullptr, time, 0);
+    }
     SetPlacement(m_position, m_facing);
     ClearRendered();
 }
@@ -52,17 +54,19 @@ void UiChModel::ClearItems() {
 }
 
 void UiChModel::SetDefaultItems(u32 campaign, u32 color) {
-    constexpr u32 pieces = 4, campaigns = 5;
+    constexpr u32 pieceCount = 4, campaignCount = 5;
     ClearItems();
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, m_appearance);
     if (profession >= PROFESSION_COUNT)
         return;
     if (CrFindDyeIndex(color) < 0)
         color = CrGetRandomDye();
-    for (u32 piece = 0; piece < pieces; ++piece)
-        if (const PreviewItem item = ConstItemGetPreviewValue(std::clamp(campaign, 1u, campaigns), profession, piece);
-            item.item)
-            SetItem(item.item, color, item.flags);
+    for (u32 piece = 0; piece < pieceCount; ++piece) {
+        const PreviewItem preview =
+            ConstItemGetPreviewValue(std::clamp(campaign, 1u, campaignCount), profession, piece);
+        if (preview.item)
+            SetItem(preview.item, color, preview.flags);
+    }
 }
 
 void UiChModel::SetSlot(u32 item, u32 slot) {
@@ -83,22 +87,22 @@ void UiChModel::SetPlacement(const Vec3& position, const Vec3& facing) {
         ModelSetPositionForward(m_model.get(), position, facing);
 }
 
-void UiChModel::SetGroup(u32 row, std::vector<u32> sequences) {
-    ASSERT(row < ROWS && (row != GROUP_IDLE || !sequences.empty()));
-    m_groups[row] = std::move(sequences);
+void UiChModel::SetGroup(u32 group, std::vector<u32> sequences) {
+    ASSERT(group < GROUP_COUNT && (group != GROUP_IDLE || !sequences.empty()));
+    m_groups[group] = std::move(sequences);
 }
 
-void UiChModel::PlayGroup(u32 row, u32 flags) {
-    ASSERT(row < ROWS && m_model);
-    const std::vector<u32>& ids = m_groups[row];
-    m_sequence = ids.empty() ? m_groups[GROUP_IDLE][0] : ids[RandomU32() % ids.size()];
+void UiChModel::PlayGroup(u32 group, u32 flags) {
+    ASSERT(group < GROUP_COUNT && m_model);
+    const std::vector<u32>& sequences = m_groups[group];
+    m_sequence = sequences.empty() ? m_groups[GROUP_IDLE][0] : sequences[RandomU32() % sequences.size()];
     m_time = 0;
     u32 count, first;
     ModelFindSequence(m_model.get(), m_sequence, count, first);
     if (count)
         ModelPlaySequence(m_model.get(), first + RandomU32() % count, flags);
     else
-        ModelPlaySequenceById(m_model.get(), m_sequence, flags);          // its file may still come
+        ModelPlaySequenceById(m_model.get(), m_sequence, flags);          // its file may still be loading
 }
 
 void UiChModel::Tick(f32 seconds) {
@@ -138,22 +142,22 @@ f32 UiChModel::GetScale() const { return m_model ? ModelGetScale(m_model.get()) 
 f32 UiChModel::GetHeight() const {
     if (m_rendered.empty())
         return 0;
-    f32 reach;
+    f32 radius;
     Vec2 extent;
-    GrModelsMeasureExtent(u32(m_rendered.size()), m_rendered.data(), {m_position.x, m_position.y}, reach, extent);
+    GrModelsMeasureExtent(u32(m_rendered.size()), m_rendered.data(), {m_position.x, m_position.y}, radius, extent);
     return std::max(m_position.z - extent.x, 0.f);
 }
 
 Vec2 UiChModel::MeasureRange() {
-    const f32 unscaled = GetHeight() / GetScale();
-    if (!unscaled)
+    const f32 unscaledHeight = GetHeight() / GetScale();
+    if (!unscaledHeight)
         return {};
-    const auto at = [&](s32 size) {
+    const auto getHeight = [&](s32 size) {
         f32 scale;
         CompositePlayerSetAppearance(m_composite.get(), CrLookWithField(m_appearance, CHAR_SIZE, u32(size)), &scale);
-        return unscaled * scale;
+        return unscaledHeight * scale;
     };
-    const Vec2 range = {at(CR_MIN_SIZE), at(CR_MAX_SIZE)};
+    const Vec2 range = {getHeight(CR_MIN_SIZE), getHeight(CR_MAX_SIZE)};
     CompositePlayerSetAppearance(m_composite.get(), m_appearance, nullptr);
     return range;
 }

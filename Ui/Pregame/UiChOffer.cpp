@@ -9,27 +9,27 @@
 
 namespace {
 
-constexpr u32 CAMPAIGN_TITLE = 81805;             // takes the item's name
+constexpr u32 TEXT_CAMPAIGN_TITLE = 81805;        // contains the item's name
 
-// The first thing that the account lacks.
+// Returns the first item of the store that the account doesn't have. `getCount` takes the number of a product.
 u32 ChooseItem(const UiOfferAccount& account) {
-    const auto& [content, features, count] = account;
-    const bool any = content & GcAllCampaigns, skills = count(27);
+    const auto& [contentMask, featureMask, getCount] = account;
+    const bool hasCampaign = contentMask & GcAllCampaigns, hasSkills = getCount(27);
     const struct { u32 item; bool isOffered; } rows[] = {
-        {31, !(content & GcCampaign1) && ~features & GcCampaign1Extras},
-        {14, !(content & GcCampaign3)},
-        {7, !(content & GcCampaign2)},
-        {17, any && !(features & GcExpansion)},
-        {87, any && count(91) < 2},
-        {61, any && count(90) < 2},
-        {62, any && !count(93)},
-        {19, any && count(1) < 5},
-        {56, any && !(features & GcMissions)},
-        {49, any && !count(28) && !count(15) && !count(17) && !count(18)},
-        {50, (content & GcCampaign1 || skills) && !count(29) && !count(15)},
-        {51, (content & GcCampaign2 || skills) && !count(30) && !count(17)},
-        {52, (content & GcCampaign3 || skills) && !count(31) && !count(18)},
-        {53, (features & GcExpansion || skills) && !count(32)},
+        {31, !(contentMask & GcCampaign1) && ~featureMask & GcCampaign1Extras},
+        {14, !(contentMask & GcCampaign3)},
+        {7, !(contentMask & GcCampaign2)},
+        {17, hasCampaign && !(featureMask & GcExpansion)},
+        {87, hasCampaign && getCount(91) < 2},
+        {61, hasCampaign && getCount(90) < 2},
+        {62, hasCampaign && !getCount(93)},
+        {19, hasCampaign && getCount(1) < 5},
+        {56, hasCampaign && !(featureMask & GcMissions)},
+        {49, hasCampaign && !getCount(28) && !getCount(15) && !getCount(17) && !getCount(18)},
+        {50, (contentMask & GcCampaign1 || hasSkills) && !getCount(29) && !getCount(15)},
+        {51, (contentMask & GcCampaign2 || hasSkills) && !getCount(30) && !getCount(17)},
+        {52, (contentMask & GcCampaign3 || hasSkills) && !getCount(31) && !getCount(18)},
+        {53, (featureMask & GcExpansion || hasSkills) && !getCount(32)},
     };
     for (const auto& row : rows)
         if (row.isOffered)
@@ -38,16 +38,26 @@ u32 ChooseItem(const UiOfferAccount& account) {
 }
 
 constexpr UiOffer OFFERS[] = {
-    {7, CAMPAIGN_TITLE, 0, 344374, 48}, {14, CAMPAIGN_TITLE, 0, 344376, 48}, {17, 82399, 0, 344378, 48},
-    {19, 82394, 82397, 344382, 48},     {31, 82398, 0, 344372, 48},          {49, 82393, 82396, 344380, 48},
-    {50, 82393, 82396, 344380, 48},     {51, 82393, 82396, 344380, 48},      {52, 82393, 82396, 344380, 48},
-    {53, 82393, 82396, 344380, 48},     {56, 82392, 82395, 344370, 48},      {61, 87712, 82396, 350610, 48},
-    {62, 87711, 82396, 350612, 48},     {87, 94065, 82397, 369091, 6},       {STORE_ITEMS, 33141, 0, 344384, 20},
+    {7, TEXT_CAMPAIGN_TITLE, 0, 344374, 48},
+    {14, TEXT_CAMPAIGN_TITLE, 0, 344376, 48},
+    {17, 82399, 0, 344378, 48},
+    {19, 82394, 82397, 344382, 48},
+    {31, 82398, 0, 344372, 48},
+    {49, 82393, 82396, 344380, 48},
+    {50, 82393, 82396, 344380, 48},
+    {51, 82393, 82396, 344380, 48},
+    {52, 82393, 82396, 344380, 48},
+    {53, 82393, 82396, 344380, 48},
+    {56, 82392, 82395, 344370, 48},
+    {61, 87712, 82396, 350610, 48},
+    {62, 87711, 82396, 350612, 48},
+    {87, 94065, 82397, 369091, 6},
+    {STORE_ITEMS, 33141, 0, 344384, 20},
 };
 
-// The first one whose bit is set counts.
+// The first row whose bit is set is used.
 constexpr struct {
-    u32 bit, title, subtitle, picture, inset = 6;
+    u32 bit, title, subtitle, image, inset = 6;
     bool onlyWithoutExpansion = false, isTall = false;
 } PROMOTIONS[] = {
     {0x4, 78771, 78769, 347724, 0, false, true}, {0x20, 90032, 0, 357496}, {0x8, 88095, 0, 350610},
@@ -61,50 +71,50 @@ constexpr struct {
 class COffer : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 more = 60;
+        constexpr u32 moreText = 60;
         m_offer = UiChooseOffer({GcGetContentMask(0), GcGetFeatureMask(0), GcGetAccountCount}, param.U32());
-        AddButton(CHILD_BUTTON, more, FRAME_STYLE_SIZE_PARENT);
-        const auto add = [&](u32 id, u32 text, u32 font) {
-            const char16_t* coded = text == CAMPAIGN_TITLE
+        AddButton(CHILD_BUTTON, moreText, FRAME_STYLE_SIZE_PARENT);
+        const auto addText = [&](u32 id, u32 text, u32 font) {
+            const char16_t* coded = text == TEXT_CAMPAIGN_TITLE
                 ? TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(ConstStoreGetItem(m_offer.item).name)}})
                 : TextEncodeId(text);
             if (text)
                 FrameSetFont(AddText(id, coded, SIZES | CTL_TEXT_CENTRE), font);
         };
-        add(CHILD_TITLE, m_offer.title, UI_FONT_BANNER);
-        add(CHILD_SUBTITLE, m_offer.subtitle, UI_FONT_LABEL);
+        addText(CHILD_TITLE, m_offer.title, UI_FONT_BANNER);
+        addText(CHILD_SUBTITLE, m_offer.subtitle, UI_FONT_LABEL);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        const u32 side = m_offer.isTall ? 512 : 256;
-        const f32 left = m_offer.isTall ? f32(side) - Size().width : f32(m_offer.inset);
+        const u32 textureSize = m_offer.isTall ? 512 : 256;
+        const f32 left = m_offer.isTall ? f32(textureSize) - GetSize().width : f32(m_offer.inset);
         if (UiIsBuilding(content, 0))
-            FrameAddTextureQuad(frame, content.client, FileIdToName(m_offer.picture), {side, side}, {left, 0}, Size(),
-                                UI_ART_BLEND, UI_ART_TEXTURE, 0);
+            FrameAddTextureQuad(frame, content.client, FileIdToName(m_offer.picture), {textureSize, textureSize},
+                                {left, 0}, GetSize(), UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
             FrameNotifyParent(frame, UI_CH_OFFER_NOTIFY_CLICK);
     }
-    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = Size(); }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = GetSize(); }
 
 private:
     enum : u32 { CHILD_BUTTON, CHILD_TITLE, CHILD_SUBTITLE };
     UiOffer m_offer;
 
-    FrameSize Size() const {
+    FrameSize GetSize() const {
         return m_offer.isTall ? FrameSize{263, 392} : FrameSize{f32(256 - 2 * m_offer.inset), 256};
     }
 
-    // Texts stand above the picture's subject, or where that is taken, over the button.
+    // The texts are at the top, or above the button if the image needs the space at the top.
     void Arrange(UiPlacer& placer) override {
         constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
-        constexpr f32 margin = 15, tallPicture = 110;
+        constexpr f32 margin = 15, tallImageTop = 110;
         const bool isAtTop = m_offer.isTall || (!m_offer.isPromotion && m_offer.item <= 56);
         const bool isSubtitleAbove =
             !m_offer.isPromotion && (m_offer.item == 19 || m_offer.item == 56 || m_offer.item == 87);
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, margin);
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, m_offer.isTall ? margin : margin / 2);
-        placer.AddGap(MARGINS_TOP, m_offer.isTall ? tallPicture : 0);
+        placer.AddGap(MARGINS_TOP, m_offer.isTall ? tallImageTop : 0);
         placer.Place(Child(CHILD_BUTTON), fromBottom, {MARGINS_WIDTH_MIN, 100});
         placer.AddGap(MARGINS_BOTTOM, FontHeight() / 2);
         const bool isTitleFirst = isAtTop != isSubtitleAbove;
@@ -118,8 +128,8 @@ private:
 UiOffer UiChooseOffer(const UiOfferAccount& account, u32 promotions) {
     const u32 item = ChooseItem(account);
     for (const auto& row : PROMOTIONS)
-        if (promotions & row.bit && !(row.onlyWithoutExpansion && account.features & GcExpansion))
-            return {item, row.title, row.subtitle, row.picture, row.inset, true, row.isTall};
+        if (promotions & row.bit && !(row.onlyWithoutExpansion && account.featureMask & GcExpansion))
+            return {item, row.title, row.subtitle, row.image, row.inset, true, row.isTall};
     return *std::ranges::find(OFFERS, item, &UiOffer::item);
 }
 

@@ -6,29 +6,31 @@
 
 namespace {
 
-constexpr u32 MOST_SLOTS = 255;
+constexpr u32 MAX_SLOTS = 255;
 
-// A place for each character: its stored one unless that is taken or gone, else the first free one.
-std::u16string Mend(std::u16string order, size_t characters, size_t slots) {
-    order.resize(characters);
-    std::vector<bool> isTaken(std::max(slots, characters) + 1);
-    for (char16_t& place : order)
-        if (place >= isTaken.size() || isTaken[place])
-            place = 0;
+// Returns an order with a different slot for each character: the stored one, unless it is taken or doesn't exist, or
+// else the first free one.
+std::u16string CorrectOrder(std::u16string order, size_t characterCount, size_t slotCount) {
+    order.resize(characterCount);
+    std::vector<bool> isTaken(std::max(slotCount, characterCount) + 1);
+    for (char16_t& slotNumber : order)
+        if (slotNumber >= isTaken.size() || isTaken[slotNumber])
+            slotNumber = 0;
         else
-            isTaken[place] = true;
-    char16_t free = 1;
-    for (char16_t& place : order) {
-        if (place)
+            isTaken[slotNumber] = true;
+    char16_t freeNumber = 1;
+    for (char16_t& slotNumber : order) {
+        if (slotNumber)
             continue;
-        while (isTaken[free])
-            ++free;
-        place = free++;
+        while (isTaken[freeNumber])
+            ++freeNumber;
+        slotNumber = freeNumber++;
     }
     return order;
 }
 
-size_t Rank(std::span<const GcCharacterRecord> byName, const char16_t* name) {
+// Returns the number of characters whose names come before this one.
+size_t GetNameRank(std::span<const GcCharacterRecord> byName, const char16_t* name) {
     return size_t(std::ranges::count_if(byName, [=](const auto& other) { return StrCompareNW(other.name, name) < 0; }));
 }
 
@@ -37,7 +39,7 @@ size_t Rank(std::span<const GcCharacterRecord> byName, const char16_t* name) {
 std::vector<GcCharacterRecord> UiChListCharacters() {
     std::vector<GcCharacterRecord> characters;
     GcCharacterRecord character;
-    for (u32 i = 0; characters.size() < MOST_SLOTS && GcGetCharacter(i, &character); ++i)
+    for (u32 i = 0; characters.size() < MAX_SLOTS && GcGetCharacter(i, &character); ++i)
         if (!character.state && *character.name)
             characters.push_back(character);
     std::ranges::sort(characters, [](const auto& a, const auto& b) { return StrCompareNW(a.name, b.name) < 0; });
@@ -45,43 +47,43 @@ std::vector<GcCharacterRecord> UiChListCharacters() {
 }
 
 u32 UiChCountSlots() {
-    constexpr u32 free = 2, product = 1;
-    return std::min(GcGetAccountCount(product) + free, MOST_SLOTS);
+    constexpr u32 freeSlots = 2, slotProduct = 1;
+    return std::min(GcGetAccountCount(slotProduct) + freeSlots, MAX_SLOTS);
 }
 
 u32 UiChCountRenames() {
-    constexpr u32 product = 89;
-    return GcGetAccountCount(product) - std::min(GcGetLoginValueE(), GcGetAccountCount(product));
+    constexpr u32 renameProduct = 89;
+    return GcGetAccountCount(renameProduct) - std::min(GcGetLoginValueE(), GcGetAccountCount(renameProduct));
 }
 
-std::vector<GcCharacterRecord> UiChArrange(std::vector<GcCharacterRecord> byName, u32 slots, u32 sort,
+std::vector<GcCharacterRecord> UiChArrange(std::vector<GcCharacterRecord> sortedByName, u32 slotCount, u32 sort,
                                            std::u16string& order) {
-    std::vector<GcCharacterRecord> arranged(std::max<size_t>(slots, byName.size()));
+    std::vector<GcCharacterRecord> arranged(std::max<size_t>(slotCount, sortedByName.size()));
     if (sort == UI_CH_SORT_KIND)
-        std::ranges::stable_sort(byName, {}, [](const GcCharacterRecord& character) {
+        std::ranges::stable_sort(sortedByName, {}, [](const GcCharacterRecord& character) {
             const auto summary = UiChSummaryDecode(character);
             return !summary ? 2 : summary->isPvp ? 0 : 1;
         });
     if (sort == UI_CH_SORT_KIND || sort == UI_CH_SORT_NAME) {
-        std::ranges::copy(byName, arranged.begin());
+        std::ranges::copy(sortedByName, arranged.begin());
         return arranged;
     }
-    order = Mend(order, byName.size(), slots);
-    for (size_t i = 0; i < byName.size(); ++i)
-        arranged[order[i] - 1] = byName[i];
+    order = CorrectOrder(order, sortedByName.size(), slotCount);
+    for (size_t i = 0; i < sortedByName.size(); ++i)
+        arranged[order[i] - 1] = sortedByName[i];
     return arranged;
 }
 
-void UiChOrderInsert(std::span<const GcCharacterRecord> byName, const char16_t* name, u32 slot, std::u16string& order) {
-    order = Mend(order, byName.size(), MOST_SLOTS);
-    const char16_t place = char16_t(slot + 1);    // may be taken while another order is shown
-    order.insert(Rank(byName, name), 1, order.find(place) == order.npos ? place : 0);
-    order = Mend(order, order.size(), MOST_SLOTS);
+void UiChOrderInsert(std::span<const GcCharacterRecord> others, const char16_t* name, u32 slot, std::u16string& order) {
+    order = CorrectOrder(order, others.size(), MAX_SLOTS);
+    const char16_t slotNumber = char16_t(slot + 1);       // may be taken if another order is displayed
+    order.insert(GetNameRank(others, name), 1, order.find(slotNumber) == order.npos ? slotNumber : 0);
+    order = CorrectOrder(order, order.size(), MAX_SLOTS);
 }
 
-u32 UiChOrderRemove(std::span<const GcCharacterRecord> byName, const char16_t* name, std::u16string& order) {
-    order = Mend(order, byName.size() + 1, MOST_SLOTS);
-    const size_t rank = Rank(byName, name);
+u32 UiChOrderRemove(std::span<const GcCharacterRecord> others, const char16_t* name, std::u16string& order) {
+    order = CorrectOrder(order, others.size() + 1, MAX_SLOTS);
+    const size_t rank = GetNameRank(others, name);
     const u32 slot = order[rank] - 1u;
     order.erase(rank, 1);
     return slot;

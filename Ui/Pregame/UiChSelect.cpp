@@ -28,9 +28,9 @@ namespace {
 
 constexpr f32 FADE_SECONDS = 0.25f;
 
-// Why the account may not play this character; null: it may.
+// Returns a text that explains why the account can't play this character, or null if it can.
 const char16_t* FindRestriction(const GcCharacterRecord& character) {
-    enum : u32 { NEEDS_CAMPAIGN = 459, UNKNOWN_CAMPAIGN = 1260, NEEDS_ANY = 85984 };
+    enum : u32 { TEXT_NEEDS_CAMPAIGN = 459, TEXT_UNKNOWN_CAMPAIGN = 1260, TEXT_NEEDS_ANY_CAMPAIGN = 85984 };
     const auto summary = UiChSummaryDecode(character);
     if (!summary || UiChSummaryGetProfession(*summary) >= PROFESSION_COUNT)
         return nullptr;
@@ -39,19 +39,19 @@ const char16_t* FindRestriction(const GcCharacterRecord& character) {
     if ((summary->isPvp ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask()) & 1u << campaign)
         return nullptr;
     if (!campaign || campaign >= CHAPTER_COUNT)
-        return TextEncodeId(campaign ? UNKNOWN_CAMPAIGN : NEEDS_ANY);
-    return TextEncodeIdArgs(NEEDS_CAMPAIGN, {{TextCoded1, TextEncodeId(ConstChapterGetText3(campaign))}});
+        return TextEncodeId(campaign ? TEXT_UNKNOWN_CAMPAIGN : TEXT_NEEDS_ANY_CAMPAIGN);
+    return TextEncodeIdArgs(TEXT_NEEDS_CAMPAIGN, {{TextCoded1, TextEncodeId(ConstChapterGetText3(campaign))}});
 }
 
-class CSort : public CUiPage {
+class CSortList : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 label = 36213;
+        constexpr u32 labelText = 36213;
         HFrame list = FrameCreate(frame, SIZES, CHILD_LIST, UiDropListProc);
-        for (u32 text : {33901, 33903, 34767})    // as UiChSort
+        for (u32 text : {33901, 33903, 34767})    // in the order of UiChSort
             CtlDropListAddItem(list, TextEncodeId(text), 0);
         Send(CHILD_LIST, CTL_DROP_LIST_SELECT, PrGetEnum(PrEnumCharSortOrder));
-        FrameSetFont(AddText(CHILD_LABEL, TextEncodeId(label), SIZES), UI_FONT_LABEL);
+        FrameSetFont(AddText(CHILD_LABEL, TextEncodeId(labelText), SIZES), UI_FONT_LABEL);
     }
     void OnEnable(bool enabled) override { EnableChildren(enabled); }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -69,23 +69,25 @@ private:
     }
 };
 
-class CSelect : public CUiPage {
+class CSelectPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { CREATE = 447, DELETE, ACCOUNT, LOG_OUT, PLAY, TITLE, RENAME = 87533 };
+        enum : u32 {
+            TEXT_CREATE = 447, TEXT_DELETE, TEXT_ACCOUNT, TEXT_LOG_OUT, TEXT_PLAY, TEXT_TITLE, TEXT_RENAME = 87533,
+        };
         UiIgnoreMouse(frame);
-        FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, TextEncodeId(TITLE),
+        FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, TextEncodeId(TEXT_TITLE),
                     u"Title");
         AddHint(CHILD_ACCOUNT_RESTRICTION, u"TxtAcctRestrict", 3);
         FrameSetAlpha(AddHint(CHILD_RESTRICTION, u"TxtCharRestrict", 1), 0);
-        AddButton(CHILD_LOG_OUT, LOG_OUT, CTL_BTN_CANCEL, u"Logout");
-        FrameSetFont(AddButton(CHILD_PLAY, PLAY, CTL_BTN_ALSO_DEFAULT, u"Play"), UI_FONT_HEADING);
-        FrameSetFont(AddButton(CHILD_PLAY_NOBODY, PLAY, 0, u"PlayNoChar"), UI_FONT_HEADING);
-        AddButton(CHILD_CREATE, CREATE, 0, u"CharCreate");
-        AddButton(CHILD_CREATE_DEFAULT, CREATE, CTL_BTN_ALSO_DEFAULT, u"CharCreateNoChar");
-        AddButton(CHILD_DELETE, DELETE, 0, u"CharDelete");
-        AddButton(CHILD_ACCOUNT, ACCOUNT, 0, u"EditAcct");
-        AddButton(CHILD_RENAME, RENAME, 0, u"CharRename");
+        AddButton(CHILD_LOG_OUT, TEXT_LOG_OUT, CTL_BTN_CANCEL, u"Logout");
+        FrameSetFont(AddButton(CHILD_PLAY, TEXT_PLAY, CTL_BTN_ALSO_DEFAULT, u"Play"), UI_FONT_HEADING);
+        FrameSetFont(AddButton(CHILD_PLAY_DISABLED, TEXT_PLAY, 0, u"PlayNoChar"), UI_FONT_HEADING);
+        AddButton(CHILD_CREATE, TEXT_CREATE, 0, u"CharCreate");
+        AddButton(CHILD_CREATE_DEFAULT, TEXT_CREATE, CTL_BTN_ALSO_DEFAULT, u"CharCreateNoChar");
+        AddButton(CHILD_DELETE, TEXT_DELETE, 0, u"CharDelete");
+        AddButton(CHILD_ACCOUNT, TEXT_ACCOUNT, 0, u"EditAcct");
+        AddButton(CHILD_RENAME, TEXT_RENAME, 0, u"CharRename");
 
         HFrame status = FrameCreate(frame, 0, CHILD_STATUS, UiDropListProc, {}, u"StatusOverride");
         for (const auto& [text, value] : {std::pair{71971u, 1}, {71968, 3}, {71969, 2}, {71970, 0}})
@@ -93,7 +95,7 @@ public:
         Send(CHILD_STATUS, CTL_DROP_LIST_SELECT, 0);
 
         FrameSetPriority(FrameCreate(frame, 0, CHILD_SELECTOR, UiChSelectorProc, {}, u"Selector"), -1);
-        FrameSetPriority(FrameCreate(frame, 0, CHILD_SORT, UiCtlInstance<CSort>, {}, u"Sort"), 2);
+        FrameSetPriority(FrameCreate(frame, 0, CHILD_SORT, UiCtlInstance<CSortList>, {}, u"Sort"), 2);
         UiStyleText(AddText(CHILD_SLOTS, nullptr, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"SlotCount"), UI_FONT_LABEL, {},
                     FONT_OUTLINE);
         FrameSetAlpha(FrameCreate(frame, 0, CHILD_INFO, UiChInfoProc, {}, u"Info"), 0);
@@ -104,17 +106,17 @@ public:
         constexpr s32 lastRegionWithOffers = 3;
         if (GcGetLoginRegion() >= 0 && GcGetLoginRegion() <= lastRegionWithOffers)
             GcRequest53();
-        Refresh(MsCliGetChapterMask() || MsCliGetPvpCampaignMask());
+        UpdateAccount(MsCliGetChapterMask() || MsCliGetPvpCampaignMask());
         FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, FADE_SECONDS);
-        if (!m_characters && !m_isRestricted)
+        if (!m_characterCount && !m_isRestricted)
             Create();
     }
 
     void OnContentBuilt(const FrameContentMsg& content) override { UiDrawBottomShadow(frame, content); }
     void OnShow(bool shown) override {
         FrameShow(Child(CHILD_SELECTOR), shown);
-        if (shown && !m_cards)
-            Rebuild();
+        if (shown && !m_cardCount)
+            RebuildList();
     }
     void OnEnable(bool) override { UpdateButtons(); }
 
@@ -128,7 +130,7 @@ public:
             }
             return;
         case CHILD_DELETE_DIALOG:
-        case CHILD_RENAME_DIALOG: return OnDialog(notify);
+        case CHILD_RENAME_DIALOG: return OnDialogNotify(notify);
         case CHILD_TITLE:
         case CHILD_ACCOUNT_RESTRICTION:
         case CHILD_RESTRICTION:
@@ -142,27 +144,28 @@ public:
 
     void OnEvent(const FrameAppEventMsg& event) override {
         switch (event.code) {
-        case GcEventCharacterCreated: Rebuild(); break;
+        case GcEventCharacterCreated: RebuildList(); break;
         case GcEventCharacterDeleted: {
             const auto& deleted = *static_cast<const GcCharacterResult*>(event.data);
-            if (EndWait(GcTypeDelete, event) || deleted.result == GcResultOk)       // perhaps after it was cancelled
+            // The server may delete the character even though the player has cancelled the request.
+            if (FinishRequest(GcTypeDelete, event) || deleted.result == GcResultOk)
                 OnDeleted(deleted.name);
             break;
         }
         case GcEventPaidRename:
         case GcEventCharacterRenamed: {
             const auto& names = *static_cast<const GcRenameResult*>(event.data);
-            const bool isAsked = Child(CHILD_RENAME_DIALOG) && m_selected == names.oldName;
-            if (names.result != GcResultOk || isAsked || m_selected == names.newName)
-                break;                            // the dialog tells of it, or has told
+            const bool isDialogOpen = Child(CHILD_RENAME_DIALOG) && m_selected == names.oldName;
+            if (names.result != GcResultOk || isDialogOpen || m_selected == names.newName)
+                break;                            // the dialog reports it, or has already done so
             if (event.code == GcEventPaidRename)
                 GcCountLoginValueE();
             OnRenamed(names);
             break;
         }
         case GcEventCharacterPlayed:
-            if (EndWait(GcTypePlay, event) && !m_selected.empty())
-                PlayNow();
+            if (FinishRequest(GcTypePlay, event) && !m_selected.empty())
+                StartPlaying();
             break;
         case GcEventOffer:
             m_offers = static_cast<const GcNumberResult*>(event.data)->number;
@@ -178,29 +181,29 @@ public:
     }
     void SelectByName(FrameArg a) { Select(a.Ptr<const char16_t>(), false); }
     void Reload() {
-        Refresh(GcGetContentMask(0));
-        if (Child(CHILD_OFFER))                   // it may be bought now
+        UpdateAccount(GcGetContentMask(0));
+        if (Child(CHILD_OFFER))                   // the player may have bought it
             ShowOffer();
     }
     void GetStoreOpening(FrameArg a) { a.Ref<StoreOpening>() = {.offers = m_offers}; }
-    static constexpr UiMessage<CSelect> MESSAGES[] = {
-        {UI_SELECT_GET_SLOT, &CSelect::GetSlot},            {UI_SELECT_PLAY, &CSelect::PlayByName},
-        {UI_SELECT_SELECT, &CSelect::SelectByName},         {UI_SELECT_RELOAD, &CSelect::Reload},
-        {UI_MSG_ACCOUNT_CAMPAIGNS, &CSelect::Reload},       {UI_MSG_GET_STORE_OPENING, &CSelect::GetStoreOpening},
+    static constexpr UiMessage<CSelectPage> MESSAGES[] = {
+        {UI_SELECT_GET_SLOT, &CSelectPage::GetSlot},         {UI_SELECT_PLAY, &CSelectPage::PlayByName},
+        {UI_SELECT_SELECT, &CSelectPage::SelectByName},      {UI_SELECT_RELOAD, &CSelectPage::Reload},
+        {UI_MSG_ACCOUNT_CAMPAIGNS, &CSelectPage::Reload},    {UI_MSG_GET_STORE_OPENING, &CSelectPage::GetStoreOpening},
     };
 
 private:
     enum : u32 {
-        CHILD_TITLE, CHILD_ACCOUNT_RESTRICTION, CHILD_RESTRICTION, CHILD_LOG_OUT = 6, CHILD_PLAY, CHILD_PLAY_NOBODY,
+        CHILD_TITLE, CHILD_ACCOUNT_RESTRICTION, CHILD_RESTRICTION, CHILD_LOG_OUT = 6, CHILD_PLAY, CHILD_PLAY_DISABLED,
         CHILD_OFFER, CHILD_CREATE, CHILD_CREATE_DEFAULT, CHILD_DELETE, CHILD_ACCOUNT, CHILD_INFO, CHILD_DELETE_DIALOG,
         CHILD_RENAME, CHILD_STATUS, CHILD_RENAME_DIALOG = 20, CHILD_SELECTOR, CHILD_SLOTS, CHILD_SORT, CHILD_WAIT,
         CHILD_ERROR = 26,
     };
-    std::u16string m_selected;                    // empty: nobody
-    u32  m_characters = 0, m_slots = 0, m_cards = 0;
+    std::u16string m_selected;                    // the name of the selected character; empty: none
+    u32  m_characterCount = 0, m_slotCount = 0, m_cardCount = 0;
     u32  m_offers = 0;
-    u16  m_request = 0;                           // that is waited for
-    bool m_isRestricted = false;                  // the account may play nothing
+    u16  m_request = 0;                           // the type of the pending request
+    bool m_isRestricted = false;                  // the account can't play any character
 
     HFrame AddHint(u32 id, const char16_t* name, s32 priority) {
         HFrame hint = AddText(id, nullptr, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, name);
@@ -208,7 +211,7 @@ private:
         FrameSetPriority(hint, priority);
         return hint;
     }
-    GcCharacterRecord Selected() const {
+    GcCharacterRecord GetSelected() const {
         GcCharacterRecord character;
         GcGetCharacterByName(m_selected.c_str(), &character);
         return character;
@@ -216,14 +219,14 @@ private:
 
     // The list
 
-    void Refresh(bool mayPlay) {
-        m_isRestricted = !mayPlay;
-        FrameShow(Child(CHILD_TITLE), mayPlay);
-        FrameShow(Child(CHILD_ACCOUNT_RESTRICTION), !mayPlay);
+    void UpdateAccount(bool canPlay) {
+        m_isRestricted = !canPlay;
+        FrameShow(Child(CHILD_TITLE), canPlay);
+        FrameShow(Child(CHILD_ACCOUNT_RESTRICTION), !canPlay);
         CtlTextSetText(Child(CHILD_ACCOUNT_RESTRICTION), TextEncodeId(ActHoldings::GetCurrent().GetNoCampaignText()));
-        if (!m_cards)
-            return Rebuild();
-        for (m_slots = UiChCountSlots(); m_cards < m_slots;)
+        if (!m_cardCount)
+            return RebuildList();
+        for (m_slotCount = UiChCountSlots(); m_cardCount < m_slotCount;)
             AddSlot({});
         Select(m_selected, false);
     }
@@ -231,27 +234,28 @@ private:
     void AddSlot(const UiChSlot& slot) {
         FrameNotifyParent(frame, UI_SELECT_NOTIFY_ADD, &slot);
         Send(CHILD_SELECTOR, UI_SELECTOR_ADD, &slot);
-        ++m_cards;
+        ++m_cardCount;
     }
 
-    // While it is hidden somebody else may stand on the stage; then it is built when it is shown again.
-    void Rebuild() {
-        m_cards = 0;
+    // Creates all cards again. While the screen is hidden, another character may be displayed, so this waits until the
+    // screen is shown.
+    void RebuildList() {
+        m_cardCount = 0;
         if (!FrameIsShown(frame))
             return;
         const std::vector<GcCharacterRecord> characters = UiChListCharacters();
-        m_characters = u32(characters.size());
-        m_slots = UiChCountSlots();
+        m_characterCount = u32(characters.size());
+        m_slotCount = UiChCountSlots();
         FrameNotifyParent(frame, UI_SELECT_NOTIFY_CLEAR);
         Send(CHILD_SELECTOR, UI_SELECTOR_CLEAR);
         std::u16string order = PrGetString(PrStringSlotOrder);
         for (const GcCharacterRecord& character :
-             UiChArrange(characters, m_slots, u32(PrGetEnum(PrEnumCharSortOrder)), order))
+             UiChArrange(characters, m_slotCount, u32(PrGetEnum(PrEnumCharSortOrder)), order))
             AddSlot({character, *character.name ? std::make_shared<UiChModel>() : nullptr});
         StoreOrder(order);
         GcCharacterRecord current;
         GcGetCharacterByName(nullptr, &current);
-        if (!*current.name && GcIsLoggedIn())     // -character named one of another account
+        if (!*current.name && GcIsLoggedIn())     // the option -character named one of another account
             GcGetCharacter(0, &current);
         Select(m_selected.empty() ? current.name : m_selected);
     }
@@ -263,16 +267,16 @@ private:
 
     void Select(std::u16string name, bool notifies = true) {
         m_selected = std::move(name);
-        const GcCharacterRecord character = Selected();
+        const GcCharacterRecord character = GetSelected();
         if (!*character.name || character.state)
             m_selected.clear();
-        const bool isSomebody = !m_selected.empty();
-        const char16_t* restriction = isSomebody && !m_isRestricted ? FindRestriction(character) : nullptr;
-        if (isSomebody)
+        const bool hasSelection = !m_selected.empty();
+        const char16_t* restriction = hasSelection && !m_isRestricted ? FindRestriction(character) : nullptr;
+        if (hasSelection)
             Send(CHILD_INFO, UI_CH_INFO_SHOW, &character);
         if (restriction)
             CtlTextSetText(Child(CHILD_RESTRICTION), restriction);
-        UiFadeTo(Child(CHILD_INFO), isSomebody, FADE_SECONDS);
+        UiFadeTo(Child(CHILD_INFO), hasSelection, FADE_SECONDS);
         UiFadeTo(Child(CHILD_RESTRICTION), restriction != nullptr, FADE_SECONDS);
         UpdateButtons();
         if (notifies)
@@ -281,22 +285,23 @@ private:
     }
 
     void UpdateButtons() {
-        constexpr u32 slotCount = 41843;
-        const bool on = FrameIsEnabled(frame), isSomebody = !m_selected.empty(), mayPlay = on && !m_isRestricted;
-        const bool mayCreate = mayPlay && m_characters < m_slots;
+        constexpr u32 slotCountText = 41843;
+        const bool isScreenEnabled = FrameIsEnabled(frame), hasSelection = !m_selected.empty();
+        const bool canEdit = isScreenEnabled && hasSelection, canPlay = isScreenEnabled && !m_isRestricted;
+        const bool canCreate = canPlay && m_characterCount < m_slotCount;
         const struct { u32 id; bool isEnabled, isShown = true; } buttons[] = {
-            {CHILD_PLAY, mayPlay && isSomebody, isSomebody}, {CHILD_PLAY_NOBODY, false, !isSomebody},
-            {CHILD_CREATE, mayCreate, isSomebody},           {CHILD_CREATE_DEFAULT, mayCreate, !isSomebody},
-            {CHILD_DELETE, on && isSomebody},                {CHILD_RENAME, on && isSomebody, UiChCountRenames() > 0},
-            {CHILD_STATUS, mayPlay && isSomebody},           {CHILD_LOG_OUT, on},
-            {CHILD_ACCOUNT, on},                             {CHILD_SORT, on},
+            {CHILD_PLAY, canPlay && hasSelection, hasSelection}, {CHILD_PLAY_DISABLED, false, !hasSelection},
+            {CHILD_CREATE, canCreate, hasSelection},             {CHILD_CREATE_DEFAULT, canCreate, !hasSelection},
+            {CHILD_DELETE, canEdit},                             {CHILD_RENAME, canEdit, UiChCountRenames() > 0},
+            {CHILD_STATUS, canPlay && hasSelection},             {CHILD_LOG_OUT, isScreenEnabled},
+            {CHILD_ACCOUNT, isScreenEnabled},                    {CHILD_SORT, isScreenEnabled},
         };
         for (const auto& button : buttons) {
             Enable(button.id, button.isEnabled);
             FrameShow(Child(button.id), button.isShown);
         }
         CtlTextSetText(Child(CHILD_SLOTS),
-                       TextEncodeIdArgs(slotCount, {{TextNum1, m_slots}, {TextNum2, m_characters}}));
+                       TextEncodeIdArgs(slotCountText, {{TextNum1, m_slotCount}, {TextNum2, m_characterCount}}));
     }
 
     void ShowOffer() {
@@ -305,45 +310,45 @@ private:
         FrameApplyForm(frame, u"UiCharSelect");
     }
 
-    // What the player asks for
+    // Clicks and dialogs
 
     void OnClick(const FrameNotify& notify) {
-        constexpr u32 storePage = 48;
+        constexpr u32 storeUrl = 48;
         UiPlaySound(FileIdToName(UI_SOUND_BUTTON), false);
         switch (notify.childId) {
         case CHILD_LOG_OUT: FrameNotifyParent(frame, UI_SELECT_NOTIFY_LOG_OUT); return;
         case CHILD_ACCOUNT: FrameNotifyParent(frame, UI_SELECT_NOTIFY_ACCOUNT); return;
         case CHILD_PLAY: return Play();
-        case CHILD_OFFER: return UiApiOpenUrl(storePage);
+        case CHILD_OFFER: return UiApiOpenUrl(storeUrl);
         case CHILD_CREATE:
         case CHILD_CREATE_DEFAULT: return Create();
         case CHILD_DELETE: return OpenDialog(CHILD_DELETE_DIALOG, UiChDeleteProc);
         case CHILD_RENAME: return OpenDialog(CHILD_RENAME_DIALOG, UiChPaidRenameProc);
-        case CHILD_SORT: PrSetEnum(PrEnumCharSortOrder, notify.a.S32()); return Rebuild();
+        case CHILD_SORT: PrSetEnum(PrEnumCharSortOrder, notify.a.S32()); return RebuildList();
         }
     }
 
     void Create() { FrameNotifyParent(frame, UI_SELECT_NOTIFY_CREATE, std::max<intptr_t>(GetSlot(), 0)); }
 
     void Play() {
-        constexpr u32 needsAnotherName = 107;
-        const u32 refusal = Selected().refusal;
-        if (refusal == needsAnotherName)
+        constexpr u32 mustBeRenamed = 107;
+        const u32 refusal = GetSelected().refusal;
+        if (refusal == mustBeRenamed)
             return OpenDialog(CHILD_RENAME_DIALOG, UiChRenameProc);
         if (refusal)
             return UiErrorShowResult(frame, CHILD_ERROR, refusal);
-        GcCancelRequest(GcTypeOffer);             // a server that never answers it would hold the player up
+        GcCancelRequest(GcTypeOffer);             // so that a missing answer doesn't delay the player
         GcCharacterRecord current;
         GcGetCharacterByName(nullptr, &current);
         if (m_selected == current.name)
-            return PlayNow();
-        Wait(GcTypePlay);
+            return StartPlaying();
+        WaitForAnswer(GcTypePlay);
         FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, false);
         GcPlayCharacter(m_selected.c_str());
     }
 
-    void PlayNow() {
-        const GcCharacterRecord character = Selected();
+    void StartPlaying() {
+        const GcCharacterRecord character = GetSelected();
         UiPlayRecord play = {.size = character.size, .status = u32(CtlDropListGetValue(Child(CHILD_STATUS)))};
         std::ranges::copy(character.key, play.key);
         std::ranges::copy(character.name, play.name);
@@ -356,7 +361,7 @@ private:
                      UiCtlDlgProc);
     }
 
-    void OnDialog(const FrameNotify& notify) {
+    void OnDialogNotify(const FrameNotify& notify) {
         if (!IsAlive())
             return;
         if (notify.code == FRAME_NOTIFY_CREATED || notify.code == FRAME_NOTIFY_DESTROYING)
@@ -365,11 +370,11 @@ private:
             return;
         if (notify.childId == CHILD_RENAME_DIALOG)
             return OnRenamed(notify.a.Ref<const GcRenameResult>());
-        Wait(GcTypeDelete);
+        WaitForAnswer(GcTypeDelete);
         GcDeleteCharacter(notify.a.Ptr<const char16_t>());
     }
 
-    // The order is stored by name: the character keeps its place under the new one.
+    // The stored order follows the names. The character is therefore inserted again under its new name, in its old slot.
     void OnRenamed(const GcRenameResult& names) {
         std::vector<GcCharacterRecord> others = UiChListCharacters();
         std::erase_if(others, [&](const auto& other) { return StrCompareNW(other.name, names.newName) == 0; });
@@ -377,10 +382,10 @@ private:
         UiChOrderInsert(others, names.newName, UiChOrderRemove(others, names.oldName, order), order);
         StoreOrder(order);
         if (StrCompareNW(names.oldName, PrGetString(PrStringSecurityCharacterName)) == 0)
-            PrSetString(PrStringSecurityCharacterName, names.newName);      // which the login offers
+            PrSetString(PrStringSecurityCharacterName, names.newName);      // the login screen fills it in
         if (m_selected == names.oldName)
             m_selected = names.newName;
-        Rebuild();
+        RebuildList();
     }
 
     void OnDeleted(const char16_t* name) {
@@ -388,22 +393,22 @@ private:
         UiChOrderRemove(UiChListCharacters(), name, order);
         StoreOrder(order);
         if (StrCompareNW(name, PrGetString(PrStringSecurityCharacterName)) == 0)
-            PrSetString(PrStringSecurityCharacterName, u"");        // the login would offer it
+            PrSetString(PrStringSecurityCharacterName, u"");        // the login screen would fill it in
         if (StrCompareNW(name, m_selected.c_str()) == 0)
             m_selected.clear();
-        Rebuild();
-        if (!m_characters && !m_isRestricted)
+        RebuildList();
+        if (!m_characterCount && !m_isRestricted)
             Create();
     }
 
-    // Waiting for the auth server
+    // Requests to the auth server
 
-    void Wait(u16 request) {
+    void WaitForAnswer(u16 request) {
         m_request = request;
         WaitForServer(CHILD_WAIT, request);
     }
-    // True: it was this screen's request, and it has succeeded.
-    bool EndWait(u16 request, const FrameAppEventMsg& answer) {
+    // Returns true if this screen has sent the request, and it was successful.
+    bool FinishRequest(u16 request, const FrameAppEventMsg& answer) {
         if (m_request != request)
             return false;
         m_request = 0;
@@ -418,4 +423,4 @@ private:
 
 }  // namespace
 
-intptr_t UiChSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CSelect>(msg, a, b); }
+intptr_t UiChSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CSelectPage>(msg, a, b); }

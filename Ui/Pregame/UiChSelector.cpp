@@ -12,11 +12,11 @@
 
 namespace {
 
-u32 GetRegionPicture(const GcCharacterRecord& character) {
-    constexpr u32 unknown = 7;
+u32 GetRegionImage(const GcCharacterRecord& character) {
+    constexpr u32 defaultRegion = 7;
     const auto summary = UiChSummaryDecode(character);
-    const u32 region = summary && summary->map < MAP_COUNT ? ConstMissionGet(summary->map).region : unknown;
-    return UI_FILES_REGION[region < std::size(UI_FILES_REGION) ? region : unknown];
+    const u32 region = summary && summary->map < MAP_COUNT ? ConstMissionGet(summary->map).region : defaultRegion;
+    return UI_FILES_REGION[region < std::size(UI_FILES_REGION) ? region : defaultRegion];
 }
 
 class CSelector : public CUiPage {
@@ -33,18 +33,18 @@ public:
             Send(CHILD_CARDS, UI_CARDS_REVEAL);
     }
 
-    // Two ends that mirror each other, and their last column between them.
+    // Draws a band with two ends that mirror each other. The ends' last column is repeated between them.
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;
         constexpr f32 height = 256;
-        const f32 end = std::min(502.f, content.width / 2), right = content.width - end;
-        const struct { f32 left, right, from, texels; } pieces[] = {
-            {0, end, 0, end}, {end, right, end, 0}, {right, content.width, end, -end}};
-        for (const auto& piece : pieces)
-            FrameAddTextureQuad(frame, {piece.left, content.height - height, piece.right, content.height},
-                                FileIdToName(UI_FILE_SELECTOR_BAND), {512, 256}, {piece.from, 0},
-                                {piece.texels, height}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
+        const f32 endWidth = std::min(502.f, content.width / 2), right = content.width - endWidth;
+        const struct { f32 left, right, firstTexel, texelCount; } parts[] = {
+            {0, endWidth, 0, endWidth}, {endWidth, right, endWidth, 0}, {right, content.width, endWidth, -endWidth}};
+        for (const auto& part : parts)
+            FrameAddTextureQuad(frame, {part.left, content.height - height, part.right, content.height},
+                                FileIdToName(UI_FILE_SELECTOR_BAND), {512, 256}, {part.firstTexel, 0},
+                                {part.texelCount, height}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
 
     void OnRender(f32) override {
@@ -57,9 +57,9 @@ public:
             const Vec3 head =
                 entry.model->FindLocation(MODEL_AT_HEAD).value_or(UiChModel::Location{{0, 0, -60}, {}}).position;
             const UiPortrait::Camera camera = {head + Vec3{0, 77.07708f, 27.727728f}, head, 0.21055f};
-            if (HGrMaterial picture =
+            if (HGrMaterial material =
                     m_portraits[i % CARDS_IN_VIEW].Draw(entry.model->Rendered(), camera, entry.backdrop.get()))
-                Send(CHILD_CARDS, UI_CARDS_SET_MATERIAL, i, picture);
+                Send(CHILD_CARDS, UI_CARDS_SET_MATERIAL, i, material);
         }
     }
 
@@ -72,7 +72,7 @@ public:
 
     intptr_t Add(FrameArg a, FrameArg) {
         const auto& [character, model] = a.Ref<const UiChSlot>();
-        m_entries.push_back({character.name, model, model ? UiPortrait::CreateBackdrop(GetRegionPicture(character))
+        m_entries.push_back({character.name, model, model ? UiPortrait::CreateBackdrop(GetRegionImage(character))
                                                           : nullptr});
         const UiCard card = {m_empty.get()};
         return Send(CHILD_CARDS, UI_CARDS_ADD, &card);
@@ -103,7 +103,7 @@ private:
         HandlePtr<HGrModel> backdrop;
     };
     std::vector<Entry> m_entries;
-    std::vector<UiPortrait> m_portraits;          // cards that are in view together never share one
+    std::vector<UiPortrait> m_portraits;          // shared, but never by cards that are visible at the same time
     const HandlePtr<HGrMaterial> m_empty = UiCardLoadMaterial(UI_FILE_CARD_EMPTY);
 };
 

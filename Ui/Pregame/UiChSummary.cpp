@@ -5,9 +5,9 @@
 #include <algorithm>
 
 std::optional<CharSummary> UiChSummaryDecode(std::span<const u8> bytes) {
-    constexpr size_t onlyAppearance = 8;
+    constexpr size_t appearanceOnlySize = 8;
     CharSummary summary;
-    if (bytes.size() == onlyAppearance)
+    if (bytes.size() == appearanceOnlySize)
         summary.appearance = bytes[0] | bytes[1] << 8 | bytes[2] << 16 | u32(bytes[3]) << 24;
     else if (!(bytes.size() == 1 && bytes[0] == 0) && !CharSummaryDecode(bytes, summary))
         return {};
@@ -23,22 +23,22 @@ u32 UiChSummaryGetProfession(const CharSummary& summary) {
 }
 
 bool UiChSummaryHasLocation(const CharSummary& summary) {
-    return std::ranges::any_of(summary.instance, [](u32 word) { return word != 0; });
+    return std::ranges::any_of(summary.instance, [](u32 value) { return value != 0; });
 }
 
-bool UiChSummaryUpdate(CharSummary& stored, const CharSummary& now, bool takeLocation) {
-    CharSummary next = now;
-    if (!takeLocation || (now.map < MAP_COUNT && ConstMissionGet(now.map).flags & MAP_NEVER_RETURN)) {
-        next.map = stored.map;
-        next.marker = stored.marker;
-        next.instance = stored.instance;
+bool UiChSummaryUpdate(CharSummary& stored, const CharSummary& current, bool updatesLocation) {
+    CharSummary updated = current;
+    if (!updatesLocation || (current.map < MAP_COUNT && ConstMissionGet(current.map).flags & MAP_NEVER_RETURN)) {
+        updated.map = stored.map;
+        updated.marker = stored.marker;
+        updated.instance = stored.instance;
     }
-    if (next.isPvp && next.campaign == 1)
-        next.campaign = 0;
-    next.stateBit = stored.stateBit;              // alone it is not worth a request
-    if (next == stored)
+    if (updated.isPvp && updated.campaign == 1)
+        updated.campaign = 0;
+    updated.stateBit = stored.stateBit;           // a change of this value alone isn't worth a request
+    if (updated == stored)
         return false;
-    next.stateBit = now.stateBit;
-    stored = std::move(next);
+    updated.stateBit = current.stateBit;
+    stored = std::move(updated);
     return true;
 }

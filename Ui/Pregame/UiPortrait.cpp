@@ -7,44 +7,47 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Ui/Controls/UiCardSelect.h"
 
-bool UiPortrait::Prepare() {
-    if (const u32 resets = GrDevGetFrameCount(nullptr); std::exchange(m_resets, resets) == resets)
+bool UiPortrait::PrepareTarget() {
+    const u32 resetCount = GrDevGetFrameCount(nullptr);
+    if (resetCount == m_resetCount)
         return bool(m_material);
+    m_resetCount = resetCount;
     m_material.reset();
     if (!(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_TARGETS))
         return false;
-    GrDevEndScene(nullptr);                       // forgets earlier failures
+    GrDevEndScene(nullptr);                       // clears earlier failures
     m_target.reset(GrTextureCreateRenderTarget(m_size, 0));
     if (m_target && GrDevEndScene(nullptr))
         m_material = UiCardCreateMaterial(m_target.get());
     return bool(m_material);
 }
 
-HGrMaterial UiPortrait::Draw(std::span<const HGrModel> figure, const Camera& camera, HGrModel backdrop) {
-    if (!Prepare())
+HGrMaterial UiPortrait::Draw(std::span<const HGrModel> characterModels, const Camera& camera, HGrModel backdrop) {
+    if (!PrepareTarget())
         return nullptr;
-    if (!figure.empty()) {
-        constexpr f32 far = 1000;
-        const f32 x = std::tan(camera.fieldOfView / 2) * far, y = x * f32(m_size.height) / f32(m_size.width);
+    if (!characterModels.empty()) {
+        constexpr f32 farPlane = 1000;
+        const f32 halfWidth = std::tan(camera.fieldOfView / 2) * farPlane;
+        const f32 halfHeight = halfWidth * f32(m_size.height) / f32(m_size.width);
         const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
         GrTransLookAt(GR_TRANS_VIEW, camera.eye, camera.target, {0, 0, -1});
-        GrTransFrustum(GR_TRANS_PROJECTION, {-x, -y, x, y}, far);
-        GrModelsCaptureView(u32(figure.size()), figure.data());
+        GrTransFrustum(GR_TRANS_PROJECTION, {-halfWidth, -halfHeight, halfWidth, halfHeight}, farPlane);
+        GrModelsCaptureView(u32(characterModels.size()), characterModels.data());
     }
     GrDevSetRenderTarget(nullptr, m_target.get(), true);
     GrDevSetViewport(nullptr, {0, 0, 1, 1});
     GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0);
     GrDevRenderModels(nullptr, 1, &backdrop, 0);
-    GrDevRenderModels(nullptr, u32(figure.size()), figure.data(), 0);
+    GrDevRenderModels(nullptr, u32(characterModels.size()), characterModels.data(), 0);
     GrDevSetRenderTarget(nullptr, nullptr, true);
     GrDevSetViewport(nullptr, {0, 0, 1, 1});
     return m_material.get();
 }
 
 HandlePtr<HGrModel> UiPortrait::CreateBackdrop(u32 file) {
-    constexpr u32 replace = 0, clamped = 0x180, behindEverything = 0x1C0, first = 1;
+    constexpr u32 blendReplace = 0, textureClamp = 0x180, behindEverything = 0x1C0, sortFirst = 1;
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), 0));
-    const auto material = GrPlainMaterial(texture.get(), replace, clamped, behindEverything, first);
+    const auto material = GrPlainMaterial(texture.get(), blendReplace, textureClamp, behindEverything, sortFirst);
     constexpr f32 z = 0.999f;
     const std::vector<GrTexturedVertex> corners = {
         {{-1, -1, z}, {0, 1}}, {{-1, 1, z}, {0, 0}}, {{1, -1, z}, {1, 1}}, {{1, 1, z}, {1, 0}}};

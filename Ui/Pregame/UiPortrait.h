@@ -18,10 +18,11 @@ public:
     static HandlePtr<HGrModel> CreateBackdrop(u32 file);
 
 private:
-    bool Prepare();
+    // Creates the texture and its material if the device was reset. Returns false if that isn't possible.
+    bool PrepareTarget();
 
     ImgSize m_size;
-    u32 m_resets = ~0u;                           // of the device, when the texture was created
+    u32 m_resetCount = ~0u;                       // of the device, when the texture was created
     HandlePtr<HGrTexture>  m_target;
     HandlePtr<HGrMaterial> m_material;
 };
