@@ -19,8 +19,8 @@ bool HasTypedName(HFrame editBox, const std::u16string& name) {
     return name == typed.c_str();
 }
 
-// Renames a character. A paid rename uses up one that the account has bought, so the player has to type the old name and
-// confirm it. A free rename is one that the server demands.
+// Renames a character. A paid rename uses up one that the account has bought, so the player has to type the old name
+// and confirm it. A free rename is one that the server demands.
 template <bool isPaid>
 class CRename : public CUiPage {
 public:

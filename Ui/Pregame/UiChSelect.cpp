@@ -374,7 +374,7 @@ private:
         GcDeleteCharacter(notify.a.Ptr<const char16_t>());
     }
 
-    // The stored order follows the names. The character is therefore inserted again under its new name, in its old slot.
+    // The stored order follows the names, so the character is inserted again under its new name, in its old slot.
     void OnRenamed(const GcRenameResult& names) {
         std::vector<GcCharacterRecord> others = UiChListCharacters();
         std::erase_if(others, [&](const auto& other) { return StrCompareNW(other.name, names.newName) == 0; });
