@@ -251,7 +251,8 @@ private:
 }  // namespace
 
 intptr_t ActCtlLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    // The login screen has nothing to cancel, so its fields keep the focus when Escape is pressed.
+    // Where the player can edit the account name, on the login screen, Escape has nothing to cancel. The field then keeps
+    // the focus.
     if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<const FrameNotify>().code == CTL_EDIT_NOTIFY_ESCAPE &&
         !FrameTestStyle(msg.frame, ACT_LOGIN_FIXED_ACCOUNT))
         return 1;

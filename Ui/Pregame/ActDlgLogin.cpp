@@ -236,7 +236,7 @@ private:
         }
         WaitForLogin();
         if (!m_accountName.empty() && m_accountName != credentials.account)
-            m_previousFlags = GetFlags();
+            m_previousFlags = GetFlags();         // the changes so far were for the other account
         m_accountName = credentials.account;
         FriendCliClear();
         GcLoginPortal(credentials.account, credentials.password, ParamGetString(ParamCharacter), credentials.character);

@@ -16,21 +16,22 @@ constexpr u64 HAS_PREPAID_TIME = 1ull << 62;      // bit of the content mask: th
 
 bool IsBilledByTime(u32 kind) { return kind == 10 || kind == 12; }
 
-// Extras, which an account has if this bit of its feature mask is set.
+// An extra that an account can have. `feature` is the number of a bit in the feature mask.
 struct Extra { u32 feature, text; };
 constexpr Extra FIRST_EXTRAS[] = {{6, 112}, {0, 119}, {1, 114}, {2, 96}, {3, 94}, {4, 97}, {5, 98}};
 constexpr Extra LAST_EXTRAS[] = {{21, 21704}, {21, 21802}, {26, 28151}, {25, 33272}, {14, 51666},
                                   {24, 54106}, {16, 71965}, {16, 71966}, {16, 71967}, {33, 72576}};
 constexpr u32 FIRST_REGIONAL_FEATURE = 7;
-// Extras whose texts depend on the region. `regions` is a mask; the texts belong to successive features.
-constexpr struct { u32 regions, texts[7]; } REGIONAL_EXTRAS[] = {
+// Extras whose texts depend on the region. The texts are for FIRST_REGIONAL_FEATURE and the features after it.
+constexpr struct { u32 regionMask, texts[7]; } REGIONAL_EXTRAS[] = {
     {0x02, {118, 117, 93, 95, 113, 116, 99}},
     {0x10, {8812, 9607, 9526, 9014, 8445, 8866, 9371}},
     {0x68, {8813, 9608, 8446, 9015, 8867, 9372, 9527}},
     {0x05, {31829, 31830, 31831, 31832, 31833, 31834, 31835}},
 };
 
-// Special editions. `feature` and `completed` are bits of the feature mask. A completed edition uses the next text.
+// Special editions. `feature` and `completed` are numbers of bits in the feature mask. A completed edition has the next
+// text.
 constexpr struct { u32 feature, completed, campaign, text; } EDITIONS[] = {
     {28, 60, 1, 43667}, {27, 59, 1, 110},   {31, 63, 1, 81097}, {23, 58, 2, 43667}, {30, 62, 1, 81097},
     {22, 57, 3, 43667}, {29, 61, 1, 81097}, {34, 56, 4, 79469}, {35, 36, 0, 82400}, {37, 38, 0, 82402},
@@ -157,8 +158,8 @@ ActContentLists ActListContent(const ActHoldings& account) {
             lists.extras.push_back({extra.text, ConstChapterGetText1(0)});
     };
     std::ranges::for_each(FIRST_EXTRAS, addExtra);
-    for (const auto& [regions, texts] : REGIONAL_EXTRAS) {
-        const bool isInRegion = u32(account.region) < 32 && regions >> account.region & 1;
+    for (const auto& [regionMask, texts] : REGIONAL_EXTRAS) {
+        const bool isInRegion = u32(account.region) < 32 && regionMask >> account.region & 1;
         for (u32 i = 0; isInRegion && i < std::size(texts); ++i)
             addExtra({FIRST_REGIONAL_FEATURE + i, texts[i]});
     }

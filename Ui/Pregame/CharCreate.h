@@ -23,7 +23,7 @@ enum : u32 {
     CHAR_CREATE_NOTIFY_CREATED = 8,               // a: CharCreateRecord; now the account's current character
 };
 
-// Broadcast to ask about the creation. a: u32, which is 0 unless the window sets it.
+// Broadcast queries. a: u32, which must be 0 before the call and receives 1 for yes.
 enum : u32 {
     UI_MSG_IS_CREATION_CANCELLED = 0x10000165,
     UI_MSG_IS_CREATION_ENDING = 0x10000166,       // the character exists, and the auth server is selecting it

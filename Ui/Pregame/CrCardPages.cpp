@@ -208,7 +208,7 @@ public:
     intptr_t CreateProfessionCards(FrameArg = {}, FrameArg = {}) {
         CreateCards(frame, {0.33297f, 1.3f, 0, 0.98899f, 1, m_context->GetCampaign() == 1 ? 8u : 10u});
         m_professions.clear();
-        // If the campaign doesn't have this profession, the first one has just been requested instead.
+        // If this campaign doesn't have the current profession, the context has just requested the first one.
         const u32 selected =
             m_context->IsProfessionAllowed(m_context->GetProfession()) ? m_context->GetProfession() : 1;
         for (u32 profession = 1; profession < PROFESSION_COUNT; ++profession) {

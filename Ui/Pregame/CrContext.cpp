@@ -94,7 +94,7 @@ void CrContext::RequestProfession(u32 profession) {
     UpdateReady();
 }
 
-// The server then sends a new outfit, which has to be dyed again.
+// Requests the profession. The server then sends a new outfit, which has to be dyed again.
 void CrContext::SendProfession(u32 profession) {
     m_pendingProfession.reset();
     m_professionMs = TimeGetMs();

@@ -15,7 +15,7 @@ intptr_t CrItemColorProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t CrDollProc(const FrameMsg& msg, FrameArg a, FrameArg b);         // updates the displayed character
 intptr_t CrStateProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // a tab for each step
 
-// The base class of these pages. Build creates the controls; the context is available by then.
+// The base class of these pages. They create their controls in Build, when m_context is set.
 class CCrPage : public CUiPage {
 public:
     void OnCreate(FrameArg param) final {

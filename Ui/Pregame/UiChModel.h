@@ -15,7 +15,7 @@ public:
     void SetAppearance(u32 appearance);           // call this before the functions that add items
     void SetItem(u32 piece, u32 color, u32 dye);
     void ClearItems();
-    // Replaces all items. If the colour isn't a dye for new characters, the items get a random one.
+    // Replaces all items. If the colour isn't a dye for new characters, the items get a random dye.
     void SetDefaultItems(u32 campaign, u32 color);
     void SetSlot(u32 item, u32 slot);             // an item of the item client
     void MakeDefault();                           // functions that accept no composite then use this one

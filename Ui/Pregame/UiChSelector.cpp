@@ -33,7 +33,7 @@ public:
             Send(CHILD_CARDS, UI_CARDS_REVEAL);
     }
 
-    // Draws a band with two ends that mirror each other. The ends' last column is repeated between them.
+    // Draws a band behind the cards. Its right end mirrors the left one, whose last column fills the space between them.
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;
