@@ -64,7 +64,7 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId < PAGES && notify.code >= FRAME_NOTIFY_USER) {
+        if (notify.childId < PAGE_COUNT && notify.code >= FRAME_NOTIFY_USER) {
             m_isComplete[notify.childId] = notify.code == ACT_PAGE_NOTIFY_COMPLETE;
             return ShowPage(m_page);
         }
@@ -101,16 +101,16 @@ public:
 
 private:
     enum : u32 {
-        PAGE_WELCOME, PAGE_ADDRESS, PAGE_EMAIL, PAGES,
+        PAGE_WELCOME, PAGE_ADDRESS, PAGE_EMAIL, PAGE_COUNT,
         CHILD_CANCEL, CHILD_CREATE, CHILD_NEXT, CHILD_BACK, CHILD_TITLE, CHILD_WAIT, CHILD_ERROR, CHILD_SUCCESS,
     };
     u32  m_page = PAGE_WELCOME;
-    bool m_isComplete[PAGES] = {};
+    bool m_isComplete[PAGE_COUNT] = {};
 
     void ShowPage(u32 page) {
-        constexpr u32 titles[PAGES] = {78, 75, 76};
+        constexpr u32 titleTexts[PAGE_COUNT] = {78, 75, 76};
         m_page = page;
-        for (u32 id = 0; id < PAGES; ++id)
+        for (u32 id = 0; id < PAGE_COUNT; ++id)
             FrameShow(Child(id), id == page);
         FrameShow(Child(CHILD_CANCEL), page == PAGE_WELCOME);
         FrameShow(Child(CHILD_BACK), page != PAGE_WELCOME);
@@ -118,7 +118,7 @@ private:
         FrameShow(Child(CHILD_CREATE), page == PAGE_EMAIL);
         for (u32 id : {CHILD_NEXT, CHILD_CREATE})
             Enable(id, m_isComplete[page]);
-        SetTitle(CHILD_TITLE, titles[page]);
+        SetTitle(CHILD_TITLE, titleTexts[page]);
     }
     void CreateAccount() {
         WaitForServer(CHILD_WAIT);
@@ -160,7 +160,7 @@ public:
         case CHILD_ADDRESS: return Enable(CHILD_NEXT, true);
         case CHILD_NEXT: return UiApiOpenUrl(URL_SUPPORT);
         case CHILD_CANCEL: return Leave();
-        case CHILD_CONTENT: FrameNotifyParent(frame, ACT_NOTIFY_STORE); return;
+        case CHILD_CONTENT: FrameNotifyParent(frame, ACT_NOTIFY_STORE); return;       // ACT_CONTENT_NOTIFY_STORE
         }
     }
 

@@ -3,8 +3,10 @@
 
 // Full-screen windows for creating and editing accounts. When the player leaves one, it fades out and destroys itself.
 
-intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // creates one; create parameter: the territory
-intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // edits the account that is logged in
+// Creates an account. Create parameter: the territory.
+intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+// Edits the account that is logged in.
+intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 ACT_EDIT_PASSWORD_RESET = 0x800;    // style: only offers to reset the password
 enum : u32 {
     ACT_NOTIFY_DONE = 6,                          // the player has left the window

@@ -96,10 +96,12 @@ private:
         }
         s32 territory;
         GcGetAuthHello(&territory);
-        return territory == REGION_KOREA    ? korea
-               : territory == REGION_TAIWAN ? taiwan
-               : territory == REGION_JAPAN  ? japan
-                                            : nullptr;
+        switch (territory) {
+        case REGION_KOREA: return korea;
+        case REGION_TAIWAN: return taiwan;
+        case REGION_JAPAN: return japan;
+        default: return nullptr;
+        }
     }
 
     void MarkInvalidCharacters() {
@@ -251,8 +253,8 @@ private:
 }  // namespace
 
 intptr_t ActCtlLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    // Where the player can edit the account name, on the login screen, Escape has nothing to cancel. The field then keeps
-    // the focus.
+    // If the player can edit the account name, this is the login screen. Escape has nothing to cancel there, so the
+    // field keeps the focus.
     if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<const FrameNotify>().code == CTL_EDIT_NOTIFY_ESCAPE &&
         !FrameTestStyle(msg.frame, ACT_LOGIN_FIXED_ACCOUNT))
         return 1;

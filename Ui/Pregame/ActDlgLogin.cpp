@@ -142,7 +142,7 @@ private:
 
     intptr_t SendToFields(u32 message, FrameArg a = {}) { return Send(CHILD_FIELDS, message, a); }
 
-    // Returns the value from the command line, or the one of the last login if it was to be remembered.
+    // Returns the value from the command line, or else the one of the last login, if the player wanted it remembered.
     static std::u16string GetInitialValue(PrString preference, ParamString option) {
         if (const char16_t* value = ParamGetString(option); *value)
             return value;

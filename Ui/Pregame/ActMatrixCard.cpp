@@ -80,7 +80,7 @@ public:
                 FrameCreate(frame, CTL_BTN_BACKGROUND, digit, UiCtlBtnProc, EncodeCharacter(char16_t(u'0' + digit))),
                 FRAME_DOUBLE_CLICKS_ACCEPT);
         constexpr u32 clearText = 61655;
-        AddButton(DIGIT_COUNT, clearText);
+        AddButton(CHILD_CLEAR, clearText);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -98,14 +98,15 @@ public:
             FrameSetRect(Child(digit), {pitch * f32(column), client.height - pitch * f32(row + 1)},
                          {KEY_SIZE, KEY_SIZE});
         }
-        FrameSetRect(Child(DIGIT_COUNT), {pitch, client.height - 4 * pitch}, {pitch + KEY_SIZE, KEY_SIZE});
+        FrameSetRect(Child(CHILD_CLEAR), {pitch, client.height - 4 * pitch}, {pitch + KEY_SIZE, KEY_SIZE});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {3 * KEY_SIZE + FontHeight(), 4 * (KEY_SIZE + FontHeight() / 2)};
     }
 
 private:
-    static constexpr u32 DIGIT_COUNT = 10;
+    static constexpr u32 DIGIT_COUNT = 10;        // the child id of a key is its digit
+    static constexpr u32 CHILD_CLEAR = DIGIT_COUNT;
     static constexpr f32 KEY_SIZE = 32;
 };
 intptr_t KeypadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CKeypad>(msg, a, b); }

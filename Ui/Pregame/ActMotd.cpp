@@ -54,7 +54,7 @@ constexpr struct { YearlyTime from, until; MotdEvent texts; } EVENTS[] = {
     {{11, 14, 20}, {11, 28, 20}, {99857, 99858}},
 };
 
-// This week's bonuses. `header` is the text of the title; the next text is the description.
+// Bonuses that change every week. `entry` identifies a bonus, `header` is its title, and the next text describes it.
 constexpr struct { u32 entry, header; } WEEKLY[] = {
     {24, 100075},  {12, 100069}, {25, 100073}, {23, 100081}, {128, 100085}, {129, 100079}, {130, 100071}, {131, 100077},
     {132, 100083}, {28, 100057}, {9, 100065},  {14, 100063}, {92, 100067},  {6, 100059},   {30, 100061},
@@ -174,7 +174,7 @@ private:
     void BuildList() {
         s32 territory;
         const bool isConnected = GcGetAuthHello(&territory) == 0;
-        if (isConnected && territory == -1) {     // it will be sent soon
+        if (isConnected && territory == -1) {     // the server hasn't sent it yet
             FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
             return;
         }
@@ -187,8 +187,8 @@ private:
         for (u32 row = 0; row < std::size(EVENTS); ++row)
             if (const MotdEvent* event = MotdFindEvent(row, TimeGetSeconds()))
                 AddEntry(TextEncodeId(event->header), TextEncodeId(event->text));
-        AddWeekly(ConstEulaWeeklyEntryA());
-        AddWeekly(ConstEulaWeeklyEntryB());
+        AddWeeklyBonus(ConstEulaWeeklyEntryA());
+        AddWeeklyBonus(ConstEulaWeeklyEntryB());
 
         const f32 alpha = m_count ? 1.f : 0.f;
         if (FrameGetAlpha(frame) != alpha)
@@ -209,7 +209,7 @@ private:
             AddEntry(TextEncodePlain(getValue(u"header")), TextEncodePlain(getValue(u"text")));
         }
     }
-    void AddWeekly(u32 entry) {
+    void AddWeeklyBonus(u32 entry) {
         for (const auto& weekly : WEEKLY)
             if (weekly.entry == entry)
                 AddEntry(TextEncodeId(weekly.header), TextEncodeId(weekly.header + 1));

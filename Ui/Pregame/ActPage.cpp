@@ -70,11 +70,12 @@ class CEmailPage : public CInputPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 {
-            TEXT_POLICY = 54, TEXT_EMAIL, TEXT_EMAIL_AGAIN, TEXT_PASSWORD_AGAIN, TEXT_PASSWORD = 172, TEXT_WHY = 31429,
+            TEXT_POLICY = 54, TEXT_EMAIL, TEXT_EMAIL_AGAIN, TEXT_PASSWORD_AGAIN, TEXT_PASSWORD = 172,
+            TEXT_EXPLANATION = 31429,
         };
         ActAddBanner(frame, ACT_BANNER_COOL);
         FrameSetFont(AddText(FIRST_EXPLANATION, TextEncodeId(TEXT_POLICY), 0, u"EmailPolicyText"), UI_FONT_HEADING);
-        AddText(FIRST_EXPLANATION + 1, TextEncodeId(TEXT_WHY), 0, u"EmailExplain");
+        AddText(FIRST_EXPLANATION + 1, TextEncodeId(TEXT_EXPLANATION), 0, u"EmailExplain");
         AddField(EMAIL, TEXT_EMAIL, u"Email", GcAccountNameSize);
         AddField(EMAIL_AGAIN, TEXT_EMAIL_AGAIN, u"EmailVerify", GcAccountNameSize);
         AddField(PASSWORD, TEXT_PASSWORD, u"Password", PASSWORD_CAPACITY, CTL_EDIT_MASKED);

@@ -141,7 +141,7 @@ public:
         } else if (notify.childId == CHILD_ERROR && isErrorClosed) {
             FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_FAILED);
         } else if (notify.childId < CHILD_TITLE && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            OnButtonClick(notify.childId);
+            OnClick(notify.childId);
         }
     }
 
@@ -259,7 +259,7 @@ private:
         GcPlayCharacter(m_created->name);
     }
 
-    void OnButtonClick(u32 id) {
+    void OnClick(u32 id) {
         UiPlaySound(FileIdToName(UI_SOUND_BUTTON), false);
         const u32 step = m_context->GetStep();
         switch (id) {
@@ -270,6 +270,7 @@ private:
             EnableChildren(false);
             FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_CANCELLED);
             return;
+        // The button "Next", or CR_PAGE_NOTIFY_NEXT from a page, which has the same value as a click.
         default: return m_context->SetStep(std::min<u32>(step + 1, CR_STEP_NAME));
         }
     }

@@ -73,25 +73,25 @@ public:
         if (shown)
             FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, 1);
     }
-    void OnLayoutChildren(const FrameClientSizeMsg&) override { m_extent = {}; }
+    void OnLayoutChildren(const FrameClientSizeMsg&) override { m_headRange = {}; }
     void OnRender(f32) override {
         if (!FrameIsVisible(frame))
             return;
-        Vec2 extent;
-        FrameSendMessage(m_context->pregame, UI_PREGAME_GET_EXTENT, &extent);
-        const bool isOnScreen = extent != Vec2{} && extent.x >= -1 && extent.y <= 1;
+        Vec2 headRange;                             // on the screen, from -1 to 1, at the minimum and maximum height
+        FrameSendMessage(m_context->pregame, UI_PREGAME_GET_EXTENT, &headRange);
+        const bool isOnScreen = headRange != Vec2{} && headRange.x >= -1 && headRange.y <= 1;
         if (isOnScreen != m_isSliderShown) {
             m_isSliderShown = isOnScreen;
             UiFadeTo(Child(CHILD_SLIDER), isOnScreen, 1);
         }
-        const bool hasBarelyMoved = std::abs(extent.y - m_extent.y) <= 0.1f * std::abs(m_extent.y);
+        const bool hasBarelyMoved = std::abs(headRange.y - m_headRange.y) <= 0.1f * std::abs(m_headRange.y);
         if (!isOnScreen || hasBarelyMoved)
             return;
-        m_extent = extent;
-        constexpr f32 offset = 32;                  // from the top of the character to the slider's line
+        m_headRange = headRange;
+        constexpr f32 offset = 32;                  // from the head down to the end of the slider
         const auto [width, height] = FrameGetGeometry(frame).size;
-        m_minY = height / 2 * (extent.x + 1) - offset;
-        m_maxY = height / 2 * (extent.y + 1) - offset;
+        m_minY = height / 2 * (headRange.x + 1) - offset;
+        m_maxY = height / 2 * (headRange.y + 1) - offset;
         FrameSetRect(Child(CHILD_SLIDER), {0, m_minY - THUMB_HEIGHT / 2}, {width, m_maxY - m_minY + THUMB_HEIGHT});
         FrameSetRect(Child(CHILD_LABEL), {width - 144, m_minY + offset + 82}, {104, 26});
         FrameInvalidate(frame);
@@ -120,7 +120,7 @@ public:
 
 private:
     enum : u32 { CHILD_LABEL, CHILD_SLIDER };
-    Vec2 m_extent;                                // the character's extent for which the slider was placed
+    Vec2 m_headRange;                             // for which the slider was placed
     f32  m_minY = 0, m_maxY = 0;
     bool m_isSliderShown = false;
 

@@ -16,11 +16,11 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;
-        const auto drawPart = [&](u32 file, ImgSize size, f32 left, f32 right, Vec2 origin, f32 texels) {
-            FrameAddTextureQuad(frame, {left, 0, right, DOT_SIZE}, FileIdToName(file), size, origin, {texels, DOT_SIZE},
-                                UI_ART_BLEND, UI_ART_TEXTURE, 0);
+        const auto drawPart = [&](u32 file, ImgSize size, f32 left, f32 right, Vec2 origin, f32 texelWidth) {
+            FrameAddTextureQuad(frame, {left, 0, right, DOT_SIZE}, FileIdToName(file), size, origin,
+                                {texelWidth, DOT_SIZE}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
         };
-        if (GetStep() == m_context->GetStep()) {
+        if (GetStep() == m_context->GetStep()) {  // a bar behind the name, with a stretched middle
             constexpr f32 endWidth = 16;
             drawPart(UI_FILE_STEP_BAR, {64, 32}, 0, endWidth, {0, 0}, endWidth);
             drawPart(UI_FILE_STEP_BAR, {64, 32}, endWidth, content.width - endWidth, {endWidth, 0}, 64 - 2 * endWidth);
@@ -28,7 +28,7 @@ public:
             return;
         }
         drawPart(UI_FILE_STEP_DOTS, {64, 64}, 0, DOT_SIZE, {0, DOT_SIZE}, DOT_SIZE);
-        if (GetStep() < m_context->GetStep())
+        if (GetStep() < m_context->GetStep())     // an earlier step: fill the dot
             drawPart(UI_FILE_STEP_DOTS, {64, 64}, 0, DOT_SIZE, {DOT_SIZE, 0}, DOT_SIZE);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -71,15 +71,18 @@ public:
             row.Place(Child(step), UiPlacer::ROW);
     }
 
-    // Once the camera has moved to the character, it stays there.
+    // At first, the camera circles the platform. Once it has moved to the character, it stays there.
     intptr_t MoveCamera(FrameArg = {}, FrameArg = {}) {
         const u32 step = m_context->GetStep();
         m_isCameraAtCharacter |= step >= CR_STEP_APPEARANCE;
-        return FrameSendMessage(m_context->pregame, UI_PREGAME_SET_CAMERA,
-                                step == CR_STEP_APPEARANCE ? UiPregameScene::STAGE_NEAR
-                                : step == CR_STEP_BODY     ? UiPregameScene::STAGE_WIDE
-                                : m_isCameraAtCharacter    ? UiPregameScene::STAGE
-                                                           : UiPregameScene::AROUND);
+        UiPregameScene::Mode mode = UiPregameScene::AROUND;
+        if (step == CR_STEP_APPEARANCE)
+            mode = UiPregameScene::STAGE_NEAR;
+        else if (step == CR_STEP_BODY)
+            mode = UiPregameScene::STAGE_WIDE;
+        else if (m_isCameraAtCharacter)
+            mode = UiPregameScene::STAGE;
+        return FrameSendMessage(m_context->pregame, UI_PREGAME_SET_CAMERA, mode);
     }
     static constexpr UiMessage<CStepTabs> MESSAGES[] = {{CR_NOTICE_STEP, &CStepTabs::MoveCamera}};
 

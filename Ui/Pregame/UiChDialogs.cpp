@@ -58,7 +58,7 @@ public:
         constexpr u32 confirmationText = 87755;
         if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
             return SendRequest();
-        if (notify.code != FRAME_NOTIFY_USER)
+        if (notify.code != FRAME_NOTIFY_USER)     // the code of a click, of a changed text and of a closed error
             return;
         switch (notify.childId) {
         case CHILD_ERROR: FrameSetFocus(Child(CHILD_NEW)); return;
@@ -83,7 +83,7 @@ public:
         FrameEnable(frame, true);
         if (answer.result == GcResultOk) {
             if (isPaid)
-                GcCountLoginValueE();
+                GcCountLoginValueE();             // one more paid rename is used up
             Finish(UI_CH_DIALOG_NOTIFY_DONE, &answer);
         } else if (answer.result != GcResultCancelled) {
             UiErrorSetText(frame, CHILD_ERROR, event.code, &answer);
@@ -147,7 +147,7 @@ public:
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.code != FRAME_NOTIFY_USER)
+        if (notify.code != FRAME_NOTIFY_USER)     // the code of a click and of a changed text
             return;
         switch (notify.childId) {
         case CHILD_NAME: return Enable(CHILD_DELETE, HasTypedName(notify.frame, m_name));

@@ -105,10 +105,11 @@ private:
         return m_offer.isTall ? FrameSize{263, 392} : FrameSize{f32(256 - 2 * m_offer.inset), 256};
     }
 
-    // The texts are at the top, or above the button if the image needs the space at the top.
+    // The texts are either at the top or above the button.
     void Arrange(UiPlacer& placer) override {
         constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
         constexpr f32 margin = 15, tallImageTop = 110;
+        // The images of later items, and of most promotions, have no space for texts at the top.
         const bool isAtTop = m_offer.isTall || (!m_offer.isPromotion && m_offer.item <= 56);
         const bool isSubtitleAbove =
             !m_offer.isPromotion && (m_offer.item == 19 || m_offer.item == 56 || m_offer.item == 87);

@@ -9,7 +9,7 @@ namespace {
 constexpr u32 MAX_SLOTS = 255;
 
 // Returns an order with a different slot for each character: the stored one, unless it is taken or doesn't exist, or
-// else the first free one.
+// else the first free one. The values are slot numbers from 1; 0 means none.
 std::u16string CorrectOrder(std::u16string order, size_t characterCount, size_t slotCount) {
     order.resize(characterCount);
     std::vector<bool> isTaken(std::max(slotCount, characterCount) + 1);
@@ -30,8 +30,9 @@ std::u16string CorrectOrder(std::u16string order, size_t characterCount, size_t 
 }
 
 // Returns the number of characters whose names come before this one.
-size_t GetNameRank(std::span<const GcCharacterRecord> byName, const char16_t* name) {
-    return size_t(std::ranges::count_if(byName, [=](const auto& other) { return StrCompareNW(other.name, name) < 0; }));
+size_t GetNameRank(std::span<const GcCharacterRecord> characters, const char16_t* name) {
+    return size_t(
+        std::ranges::count_if(characters, [=](const auto& other) { return StrCompareNW(other.name, name) < 0; }));
 }
 
 }  // namespace
@@ -61,8 +62,11 @@ std::vector<GcCharacterRecord> UiChArrange(std::vector<GcCharacterRecord> sorted
     std::vector<GcCharacterRecord> arranged(std::max<size_t>(slotCount, sortedByName.size()));
     if (sort == UI_CH_SORT_KIND)
         std::ranges::stable_sort(sortedByName, {}, [](const GcCharacterRecord& character) {
+            enum { PVP, ROLEPLAY, UNKNOWN };
             const auto summary = UiChSummaryDecode(character);
-            return !summary ? 2 : summary->isPvp ? 0 : 1;
+            if (!summary)
+                return UNKNOWN;
+            return summary->isPvp ? PVP : ROLEPLAY;
         });
     if (sort == UI_CH_SORT_KIND || sort == UI_CH_SORT_NAME) {
         std::ranges::copy(sortedByName, arranged.begin());

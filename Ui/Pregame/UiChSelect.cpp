@@ -136,7 +136,7 @@ public:
         case CHILD_RESTRICTION:
         case CHILD_SLOTS:
         case CHILD_ERROR: return;
-        default:
+        default:                                  // CHILD_OFFER and CHILD_SORT use the code of a click, too
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
                 OnClick(notify);
         }
@@ -159,7 +159,7 @@ public:
             if (names.result != GcResultOk || isDialogOpen || m_selected == names.newName)
                 break;                            // the dialog reports it, or has already done so
             if (event.code == GcEventPaidRename)
-                GcCountLoginValueE();
+                GcCountLoginValueE();             // one more paid rename is used up
             OnRenamed(names);
             break;
         }

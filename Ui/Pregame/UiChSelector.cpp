@@ -33,7 +33,7 @@ public:
             Send(CHILD_CARDS, UI_CARDS_REVEAL);
     }
 
-    // Draws a band behind the cards. Its right end mirrors the left one, whose last column fills the space between them.
+    // Draws a band behind the cards. Its right end mirrors the left one, and their last column fills the middle.
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;

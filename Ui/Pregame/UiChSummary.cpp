@@ -35,7 +35,7 @@ bool UiChSummaryUpdate(CharSummary& stored, const CharSummary& current, bool upd
     }
     if (updated.isPvp && updated.campaign == 1)
         updated.campaign = 0;
-    updated.stateBit = stored.stateBit;           // a change of this value alone isn't worth a request
+    updated.stateBit = stored.stateBit;           // whether the helm is displayed; not worth a request alone
     if (updated == stored)
         return false;
     updated.stateBit = current.stateBit;
