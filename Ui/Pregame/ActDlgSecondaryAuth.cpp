@@ -58,7 +58,7 @@ public:
         GcPortalSecondaryAuth(code.c_str(), Send(CHILD_REMEMBER, CTL_BTN_IS_CHECKED) != 0);
     }
 
-    // The login dialog shows the result.
+    // Closes the dialog when the login has ended. The login dialog shows the result.
     void OnEvent(const FrameAppEventMsg& event) override {
         if (event.code == GcEventLogin)
             FrameNotifyParent(frame, ACT_CODE_NOTIFY_DONE);

@@ -226,6 +226,7 @@ private:
         case DIALOG_CHANGE_EMAIL: return OnEmailChanged(code, value);
         case DIALOG_VALIDATION: return OnValidation(code);
         case DIALOG_CHOOSE_ACCOUNT: {
+            // This is a copy, because the dialog owns the name.
             const std::u16string account = code == ACT_CHOOSE_NOTIFY_CHOSEN ? value.Ptr<const char16_t>() : u"";
             Close(dialogId);
             ShowLogin();

@@ -35,7 +35,7 @@ constexpr TokenTable::Token FLAG_NAMES[] = {
     {u"LocJPN", 0x100000}, {u"LocCHS", 0x200000}, {u"LocCHN", 0x400000},
 };
 
-// Yearly events. An event whose end is before its beginning ends in the next year.
+// Yearly events. If `until` is before `from`, the event ends in the next year.
 struct YearlyTime { u32 month, day, hour; };
 constexpr struct { YearlyTime from, until; MotdEvent texts; } EVENTS[] = {
     {{1, 24, 20}, {2, 7, 20}, {99835, 99836}},

@@ -12,7 +12,7 @@ constexpr u32 ACT_MOTD_RELOAD = 64;               // the server has sent other m
 // It must have all flags in `exact`, and at least one of those in `partial` if there are any.
 bool MotdParseFlags(const char16_t* text, u32* mask);             // returns false for an unknown word
 bool MotdFlagMatches(u32 mask, u32 exact, u32 partial);
-// Returns the texts of the yearly event in this row of the table if it is running at that time, in seconds since 2001.
-// Otherwise returns null.
+// Returns the texts of the yearly event in this row of the table, or null if the event isn't running at that time. The
+// time is in seconds since 2001.
 struct MotdEvent { u32 header, text; };
 const MotdEvent* MotdFindEvent(u32 row, u32 seconds);

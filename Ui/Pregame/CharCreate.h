@@ -29,7 +29,7 @@ enum : u32 {
     UI_MSG_IS_CREATION_ENDING = 0x10000166,       // the character exists, and the auth server is selecting it
 };
 
-// The screen before it, which asks for a role-playing or a PvP character.
+// The previous screen, on which the player chooses between a role-playing and a PvP character.
 intptr_t CharCreateKindProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {
     CHAR_KIND_NOTIFY_BACK = 6,

@@ -137,7 +137,8 @@ private:
         RegisterMessages({FRAME_MSG_DRAW});
     }
 
-    // Once the character is created, the server removes its items. The displayed character then stays as it is.
+    // Updates the displayed character, unless it is already created: the server then removes its items, but they should
+    // stay visible.
     void SendToPregame(u32 message, FrameArg a, FrameArg b = {}) const {
         u32 isEnding = 0;
         FrameBroadcastMessage(UI_MSG_IS_CREATION_ENDING, &isEnding);

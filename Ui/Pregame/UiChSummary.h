@@ -6,8 +6,8 @@
 
 // The summaries that the auth server stores for the account's characters.
 
-// Also decodes the two short forms: 8 bytes that begin with the appearance, and a single zero for an empty summary.
-// Returns no value if the data is invalid.
+// Decodes a summary or one of its short forms: 8 bytes that begin with the appearance, or a single zero for an empty
+// summary. Returns no value if the data is invalid.
 std::optional<CharSummary> UiChSummaryDecode(std::span<const u8> bytes);
 std::optional<CharSummary> UiChSummaryDecode(const GcCharacterRecord& character);
 
