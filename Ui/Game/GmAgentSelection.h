@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The player's target: its name and health on a panel in the colour of its side, and a button that lets go of it.
+// Shows the name and health of the player's target, on a panel in the colour of its allegiance, and a button that
+// clears the target.
 intptr_t GmAgentSelectionProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -1,10 +1,10 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// For developers: what the agents that report it are playing. It is hidden while there are none.
+// For developers: lists the animations that agents report. Hidden while the list is empty.
 intptr_t GmAnimProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-enum : u32 {                                    // its parent passes these events on, as the messages below them
+enum : u32 {                                    // the parent forwards these events as the messages below
     UI_MSG_ANIMATION_REPORT = 0x10000015, UI_MSG_ANIMATION_REPORTS_END = 0x10000016,
     GM_ANIM_REPORT = 64,                        // a: AnimationReport
     GM_ANIM_END = 65,                           // a: the agent

@@ -3,17 +3,20 @@
 
 #include <span>
 
-// What other modules ask of the game's windows without knowing which of them answers.
+// Rules and settings that several windows and modules share.
 
-void GmApiApplyCameraPrefs();                   // the field of view, and how fast the mouse turns it
+void GmApiApplyCameraPrefs();                   // field of view and mouse sensitivity
 
 struct GmListOrder { u32 first, second; };
-std::span<const GmListOrder> GmApiListOrder(u32 listKind);      // 0 tournaments, 16 to 18 skills; else empty
+std::span<const GmListOrder> GmApiListOrder(u32 listKind);      // by integer preference; empty if it has no list
 
-u32  GmApiMapCategory(u32 map);                 // its kind; a mission counts as an outpost until it has been played
-f32  GmApiReadingTime(const char16_t* shownText);               // seconds
-u32  GmApiUnlockTextId(u32 itemType, u32 itemFlags);            // or TextIdNone
+u32  GmApiMapCategory(u32 map);                 // the map's type; missions that were never played are treated as
+                                                // outposts
+f32  GmApiReadingTime(const char16_t* shownText);               // seconds to read a displayed text
+u32  GmApiUnlockTextId(u32 itemType, u32 itemFlags);            // names the type of upgrade; TextIdNone if there is
+                                                                // none
 
-// Whether the camera may look over its shoulder: while observing, and among the party when the player is dead.
+// Returns true if the camera may follow this agent or player. Observers can follow everybody. Dead players can follow
+// the members of their party.
 bool GmApiCanFollowAgent(u32 agent);
 bool GmApiCanFollowPlayer(u32 player);

@@ -16,15 +16,16 @@ Vec3 RandomOffset(f32 amplitude) {
     return Vec3{RandomFloat() - 0.5f, RandomFloat() - 0.5f, RandomFloat() - 0.5f} * amplitude;
 }
 
-// A jitter or, with a period, a smooth curve through points that are that many seconds apart.
+// Shakes the camera, either randomly in each frame or, with a period, along a smooth curve. The curve reaches a new
+// random point after each period.
 struct Shake {
-    f32 secondsLeft = 0, amplitude = 0, period = 0;
+    f32 remainingSeconds = 0, amplitude = 0, period = 0;
     f32 phase = 0;
     Vec3 points[3];
 
     void Advance(f32 seconds) {
-        secondsLeft = std::max(secondsLeft - seconds, 0.0f);
-        if (!secondsLeft || !period)
+        remainingSeconds = std::max(remainingSeconds - seconds, 0.0f);
+        if (!remainingSeconds || !period)
             return;
         for (phase = std::min(phase + seconds / period, 4.0f); phase >= 1; --phase) {
             std::shift_left(points, std::end(points), 1);
@@ -32,52 +33,55 @@ struct Shake {
         }
     }
     Vec3 Sample() const {
-        if (!secondsLeft)
+        if (!remainingSeconds)
             return {};
         if (!period)
             return RandomOffset(amplitude);
+        // From points[1] at phase 0 to points[2] at phase 1.
         const f32 t = phase, bend = 0.75f * t * t - 0.25f * t * t * t;
         return points[0] * (bend - t / 2) + points[1] * (1 - 2 * bend) + points[2] * (bend + t / 2);
     }
 };
 
-// What begins anew with each map
+// The state that is reset for each map.
 struct Camera {
-    std::bitset<GM_CAM_REQUESTS> requests;
-    u32 mode = GM_CAM_REQUESTS;                 // the request that has won
+    std::bitset<GM_CAM_REQUEST_COUNT> requests;
+    u32 mode = GM_CAM_REQUEST_COUNT;            // the request with the highest priority
     bool looksBehind = false, hasCannon = false;
     Shake shake;
-    CameraView last = {{1, 1, 1}, {}};          // that didn't look straight down
+    CameraView view = {{1, 1, 1}, {}};          // the last one that didn't look straight down
     u32 fadedAgent = 0, fadedAlpha = 255;
 };
 Camera s_camera;
 CamShared s_shared;
 bool s_invertsY = false;
-CCamController* s_controller = nullptr;         // owned; one that is left at the program's end has no map to give back
+// Owned. It isn't destroyed when the program ends, because it would need the map.
+CCamController* s_controller = nullptr;
 
-void DropController() { delete std::exchange(s_controller, nullptr); }
+void DestroyController() { delete std::exchange(s_controller, nullptr); }
 
-void Rebuild() {
-    DropController();
-    s_controller = CamMakeController(s_camera.mode, s_shared).release();
+void RecreateController() {
+    DestroyController();
+    s_controller = CamCreateController(s_camera.mode, s_shared).release();
 }
 
 CameraView GetView(bool canLookBehind) {
     const CCamRig& rig = s_shared.rig;
     const Vec3 eye = (canLookBehind && s_camera.looksBehind ? rig.reverseEye : rig.eye).current;
-    if (CamFlat(eye) != CamFlat(rig.target.current)) {
+    if (CamToVec2(eye) != CamToVec2(rig.target.current)) {
         const Vec3 offset = s_camera.shake.Sample();
-        s_camera.last = {eye + offset, rig.target.current + offset};
+        s_camera.view = {eye + offset, rig.target.current + offset};
     }
-    s_camera.last.fieldOfView = rig.fieldOfView;
-    return s_camera.last;
+    s_camera.view.fieldOfView = rig.fieldOfView;
+    return s_camera.view;
 }
 
-// The character doesn't stand in the way of a camera that is inside it.
-void FadeFocus(f32 distance) {
-    constexpr f32 gone = 55, whole = 65;
-    const u32 agent = distance < whole ? AgentViewGetFocusAgent() : 0;
-    const u32 alpha = u32(std::lround(255 * std::clamp((distance - gone) / (whole - gone), 0.0f, 1.0f)));
+// Makes the followed character transparent while the camera is inside it.
+void FadeFocusAgent(f32 distance) {
+    constexpr f32 invisibleBelow = 55, opaqueFrom = 65;
+    const u32 agent = distance < opaqueFrom ? AgentViewGetFocusAgent() : 0;
+    const f32 opacity = std::clamp((distance - invisibleBelow) / (opaqueFrom - invisibleBelow), 0.0f, 1.0f);
+    const u32 alpha = u32(std::lround(255 * opacity));
     if (agent == s_camera.fadedAgent && alpha == s_camera.fadedAlpha)
         return;
     if (agent != s_camera.fadedAgent)
@@ -88,7 +92,7 @@ void FadeFocus(f32 distance) {
     s_camera.fadedAlpha = alpha;
 }
 
-bool IsCannon(u32 skill) {
+bool IsCannonSkill(u32 skill) {
     const u32 map = MsCliGetMapId();
     return map >= 686 && map <= 688 &&
            ((skill >= 2310 && skill <= 2327) || (skill >= 2401 && skill <= 2408) || skill == 2410);
@@ -109,7 +113,7 @@ bool SetFreeKey(u32 key, bool isDown) {
         if (entry.key == key) {
             u32& keys = s_shared.freeKeys;
             keys = isDown ? (keys | entry.bit) & ~entry.opposite : keys & ~entry.bit;
-            return key != EvtKeyAlt;
+            return key != EvtKeyAlt;    // Alt keeps its other functions
         }
     }
     return false;
@@ -118,7 +122,7 @@ bool SetFreeKey(u32 key, bool isDown) {
 }  // namespace
 
 void GmCamReset() {
-    DropController();
+    DestroyController();
     s_camera = {};
     s_shared.agent = s_shared.marker = s_shared.freeKeys = 0;
     s_shared.isFreeLook = false;
@@ -126,33 +130,35 @@ void GmCamReset() {
 }
 
 void GmCamSetRequest(u32 request, bool on) {
-    static constexpr u32 byRank[] = {GM_CAM_FREE, GM_CAM_WATCH_GROUP, GM_CAM_WATCH,         GM_CAM_CINEMATIC,
-                                     GM_CAM_DEAD, GM_CAM_CANNON,      GM_CAM_WALK_BY_MOUSE, GM_CAM_WALK_BY_KEYS};
-    ASSERT(request < GM_CAM_REQUESTS);
+    static constexpr u32 byPriority[] = {GM_CAM_FREE, GM_CAM_WATCH_GROUP, GM_CAM_WATCH,         GM_CAM_CINEMATIC,
+                                         GM_CAM_DEAD, GM_CAM_CANNON,          GM_CAM_WALK_BY_MOUSE, GM_CAM_WALK_BY_KEYS};
+    ASSERT(request < GM_CAM_REQUEST_COUNT);
     s_camera.requests[request] = on;
-    const auto* winner = std::ranges::find_if(byRank, GmCamGetRequest);
-    const u32 mode = winner != std::end(byRank) ? *winner : u32(GM_CAM_REQUESTS);
+    const auto* winner = std::ranges::find_if(byPriority, GmCamGetRequest);
+    const u32 mode = winner != std::end(byPriority) ? *winner : u32(GM_CAM_REQUEST_COUNT);
     if (std::exchange(s_camera.mode, mode) != mode)
-        Rebuild();
+        RecreateController();
 }
 
 bool GmCamGetRequest(u32 request) {
-    ASSERT(request < GM_CAM_REQUESTS);
+    ASSERT(request < GM_CAM_REQUEST_COUNT);
     return s_camera.requests[request];
 }
 
 bool GmCamUpdate(CameraView& view, f32 seconds) {
     using Step = CCamController::Step;
     s_camera.shake.Advance(seconds);
-    if (const bool has = CamHasBuff(IsCannon); std::exchange(s_camera.hasCannon, has) != has)
-        GmCamSetRequest(GM_CAM_CANNON, has);
+    const bool hasCannon = CamHasBuff(IsCannonSkill);
+    if (std::exchange(s_camera.hasCannon, hasCannon) != hasCannon)
+        GmCamSetRequest(GM_CAM_CANNON, hasCannon);
     const Step step = s_controller ? s_controller->Update(seconds) : Step::NoSubject;
     if (step == Step::Ended)
         GmCamSetRequest(GM_CAM_CINEMATIC, false);
     if (step == Step::NoSubject || !s_shared.rig.eye.isSet)
         return false;
     view = GetView(true);
-    FadeFocus(CamHasBuff(CAM_SKILL_MOUNTED) ? CAM_NEVER : Vec3Length(view.target - view.eye));
+    // Mounted characters stay opaque.
+    FadeFocusAgent(CamHasBuff(CAM_SKILL_MOUNTED) ? CAM_INFINITE : Vec3Length(view.target - view.eye));
     return true;
 }
 
@@ -166,8 +172,8 @@ Vec3 GmCamGetViewVector(bool canLookBehind) {
 }
 
 CameraView GmCamComputeSpawnView(Vec2 point, f32 yaw) {
-    constexpr f32 above = 80, distance = 400, pitch = 0.224f;
-    const Vec3 target = {point.x, point.y, MapGetTerrainAltitude(point) - above};
+    constexpr f32 targetHeight = 80, distance = 400, pitch = 0.224f;
+    const Vec3 target = {point.x, point.y, MapGetTerrainAltitude(point) - targetHeight};
     const Vec2 flat = CamHeading(yaw) * std::cos(pitch);
     return {target - Vec3{flat.x, flat.y, std::sin(pitch)} * distance, target, s_shared.fieldOfView};
 }
@@ -175,23 +181,23 @@ CameraView GmCamComputeSpawnView(Vec2 point, f32 yaw) {
 void GmCamSetFocusAgent(u32 agent) {
     s_shared.agent = agent;
     s_shared.marker = 0;
-    Rebuild();
+    RecreateController();
 }
 
 void GmCamSetFocusMarker(u32 marker) {
     s_shared.agent = 0;
     s_shared.marker = marker;
-    Rebuild();
+    RecreateController();
 }
 
 void GmCamOnAgentRemoved(u32 agent) {
     if (agent == s_camera.fadedAgent)
-        s_camera.fadedAgent = 0;                // the next figure with its number is whole
+        s_camera.fadedAgent = 0;                // another agent with this id starts opaque
     if (agent != s_shared.agent)
         return;
     s_shared.agent = 0;
     if (s_camera.mode != GM_CAM_CINEMATIC)
-        Rebuild();
+        RecreateController();
 }
 
 void GmCamOnAgentAppeared(u32 agent) {
@@ -222,15 +228,15 @@ void GmCamSetSensitivity(f32 factor) { s_shared.sensitivity = std::max(factor, 0
 void GmCamSetInvertY(bool on) { s_invertsY = on; }
 void GmCamShake(f32 amplitude, f32 seconds) {
     Shake& shake = s_camera.shake;
-    if (!shake.secondsLeft || !shake.period)
+    if (!shake.remainingSeconds || !shake.period)
         GmCamShakeSmooth(amplitude, 0, seconds);
     else if (std::isfinite(seconds) && seconds >= 0)
-        shake.secondsLeft = seconds;            // a smooth one goes on
+        shake.remainingSeconds = seconds;       // a smooth shake continues for this time
 }
 
 void GmCamShakeSmooth(f32 amplitude, f32 period, f32 seconds) {
-    constexpr f32 strongest = 1000;             // these come from servers
-    if (std::isfinite(seconds) && std::fabs(amplitude) <= strongest && seconds >= 0 && period >= 0)
+    constexpr f32 maxAmplitude = 1000;          // servers send these values
+    if (std::isfinite(seconds) && std::fabs(amplitude) <= maxAmplitude && seconds >= 0 && period >= 0)
         s_camera.shake = {seconds, amplitude, period, 0, {{}, RandomOffset(amplitude), RandomOffset(amplitude)}};
 }
 

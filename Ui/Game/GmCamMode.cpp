@@ -14,11 +14,11 @@
 
 #include <algorithm>
 
-bool CamHasBuff(const std::function<bool(u32 skill)>& isMeant) {
-    const u32 own = CharCliGetOwnAgentId();
+bool CamHasBuff(const std::function<bool(u32 skill)>& isMatch) {
+    const u32 ownAgent = CharCliGetOwnAgentId();
     u32 cursor = 0;
-    while (const TargetBuff* buff = CharCliBuffNextTarget(own, cursor))
-        if (isMeant(buff->skill))
+    while (const TargetBuff* buff = CharCliBuffNextTarget(ownAgent, cursor))
+        if (isMatch(buff->skill))
             return true;
     return false;
 }
@@ -31,8 +31,10 @@ void CCamController::OnDrag(Vec2 motion, bool zooms) {
         if (motion.y)
             m_rig.TurnPitch(motion.y * m_shared.sensitivity * turnPerUnit, true);
     } else if (motion.y) {
-        const f32 pace = motion.y < 0 ? 1 : std::clamp((m_rig.distanceGoal - CCamRig::NEAREST) / slowBelow, 0.2f, 1.0f);
-        m_rig.Zoom(motion.y * pace * zoomPerUnit, true);
+        // Zooming in gets slower close to the character.
+        const f32 remaining = m_rig.distanceGoal - CCamRig::DEFAULT_MIN_DISTANCE;
+        const f32 speed = motion.y < 0 ? 1 : std::clamp(remaining / slowBelow, 0.2f, 1.0f);
+        m_rig.Zoom(motion.y * speed * zoomPerUnit, true);
         m_rig.sinceZoom = 0;
     }
 }
@@ -47,14 +49,14 @@ void CCamController::OnWheel(f32 clicks) {
 
 namespace {
 
-constexpr f32 EYE_LEVEL = 0.92f;                // of a figure's height
+constexpr f32 EYE_LEVEL = 0.92f;                // fraction of a character's height
 
-bool HasFigure(u32 agent) { return agent && AgentViewGetKind(agent); }
-u32  GroupOf(u32 agent) { return AgExists(agent) ? AgGetGroup(agent) : 0; }
-Vec3 Raised(Vec3 point, f32 by) { return point.z -= by, point; }
-f32  CurrentYaw(const CCamRig& rig) { return CamYaw(CamFlat(rig.target.current - rig.eye.current)); }
+bool HasModel(u32 agent) { return agent && AgentViewGetKind(agent); }
+u32  GetGroup(u32 agent) { return AgExists(agent) ? AgGetGroup(agent) : 0; }
+Vec3 Raise(Vec3 point, f32 height) { return point.z -= height, point; }
+f32  GetYaw(const CCamRig& rig) { return CamYaw(CamToVec2(rig.target.current - rig.eye.current)); }
 
-// Modes in which the character turns with the camera
+// The base class of modes in which the character turns with the camera.
 class CCamSteering : public CCamController {
 public:
     explicit CCamSteering(CamShared& shared) : CCamController(shared) { m_rig.RestoreView(); }
@@ -62,25 +64,25 @@ public:
     void OnDrag(Vec2 motion, bool zooms) override {
         CCamController::OnDrag(motion, zooms);
         if (!m_shared.isFreeLook)
-            PushHeading();
+            TurnCharacterToCamera();
     }
 
 protected:
-    void PushHeading() const {
+    void TurnCharacterToCamera() const {
         if (m_rig.yawGoal)
             CharCliSetWantedDirection(CamHeading(*m_rig.yawGoal));
     }
-    bool IsLeftAlone() const { return m_rig.sinceInput >= 0.25f && m_rig.sinceReset >= 0.25f; }
-    bool TurnedByKeysLast() const { return m_rig.sinceTurn < std::min(m_rig.sinceInput, m_rig.sinceClickMove); }
+    bool HasNoRecentInput() const { return m_rig.sinceInput >= 0.25f && m_rig.sinceReset >= 0.25f; }
+    bool WasLastTurnedByKeys() const { return m_rig.sinceTurn < std::min(m_rig.sinceInput, m_rig.sinceClickMove); }
 
-    // Whether the camera stands behind the character, and is to stay there when that turns by itself.
-    bool StaysBehind(bool didSoFar) const {
-        const f32 off = CamWrap(m_rig.yawGoal.value_or(0) - CamYaw(CharCliGetOwnObjectPair()));
-        return std::fabs(off) <= CAM_DEGREE || (didSoFar && TurnedByKeysLast());
+    // Returns true if the camera is behind the character, and should stay there when the character turns.
+    bool ShouldStayBehind(bool wasBehind) const {
+        const f32 angle = CamWrap(m_rig.yawGoal.value_or(0) - CamYaw(CharCliGetOwnObjectPair()));
+        return std::fabs(angle) <= CAM_DEGREE || (wasBehind && WasLastTurnedByKeys());
     }
 };
 
-// The three that look over the character's shoulder
+// The base class of the three modes that look over the character's shoulder.
 class CCamBehind : public CCamSteering {
 public:
     using CCamSteering::CCamSteering;
@@ -90,37 +92,39 @@ public:
         if (!m_shared.isFirstPerson)
             CCamController::OnWheel(clicks);
         else if (clicks < 0)
-            m_shared.outwardClicks -= clicks;
+            m_shared.zoomOutClicks -= clicks;
     }
 
 protected:
-    // One stray click doesn't end first person; a few in a row do.
-    void StepFirstPerson(f32 seconds) {
-        if (m_shared.isFirstPerson && m_shared.outwardClicks > 2) {
-            m_shared.outwardClicks = 0;
+    // Ends first person after a few wheel clicks in a row, so that a single accidental click has no effect.
+    void UpdateFirstPerson(f32 seconds) {
+        if (m_shared.isFirstPerson && m_shared.zoomOutClicks > 2) {
+            m_shared.zoomOutClicks = 0;
             m_shared.isFirstPerson = false;
             SetLimits(false);
             OnWheel(-1);
         } else {
-            m_shared.outwardClicks = std::max(m_shared.outwardClicks - seconds / 2, 0.0f);
+            m_shared.zoomOutClicks = std::max(m_shared.zoomOutClicks - seconds / 2, 0.0f);
         }
     }
 
-    // A player who only ever uses the keys is brought a little nearer.
-    void CreepIn(f32 seconds) {
-        constexpr f32 idleSeconds = 60, cosy = 275, speed = 5;
-        if (std::min(m_rig.sinceInteract, m_rig.sinceClickMove) >= idleSeconds && m_rig.sinceZoom == CAM_NEVER &&
-            m_rig.distanceGoal > cosy)
-            m_rig.Zoom(std::max(-speed * seconds, cosy - m_rig.distanceGoal), false);
+    // Slowly moves a little closer if the player only uses the keyboard and has never zoomed.
+    void MoveCloserWhenIdle(f32 seconds) {
+        constexpr f32 idleSeconds = 60, closeDistance = 275, speed = 5;
+        if (std::min(m_rig.sinceInteract, m_rig.sinceClickMove) >= idleSeconds && m_rig.sinceZoom == CAM_INFINITE &&
+            m_rig.distanceGoal > closeDistance)
+            m_rig.Zoom(std::max(-speed * seconds, closeDistance - m_rig.distanceGoal), false);
     }
 
     Step Orbit(f32 seconds, f32 rate, Vec2 facing, f32 eyeLevel = EYE_LEVEL) {
         const u32 agent = m_shared.agent;
         const Vec3 feet = AgentViewGetPosition(agent);
         const Vec2 ahead = AgentViewGetDirection(agent) * 150;
-        const Vec3 subject = CamHasBuff(CAM_SKILL_MOUNTED) ? feet + Vec3{ahead.x, ahead.y, -180}
-                             : CamHasBuff(CAM_SKILL_LOW)   ? Raised(feet, 80)
-                                                                 : Raised(feet, eyeLevel * AgentViewGetHeight(agent));
+        Vec3 subject = Raise(feet, eyeLevel * AgentViewGetHeight(agent));
+        if (CamHasBuff(CAM_SKILL_MOUNTED))
+            subject = feet + Vec3{ahead.x, ahead.y, -180};
+        else if (CamHasBuff(CAM_SKILL_LOW))
+            subject = Raise(feet, 80);
         SetLimits(m_shared.isFirstPerson);
         m_rig.Update(seconds, rate, subject, facing, m_shared.fieldOfView);
         return Step::Done;
@@ -128,37 +132,37 @@ protected:
 
 private:
     void SetLimits(bool isFirstPerson) {
-        constexpr f32 riding = 400;
+        constexpr f32 minRidingDistance = 400;
         if (isFirstPerson)
             return m_rig.SetLimits(1, 2);
         if (CamHasBuff(CAM_SKILL_MOUNTED))
-            return m_rig.SetLimits(riding, 550);
-        if (m_rig.minDistance == riding)
-            m_rig.RestoreView();                // the distance that only the ride has changed
-        m_rig.SetLimits(CCamRig::NEAREST, CCamRig::FURTHEST);
+            return m_rig.SetLimits(minRidingDistance, 550);
+        if (m_rig.minDistance == minRidingDistance)
+            m_rig.RestoreView();                // undoes the change of distance that riding required
+        m_rig.SetLimits(CCamRig::DEFAULT_MIN_DISTANCE, CCamRig::DEFAULT_MAX_DISTANCE);
     }
 };
 
 class CCamFollow final : public CCamBehind {
 public:
     explicit CCamFollow(CamShared& shared) : CCamBehind(shared) {
-        if (IsLeftAlone() && !shared.isFreeLook)
+        if (HasNoRecentInput() && !shared.isFreeLook)
             m_rig.FaceDirection(CharCliGetOwnObjectPair());
     }
 
     Step Update(f32 seconds) override {
         constexpr f32 sittingLevel = 0.33f;
         const u32 agent = m_shared.agent;
-        if (!HasFigure(agent))
+        if (!HasModel(agent))
             return Step::NoSubject;
-        StepFirstPerson(seconds);
+        UpdateFirstPerson(seconds);
         const Vec2 facing = AgentViewGetDirection(agent);
-        m_isAligned = StaysBehind(m_isAligned);
+        m_isAligned = ShouldStayBehind(m_isAligned);
         if (m_isAligned)
             CharCliSetWantedDirection(facing);
         if (m_isAligned && CharCliOwnObjectIsRecent())
             m_rig.FaceDirection(facing);
-        return Orbit(seconds, CCamRig::USUAL_RATE, facing,
+        return Orbit(seconds, CCamRig::NORMAL_RATE, facing,
                      AgentViewGetStateFlags(agent) & AV_STATE_RESTING ? sittingLevel : EYE_LEVEL);
     }
 
@@ -166,8 +170,8 @@ public:
         CCamBehind::OnWheel(clicks);
         if (m_shared.isFirstPerson)
             return;
-        PushHeading();
-        m_shared.isFirstPerson = m_rig.distanceGoal == CCamRig::NEAREST;
+        TurnCharacterToCamera();
+        m_shared.isFirstPerson = m_rig.distanceGoal == CCamRig::DEFAULT_MIN_DISTANCE;
     }
 
 private:
@@ -179,18 +183,19 @@ public:
     using CCamBehind::CCamBehind;
 
     Step Update(f32 seconds) override {
-        if (!HasFigure(m_shared.agent))
+        if (!HasModel(m_shared.agent))
             return Step::NoSubject;
-        StepFirstPerson(seconds);
+        UpdateFirstPerson(seconds);
         const Vec2 heading = CharCliGetOwnObjectPair();
-        if (IsLeftAlone() && !m_shared.isFreeLook)
+        if (HasNoRecentInput() && !m_shared.isFreeLook)
             m_rig.FaceDirection(heading);
-        CreepIn(seconds);
+        MoveCloserWhenIdle(seconds);
         return Orbit(seconds, 8, heading);
     }
 };
 
-// While the character walks towards the pointer: any quick turn of the camera would move that too.
+// Used while the character walks towards the pointer. It ignores the mouse: quickly turning the camera would also move
+// the point that the character walks to.
 class CCamFacingFollow final : public CCamBehind {
 public:
     using CCamBehind::CCamBehind;
@@ -198,12 +203,12 @@ public:
     void OnWheel(f32) override {}
 
     Step Update(f32 seconds) override {
-        if (!HasFigure(m_shared.agent))
+        if (!HasModel(m_shared.agent))
             return Step::NoSubject;
         const Vec2 facing = AgentViewGetDirection(m_shared.agent);
-        if (IsLeftAlone())
+        if (HasNoRecentInput())
             m_rig.FaceDirection(facing);
-        CreepIn(seconds);
+        MoveCloserWhenIdle(seconds);
         return Orbit(seconds, 0.8f, facing);
     }
 };
@@ -221,51 +226,53 @@ public:
     }
 };
 
-// Drifts around the fallen, the short way towards where they look, until the player takes over.
+// Slowly circles around a dead character, towards the direction in which it is looking, until the player moves the
+// camera.
 class CCamOrbit final : public CCamController {
 public:
     explicit CCamOrbit(CamShared& shared) : CCamController(shared) {
         constexpr f32 drift = 0.04f;
-        const f32 yaw = CurrentYaw(m_rig);
-        m_turn = CamWrap(CamYaw(AgentViewGetDirection(shared.agent)) - yaw) > 0 ? drift : -drift;
+        const f32 yaw = GetYaw(m_rig);
+        m_driftSpeed = CamWrap(CamYaw(AgentViewGetDirection(shared.agent)) - yaw) > 0 ? drift : -drift;
         m_rig.minDistance = 150;
         m_rig.SetView(yaw, 700);
         m_rig.SetPitchCurve({15 * CAM_DEGREE, 45 * CAM_DEGREE, 150, 700});
         m_rig.heightGoal = 0;
     }
     ~CCamOrbit() override {
-        m_rig.minDistance = CCamRig::NEAREST;
+        m_rig.minDistance = CCamRig::DEFAULT_MIN_DISTANCE;
         m_rig.heightGoal = 0;
     }
 
     Step Update(f32 seconds) override {
         const u32 agent = m_shared.agent;
-        if (!HasFigure(agent))
+        if (!HasModel(agent))
             return Step::NoSubject;
-        m_rig.TurnYaw(seconds * m_turn, false);
+        m_rig.TurnYaw(seconds * m_driftSpeed, false);
         const f32 height = AgentViewGetStateFlags(agent) & AV_STATE_DEAD ? 0 : -EYE_LEVEL * AgentViewGetHeight(agent);
         m_rig.heightGoal += std::clamp(height - m_rig.heightGoal, -100 * seconds, 100 * seconds);
         m_rig.Update(seconds, 0.2f, AgentViewGetPosition(agent), AgentViewGetDirection(agent), m_shared.fieldOfView);
         return Step::Done;
     }
     void OnDrag(Vec2 motion, bool zooms) override {
-        Stop();
+        StopDrift();
         CCamController::OnDrag(motion, zooms);
     }
     void OnWheel(f32 clicks) override {
-        Stop();
+        StopDrift();
         CCamController::OnWheel(clicks);
     }
 
 private:
-    void Stop() {
-        m_turn = 0;
+    void StopDrift() {
+        m_driftSpeed = 0;
         m_rig.pitchFollowsDistance = false;
     }
 
-    f32 m_turn;                                 // radians a second
+    f32 m_driftSpeed;                           // radians per second
 };
 
+// The free camera for developers. It flies without the character.
 class CCamFree final : public CCamSteering {
 public:
     explicit CCamFree(CamShared& shared) : CCamSteering(shared), m_position(m_rig.eye.current) {
@@ -276,32 +283,33 @@ public:
 
     void OnWheel(f32 clicks) override {
         CCamController::OnWheel(clicks);
-        PushHeading();
+        TurnCharacterToCamera();
     }
 
     Step Update(f32 seconds) override {
-        constexpr f32 turnPerUnit = 0.05f * CAM_DEGREE, climb = 0.2f;
+        constexpr f32 turnPerUnit = 0.05f * CAM_DEGREE, climbSpeed = 0.2f;
         constexpr u32 movingKeys = CAM_KEY_REPORT - 1, turningKeys = ~(CAM_KEY_TURN_LEFT - 1);
-        if (!HasFigure(m_shared.agent))
+        if (!HasModel(m_shared.agent))
             return Step::NoSubject;
         const u32 keys = m_shared.freeKeys;
-        const auto axis = [keys](u32 plus, u32 minus) { return f32(bool(keys & plus)) - f32(bool(keys & minus)); };
-        const f32 turn = m_turnSpeed * seconds * turnPerUnit;
+        const auto getAxis = [keys](u32 plus, u32 minus) { return f32(bool(keys & plus)) - f32(bool(keys & minus)); };
+        const f32 turnAngle = m_turnSpeed * seconds * turnPerUnit;
         if (keys & turningKeys) {
-            m_rig.TurnYaw(turn * axis(CAM_KEY_TURN_LEFT, CAM_KEY_TURN_RIGHT), true);
-            m_rig.TurnPitch(turn * axis(CAM_KEY_TILT_DOWN, CAM_KEY_TILT_UP), true);
+            m_rig.TurnYaw(turnAngle * getAxis(CAM_KEY_TURN_LEFT, CAM_KEY_TURN_RIGHT), true);
+            m_rig.TurnPitch(turnAngle * getAxis(CAM_KEY_TILT_DOWN, CAM_KEY_TILT_UP), true);
         }
         const Vec3 ahead = Vec3Normalize(m_rig.target.current - m_rig.eye.current);
-        m_position +=
-            (ahead * axis(CAM_KEY_FORWARD, CAM_KEY_BACK) + Vec3{0, 0, climb * axis(CAM_KEY_DOWN, CAM_KEY_UP)} +
-             Vec3{-ahead.y, ahead.x, 0} * axis(CAM_KEY_LEFT, CAM_KEY_RIGHT)) *
-            (m_moveSpeed * seconds);
+        const Vec3 left = {-ahead.y, ahead.x, 0}, down = {0, 0, climbSpeed};
+        m_position += (ahead * getAxis(CAM_KEY_FORWARD, CAM_KEY_BACK) + down * getAxis(CAM_KEY_DOWN, CAM_KEY_UP) +
+                       left * getAxis(CAM_KEY_LEFT, CAM_KEY_RIGHT)) *
+                      (m_moveSpeed * seconds);
         Accelerate(m_moveSpeed, keys & movingKeys, seconds);
         Accelerate(m_turnSpeed, keys & turningKeys, seconds);
-        m_rig.SetLimits(CCamRig::NEAREST, CCamRig::FURTHEST);
-        if (!std::exchange(m_hasReported, keys & CAM_KEY_REPORT) && m_hasReported)
-            Report();
-        m_rig.Update(seconds, CCamRig::USUAL_RATE, m_position, {1, 0}, 75 * CAM_DEGREE);
+        m_rig.SetLimits(CCamRig::DEFAULT_MIN_DISTANCE, CCamRig::DEFAULT_MAX_DISTANCE);
+        const bool wasReportKeyHeld = std::exchange(m_isReportKeyHeld, bool(keys & CAM_KEY_REPORT));
+        if (m_isReportKeyHeld && !wasReportKeyHeld)
+            PostPosition();
+        m_rig.Update(seconds, CCamRig::NORMAL_RATE, m_position, {1, 0}, 75 * CAM_DEGREE);
         return Step::Done;
     }
 
@@ -309,7 +317,7 @@ private:
     static constexpr f32 SLOWEST = 50, FASTEST = 5000;
 
     void SetFree(bool on) {
-        MapSetTerrainUpdateMode(on);              // it is faster than anybody walks
+        MapSetTerrainUpdateMode(on);              // the camera is faster than any character
         m_rig.collides = !on;
         m_rig.ground = on ? CCamRig::Ground::Ignores : CCamRig::Ground::LooksOver;
     }
@@ -317,24 +325,24 @@ private:
         const f32 scale = m_shared.freeSpeed;
         speed = std::clamp(speed + (isHeld ? 1750 : -3500) * scale * seconds, SLOWEST * scale, FASTEST * scale);
     }
-    void Report() const {
+    void PostPosition() const {
         const Vec3 eye = m_rig.eye.current, target = m_rig.target.current, view = target - eye;
-        const f32 heading = std::fmod(CamYaw(CamFlat(view)) / CAM_DEGREE + 180, 360.0f);
+        const f32 heading = std::fmod(CamYaw(CamToVec2(view)) / CAM_DEGREE + 180, 360.0f);
         const std::u16string text = StrFormatW(
             u"TargetPos: (%.0f, %.0f, %.0f)    CameraPos: (%.0f, %.0f, %.0f)    Angle: (%.0f, %.0f)    "
             u"ViewDistance: (%.0f)    Fov: (%.0f)",
             target.x, target.y, target.z, eye.x, eye.y, eye.z, heading,
-            std::atan2(view.z, Vec2Length(CamFlat(view))) / CAM_DEGREE, Vec3Length(view),
+            std::atan2(view.z, Vec2Length(CamToVec2(view))) / CAM_DEGREE, Vec3Length(view),
             m_rig.fieldOfView / CAM_DEGREE);
         CommCliPostText(CHAT_NOTICE, TextEncodePlain(text.c_str()));
     }
 
     Vec3 m_position;
     f32  m_moveSpeed = SLOWEST, m_turnSpeed = SLOWEST;
-    bool m_hasReported = false;
+    bool m_isReportKeyHeld = false;
 };
 
-// For observers: glides after somebody, or to a marker, high over the ground.
+// For observers: smoothly follows an agent or moves to a marker, high above the ground.
 class CCamWatch : public CCamController {
 public:
     explicit CCamWatch(CamShared& shared,
@@ -344,8 +352,8 @@ public:
         m_rig.SetLimits(curve.nearDistance, curve.farDistance);
         m_rig.collides = false;
         m_rig.ground = CCamRig::Ground::KeepsAbove;
-        if (m_rig.remembersView) {
-            m_rig.SetView(CurrentYaw(m_rig), distance);
+        if (m_rig.savesView) {
+            m_rig.SetView(GetYaw(m_rig), distance);
             m_rig.SetPitchCurve(curve);
             m_rig.heightGoal = 0;
         }
@@ -353,62 +361,63 @@ public:
         Vec3 subject = AgentViewGetPosition(shared.agent);
         if (!shared.agent && CharCliGetMarker(shared.marker, marker))
             subject = {marker.point.x, marker.point.y, MapQueryAltitudeValue(marker.point)};
-        m_point.Set(Raised(subject, ABOVE));
+        m_point.Set(Raise(subject, HEIGHT));
         if (m_rig.target.isSet)
             m_point.current = m_rig.target.current;
     }
     ~CCamWatch() override {
-        m_rig.SetLimits(CCamRig::NEAREST, CCamRig::FURTHEST);
+        m_rig.SetLimits(CCamRig::DEFAULT_MIN_DISTANCE, CCamRig::DEFAULT_MAX_DISTANCE);
         m_rig.collides = true;
         m_rig.ground = CCamRig::Ground::LooksOver;
     }
 
     Step Update(f32 seconds) override {
-        m_point.Approach(seconds, Subject(), 2.5f, false);
+        m_point.Approach(seconds, FindSubject(), 2.5f, false);
         return Orbit(seconds);
     }
 
 protected:
-    static constexpr f32 ABOVE = 100;
+    static constexpr f32 HEIGHT = 100;
 
-    Vec3 Subject() const {
-        return HasFigure(m_shared.agent) ? Raised(AgentViewGetPosition(m_shared.agent), ABOVE) : m_point.goal;
+    Vec3 FindSubject() const {
+        return HasModel(m_shared.agent) ? Raise(AgentViewGetPosition(m_shared.agent), HEIGHT) : m_point.goal;
     }
     Step Orbit(f32 seconds) {
-        m_rig.Update(seconds, CCamRig::USUAL_RATE, m_point.current, {0, 1}, m_shared.fieldOfView);
+        m_rig.Update(seconds, CCamRig::NORMAL_RATE, m_point.current, {0, 1}, m_shared.fieldOfView);
         return Step::Done;
     }
 
     CCamSmoothPoint m_point;
 };
 
-// Keeps those who stand together in the middle, and looks past them at the other side.
+// Keeps a group of characters in the middle of the view, and looks past it towards the opponents.
 class CCamGroupWatch final : public CCamWatch {
 public:
     explicit CCamGroupWatch(CamShared& shared)
         : CCamWatch(shared, {22.5f * CAM_DEGREE, 45 * CAM_DEGREE, NEAR, FAR}, NEAR) {}
 
     Step Update(f32 seconds) override {
-        constexpr f32 together = 168, apart = 1000, inSight = 2000, lead = 600, eighth = PI / 4;
-        const Vec3 subject = Subject();
-        const std::optional<Vec3> crowd = Centroid(subject, 0, together, 0);
-        const Vec3 middle = crowd ? Raised(*crowd, ABOVE) : subject;
-        const Vec2 toOthers =
-            CamFlat(Centroid(middle, apart, inSight, GroupOf(m_shared.agent)).value_or(middle) - middle);
-        Vec2 aim = CamFlat(middle - m_rig.eye.current);
-        if (Vec2Length(toOthers) > apart)
-            aim += CamHeading(std::round(CamYaw(toOthers) / eighth) * eighth) * lead;
+        constexpr f32 groupRadius = 168, opponentsFrom = 1000, opponentsTo = 2000, lead = 600, eighth = PI / 4;
+        const Vec3 subject = FindSubject();
+        const std::optional<Vec3> group = FindCentroid(subject, 0, groupRadius, 0);
+        const Vec3 middle = group ? Raise(*group, HEIGHT) : subject;
+        const std::optional<Vec3> opponents =
+            FindCentroid(middle, opponentsFrom, opponentsTo, GetGroup(m_shared.agent));
+        const Vec2 toOpponents = CamToVec2(opponents.value_or(middle) - middle);
+        Vec2 viewDirection = CamToVec2(middle - m_rig.eye.current);
+        if (Vec2Length(toOpponents) > opponentsFrom)
+            viewDirection += CamHeading(std::round(CamYaw(toOpponents) / eighth) * eighth) * lead;
 
-        const f32 behind = Vec3Length(middle - m_point.current), distance = behind >= inSight ? FAR : NEAR;
-        const f32 turn = CamWrap(CamYaw(aim) - m_rig.yawGoal.value_or(0));
+        const f32 lag = Vec3Length(middle - m_point.current), distance = lag >= opponentsTo ? FAR : NEAR;
+        const f32 turn = CamWrap(CamYaw(viewDirection) - m_rig.yawGoal.value_or(0));
         m_yawSpeed = std::clamp(m_yawSpeed + (std::fabs(turn) > PI / 16 ? seconds : -seconds), 0.0f, 2.0f);
-        m_followSpeed = std::clamp(m_followSpeed + (behind > together ? seconds : -seconds), 0.0f, 2.0f);
+        m_followSpeed = std::clamp(m_followSpeed + (lag > groupRadius ? seconds : -seconds), 0.0f, 2.0f);
 
-        // It takes over again between two and seven seconds after the player's last touch.
-        const f32 grip = std::clamp((m_rig.sinceInput - 2) / 5, 0.0f, 1.0f) * seconds;
-        m_rig.TurnYaw(std::min(grip * m_yawSpeed, 1.0f) * turn, false);
-        m_rig.TurnPitch(std::min(grip, 1.0f) * (m_rig.PitchForDistance(distance) - m_rig.pitchGoal), false);
-        m_rig.Zoom(std::min(grip, 1.0f) * (distance - m_rig.distanceGoal), false);
+        // Automatic control returns gradually, from two to seven seconds after the player's last input.
+        const f32 control = std::clamp((m_rig.sinceInput - 2) / 5, 0.0f, 1.0f) * seconds;
+        m_rig.TurnYaw(std::min(control * m_yawSpeed, 1.0f) * turn, false);
+        m_rig.TurnPitch(std::min(control, 1.0f) * (m_rig.PitchForDistance(distance) - m_rig.pitchGoal), false);
+        m_rig.Zoom(std::min(control, 1.0f) * (distance - m_rig.distanceGoal), false);
         const f32 zoom = m_rig.distanceGoal / NEAR;
         m_point.Approach(seconds, middle, m_followSpeed * 0.8f, false, std::min(zoom * zoom, 6.0f) * 300);
         return Orbit(seconds);
@@ -417,16 +426,19 @@ public:
 private:
     static constexpr f32 NEAR = 500, FAR = 2250;
 
-    static std::optional<Vec3> Centroid(const Vec3& at, f32 inner, f32 outer, u32 withoutGroup) {
+    // Returns the centre of all characters in this range of distances, except those in `excludedGroup`.
+    static std::optional<Vec3> FindCentroid(const Vec3& centre, f32 minDistance, f32 maxDistance, u32 excludedGroup) {
         std::vector<u32> agents;
-        AgentViewCollectInRect({at.x - outer, at.y - outer, at.x + outer, at.y + outer}, AV_ENEMIES | AV_RESIDENTS,
-                               agents);
+        const Rect area = {centre.x - maxDistance, centre.y - maxDistance, centre.x + maxDistance,
+                           centre.y + maxDistance};
+        AgentViewCollectInRect(area, AV_ENEMIES | AV_RESIDENTS, agents);
         Vec3 sum;
         f32 count = 0;
         for (u32 agent : agents) {
             const Vec3 position = AgentViewGetPosition(agent);
-            const f32 away = Vec2Length(CamFlat(position - at));
-            if (away >= inner && away <= outer && (!withoutGroup || GroupOf(agent) != withoutGroup)) {
+            const f32 distance = Vec2Length(CamToVec2(position - centre));
+            const bool isInRange = distance >= minDistance && distance <= maxDistance;
+            if (isInRange && (!excludedGroup || GetGroup(agent) != excludedGroup)) {
                 sum += position;
                 ++count;
             }
@@ -437,7 +449,7 @@ private:
     f32 m_yawSpeed = 1, m_followSpeed = 1;
 };
 
-// For a duel: shows the character and its opponent, a little from the side.
+// For the fights with cannons: shows the character and its opponent, slightly from the side.
 class CCamCannon final : public CCamSteering {
 public:
     using CCamSteering::CCamSteering;
@@ -452,36 +464,36 @@ public:
     }
 
     Step Update(f32 seconds) override {
-        constexpr f32 aside = -11.5f * CAM_DEGREE;
-        const u32 agent = m_shared.agent, partner = FindPartner();
-        if (!HasFigure(agent))
+        constexpr f32 sideAngle = -11.5f * CAM_DEGREE;
+        const u32 agent = m_shared.agent, opponent = FindOpponent();
+        if (!HasModel(agent))
             return Step::NoSubject;
         Vec3 subject = AgentViewGetPosition(agent);
         Vec2 facing = AgentViewGetDirection(agent);
-        m_isAligned = StaysBehind(m_isAligned);
-        if (partner) {
-            const Vec3 across = AgentViewGetPosition(partner) - subject;
-            subject += across * 0.5f;
-            facing = CamHeading(CamYaw(CamFlat(across)) + aside);
+        m_isAligned = ShouldStayBehind(m_isAligned);
+        if (opponent) {
+            const Vec3 toOpponent = AgentViewGetPosition(opponent) - subject;
+            subject += toOpponent * 0.5f;
+            facing = CamHeading(CamYaw(CamToVec2(toOpponent)) + sideAngle);
             m_rig.SetLimits(600, 800);
-            if (TurnedByKeysLast() && IsLeftAlone())
+            if (WasLastTurnedByKeys() && HasNoRecentInput())
                 m_rig.FaceDirection(facing);
         } else {
-            m_rig.SetLimits(CCamRig::NEAREST, CCamRig::FURTHEST);
+            m_rig.SetLimits(CCamRig::DEFAULT_MIN_DISTANCE, CCamRig::DEFAULT_MAX_DISTANCE);
             if (m_isAligned)
                 CharCliSetWantedDirection(facing);
         }
-        m_rig.Update(seconds, CCamRig::USUAL_RATE, Raised(subject, EYE_LEVEL * AgentViewGetHeight(agent)), facing,
+        m_rig.Update(seconds, CCamRig::NORMAL_RATE, Raise(subject, EYE_LEVEL * AgentViewGetHeight(agent)), facing,
                      m_shared.fieldOfView);
         return Step::Done;
     }
 
 private:
-    static u32 FindPartner() {
+    static u32 FindOpponent() {
         constexpr u32 nonCombatants = 0x6E6F6E63;
         std::vector<u32> agents;
         AgentViewCollectAgents(AV_RESIDENTS, agents);
-        std::erase_if(agents, [](u32 agent) { return GroupOf(agent) != nonCombatants; });
+        std::erase_if(agents, [](u32 agent) { return GetGroup(agent) != nonCombatants; });
         AgentViewCollectAgents(AV_ENEMIES, agents);
         return agents.empty() ? 0 : agents[0];
     }
@@ -491,12 +503,12 @@ private:
 
 }  // namespace
 
-std::unique_ptr<CCamController> CamMakeController(u32 request, CamShared& shared) {
-    const bool watches = request == GM_CAM_WATCH || request == GM_CAM_WATCH_GROUP;
-    if (watches && !shared.agent && !shared.marker)
+std::unique_ptr<CCamController> CamCreateController(u32 request, CamShared& shared) {
+    const bool isObserverMode = request == GM_CAM_WATCH || request == GM_CAM_WATCH_GROUP;
+    if (isObserverMode && !shared.agent && !shared.marker)
         return nullptr;
-    if (!watches && request != GM_CAM_FREE && !HasFigure(shared.agent))
-        request = GM_CAM_REQUESTS;
+    if (!isObserverMode && request != GM_CAM_FREE && !HasModel(shared.agent))
+        request = GM_CAM_REQUEST_COUNT;
     switch (request) {
     case GM_CAM_FREE: return std::make_unique<CCamFree>(shared);
     case GM_CAM_WATCH_GROUP: return std::make_unique<CCamGroupWatch>(shared);

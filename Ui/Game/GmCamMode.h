@@ -4,26 +4,27 @@
 #include <functional>
 #include <memory>
 
-// The modes of the camera: each decides what the rig orbits, and what the player's hand does to it.
+// The camera's modes. Each mode decides what the rig orbits, and how the player's input affects it.
 
 enum CamFreeKey : u32 {
     CAM_KEY_FORWARD = 0x1, CAM_KEY_BACK = 0x2, CAM_KEY_LEFT = 0x4, CAM_KEY_RIGHT = 0x8, CAM_KEY_UP = 0x10,
     CAM_KEY_DOWN = 0x20, CAM_KEY_REPORT = 0x40, CAM_KEY_TURN_LEFT = 0x80, CAM_KEY_TURN_RIGHT = 0x100,
     CAM_KEY_TILT_DOWN = 0x200, CAM_KEY_TILT_UP = 0x400,
 };
-enum CamSkill : u32 { CAM_SKILL_MOUNTED = 2504, CAM_SKILL_LOW = 3401 };       // whose buffs change the point of view
-bool CamHasBuff(const std::function<bool(u32 skill)>& isMeant);               // the player's character, one of these
-inline bool CamHasBuff(CamSkill which) { return CamHasBuff([which](u32 skill) { return skill == which; }); }
+enum CamSkill : u32 { CAM_SKILL_MOUNTED = 2504, CAM_SKILL_LOW = 3401 };       // their buffs change the point of view
+// Returns true if the player's character has a buff of a skill for which `isMatch` returns true.
+bool CamHasBuff(const std::function<bool(u32 skill)>& isMatch);
+inline bool CamHasBuff(CamSkill wanted) { return CamHasBuff([wanted](u32 skill) { return skill == wanted; }); }
 
-// What lasts from one mode to the next.
+// The state that all modes share.
 struct CamShared {
     CCamRig rig;
-    u32 agent = 0, marker = 0;                  // what is followed: at most one of them
+    u32 agent = 0, marker = 0;                  // the followed agent or marker; at least one is 0
     f32 fieldOfView = 75 * CAM_DEGREE;
     f32 sensitivity = 1;
     bool isFreeLook = false;
     bool isFirstPerson = false;
-    f32 outwardClicks = 0;                      // of the wheel, in first person
+    f32 zoomOutClicks = 0;                      // clicks of the wheel in first person that would zoom out
     u32 freeKeys = 0;                           // CamFreeKey
     f32 freeSpeed = 1;
 };
@@ -31,7 +32,7 @@ struct CamShared {
 class CCamController {
 public:
     explicit CCamController(CamShared& shared) : m_shared(shared), m_rig(shared.rig) {}
-    virtual ~CCamController() = default;        // gives the rig back as the usual mode wants it
+    virtual ~CCamController() = default;        // restores the rig's settings for the normal mode
 
     enum class Step { Done, NoSubject, Ended };
     virtual Step Update(f32 seconds) = 0;
@@ -43,5 +44,6 @@ protected:
     CCamRig& m_rig;
 };
 
-// The mode that belongs to a request (GmCamRequest), or with any other number the usual one. Null: nothing to watch.
-std::unique_ptr<CCamController> CamMakeController(u32 request, CamShared& shared);
+// Creates the controller for a GmCamRequest, or the one of the normal mode for any other number. Returns null if an
+// observer has nothing to watch.
+std::unique_ptr<CCamController> CamCreateController(u32 request, CamShared& shared);

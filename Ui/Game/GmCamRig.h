@@ -5,63 +5,68 @@
 #include <optional>
 #include <vector>
 
-// The camera as it orbits a point: yaw, pitch and distance follow their goals, and the eye keeps out of the ground.
-// Angles are radians, a pitch above 0 looks down; z grows downward.
+// The rig moves the camera in an orbit around a target. Yaw, pitch and distance smoothly approach their goals, and the
+// camera stays above the terrain. Angles are in radians, and a positive pitch looks down. The z axis points down. Rates
+// are fractions of the remaining way per second.
 
 constexpr f32 CAM_DEGREE = PI / 180;
-constexpr f32 CAM_NEVER = std::numeric_limits<f32>::infinity();
+constexpr f32 CAM_INFINITE = std::numeric_limits<f32>::infinity();
+// Conversions between a yaw and a direction. CamWrap returns an equivalent angle from -PI to PI.
 inline Vec2 CamHeading(f32 yaw) { return {std::cos(yaw), std::sin(yaw)}; }
 inline f32  CamYaw(Vec2 heading) { return std::atan2(heading.y, heading.x); }
 inline f32 CamWrap(f32 angle) { return std::remainder(angle, TURN); }
-inline Vec2 CamFlat(const Vec3& v) { return {v.x, v.y}; }
+inline Vec2 CamToVec2(const Vec3& v) { return {v.x, v.y}; }
 
-// A point that follows a goal. It jumps to the first one and, where it may, to one that is far from the last.
+// A point that smoothly follows a goal. It jumps to the first goal and, if it may, to one that is far from the last.
 struct CCamSmoothPoint {
     Vec3 current, goal;
     bool isSet = false;
 
     void Set(const Vec3& point) { *this = {point, point, true}; }
-    void Approach(f32 seconds, const Vec3& next, f32 rate, bool mayJump, f32 maxSpeed = CAM_NEVER);
+    void Approach(f32 seconds, const Vec3& next, f32 rate, bool mayJump, f32 maxSpeed = CAM_INFINITE);
+    // Moves around the pivot instead of in a straight line, and may jump.
     void ApproachAround(f32 seconds, const Vec3& next, const Vec3& pivot);
 };
 
 struct CCamRig {
-    static constexpr f32 USUAL_RATE = 6, NEAREST = 25, FURTHEST = 900;
+    static constexpr f32 NORMAL_RATE = 6, DEFAULT_MIN_DISTANCE = 25, DEFAULT_MAX_DISTANCE = 900;
     struct PitchCurve { f32 nearPitch, farPitch, nearDistance, farDistance; };
 
-    void Reset(f32 usualFieldOfView);           // keeps pitch, distance, their limits and the switches
+    void Reset(f32 usualFieldOfView);           // keeps pitch, distance, limits and flags
     void Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f32 wantedFieldOfView);
+    // Places the camera directly. If `blends` is set, it moves there from its current position.
     void SetDirect(f32 seconds, const Vec3& newEye, const Vec3& newTarget, f32 newFieldOfView, bool blends);
 
-    void SetYaw(f32 angle, bool atOnce = false);
-    void TurnYaw(f32 by, bool atOnce);
-    void FaceDirection(Vec2 heading);           // none changes nothing
-    void TurnPitch(f32 by, bool atOnce);        // from now on the distance no longer chooses it
-    void Zoom(f32 by, bool atOnce);
+    void SetYaw(f32 angle, bool isImmediate = false);
+    void TurnYaw(f32 angle, bool isImmediate);
+    void FaceDirection(Vec2 heading);               // ignores a zero vector
+    void TurnPitch(f32 angle, bool isImmediate);    // afterwards, the pitch no longer depends on the distance
+    void Zoom(f32 change, bool isImmediate);
     void SetLimits(f32 nearest, f32 furthest) { minDistance = nearest, maxDistance = furthest; }
     void SetPitchCurve(const PitchCurve& next) { curve = next, pitchFollowsDistance = true; }
-    f32  PitchForDistance(f32 at) const;
+    f32  PitchForDistance(f32 orbitDistance) const;
 
-    // A mode with a view of its own leaves the player's to come back to.
-    void SetView(f32 angle, f32 at);
+    // SetView is for modes with a view of their own. It saves the player's view, which RestoreView restores.
+    void SetView(f32 angle, f32 orbitDistance);
     void RestoreView();
 
-    std::optional<f32> yaw, yawGoal;            // not set until the first update
+    std::optional<f32> yaw, yawGoal;            // not set before the first update
     f32 pitch = 0, pitchGoal = 0.224f;
-    f32 distance = 400, distanceGoal = 400, minDistance = NEAREST, maxDistance = FURTHEST;
+    f32 distance = 400, distanceGoal = 400, minDistance = DEFAULT_MIN_DISTANCE, maxDistance = DEFAULT_MAX_DISTANCE;
     f32 height = 0, heightGoal = 0;             // added to the subject's z
-    PitchCurve curve = {-22.5f * CAM_DEGREE, 30 * CAM_DEGREE, NEAREST, FURTHEST};
-    bool pitchFollowsDistance = false;
-    bool remembersView = false;
+    PitchCurve curve = {-22.5f * CAM_DEGREE, 30 * CAM_DEGREE, DEFAULT_MIN_DISTANCE, DEFAULT_MAX_DISTANCE};
+    bool pitchFollowsDistance = false;          // along `curve`, until the player changes the pitch
+    bool savesView = false;                     // the yaw and distance are the player's, so changes are saved
 
-    bool collides = true;                       // with what stands between the target and the eye
+    bool collides = true;                       // moves closer if something blocks the view of the target
+    // LooksOver: tilts until the terrain doesn't block the view of the target. KeepsAbove: only stays above it.
     enum class Ground { LooksOver, KeepsAbove, Ignores } ground = Ground::LooksOver;
 
-    // Seconds since the player did this
-    f32 sinceTurn = CAM_NEVER, sinceInput = CAM_NEVER, sinceClickMove = CAM_NEVER, sinceInteract = CAM_NEVER;
-    f32 sinceZoom = CAM_NEVER, sinceReset = 0;
+    // Seconds since these events
+    f32 sinceTurn = CAM_INFINITE, sinceInput = CAM_INFINITE, sinceClickMove = CAM_INFINITE;
+    f32 sinceInteract = CAM_INFINITE, sinceZoom = CAM_INFINITE, sinceReset = 0;
 
-    CCamSmoothPoint eye, reverseEye, target;    // the second looks back
+    CCamSmoothPoint eye, reverseEye, target;    // `reverseEye` is the camera position for looking behind
     f32 fieldOfView = 75 * CAM_DEGREE;
 
 private:
@@ -71,9 +76,9 @@ private:
     f32 m_savedDistance = 400;
     struct SavedPitch { f32 goal; bool followsDistance; PitchCurve curve; };
     std::optional<SavedPitch> m_savedPitch;
-    f32 m_rate = USUAL_RATE;
+    f32 m_rate = NORMAL_RATE;
     std::vector<Vec3> m_profile;
 };
 
-// Lifts a ball that is in the terrain, or under it, until it lies on it.
+// Raises a sphere that intersects the terrain or is below it, until it rests on the surface. Returns the new centre.
 Vec3 CamTerrainPushOut(const Vec3& centre, f32 radius);

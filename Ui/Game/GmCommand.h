@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What the keys do in the game: the codes of the key map, as far as ConstKeyLastCommand. Where several are meant, the
-// first of them stands here.
+// The commands that keys can trigger during the game. They are codes of the key map, up to ConstKeyLastCommand. For a
+// series of commands, only the first one has a name, and the comment has their number.
 
 enum GmCommand : u32 {
     GM_KEY_ACT = 128,
@@ -22,7 +22,7 @@ enum GmCommand : u32 {
     GM_KEY_MEMBER_9 = 198,                      // 4
     GM_KEY_NEXT_MEMBER = 202, GM_KEY_PREVIOUS_MEMBER, GM_KEY_FOLLOW, GM_KEY_DROP_BUNDLE, GM_KEY_ZOOM_IN,
     GM_KEY_ZOOM_OUT, GM_KEY_SUPPRESS,
-    GM_KEY_TEMPLATES = 209,                     // 5, as their windows from the loader of equipment on
+    GM_KEY_TEMPLATES = 209,                     // 5: for the template windows, from GM_WINDOW_TEMPLATE_LOAD_EQUIP on
     GM_KEY_FLAG = 214,                          // 4: the party's and three heroes'
     GM_KEY_PVP_EQUIPMENT = 218, GM_KEY_CLEAR_FLAGS,
     GM_KEY_COMMAND_HERO = 220,                  // 3
@@ -30,9 +30,9 @@ enum GmCommand : u32 {
     GM_KEY_CLEAR_TARGET = 227, GM_KEY_HELP,
     GM_KEY_HERO_SKILL = 229,                    // 3 x 8
     GM_KEY_MINIONS = 253,
-    // For the other four heroes: 4, 4, 4 x 8, 4
+    // For the other four heroes: 4, 4, 4 x 8 and 4 commands
     GM_KEY_COMMAND_PET_4 = 254, GM_KEY_FLAG_4 = 258, GM_KEY_HERO_SKILL_4 = 262, GM_KEY_COMMAND_HERO_4 = 294,
 };
 
-bool GmCommandIsHeld(u32 command);              // one of its keys is down
-const char16_t* GmCommandGetKeyName(u32 command);       // coded; null without a key
+bool GmCommandIsHeld(u32 command);              // whether one of its keys is pressed
+const char16_t* GmCommandGetKeyName(u32 command);       // coded; null if it has no key

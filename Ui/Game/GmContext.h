@@ -4,20 +4,20 @@
 #include <string>
 #include <vector>
 
-// What the game's windows remember from one map to the next, until another character plays.
+// The state that the game's windows keep from one map to the next. It is reset when another character enters the game.
 
 constexpr u32 GM_HERO_SLOTS = 7;
 
 struct GmContext {
-    u32 deckPlaces[1 + GM_HERO_SLOTS] = {};     // how far their skills are scrolled: the player's, then the heroes'
+    u32 deckPlaces[1 + GM_HERO_SLOTS] = {};     // scroll positions of the skill lists: the player's, then the heroes'
     GmHeroSlot heroSlots[GM_HERO_SLOTS] = {};   // hero 0: free
-    f32 mapZoom = 1;                            // to 3.5
-    u32 guideBattleType = 11;                   // none
+    f32 mapZoom = 1;                            // 1 to 3.5
+    u32 guideBattleType = 11;                   // 11: none
     std::u16string guideTexts[2];
     u32 partySearchTab = 0;                     // 0 to 2
-    f32 partyRows[3] = {};                      // by PtFrameState: how much of them is to be seen; 0: all
+    f32 partyRows[3] = {};                      // visible height of the party list by PtFrameState; 0: all of it
 };
 GmContext& GmContextGet();
 
-// Windows that keep such state of their own add their line to this operation.
+// Windows that store such state in their own modules add a line to this function.
 void GmContextReset();

@@ -99,7 +99,7 @@ public:
 
     intptr_t SetLit(FrameArg a, FrameArg) {
         Send(CHILD_HIGHLIGHT, SELECTION_SET_HOVER, a);
-        return Send(CHILD_ICON, GM_ICON_SET_LIT, a);
+        return Send(CHILD_ICON, GM_ICON_SET_HIGHLIGHTED, a);
     }
     void OnDragMove(FrameArg a) { GmMenuDrag::OnAnswer(frame, a.Ref<const FrameDragMsg>()); }
     intptr_t OnDragEnd(FrameArg a, FrameArg) {

@@ -1,7 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The game's menu: a button with a list of commands. A command can be dragged out of the list and stays as an icon.
+// The start menu: a button that opens a list of commands. Commands can be dragged out of the list to place their icons
+// on the screen.
 
 enum GmMenuCommand : u32 {
     GM_MENU_BAGS, GM_MENU_HERO, GM_MENU_SKILLS, GM_MENU_LOG_OUT, GM_MENU_FRIENDS, GM_MENU_GUILD, GM_MENU_HELP,
@@ -10,10 +11,10 @@ enum GmMenuCommand : u32 {
     GM_MENU_COUNT,
 };
 const char16_t* GmStartMenuGetText(u32 command);
-bool GmStartMenuIsAvailable(u32 command);       // listed here
+bool GmStartMenuIsAvailable(u32 command);       // listed in the current instance
 bool GmStartMenuIsEnabled(u32 command);
-bool GmStartMenuCanActivate(u32 command);       // both, and it has something to show
-u32  GmStartMenuGetAction(u32 command);         // of the key map
+bool GmStartMenuCanActivate(u32 command);       // available, enabled, and its window has something to show
+u32  GmStartMenuGetAction(u32 command);         // a GmCommand
 
 intptr_t GmStartMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {
@@ -22,5 +23,5 @@ enum : u32 {
 };
 struct GmMenuDrop {
     u32 command;
-    FramePoint corner;                          // of its icon, in the parent
+    FramePoint corner;                          // of the icon, in the parent's coordinates
 };

@@ -81,7 +81,7 @@ public:
     }
     static constexpr UiMessage<CIcon> MESSAGES[] = {
         {FRAME_MSG_CONTENT_BUILT, &CIcon::Draw},   {FRAME_MSG_MEASURE, &CIcon::Measure},
-        {GM_ICON_SET_LIT, &CIcon::SetLit},         {FRAME_MSG_DRAG_OVER, &CIcon::OnDragOver},
+        {GM_ICON_SET_HIGHLIGHTED, &CIcon::SetLit}, {FRAME_MSG_DRAG_OVER, &CIcon::OnDragOver},
         {FRAME_MSG_DRAG_MOVE, &CIcon::OnDragMove}, {FRAME_MSG_DRAG_END, &CIcon::OnDragEnd},
     };
 
@@ -136,12 +136,12 @@ void GmStartMenuIconRemove(u32 command, HFrame parent, u32 childId) {
 void GmMenuDrag::OnPress(const FrameMouseMsg& mouse) {
     if (mouse.button != EvtButtonLeft)
         return;
-    m_press = mouse.Point();
+    m_pressPoint = mouse.Point();
     m_hasBegun = false;
 }
 
 void GmMenuDrag::OnMove(HFrame source, const FrameMouseMsg& mouse, f32 distance, u32 kind, u32 command) {
-    if (m_hasBegun || !(mouse.held & 1 << EvtButtonLeft) || Vec2Length(mouse.Point() - m_press) < distance)
+    if (m_hasBegun || !(mouse.held & 1 << EvtButtonLeft) || Vec2Length(mouse.Point() - m_pressPoint) < distance)
         return;
     m_hasBegun = true;
     FrameAttachToCursor(GM_ICON_IN_LIST, GmStartMenuIconProc, command, {GM_ICON_SIZE, GM_ICON_SIZE},

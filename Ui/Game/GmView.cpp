@@ -212,7 +212,7 @@ void OnCreate(HFrame frame, u32 loadFlags) {
     else
         GmViewOfferIntro();
     GmViewShowTitle();
-    GmViewGreet();
+    GmViewPostNotices();
     if (map.kind != kindWithoutHelp)
         GmHelpGuideNoteMission(MsCliGetMapId(), MsCliGetInstanceType());
 }
@@ -256,7 +256,7 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CLIENT_SIZE: OnLayout(a.Ref<const FrameClientSizeMsg>().Size()); break;
     case FRAME_MSG_KEY_DOWN: GmViewOnKeyDown(a.Ref<const FrameKeyMsg>()); return 0;
     case FRAME_MSG_KEY_UP: GmViewOnKeyUp(a.Ref<const FrameKeyMsg>().code); return 0;
-    case FRAME_MSG_KEY_MAP: GmViewLabelWindows(); break;
+    case FRAME_MSG_KEY_MAP: GmViewUpdateHotkeyTexts(); break;
     case FRAME_MSG_TIMER:
         switch (a.Ref<const FrameTimerMsg>().id) {
         case GM_TIMER_ERROR: GmViewFadeError(); break;

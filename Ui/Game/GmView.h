@@ -4,17 +4,17 @@
 
 #include <span>
 
-// The game view fills the window while the player is in a map. The world is drawn into it, the windows of the game
-// are its children, and it gets the input that none of them takes. There is at most one.
+// The game view fills the window while the player is in a map. It draws the world, and the game's windows are its
+// children. It gets the input that none of them handles. There is at most one game view.
 // Create parameter: the map's MapLoadFlag.
 intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-HFrame GmViewGetFrame();                        // 0: there is none
-FrameSize GmViewGetLayoutSize();                // zeros then
+HFrame GmViewGetFrame();                        // 0: there is no game view
+FrameSize GmViewGetLayoutSize();                // zero if there is no game view
 
 // The windows that the player or the server opens
 enum GmWindow : u32 {
-    GM_WINDOW_HERO_COMMANDER = 0,               // + its slot, 0 to 6
+    GM_WINDOW_HERO_COMMANDER = 0,               // + the hero's slot, 0 to 6
     GM_WINDOW_ANNOUNCEMENT = 7, GM_WINDOW_ATTRIBUTES, GM_WINDOW_TOURNAMENTS, GM_WINDOW_DECK_BUILDER, GM_WINDOW_DYE,
     GM_WINDOW_FEATS, GM_WINDOW_FRIENDS, GM_WINDOW_GUILD, GM_WINDOW_HAIR_STYLE, GM_WINDOW_HELP, GM_WINDOW_INVENTORY,
     GM_WINDOW_STORAGE, GM_WINDOW_BAGS, GM_WINDOW_UNCLAIMED_ITEMS, GM_WINDOW_EQUIP_SETS, GM_WINDOW_UPGRADE,
@@ -28,19 +28,19 @@ enum GmWindow : u32 {
     GM_WINDOW_VENDOR, GM_WINDOW_VENDOR_TALK, GM_WINDOW_VOTE,
     GM_WINDOW_COUNT,
 };
-static_assert(GM_WINDOW_PARTY_SEARCH == 29);    // the numbers with a value of their own fit those before them
+static_assert(GM_WINDOW_PARTY_SEARCH == 29);    // the explicit values above must continue the numbering
 
-// An open one comes to the front or, with a parameter, begins anew.
+// If the window is already open, it is activated or, with a parameter, created again.
 HFrame GmViewOpenWindow(u32 window, FrameArg param = {});
 void   GmViewCloseWindow(u32 window);
 void   GmViewToggleWindow(u32 window, FrameArg param = {});
 HFrame GmViewGetWindow(u32 window);             // 0: not open
 
-// Numbers of this program only: a new window moves those after it.
+// Child ids of the game view. They are only used at run time: a new window shifts those after it.
 enum GmViewChild : u32 {
     GM_CHILD_TITLE, GM_CHILD_CINEMATIC, GM_CHILD_CREDITS_ROLL, GM_CHILD_CREDITS, GM_CHILD_ERROR, GM_CHILD_ANIM_MONITOR,
     GM_CHILD_PARTY_QUESTION, GM_CHILD_PERFORMANCE, GM_CHILD_COMPLETION, GM_CHILD_FLASH,
-    // From here on a cinematic hides them, as far as GM_CHILD_WORLD_MAP.
+    // Cinematics hide the children from here to GM_CHILD_WORLD_MAP.
     GM_CHILD_BOOK, GM_CHILD_BUNDLE, GM_CHILD_CHAT, GM_CHILD_COMPASS, GM_CHILD_DAMAGE, GM_CHILD_DEV_SOUND,
     GM_CHILD_DEV_TEXT,
     GM_CHILD_WINDOW,                            // + GmWindow
@@ -53,20 +53,20 @@ enum GmViewChild : u32 {
     GM_CHILD_SKILL_BAR, GM_CHILD_SKILL_MONITOR, GM_CHILD_UPKEEP, GM_CHILD_WARMUP, GM_CHILD_DROP_GOLD,
     GM_CHILD_DROP_SOME, GM_CHILD_MOVE_SOME, GM_CHILD_ENERGY, GM_CHILD_HEALTH, GM_CHILD_START_MENU, GM_CHILD_TARGET,
     GM_CHILD_TRADE_BUTTON, GM_CHILD_WEAPON_BAR,
-    GM_CHILD_MENU_ICON,                         // + the start menu's command, of which there may be 19
+    GM_CHILD_MENU_ICON,                         // + the command of the start menu, at most 19
     GM_CHILD_WORLD_MAP = GM_CHILD_MENU_ICON + 19, GM_CHILD_MORE_PARTIES,
-    GM_CHILD_FREE,                              // and the next 128: for whoever arranges the others
+    GM_CHILD_FREE,                              // and the next 128: for the window that arranges the HUD
     GM_CHILD_PROMOTION = GM_CHILD_FREE + 129,
     // + an agent
     GM_CHILD_AGENT_NUMBERS = 0x1000000, GM_CHILD_AGENT_BUBBLE = 0x2000000, GM_CHILD_AGENT_NAME = 0x3000000,
     GM_CHILD_AGENT_PLATE = 0x4000000,
 };
 
-// The children that are always there, and that the player can arrange.
+// The permanent children, which the player can arrange.
 struct GmHudRow {
     u32  child;
     bool isLocked;                              // can't be hidden
-    u32  placement;                             // of the preferences
+    u32  placement;                             // window index in the preferences
 };
 struct GmHudTable {
     HFrame view = 0;

@@ -56,8 +56,8 @@ void ToggleFullDetail() {
 
 void NextScreenEffect() {
     static u32 next = 0;
-    GmViewSetScreenEffect(next % GM_SCREEN_EFFECTS, next < GM_SCREEN_EFFECTS);
-    next = (next + 1) % (GM_SCREEN_EFFECTS + 1);
+    GmViewSetScreenEffect(next % GM_SCREEN_EFFECT_COUNT, next < GM_SCREEN_EFFECT_COUNT);
+    next = (next + 1) % (GM_SCREEN_EFFECT_COUNT + 1);
 }
 
 void OpenDialog(u32 child, FrameProc procedure, const char16_t* name) {

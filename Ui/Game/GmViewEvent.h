@@ -1,22 +1,22 @@
 #pragma once
 #include "Engine/AgentView/AtApi.h"
 
-// What windows ask of the game view, as broadcast messages. `a` is the number itself where one is named below, else the
-// address of the record named. Events of the template windows are in their header, those of travel in Ui/UiGame.h.
+// Broadcast messages with which windows send requests to the game view. `a` is the number or the address of the record
+// that the comment names. The events of the template windows are in their header, those for travelling in Ui/UiGame.h.
 
 enum GmViewEvent : u32 {
     // Agents
-    UI_MSG_SELECT_PLAYER_REQUEST = 0x100000B1,      // as UI_MSG_SELECT_REQUEST, with a player's number
-    UI_MSG_IS_INPUT_BLOCKED = 0x10000199,           // u32: becomes 1 while the key that suppresses actions is held
+    UI_MSG_SELECT_PLAYER_REQUEST = 0x100000B1,      // like UI_MSG_SELECT_REQUEST, with a player number
+    UI_MSG_IS_INPUT_BLOCKED = 0x10000199,           // u32*, set to 1 while the key that suppresses actions is held
     UI_MSG_TRADE_WANTED = 0x1000019E,               // u32 agent
     UI_MSG_WHISPER_TO = 0x1000008F,                 // const char16_t: the name
-    UI_MSG_EXAMINE = 0x1000018F,                    // for developers: the target
-    UI_MSG_EXAMINE_TOGGLE = 0x10000190,
+    UI_MSG_EXAMINE = 0x1000018F,                    // for developers: examines the target
+    UI_MSG_EXAMINE_TOGGLE = 0x10000190,    // examines each new target
     UI_MSG_CAMERA_SHAKE_SMOOTH = 0x10000071,        // SmoothShakeMsg
 
     // Windows
     UI_MSG_TOGGLE_TOURNAMENTS = 0x10000168,
-    UI_MSG_OPEN_TOURNAMENT = 0x10000185,            // a record of one u32, which the window gets with its message 64
+    UI_MSG_OPEN_TOURNAMENT = 0x10000185,            // u32*; the window gets it as ATN_MSG_OPEN
     UI_MSG_OPEN_CREDITS = 0x10000169,
     UI_MSG_TOGGLE_DECK_BUILDER = 0x1000018B,        // u32 agent, the window's create parameter
     UI_MSG_OPEN_DYE = 0x1000018E,                   // DyeRequest, the window's create parameter
@@ -35,20 +35,21 @@ enum GmViewEvent : u32 {
     UI_MSG_PET_COMMANDER_OPEN = 0x100001AB,
     UI_MSG_PET_COMMANDER_TOGGLE = 0x100001AD,
 
-    // Items: the view asks first where something could be lost
+    // Items. If something could be lost, the view asks the player first.
     UI_MSG_EQUIP_REQUESTED = 0x1000019B,            // EquipRequest
     UI_MSG_MOVE_REQUESTED = 0x1000019C,             // ItemMoveRequest
     UI_MSG_UPGRADE_REQUESTED = 0x1000019F,          // UpgradeRequest
 };
 
-constexpr u32 SELECT_REQUEST_ONLY = 4;              // with or in place of a SelectRequestKind: no action follows
+constexpr u32 SELECT_REQUEST_ONLY = 4;              // combined with a SelectRequestKind, or alone: no action follows
 struct SmoothShakeMsg { f32 strength, period, seconds; };
 struct DyeRequest { u32 dye, target; };
 struct EquipRequest { u32 item, agent; };
 struct ItemMoveRequest { u32 item, bag, slot; bool splits; };       // slot 255: any
 struct UpgradeRequest { u32 grade, target, component; };
 
-// What can be dragged from one window to another, and what the one under the pointer would do with it.
+// Types of objects that can be dragged from one window to another, and what the window under the pointer would do with
+// them.
 enum GmDragKind : u32 {
     GM_DRAG_COMPASS_FLAG = 0, GM_DRAG_DYE = 2, GM_DRAG_GOLD = 3, GM_DRAG_STORED_GOLD = 4,
     GM_DRAG_ITEM = 5,                               // the payloads of these three begin with the item, a u32
@@ -57,7 +58,7 @@ enum GmDragKind : u32 {
     GM_DRAG_SKILL = 8,                              // GmSkillDrag
     GM_DRAG_MENU_COMMAND = 9, GM_DRAG_MENU_ICON = 10,
     GM_DRAG_USE_UPGRADE = 11, GM_DRAG_USE_DYE = 12, GM_DRAG_USE_KIT = 13, GM_DRAG_USE_SALVAGE_KIT = 14,
-    GM_DRAG_USE = 15,                               // an item, a u32, to be used on something
+    GM_DRAG_USE = 15,                               // u32, an item that is used on something
 };
 enum GmDropAnswer : s32 {
     GM_DROP_REFUSE = 0, GM_DROP_PLACE_FLAG = 1, GM_DROP_MOVE = 3, GM_DROP_REMOVE = 5, GM_DROP_EQUIP = 6,

@@ -189,7 +189,7 @@ constexpr GmViewHandler HANDLERS[] = {
      }},
     {UI_MSG_MOVEMENT_CANCELLED,
      [](FrameArg, FrameArg) {
-         if (AgentViewGetSelection() != g_view.talkingTo)
+         if (AgentViewGetSelection() != g_view.talkingAgent)
              GmViewCloseNpcWindows();
          GmWalkSuspend();
      }},
@@ -239,7 +239,7 @@ void GmViewUpdateHover() {
 
     const bool isFoe = AgentViewGetAllegiance(agent) == CHAR_RELATION_ENEMY;
     const u32 file = !agent ? 0 : u32(isFoe ? GM_FILE_POINTER_FOE : GM_FILE_POINTER_OTHER);
-    if (std::exchange(g_view.pointerFile, file) != file)
+    if (std::exchange(g_view.cursorFile, file) != file)
         file ? FrameSetCursorByName(g_view.frame, FileIdToName(file), {}) : FrameClearCursor(g_view.frame);
 }
 

@@ -11,50 +11,53 @@
 #include <optional>
 #include <vector>
 
-// What the modules of the game view share. All of it needs the view to exist.
+// Shared by the modules of the game view. All of it requires that the view exists.
 
-// Of the map's record
-constexpr u32 GM_SOUND_REVIVAL = 265626;        // also when a map is left
-bool GmViewIsStoryMap();                        // the character plays somebody else there, with what that one has
+constexpr u32 GM_SOUND_REVIVAL = 265626;        // also played when the player leaves a map
+bool GmViewIsStoryMap();                        // the player controls another character there, with its equipment
 
-enum GmHideReason : u8 { GM_HIDE_OWN = 0x1, GM_HIDE_CINEMATIC = 0x2, GM_HIDE_WORLD_MAP = 0x4, GM_HIDE_PLAYER = 0x8 };
+enum GmHideReason : u8 {
+    GM_HIDE_UNUSED = 0x1,                       // there is nothing to show or to do
+    GM_HIDE_CINEMATIC = 0x2, GM_HIDE_WORLD_MAP = 0x4,
+    GM_HIDE_PLAYER = 0x8,                       // the player has turned it off
+};
 enum GmViewTimer : u32 { GM_TIMER_ERROR, GM_TIMER_WORLD_MAP };
 
 struct GmViewState {
     HFrame frame = 0;
     FrameSize size;
-    CameraView camera;                          // the map's own until there is something to look at
+    CameraView camera;                          // the map's default view until there is something to look at
     std::array<u8, GM_CHILD_MORE_PARTIES> hidden = {};      // GmHideReason, by child
 
-    bool awaitsCinematic = false;               // the one of the arrival
+    bool awaitsCinematic = false;               // the cinematic for the player's arrival hasn't begun yet
     bool titleAwaitsCinematic = false, titleAwaitsGuild = false;
-    bool hidesLabels = false;                   // those of the agents, for a cinematic
+    bool hidesLabels = false;                   // hides the names of agents, for a cinematic
     bool hasOfferedIntro = false;
     enum class WorldMap { Closed, Opening, Open } worldMap = WorldMap::Closed;
 
     Vec2 pointer;                               // -1 to 1
-    bool hasPointerMoved = false, isDraggedOver = false;    // the first: since the light last followed it
-    u32  labelUnderPointer = 0;                 // its agent
-    u32  clickedAgent = 0;                      // the last click's; 0: on the ground, or one that only selects
-    u32  pointerFile = 0;                       // of its image; 0: the usual one
+    bool hasPointerMoved = false, isDraggedOver = false;    // hasPointerMoved: since the highlight last followed it
+    u32  labelUnderPointer = 0;                 // the agent of the name label
+    u32  clickedAgent = 0;                      // by the last click; 0: on the ground, or only selected
+    u32  cursorFile = 0;                        // image of the cursor; 0: the normal one
     u32  framesDrawn = 0;
-    bool suppressesActions = false;             // these three while their keys are held
+    bool suppressesActions = false;             // these three are true while their keys are held
     bool flipsOthersNames = false, flipsTargetNames = false;
-    f32  attackOrders = 0;                      // of late: one fades each second
+    f32  attackOrders = 0;                      // recent attack orders; decreases by 1 per second
 
-    ScreenEffectMsg screenEffect = {};          // the server's last
+    ScreenEffectMsg screenEffect = {};          // the last one from the server
 
-    u32 talkingTo = 0;
-    std::optional<u32> tradeEnded;              // TimeGetMs
-    UpgradeRequest upgrade = {};                // the last one that was begun
-    u32 upgradeResult = 0;
-    TPendingChange<bool> upgradeBegun{[] {}};    // until the server shows what comes of it, or doesn't
+    u32 talkingAgent = 0;    // agent that has offered a talk or a service
+    std::optional<u32> tradeEndMs;              // time from TimeGetMs
+    UpgradeRequest upgrade = {};                // the last requested one
+    u32 upgradeResult = 0;    // item that the upgrade would result in
+    TPendingChange<bool> pendingUpgrade{[] {}};    // until the server shows the result or refuses
 
     bool examines = false, logsSkills = false, flipsSkillTexts = false;     // for developers
 };
 extern GmViewState g_view;
 
-// The game events that a module answers
+// A game event that a module of the view handles.
 struct GmViewHandler {
     u32 event;
     void (*handle)(FrameArg a, FrameArg b);
@@ -68,9 +71,9 @@ HFrame GmViewCreateChild(u32 child, u32 style, FrameProc procedure, FrameArg par
                          const char16_t* name = nullptr);
 HFrame GmViewReplaceChild(u32 child, u32 style, FrameProc procedure, FrameArg param = {},
                           const char16_t* name = nullptr);
-void   GmViewDestroyChildren(u32 child);        // all with that id
-intptr_t GmViewTell(u32 child, u32 message, FrameArg a = {}, FrameArg b = {});      // 0 when it isn't there
-void GmViewAsk(u32 child, const char16_t* question, u32 style = 0);    // with "Yes" and "No"
+void   GmViewDestroyChildren(u32 child);        // all children with this id
+intptr_t GmViewTell(u32 child, u32 message, FrameArg a = {}, FrameArg b = {});      // 0 if there is no such child
+void GmViewAsk(u32 child, const char16_t* question, u32 style = 0);    // with buttons for "Yes" and "No"
 void   GmViewSetHidden(u32 child, GmHideReason reason, bool hide);
 void   GmViewHideGroup(GmHideReason reason, bool hide);                             // for a cinematic or the world map
 void   GmViewApplyPlacement(HFrame window, u32 placement, u32 dialogFlags);
@@ -83,11 +86,11 @@ std::span<const GmHudRow> GmViewGetHudRows();
 
 // GmViewWindows.cpp
 void GmViewReopenWindows();
-void GmViewLabelWindows();                      // with their keys
-void GmViewCloseWindows();                      // all that can be
+void GmViewUpdateHotkeyTexts();                 // updates the keys in their titles
+void GmViewCloseWindows();                      // except the trade window
 void GmViewCloseNpcWindows();
-void GmViewArrangeBags();                       // and what stands beside them
-bool GmViewToggleByCommand(u32 command);        // false: no window has that key
+void GmViewArrangeBags();                       // and the windows next to them
+bool GmViewToggleByCommand(u32 command);        // false: the command doesn't belong to a window
 void GmViewRunMenuCommand(u32 command);
 void GmViewToggleWorldMap();
 void GmViewOnWorldMapOpened();
@@ -97,18 +100,18 @@ intptr_t GmViewOnWindowNotify(const FrameNotify& notify);
 void GmViewApplyPrefs();
 void GmViewShowNames();
 void GmViewCreatePlates();
-void GmViewShowTitle();                         // unless it still waits for something
+void GmViewShowTitle();                         // unless it has to wait for a cinematic or for the guild's data
 void GmViewOfferIntro();
 void GmViewSetScreenEffect(u32 preset, f32 intensity);
-constexpr u32 GM_SCREEN_EFFECTS = 9;
+constexpr u32 GM_SCREEN_EFFECT_COUNT = 9;
 
 // GmViewNotices.cpp
-void GmViewGreet();                             // what the player should know when a map begins
+void GmViewPostNotices();                       // posts what is new when the player arrives in a map
 void GmViewFadeError();
-void GmViewNoteMet(u32 player, u32 friendType);
+void GmViewAddRecentContact(u32 player, u32 friendType);    // adds the player to the list of recent contacts
 
 // GmViewInput.cpp
-bool GmViewOnMouse(u32 message, FrameArg a);    // false: it is no message of the mouse
+bool GmViewOnMouse(u32 message, FrameArg a);    // false: not a mouse message
 void GmViewUpdateHover();
 void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves = false);
 
@@ -118,10 +121,10 @@ void GmViewOnKeyDown(const FrameKeyMsg& key);
 void GmViewOnKeyUp(u32 command);
 
 // GmViewItems.cpp
-s32  GmViewAnswerItemDrag(const FrameDragMsg& drag);        // GmDropAnswer
+s32  GmViewAnswerItemDrag(const FrameDragMsg& drag);        // returns a GmDropAnswer
 void GmViewDropOnGround(const FrameDragMsg& drag);
 void GmViewUpdateTradeButton();
-bool GmViewOnItemNotify(const FrameNotify& notify);         // false: not from one of its children
+bool GmViewOnItemNotify(const FrameNotify& notify);         // false: the other modules handle it, too
 
 // GmViewDev.cpp
 void GmViewRegisterDevKeys();

@@ -77,7 +77,7 @@ void DropGold() {
 void DropItem(u32 item, bool isWarned = false) {
     constexpr u32 drop = 806, howMany = 807, whileTrading = 1111, afterTrading = 1112, waryMs = 60'000;
     const bool isTrading = GmViewTell(TRADE_WINDOW, TRADE_WINDOW_IS_OPEN);
-    const bool isWary = isTrading || (g_view.tradeEnded && TimeGetMs() - *g_view.tradeEnded < waryMs);
+    const bool isWary = isTrading || (g_view.tradeEndMs && TimeGetMs() - *g_view.tradeEndMs < waryMs);
     if (isWary && !isWarned)
         Ask(GM_CHILD_ASK_DROP, isTrading ? whileTrading : afterTrading, item, FRAME_STYLE_POPUP);
     else if (ItCliGetItemQuantity(item) > 1)
@@ -159,7 +159,7 @@ void OnTradeBegun(const TradeBegunMsg& trade) {
     constexpr u32 knock = 134899;
     if (GmViewGetWindow(GM_WINDOW_TRADE) || !CharCliGetPlayerName(trade.partner))
         return TrdCliCancel();                      // or no other could begin
-    GmViewNoteMet(trade.partner, FRIEND_TRADE_MET);
+    GmViewAddRecentContact(trade.partner, FRIEND_TRADE_MET);
     GmViewOpenWindow(GM_WINDOW_TRADE, &trade);
     if (!trade.isRequest)
         return ShowTrade();
@@ -205,34 +205,34 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_UPGRADE_REQUESTED,
      [](FrameArg a, FrameArg) {
          const auto& wanted = a.Ref<const UpgradeRequest>();
-         if (g_view.upgradeBegun.IsPending() || !ItCliItemExists(wanted.target))
+         if (g_view.pendingUpgrade.IsPending() || !ItCliItemExists(wanted.target))
              return;                                // the answers don't say what they are about
          if (const HFrame last = GmViewGetWindow(GM_WINDOW_UPGRADE))
              FrameClose(last);                      // the server would take its answer for this one's
          g_view.upgrade = wanted;
-         g_view.upgradeBegun.Request(true);
+         g_view.pendingUpgrade.Request(true);
          ItCliStartUpgrade(ItCliGetItemOwner(wanted.target), wanted.target);
      }},
     {UI_MSG_UPGRADE_OPENED,
      [](FrameArg a, FrameArg) {
          const auto [grade, target, component] = g_view.upgrade;
          g_view.upgradeResult = a.Ref<const ItemSessionMsg>().item;
-         g_view.upgradeBegun.Request(true);         // the next answer may take as long again
+         g_view.pendingUpgrade.Request(true);       // the next answer may take as long again
          ItCliItemExists(component) ? ItCliApplyUpgrade(grade, component) : ItCliCancelUpgrade();
      }},
     {UI_MSG_UPGRADE_APPLIED,
      [](FrameArg, FrameArg) {
          const auto [grade, target, component] = g_view.upgrade;
          const InvUpgradeRecord upgrade = {target, grade, g_view.upgradeResult, component};
-         g_view.upgradeBegun.Reset();
+         g_view.pendingUpgrade.Reset();
          GmViewOpenWindow(GM_WINDOW_UPGRADE, &upgrade);
      }},
     {UI_MSG_UPGRADE_CLOSED,
      [](FrameArg, FrameArg) {
-         g_view.upgradeBegun.Reset();
+         g_view.pendingUpgrade.Reset();
          GmViewCloseWindow(GM_WINDOW_UPGRADE);
      }},
-    {UI_MSG_UPGRADE_REFUSED, [](FrameArg, FrameArg) { g_view.upgradeBegun.Reset(); }},
+    {UI_MSG_UPGRADE_REFUSED, [](FrameArg, FrameArg) { g_view.pendingUpgrade.Reset(); }},
 
     {UI_MSG_TOME_OFFER,
      [](FrameArg a, FrameArg) {
@@ -318,7 +318,7 @@ void GmViewUpdateTradeButton() {
     const u32 target = AgentViewGetSelection();
     const bool canTrade = AgentViewGetPlayerNumber(target) && target != CharCliGetOwnAgentId() &&
                           AgentViewGetAllegiance(target) != CHAR_RELATION_ENEMY;
-    GmViewSetHidden(GM_CHILD_TRADE_BUTTON, GM_HIDE_OWN, !canTrade || GmViewGetWindow(GM_WINDOW_TRADE));
+    GmViewSetHidden(GM_CHILD_TRADE_BUTTON, GM_HIDE_UNUSED, !canTrade || GmViewGetWindow(GM_WINDOW_TRADE));
 }
 
 bool GmViewOnItemNotify(const FrameNotify& notify) {
@@ -364,7 +364,7 @@ bool GmViewOnItemNotify(const FrameNotify& notify) {
         if (code == FRAME_NOTIFY_DESTROYING)
             GmViewUpdateTradeButton();
         else if (code == TRADE_WINDOW_NOTIFY_OVER)
-            g_view.tradeEnded = TimeGetMs();
+            g_view.tradeEndMs = TimeGetMs();
         else if (code == TRADE_WINDOW_NOTIFY_AGREED)
             ShowTrade();
         return false;                               // to what is done for every window

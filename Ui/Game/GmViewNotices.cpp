@@ -265,7 +265,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_PARTY_PLAYER_ADDED,
      [](FrameArg a, FrameArg) {
          if (const auto& added = a.Ref<const PartyMemberMsg>(); added.party == PARTY_OWN)
-             GmViewNoteMet(added.member, FRIEND_PARTY_MET);
+             GmViewAddRecentContact(added.member, FRIEND_PARTY_MET);
      }},
     {UI_MSG_SEARCH_REQUEST_RECEIVED,
      [](FrameArg a, FrameArg) {
@@ -279,7 +279,7 @@ constexpr GmViewHandler HANDLERS[] = {
 
 const std::span<const GmViewHandler> GmViewNoticeHandlers = HANDLERS;
 
-void GmViewGreet() {
+void GmViewPostNotices() {
     UiChatPostNotices();
     static constexpr struct { u32 kind, text; } invitations[] = {{2, 32923}, {0, 32921}, {1, 32922}};
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
@@ -299,7 +299,7 @@ void GmViewFadeError() {
         FrameAnimateAlpha(popup, FRAME_FADE_DESTROY, 1, 0, ERROR_SECONDS);
 }
 
-void GmViewNoteMet(u32 player, u32 friendType) {
+void GmViewAddRecentContact(u32 player, u32 friendType) {
     const char16_t* shown = CharCliGetPlayerPlainName(player);
     if (!shown || !*shown || player == MsCliGetPlayerNumber())
         return;

@@ -209,7 +209,7 @@ void CreatePartyWindow() {
     if (MsCliIsObserving() ? !PyCliStateHasFlag100() : !PyCliGetOwnPartyId())
         return;
     if (MsCliIsObserving())
-        GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_OWN, !PrGetFlag(PrFlagObserverParty));
+        GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_UNUSED, !PrGetFlag(PrFlagObserverParty));
     const HFrame party = GmViewCreateChild(GM_CHILD_PARTY, FRAME_STYLE_WINDOW, PtFrameProc, {}, u"Party");
     if (GmViewGetWindow(GM_WINDOW_SELECT_MISSION))
         FrameSendMessage(party, PT_FRAME_SET_CHOOSING, true);
@@ -222,7 +222,7 @@ void TogglePartyWindow() {
     if (MsCliIsObserving()) {
         const bool show = !PrGetFlag(PrFlagObserverParty);
         PrSetFlag(PrFlagObserverParty, show);
-        GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_OWN, !show);
+        GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_UNUSED, !show);
         if (show && !party)
             CreatePartyWindow();
     } else if (!party) {
@@ -236,7 +236,7 @@ void TogglePartyWindow() {
 
 void OnPartyChanged() {
     for (const PartyPlayer& member : PyCliGetPlayers(PARTY_OWN))
-        GmViewNoteMet(member.player, FRIEND_PARTY_MET);
+        GmViewAddRecentContact(member.player, FRIEND_PARTY_MET);
     CreatePartyWindow();
     GmHeroSlotSync();
     for (u32 slot = 0; slot < GM_HERO_SLOTS; ++slot)
@@ -344,7 +344,7 @@ void OnVendorOffer(const VendorOffer& offer) {
     if (offer.isNew) {
         GmViewCloseWindow(window);
         GmViewCloseNpcWindows();
-        g_view.talkingTo = offer.agent;
+        g_view.talkingAgent = offer.agent;
     }
     const bool wasOpen = GmViewGetWindow(window);
     const HFrame frame = GmViewOpenWindow(window);
@@ -366,7 +366,7 @@ void OnVendorOffer(const VendorOffer& offer) {
 void OpenNpcWindow(u32 window, u32 agent, FrameArg param) {
     GmViewCloseNpcWindows();
     GmViewOpenWindow(window, param);
-    g_view.talkingTo = agent;
+    g_view.talkingAgent = agent;
 }
 
 void OpenCredits() {
@@ -391,7 +391,7 @@ void CloseWorldMap() {
     FrameKillTimer(g_view.frame, GM_TIMER_WORLD_MAP);
     g_view.worldMap = GmViewState::WorldMap::Closed;
     GmViewHideGroup(GM_HIDE_WORLD_MAP, false);
-    GmWalkTakeHeldKeys();
+    GmWalkReadHeldKeys();
     if (const HFrame map = GmViewChildFrame(GM_CHILD_WORLD_MAP)) {
         FrameSendMessage(map, MAP_WORLD_SET_SHOWN, false);
         IgnoreMouse(map);                               // a click is for the world again
@@ -537,7 +537,7 @@ constexpr GmViewHandler HANDLERS[] = {
              return;
          ShowHeroCommander(hero.hero, false);
          GmHeroSlotRemove(hero.hero);
-         GmViewLabelWindows();
+         GmViewUpdateHotkeyTexts();
      }},
     {UI_MSG_PARTY_BATTLE,
      [](FrameArg a, FrameArg) {
@@ -548,7 +548,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_PARTY_ENTRY_PENDING,
      [](FrameArg a, FrameArg) {
          if (MsCliGetInstanceType() == MS_OUTPOST && MsCliGetMapFlags() & MAP_NO_PARTIES)
-             GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_OWN, bool(a));
+             GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_UNUSED, bool(a));
          if (!a && PyCliIsBattleEntered())
              ShowPartyBattle(true);
      }},
@@ -665,7 +665,7 @@ void GmViewReopenWindows() {
     }
 }
 
-void GmViewLabelWindows() {
+void GmViewUpdateHotkeyTexts() {
     for (u32 window = 0; window < GM_WINDOW_COUNT; ++window)
         Label(window);
 }

@@ -82,7 +82,7 @@ void ShakeFrom(const ShakeMsg& shake, const Vec3& source) {
 
 // The dead see none: it waits until they are raised.
 void OnScreenEffect(const ScreenEffectMsg& effect) {
-    if (effect.preset >= GM_SCREEN_EFFECTS)
+    if (effect.preset >= GM_SCREEN_EFFECT_COUNT)
         return;
     g_view.screenEffect = effect;
     if (!GmCamGetRequest(GM_CAM_DEAD))
@@ -126,7 +126,7 @@ void OnCinematic(bool runs) {
         GmWalkStopAutorun();
         GmLabelRemoveAll();
     } else {
-        GmWalkTakeHeldKeys();
+        GmWalkReadHeldKeys();
         GmViewOfferIntro();
         if (std::exchange(g_view.titleAwaitsCinematic, false))
             GmViewShowTitle();
@@ -295,8 +295,8 @@ void GmViewSetScreenEffect(u32 preset, f32 intensity) {
         {0.7f, 1.04f, 0.02f, 1.6f, 1, 0.75f, 0xFFED5F12},   {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFF009543},
         {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFFFC7878},
     };
-    static_assert(std::size(presets) == GM_SCREEN_EFFECTS);
-    if (!PostProcManagerIsReady() || preset >= GM_SCREEN_EFFECTS)
+    static_assert(std::size(presets) == GM_SCREEN_EFFECT_COUNT);
+    if (!PostProcManagerIsReady() || preset >= GM_SCREEN_EFFECT_COUNT)
         return;
     if (!(intensity > 0))
         return PostProcManagerFadeOut(1);

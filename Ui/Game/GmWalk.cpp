@@ -62,8 +62,8 @@ constexpr struct { u32 plus, minus; s32 Held::*keys; } KEY_PAIRS[] = {
 
 u32  Since(u32 time) { return TimeGetMs() - time; }
 u32  Subject() { return s_player ? CharCliGetPlayerAgentId(s_player) : 0; }
-Vec2 Position() { return CamFlat(AgentViewGetPosition(Subject())); }
-Vec2 ViewDirection() { return Vec2Normalize(CamFlat(GmCamGetViewVector(false))); }
+Vec2 Position() { return CamToVec2(AgentViewGetPosition(Subject())); }
+Vec2 ViewDirection() { return Vec2Normalize(CamToVec2(GmCamGetViewVector(false))); }
 
 // The server hears only of some moves: small corrections are the client's alone.
 void Move(Vec2 direction, f32 distance, const Input& input, bool reports) {
@@ -137,7 +137,7 @@ Input ReadKeys() {
 f32 RampTurn(const Input& input, f32 seconds) {
     f32& time = s_walk.turningSeconds;
     const f32 before = time;
-    time = !input.turn ? 0 : input.Moves() ? time + seconds : CAM_NEVER;
+    time = !input.turn ? 0 : input.Moves() ? time + seconds : CAM_INFINITE;
     return input.turn * (!input.Moves() || before >= 1 ? 1 : before < 0.5f ? 0.425f : before < 0.75f ? 0.565f : 0.752f);
 }
 
@@ -279,7 +279,7 @@ bool GmWalkKeyUp(u32 command) {
     return false;
 }
 
-void GmWalkTakeHeldKeys() {
+void GmWalkReadHeldKeys() {
     if (!FrameGetFocus())                       // else they were typed
         for (const auto& [plus, minus, keys] : KEY_PAIRS)
             s_walk.*keys = s32(GmCommandIsHeld(plus)) - s32(GmCommandIsHeld(minus));
