@@ -131,7 +131,7 @@ void GmCamReset() {
 
 void GmCamSetRequest(u32 request, bool on) {
     static constexpr u32 byPriority[] = {GM_CAM_FREE, GM_CAM_WATCH_GROUP, GM_CAM_WATCH,         GM_CAM_CINEMATIC,
-                                         GM_CAM_DEAD, GM_CAM_CANNON,          GM_CAM_WALK_BY_MOUSE, GM_CAM_WALK_BY_KEYS};
+                                         GM_CAM_DEAD, GM_CAM_CANNON,      GM_CAM_WALK_BY_MOUSE, GM_CAM_WALK_BY_KEYS};
     ASSERT(request < GM_CAM_REQUEST_COUNT);
     s_camera.requests[request] = on;
     const auto* winner = std::ranges::find_if(byPriority, GmCamGetRequest);
