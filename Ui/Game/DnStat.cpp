@@ -13,11 +13,16 @@
 
 namespace {
 
-bool s_isAllowed = true, s_isTracking = false;
+bool s_isDownloadAllowed = true, s_isTrackingDownload = false;
 
-void SetTracking(bool on) {
-    if (std::exchange(s_isTracking, on) != on)
-        on ? DnTrackStart(false, false) : DnTrackStop();
+void SetTrackingDownload(bool on) {
+    if (s_isTrackingDownload == on)
+        return;
+    s_isTrackingDownload = on;
+    if (on)
+        DnTrackStart(false, false);
+    else
+        DnTrackStop();
 }
 
 class CIndicator : public CUiPage {
@@ -32,26 +37,34 @@ public:
 
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 lingerSeconds = 3;
-        if (s_isAllowed && DnIsActive())
-            SetTracking(true);
-        const u64 bytes = s_isTracking ? DnPoll() : 0;
-        m_quietSeconds = std::exchange(m_bytes, bytes) == bytes && !DnIsActive() ? m_quietSeconds + tick.raw : 0;
-        if (m_quietSeconds > lingerSeconds)
-            SetTracking(false);
-        if (std::exchange(m_showsDownload, s_isTracking) != s_isTracking)
+        if (s_isDownloadAllowed && DnIsActive())
+            SetTrackingDownload(true);
+        const u64 bytes = s_isTrackingDownload ? DnPoll() : 0;
+        const bool isIdle = bytes == m_bytes && !DnIsActive();
+        m_bytes = bytes;
+        m_idleSeconds = isIdle ? m_idleSeconds + tick.raw : 0;
+        if (m_idleSeconds > lingerSeconds)
+            SetTrackingDownload(false);
+        if (std::exchange(m_showsDownload, s_isTrackingDownload) != s_isTrackingDownload)
             FrameInvalidate(frame);
     }
 
     void OnTimer(const FrameTimerMsg&) override {
         constexpr u32 slowMs = 250, badMs = 750, silenceMs = 1250;
-        u32 latest = 0, mean = 0;
-        GcGetLatency(&latest, &mean);
-        if (latest && AgGetSilence() >= silenceMs)          // nobody measures a line that is dead
-            latest = std::max(latest, AgGetSilence());
-        const u32 level = !latest && !mean ? UNKNOWN : latest < slowMs ? 0 : latest < badMs ? 1 : 2;
-        if (std::exchange(m_level, level) != level)
+        u32 latestMs = 0, meanMs = 0;
+        GcGetLatency(&latestMs, &meanMs);
+        if (latestMs && AgGetSilence() >= silenceMs)        // a silent connection isn't measured
+            latestMs = std::max(latestMs, AgGetSilence());
+        u32 quality = GOOD;
+        if (!latestMs && !meanMs)
+            quality = UNKNOWN;
+        else if (latestMs >= badMs)
+            quality = BAD;
+        else if (latestMs >= slowMs)
+            quality = SLOW;
+        if (std::exchange(m_quality, quality) != quality)
             FrameInvalidate(frame);
-        UiTipSetText(frame, Describe(latest, mean));
+        UiTipSetText(frame, DescribeConnection(latestMs, meanMs));
         FrameSetTimer(frame, 0, 1);
     }
 
@@ -59,37 +72,37 @@ public:
         if (!UiIsBuilding(content, 0))
             return;
         UiMesh light;
-        if (m_level != UNKNOWN)
-            light.AddRect(content.client, UiTexels({16 * f32(m_level), 0}, {16, 16}, {64, 16}));
+        if (m_quality != UNKNOWN)
+            light.AddRect(content.client, UiTexels({16 * f32(m_quality), 0}, {16, 16}, {64, 16}));
         light.Draw(frame, UiMaterialFromFile(GM_FILE_CONNECTION).get(), 0);
         if (m_showsDownload)
             UiDrawImage(frame, content.client, GM_FILE_DOWNLOADING, {16, 16}, 1);
     }
 
 private:
-    static constexpr u32 UNKNOWN = 3;
+    enum : u32 { GOOD, SLOW, BAD, UNKNOWN };    // index of the image; none for UNKNOWN
 
-    const char16_t* Describe(u32 latest, u32 mean) const {
+    const char16_t* DescribeConnection(u32 latestMs, u32 meanMs) const {
         enum : u32 { KILOBYTES = 47336, MEGABYTES, SERVER, LATENCY, FRAME_RATE = 47357, NEW_LINE = 2 };
         const char16_t* text =
             TextEncodeIdArgs(FRAME_RATE, {{TextNum1, GrPerfGet(GR_PERF_FRAMES, GR_PERF_PER_SECOND)}});
-        const auto add = [&text](u32 id, TextArgs args) {
+        const auto append = [&text](u32 id, TextArgs args) {
             text = TextAppendIdArgs(TextAppendId(TextAppendId(text, NEW_LINE), NEW_LINE), id, args);
         };
-        if (latest || mean)
-            add(LATENCY, {{TextNum1, latest}, {TextNum2, mean}});
+        if (latestMs || meanMs)
+            append(LATENCY, {{TextNum1, latestMs}, {TextNum2, meanMs}});
         if (const std::u16string address = DnStatGetServerAddress(); !address.empty())
-            add(SERVER, {{TextStr1, address.c_str()}});
+            append(SERVER, {{TextStr1, address.c_str()}});
         if (m_bytes >= DN_MEGABYTE)
-            add(MEGABYTES, {{TextNum1, u32(m_bytes / DN_MEGABYTE)}, {TextNum2, u32(m_bytes * 10 / DN_MEGABYTE % 10)}});
+            append(MEGABYTES, {{TextNum1, u32(m_bytes / DN_MEGABYTE)}, {TextNum2, u32(m_bytes * 10 / DN_MEGABYTE % 10)}});
         else if (m_bytes)
-            add(KILOBYTES, {{TextNum1, u32(m_bytes / 1024)}});
+            append(KILOBYTES, {{TextNum1, u32(m_bytes / 1024)}});
         return text;
     }
 
-    u32  m_level = UNKNOWN;
+    u32  m_quality = UNKNOWN;
     u64  m_bytes = 0;
-    f32  m_quietSeconds = 0;
+    f32  m_idleSeconds = 0;
     bool m_showsDownload = false;
 };
 
@@ -98,9 +111,9 @@ private:
 intptr_t DnStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CIndicator>(msg, a, b); }
 
 void IndicatorSetDownloadAllowed(bool on) {
-    s_isAllowed = on;
+    s_isDownloadAllowed = on;
     if (!on)
-        SetTracking(false);
+        SetTrackingDownload(false);
 }
 
 std::u16string DnStatGetServerAddress() {

@@ -14,11 +14,13 @@
 
 namespace {
 
-GrColor Tint(u32 agent) {
-    constexpr u32 onlyFoes = 0x20000, bystanders[] = {0x6E6F6E63, 0x6E6F6E6E};      // a map's flag, and groups
+// Returns the colour of the panel for an agent, or 0 for the default one.
+GrColor GetPanelColor(u32 agent) {
+    constexpr u32 colorsOnlyEnemies = 0x20000;      // a flag of the map
+    constexpr u32 neutralGroups[] = {0x6E6F6E63, 0x6E6F6E6E};
     if (MsCliGetInstanceType() == MS_OUTPOST || AgentViewGetKind(agent) != AV_KIND_CHARACTER || !AgExists(agent) ||
-        (MsCliGetMapFlags() & onlyFoes && AgentViewGetAllegiance(agent) != CHAR_RELATION_ENEMY) ||
-        std::ranges::count(bystanders, AgGetGroup(agent)))
+        (MsCliGetMapFlags() & colorsOnlyEnemies && AgentViewGetAllegiance(agent) != CHAR_RELATION_ENEMY) ||
+        std::ranges::count(neutralGroups, AgGetGroup(agent)))
         return 0;
     return (AgentViewGetAllegianceColor(agent, false) & 0xFFFFFF) | 0x80000000;
 }
@@ -39,7 +41,7 @@ intptr_t ClearButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return 0;
 }
 
-class CTarget : public CUiPage {
+class CTargetPanel : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
@@ -61,15 +63,15 @@ public:
 
     void Refresh() {
         const u32 agent = AgentViewGetEffectiveTarget();
-        const GrColor tint = Tint(agent);
+        const GrColor panelColor = GetPanelColor(agent);
         if (std::exchange(m_agent, agent) != agent && FrameIsShown(Child(CHILD_STATUS)))
             FrameAnimateAlpha(Child(CHILD_STATUS), FRAME_FADE_FROM_START, 0.65f, 1, 0.25f);
         Send(CHILD_STATUS, GM_STATUS_SET_AGENT, agent);
-        Send(CHILD_PANEL, UI_MSG_SET_BACKGROUND, tint);
+        Send(CHILD_PANEL, UI_MSG_SET_BACKGROUND, panelColor);
         CtlForEachChild(frame, [](HFrame child) { FrameShow(child, AgentViewGetSelection()); });
         FrameInvalidateLayout(frame);
     }
-    static constexpr UiMessage<CTarget> MESSAGES[] = {{UI_MSG_SELECTION_CHANGED, &CTarget::Refresh}};
+    static constexpr UiMessage<CTargetPanel> MESSAGES[] = {{UI_MSG_SELECTION_CHANGED, &CTargetPanel::Refresh}};
 
 private:
     enum : u32 { CHILD_STATUS, CHILD_PANEL, CHILD_CLEAR };
@@ -87,4 +89,6 @@ private:
 
 }  // namespace
 
-intptr_t GmAgentSelectionProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTarget>(msg, a, b); }
+intptr_t GmAgentSelectionProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CTargetPanel>(msg, a, b);
+}

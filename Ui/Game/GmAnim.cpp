@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr struct { const char16_t* heading; f32 left, width; } COLUMNS[] = {        // in fractions of the row
+// `left` and `width` are fractions of the row's width.
+constexpr struct { const char16_t* heading; f32 left, width; } COLUMNS[] = {
     {u"Agent", 0, 0.085f}, {u"Name", 0.1f, 0.335f}, {u"Sequence", 0.45f, 0.16f}, {u"Animation", 0.625f, 0.375f}};
 constexpr u32 COLUMN_COUNT = std::size(COLUMNS);
 
@@ -29,7 +30,7 @@ public:
     }
 
 private:
-    f32 m_height = 0;                           // the most so far, so that the list stays calm
+    f32 m_height = 0;                           // the maximum so far, so that rows don't jump
 };
 
 class CMonitor : public CUiPage {

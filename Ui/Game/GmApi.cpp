@@ -18,28 +18,29 @@ void GmApiApplyCameraPrefs() {
 }
 
 std::span<const GmListOrder> GmApiListOrder(u32 listKind) {
-    static constexpr GmListOrder tournaments[] = {{1, 0}, {0, 1}}, three[] = {{2, 2}, {0, 0}, {1, 1}};
+    static constexpr GmListOrder tournaments[] = {{1, 0}, {0, 1}}, threeEntries[] = {{2, 2}, {0, 0}, {1, 1}};
     static constexpr GmListOrder groupings[] = {{0, 0}, {1, 1}, {2, 2}, {3, 7}, {4, 3}, {5, 4}, {6, 5}, {7, 6}};
     switch (listKind) {
     case PrIntAutoTournPartySort: return tournaments;
     case PrIntSkillListSortMethod: return groupings;
     case PrIntSkillListFilterRarity:
-    case PrIntSkillListViewMode: return three;
+    case PrIntSkillListViewMode: return threeEntries;
     default: return {};
     }
 }
 
 u32 GmApiMapCategory(u32 map) {
-    constexpr u32 missionKind = 5, outpostKind = 10, threefoldMission = 38, noQuest = 1440, beginsWithQuest = 0x100;
-    if (map == threefoldMission) {
-        const auto isDone = [](u32 part) { return CharCliGetIdSet(1).Get(part) || CharCliGetIdSet(3).Get(part); };
-        return isDone(116) && isDone(117) && isDone(118) ? missionKind : outpostKind;
+    constexpr u32 missionCategory = 5, outpostCategory = 10, missionInThreeParts = 38;
+    constexpr u32 noQuest = 1440, startsWithQuest = 0x100;
+    if (map == missionInThreeParts) {
+        const auto isCompleted = [](u32 part) { return CharCliGetIdSet(1).Get(part) || CharCliGetIdSet(3).Get(part); };
+        return isCompleted(116) && isCompleted(117) && isCompleted(118) ? missionCategory : outpostCategory;
     }
     const MapRecord& record = ConstMissionGet(map);
-    const bool waits = (record.world == 4 || record.world == 5) && record.flags & beginsWithQuest &&
-                       !CharCliGetIdStateA(map) && record.quest != noQuest &&
-                       !CharCliGetQuestFlags().Get(record.quest);
-    return waits ? outpostKind : record.kind;
+    const bool isLocked = (record.world == 4 || record.world == 5) && record.flags & startsWithQuest &&
+                          !CharCliGetIdStateA(map) && record.quest != noQuest &&
+                          !CharCliGetQuestFlags().Get(record.quest);
+    return isLocked ? outpostCategory : record.kind;
 }
 
 f32 GmApiReadingTime(const char16_t* shownText) { return f32(std::u16string_view(shownText).size()) * 0.075f + 1; }
@@ -65,16 +66,16 @@ u32 GmApiUnlockTextId(u32 itemType, u32 itemFlags) {
     return TextIdNone;
 }
 
-static bool IsOwnDead() { return AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD; }
+static bool IsPlayerDead() { return AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD; }
 
 bool GmApiCanFollowPlayer(u32 player) {
     return MsCliIsObserving() || player == MsCliGetPlayerNumber() ||
-           (IsOwnDead() && PyCliFindPlayer(PARTY_OWN, player));
+           (IsPlayerDead() && PyCliFindPlayer(PARTY_OWN, player));
 }
 
 bool GmApiCanFollowAgent(u32 agent) {
     if (const u32 player = AgentViewGetPlayerNumber(agent))
         return GmApiCanFollowPlayer(player);
     return agent && (MsCliIsObserving() || agent == CharCliGetOwnAgentId() ||
-                     (IsOwnDead() && (PyCliFindHero(PARTY_OWN, agent) || PyCliFindHenchman(PARTY_OWN, agent))));
+                     (IsPlayerDead() && (PyCliFindHero(PARTY_OWN, agent) || PyCliFindHenchman(PARTY_OWN, agent))));
 }

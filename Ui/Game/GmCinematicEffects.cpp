@@ -19,11 +19,11 @@ namespace {
 
 constexpr u32 KEY_BARS = 'B';                   // with Control and Shift, for developers
 
-void Paint(HFrame image, GrColor color, u32 blend = UI_BLEND_OVER) {
+void SetSolidColor(HFrame image, GrColor color, u32 blend = UI_BLEND_OVER) {
     const HandlePtr<HGrTexture> texture(GrTextureCreateSolidDefault(color));
     const UiMaterial material = UiMaterialFromTexture(texture.get(), UiBlend(blend));
-    const CtlImage picture = {material.get(), {1, 1}, {}, 1, 1};
-    FrameSendMessage(image, CTL_IMG_SET, &picture);
+    const CtlImage solidImage = {material.get(), {1, 1}, {}, 1, 1};
+    FrameSendMessage(image, CTL_IMG_SET, &solidImage);
 }
 
 class CEffects : public CUiPage {
@@ -47,35 +47,35 @@ public:
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
-        const f32 width = screen.width, bar = GmCinematicBarHeight(screen.Size());
-        const auto centre = [&](u32 id, f32 room, f32 bottom) {
+        const f32 width = screen.width, barHeight = GmCinematicBarHeight(screen.Size());
+        const auto placeInCentre = [&](u32 id, f32 maxWidth, f32 bottom) {
             if (const HFrame child = Child(id)) {
-                const FrameSize size = FrameGetDesiredSize(child, {room, bar});
-                FrameSetRect(child, {(width - size.width) / 2, bottom + (bar - size.height) / 2}, size);
+                const FrameSize size = FrameGetDesiredSize(child, {maxWidth, barHeight});
+                FrameSetRect(child, {(width - size.width) / 2, bottom + (barHeight - size.height) / 2}, size);
             }
         };
         if (Child(CHILD_LOWER_BAR)) {
-            FrameSetRect(Child(CHILD_LOWER_BAR), {}, {width, bar});
-            FrameSetRect(Child(CHILD_UPPER_BAR), {0, screen.height - bar}, {width, bar});
+            FrameSetRect(Child(CHILD_LOWER_BAR), {}, {width, barHeight});
+            FrameSetRect(Child(CHILD_UPPER_BAR), {0, screen.height - barHeight}, {width, barHeight});
         }
         if (const HFrame skip = Child(CHILD_SKIP)) {
-            const FrameSize size = FrameGetDesiredSize(skip, {width, bar});
+            const FrameSize size = FrameGetDesiredSize(skip, {width, barHeight});
             FrameSetRect(skip, {width - size.width, 0}, size);
         }
-        centre(CHILD_VOTES, width, screen.height - bar);
-        centre(CHILD_CAPTION, 0.8f * width, 0);
+        placeInCentre(CHILD_VOTES, width, screen.height - barHeight);
+        placeInCentre(CHILD_CAPTION, 0.8f * width, 0);
     }
 
     void Begin(FrameArg hasScript) {
         constexpr u32 skip = 755, waitTitle = 47340, waitSubtitle = 47341;
-        constexpr f32 untilTheEnd = 5000;
+        constexpr f32 maxSeconds = 5000;    // End closes the label earlier
         FrameSetPriority(AddButton(CHILD_SKIP, skip, u32(FRAME_STYLE_SIZE_PARENT) | CTL_BTN_CANCEL), 2);
         FrameSetPriority(AddText(CHILD_VOTES, nullptr, FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN), 2);
         SetBars(true);
-        if (!hasScript) {                       // the others watch one that this player has come too late for
+        if (!hasScript) {                       // the cinematic started before this player arrived
             FadeTo({0});
             GmLabelShow(frame, CHILD_WAITING,
-                        {TextEncodeId(waitTitle), TextEncodeId(waitSubtitle), false, untilTheEnd, UI_WHITE});
+                        {TextEncodeId(waitTitle), TextEncodeId(waitSubtitle), false, maxSeconds, UI_WHITE});
         }
     }
     void End() {
@@ -147,7 +147,7 @@ private:
             if (on) {
                 const HFrame bar = FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, CtlImgProc);
                 FrameSetPriority(bar, 1);
-                Paint(bar, UI_BLACK);
+                SetSolidColor(bar, UI_BLACK);
             }
         }
     }
@@ -159,7 +159,7 @@ private:
             FrameSetAlpha(veil, 0);
             FrameSetPriority(veil, -1);
         }
-        Paint(veil, fade.color, fade.stageOperation);
+        SetSolidColor(veil, fade.color, fade.stageOperation);
         if (fade.seconds > 0)
             FrameAnimateAlpha(veil, 0, 0, 1, fade.seconds);
         else

@@ -21,7 +21,7 @@ enum Announcement : u32 { ANNOUNCE_DEAD = 0, ANNOUNCE_FOLLOWING = 3, ANNOUNCE_TA
 bool IsDead(u32 agent) { return AgentViewGetStateFlags(agent) & AV_STATE_DEAD; }
 bool IsLiving(u32 agent) { return AgentViewGetKind(agent) == AV_KIND_CHARACTER && !IsDead(agent); }
 
-intptr_t Fill(HFrame frame, const FrameDrawPartMsg& part, GrColor color) {
+intptr_t FillPart(HFrame frame, const FrameDrawPartMsg& part, GrColor color) {
     CtlFillRect(frame, part.rect, color, u32(part.layer));
     return 0;
 }
@@ -33,11 +33,11 @@ intptr_t ButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return FrameDefaultProc(msg, a, b);
     const auto& draw = a.Ref<const FrameDrawPartMsg>();
     switch (draw.part) {
-    case UI_MENU_PART_OPEN: return Fill(msg.frame, draw, 0xFF404040);
-    case UI_MENU_PART_CLOSED: return Fill(msg.frame, draw, 0xFF808080);
-    case UI_MENU_PART_LIT: return Fill(msg.frame, draw, 0x80FFFFFF);
-    case UI_MENU_PART_ICON_OPEN: return Fill(msg.frame, draw, 0x808080FF);
-    case UI_MENU_PART_ICON_CLOSED: return Fill(msg.frame, draw, 0x8080FF80);
+    case UI_MENU_PART_OPEN: return FillPart(msg.frame, draw, 0xFF404040);
+    case UI_MENU_PART_CLOSED: return FillPart(msg.frame, draw, 0xFF808080);
+    case UI_MENU_PART_LIT: return FillPart(msg.frame, draw, 0x80FFFFFF);
+    case UI_MENU_PART_ICON_OPEN: return FillPart(msg.frame, draw, 0x808080FF);
+    case UI_MENU_PART_ICON_CLOSED: return FillPart(msg.frame, draw, 0x8080FF80);
     }
     return 0;
 }
@@ -52,7 +52,7 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == UI_MENU_NOTIFY_FILL)
-            Fill();
+            FillMenu();
         else if (notify.code == UI_MENU_NOTIFY_CHOSEN && notify.a.U32() == ENTRY_CALL)
             GmCoreActionCall(m_agent);
         else if (notify.code == UI_MENU_NOTIFY_CHOSEN)
@@ -60,8 +60,8 @@ public:
     }
 
     void SetAgent(FrameArg a) {
-        const u32 before = std::exchange(m_agent, a.U32());
-        if (before != m_agent && m_agent)
+        const u32 previousAgent = std::exchange(m_agent, a.U32());
+        if (previousAgent != m_agent && m_agent)
             FrameSendMessage(m_menu, UI_MENU_REFILL);
     }
     static constexpr UiMessage<CActionMenu> MESSAGES[] = {{GM_CORE_ACTION_SET_AGENT, &CActionMenu::SetAgent}};
@@ -69,18 +69,18 @@ public:
 private:
     static constexpr u32 ENTRY_CALL = GM_ACTION_NONE + 1;
 
-    void Fill() {
+    void FillMenu() {
         enum : u32 { ATTACK = 38887, CALL, NOTHING, FOLLOW, WALK_TO, TALK, PICK_UP, TRADE, USE };
-        const auto add = [this](u32 message, u32 entry, u32 text) {
+        const auto addEntry = [this](u32 message, u32 entry, u32 text) {
             const UiDropMenuItem item = {entry, TextEncodeId(text)};
             FrameSendMessage(m_menu, message, &item);
         };
         if (!AgentViewGetKind(m_agent) || MsCliIsObserving())
-            return add(UI_MENU_ADD_GREY, GM_ACTION_NONE, NOTHING);
+            return addEntry(UI_MENU_ADD_GREY, GM_ACTION_NONE, NOTHING);
         const u32 texts[] = {ATTACK, IsLiving(m_agent) ? FOLLOW : WALK_TO, TALK, PICK_UP, TRADE, USE};
         for (GmCoreAction action : GmCoreActionList(m_agent))
-            add(UI_MENU_ADD, action, texts[action]);
-        add(UI_MENU_ADD, ENTRY_CALL, CALL);
+            addEntry(UI_MENU_ADD, action, texts[action]);
+        addEntry(UI_MENU_ADD, ENTRY_CALL, CALL);
     }
 
     HFrame m_menu = 0;
@@ -116,12 +116,13 @@ GmCoreAction GmCoreActionDefault(u32 agent) {
 }
 
 std::vector<GmCoreAction> GmCoreActionList(u32 agent) {
-    const u32 own = CharCliGetOwnAgentId();
-    if (!AgentViewGetKind(agent) || MsCliIsObserving() || agent == own || IsDead(own))
+    const u32 ownAgent = CharCliGetOwnAgentId();
+    if (!AgentViewGetKind(agent) || MsCliIsObserving() || agent == ownAgent || IsDead(ownAgent))
         return {};
     std::vector<GmCoreAction> actions = {GM_ACTION_MOVE_TO};
-    if (const GmCoreAction usual = GmCoreActionDefault(agent); usual != GM_ACTION_MOVE_TO && usual != GM_ACTION_NONE)
-        actions.insert(actions.begin(), usual);
+    const GmCoreAction defaultAction = GmCoreActionDefault(agent);
+    if (defaultAction != GM_ACTION_MOVE_TO && defaultAction != GM_ACTION_NONE)
+        actions.insert(actions.begin(), defaultAction);
     if (AgentViewGetPlayerNumber(agent) && AgentViewGetAllegiance(agent) != CHAR_RELATION_ENEMY)
         actions.push_back(GM_ACTION_TRADE);
     return actions;
@@ -130,10 +131,10 @@ std::vector<GmCoreAction> GmCoreActionList(u32 agent) {
 void GmCoreActionPerform(GmCoreAction action, u32 agent, bool neverCalls) {
     if (!AgentViewGetKind(agent) || !AgExists(agent))
         return;
-    const bool calls = !neverCalls && GmCommandIsHeld(GM_KEY_SHOW_TARGETS);
+    const bool callsTarget = !neverCalls && GmCommandIsHeld(GM_KEY_SHOW_TARGETS);
     switch (action) {
     case GM_ACTION_ATTACK:
-        CharCliSendAgentAction(agent, calls);
+        CharCliSendAgentAction(agent, callsTarget);
         if (agent == AgentViewGetSecondaryTarget())
             AgentViewSelect(agent);
         return;
@@ -142,13 +143,13 @@ void GmCoreActionPerform(GmCoreAction action, u32 agent, bool neverCalls) {
             CharCliSendAgentFollow(agent);
         else
             GmWalkTo(AgGetPosition(agent));
-        if (calls)
+        if (callsTarget)
             CharCliSendRequest40(ANNOUNCE_FOLLOWING, agent);
         return;
-    case GM_ACTION_TALK: return CharCliSendAgentAction2(agent, calls);
-    case GM_ACTION_PICK_UP: return CharCliSendAgentAction3(agent, calls);
+    case GM_ACTION_TALK: return CharCliSendAgentAction2(agent, callsTarget);
+    case GM_ACTION_PICK_UP: return CharCliSendAgentAction3(agent, callsTarget);
     case GM_ACTION_TRADE: return FrameBroadcastMessage(UI_MSG_TRADE_WANTED, agent);
-    case GM_ACTION_USE: return CharCliSendAgentAction5(agent, calls);
+    case GM_ACTION_USE: return CharCliSendAgentAction5(agent, callsTarget);
     case GM_ACTION_NONE: return;
     }
 }

@@ -8,10 +8,11 @@
 
 namespace {
 
+// The first two are also the child ids of the texts that fade in.
 enum : u32 { TIMER_TITLE, TIMER_SUBTITLE, TIMER_END };
-HFrame s_living = 0;                            // the one that hasn't been sent away
+HFrame s_activeLabel = 0;                       // the label that isn't fading out
 
-struct Params {
+struct LabelParams {
     CaptionMsg caption;
     f32 delay;
 };
@@ -20,7 +21,7 @@ class CLabel : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 titleFont = 10, style = u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
-        const auto& [caption, delay] = param.Ref<const Params>();
+        const auto& [caption, delay] = param.Ref<const LabelParams>();
         const std::optional<GrColor> color = caption.color ? std::optional(caption.color) : std::nullopt;
         UiIgnoreMouse(frame);
         UiStyleText(AddText(TIMER_TITLE, caption.title, style), titleFont, color);
@@ -33,8 +34,8 @@ public:
         FrameSetTimer(frame, TIMER_END, delay + (caption.seconds > 0 ? caption.seconds : 4));
     }
     void OnDestroy() override {
-        if (s_living == frame)
-            s_living = 0;
+        if (s_activeLabel == frame)
+            s_activeLabel = 0;
     }
 
     void OnTimer(const FrameTimerMsg& timer) override {
@@ -55,12 +56,12 @@ public:
     }
 };
 
-HFrame Show(HFrame parent, u32 childId, const Params& params) {
+HFrame ShowLabel(HFrame parent, u32 childId, const LabelParams& params) {
     GmLabelRemoveAll();
-    return s_living = FrameCreate(parent, FRAME_STYLE_FILL, childId, UiCtlInstance<CLabel>, &params);
+    return s_activeLabel = FrameCreate(parent, FRAME_STYLE_FILL, childId, UiCtlInstance<CLabel>, &params);
 }
 
-const char16_t* NameGuild(const char16_t* name, const char16_t* tag) {
+const char16_t* FormatGuildName(const char16_t* name, const char16_t* tag) {
     constexpr u32 nameAndTag = 510;
     return name && tag ? TextEncodeIdArgs(nameAndTag, {{TextStr1, name}, {TextStr2, tag}}) : nullptr;
 }
@@ -68,34 +69,35 @@ const char16_t* NameGuild(const char16_t* name, const char16_t* tag) {
 }  // namespace
 
 HFrame GmLabelShow(HFrame parent, u32 childId, const CaptionMsg& caption) {
-    return Show(parent, childId, {caption, 0});
+    return ShowLabel(parent, childId, {caption, 0});
 }
 
 void GmLabelShowMapTitle(HFrame parent, u32 childId) {
-    constexpr u32 wilds[] = {2, 14, 18}, mapWithoutTitle = 646, heldBy = 33061;
-    static constexpr u32 kinds[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
-                                    32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
+    constexpr u32 combatKindsWithTitle[] = {2, 14, 18}, mapWithoutTitle = 646, controlledBy = 33061;
+    static constexpr u32 kindTexts[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
+                                        32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
     const u32 map = MsCliGetMapId(), kind = GmApiMapCategory(map);
     const MapRecord& record = ConstMissionGet(map);
     if (map == mapWithoutTitle || record.name == TextIdNone ||
-        (MsCliGetInstanceType() != MS_OUTPOST && !std::ranges::count(wilds, kind)))
+        (MsCliGetInstanceType() != MS_OUTPOST && !std::ranges::count(combatKindsWithTitle, kind)))
         return;
 
     CaptionMsg caption = {TextEncodeId(record.name), nullptr, kind == MAP_KIND_GUILD_HALL, 6, 0};
-    if (kind < std::size(kinds) && kinds[kind])
-        caption.subtitle = TextEncodeId(kinds[kind]);
+    if (kind < std::size(kindTexts) && kindTexts[kind])
+        caption.subtitle = TextEncodeId(kindTexts[kind]);
     if (const u32 guild = kind == MAP_KIND_GUILD_HALL ? GuCliGetMapGuildIndex() : 0)
-        caption.subtitle = NameGuild(GuCliGetGuildName(guild), GuCliGetGuildTag(guild));
-    if (const GuildHallRecord* holder = record.hallLevel && caption.subtitle ? GuCliFindHallRecord(map) : nullptr) {
+        caption.subtitle = FormatGuildName(GuCliGetGuildName(guild), GuCliGetGuildTag(guild));
+    const GuildHallRecord* owner = record.hallLevel && caption.subtitle ? GuCliFindHallRecord(map) : nullptr;
+    if (owner) {
         caption.subtitle = TextEncodeIdArgs(
-            heldBy, {{TextCoded1, caption.subtitle}, {TextCoded2, NameGuild(holder->name, holder->tag)}});
+            controlledBy, {{TextCoded1, caption.subtitle}, {TextCoded2, FormatGuildName(owner->name, owner->tag)}});
         caption.isSubtitleBig = true;
     }
-    Show(parent, childId, {caption, 3});
+    ShowLabel(parent, childId, {caption, 3});
 }
 
 void GmLabelRemoveAll() {
-    const HFrame label = std::exchange(s_living, 0);
+    const HFrame label = std::exchange(s_activeLabel, 0);
     if (!label)
         return;
     for (u32 timer : {TIMER_TITLE, TIMER_SUBTITLE, TIMER_END})

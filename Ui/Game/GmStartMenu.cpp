@@ -101,11 +101,11 @@ public:
         Send(CHILD_HIGHLIGHT, SELECTION_SET_HOVER, a);
         return Send(CHILD_ICON, GM_ICON_SET_HIGHLIGHTED, a);
     }
-    void OnDragMove(FrameArg a) { GmMenuDrag::OnAnswer(frame, a.Ref<const FrameDragMsg>()); }
+    void OnDragMove(FrameArg a) { GmMenuDrag::ShowCursor(frame, a.Ref<const FrameDragMsg>()); }
     intptr_t OnDragEnd(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<const FrameDragMsg>();
         const HFrame view = FrameGetParent(FrameGetParent(FrameGetParent(frame)));
-        const GmMenuDrop drop = {FrameGetChildId(frame), GmMenuDrag::OnEnd(frame, drag, view)};
+        const GmMenuDrop drop = {FrameGetChildId(frame), GmMenuDrag::EndDrag(frame, drag, view)};
         return drag.answer ? FrameNotifyParent(frame, GM_MENU_NOTIFY_DROPPED, &drop) : 0;
     }
     static constexpr UiMessage<CRow> MESSAGES[] = {

@@ -14,7 +14,8 @@
 
 namespace {
 
-// Commands that are never there together share a place.
+// The index of each icon in GM_FILE_MENU_ICONS, and of its placement in the preferences. Commands that are never
+// available at the same time share a placement.
 constexpr struct { u8 icon, placement; } ICONS[GM_MENU_COUNT] = {
     {2, 34},  {0, 35},  {3, 36},  {9, 37},  {8, 38},  {7, 39},  {17, 40}, {1, 41}, {6, 42},
     {12, 43}, {14, 44}, {15, 44}, {11, 45}, {13, 46}, {13, 46}, {5, 48},  {10, 49},
@@ -36,8 +37,8 @@ public:
     void OnMouseMove(const FrameMouseMsg& mouse) override {
         m_drag.OnMove(frame, mouse, 8, GM_DRAG_MENU_ICON, m_command);
     }
-    void OnLayout(const FramePlacedMsg& at) override {      // the tooltip opens towards the middle
-        const bool isLeft = at.x <= at.parentWidth / 2, isLow = at.y <= at.parentHeight / 2;
+    void OnLayout(const FramePlacedMsg& placed) override {    // opens the tooltip towards the centre of the screen
+        const bool isLeft = placed.x <= placed.parentWidth / 2, isLow = placed.y <= placed.parentHeight / 2;
         const u32 side = isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT;
         FrameSetTooltipPlacement(frame, side | (isLow ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM),
                                  side | (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP), {});
@@ -45,23 +46,23 @@ public:
 
     intptr_t Draw(FrameArg a, FrameArg) {
         constexpr u32 layer = 5, columns = 10;
-        constexpr f32 step = 24, used = 21;
+        constexpr f32 cellSize = 24, imageSize = 21;
         const auto& content = a.Ref<const FrameContentMsg>();
         if (!UiIsBuilding(content, layer))
             return 0;
-        const u32 cell = 4 * ICONS[m_command].icon + (m_isLit || FrameIsMouseOver(frame)) +
+        const u32 cell = 4 * ICONS[m_command].icon + (m_isHighlighted || FrameIsMouseOver(frame)) +
                          2 * bool(CtlGetMsg(frame, CTL_BTN_IS_LIT));
         UiMesh mesh;
-        mesh.AddRect(content.client,
-                     UiTexels(Vec2{f32(cell % columns), f32(cell / columns)} * step, {used, used}, {256, 256}));
+        const Vec2 corner = Vec2{f32(cell % columns), f32(cell / columns)} * cellSize;
+        mesh.AddRect(content.client, UiTexels(corner, {imageSize, imageSize}, {256, 256}));
         mesh.Draw(frame, UiMaterialFromFile(GM_FILE_MENU_ICONS).get(), layer);
         return 0;
     }
     intptr_t Measure(FrameArg a, FrameArg) {
         return *a.Ref<const FrameMeasureMsg>().size = {GM_ICON_SIZE, GM_ICON_SIZE}, 0;
     }
-    intptr_t SetLit(FrameArg a, FrameArg) {
-        m_isLit = bool(a);
+    intptr_t SetHighlighted(FrameArg a, FrameArg) {
+        m_isHighlighted = bool(a);
         FrameInvalidate(frame);
         return 0;
     }
@@ -70,28 +71,28 @@ public:
             *drag.accept = GM_DROP_ICON;
         return 0;
     }
-    intptr_t OnDragMove(FrameArg a, FrameArg) { return GmMenuDrag::OnAnswer(frame, a.Ref<const FrameDragMsg>()), 0; }
+    intptr_t OnDragMove(FrameArg a, FrameArg) { return GmMenuDrag::ShowCursor(frame, a.Ref<const FrameDragMsg>()), 0; }
     intptr_t OnDragEnd(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<const FrameDragMsg>();
-        const FramePoint corner = GmMenuDrag::OnEnd(frame, drag, FrameGetParent(frame));
+        const FramePoint corner = GmMenuDrag::EndDrag(frame, drag, FrameGetParent(frame));
         if (drag.answer == GM_DROP_ICON || drag.answer == GM_DROP_MENU)
             FrameNotifyParent(frame, drag.answer == GM_DROP_ICON ? GM_ICON_NOTIFY_MOVED : GM_ICON_NOTIFY_REMOVED,
                               &corner);
         return 0;
     }
     static constexpr UiMessage<CIcon> MESSAGES[] = {
-        {FRAME_MSG_CONTENT_BUILT, &CIcon::Draw},   {FRAME_MSG_MEASURE, &CIcon::Measure},
-        {GM_ICON_SET_HIGHLIGHTED, &CIcon::SetLit}, {FRAME_MSG_DRAG_OVER, &CIcon::OnDragOver},
+        {FRAME_MSG_CONTENT_BUILT, &CIcon::Draw},           {FRAME_MSG_MEASURE, &CIcon::Measure},
+        {GM_ICON_SET_HIGHLIGHTED, &CIcon::SetHighlighted}, {FRAME_MSG_DRAG_OVER, &CIcon::OnDragOver},
         {FRAME_MSG_DRAG_MOVE, &CIcon::OnDragMove}, {FRAME_MSG_DRAG_END, &CIcon::OnDragEnd},
     };
 
 private:
     u32  m_command = 0;
-    bool m_isLit = false;
+    bool m_isHighlighted = false;
     GmMenuDrag m_drag;
 };
 
-HFrame Recreate(u32 command, HFrame parent, u32 childId) {
+HFrame RecreateIcon(u32 command, HFrame parent, u32 childId) {
     FrameDestroy(FrameGetChild(parent, childId));
     return FrameCreate(parent, 0, childId, GmStartMenuIconProc, command);
 }
@@ -112,13 +113,13 @@ bool GmStartMenuIconIsPlaced(u32 command) {
 }
 
 void GmStartMenuIconShow(u32 command, HFrame parent, u32 childId) {
-    GmViewApplyPlacement(Recreate(command, parent, childId), ICONS[command].placement,
+    GmViewApplyPlacement(RecreateIcon(command, parent, childId), ICONS[command].placement,
                          UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y);
 }
 
 void GmStartMenuIconPlace(u32 command, HFrame parent, u32 childId, FramePoint corner) {
     const FrameSize screen = FrameGetGeometry(parent).size;
-    const HFrame icon = Recreate(command, parent, childId);
+    const HFrame icon = RecreateIcon(command, parent, childId);
     FrameSetAnchoredRect(
         icon, corner, {GM_ICON_SIZE, GM_ICON_SIZE},
         PrComputeAnchorFlags(corner.x, corner.y, GM_ICON_SIZE, GM_ICON_SIZE, screen.width, screen.height) |
@@ -149,11 +150,11 @@ void GmMenuDrag::OnMove(HFrame source, const FrameMouseMsg& mouse, f32 distance,
     FrameDragBegin(source, EvtButtonLeft, 0, kind, &command, sizeof command);
 }
 
-void GmMenuDrag::OnAnswer(HFrame source, const FrameDragMsg& drag) {
+void GmMenuDrag::ShowCursor(HFrame source, const FrameDragMsg& drag) {
     GmItemShowDropCursor(source, drag.answer);
 }
 
-FramePoint GmMenuDrag::OnEnd(HFrame source, const FrameDragMsg& drag, HFrame target) {
+FramePoint GmMenuDrag::EndDrag(HFrame source, const FrameDragMsg& drag, HFrame target) {
     FrameDetachFromCursor();
     FrameClearCursor(source);
     return FrameMapPoint(source, {drag.x - GM_ICON_SIZE / 2, drag.y - GM_ICON_SIZE / 2}, target);

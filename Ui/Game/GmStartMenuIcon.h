@@ -25,9 +25,9 @@ class GmMenuDrag {
 public:
     void OnPress(const FrameMouseMsg& mouse);
     void OnMove(HFrame source, const FrameMouseMsg& mouse, f32 minDistance, u32 kind, u32 command);
-    static void OnAnswer(HFrame source, const FrameDragMsg& drag);
+    static void ShowCursor(HFrame source, const FrameDragMsg& drag);
     // Returns the icon's corner in the target's coordinates.
-    static FramePoint OnEnd(HFrame source, const FrameDragMsg& drag, HFrame target);
+    static FramePoint EndDrag(HFrame source, const FrameDragMsg& drag, HFrame target);
     bool HasBegun() const { return m_hasBegun; }
 
 private:

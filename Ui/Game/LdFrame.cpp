@@ -13,9 +13,9 @@
 
 namespace {
 
-enum : u32 { CONNECTING = 680, KILOBYTES, MEGABYTES, UNPACKING, ENTERING, FAILED, FILES_LEFT };
+enum : u32 { CONNECTING = 680, KILOBYTES, MEGABYTES, DECOMPRESSING, ENTERING, FAILED, REMAINING_FILES };
 
-const char16_t* Describe(const DnLoad& load) {
+const char16_t* DescribeProgress(const DnLoad& load) {
     const u32 rate = (load.rate + 512) / 1024;
     switch (load.phase) {
     case DnPhase::Downloading:
@@ -23,7 +23,7 @@ const char16_t* Describe(const DnLoad& load) {
             return TextEncodeIdArgs(KILOBYTES, {{TextNum1, u32(load.bytes / 1024)}, {TextNum2, rate}});
         return TextEncodeIdArgs(MEGABYTES, {{TextNum1, u32(load.bytes / DN_MEGABYTE)},
                                             {TextNum2, u32(load.bytes * 10 / DN_MEGABYTE % 10)}, {TextNum3, rate}});
-    case DnPhase::Decompressing: return TextEncodeId(UNPACKING);
+    case DnPhase::Decompressing: return TextEncodeId(DECOMPRESSING);
     case DnPhase::Loading: return TextEncodeId(ENTERING);
     case DnPhase::Failed: return TextEncodeId(FAILED);
     default: return TextEncodeId(CONNECTING);
@@ -33,15 +33,15 @@ const char16_t* Describe(const DnLoad& load) {
 class CLoadScreen : public CUiPage {
 public:
     void OnCreate(FrameArg map) override {
-        constexpr u32 outlined = 8, calmRate = 60;
+        constexpr u32 outlined = 8, loadingFrameRate = 60;
         const MapRecord& record = ConstMissionGet(map.U32());
-        m_picture = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.loadingImage, GM_LOADING_IMAGES));
+        m_image = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.loadingImage, GM_LOADING_IMAGES));
         FrameSetHideWithUi(frame, false);
-        for (auto& [profile, limit] : m_frameLimits) {      // what is saved goes to the loading
+        for (auto& [profile, limit] : m_frameLimits) {      // drawing fewer frames leaves more time for loading
             limit = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT);
-            GrDevSetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT, calmRate);
+            GrDevSetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT, loadingFrameRate);
         }
-        ModelForceImmediateMaterials(true);                 // the world behind it is whole when it comes into sight
+        ModelForceImmediateMaterials(true);                 // the world is complete when it becomes visible
         DnCancelPending();
         DnTrackStart(false, true);
         DnRequestManifest1();
@@ -53,8 +53,8 @@ public:
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_BAR, UiCtlProgressSpriteProc);
         Send(CHILD_BAR, UI_WIDE_BAR_SET_STYLE, 1);
         Send(CHILD_BAR, CTL_PROGRESS_SET_MAXIMUM, 100);
-        for (u32 line : {CHILD_STATUS, CHILD_LEFT})
-            UiStyleText(AddText(line, line == CHILD_STATUS ? TextEncodeId(CONNECTING) : nullptr,
+        for (u32 child : {CHILD_STATUS, CHILD_REMAINING})
+            UiStyleText(AddText(child, child == CHILD_STATUS ? TextEncodeId(CONNECTING) : nullptr,
                                 u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE), UI_FONT_BODY, {}, outlined);
         FrameApplyForm(frame, u"Loading");
         RegisterMessages({FRAME_MSG_TICK});
@@ -68,17 +68,17 @@ public:
     }
 
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr f32 bandShare = 100.0f / 768, pictureAspect = 4.0f / 3;
+        constexpr f32 bandHeight = 100.0f / 768, imageAspect = 4.0f / 3;
         if (!UiIsBuilding(content, 0))
             return;
         CtlFillRect(frame, content.client, UI_BLACK, 0);
-        // The picture covers the screen; of a wider or a taller one the middle is seen.
-        const f32 stretch = content.width / content.height / pictureAspect;
-        const Vec2 half = Vec2{std::min(stretch, 1.0f), std::min(1 / stretch, 1.0f)} * 0.499f;
-        UiMesh picture, band;
-        picture.AddRect(content.client, {0.5f - half.x, 0.5f - half.y, 0.5f + half.x, 0.5f + half.y});
-        picture.Draw(frame, m_picture.get(), 1);
-        band.AddRect({0, 0, content.width, content.height * bandShare});
+        // The image covers the screen. If their aspect ratios differ, only the middle of the image is visible.
+        const f32 relativeAspect = content.width / content.height / imageAspect;
+        const Vec2 halfSize = Vec2{std::min(relativeAspect, 1.0f), std::min(1 / relativeAspect, 1.0f)} * 0.499f;
+        UiMesh image, band;
+        image.AddRect(content.client, {0.5f - halfSize.x, 0.5f - halfSize.y, 0.5f + halfSize.x, 0.5f + halfSize.y});
+        image.Draw(frame, m_image.get(), 1);
+        band.AddRect({0, 0, content.width, content.height * bandHeight});
         band.Draw(frame, UiMaterialFromFile(GM_FILE_LOADING_BAND).get(), 2);
     }
 
@@ -87,39 +87,42 @@ public:
         const f32 width = 0.8f * screen.width, left = (screen.width - width) / 2, bottom = screen.height / 48;
         const f32 height = std::max(FrameGetDesiredSize(Child(CHILD_BAR), {width, 0}).height, 16.0f);
         const FrameSize status = FrameGetDesiredSize(Child(CHILD_STATUS), screen.Size());
-        const FrameSize rest = FrameGetDesiredSize(Child(CHILD_LEFT), screen.Size());
+        const FrameSize remaining = FrameGetDesiredSize(Child(CHILD_REMAINING), screen.Size());
         FrameSetRect(Child(CHILD_BAR), {left, bottom}, {width, height});
         FrameSetRect(Child(CHILD_STATUS), {left, bottom + height + gap}, status);
-        FrameSetRect(Child(CHILD_LEFT), {left + width - rest.width, bottom + height + gap}, rest);
-        FrameShow(Child(CHILD_LEFT), status.width + rest.width <= width);
+        FrameSetRect(Child(CHILD_REMAINING), {left + width - remaining.width, bottom + height + gap}, remaining);
+        FrameShow(Child(CHILD_REMAINING), status.width + remaining.width <= width);
     }
 
     void OnTimeTick(const FrameTickMsg& tick) override {
-        constexpr u32 everyMs = 100;
-        if (const std::u16string address = DnStatGetServerAddress();
-            !FrameIsShown(Child(CHILD_ADDRESS)) && !address.empty()) {
-            CtlTextSetLiteral(Child(CHILD_ADDRESS), address.c_str());
-            FrameShow(Child(CHILD_ADDRESS), true);
+        constexpr u32 updateMs = 100;
+        if (!FrameIsShown(Child(CHILD_ADDRESS))) {
+            if (const std::u16string address = DnStatGetServerAddress(); !address.empty()) {
+                CtlTextSetLiteral(Child(CHILD_ADDRESS), address.c_str());
+                FrameShow(Child(CHILD_ADDRESS), true);
+            }
         }
         const DnLoad load = DnPollEx();
-        WatchProgress(load, tick.raw);
-        if (load == m_shown || TimeGetMs() - m_shownMs < everyMs)
+        CheckProgress(load, tick.raw);
+        if (load == m_shown || TimeGetMs() - m_shownMs < updateMs)
             return;
         m_shown = load;
         m_shownMs = TimeGetMs();
         Send(CHILD_BAR, CTL_PROGRESS_SET_PERCENT, load.percent);
-        CtlTextSetText(Child(CHILD_STATUS), Describe(load));
-        CtlTextSetText(Child(CHILD_LEFT),
-                       load.filesLeft > 0 ? TextEncodeIdArgs(FILES_LEFT, {{TextNum1, u32(load.filesLeft)}}) : nullptr);
+        CtlTextSetText(Child(CHILD_STATUS), DescribeProgress(load));
+        const char16_t* remaining =
+            load.filesLeft > 0 ? TextEncodeIdArgs(REMAINING_FILES, {{TextNum1, u32(load.filesLeft)}}) : nullptr;
+        CtlTextSetText(Child(CHILD_REMAINING), remaining);
     }
 
-    void WatchProgress(const DnLoad& load, f32 seconds) {
-        constexpr f32 patience = 15;
-        const bool moves = load.phase == DnPhase::Loading || load.bytes != m_bytes || load.filesLeft != m_filesLeft;
+    void CheckProgress(const DnLoad& load, f32 seconds) {
+        constexpr f32 maxStalledSeconds = 15;
+        const bool hasProgress =
+            load.phase == DnPhase::Loading || load.bytes != m_bytes || load.filesLeft != m_filesLeft;
         m_bytes = load.bytes;
         m_filesLeft = load.filesLeft;
-        m_stillSeconds = moves ? 0 : m_stillSeconds + seconds;
-        const bool isStuck = m_stillSeconds > patience;
+        m_stalledSeconds = hasProgress ? 0 : m_stalledSeconds + seconds;
+        const bool isStuck = m_stalledSeconds > maxStalledSeconds;
         if (std::exchange(m_isStuck, isStuck) != isStuck)
             FrameNotifyParent(frame, LD_NOTIFY_STUCK, isStuck);
     }
@@ -131,21 +134,21 @@ public:
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         Send(CHILD_BAR, CTL_PROGRESS_SET_PERCENT, 100);
         CtlTextSetText(Child(CHILD_STATUS), TextEncodeId(ENTERING));
-        CtlTextSetText(Child(CHILD_LEFT), nullptr);         // what is still to come does so during the game
+        CtlTextSetText(Child(CHILD_REMAINING), nullptr);    // the remaining files are downloaded during the game
         FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, 1.5f);
     }
     static constexpr UiMessage<CLoadScreen> MESSAGES[] = {{LD_FRAME_CLOSE, &CLoadScreen::FadeOut}};
 
 private:
-    enum : u32 { CHILD_ADDRESS, CHILD_BAR, CHILD_NAME, CHILD_STATUS, CHILD_LEFT };
+    enum : u32 { CHILD_ADDRESS, CHILD_BAR, CHILD_NAME, CHILD_STATUS, CHILD_REMAINING };
 
-    UiMaterial m_picture;
+    UiMaterial m_image;
     struct { u32 profile, limit; } m_frameLimits[2] = {{GR_PROFILE_FULL_SCREEN, 0}, {GR_PROFILE_WINDOWED, 0}};
     DnLoad m_shown;
     u32  m_shownMs = 0;
     u64  m_bytes = 0;
     s32  m_filesLeft = 0;
-    f32  m_stillSeconds = 0;
+    f32  m_stalledSeconds = 0;
     bool m_isStuck = false, m_isClosing = false;
 };
 
