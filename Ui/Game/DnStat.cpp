@@ -94,7 +94,8 @@ private:
         if (const std::u16string address = DnStatGetServerAddress(); !address.empty())
             append(SERVER, {{TextStr1, address.c_str()}});
         if (m_bytes >= DN_MEGABYTE)
-            append(MEGABYTES, {{TextNum1, u32(m_bytes / DN_MEGABYTE)}, {TextNum2, u32(m_bytes * 10 / DN_MEGABYTE % 10)}});
+            append(MEGABYTES,
+                   {{TextNum1, u32(m_bytes / DN_MEGABYTE)}, {TextNum2, u32(m_bytes * 10 / DN_MEGABYTE % 10)}});
         else if (m_bytes)
             append(KILOBYTES, {{TextNum1, u32(m_bytes / 1024)}});
         return text;

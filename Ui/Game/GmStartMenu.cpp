@@ -19,51 +19,54 @@
 
 namespace {
 
-enum Need : u32 {
-    // To be listed
-    IN_COMBAT = 0x1, IN_OUTPOST = 0x2, OBSERVING = 0x4, PLAYING = 0x8,
-    // To be chosen
-    OUTPOST = 0x10, OWN_CHARACTER = 0x20, NO_GUILD_HALL = 0x40, PARTIES = 0x80, SCORES = 0x100, OWN_THINGS = 0x200,
+enum Requirement : u32 {
+    // The command is only listed if these conditions are met.
+    LISTED_IN_COMBAT = 0x1, LISTED_IN_OUTPOST = 0x2, LISTED_FOR_OBSERVERS = 0x4, LISTED_FOR_PLAYERS = 0x8,
+    // It is only enabled if these are met.
+    NEEDS_OUTPOST = 0x10, NEEDS_CHARACTER = 0x20, NEEDS_MISSION_MAP = 0x40, NEEDS_PARTIES = 0x80, NEEDS_SCORES = 0x100,
+    NEEDS_OWN_ITEMS = 0x200,
 };
-constexpr struct { u32 text, action, needs; } COMMANDS[GM_MENU_COUNT] = {
-    {843, GM_KEY_ALL_BAGS, OWN_CHARACTER | OWN_THINGS},
-    {844, GM_KEY_HERO, OWN_CHARACTER | OWN_THINGS},
-    {35893, GM_KEY_SKILLS, OWN_CHARACTER},
+constexpr struct { u32 text, action, requirements; } COMMANDS[GM_MENU_COUNT] = {
+    {843, GM_KEY_ALL_BAGS, NEEDS_CHARACTER | NEEDS_OWN_ITEMS},
+    {844, GM_KEY_HERO, NEEDS_CHARACTER | NEEDS_OWN_ITEMS},
+    {35893, GM_KEY_SKILLS, NEEDS_CHARACTER},
     {846, GM_KEY_LOG_OUT, 0},
     {847, GM_KEY_FRIENDS, 0},
     {848, GM_KEY_GUILD, 0},
     {69098, GM_KEY_HELP, 0},
-    {849, GM_KEY_INVENTORY, OWN_CHARACTER | OWN_THINGS},
+    {849, GM_KEY_INVENTORY, NEEDS_CHARACTER | NEEDS_OWN_ITEMS},
     {850, GM_KEY_WORLD_MAP, 0},
-    {851, GM_KEY_MISSION_MAP, NO_GUILD_HALL},
-    {852, GM_KEY_OBSERVE, PLAYING | OUTPOST},
-    {853, GM_KEY_OBSERVE, OBSERVING},
+    {851, GM_KEY_MISSION_MAP, NEEDS_MISSION_MAP},
+    {852, GM_KEY_OBSERVE, LISTED_FOR_PLAYERS | NEEDS_OUTPOST},
+    {853, GM_KEY_OBSERVE, LISTED_FOR_OBSERVERS},
     {854, GM_KEY_OPTIONS, 0},
-    {855, GM_KEY_PARTY, IN_COMBAT},
-    {47732, GM_KEY_PARTY, IN_OUTPOST | PARTIES},
-    {856, GM_KEY_QUESTS, OWN_CHARACTER},
-    {1151, GM_KEY_SCORES, SCORES},
+    {855, GM_KEY_PARTY, LISTED_IN_COMBAT},
+    {47732, GM_KEY_PARTY, LISTED_IN_OUTPOST | NEEDS_PARTIES},
+    {856, GM_KEY_QUESTS, NEEDS_CHARACTER},
+    {1151, GM_KEY_SCORES, NEEDS_SCORES},
 };
 
-bool Meets(u32 command, u32 need, bool isSo) {
+// Returns true if the requirement is met, or if the command doesn't have it.
+bool Passes(u32 command, u32 requirement, bool isMet) {
     ASSERT(command < GM_MENU_COUNT);
-    return isSo || !(COMMANDS[command].needs & need);
+    return isMet || !(COMMANDS[command].requirements & requirement);
 }
 
-// The menu turns away from the corner of the screen that its button is nearest to.
+// The menu opens away from the nearest corner of the screen.
 struct Corner {
-    bool isRight, isHigh;
+    bool isRight, isTop;
 };
-Corner CornerOf(HFrame button) {
-    const FrameGeometry at = FrameGetGeometry(button);
-    return {2 * at.position.x + at.size.width > at.parentSize.width,
-            2 * at.position.y + at.size.height > at.parentSize.height};
+Corner GetNearestCorner(HFrame button) {
+    const FrameGeometry geometry = FrameGetGeometry(button);
+    return {2 * geometry.position.x + geometry.size.width > geometry.parentSize.width,
+            2 * geometry.position.y + geometry.size.height > geometry.parentSize.height};
 }
 
 constexpr f32 DRAG_DISTANCE = 4;
-constexpr u32 ROW_SET_LIT = 64;                 // a: bool
+constexpr u32 ROW_SET_HIGHLIGHTED = 64;         // a: bool
 
-// Its child id is its command. It tells the list what the button is to tell the view.
+// An entry of the list. Its child id is the command. The list passes its notifications on to the button, which passes
+// them on to the game view.
 class CRow : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -82,14 +85,14 @@ public:
         measure.size->height = GM_ICON_SIZE;
     }
     void OnMouseOver(bool over) override {
-        SetLit(over, {});
+        SetHighlighted(over, {});
         if (!over)
-            ShowHand(false);
+            ShowGrabCursor(false);
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override { m_drag.OnPress(mouse); }
     void OnMouseMove(const FrameMouseMsg& mouse) override {
         if (!mouse.held)
-            ShowHand(mouse.x < FrameGetGeometry(Child(CHILD_NAME)).position.x);
+            ShowGrabCursor(mouse.x < FrameGetGeometry(Child(CHILD_NAME)).position.x);
         m_drag.OnMove(frame, mouse, DRAG_DISTANCE, GM_DRAG_MENU_COMMAND, FrameGetChildId(frame));
     }
     void OnMouseUp(const FrameMouseMsg&) override {
@@ -97,25 +100,28 @@ public:
             FrameNotifyParent(frame, GM_MENU_NOTIFY_CHOSEN, FrameGetChildId(frame));
     }
 
-    intptr_t SetLit(FrameArg a, FrameArg) {
+    intptr_t SetHighlighted(FrameArg a, FrameArg) {
         Send(CHILD_HIGHLIGHT, SELECTION_SET_HOVER, a);
         return Send(CHILD_ICON, GM_ICON_SET_HIGHLIGHTED, a);
     }
     void OnDragMove(FrameArg a) { GmMenuDrag::ShowCursor(frame, a.Ref<const FrameDragMsg>()); }
     intptr_t OnDragEnd(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<const FrameDragMsg>();
-        const HFrame view = FrameGetParent(FrameGetParent(FrameGetParent(frame)));
+        const HFrame view = FrameGetParent(FrameGetParent(FrameGetParent(frame)));    // above the list and the button
         const GmMenuDrop drop = {FrameGetChildId(frame), GmMenuDrag::EndDrag(frame, drag, view)};
         return drag.answer ? FrameNotifyParent(frame, GM_MENU_NOTIFY_DROPPED, &drop) : 0;
     }
     static constexpr UiMessage<CRow> MESSAGES[] = {
-        {ROW_SET_LIT, &CRow::SetLit}, {FRAME_MSG_DRAG_MOVE, &CRow::OnDragMove}, {FRAME_MSG_DRAG_END, &CRow::OnDragEnd}};
+        {ROW_SET_HIGHLIGHTED, &CRow::SetHighlighted},
+        {FRAME_MSG_DRAG_MOVE, &CRow::OnDragMove},
+        {FRAME_MSG_DRAG_END, &CRow::OnDragEnd},
+    };
 
 private:
     enum : u32 { CHILD_ICON, CHILD_HIGHLIGHT, CHILD_NAME, CHILD_KEY };
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 keyWidth = 26, gap = 4;       // short names of keys stand in the middle of one column
+        constexpr f32 keyWidth = 26, gap = 4;       // short key names are centred in a column of this width
         placer.Place(Child(CHILD_ICON), UiPlacer::ROW, ExactSize(21, 21));
         placer.AddGap(MARGINS_LEFT, 7);
         placer.AddGap(MARGINS_RIGHT, FrameGetDesiredSize(Child(CHILD_KEY), {}).width > keyWidth ? gap : 0);
@@ -124,51 +130,51 @@ private:
         placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
     }
 
-    void ShowHand(bool show) {                  // over the icon, which can be dragged away
-        if (std::exchange(m_showsHand, show) != show)
+    void ShowGrabCursor(bool show) {            // over the icon, which can be dragged
+        if (std::exchange(m_showsGrabCursor, show) != show)
             GmItemShowGrabCursor(frame, show);
     }
 
     GmMenuDrag m_drag;
-    bool m_showsHand = false;
+    bool m_showsGrabCursor = false;
 };
 
-// Its ground reaches over the button, with an edge that is made for that.
+// The list's background overlaps the button. Its edge is drawn for that.
 constexpr f32 LIST_OVERLAP = 15;
 
 class CList : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 line = GM_MENU_COUNT;
+        constexpr u32 separator = GM_MENU_COUNT;
         static constexpr u32 fromTheBottom[] = {
-            GM_MENU_LOG_OUT, GM_MENU_OPTIONS, GM_MENU_HELP, line,
-            GM_MENU_SCORES, GM_MENU_PARTY, GM_MENU_PARTY_SEARCH, GM_MENU_GUILD, GM_MENU_FRIENDS, line,
-            GM_MENU_OBSERVE, GM_MENU_STOP_OBSERVING, GM_MENU_MISSION_MAP, GM_MENU_WORLD_MAP, line,
+            GM_MENU_LOG_OUT, GM_MENU_OPTIONS, GM_MENU_HELP, separator,
+            GM_MENU_SCORES, GM_MENU_PARTY, GM_MENU_PARTY_SEARCH, GM_MENU_GUILD, GM_MENU_FRIENDS, separator,
+            GM_MENU_OBSERVE, GM_MENU_STOP_OBSERVING, GM_MENU_MISSION_MAP, GM_MENU_WORLD_MAP, separator,
             GM_MENU_QUESTS, GM_MENU_SKILLS, GM_MENU_BAGS, GM_MENU_INVENTORY, GM_MENU_HERO,
         };
         UiIgnoreMouse(frame);
         for (u32 entry : fromTheBottom)
-            if (entry == line || GmStartMenuIsAvailable(entry))
-                FrameCreate(frame, SIZES, entry, entry == line ? UiCtlGroupSeparatorProc : UiCtlInstance<CRow>);
+            if (entry == separator || GmStartMenuIsAvailable(entry))
+                FrameCreate(frame, SIZES, entry, entry == separator ? UiCtlGroupSeparatorProc : UiCtlInstance<CRow>);
     }
     void OnGetInsets(FrameRect& insets) override {
         insets = {4, 24, 10, 10};
-        const auto [isRight, isHigh] = CornerOf(FrameGetParent(frame));
+        const auto [isRight, isTop] = GetNearestCorner(FrameGetParent(frame));
         if (isRight)
             std::swap(insets.left, insets.right);
-        if (isHigh)
+        if (isTop)
             std::swap(insets.bottom, insets.top);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;
-        FrameRect ground = content.frame;       // a reversed one mirrors the picture
-        const auto [isRight, isHigh] = CornerOf(FrameGetParent(frame));
+        FrameRect background = content.frame;    // a reversed rectangle mirrors the image
+        const auto [isRight, isTop] = GetNearestCorner(FrameGetParent(frame));
         if (isRight)
-            std::swap(ground.left, ground.right);
-        if (isHigh)
-            std::swap(ground.bottom, ground.top);
-        FrameAddNineSlice(frame, ground, FileIdToName(GM_FILE_MENU_BACKGROUND), {128, 128}, UI_ART_BLEND,
+            std::swap(background.left, background.right);
+        if (isTop)
+            std::swap(background.bottom, background.top);
+        FrameAddNineSlice(frame, background, FileIdToName(GM_FILE_MENU_BACKGROUND), {128, 128}, UI_ART_BLEND,
                           UI_ART_TEXTURE, 0);
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -179,8 +185,8 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {180, 0};
         CtlForEachChild(frame, [&](HFrame child) {
-            const bool isLine = FrameGetChildId(child) == GM_MENU_COUNT;
-            const FrameSize size = FrameGetDesiredSize(child, {isLine ? measure.size->width : 0, 0});
+            const bool isSeparator = FrameGetChildId(child) == GM_MENU_COUNT;
+            const FrameSize size = FrameGetDesiredSize(child, {isSeparator ? measure.size->width : 0, 0});
             *measure.size = {std::max(measure.size->width, size.width), measure.size->height + size.height};
         });
     }
@@ -188,12 +194,14 @@ public:
         f32 y = 0;
         CtlForEachChild(frame, [&](HFrame child) {
             const f32 height = FrameGetDesiredSize(child, {}).height;
-            FrameSetRect(child, {0, std::exchange(y, y + height)}, {client.width, height});
+            FrameSetRect(child, {0, y}, {client.width, height});
+            y += height;
         });
     }
 };
 
-// A click opens the list; or the player presses the button, draws the pointer to a command, and lets go.
+// A click opens the list. Alternatively, the player can hold the button, move the pointer to a command and release it
+// there.
 class CButton : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -206,44 +214,46 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {84, 21}; }
     void OnMouseOver(bool) override { FrameInvalidate(frame); }
 
-    // The picture is larger than the button, which covers its 21 middle lines.
+    // The image is higher than the button, which covers the 21 rows in the middle.
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr f32 lines = 21, beyond = 3, pictureWidth = 128, cellHeight = 27;
+        constexpr f32 coveredRows = 21, overhang = 3, imageWidth = 128, cellHeight = 27;
         if (!UiIsBuilding(content, 0))
             return;
-        const f32 cell = f32(FrameIsMouseOver(frame) + 2 * bool(Child(CHILD_LIST))), scale = content.height / lines;
-        const f32 left = m_isLeft ? 0 : content.width - pictureWidth * scale;
-        Rect uv = UiTexels({0, cell * cellHeight}, {pictureWidth, cellHeight}, {pictureWidth, 128});
+        const f32 state = f32(FrameIsMouseOver(frame) + 2 * bool(Child(CHILD_LIST)));
+        const f32 scale = content.height / coveredRows;
+        const f32 left = m_isLeft ? 0 : content.width - imageWidth * scale;
+        Rect uv = UiTexels({0, state * cellHeight}, {imageWidth, cellHeight}, {imageWidth, 128});
         if (!m_isLeft)
             std::swap(uv.left, uv.right);
         UiMesh mesh;
-        mesh.AddRect({left, -beyond * scale, left + pictureWidth * scale, content.height + beyond * scale}, uv);
+        mesh.AddRect({left, -overhang * scale, left + imageWidth * scale, content.height + overhang * scale}, uv);
         mesh.Draw(frame, UiMaterialFromFile(GM_FILE_MENU_BUTTON).get(), 0);
     }
-    void OnLayout(const FramePlacedMsg& at) override {
-        const bool isLeft = at.x < at.parentWidth / 2;
+    void OnLayout(const FramePlacedMsg& placed) override {
+        const bool isLeft = placed.x < placed.parentWidth / 2;
         if (std::exchange(m_isLeft, isLeft) == isLeft)
             return;
         FrameInvalidate(frame);
         FrameInvalidateLayout(frame);
     }
 
-    // The list opens towards the middle of the screen, and beside the button where it would have to lie over it.
+    // The list opens towards the centre of the screen. If it would have to cover the button there, it opens next to it.
     void OnLayoutChildren(const FrameClientSizeMsg& button) override {
-        constexpr f32 emblem = 22, margin = 9;              // of the picture, on both sides of the label
+        constexpr f32 emblem = 22, margin = 9;              // widths in the button's image, on both sides of the label
         const HFrame label = Child(CHILD_LABEL), list = Child(CHILD_LIST);
-        const f32 text = FrameGetDesiredSize(label, {}).width;
-        const f32 inside = std::clamp(button.width - margin - text, 0.0f, emblem);
-        FrameSetRect(label, {m_isLeft ? inside : margin, 0}, {button.width - inside - margin, button.height});
+        const f32 textWidth = FrameGetDesiredSize(label, {}).width;
+        const f32 emblemSpace = std::clamp(button.width - margin - textWidth, 0.0f, emblem);
+        FrameSetRect(label, {m_isLeft ? emblemSpace : margin, 0}, {button.width - emblemSpace - margin, button.height});
         if (!list)
             return;
-        const FrameGeometry at = FrameGetGeometry(frame);
-        const FrameSize size = FrameGetDesiredSize(list, at.parentSize);
-        const auto [isRight, isHigh] = CornerOf(frame);
-        const f32 room = isHigh ? at.position.y : at.parentSize.height - at.position.y - button.height;
-        const f32 aside = room + LIST_OVERLAP < size.height ? button.width : 0;
-        FrameSetRect(list, {isRight ? button.width - size.width - aside : aside,
-                            isHigh ? LIST_OVERLAP - size.height : button.height - LIST_OVERLAP}, size);
+        const FrameGeometry geometry = FrameGetGeometry(frame);
+        const FrameSize size = FrameGetDesiredSize(list, geometry.parentSize);
+        const auto [isRight, isTop] = GetNearestCorner(frame);
+        const f32 below = geometry.position.y, above = geometry.parentSize.height - below - button.height;
+        const f32 availableHeight = isTop ? below : above;
+        const f32 offset = availableHeight + LIST_OVERLAP < size.height ? button.width : 0;
+        FrameSetRect(list, {isRight ? button.width - size.width - offset : offset,
+                            isTop ? LIST_OVERLAP - size.height : button.height - LIST_OVERLAP}, size);
     }
 
     void OnMouseDown(const FrameMouseMsg&) override {
@@ -251,21 +261,21 @@ public:
             Close(CHILD_LIST);
         else
             FrameCreate(frame, SIZES | FRAME_STYLE_WINDOW | FRAME_STYLE_POPUP, CHILD_LIST, UiCtlInstance<CList>);
-        m_lit = 0;
+        m_highlightedRow = 0;
         FrameInvalidate(frame);
     }
     void OnMouseMove(const FrameMouseMsg& mouse) override {
         if (!mouse.held || !Child(CHILD_LIST))
             return;
-        const HFrame row = RowAt(mouse.Point());
-        if (FrameIsValid(m_lit) && m_lit != row)
-            FrameSendMessage(m_lit, ROW_SET_LIT, false);
-        if ((m_lit = row))
-            FrameSendMessage(row, ROW_SET_LIT, true);
+        const HFrame row = FindRow(mouse.Point());
+        if (FrameIsValid(m_highlightedRow) && m_highlightedRow != row)
+            FrameSendMessage(m_highlightedRow, ROW_SET_HIGHLIGHTED, false);
+        if ((m_highlightedRow = row))
+            FrameSendMessage(row, ROW_SET_HIGHLIGHTED, true);
     }
     void OnMouseUp(const FrameMouseMsg& mouse) override {
-        if (const HFrame row = Child(CHILD_LIST) ? RowAt(mouse.Point()) : 0)
-            Choose(FrameGetChildId(row));
+        if (const HFrame row = Child(CHILD_LIST) ? FindRow(mouse.Point()) : 0)
+            ChooseCommand(FrameGetChildId(row));
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -276,7 +286,7 @@ public:
         if (notify.code == FRAME_NOTIFY_DESTROYING) {
             FrameInvalidate(frame);
         } else if (notify.code == GM_MENU_NOTIFY_CHOSEN) {
-            Choose(notify.a.U32());
+            ChooseCommand(notify.a.U32());
         } else if (notify.code == GM_MENU_NOTIFY_DROPPED) {
             FrameNotifyParent(frame, notify.code, notify.a);
             Close(CHILD_LIST);
@@ -291,7 +301,7 @@ public:
 private:
     enum : u32 { CHILD_LIST, CHILD_LABEL };
 
-    HFrame RowAt(FramePoint point) const {
+    HFrame FindRow(FramePoint point) const {
         HFrame found = 0;
         CtlForEachChild(Child(CHILD_LIST), [&](HFrame row) {
             const FrameSize size = FrameGetGeometry(row).size;
@@ -301,15 +311,15 @@ private:
         });
         return found;
     }
-    void Choose(u32 command) {
+    void ChooseCommand(u32 command) {
         if (!GmStartMenuIsEnabled(command))
             return;
         Close(CHILD_LIST);
         FrameNotifyParent(frame, GM_MENU_NOTIFY_CHOSEN, command);
     }
 
-    HFrame m_lit = 0;
-    bool m_isLeft = true;                                   // on the screen
+    HFrame m_highlightedRow = 0;
+    bool m_isLeft = true;                                   // in the left half of the screen
 };
 
 }  // namespace
@@ -327,19 +337,21 @@ const char16_t* GmStartMenuGetText(u32 command) {
 
 bool GmStartMenuIsAvailable(u32 command) {
     const u32 type = MsCliGetInstanceType();
-    return Meets(command, IN_COMBAT, type == MS_COMBAT) && Meets(command, IN_OUTPOST, type == MS_OUTPOST) &&
-           Meets(command, OBSERVING, MsCliIsObserving()) && Meets(command, PLAYING, !MsCliIsObserving());
+    return Passes(command, LISTED_IN_COMBAT, type == MS_COMBAT) &&
+           Passes(command, LISTED_IN_OUTPOST, type == MS_OUTPOST) &&
+           Passes(command, LISTED_FOR_OBSERVERS, MsCliIsObserving()) &&
+           Passes(command, LISTED_FOR_PLAYERS, !MsCliIsObserving());
 }
 
 bool GmStartMenuIsEnabled(u32 command) {
     u32 cursor = 0;
     const bool isCombat = MsCliGetInstanceType() == MS_COMBAT;
-    return Meets(command, OUTPOST, MsCliGetInstanceType() == MS_OUTPOST) &&
-           Meets(command, OWN_CHARACTER, !MsCliIsObserving()) &&
-           Meets(command, NO_GUILD_HALL, MsCliGetMapType() != MAP_KIND_GUILD_HALL) &&
-           Meets(command, PARTIES, !(MsCliGetMapFlags() & MAP_NO_PARTIES)) &&
-           Meets(command, SCORES, (isCombat && MsCliGetMapFlags() & MAP_PVP) || CharCliNextScoreEntry(cursor)) &&
-           Meets(command, OWN_THINGS, !isCombat || !GmViewIsStoryMap());
+    return Passes(command, NEEDS_OUTPOST, MsCliGetInstanceType() == MS_OUTPOST) &&
+           Passes(command, NEEDS_CHARACTER, !MsCliIsObserving()) &&
+           Passes(command, NEEDS_MISSION_MAP, MsCliGetMapType() != MAP_KIND_GUILD_HALL) &&
+           Passes(command, NEEDS_PARTIES, !(MsCliGetMapFlags() & MAP_NO_PARTIES)) &&
+           Passes(command, NEEDS_SCORES, (isCombat && MsCliGetMapFlags() & MAP_PVP) || CharCliNextScoreEntry(cursor)) &&
+           Passes(command, NEEDS_OWN_ITEMS, !isCombat || !GmViewIsStoryMap());
 }
 
 bool GmStartMenuCanActivate(u32 command) {

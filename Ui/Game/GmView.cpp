@@ -37,16 +37,16 @@ namespace {
 
 constexpr Vec3 UP = {0, 0, -1};
 
-// What the frame that is being drawn shows of the world. Its models are only lent.
-struct Picture {
+// The part of the world that is drawn in the current frame. Other modules own the models.
+struct VisibleWorld {
     std::vector<HGrModel> models, refracted;
     GrColor fog = 0;
     bool isReady = false;
 };
-Picture s_picture;
+VisibleWorld s_visibleWorld;
 
-const std::multimap<u32, void (*)(FrameArg, FrameArg)>& Handlers() {
-    static const auto all = [] {
+const std::multimap<u32, void (*)(FrameArg, FrameArg)>& GetHandlers() {
+    static const auto handlersByEvent = [] {
         std::multimap<u32, void (*)(FrameArg, FrameArg)> table;
         for (auto handlers : {GmViewWindowHandlers, GmViewWorldHandlers, GmViewNoticeHandlers, GmViewInputHandlers,
                               GmViewItemHandlers, GmViewDevHandlers})
@@ -54,30 +54,30 @@ const std::multimap<u32, void (*)(FrameArg, FrameArg)>& Handlers() {
                 table.emplace(handler.event, handler.handle);
         return table;
     }();
-    return all;
+    return handlersByEvent;
 }
 
-// Picking, and the texts that stand over the agents, find the camera on the transform stacks.
-void SetView() {
+// Sets the view and projection. Picking agents and placing texts over them depends on it.
+void SetViewTransform() {
     constexpr f32 farDistance = 48'000;
-    constexpr u32 asItIs = 0, asOnFourToThree = 2;
+    constexpr u32 exactAngle = 0, angleFor4To3 = 2;
     const CameraView& camera = g_view.camera;
     if (!camera.fieldOfView)
         return;
     GrTransIdentity(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, camera.eye, camera.target, UP);
-    FrameSetPerspective(g_view.frame, CiCliIsCinematicRunning() || ParamGetFlag(ParamOldFov) ? asItIs : asOnFourToThree,
-                        camera.fieldOfView, farDistance);
+    const u32 mode = CiCliIsCinematicRunning() || ParamGetFlag(ParamOldFov) ? exactAngle : angleFor4To3;
+    FrameSetPerspective(g_view.frame, mode, camera.fieldOfView, farDistance);
 }
 
-void CheckFrustum() {
-    constexpr f32 worldsEnd = 1'000'000;
+void LogInvalidFrustum() {
+    constexpr f32 maxCoordinate = 1'000'000;
     Vec3 corners[8];
     bool isValid = true;
     for (u32 i = 0; i < std::size(corners); ++i) {
         GrTransUnproject(corners[i], i & 4, {i & 1 ? 1.0f : -1.0f, i & 2 ? 1.0f : -1.0f});
         for (f32 coordinate : {corners[i].x, corners[i].y, corners[i].z})
-            isValid &= std::fabs(coordinate) <= worldsEnd;
+            isValid &= std::fabs(coordinate) <= maxCoordinate;
     }
     if (isValid)
         return;
@@ -98,47 +98,47 @@ void OnTick(f32 seconds) {
 }
 
 void OnPreDraw(const FramePreDrawMsg& draw) {
-    constexpr u32 whileArriving = 8;            // what the first frames show is there from the beginning
-    ModelEnableAsyncLoading(g_view.framesDrawn > whileArriving);
+    constexpr u32 synchronousFrames = 8;        // the world is complete when it appears
+    ModelEnableAsyncLoading(g_view.framesDrawn > synchronousFrames);
     GmCamUpdate(g_view.camera, draw.smoothed);
-    SetView();
+    SetViewTransform();
     if (g_view.size.width)
-        CheckFrustum();
+        LogInvalidFrustum();
     AgentViewSetCamera(g_view.camera.eye, g_view.camera.target);
     AtAvoidUpdate();
     GmPersonTick(draw.smoothed);
-    *draw.check = {RandomU32(), 0};             // a replay that has gone astray shows here
+    *draw.check = {RandomU32(), 0};             // lets a replay notice that it differs
 }
 
 void CollectWorld(f32 seconds) {
     constexpr u32 showsReflectedAgents = 0x20000;
-    static const std::vector<HGrModel> nobody;
+    static const std::vector<HGrModel> noModels;
     const CameraView& camera = g_view.camera;
-    std::vector<HGrModel>& models = s_picture.models;
+    std::vector<HGrModel>& models = s_visibleWorld.models;
     ModelAdvanceTime(seconds);
     Vec3 direction;
     MapUpdateView(camera.eye, camera.target, seconds, UP, direction);
     ModelViewChanged(camera.eye, direction);
 
     models.clear();
-    s_picture.refracted.clear();
+    s_visibleWorld.refracted.clear();
     MapUseLightZone(MAP_LIGHTS_FILL);
-    const AvModelSpan figures = AgentViewCollectDrawModels(models, seconds);
-    GrModelsUseCurrentLightZone(figures.count, models.data() + figures.first);
+    const AvModelSpan agentModels = AgentViewCollectDrawModels(models, seconds);
+    GrModelsUseCurrentLightZone(agentModels.count, models.data() + agentModels.first);
     MapUseLightZone(MAP_LIGHTS_DEFAULT);
     GmViewUpdateHover();
 
     const bool reflects = MsCliGetInstanceType() == MS_COMBAT && MsCliGetMapFlags() & showsReflectedAgents;
-    MapRenderReflection(reflects ? models : nobody, seconds);
-    s_picture.fog = MapDraw(models, &s_picture.refracted, seconds);
-    s_picture.isReady = true;
+    MapRenderReflection(reflects ? models : noModels, seconds);
+    s_visibleWorld.fog = MapDraw(models, &s_visibleWorld.refracted, seconds);
+    s_visibleWorld.isReady = true;
     GrDevEndScene(nullptr);
 }
 
 void DrawWorld() {
-    const bool isUnderMap = g_view.worldMap == GmViewState::WorldMap::Open && !g_view.hidden[GM_CHILD_WORLD_MAP];
-    if (std::exchange(s_picture.isReady, false) && !isUnderMap && !g_view.awaitsCinematic)
-        PostProcManagerApply(s_picture.models, &s_picture.refracted, s_picture.fog);
+    const bool isBehindMap = g_view.worldMap == GmViewState::WorldMap::Open && !g_view.hidden[GM_CHILD_WORLD_MAP];
+    if (std::exchange(s_visibleWorld.isReady, false) && !isBehindMap && !g_view.awaitsCinematic)
+        PostProcManagerApply(s_visibleWorld.models, &s_visibleWorld.refracted, s_visibleWorld.fog);
 }
 
 void OnLayout(FrameSize size) {
@@ -168,7 +168,7 @@ void ResetCamera() {
     g_view.camera.fieldOfView = GmCamGetView().fieldOfView;
 }
 
-// For the texts over the figures
+// Callbacks for the texts over agents
 HFrameImageList CreateSkillIcons() { return UiIconCreateSkillImage(1, UI_ICON_PLAIN); }
 void DrawSkillIcon(HFrameImageList icons, u32 cell, u32 skill) { UiIconDrawSkill(icons, cell, skill, 0); }
 HFrame CreatePlayerLabel(HFrame parent, u32 style, u32 id, u32 player, GrColor color, u32 fontEffects) {
@@ -193,10 +193,12 @@ void OnCreate(HFrame frame, u32 loadFlags) {
     UiIconCreateSkillFrameSheet();
     AtStartup({GmApiReadingTime, CreateSkillIcons, DrawSkillIcon, CreatePlayerLabel});
     ResetCamera();
-    SetView();
+    SetViewTransform();
 
-    for (auto entry = Handlers().begin(); entry != Handlers().end(); entry = Handlers().upper_bound(entry->first))
-        FrameRegisterMessage(frame, entry->first);
+    // Register each event once, even if it has several handlers.
+    const auto& handlers = GetHandlers();
+    for (auto handler = handlers.begin(); handler != handlers.end(); handler = handlers.upper_bound(handler->first))
+        FrameRegisterMessage(frame, handler->first);
     for (u32 message : {FRAME_MSG_TICK, FRAME_MSG_PRE_DRAW, FRAME_MSG_DRAW, FRAME_MSG_KEY_MAP})
         FrameRegisterMessage(frame, message);
     GmViewApplyPrefs();
@@ -205,8 +207,8 @@ void OnCreate(HFrame frame, u32 loadFlags) {
     GmViewReopenWindows();
     GmViewRegisterKeys();
 
-    const u32 effects = FRAME_STYLE_FILL | (g_view.awaitsCinematic ? u32(CINEMATIC_BEGINS_BLACK) : 0);
-    FrameSetPriority(GmViewCreateChild(GM_CHILD_CINEMATIC, effects, GmCinematicEffectsProc), 5);
+    const u32 effectsStyle = FRAME_STYLE_FILL | (g_view.awaitsCinematic ? u32(CINEMATIC_BEGINS_BLACK) : 0);
+    FrameSetPriority(GmViewCreateChild(GM_CHILD_CINEMATIC, effectsStyle, GmCinematicEffectsProc), 5);
     if (g_view.awaitsCinematic)
         GmViewHideGroup(GM_HIDE_CINEMATIC, true);
     else
@@ -228,7 +230,7 @@ void OnDestroy() {
     GmCamReset();
     AtShutdown();
     UiIconRelease();
-    s_picture = {};
+    s_visibleWorld = {};
     g_view = {};
 }
 
@@ -246,7 +248,7 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return FrameIsDestroying(msg.frame) || GmViewOnItemNotify(notify) ? 0 : GmViewOnWindowNotify(notify);
     }
 
-    SetView();
+    SetViewTransform();
     switch (msg.message) {
     case FRAME_MSG_DESTROY: OnDestroy(); break;
     case FRAME_MSG_TICK: OnTick(a.Ref<const FrameTickMsg>().smoothed); break;
@@ -266,7 +268,7 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     default:
         if (GmViewOnMouse(msg.message, a))
             return 0;
-        for (auto [entry, end] = Handlers().equal_range(msg.message); entry != end && g_view.frame; ++entry)
+        for (auto [entry, end] = GetHandlers().equal_range(msg.message); entry != end && g_view.frame; ++entry)
             entry->second(a, b);
     }
     return FrameIsValid(msg.frame) ? FrameDefaultProc(msg, a, b) : 0;
@@ -283,14 +285,14 @@ bool GmViewIsStoryMap() {
 // Children
 
 HFrame GmViewCreateChild(u32 child, u32 style, FrameProc procedure, FrameArg param, const char16_t* name) {
-    // The world map hides the other windows, and would leave the keyboard to one that nobody sees.
+    // A modal window behind the world map would get the keyboard without being visible, so close the map.
     if (style & FRAME_STYLE_MODAL && child < GM_CHILD_WORLD_MAP && g_view.worldMap != GmViewState::WorldMap::Closed)
         GmViewToggleWorldMap();
     const bool isHidden = child < g_view.hidden.size() && g_view.hidden[child];
-    const HFrame made = FrameCreate(g_view.frame, style, child, procedure, param, name);
-    if (isHidden && FrameIsValid(made))
-        FrameShow(made, false);
-    return made;
+    const HFrame frame = FrameCreate(g_view.frame, style, child, procedure, param, name);
+    if (isHidden && FrameIsValid(frame))
+        FrameShow(frame, false);
+    return frame;
 }
 
 HFrame GmViewReplaceChild(u32 child, u32 style, FrameProc procedure, FrameArg param, const char16_t* name) {
@@ -299,8 +301,8 @@ HFrame GmViewReplaceChild(u32 child, u32 style, FrameProc procedure, FrameArg pa
 }
 
 void GmViewDestroyChildren(u32 child) {
-    for (HFrame old; (old = GmViewChildFrame(child)) && !FrameIsDestroying(old);)
-        FrameDestroy(old);
+    for (HFrame frame; (frame = GmViewChildFrame(child)) && !FrameIsDestroying(frame);)
+        FrameDestroy(frame);
 }
 
 intptr_t GmViewTell(u32 child, u32 message, FrameArg a, FrameArg b) {
@@ -326,13 +328,13 @@ void GmViewSetHidden(u32 child, GmHideReason reason, bool hide) {
 }
 
 void GmViewHideGroup(GmHideReason reason, bool hide) {
-    const bool isAll = reason == GM_HIDE_CINEMATIC;
-    for (u32 child = isAll ? GM_CHILD_BOOK : GM_CHILD_BUNDLE; child < GM_CHILD_WORLD_MAP + isAll; ++child)
+    const bool isCinematic = reason == GM_HIDE_CINEMATIC;
+    for (u32 child = isCinematic ? GM_CHILD_BOOK : GM_CHILD_BUNDLE; child < GM_CHILD_WORLD_MAP + isCinematic; ++child)
         GmViewSetHidden(child, reason, hide);
 }
 
-// A window keeps its stored size only in the directions in which the player can change it. He may have placed it on a
-// larger screen.
+// Restores a window's position and, in the directions in which the player can resize it, its size. It may have been
+// placed on a larger screen, so it is moved into the current one.
 void GmViewApplyPlacement(HFrame window, u32 placement, u32 dialogFlags) {
     PrWindowPlacement stored;
     FrameAnchors anchors;

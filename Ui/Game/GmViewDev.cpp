@@ -24,13 +24,13 @@
 #include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
-// What the game view does for developers, in instances that the server has marked for them.
+// Hotkeys and messages for developers. They only work in instances that the server has marked for them.
 
 namespace {
 
-constexpr u32 DEV_KEY = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT;
-constexpr u32 FLIP_KEY = 'D', HELD_KEY = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY;
-constexpr u32 F(u32 number) { return EvtKeyF1 + number - 1; }
+constexpr u32 DEV_HOTKEY = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT;
+constexpr u32 SKILL_TEXT_KEY = 'D', HELD_HOTKEY = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY;
+constexpr u32 FunctionKey(u32 number) { return EvtKeyF1 + number - 1; }
 
 void GoToSpawnPoint(s32 step) {
     constexpr u32 players = 1;
@@ -69,7 +69,7 @@ void OpenDialog(u32 child, FrameProc procedure, const char16_t* name) {
         FrameApplyForm(g_view.frame, u"GmView-Dialog", dialog);
 }
 
-void TellPropAtPointer() {
+void LogPropAtPointer() {
     Vec3 eye, direction;
     GrTransUnproject(eye, false, g_view.pointer);
     GrTransScreenDirection(direction, g_view.pointer);
@@ -83,14 +83,15 @@ void TellPropAtPointer() {
         LogPrintfW(LOG_DEBUG, u"Intersection with prop file \"%s\" found", MapGetPropEntry(prop));
 }
 
-// For as long as its key is held, with or without the two others.
-void FlipSkillTexts(bool on) {
+// Toggles concise skill descriptions while the key is held. During this time, the key is registered without Control and
+// Shift, because they may be released first.
+void ToggleSkillTexts(bool on) {
     if (std::exchange(g_view.flipsSkillTexts, on) == on)
         return;
     LogPrintf(LOG_DEBUG, "%s quick-toggle of concise skill descriptions.", on ? "Engaging" : "Disengaging");
     PrSetFlag(PrFlagConciseSkillText, !PrGetFlag(PrFlagConciseSkillText));
-    FrameUnregisterHotkey(g_view.frame, FLIP_KEY, on ? DEV_KEY : HELD_KEY);
-    FrameRegisterHotkey(g_view.frame, FLIP_KEY, on ? HELD_KEY : DEV_KEY);
+    FrameUnregisterHotkey(g_view.frame, SKILL_TEXT_KEY, on ? DEV_HOTKEY : HELD_HOTKEY);
+    FrameRegisterHotkey(g_view.frame, SKILL_TEXT_KEY, on ? HELD_HOTKEY : DEV_HOTKEY);
 }
 
 void ToggleFreeCamera() {
@@ -108,24 +109,24 @@ void ToggleVisibilityDisplay() {
     MapApplyTerrainPrefs();
 }
 
-constexpr struct Key {
+constexpr struct DevKey {
     u32 key;
     void (*press)();
 } KEYS[] = {
     {EvtKeyPageDown, [] { GoToSpawnPoint(-1); }},
     {EvtKeyPageUp, [] { GoToSpawnPoint(1); }},
-    {F(2), MapTogglePathDisplay},
-    {F(3), ToggleFullDetail},
-    {F(5), [] { OpenDialog(GM_CHILD_DEV_SOUND, DlgDevSoundProc, nullptr); }},
-    {F(6), [] { OpenDialog(GM_CHILD_DEV_TEXT, DlgDevTextProc, u"DevText"); }},
-    {F(7), NextScreenEffect},
-    {F(8), MapCyclePropDisplayMode},
-    {F(9), ToggleOverdrawDisplay},
-    {F(10), [] { CommCliSendChat(u"/.write", 0); }},
-    {F(11), TellPropAtPointer},
+    {FunctionKey(2), MapTogglePathDisplay},
+    {FunctionKey(3), ToggleFullDetail},
+    {FunctionKey(5), [] { OpenDialog(GM_CHILD_DEV_SOUND, DlgDevSoundProc, nullptr); }},
+    {FunctionKey(6), [] { OpenDialog(GM_CHILD_DEV_TEXT, DlgDevTextProc, u"DevText"); }},
+    {FunctionKey(7), NextScreenEffect},
+    {FunctionKey(8), MapCyclePropDisplayMode},
+    {FunctionKey(9), ToggleOverdrawDisplay},
+    {FunctionKey(10), [] { CommCliSendChat(u"/.write", 0); }},
+    {FunctionKey(11), LogPropAtPointer},
     {'A', AgentViewSaveLog},
-    {FLIP_KEY, [] { FlipSkillTexts(true); }},
-    {'E', [] {}},                                 // nothing, and nobody else hears it
+    {SKILL_TEXT_KEY, [] { ToggleSkillTexts(true); }},
+    {'E', [] {}},                                 // does nothing, but no other frame gets the key
     {'F', ToggleFreeCamera},
     {'K', MapToggleTerrainDisplay},
     {'L', [] { g_view.logsSkills = !g_view.logsSkills; }},
@@ -138,11 +139,11 @@ constexpr struct Key {
 };
 
 void LogSkill(u32 agent, const char16_t* verb, u32 skill) {
-    constexpr u32 channel = 5, nobody = 3;
+    constexpr u32 channel = 5, unknownName = 3;
     if (!g_view.logsSkills || skill >= SKILL_COUNT)
         return;
     const char16_t* name = CharCliGetAgentName(agent);
-    CommCliPostText(channel, TextAppendId(TextConcat(name ? name : TextEncodeId(nobody), TextEncodePlain(verb)),
+    CommCliPostText(channel, TextAppendId(TextConcat(name ? name : TextEncodeId(unknownName), TextEncodePlain(verb)),
                                           ConstSkillGet(skill).name));
 }
 void LogSkill(FrameArg a, const char16_t* verb) {
@@ -160,7 +161,7 @@ void ToggleExamining(FrameArg, FrameArg) {
 void OnInstanceFlags(FrameArg, FrameArg) {
     if (!MsCliHasMapFlag8()) {
         g_view.examines = g_view.logsSkills = false;
-        FlipSkillTexts(false);
+        ToggleSkillTexts(false);
         GmCamSetRequest(GM_CAM_FREE, false);
     }
     GmViewRegisterKeys();
@@ -195,12 +196,14 @@ constexpr GmViewHandler HANDLERS[] = {
 const std::span<const GmViewHandler> GmViewDevHandlers = HANDLERS;
 
 void GmViewRegisterDevKeys() {
-    for (const Key& key : KEYS)
-        FrameRegisterHotkey(g_view.frame, key.key, key.key == FLIP_KEY && g_view.flipsSkillTexts ? HELD_KEY : DEV_KEY);
+    for (const DevKey& key : KEYS) {
+        const bool isHeld = key.key == SKILL_TEXT_KEY && g_view.flipsSkillTexts;
+        FrameRegisterHotkey(g_view.frame, key.key, isHeld ? HELD_HOTKEY : DEV_HOTKEY);
+    }
 }
 
 bool GmViewOnDevKeyDown(const FrameKeyMsg& pressed) {
-    const Key* key = std::ranges::find(KEYS, pressed.code, &Key::key);
+    const DevKey* key = std::ranges::find(KEYS, pressed.code, &DevKey::key);
     if (!MsCliHasMapFlag8() || pressed.modifiers != (EvtModControl | EvtModShift) || key == std::end(KEYS))
         return false;
     key->press();
@@ -208,8 +211,8 @@ bool GmViewOnDevKeyDown(const FrameKeyMsg& pressed) {
 }
 
 void GmViewOnDevKeyUp(u32 code) {
-    if (code == FLIP_KEY)
-        FlipSkillTexts(false);
+    if (code == SKILL_TEXT_KEY)
+        ToggleSkillTexts(false);
 }
 
 void GmViewExamine() {

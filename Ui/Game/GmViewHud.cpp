@@ -26,7 +26,7 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiSkin.h"
 
-// The windows that are always there.
+// The permanent windows.
 
 namespace {
 
@@ -47,74 +47,79 @@ constexpr GmHudRow OBSERVER_ROWS[] = {
     {GM_CHILD_WARMUP, false, 24},       {GM_CHILD_START_MENU, true, 26},        {GM_CHILD_TARGET, false, 31},
 };
 
-struct Part {
+struct HudPart {
     u32 child;
     const char16_t* name;
-    u32 title;                                  // under which the player finds it in the options
+    u32 title;                                  // the name that the options display
     FrameProc procedure;
     u32 style = 0;
     s32 priority = 0;
     FrameArg param = {};
 };
 
-HFrame Add(const Part& part) {
+HFrame AddPart(const HudPart& part) {
     const HFrame frame = GmViewCreateChild(part.child, part.style, part.procedure, part.param, part.name);
     FrameSetTitle(frame, TextEncodeId(part.title));
     FrameSetPriority(frame, part.priority);
     return frame;
 }
 
-// The priorities of the queues: a line of dialogue comes before a hint.
+// The priorities of the queues: dialogue is displayed before hints.
 enum QueuePriority : u32 { QUEUE_NOTICES = 0, QUEUE_HINTS = 2, QUEUE_DIALOGUE = 3 };
 
 void AddPlayerParts() {
     constexpr u32 trade = 1094, ownBar = GM_STATUS_LARGE | GM_STATUS_NUMBERS;
-    const u32 own = CharCliGetOwnAgentId();
+    const u32 ownAgent = CharCliGetOwnAgentId();
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
-    Add({GM_CHILD_DIALOGUE_1, u"NpcDialogue1", 731, UiFrameQueueProc, 0, 0, QUEUE_DIALOGUE});
-    Add({GM_CHILD_DIALOGUE_2, u"NpcDialogue2", 732, UiFrameQueueProc, 0, 0, QUEUE_DIALOGUE});
-    Add({GM_CHILD_BUNDLE, u"Bundle", 734, GmBundleProc, 0, 2});
-    Add({GM_CHILD_COMPASS, u"Compass", 735, CompassProc, 0, -1});
-    FrameSendMessage(Add({GM_CHILD_EFFECTS, u"Effects", 737, GmEffectProc, EFFECTS_FIXED_SIZE, -2}), EFFECTS_SET_AGENT,
-                     own);
-    Add({GM_CHILD_HINTS, u"Hint", 741, UiFrameQueueProc, 0, 0, QUEUE_HINTS});
-    Add({GM_CHILD_LEVEL, u"LevelProgress", 739, GmLevelProgressProc});
-    Add({GM_CHILD_MISSION_PROGRESS, u"MissionProgress", 742, GmMissionProgressProc});
-    const u32 bar = SK_BAR_USABLE | SK_BAR_BACKGROUND | (isOutpost ? u32(SK_BAR_OPENS_DECK) : 0);
-    FrameSendMessage(Add({GM_CHILD_SKILL_BAR, u"SkillBar", 745, GmSkBarProc, bar}), SK_BAR_SET_AGENT, own);
-    Add({GM_CHILD_WARMUP, u"SkillWarmup", 747, GmSkWarmupProc, 0, 1});
-    FrameSendMessage(Add({GM_CHILD_UPKEEP, u"SkillUpkeep", 748, GmEffectProc, EFFECTS_FIXED_SIZE | EFFECTS_UPKEEP}),
-                     EFFECTS_SET_AGENT, own);
-    Add({GM_CHILD_ENERGY, u"StatEnergy", 738, GmAgentStatusProc, ownBar | GM_STATUS_ENERGY, 1, own});
-    Add({GM_CHILD_HEALTH, u"StatHealth", 740, GmAgentStatusProc, ownBar | GM_STATUS_HEALTH, 1, own});
-    Add({GM_CHILD_TRADE_BUTTON, u"BtnTrade", 39368, UiCtlBtnProc, CTL_BTN_BACKGROUND, 0, TextEncodeId(trade)});
+    AddPart({GM_CHILD_DIALOGUE_1, u"NpcDialogue1", 731, UiFrameQueueProc, 0, 0, QUEUE_DIALOGUE});
+    AddPart({GM_CHILD_DIALOGUE_2, u"NpcDialogue2", 732, UiFrameQueueProc, 0, 0, QUEUE_DIALOGUE});
+    AddPart({GM_CHILD_BUNDLE, u"Bundle", 734, GmBundleProc, 0, 2});
+    AddPart({GM_CHILD_COMPASS, u"Compass", 735, CompassProc, 0, -1});
+    const HFrame effects = AddPart({GM_CHILD_EFFECTS, u"Effects", 737, GmEffectProc, EFFECTS_FIXED_SIZE, -2});
+    FrameSendMessage(effects, EFFECTS_SET_AGENT, ownAgent);
+    AddPart({GM_CHILD_HINTS, u"Hint", 741, UiFrameQueueProc, 0, 0, QUEUE_HINTS});
+    AddPart({GM_CHILD_LEVEL, u"LevelProgress", 739, GmLevelProgressProc});
+    AddPart({GM_CHILD_MISSION_PROGRESS, u"MissionProgress", 742, GmMissionProgressProc});
+    const u32 skillBarStyle = SK_BAR_USABLE | SK_BAR_BACKGROUND | (isOutpost ? u32(SK_BAR_OPENS_DECK) : 0);
+    const HFrame skillBar = AddPart({GM_CHILD_SKILL_BAR, u"SkillBar", 745, GmSkBarProc, skillBarStyle});
+    FrameSendMessage(skillBar, SK_BAR_SET_AGENT, ownAgent);
+    AddPart({GM_CHILD_WARMUP, u"SkillWarmup", 747, GmSkWarmupProc, 0, 1});
+    const HFrame upkeep =
+        AddPart({GM_CHILD_UPKEEP, u"SkillUpkeep", 748, GmEffectProc, EFFECTS_FIXED_SIZE | EFFECTS_UPKEEP});
+    FrameSendMessage(upkeep, EFFECTS_SET_AGENT, ownAgent);
+    AddPart({GM_CHILD_ENERGY, u"StatEnergy", 738, GmAgentStatusProc, ownBar | GM_STATUS_ENERGY, 1, ownAgent});
+    AddPart({GM_CHILD_HEALTH, u"StatHealth", 740, GmAgentStatusProc, ownBar | GM_STATUS_HEALTH, 1, ownAgent});
+    AddPart({GM_CHILD_TRADE_BUTTON, u"BtnTrade", 39368, UiCtlBtnProc, CTL_BTN_BACKGROUND, 0, TextEncodeId(trade)});
     GmViewUpdateTradeButton();
     if (isOutpost || !GmViewIsStoryMap())
-        Add({GM_CHILD_WEAPON_BAR, u"WeaponBar", 752, GmWeaponBarProc});
+        AddPart({GM_CHILD_WEAPON_BAR, u"WeaponBar", 752, GmWeaponBarProc});
 }
 
 void AddCommonParts() {
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
     const UiContainerChild blurb = {0, 0, GmMessageBlurbProc, {}}, status = {0, 0, GmMissionStatusProc, {}};
-    FrameSendMessage(Add({GM_CHILD_BLURB, u"Blurb", 733, UiFrameQueueProc, 0, 0, QUEUE_NOTICES}), UI_QUEUE_ADD, &blurb);
-    Add({GM_CHILD_CHAT, u"Chat", 845, GmChatProc});
-    Add({GM_CHILD_DAMAGE, u"DamageMonitor", 51742, GmDmgMonitorProc, 0, 1});
+    const HFrame blurbs = AddPart({GM_CHILD_BLURB, u"Blurb", 733, UiFrameQueueProc, 0, 0, QUEUE_NOTICES});
+    FrameSendMessage(blurbs, UI_QUEUE_ADD, &blurb);
+    AddPart({GM_CHILD_CHAT, u"Chat", 845, GmChatProc});
+    AddPart({GM_CHILD_DAMAGE, u"DamageMonitor", 51742, GmDmgMonitorProc, 0, 1});
     if (isOutpost && !GmViewIsStoryMap()) {
-        const UiLocation here = UiDistrictGetCurrent();
-        FrameSendMessage(Add({GM_CHILD_DISTRICT, u"District", 736, UiCtlDistrictProc, UI_DISTRICT_TRAVELS}),
-                         UI_DISTRICT_SET_LOCATION, &here);
+        const UiLocation location = UiDistrictGetCurrent();
+        const HFrame district =
+            AddPart({GM_CHILD_DISTRICT, u"District", 736, UiCtlDistrictProc, UI_DISTRICT_TRAVELS});
+        FrameSendMessage(district, UI_DISTRICT_SET_LOCATION, &location);
     }
-    Add({GM_CHILD_CONNECTION, u"DnStat", 57883, DnStatProc});
+    AddPart({GM_CHILD_CONNECTION, u"DnStat", 57883, DnStatProc});
     if (isOutpost && ItCliGetBagItemCount(BAG_AUXILIARY))
         GmViewOpenWindow(GM_WINDOW_UNCLAIMED_ITEMS);
-    FrameSendMessage(Add({GM_CHILD_MISSION_STATUS, u"MissionStatus", 59866, UiPlacementContainerProc, 0, 4}),
-                     UI_CONTAINER_ADD, &status);
-    Add({GM_CHILD_NOTICES, u"NotifyText", 51771, UiFrameQueueProc, 0, 0, QUEUE_NOTICES});
+    const HFrame container =
+        AddPart({GM_CHILD_MISSION_STATUS, u"MissionStatus", 59866, UiPlacementContainerProc, 0, 4});
+    FrameSendMessage(container, UI_CONTAINER_ADD, &status);
+    AddPart({GM_CHILD_NOTICES, u"NotifyText", 51771, UiFrameQueueProc, 0, 0, QUEUE_NOTICES});
     if (ParamGetFlag(ParamPerf))
         FrameSetPriority(GmViewCreateChild(GM_CHILD_PERFORMANCE, 0, GmPerfProc, {}, u"Perf"), 8);
-    Add({GM_CHILD_SKILL_MONITOR, u"SkillMonitor", 746, GmSkMonitorProc, 0, 1});
-    Add({GM_CHILD_START_MENU, u"StartMenuBar", 749, GmStartMenuButtonProc, FRAME_STYLE_WINDOW, 7});
-    Add({GM_CHILD_TARGET, u"Target", 750, GmAgentSelectionProc});
+    AddPart({GM_CHILD_SKILL_MONITOR, u"SkillMonitor", 746, GmSkMonitorProc, 0, 1});
+    AddPart({GM_CHILD_START_MENU, u"StartMenuBar", 749, GmStartMenuButtonProc, FRAME_STYLE_WINDOW, 7});
+    AddPart({GM_CHILD_TARGET, u"Target", 750, GmAgentSelectionProc});
 }
 
 }  // namespace
@@ -125,8 +130,8 @@ std::span<const GmHudRow> GmViewGetHudRows() {
 
 void GmViewCreateHud() {
     if (MsCliIsObserving()) {
-        Add({GM_CHILD_OBSERVE_AUTO, u"ObserveAuto", 743, ObAutoPanelProc});
-        Add({GM_CHILD_OBSERVED_PARTIES, u"ObservedPartiesHud", 744, PtObservedPartiesHudProc, 0, -3});
+        AddPart({GM_CHILD_OBSERVE_AUTO, u"ObserveAuto", 743, ObAutoPanelProc});
+        AddPart({GM_CHILD_OBSERVED_PARTIES, u"ObservedPartiesHud", 744, PtObservedPartiesHudProc, 0, -3});
     } else {
         AddPlayerParts();
     }

@@ -16,24 +16,24 @@
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/Game/Skill/GmCtlSkImage.h"
 
-// The mouse in the world, and what selecting an agent leads to.
+// Mouse input in the world, and the actions that follow when an agent is selected.
 
 namespace {
 
 constexpr u32 LEFT = 1 << EvtButtonLeft, MIDDLE = 1 << EvtButtonMiddle, RIGHT = 1 << EvtButtonRight;
 
-bool IsCovered() { return g_view.worldMap == GmViewState::WorldMap::Open || CiCliIsCinematicRunning(); }
+bool IsWorldCovered() { return g_view.worldMap == GmViewState::WorldMap::Open || CiCliIsCinematicRunning(); }
 
-// A dead foe doesn't stand in the way of what lies under it.
+// Dead enemies are ignored, so that the player can click on what is under them.
 u32 Pick(u32 kinds) {
-    constexpr u32 noDeadFoes = AV_NO_DEAD_ALLIES << 2;
-    return AgentViewPick(kinds | noDeadFoes | AV_DEAD_LAST | (MsCliIsObserving() ? 0 : u32(AV_NO_FOCUS)),
+    constexpr u32 noDeadEnemies = AV_NO_DEAD_ALLIES << 2;
+    return AgentViewPick(kinds | noDeadEnemies | AV_DEAD_LAST | (MsCliIsObserving() ? 0 : u32(AV_NO_FOCUS)),
                          g_view.pointer);
 }
 u32 PickAnything() { return Pick(AV_KIND_CHARACTER | AV_KIND_GADGET | AV_KIND_ITEM); }
 
-// With a click; others only after two of them.
-bool ActsAtOnce(u32 agent) {
+// Returns true if a single click is enough to act on the agent. Others need a double click.
+bool ActsOnSingleClick(u32 agent) {
     const u32 relation = AgentViewGetAllegiance(agent);
     return PrGetFlag(PrFlagClickActs) && (AgentViewGetKind(agent) != AV_KIND_CHARACTER ||
                                           relation == CHAR_RELATION_ENEMY || relation == CHAR_RELATION_RESIDENT);
@@ -49,26 +49,27 @@ void Select(u32 kind, u32 agent, u32 player) {
             CharCliSendRequest72(agent);
     }
     if (kind & SELECT_REQUEST_CLICK) {
-        const u32 first = std::exchange(g_view.clickedAgent, kind & SELECT_REQUEST_ONLY ? 0 : agent);
-        if (kind == SELECT_REQUEST_DOUBLE_CLICK && first && first != agent)
-            kind = SELECT_REQUEST_CLICK;        // one ran in front of the other
+        const u32 previousAgent = std::exchange(g_view.clickedAgent, kind & SELECT_REQUEST_ONLY ? 0 : agent);
+        if (kind == SELECT_REQUEST_DOUBLE_CLICK && previousAgent && previousAgent != agent)
+            kind = SELECT_REQUEST_CLICK;        // the second click hit another agent
         GmCamMarkInteract();
-        if (kind == SELECT_REQUEST_DOUBLE_CLICK && first && ActsAtOnce(agent))
-            return;                             // the first click has done it: a lever would go back
+        if (kind == SELECT_REQUEST_DOUBLE_CLICK && previousAgent && ActsOnSingleClick(agent))
+            return;                             // already done by the first click; a lever would be reset
     }
     if (!(kind & SELECT_REQUEST_ONLY))
         GmViewActOn(agent, kind);
 }
 
-// Beginners click on a foe again and again, though once is enough.
+// Shows a hint to beginners who click on an enemy repeatedly, although once is enough.
 void CountAttackOrder() {
-    constexpr u32 beginnersRegions[] = {7, 11}, onceIsEnough = 2243, key = 0x10000000, shownMs = 15'000, noControl = 18;
+    constexpr u32 beginnersRegions[] = {7, 11};
+    constexpr u32 hintKey = 0x10000000, hintText = 2243, shownMs = 15'000, noControl = 18;
     constexpr f32 tooMany = 5;
     const MapRecord& map = ConstMissionGet(MsCliGetMapId());
     if (!std::ranges::count(beginnersRegions, map.region) || map.flags & MAP_PVP || ++g_view.attackOrders < tooMany)
         return;
     g_view.attackOrders = 0;
-    const HintMsg hint = {key, TextEncodeId(onceIsEnough), 0, shownMs, noControl};
+    const HintMsg hint = {hintKey, TextEncodeId(hintText), 0, shownMs, noControl};
     FrameBroadcastMessage(UI_MSG_HINT, &hint);
 }
 
@@ -92,9 +93,10 @@ void OnWorldClick(const FrameMouseMsg& mouse) {
 }
 
 void OnButtonDown(const FrameMouseMsg& mouse) {
-    if (IsCovered())
+    if (IsWorldCovered())
         return;
-    GmWalkButtons(mouse.held, true);            // first: a click on a foe suspends the keys
+    // This comes first, because a click on an enemy suspends the keys.
+    GmWalkButtons(mouse.held, true);
     if (mouse.held == LEFT && std::isfinite(mouse.x + mouse.y)) {
         g_view.pointer = mouse.Point();
         OnWorldClick(mouse);
@@ -115,19 +117,19 @@ void OnButtonUp(const FrameMouseMsg& mouse) {
     GmWalkButtons(mouse.held, false);
 }
 
-void MovePointer(Vec2 to, bool isDrag) {
-    if (!std::isfinite(to.x + to.y))
+void MovePointer(Vec2 position, bool isDrag) {
+    if (!std::isfinite(position.x + position.y))
         return;
-    g_view.hasPointerMoved |= std::exchange(g_view.pointer, to) != to;
+    g_view.hasPointerMoved |= std::exchange(g_view.pointer, position) != position;
     g_view.isDraggedOver = isDrag;
 }
 
-// Most windows take no drops, but what is let go over one of them wasn't meant for the world below it. The names in the
-// world are no windows.
-s32 AnswerDrag(const FrameDragMsg& drag) {
-    constexpr u32 takesItems = 0x4;             // a gadget's flag
-    const HFrame under = FrameGetUnderPointer();
-    const bool isOverWorld = under && FrameSetMouseFlags(under, 0, 0) & FRAME_MOUSE_WORLD;
+// Returns a GmDropAnswer. Objects that are dropped on a window aren't meant for the world behind it, even if the window
+// doesn't accept them. The names of agents belong to the world.
+s32 GetDropAnswer(const FrameDragMsg& drag) {
+    constexpr u32 takesItems = 0x4;             // a flag of gadgets
+    const HFrame target = FrameGetUnderPointer();
+    const bool isOverWorld = target && FrameSetMouseFlags(target, 0, 0) & FRAME_MOUSE_WORLD;
     switch (drag.kind) {
     case GM_DRAG_COMPASS_FLAG: return isOverWorld ? GM_DROP_PLACE_FLAG : GM_DROP_REFUSE;
     case GM_DRAG_CART_ITEM: return GM_DROP_REMOVE;
@@ -148,7 +150,7 @@ s32 AnswerDrag(const FrameDragMsg& drag) {
 
 void OnDrop(const FrameDragMsg& drag) {
     const Vec2 point = {drag.x, drag.y};
-    const s32 answer = AnswerDrag(drag);
+    const s32 answer = GetDropAnswer(drag);
     if (drag.accept)
         *drag.accept = answer;
     if (answer == GM_DROP_PLACE_FLAG)
@@ -182,7 +184,7 @@ constexpr GmViewHandler HANDLERS[] = {
          GmViewUpdateTradeButton();
          if (!selection.targetChanged)
              return;
-         g_view.hasPointerMoved = false;  // a resting pointer doesn't take the light from the new target
+         g_view.hasPointerMoved = false;  // the pointer must not take the highlight back before it moves
          AgentViewSetHighlightTarget(selection.target);
          if (g_view.examines)
              GmViewExamine();
@@ -211,12 +213,12 @@ bool GmViewOnMouse(u32 message, FrameArg a) {
         MovePointer(mouse->Point(), false);
         GmWalkMouseMove(g_view.pointer);
         break;
-    case FRAME_MSG_MOUSE_OVER: g_view.hasPointerMoved = true; return false;     // into a window, perhaps
+    case FRAME_MSG_MOUSE_OVER: g_view.hasPointerMoved = true; return false;     // the pointer may be over a window now
     case FRAME_MSG_MOUSE_WHEEL:
-        if (!IsCovered())
+        if (!IsWorldCovered())
             GmCamZoom(f32(s32(mouse->button)) / wheelClick);
         break;
-    case FRAME_MSG_DRAG_OVER: *a.Ref<const FrameDragMsg>().accept = AnswerDrag(a.Ref<const FrameDragMsg>()); break;
+    case FRAME_MSG_DRAG_OVER: *a.Ref<const FrameDragMsg>().accept = GetDropAnswer(a.Ref<const FrameDragMsg>()); break;
     case FRAME_MSG_DROP: OnDrop(a.Ref<const FrameDragMsg>()); break;
     default: return false;
     }
@@ -224,33 +226,45 @@ bool GmViewOnMouse(u32 message, FrameArg a) {
 }
 
 void GmViewUpdateHover() {
-    constexpr u32 everyFrames = 4;
-    if (++g_view.framesDrawn % everyFrames)
+    constexpr u32 framesPerUpdate = 4;
+    if (++g_view.framesDrawn % framesPerUpdate)
         return;
-    const u32 agent = CiCliIsCinematicRunning()        ? 0
-                      : g_view.isDraggedOver           ? Pick(AV_KIND_GADGET)
-                      : FrameIsMouseOver(g_view.frame) ? PickAnything()
-                                                       : Pick(0);       // whose name was shown loses it
+    u32 agent = 0;
+    if (!CiCliIsCinematicRunning()) {
+        if (g_view.isDraggedOver)
+            agent = Pick(AV_KIND_GADGET);
+        else if (FrameIsMouseOver(g_view.frame))
+            agent = PickAnything();
+        else
+            agent = Pick(0);                    // hides the name of the last agent
+    }
     const bool isHeld =
         EvtIsButtonDown(EvtButtonLeft) || EvtIsButtonDown(EvtButtonMiddle) || EvtIsButtonDown(EvtButtonRight);
-    const bool takesLight = !g_view.labelUnderPointer && (!isHeld || g_view.isDraggedOver);
-    if (takesLight && std::exchange(g_view.hasPointerMoved, false))
+    const bool canHighlight = !g_view.labelUnderPointer && (!isHeld || g_view.isDraggedOver);
+    if (canHighlight && std::exchange(g_view.hasPointerMoved, false))
         AgentViewSetHighlightTarget(agent);
 
-    const bool isFoe = AgentViewGetAllegiance(agent) == CHAR_RELATION_ENEMY;
-    const u32 file = !agent ? 0 : u32(isFoe ? GM_FILE_POINTER_FOE : GM_FILE_POINTER_OTHER);
-    if (std::exchange(g_view.cursorFile, file) != file)
-        file ? FrameSetCursorByName(g_view.frame, FileIdToName(file), {}) : FrameClearCursor(g_view.frame);
+    const bool isEnemy = AgentViewGetAllegiance(agent) == CHAR_RELATION_ENEMY;
+    const u32 file = !agent ? 0 : u32(isEnemy ? GM_FILE_POINTER_FOE : GM_FILE_POINTER_OTHER);
+    if (std::exchange(g_view.cursorFile, file) == file)
+        return;
+    if (file)
+        FrameSetCursorByName(g_view.frame, FileIdToName(file), {});
+    else
+        FrameClearCursor(g_view.frame);
 }
 
 void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
     if (!AgentViewGetKind(agent) || MsCliIsObserving())
         return;
-    const u32 own = CharCliGetOwnAgentId();
+    const u32 ownAgent = CharCliGetOwnAgentId();
     const bool isSingleClick = selectKind == SELECT_REQUEST_CLICK;
-    const bool acts = !g_view.suppressesActions && agent != own && !(AgentViewGetStateFlags(own) & AV_STATE_DEAD) &&
-                      (!isSingleClick || ActsAtOnce(agent));
-    const GmCoreAction action = !acts ? GM_ACTION_NONE : onlyMoves ? GM_ACTION_MOVE_TO : GmCoreActionDefault(agent);
+    const bool isDead = AgentViewGetStateFlags(ownAgent) & AV_STATE_DEAD;
+    const bool canAct = !g_view.suppressesActions && agent != ownAgent && !isDead &&
+                        (!isSingleClick || ActsOnSingleClick(agent));
+    GmCoreAction action = GM_ACTION_NONE;
+    if (canAct)
+        action = onlyMoves ? GM_ACTION_MOVE_TO : GmCoreActionDefault(agent);
     if (isSingleClick && GmCommandIsHeld(GM_KEY_SHOW_TARGETS))
         GmCoreActionCall(agent);
     if (action == GM_ACTION_NONE)

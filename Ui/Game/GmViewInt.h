@@ -50,7 +50,7 @@ struct GmViewState {
     u32 talkingAgent = 0;    // agent that has offered a talk or a service
     std::optional<u32> tradeEndMs;              // time from TimeGetMs
     UpgradeRequest upgrade = {};                // the last requested one
-    u32 upgradeResult = 0;    // item that the upgrade would result in
+    u32 upgradeResult = 0;    // the server's copy of the target, with the upgrade
     TPendingChange<bool> pendingUpgrade{[] {}};    // until the server shows the result or refuses
 
     bool examines = false, logsSkills = false, flipsSkillTexts = false;     // for developers

@@ -31,32 +31,31 @@
 #include "Ui/UiIcon.h"
 #include "Ui/UiSkin.h"
 
-// Items on their way between windows, onto the ground and to other players, and the questions that come first.
+// Moving, dropping, salvaging, upgrading and trading items, and the questions that the player has to answer first.
 
 namespace {
 
 constexpr u32 TRADE_WINDOW = GM_CHILD_WINDOW + u32(GM_WINDOW_TRADE);
 
-const char16_t* AboutItem(u32 text, u32 item) {
-    return TextEncodeIdArgs(text, {{TextCoded1, ItCliBuildItemName(item, ITEM_NAME_COLOR)}});
-}
 
-// These go with the item.
-constexpr u32 QUESTIONS[] = {GM_CHILD_ASK_DROP, GM_CHILD_ASK_SALVAGE, GM_CHILD_ASK_SALVAGE_RARE};
-void Ask(u32 child, u32 text, u32 item, u32 style = 0) {
-    GmViewAsk(child, AboutItem(text, item), style);
+// These questions are closed when the item is lost.
+constexpr u32 ITEM_QUESTIONS[] = {GM_CHILD_ASK_DROP, GM_CHILD_ASK_SALVAGE, GM_CHILD_ASK_SALVAGE_RARE};
+void AskAboutItem(u32 child, u32 textId, u32 item, u32 style = 0) {
+    const char16_t* itemName = ItCliBuildItemName(item, ITEM_NAME_COLOR);
+    GmViewAsk(child, TextEncodeIdArgs(textId, {{TextCoded1, itemName}}), style);
     FrameSetUserData(GmViewChildFrame(child), item);
 }
 
-// The four questions about a protected item have children of their own, in the order of their kinds.
-HFrame Confirm(u32 child, u32 item) {
-    constexpr u32 firstKind = 2;
-    const MarpRemovalRecord question = {item, firstKind + child - GM_CHILD_CONFIRM_DROP};
+// Asks before a protected item is dropped, equipped, moved or split. The ids of these four children are in the same
+// order as the types of the question.
+HFrame AskAboutProtectedItem(u32 child, u32 item) {
+    constexpr u32 firstType = 2;
+    const MarpRemovalRecord question = {item, firstType + child - GM_CHILD_CONFIRM_DROP};
     return GmViewReplaceChild(child, 0, MarpConfirmRemovalProc, &question);
 }
 
-HFrame AskHowMany(u32 child, u32 item, u32 ok, u32 prompt) {
-    const ItemSplitRecord question = {item, TextEncodeId(ok), TextEncodeId(prompt)};
+HFrame AskHowMany(u32 child, u32 item, u32 okText, u32 promptText) {
+    const ItemSplitRecord question = {item, TextEncodeId(okText), TextEncodeId(promptText)};
     const HFrame box = GmViewReplaceChild(child, 0, GmItemSplitProc, &question);
     FrameAddProc(box, UiCtlDlgProc);
     return box;
@@ -73,13 +72,13 @@ void DropGold() {
         FrameAddProc(GmViewReplaceChild(GM_CHILD_DROP_GOLD, 0, GmGoldSplitProc, &question), UiCtlDlgProc);
 }
 
-// Who drops something during a trade or right after one may have been talked into it.
-void DropItem(u32 item, bool isWarned = false) {
-    constexpr u32 drop = 806, howMany = 807, whileTrading = 1111, afterTrading = 1112, waryMs = 60'000;
+// During a trade and shortly after it, asks the player first: the other player may want to get the item that way.
+void DropItem(u32 item, bool hasConfirmed = false) {
+    constexpr u32 drop = 806, howMany = 807, whileTrading = 1111, afterTrading = 1112, suspiciousMs = 60'000;
     const bool isTrading = GmViewTell(TRADE_WINDOW, TRADE_WINDOW_IS_OPEN);
-    const bool isWary = isTrading || (g_view.tradeEndMs && TimeGetMs() - *g_view.tradeEndMs < waryMs);
-    if (isWary && !isWarned)
-        Ask(GM_CHILD_ASK_DROP, isTrading ? whileTrading : afterTrading, item, FRAME_STYLE_POPUP);
+    const bool isSuspicious = isTrading || (g_view.tradeEndMs && TimeGetMs() - *g_view.tradeEndMs < suspiciousMs);
+    if (isSuspicious && !hasConfirmed)
+        AskAboutItem(GM_CHILD_ASK_DROP, isTrading ? whileTrading : afterTrading, item, FRAME_STYLE_POPUP);
     else if (ItCliGetItemQuantity(item) > 1)
         AskHowMany(GM_CHILD_DROP_SOME, item, drop, howMany);
     else
@@ -89,36 +88,39 @@ void DropItem(u32 item, bool isWarned = false) {
 // Moving
 
 void Move(const ItemMoveRequest& move) {
-    constexpr u32 ok = 32942, howMany = 32945;
-    const ItemSplitWords place = {move.bag, move.slot};
+    constexpr u32 okText = 32942, howManyText = 32945;
+    const ItemSplitWords slot = {move.bag, move.slot};
     if (move.splits)
-        FrameSendMessage(AskHowMany(GM_CHILD_MOVE_SOME, move.item, ok, howMany), ITEM_SPLIT_SET_WORDS, &place);
+        FrameSendMessage(AskHowMany(GM_CHILD_MOVE_SOME, move.item, okText, howManyText), ITEM_SPLIT_SET_WORDS, &slot);
     else
         GmItemMoveToBag(move.item, ItCliGetItemQuantity(move.item), move.bag, move.slot);
 }
 
-void OnMoveWanted(const ItemMoveRequest& move) {
+void OnMoveRequested(const ItemMoveRequest& move) {
     const auto isStorage = [](u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE && bag < BAG_INDEX_NONE); };
-    const std::vector<u32> there = ItCliGetBagItems(move.bag);
-    const u32 displaced = move.slot < there.size() ? there[move.slot] : 0;
-    const bool storesProtected = ItCliGetItemExtraFlags(move.item) && (isStorage(move.bag) || move.splits);
-    if (!storesProtected && !(ItCliGetItemExtraFlags(displaced) && isStorage(ItCliGetItemBagIndex(move.item))))
+    const std::vector<u32> bagItems = ItCliGetBagItems(move.bag);
+    const u32 displacedItem = move.slot < bagItems.size() ? bagItems[move.slot] : 0;
+    const bool isAboutItem = ItCliGetItemExtraFlags(move.item) && (isStorage(move.bag) || move.splits);
+    const bool isAboutDisplacedItem =
+        ItCliGetItemExtraFlags(displacedItem) && isStorage(ItCliGetItemBagIndex(move.item));
+    if (!isAboutItem && !isAboutDisplacedItem)
         return Move(move);
-    const MarpPair place = {move.bag, move.slot};
-    FrameSendMessage(Confirm(move.splits ? GM_CHILD_CONFIRM_SPLIT : GM_CHILD_CONFIRM_MOVE, move.item), MARP_SET_PAIR,
-                     &place);
+    const MarpPair slot = {move.bag, move.slot};
+    const HFrame question =
+        AskAboutProtectedItem(move.splits ? GM_CHILD_CONFIRM_SPLIT : GM_CHILD_CONFIRM_MOVE, move.item);
+    FrameSendMessage(question, MARP_SET_PAIR, &slot);
 }
 
 void OnConfirmed(const FrameNotify& notify) {
     const u32 item = notify.a.U32();
-    MarpPair place;
-    FrameSendMessage(notify.frame, MARP_GET_PAIR, {}, &place);
+    MarpPair slot;
+    FrameSendMessage(notify.frame, MARP_GET_PAIR, {}, &slot);
     if (notify.childId == GM_CHILD_CONFIRM_DROP)
         DropItem(item);
     else if (notify.childId == GM_CHILD_CONFIRM_EQUIP)
         GmItemEquip(item, u32(FrameSendMessage(notify.frame, MARP_GET_WORD)));
     else
-        Move({item, place.first, place.second, notify.childId == GM_CHILD_CONFIRM_SPLIT});
+        Move({item, slot.first, slot.second, notify.childId == GM_CHILD_CONFIRM_SPLIT});
 }
 
 // Salvage
@@ -133,10 +135,12 @@ void OnSalvageOffer(const ItemSessionMsg& offer) {
         CommCliPostText(CHAT_ERROR, TextEncodeId(nothingToGet));
         ItCliCancelSalvage();
     } else if (ItCliGetKitKind(kit) == plainKit) {
-        flags & (ITEM_RARE | ITEM_UNCOMMON) ? Ask(GM_CHILD_ASK_SALVAGE, losesUpgrades, item, FRAME_STYLE_MODAL)
-                                            : ItCliSalvageMaterials();
+        if (flags & (ITEM_RARE | ITEM_UNCOMMON))
+            AskAboutItem(GM_CHILD_ASK_SALVAGE, losesUpgrades, item, FRAME_STYLE_MODAL);
+        else
+            ItCliSalvageMaterials();
     } else if (flags & ITEM_SALVAGE_ASKS) {
-        Ask(GM_CHILD_ASK_SALVAGE_RARE, isUnidentified, item, FRAME_STYLE_MODAL);
+        AskAboutItem(GM_CHILD_ASK_SALVAGE_RARE, isUnidentified, item, FRAME_STYLE_MODAL);
     } else if (!hasUpgrades) {
         ItCliSalvageMaterials();
     } else {
@@ -156,18 +160,18 @@ void ShowTrade() {
 }
 
 void OnTradeBegun(const TradeBegunMsg& trade) {
-    constexpr u32 knock = 134899;
+    constexpr u32 sound = 134899;
     if (GmViewGetWindow(GM_WINDOW_TRADE) || !CharCliGetPlayerName(trade.partner))
-        return TrdCliCancel();                      // or no other could begin
+        return TrdCliCancel();                      // otherwise, no other trade could begin
     GmViewAddRecentContact(trade.partner, FRIEND_TRADE_MET);
     GmViewOpenWindow(GM_WINDOW_TRADE, &trade);
     if (!trade.isRequest)
         return ShowTrade();
-    UiPlaySound(FileIdToName(knock), false);
+    UiPlaySound(FileIdToName(sound), false);
     FrameApplyForm(g_view.frame, u"GmView-Trade-Prompt");
 }
 
-void OnTradeWanted(u32 agent) {
+void OnTradeRequested(u32 agent) {
     if (GmViewGetWindow(GM_WINDOW_TRADE)) {
         if (GmViewTell(TRADE_WINDOW, TRADE_WINDOW_GET_PARTNER) == AgentViewGetPlayerNumber(agent)) {
             GmViewTell(TRADE_WINDOW, TRADE_WINDOW_AGREE);
@@ -180,16 +184,16 @@ void OnTradeWanted(u32 agent) {
 }
 
 constexpr GmViewHandler HANDLERS[] = {
-    {UI_MSG_MOVE_REQUESTED, [](FrameArg a, FrameArg) { OnMoveWanted(a.Ref<const ItemMoveRequest>()); }},
+    {UI_MSG_MOVE_REQUESTED, [](FrameArg a, FrameArg) { OnMoveRequested(a.Ref<const ItemMoveRequest>()); }},
     {UI_MSG_EQUIP_REQUESTED,
      [](FrameArg a, FrameArg) {
          const auto [item, agent] = a.Ref<const EquipRequest>();
          if (ItCliGetItemExtraFlags(item))
-             FrameSendMessage(Confirm(GM_CHILD_CONFIRM_EQUIP, item), MARP_SET_WORD, agent);
+             FrameSendMessage(AskAboutProtectedItem(GM_CHILD_CONFIRM_EQUIP, item), MARP_SET_WORD, agent);
          else
              GmItemEquip(item, agent);
      }},
-    {UI_MSG_TRADE_WANTED, [](FrameArg a, FrameArg) { OnTradeWanted(a.U32()); }},
+    {UI_MSG_TRADE_WANTED, [](FrameArg a, FrameArg) { OnTradeRequested(a.U32()); }},
     {UI_MSG_TRADE_BEGUN, [](FrameArg a, FrameArg) { OnTradeBegun(a.Ref<const TradeBegunMsg>()); }},
 
     {UI_MSG_SALVAGE_OFFER, [](FrameArg a, FrameArg) { OnSalvageOffer(a.Ref<const ItemSessionMsg>()); }},
@@ -204,21 +208,24 @@ constexpr GmViewHandler HANDLERS[] = {
 
     {UI_MSG_UPGRADE_REQUESTED,
      [](FrameArg a, FrameArg) {
-         const auto& wanted = a.Ref<const UpgradeRequest>();
-         if (g_view.pendingUpgrade.IsPending() || !ItCliItemExists(wanted.target))
-             return;                                // the answers don't say what they are about
-         if (const HFrame last = GmViewGetWindow(GM_WINDOW_UPGRADE))
-             FrameClose(last);                      // the server would take its answer for this one's
-         g_view.upgrade = wanted;
+         const auto& request = a.Ref<const UpgradeRequest>();
+         if (g_view.pendingUpgrade.IsPending() || !ItCliItemExists(request.target))
+             return;                                // answers don't say to which request they belong
+         if (const HFrame openWindow = GmViewGetWindow(GM_WINDOW_UPGRADE))
+             FrameClose(openWindow);                // the server would use its answer for the new upgrade
+         g_view.upgrade = request;
          g_view.pendingUpgrade.Request(true);
-         ItCliStartUpgrade(ItCliGetItemOwner(wanted.target), wanted.target);
+         ItCliStartUpgrade(ItCliGetItemOwner(request.target), request.target);
      }},
     {UI_MSG_UPGRADE_OPENED,
      [](FrameArg a, FrameArg) {
          const auto [grade, target, component] = g_view.upgrade;
          g_view.upgradeResult = a.Ref<const ItemSessionMsg>().item;
-         g_view.pendingUpgrade.Request(true);       // the next answer may take as long again
-         ItCliItemExists(component) ? ItCliApplyUpgrade(grade, component) : ItCliCancelUpgrade();
+         g_view.pendingUpgrade.Request(true);       // restarts the time limit
+         if (ItCliItemExists(component))
+             ItCliApplyUpgrade(grade, component);
+         else
+             ItCliCancelUpgrade();
      }},
     {UI_MSG_UPGRADE_APPLIED,
      [](FrameArg, FrameArg) {
@@ -239,7 +246,9 @@ constexpr GmViewHandler HANDLERS[] = {
          const auto [tome, profession, isElite] = a.Ref<const TomeMsg>();
          const SkTomeParams params = {tome, profession, isElite};
          GmViewCloseWindow(GM_WINDOW_SKILL_TOME);
-         if (const HFrame window = ItCliItemExists(tome) ? GmViewOpenWindow(GM_WINDOW_SKILL_TOME, &params) : 0)
+         if (!ItCliItemExists(tome))
+             return;
+         if (const HFrame window = GmViewOpenWindow(GM_WINDOW_SKILL_TOME, &params))
              FrameSetTitle(window, ItCliBuildItemName(tome, 0));
      }},
     {UI_MSG_BOOK_OPEN,
@@ -251,7 +260,7 @@ constexpr GmViewHandler HANDLERS[] = {
          GmViewTell(GM_CHILD_BOOK, BOOK_MSG_OPEN, a);
      }},
     {UI_MSG_ITEM_PICKED_UP,
-     [](FrameArg a, FrameArg) {  // the first one shows a new player where it went
+     [](FrameArg a, FrameArg) {  // shows new players where their first item is
          constexpr u32 gold = 20;
          const u32 type = ItCliGetItemInfo(a.Ref<const ItemPickedUpMsg>().item).type;
          if (!PrGetFlag(PrFlagFirstItem) || MsCliGetInstanceType() != MS_COMBAT || type == ITEM_TYPE_BUNDLE ||
@@ -263,14 +272,14 @@ constexpr GmViewHandler HANDLERS[] = {
      }},
     {UI_MSG_BAG_ADDED,
      [](FrameArg a, FrameArg) {
-         if (const u32 isListed = VnBagPrefFlagId(a.Ref<const BagMsg>().bag); isListed != PrFlagCount)
-             PrSetFlag(isListed, true);
+         if (const u32 isBagListed = VnBagPrefFlagId(a.Ref<const BagMsg>().bag); isBagListed != PrFlagCount)
+             PrSetFlag(isBagListed, true);
      }},
     {UI_MSG_ITEM_LOST,
      [](FrameArg a, FrameArg) {
          const u32 item = a.Ref<const ItemMsg>().item;
          UiIconReleaseItemIcon(item);
-         for (u32 child : QUESTIONS) {
+         for (u32 child : ITEM_QUESTIONS) {
              const HFrame question = GmViewChildFrame(child);
              if (!question || FrameGetUserData(question).U32() != item)
                  continue;
@@ -293,14 +302,16 @@ constexpr GmViewHandler HANDLERS[] = {
 const std::span<const GmViewHandler> GmViewItemHandlers = HANDLERS;
 
 s32 GmViewAnswerItemDrag(const FrameDragMsg& drag) {
-    bool drops = drag.kind == GM_DRAG_GOLD;
+    bool canDrop = drag.kind == GM_DRAG_GOLD;
     if (drag.kind == GM_DRAG_ITEM) {
-        drops = !(ItCliGetItemInfo(GmItemOfDrag(drag)).flags & ITEM_BOUND);
+        canDrop = !(ItCliGetItemInfo(GmItemOfDrag(drag)).flags & ITEM_BOUND);
     } else if (drag.kind == GM_DRAG_BAG) {
         const ItemAsBag bag = ItCliGetItemAsBag(GmItemOfDrag(drag));
-        drops = bag.bag != BAG_INDEX_NONE && !bag.itemCount;
+        canDrop = bag.bag != BAG_INDEX_NONE && !bag.itemCount;
     }
-    return drops && MsCliGetInstanceType() == MS_COMBAT && !CiCliIsCinematicRunning() ? GM_DROP_REMOVE : GM_DROP_REFUSE;
+    if (!canDrop || MsCliGetInstanceType() != MS_COMBAT || CiCliIsCinematicRunning())
+        return GM_DROP_REFUSE;
+    return GM_DROP_REMOVE;
 }
 
 void GmViewDropOnGround(const FrameDragMsg& drag) {
@@ -309,7 +320,7 @@ void GmViewDropOnGround(const FrameDragMsg& drag) {
     if (drag.kind != GM_DRAG_ITEM && drag.kind != GM_DRAG_BAG)
         return;
     if (const u32 item = GmItemOfDrag(drag); ItCliGetItemExtraFlags(item))
-        Confirm(GM_CHILD_CONFIRM_DROP, item);
+        AskAboutProtectedItem(GM_CHILD_CONFIRM_DROP, item);
     else
         DropItem(item);
 }
@@ -343,22 +354,24 @@ bool GmViewOnItemNotify(const FrameNotify& notify) {
     case GM_CHILD_MOVE_SOME:
         if (code == ITEM_SPLIT_NOTIFY_CHOSEN && ItCliItemExists(notify.a.Ref<const ItemSplitResult>().item)) {
             const auto [item, quantity] = notify.a.Ref<const ItemSplitResult>();
-            ItemSplitWords place;
-            FrameSendMessage(notify.frame, ITEM_SPLIT_GET_WORDS, {}, &place);
+            ItemSplitWords slot;
+            FrameSendMessage(notify.frame, ITEM_SPLIT_GET_WORDS, {}, &slot);
             if (notify.childId == GM_CHILD_DROP_SOME)
                 CharCliSendRequest50(item, quantity);
             else
-                GmItemMoveToBag(item, quantity, place.first, place.second);
+                GmItemMoveToBag(item, quantity, slot.first, slot.second);
         }
         break;
     case GM_CHILD_ASK_SALVAGE:
     case GM_CHILD_ASK_SALVAGE_RARE:
-        if (code == DLG_MSG_NOTIFY_YES || code == DLG_MSG_NOTIFY_NO)
-            code == DLG_MSG_NOTIFY_YES ? ItCliSalvageMaterials() : ItCliCancelSalvage();
+        if (code == DLG_MSG_NOTIFY_YES)
+            ItCliSalvageMaterials();
+        else if (code == DLG_MSG_NOTIFY_NO)
+            ItCliCancelSalvage();
         break;
     case GM_CHILD_TRADE_BUTTON:
         if (code == CTL_BTN_NOTIFY_CLICK)
-            OnTradeWanted(AgentViewGetSelection());
+            OnTradeRequested(AgentViewGetSelection());
         break;
     case TRADE_WINDOW:
         if (code == FRAME_NOTIFY_DESTROYING)
@@ -367,7 +380,7 @@ bool GmViewOnItemNotify(const FrameNotify& notify) {
             g_view.tradeEndMs = TimeGetMs();
         else if (code == TRADE_WINDOW_NOTIFY_AGREED)
             ShowTrade();
-        return false;                               // to what is done for every window
+        return false;                               // other windows have the same notifications
     default: return false;
     }
     return true;

@@ -18,21 +18,21 @@
 #include "Ui/Game/Skill/GmWeaponBar.h"
 #include "Ui/Game/Template/Templates.h"
 
-// What the keys do.
+// What the game's keys do. GmCommand.h has the commands.
 
 namespace {
 
 struct Press {
-    u32  index;                                 // among the commands of its row
+    u32  index;                                 // of the command in its row
     bool isShifted, withControl;
 };
 
 // The party
 
 struct Member {
-    u32 agent, player;                          // player 0: it is none
+    u32 agent, player;                          // player 0: a hero, henchman or other agent
 };
-// As the party's window lists them: each player is followed by his heroes.
+// Lists the members in the order of the party window, where each player is followed by their heroes.
 std::vector<Member> ListMembers(bool withFollowers) {
     std::vector<Member> members;
     for (const PartyPlayer& player : PyCliGetPlayers(PARTY_OWN)) {
@@ -43,8 +43,9 @@ std::vector<Member> ListMembers(bool withFollowers) {
     }
     for (const PartyHenchman& henchman : PyCliGetHenchmen(PARTY_OWN))
         members.push_back({henchman.agent, 0});
-    for (u32 agent : withFollowers ? PyCliGetPartyAgents(PARTY_OWN) : std::span<const u32>())
-        members.push_back({agent, 0});
+    if (withFollowers)
+        for (u32 agent : PyCliGetPartyAgents(PARTY_OWN))
+            members.push_back({agent, 0});
     return members;
 }
 
@@ -58,21 +59,21 @@ void SelectMember(u32 index) {
         Select(members[index]);
 }
 
-// The dead may look over the shoulder of those who are out of sight too.
-void CycleMembers(bool forward) {
+// If the player is dead, this includes members who are out of sight, because the camera can follow them.
+void SelectNextMember(bool forward) {
     std::vector<Member> members = ListMembers(true);
     if (!forward)
         std::ranges::reverse(members);
     const bool isDead = AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD;
     const u32 current = isDead ? AgentViewGetFocusAgent() : AgentViewGetSelection();
-    if (const auto at = std::ranges::find(members, current, &Member::agent); current && at != members.end())
-        std::ranges::rotate(members, at + 1);
+    if (const auto found = std::ranges::find(members, current, &Member::agent); current && found != members.end())
+        std::ranges::rotate(members, found + 1);
     for (const Member& member : members)
         if (isDead || AgentViewGetKind(member.agent))
             return Select(member);
 }
 
-// Heroes and pets. The keys go by the numbers that the party's window shows.
+// Heroes and pets. The keys use the numbers that the party window displays.
 
 const HeroData* FindHero(u32 index) {
     const PartyHero* hero = HeroAtIndex(index);
@@ -84,12 +85,17 @@ void ToggleHeroCommander(u32 index) {
         FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_TOGGLE, hero->hero);
 }
 
-void TogglePetCommander(u32 number) {           // 0: the player's own
-    const HeroData* hero = number ? FindHero(number - 1) : nullptr;
-    const u32 owner = !number ? CharCliGetOwnAgentId() : hero ? hero->agent : 0;
+void TogglePetCommander(u32 number) {           // 0: the player's pet
+    u32 owner = CharCliGetOwnAgentId();
+    if (number) {
+        const HeroData* hero = FindHero(number - 1);
+        owner = hero ? hero->agent : 0;
+    }
+    if (!owner)
+        return;
     PetData pet;
     for (u32 cursor = 0; CharCliNextPet(cursor, pet);)
-        if (owner && pet.owner == owner)
+        if (pet.owner == owner)
             return FrameBroadcastMessage(UI_MSG_PET_COMMANDER_TOGGLE, pet.agent);
 }
 
@@ -109,12 +115,12 @@ void UseHeroSkill(u32 index) {
 // Windows
 
 void ToggleTemplates(Press press) {
-    const u32 window = TEMPLATE_WINDOW_LOAD_EQUIPMENT + press.index, own = CharCliGetOwnAgentId();
+    const u32 window = TEMPLATE_WINDOW_LOAD_EQUIPMENT + press.index, ownAgent = CharCliGetOwnAgentId();
     const bool isEquipment = window == TEMPLATE_WINDOW_LOAD_EQUIPMENT || window == TEMPLATE_WINDOW_SAVE_EQUIPMENT;
-    const u32 kind = isEquipment ? TEMPLATE_EQUIPMENT : TEMPLATE_SKILLS;
-    const TemplateLoadMsg load = {kind, own};
+    const u32 type = isEquipment ? TEMPLATE_EQUIPMENT : TEMPLATE_SKILLS;
+    const TemplateLoadMsg load = {type, ownAgent};
     const TemplateManageMsg manage;
-    const TemplateSaveMsg save = {kind, own};
+    const TemplateSaveMsg save = {type, ownAgent};
     if (isEquipment && !CharCliIsOwnFlag800())
         return;
     if (GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + window))
@@ -123,7 +129,7 @@ void ToggleTemplates(Press press) {
         FrameBroadcastMessage(UI_MSG_TEMPLATE_MANAGE_OPEN, &manage);
     else if (window < TEMPLATE_WINDOW_MANAGE)
         FrameBroadcastMessage(UI_MSG_TEMPLATE_LOAD_OPEN, &load);
-    else if (!MsCliIsObserving())               // whose empty bar would take the place of a build
+    else if (!MsCliIsObserving())               // they would replace a template by an empty skill bar
         FrameBroadcastMessage(UI_MSG_TEMPLATE_SAVE_OPEN, &save);
 }
 
@@ -145,26 +151,26 @@ void Cancel(Press) {
 
 // Targets
 
-u32 Foes() { return MsCliGetInstanceType() == MS_COMBAT ? AV_ENEMIES | AV_NO_DEAD : AV_ALLIES | AV_NO_FOCUS; }
-u32 Allies() {
+u32 GetEnemyMask() { return MsCliGetInstanceType() == MS_COMBAT ? AV_ENEMIES | AV_NO_DEAD : AV_ALLIES | AV_NO_FOCUS; }
+u32 GetAllyMask() {
     if (MsCliGetInstanceType() != MS_COMBAT)
         return AV_RESIDENTS | AV_HIREABLE;
     return AV_ALLIES | AV_ANIMALS | AV_FRIENDS | AV_RESIDENTS | AV_RESIDENTS_LAST |
            (MsCliIsObserving() ? 0 : u32(AV_NO_FOCUS));
 }
-constexpr u32 THINGS = AV_KIND_GADGET | AV_KIND_ITEM | AV_NO_RESERVED_ITEMS;
-void Cycle(u32 mask, bool forward) { forward ? AgentViewTargetNext(mask) : AgentViewTargetPrev(mask); }
+constexpr u32 OBJECT_MASK = AV_KIND_GADGET | AV_KIND_ITEM | AV_NO_RESERVED_ITEMS;
+void SelectNext(u32 mask, bool forward) { forward ? AgentViewTargetNext(mask) : AgentViewTargetPrev(mask); }
 
 void FlipNames(bool& flips, bool isDown) {
     flips = isDown;
     GmViewShowNames();
 }
 
-enum Who { PLAYERS, OBSERVERS_TOO };
+enum Users { PLAYERS, OBSERVERS_TOO };
 struct Row {
     u32 command, count;
-    Who who;
-    void (*press)(Press) = nullptr;             // null: that of walking or of a window
+    Users users;
+    void (*press)(Press) = nullptr;             // null: GmWalk or a window handles the command
     void (*release)() = nullptr;
 };
 constexpr Row ROWS[] = {
@@ -193,15 +199,17 @@ constexpr Row ROWS[] = {
      [] { FlipNames(g_view.flipsOthersNames, false); }},
     {GM_KEY_SHOW_TARGETS, 1, OBSERVERS_TOO, [](Press) { FlipNames(g_view.flipsTargetNames, true); },
      [] { FlipNames(g_view.flipsTargetNames, false); }},
-    {GM_KEY_NEAREST_FOE, 1, OBSERVERS_TOO, [](Press) { AgentViewTargetNearest(Foes()); }},
-    {GM_KEY_NEXT_FOE, 1, OBSERVERS_TOO, [](Press press) { Cycle(Foes(), !press.isShifted); }},
-    {GM_KEY_PREVIOUS_FOE, 1, OBSERVERS_TOO, [](Press press) { Cycle(Foes(), press.isShifted); }},
-    {GM_KEY_NEAREST_ALLY, 1, OBSERVERS_TOO, [](Press) { AgentViewTargetNearest(Allies()); }},
-    {GM_KEY_NEAREST_ITEM, 1, OBSERVERS_TOO, [](Press) { AgentViewTargetNearest(THINGS); }},
-    {GM_KEY_NEXT_ITEM, 2, OBSERVERS_TOO, [](Press press) { Cycle(THINGS, press.isShifted == bool(press.index)); }},
+    // Shift swaps the keys for the next and the previous target or party member.
+    {GM_KEY_NEAREST_FOE, 1, OBSERVERS_TOO, [](Press) { AgentViewTargetNearest(GetEnemyMask()); }},
+    {GM_KEY_NEXT_FOE, 1, OBSERVERS_TOO, [](Press press) { SelectNext(GetEnemyMask(), !press.isShifted); }},
+    {GM_KEY_PREVIOUS_FOE, 1, OBSERVERS_TOO, [](Press press) { SelectNext(GetEnemyMask(), press.isShifted); }},
+    {GM_KEY_NEAREST_ALLY, 1, OBSERVERS_TOO, [](Press) { AgentViewTargetNearest(GetAllyMask()); }},
+    {GM_KEY_NEAREST_ITEM, 1, OBSERVERS_TOO, [](Press) { AgentViewTargetNearest(OBJECT_MASK); }},
+    {GM_KEY_NEXT_ITEM, 2, OBSERVERS_TOO,
+     [](Press press) { SelectNext(OBJECT_MASK, press.isShifted == bool(press.index)); }},
     {GM_KEY_MEMBER, 8, OBSERVERS_TOO, [](Press press) { SelectMember(press.index); }},
     {GM_KEY_MEMBER_9, 4, OBSERVERS_TOO, [](Press press) { SelectMember(8 + press.index); }},
-    {GM_KEY_NEXT_MEMBER, 2, PLAYERS, [](Press press) { CycleMembers(press.isShifted == bool(press.index)); }},
+    {GM_KEY_NEXT_MEMBER, 2, PLAYERS, [](Press press) { SelectNextMember(press.isShifted == bool(press.index)); }},
     {GM_KEY_SELF, 1, OBSERVERS_TOO, [](Press) { AgentViewSelect(CharCliGetOwnAgentId()); }},
     {GM_KEY_CLEAR_TARGET, 1, OBSERVERS_TOO, [](Press) { AgentViewSelect(0); }},
     {GM_KEY_CALLED_TARGET, 1, OBSERVERS_TOO,
@@ -240,7 +248,7 @@ constexpr Row ROWS[] = {
          GmViewTell(GM_CHILD_CHAT, GM_CHAT_COLLAPSE);
      }},
     {GM_KEY_BAG, 4, PLAYERS,
-     [](Press press) {  // an open inventory hears these itself
+     [](Press press) {  // an open inventory handles these keys itself
          if (!GmViewGetWindow(GM_WINDOW_INVENTORY) && !GmViewIsStoryMap() && GmViewOpenWindow(GM_WINDOW_INVENTORY))
              GmViewTell(GM_CHILD_WINDOW + u32(GM_WINDOW_INVENTORY), INV_SHOW_BAG, press.index);
      }},
@@ -269,9 +277,12 @@ const Row* FindRow(u32 command) {
 
 void GmViewRegisterKeys() {
     FrameUnregisterHotkeys(g_view.frame);
-    for (const Row& row : ROWS)
-        for (u32 i = 0; i < row.count && (row.who == OBSERVERS_TOO || !MsCliIsObserving()); ++i)
+    for (const Row& row : ROWS) {
+        if (row.users == PLAYERS && MsCliIsObserving())
+            continue;
+        for (u32 i = 0; i < row.count; ++i)
             FrameRegisterHotkey(g_view.frame, row.command + i, FRAME_HOTKEY_ANY);
+    }
     if (MsCliHasMapFlag8())
         GmViewRegisterDevKeys();
     if (GmCamGetRequest(GM_CAM_FREE))
@@ -279,21 +290,22 @@ void GmViewRegisterKeys() {
 }
 
 void GmViewOnKeyDown(const FrameKeyMsg& key) {
-    const bool isFree = GmCamGetRequest(GM_CAM_FREE);
-    if (GmViewOnDevKeyDown(key) || (isFree && GmCamFreeKeyDown(key.code)) || CiCliIsCinematicRunning())
+    const bool isFreeCamera = GmCamGetRequest(GM_CAM_FREE);
+    if (GmViewOnDevKeyDown(key) || (isFreeCamera && GmCamFreeKeyDown(key.code)) || CiCliIsCinematicRunning())
         return;
     const Row* row = FindRow(key.code);
     if (!row || (g_view.worldMap == GmViewState::WorldMap::Open && key.code != GM_KEY_WORLD_MAP))
         return;
     if (row->press)
         row->press({key.code - row->command, bool(key.modifiers & EvtModShift), bool(key.modifiers & EvtModControl)});
-    else if (!GmViewToggleByCommand(key.code) && !isFree && GmWalkKeyDown(key.code))
+    else if (!GmViewToggleByCommand(key.code) && !isFreeCamera && GmWalkKeyDown(key.code))
         GmViewCloseNpcWindows();
 }
 
 void GmViewOnKeyUp(u32 command) {
     GmViewOnDevKeyUp(command);
-    if (const Row* row = FindRow(command); row && row->release && !GmCommandIsHeld(command))     // by another key
+    const Row* row = FindRow(command);
+    if (row && row->release && !GmCommandIsHeld(command))       // another key for this command may still be held
         row->release();
     GmCamFreeKeyUp(command);
     GmWalkKeyUp(command);

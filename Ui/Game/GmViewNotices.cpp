@@ -36,19 +36,19 @@
 #include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
-// What the view tells the player: popups, and lines in the chat.
+// Messages to the player: popups and lines in the chat.
 
 namespace {
 
-constexpr f32 ERROR_SECONDS = 1.5f;             // it stands so long, and takes as long to fade
+constexpr f32 ERROR_SECONDS = 1.5f;             // the popup is shown for this time, and takes as long to fade out
 
-void Post(u32 channel, u32 text, TextArgs args = {}) { CommCliPostText(channel, TextEncodeIdArgs(text, args)); }
-bool IsWanted(u32 child) { return GmViewChildFrame(child) && !(g_view.hidden[child] & GM_HIDE_PLAYER); }
-void Queue(u32 child, const UiContainerChild& entry) { GmViewTell(child, UI_QUEUE_ADD, &entry); }
+void PostText(u32 channel, u32 text, TextArgs args = {}) { CommCliPostText(channel, TextEncodeIdArgs(text, args)); }
+bool IsTurnedOn(u32 child) { return GmViewChildFrame(child) && !(g_view.hidden[child] & GM_HIDE_PLAYER); }
+void AddToQueue(u32 child, const UiContainerChild& entry) { GmViewTell(child, UI_QUEUE_ADD, &entry); }
 
-void Notify(const char16_t* text) {
-    if (IsWanted(GM_CHILD_NOTICES))
-        Queue(GM_CHILD_NOTICES, {0, 0, GmNotifyTextProc, text});
+void ShowNotice(const char16_t* text) {
+    if (IsTurnedOn(GM_CHILD_NOTICES))
+        AddToQueue(GM_CHILD_NOTICES, {0, 0, GmNotifyTextProc, text});
 }
 
 void ShowError(const char16_t* text) {
@@ -65,21 +65,21 @@ void ShowError(const char16_t* text) {
 template <u32 event>
 void ShowPromotion(FrameArg a, FrameArg) {
     constexpr bool hasEnded = event == UI_MSG_PROMOTION_ENDED;
-    constexpr u32 style = FRAME_STYLE_WINDOW | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;
+    constexpr u32 style = FRAME_STYLE_WINDOW | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS, hintStyle = 4;
     const GmPromotion promotion = {event, a.Ptr<const PromotionMsg>()};
     if (promotion.data->promotion >= PROMOTIONS)
-        return;                                     // one that this program doesn't know
+        return;                                     // this version has no such promotion
     const bool isFirst = !GmViewChildFrame(GM_CHILD_PROMOTION);
     const HFrame hint = GmViewReplaceChild(GM_CHILD_PROMOTION, style | (hasEnded ? u32(FRAME_STYLE_MODAL) : 0),
                                            GmPromotionProc, &promotion);
     if (!FrameIsValid(hint))
         return;
-    FrameAddProc(hint, UiCtlHintProc, 4 | UI_TIP_CLOSABLE);
+    FrameAddProc(hint, UiCtlHintProc, hintStyle | UI_TIP_CLOSABLE);
     const FrameSize screen = g_view.size, size = FrameGetDesiredSize(hint, screen);
     if (hasEnded)
         FrameSetAnchoredRect(hint, {(screen.width - size.width) / 2, (screen.height - size.height) / 2}, size, 0);
     else
-        FrameSetAnchoredRect(hint, {25, screen.height - 70}, {}, FRAME_EDGE_LEFT | FRAME_EDGE_TOP);    // hangs there
+        FrameSetAnchoredRect(hint, {25, screen.height - 70}, {}, FRAME_EDGE_LEFT | FRAME_EDGE_TOP);
     if (isFirst)
         FrameAnimateAlpha(hint, FRAME_FADE_FROM_START, 0, 1, 0.5f);
 }
@@ -93,7 +93,7 @@ void ShowUnlock(FrameArg a, FrameArg) {
         GmViewCreateChild(GM_CHILD_UNLOCKS, UI_QUEUE_ENDS_EMPTY, UiFrameQueueProc, priority, u"UnlockBlurb");
     FrameApplyForm(g_view.frame, u"GmView-Popup");
     const GmUnlock unlock = {event, a};
-    Queue(GM_CHILD_UNLOCKS, {0, 0, GmUnlockBlurbProc, &unlock});
+    AddToQueue(GM_CHILD_UNLOCKS, {0, 0, GmUnlockBlurbProc, &unlock});
 }
 
 template <u32 event>
@@ -103,49 +103,52 @@ void ShowCompletion(FrameArg a, FrameArg) {
     GmViewTell(GM_CHILD_COMPLETION, GM_COMPLETION_SHOW, a, event);
 }
 
-// What is said behind a map or a cinematic is only in the chat: afterwards it would be told too late.
-void ShowDialogue(const AgentSpeechMsg& words) {
-    const u32 queue = words.isImportant ? GM_CHILD_DIALOGUE_1 : GM_CHILD_DIALOGUE_2;
+// Speech that a map or a cinematic would hide only appears in the chat. Afterwards, it would be out of date.
+void ShowDialogue(const AgentSpeechMsg& speech) {
+    const u32 queue = speech.isImportant ? GM_CHILD_DIALOGUE_1 : GM_CHILD_DIALOGUE_2;
+    const u32 style = speech.isImportant ? 0 : u32(GM_DIALOGUE_PORTRAIT_RIGHT);
     if (GmViewChildFrame(queue) && !g_view.hidden[queue])
-        return Queue(queue, {words.isImportant ? 0 : u32(GM_DIALOGUE_PORTRAIT_RIGHT), 0, GmAgentDialogueProc, &words});
-    const ChatMsg line = {CHAT_TEAM, words.text, words.name, nullptr, words.agent};
+        return AddToQueue(queue, {style, 0, GmAgentDialogueProc, &speech});
+    const ChatMsg line = {CHAT_TEAM, speech.text, speech.name, nullptr, speech.agent};
     FrameBroadcastMessage(UI_MSG_CHAT_AGENT, &line);
 }
 
 // Heroes
 
-const char16_t* KeyName(u32 command) {
+const char16_t* GetKeyName(u32 command) {
     const char16_t* name = GmCommandGetKeyName(command);
     return name ? name : ConstKeyGetName(command);
 }
 
-void HeroSays(const ActiveHero& hero, const char16_t* words) {
-    constexpr u32 line = 1643, unknown = 3;
+void PostHeroSpeech(const ActiveHero& hero, const char16_t* speech) {
+    constexpr u32 lineText = 1643, unknownName = 3;
     const HeroData* data = CharCliFindHeroData(hero.hero);
     const char16_t* name = CharCliGetAgentName(hero.agent);
     const TextArg speaker = data && *data->name ? TextArg(TextStr1, data->name)
-                                                : TextArg(TextCoded1, name ? name : TextEncodeId(unknown));
-    Post(CHAT_TEAM, line, {speaker, {TextCoded2, words}});
+                                                : TextArg(TextCoded1, name ? name : TextEncodeId(unknownName));
+    PostText(CHAT_TEAM, lineText, {speaker, {TextCoded2, speech}});
 }
 
-void CheckHeroIsArmed(const ActiveHero& hero) {
+void ReportMissingEquipment(const ActiveHero& hero) {
     constexpr u32 noSkills = 56560, noWeapon = 56561;
     bool hasSkill = false;
     for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
         hasSkill |= CharCliGetSkillbarSlot(hero.agent, slot).skill != 0;
     if (!hasSkill)
-        HeroSays(hero, TextEncodeIdArgs(noSkills, {{TextCoded1, KeyName(GM_KEY_SKILLS)}}));
+        PostHeroSpeech(hero, TextEncodeIdArgs(noSkills, {{TextCoded1, GetKeyName(GM_KEY_SKILLS)}}));
     if (!ItCliGetEquippedItem(hero.inventory, EQUIP_MAIN_HAND))
-        HeroSays(hero, TextEncodeIdArgs(noWeapon, {{TextCoded1, KeyName(GM_KEY_INVENTORY)}}));
+        PostHeroSpeech(hero, TextEncodeIdArgs(noWeapon, {{TextCoded1, GetKeyName(GM_KEY_INVENTORY)}}));
 }
 
-void CheckHero(const ActiveHero& hero) {
-    constexpr u32 unspentPoints = 56362, fewPoints = 9, barredHero = 16, isBarred = 82876, barredName = 82779;
+void ReportHeroProblems(const ActiveHero& hero) {
+    constexpr u32 toleratedPoints = 9, unspentPoints = 56362;
+    constexpr u32 excludedHero = 16, isExcluded = 82876, excludedName = 82779;
     const u32 unspent = CharCliAttribHasAgent(hero.agent) ? CharCliAttribGetFreePoints(hero.agent) : 0;
-    if (unspent > fewPoints && unspent > CharCliAttribGetTotalPoints(hero.agent) / 2)
-        HeroSays(hero, TextEncodeIdArgs(unspentPoints, {{TextNum1, unspent}, {TextCoded1, KeyName(GM_KEY_SKILLS)}}));
-    if (hero.hero == barredHero && MsCliGetMapFlags() & MAP_PVP)
-        Post(CHAT_NOTICE, isBarred, {{TextCoded1, TextEncodeId(barredName)}});
+    if (unspent > toleratedPoints && unspent > CharCliAttribGetTotalPoints(hero.agent) / 2)
+        PostHeroSpeech(
+            hero, TextEncodeIdArgs(unspentPoints, {{TextNum1, unspent}, {TextCoded1, GetKeyName(GM_KEY_SKILLS)}}));
+    if (hero.hero == excludedHero && MsCliGetMapFlags() & MAP_PVP)
+        PostText(CHAT_NOTICE, isExcluded, {{TextCoded1, TextEncodeId(excludedName)}});
 }
 
 // Friends and the guild
@@ -162,19 +165,23 @@ void OnFriendChanged(const FriendChangedMsg& change) {
 
 void OnMemberChanged(const GuildMemberMsg& change) {
     const GuildMember& member = *change.member;
-    const char16_t* own = GuCliGetPlayerName();
-    if ((own && std::u16string_view(own) == member.name) || !change.previousStatus == !member.status)
+    const char16_t* ownName = GuCliGetPlayerName();
+    const bool wasOnline = change.previousStatus, isOnline = member.status;
+    if ((ownName && std::u16string_view(ownName) == member.name) || wasOnline == isOnline)
         return;
-    (member.status ? GmPersonGuildOnline : GmPersonGuildOffline)(member.name, member.displayName);
+    if (isOnline)
+        GmPersonGuildOnline(member.name, member.displayName);
+    else
+        GmPersonGuildOffline(member.name, member.displayName);
 }
 
 void OnInvitation(const GuildInvitation& invitation) {
     constexpr u32 toAlliance = 32919, asGuest = 1844, asMember = 32920;
     if (invitation.kind == GUILD_INVITE_ALLIANCE)
-        Post(CHAT_NOTICE, toAlliance, {{TextStr1, invitation.guildName}});
+        PostText(CHAT_NOTICE, toAlliance, {{TextStr1, invitation.guildName}});
     else
-        Post(CHAT_NOTICE, invitation.kind == GUILD_INVITE_GUEST ? asGuest : asMember,
-             {{TextStr1, invitation.inviter}, {TextStr2, invitation.guildName}});
+        PostText(CHAT_NOTICE, invitation.kind == GUILD_INVITE_GUEST ? asGuest : asMember,
+                 {{TextStr1, invitation.inviter}, {TextStr2, invitation.guildName}});
 }
 
 constexpr GmViewHandler HANDLERS[] = {
@@ -189,14 +196,14 @@ constexpr GmViewHandler HANDLERS[] = {
          const auto [code, byServer] = a.Ref<const PartyRefusedMsg>();
          if (byServer && code > GcResultCancelled)
              CommCliPostText(CHAT_ERROR, UiErrorGetText(0, &code).text);
-         else if (code == PARTY_NOT_LEADER)         // a second click on what is under way is no fault
-             Post(CHAT_ERROR, onlyTheLeader);
+         else if (code == PARTY_NOT_LEADER)         // repeated clicks while a request is pending aren't reported
+             PostText(CHAT_ERROR, onlyTheLeader);
      }},
     {UI_MSG_PARTY_ENTRY_QUESTION,
      [](FrameArg a, FrameArg) {
-         constexpr u32 aboutBattle = 8;
+         constexpr u32 battleReason = 8;
          if (const auto& question = a.Ref<const PartyQuestionMsg>();
-             question.reason == aboutBattle && PyCliIsLeader()) {
+             question.reason == battleReason && PyCliIsLeader()) {
              GmViewDestroyChildren(GM_CHILD_PARTY_QUESTION);
              UiMessageBoxCreate(g_view.frame, GM_CHILD_PARTY_QUESTION, question.text);
          }
@@ -205,16 +212,16 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_HINT,
      [](FrameArg a, FrameArg) {
          const u32 key = a.Ref<const HintMsg>().key;
-         if (IsWanted(GM_CHILD_HINTS) && !GmViewTell(GM_CHILD_HINTS, UI_QUEUE_GET, key))
-             Queue(GM_CHILD_HINTS, {0, key, GmHintProc, a});
+         if (IsTurnedOn(GM_CHILD_HINTS) && !GmViewTell(GM_CHILD_HINTS, UI_QUEUE_GET, key))
+             AddToQueue(GM_CHILD_HINTS, {0, key, GmHintProc, a});
      }},
     {UI_MSG_HINT_REMOVED, [](FrameArg a, FrameArg) { GmViewTell(GM_CHILD_HINTS, UI_QUEUE_REMOVE, a); }},
-    {UI_MSG_NOTICE, [](FrameArg a, FrameArg) { Notify(a.Ref<const NoticeMsg>().text); }},
+    {UI_MSG_NOTICE, [](FrameArg a, FrameArg) { ShowNotice(a.Ref<const NoticeMsg>().text); }},
     {UI_MSG_QUEST_ADDED,
      [](FrameArg a, FrameArg) {
          constexpr u32 newQuest = 1735;
          if (const char16_t* name = CharCliGetQuestInfo(a.Ref<const QuestMsg>().quest).name; *name)
-             Notify(TextEncodeIdArgs(newQuest, {{TextCoded1, name}}));
+             ShowNotice(TextEncodeIdArgs(newQuest, {{TextCoded1, name}}));
      }},
 
     {UI_MSG_PROMOTION_ENDED, ShowPromotion<UI_MSG_PROMOTION_ENDED>},
@@ -246,18 +253,18 @@ constexpr GmViewHandler HANDLERS[] = {
     // In the chat
     {UI_MSG_ACCOUNT_FEATURE_CHANGED,
      [](FrameArg a, FrameArg) {
-         constexpr u32 usesLeft = 1728;
+         constexpr u32 remainingUses = 1728;
          const u32 kind = UiAccountFeatureKindOf(a.Ref<const AcctFeature>().feature);
          if (const u32 count = kind != UI_FEATURE_KIND_NONE ? UiAccountFeatureGetCount(kind) : 0)
-             Post(CHAT_NOTICE, usesLeft,
-                  {{TextNum1, count}, {TextCoded1, TextEncodeId(UiAccountFeatureGetNameId(kind))}});
+             PostText(CHAT_NOTICE, remainingUses,
+                      {{TextNum1, count}, {TextCoded1, TextEncodeId(UiAccountFeatureGetNameId(kind))}});
      }},
-    {UI_MSG_HERO_ACTIVATED, [](FrameArg a, FrameArg) { CheckHero(a.Ref<const ActiveHero>()); }},
+    {UI_MSG_HERO_ACTIVATED, [](FrameArg a, FrameArg) { ReportHeroProblems(a.Ref<const ActiveHero>()); }},
     {UI_MSG_HERO_MODE,
      [](FrameArg a, FrameArg) {
          constexpr u32 firstAnswer = 56359;
          if (const auto& hero = a.Ref<const ActiveHero>(); hero.mode < HERO_MODES)
-             HeroSays(hero, TextEncodeId(firstAnswer + hero.mode));
+             PostHeroSpeech(hero, TextEncodeId(firstAnswer + hero.mode));
      }},
     {UI_MSG_FRIEND_CHANGED, [](FrameArg a, FrameArg) { OnFriendChanged(a.Ref<const FriendChangedMsg>()); }},
     {UI_MSG_GUILD_MEMBER_CHANGED, [](FrameArg a, FrameArg) { OnMemberChanged(a.Ref<const GuildMemberMsg>()); }},
@@ -271,7 +278,7 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg a, FrameArg) {
          constexpr u32 wantsToJoin = 57793;
          if (const PartySearchRecord* party = PyCliSearchGetRecord(a.U32()))
-             Post(CHAT_NOTICE, wantsToJoin, {{TextStr1, party->leaderName}});
+             PostText(CHAT_NOTICE, wantsToJoin, {{TextStr1, party->leaderName}});
      }},
 };
 
@@ -283,14 +290,15 @@ void GmViewPostNotices() {
     UiChatPostNotices();
     static constexpr struct { u32 kind, text; } invitations[] = {{2, 32923}, {0, 32921}, {1, 32922}};
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
-    for (const auto [kind, text] : invitations)
-        if (const u32 count = isOutpost ? GuCliGetAmount(kind) : 0)
-            Post(CHAT_NOTICE, text, {{TextNum1, count}});
+    if (isOutpost)
+        for (const auto [kind, text] : invitations)
+            if (const u32 count = GuCliGetAmount(kind))
+                PostText(CHAT_NOTICE, text, {{TextNum1, count}});
     u32 cursor = 0;
     while (const ActiveHero* hero = CharCliNextHero(cursor)) {
         if (!isOutpost)
-            CheckHeroIsArmed(*hero);
-        CheckHero(*hero);
+            ReportMissingEquipment(*hero);
+        ReportHeroProblems(*hero);
     }
 }
 
@@ -300,10 +308,10 @@ void GmViewFadeError() {
 }
 
 void GmViewAddRecentContact(u32 player, u32 friendType) {
-    const char16_t* shown = CharCliGetPlayerPlainName(player);
-    if (!shown || !*shown || player == MsCliGetPlayerNumber())
+    const char16_t* displayedName = CharCliGetPlayerPlainName(player);
+    if (!displayedName || !*displayedName || player == MsCliGetPlayerNumber())
         return;
     char16_t name[GcNameSize];
-    ChatNormalizeName(name, shown, GcNameSize);
+    ChatNormalizeName(name, displayedName, GcNameSize);
     FriendAdd(name, name, friendType);
 }
