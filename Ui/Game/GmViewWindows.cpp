@@ -51,10 +51,11 @@
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiError.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiRoot.h"
 #include "Ui/UiSkin.h"
 
-// The windows that come and go, and what opens them.
+// The windows that the player or the server opens, and the messages that open them.
 
 namespace {
 
@@ -65,7 +66,9 @@ enum : u32 {                                    // flags of UiCtlDlgProc
     SIZABLE = FIXED | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y,
     SLIM = FIXED | UI_DIALOG_SLIM | UI_DIALOG_NO_ESCAPE,
 };
-enum Memory { FORGOTTEN, REMEMBERED, REOPENED };    // whether it was open; the last also without an entry in the menu
+// Whether the preferences store that a window is open. In the next map, GmViewReopenWindows only opens stored windows
+// that have a menu command or are REOPENED.
+enum OpenState { NOT_STORED, STORED, REOPENED };
 constexpr u32 NONE = ~0u, MODAL = FRAME_STYLE_WINDOW | FRAME_STYLE_MODAL;
 constexpr u32 PARTY_PLACEMENT = 71, VENDOR_PLACEMENT = 91;
 
@@ -74,43 +77,43 @@ struct Kind {
     const char16_t* name;
     u32 dialog;
     u32 title = NONE;
-    u32 command = NONE;                             // whose key stands in the title
-    u32 placement = NONE;                           // of the preferences
-    Memory memory = FORGOTTEN;
+    u32 command = NONE;                             // its key is displayed in the title
+    u32 placement = NONE;                           // window index in the preferences
+    OpenState openState = NOT_STORED;
     u32 menu = NONE;
     u32 style = FRAME_STYLE_WINDOW;
 };
 constexpr Kind KINDS[] = {
-    {GmAgentCommanderProc, u"AgentCommander0", SLIM, NONE, GM_KEY_COMMAND_HERO, 50, REMEMBERED},
-    {GmAgentCommanderProc, u"AgentCommander1", SLIM, NONE, GM_KEY_COMMAND_HERO + 1, 51, REMEMBERED},
-    {GmAgentCommanderProc, u"AgentCommander2", SLIM, NONE, GM_KEY_COMMAND_HERO + 2, 52, REMEMBERED},
-    {GmAgentCommanderProc, u"AgentCommander3", SLIM, NONE, GM_KEY_COMMAND_HERO_4, 93, REMEMBERED},
-    {GmAgentCommanderProc, u"AgentCommander4", SLIM, NONE, GM_KEY_COMMAND_HERO_4 + 1, 94, REMEMBERED},
-    {GmAgentCommanderProc, u"AgentCommander5", SLIM, NONE, GM_KEY_COMMAND_HERO_4 + 2, 95, REMEMBERED},
-    {GmAgentCommanderProc, u"AgentCommander6", SLIM, NONE, GM_KEY_COMMAND_HERO_4 + 3, 96, REMEMBERED},
+    {GmAgentCommanderProc, u"AgentCommander0", SLIM, NONE, GM_KEY_COMMAND_HERO, 50, STORED},
+    {GmAgentCommanderProc, u"AgentCommander1", SLIM, NONE, GM_KEY_COMMAND_HERO + 1, 51, STORED},
+    {GmAgentCommanderProc, u"AgentCommander2", SLIM, NONE, GM_KEY_COMMAND_HERO + 2, 52, STORED},
+    {GmAgentCommanderProc, u"AgentCommander3", SLIM, NONE, GM_KEY_COMMAND_HERO_4, 93, STORED},
+    {GmAgentCommanderProc, u"AgentCommander4", SLIM, NONE, GM_KEY_COMMAND_HERO_4 + 1, 94, STORED},
+    {GmAgentCommanderProc, u"AgentCommander5", SLIM, NONE, GM_KEY_COMMAND_HERO_4 + 2, 95, STORED},
+    {GmAgentCommanderProc, u"AgentCommander6", SLIM, NONE, GM_KEY_COMMAND_HERO_4 + 3, 96, STORED},
     {GmAnnouncementProc, u"Announcement", SIZABLE, 823},
-    {AttribFrameProc, u"Attributes", SIZABLE, 706, GM_KEY_HERO, 53, REMEMBERED, GM_MENU_HERO},
+    {AttribFrameProc, u"Attributes", SIZABLE, 706, GM_KEY_HERO, 53, STORED, GM_MENU_HERO},
     {AtnMainProc, u"AutoTourn", SIZABLE, NONE, NONE, 54},
-    {GmDeckBuilderProc, u"DeckBuilder", SIZABLE, NONE, GM_KEY_SKILLS, 55, REMEMBERED, GM_MENU_SKILLS},
+    {GmDeckBuilderProc, u"DeckBuilder", SIZABLE, NONE, GM_KEY_SKILLS, 55, STORED, GM_MENU_SKILLS},
     {GmDyeProc, u"Dye", SIZABLE, 56399, NONE, 56},
     {FeatBoardProc, u"FeatBoard", SIZABLE},
-    {GmFriendsListProc, u"Friends", SIZABLE, 1343, GM_KEY_FRIENDS, 57, REMEMBERED, GM_MENU_FRIENDS},
-    {GuildProc, u"Guild", SIZABLE, 1344, GM_KEY_GUILD, 58, REMEMBERED, GM_MENU_GUILD},
+    {GmFriendsListProc, u"Friends", SIZABLE, 1343, GM_KEY_FRIENDS, 57, STORED, GM_MENU_FRIENDS},
+    {GuildProc, u"Guild", SIZABLE, 1344, GM_KEY_GUILD, 58, STORED, GM_MENU_GUILD},
     {GmHairStyleProc, u"HairStyle", FIXED, 84433, NONE, 59},
-    {GmHelpGuideProc, u"HelpGuide", SIZABLE, 69097, GM_KEY_HELP, 60, REMEMBERED, GM_MENU_HELP},
-    {InvProc, u"Inventory", FIXED, NONE, GM_KEY_INVENTORY, 61, REMEMBERED, GM_MENU_INVENTORY},
+    {GmHelpGuideProc, u"HelpGuide", SIZABLE, 69097, GM_KEY_HELP, 60, STORED, GM_MENU_HELP},
+    {InvProc, u"Inventory", FIXED, NONE, GM_KEY_INVENTORY, 61, STORED, GM_MENU_INVENTORY},
     {InvAccountProc, u"InvAccount", FIXED, 795, NONE, 62},
-    {InvAggregateProc, u"InvAggregate", SIZABLE, 843, GM_KEY_ALL_BAGS, 63, REMEMBERED, GM_MENU_BAGS},
+    {InvAggregateProc, u"InvAggregate", SIZABLE, 843, GM_KEY_ALL_BAGS, 63, STORED, GM_MENU_BAGS},
     {InvAuxiliaryProc, u"InvAuxiliary", FIXED, 802, NONE, 64},
     {InvEquipSetProc, u"InvEquipSet", FIXED, 1161},
-    {InvUpgradeProc, u"InvUpgrade", FIXED, 39909, NONE, 90, FORGOTTEN, NONE, MODAL},
-    {MapWindowProc, u"MapWindow", SIZABLE, NONE, GM_KEY_MISSION_MAP, 65, REMEMBERED, GM_MENU_MISSION_MAP},
+    {InvUpgradeProc, u"InvUpgrade", FIXED, 39909, NONE, 90, NOT_STORED, NONE, MODAL},
+    {MapWindowProc, u"MapWindow", SIZABLE, NONE, GM_KEY_MISSION_MAP, 65, STORED, GM_MENU_MISSION_MAP},
     {GmMercenaryRosterProc, u"MercenaryRoster", FIXED, 93655},
     {GmNpcProc, u"NPCInteract", UNTITLED},
-    {ObGameSelectProc, u"ObserveSelect", SIZABLE, 827, GM_KEY_OBSERVE, 67, REMEMBERED, GM_MENU_OBSERVE},
+    {ObGameSelectProc, u"ObserveSelect", SIZABLE, 827, GM_KEY_OBSERVE, 67, STORED, GM_MENU_OBSERVE},
     {PtBattleGuideProc, u"PartyBattle", SIZABLE, NONE, NONE, 70},
     {PtMinionWindowProc, u"PartyMinions", SIZABLE, 88052, GM_KEY_MINIONS, 92, REOPENED},
-    {PtSearchProc, u"PartySearch", SIZABLE, 52266, GM_KEY_PARTY, 72, REMEMBERED, GM_MENU_PARTY_SEARCH},
+    {PtSearchProc, u"PartySearch", SIZABLE, 52266, GM_KEY_PARTY, 72, STORED, GM_MENU_PARTY_SEARCH},
     {GmPetCommanderProc, u"PetCommanderPlayer", SLIM, NONE, GM_KEY_COMMAND_PET, 73},
     {GmPetCommanderProc, u"PetCommanderHero0", SLIM, NONE, GM_KEY_COMMAND_PET + 1, 74},
     {GmPetCommanderProc, u"PetCommanderHero1", SLIM, NONE, GM_KEY_COMMAND_PET + 2, 75},
@@ -120,9 +123,9 @@ constexpr Kind KINDS[] = {
     {GmPetCommanderProc, u"PetCommanderHero5", SLIM, NONE, GM_KEY_COMMAND_PET_4 + 2, 99},
     {GmPetCommanderProc, u"PetCommanderHero6", SLIM, NONE, GM_KEY_COMMAND_PET_4 + 3, 100},
     {PvpItemCreateProc, u"PvpItemCreate", SIZABLE, 50515, GM_KEY_PVP_EQUIPMENT, 77},
-    {QuestLogProc, u"Quest", SIZABLE, 1116, GM_KEY_QUESTS, 78, REMEMBERED, GM_MENU_QUESTS},
-    {InvSalvageProc, u"Salvage", FIXED, 38526, NONE, 79, FORGOTTEN, NONE, MODAL},
-    {ScoreChartProc, u"ScoreChart", SIZABLE, 1151, GM_KEY_SCORES, 80, REMEMBERED, GM_MENU_SCORES},
+    {QuestLogProc, u"Quest", SIZABLE, 1116, GM_KEY_QUESTS, 78, STORED, GM_MENU_QUESTS},
+    {InvSalvageProc, u"Salvage", FIXED, 38526, NONE, 79, NOT_STORED, NONE, MODAL},
+    {ScoreChartProc, u"ScoreChart", SIZABLE, 1151, GM_KEY_SCORES, 80, STORED, GM_MENU_SCORES},
     {GmSelectMissionProc, u"SelectMission", SIZABLE, 836, NONE, 82},
     {GmSkCaptureProc, u"DlgSkillCapture", SIZABLE, 860},
     {GmSkPlaceProc, u"DlgSkillPlace", UNTITLED},
@@ -137,40 +140,44 @@ constexpr Kind KINDS[] = {
     {GmTradeProc, u"DlgTrade", FIXED, NONE, NONE, 89},
     {VnFrameProc, u"Vendor", SIZABLE, NONE, NONE, VENDOR_PLACEMENT},
     {VnFrameProc, u"NPCInteract", FIXED},
-    {GmVoteProc, u"Vote", BARE, NONE, NONE, NONE, FORGOTTEN, NONE, MODAL},
+    {GmVoteProc, u"Vote", BARE, NONE, NONE, NONE, NOT_STORED, NONE, MODAL},
 };
 static_assert(std::size(KINDS) == GM_WINDOW_COUNT);
 
-void Remember(u32 window, bool isOpen) {
-    if (KINDS[window].memory != FORGOTTEN)
+void StoreOpenState(u32 window, bool isOpen) {
+    if (KINDS[window].openState != NOT_STORED)
         PrSetWindowVisible(KINDS[window].placement, isOpen);
 }
 
-// The keys go by the heroes' numbers in the party. A hero keeps his window, though others before him leave.
-u32 CommandOf(u32 window) {
-    const u32 first = window < GM_HERO_SLOTS ? u32(GM_WINDOW_HERO_COMMANDER) : GM_WINDOW_PET_COMMANDER + 1;
-    const GmHeroSlot* slot = GmHeroSlotAt(window - first);
-    const u32 number = slot ? u32(HeroSlotIndex(slot->hero)) : NONE;
-    return KINDS[number < GM_HERO_SLOTS ? first + number : window].command;     // the server may name more heroes
+// Returns the command that opens a window. The keys for heroes follow their order in the party, but each hero keeps the
+// same window when another one leaves.
+u32 GetCommand(u32 window) {
+    const u32 firstWindow = window < GM_HERO_SLOTS ? u32(GM_WINDOW_HERO_COMMANDER) : GM_WINDOW_PET_COMMANDER + 1;
+    const GmHeroSlot* slot = GmHeroSlotAt(window - firstWindow);
+    const u32 heroIndex = slot ? u32(HeroSlotIndex(slot->hero)) : NONE;
+    const bool hasKey = heroIndex < GM_HERO_SLOTS;      // servers may name more heroes
+    return KINDS[hasKey ? firstWindow + heroIndex : window].command;
 }
 
-void Label(u32 window) {
+void UpdateHotkeyText(u32 window) {
     const HFrame frame = GmViewGetWindow(window);
     if (frame && KINDS[window].command != NONE) {
-        const char16_t* key = GmCommandGetKeyName(CommandOf(window));
-        FrameSetHotkeyText(frame, key ? key : TextEncodeId(1));
+        const char16_t* key = GmCommandGetKeyName(GetCommand(window));
+        FrameSetHotkeyText(frame, key ? key : TextEncodeId(UI_TEXT_EMPTY));
     }
 }
 
-intptr_t TellWindow(u32 window, u32 message, FrameArg a = {}) {
+intptr_t SendToWindow(u32 window, u32 message, FrameArg a = {}) {
     return GmViewTell(GM_CHILD_WINDOW + window, message, a);
 }
 
 void StorePlacement(HFrame window) {
-    const u32 child = FrameGetChildId(window), kind = child - GM_CHILD_WINDOW;
-    const u32 placement = child == GM_CHILD_PARTY  ? PARTY_PLACEMENT
-                          : kind < GM_WINDOW_COUNT ? KINDS[kind].placement
-                                                   : NONE;
+    const u32 child = FrameGetChildId(window), index = child - GM_CHILD_WINDOW;
+    u32 placement = NONE;
+    if (child == GM_CHILD_PARTY)
+        placement = PARTY_PLACEMENT;
+    else if (index < GM_WINDOW_COUNT)
+        placement = KINDS[index].placement;
     if (FrameGetParent(window) != g_view.frame || placement == NONE)
         return;
     PrWindowPlacement merged;
@@ -178,27 +185,28 @@ void StorePlacement(HFrame window) {
     PrSetWindowPlacement(placement, merged);
 }
 
-// Items go from the bags to what stands beside them, and back.
+// The player moves items between these windows, so GmViewArrangeBags places them next to each other.
 constexpr u32 BESIDE_BAGS[] = {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS,   GM_WINDOW_STORAGE,        GM_WINDOW_DYE,
                                GM_WINDOW_TRADE,     GM_WINDOW_VENDOR, GM_WINDOW_UNCLAIMED_ITEMS};
 
-bool AreBags(u32 window) { return window == GM_WINDOW_INVENTORY || window == GM_WINDOW_BAGS; }
-bool IsPlaced(u32 window) {                         // by the player, and open
+bool IsBagWindow(u32 window) { return window == GM_WINDOW_INVENTORY || window == GM_WINDOW_BAGS; }
+bool IsPlacedByPlayer(u32 window) {                 // whether it is open, at a position that the player has chosen
     PrWindowPlacement stored;
     PrGetWindowPlacement(KINDS[window].placement, &stored);
     return GmViewGetWindow(window) && !(stored.flags & PrPlacementDefault);
 }
-bool HasWindowLeftOf(f32 x) {                       // its middle; none of those that find their place beside the bags
-    bool has = false;
+// Returns true if the centre of a window is to the left of `x`. Ignores the windows in BESIDE_BAGS.
+bool HasWindowLeftOf(f32 x) {
+    bool found = false;
     CtlForEachChild(g_view.frame, [&](HFrame child) {
         const u32 id = FrameGetChildId(child), window = id - GM_CHILD_WINDOW;
         if (id == GM_CHILD_PARTY || id == GM_CHILD_BOOK ||
             (window < GM_WINDOW_COUNT && !std::ranges::count(BESIDE_BAGS, window))) {
-            const FrameGeometry at = FrameFindGeometry(child, FrameGetAnchors(child));
-            has |= at.position.x + at.size.width / 2 < x;
+            const FrameGeometry geometry = FrameFindGeometry(child, FrameGetAnchors(child));
+            found |= geometry.position.x + geometry.size.width / 2 < x;
         }
     });
-    return has;
+    return found;
 }
 
 // The party
@@ -240,7 +248,7 @@ void OnPartyChanged() {
     CreatePartyWindow();
     GmHeroSlotSync();
     for (u32 slot = 0; slot < GM_HERO_SLOTS; ++slot)
-        if (!GmHeroSlotAt(slot))                // who stayed with the old party
+        if (!GmHeroSlotAt(slot))                // the hero stayed with the old party
             FrameDestroy(GmViewGetWindow(GM_WINDOW_HERO_COMMANDER + slot));
     GmCtlSkListContextRefreshParty();
 }
@@ -254,13 +262,13 @@ u32 CountPartyWindows() {
 }
 
 // An observer can have a window for each team.
-void AddPartyWindow(HFrame beside, FrameArg request) {
+void AddPartyWindow(HFrame neighbour, FrameArg request) {
     if (!MsCliIsObserving() || CountPartyWindows() >= MsCliGetTeamCount())
         return;
-    const FrameGeometry other = FrameGetGeometry(beside);
-    const bool isAtRight = other.position.x + other.size.width / 2 > other.parentSize.width / 2;
+    const auto [position, size, screen, edges] = FrameGetGeometry(neighbour);
+    const f32 offset = position.x + size.width / 2 > screen.width / 2 ? -size.width : size.width;
     const HFrame party = GmViewCreateChild(GM_CHILD_MORE_PARTIES, FRAME_STYLE_WINDOW, PtFrameProc);
-    FrameSetRect(party, other.position + Vec2{isAtRight ? -other.size.width : other.size.width, 0}, other.size);
+    FrameSetRect(party, position + Vec2{offset, 0}, size);
     FrameSendMessage(party, PT_FRAME_OBSERVE, request);
 }
 
@@ -291,17 +299,17 @@ void ShowHeroCommander(u32 hero, bool show) {
         return;
     const u32 window = GM_WINDOW_HERO_COMMANDER + slot->slot;
     if (show && !(data && data->agent))
-        return Remember(window, true);          // he is in the party, but not in the map yet: see below
+        return StoreOpenState(window, true);    // not in the map yet: OnHeroActivated opens the window
     GmViewCloseWindow(window);
     if (show && GmViewOpenWindow(window))
-        TellWindow(window, GM_COMMANDER_SET_AGENT, data->agent);
+        SendToWindow(window, GM_COMMANDER_SET_AGENT, data->agent);
 }
 
 void OnHeroActivated(u32 hero) {
     const GmHeroSlot* slot = GmHeroSlotFind(hero);
     const u32 window = slot ? GM_WINDOW_HERO_COMMANDER + slot->slot : GM_WINDOW_COUNT;
     if (slot && GmViewGetWindow(window))
-        TellWindow(window, GM_COMMANDER_SET_AGENT, CharCliFindHeroData(hero)->agent);  // who may be another one now
+        SendToWindow(window, GM_COMMANDER_SET_AGENT, CharCliFindHeroData(hero)->agent);  // the agent may have changed
     else if (slot && PrIsWindowVisible(KINDS[window].placement))
         ShowHeroCommander(hero, true);
 }
@@ -313,7 +321,7 @@ bool IsHeroCommanderOpen(u32 hero) {
 
 bool ClosePetCommander(u32 pet) {
     for (u32 window = GM_WINDOW_PET_COMMANDER; window < GM_WINDOW_PVP_EQUIPMENT; ++window) {
-        if (GmViewGetWindow(window) && TellWindow(window, GM_PET_COMMANDER_GET_AGENT) == pet) {
+        if (GmViewGetWindow(window) && SendToWindow(window, GM_PET_COMMANDER_GET_AGENT) == pet) {
             GmViewCloseWindow(window);
             return true;
         }
@@ -334,9 +342,9 @@ void OpenPetCommander(u32 agent) {
 
 // Others
 
-// The windows for equipment come right before those for skills.
-void OpenTemplateWindow(u32 equipmentWindow, u32 kind, FrameArg request) {
-    GmViewOpenWindow(equipmentWindow + (kind != TEMPLATE_EQUIPMENT), request);
+// The windows for skills directly follow those for equipment.
+void OpenTemplateWindow(u32 equipmentWindow, u32 type, FrameArg request) {
+    GmViewOpenWindow(equipmentWindow + (type != TEMPLATE_EQUIPMENT), request);
 }
 
 void OnVendorOffer(const VendorOffer& offer) {
@@ -350,16 +358,16 @@ void OnVendorOffer(const VendorOffer& offer) {
     const HFrame frame = GmViewOpenWindow(window);
     if (!frame)
         return;
-    if (offer.kind == VENDOR_GUILD_REGISTER || offer.kind == VENDOR_GUILD_CAPE) {       // these need more space
+    if (offer.kind == VENDOR_GUILD_REGISTER || offer.kind == VENDOR_GUILD_CAPE) {       // these pages need more space
         FrameApplyForm(g_view.frame, u"GmView-Vendor-Big");
         FrameSetAnchors(frame, {});
         FrameSetProcFlags(frame, UiCtlDlgProc, UI_DIALOG_SILENT, UI_DIALOG_SILENT);
     } else if (!wasOpen && window == GM_WINDOW_VENDOR) {
         FrameApplyForm(g_view.frame, u"GmView-Vendor");
     }
-    constexpr u32 unknown = 3;
+    constexpr u32 unknownName = 3;
     const char16_t* name = CharCliGetAgentName(offer.agent);
-    FrameSetTitle(frame, name && *name ? name : TextEncodeId(unknown));
+    FrameSetTitle(frame, name && *name ? name : TextEncodeId(unknownName));
     FrameSendMessage(frame, VENDOR_ADD_OFFER, &offer);
 }
 
@@ -381,28 +389,28 @@ void OpenCredits() {
     FrameSendMessage(credits, CREDITS_SHOW, lastCampaign);
 }
 
-void IgnoreMouse(HFrame frame) {
+void IgnoreMouseInTree(HFrame frame) {
     FrameSetMouseFlags(frame, 0, ~0u);
-    CtlForEachChild(frame, IgnoreMouse);
+    CtlForEachChild(frame, IgnoreMouseInTree);
 }
 
 void CloseWorldMap() {
-    constexpr f32 seconds = 0.3f;
+    constexpr f32 fadeSeconds = 0.3f;
     FrameKillTimer(g_view.frame, GM_TIMER_WORLD_MAP);
     g_view.worldMap = GmViewState::WorldMap::Closed;
     GmViewHideGroup(GM_HIDE_WORLD_MAP, false);
     GmWalkReadHeldKeys();
     if (const HFrame map = GmViewChildFrame(GM_CHILD_WORLD_MAP)) {
         FrameSendMessage(map, MAP_WORLD_SET_SHOWN, false);
-        IgnoreMouse(map);                               // a click is for the world again
-        FrameAnimateAlpha(map, FRAME_FADE_DESTROY, 1, 0, seconds);
+        IgnoreMouseInTree(map);                         // clicks go to the world again
+        FrameAnimateAlpha(map, FRAME_FADE_DESTROY, 1, 0, fadeSeconds);
     }
 }
 
-intptr_t OnKindNotify(u32 window, const FrameNotify& notify) {
+intptr_t OnGameWindowNotify(u32 window, const FrameNotify& notify) {
     const u32 code = notify.code;
     if (code == FRAME_NOTIFY_CLOSE)
-        Remember(window, false);
+        StoreOpenState(window, false);
     if (code == FRAME_NOTIFY_DESTROYING || (code == FRAME_NOTIFY_SIZE && window == GM_WINDOW_INVENTORY))
         FrameInvalidateLayout(g_view.frame);
     switch (window) {
@@ -416,7 +424,7 @@ intptr_t OnKindNotify(u32 window, const FrameNotify& notify) {
         return code == INV_NOTIFY_ARE_ALL_BAGS_OPEN && GmViewGetWindow(GM_WINDOW_BAGS);
     case GM_WINDOW_BAGS:
         if (code == FRAME_NOTIFY_CREATED || code == FRAME_NOTIFY_DESTROYING)
-            TellWindow(GM_WINDOW_INVENTORY, code == FRAME_NOTIFY_CREATED ? INV_ALL_BAGS_OPENED : INV_ALL_BAGS_CLOSED);
+            SendToWindow(GM_WINDOW_INVENTORY, code == FRAME_NOTIFY_CREATED ? INV_ALL_BAGS_OPENED : INV_ALL_BAGS_CLOSED);
         break;
     case GM_WINDOW_MISSION_MAP:
         if (code == MAP_WINDOW_NOTIFY_FLAG)
@@ -444,7 +452,7 @@ void OnIconNotify(u32 command, const FrameNotify& notify) {
 template <u32 window>
 void Open(FrameArg a, FrameArg) { GmViewOpenWindow(window, a); }
 template <u32 window>
-void OpenPlain(FrameArg, FrameArg) { GmViewOpenWindow(window); }
+void OpenWithoutParam(FrameArg, FrameArg) { GmViewOpenWindow(window); }
 template <u32 window>
 void Toggle(FrameArg a, FrameArg) { GmViewToggleWindow(window, a); }
 
@@ -452,7 +460,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_WINDOW_MOVED,
      [](FrameArg a, FrameArg) {
          StorePlacement(a.U32());
-         FrameInvalidateLayout(g_view.frame);       // it may stand beside the bags
+         FrameInvalidateLayout(g_view.frame);       // it may be next to the bags
      }},
     {PrMessageWindow, [](FrameArg a, FrameArg) { GmViewPlaceHud(a.Ref<const PrChange>().index); }},
     {UI_MSG_GET_HUD,
@@ -463,33 +471,33 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_WHISPER_TO, [](FrameArg a, FrameArg) { GmViewTell(GM_CHILD_CHAT, GM_CHAT_WHISPER, a); }},
     {UI_MSG_DISTRICT_NUMBER,
      [](FrameArg, FrameArg) {
-         const UiLocation here = UiDistrictGetCurrent();
-         GmViewTell(GM_CHILD_DISTRICT, UI_DISTRICT_SET_LOCATION, &here);
+         const UiLocation location = UiDistrictGetCurrent();
+         GmViewTell(GM_CHILD_DISTRICT, UI_DISTRICT_SET_LOCATION, &location);
      }},
 
     {UI_MSG_ANNOUNCEMENT, Open<GM_WINDOW_ANNOUNCEMENT>},
     {UI_MSG_REPORT_PLAYER, Open<GM_WINDOW_VOTE>},
     {UI_MSG_SKILL_CAPTURE, Open<GM_WINDOW_SKILL_CAPTURE>},
     {UI_MSG_OPEN_DYE, Open<GM_WINDOW_DYE>},
-    {UI_MSG_OPEN_HAIR_STYLE, OpenPlain<GM_WINDOW_HAIR_STYLE>},
-    {UI_MSG_OPEN_HELP, OpenPlain<GM_WINDOW_HELP>},
+    {UI_MSG_OPEN_HAIR_STYLE, OpenWithoutParam<GM_WINDOW_HAIR_STYLE>},
+    {UI_MSG_OPEN_HELP, OpenWithoutParam<GM_WINDOW_HELP>},
     {UI_MSG_OPEN_CREDITS, [](FrameArg, FrameArg) { OpenCredits(); }},
     {UI_MSG_TOGGLE_DECK_BUILDER, Toggle<GM_WINDOW_DECK_BUILDER>},
     {UI_MSG_TOGGLE_TOURNAMENTS, Toggle<GM_WINDOW_TOURNAMENTS>},
     {UI_MSG_OPEN_TOURNAMENT,
      [](FrameArg a, FrameArg) {
          GmViewOpenWindow(GM_WINDOW_TOURNAMENTS);
-         TellWindow(GM_WINDOW_TOURNAMENTS, ATN_MSG_OPEN, a);
+         SendToWindow(GM_WINDOW_TOURNAMENTS, ATN_MSG_OPEN, a);
      }},
     {UI_MSG_COUNTER_CHANGED,
-     [](FrameArg a, FrameArg) {  // the first points to spend
+     [](FrameArg a, FrameArg) {  // the player has the first attribute points to spend
          constexpr u32 secondLevel = 2, exceptedMap = 212;
          if (a.U32() == COUNTER_LEVEL && CharCliGetCounter(COUNTER_LEVEL) == secondLevel &&
              !(MsCliGetMapFlags() & MAP_PVP) && MsCliGetMapId() != exceptedMap)
              GmViewOpenWindow(GM_WINDOW_DECK_BUILDER);
      }},
 
-    // What somebody offers
+    // Talks and services of characters
     {UI_MSG_NPC_TALK,
      [](FrameArg a, FrameArg) {
          const auto& talk = a.Ref<const NpcTalkMsg>();
@@ -504,10 +512,10 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_SERVICE_FEATS,
      [](FrameArg a, FrameArg) {
          if (!GmViewGetWindow(GM_WINDOW_FEATS) && GmViewOpenWindow(GM_WINDOW_FEATS))
-             TellWindow(GM_WINDOW_FEATS, UI_MSG_SERVICE_FEATS, a);
+             SendToWindow(GM_WINDOW_FEATS, UI_MSG_SERVICE_FEATS, a);
      }},
-    {UI_MSG_SERVICE_3, OpenPlain<GM_WINDOW_HAIR_STYLE>},
-    {UI_MSG_SERVICE_4, OpenPlain<GM_WINDOW_MERCENARIES>},
+    {UI_MSG_SERVICE_3, OpenWithoutParam<GM_WINDOW_HAIR_STYLE>},
+    {UI_MSG_SERVICE_4, OpenWithoutParam<GM_WINDOW_MERCENARIES>},
     {UI_MSG_SERVICE_5, [](FrameArg, FrameArg) { FrameBroadcastMessage(UI_MSG_ASK_OFFER, true); }},
 
     // The party
@@ -621,8 +629,8 @@ HFrame GmViewGetWindow(u32 window) {
 HFrame GmViewOpenWindow(u32 window, FrameArg param) {
     const HFrame open = GmViewGetWindow(window);
     const Kind& kind = KINDS[window];
-    Remember(window, true);
-    FrameInvalidateLayout(g_view.frame);            // which arranges the bags
+    StoreOpenState(window, true);
+    FrameInvalidateLayout(g_view.frame);            // this also arranges the bags
     if (open && !param) {
         FrameActivate(open);
         return open;
@@ -633,19 +641,20 @@ HFrame GmViewOpenWindow(u32 window, FrameArg param) {
     FrameAddProc(frame, UiCtlDlgProc, kind.dialog);
     if (kind.title != NONE)
         FrameSetTitle(frame, TextEncodeId(kind.title));
-    Label(window);
+    UpdateHotkeyText(window);
     FrameApplyForm(g_view.frame, u"GmView-Dialog", frame);
     if (kind.placement != NONE)
         GmViewApplyPlacement(frame, kind.placement, kind.dialog);
-    for (u32 bags : {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS})          // they make room for each other
-        if (AreBags(window) && GmViewGetWindow(bags) && !IsPlaced(bags))
+    // The two windows with bags are arranged again if one of them is opened.
+    for (u32 bags : {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS})
+        if (IsBagWindow(window) && GmViewGetWindow(bags) && !IsPlacedByPlayer(bags))
             FrameSetAnchors(GmViewGetWindow(bags), {});
     return frame;
 }
 
 void GmViewCloseWindow(u32 window) {
     FrameDestroy(GmViewGetWindow(window));
-    Remember(window, false);
+    StoreOpenState(window, false);
 }
 
 void GmViewToggleWindow(u32 window, FrameArg param) {
@@ -656,76 +665,83 @@ void GmViewToggleWindow(u32 window, FrameArg param) {
 }
 
 void GmViewReopenWindows() {
-    OnPartyChanged();                               // its window lies below those that the player opened
+    OnPartyChanged();                               // first, so that the party window is behind the others
     for (u32 window = 0; window < GM_WINDOW_COUNT; ++window) {
         const Kind& kind = KINDS[window];
-        if ((kind.menu != NONE ? GmStartMenuCanActivate(kind.menu) : kind.memory == REOPENED) &&
-            PrIsWindowVisible(kind.placement))
+        const bool canReopen = kind.menu != NONE ? GmStartMenuCanActivate(kind.menu) : kind.openState == REOPENED;
+        if (canReopen && PrIsWindowVisible(kind.placement))
             GmViewOpenWindow(window);
     }
 }
 
 void GmViewUpdateHotkeyTexts() {
     for (u32 window = 0; window < GM_WINDOW_COUNT; ++window)
-        Label(window);
+        UpdateHotkeyText(window);
 }
 
 void GmViewCloseWindows() {
-    for (u32 window = 0; window < GM_WINDOW_COUNT; ++window)
-        if (const HFrame open = window != GM_WINDOW_TRADE ? GmViewGetWindow(window) : 0)
-            FrameClose(open);                           // as by its cross: some have to tell the server
+    for (u32 window = 0; window < GM_WINDOW_COUNT; ++window) {
+        if (window == GM_WINDOW_TRADE)
+            continue;
+        if (const HFrame frame = GmViewGetWindow(window))
+            FrameClose(frame);                      // like its close button: some windows have to notify the server
+    }
 }
 
-// What would cover the bags stands to their left, else to their right; where neither has room for it, they make way.
-// Who has placed one of these windows himself has arranged the bags that are open.
+// Places the windows in BESIDE_BAGS so that they don't cover the bags: to the left of them, or else to the right. If
+// neither side has enough space, the bags move. If the player has placed one of these windows, open bags stay where
+// they are.
 void GmViewArrangeBags() {
-    struct Place {
+    struct WindowPosition {
         HFrame frame;
         f32 x, top;
     };
-    std::vector<Place> places;
+    std::vector<WindowPosition> newPositions;
     std::array windows = std::to_array(BESIDE_BAGS);
-    std::ranges::stable_partition(windows, IsPlaced);
-    const bool isArranged = IsPlaced(windows[0]);
-    f32 left = FrameGetScreenSize().width, right = 0;
+    std::ranges::stable_partition(windows, IsPlacedByPlayer);
+    const bool isArrangedByPlayer = IsPlacedByPlayer(windows[0]);
+    f32 bagsLeft = FrameGetScreenSize().width, bagsRight = 0;
     for (u32 window : windows) {
         const HFrame frame = GmViewGetWindow(window);
         if (!frame)
             continue;
-        const FrameAnchors now = FrameGetAnchors(frame);
-        const bool stays = IsPlaced(window) || (AreBags(window) && isArranged && !(now.flags & FRAME_PLACE_BY_FORM));
-        const auto [at, size, screen, edges] = FrameFindGeometry(frame, stays ? now : FrameAnchors{});
-        f32 x = at.x;
-        // On a low screen, with its bag beside it, the inventory would hide the player and his foe: it opens at the left
-        // edge. There it stays, whatever bag is open, until it has to make way for another window, such as a talk. It
-        // doesn't come back from that: it would be under the pointer that has closed the other one.
+        const FrameAnchors anchors = FrameGetAnchors(frame);
+        const bool wasOpen = !(anchors.flags & FRAME_PLACE_BY_FORM);
+        const bool stays = IsPlacedByPlayer(window) || (IsBagWindow(window) && isArrangedByPlayer && wasOpen);
+        const auto [position, size, screen, edges] = FrameFindGeometry(frame, stays ? anchors : FrameAnchors{});
+        f32 x = position.x;
+        // On a low screen, the bag is next to the inventory, and both together would hide the character and its enemy.
+        // So the inventory opens at the left edge. It stays there, whichever bag is open, until it has to make way for
+        // another window, such as a talk. It doesn't return after that, because it would appear under the pointer that
+        // has closed the other window.
         const bool isWide = size.width > size.height && 2 * size.width < screen.width;
-        const bool isNew = now.flags & FRAME_PLACE_BY_FORM || screen != g_view.size;    // here, or on this screen
-        const bool mayBeLeft = isNew ? isWide : FrameFindGeometry(frame, now).position.x <= 0;
+        const bool wasOnThisScreen = wasOpen && screen == g_view.size;
+        const bool mayBeLeft = wasOnThisScreen ? FrameFindGeometry(frame, anchors).position.x <= 0 : isWide;
         if (window == GM_WINDOW_INVENTORY && !stays && mayBeLeft && MsCliGetInstanceType() == MS_COMBAT &&
             !HasWindowLeftOf(size.width))
             x = 0;
-        if (!stays && x < right && x + size.width > left) {
-            const bool fitsRight = left < size.width && right + size.width <= screen.width;
-            const f32 way =
-                fitsRight || isArranged ? 0 : std::max(std::min(size.width - left, screen.width - right), 0.f);
-            for (Place& place : places)
-                place.x += way;
-            left += way;
-            right += way;
-            x = fitsRight ? right : left - size.width;
+        if (!stays && x < bagsRight && x + size.width > bagsLeft) {
+            const bool fitsRight = bagsLeft < size.width && bagsRight + size.width <= screen.width;
+            f32 shift = 0;
+            if (!fitsRight && !isArrangedByPlayer)
+                shift = std::max(std::min(size.width - bagsLeft, screen.width - bagsRight), 0.f);
+            for (WindowPosition& newPosition : newPositions)
+                newPosition.x += shift;
+            bagsLeft += shift;
+            bagsRight += shift;
+            x = fitsRight ? bagsRight : bagsLeft - size.width;
         }
-        if (AreBags(window)) {
-            left = std::min(left, x);
-            right = std::max(right, x + size.width);
+        if (IsBagWindow(window)) {
+            bagsLeft = std::min(bagsLeft, x);
+            bagsRight = std::max(bagsRight, x + size.width);
         }
         if (!stays)
-            places.push_back({frame, x, at.y + size.height});
+            newPositions.push_back({frame, x, position.y + size.height});
     }
-    if (!right)                                     // no bags are open
+    if (!bagsRight)                                 // no bags are open
         return;
-    for (const Place& place : places)
-        FrameSetAnchoredRect(place.frame, {place.x, place.top}, {}, FRAME_EDGE_LEFT | FRAME_EDGE_TOP);
+    for (const WindowPosition& newPosition : newPositions)
+        FrameSetAnchoredRect(newPosition.frame, {newPosition.x, newPosition.top}, {}, FRAME_EDGE_LEFT | FRAME_EDGE_TOP);
 }
 
 void GmViewCloseNpcWindows() {
@@ -740,9 +756,12 @@ bool GmViewToggleByCommand(u32 command) {
         if (CharCliIsOwnFlag800() && MsCliGetInstanceType() == MS_OUTPOST)
             GmViewToggleWindow(GM_WINDOW_PVP_EQUIPMENT);
     } else {
-        for (u32 entry = 0; entry < GM_MENU_COUNT; ++entry)
-            if (GmStartMenuGetAction(entry) == command && GmStartMenuCanActivate(entry))
-                return GmViewRunMenuCommand(entry), true;
+        for (u32 entry = 0; entry < GM_MENU_COUNT; ++entry) {
+            if (GmStartMenuGetAction(entry) == command && GmStartMenuCanActivate(entry)) {
+                GmViewRunMenuCommand(entry);
+                return true;
+            }
+        }
         return false;
     }
     return true;
@@ -763,15 +782,16 @@ void GmViewRunMenuCommand(u32 command) {
 }
 
 void GmViewToggleWorldMap() {
-    constexpr f32 seconds = 0.3f;
+    constexpr f32 fadeSeconds = 0.3f;
     if (g_view.worldMap != GmViewState::WorldMap::Closed)
         return CloseWorldMap();
-    const u32 home = MsCliIsObserving() ? MsCliGetLastUnflaggedMapId() : MsCliGetMapId();
-    const HFrame map = GmViewReplaceChild(GM_CHILD_WORLD_MAP, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, MapWorldProc,
-                                          home < MAP_COUNT ? ConstMissionGet(home).world : MsCliGetMapWorld());
+    const u32 mapId = MsCliIsObserving() ? MsCliGetLastUnflaggedMapId() : MsCliGetMapId();
+    const u32 world = mapId < MAP_COUNT ? ConstMissionGet(mapId).world : MsCliGetMapWorld();
+    const HFrame map =
+        GmViewReplaceChild(GM_CHILD_WORLD_MAP, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, MapWorldProc, world);
     g_view.worldMap = GmViewState::WorldMap::Opening;
-    FrameAnimateAlpha(map, FRAME_FADE_FROM_START, 0, 1, seconds);
-    FrameSetTimer(g_view.frame, GM_TIMER_WORLD_MAP, seconds);
+    FrameAnimateAlpha(map, FRAME_FADE_FROM_START, 0, 1, fadeSeconds);
+    FrameSetTimer(g_view.frame, GM_TIMER_WORLD_MAP, fadeSeconds);
     FrameSendMessage(map, MAP_WORLD_SET_SHOWN, true);
 }
 
@@ -783,7 +803,7 @@ void GmViewOnWorldMapOpened() {
 intptr_t GmViewOnWindowNotify(const FrameNotify& notify) {
     const u32 child = notify.childId, code = notify.code;
     if (child - GM_CHILD_WINDOW < GM_WINDOW_COUNT)
-        return OnKindNotify(child - GM_CHILD_WINDOW, notify);
+        return OnGameWindowNotify(child - GM_CHILD_WINDOW, notify);
     if (child - GM_CHILD_MENU_ICON < GM_MENU_COUNT)
         OnIconNotify(child - GM_CHILD_MENU_ICON, notify);
     else if (child == GM_CHILD_PARTY || child == GM_CHILD_MORE_PARTIES)

@@ -14,62 +14,62 @@
 #include "Ui/Game/Mission/GmMission.h"
 #include "Ui/UiCtlHelpers.h"
 
-// What happens in the world: texts over the agents, the camera, and the look of the whole picture.
+// Events in the world: texts over agents, the camera, and effects on the whole screen.
 
 namespace {
 
 constexpr s32 BEHIND_THE_WINDOWS = -7;
 
-// A label that goes away under the pointer doesn't tell that the pointer has left it.
-void Detach(u32 base, u32 agent) {
-    GmViewDestroyChildren(base + agent);
-    if ((base == GM_CHILD_AGENT_NAME || base == GM_CHILD_AGENT_PLATE) && g_view.labelUnderPointer == agent)
+// A label that is removed under the pointer doesn't report that the pointer has left it.
+void RemoveText(u32 firstChild, u32 agent) {
+    GmViewDestroyChildren(firstChild + agent);
+    if ((firstChild == GM_CHILD_AGENT_NAME || firstChild == GM_CHILD_AGENT_PLATE) && g_view.labelUnderPointer == agent)
         g_view.labelUnderPointer = 0;
 }
 
-// A child for each agent, in place of the last one.
-void Attach(u32 base, u32 agent, u32 style, FrameProc procedure, const void* record, bool replaces = true) {
+// Adds a text over an agent. By default, it replaces the last one of the same type.
+void AddText(u32 firstChild, u32 agent, u32 style, FrameProc procedure, const void* param, bool replaces = true) {
     if (agent >= GM_CHILD_AGENT_NUMBERS || !AgentViewGetKind(agent))
         return;
     if (replaces)
-        Detach(base, agent);
-    const HFrame text = GmViewCreateChild(base + agent, style, procedure, record);
-    if (base != GM_CHILD_AGENT_NAME && FrameIsValid(text))
+        RemoveText(firstChild, agent);
+    const HFrame text = GmViewCreateChild(firstChild + agent, style, procedure, param);
+    if (firstChild != GM_CHILD_AGENT_NAME && FrameIsValid(text))
         FrameSetPriority(text, BEHIND_THE_WINDOWS);
 }
 
 template <typename Record, FrameProc procedure>
-void Float(FrameArg a, FrameArg) {
-    Attach(GM_CHILD_AGENT_NUMBERS, a.Ref<const Record>().agent, 0, procedure, a.Ptr(), false);
+void ShowFloatingText(FrameArg a, FrameArg) {
+    AddText(GM_CHILD_AGENT_NUMBERS, a.Ref<const Record>().agent, 0, procedure, a.Ptr(), false);
 }
 
-void Say(const AtMonologRecord& words) {
+void ShowBubble(const AtMonologRecord& speech) {
     if (!CiCliIsCinematicRunning())
-        Attach(GM_CHILD_AGENT_BUBBLE, words.agent, 0, AtMonologProc, &words);
+        AddText(GM_CHILD_AGENT_BUBBLE, speech.agent, 0, AtMonologProc, &speech);
 }
 
-void SayAloud(u32 agent, const ChatMsg& line, bool isPlayer) {
+void ShowChatBubble(u32 agent, const ChatMsg& line, bool isPlayer) {
     constexpr u32 shownMs = 3000;
-    const bool isHeard =
+    const bool isSpoken =
         line.channel == CHAT_ALLIES || line.channel == CHAT_TEAM || (isPlayer && line.channel == CHAT_ALL);
-    if (isHeard && !line.isCopy && !(MsCliGetInstanceType() == MS_COMBAT && MsCliGetMapFlags() & MAP_PVP))
-        Say({agent, line.text, shownMs, isPlayer});
+    if (isSpoken && !line.isCopy && !(MsCliGetInstanceType() == MS_COMBAT && MsCliGetMapFlags() & MAP_PVP))
+        ShowBubble({agent, line.text, shownMs, isPlayer});
 }
 
-// In outposts those who lead a party carry its size over their heads.
+// In outposts, the party's size is displayed over the head of its leader.
 void ShowPlate(u32 player) {
     constexpr u32 firstWorld = 1, crowdedKinds[] = {13, 19}, noPlates = 0x10;
-    constexpr GrColor alone = 0xFFFFFFFF, withOthers = 0xFF00FFFF;
+    constexpr GrColor aloneColor = 0xFFFFFFFF, partyColor = 0xFF00FFFF;
     const u32 agent = CharCliGetPlayerAgentId(player);
     if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapWorld() == firstWorld ||
         std::ranges::count(crowdedKinds, MsCliGetMapType()) || MsCliGetMapFlags() & (MAP_NO_PARTIES | noPlates) ||
         !agent || agent >= GM_CHILD_AGENT_NUMBERS || player == MsCliGetPlayerNumber())
         return;
-    Detach(GM_CHILD_AGENT_PLATE, agent);
+    RemoveText(GM_CHILD_AGENT_PLATE, agent);
     const PlayerLink link = CharCliGetLeaderLink(player);
-    const AtPartyRecord plate = {player, link.value, link.value == 1 ? alone : withOthers};
+    const AtPartyRecord plate = {player, link.value, link.value == 1 ? aloneColor : partyColor};
     if (link.player == player && AgentViewIsLive(agent))
-        Attach(GM_CHILD_AGENT_PLATE, agent, FRAME_STYLE_SIZE_PARENT, AtPartyProc, &plate);
+        AddText(GM_CHILD_AGENT_PLATE, agent, FRAME_STYLE_SIZE_PARENT, AtPartyProc, &plate);
 }
 
 void ShakeFrom(const ShakeMsg& shake, const Vec3& source) {
@@ -80,7 +80,7 @@ void ShakeFrom(const ShakeMsg& shake, const Vec3& source) {
         GmCamShake(strength, shake.seconds);
 }
 
-// The dead see none: it waits until they are raised.
+// Screen effects are hidden while the player is dead. ShowDeathEffects applies the last one after the revival.
 void OnScreenEffect(const ScreenEffectMsg& effect) {
     if (effect.preset >= GM_SCREEN_EFFECT_COUNT)
         return;
@@ -89,7 +89,7 @@ void OnScreenEffect(const ScreenEffectMsg& effect) {
         GmViewSetScreenEffect(effect.preset, effect.intensity);
 }
 
-void ShowDeath(bool isDead) {
+void ShowDeathEffects(bool isDead) {
     constexpr GrColor black = 0xFF000000;
     GmCamSetRequest(GM_CAM_DEAD, isDead);
     if (MsCliIsObserving())
@@ -102,25 +102,28 @@ void ShowDeath(bool isDead) {
     }
 }
 
-void OnDeath(bool isDead) {
+void OnDeathOrRevival(bool isDead) {
     constexpr u32 deathSound = 265625;
-    ShowDeath(isDead);
-    isDead ? GmWalkStopAutorun() : GmWalkReset();
+    ShowDeathEffects(isDead);
+    if (isDead)
+        GmWalkStopAutorun();
+    else
+        GmWalkReset();
     if (!MsCliIsObserving())
         SndPlay(FileIdToName(isDead ? deathSound : GM_SOUND_REVIVAL), SND_BACKGROUND | SND_NO_HANDLE);
 }
 
-// Another one may live or be dead, and so may the same one who is set down anew.
-void OnFollowed() {
+// Called when the camera follows another agent, or when the one that it follows has appeared again.
+void OnFocusChanged() {
     const bool isDead = AgentViewGetStateFlags(AgentViewGetFocusAgent()) & AV_STATE_DEAD;
     if (GmCamGetRequest(GM_CAM_DEAD) != isDead)
-        ShowDeath(isDead);
+        ShowDeathEffects(isDead);
 }
 
-void OnCinematic(bool runs) {
-    GmCamSetRequest(GM_CAM_CINEMATIC, runs);
-    GmViewHideGroup(GM_HIDE_CINEMATIC, runs);
-    if (runs) {
+void OnCinematic(bool isRunning) {
+    GmCamSetRequest(GM_CAM_CINEMATIC, isRunning);
+    GmViewHideGroup(GM_HIDE_CINEMATIC, isRunning);
+    if (isRunning) {
         g_view.awaitsCinematic = false;
         FrameInvalidateLayout(g_view.frame);
         GmWalkStopAutorun();
@@ -131,16 +134,20 @@ void OnCinematic(bool runs) {
         if (std::exchange(g_view.titleAwaitsCinematic, false))
             GmViewShowTitle();
     }
-    if (std::exchange(g_view.hidesLabels, runs) != runs)
-        runs ? AgentViewHideAll() : AgentViewShowAll();
+    if (std::exchange(g_view.hidesLabels, isRunning) == isRunning)
+        return;
+    if (isRunning)
+        AgentViewHideAll();
+    else
+        AgentViewShowAll();
 }
 
-void OnGuildKnown(FrameArg, FrameArg) {
+void OnGuildDataChanged(FrameArg, FrameArg) {
     if (std::exchange(g_view.titleAwaitsGuild, false))
         GmViewShowTitle();
 }
 
-// The whole frame in one colour, which is the create parameter.
+// Fills the whole frame with one colour, which is the create parameter.
 intptr_t FlashProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 layer = 8;
     if (msg.message == FRAME_MSG_CREATE) {
@@ -156,23 +163,23 @@ constexpr GmViewHandler HANDLERS[] = {
     {PrMessageFlag, [](FrameArg, FrameArg) { GmViewApplyPrefs(); }},
     {UI_MSG_OWN_PLAYER, [](FrameArg a, FrameArg) { GmWalkSetSubject(MsCliIsObserving() ? 0 : a.U32()); }},
 
-    // Over the agents
+    // Texts over agents
     {UI_MSG_AGENT_APPEARED,
      [](FrameArg a, FrameArg) {
          ShowPlate(AgentViewGetPlayerNumber(a.U32()));
          GmCamOnAgentAppeared(a.U32());
          if (a.U32() == AgentViewGetFocusAgent())
-             OnFollowed();
+             OnFocusChanged();
      }},
     {UI_MSG_PLAYER_GROUP, [](FrameArg a, FrameArg) { ShowPlate(a.U32()); }},
-    {UI_MSG_FLOAT_TEXT, Float<AtFloatRecord, AtFloatProc>},
-    {UI_MSG_FLOAT_NUMBER, Float<AtModelNumberRecord, AtModelNumberProc>},
-    {UI_MSG_FLOAT_WORD, Float<AtModelTextRecord, AtModelTextProc>},
+    {UI_MSG_FLOAT_TEXT, ShowFloatingText<AtFloatRecord, AtFloatProc>},
+    {UI_MSG_FLOAT_NUMBER, ShowFloatingText<AtModelNumberRecord, AtModelNumberProc>},
+    {UI_MSG_FLOAT_WORD, ShowFloatingText<AtModelTextRecord, AtModelTextProc>},
     {UI_MSG_LABEL_SHOWN,
      [](FrameArg a, FrameArg) {
-         Attach(GM_CHILD_AGENT_NAME, a.Ref<const AtNameRecord>().agent, FRAME_STYLE_SIZE_PARENT, AtNameProc, a.Ptr());
+         AddText(GM_CHILD_AGENT_NAME, a.Ref<const AtNameRecord>().agent, FRAME_STYLE_SIZE_PARENT, AtNameProc, a.Ptr());
      }},
-    {UI_MSG_LABEL_HIDDEN, [](FrameArg a, FrameArg) { Detach(GM_CHILD_AGENT_NAME, a.U32()); }},
+    {UI_MSG_LABEL_HIDDEN, [](FrameArg a, FrameArg) { RemoveText(GM_CHILD_AGENT_NAME, a.U32()); }},
     {UI_MSG_LABEL_CHANGED,
      [](FrameArg a, FrameArg) {
          GmViewTell(GM_CHILD_AGENT_NAME + a.Ref<const AtNameRecord>().agent, UI_MSG_LABEL_UPDATE, a);
@@ -184,35 +191,35 @@ constexpr GmViewHandler HANDLERS[] = {
      }},
     {UI_MSG_AGENT_BUBBLE,
      [](FrameArg a, FrameArg) {
-         Say({a.Ref<const AgentTextMsg>().agent, a.Ref<const AgentTextMsg>().text});
+         ShowBubble({a.Ref<const AgentTextMsg>().agent, a.Ref<const AgentTextMsg>().text});
      }},
     {UI_MSG_CHAT_AGENT,
-     [](FrameArg a, FrameArg) { SayAloud(a.Ref<const ChatMsg>().agent, a.Ref<const ChatMsg>(), false); }},
+     [](FrameArg a, FrameArg) { ShowChatBubble(a.Ref<const ChatMsg>().agent, a.Ref<const ChatMsg>(), false); }},
     {UI_MSG_CHAT_PLAYER,
      [](FrameArg a, FrameArg) {
-         SayAloud(CharCliGetPlayerAgentId(a.Ref<const ChatMsg>().player), a.Ref<const ChatMsg>(), true);
+         ShowChatBubble(CharCliGetPlayerAgentId(a.Ref<const ChatMsg>().player), a.Ref<const ChatMsg>(), true);
      }},
     {UI_MSG_AGENT_REMOVED,
      [](FrameArg a, FrameArg) {
          GmCamOnAgentRemoved(a.U32());
-         for (u32 base : {GM_CHILD_AGENT_NUMBERS, GM_CHILD_AGENT_BUBBLE, GM_CHILD_AGENT_PLATE})
-             Detach(base, a.U32());
+         for (u32 firstChild : {GM_CHILD_AGENT_NUMBERS, GM_CHILD_AGENT_BUBBLE, GM_CHILD_AGENT_PLATE})
+             RemoveText(firstChild, a.U32());
      }},
 
     // The camera
     {UI_MSG_FOCUS_AGENT_CHANGED,
      [](FrameArg a, FrameArg) {
          GmCamSetFocusAgent(a.U32());
-         OnFollowed();
+         OnFocusChanged();
      }},
     {UI_MSG_FOCUS_POINT_CHANGED,
      [](FrameArg a, FrameArg) {
          GmCamSetFocusMarker(a.Ref<const FocusPointMsg>().marker);
-         OnFollowed();
+         OnFocusChanged();
      }},
     {UI_MSG_GET_CAMERA_VIEW, [](FrameArg a, FrameArg) { a.Ref<CameraView>() = g_view.camera; }},
-    {UI_MSG_FOCUS_DIED, [](FrameArg, FrameArg) { OnDeath(true); }},
-    {UI_MSG_FOCUS_REVIVED, [](FrameArg, FrameArg) { OnDeath(false); }},
+    {UI_MSG_FOCUS_DIED, [](FrameArg, FrameArg) { OnDeathOrRevival(true); }},
+    {UI_MSG_FOCUS_REVIVED, [](FrameArg, FrameArg) { OnDeathOrRevival(false); }},
     {UI_MSG_CAMERA_SHAKE,
      [](FrameArg a, FrameArg) { GmCamShake(a.Ref<const ShakeMsg>().strength, a.Ref<const ShakeMsg>().seconds); }},
     {UI_MSG_CAMERA_SHAKE_SMOOTH,
@@ -230,13 +237,13 @@ constexpr GmViewHandler HANDLERS[] = {
          ShakeFrom(shake, {shake.point.x, shake.point.y, AgentViewGetPosition(AgentViewGetFocusAgent()).z});
      }},
 
-    // The whole picture
+    // The whole screen
     {UI_MSG_CINEMATIC_BEGAN, [](FrameArg, FrameArg) { OnCinematic(true); }},
     {UI_MSG_CINEMATIC_ENDED, [](FrameArg, FrameArg) { OnCinematic(false); }},
-    {UI_MSG_GUILD_JOINED, OnGuildKnown},
-    {UI_MSG_GUILD_LEFT, OnGuildKnown},
-    {UI_MSG_GUILD_OF_MAP, OnGuildKnown},
-    {UI_MSG_FRONTIER_CHANGED, OnGuildKnown},
+    {UI_MSG_GUILD_JOINED, OnGuildDataChanged},
+    {UI_MSG_GUILD_LEFT, OnGuildDataChanged},
+    {UI_MSG_GUILD_OF_MAP, OnGuildDataChanged},
+    {UI_MSG_FRONTIER_CHANGED, OnGuildDataChanged},
     {UI_MSG_CAPTION,
      [](FrameArg a, FrameArg) { GmLabelShow(g_view.frame, GM_CHILD_TITLE, a.Ref<const CaptionMsg>()); }},
     {UI_MSG_SCREEN_EFFECT, [](FrameArg a, FrameArg) { OnScreenEffect(a.Ref<const ScreenEffectMsg>()); }},
@@ -262,12 +269,12 @@ void GmViewApplyPrefs() {
 }
 
 void GmViewShowNames() {
-    constexpr u32 things = AV_KIND_GADGET | AV_KIND_ITEM, others = AV_ALLIES | AV_FRIENDS | AV_RESIDENTS | things;
+    constexpr u32 objects = AV_KIND_GADGET | AV_KIND_ITEM, others = AV_ALLIES | AV_FRIENDS | AV_RESIDENTS | objects;
     const u32 targets = MsCliGetInstanceType() == MS_COMBAT ? AV_ENEMIES | AV_ANIMALS | AV_NO_DEAD : u32(AV_PLAYERS);
     const bool showsOthers = bool(PrGetFlag(PrFlagNamesOfOthers)) != g_view.flipsOthersNames;
     const bool showsTargets = bool(PrGetFlag(PrFlagNamesOfTargets)) != g_view.flipsTargetNames;
     AgentViewSetLabelMask((showsOthers ? others : 0) | (showsTargets ? targets : 0) | AV_NO_FOCUS);
-    AgentViewSetNearLabelMask(PrGetFlag(PrFlagNearNames) ? AV_RESIDENTS | things : 0);
+    AgentViewSetNearLabelMask(PrGetFlag(PrFlagNearNames) ? AV_RESIDENTS | objects : 0);
 }
 
 void GmViewCreatePlates() {
@@ -300,10 +307,10 @@ void GmViewSetScreenEffect(u32 preset, f32 intensity) {
         return;
     if (!(intensity > 0))
         return PostProcManagerFadeOut(1);
-    const auto& look = presets[preset];
-    const f32 share = std::min(preset ? intensity * intensity : intensity, 1.0f);
-    PostProcManagerSetMotionBlurTarget(share * look.blur, std::lerp(1.0f, look.zoom, share));
-    PostProcManagerSetTintTarget(look.tint, share * look.tinted, 1);
-    PostProcManagerSetDistortTarget(share * look.amplitude, look.frequency, look.speed);
+    const auto& effect = presets[preset];
+    const f32 strength = std::min(preset ? intensity * intensity : intensity, 1.0f);
+    PostProcManagerSetMotionBlurTarget(strength * effect.blur, std::lerp(1.0f, effect.zoom, strength));
+    PostProcManagerSetTintTarget(effect.tint, strength * effect.tinted, 1);
+    PostProcManagerSetDistortTarget(strength * effect.amplitude, effect.frequency, effect.speed);
     PostProcManagerFadeIn(1);
 }

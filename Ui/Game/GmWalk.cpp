@@ -13,42 +13,43 @@
 
 namespace {
 
-constexpr f32 STRIDE = 768;                     // how far ahead the goal of the keys lies
+constexpr f32 STRIDE = 768;                     // distance to the destination when walking by keys
 constexpr u32 CAMERA_BUTTONS = 1 << EvtButtonMiddle | 1 << EvtButtonRight;
 
 struct Input {
     s32 forward = 0, right = 0;                 // -1 to 1
-    f32 turn = 0;                               // to the left
+    f32 turn = 0;                               // positive: to the left
     bool Moves() const { return forward || right; }
     bool IsIdle() const { return !Moves() && !turn; }
 };
 
-// Times are those of TimeGetMs.
+// Times are from TimeGetMs.
 struct HeldMouse {
-    u32 buttons = 0;                            // of CAMERA_BUTTONS
-    bool byMouse = false;                       // the left one went down on the ground, or with another
+    u32 buttons = 0;                            // those in CAMERA_BUTTONS
+    bool walksByMouse = false;                  // the left button was pressed on the ground, or with another one
     Vec2 pointer;
-    std::optional<u32> aimed;
+    std::optional<u32> aimMs;                   // when the pointer last set the destination; none: it doesn't
 };
 struct Held : HeldMouse {
     s32 forwardKeys = 0, rightKeys = 0, turnKeys = 0;
-    Input last;                                 // what he does by them, which ends with them
+    Input previousInput;                        // the movement that the keys last caused
 };
 
 struct Walk : Held {
     bool autoruns = false, isSuspended = false;
     std::optional<u32> forwardTap, backwardTap;
-    bool followsPointer = false;                // the left button was held for long enough
+    bool followsPointer = false;                // the left button was held long enough
 
-    bool turnsAround = false;
-    std::optional<u32> turnedAround;
+    bool shouldTurnAround = false;              // with the next step
+    std::optional<u32> turnAroundMs;            // when this was requested; none: the camera has followed
 
-    std::optional<f32> turn = 0;                // that the server knows
-    std::optional<Vec2> goal;                   // that the server knows
-    u32 sent = 0, corrected = 0;
-    Vec2 direction;                             // of the last move, reported or not
+    // The turn and the destination that the server knows. Without them, the next step sends them again.
+    std::optional<f32> turn = 0;
+    std::optional<Vec2> goal;
+    u32 sentMs = 0, movedMs = 0;                // time of the last move that was sent, and of the last one
+    Vec2 direction;                             // of the last move, whether it was sent or not
     f32 turningSeconds = 0;
-    bool isFast = false;                        // he is dead, knocked down or held
+    bool cannotWalk = false;                    // dead, knocked down or held
 };
 Walk s_walk;
 u32  s_player = 0;
@@ -60,23 +61,23 @@ constexpr struct { u32 plus, minus; s32 Held::*keys; } KEY_PAIRS[] = {
     {GM_KEY_FORWARD, GM_KEY_BACKWARD, &Held::forwardKeys},
 };
 
-u32  Since(u32 time) { return TimeGetMs() - time; }
-u32  Subject() { return s_player ? CharCliGetPlayerAgentId(s_player) : 0; }
-Vec2 Position() { return CamToVec2(AgentViewGetPosition(Subject())); }
-Vec2 ViewDirection() { return Vec2Normalize(CamToVec2(GmCamGetViewVector(false))); }
+u32  MsSince(u32 time) { return TimeGetMs() - time; }
+u32  GetSubject() { return s_player ? CharCliGetPlayerAgentId(s_player) : 0; }
+Vec2 GetPosition() { return CamToVec2(AgentViewGetPosition(GetSubject())); }
+Vec2 GetViewDirection() { return Vec2Normalize(CamToVec2(GmCamGetViewVector(false))); }
 
-// The server hears only of some moves: small corrections are the client's alone.
-void Move(Vec2 direction, f32 distance, const Input& input, bool reports) {
+// Moves the character. The server only gets some moves: the client makes small corrections by itself.
+void Move(Vec2 direction, f32 distance, const Input& input, bool isReported) {
     if (!direction.Normalize())
         return;
-    if (reports) {
-        s_walk.goal = Position() + direction * distance;
-        s_walk.sent = TimeGetMs();
+    if (isReported) {
+        s_walk.goal = GetPosition() + direction * distance;
+        s_walk.sentMs = TimeGetMs();
     }
-    s_walk.corrected = TimeGetMs();
+    s_walk.movedMs = TimeGetMs();
     s_walk.direction = direction;
-    if (!CharCliMoveDirection(direction, input.forward, distance, input.right, reports))
-        s_walk.goal.reset();                    // tries again with each step
+    if (!CharCliMoveDirection(direction, input.forward, distance, input.right, isReported))
+        s_walk.goal.reset();                    // so each step tries again
 }
 
 void Stop() {
@@ -92,112 +93,128 @@ void SetFollowsPointer(bool on) {
         Stop();
 }
 
-void StepPointer() {
-    constexpr u32 firstMs = 750, againMs = 250;
-    if (s_walk.isSuspended || Since(*s_walk.aimed) < (s_walk.followsPointer ? againMs : firstMs))
+void WalkTowardsPointer() {
+    constexpr u32 firstMs = 750, nextMs = 250;
+    if (s_walk.isSuspended || MsSince(*s_walk.aimMs) < (s_walk.followsPointer ? nextMs : firstMs))
         return;
     if (const std::optional<MapPoint> point = GmWalkPickGround(s_walk.pointer)) {
-        const Vec2 direction = Vec2Normalize(point->Flat() - Position());
+        const Vec2 direction = Vec2Normalize(point->Flat() - GetPosition());
         CharCliSetWantedDirection(direction);
         Move(direction, STRIDE, {1}, true);
         SetFollowsPointer(true);
     }
-    s_walk.aimed = TimeGetMs();
+    s_walk.aimMs = TimeGetMs();
 }
 
 void TurnAround() {
-    constexpr f32 onTheSpot = 2;
-    const Vec2 direction = -ViewDirection();
-    s_walk.turn.reset();                        // this ends it; a key that is still held begins it anew
-    Move(direction, onTheSpot, {1}, true);
+    constexpr f32 distance = 2;
+    const Vec2 direction = -GetViewDirection();
+    s_walk.turn.reset();                        // turning around ends it; a key that is still held starts it again
+    Move(direction, distance, {1}, true);
     CharCliSetWantedDirection(direction);
 }
 
 Input ReadKeys() {
-    for (const auto& [plus, minus, keys] : KEY_PAIRS)           // nobody heard those that went up between two maps
+    for (const auto& [plus, minus, keys] : KEY_PAIRS)           // keys may have been released between two maps
         if (s32& key = s_walk.*keys; key && !GmCommandIsHeld(key > 0 ? plus : minus))
             key = 0;
     if (s_walk.isSuspended)
         return {};
-    const bool steers = s_walk.buttons & 1 << EvtButtonRight;
-    const bool runs = s_walk.autoruns || (s_walk.byMouse && steers);
-    Input input = {std::min(s_walk.forwardKeys + runs, 1), s_walk.rightKeys, f32(s_walk.turnKeys)};
-    if (steers && !GmCamIsFreeLook()) {
+    const bool isSteering = s_walk.buttons & 1 << EvtButtonRight;
+    const bool walksAhead = s_walk.autoruns || (s_walk.walksByMouse && isSteering);
+    Input input = {std::min(s_walk.forwardKeys + walksAhead, 1), s_walk.rightKeys, f32(s_walk.turnKeys)};
+    if (isSteering && !GmCamIsFreeLook()) {
         input.right = std::clamp(input.right - s_walk.turnKeys, -1, 1);
         input.turn = 0;
     }
-    // Turning on the spot doesn't end a walk that something else has begun.
-    if (!input.Moves() && s_walk.last.IsIdle() &&
-        (AgentViewGetVelocity(Subject()) != Vec3() || CharCliOwnObjectFlag1()))
+    // Turning on the spot doesn't end a movement that something else has started.
+    if (!input.Moves() && s_walk.previousInput.IsIdle() &&
+        (AgentViewGetVelocity(GetSubject()) != Vec3() || CharCliOwnObjectFlag1()))
         return {};
     return input;
 }
 
-// A runner turns slowly at first, so that a short press corrects his course finely.
-f32 RampTurn(const Input& input, f32 seconds) {
-    f32& time = s_walk.turningSeconds;
-    const f32 before = time;
-    time = !input.turn ? 0 : input.Moves() ? time + seconds : CAM_INFINITE;
-    return input.turn * (!input.Moves() || before >= 1 ? 1 : before < 0.5f ? 0.425f : before < 0.75f ? 0.565f : 0.752f);
+// While the character is moving, it turns slowly at first, so that a short press only corrects the direction a little.
+f32 GetTurnSpeed(const Input& input, f32 seconds) {
+    const f32 previousSeconds = s_walk.turningSeconds;
+    if (!input.turn)
+        s_walk.turningSeconds = 0;
+    else if (input.Moves())
+        s_walk.turningSeconds += seconds;
+    else
+        s_walk.turningSeconds = CAM_INFINITE;   // stays at full speed, even if the character starts to move
+
+    if (!input.Moves() || previousSeconds >= 1)
+        return input.turn;
+    if (previousSeconds < 0.5f)
+        return input.turn * 0.425f;
+    return input.turn * (previousSeconds < 0.75f ? 0.565f : 0.752f);
 }
 
-void StepKeys(f32 seconds) {
+void WalkByKeys(f32 seconds) {
     constexpr f32 turnSpeed = 120 * CAM_DEGREE, nearGoal = 256;
-    constexpr u32 standingMs = 500;                                 // until he is told again to go
-    constexpr f32 slightly = 0.0003f, sharply = 0.268f;             // 1 and 30 degrees, as squared chords
+    constexpr u32 standingMs = 500;             // if the character doesn't move, the move is sent again after this time
+    // Squared distances between the ends of unit vectors that are 1 and 30 degrees apart
+    constexpr f32 slightly = 0.0003f, sharply = 0.268f;
     Input input = ReadKeys();
-    const Input last = s_walk.last;
-    if (input.IsIdle() && last.IsIdle())
+    const Input previousInput = s_walk.previousInput;
+    if (input.IsIdle() && previousInput.IsIdle())
         return;
-    if (input.turn && !last.turn)
+    if (input.turn && !previousInput.turn)
         GmCamMarkTurn();
-    input.turn = RampTurn(input, seconds);
-    s_walk.last = input;
+    input.turn = GetTurnSpeed(input, seconds);
+    s_walk.previousInput = input;
 
     Vec2 facing = CharCliGetOwnObjectPair();
     if (input.Moves() && !GmCamGetRequest(GM_CAM_WALK_BY_KEYS) && !GmCamIsFreeLook())
-        facing = ViewDirection();
+        facing = GetViewDirection();
     else if (facing == Vec2())
-        facing = AgentViewGetDirection(Subject());
+        facing = AgentViewGetDirection(GetSubject());
     facing = CamHeading(CamYaw(facing) + input.turn * seconds * turnSpeed);
     if (!input.IsIdle())
         CharCliSetWantedDirection(facing);
-    const bool turnsAnew = s_walk.turn != input.turn;
-    if (turnsAnew)
-        CharCliTurn(*(s_walk.turn = input.turn));
+    const bool hasTurnChanged = s_walk.turn != input.turn;
+    if (hasTurnChanged) {
+        s_walk.turn = input.turn;
+        CharCliTurn(input.turn);
+    }
 
     if (!input.Moves()) {
-        if (last.Moves() || (last.turn && !input.turn))
+        if (previousInput.Moves() || (previousInput.turn && !input.turn))
             Stop();
         return;
     }
-    const f32 ahead = input.forward > 0 && input.right ? 2 : f32(input.forward);
-    const Vec2 direction = Vec2Normalize(facing * ahead + Vec2{facing.y, -facing.x} * f32(input.right));
-    const Vec2 toGoal = s_walk.goal.value_or(Position()) - Position();
-    const f32 off = Vec2LengthSq(direction - Vec2Normalize(toGoal));
-    const bool stands = !s_walk.isFast && AgentViewGetVelocity(Subject()) == Vec3();
-    const bool isDue = input.forward != last.forward || input.right != last.right || turnsAnew ||
-                       Vec2Length(toGoal) < nearGoal || (off >= sharply && Since(s_walk.sent) >= 250) ||
-                       (off >= slightly && Since(s_walk.sent) >= 500) || (stands && Since(s_walk.sent) >= standingMs);
+    const f32 forward = input.forward > 0 && input.right ? 2 : f32(input.forward);
+    const Vec2 direction = Vec2Normalize(facing * forward + Vec2{facing.y, -facing.x} * f32(input.right));
+    const Vec2 toGoal = s_walk.goal.value_or(GetPosition()) - GetPosition();
+    const f32 deviation = Vec2LengthSq(direction - Vec2Normalize(toGoal));
+    const bool isStanding = !s_walk.cannotWalk && AgentViewGetVelocity(GetSubject()) == Vec3();
+    const u32 sinceSentMs = MsSince(s_walk.sentMs);
+    const bool hasInputChanged =
+        input.forward != previousInput.forward || input.right != previousInput.right || hasTurnChanged;
+    const bool isOffCourse =
+        (deviation >= sharply && sinceSentMs >= 250) || (deviation >= slightly && sinceSentMs >= 500);
+    const bool isDue =
+        hasInputChanged || isOffCourse || Vec2Length(toGoal) < nearGoal || (isStanding && sinceSentMs >= standingMs);
     // A correction would end a detour around another character, so it needs a new direction, not just a new position.
     const bool hasTurned = Vec2LengthSq(direction - s_walk.direction) >= slightly;
-    if (isDue || (hasTurned && Since(s_walk.corrected) >= 50))
+    if (isDue || (hasTurned && MsSince(s_walk.movedMs) >= 50))
         Move(direction, STRIDE, input, isDue);
 }
 
 bool IsSecondTap(std::optional<u32>& tap) {
     constexpr u32 withinMs = 200;
-    const bool isSecond = s_hasDoubleTap && tap && Since(*tap) < withinMs;
+    const bool isSecond = s_hasDoubleTap && tap && MsSince(*tap) < withinMs;
     tap = isSecond ? std::nullopt : std::optional(TimeGetMs());
     return isSecond;
 }
 
-void AskToTurnAround() {
+void RequestTurnAround() {
     s_walk.backwardTap.reset();
-    if (s_walk.byMouse || s_walk.buttons)
+    if (s_walk.walksByMouse || s_walk.buttons)
         return;
-    s_walk.turnsAround = true;
-    s_walk.turnedAround = TimeGetMs();
+    s_walk.shouldTurnAround = true;
+    s_walk.turnAroundMs = TimeGetMs();
 }
 
 }  // namespace
@@ -211,7 +228,7 @@ void GmWalkSetSubject(u32 player) {
 
 void GmWalkReset() {
     if (s_walk.turn != 0.0f)
-        CharCliTurn(0);                         // else nobody would know of it when the key goes up
+        CharCliTurn(0);                         // otherwise, the turn wouldn't end when the key is released
     s_walk = {static_cast<const Held&>(s_walk)};
     GmCamSetRequest(GM_CAM_WALK_BY_KEYS, false);
     GmCamSetRequest(GM_CAM_WALK_BY_MOUSE, false);
@@ -221,22 +238,23 @@ void GmWalkSetDoubleTap(bool on) { s_hasDoubleTap = on; }
 void GmWalkStopAutorun() { s_walk.autoruns = false; }
 
 void GmWalkStep(f32 seconds) {
-    constexpr u32 turnAroundMs = 500;           // for the camera to come along
-    if (!AgentViewGetKind(Subject()) || !GmCamHasView())        // the keys lead where the camera looks
+    constexpr u32 cameraMs = 500;               // the camera needs this time to follow when the character turns around
+    if (!AgentViewGetKind(GetSubject()) || !GmCamHasView())     // the keys use the camera's direction
         return;
-    if (std::exchange(s_walk.isFast, !CharCliCanWalk()) && !s_walk.isFast) {
-        s_walk.last = {};                       // what is held begins anew
+    const bool couldNotWalk = std::exchange(s_walk.cannotWalk, !CharCliCanWalk());
+    if (couldNotWalk && !s_walk.cannotWalk) {
+        s_walk.previousInput = {};              // held keys start again
         s_walk.turn.reset();
     }
-    if (s_walk.byMouse && !s_walk.buttons && s_walk.aimed)
-        StepPointer();
-    else if (std::exchange(s_walk.turnsAround, false))
+    if (s_walk.walksByMouse && !s_walk.buttons && s_walk.aimMs)
+        WalkTowardsPointer();
+    else if (std::exchange(s_walk.shouldTurnAround, false))
         TurnAround();
     else
-        StepKeys(seconds);
-    if (s_walk.turnedAround && Since(*s_walk.turnedAround) >= turnAroundMs)
-        s_walk.turnedAround.reset();
-    GmCamSetRequest(GM_CAM_WALK_BY_KEYS, !s_walk.last.IsIdle() || s_walk.turnedAround);
+        WalkByKeys(seconds);
+    if (s_walk.turnAroundMs && MsSince(*s_walk.turnAroundMs) >= cameraMs)
+        s_walk.turnAroundMs.reset();
+    GmCamSetRequest(GM_CAM_WALK_BY_KEYS, !s_walk.previousInput.IsIdle() || s_walk.turnAroundMs);
 }
 
 bool GmWalkKeyDown(u32 command) {
@@ -245,14 +263,14 @@ bool GmWalkKeyDown(u32 command) {
     case GM_KEY_STRAFE_RIGHT: s_walk.rightKeys = 1; break;
     case GM_KEY_TURN_LEFT: s_walk.turnKeys = 1; break;
     case GM_KEY_TURN_RIGHT: s_walk.turnKeys = -1; break;
-    case GM_KEY_TURN_AROUND: AskToTurnAround(); break;
+    case GM_KEY_TURN_AROUND: RequestTurnAround(); break;
     case GM_KEY_FORWARD:
         s_walk.autoruns = IsSecondTap(s_walk.forwardTap);
         s_walk.forwardKeys = !s_walk.autoruns;
         break;
     case GM_KEY_BACKWARD:
         if (IsSecondTap(s_walk.backwardTap)) {
-            AskToTurnAround();
+            RequestTurnAround();
         } else {
             s_walk.forwardKeys = -1;
             s_walk.autoruns = false;
@@ -272,7 +290,7 @@ bool GmWalkKeyUp(u32 command) {
     for (const auto& [plus, minus, keys] : KEY_PAIRS) {
         if (command != plus && command != minus)
             continue;
-        if (!GmCommandIsHeld(command))          // by another key
+        if (!GmCommandIsHeld(command))          // another key for this command may still be held
             s_walk.*keys = command == plus ? -s32(GmCommandIsHeld(minus)) : s32(GmCommandIsHeld(plus));
         return true;
     }
@@ -280,7 +298,7 @@ bool GmWalkKeyUp(u32 command) {
 }
 
 void GmWalkReadHeldKeys() {
-    if (!FrameGetFocus())                       // else they were typed
+    if (!FrameGetFocus())                       // otherwise, the player was typing
         for (const auto& [plus, minus, keys] : KEY_PAIRS)
             s_walk.*keys = s32(GmCommandIsHeld(plus)) - s32(GmCommandIsHeld(minus));
 }
@@ -305,7 +323,7 @@ void GmWalkClickTo(Vec2 screen) {
     GmWalkBothButtons();
     s_walk.isSuspended = false;
     s_walk.pointer = screen;
-    s_walk.aimed = TimeGetMs();
+    s_walk.aimMs = TimeGetMs();
     if (const std::optional<MapPoint> point = GmWalkPickGround(screen)) {
         AgentViewPlaceMoveMarker(*point);
         CharCliWalkTo(*point);
@@ -313,14 +331,14 @@ void GmWalkClickTo(Vec2 screen) {
 }
 
 void GmWalkBothButtons() {
-    s_walk.byMouse = true;
-    s_walk.aimed.reset();
-    s_walk.turnsAround = s_walk.autoruns = false;
+    s_walk.walksByMouse = true;
+    s_walk.aimMs.reset();
+    s_walk.shouldTurnAround = s_walk.autoruns = false;
 }
 
 void GmWalkLeftUp() {
-    s_walk.byMouse = false;
-    s_walk.aimed.reset();
+    s_walk.walksByMouse = false;
+    s_walk.aimMs.reset();
     SetFollowsPointer(false);
 }
 
@@ -333,13 +351,13 @@ void GmWalkButtons(u32 held, bool isPress) {
 }
 
 void GmWalkMouseMove(Vec2 screen) {
-    constexpr f32 trembleSq = 0.001f;
-    if (Vec2LengthSq(screen - s_walk.pointer) < trembleSq)
+    constexpr f32 minMotionSq = 0.001f;
+    if (Vec2LengthSq(screen - s_walk.pointer) < minMotionSq)
         return;
     s_walk.pointer = screen;
-    if (!s_walk.byMouse)
+    if (!s_walk.walksByMouse)
         return;
-    s_walk.aimed = s_walk.aimed.value_or(TimeGetMs());
+    s_walk.aimMs = s_walk.aimMs.value_or(TimeGetMs());
     s_walk.isSuspended = s_walk.autoruns = false;
 }
 
