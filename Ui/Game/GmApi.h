@@ -10,11 +10,9 @@ void GmApiApplyCameraPrefs();                   // field of view and mouse sensi
 struct GmListOrder { u32 first, second; };
 std::span<const GmListOrder> GmApiListOrder(u32 listKind);      // by integer preference; empty if it has no list
 
-u32  GmApiMapCategory(u32 map);                 // the map's type; missions that were never played are treated as
-                                                // outposts
+u32  GmApiMapCategory(u32 map);                 // missions that were never played are treated as outposts
 f32  GmApiReadingTime(const char16_t* shownText);               // seconds to read a displayed text
-u32  GmApiUnlockTextId(u32 itemType, u32 itemFlags);            // names the type of upgrade; TextIdNone if there is
-                                                                // none
+u32  GmApiUnlockTextId(u32 itemType, u32 itemFlags);            // the type of upgrade, or TextIdNone
 
 // Returns true if the camera may follow this agent or player. Observers can follow everybody. Dead players can follow
 // the members of their party.

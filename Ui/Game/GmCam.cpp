@@ -113,7 +113,7 @@ bool SetFreeKey(u32 key, bool isDown) {
         if (entry.key == key) {
             u32& keys = s_shared.freeKeys;
             keys = isDown ? (keys | entry.bit) & ~entry.opposite : keys & ~entry.bit;
-            return key != EvtKeyAlt;    // Alt keeps its other functions
+            return key != EvtKeyAlt;            // Alt keeps its other functions
         }
     }
     return false;

@@ -7,13 +7,13 @@
 enum GmCamRequest : u32 {
     GM_CAM_FREE = 2,                            // for developers
     GM_CAM_WATCH_GROUP = 7,                     // for observers: automatically keeps groups of characters in view
-    GM_CAM_WATCH = 6,    // for observers: follows an agent or shows a marker
+    GM_CAM_WATCH = 6,                           // for observers: follows an agent or shows a marker
     GM_CAM_CINEMATIC = 0,
     GM_CAM_DEAD = 1,
     GM_CAM_CANNON = 9,
     GM_CAM_WALK_BY_MOUSE = 5,
     GM_CAM_WALK_BY_KEYS = 3,
-    GM_CAM_DRAGGED = 4,                         // these two don't affect the mode
+    GM_CAM_DRAGGED = 4,                         // this and the next one don't affect the mode
     GM_CAM_OUTPOST = 8,
     GM_CAM_REQUEST_COUNT = 10,
 };
@@ -25,7 +25,7 @@ void GmCamReset();
 bool GmCamUpdate(CameraView& view, f32 seconds);
 bool GmCamHasView();                            // false before the first successful update
 CameraView GmCamGetView();
-Vec3 GmCamGetViewVector(bool canLookBehind);    // from the camera to its target
+Vec3 GmCamGetViewVector(bool canLookBehind);                // from the camera to its target
 CameraView GmCamComputeSpawnView(Vec2 point, f32 yaw);      // for a character that will appear there
 
 // The camera follows an agent or a map marker.
@@ -40,8 +40,8 @@ void GmCamZoom(f32 clicks);                     // positive: zooms in
 void GmCamSetLookBehind(bool on);
 void GmCamSetFreeLook(bool on);                 // dragging the mouse doesn't turn the character
 bool GmCamIsFreeLook();
-void GmCamMarkTurn();                           // These record the time of the player's last turn by keys, click to
-                                                // move, and interaction. The camera depends on them.
+// These record when the player last turned with the keys, clicked to move, or interacted with an agent.
+void GmCamMarkTurn();
 void GmCamMarkClickMove();
 void GmCamMarkInteract();
 

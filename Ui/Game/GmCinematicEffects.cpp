@@ -68,7 +68,7 @@ public:
 
     void Begin(FrameArg hasScript) {
         constexpr u32 skip = 755, waitTitle = 47340, waitSubtitle = 47341;
-        constexpr f32 maxSeconds = 5000;    // End closes the label earlier
+        constexpr f32 maxSeconds = 5000;        // End closes the label earlier
         FrameSetPriority(AddButton(CHILD_SKIP, skip, u32(FRAME_STYLE_SIZE_PARENT) | CTL_BTN_CANCEL), 2);
         FrameSetPriority(AddText(CHILD_VOTES, nullptr, FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN), 2);
         SetBars(true);

@@ -168,7 +168,7 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;
-        FrameRect background = content.frame;    // a reversed rectangle mirrors the image
+        FrameRect background = content.frame;   // a reversed rectangle mirrors the image
         const auto [isRight, isTop] = GetNearestCorner(FrameGetParent(frame));
         if (isRight)
             std::swap(background.left, background.right);

@@ -11,7 +11,7 @@ enum GmViewEvent : u32 {
     UI_MSG_TRADE_WANTED = 0x1000019E,               // u32 agent
     UI_MSG_WHISPER_TO = 0x1000008F,                 // const char16_t: the name
     UI_MSG_EXAMINE = 0x1000018F,                    // for developers: examines the target
-    UI_MSG_EXAMINE_TOGGLE = 0x10000190,    // examines each new target
+    UI_MSG_EXAMINE_TOGGLE = 0x10000190,             // examines each new target
     UI_MSG_CAMERA_SHAKE_SMOOTH = 0x10000071,        // SmoothShakeMsg
 
     // Windows

@@ -144,7 +144,7 @@ s32 GetDropAnswer(const FrameDragMsg& drag) {
         MovePointer({drag.x, drag.y}, isOverWorld);
         return isOverWorld && AgentViewGadgetGetType(AgentViewGetHighlightTarget()) & takesItems ? GM_DROP_USE
                                                                                                   : GM_DROP_REFUSE;
-    default: return isOverWorld ? GmViewAnswerItemDrag(drag) : GM_DROP_REFUSE;
+    default: return isOverWorld ? GmViewGetItemDropAnswer(drag) : GM_DROP_REFUSE;
     }
 }
 

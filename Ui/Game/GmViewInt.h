@@ -47,10 +47,10 @@ struct GmViewState {
 
     ScreenEffectMsg screenEffect = {};          // the last one from the server
 
-    u32 talkingAgent = 0;    // agent that has offered a talk or a service
+    u32 talkingAgent = 0;                       // agent that has offered a talk or a service
     std::optional<u32> tradeEndMs;              // time from TimeGetMs
     UpgradeRequest upgrade = {};                // the last requested one
-    u32 upgradeResult = 0;    // the server's copy of the target, with the upgrade
+    u32 upgradeResult = 0;                      // the server's copy of the target, with the upgrade
     TPendingChange<bool> pendingUpgrade{[] {}};    // until the server shows the result or refuses
 
     bool examines = false, logsSkills = false, flipsSkillTexts = false;     // for developers
@@ -73,7 +73,7 @@ HFrame GmViewReplaceChild(u32 child, u32 style, FrameProc procedure, FrameArg pa
                           const char16_t* name = nullptr);
 void   GmViewDestroyChildren(u32 child);        // all children with this id
 intptr_t GmViewTell(u32 child, u32 message, FrameArg a = {}, FrameArg b = {});      // 0 if there is no such child
-void GmViewAsk(u32 child, const char16_t* question, u32 style = 0);    // with buttons for "Yes" and "No"
+void GmViewAsk(u32 child, const char16_t* question, u32 style = 0);                 // with buttons for "Yes" and "No"
 void   GmViewSetHidden(u32 child, GmHideReason reason, bool hide);
 void   GmViewHideGroup(GmHideReason reason, bool hide);                             // for a cinematic or the world map
 void   GmViewApplyPlacement(HFrame window, u32 placement, u32 dialogFlags);
@@ -86,7 +86,7 @@ std::span<const GmHudRow> GmViewGetHudRows();
 
 // GmViewWindows.cpp
 void GmViewReopenWindows();
-void GmViewUpdateHotkeyTexts();                 // updates the keys in their titles
+void GmViewUpdateHotkeyTexts();                 // in the titles of the open windows
 void GmViewCloseWindows();                      // except the trade window
 void GmViewCloseNpcWindows();
 void GmViewArrangeBags();                       // and the windows next to them
@@ -121,7 +121,7 @@ void GmViewOnKeyDown(const FrameKeyMsg& key);
 void GmViewOnKeyUp(u32 command);
 
 // GmViewItems.cpp
-s32  GmViewAnswerItemDrag(const FrameDragMsg& drag);        // returns a GmDropAnswer
+s32  GmViewGetItemDropAnswer(const FrameDragMsg& drag);     // returns a GmDropAnswer
 void GmViewDropOnGround(const FrameDragMsg& drag);
 void GmViewUpdateTradeButton();
 bool GmViewOnItemNotify(const FrameNotify& notify);         // false: the other modules handle it, too

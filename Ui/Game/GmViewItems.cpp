@@ -301,7 +301,7 @@ constexpr GmViewHandler HANDLERS[] = {
 
 const std::span<const GmViewHandler> GmViewItemHandlers = HANDLERS;
 
-s32 GmViewAnswerItemDrag(const FrameDragMsg& drag) {
+s32 GmViewGetItemDropAnswer(const FrameDragMsg& drag) {
     bool canDrop = drag.kind == GM_DRAG_GOLD;
     if (drag.kind == GM_DRAG_ITEM) {
         canDrop = !(ItCliGetItemInfo(GmItemOfDrag(drag)).flags & ITEM_BOUND);

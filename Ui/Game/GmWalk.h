@@ -15,7 +15,7 @@ bool GmWalkKeyDown(u32 command);                // true if it is a command for w
 bool GmWalkKeyUp(u32 command);
 void GmWalkReadHeldKeys();                      // reads keys that were pressed while the view got no input
 void GmWalkStopAutorun();
-void GmWalkSuspend();                           // other orders take over, until the next key or button
+void GmWalkSuspend();                           // the character has other orders; the next key or button takes over
 
 void GmWalkTo(const MapPoint& point);
 void GmWalkClickTo(Vec2 screen);                // while the button is held, continues towards the pointer
