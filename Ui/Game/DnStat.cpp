@@ -53,7 +53,7 @@ public:
         constexpr u32 slowMs = 250, badMs = 750, silenceMs = 1250;
         u32 latestMs = 0, meanMs = 0;
         GcGetLatency(&latestMs, &meanMs);
-        if (latestMs && AgGetSilence() >= silenceMs)        // a silent connection isn't measured
+        if (latestMs && AgGetSilence() >= silenceMs)        // without answers, no latency is measured
             latestMs = std::max(latestMs, AgGetSilence());
         u32 quality = GOOD;
         if (!latestMs && !meanMs)
@@ -83,6 +83,7 @@ private:
     enum : u32 { GOOD, SLOW, BAD, UNKNOWN };    // index of the image; none for UNKNOWN
 
     const char16_t* DescribeConnection(u32 latestMs, u32 meanMs) const {
+        // Text ids
         enum : u32 { KILOBYTES = 47336, MEGABYTES, SERVER, LATENCY, FRAME_RATE = 47357, NEW_LINE = 2 };
         const char16_t* text =
             TextEncodeIdArgs(FRAME_RATE, {{TextNum1, GrPerfGet(GR_PERF_FRAMES, GR_PERF_PER_SECOND)}});

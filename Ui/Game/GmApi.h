@@ -8,7 +8,7 @@
 void GmApiApplyCameraPrefs();                   // field of view and mouse sensitivity
 
 struct GmListOrder { u32 first, second; };
-std::span<const GmListOrder> GmApiListOrder(u32 listKind);      // by integer preference; empty if it has no list
+std::span<const GmListOrder> GmApiListOrder(u32 listKind);      // for a PrInt preference; empty if it has no list
 
 u32  GmApiMapCategory(u32 map);                 // missions that were never played are treated as outposts
 f32  GmApiReadingTime(const char16_t* shownText);               // seconds to read a displayed text

@@ -37,7 +37,7 @@ struct Shake {
             return {};
         if (!period)
             return RandomOffset(amplitude);
-        // From points[1] at phase 0 to points[2] at phase 1.
+        // Moves from points[1] at phase 0 to points[2] at phase 1.
         const f32 t = phase, bend = 0.75f * t * t - 0.25f * t * t * t;
         return points[0] * (bend - t / 2) + points[1] * (1 - 2 * bend) + points[2] * (bend + t / 2);
     }
@@ -76,7 +76,7 @@ CameraView GetView(bool canLookBehind) {
     return s_camera.view;
 }
 
-// Makes the followed character transparent while the camera is inside it.
+// Makes the followed character transparent while the camera is near or inside it.
 void FadeFocusAgent(f32 distance) {
     constexpr f32 invisibleBelow = 55, opaqueFrom = 65;
     const u32 agent = distance < opaqueFrom ? AgentViewGetFocusAgent() : 0;
@@ -99,6 +99,7 @@ bool IsCannonSkill(u32 skill) {
 }
 
 constexpr u32 KEY_SLOWER = 7, KEY_FASTER = 8;   // minus and equals
+// Pressing a key clears the opposite bit.
 constexpr struct { u32 key, bit, opposite; } FREE_KEYS[] = {
     {'W', CAM_KEY_FORWARD, CAM_KEY_BACK},           {'S', CAM_KEY_BACK, CAM_KEY_FORWARD},
     {'A', CAM_KEY_LEFT, CAM_KEY_RIGHT},             {'D', CAM_KEY_RIGHT, CAM_KEY_LEFT},

@@ -108,8 +108,8 @@ protected:
         }
     }
 
-    // Slowly moves a little closer if the player only uses the keyboard and has never zoomed.
-    void MoveCloserWhenIdle(f32 seconds) {
+    // Slowly moves closer to the character if the player only uses the keyboard and has never zoomed.
+    void ApproachCharacter(f32 seconds) {
         constexpr f32 idleSeconds = 60, closeDistance = 275, speed = 5;
         if (std::min(m_rig.sinceInteract, m_rig.sinceClickMove) >= idleSeconds && m_rig.sinceZoom == CAM_INFINITE &&
             m_rig.distanceGoal > closeDistance)
@@ -138,11 +138,12 @@ private:
         if (CamHasBuff(CAM_SKILL_MOUNTED))
             return m_rig.SetLimits(minRidingDistance, 550);
         if (m_rig.minDistance == minRidingDistance)
-            m_rig.RestoreView();                // undoes the change of distance that riding required
+            m_rig.RestoreView();                // to the distance from before the ride
         m_rig.SetLimits(CCamRig::DEFAULT_MIN_DISTANCE, CCamRig::DEFAULT_MAX_DISTANCE);
     }
 };
 
+// The normal mode.
 class CCamFollow final : public CCamBehind {
 public:
     explicit CCamFollow(CamShared& shared) : CCamBehind(shared) {
@@ -178,6 +179,7 @@ private:
     bool m_isAligned = true;
 };
 
+// Used while the character walks by keys.
 class CCamMoveFollow final : public CCamBehind {
 public:
     using CCamBehind::CCamBehind;
@@ -189,7 +191,7 @@ public:
         const Vec2 heading = CharCliGetOwnObjectPair();
         if (HasNoRecentInput() && !m_shared.isFreeLook)
             m_rig.FaceDirection(heading);
-        MoveCloserWhenIdle(seconds);
+        ApproachCharacter(seconds);
         return Orbit(seconds, 8, heading);
     }
 };
@@ -208,11 +210,12 @@ public:
         const Vec2 facing = AgentViewGetDirection(m_shared.agent);
         if (HasNoRecentInput())
             m_rig.FaceDirection(facing);
-        MoveCloserWhenIdle(seconds);
+        ApproachCharacter(seconds);
         return Orbit(seconds, 0.8f, facing);
     }
 };
 
+// Shows the view that a cinematic requests.
 class CCamCinematic final : public CCamController {
 public:
     using CCamController::CCamController;
@@ -226,8 +229,8 @@ public:
     }
 };
 
-// Slowly circles around a dead character, towards the direction in which it is looking, until the player moves the
-// camera.
+// Used when the character is dead. Slowly circles around it, towards the direction in which it is looking, until the
+// player moves the camera.
 class CCamOrbit final : public CCamController {
 public:
     explicit CCamOrbit(CamShared& shared) : CCamController(shared) {
@@ -249,6 +252,7 @@ public:
         if (!HasModel(agent))
             return Step::NoSubject;
         m_rig.TurnYaw(seconds * m_driftSpeed, false);
+        // While the character lies on the ground, the camera looks at the ground.
         const f32 height = AgentViewGetStateFlags(agent) & AV_STATE_DEAD ? 0 : -EYE_LEVEL * AgentViewGetHeight(agent);
         m_rig.heightGoal += std::clamp(height - m_rig.heightGoal, -100 * seconds, 100 * seconds);
         m_rig.Update(seconds, 0.2f, AgentViewGetPosition(agent), AgentViewGetDirection(agent), m_shared.fieldOfView);

@@ -24,7 +24,7 @@ struct CamShared {
     f32 sensitivity = 1;
     bool isFreeLook = false;
     bool isFirstPerson = false;
-    f32 zoomOutClicks = 0;                      // clicks of the wheel in first person that would zoom out
+    f32 zoomOutClicks = 0;                      // recent wheel clicks that would end first person
     u32 freeKeys = 0;                           // CamFreeKey
     f32 freeSpeed = 1;
 };

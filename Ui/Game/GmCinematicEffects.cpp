@@ -67,15 +67,15 @@ public:
     }
 
     void Begin(FrameArg hasScript) {
-        constexpr u32 skip = 755, waitTitle = 47340, waitSubtitle = 47341;
-        constexpr f32 maxSeconds = 5000;        // End closes the label earlier
-        FrameSetPriority(AddButton(CHILD_SKIP, skip, u32(FRAME_STYLE_SIZE_PARENT) | CTL_BTN_CANCEL), 2);
+        constexpr u32 skipText = 755, waitTitleText = 47340, waitSubtitleText = 47341;
+        constexpr f32 maxSeconds = 5000;            // End closes the label earlier
+        FrameSetPriority(AddButton(CHILD_SKIP, skipText, u32(FRAME_STYLE_SIZE_PARENT) | CTL_BTN_CANCEL), 2);
         FrameSetPriority(AddText(CHILD_VOTES, nullptr, FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN), 2);
         SetBars(true);
         if (!hasScript) {                       // the cinematic started before this player arrived
             FadeTo({0});
             GmLabelShow(frame, CHILD_WAITING,
-                        {TextEncodeId(waitTitle), TextEncodeId(waitSubtitle), false, maxSeconds, UI_WHITE});
+                        {TextEncodeId(waitTitleText), TextEncodeId(waitSubtitleText), false, maxSeconds, UI_WHITE});
         }
     }
     void End() {
@@ -90,10 +90,10 @@ public:
             Enable(CHILD_SKIP, false);
     }
     void ShowVotes(FrameArg a) {
-        constexpr u32 wantToSkip = 756;
+        constexpr u32 votesText = 756;
         const auto [votes, players] = a.Ref<const CinematicVotesMsg>();
         if (const HFrame text = Child(CHILD_VOTES)) {
-            CtlTextSetText(text, TextEncodeIdArgs(wantToSkip, {{TextNum1, votes}, {TextNum2, players}}));
+            CtlTextSetText(text, TextEncodeIdArgs(votesText, {{TextNum1, votes}, {TextNum2, players}}));
             FrameShow(text, votes);
         }
     }

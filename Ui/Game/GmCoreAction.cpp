@@ -70,7 +70,7 @@ private:
     static constexpr u32 ENTRY_CALL = GM_ACTION_NONE + 1;
 
     void FillMenu() {
-        enum : u32 { ATTACK = 38887, CALL, NOTHING, FOLLOW, WALK_TO, TALK, PICK_UP, TRADE, USE };
+        enum : u32 { ATTACK = 38887, CALL, NOTHING, FOLLOW, WALK_TO, TALK, PICK_UP, TRADE, USE };    // text ids
         const auto addEntry = [this](u32 message, u32 entry, u32 text) {
             const UiDropMenuItem item = {entry, TextEncodeId(text)};
             FrameSendMessage(m_menu, message, &item);

@@ -14,14 +14,14 @@ HFrame s_activeLabel = 0;                       // the label that isn't fading o
 
 struct LabelParams {
     CaptionMsg caption;
-    f32 delay;
+    f32 delaySeconds;
 };
 
 class CLabel : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 titleFont = 10, style = u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
-        const auto& [caption, delay] = param.Ref<const LabelParams>();
+        const auto& [caption, delaySeconds] = param.Ref<const LabelParams>();
         const std::optional<GrColor> color = caption.color ? std::optional(caption.color) : std::nullopt;
         UiIgnoreMouse(frame);
         UiStyleText(AddText(TIMER_TITLE, caption.title, style), titleFont, color);
@@ -29,9 +29,9 @@ public:
                     caption.isSubtitleBig ? UI_FONT_HEADING : UI_FONT_BANNER, color);
         for (u32 line : {TIMER_TITLE, TIMER_SUBTITLE})
             FrameSetAlpha(Child(line), 0);
-        FrameSetTimer(frame, TIMER_TITLE, delay);
-        FrameSetTimer(frame, TIMER_SUBTITLE, delay + 1);
-        FrameSetTimer(frame, TIMER_END, delay + (caption.seconds > 0 ? caption.seconds : 4));
+        FrameSetTimer(frame, TIMER_TITLE, delaySeconds);
+        FrameSetTimer(frame, TIMER_SUBTITLE, delaySeconds + 1);
+        FrameSetTimer(frame, TIMER_END, delaySeconds + (caption.seconds > 0 ? caption.seconds : 4));
     }
     void OnDestroy() override {
         if (s_activeLabel == frame)
@@ -62,8 +62,8 @@ HFrame ShowLabel(HFrame parent, u32 childId, const LabelParams& params) {
 }
 
 const char16_t* FormatGuildName(const char16_t* name, const char16_t* tag) {
-    constexpr u32 nameAndTag = 510;
-    return name && tag ? TextEncodeIdArgs(nameAndTag, {{TextStr1, name}, {TextStr2, tag}}) : nullptr;
+    constexpr u32 nameAndTagText = 510;
+    return name && tag ? TextEncodeIdArgs(nameAndTagText, {{TextStr1, name}, {TextStr2, tag}}) : nullptr;
 }
 
 }  // namespace
@@ -73,7 +73,7 @@ HFrame GmLabelShow(HFrame parent, u32 childId, const CaptionMsg& caption) {
 }
 
 void GmLabelShowMapTitle(HFrame parent, u32 childId) {
-    constexpr u32 combatKindsWithTitle[] = {2, 14, 18}, mapWithoutTitle = 646, controlledBy = 33061;
+    constexpr u32 combatKindsWithTitle[] = {2, 14, 18}, mapWithoutTitle = 646, controlledByText = 33061;
     static constexpr u32 kindTexts[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
                                         32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
     const u32 map = MsCliGetMapId(), kind = GmApiMapCategory(map);
@@ -90,10 +90,11 @@ void GmLabelShowMapTitle(HFrame parent, u32 childId) {
     const GuildHallRecord* owner = record.hallLevel && caption.subtitle ? GuCliFindHallRecord(map) : nullptr;
     if (owner) {
         caption.subtitle = TextEncodeIdArgs(
-            controlledBy, {{TextCoded1, caption.subtitle}, {TextCoded2, FormatGuildName(owner->name, owner->tag)}});
+            controlledByText, {{TextCoded1, caption.subtitle}, {TextCoded2, FormatGuildName(owner->name, owner->tag)}});
         caption.isSubtitleBig = true;
     }
-    ShowLabel(parent, childId, {caption, 3});
+    constexpr f32 delaySeconds = 3;
+    ShowLabel(parent, childId, {caption, delaySeconds});
 }
 
 void GmLabelRemoveAll() {

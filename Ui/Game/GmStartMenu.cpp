@@ -139,7 +139,7 @@ private:
     bool m_showsGrabCursor = false;
 };
 
-// The list's background overlaps the button. Its edge is drawn for that.
+// The height by which the list's background overlaps the button. The image has a special edge for that.
 constexpr f32 LIST_OVERLAP = 15;
 
 class CList : public CUiPage {
@@ -205,10 +205,10 @@ public:
 class CButton : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 menu = 842;
+        constexpr u32 menuText = 842;
         FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
-        UiStyleText(AddText(CHILD_LABEL, TextEncodeId(menu), UI_STYLE_CENTRED_LINE), UI_FONT_LABEL, UI_COLOR_TEXT,
+        UiStyleText(AddText(CHILD_LABEL, TextEncodeId(menuText), UI_STYLE_CENTRED_LINE), UI_FONT_LABEL, UI_COLOR_TEXT,
                     FONT_SHADOW_SOFT);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {84, 21}; }
@@ -219,10 +219,10 @@ public:
         constexpr f32 coveredRows = 21, overhang = 3, imageWidth = 128, cellHeight = 27;
         if (!UiIsBuilding(content, 0))
             return;
-        const f32 state = f32(FrameIsMouseOver(frame) + 2 * bool(Child(CHILD_LIST)));
+        const f32 imageIndex = f32(FrameIsMouseOver(frame) + 2 * bool(Child(CHILD_LIST)));
         const f32 scale = content.height / coveredRows;
         const f32 left = m_isLeft ? 0 : content.width - imageWidth * scale;
-        Rect uv = UiTexels({0, state * cellHeight}, {imageWidth, cellHeight}, {imageWidth, 128});
+        Rect uv = UiTexels({0, imageIndex * cellHeight}, {imageWidth, cellHeight}, {imageWidth, 128});
         if (!m_isLeft)
             std::swap(uv.left, uv.right);
         UiMesh mesh;
@@ -249,8 +249,9 @@ public:
         const FrameGeometry geometry = FrameGetGeometry(frame);
         const FrameSize size = FrameGetDesiredSize(list, geometry.parentSize);
         const auto [isRight, isTop] = GetNearestCorner(frame);
-        const f32 below = geometry.position.y, above = geometry.parentSize.height - below - button.height;
-        const f32 availableHeight = isTop ? below : above;
+        const f32 spaceBelow = geometry.position.y;
+        const f32 spaceAbove = geometry.parentSize.height - geometry.position.y - button.height;
+        const f32 availableHeight = isTop ? spaceBelow : spaceAbove;
         const f32 offset = availableHeight + LIST_OVERLAP < size.height ? button.width : 0;
         FrameSetRect(list, {isRight ? button.width - size.width - offset : offset,
                             isTop ? LIST_OVERLAP - size.height : button.height - LIST_OVERLAP}, size);
@@ -274,7 +275,8 @@ public:
             FrameSendMessage(row, ROW_SET_HIGHLIGHTED, true);
     }
     void OnMouseUp(const FrameMouseMsg& mouse) override {
-        if (const HFrame row = Child(CHILD_LIST) ? FindRow(mouse.Point()) : 0)
+        const HFrame row = Child(CHILD_LIST) ? FindRow(mouse.Point()) : 0;
+        if (row)
             ChooseCommand(FrameGetChildId(row));
     }
 
@@ -331,8 +333,8 @@ intptr_t GmStartMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 u32 GmStartMenuGetAction(u32 command) { return COMMANDS[command].action; }
 
 const char16_t* GmStartMenuGetText(u32 command) {
-    constexpr u32 borrowedSkills = 78943;
-    return TextEncodeId(command == GM_MENU_SKILLS && GmViewIsStoryMap() ? borrowedSkills : COMMANDS[command].text);
+    constexpr u32 storySkillsText = 78943;
+    return TextEncodeId(command == GM_MENU_SKILLS && GmViewIsStoryMap() ? storySkillsText : COMMANDS[command].text);
 }
 
 bool GmStartMenuIsAvailable(u32 command) {

@@ -57,7 +57,7 @@ const std::multimap<u32, void (*)(FrameArg, FrameArg)>& GetHandlers() {
     return handlersByEvent;
 }
 
-// Sets the view and projection. Picking agents and placing texts over them depends on it.
+// Sets the view and the projection. Picking agents and placing texts over them depend on these.
 void SetViewTransform() {
     constexpr f32 farDistance = 48'000;
     constexpr u32 exactAngle = 0, angleFor4To3 = 2;
@@ -70,6 +70,7 @@ void SetViewTransform() {
     FrameSetPerspective(g_view.frame, mode, camera.fieldOfView, farDistance);
 }
 
+// Logs the camera and the corners of its view if one of them is too far away.
 void LogInvalidFrustum() {
     constexpr f32 maxCoordinate = 1'000'000;
     Vec3 corners[8];
@@ -98,7 +99,8 @@ void OnTick(f32 seconds) {
 }
 
 void OnPreDraw(const FramePreDrawMsg& draw) {
-    constexpr u32 synchronousFrames = 8;        // the world is complete when it appears
+    // The first frames wait for models, so that the world is complete when it appears.
+    constexpr u32 synchronousFrames = 8;
     ModelEnableAsyncLoading(g_view.framesDrawn > synchronousFrames);
     GmCamUpdate(g_view.camera, draw.smoothed);
     SetViewTransform();
@@ -107,7 +109,7 @@ void OnPreDraw(const FramePreDrawMsg& draw) {
     AgentViewSetCamera(g_view.camera.eye, g_view.camera.target);
     AtAvoidUpdate();
     GmPersonTick(draw.smoothed);
-    *draw.check = {RandomU32(), 0};             // lets a replay notice that it differs
+    *draw.check = {RandomU32(), 0};             // a replay has to get the same number
 }
 
 void CollectWorld(f32 seconds) {
@@ -268,8 +270,8 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     default:
         if (GmViewOnMouse(msg.message, a))
             return 0;
-        for (auto [entry, end] = GetHandlers().equal_range(msg.message); entry != end && g_view.frame; ++entry)
-            entry->second(a, b);
+        for (auto [handler, end] = GetHandlers().equal_range(msg.message); handler != end && g_view.frame; ++handler)
+            handler->second(a, b);
     }
     return FrameIsValid(msg.frame) ? FrameDefaultProc(msg, a, b) : 0;
 }

@@ -10,7 +10,7 @@ enum : u32 {
     GM_FILE_CLEAR_TARGET = 293019,              // 64 x 16: normal, highlighted and pressed
     GM_FILE_MENU_BUTTON = 143780,               // 128 x 128: four of 128 x 27; + 1 highlighted, + 2 pressed
     GM_FILE_MENU_BACKGROUND = 143778,           // 128 x 128, in nine parts, for a button in the lower left
-    GM_FILE_MENU_ICONS = 143781,                // 256 x 256: four cells of 24 x 24 per icon; + 1 highlighted, + 2 pressed
+    GM_FILE_MENU_ICONS = 143781,                // 256 x 256: cells of 24 x 24, 4 per icon; + 1 highlighted, + 2 pressed
     GM_FILE_PROGRESS_BACKGROUND = 143005,       // 32 x 32, in nine parts
     GM_FILE_POINTER_FOE = 9077, GM_FILE_POINTER_OTHER = 9075,
 };

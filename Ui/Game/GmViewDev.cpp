@@ -54,7 +54,8 @@ void ToggleFullDetail() {
     ModelSuppressImpostors(isOn);
 }
 
-void NextScreenEffect() {
+// Shows the next screen effect, or none after the last one.
+void ShowNextScreenEffect() {
     static u32 next = 0;
     GmViewSetScreenEffect(next % GM_SCREEN_EFFECT_COUNT, next < GM_SCREEN_EFFECT_COUNT);
     next = (next + 1) % (GM_SCREEN_EFFECT_COUNT + 1);
@@ -119,7 +120,7 @@ constexpr struct DevKey {
     {FunctionKey(3), ToggleFullDetail},
     {FunctionKey(5), [] { OpenDialog(GM_CHILD_DEV_SOUND, DlgDevSoundProc, nullptr); }},
     {FunctionKey(6), [] { OpenDialog(GM_CHILD_DEV_TEXT, DlgDevTextProc, u"DevText"); }},
-    {FunctionKey(7), NextScreenEffect},
+    {FunctionKey(7), ShowNextScreenEffect},
     {FunctionKey(8), MapCyclePropDisplayMode},
     {FunctionKey(9), ToggleOverdrawDisplay},
     {FunctionKey(10), [] { CommCliSendChat(u"/.write", 0); }},

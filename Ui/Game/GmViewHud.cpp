@@ -68,7 +68,7 @@ HFrame AddPart(const HudPart& part) {
 enum QueuePriority : u32 { QUEUE_NOTICES = 0, QUEUE_HINTS = 2, QUEUE_DIALOGUE = 3 };
 
 void AddPlayerParts() {
-    constexpr u32 trade = 1094, ownBar = GM_STATUS_LARGE | GM_STATUS_NUMBERS;
+    constexpr u32 tradeText = 1094, ownBar = GM_STATUS_LARGE | GM_STATUS_NUMBERS;
     const u32 ownAgent = CharCliGetOwnAgentId();
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
     AddPart({GM_CHILD_DIALOGUE_1, u"NpcDialogue1", 731, UiFrameQueueProc, 0, 0, QUEUE_DIALOGUE});
@@ -89,7 +89,7 @@ void AddPlayerParts() {
     FrameSendMessage(upkeep, EFFECTS_SET_AGENT, ownAgent);
     AddPart({GM_CHILD_ENERGY, u"StatEnergy", 738, GmAgentStatusProc, ownBar | GM_STATUS_ENERGY, 1, ownAgent});
     AddPart({GM_CHILD_HEALTH, u"StatHealth", 740, GmAgentStatusProc, ownBar | GM_STATUS_HEALTH, 1, ownAgent});
-    AddPart({GM_CHILD_TRADE_BUTTON, u"BtnTrade", 39368, UiCtlBtnProc, CTL_BTN_BACKGROUND, 0, TextEncodeId(trade)});
+    AddPart({GM_CHILD_TRADE_BUTTON, u"BtnTrade", 39368, UiCtlBtnProc, CTL_BTN_BACKGROUND, 0, TextEncodeId(tradeText)});
     GmViewUpdateTradeButton();
     if (isOutpost || !GmViewIsStoryMap())
         AddPart({GM_CHILD_WEAPON_BAR, u"WeaponBar", 752, GmWeaponBarProc});

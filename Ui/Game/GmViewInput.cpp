@@ -39,6 +39,7 @@ bool ActsOnSingleClick(u32 agent) {
                                           relation == CHAR_RELATION_ENEMY || relation == CHAR_RELATION_RESIDENT);
 }
 
+// `kind` is a SelectRequestKind, SELECT_REQUEST_ONLY or both. `player` is 0 if the agent isn't a player.
 void Select(u32 kind, u32 agent, u32 player) {
     if (SelectIsSelectable(agent))
         AgentViewSelect(agent);
@@ -54,7 +55,7 @@ void Select(u32 kind, u32 agent, u32 player) {
             kind = SELECT_REQUEST_CLICK;        // the second click hit another agent
         GmCamMarkInteract();
         if (kind == SELECT_REQUEST_DOUBLE_CLICK && previousAgent && ActsOnSingleClick(agent))
-            return;                             // already done by the first click; a lever would be reset
+            return;                             // the first click did this already: a lever would be reset
     }
     if (!(kind & SELECT_REQUEST_ONLY))
         GmViewActOn(agent, kind);
@@ -95,7 +96,7 @@ void OnWorldClick(const FrameMouseMsg& mouse) {
 void OnButtonDown(const FrameMouseMsg& mouse) {
     if (IsWorldCovered())
         return;
-    // This comes first, because a click on an enemy suspends the keys.
+    // Do this first, because a click on an enemy suspends walking by keys.
     GmWalkButtons(mouse.held, true);
     if (mouse.held == LEFT && std::isfinite(mouse.x + mouse.y)) {
         g_view.pointer = mouse.Point();
@@ -135,15 +136,15 @@ s32 GetDropAnswer(const FrameDragMsg& drag) {
     case GM_DRAG_CART_ITEM: return GM_DROP_REMOVE;
     case GM_DRAG_MENU_COMMAND: return GM_DROP_MENU;
     case GM_DRAG_MENU_ICON: return GM_DROP_ICON;
-    case GM_DRAG_SKILL:
-        return static_cast<const GmSkillDrag*>(drag.payload)->slot != SKILL_FROM_LIST &&
-                       MsCliGetInstanceType() == MS_OUTPOST
-                   ? GM_DROP_REMOVE
-                   : GM_DROP_REFUSE;
-    case GM_DRAG_USE:
+    case GM_DRAG_SKILL: {
+        const bool isFromBar = static_cast<const GmSkillDrag*>(drag.payload)->slot != SKILL_FROM_LIST;
+        return isFromBar && MsCliGetInstanceType() == MS_OUTPOST ? GM_DROP_REMOVE : GM_DROP_REFUSE;
+    }
+    case GM_DRAG_USE: {
         MovePointer({drag.x, drag.y}, isOverWorld);
-        return isOverWorld && AgentViewGadgetGetType(AgentViewGetHighlightTarget()) & takesItems ? GM_DROP_USE
-                                                                                                  : GM_DROP_REFUSE;
+        const bool canUse = isOverWorld && AgentViewGadgetGetType(AgentViewGetHighlightTarget()) & takesItems;
+        return canUse ? GM_DROP_USE : GM_DROP_REFUSE;
+    }
     default: return isOverWorld ? GmViewGetItemDropAnswer(drag) : GM_DROP_REFUSE;
     }
 }
@@ -195,6 +196,7 @@ constexpr GmViewHandler HANDLERS[] = {
              GmViewCloseNpcWindows();
          GmWalkSuspend();
      }},
+    // The result is written to the address in `a` or, without one, in `b`.
     {UI_MSG_IS_INPUT_BLOCKED, [](FrameArg a, FrameArg b) { (a ? a : b).Ref<u32>() = g_view.suppressesActions; }},
 };
 
@@ -259,8 +261,8 @@ void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
         return;
     const u32 ownAgent = CharCliGetOwnAgentId();
     const bool isSingleClick = selectKind == SELECT_REQUEST_CLICK;
-    const bool isDead = AgentViewGetStateFlags(ownAgent) & AV_STATE_DEAD;
-    const bool canAct = !g_view.suppressesActions && agent != ownAgent && !isDead &&
+    const bool isPlayerDead = AgentViewGetStateFlags(ownAgent) & AV_STATE_DEAD;
+    const bool canAct = !g_view.suppressesActions && agent != ownAgent && !isPlayerDead &&
                         (!isSingleClick || ActsOnSingleClick(agent));
     GmCoreAction action = GM_ACTION_NONE;
     if (canAct)

@@ -17,7 +17,7 @@ constexpr u32 GM_SOUND_REVIVAL = 265626;        // also played when the player l
 bool GmViewIsStoryMap();                        // the player controls another character there, with its equipment
 
 enum GmHideReason : u8 {
-    GM_HIDE_UNUSED = 0x1,                       // there is nothing to show or to do
+    GM_HIDE_INACTIVE = 0x1,                     // not in use at the moment
     GM_HIDE_CINEMATIC = 0x2, GM_HIDE_WORLD_MAP = 0x4,
     GM_HIDE_PLAYER = 0x8,                       // the player has turned it off
 };

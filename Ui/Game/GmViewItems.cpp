@@ -64,8 +64,8 @@ HFrame AskHowMany(u32 child, u32 item, u32 okText, u32 promptText) {
 // Dropping
 
 void DropGold() {
-    constexpr u32 drop = 808, howMuch = 809;
-    const GoldSplitRecord question = {TextEncodeId(howMuch), TextEncodeId(drop)};
+    constexpr u32 dropText = 808, howMuchText = 809;
+    const GoldSplitRecord question = {TextEncodeId(howMuchText), TextEncodeId(dropText)};
     if (ItCliGetGoldCharacter() < 2)
         CharCliSendRequest53(1);
     else
@@ -74,13 +74,14 @@ void DropGold() {
 
 // During a trade and shortly after it, asks the player first: the other player may want to get the item that way.
 void DropItem(u32 item, bool hasConfirmed = false) {
-    constexpr u32 drop = 806, howMany = 807, whileTrading = 1111, afterTrading = 1112, suspiciousMs = 60'000;
+    constexpr u32 dropText = 806, howManyText = 807, whileTradingText = 1111, afterTradingText = 1112;
+    constexpr u32 suspiciousMs = 60'000;
     const bool isTrading = GmViewTell(TRADE_WINDOW, TRADE_WINDOW_IS_OPEN);
     const bool isSuspicious = isTrading || (g_view.tradeEndMs && TimeGetMs() - *g_view.tradeEndMs < suspiciousMs);
     if (isSuspicious && !hasConfirmed)
-        AskAboutItem(GM_CHILD_ASK_DROP, isTrading ? whileTrading : afterTrading, item, FRAME_STYLE_POPUP);
+        AskAboutItem(GM_CHILD_ASK_DROP, isTrading ? whileTradingText : afterTradingText, item, FRAME_STYLE_POPUP);
     else if (ItCliGetItemQuantity(item) > 1)
-        AskHowMany(GM_CHILD_DROP_SOME, item, drop, howMany);
+        AskHowMany(GM_CHILD_DROP_SOME, item, dropText, howManyText);
     else
         CharCliSendRequest50(item, 1);
 }
@@ -126,21 +127,21 @@ void OnConfirmed(const FrameNotify& notify) {
 // Salvage
 
 void OnSalvageOffer(const ItemSessionMsg& offer) {
-    constexpr u32 plainKit = 3, nothingToGet = 2516, losesUpgrades = 31618, isUnidentified = 44178;
+    constexpr u32 plainKit = 3, nothingToGetText = 2516, losesUpgradesText = 31618, unidentifiedText = 44178;
     const auto [kit, item] = ItCliGetSalvage();
     const u32 flags = ItCliGetItemInfo(item).flags;
     const bool hasMaterials = ItCliGetItemBaseId(item) != ITEM_NO_RECIPE && !(flags & (ITEM_BOUND | ITEM_NO_MATERIALS));
     const bool hasUpgrades = std::ranges::any_of(offer.components, [](u32 component) { return component != 0; });
     if (!hasMaterials && !(flags & (ITEM_PREFIX | ITEM_SUFFIX | ITEM_INSCRIPTION))) {
-        CommCliPostText(CHAT_ERROR, TextEncodeId(nothingToGet));
+        CommCliPostText(CHAT_ERROR, TextEncodeId(nothingToGetText));
         ItCliCancelSalvage();
     } else if (ItCliGetKitKind(kit) == plainKit) {
         if (flags & (ITEM_RARE | ITEM_UNCOMMON))
-            AskAboutItem(GM_CHILD_ASK_SALVAGE, losesUpgrades, item, FRAME_STYLE_MODAL);
+            AskAboutItem(GM_CHILD_ASK_SALVAGE, losesUpgradesText, item, FRAME_STYLE_MODAL);
         else
             ItCliSalvageMaterials();
     } else if (flags & ITEM_SALVAGE_ASKS) {
-        AskAboutItem(GM_CHILD_ASK_SALVAGE_RARE, isUnidentified, item, FRAME_STYLE_MODAL);
+        AskAboutItem(GM_CHILD_ASK_SALVAGE_RARE, unidentifiedText, item, FRAME_STYLE_MODAL);
     } else if (!hasUpgrades) {
         ItCliSalvageMaterials();
     } else {
@@ -329,7 +330,7 @@ void GmViewUpdateTradeButton() {
     const u32 target = AgentViewGetSelection();
     const bool canTrade = AgentViewGetPlayerNumber(target) && target != CharCliGetOwnAgentId() &&
                           AgentViewGetAllegiance(target) != CHAR_RELATION_ENEMY;
-    GmViewSetHidden(GM_CHILD_TRADE_BUTTON, GM_HIDE_UNUSED, !canTrade || GmViewGetWindow(GM_WINDOW_TRADE));
+    GmViewSetHidden(GM_CHILD_TRADE_BUTTON, GM_HIDE_INACTIVE, !canTrade || GmViewGetWindow(GM_WINDOW_TRADE));
 }
 
 bool GmViewOnItemNotify(const FrameNotify& notify) {

@@ -115,6 +115,7 @@ void ShowDialogue(const AgentSpeechMsg& speech) {
 
 // Heroes
 
+// Returns the name of the command's key, or of the command itself if it has no key.
 const char16_t* GetKeyName(u32 command) {
     const char16_t* name = GmCommandGetKeyName(command);
     return name ? name : ConstKeyGetName(command);
@@ -130,25 +131,25 @@ void PostHeroSpeech(const ActiveHero& hero, const char16_t* speech) {
 }
 
 void ReportMissingEquipment(const ActiveHero& hero) {
-    constexpr u32 noSkills = 56560, noWeapon = 56561;
+    constexpr u32 noSkillsText = 56560, noWeaponText = 56561;
     bool hasSkill = false;
     for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
         hasSkill |= CharCliGetSkillbarSlot(hero.agent, slot).skill != 0;
     if (!hasSkill)
-        PostHeroSpeech(hero, TextEncodeIdArgs(noSkills, {{TextCoded1, GetKeyName(GM_KEY_SKILLS)}}));
+        PostHeroSpeech(hero, TextEncodeIdArgs(noSkillsText, {{TextCoded1, GetKeyName(GM_KEY_SKILLS)}}));
     if (!ItCliGetEquippedItem(hero.inventory, EQUIP_MAIN_HAND))
-        PostHeroSpeech(hero, TextEncodeIdArgs(noWeapon, {{TextCoded1, GetKeyName(GM_KEY_INVENTORY)}}));
+        PostHeroSpeech(hero, TextEncodeIdArgs(noWeaponText, {{TextCoded1, GetKeyName(GM_KEY_INVENTORY)}}));
 }
 
 void ReportHeroProblems(const ActiveHero& hero) {
-    constexpr u32 toleratedPoints = 9, unspentPoints = 56362;
-    constexpr u32 excludedHero = 16, isExcluded = 82876, excludedName = 82779;
+    constexpr u32 toleratedPoints = 9, unspentPointsText = 56362;
+    constexpr u32 excludedHero = 16, excludedText = 82876, excludedNameText = 82779;
     const u32 unspent = CharCliAttribHasAgent(hero.agent) ? CharCliAttribGetFreePoints(hero.agent) : 0;
     if (unspent > toleratedPoints && unspent > CharCliAttribGetTotalPoints(hero.agent) / 2)
         PostHeroSpeech(
-            hero, TextEncodeIdArgs(unspentPoints, {{TextNum1, unspent}, {TextCoded1, GetKeyName(GM_KEY_SKILLS)}}));
+            hero, TextEncodeIdArgs(unspentPointsText, {{TextNum1, unspent}, {TextCoded1, GetKeyName(GM_KEY_SKILLS)}}));
     if (hero.hero == excludedHero && MsCliGetMapFlags() & MAP_PVP)
-        PostText(CHAT_NOTICE, isExcluded, {{TextCoded1, TextEncodeId(excludedName)}});
+        PostText(CHAT_NOTICE, excludedText, {{TextCoded1, TextEncodeId(excludedNameText)}});
 }
 
 // Friends and the guild
@@ -176,11 +177,11 @@ void OnMemberChanged(const GuildMemberMsg& change) {
 }
 
 void OnInvitation(const GuildInvitation& invitation) {
-    constexpr u32 toAlliance = 32919, asGuest = 1844, asMember = 32920;
+    constexpr u32 allianceText = 32919, guestText = 1844, memberText = 32920;
     if (invitation.kind == GUILD_INVITE_ALLIANCE)
-        PostText(CHAT_NOTICE, toAlliance, {{TextStr1, invitation.guildName}});
+        PostText(CHAT_NOTICE, allianceText, {{TextStr1, invitation.guildName}});
     else
-        PostText(CHAT_NOTICE, invitation.kind == GUILD_INVITE_GUEST ? asGuest : asMember,
+        PostText(CHAT_NOTICE, invitation.kind == GUILD_INVITE_GUEST ? guestText : memberText,
                  {{TextStr1, invitation.inviter}, {TextStr2, invitation.guildName}});
 }
 
@@ -192,12 +193,12 @@ constexpr GmViewHandler HANDLERS[] = {
      }},
     {UI_MSG_PARTY_REFUSED,
      [](FrameArg a, FrameArg) {
-         constexpr u32 onlyTheLeader = 51806;
+         constexpr u32 onlyLeaderText = 51806;
          const auto [code, byServer] = a.Ref<const PartyRefusedMsg>();
          if (byServer && code > GcResultCancelled)
              CommCliPostText(CHAT_ERROR, UiErrorGetText(0, &code).text);
          else if (code == PARTY_NOT_LEADER)         // repeated clicks while a request is pending aren't reported
-             PostText(CHAT_ERROR, onlyTheLeader);
+             PostText(CHAT_ERROR, onlyLeaderText);
      }},
     {UI_MSG_PARTY_ENTRY_QUESTION,
      [](FrameArg a, FrameArg) {
@@ -219,9 +220,9 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_NOTICE, [](FrameArg a, FrameArg) { ShowNotice(a.Ref<const NoticeMsg>().text); }},
     {UI_MSG_QUEST_ADDED,
      [](FrameArg a, FrameArg) {
-         constexpr u32 newQuest = 1735;
+         constexpr u32 newQuestText = 1735;
          if (const char16_t* name = CharCliGetQuestInfo(a.Ref<const QuestMsg>().quest).name; *name)
-             ShowNotice(TextEncodeIdArgs(newQuest, {{TextCoded1, name}}));
+             ShowNotice(TextEncodeIdArgs(newQuestText, {{TextCoded1, name}}));
      }},
 
     {UI_MSG_PROMOTION_ENDED, ShowPromotion<UI_MSG_PROMOTION_ENDED>},
@@ -253,18 +254,18 @@ constexpr GmViewHandler HANDLERS[] = {
     // In the chat
     {UI_MSG_ACCOUNT_FEATURE_CHANGED,
      [](FrameArg a, FrameArg) {
-         constexpr u32 remainingUses = 1728;
+         constexpr u32 remainingUsesText = 1728;
          const u32 kind = UiAccountFeatureKindOf(a.Ref<const AcctFeature>().feature);
          if (const u32 count = kind != UI_FEATURE_KIND_NONE ? UiAccountFeatureGetCount(kind) : 0)
-             PostText(CHAT_NOTICE, remainingUses,
+             PostText(CHAT_NOTICE, remainingUsesText,
                       {{TextNum1, count}, {TextCoded1, TextEncodeId(UiAccountFeatureGetNameId(kind))}});
      }},
     {UI_MSG_HERO_ACTIVATED, [](FrameArg a, FrameArg) { ReportHeroProblems(a.Ref<const ActiveHero>()); }},
     {UI_MSG_HERO_MODE,
      [](FrameArg a, FrameArg) {
-         constexpr u32 firstAnswer = 56359;
+         constexpr u32 firstAnswerText = 56359;
          if (const auto& hero = a.Ref<const ActiveHero>(); hero.mode < HERO_MODES)
-             PostHeroSpeech(hero, TextEncodeId(firstAnswer + hero.mode));
+             PostHeroSpeech(hero, TextEncodeId(firstAnswerText + hero.mode));
      }},
     {UI_MSG_FRIEND_CHANGED, [](FrameArg a, FrameArg) { OnFriendChanged(a.Ref<const FriendChangedMsg>()); }},
     {UI_MSG_GUILD_MEMBER_CHANGED, [](FrameArg a, FrameArg) { OnMemberChanged(a.Ref<const GuildMemberMsg>()); }},
@@ -276,9 +277,9 @@ constexpr GmViewHandler HANDLERS[] = {
      }},
     {UI_MSG_SEARCH_REQUEST_RECEIVED,
      [](FrameArg a, FrameArg) {
-         constexpr u32 wantsToJoin = 57793;
+         constexpr u32 wantsToJoinText = 57793;
          if (const PartySearchRecord* party = PyCliSearchGetRecord(a.U32()))
-             PostText(CHAT_NOTICE, wantsToJoin, {{TextStr1, party->leaderName}});
+             PostText(CHAT_NOTICE, wantsToJoinText, {{TextStr1, party->leaderName}});
      }},
 };
 

@@ -214,10 +214,11 @@ bool HasWindowLeftOf(f32 x) {
 void CreatePartyWindow() {
     GmViewDestroyChildren(GM_CHILD_MORE_PARTIES);
     GmViewDestroyChildren(GM_CHILD_PARTY);
-    if (MsCliIsObserving() ? !PyCliStateHasFlag100() : !PyCliGetOwnPartyId())
+    const bool hasParty = MsCliIsObserving() ? PyCliStateHasFlag100() : PyCliGetOwnPartyId() != 0;
+    if (!hasParty)
         return;
     if (MsCliIsObserving())
-        GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_UNUSED, !PrGetFlag(PrFlagObserverParty));
+        GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_INACTIVE, !PrGetFlag(PrFlagObserverParty));
     const HFrame party = GmViewCreateChild(GM_CHILD_PARTY, FRAME_STYLE_WINDOW, PtFrameProc, {}, u"Party");
     if (GmViewGetWindow(GM_WINDOW_SELECT_MISSION))
         FrameSendMessage(party, PT_FRAME_SET_CHOOSING, true);
@@ -230,7 +231,7 @@ void TogglePartyWindow() {
     if (MsCliIsObserving()) {
         const bool show = !PrGetFlag(PrFlagObserverParty);
         PrSetFlag(PrFlagObserverParty, show);
-        GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_UNUSED, !show);
+        GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_INACTIVE, !show);
         if (show && !party)
             CreatePartyWindow();
     } else if (!party) {
@@ -333,10 +334,12 @@ void OpenPetCommander(u32 agent) {
     PetData pet;
     if (!CharCliFindPet(agent, pet))
         return;
-    const ActiveHero* hero = CharCliFindHeroByAgent(pet.owner);
-    if (pet.owner == CharCliGetOwnAgentId())
+    if (pet.owner == CharCliGetOwnAgentId()) {
         GmViewOpenWindow(GM_WINDOW_PET_COMMANDER, agent);
-    else if (const GmHeroSlot* slot = hero ? GmHeroSlotFind(hero->hero) : nullptr)
+        return;
+    }
+    const ActiveHero* hero = CharCliFindHeroByAgent(pet.owner);
+    if (const GmHeroSlot* slot = hero ? GmHeroSlotFind(hero->hero) : nullptr)
         GmViewOpenWindow(GM_WINDOW_PET_COMMANDER + 1 + slot->slot, agent);
 }
 
@@ -378,13 +381,13 @@ void OpenNpcWindow(u32 window, u32 agent, FrameArg param) {
 }
 
 void OpenCredits() {
-    constexpr u32 lastCampaign = 5, title = 100837;
+    constexpr u32 lastCampaign = 5, titleText = 100837;
     if (GmViewChildFrame(GM_CHILD_CREDITS))
         return;
     const HFrame credits =
         GmViewCreateChild(GM_CHILD_CREDITS, u32(FRAME_STYLE_WINDOW) | CREDITS_CHOOSER, CreditsProc);
     FrameAddProc(credits, UiCtlDlgProc, SIZABLE);
-    FrameSetTitle(credits, TextEncodeId(title));
+    FrameSetTitle(credits, TextEncodeId(titleText));
     FrameSetRect(credits, {362, 234}, {300, 300});
     FrameSendMessage(credits, CREDITS_SHOW, lastCampaign);
 }
@@ -556,7 +559,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_PARTY_ENTRY_PENDING,
      [](FrameArg a, FrameArg) {
          if (MsCliGetInstanceType() == MS_OUTPOST && MsCliGetMapFlags() & MAP_NO_PARTIES)
-             GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_UNUSED, bool(a));
+             GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_INACTIVE, bool(a));
          if (!a && PyCliIsBattleEntered())
              ShowPartyBattle(true);
      }},
@@ -768,7 +771,7 @@ bool GmViewToggleByCommand(u32 command) {
 }
 
 void GmViewRunMenuCommand(u32 command) {
-    constexpr u32 stopObserving = 830;
+    constexpr u32 stopObservingText = 830;
     if (!GmStartMenuCanActivate(command))
         return;
     switch (command) {
@@ -776,7 +779,7 @@ void GmViewRunMenuCommand(u32 command) {
     case GM_MENU_OPTIONS: return FrameBroadcastMessage(UI_MSG_OPTIONS);
     case GM_MENU_WORLD_MAP: return GmViewToggleWorldMap();
     case GM_MENU_PARTY: return TogglePartyWindow();
-    case GM_MENU_STOP_OBSERVING: return GmViewAsk(GM_CHILD_ASK_LEAVE, TextEncodeId(stopObserving));
+    case GM_MENU_STOP_OBSERVING: return GmViewAsk(GM_CHILD_ASK_LEAVE, TextEncodeId(stopObservingText));
     default: return GmViewToggleWindow(u32(std::ranges::find(KINDS, command, &Kind::menu) - KINDS));
     }
 }

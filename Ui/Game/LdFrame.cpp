@@ -13,6 +13,7 @@
 
 namespace {
 
+// Text ids
 enum : u32 { CONNECTING = 680, KILOBYTES, MEGABYTES, DECOMPRESSING, ENTERING, FAILED, REMAINING_FILES };
 
 const char16_t* DescribeProgress(const DnLoad& load) {
