@@ -32,7 +32,7 @@ std::span<const GmListOrder> GmApiListOrder(u32 listKind) {
 u32 GmApiMapCategory(u32 map) {
     constexpr u32 missionCategory = 5, outpostCategory = 10, missionInThreeParts = 38;
     constexpr u32 noQuest = 1440, startsWithQuest = 0x100;
-    if (map == missionInThreeParts) {
+    if (map == missionInThreeParts) {           // it counts as played after all three parts
         const auto isCompleted = [](u32 part) { return CharCliGetIdSet(1).Get(part) || CharCliGetIdSet(3).Get(part); };
         return isCompleted(116) && isCompleted(117) && isCompleted(118) ? missionCategory : outpostCategory;
     }

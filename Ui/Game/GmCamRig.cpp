@@ -189,12 +189,13 @@ f32 CCamRig::TerrainPitch(Vec2 heading, const Vec3& lookAt) {
             // The terrain leaves the sphere on which the camera moves. If this last segment (y = m * x + c) blocks the
             // view, the camera moves to the point where the segment leaves the sphere.
             const f32 m = (sample.y - previous.y) / (sample.x - previous.x), c = sample.y - m * sample.x;
-            const f32 crossing = m == slope ? sample.x : c / (slope - m);
-            const f32 root = c * m * c * m - (m * m + 1) * (c * c - reachSq);
-            if (sample.y < slope * sample.x && Vec2LengthSq({crossing, slope * crossing}) < reachSq && root >= 0) {
-                const f32 exit = (std::sqrt(root) - c * m) / (m * m + 1);
-                if (exit > 0)
-                    slope = m + c / exit;
+            const f32 crossingX = m == slope ? sample.x : c / (slope - m);      // of the segment and the line of sight
+            const f32 discriminant = c * m * c * m - (m * m + 1) * (c * c - reachSq);
+            if (sample.y < slope * sample.x && Vec2LengthSq({crossingX, slope * crossingX}) < reachSq &&
+                discriminant >= 0) {
+                const f32 exitX = (std::sqrt(discriminant) - c * m) / (m * m + 1);
+                if (exitX > 0)
+                    slope = m + c / exitX;
             }
             break;
         }

@@ -32,7 +32,7 @@ u32 Pick(u32 kinds) {
 }
 u32 PickAnything() { return Pick(AV_KIND_CHARACTER | AV_KIND_GADGET | AV_KIND_ITEM); }
 
-// Returns true if a single click is enough to act on the agent. Others need a double click.
+// Returns true if a single click is enough to act on the agent. Other agents need a double click.
 bool ActsOnSingleClick(u32 agent) {
     const u32 relation = AgentViewGetAllegiance(agent);
     return PrGetFlag(PrFlagClickActs) && (AgentViewGetKind(agent) != AV_KIND_CHARACTER ||
@@ -78,6 +78,7 @@ void OnWorldClick(const FrameMouseMsg& mouse) {
     constexpr u32 mapWithoutWalking = 467;
     GmViewCloseNpcWindows();
     FrameSetFocus(0);
+    // Developers can make the camera follow any character.
     if (mouse.modifiers == (EvtModAlt | EvtModControl | EvtModShift) && MsCliHasMapFlag4()) {
         if (const u32 agent = AgentViewPick(AV_KIND_CHARACTER, g_view.pointer))
             GmCamSetFocusAgent(agent);

@@ -72,7 +72,7 @@ void DropGold() {
         FrameAddProc(GmViewReplaceChild(GM_CHILD_DROP_GOLD, 0, GmGoldSplitProc, &question), UiCtlDlgProc);
 }
 
-// During a trade and shortly after it, asks the player first: the other player may want to get the item that way.
+// During a trade and shortly after it, asks for confirmation: the player may have been tricked into dropping the item.
 void DropItem(u32 item, bool hasConfirmed = false) {
     constexpr u32 dropText = 806, howManyText = 807, whileTradingText = 1111, afterTradingText = 1112;
     constexpr u32 suspiciousMs = 60'000;
@@ -381,7 +381,7 @@ bool GmViewOnItemNotify(const FrameNotify& notify) {
             g_view.tradeEndMs = TimeGetMs();
         else if (code == TRADE_WINDOW_NOTIFY_AGREED)
             ShowTrade();
-        return false;                               // other windows have the same notifications
+        return false;                               // GmViewOnWindowNotify handles it, too
     default: return false;
     }
     return true;

@@ -129,7 +129,7 @@ void ToggleTemplates(Press press) {
         FrameBroadcastMessage(UI_MSG_TEMPLATE_MANAGE_OPEN, &manage);
     else if (window < TEMPLATE_WINDOW_MANAGE)
         FrameBroadcastMessage(UI_MSG_TEMPLATE_LOAD_OPEN, &load);
-    else if (!MsCliIsObserving())               // they would replace a template by an empty skill bar
+    else if (!MsCliIsObserving())               // an observer would save an empty skill bar
         FrameBroadcastMessage(UI_MSG_TEMPLATE_SAVE_OPEN, &save);
 }
 

@@ -262,7 +262,7 @@ u32 CountPartyWindows() {
     return count;
 }
 
-// An observer can have a window for each team.
+// An observer can have a window for each team. The new one is placed next to `neighbour`.
 void AddPartyWindow(HFrame neighbour, FrameArg request) {
     if (!MsCliIsObserving() || CountPartyWindows() >= MsCliGetTeamCount())
         return;
@@ -639,7 +639,7 @@ HFrame GmViewOpenWindow(u32 window, FrameArg param) {
         return open;
     }
     const HFrame frame = GmViewReplaceChild(GM_CHILD_WINDOW + window, kind.style, kind.procedure, param, kind.name);
-    if (!FrameIsValid(frame))                   // it had nothing to show
+    if (!FrameIsValid(frame))                   // the window had nothing to show
         return 0;
     FrameAddProc(frame, UiCtlDlgProc, kind.dialog);
     if (kind.title != NONE)

@@ -28,7 +28,7 @@ struct HeldMouse {
     u32 buttons = 0;                            // those in CAMERA_BUTTONS
     bool walksByMouse = false;                  // the left button was pressed on the ground, or with another one
     Vec2 pointer;
-    std::optional<u32> aimMs;                   // when the pointer last set the destination; none: it doesn't
+    std::optional<u32> aimMs;                   // when the pointer last set the destination, if it does
 };
 struct Held : HeldMouse {
     s32 forwardKeys = 0, rightKeys = 0, turnKeys = 0;
@@ -123,6 +123,7 @@ Input ReadKeys() {
     const bool isSteering = s_walk.buttons & 1 << EvtButtonRight;
     const bool walksAhead = s_walk.autoruns || (s_walk.walksByMouse && isSteering);
     Input input = {std::min(s_walk.forwardKeys + walksAhead, 1), s_walk.rightKeys, f32(s_walk.turnKeys)};
+    // While the mouse turns the character, the keys for turning make it walk sideways.
     if (isSteering && !GmCamIsFreeLook()) {
         input.right = std::clamp(input.right - s_walk.turnKeys, -1, 1);
         input.turn = 0;
@@ -319,9 +320,10 @@ void GmWalkTo(const MapPoint& point) {
 void GmWalkClickTo(Vec2 screen) {
     if (!s_player)
         return;
-    GmWalkSuspend();
+    GmWalkSuspend();                            // ends the current movement
     GmWalkBothButtons();
     s_walk.isSuspended = false;
+    // If the button is held, the next steps continue towards the pointer.
     s_walk.pointer = screen;
     s_walk.aimMs = TimeGetMs();
     if (const std::optional<MapPoint> point = GmWalkPickGround(screen)) {
