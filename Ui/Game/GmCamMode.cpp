@@ -122,7 +122,7 @@ protected:
         const Vec2 ahead = AgentViewGetDirection(agent) * 150;
         Vec3 subject = Raise(feet, eyeLevel * AgentViewGetHeight(agent));
         if (CamHasBuff(CAM_SKILL_MOUNTED))
-            subject = feet + Vec3{ahead.x, ahead.y, -180};
+            subject = feet + Vec3{ahead.x, ahead.y, -180};      // above and ahead of the mount
         else if (CamHasBuff(CAM_SKILL_LOW))
             subject = Raise(feet, 80);
         SetLimits(m_shared.isFirstPerson);

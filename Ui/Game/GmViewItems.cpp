@@ -97,14 +97,16 @@ void Move(const ItemMoveRequest& move) {
         GmItemMoveToBag(move.item, ItCliGetItemQuantity(move.item), move.bag, move.slot);
 }
 
+// Asks for confirmation if a protected item would be split or put into the storage. An item that is displaced may be
+// put there, too.
 void OnMoveRequested(const ItemMoveRequest& move) {
     const auto isStorage = [](u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE && bag < BAG_INDEX_NONE); };
     const std::vector<u32> bagItems = ItCliGetBagItems(move.bag);
     const u32 displacedItem = move.slot < bagItems.size() ? bagItems[move.slot] : 0;
-    const bool isAboutItem = ItCliGetItemExtraFlags(move.item) && (isStorage(move.bag) || move.splits);
-    const bool isAboutDisplacedItem =
+    const bool needsConfirmation = ItCliGetItemExtraFlags(move.item) && (isStorage(move.bag) || move.splits);
+    const bool displacedNeedsConfirmation =
         ItCliGetItemExtraFlags(displacedItem) && isStorage(ItCliGetItemBagIndex(move.item));
-    if (!isAboutItem && !isAboutDisplacedItem)
+    if (!needsConfirmation && !displacedNeedsConfirmation)
         return Move(move);
     const MarpPair slot = {move.bag, move.slot};
     const HFrame question =
