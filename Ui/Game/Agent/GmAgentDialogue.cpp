@@ -17,16 +17,16 @@ namespace {
 class CDialogue : public CGmNotice {
 public:
     void OnCreate(FrameArg param) override {
-        const auto& says = param.Ref<const AgentSpeechMsg>();
-        m_agent = says.agent;
-        m_name = says.name;
-        m_text = says.text;
-        m_seconds = f32(says.durationMs) / 1000;
+        const auto& speech = param.Ref<const AgentSpeechMsg>();
+        m_agent = speech.agent;
+        m_name = speech.name;
+        m_text = speech.text;
+        m_seconds = f32(speech.durationMs) / 1000;
         FrameSetAlpha(frame, 0);
-        FrameSetFont(FrameCreate(frame, SIZES, NAME, CtlTextMlProc, says.name), UI_FONT_HEADING);
-        FrameSetFont(FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, says.text), UI_FONT_LABEL);
-        MakePortrait();
-        // At once: its turn here may come late, or never when he travels.
+        FrameSetFont(FrameCreate(frame, SIZES, NAME, CtlTextMlProc, speech.name), UI_FONT_HEADING);
+        FrameSetFont(FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, speech.text), UI_FONT_LABEL);
+        CreatePortrait();
+        // Add the line to the chat immediately: this box may be shown late, or never if the player travels.
         const ChatMsg line = {.channel = CHAT_TEAM, .text = m_text.c_str(), .name = m_name.c_str(), .agent = m_agent,
                               .isCopy = true};
         FrameBroadcastMessage(UI_MSG_CHAT_AGENT, &line);
@@ -45,10 +45,11 @@ public:
             FrameDestroy(frame);
     }
 
-    // With others waiting behind it, it stays only briefly.
+    // Called when another box is queued after this one. This one then only stays briefly.
     intptr_t OnFollowed(FrameArg, FrameArg) {
-        if (m_shownMs && m_seconds + FADE_SECONDS > BRIEF && FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
-            Hurry();
+        if (m_shownAtMs && m_seconds + FADE_SECONDS > BRIEF_SECONDS &&
+            FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
+            LimitShownTime();
         return 0;
     }
     static constexpr UiMessage<CDialogue> MESSAGES[] = {{UI_QUEUE_CHILD_SHOWN, &CDialogue::OnTurn},
@@ -57,33 +58,33 @@ public:
 
 private:
     enum : u32 { NAME, TEXT, PORTRAIT };
-    static constexpr f32 BRIEF = 4;
+    static constexpr f32 BRIEF_SECONDS = 4;
 
-    void Hurry() {
-        FrameSetTimer(frame, 0, std::max(BRIEF - f32(TimeGetMs() - *m_shownMs) / 1000, 0.f));
+    void LimitShownTime() {
+        FrameSetTimer(frame, 0, std::max(BRIEF_SECONDS - f32(TimeGetMs() - *m_shownAtMs) / 1000, 0.f));
     }
     void OnShown() override {
-        m_shownMs = TimeGetMs();
-        MakePortrait();
-        if (m_seconds > BRIEF && FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_FOLLOWED))
-            Hurry();
+        m_shownAtMs = TimeGetMs();
+        CreatePortrait();
+        if (m_seconds > BRIEF_SECONDS && FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_FOLLOWED))
+            LimitShownTime();
         UiPlaySound(FileIdToName(GM_FILE_DIALOGUE_SOUND), false);
     }
 
-    void MakePortrait() {
-        constexpr DollMouse still = {false, false, DOLL_VIEW_NONE};
+    void CreatePortrait() {
+        constexpr DollMouse noMouse = {false, false, DOLL_VIEW_NONE};
         constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
         if (Child(PORTRAIT) || AgentViewGetKind(m_agent) != AV_KIND_CHARACTER)
             return;
         const u32 style = DOLL_GLOW_APART | (AgentViewGetPlayerNumber(m_agent) ? u32(DOLL_FROZEN) : 0);
         const HFrame doll = FrameCreate(frame, SIZES | style, PORTRAIT, GmDollProc);
-        if (!GmDollShowOverride(doll, m_agent) && !GmDollShowFigure(doll, m_agent))
+        if (!GmDollShowOverride(doll, m_agent) && !GmDollShowModel(doll, m_agent))
             return FrameDestroy(doll);
         FrameAddProc(doll, UiWindowFrameProc, UI_FRAME_OVERLAY);
         FrameSetMouseFlags(doll, 0, ~0u);
-        FrameSendMessage(doll, DOLL_SET_MOUSE, &still);
+        FrameSendMessage(doll, DOLL_SET_MOUSE, &noMouse);
         FrameSendMessage(doll, DOLL_FOCUS, &portrait);
-        OnTimeTick({});
+        OnTimeTick({});    // applies the current opacity
         FrameUpdateSize(doll);
         RegisterMessages({FRAME_MSG_TICK});
     }
@@ -103,7 +104,7 @@ private:
 
     u32 m_agent = 0;
     std::u16string m_name, m_text;                  // coded
-    std::optional<u32> m_shownMs;
+    std::optional<u32> m_shownAtMs;
 };
 
 }  // namespace

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// A spoken line with the speaker's portrait; an entry of a UiFrameQueue. Create parameter: AgentSpeechMsg.
+// An entry of a UiFrameQueue: a line that an agent speaks, with its portrait. Create parameter: AgentSpeechMsg.
 intptr_t GmAgentDialogueProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { GM_DIALOGUE_PORTRAIT_RIGHT = 0x400 };  // style

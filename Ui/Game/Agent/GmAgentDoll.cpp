@@ -26,7 +26,7 @@ namespace {
 
 enum : u32 { BORDER_SET_HOVER = 64, BORDER_SET_SELECTED = 65 };      // a: bool
 
-// Around its parent, a little outside: an edge when that is chosen, and a glow under the pointer.
+// A border slightly outside of its parent: an edge if the doll is selected, and a glow while the mouse is over it.
 class CBorder : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -34,15 +34,15 @@ public:
         FrameSetPriority(frame, 2);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr u32 glow = 14;                    // grey changes nothing
+        constexpr u32 glowBlend = GR_BLEND_MODULATE_2X;
         if (m_isSelected)
             Draw(content, GM_FILE_DOLL_SELECTED, UI_ART_BLEND, 0);
-        if (m_isHovered)
-            Draw(content, GM_FILE_DOLL_HOVER, glow, 5);
+        if (m_isMouseOver)
+            Draw(content, GM_FILE_DOLL_HOVER, glowBlend, 5);
     }
 
     void SetHover(FrameArg a) {
-        m_isHovered = bool(a);
+        m_isMouseOver = bool(a);
         FrameInvalidate(frame);
     }
     void SetSelected(FrameArg a) {
@@ -53,15 +53,16 @@ public:
                                                       {BORDER_SET_SELECTED, &CBorder::SetSelected}};
 
 private:
-    void Draw(const FrameContentMsg& content, u32 file, u32 operation, u32 layer) const {
-        constexpr f32 outside = 4;
-        const FrameRect& r = content.frame;
+    void Draw(const FrameContentMsg& content, u32 file, u32 blend, u32 layer) const {
+        constexpr f32 margin = 4;
+        const FrameRect& border = content.frame;
         if (UiIsBuilding(content, layer))
-            FrameAddNineSlice(frame, {r.left - outside, r.bottom - outside, r.right + outside, r.top + outside},
-                              FileIdToName(file), {32, 32}, operation, UI_ART_TEXTURE, layer);
+            FrameAddNineSlice(
+                frame, {border.left - margin, border.bottom - margin, border.right + margin, border.top + margin},
+                FileIdToName(file), {32, 32}, blend, UI_ART_TEXTURE, layer);
     }
 
-    bool m_isHovered = false, m_isSelected = false;
+    bool m_isMouseOver = false, m_isSelected = false;
 };
 
 class CAgentDoll : public CUiPage {
@@ -73,14 +74,14 @@ public:
             FrameSetPriority(edge, 1);
             FrameSetMouseFlags(edge, 0, ~0u);
         }
-        const u32 look = HasStyle(GM_AGENT_DOLL_BACKDROP) ? u32(DOLL_GLOW) : u32(FRAME_STYLE_HIDDEN);
-        FrameCreate(frame, u32(FRAME_STYLE_FILL) | DOLL_SAME_HEIGHT | look, DOLL, GmDollProc);
+        const u32 dollStyle = HasStyle(GM_AGENT_DOLL_BACKDROP) ? u32(DOLL_GLOW) : u32(FRAME_STYLE_HIDDEN);
+        FrameCreate(frame, u32(FRAME_STYLE_FILL) | DOLL_SAME_HEIGHT | dollStyle, DOLL, GmDollProc);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
     }
 
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         switch (message) {
-        case GM_AGENT_DOLL_SET_AGENT: return Bind(a.U32());
+        case GM_AGENT_DOLL_SET_AGENT: return SetAgent(a.U32());
         case GM_AGENT_DOLL_SET_HOVER: return SetBorder(BORDER_SET_HOVER, a);
         case GM_AGENT_DOLL_SET_SELECTED: return SetBorder(BORDER_SET_SELECTED, a);
         case GM_AGENT_DOLL_SET_MOUSE: return void(Send(DOLL, DOLL_SET_MOUSE, a));
@@ -92,10 +93,10 @@ public:
             }
             return;
         case GM_AGENT_DOLL_SET_POSE: {
-            constexpr u32 belowTheChest = 0xFF70;
+            constexpr u32 partsBelowChest = 0xFF70;
             const auto& focus = a.Ref<const DollFocus>();
             Send(DOLL, DOLL_FOCUS, a);
-            Send(DOLL, DOLL_HIDE_PARTS, focus.atOnce && focus.preset == DOLL_VIEW_PORTRAIT ? belowTheChest : 0);
+            Send(DOLL, DOLL_HIDE_PARTS, focus.atOnce && focus.preset == DOLL_VIEW_PORTRAIT ? partsBelowChest : 0);
             return;
         }
         case GM_AGENT_DOLL_SET_CAPE:
@@ -114,13 +115,13 @@ public:
         case UI_MSG_AGENT_APPEARED:
         case UI_MSG_HERO_APPEARANCE:
             if (m_agent && m_agent == (message == UI_MSG_HERO_APPEARANCE ? a.Ref<const HeroData>().agent : a.U32()))
-                UpdateFigure();
+                UpdateModel();
             return;
         case UI_MSG_ITEM_EQUIPPED:
         case UI_MSG_ITEM_UNEQUIPPED:
             if (const auto& change = a.Ref<const ItemEquipMsg>();
                 m_agent && change.inventory == GmItemGetAgentItems(m_agent))
-                SetSlot(change.slot, message == UI_MSG_ITEM_EQUIPPED && change.isShown ? change.item : 0);
+                ShowEquipment(change.slot, message == UI_MSG_ITEM_EQUIPPED && change.isShown ? change.item : 0);
             return;
         }
     }
@@ -134,13 +135,13 @@ public:
 
     void OnDragOver(FrameArg a) {
         const auto& drag = a.Ref<const FrameDragMsg>();
-        if (drag.kind == GM_DRAG_STORED_GOLD && IsOwn() && GmGoldMaxWithdraw())
+        if (drag.kind == GM_DRAG_STORED_GOLD && IsOwnAgent() && GmGoldMaxWithdraw())
             *drag.accept = GM_DROP_REMOVE;
-        else if (CanWear(drag))
+        else if (CanEquip(drag))
             *drag.accept = GM_DROP_EQUIP;
     }
     void OnDrop(FrameArg a) {
-        if (const auto& drag = a.Ref<const FrameDragMsg>(); CanWear(drag)) {
+        if (const auto& drag = a.Ref<const FrameDragMsg>(); CanEquip(drag)) {
             const EquipRequest request = {GmItemOfDrag(drag), m_agent};
             FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
         }
@@ -157,9 +158,9 @@ public:
 private:
     enum : u32 { EDGE, DOLL, BORDER };
 
-    bool IsOwn() const { return m_agent && m_agent == CharCliGetOwnAgentId(); }
+    bool IsOwnAgent() const { return m_agent && m_agent == CharCliGetOwnAgentId(); }
 
-    bool CanWear(const FrameDragMsg& drag) const {
+    bool CanEquip(const FrameDragMsg& drag) const {
         if (drag.kind != GM_DRAG_ITEM || !m_agent || !GmItemGetAgentItems(m_agent))
             return false;
         const u32 item = GmItemOfDrag(drag);
@@ -173,14 +174,14 @@ private:
         Send(BORDER, message, a);
     }
 
-    void SetSlot(u32 slot, u32 item) const {
-        const DollSlot worn = {item, slot};
+    void ShowEquipment(u32 slot, u32 item) const {
+        const DollSlot equipment = {item, slot};
         if (slot < COMPOSITE_SLOTS &&
             (!item || GmItemHasWeaponSlot(1u << slot) || !CharCliGetAgentOverrideModel(m_agent)))
-            Send(DOLL, DOLL_SET_SLOT, &worn);
+            Send(DOLL, DOLL_SET_SLOT, &equipment);
     }
 
-    void Bind(u32 agent) {
+    void SetAgent(u32 agent) {
         if (std::exchange(m_agent, agent) == agent)
             return;
         Show(DOLL, agent);
@@ -188,13 +189,14 @@ private:
         if (!agent)
             return;
         for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot)
-            SetSlot(slot, 0);
-        UpdateFigure();
+            ShowEquipment(slot, 0);
+        UpdateModel();
         UpdateCapeAndDisplay();
-        for (u32 slot = 0, inventory = GmItemGetAgentItems(agent); inventory && slot < COMPOSITE_SLOTS; ++slot) {
+        const u32 inventory = GmItemGetAgentItems(agent);
+        for (u32 slot = 0; inventory && slot < COMPOSITE_SLOTS; ++slot) {
             bool isShown = false;
             const u32 item = ItCliGetEquippedItem(inventory, slot, &isShown);
-            SetSlot(slot, isShown ? item : 0);
+            ShowEquipment(slot, isShown ? item : 0);
         }
         if (HasStyle(GM_AGENT_DOLL_NAME_TIP)) {
             UiTipSetText(Child(DOLL), CharCliGetAgentName(agent));
@@ -202,44 +204,46 @@ private:
         }
     }
 
-    // False: the server has named no model.
+    // Returns false if the server hasn't sent a valid model.
     bool ShowComposite(u32 skeleton, u32 part, u32 message) const {
         if (!FileIsId(skeleton) || (part && !FileIsId(part)))
             return false;
         HModel model = nullptr;
         f32 scale = 1;
         const HandlePtr<HComposite> composite(CompositeCreate(skeleton, part, {}, &model, &scale));
-        const HandlePtr<HModel> closed(model);
+        const HandlePtr<HModel> modelToClose(model);
         Send(DOLL, message, composite.get());
         return true;
     }
 
-    void UpdateFigure() const {
-        constexpr u32 narrowHero = 16;
-        if (IsOwn()) {
-            CompositePlayerData own = {CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance};
-            CompositePlayerGetData(nullptr, own);
+    void UpdateModel() const {
+        constexpr u32 largeHero = 16;
+        if (IsOwnAgent()) {
+            CompositePlayerData player = {CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance};
+            CompositePlayerGetData(nullptr, player);
             Send(DOLL, DOLL_SET_COMPOSITE, nullptr);
-            return void(Send(DOLL, DOLL_SET_APPEARANCE, own.appearance));
+            return void(Send(DOLL, DOLL_SET_APPEARANCE, player.appearance));
         }
         if (GmDollShowOverride(Child(DOLL), m_agent))
             return;
         const ActiveHero* active = CharCliFindHeroByAgent(m_agent);
         const HeroData* hero = active ? CharCliFindHeroData(active->hero) : nullptr;
         if (hero && ShowComposite(hero->appearance[0], hero->appearance[1],
-                                  hero->hero == narrowHero ? DOLL_SET_COMPOSITE_NARROW : DOLL_SET_COMPOSITE))
+                                  hero->hero == largeHero ? DOLL_SET_COMPOSITE_NARROW : DOLL_SET_COMPOSITE))
             return;
-        if (PetData pet;
-            !CharCliFindPet(m_agent, pet) || !ShowComposite(pet.composites, pet.compositeName, DOLL_SET_COMPOSITE))
-            GmDollShowFigure(Child(DOLL), m_agent);
+        PetData pet;
+        if (CharCliFindPet(m_agent, pet) && ShowComposite(pet.composites, pet.compositeName, DOLL_SET_COMPOSITE))
+            return;
+        GmDollShowModel(Child(DOLL), m_agent);
     }
 
-    // What the player has chosen not to show here. Each piece has a bit for combat and one for outposts.
-    static u32 OwnHiddenPieces() {
-        constexpr u32 pieces = 4, mapAllowsCostumes = 0x40000000;
+    // Returns the equipment that is hidden on the player's character in this type of instance (DollDisplay). Each piece
+    // has one setting for combat and one for outposts.
+    static u32 GetHiddenPieces() {
+        constexpr u32 pieceCount = 4, mapAllowsCostumes = 0x40000000;
         const u32 instance = MsCliGetInstanceType();
         u32 hidden = 0;
-        for (u32 piece = 0; instance != MS_NO_INSTANCE && piece < pieces; ++piece)
+        for (u32 piece = 0; instance != MS_NO_INSTANCE && piece < pieceCount; ++piece)
             hidden |= !CharCliIsEquipVisible(2 * piece + (instance == MS_OUTPOST)) << piece;
         if (instance == MS_COMBAT &&
             (MsCliGetMapFlags() & (MAP_PVP | mapAllowsCostumes)) == MAP_PVP)
@@ -248,15 +252,15 @@ private:
     }
 
     void UpdateCapeAndDisplay() const {
-        Send(DOLL, DOLL_SET_CAPE, m_cape ? &*m_cape : IsOwn() ? GuCliGetGuildTabard(0) : nullptr);
-        DollDisplayChange display = {~0u, IsOwn() ? OwnHiddenPieces() : 0};
+        Send(DOLL, DOLL_SET_CAPE, m_cape ? &*m_cape : IsOwnAgent() ? GuCliGetGuildTabard(0) : nullptr);
+        DollDisplayChange display = {~0u, IsOwnAgent() ? GetHiddenPieces() : 0};
         if (m_cape)
             display.set = (display.set & ~DOLL_NO_CAPE) | DOLL_NO_COSTUME | DOLL_NO_COSTUME_HEAD;
         Send(DOLL, DOLL_SET_DISPLAY, &display);
     }
 
     u32 m_agent = 0;
-    std::optional<GuildTabard> m_cape;              // in place of its own
+    std::optional<GuildTabard> m_cape;              // replaces the agent's cape
 };
 
 }  // namespace
@@ -269,16 +273,17 @@ bool GmDollShowOverride(HFrame doll, u32 agent) {
         return false;
     FrameSendMessage(doll, DOLL_SET_COMPOSITE, nullptr);
     FrameSendMessage(doll, DOLL_SET_APPEARANCE, appearance);
-    for (u32 i = 0; i < CHAR_PIECES; ++i) {
-        const u32 word = CharCliGetAgentOverridePiece(agent, i);
-        if (const DollPiece piece = {word & 0xFFFF, word >> 16, CharCliGetAgentOverrideColor(agent, i)};
+    for (u32 index = 0; index < CHAR_PIECES; ++index) {
+        const u32 packedPiece = CharCliGetAgentOverridePiece(agent, index);
+        if (const DollPiece piece = {packedPiece & 0xFFFF, packedPiece >> 16,
+                                     CharCliGetAgentOverrideColor(agent, index)};
             piece.composite)
             FrameSendMessage(doll, DOLL_SET_PIECE, &piece);
     }
     return true;
 }
 
-bool GmDollShowFigure(HFrame doll, u32 agent) {
+bool GmDollShowModel(HFrame doll, u32 agent) {
     HModel model = nullptr;
     HComposite composite = nullptr;
     if (!AgentViewCharGetModels(agent, &model, &composite))

@@ -20,7 +20,7 @@ public:
         AddMarkup(PROFESSIONS, nullptr, CTL_TEXT_ML_SINGLE_LINE);
         if (!HasStyle(GM_NAME_LABEL_NO_NAME))
             AddMarkup(NAME, nullptr, CTL_TEXT_ML_SINGLE_LINE);
-        TellBoth(CTL_TEXT_ML_SET_EFFECTS, FONT_SHADOW);
+        SendToBoth(CTL_TEXT_ML_SET_EFFECTS, FONT_SHADOW);
         if (HasStyle(GM_NAME_LABEL_FAINT))
             FrameSetAlpha(frame, 0.5f);
         UiIgnoreMouse(frame);
@@ -28,23 +28,23 @@ public:
 
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         switch (message) {
-        case GM_NAME_LABEL_SET_AGENT: return Bind(a.U32(), 0);
-        case GM_NAME_LABEL_SET_PLAYER: return Bind(CharCliGetPlayerAgentId(a.U32()), a.U32());
-        case GM_NAME_LABEL_SET_COLOR: return TellBoth(CTL_TEXT_ML_SET_COLOR, a);
-        case GM_NAME_LABEL_SET_EFFECTS: return TellBoth(CTL_TEXT_ML_SET_EFFECTS, a);
+        case GM_NAME_LABEL_SET_AGENT: return SetAgent(a.U32(), 0);
+        case GM_NAME_LABEL_SET_PLAYER: return SetAgent(CharCliGetPlayerAgentId(a.U32()), a.U32());
+        case GM_NAME_LABEL_SET_COLOR: return SendToBoth(CTL_TEXT_ML_SET_COLOR, a);
+        case GM_NAME_LABEL_SET_EFFECTS: return SendToBoth(CTL_TEXT_ML_SET_EFFECTS, a);
         case GM_NAME_LABEL_SET_NAME: return void(Send(NAME, CTL_TEXT_ML_SET, a));
         case GM_NAME_LABEL_SET_LIVE:
             m_isLive = bool(a);
-            return Refresh(m_agent);
+            return UpdateIfShown(m_agent);
         case GM_NAME_LABEL_SET_PROFESSIONS: {
             const auto& [primary, secondary, level] = a.Ref<const GmProfessions>();
             return void(Send(PROFESSIONS, CTL_TEXT_ML_SET, GmFormatProfessionLevel(primary, secondary, level)));
         }
-        case UI_MSG_AGENT_APPEARED: return Refresh(a.U32());
-        case UI_MSG_AGENT_LEVEL: return Refresh(a.Ref<const AgentValueMsg>().agent);
-        case UI_MSG_AGENT_PROFESSIONS: return Refresh(a.Ref<const ProfessionMsg>().agent);
-        case UI_MSG_AGENT_RENAMED: return Refresh(a.Ref<const AgentTextMsg>().agent);
-        case UI_MSG_HERO_ACTIVATED: return Refresh(a.Ref<const ActiveHero>().agent);
+        case UI_MSG_AGENT_APPEARED: return UpdateIfShown(a.U32());
+        case UI_MSG_AGENT_LEVEL: return UpdateIfShown(a.Ref<const AgentValueMsg>().agent);
+        case UI_MSG_AGENT_PROFESSIONS: return UpdateIfShown(a.Ref<const ProfessionMsg>().agent);
+        case UI_MSG_AGENT_RENAMED: return UpdateIfShown(a.Ref<const AgentTextMsg>().agent);
+        case UI_MSG_HERO_ACTIVATED: return UpdateIfShown(a.Ref<const ActiveHero>().agent);
         }
     }
     static constexpr UiMessage<CNameLabel> MESSAGES[] = {
@@ -57,7 +57,7 @@ public:
 private:
     enum : u32 { NAME, PROFESSIONS };
 
-    void TellBoth(u32 message, FrameArg a) const {
+    void SendToBoth(u32 message, FrameArg a) const {
         Send(NAME, message, a);
         Send(PROFESSIONS, message, a);
     }
@@ -67,7 +67,7 @@ private:
                (m_agent && (HasStyle(GM_NAME_LABEL_CHARACTER) || AgentViewGetKind(m_agent) == AV_KIND_CHARACTER));
     }
 
-    const char16_t* Name() const {
+    const char16_t* GetName() const {
         if (IsCharacter())
             return m_player ? CharCliGetPlayerName(m_player) : CharCliGetAgentName(m_agent);
         if (AgentViewGetKind(m_agent) == AV_KIND_GADGET)
@@ -76,20 +76,20 @@ private:
         return item && ItCliItemExists(item) ? ItCliBuildItemName(item, ITEM_NAME_ALL) : nullptr;
     }
 
-    void Bind(u32 agent, u32 player) {
+    void SetAgent(u32 agent, u32 player) {
         m_agent = agent;
         m_player = player;
         m_isLive = true;
-        TellBoth(CTL_TEXT_ML_SET, TextEncodeId(UI_TEXT_EMPTY));
-        Refresh(agent);
+        SendToBoth(CTL_TEXT_ML_SET, TextEncodeId(UI_TEXT_EMPTY));
+        UpdateIfShown(agent);
     }
 
-    void Refresh(u32 agent) {
-        if (m_player)                               // he may have had none when he was named
+    void UpdateIfShown(u32 agent) {
+        if (m_player)                               // the player may have had no agent before
             m_agent = CharCliGetPlayerAgentId(m_player);
         if (agent != m_agent || !m_isLive)
             return;
-        if (const char16_t* name = Name(); name && *name)
+        if (const char16_t* name = GetName(); name && *name)
             Send(NAME, CTL_TEXT_ML_SET, name);
         Send(PROFESSIONS, CTL_TEXT_ML_SET,
              IsCharacter() ? GmFormatAgentProfessionLevel(m_agent, !HasStyle(GM_NAME_LABEL_NO_LEVEL))
@@ -97,20 +97,22 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 gap = 6, lower = 1;           // the letters sit high in their line
-        placer.remaining.bottom -= lower;
-        placer.remaining.top -= lower;
-        // Where both have no room, the name is what tells people apart. Of the rest less than two letters are none.
-        const FrameSize room = {placer.remaining.Width(), placer.remaining.Height()};
-        const f32 name = Child(NAME) ? gap + FrameGetDesiredSize(Child(NAME), room).width : 0;
-        const f32 rest = room.width - name;
-        constexpr f32 pixel = 1;
-        const f32 least = std::min(FrameGetDesiredSize(Child(PROFESSIONS), room).width - pixel, 2 * FontHeight());
-        const bool hasRoom = placer.isMeasuring || rest >= least;
+        constexpr f32 gap = 6, offset = 1;          // the letters are too high in their line
+        placer.remaining.bottom -= offset;
+        placer.remaining.top -= offset;
+        // If there isn't enough space for both texts, the name takes priority, because it identifies the character.
+        // Hide the professions if fewer than two letters of them would fit.
+        const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
+        const f32 nameWidth = Child(NAME) ? gap + FrameGetDesiredSize(Child(NAME), available).width : 0;
+        const f32 professionsWidth = available.width - nameWidth;
+        constexpr f32 tolerance = 1;
+        const f32 minWidth =
+            std::min(FrameGetDesiredSize(Child(PROFESSIONS), available).width - tolerance, 2 * FontHeight());
+        const bool areProfessionsShown = placer.isMeasuring || professionsWidth >= minWidth;
         if (!placer.isMeasuring)
-            FrameSetAlpha(Child(PROFESSIONS), hasRoom);
-        const MarginsSize size = {placer.isMeasuring ? 0u : u32(MARGINS_WIDTH_MAX), rest};
-        if (hasRoom && placer.Place(Child(PROFESSIONS), UiPlacer::ROW, size).width > 0 && Child(NAME))
+            FrameSetAlpha(Child(PROFESSIONS), areProfessionsShown);
+        const MarginsSize size = {placer.isMeasuring ? 0u : u32(MARGINS_WIDTH_MAX), professionsWidth};
+        if (areProfessionsShown && placer.Place(Child(PROFESSIONS), UiPlacer::ROW, size).width > 0 && Child(NAME))
             placer.AddGap(MARGINS_LEFT, gap);
         placer.Place(Child(NAME), UiPlacer::ROW);
     }
@@ -126,22 +128,22 @@ intptr_t GmAgentNameLabelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 const char16_t* GmFormatProfessionLevel(u32 primary, u32 secondary, u32 level) {
-    enum : u32 { LEVEL_ALONE = 705, ONE = 825, TWO = 826 };
-    const auto name = [](u32 profession) {
+    enum : u32 { LEVEL_ONLY = 705, ONE_PROFESSION = 825, TWO_PROFESSIONS = 826 };
+    const auto getName = [](u32 profession) {
         return TextEncodeId(ConstCharGetProfessionName(profession < PROFESSION_COUNT ? profession : 0));
     };
     const bool hasLevel = level != GM_NO_LEVEL;
     if (!primary && !secondary)
-        return hasLevel ? TextEncodeIdArgs(LEVEL_ALONE, {{TextNum1, level}}) : TextEncodeId(UI_TEXT_EMPTY);
-    const TextArg first = {TextCoded1, name(primary)}, second = {TextCoded2, name(secondary)};
-    const u32 text = secondary ? TWO : ONE;
+        return hasLevel ? TextEncodeIdArgs(LEVEL_ONLY, {{TextNum1, level}}) : TextEncodeId(UI_TEXT_EMPTY);
+    const TextArg first = {TextCoded1, getName(primary)}, second = {TextCoded2, getName(secondary)};
+    const u32 text = secondary ? TWO_PROFESSIONS : ONE_PROFESSION;
     return hasLevel ? TextEncodeIdArgs(text, {first, second, {TextNum1, level}})
                     : TextEncodeIdArgs(text, {first, second});
 }
 
-const char16_t* GmFormatAgentProfessionLevel(u32 agent, bool withLevel) {
+const char16_t* GmFormatAgentProfessionLevel(u32 agent, bool showLevel) {
     const AvProfessions professions = AgentViewGetProfessions(agent);
     const u32 level = AgentViewGetLevel(agent);
     return GmFormatProfessionLevel(professions.primary, professions.secondary,
-                                   withLevel && level != AV_LEVEL_UNKNOWN ? level : GM_NO_LEVEL);
+                                   showLevel && level != AV_LEVEL_UNKNOWN ? level : GM_NO_LEVEL);
 }

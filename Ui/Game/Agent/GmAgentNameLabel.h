@@ -1,27 +1,27 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// An agent's professions, level and name in one line, which keeps itself up to date.
+// One line with an agent's professions, level and name. It updates automatically.
 intptr_t GmAgentNameLabelProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                        // style
     GM_NAME_LABEL_NO_LEVEL = 0x400,
     GM_NAME_LABEL_NO_NAME = 0x800,
-    GM_NAME_LABEL_FAINT = 0x1000,
-    GM_NAME_LABEL_CHARACTER = 0x2000,               // the agent is one, also while it is out of sight
+    GM_NAME_LABEL_FAINT = 0x1000,    // half transparent
+    GM_NAME_LABEL_CHARACTER = 0x2000,               // the agent is always a character, even while it is out of sight
 };
 constexpr u32 GM_NO_LEVEL = ~0u;
 struct GmProfessions { u32 primary, secondary, level; };
 enum : u32 {
     GM_NAME_LABEL_SET_AGENT = 64,                   // a: agent
-    GM_NAME_LABEL_SET_COLOR = 65,                   // a: GrColor, by its address
-    GM_NAME_LABEL_SET_LIVE = 66,                    // a: bool; false keeps the texts as they are
+    GM_NAME_LABEL_SET_COLOR = 65,                   // a: const GrColor*
+    GM_NAME_LABEL_SET_LIVE = 66,                    // a: bool; false stops updating the texts
     GM_NAME_LABEL_SET_EFFECTS = 67,                 // a: font effects
     GM_NAME_LABEL_SET_PLAYER = 68,                  // a: player
     GM_NAME_LABEL_SET_NAME = 69,                    // a: coded text
     GM_NAME_LABEL_SET_PROFESSIONS = 70,             // a: GmProfessions
 };
 
-// Coded.
+// These return coded texts. Without a level (GM_NO_LEVEL), only the professions are named.
 const char16_t* GmFormatProfessionLevel(u32 primary, u32 secondary, u32 level);
-const char16_t* GmFormatAgentProfessionLevel(u32 agent, bool withLevel);
+const char16_t* GmFormatAgentProfessionLevel(u32 agent, bool showLevel);

@@ -27,20 +27,20 @@ bool IsAttackable(u32 agent) {
     const u32 relation = AgentViewGetAllegiance(agent);
     return IsCharacter(agent) && (relation == CHAR_RELATION_ANIMAL || relation == CHAR_RELATION_ENEMY);
 }
-const char16_t* NameOf(u32 agent) {
+const char16_t* GetCharacterName(u32 agent) {
     return IsCharacter(agent) ? CharCliGetAgentName(agent) : TextEncodeId(UI_TEXT_SOMEBODY);
 }
 
-// What a click on the button that locks a target would do.
-const char16_t* TargetText(const char16_t* name, u32 locked) {
+// Returns the tooltip for the button that locks a target, which depends on what a click would do.
+const char16_t* GetTargetTip(const char16_t* name, u32 locked) {
     enum : u32 { LOCK = 56285, UNLOCK = 56286, NO_TARGET = 56287 };
     const u32 target = locked ? locked : AgentViewGetEffectiveTarget();
     if (!locked && !IsAttackable(target))
         return TextEncodeIdArgs(NO_TARGET, {{TextCoded1, name}});
-    return TextEncodeIdArgs(locked ? UNLOCK : LOCK, {{TextCoded1, name}, {TextCoded2, NameOf(target)}});
+    return TextEncodeIdArgs(locked ? UNLOCK : LOCK, {{TextCoded1, name}, {TextCoded2, GetCharacterName(target)}});
 }
 
-// Added to the buttons: orders are given by the press, not by the click.
+// Added to the buttons, so that they give their orders when the mouse button is pressed, not when it is released.
 constexpr u32 NOTIFY_ORDER = CTL_BTN_NOTIFY_CLICK + 1;
 intptr_t OrderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_MOUSE_DOWN && a.Ref<FrameMouseMsg>().button == EvtButtonLeft &&
@@ -49,19 +49,20 @@ intptr_t OrderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// What the windows of heroes and pets both have.
+// The base class of the commander windows for heroes and pets.
 class CCommander : public CUiPage {
 protected:
-    enum : u32 { DOLL = HERO_MODES, EFFECTS, SKILLS, ENERGY, HEALTH, TARGET, UPKEEP };      // behind the modes' buttons
+    // The ids below HERO_MODES are the buttons for the modes.
+    enum : u32 { DOLL = HERO_MODES, EFFECTS, SKILLS, ENERGY, HEALTH, TARGET, UPKEEP };
     static constexpr f32 SMALL_ICON = 26;
 
     ~CCommander() = default;
 
     void CreateChildren(u32 modesFile) {
-        constexpr DollMouse still = {false, false, DOLL_VIEW_NONE};
+        constexpr DollMouse noMouse = {false, false, DOLL_VIEW_NONE};
         for (u32 mode = 0; mode < HERO_MODES; ++mode)
             FrameAddProc(AddIcon(mode, {{modesFile, {128, 64}, {32, 32}}}, UI_CELL_BUTTON), OrderProc);
-        FrameSendMessage(Add(DOLL, GmAgentDollProc, GM_AGENT_DOLL_FRAMED), GM_AGENT_DOLL_SET_MOUSE, &still);
+        FrameSendMessage(Add(DOLL, GmAgentDollProc, GM_AGENT_DOLL_FRAMED), GM_AGENT_DOLL_SET_MOUSE, &noMouse);
         Add(HEALTH, GmAgentStatusProc, GM_STATUS_NUMBERS | GM_STATUS_HEALTH);
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | EFFECTS_SMALL_POP, EFFECTS, GmEffectProc);
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | EFFECTS_SMALL_POP | EFFECTS_UPKEEP, UPKEEP, GmEffectProc);
@@ -83,19 +84,19 @@ protected:
     }
 
     void OnLayout(const FramePlacedMsg&) override { FrameInvalidateLayout(frame); }
-    // They hang below the window, or stand on it where there is no room.
-    void PlaceEffects(FrameSize client, f32 iconSize) const {
-        constexpr f32 border = 9, title = 32, between = 3;
-        const auto sizeOf = [&](u32 id) { return FrameGetDesiredSize(Child(id), {client.width, 0}); };
+    // Places the effects below the window, or above it if there isn't enough space below.
+    void PlaceEffects(FrameSize clientSize, f32 iconSize) const {
+        constexpr f32 border = 9, title = 32, gap = 3;
+        const auto getSize = [&](u32 id) { return FrameGetDesiredSize(Child(id), {clientSize.width, 0}); };
         for (const auto& [id, size] : {std::pair{UPKEEP, std::min(iconSize, SMALL_ICON)}, {EFFECTS, iconSize}})
             Send(id, EFFECTS_SET_ICON_SIZE, &size);
         const bool isBelow =
-            FrameGetGeometry(frame).position.y >= sizeOf(UPKEEP).height + between + sizeOf(EFFECTS).height;
-        f32 away = isBelow ? border : client.height + title;
+            FrameGetGeometry(frame).position.y >= getSize(UPKEEP).height + gap + getSize(EFFECTS).height;
+        f32 distance = isBelow ? border : clientSize.height + title;
         for (u32 id : {UPKEEP, EFFECTS}) {
-            const FrameSize size = sizeOf(id);
-            FrameSetRect(Child(id), {0, isBelow ? -away - size.height : away}, size);
-            away += size.height + between;
+            const FrameSize size = getSize(id);
+            FrameSetRect(Child(id), {0, isBelow ? -distance - size.height : distance}, size);
+            distance += size.height + gap;
         }
     }
 
@@ -118,7 +119,7 @@ public:
     void OnQueryClose(u32&) override { FrameNotifyParent(frame, GM_COMMANDER_NOTIFY_CLOSING); }
     void OnDestroy() override { FrameBroadcastMessage(UI_MSG_COMMANDER_CLOSED, m_agent); }
 
-    void IsOpenFor(FrameArg agent, FrameArg b) { b.Ref<u32>() |= agent.U32() == m_agent; }
+    void IsOpenFor(FrameArg agent, FrameArg isOpen) { isOpen.Ref<u32>() |= agent.U32() == m_agent; }
 
     void OnChildNotify(const FrameNotify& notify) override {
         const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
@@ -126,7 +127,7 @@ public:
             return;
         if (notify.childId < HERO_MODES)
             CharCliSendCommandMode(m_agent, notify.childId);
-        else if (notify.childId == TARGET && Carried())
+        else if (notify.childId == TARGET && FindCarriedItem())
             CharCliSendCommandClear(m_agent);
         else if (notify.childId == TARGET)
             CharCliSendCommandTarget(m_agent, CharCliGetHeroTarget(m_agent) ? 0 : AgentViewGetEffectiveTarget());
@@ -154,12 +155,12 @@ public:
     }
 
 private:
-    u32 Carried() const {
+    u32 FindCarriedItem() const {
         const u32 item = CharCliGetAgentBundle(m_agent);
         return item && ItCliItemExists(item) ? item : 0;
     }
 
-    void Bind(u32 agent) {
+    void SetAgent(u32 agent) {
         if (agent == m_agent)
             return;
         if (m_agent)
@@ -190,7 +191,7 @@ private:
         enum : u32 { CELL_LOCK, CELL_LOCKED, CELL_DISABLED, CELL_DROP };
         enum : u32 { NOT_IN_OUTPOSTS = 56288, DROP = 57912 };
         const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
-        const u32 item = Carried(), target = CharCliGetHeroTarget(m_agent);
+        const u32 item = FindCarriedItem(), target = CharCliGetHeroTarget(m_agent);
         const bool isEnabled = hero && MsCliGetInstanceType() == MS_COMBAT &&
                                (item || target || IsAttackable(AgentViewGetEffectiveTarget()));
         ShowMode(CharCliGetHeroMode(m_agent));
@@ -203,15 +204,19 @@ private:
         if (!hero)
             return FrameClearTooltip(Child(TARGET));
         const char16_t* name = CharCliGetAgentName(m_agent);
-        UiTipSetText(Child(TARGET),
-                     item ? TextEncodeIdArgs(DROP, {{TextCoded1, name}, {TextCoded2, ItCliBuildItemName(item, 0)}})
-                     : MsCliGetInstanceType() == MS_OUTPOST ? TextEncodeIdArgs(NOT_IN_OUTPOSTS, {{TextCoded1, name}})
-                                                            : TargetText(name, target));
+        const char16_t* tip = nullptr;
+        if (item)
+            tip = TextEncodeIdArgs(DROP, {{TextCoded1, name}, {TextCoded2, ItCliBuildItemName(item, 0)}});
+        else if (MsCliGetInstanceType() == MS_OUTPOST)
+            tip = TextEncodeIdArgs(NOT_IN_OUTPOSTS, {{TextCoded1, name}});
+        else
+            tip = GetTargetTip(name, target);
+        UiTipSetText(Child(TARGET), tip);
     }
 
 public:
     static constexpr UiMessage<CHeroCommander> MESSAGES[] = {
-        {GM_COMMANDER_SET_AGENT, &CHeroCommander::Bind},
+        {GM_COMMANDER_SET_AGENT, &CHeroCommander::SetAgent},
         {UI_MSG_COMMANDER_IS_OPEN, &CHeroCommander::IsOpenFor},
         {UI_MSG_AGENT_RENAMED, &CHeroCommander::Update},
         UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS,
@@ -221,7 +226,7 @@ public:
     };
 };
 
-// A pet fights only a target that is locked for it, and then goes back to the mode that it had before.
+// A pet only fights a target that is locked for it. Afterwards, it returns to its previous mode.
 class CPetCommander : public CCommander {
 public:
     void OnCreate(FrameArg param) override {
@@ -235,17 +240,16 @@ public:
             m_target = pet.target;
         }
         Update();
-        RegisterMessages({UI_MSG_PET_COMMANDER_IS_OPEN});
         FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPENED, m_agent);
     }
     void OnDestroy() override { FrameBroadcastMessage(UI_MSG_PET_COMMANDER_CLOSED, m_agent); }
 
-    void IsOpenFor(FrameArg agent, FrameArg b) { b.Ref<u32>() |= agent.U32() == m_agent; }
+    void IsOpenFor(FrameArg agent, FrameArg isOpen) { isOpen.Ref<u32>() |= agent.U32() == m_agent; }
     void OnRemoved(u32 agent) {
         if (agent == m_agent)
             FrameDestroy(frame);
         else
-            UpdateTitle();                      // the pets behind it move up
+            UpdateTitle();                      // the pets after it get new numbers
     }
     void OnCommand(u32 message, FrameArg a, FrameArg) {
         const auto& [agent, value] = a.Ref<const AgentValueMsg>();
@@ -262,11 +266,11 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != NOTIFY_ORDER || notify.childId >= HERO_MODES)
             return;
-        const bool fights = notify.childId == HERO_FIGHT;
+        const bool isFightButton = notify.childId == HERO_FIGHT;
         const u32 target = AgentViewGetEffectiveTarget();
-        m_target = fights && target != m_target && IsAttackable(target) ? target : 0;
+        m_target = isFightButton && target != m_target && IsAttackable(target) ? target : 0;
         CharCliSendCommandTarget(m_agent, m_target);
-        CharCliSendCommandMode(m_agent, fights && !m_target ? m_mode : notify.childId);
+        CharCliSendCommandMode(m_agent, isFightButton && !m_target ? m_mode : notify.childId);
         UpdateButtons();
     }
 
@@ -288,7 +292,7 @@ public:
     }
 
 private:
-    const char16_t* Name() const {
+    const char16_t* GetPetName() const {
         PetData pet;
         return CharCliFindPet(m_agent, pet) && pet.name && *pet.name ? pet.name : TextEncodeId(UI_TEXT_SOMEBODY);
     }
@@ -302,16 +306,17 @@ private:
         constexpr u32 numbered = 63271;
         u32 number = 0;
         FrameBroadcastMessage(UI_MSG_PET_GET_NUMBER, m_agent, &number);
-        FrameSetTitle(frame, number ? TextEncodeIdArgs(numbered, {{TextNum1, number}, {TextCoded1, Name()}}) : Name());
+        FrameSetTitle(frame, number ? TextEncodeIdArgs(numbered, {{TextNum1, number}, {TextCoded1, GetPetName()}})
+                                    : GetPetName());
     }
 
     void UpdateButtons() {
         ShowMode(m_target ? HERO_FIGHT : m_mode);
         Enable(HERO_FIGHT, m_target || IsAttackable(AgentViewGetEffectiveTarget()));
-        UiTipSetText(Child(HERO_FIGHT), TargetText(Name(), m_target));
+        UiTipSetText(Child(HERO_FIGHT), GetTargetTip(GetPetName(), m_target));
     }
 
-    u32 m_mode = HERO_GUARD;
+    u32 m_mode = HERO_GUARD;    // while no target is locked
     u32 m_target = 0;
 
 public:

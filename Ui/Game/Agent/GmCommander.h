@@ -9,15 +9,15 @@ enum : u32 { GM_COMMANDER_NOTIFY_CLOSING = 6, GM_COMMANDER_NOTIFY_CREATED = 7 };
 
 // Create parameter: the pet's agent.
 intptr_t GmPetCommanderProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-enum : u32 { GM_PET_COMMANDER_GET_AGENT = 64 };     // answers
+enum : u32 { GM_PET_COMMANDER_GET_AGENT = 64 };     // returns the agent
 
-// `a` is the agent. A question is answered through `b`, the address of a u32 that was 0.
+// `a` is the agent. Queries write their result to `b`, the address of a u32 that is 0 at first.
 enum GmCommanderEvent : u32 {
     UI_MSG_COMMANDER_CLOSED = 0x1000017F,
-    UI_MSG_COMMANDER_IS_OPEN = 0x10000180,          // a question
+    UI_MSG_COMMANDER_IS_OPEN = 0x10000180,          // a query
     UI_MSG_COMMANDER_OPENED = 0x10000181,
-    UI_MSG_COMMANDER_RENUMBERED = 0x10000182,
-    UI_MSG_PET_GET_NUMBER = 0x100001A2,             // a question, to the party window
+    UI_MSG_COMMANDER_RENUMBERED = 0x10000182,    // the numbers of the player's heroes have changed
+    UI_MSG_PET_GET_NUMBER = 0x100001A2,             // a query that the party window answers
     UI_MSG_PET_COMMANDER_CLOSED = 0x100001A9,
     UI_MSG_PET_COMMANDER_OPENED = 0x100001AC,
 };
@@ -25,5 +25,5 @@ enum GmCommanderEvent : u32 {
 enum : u32 {
     GM_FILE_HERO_MODES = 265'563,                   // 128 x 64: two of 32 x 32 for each HeroMode, off and on
     GM_FILE_PET_MODES = 283'999,                    // 128 x 64: two of 32 x 32 for each mode, off and on
-    GM_FILE_HERO_TARGET = 265'564,                  // 128 x 32: to lock, locked, disabled, to drop what he carries
+    GM_FILE_HERO_TARGET = 265'564,                  // 128 x 32: lock target, locked, disabled, drop the carried item
 };

@@ -8,23 +8,24 @@
 
 #include <algorithm>
 
-static std::vector<PartyHero> OwnHeroes() {
-    std::vector<PartyHero> own;
-    std::ranges::copy_if(PyCliGetHeroes(PARTY_OWN), std::back_inserter(own),
+static std::vector<PartyHero> GetOwnHeroes() {
+    std::vector<PartyHero> ownHeroes;
+    std::ranges::copy_if(PyCliGetHeroes(PARTY_OWN), std::back_inserter(ownHeroes),
                          [](const PartyHero& hero) { return hero.owner == MsCliGetPlayerNumber(); });
-    return own;
+    return ownHeroes;
 }
 
-static GmHeroSlot* SlotOf(u32 hero) {
+// `hero` 0 finds a free slot.
+static GmHeroSlot* FindSlot(u32 hero) {
     auto& slots = GmContextGet().heroSlots;
     const auto found = std::ranges::find(slots, hero, &GmHeroSlot::hero);
     return found == std::end(slots) ? nullptr : found;
 }
 
 s32 HeroSlotIndex(u32 hero) {
-    const std::vector<PartyHero> own = OwnHeroes();
-    const auto found = std::ranges::find(own, hero, &PartyHero::hero);
-    return found == own.end() ? -1 : s32(found - own.begin());
+    const std::vector<PartyHero> ownHeroes = GetOwnHeroes();
+    const auto found = std::ranges::find(ownHeroes, hero, &PartyHero::hero);
+    return found == ownHeroes.end() ? -1 : s32(found - ownHeroes.begin());
 }
 
 const PartyHero* HeroAtIndex(u32 index) {
@@ -34,7 +35,7 @@ const PartyHero* HeroAtIndex(u32 index) {
     return nullptr;
 }
 
-const GmHeroSlot* GmHeroSlotFind(u32 hero) { return hero ? SlotOf(hero) : nullptr; }
+const GmHeroSlot* GmHeroSlotFind(u32 hero) { return hero ? FindSlot(hero) : nullptr; }
 
 const GmHeroSlot* GmHeroSlotAt(u32 slot) {
     return slot < GM_HERO_SLOTS && GmContextGet().heroSlots[slot].hero ? &GmContextGet().heroSlots[slot] : nullptr;
@@ -42,31 +43,31 @@ const GmHeroSlot* GmHeroSlotAt(u32 slot) {
 
 const GmHeroSlot* GmHeroSlotNext(u32& cursor) {
     while (cursor < GM_HERO_SLOTS)
-        if (const GmHeroSlot* used = GmHeroSlotAt(cursor++))
-            return used;
+        if (const GmHeroSlot* slot = GmHeroSlotAt(cursor++))
+            return slot;
     return nullptr;
 }
 
 void GmHeroSlotAdd(u32 hero) {
-    if (GmHeroSlot* free = SlotOf(0); free && !SlotOf(hero))
-        *free = {u32(free - GmContextGet().heroSlots), hero};
+    if (GmHeroSlot* freeSlot = FindSlot(0); freeSlot && !FindSlot(hero))
+        *freeSlot = {u32(freeSlot - GmContextGet().heroSlots), hero};
 }
 
 void GmHeroSlotRemove(u32 hero) {
-    if (GmHeroSlot* used = SlotOf(hero))
-        *used = {};
-    for (const PartyHero& other : OwnHeroes())
+    if (GmHeroSlot* slot = FindSlot(hero))
+        *slot = {};
+    for (const PartyHero& other : GetOwnHeroes())
         FrameBroadcastMessage(UI_MSG_COMMANDER_RENUMBERED, other.agent);
 }
 
 void GmHeroSlotSync() {
-    constexpr u32 placements[GM_HERO_SLOTS] = {50, 51, 52, 93, 94, 95, 96};
+    constexpr u32 windowPrefs[GM_HERO_SLOTS] = {50, 51, 52, 93, 94, 95, 96};
     for (GmHeroSlot& slot : GmContextGet().heroSlots)
         if (HeroSlotIndex(slot.hero) < 0)
             slot = {};
-    for (const PartyHero& own : OwnHeroes()) {
-        GmHeroSlotAdd(own.hero);
-        if (const GmHeroSlot* slot = GmHeroSlotFind(own.hero); slot && PrIsWindowVisible(placements[slot->slot]))
-            FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, own.hero);
+    for (const PartyHero& partyHero : GetOwnHeroes()) {
+        GmHeroSlotAdd(partyHero.hero);
+        if (const GmHeroSlot* slot = GmHeroSlotFind(partyHero.hero); slot && PrIsWindowVisible(windowPrefs[slot->slot]))
+            FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, partyHero.hero);
     }
 }

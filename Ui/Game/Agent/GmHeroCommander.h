@@ -1,19 +1,19 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Which of the player's heroes has which of the seven commander windows. A hero keeps his for as long as he is along.
+// Assigns the seven commander windows to the player's heroes. A hero keeps the same window while in the party.
 
 struct GmHeroSlot {
-    u32 slot;                                       // also the kind of the window
+    u32 slot;                                       // 0 to 6, which selects the window
     u32 hero;
 };
 const GmHeroSlot* GmHeroSlotFind(u32 hero);         // or null
 const GmHeroSlot* GmHeroSlotAt(u32 slot);           // or null
-const GmHeroSlot* GmHeroSlotNext(u32& cursor);      // by slot; null behind the last
-void GmHeroSlotAdd(u32 hero);                       // one who has joined the party
+const GmHeroSlot* GmHeroSlotNext(u32& cursor);      // in the order of the slots; `cursor` starts at 0
+void GmHeroSlotAdd(u32 hero);                       // for a hero who has joined the party
 void GmHeroSlotRemove(u32 hero);
-void GmHeroSlotSync();                              // with a new party; opens the windows that were open
+void GmHeroSlotSync();                              // for a new party; reopens the windows that were open
 
-// The player's heroes are numbered as they stand in the party, from 0. Their keys and flags go by that.
-s32  HeroSlotIndex(u32 hero);                       // -1: he is not along
+// The player's heroes are numbered from 0, in the order of the party. Keys and flags use these numbers.
+s32  HeroSlotIndex(u32 hero);                       // -1: the hero isn't in the party
 const struct PartyHero* HeroAtIndex(u32 index);     // or null

@@ -18,12 +18,17 @@
 
 namespace {
 
-enum : u32 { ICON_PLAIN = 11, ICON_BOTTOM_ROW = 12, ICON_SKILL = 27, ICON_WEB_PAGE = 28 };
+enum : u32 {
+    ICON_PLAIN = 11,
+    ICON_BOTTOM_ROW = 12,
+    ICON_SKILL = 27,
+    ICON_WEB_PAGE = 28
+};    // values of NpcAnswerMsg::icon
 constexpr u32 ANSWER_CLOSES = 128;
 constexpr u32 NOTIFY_ANSWER = 6;                    // a: NpcAnswerMsg, without its text
-constexpr u32 MOST_ANSWERS = 256;
+constexpr u32 MAX_ANSWERS = 256;
 
-std::optional<UiSheetCell> IconOf(u32 type) {
+std::optional<UiSheetCell> FindIcon(u32 type) {
     constexpr UiSheet large = {GM_FILE_ANSWER_ICONS, {256, 128}, {32, 32}},
                       small = {GM_FILE_ANSWER_MARKS, {128, 64}, {16, 16}};
     static constexpr std::optional<UiSheetCell> icons[] = {
@@ -36,8 +41,8 @@ std::optional<UiSheetCell> IconOf(u32 type) {
     return type < std::size(icons) ? icons[type] : std::nullopt;
 }
 
-// Of an answer that stands as a link in the text.
-u32 IconOfLink(u32 answer) {
+// Returns the icon of an answer that is a link in the text.
+u32 GetLinkIcon(u32 answer) {
     switch (answer) {
     case 127: return 26;
     case ANSWER_CLOSES: return 15;
@@ -46,7 +51,7 @@ u32 IconOfLink(u32 answer) {
     return ICON_PLAIN;
 }
 
-// Create parameter: NpcAnswerMsg.
+// The button of one answer. Create parameter: NpcAnswerMsg.
 class CAnswer : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -58,25 +63,25 @@ public:
             Send(SKILL, SK_IMAGE_SET_SKILL, skill);
             GmTipSkillSet(frame, {skill});
             FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, {0, 0});
-        } else if (const std::optional<UiSheetCell> icon = IconOf(m_answer.icon))
+        } else if (const std::optional<UiSheetCell> icon = FindIcon(m_answer.icon))
             AddIcon(ICON, *icon);
         OnMouseOver(false);
     }
 
-    void OnMouseOver(bool over) override {
-        enum : u32 { FONT = 3, FONT_LIT = 5 };
-        FrameSetFont(Child(TEXT), over ? FONT_LIT : FONT);
-        Send(SKILL, SK_IMAGE_SET_HOVER, over);
+    void OnMouseOver(bool isOver) override {
+        enum : u32 { FONT = 3, FONT_HOVER = 5 };
+        FrameSetFont(Child(TEXT), isOver ? FONT_HOVER : FONT);
+        Send(SKILL, SK_IMAGE_SET_HOVER, isOver);
         if (Child(ICON))
-            Send(ICON, UI_CELL_SET, IconOf(m_answer.icon)->cell + over);
+            Send(ICON, UI_CELL_SET, FindIcon(m_answer.icon)->cell + isOver);
         FrameInvalidate(frame);
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button == EvtButtonLeft)
-            Press(true);
+            SetPressed(true);
     }
     void OnMouseUp(const FrameMouseMsg& mouse) override {
-        if (mouse.button == EvtButtonLeft && Press(false) && mouse.inside)
+        if (mouse.button == EvtButtonLeft && SetPressed(false) && mouse.inside)
             FrameNotifyParent(frame, NOTIFY_ANSWER, &m_answer);
     }
 
@@ -86,14 +91,14 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
             FrameAddNineSlice(frame, content.frame,
-                              FileIdToName(FrameIsMouseOver(frame) ? GM_FILE_ANSWER_LIT : GM_FILE_ANSWER), {32, 32},
+                              FileIdToName(FrameIsMouseOver(frame) ? GM_FILE_ANSWER_HOVER : GM_FILE_ANSWER), {32, 32},
                               UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
 
 private:
     enum : u32 { TEXT, ICON, SKILL };
 
-    bool Press(bool isPressed) {                    // whether it was
+    bool SetPressed(bool isPressed) {               // returns the previous state
         FrameInvalidateLayout(frame);
         return std::exchange(m_isPressed, isPressed);
     }
@@ -110,7 +115,8 @@ private:
 };
 intptr_t AnswerProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAnswer>(msg, a, b); }
 
-// The text, and the answers below it: first the server's first one, then the text's links, then the rest.
+// The text, and below it the answers in this order: the first one from the server, the links in the text, and the other
+// ones from the server.
 constexpr u32 BODY_ADD_ANSWER = 64;                 // a: NpcAnswerMsg
 class CBody : public CUiPage {
 public:
@@ -118,7 +124,7 @@ public:
         FrameSendMessage(AddMarkup(TEXT, nullptr, CTL_TEXT_ML_REPORT_LINKS), CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
         Send(TEXT, CTL_TEXT_ML_SET, text);
     }
-    void AddAnswer(FrameArg a) { m_offered.push_back(Add(ANSWER, AnswerProc, 0, a)); }
+    void AddAnswer(FrameArg answer) { m_serverAnswers.push_back(Add(ANSWER, AnswerProc, 0, answer)); }
     static constexpr UiMessage<CBody> MESSAGES[] = {{BODY_ADD_ANSWER, &CBody::AddAnswer}};
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -126,11 +132,11 @@ public:
             FrameNotifyParent(frame, NOTIFY_ANSWER, notify.a);
         if (notify.childId != TEXT || notify.code != CTL_TEXT_ML_NOTIFY_LINKS)
             return;
-        std::ranges::for_each(std::exchange(m_links, {}), FrameDestroy);
-        const auto& found = notify.a.Ref<const CtlTextMlLinks>();
-        for (const CtlTextMlLink& link : std::span(found.links, std::min(found.count, MOST_ANSWERS))) {
-            const NpcAnswerMsg answer = {IconOfLink(link.id), TextEncodePlain(link.text), link.id};
-            m_links.push_back(Add(ANSWER, AnswerProc, 0, &answer));
+        std::ranges::for_each(std::exchange(m_linkAnswers, {}), FrameDestroy);
+        const auto& textLinks = notify.a.Ref<const CtlTextMlLinks>();
+        for (const CtlTextMlLink& link : std::span(textLinks.links, std::min(textLinks.count, MAX_ANSWERS))) {
+            const NpcAnswerMsg answer = {GetLinkIcon(link.id), TextEncodePlain(link.text), link.id};
+            m_linkAnswers.push_back(Add(ANSWER, AnswerProc, 0, &answer));
         }
     }
 
@@ -138,18 +144,18 @@ private:
     enum : u32 { TEXT, ANSWER };
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 widest = 250;
+        constexpr f32 maxWidth = 250;
         placer.Place(Child(TEXT), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, FontHeight());
-        std::vector<HFrame> answers = m_offered;
-        answers.insert(answers.begin() + !answers.empty(), m_links.begin(), m_links.end());
+        std::vector<HFrame> answers = m_serverAnswers;
+        answers.insert(answers.begin() + !answers.empty(), m_linkAnswers.begin(), m_linkAnswers.end());
         for (HFrame answer : answers) {
-            placer.Place(answer, UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_EXACT, widest});
+            placer.Place(answer, UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_EXACT, maxWidth});
             placer.AddGap(MARGINS_TOP, 4);
         }
     }
 
-    std::vector<HFrame> m_offered, m_links;
+    std::vector<HFrame> m_serverAnswers, m_linkAnswers;
 };
 intptr_t BodyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CBody>(msg, a, b); }
 
@@ -168,9 +174,9 @@ public:
 
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         if (message == UI_MSG_NPC_ANSWER)
-            Offer(a.Ref<const NpcAnswerMsg>());
-        else if (m_behindPage && (message == UI_MSG_URL_DECLINED || message == UI_MSG_URL_OPENED))
-            Answer(*m_behindPage);
+            AddAnswer(a.Ref<const NpcAnswerMsg>());
+        else if (m_answerAfterPage && (message == UI_MSG_URL_DECLINED || message == UI_MSG_URL_OPENED))
+            SendAnswer(*m_answerAfterPage);
     }
     static constexpr UiMessage<CNpc> MESSAGES[] = {
         UI_MSG_NPC_ANSWER, UI_MSG_URL_DECLINED, {UI_MSG_URL_OPENED, &CNpc::OnMessage},
@@ -179,35 +185,35 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         constexpr u32 lastPage = 51;
         if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
-            return Answer(FrameGetUserData(notify.frame).U32());
+            return SendAnswer(FrameGetUserData(notify.frame).U32());
         if (notify.childId != VIEW || notify.code != NOTIFY_ANSWER)
             return;
         const NpcAnswerMsg chosen = notify.a.Ref<const NpcAnswerMsg>();
         if (chosen.answer == ANSWER_CLOSES)
             FrameClose(frame);
         else if (chosen.icon == ICON_WEB_PAGE && chosen.skillOrPage && chosen.skillOrPage <= lastPage) {
-            m_behindPage = chosen.answer;
+            m_answerAfterPage = chosen.answer;
             UiApiOpenUrl(chosen.skillOrPage);
         } else
-            Answer(chosen.answer);
+            SendAnswer(chosen.answer);
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        constexpr f32 minWidth = 272, greatestHeight = 350;
-        f32 buttons = 0;
+        constexpr f32 minWidth = 272, maxHeight = 350;
+        f32 buttonsWidth = 0;
         for (HFrame button : m_buttons)
-            buttons += std::max(FrameGetDesiredSize(button, {}).width, BUTTON_WIDTH);
-        const f32 width = std::max(buttons, minWidth);
+            buttonsWidth += std::max(FrameGetDesiredSize(button, {}).width, BUTTON_WIDTH);
+        const f32 width = std::max(buttonsWidth, minWidth);
         CUiPage::OnMeasure({width, measure.height, measure.size});
-        *measure.size = {width, std::min(measure.size->height, greatestHeight)};
+        *measure.size = {width, std::min(measure.size->height, maxHeight)};
     }
 
 private:
     enum : u32 { NAME, BUTTON, VIEW };
     static constexpr f32 BUTTON_WIDTH = 100;
 
-    void Offer(const NpcAnswerMsg& answer) {
-        if (++m_offers > MOST_ANSWERS)
+    void AddAnswer(const NpcAnswerMsg& answer) {
+        if (++m_answerCount > MAX_ANSWERS)
             return;
         if (answer.icon != ICON_BOTTOM_ROW)
             return void(Send(VIEW, BODY_ADD_ANSWER, &answer));
@@ -215,9 +221,10 @@ private:
         FrameSetUserData(m_buttons.front(), answer.answer);
     }
 
-    // One only, however late the server is: it may be a purchase. Its next words come in a new window.
-    void Answer(u32 answer) {
-        if (!m_isAnswered)                          // the dead can't
+    // Sends only one answer, even if the server takes long to react: it may be a purchase. The server's reply opens a
+    // new window.
+    void SendAnswer(u32 answer) {
+        if (!m_isAnswered)                          // nothing is sent if the player's character is dead
             m_isAnswered = (m_isCharacter ? CharCliSendDialogAnswer : CharCliSendRequest89)(answer);
     }
 
@@ -233,9 +240,9 @@ private:
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }
 
-    std::vector<HFrame> m_buttons;                  // from the right
-    std::optional<u32> m_behindPage;                // the answer that follows the question about a web page
-    u32  m_offers = 0;
+    std::vector<HFrame> m_buttons;                  // from right to left
+    std::optional<u32> m_answerAfterPage;           // sent after the player has decided whether to open a web page
+    u32  m_answerCount = 0;
     bool m_isCharacter = true, m_isAnswered = false;
 };
 
