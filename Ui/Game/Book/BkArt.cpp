@@ -19,14 +19,15 @@ void DrawCell(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& text
                       layer);
 }
 
-// Buttons have three cells: at rest, under the pointer, and pressed or disabled.
-u32 StateOf(HFrame button) {
+// Returns the image of a button's current state: 0 usual, 1 with the mouse over it, 2 pressed or disabled.
+u32 GetButtonCell(HFrame button) {
     return !FrameIsEnabledInTree(button) || CtlGetMsg(button, CTL_BTN_IS_LIT) ? 2 : FrameIsMouseOver(button);
 }
 
-// A button that is only a picture. Its user data is its create parameter, and it keeps its file loaded.
+// A button that only consists of an image, whose file it keeps loaded. The create parameter becomes the user data. If
+// `file` is 0, it is the file.
 template <typename Draw>
-intptr_t PictureButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSize size, u32 file, Draw draw) {
+intptr_t ImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSize size, u32 file, Draw draw) {
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_NO_LABEL))
         return a.Ref<FrameProcQuery>().baseParam = {}, 0;
     switch (msg.message) {
@@ -35,7 +36,7 @@ intptr_t PictureButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSiz
         *msg.instance = UiMaterialFromFile(file ? file : a.Ref<FrameArg>().U32()).release();
         FrameDefaultProc(msg, a, b);
         if (!file)
-            FrameSetDoubleClicks(msg.frame, FRAME_DOUBLE_CLICKS_ACCEPT);    // tabs turn pages
+            FrameSetDoubleClicks(msg.frame, FRAME_DOUBLE_CLICKS_ACCEPT);    // so that fast clicks on a tab all count
         return 0;
     case FRAME_MSG_DESTROY: HandleClose(static_cast<HGrMaterial>(*msg.instance)); break;
     case FRAME_MSG_DRAW_PART:
@@ -49,21 +50,22 @@ intptr_t PictureButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSiz
     return FrameDefaultProc(msg, a, b);
 }
 
-class CPicture : public CUiPage {
+class CImage : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 shared = 0x30, ownCopy = 0x70;
-        const auto& picture = param.Ref<const BookPicture>();
-        m_isLarge = picture.isLarge;
+        constexpr u32 sharedTexture = 0x30, separateTexture = 0x70;
+        const auto& image = param.Ref<const BookImage>();
+        m_isLarge = image.isLarge;
         FrameSetMouseFlags(frame, 0, ~0u);
-        if (!FileIsId(picture.file))
+        if (!FileIsId(image.file))
             return;
         const HandlePtr<HGrTexture> texture(
-            picture.isOfModel ? CompositeLoadUiTexture(picture.file)
-                              : GrTextureCreateFromFile(FileIdToName(picture.file), picture.isGrey ? ownCopy : shared));
+            image.isModelFile
+                ? CompositeLoadUiTexture(image.file)
+                : GrTextureCreateFromFile(FileIdToName(image.file), image.isGrey ? separateTexture : sharedTexture));
         if (!texture)
             return;
-        if (picture.isGrey) {
+        if (image.isGrey) {
             GrTextureAdjust(texture.get(), 0, 1, 0, 0.3f, 0.8f);
             FrameSetAlpha(frame, 0.5f);
         }
@@ -91,9 +93,9 @@ intptr_t ScrollBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return FrameDefaultProc(msg, a, b);
     const auto& part = a.Ref<FrameDrawPartMsg>();
     if (part.part == CTL_SCROLL_PART_BACK || part.part == CTL_SCROLL_PART_FORWARD) {
-        const f32 cell = (part.part == CTL_SCROLL_PART_BACK) +
-                         (CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part ? 2.f : 0);
-        FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_ARROWS), {64, 16}, {16 * cell, 0},
+        const f32 arrow =
+            (part.part == CTL_SCROLL_PART_BACK) + (CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part ? 2.f : 0);
+        FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_ARROWS), {64, 16}, {16 * arrow, 0},
                             {16, 16}, UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
     } else if (part.part == CTL_SCROLL_PART_THUMB) {
         FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_THUMB), {16, 16}, {0, 0}, {16, 16},
@@ -121,8 +123,8 @@ void BookDraw(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& text
 
 void BookDrawCorner(HFrame frame, const FrameContentMsg& content, bool isLeftPage) {
     constexpr u32 layer = 1;
-    constexpr f32 size = 64, beyondLeft = 4;
-    const f32 left = isLeftPage ? content.frame.left - beyondLeft : content.frame.right - size,
+    constexpr f32 size = 64, overhang = 4;
+    const f32 left = isLeftPage ? content.frame.left - overhang : content.frame.right - size,
               bottom = content.frame.bottom + 2;
     UiMesh mesh;
     mesh.AddRect({left, bottom, left + size, bottom + size}, isLeftPage ? Rect{1, 0, 0, 1} : UI_WHOLE_TEXTURE);
@@ -131,25 +133,25 @@ void BookDrawCorner(HFrame frame, const FrameContentMsg& content, bool isLeftPag
 }
 
 intptr_t BookTabButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return PictureButtonProc(msg, a, b, BOOK_TAB_SIZE, 0, [&](const FrameRect& rect, u32 file) {
-        DrawCell(msg.frame, rect, file, {64, 128}, BOOK_TAB_SIZE, StateOf(msg.frame), 0);
+    return ImageButtonProc(msg, a, b, BOOK_TAB_SIZE, 0, [&](const FrameRect& rect, u32 file) {
+        DrawCell(msg.frame, rect, file, {64, 128}, BOOK_TAB_SIZE, GetButtonCell(msg.frame), 0);
     });
 }
 
 intptr_t BookIconButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return PictureButtonProc(msg, a, b, {22, 22}, BOOK_FILE_ICONS, [&](const FrameRect& r, u32 icon) {
+    return ImageButtonProc(msg, a, b, {22, 22}, BOOK_FILE_ICONS, [&](const FrameRect& rect, u32 icon) {
         if (icon != BOOK_ICON_NONE)
-            DrawCell(msg.frame, {r.left - 5, r.bottom - 5, r.right + 5, r.top + 5}, BOOK_FILE_ICONS, {256, 64},
-                     {32, 32}, 3 * icon + (icon == BOOK_ICON_FILLED ? 0 : StateOf(msg.frame)), 0);
+            DrawCell(msg.frame, {rect.left - 5, rect.bottom - 5, rect.right + 5, rect.top + 5}, BOOK_FILE_ICONS,
+                     {256, 64}, {32, 32}, 3 * icon + (icon == BOOK_ICON_FILLED ? 0 : GetButtonCell(msg.frame)), 0);
     });
 }
 
-intptr_t BookPictureProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPicture>(msg, a, b); }
+intptr_t BookImageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CImage>(msg, a, b); }
 
 HFrame BookCreateView(HFrame parent, u32 childId, FrameProc procedure) {
     const CtlContent content = {0, procedure, {}};
     HFrame view = FrameCreate(parent, CTL_VIEW_VERTICAL, childId, ViewProc, &content);
-    for (HFrame frame : {view, CtlViewGetContent(view)})          // a press on them takes hold of the page
+    for (HFrame frame : {view, CtlViewGetContent(view)})          // so that clicks on them reach the page
         FrameSetMouseFlags(frame, 0, FRAME_MOUSE_DEFAULT);
     return view;
 }
@@ -165,10 +167,11 @@ intptr_t BookMarkupProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 void BookShowDragAnswer(HFrame source, const FrameDragMsg& drag) {
-    constexpr u32 accepted = 9075, refused = 8957, no = 89820;    // pointer images
-    FrameSetCursorByName(source, FileIdToName(drag.answer ? accepted : refused), {});
+    // Files of cursors
+    constexpr u32 acceptedCursor = 9075, refusedCursor = 8957, refusedImage = 89820;
+    FrameSetCursorByName(source, FileIdToName(drag.answer ? acceptedCursor : refusedCursor), {});
     if (!drag.answer)
-        FrameSetCursorName(source, FileIdToName(no));
+        FrameSetCursorName(source, FileIdToName(refusedImage));
 }
 
 void BookEndDrag(HFrame source) {

@@ -30,7 +30,7 @@ private:
     static constexpr u32 CHILD_TEXT = 0;
 };
 
-// One sheet. The tab is tucked in behind it.
+// A letter: a single sheet, with a tab behind it.
 class CLetter : public CUiPage {
 public:
     void OnCreate(FrameArg) override {

@@ -12,10 +12,9 @@
 
 namespace {
 
-
 BookState s_book;
 
-void PlayAtPlayer(u32 file) {
+void PlaySoundAtPlayer(u32 file) {
     constexpr u32 followsCharacter = 4;
     if (FileIsId(file))
         AgentViewCharPlaySound(CharCliGetOwnAgentId(), FileIdToName(file), followsCharacter);
@@ -26,7 +25,7 @@ public:
     void OnCreate(FrameArg) override {
         s_book = {};
         UiIgnoreMouse(frame);
-        UpdateEscape();
+        UpdateEscapeKey();
     }
     void OnKeyDown(const FrameKeyMsg& key) override {
         if (key.code == EvtKeyEscape)
@@ -43,44 +42,47 @@ public:
 
     intptr_t Open(FrameArg a, FrameArg) {
         const auto [item, sound] = a.Ref<const BookMsg>();
-        if (item == s_book.item) {                  // which closes it, unless he used it again because it opened late
+        // Using the open book again closes it, unless the player only did that because it took long to open.
+        if (item == s_book.item) {
             if (FrameWasShownLongEnough(Child(0)))
                 FrameDestroy(frame);
             return 0;
         }
         if (CanOpen(item)) {
-            PlayAtPlayer(sound);
-            return Load(item, BOOK_LAYOUT_OPEN);
+            PlaySoundAtPlayer(sound);
+            return ShowBook(item, BOOK_LAYOUT_OPEN);
         }
-        if (!Child(0))                            // it was made for this one
+        if (!Child(0))                            // the window was created for this book
             FrameDestroy(frame);
         return 0;
     }
     void OnClosed(FrameArg a) {
-        PlayAtPlayer(a.Ref<const BookMsg>().soundFile);
+        PlaySoundAtPlayer(a.Ref<const BookMsg>().soundFile);
         FrameDestroy(frame);
     }
     intptr_t OnItemChanged(FrameArg a, FrameArg) {
         return a.Ref<const ItemMsg>().item == s_book.item && CanOpen(s_book.item)
-                   ? Load(s_book.item, BOOK_LAYOUT_REFRESH)
+                   ? ShowBook(s_book.item, BOOK_LAYOUT_REFRESH)
                    : 0;
     }
-    intptr_t OnItemAdded(FrameArg a, FrameArg) {
+    intptr_t OnInventoryChanged(FrameArg a, FrameArg) {
         return Child(0) && s_book.FindPageOfItem(a.Ref<const ItemSlotMsg>().item) ? Send(0, BOOK_LAYOUT_REFRESH) : 0;
     }
     void OnItemLost(FrameArg a) {
         if (a.Ref<const ItemMsg>().item == s_book.item)
             FrameDestroy(frame);
     }
-    void UpdateEscape() {
-        (PrGetFlag(PrFlagKeepOnEscape) ? FrameUnregisterHotkey : FrameRegisterHotkey)(frame, EvtKeyEscape,
-                                                                                            FRAME_HOTKEY_ANY);
+    void UpdateEscapeKey() {
+        if (PrGetFlag(PrFlagKeepOnEscape))
+            FrameUnregisterHotkey(frame, EvtKeyEscape, FRAME_HOTKEY_ANY);
+        else
+            FrameRegisterHotkey(frame, EvtKeyEscape, FRAME_HOTKEY_ANY);
     }
     static constexpr UiMessage<CBookWindow> MESSAGES[] = {
-        {BOOK_MSG_OPEN, &CBookWindow::Open},                {UI_MSG_BOOK_CLOSE, &CBookWindow::OnClosed},
-        {UI_MSG_ITEM_CHANGED, &CBookWindow::OnItemChanged}, {UI_MSG_ITEM_ADDED, &CBookWindow::OnItemAdded},
-        {UI_MSG_ITEM_REMOVED, &CBookWindow::OnItemAdded},   {UI_MSG_ITEM_LOST, &CBookWindow::OnItemLost},
-        {PrMessageFlag, &CBookWindow::UpdateEscape},
+        {BOOK_MSG_OPEN, &CBookWindow::Open},                     {UI_MSG_BOOK_CLOSE, &CBookWindow::OnClosed},
+        {UI_MSG_ITEM_CHANGED, &CBookWindow::OnItemChanged},      {UI_MSG_ITEM_ADDED, &CBookWindow::OnInventoryChanged},
+        {UI_MSG_ITEM_REMOVED, &CBookWindow::OnInventoryChanged}, {UI_MSG_ITEM_LOST, &CBookWindow::OnItemLost},
+        {PrMessageFlag, &CBookWindow::UpdateEscapeKey},
     };
 
 private:
@@ -91,20 +93,20 @@ private:
         LogPrintf(LOG_ERROR, "Item %u is not a book that can be opened (kind %u)", item, kind);
         return false;
     }
-    intptr_t Load(u32 item, u32 message) {
+    intptr_t ShowBook(u32 item, u32 layoutMessage) {
         constexpr FrameProc layouts[BOOK_LAYOUTS] = {BookSpreadProc, BookModelProc, BookSlotGridProc, BookLetterProc};
         const u32 kind = ItCliGetBookKind(item);
-        if (kind != s_book.kind.kind) {
+        if (kind != s_book.record.kind) {
             Close(0);
-            message = BOOK_LAYOUT_OPEN;
+            layoutMessage = BOOK_LAYOUT_OPEN;
         }
         s_book.item = item;
-        s_book.kind = ConstItemGetBook(kind);
-        s_book.filledPages = ItCliGetBookPageMask(item) & ((1u << s_book.kind.pages.size()) - 1);
+        s_book.record = ConstItemGetBook(kind);
+        s_book.filledPages = ItCliGetBookPageMask(item) & ((1u << s_book.record.pages.size()) - 1);
         if (!Child(0))
-            s_book.layout = FrameCreate(frame, SIZES, 0, layouts[s_book.kind.layout]);
+            s_book.layout = FrameCreate(frame, SIZES, 0, layouts[s_book.record.layout]);
         Rearrange();
-        return Send(0, message);
+        return Send(0, layoutMessage);
     }
     void Arrange(UiPlacer& placer) override { placer.Place(Child(0), MARGINS_CENTRE); }
 };
@@ -134,8 +136,8 @@ u32 BookState::FindItemOfPage(u32 page, u32 after) const {
     return Entry(page).itemModel == ~0u ? 0 : ItCliFindItemByModel(Entry(page).itemModel, after);
 }
 
-u32 BookState::FindPageOfItem(u32 carried) const {
-    if (u32 model; ItCliGetCollectKey(carried, &model))
+u32 BookState::FindPageOfItem(u32 carriedItem) const {
+    if (u32 model; ItCliGetCollectKey(carriedItem, &model))
         for (u32 page = 1; page < PageCount(); ++page)
             if (Entry(page).itemModel == model)
                 return page;
@@ -143,8 +145,8 @@ u32 BookState::FindPageOfItem(u32 carried) const {
 }
 
 void BookState::PutIn(u32 page) const {
-    if (const u32 carried = FindItemOfPage(page))
-        ItCliBookPutItem(item, carried, page - 1);
+    if (const u32 carriedItem = FindItemOfPage(page))
+        ItCliBookPutItem(item, carriedItem, page - 1);
 }
 
 void BookState::TakeOut(u32 page) const {

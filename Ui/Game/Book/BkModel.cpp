@@ -9,14 +9,14 @@
 
 #include <bit>
 
-// A device that reads one item at a time: the player drops the item on it, and chooses one of the pages that it fits.
+// A device that reads one item at a time. The player drops an item on it and selects a page that the item fits.
 
 namespace {
 
 constexpr FrameRect INSETS = {8, 12, 16, 24};
-constexpr u32 MODEL_FORGET_ITEM = 70;             // to the layout: the dropped item was dragged away again
+constexpr u32 MODEL_CLEAR_ITEM = 70;              // sent to the layout after the dropped item was dragged away
 
-// Shows what belongs into the book, or what was dropped. Create parameter: that item, or 0.
+// The slot for an item, which can be dragged out again. Create parameter: the dropped item, or 0.
 class CSlot : public CUiPage {
 public:
     void OnCreate(FrameArg item) override { m_item = item.U32(); }
@@ -39,7 +39,7 @@ public:
     void OnDragMove(FrameArg a) { BookShowDragAnswer(frame, a.Ref<FrameDragMsg>()); }
     intptr_t OnDragEnd(FrameArg a, FrameArg) {
         BookEndDrag(frame);
-        return a.Ref<FrameDragMsg>().answer ? FrameSendMessage(BookStateGet().layout, MODEL_FORGET_ITEM) : 0;
+        return a.Ref<FrameDragMsg>().answer ? FrameSendMessage(BookStateGet().layout, MODEL_CLEAR_ITEM) : 0;
     }
     static constexpr UiMessage<CSlot> MESSAGES[] = {{FRAME_MSG_DRAG_MOVE, &CSlot::OnDragMove},
                                                     {FRAME_MSG_DRAG_END, &CSlot::OnDragEnd}};
@@ -50,7 +50,7 @@ private:
 };
 intptr_t SlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSlot>(msg, a, b); }
 
-// Create parameter: the dropped item, or 0.
+// The page while the book is empty. It asks for an item, then for a page. Create parameter: the dropped item, or 0.
 class CChoicePage : public CBookPage {
 public:
     void OnCreate(FrameArg dropped) override {
@@ -59,23 +59,25 @@ public:
         SetUp(BOOK_FILE_MODEL_PAGE, INSETS, BOOK_FONT_TITLE);
         SetTitle(book.Name());
         HFrame rows = BookCreateView(frame, CHILD_ROWS, CtlFrameListProc);
-        const u32 first = dropped ? book.FindPageOfItem(dropped.U32()) : 0;
-        u32 shown = 1;
-        for (u32 page = first; book.HasPage(page); ++page)
-            if (book.Entry(page).itemModel == book.Entry(first).itemModel)
-                CtlFrameListAddItem(rows, 0, shown = page, BookTocRowProc, page);
-        BookPicture picture = BookGetPagePicture(shown);
-        picture.isGrey &= !dropped;
+        const u32 firstPage = dropped ? book.FindPageOfItem(dropped.U32()) : 0;
+        u32 shownPage = 1;
+        for (u32 page = firstPage; book.HasPage(page); ++page)
+            if (book.Entry(page).itemModel == book.Entry(firstPage).itemModel) {
+                CtlFrameListAddItem(rows, 0, page, BookTocRowProc, page);
+                shownPage = page;
+            }
+        BookImage image = BookGetPageImage(shownPage);
+        image.isGrey &= !dropped;
         HFrame slot = FrameCreate(frame, 0, CHILD_SLOT, SlotProc, dropped);
-        FrameSetRect(FrameCreate(slot, 0, 0, BookPictureProc, &picture), {6, 0}, ITEM_CELL_SIZE);
+        FrameSetRect(FrameCreate(slot, 0, 0, BookImageProc, &image), {6, 0}, ITEM_CELL_SIZE);
         FrameCreate(frame, SIZES, CHILD_TEXT, BookMarkupProc,
-                    dropped ? book.Texts(shown).extra : TextEncodeId(DROP_SOMETHING));
+                    dropped ? book.Texts(shownPage).extra : TextEncodeId(DROP_SOMETHING));
         if (dropped)
             FrameCreate(frame, SIZES, CHILD_NOTE, BookMarkupProc, TextEncodeId(CHOOSE));
     }
 
 private:
-    enum : u32 { CHILD_SLOT = CHILD_OWN, CHILD_TEXT, CHILD_NOTE, CHILD_ROWS };
+    enum : u32 { CHILD_SLOT = CHILD_DERIVED, CHILD_TEXT, CHILD_NOTE, CHILD_ROWS };
 
     void Arrange(UiPlacer& placer) override {
         ArrangeTitle(placer);
@@ -91,7 +93,7 @@ private:
 };
 intptr_t ChoicePageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CChoicePage>(msg, a, b); }
 
-// Create parameter: its page.
+// The page of the item that is in the book. Create parameter: the page.
 class CContentPage : public CBookPage {
 public:
     void OnCreate(FrameArg page) override {
@@ -109,7 +111,7 @@ public:
     }
 
 private:
-    enum : u32 { CHILD_TAKE_OUT = CHILD_OWN, CHILD_BODY };
+    enum : u32 { CHILD_TAKE_OUT = CHILD_DERIVED, CHILD_BODY };
 
     void Arrange(UiPlacer& placer) override {
         ArrangeTitle(placer);
@@ -121,7 +123,7 @@ private:
 };
 intptr_t ContentPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CContentPage>(msg, a, b); }
 
-// The page rolls up into the device when something is put in or taken out, and comes out again with the answer.
+// The page rolls up into the device when an item is put in or taken out, and unrolls again after the server's answer.
 class CBookModel : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -134,7 +136,8 @@ public:
         Send(CHILD_MODEL, CTL_3D_MODEL_SET_CAMERA, &camera);
         Send(CHILD_MODEL, CTL_3D_MODEL_SET_LIGHT, &light);
         Send(CHILD_MODEL, CTL_3D_MODEL_LOAD, BOOK_FILE_MODEL);
-        FrameSetPriority(FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB), 2);     // above the page
+        // The tab is above the page.
+        FrameSetPriority(FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB), 2);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, 0.5f);
         RegisterMessages({FRAME_MSG_TICK});
@@ -149,9 +152,9 @@ public:
         if (m_unrolled.current == m_unrolled.target)
             return;
         m_unrolled.Step(tick.smoothed);
-        // A request that the server refuses changes nothing: then the page comes back once it is all rolled up.
-        const bool isAnswered = BookStateGet().filledPages != m_filledBefore;
-        if (m_unrolled.target == 0 && m_unrolled.current < (isAnswered ? rolledUp : rolledUp / 20)) {
+        // If the server refuses a request, nothing changes, and the page unrolls once it is completely rolled up.
+        const bool hasChanged = BookStateGet().filledPages != m_previousFilledPages;
+        if (m_unrolled.target == 0 && m_unrolled.current < (hasChanged ? rolledUp : rolledUp / 20)) {
             m_unrolled = {1, rolledUp, 1};
             ShowPage();
         }
@@ -170,21 +173,33 @@ public:
             ShowPage();
         return 0;
     }
-    void PutIn(FrameArg page) { RollUp(); BookStateGet().PutIn(page.U32()); }
-    void TakeOut(FrameArg page) { RollUp(); BookStateGet().TakeOut(page.U32()); }
-    intptr_t ForgetItem(FrameArg = {}, FrameArg = {}) { return m_dropped = 0, Refresh(); }
-    intptr_t OnItemLost(FrameArg a, FrameArg) { return a.Ref<const ItemMsg>().item == m_dropped ? ForgetItem() : 0; }
+    void PutIn(FrameArg page) {
+        RollUp();
+        BookStateGet().PutIn(page.U32());
+    }
+    void TakeOut(FrameArg page) {
+        RollUp();
+        BookStateGet().TakeOut(page.U32());
+    }
+    intptr_t ClearItem(FrameArg = {}, FrameArg = {}) {
+        m_droppedItem = 0;
+        return Refresh();
+    }
+    intptr_t OnItemLost(FrameArg a, FrameArg) { return a.Ref<const ItemMsg>().item == m_droppedItem ? ClearItem() : 0; }
     void OnDragOver(FrameArg a) {
         const auto& drag = a.Ref<FrameDragMsg>();
-        if (drag.kind == GM_DRAG_ITEM && !BookStateGet().filledPages && ItemOf(drag) != m_dropped &&
-            BookStateGet().FindPageOfItem(ItemOf(drag)))
+        if (drag.kind == GM_DRAG_ITEM && !BookStateGet().filledPages && GetDraggedItem(drag) != m_droppedItem &&
+            BookStateGet().FindPageOfItem(GetDraggedItem(drag)))
             *drag.accept = GM_DROP_MOVE;
     }
-    intptr_t OnDrop(FrameArg a, FrameArg) { return m_dropped = ItemOf(a.Ref<FrameDragMsg>()), Refresh(); }
+    intptr_t OnDrop(FrameArg a, FrameArg) {
+        m_droppedItem = GetDraggedItem(a.Ref<FrameDragMsg>());
+        return Refresh();
+    }
     static constexpr UiMessage<CBookModel> MESSAGES[] = {
-        {BOOK_LAYOUT_OPEN, &CBookModel::ForgetItem},       {BOOK_LAYOUT_REFRESH, &CBookModel::Refresh},
+        {BOOK_LAYOUT_OPEN, &CBookModel::ClearItem},        {BOOK_LAYOUT_REFRESH, &CBookModel::Refresh},
         {BOOK_LAYOUT_GO_TO, &CBookModel::PutIn},           {BOOK_LAYOUT_PUT_IN, &CBookModel::PutIn},
-        {BOOK_LAYOUT_TAKE_OUT, &CBookModel::TakeOut},      {MODEL_FORGET_ITEM, &CBookModel::ForgetItem},
+        {BOOK_LAYOUT_TAKE_OUT, &CBookModel::TakeOut},      {MODEL_CLEAR_ITEM, &CBookModel::ClearItem},
         {UI_MSG_ITEM_LOST, &CBookModel::OnItemLost},       {FRAME_MSG_DRAG_OVER, &CBookModel::OnDragOver},
         {FRAME_MSG_DROP, &CBookModel::OnDrop},
     };
@@ -193,22 +208,25 @@ private:
     enum : u32 { CHILD_CLOSE, CHILD_MODEL, CHILD_PAGE };
     static constexpr FrameSize SIZE = {512, 490};
     static constexpr f32 BAND_LEFT = 128, PAGE_BOTTOM = 20;
-    static constexpr f32 PAGE_OUT = 0.75f;        // of the way; the band behind the page takes the rest
+    // While unrolling, the page appears first, up to this fraction. The band behind it follows.
+    static constexpr f32 PAGE_FRACTION = 0.75f;
 
-    static u32 ItemOf(const FrameDragMsg& drag) { return *static_cast<const u32*>(drag.payload); }
-    f32 BandWidth() const { return std::round(std::max(m_unrolled.current - PAGE_OUT, 0.f) / (1 - PAGE_OUT) * 128); }
+    static u32 GetDraggedItem(const FrameDragMsg& drag) { return *static_cast<const u32*>(drag.payload); }
+    f32 BandWidth() const {
+        return std::round(std::max(m_unrolled.current - PAGE_FRACTION, 0.f) / (1 - PAGE_FRACTION) * 128);
+    }
 
     void ShowPage() {
-        const u32 page = u32(std::bit_width(BookStateGet().filledPages));         // the last that is filled
-        HFrame old = Child(CHILD_PAGE);
-        BookCreateHolder(frame, CHILD_PAGE, page ? ContentPageProc : ChoicePageProc, page ? page : m_dropped);
-        FrameDestroy(old);
+        const u32 page = u32(std::bit_width(BookStateGet().filledPages));         // the last filled page, or 0
+        HFrame oldPage = Child(CHILD_PAGE);
+        BookCreateHolder(frame, CHILD_PAGE, page ? ContentPageProc : ChoicePageProc, page ? page : m_droppedItem);
+        FrameDestroy(oldPage);
         PlacePage();
     }
 
     void PlacePage() {
         const f32 left = BAND_LEFT + BandWidth();
-        const f32 width = std::round(std::min(m_unrolled.current / PAGE_OUT, 1.f) * BOOK_PAGE_SIZE.width);
+        const f32 width = std::round(std::min(m_unrolled.current / PAGE_FRACTION, 1.f) * BOOK_PAGE_SIZE.width);
         FrameSetRect(Child(CHILD_PAGE), {left, PAGE_BOTTOM}, {width, BOOK_PAGE_SIZE.height});
         FrameSetContentOffset(Child(CHILD_PAGE), {width - BOOK_PAGE_SIZE.width, 0});
         FrameSetRect(Child(CHILD_CLOSE), {left + width - 11, 400}, BOOK_TAB_SIZE);
@@ -220,13 +238,13 @@ private:
         Send(CHILD_MODEL, CTL_3D_MODEL_PLAY, &working);
         Enable(CHILD_PAGE, false);
         m_unrolled.target = 0;
-        m_filledBefore = BookStateGet().filledPages;
-        m_dropped = 0;
+        m_previousFilledPages = BookStateGet().filledPages;
+        m_droppedItem = 0;
     }
 
-    SmoothedValue<f32> m_unrolled = {1, 1, 1};
-    u32 m_dropped = 0;
-    u32 m_filledBefore = 0;
+    SmoothedValue<f32> m_unrolled = {1, 1, 1};    // 0: rolled up
+    u32 m_droppedItem = 0;
+    u32 m_previousFilledPages = 0;
 };
 
 }  // namespace

@@ -8,28 +8,31 @@
 namespace {
 
 constexpr FrameRect LEFT_INSETS = {20, 12, 8, 24}, RIGHT_INSETS = {8, 20, 20, 24};
-constexpr f32 FOOT = 32;                          // that texts keep free for the corner
-constexpr u32 AT_FOOT = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
+constexpr f32 CORNER_HEIGHT = 32;                 // kept free below texts for the bent corner
+constexpr u32 AT_BOTTOM = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
 
-void TellLayout(u32 message, u32 page) { FrameSendMessage(BookStateGet().layout, message, page); }
+void SendToLayout(u32 message, u32 page) { FrameSendMessage(BookStateGet().layout, message, page); }
 
-// An icon, the title, dots and the page's number.
+// A line of the table of contents: an icon, the title, dots and the page's number.
 class CTocRow : public CUiPage {
 public:
     void OnCreate(FrameArg page) override {
-        constexpr GrColor ink = 0xFF054B50, lit = 0xFF09828B;
+        constexpr GrColor ink = 0xFF054B50, hoverInk = 0xFF09828B;
         const BookState& book = BookStateGet();
-        const bool isModel = book.kind.layout == BOOK_MODEL;
+        const bool isModel = book.record.layout == BOOK_MODEL;
         m_page = page.U32();
         UiIgnoreMouse(frame);
         const bool canPutIn = !book.IsFilled(m_page) && book.FindItemOfPage(m_page);
-        const BookIcon icon = book.IsFilled(m_page) ? BOOK_ICON_FILLED : !canPutIn ? BOOK_ICON_NONE
-                            : isModel ? BOOK_ICON_MODEL_PUT_IN : BOOK_ICON_PUT_IN;
+        BookIcon icon = BOOK_ICON_NONE;
+        if (book.IsFilled(m_page))
+            icon = BOOK_ICON_FILLED;
+        else if (canPutIn)
+            icon = isModel ? BOOK_ICON_MODEL_PUT_IN : BOOK_ICON_PUT_IN;
         FrameEnable(FrameCreate(frame, 0, CHILD_ICON, BookIconButtonProc, icon), canPutIn);
         if (const char16_t* title = book.Title(m_page)) {
             FrameSetFont(FrameCreate(frame, SIZES, CHILD_TITLE, CtlTextBtnProc, title), BOOK_FONT_BODY);
             Send(CHILD_TITLE, CTL_TEXT_BTN_SET_COLOR, &ink);
-            Send(CHILD_TITLE, CTL_TEXT_BTN_SET_HOVER_COLOR, &lit);
+            Send(CHILD_TITLE, CTL_TEXT_BTN_SET_HOVER_COLOR, &hoverInk);
         }
         if (isModel)
             return;
@@ -43,30 +46,30 @@ public:
     void OnGetInsets(FrameRect& insets) override { insets = {0, 4, 0, 4}; }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_BTN_NOTIFY_CLICK && (notify.childId == CHILD_ICON || notify.childId == CHILD_TITLE))
-            TellLayout(notify.childId == CHILD_ICON ? BOOK_LAYOUT_PUT_IN : BOOK_LAYOUT_GO_TO, m_page);
+            SendToLayout(notify.childId == CHILD_ICON ? BOOK_LAYOUT_PUT_IN : BOOK_LAYOUT_GO_TO, m_page);
     }
 
 private:
     enum : u32 { CHILD_ICON, CHILD_TITLE, CHILD_DOTS, CHILD_NUMBER };
 
     void Arrange(UiPlacer& placer) override {
-        const f32 line = FontHeight();
+        const f32 lineHeight = FontHeight();
         placer.Place(Child(CHILD_ICON), UiPlacer::ROW);
         placer.AddGap(MARGINS_LEFT, 2);
         placer.Place(Child(CHILD_NUMBER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
-        placer.AddGap(MARGINS_RIGHT, line / 2);
-        placer.Place(Child(CHILD_TITLE), UiPlacer::ROW, {MARGINS_HEIGHT_MAX, 0, 2 * line});
+        placer.AddGap(MARGINS_RIGHT, lineHeight / 2);
+        placer.Place(Child(CHILD_TITLE), UiPlacer::ROW, {MARGINS_HEIGHT_MAX, 0, 2 * lineHeight});
         if (placer.isMeasuring || !Child(CHILD_DOTS))
             return;
-        FrameShow(Child(CHILD_DOTS), placer.remaining.Width() > 2 * line);
-        placer.AddGap(MARGINS_LEFT, line / 2);
+        FrameShow(Child(CHILD_DOTS), placer.remaining.Width() > 2 * lineHeight);
+        placer.AddGap(MARGINS_LEFT, lineHeight / 2);
         placer.Place(Child(CHILD_DOTS), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
     }
 
     u32 m_page = 0;
 };
 
-// Nine pages on each side. A side that has none of them is the cover.
+// One side of the table of contents, with nine pages. If there are none for this side, it shows the cover.
 template <bool IsRight>
 class CTocPage : public CBookPage {
 public:
@@ -75,15 +78,15 @@ public:
         SetUp(IsRight ? BOOK_FILE_RIGHT_PAGE : BOOK_FILE_LEFT_PAGE, IsRight ? RIGHT_INSETS : LEFT_INSETS,
               BOOK_FONT_TITLE);
         SetTitle(book.Name());
-        if (book.HasPage(FIRST)) {
+        if (book.HasPage(FIRST_PAGE)) {
             BookCreateView(frame, CHILD_ROWS, CtlFrameListProc);
             Refresh();
             return;
         }
-        SetImage(CHILD_COVER, {.file = book.kind.coverFile, .isLarge = true});
-        if (book.kind.description != TextIdNone)
+        SetImage(CHILD_COVER, {.file = book.record.coverFile, .isLarge = true});
+        if (book.record.description != TextIdNone)
             FrameSetFont(
-                AddText(CHILD_DESCRIPTION, TextEncodeId(book.kind.description), CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE),
+                AddText(CHILD_DESCRIPTION, TextEncodeId(book.record.description), CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE),
                 BOOK_FONT_HEADING);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -96,20 +99,20 @@ public:
         if (!Child(CHILD_ROWS))
             return;
         Send(CHILD_ROWS, CTL_FRAME_LIST_CLEAR);
-        for (u32 page = FIRST; page < FIRST + ROWS && BookStateGet().HasPage(page); ++page)
+        for (u32 page = FIRST_PAGE; page < FIRST_PAGE + ROW_COUNT && BookStateGet().HasPage(page); ++page)
             CtlFrameListAddItem(Child(CHILD_ROWS), 0, page, BookTocRowProc, page);
     }
     static constexpr UiMessage<CTocPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CTocPage::Refresh}};
 
 private:
-    enum : u32 { CHILD_ROWS = CHILD_OWN, CHILD_COVER, CHILD_DESCRIPTION };
-    static constexpr u32 ROWS = 9, FIRST = IsRight ? 1 + ROWS : 1;
+    enum : u32 { CHILD_ROWS = CHILD_DERIVED, CHILD_COVER, CHILD_DESCRIPTION };
+    static constexpr u32 ROW_COUNT = 9, FIRST_PAGE = IsRight ? 1 + ROW_COUNT : 1;
 
     void Arrange(UiPlacer& placer) override {
         ArrangeTitle(placer);
         placer.Place(Child(CHILD_COVER), UiPlacer::STACK_CENTRED);
         placer.Place(Child(CHILD_DESCRIPTION), UI_LAYOUT_FILL);
-        placer.AddGap(MARGINS_BOTTOM, FOOT);
+        placer.AddGap(MARGINS_BOTTOM, CORNER_HEIGHT);
         placer.Place(Child(CHILD_ROWS), UI_LAYOUT_FILL);
     }
 };
@@ -122,7 +125,7 @@ public:
         SetUp(BOOK_FILE_LEFT_PAGE, LEFT_INSETS, BOOK_FONT_HEADING);
         SetTitle(BookStateGet().Name());
         AddButton(CHILD_TAKE_OUT, TAKE_OUT, SIZES);
-        if (BookStateGet().kind.flags & BOOK_HAS_MISSION)
+        if (BookStateGet().record.flags & BOOK_HAS_MISSION)
             FrameEnable(AddButton(CHILD_MISSION, BEGIN_MISSION, SIZES), MsCliGetInstanceType() == MS_OUTPOST);
         Refresh();
     }
@@ -132,7 +135,7 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_TAKE_OUT && notify.code == CTL_BTN_NOTIFY_CLICK)
-            TellLayout(BOOK_LAYOUT_TAKE_OUT, m_page);
+            SendToLayout(BOOK_LAYOUT_TAKE_OUT, m_page);
         else if (notify.childId == CHILD_MISSION && notify.code == CTL_BTN_NOTIFY_CLICK)
             ItCliBookAction(BookStateGet().item);
     }
@@ -140,22 +143,22 @@ public:
     void Refresh() {
         const bool isFilled = BookStateGet().IsFilled(m_page);
         const BookPage entry = BookStateGet().Entry(m_page);
-        BookPicture picture = isFilled ? BookGetPagePicture(m_page) : BookPicture{0};
-        picture.isLarge = !(entry.flags & BOOK_IMAGE_SMALL);
-        SetImage(CHILD_PICTURE, picture);
-        SetPaper(picture.file ? BOOK_FILE_LEFT_IMAGE_PAGE : BOOK_FILE_LEFT_PAGE);
-        ShowIf(CHILD_TAKE_OUT, isFilled && entry.flags & BOOK_ITEM_TAKES_BACK);
+        BookImage image = isFilled ? BookGetPageImage(m_page) : BookImage{0};
+        image.isLarge = !(entry.flags & BOOK_IMAGE_SMALL);
+        SetImage(CHILD_IMAGE, image);
+        SetPaper(image.file ? BOOK_FILE_LEFT_IMAGE_PAGE : BOOK_FILE_LEFT_PAGE);
+        ShowChild(CHILD_TAKE_OUT, isFilled && entry.flags & BOOK_ITEM_TAKES_BACK);
     }
     static constexpr UiMessage<CLeftPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CLeftPage::Refresh}};
 
 private:
-    enum : u32 { CHILD_TAKE_OUT = CHILD_OWN, CHILD_MISSION, CHILD_PICTURE };
+    enum : u32 { CHILD_TAKE_OUT = CHILD_DERIVED, CHILD_MISSION, CHILD_IMAGE };
 
     void Arrange(UiPlacer& placer) override {
         ArrangeTitle(placer);
         for (u32 button : {CHILD_MISSION, CHILD_TAKE_OUT})
-            placer.Place(Child(button), AT_FOOT, {MARGINS_WIDTH_MIN, 100});
-        placer.Place(Child(CHILD_PICTURE), MARGINS_CENTRE);
+            placer.Place(Child(button), AT_BOTTOM, {MARGINS_WIDTH_MIN, 100});
+        placer.Place(Child(CHILD_IMAGE), MARGINS_CENTRE);
     }
 
     u32 m_page = 0;
@@ -178,14 +181,14 @@ public:
         CBookPage::OnContentBuilt(content);
         if (BookStateGet().HasPage(m_page + 1))
             BookDrawCorner(frame, content, false);
-        const f32 left = (content.width - SIGN.width) / 2, top = content.height - SIGN_TOP;
+        const f32 left = (content.width - MISSING_ICON_SIZE.width) / 2, top = content.height - MISSING_ICON_TOP;
         if (UiIsBuilding(content, 1) && FrameIsShown(Child(CHILD_MISSING)))
-            BookDraw(frame, {left, top - SIGN.height, left + SIGN.width, top}, BOOK_FILE_MISSING_PAGE, {128, 128}, SIGN,
-                     1);
+            BookDraw(frame, {left, top - MISSING_ICON_SIZE.height, left + MISSING_ICON_SIZE.width, top},
+                     BOOK_FILE_MISSING_PAGE, {128, 128}, MISSING_ICON_SIZE, 1);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_PUT_IN && notify.code == CTL_BTN_NOTIFY_CLICK)
-            TellLayout(BOOK_LAYOUT_PUT_IN, m_page);
+            SendToLayout(BOOK_LAYOUT_PUT_IN, m_page);
     }
 
     void Refresh() {
@@ -193,37 +196,37 @@ public:
         const bool isFilled = book.IsFilled(m_page);
         const char16_t* body = isFilled ? book.Texts(m_page).body : nullptr;
         SetTitle(isFilled ? book.Title(m_page) : nullptr);
-        ShowIf(CHILD_BODY, body);
+        ShowChild(CHILD_BODY, body);
         if (body)
             CtlTextMlSetText(Child(CHILD_BODY), body);
-        ShowIf(CHILD_MISSING, !isFilled);
+        ShowChild(CHILD_MISSING, !isFilled);
         for (u32 id : {CHILD_PUT_IN, CHILD_CARRIED})
-            ShowIf(id, !isFilled && book.FindItemOfPage(m_page));
+            ShowChild(id, !isFilled && book.FindItemOfPage(m_page));
         FrameInvalidate(frame);
     }
     static constexpr UiMessage<CRightPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CRightPage::Refresh}};
 
 private:
-    enum : u32 { CHILD_BODY = CHILD_OWN, CHILD_PUT_IN, CHILD_CARRIED, CHILD_MISSING, CHILD_NUMBER };
-    static constexpr FrameSize SIGN = {101, 103};
-    static constexpr f32 SIGN_TOP = 100, GAP = 20;
+    enum : u32 { CHILD_BODY = CHILD_DERIVED, CHILD_PUT_IN, CHILD_CARRIED, CHILD_MISSING, CHILD_NUMBER };
+    static constexpr FrameSize MISSING_ICON_SIZE = {101, 103};
+    static constexpr f32 MISSING_ICON_TOP = 100, GAP = 20;
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_NUMBER), MARGINS_BOTTOM | MARGINS_CENTRE);
         if (!FrameIsShown(Child(CHILD_MISSING))) {
             ArrangeTitle(placer);
-            placer.AddGap(MARGINS_BOTTOM, FOOT);
+            placer.AddGap(MARGINS_BOTTOM, CORNER_HEIGHT);
             placer.Place(Child(CHILD_BODY), UI_LAYOUT_FILL);
             return;
         }
-        placer.AddGap(MARGINS_TOP, SIGN_TOP + SIGN.height + GAP);
+        placer.AddGap(MARGINS_TOP, MISSING_ICON_TOP + MISSING_ICON_SIZE.height + GAP);
         placer.Place(Child(CHILD_MISSING), UiPlacer::STACK_CENTRED);
         placer.AddGap(MARGINS_TOP, GAP);
-        constexpr f32 icon = 32;
-        const FrameSize text = FrameGetDesiredSize(Child(CHILD_CARRIED),
-                                                   {placer.remaining.Width() - icon, placer.remaining.Height()});
-        placer.remaining.bottom = placer.remaining.top - std::max(text.height, icon);
-        placer.AddGap(MARGINS_LEFT, (placer.remaining.Width() - text.width - icon) / 2);
+        constexpr f32 iconSide = 32;
+        const FrameSize textSize =
+            FrameGetDesiredSize(Child(CHILD_CARRIED), {placer.remaining.Width() - iconSide, placer.remaining.Height()});
+        placer.remaining.bottom = placer.remaining.top - std::max(textSize.height, iconSide);
+        placer.AddGap(MARGINS_LEFT, (placer.remaining.Width() - textSize.width - iconSide) / 2);
         placer.Place(Child(CHILD_PUT_IN), UiPlacer::ROW);
         placer.AddGap(MARGINS_LEFT, 8);
         placer.Place(Child(CHILD_CARRIED), UiPlacer::ROW);
@@ -235,13 +238,15 @@ private:
 template <typename T>
 intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<T>(msg, a, b); }
 
-template <typename Contents, typename Page>
-intptr_t HalfProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+// One side of a spread, which is a part of the table of contents for page 0.
+template <typename TocPage, typename Page>
+intptr_t SideProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE)
-        return UiCtlAnswerBase(msg, a, a.Ref<FrameProcQuery>().param ? PageProc<Page> : PageProc<Contents>), 0;
+        return UiCtlAnswerBase(msg, a, a.Ref<FrameProcQuery>().param ? PageProc<Page> : PageProc<TocPage>), 0;
     return FrameDefaultProc(msg, a, b);
 }
 
+// Passes messages on to the page in the frame.
 intptr_t HolderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return msg.message >= FRAME_MSG_USER ? FrameSendMessage(FrameGetChild(msg.frame, 0), msg.message, a, b) : 0;
 }
@@ -268,8 +273,8 @@ void CBookPage::OnContentBuilt(const FrameContentMsg& content) {
 
 void CBookPage::SetTitle(const char16_t* coded) {
     CtlTextSetText(Child(CHILD_TITLE), coded);
-    ShowIf(CHILD_TITLE, coded);
-    ShowIf(CHILD_DIVIDER, coded);
+    ShowChild(CHILD_TITLE, coded);
+    ShowChild(CHILD_DIVIDER, coded);
 }
 
 void CBookPage::ArrangeTitle(UiPlacer& placer) {
@@ -278,20 +283,20 @@ void CBookPage::ArrangeTitle(UiPlacer& placer) {
     placer.AddGap(MARGINS_TOP, HalfLine());
 }
 
-void CBookPage::ShowIf(u32 id, bool isShown) {
+void CBookPage::ShowChild(u32 id, bool isShown) {
     FrameShow(Child(id), isShown);
     FrameInvalidateLayout(frame);
 }
 
-void CBookPage::SetImage(u32 id, const BookPicture& picture) {
-    HFrame old = Child(id);                       // keeps the texture loaded until the new one has it
-    if (picture.file)
-        FrameCreate(frame, 0, id, BookPictureProc, &picture);
-    FrameDestroy(old);
+void CBookPage::SetImage(u32 id, const BookImage& image) {
+    HFrame oldImage = Child(id);                  // destroyed last, so that its texture stays loaded for the new one
+    if (image.file)
+        FrameCreate(frame, 0, id, BookImageProc, &image);
+    FrameDestroy(oldImage);
     FrameInvalidateLayout(frame);
 }
 
-BookPicture BookGetPagePicture(u32 page) {
+BookImage BookGetPageImage(u32 page) {
     const BookPage entry = BookStateGet().Entry(page);
     return {entry.imageFile, bool(entry.flags & BOOK_IMAGE_OF_MODEL), false, !BookStateGet().IsFilled(page)};
 }
@@ -305,9 +310,9 @@ HFrame BookCreateHolder(HFrame parent, u32 childId, FrameProc page, FrameArg par
 }
 
 intptr_t BookLeftPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return HalfProc<CTocPage<false>, CLeftPage>(msg, a, b);
+    return SideProc<CTocPage<false>, CLeftPage>(msg, a, b);
 }
 intptr_t BookRightPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return HalfProc<CTocPage<true>, CRightPage>(msg, a, b);
+    return SideProc<CTocPage<true>, CRightPage>(msg, a, b);
 }
 intptr_t BookTocRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTocRow>(msg, a, b); }

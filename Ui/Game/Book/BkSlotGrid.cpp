@@ -6,13 +6,13 @@
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/UiSkin.h"
 
-// A case with a slot for each page, into which items are dropped and out of which they are dragged.
+// A case with a slot for each page. Items can be dropped into the slots and dragged out of them.
 
 namespace {
 
-constexpr f32 SLOT = 64, CASE = 256;
+constexpr f32 SLOT_SIDE = 64, CASE_SIDE = 256;
 
-// Its child id is its page.
+// A slot, whose child id is its page.
 class CSlot : public CUiPage {
 public:
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -25,22 +25,25 @@ public:
         const BookState& book = BookStateGet();
         if (!m_drag.Move(move) || !book.IsFilled(Page()) || !(book.Entry(Page()).flags & BOOK_ITEM_TAKES_BACK))
             return;
-        const BookPicture picture = BookGetPagePicture(Page());
+        const BookImage image = BookGetPageImage(Page());
         const BookPageDrag payload = {book.item, Page() - 1};
-        FrameAttachToCursor(0, BookPictureProc, &picture, {SLOT, SLOT}, {SLOT / 2, SLOT / 2});
+        FrameAttachToCursor(0, BookImageProc, &image, {SLOT_SIDE, SLOT_SIDE}, {SLOT_SIDE / 2, SLOT_SIDE / 2});
         FrameDragBegin(frame, EvtButtonLeft, 0, GM_DRAG_BOOK_PAGE, &payload, sizeof payload);
     }
 
     void Refresh() {
         const BookState& book = BookStateGet();
-        const BookPicture picture = BookGetPagePicture(Page());
-        HFrame old = Child(0);
-        FrameCreate(frame, FRAME_STYLE_FILL, 0, BookPictureProc, &picture);
-        FrameDestroy(old);
-        const u32 carried = book.FindItemOfPage(Page());
-        if (const char16_t* tip = book.IsFilled(Page()) ? book.Title(Page())
-                                  : carried             ? ItCliGetItemNameEx(carried, 0).name
-                                                        : nullptr)
+        const BookImage image = BookGetPageImage(Page());
+        HFrame oldImage = Child(0);
+        FrameCreate(frame, FRAME_STYLE_FILL, 0, BookImageProc, &image);
+        FrameDestroy(oldImage);
+        const u32 carriedItem = book.FindItemOfPage(Page());
+        const char16_t* tip = nullptr;
+        if (book.IsFilled(Page()))
+            tip = book.Title(Page());
+        else if (carriedItem)
+            tip = ItCliGetItemNameEx(carriedItem, 0).name;
+        if (tip)
             UiTipSetText(frame, tip);
         else
             FrameClearTooltip(frame);
@@ -60,24 +63,26 @@ intptr_t SlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlIns
 class CSlotGrid : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 columns = 3;
-        const u32 slots = BookStateGet().PageCount() - 1, rows = (slots + columns - 1) / columns;
-        const Vec2 first = {(CASE - columns * SLOT) / 2, (CASE + f32(rows) * SLOT) / 2 - SLOT};
-        for (u32 i = 0; i < slots; ++i)
+        constexpr u32 columnCount = 3;
+        const u32 slotCount = BookStateGet().PageCount() - 1, rowCount = (slotCount + columnCount - 1) / columnCount;
+        const Vec2 firstPosition = {(CASE_SIDE - columnCount * SLOT_SIDE) / 2,
+                                    (CASE_SIDE + f32(rowCount) * SLOT_SIDE) / 2 - SLOT_SIDE};
+        for (u32 i = 0; i < slotCount; ++i)
             FrameSetRect(FrameCreate(frame, 0, i + 1, SlotProc),
-                         first + Vec2{f32(i % columns), -f32(i / columns)} * SLOT, {SLOT, SLOT});
+                         firstPosition + Vec2{f32(i % columnCount), -f32(i / columnCount)} * SLOT_SIDE,
+                         {SLOT_SIDE, SLOT_SIDE});
         FrameAddProc(frame, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_TITLE);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
     }
-    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {CASE, CASE}; }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {CASE_SIDE, CASE_SIDE}; }
     void OnQueryClose(u32& refuse) override {
-        refuse = true;                            // the whole window goes instead
+        refuse = true;                            // the parent closes the whole window instead
         FrameNotifyParent(frame, BOOK_LAYOUT_NOTIFY_CLOSE);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 4;
         if (UiIsBuilding(content, layer))
-            FrameAddImageQuad(frame, content.client, m_ground.get(), {1, 0.5f}, {}, layer);
+            FrameAddImageQuad(frame, content.client, m_background.get(), {1, 0.5f}, {}, layer);
     }
 
     void Refresh() {
@@ -86,19 +91,19 @@ public:
             Send(page, BOOK_PAGE_REFRESH);
     }
     void OnDragOver(FrameArg a) {
-        const u32 page = PageOf(a.Ref<FrameDragMsg>());
+        const u32 page = FindPageOfDrag(a.Ref<FrameDragMsg>());
         *a.Ref<FrameDragMsg>().accept = page && !BookStateGet().IsFilled(page) ? GM_DROP_MOVE : GM_DROP_REFUSE;
     }
-    void OnDrop(FrameArg a) { BookStateGet().PutIn(PageOf(a.Ref<FrameDragMsg>())); }
+    void OnDrop(FrameArg a) { BookStateGet().PutIn(FindPageOfDrag(a.Ref<FrameDragMsg>())); }
     static constexpr UiMessage<CSlotGrid> MESSAGES[] = {
         {BOOK_LAYOUT_OPEN, &CSlotGrid::Refresh}, {BOOK_LAYOUT_REFRESH, &CSlotGrid::Refresh},
         {FRAME_MSG_DRAG_OVER, &CSlotGrid::OnDragOver}, {FRAME_MSG_DROP, &CSlotGrid::OnDrop}};
 
 private:
-    static u32 PageOf(const FrameDragMsg& drag) {
+    static u32 FindPageOfDrag(const FrameDragMsg& drag) {
         return drag.kind == GM_DRAG_ITEM ? BookStateGet().FindPageOfItem(*static_cast<const u32*>(drag.payload)) : 0;
     }
-    const UiMaterial m_ground = UiMaterialFromFile(BOOK_FILE_GRID);
+    const UiMaterial m_background = UiMaterialFromFile(BOOK_FILE_GRID);
 };
 
 }  // namespace

@@ -9,14 +9,15 @@ namespace {
 
 constexpr f32 WIDTH = BookTurn::SIZE.width, HEIGHT = BookTurn::SIZE.height, HALF = WIDTH / 2;
 
-// What a spread covers of the book. Narrower than the book, its pages hide their inner sides in the fold.
+// The part of the book's width that a spread covers. If that isn't the whole width, the fold hides the pages' inner
+// sides.
 struct SheetSpan {
     f32 left = 0, right = WIDTH;
-    bool isForwards = false;                      // turned that way
+    bool isForwards = false;                      // the sheet is being turned forwards
 };
 constexpr u32 SHEET_SET_SPAN = 64;                // a: SheetSpan
 
-// The shadows at both sides of the fold, which is the frame's middle. Forwards they are mirrored.
+// The shadows at both sides of the fold, in the middle of the frame. They are mirrored while pages turn forwards.
 constexpr u32 SHADOW_SET_FORWARDS = 64;           // a: bool
 class CFoldShadow : public CUiPage {
 public:
@@ -26,10 +27,10 @@ public:
             return;
         const FrameRect left = {0, 0, content.width / 2, content.height},
                         right = {content.width / 2, 0, content.width, content.height};
-        const FrameSize extent = {m_isForwards ? -1.f : 1.f, 1};
-        const Vec2 origin = {m_isForwards ? 1.f : 0.f, 0};
-        FrameAddImageQuad(frame, m_isForwards ? left : right, m_foldAtLeft.get(), extent, origin, 0);
-        FrameAddImageQuad(frame, m_isForwards ? right : left, m_foldAtRight.get(), extent, origin, 0);
+        const FrameSize uvSize = {m_isForwards ? -1.f : 1.f, 1};
+        const Vec2 uvOrigin = {m_isForwards ? 1.f : 0.f, 0};
+        FrameAddImageQuad(frame, m_isForwards ? left : right, m_foldAtLeft.get(), uvSize, uvOrigin, 0);
+        FrameAddImageQuad(frame, m_isForwards ? right : left, m_foldAtRight.get(), uvSize, uvOrigin, 0);
     }
     void SetForwards(FrameArg a) {
         if (std::exchange(m_isForwards, bool(a)) != bool(a))
@@ -44,7 +45,7 @@ private:
 };
 intptr_t FoldShadowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CFoldShadow>(msg, a, b); }
 
-// Two facing pages. Create parameter: their number.
+// Two facing pages. Create parameter: their page number.
 class CSheet : public CUiPage {
 public:
     void OnCreate(FrameArg page) override {
@@ -55,19 +56,19 @@ public:
     }
 
     void SetSpan(FrameArg a) {
-        constexpr f32 thinnest = 8, widestShadow = 128, shadowFade = 64, shadowMargin = 20;
+        constexpr f32 minWidth = 8, maxShadowWidth = 128, shadowFade = 64, shadowMargin = 20;
         const auto [left, right, isForwards] = a.Ref<const SheetSpan>();
-        const f32 fold = std::round((left + right) / 2), width = std::round((right - left) / 2);
-        const f32 shadow = std::min(width, widestShadow);
+        const f32 fold = std::round((left + right) / 2), pageWidth = std::round((right - left) / 2);
+        const f32 shadowWidth = std::min(pageWidth, maxShadowWidth);
         for (u32 id : {CHILD_LEFT, CHILD_RIGHT, CHILD_SHADOW})
-            FrameShow(Child(id), width > thinnest);
-        FrameSetRect(Child(CHILD_LEFT), {fold - width, 0}, {width, HEIGHT});
-        FrameSetRect(Child(CHILD_RIGHT), {fold, 0}, {width, HEIGHT});
-        FrameSetContentOffset(Child(CHILD_RIGHT), {width - HALF, 0});
-        FrameSetRect(Child(CHILD_SHADOW), {fold - shadow, 0}, {2 * shadow, HEIGHT});
+            FrameShow(Child(id), pageWidth > minWidth);
+        FrameSetRect(Child(CHILD_LEFT), {fold - pageWidth, 0}, {pageWidth, HEIGHT});
+        FrameSetRect(Child(CHILD_RIGHT), {fold, 0}, {pageWidth, HEIGHT});
+        FrameSetContentOffset(Child(CHILD_RIGHT), {pageWidth - HALF, 0});
+        FrameSetRect(Child(CHILD_SHADOW), {fold - shadowWidth, 0}, {2 * shadowWidth, HEIGHT});
         Send(CHILD_SHADOW, SHADOW_SET_FORWARDS, isForwards);
         FrameSetAlpha(Child(CHILD_SHADOW),
-                      std::clamp((2 * std::min(width, HALF - width) - shadowMargin) / shadowFade, 0.f, 1.f));
+                      std::clamp((2 * std::min(pageWidth, HALF - pageWidth) - shadowMargin) / shadowFade, 0.f, 1.f));
     }
     intptr_t Refresh(FrameArg, FrameArg) {
         Send(CHILD_LEFT, BOOK_PAGE_REFRESH);
@@ -84,16 +85,16 @@ intptr_t SheetProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlIn
 class CSpread : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 hand = 134684;              // a pointer image
-        constexpr f32 tabHeight = 380, tuckedIn = 6;
+        constexpr u32 handCursor = 134684;
+        constexpr f32 tabBottom = 380, overlap = 6;
         for (const auto& [id, file, left] :
-             {std::tuple(CHILD_CLOSE, BOOK_FILE_CLOSE_TAB, WIDTH - tuckedIn),
-              {CHILD_CONTENTS, BOOK_FILE_CONTENTS_TAB, tuckedIn - BOOK_TAB_SIZE.width}}) {
+             {std::tuple(CHILD_CLOSE, BOOK_FILE_CLOSE_TAB, WIDTH - overlap),
+              {CHILD_CONTENTS, BOOK_FILE_CONTENTS_TAB, overlap - BOOK_TAB_SIZE.width}}) {
             const HFrame tab = FrameCreate(frame, 0, id, BookTabButtonProc, file);
-            FrameSetRect(tab, {left, tabHeight}, BOOK_TAB_SIZE);
+            FrameSetRect(tab, {left, tabBottom}, BOOK_TAB_SIZE);
             FrameSetPriority(tab, 1);             // above the sheets
         }
-        FrameSetCursorByName(frame, FileIdToName(hand), {7, 14});
+        FrameSetCursorByName(frame, FileIdToName(handCursor), {7, 14});
         RegisterMessages({FRAME_MSG_TICK});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = BookTurn::SIZE; }
@@ -115,13 +116,13 @@ public:
     }
 
     void Open() {
-        for (u32 page : std::exchange(m_sheets, {}))
+        for (u32 page : std::exchange(m_sheetPages, {}))
             Close(CHILD_SHEET + page);
         m_turn.Open(BookStateGet().PageCount());
         UpdateSheets();
     }
     void Refresh() {
-        for (u32 page : m_sheets)
+        for (u32 page : m_sheetPages)
             Send(CHILD_SHEET + page, BOOK_PAGE_REFRESH);
     }
     void GoTo(FrameArg page) { m_turn.TurnTo(page.U32()); }
@@ -134,30 +135,31 @@ public:
     };
 
 private:
-    enum : u32 { CHILD_CLOSE, CHILD_CONTENTS, CHILD_SHEET };      // the last + its page
+    enum : u32 { CHILD_CLOSE, CHILD_CONTENTS, CHILD_SHEET };      // the last one + page
 
     void UpdateSheets() {
-        std::vector<u32> sheets = {m_turn.Page()};
+        std::vector<u32> pages = {m_turn.Page()};
         if (m_turn.Coming())
-            sheets.push_back(*m_turn.Coming());
-        else if (sheets == m_sheets)
+            pages.push_back(*m_turn.Coming());
+        else if (pages == m_sheetPages)
             return;
-        for (u32 page : sheets) {
+        for (u32 page : pages) {
             if (!Child(CHILD_SHEET + page))
                 FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SHEET + page, SheetProc, page);
             const bool isFlat = page == m_turn.Page();
-            const SheetSpan span = isFlat ? SheetSpan{} : m_turn.IsForwards() ? SheetSpan{m_turn.Edge(), WIDTH, true}
-                                                                              : SheetSpan{0, m_turn.Edge()};
+            SheetSpan span;                       // the whole book
+            if (!isFlat)
+                span = m_turn.IsForwards() ? SheetSpan{m_turn.Edge(), WIDTH, true} : SheetSpan{0, m_turn.Edge()};
             FrameSetPriority(Child(CHILD_SHEET + page), isFlat ? -1 : 0);
             Send(CHILD_SHEET + page, SHEET_SET_SPAN, &span);
         }
-        for (u32 page : std::exchange(m_sheets, sheets))
-            if (std::ranges::find(sheets, page) == sheets.end())
+        for (u32 page : std::exchange(m_sheetPages, pages))
+            if (std::ranges::find(pages, page) == pages.end())
                 Close(CHILD_SHEET + page);
     }
 
     BookTurn m_turn{[](u32 sound) { UiPlaySound(FileIdToName(sound), false); }};
-    std::vector<u32> m_sheets;                    // their pages
+    std::vector<u32> m_sheetPages;
 };
 
 }  // namespace

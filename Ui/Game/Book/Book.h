@@ -1,14 +1,14 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The book that the player has opened. A top-level window; it destroys itself when the book is closed.
+// The window of the book that the player has opened. It destroys itself when the book is closed.
 intptr_t BookWindowProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-constexpr u32 BOOK_MSG_OPEN = 64;                 // a: BookMsg; closes the book that is open already
+constexpr u32 BOOK_MSG_OPEN = 64;                 // a: BookMsg; closes the book if it is open already
 
-// What is dragged out of a book, for whoever takes it back into a bag.
+// The data of an item that is being dragged out of a book, for the bag that it is dropped on.
 constexpr u32 GM_DRAG_BOOK_PAGE = 1;
 struct BookPageDrag {
     u32 book;
-    u32 pageIndex;                                // from 0, as the server counts; BookState has the cover as page 0
+    u32 pageIndex;                                // from 0, as on the server. BookState counts from 1
 };

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Create parameter: its ConstCreditCategory.
+// The names of one category. Create parameter: ConstCreditCategory.
 class CCategory : public CUiPage {
 public:
     void OnCreate(FrameArg record) override {
@@ -49,30 +49,30 @@ private:
         return line;
     }
 
-    // The paired names stand in two columns that meet in the middle; one that is all alone stands there itself.
+    // Paired names are in two columns that meet in the middle. A single one is centred, like all other names.
     void Arrange(UiPlacer& placer) override {
-        auto centre = [&](HFrame line, f32 above, f32 below) {
+        auto placeCentred = [&](HFrame line, f32 above, f32 below) {
             if (!line)
                 return;
             placer.AddGap(MARGINS_TOP, above);
             placer.Place(line, UiPlacer::STACK_CENTRED);
             placer.AddGap(MARGINS_TOP, below);
         };
-        constexpr f32 air = 4;
-        centre(Child(CHILD_TITLE), 64, 16);
-        centre(Child(CHILD_SUBTITLE), 32, 8);
+        constexpr f32 gap = 4;
+        placeCentred(Child(CHILD_TITLE), 64, 16);
+        placeCentred(Child(CHILD_SUBTITLE), 32, 8);
         const std::vector<HFrame>& paired = m_names[PAIRED];
-        const bool isAlone = m_record.centredNames == TextIdNone && paired.size() == 1;
-        for (HFrame line : isAlone ? paired : m_names[CENTRED])
-            centre(line, air, air);
-        for (size_t i = 0; i < paired.size() && !isAlone; i += 2) {
-            placer.AddGap(MARGINS_TOP, air);
+        const bool isSingleName = m_record.centredNames == TextIdNone && paired.size() == 1;
+        for (HFrame line : isSingleName ? paired : m_names[CENTRED])
+            placeCentred(line, gap, gap);
+        for (size_t i = 0; i < paired.size() && !isSingleName; i += 2) {
+            placer.AddGap(MARGINS_TOP, gap);
             UiPlacer left = placer, right = placer;
-            left.AddGap(MARGINS_RIGHT, placer.remaining.Width() / 2 + 2 * air);
-            right.AddGap(MARGINS_LEFT, placer.remaining.Width() / 2 + 2 * air);
+            left.AddGap(MARGINS_RIGHT, placer.remaining.Width() / 2 + 2 * gap);
+            right.AddGap(MARGINS_LEFT, placer.remaining.Width() / 2 + 2 * gap);
             const f32 height = left.Place(paired[i], MARGINS_RIGHT | MARGINS_TOP).height;
             right.Place(i + 1 < paired.size() ? paired[i + 1] : 0, MARGINS_LEFT | MARGINS_TOP);
-            placer.AddGap(MARGINS_TOP, height + air);
+            placer.AddGap(MARGINS_TOP, height + gap);
         }
     }
 
@@ -103,11 +103,11 @@ public:
     }
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 speed = 16;
-        m_rolled += speed * tick.raw;
-        if (m_length > 0 && m_rolled > m_length)
+        m_scrolled += speed * tick.raw;
+        if (m_length > 0 && m_scrolled > m_length)
             FrameDestroy(frame);
         else
-            FrameSetContentOffset(frame, {0, m_rolled});
+            FrameSetContentOffset(frame, {0, m_scrolled});
     }
 
     void Show(FrameArg chapter) {
@@ -127,15 +127,16 @@ private:
         if (Child(CHILD_CHOICE)) {
             placer.Place(Child(CHILD_CHOICE), UiPlacer::STACK_WIDE);
             placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
-        } else if (!placer.isMeasuring) {         // the roll begins below the frame
-            constexpr f32 endless = 1'000'000;
-            const f32 height = FrameGetDesiredSize(Child(CHILD_LIST), {placer.remaining.Width(), endless}).height;
+        } else if (!placer.isMeasuring) {         // the names start below the frame
+            constexpr f32 unlimitedHeight = 1'000'000;
+            const f32 height =
+                FrameGetDesiredSize(Child(CHILD_LIST), {placer.remaining.Width(), unlimitedHeight}).height;
             FrameSetRect(Child(CHILD_LIST), {0, -height}, {placer.remaining.Width(), height});
             m_length = height + placer.remaining.Height();
         }
     }
 
-    f32 m_rolled = 0, m_length = 0;
+    f32 m_scrolled = 0, m_length = 0;
 };
 
 }  // namespace

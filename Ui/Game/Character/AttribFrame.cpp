@@ -21,7 +21,7 @@ class Sheet : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 textFactions = 27539, textTitles = 27540, textRecord = 61659;
-        constexpr u32 line = u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE;
+        constexpr u32 lineStyle = u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE;
         const DollFocus focus = {DOLL_VIEW_BUST, true};
         const DollMouse mouse = {false, false, DOLL_VIEW_NONE};
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, STATS, AttribStatsProc);
@@ -30,16 +30,18 @@ public:
         Send(DOLL, GM_AGENT_DOLL_SET_POSE, &focus);
         Send(DOLL, GM_AGENT_DOLL_SET_MOUSE, &mouse);
 
-        const u32 shown = s_lastPage;
+        // Adding pages selects one of them, which changes s_lastPage.
+        const u32 initialPage = s_lastPage;
         const HFrame tabs = FrameCreate(frame, 0, TABS, UiPageTabProc);
         const CtlContent record = {0, AttribRecordPageProc};
         CtlPageAdd(tabs, TextEncodeId(textFactions), 0, PAGE_FACTIONS, AttribFactionPageProc);
         CtlPageAdd(tabs, TextEncodeId(textTitles), 0, PAGE_TITLES, AttribTitlesPageProc);
         CtlPageAdd(tabs, TextEncodeId(textRecord), CTL_VIEW_VERTICAL, PAGE_RECORD, UiViewProc, &record);
-        Send(TABS, CTL_PAGE_SELECT, s_lastPage = shown);
+        s_lastPage = initialPage;
+        Send(TABS, CTL_PAGE_SELECT, initialPage);
 
-        FrameSetFont(AddText(NAME, CharCliGetPlayerName(MsCliGetPlayerNumber()), line), UI_FONT_HEADING);
-        FrameSetFont(AddText(PROFESSIONS, nullptr, line), UI_FONT_LABEL);
+        FrameSetFont(AddText(NAME, CharCliGetPlayerName(MsCliGetPlayerNumber()), lineStyle), UI_FONT_HEADING);
+        FrameSetFont(AddText(PROFESSIONS, nullptr, lineStyle), UI_FONT_LABEL);
         ShowProfessions();
     }
     void OnChildNotify(const FrameNotify& notify) override {

@@ -1,5 +1,5 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The character's sheet: its experience, and pages for factions, titles and the account's record.
+// The character sheet: experience and level, and pages for factions, titles and the account's tournament record.
 intptr_t AttribFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -18,41 +18,43 @@ namespace {
 
 enum : u32 { LOWER, RAISE, RANK, NAME };            // children of a row
 
-// An arrow with the points that a click gives back or takes.
+// A button with an arrow. Its label is the number of points that a click refunds or costs.
 intptr_t ArrowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    enum Look : u32 { NORMAL, LIT, PRESSED, DISABLED, LOOKS };
+    enum State : u32 { NORMAL, HOVER, PRESSED, DISABLED, STATE_COUNT };
     constexpr UiSheet arrows = {109042, {128, 64}, {32, 32}};
     if (UiCtlAnswerBase(msg, a, CtlBtnProc))
         return 0;
     if (msg.message != FRAME_MSG_CONTENT_BUILT && msg.message != CTL_BTN_LABEL)
         return FrameDefaultProc(msg, a, b);
-    const Look look = !FrameIsEnabledInTree(msg.frame)                          ? DISABLED
-                      : CtlGetMsg(msg.frame, CTL_BTN_IS_LIT)                    ? PRESSED
-                      : FrameIsMouseOver(msg.frame) || FrameHasFocus(msg.frame) ? LIT
-                                                                                : NORMAL;
+    const State state = !FrameIsEnabledInTree(msg.frame)                          ? DISABLED
+                        : CtlGetMsg(msg.frame, CTL_BTN_IS_LIT)                    ? PRESSED
+                        : FrameIsMouseOver(msg.frame) || FrameHasFocus(msg.frame) ? HOVER
+                                                                                  : NORMAL;
     const FrameSize size = FrameGetGeometry(msg.frame).size;
     const FrameRect rect = {size.width / 2 - 16, size.height / 2 - 16, size.width / 2 + 16, size.height / 2 + 16};
     if (msg.message == CTL_BTN_LABEL) {
         const auto& label = a.Ref<FrameDrawMsg>();
-        const f32 lower = look == PRESSED ? 1 : 0;
+        const f32 offset = state == PRESSED ? 1 : 0;
         FrameAddText(msg.frame,
                      {.text = label.text,
                       .count = u32(label.length),
-                      .rect = {rect.left, rect.bottom - lower, rect.right, rect.top - lower},
+                      .rect = {rect.left, rect.bottom - offset, rect.right, rect.top - offset},
                       .flags = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
-                      .color = look == DISABLED ? UI_COLOR_GREY : look == NORMAL ? UI_COLOR_TEXT : UI_COLOR_LABEL_LIT},
+                      .color = state == DISABLED ? UI_COLOR_GREY
+                               : state == NORMAL ? UI_COLOR_TEXT
+                                                 : UI_COLOR_LABEL_LIT},
                      FrameTextLayer);
         return 0;
     }
     if (UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
-        arrows.Draw(msg.frame, rect, look + LOOKS * FrameGetChildId(msg.frame), 0);
+        arrows.Draw(msg.frame, rect, state + STATE_COUNT * FrameGetChildId(msg.frame), 0);
     return FrameDefaultProc(msg, a, b);
 }
 
 class Row : public CUiPage {
 public:
     void OnCreate(FrameArg key) override {
-        // The name's tooltip stands over it, the others left of the row.
+        // The tooltip of the name is above it, the others are to the left of the row.
         constexpr struct { u32 style; f32 offset; } tips[] = {
             {ATTRIB_TIP_LOWER, -13}, {ATTRIB_TIP_RAISE, -46}, {ATTRIB_TIP_RANK, -79}, {0, 0}};
         m_key = key.Ref<AttribKey>();
@@ -74,7 +76,8 @@ public:
         FrameApplyForm(frame, u"Attributes-ListItem");
         Refresh();
     }
-    // The answer to a click takes several messages. Between them a button may be disabled, and lose a press.
+    // The server answers a click with several messages. Only refresh once they have all arrived: in between, a button
+    // might be disabled and ignore a click.
     void OnFrameUpdate(const FramePreDrawMsg&) override {
         FrameUnregisterMessage(frame, FRAME_MSG_PRE_DRAW);
         Refresh();
@@ -86,14 +89,14 @@ public:
     }
 
     template <typename Event>
-    void OnEventOf(FrameArg a) {
+    void OnAgentEvent(FrameArg a) {
         if (a.Ref<Event>().agent == m_key.agent)
             RegisterMessages({FRAME_MSG_PRE_DRAW});
     }
     void OnInstanceFlags() { RegisterMessages({FRAME_MSG_PRE_DRAW}); }
     static constexpr UiMessage<Row> MESSAGES[] = {{UI_MSG_INSTANCE_FLAGS, &Row::OnInstanceFlags},
-                                                  {UI_MSG_ATTRIBUTE_FREE_POINTS, &Row::OnEventOf<AgentValueMsg>},
-                                                  {UI_MSG_ATTRIBUTE_CHANGED, &Row::OnEventOf<AttributeMsg>}};
+                                                  {UI_MSG_ATTRIBUTE_FREE_POINTS, &Row::OnAgentEvent<AgentValueMsg>},
+                                                  {UI_MSG_ATTRIBUTE_CHANGED, &Row::OnAgentEvent<AttributeMsg>}};
 
 private:
     void Refresh() {
@@ -131,7 +134,7 @@ public:
 
     void SetAgent(u32 agent) {
         if (std::exchange(m_agent, agent) != agent)
-            Fill();
+            UpdateRows();
     }
     void OnRemoved(FrameArg a) {
         if (a.Ref<AgentValueMsg>().agent == m_agent)
@@ -139,11 +142,11 @@ public:
     }
     void OnChanged(FrameArg a) {
         if (a.Ref<AttributeMsg>().agent == m_agent)
-            Add(a.Ref<AttributeMsg>().entry->attribute);
+            AddAttribute(a.Ref<AttributeMsg>().entry->attribute);
     }
     void OnProfession(FrameArg a) {
         if (a.Ref<ProfessionMsg>().agent == m_agent)
-            Fill();
+            UpdateRows();
     }
     static constexpr UiMessage<List> MESSAGES[] = {
         {ATTRIB_LIST_SET_AGENT, &List::SetAgent},
@@ -155,19 +158,19 @@ public:
 private:
     enum : u32 { VIEW };
 
-    static bool IsAfter(HFrame a, HFrame b) { return FrameGetChildId(a) > FrameGetChildId(b); }     // attributes
-    void Add(u32 attribute) {
+    static bool IsAfter(HFrame a, HFrame b) { return FrameGetChildId(a) > FrameGetChildId(b); }     // by attribute
+    void AddAttribute(u32 attribute) {
         const AttribKey key = {m_agent, attribute};
         if (attribute < ATTRIBUTE_COUNT && !CtlFrameListGetItem(Child(VIEW), attribute))
             CtlFrameListAddItem(Child(VIEW), 0, attribute, UiCtlInstance<Row>, &key);
         FrameUpdateSize(frame);
     }
-    void Fill() {
+    void UpdateRows() {
         Send(VIEW, CTL_FRAME_LIST_CLEAR);
         FrameUpdateSize(frame);
         if (CharCliAttribHasAgent(m_agent))
             for (u32 cursor = 0; const AttributeEntry* entry = CharCliAttribNextListed(m_agent, cursor);)
-                Add(entry->attribute);
+                AddAttribute(entry->attribute);
     }
 
     u32 m_agent = 0;

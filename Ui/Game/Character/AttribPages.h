@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The parts of the character's sheet.
+// The parts of the character sheet.
 
 intptr_t AttribStatsProc(const FrameMsg& msg, FrameArg a, FrameArg b);          // experience, level, skill points
 intptr_t AttribFactionPageProc(const FrameMsg& msg, FrameArg a, FrameArg b);

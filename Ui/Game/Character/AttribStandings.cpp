@@ -17,32 +17,32 @@
 #include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
-// The pages for factions and titles: rows with a name and a bar, and lines between them.
+// The pages for factions and titles: rows with a name and a bar, and separators between them.
 
 namespace {
 
-constexpr u32 ROW_REFRESH = 64, ROW_SET_FIRST = 65;     // a: whether it is the first that shows
+constexpr u32 ROW_REFRESH = 64, ROW_SET_FIRST = 65;     // a: whether it is the first visible row
 
-// Its child id says what it shows.
+// The base class of all rows. The child id is the faction or title.
 class Row : public CUiPage {
 public:
     virtual void Refresh() = 0;
-    void SetFirst(u32 isFirst) { Show(LINE, !isFirst); }
+    void SetFirst(u32 isFirst) { Show(SEPARATOR, !isFirst); }
     static constexpr UiMessage<Row> MESSAGES[] = {
         FRAME_MSG_CREATED, {ROW_REFRESH, &Row::Refresh}, {ROW_SET_FIRST, &Row::SetFirst}};
 
 protected:
-    enum : u32 { MARK, LINE, BAR, NAME };
+    enum : u32 { MARK, SEPARATOR, BAR, NAME };
     static constexpr f32 MARK_SIZE = 32;
 
     u32 Id() const { return FrameGetChildId(frame); }
 
-    void Start(UiTipObjectFactory tip) {
-        FrameSetAlpha(UiIgnoreMouse(FrameCreate(frame, SIZES, LINE, UiCtlGroupSeparatorProc)), 0.5f);
+    void CreateChildren(UiTipObjectFactory tipFactory) {
+        FrameSetAlpha(UiIgnoreMouse(FrameCreate(frame, SIZES, SEPARATOR, UiCtlGroupSeparatorProc)), 0.5f);
         UiIgnoreMouse(FrameCreate(frame, SIZES, BAR, UiCtlProgressStyleProc));
         Send(BAR, UI_BAR_SET_STYLE, UI_BAR_RANK);
         AddText(NAME, nullptr, SIZES | CTL_TEXT_SINGLE_LINE);
-        UiTipSetObject(frame, {tip, Id()});
+        UiTipSetObject(frame, {tipFactory, Id()});
         FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
                                  {MARK_SIZE, 0});
     }
@@ -52,32 +52,34 @@ protected:
         Send(BAR, CTL_PROGRESS_SET_CAPTION, caption);
     }
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 air = 6;
-        if (placer.Place(Child(LINE), UiPlacer::STACK_WIDE).height)
-            placer.AddGap(MARGINS_TOP, air);
+        constexpr f32 gap = 6;
+        if (placer.Place(Child(SEPARATOR), UiPlacer::STACK_WIDE).height)
+            placer.AddGap(MARGINS_TOP, gap);
         UiPlacer mark = placer;
         mark.remaining = {0, std::max(placer.remaining.top - MARK_SIZE, 0.f), MARK_SIZE, placer.remaining.top};
         mark.Place(Child(MARK), MARGINS_CENTRE);
         placer.AddGap(MARGINS_LEFT, MARK_SIZE + 4);
         f32 height = placer.Place(Child(NAME), UiPlacer::STACK_WIDE).height;
         height += placer.Place(Child(BAR), UiPlacer::STACK_WIDE).height;
-        placer.AddGap(MARGINS_TOP, std::max(MARK_SIZE - height, 0.f) + air);
+        placer.AddGap(MARGINS_TOP, std::max(MARK_SIZE - height, 0.f) + gap);
     }
 };
 
 class Page : public CUiPage {
 protected:
-    void Start() {
+    void CreateList() {
         const CtlContent rows = {0, CtlFrameListProc};
         m_rows = FrameCreate(frame, u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, 0, UiViewProc, &rows);
         FrameAddProc(m_rows, UiWindowFrameProc);
     }
     void RefreshRows() {
         u32 id = 0;
-        for (HFrame row = 0, before = 0;
-             CtlFrameListGetAdjacentVisible(m_rows, row ? CTL_NEXT : CTL_FIRST, id, &row, &id); before = row) {
-            FrameSendMessage(row, ROW_SET_FIRST, !before);
+        HFrame row = 0;
+        bool isFirst = true;
+        while (CtlFrameListGetAdjacentVisible(m_rows, isFirst ? CTL_FIRST : CTL_NEXT, id, &row, &id)) {
+            FrameSendMessage(row, ROW_SET_FIRST, isFirst);
             FrameSendMessage(row, ROW_REFRESH);
+            isFirst = false;
         }
     }
 
@@ -124,7 +126,7 @@ private:
 class FactionRow : public Row {
 public:
     void OnCreate(FrameArg) override {
-        Start(UiTipMake<FactionTip>);
+        CreateChildren(UiTipMake<FactionTip>);
         UiIgnoreMouse(FrameCreate(frame, 0, MARK, UiCtlInstance<FactionIcon>, FACTIONS[Id()].iconFile));
         CtlTextSetText(Child(NAME), TextEncodeId(ConstCharGetFactionName(Id())));
         Send(NAME, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
@@ -133,28 +135,29 @@ public:
 private:
     void Refresh() override {
         constexpr u32 textOutOf = 31262;
-        const u32 points = CharCliGetCounter(FACTIONS[Id()].counter), most = CharCliGetServerTotal(Id() + 1);
-        ShowBar(points, most, TextEncodeIdArgs(textOutOf, {{TextNum1, points}, {TextNum2, most}}));
+        const u32 points = CharCliGetCounter(FACTIONS[Id()].counter), maximum = CharCliGetServerTotal(Id() + 1);
+        ShowBar(points, maximum, TextEncodeIdArgs(textOutOf, {{TextNum1, points}, {TextNum2, maximum}}));
     }
 };
 
 class FactionPage : public Page {
 public:
     void OnCreate(FrameArg) override {
-        Start();
+        CreateList();
         for (u32 faction = 0; faction < std::size(FACTIONS); ++faction)
             CtlFrameListAddItem(m_rows, 0, faction, UiCtlInstance<FactionRow>);
         Refresh();
     }
 
-    // Three of them belong to one continent, and show there or to who has dealt with any of them.
+    // Three factions belong to one continent. They are only shown there, or once the player has gained points with any
+    // of them.
     void Refresh() {
-        constexpr u32 theirWorld = 2, regional[] = {0, 1, 3};
-        const bool areKnown = MsCliGetMapWorld() == theirWorld || std::ranges::any_of(regional, [](u32 faction) {
+        constexpr u32 regionalWorld = 2, regional[] = {0, 1, 3};
+        const bool areVisible = MsCliGetMapWorld() == regionalWorld || std::ranges::any_of(regional, [](u32 faction) {
             return CharCliGetCounter(FACTIONS[faction].total) != 0;
         });
         for (u32 faction : regional) {
-            const CtlFrameListShow show = {faction, areKnown};
+            const CtlFrameListShow show = {faction, areVisible};
             FrameSendMessage(m_rows, CTL_FRAME_LIST_SHOW, &show);
         }
         RefreshRows();
@@ -166,37 +169,39 @@ public:
 
 // Titles
 
+// Flags of TitleEntry: the points are tenths of a per cent; the label names the points of the next rank, too.
 constexpr u32 TITLE_IN_TENTHS = 0x1, TITLE_SHOWS_GOAL = 0x2;
 constexpr u32 NO_NEXT_RANK = ~0u;
 
 bool IsFemale() {
     return CharCliUnpackAppearance(CHAR_SEX, CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance);
 }
-const char16_t* TrackName(u32 track) { return CharCliGetTitleTrackText(track, IsFemale(), true); }
-const char16_t* TitleName(u32 title) {
+const char16_t* GetTrackName(u32 track) { return CharCliGetTitleTrackText(track, IsFemale(), true); }
+const char16_t* GetTitleName(u32 title) {
     return TextEncodeId(title < TITLE_COUNT ? ConstTitleGetName(title) : TextIdUnknown);
 }
 
 struct Progress { u32 value, maximum; };
 Progress AttribTitleProgress(const TitleEntry& title) {
-    constexpr u32 wholeInTenths = 1000;             // per cent
+    constexpr u32 maxTenths = 1000;                 // 100 per cent
     if (title.flags & TITLE_IN_TENTHS)
-        return {std::min(title.points, wholeInTenths), wholeInTenths};
+        return {std::min(title.points, maxTenths), maxTenths};
     if (title.nextStart == NO_NEXT_RANK || title.nextStart <= title.trackStart)
         return {1, 1};
     return {title.points - std::min(title.points, title.trackStart), title.nextStart - title.trackStart};
 }
 
-// Completed ones first, then by how they count, their rank and how far they are.
+// Sorts completed titles first, then titles counted in points, in per cent and those without a rank. Within these
+// groups, the highest rank and the most progress come first.
 bool AttribTitleCompare(HFrame a, HFrame b) {
-    const auto key = [](HFrame row) {
+    const auto getKey = [](HFrame row) {
         const TitleEntry& title = CharCliGetTitleEntry(FrameGetChildId(row));
         const u32 rank = CharCliGetTitleTrack(title.track).rank;
         const auto [value, maximum] = AttribTitleProgress(title);
         return std::tuple(title.nextStart != NO_NEXT_RANK, rank ? title.flags & TITLE_IN_TENTHS : 2, -s64(rank),
                           -f64(value) / maximum);
     };
-    return key(a) > key(b);
+    return getKey(a) > getKey(b);
 }
 
 class TitleTip : public UiTipObject {
@@ -205,19 +210,19 @@ public:
     const char16_t* GetText() override {
         constexpr u32 textParagraph = 7, textHighest = 27531, textWornFrom = 32619;
         if (!CharCliGetTitleEntryValue(m_title))
-            return TitleName(m_title);
+            return GetTitleName(m_title);
         const TitleEntry& title = CharCliGetTitleEntry(m_title);
         if (title.nextStart == NO_NEXT_RANK)
             return TextEncodeIdArgs(textHighest,
-                                    {{TextCoded1, TrackName(title.track)}, {TextCoded2, TitleName(m_title)}});
+                                    {{TextCoded1, GetTrackName(title.track)}, {TextCoded2, GetTitleName(m_title)}});
         const char16_t* text =
             TextEncodeCodedArgs(CharCliGetTitleEntryText(m_title, TitleText::Tooltip),
-                                {{TextCoded1, TrackName(title.nextTrack)},
+                                {{TextCoded1, GetTrackName(title.nextTrack)},
                                  {TextCoded2, CharCliFormatTitleValue(title.flags, title.nextStart)}});
         if (!title.trackStart || title.track >= title.firstShownTrack)
             return text;
         return TextAppendIdArgs(TextAppendId(text, textParagraph), textWornFrom,
-                                {{TextCoded1, TrackName(title.firstShownTrack)}});
+                                {{TextCoded1, GetTrackName(title.firstShownTrack)}});
     }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_TITLE_CHANGED); }
     bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
@@ -231,10 +236,10 @@ private:
 class TitleRow : public Row {
 public:
     void OnCreate(FrameArg) override {
-        Start(UiTipMake<TitleTip>);
-        for (HFrame clicked : {frame, FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_NO_LABEL, MARK, UiCtlBtnProc)})
-            FrameSetDoubleClicks(clicked, FRAME_DOUBLE_CLICKS_IGNORE);    // the second one would take it off again
-        FrameSetProcFlags(Child(MARK), UiCtlBtnProc, UI_BUTTON_ROUND_MARK, 0);          // one title is worn at a time
+        CreateChildren(UiTipMake<TitleTip>);
+        for (HFrame clickable : {frame, FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_NO_LABEL, MARK, UiCtlBtnProc)})
+            FrameSetDoubleClicks(clickable, FRAME_DOUBLE_CLICKS_IGNORE);    // the second would undo the first
+        FrameSetProcFlags(Child(MARK), UiCtlBtnProc, UI_BUTTON_ROUND_MARK, 0);    // one title is worn at a time
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button == EvtButtonLeft && mouse.inside)
@@ -266,27 +271,27 @@ private:
         ShowBar(value, maximum,
                 TextEncodeCodedArgs(CharCliGetTitleEntryText(Id(), TitleText::Label), {{TextCoded1, points}}));
         CtlTextSetText(Child(NAME), CharCliGetTitleTrack(title.track).rank
-                                        ? TrackName(title.track)
-                                        : TextEncodeIdArgs(textNoRank, {{TextCoded1, TitleName(Id())}}));
+                                        ? GetTrackName(title.track)
+                                        : TextEncodeIdArgs(textNoRank, {{TextCoded1, GetTitleName(Id())}}));
     }
 };
 
 class TitlesPage : public Page {
 public:
     void OnCreate(FrameArg) override {
-        Start();
+        CreateList();
         CtlFrameListSetSortFunc(m_rows, AttribTitleCompare);
         Refresh();
     }
 
     void Refresh() {
-        // A row whose record is gone can't be compared.
-        std::vector<HFrame> gone;
+        // Remove rows without a record first: they can't be sorted.
+        std::vector<HFrame> obsoleteRows;
         CtlForEachChild(CtlViewGetContent(m_rows), [&](HFrame row) {
             if (!CharCliGetTitleEntryValue(FrameGetChildId(row)))
-                gone.push_back(row);
+                obsoleteRows.push_back(row);
         });
-        std::ranges::for_each(gone, FrameDestroy);
+        std::ranges::for_each(obsoleteRows, FrameDestroy);
         for (u32 cursor = 0, title; (title = CharCliNextTitleEntry(cursor)) != ~0u;)
             if (!CtlFrameListGetItem(m_rows, title))
                 CtlFrameListAddItem(m_rows, 0, title, UiCtlInstance<TitleRow>);

@@ -16,9 +16,9 @@ class ExperienceTip : public UiTipObject {
 public:
     explicit ExperienceTip(const UiTipSource&) {}
     const char16_t* GetText() override {
-        constexpr u32 textToLevel = 774, textToSkillPoint = 775, highestLevel = 20;
+        constexpr u32 textToLevel = 774, textToSkillPoint = 775, maxLevel = 20;
         const u32 experience = CharCliGetCounter(COUNTER_EXPERIENCE), next = CharCliGetLevelXpBounds(experience).next;
-        return TextEncodeIdArgs(CharCliGetCounter(COUNTER_LEVEL) < highestLevel ? textToLevel : textToSkillPoint,
+        return TextEncodeIdArgs(CharCliGetCounter(COUNTER_LEVEL) < maxLevel ? textToLevel : textToSkillPoint,
                                 {{TextNum1, next - std::min(next, experience)}});
     }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_COUNTER_CHANGED); }
@@ -43,9 +43,9 @@ public:
         constexpr u32 textExperience = 776;
         const u32 experience = CharCliGetCounter(COUNTER_EXPERIENCE);
         const auto [start, next] = CharCliGetLevelXpBounds(experience);
-        const bool isLast = next == ~0u || next <= experience;
-        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, isLast ? 1 : next - start);
-        Send(BAR, CTL_PROGRESS_SET_VALUE, isLast ? 1 : experience - start);
+        const bool isHighestLevel = next == ~0u || next <= experience;
+        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, isHighestLevel ? 1 : next - start);
+        Send(BAR, CTL_PROGRESS_SET_VALUE, isHighestLevel ? 1 : experience - start);
         return Send(BAR, CTL_PROGRESS_SET_CAPTION, TextEncodeIdArgs(textExperience, {{TextNum1, experience}}));
     }
     static constexpr UiMessage<Stats> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &Stats::Refresh}};
@@ -55,14 +55,14 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         UiPlacer row = placer;
-        const f32 left = row.Place(Child(LEVEL), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH).height;
-        const f32 right = row.Place(Child(SKILL_POINTS), MARGINS_TOP | MARGINS_RIGHT).height;
-        placer.AddGap(MARGINS_TOP, std::max(left, right) + 2);
+        const f32 levelHeight = row.Place(Child(LEVEL), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH).height;
+        const f32 pointsHeight = row.Place(Child(SKILL_POINTS), MARGINS_TOP | MARGINS_RIGHT).height;
+        placer.AddGap(MARGINS_TOP, std::max(levelHeight, pointsHeight) + 2);
         placer.Place(Child(BAR), UiPlacer::STACK_WIDE);
     }
 };
 
-// The account's name for tournaments, and the points that it has won in them.
+// The account's name in tournaments, and the points that it has won in them.
 class RecordPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {

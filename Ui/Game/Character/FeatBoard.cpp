@@ -26,75 +26,76 @@ namespace {
 struct CategoryTexts { u32 tab, title; };
 constexpr CategoryTexts CATEGORIES[FEAT_LIST_CATEGORIES] = {{31715, 32232}, {31843, 32233}, {58890, 58891}};
 constexpr u32 MEDALS = 3;
-constexpr u32 PAGE_FILL = 64;                       // a: the set
+constexpr u32 PAGE_FILL = 64;                       // a: the set of feats
 
 struct FeatKey { u32 set, category, index; };
 
-const char16_t* PlaceText(u32 index) {
+const char16_t* GetPlaceText(u32 index) {
     constexpr u32 textPlace = 27505;
     return TextEncodeIdArgs(textPlace, {{TextNum1, index + 1}});
 }
 
-// The tooltip of a row: where it was done, and by whom.
+// The tooltip of a row: the map, the result and the players.
 class Detail : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 textResult = 34034, line = SIZES | CTL_TEXT_SINGLE_LINE;
+        constexpr u32 textResult = 34034, lineStyle = SIZES | CTL_TEXT_SINGLE_LINE;
         const auto& key = param.Ref<FeatKey>();
         const FeatRecord* feat = MsCliFeatGet(key.set, key.category, key.index);
         if (!feat)
             return;
         m_trophy = std::min(key.index, MEDALS);
         const u32 map = MsCliGetMapId();
-        FrameSetFont(AddText(MAP, map < MAP_COUNT ? TextEncodeId(ConstMissionGet(map).name) : nullptr, line),
+        FrameSetFont(AddText(MAP, map < MAP_COUNT ? TextEncodeId(ConstMissionGet(map).name) : nullptr, lineStyle),
                      UI_FONT_HEADING);
         FrameSetFont(AddText(RESULT,
                              TextEncodeIdArgs(textResult, {{TextCoded1, TextEncodeId(CATEGORIES[key.category].tab)},
-                                                           {TextCoded2, PlaceText(key.index)},
+                                                           {TextCoded2, GetPlaceText(key.index)},
                                                            {TextNum1, feat->score}}),
-                             line),
+                             lineStyle),
                      UI_FONT_LABEL);
         for (u32 id = FIRST_NAME; const std::u16string& name : feat->extras) {
             FrameCreate(frame, 0, id++, UiCtlBulletProc);
-            AddText(id++, TextEncodePlain(name.c_str()), line);
+            AddText(id++, TextEncodePlain(name.c_str()), lineStyle);
         }
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr UiSheet trophies = {193163, {256, 128}, {64, 96}};
-        constexpr u32 layer = 4;                    // over the tooltip's ground
+        constexpr u32 layer = 4;                    // above the tooltip's background
         if (Child(MAP) && UiIsBuilding(content, layer))
             trophies.Draw(frame, {0, content.height - TROPHY.height, TROPHY.width, content.height}, m_trophy, layer);
     }
 
 private:
-    enum : u32 { MAP, RESULT, FIRST_NAME };         // then a bullet and a name in turns
+    enum : u32 { MAP, RESULT, FIRST_NAME };         // followed by a bullet and a name for each player
     static constexpr FrameSize TROPHY = {64, 96};
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 minWidth = 224, bullet = 7, air = 4;
+        constexpr f32 minWidth = 224, bulletSide = 7, gap = 4;
         if (!Child(MAP))
             return;
-        placer.AddGap(MARGINS_LEFT, TROPHY.width + air);
+        placer.AddGap(MARGINS_LEFT, TROPHY.width + gap);
         const f32 top = placer.remaining.top, left = placer.remaining.left;
         f32 width = std::max(minWidth, placer.Place(Child(MAP), UiPlacer::STACK).width);
         width = std::max(width, placer.Place(Child(RESULT), UiPlacer::STACK).width);
         placer.AddGap(MARGINS_TOP, FontHeight());
 
-        // The names flow as words do, with a bullet between two on one line.
+        // Wrap the names like words, with a bullet between two names on the same line.
         Vec2 pen = {0, placer.remaining.top};
         f32 bottom = pen.y;
         for (u32 id = FIRST_NAME; Child(id); id += 2) {
-            const FrameSize name = FrameGetDesiredSize(Child(id + 1), {});
-            if (pen.x > 0 && pen.x + bullet + 2 * air + name.width > width)
-                pen = {0, bottom - air};
-            const f32 indent = pen.x > 0 ? bullet + 2 * air : 0;
-            bottom = pen.y - name.height;
+            const FrameSize nameSize = FrameGetDesiredSize(Child(id + 1), {});
+            if (pen.x > 0 && pen.x + bulletSide + 2 * gap + nameSize.width > width)
+                pen = {0, bottom - gap};
+            const f32 indent = pen.x > 0 ? bulletSide + 2 * gap : 0;
+            bottom = pen.y - nameSize.height;
             if (!placer.isMeasuring) {
                 FrameShow(Child(id), indent > 0);
-                FrameSetRect(Child(id), {left + pen.x + air, bottom + (name.height - bullet) / 2}, {bullet, bullet});
-                FrameSetRect(Child(id + 1), {left + pen.x + indent, bottom}, name);
+                FrameSetRect(Child(id), {left + pen.x + gap, bottom + (nameSize.height - bulletSide) / 2},
+                             {bulletSide, bulletSide});
+                FrameSetRect(Child(id + 1), {left + pen.x + indent, bottom}, nameSize);
             }
-            pen.x += indent + name.width;
+            pen.x += indent + nameSize.width;
         }
         placer.totalSize = {left + width, std::max(TROPHY.height, top - bottom)};
     }
@@ -105,27 +106,27 @@ intptr_t DetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstanceOn<Detail>(UiCtlTipProc, msg, a, b);
 }
 
-// Its child id is its place, from 0.
+// A row of the list. Its child id is its place, from 0.
 class Entry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& feat = param.Ref<FeatRecord>();
         const u32 font = Index() == 0 ? UI_FONT_HEADING : Index() < MEDALS ? UI_FONT_LABEL : UI_FONT_BODY;
-        const auto add = [&](u32 id, const char16_t* text, u32 style) {
+        const auto addText = [&](u32 id, const char16_t* text, u32 style) {
             UiStyleText(AddText(id, text, SIZES | CTL_TEXT_SINGLE_LINE | style), font, UI_COLOR_TEXT);
         };
-        add(PLACE, Index() < MEDALS ? nullptr : PlaceText(Index()), CTL_TEXT_CENTRE);
-        add(SCORE, TextEncodeNumber(feat.score), CTL_TEXT_CENTRE);
-        add(NAME, feat.name.c_str(), CTL_TEXT_CENTRE);
+        addText(PLACE, Index() < MEDALS ? nullptr : GetPlaceText(Index()), CTL_TEXT_CENTRE);
+        addText(SCORE, TextEncodeNumber(feat.score), CTL_TEXT_CENTRE);
+        addText(NAME, feat.name.c_str(), CTL_TEXT_CENTRE);
         const FeatKey key = {feat.set, feat.category, Index()};
         if (feat.hasDetails)
             FrameSetTooltip(frame, 0, DetailProc, &key, sizeof key);
     }
     void OnGetInsets(FrameRect& insets) override { insets = {20, 4, 20, 4}; }
     void OnLayout(const FramePlacedMsg& placed) override {
-        const bool isAtRight = FrameMapPoint(frame, {placed.width / 2, 0}, 0).x > FrameGetScreenSize().width / 2;
-        FrameSetTooltipPlacement(frame, isAtRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT,
-                                 isAtRight ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT, {});
+        const bool isOnRightSide = FrameMapPoint(frame, {placed.width / 2, 0}, 0).x > FrameGetScreenSize().width / 2;
+        FrameSetTooltipPlacement(frame, isOnRightSide ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT,
+                                 isOnRightSide ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT, {});
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr UiSheet medals = {193161, {128, 32}, {32, 32}};
@@ -162,12 +163,12 @@ public:
                     TextEncodeId(CATEGORIES[m_category].title));
         FrameCreate(frame, SIZES, ROWS, CtlFrameListProc);
     }
-    void Fill(FrameArg set) {
+    void ShowFeats(FrameArg set) {
         Send(ROWS, CTL_FRAME_LIST_CLEAR);
         for (u32 index = 0; const FeatRecord* feat = MsCliFeatGet(set.U32(), m_category, index); ++index)
             CtlFrameListAddItem(Child(ROWS), 0, index, UiCtlInstance<Entry>, feat);
     }
-    static constexpr UiMessage<EntryList> MESSAGES[] = {{PAGE_FILL, &EntryList::Fill}};
+    static constexpr UiMessage<EntryList> MESSAGES[] = {{PAGE_FILL, &EntryList::ShowFeats}};
 
 private:
     enum : u32 { TITLE, ROWS };
@@ -192,9 +193,9 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == TABS && notify.code == CTL_PAGE_NOTIFY_CHANGED)
-            Refresh();
+            RequestFeats();
     }
-    void OnTimer(const FrameTimerMsg&) override { Refresh(); }
+    void OnTimer(const FrameTimerMsg&) override { RequestFeats(); }
 
     void Show(FrameArg a) {
         const auto [agent, set] = a.Ref<ServiceMsg>();
@@ -205,24 +206,24 @@ public:
             FrameSetTitle(frame, CharCliGetAgentName(agent));
         CtlTextMlSetText(Child(DESCRIPTION), TextEncodeId(ConstFeatGet(set).name));
         for (u32 category = 0; category < FEAT_LIST_CATEGORIES; ++category)
-            Fill(category);
-        Refresh();
+            UpdateCategory(category);
+        RequestFeats();
     }
-    void OnArrived(FrameArg a) {
+    void OnFeatsReceived(FrameArg a) {
         if (const auto [set, category] = a.Ref<FeatListMsg>(); set == m_set)
-            Fill(category);
+            UpdateCategory(category);
     }
     static constexpr UiMessage<Board> MESSAGES[] = {{UI_MSG_SERVICE_FEATS, &Board::Show},
-                                                    {UI_MSG_FEATS_ARRIVED, &Board::OnArrived}};
+                                                    {UI_MSG_FEATS_ARRIVED, &Board::OnFeatsReceived}};
 
 private:
     enum : u32 { DESCRIPTION, TABS };
 
-    void Fill(u32 category) {
+    void UpdateCategory(u32 category) {
         if (const HFrame page = HFrame(Send(TABS, CTL_PAGE_GET, category)))
             FrameSendMessage(page, PAGE_FILL, m_set);
     }
-    void Refresh() {
+    void RequestFeats() {
         constexpr f32 refreshSeconds = 30;
         if (m_set == FEAT_COUNT)
             return;

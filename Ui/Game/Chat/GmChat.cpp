@@ -28,7 +28,7 @@ using std::u16string_view;
 
 namespace {
 
-constexpr u32 LONGEST_LINE = 122;                   // with its channel and the name in front
+constexpr u32 MAX_LINE_LENGTH = 122;                // including the channel's prefix and the recipient
 
 enum Tab : u32 { TAB_ALL, TAB_ALLIANCE, TAB_GUILD, TAB_TEAM, TAB_TRADE, TAB_WHISPER, TAB_COUNT };
 constexpr u32 KEY_APOSTROPHE = 3;
@@ -44,20 +44,21 @@ constexpr struct { u32 channel, text, observerText; } CHAT_FILTERS[] = {
     {CHAT_TRADE, 721, 721}, {CHAT_ALLIANCE, 27504, 27504}, {CHAT_EMOTE, 716, 716},
 };
 
-// Not where Shift with this key types what one may begin a line with: a digit in French, an umlaut in German.
-bool ChoosesTab(const FrameKeyMsg& key) {
-    const char16_t onEnglishKey = key.code == KEY_APOSTROPHE ? u'\'' : char16_t(key.code);
-    return key.modifiers & EvtModShift && OsInputKeyToChar(key.code) == onEnglishKey;
+// Returns true if Shift and this key select a tab. They don't on keyboards where they type a character that a message
+// may begin with, such as a digit (French) or an umlaut (German).
+bool SelectsTab(const FrameKeyMsg& key) {
+    const char16_t englishCharacter = key.code == KEY_APOSTROPHE ? u'\'' : char16_t(key.code);
+    return key.modifiers & EvtModShift && OsInputKeyToChar(key.code) == englishCharacter;
 }
 
-std::optional<Tab> TabOfKey(u32 key) {
+std::optional<Tab> FindTabOfKey(u32 key) {
     for (Tab tab : TAB_ORDER)
         if (CHAT_TABS[tab].key == key)
             return tab;
     return {};
 }
 
-// A tab or a filter: a label that has a ground while it is checked.
+// A tab or a filter: a label that has a background while it is checked.
 intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_BACKGROUND))
         return 0;
@@ -70,9 +71,11 @@ intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case CTL_BTN_LABEL: {
         constexpr GrColor disabled = 0xFF707070;
         FrameDrawMsg label = a.Ref<FrameDrawMsg>();
-        const bool isGrey = std::exchange(label.words[2], 0).U32() & CTL_LABEL_GREY;
-        label.words[0] = label.words[0].U32() | FRAME_TEXT_SINGLE_LINE;
-        label.words[1] = FONT_OUTLINE;
+        auto& [alignment, effects, state] = label.words;
+        const bool isGrey = state.U32() & CTL_LABEL_GREY;
+        state = FrameArg();
+        alignment = alignment.U32() | FRAME_TEXT_SINGLE_LINE;
+        effects = FONT_OUTLINE;
         CtlDrawLabel(msg, label, isGrey                                             ? disabled
                                  : FrameIsMouseOver(msg.frame)                      ? UI_COLOR_LABEL_LIT
                                  : FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED)  ? UI_COLOR_CHOSEN : 0xFFC8C8C8);
@@ -82,8 +85,9 @@ intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// Its children side by side: each has what it needs, and an equal part of the rest. With its create parameter all are
-// equally wide where they have room. Its parent hears of a click as NOTIFY_CLICK with the child's id.
+// Places its children next to each other. Each gets the width that it needs, and an equal part of the remaining width.
+// If the create parameter is true, all get the same width, provided that they fit. The parent receives NOTIFY_CLICK
+// with the id of the clicked child.
 class CStrip : public CUiPage {
 public:
     static constexpr u32 NOTIFY_CLICK = 6;
@@ -92,17 +96,18 @@ public:
         UiIgnoreMouse(frame);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        const auto needs = [](HFrame child) { return FrameGetDesiredSize(child, {}).width; };
-        const f32 part = client.width / f32(TAB_COUNT);
-        f32 rest = client.width, widest = 0, left = 0;
+        const auto getWidth = [](HFrame child) { return FrameGetDesiredSize(child, {}).width; };
+        const f32 equalWidth = client.width / f32(TAB_COUNT);
+        f32 remaining = client.width, maxWidth = 0, left = 0;
         CtlForEachChild(frame, [&](HFrame child) {
-            rest -= needs(child);
-            widest = std::max(widest, needs(child));
+            remaining -= getWidth(child);
+            maxWidth = std::max(maxWidth, getWidth(child));
         });
-        const bool isEven = m_isEven && widest <= part;
+        const bool isEven = m_isEven && maxWidth <= equalWidth;
         CtlForEachChild(frame, [&](HFrame child) {
-            const f32 width = isEven ? part : needs(child) + rest / f32(TAB_COUNT);
-            FrameSetRect(child, {FrameSnapToPixel(std::exchange(left, left + width)), 0}, {width - 1, client.height});
+            const f32 width = isEven ? equalWidth : getWidth(child) + remaining / f32(TAB_COUNT);
+            FrameSetRect(child, {FrameSnapToPixel(left), 0}, {width - 1, client.height});
+            left += width;
         });
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -115,34 +120,35 @@ private:
 };
 intptr_t StripProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStrip>(msg, a, b); }
 
-// Its user data tells whether the window is open.
+// The button that opens and closes the window. Its user data is whether the window is open.
 intptr_t StateButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr UiSheet faces = {GM_FILE_CHAT_BUTTON, {64, 64}, {40, 32}};
+    constexpr UiSheet images = {GM_FILE_CHAT_BUTTON, {64, 64}, {40, 32}};
     constexpr u32 layer = 5;
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_NO_LABEL))
         return 0;
     if (msg.message == FRAME_MSG_DRAW_PART)
         return 0;
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), layer))
-        faces.Draw(msg.frame, a.Ref<FrameContentMsg>().client, FrameGetUserData(msg.frame).U32(), layer);
+        images.Draw(msg.frame, a.Ref<FrameContentMsg>().client, FrameGetUserData(msg.frame).U32(), layer);
     return FrameDefaultProc(msg, a, b);
 }
 
-// On both lines: the window sees each key first, and its character is dropped with it. The user data is the colour.
-constexpr u32 LINE_NOTIFY_KEY = 13;                 // a: FrameKeyMsg; answered: used up
+// Added to both input lines. The window gets each key first. If it handles the key, the line also ignores the
+// character. The user data is the colour of the text.
+constexpr u32 LINE_NOTIFY_KEY = 13;                 // a: FrameKeyMsg; returns whether the key was handled
 intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    void*& isKeyUsed = *msg.instance;
+    void*& isKeyHandled = *msg.instance;
     switch (msg.message) {
     case FRAME_MSG_KEY_DOWN:
-        isKeyUsed = reinterpret_cast<void*>(FrameNotifyParent(msg.frame, LINE_NOTIFY_KEY, a));
-        if (isKeyUsed)
+        isKeyHandled = reinterpret_cast<void*>(FrameNotifyParent(msg.frame, LINE_NOTIFY_KEY, a));
+        if (isKeyHandled)
             return 0;
         break;
     case FRAME_MSG_CHAR:
-        if (std::exchange(isKeyUsed, nullptr))
+        if (std::exchange(isKeyHandled, nullptr))
             return 0;
         break;
-    case FRAME_MSG_KEY_UP: isKeyUsed = nullptr; break;
+    case FRAME_MSG_KEY_UP: isKeyHandled = nullptr; break;
     case CTL_EDIT_LABEL:
         if (const GrColor color = FrameGetUserData(msg.frame).U32(); color && !a.Ref<FrameDrawMsg>().words[2])
             return CtlDrawLabel(msg, a.Ref<FrameDrawMsg>(), color), 0;
@@ -151,10 +157,10 @@ intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// The window's frame, which keeps its room while it isn't drawn: that is, without flags.
-intptr_t GroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    const bool isBare = msg.message == FRAME_MSG_CONTENT_BUILT && !(msg.procFlags & UI_FRAME_2);
-    return isBare ? FrameDefaultProc(msg, a, b) : UiWindowFrameProc(msg, a, b);
+// The border and background of the window. Without flags, they aren't drawn, but keep their space.
+intptr_t BackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    const bool isInvisible = msg.message == FRAME_MSG_CONTENT_BUILT && !(msg.procFlags & UI_FRAME_2);
+    return isInvisible ? FrameDefaultProc(msg, a, b) : UiWindowFrameProc(msg, a, b);
 }
 
 class CChat : public CUiPage {
@@ -166,9 +172,9 @@ public:
         const ChatDraft draft = ChatEditGetText();
         CtlEditSetText(Child(MESSAGE), draft.text.c_str());
         CtlEditSetText(Child(NAME), *ChatEditGetName() ? ChatEditGetName() : ChatEditGetLastWhisper());
-        const u32 state = u32(PrGetInt(PrIntChatState)), tab = u32(PrGetInt(PrIntChatTab));
-        m_state = state < STATE_COUNT ? State(state) : COLLAPSED;
-        m_tab = tab < TAB_COUNT && (tab != TAB_WHISPER || !Name().empty()) ? Tab(tab) : TAB_ALL;
+        const u32 savedState = u32(PrGetInt(PrIntChatState)), savedTab = u32(PrGetInt(PrIntChatTab));
+        m_state = savedState < STATE_COUNT ? State(savedState) : COLLAPSED;
+        m_tab = savedTab < TAB_COUNT && (savedTab != TAB_WHISPER || !Name().empty()) ? Tab(savedTab) : TAB_ALL;
         if (m_state == COLLAPSED && ShowsFirstHint())
             m_state = TYPING;
         UpdateTabs();
@@ -177,33 +183,33 @@ public:
         if (draft.hasFocus && FrameSetFocus(Child(MESSAGE)))
             CtlEditSetSelection(Child(MESSAGE), CTL_EDIT_END, CTL_EDIT_END);
 
-        for (Tab one : TAB_ORDER)
-            FrameRegisterHotkey(frame, CHAT_TABS[one].key, FRAME_HOTKEY_SHIFT);
+        for (Tab tab : TAB_ORDER)
+            FrameRegisterHotkey(frame, CHAT_TABS[tab].key, FRAME_HOTKEY_SHIFT);
         FrameRegisterHotkey(frame, GM_KEY_CHAT_COMMAND, FRAME_HOTKEY_ANY);
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
-    // The warning stands beside the line, towards the middle of the screen.
+    // The warning is next to the input line, on the side that faces the middle of the screen.
     void OnLayoutChildren(const FrameClientSizeMsg&) override {
-        constexpr f32 widest = 400;
+        constexpr f32 maxWidth = 400;
         const HFrame warning = Child(WARNING);
         if (!warning)
             return;
-        const FrameGeometry line = FrameGetGeometry(Child(MESSAGE));
-        const FrameSize size = FrameGetDesiredSize(warning, {widest, 0}), screen = FrameGetScreenSize();
-        const Vec2 half = Vec2{line.size.width, line.size.height} * 0.5f;
-        const FramePoint middle = FrameMapPoint(frame, line.position + half, 0);
-        FrameSetRect(warning, line.position + Vec2{middle.x < screen.width / 2 ? line.size.width : -size.width,
-                                                   middle.y < screen.height / 2 ? line.size.height : -size.height},
-                     size);
+        const FrameGeometry lineGeometry = FrameGetGeometry(Child(MESSAGE));
+        const FrameSize size = FrameGetDesiredSize(warning, {maxWidth, 0}), screen = FrameGetScreenSize();
+        const Vec2 halfSize = Vec2{lineGeometry.size.width, lineGeometry.size.height} * 0.5f;
+        const FramePoint lineCentre = FrameMapPoint(frame, lineGeometry.position + halfSize, 0);
+        const Vec2 offset = {lineCentre.x < screen.width / 2 ? lineGeometry.size.width : -size.width,
+                             lineCentre.y < screen.height / 2 ? lineGeometry.size.height : -size.height};
+        FrameSetRect(warning, lineGeometry.position + offset, size);
     }
 
     void OnKeyDown(const FrameKeyMsg& key) override {
-        if (const std::optional<Tab> tab = TabOfKey(key.code))
+        if (const std::optional<Tab> tab = FindTabOfKey(key.code))
             return SelectTab(*tab);
         if (key.code != GM_KEY_CHAT_COMMAND)
             return;
-        SetState(OpenState(), m_tab);
+        SetState(GetOpenState(), m_tab);
         FrameSetFocus(Child(MESSAGE));
         SetMessage(u"/");
     }
@@ -213,7 +219,7 @@ public:
         case GM_CHAT_COLLAPSE: return SetState(COLLAPSED, m_tab);
         case GM_CHAT_FOCUS: return Focus();
         case GM_CHAT_OPEN_FULL: return SetState(m_state == COLLAPSED ? FULL : m_state, m_tab);
-        case GM_CHAT_OPEN: return SetState(OpenState(), m_tab);
+        case GM_CHAT_OPEN: return SetState(GetOpenState(), m_tab);
         case GM_CHAT_WHISPER: return StartWhisper(a.Ptr<const char16_t>());
         case UI_MSG_CHAT_APPEND_LINK: return AppendLink(a.Ptr<const char16_t>());
         case UI_MSG_CHAT_NAMES_CHANGED: return UpdateNames();
@@ -239,7 +245,7 @@ public:
                  (notify.code == CTL_EDIT_NOTIFY_FOCUS || notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST))
             m_isTyping = notify.code == CTL_EDIT_NOTIFY_FOCUS || !IsAlive();
         else if (notify.code == FRAME_NOTIFY_USER)
-            OnChildUsed(notify.childId, notify.a);
+            OnChildAction(notify.childId, notify.a);
         return 0;
     }
     static constexpr UiMessage<CChat> MESSAGES[] = {
@@ -251,18 +257,19 @@ public:
 
 private:
     enum : u32 { BUTTON, MESSAGE, NAME, FILTERS, LOG, TABS, WARNING };
-    enum State : u32 { COLLAPSED, FULL, TYPING, STATE_COUNT };          // TYPING collapses when the line is left
+    // TYPING is open for a single message, and collapses when the input line loses the focus.
+    enum State : u32 { COLLAPSED, FULL, TYPING, STATE_COUNT };
 
     static bool ShowsFirstHint() { return PrGetFlag(PrFlagFirstChat) && !MsCliGetStateBit0(); }
     u16string Message() const { return CtlEditGetText(Child(MESSAGE)); }
     u16string Name() const { return CtlEditGetText(Child(NAME)); }
-    State OpenState() const { return m_state == COLLAPSED ? TYPING : m_state; }
+    State GetOpenState() const { return m_state == COLLAPSED ? TYPING : m_state; }
     HFrame TabButton(u32 tab) const { return FrameGetChild(Child(TABS), tab); }
 
     void CreateChildren() {
         constexpr u32 nameHint = 730;
         const bool isObserving = MsCliIsObserving();
-        FrameAddProc(frame, GroundProc);
+        FrameAddProc(frame, BackgroundProc);
         FrameCreate(frame, 0, BUTTON, StateButtonProc, {}, u"BtnStateSwitch");
         FrameAddProc(FrameCreate(frame, CTL_EDIT_INPUT_METHODS, MESSAGE, UiEditBoxClass, {}, u"EditMessage"), LineProc);
         constexpr u32 nameStyle = u32(CTL_EDIT_INPUT_METHODS) | CTL_EDIT_SELECT_ON_FOCUS;
@@ -326,7 +333,7 @@ private:
         FrameShow(Child(TABS), isOpen);
         FrameShow(Child(FILTERS), isFull);
         FrameApplyForm(frame, isWhisper ? u"GmChat-NameAndMessage" : u"GmChat-MessageOnly");
-        FrameSetProcFlags(frame, GroundProc, isFull ? u32(UI_FRAME_2) : 0, UI_FRAME_2);
+        FrameSetProcFlags(frame, BackgroundProc, isFull ? u32(UI_FRAME_2) : 0, UI_FRAME_2);
         EnableMouse(isFull);
         FrameSetUserData(Child(BUTTON), isOpen);
         FrameInvalidate(Child(BUTTON));
@@ -348,23 +355,24 @@ private:
         CheckMessage();
     }
 
-    // Its length, and the characters that others in this region could not read.
+    // Limits the length of the message, and marks characters that other players in this region couldn't read.
     void CheckMessage() {
-        const u32 inFront = m_tab == TAB_WHISPER ? u32(Name().size()) + 2 : 1;
-        if (const u32 capacity = LONGEST_LINE - inFront + 1; std::exchange(m_capacity, capacity) != capacity)
+        const u32 prefixLength = m_tab == TAB_WHISPER ? u32(Name().size()) + 2 : 1;
+        const u32 capacity = MAX_LINE_LENGTH - prefixLength + 1;
+        if (std::exchange(m_capacity, capacity) != capacity)
             Send(MESSAGE, CTL_EDIT_SET_MAX_LENGTH, capacity);
 
         const u16string message = Message();
         const bool isPublic = m_tab == TAB_ALL || m_tab == TAB_TEAM || m_tab == TAB_TRADE;
-        char16_t checked[LONGEST_LINE + 1];
+        char16_t checked[MAX_LINE_LENGTH + 1];
         u32 faults = 0;
         ChatTextCheck(checked, message.c_str(), std::size(checked), u32(GcGetRegion()),
                       !isPublic || MsCliIsObserving() || MsCliHasMapFlag4(), &faults);
-        std::vector<u32> marks;
+        std::vector<u32> isMarked;
         for (size_t i = 0; i < message.size(); ++i)
-            marks.push_back(message[i] != checked[i]);
-        const CtlEditMarks marked = {u32(marks.size()), marks.data()};
-        Send(MESSAGE, CTL_EDIT_SET_MARKS, &marked);
+            isMarked.push_back(message[i] != checked[i]);
+        const CtlEditMarks marks = {u32(isMarked.size()), isMarked.data()};
+        Send(MESSAGE, CTL_EDIT_SET_MARKS, &marks);
         FrameSetUserData(Child(MESSAGE), faults || message.starts_with(u'/') ? UI_WHITE : CHAT_TABS[m_tab].color);
         ShowWarning(m_state == COLLAPSED ? 0 : faults);
     }
@@ -396,13 +404,13 @@ private:
         SetMessage(u"");
         if (tab == TAB_WHISPER)
             return StartWhisper(nullptr);
-        SetState(OpenState(), tab);
+        SetState(GetOpenState(), tab);
         Focus();
     }
 
-    // What he has half typed stays, as when he clicks on a tab.
+    // Keeps a half-typed message, like a click on the tab.
     void StartWhisper(const char16_t* nameOrNull) {
-        SetState(OpenState(), TAB_WHISPER);
+        SetState(GetOpenState(), TAB_WHISPER);
         if (nameOrNull && *nameOrNull) {
             char16_t name[GcNameSize];
             ChatNormalizeName(name, nameOrNull, GcNameSize);
@@ -415,16 +423,16 @@ private:
 
     void AppendLink(const char16_t* link) {
         constexpr u32 tooLong = 63457;
-        constexpr size_t longest = 120;
+        constexpr size_t maxLength = 120;
         SetState(m_state == COLLAPSED ? FULL : m_state, m_tab);
         const u16string message = Message() + link;
-        if (message.size() > std::min<size_t>(longest, m_capacity - 1))
+        if (message.size() > std::min<size_t>(maxLength, m_capacity - 1))
             return CommCliPostText(CHAT_ERROR, TextEncodeId(tooLong));
         SetMessage(message.c_str());
     }
 
-    // Every child tells what the player does to it with its first code.
-    void OnChildUsed(u32 child, FrameArg value) {
+    // Called when a child sends its first notification code, which reports its main action: a click or changed text.
+    void OnChildAction(u32 child, FrameArg value) {
         switch (child) {
         case BUTTON: return SetState(m_state == COLLAPSED ? FULL : COLLAPSED, m_tab);
         case MESSAGE:
@@ -437,9 +445,10 @@ private:
         }
     }
 
+    // Returns whether the key was handled.
     bool OnLineKey(u32 line, const FrameKeyMsg& key) {
         const bool isEnter = key.code == EvtKeyEnter || key.code == EvtKeyKeypadEnter;
-        const std::optional<Tab> tab = TabOfKey(key.code);
+        const std::optional<Tab> tab = FindTabOfKey(key.code);
         if (isEnter && key.repeat)
             return true;
         if (key.code == EvtKeyTab || (line == NAME && isEnter && !Name().empty()))
@@ -447,20 +456,20 @@ private:
         else if (line == NAME && (isEnter || key.code == EvtKeyEscape))
             LeaveInput();
         else if (isEnter && m_faults)
-            return true;                            // the warning stands, and what he has typed is not lost
+            return true;                            // keeps the message, and the warning stays visible
         else if (isEnter && m_tab == TAB_WHISPER && Name().empty() && !Message().empty() && !HasPrefix(Message()))
-            FrameSetFocus(Child(NAME));             // to whom?
+            FrameSetFocus(Child(NAME));             // the recipient is missing
         else if (isEnter || key.code == EvtKeyEscape) {
             const u16string message = Message();
             SetMessage(u"");
             ChatEditResetHistory();
             LeaveInput();
             if (isEnter)
-                Say(message);
+                SendLine(message);
         } else if (line == MESSAGE && (key.code == EvtKeyUp || key.code == EvtKeyDown))
             SetMessage(ChatEditStepHistory(key.code == EvtKeyUp ? ChatHistoryStep::Older : ChatHistoryStep::Newer,
                                            Message().c_str()));
-        else if (tab && ChoosesTab(key) && CtlEditGetText(Child(line)).empty())
+        else if (tab && SelectsTab(key) && CtlEditGetText(Child(line)).empty())
             SelectTab(*tab);
         else
             return false;
@@ -471,7 +480,7 @@ private:
         constexpr u16string_view prefixes = u"!\"#$%/@";
         return !message.empty() && prefixes.find(message[0]) != prefixes.npos;
     }
-    void Say(const u16string& message) {
+    void SendLine(const u16string& message) {
         constexpr u16string_view blanks = u" \t\n\v\f\r";
         const bool hasPrefix = HasPrefix(message);
         if (message.find_first_not_of(blanks, hasPrefix) == message.npos)
@@ -483,7 +492,7 @@ private:
         const u16string line =
             hasPrefix ? message : CHAT_TABS[m_tab].prefix + (m_tab == TAB_WHISPER ? Name() + u',' : u"") + message;
         CommCliSendChat(line.c_str(), isCommand && AgentViewGetSelection() ? AgentViewGetEffectiveTarget() : 0);
-        if (!MsCliIsObserving())                        // where he has less choice
+        if (!MsCliIsObserving())                        // some tabs are disabled while observing
             PrSetInt(PrIntChatTab, m_tab);
         if (ShowsFirstHint()) {
             PrSetFlag(PrFlagFirstChat, false);
@@ -491,27 +500,27 @@ private:
         }
     }
 
-    // False: it is for the server.
+    // Returns false if the command is for the server.
     bool RunCommand(const u16string& message) const {
         static constexpr const char16_t* help[] = {u"help", u"도움", u"도움줘", u"aide", u"hilfe", u"aiuto",
                                                    u"ayuda", u"幫助", u"帮助", u"ヘルプ", u"pomoc"};
         const size_t end = std::min(message.find(u' '), message.size());
-        const u16string word = message.substr(1, end - 1), name = Name();
-        const u16string rest = message.substr(std::min(message.find_first_not_of(u' ', end), message.size()));
-        const auto is = [&](const char16_t* command) { return StrCompareNIW(word.c_str(), command) == 0; };
+        const u16string command = message.substr(1, end - 1), name = Name();
+        const u16string arguments = message.substr(std::min(message.find_first_not_of(u' ', end), message.size()));
+        const auto isCommand = [&](const char16_t* name) { return StrCompareNIW(command.c_str(), name) == 0; };
         const bool isDeveloper = MsCliHasMapFlag8();
 
-        if (isDeveloper && is(u".chatDump"))
+        if (isDeveloper && isCommand(u".chatDump"))
             ChatLogDump();
-        else if (isDeveloper && is(u".examine") && rest.empty() && AgentViewGetSelection())
+        else if (isDeveloper && isCommand(u".examine") && arguments.empty() && AgentViewGetSelection())
             FrameBroadcastMessage(UI_MSG_EXAMINE);
-        else if (isDeveloper && is(u".toggleexamine"))
+        else if (isDeveloper && isCommand(u".toggleexamine"))
             FrameBroadcastMessage(UI_MSG_EXAMINE_TOGGLE);
-        else if (is(u"wiki"))
-            OpenWiki(rest);
-        else if (std::ranges::any_of(help, is))
+        else if (isCommand(u"wiki"))
+            OpenWiki(arguments);
+        else if (std::ranges::any_of(help, isCommand))
             FrameBroadcastMessage(UI_MSG_OPEN_HELP);
-        else if (is(u"report") && rest.empty() && m_tab == TAB_WHISPER && !name.empty()) {
+        else if (isCommand(u"report") && arguments.empty() && m_tab == TAB_WHISPER && !name.empty()) {
             const ReportPlayerMsg report = {0, name.c_str()};
             FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &report);
         } else
@@ -523,7 +532,7 @@ private:
         constexpr u32 startPage = 20;
         if (search.empty())
             return UiApiOpenUrl(startPage);
-        char address[2048];                         // each character may take nine
+        char address[2048];                         // a character can take up to nine
         OsUrlFormatSearch(search.c_str(), std::size(address), address);
         UiApiOpenUrlText(address);
     }
@@ -531,9 +540,9 @@ private:
     State m_state = COLLAPSED;
     Tab  m_tab = TAB_ALL;
     bool m_isInGuild = true;
-    bool m_isTyping = false;                        // in the message line, also while the window is being destroyed
+    bool m_isTyping = false;                        // whether the message line has, or had at last, the focus
     u32  m_capacity = 0;
-    u32  m_faults = 0;                              // of ChatTextCheck
+    u32  m_faults = 0;                              // flags of ChatTextCheck
 };
 
 }  // namespace

@@ -1,20 +1,20 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The chat window: the log, and when it is open the channels' tabs, the line to type in and the filters.
+// The chat window: the log and, while it is open, the tabs of the channels, the input line and the filters.
 intptr_t GmChatProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {
     GM_CHAT_COLLAPSE = 64,
-    GM_CHAT_FOCUS = 65,                             // the line that is to be typed next, when it is open
-    GM_CHAT_IS_COLLAPSED = 66,                      // answers
-    GM_CHAT_OPEN_FULL = 67,                         // when it is collapsed: with the filters, and it stays open
-    GM_CHAT_OPEN = 68,                              // when it is collapsed: for one line
-    GM_CHAT_WHISPER = 69,                           // a: the name, or null for the last one
+    GM_CHAT_FOCUS = 65,                             // if open: focuses the line that has to be filled in next
+    GM_CHAT_IS_COLLAPSED = 66,                      // returns a bool
+    GM_CHAT_OPEN_FULL = 67,                         // if collapsed: with the filters, until the player closes it
+    GM_CHAT_OPEN = 68,                              // if collapsed: for a single message
+    GM_CHAT_WHISPER = 69,                           // a: the recipient's name, or null for the last one
 };
-constexpr u32 UI_MSG_CHAT_APPEND_LINK = 0x10000187; // const char16_t: plain text for the end of the line
+constexpr u32 UI_MSG_CHAT_APPEND_LINK = 0x10000187; // const char16_t: plain text to append to the message
 
-// The key with which a click on something tells the party of it.
+// Returns true while the player holds the key that makes clicks report things to the party.
 bool IsActionKeyHeld();
 
 enum : u32 {

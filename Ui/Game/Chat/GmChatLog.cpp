@@ -30,7 +30,7 @@ namespace {
 constexpr f32 SHOWN_SECONDS = 18.5f, FADE_SECONDS = 2.5f;
 
 struct Colors { GrColor text, sender; };
-Colors ColorsOf(u32 channel) {
+Colors GetColors(u32 channel) {
     static constexpr Colors colors[] = {
         {0xFFE0E0E0, 0xFFFFC060}, {0xFFE0E0E0, 0xFF60A0FF}, {0xFFC0D0FF, 0xFFC0D0FF}, {0xFFFFFFFF, 0xFFFFFF80},
         {0xFFB0B0B0, 0xFFCCCCCC}, {0xFF50FFDF, 0xFF50FFDF}, {0xFFFFFFFF, 0xFFFFFFFF}, {0xFFCCCCCC, 0xFFCCCCCC},
@@ -40,24 +40,24 @@ Colors ColorsOf(u32 channel) {
     return colors[channel < std::size(colors) ? channel : CHAT_ERROR];
 }
 
-u16string Filtered(u16string_view text) {
+u16string FilterText(u16string_view text) {
     u16string filtered(text);
     CtFilterText(filtered.data(), PrGetChatFilterLevel());
     return filtered;
 }
 
-using KindNames = std::array<u16string, TEMPLATE_KINDS>;        // in front of the name of a template
+using TypeNames = std::array<u16string, TEMPLATE_KINDS>;        // shown before the name of a template
 struct LineParam {
     const ChatLogLine* line;
-    const KindNames* kindNames;
-    bool isOld;
+    const TypeNames* typeNames;
+    bool wasRead;
 };
 enum : u32 {
-    LINE_SET_EXPANDED = 64,                         // a: bool; also after a channel was hidden or shown
-    LINE_COMPOSE = 65,                              // what goes into its text has changed
+    LINE_SET_EXPANDED = 64,                         // a: bool; also sent after a channel was hidden or shown
+    LINE_COMPOSE = 65,                              // updates the text after something that it contains has changed
 };
 
-// The space below each line.
+// Returns the space below each line.
 f32 LineGap() {
     const u32 language = TextGetLanguage();
     const bool isAsian = language == TextKorean || (language >= TextChineseTraditional && language <= TextJapanese);
@@ -67,29 +67,29 @@ f32 LineGap() {
 class CLine : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        const auto& given = param.Ref<const LineParam>();
-        m_line = *given.line;
-        m_kindNames = given.kindNames;
-        m_isOld = m_isGone = given.isOld;
+        const auto& lineParam = param.Ref<const LineParam>();
+        m_line = *lineParam.line;
+        m_typeNames = lineParam.typeNames;
+        m_hasStartedFading = m_hasFaded = lineParam.wasRead;
         UiIgnoreMouse(frame);
 
         constexpr u32 effects = FONT_OUTLINE | FONT_SHADOW;
-        constexpr GrColor hover = 0xFFFF0000;
-        const Colors colors = ColorsOf(m_line.channel);
+        constexpr GrColor hoverColor = 0xFFFF0000;
+        const Colors colors = GetColors(m_line.channel);
         AddMarkup(TEXT, nullptr, FRAME_STYLE_FILL);
         Send(TEXT, CTL_TEXT_ML_SET_REWRITE, true);
         Send(TEXT, CTL_TEXT_ML_SET_EFFECTS, effects);
         Send(TEXT, CTL_TEXT_ML_SET_LINK_EFFECTS, effects);
-        Send(TEXT, CTL_TEXT_ML_SET_HOVER_COLOR, &hover);
+        Send(TEXT, CTL_TEXT_ML_SET_HOVER_COLOR, &hoverColor);
         Send(TEXT, CTL_TEXT_ML_SET_COLOR, &colors.text);
         Send(TEXT, CTL_TEXT_ML_SET_LINK_COLOR, &colors.sender);
         Compose();
-        if (!m_isOld)
+        if (!m_hasStartedFading)
             FrameSetTimer(frame, 0, SHOWN_SECONDS);
     }
 
     void OnGetInsets(FrameRect& insets) override { insets = {0, LineGap(), 0, 0}; }
-    // Hundreds of lines are measured whenever one more comes.
+    // Caches the size, because hundreds of lines are measured whenever one is added.
     void OnMeasure(const FrameMeasureMsg& measure) override {
         if (m_measured.width != measure.width)
             m_measured = {measure.width, FrameGetDesiredSize(Child(TEXT), {measure.width, 0}).height};
@@ -97,8 +97,8 @@ public:
     }
 
     void OnTimer(const FrameTimerMsg&) override {
-        if (std::exchange(m_isOld, true) || m_isExpanded) {
-            m_isGone = true;
+        if (std::exchange(m_hasStartedFading, true) || m_isExpanded) {
+            m_hasFaded = true;
             return UpdateShown();
         }
         FrameAnimateAlpha(frame, 0, 1, 0, FADE_SECONDS);
@@ -106,8 +106,8 @@ public:
     }
 
     void SetExpanded(FrameArg a) {
-        if (std::exchange(m_isExpanded, bool(a)) != bool(a) && m_isOld) {
-            m_isGone = true;
+        if (std::exchange(m_isExpanded, bool(a)) != bool(a) && m_hasStartedFading) {
+            m_hasFaded = true;
             FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 1, 1, 0);
         }
         UpdateShown();
@@ -130,10 +130,10 @@ public:
 private:
     enum : u32 { TEXT };
     enum : u32 { LINK_SENDER = 1, LINK_FIRST_TEMPLATE };
-    struct Link { u32 kind; u16string code, name; };
+    struct Link { u32 type; u16string code, name; };
 
     void UpdateShown() {
-        const bool isShown = m_hasText && !ChatLogIsHidden(m_line.channel) && (m_isExpanded || !m_isGone);
+        const bool isShown = m_hasText && !ChatLogIsHidden(m_line.channel) && (m_isExpanded || !m_hasFaded);
         if (isShown == FrameIsShown(frame))
             return;
         FrameShow(frame, isShown);
@@ -155,47 +155,54 @@ private:
         CtlTextMlSetText(Child(TEXT), TextConcat(text, m_line.text.c_str()));
     }
 
-    // What stands behind the quote tag was typed by a player: nothing in it is markup, but templates become links.
+    // The text after the quote tag was typed by a player. Nothing in it is treated as markup, but templates become
+    // links.
     u16string Rewrite(u16string_view decoded) {
         constexpr u16string_view quote = u"<quote>", paragraph = u"<p>";
         m_links.clear();
         const size_t start = decoded.find(quote);
-        if (start == decoded.npos)
-            return Filtered(decoded);
-        u16string typed(decoded.substr(start + quote.size()));
-        for (size_t at = 0; m_line.channel == CHAT_TEAM && (at = typed.find(paragraph, at)) != typed.npos;)
-            typed.erase(at, paragraph.size());
-        if (m_line.channel != CHAT_ADVICE)                  // nobody makes a second line that looks like the game's own
+        if (quoteStart == decoded.npos)
+            return FilterText(decoded);
+        u16string typed(decoded.substr(quoteStart + quote.size()));
+        if (m_line.channel == CHAT_TEAM)
+            for (size_t position = 0; (position = typed.find(paragraph, position)) != typed.npos;)
+                typed.erase(position, paragraph.size());
+        // Otherwise, players could add a second line that looks like one of the game's own.
+        if (m_line.channel != CHAT_ADVICE)
             std::ranges::replace_if(typed, [](char16_t c) { return c < u' '; }, u' ');
 
-        const u16string shown = Filtered(typed);            // of the same length
-        u16string text = Filtered(decoded.substr(0, start));
-        size_t done = 0;
+        const u16string shown = FilterText(typed);          // has the same length
+        u16string text = FilterText(decoded.substr(0, quoteStart));
+        size_t copied = 0;
+        // A template is written as [name;code].
         const bool hasLinks = m_line.channel != CHAT_ALL && m_line.channel != CHAT_TRADE;
-        for (size_t from = 0, close; hasLinks && (close = typed.find(u']', from)) != typed.npos; from = close + 1) {
-            const u16string_view piece = u16string_view(typed).substr(from, close - from);
-            const size_t middle = piece.rfind(u';'), open = piece.substr(0, middle).rfind(u'[');
-            if (middle == piece.npos || open == piece.npos || middle == open + 1 || middle + 1 == piece.size())
+        for (size_t start = 0, end; hasLinks && (end = typed.find(u']', start)) != typed.npos; start = end + 1) {
+            const u16string_view piece = u16string_view(typed).substr(start, end - start);
+            const size_t semicolon = piece.rfind(u';'), bracket = piece.substr(0, semicolon).rfind(u'[');
+            if (semicolon == piece.npos || bracket == piece.npos || semicolon == bracket + 1 ||
+                semicolon + 1 == piece.size())
                 continue;
-            Link link = {0, u16string(piece.substr(middle + 1)), shown.substr(from + open + 1, middle - open - 1)};
-            if ((link.kind = AcctTemplateDecode(link.code.c_str())) == TEMPLATE_INVALID)
+            Link link = {0, u16string(piece.substr(semicolon + 1)),
+                         shown.substr(start + bracket + 1, semicolon - bracket - 1)};
+            link.type = AcctTemplateDecode(link.code.c_str());
+            if (link.type == TEMPLATE_INVALID)
                 continue;
             const u32 id = LINK_FIRST_TEMPLATE + u32(m_links.size());
-            text += CtlTextMlQuote(u16string_view(shown).substr(done, from + open - done));
-            text += StrFormatW(u"<a=%u color=@Quest>[", id) + (*m_kindNames)[link.kind] + u"</a>";
-            text +=
-                StrFormatW(u"<a=%u color=%u>", id, ColorsOf(m_line.channel).text) + CtlTextMlQuote(link.name) + u"</a>";
+            text += CtlTextMlQuote(u16string_view(shown).substr(copied, start + bracket - copied));
+            text += StrFormatW(u"<a=%u color=@Quest>[", id) + (*m_typeNames)[link.type] + u"</a>";
+            text += StrFormatW(u"<a=%u color=%u>", id, GetColors(m_line.channel).text);
+            text += CtlTextMlQuote(link.name) + u"</a>";
             text += StrFormatW(u"<a=%u color=@Quest>]</a>", id);
             m_links.push_back(std::move(link));
-            done = close + 1;
+            copied = end + 1;
         }
-        return text + CtlTextMlQuote(u16string_view(shown).substr(done));
+        return text + CtlTextMlQuote(u16string_view(shown).substr(copied));
     }
 
-    void OnLink(u32 id, bool selects) {
+    void OnLink(u32 id, bool selectsSender) {
         if (const u32 index = id - LINK_FIRST_TEMPLATE; index < m_links.size()) {
             const Link link = m_links[index];
-            const TemplateCodeMsg request = {0, link.kind, link.code.c_str(), link.name.c_str()};
+            const TemplateCodeMsg request = {0, link.type, link.code.c_str(), link.name.c_str()};
             return FrameBroadcastMessage(UI_MSG_TEMPLATE_CODE_OPEN, &request);
         }
         if (id != LINK_SENDER)
@@ -205,7 +212,7 @@ private:
         char16_t name[GcNameSize];
         ChatNormalizeName(name, sender.Data(), GcNameSize);
         if (const u32 agent = CharCliGetPlayerAgentId(CharCliFindPlayerByName(name));
-            selects && AgentViewIsLive(agent)) {
+            selectsSender && AgentViewIsLive(agent)) {
             FrameSetFocus(0);
             return AgentViewSelect(agent);
         }
@@ -213,11 +220,11 @@ private:
     }
 
     ChatLogLine m_line;
-    const KindNames* m_kindNames = nullptr;
+    const TypeNames* m_typeNames = nullptr;
     std::vector<Link> m_links;
     FrameSize m_measured;
     bool m_hasText = false, m_isExpanded = false;
-    bool m_isOld = false, m_isGone = false;         // it has begun to fade; it has ended to
+    bool m_hasStartedFading = false, m_hasFaded = false;
 
 public:
     static constexpr UiMessage<CLine> MESSAGES[] = {{LINE_SET_EXPANDED, &CLine::SetExpanded},
@@ -225,36 +232,39 @@ public:
 };
 intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLine>(msg, a, b); }
 
-u64 s_closed = 0;                                   // when the last map's chat went: nobody has read what came since
+// When the last chat log was destroyed, for example on the previous map. Later lines were never on the screen.
+u64 s_closedTime = 0;
 
-// The view's content: the lines from the bottom upwards.
+// The content of the view: the lines, from the bottom to the top.
 class CLines : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u64 shown = u64(SHOWN_SECONDS * 10'000'000);
+        constexpr u64 shownDuration = u64(SHOWN_SECONDS * 10'000'000);
         UiIgnoreMouse(frame);
-        AskKindNames();
+        RequestTypeNames();
         for (u32 cursor = 0; const ChatLogLine* line = ChatLogNext(cursor);)
-            AddLine(*line, line->fileTime + shown < s_closed);
+            AddLine(*line, line->fileTime + shownDuration < s_closedTime);
     }
-    void OnDestroy() override { s_closed = ChatLogGetTime(); }
-    void OnLanguageChanged(const FrameLanguageMsg&) override { AskKindNames(); }
+    void OnDestroy() override { s_closedTime = ChatLogGetTime(); }
+    void OnLanguageChanged(const FrameLanguageMsg&) override { RequestTypeNames(); }
     void OnTextReady(const FrameTextMsg& ready) override {
-        m_kindNames[ready.key] = ready.text;
-        TellLines(LINE_COMPOSE);
+        m_typeNames[ready.key] = ready.text;
+        SendToLines(LINE_COMPOSE);
     }
 
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         switch (message) {
-        case GM_CHAT_LOG_SET_EXPANDED: return TellLines(LINE_SET_EXPANDED, m_isExpanded = bool(a));
-        case UI_MSG_CHAT_FILTER_CHANGED: return TellLines(LINE_COMPOSE);
+        case GM_CHAT_LOG_SET_EXPANDED:
+            m_isExpanded = bool(a);
+            return SendToLines(LINE_SET_EXPANDED, m_isExpanded);
+        case UI_MSG_CHAT_FILTER_CHANGED: return SendToLines(LINE_COMPOSE);
         case PrMessageFlag:
             if (a.Ref<PrChange>().index == PrFlagChatTimeStamps)
-                return TellLines(LINE_COMPOSE);
-            return TellLines(LINE_SET_EXPANDED, m_isExpanded);
+                return SendToLines(LINE_COMPOSE);
+            return SendToLines(LINE_SET_EXPANDED, m_isExpanded);
         default:
-            if (const auto& said = a.Ref<const ChatMsg>(); said.channel != CHAT_ERROR)
-                AddLine({said.channel, ChatFormatLine(message, said), ChatLogGetTime()}, false);
+            if (const auto& chat = a.Ref<const ChatMsg>(); chat.channel != CHAT_ERROR)
+                AddLine({chat.channel, ChatFormatLine(message, chat), ChatLogGetTime()}, false);
         }
     }
     static constexpr UiMessage<CLines> MESSAGES[] = {
@@ -277,44 +287,46 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         f32 bottom = 0;
         for (auto line = m_lines.rbegin(); line != m_lines.rend(); ++line)
-            if (const f32 height = Height(*line, client.width))
-                FrameSetRect(*line, {0, std::exchange(bottom, bottom + height)}, {client.width, height});
+            if (const f32 height = Height(*line, client.width)) {
+                FrameSetRect(*line, {0, bottom}, {client.width, height});
+                bottom += height;
+            }
     }
 
-    static constexpr u32 NOTIFY_DROPPED = 7;        // a: s32, the height that has gone at the top
+    static constexpr u32 NOTIFY_LINE_REMOVED = 7;    // a: s32, the height of a line that was removed at the top
 
 private:
     static f32 Height(HFrame line, f32 width) {
         return FrameIsShown(line) ? FrameGetDesiredSize(line, {width, 0}).height : 0;
     }
 
-    void AskKindNames() {
+    void RequestTypeNames() {
         enum : u32 { EQUIPMENT = 75647, SKILLS = 75648 };
         FrameTextSetKeyed(frame, TextEncodeId(EQUIPMENT), TEMPLATE_EQUIPMENT);
         FrameTextSetKeyed(frame, TextEncodeId(SKILLS), TEMPLATE_SKILLS);
     }
 
-    void TellLines(u32 message, FrameArg a = {}) const {
+    void SendToLines(u32 message, FrameArg a = {}) const {
         for (HFrame line : m_lines)
             FrameSendMessage(line, message, a);
     }
 
-    void AddLine(const ChatLogLine& line, bool isOld) {
+    void AddLine(const ChatLogLine& line, bool wasRead) {
         if (m_lines.size() == CHAT_LOG_LINES) {
             const HFrame oldest = m_lines.front();
             m_lines.pop_front();
-            FrameNotifyParent(frame, NOTIFY_DROPPED,
+            FrameNotifyParent(frame, NOTIFY_LINE_REMOVED,
                               s32(std::lround(Height(oldest, FrameGetGeometry(frame).size.width))));
             FrameDestroy(oldest);
         }
-        const LineParam param = {&line, &m_kindNames, isOld};
+        const LineParam param = {&line, &m_typeNames, wasRead};
         m_lines.push_back(FrameCreate(frame, FRAME_STYLE_HIDDEN, 0, LineProc, &param));
         FrameSendMessage(m_lines.back(), LINE_SET_EXPANDED, m_isExpanded);
         Rearrange();
     }
 
     std::deque<HFrame> m_lines;
-    KindNames m_kindNames;
+    TypeNames m_typeNames;
     bool m_isExpanded = false;
 };
 intptr_t LinesProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLines>(msg, a, b); }
@@ -326,10 +338,11 @@ public:
         const CtlContent lines = {0, LinesProc};
         FrameCreate(frame, CTL_VIEW_CHAT | CTL_VIEW_BAR_AT_LEFT, VIEW, UiViewProc, &lines);
     }
-    // No line is cut off at the top.
+    // Rounds the height to whole lines, so that none is cut off at the top.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        const f32 line = FontHeight() + LineGap();
-        FrameSetRect(Child(VIEW), {0, 0}, {client.width, std::max(std::floor(client.height / line), 1.0f) * line});
+        const f32 lineHeight = FontHeight() + LineGap();
+        FrameSetRect(Child(VIEW), {0, 0},
+                     {client.width, std::max(std::floor(client.height / lineHeight), 1.0f) * lineHeight});
     }
 
     void SetExpanded(FrameArg a) {
@@ -343,18 +356,19 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == GM_CHAT_LOG_NOTIFY_NAME)
             return void(FrameNotifyParent(frame, notify.code, notify.a));
-        if (notify.code != CTL_VIEW_NOTIFY_CONTENT && notify.code != CLines::NOTIFY_DROPPED)
+        if (notify.code != CTL_VIEW_NOTIFY_CONTENT && notify.code != CLines::NOTIFY_LINE_REMOVED)
             return;
-        // Who has scrolled back keeps his place; for all others the newest line stays in sight.
+        // If the player has scrolled back, keep that position. Otherwise, keep the newest line in sight.
         const CtlViewScroll scroll = CtlViewGetVertScroll(notify.frame);
         const s32 end = scroll.maximum - scroll.page + 1;
-        const bool follows = scroll.position >= std::exchange(m_end, end);
-        CtlViewSetVertScrollPos(notify.frame, follows ? end : scroll.position - notify.a.S32());
+        const bool isAtEnd = scroll.position >= m_end;
+        m_end = end;
+        CtlViewSetVertScrollPos(notify.frame, isAtEnd ? end : scroll.position - notify.a.S32());
     }
 
 private:
     enum : u32 { VIEW };
-    s32 m_end = 0;                                  // the last scroll position
+    s32 m_end = 0;                                  // the scroll position of the newest line
 };
 
 }  // namespace

@@ -21,35 +21,39 @@
 
 namespace {
 
-enum Action : u32 { WHISPER, BEFRIEND, UNFRIEND, IGNORE, UNIGNORE, ACTIONS };
-constexpr u32 ACTION_TEXTS[ACTIONS] = {443, 439, 440, 441, 442};
+enum Action : u32 { WHISPER, BEFRIEND, UNFRIEND, IGNORE, UNIGNORE, ACTION_COUNT };
+constexpr u32 ACTION_TEXTS[ACTION_COUNT] = {443, 439, 440, 441, 442};
+// Returns a bit mask of these actions.
 template <typename... T>
-constexpr u32 Offers(T... actions) { return ((1u << actions) | ...); }
+constexpr u32 ActionBits(T... actions) { return ((1u << actions) | ...); }
 
-enum Section : u32 { ONLINE, OFFLINE, IGNORED, PARTY_MET, TRADE_MET, SECTIONS };
+enum Section : u32 { ONLINE, OFFLINE, IGNORED, PARTY_MET, TRADE_MET, SECTION_COUNT };
 constexpr struct {
     u32 title;
     u32 actions;
     GrColor color;
-    u32 type = FRIEND_ANY, most = 0, hint = 0;      // of a section to which names can be added
-} KINDS[SECTIONS] = {
-    {486, Offers(WHISPER, UNFRIEND, IGNORE), UI_COLOR_CHOSEN, FRIEND_FRIEND, 100, 497},
-    {487, Offers(UNFRIEND, IGNORE), UI_COLOR_GREY},
-    {488, Offers(BEFRIEND, UNIGNORE), UI_COLOR_TEXT, FRIEND_IGNORED, 20, 498},
-    {59771, Offers(WHISPER, BEFRIEND, IGNORE), UI_COLOR_TEXT},
-    {59772, Offers(WHISPER, BEFRIEND, IGNORE), UI_COLOR_TEXT},
+    u32 type = FRIEND_ANY, maxCount = 0, hint = 0;    // only for sections to which the player can add names
+} SECTION_INFO[SECTION_COUNT] = {
+    {486, ActionBits(WHISPER, UNFRIEND, IGNORE), UI_COLOR_CHOSEN, FRIEND_FRIEND, 100, 497},
+    {487, ActionBits(UNFRIEND, IGNORE), UI_COLOR_GREY},
+    {488, ActionBits(BEFRIEND, UNIGNORE), UI_COLOR_TEXT, FRIEND_IGNORED, 20, 498},
+    {59771, ActionBits(WHISPER, BEFRIEND, IGNORE), UI_COLOR_TEXT},
+    {59772, ActionBits(WHISPER, BEFRIEND, IGNORE), UI_COLOR_TEXT},
 };
-bool s_isCollapsed[SECTIONS];
+bool s_isCollapsed[SECTION_COUNT];
 
-Section SectionOf(const FriendRecord& person) {
-    if (person.type == FRIEND_FRIEND)
-        return FriendIsOnline(person.status) ? ONLINE : OFFLINE;
-    return person.type == FRIEND_IGNORED ? IGNORED : person.type == FRIEND_PARTY_MET ? PARTY_MET : TRADE_MET;
+Section GetSection(const FriendRecord& person) {
+    switch (person.type) {
+    case FRIEND_FRIEND: return FriendIsOnline(person.status) ? ONLINE : OFFLINE;
+    case FRIEND_IGNORED: return IGNORED;
+    case FRIEND_PARTY_MET: return PARTY_MET;
+    default: return TRADE_MET;
+    }
 }
 
 constexpr f32 INDENT = 16;
 
-// Create parameter: the friend's id.
+// A row for one player. Create parameter: the id of the FriendRecord.
 class CPerson : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -68,17 +72,17 @@ public:
     void OnGetInsets(FrameRect& insets) override { insets = {INDENT, 2, 4, 2}; }
     void OnMouseOver(bool) override { UpdateColor(); }
     void OnMouseDown(const FrameMouseMsg& press) override {
-        if (press.button == EvtButtonLeft && press.doubleClick && IsOffered(WHISPER))
+        if (press.button == EvtButtonLeft && press.doubleClick && IsAvailable(WHISPER))
             Perform(WHISPER);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != MENU)
             return;
-        if (notify.code == UI_MENU_NOTIFY_CHOSEN && IsOffered(notify.a.U32()))
+        if (notify.code == UI_MENU_NOTIFY_CHOSEN && IsAvailable(notify.a.U32()))
             return Perform(notify.a.U32());
-        for (u32 action = 0; notify.code == UI_MENU_NOTIFY_FILL && action < ACTIONS; ++action)
-            if (IsOffered(action)) {
+        for (u32 action = 0; notify.code == UI_MENU_NOTIFY_FILL && action < ACTION_COUNT; ++action)
+            if (IsAvailable(action)) {
                 const UiDropMenuItem item = {
                     action, TextEncodeIdArgs(ACTION_TEXTS[action], {{TextStr1, FriendFindById(m_id)->name}})};
                 Send(MENU, UI_MENU_ADD, &item);
@@ -88,19 +92,19 @@ public:
 private:
     enum : u32 { MENU, NAME, STATUS };
 
-    bool IsOffered(u32 action) const {
+    bool IsAvailable(u32 action) const {
         const FriendRecord* person = FriendFindById(m_id);
-        return person && KINDS[SectionOf(*person)].actions & Offers(action);
+        return person && SECTION_INFO[GetSection(*person)].actions & ActionBits(action);
     }
 
     void Refresh() {
         enum : u32 { PLAYING_AS = 489, AWAY = 495, BUSY = 496, IN_BRACKETS = 2067 };
         const FriendRecord& person = *FriendFindById(m_id);
-        const bool isAround = SectionOf(person) != OFFLINE && SectionOf(person) != IGNORED;
+        const bool showsDetails = GetSection(person) != OFFLINE && GetSection(person) != IGNORED;
         const char16_t* name = TextEncodePlain(person.name);
-        if (isAround && *person.characterName && StrCompareNW(person.characterName, person.name) != 0)
+        if (showsDetails && *person.characterName && StrCompareNW(person.characterName, person.name) != 0)
             name = TextEncodeIdArgs(PLAYING_AS, {{TextStr1, person.name}, {TextStr2, person.characterName}});
-        if (isAround && person.map)
+        if (showsDetails && person.map)
             name = TextAppendIdArgs(name, IN_BRACKETS,
                                     {{TextStr1, u""}, {TextCoded2, TextEncodeId(ConstMissionGet(person.map).name)}});
         CtlTextSetText(Child(NAME), name);
@@ -111,8 +115,8 @@ private:
 
     void UpdateColor() const {
         if (const FriendRecord* person = FriendFindById(m_id))
-            Send(NAME, CTL_TEXT_SET_COLOR, FrameIsMouseOver(frame) && IsOffered(WHISPER)
-                                               ? &UI_COLOR_LABEL_LIT : &KINDS[SectionOf(*person)].color);
+            Send(NAME, CTL_TEXT_SET_COLOR, FrameIsMouseOver(frame) && IsAvailable(WHISPER)
+                                               ? &UI_COLOR_LABEL_LIT : &SECTION_INFO[GetSection(*person)].color);
     }
 
     void Perform(u32 action) const {
@@ -138,29 +142,30 @@ private:
 };
 intptr_t PersonProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPerson>(msg, a, b); }
 
-// Where a name is typed for a section, which is its create parameter. The next one needn't wait for the server's
-// answer.
+// An edit box that adds names to a section, which is the create parameter. The player can enter the next name before
+// the server has answered.
 class CNameEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        m_type = KINDS[param.U32()].type;
+        m_type = SECTION_INFO[param.U32()].type;
         Add(EDIT, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS | CTL_EDIT_SELECT_ON_FOCUS);
         FrameSetProcFlags(Child(EDIT), UiCtlEditReleaseFocusProc, UI_EDIT_KEEP_ON_TAB, UI_EDIT_KEEP_ON_TAB);
         Send(EDIT, CTL_EDIT_SET_MAX_LENGTH, GcNameSize);
-        Send(EDIT, CTL_EDIT_SET_HINT, TextEncodeId(KINDS[param.U32()].hint));
+        Send(EDIT, CTL_EDIT_SET_HINT, TextEncodeId(SECTION_INFO[param.U32()].hint));
     }
     void OnGetInsets(FrameRect& insets) override { insets = {INDENT, 3, 4, 3}; }
 
-    // A name that was refused comes back to be corrected, unless he is about to type another.
+    // Called when the server has refused a name. It is put back to be corrected, unless the player is about to type
+    // another one.
     void OnRefused(FrameArg a) {
         const auto* name = a.Ptr<const char16_t>();
-        if (m_asked == name && CtlEditGetText(Child(EDIT)).empty() && !FrameHasFocus(Child(EDIT)))
+        if (m_requestedName == name && CtlEditGetText(Child(EDIT)).empty() && !FrameHasFocus(Child(EDIT)))
             CtlEditSetText(Child(EDIT), name);
     }
-    void OnTimer(const FrameTimerMsg&) override { OnRefused(m_asked.c_str()); }
-    // From then on it is answered, though he may be removed again.
+    void OnTimer(const FrameTimerMsg&) override { OnRefused(m_requestedName.c_str()); }
+    // Once the name is on the list, the request is answered, even if the name is removed again.
     void StopWaiting() {
-        const FriendRecord* listed = FriendFindByName(m_asked.c_str());
+        const FriendRecord* listed = FriendFindByName(m_requestedName.c_str());
         if (listed && listed->type == m_type)
             FrameKillTimer(frame, 0);
     }
@@ -181,7 +186,7 @@ public:
             FriendSetType(listed->id, m_type);
         else
             FriendAdd(name, name, m_type);
-        m_asked = name;
+        m_requestedName = name;
         FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
         StopWaiting();
         CtlEditSetText(Child(EDIT), u"");
@@ -192,7 +197,7 @@ private:
     void Arrange(UiPlacer& placer) override { placer.Place(Child(EDIT), UiPlacer::STACK_WIDE); }
 
     u32 m_type = FRIEND_ANY;
-    std::u16string m_asked;
+    std::u16string m_requestedName;
 };
 intptr_t NameEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNameEntry>(msg, a, b); }
 
@@ -224,16 +229,16 @@ intptr_t OwnStatusProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiC
 class CFriendsList : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        Build(GcIsLoggedIn());
+        CreateChildren(GcIsLoggedIn());
         RegisterMessages({FRAME_MSG_APP_EVENT});
     }
     void OnEvent(const FrameAppEventMsg& event) override {
         if (event.code == GcEventLoggedIn)
-            Build(*static_cast<const u32*>(event.data));
+            CreateChildren(*static_cast<const u32*>(event.data));
     }
     void Update() {
         if (Child(LIST))
-            Fill();
+            UpdateRows();
     }
     static constexpr UiMessage<CFriendsList> MESSAGES[] = {
         UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED, UI_MSG_FRIEND_REMOVED,
@@ -244,34 +249,34 @@ public:
         bool isOpen;
         if (notify.childId == LIST && UiListIsGroupToggled(notify, section, isOpen)) {
             s_isCollapsed[section] = !isOpen;
-            Fill();
+            UpdateRows();
         }
     }
 
 private:
     enum : u32 { LIST, LOG_IN };
 
-    void Build(bool isLoggedIn) {
+    void CreateChildren(bool isLoggedIn) {
         FrameDestroyChildren(frame);
         Rearrange();
         if (!isLoggedIn)
             return void(Add(LOG_IN, UiReauthProc));
         AddList(LIST, CtlFrameListProc);
-        Fill();
+        UpdateRows();
     }
 
-    void Fill() {
-        std::vector<const FriendRecord*> people[SECTIONS];
+    void UpdateRows() {
+        std::vector<const FriendRecord*> people[SECTION_COUNT];
         for (u32 cursor = 0; const FriendRecord* person = FriendEnum(cursor);)
-            people[SectionOf(*person)].push_back(person);
+            people[GetSection(*person)].push_back(person);
 
         std::vector<UiRow> rows = {{OwnStatusProc, 0}};
-        for (u32 section = 0; section < SECTIONS; ++section) {
-            const bool takesNames = FriendCount(KINDS[section].type) < KINDS[section].most;
-            if (takesNames || !people[section].empty())
+        for (u32 section = 0; section < SECTION_COUNT; ++section) {
+            const bool canAddNames = FriendCount(SECTION_INFO[section].type) < SECTION_INFO[section].maxCount;
+            if (canAddNames || !people[section].empty())
                 rows.push_back(
-                    UiGroupTitle(section, TextEncodeId(KINDS[section].title), !s_isCollapsed[section]));
-            if (takesNames)
+                    UiGroupTitle(section, TextEncodeId(SECTION_INFO[section].title), !s_isCollapsed[section]));
+            if (canAddNames)
                 rows.push_back({NameEntryProc, section, !s_isCollapsed[section]});
             std::ranges::stable_sort(people[section], [](const FriendRecord* a, const FriendRecord* b) {
                 return StrCompareNIW(a->name, b->name) < 0;

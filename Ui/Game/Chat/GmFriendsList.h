@@ -1,5 +1,5 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The window of friends, ignored players and those met, with the player's own status.
+// The window with friends, ignored players and players met recently, and the player's own status.
 intptr_t GmFriendsListProc(const FrameMsg& msg, FrameArg a, FrameArg b);

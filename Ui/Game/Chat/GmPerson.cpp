@@ -7,42 +7,51 @@
 
 namespace {
 
+// A player who has logged in or out, until the line is posted.
 struct Notice {
     bool isOnline;
     std::u16string key;
     std::u16string friendName, guildName;
-    f32 secondsLeft = 2;
+    f32 secondsLeft = 2;    // waits this long for a second report
 };
 std::vector<Notice> s_notices;
 
 bool IsSame(const std::u16string& a, const std::u16string& b) { return StrCompareNIW(a.c_str(), b.c_str()) == 0; }
 
-void Report(bool isOnline, std::u16string Notice::*field, const char16_t* name, const char16_t* keyOrEmpty) {
+void Report(bool isOnline, std::u16string Notice::*nameField, const char16_t* name, const char16_t* keyOrEmpty) {
     const std::u16string key = *keyOrEmpty ? keyOrEmpty : name;
-    auto notice = std::ranges::find_if(s_notices, [&](const Notice& one) {
-        return one.isOnline == isOnline && IsSame(one.key, key);
+    auto notice = std::ranges::find_if(s_notices, [&](const Notice& existing) {
+        return existing.isOnline == isOnline && IsSame(existing.key, key);
     });
     if (notice == s_notices.end())
         notice = s_notices.insert(notice, {isOnline, key});
-    (*notice).*field = name;
+    (*notice).*nameField = name;
 }
 
 void Post(const Notice& notice) {
-    enum : u32 { ALONE = 70167, AS_FRIEND, AS_BOTH, AS_MEMBER, WENT, CAME };
-    const auto adds = [](const std::u16string& name, const std::u16string& to) {
-        return !name.empty() && !IsSame(name, to);
+    enum : u32 {
+        TEXT_NAME_ONLY = 70167,
+        TEXT_AS_FRIEND,
+        TEXT_AS_BOTH,
+        TEXT_AS_MEMBER,
+        TEXT_LOGGED_OUT,
+        TEXT_LOGGED_IN
+    };
+    const auto isOtherName = [](const std::u16string& name, const std::u16string& shownName) {
+        return !name.empty() && !IsSame(name, shownName);
     };
     const TextArg key = {TextStr1, notice.key.c_str()}, asFriend = {TextStr2, notice.friendName.c_str()};
-    const char16_t* who;
-    if (adds(notice.friendName, notice.key))
-        who = adds(notice.guildName, notice.friendName)
-                  ? TextEncodeIdArgs(AS_BOTH, {key, asFriend, {TextStr3, notice.guildName.c_str()}})
-                  : TextEncodeIdArgs(AS_FRIEND, {key, asFriend});
-    else if (adds(notice.guildName, notice.key))
-        who = TextEncodeIdArgs(AS_MEMBER, {key, {TextStr2, notice.guildName.c_str()}});
+    const char16_t* playerText;
+    if (isOtherName(notice.friendName, notice.key))
+        playerText = isOtherName(notice.guildName, notice.friendName)
+                         ? TextEncodeIdArgs(TEXT_AS_BOTH, {key, asFriend, {TextStr3, notice.guildName.c_str()}})
+                         : TextEncodeIdArgs(TEXT_AS_FRIEND, {key, asFriend});
+    else if (isOtherName(notice.guildName, notice.key))
+        playerText = TextEncodeIdArgs(TEXT_AS_MEMBER, {key, {TextStr2, notice.guildName.c_str()}});
     else
-        who = TextEncodeIdArgs(ALONE, {key});
-    CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(notice.isOnline ? CAME : WENT, {{TextCoded1, who}}));
+        playerText = TextEncodeIdArgs(TEXT_NAME_ONLY, {key});
+    CommCliPostText(CHAT_NOTICE,
+                    TextEncodeIdArgs(notice.isOnline ? TEXT_LOGGED_IN : TEXT_LOGGED_OUT, {{TextCoded1, playerText}}));
 }
 
 }  // namespace
@@ -54,7 +63,8 @@ void GmPersonGuildOffline(const char16_t* name, const char16_t* key) { Report(fa
 
 void GmPersonTick(f32 seconds) {
     for (Notice& notice : std::exchange(s_notices, {})) {
-        if ((notice.secondsLeft -= seconds) > 0)
+        notice.secondsLeft -= seconds;
+        if (notice.secondsLeft > 0)
             s_notices.push_back(std::move(notice));
         else
             Post(notice);

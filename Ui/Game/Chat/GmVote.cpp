@@ -11,7 +11,7 @@
 
 namespace {
 
-// In the order of their buttons. The value is what the server and the preference know them by.
+// In the order of their buttons. `value` identifies the reason on the server and in the preferences.
 constexpr struct Reason { u32 value, text, description; } REASONS[] = {
     {2, 77613, 77614}, {1, 77610, 77611}, {4, 77617, 77618}, {0, 77608, 77609}, {5, 83740, 83741}, {3, 77615, 77616},
 };
@@ -23,22 +23,23 @@ public:
         enum : u32 { TEXT_REPORT = 77606, TEXT_HEADING = 77607, TEXT_NOT_HERE = 77612 };
         const auto& report = param.Ref<const ReportPlayerMsg>();
         m_name = report.name;
-        AddIcon(SIGN, {{UI_FILE_QUESTION_ICONS, {256, 64}, {64, 64}}, 1});
+        AddIcon(ICON, {{UI_FILE_QUESTION_ICONS, {256, 64}, {64, 64}}, 1});
         AddMarkup(HEADING, TextEncodeIdArgs(TEXT_HEADING, {{TextStr1, report.name}}));
         for (u32 id = 0; id < REASON_COUNT; ++id)
             Add(id, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(REASONS[id].text));
-        if (const HFrame last = Child(REASON_COUNT - 1); !report.flag) {
-            FrameEnable(last, false);
-            UiTipSetText(last, TextEncodeId(TEXT_NOT_HERE));
-            FrameSetTooltipPlacement(last, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT, {0, 0});
+        if (const HFrame lastButton = Child(REASON_COUNT - 1); !report.flag) {
+            FrameEnable(lastButton, false);
+            UiTipSetText(lastButton, TextEncodeId(TEXT_NOT_HERE));
+            FrameSetTooltipPlacement(lastButton, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT,
+                                     {0, 0});
         }
         AddMarkup(DESCRIPTION, nullptr);
         AddButton(CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
         AddButton(REPORT, TEXT_REPORT, SIZES);
         HandleDialogKeys();
 
-        const u32 last = u32(std::ranges::find(REASONS, u32(PrGetInt(PrIntVote)), &Reason::value) - REASONS);
-        Choose(last < REASON_COUNT && FrameIsEnabled(Child(last)) ? last : 0);
+        const u32 savedReason = u32(std::ranges::find(REASONS, u32(PrGetInt(PrIntVote)), &Reason::value) - REASONS);
+        SelectReason(savedReason < REASON_COUNT && FrameIsEnabled(Child(savedReason)) ? savedReason : 0);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -46,10 +47,10 @@ public:
             return;
         if (notify.childId < REASON_COUNT) {
             PrSetInt(PrIntVote, s32(REASONS[notify.childId].value));
-            return Choose(notify.childId);
+            return SelectReason(notify.childId);
         }
         if (notify.childId == REPORT)
-            CharCliSendVote(m_name.c_str(), REASONS[m_chosen].value);
+            CharCliSendVote(m_name.c_str(), REASONS[m_selected].value);
         FrameDestroy(frame);
     }
 
@@ -60,31 +61,31 @@ public:
     }
 
 private:
-    enum : u32 { CANCEL = REASON_COUNT, REPORT, SIGN, DESCRIPTION, HEADING };
+    enum : u32 { CANCEL = REASON_COUNT, REPORT, ICON, DESCRIPTION, HEADING };
 
-    void Choose(u32 id) {
-        m_chosen = id;
+    void SelectReason(u32 id) {
+        m_selected = id;
         Send(id, CTL_BTN_SET_CHECKED, true);
         CtlTextMlSetText(Child(DESCRIPTION), TextEncodeId(REASONS[id].description));
     }
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 100, descriptionHeight = 80;
-        const f32 line = FontHeight();
+        const f32 lineHeight = FontHeight();
         placer.PlaceButtons({Child(CANCEL), Child(REPORT)}, buttonWidth);
-        placer.AddGap(MARGINS_LEFT, UiPlacer(placer).Place(Child(SIGN), MARGINS_LEFT | MARGINS_TOP).width + line);
+        placer.AddGap(MARGINS_LEFT, UiPlacer(placer).Place(Child(ICON), MARGINS_LEFT | MARGINS_TOP).width + lineHeight);
         placer.Place(Child(HEADING), UiPlacer::STACK_WIDE);
-        placer.AddGap(MARGINS_TOP, line / 2);
+        placer.AddGap(MARGINS_TOP, lineHeight / 2);
         for (u32 id = 0; id < REASON_COUNT; ++id) {
-            placer.AddGap(MARGINS_TOP, line / 2);
+            placer.AddGap(MARGINS_TOP, lineHeight / 2);
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
         }
-        placer.AddGap(MARGINS_TOP, line / 2);
+        placer.AddGap(MARGINS_TOP, lineHeight / 2);
         placer.Place(Child(DESCRIPTION), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_MIN, 0, descriptionHeight});
     }
 
     std::u16string m_name;
-    u32 m_chosen = 0;
+    u32 m_selected = 0;
 };
 
 }  // namespace

@@ -19,18 +19,20 @@
 
 namespace {
 
-constexpr f32 ASPECT = 1.1f;                      // the buttons hang below the square
-constexpr f32 MARKER_REACH = 3.f / 64;            // in sides of the square, as all lengths here
-constexpr f32 FADE_RADIUS = CompassView::RADIUS / 4;      // nearer than this a sign would hide the player
+constexpr f32 ASPECT = 1.1f;                      // the frame's height per width: the buttons are partly below the
+                                                  // square
+constexpr f32 MARKER_REACH = 3.f / 64;            // relative to the side of the square, like all lengths here
+constexpr f32 FADE_RADIUS = CompassView::RADIUS / 4;      // icons nearer to the centre fade, so that the player stays
+                                                          // visible
 constexpr f32 DOUBLE_PRESS_SECONDS = 0.2f;
 constexpr f32 BURST_SIZE = 65;
 constexpr u32 CHILD_BURST = 0;
 
-f32 MarkerOpacity(f32 distance) {
-    constexpr f32 usual = 0.62f, onRim = 0.75f, rimBegins = 0.328125f;
+f32 GetMarkerOpacity(f32 distance) {
+    constexpr f32 usual = 0.62f, onRim = 0.75f, rimStart = 0.328125f;
     if (distance < FADE_RADIUS)
         return usual * distance / FADE_RADIUS;
-    return std::lerp(usual, onRim, std::clamp((distance - rimBegins) / (CompassView::RADIUS - rimBegins), 0.f, 1.f));
+    return std::lerp(usual, onRim, std::clamp((distance - rimStart) / (CompassView::RADIUS - rimStart), 0.f, 1.f));
 }
 
 class Compass : public CUiPage {
@@ -47,17 +49,24 @@ public:
         const f32 side = std::min(size.width, size.height / ASPECT);
         m_view.square = {0, size.height - side, side, size.height};
     }
-    // The flags in the world: a hero who leaves takes his along, and the numbers of those behind him change.
+    // Updates the flags in the world. When a hero leaves, the hero's flag disappears and the numbers of later heroes
+    // change.
     void OnTimeTick(const FrameTickMsg&) override {
-        for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag)
-            if (const MapPoint point = MapGetFlag(flag); std::exchange(m_flags[flag], point) != point)
-                MapPlace(point) ? AgentViewPlaceFlag(flag, point) : AgentViewRemoveFlag(flag);
+        for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag) {
+            const MapPoint point = MapGetFlag(flag);
+            if (std::exchange(m_flags[flag], point) == point)
+                continue;
+            if (MapPlace(point))
+                AgentViewPlaceFlag(flag, point);
+            else
+                AgentViewRemoveFlag(flag);
+        }
     }
     void OnRender(f32 seconds) override {
-        if (std::exchange(m_beginsDrag, false) && m_placing != COMPASS_NO_FLAG) {
-            const u32 flag = m_placing;           // the end of a drag that this one replaces forgets it
+        if (std::exchange(m_beginsDrag, false) && m_flagToPlace != COMPASS_NO_FLAG) {
+            const u32 flag = m_flagToPlace;       // if this ends another drag, that resets m_flagToPlace
             FrameDragBegin(frame, EvtButtonLeft, FRAME_DRAG_STICKY, GM_DRAG_COMPASS_FLAG, nullptr, 0);
-            m_placing = flag;
+            m_flagToPlace = flag;
         }
         m_centre.target = MapGetFocusPoint().value_or(m_centre.target);
         if (MsCliIsObserving())
@@ -85,16 +94,16 @@ public:
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button == EvtButtonLeft && !IsOnRing(press.Point()))
             m_canvas.Begin(m_view.ToMap(press.Point()));
-        m_pressedButton = ButtonAt(press.Point());
+        m_pressedButton = FindButton(press.Point());
     }
     void OnMouseMove(const FrameMouseMsg& move) override {
-        Hover(move.Point(), false);
+        UpdateHover(move.Point(), false);
         m_canvas.Move(m_view.ToMap(move.Point()));
     }
     void OnMouseUp(const FrameMouseMsg& release) override {
-        ForgetKey();
-        if (const u32 button = ButtonAt(release.Point());
-            button == std::exchange(m_pressedButton, COMPASS_NO_BUTTON))
+        ResetPressedKey();
+        const u32 button = FindButton(release.Point());
+        if (button == std::exchange(m_pressedButton, COMPASS_NO_BUTTON))
             OnButton(button);
         m_canvas.End(m_view.ToMap(release.Point()));
     }
@@ -112,32 +121,33 @@ public:
         const auto& drag = a.Ref<FrameDragMsg>();
         if (drag.kind == GM_DRAG_COMPASS_FLAG) {
             *drag.accept = GM_DROP_PLACE_FLAG;
-            Hover({drag.x, drag.y}, true);
+            UpdateHover({drag.x, drag.y}, true);
         }
     }
     void OnDrop(FrameArg a) {
         const auto& drop = a.Ref<FrameDragMsg>();
         const FramePoint point = {drop.x, drop.y};
-        const u32 button = ButtonAt(point);
+        const u32 button = FindButton(point);
         if (button == COMPASS_NO_BUTTON) {
-            if (const std::optional<MapMarker> marker = MarkerAt(point))
-                Place(marker->point);
+            if (const std::optional<MapMarker> marker = FindMarker(point))
+                PlaceFlag(marker->point);
             else if (m_view.IsOnDisc(point))
-                Place({m_view.ToMap(point).x, m_view.ToMap(point).y});
-            m_placing = COMPASS_NO_FLAG;
-        } else if (button == m_placing || button == COMPASS_BUTTON_CLEAR) {
-            // The second click of a double click on a button comes as a drop.
+                PlaceFlag({m_view.ToMap(point).x, m_view.ToMap(point).y});
+            m_flagToPlace = COMPASS_NO_FLAG;
+        } else if (button == m_flagToPlace || button == COMPASS_BUTTON_CLEAR) {
+            // The second click of a double click arrives as a drop, because the first one has begun a drag.
             if (button == COMPASS_BUTTON_CLEAR || drop.doubleClick)
                 CompassRemoveFlag(button == COMPASS_BUTTON_CLEAR ? COMPASS_NO_FLAG : button);
-            m_placing = COMPASS_NO_FLAG;
+            m_flagToPlace = COMPASS_NO_FLAG;
         } else {
-            m_placing = CompassIsFlagAvailable(button) ? button : COMPASS_NO_FLAG;
+            m_flagToPlace = CompassIsFlagAvailable(button) ? button : COMPASS_NO_FLAG;
             m_beginsDrag = true;
         }
     }
 
     void OnDragMove(FrameArg a) {
-        FrameSetCursorByName(frame, FileIdToName(COMPASS_CURSOR_FLAG + 2 * (m_placing < 4 ? m_placing : 1)), {});
+        FrameSetCursorByName(frame, FileIdToName(COMPASS_CURSOR_FLAG + 2 * (m_flagToPlace < 4 ? m_flagToPlace : 1)),
+                             {});
         if (!a.Ref<FrameDragMsg>().answer)
             FrameSetCursorName(frame, FileIdToName(MAP_CURSOR_REFUSED));
     }
@@ -145,40 +155,40 @@ public:
         FrameClearCursor(frame);
         SetHover(COMPASS_NO_BUTTON, {});
         if (!a.Ref<FrameDragMsg>().answer)
-            m_placing = COMPASS_NO_FLAG;
+            m_flagToPlace = COMPASS_NO_FLAG;
     }
 
     intptr_t PlaceAtScreenPoint(FrameArg a, FrameArg b) {
-        if (m_placing == COMPASS_NO_FLAG)
+        if (m_flagToPlace == COMPASS_NO_FLAG)
             return CtlAnswer(b, false);
         if (const std::optional<MapPoint> hit = GmWalkPickGround(a.Ref<const Vec2>()))
-            Place(*hit);
-        m_placing = COMPASS_NO_FLAG;
+            PlaceFlag(*hit);
+        m_flagToPlace = COMPASS_NO_FLAG;
         return CtlAnswer(b, true);
     }
-    void PlaceAtWorldPoint(FrameArg a) { Place({a.Ref<const Vec2>().x, a.Ref<const Vec2>().y}); }
-    intptr_t IsPlacing(FrameArg, FrameArg b) { return CtlAnswer(b, m_placing != COMPASS_NO_FLAG); }
+    void PlaceAtWorldPoint(FrameArg a) { PlaceFlag({a.Ref<const Vec2>().x, a.Ref<const Vec2>().y}); }
+    intptr_t IsPlacing(FrameArg, FrameArg b) { return CtlAnswer(b, m_flagToPlace != COMPASS_NO_FLAG); }
     void ShowPath(FrameArg a) { m_canvas.ShowPath(a.Ref<const CompassPath>().points); }
     void OnCommandKey(u32 flag) {
         if (flag >= COMPASS_FLAGS) {
-            ForgetKey();
+            ResetPressedKey();
             return EndPlacing();
         }
         if (!CompassIsFlagAvailable(flag))
             return;
-        const bool isSecond = flag == m_pressedKey;
-        ForgetKey();
-        if (isSecond)
-            return CompassIsFlagPlaced(flag) ? RemoveAndEnd(flag) : EndPlacing();
+        const bool isSecondPress = flag == m_pressedKey;
+        ResetPressedKey();
+        if (isSecondPress)
+            return CompassIsFlagPlaced(flag) ? RemoveAndEndPlacing(flag) : EndPlacing();
         m_pressedKey = flag;
         FrameSetTimer(frame, 0, DOUBLE_PRESS_SECONDS);
-        if (flag == m_placing)
+        if (flag == m_flagToPlace)
             return EndPlacing();
-        m_beginsDrag |= m_placing == COMPASS_NO_FLAG;
-        m_placing = flag;
+        m_beginsDrag |= m_flagToPlace == COMPASS_NO_FLAG;
+        m_flagToPlace = flag;
     }
-    void ClearFlags() { RemoveAndEnd(COMPASS_NO_FLAG); }
-    intptr_t GetCommand(FrameArg, FrameArg b) { return CtlAnswer(b, m_placing); }
+    void ClearFlags() { RemoveAndEndPlacing(COMPASS_NO_FLAG); }
+    intptr_t GetCommand(FrameArg, FrameArg b) { return CtlAnswer(b, m_flagToPlace); }
     intptr_t IsFlagPlaced(FrameArg a, FrameArg b) { return CtlAnswer(b, CompassIsFlagPlaced(a.U32())); }
 
     void OnDrawing(FrameArg a) { m_canvas.Receive(a.Ref<const CompassDrawingMsg>()); }
@@ -190,11 +200,11 @@ public:
         if (const u32 target = a.Ref<const PartyTargetCall>().target)
             m_canvas.Ping({}, CompassCanvas::PING_COLOR, target);
     }
-    void OnPartyFlag(FrameArg a) { AnnounceFlag(a.Ref<const MapPoint>()); }
+    void OnPartyFlag(FrameArg a) { PlayFlagSound(a.Ref<const MapPoint>()); }
     void OnHeroFlag(FrameArg a) {
         for (u32 flag = 1; flag < COMPASS_FLAGS; ++flag)
             if (CompassHeroAgentId(flag) == a.Ref<const AgentPointMsg>().agent)
-                return AnnounceFlag(a.Ref<const AgentPointMsg>().point);
+                return PlayFlagSound(a.Ref<const AgentPointMsg>().point);
     }
     void OnQuest() {
         if (!m_quest.Update())
@@ -222,7 +232,7 @@ public:
     };
 
 private:
-    static void AnnounceFlag(const MapPoint& point) {
+    static void PlayFlagSound(const MapPoint& point) {
         if (MapPlace(point))
             UiPlaySound(FileIdToName(COMPASS_SOUND_FLAG), false);
     }
@@ -231,91 +241,95 @@ private:
 
     void Draw() {
         if (m_hasButtons)
-            CompassDrawButtons(frame, m_materials, m_view.Size(), m_hoveredButton, m_placing);
+            CompassDrawButtons(frame, m_materials, m_view.Size(), m_hoveredButton, m_flagToPlace);
         m_map.Draw(frame, m_view);
         m_canvas.DrawStrokes(m_view, m_materials);
-        auto placeDot = [&](Vec2 place) -> std::optional<Vec2> {
-            if (Vec2Length(place - m_view.centre) > CompassView::RANGE)
+        auto getDotPosition = [&](Vec2 position) -> std::optional<Vec2> {
+            if (Vec2Length(position - m_view.centre) > CompassView::RANGE)
                 return {};
-            return m_view.ToFrame(place);
+            return m_view.ToFrame(position);
         };
         MapDrawAgentDots(frame, m_materials, COMPASS_LAYER, m_view.Size() * 3 / 128,
-                         MsCliIsObserving() ? AgentViewGetFocusAgent() : AgentViewGetEffectiveTarget(), placeDot);
-        DrawSign(m_materials.File(COMPASS_FILE_FACE), m_view.Middle(), 1);
-        DrawSign(m_materials.File(COMPASS_FILE_GLASS), m_view.Middle(), 1);
-        DrawSign(m_materials.File(COMPASS_FILE_ROSE, UI_BLEND_GLOW), m_view.Middle(), 1,
+                         MsCliIsObserving() ? AgentViewGetFocusAgent() : AgentViewGetEffectiveTarget(), getDotPosition);
+        DrawIcon(m_materials.File(COMPASS_FILE_FACE), m_view.Middle(), 1);
+        DrawIcon(m_materials.File(COMPASS_FILE_GLASS), m_view.Middle(), 1);
+        DrawIcon(m_materials.File(COMPASS_FILE_ROSE, UI_BLEND_GLOW), m_view.Middle(), 1,
                  std::atan2(m_view.direction.x, m_view.direction.y));
         m_canvas.DrawPings(m_view, m_materials);
         const std::vector<MapMarker> markers = MapGetShownMarkers(MARKER_ON_COMPASS);
         DrawFlags(markers);
         DrawQuest();
         for (const MapMarker& marker : markers) {
-            const Vec2 place = marker.point.Flat();
-            const f32 opacity = marker.number == m_hoveredMarker ? 1 : MarkerOpacity(Vec2Length(m_view.Offset(place)));
+            const Vec2 position = marker.point.Flat();
+            const f32 opacity =
+                marker.number == m_hoveredMarker ? 1 : GetMarkerOpacity(Vec2Length(m_view.Offset(position)));
             if (marker.iconFile)
-                DrawSign(m_materials.Tinted(marker.iconFile, marker.tint), m_view.ToFrame(place, CompassView::RADIUS),
+                DrawIcon(m_materials.Tinted(marker.iconFile, marker.tint), m_view.ToFrame(position, CompassView::RADIUS),
                          0.125f, 0, UI_WHOLE_TEXTURE, opacity);
         }
     }
 
-    void DrawSign(HGrMaterial material, Vec2 at, f32 size, f32 angle = 0, const Rect& uv = UI_WHOLE_TEXTURE,
+    void DrawIcon(HGrMaterial material, Vec2 position, f32 size, f32 angle = 0, const Rect& uv = UI_WHOLE_TEXTURE,
                   f32 opacity = 1) const {
         UiMesh mesh;
-        mesh.AddSprite(at, Vec2{size, size} * (m_view.Size() / 2), angle, uv);
+        mesh.AddSprite(position, Vec2{size, size} * (m_view.Size() / 2), angle, uv);
         mesh.Draw(frame, material, COMPASS_LAYER, UiApplyOpacity(UI_WHITE, opacity));
     }
 
     void DrawFlags(std::span<const MapMarker> markers) {
         for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag) {
-            const std::optional<Vec2> place = MapPlace(MapGetFlag(flag));
-            if (!place)
+            const std::optional<Vec2> position = MapPlace(MapGetFlag(flag));
+            if (!position)
                 continue;
             const bool isOnMarker = std::ranges::any_of(markers, [&](const MapMarker& marker) {
-                return Vec2Length(m_view.Offset(marker.point.Flat()) - m_view.Offset(*place)) <= MARKER_REACH;
+                return Vec2Length(m_view.Offset(marker.point.Flat()) - m_view.Offset(*position)) <= MARKER_REACH;
             });
-            DrawSign(m_materials.File(MAP_FILE_FLAGS), m_view.ToFrame(*place, CompassView::RADIUS), 0.125f, 0,
+            DrawIcon(m_materials.File(MAP_FILE_FLAGS), m_view.ToFrame(*position, CompassView::RADIUS), 0.125f, 0,
                      MapGetFlagCell(flag, isOnMarker));
         }
     }
 
-    // In range a star turns on the spot, else an arrow on the rim points there.
+    // Draws a rotating star at the quest's position or, if that is out of range, an arrow on the rim that points there.
     void DrawQuest() {
         if (!m_quest.place)
             return;
         constexpr f32 size = 0.0625f;
-        const Vec2 offset = m_view.Offset(*m_quest.place), at = m_view.ToFrame(*m_quest.place, CompassView::RADIUS);
+        const Vec2 offset = m_view.Offset(*m_quest.place),
+                   position = m_view.ToFrame(*m_quest.place, CompassView::RADIUS);
         const f32 angle = std::atan2(offset.y, offset.x), distance = Vec2Length(offset);
         const HGrMaterial material = m_materials.File(MAP_FILE_QUEST);
         if (distance > CompassView::RADIUS)
-            DrawSign(material, at, size * (1.5f + 0.1f * std::sin(12 * m_spin)), angle, MAP_QUEST_ARROW);
+            DrawIcon(material, position, size * (1.5f + 0.1f * std::sin(12 * m_spin)), angle, MAP_QUEST_ARROW);
         else
-            DrawSign(material, at, size * (1 + 0.2f * std::sin(8 * m_spin)), angle - m_spin, MAP_QUEST_MARKER,
+            DrawIcon(material, position, size * (1 + 0.2f * std::sin(8 * m_spin)), angle - m_spin, MAP_QUEST_MARKER,
                      distance / FADE_RADIUS);
     }
 
-    // The pointer
+    // The mouse
 
-    std::optional<MapMarker> MarkerAt(FramePoint point) const {
+    std::optional<MapMarker> FindMarker(FramePoint point) const {
         std::optional<MapMarker> nearest;
-        f32 least = MARKER_REACH * m_view.Size();
+        f32 minDistance = MARKER_REACH * m_view.Size();
         for (const MapMarker& marker : MapGetShownMarkers(MARKER_ON_COMPASS)) {
             const f32 distance = Vec2Length(m_view.ToFrame(marker.point.Flat(), CompassView::RADIUS) - point);
-            if (distance < least)
-                nearest = marker, least = distance;
+            if (distance < minDistance) {
+                nearest = marker;
+                minDistance = distance;
+            }
         }
         return nearest;
     }
     bool IsOnRing(FramePoint point) const { return m_hasButtons && CompassIsOnRing(point, m_view.Size()); }
-    u32 ButtonAt(FramePoint point) const {
+    u32 FindButton(FramePoint point) const {
         return m_hasButtons ? CompassButtonAt(point, m_view.Size()) : COMPASS_NO_BUTTON;
     }
     bool IsHit(FramePoint point) const {
-        return m_view.Size() > 0 && (m_view.IsOnDisc(point) || IsOnRing(point) || MarkerAt(point));
+        return m_view.Size() > 0 && (m_view.IsOnDisc(point) || IsOnRing(point) || FindMarker(point));
     }
 
-    void Hover(FramePoint point, bool findsMarkers) {
-        const u32 button = ButtonAt(point);
-        SetHover(button, findsMarkers && button == COMPASS_NO_BUTTON ? MarkerAt(point) : std::nullopt);
+    void UpdateHover(FramePoint point, bool includesMarkers) {
+        const u32 button = FindButton(point);
+        SetHover(button, includesMarkers && button == COMPASS_NO_BUTTON ? FindMarker(point) : std::nullopt);
     }
 
     void SetHover(u32 button, const std::optional<MapMarker>& marker) {
@@ -327,45 +341,47 @@ private:
         const char16_t* tip = marker ? marker->text : CompassGetButtonTip(button);
         if (!tip || !*tip)
             return FrameClearTooltip(frame);
-        // It opens towards the middle of the screen.
+        // The tooltip opens towards the middle of the screen.
         constexpr f32 gap = 12;
-        const Vec2 at = marker ? m_view.ToFrame(marker->point.Flat(), CompassView::RADIUS)
-                               : Vec2{m_view.Size() / 2, gap};
-        const FramePoint onScreen = FrameMapPoint(frame, at, 0);
-        const bool isLeft = onScreen.x < FrameGetScreenSize().width / 2,
-                   isLow = onScreen.y < FrameGetScreenSize().height / 2;
+        const Vec2 position =
+            marker ? m_view.ToFrame(marker->point.Flat(), CompassView::RADIUS) : Vec2{m_view.Size() / 2, gap};
+        const FramePoint onScreen = FrameMapPoint(frame, position, 0);
+        const bool isInLeftHalf = onScreen.x < FrameGetScreenSize().width / 2,
+                   isInLowerHalf = onScreen.y < FrameGetScreenSize().height / 2;
         UiTipSetText(frame, tip);
         FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
-                                 (isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT) |
-                                     (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP),
-                                 at + Vec2{isLeft ? gap : -gap, isLow ? gap : -gap});
+                                 (isInLeftHalf ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT) |
+                                     (isInLowerHalf ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP),
+                                 position + Vec2{isInLeftHalf ? gap : -gap, isInLowerHalf ? gap : -gap});
     }
 
     // Placing flags
 
     void OnButton(u32 button) {
         if (button == COMPASS_BUTTON_CLEAR)
-            RemoveAndEnd(COMPASS_NO_FLAG);
+            RemoveAndEndPlacing(COMPASS_NO_FLAG);
         else if (button == COMPASS_NO_BUTTON || !CompassIsFlagAvailable(button))
             EndPlacing();
-        else
-            m_placing = button, m_beginsDrag = true;
+        else {
+            m_flagToPlace = button;
+            m_beginsDrag = true;
+        }
     }
 
-    void ForgetKey() {
+    void ResetPressedKey() {
         m_pressedKey = COMPASS_NO_FLAG;
         FrameKillTimer(frame, 0);
     }
 
-    void Place(const MapPoint& point) { CompassSendFlag(std::exchange(m_placing, COMPASS_NO_FLAG), point); }
+    void PlaceFlag(const MapPoint& point) { CompassSendFlag(std::exchange(m_flagToPlace, COMPASS_NO_FLAG), point); }
 
-    void RemoveAndEnd(u32 flag) {
+    void RemoveAndEndPlacing(u32 flag) {
         CompassRemoveFlag(flag);
         EndPlacing();
     }
 
     void EndPlacing() {
-        if (std::exchange(m_placing, COMPASS_NO_FLAG) != COMPASS_NO_FLAG)
+        if (std::exchange(m_flagToPlace, COMPASS_NO_FLAG) != COMPASS_NO_FLAG)
             FrameDragCancel();
     }
 
@@ -375,15 +391,17 @@ private:
     CompassMap m_map;
     CompassCanvas m_canvas{frame};
     MapQuestMark m_quest;
-    f32 m_spin = 0;                               // of the quest's marker
+    f32 m_spin = 0;                               // the angle of the quest's marker
 
-    MapPoint m_flags[COMPASS_FLAGS];              // as they stand in the world
-    bool m_hasButtons = false;                    // once there, they stay
+    MapPoint m_flags[COMPASS_FLAGS];              // as displayed in the world
+    bool m_hasButtons = false;                    // stays true once there have been companions
     u32  m_hoveredButton = COMPASS_NO_BUTTON, m_pressedButton = COMPASS_NO_BUTTON;
     u32  m_hoveredMarker = 0;
-    u32  m_placing = COMPASS_NO_FLAG;
-    u32  m_pressedKey = COMPASS_NO_FLAG;          // the flag whose key may still be pressed a second time
-    bool m_beginsDrag = false;                    // with the next picture: a drag cannot begin while another ends
+    u32  m_flagToPlace = COMPASS_NO_FLAG;    // the flag that the player is placing
+    u32  m_pressedKey = COMPASS_NO_FLAG;          // the flag whose key was just pressed, and may be pressed a second
+                                                  // time
+    bool m_beginsDrag = false;                    // when the next frame is drawn: a drag can't begin while another one
+                                                  // ends
 };
 
 }  // namespace

@@ -16,15 +16,17 @@ bool IsAnyFlagPlaced() {
     return false;
 }
 
-// Each look of the four buttons has a row of the picture.
+// The rows of the buttons' image. Each state of the four flag buttons has a row; CLEAR is the row of the clear button.
 enum ButtonRow : u32 { NORMAL, HOVERED, PLACED, PLACED_HOVERED, PLACING, UNAVAILABLE, CLEAR };
 
-ButtonRow RowOf(u32 button, u32 hovered, u32 placing) {
+ButtonRow GetButtonRow(u32 button, u32 hoveredButton, u32 flagToPlace) {
     if (!CompassIsFlagAvailable(button))
         return UNAVAILABLE;
-    if (button == hovered)
-        return CompassIsFlagPlaced(button) || button == placing ? PLACED_HOVERED : HOVERED;
-    return button == placing ? PLACING : CompassIsFlagPlaced(button) ? PLACED : NORMAL;
+    if (button == hoveredButton)
+        return CompassIsFlagPlaced(button) || button == flagToPlace ? PLACED_HOVERED : HOVERED;
+    if (button == flagToPlace)
+        return PLACING;
+    return CompassIsFlagPlaced(button) ? PLACED : NORMAL;
 }
 
 }  // namespace
@@ -42,9 +44,9 @@ void CompassSendFlag(u32 flag, const MapPoint& point) {
         CharCliSendCompassMarker(hero, point);
 }
 
-void CompassRemoveFlag(u32 removed) {
+void CompassRemoveFlag(u32 flagOrAll) {
     for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag)
-        if ((removed == flag || removed == COMPASS_NO_FLAG) && CompassIsFlagPlaced(flag))
+        if ((flagOrAll == flag || flagOrAll == COMPASS_NO_FLAG) && CompassIsFlagPlaced(flag))
             CompassSendFlag(flag, {});
 }
 
@@ -54,33 +56,34 @@ bool CompassIsOnRing(FramePoint point, f32 size) {
 }
 
 u32 CompassButtonAt(FramePoint point, f32 size) {
-    // Where each button begins, as the cosine of its direction from the middle.
-    constexpr f32 edges[] = {-0.520667f, -0.251113f, 0.0528229f, 0.337979f, 0.619561f, 0.887481f};
+    // The start of each button on the ring, as the cosine of its direction from the centre.
+    constexpr f32 starts[] = {-0.520667f, -0.251113f, 0.0528229f, 0.337979f, 0.619561f, 0.887481f};
     if (!CompassIsOnRing(point, size))
         return COMPASS_NO_BUTTON;
     const Vec2 offset = point - Vec2{size, size} * 0.5f;
     const f32 cosine = offset.x / Vec2Length(offset);
     for (u32 button = 0; button <= COMPASS_BUTTON_CLEAR; ++button)
-        if (cosine > edges[button] && cosine <= edges[button + 1])
+        if (cosine > starts[button] && cosine <= starts[button + 1])
             return button != COMPASS_BUTTON_CLEAR || IsAnyFlagPlaced() ? button : COMPASS_NO_BUTTON;
     return COMPASS_NO_BUTTON;
 }
 
-void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 hovered, u32 placing) {
+void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 hoveredButton, u32 flagToPlace) {
     constexpr f32 artSize = 256, cell = 64;
-    UiMesh clear, ring, buttons;                  // the ring's edge lies over the button that clears
+    UiMesh clear, ring, buttons;                  // the ring covers the edge of the clear button
     ring.AddRect({0, 0, artSize, artSize});
-    auto add = [](UiMesh& mesh, Vec2 at, ButtonRow row, u32 column) {
-        mesh.AddRect({at.x, at.y, at.x + cell, at.y + cell}, MapArtCell(4 * row + column, 4, 8, cell));
+    auto addButton = [](UiMesh& mesh, Vec2 position, ButtonRow row, u32 column) {
+        mesh.AddRect({position.x, position.y, position.x + cell, position.y + cell},
+                     MapArtCell(4 * row + column, 4, 8, cell));
     };
-    add(clear, {165, 14}, CLEAR, !IsAnyFlagPlaced() ? 2 : hovered == COMPASS_BUTTON_CLEAR);
+    addButton(clear, {165, 14}, CLEAR, !IsAnyFlagPlaced() ? 2 : hoveredButton == COMPASS_BUTTON_CLEAR);
     for (u32 button = 0; button < COMPASS_BUTTON_CLEAR; ++button)
-        add(buttons, {53 + 32 * f32(button), -1}, RowOf(button, hovered, placing), button);
-    const UiMeshTransform place = {Vec2{size, size} * (1 / artSize), {}};
-    const HGrMaterial faces = materials.File(COMPASS_FILE_BUTTONS);
-    clear.Draw(frame, faces, COMPASS_LAYER, UI_WHITE, place);
-    ring.Draw(frame, materials.File(COMPASS_FILE_BUTTON_RING), COMPASS_LAYER, UI_WHITE, place);
-    buttons.Draw(frame, faces, COMPASS_LAYER, UI_WHITE, place);
+        addButton(buttons, {53 + 32 * f32(button), -1}, GetButtonRow(button, hoveredButton, flagToPlace), button);
+    const UiMeshTransform transform = {Vec2{size, size} * (1 / artSize), {}};
+    const HGrMaterial buttonImages = materials.File(COMPASS_FILE_BUTTONS);
+    clear.Draw(frame, buttonImages, COMPASS_LAYER, UI_WHITE, transform);
+    ring.Draw(frame, materials.File(COMPASS_FILE_BUTTON_RING), COMPASS_LAYER, UI_WHITE, transform);
+    buttons.Draw(frame, buttonImages, COMPASS_LAYER, UI_WHITE, transform);
 }
 
 const char16_t* CompassGetButtonTip(u32 button) {

@@ -4,15 +4,16 @@
 
 // The flags of companions, and the buttons for them on the compass's lower rim.
 
-bool CompassIsFlagAvailable(u32 flag);            // there is somebody to follow it
+bool CompassIsFlagAvailable(u32 flag);            // there is a companion to follow it
 bool CompassIsFlagPlaced(u32 flag);
-void CompassSendFlag(u32 flag, const MapPoint& point);        // nothing when its hero has left
-void CompassRemoveFlag(u32 flag);                 // COMPASS_NO_FLAG: all
+void CompassSendFlag(u32 flag, const MapPoint& point);        // ignored if the hero has left the party
+void CompassRemoveFlag(u32 flag);                 // COMPASS_NO_FLAG: all flags
 
-// Buttons 0 to 3 are those of the flags.
+// Buttons 0 to 3 place the flags with these numbers.
 constexpr u32 COMPASS_BUTTON_CLEAR = 4, COMPASS_NO_BUTTON = COMPASS_NO_FLAG;
-// `size` is the side of the compass's square; the ring's own one stands on the frame's lower edge.
+// The buttons are on a ring. `size` is the side of its square, which has the same size as the compass's and starts at
+// the lower edge of the frame.
 bool CompassIsOnRing(FramePoint point, f32 size);
 u32  CompassButtonAt(FramePoint point, f32 size);
-void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 hovered, u32 placing);
+void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 hoveredButton, u32 flagToPlace);
 const char16_t* CompassGetButtonTip(u32 button);  // coded; null for no button

@@ -5,21 +5,21 @@
 
 #include <deque>
 
-// What the party draws on the compass: lines that fade, and pings. Places are on the map.
+// What the party draws on the compass: strokes that fade, and pings. Positions are on the map.
 class CompassCanvas {
 public:
     static constexpr GrColor PING_COLOR = 0xFFFF0000;
 
     explicit CompassCanvas(const HFrame& frame) : m_frame(frame) {}
 
-    // The player's hand. A press and a release in one place is a ping.
-    void Begin(Vec2 place);
-    void Move(Vec2 place);
-    void End(Vec2 place);
+    // Called for the player's mouse. A press and a release at the same position is a ping.
+    void Begin(Vec2 position);
+    void Move(Vec2 position);
+    void End(Vec2 position);
 
     void Receive(const CompassDrawingMsg& drawing);
     void ShowPath(std::span<const MapPoint> points);
-    void Ping(Vec2 place, GrColor color, u32 agent = 0);          // that of an agent follows it
+    void Ping(Vec2 position, GrColor color, u32 agent = 0);       // follows the agent, if there is one
 
     void Update(f32 seconds);
     void DrawStrokes(const CompassView& view, UiMaterialSet& materials) const;
@@ -27,8 +27,8 @@ public:
 
 private:
     struct Point {
-        Vec2 place;
-        u32  bornMs;                              // TimeGetMs; later than now: it is still to appear
+        Vec2 position;
+        u32  startMs;                             // of TimeGetMs; the point is invisible before that time
     };
     struct Stroke {
         GrColor color = UI_WHITE;
@@ -39,27 +39,27 @@ private:
         auto operator<=>(const StrokeKey&) const = default;
     };
     struct PingMark {
-        Vec2    place;
+        Vec2    position;
         GrColor color;
         u32     agent;
-        u32     bornMs;
+        u32     startMs;
     };
-    static constexpr u32 OWN = 0, PATH = ~0u;     // in place of a player
+    static constexpr u32 OWN = 0, PATH = ~0u;     // used instead of a player's number
 
-    Stroke* Drawing();
-    void RemoveOld();
-    void Queue(Vec2 place);
+    Stroke* FindCurrentStroke();
+    void RemoveExpired();
+    void QueuePoint(Vec2 position);
     void Send();
     void Erase(StrokeKey key);
 
-    const HFrame& m_frame;                        // its owner's
+    const HFrame& m_frame;                        // the owner's frame
     std::map<StrokeKey, Stroke> m_strokes;
     std::vector<PingMark> m_pings;
 
     std::deque<u32> m_freeNumbers = {7, 6, 5, 4, 3, 2, 1, 0};
     u32  m_nextNumber = 8;
-    u32  m_number = 0;                            // of the player's last stroke
+    u32  m_number = 0;                            // the player's last stroke
     bool m_isDrawing = false;
-    f32  m_sinceSample = 0, m_sinceSend = 0;
+    f32  m_secondsSinceSample = 0, m_secondsSinceSend = 0;
     std::vector<CompassStroke> m_unsent;
 };

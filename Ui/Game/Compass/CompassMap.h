@@ -2,18 +2,19 @@
 #include "Ui/Game/Compass/CompassView.h"
 #include "Ui/Game/Map/GmMapMarks.h"
 
-// The ground of the compass: the picture of the current map, and a pattern around it.
+// The background of the compass: the image of the current map, surrounded by a pattern.
 class CompassMap {
 public:
     CompassMap();
     void Draw(HFrame frame, const CompassView& view);
 
 private:
-    void DrawPiece(HFrame frame, const CompassView& view, HGrMaterial material, const Rect& piece, const Rect& texture);
-    void DrawTiles(HFrame frame, const CompassView& view, const Rect& near);
+    void DrawPiece(HFrame frame, const CompassView& view, HGrMaterial material, const Rect& visibleArea,
+                   const Rect& textureArea);
+    void DrawTiles(HFrame frame, const CompassView& view, const Rect& visibleArea);
 
-    MissingFiles m_missing{[this](u32 file) { m_own = MapLoadLocalImage(file, m_missing); }};
-    MapLocalImage m_own;
+    MissingFiles m_missingFiles{[this](u32 file) { m_mapImage = MapLoadLocalImage(file, m_missingFiles); }};
+    MapLocalImage m_mapImage;
     Vec2 m_patternSize;
     UiMaterialSet m_materials;
 };

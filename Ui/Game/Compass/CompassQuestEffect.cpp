@@ -8,7 +8,7 @@
 
 namespace {
 
-// Two stars turn against each other while they swell and shrink.
+// Two stars that rotate in opposite directions while they grow and shrink.
 class CQuestEffect : public CUiCtl {
 public:
     void OnCreate(FrameArg radius) override {
@@ -25,14 +25,14 @@ public:
         FrameInvalidate(frame);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr u32 layer = 9;                  // clipped to the parent's area: the frame may be a mere point
+        constexpr u32 layer = 9;                  // clipped to the parent, because the frame may have no size
         if (!(content.layers & 1u << layer))
             return;
-        const Vec2 middle = Vec2{content.width, content.height} * 0.5f;
-        const Vec2 half = Vec2{m_radius, m_radius} * m_scale.current;
+        const Vec2 centre = Vec2{content.width, content.height} * 0.5f;
+        const Vec2 halfSize = Vec2{m_radius, m_radius} * m_scale.current;
         UiMesh mesh;
-        mesh.AddSprite(middle, half, -0.9f * PI * m_age);
-        mesh.AddSprite(middle, half * 1.65f, 1.5f * PI * m_age);
+        mesh.AddSprite(centre, halfSize, -0.9f * PI * m_age);
+        mesh.AddSprite(centre, halfSize * 1.65f, 1.5f * PI * m_age);
         mesh.Draw(frame, m_materials.File(MAP_FILE_BURST, UI_BLEND_ADD), layer,
                   UiApplyOpacity(0xD8FF8019, 10 * std::min(m_age, 1 - m_age)));
     }

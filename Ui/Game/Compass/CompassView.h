@@ -3,11 +3,12 @@
 
 #include <array>
 
-// How the compass shows the map: what the camera looks at is up. Offsets count from the middle in sides of the square.
+// How the compass shows the map: the direction of the camera is up. Offsets are relative to the centre, in sides of the
+// square.
 struct CompassView {
-    static constexpr f32 RANGE = 4500;            // units of the map, to the disc's edge
+    static constexpr f32 RANGE = 4500;            // map units from the centre to the edge of the disc
     static constexpr f32 RADIUS = 0.40625f;       // of the disc
-    static constexpr f32 INNER_RADIUS = 0.375f;   // that pings and drawings keep within
+    static constexpr f32 INNER_RADIUS = 0.375f;   // pings and drawings stay within it
 
     FrameRect square;
     Vec2 centre;                                  // on the map
@@ -16,19 +17,20 @@ struct CompassView {
     f32  Size() const { return square.Width(); }
     Vec2 Middle() const { return square.Corner() + Vec2{Size(), Size()} * 0.5f; }
 
-    Vec2 Offset(Vec2 place) const {
-        const Vec2 d = (place - centre) * (RADIUS / RANGE);
-        return {d.x * direction.y - d.y * direction.x, Vec2Dot(d, direction)};
+    Vec2 Offset(Vec2 position) const {
+        const Vec2 relative = (position - centre) * (RADIUS / RANGE);
+        return {relative.x * direction.y - relative.y * direction.x, Vec2Dot(relative, direction)};
     }
-    Vec2 ToFrame(Vec2 place) const { return Middle() + Offset(place) * Size(); }
-    // What lies farther out stands on the circle of that radius.
-    Vec2 ToFrame(Vec2 place, f32 radius) const {
-        const Vec2 offset = Offset(place);
+    Vec2 ToFrame(Vec2 position) const { return Middle() + Offset(position) * Size(); }
+    // Positions outside of the circle with this radius are moved onto it.
+    Vec2 ToFrame(Vec2 position, f32 radius) const {
+        const Vec2 offset = Offset(position);
         return Middle() + offset * (Size() * radius / std::max(Vec2Length(offset), radius));
     }
     Vec2 ToMap(FramePoint point) const {
-        const Vec2 o = (point - Middle()) * (RANGE / RADIUS / Size());
-        return centre + Vec2{o.y * direction.x + o.x * direction.y, o.y * direction.y - o.x * direction.x};
+        const Vec2 offset = (point - Middle()) * (RANGE / RADIUS / Size());
+        return centre +
+               Vec2{offset.y * direction.x + offset.x * direction.y, offset.y * direction.y - offset.x * direction.x};
     }
     bool IsOnDisc(FramePoint point) const { return Vec2Length(point - Middle()) < RADIUS * Size(); }
 
@@ -44,5 +46,5 @@ struct CompassView {
     }
 };
 
-// All of the compass lies on this layer, in the order of drawing.
+// The whole compass is on this layer, in the order in which its parts are drawn.
 constexpr u32 COMPASS_LAYER = 4;

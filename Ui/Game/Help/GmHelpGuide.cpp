@@ -29,25 +29,26 @@
 
 namespace {
 
-struct Place {
+struct VisitedMap {
     u32 map, instanceType;
-    bool operator==(const Place&) const = default;
+    bool operator==(const VisitedMap&) const = default;
 };
-std::vector<Place> s_places;                      // the newest first
-std::vector<u32> s_skills;
+std::vector<VisitedMap> s_visitedMaps;            // the last one first, like the skills
+std::vector<u32> s_seenSkills;
 
+// Moves an item to the front of a list of recent ones, or adds it there.
 template <typename T>
-void Note(std::vector<T>& recent, const T& seen, size_t most, u32 event) {
-    if (!recent.empty() && recent.front() == seen)
+void AddRecent(std::vector<T>& recent, const T& item, size_t maxCount, u32 changedEvent) {
+    if (!recent.empty() && recent.front() == item)
         return;
-    std::erase(recent, seen);
-    recent.insert(recent.begin(), seen);
-    recent.resize(std::min(recent.size(), most));
-    FrameBroadcastMessage(event);
+    std::erase(recent, item);
+    recent.insert(recent.begin(), item);
+    recent.resize(std::min(recent.size(), maxCount));
+    FrameBroadcastMessage(changedEvent);
 }
 
-// What a place is called, by the kind of its map.
-u32 PlaceTypeText(const Place& place) {
+// Returns the text for the type of a map, such as an outpost.
+u32 GetMapTypeText(const VisitedMap& visitedMap) {
     constexpr u32 unknown = 3;
     static constexpr struct { u32 first, last, inside, outpost; } types[] = {
         {0, 0, 70143, 70144},   {1, 1, 70150, 70151},   {2, 2, 70145, 0},       {3, 3, 70146, 0},
@@ -55,31 +56,31 @@ u32 PlaceTypeText(const Place& place) {
         {12, 12, 70150, 70151}, {13, 13, 0, 70155},     {15, 15, 0, 70142},     {16, 16, 70140, 70141},
         {18, 18, 71286, 0},     {19, 19, 0, 77604},     {20, 20, unknown, 0},
     };
-    const u32 kind = ConstMissionGet(place.map).kind;
+    const u32 kind = ConstMissionGet(visitedMap.map).kind;
     for (const auto& type : types) {
-        const u32 text = place.instanceType == MS_COMBAT ? type.inside : type.outpost;
+        const u32 text = visitedMap.instanceType == MS_COMBAT ? type.inside : type.outpost;
         if (type.first <= kind && kind <= type.last && text)
             return text;
     }
     LogPrintf(LOG_ERROR, "CHelpEntryGroupFrame::CreateEntryForWikiMission() ERROR: There's no type string for "
-                         "missionId %u and missionMap (%u)", place.map, place.instanceType);
+                         "missionId %u and missionMap (%u)", visitedMap.map, visitedMap.instanceType);
     return unknown;
 }
 
-std::vector<u32> OwnSkills() {
-    constexpr u32 slots = 8;
+std::vector<u32> GetOwnSkills() {
+    constexpr u32 slotCount = 8;
     std::vector<u32> skills;
     const u32 agent = CharCliGetOwnAgentId();
-    for (u32 slot = 0; agent && slot < slots; ++slot)
+    for (u32 slot = 0; agent && slot < slotCount; ++slot)
         if (const u32 skill = CharCliGetSkillbarSlot(agent, slot).skill)
             skills.push_back(skill);
     return skills;
 }
 
-enum GroupKind : u32 { QUESTS, GUILDS, PLACES, SEEN_SKILLS, OWN_SKILLS, GENERAL };
+enum GroupKind : u32 { QUESTS, GUILDS, VISITED_MAPS, RECENT_SKILLS, OWN_SKILLS, GENERAL };
 constexpr u32 GROUP_TITLES[] = {69095, 70159, 70160, 70161, 70162, 69096};
 
-// The links of one kind. It is hidden while it has none.
+// A group of links. It is hidden while it is empty.
 class CHelpEntryGroupFrame final : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -90,8 +91,8 @@ public:
         }
         FrameCreate(frame, SIZES, LIST, CtlFrameListProc);
         if (m_kind == QUESTS || m_kind == GUILDS)
-            CtlFrameListSetSortFunc(Child(LIST), IsBehind);
-        Fill();
+            CtlFrameListSetSortFunc(Child(LIST), IsAfter);
+        UpdateLinks();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -105,71 +106,75 @@ public:
         }
     }
 
-    void Fill() {
+    void UpdateLinks() {
         Send(LIST, CTL_FRAME_LIST_CLEAR);
         m_count = 0;
         switch (m_kind) {
         case QUESTS: AddQuests(); break;
         case GUILDS: AddGuilds(); break;
-        case PLACES: std::ranges::for_each(s_places, [this](const Place& place) { AddPlace(place); }); break;
-        case SEEN_SKILLS: AddSeenSkills(); break;
+        case VISITED_MAPS:
+            std::ranges::for_each(s_visitedMaps, [this](const VisitedMap& visitedMap) { AddMap(visitedMap); });
+            break;
+        case RECENT_SKILLS: AddSeenSkills(); break;
         case OWN_SKILLS: AddOwnSkills(); break;
         case GENERAL:
             for (const auto& [page, text] : {std::pair{4, 69093u}, {5, 69091}, {19, 70158}, {3, 69090}})
-                Add(TextEncodeId(text), UI_WEB_LINK_SET_ADDRESS, page);
+                AddLink(TextEncodeId(text), UI_WEB_LINK_SET_ADDRESS, page);
             break;
         }
         FrameShow(frame, m_count != 0);
         FrameUpdateSize(frame);
     }
+    // Updates the links if this group is one of these.
     template <GroupKind... Kinds>
-    void Refill() {
+    void UpdateLinksOf() {
         if (((m_kind == Kinds) || ...))
-            Fill();
+            UpdateLinks();
     }
 
     static constexpr UiMessage<CHelpEntryGroupFrame> MESSAGES[] = {
         UI_MSG_QUEST_ADDED, UI_MSG_QUEST_REMOVED,
-        {UI_MSG_OBJECTIVE_ADDED, &CHelpEntryGroupFrame::Refill<QUESTS>},
+        {UI_MSG_OBJECTIVE_ADDED, &CHelpEntryGroupFrame::UpdateLinksOf<QUESTS>},
         UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED, UI_MSG_ALLIANCE_CLEARED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
         UI_MSG_GUILD_READY, UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_INVITATION_ADDED,
-        {UI_MSG_GUILD_INVITATION_REMOVED, &CHelpEntryGroupFrame::Refill<GUILDS>},
-        {UI_MSG_RECENT_PLACES_CHANGED, &CHelpEntryGroupFrame::Refill<PLACES>},
-        {UI_MSG_RECENT_SKILLS_CHANGED, &CHelpEntryGroupFrame::Refill<SEEN_SKILLS>},
-        {UI_MSG_SKILLBAR_CHANGED, &CHelpEntryGroupFrame::Refill<SEEN_SKILLS, OWN_SKILLS>},
-        {UI_MSG_AGENT_PROFESSION_RECORD, &CHelpEntryGroupFrame::Refill<OWN_SKILLS>},
+        {UI_MSG_GUILD_INVITATION_REMOVED, &CHelpEntryGroupFrame::UpdateLinksOf<GUILDS>},
+        {UI_MSG_RECENT_PLACES_CHANGED, &CHelpEntryGroupFrame::UpdateLinksOf<VISITED_MAPS>},
+        {UI_MSG_RECENT_SKILLS_CHANGED, &CHelpEntryGroupFrame::UpdateLinksOf<RECENT_SKILLS>},
+        {UI_MSG_SKILLBAR_CHANGED, &CHelpEntryGroupFrame::UpdateLinksOf<RECENT_SKILLS, OWN_SKILLS>},
+        {UI_MSG_AGENT_PROFESSION_RECORD, &CHelpEntryGroupFrame::UpdateLinksOf<OWN_SKILLS>},
     };
 
 private:
     enum : u32 { HEADER, LIST };
 
-    static bool IsBehind(HFrame a, HFrame b) {
-        TArray<char16_t> first, second;
-        FrameSendMessage(a, UI_WEB_LINK_GET_TEXT, &first);
-        FrameSendMessage(b, UI_WEB_LINK_GET_TEXT, &second);
-        return CtlTextSelectableCompareNumeric(&first[0], &second[0]) > 0;
+    static bool IsAfter(HFrame a, HFrame b) {
+        TArray<char16_t> firstText, secondText;
+        FrameSendMessage(a, UI_WEB_LINK_GET_TEXT, &firstText);
+        FrameSendMessage(b, UI_WEB_LINK_GET_TEXT, &secondText);
+        return CtlTextSelectableCompareNumeric(&firstText[0], &secondText[0]) > 0;
     }
 
-    void Add(const char16_t* label, u32 targetMessage, FrameArg target) {
+    void AddLink(const char16_t* label, u32 targetMessage, FrameArg target) {
         HFrame link = CtlFrameListAddItem(Child(LIST), UI_WEB_LINK_TALL | SIZES, m_count++, UiCtlWebLinkProc);
         FrameSendMessage(link, UI_WEB_LINK_SET_TEXT, label);
         FrameSendMessage(link, targetMessage, target);
     }
 
-    void AddPlace(const Place& place) {
-        const UiWebLinkMap target = {place.map, place.instanceType == MS_COMBAT};
-        Add(TextEncodeIdArgs(70139, {{TextCoded1, TextEncodeId(ConstMissionGet(place.map).name)},
-                                     {TextCoded2, TextEncodeId(PlaceTypeText(place))}}),
+    void AddMap(const VisitedMap& visitedMap) {
+        const UiWebLinkMap target = {visitedMap.map, visitedMap.instanceType == MS_COMBAT};
+        AddLink(TextEncodeIdArgs(70139, {{TextCoded1, TextEncodeId(ConstMissionGet(visitedMap.map).name)},
+                                         {TextCoded2, TextEncodeId(GetMapTypeText(visitedMap))}}),
             UI_WEB_LINK_SET_MAP, &target);
     }
 
-    void AddSkill(u32 skill) { Add(TextEncodeId(ConstSkillGet(skill).name), UI_WEB_LINK_SET_SKILL, skill); }
+    void AddSkill(u32 skill) { AddLink(TextEncodeId(ConstSkillGet(skill).name), UI_WEB_LINK_SET_SKILL, skill); }
 
     void AddQuests() {
         for (u32 cursor = 0, quest; (quest = CharCliNextQuestId(cursor)) != QUEST_NONE;)
-            Add(CharCliGetQuestInfo(quest).name, UI_WEB_LINK_SET_QUEST, quest);
+            AddLink(CharCliGetQuestInfo(quest).name, UI_WEB_LINK_SET_QUEST, quest);
+        // A mission with objectives is listed like a quest.
         if (u32 cursor = 0; CharCliNextTitledEntry(cursor) != OBJECTIVE_NONE && MsCliGetMapId() < MAP_COUNT)
-            AddPlace({MsCliGetMapId(), MsCliGetInstanceType()});
+            AddMap({MsCliGetMapId(), MsCliGetInstanceType()});
     }
 
     void AddGuilds() {
@@ -181,14 +186,14 @@ private:
             names.insert(guild->name);
         names.erase(u"");
         for (const std::u16string& name : names)
-            Add(TextEncodePlain(name.c_str()), UI_WEB_LINK_SET_GUILD, name.c_str());
+            AddLink(TextEncodePlain(name.c_str()), UI_WEB_LINK_SET_GUILD, name.c_str());
     }
 
     void AddSeenSkills() {
-        constexpr u32 most = 10;
-        const std::vector<u32> own = OwnSkills();
-        for (u32 skill : s_skills)
-            if (m_count < most && !std::ranges::count(own, skill))
+        constexpr u32 maxCount = 10;
+        const std::vector<u32> ownSkills = GetOwnSkills();
+        for (u32 skill : s_seenSkills)
+            if (m_count < maxCount && !std::ranges::count(ownSkills, skill))
                 AddSkill(skill);
     }
 
@@ -198,24 +203,24 @@ private:
             return;
         for (u32 profession : {CharCliGetPrimaryProfession(agent), CharCliGetSecondaryProfession(agent)})
             if (profession && profession < PROFESSION_COUNT)
-                Add(TextEncodeIdArgs(70157, {{TextCoded1, TextEncodeId(ConstCharGetProfessionName(profession))}}),
-                    UI_WEB_LINK_SET_PROFESSION, profession);
-        for (u32 skill : OwnSkills())
+                AddLink(TextEncodeIdArgs(70157, {{TextCoded1, TextEncodeId(ConstCharGetProfessionName(profession))}}),
+                        UI_WEB_LINK_SET_PROFESSION, profession);
+        for (u32 skill : GetOwnSkills())
             AddSkill(skill);
     }
 
     void Arrange(UiPlacer& placer) override {
         placer.AddGap(MARGINS_TOP, 4);
-        placer.Place(Child(HEADER), UiPlacer::STACK);
+        placer.VisitedMap(Child(HEADER), UiPlacer::STACK);
         placer.AddGap(MARGINS_LEFT, 18);
-        placer.Place(Child(LIST), UiPlacer::STACK_WIDE);
+        placer.VisitedMap(Child(LIST), UiPlacer::STACK_WIDE);
     }
 
     GroupKind m_kind = GENERAL;
     u32 m_count = 0;
 };
 
-// What scrolls: the general pages, then those for the moment.
+// The scrolled content: the general pages, then those about the player's current situation.
 class CHelpContent final : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -226,61 +231,61 @@ public:
     }
 
 private:
-    enum : u32 { FIRST_HEADING = GENERAL + 1, SECOND_HEADING };     // the groups have their kinds as ids
+    enum : u32 { FIRST_HEADING = GENERAL + 1, SECOND_HEADING };     // the groups use their GroupKind as id
 
     void Arrange(UiPlacer& placer) override {
-        placer.Place(Child(FIRST_HEADING), UiPlacer::STACK_WIDE);
-        placer.Place(Child(GENERAL), UiPlacer::STACK_WIDE);
+        placer.VisitedMap(Child(FIRST_HEADING), UiPlacer::STACK_WIDE);
+        placer.VisitedMap(Child(GENERAL), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, 12);
-        placer.Place(Child(SECOND_HEADING), UiPlacer::STACK_WIDE);
-        for (u32 kind : {QUESTS, OWN_SKILLS, SEEN_SKILLS, PLACES, GUILDS})
-            placer.Place(Child(kind), UiPlacer::STACK_WIDE);
+        placer.VisitedMap(Child(SECOND_HEADING), UiPlacer::STACK_WIDE);
+        for (u32 kind : {QUESTS, OWN_SKILLS, RECENT_SKILLS, VISITED_MAPS, GUILDS})
+            placer.VisitedMap(Child(kind), UiPlacer::STACK_WIDE);
     }
 };
 
 class CHelpGuide final : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 search = 70138, longest = 64;
+        constexpr u32 search = 70138, maxLength = 64;
         FrameSetProcFlags(AddButton(BUTTON, search, FRAME_STYLE_SIZE_PARENT), UiCtlBtnProc, UI_BUTTON_SLIM,
                           UI_BUTTON_SLIM);
-        AddEdit(WORDS, longest, FRAME_STYLE_SIZE_PARENT);
-        FrameCreate(frame, UI_SEPARATOR_BAR | SIZES, LINE, UiCtlGroupSeparatorProc);
+        AddEdit(SEARCH_TEXT, maxLength, FRAME_STYLE_SIZE_PARENT);
+        FrameCreate(frame, UI_SEPARATOR_BAR | SIZES, SEPARATOR, UiCtlGroupSeparatorProc);
         const CtlContent content = {0, UiCtlInstance<CHelpContent>};
         FrameCreate(frame, CTL_VIEW_VERTICAL | SIZES, VIEW, UiViewProc, &content);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == WORDS && notify.code == CTL_EDIT_NOTIFY_ENTER)
+        if (notify.childId == SEARCH_TEXT && notify.code == CTL_EDIT_NOTIFY_ENTER)
             Send(BUTTON, CTL_BTN_CLICK);
         else if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
             Search();
     }
 
 private:
-    enum : u32 { BUTTON, WORDS, LINE, VIEW };
+    enum : u32 { BUTTON, SEARCH_TEXT, SEPARATOR, VIEW };
 
     void Search() const {
         constexpr u32 wiki = 20;
-        char address[2048];                     // each character may take nine
-        const std::u16string words = CtlEditGetText(Child(WORDS));
-        if (words.empty())
+        char address[2048];                     // a character can take up to nine
+        const std::u16string searchText = CtlEditGetText(Child(SEARCH_TEXT));
+        if (searchText.empty())
             OsUrlFormat(wiki, sizeof address, address);
         else
-            OsUrlFormatSearch(words.c_str(), sizeof address, address);
+            OsUrlFormatSearch(searchText.c_str(), sizeof address, address);
         UiApiOpenUrlText(address);
     }
 
     void Arrange(UiPlacer& placer) override {
         UiPlacer row = placer;
-        const FrameSize button = row.Place(Child(BUTTON), MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
-                                           {MARGINS_WIDTH_MIN, 100});
+        const FrameSize buttonSize = row.VisitedMap(Child(BUTTON), MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
+                                                    {MARGINS_WIDTH_MIN, 100});
         row.AddGap(MARGINS_RIGHT, 3);
-        row.remaining.top = row.remaining.bottom + button.height;
-        row.Place(Child(WORDS), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
-        placer.AddGap(MARGINS_BOTTOM, button.height);
-        placer.Place(Child(LINE), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
-        placer.Place(Child(VIEW), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+        row.remaining.top = row.remaining.bottom + buttonSize.height;
+        row.VisitedMap(Child(SEARCH_TEXT), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
+        placer.AddGap(MARGINS_BOTTOM, buttonSize.height);
+        placer.VisitedMap(Child(SEPARATOR), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
+        placer.VisitedMap(Child(VIEW), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 };
 
@@ -290,15 +295,15 @@ intptr_t GmHelpGuideProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return U
 
 void GmHelpGuideNoteMission(u32 map, u32 instanceType) {
     if (map < MAP_COUNT && instanceType <= MS_COMBAT)
-        Note(s_places, {map, instanceType}, 5, UI_MSG_RECENT_PLACES_CHANGED);
+        AddRecent(s_visitedMaps, {map, instanceType}, 5, UI_MSG_RECENT_PLACES_CHANGED);
 }
 
 void GmHelpGuideNoteSkill(u32 skill) {
     if (skill && skill < SKILL_COUNT)
-        Note(s_skills, skill, 18, UI_MSG_RECENT_SKILLS_CHANGED);
+        AddRecent(s_seenSkills, skill, 18, UI_MSG_RECENT_SKILLS_CHANGED);
 }
 
 void GmHelpGuideClearRecent() {
-    s_places.clear();
-    s_skills.clear();
+    s_visitedMaps.clear();
+    s_seenSkills.clear();
 }

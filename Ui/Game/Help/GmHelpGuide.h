@@ -1,10 +1,10 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The content of the help window: links into the wiki for what the player is doing, and a search.
+// The content of the help window: links to wiki pages about what the player is currently doing, and a search.
 intptr_t GmHelpGuideProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// What was seen last is offered first.
+// Recently visited maps and used or seen skills are listed, with the last one first.
 void GmHelpGuideNoteMission(u32 map, u32 instanceType);
 void GmHelpGuideNoteSkill(u32 skill);
 void GmHelpGuideClearRecent();
