@@ -160,7 +160,7 @@ private:
     u16string Rewrite(u16string_view decoded) {
         constexpr u16string_view quote = u"<quote>", paragraph = u"<p>";
         m_links.clear();
-        const size_t start = decoded.find(quote);
+        const size_t quoteStart = decoded.find(quote);
         if (quoteStart == decoded.npos)
             return FilterText(decoded);
         u16string typed(decoded.substr(quoteStart + quote.size()));

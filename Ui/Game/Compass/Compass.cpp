@@ -19,11 +19,9 @@
 
 namespace {
 
-constexpr f32 ASPECT = 1.1f;                      // the frame's height per width: the buttons are partly below the
-                                                  // square
+constexpr f32 ASPECT = 1.1f;                      // the frame is higher than the square, for the buttons below
 constexpr f32 MARKER_REACH = 3.f / 64;            // relative to the side of the square, like all lengths here
-constexpr f32 FADE_RADIUS = CompassView::RADIUS / 4;      // icons nearer to the centre fade, so that the player stays
-                                                          // visible
+constexpr f32 FADE_RADIUS = CompassView::RADIUS / 4;      // nearer icons fade, so that the player stays visible
 constexpr f32 DOUBLE_PRESS_SECONDS = 0.2f;
 constexpr f32 BURST_SIZE = 65;
 constexpr u32 CHILD_BURST = 0;
@@ -49,8 +47,8 @@ public:
         const f32 side = std::min(size.width, size.height / ASPECT);
         m_view.square = {0, size.height - side, side, size.height};
     }
-    // Updates the flags in the world. When a hero leaves, the hero's flag disappears and the numbers of later heroes
-    // change.
+    // Updates the flags in the world. When a hero leaves, the flag disappears, and the heroes after
+    // it get new numbers.
     void OnTimeTick(const FrameTickMsg&) override {
         for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag) {
             const MapPoint point = MapGetFlag(flag);
@@ -264,7 +262,8 @@ private:
             const f32 opacity =
                 marker.number == m_hoveredMarker ? 1 : GetMarkerOpacity(Vec2Length(m_view.Offset(position)));
             if (marker.iconFile)
-                DrawIcon(m_materials.Tinted(marker.iconFile, marker.tint), m_view.ToFrame(position, CompassView::RADIUS),
+                DrawIcon(m_materials.Tinted(marker.iconFile, marker.tint),
+                         m_view.ToFrame(position, CompassView::RADIUS),
                          0.125f, 0, UI_WHOLE_TEXTURE, opacity);
         }
     }
@@ -309,12 +308,12 @@ private:
 
     std::optional<MapMarker> FindMarker(FramePoint point) const {
         std::optional<MapMarker> nearest;
-        f32 minDistance = MARKER_REACH * m_view.Size();
+        f32 nearestDistance = MARKER_REACH * m_view.Size();
         for (const MapMarker& marker : MapGetShownMarkers(MARKER_ON_COMPASS)) {
             const f32 distance = Vec2Length(m_view.ToFrame(marker.point.Flat(), CompassView::RADIUS) - point);
-            if (distance < minDistance) {
+            if (distance < nearestDistance) {
                 nearest = marker;
-                minDistance = distance;
+                nearestDistance = distance;
             }
         }
         return nearest;
@@ -398,10 +397,9 @@ private:
     u32  m_hoveredButton = COMPASS_NO_BUTTON, m_pressedButton = COMPASS_NO_BUTTON;
     u32  m_hoveredMarker = 0;
     u32  m_flagToPlace = COMPASS_NO_FLAG;    // the flag that the player is placing
-    u32  m_pressedKey = COMPASS_NO_FLAG;          // the flag whose key was just pressed, and may be pressed a second
-                                                  // time
-    bool m_beginsDrag = false;                    // when the next frame is drawn: a drag can't begin while another one
-                                                  // ends
+    u32  m_pressedKey = COMPASS_NO_FLAG;          // the flag whose key may be pressed again to remove it
+    // Begins a drag when the next frame is drawn, because a drag can't begin while another one ends.
+    bool m_beginsDrag = false;
 };
 
 }  // namespace

@@ -7,7 +7,7 @@
 bool CompassIsFlagAvailable(u32 flag);            // there is a companion to follow it
 bool CompassIsFlagPlaced(u32 flag);
 void CompassSendFlag(u32 flag, const MapPoint& point);        // ignored if the hero has left the party
-void CompassRemoveFlag(u32 flag);                 // COMPASS_NO_FLAG: all flags
+void CompassRemoveFlag(u32 flagOrAll);            // COMPASS_NO_FLAG: all flags
 
 // Buttons 0 to 3 place the flags with these numbers.
 constexpr u32 COMPASS_BUTTON_CLEAR = 4, COMPASS_NO_BUTTON = COMPASS_NO_FLAG;

@@ -39,8 +39,8 @@ void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassVi
             Vec2 tangent = linear + (square * 2 + cubic * (3 * fraction)) * fraction;
             if (!tangent.Normalize())
                 tangent = previousTangent;
-            previousTangent = Vec2Dot(tangent, previousTangent) < 0 ? -tangent : tangent;    // so that the ribbon
-                                                                                             // doesn't twist
+            // Keep the ribbon from twisting.
+            previousTangent = Vec2Dot(tangent, previousTangent) < 0 ? -tangent : tangent;
             const Vec2 side = Vec2{-previousTangent.y, previousTangent.x} * halfWidth;
             const bool isFirst = i == 0 && fraction == 0;
             const f32 v = isFirst ? 0 : i == lastIndex ? 0.5f : 0.25f;
@@ -131,7 +131,7 @@ void CompassCanvas::Receive(const CompassDrawingMsg& drawing) {
     const StrokeKey key = {drawing.player, drawing.stroke};
     if (drawing.dots.size() == 1 && !m_strokes.contains(key))
         return Ping(getPosition(drawing.dots[0]), PING_COLOR);
-        // Show the points as fast as they were drawn.
+    // Show the points as fast as they were drawn.
     u32 startMs = TimeGetMs();
     for (CompassDot dot : drawing.dots) {
         startMs += sampleMs;

@@ -57,9 +57,12 @@ void CompassMap::DrawTiles(HFrame frame, const CompassView& view, const Rect& vi
     const u32 world = MapGetCurrentRecord().world;
     const WorldGrid tiles = ConstWorldGet(world).tiles;
     const Vec2 corner = {f32(missionRect.left), f32(missionRect.top)};
-    for (u32 row = u32(corner.y + visibleArea.top) / MAP_TILE; row <= u32(corner.y + visibleArea.bottom) / MAP_TILE; ++row)
-        for (u32 column = u32(corner.x + visibleArea.left) / MAP_TILE; column <= u32(corner.x + visibleArea.right) / MAP_TILE;
-             ++column) {
+    const u32 firstColumn = u32(corner.x + visibleArea.left) / MAP_TILE,
+              lastColumn = u32(corner.x + visibleArea.right) / MAP_TILE;
+    const u32 firstRow = u32(corner.y + visibleArea.top) / MAP_TILE,
+              lastRow = u32(corner.y + visibleArea.bottom) / MAP_TILE;
+    for (u32 row = firstRow; row <= lastRow; ++row)
+        for (u32 column = firstColumn; column <= lastColumn; ++column) {
             if (column >= tiles.columns || row >= tiles.rows)
                 continue;
             const FileStreamName name = ConstWorldMapGetTileName(world, column, row);

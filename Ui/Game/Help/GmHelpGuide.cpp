@@ -34,7 +34,7 @@ struct VisitedMap {
     bool operator==(const VisitedMap&) const = default;
 };
 std::vector<VisitedMap> s_visitedMaps;            // the last one first, like the skills
-std::vector<u32> s_seenSkills;
+std::vector<u32> s_recentSkills;
 
 // Moves an item to the front of a list of recent ones, or adds it there.
 template <typename T>
@@ -115,7 +115,7 @@ public:
         case VISITED_MAPS:
             std::ranges::for_each(s_visitedMaps, [this](const VisitedMap& visitedMap) { AddMap(visitedMap); });
             break;
-        case RECENT_SKILLS: AddSeenSkills(); break;
+        case RECENT_SKILLS: AddRecentSkills(); break;
         case OWN_SKILLS: AddOwnSkills(); break;
         case GENERAL:
             for (const auto& [page, text] : {std::pair{4, 69093u}, {5, 69091}, {19, 70158}, {3, 69090}})
@@ -189,10 +189,10 @@ private:
             AddLink(TextEncodePlain(name.c_str()), UI_WEB_LINK_SET_GUILD, name.c_str());
     }
 
-    void AddSeenSkills() {
+    void AddRecentSkills() {
         constexpr u32 maxCount = 10;
         const std::vector<u32> ownSkills = GetOwnSkills();
-        for (u32 skill : s_seenSkills)
+        for (u32 skill : s_recentSkills)
             if (m_count < maxCount && !std::ranges::count(ownSkills, skill))
                 AddSkill(skill);
     }
@@ -211,9 +211,9 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.AddGap(MARGINS_TOP, 4);
-        placer.VisitedMap(Child(HEADER), UiPlacer::STACK);
+        placer.Place(Child(HEADER), UiPlacer::STACK);
         placer.AddGap(MARGINS_LEFT, 18);
-        placer.VisitedMap(Child(LIST), UiPlacer::STACK_WIDE);
+        placer.Place(Child(LIST), UiPlacer::STACK_WIDE);
     }
 
     GroupKind m_kind = GENERAL;
@@ -234,12 +234,12 @@ private:
     enum : u32 { FIRST_HEADING = GENERAL + 1, SECOND_HEADING };     // the groups use their GroupKind as id
 
     void Arrange(UiPlacer& placer) override {
-        placer.VisitedMap(Child(FIRST_HEADING), UiPlacer::STACK_WIDE);
-        placer.VisitedMap(Child(GENERAL), UiPlacer::STACK_WIDE);
+        placer.Place(Child(FIRST_HEADING), UiPlacer::STACK_WIDE);
+        placer.Place(Child(GENERAL), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, 12);
-        placer.VisitedMap(Child(SECOND_HEADING), UiPlacer::STACK_WIDE);
+        placer.Place(Child(SECOND_HEADING), UiPlacer::STACK_WIDE);
         for (u32 kind : {QUESTS, OWN_SKILLS, RECENT_SKILLS, VISITED_MAPS, GUILDS})
-            placer.VisitedMap(Child(kind), UiPlacer::STACK_WIDE);
+            placer.Place(Child(kind), UiPlacer::STACK_WIDE);
     }
 };
 
@@ -278,14 +278,14 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         UiPlacer row = placer;
-        const FrameSize buttonSize = row.VisitedMap(Child(BUTTON), MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
+        const FrameSize buttonSize = row.Place(Child(BUTTON), MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
                                                     {MARGINS_WIDTH_MIN, 100});
         row.AddGap(MARGINS_RIGHT, 3);
         row.remaining.top = row.remaining.bottom + buttonSize.height;
-        row.VisitedMap(Child(SEARCH_TEXT), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
+        row.Place(Child(SEARCH_TEXT), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
         placer.AddGap(MARGINS_BOTTOM, buttonSize.height);
-        placer.VisitedMap(Child(SEPARATOR), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
-        placer.VisitedMap(Child(VIEW), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+        placer.Place(Child(SEPARATOR), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
+        placer.Place(Child(VIEW), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 };
 
@@ -300,10 +300,10 @@ void GmHelpGuideNoteMission(u32 map, u32 instanceType) {
 
 void GmHelpGuideNoteSkill(u32 skill) {
     if (skill && skill < SKILL_COUNT)
-        AddRecent(s_seenSkills, skill, 18, UI_MSG_RECENT_SKILLS_CHANGED);
+        AddRecent(s_recentSkills, skill, 18, UI_MSG_RECENT_SKILLS_CHANGED);
 }
 
 void GmHelpGuideClearRecent() {
     s_visitedMaps.clear();
-    s_seenSkills.clear();
+    s_recentSkills.clear();
 }
