@@ -45,7 +45,7 @@ public:
             FrameDestroy(frame);
     }
 
-    // Called when another box is queued after this one. This one then only stays briefly.
+    // Called when another box is waiting in the queue. Then this one only stays briefly.
     intptr_t OnFollowed(FrameArg, FrameArg) {
         if (m_shownAtMs && m_seconds + FADE_SECONDS > BRIEF_SECONDS &&
             FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
@@ -84,7 +84,7 @@ private:
         FrameSetMouseFlags(doll, 0, ~0u);
         FrameSendMessage(doll, DOLL_SET_MOUSE, &noMouse);
         FrameSendMessage(doll, DOLL_FOCUS, &portrait);
-        OnTimeTick({});    // applies the current opacity
+        OnTimeTick({});                             // applies the current opacity
         FrameUpdateSize(doll);
         RegisterMessages({FRAME_MSG_TICK});
     }

@@ -217,7 +217,7 @@ private:
     }
 
     void UpdateModel() const {
-        constexpr u32 largeHero = 16;
+        constexpr u32 heroWithNarrowView = 16;
         if (IsOwnAgent()) {
             CompositePlayerData player = {CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance};
             CompositePlayerGetData(nullptr, player);
@@ -229,7 +229,7 @@ private:
         const ActiveHero* active = CharCliFindHeroByAgent(m_agent);
         const HeroData* hero = active ? CharCliFindHeroData(active->hero) : nullptr;
         if (hero && ShowComposite(hero->appearance[0], hero->appearance[1],
-                                  hero->hero == largeHero ? DOLL_SET_COMPOSITE_NARROW : DOLL_SET_COMPOSITE))
+                                  hero->hero == heroWithNarrowView ? DOLL_SET_COMPOSITE_NARROW : DOLL_SET_COMPOSITE))
             return;
         PetData pet;
         if (CharCliFindPet(m_agent, pet) && ShowComposite(pet.composites, pet.compositeName, DOLL_SET_COMPOSITE))

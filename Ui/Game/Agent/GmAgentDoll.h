@@ -14,9 +14,9 @@ enum : u32 {
     GM_AGENT_DOLL_SET_BACKDROP = 79,                // a: DollGlow
     GM_AGENT_DOLL_SET_HOVER = 80,                   // a: bool, shows a border
     GM_AGENT_DOLL_SET_SELECTED = 81,                // a: bool, shows the border of the selected doll
-    GM_AGENT_DOLL_SET_MOUSE = 82,    // a: DollMouse
+    GM_AGENT_DOLL_SET_MOUSE = 82,                   // a: DollMouse
     GM_AGENT_DOLL_SET_CAPE = 83,                    // a: GuildTabard that replaces the agent's cape, or null
-    GM_AGENT_DOLL_SET_POSE = 84,    // a: DollFocus
+    GM_AGENT_DOLL_SET_POSE = 84,                    // a: DollFocus
 };
 enum : u32 {
     GM_AGENT_DOLL_NOTIFY_CLICK = 8,                 // a: FrameMouseMsg

@@ -104,14 +104,14 @@ private:
         // Hide the professions if fewer than two letters of them would fit.
         const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
         const f32 nameWidth = Child(NAME) ? gap + FrameGetDesiredSize(Child(NAME), available).width : 0;
-        const f32 professionsWidth = available.width - nameWidth;
+        const f32 professionsSpace = available.width - nameWidth;
         constexpr f32 tolerance = 1;
         const f32 minWidth =
             std::min(FrameGetDesiredSize(Child(PROFESSIONS), available).width - tolerance, 2 * FontHeight());
-        const bool areProfessionsShown = placer.isMeasuring || professionsWidth >= minWidth;
+        const bool areProfessionsShown = placer.isMeasuring || professionsSpace >= minWidth;
         if (!placer.isMeasuring)
             FrameSetAlpha(Child(PROFESSIONS), areProfessionsShown);
-        const MarginsSize size = {placer.isMeasuring ? 0u : u32(MARGINS_WIDTH_MAX), professionsWidth};
+        const MarginsSize size = {placer.isMeasuring ? 0u : u32(MARGINS_WIDTH_MAX), professionsSpace};
         if (areProfessionsShown && placer.Place(Child(PROFESSIONS), UiPlacer::ROW, size).width > 0 && Child(NAME))
             placer.AddGap(MARGINS_LEFT, gap);
         placer.Place(Child(NAME), UiPlacer::ROW);

@@ -7,7 +7,7 @@ intptr_t GmAgentNameLabelProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {                                        // style
     GM_NAME_LABEL_NO_LEVEL = 0x400,
     GM_NAME_LABEL_NO_NAME = 0x800,
-    GM_NAME_LABEL_FAINT = 0x1000,    // half transparent
+    GM_NAME_LABEL_FAINT = 0x1000,                   // half transparent
     GM_NAME_LABEL_CHARACTER = 0x2000,               // the agent is always a character, even while it is out of sight
 };
 constexpr u32 GM_NO_LEVEL = ~0u;

@@ -20,7 +20,7 @@
 namespace {
 
 // Icons for an agent's conditions and marker, from right to left. GM_STATUS_SET_AGENT selects the agent.
-class CStatusDot : public CUiPage {
+class CStatusIcons : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
@@ -40,8 +40,8 @@ public:
         } else if (const auto& state = a.Ref<const AgentStateMsg>(); state.agent == m_agent)
             ShowStates(state.flags);
     }
-    static constexpr UiMessage<CStatusDot> MESSAGES[] = {
-        GM_STATUS_SET_AGENT, UI_MSG_AGENT_STATE, {UI_MSG_AGENT_STATUS, &CStatusDot::OnMessage},
+    static constexpr UiMessage<CStatusIcons> MESSAGES[] = {
+        GM_STATUS_SET_AGENT, UI_MSG_AGENT_STATE, {UI_MSG_AGENT_STATUS, &CStatusIcons::OnMessage},
     };
 
 private:
@@ -55,7 +55,7 @@ private:
     }
     void ShowMarker(u32 marker) const {
         constexpr u32 markerCount = 3;
-        Show(MARKER, marker - 1 < markerCount);    // marker 0 wraps around and hides it
+        Show(MARKER, marker - 1 < markerCount);                 // marker 0 wraps around and hides it
         Send(MARKER, UI_CELL_SET, (marker - 1) % markerCount);
     }
 
@@ -68,7 +68,7 @@ private:
 
     u32 m_agent = 0;
 };
-intptr_t StatusDotProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStatusDot>(msg, a, b); }
+intptr_t StatusIconsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStatusIcons>(msg, a, b); }
 
 // Values for UI_BAR_SET_STYLE. Which of the health styles is used depends on the character's state.
 enum BarStyle : u32 {
@@ -78,14 +78,14 @@ enum BarStyle : u32 {
 constexpr u32 BAR_RANGE = 2048, BAR_NO_TEAM = 8;
 
 // The values that a bar shows.
-struct BarState {
+struct BarContent {
     u32 style = UI_BAR_NO_STYLE;
     u32 team = BAR_NO_TEAM;
-    // In steps of 1 / BAR_RANGE. `reachable` is the maximum that the value can currently reach.
+    // From 0 to BAR_RANGE. `reachable` is the current upper limit of the value.
     u32 value = 0, reachable = BAR_RANGE;
-    std::optional<u32> number;    // of points
-    s32 arrows = 0;    // how fast the value grows, or falls if below 0
-    bool operator==(const BarState&) const = default;
+    std::optional<u32> number;                                  // of points
+    s32 arrows = 0;                                             // how fast the value grows, or falls if below 0
+    bool operator==(const BarContent&) const = default;
 };
 
 class CAgentStatus : public CUiPage {
@@ -99,7 +99,7 @@ public:
             AddBar(HEALTH);
         if (!HasStyle(GM_STATUS_NUMBERS)) {
             if (!HasStyle(GM_STATUS_BRIEF))
-                Add(DOT, StatusDotProc);
+                Add(STATUS_ICONS, StatusIconsProc);
             Add(NAME, GmAgentNameLabelProc,
                 StyleIf(GM_STATUS_BRIEF, GM_NAME_LABEL_NO_LEVEL) | StyleIf(GM_STATUS_FAINT, GM_NAME_LABEL_FAINT) |
                     StyleIf(GM_STATUS_MEMBER, GM_NAME_LABEL_CHARACTER));
@@ -136,7 +136,7 @@ public:
             m_isInSight = message == UI_MSG_AGENT_APPEARED;
             // Most agents lose their flags together with their model.
             m_isDead = AgentViewGetStateFlags(m_agent) & AV_STATE_DEAD;
-            Send(DOT, GM_STATUS_SET_AGENT, m_agent);
+            Send(STATUS_ICONS, GM_STATUS_SET_AGENT, m_agent);
             FrameInvalidateLayout(frame);
             return UpdateAppearance();
         case UI_MSG_AGENT_STATE:
@@ -184,7 +184,7 @@ public:
     }
 
 private:
-    enum : u32 { ACTION, READY, NAME, HEALTH, ENERGY, DOT };
+    enum : u32 { ACTION, READY, NAME, HEALTH, ENERGY, STATUS_ICONS };
     static constexpr f32 SECOND_BAR_HEIGHT = 12;
 
     static bool IsOutpost() { return MsCliGetInstanceType() == MS_OUTPOST; }
@@ -199,7 +199,7 @@ private:
     }
 
     void SetAgent(u32 agent, u32 player) {
-        // Otherwise the bars would blend from the colours of the last agent.
+        // Reset the bars. Otherwise, they would blend from the last agent's colours.
         if (agent != m_agent)
             for (u32 bar : {HEALTH, ENERGY})
                 ShowBar(bar, {});
@@ -211,7 +211,7 @@ private:
         m_isSelected = false;
         Send(ACTION, GM_CORE_ACTION_SET_AGENT, agent);
         Send(NAME, player ? GM_NAME_LABEL_SET_PLAYER : GM_NAME_LABEL_SET_AGENT, player ? player : agent);
-        Send(DOT, GM_STATUS_SET_AGENT, agent);
+        Send(STATUS_ICONS, GM_STATUS_SET_AGENT, agent);
 
         Close(READY);
         if (PyCliFindPlayer(PARTY_OWN, player) && agent != CharCliGetOwnAgentId() && IsOutpost() &&
@@ -256,73 +256,80 @@ private:
             Send(bar, UI_BAR_SET_LIT_0, hasHighlight && FrameIsMouseOver(frame));
             Send(bar, UI_BAR_SET_LIT_1, hasHighlight && m_isSelected);
         }
-        Show(DOT, m_isAvailable);
+        Show(STATUS_ICONS, m_isAvailable);
         EnableMouse(FrameIsEnabled(frame) && (m_isAvailable || IsOutpost()));
     }
 
     void UpdateBars() {
         if (Child(HEALTH))
-            ShowBar(HEALTH, m_isAvailable ? GetHealthState() : BarState{BAR_UNAVAILABLE});
+            ShowBar(HEALTH, m_isAvailable ? GetHealthContent() : BarContent{BAR_UNAVAILABLE});
         if (Child(ENERGY))
-            ShowBar(ENERGY, m_isAvailable ? GetEnergyState() : BarState{BAR_UNAVAILABLE});
+            ShowBar(ENERGY, m_isAvailable ? GetEnergyContent() : BarContent{BAR_UNAVAILABLE});
     }
 
-    BarState GetEnergyState() const {
+    BarContent GetEnergyContent() const {
         constexpr f32 pointsPerArrow = 0.33f;
-        return AgentViewIsChar(m_agent) ? FillState({BAR_ENERGY}, AgentViewGetEnergyBar(m_agent), pointsPerArrow, 0)
-                                        : BarState{BAR_EMPTY};
+        return AgentViewIsChar(m_agent) ? AddBarValues({BAR_ENERGY}, AgentViewGetEnergyBar(m_agent), pointsPerArrow, 0)
+                                        : BarContent{BAR_EMPTY};
     }
 
-    BarState GetHealthState() const {
+    BarContent GetHealthContent() const {
         enum : u32 { FLAG_A = 0x1, FLAG_WOUNDED = 0x20, FLAG_C = 0x40, FLAG_B = 0x400 };
         constexpr f32 pointsPerArrow = 2, woundedFraction = 0.8f;
         constexpr u32 unknownTeam = 7;
         if (!AgentViewIsChar(m_agent))
-            return HasStyle(GM_STATUS_MEMBER) ? BarState{.style = BAR_HEALTH, .value = BAR_RANGE} : BarState{BAR_EMPTY};
+            return HasStyle(GM_STATUS_MEMBER) ? BarContent{.style = BAR_HEALTH, .value = BAR_RANGE}
+                                              : BarContent{BAR_EMPTY};
         const AvBar bar = AgentViewGetHealthBar(m_agent);
         if (HasStyle(GM_STATUS_TEAM_COLOR))
-            return FillState(
+            return AddBarValues(
                 {BAR_HEALTH, m_isInSight ? std::min(AgentViewGetTeamColor(m_agent), unknownTeam) : unknownTeam}, bar,
                 pointsPerArrow, 1);
         const u32 flags = bar.stateFlags;
-        BarState state = FillState({flags & FLAG_C ? BAR_HEALTH_C : flags & FLAG_A ? BAR_HEALTH_A
-                                    : flags & FLAG_B ? BAR_HEALTH_B : BAR_HEALTH}, bar, pointsPerArrow, 1);
+        u32 style = BAR_HEALTH;
+        if (flags & FLAG_C)
+            style = BAR_HEALTH_C;
+        else if (flags & FLAG_A)
+            style = BAR_HEALTH_A;
+        else if (flags & FLAG_B)
+            style = BAR_HEALTH_B;
+        BarContent content = AddBarValues({style}, bar, pointsPerArrow, 1);
         if (flags & FLAG_WOUNDED) {
-            state.value = u32(std::lround(f32(state.value) * woundedFraction));
-            state.reachable = u32(std::lround(BAR_RANGE * woundedFraction));
+            content.value = u32(std::lround(f32(content.value) * woundedFraction));
+            content.reachable = u32(std::lround(BAR_RANGE * woundedFraction));
         }
-        return state;
+        return content;
     }
 
-    // Adds the values of an agent's bar to a state that already has its style.
-    BarState FillState(BarState state, const AvBar& bar, f32 pointsPerArrow, f32 minPoints) const {
+    // Returns the content with the values of an agent's bar added.
+    BarContent AddBarValues(BarContent content, const AvBar& bar, f32 pointsPerArrow, f32 minPoints) const {
         constexpr f32 maxArrows = 10, maxPoints = 1e9f;
         const auto clampOrZero = [](f32 value, f32 min, f32 max) {
             return std::isnan(value) ? 0 : std::clamp(value, min, max);
         };
         const f32 reachable = clampOrZero(bar.cap, 0, 1), fraction = clampOrZero(bar.fraction, 0, reachable);
-        state.value = u32(std::lround(fraction * BAR_RANGE));
-        state.reachable = u32(std::lround(reachable * BAR_RANGE));
+        content.value = u32(std::lround(fraction * BAR_RANGE));
+        content.reachable = u32(std::lround(reachable * BAR_RANGE));
         if (HasStyle(GM_STATUS_NUMBERS)) {
             const f32 points = clampOrZero(f32(bar.maximum) * fraction, minPoints, maxPoints);
-            state.number = bar.stateFlags & AV_STATE_DEAD ? 0 : u32(points + 0.001f);    // against rounding errors
-            state.arrows =
+            content.number = bar.stateFlags & AV_STATE_DEAD ? 0 : u32(points + 0.001f);    // against rounding errors
+            content.arrows =
                 s32(std::lround(clampOrZero(f32(bar.maximum) * bar.rate / pointsPerArrow, -maxArrows, maxArrows)));
         }
-        return state;
+        return content;
     }
 
-    void ShowBar(u32 id, const BarState& state) {
-        const BarState previous = std::exchange(m_bars[id - HEALTH], state);
-        if (state == previous)
+    void ShowBar(u32 id, const BarContent& content) {
+        const BarContent previous = std::exchange(m_bars[id - HEALTH], content);
+        if (content == previous)
             return;
-        if (state.number != previous.number)
-            Send(id, CTL_PROGRESS_SET_CAPTION, state.number ? TextEncodeNumber(*state.number) : nullptr);
-        Send(id, CTL_PROGRESS_SET_VALUE, state.value);
-        Send(id, UI_BAR_SET_SECOND, state.reachable);
-        Send(id, UI_BAR_SET_MARKS, state.arrows);
-        Send(id, UI_BAR_SET_TEAM, state.team);
-        Send(id, UI_BAR_SET_STYLE, state.style);
+        if (content.number != previous.number)
+            Send(id, CTL_PROGRESS_SET_CAPTION, content.number ? TextEncodeNumber(*content.number) : nullptr);
+        Send(id, CTL_PROGRESS_SET_VALUE, content.value);
+        Send(id, UI_BAR_SET_SECOND, content.reachable);
+        Send(id, UI_BAR_SET_MARKS, content.arrows);
+        Send(id, UI_BAR_SET_TEAM, content.team);
+        Send(id, UI_BAR_SET_STYLE, content.style);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -337,7 +344,7 @@ private:
         placer.AddGap(MARGINS_RIGHT, 4);
         const f32 side = std::min(maxReadySide, placer.remaining.Height());
         placer.Place(Child(READY), UiPlacer::ROW, ExactSize(side, side));
-        if (placer.Place(Child(DOT), ROW_RIGHT).width > 0)
+        if (placer.Place(Child(STATUS_ICONS), ROW_RIGHT).width > 0)
             placer.AddGap(MARGINS_RIGHT, 4);
         const bool isLeftAligned = HasStyle(GM_STATUS_MEMBER) || AgentViewGetKind(m_agent) == AV_KIND_CHARACTER;
         placer.AddGap(MARGINS_LEFT, isLeftAligned ? 2 : 0);
@@ -346,7 +353,7 @@ private:
 
     u32  m_agent = 0, m_player = 0;
     bool m_isAvailable = true, m_isDead = false, m_isInSight = false, m_isSelected = false;
-    BarState m_bars[2];                             // health and energy, as last sent to the bars
+    BarContent m_bars[2];                             // health and energy, as last sent to the bars
 };
 
 class CUpkeepInfo : public CUiPage {

@@ -14,7 +14,7 @@ enum : u32 {                                        // style
     GM_STATUS_DIM_ABSENT = 0x10000,                 // greys the name while the agent is out of sight
     GM_STATUS_NUMBERS = 0x20000,                    // shows points and arrows instead of the name
     GM_STATUS_TEAM_COLOR = 0x40000,
-    GM_STATUS_FAINT = 0x80000,    // half transparent
+    GM_STATUS_FAINT = 0x80000,                      // half transparent
     GM_STATUS_MEMBER = 0x100000,                    // always a character, shown with full health while that is unknown
 };
 enum : u32 {
@@ -29,7 +29,7 @@ enum : u32 { GM_STATUS_NOTIFY_SELECTED = 6 };       // a: true; only sent in out
 
 // The tooltip of an effect that a character maintains on another agent. Create parameter: GmUpkeepInfo.
 intptr_t GmUpkeepInfoProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-struct GmUpkeepInfo { u32 skill, agent; };    // the agent with the effect
+struct GmUpkeepInfo { u32 skill, agent; };          // the agent with the effect
 
 enum : u32 {
     GM_FILE_CONDITIONS = 143'004,                   // 32 x 32: four of 16 x 16

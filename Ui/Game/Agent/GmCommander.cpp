@@ -316,7 +316,7 @@ private:
         UiTipSetText(Child(HERO_FIGHT), GetTargetTip(GetPetName(), m_target));
     }
 
-    u32 m_mode = HERO_GUARD;    // while no target is locked
+    u32 m_mode = HERO_GUARD;                        // while no target is locked
     u32 m_target = 0;
 
 public:

@@ -11,12 +11,12 @@ enum : u32 { GM_COMMANDER_NOTIFY_CLOSING = 6, GM_COMMANDER_NOTIFY_CREATED = 7 };
 intptr_t GmPetCommanderProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { GM_PET_COMMANDER_GET_AGENT = 64 };     // returns the agent
 
-// `a` is the agent. Queries write their result to `b`, the address of a u32 that is 0 at first.
+// `a` is the agent. The result of a query is written to `b`, the address of a u32 that the sender has set to 0.
 enum GmCommanderEvent : u32 {
     UI_MSG_COMMANDER_CLOSED = 0x1000017F,
     UI_MSG_COMMANDER_IS_OPEN = 0x10000180,          // a query
     UI_MSG_COMMANDER_OPENED = 0x10000181,
-    UI_MSG_COMMANDER_RENUMBERED = 0x10000182,    // the numbers of the player's heroes have changed
+    UI_MSG_COMMANDER_RENUMBERED = 0x10000182,       // the numbers of the player's heroes have changed
     UI_MSG_PET_GET_NUMBER = 0x100001A2,             // a query that the party window answers
     UI_MSG_PET_COMMANDER_CLOSED = 0x100001A9,
     UI_MSG_PET_COMMANDER_OPENED = 0x100001AC,

@@ -23,7 +23,7 @@ enum : u32 {
     ICON_BOTTOM_ROW = 12,
     ICON_SKILL = 27,
     ICON_WEB_PAGE = 28
-};    // values of NpcAnswerMsg::icon
+};                                                  // values of NpcAnswerMsg::icon
 constexpr u32 ANSWER_CLOSES = 128;
 constexpr u32 NOTIFY_ANSWER = 6;                    // a: NpcAnswerMsg, without its text
 constexpr u32 MAX_ANSWERS = 256;
@@ -41,7 +41,7 @@ std::optional<UiSheetCell> FindIcon(u32 type) {
     return type < std::size(icons) ? icons[type] : std::nullopt;
 }
 
-// Returns the icon of an answer that is a link in the text.
+// Returns the icon of an answer that is a link in the text. Only three of these answers have an icon of their own.
 u32 GetLinkIcon(u32 answer) {
     switch (answer) {
     case 127: return 26;
@@ -221,8 +221,7 @@ private:
         FrameSetUserData(m_buttons.front(), answer.answer);
     }
 
-    // Sends only one answer, even if the server takes long to react: it may be a purchase. The server's reply opens a
-    // new window.
+    // Sends only one answer, even if the server is slow: it may be a purchase. The server's reply opens a new window.
     void SendAnswer(u32 answer) {
         if (!m_isAnswered)                          // nothing is sent if the player's character is dead
             m_isAnswered = (m_isCharacter ? CharCliSendDialogAnswer : CharCliSendRequest89)(answer);

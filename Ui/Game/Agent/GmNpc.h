@@ -5,7 +5,7 @@
 // NpcTalkMsg, which must have a text.
 intptr_t GmNpcProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// The cell after each icon is its version for when the mouse is over it.
+// In these files, each icon is followed by its highlighted version.
 enum : u32 {
     GM_FILE_ANSWER = 134'696, GM_FILE_ANSWER_HOVER = 134'698,    // 32 x 32, drawn in nine parts
     GM_FILE_ANSWER_ICONS = 144'536,                 // 256 x 128: 26 of 32 x 32

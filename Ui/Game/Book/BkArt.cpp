@@ -36,7 +36,7 @@ intptr_t ImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSize 
         *msg.instance = UiMaterialFromFile(file ? file : a.Ref<FrameArg>().U32()).release();
         FrameDefaultProc(msg, a, b);
         if (!file)
-            FrameSetDoubleClicks(msg.frame, FRAME_DOUBLE_CLICKS_ACCEPT);    // so that fast clicks on a tab all count
+            FrameSetDoubleClicks(msg.frame, FRAME_DOUBLE_CLICKS_ACCEPT);    // fast clicks on a tab are separate clicks
         return 0;
     case FRAME_MSG_DESTROY: HandleClose(static_cast<HGrMaterial>(*msg.instance)); break;
     case FRAME_MSG_DRAW_PART:

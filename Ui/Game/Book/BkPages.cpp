@@ -246,7 +246,7 @@ intptr_t SideProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// Passes messages on to the page in the frame.
+// Passes messages on to the page inside the holder.
 intptr_t HolderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return msg.message >= FRAME_MSG_USER ? FrameSendMessage(FrameGetChild(msg.frame, 0), msg.message, a, b) : 0;
 }

@@ -9,8 +9,8 @@ namespace {
 
 constexpr f32 WIDTH = BookTurn::SIZE.width, HEIGHT = BookTurn::SIZE.height, HALF = WIDTH / 2;
 
-// The part of the book's width that a spread covers. If that isn't the whole width, the fold hides the pages' inner
-// sides.
+// The horizontal part of the book that a spread covers. If it is narrower than the book, the inner sides of the pages
+// are hidden in the fold.
 struct SheetSpan {
     f32 left = 0, right = WIDTH;
     bool isForwards = false;                      // the sheet is being turned forwards

@@ -35,13 +35,14 @@ void BookTurn::BeginTurn(bool isForwards, bool continuesTurn) {
 
 void BookTurn::TurnTo(u32 page) {
     ASSERT(page < m_pageCount);
-    const u32 firstPage = u32(std::clamp(s32(m_page), s32(page - SHOWN_TURNS), s32(page + SHOWN_TURNS)));
-    // If that turn is already in progress, its edge continues from its current position.
-    const bool continuesTurn = m_nextPage && firstPage == m_page;
+    // Skip all turns but the last ones.
+    const u32 startPage = u32(std::clamp(s32(m_page), s32(page - SHOWN_TURNS), s32(page + SHOWN_TURNS)));
+    // A turn from that page that is already in progress continues where it is.
+    const bool continuesTurn = m_nextPage && startPage == m_page;
     m_targetPage = page;
     m_pressPoint.reset();
     m_nextPage.reset();
-    m_page = firstPage;
+    m_page = startPage;
     m_playsSoundPerPage = std::max(m_page, page) - std::min(m_page, page) < SHOWN_TURNS;
     m_playSound(m_playsSoundPerPage ? BOOK_SOUND_TURN : BOOK_SOUND_LEAF);
     m_edge.smoothTime = 0.1f;

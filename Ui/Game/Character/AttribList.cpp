@@ -54,7 +54,7 @@ intptr_t ArrowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class Row : public CUiPage {
 public:
     void OnCreate(FrameArg key) override {
-        // The tooltip of the name is above it, the others are to the left of the row.
+        // The tooltip of the name opens above it. The others open to the left of the row.
         constexpr struct { u32 style; f32 offset; } tips[] = {
             {ATTRIB_TIP_LOWER, -13}, {ATTRIB_TIP_RAISE, -46}, {ATTRIB_TIP_RANK, -79}, {0, 0}};
         m_key = key.Ref<AttribKey>();

@@ -44,8 +44,8 @@ constexpr struct { u32 channel, text, observerText; } CHAT_FILTERS[] = {
     {CHAT_TRADE, 721, 721}, {CHAT_ALLIANCE, 27504, 27504}, {CHAT_EMOTE, 716, 716},
 };
 
-// Returns true if Shift and this key select a tab. They don't on keyboards where they type a character that a message
-// may begin with, such as a digit (French) or an umlaut (German).
+// Returns true if Shift and this key select a tab. On some keyboards, they type a character instead that a message may
+// begin with, such as a digit (French) or an umlaut (German).
 bool SelectsTab(const FrameKeyMsg& key) {
     const char16_t englishCharacter = key.code == KEY_APOSTROPHE ? u'\'' : char16_t(key.code);
     return key.modifiers & EvtModShift && OsInputKeyToChar(key.code) == englishCharacter;
@@ -408,7 +408,7 @@ private:
         Focus();
     }
 
-    // Keeps a half-typed message, like a click on the tab.
+    // Keeps a half-typed message, as a click on the tab does.
     void StartWhisper(const char16_t* nameOrNull) {
         SetState(GetOpenState(), TAB_WHISPER);
         if (nameOrNull && *nameOrNull) {
@@ -431,7 +431,7 @@ private:
         SetMessage(message.c_str());
     }
 
-    // Called when a child sends its first notification code, which reports its main action: a click or changed text.
+    // Handles FRAME_NOTIFY_USER, which each child sends when the player uses it: clicks on it or changes its text.
     void OnChildAction(u32 child, FrameArg value) {
         switch (child) {
         case BUTTON: return SetState(m_state == COLLAPSED ? FULL : COLLAPSED, m_tab);
@@ -489,8 +489,13 @@ private:
         const bool isCommand = message[0] == u'/';
         if (isCommand && RunCommand(message))
             return;
-        const u16string line =
-            hasPrefix ? message : CHAT_TABS[m_tab].prefix + (m_tab == TAB_WHISPER ? Name() + u',' : u"") + message;
+        u16string line;
+        if (!hasPrefix) {
+            line = CHAT_TABS[m_tab].prefix;
+            if (m_tab == TAB_WHISPER)
+                line += Name() + u',';
+        }
+        line += message;
         CommCliSendChat(line.c_str(), isCommand && AgentViewGetSelection() ? AgentViewGetEffectiveTarget() : 0);
         if (!MsCliIsObserving())                        // some tabs are disabled while observing
             PrSetInt(PrIntChatTab, m_tab);
@@ -507,7 +512,7 @@ private:
         const size_t end = std::min(message.find(u' '), message.size());
         const u16string command = message.substr(1, end - 1), name = Name();
         const u16string arguments = message.substr(std::min(message.find_first_not_of(u' ', end), message.size()));
-        const auto isCommand = [&](const char16_t* name) { return StrCompareNIW(command.c_str(), name) == 0; };
+        const auto isCommand = [&](const char16_t* expected) { return StrCompareNIW(command.c_str(), expected) == 0; };
         const bool isDeveloper = MsCliHasMapFlag8();
 
         if (isDeveloper && isCommand(u".chatDump"))

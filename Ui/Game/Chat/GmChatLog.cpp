@@ -155,8 +155,7 @@ private:
         CtlTextMlSetText(Child(TEXT), TextConcat(text, m_line.text.c_str()));
     }
 
-    // The text after the quote tag was typed by a player. Nothing in it is treated as markup, but templates become
-    // links.
+    // A player has typed the text after the quote tag. Nothing in it is treated as markup, but templates become links.
     u16string Rewrite(u16string_view decoded) {
         constexpr u16string_view quote = u"<quote>", paragraph = u"<p>";
         m_links.clear();
@@ -167,15 +166,15 @@ private:
         if (m_line.channel == CHAT_TEAM)
             for (size_t position = 0; (position = typed.find(paragraph, position)) != typed.npos;)
                 typed.erase(position, paragraph.size());
-        // Otherwise, players could add a second line that looks like one of the game's own.
+        // Remove line breaks, with which players could add a line that looks like one of the game's own.
         if (m_line.channel != CHAT_ADVICE)
             std::ranges::replace_if(typed, [](char16_t c) { return c < u' '; }, u' ');
 
         const u16string shown = FilterText(typed);          // has the same length
         u16string text = FilterText(decoded.substr(0, quoteStart));
         size_t copied = 0;
-        // A template is written as [name;code].
         const bool hasLinks = m_line.channel != CHAT_ALL && m_line.channel != CHAT_TRADE;
+        // Turn each template, which is written as [name;code], into a link.
         for (size_t start = 0, end; hasLinks && (end = typed.find(u']', start)) != typed.npos; start = end + 1) {
             const u16string_view piece = u16string_view(typed).substr(start, end - start);
             const size_t semicolon = piece.rfind(u';'), bracket = piece.substr(0, semicolon).rfind(u'[');
@@ -293,7 +292,7 @@ public:
             }
     }
 
-    static constexpr u32 NOTIFY_LINE_REMOVED = 7;    // a: s32, the height of a line that was removed at the top
+    static constexpr u32 NOTIFY_LINE_REMOVED = 7;   // a: s32, the height of a line that was removed at the top
 
 private:
     static f32 Height(HFrame line, f32 width) {

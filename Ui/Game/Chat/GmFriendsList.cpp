@@ -155,15 +155,14 @@ public:
     }
     void OnGetInsets(FrameRect& insets) override { insets = {INDENT, 3, 4, 3}; }
 
-    // Called when the server has refused a name. It is put back to be corrected, unless the player is about to type
-    // another one.
+    // Called when the server has refused a name. Puts it back to be corrected, unless the player is typing another one.
     void OnRefused(FrameArg a) {
         const auto* name = a.Ptr<const char16_t>();
         if (m_requestedName == name && CtlEditGetText(Child(EDIT)).empty() && !FrameHasFocus(Child(EDIT)))
             CtlEditSetText(Child(EDIT), name);
     }
     void OnTimer(const FrameTimerMsg&) override { OnRefused(m_requestedName.c_str()); }
-    // Once the name is on the list, the request is answered, even if the name is removed again.
+    // Stops waiting for the server's answer once the name is on the list. It may be removed again later.
     void StopWaiting() {
         const FriendRecord* listed = FriendFindByName(m_requestedName.c_str());
         if (listed && listed->type == m_type)

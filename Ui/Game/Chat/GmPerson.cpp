@@ -7,12 +7,12 @@
 
 namespace {
 
-// A player who has logged in or out, until the line is posted.
+// The line about a player who has logged in or out, before it is posted.
 struct Notice {
     bool isOnline;
     std::u16string key;
     std::u16string friendName, guildName;
-    f32 secondsLeft = 2;    // waits this long for a second report
+    f32 secondsLeft = 2;                            // waits this long for a second report
 };
 std::vector<Notice> s_notices;
 
@@ -29,14 +29,7 @@ void Report(bool isOnline, std::u16string Notice::*nameField, const char16_t* na
 }
 
 void Post(const Notice& notice) {
-    enum : u32 {
-        TEXT_NAME_ONLY = 70167,
-        TEXT_AS_FRIEND,
-        TEXT_AS_BOTH,
-        TEXT_AS_MEMBER,
-        TEXT_LOGGED_OUT,
-        TEXT_LOGGED_IN
-    };
+    enum : u32 { NAME_ONLY = 70167, AS_FRIEND, AS_FRIEND_AND_MEMBER, AS_MEMBER, LOGGED_OUT, LOGGED_IN };
     const auto isOtherName = [](const std::u16string& name, const std::u16string& shownName) {
         return !name.empty() && !IsSame(name, shownName);
     };
@@ -44,14 +37,14 @@ void Post(const Notice& notice) {
     const char16_t* playerText;
     if (isOtherName(notice.friendName, notice.key))
         playerText = isOtherName(notice.guildName, notice.friendName)
-                         ? TextEncodeIdArgs(TEXT_AS_BOTH, {key, asFriend, {TextStr3, notice.guildName.c_str()}})
-                         : TextEncodeIdArgs(TEXT_AS_FRIEND, {key, asFriend});
+                         ? TextEncodeIdArgs(AS_FRIEND_AND_MEMBER, {key, asFriend, {TextStr3, notice.guildName.c_str()}})
+                         : TextEncodeIdArgs(AS_FRIEND, {key, asFriend});
     else if (isOtherName(notice.guildName, notice.key))
-        playerText = TextEncodeIdArgs(TEXT_AS_MEMBER, {key, {TextStr2, notice.guildName.c_str()}});
+        playerText = TextEncodeIdArgs(AS_MEMBER, {key, {TextStr2, notice.guildName.c_str()}});
     else
-        playerText = TextEncodeIdArgs(TEXT_NAME_ONLY, {key});
+        playerText = TextEncodeIdArgs(NAME_ONLY, {key});
     CommCliPostText(CHAT_NOTICE,
-                    TextEncodeIdArgs(notice.isOnline ? TEXT_LOGGED_IN : TEXT_LOGGED_OUT, {{TextCoded1, playerText}}));
+                    TextEncodeIdArgs(notice.isOnline ? LOGGED_IN : LOGGED_OUT, {{TextCoded1, playerText}}));
 }
 
 }  // namespace

@@ -62,7 +62,7 @@ public:
     }
     void OnRender(f32 seconds) override {
         if (std::exchange(m_beginsDrag, false) && m_flagToPlace != COMPASS_NO_FLAG) {
-            const u32 flag = m_flagToPlace;       // if this ends another drag, that resets m_flagToPlace
+            const u32 flag = m_flagToPlace;       // is reset if another drag ends now
             FrameDragBegin(frame, EvtButtonLeft, FRAME_DRAG_STICKY, GM_DRAG_COMPASS_FLAG, nullptr, 0);
             m_flagToPlace = flag;
         }
@@ -263,8 +263,7 @@ private:
                 marker.number == m_hoveredMarker ? 1 : GetMarkerOpacity(Vec2Length(m_view.Offset(position)));
             if (marker.iconFile)
                 DrawIcon(m_materials.Tinted(marker.iconFile, marker.tint),
-                         m_view.ToFrame(position, CompassView::RADIUS),
-                         0.125f, 0, UI_WHOLE_TEXTURE, opacity);
+                         m_view.ToFrame(position, CompassView::RADIUS), 0.125f, 0, UI_WHOLE_TEXTURE, opacity);
         }
     }
 
@@ -396,7 +395,7 @@ private:
     bool m_hasButtons = false;                    // stays true once there have been companions
     u32  m_hoveredButton = COMPASS_NO_BUTTON, m_pressedButton = COMPASS_NO_BUTTON;
     u32  m_hoveredMarker = 0;
-    u32  m_flagToPlace = COMPASS_NO_FLAG;    // the flag that the player is placing
+    u32  m_flagToPlace = COMPASS_NO_FLAG;         // the flag that the player is placing
     u32  m_pressedKey = COMPASS_NO_FLAG;          // the flag whose key may be pressed again to remove it
     // Begins a drag when the next frame is drawn, because a drag can't begin while another one ends.
     bool m_beginsDrag = false;

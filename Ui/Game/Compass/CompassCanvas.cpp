@@ -155,7 +155,7 @@ void CompassCanvas::Ping(Vec2 position, GrColor color, u32 agent) {
         UiPlaySound(FileIdToName(COMPASS_SOUND_PING), false);
 }
 
-// Also called when something is received, because a lot may arrive while the compass isn't drawn.
+// Also called before something is added, because a lot may arrive while the compass isn't drawn.
 void CompassCanvas::RemoveExpired() {
     for (auto next = m_strokes.begin(); next != m_strokes.end();) {
         auto& [key, stroke] = *next++;

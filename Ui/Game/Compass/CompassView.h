@@ -3,8 +3,8 @@
 
 #include <array>
 
-// How the compass shows the map: the direction of the camera is up. Offsets are relative to the centre, in sides of the
-// square.
+// The part of the map that the compass shows, rotated so that the camera's direction is up. Offsets are relative to the
+// centre; a length of 1 is the side of the square.
 struct CompassView {
     static constexpr f32 RANGE = 4500;            // map units from the centre to the edge of the disc
     static constexpr f32 RADIUS = 0.40625f;       // of the disc

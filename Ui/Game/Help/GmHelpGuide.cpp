@@ -36,7 +36,7 @@ struct VisitedMap {
 std::vector<VisitedMap> s_visitedMaps;            // the last one first, like the skills
 std::vector<u32> s_recentSkills;
 
-// Moves an item to the front of a list of recent ones, or adds it there.
+// Puts an item first in a list of recent ones.
 template <typename T>
 void AddRecent(std::vector<T>& recent, const T& item, size_t maxCount, u32 changedEvent) {
     if (!recent.empty() && recent.front() == item)
