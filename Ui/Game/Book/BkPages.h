@@ -36,7 +36,7 @@ protected:
     void SetTitle(const char16_t* codedOrNull);
     void ArrangeTitle(UiPlacer& placer);
     void ShowChild(u32 id, bool isShown);
-    void SetImage(u32 id, const BookImage& picture);              // removes the image if there is no file
+    void SetImage(u32 id, const BookImage& image);                // removes the image if there is no file
     f32  HalfLine() const { return FontHeight() / 2; }
 
 private:

@@ -37,7 +37,7 @@ void BookTurn::TurnTo(u32 page) {
     ASSERT(page < m_pageCount);
     // Skip all turns but the last ones.
     const u32 startPage = u32(std::clamp(s32(m_page), s32(page - SHOWN_TURNS), s32(page + SHOWN_TURNS)));
-    // A turn from that page that is already in progress continues where it is.
+    // If a turn from that page is already in progress, it continues from its current position.
     const bool continuesTurn = m_nextPage && startPage == m_page;
     m_targetPage = page;
     m_pressPoint.reset();

@@ -149,7 +149,7 @@ public:
         Refresh();
     }
 
-    // Three factions belong to one continent. They are shown there, or if the player has gained points with any of them.
+    // Three factions belong to one continent. They are shown there, and once the player has points with any of them.
     void Refresh() {
         constexpr u32 regionalWorld = 2, regional[] = {0, 1, 3};
         const bool areVisible = MsCliGetMapWorld() == regionalWorld || std::ranges::any_of(regional, [](u32 faction) {

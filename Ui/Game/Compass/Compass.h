@@ -13,8 +13,8 @@ constexpr u32 COMPASS_FLAGS = 8, COMPASS_NO_FLAG = COMPASS_FLAGS;
 
 // Messages that return something also write it to `b`, the address of a u32, if it is given.
 enum : u32 {
-    // a: Vec2, from -1 to 1 on the screen, with the camera on the transform stacks. Returns whether a flag was placed or
-    // cancelled; false if none was being placed.
+    // a: Vec2, from -1 to 1 on the screen. The camera has to be on the transform stacks. Returns false if no flag was
+    // being placed.
     COMPASS_MSG_PLACE_AT_SCREEN_POINT = 64,
     COMPASS_MSG_PLACE_AT_WORLD_POINT = 65,        // a: Vec2 on the map
     COMPASS_MSG_IS_PLACING = 66,                  // returns a bool

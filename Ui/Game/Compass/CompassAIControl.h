@@ -4,7 +4,7 @@
 
 // The flags of companions, and the buttons for them on the compass's lower rim.
 
-bool CompassIsFlagAvailable(u32 flag);            // there is a companion to follow it
+bool CompassIsFlagAvailable(u32 flag);            // false if no companion would follow it
 bool CompassIsFlagPlaced(u32 flag);
 void CompassSendFlag(u32 flag, const MapPoint& point);        // ignored if the hero has left the party
 void CompassRemoveFlag(u32 flagOrAll);            // COMPASS_NO_FLAG: all flags

@@ -138,7 +138,7 @@ public:
         UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED, UI_MSG_ALLIANCE_CLEARED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
         UI_MSG_GUILD_READY, UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_INVITATION_ADDED,
         {UI_MSG_GUILD_INVITATION_REMOVED, &CHelpEntryGroupFrame::UpdateLinksOf<GUILDS>},
-        {UI_MSG_RECENT_PLACES_CHANGED, &CHelpEntryGroupFrame::UpdateLinksOf<VISITED_MAPS>},
+        {UI_MSG_RECENT_MAPS_CHANGED, &CHelpEntryGroupFrame::UpdateLinksOf<VISITED_MAPS>},
         {UI_MSG_RECENT_SKILLS_CHANGED, &CHelpEntryGroupFrame::UpdateLinksOf<RECENT_SKILLS>},
         {UI_MSG_SKILLBAR_CHANGED, &CHelpEntryGroupFrame::UpdateLinksOf<RECENT_SKILLS, OWN_SKILLS>},
         {UI_MSG_AGENT_PROFESSION_RECORD, &CHelpEntryGroupFrame::UpdateLinksOf<OWN_SKILLS>},
@@ -295,7 +295,7 @@ intptr_t GmHelpGuideProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return U
 
 void GmHelpGuideNoteMission(u32 map, u32 instanceType) {
     if (map < MAP_COUNT && instanceType <= MS_COMBAT)
-        AddRecent(s_visitedMaps, {map, instanceType}, 5, UI_MSG_RECENT_PLACES_CHANGED);
+        AddRecent(s_visitedMaps, {map, instanceType}, 5, UI_MSG_RECENT_MAPS_CHANGED);
 }
 
 void GmHelpGuideNoteSkill(u32 skill) {

@@ -8,4 +8,4 @@ intptr_t GmHelpGuideProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 void GmHelpGuideNoteMission(u32 map, u32 instanceType);
 void GmHelpGuideNoteSkill(u32 skill);
 void GmHelpGuideClearRecent();
-enum : u32 { UI_MSG_RECENT_PLACES_CHANGED = 0x10000192, UI_MSG_RECENT_SKILLS_CHANGED = 0x10000193 };
+enum : u32 { UI_MSG_RECENT_MAPS_CHANGED = 0x10000192, UI_MSG_RECENT_SKILLS_CHANGED = 0x10000193 };
