@@ -24,7 +24,7 @@ public:
     void OnCreate(FrameArg) override {
         constexpr struct { u32 label; FrameProc procedure; } pages[] = {
             {535, GuildRosterProc}, {536, GuildStatusProc}, {534, GuildInvitationsProc}, {533, GuildAllianceProc}};
-        const u32 last = s_context.selectedPage;
+        const u32 selectedPage = s_context.selectedPage;    // adding pages changes s_context
         Add(TITLE, UiCtlHeadingProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, {}, u"TxtGuild");
         const u32 travel = GuildIsInOwnHall() ? GUILD_TEXT_LEAVE_HALL : GUILD_TEXT_TO_HALL;
         FrameSetPriority(AddButton(TRAVEL, travel, 0, u"BtnTravel"), 1);
@@ -32,7 +32,7 @@ public:
         FrameCreate(frame, 0, PAGES, UiPageTabProc, {}, u"Pages");
         for (u32 key = 0; key < std::size(pages); ++key)
             CtlPageAdd(Child(PAGES), TextEncodeId(pages[key].label), 0, key, pages[key].procedure);
-        Send(PAGES, CTL_PAGE_SELECT, last);
+        Send(PAGES, CTL_PAGE_SELECT, selectedPage);
         FrameApplyForm(frame, u"GuildNav");
         Refresh();
     }
@@ -43,9 +43,9 @@ public:
             s_context.selectedPage = notify.a.U32();
         if (notify.childId != TRAVEL || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
-        constexpr f32 refusedSeconds = 3;           // nothing else tells that no journey follows
+        constexpr f32 retrySeconds = 3;             // a refusal isn't reported
         Enable(TRAVEL, false);
-        FrameSetTimer(frame, 0, refusedSeconds);
+        FrameSetTimer(frame, 0, retrySeconds);
         const GuildKey hall = GuCliGetOwnHallLocation();
         if (GuildIsInOwnHall())
             FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER);
@@ -57,12 +57,12 @@ private:
     enum : u32 { TITLE, STATUS, TRAVEL, PAGES };
 
     void Refresh() {
-        enum : u32 { TEXT_STANDING = 31242, TEXT_NONE = 537 };
+        enum : u32 { TEXT_SUMMARY = 31242, TEXT_NONE = 537 };
         const GuildRecord guild = GuCliFindGuild(0) ? *GuCliFindGuild(0) : GuildRecord();
         const auto [faction, points] = GuCliGetAllianceFaction();
         Enable(TRAVEL, GuildMayTravel() && guild.featureLevel >= GUILD_LEVEL_HALL);
-        CtlTextSetText(Child(TITLE), GuildTitleText(guild.name, guild.tag));
-        CtlTextMlSetText(Child(STATUS), TextEncodeIdArgs(TEXT_STANDING, {
+        CtlTextSetText(Child(TITLE), GuildFormatTitle(guild.name, guild.tag));
+        CtlTextMlSetText(Child(STATUS), TextEncodeIdArgs(TEXT_SUMMARY, {
             {TextNum1, guild.rating}, {TextNum2, points}, {TextNum3, guild.tournamentPoints},
             {TextCoded1, TextEncodeId(UiApiGetRegionTextId(s32(guild.region)))},
             {TextCoded2, guild.ladderRank ? TextEncodeNumber(guild.ladderRank) : TextEncodeId(TEXT_NONE)},
@@ -83,7 +83,7 @@ public:
     void OnCreate(FrameArg) override {
         Build();
     }
-    void OnDestroy() override { GuildTransactionForgetAll(); }
+    void OnDestroy() override { GuildTransactionDiscardAll(); }
     void OnMeasure(const FrameMeasureMsg&) override {}
     void OnMessage(u32 event, FrameArg a, FrameArg) {
         if (event == UI_MSG_GUILD_RESULT)
@@ -117,20 +117,20 @@ bool GuildIsInOwnHall() { return MsCliGetMapType() == MAP_KIND_GUILD_HALL && !Gu
 
 bool GuildMayTravel() {
     constexpr u32 beginnersWorld = 1;
-    const u32 home = MsCliIsObserving() ? MsCliGetLastUnflaggedMapId() : MsCliGetMapId();
-    return home >= MAP_COUNT || ConstMissionGet(home).world != beginnersWorld;
+    const u32 map = MsCliIsObserving() ? MsCliGetLastUnflaggedMapId() : MsCliGetMapId();
+    return map >= MAP_COUNT || ConstMissionGet(map).world != beginnersWorld;
 }
 
-const char16_t* GuildTitleText(const char16_t* name, const char16_t* tag) {
+const char16_t* GuildFormatTitle(const char16_t* name, const char16_t* tag) {
     constexpr u32 nameAndTag = 510;
     if (!name || !*name)
         return TextEncodeId(UI_TEXT_EMPTY);
     return TextEncodeIdArgs(nameAndTag, {{TextStr1, name}, {TextStr2, tag ? tag : u""}});
 }
 
-const char16_t* GuildDateText(u32 packedDate) {
-    constexpr u32 form = 1;
-    return ConstTimeFormatDate(form, OsTimeFromPackedDate(packedDate));
+const char16_t* GuildFormatDate(u32 packedDate) {
+    constexpr u32 format = 1;
+    return ConstTimeFormatDate(format, OsTimeFromPackedDate(packedDate));
 }
 
 void GuildShowTabard(HFrame view, u32 guild) {
@@ -140,7 +140,7 @@ void GuildShowTabard(HFrame view, u32 guild) {
     FrameShow(view, tabard.design);
 }
 
-bool GuildNoteToggledGroup(const FrameNotify& notify, u32& collapsed) {
+bool GuildSaveToggledGroup(const FrameNotify& notify, u32& collapsed) {
     u32 group;
     bool isOpen;
     if (!UiListIsGroupToggled(notify, group, isOpen))

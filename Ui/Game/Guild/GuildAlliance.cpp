@@ -9,7 +9,7 @@
 
 namespace {
 
-const char16_t* NameOf(u32 guild) { return GuCliGetGuildName(guild) ? GuCliGetGuildName(guild) : u""; }
+const char16_t* GetGuildNameOrEmpty(u32 guild) { return GuCliGetGuildName(guild) ? GuCliGetGuildName(guild) : u""; }
 
 constexpr u32 ROW_SET = 66;                         // a: GuildAllianceEntry
 
@@ -23,18 +23,18 @@ public:
         FrameApplyForm(frame, u"GuildAllianceMember");
     }
 
-    void Set(FrameArg a) {
+    void ShowEntry(FrameArg a) {
         enum : u32 { TEXT_JOINED = 566, TEXT_INVITED = 31678, TEXT_POINTS = 34456 };
         const auto& entry = a.Ref<const GuildAllianceEntry>();
-        CtlTextSetText(Child(TITLE), GuildTitleText(GuCliGetGuildName(entry.guild), GuCliGetGuildTag(entry.guild)));
+        CtlTextSetText(Child(TITLE), GuildFormatTitle(GuCliGetGuildName(entry.guild), GuCliGetGuildTag(entry.guild)));
         CtlTextSetText(Child(FACTION),
                        TextEncodeIdArgs(TEXT_POINTS, {{TextNum1, GuCliGetGuildFaction(entry.guild).amount}}));
         CtlTextSetText(Child(DATE), TextEncodeIdArgs(entry.kind == GUILD_ALLY_INVITED ? TEXT_INVITED : TEXT_JOINED,
-                                                     {{TextCoded1, GuildDateText(entry.date)}}));
+                                                     {{TextCoded1, GuildFormatDate(entry.date)}}));
         Show(DATE, entry.date);
         GuildShowTabard(Child(TABARD), entry.guild);
     }
-    static constexpr UiMessage<CAlly> MESSAGES[] = {{ROW_SET, &CAlly::Set}};
+    static constexpr UiMessage<CAlly> MESSAGES[] = {{ROW_SET, &CAlly::ShowEntry}};
 
 private:
     enum : u32 { TITLE = UI_ROW_TEXT, TABARD, FACTION, DATE };
@@ -55,7 +55,7 @@ public:
             AddButton(LEAVE_HALL, GUILD_TEXT_LEAVE_HALL, SIZES);
         if (GuildMayTravel())
             AddButton(TRAVEL, 508, SIZES);
-        const std::vector<UiRow> rows = Fill();
+        const std::vector<UiRow> rows = UpdateList();
         for (const UiRow& row : rows)
             if (row.procedure == AllyProc && row.isShown)
                 return CtlFrameListSelectItem(GetList(LIST), row.id);
@@ -64,9 +64,9 @@ public:
     void OnGetInsets(FrameRect& insets) override { insets = {4, 4, 4, 4}; }
 
     void OnMessage(u32 event, FrameArg a, FrameArg) {
-        if (event == UI_MSG_GUILD_RESULT && a.Ref<const GuildResultMsg>().transaction == m_pending)
-            m_pending = 0;
-        Fill();
+        if (event == UI_MSG_GUILD_RESULT && a.Ref<const GuildResultMsg>().transaction == m_pendingTransaction)
+            m_pendingTransaction = 0;
+        UpdateList();
     }
     static constexpr UiMessage<CAlliance> MESSAGES[] = {
         UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED, UI_MSG_ALLIANCE_CLEARED, UI_MSG_GUILD_RANK_CHANGED,
@@ -77,16 +77,19 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST) {
-            if (GuildNoteToggledGroup(notify, GuildContextGet().collapsedAllianceCategories))
-                Fill();
+            if (GuildSaveToggledGroup(notify, GuildContextGet().collapsedAllianceCategories))
+                UpdateList();
             else if (UiListIsDoubleClick(notify))
                 Send(IsShown(LEAVE_HALL) ? LEAVE_HALL : TRAVEL, CTL_BTN_CLICK);
             else if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED || notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED)
                 UpdateButtons();
         } else if (notify.childId == QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
-            const u32 named = m_asked == GUILD_TX_LEAVE_ALLIANCE ? GuCliGetAllianceLeader() : m_askedGuild;
-            if (GuCliGetAllianceKind(m_askedGuild) != GUILD_ALLY_NONE)
-                m_pending = GuildTransactionStart(m_asked, NameOf(named), m_askedGuild);
+            // The answer to leaving an alliance names its leader.
+            const u32 namedGuild =
+                m_questionTransaction == GUILD_TX_LEAVE_ALLIANCE ? GuCliGetAllianceLeader() : m_questionGuild;
+            if (GuCliGetAllianceKind(m_questionGuild) != GUILD_ALLY_NONE)
+                m_pendingTransaction =
+                    GuildTransactionStart(m_questionTransaction, GetGuildNameOrEmpty(namedGuild), m_questionGuild);
             UpdateButtons();
         } else if (notify.code == CTL_BTN_NOTIFY_CLICK) {
             OnButton(notify.childId);
@@ -96,35 +99,35 @@ public:
 private:
     enum : u32 { LIST, TABARD, INVITATIONS, REMOVE, LEAVE, LEAVE_HALL, CANCEL, TRAVEL, QUESTION };
 
-    u32 Selected() const { return UiListGetSelected(GetList(LIST)); }
+    u32 GetSelectedGuild() const { return UiListGetSelected(GetList(LIST)); }
 
-    std::vector<UiRow> Fill() {
+    std::vector<UiRow> UpdateList() {
         constexpr struct { u32 kind, title; } groups[] = {
             {GUILD_ALLY_LEADING, 504}, {GUILD_ALLY_MEMBER, 505}, {GUILD_ALLY_INVITED, 506}};
-        auto isOpen = [](u32 kind) { return !(GuildContextGet().collapsedAllianceCategories >> kind & 1); };
-        std::map<u32, std::vector<GuildAllianceEntry>> byKind;
+        auto isExpanded = [](u32 kind) { return !(GuildContextGet().collapsedAllianceCategories >> kind & 1); };
+        std::map<u32, std::vector<GuildAllianceEntry>> entriesByKind;
         for (u32 cursor = 0; const GuildAllianceEntry* entry = GuCliNextAllianceEntry(cursor);)
-            byKind[entry->kind].push_back(*entry);
+            entriesByKind[entry->kind].push_back(*entry);
 
         std::vector<UiRow> rows;
         for (const auto& [kind, title] : groups) {
-            const bool takesNames = kind == GUILD_ALLY_INVITED && !MsCliIsObserving();
-            if (byKind[kind].empty() && !(takesNames && GuCliIsAllianceLeader()))
+            const bool hasInviteRow = kind == GUILD_ALLY_INVITED && !MsCliIsObserving();
+            if (entriesByKind[kind].empty() && !(hasInviteRow && GuCliIsAllianceLeader()))
                 continue;
-            const u32 count = u32(byKind[kind].size());
-            const char16_t* counted =
-                TextEncodeIdArgs(GUILD_TEXT_COUNTED, {{TextCoded1, TextEncodeId(title)}, {TextNum1, count}});
-            rows.push_back(UiGroupTitle(kind, count > 1 ? counted : TextEncodeId(title), isOpen(kind)));
-            if (takesNames)
-                rows.push_back({GuildInviteRowProc, GUILD_INVITE_ALLIANCE, isOpen(kind)});
-            std::ranges::stable_sort(byKind[kind], {},
-                                     [](auto& entry) { return std::u16string_view(NameOf(entry.guild)); });
-            for (const GuildAllianceEntry& entry : byKind[kind])
-                rows.push_back({AllyProc, entry.guild, isOpen(kind)});
+            const u32 count = u32(entriesByKind[kind].size());
+            const char16_t* titleWithCount =
+                TextEncodeIdArgs(GUILD_TEXT_WITH_COUNT, {{TextCoded1, TextEncodeId(title)}, {TextNum1, count}});
+            rows.push_back(UiGroupTitle(kind, count > 1 ? titleWithCount : TextEncodeId(title), isExpanded(kind)));
+            if (hasInviteRow)
+                rows.push_back({GuildInviteRowProc, GUILD_INVITE_ALLIANCE, isExpanded(kind)});
+            std::ranges::stable_sort(entriesByKind[kind], {},
+                                     [](auto& entry) { return std::u16string_view(GetGuildNameOrEmpty(entry.guild)); });
+            for (const GuildAllianceEntry& entry : entriesByKind[kind])
+                rows.push_back({AllyProc, entry.guild, isExpanded(kind)});
         }
         const HFrame list = GetList(LIST);
         UiListSetRows(list, rows);
-        for (const auto& [kind, entries] : byKind)
+        for (const auto& [kind, entries] : entriesByKind)
             for (const GuildAllianceEntry& entry : entries)
                 FrameSendMessage(UiListFindRow(list, AllyProc, entry.guild), ROW_SET, &entry);
 
@@ -138,25 +141,25 @@ private:
     }
 
     void UpdateButtons() const {
-        const u32 guild = Selected(), kind = guild ? GuCliGetAllianceKind(guild) : GUILD_ALLY_NONE;
-        const bool isOwn = guild && guild == GuCliGetOwnGuildIndex(), isInvited = kind == GUILD_ALLY_INVITED;
-        auto offer = [&](u32 id, bool isShown, bool isPossible = true) {
+        const u32 guild = GetSelectedGuild(), kind = guild ? GuCliGetAllianceKind(guild) : GUILD_ALLY_NONE;
+        const bool isOwnGuild = guild && guild == GuCliGetOwnGuildIndex(), isInvited = kind == GUILD_ALLY_INVITED;
+        auto updateButton = [&](u32 id, bool isShown, bool isAvailable = true) {
             Show(id, isShown);
-            Enable(id, isShown && isPossible && guild && !m_pending);
+            Enable(id, isShown && isAvailable && guild && !m_pendingTransaction);
         };
-        offer(REMOVE, GuCliIsAllianceLeader() && !isOwn && !isInvited);
-        offer(LEAVE, isOwn && GuCliGetOwnRank() == GUILD_RANK_LEADER, kind != GUILD_ALLY_LEADING);
-        offer(LEAVE_HALL, isOwn);
-        offer(CANCEL, GuCliIsAllianceLeader() && isInvited);
-        offer(TRAVEL, !IsShown(LEAVE_HALL), !isInvited && GuCliGetGuildFeatureLevel(guild) >= GUILD_LEVEL_HALL);
+        updateButton(REMOVE, GuCliIsAllianceLeader() && !isOwnGuild && !isInvited);
+        updateButton(LEAVE, isOwnGuild && GuCliGetOwnRank() == GUILD_RANK_LEADER, kind != GUILD_ALLY_LEADING);
+        updateButton(LEAVE_HALL, isOwnGuild);
+        updateButton(CANCEL, GuCliIsAllianceLeader() && isInvited);
+        updateButton(TRAVEL, !IsShown(LEAVE_HALL), !isInvited && GuCliGetGuildFeatureLevel(guild) >= GUILD_LEVEL_HALL);
         Rearrange();
     }
 
     void OnButton(u32 id) {
         auto confirm = [&](u32 transaction, u32 question) {
-            m_asked = transaction;
-            m_askedGuild = Selected();
-            Ask(QUESTION, TextEncodeIdArgs(question, {{TextStr1, NameOf(m_askedGuild)}}));
+            m_questionTransaction = transaction;
+            m_questionGuild = GetSelectedGuild();
+            Ask(QUESTION, TextEncodeIdArgs(question, {{TextStr1, GetGuildNameOrEmpty(m_questionGuild)}}));
         };
         switch (id) {
         case REMOVE: return confirm(GUILD_TX_REMOVE_GUILD, 612);
@@ -164,8 +167,8 @@ private:
         case CANCEL: return confirm(GUILD_TX_CANCEL_GUILD_INVITE, 1850);
         case LEAVE_HALL: return FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER);
         case TRAVEL:
-            if (const GuildKey* known = GuCliGetAllianceEntryLocation(Selected())) {
-                const GuildKey hall = *known;
+            if (const GuildKey* location = GuCliGetAllianceEntryLocation(GetSelectedGuild())) {
+                const GuildKey hall = *location;
                 FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &hall);
             }
         }
@@ -177,8 +180,9 @@ private:
             placer.Place(Child(INVITATIONS), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, invitationsHeight});
             placer.AddGap(MARGINS_TOP, gap);
         }
-        auto shown = [&](u32 id) { return IsShown(id) ? Child(id) : 0; };
-        std::vector<HFrame> buttons = {shown(CANCEL), shown(REMOVE), shown(LEAVE), shown(LEAVE_HALL), shown(TRAVEL)};
+        auto getIfShown = [&](u32 id) { return IsShown(id) ? Child(id) : 0; };
+        std::vector<HFrame> buttons = {getIfShown(CANCEL), getIfShown(REMOVE), getIfShown(LEAVE),
+                                       getIfShown(LEAVE_HALL), getIfShown(TRAVEL)};
         std::ranges::stable_partition(buttons, [](HFrame button) { return button != 0; });
         placer.PlaceButtons({buttons[0], buttons[1], buttons[2]}, buttonWidth);
         placer.AddGap(MARGINS_BOTTOM, gap);
@@ -187,8 +191,8 @@ private:
         placer.Place(Child(LIST), FILL);
     }
 
-    u32 m_pending = 0;                              // a transaction
-    u32 m_asked = 0, m_askedGuild = 0;
+    u32 m_pendingTransaction = 0;
+    u32 m_questionTransaction = 0, m_questionGuild = 0;
 };
 
 }  // namespace

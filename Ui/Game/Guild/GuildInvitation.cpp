@@ -19,39 +19,40 @@ namespace {
 class CInvitation : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 invitedBy = 522;
-        m_index = param.U32();
-        const GuildInvitation& invitation = *GuCliGetInvitation(m_index);
-        UiStyleText(AddLine(TITLE, GuildTitleText(invitation.guildName, invitation.tag), 0, u"TxtGuild"), UI_FONT_BODY,
-                    {}, FONT_SHADOW);
-        const char16_t* from =
-            TextEncodeIdArgs(invitedBy, {{TextStr1, invitation.inviter}, {TextCoded2, GuildDateText(invitation.date)}});
-        UiStyleText(AddLine(INVITER, from, 0, u"TxtInviter"), UI_FONT_FAINT);
+        constexpr u32 textInvitedBy = 522;
+        m_invitationIndex = param.U32();
+        const GuildInvitation& invitation = *GuCliGetInvitation(m_invitationIndex);
+        UiStyleText(AddLine(TITLE, GuildFormatTitle(invitation.guildName, invitation.tag), 0, u"TxtGuild"),
+                    UI_FONT_BODY, {}, FONT_SHADOW);
+        const char16_t* inviterText = TextEncodeIdArgs(
+            textInvitedBy, {{TextStr1, invitation.inviter}, {TextCoded2, GuildFormatDate(invitation.date)}});
+        UiStyleText(AddLine(INVITER, inviterText, 0, u"TxtInviter"), UI_FONT_FAINT);
         if (invitation.kind == GUILD_INVITE_GUEST) {
             UiStyleText(AddLine(TIME, nullptr, CTL_TEXT_RIGHT, u"TxtTime"), UI_FONT_FAINT);
-            ShowTimeLeft();
+            UpdateRemainingTime();
         }
         FrameApplyForm(frame, u"GuildInvitation");
     }
-    void OnTimer(const FrameTimerMsg&) override { ShowTimeLeft(); }
+    void OnTimer(const FrameTimerMsg&) override { UpdateRemainingTime(); }
 
 private:
     enum : u32 { TITLE = UI_ROW_TEXT, INVITER, TIME };
 
-    void ShowTimeLeft() const {
+    void UpdateRemainingTime() const {
         enum : u32 { GUEST_MINUTES = 480, TEXT_HOURS = 519, TEXT_MINUTES = 520 };
         constexpr f32 refreshSeconds = 30;
-        const GuildInvitation* invitation = GuCliGetInvitation(m_index);
+        const GuildInvitation* invitation = GuCliGetInvitation(m_invitationIndex);
         if (!invitation)
             return;
         const u64 elapsed = u64(invitation->minutesElapsed) + (TimeGetMs() - invitation->receivedMs) / 60'000;
-        const u32 left = GUEST_MINUTES - u32(std::min<u64>(elapsed, GUEST_MINUTES));
-        CtlTextSetText(Child(TIME), left >= 60 ? TextEncodeIdArgs(TEXT_HOURS, {{TextNum1, (left + 59) / 60}})
-                                               : TextEncodeIdArgs(TEXT_MINUTES, {{TextNum1, left}}));
+        const u32 minutesLeft = GUEST_MINUTES - u32(std::min<u64>(elapsed, GUEST_MINUTES));
+        CtlTextSetText(Child(TIME), minutesLeft >= 60
+                                        ? TextEncodeIdArgs(TEXT_HOURS, {{TextNum1, (minutesLeft + 59) / 60}})
+                                        : TextEncodeIdArgs(TEXT_MINUTES, {{TextNum1, minutesLeft}}));
         FrameSetTimer(frame, 0, refreshSeconds);
     }
 
-    u32 m_index = 0;
+    u32 m_invitationIndex = 0;
 };
 intptr_t InvitationProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstanceOn<CInvitation>(UiCtlRowProc, msg, a, b);
@@ -67,22 +68,24 @@ public:
         AddButton(ACCEPT, m_kind == GUILD_INVITE_GUEST ? TEXT_VISIT : TEXT_ACCEPT, 0, u"BtnAccept");
         AddButton(DECLINE, TEXT_DECLINE, 0, u"BtnDecline");
         AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST, u"ListInvites");
-        Fill();
+        UpdateList();
     }
 
     void OnMessage(u32 event, FrameArg a, FrameArg) {
-        // What has been accepted takes a while to show: until then nothing else of this list can be.
-        if (const auto* answer = event == UI_MSG_GUILD_RESULT ? a.Ptr<const GuildResultMsg>() : nullptr;
-            answer && answer->result != GUILD_DONE) {
-            std::erase_if(m_pending, [=](const auto& entry) { return entry.second == answer->transaction; });
-            if (m_accepting == answer->transaction)
-                m_accepting = 0;
+        // It takes a while until an accepted invitation takes effect. Until then, no other one in this list can be
+        // accepted.
+        const auto* answer = event == UI_MSG_GUILD_RESULT ? a.Ptr<const GuildResultMsg>() : nullptr;
+        if (answer && answer->result != GUILD_DONE) {
+            std::erase_if(m_pendingTransactions,
+                          [=](const auto& entry) { return entry.second == answer->transaction; });
+            if (m_acceptTransaction == answer->transaction)
+                m_acceptTransaction = 0;
         }
         if (event == UI_MSG_GUILD_INVITATION_REMOVED)
-            m_pending.erase(a.U32());               // the next invitation may get its index
+            m_pendingTransactions.erase(a.U32());    // a new invitation may reuse its index
         if (event == UI_MSG_ALLIANCE_ADDED && a.Ref<GuildAllianceEntry>().guild == GuCliGetOwnGuildIndex())
-            m_accepting = 0;                        // what was accepted has shown, or is left again
-        Fill();
+            m_acceptTransaction = 0;                // the guild has joined the alliance, or left it again
+        UpdateList();
     }
     static constexpr UiMessage<CInvitationList> MESSAGES[] = {
         UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_INVITATION_ADDED, UI_MSG_GUILD_INVITATION_REMOVED,
@@ -102,56 +105,65 @@ public:
 private:
     enum : u32 { HEADER, LIST, ACCEPT, DECLINE };
 
-    const GuildInvitation* Selected() const {
+    const GuildInvitation* GetSelectedInvitation() const {
         u32 index;
         return CtlFrameListGetSelection(GetList(LIST), &index) ? GuCliGetInvitation(index) : nullptr;
     }
 
-    void Fill() {
+    void UpdateList() {
         std::vector<UiRow> rows;
         for (u32 cursor = 0; const GuildInvitation* invitation = GuCliNextInvitation(cursor);)
             if (invitation->kind == m_kind)
                 rows.push_back({InvitationProc, invitation->index});
-        u32 before = 0, now = 0;
-        const bool hadSelected = CtlFrameListGetSelection(GetList(LIST), &before);
+        u32 previousIndex = 0, newIndex = 0;
+        const bool hadSelected = CtlFrameListGetSelection(GetList(LIST), &previousIndex);
         UiListSetRows(GetList(LIST), rows);
-        // The list selects the neighbour of one that is gone, and what was meant for that one would answer it.
-        if (hadSelected && CtlFrameListGetSelection(GetList(LIST), &now) && now != before)
+        // If the selected invitation has been removed, the list selects its neighbour. Clear that selection: a click
+        // that was meant for the old invitation would answer the new one.
+        if (hadSelected && CtlFrameListGetSelection(GetList(LIST), &newIndex) && newIndex != previousIndex)
             CtlFrameListClearSelection(GetList(LIST));
         UpdateButtons();
     }
 
     void UpdateButtons() const {
-        const bool decides = m_kind == GUILD_INVITE_MEMBER ||
-                             (m_kind == GUILD_INVITE_ALLIANCE && GuCliGetOwnRank() == GUILD_RANK_LEADER);
-        const bool accepts = decides || (m_kind == GUILD_INVITE_GUEST && GuildMayTravel());
-        const bool isFree = Selected() && !m_pending.contains(Selected()->index);
-        Show(ACCEPT, accepts);
-        Show(DECLINE, decides);
-        Enable(ACCEPT, accepts && isFree && !m_accepting);
-        Enable(DECLINE, decides && isFree);
-        FrameApplyForm(frame, decides   ? u"GuildInvitationList-AcceptDecline"
-                              : accepts ? u"GuildInvitationList-Accept" : u"GuildInvitationList");
+        const bool canDecide = m_kind == GUILD_INVITE_MEMBER ||
+                               (m_kind == GUILD_INVITE_ALLIANCE && GuCliGetOwnRank() == GUILD_RANK_LEADER);
+        const bool canAccept = canDecide || (m_kind == GUILD_INVITE_GUEST && GuildMayTravel());
+        const bool isUnanswered =
+            GetSelectedInvitation() && !m_pendingTransactions.contains(GetSelectedInvitation()->index);
+        Show(ACCEPT, canAccept);
+        Show(DECLINE, canDecide);
+        Enable(ACCEPT, canAccept && isUnanswered && !m_acceptTransaction);
+        Enable(DECLINE, canDecide && isUnanswered);
+        const char16_t* form = u"GuildInvitationList";
+        if (canDecide)
+            form = u"GuildInvitationList-AcceptDecline";
+        else if (canAccept)
+            form = u"GuildInvitationList-Accept";
+        FrameApplyForm(frame, form);
     }
 
-    void Answer(bool accepts) {
-        if (!Selected())
+    void Answer(bool isAccepted) {
+        if (!GetSelectedInvitation())
             return;
-        const GuildInvitation invitation = *Selected();
+        const GuildInvitation invitation = *GetSelectedInvitation();
         if (m_kind == GUILD_INVITE_GUEST)
             return FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &invitation.key);
-        const u32 kind = m_kind == GUILD_INVITE_MEMBER
-                             ? accepts ? GUILD_TX_ACCEPT_MEMBER_INVITE : GUILD_TX_DECLINE_MEMBER_INVITE
-                             : accepts ? GUILD_TX_ACCEPT_ALLIANCE_INVITE : GUILD_TX_DECLINE_INVITE;
-        if (const u32 id = GuildTransactionStart(kind, invitation.guildName, invitation.index)) {
-            m_pending[invitation.index] = id;
-            m_accepting = accepts ? id : m_accepting;
+        u32 request = isAccepted ? GUILD_TX_ACCEPT_ALLIANCE_INVITE : GUILD_TX_DECLINE_INVITE;
+        if (m_kind == GUILD_INVITE_MEMBER)
+            request = isAccepted ? GUILD_TX_ACCEPT_MEMBER_INVITE : GUILD_TX_DECLINE_MEMBER_INVITE;
+        const u32 transaction = GuildTransactionStart(request, invitation.guildName, invitation.index);
+        if (transaction) {
+            m_pendingTransactions[invitation.index] = transaction;
+            if (isAccepted)
+                m_acceptTransaction = transaction;
         }
         UpdateButtons();
     }
 
-    u32 m_kind = 0, m_accepting = 0;
-    std::map<u32, u32> m_pending;                   // transactions by invitation
+    u32 m_kind = 0;
+    u32 m_acceptTransaction = 0;
+    std::map<u32, u32> m_pendingTransactions;       // by the invitation's index
 };
 
 class CInvitations : public CUiPage {
@@ -169,7 +181,7 @@ public:
     }
 };
 
-// Where a name is typed. Create parameter: a GuildInviteKind.
+// The edit box for the name of the player or guild to invite, with the price. Create parameter: a GuildInviteKind.
 class CInviteEdit : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -197,7 +209,7 @@ public:
 
 private:
     enum : u32 { INVITE, EDIT, PRICE, NOTICE, QUESTION };
-    struct Terms { u32 cost, tooPoorText, capacity, transaction, question; };
+    struct Terms { u32 cost, notEnoughGoldText, capacity, transaction, question; };
     static constexpr Terms TERMS[GUILD_INVITE_KINDS] = {{1000, 28231, 32, GUILD_TX_INVITE_GUILD, 523},
                                                         {100, 28232, 20, GUILD_TX_INVITE_GUEST, 524},
                                                         {100, 28233, 20, GUILD_TX_INVITE_MEMBER, 525}};
@@ -208,8 +220,8 @@ private:
             return TextEncodeIdArgs(id, {{TextCoded1, ItCliFormatGold(gold, false)}, {TextStr2, name.c_str()}});
         };
         Close(NOTICE);
-        if (const u32 carried = ItCliGetGoldCharacter(); carried < m_terms->cost)
-            UiMessageBoxCreate(frame, NOTICE, text(m_terms->tooPoorText, m_terms->cost - carried));
+        if (const u32 carriedGold = ItCliGetGoldCharacter(); carriedGold < m_terms->cost)
+            UiMessageBoxCreate(frame, NOTICE, text(m_terms->notEnoughGoldText, m_terms->cost - carriedGold));
         else
             Ask(QUESTION, text(m_terms->question, m_terms->cost));
     }
@@ -218,17 +230,21 @@ private:
 };
 intptr_t InviteEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CInviteEdit>(msg, a, b); }
 
+// Explains how to invite, or why the player can't.
 struct Hint {
     u32  text;
     bool mayInvite = false;
 };
-Hint HintFor(u32 kind) {
+Hint GetInviteHint(u32 kind) {
     const bool isOfficer = GuCliGetOwnRank() >= GUILD_RANK_OFFICER;
     const u32 level = GuCliGetGuildFeatureLevel(0);
     if (kind == GUILD_INVITE_MEMBER)
         return isOfficer ? Hint{516, true} : Hint{36693};
-    if (kind == GUILD_INVITE_GUEST)
-        return !isOfficer ? Hint{36694} : level < GUILD_LEVEL_HALL ? Hint{36695} : Hint{515, true};
+    if (kind == GUILD_INVITE_GUEST) {
+        if (!isOfficer)
+            return {36694};
+        return level < GUILD_LEVEL_HALL ? Hint{36695} : Hint{515, true};
+    }
     if (!GuCliIsAllianceLeader())
         return {33164};
     if (level < GUILD_LEVEL_TABARD)
@@ -250,7 +266,7 @@ private:
     enum : u32 { HINT, EDITOR };
 
     void Refresh() {
-        const Hint hint = HintFor(m_kind);
+        const Hint hint = GetInviteHint(m_kind);
         CtlTextMlSetText(Child(HINT), TextEncodeId(hint.text));
         if (!hint.mayInvite)
             Close(EDITOR);

@@ -24,27 +24,28 @@ bool IsPlayer(const GuildMember& member) {
     return GuCliGetPlayerName() && Name(member.displayName) == GuCliGetPlayerName();
 }
 
-const char16_t* StatusText(const GuildMember& member) {
+const char16_t* GetStatusText(const GuildMember& member) {
     constexpr u32 texts[] = {493, 494, 492, 491};
     return TextEncodeId(member.status < std::size(texts) ? texts[member.status] : UI_TEXT_EMPTY);
 }
 
-u32 SecondsOffline(const GuildMember& member) {
+u32 GetSecondsOffline(const GuildMember& member) {
     const u64 seconds = (TimeGetMs() - member.receivedMs) / 1000 + u64(member.minutesOffline) * 60;
     return member.minutesOffline ? u32(std::min<u64>(seconds, ~0u)) : 0;
 }
 
-// Those who are online, then by how long ago as it is shown, then those of whom that is not known.
-auto PlaceInGroup(const GuildMember& member) {
+// Sorts a group: members who are online, then the others by how long ago they were seen, as the window shows it, then
+// those for whom that is unknown.
+auto GetSortKey(const GuildMember& member) {
     TimeUnit unit = {};
     u32 count = 0;
     if (!IsOnline(member))
-        TimeSplitDuration(SecondsOffline(member), &unit, &count);
+        TimeSplitDuration(GetSecondsOffline(member), &unit, &count);
     return std::tuple(!IsOnline(member), !IsOnline(member) && !member.minutesOffline, unit, count,
                       Name(member.displayName));
 }
 
-// The tooltip of a row. Its data: the member's id.
+// The tooltip of a member's row. Create parameter: the address of the member's id.
 class CDetail : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -61,25 +62,30 @@ private:
     enum : u32 { HEADING, ACCOUNT, DATE, INVITER, TITLE, STATUS, LINES };
 
     void Refresh() {
-        enum : u32 { INVITED_ON = 553, JOINED_ON = 554, INVITED_BY = 555, IS = 557, KNOWN_AS = 559, IS_SINCE = 38395 };
+        enum : u32 { TEXT_INVITED_ON = 553, TEXT_JOINED_ON = 554, TEXT_INVITED_BY = 555, TEXT_STATUS = 557,
+                     TEXT_ACCOUNT = 559, TEXT_STATUS_SINCE = 38395 };
         constexpr f32 refreshSeconds = 30;
         const GuildMember* member = GuCliFindMember(m_id);
         if (!member)
             return;
-        const bool belongs = member->rank >= GUILD_RANK_MEMBER;
-        auto set = [&](u32 id, bool isShown, const char16_t* text) {
+        const bool isMember = member->rank >= GUILD_RANK_MEMBER;
+        auto setLine = [&](u32 id, bool isShown, const char16_t* text) {
             if (isShown)
                 CtlTextSetText(Child(id), text);
             Show(id, isShown);
         };
-        set(HEADING, true, TextEncodePlain(member->displayName));
-        set(ACCOUNT, Name(member->name) != member->displayName, TextEncodeIdArgs(KNOWN_AS, {{TextStr1, member->name}}));
-        set(DATE, true,
-            TextEncodeIdArgs(belongs ? JOINED_ON : INVITED_ON, {{TextCoded1, GuildDateText(member->joined)}}));
-        set(INVITER, *member->inviter, TextEncodeIdArgs(INVITED_BY, {{TextStr1, member->inviter}}));
-        set(TITLE, belongs && *member->title, member->title);
-        set(STATUS, belongs, TextEncodeIdArgs(member->minutesOffline ? IS_SINCE : IS, {
-            {TextCoded1, StatusText(*member)}, {TextCoded2, ConstTimeFormatDurationUnit(SecondsOffline(*member))}}));
+        setLine(HEADING, true, TextEncodePlain(member->displayName));
+        setLine(ACCOUNT, Name(member->name) != member->displayName,
+                TextEncodeIdArgs(TEXT_ACCOUNT, {{TextStr1, member->name}}));
+        setLine(DATE, true,
+                TextEncodeIdArgs(isMember ? TEXT_JOINED_ON : TEXT_INVITED_ON,
+                                 {{TextCoded1, GuildFormatDate(member->joined)}}));
+        setLine(INVITER, *member->inviter, TextEncodeIdArgs(TEXT_INVITED_BY, {{TextStr1, member->inviter}}));
+        setLine(TITLE, isMember && *member->title, member->title);
+        setLine(STATUS, isMember,
+                TextEncodeIdArgs(member->minutesOffline ? TEXT_STATUS_SINCE : TEXT_STATUS,
+                                 {{TextCoded1, GetStatusText(*member)},
+                                  {TextCoded2, ConstTimeFormatDurationUnit(GetSecondsOffline(*member))}}));
         FrameSetTimer(frame, 0, refreshSeconds);
     }
 
@@ -101,44 +107,44 @@ intptr_t DetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CDetail>(msg, a, b);
 }
 
-// What the player can do about a member: a GuildTransactionKind, or this.
+// Commands in the menu of a member's row. Their ids are GuildTransactionKinds, or this.
 constexpr u32 WHISPER = GUILD_TX_END;
 struct Command {
     u32 id, label;
-    u32 question = 0;                               // 0: it is grey
+    u32 question = 0;                               // 0: disabled, except for WHISPER
 };
 
-std::vector<Command> OwnCommands() {
-    enum : u32 { LEAVE = 564, DISBAND = 567, NOT_ALONE = 641, LEADS_ALLIANCE = 1852 };
+std::vector<Command> GetOwnCommands() {
+    enum : u32 { TEXT_LEAVE = 564, TEXT_DISBAND = 567, TEXT_HAS_MEMBERS = 641, TEXT_HAS_ALLIES = 1852 };
     const u32 rank = GuCliGetOwnRank();
     if (rank < GUILD_RANK_MEMBER)
         return {};
     if (rank < GUILD_RANK_LEADER)
-        return {{GUILD_TX_LEAVE, LEAVE, 614}};
+        return {{GUILD_TX_LEAVE, TEXT_LEAVE, 614}};
     for (u32 cursor = 0; const GuildAllianceEntry* ally = GuCliNextAllianceEntry(cursor);)
         if (GuCliIsAllianceLeader() && ally->guild != GuCliGetOwnGuildIndex())
-            return {{GUILD_TX_LEAVE_AS_LEADER, LEADS_ALLIANCE}};
+            return {{GUILD_TX_LEAVE_AS_LEADER, TEXT_HAS_ALLIES}};
     if (GuCliCountFullMembers() > 1)
-        return {{GUILD_TX_LEAVE_AS_LEADER, NOT_ALONE}};
-    return {{GUILD_TX_LEAVE_AS_LEADER, DISBAND, 640}};
+        return {{GUILD_TX_LEAVE_AS_LEADER, TEXT_HAS_MEMBERS}};
+    return {{GUILD_TX_LEAVE_AS_LEADER, TEXT_DISBAND, 640}};
 }
 
-std::vector<Command> CommandsFor(const GuildMember& member) {
+std::vector<Command> GetCommands(const GuildMember& member) {
     if (IsPlayer(member))
-        return OwnCommands();
-    const u32 own = GuCliGetOwnRank(), his = member.rank;
-    const bool isOfficer = own >= GUILD_RANK_OFFICER, leads = own == GUILD_RANK_LEADER;
-    const std::pair<bool, Command> all[] = {
+        return GetOwnCommands();
+    const u32 ownRank = GuCliGetOwnRank(), rank = member.rank;
+    const bool isOfficer = ownRank >= GUILD_RANK_OFFICER, isLeader = ownRank == GUILD_RANK_LEADER;
+    const std::pair<bool, Command> candidates[] = {      // whether each command is offered
         {IsOnline(member), {WHISPER, 443}},
-        {isOfficer && his == GUILD_RANK_INVITED, {GUILD_TX_CANCEL_MEMBER_INVITE, 548, 616}},
-        {isOfficer && his == GUILD_RANK_MEMBER, {GUILD_TX_PROMOTE, 568, 615}},
-        {isOfficer && his == GUILD_RANK_GUEST, {GUILD_TX_REMOVE_GUEST, 563, 611}},
-        {isOfficer && his >= GUILD_RANK_MEMBER && his < own, {GUILD_TX_KICK, 562, 613}},
-        {leads && his >= GUILD_RANK_MEMBER, {GUILD_TX_MAKE_LEADER, 561, 609}},
-        {leads && his == GUILD_RANK_OFFICER, {GUILD_TX_DEMOTE, 560, 608}},
+        {isOfficer && rank == GUILD_RANK_INVITED, {GUILD_TX_CANCEL_MEMBER_INVITE, 548, 616}},
+        {isOfficer && rank == GUILD_RANK_MEMBER, {GUILD_TX_PROMOTE, 568, 615}},
+        {isOfficer && rank == GUILD_RANK_GUEST, {GUILD_TX_REMOVE_GUEST, 563, 611}},
+        {isOfficer && rank >= GUILD_RANK_MEMBER && rank < ownRank, {GUILD_TX_KICK, 562, 613}},
+        {isLeader && rank >= GUILD_RANK_MEMBER, {GUILD_TX_MAKE_LEADER, 561, 609}},
+        {isLeader && rank == GUILD_RANK_OFFICER, {GUILD_TX_DEMOTE, 560, 608}},
     };
     std::vector<Command> commands;
-    for (const auto& [isOffered, command] : all)
+    for (const auto& [isOffered, command] : candidates)
         if (isOffered)
             commands.push_back(command);
     return commands;
@@ -146,16 +152,16 @@ std::vector<Command> CommandsFor(const GuildMember& member) {
 
 constexpr u32 ROW_REFRESH = FRAME_MSG_USER;
 
-// Create parameter: the member's id.
+// A member's row. Create parameter: the member's id.
 class CMember : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        m_id = param.U32();
+        m_memberId = param.U32();
         const UiDropMenuButton button = {UiRowMenuButtonProc};
         Add(MENU, UiCtlDropMenuProc, 0, &button);
         for (u32 id : {NAME, STATUS})
             UiStyleText(AddLine(id, nullptr), UI_FONT_BODY, {}, FONT_SHADOW);
-        FrameSetTooltip(frame, 0, DetailProc, &m_id, sizeof m_id);
+        FrameSetTooltip(frame, 0, DetailProc, &m_memberId, sizeof m_memberId);
         Refresh();
     }
     void OnGetInsets(FrameRect& insets) override { insets = {GUILD_INDENT, 2, 4, 2}; }
@@ -170,64 +176,65 @@ public:
     }
 
     void Refresh() {
-        const GuildMember* member = GuCliFindMember(m_id);
+        const GuildMember* member = GuCliFindMember(m_memberId);
         if (!member)
             return;
         const bool showsTime = !IsOnline(*member) && member->minutesOffline;
         CtlTextSetText(Child(NAME), TextEncodePlain(member->displayName));
         CtlTextSetText(Child(STATUS),
-                       showsTime ? ConstTimeFormatDurationUnit(SecondsOffline(*member)) : StatusText(*member));
+                       showsTime ? ConstTimeFormatDurationUnit(GetSecondsOffline(*member)) : GetStatusText(*member));
         for (u32 id : {NAME, STATUS})
             Send(id, CTL_TEXT_SET_COLOR, IsOnline(*member) ? &UI_COLOR_CHOSEN : &UI_COLOR_GREY);
         Show(STATUS, member->rank != GUILD_RANK_INVITED);
-        Enable(MENU, !CommandsFor(*member).empty());
+        Enable(MENU, !GetCommands(*member).empty());
     }
     static constexpr UiMessage<CMember> MESSAGES[] = {{ROW_REFRESH, &CMember::Refresh}};
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const GuildMember* member = GuCliFindMember(m_id);
+        const GuildMember* member = GuCliFindMember(m_memberId);
         if (!member)
             return;
         if (notify.childId == QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
-            const bool leaves = m_asked == GUILD_TX_LEAVE || m_asked == GUILD_TX_LEAVE_AS_LEADER;
-            GuildTransactionStart(m_asked, leaves ? GuCliGetGuildName(0) : member->name);
+            const bool isLeaving = m_questionCommand == GUILD_TX_LEAVE || m_questionCommand == GUILD_TX_LEAVE_AS_LEADER;
+            GuildTransactionStart(m_questionCommand, isLeaving ? GuCliGetGuildName(0) : member->name);
         } else if (notify.childId == MENU && notify.code == UI_MENU_NOTIFY_FILL) {
             FillMenu(*member);
         } else if (notify.childId == MENU && notify.code == UI_MENU_NOTIFY_CHOSEN) {
-            Choose(*member, notify.a.U32());
+            RunCommand(*member, notify.a.U32());
         }
     }
 
 private:
     enum : u32 { MENU, NAME, STATUS, QUESTION };
 
-    static const char16_t* About(const GuildMember& member, u32 text) {
+    // Inserts the member's name into a text, or the guild's name if the member is the player.
+    static const char16_t* InsertName(const GuildMember& member, u32 text) {
         const char16_t* name = IsPlayer(member) ? GuCliGetGuildName(0) : member.displayName;
         return TextEncodeIdArgs(text, {{TextStr1, name ? name : u""}});
     }
 
     void Whisper() const {
-        if (const GuildMember* member = GuCliFindMember(m_id); member && IsOnline(*member))
+        if (const GuildMember* member = GuCliFindMember(m_memberId); member && IsOnline(*member))
             FrameBroadcastMessage(UI_MSG_WHISPER_TO, member->displayName);
     }
 
     void FillMenu(const GuildMember& member) const {
-        const std::vector<Command> commands = CommandsFor(member);
+        const std::vector<Command> commands = GetCommands(member);
         for (const Command& command : commands) {
-            const UiDropMenuItem item = {command.id, About(member, command.label)};
+            const UiDropMenuItem item = {command.id, InsertName(member, command.label)};
             Send(MENU, command.question || command.id == WHISPER ? UI_MENU_ADD : UI_MENU_ADD_GREY, &item);
             if (command.id == WHISPER && commands.size() > 1)
                 Send(MENU, UI_MENU_ADD_SEPARATOR);
         }
     }
 
-    void Choose(const GuildMember& member, u32 id) {
+    void RunCommand(const GuildMember& member, u32 id) {
         if (id == WHISPER)
             return Whisper();
-        for (const Command& command : CommandsFor(member))
+        for (const Command& command : GetCommands(member))
             if (command.id == id && command.question) {
-                m_asked = id;
-                Ask(QUESTION, About(member, command.question));
+                m_questionCommand = id;
+                Ask(QUESTION, InsertName(member, command.question));
             }
     }
 
@@ -240,11 +247,14 @@ private:
         placer.Place(Child(NAME), ROW_REST);
     }
 
-    u32 m_id = 0, m_asked = 0;
+    u32 m_memberId = 0, m_questionCommand = 0;
 };
 intptr_t MemberProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMember>(msg, a, b); }
 
-constexpr struct Group { u32 rank, title, invites = GUILD_INVITE_KINDS; } GROUPS[] = {
+constexpr struct Group {
+    u32 rank, title;
+    u32 invites = GUILD_INVITE_KINDS;               // the type of invitation that can be sent here, if any
+} GROUPS[] = {
     {GUILD_RANK_LEADER, 36697},
     {GUILD_RANK_OFFICER, 36699},
     {GUILD_RANK_MEMBER, 36696},
@@ -253,16 +263,16 @@ constexpr struct Group { u32 rank, title, invites = GUILD_INVITE_KINDS; } GROUPS
 };
 using Members = std::vector<const GuildMember*>;
 
-const char16_t* GroupTitle(const Group& group, const Members& members) {
-    constexpr u32 onlineOfAll = 35880;
+const char16_t* FormatGroupTitle(const Group& group, const Members& members) {
+    constexpr u32 onlineAndTotal = 35880;
     const TextArg title = {TextCoded1, TextEncodeId(group.title)};
     const u32 count = u32(members.size());
     if (group.rank == GUILD_RANK_LEADER || !count)
         return TextEncodeId(group.title);
     if (group.rank == GUILD_RANK_INVITED)
-        return TextEncodeIdArgs(GUILD_TEXT_COUNTED, {title, {TextNum1, count}});
-    const u32 online = u32(std::ranges::count_if(members, [](const GuildMember* one) { return IsOnline(*one); }));
-    return TextEncodeIdArgs(onlineOfAll, {title, {TextNum1, online}, {TextNum2, count}});
+        return TextEncodeIdArgs(GUILD_TEXT_WITH_COUNT, {title, {TextNum1, count}});
+    const u32 online = u32(std::ranges::count_if(members, [](const GuildMember* member) { return IsOnline(*member); }));
+    return TextEncodeIdArgs(onlineAndTotal, {title, {TextNum1, online}, {TextNum2, count}});
 }
 
 class CRoster : public CUiPage {
@@ -271,38 +281,40 @@ public:
         AddList(LIST, CtlFrameListProc, 0, u"Members");
         FrameCreate(frame, UI_TABARD_LARGE | UI_TABARD_FOLDS, TABARD, UiTabardViewProc, {}, u"Tabard");
         FrameApplyForm(frame, u"GuildRoster");
-        Fill();
+        Refresh();
     }
-    void OnTimer(const FrameTimerMsg&) override { Fill(); }
+    void OnTimer(const FrameTimerMsg&) override { Refresh(); }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == LIST && GuildNoteToggledGroup(notify, GuildContextGet().collapsedMemberCategories))
-            Fill();
+        if (notify.childId == LIST && GuildSaveToggledGroup(notify, GuildContextGet().collapsedMemberCategories))
+            Refresh();
     }
 
 private:
     enum : u32 { LIST, TABARD };
 
-    static bool IsOpen(const Group& group) { return !(GuildContextGet().collapsedMemberCategories >> group.rank & 1); }
+    static bool IsExpanded(const Group& group) {
+        return !(GuildContextGet().collapsedMemberCategories >> group.rank & 1);
+    }
 
-    void Fill() {
-        constexpr f32 refreshSeconds = 60;          // for the times since members were seen
+    void Refresh() {
+        constexpr f32 refreshSeconds = 60;          // updates the times since members were online
         CtlForEachChild(GetList(LIST), [](HFrame row) {
             if (FrameHasProc(row, MemberProc))
                 FrameSendMessage(row, ROW_REFRESH);
         });
-        SetRows();
+        UpdateRows();
         GuildShowTabard(Child(TABARD), GuCliGetOwnGuildIndex());
         FrameSetTimer(frame, 0, refreshSeconds);
     }
 
-    // Of another member only the place concerns the others, and there may be a thousand.
+    // Only refreshes the row of the changed member, as there may be a thousand. The other rows can only move.
     void OnMemberChanged(FrameArg a) {
         if (const HFrame row = UiListFindRow(GetList(LIST), MemberProc, a.Ref<const GuildMemberMsg>().member->id))
             FrameSendMessage(row, ROW_REFRESH);
-        SetRows();
+        UpdateRows();
     }
 
-    void SetRows() {
+    void UpdateRows() {
         std::map<u32, Members> byRank;
         for (u32 cursor = 0; const GuildMember* member = GuCliNextMember(cursor);)
             byRank[member->rank].push_back(member);
@@ -311,15 +323,15 @@ private:
         std::vector<UiRow> rows;
         for (const Group& group : GROUPS) {
             Members& members = byRank[group.rank];
-            const bool takesNames = group.invites != GUILD_INVITE_KINDS;
-            if (members.empty() && !(takesNames && mayInvite))
+            const bool hasInviteRow = group.invites != GUILD_INVITE_KINDS;
+            if (members.empty() && !(hasInviteRow && mayInvite))
                 continue;
-            rows.push_back(UiGroupTitle(group.rank, GroupTitle(group, members), IsOpen(group)));
-            if (takesNames && !MsCliIsObserving())
-                rows.push_back({GuildInviteRowProc, group.invites, IsOpen(group)});
-            std::ranges::stable_sort(members, {}, [](const GuildMember* member) { return PlaceInGroup(*member); });
+            rows.push_back(UiGroupTitle(group.rank, FormatGroupTitle(group, members), IsExpanded(group)));
+            if (hasInviteRow && !MsCliIsObserving())
+                rows.push_back({GuildInviteRowProc, group.invites, IsExpanded(group)});
+            std::ranges::stable_sort(members, {}, [](const GuildMember* member) { return GetSortKey(*member); });
             for (const GuildMember* member : members)
-                rows.push_back({MemberProc, member->id, IsOpen(group)});
+                rows.push_back({MemberProc, member->id, IsExpanded(group)});
         }
         UiListSetRows(GetList(LIST), rows);
     }
@@ -327,9 +339,9 @@ private:
 public:
     static constexpr UiMessage<CRoster> MESSAGES[] = {
         {UI_MSG_GUILD_MEMBER_CHANGED, &CRoster::OnMemberChanged},
-        UI_MSG_GUILD_MEMBER_ADDED, {UI_MSG_GUILD_MEMBER_REMOVED, &CRoster::SetRows},
+        UI_MSG_GUILD_MEMBER_ADDED, {UI_MSG_GUILD_MEMBER_REMOVED, &CRoster::UpdateRows},
         UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_LEVEL_CHANGED,
-        {UI_MSG_GUILD_RECORD_CHANGED, &CRoster::Fill},
+        {UI_MSG_GUILD_RECORD_CHANGED, &CRoster::Refresh},
     };
 };
 

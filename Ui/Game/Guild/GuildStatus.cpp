@@ -4,7 +4,7 @@
 
 namespace {
 
-// Enter submits the message; a box of several lines would break the line.
+// Added to the multi-line edit box, so that Enter submits the message instead of starting a new line.
 intptr_t MotdBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_KEY_DOWN)
         return FrameDefaultProc(msg, a, b);
@@ -29,28 +29,28 @@ public:
         Send(MESSAGE, CTL_EDIT_SET_MAX_LENGTH, capacity);
         AddLine(AUTHOR, nullptr, CTL_TEXT_RIGHT, u"TxtAuthor");
         FrameApplyForm(frame, u"GuildMotd");
-        ShowStored(false);
+        SetEditing(false);
     }
 
     void Refresh() {
         if (!m_isEditing || !MayEdit())
-            ShowStored(false);
+            SetEditing(false);
     }
     static constexpr UiMessage<CMotd> MESSAGES[] = {UI_MSG_GUILD_MOTD, {UI_MSG_GUILD_RANK_CHANGED, &CMotd::Refresh}};
 
     void OnChildNotify(const FrameNotify& notify) override {
-        auto is = [&](u32 button, u32 key) {
+        auto isTriggered = [&](u32 button, u32 key) {
             return (notify.childId == button && notify.code == CTL_BTN_NOTIFY_CLICK) ||
                    (notify.childId == MESSAGE && notify.code == key && m_isEditing);
         };
         if (notify.childId == EDIT && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            ShowStored(true);
-        } else if (is(CANCEL, CTL_EDIT_NOTIFY_ESCAPE)) {
-            ShowStored(false);
-        } else if (is(SUBMIT, CTL_EDIT_NOTIFY_ENTER)) {
-            constexpr u32 transaction = 0;
-            GuCliRequestSetMotd(CtlEditGetText(Child(MESSAGE)).c_str(), transaction);
-            ShowStored(false);
+            SetEditing(true);
+        } else if (isTriggered(CANCEL, CTL_EDIT_NOTIFY_ESCAPE)) {
+            SetEditing(false);
+        } else if (isTriggered(SUBMIT, CTL_EDIT_NOTIFY_ENTER)) {
+            constexpr u32 noTransaction = 0;        // the answer isn't needed
+            GuCliRequestSetMotd(CtlEditGetText(Child(MESSAGE)).c_str(), noTransaction);
+            SetEditing(false);
         }
     }
 
@@ -59,7 +59,8 @@ private:
 
     static bool MayEdit() { return GuCliGetOwnRank() >= GUILD_RANK_OFFICER; }
 
-    void ShowStored(bool isEditing) {
+    // Shows the stored message, either to be read or to be edited. Discards what the player has typed.
+    void SetEditing(bool isEditing) {
         enum : u32 { TEXT_EDITING = 578, TEXT_AUTHOR = 579 };
         const std::u16string author = GuCliGetMotdAuthor();
         m_isEditing = isEditing;
@@ -69,9 +70,14 @@ private:
             Enable(id, MayEdit() && isEditing == (id != EDIT));
         }
         Send(MESSAGE, CTL_EDIT_SET_READ_ONLY, !isEditing);
-        CtlTextSetText(Child(AUTHOR), isEditing        ? TextEncodeId(TEXT_EDITING)
-                                      : author.empty() ? TextEncodeId(UI_TEXT_EMPTY)
-                                                       : TextEncodeIdArgs(TEXT_AUTHOR, {{TextStr1, author.c_str()}}));
+        const char16_t* footer;
+        if (isEditing)
+            footer = TextEncodeId(TEXT_EDITING);
+        else if (author.empty())
+            footer = TextEncodeId(UI_TEXT_EMPTY);
+        else
+            footer = TextEncodeIdArgs(TEXT_AUTHOR, {{TextStr1, author.c_str()}});
+        CtlTextSetText(Child(AUTHOR), footer);
         if (isEditing || FrameHasFocus(Child(MESSAGE)))
             FrameSetFocus(isEditing ? Child(MESSAGE) : 0);
     }
@@ -80,7 +86,8 @@ private:
 };
 intptr_t MotdProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMotd>(msg, a, b); }
 
-intptr_t EventRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+// A text with a margin.
+intptr_t HistoryRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlTextProc, UI_STYLE_SIZES))
         return 0;
     if (msg.message != FRAME_MSG_GET_INSETS)
@@ -97,23 +104,23 @@ public:
         AddList(LIST, CtlFrameListProc, 0, u"ListEvents");
         FrameApplyForm(frame, u"GuildHistory");
         for (u32 index = 0; const GuildHistoryEntry* entry = GuCliGetHistoryEntry(index); ++index)
-            PutOnTop(*entry);
+            AddToTop(*entry);
     }
-    void OnAdded(FrameArg a) { PutOnTop(a.Ref<const GuildHistoryEntry>()); }
-    static constexpr UiMessage<CHistory> MESSAGES[] = {{UI_MSG_GUILD_HISTORY_ADDED, &CHistory::OnAdded}};
+    void OnEntryAdded(FrameArg a) { AddToTop(a.Ref<const GuildHistoryEntry>()); }
+    static constexpr UiMessage<CHistory> MESSAGES[] = {{UI_MSG_GUILD_HISTORY_ADDED, &CHistory::OnEntryAdded}};
 
 private:
     enum : u32 { TITLE, LIST };
 
-    void PutOnTop(const GuildHistoryEntry& entry) {
-        constexpr u32 dated = 31279;
+    void AddToTop(const GuildHistoryEntry& entry) {
+        constexpr u32 textWithDate = 31279;
         CtlFrameListAddItem(
-            GetList(LIST), 0, ++m_rows, EventRowProc,
-            TextEncodeIdArgs(dated, {{TextCoded1, GuildDateText(entry.date)}, {TextCoded2, entry.text}}));
-        CtlFrameListMoveItem(GetList(LIST), m_rows, 0);
+            GetList(LIST), 0, ++m_rowCount, HistoryRowProc,
+            TextEncodeIdArgs(textWithDate, {{TextCoded1, GuildFormatDate(entry.date)}, {TextCoded2, entry.text}}));
+        CtlFrameListMoveItem(GetList(LIST), m_rowCount, 0);
     }
 
-    u32 m_rows = 0;
+    u32 m_rowCount = 0;
 };
 intptr_t HistoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CHistory>(msg, a, b); }
 

@@ -24,12 +24,13 @@ constexpr Failure LEAVE_ALLIANCE[] = {{20, 28240}}, LEAVE[] = {{19, 643}, {20, 2
 constexpr Failure PROMOTE[] = {{25, 637}, {26, 638}, {29, 639}};
 constexpr Failure CANCEL_GUILD[] = {{17, 1838}, {25, 1839}}, CANCEL_MEMBER[] = {{17, 27928}, {25, 27929}};
 
+// Indexed by GuildTransactionKind.
 constexpr struct Kind {
-    u32 successText, nameText;
+    u32 successText, requestNameText;
     std::span<const Failure> failures;
-    void (*byName)(const char16_t* name, u32 transaction) = nullptr;        // one of the three
-    void (*byIndex)(u32 index, u32 transaction) = nullptr;
-    void (*plain)(u32 transaction) = nullptr;
+    void (*requestByName)(const char16_t* name, u32 transaction) = nullptr;    // exactly one of these three is set
+    void (*requestByIndex)(u32 index, u32 transaction) = nullptr;
+    void (*request)(u32 transaction) = nullptr;
 } KINDS[GUILD_TX_END] = {
     {},
     {1836, 595, DEMOTE, GuCliRequestDemote},
@@ -52,23 +53,25 @@ constexpr struct Kind {
     {27939, 27533, CANCEL_MEMBER, GuCliRequestCancelMemberInvite},
 };
 
-struct Entry {
+struct Transaction {
     u32 kind;
     std::u16string name;
 };
-std::map<u32, Entry> s_pending;
-u32 s_lastId;                                       // goes on, or a late answer could pass for that of a later request
+std::map<u32, Transaction> s_pending;
+u32 s_lastId;                                       // never restarts, or a late answer could be mistaken for that of a
+                                                    // later request
 
-const char16_t* FailureText(const Entry& entry, u32 result) {
+const char16_t* FormatFailure(const Transaction& transaction, u32 result) {
     enum : u32 { NOT_AVAILABLE = 11, TEXT_NOT_AVAILABLE = 71292, TEXT_FAILED = 617 };
-    const Kind& kind = KINDS[entry.kind];
+    const Kind& kind = KINDS[transaction.kind];
     for (const Failure& failure : kind.failures)
         if (failure.result == result || failure.result == ANY_RESULT)
-            return TextEncodeIdArgs(failure.text, {{TextStr1, entry.name.c_str()}});
+            return TextEncodeIdArgs(failure.text, {{TextStr1, transaction.name.c_str()}});
     if (result == NOT_AVAILABLE)
-        return TextEncodeIdArgs(TEXT_NOT_AVAILABLE, {{TextStr1, entry.name.c_str()}});
+        return TextEncodeIdArgs(TEXT_NOT_AVAILABLE, {{TextStr1, transaction.name.c_str()}});
     return TextEncodeIdArgs(
-        TEXT_FAILED, {{TextCoded1, TextEncodeId(kind.nameText)}, {TextStr2, entry.name.c_str()}, {TextNum1, result}});
+        TEXT_FAILED,
+        {{TextCoded1, TextEncodeId(kind.requestNameText)}, {TextStr2, transaction.name.c_str()}, {TextNum1, result}});
 }
 
 }  // namespace
@@ -78,12 +81,13 @@ u32 GuildTransactionStart(u32 kind, const char16_t* name, u32 index) {
     const u32 id = ++s_lastId;
     const std::u16string target = name ? name : u"";
     s_pending[id] = {kind, target};
-    if (const Kind& how = KINDS[kind]; how.byName)
-        how.byName(target.c_str(), id);
-    else if (how.byIndex)
-        how.byIndex(index, id);
+    const Kind& info = KINDS[kind];
+    if (info.requestByName)
+        info.requestByName(target.c_str(), id);
+    else if (info.requestByIndex)
+        info.requestByIndex(index, id);
     else
-        how.plain(id);
+        info.request(id);
     return s_pending.contains(id) ? id : 0;
 }
 
@@ -91,12 +95,13 @@ void GuildTransactionComplete(const GuildResultMsg& answer) {
     const auto node = s_pending.extract(answer.transaction);
     if (!node)
         return;
-    const Entry& entry = node.mapped();
+    const Transaction& transaction = node.mapped();
     if (answer.result != GUILD_DONE)
-        return void(UiMessageBoxCreate(0, 0, FailureText(entry, answer.result)));
-    CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(KINDS[entry.kind].successText, {{TextStr1, entry.name.c_str()}}));
-    if (entry.kind == GUILD_TX_ACCEPT_MEMBER_INVITE)
+        return void(UiMessageBoxCreate(0, 0, FormatFailure(transaction, answer.result)));
+    CommCliPostText(CHAT_NOTICE,
+                    TextEncodeIdArgs(KINDS[transaction.kind].successText, {{TextStr1, transaction.name.c_str()}}));
+    if (transaction.kind == GUILD_TX_ACCEPT_MEMBER_INVITE)
         UiPlaySound(FileIdToName(GUILD_FILE_JOINED_SOUND), false);
 }
 
-void GuildTransactionForgetAll() { s_pending.clear(); }
+void GuildTransactionDiscardAll() { s_pending.clear(); }

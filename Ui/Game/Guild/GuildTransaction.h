@@ -1,7 +1,8 @@
 #pragma once
 #include "Game/Client/GuCli.h"
 
-// The requests of the guild window. Each is followed until its answer comes, which is then told to the player.
+// Requests from the guild window to the server. Each is tracked until its answer arrives, which is then shown to the
+// player.
 
 enum GuildTransactionKind : u32 {
     GUILD_TX_DEMOTE = 1, GUILD_TX_MAKE_LEADER, GUILD_TX_LEAVE_AS_LEADER, GUILD_TX_ACCEPT_ALLIANCE_INVITE,
@@ -11,8 +12,8 @@ enum GuildTransactionKind : u32 {
     GUILD_TX_CANCEL_MEMBER_INVITE, GUILD_TX_END,
 };
 
-// The name is whom it is about, and may be null; the index is that of an invitation or a guild, for the kinds that need
-// one. Returns the id that UI_MSG_GUILD_RESULT will carry, or 0 when it has been refused already.
+// `name` is the player or guild concerned, and may be null. `index` is that of an invitation or a guild, for the types
+// that need one. Returns the id that UI_MSG_GUILD_RESULT will contain, or 0 if the request has already been refused.
 u32  GuildTransactionStart(u32 kind, const char16_t* name, u32 index = 0);
 void GuildTransactionComplete(const GuildResultMsg& answer);
-void GuildTransactionForgetAll();
+void GuildTransactionDiscardAll();                  // later answers are ignored

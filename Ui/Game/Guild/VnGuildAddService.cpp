@@ -16,19 +16,19 @@
 
 namespace {
 
-// From 1 on. The description is the text behind the name.
+// Indexed by the service, from 1. The text after the name is the description.
 constexpr struct { u32 name, icon; } SERVICES[] = {
     {},       {986, 0},  {988, 1},  {990, 2},   {992, 3},    {994, 4},    {996, 5},    {998, 6},
     {1000, 7}, {1002, 8}, {1004, 9}, {1006, 10}, {79112, 13}, {79114, 11}, {79116, 12},
 };
 constexpr u32 NO_SERVICE = 0;
-const char16_t* NameOf(u32 service) { return TextEncodeId(SERVICES[service].name); }
+const char16_t* GetServiceName(u32 service) { return TextEncodeId(SERVICES[service].name); }
 
-// A row of the list, or the pane that describes what is selected.
+// A row of the list, or the panel that describes the selected service.
 class CEntry : public CUiPage {
 public:
     enum : u32 { DETAIL = 0x400 };                  // style
-    enum : u32 { SET = 66 };                        // a: the service, b: whether the guild has it
+    enum : u32 { SET_SERVICE = 66 };                // a: the service, b: whether the guild has it
 
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_OWNED = 981, OWNED_FONT = 4 };
@@ -51,12 +51,13 @@ public:
         *measure.size = {measure.width, std::max(2 * FontHeight(), SMALL_ICON) + 4};
     }
 
-    void Describe(FrameArg a, FrameArg isOwned) {
+    void SetService(FrameArg a, FrameArg isOwned) {
         const u32 service = a.U32();
         Send(ICON, UI_CELL_SET, SERVICES[service].icon);
-        CtlTextSetText(Child(TITLE), NameOf(service));
+        CtlTextSetText(Child(TITLE), GetServiceName(service));
         Send(PRICE, GOLD_SET, ConstGuildGetServiceCost(service));
-        if (HasStyle(DETAIL) && std::exchange(m_service, service) != service) {
+        if (HasStyle(DETAIL) && service != m_service) {
+            m_service = service;
             CtlTextSetText(CtlViewGetContent(Child(DESCRIPTION)), TextEncodeId(SERVICES[service].name + 1));
             CtlViewSetVertScrollPos(Child(DESCRIPTION), 0);
         }
@@ -64,26 +65,26 @@ public:
         Show(OWNED, bool(isOwned));
         Show(PRICE, !isOwned);
     }
-    static constexpr UiMessage<CEntry> MESSAGES[] = {{SET, &CEntry::Describe}};
+    static constexpr UiMessage<CEntry> MESSAGES[] = {{SET_SERVICE, &CEntry::SetService}};
 
 private:
     enum : u32 { TITLE = UI_ROW_TEXT, ICON, OWNED, PRICE, DESCRIPTION };
     static constexpr f32 SMALL_ICON = 24, LARGE_ICON = 64;
 
     void Arrange(UiPlacer& placer) override {
-        const f32 icon = HasStyle(DETAIL) ? LARGE_ICON : SMALL_ICON;
-        UiPlacer line = placer;
+        const f32 iconSize = HasStyle(DETAIL) ? LARGE_ICON : SMALL_ICON;
+        UiPlacer titleRow = placer;
         if (HasStyle(DETAIL)) {
-            line.remaining.bottom = line.remaining.top - icon;
-            placer.AddGap(MARGINS_TOP, icon + FontHeight() / 2);
+            titleRow.remaining.bottom = titleRow.remaining.top - iconSize;
+            placer.AddGap(MARGINS_TOP, iconSize + FontHeight() / 2);
             placer.Place(Child(DESCRIPTION), FILL);
         }
-        line.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 4);
-        line.Place(Child(ICON), UiPlacer::ROW, ExactSize(icon, icon));
-        line.AddGap(MARGINS_LEFT, 6);
-        line.Place(Child(OWNED), ROW_RIGHT);
-        line.Place(Child(PRICE), ROW_RIGHT, {MARGINS_HEIGHT_EXACT, 0, FontHeight()});
-        line.Place(Child(TITLE), FILL);
+        titleRow.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 4);
+        titleRow.Place(Child(ICON), UiPlacer::ROW, ExactSize(iconSize, iconSize));
+        titleRow.AddGap(MARGINS_LEFT, 6);
+        titleRow.Place(Child(OWNED), ROW_RIGHT);
+        titleRow.Place(Child(PRICE), ROW_RIGHT, {MARGINS_HEIGHT_EXACT, 0, FontHeight()});
+        titleRow.Place(Child(TITLE), FILL);
     }
 
     u32 m_service = NO_SERVICE;
@@ -97,7 +98,8 @@ public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_BUY = 982, TEXT_HELP = 985 };
         const auto& offer = param.Ref<const VendorOffer>();
-        m_owned = offer.values[1];
+        const u32 offeredServices = offer.values[0];
+        m_ownedServices = offer.values[1];
         AddText(HELP, TextEncodeId(TEXT_HELP), SIZES);
         FrameSetTooltipPlacement(AddButton(BUY, TEXT_BUY, SIZES), FRAME_TIP_TOP, FRAME_TIP_BOTTOM, {});
         AddButton(CANCEL, VENDOR_TEXT_EXIT, SIZES);
@@ -105,21 +107,22 @@ public:
         const HFrame list =
             AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
         for (u32 service = 1; service < std::size(SERVICES); ++service)
-            if (offer.values[0] >> service & 1)
-                Describe(CtlFrameListAddItem(list, 0, service, RowProc), service);
+            if (offeredServices >> service & 1)
+                UpdateEntry(CtlFrameListAddItem(list, 0, service, RowProc), service);
         m_request.Listen(frame, VENDOR_GUILD_SERVICE, NOTICE, 0);
         Refresh();
     }
     void OnMeasure(const FrameMeasureMsg&) override {}
 
     void OnMessage(u32 event, FrameArg a, FrameArg) {
-        constexpr u32 bought = 1834;
+        constexpr u32 textBought = 1834;
         if (event == UI_MSG_VENDOR_RESULT)
             m_request.OnResult(a.Ref<const VendorMsg>());
         if (event == UI_MSG_VENDOR_DONE && m_request.OnDone(a.Ref<const VendorMsg>())) {
-            m_owned |= 1u << m_ordered;
-            Describe(CtlFrameListGetItem(GetList(LIST), m_ordered), m_ordered);
-            CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(bought, {{TextCoded1, NameOf(m_ordered)}}));
+            m_ownedServices |= 1u << m_orderedService;
+            UpdateEntry(CtlFrameListGetItem(GetList(LIST), m_orderedService), m_orderedService);
+            CommCliPostText(CHAT_NOTICE,
+                            TextEncodeIdArgs(textBought, {{TextCoded1, GetServiceName(m_orderedService)}}));
         }
         Refresh();
     }
@@ -131,8 +134,8 @@ public:
         if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
         } else if (notify.childId == BUY && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            m_ordered = Selected();
-            m_request.Sent(CharCliSendRequest58(ConstGuildGetServiceCost(m_ordered), m_ordered, {}));
+            m_orderedService = GetSelectedService();
+            m_request.Sent(CharCliSendRequest58(ConstGuildGetServiceCost(m_orderedService), m_orderedService, {}));
             Refresh();
         } else if (notify.childId == LIST && UiListIsDoubleClick(notify)) {
             Send(BUY, CTL_BTN_CLICK);
@@ -144,30 +147,35 @@ public:
 private:
     enum : u32 { HELP, BUY, CANCEL, LIST, DETAIL, NOTICE };
 
-    u32  Selected() const { return UiListGetSelected(GetList(LIST)); }
-    bool IsOwned(u32 service) const { return m_owned >> service & 1; }
-    void Describe(HFrame entry, u32 service) const { FrameSendMessage(entry, CEntry::SET, service, IsOwned(service)); }
+    u32  GetSelectedService() const { return UiListGetSelected(GetList(LIST)); }
+    bool IsOwned(u32 service) const { return m_ownedServices >> service & 1; }
+    void UpdateEntry(HFrame entry, u32 service) const {
+        FrameSendMessage(entry, CEntry::SET_SERVICE, service, IsOwned(service));
+    }
 
-    // Null: nothing stands in the way.
-    const char16_t* WhyNot(u32 service) const {
+    // Returns why the guild can't buy the service, or null if it can.
+    const char16_t* GetRefusalReason(u32 service) const {
         enum : u32 { TEXT_TOO_POOR = 983, TEXT_OWNED = 984 };
         const u32 price = ConstGuildGetServiceCost(service), gold = ItCliGetGoldCharacter();
         if (IsOwned(service))
-            return TextEncodeIdArgs(TEXT_OWNED, {{TextCoded1, NameOf(service)}});
+            return TextEncodeIdArgs(TEXT_OWNED, {{TextCoded1, GetServiceName(service)}});
         if (gold >= price)
             return nullptr;
-        return TextEncodeIdArgs(TEXT_TOO_POOR,
-                                {{TextCoded1, NameOf(service)}, {TextCoded2, ItCliFormatGold(price - gold, false)}});
+        return TextEncodeIdArgs(
+            TEXT_TOO_POOR, {{TextCoded1, GetServiceName(service)}, {TextCoded2, ItCliFormatGold(price - gold, false)}});
     }
 
     void Refresh() const {
-        const u32 service = Selected();
+        const u32 service = GetSelectedService();
         if (service != NO_SERVICE)
-            Describe(Child(DETAIL), service);
-        const bool isOpen = service != NO_SERVICE && !m_request.IsPending();
-        const char16_t* reason = isOpen ? WhyNot(service) : nullptr;
-        reason ? UiTipSetText(Child(BUY), reason) : FrameClearTooltip(Child(BUY));
-        Enable(BUY, isOpen && !reason);
+            UpdateEntry(Child(DETAIL), service);
+        const bool isReady = service != NO_SERVICE && !m_request.IsPending();
+        const char16_t* reason = isReady ? GetRefusalReason(service) : nullptr;
+        if (reason)
+            UiTipSetText(Child(BUY), reason);
+        else
+            FrameClearTooltip(Child(BUY));
+        Enable(BUY, isReady && !reason);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -182,8 +190,8 @@ private:
         placer.Place(Child(LIST), FILL);
     }
 
-    u32 m_owned = 0;                                // a bit for each service
-    u32 m_ordered = NO_SERVICE;
+    u32 m_ownedServices = 0;                        // one bit for each service
+    u32 m_orderedService = NO_SERVICE;
     VnRequest m_request;
 };
 

@@ -15,27 +15,30 @@
 
 namespace {
 
-constexpr u32 GIFT = 5000;
+constexpr u32 DONATION = 5000;                      // faction points
 
-constexpr struct Side {
+constexpr struct Faction {
     u32 counter;
-    u32 requirement, enough, leansAway, few, otherAlliance, halfWay, noGuild, title, question;      // texts
-} SIDES[] = {
+    // Texts. The first one explains the donation; the next seven are the possible states.
+    u32 requirement, enoughPoints, otherIsLeading, fewPoints, otherAlliance, halfThePoints, noGuild;
+    u32 title, question;                            // of the document
+} FACTIONS[] = {
     {COUNTER_FACTION_1, 1012, 1011, 1013, 1014, 1015, 1016, 1017, 1021, 1020},
     {COUNTER_FACTION_2, 1018, 31190, 31191, 31192, 31193, 31194, 31195, 1022, 1019},
 };
 
-// What the player signs with his name. Its parent hears of the signature in its place. Create parameter: the title.
+// A document that the player signs by typing the character's name. Passes the notifications of that edit box on to its
+// parent. Create parameter: the coded title.
 class CDeed : public CUiPage {
 public:
     enum : u32 { TITLE, QUESTION, SIGNATURE };
 
     void OnCreate(FrameArg title) override {
-        constexpr u32 hint = 1009, longestName = 20;
+        constexpr u32 hint = 1009, maxLength = 20;
         FrameSetFont(AddMarkup(TITLE, title.Ptr<char16_t>()), UI_FONT_HEADING);
         AddMarkup(QUESTION, nullptr);
         Add(SIGNATURE, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS | CTL_EDIT_SELECT_ON_FOCUS);
-        Send(SIGNATURE, CTL_EDIT_SET_MAX_LENGTH, longestName);
+        Send(SIGNATURE, CTL_EDIT_SET_MAX_LENGTH, maxLength);
         Send(SIGNATURE, CTL_EDIT_SET_HINT, TextEncodeId(hint));
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -53,19 +56,21 @@ private:
     }
 };
 
-// The player gives points to his alliance.
-class CGift : public CUiPage {
+// Donates faction points of the player to the alliance.
+class CDonation : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_GIVE = 1010, REQUIREMENT_FONT = 3 };
         m_faction = param.Ref<const VendorOffer>().values[0];
         AddButton(CANCEL, VENDOR_TEXT_EXIT, SIZES);
-        if (m_faction >= std::size(SIDES))
+        if (m_faction >= std::size(FACTIONS))
             return;
-        const char16_t* requirement = TextEncodeIdArgs(Texts().requirement, {{TextNum1, GIFT}, {TextNum2, GIFT}});
+        const char16_t* requirement =
+            TextEncodeIdArgs(GetFaction().requirement, {{TextNum1, DONATION}, {TextNum2, DONATION}});
         UiStyleText(AddText(REQUIREMENT, requirement, SIZES | CTL_TEXT_RIGHT), REQUIREMENT_FONT);
         AddMarkup(STATUS, nullptr);
-        FrameAddProc(Add(DEED, UiCtlInstance<CDeed>, 0, TextEncodeId(Texts().title)), UiWindowFrameProc, UI_FRAME_2);
+        FrameAddProc(Add(DEED, UiCtlInstance<CDeed>, 0, TextEncodeId(GetFaction().title)), UiWindowFrameProc,
+                     UI_FRAME_2);
         AddButton(GIVE, TEXT_GIVE, SIZES);
         m_request.Listen(frame, VENDOR_GUILD_FACTION, NOTICE, 0);
         Refresh();
@@ -85,19 +90,19 @@ public:
         if (Child(GIVE))
             Refresh();
     }
-    static constexpr UiMessage<CGift> MESSAGES[] = {
+    static constexpr UiMessage<CDonation> MESSAGES[] = {
         UI_MSG_VENDOR_RESULT, UI_MSG_VENDOR_DONE, UI_MSG_COUNTER_CHANGED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
-        {UI_MSG_GUILD_FACTION_CHANGED, &CGift::OnMessage},
+        {UI_MSG_GUILD_FACTION_CHANGED, &CDonation::OnMessage},
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
         } else if (notify.childId == GIVE && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            m_request.Sent(CharCliSendRequest59(0, m_faction, GIFT));
-            UpdateGive();
+            m_request.Sent(CharCliSendRequest59(0, m_faction, DONATION));
+            UpdateGiveButton();
         } else if (notify.childId == DEED && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
-            UpdateGive();
+            UpdateGiveButton();
         } else if (notify.childId == DEED && notify.code == CTL_EDIT_NOTIFY_ENTER) {
             Send(GIVE, CTL_BTN_CLICK);
         }
@@ -106,38 +111,42 @@ public:
 private:
     enum : u32 { STATUS, REQUIREMENT, DEED, GIVE, CANCEL, NOTICE };
 
-    const Side& Texts() const { return SIDES[m_faction]; }
+    const Faction& GetFaction() const { return FACTIONS[m_faction]; }
 
-    u32 Standing() const {
-        const u32 leaning = CharCliCompareCounters13(), points = CharCliGetCounter(Texts().counter);
-        if (leaning != GUILD_NO_FACTION && leaning != m_faction)
-            return Texts().leansAway;
+    u32 GetStatusText() const {
+        const u32 leadingFaction = CharCliCompareCounters13(), points = CharCliGetCounter(GetFaction().counter);
+        if (leadingFaction != GUILD_NO_FACTION && leadingFaction != m_faction)
+            return GetFaction().otherIsLeading;
         if (!GuCliGetOwnGuildIndex())
-            return Texts().noGuild;
+            return GetFaction().noGuild;
         if (GuCliGetAllianceFaction().faction != m_faction)
-            return Texts().otherAlliance;
-        return points >= GIFT ? Texts().enough : points >= GIFT / 2 ? Texts().halfWay : Texts().few;
+            return GetFaction().otherAlliance;
+        if (points >= DONATION)
+            return GetFaction().enoughPoints;
+        return points >= DONATION / 2 ? GetFaction().halfThePoints : GetFaction().fewPoints;
     }
 
     void Refresh() const {
-        const u32 standing = Standing(), leader = GuCliGetAllianceLeader();
-        const char16_t* guild = GuCliGetGuildName(leader ? leader : GuCliGetOwnGuildIndex());     // it may stand alone
+        const u32 status = GetStatusText(), leader = GuCliGetAllianceLeader();
+        // A guild without an alliance has no leading guild.
+        const char16_t* guild = GuCliGetGuildName(leader ? leader : GuCliGetOwnGuildIndex());
         const TextArg player = {TextStr1, m_name}, alliance = {TextStr2, guild ? guild : u""};
-        CtlTextMlSetText(Child(STATUS), TextEncodeIdArgs(standing, {{TextNum1, GuCliGetAllianceFaction().amount},
-                                                                    {TextNum2, CharCliGetCounter(Texts().counter)},
-                                                                    {TextNum3, GIFT}, player, alliance}));
+        CtlTextMlSetText(Child(STATUS), TextEncodeIdArgs(status, {{TextNum1, GuCliGetAllianceFaction().amount},
+                                                                  {TextNum2, CharCliGetCounter(GetFaction().counter)},
+                                                                  {TextNum3, DONATION}, player, alliance}));
         CtlTextMlSetText(FrameGetChild(Child(DEED), CDeed::QUESTION),
-                         TextEncodeIdArgs(Texts().question, {player, alliance}));
-        Show(REQUIREMENT, standing == Texts().enough || standing == Texts().halfWay || standing == Texts().few);
+                         TextEncodeIdArgs(GetFaction().question, {player, alliance}));
+        Show(REQUIREMENT, status == GetFaction().enoughPoints || status == GetFaction().halfThePoints ||
+                              status == GetFaction().fewPoints);
         for (u32 id : {DEED, GIVE})
-            Show(id, standing == Texts().enough);
-        UpdateGive();
+            Show(id, status == GetFaction().enoughPoints);
+        UpdateGiveButton();
     }
 
-    void UpdateGive() const {
-        const bool isOpen = IsShown(GIVE) && !m_request.IsPending();
-        Enable(DEED, isOpen);
-        Enable(GIVE, isOpen && *m_name && CtlEditGetText(FrameGetChild(Child(DEED), CDeed::SIGNATURE)) == m_name);
+    void UpdateGiveButton() const {
+        const bool isReady = IsShown(GIVE) && !m_request.IsPending();
+        Enable(DEED, isReady);
+        Enable(GIVE, isReady && *m_name && CtlEditGetText(FrameGetChild(Child(DEED), CDeed::SIGNATURE)) == m_name);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -158,5 +167,5 @@ private:
 }  // namespace
 
 intptr_t VnGuildAdjustFactionProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CGift>(msg, a, b);
+    return UiCtlInstance<CDonation>(msg, a, b);
 }

@@ -15,8 +15,8 @@ namespace {
 
 enum Field : u32 { NAME, TAG, NAME_LABEL, TAG_LABEL };
 
-// It hands on UI_NAME_NOTIFY_CHANGED.
-class CForm : public CUiPage {
+// The fields for the guild's name and tag. Passes UI_NAME_NOTIFY_CHANGED on to its parent.
+class CNameFields : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         FrameSetFocus(Add(NAME, UiNameCreatorProc, 0, u32(GM_NAME_GUILD)));
@@ -37,7 +37,7 @@ private:
         }
     }
 };
-intptr_t FormProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CForm>(msg, a, b); }
+intptr_t NameFieldsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNameFields>(msg, a, b); }
 
 class CRegistrar : public CUiPage {
 public:
@@ -49,14 +49,15 @@ public:
     void OnMeasure(const FrameMeasureMsg&) override {}
 
     void OnMessage(u32 event, FrameArg a, FrameArg) {
-        if ((event == UI_MSG_GUILD_JOINED && Child(FORM)) ||
-            (event == UI_MSG_VENDOR_DONE && m_request.OnDone(a.Ref<const VendorMsg>())))
+        const bool hasJoined = event == UI_MSG_GUILD_JOINED && Child(FIELDS);
+        const bool isRegistered = event == UI_MSG_VENDOR_DONE && m_request.OnDone(a.Ref<const VendorMsg>());
+        if (hasJoined || isRegistered)
             return void(FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT));
-        if (event == UI_MSG_GUILD_LEFT && !Child(FORM))
+        if (event == UI_MSG_GUILD_LEFT && !Child(FIELDS))
             Build();
-        if (event == UI_MSG_VENDOR_RESULT && Child(FORM))
-            m_request.OnResult(a.Ref<const VendorMsg>(), Typed(NAME).c_str());
-        UpdateAccept();
+        if (event == UI_MSG_VENDOR_RESULT && Child(FIELDS))
+            m_request.OnResult(a.Ref<const VendorMsg>(), GetFieldText(NAME).c_str());
+        UpdateAcceptButton();
     }
     static constexpr UiMessage<CRegistrar> MESSAGES[] = {
         UI_MSG_VENDOR_DONE, UI_MSG_VENDOR_RESULT, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
@@ -67,18 +68,18 @@ public:
         if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK)
             return void(FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT));
         if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            m_request.Sent(CharCliSendGuildRegister(m_price, Typed(NAME).c_str(), Typed(TAG).c_str()));
-            UpdateAccept();
-        } else if (notify.childId == FORM && notify.code == UI_NAME_NOTIFY_CHANGED) {
-            UpdateAccept();
+            m_request.Sent(CharCliSendGuildRegister(m_price, GetFieldText(NAME).c_str(), GetFieldText(TAG).c_str()));
+            UpdateAcceptButton();
+        } else if (notify.childId == FIELDS && notify.code == UI_NAME_NOTIFY_CHANGED) {
+            UpdateAcceptButton();
         }
     }
 
 private:
-    enum : u32 { ACCEPT, CANCEL, FORM, HAS_GUILD, PRICE, NOTICE };
+    enum : u32 { ACCEPT, CANCEL, FIELDS, HAS_GUILD, PRICE, NOTICE };
 
-    HFrame Entry(Field field) const { return FrameGetChild(CtlViewGetContent(Child(FORM)), field); }
-    std::u16string Typed(Field field) const { return UiNameCreatorGetText(Entry(field)); }
+    HFrame GetField(Field field) const { return FrameGetChild(CtlViewGetContent(Child(FIELDS)), field); }
+    std::u16string GetFieldText(Field field) const { return UiNameCreatorGetText(GetField(field)); }
 
     void Build() {
         enum : u32 { TEXT_ACCEPT = 35, TEXT_HAS_GUILD = 1032 };
@@ -87,19 +88,19 @@ private:
             const char16_t* name = GuCliGetGuildName(0);
             AddText(HAS_GUILD, TextEncodeIdArgs(TEXT_HAS_GUILD, {{TextStr1, name ? name : u""}}), SIZES);
         } else {
-            const CtlContent form = {0, FormProc};
-            Add(FORM, UiViewProc, CTL_VIEW_VERTICAL, &form);
+            const CtlContent fields = {0, NameFieldsProc};
+            Add(FIELDS, UiViewProc, CTL_VIEW_VERTICAL, &fields);
             FrameSendMessage(Add(PRICE, GmGoldProc, GOLD_PRICE), GOLD_SET, m_price);
             AddButton(ACCEPT, TEXT_ACCEPT, SIZES);
         }
         AddButton(CANCEL, VENDOR_TEXT_EXIT, SIZES);
-        UpdateAccept();
+        UpdateAcceptButton();
     }
 
-    void UpdateAccept() const {
-        Enable(ACCEPT, Child(FORM) && !m_request.IsPending() && ItCliGetGoldCharacter() >= m_price &&
-                           FrameSendMessage(Entry(NAME), UI_NAME_IS_VALID) &&
-                           FrameSendMessage(Entry(TAG), UI_NAME_IS_VALID));
+    void UpdateAcceptButton() const {
+        Enable(ACCEPT, Child(FIELDS) && !m_request.IsPending() && ItCliGetGoldCharacter() >= m_price &&
+                           FrameSendMessage(GetField(NAME), UI_NAME_IS_VALID) &&
+                           FrameSendMessage(GetField(TAG), UI_NAME_IS_VALID));
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -107,7 +108,7 @@ private:
         placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
         placer.AddGap(MARGINS_BOTTOM, 4);
         placer.Place(Child(PRICE), MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_HEIGHT);
-        placer.Place(Child(FORM), FILL);
+        placer.Place(Child(FIELDS), FILL);
     }
 
     u32 m_price = 0;

@@ -28,17 +28,18 @@
 
 namespace {
 
-constexpr u32 COLORS = 16, SHADES = 16;
+constexpr u32 COLOR_COUNT = 16, SHADE_COUNT = 16;
 
-// Changes a part of its owner's design, which is its create parameter.
+// The base of controls that change a part of the tabard's design. Create parameter: the design, which belongs to the
+// parent.
 class CPicker : public CUiPage {
 public:
-    enum : u32 { REFRESH = FRAME_MSG_USER };        // the owner has changed the design
+    enum : u32 { REFRESH = FRAME_MSG_USER };        // the parent has changed the design
     enum : u32 { NOTIFY_CHANGED = FRAME_NOTIFY_USER };
 
 protected:
     ~CPicker() = default;
-    void Changed() const { FrameNotifyParent(frame, NOTIFY_CHANGED); }
+    void NotifyChanged() const { FrameNotifyParent(frame, NOTIFY_CHANGED); }
 
     GuildTabard* m_design = nullptr;
 };
@@ -50,44 +51,42 @@ HFrame AddIconButton(HFrame parent, u32 id, u32 icon, const char16_t* name) {
     return button;
 }
 
-// Emblems
+constexpr f32 TILE_SIZE = 64;
 
-constexpr f32 TILE = 64;
-
-// Create parameter: the emblem.
+// A tile that shows one emblem. Create parameter: the emblem's index.
 class CTile : public CUiPage {
 public:
     void OnCreate(FrameArg param) override { m_file = ConstGuildGetEmblem(param.U32()); }
-    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {TILE, TILE}; }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {TILE_SIZE, TILE_SIZE}; }
     void OnMouseDown(const FrameMouseMsg& press) override { FrameClickNotify(frame, press); }
-    template <bool IsChosen>
-    void Choose() {
-        m_isChosen = IsChosen;
+    template <bool IsSelected>
+    void SetSelected() {
+        m_isSelected = IsSelected;
         FrameInvalidate(frame);
     }
-    static constexpr UiMessage<CTile> MESSAGES[] = {{CTL_ITEM_SELECTED, &CTile::Choose<true>},
-                                                    {CTL_ITEM_DESELECTED, &CTile::Choose<false>}};
+    static constexpr UiMessage<CTile> MESSAGES[] = {{CTL_ITEM_SELECTED, &CTile::SetSelected<true>},
+                                                    {CTL_ITEM_DESELECTED, &CTile::SetSelected<false>}};
 
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr UiSheet sheet = {VN_FILE_EMBLEM_TILE, {256, 64}, {64, 64}};
-        enum : u32 { BORDER, LIGHT, GROUND };
-        enum : u32 { GROUND_LAYER = 3, EMBLEM_LAYER, LIGHT_LAYER, BORDER_LAYER };
-        if (UiIsBuilding(content, GROUND_LAYER))
-            sheet.Draw(frame, content.client, GROUND, GROUND_LAYER);
+        enum : u32 { BORDER, HIGHLIGHT, BACKGROUND };
+        enum : u32 { BACKGROUND_LAYER = 3, EMBLEM_LAYER, HIGHLIGHT_LAYER, BORDER_LAYER };
+        if (UiIsBuilding(content, BACKGROUND_LAYER))
+            sheet.Draw(frame, content.client, BACKGROUND, BACKGROUND_LAYER);
         if (UiIsBuilding(content, EMBLEM_LAYER) && m_file)
-            UiTabardDrawUpright(frame, content.client, Emblem(), EMBLEM_LAYER);
-        if (UiIsBuilding(content, LIGHT_LAYER) && m_isChosen)
-            sheet.Draw(frame, content.client, LIGHT, LIGHT_LAYER);
+            UiTabardDrawUpright(frame, content.client, GetEmblemMaterial(), EMBLEM_LAYER);
+        if (UiIsBuilding(content, HIGHLIGHT_LAYER) && m_isSelected)
+            sheet.Draw(frame, content.client, HIGHLIGHT, HIGHLIGHT_LAYER);
         if (UiIsBuilding(content, BORDER_LAYER))
             sheet.Draw(frame, content.client, BORDER, BORDER_LAYER);
     }
 
 private:
-    HGrMaterial Emblem() {
-        constexpr u32 ownCopy = 0x50;
+    HGrMaterial GetEmblemMaterial() {
+        constexpr u32 ownCopy = 0x50;               // texture flags, as GrTextureAdjust changes the texture
         if (!m_emblem) {
             const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(m_file), ownCopy));
-            const ColorTransform white = ConstColorTabardTransform({COLORS - 1, SHADES - 1});
+            const ColorTransform white = ConstColorTabardTransform({COLOR_COUNT - 1, SHADE_COUNT - 1});
             GrTextureAdjust(texture.get(), white.brightness, white.contrast, white.hue, white.saturation,
                             white.lightness);
             m_emblem = UiMaterialFromTexture(texture.get());
@@ -96,22 +95,23 @@ private:
     }
 
     u32  m_file = 0;
-    bool m_isChosen = false;
+    bool m_isSelected = false;
     UiMaterial m_emblem;
 };
 intptr_t TileProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTile>(msg, a, b); }
 
-u32 TilesInRow() { return (ConstGuildGetEmblemCount() + 1) / 2; }
+u32 GetTilesPerRow() { return (ConstGuildGetEmblemCount() + 1) / 2; }
 
 void PlaceTiles(HFrame list, FrameSize size) {
     CtlForEachChild(list, [&](HFrame tile) {
         const u32 emblem = FrameGetChildId(tile);
-        const f32 left = f32(emblem % TilesInRow()) * TILE, top = size.height - f32(emblem / TilesInRow()) * TILE;
-        FrameRect place = {left, top - TILE, left + TILE, top};
-        MarginsPlaceFrame(tile, MARGINS_LEFT | MARGINS_TOP, place, nullptr);
+        const f32 left = f32(emblem % GetTilesPerRow()) * TILE_SIZE;
+        const f32 top = size.height - f32(emblem / GetTilesPerRow()) * TILE_SIZE;
+        FrameRect rect = {left, top - TILE_SIZE, left + TILE_SIZE, top};
+        MarginsPlaceFrame(tile, MARGINS_LEFT | MARGINS_TOP, rect, nullptr);
     });
 }
-FrameSize MeasureTiles(HFrame, FrameSize) { return {f32(TilesInRow()) * TILE, 2 * TILE}; }
+FrameSize MeasureTiles(HFrame, FrameSize) { return {f32(GetTilesPerRow()) * TILE_SIZE, 2 * TILE_SIZE}; }
 
 class CEmblemPicker : public CPicker {
 public:
@@ -129,38 +129,39 @@ public:
     void ShowDesign() {
         if (m_design->symbol < ConstGuildGetEmblemCount())
             CtlFrameListSelectItem(GetList(VIEW), m_design->symbol);
-        FrameSetTimer(frame, 0, WAIT_SECONDS);
+        FrameSetTimer(frame, 0, LAYOUT_CHECK_SECONDS);
     }
     static constexpr UiMessage<CEmblemPicker> MESSAGES[] = {{REFRESH, &CEmblemPicker::ShowDesign}};
 
-    // The view has no range before it has been laid out.
+    // Scrolls to the selected emblem. The view has no scroll range until it has been laid out, so wait for that.
     void OnTimer(const FrameTimerMsg&) override {
         if (CtlViewGetHorzScroll(Child(VIEW)).maximum)
             GmScrollToSelected(Child(VIEW), m_design->symbol);
         else
-            FrameSetTimer(frame, 0, WAIT_SECONDS);
+            FrameSetTimer(frame, 0, LAYOUT_CHECK_SECONDS);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED &&
-            std::exchange(m_design->symbol, notify.a.U32()) != notify.a.U32())
-            Changed();
+        if (notify.code != CTL_FRAME_LIST_NOTIFY_SELECTED || notify.a.U32() == m_design->symbol)
+            return;
+        m_design->symbol = notify.a.U32();
+        NotifyChanged();
     }
 
 private:
     enum : u32 { VIEW };
-    static constexpr f32 WAIT_SECONDS = 0.1f;
+    static constexpr f32 LAYOUT_CHECK_SECONDS = 0.1f;
 };
 intptr_t EmblemPickerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CEmblemPicker>(msg, a, b);
 }
 
-// Steps through the cuts of the cloth, and through the patterns on each.
+// Steps through the cuts of the cloth, and through the patterns of each cut. The design stores the cut as `background`.
 class CPatternPicker : public CPicker {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 label = 1028;
+        constexpr u32 textPattern = 1028;
         m_design = &param.Ref<GuildTabard>();
-        AddLine(LABEL, TextEncodeId(label), CTL_TEXT_CENTRE, u"TxtPattern");
+        AddLine(LABEL, TextEncodeId(textPattern), CTL_TEXT_CENTRE, u"TxtPattern");
         AddIconButton(frame, PREVIOUS_CUT, VN_ICON_FAR_BACK, u"BtnLeftLarge");
         AddIconButton(frame, PREVIOUS, VN_ICON_BACK, u"BtnLeft");
         AddIconButton(frame, NEXT, VN_ICON_ON, u"BtnRight");
@@ -171,12 +172,13 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LABEL || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
-        const u32 patterns = ConstGuildGetTabardFileCount(), all = patterns * ConstGuildGetPatternCount();
-        const u32 steps[] = {all - patterns, all - 1, 1, patterns};
-        const u32 next = (m_design->background * patterns + m_design->pattern + steps[notify.childId]) % all;
-        m_design->background = next / patterns;
-        m_design->pattern = next % patterns;
-        Changed();
+        const u32 patternsPerCut = ConstGuildGetTabardFileCount();
+        const u32 total = patternsPerCut * ConstGuildGetPatternCount();
+        const u32 steps[] = {total - patternsPerCut, total - 1, 1, patternsPerCut};       // by button
+        const u32 next = (m_design->background * patternsPerCut + m_design->pattern + steps[notify.childId]) % total;
+        m_design->background = next / patternsPerCut;
+        m_design->pattern = next % patternsPerCut;
+        NotifyChanged();
     }
 
 private:
@@ -194,16 +196,17 @@ public:
         Add(EMBLEM, UiCtlBtnProc, CTL_BTN_RADIO | CTL_BTN_CHECKED, TextEncodeId(1029), u"BtnEmblem");
         Add(BACKGROUND, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(1030), u"BtnBackground");
         Add(PATTERN, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(1031), u"BtnPattern");
-        const auto colors = Palette();
-        const ColorPickCreateRecord palette = {colors.data(), COLOR_PICK_CAPE, false, COLORS, rows, COLOR_PICK_NONE};
+        const auto colors = GetPalette();
+        const ColorPickCreateRecord palette = {colors.data(), COLOR_PICK_CAPE, false,
+                                               COLOR_COUNT, rows, COLOR_PICK_NONE};
         Add(PALETTE, GmCtlColorPickProc, 0, &palette, u"ColorPick");
-        const CtlRange range = {0, SHADES - 1};
+        const CtlRange range = {0, SHADE_COUNT - 1};
         FrameSendMessage(Add(SHADE, UiSliderProc, 0, {}, u"Brightness"), CTL_SLIDER_SET_RANGE, &range);
         FrameApplyForm(frame, u"VnGuildTabardColor");
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        TabardColor color = Current();
+        TabardColor color = GetCurrentColor();
         if (notify.childId <= PATTERN && notify.code == CTL_BTN_NOTIFY_CLICK) {
             m_target = notify.childId;
             return Refresh();
@@ -213,35 +216,41 @@ public:
         else if (notify.childId == SHADE &&
                  (notify.code == CTL_SLIDER_NOTIFY_MOVE || notify.code == CTL_SLIDER_NOTIFY_DONE))
             color.shade = notify.a.U32();
-        if (const u32 packed = ConstColorPackTabard(color); std::exchange(Target(), packed) != packed) {
-            ShowPalette();
-            Changed();
-        }
+        const u32 packed = ConstColorPackTabard(color);
+        if (packed == GetTargetColor())
+            return;
+        GetTargetColor() = packed;
+        UpdatePalette();
+        NotifyChanged();
     }
 
 private:
     enum : u32 { BACKGROUND, EMBLEM, PATTERN, SHADE, PALETTE };
 
-    u32& Target() const {
-        return m_target == BACKGROUND ? m_design->backgroundColor
-               : m_target == EMBLEM   ? m_design->symbolColor : m_design->patternColor;
+    // Returns the colour in the design that the player is changing.
+    u32& GetTargetColor() const {
+        switch (m_target) {
+        case BACKGROUND: return m_design->backgroundColor;
+        case EMBLEM: return m_design->symbolColor;
+        default: return m_design->patternColor;
+        }
     }
-    TabardColor Current() const { return ConstColorUnpackTabard(Target()); }
+    TabardColor GetCurrentColor() const { return ConstColorUnpackTabard(GetTargetColor()); }
 
-    std::array<u32, COLORS> Palette() const {
-        std::array<u32, COLORS> colors;
-        for (u32 color = 0; color < COLORS; ++color)
-            colors[color] = ConstColorPackTabard({color, Current().shade});
+    std::array<u32, COLOR_COUNT> GetPalette() const {
+        std::array<u32, COLOR_COUNT> colors;
+        for (u32 color = 0; color < COLOR_COUNT; ++color)
+            colors[color] = ConstColorPackTabard({color, GetCurrentColor().shade});
         return colors;
     }
-    void ShowPalette() const {
-        const auto colors = Palette();
-        const ColorPickSetRecord palette = {colors.data(), Current().color};
+    void UpdatePalette() const {
+        const auto colors = GetPalette();
+        const ColorPickSetRecord palette = {colors.data(), GetCurrentColor().color};
         Send(PALETTE, COLOR_PICK_SET_COLORS, &palette);
     }
     void Refresh() {
-        Send(SHADE, CTL_SLIDER_SET_POS, Current().shade);
-        ShowPalette();
+        Send(SHADE, CTL_SLIDER_SET_POS, GetCurrentColor().shade);
+        UpdatePalette();
     }
 
     u32 m_target = EMBLEM;
@@ -266,7 +275,7 @@ public:
             m_request.OnResult(a.Ref<const VendorMsg>());
         if (event == UI_MSG_GUILD_JOINED || event == UI_MSG_GUILD_LEFT)
             Build();
-        UpdateAccept();
+        UpdateAcceptButton();
     }
     static constexpr UiMessage<CDesigner> MESSAGES[] = {
         UI_MSG_VENDOR_DONE, UI_MSG_VENDOR_RESULT, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_RANK_CHANGED,
@@ -277,18 +286,19 @@ public:
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         switch (notify.childId) {
-        case COLOR: case EMBLEM: case PATTERN: return ShowDesign();
-        case ZOOM: return Look(!m_isZoomed);
-        case RANDOM: return DrawAtRandom();
+        case COLOR: case EMBLEM: case PATTERN: return UpdateDoll();
+        case ZOOM: return SetZoom(!m_isZoomed);
+        case RANDOM: return RandomizeDesign();
         case CANCEL: return void(FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT));
         case ACCEPT:
             m_request.Sent(CharCliSendRequest62(m_price, std::bit_cast<CapeDesign>(m_design)));
-            return UpdateAccept();
+            return UpdateAcceptButton();
         }
     }
 
 private:
     enum : u32 { HELP, DOLL, COLOR, EMBLEM, PATTERN, ZOOM, ACCEPT, RANDOM, CANCEL, PRICE, NOTICE };
+    // OnChildNotify treats changes in the pickers like clicks.
     static_assert(u32(CPicker::NOTIFY_CHANGED) == CTL_BTN_NOTIFY_CLICK);
 
     void Build() {
@@ -304,7 +314,7 @@ private:
         UiStyleText(AddText(HELP, TextEncodeId(TEXT_HELP), CTL_TEXT_BOTTOM, u"TxtHelp"), UI_FONT_HEADING);
         FrameSetPriority(FrameCreate(frame, 0, DOLL, GmAgentDollProc, {}, u"Doll"), -1);
         Send(DOLL, GM_AGENT_DOLL_SET_AGENT, CharCliGetOwnAgentId());
-        Look(false);
+        SetZoom(false);
         FrameSetDoubleClicks(AddIconButton(frame, ZOOM, VN_ICON_ZOOM, u"BtnZoom"), FRAME_DOUBLE_CLICKS_IGNORE);
         FrameCreate(frame, 0, COLOR, ColorPickerProc, &m_design, u"ColorPicker");
         FrameCreate(frame, 0, PATTERN, PatternPickerProc, &m_design, u"PatternPicker");
@@ -312,21 +322,24 @@ private:
         FrameSendMessage(FrameCreate(frame, GOLD_PRICE, PRICE, GmGoldProc, {}, u"Gold"), GOLD_SET, m_price);
         AddButton(ACCEPT, TEXT_ACCEPT, 0, u"BtnAccept");
         FrameSetDoubleClicks(AddButton(RANDOM, TEXT_RANDOM, 0, u"BtnRandom"), FRAME_DOUBLE_CLICKS_ACCEPT);
-        current ? RefreshAll() : DrawAtRandom();
+        if (current)
+            RefreshAll();
+        else
+            RandomizeDesign();
         FrameApplyForm(frame, u"VnGuildTabard-Full");
     }
 
-    void Look(bool isZoomed) {
+    void SetZoom(bool isZoomed) {
         m_isZoomed = isZoomed;
         const DollFocus focus = {isZoomed ? DOLL_VIEW_BODY : DOLL_VIEW_BUST_FRONT, false};
         Send(DOLL, GM_AGENT_DOLL_SET_POSE, &focus);
     }
 
-    void DrawAtRandom() {
+    void RandomizeDesign() {
         for (u32* color : {&m_design.backgroundColor, &m_design.symbolColor, &m_design.patternColor})
-            *color = ConstColorPackTabard({RandomU32() % COLORS, RandomU32() % SHADES});
-        const u32 emblems = ConstGuildGetEmblemCount(), drawn = RandomU32() % emblems;
-        m_design.symbol = drawn == m_design.symbol ? (drawn + 1) % emblems : drawn;
+            *color = ConstColorPackTabard({RandomU32() % COLOR_COUNT, RandomU32() % SHADE_COUNT});
+        const u32 emblemCount = ConstGuildGetEmblemCount(), emblem = RandomU32() % emblemCount;
+        m_design.symbol = emblem == m_design.symbol ? (emblem + 1) % emblemCount : emblem;      // always another one
         m_design.background = RandomU32() % ConstGuildGetPatternCount();
         m_design.pattern = RandomU32() % ConstGuildGetTabardFileCount();
         RefreshAll();
@@ -335,14 +348,14 @@ private:
     void RefreshAll() const {
         for (u32 picker : {COLOR, EMBLEM})
             Send(picker, CPicker::REFRESH);
-        ShowDesign();
+        UpdateDoll();
     }
-    void ShowDesign() const {
+    void UpdateDoll() const {
         Send(DOLL, GM_AGENT_DOLL_SET_CAPE, &m_design);
-        UpdateAccept();
+        UpdateAcceptButton();
     }
 
-    void UpdateAccept() const {
+    void UpdateAcceptButton() const {
         const GuildTabard* current = GuCliGetGuildTabard(0);
         const bool isNew = !current || std::memcmp(current, &m_design, sizeof m_design) != 0;
         Enable(ACCEPT, isNew && !m_request.IsPending() && ItCliGetGoldCharacter() >= m_price &&
