@@ -20,11 +20,13 @@
 
 namespace {
 
-constexpr u32 TEXTURE_OWN_COPY = 0x70;
+// Texture flags for GrTextureAdjust: at full detail, and may be changed. The first has only one level.
+constexpr u32 TEXTURE_DYNAMIC_SINGLE = 0x70, TEXTURE_DYNAMIC = 0x50;
 
-struct Picture {
+// An image of the icon's stack, ready to be drawn.
+struct LayerSprite {
     UiMaterial material;                          // may be null
-    Vec2 size, visible, anchor;
+    Vec2 size, visible, anchor;                   // as in TagImage
     Rect uv = UI_WHOLE_TEXTURE;
     f32  angle = 0;
     bool pulses = false;
@@ -32,42 +34,47 @@ struct Picture {
 
 Vec2 ToVec(const ImgSize& size) { return {f32(size.width), f32(size.height)}; }
 
-UiMaterial MakeSideColor(u32 file, u32 map) {
+// Makes an image in the colour of the side that the map belongs to.
+UiMaterial MakeSideColorMaterial(u32 file, u32 map) {
     const u32 side = MapGetGuildMapState(map);
     const ColorTransform tint = ConstColorGetTeamTint(side < 2 ? side + 1 : 5);
-    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), TEXTURE_OWN_COPY));
+    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), TEXTURE_DYNAMIC_SINGLE));
     GrTextureAdjust(texture.get(), tint.brightness, tint.contrast, tint.hue, tint.saturation, tint.lightness);
     return UiMaterialFromTexture(texture.get());
 }
 
-UiMaterial MakeEmblem(u32 map, bool isHovered) {
-    constexpr u32 withLevels = 0x50;
+// Makes the emblem of the guild that holds the map. Returns null if there is none.
+UiMaterial MakeEmblemMaterial(u32 map, bool isHovered) {
     const GuildHallRecord* holder = GuCliFindHallRecord(map);
     const u32 file = holder ? ConstGuildGetEmblem(holder->tabard.symbol) : 0;
     if (!file)
         return {};
-    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), withLevels));
+    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), TEXTURE_DYNAMIC));
     GrTextureUnpack(texture.get(), 1);
     GrTextureAdjust(texture.get(), isHovered ? 0.9f : 0.7f, 1, 0, 0, 1);
     return UiMaterialFromTexture(texture.get());
 }
 
-Picture MakePicture(const TagLayer& layer, u32 map) {
-    if (layer.kind == TagLayer::PLACEHOLDER)
-        return {UiMaterialFromColor(layer.cell ? 0xFFFF00FF : 0xFFB000B0), {64, 64}, {64, 64}, {32, 32}};
-    if (layer.kind == TagLayer::GUILD_EMBLEM)     // emblems are stored lying on their side
-        return {MakeEmblem(map, layer.cell), {24, 24}, {24, 24}, {12, 12}, UI_WHOLE_TEXTURE,
-                PI / 2};
+LayerSprite MakeSprite(const TagLayer& layer, u32 map) {
+    if (layer.kind == TagLayer::PLACEHOLDER) {
+        const GrColor color = layer.cell ? 0xFFFF00FF : 0xFFB000B0;
+        return {.material = UiMaterialFromColor(color), .size = {64, 64}, .visible = {64, 64}, .anchor = {32, 32}};
+    }
+    if (layer.kind == TagLayer::GUILD_EMBLEM)     // emblems are stored rotated by 90 degrees
+        return {.material = MakeEmblemMaterial(map, layer.cell),
+                .size = {24, 24},
+                .visible = {24, 24},
+                .anchor = {12, 12},
+                .angle = PI / 2};
     const TagImage image = LocationTagGetImage(layer.image);
-    return {layer.kind == TagLayer::GUILD_COLOR
-                ? MakeSideColor(image.file, map)
-                : UiMaterialFromFile(image.file, image.isGlow ? UI_BLEND_ADD : UI_BLEND_OVER),
-            ToVec(image.cell),
-            ToVec(image.visible),
-            {f32(image.anchorX), f32(image.anchorY)},
-            UiSheet{image.file, image.texture, image.cell}.Uv(layer.cell),
-            0,
-            layer.pulses};
+    return {.material = layer.kind == TagLayer::GUILD_COLOR
+                            ? MakeSideColorMaterial(image.file, map)
+                            : UiMaterialFromFile(image.file, image.isGlow ? UI_BLEND_ADD : UI_BLEND_OVER),
+            .size = ToVec(image.cell),
+            .visible = ToVec(image.visible),
+            .anchor = {f32(image.anchorX), f32(image.anchorY)},
+            .uv = UiSheet{image.file, image.texture, image.cell}.Uv(layer.cell),
+            .pulses = layer.pulses};
 }
 
 class CTagIcon : public CUiPage {
@@ -85,34 +92,38 @@ public:
             FrameNotifyParent(frame, press.doubleClick ? LOCATION_TAG_NOTIFY_DOUBLE_CLICK : LOCATION_TAG_NOTIFY_CLICK);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        for (const Picture& picture : m_pictures)
-            *measure.size = {std::max(measure.size->width, picture.visible.x),
-                             std::max(measure.size->height, picture.visible.y)};
+        for (const LayerSprite& sprite : m_sprites)
+            *measure.size = {std::max(measure.size->width, sprite.visible.x),
+                             std::max(measure.size->height, sprite.visible.y)};
     }
     void OnRender(f32 seconds) override {
-        m_pulse = std::fmod(m_pulse + seconds, RISE + FALL);
-        if (std::ranges::any_of(m_pictures, &Picture::pulses))
+        m_pulseSeconds = std::fmod(m_pulseSeconds + seconds, RISE_SECONDS + FALL_SECONDS);
+        if (std::ranges::any_of(m_sprites, &LayerSprite::pulses))
             FrameInvalidate(frame);
     }
-    // The pictures are larger than the frame, which is only what can be clicked.
+    // The sprites may be larger than the frame, which only covers what can be clicked.
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 3;
         if (!UiIsBuilding(content, layer))
             return;
-        const f32 glow = std::lerp(0.2f, 0.5f, m_pulse < RISE ? m_pulse / RISE : 1 - (m_pulse - RISE) / FALL);
-        const Vec2 middle = FrameSnapPointToPixel({content.width / 2, content.height / 2});
-        for (const Picture& picture : m_pictures) {
+        const f32 brightness = m_pulseSeconds < RISE_SECONDS ? m_pulseSeconds / RISE_SECONDS
+                                                             : 1 - (m_pulseSeconds - RISE_SECONDS) / FALL_SECONDS;
+        const f32 pulseOpacity = std::lerp(0.2f, 0.5f, brightness);
+        const Vec2 centre = FrameSnapPointToPixel({content.width / 2, content.height / 2});
+        for (const LayerSprite& sprite : m_sprites) {
             UiMesh mesh;
-            mesh.AddSprite(middle - picture.anchor + picture.size * 0.5f, picture.size * 0.5f, picture.angle,
-                           picture.uv);
-            if (picture.material)
-                mesh.Draw(frame, picture.material.get(), layer, UiApplyOpacity(UI_WHITE, picture.pulses ? glow : 1));
+            mesh.AddSprite(centre - sprite.anchor + sprite.size * 0.5f, sprite.size * 0.5f, sprite.angle,
+                           sprite.uv);
+            if (sprite.material)
+                mesh.Draw(frame, sprite.material.get(), layer,
+                          UiApplyOpacity(UI_WHITE, sprite.pulses ? pulseOpacity : 1));
         }
     }
 
+    // While the map is zoomed out, only gateways and ports can be clicked.
     void OnHitTest(FrameArg a) {
-        const bool leadsAway = ConstMissionGet(m_map).flags & (MAP_REDIRECTS | MAP_PORT);
-        if (GmApiMapCategory(m_map) == MAP_KIND_OPEN || (m_isOverview && !leadsAway))
+        const bool isGateway = ConstMissionGet(m_map).flags & (MAP_REDIRECTS | MAP_PORT);
+        if (GmApiMapCategory(m_map) == MAP_KIND_OPEN || (m_isOverview && !isGateway))
             *a.Ref<FrameHitTestMsg>().result = FRAME_HIT_NOTHING;
     }
     void SetOverview(FrameArg a) {
@@ -120,7 +131,7 @@ public:
         Rebuild();
     }
     void OnHolderChanged() {
-        m_layers.clear();                         // the same layers have other colours now
+        m_layers.clear();                         // even if the layers stay the same, their colours have changed
         Rebuild();
     }
     void Rebuild() {
@@ -130,11 +141,11 @@ public:
         std::vector<TagLayer> layers = LocationTagBuildLayers(facts);
         if (layers == m_layers)
             return;
-        std::vector<Picture> pictures;            // the old ones keep shared textures loaded meanwhile
+        std::vector<LayerSprite> sprites;         // m_sprites keeps shared textures loaded until the new ones exist
         for (const TagLayer& layer : layers)
-            pictures.push_back(MakePicture(layer, m_map));
+            sprites.push_back(MakeSprite(layer, m_map));
         m_layers = std::move(layers);
-        m_pictures = std::move(pictures);
+        m_sprites = std::move(sprites);
         FrameInvalidate(frame);
         FrameUpdateSize(frame);
     }
@@ -146,13 +157,13 @@ public:
     };
 
 private:
-    static constexpr f32 RISE = 0.2f, FALL = 1.1f;                // seconds of a pulse
+    static constexpr f32 RISE_SECONDS = 0.2f, FALL_SECONDS = 1.1f;    // of a pulse
 
     u32  m_map = MAP_NONE;
     bool m_isOverview = false;
-    f32  m_pulse = RandomFloat() * (RISE + FALL);                 // so that the icons of a continent are out of step
+    f32  m_pulseSeconds = RandomFloat() * (RISE_SECONDS + FALL_SECONDS);    // random, so that icons don't pulse in step
     std::vector<TagLayer> m_layers;
-    std::vector<Picture> m_pictures;
+    std::vector<LayerSprite> m_sprites;
 };
 intptr_t TagIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTagIcon>(msg, a, b); }
 
@@ -162,27 +173,27 @@ public:
         m_map = map.U32();
         UiIgnoreMouse(frame);
         if (const MapLocationState state = MapGetLocationState(m_map); state.hasLabel) {
-            HFrame label = AddText(CHILD_LABEL, Name(), SIZES | CTL_TEXT_SINGLE_LINE);
+            HFrame label = AddText(CHILD_LABEL, GetName(), SIZES | CTL_TEXT_SINGLE_LINE);
             UiStyleText(label, state.hasIcon ? UI_FONT_HEADING : UI_FONT_LABEL, {}, FONT_OUTLINE);
             FrameSetPriority(label, 1);
         }
         UpdateIcon();
-        ColorLabel();
+        UpdateLabelColor();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_ICON && notify.code >= FRAME_NOTIFY_USER)
             FrameNotifyParent(frame, notify.code);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        const FrameSize label = SizeOf(CHILD_LABEL), icon = SizeOf(CHILD_ICON);
+        const FrameSize label = GetChildSize(CHILD_LABEL), icon = GetChildSize(CHILD_ICON);
         if (Child(CHILD_LABEL))
             FrameSetRect(Child(CHILD_LABEL), {(client.width - label.width) / 2, 0}, label);
         if (Child(CHILD_ICON))
             FrameSetRect(Child(CHILD_ICON), {(client.width - icon.width) / 2, label.height}, icon);
     }
-    // As much room above the icon as the name takes below it keeps the icon in the middle.
+    // Leaves as much space above the icon as the name needs below it, so that the icon is in the centre.
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        const FrameSize label = SizeOf(CHILD_LABEL), icon = SizeOf(CHILD_ICON);
+        const FrameSize label = GetChildSize(CHILD_LABEL), icon = GetChildSize(CHILD_ICON);
         *measure.size = Child(CHILD_ICON) ? FrameSize{std::max(icon.width, label.width), icon.height + 2 * label.height}
                                           : label;
     }
@@ -196,34 +207,35 @@ public:
     void UpdateIcon() {
         const MapRecord& record = ConstMissionGet(m_map);
         const MapLocationState state = MapGetLocationState(m_map);
-        if (!state.hasIcon &&
-            !(record.kind == MAP_KIND_OPEN && record.flags & MAP_CAN_BE_CLEARED && PyCliGetPartyMode())) {
+        const bool canBeCleared =
+            record.kind == MAP_KIND_OPEN && record.flags & MAP_CAN_BE_CLEARED && PyCliGetPartyMode();
+        if (!state.hasIcon && !canBeCleared) {
             Close(CHILD_ICON);
         } else if (!Child(CHILD_ICON)) {
             HFrame icon = FrameCreate(frame, SIZES, CHILD_ICON, TagIconProc, m_map);
             FrameSendMessage(icon, LOCATION_TAG_SET_OVERVIEW, m_isOverview);
             if (state.hasIcon && !state.hasLabel)
-                UiTipSetText(icon, Name());
+                UiTipSetText(icon, GetName());
         }
     }
-    void ColorLabel() {
-        constexpr GrColor ofQuest = 0xFF00FF00;
-        constexpr u32 standIn = 17, withoutTag = 837;             // quests in the second lead to the first
-        const u32 goal = MapGetActiveQuestMap();
+    void UpdateLabelColor() {
+        constexpr GrColor questColor = 0xFF00FF00;
+        constexpr u32 mapWithoutTag = 837, entranceMap = 17;      // quests on the first one are marked on the second
+        const u32 questMap = MapGetActiveQuestMap();
+        const bool hasQuest = questMap == m_map || (m_map == entranceMap && questMap == mapWithoutTag);
         if (Child(CHILD_LABEL))
-            Send(CHILD_LABEL, CTL_TEXT_SET_COLOR,
-                 goal == m_map || (m_map == standIn && goal == withoutTag) ? &ofQuest : nullptr);
+            Send(CHILD_LABEL, CTL_TEXT_SET_COLOR, hasQuest ? &questColor : nullptr);
     }
     static constexpr UiMessage<CLocationTag> MESSAGES[] = {
         {LOCATION_TAG_SET_OVERVIEW, &CLocationTag::SetOverview}, {UI_MSG_PARTY_MODE, &CLocationTag::UpdateIcon},
         UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_REMOVED,
-        {UI_MSG_QUEST_CLEARED, &CLocationTag::ColorLabel},
+        {UI_MSG_QUEST_CLEARED, &CLocationTag::UpdateLabelColor},
     };
 
 private:
     enum : u32 { CHILD_ICON, CHILD_LABEL };
-    const char16_t* Name() const { return TextEncodeId(ConstMissionGet(m_map).name); }
-    FrameSize SizeOf(u32 id) const {
+    const char16_t* GetName() const { return TextEncodeId(ConstMissionGet(m_map).name); }
+    FrameSize GetChildSize(u32 id) const {
         return Child(id) ? FrameGetDesiredSize(Child(id), FrameGetScreenSize()) : FrameSize{};
     }
 

@@ -5,44 +5,52 @@
 
 namespace {
 
-// A town's influence is a half at FALLOFF, and from INNER on runs straight down to nothing at OUTER.
+// The influence of a town is 1 at its position and 1/2 at the distance FALLOFF. From INNER on, it decreases linearly to
+// 0 at OUTER.
 constexpr f32 FALLOFF = 20, INNER = 500, OUTER = 1000;
-constexpr f32 CELL = 25;
+constexpr f32 SAMPLE_DISTANCE = 25;
+// The band is transparent where the other side has less influence than FADED_BELOW, and opaque above FULL_ABOVE.
 constexpr f32 BAND_WIDTH = 32, FADED_BELOW = 0.17f, FULL_ABOVE = 0.18f;
 
 struct Sample {
     MapFrontierPoint point;
-    f32 field;                                    // above 0 on the side's own land
+    f32 field;                                    // positive in the side's territory
 };
 
-Sample SampleAt(std::span<const MapFrontierSource> sources, u32 side, Vec2 place) {
+Sample TakeSample(std::span<const MapFrontierSource> sources, u32 side, Vec2 position) {
     constexpr f32 slope = 1 / (INNER / FALLOFF + 1) / (OUTER - INNER);
-    struct { f32 value = 0; Vec2 gradient; } own, other;
+    struct { f32 value = 0; Vec2 gradient; } ownInfluence, otherInfluence;
     for (const MapFrontierSource& source : sources) {
-        const Vec2 away = place - source.place;
-        const f32 distance = Vec2Length(away);
+        const Vec2 offset = position - source.place;
+        const f32 distance = Vec2Length(offset);
         if (distance >= OUTER)
             continue;
-        const f32 near = 1 / (distance / FALLOFF + 1);
-        auto& sum = source.side == side ? own : other;
-        sum.value += distance < INNER ? near : (OUTER - distance) * slope;
+        const f32 falloff = 1 / (distance / FALLOFF + 1);
+        auto& influence = source.side == side ? ownInfluence : otherInfluence;
+        influence.value += distance < INNER ? falloff : (OUTER - distance) * slope;
         if (distance > 0)
-            sum.gradient -= away * ((distance < INNER ? near * near / FALLOFF : slope) / distance);
+            influence.gradient -= offset * ((distance < INNER ? falloff * falloff / FALLOFF : slope) / distance);
     }
-    const f32 ownRest = 1 / (own.value + 1), otherRest = 1 / (other.value + 1);
-    return {{place, own.gradient * ownRest - other.gradient * otherRest, other.value}, otherRest - ownRest};
+    const f32 ownScale = 1 / (ownInfluence.value + 1), otherScale = 1 / (otherInfluence.value + 1);
+    return {{position, ownInfluence.gradient * ownScale - otherInfluence.gradient * otherScale, otherInfluence.value},
+            otherScale - ownScale};
 }
 
-// A point where the border crosses an edge of the grid, and those before and behind it.
+// A point where the border crosses an edge of the sample grid. The neighbours are the previous and the next point of
+// the border.
 struct Node {
     MapFrontierPoint point;
     std::vector<u32> neighbours;
-    bool isTaken = false;
+    bool isUsed = false;
 };
 constexpr u32 NO_NODE = ~0u;
 
+// Adds the point where the border crosses the line between two samples. Returns NO_NODE if it doesn't.
 u32 AddCrossing(std::vector<Node>& nodes, const Sample& a, const Sample& b) {
-    if (!(a.field > 0 && b.point.other > 0 && b.field <= 0) && !(b.field > 0 && a.point.other > 0 && a.field <= 0))
+    const auto isBorder = [](const Sample& own, const Sample& foreign) {
+        return own.field > 0 && foreign.point.other > 0 && foreign.field <= 0;
+    };
+    if (!isBorder(a, b) && !isBorder(b, a))
         return NO_NODE;
     const f32 t = a.field / (a.field - b.field);
     nodes.push_back({{a.point.place + (b.point.place - a.point.place) * t,
@@ -51,47 +59,53 @@ u32 AddCrossing(std::vector<Node>& nodes, const Sample& a, const Sample& b) {
     return u32(nodes.size() - 1);
 }
 
-// Marching squares: the crossings on the edges of each cell are joined in pairs.
+// Marching squares: in each cell of the grid, the crossings on its edges are joined in pairs.
 std::vector<Node> FindCrossings(std::span<const MapFrontierSource> sources, u32 side) {
-    Vec2 low = sources[0].place, high = low;
-    for (const auto [unused, place] : sources) {
-        low = {std::min(low.x, place.x), std::min(low.y, place.y)};
-        high = {std::max(high.x, place.x), std::max(high.y, place.y)};
+    Vec2 minimum = sources[0].place, maximum = minimum;
+    for (const auto [unused, position] : sources) {
+        minimum = {std::min(minimum.x, position.x), std::min(minimum.y, position.y)};
+        maximum = {std::max(maximum.x, position.x), std::max(maximum.y, position.y)};
     }
-    const u32 columns = u32(std::ceil((high.x - low.x + 2 * OUTER) / CELL)) + 1;
-    const u32 rows = u32(std::ceil((high.y - low.y + 2 * OUTER) / CELL)) + 1;
+    const u32 columns = u32(std::ceil((maximum.x - minimum.x + 2 * OUTER) / SAMPLE_DISTANCE)) + 1;
+    const u32 rows = u32(std::ceil((maximum.y - minimum.y + 2 * OUTER) / SAMPLE_DISTANCE)) + 1;
     std::vector<Node> nodes;
-    std::vector<Sample> samples(columns);         // of this row up to the column, then of the one before
-    std::vector<u32> above(columns, NO_NODE);
+    std::vector<Sample> samples(columns);         // up to the current column from this row, then from the previous one
+    std::vector<u32> above(columns, NO_NODE);     // crossings on the cells' upper edges
     for (u32 row = 0; row < rows; ++row) {
         u32 left = NO_NODE;
         for (u32 column = 0; column < columns; ++column) {
-            const Sample here = SampleAt(sources, side,
-                                         low + Vec2{f32(column) * CELL - OUTER, f32(row) * CELL - OUTER});
-            const u32 right = row ? AddCrossing(nodes, samples[column], here) : NO_NODE;
-            const u32 below = column ? AddCrossing(nodes, samples[column - 1], here) : NO_NODE;
+            const Sample sample =
+                TakeSample(sources, side,
+                           minimum + Vec2{f32(column) * SAMPLE_DISTANCE - OUTER, f32(row) * SAMPLE_DISTANCE - OUTER});
+            const u32 right = row ? AddCrossing(nodes, samples[column], sample) : NO_NODE;
+            const u32 below = column ? AddCrossing(nodes, samples[column - 1], sample) : NO_NODE;
             std::vector<u32> crossings = {left, above[column], right, below};
             std::erase(crossings, NO_NODE);
             for (size_t i = 0; i + 1 < crossings.size(); i += 2) {
                 nodes[crossings[i]].neighbours.push_back(crossings[i + 1]);
                 nodes[crossings[i + 1]].neighbours.push_back(crossings[i]);
             }
-            samples[column] = here, left = right, above[column] = below;
+            samples[column] = sample;
+            left = right;
+            above[column] = below;
         }
     }
     return nodes;
 }
 
-MapFrontierLine Follow(std::vector<Node>& nodes, u32 first) {
+// Returns the line that starts at this node.
+MapFrontierLine FollowLine(std::vector<Node>& nodes, u32 first) {
     MapFrontierLine line;
-    for (u32 at = first; at != NO_NODE;) {
-        Node& node = nodes[at];
-        node.isTaken = true;
+    for (u32 current = first; current != NO_NODE;) {
+        Node& node = nodes[current];
+        node.isUsed = true;
         line.push_back(node.point);
-        const auto next = std::ranges::find_if(node.neighbours, [&](u32 n) { return !nodes[n].isTaken; });
-        at = next == node.neighbours.end() ? NO_NODE : *next;
+        const auto nextNode =
+            std::ranges::find_if(node.neighbours, [&](u32 neighbour) { return !nodes[neighbour].isUsed; });
+        current = nextNode == node.neighbours.end() ? NO_NODE : *nextNode;
     }
-    if (nodes[first].neighbours.size() == 2)
+    const bool isClosed = nodes[first].neighbours.size() == 2;
+    if (isClosed)
         line.push_back(line.front());
     return line;
 }
@@ -103,10 +117,10 @@ std::vector<MapFrontierLine> MapFrontierTrace(std::span<const MapFrontierSource>
         return {};
     std::vector<Node> nodes = FindCrossings(sources, side);
     std::vector<MapFrontierLine> lines;
-    for (size_t neighbours : {1, 2})              // from their ends first; what is left are loops
+    for (size_t neighbourCount : {1, 2})          // open lines from their ends, then the remaining closed ones
         for (u32 i = 0; i < nodes.size(); ++i)
-            if (!nodes[i].isTaken && nodes[i].neighbours.size() == neighbours)
-                lines.push_back(Follow(nodes, i));
+            if (!nodes[i].isUsed && nodes[i].neighbours.size() == neighbourCount)
+                lines.push_back(FollowLine(nodes, i));
     return lines;
 }
 
@@ -114,19 +128,20 @@ UiMesh MapFrontierBuildRibbon(std::span<const MapFrontierLine> lines) {
     constexpr f32 textureLength = 2 * BAND_WIDTH;
     UiMesh mesh;
     for (const MapFrontierLine& line : lines) {
-        UiVertex lastInner, lastOuter;
+        UiVertex previousInner, previousOuter;
         for (const MapFrontierPoint& point : line) {
             Vec2 inward = point.inward;
             inward.Normalize();
-            const Vec2 beyond = point.place - inward * BAND_WIDTH;
+            const Vec2 outerPosition = point.place - inward * BAND_WIDTH;
             const bool isFirst = &point == line.data();
-            const f32 length = Vec2Length(point.place + beyond - lastInner.at - lastOuter.at) / 2;
-            const f32 u = isFirst ? 0 : lastInner.uv.x + length / textureLength;
+            const f32 length = Vec2Length(point.place + outerPosition - previousInner.at - previousOuter.at) / 2;
+            const f32 u = isFirst ? 0 : previousInner.uv.x + length / textureLength;
             const GrColor color = UiApplyOpacity(UI_WHITE, (point.other - FADED_BELOW) / (FULL_ABOVE - FADED_BELOW));
-            const UiVertex inner = {point.place, {u, 0}, color}, outer = {beyond, {u, 1}, color};
-            if (!isFirst && (color | lastInner.color) >> 24)
-                mesh.AddQuad(lastInner, lastOuter, outer, inner);
-            lastInner = inner, lastOuter = outer;
+            const UiVertex inner = {point.place, {u, 0}, color}, outer = {outerPosition, {u, 1}, color};
+            if (!isFirst && (color | previousInner.color) >> 24)
+                mesh.AddQuad(previousInner, previousOuter, outer, inner);
+            previousInner = inner;
+            previousOuter = outer;
         }
     }
     return mesh;

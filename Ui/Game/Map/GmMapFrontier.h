@@ -1,8 +1,8 @@
 #pragma once
 #include "Ui/UiMesh.h"
 
-// The border between the lands of two sides: where the influence of the one's towns equals that of the other's.
-// Places are pixels of the continent.
+// The border between the territories of two sides, where the towns of both have the same influence. Positions are in
+// pixels of the continent's image.
 
 struct MapFrontierSource {
     u32  side;
@@ -10,12 +10,13 @@ struct MapFrontierSource {
 };
 struct MapFrontierPoint {
     Vec2 place;
-    Vec2 inward;                                  // towards the side's own land; of any length
-    f32  other;                                   // the influence of the other side there
+    Vec2 inward;                                  // towards the side's territory; not normalised
+    f32  other;                                   // the other side's influence at this point
 };
-using MapFrontierLine = std::vector<MapFrontierPoint>;            // a closed one ends with its first point
+using MapFrontierLine = std::vector<MapFrontierPoint>;            // a closed line ends with its first point
 
+// Returns the lines that border the territory of `side`.
 std::vector<MapFrontierLine> MapFrontierTrace(std::span<const MapFrontierSource> sources, u32 side);
-// A band beyond the border, which fades where the other side is far.
+// Builds a band along the other side of the border. It fades out where the other side has little influence.
 UiMesh MapFrontierBuildRibbon(std::span<const MapFrontierLine> lines);
 std::vector<MapFrontierSource> MapFrontierGetSources(u32 world);

@@ -12,23 +12,24 @@
 namespace {
 
 bool IsUnlocked(u32 map) {
-    constexpr u32 openMaps = 5;
-    return CharCliGetIdSet(openMaps).Get(map);
+    constexpr u32 unlockedMaps = 5;
+    return CharCliGetIdSet(unlockedMaps).Get(map);
 }
 
 }  // namespace
 
 Vec2 MapClampCentre(Vec2 wanted, Vec2 viewSize, const Rect& limits) {
-    auto clamp = [](f32 at, f32 view, f32 low, f32 high) {
-        return high - low > view ? std::clamp(at, low + view / 2, high - view / 2) : (low + high) / 2;
+    auto clamp = [](f32 centre, f32 size, f32 minimum, f32 maximum) {
+        return maximum - minimum > size ? std::clamp(centre, minimum + size / 2, maximum - size / 2)
+                                        : (minimum + maximum) / 2;
     };
     return {clamp(wanted.x, viewSize.x, limits.left, limits.right),
             clamp(wanted.y, viewSize.y, limits.top, limits.bottom)};
 }
 
 std::optional<Vec2> MapPlace(const MapPoint& point) {
-    constexpr f32 farthest = 1'000'000;
-    if (std::abs(point.x) < farthest && std::abs(point.y) < farthest)
+    constexpr f32 maxCoordinate = 1'000'000;
+    if (std::abs(point.x) < maxCoordinate && std::abs(point.y) < maxCoordinate)
         return point.Flat();
     return {};
 }
@@ -60,9 +61,9 @@ MapRectangle MapGetMissionRect(u32 map) {
     if (map >= MAP_COUNT)
         return {};
     const MapRecord& record = ConstMissionGet(map);
-    const bool takesFirst = MsCliGetInstanceType() == MS_OUTPOST ? !MapRectIsZero(record.first)
-                                                                 : MapRectIsZero(record.second);
-    return takesFirst ? record.first : record.second;
+    const bool usesFirst = MsCliGetInstanceType() == MS_OUTPOST ? !MapRectIsZero(record.first)
+                                                                : MapRectIsZero(record.second);
+    return usesFirst ? record.first : record.second;
 }
 
 MapRectangle MapGetWorldRect(u32 world) {
@@ -92,9 +93,9 @@ Vec2 MapWorldAnchor(u32 map) {
 std::optional<Vec2> MapGetMissionAnchor(const MapRectangle& viewer, u32 map) {
     if (map >= MAP_COUNT || MapRectIsEmpty(viewer) || ConstMissionGet(map).world != MsCliGetMapWorld())
         return {};
-    constexpr f32 aboveIcon = 35;
+    constexpr f32 heightAboveIcon = 35;
     if (MapHasIcon(ConstMissionGet(map)))
-        return MapWorldAnchor(map) - Vec2{0, aboveIcon};
+        return MapWorldAnchor(map) - Vec2{0, heightAboveIcon};
     if (MapRectIsZero(MapGetMissionRect(map)))
         return {};
     return MapWorldAnchor(map);
@@ -117,8 +118,8 @@ bool MapIsCellExplored(s32 column, s32 row) {
     if (u32(column) >= size.width || u32(row) >= size.height)
         return false;
     const u64 bit = u64(row) * size.width + u32(column);
-    const TArray<u32>& words = CharCliGetCellMap();
-    return bit / 32 < words.Count() && words[u32(bit / 32)] >> bit % 32 & 1;
+    const TArray<u32>& cells = CharCliGetCellMap();
+    return bit / 32 < cells.Count() && cells[u32(bit / 32)] >> bit % 32 & 1;
 }
 
 bool MapIsExplored(Vec2 pixel) {
@@ -132,15 +133,15 @@ std::vector<u32> MapGetOutpostList(u32 world) {
         return maps;
     const u32 lobby = ConstMissionGetGroup(0).outpost;
     const bool isPvp = CharCliIsOwnFlag800();
-    for (u32 campaign = MAP_GROUPS - 1; campaign > 0 && !isPvp; --campaign) {
+    for (u32 campaign = MAP_GROUPS - 1; campaign > 0 && !isPvp; --campaign) {     // PvP characters only get the lobby
         const u32 outpost = ConstMissionGetGroup(campaign).outpost;
         if (MsCliGetChapterMask() >> campaign & 1 && outpost != MAP_NONE && IsUnlocked(outpost))
             maps.push_back(outpost);
     }
     if (lobby != MAP_NONE && (isPvp ? world != lobbyWorld : !maps.empty()))
         maps.push_back(lobby);
-    auto isNearHarbour = [](u32 map) { return ConstMissionGet(map).world == ConstMissionGet(harbour).world; };
-    if (IsUnlocked(harbour) && std::ranges::any_of(maps, isNearHarbour))
+    auto isOnHarbourContinent = [](u32 map) { return ConstMissionGet(map).world == ConstMissionGet(harbour).world; };
+    if (IsUnlocked(harbour) && std::ranges::any_of(maps, isOnHarbourContinent))
         maps.push_back(harbour);
     return maps;
 }
@@ -152,7 +153,8 @@ u32 MapGetGuildMapState(u32 map) {
         return MAP_NO_FRONTIER;
     if (record.guildState != MAP_NO_FRONTIER || !record.hallLevel)
         return record.guildState;
-    return GuCliGetGuildFeatureLevel(0) < record.hallLevel;
+    const bool isClosedToGuild = GuCliGetGuildFeatureLevel(0) < record.hallLevel;
+    return isClosedToGuild ? 1 : 0;
 }
 
 u32 MapFollowRedirect(u32 map) {
@@ -164,14 +166,14 @@ MapLocationState MapGetLocationState(u32 map) {
     constexpr u32 unlisted = 14, dungeon = 17, landmark = 18;
     map = MapFollowRedirect(map);
     const MapRecord& record = ConstMissionGet(map);
-    const bool isOpen = !(record.flags & MAP_HIDDEN) && (record.flags & MAP_ALWAYS_KNOWN || IsUnlocked(map));
-    const bool isShown = isOpen && MapHasIcon(record), hasQuest = map == MapGetActiveQuestMap();
+    const bool isKnown = !(record.flags & MAP_HIDDEN) && (record.flags & MAP_ALWAYS_KNOWN || IsUnlocked(map));
+    const bool hasIcon = isKnown && MapHasIcon(record), hasQuest = map == MapGetActiveQuestMap();
     switch (record.kind) {
-    case MAP_KIND_OPEN: return {false, false, isOpen || hasQuest};
+    case MAP_KIND_OPEN: return {.hasLabel = isKnown || hasQuest};
     case unlisted: return {};
     case dungeon:
-    case landmark: return {false, isShown, false};
-    default: return {isShown, isShown, isShown || hasQuest};
+    case landmark: return {.hasIcon = hasIcon};
+    default: return {.canTravel = hasIcon, .hasIcon = hasIcon, .hasLabel = hasIcon || hasQuest};
     }
 }
 

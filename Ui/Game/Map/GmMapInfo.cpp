@@ -20,6 +20,7 @@
 
 namespace {
 
+// The tabard of the guild that holds the location, with a border.
 intptr_t MapInfoTabardProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 layer = 9;
     if (UiCtlAnswerBase(msg, a, UiTabardViewProc))
@@ -33,8 +34,10 @@ intptr_t MapInfoTabardProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return 0;
 }
 
-const char16_t* Describe(const MapRecord& map, const GuildHallRecord* holder) {
-    enum : u32 { NEW_LINE = 2, UNKNOWN = 3, PARAGRAPH = 7, GUILD = 510, HELD_BY = 692, NOT_HELD = 693, STANDING = 694 };
+const char16_t* FormatDescription(const MapRecord& map, const GuildHallRecord* holder) {
+    enum : u32 {
+        NEW_LINE = 2, UNKNOWN = 3, PARAGRAPH = 7, GUILD = 510, HELD_BY = 692, NOT_HELD = 693, FACTION_STANDING = 694,
+    };
     const u32 description = map.description == TextIdNone ? NEW_LINE : map.description;
     if (!map.hallLevel)
         return TextEncodeId(description);
@@ -43,7 +46,8 @@ const char16_t* Describe(const MapRecord& map, const GuildHallRecord* holder) {
         const char16_t* guild = TextEncodeIdArgs(GUILD, {{TextStr1, holder->name}, {TextStr2, holder->tag}});
         const u32 faction = holder->faction < 2 ? ConstCharGetFactionName(holder->faction) : UNKNOWN;
         text = TextAppendId(TextEncodeIdArgs(HELD_BY, {{TextCoded1, guild}}), NEW_LINE);
-        text = TextAppendIdArgs(text, STANDING, {{TextCoded2, TextEncodeId(faction)}, {TextNum1, holder->number}});
+        text =
+            TextAppendIdArgs(text, FACTION_STANDING, {{TextCoded2, TextEncodeId(faction)}, {TextNum1, holder->number}});
     }
     return TextAppendId(TextAppendId(text, PARAGRAPH), description);
 }
@@ -52,24 +56,27 @@ class CMapInfo : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TRAVEL = 687 };
-        const auto& place = param.Ref<const MapInfoPlace>();
-        const MapRecord& record = ConstMissionGet(place.map);
-        m_icon = place.icon;
+        const auto& location = param.Ref<const MapInfoLocation>();
+        const MapRecord& record = ConstMissionGet(location.map);
+        m_icon = location.icon;
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL | SIZES, u"BtnCancel");
         AddButton(CHILD_TRAVEL, TRAVEL, CTL_BTN_DEFAULT | SIZES, u"BtnTravel");
         if (record.kind != MAP_KIND_GUILD_HALL)
             FrameCreate(frame, UI_DISTRICT_FULL_WIDTH, CHILD_DISTRICT, UiCtlDistrictProc, {}, u"District");
-        FrameCreate(frame, 0, CHILD_PICTURE, UiMapImageProc, MAP_NONE, u"ImgThumb");
+        FrameCreate(frame, 0, CHILD_IMAGE, UiMapImageProc, MAP_NONE, u"ImgThumb");
         FrameSetPriority(FrameCreate(frame, 0, CHILD_TABARD, MapInfoTabardProc, {}, u"TabardAlliance"), 2);
         const CtlContent description = {0, CtlTextMlProc, {}};
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &description, u"TxtDesc");
         FrameSetFont(AddText(CHILD_TITLE, nullptr, UI_STYLE_CENTRED_LINE | SIZES, u"TxtTitle"), UI_FONT_HEADING);
-        Choose(place.map);
+        SetDestination(location.map);
         if (record.flags & MAP_PORT)
             AddPorts(record.world);
-        ApplyForm(record.kind == MAP_KIND_GUILD_HALL ? u"GmMapInfo-GuildHall"
-                  : record.flags & MAP_PORT          ? u"GmMapInfo-UsingPortList"
-                                                     : u"GmMapInfo");
+        const char16_t* form = u"GmMapInfo";
+        if (record.kind == MAP_KIND_GUILD_HALL)
+            form = u"GmMapInfo-GuildHall";
+        else if (record.flags & MAP_PORT)
+            form = u"GmMapInfo-UsingPortList";
+        ApplyForm(form);
     }
     void OnContentBuilt(const FrameContentMsg& content) override { MapDrawWedge(frame, content, m_icon); }
 
@@ -77,12 +84,12 @@ public:
         if (notify.childId == CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameDestroy(frame);
         } else if (notify.childId == CHILD_TRAVEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            FrameNotifyParent(frame, MAP_INFO_NOTIFY_TRAVEL, &m_goal);
+            FrameNotifyParent(frame, MAP_INFO_NOTIFY_TRAVEL, &m_destination);
         } else if (notify.childId == CHILD_DISTRICT && notify.code == UI_DISTRICT_NOTIFY_CHOSEN) {
-            const auto& chosen = notify.a.Ref<const UiLocation>();
-            m_goal = {m_goal.map, chosen.region, chosen.language, chosen.district};
+            const auto& location = notify.a.Ref<const UiLocation>();
+            m_destination = {m_destination.map, location.region, location.language, location.district};
         } else if (notify.childId == CHILD_PORTS && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
-            Choose(notify.a.U32());
+            SetDestination(notify.a.U32());
         } else if (notify.childId == CHILD_PORTS && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM &&
                    notify.a.Ref<CtlItemNotify>().code == CTL_SELECTABLE_NOTIFY_DOUBLE_CLICK) {
             Send(CHILD_TRAVEL, CTL_BTN_CLICK);
@@ -95,17 +102,18 @@ public:
     }
 
     intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
-        const MapRecord& record = ConstMissionGet(m_goal.map);
-        const GuildHallRecord* holder = record.hallLevel ? GuCliFindHallRecord(m_goal.map) : nullptr;
+        const MapRecord& record = ConstMissionGet(m_destination.map);
+        const GuildHallRecord* holder = record.hallLevel ? GuCliFindHallRecord(m_destination.map) : nullptr;
         if (Child(CHILD_DISTRICT)) {
-            const UiLocation shown = {MapFollowRedirect(m_goal.map), m_goal.region, m_goal.language, m_goal.district};
-            Send(CHILD_DISTRICT, UI_DISTRICT_SET_LOCATION, &shown);
+            const UiLocation location = {MapFollowRedirect(m_destination.map), m_destination.region,
+                                         m_destination.language, m_destination.district};
+            Send(CHILD_DISTRICT, UI_DISTRICT_SET_LOCATION, &location);
             Enable(CHILD_DISTRICT, !(record.flags & MAP_PORT));
         }
         Enable(CHILD_TRAVEL, !(record.flags & MAP_PORT));
-        Send(CHILD_PICTURE, UI_MAP_IMAGE_SET, m_goal.map);
+        Send(CHILD_IMAGE, UI_MAP_IMAGE_SET, m_destination.map);
         CtlTextSetText(Child(CHILD_TITLE), TextEncodeId(record.name));
-        CtlTextMlSetText(Child(CHILD_DESCRIPTION), Describe(record, holder));
+        CtlTextMlSetText(Child(CHILD_DESCRIPTION), FormatDescription(record, holder));
         FrameShow(Child(CHILD_TABARD), holder);
         const UiTabard tabard = {0, holder ? &holder->tabard : nullptr};
         return Send(CHILD_TABARD, UI_TABARD_SET, &tabard);
@@ -114,27 +122,28 @@ public:
 
 private:
     enum : u32 {
-        CHILD_CANCEL = 1, CHILD_TRAVEL, CHILD_DISTRICT, CHILD_PORTS = 5, CHILD_PICTURE, CHILD_TABARD, CHILD_DESCRIPTION,
+        CHILD_CANCEL = 1, CHILD_TRAVEL, CHILD_DISTRICT, CHILD_PORTS = 5, CHILD_IMAGE, CHILD_TABARD, CHILD_DESCRIPTION,
         CHILD_PORTS_TITLE, CHILD_TITLE,
     };
     static constexpr f32 WIDTH = 380, PORTS_WIDTH = 180, GAP = 8;
 
     void AddPorts(u32 world) {
-        constexpr u32 destinations = 697;
-        FrameSetFont(AddText(CHILD_PORTS_TITLE, TextEncodeId(destinations), CTL_TEXT_SINGLE_LINE | SIZES, u"TxtPorts"),
-                     UI_FONT_HEADING);
-        const HFrame view = AddList(CHILD_PORTS, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST, u"ListPorts");
+        constexpr u32 textDestinations = 697;
+        FrameSetFont(
+            AddText(CHILD_PORTS_TITLE, TextEncodeId(textDestinations), CTL_TEXT_SINGLE_LINE | SIZES, u"TxtPorts"),
+            UI_FONT_HEADING);
+        const HFrame list = AddList(CHILD_PORTS, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST, u"ListPorts");
         for (u32 map : MapGetOutpostList(world))
             if (ConstMissionGet(map).world != world)
-                CtlFrameListAddItem(view, CTL_SELECTABLE_CENTRE, map, UiSelectableTextProc,
+                CtlFrameListAddItem(list, CTL_SELECTABLE_CENTRE, map, UiSelectableTextProc,
                                     TextEncodeId(ConstMissionGet(map).name));
-        if (u32 first; CtlFrameListGetSelection(view, &first))
-            Choose(first);
+        if (u32 map; CtlFrameListGetSelection(list, &map))
+            SetDestination(map);
     }
 
-    void Choose(u32 map) {
-        m_goal = {map};
-        UiApiGetDistrict(map, &m_goal.region, &m_goal.language);
+    void SetDestination(u32 map) {
+        m_destination = {map};
+        UiApiGetDistrict(map, &m_destination.region, &m_destination.language);
         CtlViewSetVertScrollPos(Child(CHILD_DESCRIPTION), 0);
         Refresh();
     }
@@ -154,12 +163,12 @@ private:
         placer.Place(Child(CHILD_DISTRICT), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
         placer.AddGap(MARGINS_BOTTOM, GAP);
         FrameSetRect(Child(CHILD_TABARD), placer.remaining.Corner(), {44, 70});
-        placer.Place(Child(CHILD_PICTURE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+        placer.Place(Child(CHILD_IMAGE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
         placer.AddGap(MARGINS_LEFT, GAP);
         placer.Place(Child(CHILD_DESCRIPTION), UI_LAYOUT_FILL);
     }
 
-    UiLocation m_goal = {MAP_NONE};
+    UiLocation m_destination = {MAP_NONE};
     FramePoint m_icon;
 };
 

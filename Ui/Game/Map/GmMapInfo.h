@@ -1,12 +1,12 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Tells of a place on the world map and offers to travel there, or from a port to where it leads.
-// Create parameter: MapInfoPlace.
+// Describes a location on the world map and offers to travel there. For a port, offers its destinations instead. Create
+// parameter: MapInfoLocation.
 intptr_t MapInfoProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-struct MapInfoPlace {
+struct MapInfoLocation {
     u32 map;
-    FramePoint icon;                              // in the parent
+    FramePoint icon;                              // position in the parent
 };
 constexpr u32 MAP_INFO_NOTIFY_TRAVEL = 6;         // a: UiLocation

@@ -17,7 +17,7 @@
 
 namespace {
 
-// Later passes lie over earlier ones.
+// Which agents are drawn as dots, and how. Later passes are drawn over earlier ones.
 struct DotPass {
     u32  agents;                                  // AvCategory
     bool isDimmed;
@@ -34,22 +34,22 @@ constexpr DotPass DOT_PASSES[] = {
     {AV_ALLIES | AV_NO_DEAD_ALLIES, false, 0},
 };
 
-Vec2 PlaceOf(u32 agent) {
+Vec2 GetAgentPosition(u32 agent) {
     const Vec3 position = AgentViewGetPosition(agent);
     return {position.x, position.y};
 }
 
 }  // namespace
 
-std::vector<MapMarker> MapGetShownMarkers(u32 neededFlags) {
-    const bool knowsAll = MapIsLocalMapMode();
+std::vector<MapMarker> MapGetShownMarkers(u32 requiredFlags) {
+    const bool showsAll = MapIsLocalMapMode();
     const MapRectangle mission = MapGetPictureRect();
     std::vector<MapMarker> shown;
     MapMarker marker;
     for (u32 cursor = 0; CharCliNextMarker(cursor, marker);) {
-        const std::optional<Vec2> place = MapPlace(marker.point);
-        if (place && (marker.flags & neededFlags) == neededFlags &&
-            (knowsAll || marker.flags & MARKER_ALWAYS || MapIsExplored(MapWorldToContinent(mission, *place))))
+        const std::optional<Vec2> position = MapPlace(marker.point);
+        if (position && (marker.flags & requiredFlags) == requiredFlags &&
+            (showsAll || marker.flags & MARKER_ALWAYS || MapIsExplored(MapWorldToContinent(mission, *position))))
             shown.push_back(marker);
     }
     return shown;
@@ -57,7 +57,7 @@ std::vector<MapMarker> MapGetShownMarkers(u32 neededFlags) {
 
 std::optional<Vec2> MapGetFocusPoint() {
     if (const u32 agent = AgentViewGetFocusAgent(); AgentViewGetKind(agent) == AV_KIND_CHARACTER)
-        return PlaceOf(agent);
+        return GetAgentPosition(agent);
     MapMarker marker;
     if (const u32 number = AgentViewGetFocusPointId(); number && CharCliGetMarker(number, marker))
         return MapPlace(marker.point);
@@ -66,14 +66,14 @@ std::optional<Vec2> MapGetFocusPoint() {
 
 std::optional<Vec2> MapGetCameraDirection(bool canLookBehind) {
     const Vec3 view = GmCamGetViewVector(canLookBehind);
-    Vec2 flat = {view.x, view.y};
-    if (Vec2LengthSq(flat) > 0.001f && flat.Normalize())
-        return flat;
+    Vec2 direction = {view.x, view.y};
+    if (Vec2LengthSq(direction) > 0.001f && direction.Normalize())
+        return direction;
     return {};
 }
 
-void MapDrawAgentDots(HFrame frame, UiMaterialSet& materials, u32 layer, f32 radius, u32 ringed,
-                      const std::function<std::optional<Vec2>(Vec2)>& place) {
+void MapDrawAgentDots(HFrame frame, UiMaterialSet& materials, u32 layer, f32 radius, u32 ringedAgent,
+                      const std::function<std::optional<Vec2>(Vec2)>& toFrame) {
     constexpr GrColor ringColor = 0xFFFFFF00;
     UiMesh dots, ring;
     std::vector<u32> agents;
@@ -82,14 +82,14 @@ void MapDrawAgentDots(HFrame frame, UiMaterialSet& materials, u32 layer, f32 rad
         AgentViewCollectAgents(pass.agents, agents);
         const Rect cell = MapArtCell(pass.cell, 2, 2, 16);
         for (u32 agent : agents) {
-            const std::optional<Vec2> at = place(PlaceOf(agent));
-            if (!at)
+            const std::optional<Vec2> centre = toFrame(GetAgentPosition(agent));
+            if (!centre)
                 continue;
             const GrColor color = AgentViewGetAllegianceColor(agent, false);
-            dots.AddSprite(*at, {radius, radius}, 0, cell,
+            dots.AddSprite(*centre, {radius, radius}, 0, cell,
                            0xFF000000 | (pass.isDimmed ? color >> 1 & 0x7F7F7F : color));
-            if (agent == ringed && ring.IsEmpty())
-                ring.AddSprite(*at, Vec2{radius, radius} * 1.5f, 0, cell, ringColor);
+            if (agent == ringedAgent && ring.IsEmpty())
+                ring.AddSprite(*centre, Vec2{radius, radius} * 1.5f, 0, cell, ringColor);
         }
     }
     dots.Draw(frame, materials.File(MAP_FILE_DOTS), layer);
@@ -126,12 +126,19 @@ Rect MapGetFlagCell(u32 flag, bool isOnMarker) {
 
 MapQuestMark::MapQuestMark() {
     const CurrentQuest current = CharCliGetCurrentQuest();
-    if (current.quest)
-        quest = current.quest, place = MapPlace(current.point), map = current.map;
+    if (!current.quest)
+        return;
+    quest = current.quest;
+    place = MapPlace(current.point);
+    map = current.map;
 }
 
-// The server also confirms what the player has chosen himself.
-bool MapQuestMark::Update() { return std::exchange(*this, {}) != *this; }
+// The quest may be the same as before, because the server also confirms the player's own selection.
+bool MapQuestMark::Update() {
+    const MapQuestMark previous = *this;
+    *this = MapQuestMark();
+    return *this != previous;
+}
 
 MapPixels MapLoadPixels(u32 fileId) {
     ImgMipChain image = nullptr;
@@ -141,23 +148,23 @@ MapPixels MapLoadPixels(u32 fileId) {
     if (!FileIsId(fileId) || !GrImageLoadFile(FileIdToName(fileId), &image, nullptr, &format, &pixels.size, &levels))
         return {};
     pixels.argb.resize(size_t(pixels.size.width) * pixels.size.height * 4);
-    u8* const plain = pixels.argb.data();
-    GrImageBlt(&plain, nullptr, IMG_ARGB_8888, image, nullptr, format, pixels.size, 1, 0);
+    u8* const target = pixels.argb.data();
+    GrImageBlt(&target, nullptr, IMG_ARGB_8888, image, nullptr, format, pixels.size, 1, 0);
     GrImageFree(image);
     return pixels;
 }
 
 MapLocalImage MapLoadLocalImage(u32 fileId, MissingFiles& missing) {
-    constexpr u32 largest = 4096, textureFlags = 0x30;
+    constexpr u32 maxSize = 4096, textureFlags = 0x30;
     if (FileIsId(fileId) && !UiIsFileAvailable(fileId))
         missing.Add(fileId, FILE_USE_REQUESTED);
-    const auto [size, plain] = MapLoadPixels(fileId);
-    if (plain.empty() || size.width > largest || size.height > largest)
+    const auto [size, source] = MapLoadPixels(fileId);
+    if (source.empty() || size.width > maxSize || size.height > maxSize)
         return {};
     const ImgSize padded = {std::bit_ceil(size.width), std::bit_ceil(size.height)};
     std::vector<u8> pixels(size_t(padded.width) * padded.height * 4);
     for (size_t row = 0; row < size.height; ++row)
-        std::copy_n(&plain[row * size.width * 4], size.width * 4, &pixels[row * padded.width * 4]);
+        std::copy_n(&source[row * size.width * 4], size.width * 4, &pixels[row * padded.width * 4]);
     const u8* level = pixels.data();
     const HandlePtr<HGrTexture> texture(GrTextureCreate(&level, IMG_ARGB_8888, padded, 1, textureFlags));
     return {UiMaterialSet::Make(texture.get()), {f32(size.width), f32(size.height)},

@@ -6,49 +6,49 @@
 
 #include <functional>
 
-// What the compass and the map window both show of the current map. Places are in its units.
+// What both the compass and the map window show of the current map. Positions are in the map's units.
 
-// The marks that the server has set and that the player knows of.
+// Returns the server's markers that have these flags. Markers in unexplored areas need the flag MARKER_ALWAYS.
 constexpr u32 MARKER_ALWAYS = 0x1, MARKER_ON_COMPASS = 0x2;
-std::vector<MapMarker> MapGetShownMarkers(u32 neededFlags = 0);
+std::vector<MapMarker> MapGetShownMarkers(u32 requiredFlags = 0);
 
-// What the camera follows: an agent or a marker.
+// Returns the position of the agent or marker that the camera follows.
 std::optional<Vec2> MapGetFocusPoint();
-std::optional<Vec2> MapGetCameraDirection(bool canLookBehind = false);      // of length 1; none when it looks down
+std::optional<Vec2> MapGetCameraDirection(bool canLookBehind = false);      // normalised; nothing if it looks down
 
-// The agents as dots in the colours of their sides, the living over the dead, and a ring around one of them.
-// `place` gives where a dot stands in the frame, or leaves it out.
-void MapDrawAgentDots(HFrame frame, UiMaterialSet& materials, u32 layer, f32 radius, u32 ringed,
-                      const std::function<std::optional<Vec2>(Vec2)>& place);
-std::vector<u32> MapGetDottedAgents();
+// Draws agents as dots in the colours of their sides, the living over the dead, with a ring around `ringedAgent`.
+// `toFrame` converts an agent's position to a point in the frame, or returns nothing to leave the agent out.
+void MapDrawAgentDots(HFrame frame, UiMaterialSet& materials, u32 layer, f32 radius, u32 ringedAgent,
+                      const std::function<std::optional<Vec2>(Vec2)>& toFrame);
+std::vector<u32> MapGetDottedAgents();            // the agents that have a dot
 
-// Flags of companions, by the numbers of Compass.h.
-u32 CompassHeroAgentId(u32 flag);                 // 0: there is no such hero
+// Flags that companions walk to, numbered as in Compass.h.
+u32 CompassHeroAgentId(u32 flag);                 // 0: no such hero
 MapPoint MapGetFlag(u32 flag);
-bool MapHasCompanions();                          // heroes, or others whom the party's leader commands
-Rect MapGetFlagCell(u32 flag, bool isOnMarker);   // of MAP_FILE_FLAGS
+bool MapHasCompanions();                          // heroes, or others that the player commands as the party's leader
+Rect MapGetFlagCell(u32 flag, bool isOnMarker);   // a cell of MAP_FILE_FLAGS
 
-// The quest that the maps lead to.
+// The quest that the maps guide the player to.
 class MapQuestMark {
 public:
     MapQuestMark();
-    bool Update();                                // after an event of the quest log; true: it has changed
+    bool Update();                                // call it after events of the quest log; returns true after a change
     bool operator==(const MapQuestMark&) const = default;
 
     u32 quest = 0;                                // 0: none
-    std::optional<Vec2> place;                    // on the current map: itself, or the way to its map
+    std::optional<Vec2> place;                    // on the current map: the objective, or the exit that leads to it
     u32 map = MAP_NONE;
 };
 
 struct MapPixels {
     ImgSize size;
-    std::vector<u8> argb;                         // empty: it is missing or can't be read
+    std::vector<u8> argb;                         // empty: the image is missing or can't be read
 };
 MapPixels MapLoadPixels(u32 fileId);
-// A map's picture of its own, of any size, with a texel for each pixel.
+// The image that belongs to a single map, at its original size.
 struct MapLocalImage {
-    UiMaterial material;                          // of a UiMaterialSet's kind; null: there is none
-    Vec2 size, textureSize;
+    UiMaterial material;                          // from UiMaterialSet::Make; null: there is no image
+    Vec2 size, textureSize;                       // in texels
 };
-// One that has yet to come is left with those who wait.
+// If the file hasn't been downloaded yet, adds it to `missing`.
 MapLocalImage MapLoadLocalImage(u32 fileId, MissingFiles& missing);

@@ -27,8 +27,8 @@ constexpr Layout LAYOUTS[] = {
     {{256, 128}, {256, 64}, {256, 64}, 128, 56},
 };
 
-enum : u32 { SINGLE = 0x1, GLOW = 0x2 };          // a single one is only its first cell
-constexpr struct { u32 file, layout, flags = 0; } IMAGES[TAG_IMAGES] = {
+enum : u32 { SINGLE = 0x1, GLOW = 0x2 };          // SINGLE: the file only has one cell
+constexpr struct { u32 file, layout, flags = 0; } IMAGES[TAG_IMAGE_COUNT] = {
     {55410, 1}, {79517, 2}, {79518, 2, GLOW}, {164508, 4}, {164510, 5}, {164512, 0}, {337393, 1}, {175139, 0},
     {175141, 0, SINGLE | GLOW}, {175143, 0, SINGLE}, {175145, 0, SINGLE}, {175147, 1}, {175149, 3}, {175151, 1},
     {175153, 6}, {175155, 8}, {175157, 7}, {175159, 7, SINGLE | GLOW}, {175161, 7, SINGLE}, {175163, 7, SINGLE},
@@ -40,39 +40,46 @@ constexpr struct { u32 file, layout, flags = 0; } IMAGES[TAG_IMAGES] = {
     {284007, 21, SINGLE}, {284009, 21, SINGLE}, {284011, 21, SINGLE}, {284013, 21}, {329779, 19}, {329778, 20},
 };
 
-// The images of a mission: its ground, one for each degree of success, and the glow of one that is still to be done.
+// The images of a mission: the background, the first of the stars for the player's success, and the glow of a mission
+// that is still to be done.
 struct MissionImages {
-    u32 ground, firstStar, glow;
+    u32 background, firstStar, glow;
 };
 constexpr MissionImages HARD_MISSION = {50, 52, 51};
 constexpr u32 HARD_MISSION_COMPLETE = 55;
 
-// How a continent shows each kind of place that is only one image.
-struct WorldLook {
-    std::map<u32, u32> imageOfKind;
+// The images for a continent, by the type of location. Missions have several.
+struct WorldStyle {
+    std::map<u32, u32> imageByKind;
     MissionImages mission;
 };
-const WorldLook& LookOf(u32 world) {
-    static const WorldLook usual = {{{1, 11}, {12, 11}, {15, 11}, {4, 0}, {10, 12}, {11, 5}, {13, 13}, {19, 6}},
-                                    {7, 9, 8}};
-    static const WorldLook second = {{{1, 21}, {12, 21}, {15, 21}, {7, 15}, {9, 15}, {10, 22}, {13, 23}}, {16, 18, 17}};
-    static const WorldLook fourth = {{{1, 34}, {9, 29}, {10, 35}, {13, 36}}, {30, 31, 24}};
-    static const WorldLook fifth = {{{8, 37}, {9, 38}, {10, 43}, {13, 44}}, {39, 40, 24}};
-    return world == 2 ? second : world == 4 ? fourth : world == 5 ? fifth : usual;
+const WorldStyle& GetWorldStyle(u32 world) {
+    static const WorldStyle standard = {
+        {{1, 11}, {12, 11}, {15, 11}, {4, 0}, {10, 12}, {11, 5}, {13, 13}, {19, 6}}, {7, 9, 8}};
+    static const WorldStyle world2 = {
+        {{1, 21}, {12, 21}, {15, 21}, {7, 15}, {9, 15}, {10, 22}, {13, 23}}, {16, 18, 17}};
+    static const WorldStyle world4 = {{{1, 34}, {9, 29}, {10, 35}, {13, 36}}, {30, 31, 24}};
+    static const WorldStyle world5 = {{{8, 37}, {9, 38}, {10, 43}, {13, 44}}, {39, 40, 24}};
+    switch (world) {
+    case 2: return world2;
+    case 4: return world4;
+    case 5: return world5;
+    default: return standard;
+    }
 }
 
-class LayerList {
+class LayerBuilder {
 public:
-    explicit LayerList(const TagFacts& facts) : m_facts(facts) {}
+    explicit LayerBuilder(const TagFacts& facts) : m_facts(facts) {}
 
     std::vector<TagLayer> Build() && {
-        constexpr u32 LAST_WORLD = 5, port = 3;
+        constexpr u32 LAST_WORLD = 5, portImage = 3;
         if (m_facts.flags & MAP_REDIRECTS)
-            AddGate();
+            AddGateway();
         else if (m_facts.world > LAST_WORLD)
             AddPlaceholder();
         else if (m_facts.flags & MAP_PORT)
-            Add(port + m_facts.isOverview);
+            Add(portImage + m_facts.isOverview);
         else if (m_facts.isOverview)
             AddPin();
         else
@@ -92,26 +99,28 @@ private:
                 m_layers.push_back({kind, TAG_GUILD_IMAGE, m_facts.isHovered});
     }
 
-    bool CountsStars() const { return m_facts.world == 2 || m_facts.world >= 4; }
-    u32  Stars() const { return 2 * m_facts.isDone + m_facts.hasBonus; }
+    // Returns true if missions show one or two stars. Elsewhere, the mission and its bonus have an image each.
+    bool UsesStars() const { return m_facts.world == 2 || m_facts.world >= 4; }
+    u32  GetStars() const { return 2 * m_facts.isDone + m_facts.hasBonus; }
     bool IsMission() const { return m_facts.kind == MAP_KIND_MISSION || (m_facts.world == 2 && m_facts.kind == 6); }
     bool IsHighlighted() const {
-        return IsMission() && (CountsStars() ? !Stars() : m_facts.world == 0 && !m_facts.isDone);
+        return IsMission() && (UsesStars() ? !GetStars() : m_facts.world == 0 && !m_facts.isDone);
     }
 
-    void AddGate() {
-        const u32 map = m_facts.map, small = m_facts.isOverview;
+    void AddGateway() {
+        constexpr u32 background = 25, glow = 26, singleImage = 45;               // each followed by the small version
+        const u32 map = m_facts.map, isSmall = m_facts.isOverview;
         if (map == 374 || map == 383) {
-            AddCell(25 + 2 * small, 0);
-            Add(26 + 2 * small);
+            AddCell(background + 2 * isSmall, 0);
+            Add(glow + 2 * isSmall);
         } else if (map >= 756 && map <= 758) {
-            Add(45 + small);
+            Add(singleImage + isSmall);
         } else {
             AddPlaceholder();
         }
     }
 
-    // From afar: one of five pins for each of three sorts of place.
+    // When zoomed out, a location is a pin. There are five different pins for each of three groups of types.
     void AddPin() {
         constexpr u32 pins = 1, glows = 2;
         u32 cell = m_facts.map % 5;
@@ -128,47 +137,51 @@ private:
     }
 
     void AddDetail() {
-        constexpr u32 dungeon = 17, landmark = 18, toBeCleared = 49;
-        const WorldLook& look = LookOf(m_facts.world);
+        constexpr u32 dungeon = 17, landmark = 18, areaToClear = 49;
+        const WorldStyle& style = GetWorldStyle(m_facts.world);
         const u32 kind = m_facts.kind;
-        if (const auto found = look.imageOfKind.find(kind); found != look.imageOfKind.end()) {
-            Add(found->second);
+        if (const auto image = style.imageByKind.find(kind); image != style.imageByKind.end()) {
+            Add(image->second);
             if (kind != 1 && kind != 12 && kind != 15)
                 AddGuild();
         } else if (IsMission()) {
-            CountsStars() ? AddStarredMission(look.mission) : AddMissionWithBonus(look.mission);
+            if (UsesStars())
+                AddStarredMission(style.mission);
+            else
+                AddMissionWithBonus(style.mission);
         } else if (kind == MAP_KIND_OPEN) {
             if (m_facts.isHard)
-                AddCell(toBeCleared, !m_facts.isCleared);
-        } else if ((kind == dungeon && !CountsStars()) || (kind == landmark && m_facts.world != 5)) {
-            AddCell((m_facts.isHard ? 56 : 47) + kind - dungeon, m_facts.isDone);
+                AddCell(areaToClear, !m_facts.isCleared);
+        } else if ((kind == dungeon && !UsesStars()) || (kind == landmark && m_facts.world != 5)) {
+            const u32 firstImage = m_facts.isHard ? 56 : 47;              // for a dungeon, then for a landmark
+            AddCell(firstImage + kind - dungeon, m_facts.isDone);
         } else {
             AddPlaceholder();
         }
     }
 
-    void AddMissionWithBonus(const MissionImages& usual) {
-        const MissionImages& images = m_facts.isHard ? HARD_MISSION : usual;
+    void AddMissionWithBonus(const MissionImages& normalImages) {
+        const MissionImages& images = m_facts.isHard ? HARD_MISSION : normalImages;
         if (m_facts.hasBonus)
             AddCell(images.firstStar + 1, 0);
         if (m_facts.isDone)
             AddCell(images.firstStar, 0);
-        Add(m_facts.isHard && Stars() == 3 ? HARD_MISSION_COMPLETE : images.ground);
+        Add(m_facts.isHard && GetStars() == 3 ? HARD_MISSION_COMPLETE : images.background);
         if (IsHighlighted())
             AddCell(images.glow, 0, true);
     }
 
-    void AddStarredMission(const MissionImages& usual) {
-        const MissionImages& images = m_facts.isHard ? HARD_MISSION : usual;
+    void AddStarredMission(const MissionImages& normalImages) {
+        const MissionImages& images = m_facts.isHard ? HARD_MISSION : normalImages;
         if (!m_facts.isHard)
-            Add(images.ground);
+            Add(images.background);
         AddGuild();
-        for (u32 star = 0; star < Stars(); ++star)
+        for (u32 star = 0; star < GetStars(); ++star)
             AddCell(images.firstStar + star, 0);
         if (IsHighlighted())
             AddCell(images.glow, 0, true);
         if (m_facts.isHard)
-            Add(Stars() == 3 ? HARD_MISSION_COMPLETE : images.ground);
+            Add(GetStars() == 3 ? HARD_MISSION_COMPLETE : images.background);
     }
 
     const TagFacts& m_facts;
@@ -178,7 +191,7 @@ private:
 }  // namespace
 
 TagImage LocationTagGetImage(u32 image) {
-    ASSERT(image < TAG_IMAGES);
+    ASSERT(image < TAG_IMAGE_COUNT);
     const auto [file, layoutIndex, flags] = IMAGES[image];
     const Layout& layout = LAYOUTS[layoutIndex];
     return {file, flags & SINGLE ? layout.cell : layout.texture, layout.cell, layout.visible, layout.anchorX,
@@ -193,4 +206,4 @@ TagFacts LocationTagGetFacts(u32 map) {
             bool(stars & 2), bool(stars & 1), CharCliGetFlagSet().Get(map)};
 }
 
-std::vector<TagLayer> LocationTagBuildLayers(const TagFacts& facts) { return LayerList(facts).Build(); }
+std::vector<TagLayer> LocationTagBuildLayers(const TagFacts& facts) { return LayerBuilder(facts).Build(); }

@@ -14,27 +14,28 @@
 
 namespace {
 
-constexpr f32 TILE_KEPT_SECONDS = 10, TILE_FADE_SECONDS = 0.25f;
+constexpr f32 TILE_UNLOAD_SECONDS = 10, TILE_FADE_SECONDS = 0.25f;
 
-bool Overlap(const Rect& a, const Rect& b) {
+bool AreOverlapping(const Rect& a, const Rect& b) {
     return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
 }
 
-Rect CellOf(u32 column, u32 row, Vec2 size) { return Rect::FromPosSize(Vec2{f32(column), f32(row)} * size, size); }
-Vec2 PictureSize(const WorldRecord& world) { return Vec2{f32(world.tiles.columns), f32(world.tiles.rows)} * MAP_TILE; }
+Rect GetCellRect(u32 column, u32 row, Vec2 size) { return Rect::FromPosSize(Vec2{f32(column), f32(row)} * size, size); }
+Vec2 GetImageSize(const WorldRecord& world) { return Vec2{f32(world.tiles.columns), f32(world.tiles.rows)} * MAP_TILE; }
 
-UiMaterial OpenPicture(const FileStreamName& name) {
-    constexpr u32 asItIs = 0x30;
+UiMaterial OpenImage(const FileStreamName& name) {
+    constexpr u32 textureFlags = 0x30;            // full detail, a single level
     if (!*name.text)
         return {};
-    return UiMaterialSet::Make(HandlePtr<HGrTexture>(GrTextureCreateFromFile(name, asItIs)).get());
+    return UiMaterialSet::Make(HandlePtr<HGrTexture>(GrTextureCreateFromFile(name, textureFlags)).get());
 }
 
-// With the texture's top at the rectangle's top, which is its smaller y.
+// Adds a rectangle of the continent's image, in which the top has the smaller y.
 void AddArea(UiMesh& mesh, const Rect& area, const Rect& uv, GrColor color = UI_WHITE) {
     mesh.AddRect({area.left, area.bottom, area.right, area.top}, uv, color);
 }
 
+// Returns the ramp along the diagonal of its file: the alpha channel, or the brightness if the image is opaque.
 std::vector<f32> LoadExploredRamp() {
     constexpr u32 steps = 256;
     if (!FileArchiveHasStream(nullptr, MAP_FILE_EXPLORED_RAMP, 0))
@@ -49,51 +50,56 @@ std::vector<f32> LoadExploredRamp() {
     return std::ranges::any_of(alpha, [](f32 a) { return a < 1; }) ? alpha : brightness;
 }
 
-// A cell of which not everything is explored around it, in pieces that are small enough to follow the ramp.
-void AddRampedCell(UiMesh& mesh, const UiVertex (&corners)[4], const f32 (&shares)[4], std::span<const f32> ramp) {
-    constexpr u32 pieces = 4;
-    const auto at = [&](u32 column, u32 row) {
-        const f32 s = f32(column) / pieces, t = f32(row) / pieces;
-        const auto mix = [=](const auto& a, const auto& b, const auto& c, const auto& d) {
+// Adds a cell at the edge of the explored area, as quads that are small enough to follow the ramp. `fractions` is how
+// much is explored around each corner.
+void AddRampedCell(UiMesh& mesh, const UiVertex (&corners)[4], const f32 (&fractions)[4], std::span<const f32> ramp) {
+    constexpr u32 divisions = 4;
+    const auto getVertex = [&](u32 column, u32 row) {
+        const f32 s = f32(column) / divisions, t = f32(row) / divisions;
+        const auto interpolate = [=](const auto& a, const auto& b, const auto& c, const auto& d) {
             return (a * (1 - t) + b * t) * (1 - s) + (d * (1 - t) + c * t) * s;
         };
-        const f32 share = mix(shares[0], shares[1], shares[2], shares[3]);
-        return UiVertex{mix(corners[0].at, corners[1].at, corners[2].at, corners[3].at),
-                        mix(corners[0].uv, corners[1].uv, corners[2].uv, corners[3].uv),
-                        UiApplyOpacity(UI_WHITE, ramp[size_t(share * f32(ramp.size() - 1))])};
+        const f32 fraction = interpolate(fractions[0], fractions[1], fractions[2], fractions[3]);
+        return UiVertex{interpolate(corners[0].at, corners[1].at, corners[2].at, corners[3].at),
+                        interpolate(corners[0].uv, corners[1].uv, corners[2].uv, corners[3].uv),
+                        UiApplyOpacity(UI_WHITE, ramp[size_t(fraction * f32(ramp.size() - 1))])};
     };
-    for (u32 row = 0; row < pieces; ++row)
-        for (u32 column = 0; column < pieces; ++column)
-            mesh.AddQuad(at(column, row), at(column, row + 1), at(column + 1, row + 1), at(column + 1, row));
+    for (u32 row = 0; row < divisions; ++row)
+        for (u32 column = 0; column < divisions; ++column)
+            mesh.AddQuad(getVertex(column, row), getVertex(column, row + 1), getVertex(column + 1, row + 1),
+                         getVertex(column + 1, row));
 }
 
-// A corner is as clear as the share of the four cells around it that is explored. Clear cells in a row make one piece.
+// Builds a mesh that shows the explored part of `rect`. The opacity of each corner of a cell is the fraction of the
+// four cells around it that is explored. Opaque cells next to each other in a row are merged.
 UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored, std::span<const f32> ramp) {
     UiMesh mesh;
     if (isAllExplored) {
         AddArea(mesh, rect, UI_WHOLE_TEXTURE);
         return mesh;
     }
-    auto corner = [&](s32 x, s32 y) {
+    auto getCorner = [&](s32 x, s32 y) {
         const u32 explored = MapIsCellExplored(x - 1, y - 1) + MapIsCellExplored(x, y - 1) +
                              MapIsCellExplored(x - 1, y) + MapIsCellExplored(x, y);
-        const Vec2 at = Vec2{f32(x), f32(y)} * MAP_CELL;
-        return UiVertex{at, (at - Vec2{rect.left, rect.top}) / rect.GetSize(),
+        const Vec2 position = Vec2{f32(x), f32(y)} * MAP_CELL;
+        return UiVertex{position, (position - Vec2{rect.left, rect.top}) / rect.GetSize(),
                         UiApplyOpacity(UI_WHITE, f32(explored) / 4)};
     };
-    const s32 end = s32(rect.right / MAP_CELL);
+    const s32 endX = s32(rect.right / MAP_CELL);
     for (s32 y = s32(rect.top / MAP_CELL); y < s32(rect.bottom / MAP_CELL); ++y) {
-        auto isClear = [&](s32 x) { return (corner(x, y).color & corner(x, y + 1).color) == UI_WHITE; };
-        for (s32 x = s32(rect.left / MAP_CELL), next; x < end; x = next) {
-            next = x + 1;
-            if (isClear(x) && isClear(next))
-                while (next < end && isClear(next + 1))
-                    ++next;
-            const UiVertex a = corner(x, y), b = corner(x, y + 1), c = corner(next, y + 1), d = corner(next, y);
-            const bool isClearHere = (a.color & b.color & c.color & d.color) == UI_WHITE;
-            const auto share = [](const UiVertex& vertex) { return f32(vertex.color >> 24) / 255; };
-            if (!isClearHere && !ramp.empty())
-                AddRampedCell(mesh, {a, b, c, d}, {share(a), share(b), share(c), share(d)}, ramp);
+        auto isEdgeOpaque = [&](s32 x) { return (getCorner(x, y).color & getCorner(x, y + 1).color) == UI_WHITE; };
+        for (s32 x = s32(rect.left / MAP_CELL), nextX; x < endX; x = nextX) {
+            nextX = x + 1;
+            if (isEdgeOpaque(x) && isEdgeOpaque(nextX))
+                while (nextX < endX && isEdgeOpaque(nextX + 1))
+                    ++nextX;
+            // The corners, from the top left by way of the bottom left.
+            const UiVertex a = getCorner(x, y), b = getCorner(x, y + 1);
+            const UiVertex c = getCorner(nextX, y + 1), d = getCorner(nextX, y);
+            const bool isOpaque = (a.color & b.color & c.color & d.color) == UI_WHITE;
+            const auto getOpacity = [](const UiVertex& vertex) { return f32(vertex.color >> 24) / 255; };
+            if (!isOpaque && !ramp.empty())
+                AddRampedCell(mesh, {a, b, c, d}, {getOpacity(a), getOpacity(b), getOpacity(c), getOpacity(d)}, ramp);
             else if ((a.color | b.color | c.color | d.color) >> 24)
                 mesh.AddQuad(a, b, c, d);
         }
@@ -105,44 +111,49 @@ UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored, std::span<const f
 
 void MapDrawEdgeBand(HFrame frame, UiMaterialSet& materials, const MapViewport& viewport, const Rect& limits,
                      f32 width) {
-    constexpr GrColor clear = 0;
-    const Rect& seen = viewport.visible;
+    constexpr GrColor transparent = 0;
+    const Rect& visible = viewport.visible;
     width = std::min({width, limits.GetSize().x / 2, limits.GetSize().y / 2});
+    // The space between each rectangle and the next one is filled, from the first one's colour to that of the second.
     const struct { Rect rect; GrColor color; } rings[] = {
-        {{std::min(seen.left, limits.left), std::min(seen.top, limits.top), std::max(seen.right, limits.right),
-          std::max(seen.bottom, limits.bottom)}, UI_BLACK},
+        {{std::min(visible.left, limits.left), std::min(visible.top, limits.top), std::max(visible.right, limits.right),
+          std::max(visible.bottom, limits.bottom)}, UI_BLACK},
         {limits, UI_BLACK},
-        {{limits.left + width, limits.top + width, limits.right - width, limits.bottom - width}, clear},
+        {{limits.left + width, limits.top + width, limits.right - width, limits.bottom - width}, transparent},
     };
-    auto corner = [&](u32 ring, u32 i) {
-        const Rect& r = rings[ring].rect;
-        return UiVertex{{i % 4 < 2 ? r.left : r.right, (i + 1) % 4 < 2 ? r.top : r.bottom}, {}, rings[ring].color};
+    auto getCorner = [&](u32 ring, u32 i) {
+        const Rect& rect = rings[ring].rect;
+        return UiVertex{
+            {i % 4 < 2 ? rect.left : rect.right, (i + 1) % 4 < 2 ? rect.top : rect.bottom}, {}, rings[ring].color};
     };
     UiMesh mesh;
     for (u32 ring = 0; ring < 2; ++ring)
         for (u32 i = 0; i < 4; ++i)
-            mesh.AddQuad(corner(ring, i), corner(ring, i + 1), corner(ring + 1, i + 1), corner(ring + 1, i));
-    mesh.Draw(frame, materials.White(), MAP_LAYER, UI_WHITE, viewport.Place());
+            mesh.AddQuad(getCorner(ring, i), getCorner(ring, i + 1), getCorner(ring + 1, i + 1),
+                         getCorner(ring + 1, i));
+    mesh.Draw(frame, materials.White(), MAP_LAYER, UI_WHITE, viewport.GetTransform());
 }
 
 void MapDrawWedge(HFrame frame, const FrameContentMsg& content, FramePoint tip) {
     if (!(content.layers & 1))
         return;
     const FrameRect& outer = content.frame;
-    const FrameRect r = {outer.left + 5, outer.bottom + 4, outer.right - 4, outer.top + 3};
-    const Vec2 p = FrameMapPoint(FrameGetParent(frame), tip, frame);
-    const bool isRight = p.x >= (outer.left + outer.right) / 2, isAbove = p.y >= (outer.bottom + outer.top) / 2;
-    const Vec2 near = {isRight ? r.right : r.left, isAbove ? r.top : r.bottom};
-    const Vec2 far = {isRight ? r.left : r.right, isAbove ? r.bottom : r.top};
+    const FrameRect inner = {outer.left + 5, outer.bottom + 4, outer.right - 4, outer.top + 3};   // the visible border
+    const Vec2 tipInFrame = FrameMapPoint(FrameGetParent(frame), tip, frame);
+    const bool isRight = tipInFrame.x >= (outer.left + outer.right) / 2;
+    const bool isAbove = tipInFrame.y >= (outer.bottom + outer.top) / 2;
+    const Vec2 nearCorner = {isRight ? inner.right : inner.left, isAbove ? inner.top : inner.bottom};
+    const Vec2 farCorner = {isRight ? inner.left : inner.right, isAbove ? inner.bottom : inner.top};
     UiMesh mesh;
-    auto addTo = [&](Vec2 corner) {
-        const UiVertex triangle[] = {{p, {}}, {near, {}}, {corner, {}}};
+    auto addTriangle = [&](Vec2 otherCorner) {
+        const UiVertex triangle[] = {{tipInFrame, {}}, {nearCorner, {}}, {otherCorner, {}}};
         mesh.AddFan(triangle);
     };
-    if (p.y < r.bottom || p.y > r.top)
-        addTo({far.x, near.y});
-    if (p.x < r.left || p.x > r.right)
-        addTo({near.x, far.y});
+    // A triangle for each side of the frame that the tip is beyond.
+    if (tipInFrame.y < inner.bottom || tipInFrame.y > inner.top)
+        addTriangle({farCorner.x, nearCorner.y});
+    if (tipInFrame.x < inner.left || tipInFrame.x > inner.right)
+        addTriangle({nearCorner.x, farCorner.y});
     mesh.Draw(frame, UiMaterialFromColor(0x60000000).get(), 0);
 }
 
@@ -155,14 +166,14 @@ MapView::MapView(u32 world, bool hasClouds)
     if (m_ramp.empty())
         m_missingRamp.Add(MAP_FILE_EXPLORED_RAMP, FILE_USE_REQUESTED);
     RebuildFrontier();
-    if (!hasClouds)
-        return;                                   // it is never seen from afar
+    if (!hasClouds)                               // the map is never zoomed out
+        return;
     const WorldRecord& record = ConstWorldGet(world);
-    const Vec2 size = PictureSize(record) / Vec2{f32(record.fogs.columns), f32(record.fogs.rows)};
+    const Vec2 size = GetImageSize(record) / Vec2{f32(record.fogs.columns), f32(record.fogs.rows)};
     for (u32 row = 0; row < record.fogs.rows; ++row)
         for (u32 column = 0; column < record.fogs.columns; ++column)
             m_overview.push_back(
-                {CellOf(column, row, size), OpenPicture(ConstWorldMapGetFogName(world, column, row)), {}});
+                {GetCellRect(column, row, size), OpenImage(ConstWorldMapGetFogName(world, column, row)), {}});
 }
 
 void MapView::RebuildFrontier() {
@@ -172,111 +183,114 @@ void MapView::RebuildFrontier() {
 }
 
 void MapView::RefreshExplored() {
-    for (auto& [place, tile] : m_tiles)
+    for (auto& [position, tile] : m_tiles)
         tile.mesh.reset();
-    for (Sheet& sheet : m_overview)
-        sheet.mesh.reset();
+    for (ImagePart& part : m_overview)
+        part.mesh.reset();
 }
 
-void MapView::Step(f32 seconds, const std::optional<Rect>& detailed) {
-    const bool isFirst = m_tiles.empty();         // those are there at once
+void MapView::Step(f32 seconds, const std::optional<Rect>& detailedPart) {
+    const bool areFirstTiles = m_tiles.empty();   // the first tiles don't fade in
     m_time += seconds;
     const WorldGrid grid = ConstWorldGet(m_world).tiles;
-    for (u32 row = 0; detailed && row < grid.rows; ++row)
+    for (u32 row = 0; detailedPart && row < grid.rows; ++row)
         for (u32 column = 0; column < grid.columns; ++column) {
-            const Rect rect = CellOf(column, row, {MAP_TILE, MAP_TILE});
-            if (!Overlap(rect, *detailed))
+            const Rect rect = GetCellRect(column, row, {MAP_TILE, MAP_TILE});
+            if (!AreOverlapping(rect, *detailedPart))
                 continue;
             const auto [found, isNew] = m_tiles.try_emplace({column, row});
-            Sheet& tile = found->second;
+            ImagePart& tile = found->second;
             if (isNew)
-                tile = {rect, OpenPicture(ConstWorldMapGetTileName(m_world, column, row)), {}, 0, f32(isFirst)};
+                tile = {rect, OpenImage(ConstWorldMapGetTileName(m_world, column, row)), {}, 0, f32(areFirstTiles)};
             tile.lastUse = m_time;
             if (tile.material && GrMaterialIsReady(tile.material.get()))
                 tile.opacity = std::min(tile.opacity + seconds / TILE_FADE_SECONDS, 1.f);
         }
-    std::erase_if(m_tiles, [&](const auto& entry) { return m_time - entry.second.lastUse >= TILE_KEPT_SECONDS; });
+    std::erase_if(m_tiles, [&](const auto& entry) { return m_time - entry.second.lastUse >= TILE_UNLOAD_SECONDS; });
 }
 
 void MapView::Draw(HFrame frame, const MapViewport& viewport, f32 detail) {
     DrawBase(frame, viewport);
     if (detail > 0)
-        for (auto& [place, tile] : m_tiles)
-            DrawSheet(frame, viewport, tile, std::pow(detail, 0.25f), m_ramp);
+        for (auto& [position, tile] : m_tiles)
+            DrawImagePart(frame, viewport, tile, std::pow(detail, 0.25f), m_ramp);
     if (detail < 1)
-        for (Sheet& sheet : m_overview)
-            DrawSheet(frame, viewport, sheet, 1 - detail);
+        for (ImagePart& part : m_overview)
+            DrawImagePart(frame, viewport, part, 1 - detail);
     for (u32 side = 0; side < std::size(m_frontiers); ++side)
         if (!m_frontiers[side].IsEmpty())
             m_frontiers[side].Draw(
                 frame, m_materials.File(side ? MAP_FILE_FRONTIER_1 : MAP_FILE_FRONTIER_0, UI_BLEND_OVER, UI_REPEAT),
-                MAP_LAYER, UI_WHITE, viewport.Place());
+                MAP_LAYER, UI_WHITE, viewport.GetTransform());
     constexpr f32 grainLength = 192, cloudLength = 12 * MAP_TILE;
     DrawPattern(frame, viewport, MAP_FILE_GRAIN, UI_BLEND_DARKEN, grainLength, 0, detail);
     if (m_hasClouds) {
-        const f32 clouds = std::clamp(1 - (detail - 0.75f) * 5, 0.f, 1.f);
+        const f32 cloudOpacity = std::clamp(1 - (detail - 0.75f) * 5, 0.f, 1.f);
         DrawPattern(frame, viewport, MAP_FILE_CLOUD_SHADOWS, UI_BLEND_DARKEN, cloudLength / 3, 0.01f, detail);
-        DrawPattern(frame, viewport, MAP_FILE_CLOUDS, UI_BLEND_OVER, cloudLength, 0.01f, clouds);
-        DrawPattern(frame, viewport, MAP_FILE_HIGH_CLOUDS, UI_BLEND_OVER, cloudLength / 1.5f, 0.005f, clouds);
+        DrawPattern(frame, viewport, MAP_FILE_CLOUDS, UI_BLEND_OVER, cloudLength, 0.01f, cloudOpacity);
+        DrawPattern(frame, viewport, MAP_FILE_HIGH_CLOUDS, UI_BLEND_OVER, cloudLength / 1.5f, 0.005f, cloudOpacity);
     }
     if (showsTrail)
         DrawTrail(frame, viewport, detail);
-    // The coarse picture ends a little inside the continent.
+    // The coarse image ends slightly inside the continent's limits.
     const WorldGrid bases = ConstWorldGet(m_world).bases;
-    const Vec2 most = limits.GetSize() * 0.5f;
-    const f32 margin = std::min({4 * f32(std::max({bases.columns, bases.rows, 1u}) - 1), most.x, most.y});
+    const Vec2 maxMargin = limits.GetSize() * 0.5f;
+    const f32 margin = std::min({4 * f32(std::max({bases.columns, bases.rows, 1u}) - 1), maxMargin.x, maxMargin.y});
+    const bool isOnContinent = AreOverlapping(limits, MapRectToFloat(MapGetWorldRect(m_world)));
     MapDrawEdgeBand(frame, m_materials, viewport,
                     {limits.left + margin, limits.top + margin, limits.right - margin, limits.bottom - margin},
-                    Overlap(limits, MapRectToFloat(MapGetWorldRect(m_world))) ? 85 : 16);
+                    isOnContinent ? 85 : 16);
 }
 
-// Neighbours share a row of texels, so that no seam shows between them.
+// Draws the coarse image. Adjacent parts share a row of texels, so that there are no visible seams.
 void MapView::DrawBase(HFrame frame, const MapViewport& viewport) {
-    UiMesh ground;
-    ground.AddRect({0, 0, viewport.size.width, viewport.size.height}, UI_WHOLE_TEXTURE, UI_BLACK);
-    ground.Draw(frame, m_materials.White(), MAP_LAYER);
+    UiMesh background;
+    background.AddRect({0, 0, viewport.size.width, viewport.size.height}, UI_WHOLE_TEXTURE, UI_BLACK);
+    background.Draw(frame, m_materials.White(), MAP_LAYER);
     const WorldRecord& world = ConstWorldGet(m_world);
-    const f32 texels = f32(world.tileSize), half = 0.5f / texels;
-    const f32 side = PictureSize(world).x / f32(world.bases.columns) * (texels - 1) / texels;
+    const f32 texels = f32(world.tileSize), halfTexel = 0.5f / texels;
+    const f32 partSize = GetImageSize(world).x / f32(world.bases.columns) * (texels - 1) / texels;
     for (u32 row = 0; row < world.bases.rows; ++row)
         for (u32 column = 0; column < world.bases.columns; ++column) {
-            const Rect rect = CellOf(column, row, {side, side});
-            const FileStreamName name = Overlap(rect, viewport.visible) ? ConstWorldMapGetBaseName(m_world, column, row)
-                                                                        : FileStreamName{};
+            const Rect rect = GetCellRect(column, row, {partSize, partSize});
+            const FileStreamName name = AreOverlapping(rect, viewport.visible)
+                                            ? ConstWorldMapGetBaseName(m_world, column, row)
+                                            : FileStreamName{};
             if (!*name.text)
                 continue;
             UiMesh mesh;
-            AddArea(mesh, rect, {half, half, 1 - half, 1 - half});
-            mesh.Draw(frame, m_materials.File(FileNameToId(name)), MAP_LAYER, UI_WHITE, viewport.Place());
+            AddArea(mesh, rect, {halfTexel, halfTexel, 1 - halfTexel, 1 - halfTexel});
+            mesh.Draw(frame, m_materials.File(FileNameToId(name)), MAP_LAYER, UI_WHITE, viewport.GetTransform());
         }
 }
 
-void MapView::DrawSheet(HFrame frame, const MapViewport& viewport, Sheet& sheet, f32 opacity,
-                        std::span<const f32> ramp) const {
-    if (!sheet.material || !Overlap(sheet.rect, viewport.visible))
+void MapView::DrawImagePart(HFrame frame, const MapViewport& viewport, ImagePart& part, f32 opacity,
+                            std::span<const f32> ramp) const {
+    if (!part.material || !AreOverlapping(part.rect, viewport.visible))
         return;
-    if (!sheet.mesh) {
-        const bool gridFits = CharCliGetCellMapSize().width * MAP_CELL ==
-                              ConstWorldGet(m_world).tiles.columns * MAP_TILE;
-        sheet.mesh = BuildExploredMesh(sheet.rect, !gridFits, ramp);
+    if (!part.mesh) {
+        // Exploration data with a different size is for another continent.
+        const bool hasExplorationData =
+            CharCliGetCellMapSize().width * MAP_CELL == ConstWorldGet(m_world).tiles.columns * MAP_TILE;
+        part.mesh = BuildExploredMesh(part.rect, !hasExplorationData, ramp);
     }
-    sheet.mesh->Draw(frame, sheet.material.get(), MAP_LAYER, UiApplyOpacity(UI_WHITE, opacity * sheet.opacity),
-                     viewport.Place());
+    part.mesh->Draw(frame, part.material.get(), MAP_LAYER, UiApplyOpacity(UI_WHITE, opacity * part.opacity),
+                    viewport.GetTransform());
 }
 
-// It repeats after `length` pixels, and drifts by `speed` of that in a second.
+// Draws a pattern that repeats every `length` pixels and moves by the fraction `speed` of that per second.
 void MapView::DrawPattern(HFrame frame, const MapViewport& viewport, u32 file, UiBlend blend, f32 length, f32 speed,
                           f32 strength) {
     if (strength <= 0)
         return;
-    const Rect& seen = viewport.visible;
+    const Rect& visible = viewport.visible;
     const f32 drift = f32(std::fmod(m_time * speed, 1));
     const u32 value = u32(strength * 255);
     UiMesh mesh;
-    AddArea(mesh, seen, Rect::FromPosSize(Vec2{seen.left / length - drift, seen.top / length + drift},
-                                          seen.GetSize() * (1 / length)),
+    AddArea(mesh, visible, Rect::FromPosSize(Vec2{visible.left / length - drift, visible.top / length + drift},
+                                             visible.GetSize() * (1 / length)),
             blend == UI_BLEND_DARKEN ? value * 0x01010101 : UiApplyOpacity(UI_WHITE, strength));
-    mesh.Draw(frame, m_materials.File(file, blend, UI_REPEAT), MAP_LAYER, UI_WHITE, viewport.Place());
+    mesh.Draw(frame, m_materials.File(file, blend, UI_REPEAT), MAP_LAYER, UI_WHITE, viewport.GetTransform());
 }
 
 void MapView::DrawTrail(HFrame frame, const MapViewport& viewport, f32 opacity) {
@@ -285,33 +299,40 @@ void MapView::DrawTrail(HFrame frame, const MapViewport& viewport, f32 opacity) 
     const Rect map = MapGetRect();
     UiMesh mesh;
     for (u32 i = 0; i < grid.cells.size(); ++i) {
-        const u16 code = grid.cells[i];
-        const Vec2 place = {map.left + (f32(i % grid.columns) + f32(code & 63) / 63) * cell,
-                            map.top + (f32(i / grid.columns) + f32(code >> 6 & 63) / 63) * cell};
-        if (code)
-            mesh.AddSprite(MapWorldToContinent(mission, place), {radius, radius}, 0);
+        const u16 packedPosition = grid.cells[i];
+        // The position in the cell has 6 bits for each coordinate.
+        const Vec2 position = {map.left + (f32(i % grid.columns) + f32(packedPosition & 63) / 63) * cell,
+                               map.top + (f32(i / grid.columns) + f32(packedPosition >> 6 & 63) / 63) * cell};
+        if (packedPosition)
+            mesh.AddSprite(MapWorldToContinent(mission, position), {radius, radius}, 0);
     }
     mesh.Draw(frame, m_materials.File(MAP_FILE_FOOTPRINT), MAP_LAYER, UiApplyOpacity(UI_WHITE, opacity),
-              viewport.Place());
+              viewport.GetTransform());
 }
 
-// From near an arrow shows the way out of the map, if there is one; else a star turns on the goal.
+// When zoomed in, an arrow shows the way out of the map, if there is one. Otherwise, a star spins over the objective.
 void MapView::DrawQuestMarker(HFrame frame, const MapViewport& viewport, f32 detail) {
-    constexpr f32 radius = 12, fadesWithin = 36;            // of the frame, and of the continent
+    constexpr f32 radius = 12;                    // in units of the frame
+    constexpr f32 fadeDistance = 36;              // in pixels of the continent; fades out near the player
     const bool showsExit = m_exit && detail == 1;
-    const std::optional<Vec2> place = showsExit ? m_exit : m_goal;
-    if (!place)
+    const std::optional<Vec2> position = showsExit ? m_exit : m_objective;
+    if (!position)
         return;
     f32 angle = -f32(std::fmod(m_time, 16)) * PI / 8;
     if (showsExit) {
-        const Vec2 outward = *place - MapRectMiddle(MapRectToFloat(mission)), ahead = *place - player.value_or(*place);
-        const Vec2 way = Vec2Dot(ahead, outward) < 0 ? ahead : outward;
-        angle = std::atan2(-way.y, way.x);
+        // Points out of the map, or from the player to the exit if that is the opposite direction.
+        const Vec2 outward = *position - MapRectMiddle(MapRectToFloat(mission));
+        const Vec2 toExit = *position - player.value_or(*position);
+        const Vec2 direction = Vec2Dot(toExit, outward) < 0 ? toExit : outward;
+        angle = std::atan2(-direction.y, direction.x);
     }
     UiMesh mesh;
-    mesh.AddSprite(viewport.ToFrame(*place), {radius, radius}, angle, showsExit ? MAP_QUEST_ARROW : MAP_QUEST_MARKER);
-    const f32 opacity = detail > 0 && detail < 1      ? 1 - detail
-                        : detail == 1 && player ? Vec2Length(*place - *player) / fadesWithin
-                                                : 1;
+    mesh.AddSprite(viewport.ToFrame(*position), {radius, radius}, angle,
+                   showsExit ? MAP_QUEST_ARROW : MAP_QUEST_MARKER);
+    f32 opacity = 1;
+    if (detail > 0 && detail < 1)
+        opacity = 1 - detail;
+    else if (detail == 1 && player)
+        opacity = Vec2Length(*position - *player) / fadeDistance;
     mesh.Draw(frame, m_materials.File(MAP_FILE_QUEST), MAP_LAYER, UiApplyOpacity(UI_WHITE, opacity));
 }

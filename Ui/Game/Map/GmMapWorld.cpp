@@ -27,10 +27,10 @@ namespace {
 
 constexpr u32 KEY_JUMP = EvtKeyA + 'T' - 'A';
 constexpr f32 ZOOM_SECONDS = 0.4f;
-constexpr f32 HOLD_SECONDS = 0.5f;               // a hand that is about to drag may rest that long
-constexpr f32 ICON_GAP = 28;                      // between an icon and what tells of it
+constexpr f32 HOLD_SECONDS = 0.5f;                // holding the button this long zooms out, like a click
+constexpr f32 ICON_GAP = 28;                      // between an icon and the window that describes it
 
-// The player's arrow, which turns with the camera.
+// The player's arrow, which rotates with the camera.
 class CPlayerMarker : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -66,12 +66,12 @@ public:
             m_view->mission = MapGetContinentRect();
             m_view->showsTrail = MapShowsTrail();
         }
-        m_view->player = PlayerPlace();
-        m_aim = m_view->player.value_or(MapRectMiddle(m_view->limits));
-        m_centre.Set(m_aim);
+        m_view->player = GetPlayerPosition();
+        m_requestedCentre = m_view->player.value_or(MapRectMiddle(m_view->limits));
+        m_centre.Set(m_requestedCentre);
         CreateChildren();
         HandleDialogKeys();
-        Enter(m_hasOverview && !m_view->player ? State::Overview : State::Detail);
+        EnterState(m_hasOverview && !m_view->player ? State::Overview : State::Detail);
         SetQuestMarker();
         RegisterMessages({FRAME_MSG_TICK});
         FrameSetMouseFlags(frame, MOUSE_FLAGS, 0);
@@ -86,46 +86,47 @@ public:
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        if (std::exchange(m_size, client.Size()) != m_size) {
-            m_centre.Set(Nearest(m_aim));
-            Close(CHILD_INFO);                    // its place is elsewhere now
+        if (client.Size() != m_size) {
+            m_size = client.Size();
+            m_centre.Set(ClampCentre(m_requestedCentre));
+            Close(CHILD_INFO);                    // the position of its location has changed
         }
         CUiPage::OnLayoutChildren(client);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        if (!UiIsBuilding(content, MAP_LAYER) || !HasRoom())
+        if (!UiIsBuilding(content, MAP_LAYER) || !HasSize())
             return;
-        m_view->Draw(frame, Viewport(), m_detail);
-        m_view->DrawQuestMarker(frame, Viewport(), m_detail);
+        m_view->Draw(frame, GetViewport(), m_detail);
+        m_view->DrawQuestMarker(frame, GetViewport(), m_detail);
     }
     void OnTimeTick(const FrameTickMsg& tick) override {
-        if (!HasRoom())
+        if (!HasSize())
             return;
         m_centre.Step(tick.smoothed);
         if (m_state == State::ZoomingIn || m_state == State::ZoomingOut)
             Zoom(tick.smoothed);
-        if (const std::optional<Vec2> player = PlayerPlace())
+        if (const std::optional<Vec2> player = GetPlayerPosition())
             m_view->player = player;
-        // Before the map's own picture, which is much larger and may still be on its way.
-        if (std::exchange(m_placedFor, Viewport().visible) != m_placedFor) {
+        // Create the tags first, so that their small images are requested before the map's large tiles.
+        if (GetViewport().visible != m_taggedPart) {
+            m_taggedPart = GetViewport().visible;
             UpdateTags();
             PlaceTags();
         }
         const Rect detailed = MapRectAround(m_centre.current, {m_size.width, m_size.height});
         m_view->Step(tick.smoothed, m_detail > 0 ? std::optional(detailed) : std::nullopt);
-        PlacePlayer();
+        UpdatePlayerMarker();
         FrameInvalidateLayers(frame, 1u << MAP_LAYER);
     }
 
-    // From afar a click comes near. From near a drag moves the map, and a click or a button that is held goes far
-    // again.
+    // When zoomed out, a click zooms in. When zoomed in, dragging moves the map, and a click zooms out.
     void OnMouseDown(const FrameMouseMsg& press) override {
         m_pointer = m_pressPoint = press.Point();
         if (m_state == State::Overview && press.button == EvtButtonLeft) {
-            Aim(Viewport().FromFrame(press.Point()), true);
-            Enter(State::ZoomingIn);
+            MoveTo(GetViewport().FromFrame(press.Point()), true);
+            EnterState(State::ZoomingIn);
         } else if (m_state == State::Detail && press.button == EvtButtonRight) {
-            Enter(State::Dragging);
+            EnterState(State::Dragging);
         } else if (m_state == State::Detail && press.button == EvtButtonLeft && m_hasOverview) {
             FrameSetTimer(frame, TIMER_HOLD, HOLD_SECONDS);
             m_isPressed = true;
@@ -133,29 +134,29 @@ public:
     }
     void OnMouseMove(const FrameMouseMsg& move) override {
         if (m_state == State::Detail && move.held & 1u << EvtButtonLeft && Vec2Length(move.Point() - m_pressPoint) >= 3)
-            Enter(State::Dragging);
+            EnterState(State::Dragging);
         if (m_state == State::Dragging)
-            Aim(m_centre.current + Viewport().FromFrame(m_pointer) - Viewport().FromFrame(move.Point()), true);
+            MoveTo(m_centre.current + GetViewport().FromFrame(m_pointer) - GetViewport().FromFrame(move.Point()), true);
         m_pointer = move.Point();
     }
     void OnMouseUp(const FrameMouseMsg& release) override {
         if (m_state == State::Dragging && !release.held)
-            Enter(State::Detail);
+            EnterState(State::Detail);
         else if (m_state == State::Detail && m_isPressed && release.button == EvtButtonLeft)
-            Enter(State::ZoomingOut);
+            EnterState(State::ZoomingOut);
     }
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMER_CLOSE)
             FrameNotifyParent(frame, MAP_WORLD_NOTIFY_CLOSE);
         else if (m_state == State::Detail)
-            Enter(State::ZoomingOut);
+            EnterState(State::ZoomingOut);
     }
     void OnKeyDown(const FrameKeyMsg& key) override {
         if (key.code == GM_KEY_MISSION_MAP && m_state == State::Detail && Child(CHILD_MISSION_BUTTON)) {
             ToggleMissionMap();
-        } else if (key.code == KEY_JUMP && MsCliHasMapFlag8() && !MsCliIsObserving() && HasRoom()) {
-            const Vec2 place = MapContinentToWorld(m_view->mission, Viewport().FromFrame(m_pointer));
-            CharCliSendMapPoint({place.x, place.y});
+        } else if (key.code == KEY_JUMP && MsCliHasMapFlag8() && !MsCliIsObserving() && HasSize()) {
+            const Vec2 position = MapContinentToWorld(m_view->mission, GetViewport().FromFrame(m_pointer));
+            CharCliSendMapPoint({position.x, position.y});
         }
     }
 
@@ -182,21 +183,21 @@ public:
             Close(CHILD_INFO);
         return FrameSetMouseFlags(frame, a ? MOUSE_FLAGS : 0, a ? 0 : MOUSE_FLAGS);
     }
-    void OnExplored() { m_view->RefreshExplored(); }
-    void OnFrontier() { m_view->RebuildFrontier(); }
-    void OnPlacesChanged() { m_placedFor = {}; }
-    void OnQuest() {
+    void OnExploredChanged() { m_view->RefreshExplored(); }
+    void OnFrontierChanged() { m_view->RebuildFrontier(); }
+    void InvalidateTags() { m_taggedPart = {}; }
+    void OnQuestChanged() {
         if (m_quest.Update())
             SetQuestMarker();
     }
     static constexpr UiMessage<CMapWorld> MESSAGES[] = {
         {MAP_WORLD_SET_SHOWN, &CMapWorld::SetShown},
-        {UI_MSG_EXPLORED_CHANGED, &CMapWorld::OnExplored},
-        {UI_MSG_FRONTIER_CHANGED, &CMapWorld::OnFrontier},
+        {UI_MSG_EXPLORED_CHANGED, &CMapWorld::OnExploredChanged},
+        {UI_MSG_FRONTIER_CHANGED, &CMapWorld::OnFrontierChanged},
         UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_ACCOUNT_CAMPAIGNS,
-        UI_MSG_MAP_SETS_CHANGED, {UI_MSG_MAP_UNLOCKED, &CMapWorld::OnPlacesChanged},
+        UI_MSG_MAP_SETS_CHANGED, {UI_MSG_MAP_UNLOCKED, &CMapWorld::InvalidateTags},
         UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED,
-        {UI_MSG_QUEST_REMOVED, &CMapWorld::OnQuest},
+        {UI_MSG_QUEST_REMOVED, &CMapWorld::OnQuestChanged},
     };
 
 private:
@@ -204,30 +205,30 @@ private:
     enum : u32 {
         CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_MISSION_BUTTON, CHILD_PLAYER = 4, CHILD_INFO, CHILD_MISSION_MAP,
         CHILD_TITLE,
-        CHILD_TAG,                                // + its map
+        CHILD_TAG,                                // for each location: CHILD_TAG + its map
     };
     enum : u32 { TIMER_CLOSE, TIMER_HOLD };
     static constexpr u32 MOUSE_FLAGS = FRAME_MOUSE_DEFAULT | FRAME_MOUSE_RIGHT;
 
     void CreateChildren() {
         enum : u32 {
-            NEW_LINE = 2, CLOSE = 40, LEAVE_HALL = 512, YOU_ARE_IN = 688, OBSERVING = 689, HOW_TO = 698,
-            MISSION_MAP = 699,
+            TEXT_NEW_LINE = 2, TEXT_CLOSE = 40, TEXT_LEAVE_HALL = 512, TEXT_YOU_ARE_IN = 688, TEXT_OBSERVING = 689,
+            TEXT_HOW_TO = 698, TEXT_MISSION_MAP = 699,
         };
         const MapRecord& map = MapGetCurrentRecord();
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_PLAYER, PlayerMarkerProc), 1);
-        const char16_t* where = MsCliIsObserving() || map.name == TextIdNone
-                                    ? TextEncodeId(OBSERVING)
-                                    : TextEncodeIdArgs(YOU_ARE_IN, {{TextCoded1, TextEncodeId(map.name)}});
-        HFrame title = AddText(CHILD_TITLE, TextAppendId(TextAppendId(where, NEW_LINE), HOW_TO),
+        const char16_t* locationText = MsCliIsObserving() || map.name == TextIdNone
+                                           ? TextEncodeId(TEXT_OBSERVING)
+                                           : TextEncodeIdArgs(TEXT_YOU_ARE_IN, {{TextCoded1, TextEncodeId(map.name)}});
+        HFrame title = AddText(CHILD_TITLE, TextAppendId(TextAppendId(locationText, TEXT_NEW_LINE), TEXT_HOW_TO),
                                CTL_TEXT_CENTRE | SIZES);
         FrameAddProc(title, UiCtlTipProc);
         FrameSetFont(title, UI_FONT_HEADING);
-        AddButton(CHILD_CLOSE, CLOSE, CTL_BTN_CANCEL | SIZES);
+        AddButton(CHILD_CLOSE, TEXT_CLOSE, CTL_BTN_CANCEL | SIZES);
         if (map.kind == MAP_KIND_GUILD_HALL)
-            AddButton(CHILD_LEAVE_HALL, LEAVE_HALL, SIZES);
-        if (IsOutside() && MapHasIcon(map))
-            AddButton(CHILD_MISSION_BUTTON, MISSION_MAP, SIZES);
+            AddButton(CHILD_LEAVE_HALL, TEXT_LEAVE_HALL, SIZES);
+        if (IsBelowContinent() && MapHasIcon(map))
+            AddButton(CHILD_MISSION_BUTTON, TEXT_MISSION_MAP, SIZES);
         for (u32 id : {CHILD_TITLE, CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_MISSION_BUTTON})
             if (Child(id))
                 FrameSetPriority(Child(id), 2);
@@ -239,30 +240,30 @@ private:
         const FrameRect whole = placer.remaining;
         placer.Place(Child(CHILD_MISSION_BUTTON), MARGINS_LEFT | MARGINS_BOTTOM, {MARGINS_WIDTH_MIN, buttonWidth});
         placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_LEAVE_HALL)}, buttonWidth);
-        const f32 buttons = (Child(CHILD_LEAVE_HALL) ? 2 : 1) * (buttonWidth + 2 * margin);
-        if (FrameGetDesiredSize(Child(CHILD_TITLE), whole.Size()).width <= whole.Width() - 2 * buttons)
-            placer.remaining = whole;             // it fits between them
+        const f32 buttonsWidth = (Child(CHILD_LEAVE_HALL) ? 2 : 1) * (buttonWidth + 2 * margin);
+        if (FrameGetDesiredSize(Child(CHILD_TITLE), whole.Size()).width <= whole.Width() - 2 * buttonsWidth)
+            placer.remaining = whole;             // the title fits between the buttons
         placer.Place(Child(CHILD_TITLE), MARGINS_BOTTOM | MARGINS_CENTRE);
         PlaceTags();
     }
 
-    // The camera
+    // The visible part of the map
 
-    bool HasRoom() const { return m_size.width > 0 && m_size.height > 0; }
-    MapViewport Viewport() const {
-        const Vec2 world = m_view->limits.GetSize(), frameSize = {m_size.width, m_size.height};
-        const f32 farScale = std::max(world.x / m_size.width, world.y / m_size.height);
+    bool HasSize() const { return m_size.width > 0 && m_size.height > 0; }
+    MapViewport GetViewport() const {
+        const Vec2 worldSize = m_view->limits.GetSize(), frameSize = {m_size.width, m_size.height};
+        const f32 overviewScale = std::max(worldSize.x / m_size.width, worldSize.y / m_size.height);
         const Vec2 centre = MapRectMiddle(m_view->limits) * (1 - m_detail) + m_centre.current * m_detail;
-        return {MapRectAround(centre, frameSize * std::lerp(farScale, 1.f, m_detail)), m_size};
+        return {MapRectAround(centre, frameSize * std::lerp(overviewScale, 1.f, m_detail)), m_size};
     }
-    Vec2 Nearest(Vec2 pixel) const { return MapClampCentre(pixel, {m_size.width, m_size.height}, m_view->limits); }
-    void Aim(Vec2 pixel, bool atOnce) {
-        m_centre.target = m_aim = Nearest(pixel);
-        if (atOnce)
+    Vec2 ClampCentre(Vec2 pixel) const { return MapClampCentre(pixel, {m_size.width, m_size.height}, m_view->limits); }
+    void MoveTo(Vec2 pixel, bool isImmediate) {
+        m_centre.target = m_requestedCentre = ClampCentre(pixel);
+        if (isImmediate)
             m_centre.Set(m_centre.target);
     }
 
-    void Enter(State state) {
+    void EnterState(State state) {
         m_state = state;
         m_isPressed = false;
         m_progress = 0;
@@ -285,106 +286,107 @@ private:
                                  {11, 11});
         else
             FrameClearCursor(frame);
-        OnPlacesChanged();
+        InvalidateTags();
     }
 
-    // The tags fade out on the way, and come back in their other size.
+    // Continues to zoom in or out. The tags fade out, and appear again in their other size.
     void Zoom(f32 seconds) {
         m_progress += seconds / ZOOM_SECONDS;
-        const bool comesNear = m_state == State::ZoomingIn;
+        const bool isZoomingIn = m_state == State::ZoomingIn;
         if (m_progress >= 1)
-            return Enter(comesNear ? State::Detail : State::Overview);
-        const f32 near = comesNear ? m_progress : 1 - m_progress;
-        m_detail = near * near * (3 - 2 * near);
-        m_tagsAreSmall = near < 0.6f;
-        m_playerOpacity = std::max((near - 0.8f) / 0.2f, 0.f);
-        m_tagOpacity = std::max(1 - near / 0.4f, m_playerOpacity);
+            return EnterState(isZoomingIn ? State::Detail : State::Overview);
+        const f32 zoom = isZoomingIn ? m_progress : 1 - m_progress;
+        m_detail = zoom * zoom * (3 - 2 * zoom);
+        m_tagsAreSmall = zoom < 0.6f;
+        m_playerOpacity = std::max((zoom - 0.8f) / 0.2f, 0.f);
+        m_tagOpacity = std::max(1 - zoom / 0.4f, m_playerOpacity);
     }
 
-    // The player
 
-    // Caves and the like lie on the picture below the continent.
-    bool IsOutside() const { return f32(m_view->mission.top) > m_view->limits.bottom; }
+    // Returns true for maps such as caves, which are below the continent on its image.
+    bool IsBelowContinent() const { return f32(m_view->mission.top) > m_view->limits.bottom; }
 
-    std::optional<Vec2> PlayerPlace() const {
+    std::optional<Vec2> GetPlayerPosition() const {
         if (MsCliIsObserving() || MsCliGetMapId() == MAP_NONE)
             return {};
         const u32 agent = CharCliGetOwnAgentId();
-        if (!IsOutside() && !AgentViewGetKind(agent))
+        if (!IsBelowContinent() && !AgentViewGetKind(agent))
             return {};
-        const Vec3 position = AgentViewGetPosition(agent);
-        const Vec2 place = IsOutside() ? MapWorldAnchor(MsCliGetMapId())
-                                       : MapWorldToContinent(m_view->mission, {position.x, position.y});
-        return place.x && place.y ? std::optional(place) : std::nullopt;
+        const Vec3 agentPosition = AgentViewGetPosition(agent);
+        const Vec2 position = IsBelowContinent()
+                                  ? MapWorldAnchor(MsCliGetMapId())
+                                  : MapWorldToContinent(m_view->mission, {agentPosition.x, agentPosition.y});
+        return position.x && position.y ? std::optional(position) : std::nullopt;
     }
 
-    void PlacePlayer() {
-        constexpr f32 size = 32;
+    void UpdatePlayerMarker() {
+        constexpr f32 markerSize = 32;
         HFrame marker = Child(CHILD_PLAYER), missionMap = Child(CHILD_MISSION_MAP);
-        const MapViewport viewport = Viewport();
+        const MapViewport viewport = GetViewport();
         FrameShow(marker,
                   m_view->player && !MapRectIsEmpty(m_view->mission) && !(missionMap && FrameIsShown(missionMap)));
         FrameSetAlpha(marker, m_playerOpacity);
         if (m_view->player)
-            FrameSetRect(marker, viewport.ToFrame(*m_view->player) - Vec2{size, size} * 0.5f, {size, size});
+            FrameSetRect(marker, viewport.ToFrame(*m_view->player) - Vec2{markerSize, markerSize} * 0.5f,
+                         {markerSize, markerSize});
         if (!missionMap)
             return;
         const FramePoint icon = viewport.ToFrame(MapWorldAnchor(MsCliGetMapId()));
-        const Rect rect = MissionMapRect();
+        const Rect rect = GetMissionMapRect();
         FrameSendMessage(missionMap, MAP_WINDOW_SET_ANCHOR, &icon);
         FrameSetRect(missionMap, viewport.ToFrame({rect.left, rect.bottom}), {rect.GetSize().x, rect.GetSize().y});
     }
 
-    // Beside the map's icon, towards the middle of the continent.
-    Rect MissionMapRect() const {
+    // The mission map is next to its icon, towards the centre of the continent.
+    Rect GetMissionMapRect() const {
         const Vec2 size = MapGetRect().GetSize() * (1 / MAP_UNITS_PER_PIXEL), icon = MapWorldAnchor(MsCliGetMapId());
-        const Vec2 middle = MapRectMiddle(m_view->limits);
-        return Rect::FromPosSize({icon.x >= middle.x ? icon.x - size.x - ICON_GAP : icon.x + ICON_GAP,
-                                  icon.y >= middle.y ? icon.y - size.y - ICON_GAP : icon.y + ICON_GAP}, size);
+        const Vec2 centre = MapRectMiddle(m_view->limits);
+        return Rect::FromPosSize({icon.x >= centre.x ? icon.x - size.x - ICON_GAP : icon.x + ICON_GAP,
+                                  icon.y >= centre.y ? icon.y - size.y - ICON_GAP : icon.y + ICON_GAP}, size);
     }
 
     void ToggleMissionMap() {
-        const bool opens = !Child(CHILD_MISSION_MAP);
-        PrSetFlag(PrFlagShowsMissionMap, opens);
-        if (!opens)
+        const bool isOpening = !Child(CHILD_MISSION_MAP);
+        PrSetFlag(PrFlagShowsMissionMap, isOpening);
+        if (!isOpening)
             return Close(CHILD_MISSION_MAP);
         HFrame window = FrameCreate(frame, MAP_WINDOW_EMBEDDED, CHILD_MISSION_MAP, MapWindowProc);
         FrameAddProc(window, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_NO_ESCAPE | UI_DIALOG_SILENT);
         FrameSetPriority(window, 1);
-        if (const Vec2 middle = MapRectMiddle(MissionMapRect());
-            HasRoom() && !MapRectContains(Viewport().visible, middle))
-            Aim(middle, false);
+        const Vec2 centre = MapRectMiddle(GetMissionMapRect());
+        if (HasSize() && !MapRectContains(GetViewport().visible, centre))
+            MoveTo(centre, false);
     }
 
     void SetQuestMarker() {
-        std::optional<Vec2> here;
-        if (m_quest.place && !MsCliIsObserving())               // whose map isn't on the picture
-            here = MapWorldToContinent(m_view->mission, *m_quest.place);
+        // On the current map: the objective, or the exit that leads to it. An observed map isn't on the continent.
+        std::optional<Vec2> position;
+        if (m_quest.place && !MsCliIsObserving())
+            position = MapWorldToContinent(m_view->mission, *m_quest.place);
         if (m_quest.map == MAP_NONE || m_quest.map == MsCliGetMapId())
-            m_view->SetQuestMarker({}, here);
+            m_view->SetQuestMarker({}, position);
         else
-            m_view->SetQuestMarker(here, MapGetMissionAnchor(m_view->mission, m_quest.map));
-        OnPlacesChanged();
+            m_view->SetQuestMarker(position, MapGetMissionAnchor(m_view->mission, m_quest.map));
+        InvalidateTags();
     }
 
-    // The places
 
     void UpdateTags() {
         constexpr u32 lobbyWorld = 3;
-        const MapViewport viewport = Viewport();
-        const Vec2 reach = Vec2{400, 200} * viewport.Scale();     // of a tag whose place is out of sight
-        const Rect near = MapRectAround(MapRectMiddle(viewport.visible), viewport.visible.GetSize() + reach);
+        const MapViewport viewport = GetViewport();
+        const Vec2 margin = Vec2{400, 200} * viewport.Scale();    // part of a tag may be visible if its location isn't
+        const Rect taggedRect = MapRectAround(MapRectMiddle(viewport.visible), viewport.visible.GetSize() + margin);
         const bool hasOutposts = !MapGetOutpostList(m_world).empty();
         const bool showsOnlyHall = m_world == lobbyWorld && !CharCliIsOwnFlag800() && !hasOutposts;
         for (u32 map : MapGetWorldMaps(m_world)) {
             const MapRecord& record = ConstMissionGet(map);
             const MapLocationState state = MapGetLocationState(map);
-            const bool isWanted = (MapHasIcon(record) || !MapRectIsZero(MapGetMissionRect(map))) &&
-                                  (hasOutposts || !(record.flags & MAP_PORT)) &&
-                                  (record.kind == MAP_KIND_GUILD_HALL ? map == GuCliGetHallMapId() : !showsOnlyHall) &&
-                                  (state.hasIcon || state.hasLabel) && MapRectContains(near, MapWorldAnchor(map));
+            const bool hasTag = (MapHasIcon(record) || !MapRectIsZero(MapGetMissionRect(map))) &&
+                                (hasOutposts || !(record.flags & MAP_PORT)) &&
+                                (record.kind == MAP_KIND_GUILD_HALL ? map == GuCliGetHallMapId() : !showsOnlyHall) &&
+                                (state.hasIcon || state.hasLabel) && MapRectContains(taggedRect, MapWorldAnchor(map));
             HFrame tag = Child(CHILD_TAG + map);
-            if (!isWanted) {
+            if (!hasTag) {
                 FrameDestroy(tag);
                 continue;
             }
@@ -397,9 +399,9 @@ private:
     }
 
     void PlaceTags() {
-        if (!HasRoom())
+        if (!HasSize())
             return;
-        const MapViewport viewport = Viewport();
+        const MapViewport viewport = GetViewport();
         CtlForEachChild(frame, [&](HFrame child) {
             const u32 id = FrameGetChildId(child);
             if (id < CHILD_TAG)
@@ -412,47 +414,47 @@ private:
 
     void OnTagClicked(u32 map, bool isDouble) {
         if (isDouble && !(ConstMissionGet(map).flags & MAP_PORT)) {
-            UiLocation goal = {map};
-            UiApiGetDistrict(map, &goal.region, &goal.language);
-            return Travel(goal);
+            UiLocation destination = {map};
+            UiApiGetDistrict(map, &destination.region, &destination.language);
+            return Travel(destination);
         }
         Close(CHILD_INFO);
-        const MapInfoPlace place = {map, Viewport().ToFrame(MapWorldAnchor(map))};
-        HFrame info = FrameCreate(frame, 0, CHILD_INFO, MapInfoProc, &place);
+        const MapInfoLocation location = {map, GetViewport().ToFrame(MapWorldAnchor(map))};
+        HFrame info = FrameCreate(frame, 0, CHILD_INFO, MapInfoProc, &location);
         const FrameSize size = FrameGetDesiredSize(info, m_size);
-        const FramePoint icon = place.icon;
+        const FramePoint icon = location.icon;
         FrameSetRect(info, {icon.x >= m_size.width / 2 ? icon.x - ICON_GAP - size.width : icon.x + ICON_GAP,
                             icon.y >= m_size.height / 2 ? icon.y - ICON_GAP - size.height : icon.y + ICON_GAP}, size);
     }
 
-    void Travel(UiLocation goal) {
-        constexpr f32 closesAfter = 0.5f;
-        goal.map = MapFollowRedirect(goal.map);
+    void Travel(UiLocation destination) {
+        constexpr f32 closeSeconds = 0.5f;
+        destination.map = MapFollowRedirect(destination.map);
         Close(CHILD_INFO);
-        FrameSetTimer(frame, TIMER_CLOSE, closesAfter);
+        FrameSetTimer(frame, TIMER_CLOSE, closeSeconds);
         const GuildKey hall = GuCliGetOwnHallLocation();
-        if (ConstMissionGet(goal.map).kind == MAP_KIND_GUILD_HALL)
+        if (ConstMissionGet(destination.map).kind == MAP_KIND_GUILD_HALL)
             FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &hall);
         else
-            FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &goal);
+            FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &destination);
     }
 
     u32  m_world = 0;
-    bool m_hasOverview = false;                   // the continent is too large for one screen
+    bool m_hasOverview = false;                   // the continent is larger than one screen
     std::optional<MapView> m_view;
     MapQuestMark m_quest;
 
     State m_state = State::Detail;
     FrameSize m_size;
-    SmoothedValue<Vec2> m_centre = {0.25f};       // of the view from near
-    Vec2 m_aim;                                   // where the player wants it, also while a large window shows it all
-    f32  m_detail = 1;                            // 0 from afar, 1 from near
-    f32  m_progress = 0;                          // of a zoom
+    SmoothedValue<Vec2> m_centre = {0.25f};       // when zoomed in
+    Vec2 m_requestedCentre;                       // the centre that was requested, within the limits
+    f32  m_detail = 1;                            // 0: zoomed out, 1: zoomed in
+    f32  m_progress = 0;                          // of zooming, 0 to 1
     bool m_tagsAreSmall = false;
     f32  m_tagOpacity = 1, m_playerOpacity = 1;
-    Rect m_placedFor;                             // what was visible when the tags were placed
+    Rect m_taggedPart;                            // the visible part when the tags were last updated
     FramePoint m_pressPoint, m_pointer;
-    bool m_isPressed = false;                     // on the map from near, and not dragged yet
+    bool m_isPressed = false;                     // a click, if no drag follows
 };
 
 }  // namespace
