@@ -17,10 +17,12 @@ namespace {
 
 constexpr f32 ICON_SIZE = 32;
 struct Hits { u32 skill, count; };
+// A skill with its icon, its name and how often it has hit the player.
 
 class CEntry : public CUiPage {
 public:
-    static constexpr u32 RESTART = 64, IS_POINTED_AT = 65;      // a: Hits
+    static constexpr u32 SHOW_HITS = 64;            // a: Hits
+    static constexpr u32 IS_HOVERED = 65;           // returns whether the pointer is over the icon
 
     void OnCreate(FrameArg) override {
         constexpr GrColor red = 0xFFFF8080;
@@ -31,27 +33,27 @@ public:
         m_images.reset(UiIconCreateSkillImage(1, UI_ICON_PLAIN));
     }
 
-    // The icon is at the side that is nearer to the screen's edge.
-    void OnLayoutChildren(const FrameClientSizeMsg& room) override {
-        constexpr f32 leastNameWidth = 100;
-        const f32 line = FontHeight();
-        const bool isRight = FrameMapPoint(frame, {room.width, 0}, 0).x > 0.75f * FrameGetScreenSize().width;
+    // The icon is on the side that is nearer to the edge of the screen.
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        constexpr f32 minNameWidth = 100;
+        const f32 lineHeight = FontHeight();
+        const bool isRight = FrameMapPoint(frame, {client.width, 0}, 0).x > 0.75f * FrameGetScreenSize().width;
         const u32 side = isRight ? MARGINS_RIGHT : MARGINS_LEFT;
-        UiPlacer placer(room.Size(), false);
-        placer.AddGap(MARGINS_BOTTOM, line / 2);
+        UiPlacer placer(client.Size(), false);
+        placer.AddGap(MARGINS_BOTTOM, lineHeight / 2);
         placer.Place(Child(ICON), side | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, ICON_SIZE, ICON_SIZE});
-        placer.AddGap(side, line / 2);
+        placer.AddGap(side, lineHeight / 2);
         placer.Place(Child(COUNT), side | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_MIN, 25});
-        placer.AddGap(side, FrameIsShown(Child(COUNT)) ? line : 0);
-        FrameShow(Child(NAME), placer.remaining.Width() >= leastNameWidth);
+        placer.AddGap(side, FrameIsShown(Child(COUNT)) ? lineHeight : 0);
+        FrameShow(Child(NAME), placer.remaining.Width() >= minNameWidth);
         placer.Place(Child(NAME), side | MARGINS_CENTRE);
         if (Child(ICON))
             FrameSetTooltipPlacement(Child(ICON), FRAME_TIP_TOP | (isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT),
                                      FRAME_TIP_TOP | (isRight ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT), {});
     }
 
-    void Restart(FrameArg a) {
+    void ShowHits(FrameArg a) {
         const auto& [skill, count] = a.Ref<const Hits>();
         CtlTextSetText(Child(NAME), TextEncodeId(ConstSkillGet(skill).name));
         CtlTextSetText(Child(COUNT), TextEncodeIdArgs(55319, {{TextNum1, count}}));
@@ -67,16 +69,16 @@ public:
         UiIconDrawSkill(m_images.get(), 0, skill, 0);
         const HandlePtr<HGrMaterial> material(FrameImageListGetCell(m_images.get(), 0, extent, origin));
         const HandlePtr<HGrModel> model(SkImageMakeQuadModel(unit, material.get(), origin, extent));
-        const FloaterParams pop = {model.get(), unit, {1, 1}, opacity, position, scale};
+        const FloaterParams params = {model.get(), unit, {1, 1}, opacity, position, scale};
         Close(ICON);
-        FrameSetMouseFlags(FrameCreate(frame, 0, ICON, GmEffectFloaterProc, &pop), FRAME_MOUSE_HOVER,
+        FrameSetMouseFlags(FrameCreate(frame, 0, ICON, GmEffectFloaterProc, &params), FRAME_MOUSE_HOVER,
                            ~FRAME_MOUSE_HOVER);
         GmTipSkillSet(Child(ICON), {skill});
         FrameInvalidateLayout(frame);
     }
-    intptr_t IsPointedAt(FrameArg, FrameArg) { return FrameIsMouseOver(Child(ICON)); }
-    static constexpr UiMessage<CEntry> MESSAGES[] = {{RESTART, &CEntry::Restart},
-                                                     {IS_POINTED_AT, &CEntry::IsPointedAt}};
+    intptr_t IsHovered(FrameArg, FrameArg) { return FrameIsMouseOver(Child(ICON)); }
+    static constexpr UiMessage<CEntry> MESSAGES[] = {{SHOW_HITS, &CEntry::ShowHits},
+                                                     {IS_HOVERED, &CEntry::IsHovered}};
 
 private:
     enum : u32 { ICON, NAME, COUNT };
@@ -90,24 +92,24 @@ public:
         RegisterMessages({FRAME_MSG_TICK});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
-    void OnLayoutChildren(const FrameClientSizeMsg& room) override {
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         const f32 height = FontHeight() / 2 + ICON_SIZE;
-        const u32 count = u32(std::max(room.height, 0.0f) / height);
+        const u32 count = u32(std::max(client.height, 0.0f) / height);
         for (u32 i = count; i < m_rows.size(); ++i)
             Close(i);
         m_rows.resize(count);
         for (u32 i = 0; i < count; ++i)
             if (Child(i))
-                FrameSetRect(Child(i), {0, room.height - height * f32(i + 1)}, {room.width, height});
+                FrameSetRect(Child(i), {0, client.height - height * f32(i + 1)}, {client.width, height});
     }
 
-    // What has killed the player stays to be read.
+    // While the player is dead, all rows stay, so that the player can read them.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 shownSeconds = 4.75f, fadeSeconds = 0.25f;
         for (u32 i = 0; i < m_rows.size(); ++i) {
             Row& row = m_rows[i];
             row.age += tick.smoothed;
-            if (!row.hits.skill || row.age <= shownSeconds || Send(i, CEntry::IS_POINTED_AT) ||
+            if (!row.hits.skill || row.age <= shownSeconds || Send(i, CEntry::IS_HOVERED) ||
                 (!MsCliIsObserving() && AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD))
                 continue;
             const f32 alpha = FrameGetAlpha(Child(i)) - tick.smoothed / fadeSeconds;
@@ -127,17 +129,17 @@ public:
         GmHelpGuideNoteSkill(skill);
         if (m_rows.empty())
             return 0;
-        const auto SkillOf = [](const Row& row) { return row.hits.skill; };
-        auto row = std::ranges::find(m_rows, skill, SkillOf);
+        const auto getSkill = [](const Row& row) { return row.hits.skill; };
+        auto row = std::ranges::find(m_rows, skill, getSkill);
         if (row == m_rows.end())
-            row = std::ranges::find(m_rows, 0u, SkillOf);
+            row = std::ranges::find(m_rows, 0u, getSkill);
         if (row == m_rows.end())
             row = std::ranges::max_element(m_rows, {}, &Row::age);
         *row = {{skill, row->hits.skill == skill ? row->hits.count + 1 : 1}};
 
         const u32 id = u32(row - m_rows.begin());
         FrameSetAlpha(Child(id) ? Child(id) : FrameCreate(frame, 0, id, UiCtlInstance<CEntry>), 1);
-        Send(id, CEntry::RESTART, &row->hits);
+        Send(id, CEntry::SHOW_HITS, &row->hits);
         FrameInvalidateLayout(frame);
         return 0;
     }
@@ -145,10 +147,10 @@ public:
 
 private:
     struct Row {
-        Hits hits = {};                         // no skill: it is free, and has no child
+        Hits hits = {};                         // skill 0: the row is free and has no child
         f32  age = 0;
     };
-    std::vector<Row> m_rows;                    // as many as there is room for
+    std::vector<Row> m_rows;                    // as many as fit
 };
 
 }  // namespace

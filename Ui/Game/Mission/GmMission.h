@@ -1,28 +1,29 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The windows that tell how the mission and the character get on.
+// Windows that show the progress of the mission and of the character.
 
 // The score of a match, the mission's clock, and what the party is waiting for.
 intptr_t GmMissionStatusProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-constexpr u32 MISSION_STATUS_SHOW_BATTLE = 64;              // a: as that of UI_MSG_PARTY_BATTLE
+constexpr u32 MISSION_STATUS_SHOW_BATTLE = 64;              // a: the same as for UI_MSG_PARTY_BATTLE
 // A bar for each of the mission's counters.
 intptr_t GmMissionProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// The experience on the way to the next level, and a button when that is reached.
+// A bar with the experience towards the next level, and a button after the character has gained a level.
 intptr_t GmLevelProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 LEVEL_PROGRESS_NOTIFY_CLICK = 6;
 
-// The skills that have hurt the player of late.
+// The skills that have recently damaged the player.
 intptr_t GmDmgMonitorProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Celebrates UI_MSG_QUEST_COMPLETE and the four events behind it, which its parent passes on. Goes when that is over.
+// Shows an animation and texts for UI_MSG_QUEST_COMPLETE and the four events after it, which the parent passes on. Then
+// destroys itself.
 intptr_t GmQuestCompleteProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 GM_COMPLETION_SHOW = 64;                      // a: CompletionMsg, b: the event
 
-// Lets the party's leader choose a map and a way to play it, and goes. Create parameter: PartyEntryChoices.
+// Lets the party's leader select a map and how to play it, then closes. Create parameter: PartyEntryChoices.
 intptr_t GmSelectMissionProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 SELECT_MISSION_NOTIFY_CHOSEN = 6;             // a: PtMapChoice
 
-// Introduces the teams, if this is a match.
+// Shows an introduction of the teams if the current map is a match.
 void GmMatchShowIntro(HFrame parent, u32 childId);

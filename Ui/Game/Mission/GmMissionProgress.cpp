@@ -21,14 +21,14 @@
 
 namespace {
 
-// A frame whose children depend on the quarter of the screen that it is in.
+// A frame that arranges its children depending on the quarter of the screen that it is in.
 class CSided : public CUiPage {
 public:
-    void OnLayout(const FramePlacedMsg& at) override {
-        const FramePoint centre = FrameMapPoint(frame, {at.width / 2, at.height / 2}, 0);
+    void OnLayout(const FramePlacedMsg& placed) override {
+        const FramePoint centre = FrameMapPoint(frame, {placed.width / 2, placed.height / 2}, 0);
         const FrameSize screen = FrameGetScreenSize();
         m_isLeft = centre.x < screen.width / 2;
-        m_isLow = centre.y < screen.height / 2;
+        m_isBottom = centre.y < screen.height / 2;
         FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | (m_isLeft ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT),
                                  FRAME_TIP_TOP | (m_isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT), {});
         FrameInvalidateLayout(frame);
@@ -36,19 +36,19 @@ public:
 
 protected:
     ~CSided() = default;
-    bool m_isLeft = true, m_isLow = true;
+    bool m_isLeft = true, m_isBottom = true;
 };
 
-constexpr u32 COUNTER_SET_UPRIGHT = 64;
+constexpr u32 COUNTER_SET_VERTICAL = 64;        // a: bool
 
 class CCounter : public CSided {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 mapOfJumpingCounters = 467;
+        constexpr u32 mapWithLargeSteps = 467;
         FrameSetMouseFlags(FrameCreate(frame, 0, BAR, UiCtlProgressDualProc), 0, ~0u);
         Send(BAR, CTL_PROGRESS_SET_MAXIMUM, STEPS);
         AddText(LABEL, nullptr, SIZES | CTL_TEXT_SINGLE_LINE);
-        m_isSmoothed = MsCliGetMapId() == mapOfJumpingCounters;
+        m_isSmoothed = MsCliGetMapId() == mapWithLargeSteps;
         m_fraction.smoothTime = 0.5f;
         if (m_isSmoothed)
             RegisterMessages({FRAME_MSG_TICK});
@@ -56,7 +56,7 @@ public:
     }
     void OnTimeTick(const FrameTickMsg& tick) override {
         m_fraction.Step(tick.smoothed);
-        Fill(m_fraction.current);
+        SetFraction(m_fraction.current);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 0, textureFlags = 26;
@@ -66,35 +66,37 @@ public:
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        constexpr f32 thickness = 16, leastLength = 150;
-        *measure.size = m_isUpright ? FrameSize{thickness, std::max(measure.height, leastLength)}
-                                    : FrameSize{std::max(measure.width, leastLength), thickness + LabelHeight()};
+        constexpr f32 thickness = 16, minLength = 150;
+        *measure.size = m_isVertical ? FrameSize{thickness, std::max(measure.height, minLength)}
+                                     : FrameSize{std::max(measure.width, minLength), thickness + GetLabelHeight()};
     }
-    void OnLayoutChildren(const FrameClientSizeMsg& room) override {
-        const f32 bar = room.height - LabelHeight();
-        FrameSetRect(Child(BAR), {}, {room.width, bar});
-        FrameSetRect(Child(LABEL), {5, bar + 2}, {room.width - 10, FontHeight()});
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        const f32 barHeight = client.height - GetLabelHeight();
+        FrameSetRect(Child(BAR), {}, {client.width, barHeight});
+        FrameSetRect(Child(LABEL), {5, barHeight + 2}, {client.width - 10, FontHeight()});
     }
 
-    void SetUpright(FrameArg a) {
-        m_isUpright = bool(a);
-        FrameShow(Child(LABEL), !m_isUpright);
+    void SetVertical(FrameArg a) {
+        m_isVertical = bool(a);
+        FrameShow(Child(LABEL), !m_isVertical);
         FrameUpdateSize(frame);
     }
-    void OnChanged(FrameArg a) {
+    void OnProgressChanged(FrameArg a) {
         if (a.Ref<const ProgressMsg>().index == FrameGetChildId(frame))
             Update();
     }
-    static constexpr UiMessage<CCounter> MESSAGES[] = {{COUNTER_SET_UPRIGHT, &CCounter::SetUpright},
-                                                       {UI_MSG_PROGRESS_CHANGED, &CCounter::OnChanged},
-                                                       {UI_MSG_PROGRESS_ADDED, &CCounter::OnChanged}};
+    static constexpr UiMessage<CCounter> MESSAGES[] = {{COUNTER_SET_VERTICAL, &CCounter::SetVertical},
+                                                       {UI_MSG_PROGRESS_CHANGED, &CCounter::OnProgressChanged},
+                                                       {UI_MSG_PROGRESS_ADDED, &CCounter::OnProgressChanged}};
 
 private:
     enum : u32 { BAR, LABEL };
-    static constexpr u32 STEPS = 2048;
+    static constexpr u32 STEPS = 2048;          // of a bar
 
-    f32 LabelHeight() const { return m_isUpright ? 0 : FontHeight() + 7; }
-    void Fill(f32 part) { Send(BAR, CTL_PROGRESS_SET_VALUE, part > 0 ? u32(std::min(part, 1.0f) * STEPS + 0.5f) : 0); }
+    f32 GetLabelHeight() const { return m_isVertical ? 0 : FontHeight() + 7; }
+    void SetFraction(f32 fraction) {
+        Send(BAR, CTL_PROGRESS_SET_VALUE, fraction > 0 ? u32(std::min(fraction, 1.0f) * STEPS + 0.5f) : 0);
+    }
 
     void Update() {
         MissionProgress counter;
@@ -107,7 +109,7 @@ private:
             m_fraction.target = std::isfinite(counter.fraction) ? counter.fraction : 0;
         } else {
             const f32 speed = std::isfinite(counter.speed * STEPS) ? counter.speed * STEPS : 0;
-            Fill(counter.fraction);
+            SetFraction(counter.fraction);
             Send(BAR, CTL_PROGRESS_SET_SPEED, &speed);
         }
         Send(BAR, UI_DUAL_BAR_SET_MARKS, counter.style);
@@ -115,7 +117,7 @@ private:
         Send(BAR, UI_DUAL_BAR_SET_BORDER, &counter.color2);
     }
 
-    bool m_isUpright = false, m_isSmoothed = false;
+    bool m_isVertical = false, m_isSmoothed = false;
     SmoothedValue<f32> m_fraction;
 };
 
@@ -126,26 +128,26 @@ public:
         MissionProgress counter;
         for (u32 index = 0; index < MISSION_PROGRESS_COUNT; ++index)
             if (MsCliGetProgress(index, &counter))
-                Show(index);
+                ShowCounter(index);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
 
-    // From the nearest corner of the screen inward
-    void OnLayoutChildren(const FrameClientSizeMsg& room) override {
-        const bool isUpright = room.width <= room.height;
-        FramePoint taken = {};
+    // Places the counters from the nearest corner of the screen inwards.
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        const bool isVertical = client.width <= client.height;
+        FramePoint offset = {};
         for (u32 index = 0; index < MISSION_PROGRESS_COUNT; ++index) {
             const HFrame counter = Child(index);
             if (!counter)
                 continue;
-            FrameSendMessage(counter, COUNTER_SET_UPRIGHT, isUpright);
+            FrameSendMessage(counter, COUNTER_SET_VERTICAL, isVertical);
             const FrameSize size =
-                FrameGetDesiredSize(counter, isUpright ? FrameSize{0, room.height} : FrameSize{room.width, 0});
+                FrameGetDesiredSize(counter, isVertical ? FrameSize{0, client.height} : FrameSize{client.width, 0});
             FrameSetRect(counter,
-                         {m_isLeft ? taken.x : room.width - taken.x - size.width,
-                          m_isLow ? taken.y : room.height - taken.y - size.height},
+                         {m_isLeft ? offset.x : client.width - offset.x - size.width,
+                          m_isBottom ? offset.y : client.height - offset.y - size.height},
                          size);
-            taken += isUpright ? Vec2{size.width + 2, 0} : Vec2{0, size.height + 3};
+            offset += isVertical ? Vec2{size.width + 2, 0} : Vec2{0, size.height + 3};
         }
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -153,7 +155,7 @@ public:
             FrameInvalidateLayout(frame);
     }
 
-    void OnAdded(FrameArg a) { Show(a.Ref<const ProgressMsg>().index); }
+    void OnAdded(FrameArg a) { ShowCounter(a.Ref<const ProgressMsg>().index); }
     void OnRemoved(FrameArg a) {
         if (const HFrame counter = Child(a.Ref<const ProgressMsg>().index))
             FrameAnimateAlpha(counter, FRAME_FADE_DESTROY, 1, 0, 0.3f);
@@ -162,7 +164,7 @@ public:
                                                         {UI_MSG_PROGRESS_REMOVED, &CCounters::OnRemoved}};
 
 private:
-    void Show(u32 index) {
+    void ShowCounter(u32 index) {
         if (!Child(index))
             FrameSetAlpha(FrameCreate(frame, 0, index, UiCtlInstance<CCounter>), 0);
         FrameAnimateAlpha(Child(index), 0, 0, 1, 0.2f);
@@ -177,14 +179,17 @@ public:
         const HFrame bar = FrameCreate(frame, u32(FRAME_STYLE_FILL) | UI_BAR_OPEN, BAR, UiCtlProgressStyleProc);
         FrameSetMouseFlags(bar, FRAME_MOUSE_DEFAULT, 0);
         Send(BAR, UI_BAR_SET_STYLE, UI_BAR_EXPERIENCE);
-        OnPref();
-        Update();
+        UpdateNotice();
+        UpdateBar();
     }
 
-    void OnMeasure(const FrameMeasureMsg& room) override {
-        const auto Thickness = [](f32 length, f32 most) { return std::max(std::min(length * 0.08f, most), 4.0f); };
-        *room.size = room.height > room.width ? FrameSize{Thickness(room.height, room.width), room.height}
-                                              : FrameSize{room.width, Thickness(room.width, room.height)};
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        const auto getThickness = [](f32 length, f32 maximum) {
+            return std::max(std::min(length * 0.08f, maximum), 4.0f);
+        };
+        *measure.size = measure.height > measure.width
+                            ? FrameSize{getThickness(measure.height, measure.width), measure.height}
+                            : FrameSize{measure.width, getThickness(measure.width, measure.height)};
     }
     void OnLayoutChildren(const FrameClientSizeMsg& bar) override {
         if (!Child(NOTICE))
@@ -194,7 +199,7 @@ public:
         if (!isTall)
             size.width = std::max(size.width, bar.width);
         const f32 left = isTall ? (bar.width - size.width) / 2 : m_isLeft ? 0 : bar.width - size.width;
-        FrameSetRect(Child(NOTICE), {left, m_isLow ? bar.height + 1 : -size.height - 1}, size);
+        FrameSetRect(Child(NOTICE), {left, m_isBottom ? bar.height + 1 : -size.height - 1}, size);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -203,25 +208,26 @@ public:
             FrameNotifyParent(frame, LEVEL_PROGRESS_NOTIFY_CLICK);
             PrSetFlag(PrFlagLevelGained, 0);
         } else if (notify.childId == BAR && notify.code == FRAME_NOTIFY_MOUSE_DOWN) {
-            const u32 own = CharCliGetOwnAgentId();
-            if (AgentViewIsLive(own))
-                AgentViewSelect(own);
+            const u32 ownAgent = CharCliGetOwnAgentId();
+            if (AgentViewIsLive(ownAgent))
+                AgentViewSelect(ownAgent);
             if (IsActionKeyHeld())
-                CharCliSendRequest40(announceLevel, own);
+                CharCliSendRequest40(announceLevel, ownAgent);
         }
     }
 
-    void OnCounter(FrameArg counter) {
+    void OnCounterChanged(FrameArg counter) {
         if (counter.U32() == COUNTER_LEVEL)
             PrSetFlag(PrFlagLevelGained, 1);
         if (counter.U32() == COUNTER_LEVEL || counter.U32() == COUNTER_EXPERIENCE)
-            Update();
+            UpdateBar();
     }
-    void OnFreePoints(FrameArg a) {
-        if (const auto& points = a.Ref<const AgentValueMsg>(); points.agent == CharCliGetOwnAgentId() && !points.value)
+    void OnFreePointsChanged(FrameArg a) {
+        const auto& points = a.Ref<const AgentValueMsg>();
+        if (points.agent == CharCliGetOwnAgentId() && !points.value)
             PrSetFlag(PrFlagLevelGained, 0);
     }
-    void OnPref() {
+    void UpdateNotice() {
         constexpr u32 style = u32(FRAME_STYLE_WINDOW) | FRAME_STYLE_SIZE_PARENT | CTL_BTN_BACKGROUND;
         if (!PrGetFlag(PrFlagLevelGained))
             Close(NOTICE);
@@ -229,19 +235,19 @@ public:
             FrameCreate(frame, style, NOTICE, UiCtlTipButtonProc, TextEncodeId(822));
         FrameInvalidateLayout(frame);
     }
-    static constexpr UiMessage<CLevel> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &CLevel::OnCounter},
-                                                     {UI_MSG_ATTRIBUTE_FREE_POINTS, &CLevel::OnFreePoints},
-                                                     {PrMessageFlag, &CLevel::OnPref}};
+    static constexpr UiMessage<CLevel> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &CLevel::OnCounterChanged},
+                                                     {UI_MSG_ATTRIBUTE_FREE_POINTS, &CLevel::OnFreePointsChanged},
+                                                     {PrMessageFlag, &CLevel::UpdateNotice}};
 
 private:
     enum : u32 { NOTICE, BAR };
 
-    void Update() {
+    void UpdateBar() {
         const u32 experience = CharCliGetCounter(COUNTER_EXPERIENCE);
         const auto [start, next] = CharCliGetLevelXpBounds(experience);
-        const bool isLast = next == ~0u;
-        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, isLast ? 1 : next - start);
-        Send(BAR, CTL_PROGRESS_SET_VALUE, isLast ? 1 : experience - start);
+        const bool isMaxLevel = next == ~0u;
+        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, isMaxLevel ? 1 : next - start);
+        Send(BAR, CTL_PROGRESS_SET_VALUE, isMaxLevel ? 1 : experience - start);
         Send(BAR, CTL_PROGRESS_SET_CAPTION, TextEncodeIdArgs(821, {{TextNum1, CharCliGetCounter(COUNTER_LEVEL)}}));
     }
 };

@@ -22,19 +22,21 @@ namespace {
 struct PanelParams {
     const char16_t* text = nullptr;
     u32  countdown = 0;                         // seconds
-    bool showsClock = false, hasGround = true;
+    bool showsClock = false, hasBackground = true;
     bool canJoin = false, canCancel = false, hasStandings = false;
-    u32  event = 0;                             // what there is to join or to look at
+    u32  event = 0;                             // the battle that can be joined, or the tournament with the standings
 };
 
+// A text, a clock and buttons.
 class CPanel : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_params = param.Ref<const PanelParams>();
         m_seconds = m_params.countdown;
-        if (m_params.hasGround)
+        if (m_params.hasBackground)
             FrameAddProc(frame, UiCtlTipProc);
-        if (constexpr GrColor red = 0x40FF0000; m_params.canJoin)
+        constexpr GrColor red = 0x40FF0000;
+        if (m_params.canJoin)
             FrameSendMessage(frame, UI_MSG_SET_BACKGROUND, red);
         if (m_params.text && *m_params.text)
             AddLine(MESSAGE, m_params.text, CTL_TEXT_CENTRE);
@@ -53,26 +55,27 @@ public:
         }
     }
     void OnGetInsets(FrameRect& insets) override {
-        if (!m_params.hasGround)
+        if (!m_params.hasBackground)
             insets = {7, 9, 7, 9};
     }
 
     void OnTimer(const FrameTimerMsg& timer) override {
-        if (timer.id == NO_ANSWER)
+        if (timer.id == TIMEOUT)
             return OnRefused();
         constexpr u32 urgentSeconds = 30;
         constexpr f32 flashSeconds = 0.5f;
         u32 clockMs = 0;
-        MsCliGetClockMs(&clockMs);              // also one that stands
+        MsCliGetClockMs(&clockMs);              // also if the clock is stopped
         m_seconds = m_params.showsClock ? clockMs / 1000.0 : std::max(m_seconds - timer.seconds, 0.0);
         FrameSetTimer(frame, COUNTDOWN, 0.25f);
 
-        const u32 whole = u32(std::llround(m_seconds));
-        const std::optional<u32> before = std::exchange(m_shown, whole);
-        if (before == whole)
+        const u32 seconds = u32(std::llround(m_seconds));
+        if (m_shownSeconds == seconds)
             return;
-        CtlTextSetText(Child(TIME), ConstTimeFormatDuration(whole));
-        if (Child(JOIN) && whole <= urgentSeconds && (!before || before > urgentSeconds))
+        const bool hasBecomeUrgent = seconds <= urgentSeconds && (!m_shownSeconds || m_shownSeconds > urgentSeconds);
+        m_shownSeconds = seconds;
+        CtlTextSetText(Child(TIME), ConstTimeFormatDuration(seconds));
+        if (Child(JOIN) && hasBecomeUrgent)
             Send(JOIN, CTL_BTN_FLASH, &flashSeconds);
     }
 
@@ -86,7 +89,7 @@ public:
             FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &event);
         } else if (notify.childId == CANCEL) {
             FrameEnable(notify.frame, false);
-            FrameSetTimer(frame, NO_ANSWER, ANSWER_TIMEOUT_SECONDS);
+            FrameSetTimer(frame, TIMEOUT, ANSWER_TIMEOUT_SECONDS);
             PyCliCancelEntry();
         }
     }
@@ -97,7 +100,7 @@ public:
 
 private:
     enum : u32 { JOIN, CANCEL, STANDINGS, TIME, MESSAGE };
-    enum : u32 { COUNTDOWN, NO_ANSWER };        // timers
+    enum : u32 { COUNTDOWN, TIMEOUT };          // timers
 
     void AddLine(u32 id, const char16_t* text, u32 style) {
         UiStyleText(AddText(id, text, SIZES | style), UI_FONT_HEADING, {}, FONT_OUTLINE);
@@ -112,9 +115,9 @@ private:
             placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_MIN, 100});
     }
 
-    PanelParams m_params;                       // its text only while it is made
+    PanelParams m_params;                       // `text` is only valid in OnCreate
     f64 m_seconds = 0;
-    std::optional<u32> m_shown;
+    std::optional<u32> m_shownSeconds;
 };
 
 class CStatus : public CUiPage {
@@ -125,59 +128,68 @@ public:
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        const Band band = MeasureBand();
-        const FrameSize room = ContainerSize();
-        const f32 scores = FrameIsShown(Child(SCORES)) ? band.scores.height + GAP : 0;
-        *measure.size = {std::max(band.size.width, room.width), std::max(band.size.height + scores, room.height)};
+        const PanelLayout layout = MeasurePanels();
+        const FrameSize container = GetContainerSize();
+        const f32 scoresHeight = FrameIsShown(Child(SCORES)) ? layout.scores.height + GAP : 0;
+        *measure.size = {std::max(layout.size.width, container.width),
+                         std::max(layout.size.height + scoresHeight, container.height)};
     }
-    void OnLayoutChildren(const FrameClientSizeMsg& room) override {
-        const Band band = MeasureBand();
-        const f32 middle = room.width / 2;
-        f32 top = room.height;
-        for (const auto& [id, size] : band.panels) {
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        const PanelLayout layout = MeasurePanels();
+        const f32 centre = client.width / 2;
+        f32 top = client.height;
+        for (const auto& [id, size] : layout.panels) {
             const bool isLeft = id == PARTY || (id == EVENT && Child(CLOCK));
-            const f32 left = !band.isRow ? middle - size.width / 2
-                             : isLeft    ? middle - GAP / 2 - size.width
-                                         : middle + GAP / 2;
+            f32 left = centre - size.width / 2;
+            if (layout.isRow)
+                left = isLeft ? centre - GAP / 2 - size.width : centre + GAP / 2;
             FrameSetRect(Child(id), {left, top - size.height}, size);
-            if (!band.isRow)
+            if (!layout.isRow)
                 top -= size.height + GAP;
         }
-        top = room.height - (band.panels.empty() ? 0 : band.size.height + GAP);
-        FrameSetRect(Child(SCORES), {middle - band.scores.width / 2, top - band.scores.height}, band.scores);
+        top = client.height - (layout.panels.empty() ? 0 : layout.size.height + GAP);
+        FrameSetRect(Child(SCORES), {centre - layout.scores.width / 2, top - layout.scores.height}, layout.scores);
     }
 
     intptr_t OnClock(FrameArg a, FrameArg) {
         const auto& clock = a.Ref<const ClockMsg>();
         const bool canCancel = MsCliGetInstanceType() == MS_OUTPOST && PyCliIsEntryPending() && PyCliIsLeader() &&
                                ConstMissionGet(MsCliGetMapId()).kind != MAP_KIND_GUILD_HALL;
-        return Show(CLOCK, {{clock.text, 0, !clock.flag2, clock.flag1, false, canCancel}});
+        return SetPanel(CLOCK, PanelParams{.text = clock.text,
+                                           .showsClock = !clock.flag2,
+                                           .hasBackground = clock.flag1,
+                                           .canCancel = canCancel});
     }
-    intptr_t OnClockRemoved(FrameArg, FrameArg) { return Show(CLOCK, {}); }
+    intptr_t OnClockRemoved(FrameArg, FrameArg) { return SetPanel(CLOCK, {}); }
     intptr_t OnBattle(FrameArg isEntered, FrameArg) {
-        constexpr u32 someone = 3, isChoosing = 59834;
+        constexpr u32 textSomebody = 3, textIsChoosing = 59834;
         if (PyCliIsLeader())
             return 0;
         if (!isEntered)
-            return Show(PARTY, {});
+            return SetPanel(PARTY, {});
         const std::span<const PartyPlayer> players = PyCliGetPlayers(PARTY_OWN);
         const char16_t* name = players.empty() ? nullptr : CharCliGetPlayerName(players[0].player);
-        return Show(PARTY, {{TextEncodeIdArgs(isChoosing, {{TextCoded1, name ? name : TextEncodeId(someone)}})}});
+        return SetPanel(PARTY,
+                        {{TextEncodeIdArgs(textIsChoosing, {{TextCoded1, name ? name : TextEncodeId(textSomebody)}})}});
     }
     intptr_t OnPartyStatus(FrameArg a, FrameArg) {
         const auto& status = a.Ref<const PartyStatusMsg>();
-        return ShowIfText(PARTY, {.text = status.text, .countdown = status.seconds, .canCancel = status.flag});
+        return SetPanelIfText(PARTY, {.text = status.text, .countdown = status.seconds, .canCancel = status.flag});
     }
     intptr_t OnEntryPending(FrameArg isPending, FrameArg) {
         if (isPending)
             return 0;
-        Show(PARTY, {});
+        SetPanel(PARTY, {});
         return PyCliIsBattleEntered() ? OnBattle(true, {}) : 0;
     }
     intptr_t OnMissionEvent(FrameArg a, FrameArg) {
         const auto& [text, flags, event, seconds] = a.Ref<const MissionEventMsg>();
-        return ShowIfText(EVENT,
-                          {text, seconds, false, true, bool(flags & 1), bool(flags & 2), bool(flags & 4), event});
+        return SetPanelIfText(EVENT, {.text = text,
+                                      .countdown = seconds,
+                                      .canJoin = bool(flags & 1),
+                                      .canCancel = bool(flags & 2),
+                                      .hasStandings = bool(flags & 4),
+                                      .event = event});
     }
     static constexpr UiMessage<CStatus> MESSAGES[] = {
         {UI_MSG_CLOCK_SHOWN, &CStatus::OnClock},         {UI_MSG_CLOCK_REMOVED, &CStatus::OnClockRemoved},
@@ -189,35 +201,35 @@ public:
 private:
     enum : u32 { SCORES, PARTY, EVENT, CLOCK };
     static constexpr f32 GAP = 10;
-    struct Band {                               // the panels, above the scores
+    struct PanelLayout {                            // the panels are above the scores
         std::vector<std::pair<u32, FrameSize>> panels;
         FrameSize size, scores;
         bool isRow;
     };
 
-    // As the player has made it: in a tall one the scores stand below each other.
-    FrameSize ContainerSize() const { return FrameGetGeometry(FrameGetParent(frame)).size; }
-    Band MeasureBand() const {
-        Band band = {};
-        band.scores = FrameGetDesiredSize(Child(SCORES), ContainerSize());
+    // The player can resize the container. In a tall one, the scores are below each other.
+    FrameSize GetContainerSize() const { return FrameGetGeometry(FrameGetParent(frame)).size; }
+    PanelLayout MeasurePanels() const {
+        PanelLayout layout = {};
+        layout.scores = FrameGetDesiredSize(Child(SCORES), GetContainerSize());
         for (u32 id : {PARTY, CLOCK, EVENT})
             if (Child(id))
-                band.panels.emplace_back(id, FrameGetDesiredSize(Child(id), {}));
-        band.isRow = band.panels.size() == 2 && band.scores.width > band.scores.height;
-        f32 FrameSize::*along = &FrameSize::height, FrameSize::*across = &FrameSize::width;
-        if (band.isRow)
-            std::swap(along, across);
-        for (const auto& [id, size] : band.panels) {
-            band.size.*along += size.*along + (id == band.panels[0].first ? 0 : GAP);
-            band.size.*across = std::max(band.size.*across, size.*across);
+                layout.panels.emplace_back(id, FrameGetDesiredSize(Child(id), {}));
+        layout.isRow = layout.panels.size() == 2 && layout.scores.width > layout.scores.height;
+        for (const auto& [id, size] : layout.panels) {
+            const f32 gap = id == layout.panels[0].first ? 0 : GAP;
+            if (layout.isRow)
+                layout.size = {layout.size.width + size.width + gap, std::max(layout.size.height, size.height)};
+            else
+                layout.size = {std::max(layout.size.width, size.width), layout.size.height + size.height + gap};
         }
-        return band;
+        return layout;
     }
 
-    intptr_t ShowIfText(u32 id, const PanelParams& params) {
-        return Show(id, params.text && *params.text ? std::optional(params) : std::nullopt);
+    intptr_t SetPanelIfText(u32 id, const PanelParams& params) {
+        return SetPanel(id, params.text && *params.text ? std::optional(params) : std::nullopt);
     }
-    intptr_t Show(u32 id, const std::optional<PanelParams>& params) {
+    intptr_t SetPanel(u32 id, const std::optional<PanelParams>& params) {
         Close(id);
         if (params)
             FrameCreate(frame, SIZES, id, UiCtlInstance<CPanel>, &*params);

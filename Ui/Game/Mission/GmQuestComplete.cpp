@@ -17,11 +17,15 @@
 
 namespace {
 
-struct Celebration { u32 file = 0, sequence = 0; };
-enum : u32 { GOAL_MAIN = 0x1, GOAL_BONUS = 0x2 };           // flagsA: reached before, flagsB: just now
+struct Animation { u32 file = 0, sequence = 0; };
+// Flags of CompletionMsg: `flagsA` has the objectives that were reached before, `flagsB` those reached just now.
+enum : u32 { OBJECTIVE_MAIN = 0x1, OBJECTIVE_BONUS = 0x2 };
 
-Celebration ChooseCelebration(u32 event, const CompletionMsg& done) {
-    constexpr u32 hardFile = 293044, plain = 0x35E6AE29, main = 0xEED59343, bonus = 0xEFFC3528, both = 0x36375250;
+Animation ChooseAnimation(u32 event, const CompletionMsg& completion) {
+    constexpr u32 hardFile = 293044;
+    // Sequences
+    constexpr u32 plain = 0x35E6AE29, mainObjective = 0xEED59343, bonusObjective = 0xEFFC3528;
+    constexpr u32 bothObjectives = 0x36375250;
     const u32 world = ConstMissionGet(MsCliGetMapId()).world;
     const bool isHard = PyCliGetPartyMode();
     switch (event) {
@@ -29,23 +33,27 @@ Celebration ChooseCelebration(u32 event, const CompletionMsg& done) {
     case UI_MSG_MISSION_COMPLETE: return {301107, plain};
     case UI_MSG_VANQUISH_COMPLETE: return {hardFile, 0xD08981E2};
     case UI_MSG_MAP_STATUS_LIST: {
-        const u32 ranks[] = {isHard ? main : 0x31E4DA33, both, 0x3000A470};
-        if (done.rank - 1 >= std::size(ranks) || (world != 2 && world != 4 && world != 5))
+        const u32 ranks[] = {isHard ? mainObjective : 0x31E4DA33, bothObjectives, 0x3000A470};
+        if (completion.rank - 1 >= std::size(ranks) || (world != 2 && world != 4 && world != 5))
             return {};
-        return {isHard ? hardFile : world == 2 ? 175190 : 229493, ranks[done.rank - 1]};
+        const u32 file = world == 2 ? 175190 : 229493;
+        return {isHard ? hardFile : file, ranks[completion.rank - 1]};
     }
     }
-    const u32 goals = (isHard ? done.flagsA | done.flagsB : done.flagsB) & (GOAL_MAIN | GOAL_BONUS);
-    if (world > 1 || !goals)
+    const u32 objectives =
+        (isHard ? completion.flagsA | completion.flagsB : completion.flagsB) & (OBJECTIVE_MAIN | OBJECTIVE_BONUS);
+    if (world > 1 || !objectives)
         return {};
+    if (isHard && objectives == (OBJECTIVE_MAIN | OBJECTIVE_BONUS))
+        return {hardFile, bothObjectives};
     if (isHard)
-        return {hardFile, goals == GOAL_MAIN ? main : goals == GOAL_BONUS ? bonus : both};
-    if (goals & GOAL_MAIN)
-        return {9179, done.flagsA & GOAL_BONUS ? 0xCB8A2E7F : main};
-    return {9179, done.flagsA & GOAL_MAIN ? 0xB23844D1 : bonus};
+        return {hardFile, objectives == OBJECTIVE_MAIN ? mainObjective : bonusObjective};
+    if (objectives & OBJECTIVE_MAIN)
+        return {9179, completion.flagsA & OBJECTIVE_BONUS ? 0xCB8A2E7F : mainObjective};
+    return {9179, completion.flagsA & OBJECTIVE_MAIN ? 0xB23844D1 : bonusObjective};
 }
 
-class CShow : public CUiPage {
+class CCompletion : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
@@ -63,48 +71,48 @@ public:
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
-        const f32 bar = GmCinematicBarHeight(screen.Size());
+        const f32 barHeight = GmCinematicBarHeight(screen.Size());
         UiPlacer placer(screen.Size(), false);
-        placer.AddGap(MARGINS_TOP, bar + 70);
-        placer.AddGap(MARGINS_BOTTOM, bar + 60);
+        placer.AddGap(MARGINS_TOP, barHeight + 70);
+        placer.AddGap(MARGINS_BOTTOM, barHeight + 60);
         placer.Place(Child(TITLE), MARGINS_CENTRE | MARGINS_TOP);
         placer.Place(Child(REWARDS), MARGINS_CENTRE | MARGINS_BOTTOM);
     }
 
     void OnCustomRender(const FrameSelfDrawMsg& draw) override {
-        constexpr Vec3 eye = {0, 250, -35};
+        constexpr Vec3 camera = {0, 250, -35};
         constexpr f32 fieldOfView = 1.3089969f, farDistance = 1000;
         if (m_model)
-            Ctl3dModelDraw(frame, m_model.get(), m_zone.get(), {eye, fieldOfView, farDistance}, draw.seconds);
+            Ctl3dModelDraw(frame, m_model.get(), m_zone.get(), {camera, fieldOfView, farDistance}, draw.seconds);
     }
 
     void Celebrate(FrameArg a, FrameArg b) {
-        const auto& done = a.Ref<const CompletionMsg>();
+        const auto& completion = a.Ref<const CompletionMsg>();
         const u32 event = b.U32();
-        Play(ChooseCelebration(event, done));
-        ShowText(TITLE, done.title, CTL_TEXT_SINGLE_LINE);
+        Play(ChooseAnimation(event, completion));
+        ShowText(TITLE, completion.title, CTL_TEXT_SINGLE_LINE);
         if (Child(TITLE))
-            CommCliPostText(CHAT_NOTICE, done.title);
-        for (const auto& [goal, text] : {std::pair{GOAL_MAIN, 1235u}, std::pair{GOAL_BONUS, 1236u}})
-            if (event == UI_MSG_MAP_STATUS_FLAGS && done.flagsB & goal)
+            CommCliPostText(CHAT_NOTICE, completion.title);
+        for (const auto& [objective, text] : {std::pair{OBJECTIVE_MAIN, 1235u}, std::pair{OBJECTIVE_BONUS, 1236u}})
+            if (event == UI_MSG_MAP_STATUS_FLAGS && completion.flagsB & objective)
                 CommCliPostText(CHAT_NOTICE, TextEncodeId(text));
-        ShowRewards(done.rewards, event != UI_MSG_QUEST_COMPLETE);
+        ShowRewards(completion.rewards, event != UI_MSG_QUEST_COMPLETE);
     }
-    static constexpr UiMessage<CShow> MESSAGES[] = {{GM_COMPLETION_SHOW, &CShow::Celebrate}};
+    static constexpr UiMessage<CCompletion> MESSAGES[] = {{GM_COMPLETION_SHOW, &CCompletion::Celebrate}};
 
 private:
-    enum : u32 { TITLE, REWARDS, TIMER_MODEL, TIMER_CHECK };        // the children's ids are those of their timers
+    enum : u32 { TITLE, REWARDS, TIMER_MODEL, TIMER_CHECK };        // a child's timer has the same id as the child
 
-    // A file that hasn't been fetched is no reason to wait: the texts tell all.
-    void Play(const Celebration& celebration) {
+    // Plays the animation, unless its file isn't downloaded yet: the texts are sufficient.
+    void Play(const Animation& animation) {
         constexpr u32 modelFlags = 18, sequenceFlags = 4, onlyOwnLights = 1;
         FrameKillTimer(frame, TIMER_MODEL);
         m_model.reset();
-        if (celebration.file && UiIsFileAvailable(celebration.file))
-            m_model.reset(ModelCreate(FileIdToName(celebration.file), {0, 0, 0}, modelFlags));
+        if (animation.file && UiIsFileAvailable(animation.file))
+            m_model.reset(ModelCreate(FileIdToName(animation.file), {0, 0, 0}, modelFlags));
         u32 count = 0, sequence = 0;
         if (m_model)
-            ModelFindSequence(m_model.get(), celebration.sequence, count, sequence);
+            ModelFindSequence(m_model.get(), animation.sequence, count, sequence);
         if (!count)
             return m_model.reset();
         ModelPlaySequence(m_model.get(), sequence, sequenceFlags);
@@ -132,34 +140,42 @@ private:
     }
 
     void ShowRewards(std::span<const Reward> rewards, bool isForChat) {
-        constexpr u32 ofNoRank = 4, heading = 33631, lineBreak = 2, line = 33630, chatLine = 33632;
-        const auto Tell = [](u32 text, const Reward& reward) {
-            return TextEncodeIdArgs(text, {{TextNum1, reward.a}, {TextNum2, reward.b}, {TextNum3, reward.c},
-                                           {TextCoded1, TextEncodeId(ConstCharGetRewardName(reward.kind))},
-                                           {TextCoded2, TextEncodeId(ConstMissionGet(MsCliGetMapId()).name)}});
+        constexpr u32 kindOfSum = 4, textHeading = 33631, textLineBreak = 2, textLine = 33630, textChatLine = 33632;
+        const auto formatReward = [](u32 textId, const Reward& reward) {
+            return TextEncodeIdArgs(textId, {{TextNum1, reward.a}, {TextNum2, reward.b}, {TextNum3, reward.c},
+                                             {TextCoded1, TextEncodeId(ConstCharGetRewardName(reward.kind))},
+                                             {TextCoded2, TextEncodeId(ConstMissionGet(MsCliGetMapId()).name)}});
         };
-        TArray<char16_t> text;
-        if (!rewards.empty() && rewards[0].kind == ofNoRank) {
+        TArray<char16_t> rewardList;
+        if (!rewards.empty() && rewards[0].kind == kindOfSum) {
             const auto [kind, a, b, c] = rewards[0];
-            const u32 id = !a ? 3 : b && c ? 61803 : b ? 61802 : c ? 64899 : 1237;
-            const char16_t* sum = TextEncodeIdArgs(id, {{TextNum1, a}, {TextNum2, b ? b : c}, {TextNum3, c}});
+            u32 textId = 1237;
+            if (!a)
+                textId = 3;
+            else if (b && c)
+                textId = 61803;
+            else if (b)
+                textId = 61802;
+            else if (c)
+                textId = 64899;
+            const char16_t* sum = TextEncodeIdArgs(textId, {{TextNum1, a}, {TextNum2, b ? b : c}, {TextNum3, c}});
             ShowText(REWARDS, sum);
             if (isForChat)
                 CommCliPostText(CHAT_NOTICE, sum);
             return;
         }
-        const char16_t* all = nullptr;
+        const char16_t* rewardText = nullptr;
         for (const Reward& reward : rewards) {
-            if (!reward.kind || reward.kind >= ofNoRank)
+            if (!reward.kind || reward.kind >= kindOfSum)
                 continue;
-            if (!all)
-                TextAppendIdTo(text, heading);
-            TextAppendIdTo(text, lineBreak);
-            all = TextAppendCodedTo(text, Tell(line, reward));
+            if (!rewardText)
+                TextAppendIdTo(rewardList, textHeading);
+            TextAppendIdTo(rewardList, textLineBreak);
+            rewardText = TextAppendCodedTo(rewardList, formatReward(textLine, reward));
             if (isForChat)
-                CommCliPostText(CHAT_NOTICE, Tell(chatLine, reward));
+                CommCliPostText(CHAT_NOTICE, formatReward(textChatLine, reward));
         }
-        ShowText(REWARDS, all);
+        ShowText(REWARDS, rewardText);
     }
 
     HandlePtr<HGrLightZone> m_zone;
@@ -170,5 +186,5 @@ private:
 }  // namespace
 
 intptr_t GmQuestCompleteProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CShow>(nullptr, msg, a, b, FRAME_STYLE_VIEW);
+    return UiCtlInstanceOn<CCompletion>(nullptr, msg, a, b, FRAME_STYLE_VIEW);
 }

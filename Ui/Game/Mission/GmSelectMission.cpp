@@ -18,36 +18,39 @@ namespace {
 
 constexpr u32 ANY_MAP = 0;
 
-const char16_t* NameOf(u32 map) { return TextEncodeId(map == ANY_MAP ? 841 : ConstMissionGet(map).name); }
+const char16_t* GetMapName(u32 map) { return TextEncodeId(map == ANY_MAP ? 841 : ConstMissionGet(map).name); }
 
 HFrame AddDescription(HFrame parent, u32 id, u32 text) {
     const CtlContent content = {0, CtlTextMlProc, TextEncodeId(text)};
     return FrameCreate(parent, CTL_VIEW_VERTICAL, id, UiViewProc, &content);
 }
 
+// An entry of the list of maps. Create parameter: the map.
 class CRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const u32 map = param.U32();
-        UiStyleText(AddText(NAME, NameOf(map), u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
+        UiStyleText(AddText(NAME, GetMapName(map), u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE),
+                    UI_FONT_HEADING);
         AddDescription(frame, DESCRIPTION, map == ANY_MAP ? 840 : ConstMissionGet(map).description);
-        FrameCreate(frame, 0, PICTURE, UiMapImageProc, map);
-        for (HFrame part : {Child(DESCRIPTION), CtlViewGetContent(Child(DESCRIPTION)), Child(PICTURE)})
+        FrameCreate(frame, 0, IMAGE, UiMapImageProc, map);
+        for (HFrame part : {Child(DESCRIPTION), CtlViewGetContent(Child(DESCRIPTION)), Child(IMAGE)})
             FrameSetMouseFlags(part, 0, ~0u);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, HEIGHT}; }
 
 private:
-    enum : u32 { DESCRIPTION = UI_ROW_TEXT + 1, NAME, PICTURE };       // the name keeps its colour
+    // The name isn't UI_ROW_TEXT, which changes its colour when the row is selected.
+    enum : u32 { DESCRIPTION = UI_ROW_TEXT + 1, NAME, IMAGE };
     static constexpr f32 HEIGHT = 100;
 
     void Arrange(UiPlacer& placer) override {
-        const f32 line = FontHeight();
-        placer.Place(Child(PICTURE), UiPlacer::ROW, ExactSize(HEIGHT, HEIGHT));
-        placer.AddGap(MARGINS_LEFT | MARGINS_TOP, std::ceil(line / 2));
-        placer.AddGap(MARGINS_BOTTOM, line);
+        const f32 lineHeight = FontHeight();
+        placer.Place(Child(IMAGE), UiPlacer::ROW, ExactSize(HEIGHT, HEIGHT));
+        placer.AddGap(MARGINS_LEFT | MARGINS_TOP, std::ceil(lineHeight / 2));
+        placer.AddGap(MARGINS_BOTTOM, lineHeight);
         placer.Place(Child(NAME), UiPlacer::STACK);
-        placer.AddGap(MARGINS_TOP, line);
+        placer.AddGap(MARGINS_TOP, lineHeight);
         placer.Place(Child(DESCRIPTION), UI_LAYOUT_FILL);
     }
 };
@@ -80,18 +83,18 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto Is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        if (Is(ACCEPT, CTL_BTN_NOTIFY_CLICK)) {
+        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (isFrom(ACCEPT, CTL_BTN_NOTIFY_CLICK)) {
             Accept();
-        } else if (Is(CANCEL, CTL_BTN_NOTIFY_CLICK)) {
+        } else if (isFrom(CANCEL, CTL_BTN_NOTIFY_CLICK)) {
             FrameDestroy(frame);
-        } else if (Is(MAPS, CTL_FRAME_LIST_NOTIFY_SELECTED)) {
+        } else if (isFrom(MAPS, CTL_FRAME_LIST_NOTIFY_SELECTED)) {
             m_map = notify.a.U32();
-            CtlTextSetText(Child(NAME), NameOf(m_map));
-        } else if (Is(MAPS, CTL_FRAME_LIST_NOTIFY_ITEM)) {
+            CtlTextSetText(Child(NAME), GetMapName(m_map));
+        } else if (isFrom(MAPS, CTL_FRAME_LIST_NOTIFY_ITEM)) {
             if (notify.a.Ref<const CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK)
                 Send(ACCEPT, CTL_BTN_CLICK);
-        } else if (Is(OPTIONS, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
+        } else if (isFrom(OPTIONS, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
             m_option = notify.a.U32();
             CtlViewSetVertScrollPos(Child(DESCRIPTION), 0);
             CtlTextMlSetText(Child(DESCRIPTION),
@@ -111,12 +114,12 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 optionsHeight = 160;
-        const f32 line = FontHeight(), gap = std::ceil(line / 2);
+        const f32 lineHeight = FontHeight(), gap = std::ceil(lineHeight / 2);
         placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, 100);
-        const FrameRect all = placer.remaining;
-        placer.remaining.bottom = std::min(all.bottom + optionsHeight, all.top);
+        const FrameRect area = placer.remaining;
+        placer.remaining.bottom = std::min(area.bottom + optionsHeight, area.top);
         placer.Place(Child(MAPS), UI_LAYOUT_FILL);
-        placer.remaining = {all.left + gap, all.bottom + gap, all.right, placer.remaining.bottom - line};
+        placer.remaining = {area.left + gap, area.bottom + gap, area.right, placer.remaining.bottom - lineHeight};
         placer.Place(Child(NAME), UiPlacer::STACK);
         placer.AddGap(MARGINS_LEFT | MARGINS_TOP, gap);
         placer.Place(Child(LABEL), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
@@ -129,7 +132,8 @@ private:
 
     std::vector<u32> m_maps;
     std::vector<PartyEntryOption> m_options;
-    u32 m_map = ANY_MAP, m_option = 0;          // as in the list: 0 is any
+    u32 m_map = ANY_MAP;
+    u32 m_option = 0;                           // 0: any of them; otherwise, the index in `m_options` + 1
 };
 
 }  // namespace
