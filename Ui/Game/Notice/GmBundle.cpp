@@ -14,12 +14,12 @@ namespace {
 class CBundle final : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 dropItem = 762;
+        constexpr u32 textDropItem = 762;
         UiIgnoreMouse(frame);
         const u32 style = CTL_BTN_BACKGROUND | SIZES | FRAME_STYLE_FILL | FRAME_STYLE_DISABLED;
-        FrameSetAlpha(FrameCreate(frame, style, BUTTON, UiCtlTipButtonProc, TextEncodeId(dropItem)), 0);
+        FrameSetAlpha(FrameCreate(frame, style, BUTTON, UiCtlTipButtonProc, TextEncodeId(textDropItem)), 0);
         const u32 agent = CharCliGetOwnAgentId();
-        SetCarried(agent, agent && CharCliGetAgentBundle(agent));
+        UpdateButton(agent, agent && CharCliGetAgentBundle(agent));
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -32,22 +32,22 @@ public:
         measure.size->width = std::max(measure.size->width, measure.width);
     }
 
-    intptr_t OnTaken(FrameArg a, FrameArg) {
+    intptr_t OnBundleTaken(FrameArg a, FrameArg) {
         const auto [agent, item] = a.Ref<const AgentValueMsg>();
-        return SetCarried(agent, item != 0);
+        return UpdateButton(agent, item != 0);
     }
-    intptr_t OnDropped(FrameArg agent, FrameArg) { return SetCarried(agent.U32(), false); }
-    static constexpr UiMessage<CBundle> MESSAGES[] = {{UI_MSG_BUNDLE_TAKEN, &CBundle::OnTaken},
-                                                      {UI_MSG_BUNDLE_DROPPED, &CBundle::OnDropped}};
+    intptr_t OnBundleDropped(FrameArg agent, FrameArg) { return UpdateButton(agent.U32(), false); }
+    static constexpr UiMessage<CBundle> MESSAGES[] = {{UI_MSG_BUNDLE_TAKEN, &CBundle::OnBundleTaken},
+                                                      {UI_MSG_BUNDLE_DROPPED, &CBundle::OnBundleDropped}};
 
 private:
     enum : u32 { BUTTON };
 
-    intptr_t SetCarried(u32 agent, bool carries) {
+    intptr_t UpdateButton(u32 agent, bool isCarrying) {
         HFrame button = Child(BUTTON);
-        if (agent == CharCliGetOwnAgentId() && carries != FrameIsEnabled(button)) {
-            FrameEnable(button, carries);
-            FrameAnimateAlpha(button, 0, f32(!carries), f32(carries), 0.15f);
+        if (agent == CharCliGetOwnAgentId() && isCarrying != FrameIsEnabled(button)) {
+            FrameEnable(button, isCarrying);
+            FrameAnimateAlpha(button, 0, f32(!isCarrying), f32(isCarrying), 0.15f);
         }
         return 0;
     }

@@ -1,5 +1,5 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The button that drops what the character carries in its hands; seen only while it does.
+// A button that drops the item in the character's hands. It is only visible while there is one.
 intptr_t GmBundleProc(const FrameMsg& msg, FrameArg a, FrameArg b);

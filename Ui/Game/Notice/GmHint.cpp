@@ -32,7 +32,7 @@ public:
         if (hint.text && *hint.text)
             FrameSetMouseFlags(FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, hint.text), 0, ~0u);
         else if (m_seconds == 0)
-            m_seconds = 1;                        // or it would keep all other notices waiting
+            m_seconds = 1;                        // otherwise, all other notices would wait for this one
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -40,18 +40,20 @@ public:
             TakeReadingTime(notify.frame);
     }
 
-    // The picture is at the side that is nearer to the screen's edge.
-    void OnLayout(const FramePlacedMsg& place) override {
-        const f32 centre = FrameMapPoint(frame, {place.width / 2, 0}, 0).x;
+    // The image is on the side that is nearer to the edge of the screen.
+    void OnLayout(const FramePlacedMsg& placed) override {
+        const f32 centre = FrameMapPoint(frame, {placed.width / 2, 0}, 0).x;
         const u32 side = centre < FrameGetScreenSize().width / 2 ? MARGINS_LEFT : MARGINS_RIGHT;
-        if (std::exchange(m_side, side) != side)
-            FrameInvalidateLayout(frame);
+        if (side == m_side)
+            return;
+        m_side = side;
+        FrameInvalidateLayout(frame);
     }
 
 private:
-    enum : u32 { TEXT, PICTURE, SKILL };
-    static constexpr u32 FIRST_SLOT_KIND = 6, LAST_SLOT_KIND = 13;
-    static constexpr f32 PICTURE_SIZE = 96, SKILL_SIZE = 64;
+    enum : u32 { TEXT, IMAGE, SKILL };
+    static constexpr u32 FIRST_SLOT_KIND = 6, LAST_SLOT_KIND = 13;    // hints about a slot of the skill bar
+    static constexpr f32 IMAGE_SIZE = 96, SKILL_SIZE = 64;
 
     void AddSkill(u32 slot) {
         const u32 agent = CharCliGetOwnAgentId();
@@ -64,12 +66,12 @@ private:
 
     void AddImage(u32 file) {
         const UiMaterial material = UiMaterialFromFile(file);
-        const CtlImage image = {.material = material.get(), .width = PICTURE_SIZE, .height = PICTURE_SIZE};
-        FrameCreate(frame, 0, PICTURE, CtlImgProc, &image);
+        const CtlImage image = {.material = material.get(), .width = IMAGE_SIZE, .height = IMAGE_SIZE};
+        FrameCreate(frame, 0, IMAGE, CtlImgProc, &image);
     }
 
     void Arrange(UiPlacer& placer) override {
-        for (const auto& [id, size] : {std::pair{PICTURE, PICTURE_SIZE}, std::pair{SKILL, SKILL_SIZE}}) {
+        for (const auto& [id, size] : {std::pair{IMAGE, IMAGE_SIZE}, std::pair{SKILL, SKILL_SIZE}}) {
             if (!Child(id))
                 continue;
             placer.Place(Child(id), m_side | MARGINS_TOP | MARGINS_TAKE_WIDTH,

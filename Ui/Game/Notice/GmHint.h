@@ -1,5 +1,5 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// A tip with a picture, or with one of the own skills; an entry of a UiFrameQueue. Create parameter: HintMsg.
+// A tip with an image, or with one of the player's skills. A child of a UiFrameQueue. Create parameter: HintMsg.
 intptr_t GmHintProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -63,34 +63,37 @@ public:
             FrameNotifyParent(frame, UI_QUEUE_NOTIFY_DONE);
     }
 
+    // Closing only hides the lines.
     void OnQueryClose(u32& refuse) override {
         refuse = 1;
-        HideAtOnce();
+        HideImmediately();
     }
 
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button == EvtButtonLeft && mouse.doubleClick && mouse.inside)
-            HideAtOnce();
+            HideImmediately();
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        UiCtlMeasureChild(frame, LIST, {std::min(measure.width, WIDEST), measure.height, measure.size});
+        UiCtlMeasureChild(frame, LIST, {std::min(measure.width, MAX_WIDTH), measure.height, measure.size});
     }
 
     void OnTimer(const FrameTimerMsg& timer) override {
-        if (timer.id == TIMER_FADED)
+        if (timer.id == TIMER_HIDE)
             FrameNotifyParent(frame, UI_QUEUE_NOTIFY_HIDE);
         else
-            Leave();
+            FadeOutAndLeave();
     }
 
     void Show() {
-        FrameKillTimer(frame, TIMER_FADED);
-        FrameKillTimer(frame, TIMER_READ);
+        FrameKillTimer(frame, TIMER_HIDE);
+        FrameKillTimer(frame, TIMER_FADE_OUT);
         FrameAnimateAlpha(frame, 0, 0, 1, FADE_SECONDS);
-        FrameSetTimer(frame, TIMER_READ, SHOWN_SECONDS);
-        if (std::exchange(m_isNews, false))
+        FrameSetTimer(frame, TIMER_FADE_OUT, SHOWN_SECONDS);
+        if (m_hasNewLines) {
+            m_hasNewLines = false;
             UiPlaySound(FileIdToName(SOUND_FILE), false);
+        }
         FrameActivate(frame);
     }
 
@@ -99,61 +102,62 @@ public:
         FadeOut();
     }
 
-    void OnLine(FrameArg line) {
+    void OnLineAdded(FrameArg line) {
         Add(line.Ref<const BlurbMsg>());
         if (FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
             return Show();
-        m_isNews = true;
+        m_hasNewLines = true;
         FrameNotifyParent(frame, UI_QUEUE_NOTIFY_JOIN);
     }
 
-    void OnCleared() {
-        m_isOutOfDate = true;
-        Leave();
+    void OnLinesCleared() {
+        m_areLinesOutdated = true;
+        FadeOutAndLeave();
     }
 
     static constexpr UiMessage<CMessageBlurb> MESSAGES[] = {
-        {UI_QUEUE_CHILD_SHOWN, &CMessageBlurb::Show}, {UI_QUEUE_CHILD_QUERY_HIDE, &CMessageBlurb::OnQueryHide},
-        {UI_MSG_BLURB_LINE, &CMessageBlurb::OnLine},  {UI_MSG_BLURB_CLEARED, &CMessageBlurb::OnCleared},
+        {UI_QUEUE_CHILD_SHOWN, &CMessageBlurb::Show},     {UI_QUEUE_CHILD_QUERY_HIDE, &CMessageBlurb::OnQueryHide},
+        {UI_MSG_BLURB_LINE, &CMessageBlurb::OnLineAdded}, {UI_MSG_BLURB_CLEARED, &CMessageBlurb::OnLinesCleared},
     };
 
 private:
     enum : u32 { LIST };
-    enum : u32 { TIMER_READ, TIMER_FADED };
-    static constexpr f32 SHOWN_SECONDS = 21, FADE_SECONDS = 1, WIDEST = 500;
+    enum : u32 { TIMER_FADE_OUT, TIMER_HIDE };
+    static constexpr f32 SHOWN_SECONDS = 21, FADE_SECONDS = 1, MAX_WIDTH = 500;
     static constexpr u32 SOUND_FILE = 144773;
 
     void Add(const BlurbMsg& line) {
         HFrame list = Child(LIST);
-        if (std::exchange(m_isOutOfDate, false) || line.flags & BLURB_FIRST)
+        if (m_areLinesOutdated || line.flags & BLURB_FIRST)
             FrameSendMessage(list, CTL_FRAME_LIST_CLEAR);
-        const bool isAlone = CtlFrameListIsEmpty(list);
-        m_isNews |= isAlone;
+        m_areLinesOutdated = false;
+        const bool isFirstLine = CtlFrameListIsEmpty(list);
+        m_hasNewLines |= isFirstLine;
         CtlFrameListAddItem(list, SIZES, 0, UiCtlInstance<CLine>, &line);
-        FrameSendMessage(CtlFrameListGetItem(list, 0), LINE_SHOW_BULLET, !isAlone);
+        FrameSendMessage(CtlFrameListGetItem(list, 0), LINE_SHOW_BULLET, !isFirstLine);
     }
 
     void FadeOut() {
-        FrameKillTimer(frame, TIMER_READ);
-        FrameKillTimer(frame, TIMER_FADED);
+        FrameKillTimer(frame, TIMER_FADE_OUT);
+        FrameKillTimer(frame, TIMER_HIDE);
         FrameAnimateAlpha(frame, 0, 1, 0, FADE_SECONDS);
-        FrameSetTimer(frame, TIMER_FADED, FADE_SECONDS);
+        FrameSetTimer(frame, TIMER_HIDE, FADE_SECONDS);
     }
 
-    void Leave() {
+    void FadeOutAndLeave() {
         FadeOut();
         FrameNotifyParent(frame, UI_QUEUE_NOTIFY_LEAVE);
     }
 
-    void HideAtOnce() {
-        FrameKillTimer(frame, TIMER_READ);
-        FrameKillTimer(frame, TIMER_FADED);
+    void HideImmediately() {
+        FrameKillTimer(frame, TIMER_FADE_OUT);
+        FrameKillTimer(frame, TIMER_HIDE);
         FrameSetAlpha(frame, 0);
         FrameNotifyParent(frame, UI_QUEUE_NOTIFY_DONE);
     }
 
-    bool m_isOutOfDate = false;                   // its lines, which stay while it fades
-    bool m_isNews = false;                        // a sound tells when it is shown
+    bool m_areLinesOutdated = false;              // removes the lines before the next one is added
+    bool m_hasNewLines = false;                   // plays a sound when the frame is shown
 };
 
 }  // namespace

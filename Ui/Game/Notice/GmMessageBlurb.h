@@ -1,6 +1,6 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The lines that the game server has for the player, for a while whenever one comes. The one entry of its UiFrameQueue,
-// for as long as that lasts.
+// Shows the lines that the game server has sent for the player, for a while after each new line. It is the only child
+// of its UiFrameQueue, which exists for as long as this frame.
 intptr_t GmMessageBlurbProc(const FrameMsg& msg, FrameArg a, FrameArg b);

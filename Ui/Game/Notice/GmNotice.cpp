@@ -11,11 +11,11 @@ void CGmNotice::OnTimer(const FrameTimerMsg&) {
 }
 
 intptr_t CGmNotice::OnTurn(FrameArg, FrameArg) {
-    constexpr f32 patienceSeconds = 5;
+    constexpr f32 maxWaitSeconds = 5;
     if (m_seconds > 0)
         Show();
     else
-        FrameSetTimer(frame, TIMER, patienceSeconds);       // an empty text never comes, and others wait
+        FrameSetTimer(frame, TIMER, maxWaitSeconds);        // in case the text is empty and never arrives
     return 0;
 }
 
@@ -27,18 +27,19 @@ intptr_t CGmNotice::OnQueryHide(FrameArg, FrameArg hide) {
 
 void CGmNotice::TakeReadingTime(HFrame text, f32 minSeconds) {
     if (m_seconds == 0) {
-        TArray<char16_t> shown;
-        CtlTextMlGetLiteral(text, shown);
-        m_seconds = std::max(GmApiReadingTime(&shown[0]), minSeconds);
+        TArray<char16_t> literal;
+        CtlTextMlGetLiteral(text, literal);
+        m_seconds = std::max(GmApiReadingTime(&literal[0]), minSeconds);
     }
     if (FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
         Show();
 }
 
-// Once only: its text comes again when the language changes.
+// Runs only once, although the text becomes available again when the language changes.
 void CGmNotice::Show() {
-    if (std::exchange(m_wasShown, true))
+    if (m_wasShown)
         return;
+    m_wasShown = true;
     FrameAnimateAlpha(frame, 0, 0, 1, FADE_SECONDS);
     FrameSetTimer(frame, TIMER, m_seconds + FADE_SECONDS);
     OnShown();

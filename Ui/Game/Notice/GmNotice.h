@@ -1,7 +1,7 @@
 #pragma once
 #include "Ui/UiPage.h"
 
-// An entry of a UiFrameQueue that fades in at its turn, stays as long as it takes to read, and goes.
+// A child of a UiFrameQueue. It fades in when it is its turn, stays for as long as it takes to read, and fades out.
 class CGmNotice : public CUiPage {
 public:
     void OnTimer(const FrameTimerMsg&) override;
@@ -11,11 +11,12 @@ public:
 protected:
     ~CGmNotice() = default;
     virtual void OnShown() {}
-    // Its markup text is there. Unless a time was set, that of reading it counts.
+    // Called when the notice's markup text is available. Shows the notice for as long as the text takes to read, unless
+    // `m_seconds` is already set.
     void TakeReadingTime(HFrame text, f32 minSeconds = 0);
 
     static constexpr f32 FADE_SECONDS = 1;
-    f32 m_seconds = 0;                                      // 0: not known yet, and it waits unseen
+    f32 m_seconds = 0;                                      // 0: not known yet, so the notice stays hidden
 
 private:
     void Show();

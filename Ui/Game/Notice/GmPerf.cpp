@@ -20,8 +20,8 @@ public:
     }
 
     void OnTimer(const FrameTimerMsg&) override {
-        constexpr u32 figures = 1115;
-        CtlTextSetText(Child(TEXT), TextEncodeIdArgs(figures, {
+        constexpr u32 textValues = 1115;
+        CtlTextSetText(Child(TEXT), TextEncodeIdArgs(textValues, {
             {TextNum1, GrPerfGet(GR_PERF_TRIANGLES, GR_PERF_FRAME_AVERAGE)},
             {TextNum2, GrPerfGet(GR_PERF_FRAMES, GR_PERF_PER_SECOND)},
             {TextNum3, std::max(MsgPerfGetRate(0), MsgPerfGetRate(1))}}));

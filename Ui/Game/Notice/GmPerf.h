@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Triangles, frames and bytes a second as a line of text, and a graph of the sounds in the performance display.
+// A line of text with the triangles, and the frames and bytes per second. Also adds a graph about sounds to the
+// performance display.
 intptr_t GmPerfProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -17,7 +17,7 @@ namespace {
 
 constexpr u32 OFFER_FIRST = 78, OFFER_LAST = 97, OFFER_NONE = ACCOUNT_FEATURES;
 
-// Offers that are bought elsewhere.
+// Offers that a retailer sells.
 constexpr struct Retailer {
     u32 offer, imageFile, text;
     Deploy site;
@@ -44,7 +44,7 @@ public:
         m_seconds = f32(m_data.secondsLeft);
         if (m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast && AcctCliGetPromotion() < PROMOTIONS)
             m_data.promotion = AcctCliGetPromotion();
-        if (m_event == UI_MSG_PROMOTION_ENDED)          // the game waits behind it, with all its keys
+        if (m_event == UI_MSG_PROMOTION_ENDED)          // the window is modal, so Escape must always close it
             FrameRegisterHotkey(frame, EvtKeyEscape, FRAME_HOTKEY_ANY);
         FrameCreate(frame, FRAME_STYLE_FILL | SIZES, TEXT, CtlTextMlProc);
         OnTimer({});
@@ -53,9 +53,11 @@ public:
 
     void OnTimer(const FrameTimerMsg& timer) override {
         m_seconds = std::max(m_seconds - timer.seconds, 0.0f);
-        const std::u16string text = Text();
-        if (std::exchange(m_text, text) != text)    // a press on its link would be lost
+        const std::u16string text = FormatText();
+        if (text != m_text) {                       // replacing the text would interrupt a click on its link
+            m_text = text;
             CtlTextMlSetText(Child(TEXT), text.c_str());
+        }
         if (m_event != UI_MSG_PROMOTION_ENDED && m_seconds > 0)
             FrameSetTimer(frame, 0, 1);
     }
@@ -84,38 +86,42 @@ private:
         return found == std::end(RETAILERS) ? nullptr : found;
     }
 
-    const char16_t* WithRetailer(const char16_t* text) const {
+    const char16_t* AppendRetailer(const char16_t* text) const {
         const Retailer* retailer = FindRetailer();
         return retailer ? TextAppendIdArgs(text, retailer->text, {{TextNum1, retailer->imageFile}}) : text;
     }
 
-    const char16_t* Text() const {
-        const TextArg picture = {TextNum1, ConstAccountGetPromotionPicture(m_data.promotion)};
+    const char16_t* FormatText() const {
+        const TextArg image = {TextNum1, ConstAccountGetPromotionPicture(m_data.promotion)};
         const TextArg name = {TextCoded1, TextEncodeId(ConstAccountGetPromotionTitle(m_data.promotion, m_offer))};
         const char16_t* body = TextEncodeId(ConstAccountGetPromotionBody(m_data.promotion, m_offer));
-        const bool isPlain = m_offer == OFFER_FIRST;          // its texts offer nothing
+        const bool hasNoOffer = m_offer == OFFER_FIRST;       // the texts for this one don't offer anything
         if (m_event == UI_MSG_PROMOTION_ENDED) {
-            const u32 id = isPlain ? 82404 : m_offer == OFFER_NONE ? 81955 : 82405;
-            return WithRetailer(TextEncodeIdArgs(id, {picture, name, {TextCoded2, body}}));
+            u32 textId = 82405;
+            if (hasNoOffer)
+                textId = 82404;
+            else if (m_offer == OFFER_NONE)
+                textId = 81955;
+            return AppendRetailer(TextEncodeIdArgs(textId, {image, name, {TextCoded2, body}}));
         }
         if (m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast)
-            return TextEncodeIdArgs(83571, {picture, name, {TextCoded2, body}});
+            return TextEncodeIdArgs(83571, {image, name, {TextCoded2, body}});
 
         const u32 seconds = u32(std::lround(m_seconds));
         const char16_t* text;
         if (m_event == UI_MSG_PROMOTION_STARTED) {
             const char16_t* end = ConstTimeFormatLongDate(TimeSecondsToFileTime(m_data.finalEnd));
-            text = TextEncodeIdArgs(isPlain ? 82799 : 81953, {picture, name, {TextCoded2, end},
-                                                              {TextCoded3, ConstTimeFormatHoursMinutes(seconds)}});
+            text = TextEncodeIdArgs(hasNoOffer ? 82799 : 81953, {image, name, {TextCoded2, end},
+                                                                 {TextCoded3, ConstTimeFormatHoursMinutes(seconds)}});
         } else {
-            const char16_t* left = seconds >= 60 ? ConstTimeFormatHoursMinutes(seconds)
-                                                 : ConstTimeFormatSplitDuration(TimeUnit::Seconds, seconds);
-            text = TextEncodeIdArgs(isPlain ? 82800 : 81954, {picture, name, {TextCoded2, left}});
+            const char16_t* remainingTime = seconds >= 60 ? ConstTimeFormatHoursMinutes(seconds)
+                                                          : ConstTimeFormatSplitDuration(TimeUnit::Seconds, seconds);
+            text = TextEncodeIdArgs(hasNoOffer ? 82800 : 81954, {image, name, {TextCoded2, remainingTime}});
         }
-        if (isPlain)
+        if (hasNoOffer)
             return text;
         text = TextAppendIdArgs(text, 82406, {{TextCoded1, body}});
-        return FindRetailer() ? WithRetailer(text) : TextAppendId(text, 82765);
+        return FindRetailer() ? AppendRetailer(text) : TextAppendId(text, 82765);
     }
 
     const u32 m_offer = FindOffer();

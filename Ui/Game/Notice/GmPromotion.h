@@ -1,10 +1,10 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Tells of an edition that the account may try, and for how long. Create parameter: GmPromotion.
+// Describes an edition of the game that the account can try, and for how long. Create parameter: GmPromotion.
 intptr_t GmPromotionProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 struct PromotionMsg;
 struct GmPromotion {
     u32 event;                                    // UI_MSG_PROMOTION_ENDED, ..._STARTED or ..._REMINDER
-    const PromotionMsg* data;                     // its argument
+    const PromotionMsg* data;                     // the event's argument
 };

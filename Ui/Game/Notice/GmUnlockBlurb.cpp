@@ -45,18 +45,18 @@ public:
         case UI_MSG_MAP_UNLOCKED: return ShowMap(data.Ref<const MapUnlockedMsg>().map);
         case UI_MSG_SKILL_UNLOCKED: return ShowSkill(data.U32());
         }
-        FATAL("This event unlocks nothing");
+        FATAL("Unexpected event for an unlock notice");
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == DESCRIPTION && notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
-            TakeReadingTime(notify.frame, LEAST_SECONDS);
+            TakeReadingTime(notify.frame, MIN_SECONDS);
     }
 
-    // Only with a hero, whose figure doesn't fade with its frame.
+    // Only called for a hero, whose model doesn't fade with its frame.
     void OnTimeTick(const FrameTickMsg&) override {
         const f32 alpha = FrameGetAlpha(frame);
-        Send(PICTURE, DOLL_SET_ALPHA, &alpha);
+        Send(IMAGE, DOLL_SET_ALPHA, &alpha);
     }
 
     void OnMouseDown(const FrameMouseMsg& mouse) override {
@@ -65,49 +65,50 @@ public:
     }
 
 private:
-    enum : u32 { PICTURE, TITLE = 4, NAME, DESCRIPTION };
+    enum : u32 { IMAGE, TITLE = 4, NAME, DESCRIPTION };
     struct Wording { u32 title, chatLine; };
-    static constexpr f32 LEAST_SECONDS = 6, PICTURE_HEIGHT = 64, LEAST_TEXT_WIDTH = 200;
+    static constexpr f32 MIN_SECONDS = 6, IMAGE_HEIGHT = 64, MIN_TEXT_WIDTH = 200;
     static constexpr u32 SYSTEM_CHANNEL = 10;
 
     void ShowHero(const HeroUnlockedMsg& unlocked) {
         const HeroRecord& hero = ConstHeroGet(unlocked.hero < HERO_COUNT ? unlocked.hero : 0);
         SetTexts({55785, 55786}, TextEncodeId(hero.name), TextEncodeId(hero.description));
-        HFrame doll = FrameCreate(frame, DOLL_GLOW | DOLL_SAME_HEIGHT | DOLL_GLOW_APART, PICTURE, GmDollProc);
+        HFrame doll = FrameCreate(frame, DOLL_GLOW | DOLL_SAME_HEIGHT | DOLL_GLOW_APART, IMAGE, GmDollProc);
         FrameAddProc(doll, UiWindowFrameProc, UI_FRAME_OVERLAY);
-        const HandlePtr<HComposite> figure(CompositeCreate(unlocked.appearance[0], unlocked.appearance[1], {}, nullptr, nullptr));
+        const HandlePtr<HComposite> composite(
+            CompositeCreate(unlocked.appearance[0], unlocked.appearance[1], {}, nullptr, nullptr));
         const DollGlow glow = {UI_WHITE, true};
         const DollMouse mouse = {false, false, DOLL_VIEW_NONE};
         const DollFocus focus = {DOLL_VIEW_PORTRAIT, true};
-        Send(PICTURE, DOLL_SET_COMPOSITE, figure.get());
-        Send(PICTURE, DOLL_SET_GLOW, &glow);
-        Send(PICTURE, DOLL_SET_MOUSE, &mouse);
-        Send(PICTURE, DOLL_FOCUS, &focus);
+        Send(IMAGE, DOLL_SET_COMPOSITE, composite.get());
+        Send(IMAGE, DOLL_SET_GLOW, &glow);
+        Send(IMAGE, DOLL_SET_MOUSE, &mouse);
+        Send(IMAGE, DOLL_FOCUS, &focus);
         OnTimeTick({});
         RegisterMessages({FRAME_MSG_TICK});
     }
 
     void ShowUpgrade(const UpgradeUnlockedMsg& upgrade) {
         SetTexts({1154, 1157}, upgrade.name, upgrade.description);
-        m_pictureWidth = 52;
+        m_imageWidth = 52;
         const HandlePtr<HGrTexture> texture(CompositeLoadUiTexture(upgrade.imageFile));
         const UiMaterial material = texture ? UiMaterialFromTexture(texture.get()) : nullptr;
-        const CtlImage image = {.material = material.get(), .width = m_pictureWidth, .height = PICTURE_HEIGHT};
-        FrameCreate(frame, 0, PICTURE, CtlImgProc, &image);
+        const CtlImage image = {.material = material.get(), .width = m_imageWidth, .height = IMAGE_HEIGHT};
+        FrameCreate(frame, 0, IMAGE, CtlImgProc, &image);
     }
 
     void ShowMap(u32 id) {
         id = id < MAP_COUNT ? id : 0;
         const MapRecord& map = ConstMissionGet(id);
         SetTexts({1155, 1158}, TextEncodeId(map.name), TextEncodeId(map.description));
-        FrameCreate(frame, UI_MAP_IMAGE_NO_CAPTION, PICTURE, UiMapImageProc, id);
+        FrameCreate(frame, UI_MAP_IMAGE_NO_CAPTION, IMAGE, UiMapImageProc, id);
     }
 
     void ShowSkill(u32 skill) {
         skill = skill < SKILL_COUNT ? skill : 0;
         SetTexts({1156, 1159}, TextEncodeId(ConstSkillGet(skill).name), GmSkGetDescription(skill));
-        FrameCreate(frame, 0, PICTURE, GmCtlSkImageProc);
-        Send(PICTURE, SK_IMAGE_SET_SKILL, skill);
+        FrameCreate(frame, 0, IMAGE, GmCtlSkImageProc);
+        Send(IMAGE, SK_IMAGE_SET_SKILL, skill);
     }
 
     void SetTexts(Wording wording, const char16_t* name, const char16_t* description) {
@@ -117,12 +118,12 @@ private:
         if (description && *description)
             CtlTextMlSetText(Child(DESCRIPTION), description);
         else
-            m_seconds = LEAST_SECONDS;
+            m_seconds = MIN_SECONDS;
     }
 
     void Arrange(UiPlacer& placer) override {
-        placer.Place(Child(PICTURE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
-                     {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, m_pictureWidth, PICTURE_HEIGHT});
+        placer.Place(Child(IMAGE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
+                     {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, m_imageWidth, IMAGE_HEIGHT});
         placer.AddGap(MARGINS_LEFT, 8);
         UiPlacer texts = placer;
         texts.totalSize = {};
@@ -131,7 +132,7 @@ private:
         const f32 nameWidth = texts.Place(Child(NAME), UiPlacer::STACK).width;
         texts.AddGap(MARGINS_TOP, FontHeight());
         texts.Place(Child(DESCRIPTION), UiPlacer::STACK,
-                    {MARGINS_WIDTH_EXACT, std::max({titleWidth, nameWidth, LEAST_TEXT_WIDTH})});
+                    {MARGINS_WIDTH_EXACT, std::max({titleWidth, nameWidth, MIN_TEXT_WIDTH})});
         placer.totalSize = {placer.totalSize.width + texts.totalSize.width,
                             std::max(placer.totalSize.height, texts.totalSize.height)};
     }
@@ -139,7 +140,7 @@ private:
     void OnShown() override { CommCliPostText(SYSTEM_CHANNEL, m_chatLine.c_str()); }
 
     std::u16string m_chatLine;
-    f32 m_pictureWidth = PICTURE_HEIGHT;
+    f32 m_imageWidth = IMAGE_HEIGHT;
 };
 
 }  // namespace
