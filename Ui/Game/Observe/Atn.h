@@ -1,13 +1,14 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The tournaments, and the parties of their rounds. Create parameter: the agent who tells of them, or 0.
+// The window with the tournaments, and with the parties in their rounds. Create parameter: the agent that opened it for
+// the player, or 0.
 intptr_t AtnMainProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-constexpr u32 ATN_MSG_OPEN = 64;                  // a: the address of a tournament's id; only that one is shown
+constexpr u32 ATN_MSG_OPEN = 64;                  // a: const u32*, a tournament's id; shows only that tournament
 enum : u32 {
     UI_MSG_TOURNAMENTS_IS_OPEN = 0x10000184,      // b: u32, which the window sets
-    UI_MSG_TOURNAMENTS_SHOWN = 0x10000186,        // a: 1 opened, 0 closed
+    UI_MSG_TOURNAMENTS_SHOWN = 0x10000186,        // a: 1 when the window has been opened, 0 closed
 };
 
-void AtnContextReset();                           // forgets which round was looked at in each tournament
+void AtnContextReset();                           // resets which round was last shown for each tournament

@@ -12,17 +12,19 @@
 
 namespace {
 
-const char16_t* Date(u32 form, u32 seconds) { return ConstTimeFormatDate(form, TimeSecondsToFileTime(seconds)); }
-const char16_t* Clock(u32 seconds) { return ConstTimeFormatTimeOfDay(2, TimeSecondsToFileTime(seconds)); }
+const char16_t* FormatDate(u32 format, u32 seconds) {
+    return ConstTimeFormatDate(format, TimeSecondsToFileTime(seconds));
+}
+const char16_t* FormatTime(u32 seconds) { return ConstTimeFormatTimeOfDay(2, TimeSecondsToFileTime(seconds)); }
 
-const char16_t* WithThree(u32 text, const char16_t* a, const char16_t* b, const char16_t* c) {
+const char16_t* FormatWithThreeTexts(u32 text, const char16_t* a, const char16_t* b, const char16_t* c) {
     return TextEncodeIdArgs(text, {{TextCoded1, a}, {TextCoded2, b}, {TextCoded3, c}});
 }
 
-// Where it is played. The arenas of the monthly tournaments change with the month: the first rounds, three of the
-// middle ones, and the final.
-const char16_t* ScheduleText(const MsCliTournamentRecord& tournament) {
-    static constexpr u32 arenas[12][5] = {
+// Describes where the tournament is played. For monthly tournaments, the arenas depend on the month: one for the first
+// rounds, three for the middle ones, and one for the final.
+const char16_t* FormatSchedule(const MsCliTournamentRecord& tournament) {
+    static constexpr u32 arenasByMonth[12][5] = {
         {41160, 39732, 10696, 10690, 10666}, {39738, 22084, 22072, 22078, 10696}, {10660, 10666, 41564, 39732, 10690},
         {10702, 41564, 22078, 22084, 39738}, {39738, 22078, 22072, 10690, 10666}, {22066, 22084, 10690, 22078, 39732},
         {10660, 22078, 39732, 41564, 39738}, {10702, 10690, 22072, 10666, 41160}, {41564, 10696, 41160, 22066, 39732},
@@ -30,22 +32,28 @@ const char16_t* ScheduleText(const MsCliTournamentRecord& tournament) {
     };
     constexpr u32 threeArenas = 88057;
     if (tournament.kind == 0)
-        return WithThree(tournament.scheduleText, TextEncodeId(76871), TextEncodeId(76873), TextEncodeId(76875));
+        return FormatWithThreeTexts(tournament.scheduleText, TextEncodeId(76871), TextEncodeId(76873),
+                                    TextEncodeId(76875));
     using namespace std::chrono;
     const year_month_day end = floor<days>(sys_days(2001y / January / 1) + seconds(tournament.end));
-    const auto arena = [&](u32 index) { return TextEncodeId(arenas[u32(end.month()) - 1][index]); };
-    return WithThree(tournament.scheduleText, arena(0), WithThree(threeArenas, arena(1), arena(2), arena(3)), arena(4));
+    const auto getArena = [&](u32 index) { return TextEncodeId(arenasByMonth[u32(end.month()) - 1][index]); };
+    return FormatWithThreeTexts(tournament.scheduleText, getArena(0),
+                                FormatWithThreeTexts(threeArenas, getArena(1), getArena(2), getArena(3)), getArena(4));
 }
 
-const char16_t* StateText(const MsCliTournamentRecord& tournament) {
-    enum : u32 { ANNOUNCED = 59861, TAKES_ENTRIES = 59862, OVER = 59879, PLAYING = 73510, BETWEEN_ROUNDS = 73511 };
+const char16_t* FormatState(const MsCliTournamentRecord& tournament) {
+    enum : u32 {
+        ANNOUNCED = 59861, ACCEPTS_ENTRIES = 59862, HAS_ENDED = 59879, PLAYING = 73510, BETWEEN_ROUNDS = 73511,
+    };
     switch (tournament.state) {
-    case 0: return WithThree(ANNOUNCED, Clock(tournament.start), Date(1, tournament.start), Clock(tournament.end));
+    case 0:
+        return FormatWithThreeTexts(ANNOUNCED, FormatTime(tournament.start), FormatDate(1, tournament.start),
+                                    FormatTime(tournament.end));
     case 1:
-        return TextEncodeIdArgs(TAKES_ENTRIES, {{TextCoded1, Clock(tournament.thirdTime)},
-                                                {TextCoded2, Date(1, tournament.thirdTime)}});
+        return TextEncodeIdArgs(ACCEPTS_ENTRIES, {{TextCoded1, FormatTime(tournament.thirdTime)},
+                                                  {TextCoded2, FormatDate(1, tournament.thirdTime)}});
     case 4: return TextEncodeIdArgs(BETWEEN_ROUNDS, {{TextCoded1, AtnGetRoundText(tournament)}});
-    case 5: return TextEncodeId(OVER);
+    case 5: return TextEncodeId(HAS_ENDED);
     default: return TextEncodeIdArgs(PLAYING, {{TextCoded1, AtnGetRoundText(tournament)}});
     }
 }
@@ -54,12 +62,12 @@ class CDetail : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         UiStyleText(AddText(TITLE, nullptr, SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
-        for (u32 id = SCHEDULE; id < CHILDREN; ++id)
+        for (u32 id = SCHEDULE; id < CHILD_COUNT; ++id)
             FrameCreate(frame, SIZES, id, CtlTextMlProc);
         Refresh({}, {});
     }
 
-    intptr_t Set(FrameArg id, FrameArg) {
+    intptr_t SetTournament(FrameArg id, FrameArg) {
         m_id = id.U32();
         return Refresh({}, {});
     }
@@ -67,20 +75,21 @@ public:
         enum : u32 {
             TEXT_DAILY = 59856, TEXT_MONTHLY = 61748, TEXT_STATE = 62465, TEXT_EXTRA = 63452, TEXT_FEE = 69946,
         };
-        const char16_t* texts[CHILDREN] = {};
-        if (const MsCliTournamentRecord* known = m_id ? MsCliGetTournament(m_id) : nullptr) {
-            texts[TITLE] = AtnGetTitle(*known);
-            if (known->scheduleText != TextIdNone)
-                texts[SCHEDULE] = ScheduleText(*known);
-            texts[STATE] = TextEncodeIdArgs(TEXT_STATE, {{TextCoded1, StateText(*known)}});
-            texts[KIND] = TextEncodeIdArgs(known->kind ? TEXT_MONTHLY : TEXT_DAILY,
-                                           {{TextNum1, known->kindNumbers[0]}, {TextNum2, known->kindNumbers[1]}});
-            if (known->extraNumber)
-                texts[EXTRA] = TextEncodeIdArgs(TEXT_EXTRA, {{TextNum1, known->extraNumber}});
-            texts[FEE] = TextEncodeIdArgs(TEXT_FEE, {{TextNum1, known->namedNumber},
-                                                     {TextCoded1, AtnGetFeeName(*known)}});
+        const char16_t* texts[CHILD_COUNT] = {};
+        if (const MsCliTournamentRecord* tournament = m_id ? MsCliGetTournament(m_id) : nullptr) {
+            texts[TITLE] = AtnGetTitle(*tournament);
+            if (tournament->scheduleText != TextIdNone)
+                texts[SCHEDULE] = FormatSchedule(*tournament);
+            texts[STATE] = TextEncodeIdArgs(TEXT_STATE, {{TextCoded1, FormatState(*tournament)}});
+            texts[KIND] =
+                TextEncodeIdArgs(tournament->kind ? TEXT_MONTHLY : TEXT_DAILY,
+                                 {{TextNum1, tournament->kindNumbers[0]}, {TextNum2, tournament->kindNumbers[1]}});
+            if (tournament->extraNumber)
+                texts[EXTRA] = TextEncodeIdArgs(TEXT_EXTRA, {{TextNum1, tournament->extraNumber}});
+            texts[FEE] = TextEncodeIdArgs(TEXT_FEE, {{TextNum1, tournament->namedNumber},
+                                                     {TextCoded1, AtnGetFeeName(*tournament)}});
         }
-        for (u32 id = 0; id < CHILDREN; ++id) {
+        for (u32 id = 0; id < CHILD_COUNT; ++id) {
             FrameShow(Child(id), texts[id]);
             if (texts[id])
                 Send(id, id == TITLE ? u32(CTL_TEXT_SET) : u32(CTL_TEXT_ML_SET), texts[id]);
@@ -88,14 +97,14 @@ public:
         Rearrange();
         return 0;
     }
-    static constexpr UiMessage<CDetail> MESSAGES[] = {{ATN_SET_TOURNAMENT, &CDetail::Set},
+    static constexpr UiMessage<CDetail> MESSAGES[] = {{ATN_SET_TOURNAMENT, &CDetail::SetTournament},
                                                       {UI_MSG_TOURNAMENTS_CHANGED, &CDetail::Refresh}};
 
 private:
-    enum : u32 { TITLE, SCHEDULE, STATE, KIND, EXTRA, FEE, CHILDREN };
+    enum : u32 { TITLE, SCHEDULE, STATE, KIND, EXTRA, FEE, CHILD_COUNT };
 
     void Arrange(UiPlacer& placer) override {
-        for (u32 id = 0; id < CHILDREN; ++id)
+        for (u32 id = 0; id < CHILD_COUNT; ++id)
             if (placer.Place(Child(id), UiPlacer::STACK_WIDE).height)
                 placer.AddGap(MARGINS_TOP, id == SCHEDULE ? FontHeight() : id == TITLE ? 6 : 2);
     }
@@ -103,14 +112,15 @@ private:
     u32 m_id = 0;
 };
 
-// Create parameter: the tournament.
+// A tournament in the list. Create parameter: its id.
 class CTournamentRow : public CUiPage {
 public:
     void OnCreate(FrameArg id) override {
-        constexpr u32 entered = 65453, line = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE;
+        constexpr u32 textEntered = 65453, lineStyle = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE;
         m_id = id.U32();
-        UiStyleText(AddText(UI_ROW_TEXT, nullptr, line), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
-        FrameSetFont(AddText(CHILD_ENTERED, TextEncodeId(entered), line | FRAME_STYLE_SIZE_PARENT), UI_FONT_FAINT);
+        UiStyleText(AddText(UI_ROW_TEXT, nullptr, lineStyle), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
+        FrameSetFont(AddText(CHILD_ENTERED, TextEncodeId(textEntered), lineStyle | FRAME_STYLE_SIZE_PARENT),
+                     UI_FONT_FAINT);
         Refresh();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureRow(frame, measure); }
@@ -151,17 +161,18 @@ public:
         Refresh();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        if (is(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_SELECTED) || is(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_DESELECTED))
+        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (isFrom(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_SELECTED) || isFrom(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_DESELECTED))
             ShowSelected();
-        if (is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
+        if (isFrom(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, ATN_NOTIFY_CLOSE);
-        else if (is(CHILD_OPEN, CTL_BTN_NOTIFY_CLICK) || (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify)))
-            FrameNotifyParent(frame, ATN_NOTIFY_OPEN, Selected());
+        else if (isFrom(CHILD_OPEN, CTL_BTN_NOTIFY_CLICK) ||
+                 (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify)))
+            FrameNotifyParent(frame, ATN_NOTIFY_OPEN, GetSelectedTournament());
     }
 
     void Refresh() {
-        std::set<std::pair<u32, u32>> tournaments;                    // by their start
+        std::set<std::pair<u32, u32>> tournaments;                    // start and id, so that they are sorted by start
         for (u32 cursor = 0; const MsCliTournamentRecord* tournament = MsCliNextTournament(cursor);)
             if (tournament->id)
                 tournaments.emplace(tournament->start, tournament->id);
@@ -176,14 +187,14 @@ public:
 private:
     enum : u32 { CHILD_CLOSE, CHILD_OPEN, CHILD_INTRODUCTION, CHILD_LIST, CHILD_DETAIL };
 
-    u32 Selected() const {                        // 0: none
+    u32 GetSelectedTournament() const {           // 0: none
         u32 id = 0;
         CtlFrameListGetSelection(GetList(CHILD_LIST), &id);
         return id;
     }
     void ShowSelected() {
-        Enable(CHILD_OPEN, Selected());
-        Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, Selected());
+        Enable(CHILD_OPEN, GetSelectedTournament());
+        Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, GetSelectedTournament());
         FrameInvalidateLayout(frame);
     }
     void Arrange(UiPlacer& placer) override {
@@ -192,9 +203,9 @@ private:
         placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_OPEN)}, 120);
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, gap);
         HFrame detail = Child(CHILD_DETAIL);
-        const FrameSize room = {placer.remaining.Width(), placer.remaining.Height()};
+        const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
         if (!placer.isMeasuring)
-            FrameShow(detail, FrameGetDesiredSize(detail, room).height <= room.height / 2);
+            FrameShow(detail, FrameGetDesiredSize(detail, available).height <= available.height / 2);
         if (placer.Place(detail, MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT).height)
             placer.AddGap(MARGINS_BOTTOM, gap);
         placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
@@ -204,9 +215,9 @@ private:
 }  // namespace
 
 const char16_t* AtnGetTitle(const MsCliTournamentRecord& tournament) {
-    constexpr u32 nameAndDay = 61756;
-    return TextEncodeIdArgs(nameAndDay, {{TextCoded1, TextEncodeId(tournament.nameText)},
-                                         {TextCoded2, Date(0, tournament.start)}});
+    constexpr u32 textNameAndDay = 61756;
+    return TextEncodeIdArgs(textNameAndDay, {{TextCoded1, TextEncodeId(tournament.nameText)},
+                                             {TextCoded2, FormatDate(0, tournament.start)}});
 }
 
 const char16_t* AtnGetRoundText(const MsCliTournamentRecord& tournament) {
@@ -214,8 +225,9 @@ const char16_t* AtnGetRoundText(const MsCliTournamentRecord& tournament) {
 }
 
 const char16_t* AtnGetFeeName(const MsCliTournamentRecord& tournament) {
-    constexpr u32 names = 32;
-    return TextEncodeId(tournament.nameIndex < names ? ConstTournamentGetName(tournament.nameIndex) : TextIdUnknown);
+    constexpr u32 nameCount = 32;
+    return TextEncodeId(tournament.nameIndex < nameCount ? ConstTournamentGetName(tournament.nameIndex)
+                                                         : TextIdUnknown);
 }
 
 intptr_t AtnTournamentDetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {

@@ -10,7 +10,8 @@ namespace {
 
 std::map<u32, u32> s_shownRounds;                 // by tournament
 
-u32 UsualRound(const MsCliTournamentRecord& tournament) {
+// Returns the round that was last shown, or else the player's round.
+u32 GetDefaultRound(const MsCliTournamentRecord& tournament) {
     const u32 shown = s_shownRounds[tournament.id];
     return shown && shown <= tournament.roundCount ? shown : std::max(MsCliGetTournamentEntryRound(tournament.id), 1u);
 }
@@ -34,7 +35,7 @@ public:
         else if (notify.code == ATN_NOTIFY_OPEN)
             Open(notify.a.U32(), notify.b.U32());
     }
-    // The results of the round come in while it is played.
+    // Requests the parties regularly, because results arrive while the round is being played.
     void OnTimer(const FrameTimerMsg&) override {
         if (!m_tournament)
             return;
@@ -42,24 +43,24 @@ public:
         FrameSetTimer(frame, 0, 5);
     }
 
-    void OpenOnly(FrameArg tournament) {
+    void OpenSingle(FrameArg tournament) {
         Open(tournament.Ref<const u32>(), 0);
-        m_hasOnlyOne = m_tournament != 0;
-        Send(CHILD_PARTIES, ATN_SHOW_BACK_BUTTON, !m_hasOnlyOne);
+        m_isSingle = m_tournament != 0;
+        Send(CHILD_PARTIES, ATN_SHOW_BACK_BUTTON, !m_isSingle);
     }
-    void OnChanged() {
+    void OnTournamentsChanged() {
         if (!m_tournament || MsCliGetTournament(m_tournament))
             return;
-        if (m_hasOnlyOne)
+        if (m_isSingle)
             FrameClose(frame);
         else
             Open(0, 0);
     }
-    void IsOpen(FrameArg, FrameArg answer) {
-        answer.Ref<u32>() = 1;
+    void IsOpen(FrameArg, FrameArg isOpen) {
+        isOpen.Ref<u32>() = 1;
     }
     static constexpr UiMessage<CTournaments> MESSAGES[] = {
-        {ATN_MSG_OPEN, &CTournaments::OpenOnly}, {UI_MSG_TOURNAMENTS_CHANGED, &CTournaments::OnChanged},
+        {ATN_MSG_OPEN, &CTournaments::OpenSingle}, {UI_MSG_TOURNAMENTS_CHANGED, &CTournaments::OnTournamentsChanged},
         {UI_MSG_TOURNAMENTS_IS_OPEN, &CTournaments::IsOpen},
     };
 
@@ -70,7 +71,7 @@ private:
         const MsCliTournamentRecord* tournament = id ? MsCliGetTournament(id) : nullptr;
         m_tournament = tournament ? id : 0;
         if (tournament) {
-            m_round = round ? round : UsualRound(*tournament);
+            m_round = round ? round : GetDefaultRound(*tournament);
             s_shownRounds[id] = m_round;
         }
         OnTimer({});
@@ -84,8 +85,8 @@ private:
         placer.Place(Child(CHILD_PARTIES), UI_LAYOUT_FILL);
     }
 
-    u32 m_tournament = 0, m_round = 0;            // of the parties; 0: the list is shown
-    bool m_hasOnlyOne = false;
+    u32 m_tournament = 0, m_round = 0;            // whose parties are shown; tournament 0: the list is shown
+    bool m_isSingle = false;                      // no other tournaments can be shown
 };
 
 }  // namespace

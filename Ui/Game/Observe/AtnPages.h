@@ -2,33 +2,34 @@
 #include "Engine/Frame/Frame.h"
 #include "Game/Client/MsCliMatch.h"
 
-// The two pages of the tournament window, and what they share.
+// The two pages of the tournament window, and functions that they share.
 
 const char16_t* AtnGetTitle(const MsCliTournamentRecord& tournament);     // its name and day; all three are coded
 const char16_t* AtnGetRoundText(const MsCliTournamentRecord& tournament);
-const char16_t* AtnGetFeeName(const MsCliTournamentRecord& tournament);   // what its entry is paid with
+const char16_t* AtnGetFeeName(const MsCliTournamentRecord& tournament);   // what the entry fee is paid with
 
-// All three follow the client's state by themselves. The first two show nothing of a tournament that is not known.
+// All three update themselves when the client's state changes. The first two are empty if the tournament doesn't exist.
 intptr_t AtnTournamentDetailProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t AtnViewPartiesProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t AtnListPageProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {
-    ATN_SHOW_BACK_BUTTON = 64,                    // to the parties; a: whether there is one
-    ATN_SET_TOURNAMENT = 65,                      // to those, and the details; a: id, 0: none; b: round, from 1
+    ATN_SHOW_BACK_BUTTON = 64,                    // for the parties; a: whether the page has the button
+    ATN_SET_TOURNAMENT = 65,                      // for the parties and the details; a: id, 0: none; b: round, from 1
 };
 enum : u32 {
     ATN_NOTIFY_CLOSE = 6,
     ATN_NOTIFY_OPEN = 7,                          // a: tournament, 0: the list; b: round, 0: any
 };
 
-// The order in which the parties of a round are listed.
+// An entry in the list of a round's parties.
 struct AtnPlace {
     enum Kind { ALONE, FIRST_OF_PAIR, SECOND_OF_PAIR };
     u32  party;                                   // its index
     Kind kind = ALONE;
-    bool isOddPair = false;                       // every other pair has a fainter band
+    bool isOddPair = false;                       // every other pair has a more transparent background
     bool operator==(const AtnPlace&) const = default;
 };
-// Pairs come before those without an opponent. An opponent is listed even when it is not active.
+// Returns the entries in the order of the list, pairs first. With `onlyActive`, an inactive party is only listed if
+// it is the opponent of an active one.
 std::vector<AtnPlace> AtnPlaceParties(const MsCliTournamentParties& parties, bool onlyActive, bool inPairs);

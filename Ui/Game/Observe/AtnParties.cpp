@@ -21,9 +21,9 @@
 
 namespace {
 
-// A tournament takes entries, plays its first rounds, and then those in which the loser is out.
+// A tournament accepts entries, plays its first rounds, and then rounds in which the losers are eliminated.
 enum Stage { STAGE_ENTRIES, STAGE_UNPLAYED, STAGE_PLAYING, STAGE_PLAYED };
-Stage StageOf(const MsCliTournamentRecord& tournament) {
+Stage GetStage(const MsCliTournamentRecord& tournament) {
     if (tournament.state == 1)
         return STAGE_ENTRIES;
     if (tournament.currentRound == 0)
@@ -31,43 +31,43 @@ Stage StageOf(const MsCliTournamentRecord& tournament) {
     return tournament.currentRound >= tournament.roundsPlanned ? STAGE_PLAYED : STAGE_PLAYING;
 }
 
-enum Group : u32 { GROUP_ENTRIES, GROUP_ACTIVE, GROUP_ALL };      // all but the first can be folded up
-PrFlag ClosedFlag(u32 group) {
+enum Group : u32 { GROUP_ENTRIES, GROUP_ACTIVE, GROUP_ALL };      // all but the first can be collapsed
+PrFlag GetCollapsedFlag(u32 group) {
     return group == GROUP_ACTIVE ? PrFlagTournamentActiveClosed : PrFlagTournamentAllClosed;
 }
 enum Order : u32 { ORDER_PAIRS, ORDER_PLAIN };
 
 // The children of the header and of each row.
-enum : u32 { COLUMN_RANK, COLUMN_NAME, COLUMN_SCORE, COLUMN_RESULTS, COLUMN_STATUS, COLUMNS };
+enum : u32 { COLUMN_RANK, COLUMN_NAME, COLUMN_SCORE, COLUMN_RESULTS, COLUMN_STATUS, COLUMN_COUNT };
 constexpr f32 BRACKET_INDENT = 11;
 
 void PlaceColumns(HFrame frame, UiPlacer& placer) {
-    const auto column = [&](u32 id, u32 side, f32 width) {
+    const auto placeColumn = [&](u32 id, u32 side, f32 width) {
         if (placer.Place(FrameGetChild(frame, id), side | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH,
                          {MARGINS_WIDTH_EXACT, width}).width)
             placer.AddGap(side, 2);
     };
     placer.AddGap(MARGINS_LEFT, BRACKET_INDENT);
     placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 4);
-    column(COLUMN_RANK, MARGINS_LEFT, 40);
-    column(COLUMN_STATUS, MARGINS_RIGHT, 100);
-    column(COLUMN_RESULTS, MARGINS_RIGHT, 80);
-    column(COLUMN_SCORE, MARGINS_RIGHT, 80);
+    placeColumn(COLUMN_RANK, MARGINS_LEFT, 40);
+    placeColumn(COLUMN_STATUS, MARGINS_RIGHT, 100);
+    placeColumn(COLUMN_RESULTS, MARGINS_RIGHT, 80);
+    placeColumn(COLUMN_SCORE, MARGINS_RIGHT, 80);
     placer.Place(FrameGetChild(frame, COLUMN_NAME), UI_LAYOUT_FILL);
 }
 constexpr u32 ColumnStyle(u32 column) {
     return column == COLUMN_NAME ? CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE : UI_STYLE_CENTRED_LINE;
 }
 
-// Create parameter: the kind of tournament.
+// The titles of the columns. Create parameter: the type of tournament.
 class CHeader : public CUiPage {
 public:
     void OnCreate(FrameArg kind) override {
-        const struct { u32 text, tip; } columns[COLUMNS] = {
+        const struct { u32 text, tip; } columns[COLUMN_COUNT] = {
             {59851, 61752}, {kind ? 59849u : 59850u, kind ? 61749u : 61750u}, {59853, 61751}, {59852, 61753},
             {61754, 61755},
         };
-        for (u32 id = 0; id < COLUMNS; ++id) {
+        for (u32 id = 0; id < COLUMN_COUNT; ++id) {
             HFrame text = AddText(id, TextEncodeId(columns[id].text), ColumnStyle(id));
             UiStyleText(text, UI_FONT_LABEL, UI_COLOR_LABEL);
             FrameSetMouseFlags(text, FRAME_MOUSE_HOVER, 0);
@@ -81,7 +81,7 @@ public:
     }
 
 private:
-    static constexpr u32 CHILD_LINE = COLUMNS;
+    static constexpr u32 CHILD_LINE = COLUMN_COUNT;
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_LINE), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
         PlaceColumns(frame, placer);
@@ -89,9 +89,10 @@ private:
 };
 intptr_t HeaderProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CHeader>(msg, a, b); }
 
+// Create parameter of CPartyRow.
 struct PartyRow {
     const MsCliTournamentParty& party;
-    AtnPlace place;
+    AtnPlace entry;
     Group group;
     Stage stage;
 };
@@ -104,47 +105,47 @@ public:
                                            63125, 63247};
         const auto& row = param.Ref<const PartyRow>();
         const MsCliTournamentParty& party = row.party;
-        const auto add = [&](u32 column, const char16_t* text) {
+        const auto addText = [&](u32 column, const char16_t* text) {
             UiStyleText(AddText(column, text, ColumnStyle(column)), UI_FONT_BODY,
                         row.stage == STAGE_PLAYING && row.group == GROUP_ALL ? UI_COLOR_GREY : UI_COLOR_TEXT);
         };
-        m_place = row.place;
+        m_entry = row.entry;
         UiIgnoreMouse(frame);
-        add(COLUMN_NAME, NameOf(party, row.stage));
+        addText(COLUMN_NAME, FormatName(party, row.stage));
         if (row.stage == STAGE_ENTRIES)
             return;
         const auto [wins, losses, draws, byes, thousandths, points] = party.figures[row.group != GROUP_ACTIVE];
         const std::u16string fraction = StrFormatW(u"%03u", thousandths).substr(0, 3);
-        add(COLUMN_RANK, party.rank ? TextEncodeNumber(party.rank) : TextEncodeId(NO_RANK));
-        add(COLUMN_RESULTS,
-            TextEncodeIdArgs(RESULTS, {{TextNum1, wins + byes}, {TextNum2, losses}, {TextNum3, draws}}));
-        add(COLUMN_SCORE, TextEncodeIdArgs(SCORE, {{TextNum1, points}, {TextStr1, fraction.c_str()}}));
+        addText(COLUMN_RANK, party.rank ? TextEncodeNumber(party.rank) : TextEncodeId(NO_RANK));
+        addText(COLUMN_RESULTS,
+                TextEncodeIdArgs(RESULTS, {{TextNum1, wins + byes}, {TextNum2, losses}, {TextNum3, draws}}));
+        addText(COLUMN_SCORE, TextEncodeIdArgs(SCORE, {{TextNum1, points}, {TextStr1, fraction.c_str()}}));
         const u32 status = party.status < std::size(statuses) ? statuses[party.status] : 0;
-        add(COLUMN_STATUS, status ? TextEncodeId(status) : nullptr);
+        addText(COLUMN_STATUS, status ? TextEncodeId(status) : nullptr);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         UiCtlMeasureRow(frame, measure);
-        measure.size->height += m_place.kind == AtnPlace::ALONE ? 0 : BETWEEN_PAIRS;
+        measure.size->height += m_entry.kind == AtnPlace::ALONE ? 0 : PAIR_GAP;
     }
 
-    // Each of a pair draws its half of their band and of their bracket.
+    // Each row of a pair draws its half of the pair's background and bracket.
     void OnContentBuilt(const FrameContentMsg& content) override {
-        if (m_place.kind == AtnPlace::ALONE)
+        if (m_entry.kind == AtnPlace::ALONE)
             return;
-        const bool isFirst = m_place.kind == AtnPlace::FIRST_OF_PAIR;
-        const f32 bottom = isFirst ? 0 : BETWEEN_PAIRS, top = bottom + content.height - BETWEEN_PAIRS;
+        const bool isFirst = m_entry.kind == AtnPlace::FIRST_OF_PAIR;
+        const f32 bottom = isFirst ? 0 : PAIR_GAP, top = bottom + content.height - PAIR_GAP;
         if (UiIsBuilding(content, 0))
             FrameAddImageQuad(frame, {4, bottom, content.width - 4, top},
-                              UiMaterialFromColor(m_place.isOddPair ? 0x20FFFFFF : 0x40FFFFFF).get(), {1, 1}, {}, 0);
+                              UiMaterialFromColor(m_entry.isOddPair ? 0x20FFFFFF : 0x40FFFFFF).get(), {1, 1}, {}, 0);
         if (UiIsBuilding(content, 2))
             FrameAddTextureQuad(frame, {4, bottom, 52, top}, FileIdToName(OB_FILE_PAIR_BRACKET), {64, 64},
                                 {16, isFirst ? 0.f : 32.f}, {48, 32}, UI_ART_BLEND, UI_ART_TEXTURE, 2);
     }
 
 private:
-    static constexpr f32 BETWEEN_PAIRS = 2;
+    static constexpr f32 PAIR_GAP = 2;
 
-    static const char16_t* NameOf(const MsCliTournamentParty& party, Stage stage) {
+    static const char16_t* FormatName(const MsCliTournamentParty& party, Stage stage) {
         enum : u32 { WITH_TAG = 2654, SEEDED = 61757, UNSEEDED = 64873 };
         const char16_t* name = party.tag.empty()
             ? TextEncodePlain(party.name.c_str())
@@ -154,17 +155,17 @@ private:
         return stage == STAGE_ENTRIES ? name : TextEncodeIdArgs(UNSEEDED, {{TextCoded1, name}});
     }
     void Arrange(UiPlacer& placer) override {
-        if (m_place.kind != AtnPlace::ALONE)
-            placer.AddGap(m_place.kind == AtnPlace::FIRST_OF_PAIR ? MARGINS_TOP : MARGINS_BOTTOM, BETWEEN_PAIRS);
+        if (m_entry.kind != AtnPlace::ALONE)
+            placer.AddGap(m_entry.kind == AtnPlace::FIRST_OF_PAIR ? MARGINS_TOP : MARGINS_BOTTOM, PAIR_GAP);
         PlaceColumns(frame, placer);
     }
 
-    AtnPlace m_place = {};
+    AtnPlace m_entry = {};
 };
 intptr_t AtnPartyRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPartyRow>(msg, a, b); }
 
 constexpr UiMenuFace ORDER_FACE = {OB_SORT_BUTTONS, 1, 2, OB_SORT_ICONS};
-constexpr struct { u32 sign, name, tip; } ORDERS[] = {{1, 64051, 64052}, {0, 64053, 64054}};
+constexpr struct { u32 icon, name, tip; } ORDERS[] = {{1, 64051, 64052}, {0, 64053, 64054}};
 
 class CViewParties : public CUiPage {
 public:
@@ -181,48 +182,48 @@ public:
         AddList(CHILD_WAITING, CtlTextProc, CTL_TEXT_CENTRE);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
         u32 group;
         bool isOpen;
-        if (is(CHILD_BACK, CTL_BTN_NOTIFY_CLICK)) {
+        if (isFrom(CHILD_BACK, CTL_BTN_NOTIFY_CLICK)) {
             FrameNotifyParent(frame, ATN_NOTIFY_OPEN, 0);
-        } else if (is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK)) {
+        } else if (isFrom(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK)) {
             FrameNotifyParent(frame, ATN_NOTIFY_CLOSE);
-        } else if (is(CHILD_ROUNDS, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
+        } else if (isFrom(CHILD_ROUNDS, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
             FrameNotifyParent(frame, ATN_NOTIFY_OPEN, m_id, notify.a.U32() + 1);
-        } else if (is(CHILD_ORDER, UI_MENU_NOTIFY_FILL)) {
+        } else if (isFrom(CHILD_ORDER, UI_MENU_NOTIFY_FILL)) {
             for (u32 order : {ORDER_PLAIN, ORDER_PAIRS}) {
                 const UiDropMenuItem item = {order, TextEncodeId(ORDERS[order].name),
-                                             UiMenuFaceProc<ORDER_FACE, UI_MENU_BUTTON_PLAIN>, ORDERS[order].sign};
+                                             UiMenuFaceProc<ORDER_FACE, UI_MENU_BUTTON_PLAIN>, ORDERS[order].icon};
                 Send(CHILD_ORDER, UI_MENU_ADD, &item);
             }
-        } else if (is(CHILD_ORDER, UI_MENU_NOTIFY_CHOSEN)) {
+        } else if (isFrom(CHILD_ORDER, UI_MENU_NOTIFY_CHOSEN)) {
             PrSetInt(PrIntAutoTournPartySort, notify.a.U32());
             Refresh({}, {});
         } else if (notify.childId == CHILD_LIST && UiListIsGroupToggled(notify, group, isOpen)) {
-            PrSetFlag(ClosedFlag(group), !isOpen);
+            PrSetFlag(GetCollapsedFlag(group), !isOpen);
             if (MsCliGetTournamentRoundParties(m_id, m_round))
-                Fill();
+                UpdateRows();
             else
-                Refresh({}, {});                  // the server has dropped the results that are still shown
+                Refresh({}, {});                  // the results that are still shown are no longer available
         }
     }
 
-    void ShowBack(FrameArg show) {
+    void ShowBackButton(FrameArg show) {
         FrameShow(Child(CHILD_BACK), bool(show));
     }
-    intptr_t Set(FrameArg id, FrameArg round) {
+    intptr_t SetTournament(FrameArg id, FrameArg round) {
         m_id = id.U32();
         m_round = round.U32();
         m_listedRounds.reset();
         Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, id);
         return Refresh({}, {});
     }
-    intptr_t OnRound(FrameArg a, FrameArg) {
-        const auto& arrived = a.Ref<const TournamentRoundMsg>();
-        return arrived.tournament == m_id && arrived.round == m_round ? Refresh({}, {}) : 0;
+    intptr_t OnRoundReceived(FrameArg a, FrameArg) {
+        const auto& received = a.Ref<const TournamentRoundMsg>();
+        return received.tournament == m_id && received.round == m_round ? Refresh({}, {}) : 0;
     }
-    void OnEntries() {
+    void OnEntriesChanged() {
         if (const MsCliTournamentRecord* tournament = MsCliGetTournament(m_id))
             ShowRounds(*tournament);
     }
@@ -230,10 +231,10 @@ public:
         const MsCliTournamentRecord* tournament = m_id ? MsCliGetTournament(m_id) : nullptr;
         if (!tournament)
             return 0;
-        const Order order = ChosenOrder();
-        Send(CHILD_ORDER, UI_MENU_SET_STATE, ORDERS[order].sign);
+        const Order order = GetOrder();
+        Send(CHILD_ORDER, UI_MENU_SET_STATE, ORDERS[order].icon);
         UiTipSetText(Child(CHILD_ORDER), TextEncodeId(ORDERS[order].tip));
-        FrameShow(Child(CHILD_ORDER), StageOf(*tournament) != STAGE_ENTRIES && tournament->roundCount);
+        FrameShow(Child(CHILD_ORDER), GetStage(*tournament) != STAGE_ENTRIES && tournament->roundCount);
         ShowTitle(*tournament);
         ShowRounds(*tournament);
         ShowParties(*tournament);
@@ -241,9 +242,9 @@ public:
         return 0;
     }
     static constexpr UiMessage<CViewParties> MESSAGES[] = {
-        {ATN_SHOW_BACK_BUTTON, &CViewParties::ShowBack}, {ATN_SET_TOURNAMENT, &CViewParties::Set},
-        {UI_MSG_TOURNAMENT_ROUND, &CViewParties::OnRound}, {UI_MSG_TOURNAMENTS_CHANGED, &CViewParties::Refresh},
-        {UI_MSG_TOURNAMENT_ENTRIES, &CViewParties::OnEntries},
+        {ATN_SHOW_BACK_BUTTON, &CViewParties::ShowBackButton}, {ATN_SET_TOURNAMENT, &CViewParties::SetTournament},
+        {UI_MSG_TOURNAMENT_ROUND, &CViewParties::OnRoundReceived}, {UI_MSG_TOURNAMENTS_CHANGED, &CViewParties::Refresh},
+        {UI_MSG_TOURNAMENT_ENTRIES, &CViewParties::OnEntriesChanged},
     };
 
 private:
@@ -253,70 +254,78 @@ private:
 
     void ShowTitle(const MsCliTournamentRecord& tournament) {
         enum : u32 { ENTRIES = 59858, STANDINGS = 59860, ROUND = 73505 };
-        const u32 title = tournament.state == 1 ? ENTRIES : tournament.state % 5 == 0 ? STANDINGS : ROUND;
+        u32 title = ROUND;
+        if (tournament.state == 1)
+            title = ENTRIES;
+        else if (tournament.state % 5 == 0)       // not started or over
+            title = STANDINGS;
         CtlTextSetText(Child(CHILD_TITLE), TextEncodeIdArgs(title, {{TextCoded1, AtnGetRoundText(tournament)}}));
     }
 
-    // Only when they have changed: the player may have the list open.
+    // Only updates the list if it has changed, because the player may have opened it.
     void ShowRounds(const MsCliTournamentRecord& tournament) {
         enum : u32 { OTHER = 63059, OWN = 63060, FOR_ENTRIES = 63454 };
-        constexpr u32 mostRounds = 256;
-        const u32 count = std::min(tournament.roundCount, mostRounds);
-        const Stage stage = StageOf(tournament);
-        const u32 own = MsCliGetTournamentEntryRound(m_id);
-        const std::tuple rounds = {count, stage, own};
-        if (std::exchange(m_listedRounds, rounds) == rounds)
+        constexpr u32 maxRounds = 256;
+        const u32 count = std::min(tournament.roundCount, maxRounds);
+        const Stage stage = GetStage(tournament);
+        const u32 ownRound = MsCliGetTournamentEntryRound(m_id);
+        const std::tuple rounds = {count, stage, ownRound};
+        if (m_listedRounds == rounds)
             return;
+        m_listedRounds = rounds;
         Send(CHILD_ROUNDS, CTL_DROP_LIST_CLEAR);
         for (u32 round = 1; round <= count; ++round) {
-            const u32 text = stage == STAGE_ENTRIES ? FOR_ENTRIES : round == own ? OWN : OTHER;
+            u32 text = round == ownRound ? OWN : OTHER;
+            if (stage == STAGE_ENTRIES)
+                text = FOR_ENTRIES;
             CtlDropListAddItem(Child(CHILD_ROUNDS), TextEncodeIdArgs(text, {{TextNum1, round}}), round);
         }
         CtlDropListSelectValue(Child(CHILD_ROUNDS), m_round);
         FrameShow(Child(CHILD_ROUNDS), count);
     }
 
-    static Order ChosenOrder() { return PrGetInt(PrIntAutoTournPartySort) ? ORDER_PLAIN : ORDER_PAIRS; }
+    static Order GetOrder() { return PrGetInt(PrIntAutoTournPartySort) ? ORDER_PLAIN : ORDER_PAIRS; }
 
     void ShowParties(const MsCliTournamentRecord& tournament) {
         enum : u32 { NO_ENTRIES_YET = 61758, NO_RESULTS_YET = 61759 };
         const MsCliTournamentParties* parties = MsCliGetTournamentRoundParties(m_id, m_round);
-        const Stage stage = StageOf(tournament);
+        const Stage stage = GetStage(tournament);
         HFrame list = Child(CHILD_LIST);
         FrameShow(list, parties);
         FrameShow(Child(CHILD_WAITING), !parties);
         CtlTextSetText(Child(CHILD_WAITING), TextEncodeId(stage == STAGE_ENTRIES ? NO_ENTRIES_YET : NO_RESULTS_YET));
-        UiListSetRows(GetList(CHILD_LIST), {});    // what the rows say may have changed
+        UiListSetRows(GetList(CHILD_LIST), {});    // recreates the rows, because their texts may have changed
         if (!parties)
             return;
         FrameShow(CtlViewCreateExtra(list, 0, HeaderProc, tournament.kind), stage != STAGE_ENTRIES);
-        Fill();
+        UpdateRows();
     }
-    void Fill() {
+    void UpdateRows() {
         enum : u32 { ACTIVE = 73507, ALL = 73508, EARLIER = 73509 };
         const MsCliTournamentParties& parties = *MsCliGetTournamentRoundParties(m_id, m_round);
-        const Stage stage = StageOf(*MsCliGetTournament(m_id));
-        const Order order = ChosenOrder();
+        const Stage stage = GetStage(*MsCliGetTournament(m_id));
+        const Order order = GetOrder();
         std::deque<PartyRow> records;
         std::vector<UiRow> rows;
-        const auto add = [&](Group group, u32 title, bool inPairs) {
-            const bool isOpen = !title || !PrGetFlag(ClosedFlag(group));
-            const std::vector<AtnPlace> places = AtnPlaceParties(parties, group == GROUP_ACTIVE, inPairs);
-            if (title && !places.empty())
+        // Without a title, the group can't be collapsed.
+        const auto addGroup = [&](Group group, u32 title, bool inPairs) {
+            const bool isOpen = !title || !PrGetFlag(GetCollapsedFlag(group));
+            const std::vector<AtnPlace> entries = AtnPlaceParties(parties, group == GROUP_ACTIVE, inPairs);
+            if (title && !entries.empty())
                 rows.push_back(UiGroupTitle(group, TextEncodeId(title), isOpen));
-            for (const AtnPlace& place : places) {
-                records.push_back({parties[place.party], place, group, stage});
+            for (const AtnPlace& entry : entries) {
+                records.push_back({parties[entry.party], entry, group, stage});
                 rows.push_back({AtnPartyRowProc, u32(records.size()), isOpen, 0, &records.back()});
             }
         };
         if (stage == STAGE_ENTRIES)
-            add(GROUP_ENTRIES, 0, false);
+            addGroup(GROUP_ENTRIES, 0, false);
         else if (stage == STAGE_PLAYED)
-            add(GROUP_ALL, ALL, order == ORDER_PAIRS);
+            addGroup(GROUP_ALL, ALL, order == ORDER_PAIRS);
         else
-            add(GROUP_ACTIVE, ACTIVE, order == ORDER_PAIRS);
+            addGroup(GROUP_ACTIVE, ACTIVE, order == ORDER_PAIRS);
         if (stage == STAGE_PLAYING)
-            add(GROUP_ALL, EARLIER, false);
+            addGroup(GROUP_ALL, EARLIER, false);
         UiListSetRows(GetList(CHILD_LIST), rows);
     }
 
@@ -338,31 +347,31 @@ private:
     }
 
     u32 m_id = 0, m_round = 0;
-    std::optional<std::tuple<u32, Stage, u32>> m_listedRounds;      // how many, and which is the player's
+    std::optional<std::tuple<u32, Stage, u32>> m_listedRounds;      // their number, the stage, and the player's round
 };
 
 }  // namespace
 
 std::vector<AtnPlace> AtnPlaceParties(const MsCliTournamentParties& parties, bool onlyActive, bool inPairs) {
     constexpr u32 statusWithdrawn = 5;
-    std::vector<AtnPlace> pairs, alone;
+    std::vector<AtnPlace> pairs, unpaired;
     std::vector<bool> isPlaced(parties.size());
     for (u32 index = 0; index < parties.size(); ++index) {
         const MsCliTournamentParty& party = parties[index];
         if (isPlaced[index] || (onlyActive && !party.isActive))
             continue;
-        const u32 other = party.opponent;
-        if (inPairs && other < parties.size() && other != index && parties[other].opponent == index &&
-            (party.status != statusWithdrawn || parties[other].status != statusWithdrawn)) {
+        const u32 opponent = party.opponent;
+        if (inPairs && opponent < parties.size() && opponent != index && parties[opponent].opponent == index &&
+            (party.status != statusWithdrawn || parties[opponent].status != statusWithdrawn)) {
             const bool isOdd = pairs.size() / 2 % 2;
             pairs.push_back({index, AtnPlace::FIRST_OF_PAIR, isOdd});
-            pairs.push_back({other, AtnPlace::SECOND_OF_PAIR, isOdd});
-            isPlaced[other] = true;
+            pairs.push_back({opponent, AtnPlace::SECOND_OF_PAIR, isOdd});
+            isPlaced[opponent] = true;
         } else {
-            alone.push_back({index});
+            unpaired.push_back({index});
         }
     }
-    pairs.insert(pairs.end(), alone.begin(), alone.end());
+    pairs.insert(pairs.end(), unpaired.begin(), unpaired.end());
     return pairs;
 }
 

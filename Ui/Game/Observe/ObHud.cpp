@@ -17,13 +17,14 @@
 
 namespace {
 
+// Options for the camera.
 class CAutoPanel : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 label = 828;
+        constexpr u32 textLabel = 828;
         FrameAddProc(frame, UiWindowFrameProc, UI_FRAME_2);
         FrameAddProc(frame, UiHoverFadeProc);
-        FrameCreate(frame, CTL_BTN_CHECK | SIZES, CHILD_CAMERA, UiCtlBtnProc, TextEncodeId(label));
+        FrameCreate(frame, CTL_BTN_CHECK | SIZES, CHILD_CAMERA, UiCtlBtnProc, TextEncodeId(textLabel));
         FrameCreate(frame, SIZES, CHILD_HIDE, UiCtlHideUiProc);
         Send(CHILD_CAMERA, CTL_BTN_SET_CHECKED, GmCamGetRequest(GM_CAM_WATCH_GROUP) && PrGetFlag(PrFlagObserverCamera));
         Send(CHILD_HIDE, CTL_BTN_SET_CHECKED, PrGetFlag(PrFlagObserverHidesUi));
@@ -52,7 +53,8 @@ private:
     }
 };
 
-// The rosters of the teams in view, side by side. Each has its party as child id, and is kept once it is made.
+// The rosters of the visible teams, side by side. A roster's child id is its party. Rosters of teams that are no longer
+// visible are hidden, not destroyed.
 class CPartiesPanel : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -61,8 +63,8 @@ public:
         CharCliObserverRefresh();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        const f32 width = std::min(measure.width, WIDEST * m_parties.size());
-        const size_t count = CountThatFits(width);
+        const f32 width = std::min(measure.width, MAX_WIDTH * m_parties.size());
+        const size_t count = GetVisibleCount(width);
         f32 height = 0;
         for (u32 party : std::span(m_parties).first(count))
             height = std::max(height, FrameGetDesiredSize(Child(party), {width / count, measure.height}).height);
@@ -70,7 +72,7 @@ public:
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         constexpr f32 gap = 4;
-        const std::span shown = std::span(m_parties).first(CountThatFits(client.width));
+        const std::span shown = std::span(m_parties).first(GetVisibleCount(client.width));
         CtlForEachChild(frame, [&](HFrame roster) {
             FrameShow(roster, std::ranges::count(shown, FrameGetChildId(roster)));
         });
@@ -82,9 +84,9 @@ public:
         }
     }
 
-    void OnTeams(FrameArg a) {
-        if (HFrame over = FrameGetMouseOver(); over && (over == frame || FrameContains(frame, over)))
-            return;                             // nothing moves away under the pointer
+    void OnTeamsChanged(FrameArg a) {
+        if (HFrame hovered = FrameGetMouseOver(); hovered && (hovered == frame || FrameContains(frame, hovered)))
+            return;                             // don't move anything under the pointer
         std::vector<u32> parties;
         for (u32 key : a.Ref<const IdListMsg>().ids)
             if (const u32 party = MsCliFindTeam(key, 0))
@@ -99,12 +101,12 @@ public:
         FrameShow(frame, !m_parties.empty());
         Rearrange();
     }
-    static constexpr UiMessage<CPartiesPanel> MESSAGES[] = {{UI_MSG_OBSERVED_TEAMS, &CPartiesPanel::OnTeams}};
+    static constexpr UiMessage<CPartiesPanel> MESSAGES[] = {{UI_MSG_OBSERVED_TEAMS, &CPartiesPanel::OnTeamsChanged}};
 
 private:
-    static constexpr f32 USUAL = 220, WIDEST = 280;               // of a roster
-    size_t CountThatFits(f32 width) const {
-        return std::min(m_parties.size(), size_t(std::ceil(std::max(width, 0.f) / USUAL)));
+    static constexpr f32 USUAL_WIDTH = 220, MAX_WIDTH = 280;      // of a roster
+    size_t GetVisibleCount(f32 width) const {
+        return std::min(m_parties.size(), size_t(std::ceil(std::max(width, 0.f) / USUAL_WIDTH)));
     }
 
     std::vector<u32> m_parties;
@@ -113,36 +115,37 @@ intptr_t PtObservedPartiesPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b)
     return UiCtlInstance<CPartiesPanel>(msg, a, b);
 }
 
-// Keeps the panel at those of its sides that are nearest to the edges of the screen, also where it is the higher one.
+// Keeps the panel at the sides of this frame that are nearest to the edges of the screen, even if the panel is higher
+// than the frame.
 class CPartiesHud : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         if (PyCliStateHasFlag100())
-            OnParties();
+            ShowPanel();
     }
     void OnLayout(const FramePlacedMsg& placed) override {
         const bool isLeft = 2 * placed.x + placed.width < placed.parentWidth,
-                   isLow = 2 * placed.y + placed.height < placed.parentHeight;
-        if (std::exchange(m_isLeft, isLeft) != isLeft || std::exchange(m_isLow, isLow) != isLow)
+                   isBottom = 2 * placed.y + placed.height < placed.parentHeight;
+        if (std::exchange(m_isLeft, isLeft) != isLeft || std::exchange(m_isBottom, isBottom) != isBottom)
             FrameInvalidateLayout(frame);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         if (!Child(0))
             return;
         const FrameSize size = FrameGetDesiredSize(Child(0), {client.width, 0});
-        FrameSetRect(Child(0), {m_isLeft ? 0 : client.width - size.width, m_isLow ? 0 : client.height - size.height},
+        FrameSetRect(Child(0), {m_isLeft ? 0 : client.width - size.width, m_isBottom ? 0 : client.height - size.height},
                      size);
     }
 
-    void OnParties() {
+    void ShowPanel() {
         if (!Child(0))
             FrameAddProc(FrameCreate(frame, SIZES, 0, PtObservedPartiesPanelProc), UiWindowFrameProc, UI_FRAME_2);
     }
-    static constexpr UiMessage<CPartiesHud> MESSAGES[] = {{UI_MSG_PARTY_OBSERVED, &CPartiesHud::OnParties}};
+    static constexpr UiMessage<CPartiesHud> MESSAGES[] = {{UI_MSG_PARTY_OBSERVED, &CPartiesHud::ShowPanel}};
 
 private:
-    bool m_isLeft = false, m_isLow = false;
+    bool m_isLeft = false, m_isBottom = false;
 };
 
 }  // namespace

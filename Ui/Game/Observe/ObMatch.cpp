@@ -19,27 +19,28 @@ namespace {
 
 enum : u32 { TEXT_NOTHING = 3, TEXT_RUNNING = 829, TEXT_VERSUS = 833, TEXT_NO_TEAM = 834, TEXT_TEAMS = 835 };
 
-// Matches of type 0 are grouped by their event, the others by their type.
-enum : u32 { GROUP_SPECIAL_EVENTS = 0, GROUPS_REMEMBERED = 9, GROUP_NO_EVENT = 10, GROUP_OTHER_EVENTS = 12 };
-constexpr u32 GROUP_OF_TYPE[] = {GROUP_SPECIAL_EVENTS, 7, 3, 4, 5, 8, 9, 6, 2, 1};
+// Matches of type 0 are grouped by their event, the others by their type. Only the first groups stay collapsed when the
+// window is opened again.
+enum : u32 { GROUP_SPECIAL_EVENTS = 0, SAVED_GROUP_COUNT = 9, GROUP_NO_EVENT = 10, GROUP_OTHER_EVENTS = 12 };
+constexpr u32 GROUP_BY_TYPE[] = {GROUP_SPECIAL_EVENTS, 7, 3, 4, 5, 8, 9, 6, 2, 1};
 
 bool IsSpecialEvent(u32 event) { return event >= 1 && event <= 24; }
 
-const char16_t* EventName(u32 event) {
-    constexpr u32 numbered = 2670;
+const char16_t* GetEventName(u32 event) {
+    constexpr u32 textWithNumber = 2670;
     const u32 name = ConstObserveGetGameValue(event);
-    return name < TextIdNone ? TextEncodeId(name) : TextEncodeIdArgs(numbered, {{TextNum1, event}});
+    return name < TextIdNone ? TextEncodeId(name) : TextEncodeIdArgs(textWithNumber, {{TextNum1, event}});
 }
 
-const char16_t* TeamName(const ObservableMatch& match, u32 side) {
+const char16_t* GetTeamName(const ObservableMatch& match, u32 side) {
     return side < match.teams.size() ? match.teams[side].name.c_str() : TextEncodeId(TEXT_NO_TEAM);
 }
 
-std::optional<u32> IconOf(const ObservableMatch& match) {
-    static constexpr u32 ofEvent[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};
+std::optional<u32> GetIcon(const ObservableMatch& match) {
+    static constexpr u32 iconByEvent[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};
     enum : u32 { KIND_GUILD_BATTLE = 3, KIND_FACTION_BATTLE = 16, MAP_OF_THE_FINAL = 75, LARGE_PARTY = 7 };
-    if (match.event >= 1 && match.event <= std::size(ofEvent))
-        return ofEvent[match.event - 1];
+    if (match.event >= 1 && match.event <= std::size(iconByEvent))
+        return iconByEvent[match.event - 1];
     const MapRecord& map = ConstMissionGet(match.map);
     if (map.kind == KIND_GUILD_BATTLE)
         return 0;
@@ -50,19 +51,21 @@ std::optional<u32> IconOf(const ObservableMatch& match) {
     return map.maxParty ? std::optional(map.maxParty >= LARGE_PARTY ? 2u : 1u) : std::nullopt;
 }
 
+// A match in the list. Create parameter: ObservableMatch.
 class CGameEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& match = param.Ref<const ObservableMatch>();
-        if (const std::optional<u32> icon = IconOf(match)) {
+        if (const std::optional<u32> icon = GetIcon(match)) {
             const UiSheetCell cell = {OB_MATCH_ICONS, *icon};
             FrameCreate(frame, 0, CHILD_ICON, UiSheetCellProc, &cell, u"Icon");
         }
         if (IsSpecialEvent(match.event))
-            UiStyleText(AddText(CHILD_EVENT, EventName(match.event), CTL_TEXT_SINGLE_LINE, u"TxtEvent"), UI_FONT_LABEL);
+            UiStyleText(AddText(CHILD_EVENT, GetEventName(match.event), CTL_TEXT_SINGLE_LINE, u"TxtEvent"),
+                        UI_FONT_LABEL);
         const char16_t* title = match.teams.empty()
             ? TextEncodeId(TEXT_NOTHING)
-            : TextEncodeIdArgs(TEXT_TEAMS, {{TextCoded1, TeamName(match, 0)}, {TextCoded2, TeamName(match, 1)}});
+            : TextEncodeIdArgs(TEXT_TEAMS, {{TextCoded1, GetTeamName(match, 0)}, {TextCoded2, GetTeamName(match, 1)}});
         UiStyleText(AddText(UI_ROW_TEXT, title, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, u"TxtTitle"), UI_FONT_BODY, {},
                     FONT_SHADOW_SOFT);
         ApplyForm(Child(CHILD_EVENT) ? u"ObGameEntry-SpecialEvent" : u"ObGameEntry");
@@ -70,48 +73,50 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override {
         if (HasForm())
             return;
-        const f32 lines = Child(CHILD_EVENT) ? 2 : 1;
-        *measure.size = {measure.width, std::max(ICON, lines * (FontHeight() + 3)) + 2 * AIR};
+        const f32 lineCount = Child(CHILD_EVENT) ? 2 : 1;
+        *measure.size = {measure.width, std::max(ICON_SIZE, lineCount * (FontHeight() + 3)) + 2 * PADDING};
     }
 
 private:
     static constexpr u32 CHILD_EVENT = 2, CHILD_ICON = 3;
-    static constexpr f32 ICON = 24, AIR = 2, INDENT = 16;
+    static constexpr f32 ICON_SIZE = 24, PADDING = 2, INDENT = 16;
 
     void Arrange(UiPlacer& placer) override {
-        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, AIR);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, PADDING);
         if (Child(CHILD_ICON) && !placer.isMeasuring)
-            FrameSetRect(Child(CHILD_ICON), {INDENT, std::floor((placer.remaining.Height() - ICON) / 2) + AIR},
-                         {ICON, ICON});
-        placer.AddGap(MARGINS_LEFT, INDENT + ICON + 6);
+            FrameSetRect(Child(CHILD_ICON), {INDENT, std::floor((placer.remaining.Height() - ICON_SIZE) / 2) + PADDING},
+                         {ICON_SIZE, ICON_SIZE});
+        placer.AddGap(MARGINS_LEFT, INDENT + ICON_SIZE + 6);
         placer.Place(Child(CHILD_EVENT), UiPlacer::STACK_WIDE);
         placer.Place(Child(UI_ROW_TEXT), UI_LAYOUT_FILL);
     }
 };
 
+// The details of a match.
 class CGameCard : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 line = CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE;
+        constexpr u32 lineStyle = CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE;
         for (u32 side : {0, 1}) {
-            FrameSetFont(AddText(CHILD_TEAM + side, nullptr, line, side ? u"TxtTeam2" : u"TxtTeam1"), UI_FONT_HEADING);
+            FrameSetFont(AddText(CHILD_TEAM + side, nullptr, lineStyle, side ? u"TxtTeam2" : u"TxtTeam1"),
+                         UI_FONT_HEADING);
             FrameCreate(frame, 0, CHILD_TABARD + side, UiTabardViewProc, {}, side ? u"TabardTeam2" : u"TabardTeam1");
         }
-        UiStyleText(AddText(CHILD_VERSUS, TextEncodeId(TEXT_VERSUS), line, u"TxtVersus"), UI_FONT_BODY, UI_COLOR_GREY,
-                    FONT_SHADOW_SOFT);
-        FrameSetFont(AddText(CHILD_MISSION, nullptr, line, u"TxtMission"), UI_FONT_LABEL);
-        AddText(CHILD_TIME, nullptr, line, u"TxtTime");
-        FrameCreate(frame, UI_MAP_IMAGE_NO_CAPTION, CHILD_PICTURE, UiMapImageProc, MAP_NONE, u"ImgMission");
+        UiStyleText(AddText(CHILD_VERSUS, TextEncodeId(TEXT_VERSUS), lineStyle, u"TxtVersus"), UI_FONT_BODY,
+                    UI_COLOR_GREY, FONT_SHADOW_SOFT);
+        FrameSetFont(AddText(CHILD_MISSION, nullptr, lineStyle, u"TxtMission"), UI_FONT_LABEL);
+        AddText(CHILD_TIME, nullptr, lineStyle, u"TxtTime");
+        FrameCreate(frame, UI_MAP_IMAGE_NO_CAPTION, CHILD_IMAGE, UiMapImageProc, MAP_NONE, u"ImgMission");
         ApplyForm(u"ObGameCard");
-        Set(0, {});
+        SetMatch(0, {});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         if (!HasForm())
-            *measure.size = {measure.width, std::max(LEAST_HEIGHT, 6.5f * FontHeight())};
+            *measure.size = {measure.width, std::max(MIN_HEIGHT, 6.5f * FontHeight())};
     }
-    void OnTimer(const FrameTimerMsg&) override { ShowTime(); }
+    void OnTimer(const FrameTimerMsg&) override { UpdateTime(); }
 
-    intptr_t Set(FrameArg game, FrameArg) {
+    intptr_t SetMatch(FrameArg game, FrameArg) {
         const ObservableMatch* match = game ? MsCliFindObservable(game.U32()) : nullptr;
         CtlForEachChild(frame, [=](HFrame child) { FrameShow(child, match != nullptr); });
         FrameInvalidateLayout(frame);
@@ -123,27 +128,27 @@ public:
             ShowTeam(*match, side);
         const u32 name = ConstMissionGet(match->map).name;
         CtlTextSetText(Child(CHILD_MISSION), name == TextIdNone ? nullptr : TextEncodeId(name));
-        Send(CHILD_PICTURE, UI_MAP_IMAGE_SET, match->map);
+        Send(CHILD_IMAGE, UI_MAP_IMAGE_SET, match->map);
         m_minutes = match->minutes;
-        m_toldAt = TimeGetMs();
-        ShowTime();
+        m_receivedMs = TimeGetMs();
+        UpdateTime();
         return 0;
     }
-    static constexpr UiMessage<CGameCard> MESSAGES[] = {{OB_CARD_SET, &CGameCard::Set}};
+    static constexpr UiMessage<CGameCard> MESSAGES[] = {{OB_CARD_SET, &CGameCard::SetMatch}};
 
 private:
-    enum : u32 { CHILD_TEAM = 0, CHILD_VERSUS = 2, CHILD_MISSION, CHILD_TIME, CHILD_TABARD, CHILD_PICTURE = 7 };
-    static constexpr f32 LEAST_HEIGHT = 104;
+    enum : u32 { CHILD_TEAM = 0, CHILD_VERSUS = 2, CHILD_MISSION, CHILD_TIME, CHILD_TABARD, CHILD_IMAGE = 7 };
+    static constexpr f32 MIN_HEIGHT = 104;
 
     void ShowTeam(const ObservableMatch& match, u32 side) {
-        constexpr u32 grey = 7;
+        constexpr u32 greyTeamColor = 7;
         const ObservableTeam* team = side < match.teams.size() ? &match.teams[side] : nullptr;
         const u32 color = team ? team->color : 0;
-        CtlTextSetText(Child(CHILD_TEAM + side), TeamName(match, side));
+        CtlTextSetText(Child(CHILD_TEAM + side), GetTeamName(match, side));
         UiStyleText(Child(CHILD_TEAM + side), UI_FONT_HEADING,
                     color ? ConstColorGetTeamColorAlt(color).Argb() : UI_COLOR_TEXT);
         CompositeEmblemDesign design;
-        UiTabard tabard = {color ? color : grey};
+        UiTabard tabard = {color ? color : greyTeamColor};
         if (team && team->hasTabard) {
             design = std::bit_cast<CompositeEmblemDesign>(team->tabard);
             tabard = {color, &design};
@@ -151,10 +156,10 @@ private:
         Send(CHILD_TABARD + side, UI_TABARD_SET, &tabard);
     }
 
-    // The match goes on between the server's lists.
-    void ShowTime() {
+    // The server only sends the duration with its lists, so add the time since then.
+    void UpdateTime() {
         constexpr u32 msPerMinute = 60'000;
-        const u32 minutes = m_minutes + (TimeGetMs() - m_toldAt) / msPerMinute;
+        const u32 minutes = m_minutes + (TimeGetMs() - m_receivedMs) / msPerMinute;
         CtlTextSetText(Child(CHILD_TIME),
                        TextEncodeIdArgs(TEXT_RUNNING, {{TextCoded1, ConstTimeFormatDurationUnit(minutes * 60)}}));
         FrameSetTimer(frame, 0, 30);
@@ -162,20 +167,20 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         const f32 height = placer.remaining.Height();
-        const auto beside = [&](u32 id, u32 side, f32 width) {
+        const auto placeBeside = [&](u32 id, u32 side, f32 width) {
             placer.Place(Child(id), side | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_EXACT, width});
             placer.AddGap(side, 8);
         };
-        beside(CHILD_PICTURE, MARGINS_LEFT, height);
-        beside(CHILD_TABARD, MARGINS_LEFT, height / 2);
-        beside(CHILD_TABARD + 1, MARGINS_RIGHT, height / 2);
+        placeBeside(CHILD_IMAGE, MARGINS_LEFT, height);
+        placeBeside(CHILD_TABARD, MARGINS_LEFT, height / 2);
+        placeBeside(CHILD_TABARD + 1, MARGINS_RIGHT, height / 2);
         for (u32 id : {CHILD_TEAM + 0u, u32(CHILD_VERSUS), CHILD_TEAM + 1u})
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
         for (u32 id : {CHILD_TIME, CHILD_MISSION})
             placer.Place(Child(id), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
     }
 
-    u32 m_minutes = 0, m_toldAt = 0;
+    u32 m_minutes = 0, m_receivedMs = 0;
 };
 
 }  // namespace
@@ -183,15 +188,15 @@ private:
 ObGroup ObMatchGetGroup(const ObservableMatch& match) {
     if (match.type == 0 && !IsSpecialEvent(match.event)) {
         const u32 group = match.event ? GROUP_OTHER_EVENTS : GROUP_NO_EVENT;
-        return {group, EventName(match.event)};
+        return {group, GetEventName(match.event)};
     }
-    const u32 group = GROUP_OF_TYPE[match.type];
+    const u32 group = GROUP_BY_TYPE[match.type];
     return {group, TextEncodeId(ConstObserveGetCategory(match.type)),
-            group >= GROUPS_REMEMBERED || !PrGetFlag(PrFlagMatchGroup1Closed + group)};
+            group >= SAVED_GROUP_COUNT || !PrGetFlag(PrFlagMatchGroup1Closed + group)};
 }
 
-void ObMatchRememberGroup(u32 group, bool isOpen) {
-    if (group < GROUPS_REMEMBERED)
+void ObMatchSaveGroup(u32 group, bool isOpen) {
+    if (group < SAVED_GROUP_COUNT)
         PrSetFlag(PrFlagMatchGroup1Closed + group, !isOpen);
 }
 

@@ -3,15 +3,15 @@
 
 struct ObservableMatch;
 
-// One match that can be watched, in the list and in full.
+// A match that can be watched, as an entry of the list and with its details.
 
 struct ObGroup {
-    u32  id;                                      // groups are in the order of these
+    u32  id;                                      // also the order of the groups
     const char16_t* title;                        // coded
     bool isOpen = true;
 };
 ObGroup ObMatchGetGroup(const ObservableMatch& match);
-void ObMatchRememberGroup(u32 group, bool isOpen);
+void ObMatchSaveGroup(u32 group, bool isOpen);
 
 // Create parameter: ObservableMatch
 intptr_t ObGameEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b);

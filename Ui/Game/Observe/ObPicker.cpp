@@ -13,9 +13,9 @@ void Shuffle(std::vector<u32>& games) {
 }  // namespace
 
 void ObPicker::SetOffered(const std::set<u32>& games) {
-    const auto isGone = [&](u32 game) { return !games.contains(game); };
-    m_cursor -= std::count_if(m_seen.begin(), m_seen.begin() + m_cursor, isGone);
-    std::erase_if(m_seen, isGone);
+    const auto isUnavailable = [&](u32 game) { return !games.contains(game); };
+    m_cursor -= std::count_if(m_seen.begin(), m_seen.begin() + m_cursor, isUnavailable);
+    std::erase_if(m_seen, isUnavailable);
     const std::set<u32> seen(m_seen.begin(), m_seen.end());
     m_unseen.clear();
     std::ranges::set_difference(games, seen, std::back_inserter(m_unseen));
@@ -26,16 +26,21 @@ u32 ObPicker::Pick(const std::set<u32>& excluded) {
     const auto unseen = std::ranges::find_if(m_unseen, [&](u32 game) { return !excluded.contains(game); });
     if (unseen == m_unseen.end())
         return PickAgain(excluded);
-    m_last = m_seen.emplace_back(*unseen);
+    m_lastPick = *unseen;
+    m_seen.push_back(m_lastPick);
     m_unseen.erase(unseen);
-    return m_last;
+    return m_lastPick;
 }
 
 u32 ObPicker::PickAgain(const std::set<u32>& excluded) {
     for (bool hasWrapped = false;; hasWrapped = true) {
-        while (m_cursor > 0)
-            if (const u32 game = m_seen[--m_cursor]; game != m_last && !excluded.contains(game))
-                return m_last = game;
+        while (m_cursor > 0) {
+            const u32 game = m_seen[--m_cursor];
+            if (game == m_lastPick || excluded.contains(game))
+                continue;
+            m_lastPick = game;
+            return game;
+        }
         if (hasWrapped)
             return 0;
         Shuffle(m_seen);

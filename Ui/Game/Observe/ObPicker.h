@@ -4,8 +4,8 @@
 #include <set>
 #include <vector>
 
-// Chooses matches for a player who only wants to watch: each one once, in any order, and then those already seen, but
-// never the same twice in a row.
+// Picks the next match for a player who watches one after another. First picks each match once, in random order, then
+// those already seen, but never the same match twice in a row.
 class ObPicker {
 public:
     void SetOffered(const std::set<u32>& games);
@@ -15,6 +15,6 @@ private:
     u32 PickAgain(const std::set<u32>& excluded);
 
     std::vector<u32> m_unseen, m_seen;
-    size_t m_cursor = 0;                          // the seen ones are gone through from the last to the first
-    u32 m_last = 0;
+    size_t m_cursor = 0;                          // matches in `m_seen` before this index haven't been picked again yet
+    u32 m_lastPick = 0;
 };

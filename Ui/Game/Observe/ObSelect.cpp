@@ -13,15 +13,15 @@
 
 namespace {
 
-// A check box; while it is ticked it counts down to the moment at which the next match is to be chosen.
+// A check box for picking the next match automatically. While it is checked, it counts down to the next pick.
 enum : u32 { AUTO_RESTART = 64 };
-enum : u32 { AUTO_NOTIFY_DUE = 6 };
+enum : u32 { AUTO_NOTIFY_DUE = 6 };               // the next match should be picked
 
 class CAutoObserve : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 label = 50512;
-        FrameCreate(frame, CTL_BTN_CHECK | SIZES, CHILD_SWITCH, UiCtlBtnProc, TextEncodeId(label));
+        constexpr u32 textLabel = 50512;
+        FrameCreate(frame, CTL_BTN_CHECK | SIZES, CHILD_SWITCH, UiCtlBtnProc, TextEncodeId(textLabel));
         FrameSetFont(AddText(CHILD_COUNTDOWN, nullptr, CTL_TEXT_SINGLE_LINE | SIZES), UI_FONT_LABEL);
         Send(CHILD_SWITCH, CTL_BTN_SET_CHECKED, PrGetFlag(PrFlagObserverNextMatch));
         Restart();
@@ -33,7 +33,7 @@ public:
         Restart();
     }
     void OnTimer(const FrameTimerMsg&) override {
-        Count(m_seconds - 1);
+        SetCountdown(m_seconds - 1);
         if (!m_seconds)
             FrameNotifyParent(frame, AUTO_NOTIFY_DUE);
     }
@@ -43,14 +43,14 @@ public:
         const bool isOn = PrGetFlag(PrFlagObserverNextMatch);
         FrameShow(Child(CHILD_COUNTDOWN), isOn);
         FrameInvalidateLayout(frame);
-        Count(isOn ? seconds : 0);
+        SetCountdown(isOn ? seconds : 0);
     }
     static constexpr UiMessage<CAutoObserve> MESSAGES[] = {{AUTO_RESTART, &CAutoObserve::Restart}};
 
 private:
     enum : u32 { CHILD_SWITCH, CHILD_COUNTDOWN };
 
-    void Count(u32 seconds) {
+    void SetCountdown(u32 seconds) {
         enum : u32 { CLOCK = 1130, NEXT_MATCH = 50511 };
         m_seconds = seconds;
         const char16_t* clock = TextEncodeIdArgs(CLOCK, {{TextStr1, StrFormatW(u"%02u", seconds / 60).c_str()},
@@ -70,7 +70,7 @@ private:
 };
 intptr_t AutoObserveProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAutoObserve>(msg, a, b); }
 
-ObPicker s_picker;                                // the window closes with each match that is watched
+ObPicker s_picker;                                // outlives the window, which is closed for each match that is watched
 
 class CGameSelect : public CUiPage {
 public:
@@ -84,106 +84,115 @@ public:
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_CARD, ObGameCardProc);
         AddButton(CHILD_CLOSE, CLOSE);
         AddButton(CHILD_WATCH, WATCH);
-        Select(UI_NO_ROW);
-        RegisterMessages({UI_MSG_OBSERVABLES_ARRIVED});    // a recent list comes before the request is back
+        SelectGame(UI_NO_ROW);
+        RegisterMessages({UI_MSG_OBSERVABLES_ARRIVED});    // a list that is up to date is received immediately
         OnTimer({});
     }
     void OnTimer(const FrameTimerMsg& timer) override {
-        if (timer.id == NO_ANSWER)
+        if (timer.id == TIMEOUT)
             return OnWatchEnded();
-        FrameSetTimer(frame, LIST_AGAIN, 15);
+        FrameSetTimer(frame, REFRESH_LIST, 15);
         MsCliRequestObservableList();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
         if (notify.childId == CHILD_LIST)
-            OnList(notify);
-        else if (is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
+            OnListNotify(notify);
+        else if (isFrom(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
             FrameClose(frame);
-        else if (is(CHILD_WATCH, CTL_BTN_NOTIFY_CLICK))
+        else if (isFrom(CHILD_WATCH, CTL_BTN_NOTIFY_CLICK))
             Watch(m_selected);
-        else if (is(CHILD_AUTO, AUTO_NOTIFY_DUE) && (m_isWaiting || !Watch(s_picker.Pick(GamesOfGroups(false)))))
-            Send(CHILD_AUTO, AUTO_RESTART);
+        else if (isFrom(CHILD_AUTO, AUTO_NOTIFY_DUE))
+            WatchNext();
     }
 
-    void OnArrived() {
-        Fill();
-        s_picker.SetOffered(GamesOfGroups(true));
-        const auto first = std::ranges::find_if(m_games, &Game::isInOpenGroup);
-        Select(m_selected == UI_NO_ROW && first != m_games.end() ? first->id : m_selected);
+    void OnMatchesReceived() {
+        UpdateList();
+        s_picker.SetOffered(GetGames(true));
+        const auto first = std::ranges::find_if(m_games, &Game::isInExpandedGroup);
+        SelectGame(m_selected == UI_NO_ROW && first != m_games.end() ? first->id : m_selected);
         FrameShow(Child(CHILD_LIST), !m_games.empty());
         FrameShow(Child(CHILD_NO_MATCHES), m_games.empty());
         FrameInvalidateLayout(frame);
     }
     void OnWatchEnded() {
-        if (std::exchange(m_isWaiting, false))
-            Send(CHILD_AUTO, AUTO_RESTART);       // the server has refused
-        Select(m_selected);
+        if (m_isWaiting) {                        // the server has refused
+            m_isWaiting = false;
+            Send(CHILD_AUTO, AUTO_RESTART);
+        }
+        SelectGame(m_selected);
     }
-    static constexpr UiMessage<CGameSelect> MESSAGES[] = {{UI_MSG_OBSERVABLES_ARRIVED, &CGameSelect::OnArrived},
+    static constexpr UiMessage<CGameSelect> MESSAGES[] = {{UI_MSG_OBSERVABLES_ARRIVED, &CGameSelect::OnMatchesReceived},
                                                           {UI_MSG_WATCH_ENDED, &CGameSelect::OnWatchEnded}};
 
 private:
     enum : u32 { CHILD_INTRODUCTION, CHILD_LIST, CHILD_NO_MATCHES, CHILD_CLOSE, CHILD_WATCH, CHILD_AUTO, CHILD_CARD };
 
-    enum : u32 { LIST_AGAIN, NO_ANSWER };         // timers
-    struct Game { u32 id; bool isInOpenGroup; };
+    enum : u32 { REFRESH_LIST, TIMEOUT };         // timers
+    struct Game { u32 id; bool isInExpandedGroup; };
 
-    std::set<u32> GamesOfGroups(bool open) const {
+    std::set<u32> GetGames(bool areGroupsExpanded) const {
         std::set<u32> games;
         for (const Game& game : m_games)
-            if (game.isInOpenGroup == open)
+            if (game.isInExpandedGroup == areGroupsExpanded)
                 games.insert(game.id);
         return games;
     }
 
-    // In each group the youngest match comes first.
-    void Fill() {
+    // Sorts the matches by their group, then by their duration, the shortest first.
+    void UpdateList() {
         std::vector<std::pair<ObGroup, const ObservableMatch*>> matches;
         for (u32 index = 0; const ObservableMatch* match = MsCliGetObservable(index); ++index)
             if (match->game && match->game != UI_NO_ROW)
                 matches.push_back({ObMatchGetGroup(*match), match});
         std::ranges::stable_sort(matches, {},
-                                 [](const auto& one) { return std::pair(one.first.id, one.second->minutes); });
+                                 [](const auto& entry) { return std::pair(entry.first.id, entry.second->minutes); });
         const HFrame list = GetList(CHILD_LIST);
         std::vector<UiRow> rows;
         m_games.clear();
-        for (u32 last = UI_NO_ROW; const auto& [group, match] : matches) {
+        for (u32 previousGroup = UI_NO_ROW; const auto& [group, match] : matches) {
             const bool isOpen = UiListIsGroupOpen(list, group.id, group.isOpen);
-            if (std::exchange(last, group.id) != group.id)
+            if (group.id != previousGroup)
                 rows.push_back(UiGroupTitle(group.id, group.title, isOpen));
+            previousGroup = group.id;
             rows.push_back({ObGameEntryProc, match->game, isOpen, 0, match});
             m_games.push_back({match->game, isOpen});
         }
         UiListSetRows(list, rows);
         UiListSelect(list, m_selected, m_selected);
     }
-    void OnList(const FrameNotify& notify) {
+    void OnListNotify(const FrameNotify& notify) {
         u32 group;
         bool isOpen;
         if (UiListIsChosen(notify, m_selected))
-            Select(m_selected);
+            SelectGame(m_selected);
         if (UiListIsDoubleClick(notify)) {
             Send(CHILD_WATCH, CTL_BTN_CLICK);
         } else if (UiListIsGroupToggled(notify, group, isOpen)) {
-            ObMatchRememberGroup(group, isOpen);
-            Fill();
+            ObMatchSaveGroup(group, isOpen);
+            UpdateList();
         }
     }
 
-    void Select(u32 game) {
+    void SelectGame(u32 game) {
         UiListSelect(GetList(CHILD_LIST), m_selected, game);
         Send(CHILD_CARD, OB_CARD_SET, game == UI_NO_ROW ? 0 : game);
         Enable(CHILD_WATCH, game != UI_NO_ROW && !m_isWaiting);
     }
+    // Starts to watch the match. Returns false if it can't be watched any more.
     bool Watch(u32 game) {
         if (!game || !MsCliFindObservable(game))
             return false;
         m_isWaiting = true;
-        FrameSetTimer(frame, NO_ANSWER, ANSWER_TIMEOUT_SECONDS);
-        Select(game);
+        FrameSetTimer(frame, TIMEOUT, ANSWER_TIMEOUT_SECONDS);
+        SelectGame(game);
         MsCliObserveGame(game);
         return true;
+    }
+    void WatchNext() {
+        const bool isWatching = !m_isWaiting && Watch(s_picker.Pick(GetGames(false)));
+        if (!isWatching)
+            Send(CHILD_AUTO, AUTO_RESTART);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -195,16 +204,16 @@ private:
         placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_WATCH)}, 120);
         placer.AddGap(MARGINS_BOTTOM, gap);
         HFrame card = Child(CHILD_CARD);
-        const FrameSize room = {placer.remaining.Width(), placer.remaining.Height()};
+        const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
         if (!placer.isMeasuring)
-            FrameShow(card, IsShown(CHILD_LIST) && FrameGetDesiredSize(card, room).height <= room.height / 2);
+            FrameShow(card, IsShown(CHILD_LIST) && FrameGetDesiredSize(card, available).height <= available.height / 2);
         if (placer.Place(card, MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT).height)
             placer.AddGap(MARGINS_BOTTOM, gap);
         placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
         placer.Place(Child(CHILD_NO_MATCHES), UI_LAYOUT_FILL);
     }
 
-    std::vector<Game> m_games;                    // from the top
+    std::vector<Game> m_games;                    // in the order of the list
     u32  m_selected = UI_NO_ROW;
     bool m_isWaiting = false;                     // for the server to take the player to a match
 };

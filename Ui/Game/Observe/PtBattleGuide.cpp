@@ -24,11 +24,11 @@ enum BattleType : u32 {
     BATTLE_WITH_PASSWORD = 3, BATTLE_TOURNAMENT_ENTRY = 6, BATTLE_TOURNAMENT_MATCH = 7, BATTLE_TOURNAMENT_CLOSED = 10,
     BATTLE_NONE = 11,
 };
-struct BattleKind {
-    u32 type, rank, picture, joinText;
-    struct { u32 title, description; } texts[2];  // in a guild hall, and in a town of challenges; 0: not there
+struct BattleInfo {
+    u32 type, order, image, joinText;
+    struct { u32 title, description; } texts[2];  // in a guild hall, and in other outposts; 0: not available there
 };
-constexpr BattleKind BATTLE_KINDS[] = {
+constexpr BattleInfo BATTLE_INFOS[] = {
     {0, 2, 1, 59871, {{59785, 59786}, {59787, 59788}}},
     {1, 3, 0, 59871, {{}, {59892, 59893}}},
     {2, 5, 0, 59871, {{59807, 59808}, {59811, 59812}}},
@@ -40,17 +40,18 @@ constexpr BattleKind BATTLE_KINDS[] = {
     {BATTLE_TOURNAMENT_CLOSED, 0, 2, 59783, {{63135, 63136}, {63137, 63138}}},
 };
 
-u32 Town() { return PtUtilGetMap().kind == MAP_KIND_GUILD_HALL ? 0 : 1; }
+// Returns the index of BattleInfo::texts.
+u32 GetOutpostIndex() { return PtUtilGetMap().kind == MAP_KIND_GUILD_HALL ? 0 : 1; }
 bool NeedsTournament(const MapParty& party) {
     return party.battleType == BATTLE_TOURNAMENT_ENTRY || party.battleType == BATTLE_TOURNAMENT_MATCH;
 }
 
-// Null for what is not listed.
-const BattleKind* KindOf(const MapParty* party) {
+// Returns null for parties that aren't listed.
+const BattleInfo* FindBattleInfo(const MapParty* party) {
     if (!party || (NeedsTournament(*party) && !MsCliGetTournament(party->tournament)))
         return nullptr;
-    const auto kind = std::ranges::find(BATTLE_KINDS, party->battleType, &BattleKind::type);
-    return kind != std::end(BATTLE_KINDS) && kind->texts[Town()].title ? kind : nullptr;
+    const auto info = std::ranges::find(BATTLE_INFOS, party->battleType, &BattleInfo::type);
+    return info != std::end(BATTLE_INFOS) && info->texts[GetOutpostIndex()].title ? info : nullptr;
 }
 
 const MapParty* FindTournamentMatch(u32 tournament) {
@@ -60,54 +61,56 @@ const MapParty* FindTournamentMatch(u32 tournament) {
     return nullptr;
 }
 
-// Create parameter: a MapParty that is listed.
+// An entry in the list. Create parameter: a MapParty that is listed.
 class CBattleEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& party = param.Ref<const MapParty>();
-        m_kind = KindOf(&party);
-        const auto [title, description] = m_kind->texts[Town()];
+        m_info = FindBattleInfo(&party);
+        const auto [title, description] = m_info->texts[GetOutpostIndex()];
         if (NeedsTournament(party)) {
             const MsCliTournamentRecord& tournament = *MsCliGetTournament(party.tournament);
-            Add(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextCoded1, TextEncodeId(tournament.nameText)}}));
-            Add(CHILD_DESCRIPTION, TextEncodeIdArgs(description, {{TextNum1, tournament.namedNumber},
-                                                                  {TextCoded1, AtnGetFeeName(tournament)},
-                                                                  {TextNum2, tournament.extraNumber}}));
+            AddMarkupText(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextCoded1, TextEncodeId(tournament.nameText)}}));
+            AddMarkupText(CHILD_DESCRIPTION, TextEncodeIdArgs(description, {{TextNum1, tournament.namedNumber},
+                                                                            {TextCoded1, AtnGetFeeName(tournament)},
+                                                                            {TextNum2, tournament.extraNumber}}));
         } else {
             const std::u16string text = CtlTextMlQuote(party.text);
-            Add(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextStr1, text.c_str()}}));
-            Add(CHILD_DESCRIPTION, TextEncodeIdArgs(description, {{TextStr1, text.c_str()}, {TextNum1, party.number}}));
+            AddMarkupText(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextStr1, text.c_str()}}));
+            AddMarkupText(CHILD_DESCRIPTION,
+                          TextEncodeIdArgs(description, {{TextStr1, text.c_str()}, {TextNum1, party.number}}));
         }
         FrameSetFont(Child(UI_ROW_TEXT), UI_FONT_HEADING);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         CUiPage::OnMeasure(measure);
-        *measure.size = {measure.width, std::max(measure.size->height, PICTURE + 2 * Air())};
+        *measure.size = {measure.width, std::max(measure.size->height, IMAGE_SIZE + 2 * GetPadding())};
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 2;
-        const f32 top = content.height - Air();
+        const f32 top = content.height - GetPadding();
         if (UiIsBuilding(content, layer))
-            OB_BATTLE_IMAGES.Draw(frame, {Air(), top - PICTURE, Air() + PICTURE, top}, m_kind->picture, layer);
+            OB_BATTLE_IMAGES.Draw(frame, {GetPadding(), top - IMAGE_SIZE, GetPadding() + IMAGE_SIZE, top},
+                                  m_info->image, layer);
     }
 
 private:
     static constexpr u32 CHILD_DESCRIPTION = 2;
-    static constexpr f32 PICTURE = 64;
+    static constexpr f32 IMAGE_SIZE = 64;
 
-    f32 Air() const { return std::ceil(FontHeight() / 2); }
-    void Add(u32 id, const char16_t* text) {
+    f32 GetPadding() const { return std::ceil(FontHeight() / 2); }
+    void AddMarkupText(u32 id, const char16_t* text) {
         FrameSetMouseFlags(FrameCreate(frame, SIZES, id, CtlTextMlProc, text), 0, ~0u);
     }
     void Arrange(UiPlacer& placer) override {
-        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, Air());
-        placer.AddGap(MARGINS_LEFT, PICTURE + Air());
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, GetPadding());
+        placer.AddGap(MARGINS_LEFT, IMAGE_SIZE + GetPadding());
         placer.Place(Child(UI_ROW_TEXT), UiPlacer::STACK_WIDE);
-        placer.AddGap(MARGINS_TOP, Air());
+        placer.AddGap(MARGINS_TOP, GetPadding());
         placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK_WIDE);
     }
 
-    const BattleKind* m_kind = nullptr;
+    const BattleInfo* m_info = nullptr;
 };
 intptr_t PtBattleGuideEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstanceOn<CBattleEntry>(UiCtlRowProc, msg, a, b);
@@ -117,53 +120,54 @@ class CBattleGuide : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { PASSWORD = 59813, TITLE = 61770, INFORMATION = 63141 };
-        constexpr u32 passwordCapacity[] = {32, 20};
-        m_town = Town();
-        FrameSetTitle(frame, TextEncodeId(TITLE + m_town));
+        constexpr u32 passwordCapacities[] = {32, 20};
+        m_outpostIndex = GetOutpostIndex();
+        FrameSetTitle(frame, TextEncodeId(TITLE + m_outpostIndex));
         AddButton(CHILD_JOIN, TEXT_CHOOSE, FRAME_STYLE_SIZE_PARENT);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
         AddButton(CHILD_INFORMATION, INFORMATION);
-        AddText(CHILD_PASSWORD_LABEL, TextEncodeId(PASSWORD + m_town), FRAME_STYLE_SIZE_PARENT);
-        CtlEditSetText(AddEdit(CHILD_PASSWORD, passwordCapacity[m_town], CTL_EDIT_INPUT_METHODS), Password().c_str());
+        AddText(CHILD_PASSWORD_LABEL, TextEncodeId(PASSWORD + m_outpostIndex), FRAME_STYLE_SIZE_PARENT);
+        CtlEditSetText(AddEdit(CHILD_PASSWORD, passwordCapacities[m_outpostIndex], CTL_EDIT_INPUT_METHODS),
+                       GetPassword().c_str());
         AddList(CHILD_LIST, CtlFrameListProc);
 
-        const u32 remembered = GmContextGet().guideBattleType;
-        Fill();
+        const u32 lastBattleType = GmContextGet().guideBattleType;
+        UpdateList();
         for (u32 cursor = 0; const MapParty* party = PyCliNextMapParty(cursor);)
-            if (!Selected() && KindOf(party) && party->battleType == remembered)
+            if (!GetSelectedParty() && FindBattleInfo(party) && party->battleType == lastBattleType)
                 UiListSelect(GetList(CHILD_LIST), m_selected, party->id);
-        Update();
+        UpdateControls();
     }
     void OnQueryClose(u32&) override { PyCliPartyBattleCancel(); }
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
         if (notify.childId == CHILD_LIST && UiListIsChosen(notify, m_selected))
-            Update();
-        if (is(CHILD_JOIN, CTL_BTN_NOTIFY_CLICK) && Selected()) {
-            if (Selected()->battleType == BATTLE_TOURNAMENT_MATCH)
-                Ask(Selected()->tournament);
+            UpdateControls();
+        if (isFrom(CHILD_JOIN, CTL_BTN_NOTIFY_CLICK) && GetSelectedParty()) {
+            if (GetSelectedParty()->battleType == BATTLE_TOURNAMENT_MATCH)
+                AskToJoinMatch(GetSelectedParty()->tournament);
             else
-                Join(Selected());
-        } else if (is(CHILD_QUESTION, DLG_MSG_NOTIFY_YES)) {
-            Join(FindTournamentMatch(m_asked));
-        } else if (is(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK)) {
+                Join(GetSelectedParty());
+        } else if (isFrom(CHILD_QUESTION, DLG_MSG_NOTIFY_YES)) {
+            Join(FindTournamentMatch(m_questionTournament));
+        } else if (isFrom(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK)) {
             FrameClose(frame);
-        } else if (is(CHILD_INFORMATION, CTL_BTN_NOTIFY_CLICK) && Selected()) {
-            const u32 tournament = Selected()->tournament;
+        } else if (isFrom(CHILD_INFORMATION, CTL_BTN_NOTIFY_CLICK) && GetSelectedParty()) {
+            const u32 tournament = GetSelectedParty()->tournament;
             FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &tournament);
-        } else if (is(CHILD_PASSWORD, CTL_EDIT_NOTIFY_CHANGED)) {
-            Password() = CtlEditGetText(Child(CHILD_PASSWORD));
-            Update();
-        } else if (is(CHILD_PASSWORD, CTL_EDIT_NOTIFY_ENTER) ||
+        } else if (isFrom(CHILD_PASSWORD, CTL_EDIT_NOTIFY_CHANGED)) {
+            GetPassword() = CtlEditGetText(Child(CHILD_PASSWORD));
+            UpdateControls();
+        } else if (isFrom(CHILD_PASSWORD, CTL_EDIT_NOTIFY_ENTER) ||
                    (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify))) {
             Send(CHILD_JOIN, CTL_BTN_CLICK);
         }
     }
 
     void OnPartiesChanged() {
-        Fill();
-        Update();
-        if (!FindTournamentMatch(m_asked))
+        UpdateList();
+        UpdateControls();
+        if (!FindTournamentMatch(m_questionTournament))
             Close(CHILD_QUESTION);
     }
     static constexpr UiMessage<CBattleGuide> MESSAGES[] = {
@@ -175,38 +179,39 @@ private:
     };
     static constexpr u32 TEXT_CHOOSE = 59780;
 
-    std::u16string& Password() const { return GmContextGet().guideTexts[m_town]; }
-    const MapParty* Selected() const {
+    std::u16string& GetPassword() const { return GmContextGet().guideTexts[m_outpostIndex]; }
+    const MapParty* GetSelectedParty() const {
         const MapParty* party = m_selected == UI_NO_ROW ? nullptr : PyCliFindParty(m_selected);
-        return KindOf(party) ? party : nullptr;
+        return FindBattleInfo(party) ? party : nullptr;
     }
 
-    void Fill() {
+    void UpdateList() {
         std::vector<const MapParty*> parties;
         for (u32 cursor = 0; const MapParty* party = PyCliNextMapParty(cursor);)
-            if (KindOf(party) && party->id != UI_NO_ROW)
+            if (FindBattleInfo(party) && party->id != UI_NO_ROW)
                 parties.push_back(party);
-        std::ranges::stable_sort(parties, {}, [](const MapParty* party) { return KindOf(party)->rank; });
+        std::ranges::stable_sort(parties, {}, [](const MapParty* party) { return FindBattleInfo(party)->order; });
         std::vector<UiRow> rows;
         for (const MapParty* party : parties)
             rows.push_back({PtBattleGuideEntryProc, party->id, true, 0, party});
         const HFrame list = GetList(CHILD_LIST);
-        UiListSetRows(list, {});                  // what the entries say may have changed
+        UiListSetRows(list, {});                  // recreates the entries, because their texts may have changed
         UiListSetRows(list, rows);
         UiListSelect(list, m_selected, m_selected);
     }
 
     bool CanJoin(const MapParty& party) const {
         switch (party.battleType) {
-        case BATTLE_WITH_PASSWORD: return !Password().empty();
+        case BATTLE_WITH_PASSWORD: return !GetPassword().empty();
         case BATTLE_TOURNAMENT_MATCH: return MsCliGetTournament(party.tournament)->nameIndex != 1;
         default: return party.battleType != BATTLE_TOURNAMENT_CLOSED;
         }
     }
-    void Update() {
-        const MapParty* party = Selected();
-        const u32 type = GmContextGet().guideBattleType = party ? party->battleType : u32(BATTLE_NONE);
-        CtlBtnSetText(Child(CHILD_JOIN), TextEncodeId(party ? KindOf(party)->joinText : TEXT_CHOOSE));
+    void UpdateControls() {
+        const MapParty* party = GetSelectedParty();
+        const u32 type = party ? party->battleType : u32(BATTLE_NONE);
+        GmContextGet().guideBattleType = type;
+        CtlBtnSetText(Child(CHILD_JOIN), TextEncodeId(party ? FindBattleInfo(party)->joinText : TEXT_CHOOSE));
         Enable(CHILD_JOIN, party && CanJoin(*party));
         FrameShow(Child(CHILD_INFORMATION), party && type >= BATTLE_TOURNAMENT_ENTRY);
         for (u32 id : {CHILD_PASSWORD, CHILD_PASSWORD_LABEL})
@@ -217,15 +222,15 @@ private:
     void Join(const MapParty* party) {
         if (!party)
             return;
-        PyCliPartyBattleJoin(party->id, party->battleType == BATTLE_WITH_PASSWORD ? Password().c_str() : u"");
+        PyCliPartyBattleJoin(party->id, party->battleType == BATTLE_WITH_PASSWORD ? GetPassword().c_str() : u"");
         if (IsAlive())
             FrameDestroy(frame);
     }
-    void Ask(u32 tournament) {
+    void AskToJoinMatch(u32 tournament) {
         constexpr u32 question = 63142;
-        m_asked = tournament;
+        m_questionTournament = tournament;
         const char16_t* name = TextEncodeId(MsCliGetTournament(tournament)->nameText);
-        UiAsk(frame, CHILD_QUESTION, TextEncodeIdArgs(question + m_town, {{TextCoded1, name}}),
+        UiAsk(frame, CHILD_QUESTION, TextEncodeIdArgs(question + m_outpostIndex, {{TextCoded1, name}}),
               DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2 | FRAME_STYLE_MODAL);
     }
 
@@ -235,8 +240,8 @@ private:
         placer.AddGap(MARGINS_BOTTOM, gap);
         if (FrameIsShown(Child(CHILD_PASSWORD))) {
             UiPlacer row = placer;
-            const FrameSize room = {row.remaining.Width(), row.remaining.Height()};
-            row.remaining.top = row.remaining.bottom + FrameGetDesiredSize(Child(CHILD_PASSWORD), room).height;
+            const FrameSize available = {row.remaining.Width(), row.remaining.Height()};
+            row.remaining.top = row.remaining.bottom + FrameGetDesiredSize(Child(CHILD_PASSWORD), available).height;
             placer.AddGap(MARGINS_BOTTOM, row.remaining.Height() + gap);
             row.Place(Child(CHILD_PASSWORD_LABEL), UiPlacer::ROW);
             row.AddGap(MARGINS_LEFT, gap);
@@ -245,8 +250,8 @@ private:
         placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
     }
 
-    u32 m_town = 0, m_selected = UI_NO_ROW;
-    u32 m_asked = 0;                              // the tournament that the question is about
+    u32 m_outpostIndex = 0, m_selected = UI_NO_ROW;
+    u32 m_questionTournament = 0;                 // the tournament of the match that the question is about
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The battles that a party can join in this town. It gives itself its title.
+// The battles that a party can join in this outpost. The window sets its own title.
 intptr_t PtBattleGuideProc(const FrameMsg& msg, FrameArg a, FrameArg b);
