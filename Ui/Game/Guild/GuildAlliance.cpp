@@ -183,6 +183,7 @@ private:
         auto getIfShown = [&](u32 id) { return IsShown(id) ? Child(id) : 0; };
         std::vector<HFrame> buttons = {getIfShown(CANCEL), getIfShown(REMOVE), getIfShown(LEAVE),
                                        getIfShown(LEAVE_HALL), getIfShown(TRAVEL)};
+        // Moves the visible buttons to the front. There are never more than three.
         std::ranges::stable_partition(buttons, [](HFrame button) { return button != 0; });
         placer.PlaceButtons({buttons[0], buttons[1], buttons[2]}, buttonWidth);
         placer.AddGap(MARGINS_BOTTOM, gap);

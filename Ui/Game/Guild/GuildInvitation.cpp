@@ -233,7 +233,7 @@ intptr_t InviteEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return Ui
 // Explains how to invite, or why the player can't.
 struct Hint {
     u32  text;
-    bool mayInvite = false;
+    bool canInvite = false;
 };
 Hint GetInviteHint(u32 kind) {
     const bool isOfficer = GuCliGetOwnRank() >= GUILD_RANK_OFFICER;
@@ -268,7 +268,7 @@ private:
     void Refresh() {
         const Hint hint = GetInviteHint(m_kind);
         CtlTextMlSetText(Child(HINT), TextEncodeId(hint.text));
-        if (!hint.mayInvite)
+        if (!hint.canInvite)
             Close(EDITOR);
         else if (!Child(EDITOR))
             Add(EDITOR, InviteEditProc, 0, m_kind);

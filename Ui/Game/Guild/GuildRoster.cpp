@@ -134,7 +134,8 @@ std::vector<Command> GetCommands(const GuildMember& member) {
         return GetOwnCommands();
     const u32 ownRank = GuCliGetOwnRank(), rank = member.rank;
     const bool isOfficer = ownRank >= GUILD_RANK_OFFICER, isLeader = ownRank == GUILD_RANK_LEADER;
-    const std::pair<bool, Command> candidates[] = {      // whether each command is offered
+    // Each command, after the condition for offering it.
+    const std::pair<bool, Command> candidates[] = {
         {IsOnline(member), {WHISPER, 443}},
         {isOfficer && rank == GUILD_RANK_INVITED, {GUILD_TX_CANCEL_MEMBER_INVITE, 548, 616}},
         {isOfficer && rank == GUILD_RANK_MEMBER, {GUILD_TX_PROMOTE, 568, 615}},
@@ -319,12 +320,12 @@ private:
         for (u32 cursor = 0; const GuildMember* member = GuCliNextMember(cursor);)
             byRank[member->rank].push_back(member);
 
-        const bool mayInvite = !MsCliIsObserving() && GuCliGetOwnRank() >= GUILD_RANK_OFFICER;
+        const bool canInvite = !MsCliIsObserving() && GuCliGetOwnRank() >= GUILD_RANK_OFFICER;
         std::vector<UiRow> rows;
         for (const Group& group : GROUPS) {
             Members& members = byRank[group.rank];
             const bool hasInviteRow = group.invites != GUILD_INVITE_KINDS;
-            if (members.empty() && !(hasInviteRow && mayInvite))
+            if (members.empty() && !(hasInviteRow && canInvite))
                 continue;
             rows.push_back(UiGroupTitle(group.rank, FormatGroupTitle(group, members), IsExpanded(group)));
             if (hasInviteRow && !MsCliIsObserving())

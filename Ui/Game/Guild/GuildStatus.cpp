@@ -33,7 +33,7 @@ public:
     }
 
     void Refresh() {
-        if (!m_isEditing || !MayEdit())
+        if (!m_isEditing || !CanEdit())
             SetEditing(false);
     }
     static constexpr UiMessage<CMotd> MESSAGES[] = {UI_MSG_GUILD_MOTD, {UI_MSG_GUILD_RANK_CHANGED, &CMotd::Refresh}};
@@ -57,7 +57,7 @@ public:
 private:
     enum : u32 { TITLE, AUTHOR, MESSAGE, EDIT, CANCEL, SUBMIT };
 
-    static bool MayEdit() { return GuCliGetOwnRank() >= GUILD_RANK_OFFICER; }
+    static bool CanEdit() { return GuCliGetOwnRank() >= GUILD_RANK_OFFICER; }
 
     // Shows the stored message, either to be read or to be edited. Discards what the player has typed.
     void SetEditing(bool isEditing) {
@@ -66,8 +66,8 @@ private:
         m_isEditing = isEditing;
         CtlEditSetText(Child(MESSAGE), GuCliGetMotd().c_str());
         for (u32 id : {EDIT, CANCEL, SUBMIT}) {
-            Show(id, MayEdit());
-            Enable(id, MayEdit() && isEditing == (id != EDIT));
+            Show(id, CanEdit());
+            Enable(id, CanEdit() && isEditing == (id != EDIT));
         }
         Send(MESSAGE, CTL_EDIT_SET_READ_ONLY, !isEditing);
         const char16_t* footer;

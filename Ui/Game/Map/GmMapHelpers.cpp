@@ -77,7 +77,7 @@ MapRectangle MapGetContinentRect() {
     return MapRectIsZero(rect) ? MapRectangle{record.iconX, record.iconY, record.iconX, record.iconY} : rect;
 }
 
-MapRectangle MapGetPictureRect() {
+MapRectangle MapGetImageRect() {
     if (!MapIsLocalMapMode())
         return MapGetContinentRect();
     const Vec2 size = MapGetRect().GetSize();
@@ -87,7 +87,7 @@ MapRectangle MapGetPictureRect() {
 Vec2 MapWorldAnchor(u32 map) {
     const MapRecord& record = ConstMissionGet(map);
     return MapHasIcon(record) ? Vec2{f32(record.iconX), f32(record.iconY)}
-                              : MapRectMiddle(MapRectToFloat(MapGetMissionRect(map)));
+                              : MapRectCentre(MapRectToFloat(MapGetMissionRect(map)));
 }
 
 std::optional<Vec2> MapGetMissionAnchor(const MapRectangle& viewer, u32 map) {

@@ -17,8 +17,8 @@ constexpr u32 MAP_PORT = MAP_ALWAYS_KNOWN;        // flag of maps that lead to o
 constexpr bool MapRectIsEmpty(const MapRectangle& r) { return r.left >= r.right || r.top >= r.bottom; }
 constexpr bool MapRectIsZero(const MapRectangle& r) { return !(r.left | r.top | r.right | r.bottom); }
 constexpr Rect MapRectToFloat(const MapRectangle& r) { return {f32(r.left), f32(r.top), f32(r.right), f32(r.bottom)}; }
-constexpr Vec2 MapRectMiddle(const Rect& r) { return {(r.left + r.right) / 2, (r.top + r.bottom) / 2}; }
-constexpr Rect MapRectAround(Vec2 middle, Vec2 size) { return Rect::FromPosSize(middle - size * 0.5f, size); }
+constexpr Vec2 MapRectCentre(const Rect& r) { return {(r.left + r.right) / 2, (r.top + r.bottom) / 2}; }
+constexpr Rect MapRectAround(Vec2 centre, Vec2 size) { return Rect::FromPosSize(centre - size * 0.5f, size); }
 constexpr bool MapRectContains(const Rect& r, Vec2 p) {
     return p.x >= r.left && p.x < r.right && p.y >= r.top && p.y < r.bottom;
 }
@@ -40,7 +40,7 @@ MapRectangle MapGetMissionRect(u32 map);
 MapRectangle MapGetWorldRect(u32 world);
 // Returns the current map's rectangle on the image that shows it, which is either its own or the continent's. If the
 // map has no rectangle, returns the position of its icon.
-MapRectangle MapGetPictureRect();
+MapRectangle MapGetImageRect();
 MapRectangle MapGetContinentRect();               // the same, but always on the continent's image
 Vec2 MapWorldAnchor(u32 map);                     // the position of its icon, or else the map's centre
 // Returns where to mark a quest on that map, or nothing if the map is on another continent.

@@ -36,31 +36,32 @@ intptr_t MapInfoTabardProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 const char16_t* FormatDescription(const MapRecord& map, const GuildHallRecord* holder) {
     enum : u32 {
-        NEW_LINE = 2, UNKNOWN = 3, PARAGRAPH = 7, GUILD = 510, HELD_BY = 692, NOT_HELD = 693, FACTION_STANDING = 694,
+        TEXT_NEW_LINE = 2, TEXT_UNKNOWN = 3, TEXT_PARAGRAPH = 7, TEXT_GUILD = 510, TEXT_HELD_BY = 692,
+        TEXT_NOT_HELD = 693, TEXT_FACTION_STANDING = 694,
     };
-    const u32 description = map.description == TextIdNone ? NEW_LINE : map.description;
+    const u32 description = map.description == TextIdNone ? TEXT_NEW_LINE : map.description;
     if (!map.hallLevel)
         return TextEncodeId(description);
-    const char16_t* text = TextEncodeId(NOT_HELD);
+    const char16_t* text = TextEncodeId(TEXT_NOT_HELD);
     if (holder) {
-        const char16_t* guild = TextEncodeIdArgs(GUILD, {{TextStr1, holder->name}, {TextStr2, holder->tag}});
-        const u32 faction = holder->faction < 2 ? ConstCharGetFactionName(holder->faction) : UNKNOWN;
-        text = TextAppendId(TextEncodeIdArgs(HELD_BY, {{TextCoded1, guild}}), NEW_LINE);
-        text =
-            TextAppendIdArgs(text, FACTION_STANDING, {{TextCoded2, TextEncodeId(faction)}, {TextNum1, holder->number}});
+        const char16_t* guild = TextEncodeIdArgs(TEXT_GUILD, {{TextStr1, holder->name}, {TextStr2, holder->tag}});
+        const u32 faction = holder->faction < 2 ? ConstCharGetFactionName(holder->faction) : TEXT_UNKNOWN;
+        text = TextAppendId(TextEncodeIdArgs(TEXT_HELD_BY, {{TextCoded1, guild}}), TEXT_NEW_LINE);
+        text = TextAppendIdArgs(text, TEXT_FACTION_STANDING,
+                                {{TextCoded2, TextEncodeId(faction)}, {TextNum1, holder->number}});
     }
-    return TextAppendId(TextAppendId(text, PARAGRAPH), description);
+    return TextAppendId(TextAppendId(text, TEXT_PARAGRAPH), description);
 }
 
 class CMapInfo : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { TRAVEL = 687 };
+        enum : u32 { TEXT_TRAVEL = 687 };
         const auto& location = param.Ref<const MapInfoLocation>();
         const MapRecord& record = ConstMissionGet(location.map);
         m_icon = location.icon;
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL | SIZES, u"BtnCancel");
-        AddButton(CHILD_TRAVEL, TRAVEL, CTL_BTN_DEFAULT | SIZES, u"BtnTravel");
+        AddButton(CHILD_TRAVEL, TEXT_TRAVEL, CTL_BTN_DEFAULT | SIZES, u"BtnTravel");
         if (record.kind != MAP_KIND_GUILD_HALL)
             FrameCreate(frame, UI_DISTRICT_FULL_WIDTH, CHILD_DISTRICT, UiCtlDistrictProc, {}, u"District");
         FrameCreate(frame, 0, CHILD_IMAGE, UiMapImageProc, MAP_NONE, u"ImgThumb");

@@ -43,7 +43,7 @@ Vec2 GetAgentPosition(u32 agent) {
 
 std::vector<MapMarker> MapGetShownMarkers(u32 requiredFlags) {
     const bool showsAll = MapIsLocalMapMode();
-    const MapRectangle mission = MapGetPictureRect();
+    const MapRectangle mission = MapGetImageRect();
     std::vector<MapMarker> shown;
     MapMarker marker;
     for (u32 cursor = 0; CharCliNextMarker(cursor, marker);) {

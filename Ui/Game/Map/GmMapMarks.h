@@ -8,8 +8,8 @@
 
 // What both the compass and the map window show of the current map. Positions are in the map's units.
 
-// Returns the server's markers that have these flags. Markers in unexplored areas need the flag MARKER_ALWAYS.
-constexpr u32 MARKER_ALWAYS = 0x1, MARKER_ON_COMPASS = 0x2;
+constexpr u32 MARKER_ALWAYS = 0x1, MARKER_ON_COMPASS = 0x2;       // flags of MapMarker
+// Returns the server's markers that have these flags. Markers in unexplored areas also need MARKER_ALWAYS.
 std::vector<MapMarker> MapGetShownMarkers(u32 requiredFlags = 0);
 
 // Returns the position of the agent or marker that the camera follows.

@@ -85,11 +85,12 @@ UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored, std::span<const f
         return UiVertex{position, (position - Vec2{rect.left, rect.top}) / rect.GetSize(),
                         UiApplyOpacity(UI_WHITE, f32(explored) / 4)};
     };
-    const s32 endX = s32(rect.right / MAP_CELL);
+    const auto getOpacity = [](const UiVertex& vertex) { return f32(vertex.color >> 24) / 255; };
+    const s32 startX = s32(rect.left / MAP_CELL), endX = s32(rect.right / MAP_CELL);
     for (s32 y = s32(rect.top / MAP_CELL); y < s32(rect.bottom / MAP_CELL); ++y) {
         auto isEdgeOpaque = [&](s32 x) { return (getCorner(x, y).color & getCorner(x, y + 1).color) == UI_WHITE; };
-        for (s32 x = s32(rect.left / MAP_CELL), nextX; x < endX; x = nextX) {
-            nextX = x + 1;
+        for (s32 x = startX; x < endX;) {
+            s32 nextX = x + 1;
             if (isEdgeOpaque(x) && isEdgeOpaque(nextX))
                 while (nextX < endX && isEdgeOpaque(nextX + 1))
                     ++nextX;
@@ -97,11 +98,11 @@ UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored, std::span<const f
             const UiVertex a = getCorner(x, y), b = getCorner(x, y + 1);
             const UiVertex c = getCorner(nextX, y + 1), d = getCorner(nextX, y);
             const bool isOpaque = (a.color & b.color & c.color & d.color) == UI_WHITE;
-            const auto getOpacity = [](const UiVertex& vertex) { return f32(vertex.color >> 24) / 255; };
             if (!isOpaque && !ramp.empty())
                 AddRampedCell(mesh, {a, b, c, d}, {getOpacity(a), getOpacity(b), getOpacity(c), getOpacity(d)}, ramp);
             else if ((a.color | b.color | c.color | d.color) >> 24)
                 mesh.AddQuad(a, b, c, d);
+            x = nextX;
         }
     }
     return mesh;
@@ -321,7 +322,7 @@ void MapView::DrawQuestMarker(HFrame frame, const MapViewport& viewport, f32 det
     f32 angle = -f32(std::fmod(m_time, 16)) * PI / 8;
     if (showsExit) {
         // Points out of the map, or from the player to the exit if that is the opposite direction.
-        const Vec2 outward = *position - MapRectMiddle(MapRectToFloat(mission));
+        const Vec2 outward = *position - MapRectCentre(MapRectToFloat(mission));
         const Vec2 toExit = *position - player.value_or(*position);
         const Vec2 direction = Vec2Dot(toExit, outward) < 0 ? toExit : outward;
         angle = std::atan2(-direction.y, direction.x);

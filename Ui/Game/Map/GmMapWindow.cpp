@@ -40,10 +40,11 @@ public:
             m_localImage = MapLoadLocalImage(map.localImage, m_missing);
             GmContextGet().mapZoom = LOCAL_ZOOM;
         } else {
-            // Maps such as caves are next to the continent on its image, and limit the view themselves.
+            // Maps such as caves are next to the continent on its image. Then only the map itself is shown.
             const Rect world = MapRectToFloat(MapGetWorldRect(map.world));
-            if (m_limits.left < world.right && m_limits.top < world.bottom && m_limits.right > world.left &&
-                m_limits.bottom > world.top)
+            const bool isOnContinent = m_limits.left < world.right && m_limits.top < world.bottom &&
+                                       m_limits.right > world.left && m_limits.bottom > world.top;
+            if (isOnContinent)
                 m_limits = world;
             m_continent.emplace(map.world, false);
             m_continent->limits = m_limits;
@@ -197,7 +198,7 @@ private:
 
     void SetCentre(Vec2 requested, bool isImmediate) {
         m_requestedCentre = requested;
-        m_centre.target = MapClampCentre(IsEmbedded() ? MapRectMiddle(MapRectToFloat(m_mission)) : requested,
+        m_centre.target = MapClampCentre(IsEmbedded() ? MapRectCentre(MapRectToFloat(m_mission)) : requested,
                                          GetViewSize(), m_limits);
         if (isImmediate || IsEmbedded())
             m_centre.Set(m_centre.target);
@@ -271,7 +272,6 @@ private:
                  UI_WHOLE_TEXTURE, std::atan2(-direction.x, direction.y));
     }
 
-
     struct Hit {
         u32 agent = 0, marker = 0;
         bool operator==(const Hit&) const = default;
@@ -334,9 +334,9 @@ private:
                                  {point.x + gap, point.y - m_size.height - gap});
     }
 
-    const MapRectangle m_mission = MapGetPictureRect();
+    const MapRectangle m_mission = MapGetImageRect();
     Rect m_limits = MapRectToFloat(m_mission);    // the view stays within them
-    Vec2 m_followedPoint = MapRectMiddle(m_limits);
+    Vec2 m_followedPoint = MapRectCentre(m_limits);
     Vec2 m_lastMovePoint = m_followedPoint;       // where the followed point was when it last moved noticeably
     Vec2 m_requestedCentre;                       // before it was moved into the limits
     FrameSize m_size;

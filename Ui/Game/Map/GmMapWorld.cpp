@@ -60,14 +60,15 @@ public:
         FrameSetHideWithUi(frame, false);
         m_world = std::min(world.U32(), WORLD_COUNT - 1);
         m_view.emplace(m_world, true);
+        constexpr f32 maxSizeWithoutOverview = 2048;
         const Vec2 size = m_view->limits.GetSize();
-        m_hasOverview = std::max(size.x, size.y) > 2048;
+        m_hasOverview = std::max(size.x, size.y) > maxSizeWithoutOverview;
         if (!MsCliIsObserving()) {
             m_view->mission = MapGetContinentRect();
             m_view->showsTrail = MapShowsTrail();
         }
         m_view->player = GetPlayerPosition();
-        m_requestedCentre = m_view->player.value_or(MapRectMiddle(m_view->limits));
+        m_requestedCentre = m_view->player.value_or(MapRectCentre(m_view->limits));
         m_centre.Set(m_requestedCentre);
         CreateChildren();
         HandleDialogKeys();
@@ -253,7 +254,7 @@ private:
     MapViewport GetViewport() const {
         const Vec2 worldSize = m_view->limits.GetSize(), frameSize = {m_size.width, m_size.height};
         const f32 overviewScale = std::max(worldSize.x / m_size.width, worldSize.y / m_size.height);
-        const Vec2 centre = MapRectMiddle(m_view->limits) * (1 - m_detail) + m_centre.current * m_detail;
+        const Vec2 centre = MapRectCentre(m_view->limits) * (1 - m_detail) + m_centre.current * m_detail;
         return {MapRectAround(centre, frameSize * std::lerp(overviewScale, 1.f, m_detail)), m_size};
     }
     Vec2 ClampCentre(Vec2 pixel) const { return MapClampCentre(pixel, {m_size.width, m_size.height}, m_view->limits); }
@@ -302,7 +303,6 @@ private:
         m_tagOpacity = std::max(1 - zoom / 0.4f, m_playerOpacity);
     }
 
-
     // Returns true for maps such as caves, which are below the continent on its image.
     bool IsBelowContinent() const { return f32(m_view->mission.top) > m_view->limits.bottom; }
 
@@ -340,7 +340,7 @@ private:
     // The mission map is next to its icon, towards the centre of the continent.
     Rect GetMissionMapRect() const {
         const Vec2 size = MapGetRect().GetSize() * (1 / MAP_UNITS_PER_PIXEL), icon = MapWorldAnchor(MsCliGetMapId());
-        const Vec2 centre = MapRectMiddle(m_view->limits);
+        const Vec2 centre = MapRectCentre(m_view->limits);
         return Rect::FromPosSize({icon.x >= centre.x ? icon.x - size.x - ICON_GAP : icon.x + ICON_GAP,
                                   icon.y >= centre.y ? icon.y - size.y - ICON_GAP : icon.y + ICON_GAP}, size);
     }
@@ -353,7 +353,7 @@ private:
         HFrame window = FrameCreate(frame, MAP_WINDOW_EMBEDDED, CHILD_MISSION_MAP, MapWindowProc);
         FrameAddProc(window, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_NO_ESCAPE | UI_DIALOG_SILENT);
         FrameSetPriority(window, 1);
-        const Vec2 centre = MapRectMiddle(GetMissionMapRect());
+        const Vec2 centre = MapRectCentre(GetMissionMapRect());
         if (HasSize() && !MapRectContains(GetViewport().visible, centre))
             MoveTo(centre, false);
     }
@@ -370,21 +370,21 @@ private:
         InvalidateTags();
     }
 
-
     void UpdateTags() {
         constexpr u32 lobbyWorld = 3;
         const MapViewport viewport = GetViewport();
         const Vec2 margin = Vec2{400, 200} * viewport.Scale();    // part of a tag may be visible if its location isn't
-        const Rect taggedRect = MapRectAround(MapRectMiddle(viewport.visible), viewport.visible.GetSize() + margin);
+        const Rect taggedRect = MapRectAround(MapRectCentre(viewport.visible), viewport.visible.GetSize() + margin);
         const bool hasOutposts = !MapGetOutpostList(m_world).empty();
         const bool showsOnlyHall = m_world == lobbyWorld && !CharCliIsOwnFlag800() && !hasOutposts;
         for (u32 map : MapGetWorldMaps(m_world)) {
             const MapRecord& record = ConstMissionGet(map);
             const MapLocationState state = MapGetLocationState(map);
-            const bool hasTag = (MapHasIcon(record) || !MapRectIsZero(MapGetMissionRect(map))) &&
-                                (hasOutposts || !(record.flags & MAP_PORT)) &&
-                                (record.kind == MAP_KIND_GUILD_HALL ? map == GuCliGetHallMapId() : !showsOnlyHall) &&
-                                (state.hasIcon || state.hasLabel) && MapRectContains(taggedRect, MapWorldAnchor(map));
+            const bool hasPosition = MapHasIcon(record) || !MapRectIsZero(MapGetMissionRect(map));
+            const bool hasDestination = hasOutposts || !(record.flags & MAP_PORT);
+            const bool isOffered = record.kind == MAP_KIND_GUILD_HALL ? map == GuCliGetHallMapId() : !showsOnlyHall;
+            const bool hasTag = hasPosition && hasDestination && isOffered && (state.hasIcon || state.hasLabel) &&
+                                MapRectContains(taggedRect, MapWorldAnchor(map));
             HFrame tag = Child(CHILD_TAG + map);
             if (!hasTag) {
                 FrameDestroy(tag);
@@ -447,7 +447,7 @@ private:
     State m_state = State::Detail;
     FrameSize m_size;
     SmoothedValue<Vec2> m_centre = {0.25f};       // when zoomed in
-    Vec2 m_requestedCentre;                       // the centre that was requested, within the limits
+    Vec2 m_requestedCentre;                       // as the player wants it, for any size of the window
     f32  m_detail = 1;                            // 0: zoomed out, 1: zoomed in
     f32  m_progress = 0;                          // of zooming, 0 to 1
     bool m_tagsAreSmall = false;

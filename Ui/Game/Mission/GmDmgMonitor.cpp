@@ -17,8 +17,8 @@ namespace {
 
 constexpr f32 ICON_SIZE = 32;
 struct Hits { u32 skill, count; };
-// A skill with its icon, its name and how often it has hit the player.
 
+// A skill with its icon, its name and how often it has hit the player.
 class CEntry : public CUiPage {
 public:
     static constexpr u32 SHOW_HITS = 64;            // a: Hits

@@ -20,7 +20,7 @@ struct PanelParams {
     f32 delay;
 };
 
-// Introduces a team.
+// The panel that introduces a team.
 class CPanel : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -88,7 +88,7 @@ private:
     }
 };
 
-// The introductions in a circle, clockwise from the best team at the top.
+// The panels of all teams in a circle, clockwise from the best team at the top.
 class CIntro : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -133,7 +133,7 @@ void GmMatchShowIntro(HFrame parent, u32 childId) {
     std::vector<u32> teams;
     for (u32 key : MsCliGetTeams())
         teams.push_back(MsCliFindTeam(key, 0));
-    // Teams without a rank, which is 0 for them, are last.
+    // Teams without a rank, whose rank is 0, are last.
     std::ranges::stable_sort(teams, {}, [](u32 team) { return MsCliGetTeamRank(team) - 1; });
     if (teams.size() > 1)
         FrameCreate(parent, FRAME_STYLE_FILL | FRAME_STYLE_WINDOW, childId, UiCtlInstance<CIntro>, &teams);

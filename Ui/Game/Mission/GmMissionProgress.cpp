@@ -22,7 +22,7 @@
 namespace {
 
 // A frame that arranges its children depending on the quarter of the screen that it is in.
-class CSided : public CUiPage {
+class CCornerPage : public CUiPage {
 public:
     void OnLayout(const FramePlacedMsg& placed) override {
         const FramePoint centre = FrameMapPoint(frame, {placed.width / 2, placed.height / 2}, 0);
@@ -35,13 +35,13 @@ public:
     }
 
 protected:
-    ~CSided() = default;
+    ~CCornerPage() = default;
     bool m_isLeft = true, m_isBottom = true;
 };
 
 constexpr u32 COUNTER_SET_VERTICAL = 64;        // a: bool
 
-class CCounter : public CSided {
+class CCounter : public CCornerPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 mapWithLargeSteps = 467;
@@ -121,7 +121,7 @@ private:
     SmoothedValue<f32> m_fraction;
 };
 
-class CCounters : public CSided {
+class CCounters : public CCornerPage {
 public:
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
@@ -172,7 +172,7 @@ private:
     }
 };
 
-class CLevel : public CSided {
+class CLevel : public CCornerPage {
 public:
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);

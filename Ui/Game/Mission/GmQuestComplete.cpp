@@ -148,17 +148,22 @@ private:
         };
         TArray<char16_t> rewardList;
         if (!rewards.empty() && rewards[0].kind == kindOfSum) {
-            const auto [kind, a, b, c] = rewards[0];
-            u32 textId = 1237;
-            if (!a)
-                textId = 3;
-            else if (b && c)
-                textId = 61803;
-            else if (b)
-                textId = 61802;
-            else if (c)
-                textId = 64899;
-            const char16_t* sum = TextEncodeIdArgs(textId, {{TextNum1, a}, {TextNum2, b ? b : c}, {TextNum3, c}});
+            enum : u32 {
+                TEXT_NOTHING = 3, TEXT_EXPERIENCE = 1237, TEXT_WITH_GOLD = 61802, TEXT_WITH_SKILL_POINTS = 64899,
+                TEXT_WITH_BOTH = 61803,
+            };
+            const auto [kind, experience, gold, skillPoints] = rewards[0];
+            u32 textId = TEXT_EXPERIENCE;
+            if (!experience)
+                textId = TEXT_NOTHING;
+            else if (gold && skillPoints)
+                textId = TEXT_WITH_BOTH;
+            else if (gold)
+                textId = TEXT_WITH_GOLD;
+            else if (skillPoints)
+                textId = TEXT_WITH_SKILL_POINTS;
+            const char16_t* sum = TextEncodeIdArgs(
+                textId, {{TextNum1, experience}, {TextNum2, gold ? gold : skillPoints}, {TextNum3, skillPoints}});
             ShowText(REWARDS, sum);
             if (isForChat)
                 CommCliPostText(CHAT_NOTICE, sum);

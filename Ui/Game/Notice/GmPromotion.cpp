@@ -92,36 +92,43 @@ private:
     }
 
     const char16_t* FormatText() const {
+        enum : u32 {
+            TEXT_ENDED = 82405, TEXT_ENDED_PLAIN = 82404, TEXT_ENDED_WITHOUT_OFFER = 81955, TEXT_LAST_REMINDER = 83571,
+            TEXT_STARTED = 81953, TEXT_STARTED_PLAIN = 82799, TEXT_REMINDER = 81954, TEXT_REMINDER_PLAIN = 82800,
+            TEXT_BODY = 82406, TEXT_VISIT_STORE = 82765,
+        };
         const TextArg image = {TextNum1, ConstAccountGetPromotionPicture(m_data.promotion)};
         const TextArg name = {TextCoded1, TextEncodeId(ConstAccountGetPromotionTitle(m_data.promotion, m_offer))};
         const char16_t* body = TextEncodeId(ConstAccountGetPromotionBody(m_data.promotion, m_offer));
-        const bool hasNoOffer = m_offer == OFFER_FIRST;       // the texts for this one don't offer anything
+        const bool isPlain = m_offer == OFFER_FIRST;          // the texts for this one don't offer anything
         if (m_event == UI_MSG_PROMOTION_ENDED) {
-            u32 textId = 82405;
-            if (hasNoOffer)
-                textId = 82404;
+            u32 textId = TEXT_ENDED;
+            if (isPlain)
+                textId = TEXT_ENDED_PLAIN;
             else if (m_offer == OFFER_NONE)
-                textId = 81955;
+                textId = TEXT_ENDED_WITHOUT_OFFER;
             return AppendRetailer(TextEncodeIdArgs(textId, {image, name, {TextCoded2, body}}));
         }
         if (m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast)
-            return TextEncodeIdArgs(83571, {image, name, {TextCoded2, body}});
+            return TextEncodeIdArgs(TEXT_LAST_REMINDER, {image, name, {TextCoded2, body}});
 
         const u32 seconds = u32(std::lround(m_seconds));
         const char16_t* text;
         if (m_event == UI_MSG_PROMOTION_STARTED) {
             const char16_t* end = ConstTimeFormatLongDate(TimeSecondsToFileTime(m_data.finalEnd));
-            text = TextEncodeIdArgs(hasNoOffer ? 82799 : 81953, {image, name, {TextCoded2, end},
-                                                                 {TextCoded3, ConstTimeFormatHoursMinutes(seconds)}});
+            text = TextEncodeIdArgs(isPlain ? TEXT_STARTED_PLAIN : TEXT_STARTED,
+                                    {image, name, {TextCoded2, end},
+                                     {TextCoded3, ConstTimeFormatHoursMinutes(seconds)}});
         } else {
             const char16_t* remainingTime = seconds >= 60 ? ConstTimeFormatHoursMinutes(seconds)
                                                           : ConstTimeFormatSplitDuration(TimeUnit::Seconds, seconds);
-            text = TextEncodeIdArgs(hasNoOffer ? 82800 : 81954, {image, name, {TextCoded2, remainingTime}});
+            text = TextEncodeIdArgs(isPlain ? TEXT_REMINDER_PLAIN : TEXT_REMINDER,
+                                    {image, name, {TextCoded2, remainingTime}});
         }
-        if (hasNoOffer)
+        if (isPlain)
             return text;
-        text = TextAppendIdArgs(text, 82406, {{TextCoded1, body}});
-        return FindRetailer() ? AppendRetailer(text) : TextAppendId(text, 82765);
+        text = TextAppendIdArgs(text, TEXT_BODY, {{TextCoded1, body}});
+        return FindRetailer() ? AppendRetailer(text) : TextAppendId(text, TEXT_VISIT_STORE);
     }
 
     const u32 m_offer = FindOffer();

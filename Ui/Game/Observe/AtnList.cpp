@@ -43,18 +43,19 @@ const char16_t* FormatSchedule(const MsCliTournamentRecord& tournament) {
 
 const char16_t* FormatState(const MsCliTournamentRecord& tournament) {
     enum : u32 {
-        ANNOUNCED = 59861, ACCEPTS_ENTRIES = 59862, HAS_ENDED = 59879, PLAYING = 73510, BETWEEN_ROUNDS = 73511,
+        TEXT_ANNOUNCED = 59861, TEXT_ACCEPTS_ENTRIES = 59862, TEXT_HAS_ENDED = 59879, TEXT_PLAYING = 73510,
+        TEXT_BETWEEN_ROUNDS = 73511,
     };
     switch (tournament.state) {
     case 0:
-        return FormatWithThreeTexts(ANNOUNCED, FormatTime(tournament.start), FormatDate(1, tournament.start),
+        return FormatWithThreeTexts(TEXT_ANNOUNCED, FormatTime(tournament.start), FormatDate(1, tournament.start),
                                     FormatTime(tournament.end));
     case 1:
-        return TextEncodeIdArgs(ACCEPTS_ENTRIES, {{TextCoded1, FormatTime(tournament.thirdTime)},
+        return TextEncodeIdArgs(TEXT_ACCEPTS_ENTRIES, {{TextCoded1, FormatTime(tournament.thirdTime)},
                                                   {TextCoded2, FormatDate(1, tournament.thirdTime)}});
-    case 4: return TextEncodeIdArgs(BETWEEN_ROUNDS, {{TextCoded1, AtnGetRoundText(tournament)}});
-    case 5: return TextEncodeId(HAS_ENDED);
-    default: return TextEncodeIdArgs(PLAYING, {{TextCoded1, AtnGetRoundText(tournament)}});
+    case 4: return TextEncodeIdArgs(TEXT_BETWEEN_ROUNDS, {{TextCoded1, AtnGetRoundText(tournament)}});
+    case 5: return TextEncodeId(TEXT_HAS_ENDED);
+    default: return TextEncodeIdArgs(TEXT_PLAYING, {{TextCoded1, AtnGetRoundText(tournament)}});
     }
 }
 
@@ -152,10 +153,10 @@ intptr_t AtnTournamentRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CListPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { CLOSE = 40, INTRODUCTION = 59773, OPEN = 59774 };
-        AddButton(CHILD_CLOSE, CLOSE);
-        AddButton(CHILD_OPEN, OPEN);
-        AddText(CHILD_INTRODUCTION, TextEncodeId(INTRODUCTION), FRAME_STYLE_SIZE_PARENT);
+        enum : u32 { TEXT_CLOSE = 40, TEXT_INTRODUCTION = 59773, TEXT_OPEN = 59774 };
+        AddButton(CHILD_CLOSE, TEXT_CLOSE);
+        AddButton(CHILD_OPEN, TEXT_OPEN);
+        AddText(CHILD_INTRODUCTION, TextEncodeId(TEXT_INTRODUCTION), FRAME_STYLE_SIZE_PARENT);
         AddList(CHILD_LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT);
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
         Refresh();

@@ -10,7 +10,7 @@ namespace {
 
 std::map<u32, u32> s_shownRounds;                 // by tournament
 
-// Returns the round that was last shown, or else the player's round.
+// Returns the round that was last shown, or else that of the player's entry, or else the first.
 u32 GetDefaultRound(const MsCliTournamentRecord& tournament) {
     const u32 shown = s_shownRounds[tournament.id];
     return shown && shown <= tournament.roundCount ? shown : std::max(MsCliGetTournamentEntryRound(tournament.id), 1u);
@@ -26,14 +26,14 @@ public:
         FrameSetTitle(frame, hasAgent ? CharCliGetAgentName(agent.U32()) : TextEncodeId(title));
         RegisterMessages({UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENTS_IS_OPEN});
         FrameBroadcastMessage(UI_MSG_TOURNAMENTS_SHOWN, 1);
-        Open(0, 0);
+        ShowTournament(0, 0);
     }
     void OnDestroy() override { FrameBroadcastMessage(UI_MSG_TOURNAMENTS_SHOWN, 0); }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == ATN_NOTIFY_CLOSE)
             FrameClose(frame);
         else if (notify.code == ATN_NOTIFY_OPEN)
-            Open(notify.a.U32(), notify.b.U32());
+            ShowTournament(notify.a.U32(), notify.b.U32());
     }
     // Requests the parties regularly, because results arrive while the round is being played.
     void OnTimer(const FrameTimerMsg&) override {
@@ -43,8 +43,8 @@ public:
         FrameSetTimer(frame, 0, 5);
     }
 
-    void OpenSingle(FrameArg tournament) {
-        Open(tournament.Ref<const u32>(), 0);
+    void ShowSingleTournament(FrameArg tournament) {
+        ShowTournament(tournament.Ref<const u32>(), 0);
         m_isSingle = m_tournament != 0;
         Send(CHILD_PARTIES, ATN_SHOW_BACK_BUTTON, !m_isSingle);
     }
@@ -54,20 +54,21 @@ public:
         if (m_isSingle)
             FrameClose(frame);
         else
-            Open(0, 0);
+            ShowTournament(0, 0);
     }
-    void IsOpen(FrameArg, FrameArg isOpen) {
+    void OnQueryIsOpen(FrameArg, FrameArg isOpen) {
         isOpen.Ref<u32>() = 1;
     }
     static constexpr UiMessage<CTournaments> MESSAGES[] = {
-        {ATN_MSG_OPEN, &CTournaments::OpenSingle}, {UI_MSG_TOURNAMENTS_CHANGED, &CTournaments::OnTournamentsChanged},
-        {UI_MSG_TOURNAMENTS_IS_OPEN, &CTournaments::IsOpen},
+        {ATN_MSG_OPEN, &CTournaments::ShowSingleTournament},
+        {UI_MSG_TOURNAMENTS_CHANGED, &CTournaments::OnTournamentsChanged},
+        {UI_MSG_TOURNAMENTS_IS_OPEN, &CTournaments::OnQueryIsOpen},
     };
 
 private:
     enum : u32 { CHILD_PARTIES, CHILD_LIST };
 
-    void Open(u32 id, u32 round) {
+    void ShowTournament(u32 id, u32 round) {
         const MsCliTournamentRecord* tournament = id ? MsCliGetTournament(id) : nullptr;
         m_tournament = tournament ? id : 0;
         if (tournament) {

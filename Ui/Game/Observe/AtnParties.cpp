@@ -100,7 +100,7 @@ struct PartyRow {
 class CPartyRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { SCORE = 59855, RESULTS = 59857, NO_RANK = 63455 };
+        enum : u32 { TEXT_SCORE = 59855, TEXT_RESULTS = 59857, TEXT_NO_RANK = 63455 };
         static constexpr u32 statuses[] = {0, 61760, 61761, 61762, 61763, 63121, 63126, 61764, 61765, 63123, 63122, 0,
                                            63125, 63247};
         const auto& row = param.Ref<const PartyRow>();
@@ -116,10 +116,10 @@ public:
             return;
         const auto [wins, losses, draws, byes, thousandths, points] = party.figures[row.group != GROUP_ACTIVE];
         const std::u16string fraction = StrFormatW(u"%03u", thousandths).substr(0, 3);
-        addText(COLUMN_RANK, party.rank ? TextEncodeNumber(party.rank) : TextEncodeId(NO_RANK));
+        addText(COLUMN_RANK, party.rank ? TextEncodeNumber(party.rank) : TextEncodeId(TEXT_NO_RANK));
         addText(COLUMN_RESULTS,
-                TextEncodeIdArgs(RESULTS, {{TextNum1, wins + byes}, {TextNum2, losses}, {TextNum3, draws}}));
-        addText(COLUMN_SCORE, TextEncodeIdArgs(SCORE, {{TextNum1, points}, {TextStr1, fraction.c_str()}}));
+                TextEncodeIdArgs(TEXT_RESULTS, {{TextNum1, wins + byes}, {TextNum2, losses}, {TextNum3, draws}}));
+        addText(COLUMN_SCORE, TextEncodeIdArgs(TEXT_SCORE, {{TextNum1, points}, {TextStr1, fraction.c_str()}}));
         const u32 status = party.status < std::size(statuses) ? statuses[party.status] : 0;
         addText(COLUMN_STATUS, status ? TextEncodeId(status) : nullptr);
     }
@@ -146,13 +146,13 @@ private:
     static constexpr f32 PAIR_GAP = 2;
 
     static const char16_t* FormatName(const MsCliTournamentParty& party, Stage stage) {
-        enum : u32 { WITH_TAG = 2654, SEEDED = 61757, UNSEEDED = 64873 };
+        enum : u32 { TEXT_WITH_TAG = 2654, TEXT_SEEDED = 61757, TEXT_UNSEEDED = 64873 };
         const char16_t* name = party.tag.empty()
             ? TextEncodePlain(party.name.c_str())
-            : TextEncodeIdArgs(WITH_TAG, {{TextStr1, party.name.c_str()}, {TextStr2, party.tag.c_str()}});
+            : TextEncodeIdArgs(TEXT_WITH_TAG, {{TextStr1, party.name.c_str()}, {TextStr2, party.tag.c_str()}});
         if (party.seed)
-            return TextEncodeIdArgs(SEEDED, {{TextCoded1, name}, {TextNum1, party.seed}});
-        return stage == STAGE_ENTRIES ? name : TextEncodeIdArgs(UNSEEDED, {{TextCoded1, name}});
+            return TextEncodeIdArgs(TEXT_SEEDED, {{TextCoded1, name}, {TextNum1, party.seed}});
+        return stage == STAGE_ENTRIES ? name : TextEncodeIdArgs(TEXT_UNSEEDED, {{TextCoded1, name}});
     }
     void Arrange(UiPlacer& placer) override {
         if (m_entry.kind != AtnPlace::ALONE)
@@ -170,14 +170,14 @@ constexpr struct { u32 icon, name, tip; } ORDERS[] = {{1, 64051, 64052}, {0, 640
 class CViewParties : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { CLOSE = 40 };
+        enum : u32 { TEXT_CLOSE = 40 };
         static constexpr UiDropMenuButton orderButton = {UiMenuFaceProc<ORDER_FACE>, {}};
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
         FrameSetFont(AddText(CHILD_TITLE, nullptr, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE), UI_FONT_HEADING);
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_ROUNDS, UiDropListProc);
         FrameCreate(frame, 0, CHILD_ORDER, UiCtlDropMenuProc, &orderButton);
         AddButton(CHILD_BACK, UI_TEXT_BACK);
-        AddButton(CHILD_CLOSE, CLOSE);
+        AddButton(CHILD_CLOSE, TEXT_CLOSE);
         AddList(CHILD_LIST, CtlFrameListProc);
         AddList(CHILD_WAITING, CtlTextProc, CTL_TEXT_CENTRE);
     }
@@ -253,18 +253,18 @@ private:
     };
 
     void ShowTitle(const MsCliTournamentRecord& tournament) {
-        enum : u32 { ENTRIES = 59858, STANDINGS = 59860, ROUND = 73505 };
-        u32 title = ROUND;
+        enum : u32 { TEXT_ENTRIES = 59858, TEXT_STANDINGS = 59860, TEXT_ROUND = 73505 };
+        u32 title = TEXT_ROUND;
         if (tournament.state == 1)
-            title = ENTRIES;
+            title = TEXT_ENTRIES;
         else if (tournament.state % 5 == 0)       // not started or over
-            title = STANDINGS;
+            title = TEXT_STANDINGS;
         CtlTextSetText(Child(CHILD_TITLE), TextEncodeIdArgs(title, {{TextCoded1, AtnGetRoundText(tournament)}}));
     }
 
     // Only updates the list if it has changed, because the player may have opened it.
     void ShowRounds(const MsCliTournamentRecord& tournament) {
-        enum : u32 { OTHER = 63059, OWN = 63060, FOR_ENTRIES = 63454 };
+        enum : u32 { TEXT_OTHER = 63059, TEXT_OWN = 63060, TEXT_FOR_ENTRIES = 63454 };
         constexpr u32 maxRounds = 256;
         const u32 count = std::min(tournament.roundCount, maxRounds);
         const Stage stage = GetStage(tournament);
@@ -275,9 +275,9 @@ private:
         m_listedRounds = rounds;
         Send(CHILD_ROUNDS, CTL_DROP_LIST_CLEAR);
         for (u32 round = 1; round <= count; ++round) {
-            u32 text = round == ownRound ? OWN : OTHER;
+            u32 text = round == ownRound ? TEXT_OWN : TEXT_OTHER;
             if (stage == STAGE_ENTRIES)
-                text = FOR_ENTRIES;
+                text = TEXT_FOR_ENTRIES;
             CtlDropListAddItem(Child(CHILD_ROUNDS), TextEncodeIdArgs(text, {{TextNum1, round}}), round);
         }
         CtlDropListSelectValue(Child(CHILD_ROUNDS), m_round);
@@ -287,13 +287,14 @@ private:
     static Order GetOrder() { return PrGetInt(PrIntAutoTournPartySort) ? ORDER_PLAIN : ORDER_PAIRS; }
 
     void ShowParties(const MsCliTournamentRecord& tournament) {
-        enum : u32 { NO_ENTRIES_YET = 61758, NO_RESULTS_YET = 61759 };
+        enum : u32 { TEXT_NO_ENTRIES_YET = 61758, TEXT_NO_RESULTS_YET = 61759 };
         const MsCliTournamentParties* parties = MsCliGetTournamentRoundParties(m_id, m_round);
         const Stage stage = GetStage(tournament);
         HFrame list = Child(CHILD_LIST);
         FrameShow(list, parties);
         FrameShow(Child(CHILD_WAITING), !parties);
-        CtlTextSetText(Child(CHILD_WAITING), TextEncodeId(stage == STAGE_ENTRIES ? NO_ENTRIES_YET : NO_RESULTS_YET));
+        CtlTextSetText(Child(CHILD_WAITING),
+                       TextEncodeId(stage == STAGE_ENTRIES ? TEXT_NO_ENTRIES_YET : TEXT_NO_RESULTS_YET));
         UiListSetRows(GetList(CHILD_LIST), {});    // recreates the rows, because their texts may have changed
         if (!parties)
             return;
@@ -301,7 +302,7 @@ private:
         UpdateRows();
     }
     void UpdateRows() {
-        enum : u32 { ACTIVE = 73507, ALL = 73508, EARLIER = 73509 };
+        enum : u32 { TEXT_ACTIVE = 73507, TEXT_ALL = 73508, TEXT_EARLIER = 73509 };
         const MsCliTournamentParties& parties = *MsCliGetTournamentRoundParties(m_id, m_round);
         const Stage stage = GetStage(*MsCliGetTournament(m_id));
         const Order order = GetOrder();
@@ -321,11 +322,11 @@ private:
         if (stage == STAGE_ENTRIES)
             addGroup(GROUP_ENTRIES, 0, false);
         else if (stage == STAGE_PLAYED)
-            addGroup(GROUP_ALL, ALL, order == ORDER_PAIRS);
+            addGroup(GROUP_ALL, TEXT_ALL, order == ORDER_PAIRS);
         else
-            addGroup(GROUP_ACTIVE, ACTIVE, order == ORDER_PAIRS);
+            addGroup(GROUP_ACTIVE, TEXT_ACTIVE, order == ORDER_PAIRS);
         if (stage == STAGE_PLAYING)
-            addGroup(GROUP_ALL, EARLIER, false);
+            addGroup(GROUP_ALL, TEXT_EARLIER, false);
         UiListSetRows(GetList(CHILD_LIST), rows);
     }
 

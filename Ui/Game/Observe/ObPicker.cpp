@@ -33,7 +33,11 @@ u32 ObPicker::Pick(const std::set<u32>& excluded) {
 }
 
 u32 ObPicker::PickAgain(const std::set<u32>& excluded) {
-    for (bool hasWrapped = false;; hasWrapped = true) {
+    for (bool isNewRound : {false, true}) {
+        if (isNewRound) {
+            Shuffle(m_seen);
+            m_cursor = m_seen.size();
+        }
         while (m_cursor > 0) {
             const u32 game = m_seen[--m_cursor];
             if (game == m_lastPick || excluded.contains(game))
@@ -41,9 +45,6 @@ u32 ObPicker::PickAgain(const std::set<u32>& excluded) {
             m_lastPick = game;
             return game;
         }
-        if (hasWrapped)
-            return 0;
-        Shuffle(m_seen);
-        m_cursor = m_seen.size();
     }
+    return 0;
 }

@@ -51,11 +51,11 @@ private:
     enum : u32 { CHILD_SWITCH, CHILD_COUNTDOWN };
 
     void SetCountdown(u32 seconds) {
-        enum : u32 { CLOCK = 1130, NEXT_MATCH = 50511 };
+        enum : u32 { TEXT_CLOCK = 1130, TEXT_NEXT_MATCH = 50511 };
         m_seconds = seconds;
-        const char16_t* clock = TextEncodeIdArgs(CLOCK, {{TextStr1, StrFormatW(u"%02u", seconds / 60).c_str()},
+        const char16_t* clock = TextEncodeIdArgs(TEXT_CLOCK, {{TextStr1, StrFormatW(u"%02u", seconds / 60).c_str()},
                                                          {TextStr2, StrFormatW(u"%02u", seconds % 60).c_str()}});
-        const char16_t* label = TextConcat(TextEncodeId(NEXT_MATCH), TextEncodePlain(u" "));
+        const char16_t* label = TextConcat(TextEncodeId(TEXT_NEXT_MATCH), TextEncodePlain(u" "));
         CtlTextSetText(Child(CHILD_COUNTDOWN), TextConcat(label, clock));
         FrameKillTimer(frame, 0);
         if (seconds)
@@ -75,15 +75,15 @@ ObPicker s_picker;                                // outlives the window, which 
 class CGameSelect : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { CLOSE = 40, WATCH = 827, INTRODUCTION = 831, NO_MATCHES = 832 };
-        AddText(CHILD_INTRODUCTION, TextEncodeId(INTRODUCTION));
-        CtlTextSetText(AddList(CHILD_NO_MATCHES, CtlTextProc, CTL_TEXT_CENTRE), TextEncodeId(NO_MATCHES));
+        enum : u32 { TEXT_CLOSE = 40, TEXT_WATCH = 827, TEXT_INTRODUCTION = 831, TEXT_NO_MATCHES = 832 };
+        AddText(CHILD_INTRODUCTION, TextEncodeId(TEXT_INTRODUCTION));
+        CtlTextSetText(AddList(CHILD_NO_MATCHES, CtlTextProc, CTL_TEXT_CENTRE), TextEncodeId(TEXT_NO_MATCHES));
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_AUTO, AutoObserveProc);
         AddList(CHILD_LIST, CtlFrameListProc);
         FrameShow(Child(CHILD_LIST), false);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_CARD, ObGameCardProc);
-        AddButton(CHILD_CLOSE, CLOSE);
-        AddButton(CHILD_WATCH, WATCH);
+        AddButton(CHILD_CLOSE, TEXT_CLOSE);
+        AddButton(CHILD_WATCH, TEXT_WATCH);
         SelectGame(UI_NO_ROW);
         RegisterMessages({UI_MSG_OBSERVABLES_ARRIVED});    // a list that is up to date is received immediately
         OnTimer({});

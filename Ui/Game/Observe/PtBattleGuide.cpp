@@ -119,14 +119,14 @@ intptr_t PtBattleGuideEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CBattleGuide : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { PASSWORD = 59813, TITLE = 61770, INFORMATION = 63141 };
+        enum : u32 { TEXT_PASSWORD = 59813, TEXT_TITLE = 61770, TEXT_INFORMATION = 63141 };
         constexpr u32 passwordCapacities[] = {32, 20};
         m_outpostIndex = GetOutpostIndex();
-        FrameSetTitle(frame, TextEncodeId(TITLE + m_outpostIndex));
+        FrameSetTitle(frame, TextEncodeId(TEXT_TITLE + m_outpostIndex));
         AddButton(CHILD_JOIN, TEXT_CHOOSE, FRAME_STYLE_SIZE_PARENT);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
-        AddButton(CHILD_INFORMATION, INFORMATION);
-        AddText(CHILD_PASSWORD_LABEL, TextEncodeId(PASSWORD + m_outpostIndex), FRAME_STYLE_SIZE_PARENT);
+        AddButton(CHILD_INFORMATION, TEXT_INFORMATION);
+        AddText(CHILD_PASSWORD_LABEL, TextEncodeId(TEXT_PASSWORD + m_outpostIndex), FRAME_STYLE_SIZE_PARENT);
         CtlEditSetText(AddEdit(CHILD_PASSWORD, passwordCapacities[m_outpostIndex], CTL_EDIT_INPUT_METHODS),
                        GetPassword().c_str());
         AddList(CHILD_LIST, CtlFrameListProc);
