@@ -17,6 +17,7 @@ struct Sample {
     f32 field;                                    // positive in the side's territory
 };
 
+// Adds up the influence of all towns at a position.
 Sample TakeSample(std::span<const MapFrontierSource> sources, u32 side, Vec2 position) {
     constexpr f32 slope = 1 / (INNER / FALLOFF + 1) / (OUTER - INNER);
     struct { f32 value = 0; Vec2 gradient; } ownInfluence, otherInfluence;
@@ -45,7 +46,8 @@ struct Node {
 };
 constexpr u32 NO_NODE = ~0u;
 
-// Adds the point where the border crosses the line between two samples. Returns NO_NODE if it doesn't.
+// Adds the point where the border crosses the line between two samples, and returns its index. Returns NO_NODE if the
+// border doesn't cross it.
 u32 AddCrossing(std::vector<Node>& nodes, const Sample& a, const Sample& b) {
     const auto isBorder = [](const Sample& own, const Sample& foreign) {
         return own.field > 0 && foreign.point.other > 0 && foreign.field <= 0;

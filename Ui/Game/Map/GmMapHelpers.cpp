@@ -133,7 +133,8 @@ std::vector<u32> MapGetOutpostList(u32 world) {
         return maps;
     const u32 lobby = ConstMissionGetGroup(0).outpost;
     const bool isPvp = CharCliIsOwnFlag800();
-    for (u32 campaign = MAP_GROUPS - 1; campaign > 0 && !isPvp; --campaign) {     // PvP characters only get the lobby
+    // PvP characters can only travel to the lobby.
+    for (u32 campaign = MAP_GROUPS - 1; campaign > 0 && !isPvp; --campaign) {
         const u32 outpost = ConstMissionGetGroup(campaign).outpost;
         if (MsCliGetChapterMask() >> campaign & 1 && outpost != MAP_NONE && IsUnlocked(outpost))
             maps.push_back(outpost);

@@ -8,6 +8,7 @@
 
 namespace {
 
+// Sizes that several images have in common.
 struct Layout {
     ImgSize texture, cell, visible;
     u32 anchorX, anchorY;

@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr u32 KEY_JUMP = EvtKeyA + 'T' - 'A';
+constexpr u32 KEY_JUMP = EvtKeyA + 'T' - 'A';     // for developers
 constexpr f32 ZOOM_SECONDS = 0.4f;
 constexpr f32 HOLD_SECONDS = 0.5f;                // holding the button this long zooms out, like a click
 constexpr f32 ICON_GAP = 28;                      // between an icon and the window that describes it
@@ -382,8 +382,8 @@ private:
             const MapLocationState state = MapGetLocationState(map);
             const bool hasPosition = MapHasIcon(record) || !MapRectIsZero(MapGetMissionRect(map));
             const bool hasDestination = hasOutposts || !(record.flags & MAP_PORT);
-            const bool isOffered = record.kind == MAP_KIND_GUILD_HALL ? map == GuCliGetHallMapId() : !showsOnlyHall;
-            const bool hasTag = hasPosition && hasDestination && isOffered && (state.hasIcon || state.hasLabel) &&
+            const bool isRelevant = record.kind == MAP_KIND_GUILD_HALL ? map == GuCliGetHallMapId() : !showsOnlyHall;
+            const bool hasTag = hasPosition && hasDestination && isRelevant && (state.hasIcon || state.hasLabel) &&
                                 MapRectContains(taggedRect, MapWorldAnchor(map));
             HFrame tag = Child(CHILD_TAG + map);
             if (!hasTag) {

@@ -129,6 +129,7 @@ public:
         GmHelpGuideNoteSkill(skill);
         if (m_rows.empty())
             return 0;
+        // Use the skill's row if there is one, or else a free one, or else the oldest.
         const auto getSkill = [](const Row& row) { return row.hits.skill; };
         auto row = std::ranges::find(m_rows, skill, getSkill);
         if (row == m_rows.end())

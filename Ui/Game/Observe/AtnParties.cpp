@@ -22,13 +22,13 @@
 namespace {
 
 // A tournament accepts entries, plays its first rounds, and then rounds in which the losers are eliminated.
-enum Stage { STAGE_ENTRIES, STAGE_UNPLAYED, STAGE_PLAYING, STAGE_PLAYED };
+enum Stage { STAGE_ENTRIES, STAGE_FIRST_ROUNDS, STAGE_ELIMINATION, STAGE_OVER };
 Stage GetStage(const MsCliTournamentRecord& tournament) {
     if (tournament.state == 1)
         return STAGE_ENTRIES;
     if (tournament.currentRound == 0)
-        return STAGE_UNPLAYED;
-    return tournament.currentRound >= tournament.roundsPlanned ? STAGE_PLAYED : STAGE_PLAYING;
+        return STAGE_FIRST_ROUNDS;
+    return tournament.currentRound >= tournament.roundsPlanned ? STAGE_OVER : STAGE_ELIMINATION;
 }
 
 enum Group : u32 { GROUP_ENTRIES, GROUP_ACTIVE, GROUP_ALL };      // all but the first can be collapsed
@@ -89,7 +89,7 @@ private:
 };
 intptr_t HeaderProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CHeader>(msg, a, b); }
 
-// Create parameter of CPartyRow.
+// Create parameter of CPartyRow
 struct PartyRow {
     const MsCliTournamentParty& party;
     AtnPlace entry;
@@ -107,7 +107,7 @@ public:
         const MsCliTournamentParty& party = row.party;
         const auto addText = [&](u32 column, const char16_t* text) {
             UiStyleText(AddText(column, text, ColumnStyle(column)), UI_FONT_BODY,
-                        row.stage == STAGE_PLAYING && row.group == GROUP_ALL ? UI_COLOR_GREY : UI_COLOR_TEXT);
+                        row.stage == STAGE_ELIMINATION && row.group == GROUP_ALL ? UI_COLOR_GREY : UI_COLOR_TEXT);
         };
         m_entry = row.entry;
         UiIgnoreMouse(frame);
@@ -264,7 +264,7 @@ private:
 
     // Only updates the list if it has changed, because the player may have opened it.
     void ShowRounds(const MsCliTournamentRecord& tournament) {
-        enum : u32 { TEXT_OTHER = 63059, TEXT_OWN = 63060, TEXT_FOR_ENTRIES = 63454 };
+        enum : u32 { TEXT_OTHER = 63059, TEXT_OWN = 63060, TEXT_LIST = 63454 };
         constexpr u32 maxRounds = 256;
         const u32 count = std::min(tournament.roundCount, maxRounds);
         const Stage stage = GetStage(tournament);
@@ -277,7 +277,7 @@ private:
         for (u32 round = 1; round <= count; ++round) {
             u32 text = round == ownRound ? TEXT_OWN : TEXT_OTHER;
             if (stage == STAGE_ENTRIES)
-                text = TEXT_FOR_ENTRIES;
+                text = TEXT_LIST;
             CtlDropListAddItem(Child(CHILD_ROUNDS), TextEncodeIdArgs(text, {{TextNum1, round}}), round);
         }
         CtlDropListSelectValue(Child(CHILD_ROUNDS), m_round);
@@ -287,14 +287,14 @@ private:
     static Order GetOrder() { return PrGetInt(PrIntAutoTournPartySort) ? ORDER_PLAIN : ORDER_PAIRS; }
 
     void ShowParties(const MsCliTournamentRecord& tournament) {
-        enum : u32 { TEXT_NO_ENTRIES_YET = 61758, TEXT_NO_RESULTS_YET = 61759 };
+        enum : u32 { TEXT_LOADING_ENTRIES = 61758, TEXT_LOADING_RESULTS = 61759 };
         const MsCliTournamentParties* parties = MsCliGetTournamentRoundParties(m_id, m_round);
         const Stage stage = GetStage(tournament);
         HFrame list = Child(CHILD_LIST);
         FrameShow(list, parties);
         FrameShow(Child(CHILD_WAITING), !parties);
         CtlTextSetText(Child(CHILD_WAITING),
-                       TextEncodeId(stage == STAGE_ENTRIES ? TEXT_NO_ENTRIES_YET : TEXT_NO_RESULTS_YET));
+                       TextEncodeId(stage == STAGE_ENTRIES ? TEXT_LOADING_ENTRIES : TEXT_LOADING_RESULTS));
         UiListSetRows(GetList(CHILD_LIST), {});    // recreates the rows, because their texts may have changed
         if (!parties)
             return;
@@ -302,13 +302,13 @@ private:
         UpdateRows();
     }
     void UpdateRows() {
-        enum : u32 { TEXT_ACTIVE = 73507, TEXT_ALL = 73508, TEXT_EARLIER = 73509 };
+        enum : u32 { TEXT_ACTIVE = 73507, TEXT_FINAL = 73508, TEXT_FIRST_ROUNDS = 73509 };
         const MsCliTournamentParties& parties = *MsCliGetTournamentRoundParties(m_id, m_round);
         const Stage stage = GetStage(*MsCliGetTournament(m_id));
         const Order order = GetOrder();
         std::deque<PartyRow> records;
         std::vector<UiRow> rows;
-        // Without a title, the group can't be collapsed.
+        // A group without a title can't be collapsed.
         const auto addGroup = [&](Group group, u32 title, bool inPairs) {
             const bool isOpen = !title || !PrGetFlag(GetCollapsedFlag(group));
             const std::vector<AtnPlace> entries = AtnPlaceParties(parties, group == GROUP_ACTIVE, inPairs);
@@ -321,12 +321,12 @@ private:
         };
         if (stage == STAGE_ENTRIES)
             addGroup(GROUP_ENTRIES, 0, false);
-        else if (stage == STAGE_PLAYED)
-            addGroup(GROUP_ALL, TEXT_ALL, order == ORDER_PAIRS);
+        else if (stage == STAGE_OVER)
+            addGroup(GROUP_ALL, TEXT_FINAL, order == ORDER_PAIRS);
         else
             addGroup(GROUP_ACTIVE, TEXT_ACTIVE, order == ORDER_PAIRS);
-        if (stage == STAGE_PLAYING)
-            addGroup(GROUP_ALL, TEXT_EARLIER, false);
+        if (stage == STAGE_ELIMINATION)
+            addGroup(GROUP_ALL, TEXT_FIRST_ROUNDS, false);
         UiListSetRows(GetList(CHILD_LIST), rows);
     }
 

@@ -85,7 +85,7 @@ public:
         AddButton(CHILD_CLOSE, TEXT_CLOSE);
         AddButton(CHILD_WATCH, TEXT_WATCH);
         SelectGame(UI_NO_ROW);
-        RegisterMessages({UI_MSG_OBSERVABLES_ARRIVED});    // a list that is up to date is received immediately
+        RegisterMessages({UI_MSG_OBSERVABLES_ARRIVED});    // OnTimer may receive the list immediately
         OnTimer({});
     }
     void OnTimer(const FrameTimerMsg& timer) override {
