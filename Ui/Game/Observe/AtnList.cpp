@@ -52,7 +52,7 @@ const char16_t* FormatState(const MsCliTournamentRecord& tournament) {
                                     FormatTime(tournament.end));
     case 1:
         return TextEncodeIdArgs(TEXT_ACCEPTS_ENTRIES, {{TextCoded1, FormatTime(tournament.thirdTime)},
-                                                  {TextCoded2, FormatDate(1, tournament.thirdTime)}});
+                                                       {TextCoded2, FormatDate(1, tournament.thirdTime)}});
     case 4: return TextEncodeIdArgs(TEXT_BETWEEN_ROUNDS, {{TextCoded1, AtnGetRoundText(tournament)}});
     case 5: return TextEncodeId(TEXT_HAS_ENDED);
     default: return TextEncodeIdArgs(TEXT_PLAYING, {{TextCoded1, AtnGetRoundText(tournament)}});
