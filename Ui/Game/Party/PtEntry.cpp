@@ -30,15 +30,15 @@
 
 namespace {
 
-constexpr f32 BAR_INDENT = 24;                      // leaves room for a button before a member's bar
+constexpr f32 BAR_INDENT = 24;                      // space for a button in front of a member's bar
 
 bool IsOutpost() { return MsCliGetInstanceType() == MS_OUTPOST; }
-// Whether the player's own bar has a button that tells the party whether they are ready.
+// Returns true if the player's row has a menu in which the player reports whether they are ready.
 bool HasReadyButton() { return IsOutpost() && !MsCliIsObserving(); }
 
-// A numbered switch that is on while that commander's window is open.
+// A check button with the number of a hero or pet. It is checked while the window for commanding them is open.
 intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr UiSheet faces = {PT_FILE_COMMANDER, {64, 32}, {20, 20}};
+    constexpr UiSheet backgrounds = {PT_FILE_COMMANDER, {64, 32}, {20, 20}};
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_CHECK | CTL_BTN_BACKGROUND))
         return 0;
     switch (msg.message) {
@@ -46,7 +46,7 @@ intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {20, 20}; return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
-        faces.Draw(msg.frame, part.rect, u32(FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED)), part.layer);
+        backgrounds.Draw(msg.frame, part.rect, u32(FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED)), part.layer);
         if (FrameIsMouseOver(msg.frame))
             UiDrawButtonHover(msg.frame, part.rect, part.layer + 1);
         return 0;
@@ -58,8 +58,8 @@ intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// An arrow beside the window, for a player who has called a target. Its user data is its cell; the newest call shows
-// the key that follows it.
+// An arrow next to the window, for a party member who has called a target. Its user data is the image's cell, made of
+// these flags. The arrow of the newest call also shows the key that targets the same agent.
 enum : u32 { ASSIST_AT_RIGHT = 0x1, ASSIST_NEWEST = 0x2 };
 intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr UiSheet arrows = {PT_FILE_ASSIST, {64, 32}, {32, 16}};
@@ -75,11 +75,10 @@ intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     }
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
-        const Vec2 more = Vec2{part.rect.Width(), part.rect.Height()} * (FrameIsMouseOver(msg.frame) ? 0.1f : 0);
-        arrows.Draw(
-            msg.frame,
-            {part.rect.left - more.x, part.rect.bottom - more.y, part.rect.right + more.x, part.rect.top + more.y},
-            FrameGetUserData(msg.frame).U32(), part.layer);
+        const Vec2 growth = Vec2{part.rect.Width(), part.rect.Height()} * (FrameIsMouseOver(msg.frame) ? 0.1f : 0);
+        const FrameRect rect = {part.rect.left - growth.x, part.rect.bottom - growth.y, part.rect.right + growth.x,
+                                part.rect.top + growth.y};
+        arrows.Draw(msg.frame, rect, FrameGetUserData(msg.frame).U32(), part.layer);
         return 0;
     }
     case CTL_BTN_LABEL: {
@@ -94,7 +93,7 @@ intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// Of the menu in which the player says whether he is ready. Its state is a PtIcon.
+// The button of the menu in which the player reports whether they are ready. Its state is a PtIcon.
 intptr_t ReadyButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc))
         return 0;
@@ -110,17 +109,17 @@ intptr_t ReadyButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return 0;
 }
 
-// A member's bar, behind a small button.
+// A row with a member's health bar, and in some rows a small button in front of it.
 class CMember : public CUiPage {
 public:
-    void SetSelection(FrameArg a) {
-        if (m_is.kind != PtSelection::NONE)
-            Send(STATUS, GM_STATUS_SET_SELECTED, a.Ref<const PtSelection>() == m_is);
+    void SetSelection(FrameArg selection) {
+        if (m_member.kind != PtSelection::NONE)
+            Send(STATUS, GM_STATUS_SET_SELECTED, selection.Ref<const PtSelection>() == m_member);
     }
     static constexpr UiMessage<CMember> MESSAGES[] = {{PT_ENTRY_SET_SELECTION, &CMember::SetSelection}};
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == STATUS && notify.code == GM_STATUS_NOTIFY_SELECTED && m_is.kind != PtSelection::NONE)
-            FrameNotifyParent(frame, PT_ENTRY_NOTIFY_SELECT, &m_is);
+        if (notify.childId == STATUS && notify.code == GM_STATUS_NOTIFY_SELECTED && m_member.kind != PtSelection::NONE)
+            FrameNotifyParent(frame, PT_ENTRY_NOTIFY_SELECT, &m_member);
     }
     void OnEnable(bool enabled) override { EnableChildren(enabled); }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 1, 0, 1}; }
@@ -131,36 +130,37 @@ protected:
     ~CMember() = default;
     u32 Party() const { return FrameGetUserData(FrameGetParent(frame)).U32(); }
 
-    void CreateStatus(PtSelection is, u32 agent, bool isInTheWorld = true) {
-        const auto when = [this](u32 rosterStyle, u32 style) { return HasStyle(rosterStyle) ? style : 0; };
-        m_is = is;
+    void CreateStatus(PtSelection member, u32 agent, bool isDimmedIfAbsent = true) {
+        const auto mapStyle = [this](u32 rosterStyle, u32 style) { return HasStyle(rosterStyle) ? style : 0; };
+        m_member = member;
         UiIgnoreMouse(frame);
         Add(STATUS, GmAgentStatusProc,
-            GM_STATUS_MEMBER | GM_STATUS_HEALTH | GM_STATUS_HIGHLIGHT | (isInTheWorld ? u32(GM_STATUS_DIM_ABSENT) : 0) |
-                when(PT_ROSTER_BRIEF, GM_STATUS_BRIEF) | when(PT_ROSTER_TEAM_COLOR, GM_STATUS_TEAM_COLOR) |
-                when(PT_ROSTER_FAINT, GM_STATUS_FAINT), agent);
+            GM_STATUS_MEMBER | GM_STATUS_HEALTH | GM_STATUS_HIGHLIGHT |
+                (isDimmedIfAbsent ? u32(GM_STATUS_DIM_ABSENT) : 0) | mapStyle(PT_ROSTER_BRIEF, GM_STATUS_BRIEF) |
+                mapStyle(PT_ROSTER_TEAM_COLOR, GM_STATUS_TEAM_COLOR) | mapStyle(PT_ROSTER_FAINT, GM_STATUS_FAINT),
+            agent);
     }
 
-    void ShowCommander(u32 number, u32 isOpenQuestion) {
+    void ShowCommanderButton(u32 number, u32 isOpenMessage) {
         if (!Child(BUTTON))
             Add(BUTTON, CommanderButtonProc);
         CtlBtnSetText(Child(BUTTON), TextEncodeNumber(number));
         u32 isOpen = 0;
-        FrameBroadcastMessage(isOpenQuestion, m_is.id, &isOpen);
+        FrameBroadcastMessage(isOpenMessage, m_member.id, &isOpen);
         Send(BUTTON, CTL_BTN_SET_CHECKED, isOpen);
     }
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 largeTextExtra = 4;
-        const f32 button = placer.Place(Child(BUTTON), UiPlacer::ROW).width;
-        const bool isIndented = button > 0 || m_is.kind == PtSelection::HERO || HasReadyButton();
-        placer.AddGap(MARGINS_LEFT, isIndented ? BAR_INDENT - button : 0);
+        const f32 buttonWidth = placer.Place(Child(BUTTON), UiPlacer::ROW).width;
+        const bool isIndented = buttonWidth > 0 || m_member.kind == PtSelection::HERO || HasReadyButton();
+        placer.AddGap(MARGINS_LEFT, isIndented ? BAR_INDENT - buttonWidth : 0);
         placer.Place(Child(STATUS), FILL);
         placer.totalSize.height =
             FrameSnapToPixel(placer.totalSize.height + (FrameGetPixelSize() > 1 ? largeTextExtra : 0));
     }
 
-    PtSelection m_is;
+    PtSelection m_member;
 };
 
 class CHenchman : public CMember {
@@ -173,99 +173,100 @@ public:
     void OnCreate(FrameArg player) override {
         CreateStatus({PtSelection::PLAYER, player.U32()}, 0);
         Send(STATUS, GM_STATUS_SET_PLAYER, player);
-        if (m_is.id == MsCliGetPlayerNumber() && HasReadyButton()) {
+        if (m_member.id == MsCliGetPlayerNumber() && HasReadyButton()) {
             const UiDropMenuButton button = {ReadyButtonProc};
             Add(BUTTON, UiCtlDropMenuProc, 0, &button);
         }
         Update();
     }
 
-    void OnLive(FrameArg a) {
-        if (a.Ref<const PartyMemberMsg>().member == m_is.id)
-            Send(STATUS, GM_STATUS_SET_PLAYER, m_is.id);
+    void OnPlayerLive(FrameArg a) {
+        if (a.Ref<const PartyMemberMsg>().member == m_member.id)
+            Send(STATUS, GM_STATUS_SET_PLAYER, m_member.id);
         Update();
     }
-    // What is told of somebody who is still on his way, and whose row doesn't follow him yet. a begins with his agent.
-    void OnDescribed(FrameArg a) {
-        const PartyPlayer* player = PyCliFindPlayer(Party(), m_is.id);
-        if (player && !(player->flags & PARTY_PLAYER_LIVE) && a.Ref<const u32>() == CharCliGetPlayerAgentId(m_is.id)) {
-            Send(STATUS, GM_STATUS_SET_PLAYER, m_is.id);
+    // Called when the level or professions of any agent change. As long as the player is still travelling, the status
+    // doesn't follow the agent and has to be updated here. `a` begins with the agent.
+    void OnAgentChanged(FrameArg a) {
+        const PartyPlayer* player = PyCliFindPlayer(Party(), m_member.id);
+        if (player && !(player->flags & PARTY_PLAYER_LIVE) &&
+            a.Ref<const u32>() == CharCliGetPlayerAgentId(m_member.id)) {
+            Send(STATUS, GM_STATUS_SET_PLAYER, m_member.id);
             Update();
         }
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const PartyPlayer* player = PyCliFindPlayer(Party(), m_is.id);
-        if (notify.childId == ASSIST && notify.code == CTL_BTN_NOTIFY_CLICK && player) {
+        const PartyPlayer* player = PyCliFindPlayer(Party(), m_member.id);
+        if (notify.childId == ASSIST_ARROW && notify.code == CTL_BTN_NOTIFY_CLICK && player) {
             if (SelectIsSelectable(player->calledTarget))
                 AgentViewSelect(player->calledTarget);
         } else if (notify.childId == BUTTON && notify.code == UI_MENU_NOTIFY_FILL) {
             for (bool isReady : {true, false}) {
-                const UiSheetCell icon = {PT_ICONS, ReadySign(isReady)};
-                const UiDropMenuItem item = {isReady, ReadyText(isReady), UiSheetCellProc, &icon};
+                const UiSheetCell icon = {PT_ICONS, GetReadyIcon(isReady)};
+                const UiDropMenuItem item = {isReady, GetReadyText(isReady), UiSheetCellProc, &icon};
                 Send(BUTTON, UI_MENU_ADD, &item);
             }
         } else if (notify.childId == BUTTON && notify.code == UI_MENU_NOTIFY_CHOSEN) {
-            if (bool(notify.a) != PyCliGetPlayerFlag2(Party(), m_is.id))
+            if (bool(notify.a) != PyCliGetPlayerFlag2(Party(), m_member.id))
                 PyCliRequestPlayerFlag2(bool(notify.a));
         } else
             CMember::OnChildNotify(notify);
     }
 
-    void OnLayout(const FramePlacedMsg&) override { PlaceAssist(); }
+    void OnLayout(const FramePlacedMsg&) override { PlaceAssistArrow(); }
 
 private:
-    enum : u32 { ASSIST = BUTTON + 1 };
+    enum : u32 { ASSIST_ARROW = BUTTON + 1 };
 
-    static u32 ReadySign(bool isReady) { return isReady ? PT_ICON_READY : PT_ICON_NOT_READY; }
-    static const char16_t* ReadyText(bool isReady) { return TextEncodeId(isReady ? 65933 : 68603); }
+    static u32 GetReadyIcon(bool isReady) { return isReady ? PT_ICON_READY : PT_ICON_NOT_READY; }
+    static const char16_t* GetReadyText(bool isReady) { return TextEncodeId(isReady ? 65933 : 68603); }
 
     void Update() {
-        const PartyPlayer* player = PyCliFindPlayer(Party(), m_is.id);
+        const PartyPlayer* player = PyCliFindPlayer(Party(), m_member.id);
         if (!player)
             return;
-        const bool isLive = player->flags & PARTY_PLAYER_LIVE, isReady = PyCliGetPlayerFlag2(Party(), m_is.id);
+        const bool isLive = player->flags & PARTY_PLAYER_LIVE, isReady = PyCliGetPlayerFlag2(Party(), m_member.id);
         if (!isLive)
             Send(STATUS, GM_STATUS_SET_AVAILABLE, false);
         if (Child(BUTTON)) {
-            Send(BUTTON, UI_MENU_SET_STATE, ReadySign(isReady));
-            UiTipSetText(HFrame(Send(BUTTON, UI_MENU_GET_BUTTON)), ReadyText(isReady));
+            Send(BUTTON, UI_MENU_SET_STATE, GetReadyIcon(isReady));
+            UiTipSetText(HFrame(Send(BUTTON, UI_MENU_GET_BUTTON)), GetReadyText(isReady));
         }
-        if (isLive && player->calledTarget && !Child(ASSIST))
-            FrameCreate(frame, FRAME_STYLE_WINDOW | FRAME_STYLE_HIDDEN, ASSIST, AssistButtonProc);
-        Show(ASSIST, isLive && player->calledTarget);
-        PlaceAssist();
+        if (isLive && player->calledTarget && !Child(ASSIST_ARROW))
+            FrameCreate(frame, FRAME_STYLE_WINDOW | FRAME_STYLE_HIDDEN, ASSIST_ARROW, AssistButtonProc);
+        Show(ASSIST_ARROW, isLive && player->calledTarget);
+        PlaceAssistArrow();
     }
 
-    // On the side of the window that looks to the middle of the screen.
-    void PlaceAssist() const {
-        constexpr FrameSize size = {32, 16};
-        constexpr f32 pastTheEdge = 12;
-        const HFrame button = Child(ASSIST);
-        if (!button)
+    // Places the arrow on the side of the window that faces the middle of the screen.
+    void PlaceAssistArrow() const {
+        constexpr FrameSize arrowSize = {32, 16};
+        constexpr f32 distance = 12;
+        const HFrame arrow = Child(ASSIST_ARROW);
+        if (!arrow)
             return;
-        const f32 middle = FrameMapPoint(frame, {FrameGetGeometry(frame).size.width / 2, 0}, 0).x;
-        const bool isAtRight = middle <= FrameGetScreenSize().width / 2;
+        const f32 rowCentre = FrameMapPoint(frame, {FrameGetGeometry(frame).size.width / 2, 0}, 0).x;
+        const bool isAtRight = rowCentre <= FrameGetScreenSize().width / 2;
         const std::span<const PartyTargetCall> calls = PyCliGetTargetCalls();
-        const bool isNewest = !calls.empty() && calls.front().player == m_is.id;
-        FrameSetUserData(button, (isAtRight ? u32(ASSIST_AT_RIGHT) : 0) | (isNewest ? u32(ASSIST_NEWEST) : 0));
-        const FrameSize row = FrameGetGeometry(frame).size;
-        HFrame view = frame;                        // whose scroll bar may lie between
+        const bool isNewest = !calls.empty() && calls.front().player == m_member.id;
+        FrameSetUserData(arrow, (isAtRight ? u32(ASSIST_AT_RIGHT) : 0) | (isNewest ? u32(ASSIST_NEWEST) : 0));
+        const FrameSize rowSize = FrameGetGeometry(frame).size;
+        HFrame view = frame;                        // whose scroll bar may be between the row and the arrow
         while (FrameGetParent(view) && !FrameHasProc(view, CtlViewProc))
             view = FrameGetParent(view);
-        const f32 right = std::max(row.width, FrameMapPoint(view, {FrameGetGeometry(view).size.width, 0}, frame).x);
-        FrameSetRect(button,
-                     {isAtRight ? right + pastTheEdge : -size.width - pastTheEdge, (row.height - size.height) / 2},
-                     size);
-        FrameInvalidate(button);
+        const f32 viewRight = FrameMapPoint(view, {FrameGetGeometry(view).size.width, 0}, frame).x;
+        const f32 x = isAtRight ? std::max(rowSize.width, viewRight) + distance : -arrowSize.width - distance;
+        FrameSetRect(arrow, {x, (rowSize.height - arrowSize.height) / 2}, arrowSize);
+        FrameInvalidate(arrow);
     }
 
 public:
     static constexpr UiMessage<CPlayer> MESSAGES[] = {
-        {PT_ENTRY_SET_SELECTION, &CPlayer::SetSelection}, {UI_MSG_PARTY_PLAYER_LIVE, &CPlayer::OnLive},
+        {PT_ENTRY_SET_SELECTION, &CPlayer::SetSelection}, {UI_MSG_PARTY_PLAYER_LIVE, &CPlayer::OnPlayerLive},
         UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_PLAYER_NOT_LIVE,
         {UI_MSG_PARTY_PLAYER_READY, &CPlayer::Update},
-        UI_MSG_AGENT_LEVEL, {UI_MSG_AGENT_PROFESSIONS, &CPlayer::OnDescribed}};
+        UI_MSG_AGENT_LEVEL, {UI_MSG_AGENT_PROFESSIONS, &CPlayer::OnAgentChanged}};
 };
 
 class CHero : public CMember {
@@ -276,21 +277,25 @@ public:
         CreateStatus({PtSelection::HERO, hero.agent}, hero.agent, !IsOutpost());
         if (hero.owner != MsCliGetPlayerNumber())
             return;
-        ShowCommander(Number(), UI_MSG_COMMANDER_IS_OPEN);
+        ShowCommanderButton(CommanderNumber(), UI_MSG_COMMANDER_IS_OPEN);
     }
 
-    void OnRemoved() {
+    // The heroes after the removed one get new numbers.
+    void OnHeroRemoved() {
         if (Child(BUTTON))
-            ShowCommander(Number(), UI_MSG_COMMANDER_IS_OPEN);
+            ShowCommanderButton(CommanderNumber(), UI_MSG_COMMANDER_IS_OPEN);
     }
     template <bool IsOpen>
-    void OnCommander(u32 agent) {
-        if (agent == m_is.id)
+    void OnCommanderToggled(u32 agent) {
+        if (agent == m_member.id)
             Send(BUTTON, CTL_BTN_SET_CHECKED, IsOpen);
     }
     static constexpr UiMessage<CHero> MESSAGES[] = {
-        {PT_ENTRY_SET_SELECTION, &CHero::SetSelection},    {UI_MSG_PARTY_HERO_REMOVED, &CHero::OnRemoved},
-        {UI_MSG_COMMANDER_OPENED, &CHero::OnCommander<true>}, {UI_MSG_COMMANDER_CLOSED, &CHero::OnCommander<false>}};
+        {PT_ENTRY_SET_SELECTION, &CHero::SetSelection},
+        {UI_MSG_PARTY_HERO_REMOVED, &CHero::OnHeroRemoved},
+        {UI_MSG_COMMANDER_OPENED, &CHero::OnCommanderToggled<true>},
+        {UI_MSG_COMMANDER_CLOSED, &CHero::OnCommanderToggled<false>},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CHECKED)
@@ -302,7 +307,7 @@ public:
     }
 
 private:
-    u32 Number() const { return u32(HeroSlotIndex(m_hero) + 1); }
+    u32 CommanderNumber() const { return u32(HeroSlotIndex(m_hero) + 1); }
     u32 m_hero = 0;
 };
 
@@ -313,54 +318,62 @@ public:
         Update();
     }
 
-    void GetNumber(FrameArg agent, FrameArg b) {
-        if (agent.U32() == m_is.id)
-            b.Ref<u32>() = Number();
+    // Handles UI_MSG_PET_GET_NUMBER: the row of the pet writes the number.
+    void GetNumber(FrameArg agent, FrameArg number) {
+        if (agent.U32() == m_member.id)
+            number.Ref<u32>() = CommanderNumber();
     }
     template <bool IsOpen>
-    void OnCommander(u32 agent) {
-        if (agent == m_is.id)
+    void OnCommanderToggled(u32 agent) {
+        if (agent == m_member.id)
             Send(BUTTON, CTL_BTN_SET_CHECKED, IsOpen);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CHECKED)
-            FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPEN, m_is.id);
+            FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPEN, m_member.id);
         else if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_UNCHECKED)
-            FrameBroadcastMessage(UI_MSG_PET_COMMANDER_CLOSE, m_is.id);
+            FrameBroadcastMessage(UI_MSG_PET_COMMANDER_CLOSE, m_member.id);
     }
 
 private:
-    // Pets are counted behind the heroes. 0: it is none of the player's.
-    u32 Number() const {
+    // Pets are numbered after the heroes. Returns 0 if the agent isn't one of the player's pets.
+    u32 CommanderNumber() const {
         PetData pet;
         for (u32 cursor = 0, number = CharCliGetHeroCount() + 1; CharCliNextPet(cursor, pet); ++number)
-            if (pet.agent == m_is.id)
+            if (pet.agent == m_member.id)
                 return number;
         return 0;
     }
-    void Update() { Number() ? ShowCommander(Number(), UI_MSG_PET_COMMANDER_IS_OPEN) : Close(BUTTON); }
+    void Update() {
+        if (CommanderNumber())
+            ShowCommanderButton(CommanderNumber(), UI_MSG_PET_COMMANDER_IS_OPEN);
+        else
+            Close(BUTTON);
+    }
 
 public:
     static constexpr UiMessage<CTeamAgent> MESSAGES[] = {
         UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, UI_MSG_HERO_ACTIVATED, {UI_MSG_HERO_DEACTIVATED, &CTeamAgent::Update},
         {UI_MSG_PET_GET_NUMBER, &CTeamAgent::GetNumber},
-        {UI_MSG_PET_COMMANDER_OPENED, &CTeamAgent::OnCommander<true>},
-        {UI_MSG_PET_COMMANDER_CLOSED, &CTeamAgent::OnCommander<false>},
+        {UI_MSG_PET_COMMANDER_OPENED, &CTeamAgent::OnCommanderToggled<true>},
+        {UI_MSG_PET_COMMANDER_CLOSED, &CTeamAgent::OnCommanderToggled<false>},
     };
 };
 
+// A drop list for adding one of the player's heroes to the party.
 class CHeroAdd : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         Add(LIST, UiDropListProc);
         Clear();
     }
-    // What is open stays as it is, also when the hero chosen before arrives.
+    // The list is only filled when it opens. While it is open, it stays the same, even if a hero joins who was chosen
+    // before.
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_DROP_LIST_NOTIFY_OPENING) {
             Fill();
-            m_place = Place();
+            m_screenPosition = ScreenPosition();
         }
         if (notify.code != CTL_DROP_LIST_NOTIFY_CHOSEN)
             return;
@@ -370,59 +383,61 @@ public:
         Send(LIST, CTL_DROP_LIST_SELECT, 0);
     }
     void OnGetInsets(FrameRect& insets) override { insets = {BAR_INDENT, 1, 0, 1}; }
-    // He comes in above this row, and moves it.
+    // A new hero's row is inserted above this one and moves it. Keep the open list where it is on the screen.
     void OnLayout(const FramePlacedMsg&) override {
-        if (const HFrame open = FrameGetChild(Child(LIST), 0))
-            FrameMoveTo(open, FrameGetGeometry(open).position + m_place - Place());
-        m_place = Place();
+        if (const HFrame openList = FrameGetChild(Child(LIST), 0))
+            FrameMoveTo(openList, FrameGetGeometry(openList).position + m_screenPosition - ScreenPosition());
+        m_screenPosition = ScreenPosition();
     }
 
 private:
     enum : u32 { LIST };
 
-    FramePoint Place() const { return FrameMapPoint(frame, {}, 0); }
+    FramePoint ScreenPosition() const { return FrameMapPoint(frame, {}, 0); }
     void Clear() {
-        constexpr u32 addHero = 50539;
+        constexpr u32 addHeroText = 50539;
         Send(LIST, CTL_DROP_LIST_CLEAR);
-        CtlDropListAddItem(Child(LIST), TextEncodeId(addHero), 0);
+        CtlDropListAddItem(Child(LIST), TextEncodeId(addHeroText), 0);
         Send(LIST, CTL_DROP_LIST_SELECT, 0);
     }
     void Fill() {
         Clear();
         for (const HeroData* hero : PtUtilGetHeroesByProfession())
-            if (!hero->agent)
-                (hero->isDisabled ? CtlDropListAddDisabledItem : CtlDropListAddItem)(
-                    Child(LIST), PtUtilGetHeroText(*hero), hero->hero);
+            if (!hero->agent) {
+                const auto addItem = hero->isDisabled ? CtlDropListAddDisabledItem : CtlDropListAddItem;
+                addItem(Child(LIST), PtUtilGetHeroText(*hero), hero->hero);
+            }
     }
     void Arrange(UiPlacer& placer) override { placer.Place(Child(LIST), FILL); }
 
-    FramePoint m_place;                             // on the screen
+    FramePoint m_screenPosition;
 };
 
-// All members of a party, one on a line.
+// A tooltip that lists the members of a party, one per line.
 class CMembersTip : public UiTipObject {
 public:
     explicit CMembersTip(const UiTipSource& source) : m_party(source.id) {}
 
     const char16_t* GetText() override {
-        constexpr u32 heroLine = 50540;
+        constexpr u32 heroText = 50540;
         const char16_t* text = nullptr;
-        const auto add = [&](const char16_t* line) {
+        const auto addLine = [&](const char16_t* line) {
             text = text ? TextConcat(TextConcat(text, TextEncodePlain(u"\n")), line) : line;
         };
         for (const PartyPlayer& player : PyCliGetPlayers(m_party)) {
-            const char16_t* name = CharCliGetPlayerName(player.player);      // also of those out of sight
-            add(TextEncodeIdArgs(
-                PT_TEXT_MEMBER,
-                {{TextCoded1, GmFormatAgentProfessionLevel(CharCliGetPlayerAgentId(player.player), true)},
-                 {TextCoded2, name ? name : TextEncodeId(UI_TEXT_EMPTY)}}));
+            // Players who are out of sight have a name, too, unlike their agents.
+            const char16_t* name = CharCliGetPlayerName(player.player);
+            const u32 agent = CharCliGetPlayerAgentId(player.player);
+            addLine(TextEncodeIdArgs(PT_TEXT_MEMBER,
+                                     {{TextCoded1, GmFormatAgentProfessionLevel(agent, true)},
+                                      {TextCoded2, name ? name : TextEncodeId(UI_TEXT_EMPTY)}}));
             for (const PartyHero& hero : PyCliGetHeroes(m_party))
                 if (hero.owner == player.player)
-                    add(TextEncodeIdArgs(heroLine, {{TextCoded1, GmFormatAgentProfessionLevel(hero.agent, true)},
-                                                    {TextCoded2, CharCliGetAgentName(hero.agent)}}));
+                    addLine(TextEncodeIdArgs(heroText, {{TextCoded1, GmFormatAgentProfessionLevel(hero.agent, true)},
+                                                        {TextCoded2, CharCliGetAgentName(hero.agent)}}));
         }
         for (const PartyHenchman& henchman : PyCliGetHenchmen(m_party))
-            add(PtUtilGetAgentText(henchman.agent));
+            addLine(PtUtilGetAgentText(henchman.agent));
         return text ? text : TextEncodeId(UI_TEXT_EMPTY);
     }
     void CollectEvents(std::vector<u32>& events) override {
@@ -436,27 +451,28 @@ private:
     u32 m_party;
 };
 
+// A party that has sent or received an invitation.
 class CPartyEntry : public CUiPage {
 public:
     void OnCreate(FrameArg party) override {
-        m_is = {HasStyle(PT_ROSTER_INVITATIONS) ? PtSelection::INVITED_BY : PtSelection::INVITED, party.U32()};
+        m_party = {HasStyle(PT_ROSTER_INVITATIONS) ? PtSelection::INVITED_BY : PtSelection::INVITED, party.U32()};
         FrameSetPriority(Add(HIGHLIGHT, GmCtlSelectionProc, 0, {}, u"Selection"), -1);
         Add(NAME, GmAgentNameLabelProc, GM_NAME_LABEL_CHARACTER, {}, u"NameProf");
         AddLine(COUNT, nullptr, CTL_TEXT_RIGHT, u"TxtCount");
         Update();
-        FollowTarget(AgentViewGetEffectiveTarget());
+        SelectIfMember(AgentViewGetEffectiveTarget());
     }
 
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         if (message == PT_ENTRY_SET_SELECTION) {
-            const bool isSelected = a.Ref<const PtSelection>() == m_is;
+            const bool isSelected = a.Ref<const PtSelection>() == m_party;
             const GrColor* color = isSelected ? &UI_COLOR_CHOSEN : &UI_COLOR_TEXT;
             Send(HIGHLIGHT, SELECTION_SET_SELECTED, isSelected);
             Send(NAME, GM_NAME_LABEL_SET_COLOR, color);
             Send(COUNT, CTL_TEXT_SET_COLOR, color);
         } else if (message == UI_MSG_SELECTION_CHANGED)
-            FollowTarget(a.Ref<const SelectionMsg>().effective);
-        else if (a.Ref<const PartyMsg>().party == m_is.id)
+            SelectIfMember(a.Ref<const SelectionMsg>().effective);
+        else if (a.Ref<const PartyMsg>().party == m_party.id)
             Update();
     }
     static constexpr UiMessage<CPartyEntry> MESSAGES[] = {
@@ -474,30 +490,34 @@ public:
             press.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK | SELECT_REQUEST_ONLY, Leader()};
         if (Leader())
             FrameBroadcastMessage(UI_MSG_SELECT_PLAYER_REQUEST, &request);
-        FrameNotifyParent(frame, PT_ENTRY_NOTIFY_SELECT, &m_is);
+        FrameNotifyParent(frame, PT_ENTRY_NOTIFY_SELECT, &m_party);
     }
 
 private:
     enum : u32 { NAME, HIGHLIGHT, COUNT };
 
-    u32 Leader() const { return PyCliGetPlayers(m_is.id).empty() ? 0 : PyCliGetPlayers(m_is.id).front().player; }
+    u32 Leader() const { return PyCliGetPlayers(m_party.id).empty() ? 0 : PyCliGetPlayers(m_party.id).front().player; }
 
-    void FollowTarget(u32 agent) {
-        if (PyCliFindPlayer(m_is.id, AgentViewGetPlayerNumber(agent)))
-            FrameNotifyParent(frame, PT_ENTRY_NOTIFY_SELECT, &m_is);
+    // Selects this party when the player targets one of its members.
+    void SelectIfMember(u32 agent) {
+        if (PyCliFindPlayer(m_party.id, AgentViewGetPlayerNumber(agent)))
+            FrameNotifyParent(frame, PT_ENTRY_NOTIFY_SELECT, &m_party);
     }
 
     void Update() {
-        constexpr u32 count = 1221;
-        const u32 size = PtUtilGetPartySize(m_is.id);
+        constexpr u32 countText = 1221;
+        const u32 size = PtUtilGetPartySize(m_party.id);
         Send(NAME, GM_NAME_LABEL_SET_PLAYER, Leader());
-        CtlTextSetText(Child(COUNT), TextEncodeIdArgs(count, {{TextNum1, size}}));
+        CtlTextSetText(Child(COUNT), TextEncodeIdArgs(countText, {{TextNum1, size}}));
         Show(COUNT, size > 1);
-        size > 1 ? UiTipSetObject(frame, {UiTipMake<CMembersTip>, m_is.id}) : FrameClearTooltip(frame);
+        if (size > 1)
+            UiTipSetObject(frame, {UiTipMake<CMembersTip>, m_party.id});
+        else
+            FrameClearTooltip(frame);
         FrameApplyForm(frame, size > 1 ? u"PartyEntry" : u"PartyEntry-NoCount");
     }
 
-    PtSelection m_is;
+    PtSelection m_party;
 };
 
 }  // namespace

@@ -1,8 +1,9 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The party window. It brings its own dialog frame, and is one of three for as long as it stands: in an outpost the
-// party is put together in it, in a combat instance it shows the members, and for an observer any of the teams.
+// The party window. It creates its own dialog frame. Its content depends on the situation in which it is created: in an
+// outpost, the player forms a party in it; in a combat instance, it lists the members; an observer can select any of
+// the teams.
 intptr_t PtFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum PtFrameState : u32 {
@@ -10,27 +11,27 @@ enum PtFrameState : u32 {
 };
 struct PtMapChoice { u32 map, value; };
 struct PtObserveRequest {
-    FrameRect button;                               // on the screen: the one that asked
+    FrameRect button;                               // the clicked button, in screen coordinates
     u32 team;
 };
 enum : u32 {
-    PT_FRAME_GET_STATE = 64,                        // answers a PtFrameState
+    PT_FRAME_GET_STATE = 64,                        // returns a PtFrameState
     PT_FRAME_ENTER_MAP = 65,                        // a: PtMapChoice
     PT_FRAME_OBSERVE = 66,                          // a: PtObserveRequest
-    PT_FRAME_SET_CHOOSING = 67,                     // a: bool, the player is choosing a mission
+    PT_FRAME_SET_CHOOSING = 67,                     // a: bool, whether the player is choosing a mission
 };
 enum : u32 {
-    PT_FRAME_NOTIFY_QUERY_CLOSE = 6,                // b: u32, non-zero refuses
+    PT_FRAME_NOTIFY_QUERY_CLOSE = 6,                // b: u32, set it to non-zero to refuse
     PT_FRAME_NOTIFY_NEW_WINDOW = 7,                 // a: PtObserveRequest
     PT_FRAME_NOTIFY_CHOOSE_MAP = 8,                 // a: PartyEntryChoices
 };
 enum PtFrameEvent : u32 {
     UI_MSG_PARTY_JOIN_BATTLE = 0x100001A0,          // u32: the battle's key
-    UI_MSG_PARTY_RANDOM_TINT = 0x100001A7,
+    UI_MSG_PARTY_RANDOM_TINT = 0x100001A7,          // gives the window a random team colour
 };
 
-// The window of the own party's minions. It asks PT_FRAME_NOTIFY_QUERY_CLOSE too.
+// The window with the minions of the player's party. It also sends PT_FRAME_NOTIFY_QUERY_CLOSE.
 intptr_t PtMinionWindowProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Offers the leader to take the party elsewhere.
+// A page that tells the party that it can travel elsewhere. The leader gets a button for that.
 intptr_t PtRedirectProc(const FrameMsg& msg, FrameArg a, FrameArg b);

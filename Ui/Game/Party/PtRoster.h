@@ -1,16 +1,16 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The members of a party, one below the other, of whom one can be selected. Create parameter: the party.
+// Lists the members of a party, one of which can be selected. Create parameter: the party.
 intptr_t PtRosterProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                        // style
-    PT_ROSTER_BRIEF = 0x400,                        // without conditions, levels and agents of no importance
+    PT_ROSTER_BRIEF = 0x400,                        // no conditions, no levels, no unimportant agents
     PT_ROSTER_TEAM_COLOR = 0x800,
     PT_ROSTER_FAINT = 0x1000,
-    PT_ROSTER_INVITATIONS = 0x2000,                 // only the parties that have invited the own one
+    PT_ROSTER_INVITATIONS = 0x2000,                 // only the parties that have invited the player's party
     PT_ROSTER_TEAM_NAME = 0x4000,                   // above the members
-    PT_ROSTER_MINIONS = 0x8000,                     // only those, which the others leave out
+    PT_ROSTER_MINIONS = 0x8000,                     // only minions and spirits, which other rosters leave out
 };
 struct PtSelection {
     enum Kind { NONE, HENCHMAN, HERO, INVITED_BY, INVITED, PLAYER } kind = NONE;

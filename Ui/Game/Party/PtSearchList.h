@@ -1,11 +1,11 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The pages of the party search, for that window alone. Each keeps itself up to date.
+// The pages of the party search window, used only by it. They update themselves.
 
 intptr_t PtSearchPartyListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t PtSearchHeroListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t PtSearchHenchmanListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-enum : u32 { PT_SEARCH_GET_SELECTED = 64 };         // answers the listing, the hero or the henchman's agent; 0: none
+enum : u32 { PT_SEARCH_GET_SELECTED = 64 };         // returns the selected listing, hero or henchman's agent; 0: none
 enum : u32 { PT_SEARCH_NOTIFY_DOUBLE_CLICK = 6, PT_SEARCH_NOTIFY_SELECTED = 7 };
