@@ -425,7 +425,7 @@ public:
             text = text ? TextConcat(TextConcat(text, TextEncodePlain(u"\n")), line) : line;
         };
         for (const PartyPlayer& player : PyCliGetPlayers(m_party)) {
-            // Players who are out of sight have a name, too, unlike their agents.
+            // CharCliGetPlayerName also works for players who are out of sight.
             const char16_t* name = CharCliGetPlayerName(player.player);
             const u32 agent = CharCliGetPlayerAgentId(player.player);
             addLine(TextEncodeIdArgs(PT_TEXT_MEMBER,

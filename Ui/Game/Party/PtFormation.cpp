@@ -29,15 +29,16 @@ namespace {
 
 bool CanChangeParty() { return PyCliIsLeader() && !PyCliIsPartyLocked(); }
 
-PtSelection SelectionOf(HFrame roster) {
+PtSelection GetSelection(HFrame roster) {
     PtSelection selection;
     if (roster)
         FrameSendMessage(roster, PT_ROSTER_GET_SELECTION, &selection);
     return selection;
 }
 
-// Two buttons side by side at the bottom, as wide as each other; one alone has the whole width.
-void PlacePair(UiPlacer& placer, HFrame left, HFrame right) {
+// Places two buttons side by side at the bottom, with the same width. If only one of them is shown, it gets the whole
+// width.
+void PlaceButtonPair(UiPlacer& placer, HFrame left, HFrame right) {
     constexpr f32 gap = 4;
     const bool isPair = left && right && FrameIsShown(left) && FrameIsShown(right);
     const MarginsSize size = {MARGINS_WIDTH_EXACT,
@@ -48,7 +49,7 @@ void PlacePair(UiPlacer& placer, HFrame left, HFrame right) {
     placer.AddGap(MARGINS_BOTTOM, height > 0 ? height + gap : 0);
 }
 
-HFrame Slim(HFrame button) {
+HFrame MakeSlim(HFrame button) {
     FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_SLIM, UI_BUTTON_SLIM);
     return button;
 }
@@ -61,17 +62,19 @@ intptr_t InviteButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_DRAW_PART)
         return FrameDefaultProc(msg, a, b);
     const auto& part = a.Ref<FrameDrawPartMsg>();
-    PT_ICONS.Draw(msg.frame, part.rect,
-                  !FrameIsEnabledInTree(msg.frame)             ? PT_ICON_INVITE_DISABLED
-                  : CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0 ? PT_ICON_INVITE_DOWN
-                                                              : PT_ICON_INVITE,
-                  part.layer);
+    u32 icon = PT_ICON_INVITE;
+    if (!FrameIsEnabledInTree(msg.frame))
+        icon = PT_ICON_INVITE_DISABLED;
+    else if (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0)
+        icon = PT_ICON_INVITE_DOWN;
+    PT_ICONS.Draw(msg.frame, part.rect, icon, part.layer);
     UiDrawButtonHover(msg.frame, part.rect, part.layer);
     return 0;
 }
 
-// The own party's roster, and below it the line that invites the player's target or whom he names.
-class CInvitationBar : public CUiPage {
+// The roster of the player's party, above a row for inviting someone: the player whose name is typed, or else the
+// target.
+class CMembersPanel : public CUiPage {
 public:
     enum : u32 { VIEW, INVITE, NAME };
 
@@ -80,7 +83,7 @@ public:
         const CtlContent roster = {0, PtRosterProc, PARTY_OWN};
         Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &roster);
         UiTipSetText(Add(INVITE, InviteButtonProc), TextEncodeId(inviteTip));
-        // Whoever presses Enter invites, and only then leaves the box, which empties it.
+        // Don't release the focus when Enter is pressed: losing it clears the name, which Invite still needs.
         FrameSetProcFlags(Add(NAME, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS), UiCtlEditReleaseFocusProc,
                           UI_EDIT_KEEP_ON_ENTER, UI_EDIT_KEEP_ON_ENTER);
         Send(NAME, CTL_EDIT_SET_MAX_LENGTH, GcNameSize);
@@ -103,94 +106,96 @@ public:
     }
 
     void OnTimer(const FrameTimerMsg&) override {
-        m_guests.erase(m_guests.begin());
-        if (!m_guests.empty())
-            InviteFirst();
+        m_invitees.erase(m_invitees.begin());
+        if (!m_invitees.empty())
+            SendFirstInvitation();
     }
 
 private:
-    static u32 Target() {
+    // Returns 0 if the player's target can't be invited.
+    static u32 GetInvitableTarget() {
         return PtUtilCanInviteAgent(AgentViewGetEffectiveTarget()) ? AgentViewGetEffectiveTarget() : 0;
     }
 
     void Update() {
         constexpr u32 nameHint = 101244;
         const MapRecord& map = PtUtilGetMap();
-        const bool hasRoom =
+        const bool hasFreeSlot =
             PtUtilGetPartySize(PARTY_OWN) < map.maxParty && PyCliGetPlayers(PARTY_OWN).size() < map.maxPlayers;
-        const bool canInvite = CanChangeParty() && (hasRoom || map.kind == MAP_KIND_GUILD_HALL);
-        const bool hasGuest = Target() || Send(NAME, CTL_EDIT_GET_LENGTH);
+        const bool canInvite = CanChangeParty() && (hasFreeSlot || map.kind == MAP_KIND_GUILD_HALL);
+        const u32 target = GetInvitableTarget();
         Show(INVITE, canInvite);
         Show(NAME, canInvite);
-        Enable(INVITE, hasGuest);
-        Send(NAME, CTL_EDIT_SET_HINT, Target() ? CharCliGetAgentName(Target()) : TextEncodeId(nameHint));
+        Enable(INVITE, target || Send(NAME, CTL_EDIT_GET_LENGTH));
+        Send(NAME, CTL_EDIT_SET_HINT, target ? CharCliGetAgentName(target) : TextEncodeId(nameHint));
     }
 
-    // One invitation goes out in a second, and nobody gets two in that time.
+    // Sends one invitation per second. Players and henchmen who are already waiting for theirs aren't added again.
     void Invite() {
-        Guest guest = {CtlEditGetText(Child(NAME))};
-        if (guest.name.empty()) {
-            guest.player = AgentViewGetPlayerNumber(Target());
-            guest.henchman = guest.player ? 0 : Target();
+        Invitee invitee = {CtlEditGetText(Child(NAME))};
+        if (invitee.name.empty()) {
+            const u32 target = GetInvitableTarget();
+            invitee.player = AgentViewGetPlayerNumber(target);
+            invitee.henchman = invitee.player ? 0 : target;
         }
-        CtlEditSetText(Child(NAME), u"");           // else the next name would be added to it
+        CtlEditSetText(Child(NAME), u"");           // otherwise, the next name would be appended to it
         if (FrameHasFocus(Child(NAME)))
             FrameSetFocus(0);
         Update();
-        if (guest == Guest() || std::ranges::count(m_guests, guest))
+        if (invitee == Invitee() || std::ranges::count(m_invitees, invitee))
             return;
-        m_guests.push_back(std::move(guest));
-        if (m_guests.size() == 1)
-            InviteFirst();
+        m_invitees.push_back(std::move(invitee));
+        if (m_invitees.size() == 1)
+            SendFirstInvitation();
     }
-    void InviteFirst() {
-        const Guest& guest = m_guests.front();
-        if (!guest.name.empty())
-            PyCliInviteByName(guest.name.c_str());
-        else if (guest.player)
-            PyCliInvitePlayer(guest.player);
+    void SendFirstInvitation() {
+        const Invitee& invitee = m_invitees.front();
+        if (!invitee.name.empty())
+            PyCliInviteByName(invitee.name.c_str());
+        else if (invitee.player)
+            PyCliInvitePlayer(invitee.player);
         else
-            PyCliAddHenchman(guest.henchman);
+            PyCliAddHenchman(invitee.henchman);
         FrameSetTimer(frame, 0, 1);
     }
 
     void Arrange(UiPlacer& placer) override {
         UiPlacer row = placer;
-        const f32 button = row.Place(Child(INVITE), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH).height;
+        const f32 buttonHeight = row.Place(Child(INVITE), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH).height;
         row.AddGap(MARGINS_LEFT, 2);
-        const f32 box =
-            row.Place(Child(NAME), MARGINS_BOTTOM | MARGINS_FULL_WIDTH, {MARGINS_HEIGHT_MIN, 0, button}).height;
-        placer.AddGap(MARGINS_BOTTOM, std::max(button, box) + 2);
+        const f32 editHeight =
+            row.Place(Child(NAME), MARGINS_BOTTOM | MARGINS_FULL_WIDTH, {MARGINS_HEIGHT_MIN, 0, buttonHeight}).height;
+        placer.AddGap(MARGINS_BOTTOM, std::max(buttonHeight, editHeight) + 2);
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }
 
-    struct Guest {
+    struct Invitee {
         std::u16string name;
         u32 player = 0, henchman = 0;
-        bool operator==(const Guest&) const = default;
+        bool operator==(const Invitee&) const = default;
     };
-    std::vector<Guest> m_guests;                    // the first one has been invited in the last second
+    std::vector<Invitee> m_invitees;                // the first one was invited less than a second ago
 
 public:
-    static constexpr UiMessage<CInvitationBar> MESSAGES[] = {
+    static constexpr UiMessage<CMembersPanel> MESSAGES[] = {
         UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
         UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
         UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_SELECTION_CHANGED, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_LOCK_CHANGED,
-        UI_MSG_PARTY_INVITED, {UI_MSG_PARTY_INVITATION_ENDED, &CInvitationBar::Update},
+        UI_MSG_PARTY_INVITED, {UI_MSG_PARTY_INVITATION_ENDED, &CMembersPanel::Update},
     };
 };
-intptr_t InvitationBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CInvitationBar>(msg, a, b);
+intptr_t MembersPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CMembersPanel>(msg, a, b);
 }
 
-// The parties that have invited the own one.
+// The parties that have invited the player's party, with buttons to accept or decline.
 class CJoinPanel : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 title = 534;
-        UiStyleText(AddLine(TITLE, TextEncodeId(title)), UI_FONT_BODY, UI_COLOR_LABEL);
-        Slim(AddButton(ACCEPT, 1219, SIZES));
-        Slim(AddButton(DECLINE, 1220, SIZES));
+        constexpr u32 titleText = 534, acceptText = 1219, declineText = 1220;
+        UiStyleText(AddLine(TITLE, TextEncodeId(titleText)), UI_FONT_BODY, UI_COLOR_LABEL);
+        MakeSlim(AddButton(ACCEPT, acceptText, SIZES));
+        MakeSlim(AddButton(DECLINE, declineText, SIZES));
         const CtlContent roster = {PT_ROSTER_INVITATIONS, PtRosterProc, PARTY_OWN};
         Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &roster);
         Update();
@@ -202,7 +207,11 @@ public:
         const bool isButton = notify.childId == ACCEPT || notify.childId == DECLINE;
         if (!isButton || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
-        (notify.childId == ACCEPT ? PyCliAcceptInvite : PyCliDeclineInvite)(SelectionOf(Child(VIEW)).id);
+        const u32 party = GetSelection(Child(VIEW)).id;
+        if (notify.childId == ACCEPT)
+            PyCliAcceptInvite(party);
+        else
+            PyCliDeclineInvite(party);
         Enable(ACCEPT, false);
         Enable(DECLINE, false);
         FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
@@ -213,7 +222,7 @@ private:
     enum : u32 { VIEW, ACCEPT, DECLINE, TITLE };
 
     void Update() {
-        const u32 party = SelectionOf(Child(VIEW)).id;          // the next one once this is answered
+        const u32 party = GetSelection(Child(VIEW)).id;         // after an answer, the next invitation is selected
         for (u32 button : {ACCEPT, DECLINE}) {
             Show(button, PyCliIsLeader());
             Enable(button, party);
@@ -221,11 +230,11 @@ private:
         }
     }
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 fiveParties = 110;                // the view scrolls to the others
-        PlacePair(placer, Child(ACCEPT), Child(DECLINE));
+        constexpr f32 maxViewHeight = 110;              // five parties; the view scrolls to the others
+        PlaceButtonPair(placer, Child(ACCEPT), Child(DECLINE));
         placer.Place(Child(TITLE), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, 2);
-        placer.Place(Child(VIEW), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_MAX, 0, fiveParties});
+        placer.Place(Child(VIEW), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_MAX, 0, maxViewHeight});
     }
 
 public:
@@ -235,23 +244,24 @@ public:
 };
 intptr_t JoinPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CJoinPanel>(msg, a, b); }
 
+// Switches the party between normal and hard mode.
 class CModeSwitch : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         for (u32 mode : {NORMAL, HARD})
-            UiTipSetText(AddIcon(mode, {PT_MODES}, UI_CELL_BUTTON), TextEncodeId(NAMES[mode]));
+            UiTipSetText(AddIcon(mode, {PT_MODES}, UI_CELL_BUTTON), TextEncodeId(NAME_TEXTS[mode]));
         AddLine(CAPTION, nullptr);
         Update();
     }
     void Update() {
-        enum : u32 { FREE, CHOSEN, DISABLED, STATES };
+        enum : u32 { AVAILABLE, SELECTED, DISABLED, STATE_COUNT };      // cells of PT_MODES for each mode
         const u32 current = PyCliGetPartyMode();
         for (u32 mode : {NORMAL, HARD}) {
             Enable(mode, CanChangeParty());
-            Send(mode, UI_CELL_SET,
-                 mode * STATES + (mode == current ? CHOSEN : CanChangeParty() ? FREE : DISABLED));
+            const u32 state = mode == current ? SELECTED : CanChangeParty() ? AVAILABLE : DISABLED;
+            Send(mode, UI_CELL_SET, mode * STATE_COUNT + state);
         }
-        CtlTextSetText(Child(CAPTION), TextEncodeId(NAMES[current]));
+        CtlTextSetText(Child(CAPTION), TextEncodeId(NAME_TEXTS[current]));
     }
     static constexpr UiMessage<CModeSwitch> MESSAGES[] = {
         UI_MSG_PARTY_MODE, UI_MSG_PARTY_LEADER, {UI_MSG_PARTY_LOCK_CHANGED, &CModeSwitch::Update},
@@ -263,7 +273,7 @@ public:
 
 private:
     enum : u32 { NORMAL, HARD, CAPTION };
-    static constexpr u32 NAMES[] = {64897, 61769};
+    static constexpr u32 NAME_TEXTS[] = {64897, 61769};
 
     void Arrange(UiPlacer& placer) override {
         for (u32 id : {NORMAL, HARD, CAPTION}) {
@@ -274,17 +284,18 @@ private:
 };
 intptr_t ModeSwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CModeSwitch>(msg, a, b); }
 
+// The party window's content in an outpost.
 class CFormation : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         if (PtUtilMapHasStartButton())
-            Slim(AddButton(START, StartText(), SIZES));
+            MakeSlim(AddButton(START, GetStartText(), SIZES));
         if (GmStartMenuCanActivate(GM_MENU_PARTY_SEARCH))
-            UiTipSetText(Slim(AddButton(SEARCH, TEXT_SEARCH, SIZES)), TextEncodeId(TEXT_SEARCH_TIP));
+            UiTipSetText(MakeSlim(AddButton(SEARCH, TEXT_SEARCH, SIZES)), TextEncodeId(TEXT_SEARCH_TIP));
         if (PtUtilCanFormParty()) {
-            FrameAddProc(Add(MEMBERS, InvitationBarProc), UiWindowFrameProc);
-            Slim(AddButton(REMOVE, TEXT_KICK, SIZES));
-            UiTipSetText(Slim(AddButton(LEAVE, TEXT_LEAVE, SIZES)), TextEncodeId(TEXT_LEAVE_TIP));
+            FrameAddProc(Add(MEMBERS, MembersPanelProc), UiWindowFrameProc);
+            MakeSlim(AddButton(REMOVE, TEXT_KICK, SIZES));
+            UiTipSetText(MakeSlim(AddButton(LEAVE, TEXT_LEAVE, SIZES)), TextEncodeId(TEXT_LEAVE_TIP));
             FrameAddProc(Add(INVITATIONS, JoinPanelProc), UiWindowFrameProc);
             Add(INVITATIONS_BAR, UiCtlGroupSeparatorProc, UI_SEPARATOR_BAR);
             Add(MODE, ModeSwitchProc);
@@ -293,12 +304,12 @@ public:
     }
 
     void OnMessage(u32 message, FrameArg a, FrameArg) {
-        constexpr u32 reasonOfTheView = 8;
+        constexpr u32 battleQuestion = 8;           // the game view asks this one
         switch (message) {
         case PT_FRAME_SET_CHOOSING: m_isChoosing = bool(a); break;
         case PT_FRAME_ENTER_MAP:
             m_isChoosing = false;
-            Wait();
+            WaitForAnswer();
             PyCliRequestMapEntry(a.Ref<const PtMapChoice>().map, a.Ref<const PtMapChoice>().value, 0);
             break;
         case UI_MSG_PARTY_ENTRY_CHOICES:
@@ -309,21 +320,23 @@ public:
         case UI_MSG_PARTY_ENTRY_QUESTION:
             m_isWaiting = false;
             if (const auto& question = a.Ref<const PartyQuestionMsg>();
-                PyCliIsLeader() && question.reason != reasonOfTheView)
-                UiAsk(frame, SERVER_QUESTION, question.text, UI_ASK_YES_NO);    // he may be writing a line
+                PyCliIsLeader() && question.reason != battleQuestion)
+                UiAsk(frame, SERVER_QUESTION, question.text, UI_ASK_YES_NO);    // not modal: the player may be typing
             break;
         case UI_MSG_PARTY_REFUSED:
             m_battleKey = 0;
             [[fallthrough]];
         case UI_MSG_PARTY_LOCK_CHANGED:
         case UI_MSG_PARTY_ENTRY_PENDING: m_isWaiting = false; break;
-        case UI_MSG_PARTY_BATTLE:
+        case UI_MSG_PARTY_BATTLE: {
             m_isWaiting = false;
-            if (const u32 key = std::exchange(m_battleKey, 0))
-                PyCliSendBattleRequest(key);
+            const u32 battleKey = std::exchange(m_battleKey, 0);
+            if (battleKey)
+                PyCliSendBattleRequest(battleKey);
             else if (a)
                 FrameBroadcastMessage(UI_MSG_SHOW_PARTY_BATTLE, true);
             break;
+        }
         case UI_MSG_PARTY_JOIN_BATTLE: JoinBattle(a.U32()); break;
         }
         if (IsAlive())
@@ -336,9 +349,11 @@ public:
     }
 
     intptr_t GetState(FrameArg, FrameArg) {
-        return !Child(MEMBERS) ? PT_STATE_NO_FORMING : IsShown(INVITATIONS) ? PT_STATE_INVITED : PT_STATE_FORMING;
+        if (!Child(MEMBERS))
+            return PT_STATE_NO_FORMING;
+        return IsShown(INVITATIONS) ? PT_STATE_INVITED : PT_STATE_FORMING;
     }
-    intptr_t GetView(FrameArg, FrameArg) { return View(); }
+    intptr_t GetView(FrameArg, FrameArg) { return GetRosterView(); }
     static constexpr UiMessage<CFormation> MESSAGES[] = {
         {PT_FRAME_GET_STATE, &CFormation::GetState}, {PT_BODY_GET_VIEW, &CFormation::GetView},
         PT_FRAME_SET_CHOOSING, PT_FRAME_ENTER_MAP, UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED,
@@ -360,7 +375,7 @@ public:
             return;
         switch (notify.childId) {
         case START:
-            m_battleKey = 0;                        // he may have thought better of that one
+            m_battleKey = 0;                        // the player may not want to join that battle any more
             return AskOrStart();
         case REMOVE:
             Remove(std::exchange(m_removable, {}));
@@ -368,7 +383,7 @@ public:
         case SEARCH: return FrameBroadcastMessage(UI_MSG_TOGGLE_PARTY_SEARCH);
         case LEAVE:
             PyCliLeaveParty();
-            return CharCliRequestHeroRemove(HERO_COUNT);
+            return CharCliRequestHeroRemove(HERO_COUNT);    // all heroes
         }
     }
 
@@ -383,15 +398,17 @@ private:
     };
     enum : u32 { MAP_WARNS_SMALL_PARTY = 0x100, MAP_HAS_CHOICES = 0x100000 };
 
-    HFrame View() const { return Child(MEMBERS) ? FrameGetChild(Child(MEMBERS), CInvitationBar::VIEW) : 0; }
+    HFrame GetRosterView() const { return Child(MEMBERS) ? FrameGetChild(Child(MEMBERS), CMembersPanel::VIEW) : 0; }
 
-    static u32 StartText() {
-        constexpr u32 kindWithOwnText = 9;
+    static u32 GetStartText() {
+        constexpr u32 mapTypeWithOwnText = 9;
         if (MsCliGetMapFlags() & MAP_HAS_CHOICES)
             return 1214;
         if (PtUtilIsTownOfType4Or15())
             return MsCliGetMapType() == MAP_KIND_CHALLENGES ? 61768 : 61767;
-        return MsCliGetMapType() == kindWithOwnText ? 36701 : MsCliGetMapFlags() & MAP_PVP ? 31436 : 31437;
+        if (MsCliGetMapType() == mapTypeWithOwnText)
+            return 36701;
+        return MsCliGetMapFlags() & MAP_PVP ? 31436 : 31437;
     }
 
     void Update() {
@@ -399,10 +416,10 @@ private:
         Show(START, CanChangeParty());
         Enable(START, !m_isChoosing && !m_isWaiting);
         if (Child(START)) {
-            CtlBtnSetText(Child(START), TextEncodeId(IsUnderWay() ? u32(UI_TEXT_CANCEL) : StartText()));
-            FrameSetDoubleClicks(Child(START), FRAME_DOUBLE_CLICKS_IGNORE, IsUnderWay());
+            CtlBtnSetText(Child(START), TextEncodeId(IsEntering() ? u32(UI_TEXT_CANCEL) : GetStartText()));
+            FrameSetDoubleClicks(Child(START), FRAME_DOUBLE_CLICKS_IGNORE, IsEntering());
         }
-        if (IsUnderWay() || !CanChangeParty())      // "Yes" would take it back now, or do nothing
+        if (IsEntering() || !CanChangeParty())      // answering "Yes" would now cancel the entry, or do nothing
             for (u32 question : {SERVER_QUESTION, SIZE_QUESTION})
                 Close(question);
         Show(SEARCH, !isLocked);
@@ -420,11 +437,12 @@ private:
         const PtSelection& selected = m_removable;
         const PartyHero* hero = selected.kind == PtSelection::HERO ? PyCliFindHero(PARTY_OWN, selected.id) : nullptr;
         const bool isSelf = selected == PtSelection{PtSelection::PLAYER, MsCliGetPlayerNumber()};
-        const bool mayRemove = hero ? hero->owner == MsCliGetPlayerNumber() : PyCliIsLeader();
-        Enable(REMOVE, selected.id && mayRemove && !isSelf);
-        UiTipSetText(Child(REMOVE), TextEncodeId(selected.id && !mayRemove
-                                                     ? hero ? TEXT_NOT_YOUR_HERO : TEXT_NOT_LEADER
-                                                 : selected.kind == PtSelection::INVITED ? TEXT_WITHDRAW : TEXT_KICK));
+        const bool canRemove = hero ? hero->owner == MsCliGetPlayerNumber() : PyCliIsLeader();
+        Enable(REMOVE, selected.id && canRemove && !isSelf);
+        u32 tip = selected.kind == PtSelection::INVITED ? TEXT_WITHDRAW : TEXT_KICK;
+        if (selected.id && !canRemove)
+            tip = hero ? TEXT_NOT_YOUR_HERO : TEXT_NOT_LEADER;
+        UiTipSetText(Child(REMOVE), TextEncodeId(tip));
     }
 
     static void Remove(const PtSelection& selected) {
@@ -438,40 +456,40 @@ private:
             CharCliRequestHeroRemove(hero->hero);
     }
 
-    // The party has to be entered for battles first.
+    // Joins another party's battle. The player's party has to be entered for battles first.
     void JoinBattle(u32 key) {
         if (PyCliIsBattleEntered()) {
             PyCliSendBattleRequest(key);
             return FrameBroadcastMessage(UI_MSG_SHOW_PARTY_BATTLE, false);
         }
-        m_battleKey = key;                          // a refusal, which may come at once, forgets it
+        m_battleKey = key;                          // a refusal, which may arrive immediately, clears it
         if (Child(START) && FrameIsEnabled(Child(START)))
             AskOrStart();
     }
 
-    // The button takes back what it has begun.
-    static bool IsUnderWay() { return PtUtilIsTownOfType4Or15() ? PyCliIsBattleEntered() : PyCliIsEntryPending(); }
+    // Returns true if the party is entering a mission or is entered for battles. The start button then cancels that.
+    static bool IsEntering() { return PtUtilIsTownOfType4Or15() ? PyCliIsBattleEntered() : PyCliIsEntryPending(); }
 
     void AskOrStart() {
-        constexpr u32 tooFew = 1223;
-        if (IsUnderWay())
+        constexpr u32 tooFewText = 1223;
+        if (IsEntering())
             return Start(1);
         const MapRecord& map = PtUtilGetMap();
         const u32 size = PtUtilGetPartySize(PARTY_OWN);
         if (!(map.flags & MAP_WARNS_SMALL_PARTY) || !PtUtilCanFormParty() || size >= map.minParty)
             return Start(1);
         Ask(SIZE_QUESTION,
-            TextEncodeIdArgs(tooFew,
+            TextEncodeIdArgs(tooFewText,
                              {{TextCoded1, TextEncodeId(map.name)}, {TextNum1, map.maxParty}, {TextNum2, size}}));
     }
 
-    void Wait() {
+    void WaitForAnswer() {
         m_isWaiting = true;
         FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
     }
 
     void Start(u32 mode) {
-        Wait();
+        WaitForAnswer();
         if (PtUtilIsTownOfType4Or15())
             PyCliIsBattleEntered() ? PyCliPartyBattleCancel() : PyCliPartyBattleEnter();
         else if (PyCliIsEntryPending())
@@ -491,15 +509,15 @@ private:
             placer.Place(Child(INVITATIONS_BAR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
             placer.AddGap(MARGINS_BOTTOM, gap);
         }
-        PlacePair(placer, Child(SEARCH), 0);
-        PlacePair(placer, Child(START), 0);
-        PlacePair(placer, Child(REMOVE), Child(LEAVE));
+        PlaceButtonPair(placer, Child(SEARCH), 0);
+        PlaceButtonPair(placer, Child(START), 0);
+        PlaceButtonPair(placer, Child(REMOVE), Child(LEAVE));
         placer.Place(Child(MEMBERS), FILL | MARGINS_TAKE_HEIGHT);
     }
 
-    PtSelection m_removable;                        // chosen in the roster, until its removal has been asked for
-    u32  m_battleKey = 0;                           // to be joined once the party is entered
-    bool m_isChoosing = false;                      // a mission, in a window of its own
+    PtSelection m_removable;                        // selected in the roster; cleared when its removal is requested
+    u32  m_battleKey = 0;                           // of the battle to join once the party is entered
+    bool m_isChoosing = false;                      // the player is choosing a mission in another window
     bool m_isWaiting = false;                       // for the server's answer
 };
 

@@ -14,28 +14,29 @@
 
 namespace {
 
-// A window that grows and shrinks with its rows. The player may make it lower, down to a few of them.
+// A window that grows and shrinks with its rows. The player can reduce its height, down to a few rows.
 class CRosterWindow : public CUiPage {
 public:
     void OnQueryClose(u32& refuse) override { FrameNotifyParent(frame, PT_FRAME_NOTIFY_QUERY_CLOSE, {}, &refuse); }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, BODY, measure); }
-    void OnLayoutChildren(const FrameClientSizeMsg&) override { FitSoon(); }
+    void OnLayoutChildren(const FrameClientSizeMsg&) override { FitLater(); }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == FRAME_NOTIFY_SIZE)
-            FitSoon();
+            FitLater();
     }
 
     void OnTimer(const FrameTimerMsg&) override {
-        if (!m_heldHeight)
+        if (!m_heightBeforeResize)
             Fit();
     }
 
-    void BeginResize() { m_heldHeight = FrameGetGeometry(frame).size.height; }
+    void BeginResize() { m_heightBeforeResize = FrameGetGeometry(frame).size.height; }
     void EndResize() {
         const f32 height = FrameGetGeometry(frame).size.height;
-        if (std::exchange(m_heldHeight, {}) != height) {
-            const Needs needs = Measure();
-            *m_shownRows = height < needs.height ? std::max(needs.rows - (needs.height - height), 1.f) : 0;
+        if (std::exchange(m_heightBeforeResize, {}) != height) {
+            const RequiredSize required = Measure();
+            const f32 hiddenHeight = required.height - height;
+            *m_maxRowsHeight = hiddenHeight > 0 ? std::max(required.rowsHeight - hiddenHeight, 1.f) : 0;
         }
         Fit();
     }
@@ -51,35 +52,45 @@ protected:
         Add(BODY, UiViewProc, u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, &roster);
     }
 
-    f32  m_leastWidth = 200;
-    f32  m_ownShownRows = 0;
-    f32* m_shownRows = &m_ownShownRows;           // see GmContext
+    f32  m_minWidth = 200;
+    f32  m_defaultRowsHeight = 0;
+    f32* m_maxRowsHeight = &m_defaultRowsHeight;    // how much of the rows is shown, 0: all; see GmContext
 
 private:
-    struct Needs { f32 width, height, rows, least; };     // rows: their part of the height; least: with a few of them
+    struct RequiredSize {
+        f32 width, height;
+        f32 rowsHeight;                           // part of `height`
+        f32 minHeight;                            // with only a few rows
+    };
 
-    Needs Measure() const {
-        constexpr f32 leastHeight = 50, leastMembers = 100;
-        const f32 width = std::max(FrameGetGeometry(frame).size.width, m_leastWidth);
-        const f32 height = std::max(FrameGetDesiredSize(frame, {width, 0}).height, leastHeight);
-        const bool isAllRows = FrameHasProc(Child(BODY), CtlViewProc);
-        const HFrame view = isAllRows ? Child(BODY) : HFrame(Send(BODY, PT_BODY_GET_VIEW));
-        const f32 rows = view ? FrameGetDesiredSize(view, {width, 0}).height : 0;
-        return {width, height, rows, isAllRows ? leastHeight : view ? height - rows + leastMembers : height};
+    RequiredSize Measure() const {
+        constexpr f32 minViewHeight = 50, minRowsHeight = 100;
+        const f32 width = std::max(FrameGetGeometry(frame).size.width, m_minWidth);
+        const f32 height = std::max(FrameGetDesiredSize(frame, {width, 0}).height, minViewHeight);
+        const bool hasOnlyRows = FrameHasProc(Child(BODY), CtlViewProc);
+        const HFrame view = hasOnlyRows ? Child(BODY) : HFrame(Send(BODY, PT_BODY_GET_VIEW));
+        const f32 rowsHeight = view ? FrameGetDesiredSize(view, {width, 0}).height : 0;
+        f32 minHeight = height;
+        if (hasOnlyRows)
+            minHeight = minViewHeight;
+        else if (view)
+            minHeight = height - rowsHeight + minRowsHeight;
+        return {width, height, rowsHeight, minHeight};
     }
 
     void Fit() {
-        const Needs needs = Measure();
-        FrameSetDefSize(frame, {u16(m_leastWidth), u16(needs.least)});
+        const RequiredSize required = Measure();
+        FrameSetDefSize(frame, {u16(m_minWidth), u16(required.minHeight)});
         if (!FrameGetGeometry(frame).size.width)
-            return;                               // again when it has its width, from its form or the player
-        const f32 highest = std::min(std::max(needs.height, needs.least), FrameGetScreenSize().height);
-        const f32 hidden = *m_shownRows ? std::max(needs.rows - *m_shownRows, 0.f) : 0;
-        FrameSetSize(frame, {needs.width, std::clamp(needs.height - hidden, std::min(needs.least, highest), highest)});
+            return;                               // called again once the form or the player has set the width
+        const f32 maxHeight = std::min(std::max(required.height, required.minHeight), FrameGetScreenSize().height);
+        const f32 minHeight = std::min(required.minHeight, maxHeight);
+        const f32 hiddenHeight = *m_maxRowsHeight ? std::max(required.rowsHeight - *m_maxRowsHeight, 0.f) : 0;
+        FrameSetSize(frame, {required.width, std::clamp(required.height - hiddenHeight, minHeight, maxHeight)});
     }
-    void FitSoon() const { FrameSetTimer(frame, 0, 0); }
+    void FitLater() const { FrameSetTimer(frame, 0, 0); }
 
-    std::optional<f32> m_heldHeight;              // before the player took hold of the border
+    std::optional<f32> m_heightBeforeResize;      // set while the player resizes the window
 };
 
 class CMinionWindow : public CRosterWindow {
@@ -90,13 +101,17 @@ public:
 class CPartyWindow : public CRosterWindow {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 sizable = UI_DIALOG_TITLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y;
+        constexpr u32 sizableStyle = UI_DIALOG_TITLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y;
         constexpr f32 smallWidth = 150;
         const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
-        FrameAddProc(frame, UiCtlDlgProc, !isOutpost             ? sizable | UI_DIALOG_CLOSABLE | UI_DIALOG_NO_ESCAPE
-                                          : PtUtilCanFormParty() ? sizable : u32(UI_DIALOG_TITLE));
+        u32 dialogStyle = UI_DIALOG_TITLE;
+        if (!isOutpost)
+            dialogStyle = sizableStyle | UI_DIALOG_CLOSABLE | UI_DIALOG_NO_ESCAPE;
+        else if (PtUtilCanFormParty())
+            dialogStyle = sizableStyle;
+        FrameAddProc(frame, UiCtlDlgProc, dialogStyle);
         if (isOutpost && !PtUtilCanFormParty())
-            m_leastWidth = smallWidth;
+            m_minWidth = smallWidth;
         if (MsCliIsObserving()) {
             m_state = PT_STATE_OBSERVING;
             Add(BODY, PtObserveProc, FRAME_STYLE_FILL);
@@ -107,20 +122,21 @@ public:
             m_state = PT_STATE_FORMING;
             Add(BODY, PtFormationProc, FRAME_STYLE_FILL);
         }
-        m_shownRows = &GmContextGet().partyRows[m_state];
+        m_maxRowsHeight = &GmContextGet().partyRows[m_state];
         UpdateTitle();
     }
 
-    void TintAnew() {
-        constexpr u32 colors = 8;
-        Tint(RandomU32() % colors + 1);
+    void TintRandomly() {
+        constexpr u32 colorCount = 8;
+        Tint(RandomU32() % colorCount + 1);
     }
-    void PassOn(u32 message, FrameArg a, FrameArg) {
+    void ForwardToBody(u32 message, FrameArg a, FrameArg) {
         if (m_state != PT_STATE_MEMBERS)
             Send(BODY, message, a);
     }
     intptr_t GetState(FrameArg, FrameArg b) {
-        return CtlAnswer(b, m_state == PT_STATE_FORMING ? Send(BODY, PT_FRAME_GET_STATE) : intptr_t(m_state));
+        const intptr_t state = m_state == PT_STATE_FORMING ? Send(BODY, PT_FRAME_GET_STATE) : intptr_t(m_state);
+        return CtlAnswer(b, state);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         CRosterWindow::OnChildNotify(notify);
@@ -141,14 +157,14 @@ private:
     }
 
     void UpdateTitle() {
-        enum : u32 { PLAIN = 1207, COUNTED = 52068 };
+        enum : u32 { TEXT_TITLE = 1207, TEXT_TITLE_WITH_SIZE = 52068 };
         if (m_observedTeam)
             FrameSetTitle(frame, PtUtilGetTeamName(m_observedTeam));
         else if (m_state == PT_STATE_FORMING && PtUtilCanFormParty())
-            FrameSetTitle(frame, TextEncodeIdArgs(COUNTED, {{TextNum1, PtUtilGetPartySize(PARTY_OWN)},
-                                                            {TextNum2, PtUtilGetMapPartyLimit()}}));
+            FrameSetTitle(frame, TextEncodeIdArgs(TEXT_TITLE_WITH_SIZE, {{TextNum1, PtUtilGetPartySize(PARTY_OWN)},
+                                                                         {TextNum2, PtUtilGetMapPartyLimit()}}));
         else
-            FrameSetTitle(frame, TextEncodeId(PLAIN));
+            FrameSetTitle(frame, TextEncodeId(TEXT_TITLE));
         const char16_t* key = MsCliGetInstanceType() == MS_COMBAT ? GmCommandGetKeyName(GM_KEY_PARTY) : nullptr;
         FrameSetHotkeyText(frame, key ? key : TextEncodeId(UI_TEXT_EMPTY));
     }
@@ -160,14 +176,15 @@ public:
     static constexpr UiMessage<CPartyWindow> MESSAGES[] = {
         {FRAME_MSG_SIZE_BEGIN, &CPartyWindow::BeginResize}, {FRAME_MSG_SIZE_END, &CPartyWindow::EndResize},
         {PT_FRAME_GET_STATE, &CPartyWindow::GetState},
-        PT_FRAME_ENTER_MAP, PT_FRAME_OBSERVE, {PT_FRAME_SET_CHOOSING, &CPartyWindow::PassOn},
-        {UI_MSG_PARTY_RANDOM_TINT, &CPartyWindow::TintAnew},
+        PT_FRAME_ENTER_MAP, PT_FRAME_OBSERVE, {PT_FRAME_SET_CHOOSING, &CPartyWindow::ForwardToBody},
+        {UI_MSG_PARTY_RANDOM_TINT, &CPartyWindow::TintRandomly},
         UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
         UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
         UI_MSG_PARTY_EXTRA_MEMBERS, {FRAME_MSG_KEY_MAP, &CPartyWindow::UpdateTitle},
     };
 };
 
+// A page that tells the party that it can travel elsewhere.
 class CRedirect : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
