@@ -8,7 +8,7 @@ intptr_t PtPlayerProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // th
 intptr_t PtHeroProc(const FrameMsg& msg, FrameArg a, FrameArg b);          // the agent; the same for the next two
 intptr_t PtHenchmanProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t PtTeamAgentProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // a pet, a minion or another companion
-intptr_t PtPartyEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // a party that sent or received an invitation
+intptr_t PtPartyEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // a party that has invited or is invited
 intptr_t PtHeroAddProc(const FrameMsg& msg, FrameArg a, FrameArg b);       // a list for adding a hero
 
 enum : u32 { PT_ENTRY_SET_SELECTION = 64 };         // a: PtSelection, what is selected in the roster

@@ -19,71 +19,82 @@
 namespace {
 
 constexpr UiSheet TEAM_FRAMES = {PT_FILE_TEAM, {128, 64}, {32, 32}};
-enum : u32 { CELL_PLAIN, CELL_CHOSEN, CELL_PRESSED, CELL_POINTED_AT, CELL_NEW_WINDOW, CELL_NEW_WINDOW_PRESSED };
+enum : u32 {                                          // cells of TEAM_FRAMES
+    CELL_PLAIN, CELL_SELECTED, CELL_PRESSED, CELL_HOVERED, CELL_NEW_WINDOW, CELL_NEW_WINDOW_PRESSED,
+};
 
-// A dark ground in a team's colour with the emblem of its guild in a light one. Its id is the team. The same button
-// without a team opens another window.
+// A button that selects a team. It shows the emblem of the team's guild in a light tint of the team's colour, on a dark
+// one. The frame's id is the team. With id 0, the button opens another window instead.
 class CTeamButton : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 neutral = 7, emblemWord = 5, red = 0xFFFF0000, ownCopy = 0x50;
-        const u32 team = FrameGetChildId(frame), color = MsCliGetTeamColorIndex(team);
+        constexpr u32 neutralColor = 7, emblemIndex = 5, red = 0xFFFF0000, createOwnCopy = 0x50;
+        const u32 team = FrameGetChildId(frame), colorIndex = MsCliGetTeamColorIndex(team);
         if (!team)
             return;
-        const ColorTransform tint = ConstColorGetTeamTint(color ? color : neutral);
-        const auto make = [&](HGrTexture texture, f32 brightness) {
-            const HandlePtr<HGrTexture> owned(texture);
+        const ColorTransform tint = ConstColorGetTeamTint(colorIndex ? colorIndex : neutralColor);
+        const auto createMaterial = [&](HGrTexture texture, f32 brightness) {
+            const HandlePtr<HGrTexture> textureOwner(texture);
             GrTextureAdjust(texture, tint.brightness + brightness, tint.contrast, tint.hue, tint.saturation,
                             tint.lightness);
             return UiMaterialFromTexture(texture);
         };
-        m_ground = make(GrTextureCreateSolid(red, ownCopy), -0.3f);
+        m_background = createMaterial(GrTextureCreateSolid(red, createOwnCopy), -0.3f);
         const CapeDesign* design = MsCliGetTeamEmblem(team);
-        if (const u32 file = design ? ConstGuildGetEmblem(design->words[emblemWord]) : 0) {
-            const HGrTexture emblem = GrTextureCreateFromFile(FileIdToName(file), ownCopy);
+        const u32 emblemFile = design ? ConstGuildGetEmblem(design->words[emblemIndex]) : 0;
+        if (emblemFile) {
+            const HGrTexture emblem = GrTextureCreateFromFile(FileIdToName(emblemFile), createOwnCopy);
             GrTextureUnpack(emblem, 1);
-            m_emblem = make(emblem, 0.6f);
+            m_emblem = createMaterial(emblem, 0.6f);
         }
     }
     intptr_t Draw(FrameArg a, FrameArg) {
-        constexpr f32 grows = 4, edge = 2;
+        constexpr f32 selectedGrowth = 4, border = 2;
         const auto& part = a.Ref<FrameDrawPartMsg>();
-        const bool isChosen = Is(CTL_BTN_IS_CHECKED), isPressed = Is(CTL_BTN_IS_LIT);
-        const f32 by = isChosen ? grows : 0;
-        const FrameRect r = {part.rect.left - by, part.rect.bottom - by, part.rect.right + by, part.rect.top + by};
-        const FrameRect face = {r.left + edge, r.bottom + edge, r.right - edge, r.top - edge};
-        u32 cell = isChosen ? CELL_CHOSEN : isPressed ? CELL_PRESSED : FrameIsMouseOver(frame) ? CELL_POINTED_AT : CELL_PLAIN;
-        if (m_ground)
-            UiTabardDrawUpright(frame, face, m_ground.get(), part.layer);
-        else
+        const bool isSelected = IsState(CTL_BTN_IS_CHECKED), isPressed = IsState(CTL_BTN_IS_LIT);
+        const f32 growth = isSelected ? selectedGrowth : 0;
+        const FrameRect rect = {part.rect.left - growth, part.rect.bottom - growth, part.rect.right + growth,
+                                part.rect.top + growth};
+        const FrameRect inside = {rect.left + border, rect.bottom + border, rect.right - border, rect.top - border};
+        u32 cell = CELL_PLAIN;
+        if (!m_background)                              // the button for another window
             cell = isPressed ? CELL_NEW_WINDOW_PRESSED : CELL_NEW_WINDOW;
+        else if (isSelected)
+            cell = CELL_SELECTED;
+        else if (isPressed)
+            cell = CELL_PRESSED;
+        else if (FrameIsMouseOver(frame))
+            cell = CELL_HOVERED;
+        if (m_background)
+            UiTabardDrawUpright(frame, inside, m_background.get(), part.layer);
         if (m_emblem)
-            UiTabardDrawUpright(frame, face, m_emblem.get(), part.layer);
-        TEAM_FRAMES.Draw(frame, r, cell, part.layer);
-        UiDrawButtonHover(frame, r, part.layer);
+            UiTabardDrawUpright(frame, inside, m_emblem.get(), part.layer);
+        TEAM_FRAMES.Draw(frame, rect, cell, part.layer);
+        UiDrawButtonHover(frame, rect, part.layer);
         return 0;
     }
     static constexpr UiMessage<CTeamButton> MESSAGES[] = {{FRAME_MSG_DRAW_PART, &CTeamButton::Draw}};
 
 private:
-    bool Is(u32 question) const { return FrameSendMessage(frame, question) != 0; }
+    bool IsState(u32 message) const { return FrameSendMessage(frame, message) != 0; }
 
-    UiMaterial m_ground, m_emblem;
+    UiMaterial m_background, m_emblem;
 };
 intptr_t TeamButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstanceOn<CTeamButton>(CtlBtnProc, msg, a, b, CTL_BTN_BACKGROUND | CTL_BTN_NO_LABEL);
 }
 
+// The party window's content for an observer: a button for each team, above the members of the selected team.
 class CObserve : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 newWindowTip = 1234;
         for (u32 key : MsCliGetTeams())
             if (const u32 team = MsCliFindTeam(key, 0))
-                AddToRow(Add(team, TeamButtonProc, CTL_BTN_RADIO), PtUtilGetTeamName(team));
-        if (!m_row.empty())
-            ShowTeam(FrameGetChildId(m_row.front()));
-        AddToRow(Add(NEW_WINDOW, TeamButtonProc), TextEncodeId(newWindowTip));
+                AddButtonToRow(Add(team, TeamButtonProc, CTL_BTN_RADIO), PtUtilGetTeamName(team));
+        if (!m_buttons.empty())
+            ShowTeam(FrameGetChildId(m_buttons.front()));
+        AddButtonToRow(Add(NEW_WINDOW, TeamButtonProc), TextEncodeId(newWindowTip));
     }
 
     void Observe(FrameArg a) { ShowTeam(a.Ref<const PtObserveRequest>().team); }
@@ -99,25 +110,25 @@ public:
         if (notify.childId != NEW_WINDOW)
             return ShowTeam(notify.childId);
         const FramePoint corner = FrameMapPoint(notify.frame, {0, 0}, 0);
-        const PtObserveRequest request = {{corner.x, corner.y, corner.x + SIDE, corner.y + SIDE}, m_team};
+        const PtObserveRequest request = {{corner.x, corner.y, corner.x + BUTTON_SIZE, corner.y + BUTTON_SIZE}, m_team};
         FrameNotifyParent(frame, PT_FRAME_NOTIFY_NEW_WINDOW, &request);
     }
 
 private:
-    enum : u32 { NEW_WINDOW = 0, VIEW = ~0u };      // the teams' buttons have their ids
-    static constexpr f32 SIDE = 24;
+    enum : u32 { NEW_WINDOW = 0, VIEW = ~0u };      // the other buttons have their team as id
+    static constexpr f32 BUTTON_SIZE = 24;
 
-    void AddToRow(HFrame button, const char16_t* tip) {
+    void AddButtonToRow(HFrame button, const char16_t* tip) {
         UiTipSetText(button, tip);
         FrameSetTooltipPlacement(button, FRAME_TIP_TOP, FRAME_TIP_BOTTOM, {0, 0});
-        m_row.push_back(button);
+        m_buttons.push_back(button);
     }
 
     void ShowTeam(u32 team) {
         if (!team || std::exchange(m_team, team) == team)
             return;
         Send(team, CTL_BTN_SET_CHECKED, true);
-        for (HFrame button : m_row)                 // the chosen one is larger, and lies over its neighbours
+        for (HFrame button : m_buttons)             // the selected button is larger and overlaps its neighbours
             FrameSetPriority(button, FrameGetChildId(button) == team);
         Close(VIEW);
         const CtlContent roster = {0, PtRosterProc, team};
@@ -126,21 +137,21 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 apart = 8;
+        constexpr f32 wideGap = 8;
         UiPlacer row = placer;
-        for (HFrame button : m_row) {
-            row.AddGap(MARGINS_LEFT, FrameGetChildId(button) == NEW_WINDOW ? apart : 1);
-            if (row.remaining.Width() < SIDE) {
-                placer.AddGap(MARGINS_TOP, SIDE + 1);
+        for (HFrame button : m_buttons) {
+            row.AddGap(MARGINS_LEFT, FrameGetChildId(button) == NEW_WINDOW ? wideGap : 1);
+            if (row.remaining.Width() < BUTTON_SIZE) {
+                placer.AddGap(MARGINS_TOP, BUTTON_SIZE + 1);
                 row.remaining = placer.remaining;
             }
-            row.Place(button, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, ExactSize(SIDE, SIDE));
+            row.Place(button, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, ExactSize(BUTTON_SIZE, BUTTON_SIZE));
         }
-        placer.AddGap(MARGINS_TOP, SIDE + apart);
+        placer.AddGap(MARGINS_TOP, BUTTON_SIZE + wideGap);
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }
 
-    std::vector<HFrame> m_row;
+    std::vector<HFrame> m_buttons;
     u32 m_team = 0;
 };
 

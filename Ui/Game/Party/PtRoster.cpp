@@ -13,8 +13,9 @@
 
 namespace {
 
-enum Group : u32 { PETS, OTHERS, MINIONS, SPIRITS, GROUPS };
-constexpr u32 GROUP_TITLES[GROUPS] = {51862, 56559, 88052, 94075};
+// The members other than players, heroes and henchmen are listed in groups.
+enum Group : u32 { PETS, OTHERS, MINIONS, SPIRITS, GROUP_COUNT };
+constexpr u32 GROUP_TITLES[GROUP_COUNT] = {51862, 56559, 88052, 94075};
 
 class CRoster : public CUiPage {
 public:
@@ -50,18 +51,18 @@ public:
 private:
     enum : u32 { NAME, LIST };
 
-    // As the accessors and the other rosters may name it: the own party also by its id.
-    bool IsOwn() const { return m_party == PARTY_OWN || m_party == PyCliGetOwnPartyId(); }
+    // Returns true for the player's party, which is identified by PARTY_OWN or by its id.
+    bool IsPlayersParty() const { return m_party == PARTY_OWN || m_party == PyCliGetOwnPartyId(); }
 
     bool CanAddHero() const {
-        return IsOwn() && MsCliGetInstanceType() == MS_OUTPOST && !(MsCliGetMapFlags() & MAP_NO_HEROES) &&
+        return IsPlayersParty() && MsCliGetInstanceType() == MS_OUTPOST && !(MsCliGetMapFlags() & MAP_NO_HEROES) &&
                !PyCliIsPartyLocked() && PtUtilGetPartySize(PARTY_OWN) < PtUtilGetMapPartyLimit() &&
                CharCliGetHeroCount() < std::min(u32(PtUtilGetHeroesByProfession().size()), GM_HERO_SLOTS);
     }
 
-    // GROUPS: this roster does not show it.
-    Group GroupOf(u32 agent) const {
-        constexpr u32 isImportant = 0x400;
+    // Returns GROUP_COUNT if this roster doesn't show the agent in a group.
+    Group GetGroup(u32 agent) const {
+        constexpr u32 importantFlag = 0x400;
         const u32 flags = CharCliIsKnownCharacter(agent) ? CharCliGetKnownCharacterDefinition(agent).flags : 0;
         PetData pet;
         const Group group = CharCliFindPet(agent, pet) ? PETS
@@ -70,44 +71,45 @@ private:
                                                        : OTHERS;
         const bool isMember = PyCliFindHero(m_party, agent) || PyCliFindHenchman(m_party, agent) ||
                               PyCliFindMemberByAgent(m_party, agent);
-        if (isMember || (HasStyle(PT_ROSTER_BRIEF) && !(flags & isImportant)))
-            return GROUPS;
-        return (group >= MINIONS) == HasStyle(PT_ROSTER_MINIONS) ? group : GROUPS;
+        if (isMember || (HasStyle(PT_ROSTER_BRIEF) && !(flags & importantFlag)))
+            return GROUP_COUNT;
+        const bool isListed = (group >= MINIONS) == HasStyle(PT_ROSTER_MINIONS);
+        return isListed ? group : GROUP_COUNT;
     }
 
     void Fill() {
         const u32 style =
             FrameTestStyle(frame, PT_ROSTER_BRIEF | PT_ROSTER_TEAM_COLOR | PT_ROSTER_FAINT | PT_ROSTER_INVITATIONS) |
             (FrameIsEnabled(frame) ? 0 : u32(FRAME_STYLE_DISABLED));
-        const bool showsInvitations = IsOwn() && MsCliGetInstanceType() == MS_OUTPOST;
+        const bool showsInvitations = IsPlayersParty() && MsCliGetInstanceType() == MS_OUTPOST;
         std::vector<UiRow> rows;
-        std::vector<PtSelection> choices;
-        const auto add = [&](FrameProc procedure, PtSelection::Kind kind, u32 id) {
+        std::vector<PtSelection> selectables;
+        const auto addRow = [&](FrameProc procedure, PtSelection::Kind kind, u32 id) {
             rows.push_back({procedure, id, true, style});
-            choices.push_back({kind, id});
+            selectables.push_back({kind, id});
         };
 
         if (HasStyle(PT_ROSTER_INVITATIONS)) {
             for (u32 party : showsInvitations ? PyCliGetInvitingParties() : std::span<const u32>())
-                add(PtPartyEntryProc, PtSelection::INVITED_BY, party);
-            return Take(rows, std::move(choices));
+                addRow(PtPartyEntryProc, PtSelection::INVITED_BY, party);
+            return SetRows(rows, std::move(selectables));
         }
         if (!HasStyle(PT_ROSTER_MINIONS)) {
             for (const PartyPlayer& player : PyCliGetPlayers(m_party)) {
-                add(PtPlayerProc, PtSelection::PLAYER, player.player);
+                addRow(PtPlayerProc, PtSelection::PLAYER, player.player);
                 for (const PartyHero& hero : PyCliGetHeroes(m_party))
                     if (hero.owner == player.player)
-                        add(PtHeroProc, PtSelection::HERO, hero.agent);
+                        addRow(PtHeroProc, PtSelection::HERO, hero.agent);
                 if (player.player == MsCliGetPlayerNumber() && CanAddHero())
                     rows.push_back({PtHeroAddProc, 0});
             }
             for (const PartyHenchman& henchman : PyCliGetHenchmen(m_party))
-                add(PtHenchmanProc, PtSelection::HENCHMAN, henchman.agent);
+                addRow(PtHenchmanProc, PtSelection::HENCHMAN, henchman.agent);
         }
-        std::vector<u32> groups[GROUPS + 1];
+        std::vector<u32> groups[GROUP_COUNT + 1];
         for (u32 agent : PyCliGetPartyAgents(m_party))
-            groups[GroupOf(agent)].push_back(agent);
-        for (u32 group = 0; group < GROUPS; ++group) {
+            groups[GetGroup(agent)].push_back(agent);
+        for (u32 group = 0; group < GROUP_COUNT; ++group) {
             if (!groups[group].empty())
                 rows.push_back(UiGroupTitle(group, TextEncodeId(GROUP_TITLES[group]), !m_isCollapsed[group]));
             for (u32 agent : groups[group])
@@ -115,19 +117,20 @@ private:
         }
         if (showsInvitations && !HasStyle(PT_ROSTER_MINIONS))
             for (u32 party : PyCliGetInvitedParties())
-                add(PtPartyEntryProc, PtSelection::INVITED, party);
-        Take(rows, std::move(choices));
+                addRow(PtPartyEntryProc, PtSelection::INVITED, party);
+        SetRows(rows, std::move(selectables));
     }
 
-    // Of invitations that wait for an answer one is always selected: when it goes, that which takes its place.
-    void Take(std::span<const UiRow> rows, std::vector<PtSelection> choices) {
+    // If a selected invitation disappears, the next one is selected, so that one is always selected while there are
+    // any.
+    void SetRows(std::span<const UiRow> rows, std::vector<PtSelection> selectables) {
         UiListSetRows(Child(LIST), rows);
-        const size_t place = size_t(std::ranges::find(m_choices, m_selection) - m_choices.begin());
-        m_choices = std::move(choices);
-        if (std::ranges::count(m_choices, m_selection))
+        const size_t previousIndex = size_t(std::ranges::find(m_selectables, m_selection) - m_selectables.begin());
+        m_selectables = std::move(selectables);
+        if (std::ranges::count(m_selectables, m_selection))
             return;
-        const bool takesNext = HasStyle(PT_ROSTER_INVITATIONS) && !m_choices.empty();
-        Select(takesNext ? m_choices[std::min(place, m_choices.size() - 1)] : PtSelection());
+        const bool selectsNext = HasStyle(PT_ROSTER_INVITATIONS) && !m_selectables.empty();
+        Select(selectsNext ? m_selectables[std::min(previousIndex, m_selectables.size() - 1)] : PtSelection());
     }
 
     void Select(PtSelection selection) {
@@ -138,7 +141,7 @@ private:
             });
         else if (!selection.id)
             return;
-        // Also when it is selected once more: the server may not have done what was asked for.
+        // Also notify the parent if the same row is selected again: the server may not have done what was requested.
         FrameNotifyParent(frame, PT_ROSTER_NOTIFY_SELECTION, &m_selection);
     }
 
@@ -151,9 +154,9 @@ private:
     }
 
     u32 m_party = PARTY_OWN;
-    std::vector<PtSelection> m_choices;             // what can be selected, from the top
+    std::vector<PtSelection> m_selectables;         // the rows that can be selected, from the top
     PtSelection m_selection;
-    bool m_isCollapsed[GROUPS] = {};
+    bool m_isCollapsed[GROUP_COUNT] = {};
 
 public:
     static constexpr UiMessage<CRoster> MESSAGES[] = {

@@ -25,16 +25,18 @@ bool MapAllowsListings() {
     return map.kind != MAP_KIND_GUILD_HALL && map.maxParty != 1 && map.maxPlayers != 1;
 }
 
+// The party search window. The leader can advertise the party in it, which adds a listing that other parties see.
 class CSearch : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         CreateChildren();
-        const u32 last = GmContextGet().partySearchTab;
-        CtlPageAdd(Child(PAGES), TextEncodeId(52140), 0, PARTIES,
+        enum : u32 { TEXT_PARTIES = 52140, TEXT_HEROES = 52139, TEXT_HENCHMEN = 52138 };
+        const u32 previousTab = GmContextGet().partySearchTab;      // adding pages changes it
+        CtlPageAdd(Child(PAGES), TextEncodeId(TEXT_PARTIES), 0, PARTIES,
                    MapAllowsListings() ? PtSearchPartyListProc : nullptr);
-        CtlPageAdd(Child(PAGES), TextEncodeId(52139), 0, HEROES, PtSearchHeroListProc);
-        CtlPageAdd(Child(PAGES), TextEncodeId(52138), 0, HENCHMEN, PtSearchHenchmanListProc);
-        Send(PAGES, CTL_PAGE_SELECT, last);
+        CtlPageAdd(Child(PAGES), TextEncodeId(TEXT_HEROES), 0, HEROES, PtSearchHeroListProc);
+        CtlPageAdd(Child(PAGES), TextEncodeId(TEXT_HENCHMEN), 0, HENCHMEN, PtSearchHenchmanListProc);
+        Send(PAGES, CTL_PAGE_SELECT, previousTab);
         UpdatePages();
         ShowAdvert();
         Update();
@@ -43,13 +45,15 @@ public:
     void OnDestroy() override { FrameBroadcastMessage(UI_MSG_PARTY_SEARCH_CLOSED); }
     void OnMeasure(const FrameMeasureMsg&) override {}
 
-    void OnMessage(u32 event, FrameArg a, FrameArg b) {
-        const u32 own = PyCliSearchGetOwnId();
-        if (event == UI_MSG_PARTY_SEARCH_IS_OPEN)
-            return void(b.Ref<u32>() = true);
-        if (event == UI_MSG_SEARCH_OWN || event == UI_MSG_PARTY_LEADER ||
-            (event == UI_MSG_SEARCH_ADDED && a.U32() == own) ||
-            (event == UI_MSG_SEARCH_CHANGED && a.Ref<const PartySearchChangedMsg>().id == own))
+    void OnMessage(u32 message, FrameArg a, FrameArg b) {
+        if (message == UI_MSG_PARTY_SEARCH_IS_OPEN) {
+            b.Ref<u32>() = true;
+            return;
+        }
+        const u32 ownListing = PyCliSearchGetOwnId();
+        if (message == UI_MSG_SEARCH_OWN || message == UI_MSG_PARTY_LEADER ||
+            (message == UI_MSG_SEARCH_ADDED && a.U32() == ownListing) ||
+            (message == UI_MSG_SEARCH_CHANGED && a.Ref<const PartySearchChangedMsg>().id == ownListing))
             ShowAdvert();
         UpdatePages();
         Update();
@@ -71,7 +75,7 @@ public:
                 GmContextGet().partySearchTab = notify.a.U32();
             if (notify.code == CTL_PAGE_NOTIFY_PAGE &&
                 notify.a.Ref<CtlPageNotify>().code == PT_SEARCH_NOTIFY_DOUBLE_CLICK)
-                ClickDefault();
+                ClickFirstEnabledButton();
             else if (notify.code >= FRAME_NOTIFY_USER)
                 Update();
             return;
@@ -85,7 +89,7 @@ public:
             return;
         default:
             if (notify.childId != STATUS && notify.code == CTL_BTN_NOTIFY_CLICK)
-                OnButton(notify.childId);
+                OnButtonClicked(notify.childId);
         }
     }
 
@@ -96,9 +100,9 @@ private:
         ALL_LANGUAGES, ADVERTISE, DESCRIPTION, PAGES, STATUS, CATEGORY,
     };
 
-    u32 Page() const { return u32(Send(PAGES, CTL_PAGE_GET_CURRENT)); }
-    u32 Selected() const {
-        const HFrame page = HFrame(Send(PAGES, CTL_PAGE_GET, Page()));
+    u32 GetCurrentPage() const { return u32(Send(PAGES, CTL_PAGE_GET_CURRENT)); }
+    u32 GetSelectedId() const {
+        const HFrame page = HFrame(Send(PAGES, CTL_PAGE_GET, GetCurrentPage()));
         return page ? u32(FrameSendMessage(page, PT_SEARCH_GET_SELECTED)) : 0;
     }
 
@@ -121,14 +125,15 @@ private:
         Add(PAGES, UiPageTabProc);
     }
 
-    // From a page that has nothing to offer it goes on to the next one that has.
+    // Disables the pages that have nothing to offer. If the current page is one of them, selects the next one that is
+    // enabled.
     void UpdatePages() const {
         u32 cursor = 0;
         const bool hasHeroes = !(MsCliGetMapFlags() & MAP_NO_HEROES) && !PtUtilGetHeroesByProfession().empty();
         Send(PAGES, hasHeroes ? CTL_PAGE_ENABLE : CTL_PAGE_DISABLE, HEROES);
         Send(PAGES, CharCliNextWatchedAgent(cursor) ? CTL_PAGE_ENABLE : CTL_PAGE_DISABLE, HENCHMEN);
         for (u32 step = 0; step < PAGE_COUNT; ++step)
-            if (const u32 page = (Page() + step) % PAGE_COUNT; Send(PAGES, CTL_PAGE_IS_ENABLED, page))
+            if (const u32 page = (GetCurrentPage() + step) % PAGE_COUNT; Send(PAGES, CTL_PAGE_IS_ENABLED, page))
                 return void(Send(PAGES, CTL_PAGE_SELECT, page));
     }
 
@@ -145,65 +150,67 @@ private:
         }
     }
 
-    const char16_t* StatusText() const {
-        const PartySearchRecord* own = PyCliSearchGetRecord(PyCliSearchGetOwnId());
+    const char16_t* GetStatusText() const {
+        const PartySearchRecord* ownListing = PyCliSearchGetRecord(PyCliSearchGetOwnId());
         const TextArg leader = {TextCoded1, PtUtilGetLeaderName(PARTY_OWN)};
-        if (Page() == HEROES)
+        if (GetCurrentPage() == HEROES)
             return TextEncodeId(57769);
-        if (Page() == HENCHMEN)
+        if (GetCurrentPage() == HENCHMEN)
             return PyCliIsLeader() ? TextEncodeId(57766) : TextEncodeIdArgs(57767, {leader});
-        if (PyCliIsLeader() || !own)
+        if (PyCliIsLeader() || !ownListing)
             return PyCliIsLeader() ? TextEncodeId(52135) : TextEncodeIdArgs(57318, {leader});
-        return TextEncodeIdArgs(*own->description ? 57317 : 57764,
-                                {{TextStr1, own->leaderName}, {TextStr2, own->description}});
+        return TextEncodeIdArgs(*ownListing->description ? 57317 : 57764,
+                                {{TextStr1, ownListing->leaderName}, {TextStr2, ownListing->description}});
     }
 
-    // The buttons that are shown, and whether each is enabled.
-    std::vector<std::pair<u32, bool>> Offers() const {
-        const u32 selected = Selected();
-        if (const HeroData* hero = Page() == HEROES ? CharCliFindHeroData(selected) : nullptr)
+    // Returns the buttons to show, and whether each of them is enabled.
+    std::vector<std::pair<u32, bool>> GetButtons() const {
+        const u32 selected = GetSelectedId();
+        if (const HeroData* hero = GetCurrentPage() == HEROES ? CharCliFindHeroData(selected) : nullptr)
             return {{ADD_HERO, !hero->agent}, {KICK, hero->agent}};
-        if (Page() == HENCHMEN && selected && PyCliIsLeader()) {
-            const bool isAlong = PyCliFindHenchman(PARTY_OWN, selected);
-            return {{ADD_HENCHMAN, !isAlong}, {KICK, isAlong}};
+        if (GetCurrentPage() == HENCHMEN && selected && PyCliIsLeader()) {
+            const bool isMember = PyCliFindHenchman(PARTY_OWN, selected);
+            return {{ADD_HENCHMAN, !isMember}, {KICK, isMember}};
         }
-        const PartySearchRecord* listing = Page() == PARTIES ? PyCliSearchGetRecord(selected) : nullptr;
+        const PartySearchRecord* listing = GetCurrentPage() == PARTIES ? PyCliSearchGetRecord(selected) : nullptr;
         if (!listing)
             return {};
         if (selected == PyCliSearchGetOwnId())
             return {{WHISPER, !PyCliIsLeader()}};
-        std::vector<std::pair<u32, bool>> offers = {{WHISPER, true},
-                                                    {REPORT, listing->district == MsCliGetDistrictNumber()}};
-        const bool fits = PtUtilGetPartySize(PARTY_OWN) + listing->size <= PtUtilGetMapPartyLimit();
+        std::vector<std::pair<u32, bool>> buttons = {{WHISPER, true},
+                                                     {REPORT, listing->district == MsCliGetDistrictNumber()}};
+        const bool wouldFit = PtUtilGetPartySize(PARTY_OWN) + listing->size <= PtUtilGetMapPartyLimit();
         const bool hasSent = PyCliSearchHasSent(selected), hasReceived = PyCliSearchHasReceived(selected);
         if (PyCliIsLeader() && hasReceived && !hasSent)
-            offers.insert(offers.end(), {{ACCEPT, fits}, {DECLINE, true}});
+            buttons.insert(buttons.end(), {{ACCEPT, wouldFit}, {DECLINE, true}});
         else if (PyCliIsLeader() && !hasReceived) {
-            offers.push_back({JOIN, fits && !hasSent});
+            buttons.push_back({JOIN, wouldFit && !hasSent});
             if (hasSent)
-                offers.push_back({WITHDRAW, true});
+                buttons.push_back({WITHDRAW, true});
         }
-        return offers;
+        return buttons;
     }
 
     void Update() const {
-        const auto offers = Offers();
+        const auto buttons = GetButtons();
         for (u32 id = ACCEPT; id <= REPORT; ++id) {
-            const auto offer = std::ranges::find(offers, id, &std::pair<u32, bool>::first);
-            Show(id, id == CLOSE || offer != offers.end());
-            Enable(id, id == CLOSE || (offer != offers.end() && offer->second));
+            const auto button = std::ranges::find(buttons, id, &std::pair<u32, bool>::first);
+            Show(id, id == CLOSE || button != buttons.end());
+            Enable(id, id == CLOSE || (button != buttons.end() && button->second));
         }
         Show(ALL_LANGUAGES, PtUtilIsRegion2());
         Send(ALL_LANGUAGES, CTL_BTN_SET_CHECKED, PrGetFlag(PrFlagPartySearchAllLanguages));
-        CtlTextSetText(Child(STATUS), StatusText());
+        CtlTextSetText(Child(STATUS), GetStatusText());
     }
 
-    void ClickDefault() {
+    void ClickFirstEnabledButton() {
         for (u32 id : {JOIN, ACCEPT, ADD_HERO, ADD_HENCHMAN, KICK})
             if (FrameIsEnabled(Child(id)))
-                return OnButton(id);
+                return OnButtonClicked(id);
     }
 
+    // Publishes what the player has typed and chosen. `answeredListing` is the listing that the player asks to join
+    // with it, or 0.
     void Advertise(u32 answeredListing) const {
         const std::u16string description = CtlEditGetText(Child(DESCRIPTION));
         const u32 category = u32(CtlDropListGetValue(Child(CATEGORY)));
@@ -214,8 +221,8 @@ private:
             PyCliSearchSetType(category);
     }
 
-    void OnButton(u32 id) {
-        const u32 selected = Selected();
+    void OnButtonClicked(u32 id) {
+        const u32 selected = GetSelectedId();
         const PartySearchRecord* listing = PyCliSearchGetRecord(selected);
         const ReportPlayerMsg leader = {0, listing ? listing->leaderName : u""};
         switch (id) {
@@ -230,7 +237,7 @@ private:
         case REPORT: return FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &leader);
         case ADD_HERO: return CharCliRequestHeroAdd(selected);
         case ADD_HENCHMAN: return PyCliAddHenchman(selected);
-        case KICK: return Page() == HEROES ? CharCliRequestHeroRemove(selected) : PyCliKickHenchman(selected);
+        case KICK: return GetCurrentPage() == HEROES ? CharCliRequestHeroRemove(selected) : PyCliKickHenchman(selected);
         }
     }
 
@@ -254,7 +261,8 @@ private:
 
         UiPlacer row = placer;
         f32 height = 0;
-        // Where "Join" was, a second click must not take back what it asked for, nor decline.
+        // The order keeps "Withdraw" and "Decline" away from the position of "Join", where a second click would hit
+        // them.
         for (u32 id : {WHISPER, REPORT, CLOSE, KICK, ADD_HENCHMAN, ADD_HERO, JOIN, ACCEPT, WITHDRAW, DECLINE}) {
             const u32 side = id == WHISPER || id == REPORT ? MARGINS_LEFT : MARGINS_RIGHT;
             const FrameSize size =

@@ -21,16 +21,16 @@
 
 namespace {
 
-// The columns of the parties, behind the sign of a request.
-constexpr f32 SIGN_COLUMN = 36, NAME_COLUMN = 200, SIZE_COLUMN = 50, DISTRICT_COLUMN = 60, ROW_HEIGHT = 24;
+// The widths of the columns in the list of parties. The icon of a request is in the first one.
+constexpr f32 ICON_WIDTH = 36, NAME_WIDTH = 200, SIZE_WIDTH = 50, DISTRICT_WIDTH = 60, ROW_HEIGHT = 24;
 
 void PlaceColumns(UiPlacer& placer, HFrame name, HFrame size, HFrame district, HFrame description) {
-    for (const auto& [frame, width] : {std::pair{name, NAME_COLUMN}, {size, SIZE_COLUMN}, {district, DISTRICT_COLUMN}})
+    for (const auto& [frame, width] : {std::pair{name, NAME_WIDTH}, {size, SIZE_WIDTH}, {district, DISTRICT_WIDTH}})
         placer.Place(frame, UiPlacer::ROW, {MARGINS_WIDTH_EXACT, width});
     placer.Place(description, MARGINS_FULL_WIDTH | MARGINS_CENTRE);
 }
 
-// A row of any of the three lists. What is the player's already is dimmed.
+// A row of any of the three lists. Heroes and henchmen in the player's party are dimmed, and so is its own listing.
 class CRow : public CUiPage {
 public:
     void OnCreate(FrameArg id) override {
@@ -39,13 +39,13 @@ public:
         Refresh();
     }
     virtual void Update() = 0;
-    virtual void Refresh() { Update(); }            // what the row stands for has changed
+    virtual void Refresh() { Update(); }            // called when the data of the row has changed
     template <bool IsSelected>
     void Select() {
         m_isSelected = IsSelected;
         Update();
     }
-    static constexpr u32 REFRESH = 68;
+    static constexpr u32 REFRESH = 68;              // sent to all rows by their list
     static constexpr UiMessage<CRow> MESSAGES[] = {
         {CTL_ITEM_SELECTED, &CRow::Select<true>},
         {CTL_ITEM_DESELECTED, &CRow::Select<false>},
@@ -55,62 +55,67 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, ROW_HEIGHT}; }
 
 protected:
-    enum : u32 { NAME = UI_ROW_TEXT + 1 };          // which has colours of its own
+    enum : u32 { NAME = UI_ROW_TEXT + 1 };          // the row colours this text itself, unlike UI_ROW_TEXT
 
     ~CRow() = default;
     virtual void CreateTexts() = 0;
-    GrColor Color(bool isDimmed) const {
+    GrColor GetColor(bool isDimmed) const {
         constexpr GrColor dimmedSelected = 0xFFB4B4B4;
-        return m_isSelected ? (isDimmed ? dimmedSelected : UI_COLOR_CHOSEN)
-                            : (isDimmed ? UI_COLOR_GREY : UI_COLOR_TEXT);
+        if (m_isSelected)
+            return isDimmed ? dimmedSelected : UI_COLOR_CHOSEN;
+        return isDimmed ? UI_COLOR_GREY : UI_COLOR_TEXT;
     }
 
     u32  m_id = 0;
     bool m_isSelected = false;
 };
 
-// What is said of a listing, briefly in its row and in full in its tooltip.
+// The texts that describe a listing: short ones for its row, full ones with labels for its tooltip.
 struct ListingTexts {
     const PartySearchRecord& listing;
     bool isFull;
 
     bool IsOwn() const { return listing.id == PyCliSearchGetOwnId(); }
-    const char16_t* Labelled(u32 label, const char16_t* text) const {
+    const char16_t* AddLabel(u32 label, const char16_t* text) const {
         return isFull ? TextEncodeIdArgs(label, {{TextCoded1, text}}) : text;
     }
 
-    const char16_t* Name() const {
+    const char16_t* GetName() const {
         return TextEncodeIdArgs(
             PT_TEXT_MEMBER, {{TextCoded1, GmFormatProfessionLevel(listing.primary, listing.secondary, listing.level)},
                              {TextStr2, listing.leaderName}});
     }
 
-    const char16_t* Size() const {
-        // Together with the own party it fits, is just full, or is too many; without heroes, and with them.
+    const char16_t* GetSize() const {
+        // First index: the party fits together with the player's, just fits, or doesn't fit.
+        // Second index: it has no heroes, has some (full text), or has some (short text).
         constexpr u32 texts[3][3] = {{52271, 57787, 57788}, {52272, 57789, 57790}, {52273, 57791, 57792}};
-        const u32 most = PtUtilGetMapPartyLimit(), together = PtUtilGetPartySizeNoHenchmen(PARTY_OWN) + listing.size;
-        const u32 fit = IsOwn() || together < most ? 0 : together == most ? 1 : 2;
-        const u32 text = texts[fit][!listing.heroCount ? 0 : isFull ? 1 : 2];
-        return Labelled(
-            57778, TextEncodeIdArgs(text, {{TextNum1, listing.size}, {TextNum2, most}, {TextNum3, listing.heroCount}}));
+        const u32 limit = PtUtilGetMapPartyLimit();
+        const u32 combinedSize = PtUtilGetPartySizeNoHenchmen(PARTY_OWN) + listing.size;
+        u32 fitIndex = 0;
+        if (!IsOwn() && combinedSize >= limit)
+            fitIndex = combinedSize == limit ? 1 : 2;
+        const u32 heroIndex = !listing.heroCount ? 0 : isFull ? 1 : 2;
+        const TextArg size = {TextNum1, listing.size}, heroCount = {TextNum3, listing.heroCount};
+        return AddLabel(57778, TextEncodeIdArgs(texts[fitIndex][heroIndex], {size, {TextNum2, limit}, heroCount}));
     }
 
-    const char16_t* District() const {
+    const char16_t* GetDistrict() const {
         const bool isHere = !IsOwn() && listing.district == MsCliGetDistrictNumber() &&
                             listing.language == MsCliGetDistrictLanguage();
         const u32 text = PtUtilIsRegion2() ? (isHere ? 57762 : 57761) : (isHere ? 52270 : 52269);
         const char16_t* language = (isFull ? LangGetName : LangGetAbbrev)(listing.language);
-        return Labelled(57776, TextEncodeIdArgs(text, {{TextCoded1, language}, {TextNum1, listing.district}}));
+        return AddLabel(57776, TextEncodeIdArgs(text, {{TextCoded1, language}, {TextNum1, listing.district}}));
     }
 
-    const char16_t* Description() const {
+    const char16_t* GetDescription() const {
         enum : u32 { BRIEF = 57736, FULL = 57775, OWN_HARD = 64898, ALSO_HARD = 64057, HARD = 64056 };
-        std::u16string typed = listing.description;
-        CtFilterText(typed.data(), PrGetChatFilterLevel());
-        const std::u16string quoted = CtlTextMlQuote(typed);
+        std::u16string description = listing.description;
+        CtFilterText(description.data(), PrGetChatFilterLevel());
+        const std::u16string quoted = CtlTextMlQuote(description);
         const char16_t* text =
-            typed.empty() ? TextEncodeId(UI_TEXT_EMPTY)
-                          : TextEncodeIdArgs(isFull ? FULL : BRIEF, {{TextStr1, quoted.c_str()}});
+            description.empty() ? TextEncodeId(UI_TEXT_EMPTY)
+                                : TextEncodeIdArgs(isFull ? FULL : BRIEF, {{TextStr1, quoted.c_str()}});
         if (!(listing.flags & PARTY_SEARCH_HARD_MODE))
             return text;
         return TextEncodeIdArgs(IsOwn() ? OWN_HARD : PyCliGetPartyMode() ? ALSO_HARD : HARD, {{TextCoded1, text}});
@@ -118,30 +123,31 @@ struct ListingTexts {
 };
 
 enum Request : u32 { NO_REQUEST, RECEIVED, SENT, BOTH };
-Request RequestOf(u32 id) { return Request(PyCliSearchHasReceived(id) * RECEIVED + PyCliSearchHasSent(id) * SENT); }
+// Returns whether the listing's party has asked to join the player's party, was asked by it, or both.
+Request GetRequest(u32 id) { return Request(PyCliSearchHasReceived(id) * RECEIVED + PyCliSearchHasSent(id) * SENT); }
 
-// The tooltip's data: the listing's id.
+// The tooltip of a listing. Its data is the listing's id.
 class CListingTip : public CUiPage {
 public:
-    void OnCreate(FrameArg data) override {
+    void OnCreate(FrameArg listingId) override {
         constexpr u32 firstRequestText = 57770;
-        const PartySearchRecord* listing = PyCliSearchGetRecord(data.Ref<const u32>());
+        const PartySearchRecord* listing = PyCliSearchGetRecord(listingId.Ref<const u32>());
         if (!listing)
             return;
         const ListingTexts texts = {*listing, true};
-        UiStyleText(AddLine(0, texts.Name()), UI_FONT_HEADING);
-        if (const Request request = RequestOf(listing->id))
+        UiStyleText(AddLine(0, texts.GetName()), UI_FONT_HEADING);
+        if (const Request request = GetRequest(listing->id))
             AddText(0, TextEncodeIdArgs(firstRequestText + request - RECEIVED, {{TextStr1, listing->leaderName}}),
                     SIZES);
-        for (const char16_t* line : {texts.Size(), texts.District(), texts.Description()})
+        for (const char16_t* line : {texts.GetSize(), texts.GetDistrict(), texts.GetDescription()})
             AddMarkup(0, line);
     }
 
 private:
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 widest = 400;
+        constexpr f32 maxWidth = 400;
         CtlForEachChild(frame, [&](HFrame line) {
-            if (placer.Place(line, UiPlacer::STACK, {MARGINS_WIDTH_MAX, widest}).height > 0)
+            if (placer.Place(line, UiPlacer::STACK, {MARGINS_WIDTH_MAX, maxWidth}).height > 0)
                 placer.AddGap(MARGINS_TOP, 4);
         });
     }
@@ -157,10 +163,10 @@ public:
     void OnLayout(const FramePlacedMsg& placed) override { VnItemPlaceTooltip(frame, placed); }
 
 private:
-    enum : u32 { SIZE = NAME + 1, DISTRICT, DESCRIPTION, SIGN };
+    enum : u32 { SIZE = NAME + 1, DISTRICT, DESCRIPTION, REQUEST_ICON };
 
     void CreateTexts() override {
-        AddIcon(SIGN, {{PT_FILE_REQUESTS, {128, 16}, {32, 16}}});
+        AddIcon(REQUEST_ICON, {{PT_FILE_REQUESTS, {128, 16}, {32, 16}}});
         AddLine(NAME, nullptr);
         AddMarkup(SIZE, nullptr, CTL_TEXT_ML_SINGLE_LINE | CTL_TEXT_ML_CENTRE);
         AddMarkup(DISTRICT, nullptr, CTL_TEXT_ML_SINGLE_LINE | CTL_TEXT_ML_CENTRE);
@@ -172,27 +178,28 @@ private:
         if (!listing)
             return;
         const ListingTexts texts = {*listing, false};
-        const GrColor color = Color(texts.IsOwn());
-        CtlTextSetText(Child(NAME), texts.Name());
+        const GrColor color = GetColor(texts.IsOwn());
+        CtlTextSetText(Child(NAME), texts.GetName());
         Send(NAME, CTL_TEXT_SET_COLOR, &color);
-        for (const auto& [id, text] :
-             {std::pair{SIZE, texts.Size()}, {DISTRICT, texts.District()}, {DESCRIPTION, texts.Description()}}) {
+        for (const auto& [id, text] : {std::pair{SIZE, texts.GetSize()},
+                                       {DISTRICT, texts.GetDistrict()},
+                                       {DESCRIPTION, texts.GetDescription()}}) {
             CtlTextMlSetText(Child(id), text);
             Send(id, CTL_TEXT_ML_SET_COLOR, &color);
         }
-        Show(SIGN, RequestOf(m_id));
-        if (const Request request = RequestOf(m_id))
-            Send(SIGN, UI_CELL_SET, request - RECEIVED);
+        Show(REQUEST_ICON, GetRequest(m_id));
+        if (const Request request = GetRequest(m_id))
+            Send(REQUEST_ICON, UI_CELL_SET, request - RECEIVED);
     }
     void Refresh() override {
         Update();
-        FrameSetTooltip(frame, 0, ListingTipProc, &m_id, sizeof m_id);      // anew: it may be open
+        FrameSetTooltip(frame, 0, ListingTipProc, &m_id, sizeof m_id);      // also updates an open tooltip
     }
 
     void Arrange(UiPlacer& placer) override {
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 2);
-        UiPlacer(placer).Place(Child(SIGN), UiPlacer::ROW);
-        placer.AddGap(MARGINS_LEFT, SIGN_COLUMN - 2);
+        UiPlacer(placer).Place(Child(REQUEST_ICON), UiPlacer::ROW);
+        placer.AddGap(MARGINS_LEFT, ICON_WIDTH - 2);
         PlaceColumns(placer, Child(NAME), Child(SIZE), Child(DISTRICT), Child(DESCRIPTION));
     }
 };
@@ -200,29 +207,29 @@ intptr_t ListingRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstanceOn<CListingRow>(UiCtlRowProc, msg, a, b);
 }
 
-// A hero by his id, or a henchman by his agent.
+// The row of a hero, identified by number, or of a henchman, identified by agent.
 template <bool IsHero>
 class CCompanionRow : public CRow {
-    enum : u32 { TAG = NAME + 1 };
+    enum : u32 { IN_PARTY_LABEL = NAME + 1 };
 
     void CreateTexts() override {
-        constexpr u32 inParty = 57760;
+        constexpr u32 inPartyText = 57760;
         AddLine(NAME, nullptr);
-        AddLine(TAG, TextEncodeId(inParty));
+        AddLine(IN_PARTY_LABEL, TextEncodeId(inPartyText));
     }
     void Update() override {
         const HeroData* hero = IsHero ? CharCliFindHeroData(m_id) : nullptr;
         if (IsHero && !hero)
             return;
-        const bool isAlong = IsHero ? hero->agent != 0 : PyCliFindHenchman(PARTY_OWN, m_id) != nullptr;
+        const bool isMember = IsHero ? hero->agent != 0 : PyCliFindHenchman(PARTY_OWN, m_id) != nullptr;
         CtlTextSetText(Child(NAME), IsHero ? PtUtilGetHeroText(*hero) : PtUtilGetAgentText(m_id));
-        UiStyleText(Child(NAME), UI_FONT_BODY, Color(isAlong));
-        UiStyleText(Child(TAG), UI_FONT_BODY, Color(true));
-        Show(TAG, isAlong);
+        UiStyleText(Child(NAME), UI_FONT_BODY, GetColor(isMember));
+        UiStyleText(Child(IN_PARTY_LABEL), UI_FONT_BODY, GetColor(true));
+        Show(IN_PARTY_LABEL, isMember);
     }
     void Arrange(UiPlacer& placer) override {
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 6);
-        placer.Place(Child(TAG), ROW_RIGHT);
+        placer.Place(Child(IN_PARTY_LABEL), ROW_RIGHT);
         placer.Place(Child(NAME), ROW_REST);
     }
 };
@@ -294,19 +301,20 @@ public:
 class CPartyList : public CList {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 firstTitle = 47766, titleFont = 3;
-        Add(GROUND, UiCtlGroupSeparatorProc, UI_SEPARATOR_BAR);
-        for (u32 id = NAME; id <= DESCRIPTION; ++id)
-            FrameSetFont(AddLine(id, TextEncodeId(firstTitle + id - NAME),
-                                 id == SIZE || id == DISTRICT ? u32(CTL_TEXT_CENTRE) : 0),
-                         titleFont);
+        constexpr u32 firstTitleText = 47766, titleFont = 3;
+        Add(TITLE_BACKGROUND, UiCtlGroupSeparatorProc, UI_SEPARATOR_BAR);
+        for (u32 id = NAME; id <= DESCRIPTION; ++id) {
+            const u32 style = id == SIZE || id == DISTRICT ? u32(CTL_TEXT_CENTRE) : 0;
+            FrameSetFont(AddLine(id, TextEncodeId(firstTitleText + id - NAME), style), titleFont);
+        }
         AddList(LIST, CtlFrameListSelectProc);
-        if (const u32 first = Fill())
-            CtlFrameListSelectItem(GetList(LIST), first);
+        const u32 firstListing = Fill();
+        if (firstListing)
+            CtlFrameListSelectItem(GetList(LIST), firstListing);
     }
 
-    void OnListing(u32 event, FrameArg a, FrameArg) {
-        const u32 id = event == UI_MSG_SEARCH_CHANGED ? a.Ref<const PartySearchChangedMsg>().id : a.U32();
+    void OnListingChanged(u32 message, FrameArg a, FrameArg) {
+        const u32 id = message == UI_MSG_SEARCH_CHANGED ? a.Ref<const PartySearchChangedMsg>().id : a.U32();
         if (const HFrame row = UiListFindRow(GetList(LIST), ListingRowProc, id))
             FrameSendMessage(row, CRow::REFRESH);
         Fill();
@@ -315,7 +323,7 @@ public:
         RefreshRows();
         Fill();
     }
-    void OnFlag() { Fill(); }
+    void OnPreferenceChanged() { Fill(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         u32 category;
@@ -328,64 +336,67 @@ public:
     static constexpr UiMessage<CPartyList> MESSAGES[] = {
         {PT_SEARCH_GET_SELECTED, &CPartyList::GetSelected},
         UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_REMOVED, UI_MSG_SEARCH_CHANGED, UI_MSG_SEARCH_REQUEST_RECEIVED,
-        UI_MSG_SEARCH_REQUEST_ENDED, {UI_MSG_SEARCH_REQUEST_SENT, &CPartyList::OnListing},
+        UI_MSG_SEARCH_REQUEST_ENDED, {UI_MSG_SEARCH_REQUEST_SENT, &CPartyList::OnListingChanged},
         UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
         UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
         UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_PARTY_MODE, UI_MSG_CHAT_FILTER_CHANGED,
-        UI_MSG_DISTRICT_NUMBER, {UI_MSG_SEARCH_OWN, &CPartyList::RefreshAll}, {PrMessageFlag, &CPartyList::OnFlag},
+        UI_MSG_DISTRICT_NUMBER, {UI_MSG_SEARCH_OWN, &CPartyList::RefreshAll},
+        {PrMessageFlag, &CPartyList::OnPreferenceChanged},
     };
 
 private:
-    enum : u32 { NAME = LIST + 1, SIZE, DISTRICT, DESCRIPTION, GROUND };
+    enum : u32 { NAME = LIST + 1, SIZE, DISTRICT, DESCRIPTION, TITLE_BACKGROUND };
     static constexpr PrFlag COLLAPSED_FLAGS[PARTY_SEARCH_CATEGORIES] = {
         PrFlagPartySearch1Closed, PrFlagPartySearch2Closed, PrFlagPartySearch3Closed, PrFlagPartySearch4Closed,
         PrFlagPartySearch5Closed,
     };
 
     static bool IsFiltered(const PartySearchRecord& listing) {
-        return PtUtilIsRegion2() && !RequestOf(listing.id) && !PrGetFlag(PrFlagPartySearchAllLanguages) &&
+        return PtUtilIsRegion2() && !GetRequest(listing.id) && !PrGetFlag(PrFlagPartySearchAllLanguages) &&
                listing.language != MsCliGetDistrictLanguage();
     }
 
-    // Returns the first listing that is shown.
+    // Returns the id of the first listing that is visible, or 0.
     u32 Fill() {
         enum : u32 { ALL_SHOWN = 57884, SOME_SHOWN = 57885 };
-        std::vector<const PartySearchRecord*> shown[PARTY_SEARCH_CATEGORIES];
-        u32 totals[PARTY_SEARCH_CATEGORIES] = {};
+        std::vector<const PartySearchRecord*> listings[PARTY_SEARCH_CATEGORIES];
+        u32 totalCounts[PARTY_SEARCH_CATEGORIES] = {};
         for (u32 cursor = 0; const PartySearchRecord* listing = PyCliSearchNextRecord(cursor);) {
-            ++totals[listing->category];
+            ++totalCounts[listing->category];
             if (!IsFiltered(*listing))
-                shown[listing->category].push_back(listing);
+                listings[listing->category].push_back(listing);
         }
         std::vector<UiRow> rows;
-        u32 first = 0;
+        u32 firstListing = 0;
         for (u32 category : PT_SEARCH_CATEGORY_ORDER) {
             const bool isOpen = !PrGetFlag(COLLAPSED_FLAGS[category]);
-            std::ranges::stable_sort(shown[category], {}, [](const PartySearchRecord* listing) {
-                return std::pair(BOTH - RequestOf(listing->id), listing->orderKey);
+            // Listings with requests come first.
+            std::ranges::stable_sort(listings[category], {}, [](const PartySearchRecord* listing) {
+                return std::pair(BOTH - GetRequest(listing->id), listing->orderKey);
             });
-            const u32 count = u32(shown[category].size());
+            const u32 count = u32(listings[category].size());
+            const u32 totalCount = totalCounts[category];
             const TextArg name = {TextCoded1, TextEncodeId(PtUtilSearchCategoryText(category))};
-            if (count)
-                rows.push_back(UiGroupTitle(category,
-                                            TextEncodeIdArgs(count < totals[category] ? SOME_SHOWN : ALL_SHOWN,
-                                                             {name, {TextNum1, count}, {TextNum2, totals[category]}}),
-                                            isOpen));
-            for (const PartySearchRecord* listing : shown[category])
+            if (count) {
+                const char16_t* title = TextEncodeIdArgs(count < totalCount ? SOME_SHOWN : ALL_SHOWN,
+                                                         {name, {TextNum1, count}, {TextNum2, totalCount}});
+                rows.push_back(UiGroupTitle(category, title, isOpen));
+            }
+            for (const PartySearchRecord* listing : listings[category])
                 rows.push_back({ListingRowProc, listing->id, isOpen});
-            if (count && isOpen && !first)
-                first = shown[category].front()->id;
+            if (count && isOpen && !firstListing)
+                firstListing = listings[category].front()->id;
         }
         UiListSetRows(GetList(LIST), rows);
-        return first;
+        return firstListing;
     }
 
     void Arrange(UiPlacer& placer) override {
         UiPlacer titles = placer;
         placer.AddGap(MARGINS_TOP, FontHeight() + 8);
         titles.remaining.bottom = placer.remaining.top;
-        UiPlacer(titles).Place(Child(GROUND), FILL);
-        titles.AddGap(MARGINS_LEFT, FrameGetInsets(Child(LIST)).left + SIGN_COLUMN);
+        UiPlacer(titles).Place(Child(TITLE_BACKGROUND), FILL);
+        titles.AddGap(MARGINS_LEFT, FrameGetInsets(Child(LIST)).left + ICON_WIDTH);
         PlaceColumns(titles, Child(NAME), Child(SIZE), Child(DISTRICT), Child(DESCRIPTION));
         CList::Arrange(placer);
     }

@@ -18,8 +18,10 @@ bool PtUtilCanFormParty() { return !(MsCliGetMapFlags() & MAP_NO_PARTIES); }
 bool PtUtilIsRegion2() { return GcGetRegion() == REGION_EUROPE; }
 
 bool PtUtilMapHasStartButton() {
-    constexpr u32 kindsWithStart = 0x9BF3, noStart = 0x1000000;
-    return MsCliGetMapType() < 32 && kindsWithStart >> MsCliGetMapType() & 1 && !(MsCliGetMapFlags() & noStart);
+    constexpr u32 mapTypesWithButton = 0x9BF3;      // a bit for each type
+    constexpr u32 noButtonFlag = 0x1000000;
+    const u32 type = MsCliGetMapType();
+    return type < 32 && mapTypesWithButton >> type & 1 && !(MsCliGetMapFlags() & noButtonFlag);
 }
 
 bool PtUtilIsTownOfType4Or15() {
@@ -28,8 +30,8 @@ bool PtUtilIsTownOfType4Or15() {
 }
 
 const MapRecord& PtUtilGetMap() {
-    static const MapRecord nowhere;
-    return MsCliGetMapId() < MAP_COUNT ? ConstMissionGet(MsCliGetMapId()) : nowhere;
+    static const MapRecord noMap;
+    return MsCliGetMapId() < MAP_COUNT ? ConstMissionGet(MsCliGetMapId()) : noMap;
 }
 u32 PtUtilGetMapPartyLimit() { return PtUtilGetMap().maxParty; }
 
@@ -40,10 +42,10 @@ bool PtUtilCanInviteAgent(u32 agent) {
 }
 
 const char16_t* PtUtilGetTeamName(u32 team) {
-    constexpr u32 numbered = 2655;
+    constexpr u32 numberedNameText = 2655;
     const u32 number = MsCliGetTeamRecordNumber(team);
     const char16_t* name = MsCliGetTeamName(team);
-    return number ? TextEncodeIdArgs(numbered, {{TextNum1, number}, {TextCoded1, name}}) : name;
+    return number ? TextEncodeIdArgs(numberedNameText, {{TextNum1, number}, {TextCoded1, name}}) : name;
 }
 
 GrColor PtUtilGetTeamColor(u32 colorIndex, u32 alpha) {
@@ -52,10 +54,10 @@ GrColor PtUtilGetTeamColor(u32 colorIndex, u32 alpha) {
 }
 
 const char16_t* PtUtilGetLeaderName(u32 party) {
-    constexpr u32 unknown = 3;
+    constexpr u32 unknownNameText = 3;
     const std::span<const PartyPlayer> players = PyCliGetPlayers(party);
     const char16_t* name = players.empty() ? nullptr : CharCliGetPlayerName(players.front().player);
-    return name ? name : TextEncodeId(unknown);
+    return name ? name : TextEncodeId(unknownNameText);
 }
 
 u32 PtUtilGetPartySize(u32 party) { return PtUtilGetPartySizeNoHenchmen(party) + u32(PyCliGetHenchmen(party).size()); }
