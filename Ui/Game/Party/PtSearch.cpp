@@ -31,7 +31,7 @@ public:
     void OnCreate(FrameArg) override {
         CreateChildren();
         enum : u32 { TEXT_PARTIES = 52140, TEXT_HEROES = 52139, TEXT_HENCHMEN = 52138 };
-        const u32 previousTab = GmContextGet().partySearchTab;      // adding pages changes it
+        const u32 previousTab = GmContextGet().partySearchTab;
         CtlPageAdd(Child(PAGES), TextEncodeId(TEXT_PARTIES), 0, PARTIES,
                    MapAllowsListings() ? PtSearchPartyListProc : nullptr);
         CtlPageAdd(Child(PAGES), TextEncodeId(TEXT_HEROES), 0, HEROES, PtSearchHeroListProc);

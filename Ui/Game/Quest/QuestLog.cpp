@@ -21,7 +21,7 @@
 
 namespace {
 
-// The rows of the list have the numbers of their quests, and the mission has this one.
+// A quest's row in the list has the quest's number as its id. The mission's row has this one.
 constexpr u32 ROW_MISSION = UI_NO_ROW - 1;
 bool IsQuest(u32 row) { return row < ROW_MISSION; }
 
@@ -29,22 +29,25 @@ enum QuestLogFlag : u32 {
     QUEST_NAME_MARKED = 0x2, QUEST_LISTED_FIRST = 0x4, QUEST_MUST_STAY = 0x8, QUEST_OF_THIS_MAP = 0x10,
     QUEST_PRIMARY = 0x20, QUEST_OF_CHAPTER = 0x40,
 };
-u32 FlagsOf(u32 row) { return IsQuest(row) ? CharCliGetQuestInfo(row).flags : u32(QUEST_OF_THIS_MAP); }
+u32 GetFlags(u32 row) { return IsQuest(row) ? CharCliGetQuestInfo(row).flags : u32(QUEST_OF_THIS_MAP); }
 
+// The rows are listed in groups.
 struct Group {
-    u32 id, rank;
-    std::u16string title, shown;                  // coded, and as it reads once it has come
-    u32 ListId() const { return StrHashW(title.c_str()); }
+    u32 id;
+    u32 rank;                                     // lower ranks are listed first
+    std::u16string title;                         // coded
+    std::u16string displayedTitle;                // empty until the text is loaded
+    u32 GetListId() const { return StrHashW(title.c_str()); }
 };
-std::set<u32> s_closedGroups;                     // by the player, for as long as the program runs
+std::set<u32> s_collapsedGroups;                  // collapsed by the player; kept until the program exits
 
-Group GroupOf(u32 row) {
+Group MakeGroup(u32 row) {
     enum : u32 { THIS_MAP = 1123, PRIMARY = 1124, CATEGORY = 1125, CHAPTER = 71288 };
-    const u32 flags = FlagsOf(row);
+    const u32 flags = GetFlags(row);
     if (flags & QUEST_OF_THIS_MAP) {
-        const u32 name = MapGetCurrentRecord().name;
-        return {0, 0, TextEncodeIdArgs(
-                          THIS_MAP, {{TextCoded1, TextEncodeId(name == TextIdNone ? u32(TextIdUnknown) : name)}})};
+        const u32 nameId = MapGetCurrentRecord().name;
+        const char16_t* mapName = TextEncodeId(nameId == TextIdNone ? u32(TextIdUnknown) : nameId);
+        return {0, 0, TextEncodeIdArgs(THIS_MAP, {{TextCoded1, mapName}})};
     }
     if (flags & QUEST_PRIMARY)
         return {1, 1, TextEncodeId(PRIMARY)};
@@ -54,9 +57,9 @@ Group GroupOf(u32 row) {
             TextEncodeIdArgs(isChapter ? CHAPTER : CATEGORY, {{TextCoded1, category}})};
 }
 
-const char16_t* NameOf(u32 row) {
-    constexpr u32 mission = 1122;
-    return IsQuest(row) ? CharCliGetQuestInfo(row).name : TextEncodeId(mission);
+const char16_t* GetName(u32 row) {
+    constexpr u32 missionText = 1122;
+    return IsQuest(row) ? CharCliGetQuestInfo(row).name : TextEncodeId(missionText);
 }
 
 class CQuestEntry : public CUiPage {
@@ -72,20 +75,21 @@ public:
             UiCtlMeasureRow(frame, measure);
     }
 
-    void OnChanged(FrameArg a) {
+    void OnQuestChanged(FrameArg a) {
         if (a.Ref<const QuestMsg>().quest == m_row)
             Refresh();
     }
-    static constexpr UiMessage<CQuestEntry> MESSAGES[] = {{UI_MSG_QUEST_MARKER_MOVED, &CQuestEntry::OnChanged},
-                                                          {UI_MSG_QUEST_UPDATED, &CQuestEntry::OnChanged},
-                                                          {UI_MSG_QUEST_ADDED, &CQuestEntry::OnChanged}};
+    static constexpr UiMessage<CQuestEntry> MESSAGES[] = {{UI_MSG_QUEST_MARKER_MOVED, &CQuestEntry::OnQuestChanged},
+                                                          {UI_MSG_QUEST_UPDATED, &CQuestEntry::OnQuestChanged},
+                                                          {UI_MSG_QUEST_ADDED, &CQuestEntry::OnQuestChanged}};
 
 private:
     void Refresh() {
-        constexpr u32 marked = 1121;
-        const char16_t* name = NameOf(m_row);
-        CtlTextMlSetText(Child(UI_ROW_TEXT), FlagsOf(m_row) & QUEST_NAME_MARKED
-                                                 ? TextEncodeIdArgs(marked, {{TextCoded1, name}}) : name);
+        constexpr u32 markedNameText = 1121;
+        const char16_t* name = GetName(m_row);
+        if (GetFlags(m_row) & QUEST_NAME_MARKED)
+            name = TextEncodeIdArgs(markedNameText, {{TextCoded1, name}});
+        CtlTextMlSetText(Child(UI_ROW_TEXT), name);
     }
     void Arrange(UiPlacer& placer) override {
         placer.AddGap(MARGINS_LEFT, 20);
@@ -109,140 +113,163 @@ public:
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DETAILS, UiViewProc);
 
         for (u32 cursor = 0, quest; (quest = CharCliNextQuestId(cursor)) != QUEST_NONE;)
-            Add(quest);
+            AddRow(quest);
         u32 cursor = 0;
         const bool hasMission = CharCliNextTitledEntry(cursor) != OBJECTIVE_NONE;
         if (hasMission)
-            Add(ROW_MISSION);
+            AddRow(ROW_MISSION);
         const CurrentQuest active = CharCliGetCurrentQuest();
-        Select(active.quest && (active.point.IsSet() || !hasMission) ? active.quest
-               : hasMission                                          ? ROW_MISSION
-                                                                     : UI_NO_ROW);
+        if (active.quest && (active.point.IsSet() || !hasMission))
+            Select(active.quest);
+        else
+            Select(hasMission ? ROW_MISSION : UI_NO_ROW);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         u32 group;
         bool isOpen;
         if (notify.childId == CHILD_ABANDON && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            AskAbandon();
+            AskWhetherToAbandon();
         } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_OK) {
             CharCliSendQuestLogAction(FrameGetUserData(notify.frame).U32());
-        } else if (notify.childId == CHILD_LIST && UiListIsChosen(notify, m_selected)) {
-            if (m_rows.contains(m_selected))      // its row goes a little later than the quest
-                Follow(m_selected);
+        } else if (notify.childId == CHILD_LIST && UiListIsChosen(notify, m_selectedRow)) {
+            if (m_rows.contains(m_selectedRow))    // a removed quest's row is removed a little later
+                Follow(m_selectedRow);
         } else if (notify.childId == CHILD_LIST && UiListIsGroupToggled(notify, group, isOpen)) {
             if (isOpen)
-                s_closedGroups.erase(group);
+                s_collapsedGroups.erase(group);
             else
-                s_closedGroups.insert(group);
-            Refill();
+                s_collapsedGroups.insert(group);
+            FillLater();
         }
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override {
         for (const auto& [id, group] : m_groups)
-            AskTitle(group);
+            RequestTitle(group);
         for (const auto& [row, entry] : m_rows)
-            AskName(row);
+            RequestName(row);
     }
     void OnTextReady(const FrameTextMsg& text) override {
-        const bool isTitle = text.key >= TITLE_KEYS;
-        if (const auto group = m_groups.find(u32(text.key)); isTitle && group != m_groups.end())
-            group->second.shown = text.text;
-        if (const auto row = m_rows.find(u32(text.key)); !isTitle && row != m_rows.end())
-            row->second.name = text.text;
-        Refill();
+        const u32 id = u32(text.key);
+        if (text.key >= TITLE_KEYS) {
+            const auto group = m_groups.find(id);
+            if (group != m_groups.end())
+                group->second.displayedTitle = text.text;
+        } else {
+            const auto row = m_rows.find(id);
+            if (row != m_rows.end())
+                row->second.name = text.text;
+        }
+        FillLater();
     }
     void OnFrameUpdate(const FramePreDrawMsg&) override {
         FrameUnregisterMessage(frame, FRAME_MSG_PRE_DRAW);
         Fill();
     }
 
-    void OnQuest(FrameArg a) {
+    void OnQuestChanged(FrameArg a) {
         const u32 quest = a.Ref<const QuestMsg>().quest;
         if (!IsQuest(quest))
             return;
         const bool isNew = !m_rows.contains(quest);
-        Add(quest);
+        AddRow(quest);
         if (isNew || CharCliGetCurrentQuest().quest == quest)
             Follow(quest);
-        else if (quest == m_shown)
-            UpdateAbandon();
+        else if (quest == m_detailsRow)
+            UpdateAbandonButton();
     }
-    void OnRemoved(FrameArg quest) {
+    void OnQuestRemoved(FrameArg quest) {
         if (!IsQuest(quest.U32()))
             return;
         m_rows.erase(quest.U32());
-        Refill();
+        FillLater();
         if (Child(CHILD_QUESTION) && FrameGetUserData(Child(CHILD_QUESTION)).U32() == quest.U32())
             Close(CHILD_QUESTION);
-        if (quest.U32() == m_shown)
+        if (quest.U32() == m_detailsRow)
             Select(UI_NO_ROW);
     }
-    void OnObjective() {
-        Add(ROW_MISSION);
-        if (m_shown == UI_NO_ROW)
+    void OnObjectiveAdded() {
+        AddRow(ROW_MISSION);
+        if (m_detailsRow == UI_NO_ROW)
             Select(ROW_MISSION);
     }
     static constexpr UiMessage<CQuestLog> MESSAGES[] = {
-        {UI_MSG_QUEST_ADDED, &CQuestLog::OnQuest}, {UI_MSG_QUEST_UPDATED, &CQuestLog::OnQuest},
-        {UI_MSG_QUEST_REMOVED, &CQuestLog::OnRemoved}, {UI_MSG_OBJECTIVE_ADDED, &CQuestLog::OnObjective},
+        {UI_MSG_QUEST_ADDED, &CQuestLog::OnQuestChanged}, {UI_MSG_QUEST_UPDATED, &CQuestLog::OnQuestChanged},
+        {UI_MSG_QUEST_REMOVED, &CQuestLog::OnQuestRemoved}, {UI_MSG_OBJECTIVE_ADDED, &CQuestLog::OnObjectiveAdded},
     };
 
 private:
     enum : u32 { CHILD_ABANDON, CHILD_QUESTION, CHILD_LIST = 3, CHILD_LIST_TITLE, CHILD_DETAILS_TITLE, CHILD_DETAILS };
 
-    static constexpr uintptr_t TITLE_KEYS = uintptr_t(1) << 32;        // + a group, among those of the rows' names
+    // The keys of texts: TITLE_KEYS plus the id for a group's title, and the row for its name.
+    static constexpr uintptr_t TITLE_KEYS = uintptr_t(1) << 32;
 
-    void AskTitle(const Group& group) { FrameTextSetKeyed(frame, group.title.c_str(), TITLE_KEYS + group.id); }
-    void AskName(u32 row) { FrameTextSetKeyed(frame, NameOf(row), row); }
+    void RequestTitle(const Group& group) { FrameTextSetKeyed(frame, group.title.c_str(), TITLE_KEYS + group.id); }
+    void RequestName(u32 row) { FrameTextSetKeyed(frame, GetName(row), row); }
 
-    // Quests of one category are one group, whose title is that of the first of them.
-    void Add(u32 row) {
-        const Group group = GroupOf(row);
+    // Adds or updates a row. Quests of the same category are in one group.
+    void AddRow(u32 row) {
+        const Group group = MakeGroup(row);
         m_rows[row].group = group.id;
-        if (const auto [known, isNew] = m_groups.try_emplace(group.id, group); isNew)
-            AskTitle(known->second);
-        AskName(row);
-        Refill();
+        const auto [entry, isNewGroup] = m_groups.try_emplace(group.id, group);
+        if (isNewGroup)
+            RequestTitle(entry->second);
+        RequestName(row);
+        FillLater();
     }
 
-    // Once before the next picture, for many quests and their texts can come at the same time.
-    void Refill() { RegisterMessages({FRAME_MSG_PRE_DRAW}); }
+    // Fills the list before the next frame is drawn, and only once, because many quests and texts can arrive together.
+    void FillLater() { RegisterMessages({FRAME_MSG_PRE_DRAW}); }
     void Fill() {
         std::erase_if(m_groups, [this](const auto& group) {
             return std::ranges::none_of(m_rows, [&](const auto& row) { return row.second.group == group.first; });
         });
-        std::vector<std::tuple<u32, std::u16string_view, u32, bool, std::u16string_view, u32>> order;
+        // The rows are sorted by these members, in this order.
+        struct SortedRow {
+            u32 groupRank;
+            std::u16string_view groupTitle;
+            u32 groupId;
+            bool isListedLater;
+            std::u16string_view name;
+            u32 row;
+            auto operator<=>(const SortedRow&) const = default;
+        };
+        std::vector<SortedRow> sortedRows;
         for (const auto& [row, entry] : m_rows) {
             const Group& group = m_groups.at(entry.group);
-            order.emplace_back(group.rank, group.shown, group.id, !(FlagsOf(row) & QUEST_LISTED_FIRST), entry.name,
-                               row);
+            const bool isListedLater = !(GetFlags(row) & QUEST_LISTED_FIRST);
+            sortedRows.push_back({group.rank, group.displayedTitle, group.id, isListedLater, entry.name, row});
         }
-        std::ranges::sort(order);
+        std::ranges::sort(sortedRows);
         std::vector<UiRow> rows;
-        const Group* last = nullptr;
-        for (const auto& place : order) {
-            const u32 row = std::get<5>(place);
-            const Group& group = m_groups.at(m_rows.at(row).group);
-            const bool isOpen = !s_closedGroups.contains(group.ListId());
-            if (std::exchange(last, &group) != &group)
-                rows.push_back(UiGroupTitle(group.ListId(), group.title.c_str(), isOpen));
-            rows.push_back({QuestEntryProc, row, isOpen});
+        const Group* previousGroup = nullptr;
+        for (const SortedRow& sorted : sortedRows) {
+            const Group& group = m_groups.at(sorted.groupId);
+            const bool isOpen = !s_collapsedGroups.contains(group.GetListId());
+            if (&group != previousGroup)
+                rows.push_back(UiGroupTitle(group.GetListId(), group.title.c_str(), isOpen));
+            previousGroup = &group;
+            rows.push_back({QuestEntryProc, sorted.row, isOpen});
         }
         UiListSetRows(GetList(CHILD_LIST), rows);
-        UiListSelect(GetList(CHILD_LIST), m_selected, m_shown);
+        UiListSelect(GetList(CHILD_LIST), m_selectedRow, m_detailsRow);
     }
 
+    // Selects a row and shows its details.
     void Select(u32 row) {
-        UiListSelect(GetList(CHILD_LIST), m_selected, row);
-        const bool isNew = std::exchange(m_shown, row) != row;
+        UiListSelect(GetList(CHILD_LIST), m_selectedRow, row);
+        const bool isNew = std::exchange(m_detailsRow, row) != row;
         UpdateAbandon();
-        if (isNew)
-            CtlViewCreateContent(Child(CHILD_DETAILS), 0,
-                                 IsQuest(row) ? QuestChallengeProc : row == ROW_MISSION ? QuestMissionProc : nullptr,
-                                 row);
+        if (!isNew)
+            return;
+        FrameProc detailsProc = nullptr;
+        if (IsQuest(row))
+            detailsProc = QuestChallengeProc;
+        else if (row == ROW_MISSION)
+            detailsProc = QuestMissionProc;
+        CtlViewCreateContent(Child(CHILD_DETAILS), 0, detailsProc, row);
     }
-    // The compass leads to what the player selects, and to what is new.
+    // Selects a row and makes the compass lead to it: one that the player has selected, or a new or updated quest.
     void Follow(u32 row) {
         Select(row);
         if (row == ROW_MISSION)
@@ -251,12 +278,14 @@ private:
             CharCliSetCurrentQuest(row);
     }
 
-    void UpdateAbandon() {
+    void UpdateAbandonButton() {
         enum : u32 { ONLY_IN_OUTPOSTS = 1119, NEVER = 73947 };
-        const u32 flags = FlagsOf(m_shown);
-        const u32 refusal = flags & QUEST_MUST_STAY                ? NEVER
-                            : MsCliGetInstanceType() != MS_OUTPOST ? ONLY_IN_OUTPOSTS
-                                                                   : 0u;
+        const u32 flags = GetFlags(m_detailsRow);
+        u32 refusal = 0;
+        if (flags & QUEST_MUST_STAY)
+            refusal = NEVER;
+        else if (MsCliGetInstanceType() != MS_OUTPOST)
+            refusal = ONLY_IN_OUTPOSTS;
         HFrame button = Child(CHILD_ABANDON);
         FrameShow(button, !(flags & QUEST_OF_THIS_MAP));
         FrameEnable(button, !refusal);
@@ -267,35 +296,37 @@ private:
         FrameSetTooltipPlacement(button, FRAME_TIP_RIGHT, FRAME_TIP_LEFT, {});
     }
 
-    void AskAbandon() {
-        constexpr u32 reallyAbandon = 1118;
-        FrameSetUserData(
-            UiAsk(frame, CHILD_QUESTION, TextEncodeId(reallyAbandon), UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL), m_shown);
+    void AskWhetherToAbandon() {
+        constexpr u32 questionText = 1118;
+        const HFrame box =
+            UiAsk(frame, CHILD_QUESTION, TextEncodeId(questionText), UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL);
+        FrameSetUserData(box, m_detailsRow);          // the quest that the question is about
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 gap = 4, row = 26;
+        constexpr f32 gap = 4, rowHeight = 26;
         placer.Place(Child(CHILD_LIST_TITLE), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, gap);
         placer.Place(Child(CHILD_LIST), UiPlacer::STACK_WIDE,
                      {MARGINS_HEIGHT_EXACT, 0, std::max(placer.remaining.Height() * 0.4f, 80.f)});
         placer.AddGap(MARGINS_TOP, gap);
         UiPlacer line = placer;
-        line.remaining.bottom = std::max(line.remaining.bottom, line.remaining.top - row);
+        line.remaining.bottom = std::max(line.remaining.bottom, line.remaining.top - rowHeight);
         line.Place(Child(CHILD_ABANDON), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
                    {MARGINS_WIDTH_MIN, 100});
         line.Place(Child(CHILD_DETAILS_TITLE), UiPlacer::ROW);
-        placer.AddGap(MARGINS_TOP, row + gap);
+        placer.AddGap(MARGINS_TOP, rowHeight + gap);
         placer.Place(Child(CHILD_DETAILS), UI_LAYOUT_FILL);
     }
 
     struct Entry {
         u32 group = 0;
-        std::u16string name;                      // as it reads
+        std::u16string name;                      // as displayed; empty until the text is loaded
     };
     std::map<u32, Group> m_groups;
     std::map<u32, Entry> m_rows;
-    u32 m_selected = UI_NO_ROW, m_shown = UI_NO_ROW;
+    u32 m_detailsRow = UI_NO_ROW;                 // the row whose details are shown
+    u32 m_selectedRow = UI_NO_ROW;                // the same, once the list contains it
 };
 
 }  // namespace

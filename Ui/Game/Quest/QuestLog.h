@@ -1,5 +1,5 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The character's quests and the goals of the mission. The one that is selected is the one that the compass leads to.
+// The character's quests and the objectives of the mission. The compass leads to the selected one.
 intptr_t QuestLogProc(const FrameMsg& msg, FrameArg a, FrameArg b);

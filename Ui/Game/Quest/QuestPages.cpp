@@ -16,7 +16,8 @@ namespace {
 constexpr u32 TEXT_EMPTY = 1;
 constexpr u32 TASK_SET = FRAME_MSG_USER;          // a: Objective
 
-// A line with a bullet, grey and struck through when it is done. Create parameter: Objective.
+// A line for an objective, with an optional bullet. It is grey and struck through once the objective is done. Create
+// parameter: Objective.
 class CTask : public CUiPage {
 public:
     void OnCreate(FrameArg objective) override {
@@ -40,11 +41,11 @@ public:
 private:
     enum : u32 { CHILD_BULLET, CHILD_TEXT };
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 bullet = 10, indent = 14;
+        constexpr f32 bulletSize = 10, indent = 14;
         if (Child(CHILD_BULLET)) {
-            if (!placer.isMeasuring)              // beside the first line
-                FrameSetRect(Child(CHILD_BULLET), {0, placer.remaining.top - (FontHeight() + bullet) / 2},
-                             {bullet + 2, bullet});
+            if (!placer.isMeasuring)              // next to the first line
+                FrameSetRect(Child(CHILD_BULLET), {0, placer.remaining.top - (FontHeight() + bulletSize) / 2},
+                             {bulletSize + 2, bulletSize});
             placer.AddGap(MARGINS_LEFT, indent);
         }
         placer.Place(Child(CHILD_TEXT), UiPlacer::STACK_WIDE);
@@ -52,12 +53,15 @@ private:
 };
 intptr_t TaskProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTask>(msg, a, b); }
 
-const char16_t* LocationText(const QuestDetails& details) {
+const char16_t* GetLocationText(const QuestDetails& details) {
     enum : u32 { GIVEN_IN = 1126, GIVEN_BY_IN = 1127 };
     const char16_t* map = details.map < MAP_COUNT ? TextEncodeId(ConstMissionGet(details.map).name) : nullptr;
-    if (map && *details.place)
+    const bool hasPlace = *details.place;
+    if (map && hasPlace)
         return TextEncodeIdArgs(GIVEN_BY_IN, {{TextCoded1, details.place}, {TextCoded2, map}});
-    return map || *details.place ? TextEncodeIdArgs(GIVEN_IN, {{TextCoded1, map ? map : details.place}}) : nullptr;
+    if (map || hasPlace)
+        return TextEncodeIdArgs(GIVEN_IN, {{TextCoded1, map ? map : details.place}});
+    return nullptr;
 }
 
 class CQuestPage : public CUiPage {
@@ -67,7 +71,7 @@ public:
         FrameCreate(frame, SIZES, CHILD_TASKS, CtlFrameListProc);
         UiStyleText(AddText(CHILD_LOCATION, nullptr, SIZES), UI_FONT_BODY, UI_COLOR_LABEL);
         FrameCreate(frame, SIZES, CHILD_DESCRIPTION, CtlTextMlProc);
-        FillOrAsk();
+        FillOrRequestDetails();
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override { Fill(); }
     void OnTextReady(const FrameTextMsg& objective) override {
@@ -80,17 +84,18 @@ public:
     }
 
     intptr_t OnDetails(FrameArg a, FrameArg) { return a.Ref<const QuestMsg>().quest == m_quest && Fill(); }
-    void OnQuest(FrameArg a) {                    // the same one, with another place or without its texts
+    // Also called when this quest gets another place or loses its texts.
+    void OnQuestAdded(FrameArg a) {
         if (a.Ref<const QuestMsg>().quest == m_quest)
-            FillOrAsk();
+            FillOrRequestDetails();
     }
     static constexpr UiMessage<CQuestPage> MESSAGES[] = {{UI_MSG_QUEST_DETAILS, &CQuestPage::OnDetails},
-                                                         {UI_MSG_QUEST_ADDED, &CQuestPage::OnQuest}};
+                                                         {UI_MSG_QUEST_ADDED, &CQuestPage::OnQuestAdded}};
 
 private:
     enum : u32 { CHILD_TASKS, CHILD_DESCRIPTION, CHILD_LOCATION };
 
-    void FillOrAsk() {
+    void FillOrRequestDetails() {
         if (!Fill())
             CharCliSendQuestChallengeAction(m_quest);
     }
@@ -98,7 +103,7 @@ private:
         QuestDetails details;
         if (!CharCliGetQuestDetails(m_quest, details))
             return false;
-        const char16_t* location = LocationText(details);
+        const char16_t* location = GetLocationText(details);
         FrameShow(Child(CHILD_LOCATION), location);
         CtlTextSetText(Child(CHILD_LOCATION), location);
         FrameTextSetKeyed(frame, *details.objective ? details.objective : TextEncodeId(TEXT_EMPTY), 0);
@@ -122,22 +127,23 @@ private:
 class CMissionPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        CtlFrameListSetSortFunc(FrameCreate(frame, SIZES, 0, CtlFrameListProc),     // they may be told in any order
+        // Sort the objectives by their ids, because the server can send them in any order.
+        CtlFrameListSetSortFunc(FrameCreate(frame, SIZES, 0, CtlFrameListProc),
                                 [](HFrame a, HFrame b) { return FrameGetChildId(a) > FrameGetChildId(b); });
         for (u32 cursor = 0, id; (id = CharCliNextTitledEntry(cursor)) != OBJECTIVE_NONE;)
-            Show(id, {});
+            ShowObjective(id, {});
     }
 
-    intptr_t OnAdded(FrameArg a, FrameArg) { return Show(a.Ref<const ObjectiveMsg>().objective, {}); }
-    intptr_t Show(FrameArg id, FrameArg) {
+    intptr_t OnObjectiveAdded(FrameArg a, FrameArg) { return ShowObjective(a.Ref<const ObjectiveMsg>().objective, {}); }
+    intptr_t ShowObjective(FrameArg id, FrameArg) {
         const Objective objective = CharCliGetTitledEntry(id.U32());
         if (HFrame line = CtlFrameListGetItem(Child(0), id.U32()))
             return FrameSendMessage(line, TASK_SET, &objective);
         return CtlFrameListAddItem(Child(0), 0, id.U32(), TaskProc, &objective);
     }
-    static constexpr UiMessage<CMissionPage> MESSAGES[] = {{UI_MSG_OBJECTIVE_ADDED, &CMissionPage::OnAdded},
-                                                           {UI_MSG_OBJECTIVE_DONE, &CMissionPage::Show},
-                                                           {UI_MSG_OBJECTIVE_TEXT, &CMissionPage::Show}};
+    static constexpr UiMessage<CMissionPage> MESSAGES[] = {{UI_MSG_OBJECTIVE_ADDED, &CMissionPage::OnObjectiveAdded},
+                                                           {UI_MSG_OBJECTIVE_DONE, &CMissionPage::ShowObjective},
+                                                           {UI_MSG_OBJECTIVE_TEXT, &CMissionPage::ShowObjective}};
 
 private:
     void Arrange(UiPlacer& placer) override { placer.Place(Child(0), UiPlacer::STACK_WIDE); }
@@ -148,19 +154,21 @@ private:
 std::vector<QuestTask> QuestParseTasks(const char16_t* objective) {
     std::vector<QuestTask> tasks;
     bool isDone = false;
-    for (std::u16string_view rest = objective; !rest.empty();) {
-        auto take = [&](std::u16string_view marker) {
-            const bool isThere = StrCompareNIW(rest.data(), marker.data(), marker.size()) == 0;
-            rest.remove_prefix(isThere ? marker.size() : 0);
-            return isThere;
+    for (std::u16string_view remaining = objective; !remaining.empty();) {
+        const auto skipMarker = [&](std::u16string_view marker) {
+            const bool isPresent = StrCompareNIW(remaining.data(), marker.data(), marker.size()) == 0;
+            remaining.remove_prefix(isPresent ? marker.size() : 0);
+            return isPresent;
         };
-        if (const bool isOpen = take(u"{s}"); isOpen || take(u"{sc}")) {
-            isDone = !isOpen;
+        const bool isOpenTask = skipMarker(u"{s}");
+        if (isOpenTask || skipMarker(u"{sc}")) {
+            isDone = !isOpenTask;
             continue;
         }
-        const size_t length = std::min(rest.find('{', 1), rest.size());
-        tasks.push_back({std::u16string(rest.substr(0, length)), std::exchange(isDone, false)});
-        rest.remove_prefix(length);
+        const size_t length = std::min(remaining.find('{', 1), remaining.size());
+        tasks.push_back({std::u16string(remaining.substr(0, length)), isDone});
+        isDone = false;
+        remaining.remove_prefix(length);
     }
     return tasks;
 }

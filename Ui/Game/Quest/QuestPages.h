@@ -4,12 +4,12 @@
 #include <string>
 #include <vector>
 
-// What the quest log shows of its selected item.
+// The pages of the quest log that describe the selected quest or the mission.
 
 intptr_t QuestChallengeProc(const FrameMsg& msg, FrameArg a, FrameArg b);         // create parameter: the quest
-intptr_t QuestMissionProc(const FrameMsg& msg, FrameArg a, FrameArg b);           // the goals of the mission
+intptr_t QuestMissionProc(const FrameMsg& msg, FrameArg a, FrameArg b);           // the mission's objectives
 
-// In a quest's objective "{s}" begins a task that is open and "{sc}" one that is done.
+// The tasks in a quest's objective text. "{s}" begins an open task, "{sc}" a finished one.
 struct QuestTask {
     std::u16string text;
     bool isDone;

@@ -12,12 +12,13 @@ namespace {
 constexpr u32 BOX_SET = FRAME_MSG_USER;           // a: ScoreBoxRecord
 enum : u32 { BOX_LARGE = 0x1, BOX_HAS_TIMER = 0x2, BOX_FRAMED = 0x4 };
 constexpr u32 FONT_SCORE = 10;
-constexpr f32 ICON = 52;
+constexpr f32 ICON_SIZE = 52;
 
-bool HasIcon(u32 kind) { return kind <= 10 || kind == 14 || kind == 16 || kind == 17; }
+bool HasIcon(u32 iconKind) { return iconKind <= 10 || iconKind == 14 || iconKind == 16 || iconKind == 17; }
 bool HasText(const char16_t* text) { return text && *text; }
 
-// Its child id is the number of its timer. Create parameter: ScoreBoxRecord.
+// A caption, and below it a name or a timer with an icon. The frame's id is the number of the timer. Create parameter:
+// ScoreBoxRecord.
 class CScoreBox : public CUiPage {
 public:
     void OnCreate(FrameArg record) override {
@@ -35,8 +36,8 @@ public:
         if (!HasIcon(m_icon) || !UiIsBuilding(content, layer))
             return;
         UiMesh mesh;
-        mesh.AddRect(m_iconAt,
-                     UiTexels(Vec2{f32(m_icon % columns), f32(m_icon / columns)} * ICON, {ICON, ICON}, {512, 128}));
+        const Vec2 cell = {f32(m_icon % columns), f32(m_icon / columns)};
+        mesh.AddRect(m_iconRect, UiTexels(cell * ICON_SIZE, {ICON_SIZE, ICON_SIZE}, {512, 128}));
         mesh.Draw(frame, m_materials.Tinted(SCORE_FILE_ICONS, m_team), layer);
     }
 
@@ -54,7 +55,7 @@ private:
         CtlTextSetText(line, text);
     }
 
-    void Apply(const ScoreBoxRecord& box, bool mayFlash) {
+    void Apply(const ScoreBoxRecord& box, bool canFlash) {
         if (box.flags & BOX_FRAMED && !m_border)
             m_border = FrameAddProc(frame, UiCtlTipProc);
         else if (!(box.flags & BOX_FRAMED) && m_border)
@@ -62,14 +63,15 @@ private:
 
         FrameKillTimer(frame, 0);
         m_seconds = 0;
-        const bool showsTimer = box.flags & BOX_HAS_TIMER && !HasText(box.name);      // there is room for one line
+        // There is only space for one line, and the name takes priority.
+        const bool showsTimer = box.flags & BOX_HAS_TIMER && !HasText(box.name);
         SetLine(CHILD_TIMER, showsTimer ? ConstTimeFormatDuration(0) : nullptr, UI_FONT_HEADING, UI_COLOR_LABEL);
         if (showsTimer)
             OnTimer({});
 
         SetLine(CHILD_NAME, box.name, box.flags & BOX_LARGE ? FONT_SCORE : u32(UI_FONT_BODY), box.nameColor);
         const std::u16string name = box.name ? box.name : u"";
-        if (std::exchange(m_name, name) != name && mayFlash && !name.empty()) {
+        if (std::exchange(m_name, name) != name && canFlash && !name.empty()) {
             const f32 radius = 2 * FrameGetFontHeight(Child(CHILD_NAME));
             Close(CHILD_FLASH);
             FrameSetPriority(FrameCreate(frame, 0, CHILD_FLASH, CompassQuestEffectProc, &radius), 1);
@@ -81,38 +83,40 @@ private:
         Rearrange();
     }
 
-    // The caption above; below it the line in the middle, and the icon behind the line.
+    // Places the caption at the top. Below it, the name or the timer is centred together with the icon to its right.
     void Arrange(UiPlacer& placer) override {
         if (placer.Place(Child(CHILD_CAPTION), UiPlacer::STACK_WIDE).height > 0)
             placer.AddGap(MARGINS_TOP, 4);
-        const FrameRect room = placer.remaining;
-        const f32 icon = HasIcon(m_icon) ? std::clamp(room.Height(), 0.f, ICON) : 0;     // less below a long caption
+        const FrameRect available = placer.remaining;
+        // The icon is smaller if the caption is tall.
+        const f32 iconSize = HasIcon(m_icon) ? std::clamp(available.Height(), 0.f, ICON_SIZE) : 0;
         HFrame line = Child(Child(CHILD_NAME) ? CHILD_NAME : CHILD_TIMER);
-        const FrameSize text = line ? FrameGetDesiredSize(line, {std::max(room.Width() - icon, 0.f), room.Height()})
-                                    : FrameSize{};
-        const f32 height = std::max(text.height, icon);
+        const FrameSize maxTextSize = {std::max(available.Width() - iconSize, 0.f), available.Height()};
+        const FrameSize textSize = line ? FrameGetDesiredSize(line, maxTextSize) : FrameSize{};
+        const f32 height = std::max(textSize.height, iconSize);
         placer.AddGap(MARGINS_TOP, height);
         if (placer.isMeasuring)
             return;
-        const FramePoint at = {(room.Width() - text.width - icon) / 2, room.top - (height + text.height) / 2};
+        const FramePoint linePosition = {(available.Width() - textSize.width - iconSize) / 2,
+                                         available.top - (height + textSize.height) / 2};
         for (HFrame child : {line, Child(CHILD_FLASH)})
             if (child)
-                FrameSetRect(child, at, text);
-        const FramePoint corner = {at.x + text.width, room.top - (height + icon) / 2};
-        m_iconAt = {corner.x, corner.y, corner.x + icon, corner.y + icon};
+                FrameSetRect(child, linePosition, textSize);
+        const FramePoint iconPosition = {linePosition.x + textSize.width, available.top - (height + iconSize) / 2};
+        m_iconRect = {iconPosition.x, iconPosition.y, iconPosition.x + iconSize, iconPosition.y + iconSize};
         FrameInvalidate(frame);
     }
 
-    std::optional<u32> m_border;                  // its place in the frame's procedures
+    std::optional<u32> m_border;                  // its index in the frame's procedures
     u32 m_seconds = 0;
     std::u16string m_name;                        // coded
     u32 m_icon = 0, m_team = 0;
-    FrameRect m_iconAt;
+    FrameRect m_iconRect;
     UiMaterialSet m_materials;
 };
 intptr_t ScoreBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CScoreBox>(msg, a, b); }
 
-// A row of three or of two along the nearest edge of the screen, and one box further inside.
+// Places the boxes in a row of three or two along the nearest edge of the screen, and one more box farther inside.
 class CScoreBoxHost : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -124,42 +128,44 @@ public:
     void OnLayout(const FramePlacedMsg& placed) override {
         const FramePoint middle = FrameMapPoint(frame, {placed.width / 2, placed.height / 2}, 0);
         const FrameSize screen = FrameGetScreenSize();
-        const bool isFar = placed.height > placed.width ? middle.x > screen.width / 2 : middle.y >= screen.height / 2;
-        if (std::exchange(m_isAtFarEdge, isFar) != isFar)
+        const bool isTall = placed.height > placed.width;
+        const bool isAtFarEdge = isTall ? middle.x > screen.width / 2 : middle.y >= screen.height / 2;
+        if (std::exchange(m_isAtFarEdge, isAtFarEdge) != isAtFarEdge)
             FrameInvalidateLayout(frame);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        constexpr FrameSize slot = {150, 100};
+        constexpr FrameSize slotSize = {150, 100};
         constexpr f32 gap = 8;
-        // Along the edge, and inwards
-        constexpr Vec2 slots[MISSION_TIMERS] = {{0, 0}, {-1, 0}, {1, 0}, {0, 1}, {-0.5f, 0}, {0.5f, 0}};
+        constexpr Vec2 steps[MISSION_TIMERS] = {{0, 0}, {-1, 0}, {1, 0}, {0, 1}, {-0.5f, 0}, {0.5f, 0}};
         const bool isTall = client.height > client.width;
-        auto turned = [&](f32 x, f32 y) { return isTall ? Vec2{y, x} : Vec2{x, y}; };
-        const Vec2 room = turned(client.width, client.height), extent = turned(slot.width, slot.height);
+        auto swapIfTall = [&](f32 x, f32 y) { return isTall ? Vec2{y, x} : Vec2{x, y}; };
+        // In all of these, x is along the edge and y is inwards.
+        const Vec2 available = swapIfTall(client.width, client.height);
+        const Vec2 slotExtent = swapIfTall(slotSize.width, slotSize.height);
         for (u32 id = 0; id < MISSION_TIMERS; ++id) {
             if (!Child(id))
                 continue;
-            const Vec2 step = slots[id] * (extent + Vec2{gap, gap});
-            const Vec2 at = turned((room.x - extent.x) / 2 + step.x,
-                                   m_isAtFarEdge ? room.y - extent.y - step.y : step.y);
-            const f32 height = FrameGetDesiredSize(Child(id), slot).height;
-            FrameSetRect(Child(id), {at.x, at.y + slot.height - height}, {slot.width, height});
+            const Vec2 step = steps[id] * (slotExtent + Vec2{gap, gap});
+            const Vec2 position = swapIfTall((available.x - slotExtent.x) / 2 + step.x,
+                                             m_isAtFarEdge ? available.y - slotExtent.y - step.y : step.y);
+            const f32 height = FrameGetDesiredSize(Child(id), slotSize).height;
+            FrameSetRect(Child(id), {position.x, position.y + slotSize.height - height}, {slotSize.width, height});
         }
     }
 
-    intptr_t OnAdded(FrameArg a, FrameArg) {
+    intptr_t OnBoxAdded(FrameArg a, FrameArg) {
         const auto [id, box] = a.Ref<const ScoreBoxMsg>();
         if (id >= MISSION_TIMERS)
             return 0;
         FrameInvalidateLayout(frame);
         return Child(id) ? Send(id, BOX_SET, box) : FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, ScoreBoxProc, box);
     }
-    void OnRemoved(FrameArg a) { Close(a.Ref<const ScoreBoxMsg>().id); }
-    static constexpr UiMessage<CScoreBoxHost> MESSAGES[] = {{UI_MSG_SCORE_BOX_ADDED, &CScoreBoxHost::OnAdded},
-                                                            {UI_MSG_SCORE_BOX_REMOVED, &CScoreBoxHost::OnRemoved}};
+    void OnBoxRemoved(FrameArg a) { Close(a.Ref<const ScoreBoxMsg>().id); }
+    static constexpr UiMessage<CScoreBoxHost> MESSAGES[] = {{UI_MSG_SCORE_BOX_ADDED, &CScoreBoxHost::OnBoxAdded},
+                                                            {UI_MSG_SCORE_BOX_REMOVED, &CScoreBoxHost::OnBoxRemoved}};
 
 private:
-    bool m_isAtFarEdge = false;                   // the right or the upper one
+    bool m_isAtFarEdge = false;                   // the right or the top edge
 };
 
 }  // namespace

@@ -14,12 +14,12 @@
 
 namespace {
 
-constexpr s32 TICK = 32;                          // units of the chart for half a minute
-constexpr f32 SAMPLE_STEP = TICK / 15.f;          // a sample is two seconds
+constexpr s32 TICK = 32;                          // width of half a minute, in UI units
+constexpr f32 SAMPLE_STEP = TICK / 15.f;          // width between two samples, which are two seconds apart
 constexpr u32 HIGHEST_SCORE = 255;
 constexpr u32 HISTORY_NOTIFY_PLACED = 6;
 
-u32 s_column = 2;                                 // of the samples that was looked at last
+u32 s_column = 2;                                 // the type of samples that was shown last
 
 std::vector<u32> GetTeams() {
     std::vector<u32> teams;
@@ -34,7 +34,7 @@ TArray<u32> GetSamples(u32 team) {
     return samples;
 }
 
-// Where the window draws its chart; it tells when it is placed.
+// The area where the window draws its chart. It notifies the window when it has been placed.
 intptr_t HistoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_PLACED)
         FrameNotifyParent(msg.frame, HISTORY_NOTIFY_PLACED);
@@ -44,23 +44,23 @@ intptr_t HistoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CScoreChart : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr struct { u32 column, text; } kinds[] = {{2, 53736}, {0, 53227}, {1, 53228}};
-        HFrame choice = FrameCreate(frame, SIZES, CHILD_KIND, UiDropListProc, {}, u"ScoreDroplist");
-        for (const auto [column, text] : kinds)
-            CtlDropListAddItem(choice, TextEncodeId(text), column);
-        CtlDropListSelectValue(choice, s_column);
+        constexpr struct { u32 column, text; } columns[] = {{2, 53736}, {0, 53227}, {1, 53228}};
+        HFrame columnList = FrameCreate(frame, SIZES, CHILD_COLUMN, UiDropListProc, {}, u"ScoreDroplist");
+        for (const auto [column, text] : columns)
+            CtlDropListAddItem(columnList, TextEncodeId(text), column);
+        CtlDropListSelectValue(columnList, s_column);
         UiIgnoreMouse(FrameCreate(frame, 0, CHILD_HISTORY, HistoryProc, {}, u"History"));
         FrameCreate(frame, CTL_SCROLL_HORIZONTAL, CHILD_BAR, UiScrollProc, {}, u"Scrollbar");
         ApplyForm(u"ScoreChart");
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_KIND && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
+        if (notify.childId == CHILD_COLUMN && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
             s_column = u32(CtlDropListGetValue(notify.frame));
             FrameInvalidate(frame);
         } else if (notify.childId == CHILD_HISTORY && notify.code == HISTORY_NOTIFY_PLACED) {
-            const FrameGeometry place = FrameGetGeometry(notify.frame);
-            m_chart = {place.position.x, place.position.y, place.position.x + place.size.width,
-                       place.position.y + place.size.height};
+            const FrameGeometry area = FrameGetGeometry(notify.frame);
+            m_chart = {area.position.x, area.position.y, area.position.x + area.size.width,
+                       area.position.y + area.size.height};
             UpdateRange();
         } else if (notify.childId == CHILD_BAR) {
             switch (notify.code) {
@@ -95,13 +95,13 @@ public:
         m_hiddenLines.clear();
         UpdateRange();
     }
-    // A view of the newest samples stays on the newest.
+    // If the newest samples were visible, scrolls so that they stay visible.
     void UpdateRange() {
-        size_t samples = 0;
+        size_t sampleCount = 0;
         for (u32 team : GetTeams())
-            samples = std::max<size_t>(samples, GetSamples(team).Count());
+            sampleCount = std::max<size_t>(sampleCount, GetSamples(team).Count());
         const bool isAtEnd = m_offset >= m_range.maximum - TICK;
-        m_range.maximum = std::max(s32(f32(samples) * SAMPLE_STEP - m_chart.Width()) + TICK, 0);
+        m_range.maximum = std::max(s32(f32(sampleCount) * SAMPLE_STEP - m_chart.Width()) + TICK, 0);
         Send(CHILD_BAR, CTL_SCROLL_SET_RANGE, &m_range);
         ScrollTo(isAtEnd ? m_range.maximum : m_offset);
     }
@@ -110,11 +110,11 @@ public:
                                                           {UI_MSG_SCORE_ADDED, &CScoreChart::UpdateRange}};
 
 private:
-    enum : u32 { CHILD_HISTORY, CHILD_KIND, CHILD_BAR };
+    enum : u32 { CHILD_HISTORY, CHILD_COLUMN, CHILD_BAR };
     static constexpr u32 LAYER = 4;
 
     void Arrange(UiPlacer& placer) override {
-        placer.Place(Child(CHILD_KIND), UiPlacer::STACK, {MARGINS_WIDTH_MIN, 200});
+        placer.Place(Child(CHILD_COLUMN), UiPlacer::STACK, {MARGINS_WIDTH_MIN, 200});
         placer.Place(Child(CHILD_BAR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
                      {MARGINS_HEIGHT_EXACT, 0, 16});
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, 4);
@@ -127,21 +127,22 @@ private:
         FrameInvalidate(frame);
     }
 
-    // The times stand below the line of 0.
-    f32 X(f32 along) const { return m_chart.left + along - f32(m_offset); }
-    f32 Y(f32 share) const { return std::lerp(m_chart.bottom + FontHeight() + 6, m_chart.top - 2, share); }
+    // These convert to positions in the window: a distance from the start of the whole chart, and a score as a fraction
+    // of the highest one. The times are below the line for 0.
+    f32 ToX(f32 chartX) const { return m_chart.left + chartX - f32(m_offset); }
+    f32 ToY(f32 fraction) const { return std::lerp(m_chart.bottom + FontHeight() + 6, m_chart.top - 2, fraction); }
 
     void DrawGrid() const {
         constexpr f32 dash = 4;
-        UiMesh ground, dashes, axis;
-        ground.AddRect(m_chart);
+        UiMesh background, dashes, axis;
+        background.AddRect(m_chart);
         for (f32 x = m_chart.left; x + dash <= m_chart.right; x += 2 * dash)
-            for (f32 share : {0.25f, 0.5f, 0.75f})
-                dashes.AddRect({x, Y(share), x + dash, Y(share) + 1});
-        axis.AddRect({m_chart.left, Y(0) - 1, m_chart.right, Y(0)});
-        for (s32 along = (m_offset + TICK - 1) / TICK * TICK; X(f32(along)) < m_chart.right; along += TICK)
-            axis.AddRect({X(f32(along)), Y(0) - 4, X(f32(along)) + 1, Y(0) + 3});
-        ground.Draw(frame, m_white.get(), LAYER, 0xC0000000);
+            for (f32 fraction : {0.25f, 0.5f, 0.75f})
+                dashes.AddRect({x, ToY(fraction), x + dash, ToY(fraction) + 1});
+        axis.AddRect({m_chart.left, ToY(0) - 1, m_chart.right, ToY(0)});
+        for (s32 chartX = (m_offset + TICK - 1) / TICK * TICK; ToX(f32(chartX)) < m_chart.right; chartX += TICK)
+            axis.AddRect({ToX(f32(chartX)), ToY(0) - 4, ToX(f32(chartX)) + 1, ToY(0) + 3});
+        background.Draw(frame, m_white.get(), LAYER, 0xC0000000);
         dashes.Draw(frame, m_white.get(), LAYER, 0xFF808080);
         axis.Draw(frame, m_white.get(), LAYER);
     }
@@ -155,37 +156,40 @@ private:
             if (m_hiddenLines.contains(index++))
                 continue;
             const TArray<u32> samples = GetSamples(team);
-            auto point = [&](u32 i) {
-                return Vec2{X(f32(i) * SAMPLE_STEP), Y(f32(std::min(samples[i], HIGHEST_SCORE)) / HIGHEST_SCORE)};
+            auto getPoint = [&](u32 i) {
+                const f32 fraction = f32(std::min(samples[i], HIGHEST_SCORE)) / HIGHEST_SCORE;
+                return Vec2{ToX(f32(i) * SAMPLE_STEP), ToY(fraction)};
             };
             UiMesh line;
             line.ClipTo(outline);
-            for (u32 i = u32(f32(m_offset) / SAMPLE_STEP); i + 1 < samples.Count() && point(i).x < m_chart.right; ++i) {
-                line.AddLine(point(i), point(i + 1), width);
-                line.AddSprite(point(i), {width / 2.5f, width / 2.5f}, 0);        // fills the bend
+            const u32 firstVisible = u32(f32(m_offset) / SAMPLE_STEP);
+            for (u32 i = firstVisible; i + 1 < samples.Count() && getPoint(i).x < m_chart.right; ++i) {
+                line.AddLine(getPoint(i), getPoint(i + 1), width);
+                line.AddSprite(getPoint(i), {width / 2.5f, width / 2.5f}, 0);     // fills the gap at the bend
             }
             constexpr u32 alpha = 192;
             line.Draw(frame, m_white.get(), LAYER, alpha << 24 | (ConstColorGetTeamColor(team).Argb() & 0xFFFFFF));
         }
     }
 
-    // At each tick, or at as many as there is room for.
+    // Draws the times at all ticks, or only at some of them if there isn't enough space.
     void DrawTimes() const {
         constexpr s32 secondsPerTick = 30, hour = 3600;
         constexpr f32 gap = 4;
-        const auto format = [](s32 seconds) {
+        const auto formatTime = [](s32 seconds) {
             const s32 minutes = seconds / 60;
             return seconds < hour ? StrFormatW(u"%02d:%02d", minutes, seconds % 60)
                                   : StrFormatW(u"%d:%02d:%02d", minutes / 60, minutes % 60, seconds % 60);
         };
-        const std::u16string last = format(s32((f32(m_offset) + m_chart.Width()) / TICK) * secondsPerTick);
-        const f32 width = gap + FrameMeasureText(frame, last.c_str(), ~0u, {0, 0, m_chart.Width(), FontHeight()},
-                                                 FRAME_TEXT_SINGLE_LINE, UI_FONT_FAINT, 0).width;
-        const s32 step = TICK * std::max(s32(std::ceil(width / TICK)), 1);
-        for (s32 along = (m_offset + step - 1) / step * step; X(f32(along)) + width < m_chart.right; along += step) {
-            const f32 x = X(f32(along));
-            FrameAddText(frame, {.text = format(along / TICK * secondsPerTick).c_str(),
-                                 .rect = {x, m_chart.bottom, x + width, Y(0) - 4}, .flags = FRAME_TEXT_SINGLE_LINE,
+        const std::u16string lastTime = formatTime(s32((f32(m_offset) + m_chart.Width()) / TICK) * secondsPerTick);
+        const FrameRect maxRect = {0, 0, m_chart.Width(), FontHeight()};
+        const f32 textWidth = gap + FrameMeasureText(frame, lastTime.c_str(), ~0u, maxRect, FRAME_TEXT_SINGLE_LINE,
+                                                     UI_FONT_FAINT, 0).width;
+        const s32 step = TICK * std::max(s32(std::ceil(textWidth / TICK)), 1);
+        for (s32 chartX = (m_offset + step - 1) / step * step; ToX(f32(chartX)) + textWidth < m_chart.right; chartX += step) {
+            const f32 x = ToX(f32(chartX));
+            FrameAddText(frame, {.text = formatTime(chartX / TICK * secondsPerTick).c_str(),
+                                 .rect = {x, m_chart.bottom, x + textWidth, ToY(0) - 4}, .flags = FRAME_TEXT_SINGLE_LINE,
                                  .style = UI_FONT_FAINT, .color = UI_COLOR_LABEL}, FrameTextLayer);
         }
     }

@@ -7,8 +7,10 @@
 
 namespace {
 
-constexpr u32 FONTS[] = {10, UI_FONT_HEADING, UI_FONT_BODY};      // of both sides: the largest that has room
+// Both sides use the first of these fonts with which both texts fit.
+constexpr u32 FONTS[] = {10, UI_FONT_HEADING, UI_FONT_BODY};
 
+// The current scores of a match.
 class CScoreSummary : public CUiPage {
 public:
     void OnCreate(FrameArg summary) override {
@@ -33,7 +35,7 @@ public:
     static constexpr UiMessage<CScoreSummary> MESSAGES[] = {{SCORE_SUMMARY_SET, &CScoreSummary::Set}};
 
 private:
-    enum : u32 { CHILD_SIDE = 0, CHILD_FLASH = 2, CHILD_LINE = 4 };       // the first two + the side
+    enum : u32 { CHILD_SIDE = 0, CHILD_FLASH = 2, CHILD_LINE = 4 };       // the first two: plus the side, 0 or 1
 
     HFrame SetText(u32 id, u32 alignment, const char16_t* text) {
         HFrame label = Child(id) ? Child(id)
@@ -46,35 +48,37 @@ private:
     void SetSide(u32 side, u32 team, const char16_t* text) {
         HFrame name = SetText(CHILD_SIDE + side, side ? CTL_TEXT_RIGHT : CTL_TEXT_LEFT, text);
         m_font = 0;
-        constexpr GrColor ofTheFont = 0;
-        UiStyleText(name, FONTS[0], team ? ConstColorGetTeamColorAlt(team).Argb() : ofTheFont, FONT_OUTLINE);
+        constexpr GrColor defaultColor = 0;
+        UiStyleText(name, FONTS[0], team ? ConstColorGetTeamColorAlt(team).Argb() : defaultColor, FONT_OUTLINE);
         if (!text || m_texts[side].empty() || m_texts[side] == text)
             return;
-        constexpr f32 inside = 12;                // of the name's outer end
-        const FrameGeometry place = FrameGetGeometry(name);
-        const f32 radius = 2 * std::max(place.size.height, 24.f);
+        constexpr f32 inset = 12;                 // from the outer end of the name
+        const FrameGeometry geometry = FrameGetGeometry(name);
+        const f32 radius = 2 * std::max(geometry.size.height, 24.f);
         Close(CHILD_FLASH + side);
-        FrameSetRect(FrameCreate(frame, FRAME_STYLE_WINDOW, CHILD_FLASH + side, CompassQuestEffectProc, &radius),
-                     place.position + Vec2{side ? place.size.width - inside : inside, place.size.height / 2}, {1, 1});
+        const HFrame flash = FrameCreate(frame, FRAME_STYLE_WINDOW, CHILD_FLASH + side, CompassQuestEffectProc, &radius);
+        const Vec2 offset = {side ? geometry.size.width - inset : inset, geometry.size.height / 2};
+        FrameSetRect(flash, geometry.position + offset, {1, 1});
     }
 
     void Arrange(UiPlacer& placer) override {
-        const MarginsSize half = {MARGINS_WIDTH_EXACT, placer.remaining.Width() / 2};
+        const MarginsSize halfWidth = {MARGINS_WIDTH_EXACT, placer.remaining.Width() / 2};
         placer.totalSize.width = placer.remaining.Width();
-        const auto isLong = [&](u32 side) {
-            return Child(CHILD_SIDE + side) && FrameGetDesiredSize(Child(CHILD_SIDE + side), {}).width > half.width;
+        const auto isTooWide = [&](u32 side) {
+            const HFrame text = Child(CHILD_SIDE + side);
+            return text && FrameGetDesiredSize(text, {}).width > halfWidth.width;
         };
-        while (m_font + 1 < std::size(FONTS) && (isLong(0) || isLong(1))) {
+        while (m_font + 1 < std::size(FONTS) && (isTooWide(0) || isTooWide(1))) {
             ++m_font;
             for (u32 side : {0, 1})
                 FrameSetFont(Child(CHILD_SIDE + side), FONTS[m_font]);
         }
         placer.Place(Child(CHILD_LINE), MARGINS_BOTTOM | MARGINS_FULL_WIDTH);
-        placer.Place(Child(CHILD_SIDE), MARGINS_BOTTOM | MARGINS_LEFT, half);
-        placer.Place(Child(CHILD_SIDE + 1), MARGINS_BOTTOM | MARGINS_RIGHT, half);
+        placer.Place(Child(CHILD_SIDE), MARGINS_BOTTOM | MARGINS_LEFT, halfWidth);
+        placer.Place(Child(CHILD_SIDE + 1), MARGINS_BOTTOM | MARGINS_RIGHT, halfWidth);
     }
 
-    std::u16string m_texts[2];                    // coded, as they came last
+    std::u16string m_texts[2];                    // coded, as last received
     u32 m_font = 0;
 };
 
