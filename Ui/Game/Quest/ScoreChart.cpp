@@ -186,11 +186,13 @@ private:
         const f32 textWidth = gap + FrameMeasureText(frame, lastTime.c_str(), ~0u, maxRect, FRAME_TEXT_SINGLE_LINE,
                                                      UI_FONT_FAINT, 0).width;
         const s32 step = TICK * std::max(s32(std::ceil(textWidth / TICK)), 1);
-        for (s32 chartX = (m_offset + step - 1) / step * step; ToX(f32(chartX)) + textWidth < m_chart.right; chartX += step) {
+        const s32 firstX = (m_offset + step - 1) / step * step;
+        for (s32 chartX = firstX; ToX(f32(chartX)) + textWidth < m_chart.right; chartX += step) {
             const f32 x = ToX(f32(chartX));
             FrameAddText(frame, {.text = formatTime(chartX / TICK * secondsPerTick).c_str(),
-                                 .rect = {x, m_chart.bottom, x + textWidth, ToY(0) - 4}, .flags = FRAME_TEXT_SINGLE_LINE,
-                                 .style = UI_FONT_FAINT, .color = UI_COLOR_LABEL}, FrameTextLayer);
+                                 .rect = {x, m_chart.bottom, x + textWidth, ToY(0) - 4},
+                                 .flags = FRAME_TEXT_SINGLE_LINE, .style = UI_FONT_FAINT, .color = UI_COLOR_LABEL},
+                         FrameTextLayer);
         }
     }
 

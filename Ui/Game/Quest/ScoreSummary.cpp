@@ -56,7 +56,8 @@ private:
         const FrameGeometry geometry = FrameGetGeometry(name);
         const f32 radius = 2 * std::max(geometry.size.height, 24.f);
         Close(CHILD_FLASH + side);
-        const HFrame flash = FrameCreate(frame, FRAME_STYLE_WINDOW, CHILD_FLASH + side, CompassQuestEffectProc, &radius);
+        const HFrame flash =
+            FrameCreate(frame, FRAME_STYLE_WINDOW, CHILD_FLASH + side, CompassQuestEffectProc, &radius);
         const Vec2 offset = {side ? geometry.size.width - inset : inset, geometry.size.height / 2};
         FrameSetRect(flash, geometry.position + offset, {1, 1});
     }

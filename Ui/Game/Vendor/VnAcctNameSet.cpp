@@ -20,25 +20,25 @@
 
 #include <set>
 
-// Which of the characters' names the account is known by.
+// The page where the player chooses which character's name the account is known by.
 
 namespace {
 
 enum : u32 { TEXT_SET = 58766, TEXT_INTRODUCTION, TEXT_QUESTION, TEXT_DONE, TEXT_IN_USE = 63278 };
 
-bool IsInUse(const std::u16string& name) {
+bool IsAccountName(const std::u16string& name) {
     const NpcDialog* account = CharCliGetOpenDialog();
     return account && account->text && name == account->text;
 }
 
-// Create parameter: the name.
+// The name of a character in the list. Create parameter: the name.
 class CRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const HFrame name = AddText(CHILD_NAME, nullptr, SIZES);
         UiStyleText(name, UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
         CtlTextSetLiteral(name, param.Ptr<const char16_t>());
-        if (IsInUse(param.Ptr<const char16_t>()))
+        if (IsAccountName(param.Ptr<const char16_t>()))
             UiStyleText(AddText(CHILD_IN_USE, TextEncodeId(TEXT_IN_USE), SIZES), UI_FONT_FAINT, {}, FONT_SHADOW_SOFT);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, 32}; }
@@ -54,6 +54,7 @@ private:
 };
 intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstanceOn<CRow>(UiCtlRowProc, msg, a, b); }
 
+// Asks the player to type the new name as a confirmation. Create parameter: the name.
 class CConfirm : public CUiPage {
 public:
     enum : u32 { NOTIFY_CONFIRMED = 6, NOTIFY_CANCELLED };
@@ -100,14 +101,14 @@ public:
         std::set<std::u16string> names;
         for (const GcCharacterRecord& character : UiChListCharacters())
             names.insert(character.name);
-        if (const char16_t* shown = CharCliGetPlayerPlainName(MsCliGetPlayerNumber())) {
-            char16_t own[GcNameSize];
-            ChatNormalizeName(own, shown, GcNameSize);
-            names.insert(own);
+        if (const char16_t* displayedName = CharCliGetPlayerPlainName(MsCliGetPlayerNumber())) {
+            char16_t name[GcNameSize];
+            ChatNormalizeName(name, displayedName, GcNameSize);
+            names.insert(name);
         }
         m_names.assign(names.begin(), names.end());
         for (u32 i = 0; i < m_names.size(); ++i)
-            CtlFrameListAddItem(List(), 0, i, RowProc, m_names[i].c_str());
+            CtlFrameListAddItem(GetNameList(), 0, i, RowProc, m_names[i].c_str());
         m_request.Listen(frame, VENDOR_ACCOUNT_NAME, CHILD_NOTICE, 0);
         UpdateButton();
     }
@@ -122,11 +123,12 @@ public:
         } else if (notify.childId == CHILD_EXIT && isClick) {
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
         } else if (notify.childId == CHILD_SET && isClick) {
-            m_chosen = Selected();
-            FrameAddProc(FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_CONFIRM, UiDialog<CConfirm>,
-                                     m_chosen.c_str()), UiCtlDlgProc);
+            m_requestedName = GetSelectedName();
+            const HFrame box = FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_CONFIRM,
+                                           UiDialog<CConfirm>, m_requestedName.c_str());
+            FrameAddProc(box, UiCtlDlgProc);
         } else if (notify.childId == CHILD_CONFIRM && notify.code == CConfirm::NOTIFY_CONFIRMED) {
-            m_request.Sent(CharCliSendRequest84(VENDOR_ACCOUNT_NAME, m_chosen.c_str()));
+            m_request.Sent(CharCliSendRequest84(VENDOR_ACCOUNT_NAME, m_requestedName.c_str()));
             UpdateButton();
         }
     }
@@ -136,10 +138,10 @@ public:
         UpdateButton();
     }
     intptr_t OnDone(FrameArg a, FrameArg) {
-        constexpr u32 notices = 10;               // a channel of the chat
+        constexpr u32 noticeChannel = 10;         // of the chat
         if (!m_request.OnDone(a.Ref<const VendorMsg>()))
             return 0;
-        CommCliPostText(notices, TextEncodeIdArgs(TEXT_DONE, {{TextStr1, m_chosen.c_str()}}));
+        CommCliPostText(noticeChannel, TextEncodeIdArgs(TEXT_DONE, {{TextStr1, m_requestedName.c_str()}}));
         return FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
     }
     static constexpr UiMessage<CAcctNameSet> MESSAGES[] = {{UI_MSG_VENDOR_RESULT, &CAcctNameSet::OnResult},
@@ -147,24 +149,24 @@ public:
 
 private:
     enum : u32 { CHILD_TEXT, CHILD_LIST, CHILD_EXIT, CHILD_SET, CHILD_CONFIRM, CHILD_NOTICE };
-    std::vector<std::u16string> m_names;          // of the rows
-    std::u16string m_chosen;
+    std::vector<std::u16string> m_names;          // by row
+    std::u16string m_requestedName;
     VnRequest m_request;
 
-    HFrame List() const { return CtlViewGetContent(Child(CHILD_LIST)); }
-    std::u16string Selected() const {
+    HFrame GetNameList() const { return CtlViewGetContent(Child(CHILD_LIST)); }
+    std::u16string GetSelectedName() const {
         u32 row;
-        return CtlFrameListGetSelection(List(), &row) ? m_names[row] : u"";
+        return CtlFrameListGetSelection(GetNameList(), &row) ? m_names[row] : u"";
     }
     void UpdateButton() {
-        Enable(CHILD_SET, !m_request.IsPending() && !Selected().empty() && !IsInUse(Selected()));
+        Enable(CHILD_SET, !m_request.IsPending() && !GetSelectedName().empty() && !IsAccountName(GetSelectedName()));
     }
     void Arrange(UiPlacer& placer) override {
-        const f32 line = FontHeight();
+        const f32 lineHeight = FontHeight();
         placer.Place(Child(CHILD_TEXT), UiPlacer::STACK_WIDE);
-        placer.AddGap(MARGINS_TOP, line);
+        placer.AddGap(MARGINS_TOP, lineHeight);
         placer.PlaceButtons({Child(CHILD_EXIT), Child(CHILD_SET)}, VENDOR_BUTTON_WIDTH);
-        placer.AddGap(MARGINS_BOTTOM, line / 2);
+        placer.AddGap(MARGINS_BOTTOM, lineHeight / 2);
         placer.Place(Child(CHILD_LIST), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 };

@@ -7,7 +7,7 @@
 
 namespace {
 
-// For one piece of an offered item.
+// What a crafter needs for one piece of an item.
 struct Recipe {
     explicit Recipe(u32 item) {
         if (ItCliGetItemBaseId(item) == ITEM_NO_RECIPE)
@@ -21,13 +21,13 @@ struct Recipe {
         }
     }
 
-    u64 Affordable() const {
-        const auto times = [](u64 owned, u64 needed) { return needed ? owned / needed : UINT64_MAX; };
-        u64 most =
-            std::min(times(VnGetLeft(VN_GOLD), gold), times(CharCliGetCounter(COUNTER_SKILL_POINTS), skillPoints));
+    u64 GetAffordableCount() const {
+        const auto getCount = [](u64 owned, u64 needed) { return needed ? owned / needed : UINT64_MAX; };
+        u64 maxCount = std::min(getCount(VnGetRemaining(VN_GOLD), gold),
+                                getCount(CharCliGetCounter(COUNTER_SKILL_POINTS), skillPoints));
         for (const Need& need : materials)
-            most = std::min(most, times(VnStacks::OfMaterial(need.material).Total(), need.count));
-        return most;
+            maxCount = std::min(maxCount, getCount(VnStacks::OfMaterial(need.material).Total(), need.count));
+        return maxCount;
     }
 
     struct Need { u32 material; u64 count; };
@@ -35,7 +35,7 @@ struct Recipe {
     std::vector<Need> materials;
 };
 
-// A number with a small picture: so much of a material, or so many skill points.
+// A number next to a small image: how much is needed of a material, or how many skill points.
 struct Cost {
     u32 material;                                   // ITEM_NO_MATERIAL: skill points
     u64 needed, owned;
@@ -50,9 +50,9 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 1))
             return;
-        const f32 bottom = (content.height - SIDE) / 2;
-        const FrameRect square = {content.width - SIDE, bottom, content.width, bottom + SIDE};
-        // The last three of the sheet lie the other way round.
+        const f32 bottom = (content.height - ICON_SIZE) / 2;
+        const FrameRect square = {content.width - ICON_SIZE, bottom, content.width, bottom + ICON_SIZE};
+        // The last three images of the sheet are in reverse order.
         constexpr u32 firstReversed = 38, last = ITEM_KINDS - 1;
         if (m_material == ITEM_NO_MATERIAL)
             UiDrawImage(frame, square, ITEM_FILE_SKILL_POINT, {16, 16}, 1);
@@ -62,21 +62,24 @@ public:
     }
 
     void Set(FrameArg a) {
-        constexpr u32 skillPoints = 69952, several = 2506, needs = 973, lacks = 974;
-        constexpr GrColor skillPointsLack = 0xFFFF0000;
+        constexpr u32 skillPointsText = 69952, countText = 2506, neededText = 973, missingText = 974;
+        constexpr GrColor skillPointsWarning = 0xFFFF0000;
         const auto& cost = a.Ref<Cost>();
         const u32 needed = u32(std::min<u64>(cost.needed, UINT32_MAX));
         const bool isShort = cost.owned < needed;
         m_material = cost.material;
         const bool isMaterial = m_material != ITEM_NO_MATERIAL;
-        const GrColor color = isShort ? (isMaterial ? UI_COLOR_WARNING : skillPointsLack)
-                                      : (isMaterial ? UI_COLOR_LABEL : UI_WHITE);
+        const GrColor normalColor = isMaterial ? UI_COLOR_LABEL : UI_WHITE;
+        const GrColor warningColor = isMaterial ? UI_COLOR_WARNING : skillPointsWarning;
+        const GrColor color = isShort ? warningColor : normalColor;
         CtlTextSetText(Child(CHILD_NUMBER), TextEncodeNumber(needed));
         Send(CHILD_NUMBER, CTL_TEXT_SET_COLOR, &color);
-        const char16_t* name = isMaterial ? ItCliGetMaterialName(m_material) : TextEncodeId(skillPoints);
-        const TextArg what = {TextCoded1, TextEncodeIdArgs(several, {{TextNum1, needed}, {TextCoded1, name}})};
-        UiTipSetText(frame, isShort ? TextEncodeIdArgs(lacks, {what, {TextNum1, needed - u32(cost.owned)}})
-                                    : TextEncodeIdArgs(needs, {what}));
+        const char16_t* name = isMaterial ? ItCliGetMaterialName(m_material) : TextEncodeId(skillPointsText);
+        const TextArg neededAmount = {TextCoded1,
+                                      TextEncodeIdArgs(countText, {{TextNum1, needed}, {TextCoded1, name}})};
+        const TextArg missingCount = {TextNum1, needed - u32(cost.owned)};
+        UiTipSetText(frame, isShort ? TextEncodeIdArgs(missingText, {neededAmount, missingCount})
+                                    : TextEncodeIdArgs(neededText, {neededAmount}));
         ItemTipAbove(frame);
         FrameInvalidate(frame);
     }
@@ -84,12 +87,12 @@ public:
 
 private:
     static constexpr u32 CHILD_NUMBER = 0;
-    static constexpr f32 SIDE = 16;
+    static constexpr f32 ICON_SIZE = 16;
 
     void Arrange(UiPlacer& placer) override {
-        placer.AddGap(MARGINS_RIGHT, SIDE + 2);
+        placer.AddGap(MARGINS_RIGHT, ICON_SIZE + 2);
         placer.Place(Child(CHILD_NUMBER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
-                     {MARGINS_HEIGHT_MIN, 0, SIDE});
+                     {MARGINS_HEIGHT_MIN, 0, ICON_SIZE});
     }
 
     u32 m_material = ITEM_NO_MATERIAL;
@@ -99,7 +102,7 @@ class CCraftItem : public CVnItem {
 public:
     void OnCreate(FrameArg item) override {
         AddPrice(GOLD_PRICE);
-        for (u32 i = 0; i < COSTS; ++i)
+        for (u32 i = 0; i < COST_COUNT; ++i)
             FrameCreate(frame, SIZES | FRAME_STYLE_HIDDEN, CHILD_COSTS + i, UiCtlInstance<CCost>);
         CVnItem::OnCreate(item);
     }
@@ -111,9 +114,9 @@ public:
     }
 
 private:
-    static constexpr u32 CHILD_COSTS = CHILD_FIRST_FREE, COSTS = 5;      // four materials and skill points
-    static constexpr u32 EXACT = MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT;
-    static constexpr MarginsSize GOLD_SIZE = {EXACT, 80, 16};
+    static constexpr u32 CHILD_COSTS = CHILD_FIRST_FREE, COST_COUNT = 5;    // four materials and skill points
+    static constexpr u32 EXACT_SIZE = MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT;
+    static constexpr MarginsSize GOLD_SIZE = {EXACT_SIZE, 80, 16};
 
     bool DependsOn(u32 itemOrGold) const override {
         return itemOrGold == VN_GOLD || itemOrGold == m_item ||
@@ -123,9 +126,9 @@ private:
     void Refresh(bool isNewItem) override {
         CVnItem::Refresh(isNewItem);
         const Recipe recipe(m_item);
-        const bool isAlwaysTaken = ItCliGetItemInfo(m_item).flags & ITEM_ALWAYS_ORDERED;
-        const u64 most = isAlwaysTaken ? 1 : std::min(recipe.Affordable(), MostInOneOrder());
-        const u32 quantity = LimitQuantity(most, isNewItem);
+        const bool canAlwaysOrder = ItCliGetItemInfo(m_item).flags & ITEM_ALWAYS_ORDERED;
+        const u64 maxQuantity = canAlwaysOrder ? 1 : std::min(recipe.GetAffordableCount(), GetMaxPerOrder());
+        const u32 quantity = LimitQuantity(maxQuantity, isNewItem);
         ShowPrice(recipe.gold * quantity);
 
         std::vector<Cost> costs;
@@ -133,29 +136,29 @@ private:
             costs.push_back({need.material, need.count * quantity, VnStacks::OfMaterial(need.material).Total()});
         if (recipe.skillPoints)
             costs.push_back({ITEM_NO_MATERIAL, recipe.skillPoints * quantity, CharCliGetCounter(COUNTER_SKILL_POINTS)});
-        for (u32 i = 0; i < COSTS; ++i) {
+        for (u32 i = 0; i < COST_COUNT; ++i) {
             FrameShow(Child(CHILD_COSTS + i), i < costs.size());
             if (i < costs.size())
                 FrameSendMessage(Child(CHILD_COSTS + i), COST_SET, &costs[i]);
         }
         FrameInvalidateLayout(frame);
-        TellPossible(most > 0);
+        NotifyDealPossible(maxQuantity > 0);
     }
 
-    void ArrangeCosts(UiPlacer& placer, u32 height) {
-        for (u32 i = 0; i < COSTS; ++i) {
-            if (placer.Place(Child(CHILD_COSTS + i), MARGINS_RIGHT | MARGINS_TAKE_WIDTH | height).width)
+    void ArrangeCosts(UiPlacer& placer, u32 verticalAlignment) {
+        for (u32 i = 0; i < COST_COUNT; ++i) {
+            if (placer.Place(Child(CHILD_COSTS + i), MARGINS_RIGHT | MARGINS_TAKE_WIDTH | verticalAlignment).width)
                 placer.AddGap(MARGINS_RIGHT, 6);
         }
     }
 
-    // Gives the height of the name.
+    // Returns the height of the name.
     f32 ArrangeRow(UiPlacer& placer) {
         const f32 gap = FontHeight() / 2;
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, gap / 2);
         placer.Place(Child(CHILD_GOLD), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, GOLD_SIZE);
         ArrangeCosts(placer, MARGINS_CENTRE);
-        placer.Place(Child(CHILD_IMAGE), UiPlacer::ROW, {EXACT, 20, 24});
+        placer.Place(Child(CHILD_IMAGE), UiPlacer::ROW, {EXACT_SIZE, 20, 24});
         placer.AddGap(MARGINS_LEFT, gap);
         return placer.Place(Child(CHILD_NAME), UiPlacer::ROW).height;
     }
@@ -171,11 +174,11 @@ private:
         placer.Place(Child(CHILD_DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
         head.remaining.bottom = std::max(head.remaining.bottom, head.remaining.top - ITEM_SLOT_SIZE.height);
         head.Place(Child(CHILD_GOLD), MARGINS_RIGHT | MARGINS_TOP, GOLD_SIZE);
-        const f32 besideGold = head.remaining.right - GOLD_SIZE.width;
+        const f32 goldLeft = head.remaining.right - GOLD_SIZE.width;
         ArrangeCosts(head, MARGINS_BOTTOM);
-        head.remaining.right = std::max(std::min(head.remaining.right, besideGold) - gap, head.remaining.left);
-        head.Place(Child(CHILD_QUANTITY), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {EXACT, 84, 28});
-        head.Place(Child(CHILD_IMAGE), UiPlacer::ROW, {EXACT, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
+        head.remaining.right = std::max(std::min(head.remaining.right, goldLeft) - gap, head.remaining.left);
+        head.Place(Child(CHILD_QUANTITY), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {EXACT_SIZE, 84, 28});
+        head.Place(Child(CHILD_IMAGE), UiPlacer::ROW, {EXACT_SIZE, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
         head.AddGap(MARGINS_LEFT, gap);
         head.Place(Child(CHILD_NAME), UiPlacer::ROW);
     }
@@ -184,45 +187,46 @@ private:
 class CCraft : public CVnItemPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 craft = 972, help = 975;
+        constexpr u32 craftText = 972, helpText = 975;
         constexpr FrameProc entry = VnEntry<CCraftItem>;
         m_request.Listen(frame, VENDOR_CRAFT, CHILD_NOTICE, VENDOR_SOUND_MADE);
-        AddHelp(help);
+        AddHelp(helpText);
         AddCarriedGold();
-        AddButtons(craft, u"BtnCraft");
+        AddButtons(craftText, u"BtnCraft");
         AddDetail(entry, u"Detail");
-        AddGoods();
+        AddItemList();
         for (const u32& item : param.Ref<VendorOffer>().list) {
             if (ItCliGetItemBaseId(item) != ITEM_NO_RECIPE)
-                AddOffered({&item, 1}, entry);
+                AddItems({&item, 1}, entry);
         }
         FrameApplyForm(frame, u"VnCraft");
     }
 
 private:
-    // The crafter gets whole stacks, and leaves what he doesn't need.
-    void OnDeal() override {
-        const u32 item = Chosen();
-        const u8 quantity = u8(Quantity());
+    // The request contains whole stacks. The crafter leaves what isn't needed.
+    void MakeDeal() override {
+        const u32 item = GetSelectedItem();
+        const u8 quantity = u8(GetQuantity());
         const Recipe recipe(item);
-        std::vector<VnShare> shares;
-        for (bool fewest : {false, true}) {
-            if (fewest && shares.size() <= TRADE_MAX_ITEMS)
-                break;
-            shares.clear();
+        std::vector<VnAmount> amounts;
+        for (bool useFewestStacks : {false, true}) {
+            if (useFewestStacks && amounts.size() <= TRADE_MAX_ITEMS)
+                break;                              // the smallest stacks fit into a request
+            amounts.clear();
             for (const Recipe::Need& need : recipe.materials)
-                std::ranges::copy(VnStacks::OfMaterial(need.material).Take(need.count * quantity, fewest),
-                                  std::back_inserter(shares));
+                std::ranges::copy(VnStacks::OfMaterial(need.material).Choose(need.count * quantity, useFewestStacks),
+                                  std::back_inserter(amounts));
         }
         std::vector<u32> stacks;
-        std::ranges::transform(shares, std::back_inserter(stacks), &VnShare::item);
+        std::ranges::transform(amounts, std::back_inserter(stacks), &VnAmount::item);
         if (stacks.size() > TRADE_MAX_ITEMS)
             return VnShowNotice(frame, CHILD_NOTICE, VN_TEXT_TOO_MANY_STACKS);
         const u64 price = recipe.gold * quantity;
-        shares.push_back({VN_GOLD, u32(price)});
-        if (ItCliItemExists(item) && VnFitsRequest(price))
-            Ordered(CharCliRequestTransaction(VENDOR_CRAFT, {u32(price), stacks}, {0, {&item, 1}, {&quantity, 1}}),
-                    item, shares);
+        amounts.push_back({VN_GOLD, u32(price)});
+        if (ItCliItemExists(item) && VnGoldFitsRequest(price))
+            AddOrder(CharCliRequestTransaction(VENDOR_CRAFT, {u32(price), stacks},
+                                               {.items = {&item, 1}, .quantities = {&quantity, 1}}),
+                     item, amounts);
     }
 };
 

@@ -13,26 +13,29 @@ bool IsListed(u32 item, u32) {
 class CCustomizeItem : public CVnItem {
 public:
     void OnCreate(FrameArg item) override {
-        constexpr u32 customized = 979;
+        constexpr u32 customizedText = 979;
         if (IsDetail())
             AddPrice(GOLD_PRICE);
         else
-            FrameSetFont(AddText(CHILD_CUSTOMIZED, TextEncodeId(customized), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE,
+            FrameSetFont(AddText(CHILD_CUSTOMIZED, TextEncodeId(customizedText), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE,
                                  u"TxtCustomized"), UI_FONT_FAINT);
         CVnItem::OnCreate(item);
         FrameApplyForm(frame, IsDetail() ? u"VnCustomize-Item-Detail" : u"VnCustomize-Item");
     }
-    void SetPrice(u32 gold) override { ShowPrice(m_price = gold); }
+    void SetPrice(u32 gold) override {
+        m_price = gold;
+        ShowPrice(gold);
+    }
 
 private:
     static constexpr u32 CHILD_CUSTOMIZED = CHILD_FIRST_FREE;
 
     void Refresh(bool isNewItem) override {
         CVnItem::Refresh(isNewItem);
-        const bool isDone = ItCliIsItemCustomized(m_item);
-        Send(CHILD_NAME, CTL_TEXT_ML_SET_COLOR, isDone ? &UI_COLOR_GREY : &UI_COLOR_TEXT);
-        Show(CHILD_CUSTOMIZED, isDone);
-        TellPossible(VnGetLeft(VN_GOLD) >= m_price && ItCliCanCustomizeItem(m_item));
+        const bool isCustomized = ItCliIsItemCustomized(m_item);
+        Send(CHILD_NAME, CTL_TEXT_ML_SET_COLOR, isCustomized ? &UI_COLOR_GREY : &UI_COLOR_TEXT);
+        Show(CHILD_CUSTOMIZED, isCustomized);
+        NotifyDealPossible(VnGetRemaining(VN_GOLD) >= m_price && ItCliCanCustomizeItem(m_item));
     }
 
     u32 m_price = 0;
@@ -41,12 +44,12 @@ private:
 class CCustomize : public CVnItemPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 customize = 977, help = 978;
+        constexpr u32 customizeText = 977, helpText = 978;
         constexpr VnInventorySetUp setUp = {VnEntry<CCustomizeItem>, true, IsListed};
         m_price = param.Ref<VendorOffer>().price;
         m_request.Listen(frame, VENDOR_CUSTOMIZE, CHILD_NOTICE, VENDOR_SOUND_CUSTOMIZED);
-        AddHelp(help);
-        AddButtons(customize, u"BtnCustomize");
+        AddHelp(helpText);
+        AddButtons(customizeText, u"BtnCustomize");
         AddDetail(setUp.entry, u"ItemDetail");
         Send(CHILD_DETAIL, VN_ITEM_SET_PRICE, m_price);
         FrameCreate(frame, 0, CHILD_OWN_ITEMS, VnPlayerInventoryProc, &setUp, u"PlayerInventory");
@@ -60,23 +63,23 @@ public:
     }
 
 private:
-    void OnDoubleClick() override {}                // it can't be undone: only the button does it
+    void OnDoubleClick() override {}                // customizing can't be undone, so it requires the button
 
-    // The customised item may come some time after the answer. It must not be paid for again until then.
-    bool MayOrder(u32 item) const override { return !m_request.WasGranted(item) && CVnItemPage::MayOrder(item); }
+    // The customized item can arrive some time after the answer. Until then, the player must not pay for it again.
+    bool CanOrder(u32 item) const override { return !m_request.WasGranted(item) && CVnItemPage::CanOrder(item); }
 
-    void OnDeal() override {
-        const MarpRemovalRecord question = {Chosen(), 0};
+    void MakeDeal() override {
+        const MarpRemovalRecord question = {GetSelectedItem(), 0};
         if (ItCliGetItemExtraFlags(question.item))
             FrameCreate(frame, 0, CHILD_QUESTION, MarpConfirmRemovalProc, &question);
         else
             Customize();
     }
     void Customize() {
-        const u32 item = Chosen();
-        const VnShare paid = {VN_GOLD, m_price};
+        const u32 item = GetSelectedItem();
+        const VnAmount price = {VN_GOLD, m_price};
         if (ItCliItemExists(item))
-            Ordered(CharCliRequestTransaction(VENDOR_CUSTOMIZE, {m_price, {&item, 1}}, {}), item, {&paid, 1});
+            AddOrder(CharCliRequestTransaction(VENDOR_CUSTOMIZE, {m_price, {&item, 1}}, {}), item, {&price, 1});
     }
 
     u32 m_price = 0;

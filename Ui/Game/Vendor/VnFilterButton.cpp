@@ -9,37 +9,39 @@
 namespace {
 
 constexpr ImgSize CELL = {32, 32}, SHEET = {256, 128};
-constexpr UiSheet CHOSEN = {152641, CELL};
+constexpr UiSheet SELECTION = {152641, CELL};
 
-// The sheet has two cells for each value, the second of them lit. Values that it doesn't have get the two behind.
+// The sheet has two cells for each value: normal and highlighted. Values that aren't listed use the next two cells.
 struct Professions {
-    static constexpr UiSheet PICTURES = {152638, SHEET, CELL}, HOVER = {152639, CELL, CELL, UiSheet::GLOW};
+    static constexpr UiSheet IMAGES = {152638, SHEET, CELL}, HOVER = {152639, CELL, CELL, UiSheet::GLOW};
     static constexpr u32 VALUES[] = {1, 2, 5, 6, 4, 3, 7, 8, 10, 9};
-    static const char16_t* Tip(u32 profession) { return GmSkProfessionText(profession); }
+    static const char16_t* GetTooltip(u32 profession) { return GmSkProfessionText(profession); }
 };
 
 struct Tags {
-    static constexpr UiSheet PICTURES = {152635, SHEET, CELL}, HOVER = {152636, CELL, CELL, UiSheet::GLOW};
+    static constexpr UiSheet IMAGES = {152635, SHEET, CELL}, HOVER = {152636, CELL, CELL, UiSheet::GLOW};
     static constexpr u32 VALUES[] = {0, 27, 2, 15, 5, 26, 32, 35, 36, 40, 12, 22};
 
-    static const char16_t* Tip(u32 tag) {
+    static const char16_t* GetTooltip(u32 tag) {
         enum : u32 { TEXT_LINE = 54505, TEXT_TWO_LINES };
         enum : u32 { ARMOR = 0, FOCUS = 12, SHIELD = 24, INSCRIPTIONS = 40 };
-        u32 first = GmApiUnlockTextId(tag, ITEM_PREFIX), second = GmApiUnlockTextId(tag, ITEM_SUFFIX);
+        u32 firstLine = GmApiUnlockTextId(tag, ITEM_PREFIX), secondLine = GmApiUnlockTextId(tag, ITEM_SUFFIX);
         if (tag == ARMOR)
-            std::swap(first, second);
-        else if (tag == FOCUS)
-            first = std::exchange(second, GmApiUnlockTextId(SHIELD, ITEM_SUFFIX));
-        else if (tag == INSCRIPTIONS)
-            second = GmApiUnlockTextId(tag, ITEM_INSCRIPTION);
-        const auto line = [](u32 text) { return ItemTextWith(TEXT_LINE, TextEncodeId(text)); };
-        if (first == TextIdNone)
-            return second == TextIdNone ? nullptr : line(second);
-        return TextEncodeIdArgs(TEXT_TWO_LINES, {{TextCoded1, line(first)}, {TextCoded2, line(second)}});
+            std::swap(firstLine, secondLine);
+        else if (tag == FOCUS) {
+            firstLine = secondLine;
+            secondLine = GmApiUnlockTextId(SHIELD, ITEM_SUFFIX);
+        } else if (tag == INSCRIPTIONS)
+            secondLine = GmApiUnlockTextId(tag, ITEM_INSCRIPTION);
+        const auto encodeLine = [](u32 text) { return ItemTextWith(TEXT_LINE, TextEncodeId(text)); };
+        if (firstLine == TextIdNone)
+            return secondLine == TextIdNone ? nullptr : encodeLine(secondLine);
+        return TextEncodeIdArgs(TEXT_TWO_LINES,
+                                {{TextCoded1, encodeLine(firstLine)}, {TextCoded2, encodeLine(secondLine)}});
     }
 };
 
-template <typename Kind>
+template <typename Type>
 class Button {
 public:
     explicit Button(const FrameMsg& msg) : m_frame(msg.frame) {}
@@ -53,8 +55,8 @@ public:
         case VN_FILTER_GET: return CtlAnswer(b, m_value);
         case VN_FILTER_SET:
             m_value = a.U32();
-            if (const char16_t* tip = Kind::Tip(m_value))
-                UiTipSetText(m_frame, tip);
+            if (const char16_t* tooltip = Type::GetTooltip(m_value))
+                UiTipSetText(m_frame, tooltip);
             FrameInvalidate(m_frame);
             return 0;
         }
@@ -65,12 +67,12 @@ private:
     void Draw(const FrameDrawPartMsg& draw) const {
         if (draw.part)
             return;
-        const u32 pair = u32(std::ranges::find(Kind::VALUES, m_value) - Kind::VALUES);
-        Kind::PICTURES.Draw(m_frame, draw.rect, 2 * pair + (FrameSendMessage(m_frame, CTL_BTN_IS_LIT) != 0), 0);
+        const u32 valueIndex = u32(std::ranges::find(Type::VALUES, m_value) - Type::VALUES);
+        Type::IMAGES.Draw(m_frame, draw.rect, 2 * valueIndex + (FrameSendMessage(m_frame, CTL_BTN_IS_LIT) != 0), 0);
         if (FrameSendMessage(m_frame, CTL_BTN_IS_CHECKED))
-            CHOSEN.Draw(m_frame, draw.rect, 0, 1);
+            SELECTION.Draw(m_frame, draw.rect, 0, 1);
         if (FrameIsMouseOver(m_frame))
-            Kind::HOVER.Draw(m_frame, draw.rect, 0, 2);
+            Type::HOVER.Draw(m_frame, draw.rect, 0, 2);
     }
 
     const HFrame m_frame;

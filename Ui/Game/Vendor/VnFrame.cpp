@@ -29,7 +29,7 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_PAGE_NOTIFY_CHANGED) {
-            for (u32 key = 0; key < m_pages; ++key)
+            for (u32 key = 0; key < m_pageCount; ++key)
                 FrameSendMessage(HFrame(Send(CHILD_PAGES, CTL_PAGE_GET, key)), VENDOR_PAGE_TAB_CHOSEN);
         } else if (notify.code == CTL_PAGE_NOTIFY_PAGE &&
                    notify.a.Ref<CtlPageNotify>().code == VENDOR_PAGE_NOTIFY_EXIT) {
@@ -38,26 +38,26 @@ public:
     }
 
     void AddOffer(FrameArg a) {
-        constexpr u32 mostPages = 32;
+        constexpr u32 maxPageCount = 32;
         const u32 kind = a.Ref<VendorOffer>().kind;
-        if (kind >= std::size(PAGES) || !PAGES[kind].page || m_pages == mostPages) {
-            LogPrintf(LOG_ERROR, "There is no page for a vendor's offer of kind %u", kind);
+        if (kind >= std::size(PAGES) || !PAGES[kind].page || m_pageCount == maxPageCount) {
+            LogPrintf(LOG_ERROR, "The vendor window can't add a page for an offer of type %u", kind);
             return;
         }
-        CtlPageAdd(Child(CHILD_PAGES), TextEncodeId(PAGES[kind].title), 0, m_pages, PAGES[kind].page, a);
-        ++m_pages;
+        CtlPageAdd(Child(CHILD_PAGES), TextEncodeId(PAGES[kind].title), 0, m_pageCount, PAGES[kind].page, a);
+        ++m_pageCount;
         FrameUpdateSize(frame);
     }
     static constexpr UiMessage<CVendor> MESSAGES[] = {{VENDOR_ADD_OFFER, &CVendor::AddOffer}};
 
 private:
     static constexpr u32 CHILD_PAGES = 0;
-    u32 m_pages = 0;
+    u32 m_pageCount = 0;
 };
 
-void TellLeft(std::span<const VnShare> left) {
-    for (const VnShare& kept : left)
-        NotifyWindows(UI_MSG_VENDOR_LEFT, ItemMsg{kept.item});
+void NotifyRemainingChanged(std::span<const VnAmount> amounts) {
+    for (const VnAmount& amount : amounts)
+        NotifyWindows(UI_MSG_VENDOR_REMAINING_CHANGED, ItemMsg{amount.item});
 }
 
 std::vector<const VnRequest*> s_requests;           // of all open pages
@@ -67,12 +67,14 @@ std::vector<const VnRequest*> s_requests;           // of all open pages
 intptr_t VnFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CVendor>(msg, a, b); }
 
 u32 VnResultTextId(u32 kind, u32 result) {
-    constexpr u32 failed = 1084, nameTaken = 2, accountNameTaken = 58770, guildNameTaken = 1033;
-    constexpr u32 texts[] = {failed, 58771, failed, 1083, failed, 1085, 1086,   1088, 1089, 1087,
-                             1055,   1064,  1035,   failed, 1034, 1091, failed, 1090, 1092, 1093};
-    if (result == nameTaken && (kind == VENDOR_ACCOUNT_NAME || kind == VENDOR_GUILD_REGISTER))
-        return kind == VENDOR_ACCOUNT_NAME ? accountNameTaken : guildNameTaken;
-    return result < std::size(texts) ? texts[result] : failed;
+    constexpr u32 failedText = 1084, resultNameTaken = 2, accountNameTakenText = 58770, guildNameTakenText = 1033;
+    constexpr u32 texts[] = {                           // by result
+        failedText, 58771, failedText, 1083, failedText, 1085, 1086, 1088, 1089, 1087,
+        1055, 1064, 1035, failedText, 1034, 1091, failedText, 1090, 1092, 1093,
+    };
+    if (result == resultNameTaken && (kind == VENDOR_ACCOUNT_NAME || kind == VENDOR_GUILD_REGISTER))
+        return kind == VENDOR_ACCOUNT_NAME ? accountNameTakenText : guildNameTakenText;
+    return result < std::size(texts) ? texts[result] : failedText;
 }
 
 void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name) {
@@ -80,15 +82,16 @@ void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name) {
     UiMessageBoxCreate(page, childId, name ? TextEncodeIdArgs(text, {{TextStr1, name}}) : TextEncodeId(text));
 }
 
-u32 VnGetLeft(u32 item) {
-    u32 left = item == VN_GOLD ? ItCliGetGoldCharacter() : std::max(ItCliGetItemQuantity(item), 1u);
+u32 VnGetRemaining(u32 item) {
+    u32 remaining = item == VN_GOLD ? ItCliGetGoldCharacter() : std::max(ItCliGetItemQuantity(item), 1u);
     for (const VnRequest* request : s_requests) {
         for (const auto& order : request->m_orders) {
-            for (const VnShare& kept : order.left)
-                left = kept.item == item ? std::min(left, kept.quantity) : left;
+            for (const VnAmount& amount : order.remaining)
+                if (amount.item == item)
+                    remaining = std::min(remaining, amount.quantity);
         }
     }
-    return left;
+    return remaining;
 }
 
 VnRequest::VnRequest() { s_requests.push_back(this); }
@@ -101,39 +104,43 @@ void VnRequest::Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile) 
     m_sound = soundFile;
 }
 
-void VnRequest::Sent(bool wasSent, u32 about, std::span<const VnShare> given) {
+void VnRequest::Sent(bool wasSent, u32 subject, std::span<const VnAmount> given) {
     if (!wasSent)
         return;
-    std::vector<VnShare> left;
-    for (const VnShare& share : given)
-        left.push_back({share.item, VnGetLeft(share.item) - std::min(VnGetLeft(share.item), share.quantity)});
-    m_orders.push_back({about, left});
-    TellLeft(left);
+    std::vector<VnAmount> remaining;
+    for (const VnAmount& amount : given) {
+        const u32 available = VnGetRemaining(amount.item);
+        remaining.push_back({amount.item, available - std::min(available, amount.quantity)});
+    }
+    m_orders.push_back({subject, remaining});
+    NotifyRemainingChanged(remaining);
 }
 
-bool VnRequest::IsPending(u32 about) const { return about && std::ranges::count(m_orders, about, &Order::about); }
+bool VnRequest::IsPending(u32 subject) const {
+    return subject && std::ranges::count(m_orders, subject, &Order::subject);
+}
 
-bool VnRequest::IsAnswered(const VendorMsg& answer) {
+bool VnRequest::RemoveAnsweredOrder(const VendorMsg& answer) {
     if (answer.kind != m_kind || m_orders.empty())
         return false;
-    const std::vector<VnShare> left = m_orders.front().left;
+    const std::vector<VnAmount> remaining = m_orders.front().remaining;
     m_orders.erase(m_orders.begin());
-    TellLeft(left);
+    NotifyRemainingChanged(remaining);
     return true;
 }
 
 bool VnRequest::OnResult(const VendorMsg& answer, const char16_t* name) {
-    if (!IsAnswered(answer))
+    if (!RemoveAnsweredOrder(answer))
         return false;
     VnShowNotice(m_page, m_notice, VnResultTextId(m_kind, answer.result), name);
     return true;
 }
 
 bool VnRequest::OnDone(const VendorMsg& answer) {
-    const u32 about = m_orders.empty() ? 0 : m_orders.front().about;
-    if (!IsAnswered(answer))
+    const u32 subject = m_orders.empty() ? 0 : m_orders.front().subject;
+    if (!RemoveAnsweredOrder(answer))
         return false;
-    m_granted.insert(about);
+    m_granted.insert(subject);
     if (m_sound)
         ItemPlaySound(m_sound);
     return true;

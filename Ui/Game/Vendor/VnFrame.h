@@ -6,12 +6,12 @@
 #include <span>
 #include <vector>
 
-// The window of somebody who offers services: a page for each offer.
+// The window of a vendor, a character who offers services. It has a page for each offer.
 intptr_t VnFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { VENDOR_ADD_OFFER = 64 };               // a: VendorOffer
 
-// The pages. Create parameter: the VendorOffer, valid during that message.
-enum : u32 { VENDOR_PAGE_TAB_CHOSEN = 64 };         // to every page, whichever tab it was
+// The pages. Create parameter: a VendorOffer that is only valid during the creation.
+enum : u32 { VENDOR_PAGE_TAB_CHOSEN = 64 };         // sent to all pages when any tab is selected
 enum : u32 { VENDOR_PAGE_NOTIFY_EXIT = 6 };         // closes the window
 intptr_t VnAcctNameSetProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t VnBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b);
@@ -30,41 +30,46 @@ enum VendorSound : u32 {
     VENDOR_SOUND_SOLD = 144761,
     VENDOR_SOUND_CUSTOMIZED = 144762,
 };
-u32  VnResultTextId(u32 kind, u32 result);
-void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name = nullptr);      // in place of the last one
+u32  VnResultTextId(u32 kind, u32 result);               // explains why a request failed
+void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name = nullptr);      // replaces the last one
 
-// What the player still has of an item when all that he has asked for is granted. The next order is worked out from it.
-u32 VnGetLeft(u32 item);
-constexpr u32 VN_GOLD = ~0u;                        // in the place of an item: what he carries
-struct VnShare { u32 item, quantity; };
-constexpr u32 UI_MSG_VENDOR_LEFT = 0x100001D0;      // ItemMsg: that has changed
+// Returns how much of an item the player will still have if all pending orders succeed. The next order is calculated
+// from that.
+u32 VnGetRemaining(u32 item);
+constexpr u32 VN_GOLD = ~0u;                        // instead of an item: the gold that the player carries
+struct VnAmount { u32 item, quantity; };
+constexpr u32 UI_MSG_VENDOR_REMAINING_CHANGED = 0x100001D0;         // ItemMsg: that amount has changed
 
-// What a page has asked for, until it is answered, however late, or the page goes. The page hands it
-// UI_MSG_VENDOR_RESULT and UI_MSG_VENDOR_DONE, each of which is for the oldest order.
+// The orders of a page that the server hasn't answered yet. They are discarded when the answer arrives, however late,
+// or when the page is destroyed. The page passes UI_MSG_VENDOR_RESULT and UI_MSG_VENDOR_DONE on to this class. Each of
+// them answers the oldest order.
 class VnRequest {
 public:
     VnRequest();
     VnRequest(const VnRequest&) = delete;
     ~VnRequest();
 
-    void Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile);       // of the answers; sound 0: none
-    // about: what can't be asked for again until then, 0: nothing. given: what the player gives away of his own.
-    void Sent(bool wasSent, u32 about = 0, std::span<const VnShare> given = {});
+    // Sets which type of answers to handle, and how to report them: failures in a notice, successes with a sound.
+    void Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile);       // `soundFile` 0: none
+    // Adds an order if its request was sent. `subject` is what can't be ordered again until the answer arrives, or 0.
+    // `given` is what the player gives away.
+    void Sent(bool wasSent, u32 subject = 0, std::span<const VnAmount> given = {});
     bool IsPending() const { return !m_orders.empty(); }
-    bool IsPending(u32 about) const;
-    bool WasGranted(u32 about) const { return m_granted.contains(about); }      // a successful order was about it
+    bool IsPending(u32 subject) const;
+    bool WasGranted(u32 subject) const { return m_granted.contains(subject); }    // an order of it has succeeded
 
-    // True when it was the answer to one of them. The notice is shown then, or the sound played.
-    bool OnResult(const VendorMsg& answer, const char16_t* name = nullptr);     // for a notice that names something
+    // These return true if the message answers one of the orders. OnResult shows a notice with the reason of the
+    // failure, into which `name` is inserted. OnDone plays the sound.
+    bool OnResult(const VendorMsg& answer, const char16_t* name = nullptr);
     bool OnDone(const VendorMsg& answer);
 
 private:
-    friend u32 VnGetLeft(u32 item);
+    friend u32 VnGetRemaining(u32 item);
     struct Order {
-        u32 about;
-        std::vector<VnShare> left;                  // what he keeps of what he gives
+        u32 subject;
+        std::vector<VnAmount> remaining;            // what the player keeps of `given`
     };
-    bool IsAnswered(const VendorMsg& answer);
+    bool RemoveAnsweredOrder(const VendorMsg& answer);   // false: the message answers none
 
     HFrame m_page = 0;
     u32  m_kind = 0, m_notice = 0, m_sound = 0;

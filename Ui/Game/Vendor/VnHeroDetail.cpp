@@ -29,25 +29,25 @@ public:
 
     intptr_t Clear(FrameArg, FrameArg) { return ShowAll(false); }
     intptr_t Set(FrameArg a, FrameArg) {
-        const auto& shown = a.Ref<VnHeroDetail>();
-        if (shown.hero >= HERO_COUNT || shown.profession >= PROFESSION_COUNT)
+        const auto& detail = a.Ref<VnHeroDetail>();
+        if (detail.hero >= HERO_COUNT || detail.profession >= PROFESSION_COUNT)
             return ShowAll(false);
-        const bool hasFigure = FileIsId(shown.appearanceA) && (!shown.appearanceB || FileIsId(shown.appearanceB));
-        if (hasFigure) {
+        const bool hasModel = FileIsId(detail.appearanceA) && (!detail.appearanceB || FileIsId(detail.appearanceB));
+        if (hasModel) {
             HModel model = nullptr;
             f32 scale;
-            const HandlePtr<HComposite> figure(
-                CompositeCreate(shown.appearanceA, shown.appearanceB, {}, &model, &scale));
-            const HandlePtr<HModel> owned(model);
-            Send(CHILD_DOLL, DOLL_SET_COMPOSITE, figure.get());
+            const HandlePtr<HComposite> composite(
+                CompositeCreate(detail.appearanceA, detail.appearanceB, {}, &model, &scale));
+            const HandlePtr<HModel> modelOwner(model);
+            Send(CHILD_DOLL, DOLL_SET_COMPOSITE, composite.get());
         }
-        const HeroRecord& hero = ConstHeroGet(shown.hero);
+        const HeroRecord& hero = ConstHeroGet(detail.hero);
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(hero.name));
-        CtlTextSetText(Child(CHILD_PROFESSION), TextEncodeId(ConstCharGetProfessionName(shown.profession)));
+        CtlTextSetText(Child(CHILD_PROFESSION), TextEncodeId(ConstCharGetProfessionName(detail.profession)));
         CtlTextSetText(Child(CHILD_DESCRIPTION), TextEncodeId(hero.description));
         CtlViewSetVertScrollPos(Child(CHILD_DESCRIPTION), 0);
         ShowAll(true);
-        FrameShow(Child(CHILD_DOLL), hasFigure);
+        FrameShow(Child(CHILD_DOLL), hasModel);
         return 0;
     }
     static constexpr UiMessage<CHeroDetail> MESSAGES[] = {{VN_HERO_DETAIL_CLEAR, &CHeroDetail::Clear},
@@ -62,9 +62,9 @@ private:
         return 0;
     }
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 dollWidth = 96, above = 64;               // the hero looks out over the pane
+        constexpr f32 dollWidth = 96, extraHeight = 64;         // the model extends above the pane
         if (!placer.isMeasuring)
-            FrameSetRect(Child(CHILD_DOLL), {0, 0}, {dollWidth, placer.remaining.Height() + above});
+            FrameSetRect(Child(CHILD_DOLL), {0, 0}, {dollWidth, placer.remaining.Height() + extraHeight});
         placer.AddGap(MARGINS_LEFT, dollWidth);
         placer.Place(Child(CHILD_NAME), UiPlacer::STACK_WIDE);
         placer.Place(Child(CHILD_PROFESSION), UiPlacer::STACK_WIDE);

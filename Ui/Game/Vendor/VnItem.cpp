@@ -10,7 +10,7 @@
 
 void CVnItem::OnCreate(FrameArg item) {
     const ItemImageCreateRecord image = {ITEM_IMAGE_BARE};
-    HFrame picture = FrameCreate(frame, SIZES, CHILD_IMAGE, GmCtlItemImageProc, &image, u"ImgItem");
+    HFrame imageFrame = FrameCreate(frame, SIZES, CHILD_IMAGE, GmCtlItemImageProc, &image, u"ImgItem");
     HFrame name = FrameCreate(frame, SIZES | CTL_TEXT_MIDDLE, CHILD_NAME, CtlTextMlProc, {}, u"TxtName");
     UiIgnoreMouse(name);
     FrameSendMessage(name, CTL_TEXT_ML_SET_EFFECTS, ITEM_TEXT_SHADOW);
@@ -19,7 +19,7 @@ void CVnItem::OnCreate(FrameArg item) {
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &text, u"TxtDesc");
         FrameSetFont(name, UI_FONT_LABEL);
     } else {
-        UiIgnoreMouse(picture);                     // a click on it chooses the row
+        UiIgnoreMouse(imageFrame);                  // a click on the image selects the row
     }
     if (HasStyle(VN_ITEM_PLAIN_FORM))
         FrameApplyForm(frame, IsDetail() ? u"VnItem-Detail" : u"VnItem");
@@ -75,10 +75,10 @@ void CVnItem::UpdateImage() {
 }
 
 void CVnItem::Refresh(bool) {
-    constexpr u32 usualFlags = 0x4D;
+    constexpr u32 defaultFlags = 0x4D;
     UpdateImage();
-    // Pages with quantities to choose from tell them beside the name.
-    const u32 flags = usualFlags | (m_batch || HasStyle(VN_ITEM_PLAIN_FORM) ? u32(ITEM_NAME_QUANTITY) : 0);
+    // Pages where the player chooses a quantity show it next to the name, not in it.
+    const u32 flags = defaultFlags | (m_batch || HasStyle(VN_ITEM_PLAIN_FORM) ? u32(ITEM_NAME_QUANTITY) : 0);
     u32 nameFlags = flags;
     AdjustNameFlags(nameFlags);
     CtlTextMlSetText(Child(CHILD_NAME), ItCliBuildItemName(m_item, nameFlags, m_batch));
@@ -94,14 +94,14 @@ void CVnItem::AddPrice(u32 goldStyle) {
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_QUANTITY, VnQuantityProc, {}, u"QuantityEdit");
 }
 
-u32 CVnItem::LimitQuantity(u64 most, bool isNewItem, u32 first) {
+u32 CVnItem::LimitQuantity(u64 maximum, bool isNewItem, u32 initialQuantity) {
     HFrame edit = Child(CHILD_QUANTITY);
     if (!edit)
-        return first;
-    FrameSendMessage(edit, VN_QUANTITY_SET_MAXIMUM, std::clamp<u64>(most, 1, ITEM_MAX_STACK));
-    FrameShow(edit, most > 1);
+        return initialQuantity;
+    FrameSendMessage(edit, VN_QUANTITY_SET_MAXIMUM, std::clamp<u64>(maximum, 1, ITEM_MAX_STACK));
+    FrameShow(edit, maximum > 1);
     if (isNewItem)
-        FrameSendMessage(edit, VN_QUANTITY_SET, first);
+        FrameSendMessage(edit, VN_QUANTITY_SET, initialQuantity);
     return u32(FrameSendMessage(edit, VN_QUANTITY_GET));
 }
 
@@ -109,14 +109,14 @@ void CVnItem::ShowPrice(u64 gold) {
     Send(CHILD_GOLD, GOLD_SET, std::min<u64>(gold, UINT32_MAX));
 }
 
-void CVnItem::TellPossible(bool isPossible) {
+void CVnItem::NotifyDealPossible(bool isPossible) {
     if (IsDetail())
-        FrameNotifyParent(frame, VN_ITEM_NOTIFY_POSSIBLE, isPossible && ItCliItemExists(m_item));
+        FrameNotifyParent(frame, VN_ITEM_NOTIFY_DEAL_POSSIBLE, isPossible && ItCliItemExists(m_item));
 }
 
 void VnItemPlaceTooltip(HFrame frame, const FramePlacedMsg& placed) {
-    const FramePoint middle = FrameMapPoint(frame, {placed.width / 2, placed.height / 2}, 0);
-    if (middle.x > FrameGetScreenSize().width / 2)
+    const FramePoint centre = FrameMapPoint(frame, {placed.width / 2, placed.height / 2}, 0);
+    if (centre.x > FrameGetScreenSize().width / 2)
         FrameSetTooltipPlacement(frame, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, FRAME_TIP_TOP | FRAME_TIP_RIGHT, {});
     else
         FrameSetTooltipPlacement(frame, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT, FRAME_TIP_TOP | FRAME_TIP_LEFT, {});

@@ -5,36 +5,39 @@
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/UiPage.h"
 
-// An item on a vendor's page: a row of a select list, or the pane that tells more of the chosen one. Create parameter:
+// An item on a vendor's page: a row of a select list, or the pane that describes the selected item. Create parameter:
 // the item, or 0.
 intptr_t VnItemProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// The answer to FRAME_MSG_PLACED: the frame's tooltip opens towards the middle of the screen.
+// Handles FRAME_MSG_PLACED: the frame's tooltip will open towards the middle of the screen.
 void VnItemPlaceTooltip(HFrame frame, const FramePlacedMsg& placed);
 
-enum : u32 { VN_ITEM_DETAIL = 0x400, VN_ITEM_PLAIN_FORM = 0x800 };      // style
+enum : u32 {                                        // style
+    VN_ITEM_DETAIL = 0x400,                         // the pane, not a row
+    VN_ITEM_PLAIN_FORM = 0x800,                     // applies the default form
+};
 enum : u32 {                                        // 64 and 65 are CTL_ITEM_DESELECTED and CTL_ITEM_SELECTED
-    VN_ITEM_FORGET = 66,                            // nothing is drawn anew: hide it too
-    VN_ITEM_GET = 68,                               // answers the item
+    VN_ITEM_CLEAR = 66,                             // redraws nothing, so hide the frame, too
+    VN_ITEM_GET = 68,                               // returns the item
     VN_ITEM_SET = 69,                               // a: the item
-    VN_ITEM_SET_BATCH = 70,                         // a: the quantity that its name tells; 0: its own
-    VN_ITEM_GET_QUANTITY = 71,                      // answers what is chosen in the pane
-    VN_ITEM_SET_PRICE = 72,                         // a: gold, where the page knows it
+    VN_ITEM_SET_BATCH = 70,                         // a: the quantity in the item's name; 0: the item's own quantity
+    VN_ITEM_GET_QUANTITY = 71,                      // returns the quantity that is chosen in the pane
+    VN_ITEM_SET_PRICE = 72,                         // a: gold; for prices that only the page can determine
 };
 enum : u32 {
     VN_ITEM_NOTIFY_CLICK = 7, VN_ITEM_NOTIFY_DOUBLE_CLICK = 8,
-    VN_ITEM_NOTIFY_POSSIBLE = 9,                    // from the pane; a: whether the deal can be made
+    VN_ITEM_NOTIFY_DEAL_POSSIBLE = 9,               // sent by the pane; a: whether the deal can be made
 };
 
-// What a page's own entry derives from, for VnEntry. It makes its own children before it hands OnCreate on, and applies
-// its form afterwards. All hear the same messages.
+// The base class of all rows and panes for items, used with VnEntry. A derived class creates its own children before it
+// calls CVnItem::OnCreate, and applies its form afterwards. All of them handle the same messages.
 class CVnItem : public CUiPage {
 public:
     void OnCreate(FrameArg item) override;
     void OnChildNotify(const FrameNotify& notify) override;
     void OnLayout(const FramePlacedMsg& placed) override { VnItemPlaceTooltip(frame, placed); }
 
-    void Forget() { m_item = 0; }
+    void Clear() { m_item = 0; }
     intptr_t GetItem(FrameArg, FrameArg) { return m_item; }
     void SetItem(u32 item);
     void SetBatch(u32 batch);
@@ -45,18 +48,18 @@ public:
     void OnFundsChanged() { RefreshFor(VN_GOLD); }
     void UpdateImage();
     static constexpr UiMessage<CVnItem> MESSAGES[] = {
-        {VN_ITEM_FORGET, &CVnItem::Forget},            {VN_ITEM_GET, &CVnItem::GetItem},
+        {VN_ITEM_CLEAR, &CVnItem::Clear},              {VN_ITEM_GET, &CVnItem::GetItem},
         {VN_ITEM_SET, &CVnItem::SetItem},              {VN_ITEM_SET_BATCH, &CVnItem::SetBatch},
         {VN_ITEM_GET_QUANTITY, &CVnItem::GetQuantity}, {VN_ITEM_SET_PRICE, &CVnItem::SetPrice},
-        UI_MSG_ITEM_CHANGED,                           {UI_MSG_VENDOR_LEFT, &CVnItem::OnChanged},
+        UI_MSG_ITEM_CHANGED,                           {UI_MSG_VENDOR_REMAINING_CHANGED, &CVnItem::OnChanged},
         UI_MSG_ITEM_ADDED,                             {UI_MSG_ITEM_REMOVED, &CVnItem::OnMoved},
         UI_MSG_GOLD_CHANGED,                           {UI_MSG_COUNTER_CHANGED, &CVnItem::OnFundsChanged},
         UI_MSG_ITEM_EQUIPPED,                          {UI_MSG_ITEM_UNEQUIPPED, &CVnItem::UpdateImage},
     };
 
 protected:
-    // Named "ImgItem", "TxtDesc" (only in the pane), "TxtName", and with AddPrice "Gold" and "QuantityEdit" (only in the
-    // pane) for forms. The name keeps its colour.
+    // In forms, the children are named "ImgItem", "TxtName" and, only in the pane, "TxtDesc". AddPrice adds "Gold" and,
+    // only in the pane, "QuantityEdit". The colour of the name doesn't change when the row is selected.
     enum : u32 {
         CHILD_IMAGE = UI_ROW_TEXT + 1, CHILD_DESCRIPTION, CHILD_NAME, CHILD_GOLD, CHILD_QUANTITY, CHILD_FIRST_FREE,
     };
@@ -64,15 +67,16 @@ protected:
     virtual void AdjustNameFlags(u32& /*flags*/) {}
     virtual void Refresh(bool isNewItem);
     virtual void SetTooltip();
-    virtual bool DependsOn(u32 itemOrGold) const;       // whether a change of that is seen here
+    virtual bool DependsOn(u32 itemOrGold) const;       // whether its change affects what is shown
 
     bool IsDetail() const { return HasStyle(VN_ITEM_DETAIL); }
     void AddPrice(u32 goldStyle);
-    // The quantity that holds now. A row has none to choose, and answers the first one.
-    u32 LimitQuantity(u64 most, bool isNewItem, u32 first = 1);
-    u64 MostInOneOrder() const { return ItCliGetItemInfo(m_item).flags & ITEM_STACKS ? ITEM_MAX_STACK : 10; }
+    // Limits the quantity that can be chosen in the pane, and returns the chosen one. Rows have no such choice and
+    // return `initialQuantity`.
+    u32 LimitQuantity(u64 maximum, bool isNewItem, u32 initialQuantity = 1);
+    u64 GetMaxPerOrder() const { return ItCliGetItemInfo(m_item).flags & ITEM_STACKS ? ITEM_MAX_STACK : 10; }
     void ShowPrice(u64 gold);
-    void TellPossible(bool isPossible);
+    void NotifyDealPossible(bool isPossible);
 
     u32 m_item = 0, m_batch = 0;
 
@@ -80,7 +84,7 @@ private:
     void RefreshFor(u32 itemOrGold);
 };
 
-// The procedure of an entry. Rows have a highlight.
+// The procedure of a row or pane. Rows are highlighted while they are selected.
 template <typename T>
 intptr_t VnEntry(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE && !(*a.Ref<FrameProcQuery>().style & VN_ITEM_DETAIL))

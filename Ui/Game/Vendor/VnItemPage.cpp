@@ -6,51 +6,53 @@
 #include "Ui/UiSkin.h"
 
 void CVnItemPage::OnChildNotify(const FrameNotify& notify) {
-    const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-    if (is(CHILD_EXIT, CTL_BTN_NOTIFY_CLICK))
+    const auto isNotification = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+    if (isNotification(CHILD_EXIT, CTL_BTN_NOTIFY_CLICK))
         FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-    else if (is(CHILD_DEAL, CTL_BTN_NOTIFY_CLICK))
-        Deal();
-    else if (is(CHILD_DETAIL, VN_ITEM_NOTIFY_POSSIBLE))
-        SetPossible(bool(notify.a));
-    else if (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_SELECTED) || is(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_SELECTED))
-        OnChosen(notify.a.U32());
-    else if (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_DESELECTED))
-        OnChosen(0);
-    else if (is(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_DOUBLE_CLICK) ||
-             (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_ITEM) &&
+    else if (isNotification(CHILD_DEAL, CTL_BTN_NOTIFY_CLICK))
+        OnDealClicked();
+    else if (isNotification(CHILD_DETAIL, VN_ITEM_NOTIFY_DEAL_POSSIBLE))
+        SetDealPossible(bool(notify.a));
+    else if (isNotification(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_SELECTED) ||
+             isNotification(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_SELECTED))
+        OnItemSelected(notify.a.U32());
+    else if (isNotification(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_DESELECTED))
+        OnItemSelected(0);
+    else if (isNotification(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_DOUBLE_CLICK) ||
+             (isNotification(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_ITEM) &&
               notify.a.Ref<CtlItemNotify>().code == VN_ITEM_NOTIFY_DOUBLE_CLICK))
         OnDoubleClick();
 }
 
 void CVnItemPage::OnResult(FrameArg a) {
     m_request.OnResult(a.Ref<VendorMsg>());
-    UpdateDeal();
+    UpdateDealButton();
 }
 
 void CVnItemPage::OnDone(FrameArg a) {
     m_request.OnDone(a.Ref<VendorMsg>());
-    UpdateDeal();
+    UpdateDealButton();
 }
 
-void CVnItemPage::SetPossible(bool isPossible) {
-    m_isPossible = isPossible;
-    UpdateDeal();
+void CVnItemPage::SetDealPossible(bool isPossible) {
+    m_isDealPossible = isPossible;
+    UpdateDealButton();
 }
 
-void CVnItemPage::Ordered(bool wasSent, u32 about, std::span<const VnShare> given) {
-    m_request.Sent(wasSent, about, given);
-    UpdateDeal();
+void CVnItemPage::AddOrder(bool wasSent, u32 subject, std::span<const VnAmount> given) {
+    m_request.Sent(wasSent, subject, given);
+    UpdateDealButton();
 }
 
-// Who has typed a quantity walks on with the next key.
-void CVnItemPage::Deal() {
+// Takes the focus away from the quantity, so that the keys move the player's character again.
+void CVnItemPage::OnDealClicked() {
     if (HFrame focus = FrameGetFocus(); focus && FrameContains(Child(CHILD_DETAIL), focus))
         FrameSetFocus(0);
-    OnDeal();
+    MakeDeal();
 }
 
-// Many people only mean to choose, and press the button then: it has nothing to deal with until they choose again.
+// Deselects the item after the deal. Some players double click an item only to select it, and then click the button,
+// which would otherwise make the deal a second time.
 void CVnItemPage::OnDoubleClick() {
     if (!FrameIsEnabled(Child(CHILD_DEAL)))
         return;
@@ -61,12 +63,13 @@ void CVnItemPage::OnDoubleClick() {
     Send(CHILD_OWN_ITEMS, VN_INVENTORY_DESELECT);
 }
 
-void CVnItemPage::OnChosen(u32 item) {
+void CVnItemPage::OnItemSelected(u32 item) {
     Close(CHILD_QUESTION);
     FrameShow(Child(CHILD_DETAIL), item);
-    m_isPossible = false;                           // until the pane tells; the button keeps what is held on it
-    Send(CHILD_DETAIL, item ? VN_ITEM_SET : VN_ITEM_FORGET, item);
-    UpdateDeal();
+    // The pane reports whether the deal is possible. Don't disable the button until then: that would cancel a click.
+    m_isDealPossible = false;
+    Send(CHILD_DETAIL, item ? VN_ITEM_SET : VN_ITEM_CLEAR, item);
+    UpdateDealButton();
 }
 
 void CVnItemPage::AddHelp(u32 text, u32 style) { AddText(CHILD_HELP, TextEncodeId(text), style, u"TxtHelp"); }
@@ -87,12 +90,12 @@ void CVnItemPage::AddCarriedGold(const char16_t* labelName) {
         UI_FONT_BODY, UI_COLOR_LABEL);
 }
 
-HFrame CVnItemPage::AddGoods() {
+HFrame CVnItemPage::AddItemList() {
     return AddList(CHILD_GOODS, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT,
                    u"ListItems");
 }
 
-void CVnItemPage::AddOffered(std::span<const u32> items, FrameProc entry, u32 style) {
+void CVnItemPage::AddItems(std::span<const u32> items, FrameProc entry, u32 style) {
     for (u32 item : items) {
         if (ItCliItemExists(item) && !CtlFrameListGetItem(Child(CHILD_GOODS), item))
             CtlFrameListAddItem(Child(CHILD_GOODS), SIZES | style, item, entry, item);

@@ -6,8 +6,8 @@
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Game/Vendor/VnItem.h"
 
-// What the pages share on which items change hands: a list, a pane for the chosen item, a button that closes the deal
-// and one that leaves. The list is the vendor's or a VnPlayerInventoryProc.
+// The base class of pages on which items change hands. They have a list, a pane for the selected item, a button that
+// makes the deal and one that closes the window. The list shows the vendor's items, or it is a VnPlayerInventoryProc.
 
 class CVnItemPage : public CUiPage {
 public:
@@ -24,31 +24,31 @@ protected:
     };
 
     ~CVnItemPage() = default;
-    virtual void OnDeal() = 0;
-    virtual void OnChosen(u32 item);                // 0: none. Shows it in the pane
-    virtual void OnDoubleClick();                   // on a row: closes the deal
-    virtual bool MayOrder(u32 item) const { return !m_request.IsPending(item); }
+    virtual void MakeDeal() = 0;
+    virtual void OnItemSelected(u32 item);          // shows the item in the pane; 0: none
+    virtual void OnDoubleClick();                   // on a row: makes the deal
+    virtual bool CanOrder(u32 item) const { return !m_request.IsPending(item); }
 
     void AddHelp(u32 text, u32 style = CTL_TEXT_BOTTOM);
     void AddButtons(u32 dealText, const char16_t* dealName);
     void AddDetail(FrameProc entry, const char16_t* name, u32 style = 0);
     void AddCarriedGold(const char16_t* labelName = u"TxtGold");
-    HFrame AddGoods();                              // an empty list
-    void AddOffered(std::span<const u32> items, FrameProc entry, u32 style = 0);
+    HFrame AddItemList();                           // an empty list
+    void AddItems(std::span<const u32> items, FrameProc entry, u32 style = 0);
 
-    u32 Chosen() const { return u32(Send(CHILD_DETAIL, VN_ITEM_GET)); }
-    u32 Quantity() const { return u32(Send(CHILD_DETAIL, VN_ITEM_GET_QUANTITY)); }
-    void SetPossible(bool isPossible);              // whether the deal can be made, but for what is under way
-    void Ordered(bool wasSent, u32 about = 0, std::span<const VnShare> given = {});       // see VnRequest::Sent
+    u32 GetSelectedItem() const { return u32(Send(CHILD_DETAIL, VN_ITEM_GET)); }
+    u32 GetQuantity() const { return u32(Send(CHILD_DETAIL, VN_ITEM_GET_QUANTITY)); }
+    void SetDealPossible(bool isPossible);          // apart from pending orders
+    void AddOrder(bool wasSent, u32 subject = 0, std::span<const VnAmount> given = {});    // see VnRequest::Sent
 
     VnRequest m_request;
 
 private:
-    void Deal();
-    void UpdateDeal() const { Enable(CHILD_DEAL, m_isPossible && MayOrder(Chosen())); }
+    void OnDealClicked();
+    void UpdateDealButton() const { Enable(CHILD_DEAL, m_isDealPossible && CanOrder(GetSelectedItem())); }
 
-    bool m_isPossible = false;
+    bool m_isDealPossible = false;
 };
 
-// Whether so much gold can be named in a request.
-constexpr bool VnFitsRequest(u64 gold) { return gold <= UINT32_MAX; }
+// Returns true if a request can contain this amount of gold.
+constexpr bool VnGoldFitsRequest(u64 gold) { return gold <= UINT32_MAX; }

@@ -14,10 +14,11 @@
 
 namespace {
 
+// The page of a trainer, from whom the character learns skills for gold and a skill point.
 class Trainer : public CUiPage {
 public:
     void OnCreate(FrameArg offer) override {
-        constexpr u32 textLearn = 1039, textOfBoth = 58900, textOfOne = 58901;
+        constexpr u32 textLearn = 1039, textTwoProfessions = 58900, textOneProfession = 58901;
         const u32 agent = CharCliGetOwnAgentId(), secondary = CharCliGetSecondaryProfession(agent);
         AddButton(ACCEPT, textLearn, 0, u"BtnAccept");
         AddButton(CANCEL, VENDOR_TEXT_EXIT, 0, u"BtnCancel");
@@ -27,15 +28,15 @@ public:
         Send(LIST, SK_LIST_SET_AGENT, agent);
         Send(LIST, SK_LIST_SET_KIND, SK_LIST_TRAINER);
         Send(LIST, SK_LIST_SET_TITLE,
-             TextEncodeIdArgs(secondary ? textOfBoth : textOfOne,
+             TextEncodeIdArgs(secondary ? textTwoProfessions : textOneProfession,
                               {{TextCoded1, GmSkProfessionText(CharCliGetPrimaryProfession(agent))},
                                {TextCoded2, GmSkProfessionText(secondary)}}));
         for (const auto [skill, isUnlocked] : offer.Ref<VendorOffer>().skills) {
             if (!skill || skill >= SKILL_COUNT)
                 continue;
-            const SkListEntryRecord entry = {skill, KnownFlags(skill) | (isUnlocked ? SK_ENTRY_UNLOCKED : 0u)};
+            const SkListEntryRecord entry = {skill, GetKnownFlags(skill) | (isUnlocked ? SK_ENTRY_UNLOCKED : 0u)};
             SkListAdd(Child(LIST), {GmSkGetShown(skill), entry.flags});
-            m_offered.push_back(entry);
+            m_entries.push_back(entry);
         }
         m_request.Listen(frame, VENDOR_LEARN_SKILL, NOTICE, VENDOR_SOUND_BOUGHT);
         Update();
@@ -52,26 +53,27 @@ public:
         }
     }
 
-    void OnProfession(FrameArg a) {
+    void OnProfessionChanged(FrameArg a) {
         if (a.Ref<ProfessionMsg>().agent == CharCliGetOwnAgentId())
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
     }
     void OnResult(FrameArg a) {
         const auto& answer = a.Ref<VendorMsg>();
-        if (!m_request.OnResult(answer) && answer.kind == VENDOR_LEARN_SKILL)       // from an earlier visit
+        // Answers to orders from an earlier visit are reported, too.
+        if (!m_request.OnResult(answer) && answer.kind == VENDOR_LEARN_SKILL)
             VnShowNotice(frame, NOTICE, VnResultTextId(answer.kind, answer.result));
         Update();
     }
-    void OnLearnt(FrameArg a) {
+    void OnSkillLearnt(FrameArg a) {
         if (m_request.IsPending(a.Ref<SkillCopyMsg>().skill))
             m_request.OnDone({VENDOR_LEARN_SKILL});
-        OnKnownChanged();
+        UpdateKnownSkills();
     }
-    void OnKnownChanged() {
-        for (auto& [skill, flags] : m_offered) {
-            const u32 now = (flags & SK_ENTRY_UNLOCKED) | KnownFlags(skill);
-            if (std::exchange(flags, now) != now)
-                SkListSetFlags(Child(LIST), GmSkGetShown(skill), now);
+    void UpdateKnownSkills() {
+        for (auto& [skill, flags] : m_entries) {
+            const u32 newFlags = (flags & SK_ENTRY_UNLOCKED) | GetKnownFlags(skill);
+            if (std::exchange(flags, newFlags) != newFlags)
+                SkListSetFlags(Child(LIST), GmSkGetShown(skill), newFlags);
         }
         Update();
     }
@@ -79,7 +81,7 @@ public:
 private:
     enum : u32 { ACCEPT, CANCEL, NOTICE, LIST, COST };
 
-    static u32 KnownFlags(u32 skill) {
+    static u32 GetKnownFlags(u32 skill) {
         const bool isKnown = !(ConstSkillGet(skill).flags & SKILL_REPEATABLE) && CharCliIsSkillUnlocked(skill);
         return isKnown ? SK_ENTRY_DIM | SK_ENTRY_KNOWN : 0;
     }
@@ -91,19 +93,22 @@ private:
         const auto [skill, flags] = SkListGetSelected(Child(LIST));
         Enable(ACCEPT, skill && !(flags & SK_ENTRY_DIM) && !m_request.IsPending() && hasPoint && hasGold);
 
-        const auto part = [](bool has, const char16_t* text) { return has ? text : GmSkColorText(u"@Warning", text); };
-        const char16_t* cost = part(hasPoint, TextEncodeIdArgs(textSkillPoints, {{TextNum1, 1u}}));
-        cost = TextConcat(TextConcat(cost, TextEncodeId(textAnd)), part(hasGold, ItCliFormatGold(gold, true)));
-        CtlTextMlSetText(Child(COST), ItemTextWith(textCost, cost));
+        const auto formatPart = [](bool canPay, const char16_t* text) {
+            return canPay ? text : GmSkColorText(u"@Warning", text);
+        };
+        const char16_t* pointText = formatPart(hasPoint, TextEncodeIdArgs(textSkillPoints, {{TextNum1, 1u}}));
+        const char16_t* pointAndText = TextConcat(pointText, TextEncodeId(textAnd));
+        const char16_t* goldText = formatPart(hasGold, ItCliFormatGold(gold, true));
+        CtlTextMlSetText(Child(COST), ItemTextWith(textCost, TextConcat(pointAndText, goldText)));
     }
 
     VnRequest m_request;
-    std::vector<SkListEntryRecord> m_offered;       // as it is listed
+    std::vector<SkListEntryRecord> m_entries;       // as listed
 
 public:
     static constexpr UiMessage<Trainer> MESSAGES[] = {
-        {UI_MSG_AGENT_PROFESSION_RECORD, &Trainer::OnProfession}, {UI_MSG_SKILL_LEARNT, &Trainer::OnLearnt},
-        {UI_MSG_SKILL_LOST, &Trainer::OnKnownChanged}, {UI_MSG_SKILLS_REPLACED, &Trainer::OnKnownChanged},
+        {UI_MSG_AGENT_PROFESSION_RECORD, &Trainer::OnProfessionChanged}, {UI_MSG_SKILL_LEARNT, &Trainer::OnSkillLearnt},
+        {UI_MSG_SKILL_LOST, &Trainer::UpdateKnownSkills}, {UI_MSG_SKILLS_REPLACED, &Trainer::UpdateKnownSkills},
         {UI_MSG_VENDOR_RESULT, &Trainer::OnResult}, UI_MSG_COUNTER_CHANGED, {UI_MSG_GOLD_CHANGED, &Trainer::Update}};
 };
 

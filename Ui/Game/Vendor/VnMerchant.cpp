@@ -3,12 +3,12 @@
 #include "Ui/Game/Vendor/VnPlayerInventory.h"
 #include "Ui/Game/Vendor/VnQuantity.h"
 
-// A merchant pays what an item is worth, and asks twice as much.
+// A merchant buys items from the player for their value, and sells items for twice as much.
 
 namespace {
 
-u64 PaidFor(u32 item) { return ItCliGetItemInfo(item).value; }
-u64 AskedFor(u32 item) { return 2 * PaidFor(item); }
+u64 GetSellingPrice(u32 item) { return ItCliGetItemInfo(item).value; }
+u64 GetBuyingPrice(u32 item) { return 2 * GetSellingPrice(item); }
 
 class CBuyItem : public CVnItem {
 public:
@@ -21,37 +21,39 @@ public:
 private:
     void Refresh(bool isNewItem) override {
         CVnItem::Refresh(isNewItem);
-        const u64 price = AskedFor(m_item), gold = VnGetLeft(VN_GOLD);
-        const u64 total = price * LimitQuantity(std::min(price ? gold / price : ~0ul, MostInOneOrder()), isNewItem);
+        const u64 price = GetBuyingPrice(m_item), gold = VnGetRemaining(VN_GOLD);
+        const u64 affordableCount = price ? gold / price : ~0ul;
+        const u64 total = price * LimitQuantity(std::min(affordableCount, GetMaxPerOrder()), isNewItem);
         ShowPrice(total);
-        TellPossible(total <= gold);
+        NotifyDealPossible(total <= gold);
     }
 };
 
 class CBuy : public CVnItemPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 buy = 964, help = 965;
+        constexpr u32 buyText = 964, helpText = 965;
         constexpr FrameProc entry = VnEntry<CBuyItem>;
         m_request.Listen(frame, VENDOR_BUY, CHILD_NOTICE, VENDOR_SOUND_BOUGHT);
-        AddHelp(help);
+        AddHelp(helpText);
         AddCarriedGold();
-        AddButtons(buy, u"BtnBuy");
+        AddButtons(buyText, u"BtnBuy");
         AddDetail(entry, u"Detail");
-        AddGoods();
-        AddOffered(param.Ref<VendorOffer>().list, entry);
+        AddItemList();
+        AddItems(param.Ref<VendorOffer>().list, entry);
         FrameApplyForm(frame, u"VnBuy");
     }
 
 private:
-    void OnDeal() override {
-        const u32 item = Chosen();
-        const u8 quantity = u8(Quantity());
-        const u64 price = AskedFor(item) * quantity;
-        const VnShare paid = {VN_GOLD, u32(price)};
-        if (ItCliItemExists(item) && VnFitsRequest(price))
-            Ordered(CharCliRequestTransaction(VENDOR_BUY, {paid.quantity}, {0, {&item, 1}, {&quantity, 1}}), 0,
-                    {&paid, 1});
+    void MakeDeal() override {
+        const u32 item = GetSelectedItem();
+        const u8 quantity = u8(GetQuantity());
+        const u64 price = GetBuyingPrice(item) * quantity;
+        const VnAmount paid = {VN_GOLD, u32(price)};
+        if (ItCliItemExists(item) && VnGoldFitsRequest(price))
+            AddOrder(CharCliRequestTransaction(VENDOR_BUY, {paid.quantity},
+                                               {.items = {&item, 1}, .quantities = {&quantity, 1}}),
+                     0, {&paid, 1});
     }
 };
 
@@ -71,25 +73,25 @@ private:
 
     void Refresh(bool isNewItem) override {
         CVnItem::Refresh(isNewItem);
-        const u32 stack = VnGetLeft(m_item);
-        if (HFrame count = Child(CHILD_COUNT)) {
-            FrameShow(count, stack > 1);
-            CtlTextSetText(count, VnCountText(stack));
+        const u32 stackSize = VnGetRemaining(m_item);
+        if (HFrame countLabel = Child(CHILD_COUNT)) {
+            FrameShow(countLabel, stackSize > 1);
+            CtlTextSetText(countLabel, VnCountText(stackSize));
         }
-        const u64 total = PaidFor(m_item) * LimitQuantity(stack, isNewItem, stack);
+        const u64 total = GetSellingPrice(m_item) * LimitQuantity(stackSize, isNewItem, stackSize);
         ShowPrice(total);
-        TellPossible(total && VnFitsRequest(total));
+        NotifyDealPossible(total && VnGoldFitsRequest(total));
     }
 };
 
 class CSell : public CVnItemPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 sell = 1045, help = 1046;
+        constexpr u32 sellText = 1045, helpText = 1046;
         constexpr VnInventorySetUp setUp = {VnEntry<CSellItem>};
         m_request.Listen(frame, VENDOR_SELL, CHILD_NOTICE, VENDOR_SOUND_SOLD);
-        AddHelp(help);
-        AddButtons(sell, u"BtnSell");
+        AddHelp(helpText);
+        AddButtons(sellText, u"BtnSell");
         AddDetail(setUp.entry, u"ItemDetail");
         FrameCreate(frame, 0, CHILD_OWN_ITEMS, VnPlayerInventoryProc, &setUp, u"PlayerInventory");
         FrameApplyForm(frame, u"VnSell");
@@ -102,23 +104,26 @@ public:
     }
 
 private:
-    void OnDeal() override {
-        constexpr u32 reallySell = 36303;
-        const u32 item = Chosen();
-        const bool isDear = ItCliIsItemCustomized(item) || ItCliGetItemEquipSlot(item) != EQUIP_NONE ||
-                            ItCliGetItemWeaponSets(item) || ItCliGetItemInfo(item).flags & (ITEM_RARE | ITEM_UNIQUE);
-        if (isDear)
-            Ask(CHILD_QUESTION, ItemTextWith(reallySell, ItCliBuildItemName(item, ITEM_NAME_ALL)));
+    void MakeDeal() override {
+        constexpr u32 questionText = 36303;
+        const u32 item = GetSelectedItem();
+        const bool isInUse = ItCliGetItemEquipSlot(item) != EQUIP_NONE || ItCliGetItemWeaponSets(item);
+        const bool isValuable =
+            ItCliIsItemCustomized(item) || isInUse || ItCliGetItemInfo(item).flags & (ITEM_RARE | ITEM_UNIQUE);
+        if (isValuable)
+            Ask(CHILD_QUESTION, ItemTextWith(questionText, ItCliBuildItemName(item, ITEM_NAME_ALL)));
         else
             Sell();
     }
     void Sell() {
-        const u32 item = Chosen();
-        const u8 quantity = u8(Quantity());
-        const VnShare sold = {item, quantity};
-        if (const u64 price = PaidFor(item) * quantity; price && VnFitsRequest(price))
-            Ordered(CharCliRequestTransaction(VENDOR_SELL, {0, {&item, 1}, {&quantity, 1}}, {u32(price)}), 0,
-                    {&sold, 1});
+        const u32 item = GetSelectedItem();
+        const u8 quantity = u8(GetQuantity());
+        const VnAmount sold = {item, quantity};
+        const u64 price = GetSellingPrice(item) * quantity;
+        if (price && VnGoldFitsRequest(price))
+            AddOrder(CharCliRequestTransaction(VENDOR_SELL, {.items = {&item, 1}, .quantities = {&quantity, 1}},
+                                               {u32(price)}),
+                     0, {&sold, 1});
     }
 };
 

@@ -12,66 +12,71 @@
 
 namespace {
 
-// Bags are named by their index, and what is worn counts as one more.
-constexpr u32 WORN = BAG_INDEX_NONE;
-constexpr u32 BAGS[] = {WORN, 0, 1, 2, 3, BAG_EQUIPMENT_PACK};
+// Bags are identified by their index. The equipped items are treated as one more bag.
+constexpr u32 EQUIPPED = BAG_INDEX_NONE;
+constexpr u32 BAGS[] = {EQUIPPED, 0, 1, 2, 3, BAG_EQUIPMENT_PACK};
 
-bool Exists(u32 bag) { return bag == WORN || ItCliGetBagId(bag); }
-const char16_t* NameOf(u32 bag) {
-    constexpr u32 equipped = 1042;
-    return bag == WORN ? TextEncodeId(equipped) : ItCliBuildItemName(ItCliGetBagItemId(bag), ITEM_NAME_QUANTITY);
+bool BagExists(u32 bag) { return bag == EQUIPPED || ItCliGetBagId(bag); }
+const char16_t* GetBagName(u32 bag) {
+    constexpr u32 equippedText = 1042;
+    if (bag == EQUIPPED)
+        return TextEncodeId(equippedText);
+    return ItCliBuildItemName(ItCliGetBagItemId(bag), ITEM_NAME_QUANTITY);
 }
 
-// A check box that is the picture of a bag. Its child id is the bag.
+// A check button with the image of a bag. The frame's id is the bag.
 intptr_t BagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr f32 side = 32;
+    constexpr f32 size = 32;
     constexpr UiSheet sheet = {ITEM_FILE_BAG_BUTTONS, {256, 128}, {32, 32}};
-    constexpr UiSheet light = {ITEM_FILE_BAG_BUTTON_LIT, {32, 32}, {32, 32}, UiSheet::GLOW};
-    enum : u32 { OFF, OFF_PRESSED, ON, ON_PRESSED, STATES };
+    constexpr UiSheet hover = {ITEM_FILE_BAG_BUTTON_LIT, {32, 32}, {32, 32}, UiSheet::GLOW};
+    enum : u32 { OFF, OFF_PRESSED, ON, ON_PRESSED, STATE_COUNT };
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: return UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_CHECK | CTL_BTN_NO_LABEL), 0;
-    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {side, side}; return 0;
-    case CTL_BTN_QUERY_MARK: a.Ref<CtlBtnMark>() = {side, side, 0}; return 0;
+    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {size, size}; return 0;
+    case CTL_BTN_QUERY_MARK: a.Ref<CtlBtnMark>() = {size, size, 0}; return 0;
     case FRAME_MSG_MOUSE_OVER: FrameInvalidate(msg.frame); break;
     case FRAME_MSG_DRAW_PART:
         if (const auto& part = a.Ref<FrameDrawPartMsg>(); part.part == CTL_BTN_PART_MARK) {
-            const u32 bag = FrameGetChildId(msg.frame), picture = bag == WORN ? 4 : bag % BAG_EQUIPMENT_PACK;
-            const u32 state = !FrameIsEnabled(msg.frame) ? OFF_PRESSED
-                                                         : (CtlGetMsg(msg.frame, CTL_BTN_IS_CHECKED) ? ON : OFF) +
-                                                               (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0);
-            sheet.Draw(msg.frame, part.rect, picture * STATES + state, u32(part.layer));
+            const u32 bag = FrameGetChildId(msg.frame), image = bag == EQUIPPED ? 4 : bag % BAG_EQUIPMENT_PACK;
+            u32 state = OFF_PRESSED;                // also if the button is disabled
+            if (FrameIsEnabled(msg.frame))
+                state = (CtlGetMsg(msg.frame, CTL_BTN_IS_CHECKED) ? ON : OFF) +
+                        (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0);
+            sheet.Draw(msg.frame, part.rect, image * STATE_COUNT + state, u32(part.layer));
             if (FrameIsMouseOver(msg.frame))
-                light.Draw(msg.frame, part.rect, 0, u32(part.layer));
+                hover.Draw(msg.frame, part.rect, 0, u32(part.layer));
         }
         return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
 
-// Which bags are listed. Create parameter: whether what is worn is.
+// The buttons that select which bags are listed. Create parameter: whether the equipped items are listed.
 constexpr u32 BAG_SELECT_NOTIFY_CHANGED = 6;        // a: bag
 class CBagSelect : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         for (u32 bag : BAGS) {
             FrameCreate(frame, 0, bag, BagButtonProc);
-            SetUp(bag, bag == WORN ? bool(param) : PrGetFlag(VnBagPrefFlagId(bag)));
+            UpdateButton(bag, bag == EQUIPPED ? bool(param) : PrGetFlag(VnBagPrefFlagId(bag)));
         }
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != CTL_BTN_NOTIFY_CHECKED && notify.code != CTL_BTN_NOTIFY_UNCHECKED)
             return;
-        if (notify.childId != WORN)
+        if (notify.childId != EQUIPPED)
             PrSetFlag(VnBagPrefFlagId(notify.childId), notify.code == CTL_BTN_NOTIFY_CHECKED);
         FrameNotifyParent(frame, BAG_SELECT_NOTIFY_CHANGED, notify.childId);
     }
 
-    // One that has come is listed, whatever the last one there was; all others stay as the player has them.
-    static constexpr u32 BAG_CHANGED = 65;          // a: bag, b: whether it has come
+    // Updates a bag's button. New bags are always listed. Other bags keep their state, or follow the preference if there
+    // was no bag before.
+    static constexpr u32 BAG_CHANGED = 65;          // a: bag, b: whether it is new
     void OnBagChanged(FrameArg a, FrameArg isNew) {
         const u32 bag = a.U32();
-        const bool wasFree = !FrameIsEnabled(Child(bag));
-        SetUp(bag, isNew || (wasFree ? PrGetFlag(VnBagPrefFlagId(bag)) : CtlGetMsg(Child(bag), CTL_BTN_IS_CHECKED)));
+        const bool hadBag = FrameIsEnabled(Child(bag));
+        const bool wasListed = hadBag ? CtlGetMsg(Child(bag), CTL_BTN_IS_CHECKED) : PrGetFlag(VnBagPrefFlagId(bag));
+        UpdateButton(bag, isNew || wasListed);
     }
     static constexpr UiMessage<CBagSelect> MESSAGES[] = {{BAG_CHANGED, &CBagSelect::OnBagChanged}};
 
@@ -80,17 +85,17 @@ private:
         for (u32 bag : BAGS)
             placer.Place(Child(bag), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
     }
-    void SetUp(u32 bag, bool isOn) {
-        Enable(bag, Exists(bag));
-        Send(bag, CTL_BTN_SET_CHECKED, isOn && Exists(bag));
-        if (!Exists(bag))
+    void UpdateButton(u32 bag, bool isChecked) {
+        Enable(bag, BagExists(bag));
+        Send(bag, CTL_BTN_SET_CHECKED, isChecked && BagExists(bag));
+        if (!BagExists(bag))
             return FrameClearTooltip(Child(bag));
-        UiTipSetText(Child(bag), NameOf(bag));
+        UiTipSetText(Child(bag), GetBagName(bag));
         ItemTipAbove(Child(bag));
     }
 };
 
-// Its list has a heading and a list of items for each bag.
+// The items are in a list of lists: a heading and a list of items for each bag.
 class CPlayerInventory : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -110,46 +115,48 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_BAG_SELECT && notify.code == BAG_SELECT_NOTIFY_CHANGED)
-            return ShowBag(notify.a.U32()), SelectListed();
+        if (notify.childId == CHILD_BAG_SELECT && notify.code == BAG_SELECT_NOTIFY_CHANGED) {
+            ShowBag(notify.a.U32());
+            return UpdateSelection();
+        }
         if (notify.childId != CHILD_LIST || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
             return;
-        const auto& fromBag = notify.a.Ref<CtlItemNotify>();
-        if (fromBag.id >= HEADINGS || fromBag.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+        const auto& bagNotify = notify.a.Ref<CtlItemNotify>();
+        if (bagNotify.id >= HEADINGS || bagNotify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
             return;
-        const auto& fromRow = fromBag.a.Ref<CtlItemNotify>();
-        if (fromRow.code == VN_ITEM_NOTIFY_CLICK)
-            Select(fromRow.id);
-        else if (fromRow.code == VN_ITEM_NOTIFY_DOUBLE_CLICK && fromRow.id == m_selected)
-            FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_DOUBLE_CLICK, fromRow.id);
+        const auto& rowNotify = bagNotify.a.Ref<CtlItemNotify>();
+        if (rowNotify.code == VN_ITEM_NOTIFY_CLICK)
+            Select(rowNotify.id);
+        else if (rowNotify.code == VN_ITEM_NOTIFY_DOUBLE_CLICK && rowNotify.id == m_selected)
+            FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_DOUBLE_CLICK, rowNotify.id);
     }
 
-    intptr_t GetRow(FrameArg a, FrameArg b) { return CtlAnswer(b, Row(a.U32())); }
+    intptr_t GetRow(FrameArg a, FrameArg b) { return CtlAnswer(b, FindRow(a.U32())); }
     void Deselect() { Select(0); }
     void OnItemAdded(FrameArg a) {
         const auto& event = a.Ref<ItemSlotMsg>();
         if (IsOwn(event.inventory) && event.bag < BAG_CARRIED)
-            Add(event.bag, event.item);
+            AddItem(event.bag, event.item);
     }
     void OnItemEquipped(FrameArg a) {
         const auto& event = a.Ref<ItemEquipMsg>();
         if (IsOwn(event.inventory))
-            Add(WORN, event.item);
+            AddItem(EQUIPPED, event.item);
     }
-    void OnItemLost(FrameArg a) { Remove(a.Ref<ItemMsg>().item); }
+    void OnItemLost(FrameArg a) { RemoveItem(a.Ref<ItemMsg>().item); }
     void OnItemChanged(FrameArg a) {
-        if (const u32 item = a.Ref<ItemMsg>().item; Row(item))
+        if (const u32 item = a.Ref<ItemMsg>().item; FindRow(item))
             ApplyFilter(item);
     }
     void OnBagChanged(u32 message, FrameArg a, FrameArg) {
         const auto& event = a.Ref<BagMsg>();
         if (!IsOwn(event.inventory))
             return;
-        for (u32 bag : BAGS)                        // two may have changed places
+        for (u32 bag : BAGS)                        // two bags may have been exchanged
             Send(CHILD_BAG_SELECT, CBagSelect::BAG_CHANGED, bag, message == UI_MSG_BAG_ADDED && bag == event.bag);
         Fill();
-        if (message != UI_MSG_BAG_REMOVED)          // else its items are gone, or come again with another bag
-            SelectListed();
+        if (message != UI_MSG_BAG_REMOVED)          // otherwise, its items are removed, or added again with another bag
+            UpdateSelection();
     }
     static constexpr UiMessage<CPlayerInventory> MESSAGES[] = {
         {VN_INVENTORY_GET_ROW, &CPlayerInventory::GetRow},
@@ -158,7 +165,7 @@ public:
         {UI_MSG_ITEM_EQUIPPED, &CPlayerInventory::OnItemEquipped},
         {UI_MSG_ITEM_LOST, &CPlayerInventory::OnItemLost},
         {UI_MSG_ITEM_CHANGED, &CPlayerInventory::OnItemChanged},
-        {UI_MSG_VENDOR_LEFT, &CPlayerInventory::OnItemChanged},
+        {UI_MSG_VENDOR_REMAINING_CHANGED, &CPlayerInventory::OnItemChanged},
         {UI_MSG_BAG_ADDED, &CPlayerInventory::OnBagChanged},
         {UI_MSG_BAG_REMOVED, &CPlayerInventory::OnBagChanged},
         {UI_MSG_BAGS_EXCHANGED, &CPlayerInventory::OnBagChanged},
@@ -166,46 +173,46 @@ public:
 
 private:
     enum : u32 { CHILD_BAG_SELECT, CHILD_GOLD, CHILD_LIST, CHILD_GOLD_LABEL };
-    static constexpr u32 HEADINGS = 100;            // + the bag: the ids of the list's headings
+    static constexpr u32 HEADINGS = 100;            // plus the bag: the id of its heading
 
     static bool IsOwn(u32 inventory) { return inventory == ItCliGetInventoryAgent(); }
-    static void ShowIn(HFrame list, u32 id, bool shown) {
+    static void ShowListItem(HFrame list, u32 id, bool shown) {
         const CtlFrameListShow show = {id, shown};
         FrameSendMessage(list, CTL_FRAME_LIST_SHOW, &show);
     }
 
-    HFrame ListOf(u32 bag) const { return CtlFrameListGetItem(Child(CHILD_LIST), bag); }
-    HFrame Row(u32 item) const {
+    HFrame GetBagList(u32 bag) const { return CtlFrameListGetItem(Child(CHILD_LIST), bag); }
+    HFrame FindRow(u32 item) const {
         for (u32 bag : BAGS) {
-            if (HFrame row = CtlFrameListGetItem(ListOf(bag), item))
+            if (HFrame row = CtlFrameListGetItem(GetBagList(bag), item))
                 return row;
         }
         return 0;
     }
-    static u32 BagOfRow(HFrame row) { return FrameGetChildId(FrameGetParent(row)); }
+    static u32 GetBag(HFrame row) { return FrameGetChildId(FrameGetParent(row)); }
     static bool IsListed(HFrame row) { return FrameIsShown(row) && FrameIsShown(FrameGetParent(row)); }
 
     void Fill() {
         for (u32 bag : BAGS)
             ShowBag(bag);
         for (u32 bag : BAGS) {
-            for (u32 slot = 0; bag == WORN && slot < EQUIP_NONE; ++slot)
-                Add(bag, ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
+            for (u32 slot = 0; bag == EQUIPPED && slot < EQUIP_NONE; ++slot)
+                AddItem(bag, ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
             for (u32 item : ItCliGetBagItems(bag))
-                Add(bag, item);
+                AddItem(bag, item);
             UpdateHeading(bag);
         }
     }
-    void Add(u32 bag, u32 item) {
+    void AddItem(u32 bag, u32 item) {
         if (!item || ItCliGetItemInfo(item).type == ITEM_TYPE_BUNDLE)
             return;
-        HFrame old = Row(item);
-        if (old && BagOfRow(old) == bag)
+        HFrame oldRow = FindRow(item);
+        if (oldRow && GetBag(oldRow) == bag)
             return ApplyFilter(item);
-        const u32 oldBag = old ? BagOfRow(old) : bag;
-        FrameDestroy(old);
+        const u32 oldBag = oldRow ? GetBag(oldRow) : bag;
+        FrameDestroy(oldRow);
         UpdateHeading(oldBag);
-        HFrame row = CtlFrameListAddItem(ListOf(bag), SIZES, item, m_setUp.entry, item);
+        HFrame row = CtlFrameListAddItem(GetBagList(bag), SIZES, item, m_setUp.entry, item);
         ApplyFilter(item);
         if (item == m_selected && IsListed(row))
             FrameSendMessage(row, CTL_ITEM_SELECTED);
@@ -215,67 +222,70 @@ private:
             Select(item);
         FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_ROW_ADDED, item, row);
     }
-    void Remove(u32 item) {
-        HFrame row = Row(item);
+    void RemoveItem(u32 item) {
+        HFrame row = FindRow(item);
         if (!row)
             return;
         if (item == m_selected)
             SelectAnother();
-        const u32 bag = BagOfRow(row);
+        const u32 bag = GetBag(row);
         FrameDestroy(row);
         UpdateHeading(bag);
     }
     void ApplyFilter(u32 item) {
-        const bool isThere = VnGetLeft(item), isMeant = !m_setUp.lists || m_setUp.lists(item, m_setUp.parameter);
-        const bool isListed = isThere && isMeant;
-        if (item == m_selected && !isThere)
+        const bool hasRemaining = VnGetRemaining(item);
+        const bool passesFilter = !m_setUp.isListed || m_setUp.isListed(item, m_setUp.parameter);
+        const bool isListed = hasRemaining && passesFilter;
+        if (item == m_selected && !hasRemaining)
             SelectAnother();
-        else if (item == m_selected && !isMeant)
+        else if (item == m_selected && !passesFilter)
             Select(0);
-        ShowIn(FrameGetParent(Row(item)), item, isListed);
-        UpdateHeading(BagOfRow(Row(item)));
+        ShowListItem(FrameGetParent(FindRow(item)), item, isListed);
+        UpdateHeading(GetBag(FindRow(item)));
     }
 
     void ShowBag(u32 bag) {
         const bool isShown = CtlGetMsg(FrameGetChild(Child(CHILD_BAG_SELECT), bag), CTL_BTN_IS_CHECKED);
-        ShowIn(Child(CHILD_LIST), HEADINGS + bag, isShown);
-        ShowIn(Child(CHILD_LIST), bag, isShown);
+        ShowListItem(Child(CHILD_LIST), HEADINGS + bag, isShown);
+        ShowListItem(Child(CHILD_LIST), bag, isShown);
     }
     void UpdateHeading(u32 bag) {
-        constexpr u32 nothingIn = 1041;
-        const bool hasRows = CtlFrameListGetAdjacentVisible(ListOf(bag), CTL_FIRST, 0, nullptr, nullptr);
+        constexpr u32 emptyBagText = 1041;
+        const bool hasRows = CtlFrameListGetAdjacentVisible(GetBagList(bag), CTL_FIRST, 0, nullptr, nullptr);
         CtlTextSetText(CtlFrameListGetItem(Child(CHILD_LIST), HEADINGS + bag),
-                       hasRows ? NameOf(bag) : ItemTextWith(nothingIn, NameOf(bag)));
+                       hasRows ? GetBagName(bag) : ItemTextWith(emptyBagText, GetBagName(bag)));
     }
 
     void Select(u32 item) {
         if (item == m_selected)
             return;
-        if (const u32 old = std::exchange(m_selected, item))
-            FrameSendMessage(Row(old), CTL_ITEM_DESELECTED);
+        const u32 previousItem = std::exchange(m_selected, item);
+        if (previousItem)
+            FrameSendMessage(FindRow(previousItem), CTL_ITEM_DESELECTED);
         if (item)
-            FrameSendMessage(Row(item), CTL_ITEM_SELECTED);
+            FrameSendMessage(FindRow(item), CTL_ITEM_SELECTED);
         FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_SELECTED, item);
     }
-    void SelectListed() {
-        if (!m_selected || !IsListed(Row(m_selected)))
+    // Selects another item if the selected one isn't listed.
+    void UpdateSelection() {
+        if (!m_selected || !IsListed(FindRow(m_selected)))
             SelectAnother();
     }
-    // The next one that is listed, else the one before.
+    // Selects the next listed item, or else the previous one.
     void SelectAnother() {
-        u32 before = 0, after = 0;
-        bool isPast = !m_selected;
+        u32 previousItem = 0, nextItem = 0;
+        bool isPastSelected = !m_selected;
         for (u32 bag : BAGS) {
-            CtlForEachChild(ListOf(bag), [&](HFrame row) {
+            CtlForEachChild(GetBagList(bag), [&](HFrame row) {
                 const u32 item = FrameGetChildId(row);
                 if (item == m_selected)
-                    isPast = true;
-                else if (IsListed(row) && !after)
-                    (isPast ? after : before) = item;
+                    isPastSelected = true;
+                else if (IsListed(row) && !nextItem)
+                    (isPastSelected ? nextItem : previousItem) = item;
             });
         }
-        Select(after ? after : before);
-        CtlViewFollow(Row(m_selected));
+        Select(nextItem ? nextItem : previousItem);
+        CtlViewFollow(FindRow(m_selected));
     }
 
     VnInventorySetUp m_setUp = {};

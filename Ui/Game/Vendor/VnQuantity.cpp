@@ -10,9 +10,9 @@ constexpr u32 TEXT_COUNT = 1044;
 class CQuantity : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 mostCharacters = 9;
+        constexpr u32 maxDigits = 9;
         AddText(CHILD_LABEL, TextEncodeId(TEXT_COUNT), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"TxtLabel");
-        UiEditTakesNumber(AddEdit(CHILD_EDIT, mostCharacters + 1, 0, u"Edit"));
+        UiEditTakesNumber(AddEdit(CHILD_EDIT, maxDigits + 1, 0, u"Edit"));
         ItemAddSpinner(frame, CHILD_SPINNER, u"Spinner");
         FrameApplyForm(frame, u"VnQuantity");
         if (param)
@@ -27,7 +27,7 @@ public:
         } else if (notify.childId != CHILD_EDIT) {
             return;
         } else if (notify.code == CTL_EDIT_NOTIFY_CHANGED) {
-            Change(ItemEditGetNumber(notify.frame));        // what is typed stays until the player is done
+            Change(ItemEditGetNumber(notify.frame));        // the typed text stays until the player leaves the box
         } else if (notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST) {
             Set(m_state.value);
         } else if (notify.code >= CTL_EDIT_NOTIFY_ENTER) {
@@ -39,10 +39,10 @@ public:
     void SetStep(FrameArg a) { m_state.step = std::max(a.U32(), 1u); }
     intptr_t SetMaximum(FrameArg a, FrameArg) {
         m_state.maximum = a.U32();
-        return Fit(m_state.value) != m_state.value ? Set(m_state.value) : 0;
+        return GetAllowedValue(m_state.value) != m_state.value ? Set(m_state.value) : 0;
     }
     intptr_t Set(FrameArg a, FrameArg = {}) {
-        m_state.value = Fit(a.U32());
+        m_state.value = GetAllowedValue(a.U32());
         ItemEditSetNumber(Child(CHILD_EDIT), m_state.value);
         return 0;
     }
@@ -54,14 +54,15 @@ public:
 private:
     enum : u32 { CHILD_EDIT, CHILD_SPINNER, CHILD_LABEL };
 
-    u32 Fit(s64 value) const {
+    u32 GetAllowedValue(s64 value) const {
         if (value > m_state.maximum)
             return m_state.maximum;
         return value < m_state.step ? std::min(m_state.step, m_state.maximum) : u32(value - value % m_state.step);
     }
     void Change(s64 value) {
-        if (std::exchange(m_state.value, Fit(value)) != Fit(value))
-            FrameNotifyParent(frame, VN_QUANTITY_NOTIFY_CHANGED, m_state.value);
+        const u32 newValue = GetAllowedValue(value);
+        if (std::exchange(m_state.value, newValue) != newValue)
+            FrameNotifyParent(frame, VN_QUANTITY_NOTIFY_CHANGED, newValue);
     }
 
     VnQuantitySetUp m_state;

@@ -10,90 +10,96 @@
 
 namespace {
 
-u32 Balance() { return CharCliGetCounter(COUNTER_REWARD); }
+u32 GetBalance() { return CharCliGetCounter(COUNTER_REWARD); }
 
-// The kind of feature that has a use left for the unlock: its own, or for items the one that serves them all.
-u32 PayingFeature(VnUnlockType type) {
-    constexpr u32 anyItem = 1, own[VN_UNLOCK_NONE] = {0, 2, 3, 4};
+// Returns the account feature that pays for this type of unlock. Items can also use the feature that is for any item.
+// Returns UI_FEATURE_KIND_NONE if no such feature has a use left.
+u32 FindPayingFeature(VnUnlockType type) {
+    constexpr u32 anyItem = 1, byType[VN_UNLOCK_NONE] = {0, 2, 3, 4};
     if (type == VN_UNLOCK_NONE)
         return UI_FEATURE_KIND_NONE;
-    if (UiAccountFeatureGetCount(own[type]))
-        return own[type];
+    if (UiAccountFeatureGetCount(byType[type]))
+        return byType[type];
     return type <= VN_UNLOCK_UPGRADE && UiAccountFeatureGetCount(anyItem) ? anyItem : UI_FEATURE_KIND_NONE;
 }
-const char16_t* UsesText(u32 text, u32 uses, u32 feature) {
+const char16_t* GetUsesText(u32 text, u32 uses, u32 feature) {
     return TextEncodeIdArgs(text, {{TextNum1, uses}, {TextCoded1, TextEncodeId(UiAccountFeatureGetNameId(feature))}});
 }
 
-// One text that follows the price and what the player has.
-class Pane : public CUiPage {
+// A text that depends on the price and on what the player can pay with.
+class TextPane : public CUiPage {
 public:
-    virtual void Show() = 0;
+    virtual void UpdateText() = 0;
     void SetPrice(FrameArg a) {
         m_price = a.Ref<VnUnlockPrice>();
-        Show();
+        UpdateText();
     }
-    static constexpr UiMessage<Pane> MESSAGES[] = {
-        {VN_REWARD_SET_PRICE, &Pane::SetPrice}, UI_MSG_COUNTER_CHANGED, {UI_MSG_ACCOUNT_FEATURE_CHANGED, &Pane::Show}};
+    static constexpr UiMessage<TextPane> MESSAGES[] = {
+        {VN_REWARD_SET_PRICE, &TextPane::SetPrice},
+        UI_MSG_COUNTER_CHANGED,
+        {UI_MSG_ACCOUNT_FEATURE_CHANGED, &TextPane::UpdateText},
+    };
 
 protected:
     enum : u32 { TEXT };
 
-    void Start(FrameProc text) {
+    void CreateText(FrameProc text) {
         FrameCreate(frame, SIZES, TEXT, text);
-        Show();
+        UpdateText();
     }
     void Arrange(UiPlacer& placer) override { placer.Place(Child(TEXT), UiPlacer::STACK); }
 
     VnUnlockPrice m_price;
 };
 
-class Points : public Pane {
+class PointsPane : public TextPane {
 public:
     void OnCreate(FrameArg) override {
-        Start(CtlTextProc);
+        CreateText(CtlTextProc);
         if (HasStyle(VN_REWARD_BALANCE) && !HasStyle(VN_REWARD_WARNS))
             Send(TEXT, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
     }
 
 private:
-    const char16_t* Text() const {
+    const char16_t* GetText() const {
         enum : u32 { BALANCE = 1070, ITEM_FREE = 1074, ITEM_POINTS, SKILL_FREE = 1080, SKILL_POINTS };
         const bool isItem = m_price.type <= VN_UNLOCK_UPGRADE;
         if (HasStyle(VN_REWARD_BALANCE))
-            return TextEncodeIdArgs(BALANCE, {{TextNum1, Balance()}});
+            return TextEncodeIdArgs(BALANCE, {{TextNum1, GetBalance()}});
         if (m_price.type == VN_UNLOCK_NONE)
             return TextEncodeId(UI_TEXT_EMPTY);
-        if (const u32 feature = PayingFeature(m_price.type); feature != UI_FEATURE_KIND_NONE)
-            return UsesText(isItem ? ITEM_FREE : SKILL_FREE, 1, feature);
+        if (const u32 feature = FindPayingFeature(m_price.type); feature != UI_FEATURE_KIND_NONE)
+            return GetUsesText(isItem ? ITEM_FREE : SKILL_FREE, 1, feature);
         return TextEncodeIdArgs(isItem ? ITEM_POINTS : SKILL_POINTS, {{TextNum1, m_price.points}});
     }
-    void Show() override {
-        CtlTextSetText(Child(TEXT), Text());
+    void UpdateText() override {
+        CtlTextSetText(Child(TEXT), GetText());
         if (!HasStyle(VN_REWARD_WARNS))
             return;
-        const bool isEnough = HasStyle(VN_REWARD_BALANCE) ? Balance() > 0 : VnUnlockCanPay(m_price);
+        const bool isEnough = HasStyle(VN_REWARD_BALANCE) ? GetBalance() > 0 : VnUnlockCanPay(m_price);
         Send(TEXT, CTL_TEXT_SET_COLOR, isEnough ? &UI_COLOR_LABEL : &UI_COLOR_WARNING);
     }
 };
 
-class FreeUses : public Pane {
+class FreeUsesPane : public TextPane {
 public:
-    void OnCreate(FrameArg) override { Start(CtlTextMlProc); }
+    void OnCreate(FrameArg) override { CreateText(CtlTextMlProc); }
 
 private:
-    void Show() override {
+    void UpdateText() override {
         enum : u32 { USES = 1065, SENTENCE, ONLY_TWO, ONE_MORE, LAST_TWO };
-        std::vector<const char16_t*> texts;         // from the end of the sentence
+        std::vector<const char16_t*> texts;         // from the end of the sentence to its start
         for (u32 feature = 0; feature < UI_FEATURE_KINDS; ++feature) {
             if (const u32 uses = UiAccountFeatureGetCount(feature)) {
-                const char16_t* text = UsesText(USES, uses, feature);
-                texts.push_back(feature == PayingFeature(m_price.type) ? GmSkColorText(u"@Quest", text) : text);
+                const char16_t* text = GetUsesText(USES, uses, feature);
+                texts.push_back(feature == FindPayingFeature(m_price.type) ? GmSkColorText(u"@Quest", text) : text);
             }
         }
         const char16_t* list = texts.empty() ? TextEncodeId(UI_TEXT_EMPTY) : texts[0];
         for (size_t i = 1; i < texts.size(); ++i) {
-            const u32 joint = texts.size() == 2 ? ONLY_TWO : i == 1 ? LAST_TWO : ONE_MORE;
+            u32 joint = i == 1 ? LAST_TWO : ONE_MORE;
+            if (texts.size() == 2)
+                joint = ONLY_TWO;
             list = TextEncodeIdArgs(joint, {{TextCoded1, texts[i]}, {TextCoded2, list}});
         }
         CtlTextMlSetText(Child(TEXT), ItemTextWith(SENTENCE, list));
@@ -104,7 +110,7 @@ private:
 
 bool VnUnlockCanPay(const VnUnlockPrice& price) {
     return price.type != VN_UNLOCK_NONE &&
-           (PayingFeature(price.type) != UI_FEATURE_KIND_NONE || Balance() >= price.points);
+           (FindPayingFeature(price.type) != UI_FEATURE_KIND_NONE || GetBalance() >= price.points);
 }
 
 bool VnHasFreeUnlocks() {
@@ -114,7 +120,9 @@ bool VnHasFreeUnlocks() {
     return false;
 }
 
-intptr_t VnRewardPointsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Points>(msg, a, b); }
+intptr_t VnRewardPointsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<PointsPane>(msg, a, b);
+}
 intptr_t VnAccountFeaturesSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<FreeUses>(msg, a, b);
+    return UiCtlInstance<FreeUsesPane>(msg, a, b);
 }

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// What an unlock is paid with: a free use that the account has, or else reward points.
+// How an unlock is paid for: with a free unlock of the account if there is one, otherwise with reward points.
 
 enum VnUnlockType : u32 { VN_UNLOCK_RUNE, VN_UNLOCK_UPGRADE, VN_UNLOCK_SKILL, VN_UNLOCK_ELITE, VN_UNLOCK_NONE };
 struct VnUnlockPrice {
@@ -10,11 +10,14 @@ struct VnUnlockPrice {
 };
 bool VnUnlockCanPay(const VnUnlockPrice& price);
 
-intptr_t VnRewardPointsProc(const FrameMsg& msg, FrameArg a, FrameArg b);       // a line: the price, or the balance
-enum : u32 { VN_REWARD_WARNS = 0x400, VN_REWARD_BALANCE = 0x800 };              // style; it warns by its colour
+intptr_t VnRewardPointsProc(const FrameMsg& msg, FrameArg a, FrameArg b);       // a text: the price or the balance
+enum : u32 {                                        // style
+    VN_REWARD_WARNS = 0x400,                        // uses another colour if the player can't pay
+    VN_REWARD_BALANCE = 0x800,                      // shows the balance instead of the price
+};
 
-// The free uses in a sentence; those that would pay the price stand out.
+// Lists the account's free unlocks in a sentence, and highlights the one that would pay the price.
 intptr_t VnAccountFeaturesSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 bool VnHasFreeUnlocks();
 
-enum : u32 { VN_REWARD_SET_PRICE = 65 };            // to both; a: VnUnlockPrice
+enum : u32 { VN_REWARD_SET_PRICE = 65 };            // for both procedures; a: VnUnlockPrice

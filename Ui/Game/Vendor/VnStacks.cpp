@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-VnStacks::VnStacks(const std::function<bool(u32 item)>& isMeant)
+VnStacks::VnStacks(const std::function<bool(u32 item)>& isWanted)
     : m_items(ItCliGetAgentItems(ItCliGetInventoryAgent(), ~0u)) {
-    std::erase_if(m_items, std::not_fn(isMeant));
-    std::ranges::stable_sort(m_items, {}, VnGetLeft);
+    std::erase_if(m_items, std::not_fn(isWanted));
+    std::ranges::stable_sort(m_items, {}, VnGetRemaining);
 }
 
 VnStacks VnStacks::OfMaterial(u32 material) {
@@ -19,21 +19,20 @@ VnStacks VnStacks::OfMaterial(u32 material) {
 u64 VnStacks::Total() const {
     u64 total = 0;
     for (u32 item : m_items)
-        total += VnGetLeft(item);
+        total += VnGetRemaining(item);
     return total;
 }
 
-std::vector<VnShare> VnStacks::Take(u64 pieces, bool fewest) const {
-    std::vector<VnShare> shares;
-    const auto take = [&](u32 item) {
-        if (const u32 quantity = u32(std::min<u64>(VnGetLeft(item), pieces))) {
-            shares.push_back({item, quantity});
-            pieces -= quantity;
-        }
-    };
-    if (fewest)
-        std::for_each(m_items.rbegin(), m_items.rend(), take);
-    else
-        std::ranges::for_each(m_items, take);
-    return shares;
+std::vector<VnAmount> VnStacks::Choose(u64 pieceCount, bool useFewestStacks) const {
+    std::vector<u32> items = m_items;                   // the smallest stack first
+    if (useFewestStacks)
+        std::ranges::reverse(items);
+    std::vector<VnAmount> amounts;
+    for (u32 item : items) {
+        const u32 quantity = u32(std::min<u64>(VnGetRemaining(item), pieceCount));
+        if (quantity)
+            amounts.push_back({item, quantity});
+        pieceCount -= quantity;
+    }
+    return amounts;
 }

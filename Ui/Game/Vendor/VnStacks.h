@@ -3,16 +3,17 @@
 
 #include <functional>
 
-// The stacks of one thing that the player carries. Crafters and collectors take the smallest first, or the
-// fewest stacks where those would be too many for one request.
+// The stacks of one type of item that the player carries. Crafters and collectors use the smallest stacks first. If
+// those are too many for one request, they use as few stacks as possible.
 class VnStacks {
 public:
-    explicit VnStacks(const std::function<bool(u32 item)>& isMeant);
+    explicit VnStacks(const std::function<bool(u32 item)>& isWanted);
     static VnStacks OfMaterial(u32 material);
 
     u64 Total() const;
-    // All of them, when there aren't so many, and of the last stack only what is still needed.
-    std::vector<VnShare> Take(u64 pieces, bool fewest = false) const;
+    // Chooses stacks with `pieceCount` pieces in total, or all stacks if there are fewer pieces. The last stack is only
+    // used as far as needed.
+    std::vector<VnAmount> Choose(u64 pieceCount, bool useFewestStacks = false) const;
 
 private:
     std::vector<u32> m_items;

@@ -1,9 +1,9 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Pages of the vendor window on which something is learnt or unlocked. Create parameter: the VendorOffer.
+// Pages of the vendor window for learning and unlocking. Create parameter: the VendorOffer.
 
 intptr_t VnLearnSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // for the character, from a trainer
-intptr_t VnUnlockSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // these for the whole account
+intptr_t VnUnlockSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // for the account, like the next two
 intptr_t VnUnlockItemProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t VnUnlockHeroProc(const FrameMsg& msg, FrameArg a, FrameArg b);

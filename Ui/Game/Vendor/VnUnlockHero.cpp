@@ -16,27 +16,29 @@
 
 namespace {
 
-u32  CostOf(const VendorHero& offer) { return ConstHeroGet(offer.hero).cost; }
-bool CanPay(const VendorHero& offer) { return CharCliGetCounter(COUNTER_REWARD) >= CostOf(offer); }
-const char16_t* NameOf(const VendorHero& offer) { return TextEncodeId(ConstHeroGet(offer.hero).name); }
+u32  GetCost(const VendorHero& offer) { return ConstHeroGet(offer.hero).cost; }
+bool CanPay(const VendorHero& offer) { return CharCliGetCounter(COUNTER_REWARD) >= GetCost(offer); }
+const char16_t* GetName(const VendorHero& offer) { return TextEncodeId(ConstHeroGet(offer.hero).name); }
 
-void ShowCost(HFrame label, const VendorHero& offer, const char16_t* locked, const char16_t* unlocked) {
-    const GrColor color = offer.isUnlocked ? UI_COLOR_GREY : CanPay(offer) ? UI_COLOR_TEXT : UI_COLOR_WARNING;
-    CtlTextSetText(label, offer.isUnlocked ? unlocked : locked);
+void ShowCost(HFrame label, const VendorHero& offer, const char16_t* lockedText, const char16_t* unlockedText) {
+    GrColor color = CanPay(offer) ? UI_COLOR_TEXT : UI_COLOR_WARNING;
+    if (offer.isUnlocked)
+        color = UI_COLOR_GREY;
+    CtlTextSetText(label, offer.isUnlocked ? unlockedText : lockedText);
     FrameSendMessage(label, CTL_TEXT_SET_COLOR, &color);
 }
 
-// Create parameter: the VendorHero, which the page keeps.
+// A hero in the list. Create parameter: the VendorHero, which belongs to the page.
 class Row : public CUiPage {
 public:
     enum : u32 { UPDATE = 67 };
 
     void OnCreate(FrameArg offer) override {
-        constexpr u32 textNameAndProfession = 56262;          // each on a line of its own
+        constexpr u32 textNameAndProfession = 56262;          // on two lines
         m_offer = offer.Ptr<const VendorHero>();
         const char16_t* name = TextEncodeIdArgs(
             textNameAndProfession,
-            {{TextCoded1, NameOf(*m_offer)}, {TextCoded2, GmSkProfessionText(m_offer->profession)}});
+            {{TextCoded1, GetName(*m_offer)}, {TextCoded2, GmSkProfessionText(m_offer->profession)}});
         UiStyleText(UiIgnoreMouse(AddText(NAME, name, SIZES | CTL_TEXT_MIDDLE)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
         UiStyleText(UiIgnoreMouse(AddLine(COST, nullptr, SIZES)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
     }
@@ -46,7 +48,7 @@ public:
     }
 
     void Update() {
-        ShowCost(Child(COST), *m_offer, TextEncodeNumber(CostOf(*m_offer)), TextEncodeId(VN_TEXT_UNLOCKED));
+        ShowCost(Child(COST), *m_offer, TextEncodeNumber(GetCost(*m_offer)), TextEncodeId(VN_TEXT_UNLOCKED));
     }
     static constexpr UiMessage<Row> MESSAGES[] = {{UPDATE, &Row::Update}};
 
@@ -87,17 +89,17 @@ public:
             if (notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK)
                 Send(ACCEPT, CTL_BTN_CLICK);
         } else if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            m_askedFor = Selected()->hero;
-            m_request.Sent(CharCliSendDialogAnswer(VN_ANSWER_HERO | m_askedFor));
+            m_requestedHero = GetSelectedOffer()->hero;
+            m_request.Sent(CharCliSendDialogAnswer(VN_ANSWER_HERO | m_requestedHero));
             Update();
         } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
         }
     }
 
-    void OnOffers(FrameArg a) {
+    void OnOffersReceived(FrameArg a) {
         for (const VendorHero& offer : a.Ref<VendorHeroesMsg>().heroes)
-            Add(offer);
+            AddOffer(offer);
         Update();
     }
     void OnResult(FrameArg a) {
@@ -106,22 +108,23 @@ public:
     }
     void OnDone(FrameArg a) {
         if (m_request.OnDone(a.Ref<VendorMsg>()))
-            m_offers[m_askedFor].isUnlocked = true;
+            m_offers[m_requestedHero].isUnlocked = true;
         Update();
     }
 
 private:
     enum : u32 { HELP, BALANCE, COST, LIST, ACCEPT, CANCEL, NOTICE, DETAIL };
 
-    const VendorHero* Selected() const {
+    const VendorHero* GetSelectedOffer() const {
         u32 hero = 0;
         return CtlFrameListGetSelection(Child(LIST), &hero) ? &m_offers.at(hero) : nullptr;
     }
-    void Add(const VendorHero& offer) {
+    void AddOffer(const VendorHero& offer) {
         if (!offer.hero || offer.hero >= HERO_COUNT)
             return;
-        if (const auto [kept, isNew] = m_offers.insert_or_assign(offer.hero, offer); isNew)
-            CtlFrameListAddItem(Child(LIST), 0, offer.hero, RowProc, &kept->second);
+        const auto [entry, isNew] = m_offers.insert_or_assign(offer.hero, offer);
+        if (isNew)
+            CtlFrameListAddItem(Child(LIST), 0, offer.hero, RowProc, &entry->second);
     }
     void ShowDetail(const VendorHero& offer) {
         const VnHeroDetail detail = {offer.hero, offer.profession, offer.appearance[1], offer.appearance[0]};
@@ -132,39 +135,39 @@ private:
         for (const auto& [hero, offer] : m_offers)
             if (const HFrame row = CtlFrameListGetItem(Child(LIST), hero))
                 FrameSendMessage(row, Row::UPDATE);
-        const VendorHero* offer = Selected();
+        const VendorHero* offer = GetSelectedOffer();
         Enable(ACCEPT, offer && !m_request.IsPending() && !offer->isUnlocked && CanPay(*offer));
         FrameShow(Child(COST), offer);
         if (offer)
-            ShowCost(Child(COST), *offer, TextEncodeIdArgs(textCost, {{TextNum1, CostOf(*offer)}}),
-                     ItemTextWith(textIsUnlocked, NameOf(*offer)));
+            ShowCost(Child(COST), *offer, TextEncodeIdArgs(textCost, {{TextNum1, GetCost(*offer)}}),
+                     ItemTextWith(textIsUnlocked, GetName(*offer)));
     }
     void Arrange(UiPlacer& placer) override {
         constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
-        const f32 line = FontHeight();
+        const f32 lineHeight = FontHeight();
         placer.Place(Child(HELP), UiPlacer::STACK_WIDE);
-        placer.AddGap(MARGINS_TOP, line);
+        placer.AddGap(MARGINS_TOP, lineHeight);
         placer.Place(Child(BALANCE), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_HEIGHT);
         placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
-        placer.AddGap(MARGINS_BOTTOM, line / 2);
+        placer.AddGap(MARGINS_BOTTOM, lineHeight / 2);
         placer.Place(Child(COST), fromBottom | MARGINS_RIGHT);
-        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, line);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, lineHeight);
         if (placer.isMeasuring)
             return;
-        const FrameSize left = {placer.remaining.Width(), placer.remaining.Height()};
-        FrameShow(Child(DETAIL), FrameGetDesiredSize(Child(DETAIL), left).height <= left.height / 2);
+        const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
+        FrameShow(Child(DETAIL), FrameGetDesiredSize(Child(DETAIL), available).height <= available.height / 2);
         placer.Place(Child(DETAIL), fromBottom | MARGINS_FULL_WIDTH);
         placer.Place(Child(LIST), UI_LAYOUT_FILL);
     }
 
     std::map<u32, VendorHero> m_offers;
     VnRequest m_request;
-    u32 m_askedFor = 0;
+    u32 m_requestedHero = 0;
 
 public:
     static constexpr UiMessage<HeroPage> MESSAGES[] = {
-        {UI_MSG_VENDOR_HEROES, &HeroPage::OnOffers}, {UI_MSG_VENDOR_RESULT, &HeroPage::OnResult},
-        {UI_MSG_VENDOR_DONE, &HeroPage::OnDone},     {UI_MSG_COUNTER_CHANGED, &HeroPage::Update}};
+        {UI_MSG_VENDOR_HEROES, &HeroPage::OnOffersReceived}, {UI_MSG_VENDOR_RESULT, &HeroPage::OnResult},
+        {UI_MSG_VENDOR_DONE, &HeroPage::OnDone},             {UI_MSG_COUNTER_CHANGED, &HeroPage::Update}};
 };
 
 }  // namespace

@@ -18,13 +18,14 @@ namespace {
 
 constexpr u32 TAG_ARMOR = 0, NO_PROFESSION = 0, NO_HEADER = 11;
 
-class Entry : public CVnItem {
+// An upgrade, as a row or in the pane.
+class UpgradeEntry : public CVnItem {
 public:
     void OnCreate(FrameArg item) override {
         UiIgnoreMouse(AddText(CHILD_TAG, TextEncodeId(VN_TEXT_UNLOCKED), CTL_TEXT_RIGHT, u"TxtTag"));
         CVnItem::OnCreate(item);
         if (!item)
-            ApplyForm();                            // which has its size
+            ApplyForm();                            // the form determines the size
     }
 
 private:
@@ -55,24 +56,25 @@ private:
     }
 };
 
-u32 SelectionOf(HFrame list) {
+u32 GetSelection(HFrame list) {
     u32 id = 0;
     return CtlFrameListGetSelection(list, &id) ? id : 0;
 }
 
-// An item of the page's list. Create parameter: the profession, or NO_HEADER.
+// A row of the page's list: a group of upgrades, below a header that collapses them. Create parameter: the profession,
+// or NO_HEADER.
 class Group : public CUiPage {
 public:
-    enum : u32 { NOTIFY_CHANGED = UI_ITEM_NOTIFY_DOUBLE_CLICK + 1 };        // its selection
+    enum : u32 { NOTIFY_CHANGED = UI_ITEM_NOTIFY_DOUBLE_CLICK + 1 };        // the group's selection has changed
 
-    static HFrame Items(HFrame group) { return FrameGetChild(group, ITEMS); }
-    static void Add(HFrame group, u32 item) {
-        if (!CtlFrameListGetItem(Items(group), item))
-            CtlFrameListAddItem(Items(group), 0, item, VnEntry<Entry>, item);
+    static HFrame GetItemList(HFrame group) { return FrameGetChild(group, ITEMS); }
+    static void AddItem(HFrame group, u32 item) {
+        if (!CtlFrameListGetItem(GetItemList(group), item))
+            CtlFrameListAddItem(GetItemList(group), 0, item, VnEntry<UpgradeEntry>, item);
     }
 
     void OnCreate(FrameArg param) override {
-        constexpr u32 textForAll = 61766;
+        constexpr u32 textAllProfessions = 61766;
         const u32 profession = param.U32();
         FrameCreate(frame, SIZES, ITEMS, CtlFrameListSelectProc);
         if (profession == NO_HEADER)
@@ -80,7 +82,7 @@ public:
         const bool isForAll = profession == NO_PROFESSION;
         const bool isOpen = isForAll || profession == CharCliGetPrimaryProfession(CharCliGetOwnAgentId());
         FrameCreate(frame, SIZES, HEADER, UiCtlGroupHeaderProc,
-                    isForAll ? TextEncodeId(textForAll) : GmSkProfessionText(profession));
+                    isForAll ? TextEncodeId(textAllProfessions) : GmSkProfessionText(profession));
         Send(HEADER, UI_GROUP_HEADER_SET_OPEN, isOpen);
         FrameShow(Child(ITEMS), isOpen);
     }
@@ -102,7 +104,7 @@ public:
     }
 
     void Deselect() { CtlFrameListClearSelection(Child(ITEMS)); }
-    void Replace(FrameArg a) {
+    void OnItemReplaced(FrameArg a) {
         const auto& change = a.Ref<VendorItemMsg>();
         const HFrame list = Child(ITEMS);
         if (!CtlFrameListGetItem(list, change.oldItem))
@@ -110,11 +112,11 @@ public:
         s32 position = 0;
         for (u32 id = change.oldItem; CtlFrameListGetAdjacentItem(list, CTL_PREVIOUS, id, nullptr, &id);)
             ++position;
-        const bool wasSelected = SelectionOf(list) == change.oldItem;
+        const bool wasSelected = GetSelection(list) == change.oldItem;
         Send(ITEMS, CTL_FRAME_LIST_REMOVE, change.oldItem);
         if (!change.newItem)
             return;
-        Add(frame, change.newItem);
+        AddItem(frame, change.newItem);
         CtlFrameListMoveItem(list, change.newItem, position);
         if (wasSelected) {
             CtlFrameListSelectItem(list, change.newItem);
@@ -138,10 +140,11 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 textUnlock = 1072, textHelp = 1073;
         static constexpr u32 tags[] = {TAG_ARMOR, 27, 2, 15, 5, 26, 32, 35, 36, 12, 22, 40};
-        static constexpr Look look = {VENDOR_UNLOCK_ITEM, textUnlock, textHelp, UnlockTagButtonProc, tags, 4, 60};
+        static constexpr Settings settings = {VENDOR_UNLOCK_ITEM, textUnlock, textHelp, UnlockTagButtonProc, tags, 4,
+                                              60};
         AddList(LIST, CtlFrameListSelectProc);
-        FrameCreate(frame, VN_ITEM_DETAIL | FRAME_STYLE_HIDDEN, DETAIL, VnEntry<Entry>);
-        Start(look, TAG_ARMOR);
+        FrameCreate(frame, VN_ITEM_DETAIL | FRAME_STYLE_HIDDEN, DETAIL, VnEntry<UpgradeEntry>);
+        CreateChildren(settings, TAG_ARMOR);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != LIST || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
@@ -151,35 +154,35 @@ public:
             Send(ACCEPT, CTL_BTN_CLICK);
         if (code != Group::NOTIFY_CHANGED)
             return;
-        Send(DETAIL, Selected() ? VN_ITEM_SET : VN_ITEM_FORGET, Selected());
-        ShowSelection();
+        Send(DETAIL, GetSelected() ? VN_ITEM_SET : VN_ITEM_CLEAR, GetSelected());
+        UpdatePrice();
     }
-    void OnItems(FrameArg a) {
+    void OnItemsReceived(FrameArg a) {
         if (a.Ref<VendorListMsg>().kind != VENDOR_UNLOCK_ITEM)
             return;
         Clear();
         for (u32 item : a.Ref<VendorListMsg>().first)
-            Add(item);
-        OnListed();
+            AddItem(item);
+        OnListReceived();
     }
     static constexpr UiMessage<ItemPage> MESSAGES[] = {
-        {UI_MSG_VENDOR_ITEMS, &ItemPage::OnItems}, {UI_MSG_VENDOR_RESULT, &ItemPage::OnResult},
-        {UI_MSG_VENDOR_DONE, &ItemPage::OnDone},   UI_MSG_ACCOUNT_FEATURE_CHANGED,
-        {UI_MSG_COUNTER_CHANGED, &ItemPage::ShowSelection}};
+        {UI_MSG_VENDOR_ITEMS, &ItemPage::OnItemsReceived}, {UI_MSG_VENDOR_RESULT, &ItemPage::OnResult},
+        {UI_MSG_VENDOR_DONE, &ItemPage::OnDone},           UI_MSG_ACCOUNT_FEATURE_CHANGED,
+        {UI_MSG_COUNTER_CHANGED, &ItemPage::UpdatePrice}};
 
 private:
-    u32 Selected() const override {
+    u32 GetSelected() const override {
         u32 group = 0;
         if (!CtlFrameListGetSelection(Child(LIST), &group))
             return 0;
-        return SelectionOf(Group::Items(CtlFrameListGetItem(Child(LIST), group)));
+        return GetSelection(Group::GetItemList(CtlFrameListGetItem(Child(LIST), group)));
     }
     void Clear() {
         Send(LIST, CTL_FRAME_LIST_CLEAR);
-        Send(DETAIL, VN_ITEM_FORGET);
+        Send(DETAIL, VN_ITEM_CLEAR);
     }
-    // Only the upgrades of armour are sorted by profession.
-    void Add(u32 item) {
+    // Only upgrades for armour are grouped by profession.
+    void AddItem(u32 item) {
         const u32 tag = ItCliGetUpgradeKind(item), profession = ItCliGetItemProfession(item);
         if (tag == ITEM_TYPE_NONE)
             return;
@@ -188,23 +191,23 @@ private:
         if (!group)
             group = CtlFrameListAddItem(Child(LIST), SIZES, id, UiCtlInstance<Group>,
                                         tag == TAG_ARMOR ? id : NO_HEADER);
-        Group::Add(group, item);
+        Group::AddItem(group, item);
     }
-    VnUnlockPrice SelectedPrice() const override {
+    VnUnlockPrice GetSelectedPrice() const override {
         constexpr u32 weaponTags[] = {2, 5, 12, 15, 22, 24, 26, 27, 32, 35, 36, 37, 38, 39, 40, 41};
-        const u32 item = Selected(), points = ItCliGetItemUnlockCost(item), tag = ItCliGetUpgradeKind(item);
+        const u32 item = GetSelected(), points = ItCliGetItemUnlockCost(item), tag = ItCliGetUpgradeKind(item);
         if (!points || (tag != TAG_ARMOR && !std::ranges::count(weaponTags, tag)))
             return {};
         return {tag == TAG_ARMOR ? VN_UNLOCK_RUNE : VN_UNLOCK_UPGRADE, points};
     }
-    void Filter(u32 tag) override {
+    void ApplyFilter(u32 tag) override {
         Clear();
         CharCliSendDialogAnswer(VN_ANSWER_ITEMS | tag);
     }
     bool Unlock() override {
-        const u32 items[] = {Selected()};
-        constexpr u8 one[] = {1};
-        return CharCliRequestTransaction(VENDOR_UNLOCK_ITEM, {}, {0, items, one});
+        const u32 items[] = {GetSelected()};
+        constexpr u8 quantities[] = {1};
+        return CharCliRequestTransaction(VENDOR_UNLOCK_ITEM, {}, {0, items, quantities});
     }
 };
 

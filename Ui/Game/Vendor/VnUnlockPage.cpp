@@ -6,60 +6,60 @@
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiSkin.h"
 
-void CVnUnlockPage::Start(const Look& look, u32 filter) {
+void CVnUnlockPage::CreateChildren(const Settings& settings, u32 filter) {
     constexpr u32 sizes = FRAME_STYLE_SIZE_PARENT;
-    m_look = &look;
+    m_settings = &settings;
     FrameAddProc(FrameCreate(frame, sizes, SUMMARY, VnAccountFeaturesSummaryProc), UiWindowFrameProc, UI_FRAME_PLAIN);
-    AddButton(ACCEPT, look.acceptText, sizes);
+    AddButton(ACCEPT, settings.acceptText, sizes);
     AddButton(CANCEL, VENDOR_TEXT_EXIT, sizes);
     FrameCreate(frame, sizes | VN_REWARD_BALANCE, BALANCE, VnRewardPointsProc);
     FrameCreate(frame, sizes | VN_REWARD_WARNS, COST, VnRewardPointsProc);
-    FrameCreate(frame, sizes, HELP, CtlTextMlProc, TextEncodeId(look.helpText));
-    for (u32 id = FIRST_FILTER; const u32 value : look.filters) {
-        FrameCreate(frame, CTL_BTN_RADIO, id, look.filterButton);
+    FrameCreate(frame, sizes, HELP, CtlTextMlProc, TextEncodeId(settings.helpText));
+    for (u32 id = FIRST_FILTER; const u32 value : settings.filters) {
+        FrameCreate(frame, CTL_BTN_RADIO, id, settings.filterButton);
         Send(id, VN_FILTER_SET, value);
         Send(id++, CTL_BTN_SET_CHECKED, value == filter);
     }
-    m_request.Listen(frame, look.kind, NOTICE, VENDOR_SOUND_BOUGHT);
-    ShowSelection();
+    m_request.Listen(frame, settings.kind, NOTICE, VENDOR_SOUND_BOUGHT);
+    UpdatePrice();
 }
 
-void CVnUnlockPage::OnListed() {
-    m_askedFor = 0;                                 // another one may have got its number
-    ShowSelection();
+void CVnUnlockPage::OnListReceived() {
+    m_lastRequested = 0;                            // another entry may have the same id now
+    UpdatePrice();
 }
 
 void CVnUnlockPage::OnResult(FrameArg a) {
     if (m_request.OnResult(a.Ref<VendorMsg>()))
-        m_askedFor = 0;
-    ShowSelection();
+        m_lastRequested = 0;
+    UpdatePrice();
 }
 
 void CVnUnlockPage::OnDone(FrameArg a) {
     m_request.OnDone(a.Ref<VendorMsg>());
-    ShowSelection();
+    UpdatePrice();
 }
 
 void CVnUnlockPage::OnChildNotify(const FrameNotify& notify) {
     if (notify.childId >= FIRST_FILTER && notify.code == CTL_BTN_NOTIFY_CHECKED) {
-        Filter(u32(Send(notify.childId, VN_FILTER_GET)));
-        ShowSelection();
+        ApplyFilter(u32(Send(notify.childId, VN_FILTER_GET)));
+        UpdatePrice();
     } else if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
         const bool wasSent = Unlock();
-        m_askedFor = wasSent ? Selected() : 0;
+        m_lastRequested = wasSent ? GetSelected() : 0;
         m_request.Sent(wasSent);
-        ShowSelection();
+        UpdatePrice();
     } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
         FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
     }
 }
 
-void CVnUnlockPage::ShowSelection() {
-    const VnUnlockPrice price = SelectedPrice();
+void CVnUnlockPage::UpdatePrice() {
+    const VnUnlockPrice price = GetSelectedPrice();
     Send(SUMMARY, VN_REWARD_SET_PRICE, &price);
     Send(COST, VN_REWARD_SET_PRICE, &price);
     FrameShow(Child(COST), price.type != VN_UNLOCK_NONE);
-    FrameEnable(Child(ACCEPT), !m_request.IsPending() && Selected() != m_askedFor && VnUnlockCanPay(price));
+    FrameEnable(Child(ACCEPT), !m_request.IsPending() && GetSelected() != m_lastRequested && VnUnlockCanPay(price));
     FrameInvalidateLayout(frame);
 }
 
@@ -76,28 +76,28 @@ void CVnUnlockPage::Arrange(UiPlacer& placer) {
         rowHeight = row.Place(Child(id), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH).height;
         row.AddGap(MARGINS_LEFT, 4);
     }
-    placer.AddGap(MARGINS_TOP, rowHeight + m_look->gapBelowFilters);
+    placer.AddGap(MARGINS_TOP, rowHeight + m_settings->gapBelowFilters);
     placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
-    // What a click fills has its room from the start, or the second of two would miss the row.
+    // Always reserve the space for what a click shows. Otherwise, the row would move, and the second click of a double
+    // click would miss it.
     UiPlacer(placer).Place(Child(COST), fromBottom | MARGINS_RIGHT);
     placer.AddGap(MARGINS_BOTTOM, FontHeight() + 5);
     if (placer.isMeasuring)
         return;
 
-    // The panes give way to the list, the summary first.
-    const auto heightOf = [&](u32 id, f32 gap) {
-        return Child(id)
-                   ? FrameGetDesiredSize(Child(id), {placer.remaining.Width(), placer.remaining.Height()}).height + gap
-                   : 0;
+    // If the list would get too small, the panes are hidden, the summary first.
+    const auto getHeight = [&](u32 id, f32 gap) {
+        const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
+        return Child(id) ? FrameGetDesiredSize(Child(id), available).height + gap : 0;
     };
-    const f32 spare = placer.remaining.Height() - m_look->minListHeight;
-    const f32 summary = VnHasFreeUnlocks() ? heightOf(SUMMARY, 2) : 0, detail = heightOf(DETAIL, 8);
-    const struct { u32 id; f32 height; bool fits, isFilled; } panes[] = {
-        {SUMMARY, summary, summary + detail <= spare, summary > 0},
-        {DETAIL, detail, detail <= spare, Send(DETAIL, VN_ITEM_GET) != 0},
+    const f32 availableHeight = placer.remaining.Height() - m_settings->minListHeight;
+    const f32 summaryHeight = VnHasFreeUnlocks() ? getHeight(SUMMARY, 2) : 0, detailHeight = getHeight(DETAIL, 8);
+    const struct { u32 id; f32 height; bool fits, hasContent; } panes[] = {
+        {SUMMARY, summaryHeight, summaryHeight + detailHeight <= availableHeight, summaryHeight > 0},
+        {DETAIL, detailHeight, detailHeight <= availableHeight, Send(DETAIL, VN_ITEM_GET) != 0},
     };
-    for (const auto& [id, height, fits, isFilled] : panes) {
-        Show(id, fits && isFilled);
+    for (const auto& [id, height, fits, hasContent] : panes) {
+        Show(id, fits && hasContent);
         UiPlacer(placer).Place(Child(id), fromBottom | MARGINS_FULL_WIDTH);
         placer.AddGap(MARGINS_BOTTOM, fits ? height : 0);
     }

@@ -3,25 +3,26 @@
 #include "Ui/Game/Vendor/VnRewardPoints.h"
 #include "Ui/UiPage.h"
 
-// What the player asks of those who teach and unlock goes as an answer of the conversation, with a number added.
+// Requests to learn or unlock something are sent as an answer in the conversation: one of these values plus a number.
 enum VnAnswer : u32 {
     VN_ANSWER_LEARN = 0x0A000000, VN_ANSWER_HERO = 0x0E000000, VN_ANSWER_ITEMS = 0x0F000000,
     VN_ANSWER_SKILLS = 0x10000000,
 };
 constexpr u32 VN_TEXT_UNLOCKED = 1076;
 
-// A list of what can be unlocked, under a row of buttons that choose what the vendor shows. The page's own list of
-// messages has the answers to its request, and ShowSelection for what changes the price or what the player can pay.
+// A list of what can be unlocked, below a row of buttons that filter it. The derived class lists the messages: OnResult
+// and OnDone for the answers to its request, and UpdatePrice for all that changes the price or what the player can pay
+// with.
 class CVnUnlockPage : public CUiPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override;
-    void ShowSelection();
+    void UpdatePrice();
     void OnResult(FrameArg a);
     void OnDone(FrameArg a);
 
 protected:
     enum : u32 { SUMMARY, ACCEPT, CANCEL, NOTICE, DETAIL, LIST, BALANCE, COST, HELP, FIRST_FILTER };
-    struct Look {
+    struct Settings {
         VendorKind kind;
         u32 acceptText, helpText;
         FrameProc filterButton;
@@ -30,18 +31,18 @@ protected:
     };
 
     ~CVnUnlockPage() = default;
-    void Start(const Look& look, u32 filter);       // once the list is there
-    void OnListed();                                // by the server, anew
+    void CreateChildren(const Settings& settings, u32 filter);      // call it when the list exists
+    void OnListReceived();                          // the server has sent a new list
 
-    virtual u32 Selected() const = 0;               // a number that no other entry has; 0: none
-    virtual VnUnlockPrice SelectedPrice() const = 0;
-    virtual void Filter(u32 value) = 0;             // empties the list and asks for another
-    virtual bool Unlock() = 0;                      // whether the request was sent
+    virtual u32 GetSelected() const = 0;            // the id of the selected entry; 0: none
+    virtual VnUnlockPrice GetSelectedPrice() const = 0;
+    virtual void ApplyFilter(u32 value) = 0;        // clears the list and requests a new one
+    virtual bool Unlock() = 0;                      // returns whether the request was sent
 
 private:
     void Arrange(UiPlacer& placer) override;
 
-    const Look* m_look = nullptr;
+    const Settings* m_settings = nullptr;
     VnRequest m_request;
-    u32 m_askedFor = 0;                             // the list shows it as unlocked some time after the purchase
+    u32 m_lastRequested = 0;                        // the list may take a while to show it as unlocked
 };

@@ -17,43 +17,43 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 textUnlock = 1078, textHelp = 1079;
         static constexpr u32 professions[] = {1, 2, 3, 4, 5, 6, 7, 8, 10, 9};
-        static constexpr Look look = {VENDOR_UNLOCK_SKILL, textUnlock, textHelp, VnProfessionButtonProc, professions,
-                                      12, 250};
-        const u32 own = CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).profession;
+        static constexpr Settings settings = {VENDOR_UNLOCK_SKILL, textUnlock, textHelp, VnProfessionButtonProc,
+                                              professions, 12, 250};
+        const u32 ownProfession = CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).profession;
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, LIST, GmCtlSkListProc);
         Send(LIST, SK_LIST_SET_AGENT, CharCliGetOwnAgentId());
         Send(LIST, SK_LIST_SET_KIND, SK_LIST_UNLOCK);
-        SetTitle(own);
-        Start(look, own);
+        SetTitle(ownProfession);
+        CreateChildren(settings, ownProfession);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_SELECTED)
-            ShowSelection();
+            UpdatePrice();
         CVnUnlockPage::OnChildNotify(notify);
     }
 
-    void OnSkills(FrameArg a) {
+    void OnSkillsReceived(FrameArg a) {
         if (a.Ref<VendorListMsg>().kind != VENDOR_UNLOCK_SKILL)
             return;
         Send(LIST, SK_LIST_CLEAR);
-        Add(a.Ref<VendorListMsg>().first, UNLOCKED);
-        Add(a.Ref<VendorListMsg>().second, 0);
-        OnListed();
+        AddSkills(a.Ref<VendorListMsg>().first, UNLOCKED);
+        AddSkills(a.Ref<VendorListMsg>().second, 0);
+        OnListReceived();
     }
     void OnUnlocked(u32 skill) {
         if (skill < SKILL_COUNT)
             SkListSetFlags(Child(LIST), GmSkGetVariant(skill), UNLOCKED);
-        ShowSelection();
+        UpdatePrice();
     }
     static constexpr UiMessage<SkillPage> MESSAGES[] = {
-        {UI_MSG_VENDOR_SKILLS, &SkillPage::OnSkills}, {UI_MSG_SKILL_UNLOCKED, &SkillPage::OnUnlocked},
+        {UI_MSG_VENDOR_SKILLS, &SkillPage::OnSkillsReceived}, {UI_MSG_SKILL_UNLOCKED, &SkillPage::OnUnlocked},
         {UI_MSG_VENDOR_RESULT, &SkillPage::OnResult}, {UI_MSG_VENDOR_DONE, &SkillPage::OnDone},
-        UI_MSG_ACCOUNT_FEATURE_CHANGED,               {UI_MSG_COUNTER_CHANGED, &SkillPage::ShowSelection}};
+        UI_MSG_ACCOUNT_FEATURE_CHANGED,               {UI_MSG_COUNTER_CHANGED, &SkillPage::UpdatePrice}};
 
 private:
     static constexpr u32 UNLOCKED = SK_ENTRY_DIM | SK_ENTRY_UNLOCKED;
 
-    void Add(std::span<const u32> skills, u32 flags) {
+    void AddSkills(std::span<const u32> skills, u32 flags) {
         for (u32 skill : skills)
             if (skill && skill < SKILL_COUNT)
                 SkListAdd(Child(LIST), {GmSkGetVariant(skill), flags});
@@ -62,21 +62,21 @@ private:
         constexpr u32 textSkillsOf = 58902;
         Send(LIST, SK_LIST_SET_TITLE, ItemTextWith(textSkillsOf, GmSkProfessionText(profession)));
     }
-    u32 Selected() const override { return SkListGetSelected(Child(LIST)).skill; }
-    VnUnlockPrice SelectedPrice() const override {
-        constexpr VnUnlockPrice usual = {VN_UNLOCK_SKILL, 1000}, elite = {VN_UNLOCK_ELITE, 3000};
+    u32 GetSelected() const override { return SkListGetSelected(Child(LIST)).skill; }
+    VnUnlockPrice GetSelectedPrice() const override {
+        constexpr VnUnlockPrice normalPrice = {VN_UNLOCK_SKILL, 1000}, elitePrice = {VN_UNLOCK_ELITE, 3000};
         const auto [skill, flags] = SkListGetSelected(Child(LIST));
         if (!skill || flags & SK_ENTRY_DIM)
             return {};
-        return ConstSkillGet(skill).flags & SKILL_ELITE ? elite : usual;
+        return ConstSkillGet(skill).flags & SKILL_ELITE ? elitePrice : normalPrice;
     }
-    void Filter(u32 profession) override {
+    void ApplyFilter(u32 profession) override {
         Send(LIST, SK_LIST_CLEAR);
         SetTitle(profession);
         CharCliSendDialogAnswer(VN_ANSWER_SKILLS | profession << 16);
     }
     bool Unlock() override {
-        return CharCliSendDialogAnswer(VN_ANSWER_SKILLS | GmSkGetBase(Selected()));
+        return CharCliSendDialogAnswer(VN_ANSWER_SKILLS | GmSkGetBase(GetSelected()));
     }
 };
 
