@@ -22,10 +22,10 @@
 namespace {
 
 // The widths of the columns in the list of parties. The icon of a request is in the first one.
-constexpr f32 ICON_WIDTH = 36, NAME_WIDTH = 200, SIZE_WIDTH = 50, DISTRICT_WIDTH = 60, ROW_HEIGHT = 24;
+constexpr f32 ICON_WIDTH = 36, NAME_WIDTH = 200, COUNT_WIDTH = 50, DISTRICT_WIDTH = 60, ROW_HEIGHT = 24;
 
 void PlaceColumns(UiPlacer& placer, HFrame name, HFrame size, HFrame district, HFrame description) {
-    for (const auto& [frame, width] : {std::pair{name, NAME_WIDTH}, {size, SIZE_WIDTH}, {district, DISTRICT_WIDTH}})
+    for (const auto& [frame, width] : {std::pair{name, NAME_WIDTH}, {size, COUNT_WIDTH}, {district, DISTRICT_WIDTH}})
         placer.Place(frame, UiPlacer::ROW, {MARGINS_WIDTH_EXACT, width});
     placer.Place(description, MARGINS_FULL_WIDTH | MARGINS_CENTRE);
 }

@@ -44,7 +44,7 @@ enum : u32 {
     PT_FILE_ASSIST,                                // 64 x 32, cells of 32 x 16: left and right, then both highlighted
     PT_FILE_COMMANDER,                             // 64 x 32, cells of 20 x 20: closed, open
     PT_FILE_TEAM,                                  // 128 x 64, cells of 32 x 32: see PtObserve.cpp
-    PT_FILE_MODES,                                 // 128 x 64, cells of 22 x 22: available, selected and disabled, twice
+    PT_FILE_MODES,                                 // 128 x 64, cells of 22 x 22: available, selected, disabled (twice)
 };
 enum PtIcon : u32 {
     PT_ICON_INVITE = 6, PT_ICON_INVITE_DOWN, PT_ICON_INVITE_DISABLED,

@@ -259,7 +259,7 @@ private:
     void Select(u32 row) {
         UiListSelect(GetList(CHILD_LIST), m_selectedRow, row);
         const bool isNew = std::exchange(m_detailsRow, row) != row;
-        UpdateAbandon();
+        UpdateAbandonButton();
         if (!isNew)
             return;
         FrameProc detailsProc = nullptr;

@@ -69,8 +69,8 @@ public:
         FrameNotifyParent(frame, BAG_SELECT_NOTIFY_CHANGED, notify.childId);
     }
 
-    // Updates a bag's button. New bags are always listed. Other bags keep their state, or follow the preference if there
-    // was no bag before.
+    // Updates a bag's button. New bags are always listed. The others keep their state, or follow the preference if the
+    // button was disabled.
     static constexpr u32 BAG_CHANGED = 65;          // a: bag, b: whether it is new
     void OnBagChanged(FrameArg a, FrameArg isNew) {
         const u32 bag = a.U32();

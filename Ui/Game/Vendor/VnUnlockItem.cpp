@@ -124,7 +124,7 @@ public:
         }
     }
     static constexpr UiMessage<Group> MESSAGES[] = {{CTL_ITEM_DESELECTED, &Group::Deselect},
-                                                    {UI_MSG_VENDOR_ITEM_REPLACED, &Group::Replace}};
+                                                    {UI_MSG_VENDOR_ITEM_REPLACED, &Group::OnItemReplaced}};
 
 private:
     enum : u32 { HEADER, ITEMS };
