@@ -58,8 +58,8 @@ intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// An arrow next to the window, for a party member who has called a target. Its user data is the image's cell, made of
-// these flags. The arrow of the newest call also shows the key that targets the same agent.
+// An arrow next to the window, for a party member who has called a target. The arrow of the newest call also shows the
+// key for targeting the same agent. The user data consists of these flags, and is also the cell of the image.
 enum : u32 { ASSIST_AT_RIGHT = 0x1, ASSIST_NEWEST = 0x2 };
 intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr UiSheet arrows = {PT_FILE_ASSIST, {64, 32}, {32, 16}};
@@ -185,8 +185,8 @@ public:
             Send(STATUS, GM_STATUS_SET_PLAYER, m_member.id);
         Update();
     }
-    // Called when the level or professions of any agent change. As long as the player is still travelling, the status
-    // doesn't follow the agent and has to be updated here. `a` begins with the agent.
+    // Called when the level or professions of any agent change. `a` begins with that agent. While this row's player is
+    // still travelling here, the status bar doesn't follow the changes by itself.
     void OnAgentChanged(FrameArg a) {
         const PartyPlayer* player = PyCliFindPlayer(Party(), m_member.id);
         if (player && !(player->flags & PARTY_PLAYER_LIVE) &&
@@ -318,7 +318,7 @@ public:
         Update();
     }
 
-    // Handles UI_MSG_PET_GET_NUMBER: the row of the pet writes the number.
+    // Handles UI_MSG_PET_GET_NUMBER, which only the row of that pet answers.
     void GetNumber(FrameArg agent, FrameArg number) {
         if (agent.U32() == m_member.id)
             number.Ref<u32>() = CommanderNumber();
@@ -368,8 +368,7 @@ public:
         Add(LIST, UiDropListProc);
         Clear();
     }
-    // The list is only filled when it opens. While it is open, it stays the same, even if a hero joins who was chosen
-    // before.
+    // The list is only filled when it opens. While it is open, it doesn't change, even if a hero joins the party.
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_DROP_LIST_NOTIFY_OPENING) {
             Fill();
@@ -383,7 +382,7 @@ public:
         Send(LIST, CTL_DROP_LIST_SELECT, 0);
     }
     void OnGetInsets(FrameRect& insets) override { insets = {BAR_INDENT, 1, 0, 1}; }
-    // A new hero's row is inserted above this one and moves it. Keep the open list where it is on the screen.
+    // The row of a new hero is inserted above this one and moves it. Keep the open list where it is on the screen.
     void OnLayout(const FramePlacedMsg&) override {
         if (const HFrame openList = FrameGetChild(Child(LIST), 0))
             FrameMoveTo(openList, FrameGetGeometry(openList).position + m_screenPosition - ScreenPosition());

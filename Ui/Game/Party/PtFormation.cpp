@@ -72,8 +72,8 @@ intptr_t InviteButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return 0;
 }
 
-// The roster of the player's party, above a row for inviting someone: the player whose name is typed, or else the
-// target.
+// The roster of the player's party, above a row for invitations. They go to the player whose name is typed, or else to
+// the target.
 class CMembersPanel : public CUiPage {
 public:
     enum : u32 { VIEW, INVITE, NAME };
@@ -130,7 +130,7 @@ private:
         Send(NAME, CTL_EDIT_SET_HINT, target ? CharCliGetAgentName(target) : TextEncodeId(nameHint));
     }
 
-    // Sends one invitation per second. Players and henchmen who are already waiting for theirs aren't added again.
+    // Adds an invitation to the queue, from which one is sent per second. Those that are already queued are ignored.
     void Invite() {
         Invitee invitee = {CtlEditGetText(Child(NAME))};
         if (invitee.name.empty()) {
@@ -319,9 +319,10 @@ public:
             break;
         case UI_MSG_PARTY_ENTRY_QUESTION:
             m_isWaiting = false;
-            if (const auto& question = a.Ref<const PartyQuestionMsg>();
-                PyCliIsLeader() && question.reason != battleQuestion)
-                UiAsk(frame, SERVER_QUESTION, question.text, UI_ASK_YES_NO);    // not modal: the player may be typing
+            if (PyCliIsLeader() && a.Ref<const PartyQuestionMsg>().reason != battleQuestion) {
+                // The box isn't modal, because the player may be typing.
+                UiAsk(frame, SERVER_QUESTION, a.Ref<const PartyQuestionMsg>().text, UI_ASK_YES_NO);
+            }
             break;
         case UI_MSG_PARTY_REFUSED:
             m_battleKey = 0;
@@ -375,7 +376,7 @@ public:
             return;
         switch (notify.childId) {
         case START:
-            m_battleKey = 0;                        // the player may not want to join that battle any more
+            m_battleKey = 0;                        // don't join a battle that the player chose earlier
             return AskOrStart();
         case REMOVE:
             Remove(std::exchange(m_removable, {}));
@@ -401,14 +402,17 @@ private:
     HFrame GetRosterView() const { return Child(MEMBERS) ? FrameGetChild(Child(MEMBERS), CMembersPanel::VIEW) : 0; }
 
     static u32 GetStartText() {
-        constexpr u32 mapTypeWithOwnText = 9;
+        enum : u32 {
+            TEXT_CHOICES = 1214, TEXT_CHALLENGE = 61768, TEXT_GUILD_BATTLE = 61767, TEXT_MAP_TYPE_9 = 36701,
+            TEXT_PVP = 31436, TEXT_MISSION = 31437,
+        };
         if (MsCliGetMapFlags() & MAP_HAS_CHOICES)
-            return 1214;
+            return TEXT_CHOICES;
         if (PtUtilIsTownOfType4Or15())
-            return MsCliGetMapType() == MAP_KIND_CHALLENGES ? 61768 : 61767;
-        if (MsCliGetMapType() == mapTypeWithOwnText)
-            return 36701;
-        return MsCliGetMapFlags() & MAP_PVP ? 31436 : 31437;
+            return MsCliGetMapType() == MAP_KIND_CHALLENGES ? TEXT_CHALLENGE : TEXT_GUILD_BATTLE;
+        if (MsCliGetMapType() == 9)
+            return TEXT_MAP_TYPE_9;
+        return MsCliGetMapFlags() & MAP_PVP ? TEXT_PVP : TEXT_MISSION;
     }
 
     void Update() {

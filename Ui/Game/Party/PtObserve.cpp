@@ -23,8 +23,8 @@ enum : u32 {                                          // cells of TEAM_FRAMES
     CELL_PLAIN, CELL_SELECTED, CELL_PRESSED, CELL_HOVERED, CELL_NEW_WINDOW, CELL_NEW_WINDOW_PRESSED,
 };
 
-// A button that selects a team. It shows the emblem of the team's guild in a light tint of the team's colour, on a dark
-// one. The frame's id is the team. With id 0, the button opens another window instead.
+// A button that selects a team. It shows the emblem of the team's guild on a dark background, both tinted in the team's
+// colour. The frame's id is the team. The button with id 0 opens another window instead.
 class CTeamButton : public CUiPage {
 public:
     void OnCreate(FrameArg) override {

@@ -13,7 +13,7 @@
 
 namespace {
 
-// The members other than players, heroes and henchmen are listed in groups.
+// Companions other than heroes and henchmen are listed in groups.
 enum Group : u32 { PETS, OTHERS, MINIONS, SPIRITS, GROUP_COUNT };
 constexpr u32 GROUP_TITLES[GROUP_COUNT] = {51862, 56559, 88052, 94075};
 
@@ -106,7 +106,7 @@ private:
             for (const PartyHenchman& henchman : PyCliGetHenchmen(m_party))
                 addRow(PtHenchmanProc, PtSelection::HENCHMAN, henchman.agent);
         }
-        std::vector<u32> groups[GROUP_COUNT + 1];
+        std::vector<u32> groups[GROUP_COUNT + 1];       // the last one isn't shown
         for (u32 agent : PyCliGetPartyAgents(m_party))
             groups[GetGroup(agent)].push_back(agent);
         for (u32 group = 0; group < GROUP_COUNT; ++group) {
@@ -121,8 +121,7 @@ private:
         SetRows(rows, std::move(selectables));
     }
 
-    // If a selected invitation disappears, the next one is selected, so that one is always selected while there are
-    // any.
+    // One of the invitations to answer is always selected. When it is removed, the next one is selected.
     void SetRows(std::span<const UiRow> rows, std::vector<PtSelection> selectables) {
         UiListSetRows(Child(LIST), rows);
         const size_t previousIndex = size_t(std::ranges::find(m_selectables, m_selection) - m_selectables.begin());

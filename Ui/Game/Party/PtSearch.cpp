@@ -125,16 +125,19 @@ private:
         Add(PAGES, UiPageTabProc);
     }
 
-    // Disables the pages that have nothing to offer. If the current page is one of them, selects the next one that is
-    // enabled.
+    // Disables the pages that have nothing to list. If the current page is one of them, selects the next enabled one.
     void UpdatePages() const {
         u32 cursor = 0;
         const bool hasHeroes = !(MsCliGetMapFlags() & MAP_NO_HEROES) && !PtUtilGetHeroesByProfession().empty();
         Send(PAGES, hasHeroes ? CTL_PAGE_ENABLE : CTL_PAGE_DISABLE, HEROES);
         Send(PAGES, CharCliNextWatchedAgent(cursor) ? CTL_PAGE_ENABLE : CTL_PAGE_DISABLE, HENCHMEN);
-        for (u32 step = 0; step < PAGE_COUNT; ++step)
-            if (const u32 page = (GetCurrentPage() + step) % PAGE_COUNT; Send(PAGES, CTL_PAGE_IS_ENABLED, page))
-                return void(Send(PAGES, CTL_PAGE_SELECT, page));
+        for (u32 step = 0; step < PAGE_COUNT; ++step) {
+            const u32 page = (GetCurrentPage() + step) % PAGE_COUNT;
+            if (Send(PAGES, CTL_PAGE_IS_ENABLED, page)) {
+                Send(PAGES, CTL_PAGE_SELECT, page);
+                return;
+            }
+        }
     }
 
     void ShowAdvert() const {
@@ -151,34 +154,43 @@ private:
     }
 
     const char16_t* GetStatusText() const {
-        const PartySearchRecord* ownListing = PyCliSearchGetRecord(PyCliSearchGetOwnId());
+        enum : u32 {
+            HEROES_TEXT = 57769, HENCHMEN_LEADER_TEXT = 57766, HENCHMEN_MEMBER_TEXT = 57767,
+            PARTIES_LEADER_TEXT = 52135, NOT_ADVERTISED_TEXT = 57318, ADVERTISED_TEXT = 57317,
+            ADVERTISED_WITHOUT_DESCRIPTION_TEXT = 57764,
+        };
         const TextArg leader = {TextCoded1, PtUtilGetLeaderName(PARTY_OWN)};
         if (GetCurrentPage() == HEROES)
-            return TextEncodeId(57769);
+            return TextEncodeId(HEROES_TEXT);
         if (GetCurrentPage() == HENCHMEN)
-            return PyCliIsLeader() ? TextEncodeId(57766) : TextEncodeIdArgs(57767, {leader});
-        if (PyCliIsLeader() || !ownListing)
-            return PyCliIsLeader() ? TextEncodeId(52135) : TextEncodeIdArgs(57318, {leader});
-        return TextEncodeIdArgs(*ownListing->description ? 57317 : 57764,
+            return PyCliIsLeader() ? TextEncodeId(HENCHMEN_LEADER_TEXT)
+                                   : TextEncodeIdArgs(HENCHMEN_MEMBER_TEXT, {leader});
+        if (PyCliIsLeader())
+            return TextEncodeId(PARTIES_LEADER_TEXT);
+        const PartySearchRecord* ownListing = PyCliSearchGetRecord(PyCliSearchGetOwnId());
+        if (!ownListing)
+            return TextEncodeIdArgs(NOT_ADVERTISED_TEXT, {leader});
+        return TextEncodeIdArgs(*ownListing->description ? ADVERTISED_TEXT : ADVERTISED_WITHOUT_DESCRIPTION_TEXT,
                                 {{TextStr1, ownListing->leaderName}, {TextStr2, ownListing->description}});
     }
 
-    // Returns the buttons to show, and whether each of them is enabled.
-    std::vector<std::pair<u32, bool>> GetButtons() const {
-        const u32 selected = GetSelectedId();
-        if (const HeroData* hero = GetCurrentPage() == HEROES ? CharCliFindHeroData(selected) : nullptr)
-            return {{ADD_HERO, !hero->agent}, {KICK, hero->agent}};
-        if (GetCurrentPage() == HENCHMEN && selected && PyCliIsLeader()) {
+    // Buttons that aren't listed are hidden.
+    struct ButtonState { u32 id; bool isEnabled; };
+    std::vector<ButtonState> GetButtonStates() const {
+        const u32 page = GetCurrentPage(), selected = GetSelectedId();
+        const HeroData* hero = page == HEROES ? CharCliFindHeroData(selected) : nullptr;
+        if (hero)
+            return {{ADD_HERO, !hero->agent}, {KICK, hero->agent != 0}};
+        if (page == HENCHMEN && selected && PyCliIsLeader()) {
             const bool isMember = PyCliFindHenchman(PARTY_OWN, selected);
             return {{ADD_HENCHMAN, !isMember}, {KICK, isMember}};
         }
-        const PartySearchRecord* listing = GetCurrentPage() == PARTIES ? PyCliSearchGetRecord(selected) : nullptr;
+        const PartySearchRecord* listing = page == PARTIES ? PyCliSearchGetRecord(selected) : nullptr;
         if (!listing)
             return {};
         if (selected == PyCliSearchGetOwnId())
             return {{WHISPER, !PyCliIsLeader()}};
-        std::vector<std::pair<u32, bool>> buttons = {{WHISPER, true},
-                                                     {REPORT, listing->district == MsCliGetDistrictNumber()}};
+        std::vector<ButtonState> buttons = {{WHISPER, true}, {REPORT, listing->district == MsCliGetDistrictNumber()}};
         const bool wouldFit = PtUtilGetPartySize(PARTY_OWN) + listing->size <= PtUtilGetMapPartyLimit();
         const bool hasSent = PyCliSearchHasSent(selected), hasReceived = PyCliSearchHasReceived(selected);
         if (PyCliIsLeader() && hasReceived && !hasSent)
@@ -192,11 +204,11 @@ private:
     }
 
     void Update() const {
-        const auto buttons = GetButtons();
+        const std::vector<ButtonState> buttons = GetButtonStates();
         for (u32 id = ACCEPT; id <= REPORT; ++id) {
-            const auto button = std::ranges::find(buttons, id, &std::pair<u32, bool>::first);
+            const auto button = std::ranges::find(buttons, id, &ButtonState::id);
             Show(id, id == CLOSE || button != buttons.end());
-            Enable(id, id == CLOSE || (button != buttons.end() && button->second));
+            Enable(id, id == CLOSE || (button != buttons.end() && button->isEnabled));
         }
         Show(ALL_LANGUAGES, PtUtilIsRegion2());
         Send(ALL_LANGUAGES, CTL_BTN_SET_CHECKED, PrGetFlag(PrFlagPartySearchAllLanguages));
@@ -209,8 +221,8 @@ private:
                 return OnButtonClicked(id);
     }
 
-    // Publishes what the player has typed and chosen. `answeredListing` is the listing that the player asks to join
-    // with it, or 0.
+    // Advertises the party with the typed description and the chosen category. `answeredListing` is a listing that the
+    // player wants to join, or 0.
     void Advertise(u32 answeredListing) const {
         const std::u16string description = CtlEditGetText(Child(DESCRIPTION));
         const u32 category = u32(CtlDropListGetValue(Child(CATEGORY)));
@@ -261,8 +273,7 @@ private:
 
         UiPlacer row = placer;
         f32 height = 0;
-        // The order keeps "Withdraw" and "Decline" away from the position of "Join", where a second click would hit
-        // them.
+        // "Withdraw" and "Decline" are last, so that they don't appear where "Join" was: a second click would hit them.
         for (u32 id : {WHISPER, REPORT, CLOSE, KICK, ADD_HENCHMAN, ADD_HERO, JOIN, ACCEPT, WITHDRAW, DECLINE}) {
             const u32 side = id == WHISPER || id == REPORT ? MARGINS_LEFT : MARGINS_RIGHT;
             const FrameSize size =

@@ -21,7 +21,7 @@
 
 namespace {
 
-// The widths of the columns in the list of parties. The icon of a request is in the first one.
+// The widths of the columns in the list of parties. The first column has an icon if there is a request.
 constexpr f32 ICON_WIDTH = 36, NAME_WIDTH = 200, COUNT_WIDTH = 50, DISTRICT_WIDTH = 60, ROW_HEIGHT = 24;
 
 void PlaceColumns(UiPlacer& placer, HFrame name, HFrame size, HFrame district, HFrame description) {
@@ -30,7 +30,7 @@ void PlaceColumns(UiPlacer& placer, HFrame name, HFrame size, HFrame district, H
     placer.Place(description, MARGINS_FULL_WIDTH | MARGINS_CENTRE);
 }
 
-// A row of any of the three lists. Heroes and henchmen in the player's party are dimmed, and so is its own listing.
+// A row of any of the three lists. Dimmed rows belong to the player's party: its listing, heroes and henchmen.
 class CRow : public CUiPage {
 public:
     void OnCreate(FrameArg id) override {
@@ -87,8 +87,8 @@ struct ListingTexts {
     }
 
     const char16_t* GetSize() const {
-        // First index: the party fits together with the player's, just fits, or doesn't fit.
-        // Second index: it has no heroes, has some (full text), or has some (short text).
+        // First index: together, the two parties are below the map's limit, at the limit, or above it.
+        // Second index: the listed party has no heroes, has heroes (full text), or has heroes (short text).
         constexpr u32 texts[3][3] = {{52271, 57787, 57788}, {52272, 57789, 57790}, {52273, 57791, 57792}};
         const u32 limit = PtUtilGetMapPartyLimit();
         const u32 combinedSize = PtUtilGetPartySizeNoHenchmen(PARTY_OWN) + listing.size;
@@ -207,7 +207,7 @@ intptr_t ListingRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstanceOn<CListingRow>(UiCtlRowProc, msg, a, b);
 }
 
-// The row of a hero, identified by number, or of a henchman, identified by agent.
+// The row of a hero or a henchman. Its id is the hero's number or the henchman's agent.
 template <bool IsHero>
 class CCompanionRow : public CRow {
     enum : u32 { IN_PARTY_LABEL = NAME + 1 };
@@ -356,7 +356,7 @@ private:
                listing.language != MsCliGetDistrictLanguage();
     }
 
-    // Returns the id of the first listing that is visible, or 0.
+    // Fills the list, and returns the id of the first visible listing, or 0.
     u32 Fill() {
         enum : u32 { ALL_SHOWN = 57884, SOME_SHOWN = 57885 };
         std::vector<const PartySearchRecord*> listings[PARTY_SEARCH_CATEGORIES];

@@ -21,7 +21,7 @@
 
 namespace {
 
-// A quest's row in the list has the quest's number as its id. The mission's row has this one.
+// The id of a quest's row in the list is the quest's number. The mission's row has this id.
 constexpr u32 ROW_MISSION = UI_NO_ROW - 1;
 bool IsQuest(u32 row) { return row < ROW_MISSION; }
 
@@ -201,7 +201,7 @@ public:
 private:
     enum : u32 { CHILD_ABANDON, CHILD_QUESTION, CHILD_LIST = 3, CHILD_LIST_TITLE, CHILD_DETAILS_TITLE, CHILD_DETAILS };
 
-    // The keys of texts: TITLE_KEYS plus the id for a group's title, and the row for its name.
+    // The key of a text that is being loaded is TITLE_KEYS plus the group for a title, or the row for a name.
     static constexpr uintptr_t TITLE_KEYS = uintptr_t(1) << 32;
 
     void RequestTitle(const Group& group) { FrameTextSetKeyed(frame, group.title.c_str(), TITLE_KEYS + group.id); }
@@ -218,7 +218,7 @@ private:
         FillLater();
     }
 
-    // Fills the list before the next frame is drawn, and only once, because many quests and texts can arrive together.
+    // Fills the list before the next frame is drawn, because many quests and their texts can arrive at the same time.
     void FillLater() { RegisterMessages({FRAME_MSG_PRE_DRAW}); }
     void Fill() {
         std::erase_if(m_groups, [this](const auto& group) {
@@ -269,7 +269,7 @@ private:
             detailsProc = QuestMissionProc;
         CtlViewCreateContent(Child(CHILD_DETAILS), 0, detailsProc, row);
     }
-    // Selects a row and makes the compass lead to it: one that the player has selected, or a new or updated quest.
+    // Selects a row, and makes the compass lead to that quest or mission.
     void Follow(u32 row) {
         Select(row);
         if (row == ROW_MISSION)

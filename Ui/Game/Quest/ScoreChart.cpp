@@ -19,7 +19,7 @@ constexpr f32 SAMPLE_STEP = TICK / 15.f;          // width between two samples, 
 constexpr u32 HIGHEST_SCORE = 255;
 constexpr u32 HISTORY_NOTIFY_PLACED = 6;
 
-u32 s_column = 2;                                 // the type of samples that was shown last
+u32 s_column = 2;                                 // the type of score that was selected last
 
 std::vector<u32> GetTeams() {
     std::vector<u32> teams;
@@ -127,8 +127,8 @@ private:
         FrameInvalidate(frame);
     }
 
-    // These convert to positions in the window: a distance from the start of the whole chart, and a score as a fraction
-    // of the highest one. The times are below the line for 0.
+    // These return positions in the window: of a distance from the start of the whole chart, and of a score, which is
+    // given as a fraction of the highest one. The times are below the line for 0.
     f32 ToX(f32 chartX) const { return m_chart.left + chartX - f32(m_offset); }
     f32 ToY(f32 fraction) const { return std::lerp(m_chart.bottom + FontHeight() + 6, m_chart.top - 2, fraction); }
 
@@ -186,7 +186,7 @@ private:
         const f32 textWidth = gap + FrameMeasureText(frame, lastTime.c_str(), ~0u, maxRect, FRAME_TEXT_SINGLE_LINE,
                                                      UI_FONT_FAINT, 0).width;
         const s32 step = TICK * std::max(s32(std::ceil(textWidth / TICK)), 1);
-        const s32 firstX = (m_offset + step - 1) / step * step;
+        const s32 firstX = (m_offset + step - 1) / step * step;             // rounded up
         for (s32 chartX = firstX; ToX(f32(chartX)) + textWidth < m_chart.right; chartX += step) {
             const f32 x = ToX(f32(chartX));
             FrameAddText(frame, {.text = formatTime(chartX / TICK * secondsPerTick).c_str(),

@@ -5,7 +5,7 @@
 
 namespace {
 
-// The page of a collector, who gives rewards for a number of certain items, or for nothing.
+// The page of a collector, who exchanges a certain number of some item for a reward, or gives rewards for free.
 class CCollect : public CVnItemPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -72,7 +72,7 @@ private:
     void MakeDeal() override {
         std::vector<u32> items;
         std::vector<u8> quantities;
-        bool fits = true;
+        bool fitsRequest = true;
         const VnStacks stacks = FindWantedStacks();
         std::vector<VnAmount> amounts = stacks.Choose(GetWantedCount());
         if (amounts.size() > TRADE_MAX_ITEMS)
@@ -80,9 +80,9 @@ private:
         for (const VnAmount& amount : amounts) {
             items.push_back(amount.item);
             quantities.push_back(u8(amount.quantity));
-            fits &= amount.quantity <= UINT8_MAX && items.size() <= TRADE_MAX_ITEMS;
+            fitsRequest &= amount.quantity <= UINT8_MAX && items.size() <= TRADE_MAX_ITEMS;
         }
-        if (!fits)
+        if (!fitsRequest)
             return VnShowNotice(frame, CHILD_NOTICE, VN_TEXT_TOO_MANY_STACKS);
         const u32 reward = GetSelectedItem();
         if (!ItCliItemExists(reward) || GetMissingCount())

@@ -152,7 +152,7 @@ private:
         }
     }
 
-    // Returns the height of the name.
+    // Arranges the children of a row, and returns the height of the name.
     f32 ArrangeRow(UiPlacer& placer) {
         const f32 gap = FontHeight() / 2;
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, gap / 2);
@@ -168,6 +168,7 @@ private:
             ArrangeRow(placer);
             return;
         }
+        // The image, the name, the quantity and the costs are above the description.
         const f32 gap = FontHeight() / 2;
         UiPlacer head = placer;
         placer.AddGap(MARGINS_TOP, ITEM_SLOT_SIZE.height + gap);
@@ -203,7 +204,7 @@ public:
     }
 
 private:
-    // The request contains whole stacks. The crafter leaves what isn't needed.
+    // The request contains whole stacks, but the crafter only takes what is needed.
     void MakeDeal() override {
         const u32 item = GetSelectedItem();
         const u8 quantity = u8(GetQuantity());

@@ -33,8 +33,7 @@ enum VendorSound : u32 {
 u32  VnResultTextId(u32 kind, u32 result);               // explains why a request failed
 void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name = nullptr);      // replaces the last one
 
-// Returns how much of an item the player will still have if all pending orders succeed. The next order is calculated
-// from that.
+// Returns how much of an item the player will still have if all pending orders succeed. This limits further orders.
 u32 VnGetRemaining(u32 item);
 constexpr u32 VN_GOLD = ~0u;                        // instead of an item: the gold that the player carries
 struct VnAmount { u32 item, quantity; };
@@ -58,8 +57,8 @@ public:
     bool IsPending(u32 subject) const;
     bool WasGranted(u32 subject) const { return m_granted.contains(subject); }    // an order of it has succeeded
 
-    // These return true if the message answers one of the orders. OnResult shows a notice with the reason of the
-    // failure, into which `name` is inserted. OnDone plays the sound.
+    // These return true if the message answers one of the orders. OnResult reports why an order failed; some of these
+    // notices contain `name`. OnDone plays the sound.
     bool OnResult(const VendorMsg& answer, const char16_t* name = nullptr);
     bool OnDone(const VendorMsg& answer);
 

@@ -51,8 +51,8 @@ void CVnItemPage::OnDealClicked() {
     MakeDeal();
 }
 
-// Deselects the item after the deal. Some players double click an item only to select it, and then click the button,
-// which would otherwise make the deal a second time.
+// Makes the deal and deselects the item. Some players double click an item only to select it, and then click the
+// button, which would otherwise make the deal a second time.
 void CVnItemPage::OnDoubleClick() {
     if (!FrameIsEnabled(Child(CHILD_DEAL)))
         return;
@@ -66,7 +66,7 @@ void CVnItemPage::OnDoubleClick() {
 void CVnItemPage::OnItemSelected(u32 item) {
     Close(CHILD_QUESTION);
     FrameShow(Child(CHILD_DETAIL), item);
-    // The pane reports whether the deal is possible. Don't disable the button until then: that would cancel a click.
+    // The pane reports whether the deal is possible. Don't disable the button until then: that could cancel a click.
     m_isDealPossible = false;
     Send(CHILD_DETAIL, item ? VN_ITEM_SET : VN_ITEM_CLEAR, item);
     UpdateDealButton();

@@ -3,7 +3,8 @@
 #include "Ui/Game/Vendor/VnPlayerInventory.h"
 #include "Ui/Game/Vendor/VnQuantity.h"
 
-// A merchant buys items from the player for their value, and sells items for twice as much.
+// A merchant buys items from the player for their value, and sells items for twice as much. In names, it is the player
+// who buys and sells.
 
 namespace {
 

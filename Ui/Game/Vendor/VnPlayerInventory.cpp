@@ -37,7 +37,8 @@ intptr_t BagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_MOUSE_OVER: FrameInvalidate(msg.frame); break;
     case FRAME_MSG_DRAW_PART:
         if (const auto& part = a.Ref<FrameDrawPartMsg>(); part.part == CTL_BTN_PART_MARK) {
-            const u32 bag = FrameGetChildId(msg.frame), image = bag == EQUIPPED ? 4 : bag % BAG_EQUIPMENT_PACK;
+            const u32 bag = FrameGetChildId(msg.frame);
+            const u32 image = bag == EQUIPPED ? 4 : bag % BAG_EQUIPMENT_PACK;     // the equipment pack looks like bag 0
             u32 state = OFF_PRESSED;                // also if the button is disabled
             if (FrameIsEnabled(msg.frame))
                 state = (CtlGetMsg(msg.frame, CTL_BTN_IS_CHECKED) ? ON : OFF) +
@@ -95,7 +96,7 @@ private:
     }
 };
 
-// The items are in a list of lists: a heading and a list of items for each bag.
+// The list contains a heading and another list, with the items, for each bag.
 class CPlayerInventory : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {

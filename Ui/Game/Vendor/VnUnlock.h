@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Pages of the vendor window for learning and unlocking. Create parameter: the VendorOffer.
+// Pages of the vendor window on which the player learns or unlocks something. Create parameter: the VendorOffer.
 
 intptr_t VnLearnSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // for the character, from a trainer
 intptr_t VnUnlockSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // for the account, like the next two

@@ -15,10 +15,12 @@ void CVnUnlockPage::CreateChildren(const Settings& settings, u32 filter) {
     FrameCreate(frame, sizes | VN_REWARD_BALANCE, BALANCE, VnRewardPointsProc);
     FrameCreate(frame, sizes | VN_REWARD_WARNS, COST, VnRewardPointsProc);
     FrameCreate(frame, sizes, HELP, CtlTextMlProc, TextEncodeId(settings.helpText));
-    for (u32 id = FIRST_FILTER; const u32 value : settings.filters) {
-        FrameCreate(frame, CTL_BTN_RADIO, id, settings.filterButton);
-        Send(id, VN_FILTER_SET, value);
-        Send(id++, CTL_BTN_SET_CHECKED, value == filter);
+    u32 filterId = FIRST_FILTER;
+    for (const u32 value : settings.filters) {
+        FrameCreate(frame, CTL_BTN_RADIO, filterId, settings.filterButton);
+        Send(filterId, VN_FILTER_SET, value);
+        Send(filterId, CTL_BTN_SET_CHECKED, value == filter);
+        ++filterId;
     }
     m_request.Listen(frame, settings.kind, NOTICE, VENDOR_SOUND_BOUGHT);
     UpdatePrice();
@@ -85,7 +87,7 @@ void CVnUnlockPage::Arrange(UiPlacer& placer) {
     if (placer.isMeasuring)
         return;
 
-    // If the list would get too small, the panes are hidden, the summary first.
+    // If there isn't enough space for the list, the panes are hidden, the summary first.
     const auto getHeight = [&](u32 id, f32 gap) {
         const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
         return Child(id) ? FrameGetDesiredSize(Child(id), available).height + gap : 0;

@@ -10,9 +10,9 @@ enum VnAnswer : u32 {
 };
 constexpr u32 VN_TEXT_UNLOCKED = 1076;
 
-// A list of what can be unlocked, below a row of buttons that filter it. The derived class lists the messages: OnResult
-// and OnDone for the answers to its request, and UpdatePrice for all that changes the price or what the player can pay
-// with.
+// A list of what can be unlocked, below a row of buttons that filter it. The messages of the derived class must include
+// OnResult and OnDone for the answers to its request, and UpdatePrice for everything that changes the price or what the
+// player can pay with.
 class CVnUnlockPage : public CUiPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override;
