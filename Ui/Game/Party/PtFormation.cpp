@@ -368,7 +368,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == MEMBERS && notify.code == PT_ROSTER_NOTIFY_SELECTION) {
             m_removable = notify.a.Ref<const PtSelection>();
-            return UpdateRemove();
+            return UpdateRemoveButton();
         }
         if (notify.code == DLG_MSG_NOTIFY_YES && (notify.childId == SERVER_QUESTION || notify.childId == SIZE_QUESTION))
             return Start(notify.childId == SIZE_QUESTION);
@@ -380,7 +380,7 @@ public:
             return AskOrStart();
         case REMOVE:
             Remove(std::exchange(m_removable, {}));
-            return UpdateRemove();
+            return UpdateRemoveButton();
         case SEARCH: return FrameBroadcastMessage(UI_MSG_TOGGLE_PARTY_SEARCH);
         case LEAVE:
             PyCliLeaveParty();
@@ -432,10 +432,10 @@ private:
         Show(MODE, CharCliGetServerWord1());
         for (u32 id : {INVITATIONS, INVITATIONS_BAR})
             Show(id, !PyCliGetInvitingParties().empty());
-        UpdateRemove();
+        UpdateRemoveButton();
     }
 
-    void UpdateRemove() const {
+    void UpdateRemoveButton() const {
         if (!Child(REMOVE))
             return;
         const PtSelection& selected = m_removable;
@@ -474,6 +474,7 @@ private:
     // Returns true if the party is entering a mission or is entered for battles. The start button then cancels that.
     static bool IsEntering() { return PtUtilIsTownOfType4Or15() ? PyCliIsBattleEntered() : PyCliIsEntryPending(); }
 
+    // Asks for a confirmation first if the party is too small for the map.
     void AskOrStart() {
         constexpr u32 tooFewText = 1223;
         if (IsEntering())
@@ -492,6 +493,8 @@ private:
         FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
     }
 
+    // Enters the mission or battle, or cancels that. `mode` is 0 if the player has answered the server's question, and
+    // otherwise 1.
     void Start(u32 mode) {
         WaitForAnswer();
         if (PtUtilIsTownOfType4Or15())

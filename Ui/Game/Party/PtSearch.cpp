@@ -128,9 +128,10 @@ private:
     // Disables the pages that have nothing to list. If the current page is one of them, selects the next enabled one.
     void UpdatePages() const {
         u32 cursor = 0;
+        const bool hasHenchmen = CharCliNextWatchedAgent(cursor);
         const bool hasHeroes = !(MsCliGetMapFlags() & MAP_NO_HEROES) && !PtUtilGetHeroesByProfession().empty();
         Send(PAGES, hasHeroes ? CTL_PAGE_ENABLE : CTL_PAGE_DISABLE, HEROES);
-        Send(PAGES, CharCliNextWatchedAgent(cursor) ? CTL_PAGE_ENABLE : CTL_PAGE_DISABLE, HENCHMEN);
+        Send(PAGES, hasHenchmen ? CTL_PAGE_ENABLE : CTL_PAGE_DISABLE, HENCHMEN);
         for (u32 step = 0; step < PAGE_COUNT; ++step) {
             const u32 page = (GetCurrentPage() + step) % PAGE_COUNT;
             if (Send(PAGES, CTL_PAGE_IS_ENABLED, page)) {

@@ -105,10 +105,10 @@ intptr_t QuestEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CQuestLog : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { ABANDON = 1117, QUESTS = 1120, SUMMARY = 1128 };
-        FrameSetProcFlags(AddButton(CHILD_ABANDON, ABANDON, SIZES), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
+        enum : u32 { TEXT_ABANDON = 1117, TEXT_QUESTS = 1120, TEXT_SUMMARY = 1128 };
+        FrameSetProcFlags(AddButton(CHILD_ABANDON, TEXT_ABANDON, SIZES), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
         AddList(CHILD_LIST, CtlFrameListProc);
-        for (const auto& [id, text] : {std::pair{CHILD_LIST_TITLE, QUESTS}, {CHILD_DETAILS_TITLE, SUMMARY}})
+        for (const auto& [id, text] : {std::pair{CHILD_LIST_TITLE, TEXT_QUESTS}, {CHILD_DETAILS_TITLE, TEXT_SUMMARY}})
             UiStyleText(AddText(id, TextEncodeId(text), CTL_TEXT_SINGLE_LINE | SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DETAILS, UiViewProc);
 

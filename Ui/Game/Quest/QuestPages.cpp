@@ -24,11 +24,11 @@ public:
         if (objective.Ref<const Objective>().flags & OBJECTIVE_BULLET)
             FrameCreate(frame, 0, CHILD_BULLET, UiCtlBulletProc);
         FrameCreate(frame, SIZES, CHILD_TEXT, CtlTextMlProc);
-        Set(objective, {});
+        SetObjective(objective, {});
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 1, 0, 1}; }
 
-    intptr_t Set(FrameArg a, FrameArg) {
+    intptr_t SetObjective(FrameArg a, FrameArg) {
         const auto [text, flags] = a.Ref<const Objective>();
         const bool isDone = flags & OBJECTIVE_DONE;
         CtlTextMlSetText(Child(CHILD_TEXT), *text ? text : TextEncodeId(TEXT_EMPTY));
@@ -36,7 +36,7 @@ public:
         Send(CHILD_TEXT, CTL_TEXT_ML_SET_EFFECTS, isDone ? u32(FONT_STRIKEOUT) : 0);
         return Child(CHILD_BULLET) ? Send(CHILD_BULLET, UI_BULLET_SET_DONE, isDone) : 0;
     }
-    static constexpr UiMessage<CTask> MESSAGES[] = {{TASK_SET, &CTask::Set}};
+    static constexpr UiMessage<CTask> MESSAGES[] = {{TASK_SET, &CTask::SetObjective}};
 
 private:
     enum : u32 { CHILD_BULLET, CHILD_TEXT };

@@ -23,7 +23,7 @@ class CScoreBox : public CUiPage {
 public:
     void OnCreate(FrameArg record) override {
         UiIgnoreMouse(frame);
-        Apply(record.Ref<const ScoreBoxRecord>(), false);
+        ApplyRecord(record.Ref<const ScoreBoxRecord>(), false);
     }
     void OnTimer(const FrameTimerMsg&) override {
         FrameSetTimer(frame, 0, 0.5f);
@@ -41,8 +41,8 @@ public:
         mesh.Draw(frame, m_materials.Tinted(SCORE_FILE_ICONS, m_team), layer);
     }
 
-    void Set(FrameArg a) { Apply(a.Ref<const ScoreBoxRecord>(), true); }
-    static constexpr UiMessage<CScoreBox> MESSAGES[] = {{BOX_SET, &CScoreBox::Set}};
+    void SetRecord(FrameArg a) { ApplyRecord(a.Ref<const ScoreBoxRecord>(), true); }
+    static constexpr UiMessage<CScoreBox> MESSAGES[] = {{BOX_SET, &CScoreBox::SetRecord}};
 
 private:
     enum : u32 { CHILD_FLASH, CHILD_TIMER = 2, CHILD_NAME, CHILD_CAPTION };
@@ -55,11 +55,14 @@ private:
         CtlTextSetText(line, text);
     }
 
-    void Apply(const ScoreBoxRecord& box, bool canFlash) {
+    void ApplyRecord(const ScoreBoxRecord& box, bool canFlash) {
         if (box.flags & BOX_FRAMED && !m_border)
             m_border = FrameAddProc(frame, UiCtlTipProc);
-        else if (!(box.flags & BOX_FRAMED) && m_border)
-            FramePopProc(frame, *std::exchange(m_border, std::nullopt));
+        else if (!(box.flags & BOX_FRAMED) && m_border) {
+            const u32 border = *m_border;
+            m_border.reset();
+            FramePopProc(frame, border);
+        }
 
         FrameKillTimer(frame, 0);
         m_seconds = 0;
@@ -136,10 +139,10 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         constexpr FrameSize slotSize = {150, 100};
         constexpr f32 gap = 8;
+        // In this table and in the other vectors, x is along the edge of the screen and y is inwards.
         constexpr Vec2 steps[MISSION_TIMERS] = {{0, 0}, {-1, 0}, {1, 0}, {0, 1}, {-0.5f, 0}, {0.5f, 0}};
         const bool isTall = client.height > client.width;
         auto swapIfTall = [&](f32 x, f32 y) { return isTall ? Vec2{y, x} : Vec2{x, y}; };
-        // In all of these, x is along the edge and y is inwards.
         const Vec2 available = swapIfTall(client.width, client.height);
         const Vec2 slotExtent = swapIfTall(slotSize.width, slotSize.height);
         for (u32 id = 0; id < MISSION_TIMERS; ++id) {

@@ -15,10 +15,10 @@ class CScoreSummary : public CUiPage {
 public:
     void OnCreate(FrameArg summary) override {
         UiIgnoreMouse(frame);
-        Set(summary);
+        SetSummary(summary);
     }
 
-    void Set(FrameArg a) {
+    void SetSummary(FrameArg a) {
         const auto& summary = a.Ref<const ScoreSummaryMsg>();
         if (summary.colorA || summary.colorB) {
             Close(CHILD_LINE);
@@ -32,7 +32,7 @@ public:
         m_texts[0] = summary.textA ? summary.textA : u"";
         m_texts[1] = summary.textB ? summary.textB : u"";
     }
-    static constexpr UiMessage<CScoreSummary> MESSAGES[] = {{SCORE_SUMMARY_SET, &CScoreSummary::Set}};
+    static constexpr UiMessage<CScoreSummary> MESSAGES[] = {{SCORE_SUMMARY_SET, &CScoreSummary::SetSummary}};
 
 private:
     enum : u32 { CHILD_SIDE = 0, CHILD_FLASH = 2, CHILD_LINE = 4 };       // the first two: plus the side, 0 or 1

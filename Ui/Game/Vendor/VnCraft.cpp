@@ -61,7 +61,7 @@ public:
                                       m_material < firstReversed ? m_material : firstReversed + last - m_material, 1);
     }
 
-    void Set(FrameArg a) {
+    void SetCost(FrameArg a) {
         constexpr u32 skillPointsText = 69952, countText = 2506, neededText = 973, missingText = 974;
         constexpr GrColor skillPointsWarning = 0xFFFF0000;
         const auto& cost = a.Ref<Cost>();
@@ -83,7 +83,7 @@ public:
         ItemTipAbove(frame);
         FrameInvalidate(frame);
     }
-    static constexpr UiMessage<CCost> MESSAGES[] = {{COST_SET, &CCost::Set}};
+    static constexpr UiMessage<CCost> MESSAGES[] = {{COST_SET, &CCost::SetCost}};
 
 private:
     static constexpr u32 CHILD_NUMBER = 0;
@@ -209,15 +209,16 @@ private:
         const u32 item = GetSelectedItem();
         const u8 quantity = u8(GetQuantity());
         const Recipe recipe(item);
-        std::vector<VnAmount> amounts;
-        for (bool useFewestStacks : {false, true}) {
-            if (useFewestStacks && amounts.size() <= TRADE_MAX_ITEMS)
-                break;                              // the smallest stacks fit into a request
-            amounts.clear();
+        const auto chooseStacks = [&](bool useFewestStacks) {
+            std::vector<VnAmount> amounts;
             for (const Recipe::Need& need : recipe.materials)
                 std::ranges::copy(VnStacks::OfMaterial(need.material).Choose(need.count * quantity, useFewestStacks),
                                   std::back_inserter(amounts));
-        }
+            return amounts;
+        };
+        std::vector<VnAmount> amounts = chooseStacks(false);
+        if (amounts.size() > TRADE_MAX_ITEMS)
+            amounts = chooseStacks(true);
         std::vector<u32> stacks;
         std::ranges::transform(amounts, std::back_inserter(stacks), &VnAmount::item);
         if (stacks.size() > TRADE_MAX_ITEMS)

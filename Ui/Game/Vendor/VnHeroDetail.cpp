@@ -28,7 +28,7 @@ public:
     }
 
     intptr_t Clear(FrameArg, FrameArg) { return ShowAll(false); }
-    intptr_t Set(FrameArg a, FrameArg) {
+    intptr_t SetHero(FrameArg a, FrameArg) {
         const auto& detail = a.Ref<VnHeroDetail>();
         if (detail.hero >= HERO_COUNT || detail.profession >= PROFESSION_COUNT)
             return ShowAll(false);
@@ -51,7 +51,7 @@ public:
         return 0;
     }
     static constexpr UiMessage<CHeroDetail> MESSAGES[] = {{VN_HERO_DETAIL_CLEAR, &CHeroDetail::Clear},
-                                                          {VN_HERO_DETAIL_SET, &CHeroDetail::Set}};
+                                                          {VN_HERO_DETAIL_SET, &CHeroDetail::SetHero}};
 
 private:
     enum : u32 { CHILD_DOLL, CHILD_NAME, CHILD_PROFESSION, CHILD_DESCRIPTION };
@@ -84,12 +84,17 @@ intptr_t VnElementIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_DRAW_PART)
         return FrameDefaultProc(msg, a, b);
     const u32 flags = msg.procFlags;
-    const u32 icon = flags & VN_ICON_FAR_BACK ? 0
-                     : flags & VN_ICON_ON     ? 2
-                     : flags & VN_ICON_FAR_ON ? 3
-                     : flags & VN_ICON_ZOOM   ? 4
-                                              : 1;
-    if (const auto& part = a.Ref<FrameDrawPartMsg>(); part.part == 0)
+    u32 icon = 1;                                               // VN_ICON_BACK
+    if (flags & VN_ICON_FAR_BACK)
+        icon = 0;
+    else if (flags & VN_ICON_ON)
+        icon = 2;
+    else if (flags & VN_ICON_FAR_ON)
+        icon = 3;
+    else if (flags & VN_ICON_ZOOM)
+        icon = 4;
+    const auto& part = a.Ref<FrameDrawPartMsg>();
+    if (part.part == 0)
         sheet.Draw(msg.frame, part.rect, 2 * icon + (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0), u32(part.layer));
     return 0;
 }

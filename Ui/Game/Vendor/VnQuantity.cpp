@@ -17,39 +17,39 @@ public:
         FrameApplyForm(frame, u"VnQuantity");
         if (param)
             m_state = param.Ref<VnQuantitySetUp>();
-        Set(m_state.value);
+        SetValue(m_state.value);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_SPINNER && ItemSpinnerStep(notify)) {
-            Change(m_state.value + s64(ItemSpinnerStep(notify)) * m_state.step);
-            Set(m_state.value);
+            ChangeValue(m_state.value + s64(ItemSpinnerStep(notify)) * m_state.step);
+            SetValue(m_state.value);
         } else if (notify.childId != CHILD_EDIT) {
             return;
         } else if (notify.code == CTL_EDIT_NOTIFY_CHANGED) {
-            Change(ItemEditGetNumber(notify.frame));        // the typed text stays until the player leaves the box
+            ChangeValue(ItemEditGetNumber(notify.frame));    // the typed text stays until the player leaves the box
         } else if (notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST) {
-            Set(m_state.value);
+            SetValue(m_state.value);
         } else if (notify.code >= CTL_EDIT_NOTIFY_ENTER) {
             FrameSetFocus(0);
         }
     }
 
-    intptr_t Get(FrameArg, FrameArg b) { return CtlAnswer(b, m_state.value); }
+    intptr_t GetValue(FrameArg, FrameArg b) { return CtlAnswer(b, m_state.value); }
     void SetStep(FrameArg a) { m_state.step = std::max(a.U32(), 1u); }
     intptr_t SetMaximum(FrameArg a, FrameArg) {
         m_state.maximum = a.U32();
-        return GetAllowedValue(m_state.value) != m_state.value ? Set(m_state.value) : 0;
+        return GetAllowedValue(m_state.value) != m_state.value ? SetValue(m_state.value) : 0;
     }
-    intptr_t Set(FrameArg a, FrameArg = {}) {
+    intptr_t SetValue(FrameArg a, FrameArg = {}) {
         m_state.value = GetAllowedValue(a.U32());
         ItemEditSetNumber(Child(CHILD_EDIT), m_state.value);
         return 0;
     }
-    static constexpr UiMessage<CQuantity> MESSAGES[] = {{VN_QUANTITY_GET, &CQuantity::Get},
+    static constexpr UiMessage<CQuantity> MESSAGES[] = {{VN_QUANTITY_GET, &CQuantity::GetValue},
                                                         {VN_QUANTITY_SET_STEP, &CQuantity::SetStep},
                                                         {VN_QUANTITY_SET_MAXIMUM, &CQuantity::SetMaximum},
-                                                        {VN_QUANTITY_SET, &CQuantity::Set}};
+                                                        {VN_QUANTITY_SET, &CQuantity::SetValue}};
 
 private:
     enum : u32 { CHILD_EDIT, CHILD_SPINNER, CHILD_LABEL };
@@ -59,7 +59,7 @@ private:
             return m_state.maximum;
         return value < m_state.step ? std::min(m_state.step, m_state.maximum) : u32(value - value % m_state.step);
     }
-    void Change(s64 value) {
+    void ChangeValue(s64 value) {
         const u32 newValue = GetAllowedValue(value);
         if (std::exchange(m_state.value, newValue) != newValue)
             FrameNotifyParent(frame, VN_QUANTITY_NOTIFY_CHANGED, newValue);
