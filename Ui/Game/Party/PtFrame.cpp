@@ -54,7 +54,7 @@ protected:
 
     f32  m_minWidth = 200;
     f32  m_defaultRowsHeight = 0;
-    f32* m_maxRowsHeight = &m_defaultRowsHeight;    // how much of the rows is shown, 0: all; see GmContext
+    f32* m_maxRowsHeight = &m_defaultRowsHeight;  // how much of the rows is shown, 0: all; see GmContext
 
 private:
     struct RequiredSize {

@@ -19,7 +19,7 @@
 namespace {
 
 constexpr UiSheet TEAM_FRAMES = {PT_FILE_TEAM, {128, 64}, {32, 32}};
-enum : u32 {                                          // cells of TEAM_FRAMES
+enum : u32 {                                        // cells of TEAM_FRAMES
     CELL_PLAIN, CELL_SELECTED, CELL_PRESSED, CELL_HOVERED, CELL_NEW_WINDOW, CELL_NEW_WINDOW_PRESSED,
 };
 

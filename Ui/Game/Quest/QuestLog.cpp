@@ -133,7 +133,7 @@ public:
         } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_OK) {
             CharCliSendQuestLogAction(FrameGetUserData(notify.frame).U32());
         } else if (notify.childId == CHILD_LIST && UiListIsChosen(notify, m_selectedRow)) {
-            if (m_rows.contains(m_selectedRow))    // a removed quest's row is removed a little later
+            if (m_rows.contains(m_selectedRow))   // a removed quest's row is removed a little later
                 Follow(m_selectedRow);
         } else if (notify.childId == CHILD_LIST && UiListIsGroupToggled(notify, group, isOpen)) {
             if (isOpen)
@@ -300,7 +300,7 @@ private:
         constexpr u32 questionText = 1118;
         const HFrame box =
             UiAsk(frame, CHILD_QUESTION, TextEncodeId(questionText), UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL);
-        FrameSetUserData(box, m_detailsRow);          // the quest that the question is about
+        FrameSetUserData(box, m_detailsRow);      // the quest that the question is about
     }
 
     void Arrange(UiPlacer& placer) override {

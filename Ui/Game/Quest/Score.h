@@ -6,7 +6,7 @@
 // A chart of the teams' scores over the time of the match.
 intptr_t ScoreChartProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 struct ScoreChartLine {
-    u32  index;                                    // of the team, in the order of CharCliNextScoreEntry
+    u32  index;                                   // of the team, in the order of CharCliNextScoreEntry
     bool isShown;
 };
 constexpr u32 SCORE_CHART_SHOW_LINE = 64;         // a: ScoreChartLine

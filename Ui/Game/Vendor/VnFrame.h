@@ -30,7 +30,7 @@ enum VendorSound : u32 {
     VENDOR_SOUND_SOLD = 144761,
     VENDOR_SOUND_CUSTOMIZED = 144762,
 };
-u32  VnResultTextId(u32 kind, u32 result);               // explains why a request failed
+u32  VnResultTextId(u32 kind, u32 result);          // explains why a request failed
 void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name = nullptr);      // replaces the last one
 
 // Returns how much of an item the player will still have if all pending orders succeed. This limits further orders.
