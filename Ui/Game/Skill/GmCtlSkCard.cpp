@@ -30,7 +30,7 @@ public:
         case SK_CARD_SET_SKILL: SetSkill(a.U32()); return;
         case FRAME_MSG_DRAG_END: FrameDetachFromCursor(); return;
         }
-        if (GmSkChangesDescriptions(message, a, m_agent))
+        if (GmSkCanChangeDescription(message, a, m_agent))
             Refresh();
     }
     static constexpr UiMessage<Card> MESSAGES[] = {
@@ -47,7 +47,7 @@ public:
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button == EvtButtonLeft && m_entry.skill)
-            SkListOfferDrag(frame, frame, m_entry, m_agent);
+            SkListDragIfAllowed(frame, frame, m_entry, m_agent);
     }
 
 private:
@@ -59,7 +59,7 @@ private:
             return;
         for (u32 column = 0; column < SK_STAT_COLUMNS; ++column) {
             Close(FIRST_STAT + column);
-            if (const SkStat stat = {skill, SkStatOfColumn(skill, column)}; stat.kind != SK_STAT_NONE)
+            if (const SkStat stat = {skill, SkStatGetKindInColumn(skill, column)}; stat.kind != SK_STAT_NONE)
                 FrameCreate(frame, 0, FIRST_STAT + column, GmCtlSkStatProc, &stat, names[column]);
         }
         Refresh();
@@ -67,8 +67,8 @@ private:
     }
     void Refresh() {
         constexpr u32 textNothing = 1;
-        const u32 skill = m_entry.skill, tag = SkEntryGetTag(m_entry.flags);
-        SkEntryShow(Child(ICON), m_entry);
+        const u32 skill = m_entry.skill, tag = SkEntryGetTagText(m_entry.flags);
+        SkEntryShowImage(Child(ICON), m_entry);
         CtlTextMlSetText(Child(DESCRIPTION), skill ? GmSkGetDescriptionFor(skill, m_agent) : TextEncodeId(textNothing));
         CtlTextSetText(Child(NAME), TextEncodeId(skill ? ConstSkillGet(skill).name : textNothing));
         CtlTextSetText(Child(TAG), tag == TextIdNone ? nullptr : TextEncodeId(tag));
@@ -84,18 +84,18 @@ private:
 
 intptr_t GmCtlSkCardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Card>(msg, a, b); }
 
-u32 SkEntryGetTag(u32 flags) {
+u32 SkEntryGetTagText(u32 flags) {
     constexpr u32 textKnown = 903, textUnlocked = 904;
     return flags & SK_ENTRY_KNOWN ? textKnown : flags & SK_ENTRY_UNLOCKED ? textUnlocked : TextIdNone;
 }
 
-void SkEntryShow(HFrame image, const SkListEntryRecord& entry) {
+void SkEntryShowImage(HFrame image, const SkListEntryRecord& entry) {
     FrameSendMessage(image, SK_IMAGE_SET_SKILL, entry.skill);
     FrameSendMessage(image, SK_IMAGE_SET_DIM, entry.flags & SK_ENTRY_DIM);
     FrameSendMessage(image, SK_IMAGE_SET_UNAVAILABLE, !GmSkIsSkillAvailable(entry.skill));
 }
 
-void SkListOfferDrag(HFrame asker, HFrame source, const SkListEntryRecord& entry, u32 agent) {
+void SkListDragIfAllowed(HFrame asker, HFrame source, const SkListEntryRecord& entry, u32 agent) {
     u32 isAllowed = 0;
     FrameSize size = {56, 56};
     FrameNotifyParent(asker, SK_LIST_NOTIFY_MAY_DRAG, {}, &isAllowed);
@@ -103,5 +103,5 @@ void SkListOfferDrag(HFrame asker, HFrame source, const SkListEntryRecord& entry
         return;
     FrameNotifyParent(asker, SK_LIST_NOTIFY_DRAG_SIZE, {}, &size);
     if (FrameIsValid(source))
-        SkEntryShow(SkImageBeginDrag(source, {entry.skill, agent, SKILL_FROM_LIST}, size), entry);
+        SkEntryShowImage(SkImageBeginDrag(source, {entry.skill, agent, SKILL_FROM_LIST}, size), entry);
 }

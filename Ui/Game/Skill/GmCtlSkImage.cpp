@@ -155,35 +155,35 @@ public:
         case SK_IMAGE_SET_DURATION:
             if (Keep(DURATION, IsRunning(a), SkDurationProc)) {
                 ColorDuration();
-                Send(DURATION, SK_OVERLAY_SET, a);
+                Send(DURATION, SK_OVERLAY_SET_VALUE, a);
             }
             return;
         case SK_IMAGE_SET_RECHARGE:
             if (Keep(RECHARGE, IsRunning(a), SkRechargeProc))
-                Send(RECHARGE, SK_OVERLAY_SET, a);
+                Send(RECHARGE, SK_OVERLAY_SET_VALUE, a);
             RefreshOverlays();
             return;
         case SK_IMAGE_SET_KEY:
             if (Keep(KEY, a.U32() < EvtKeyCount, SkKeyProc))
-                Send(KEY, SK_OVERLAY_SET, a);
+                Send(KEY, SK_OVERLAY_SET_VALUE, a);
             return;
         case SK_IMAGE_SET_PENDING:
             Keep(PENDING, bool(a), SkPendingProc);
             RefreshOverlays();
             return;
         case SK_IMAGE_SET_UNAVAILABLE:
-            Keep(UNAVAILABLE, bool(a), SkMarkProc, SK_MARK_UNAVAILABLE);
+            Keep(UNAVAILABLE, bool(a), SkStaticOverlayProc, SK_OVERLAY_UNAVAILABLE);
             RefreshOverlays();
             return;
         case SK_IMAGE_SET_USABLE:
             m_isUsable = bool(a);
             RefreshOverlays();
             return;
-        case SK_IMAGE_SET_SUPPRESSED: return void(Keep(SUPPRESSED, bool(a), SkMarkProc, SK_MARK_SUPPRESSED));
-        case SK_IMAGE_SET_REPLACED: return void(Keep(REPLACED, bool(a), SkMarkProc, SK_MARK_REPLACED));
-        case SK_IMAGE_SET_HOVER: return void(Keep(HOVER, bool(a), SkMarkProc, SK_MARK_HOVER));
-        case SK_IMAGE_SET_ACTIVE: return void(Keep(ACTIVE, bool(a), SkMarkProc, SK_MARK_ACTIVE));
-        case SK_IMAGE_SET_SELECTED: return void(Keep(SELECTED, bool(a), SkMarkProc, SK_MARK_SELECTED));
+        case SK_IMAGE_SET_SUPPRESSED: return void(Keep(SUPPRESSED, bool(a), SkStaticOverlayProc, SK_OVERLAY_SUPPRESSED));
+        case SK_IMAGE_SET_REPLACED: return void(Keep(REPLACED, bool(a), SkStaticOverlayProc, SK_OVERLAY_REPLACED));
+        case SK_IMAGE_SET_HOVER: return void(Keep(HOVER, bool(a), SkStaticOverlayProc, SK_OVERLAY_HOVER));
+        case SK_IMAGE_SET_ACTIVE: return void(Keep(ACTIVE, bool(a), SkStaticOverlayProc, SK_OVERLAY_ACTIVE));
+        case SK_IMAGE_SET_SELECTED: return void(Keep(SELECTED, bool(a), SkStaticOverlayProc, SK_OVERLAY_SELECTED));
 
         case UI_MSG_AGENT_STATE:
         case UI_MSG_AGENT_STATUS:
@@ -230,7 +230,7 @@ public:
         FrameAddModels(frame, 1, models, ICON_LAYER);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == RECHARGE && notify.code == SK_RECHARGE_NOTIFY_OVER) {
+        if (notify.childId == RECHARGE && notify.code == SK_RECHARGE_NOTIFY_DONE) {
             Close(RECHARGE);
             RefreshOverlays();
         }
@@ -306,7 +306,7 @@ private:
     void SetAdrenaline(const SkAdrenaline& adrenaline) {
         if (Keep(ADRENALINE, adrenaline.current < adrenaline.required, SkAdrenalineProc)) {
             const f32 fraction = f32(adrenaline.current) / f32(adrenaline.required);
-            Send(ADRENALINE, SK_OVERLAY_SET, &fraction);
+            Send(ADRENALINE, SK_OVERLAY_SET_VALUE, &fraction);
         }
         RefreshOverlays();
     }
@@ -324,7 +324,7 @@ private:
         signs.isUnmet = isLive && (signs.target != SkIndicators::NONE || signs.weapon != SkIndicators::NONE);
         m_isUnmet = signs.isUnmet;
         if (Keep(INDICATOR, signs != SkIndicators{}, SkIndicatorProc))
-            Send(INDICATOR, SK_OVERLAY_SET, &signs);
+            Send(INDICATOR, SK_OVERLAY_SET_VALUE, &signs);
         RefreshOverlays();
     }
 
@@ -340,7 +340,7 @@ private:
         const bool isPending = show(PENDING, !isUnavailable && !recharges);
         const bool gathers = show(ADRENALINE, !isUnavailable && !isPending);
         const bool isFree = !(isUnavailable || recharges || isPending || gathers || m_isUnmet);
-        Keep(USABLE, m_isUsable && isFree, SkMarkProc, SK_MARK_USABLE);
+        Keep(USABLE, m_isUsable && isFree, SkStaticOverlayProc, SK_OVERLAY_USABLE);
     }
 
     GmCtlTextureCache* m_cache = nullptr;

@@ -35,7 +35,7 @@ class Mark : public CUiCtl {
 public:
     void OnCreate(FrameArg mark) override {
         m_mark = mark.U32();
-        if (m_mark == SK_MARK_UNAVAILABLE)
+        if (m_mark == SK_OVERLAY_UNAVAILABLE)
             FrameSetAlpha(frame, 0.5f);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -44,7 +44,7 @@ public:
     }
 
 protected:
-    u32 m_mark = SK_MARK_MISSING;
+    u32 m_mark = SK_OVERLAY_DOWNLOADING;
 };
 
 class Download : public Mark {
@@ -110,7 +110,7 @@ public:
         m_nextBlink = std::min(m_secondsLeft, BLINK_SECONDS);
         m_isOff = false;
     }
-    static constexpr UiMessage<Adrenaline> MESSAGES[] = {{SK_OVERLAY_SET, &Adrenaline::Set},
+    static constexpr UiMessage<Adrenaline> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Adrenaline::Set},
                                                          {SK_ADRENALINE_SET_TIME, &Adrenaline::SetTime}};
 
     void OnTimeTick(const FrameTickMsg& tick) override {
@@ -151,7 +151,7 @@ public:
         if (std::exchange(m_key, key.U32()) != key.U32())
             FrameInvalidate(frame);
     }
-    static constexpr UiMessage<Key> MESSAGES[] = {{SK_OVERLAY_SET, &Key::Set}};
+    static constexpr UiMessage<Key> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Key::Set}};
 
 private:
     u32 m_key = EvtKeyCount;
@@ -175,7 +175,7 @@ public:
         FrameSendMessage(m_bar, CTL_PROGRESS_SET_VALUE, value);
         return FrameSendMessage(m_bar, CTL_PROGRESS_SET_SPEED, &speed);
     }
-    static constexpr UiMessage<Duration> MESSAGES[] = {{SK_OVERLAY_SET, &Duration::Set},
+    static constexpr UiMessage<Duration> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Duration::Set},
                                                        {SK_DURATION_SET_COLOR, &Duration::SetColor}};
 
 private:
@@ -196,14 +196,14 @@ public:
         if (m_clock.Advance(tick.smoothed))
             return;
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
-        FrameNotifyParent(frame, SK_RECHARGE_NOTIFY_OVER);
+        FrameNotifyParent(frame, SK_RECHARGE_NOTIFY_DONE);
     }
     void Set(FrameArg a) {
         const auto [remaining, total] = a.Ref<SkTime>();
         m_clock.Set(total > remaining ? total - remaining : 0, std::max(total, remaining));
         FrameRegisterMessage(frame, FRAME_MSG_TICK);
     }
-    static constexpr UiMessage<Recharge> MESSAGES[] = {{SK_OVERLAY_SET, &Recharge::Set}};
+    static constexpr UiMessage<Recharge> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Recharge::Set}};
 
 private:
     GmClock m_clock;
@@ -228,7 +228,7 @@ public:
         if (std::exchange(m_shown, a.Ref<SkIndicators>()) != a.Ref<SkIndicators>())
             FrameInvalidate(frame);
     }
-    static constexpr UiMessage<Indicator> MESSAGES[] = {{SK_OVERLAY_SET, &Indicator::Set}};
+    static constexpr UiMessage<Indicator> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Indicator::Set}};
 
 private:
     SkIndicators m_shown;
@@ -288,7 +288,7 @@ private:
 
 }  // namespace
 
-intptr_t SkMarkProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Mark>(msg, a, b); }
+intptr_t SkStaticOverlayProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Mark>(msg, a, b); }
 intptr_t SkDownloadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Download>(msg, a, b); }
 intptr_t SkPendingProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Pending>(msg, a, b); }
 intptr_t SkKeyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Key>(msg, a, b); }

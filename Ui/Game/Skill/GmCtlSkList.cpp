@@ -74,7 +74,7 @@ public:
             UpdateAll();
             return;
         case SK_LIST_SET_TITLE: return void(Send(TITLE, CTL_TEXT_SET, a));
-        case SK_LIST_ENTRY_PRESSED: Select(a.Ptr<SkListEntryState>()); return;
+        case SK_LIST_ENTRY_CLICKED: Select(a.Ptr<SkListEntryState>()); return;
         case SK_LIST_GROUP_TOGGLED:
             m_place.reset();                        // he looks at this one now
             Expand(a.U32(), !m_groups.at(a.U32()).isExpanded);
@@ -104,7 +104,7 @@ public:
         {SK_LIST_GET_SCROLL, &List::GetPlace}, {SK_LIST_SET_SCROLL, &List::SetPlace},
         {SK_LIST_IS_EMPTY, &List::IsEmpty}, {SK_LIST_COUNT, &List::Count},
         SK_LIST_CLEAR, SK_LIST_ADD, SK_LIST_REMOVE, SK_LIST_GET_SELECTED, SK_LIST_SELECT, SK_LIST_SET_AGENT,
-        SK_LIST_SET_KIND, SK_LIST_SET_TITLE, SK_LIST_ENTRY_PRESSED,
+        SK_LIST_SET_KIND, SK_LIST_SET_TITLE, SK_LIST_ENTRY_CLICKED,
         SK_LIST_GROUP_TOGGLED, UI_MSG_SKILL_GROUP_TOGGLED, UI_MSG_AGENT_PROFESSION_RECORD,
         {PrMessageInt, &List::OnMessage},
     };
@@ -176,7 +176,7 @@ private:
             }
         } else if (notify.childId == MENU_DECK) {
             ShowChoice(MENU_DECK, notify.a.U32());
-            FrameBroadcastMessage(UI_MSG_SEALED_DECK_SHOWN, notify.a);
+            FrameBroadcastMessage(UI_MSG_SEALED_DECK_FILTER_CHANGED, notify.a);
         } else {
             PrSetInt(notify.childId == MENU_VIEW ? PrIntSkillListViewMode : PrIntSkillListSortMethod, notify.a.S32());
         }
@@ -194,7 +194,7 @@ private:
             ShowChoice(MENU_GROUPING, grouping);
             Regroup();
         }
-        if (viewMode < SK_VIEW_MODES && std::exchange(m_shared.viewMode, viewMode) != viewMode) {
+        if (viewMode < SK_VIEW_MODE_COUNT && std::exchange(m_shared.viewMode, viewMode) != viewMode) {
             ShowChoice(MENU_VIEW, viewMode);
             UpdateAll();
         }

@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Which groups of the skill lists are open, for the player's character and each hero. All are at first, but for those
-// attributes in the skills window that have no rank. For other agents nothing is kept.
+// Remembers which groups of the skill lists are expanded, for the player's character and each hero. At first, all
+// groups are, except those for attributes without ranks in the skills window. Nothing is stored for other agents.
 
 struct SkListGroupKey {
     u32 kind;                                       // SkListKind
@@ -20,9 +20,10 @@ struct SkListGroupMsg {
 bool GmCtlSkListContextIsExpanded(u32 agent, const SkListGroupKey& key);
 void GmCtlSkListContextToggle(u32 agent, const SkListGroupKey& key);
 
-// An attribute's group opens with its first rank and closes with the last.
+// In the skills window, an attribute's group expands with the first rank and collapses when no rank is left. Call these
+// functions when ranks may have changed.
 void GmCtlSkListContextRefreshAttribute(u32 agent, u32 attribute);
 void GmCtlSkListContextRefreshAgent(u32 agent);
 void GmCtlSkListContextRefreshParty();
 void GmCtlSkListContextOnPartyHero(u32 agent, u32 player);
-void GmCtlSkListContextClear();                     // for another character
+void GmCtlSkListContextClear();                     // called when the player changes the character

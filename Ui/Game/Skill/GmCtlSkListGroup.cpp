@@ -47,9 +47,9 @@ public:
         // The list's owner may answer by emptying it.
         const SkListShared shared = m_state->shared;
         const SkListEntryRecord record = m_state->record;
-        FrameSendMessage(shared.list, SK_LIST_ENTRY_PRESSED, m_state);
+        FrameSendMessage(shared.list, SK_LIST_ENTRY_CLICKED, m_state);
         if (IsAlive())
-            SkListOfferDrag(shared.list, frame, record, shared.agent);
+            SkListDragIfAllowed(shared.list, frame, record, shared.agent);
     }
     void OnContentBuilt(const FrameContentMsg&) override { Fill(); }
     void OnLayout(const FramePlacedMsg& placed) override {
@@ -63,7 +63,7 @@ public:
             FrameSetTooltipPlacement(frame, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT, FRAME_TIP_TOP | FRAME_TIP_LEFT, {});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        const FrameSize sizes[SK_VIEW_MODES] = {{84, 84}, {44, 44}, {measure.width, 26}};
+        const FrameSize sizes[SK_VIEW_MODE_COUNT] = {{84, 84}, {44, 44}, {measure.width, 26}};
         *measure.size = sizes[m_viewMode];
     }
 
@@ -93,7 +93,7 @@ private:
     void Fill() {
         if (Child(IMAGE) || !FrameIsVisible(frame))
             return;
-        SkEntryShow(UiIgnoreMouse(FrameCreate(frame, 0, IMAGE, GmCtlSkImageProc)), m_state->record);
+        SkEntryShowImage(UiIgnoreMouse(FrameCreate(frame, 0, IMAGE, GmCtlSkImageProc)), m_state->record);
         if (IsRow())
             AddRowChildren();
         ShowHighlight();
@@ -105,7 +105,7 @@ private:
         constexpr u32 textNameAndTag = 31485;
         constexpr GrColor eliteColor = 0xFFE6B932;
         const auto [skill, flags] = m_state->record;
-        const u32 tag = SkEntryGetTag(flags);
+        const u32 tag = SkEntryGetTagText(flags);
         const bool hasTag = tag != TextIdNone, isDim = flags & SK_ENTRY_DIM;
         FrameSetPriority(FrameCreate(frame, 0, HIGHLIGHT, GmCtlSelectionProc), -1);
         const char16_t* name = TextEncodeId(ConstSkillGet(skill).name);
@@ -120,7 +120,7 @@ private:
             return;
         }
         for (u32 column = 0; column < SK_STAT_COLUMNS; ++column)
-            if (const SkStat stat = {skill, SkStatOfColumn(skill, column)}; stat.kind != SK_STAT_NONE)
+            if (const SkStat stat = {skill, SkStatGetKindInColumn(skill, column)}; stat.kind != SK_STAT_NONE)
                 UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, FIRST_STAT + column, GmCtlSkStatProc, &stat));
     }
 
@@ -149,7 +149,7 @@ private:
 
     SkListEntryState* m_state = nullptr;
     CtlCaption m_name;
-    u32 m_viewMode = SK_VIEW_MODES;
+    u32 m_viewMode = SK_VIEW_MODE_COUNT;
 
 public:
     static constexpr UiMessage<Entry> MESSAGES[] = {{SK_ITEM_UPDATE, &Entry::Update},

@@ -30,7 +30,7 @@ Look GetLook(SkStatKind kind) {
 const char16_t* FormatValue(const SkStat& stat) {
     const SkillRecord& record = ConstSkillGet(stat.skill);
     switch (stat.kind) {
-    case SK_STAT_ADRENALINE: return TextEncodeNumber(SkStatGetStrikes(stat.skill));
+    case SK_STAT_ADRENALINE: return TextEncodeNumber(SkStatGetAdrenalineHits(stat.skill));
     case SK_STAT_ENERGY: return TextEncodeNumber(u32(ConstSkillGetEnergy(record.energyCode)));
     case SK_STAT_SACRIFICE:
         return TextEncodeIdArgs(TEXT_PERCENT, {{TextCoded1, TextEncodeNumber(record.sacrificePercent)}});
@@ -72,12 +72,12 @@ private:
 
 intptr_t GmCtlSkStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Stat>(msg, a, b); }
 
-u32 SkStatGetStrikes(u32 skill) {
+u32 SkStatGetAdrenalineHits(u32 skill) {
     constexpr u32 strike = 25;
     return (ConstSkillGet(skill).adrenaline + strike - 1) / strike;
 }
 
-bool SkStatApplies(const SkStat& stat) {
+bool SkStatExists(const SkStat& stat) {
     const SkillRecord& record = ConstSkillGet(stat.skill);
     switch (stat.kind) {
     case SK_STAT_ADRENALINE: return record.adrenaline;
@@ -91,13 +91,13 @@ bool SkStatApplies(const SkStat& stat) {
     }
 }
 
-SkStatKind SkStatOfColumn(u32 skill, u32 column) {
+SkStatKind SkStatGetKindInColumn(u32 skill, u32 column) {
     constexpr SkStatKind columns[SK_STAT_COLUMNS][3] = {{SK_STAT_UPKEEP, SK_STAT_SACRIFICE, SK_STAT_STRAIN},
                                                         {SK_STAT_ENERGY, SK_STAT_ADRENALINE},
                                                         {SK_STAT_ACTIVATION},
                                                         {SK_STAT_RECHARGE}};
     for (SkStatKind kind : columns[column])
-        if (SkStatApplies({skill, kind}))
+        if (SkStatExists({skill, kind}))
             return kind;
     return SK_STAT_NONE;
 }

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// One of a skill's costs or times: a number and its sign. Create parameter: an SkStat.
+// One of a skill's costs or times: a number with an icon. Create parameter: SkStat.
 intptr_t GmCtlSkStatProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum SkStatKind : u32 {
@@ -10,10 +10,10 @@ enum SkStatKind : u32 {
 };
 struct SkStat { u32 skill; SkStatKind kind; };
 
-bool SkStatApplies(const SkStat& stat);
-u32  SkStatGetStrikes(u32 skill);                   // of adrenaline that it needs
+bool SkStatExists(const SkStat& stat);              // whether the skill has this cost or time
+u32  SkStatGetAdrenalineHits(u32 skill);            // adrenaline cost, in hits
 
-// Lists and cards have room for four: from the left what else it costs, its cost, activation and recharge.
+// Lists and cards show up to four of them. From the left: an additional cost, the main cost, activation and recharge.
 constexpr u32 SK_STAT_COLUMNS = 4;
 constexpr f32 SK_STAT_WIDTH = 35;
-SkStatKind SkStatOfColumn(u32 skill, u32 column);
+SkStatKind SkStatGetKindInColumn(u32 skill, u32 column);

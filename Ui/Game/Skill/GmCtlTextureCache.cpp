@@ -27,7 +27,7 @@ void GmCtlTextureCache::Load(Entry& entry) const {
     if (entry.texture)
         return;
     entry.texture.reset(GrTextureCreateFromFile(FileIdToName(entry.file), TEXTURE_FLAGS));
-    entry.dueConversion = m_conversion;
+    entry.pendingConversion = m_conversion;
 }
 
 GmCtlTextureCache::Entries::iterator GmCtlTextureCache::FindAcquired(u32 file) {
@@ -44,8 +44,8 @@ HGrTexture GmCtlTextureCache::Get(u32 file) {
     const auto entry = FindAcquired(file);
     m_entries.splice(m_entries.end(), m_entries, entry);
     Load(*entry);
-    if (entry->dueConversion && FileArchiveHasStream(nullptr, file, 0)) {
-        const auto [format, size] = *std::exchange(entry->dueConversion, std::nullopt);
+    if (entry->pendingConversion && FileArchiveHasStream(nullptr, file, 0)) {
+        const auto [format, size] = *std::exchange(entry->pendingConversion, std::nullopt);
         HandlePtr<HGrTexture> converted(GrTextureCreateEmpty(format, size, 0, TEXTURE_FLAGS));
         GrTextureBltFull(converted.get(), {0, 0}, entry->texture.get(), 0);
         entry->texture = std::move(converted);

@@ -44,7 +44,7 @@ public:
             return;
         case UI_MSG_ATTRIBUTE_FREE_POINTS:
         case UI_MSG_ATTRIBUTE_TOTAL_POINTS: ShowPoints(); return;
-        case UI_MSG_DECK_QUERY: b.Ref<u32>() = m_agent; return;
+        case UI_MSG_DECK_AGENT_QUERY: b.Ref<u32>() = m_agent; return;
         case PrMessageFlag:
             if (a.Ref<PrChange>().index == PrFlagAttributesShown)
                 ShowAttributes();
@@ -53,7 +53,7 @@ public:
     }
     static constexpr UiMessage<DeckBuilder> MESSAGES[] = {
         FRAME_MSG_DRAG_OVER, UI_MSG_PROFESSIONS_CHANGED, UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_ATTRIBUTE_FREE_POINTS,
-        UI_MSG_ATTRIBUTE_TOTAL_POINTS, UI_MSG_DECK_QUERY, {PrMessageFlag, &DeckBuilder::OnMessage},
+        UI_MSG_ATTRIBUTE_TOTAL_POINTS, UI_MSG_DECK_AGENT_QUERY, {PrMessageFlag, &DeckBuilder::OnMessage},
     };
 
     void OnCreate(FrameArg agent) override {
@@ -77,7 +77,7 @@ public:
         const u32 chosen = u32(CtlGetMsg(Child(ROSTER), GM_POSSE_GET_SELECTED));
         SetAgent(agent ? agent.U32() : chosen ? chosen : CharCliGetOwnAgentId());
     }
-    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_DECK_EDITING, m_agent = 0); }
+    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_DECK_AGENT_CHANGED, m_agent = 0); }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == PROFESSIONS && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
             CharCliSendRequest71(m_agent, u32(CtlDropListGetValue(notify.frame)));
@@ -128,7 +128,7 @@ private:
             title = TextEncodeIdArgs(TEXT_TITLE_WITH_NAME,
                                      {{TextCoded1, title}, {TextCoded2, CharCliGetAgentName(agent)}});
         FrameSetTitle(frame, title);
-        FrameBroadcastMessage(UI_MSG_DECK_EDITING, agent);
+        FrameBroadcastMessage(UI_MSG_DECK_AGENT_CHANGED, agent);
     }
     void ShowAttributes() {
         Send(POINTS, UI_GROUP_HEADER_SET_OPEN, PrGetFlag(PrFlagAttributesShown));

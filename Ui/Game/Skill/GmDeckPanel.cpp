@@ -55,7 +55,7 @@ public:
         if (message == DECK_PANEL_SET_AGENT)
             m_agent = a.U32();
         if (message == DECK_PANEL_SET_AGENT || (message == UI_MSG_SKILLBAR_CHANGED && a.U32() == m_agent) ||
-            GmSkChangesDescriptions(message, a, m_agent))
+            GmSkCanChangeDescription(message, a, m_agent))
             Refresh();
     }
     static constexpr UiMessage<Descriptions> MESSAGES[] = {
@@ -123,7 +123,7 @@ public:
                 Fill();
             return;
         case UI_MSG_SEALED_SEED: SetDeck({a.U32(), SEALED_DECK_SIZE, m_deck.isWhole}); return;
-        case UI_MSG_SEALED_DECK_SHOWN: SetDeck(GetStoredDeck(bool(a))); return;
+        case UI_MSG_SEALED_DECK_FILTER_CHANGED: SetDeck(GetStoredDeck(bool(a))); return;
         case PrMessageFlag:
             if (a.Ref<PrChange>().index == PrFlagDeckEditView)
                 ShowView();
@@ -133,7 +133,7 @@ public:
     static constexpr UiMessage<Panel> MESSAGES[] = {
         DECK_PANEL_SET_AGENT, UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
         UI_MSG_SKILLS_CHANGED, UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_SKILLBAR_CHANGED, UI_MSG_SEALED_SEED,
-        UI_MSG_SEALED_DECK_SHOWN, {PrMessageFlag, &Panel::OnMessage},
+        UI_MSG_SEALED_DECK_FILTER_CHANGED, {PrMessageFlag, &Panel::OnMessage},
     };
 
     void OnCreate(FrameArg) override {

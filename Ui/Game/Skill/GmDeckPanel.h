@@ -1,7 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The lower part of the skills window: the skills that an agent can have over its bar, or those of the bar described.
+// The lower part of the skills window. It shows either the skills that are available to an agent, with its skill bar,
+// or descriptions of the skills on the bar.
 intptr_t GmDeckPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 constexpr u32 DECK_PANEL_SET_AGENT = 64;            // a: agent

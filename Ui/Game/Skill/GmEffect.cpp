@@ -63,7 +63,7 @@ public:
         const auto icon = std::ranges::find(m_icons, notify.frame, &Icon::frame);
         if (icon == m_icons.end())
             return;
-        if (notify.code == EFFECT_ICON_NOTIFY_GONE) {
+        if (notify.code == EFFECT_ICON_NOTIFY_EMPTY) {
             m_icons.erase(icon);
             FrameDestroy(notify.frame);
             Rearrange();
@@ -151,17 +151,17 @@ private:
     void AddCounters() {
         if (m_agent && CharCliGetKeyedValue(m_agent))
             Add(VALUE, VALUE, GmEffectValueProc);
-        if (m_agent && GmEffectHasMorale(m_agent))
+        if (m_agent && GmEffectHasMoraleChange(m_agent))
             Add(MORALE, MORALE, GmEffectMoraleProc);
     }
     void AddEffect(const TargetBuff& buff) {
         if (!buff.skill || buff.skill >= SKILL_COUNT)
             return LogPrintf(LOG_ERROR, "An effect of the unknown skill %u is not shown.", buff.skill);
-        if (buff.skill == EFFECT_SKILL_OF_PROGRESS) {
+        if (buff.skill == EFFECT_PROGRESS_SKILL) {
             Add(PROGRESS, PROGRESS, GmEffectProgressProc);
         } else {
             Add(FIRST_SKILL + buff.skill, GroupOfSkill(buff.skill), GmEffectSkillProc, buff.skill);
-            Send(FIRST_SKILL + buff.skill, EFFECT_ICON_ADD, &buff);
+            Send(FIRST_SKILL + buff.skill, EFFECT_ICON_ADD_BUFF, &buff);
         }
         if (ConstSkillGet(buff.skill).type != SKILL_TYPE_AILMENT)
             GmHelpGuideNoteSkill(buff.skill);

@@ -3,24 +3,24 @@
 
 #include <span>
 
-// Fades, moves and scales a picture along three tracks. Create parameter: a FloaterParams, which is copied.
+// Fades, moves and scales an image along three tracks of keys. Create parameter: FloaterParams, which is copied.
 intptr_t GmEffectFloaterProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 constexpr u32 FLOATER_RELATIVE = 0x400;             // style: size and positions are fractions of the frame
-constexpr u32 FLOATER_NOTIFY_DONE = 6;              // it stays until the parent destroys it
+constexpr u32 FLOATER_NOTIFY_DONE = 6;              // the floater stays until the parent destroys it
 
 enum FloaterCurve : u32 { FLOATER_HOLD, FLOATER_LINEAR, FLOATER_SLOW_START, FLOATER_SLOW_END };
 template <typename T>
 struct FloaterKey {
-    f32 seconds;                                    // after the key before; the first is at 0
-    FloaterCurve curve;                             // that leads to it
+    f32 seconds;                                    // since the previous key; the first key is at 0
+    FloaterCurve curve;                             // from the previous key to this one
     T value;
 };
 struct FloaterParams {
-    HGrModel  model;                                // it takes a handle of its own
+    HGrModel  model;                                // the floater duplicates the handle
     FrameRect modelRect;
     FrameSize size;                                 // at scale 1
-    std::span<const FloaterKey<f32>>  opacity;      // no track is empty
-    std::span<const FloaterKey<Vec2>> position;     // of its centre
+    std::span<const FloaterKey<f32>>  opacity;      // each track has at least one key
+    std::span<const FloaterKey<Vec2>> position;     // of the image's centre
     std::span<const FloaterKey<f32>>  scale;
 };

@@ -84,7 +84,7 @@ protected:
         Send(IMAGE, SK_IMAGE_SET_SKILL, skill);
     }
     void Tell(bool isStillThere) {
-        FrameNotifyParent(frame, isStillThere ? EFFECT_ICON_NOTIFY_CHANGED : EFFECT_ICON_NOTIFY_GONE);
+        FrameNotifyParent(frame, isStillThere ? EFFECT_ICON_NOTIFY_CHANGED : EFFECT_ICON_NOTIFY_EMPTY);
     }
 
     EffectIconParams m_params = {};
@@ -114,7 +114,7 @@ private:
 class SkillIcon : public Icon {
 public:
     static constexpr UiMessage<SkillIcon> MESSAGES[] = {
-        EFFECT_ICON_POP, FRAME_MSG_CREATED, PrMessageFlag, EFFECT_ICON_ADD, UI_MSG_BUFF_RENEWED,
+        EFFECT_ICON_POP, FRAME_MSG_CREATED, PrMessageFlag, EFFECT_ICON_ADD_BUFF, UI_MSG_BUFF_RENEWED,
         {UI_MSG_BUFF_REMOVED, &SkillIcon::OnMessage}};
 
     // It blinks ever faster through its last seconds, and stays faint until the server ends it.
@@ -153,7 +153,7 @@ private:
             UpdateTooltip();
         if (std::exchange(m_count, effects.size()) > effects.size())
             CountAnew(effects);
-        if (message == EFFECT_ICON_ADD) {
+        if (message == EFFECT_ICON_ADD_BUFF) {
             if (const auto& effect = a.Ref<TargetBuff>(); effect.seconds > 0)
                 LastAtLeast(SecondsLeft(effect));
             Tell(true);
@@ -211,7 +211,7 @@ private:
             CharCliSendRequest39(m_params.agent, m_params.id);
     }
     void SetTooltip() override {
-        GmTipSkillSet(frame, {.skill = m_params.id, .mode = SKILL_TIP_AT_RANK, .rank = m_rank});
+        GmTipSkillSet(frame, {.skill = m_params.id, .mode = SKILL_TIP_GIVEN_RANK, .rank = m_rank});
     }
 
     u32 m_rank = 0;
@@ -358,7 +358,7 @@ class MoraleIcon : public CounterIcon<MORALE> {
         const std::string text = StrFormat("%+i%%", change);
         CtlTextSetLiteral(Child(TEXT), std::u16string(text.begin(), text.end()).c_str());
         ShowCell(change < 0);
-        return GmEffectHasMorale(m_params.agent);
+        return GmEffectHasMoraleChange(m_params.agent);
     }
 };
 
@@ -416,7 +416,7 @@ private:
 
 }  // namespace
 
-bool GmEffectHasMorale(u32 agent) { return CharCliGetMorale(agent) && MoraleChange(agent); }
+bool GmEffectHasMoraleChange(u32 agent) { return CharCliGetMorale(agent) && MoraleChange(agent); }
 
 intptr_t GmEffectSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<SkillIcon>(msg, a, b); }
 intptr_t GmEffectValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<ValueIcon>(msg, a, b); }

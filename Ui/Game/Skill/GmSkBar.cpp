@@ -45,7 +45,7 @@ u32 CountCopies(u32 agent, u32 skill) {
 // A skill from a list goes onto the bar, and those go that may not stand beside it.
 void PlaceSkill(u32 agent, u32 slot, u32 dropped) {
     constexpr u32 textTooManyLimited = 72196, mostLimited = 3;
-    const u32 skill = GmSkGetStored(dropped), copies = CountCopies(agent, skill);
+    const u32 skill = GmSkGetStoredSkill(dropped), copies = CountCopies(agent, skill);
     if (!copies)
         return;
     u32 bar[SKILLBAR_SLOTS], usedCopies = 0, slotOfFirst = slot;
@@ -120,7 +120,7 @@ public:
         SLOT_SET_AGENT, FRAME_MSG_DRAG_MOVE, FRAME_MSG_DRAG_END, FRAME_MSG_DRAG_OVER, FRAME_MSG_DROP,
         FRAME_MSG_DROP_TARGET, UI_MSG_ADRENALINE_GAINED, UI_MSG_ADRENALINE_CHANGED, UI_MSG_SKILLBAR_FLAG,
         UI_MSG_SKILL_PENDING, UI_MSG_SKILL_ACTIVE, UI_MSG_SKILL_RECHARGE, UI_MSG_SKILLBAR_CHANGED, PrMessageFlag,
-        UI_MSG_DECK_EDITING, UI_MSG_FLASH_CONTROL, {FRAME_MSG_MOUSE_OVER_CHANGED, &Slot::OnMessage},
+        UI_MSG_DECK_AGENT_CHANGED, UI_MSG_FLASH_CONTROL, {FRAME_MSG_MOUSE_OVER_CHANGED, &Slot::OnMessage},
     };
 
     void OnCreate(FrameArg slot) override {
@@ -202,7 +202,7 @@ private:
             if (a.Ref<PrChange>().index == PrFlagNoSkillBarTips)
                 SetTooltip();
             break;
-        case UI_MSG_DECK_EDITING: ShowVeil(bool(a)); break;
+        case UI_MSG_DECK_AGENT_CHANGED: ShowVeil(bool(a)); break;
         case UI_MSG_FLASH_CONTROL:
             if (a.U32() == FIRST_SLOT_FLASH + m_slot && IsOwn())
                 Send(IMAGE, SK_IMAGE_CELEBRATE);
@@ -219,7 +219,7 @@ private:
         Refresh();
         OnKeyMapChanged();
         u32 edited = 0;
-        FrameBroadcastMessage(UI_MSG_DECK_QUERY, {}, &edited);
+        FrameBroadcastMessage(UI_MSG_DECK_AGENT_QUERY, {}, &edited);
         ShowVeil(edited);
     }
 
@@ -253,7 +253,7 @@ private:
         const u32 hint = IsOwn()                                       ? SKILL_TIP_NO_HINT
                          : CharCliSkillbarGetSlotFlag(m_agent, m_slot) ? SKILL_TIP_HOW_TO_ALLOW
                                                                        : SKILL_TIP_HOW_TO_SUPPRESS;
-        GmTipSkillSet(frame, {isWanted ? m_held.skill : 0, hint, SKILL_TIP_OF_AGENT, m_agent});
+        GmTipSkillSet(frame, {isWanted ? m_held.skill : 0, hint, SKILL_TIP_AGENT_RANK, m_agent});
     }
 
     // While the skills window is open, its bar is the one to look at.

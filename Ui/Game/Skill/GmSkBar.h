@@ -1,11 +1,11 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The eight skills of the player's character or of a hero: to use them, and to arrange them by dragging.
+// The skill bar of the player's character or a hero. The skills can be used, and rearranged by dragging.
 intptr_t GmSkBarProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                        // style
-    SK_BAR_ALWAYS_TIPS = 0x400,                     // even when the player has switched them off
+    SK_BAR_ALWAYS_TIPS = 0x400,                     // tooltips even if the player has turned them off
     SK_BAR_OPENS_DECK = 0x800,                      // a click opens the skills window
     SK_BAR_USABLE = 0x1000,
     SK_BAR_BACKGROUND = 0x2000,
@@ -16,9 +16,9 @@ enum : u32 {
     SK_BAR_SET_AGENT = 65,                          // a: agent
 };
 enum : u32 {
-    UI_MSG_DECK_EDITING = 0x10000189,               // a: the agent whose bar the skills window shows, 0: it is closed
-    UI_MSG_DECK_QUERY = 0x1000018A,                 // b: u32, gets that agent
-    UI_MSG_FLASH_CONTROL = 0x10000198,              // a: what a hint points at; the own slots are 6 to 13
+    UI_MSG_DECK_AGENT_CHANGED = 0x10000189,         // a: agent that the skills window shows, 0: it was closed
+    UI_MSG_DECK_AGENT_QUERY = 0x1000018A,           // b: u32, receives that agent
+    UI_MSG_FLASH_CONTROL = 0x10000198,              // a: the control that a hint is about; 6 to 13: the player's skills
 };
 
 // A bar that fills while the player's character uses a slow skill.

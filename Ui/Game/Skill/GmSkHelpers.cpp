@@ -263,7 +263,7 @@ u32 GmSkGetBase(u32 skill) {
 
 u32 GmSkGetShown(u32 skill) { return GmSkMapShowsVariants() ? GmSkGetVariant(skill) : skill; }
 
-u32 GmSkGetStored(u32 skill) {
+u32 GmSkGetStoredSkill(u32 skill) {
     skill = GmSkGetBase(skill);
     return skill == SKILL_MAP_VARIANT ? SKILL_WITH_MAP_VARIANT : skill;
 }

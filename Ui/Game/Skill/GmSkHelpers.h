@@ -1,34 +1,34 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What the windows ask about skills. Texts are coded.
+// Functions for windows that show skills. The texts that they return are coded.
 
-u32  GmSkGetSkillRank(u32 skill, u32 agent);        // of its attribute or title
+u32  GmSkGetSkillRank(u32 skill, u32 agent);        // the agent's rank in the skill's attribute or title
 bool GmSkIsSkillAvailable(u32 skill);               // on this map, for this account
 bool GmSkIsInSealedDeck(u32 skill, u32 seed);
-void GmSkUseSkillbarSlot(u32 agent, u32 slot);      // of the own character, on the target that suits the skill
+void GmSkUseSkillbarSlot(u32 agent, u32 slot);      // for the player's character; also selects a suitable target
 f32  GmSkGetActivationTime(u32 skill);
 
 const char16_t* GmSkGetAttributeText(u32 skill);
-const char16_t* GmSkGetTypeText(u32 skill);         // without "elite" and the like
+const char16_t* GmSkGetTypeText(u32 skill);         // without additions such as "elite"
 u32  GmSkGetTypeTextId(u32 skill, bool generic);
-const char16_t* GmSkGetDescriptionRange(u32 skill, bool concise);   // from the lowest to the highest usual rank
-const char16_t* GmSkGetDescription(u32 skill);                      // these two as concise as the player likes
+const char16_t* GmSkGetDescriptionRange(u32 skill, bool concise);   // values from the lowest to the highest usual rank
+const char16_t* GmSkGetDescription(u32 skill);                      // concise if the player prefers that, as below
 const char16_t* GmSkGetDescriptionAt(u32 skill, u32 rank);
-const char16_t* GmSkGetDescriptionFor(u32 skill, u32 agent);        // at its rank; without an agent the range
-const char16_t* GmSkFormatTime(f32 seconds);                        // in quarters
+const char16_t* GmSkGetDescriptionFor(u32 skill, u32 agent);        // at the agent's rank; for agent 0, the range
+const char16_t* GmSkFormatTime(f32 seconds);                        // rounded to quarters of a second
 
-bool GmSkMapHasFixedBar();                          // the story gives the player his skills there
+bool GmSkMapHasFixedBar();                          // the story sets the player's skills on this map
 
-// Some skills have a variant for matches between players. Servers and templates name the base skill.
+// Some skills have a variant for matches between players. Servers and templates use the base skill.
 bool GmSkMapShowsVariants();
-u32  GmSkGetVariant(u32 skill);                     // both: the skill itself when there is no other
+u32  GmSkGetVariant(u32 skill);                     // like GmSkGetBase, returns the skill itself if it has no variant
 u32  GmSkGetBase(u32 skill);
-u32  GmSkGetShown(u32 skill);                       // the one of the two that counts on this map
-// One more skill has a variant, on a few maps only, which its record doesn't name.
+u32  GmSkGetShown(u32 skill);                       // the version that is used on this map
+// Another skill has a variant on a few maps only. Its record doesn't refer to that variant.
 constexpr u32 SKILL_WITH_MAP_VARIANT = 411, SKILL_MAP_VARIANT = 3068;
-u32  GmSkGetStored(u32 skill);                      // the base of either kind of variant
+u32  GmSkGetStoredSkill(u32 skill);                 // the base skill for both types of variants
 
-// Pieces of the texts about skills and builds.
-const char16_t* GmSkProfessionText(u32 profession);                 // also of one that isn't known
-const char16_t* GmSkColorText(const char16_t* color, const char16_t* coded);        // as markup names it: "@Warning"
+// Parts of the texts about skills and builds.
+const char16_t* GmSkProfessionText(u32 profession);                 // also for an invalid profession
+const char16_t* GmSkColorText(const char16_t* color, const char16_t* coded);        // as in markup, such as "@Warning"

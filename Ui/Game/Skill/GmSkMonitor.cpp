@@ -108,7 +108,7 @@ public:
 
     void OnTimer(const FrameTimerMsg& timer) override { FadeAway(Child(timer.id), 1); }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.code == SK_PROGRESS_NOTIFY_PRESSED && notify.a.Ref<FrameMouseMsg>().button == EvtButtonLeft &&
+        if (notify.code == SK_PROGRESS_NOTIFY_CLICKED && notify.a.Ref<FrameMouseMsg>().button == EvtButtonLeft &&
             IsActionKeyHeld())
             CharCliSendRequest42(FrameGetChildId(frame), u32(CtlGetMsg(notify.frame, SK_PROGRESS_GET_SKILL)));
     }

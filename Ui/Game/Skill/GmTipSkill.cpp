@@ -24,7 +24,7 @@ enum : u32 { DESCRIPTION = 11, TITLE };
 class Tip : public CUiPage {
 public:
     void OnChange(u32 message, FrameArg a, FrameArg) {
-        if (GmSkChangesDescriptions(message, a, m_tip.agent))
+        if (GmSkCanChangeDescription(message, a, m_tip.agent))
             Describe();
     }
     static constexpr UiMessage<Tip> MESSAGES[] = {
@@ -33,7 +33,7 @@ public:
     void OnCreate(FrameArg tip) override {
         m_tip = tip.Ref<SkillTip>();
         for (SkStatKind kind : STATS)
-            if (const SkStat stat = {m_tip.skill, kind}; SkStatApplies(stat))
+            if (const SkStat stat = {m_tip.skill, kind}; SkStatExists(stat))
                 UiIgnoreMouse(FrameCreate(frame, SIZES, kind, GmCtlSkStatProc, &stat));
         AddMarkup(TITLE, UI_COLOR_LABEL);
         AddMarkup(DESCRIPTION, UI_COLOR_TEXT);
@@ -76,10 +76,10 @@ private:
 
     void Describe() {
         constexpr u32 textParagraph = 7, textHowToSuppress = 54515, textHowToAllow = 56680;
-        const char16_t* text = m_tip.mode == SKILL_TIP_AT_RANK
+        const char16_t* text = m_tip.mode == SKILL_TIP_GIVEN_RANK
                                    ? GmSkGetDescriptionAt(m_tip.skill, m_tip.rank)
                                    : GmSkGetDescriptionFor(m_tip.skill,
-                                                           m_tip.mode == SKILL_TIP_OF_AGENT ? m_tip.agent : 0);
+                                                           m_tip.mode == SKILL_TIP_AGENT_RANK ? m_tip.agent : 0);
         if (m_tip.hint != SKILL_TIP_NO_HINT) {
             const u32 key = SkFindKey(GM_KEY_SUPPRESS);
             text = TextAppendIdArgs(TextAppendId(text, textParagraph),
@@ -106,10 +106,10 @@ void GmTipSkillSet(HFrame frame, const SkillTip& tip) {
 }
 
 void GmTipSkillSetFor(HFrame frame, u32 skill, u32 agent) {
-    GmTipSkillSet(frame, {.skill = skill, .mode = SKILL_TIP_OF_AGENT, .agent = agent});
+    GmTipSkillSet(frame, {.skill = skill, .mode = SKILL_TIP_AGENT_RANK, .agent = agent});
 }
 
-bool GmSkChangesDescriptions(u32 message, FrameArg a, u32 agent) {
+bool GmSkCanChangeDescription(u32 message, FrameArg a, u32 agent) {
     return (message == UI_MSG_ATTRIBUTE_CHANGED && a.Ref<AttributeMsg>().agent == agent) ||
            message == UI_MSG_TITLE_CHANGED ||
            (message == PrMessageFlag && a.Ref<PrChange>().index == PrFlagConciseSkillText);

@@ -1,11 +1,11 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The tooltip of a skill. Its data: a SkillTip.
+// The tooltip of a skill. Its data is a SkillTip.
 intptr_t GmTipSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-enum SkillTipHint : u32 { SKILL_TIP_NO_HINT, SKILL_TIP_HOW_TO_SUPPRESS, SKILL_TIP_HOW_TO_ALLOW };   // on a hero's bar
-enum SkillTipMode : u32 { SKILL_TIP_OF_AGENT, SKILL_TIP_ALL_RANKS, SKILL_TIP_AT_RANK };
+enum SkillTipHint : u32 { SKILL_TIP_NO_HINT, SKILL_TIP_HOW_TO_SUPPRESS, SKILL_TIP_HOW_TO_ALLOW };   // for heroes
+enum SkillTipMode : u32 { SKILL_TIP_AGENT_RANK, SKILL_TIP_ALL_RANKS, SKILL_TIP_GIVEN_RANK };
 struct SkillTip {
     u32 skill = 0;
     u32 hint = SKILL_TIP_NO_HINT;
@@ -13,8 +13,8 @@ struct SkillTip {
     u32 agent = 0;
     u32 rank = 0;
 };
-void GmTipSkillSet(HFrame frame, const SkillTip& tip);      // skill 0 takes the tooltip away
-void GmTipSkillSetFor(HFrame frame, u32 skill, u32 agent);  // all ranks without an agent
+void GmTipSkillSet(HFrame frame, const SkillTip& tip);      // skill 0 removes the tooltip
+void GmTipSkillSetFor(HFrame frame, u32 skill, u32 agent);  // agent 0: for all ranks
 
-// For all who show a description at an agent's rank: the events after which it may read otherwise.
-bool GmSkChangesDescriptions(u32 message, FrameArg a, u32 agent);
+// Returns true if an event may change the description of a skill at the agent's rank, so that it has to be updated.
+bool GmSkCanChangeDescription(u32 message, FrameArg a, u32 agent);

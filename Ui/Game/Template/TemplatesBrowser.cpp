@@ -42,7 +42,7 @@ public:
         switch (notify.childId) {
         case CANCEL: return Cancel();
         case ACT: return Act();
-        case OPEN: Send(LIST, TEMPLATE_LIST_OPEN); return;
+        case OPEN: Send(LIST, TEMPLATE_LIST_OPEN_FOLDER); return;
         case REFRESH: Send(LIST, TEMPLATE_LIST_RELOAD); return;
         }
     }
@@ -225,7 +225,7 @@ public:
             if (SelectedTemplate())
                 CtlEditSetText(Child(NAME), AcctCliTemplateGetName(SelectedTemplate()));
         }
-        if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_OPENED)
+        if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_FOLDER_OPENED)
             FollowName();
         if (notify.childId != NAME)
             Browser::OnChildNotify(notify);
@@ -276,7 +276,7 @@ private:
     // typed next goes into that.
     void FollowName() {
         if (!CtlEditGetText(Child(NAME)).empty() && std::exchange(m_hasTypedFolder, false))
-            return void(Send(LIST, TEMPLATE_LIST_OPEN));    // comes back here
+            return void(Send(LIST, TEMPLATE_LIST_OPEN_FOLDER));    // comes back here
         const std::u16string name = CtlEditGetText(Child(NAME)), path = Path();
         const auto is = [](const std::u16string& a, const std::u16string& b) {
             return !StrCompareNIW(a.c_str(), b.c_str());

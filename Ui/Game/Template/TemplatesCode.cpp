@@ -121,7 +121,7 @@ private:
     void Decode() { m_isValid = TemplatesDecode(m_kind, CtlEditGetText(Child(CODE)).c_str(), m_template); }
     void PutIntoChat() {
         AnyTemplate linked = m_template;
-        std::ranges::transform(linked.skills.skills, linked.skills.skills, GmSkGetStored);
+        std::ranges::transform(linked.skills.skills, linked.skills.skills, GmSkGetStoredSkill);
         std::u16string name = CtlEditGetText(Child(NAME));
         std::erase_if(name, [](char16_t c) { return c == u';' || c == u'[' || c == u']'; });     // would cut the link
         FrameBroadcastMessage(UI_MSG_CHAT_APPEND_LINK, (u"[" + name + u";" + TemplatesEncode(linked) + u"]").c_str());

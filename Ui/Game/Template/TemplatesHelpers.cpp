@@ -102,7 +102,7 @@ SkillTemplate TemplatesCaptureSkills(u32 agent) {
         out.ranks[out.attributeCount++] = std::min(u32(entry->rank), CHAR_MAX_RANK);
     }
     for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
-        const u32 skill = GmSkGetStored(CharCliGetSkillbarSlot(agent, slot).skill);
+        const u32 skill = GmSkGetStoredSkill(CharCliGetSkillbarSlot(agent, slot).skill);
         out.skills[slot] = ConstSkillGet(skill).isInTemplates ? skill : 0;  // or the code couldn't be read
     }
     AcctTemplateDropSecondaryIfIdle(out);

@@ -144,7 +144,7 @@ private:
         m_isRefilling = true;
         CtlFrameListClearSelection(Child(ENTRIES));
         Refill();
-        FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_OPENED);
+        FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_FOLDER_OPENED);
     }
     void Reload() {
         AcctCliTemplateForget(m_kind);
@@ -194,7 +194,7 @@ private:
 public:
     static constexpr UiMessage<List> MESSAGES[] = {
         {TEMPLATE_LIST_GET_PATH, &List::GetPath}, {TEMPLATE_LIST_GET_SELECTED, &List::GetSelected},
-        {TEMPLATE_LIST_OPEN, &List::Open},        {TEMPLATE_LIST_RELOAD, &List::Reload},
+        {TEMPLATE_LIST_OPEN_FOLDER, &List::Open}, {TEMPLATE_LIST_RELOAD, &List::Reload},
         {TEMPLATE_LIST_SELECT, &List::OnSelect},  {TEMPLATE_LIST_SET_AGENT, &List::SetAgent},
         {UI_MSG_TEMPLATE_REMOVED, &List::OnRemoved},
         UI_MSG_TEMPLATE_ADDED, UI_MSG_TEMPLATE_CHANGED, UI_MSG_TEMPLATE_KIND_LOADED,

@@ -164,7 +164,7 @@ private:
             if (!HasStyle(SUMMARY_IN_TOOLTIP))
                 GmTipSkillSet(
                     icon, {.skill = skill,
-                           .mode = SKILL_TIP_AT_RANK,
+                           .mode = SKILL_TIP_GIVEN_RANK,
                            .rank = attribute == attributes.end() ? 0 : source.ranks[attribute - attributes.begin()]});
         }
     }
