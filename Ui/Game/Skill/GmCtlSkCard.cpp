@@ -54,26 +54,28 @@ private:
     enum : u32 { ICON, FIRST_STAT, DESCRIPTION = FIRST_STAT + SK_STAT_COLUMNS, TAG, NAME };
 
     void SetSkill(u32 skill) {
-        constexpr const char16_t* names[SK_STAT_COLUMNS] = {u"SkillStat1", u"SkillStat2", u"SkillStat3", u"SkillStat4"};
+        constexpr const char16_t* statNames[SK_STAT_COLUMNS] = {u"SkillStat1", u"SkillStat2", u"SkillStat3",
+                                                                u"SkillStat4"};
         if (std::exchange(m_entry.skill, skill) == skill)
             return;
         for (u32 column = 0; column < SK_STAT_COLUMNS; ++column) {
             Close(FIRST_STAT + column);
             if (const SkStat stat = {skill, SkStatGetKindInColumn(skill, column)}; stat.kind != SK_STAT_NONE)
-                FrameCreate(frame, 0, FIRST_STAT + column, GmCtlSkStatProc, &stat, names[column]);
+                FrameCreate(frame, 0, FIRST_STAT + column, GmCtlSkStatProc, &stat, statNames[column]);
         }
         Refresh();
         CtlViewSetVertScrollPos(Child(DESCRIPTION), 0);
     }
     void Refresh() {
         constexpr u32 textNothing = 1;
-        const u32 skill = m_entry.skill, tag = SkEntryGetTagText(m_entry.flags);
+        const u32 skill = m_entry.skill, tagText = SkEntryGetTagText(m_entry.flags);
         SkEntryShowImage(Child(ICON), m_entry);
         CtlTextMlSetText(Child(DESCRIPTION), skill ? GmSkGetDescriptionFor(skill, m_agent) : TextEncodeId(textNothing));
         CtlTextSetText(Child(NAME), TextEncodeId(skill ? ConstSkillGet(skill).name : textNothing));
-        CtlTextSetText(Child(TAG), tag == TextIdNone ? nullptr : TextEncodeId(tag));
-        FrameShow(Child(TAG), tag != TextIdNone);
-        FrameApplyForm(frame, tag == TextIdNone ? u"GmCtlSkList-Description-NoTag" : u"GmCtlSkList-Description-Tag");
+        CtlTextSetText(Child(TAG), tagText == TextIdNone ? nullptr : TextEncodeId(tagText));
+        FrameShow(Child(TAG), tagText != TextIdNone);
+        FrameApplyForm(frame,
+                       tagText == TextIdNone ? u"GmCtlSkList-Description-NoTag" : u"GmCtlSkList-Description-Tag");
     }
 
     SkListEntryRecord m_entry;
@@ -86,7 +88,9 @@ intptr_t GmCtlSkCardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return U
 
 u32 SkEntryGetTagText(u32 flags) {
     constexpr u32 textKnown = 903, textUnlocked = 904;
-    return flags & SK_ENTRY_KNOWN ? textKnown : flags & SK_ENTRY_UNLOCKED ? textUnlocked : TextIdNone;
+    if (flags & SK_ENTRY_KNOWN)
+        return textKnown;
+    return flags & SK_ENTRY_UNLOCKED ? textUnlocked : TextIdNone;
 }
 
 void SkEntryShowImage(HFrame image, const SkListEntryRecord& entry) {
@@ -95,13 +99,14 @@ void SkEntryShowImage(HFrame image, const SkListEntryRecord& entry) {
     FrameSendMessage(image, SK_IMAGE_SET_UNAVAILABLE, !GmSkIsSkillAvailable(entry.skill));
 }
 
-void SkListDragIfAllowed(HFrame asker, HFrame source, const SkListEntryRecord& entry, u32 agent) {
+void SkListDragIfAllowed(HFrame listOrCard, HFrame source, const SkListEntryRecord& entry, u32 agent) {
     u32 isAllowed = 0;
     FrameSize size = {56, 56};
-    FrameNotifyParent(asker, SK_LIST_NOTIFY_MAY_DRAG, {}, &isAllowed);
+    FrameNotifyParent(listOrCard, SK_LIST_NOTIFY_MAY_DRAG, {}, &isAllowed);
+    // The parent may destroy the source while it handles a notification.
     if (!isAllowed || !FrameIsValid(source))
         return;
-    FrameNotifyParent(asker, SK_LIST_NOTIFY_DRAG_SIZE, {}, &size);
+    FrameNotifyParent(listOrCard, SK_LIST_NOTIFY_DRAG_SIZE, {}, &size);
     if (FrameIsValid(source))
         SkEntryShowImage(SkImageBeginDrag(source, {entry.skill, agent, SKILL_FROM_LIST}, size), entry);
 }

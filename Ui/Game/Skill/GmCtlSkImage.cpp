@@ -26,23 +26,23 @@
 namespace {
 
 constexpr u32 BORDERS_FILE = 265556, DEFAULT_ICON_FILE = 265559;
-constexpr u32 ICON_LAYER = 3;                       // may reach beyond the frame
+constexpr u32 ICON_LAYER = 3;                       // may extend beyond the frame
 constexpr u16 QUAD_INDICES[] = {0, 2, 1, 1, 2, 3};
 
-// Children, from the lowest to the highest.
+// Children, from the bottom to the top.
 enum Overlay : u32 {
     DOWNLOAD, INDICATOR, DURATION, ADRENALINE, RECHARGE, SELECTED, PENDING, USABLE, SUPPRESSED, ACTIVE, KEY,
     UNAVAILABLE, REPLACED, HOVER, CAPTURE,
 };
 
 struct Border {
-    u32     cell;                                   // the next one is that of an elite skill
+    u32     cell;                                   // the next cell is for elite skills
     GrColor color;                                  // of the time bar
 };
-Border GetBorder(u32 skill, bool tellsType) {
+Border GetBorder(u32 skill, bool dependsOnType) {
     constexpr u32 professionWithOwnBlessings = 10;
     const SkillRecord& record = ConstSkillGet(skill);
-    if (!skill || !tellsType)
+    if (!skill || !dependsOnType)
         return {0, skill ? 0xFFC3C1BB : UI_WHITE};
     switch (record.type) {
     case SKILL_TYPE_CURSE: return {8, 0xFFE93DB5};
@@ -61,29 +61,31 @@ HGrModel MakeModel(FvfWord format, const void* vertices, HGrMaterial material) {
     return model;
 }
 
-// Icons may keep their brightness in their alpha: they are mixed by it with the model's colour, which is black. Over
-// that lies the border by its own alpha. The whole is as opaque as the model.
+// First, the icon is blended with the model's colour, which is black, by its alpha, because some icons store their
+// brightness there. Then the border is blended over it by the border's alpha. The whole is as opaque as the model.
 constexpr GrColor ICON_MODEL_COLOR = 0xFF000000;
 HGrMaterial MakeMaterial(HGrTexture icon) {
-    constexpr u32 take = GR_BLEND_REPLACE, blend = GR_BLEND_BY_ALPHA;
-    constexpr u32 clamped = GR_LAYER_CLAMPED, flat = GR_MATERIAL_FLAT;
-    constexpr u32 sources = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_CONSTANT_ALPHA,
-                  mixed = sources | GR_SOURCE_CONSTANT_COLOR << GR_SOURCE_SECOND,
-                  flags = clamped | GR_LAYER_CONSTANT_ALPHA;
+    constexpr u32 replace = GR_BLEND_REPLACE, byAlpha = GR_BLEND_BY_ALPHA;
+    constexpr u32 borderSources = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_CONSTANT_ALPHA,
+                  iconSources = borderSources | GR_SOURCE_CONSTANT_COLOR << GR_SOURCE_SECOND,
+                  layerFlags = GR_LAYER_CLAMPED | GR_LAYER_CONSTANT_ALPHA;
     const HandlePtr<HGrTexture> borders(GrTextureCreateFromFile(FileIdToName(BORDERS_FILE), 0x10));
     const u32 count = 2;
     const HGrTexture textures[] = {icon, borders.get()};
     const s32 coordinates[] = {0, 1}, transforms[] = {0, 0};
-    const u32 stageSources[] = {mixed, sources}, stageFlags[] = {flags, flags};
-    const u32 colorOps[] = {blend, blend}, alphaOps[] = {take, take};
+    const u32 sources[] = {iconSources, borderSources}, flags[] = {layerFlags, layerFlags};
+    const u32 colorOps[] = {byAlpha, byAlpha}, alphaOps[] = {replace, replace};
     return GrMaterialCreateFromStages(
-        {1, &blend, &count, count, stageSources, textures, colorOps, alphaOps, stageFlags, coordinates, transforms},
-        flat, 0);
+        {1, &byAlpha, &count, count, sources, textures, colorOps, alphaOps, flags, coordinates, transforms},
+        GR_MATERIAL_FLAT, 0);
 }
 
-s32 NatureSign(const SkillRecord& record) {
-    if (record.comboState >= 1 && record.comboState <= 3)
-        return record.comboState == 3 ? 3 : record.comboState - 1;
+s32 GetTypeIcon(const SkillRecord& record) {
+    switch (record.comboState) {
+    case 1: return 0;
+    case 2: return 1;
+    case 3: return 3;
+    }
     switch (record.type) {
     case SKILL_TYPE_BLESSING: return 2;
     case SKILL_TYPE_CURSE: return 4;
@@ -92,45 +94,53 @@ s32 NatureSign(const SkillRecord& record) {
     }
 }
 
-// What a skill may ask of its target: a step of a chain of attacks, or a state. The first that it asks is shown.
-constexpr struct { u32 bit, marker, state; s32 sign; } TARGET_NEEDS[] = {
+// What a skill can require of its target: the marker of the previous step in a chain of attacks, or a state. The icon
+// shows only the first requirement.
+constexpr struct { u32 bit, marker, state; s32 icon; } TARGET_REQUIREMENTS[] = {
     {0x2, 1, 0, 0}, {0x4, 2, 0, 1}, {0x1, 3, 0, 3}, {0x8, 0, 0x80, 2}, {0x10, 0, 0x800, 4},
 };
 
-s32 TargetSign(u32 needs) {
-    const auto need = std::ranges::find_if(TARGET_NEEDS, [&](const auto& entry) { return needs & entry.bit; });
-    return need == std::end(TARGET_NEEDS) ? SkIndicators::NONE : need->sign;
-}
-
-bool TargetMeets(u32 needs) {
-    const u32 target = AgentViewGetEffectiveTarget(), side = AgentViewGetAllegiance(target);
-    const bool isFoe = AgentViewGetKind(target) == AV_KIND_CHARACTER &&
-                       (side == CHAR_RELATION_ANIMAL || side == CHAR_RELATION_ENEMY);
-    return std::ranges::all_of(TARGET_NEEDS, [&](const auto& need) {
-        return !(needs & need.bit) || (isFoe && (need.marker ? AgentViewGetMarker(target) == need.marker
-                                                             : AgentViewGetStateFlags(target) & need.state));
-    });
-}
-
-// Skills name weapons by a bit for each kind.
-s32 WeaponSign(u32 weapons) {
-    constexpr u32 anyMelee = 0xB9, anyRanged = 0x46;
-    constexpr struct { u32 weapons; s32 sign; } signs[] = {{anyMelee, 5}, {anyRanged, 7}, {0x1, 3},  {0x2, 0}, {0x8, 4},
-                                                           {0x10, 2},     {0x20, 8},      {0x40, 6}, {0x80, 1}};
-    for (const auto& entry : signs)
-        if ((weapons & entry.weapons) == entry.weapons)
-            return entry.sign;
+s32 GetTargetIcon(u32 requirements) {
+    for (const auto& requirement : TARGET_REQUIREMENTS)
+        if (requirements & requirement.bit)
+            return requirement.icon;
     return SkIndicators::NONE;
 }
 
-u32 HeldWeapon(u32 agent) {
-    constexpr struct { u32 itemType, bit; } kinds[] = {{2, 0x1},   {5, 0x2},  {15, 0x10}, {22, 0x4}, {26, 0x4},
+bool IsTargetSuitable(u32 requirements) {
+    const u32 target = AgentViewGetEffectiveTarget(), relation = AgentViewGetAllegiance(target);
+    const bool isFoe = AgentViewGetKind(target) == AV_KIND_CHARACTER &&
+                       (relation == CHAR_RELATION_ANIMAL || relation == CHAR_RELATION_ENEMY);
+    return std::ranges::all_of(TARGET_REQUIREMENTS, [&](const auto& requirement) {
+        if (!(requirements & requirement.bit))
+            return true;
+        if (!isFoe)
+            return false;
+        return requirement.marker ? AgentViewGetMarker(target) == requirement.marker
+                                  : bool(AgentViewGetStateFlags(target) & requirement.state);
+    });
+}
+
+// Returns the icon for a set of weapon types, which has one bit for each type.
+s32 GetWeaponIcon(u32 weapons) {
+    constexpr u32 anyMelee = 0xB9, anyRanged = 0x46;
+    constexpr struct { u32 weapons; s32 icon; } icons[] = {{anyMelee, 5}, {anyRanged, 7}, {0x1, 3},  {0x2, 0}, {0x8, 4},
+                                                           {0x10, 2},     {0x20, 8},      {0x40, 6}, {0x80, 1}};
+    for (const auto& entry : icons)
+        if ((weapons & entry.weapons) == entry.weapons)
+            return entry.icon;
+    return SkIndicators::NONE;
+}
+
+// Returns the bit of the weapon type that the agent holds, or 0.
+u32 GetHeldWeapon(u32 agent) {
+    constexpr struct { u32 itemType, bit; } types[] = {{2, 0x1},   {5, 0x2},  {15, 0x10}, {22, 0x4}, {26, 0x4},
                                                        {27, 0x80}, {32, 0x8}, {35, 0x20}, {36, 0x40}};
     bool isShown = false;
     const u32 item = ItCliGetEquippedItem(GmItemGetAgentItems(agent), EQUIP_MAIN_HAND, &isShown);
-    for (const auto& kind : kinds)
-        if (isShown && ItCliGetItemInfo(item).type == kind.itemType)
-            return kind.bit;
+    for (const auto& type : types)
+        if (isShown && ItCliGetItemInfo(item).type == type.itemType)
+            return type.bit;
     return 0;
 }
 
@@ -138,62 +148,61 @@ class SkImage : public CUiPage {
 public:
     void OnMessage(u32 message, FrameArg a, FrameArg b) {
         switch (message) {
-        case SK_IMAGE_CELEBRATE: Add(CAPTURE, GmCtlSkCaptureProc); return;
-        case SK_IMAGE_GET_MODEL: b.Ref<SkImageModel>() = {MakeIcon({0, 0, 1, 1}), {0, 0, 1, 1}}; return;
+        case SK_IMAGE_CELEBRATE: AddOverlay(CAPTURE, GmCtlSkCaptureProc); return;
+        case SK_IMAGE_GET_MODEL: b.Ref<SkImageModel>() = {MakeIconModel({0, 0, 1, 1}), {0, 0, 1, 1}}; return;
         case SK_IMAGE_SET_SKILL: SetSkill(a.U32()); return;
         case SK_IMAGE_SET_OWNER:
             m_owner = a.U32();
-            RefreshIndicators();
+            UpdateIndicators();
             return;
         case SK_IMAGE_SET_DIM:
             if (std::exchange(m_isDim, bool(a)) != bool(a))
                 FrameInvalidate(frame);
             return;
         case SK_IMAGE_SET_ADRENALINE: SetAdrenaline(a ? a.Ref<SkAdrenaline>() : SkAdrenaline{}); return;
-        case SK_IMAGE_SET_ADRENALINE_TIME:
-            return void(Child(ADRENALINE) ? Send(ADRENALINE, SK_ADRENALINE_SET_TIME, a) : 0);
+        case SK_IMAGE_SET_ADRENALINE_TIME: Send(ADRENALINE, SK_ADRENALINE_SET_TIME, a); return;
         case SK_IMAGE_SET_DURATION:
-            if (Keep(DURATION, IsRunning(a), SkDurationProc)) {
-                ColorDuration();
+            if (ToggleOverlay(DURATION, IsRunning(a), SkDurationProc)) {
+                UpdateDurationColor();
                 Send(DURATION, SK_OVERLAY_SET_VALUE, a);
             }
             return;
         case SK_IMAGE_SET_RECHARGE:
-            if (Keep(RECHARGE, IsRunning(a), SkRechargeProc))
+            if (ToggleOverlay(RECHARGE, IsRunning(a), SkRechargeProc))
                 Send(RECHARGE, SK_OVERLAY_SET_VALUE, a);
-            RefreshOverlays();
+            UpdateOverlays();
             return;
         case SK_IMAGE_SET_KEY:
-            if (Keep(KEY, a.U32() < EvtKeyCount, SkKeyProc))
+            if (ToggleOverlay(KEY, a.U32() < EvtKeyCount, SkKeyProc))
                 Send(KEY, SK_OVERLAY_SET_VALUE, a);
             return;
         case SK_IMAGE_SET_PENDING:
-            Keep(PENDING, bool(a), SkPendingProc);
-            RefreshOverlays();
+            ToggleOverlay(PENDING, bool(a), SkPendingProc);
+            UpdateOverlays();
             return;
         case SK_IMAGE_SET_UNAVAILABLE:
-            Keep(UNAVAILABLE, bool(a), SkStaticOverlayProc, SK_OVERLAY_UNAVAILABLE);
-            RefreshOverlays();
+            ToggleStaticOverlay(UNAVAILABLE, bool(a), SK_OVERLAY_UNAVAILABLE);
+            UpdateOverlays();
             return;
         case SK_IMAGE_SET_USABLE:
             m_isUsable = bool(a);
-            RefreshOverlays();
+            UpdateOverlays();
             return;
-        case SK_IMAGE_SET_SUPPRESSED: return void(Keep(SUPPRESSED, bool(a), SkStaticOverlayProc, SK_OVERLAY_SUPPRESSED));
-        case SK_IMAGE_SET_REPLACED: return void(Keep(REPLACED, bool(a), SkStaticOverlayProc, SK_OVERLAY_REPLACED));
-        case SK_IMAGE_SET_HOVER: return void(Keep(HOVER, bool(a), SkStaticOverlayProc, SK_OVERLAY_HOVER));
-        case SK_IMAGE_SET_ACTIVE: return void(Keep(ACTIVE, bool(a), SkStaticOverlayProc, SK_OVERLAY_ACTIVE));
-        case SK_IMAGE_SET_SELECTED: return void(Keep(SELECTED, bool(a), SkStaticOverlayProc, SK_OVERLAY_SELECTED));
+        case SK_IMAGE_SET_SUPPRESSED: ToggleStaticOverlay(SUPPRESSED, bool(a), SK_OVERLAY_SUPPRESSED); return;
+        case SK_IMAGE_SET_REPLACED: ToggleStaticOverlay(REPLACED, bool(a), SK_OVERLAY_REPLACED); return;
+        case SK_IMAGE_SET_HOVER: ToggleStaticOverlay(HOVER, bool(a), SK_OVERLAY_HOVER); return;
+        case SK_IMAGE_SET_ACTIVE: ToggleStaticOverlay(ACTIVE, bool(a), SK_OVERLAY_ACTIVE); return;
+        case SK_IMAGE_SET_SELECTED: ToggleStaticOverlay(SELECTED, bool(a), SK_OVERLAY_SELECTED); return;
 
         case UI_MSG_AGENT_STATE:
         case UI_MSG_AGENT_STATUS:
         case UI_MSG_SELECTION_CHANGED:
         case UI_MSG_ITEM_EQUIPPED:
-        case UI_MSG_ITEM_UNEQUIPPED: RefreshIndicators(); return;
+        case UI_MSG_ITEM_UNEQUIPPED: UpdateIndicators(); return;
         }
     }
-    // There are hundreds that only show a skill.
-    void FollowIfLive() {
+    // Lists contain hundreds of images that only show a skill, so these don't handle the events of the game.
+    void IgnoreEventsUnlessLive() {
         constexpr u32 events[] = {UI_MSG_AGENT_STATE, UI_MSG_AGENT_STATUS, UI_MSG_SELECTION_CHANGED,
                                   UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED};
         if (!HasStyle(SK_IMAGE_LIVE))
@@ -201,7 +210,7 @@ public:
                 FrameUnregisterMessage(frame, event);
     }
     static constexpr UiMessage<SkImage> MESSAGES[] = {
-        {FRAME_MSG_CREATED, &SkImage::FollowIfLive},
+        {FRAME_MSG_CREATED, &SkImage::IgnoreEventsUnlessLive},
         SK_IMAGE_CELEBRATE, SK_IMAGE_GET_MODEL, SK_IMAGE_SET_SKILL, SK_IMAGE_SET_OWNER, SK_IMAGE_SET_DIM,
         SK_IMAGE_SET_ADRENALINE, SK_IMAGE_SET_ADRENALINE_TIME, SK_IMAGE_SET_DURATION, SK_IMAGE_SET_RECHARGE,
         SK_IMAGE_SET_KEY, SK_IMAGE_SET_PENDING, SK_IMAGE_SET_UNAVAILABLE, SK_IMAGE_SET_USABLE,
@@ -211,7 +220,7 @@ public:
     };
 
     void OnCreate(FrameArg) override {
-        // Cards that can't mix plain and packed textures in one pass get all icons packed.
+        // Graphics cards that can't use compressed and uncompressed textures in the same pass get all icons compressed.
         const u32 caps = GrDevGetSetting(nullptr, GR_SETTING_CAPS);
         m_cache = &SkImageIconCacheAddRef();
         if (!(caps & DX_CAP_PIXEL_SHADERS) || caps & DX_CAP_DIRECT3D_8)
@@ -225,55 +234,60 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, ICON_LAYER))
             return;
-        const HandlePtr<HGrModel> icon(MakeIcon(content.client));
+        const HandlePtr<HGrModel> icon(MakeIconModel(content.client));
         const HGrModel models[] = {icon.get()};
         FrameAddModels(frame, 1, models, ICON_LAYER);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == RECHARGE && notify.code == SK_RECHARGE_NOTIFY_DONE) {
             Close(RECHARGE);
-            RefreshOverlays();
+            UpdateOverlays();
         }
     }
 
 private:
     static bool IsRunning(FrameArg time) { return time && time.Ref<SkTime>().remaining > 0; }
 
-    void Add(Overlay id, FrameProc procedure, FrameArg param = {}) {
+    void AddOverlay(Overlay id, FrameProc procedure, FrameArg param = {}) {
         FrameSetPriority(UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL, id, procedure, param)), s32(id));
     }
-    bool Keep(Overlay id, bool isWanted, FrameProc procedure, FrameArg param = {}) {
-        if (!isWanted)
+    // Creates or closes an overlay. Returns `isOn`.
+    bool ToggleOverlay(Overlay id, bool isOn, FrameProc procedure, FrameArg param = {}) {
+        if (!isOn)
             Close(id);
         else if (!Child(id))
-            Add(id, procedure, param);
-        return isWanted;
+            AddOverlay(id, procedure, param);
+        return isOn;
+    }
+    void ToggleStaticOverlay(Overlay id, bool isOn, SkStaticOverlay overlay) {
+        ToggleOverlay(id, isOn, SkStaticOverlayProc, overlay);
     }
 
-    // A dimmed icon keeps a quarter of its colour.
+    // A dimmed icon keeps a quarter of its saturation.
     HGrTexture GetTexture() {
-        constexpr u32 ownCopy = 0x70;
+        constexpr u32 notShared = 0x70;
         if (!m_isDim)
             return m_cache->Get(m_file);
         if (!m_dimIcon) {
-            m_dimIcon.reset(GrTextureCreateFromFile(FileIdToName(m_file), ownCopy));
+            m_dimIcon.reset(GrTextureCreateFromFile(FileIdToName(m_file), notShared));
             GrTextureAdjust(m_dimIcon.get(), 0, 1, 0, 0.25f, 1);
         }
         return HandleDuplicate(m_dimIcon.get());
     }
 
-    HGrModel MakeIcon(const FrameRect& rect) {
+    HGrModel MakeIconModel(const FrameRect& rect) {
         constexpr f32 margin = 1.f / 16, cell = 56.f / 256, halfTexel = 0.5f / 256;
         constexpr u32 columns = 4;
-        const u32 border = GetBorder(m_skill, HasStyle(SK_IMAGE_TYPE_BORDER)).cell +
-                           (ConstSkillGet(m_skill).flags & SKILL_ELITE ? 1 : 0);
-        const Vec2 from = {f32(border % columns) * cell + halfTexel, f32(border / columns) * cell + halfTexel};
-        const Vec2 to = {from.x + cell - 2 * halfTexel, from.y + cell - 2 * halfTexel};
+        const u32 borderCell = GetBorder(m_skill, HasStyle(SK_IMAGE_TYPE_BORDER)).cell +
+                               (ConstSkillGet(m_skill).flags & SKILL_ELITE ? 1 : 0);
+        const Vec2 borderStart = {f32(borderCell % columns) * cell + halfTexel,
+                                  f32(borderCell / columns) * cell + halfTexel};
+        const Vec2 borderEnd = {borderStart.x + cell - 2 * halfTexel, borderStart.y + cell - 2 * halfTexel};
         const struct { Vec3 position; Vec2 icon, border; } vertices[] = {
-            {{rect.left, rect.bottom, 0}, {margin, 1 - margin}, {from.x, to.y}},
-            {{rect.right, rect.bottom, 0}, {1 - margin, 1 - margin}, to},
-            {{rect.left, rect.top, 0}, {margin, margin}, from},
-            {{rect.right, rect.top, 0}, {1 - margin, margin}, {to.x, from.y}},
+            {{rect.left, rect.bottom, 0}, {margin, 1 - margin}, {borderStart.x, borderEnd.y}},
+            {{rect.right, rect.bottom, 0}, {1 - margin, 1 - margin}, borderEnd},
+            {{rect.left, rect.top, 0}, {margin, margin}, borderStart},
+            {{rect.right, rect.top, 0}, {1 - margin, margin}, {borderEnd.x, borderStart.y}},
         };
         const HandlePtr<HGrTexture> texture(GetTexture());
         const HandlePtr<HGrMaterial> material(MakeMaterial(texture.get()));
@@ -286,68 +300,72 @@ private:
         if (std::exchange(m_skill, skill) == skill)
             return;
         const u32 file = skill ? UiApiGetSkillIconFile(skill) : 0;
-        m_cache->Release(std::exchange(m_file, file ? file : DEFAULT_ICON_FILE));
+        m_cache->Release(m_file);
+        m_file = file ? file : DEFAULT_ICON_FILE;
         m_cache->Acquire(m_file);
         m_dimIcon.reset();
         Close(DOWNLOAD);
         if (file && !FileArchiveHasStream(nullptr, file, 0))
-            Add(DOWNLOAD, SkDownloadProc, file);
+            AddOverlay(DOWNLOAD, SkDownloadProc, file);
         FrameInvalidate(frame);
         if (Child(DURATION))
-            ColorDuration();
-        RefreshIndicators();
+            UpdateDurationColor();
+        UpdateIndicators();
     }
 
-    void ColorDuration() {
+    void UpdateDurationColor() {
         const GrColor color = GetBorder(m_skill, HasStyle(SK_IMAGE_TYPE_BORDER)).color;
         Send(DURATION, SK_DURATION_SET_COLOR, color);
     }
 
     void SetAdrenaline(const SkAdrenaline& adrenaline) {
-        if (Keep(ADRENALINE, adrenaline.current < adrenaline.required, SkAdrenalineProc)) {
+        if (ToggleOverlay(ADRENALINE, adrenaline.current < adrenaline.required, SkAdrenalineProc)) {
             const f32 fraction = f32(adrenaline.current) / f32(adrenaline.required);
             Send(ADRENALINE, SK_OVERLAY_SET_VALUE, &fraction);
         }
-        RefreshOverlays();
+        UpdateOverlays();
     }
 
-    // A live image shows a need only while it is not met.
-    void RefreshIndicators() {
+    // A live image shows only the requirements that aren't met.
+    void UpdateIndicators() {
         const SkillRecord& record = ConstSkillGet(m_skill);
         const bool isLive = HasStyle(SK_IMAGE_LIVE);
-        const u32 needs = record.typeValues[0], weapons = record.typeValues[4];
-        SkIndicators signs = {.nature = NatureSign(record)};
-        if (m_owner && m_owner == CharCliGetOwnAgentId() && needs && !(isLive && TargetMeets(needs)))
-            signs.target = TargetSign(needs);
-        if (isLive && m_owner && weapons && !MsCliIsObserving() && !(weapons & HeldWeapon(m_owner)))
-            signs.weapon = WeaponSign(weapons);
-        signs.isUnmet = isLive && (signs.target != SkIndicators::NONE || signs.weapon != SkIndicators::NONE);
-        m_isUnmet = signs.isUnmet;
-        if (Keep(INDICATOR, signs != SkIndicators{}, SkIndicatorProc))
-            Send(INDICATOR, SK_OVERLAY_SET_VALUE, &signs);
-        RefreshOverlays();
+        const u32 targetRequirements = record.typeValues[0], requiredWeapons = record.typeValues[4];
+        SkIndicators indicators = {.typeIcon = GetTypeIcon(record)};
+        if (m_owner && m_owner == CharCliGetOwnAgentId() && targetRequirements &&
+            !(isLive && IsTargetSuitable(targetRequirements)))
+            indicators.targetIcon = GetTargetIcon(targetRequirements);
+        if (isLive && m_owner && requiredWeapons && !MsCliIsObserving() && !(requiredWeapons & GetHeldWeapon(m_owner)))
+            indicators.weaponIcon = GetWeaponIcon(requiredWeapons);
+        m_hasUnmetRequirement =
+            isLive && (indicators.targetIcon != SkIndicators::NONE || indicators.weaponIcon != SkIndicators::NONE);
+        indicators.hasUnmetRequirement = m_hasUnmetRequirement;
+        if (ToggleOverlay(INDICATOR, indicators != SkIndicators{}, SkIndicatorProc))
+            Send(INDICATOR, SK_OVERLAY_SET_VALUE, &indicators);
+        UpdateOverlays();
     }
 
-    // Only the weightiest reason why the skill can't be used shows; adrenaline also under the clock.
-    void RefreshOverlays() {
-        const auto show = [&](Overlay id, bool isFree) {
+    // Shows only the main reason why the skill can't be used. But missing adrenaline stays visible while the skill
+    // recharges.
+    void UpdateOverlays() {
+        const auto showOverlay = [&](Overlay id, bool isVisible) {
             if (Child(id))
-                FrameShow(Child(id), isFree);
-            return isFree && Child(id);
+                FrameShow(Child(id), isVisible);
+            return isVisible && Child(id);
         };
         const bool isUnavailable = Child(UNAVAILABLE);
-        const bool recharges = show(RECHARGE, !isUnavailable);
-        const bool isPending = show(PENDING, !isUnavailable && !recharges);
-        const bool gathers = show(ADRENALINE, !isUnavailable && !isPending);
-        const bool isFree = !(isUnavailable || recharges || isPending || gathers || m_isUnmet);
-        Keep(USABLE, m_isUsable && isFree, SkStaticOverlayProc, SK_OVERLAY_USABLE);
+        const bool isRecharging = showOverlay(RECHARGE, !isUnavailable);
+        const bool isPending = showOverlay(PENDING, !isUnavailable && !isRecharging);
+        const bool lacksAdrenaline = showOverlay(ADRENALINE, !isUnavailable && !isPending);
+        const bool isBlocked = isUnavailable || isRecharging || isPending || lacksAdrenaline || m_hasUnmetRequirement;
+        ToggleStaticOverlay(USABLE, m_isUsable && !isBlocked, SK_OVERLAY_USABLE);
     }
 
     GmCtlTextureCache* m_cache = nullptr;
     u32  m_skill = 0, m_owner = 0;
     u32  m_file = DEFAULT_ICON_FILE;
-    HandlePtr<HGrTexture> m_dimIcon;                // once it was needed
-    bool m_isDim = false, m_isUsable = false, m_isUnmet = false;
+    HandlePtr<HGrTexture> m_dimIcon;                // created on first use
+    bool m_isDim = false, m_isUsable = false, m_hasUnmetRequirement = false;
 };
 
 }  // namespace

@@ -35,6 +35,7 @@ enum : u32 {
     SK_IMAGE_SET_SKILL = 81,                        // a: skill, 0: none
 };
 
+// Creates a rectangle with a part of a texture. `origin` and `extent` are texture coordinates.
 HGrModel SkImageMakeQuadModel(const FrameRect& rect, HGrMaterial material, Vec2 origin, FrameSize extent);
 
 // Starts to drag a skill, and returns its image at the mouse pointer. `source` has to call FrameDetachFromCursor when

@@ -29,7 +29,7 @@ enum : u32 { GROUPS, MENU_DECK, MENU_GROUPING, MENU_VIEW, CARD, TITLE };
 constexpr UiMenuFace FACE = {{293022, {64, 64}, {24, 24}}, 1, 2, {277156, {256, 128}, {24, 24}}};
 
 struct Choice {
-    u32 menu, value, sign;
+    u32 menu, value, icon;
     u32 label, tip = label + 1;
 };
 constexpr Choice CHOICES[] = {
@@ -48,12 +48,13 @@ constexpr Choice CHOICES[] = {
     {MENU_DECK, false, 16, 89072},
 };
 
-HFrame Neighbour(HFrame item) {
-    HFrame found = 0;
-    for (CtlAdjacent way : {CTL_NEXT, CTL_PREVIOUS})
-        if (CtlFrameListGetAdjacentItem(FrameGetParent(item), way, FrameGetChildId(item), &found, nullptr))
+// Returns the next item of the same list, or else the previous one. Returns 0 if there is no other item.
+HFrame FindNeighbour(HFrame item) {
+    HFrame neighbour = 0;
+    for (CtlAdjacent direction : {CTL_NEXT, CTL_PREVIOUS})
+        if (CtlFrameListGetAdjacentItem(FrameGetParent(item), direction, FrameGetChildId(item), &neighbour, nullptr))
             break;
-    return found;
+    return neighbour;
 }
 
 class List : public CUiPage {
@@ -63,9 +64,9 @@ public:
         case SK_LIST_CLEAR: Clear(); return;
         case SK_LIST_ADD: Add(a.Ref<SkListEntryRecord>()); return;
         case SK_LIST_REMOVE: Remove(a.U32()); return;
-        case SK_LIST_GET_SELECTED: b.Ref<SkListEntryRecord>() = Selected(); return;
+        case SK_LIST_GET_SELECTED: b.Ref<SkListEntryRecord>() = GetSelected(); return;
         case SK_LIST_SELECT:
-            if (const auto entry = std::ranges::find(m_entries, a.U32(), SkillOf); entry != m_entries.end())
+            if (const auto entry = std::ranges::find(m_entries, a.U32(), GetSkill); entry != m_entries.end())
                 Select(&*entry);
             return;
         case SK_LIST_SET_AGENT: SetAgent(a.U32()); return;
@@ -76,32 +77,33 @@ public:
         case SK_LIST_SET_TITLE: return void(Send(TITLE, CTL_TEXT_SET, a));
         case SK_LIST_ENTRY_CLICKED: Select(a.Ptr<SkListEntryState>()); return;
         case SK_LIST_GROUP_TOGGLED:
-            m_place.reset();                        // he looks at this one now
+            m_pendingScroll.reset();                // the player is looking at this group now
             Expand(a.U32(), !m_groups.at(a.U32()).isExpanded);
             GmCtlSkListContextToggle(m_shared.agent, {m_kind, m_grouping, a.U32()});
             return;
 
-        case UI_MSG_SKILL_GROUP_TOGGLED:
-            if (const auto& [agent, key, isExpanded] = a.Ref<SkListGroupMsg>();
-                agent == m_shared.agent && key.kind == m_kind && key.grouping == m_grouping &&
+        case UI_MSG_SKILL_GROUP_TOGGLED: {
+            const auto& [agent, key, isExpanded] = a.Ref<SkListGroupMsg>();
+            if (agent == m_shared.agent && key.kind == m_kind && key.grouping == m_grouping &&
                 m_groups.contains(key.group))
                 Expand(key.group, isExpanded);
             return;
+        }
         case UI_MSG_AGENT_PROFESSION_RECORD:
             if (a.Ref<ProfessionMsg>().agent == m_shared.agent && m_grouping == SKLIST_GROUP_PROFESSION)
                 Regroup();
             return;
-        case PrMessageInt: FollowPreferences(); return;
+        case PrMessageInt: ApplyPreferences(); return;
         }
     }
     intptr_t IsEmpty(FrameArg, FrameArg b) { return CtlAnswer(b, m_entries.empty()); }
-    intptr_t GetPlace(FrameArg, FrameArg b) { return CtlAnswer(b, CtlViewGetVertScroll(Child(GROUPS)).position); }
-    void SetPlace(FrameArg place) { m_place = place.S32(); }
+    intptr_t GetScroll(FrameArg, FrameArg b) { return CtlAnswer(b, CtlViewGetVertScroll(Child(GROUPS)).position); }
+    void SetScroll(FrameArg position) { m_pendingScroll = position.S32(); }
     intptr_t Count(FrameArg skill, FrameArg b) {
-        return CtlAnswer(b, std::ranges::count(m_entries, skill.U32(), SkillOf));
+        return CtlAnswer(b, std::ranges::count(m_entries, skill.U32(), GetSkill));
     }
     static constexpr UiMessage<List> MESSAGES[] = {
-        {SK_LIST_GET_SCROLL, &List::GetPlace}, {SK_LIST_SET_SCROLL, &List::SetPlace},
+        {SK_LIST_GET_SCROLL, &List::GetScroll}, {SK_LIST_SET_SCROLL, &List::SetScroll},
         {SK_LIST_IS_EMPTY, &List::IsEmpty}, {SK_LIST_COUNT, &List::Count},
         SK_LIST_CLEAR, SK_LIST_ADD, SK_LIST_REMOVE, SK_LIST_GET_SELECTED, SK_LIST_SELECT, SK_LIST_SET_AGENT,
         SK_LIST_SET_KIND, SK_LIST_SET_TITLE, SK_LIST_ENTRY_CLICKED,
@@ -115,48 +117,48 @@ public:
         AddList(GROUPS, CtlFrameListProc);
         Send(GROUPS, CTL_VIEW_SET_STEP, scrollStep);
         CtlFrameListSetSortFunc(Child(GROUPS), SkListGroupIsAfter);
-        const UiDropMenuButton face = {UiMenuFaceProc<FACE>, {}};
+        const UiDropMenuButton menuButton = {UiMenuFaceProc<FACE>, {}};
         for (u32 menu : {MENU_DECK, MENU_GROUPING, MENU_VIEW})
             if (menu != MENU_DECK || ConstSealedDeckIsSealedMap(MsCliGetMapId()))
-                FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, menu, UiCtlDropMenuProc, &face);
+                FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, menu, UiCtlDropMenuProc, &menuButton);
         if (!HasStyle(SK_LIST_NO_SELECTION))
             FrameCreate(frame, 0, CARD, GmCtlSkCardProc);
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE, TITLE, UiCtlHeadingProc);
-        ShowChoice(MENU_DECK, false);
-        FollowPreferences();
-        ShowChoice(MENU_GROUPING, m_grouping);
-        ShowChoice(MENU_VIEW, m_shared.viewMode);
+        UpdateMenuButton(MENU_DECK, false);
+        ApplyPreferences();
+        UpdateMenuButton(MENU_GROUPING, m_grouping);
+        UpdateMenuButton(MENU_VIEW, m_shared.viewMode);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code < FRAME_NOTIFY_USER)
             return;
         if (notify.childId == GROUPS && notify.code == CTL_VIEW_NOTIFY_CONTENT)
-            ReturnToPlace();
+            RestoreScroll();
         else if (notify.childId == CARD)
             FrameNotifyParent(frame, notify.code, notify.a, notify.b);
         else if (notify.childId >= MENU_DECK && notify.childId <= MENU_VIEW)
-            OnMenu(notify);
+            OnMenuNotify(notify);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
     void OnFrameUpdate(const FramePreDrawMsg&) override {
-        constexpr u32 atOnce = 64;                  // takes a few milliseconds
-        ShowSome(atOnce);
+        constexpr u32 maxCount = 64;                // takes a few milliseconds
+        CreateEntryFrames(maxCount);
     }
 
 private:
-    static u32 SkillOf(const SkListEntryState& entry) { return entry.record.skill; }
-    SkListEntryRecord Selected() const { return m_selected ? m_selected->record : SkListEntryRecord{}; }
+    static u32 GetSkill(const SkListEntryState& entry) { return entry.record.skill; }
+    SkListEntryRecord GetSelected() const { return m_selected ? m_selected->record : SkListEntryRecord{}; }
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 cardHeight = 145, cardGap = 3, minListHeight = 60;
-        UiPlacer head = placer;
-        f32 headHeight = 0;
+        UiPlacer header = placer;
+        f32 headerHeight = 0;
         for (u32 menu : {MENU_VIEW, MENU_GROUPING, MENU_DECK})
-            headHeight = std::max(headHeight,
-                                  head.Place(Child(menu), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH).height);
-        head.remaining.bottom = head.remaining.top - headHeight;
-        head.Place(Child(TITLE), UiPlacer::ROW);
-        placer.AddGap(MARGINS_TOP, headHeight + 2);
+            headerHeight = std::max(headerHeight,
+                                    header.Place(Child(menu), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH).height);
+        header.remaining.bottom = header.remaining.top - headerHeight;
+        header.Place(Child(TITLE), UiPlacer::ROW);
+        placer.AddGap(MARGINS_TOP, headerHeight + 2);
         if (const HFrame card = Child(CARD)) {
             FrameShow(card, placer.remaining.Height() >= cardHeight + cardGap + minListHeight);
             if (placer.Place(card, MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
@@ -166,44 +168,44 @@ private:
         placer.Place(Child(GROUPS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 
-    void OnMenu(const FrameNotify& notify) {
+    void OnMenuNotify(const FrameNotify& notify) {
         if (notify.code == UI_MENU_NOTIFY_FILL) {
             for (const Choice& choice : CHOICES) {
                 const UiDropMenuItem item = {choice.value, TextEncodeId(choice.label),
-                                             UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>, choice.sign};
+                                             UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>, choice.icon};
                 if (choice.menu == notify.childId)
                     FrameSendMessage(notify.frame, UI_MENU_ADD, &item);
             }
         } else if (notify.childId == MENU_DECK) {
-            ShowChoice(MENU_DECK, notify.a.U32());
+            UpdateMenuButton(MENU_DECK, notify.a.U32());
             FrameBroadcastMessage(UI_MSG_SEALED_DECK_FILTER_CHANGED, notify.a);
         } else {
             PrSetInt(notify.childId == MENU_VIEW ? PrIntSkillListViewMode : PrIntSkillListSortMethod, notify.a.S32());
         }
     }
-    void ShowChoice(u32 menu, u32 value) {
+    void UpdateMenuButton(u32 menu, u32 value) {
         for (const Choice& choice : CHOICES)
             if (choice.menu == menu && choice.value == value && Child(menu)) {
-                Send(menu, UI_MENU_SET_STATE, choice.sign);
+                Send(menu, UI_MENU_SET_STATE, choice.icon);
                 UiTipSetText(HFrame(Send(menu, UI_MENU_GET_BUTTON)), TextEncodeId(choice.tip));
             }
     }
-    void FollowPreferences() {
+    void ApplyPreferences() {
         const u32 grouping = u32(PrGetInt(PrIntSkillListSortMethod)), viewMode = u32(PrGetInt(PrIntSkillListViewMode));
         if (grouping < SKLIST_GROUPINGS && std::exchange(m_grouping, grouping) != grouping) {
-            ShowChoice(MENU_GROUPING, grouping);
+            UpdateMenuButton(MENU_GROUPING, grouping);
             Regroup();
         }
         if (viewMode < SK_VIEW_MODE_COUNT && std::exchange(m_shared.viewMode, viewMode) != viewMode) {
-            ShowChoice(MENU_VIEW, viewMode);
+            UpdateMenuButton(MENU_VIEW, viewMode);
             UpdateAll();
         }
     }
 
-    void ReturnToPlace() {
+    void RestoreScroll() {
         const CtlViewScroll scroll = CtlViewGetVertScroll(Child(GROUPS));
-        if (m_place && scroll.maximum - scroll.page + 1 >= *m_place)
-            CtlViewSetVertScrollPos(Child(GROUPS), *std::exchange(m_place, std::nullopt));
+        if (m_pendingScroll && scroll.maximum - scroll.page + 1 >= *m_pendingScroll)
+            CtlViewSetVertScrollPos(Child(GROUPS), *std::exchange(m_pendingScroll, std::nullopt));
     }
 
     void SetAgent(u32 agent) {
@@ -218,26 +220,27 @@ private:
         if (!record.skill || record.skill >= SKILL_COUNT)
             return;
         m_entries.emplace_back(m_shared, record);
-        ++m_waiting;
+        ++m_pendingCount;
         RegisterMessages({FRAME_MSG_PRE_DRAW});
         if (m_entries.size() == 1)
             Select(&m_entries.front());
     }
-    // There may be hundreds, so they get their frames in portions, each before a picture.
-    void ShowSome(u32 most) {
-        std::set<HFrame> changed;
-        auto entry = std::prev(m_entries.end(), s32(m_waiting));
-        for (; m_waiting && most; --m_waiting, --most)
-            changed.insert(Show(*entry++));
-        for (HFrame group : changed)
+    // There may be hundreds of new entries. So their frames are created in portions, one each time that the screen is
+    // drawn.
+    void CreateEntryFrames(u32 maxCount) {
+        std::set<HFrame> changedGroups;
+        auto entry = std::prev(m_entries.end(), s32(m_pendingCount));
+        for (; m_pendingCount && maxCount; --m_pendingCount, --maxCount)
+            changedGroups.insert(CreateEntryFrame(*entry++));
+        for (HFrame group : changedGroups)
             FrameSendMessage(group, SK_ITEM_UPDATE);
-        if (!m_waiting)
+        if (!m_pendingCount)
             FrameUnregisterMessage(frame, FRAME_MSG_PRE_DRAW);
     }
-    HFrame Show(SkListEntryState& entry) {
+    HFrame CreateEntryFrame(SkListEntryState& entry) {
         const auto [key, order, label] = SkListGetGroup(m_grouping, entry.record.skill, m_shared.agent);
-        const auto [place, isNew] = m_groups.try_emplace(key, m_shared, order, label);
-        SkListGroupState& group = place->second;
+        const auto [found, isNew] = m_groups.try_emplace(key, m_shared, order, label);
+        SkListGroupState& group = found->second;
         if (isNew) {
             group.isExpanded = GmCtlSkListContextIsExpanded(m_shared.agent, {m_kind, m_grouping, key});
             group.frame = CtlFrameListAddItem(Child(GROUPS), 0, key, GmCtlSkListGroupProc, &group);
@@ -245,25 +248,27 @@ private:
         entry.frame = CtlFrameListAddItem(SkListGroupGetEntries(group.frame), 0, ++m_lastId, GmCtlSkListEntryProc,
                                           &entry);
         if (&entry == m_selected)
-            Follow(entry.frame);
+            ScrollTo(entry.frame);
         ++group.count;
         return group.frame;
     }
 
-    // The newest copy goes. A selection moves on inside the group, or to the head of the next one.
+    // Removes the skill's newest entry. If it was selected, selects its neighbour in the group, or the first entry of a
+    // neighbouring group.
     void Remove(u32 skill) {
-        const auto found = std::ranges::find(m_entries.rbegin(), m_entries.rend(), skill, SkillOf);
-        if (found == m_entries.rend())
+        const auto newest = std::ranges::find(m_entries.rbegin(), m_entries.rend(), skill, GetSkill);
+        if (newest == m_entries.rend())
             return;
-        ShowSome(m_waiting);
-        const u32 key = FrameGetChildId(FrameGetParent(FrameGetParent(found->frame)));
+        CreateEntryFrames(m_pendingCount);
+        const u32 key = FrameGetChildId(FrameGetParent(FrameGetParent(newest->frame)));
         SkListGroupState& group = m_groups.at(key);
-        HFrame heir = Neighbour(found->frame);
-        if (const HFrame nextGroup = heir ? 0 : Neighbour(group.frame))
-            CtlFrameListGetAdjacentItem(SkListGroupGetEntries(nextGroup), CTL_FIRST, 0, &heir, nullptr);
-        const bool wasSelected = m_selected == &*found;
-        FrameDestroy(found->frame);
-        m_entries.erase(std::next(found).base());
+        HFrame successor = FindNeighbour(newest->frame);
+        const HFrame neighbouringGroup = successor ? 0 : FindNeighbour(group.frame);
+        if (neighbouringGroup)
+            CtlFrameListGetAdjacentItem(SkListGroupGetEntries(neighbouringGroup), CTL_FIRST, 0, &successor, nullptr);
+        const bool wasSelected = m_selected == &*newest;
+        FrameDestroy(newest->frame);
+        m_entries.erase(std::next(newest).base());
         if (--group.count) {
             FrameSendMessage(group.frame, SK_ITEM_UPDATE);
         } else {
@@ -271,26 +276,26 @@ private:
             m_groups.erase(key);
         }
         if (wasSelected)
-            Replace(heir ? FrameGetUserData(heir).Ptr<SkListEntryState>() : nullptr);
+            ReplaceSelection(successor ? FrameGetUserData(successor).Ptr<SkListEntryState>() : nullptr);
     }
 
     void ClearGroups() {
         Send(GROUPS, CTL_FRAME_LIST_CLEAR);
         m_groups.clear();
-        m_waiting = 0;
+        m_pendingCount = 0;
     }
     void Clear() {
         ClearGroups();
         m_entries.clear();
         if (m_selected)
-            Replace(nullptr);
+            ReplaceSelection(nullptr);
     }
     void Regroup() {
-        m_place.reset();                            // which was one among other groups
+        m_pendingScroll.reset();                    // it was a position among the previous groups
         ClearGroups();
         for (SkListEntryState& entry : m_entries)
             entry.frame = 0;
-        m_waiting = u32(m_entries.size());
+        m_pendingCount = u32(m_entries.size());
         RegisterMessages({FRAME_MSG_PRE_DRAW});
     }
     void Expand(u32 key, bool isExpanded) {
@@ -305,14 +310,14 @@ private:
             Expand(key, GmCtlSkListContextIsExpanded(m_shared.agent, {m_kind, m_grouping, key}));
     }
 
-    void Follow(HFrame entry) const {
+    void ScrollTo(HFrame entry) const {
         if (!HasStyle(SK_LIST_NO_SELECTION))
             CtlViewFollow(entry);
     }
-    void Highlight(bool on) {
+    void Highlight(bool isOn) {
         if (!m_selected)
             return;
-        m_selected->isHighlighted = on && !HasStyle(SK_LIST_NO_SELECTION);
+        m_selected->isHighlighted = isOn && !HasStyle(SK_LIST_NO_SELECTION);
         if (m_selected->frame)
             FrameSendMessage(m_selected->frame, SK_ITEM_UPDATE);
     }
@@ -320,14 +325,14 @@ private:
         if (entry == m_selected)
             return;
         Highlight(false);
-        Replace(entry);
+        ReplaceSelection(entry);
     }
-    // Without a look at the entry that was selected, which may be gone.
-    void Replace(SkListEntryState* entry) {
+    // Doesn't access the entry that was selected, because it may have been removed.
+    void ReplaceSelection(SkListEntryState* entry) {
         m_selected = entry;
-        Follow(entry ? entry->frame : 0);
+        ScrollTo(entry ? entry->frame : 0);
         Highlight(true);
-        const SkListEntryRecord record = Selected();
+        const SkListEntryRecord record = GetSelected();
         if (Child(CARD)) {
             Send(CARD, SK_CARD_SET_SKILL, record.skill);
             Send(CARD, SK_CARD_SET_FLAGS, record.flags);
@@ -338,10 +343,10 @@ private:
     SkListShared m_shared;
     u32 m_kind = SK_LIST_NO_KIND, m_grouping = SKLIST_GROUP_ATTRIBUTE;
     std::list<SkListEntryState> m_entries;
-    u32 m_waiting = 0;                              // the last ones, which have no frames yet
-    std::map<u32, SkListGroupState> m_groups;       // by their keys
+    u32 m_pendingCount = 0;                         // entries at the end of the list that have no frames yet
+    std::map<u32, SkListGroupState> m_groups;       // by key
     SkListEntryState* m_selected = nullptr;
-    std::optional<s32> m_place;                     // where it is to be scrolled to
+    std::optional<s32> m_pendingScroll;             // scroll position to restore
     u32 m_lastId = 0;
 };
 
@@ -363,6 +368,7 @@ void SkListSetFlags(HFrame list, u32 skill, u32 flags) {
     const bool wasSelected = SkListGetSelected(list).skill == skill;
     FrameSendMessage(list, SK_LIST_REMOVE, skill);
     SkListAdd(list, {skill, flags});
-    if (wasSelected)                                // else one more press on "Learn" would buy its neighbour
+    if (wasSelected)                                // otherwise, another click on "Learn" would buy the neighbouring
+                                                    // skill
         FrameSendMessage(list, SK_LIST_SELECT, skill);
 }

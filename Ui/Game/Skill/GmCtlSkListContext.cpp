@@ -16,9 +16,10 @@ namespace {
 
 struct SkListSlot {
     std::map<SkListGroupKey, bool> expanded;
-    std::bitset<ATTRIBUTE_COUNT> attributesHeld;
+    std::bitset<ATTRIBUTE_COUNT> attributesWithRank;
 };
-SkListSlot s_slots[1 + HERO_COUNT];                 // the own character, then the heroes: agents change with the map
+// For the player's character, then for each hero. They aren't stored by agent, because agents change with the map.
+SkListSlot s_slots[1 + HERO_COUNT];
 
 SkListSlot* FindSlot(u32 agent) {
     if (agent && agent == CharCliGetOwnAgentId())
@@ -27,7 +28,7 @@ SkListSlot* FindSlot(u32 agent) {
     return hero && hero->hero < HERO_COUNT ? &s_slots[1 + hero->hero] : nullptr;
 }
 
-void Set(u32 agent, const SkListGroupKey& key, bool isExpanded) {
+void SetExpanded(u32 agent, const SkListGroupKey& key, bool isExpanded) {
     SkListSlot* slot = FindSlot(agent);
     if (!slot || GmCtlSkListContextIsExpanded(agent, key) == isExpanded)
         return;
@@ -44,23 +45,24 @@ bool GmCtlSkListContextIsExpanded(u32 agent, const SkListGroupKey& key) {
         return true;
     if (const auto found = slot->expanded.find(key); found != slot->expanded.end())
         return found->second;
+    // Attributes in the skills window are collapsed until they have a rank.
     return key.kind != SK_LIST_DECK || key.grouping != SKLIST_GROUP_ATTRIBUTE || key.group >= ATTRIBUTE_COUNT;
 }
 
 void GmCtlSkListContextToggle(u32 agent, const SkListGroupKey& key) {
     if (key.kind != SK_LIST_NO_KIND)
-        Set(agent, key, !GmCtlSkListContextIsExpanded(agent, key));
+        SetExpanded(agent, key, !GmCtlSkListContextIsExpanded(agent, key));
 }
 
 void GmCtlSkListContextRefreshAttribute(u32 agent, u32 attribute) {
     SkListSlot* slot = FindSlot(agent);
     if (!slot || attribute >= ATTRIBUTE_COUNT)
         return;
-    const bool isHeld = CharCliAttribHasAgent(agent) && CharCliAttribGetEntry(agent, attribute).rank;
-    if (slot->attributesHeld[attribute] == isHeld)
+    const bool hasRank = CharCliAttribHasAgent(agent) && CharCliAttribGetEntry(agent, attribute).rank;
+    if (slot->attributesWithRank[attribute] == hasRank)
         return;
-    slot->attributesHeld[attribute] = isHeld;
-    Set(agent, {SK_LIST_DECK, SKLIST_GROUP_ATTRIBUTE, attribute}, isHeld);
+    slot->attributesWithRank[attribute] = hasRank;
+    SetExpanded(agent, {SK_LIST_DECK, SKLIST_GROUP_ATTRIBUTE, attribute}, hasRank);
 }
 
 void GmCtlSkListContextRefreshAgent(u32 agent) {

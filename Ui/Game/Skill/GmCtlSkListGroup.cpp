@@ -13,23 +13,23 @@
 
 namespace {
 
-// An item takes its place by a text that comes later, or while the item is still being made: then its record doesn't
-// know the frame yet.
+// Sorts an item again when its text has been decoded. If that happens while the item is still being created, its state
+// has no frame yet.
 template <typename State>
-void Resort(const State& state) {
+void ResortItem(const State& state) {
     if (state.frame)
         CtlFrameListResortItem(FrameGetParent(state.frame), FrameGetChildId(state.frame));
 }
 
 class Entry : public CUiPage {
 public:
-    void OnName(u32 message, FrameArg a, FrameArg) {
+    void OnNameDecoded(u32 message, FrameArg a, FrameArg) {
         if (!m_name.OnMessage({frame, message}, a))
             return;
         m_state->name = m_name.Text();
-        Resort(*m_state);
+        ResortItem(*m_state);
     }
-    void EndDrag() { FrameDetachFromCursor(); }
+    void OnDragEnd() { FrameDetachFromCursor(); }
 
     void OnCreate(FrameArg state) override {
         m_state = state.Ptr<SkListEntryState>();
@@ -38,26 +38,30 @@ public:
         Update();
     }
     void OnMouseOver(bool over) override {
-        if (Child(IMAGE))
-            IsRow() ? Send(HIGHLIGHT, SELECTION_SET_HOVER, over) : Send(IMAGE, SK_IMAGE_SET_HOVER, over);
+        if (!Child(IMAGE))
+            return;
+        if (IsRow())
+            Send(HIGHLIGHT, SELECTION_SET_HOVER, over);
+        else
+            Send(IMAGE, SK_IMAGE_SET_HOVER, over);
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button != EvtButtonLeft)
             return;
-        // The list's owner may answer by emptying it.
+        // The list's owner may react by clearing the list, which destroys this entry.
         const SkListShared shared = m_state->shared;
         const SkListEntryRecord record = m_state->record;
         FrameSendMessage(shared.list, SK_LIST_ENTRY_CLICKED, m_state);
         if (IsAlive())
             SkListDragIfAllowed(shared.list, frame, record, shared.agent);
     }
-    void OnContentBuilt(const FrameContentMsg&) override { Fill(); }
+    void OnContentBuilt(const FrameContentMsg&) override { CreateChildren(); }
     void OnLayout(const FramePlacedMsg& placed) override {
-        Fill();
-        const bool isAtRight = FrameMapPoint(frame, {placed.width / 2, 0}, 0).x > FrameGetScreenSize().width / 2;
+        CreateChildren();
+        const bool isInRightHalf = FrameMapPoint(frame, {placed.width / 2, 0}, 0).x > FrameGetScreenSize().width / 2;
         if (!IsRow())
             FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {});
-        else if (isAtRight)
+        else if (isInRightHalf)
             FrameSetTooltipPlacement(frame, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, FRAME_TIP_TOP | FRAME_TIP_RIGHT, {});
         else
             FrameSetTooltipPlacement(frame, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT, FRAME_TIP_TOP | FRAME_TIP_LEFT, {});
@@ -70,7 +74,6 @@ public:
 private:
     enum : u32 { HIGHLIGHT, IMAGE, FIRST_STAT, NAME = FIRST_STAT + SK_STAT_COLUMNS, TAG };
     static constexpr u32 ALL_SIDES = MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM;
-    static constexpr u32 FILL = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;
 
     bool IsRow() const { return m_viewMode == SK_VIEW_ROWS; }
 
@@ -81,26 +84,29 @@ private:
             Rearrange();
         }
         GmTipSkillSetFor(frame, m_state->record.skill, m_state->shared.agent);
-        ShowHighlight();
+        UpdateHighlight();
     }
-    void ShowHighlight() {
-        if (Child(IMAGE))
-            Send(IsRow() ? HIGHLIGHT : IMAGE, IsRow() ? u32(SELECTION_SET_SELECTED) : SK_IMAGE_SET_SELECTED,
-                 m_state->isHighlighted);
+    void UpdateHighlight() {
+        if (!Child(IMAGE))
+            return;
+        if (IsRow())
+            Send(HIGHLIGHT, SELECTION_SET_SELECTED, m_state->isHighlighted);
+        else
+            Send(IMAGE, SK_IMAGE_SET_SELECTED, m_state->isHighlighted);
     }
 
-    // There may be hundreds of entries. What one shows is made when it first comes into view.
-    void Fill() {
+    // There may be hundreds of entries, so their children are only created when an entry first becomes visible.
+    void CreateChildren() {
         if (Child(IMAGE) || !FrameIsVisible(frame))
             return;
         SkEntryShowImage(UiIgnoreMouse(FrameCreate(frame, 0, IMAGE, GmCtlSkImageProc)), m_state->record);
         if (IsRow())
             AddRowChildren();
-        ShowHighlight();
+        UpdateHighlight();
         Rearrange();
     }
 
-    // What can't be chosen tells why in place of its numbers; what can, behind its name.
+    // Dimmed skills have their tag instead of the costs and times, other skills have it after the name.
     void AddRowChildren() {
         constexpr u32 textNameAndTag = 31485;
         constexpr GrColor eliteColor = 0xFFE6B932;
@@ -125,7 +131,6 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr u32 fromRight = MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
         if (!IsRow()) {
             placer.AddGap(ALL_SIDES, 2);
             placer.Place(Child(IMAGE), FILL);
@@ -137,11 +142,11 @@ private:
         const f32 side = placer.remaining.Height();
         placer.Place(Child(IMAGE), UiPlacer::ROW, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 3);
-        placer.Place(Child(TAG), fromRight);
+        placer.Place(Child(TAG), ROW_RIGHT);
         for (u32 column = SK_STAT_COLUMNS; column-- > 0 && !Child(TAG);) {
             if (Child(FIRST_STAT + column))
-                placer.Place(Child(FIRST_STAT + column), fromRight, {MARGINS_WIDTH_MIN, SK_STAT_WIDTH});
-            else if (column)
+                placer.Place(Child(FIRST_STAT + column), ROW_RIGHT, {MARGINS_WIDTH_MIN, SK_STAT_WIDTH});
+            else if (column)                        // few skills use the first column, so it only takes space for them
                 placer.AddGap(MARGINS_RIGHT, SK_STAT_WIDTH);
         }
         placer.Place(Child(NAME), UiPlacer::ROW);
@@ -153,15 +158,15 @@ private:
 
 public:
     static constexpr UiMessage<Entry> MESSAGES[] = {{SK_ITEM_UPDATE, &Entry::Update},
-                                                    {FRAME_MSG_DRAG_END, &Entry::EndDrag},
-                                                    FRAME_MSG_TEXT, {FRAME_MSG_LANGUAGE, &Entry::OnName}};
+                                                    {FRAME_MSG_DRAG_END, &Entry::OnDragEnd},
+                                                    FRAME_MSG_TEXT, {FRAME_MSG_LANGUAGE, &Entry::OnNameDecoded}};
 };
 
 bool EntryIsAfter(HFrame a, HFrame b) {
     return FrameGetUserData(a).Ref<SkListEntryState>().name > FrameGetUserData(b).Ref<SkListEntryState>().name;
 }
 
-// Icons of one size in rows that are centred.
+// Icons of the same size, in centred rows.
 struct Grid {
     Grid(HFrame list, f32 width) {
         u32 id = 0;
@@ -210,7 +215,7 @@ public:
             TArray<char16_t> title;
             FrameSendMessage(notify.frame, UI_GROUP_HEADER_GET_TEXT, &title);
             m_state->title = title.Data();
-            Resort(*m_state);
+            ResortItem(*m_state);
         }
     }
     void Update() {
@@ -244,7 +249,7 @@ intptr_t GmCtlSkListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { ret
 HFrame SkListGroupGetEntries(HFrame group) { return FrameGetChild(group, GROUP_ENTRIES); }
 
 bool SkListGroupIsAfter(HFrame a, HFrame b) {
-    const auto &first = FrameGetUserData(a).Ref<SkListGroupState>(),
-               &second = FrameGetUserData(b).Ref<SkListGroupState>();
-    return std::tie(first.order, first.title) > std::tie(second.order, second.title);
+    const auto &firstGroup = FrameGetUserData(a).Ref<SkListGroupState>(),
+               &secondGroup = FrameGetUserData(b).Ref<SkListGroupState>();
+    return std::tie(firstGroup.order, firstGroup.title) > std::tie(secondGroup.order, secondGroup.title);
 }

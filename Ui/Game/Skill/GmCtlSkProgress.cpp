@@ -9,33 +9,33 @@
 
 namespace {
 
-enum : u32 { ICON, FLARE_SUCCESS, FLARE_BREAK, FLARE_AFTERGLOW, BAR };
+enum : u32 { ICON, FLARE_SUCCEEDED, FLARE_INTERRUPTED, FLARE_AFTERGLOW, BAR };
 enum BarStyle : u32 { BAR_INTERRUPTED = 0, BAR_SUCCEEDED = 2, BAR_RUNNING = 3 };
 
-// A glow around the icon that swells and fades.
+// A glow around the icon that fades in and out.
 struct SkFlareRecord {
     u32 child, file;
-    f32 inSeconds, peak, outSeconds;
+    f32 fadeInSeconds, maxOpacity, fadeOutSeconds;
 };
-constexpr SkFlareRecord SUCCESS = {FLARE_SUCCESS, 155927, 0.2f, 0.8f, 1.1f};
-constexpr SkFlareRecord BREAK = {FLARE_BREAK, 155929, 0.2f, 1, 0.7f};
+constexpr SkFlareRecord SUCCEEDED = {FLARE_SUCCEEDED, 155927, 0.2f, 0.8f, 1.1f};
+constexpr SkFlareRecord INTERRUPTED = {FLARE_INTERRUPTED, 155929, 0.2f, 1, 0.7f};
 constexpr SkFlareRecord AFTERGLOW = {FLARE_AFTERGLOW, 155931, 1.3f, 0.7f, 2.5f};
 
 class Flare : public CUiCtl {
 public:
     void OnCreate(FrameArg record) override {
         m_record = record.Ref<SkFlareRecord>();
-        FrameAnimateAlpha(UiIgnoreMouse(frame), FRAME_FADE_FROM_START, 0, m_record.peak, m_record.inSeconds);
-        FrameSetTimer(frame, 0, m_record.inSeconds);
+        FrameAnimateAlpha(UiIgnoreMouse(frame), FRAME_FADE_FROM_START, 0, m_record.maxOpacity, m_record.fadeInSeconds);
+        FrameSetTimer(frame, 0, m_record.fadeInSeconds);
     }
     void OnTimer(const FrameTimerMsg&) override {
-        FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, FrameGetAlpha(frame), 0, m_record.outSeconds);
+        FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, FrameGetAlpha(frame), 0, m_record.fadeOutSeconds);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr u32 layer = 5, add = 4, fades = 0x12;
+        constexpr u32 layer = 5, additive = 4, textureFlags = 0x12;
         if (UiIsBuilding(content, layer))
-            FrameAddNineSliceEx(frame, content.client, {8, 4, 8, 4}, FileIdToName(m_record.file), {16, 16}, add, fades,
-                                layer);
+            FrameAddNineSliceEx(frame, content.client, {8, 4, 8, 4}, FileIdToName(m_record.file), {16, 16}, additive,
+                                textureFlags, layer);
     }
 
 private:
@@ -47,15 +47,15 @@ public:
     void OnMessage(u32 message, FrameArg a, FrameArg b) {
         switch (message) {
         case SK_PROGRESS_INSTANT:
-            Fill(1, 1, 0);
+            SetBar(1, 1, 0);
             [[fallthrough]];
         case SK_PROGRESS_SUCCEED:
-            AddFlare(SUCCESS);
+            AddFlare(SUCCEEDED);
             Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_SUCCEEDED);
             return void(Send(BAR, UI_WIDE_BAR_PULSE_1));
         case SK_PROGRESS_INTERRUPT:
             SetSpeed(0);
-            AddFlare(BREAK);
+            AddFlare(INTERRUPTED);
             AddFlare(AFTERGLOW);
             Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_INTERRUPTED);
             return void(Send(BAR, UI_WIDE_BAR_PULSE_0));
@@ -63,9 +63,9 @@ public:
         case SK_PROGRESS_SET_SKILL: SetSkill(a.U32()); return;
         case SK_PROGRESS_HIDE_NAME: return void(Send(BAR, CTL_PROGRESS_SET_CAPTION));
         case SK_PROGRESS_START: {
-            constexpr f32 msPerSecond = 1000, longest = 3600;
-            const f32 seconds = a.Ref<f32>() > 0 ? std::min(a.Ref<f32>(), longest) : 0;
-            Fill(u32(std::ceil(seconds * msPerSecond)), 0, msPerSecond);
+            constexpr f32 msPerSecond = 1000, maxSeconds = 3600;
+            const f32 seconds = a.Ref<f32>() > 0 ? std::min(a.Ref<f32>(), maxSeconds) : 0;
+            SetBar(u32(std::ceil(seconds * msPerSecond)), 0, msPerSecond);
             return void(Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_RUNNING));
         }
         }
@@ -89,20 +89,21 @@ public:
             FrameNotifyParent(frame, SK_PROGRESS_NOTIFY_FULL);
     }
     void OnLayout(const FramePlacedMsg& placed) override {
-        const bool isLow = FrameMapPoint(frame, {0, placed.height / 2}, 0).y < FrameGetScreenSize().height / 2;
-        if (std::exchange(m_isLow, isLow) != isLow)
+        const bool isInLowerHalf = FrameMapPoint(frame, {0, placed.height / 2}, 0).y < FrameGetScreenSize().height / 2;
+        if (std::exchange(m_isInLowerHalf, isInLowerHalf) != isInLowerHalf)
             FrameInvalidateLayout(frame);
     }
 
-    // The bar stands beside the icon, or where there is no room on the side that faces the middle of the screen.
+    // Places the bar next to the icon. If there is no space, the bar is above or below the icon, on the side that faces
+    // the middle of the screen.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        constexpr f32 wide = 1.2f;
+        constexpr f32 minAspectRatio = 1.2f;
         const f32 side = Child(ICON) ? std::min(size.width, size.height) : 0;
         const FramePoint icon = {0, size.height - side};
         f32 height = FrameGetDesiredSize(Child(BAR), {}).height;
-        FramePoint bar = {0, m_isLow ? size.height : icon.y - height};
+        FramePoint bar = {0, m_isInLowerHalf ? size.height : icon.y - height};
         f32 width = side;
-        if (size.width >= wide * size.height) {
+        if (size.width >= minAspectRatio * size.height) {
             height = std::min(height, size.height);
             bar = {side, (size.height - height) / 2};
             width = size.width - side;
@@ -114,8 +115,8 @@ public:
         });
         if (Child(ICON))
             FrameSetTooltipPlacement(Child(ICON), FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
-                                     FRAME_TIP_LEFT | (m_isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP),
-                                     {bar.x - icon.x, bar.y - icon.y + (m_isLow ? height : 0)});
+                                     FRAME_TIP_LEFT | (m_isInLowerHalf ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP),
+                                     {bar.x - icon.x, bar.y - icon.y + (m_isInLowerHalf ? height : 0)});
     }
 
 private:
@@ -129,7 +130,7 @@ private:
         Send(BAR, CTL_PROGRESS_SET_CAPTION, TextEncodeId(ConstSkillGet(skill).name));
     }
     void SetSpeed(f32 speed) { Send(BAR, CTL_PROGRESS_SET_SPEED, &speed); }
-    void Fill(u32 maximum, u32 value, f32 speed) {
+    void SetBar(u32 maximum, u32 value, f32 speed) {
         Send(BAR, CTL_PROGRESS_SET_MAXIMUM, maximum);
         Send(BAR, CTL_PROGRESS_SET_VALUE, value);
         SetSpeed(speed);
@@ -143,7 +144,7 @@ private:
     }
 
     u32  m_skill = 0;
-    bool m_isLow = false;                           // on the screen
+    bool m_isInLowerHalf = false;                   // of the screen
 };
 
 }  // namespace

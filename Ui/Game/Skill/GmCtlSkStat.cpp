@@ -8,13 +8,13 @@
 
 namespace {
 
-constexpr UiSheet SIGNS = {9131, {128, 32}, {16, 16}};
-constexpr f32 SIGN_SIZE = 16;
-constexpr s32 MAINTAINED = 0x20000;                 // in place of how long it lasts
+constexpr UiSheet ICONS = {9131, {128, 32}, {16, 16}};
+constexpr f32 ICON_SIZE = 16;
+constexpr s32 MAINTAINED = 0x20000;                 // first scale of maintained skills, instead of a duration
 enum : u32 { TEXT_UNKNOWN = 3, TEXT_NEGATIVE = 5, TEXT_PERCENT = 858 };
 
-struct Look { u32 cell, tip; };
-Look GetLook(SkStatKind kind) {
+struct IconAndTip { u32 cell, tip; };
+IconAndTip GetIconAndTip(SkStatKind kind) {
     switch (kind) {
     case SK_STAT_ADRENALINE: return {4, 905};
     case SK_STAT_ENERGY: return {1, 907};
@@ -30,7 +30,7 @@ Look GetLook(SkStatKind kind) {
 const char16_t* FormatValue(const SkStat& stat) {
     const SkillRecord& record = ConstSkillGet(stat.skill);
     switch (stat.kind) {
-    case SK_STAT_ADRENALINE: return TextEncodeNumber(SkStatGetAdrenalineHits(stat.skill));
+    case SK_STAT_ADRENALINE: return TextEncodeNumber(SkStatGetAdrenalineStrikes(stat.skill));
     case SK_STAT_ENERGY: return TextEncodeNumber(u32(ConstSkillGetEnergy(record.energyCode)));
     case SK_STAT_SACRIFICE:
         return TextEncodeIdArgs(TEXT_PERCENT, {{TextCoded1, TextEncodeNumber(record.sacrificePercent)}});
@@ -46,23 +46,23 @@ class Stat : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& stat = param.Ref<SkStat>();
-        const Look look = GetLook(stat.kind);
-        m_cell = look.cell;
+        const IconAndTip iconAndTip = GetIconAndTip(stat.kind);
+        m_cell = iconAndTip.cell;
         FrameSetFont(AddText(0, FormatValue(stat), SIZES | CTL_TEXT_SINGLE_LINE | CTL_TEXT_RIGHT), UI_FONT_EMPHASIS);
-        if (look.tip != TEXT_UNKNOWN)
-            UiTipSetText(frame, TextEncodeIdArgs(look.tip, {{TextCoded1, FormatValue(stat)}}));
+        if (iconAndTip.tip != TEXT_UNKNOWN)
+            UiTipSetText(frame, TextEncodeIdArgs(iconAndTip.tip, {{TextCoded1, FormatValue(stat)}}));
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        const f32 bottom = (content.height - SIGN_SIZE) / 2;
+        const f32 bottom = (content.height - ICON_SIZE) / 2;
         if (UiIsBuilding(content, 0))
-            SIGNS.Draw(frame, {content.width - SIGN_SIZE, bottom, content.width, bottom + SIGN_SIZE}, m_cell, 0);
+            ICONS.Draw(frame, {content.width - ICON_SIZE, bottom, content.width, bottom + ICON_SIZE}, m_cell, 0);
     }
 
 private:
     void Arrange(UiPlacer& placer) override {
-        placer.AddGap(MARGINS_RIGHT, SIGN_SIZE + 1);
+        placer.AddGap(MARGINS_RIGHT, ICON_SIZE + 1);
         placer.Place(Child(0), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
-        placer.totalSize.height = std::max(placer.totalSize.height, SIGN_SIZE);
+        placer.totalSize.height = std::max(placer.totalSize.height, ICON_SIZE);
     }
 
     u32 m_cell = 0;
@@ -72,9 +72,9 @@ private:
 
 intptr_t GmCtlSkStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Stat>(msg, a, b); }
 
-u32 SkStatGetAdrenalineHits(u32 skill) {
-    constexpr u32 strike = 25;
-    return (ConstSkillGet(skill).adrenaline + strike - 1) / strike;
+u32 SkStatGetAdrenalineStrikes(u32 skill) {
+    constexpr u32 adrenalinePerStrike = 25;
+    return (ConstSkillGet(skill).adrenaline + adrenalinePerStrike - 1) / adrenalinePerStrike;
 }
 
 bool SkStatExists(const SkStat& stat) {
@@ -92,11 +92,12 @@ bool SkStatExists(const SkStat& stat) {
 }
 
 SkStatKind SkStatGetKindInColumn(u32 skill, u32 column) {
-    constexpr SkStatKind columns[SK_STAT_COLUMNS][3] = {{SK_STAT_UPKEEP, SK_STAT_SACRIFICE, SK_STAT_STRAIN},
-                                                        {SK_STAT_ENERGY, SK_STAT_ADRENALINE},
-                                                        {SK_STAT_ACTIVATION},
-                                                        {SK_STAT_RECHARGE}};
-    for (SkStatKind kind : columns[column])
+    // The possible costs and times of each column. The first one that the skill has is shown.
+    constexpr SkStatKind kindsByColumn[SK_STAT_COLUMNS][3] = {{SK_STAT_UPKEEP, SK_STAT_SACRIFICE, SK_STAT_STRAIN},
+                                                              {SK_STAT_ENERGY, SK_STAT_ADRENALINE},
+                                                              {SK_STAT_ACTIVATION},
+                                                              {SK_STAT_RECHARGE}};
+    for (SkStatKind kind : kindsByColumn[column])
         if (SkStatExists({skill, kind}))
             return kind;
     return SK_STAT_NONE;

@@ -11,7 +11,7 @@ enum SkStatKind : u32 {
 struct SkStat { u32 skill; SkStatKind kind; };
 
 bool SkStatExists(const SkStat& stat);              // whether the skill has this cost or time
-u32  SkStatGetAdrenalineHits(u32 skill);            // adrenaline cost, in hits
+u32  SkStatGetAdrenalineStrikes(u32 skill);         // adrenaline cost, in strikes
 
 // Lists and cards show up to four of them. From the left: an additional cost, the main cost, activation and recharge.
 constexpr u32 SK_STAT_COLUMNS = 4;

@@ -6,21 +6,21 @@
 
 namespace {
 
-constexpr u32 TEXTURE_FLAGS = 0x30;                 // full size, no smaller levels
-constexpr u32 KEPT_BETWEEN_MAPS = 100;
+constexpr u32 TEXTURE_FLAGS = 0x30;                 // full size, without mipmaps
+constexpr u32 MAX_ICONS_BETWEEN_MAPS = 100;
 
 std::unique_ptr<GmCtlTextureCache> s_cache;
-u32 s_users = 0;
+u32 s_referenceCount = 0;
 
 }  // namespace
 
 GmCtlTextureCache::~GmCtlTextureCache() { ASSERT(std::ranges::none_of(m_entries, &Entry::references)); }
 
 GmCtlTextureCache::Entries::iterator GmCtlTextureCache::Find(u32 file) {
-    const auto [place, isNew] = m_byFile.try_emplace(file);
+    const auto [found, isNew] = m_byFile.try_emplace(file);
     if (isNew)
-        place->second = m_entries.insert(m_entries.end(), {file});
-    return place->second;
+        found->second = m_entries.insert(m_entries.end(), {file});
+    return found->second;
 }
 
 void GmCtlTextureCache::Load(Entry& entry) const {
@@ -31,9 +31,9 @@ void GmCtlTextureCache::Load(Entry& entry) const {
 }
 
 GmCtlTextureCache::Entries::iterator GmCtlTextureCache::FindAcquired(u32 file) {
-    const auto place = m_byFile.find(file);
-    ASSERT(place != m_byFile.end() && place->second->references);
-    return place->second;
+    const auto found = m_byFile.find(file);
+    ASSERT(found != m_byFile.end() && found->second->references);
+    return found->second;
 }
 
 void GmCtlTextureCache::Acquire(u32 file) { ++Find(file)->references; }
@@ -53,8 +53,8 @@ HGrTexture GmCtlTextureCache::Get(u32 file) {
     return HandleDuplicate(entry->texture.get());
 }
 
-void GmCtlTextureCache::Trim(u32 limit) {
-    for (auto entry = m_entries.begin(); entry != m_entries.end() && m_entries.size() > limit;) {
+void GmCtlTextureCache::Trim(u32 maxCount) {
+    for (auto entry = m_entries.begin(); entry != m_entries.end() && m_entries.size() > maxCount;) {
         if (entry->references) {
             ++entry;
             continue;
@@ -65,14 +65,14 @@ void GmCtlTextureCache::Trim(u32 limit) {
 }
 
 GmCtlTextureCache& SkImageIconCacheAddRef() {
-    if (!s_users++)
+    if (!s_referenceCount++)
         s_cache = std::make_unique<GmCtlTextureCache>();
     return *s_cache;
 }
 
 void SkImageIconCacheRelease() {
-    ASSERT(s_users);
-    if (!--s_users)
+    ASSERT(s_referenceCount);
+    if (!--s_referenceCount)
         s_cache.reset();
 }
 
@@ -85,5 +85,5 @@ void SkImagePreloadIcons(std::span<const u32> files) {
 
 void SkImageTrimIconCache() {
     ASSERT(s_cache);
-    s_cache->Trim(KEPT_BETWEEN_MAPS);
+    s_cache->Trim(MAX_ICONS_BETWEEN_MAPS);
 }

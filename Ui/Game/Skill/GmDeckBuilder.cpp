@@ -31,23 +31,24 @@ class DeckBuilder : public CUiPage {
 public:
     void OnMessage(u32 message, FrameArg a, FrameArg b) {
         switch (message) {
-        case FRAME_MSG_DRAG_OVER:
-            if (const auto& drag = a.Ref<FrameDragMsg>();
-                drag.kind == GM_DRAG_SKILL && MsCliGetInstanceType() == MS_OUTPOST &&
+        case FRAME_MSG_DRAG_OVER: {
+            const auto& drag = a.Ref<FrameDragMsg>();
+            if (drag.kind == GM_DRAG_SKILL && MsCliGetInstanceType() == MS_OUTPOST &&
                 static_cast<GmSkillDrag*>(drag.payload)->slot != SKILL_FROM_LIST)
                 *drag.accept = GM_DROP_REMOVE;
             return;
+        }
         case UI_MSG_PROFESSIONS_CHANGED:
         case UI_MSG_AGENT_PROFESSION_RECORD:
-            if (a.Ref<u32>() == m_agent)            // which both records begin with
-                ListProfessions();
+            if (a.Ref<u32>() == m_agent)            // both records begin with the agent
+                UpdateProfessions();
             return;
         case UI_MSG_ATTRIBUTE_FREE_POINTS:
-        case UI_MSG_ATTRIBUTE_TOTAL_POINTS: ShowPoints(); return;
+        case UI_MSG_ATTRIBUTE_TOTAL_POINTS: UpdatePoints(); return;
         case UI_MSG_DECK_AGENT_QUERY: b.Ref<u32>() = m_agent; return;
         case PrMessageFlag:
             if (a.Ref<PrChange>().index == PrFlagAttributesShown)
-                ShowAttributes();
+                UpdateAttributes();
             return;
         }
     }
@@ -69,15 +70,21 @@ public:
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | ATTRIB_LIST_NO_BORDER, ATTRIBUTES, AttribListProc);
         CtlForEachChild(frame, [](HFrame child) { FrameShow(child, !GmSkMapHasFixedBar()); });
         FrameCreate(frame, 0, DECK, GmDeckPanelProc);
-        ShowAttributes();
+        UpdateAttributes();
         if (!GmSkMapHasFixedBar())
             PrSetFlag(PrFlagLevelGained, false);
         if (agent)
             Send(ROSTER, GM_POSSE_SELECT, agent);
-        const u32 chosen = u32(CtlGetMsg(Child(ROSTER), GM_POSSE_GET_SELECTED));
-        SetAgent(agent ? agent.U32() : chosen ? chosen : CharCliGetOwnAgentId());
+        const u32 selected = u32(CtlGetMsg(Child(ROSTER), GM_POSSE_GET_SELECTED));
+        if (agent)
+            SetAgent(agent.U32());
+        else
+            SetAgent(selected ? selected : CharCliGetOwnAgentId());
     }
-    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_DECK_AGENT_CHANGED, m_agent = 0); }
+    void OnDestroy() override {
+        m_agent = 0;
+        FrameBroadcastMessage(UI_MSG_DECK_AGENT_CHANGED, m_agent);
+    }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == PROFESSIONS && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
             CharCliSendRequest71(m_agent, u32(CtlDropListGetValue(notify.frame)));
@@ -109,7 +116,7 @@ private:
             placer.AddGap(MARGINS_TOP, height + 3);
             placer.Place(Child(POINTS), UiPlacer::STACK_WIDE);
             placer.Place(Child(ATTRIBUTES), UiPlacer::STACK_WIDE,
-                         {MARGINS_HEIGHT_MAX, 0, placer.remaining.Height() / 3});    // the skills get the rest
+                         {MARGINS_HEIGHT_MAX, 0, placer.remaining.Height() / 3});    // leaves space for the skills
             placer.AddGap(MARGINS_TOP, 6);
         }
         placer.Place(Child(DECK), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
@@ -121,8 +128,8 @@ private:
         Send(ATTRIBUTES, ATTRIB_LIST_SET_AGENT, agent);
         Send(DECK, DECK_PANEL_SET_AGENT, agent);
         Send(TEMPLATES, TEMPLATE_MENU_SET_AGENT, agent);
-        ShowPoints();
-        ListProfessions();
+        UpdatePoints();
+        UpdateProfessions();
         const char16_t* title = TextEncodeId(GmSkMapHasFixedBar() ? TEXT_FIXED_TITLE : TEXT_TITLE);
         if (agent && !GmSkMapHasFixedBar())
             title = TextEncodeIdArgs(TEXT_TITLE_WITH_NAME,
@@ -130,35 +137,35 @@ private:
         FrameSetTitle(frame, title);
         FrameBroadcastMessage(UI_MSG_DECK_AGENT_CHANGED, agent);
     }
-    void ShowAttributes() {
+    void UpdateAttributes() {
         Send(POINTS, UI_GROUP_HEADER_SET_OPEN, PrGetFlag(PrFlagAttributesShown));
         FrameShow(Child(ATTRIBUTES), PrGetFlag(PrFlagAttributesShown) && !GmSkMapHasFixedBar());
         FrameInvalidateLayout(frame);
     }
-    void ShowPoints() {
-        const bool isKnown = CharCliAttribHasAgent(m_agent);
+    void UpdatePoints() {
+        const bool hasAttributes = CharCliAttribHasAgent(m_agent);
         Send(POINTS, UI_GROUP_HEADER_SET_TEXT,
-             TextEncodeIdArgs(TEXT_ATTRIBUTE_POINTS, {{TextNum1, isKnown ? CharCliAttribGetFreePoints(m_agent) : 0},
-                                                      {TextNum2, isKnown ? CharCliAttribGetTotalPoints(m_agent) : 0}}));
+             TextEncodeIdArgs(TEXT_ATTRIBUTE_POINTS, {{TextNum1, hasAttributes ? CharCliAttribGetFreePoints(m_agent) : 0},
+                                                      {TextNum2, hasAttributes ? CharCliAttribGetTotalPoints(m_agent) : 0}}));
     }
 
-    // The primary profession with each one that can be its second.
-    void ListProfessions() {
+    // Lists the primary profession in combination with each available secondary one.
+    void UpdateProfessions() {
         const HFrame list = Child(PROFESSIONS);
         FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
         const u32 primary = CharCliGetPrimaryProfession(m_agent), secondary = CharCliGetSecondaryProfession(m_agent);
         const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
         const HeroData* heroData = hero ? CharCliFindHeroData(hero->hero) : nullptr;
-        const u32 offered = hero ? ~0u : CharCliGetProfessionBits(m_agent);
-        for (u32 other = 0; other < PROFESSION_COUNT; ++other) {
-            if (other != secondary && (!other || other == primary || !(offered >> other & 1)))
+        const u32 availableBits = hero ? ~0u : CharCliGetProfessionBits(m_agent);
+        for (u32 candidate = 0; candidate < PROFESSION_COUNT; ++candidate) {
+            if (candidate != secondary && (!candidate || candidate == primary || !(availableBits >> candidate & 1)))
                 continue;
             const char16_t* text = GmSkProfessionText(primary);
-            if (other)
+            if (candidate)
                 text = TextEncodeIdArgs(TEXT_TWO_PROFESSIONS,
-                                        {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(other)}});
+                                        {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(candidate)}});
             CtlDropListAddItem(list, heroData ? TextAppendId(text, heroData->option ? TEXT_FEMALE : TEXT_MALE) : text,
-                               other);
+                               candidate);
         }
         CtlDropListSelectValue(list, secondary);
         FrameEnable(list, MsCliGetInstanceType() == MS_OUTPOST && CtlGetMsg(list, CTL_DROP_LIST_GET_COUNT) > 1);

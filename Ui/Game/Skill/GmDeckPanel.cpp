@@ -32,7 +32,7 @@ enum : u32 {
     TEXT_EMPTY_FIXED_SLOT = 78940, TEXT_FIXED_BAR = 78941, TEXT_SEALED_DECK = 82871,
 };
 
-// An arrow that pushes the bar up into a list of descriptions, and down again.
+// A button with an arrow that switches between the skill bar and a list that describes its skills.
 intptr_t ToggleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr UiSheet arrows = {277152, {64, 64}, {64, 16}};
     if (UiCtlAnswerBase(msg, a, CtlBtnProc))
@@ -90,14 +90,14 @@ private:
         }
     }
     void Arrange(UiPlacer& placer) override {
-        const f32 line = FontHeight(), side = 3 * line + 4;
+        const f32 lineHeight = FontHeight(), iconSize = 3 * lineHeight + 4;
         for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
             UiPlacer row = placer;
             row.Place(Child(slot), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH,
-                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
-            row.AddGap(MARGINS_LEFT, line / 2);
-            const f32 height = row.Place(Child(FIRST_TEXT + slot), MARGINS_TOP | MARGINS_FULL_WIDTH).height;
-            placer.AddGap(MARGINS_TOP, std::max(side, height) + line / 2);
+                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, iconSize, iconSize});
+            row.AddGap(MARGINS_LEFT, lineHeight / 2);
+            const f32 textHeight = row.Place(Child(FIRST_TEXT + slot), MARGINS_TOP | MARGINS_FULL_WIDTH).textHeight;
+            placer.AddGap(MARGINS_TOP, std::max(iconSize, textHeight) + lineHeight / 2);
         }
     }
 
@@ -113,20 +113,20 @@ public:
         case UI_MSG_SKILL_LOST:
         case UI_MSG_SKILLS_REPLACED:
         case UI_MSG_SKILL_UNLOCKED:
-        case UI_MSG_SKILLS_CHANGED: Fill(); return;
+        case UI_MSG_SKILLS_CHANGED: UpdateList(); return;
         case UI_MSG_AGENT_PROFESSION_RECORD:
             if (a.Ref<ProfessionMsg>().agent == m_agent)
-                Fill();
+                UpdateList();
             return;
         case UI_MSG_SKILLBAR_CHANGED:
             if (a.U32() == m_agent && GmSkMapHasFixedBar())
-                Fill();
+                UpdateList();
             return;
         case UI_MSG_SEALED_SEED: SetDeck({a.U32(), SEALED_DECK_SIZE, m_deck.isWhole}); return;
         case UI_MSG_SEALED_DECK_FILTER_CHANGED: SetDeck(GetStoredDeck(bool(a))); return;
         case PrMessageFlag:
             if (a.Ref<PrChange>().index == PrFlagDeckEditView)
-                ShowView();
+                UpdateView();
             return;
         }
     }
@@ -137,16 +137,16 @@ public:
     };
 
     void OnCreate(FrameArg) override {
-        constexpr u32 notice = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        constexpr u32 noticeStyle = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         const CtlContent descriptions = {0, UiCtlInstance<Descriptions>};
         FrameSetPriority(FrameCreate(frame, 0, TOGGLE, ToggleProc), 2);
         FrameCreate(frame, CTL_VIEW_VERTICAL, DESCRIPTIONS, UiViewProc, &descriptions);
         FrameCreate(frame, SK_LIST_NO_SELECTION, LIST, GmCtlSkListProc);
         Send(LIST, SK_LIST_SET_KIND, SK_LIST_DECK);
         FrameCreate(frame, SK_BAR_ONE_ROW | SK_BAR_ALWAYS_TIPS, BAR, GmSkBarProc);
-        FrameAddProc(AddText(NO_SKILLS, TextEncodeId(TEXT_NO_SKILLS), notice), UiCtlTipProc);
+        FrameAddProc(AddText(NO_SKILLS, TextEncodeId(TEXT_NO_SKILLS), noticeStyle), UiCtlTipProc);
         if (MsCliGetInstanceType() != MS_OUTPOST) {
-            const HFrame text = FrameCreate(frame, notice, NOT_HERE, UiCtlTextShyProc,
+            const HFrame text = FrameCreate(frame, noticeStyle, NOT_HERE, UiCtlTextShyProc,
                                             TextEncodeId(GmSkMapHasFixedBar() ? TEXT_FIXED_BAR : TEXT_NOT_HERE));
             FrameAddProc(text, UiCtlTipProc);
             FrameSetPriority(UiIgnoreMouse(text), 1);
@@ -156,13 +156,13 @@ public:
             m_deck = GetStoredDeck(false);
         if (m_deck.seed)
             CommCliPostText(CHAT_NOTICE, TextEncodeId(TEXT_SEALED_DECK));
-        ShowView();
+        UpdateView();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == TOGGLE && notify.code == CTL_BTN_NOTIFY_CLICK)
             PrSetFlag(PrFlagDeckEditView, !PrGetFlag(PrFlagDeckEditView));
         else if (notify.childId == LIST && notify.code == FRAME_NOTIFY_DESTROYING)
-            RememberPlace();
+            StoreScroll();
         else if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_DRAG_SIZE)
             Send(BAR, SK_BAR_GET_SLOT_SIZE, {}, notify.b);
         else if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_MAY_DRAG)
@@ -173,61 +173,64 @@ private:
     enum : u32 { TOGGLE, DESCRIPTIONS, BAR, LIST, NO_SKILLS, NOT_HERE };
     struct SealedDeck {
         u32  seed = 0, size = 0;
-        bool isWhole = false;                       // also what the character can't use
+        bool isWhole = false;                       // includes skills that the character can't use
     };
     static SealedDeck GetStoredDeck(bool isWhole) {
         return {u32(PrGetInt(PrIntSealedSeed)), u32(PrGetInt(PrIntSealedCount)), isWhole};
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr u32 fill = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;
         constexpr u32 atBottom = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
         if (!PrGetFlag(PrFlagDeckEditView)) {
             placer.Place(Child(TOGGLE), UiPlacer::STACK_CENTRED);
             placer.AddGap(MARGINS_TOP, 4);
-            placer.Place(Child(DESCRIPTIONS), fill);
+            placer.Place(Child(DESCRIPTIONS), FILL);
             return;
         }
         const FrameSize bar =
             FrameGetDesiredSize(Child(BAR), {placer.remaining.Width(), placer.remaining.Height() / 2});
-        const MarginsSize exactly = {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, bar.width, bar.height};
-        placer.Place(Child(NOT_HERE), MARGINS_BOTTOM | MARGINS_CENTRE, exactly);
-        placer.Place(Child(BAR), atBottom, exactly);
+        const MarginsSize exactSize = {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, bar.width, bar.height};
+        placer.Place(Child(NOT_HERE), MARGINS_BOTTOM | MARGINS_CENTRE, exactSize);
+        placer.Place(Child(BAR), atBottom, exactSize);
         placer.AddGap(MARGINS_BOTTOM, 2);
         placer.Place(Child(TOGGLE), atBottom);
-        placer.Place(Child(LIST), fill);
-        placer.Place(Child(NO_SKILLS), fill);
+        placer.Place(Child(LIST), FILL);
+        placer.Place(Child(NO_SKILLS), FILL);
     }
 
-    void ShowView() {
-        const bool edits = PrGetFlag(PrFlagDeckEditView), isEmpty = Send(LIST, SK_LIST_IS_EMPTY);
-        Send(TOGGLE, CTL_BTN_SET_CHECKED, !edits);
-        FrameShow(Child(DESCRIPTIONS), !edits);
-        FrameShow(Child(BAR), edits);
-        FrameShow(Child(LIST), edits && !isEmpty);
-        FrameShow(Child(NO_SKILLS), edits && isEmpty);
+    void UpdateView() {
+        const bool isEditing = PrGetFlag(PrFlagDeckEditView), isEmpty = Send(LIST, SK_LIST_IS_EMPTY);
+        Send(TOGGLE, CTL_BTN_SET_CHECKED, !isEditing);
+        FrameShow(Child(DESCRIPTIONS), !isEditing);
+        FrameShow(Child(BAR), isEditing);
+        FrameShow(Child(LIST), isEditing && !isEmpty);
+        FrameShow(Child(NO_SKILLS), isEditing && isEmpty);
         if (Child(NOT_HERE))
-            FrameShow(Child(NOT_HERE), edits);
+            FrameShow(Child(NOT_HERE), isEditing);
         FrameInvalidateLayout(frame);
     }
-    // Of the player's character and of each hero it is remembered how far his list was scrolled.
-    static u32* PlaceOf(u32 agent) {
-        u32* places = GmContextGet().deckPlaces;
+    // Returns the stored scroll position of an agent's list. Only the player's character and the heroes have one.
+    static u32* FindStoredScroll(u32 agent) {
+        u32* positions = GmContextGet().deckPlaces;
         if (agent && agent == CharCliGetOwnAgentId())
-            return places;
+            return positions;
         u32 cursor = 0;
-        for (u32 i = 1; const ActiveHero* hero = i <= GM_HERO_SLOTS ? CharCliNextHero(cursor) : nullptr; ++i)
+        for (u32 slot = 1; slot <= GM_HERO_SLOTS; ++slot) {
+            const ActiveHero* hero = CharCliNextHero(cursor);
+            if (!hero)
+                break;
             if (hero->agent == agent)
-                return places + i;
+                return positions + slot;
+        }
         return nullptr;
     }
-    void RememberPlace() const {
-        if (u32* place = PlaceOf(m_agent))
-            *place = u32(Send(LIST, SK_LIST_GET_SCROLL));
+    void StoreScroll() const {
+        if (u32* position = FindStoredScroll(m_agent))
+            *position = u32(Send(LIST, SK_LIST_GET_SCROLL));
     }
 
     void SetAgent(u32 agent) {
-        RememberPlace();
+        StoreScroll();
         m_agent = agent;
         Send(DESCRIPTIONS, DECK_PANEL_SET_AGENT, agent);
         Send(BAR, SK_BAR_SET_AGENT, agent);
@@ -236,29 +239,29 @@ private:
         const char16_t* name = agent ? CharCliGetAgentName(agent) : nullptr;
         Send(LIST, SK_LIST_SET_TITLE, name ? TextEncodeIdArgs(TEXT_SKILLS_OF, {{TextCoded1, name}}) : nullptr);
         m_listed.clear();
-        Fill();
-        if (const u32* place = PlaceOf(agent))
-            Send(LIST, SK_LIST_SET_SCROLL, *place);
+        UpdateList();
+        if (const u32* position = FindStoredScroll(agent))
+            Send(LIST, SK_LIST_SET_SCROLL, *position);
     }
     void SetDeck(const SealedDeck& deck) {
         m_deck = deck;
-        Fill();
+        UpdateList();
     }
 
-    // Only what differs changes, so that the list stays where the player has scrolled it to.
-    void Fill() {
-        std::vector<u32> skills = Collect(), gone, added;
+    // Adds and removes only the skills that have changed, so that the list keeps its scroll position.
+    void UpdateList() {
+        std::vector<u32> skills = CollectSkills(), removed, added;
         std::ranges::sort(skills);
-        std::ranges::set_difference(m_listed, skills, std::back_inserter(gone));
+        std::ranges::set_difference(m_listed, skills, std::back_inserter(removed));
         std::ranges::set_difference(skills, m_listed, std::back_inserter(added));
-        for (u32 skill : gone)
+        for (u32 skill : removed)
             Send(LIST, SK_LIST_REMOVE, skill);
         for (u32 skill : added)
             SkListAdd(Child(LIST), {skill});
         m_listed = std::move(skills);
-        ShowView();
+        UpdateView();
     }
-    std::vector<u32> Collect() const {
+    std::vector<u32> CollectSkills() const {
         std::vector<u32> skills;
         if (!m_agent)
             return skills;
@@ -269,28 +272,29 @@ private:
             return skills;
         }
         const u32 primary = CharCliGetPrimaryProfession(m_agent), secondary = CharCliGetSecondaryProfession(m_agent);
-        const auto suits = [&](const SkillRecord& record) {
+        const auto matchesProfession = [&](const SkillRecord& record) {
             return !record.profession || record.profession == primary || record.profession == secondary;
         };
-        if (m_agent != CharCliGetOwnAgentId()) {
-            for (u32 skill = 1; skill < SKILL_COUNT; ++skill)
-                if (const SkillRecord& record = ConstSkillGet(skill); AcctCliGetUnlockedSkills().Get(skill) &&
-                                                                      suits(record) && record.title == TITLE_NONE &&
-                                                                      !(record.flags & SKILL_LIMITED))
+        if (m_agent != CharCliGetOwnAgentId()) {        // heroes can use all skills that the account has unlocked
+            for (u32 skill = 1; skill < SKILL_COUNT; ++skill) {
+                const SkillRecord& record = ConstSkillGet(skill);
+                if (AcctCliGetUnlockedSkills().Get(skill) && matchesProfession(record) && record.title == TITLE_NONE &&
+                    !(record.flags & SKILL_LIMITED))
                     skills.push_back(skill);
+            }
         } else if (m_deck.seed) {
-            constexpr u32 mostShownWhole = 1000;
+            constexpr u32 maxCompleteDeck = 1000;
             TArray<u32> deck;
             ConstSealedDeckGenerate(deck, m_deck.seed, m_deck.size, SEALED_ALL_PROFESSIONS, false);
+            const bool isComplete = m_deck.isWhole && deck.Count() <= maxCompleteDeck;
             for (u32 skill : deck) {
                 const SkillRecord& record = ConstSkillGet(skill);
                 const bool isEliteOfSecondary = record.flags & SKILL_ELITE && record.profession &&
                                                 record.profession != primary;
-                if (skill &&
-                    ((m_deck.isWhole && deck.Count() <= mostShownWhole) || (suits(record) && !isEliteOfSecondary)))
+                if (skill && (isComplete || (matchesProfession(record) && !isEliteOfSecondary)))
                     skills.push_back(skill);
             }
-        } else {
+        } else {                                        // one entry for each learnt copy
             for (u32 cursor = 1, skill, copies; CharCliNextUnlockedSkill(cursor, skill, copies) && skill < SKILL_COUNT;)
                 skills.insert(skills.end(), std::min(copies, SKILLBAR_SLOTS), skill);
         }

@@ -12,12 +12,13 @@
 
 namespace {
 
-// Child ids; the first three are also their groups. Those that are maintained have the buff's id.
+// Ids of the icons, and groups by which they are sorted. In the list of maintained effects, the ids are those of the
+// buffs.
 enum : u32 { PROGRESS, MORALE, VALUE, FIRST_SKILL };
 constexpr u32 FIRST_SKILL_GROUP = FIRST_SKILL;
 
-// What harms comes first.
-u32 GroupOfSkill(u32 skill) {
+// Sorts icons by the type of the skill, with harmful effects first.
+u32 GetSkillGroup(u32 skill) {
     constexpr u32 types[] = {SKILL_TYPE_AILMENT,  SKILL_TYPE_CURSE, SKILL_TYPE_RITUAL,
                              SKILL_TYPE_SPELL,    SKILL_TYPE_PLAIN, SKILL_TYPE_POSTURE,
                              SKILL_TYPE_READYING, SKILL_TYPE_RUNE,  SKILL_TYPE_BLESSING};
@@ -35,7 +36,7 @@ public:
         switch (message) {
         case EFFECTS_SET_AGENT: SetAgent(a.U32()); return;
         case EFFECTS_SET_ICON_SIZE:
-            if (std::exchange(m_largest, a.Ref<f32>()) != a.Ref<f32>())
+            if (std::exchange(m_maxIconSize, a.Ref<f32>()) != a.Ref<f32>())
                 Rearrange();
             return;
         case UI_MSG_AGENT_VALUE:
@@ -69,9 +70,9 @@ public:
             Rearrange();
         } else if (notify.code == EFFECT_ICON_NOTIFY_CHANGED && icon + 1 != m_icons.end() &&
                    icon[1].group == icon->group) {
-            const Icon renewed = *icon;
+            const Icon changedIcon = *icon;
             m_icons.erase(icon);
-            Activate(renewed);
+            Activate(changedIcon);
         }
     }
     void OnLayout(const FramePlacedMsg& placed) override {
@@ -81,50 +82,53 @@ public:
             FrameInvalidateLayout(frame);
     }
 
-    // From the corner that is nearest to that of the screen, along the longer side.
+    // Places the icons in lines along the longer side. The first one is in the corner that is nearest to a corner of
+    // the screen.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const Grid grid = GetGrid(size.Size());
-        const u32 perLine = grid.across > 1 ? grid.along : ~0u;
-        const u32 inward = m_corner.isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT,
-                  outward = inward ^ (FRAME_TIP_LEFT | FRAME_TIP_RIGHT);
-        const u32 far = m_corner.isLow ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM,
-                  near = far ^ (FRAME_TIP_TOP | FRAME_TIP_BOTTOM);
+        const u32 iconsPerLine = grid.across > 1 ? grid.along : ~0u;
+        const u32 inwardX = m_corner.isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT,
+                  outwardX = inwardX ^ (FRAME_TIP_LEFT | FRAME_TIP_RIGHT);
+        const u32 inwardY = m_corner.isBottom ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM,
+                  outwardY = inwardY ^ (FRAME_TIP_TOP | FRAME_TIP_BOTTOM);
         for (u32 i = 0; i < m_icons.size(); ++i) {
-            Vec2 at = Vec2{f32(i % perLine), f32(i / perLine)} * grid.cell;
+            Vec2 offset = Vec2{f32(i % iconsPerLine), f32(i / iconsPerLine)} * grid.cell;
             if (grid.isTall)
-                std::swap(at.x, at.y);
+                std::swap(offset.x, offset.y);
             FrameSetRect(m_icons[i].frame,
-                         {m_corner.isRight ? size.width - grid.cell - at.x : at.x,
-                          m_corner.isLow ? at.y : size.height - grid.cell - at.y},
+                         {m_corner.isRight ? size.width - grid.cell - offset.x : offset.x,
+                          m_corner.isBottom ? offset.y : size.height - grid.cell - offset.y},
                          {grid.cell, grid.cell});
-            FrameSetTooltipPlacement(m_icons[i].frame, inward | far, grid.isTall ? outward | far : inward | near, {});
+            FrameSetTooltipPlacement(m_icons[i].frame, inwardX | inwardY, grid.isTall ? outwardX | inwardY : inwardX | outwardY, {});
         }
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const Grid grid = GetGrid(measure.Available());
         const u32 count = u32(m_icons.size());
-        const f32 across = f32(std::min(grid.across, count)) * grid.cell;
-        const f32 along = f32(grid.along > 1 ? (count + grid.across - 1) / grid.across : 1) * grid.cell;
-        *measure.size = HasStyle(EFFECTS_FIXED_SIZE) ? measure.Available()
-                        : grid.isTall                ? FrameSize{across, along}
-                                                     : FrameSize{along, across};
+        if (HasStyle(EFFECTS_FIXED_SIZE)) {
+            *measure.size = measure.Available();
+            return;
+        }
+        const u32 lineCount = grid.along > 1 ? (count + grid.across - 1) / grid.across : 1;
+        const f32 across = f32(std::min(grid.across, count)) * grid.cell, along = f32(lineCount) * grid.cell;
+        *measure.size = grid.isTall ? FrameSize{across, along} : FrameSize{along, across};
     }
 
 private:
     struct Icon { HFrame frame; u32 group; };
     struct Corner {
-        bool isRight = false, isLow = false;
+        bool isRight = false, isBottom = false;
         bool operator==(const Corner&) const = default;
     };
     struct Grid {
         bool isTall;
         f32  cell;
-        u32  along, across;                         // cells that fit on the longer and the shorter side
+        u32  along, across;                         // numbers of cells that fit along the longer and the shorter side
     };
 
     Grid GetGrid(FrameSize size) const {
         const auto [shorter, longer] = std::minmax(size.width, size.height);
-        const f32 cell = std::max(std::min(shorter, m_largest), 1.f);
+        const f32 cell = std::max(std::min(shorter, m_maxIconSize), 1.f);
         return {size.height > size.width, cell, u32(std::max(longer / cell, 1.f)), u32(std::max(shorter / cell, 1.f))};
     }
     void Rearrange() {
@@ -150,17 +154,17 @@ private:
     }
     void AddCounters() {
         if (m_agent && CharCliGetKeyedValue(m_agent))
-            Add(VALUE, VALUE, GmEffectValueProc);
+            AddIcon(VALUE, VALUE, GmEffectValueProc);
         if (m_agent && GmEffectHasMoraleChange(m_agent))
-            Add(MORALE, MORALE, GmEffectMoraleProc);
+            AddIcon(MORALE, MORALE, GmEffectMoraleProc);
     }
     void AddEffect(const TargetBuff& buff) {
         if (!buff.skill || buff.skill >= SKILL_COUNT)
             return LogPrintf(LOG_ERROR, "An effect of the unknown skill %u is not shown.", buff.skill);
         if (buff.skill == EFFECT_PROGRESS_SKILL) {
-            Add(PROGRESS, PROGRESS, GmEffectProgressProc);
+            AddIcon(PROGRESS, PROGRESS, GmEffectProgressProc);
         } else {
-            Add(FIRST_SKILL + buff.skill, GroupOfSkill(buff.skill), GmEffectSkillProc, buff.skill);
+            AddIcon(FIRST_SKILL + buff.skill, GetSkillGroup(buff.skill), GmEffectSkillProc, buff.skill);
             Send(FIRST_SKILL + buff.skill, EFFECT_ICON_ADD_BUFF, &buff);
         }
         if (ConstSkillGet(buff.skill).type != SKILL_TYPE_AILMENT)
@@ -168,14 +172,14 @@ private:
     }
     void AddUpkeep(const SourceBuff& buff) {
         if (buff.skill && buff.skill < SKILL_COUNT)
-            Add(buff.id, 0, GmEffectUpkeepProc, buff.id);
+            AddIcon(buff.id, 0, GmEffectUpkeepProc, buff.id);
     }
-    void Add(u32 child, u32 group, FrameProc procedure, u32 id = 0) {
+    void AddIcon(u32 child, u32 group, FrameProc procedure, u32 id = 0) {
         const EffectIconParams params = {m_agent, id};
         if (!Child(child))
             Activate({FrameCreate(frame, FrameTestStyle(frame, EFFECTS_SMALL_POP), child, procedure, &params), group});
     }
-    // It becomes the last of its group, and draws the eye.
+    // Adds an icon at the end of its group, and enlarges it for a moment.
     void Activate(const Icon& icon) {
         m_icons.insert(std::ranges::upper_bound(m_icons, icon.group, {}, &Icon::group), icon);
         FrameSetPriority(icon.frame, ++m_priority);
@@ -184,8 +188,8 @@ private:
     }
 
     u32 m_agent = 0;
-    std::vector<Icon> m_icons;                      // as they stand
-    f32 m_largest = 52;
+    std::vector<Icon> m_icons;                      // in the order in which they are displayed
+    f32 m_maxIconSize = 52;
     s32 m_priority = 0;
     Corner m_corner;
 };

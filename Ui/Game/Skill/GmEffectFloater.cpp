@@ -7,6 +7,7 @@
 
 namespace {
 
+// A value that changes over time.
 template <typename T>
 class Track {
 public:
@@ -17,22 +18,27 @@ public:
         for (size_t i = 1; i < m_keys.size(); ++i)
             m_keys[i].seconds += m_keys[i - 1].seconds;
     }
-    f32 End() const { return m_keys.back().seconds; }
-    T At(f32 time) const {
-        const auto to = std::ranges::upper_bound(m_keys, time, {}, &FloaterKey<T>::seconds);
-        if (to == m_keys.end())
+    f32 GetEndTime() const { return m_keys.back().seconds; }
+    T GetValue(f32 time) const {
+        const auto next = std::ranges::upper_bound(m_keys, time, {}, &FloaterKey<T>::seconds);
+        if (next == m_keys.end())
             return m_keys.back().value;
-        const auto from = to - 1;
-        const f32 f = (time - from->seconds) / (to->seconds - from->seconds);
-        const f32 weight = to->curve == FLOATER_LINEAR       ? f
-                           : to->curve == FLOATER_SLOW_START ? f * f * f
-                           : to->curve == FLOATER_SLOW_END   ? std::cbrt(f)
-                                                             : 0;
-        return from->value + (to->value - from->value) * weight;
+        const auto previous = next - 1;
+        const f32 elapsed = (time - previous->seconds) / (next->seconds - previous->seconds);
+        return previous->value + (next->value - previous->value) * ApplyCurve(next->curve, elapsed);
     }
 
 private:
-    std::vector<FloaterKey<T>> m_keys;              // with the seconds since the start
+    static f32 ApplyCurve(FloaterCurve curve, f32 elapsed) {
+        switch (curve) {
+        case FLOATER_LINEAR: return elapsed;
+        case FLOATER_SLOW_START: return elapsed * elapsed * elapsed;
+        case FLOATER_SLOW_END: return std::cbrt(elapsed);
+        default: return 0;
+        }
+    }
+
+    std::vector<FloaterKey<T>> m_keys;              // `seconds` are since the start here
 };
 
 class Floater : public CUiCtl {
@@ -46,12 +52,12 @@ public:
         m_position = Track(params.position);
         m_scale = Track(params.scale);
         FrameRegisterMessage(UiIgnoreMouse(frame), FRAME_MSG_TICK);
-        Show();
+        Update();
     }
     void OnTimeTick(const FrameTickMsg& tick) override {
         m_time += tick.smoothed;
-        Show();
-        if (m_time < std::max({m_opacity.End(), m_position.End(), m_scale.End()}))
+        Update();
+        if (m_time < std::max({m_opacity.GetEndTime(), m_position.GetEndTime(), m_scale.GetEndTime()}))
             return;
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         FrameNotifyParent(frame, FLOATER_NOTIFY_DONE);
@@ -61,9 +67,9 @@ public:
         if (!UiIsBuilding(content, layer))
             return;
         const Vec2 unit = FrameTestStyle(frame, FLOATER_RELATIVE) ? Vec2{content.width, content.height} : Vec2{1, 1};
-        const Vec2 centre = m_position.At(m_time) * unit;
+        const Vec2 centre = m_position.GetValue(m_time) * unit;
         const Vec2 scale = Vec2{m_size.width / m_rect.Width(), m_size.height / m_rect.Height()} * unit *
-                           m_scale.At(m_time);
+                           m_scale.GetValue(m_time);
         const GrTransScope world(GR_TRANS_WORLD);
         GrTransTranslate(GR_TRANS_WORLD, {centre.x, centre.y, 0});
         GrTransScaleVec(GR_TRANS_WORLD, {scale.x, scale.y, 1});
@@ -74,8 +80,8 @@ public:
     }
 
 private:
-    void Show() {
-        FrameSetAlpha(frame, std::clamp(m_opacity.At(m_time), 0.f, 1.f));
+    void Update() {
+        FrameSetAlpha(frame, std::clamp(m_opacity.GetValue(m_time), 0.f, 1.f));
         FrameInvalidate(frame);
     }
 

@@ -34,7 +34,7 @@ SkListGroup ByCost(u32 skill) {
     constexpr u32 adrenalineKeys = 0x10000, energyKeys = 0x20000;
     if (const s32 energy = ConstSkillGetEnergy(ConstSkillGet(skill).energyCode); energy > 0)
         return Numbered(energyKeys + u32(energy), TEXT_ENERGY, u32(energy));
-    const u32 strikes = SkStatGetAdrenalineHits(skill);
+    const u32 strikes = SkStatGetAdrenalineStrikes(skill);
     return strikes ? Numbered(adrenalineKeys + strikes, TEXT_ADRENALINE, strikes) : Numbered(0, TEXT_NO_COST, 0);
 }
 
