@@ -72,7 +72,7 @@ public:
         FrameCreate(frame, 0, DECK, GmDeckPanelProc);
         UpdateAttributes();
         if (!GmSkMapHasFixedBar())
-            PrSetFlag(PrFlagLevelGained, false);
+            PrSetFlag(PrFlagLevelGained, false);    // closes the notice about a new level
         if (agent)
             Send(ROSTER, GM_POSSE_SELECT, agent);
         const u32 selected = u32(CtlGetMsg(Child(ROSTER), GM_POSSE_GET_SELECTED));
@@ -143,10 +143,11 @@ private:
         FrameInvalidateLayout(frame);
     }
     void UpdatePoints() {
-        const bool hasAttributes = CharCliAttribHasAgent(m_agent);
+        const bool hasPoints = CharCliAttribHasAgent(m_agent);
+        const u32 freePoints = hasPoints ? CharCliAttribGetFreePoints(m_agent) : 0;
+        const u32 totalPoints = hasPoints ? CharCliAttribGetTotalPoints(m_agent) : 0;
         Send(POINTS, UI_GROUP_HEADER_SET_TEXT,
-             TextEncodeIdArgs(TEXT_ATTRIBUTE_POINTS, {{TextNum1, hasAttributes ? CharCliAttribGetFreePoints(m_agent) : 0},
-                                                      {TextNum2, hasAttributes ? CharCliAttribGetTotalPoints(m_agent) : 0}}));
+             TextEncodeIdArgs(TEXT_ATTRIBUTE_POINTS, {{TextNum1, freePoints}, {TextNum2, totalPoints}}));
     }
 
     // Lists the primary profession in combination with each available secondary one.

@@ -96,7 +96,7 @@ private:
             row.Place(Child(slot), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH,
                       {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, iconSize, iconSize});
             row.AddGap(MARGINS_LEFT, lineHeight / 2);
-            const f32 textHeight = row.Place(Child(FIRST_TEXT + slot), MARGINS_TOP | MARGINS_FULL_WIDTH).textHeight;
+            const f32 textHeight = row.Place(Child(FIRST_TEXT + slot), MARGINS_TOP | MARGINS_FULL_WIDTH).height;
             placer.AddGap(MARGINS_TOP, std::max(iconSize, textHeight) + lineHeight / 2);
         }
     }

@@ -69,7 +69,7 @@ public:
             FrameDestroy(notify.frame);
             Rearrange();
         } else if (notify.code == EFFECT_ICON_NOTIFY_CHANGED && icon + 1 != m_icons.end() &&
-                   icon[1].group == icon->group) {
+                   icon[1].group == icon->group) {          // moves to the end of its group
             const Icon changedIcon = *icon;
             m_icons.erase(icon);
             Activate(changedIcon);
@@ -99,7 +99,8 @@ public:
                          {m_corner.isRight ? size.width - grid.cell - offset.x : offset.x,
                           m_corner.isBottom ? offset.y : size.height - grid.cell - offset.y},
                          {grid.cell, grid.cell});
-            FrameSetTooltipPlacement(m_icons[i].frame, inwardX | inwardY, grid.isTall ? outwardX | inwardY : inwardX | outwardY, {});
+            FrameSetTooltipPlacement(m_icons[i].frame, inwardX | inwardY,
+                                     grid.isTall ? outwardX | inwardY : inwardX | outwardY, {});
         }
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -109,9 +110,10 @@ public:
             *measure.size = measure.Available();
             return;
         }
-        const u32 lineCount = grid.along > 1 ? (count + grid.across - 1) / grid.across : 1;
-        const f32 across = f32(std::min(grid.across, count)) * grid.cell, along = f32(lineCount) * grid.cell;
-        *measure.size = grid.isTall ? FrameSize{across, along} : FrameSize{along, across};
+        const u32 cellsAcross = std::min(grid.across, count);
+        const u32 cellsAlong = grid.along > 1 ? (count + grid.across - 1) / grid.across : 1;
+        const FrameSize size = {f32(cellsAlong) * grid.cell, f32(cellsAcross) * grid.cell};
+        *measure.size = grid.isTall ? FrameSize{size.height, size.width} : size;
     }
 
 private:
@@ -160,7 +162,7 @@ private:
     }
     void AddEffect(const TargetBuff& buff) {
         if (!buff.skill || buff.skill >= SKILL_COUNT)
-            return LogPrintf(LOG_ERROR, "An effect of the unknown skill %u is not shown.", buff.skill);
+            return LogPrintf(LOG_ERROR, "Ignoring an effect of the unknown skill %u.", buff.skill);
         if (buff.skill == EFFECT_PROGRESS_SKILL) {
             AddIcon(PROGRESS, PROGRESS, GmEffectProgressProc);
         } else {

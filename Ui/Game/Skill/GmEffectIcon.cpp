@@ -31,7 +31,7 @@
 
 namespace {
 
-constexpr s32 USUAL_MORALE = 100;
+constexpr s32 NORMAL_MORALE = 100;
 enum Announcement : u32 { ANNOUNCE_PROGRESS = 4, ANNOUNCE_VALUE = 6, ANNOUNCE_MORALE = 7, ANNOUNCE_BUILD_EFFECT = 8 };
 
 class Icon : public CUiPage {
@@ -40,9 +40,10 @@ public:
 
     void OnCreate(FrameArg params) override {
         m_params = params.Ref<EffectIconParams>();
-        Begin();
+        CreateChildren();
     }
-    // Each kind has a list of its own with this, the first three messages and what changes it.
+    // Each derived class has its own MESSAGES: the first three are the same, and the others are events that may change
+    // the icon.
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         if (message == EFFECT_ICON_POP)
             Pop();
@@ -54,26 +55,26 @@ public:
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button == EvtButtonLeft && mouse.inside)
-            OnPress(mouse.doubleClick);
+            OnClick(mouse.doubleClick);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == POP && notify.code == FLOATER_NOTIFY_DONE) {
             Close(POP);
-            ShowParts(true);
+            ShowContent(true);
         }
     }
 
 protected:
     enum : u32 { IMAGE, TEXT, BAR, POP };
 
-    virtual void Begin() = 0;
+    virtual void CreateChildren() = 0;
     virtual void OnChange(u32 message, FrameArg a) = 0;
-    virtual void OnPress(bool isDouble) = 0;
+    virtual void OnClick(bool isDoubleClick) = 0;
     virtual void SetTooltip() = 0;
-    virtual SkImageModel MakePicture() {
-        SkImageModel picture = {};
-        Send(IMAGE, SK_IMAGE_GET_MODEL, {}, &picture);
-        return picture;
+    virtual SkImageModel MakeImageModel() {
+        SkImageModel image = {};
+        Send(IMAGE, SK_IMAGE_GET_MODEL, {}, &image);
+        return image;
     }
 
     void UpdateTooltip() {
@@ -83,18 +84,19 @@ protected:
         UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | style, IMAGE, GmCtlSkImageProc));
         Send(IMAGE, SK_IMAGE_SET_SKILL, skill);
     }
-    void Tell(bool isStillThere) {
-        FrameNotifyParent(frame, isStillThere ? EFFECT_ICON_NOTIFY_CHANGED : EFFECT_ICON_NOTIFY_EMPTY);
+    void NotifyParent(bool hasContent) {
+        FrameNotifyParent(frame, hasContent ? EFFECT_ICON_NOTIFY_CHANGED : EFFECT_ICON_NOTIFY_EMPTY);
     }
 
     EffectIconParams m_params = {};
 
 private:
-    void ShowParts(bool show) {
-        for (u32 part : {IMAGE, TEXT, BAR})
-            if (Child(part))
-                FrameShow(Child(part), show);
+    void ShowContent(bool isVisible) {
+        for (u32 child : {IMAGE, TEXT, BAR})
+            if (Child(child))
+                FrameShow(Child(child), isVisible);
     }
+    // Replaces the icon for a moment with a larger image that shrinks to its size.
     void Pop() {
         if (Child(POP))
             return;
@@ -103,11 +105,11 @@ private:
         const FloaterKey<f32> scale[] = {{0, FLOATER_HOLD, 0.25f},
                                          {0.2f, FLOATER_SLOW_END, HasStyle(EFFECTS_SMALL_POP) ? 1.6f : 4},
                                          {0.3f, FLOATER_SLOW_START, 1}};
-        const SkImageModel picture = MakePicture();
-        const HandlePtr<HGrModel> model(picture.model);
-        const FloaterParams params = {picture.model, picture.rect, {1, 1}, opacity, position, scale};
+        const SkImageModel image = MakeImageModel();
+        const HandlePtr<HGrModel> model(image.model);
+        const FloaterParams params = {image.model, image.rect, {1, 1}, opacity, position, scale};
         FrameCreate(frame, u32(FRAME_STYLE_FILL) | FLOATER_RELATIVE, POP, GmEffectFloaterProc, &params);
-        ShowParts(false);
+        ShowContent(false);
     }
 };
 
@@ -117,23 +119,25 @@ public:
         EFFECT_ICON_POP, FRAME_MSG_CREATED, PrMessageFlag, EFFECT_ICON_ADD_BUFF, UI_MSG_BUFF_RENEWED,
         {UI_MSG_BUFF_REMOVED, &SkillIcon::OnMessage}};
 
-    // It blinks ever faster through its last seconds, and stays faint until the server ends it.
+    // The icon blinks faster and faster during its last seconds. Then it stays transparent until the server removes the
+    // effect.
     void OnTimeTick(const FrameTickMsg& tick) override {
-        constexpr f32 faint = 0.25f;
+        constexpr f32 lowOpacity = 0.25f;
         m_secondsLeft -= tick.smoothed;
         if (m_secondsLeft < 0) {
-            FrameSetAlpha(Child(IMAGE), faint);
+            FrameSetAlpha(Child(IMAGE), lowOpacity);
             FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         } else if (m_secondsLeft < m_nextBlink) {
-            FrameSetAlpha(Child(IMAGE), FrameGetAlpha(Child(IMAGE)) > faint ? faint : 1);
+            FrameSetAlpha(Child(IMAGE), FrameGetAlpha(Child(IMAGE)) > lowOpacity ? lowOpacity : 1);
             m_nextBlink -= std::clamp(m_nextBlink / 8, 1.f / 16, 1.f / 3);
         }
     }
 
 private:
-    void Begin() override { AddSkillImage(SK_IMAGE_TYPE_BORDER, m_params.id); }
+    void CreateChildren() override { AddSkillImage(SK_IMAGE_TYPE_BORDER, m_params.id); }
 
-    // The weakest first. Ranks count from 100 for effects that win over the others.
+    // Returns the effects of the skill, the weakest first. If an effect takes precedence over others, 100 is added to
+    // its rank.
     std::vector<TargetBuff> GetEffects() const {
         std::vector<TargetBuff> effects;
         for (u32 cursor = 0; const TargetBuff* buff = CharCliBuffNextTarget(m_params.agent, cursor);)
@@ -146,66 +150,66 @@ private:
     void OnChange(u32 message, FrameArg a) override {
         const std::vector<TargetBuff> effects = GetEffects();
         if (effects.empty())
-            return Tell(false);
-        constexpr u32 winningRanks = 100;
-        const u32 value = effects.back().value, rank = value >= winningRanks ? value - winningRanks : value;
+            return NotifyParent(false);
+        constexpr u32 precedence = 100;
+        const u32 value = effects.back().value, rank = value >= precedence ? value - precedence : value;
         if (std::exchange(m_rank, rank) != rank)
             UpdateTooltip();
-        if (std::exchange(m_count, effects.size()) > effects.size())
-            CountAnew(effects);
+        if (std::exchange(m_effectCount, effects.size()) > effects.size())
+            RestartCountdown(effects);
         if (message == EFFECT_ICON_ADD_BUFF) {
             if (const auto& effect = a.Ref<TargetBuff>(); effect.seconds > 0)
-                LastAtLeast(SecondsLeft(effect));
-            Tell(true);
+                ExtendCountdown(GetSecondsLeft(effect));
+            NotifyParent(true);
         } else if (message == UI_MSG_BUFF_RENEWED && a.Ref<BuffRenewedMsg>().agent == m_params.agent &&
                    std::ranges::count(effects, a.Ref<BuffRenewedMsg>().buff, &TargetBuff::id)) {
-            CountAnew(effects);
-            Tell(true);
+            RestartCountdown(effects);
+            NotifyParent(true);
         }
     }
-    // The one that has ended, or has less time now, may have been the longest.
-    void CountAnew(const std::vector<TargetBuff>& effects) {
-        m_secondsLeft = m_longest = 0;
+    // The effect that has ended or become shorter may have been the longest one, so all are checked again.
+    void RestartCountdown(const std::vector<TargetBuff>& effects) {
+        m_secondsLeft = m_totalSeconds = 0;
         for (const TargetBuff& effect : effects)
-            if (effect.seconds > 0 && SecondsLeft(effect) > m_secondsLeft) {
-                m_longest = effect.seconds;
-                LastAtLeast(SecondsLeft(effect));
+            if (effect.seconds > 0 && GetSecondsLeft(effect) > m_secondsLeft) {
+                m_totalSeconds = effect.seconds;
+                ExtendCountdown(GetSecondsLeft(effect));
             }
-        if (m_longest)
+        if (m_totalSeconds)
             return;
-        const SkTime endless = {};
-        Send(IMAGE, SK_IMAGE_SET_DURATION, &endless);
+        const SkTime noDuration = {};               // none of the effects has a time limit
+        Send(IMAGE, SK_IMAGE_SET_DURATION, &noDuration);
         FrameSetAlpha(Child(IMAGE), 1);
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
     }
-    static f32 SecondsLeft(const TargetBuff& effect) {
+    static f32 GetSecondsLeft(const TargetBuff& effect) {
         return effect.seconds - f32(TimeGetMs() - effect.startMs) / 1000;
     }
-    void LastAtLeast(f32 seconds) {
+    void ExtendCountdown(f32 seconds) {
         if (!(seconds > std::max(m_secondsLeft, 0.f)))
             return;
         m_secondsLeft = seconds;
-        m_longest = std::max(m_longest, seconds);
+        m_totalSeconds = std::max(m_totalSeconds, seconds);
         m_nextBlink = std::min(seconds, std::clamp(seconds / 5, 2.f, 4.f));
         FrameSetAlpha(Child(IMAGE), 1);
-        const SkTime time = {seconds, m_longest};
+        const SkTime time = {seconds, m_totalSeconds};
         Send(IMAGE, SK_IMAGE_SET_DURATION, &time);
         RegisterMessages({FRAME_MSG_TICK});
     }
 
-    void OnPress(bool isDouble) override {
-        constexpr u32 skillOfBuild = 2854;
+    void OnClick(bool isDoubleClick) override {
+        constexpr u32 buildSkill = 2854;
         u32 caster = 0;
         for (const TargetBuff& effect : GetEffects())
             if (AgentViewIsLive(effect.source))
                 caster = effect.source;
         const SelectRequestMsg request = {
-            SELECT_REQUEST_ONLY | (isDouble ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK), caster};
+            SELECT_REQUEST_ONLY | (isDoubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK), caster};
         if (caster)
             FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
         if (!IsActionKeyHeld())
             return;
-        if (m_params.id == skillOfBuild)
+        if (m_params.id == buildSkill)
             CharCliSendRequest40(ANNOUNCE_BUILD_EFFECT, m_params.agent);
         else
             CharCliSendRequest39(m_params.agent, m_params.id);
@@ -215,9 +219,9 @@ private:
     }
 
     u32 m_rank = 0;
-    size_t m_count = 0;
-    f32 m_secondsLeft = 0, m_longest = 0;
-    f32 m_nextBlink = 0;                            // when so many seconds are left
+    size_t m_effectCount = 0;
+    f32 m_secondsLeft = 0, m_totalSeconds = 0;
+    f32 m_nextBlink = 0;                            // value of m_secondsLeft at which the icon blinks next
 };
 
 class UpkeepIcon : public Icon {
@@ -226,7 +230,7 @@ public:
         EFFECT_ICON_POP, FRAME_MSG_CREATED, PrMessageFlag, {UI_MSG_UPKEEP_REMOVED, &UpkeepIcon::OnMessage}};
 
 private:
-    void Begin() override {
+    void CreateChildren() override {
         for (u32 cursor = 0; const SourceBuff* buff = CharCliBuffNextSource(m_params.agent, cursor);)
             if (buff->id == m_params.id)
                 m_buff = *buff;
@@ -235,10 +239,10 @@ private:
     void OnChange(u32 message, FrameArg a) override {
         if (message == UI_MSG_UPKEEP_REMOVED && a.Ref<AgentValueMsg>().agent == m_params.agent &&
             a.Ref<AgentValueMsg>().value == m_buff.id)
-            Tell(false);
+            NotifyParent(false);
     }
-    void OnPress(bool isDouble) override {
-        if (isDouble)
+    void OnClick(bool isDoubleClick) override {
+        if (isDoubleClick)
             return CharCliSendRequest47(m_buff.id);
         if (!AgentViewIsLive(m_buff.target))
             return;
@@ -254,7 +258,7 @@ private:
     SourceBuff m_buff = {};
 };
 
-// A picture with a number. Its kind says what it counts.
+// An icon with a number. `Kind` defines what it counts.
 struct Counter {
     u32 events[2];
     Announcement announcement;
@@ -284,58 +288,58 @@ public:
         EFFECT_ICON_POP, FRAME_MSG_CREATED, PrMessageFlag, Kind.events[0], {Kind.events[1], &CounterIcon::OnMessage}};
 
 protected:
-    virtual bool Refresh() = 0;                     // false: there is nothing to show any more
+    virtual bool Refresh() = 0;                     // false: there is nothing left to show
 
-    void Start(u32 textStyle) {
-        const CtlImageCell picture = {m_pictures.get(), 0};
-        FrameCreate(frame, FRAME_STYLE_FILL, IMAGE, CtlImageListProc, &picture);
+    void CreateImageAndText(u32 textStyle) {
+        const CtlImageCell image = {m_images.get(), 0};
+        FrameCreate(frame, FRAME_STYLE_FILL, IMAGE, CtlImageListProc, &image);
         FrameSetPriority(AddText(TEXT, nullptr, CTL_TEXT_SINGLE_LINE | textStyle), 1);
         Refresh();
     }
-    void StartWithFiles(std::initializer_list<u32> files) {
-        m_pictures.reset(UiIconCreateSkillImage(u32(files.size()), UI_ICON_PLAIN));
+    void CreateWithFiles(std::initializer_list<u32> files) {
+        m_images.reset(UiIconCreateSkillImage(u32(files.size()), UI_ICON_PLAIN));
         for (u32 cell = 0; u32 file : files)
-            UiIconDrawImageFile(m_pictures.get(), cell++, FileIdToName(file));
-        Start(u32(FRAME_STYLE_FILL) | CTL_TEXT_CENTRE | CTL_TEXT_TOP);
+            UiIconDrawImageFile(m_images.get(), cell++, FileIdToName(file));
+        CreateImageAndText(u32(FRAME_STYLE_FILL) | CTL_TEXT_CENTRE | CTL_TEXT_TOP);
         FrameSetFont(Child(TEXT), HasStyle(EFFECTS_SMALL_POP) ? UI_FONT_BODY : UI_FONT_HEADING);
     }
     void ShowCell(u32 cell) { Send(IMAGE, CTL_IMAGE_LIST_SET_CELL, m_cell = cell); }
 
-    HandlePtr<HFrameImageList> m_pictures;
+    HandlePtr<HFrameImageList> m_images;
 
 private:
     void OnChange(u32 message, FrameArg a) override {
-        const bool namesAgent = message == UI_MSG_AGENT_VALUE || message == UI_MSG_MORALE;
-        if (message != PrMessageFlag && (!namesAgent || a.Ref<AgentValueMsg>().agent == m_params.agent))
-            Tell(Refresh());
+        const bool hasAgent = message == UI_MSG_AGENT_VALUE || message == UI_MSG_MORALE;
+        if (message != PrMessageFlag && (!hasAgent || a.Ref<AgentValueMsg>().agent == m_params.agent))
+            NotifyParent(Refresh());
     }
-    void OnPress(bool) override {
+    void OnClick(bool) override {
         if (IsActionKeyHeld())
             CharCliSendRequest40(Kind.announcement, m_params.agent);
     }
     void SetTooltip() override { UiTipSetObject(frame, {UiTipMake<CounterTip<Kind>>, m_params.agent}); }
-    SkImageModel MakePicture() override {
+    SkImageModel MakeImageModel() override {
         constexpr FrameRect unit = {0, 0, 1, 1};
         FrameSize extent;
         Vec2 origin;
-        const HandlePtr<HGrMaterial> material(FrameImageListGetCell(m_pictures.get(), m_cell, extent, origin));
+        const HandlePtr<HGrMaterial> material(FrameImageListGetCell(m_images.get(), m_cell, extent, origin));
         return {SkImageMakeQuadModel(unit, material.get(), origin, extent), unit};
     }
 
     u32 m_cell = 0;
 };
 
-const char16_t* DescribeAgent(u32 agent, u32 ownText, u32 otherText, u32 number) {
+const char16_t* DescribeAgent(u32 agent, u32 textForPlayer, u32 textForOthers, u32 number) {
     if (agent == CharCliGetOwnAgentId())
-        return TextEncodeIdArgs(ownText, {{TextNum1, number}});
-    return TextEncodeIdArgs(otherText, {{TextNum1, number}, {TextCoded1, CharCliGetAgentName(agent)}});
+        return TextEncodeIdArgs(textForPlayer, {{TextNum1, number}});
+    return TextEncodeIdArgs(textForOthers, {{TextNum1, number}, {TextCoded1, CharCliGetAgentName(agent)}});
 }
 
 const char16_t* DescribeValue(u32 agent) { return DescribeAgent(agent, 50499, 50498, CharCliGetKeyedValue(agent)); }
 constexpr Counter VALUE = {{UI_MSG_AGENT_VALUE, UI_MSG_AGENT_VALUE}, ANNOUNCE_VALUE, DescribeValue};
 
 class ValueIcon : public CounterIcon<VALUE> {
-    void Begin() override { StartWithFiles({193167}); }
+    void CreateChildren() override { CreateWithFiles({193167}); }
     bool Refresh() override {
         const u32 value = CharCliGetKeyedValue(m_params.agent);
         CtlTextSetText(Child(TEXT), TextEncodeNumber(value));
@@ -343,18 +347,18 @@ class ValueIcon : public CounterIcon<VALUE> {
     }
 };
 
-s64 MoraleChange(u32 agent) { return s64(CharCliGetMorale(agent)) - USUAL_MORALE; }
+s64 GetMoraleChange(u32 agent) { return s64(CharCliGetMorale(agent)) - NORMAL_MORALE; }
 const char16_t* DescribeMorale(u32 agent) {
-    const s64 change = MoraleChange(agent);
+    const s64 change = GetMoraleChange(agent);
     return change > 0 ? DescribeAgent(agent, 50501, 50500, u32(change))
                       : DescribeAgent(agent, 50503, 50502, u32(-change));
 }
 constexpr Counter MORALE = {{UI_MSG_MORALE, UI_MSG_MORALE}, ANNOUNCE_MORALE, DescribeMorale};
 
 class MoraleIcon : public CounterIcon<MORALE> {
-    void Begin() override { StartWithFiles({32745, 32746}); }       // high, low
+    void CreateChildren() override { CreateWithFiles({32745, 32746}); }    // positive, negative
     bool Refresh() override {
-        const s32 change = s32(std::clamp<s64>(MoraleChange(m_params.agent), -9999, 9999));
+        const s32 change = s32(std::clamp<s64>(GetMoraleChange(m_params.agent), -9999, 9999));
         const std::string text = StrFormat("%+i%%", change);
         CtlTextSetLiteral(Child(TEXT), std::u16string(text.begin(), text.end()).c_str());
         ShowCell(change < 0);
@@ -362,23 +366,26 @@ class MoraleIcon : public CounterIcon<MORALE> {
     }
 };
 
-// A map is done when all its enemies are defeated, a mission with its bonus.
+// A map is complete when all its enemies are defeated. A mission is complete when it was finished with its bonus.
 constexpr u32 MISSION_WITH_BONUS = 3;
-bool IsMission() { return MsCliGetMapType() == 5 || MsCliGetMapType() == 6; }
-bool IsMapDone() {
-    const auto [left, defeated] = CharCliGetPairValue();
+bool IsMission() {
+    constexpr u32 otherMissionKind = 6;
+    return MsCliGetMapType() == MAP_KIND_MISSION || MsCliGetMapType() == otherMissionKind;
+}
+bool IsMapComplete() {
+    const auto [remaining, defeated] = CharCliGetPairValue();
     if (MsCliGetMapFlags() & MAP_CAN_BE_CLEARED)
-        return !left && defeated;               // none of both: they haven't been counted yet
+        return !remaining && defeated;          // both 0: the enemies haven't been counted yet
     return !IsMission() || CharCliGetIdStateA(MsCliGetMapId()) == MISSION_WITH_BONUS;
 }
 const char16_t* DescribeProgress(u32) {
-    constexpr u32 textDone = 64875, textNeedsBonus = 64876, textNeedsMastery = 64877, textNothingToDo = 64878,
+    constexpr u32 textComplete = 64875, textNeedsBonus = 64876, textNeedsMastery = 64877, textNothingToDo = 64878,
                   textDefeated = 64879, textAllDefeated = 64880;
-    const auto [left, defeated] = CharCliGetPairValue();
+    const auto [remaining, defeated] = CharCliGetPairValue();
     if (MsCliGetMapFlags() & MAP_CAN_BE_CLEARED)
-        return TextEncodeIdArgs(left ? textDefeated : textAllDefeated, {{TextNum1, defeated}});
+        return TextEncodeIdArgs(remaining ? textDefeated : textAllDefeated, {{TextNum1, defeated}});
     return TextEncodeId(!IsMission()         ? textNothingToDo
-                        : IsMapDone()        ? textDone
+                        : IsMapComplete()    ? textComplete
                         : MsCliGetMapWorld() ? textNeedsMastery
                                              : textNeedsBonus);
 }
@@ -386,12 +393,12 @@ constexpr Counter PROGRESS = {{UI_MSG_PROGRESS, UI_MSG_VANQUISH_COMPLETE}, ANNOU
 
 class ProgressIcon : public CounterIcon<PROGRESS> {
 public:
-    void Begin() override {
+    void CreateChildren() override {
         constexpr u32 file = 293028;
-        m_pictures.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {56, 56},
-                                                         {128, 64}, FileIdToName(file), 2));
+        m_images.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {56, 56}, {128, 64},
+                                                       FileIdToName(file), 2));
         FrameSetPriority(UiIgnoreMouse(FrameCreate(frame, 0, BAR, UiCtlProgressThinProc)), 2);
-        Start(CTL_TEXT_RIGHT | CTL_TEXT_BOTTOM);
+        CreateImageAndText(CTL_TEXT_RIGHT | CTL_TEXT_BOTTOM);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         SkPlaceThinBar(Child(BAR), size.Size());
@@ -400,14 +407,14 @@ public:
 
 private:
     bool Refresh() override {
-        const auto [left, defeated] = CharCliGetPairValue();
-        const GrColor color = IsMapDone() ? 0xFFCCAA00 : 0xFFCC0000;
-        ShowCell(IsMapDone());
-        CtlTextSetText(Child(TEXT), left ? TextEncodeNumber(defeated) : nullptr);
-        FrameSetAlpha(Child(BAR), left || defeated ? 1 : 0);
+        const auto [remaining, defeated] = CharCliGetPairValue();
+        const GrColor color = IsMapComplete() ? 0xFFCCAA00 : 0xFFCC0000;
+        ShowCell(IsMapComplete());
+        CtlTextSetText(Child(TEXT), remaining ? TextEncodeNumber(defeated) : nullptr);
+        FrameSetAlpha(Child(BAR), remaining || defeated ? 1 : 0);
         if (defeated > u32(CtlGetMsg(Child(BAR), CTL_PROGRESS_GET_VALUE)))
             Send(BAR, UI_THIN_BAR_FLASH);
-        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, std::max(left + defeated, defeated));
+        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, std::max(remaining + defeated, defeated));
         Send(BAR, CTL_PROGRESS_SET_VALUE, defeated);
         Send(BAR, UI_THIN_BAR_SET_COLOR, color);
         return true;
@@ -416,7 +423,7 @@ private:
 
 }  // namespace
 
-bool GmEffectHasMoraleChange(u32 agent) { return CharCliGetMorale(agent) && MoraleChange(agent); }
+bool GmEffectHasMoraleChange(u32 agent) { return CharCliGetMorale(agent) && GetMoraleChange(agent); }
 
 intptr_t GmEffectSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<SkillIcon>(msg, a, b); }
 intptr_t GmEffectValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<ValueIcon>(msg, a, b); }

@@ -27,28 +27,30 @@
 
 namespace {
 
-constexpr u32 FIRST_SLOT_FLASH = 6;
+// The number of the first slot in UI_MSG_FLASH_CONTROL.
+constexpr u32 FIRST_SLOT_CONTROL = 6;
 constexpr u32 SLOT_SET_AGENT = 64;
 
 bool IsInOutpost() { return MsCliGetInstanceType() == MS_OUTPOST; }
 bool IsInCombat() { return MsCliGetInstanceType() == MS_COMBAT; }
 
+// Returns how many copies of a skill the agent can have on its skill bar.
 u32 CountCopies(u32 agent, u32 skill) {
     if (agent != CharCliGetOwnAgentId())
         return CharCliFindHeroByAgent(agent) && AcctCliGetUnlockedSkills().Get(skill);
     const u32 map = MsCliGetMapId(), seed = PrGetInt(PrIntSealedSeed);
-    const bool isGiven =
+    const bool isProvided =
         ConstSealedDeckIsFreeMap(map) || (ConstSealedDeckIsSealedMap(map) && seed && GmSkIsInSealedDeck(skill, seed));
-    return std::max<u32>(CharCliIsSkillUnlocked(skill), isGiven);
+    return std::max<u32>(CharCliIsSkillUnlocked(skill), isProvided);
 }
 
-// A skill from a list goes onto the bar, and those go that may not stand beside it.
-void PlaceSkill(u32 agent, u32 slot, u32 dropped) {
-    constexpr u32 textTooManyLimited = 72196, mostLimited = 3;
-    const u32 skill = GmSkGetStoredSkill(dropped), copies = CountCopies(agent, skill);
-    if (!copies)
+// Puts a skill from a list on the skill bar, and removes skills that can't be combined with it.
+void PlaceSkill(u32 agent, u32 slot, u32 droppedSkill) {
+    constexpr u32 textTooManyLimited = 72196, maxLimited = 3;
+    const u32 skill = GmSkGetStoredSkill(droppedSkill), copyCount = CountCopies(agent, skill);
+    if (!copyCount)
         return;
-    u32 bar[SKILLBAR_SLOTS], usedCopies = 0, slotOfFirst = slot;
+    u32 bar[SKILLBAR_SLOTS], usedCopies = 0, firstCopySlot = slot;
     for (u32 i = 0; i < SKILLBAR_SLOTS; ++i) {
         const SkillCopy held = CharCliGetSkillbarSlot(agent, i);
         bar[i] = held.skill;
@@ -56,27 +58,30 @@ void PlaceSkill(u32 agent, u32 slot, u32 dropped) {
             continue;
         usedCopies |= 1u << held.copy;
         if (!held.copy)
-            slotOfFirst = i;
+            firstCopySlot = i;
     }
-    const u32 copy = u32(std::countr_one(usedCopies));
-    if (copy >= copies) {                           // all are on the bar: the first one moves
-        CharCliSkillbarChangeSlot(agent, slotOfFirst, 0, 0);
+    const u32 newCopy = u32(std::countr_one(usedCopies));
+    if (newCopy >= copyCount) {                     // all copies are on the bar already: move the first one
+        CharCliSkillbarChangeSlot(agent, firstCopySlot, 0, 0);
         CharCliSkillbarChangeSlot(agent, slot, skill, 0);
         return;
     }
-    const u32 conflicts = ConstSkillBarConflicts(dropped, slot, bar);
+    const u32 conflicts = ConstSkillBarConflicts(droppedSkill, slot, bar);
     for (u32 i = 0; i < SKILLBAR_SLOTS; ++i) {
         if (!(conflicts >> i & 1))
             continue;
         CharCliSkillbarChangeSlot(agent, i, 0, 0);
-        if (const SkillRecord& old = ConstSkillGet(bar[i]); old.flags & SKILL_LIMITED)
-            CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(textTooManyLimited, {{TextNum1, mostLimited},
-                                                                              {TextCoded1, TextEncodeId(old.name)}}));
+        const SkillRecord& removed = ConstSkillGet(bar[i]);
+        if (removed.flags & SKILL_LIMITED)
+            CommCliPostText(CHAT_NOTICE,
+                            TextEncodeIdArgs(textTooManyLimited,
+                                             {{TextNum1, maxLimited}, {TextCoded1, TextEncodeId(removed.name)}}));
     }
-    CharCliSkillbarChangeSlot(agent, slot, skill, copy);
+    CharCliSkillbarChangeSlot(agent, slot, skill, newCopy);
 }
 
-intptr_t VeilProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+// Darkens a slot.
+intptr_t ShadeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
         CtlFillRect(msg.frame, a.Ref<FrameContentMsg>().client, 0xA0000000, 0);
     return FrameDefaultProc(msg, a, b);
@@ -88,10 +93,11 @@ public:
         switch (message) {
         case SLOT_SET_AGENT: SetAgent(a.U32()); return;
         case FRAME_MSG_MOUSE_OVER_CHANGED: {
-            const HFrame over = a.Ref<FrameMouseOverMsg>().frame, bar = FrameGetParent(frame);
+            // The slots of this bar are highlighted together, because they all open the skills window.
             if (!HasStyle(SK_BAR_OPENS_DECK))
                 return;
-            return void(Send(IMAGE, SK_IMAGE_SET_HOVER, over && (over == bar || FrameContains(bar, over))));
+            const HFrame hovered = a.Ref<FrameMouseOverMsg>().frame, bar = FrameGetParent(frame);
+            return void(Send(IMAGE, SK_IMAGE_SET_HOVER, hovered && (hovered == bar || FrameContains(bar, hovered))));
         }
         case FRAME_MSG_DRAG_MOVE: GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer); return;
         case FRAME_MSG_DRAG_END:
@@ -101,9 +107,9 @@ public:
                 CharCliSkillbarChangeSlot(m_agent, m_slot, 0, 0);
             return;
         case FRAME_MSG_DRAG_OVER: {
-            const bool accepts = Accepts(a.Ref<FrameDragMsg>());
-            *a.Ref<FrameDragMsg>().accept = accepts ? GM_DROP_MOVE : GM_DROP_REFUSE;
-            return void(Send(IMAGE, SK_IMAGE_SET_SELECTED, accepts));
+            const bool canDrop = CanDrop(a.Ref<FrameDragMsg>());
+            *a.Ref<FrameDragMsg>().accept = canDrop ? GM_DROP_MOVE : GM_DROP_REFUSE;
+            return void(Send(IMAGE, SK_IMAGE_SET_SELECTED, canDrop));
         }
         case FRAME_MSG_DROP:
             Drop(a.Ref<FrameDragMsg>());
@@ -133,35 +139,35 @@ public:
             Send(IMAGE, SK_IMAGE_SET_HOVER, over && m_held.skill);
     }
     void OnKeyMapChanged() override {
-        const bool hasKey = HasStyle(SK_BAR_USABLE) && IsOwn();
+        const bool hasKey = HasStyle(SK_BAR_USABLE) && IsPlayer();
         Send(IMAGE, SK_IMAGE_SET_KEY, hasKey ? SkFindKey(GM_KEY_SKILL + m_slot) : EvtKeyCount);
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         constexpr u32 announceBuild = 9;
         if (mouse.button != EvtButtonLeft || !m_agent)
             return;
-        u32 suppresses = 0;
+        u32 isSuppressKeyHeld = 0;
         if (m_held.skill && CharCliFindHeroByAgent(m_agent))
-            FrameBroadcastMessage(UI_MSG_IS_INPUT_BLOCKED, &suppresses);
-        if (suppresses)
+            FrameBroadcastMessage(UI_MSG_IS_INPUT_BLOCKED, &isSuppressKeyHeld);
+        if (isSuppressKeyHeld)
             CharCliSendSlotCommand(m_agent, m_slot);
         else if (IsActionKeyHeld() && IsInOutpost())
             CharCliSendRequest40(announceBuild, m_agent);
         else if (HasStyle(SK_BAR_OPENS_DECK))
             FrameBroadcastMessage(UI_MSG_TOGGLE_DECK_BUILDER, m_agent);
         else if (IsUsable())
-            Use();
+            UseSkill();
         else if (m_held.skill)
             SkImageBeginDrag(frame, {m_held.skill, m_agent, m_slot}, FrameGetGeometry(frame).size);
     }
 
 private:
-    enum : u32 { IMAGE, VEIL };
+    enum : u32 { IMAGE, SHADE };
 
-    bool IsOwn() const { return m_agent && m_agent == CharCliGetOwnAgentId(); }
+    bool IsPlayer() const { return m_agent && m_agent == CharCliGetOwnAgentId(); }
     bool IsUsable() const { return HasStyle(SK_BAR_USABLE) && m_held.skill && IsInCombat(); }
     template <typename Event>
-    bool IsAbout(const Event& event) const {
+    bool ConcernsSkill(const Event& event) const {
         return event.agent == m_agent && event.skill == m_held.skill && event.copy == m_held.copy;
     }
 
@@ -183,18 +189,18 @@ private:
             break;
         case UI_MSG_SKILL_PENDING:
         case UI_MSG_SKILL_ACTIVE:
-            if (const auto& use = a.Ref<SkillbarSkillMsg>(); IsAbout(use))
+            if (const auto& use = a.Ref<SkillbarSkillMsg>(); ConcernsSkill(use))
                 Send(IMAGE, event == UI_MSG_SKILL_PENDING ? SK_IMAGE_SET_PENDING : SK_IMAGE_SET_ACTIVE, use.on);
             break;
         case UI_MSG_SKILL_RECHARGE:
-            if (const auto& recharge = a.Ref<SkillRechargeMsg>(); IsAbout(recharge))
+            if (const auto& recharge = a.Ref<SkillRechargeMsg>(); ConcernsSkill(recharge))
                 ShowRecharge({recharge.remaining, recharge.total});
             break;
         case UI_MSG_SKILLBAR_CHANGED:
             if (a.U32() == m_agent) {
-                const u32 before = m_held.skill;
+                const u32 previousSkill = m_held.skill;
                 Refresh();
-                if (m_held.skill && m_held.skill != before && IsInCombat())
+                if (m_held.skill && m_held.skill != previousSkill && IsInCombat())
                     Send(IMAGE, SK_IMAGE_CELEBRATE);
             }
             break;
@@ -202,9 +208,9 @@ private:
             if (a.Ref<PrChange>().index == PrFlagNoSkillBarTips)
                 SetTooltip();
             break;
-        case UI_MSG_DECK_AGENT_CHANGED: ShowVeil(bool(a)); break;
+        case UI_MSG_DECK_AGENT_CHANGED: ShadeWhileEditing(bool(a)); break;
         case UI_MSG_FLASH_CONTROL:
-            if (a.U32() == FIRST_SLOT_FLASH + m_slot && IsOwn())
+            if (a.U32() == FIRST_SLOT_CONTROL + m_slot && IsPlayer())
                 Send(IMAGE, SK_IMAGE_CELEBRATE);
             break;
         }
@@ -213,14 +219,15 @@ private:
     void SetAgent(u32 agent) {
         m_agent = agent;
         Send(IMAGE, SK_IMAGE_SET_OWNER, agent);
-        // A second press would take back an order, or close the window; an own skill may be ready only now.
-        FrameSetDoubleClicks(
-            frame, IsOwn() && !HasStyle(SK_BAR_OPENS_DECK) ? FRAME_DOUBLE_CLICKS_ACCEPT : FRAME_DOUBLE_CLICKS_IGNORE);
+        // The second press of a double click would cancel the order that the first one has given, or close the window
+        // again. But a skill of the player may have become ready only now.
+        const bool acceptsDoubleClicks = IsPlayer() && !HasStyle(SK_BAR_OPENS_DECK);
+        FrameSetDoubleClicks(frame, acceptsDoubleClicks ? FRAME_DOUBLE_CLICKS_ACCEPT : FRAME_DOUBLE_CLICKS_IGNORE);
         Refresh();
         OnKeyMapChanged();
-        u32 edited = 0;
-        FrameBroadcastMessage(UI_MSG_DECK_AGENT_QUERY, {}, &edited);
-        ShowVeil(edited);
+        u32 editedAgent = 0;
+        FrameBroadcastMessage(UI_MSG_DECK_AGENT_QUERY, {}, &editedAgent);
+        ShadeWhileEditing(editedAgent);
     }
 
     void Refresh() {
@@ -231,17 +238,19 @@ private:
         Send(IMAGE, SK_IMAGE_SET_SUPPRESSED, isFilled && CharCliSkillbarGetSlotFlag(m_agent, m_slot));
         Send(IMAGE, SK_IMAGE_SET_PENDING, CharCliSkillbarIsSlotPending(m_agent, m_slot));
         Send(IMAGE, SK_IMAGE_SET_ACTIVE, isFilled && CharCliSkillbarIsSlotActive(m_agent, m_slot));
-        const u32 msLeft = CharCliSkillbarGetRecharge(m_agent, m_slot),
-                  usual = ConstSkillGet(m_held.skill).rechargeSeconds;
-        const f32 left = msLeft == SKILL_RECHARGE_NEVER ? INFINITY : f32(msLeft) / 1000;
-        ShowRecharge({left, usual == SKILL_RECHARGE_NEVER ? left : std::max(left, f32(usual))});
+        const u32 remainingMs = CharCliSkillbarGetRecharge(m_agent, m_slot),
+                  normalSeconds = ConstSkillGet(m_held.skill).rechargeSeconds;
+        const f32 remaining = remainingMs == SKILL_RECHARGE_NEVER ? INFINITY : f32(remainingMs) / 1000;
+        ShowRecharge(
+            {remaining, normalSeconds == SKILL_RECHARGE_NEVER ? remaining : std::max(remaining, f32(normalSeconds))});
         Send(IMAGE, SK_IMAGE_SET_UNAVAILABLE, !GmSkIsSkillAvailable(m_held.skill));
         SetTooltip();
     }
-    // The clock may end before the server has called an own skill ready, and until then a press does nothing.
+    // The recharge may end on the screen before the server reports that a skill of the player is ready. Until then,
+    // clicks have no effect.
     void ShowRecharge(const SkTime& time) {
         Send(IMAGE, SK_IMAGE_SET_RECHARGE, &time);
-        Send(IMAGE, SK_IMAGE_SET_USABLE, IsUsable() && !(IsOwn() && CharCliSkillbarGetRecharge(m_agent, m_slot)));
+        Send(IMAGE, SK_IMAGE_SET_USABLE, IsUsable() && !(IsPlayer() && CharCliSkillbarGetRecharge(m_agent, m_slot)));
     }
     void ShowAdrenaline() {
         const SkAdrenaline adrenaline = {CharCliSkillbarGetShownAdrenaline(m_agent, m_slot),
@@ -249,25 +258,25 @@ private:
         Send(IMAGE, SK_IMAGE_SET_ADRENALINE, IsInCombat() ? &adrenaline : nullptr);
     }
     void SetTooltip() {
-        const bool isWanted = HasStyle(SK_BAR_ALWAYS_TIPS) || !PrGetFlag(PrFlagNoSkillBarTips);
-        const u32 hint = IsOwn()                                       ? SKILL_TIP_NO_HINT
+        const bool hasTooltip = HasStyle(SK_BAR_ALWAYS_TIPS) || !PrGetFlag(PrFlagNoSkillBarTips);
+        const u32 hint = IsPlayer()                                    ? SKILL_TIP_NO_HINT
                          : CharCliSkillbarGetSlotFlag(m_agent, m_slot) ? SKILL_TIP_HOW_TO_ALLOW
                                                                        : SKILL_TIP_HOW_TO_SUPPRESS;
-        GmTipSkillSet(frame, {isWanted ? m_held.skill : 0, hint, SKILL_TIP_AGENT_RANK, m_agent});
+        GmTipSkillSet(frame, {hasTooltip ? m_held.skill : 0, hint, SKILL_TIP_AGENT_RANK, m_agent});
     }
 
-    // While the skills window is open, its bar is the one to look at.
-    void ShowVeil(bool isEditing) {
-        const bool isWanted = isEditing && HasStyle(SK_BAR_OPENS_DECK);
-        Send(IMAGE, SK_IMAGE_SET_DIM, isWanted);
-        if (!isWanted)
-            Close(VEIL);
-        else if (!Child(VEIL))
-            FrameSetPriority(UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL, VEIL, VeilProc)), 1);
+    // While the skills window is open, this bar is dark, because the window has its own.
+    void ShadeWhileEditing(bool isEditing) {
+        const bool isShaded = isEditing && HasStyle(SK_BAR_OPENS_DECK);
+        Send(IMAGE, SK_IMAGE_SET_DIM, isShaded);
+        if (!isShaded)
+            Close(SHADE);
+        else if (!Child(SHADE))
+            FrameSetPriority(UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL, SHADE, ShadeProc)), 1);
     }
 
-    void Use() {
-        if (IsOwn())
+    void UseSkill() {
+        if (IsPlayer())
             GmSkUseSkillbarSlot(m_agent, m_slot);
         else if (CharCliSkillbarIsSlotActive(m_agent, m_slot))
             CharCliSkillbarCancelHeroSkill(m_agent, m_slot);
@@ -275,7 +284,7 @@ private:
             CharCliSkillbarUseHeroSkill(m_agent, m_slot, AgentViewGetEffectiveTarget());
     }
 
-    bool Accepts(const FrameDragMsg& drag) const {
+    bool CanDrop(const FrameDragMsg& drag) const {
         if (drag.kind != GM_DRAG_SKILL)
             return false;
         const auto& dragged = *static_cast<const GmSkillDrag*>(drag.payload);
@@ -283,7 +292,7 @@ private:
                (IsInOutpost() || dragged.slot != SKILL_FROM_LIST);
     }
     void Drop(const FrameDragMsg& drag) {
-        if (!Accepts(drag))
+        if (!CanDrop(drag))
             return;
         const auto dragged = *static_cast<const GmSkillDrag*>(drag.payload);
         if (dragged.slot == SKILL_FROM_LIST)
@@ -296,11 +305,12 @@ private:
     SkillCopy m_held;
 };
 
-// By the edge of its parent that the bar is nearest to. The art is drawn for the lower and the left one.
+// The layout of a bar depends on the edge of its parent that it is nearest to. The background images are made for the
+// bottom and left edges, and mirrored for the others.
 struct Side {
-    bool isUpright, isMirrored;
+    bool isVertical, isMirrored;
     FrameRect margins;                              // of the background around the slots
-    u32  tipFrom, tipAt;
+    u32  tipAnchor, tipAlignment;
     Vec2 tipOffset;
 };
 constexpr u32 TOP_LEFT = FRAME_TIP_TOP | FRAME_TIP_LEFT, TOP_RIGHT = FRAME_TIP_TOP | FRAME_TIP_RIGHT,
@@ -329,11 +339,11 @@ public:
             FrameCreate(frame, style, slot, UiCtlInstance<Slot>, slot);
         SetSide(AT_BOTTOM);
     }
-    void OnLayout(const FramePlacedMsg& at) override {
-        if (at.height > at.width)
-            SetSide(at.x + at.width / 2 <= at.parentWidth / 2 ? AT_LEFT : AT_RIGHT);
+    void OnLayout(const FramePlacedMsg& placed) override {
+        if (placed.height > placed.width)
+            SetSide(placed.x + placed.width / 2 <= placed.parentWidth / 2 ? AT_LEFT : AT_RIGHT);
         else
-            SetSide(at.y + at.height / 2 <= at.parentHeight / 2 ? AT_BOTTOM : AT_TOP);
+            SetSide(placed.y + placed.height / 2 <= placed.parentHeight / 2 ? AT_BOTTOM : AT_TOP);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const auto [columns, cell] = ChooseGrid(size.Size());
@@ -346,34 +356,35 @@ public:
         *measure.size = {f32(columns) * cell, f32(SKILLBAR_SLOTS / columns) * cell};
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr u32 firstFile = 143021;           // lying and upright, then the same while skills can be changed
+        constexpr u32 firstFile = 143021;           // horizontal and vertical, then both for outposts
         if (!HasStyle(SK_BAR_BACKGROUND) || !UiIsBuilding(content, 0))
             return;
-        const FrameRect& by = m_side->margins;
-        FrameRect rect = {-by.left, -by.bottom, content.width + by.right, content.height + by.top};
+        const FrameRect& margins = m_side->margins;
+        FrameRect rect = {-margins.left, -margins.bottom, content.width + margins.right, content.height + margins.top};
         if (m_side->isMirrored)
-            m_side->isUpright ? std::swap(rect.left, rect.right) : std::swap(rect.bottom, rect.top);
-        FrameAddNineSlice(frame, rect, FileIdToName(firstFile + m_side->isUpright + (IsInOutpost() ? 2 : 0)), {64, 64},
+            m_side->isVertical ? std::swap(rect.left, rect.right) : std::swap(rect.bottom, rect.top);
+        FrameAddNineSlice(frame, rect, FileIdToName(firstFile + m_side->isVertical + (IsInOutpost() ? 2 : 0)), {64, 64},
                           UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
 
 private:
     struct Grid { u32 columns; f32 cell; };
 
-    // The one whose shape is nearest to that of the frame.
+    // Chooses the grid whose aspect ratio is closest to that of the frame.
     Grid ChooseGrid(FrameSize size) const {
         u32 columns = SKILLBAR_SLOTS;
         if (size.height > 0 && !HasStyle(SK_BAR_ONE_ROW))
-            columns = std::ranges::min({1u, 2u, 4u, 8u}, {}, [&](u32 count) {
-                return std::abs(size.width / size.height - f32(count * count) / SKILLBAR_SLOTS);
+            columns = std::ranges::min({1u, 2u, 4u, 8u}, {}, [&](u32 columnCount) {
+                return std::abs(size.width / size.height - f32(columnCount * columnCount) / SKILLBAR_SLOTS);
             });
         return {columns, std::min(size.width / f32(columns), size.height / f32(SKILLBAR_SLOTS / columns))};
     }
     void SetSide(const Side& side) {
         if (std::exchange(m_side, &side) == &side)
             return;
-        CtlForEachChild(frame,
-                        [&](HFrame slot) { FrameSetTooltipPlacement(slot, side.tipFrom, side.tipAt, side.tipOffset); });
+        CtlForEachChild(frame, [&](HFrame slot) {
+            FrameSetTooltipPlacement(slot, side.tipAnchor, side.tipAlignment, side.tipOffset);
+        });
         FrameInvalidate(frame);
     }
 

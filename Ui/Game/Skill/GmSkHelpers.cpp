@@ -25,16 +25,16 @@ enum : u32 {
     TEXT_NOTHING = 1, TEXT_UNKNOWN = 3, TEXT_RANGE = 859, TEXT_WITH_TYPE = 876, TEXT_WITHOUT_TYPE = 877,
     TEXT_OF_ATTRIBUTE = 878, TEXT_OF_TITLE = 70166,
 };
-constexpr u32 HIGHEST_RANK = 15, HIGHEST_BOUGHT_RANK = 12;
+constexpr u32 MAX_RANK = 15, MAX_BOUGHT_RANK = 12;
 
-// Flags that only concise texts tell in the type's name, and one that all do.
+// Skill flags that change the name of a type. The first two only do so in concise texts.
 constexpr u32 FLAG_TOUCH = 0x2, FLAG_SHORT_RANGE = 0x8, FLAG_INSTANT = SKILL_KEEPS_WALKING;
 
-// The first row that fits a skill names its type.
+// The name of a type of skills. The first row that matches a skill is used.
 struct TypeText {
-    u32 key;
+    u32 key;                                        // SkillType, Attack() or, for rituals, the profession
     u32 plain, elite = plain + 1;
-    u32 flag = 0;
+    u32 flag = 0;                                   // the row is only for skills with this flag
 };
 constexpr TypeText TYPE_TEXTS[] = {
     {1, 34036, 34036}, {2, 931, 931}, {3, 956},
@@ -82,12 +82,12 @@ void LogUnknownType(u32 skill) {
                   "(skill %u)", weapons, skill);
 }
 
-const MapRecord& CurrentMap() {
+const MapRecord& GetCurrentMap() {
     static const MapRecord none;
     return MsCliGetMapId() < MAP_COUNT ? ConstMissionGet(MsCliGetMapId()) : none;
 }
 
-// In green when it grows with the rank.
+// Formats a value, or a range if it differs between the ranks. Values that grow with the rank are green.
 const char16_t* FormatValue(const SkillScale& scale, u32 lowRank, u32 highRank) {
     const u32 low = ConstSkillScaleValue(s32(lowRank), scale.atRank0, scale.atRank15);
     const u32 high = ConstSkillScaleValue(s32(highRank), scale.atRank0, scale.atRank15);
@@ -96,39 +96,40 @@ const char16_t* FormatValue(const SkillScale& scale, u32 lowRank, u32 highRank) 
     return scale.atRank0 == scale.atRank15 ? value : GmSkColorText(u"#8fff8f", value);
 }
 
-const char16_t* Describe(u32 skill, u32 lowRank, u32 highRank, bool concise) {
+const char16_t* Describe(u32 skill, u32 lowRank, u32 highRank, bool isConcise) {
     const SkillRecord& record = ConstSkillGet(skill);
-    const char16_t* source = TextEncodeId(TEXT_NOTHING);
+    const char16_t* attributeOrTitle = TextEncodeId(TEXT_NOTHING);
     if (record.title != TITLE_NONE)
-        source = TextEncodeIdArgs(TEXT_OF_TITLE, {{TextCoded1, TextEncodeId(ConstTitleGetName(record.title))}});
+        attributeOrTitle =
+            TextEncodeIdArgs(TEXT_OF_TITLE, {{TextCoded1, TextEncodeId(ConstTitleGetName(record.title))}});
     else if (record.attribute != ATTRIBUTE_NONE && record.type != SKILL_TYPE_AILMENT)
-        source = TextEncodeIdArgs(TEXT_OF_ATTRIBUTE, {{TextCoded1, GmSkGetAttributeText(skill)}});
-    // The first scale is how long it lasts, and the last value of the text.
-    const char16_t* body = TextEncodeIdArgs(concise ? record.conciseDescription : record.description,
+        attributeOrTitle = TextEncodeIdArgs(TEXT_OF_ATTRIBUTE, {{TextCoded1, GmSkGetAttributeText(skill)}});
+    // The duration is the first scale, but the last argument of the text.
+    const char16_t* body = TextEncodeIdArgs(isConcise ? record.conciseDescription : record.description,
                                             {{TextCoded1, FormatValue(record.scales[1], lowRank, highRank)},
                                              {TextCoded2, FormatValue(record.scales[2], lowRank, highRank)},
                                              {TextCoded3, FormatValue(record.scales[0], lowRank, highRank)}});
     const u32 type = GmSkGetTypeTextId(skill, false);
     if (type == TEXT_NOTHING)
-        return TextEncodeIdArgs(TEXT_WITHOUT_TYPE, {{TextCoded1, body}, {TextCoded2, source}});
+        return TextEncodeIdArgs(TEXT_WITHOUT_TYPE, {{TextCoded1, body}, {TextCoded2, attributeOrTitle}});
     return TextEncodeIdArgs(TEXT_WITH_TYPE,
-                            {{TextCoded1, TextEncodeId(type)}, {TextCoded2, body}, {TextCoded3, source}});
+                            {{TextCoded1, TextEncodeId(type)}, {TextCoded2, body}, {TextCoded3, attributeOrTitle}});
 }
 
-u32 ChooseTarget(u32 targetKind, u32 own) {
-    const auto suits = [&](u32 agent) {
+u32 ChooseTarget(u32 targetKind, u32 player) {
+    const auto isSuitable = [&](u32 agent) {
         return AgentViewIsLive(agent) && CharCliAgentMatchesTarget(targetKind, agent);
     };
     const u32 selected = AgentViewGetSelection(), suggested = AgentViewGetSecondaryTarget();
-    if (suits(selected))
+    if (isSuitable(selected))
         return selected;
-    if (CharCliAgentMatchesTarget(targetKind, own))
-        return own;
-    if (suits(suggested)) {
+    if (CharCliAgentMatchesTarget(targetKind, player))
+        return player;
+    if (isSuitable(suggested)) {
         AgentViewSelect(suggested);
         return suggested;
     }
-    return AgentViewIsLive(selected) ? selected : 0;        // the server will tell what is wrong with it
+    return AgentViewIsLive(selected) ? selected : 0;        // the server reports what is wrong with the target
 }
 
 }  // namespace
@@ -142,20 +143,20 @@ u32 GmSkGetSkillRank(u32 skill, u32 agent) {
     }
     if (agent != CharCliGetOwnAgentId() || !CharCliGetTitleEntryValue(record.title))
         return 0;
-    // Half of the title's ranks give the skill its full strength.
+    // A skill has its full strength at half of the title's ranks.
     const TitleEntry& title = CharCliGetTitleEntry(record.title);
     const u64 rank = CharCliGetTitleTrack(title.track).rank;
-    return title.value ? u32(std::min<u64>(HIGHEST_RANK, rank * 2 * HIGHEST_RANK / title.value)) : 0;
+    return title.value ? u32(std::min<u64>(MAX_RANK, rank * 2 * MAX_RANK / title.value)) : 0;
 }
 
 bool GmSkIsSkillAvailable(u32 skill) {
-    constexpr u32 arena = 1, highestLevel = 20;
+    constexpr u32 arena = 1, maxCharacterLevel = 20;
     if (!skill)
         return true;
     const SkillRecord& record = ConstSkillGet(skill);
-    const MapRecord& map = CurrentMap();
+    const MapRecord& map = GetCurrentMap();
     if ((record.flags & SKILL_LIMITED && map.flags & MAP_PVP) ||
-        (record.flags & SKILL_ELITE && map.kind == arena && map.maxLevel != highestLevel))
+        (record.flags & SKILL_ELITE && map.kind == arena && map.maxLevel != maxCharacterLevel))
         return false;
     if (ConstSealedDeckIsFreeMap(MsCliGetMapId()))
         return true;
@@ -203,20 +204,21 @@ u32 GmSkGetTypeTextId(u32 skill, bool generic) {
         flags &= ~(FLAG_TOUCH | FLAG_SHORT_RANGE);
     if (generic)
         flags &= ~u32(SKILL_ELITE);
-    const u32 text = record.type == SKILL_TYPE_ATTACK
-                         ? FindTypeText(ATTACK_TEXTS, Attack(record.typeValues[4], record.comboState), flags)
-                     : record.type != SKILL_TYPE_RITUAL
-                         ? FindTypeText(TYPE_TEXTS, record.type, flags)
-                         : FindTypeText(RITUAL_TEXTS,
-                                        record.title == TITLE_WITH_RITUALS ? RITUAL_OF_TITLE : record.profession,
-                                        flags);
+    u32 text = 0;
+    if (record.type == SKILL_TYPE_ATTACK)
+        text = FindTypeText(ATTACK_TEXTS, Attack(record.typeValues[4], record.comboState), flags);
+    else if (record.type == SKILL_TYPE_RITUAL)
+        text =
+            FindTypeText(RITUAL_TEXTS, record.title == TITLE_WITH_RITUALS ? RITUAL_OF_TITLE : record.profession, flags);
+    else
+        text = FindTypeText(TYPE_TEXTS, record.type, flags);
     if (text == TEXT_UNKNOWN)
         LogUnknownType(skill);
     return text;
 }
 
-const char16_t* GmSkGetDescriptionRange(u32 skill, bool concise) {
-    return Describe(skill, 0, ConstSkillGet(skill).title == TITLE_NONE ? HIGHEST_BOUGHT_RANK : HIGHEST_RANK, concise);
+const char16_t* GmSkGetDescriptionRange(u32 skill, bool isConcise) {
+    return Describe(skill, 0, ConstSkillGet(skill).title == TITLE_NONE ? MAX_BOUGHT_RANK : MAX_RANK, isConcise);
 }
 
 const char16_t* GmSkGetDescription(u32 skill) {
@@ -224,8 +226,8 @@ const char16_t* GmSkGetDescription(u32 skill) {
 }
 
 const char16_t* GmSkGetDescriptionAt(u32 skill, u32 rank) {
-    constexpr u32 beyondAnyRank = 1000;             // a server may name any number
-    rank = std::min(rank, beyondAnyRank);
+    constexpr u32 maxRank = 1000;                   // servers can send any number
+    rank = std::min(rank, maxRank);
     return Describe(skill, rank, rank, PrGetFlag(PrFlagConciseSkillText));
 }
 
@@ -238,19 +240,20 @@ const char16_t* GmSkFormatTime(f32 seconds) {
     const u32 quarters = seconds > 0 ? std::max(1u, u32(std::lround(seconds * 4))) : 0;
     const char16_t* whole =
         quarters >= 4 ? TextEncodeNumber(quarters / 4) : TextEncodeId(TEXT_NOTHING);
-    const char16_t fraction[] = {char16_t(u'\u00BC' + quarters % 4 - 1), 0};
+    const char16_t fraction[] = {char16_t(u'\u00BC' + quarters % 4 - 1), 0};    // a quarter, half or three quarters
     return quarters % 4 ? TextConcat(whole, TextEncodePlain(fraction)) : whole;
 }
 
 bool GmSkMapHasFixedBar() {
     constexpr u32 storyCampaign = 5;
-    return CurrentMap().campaign == storyCampaign;
+    return GetCurrentMap().campaign == storyCampaign;
 }
 
 bool GmSkMapShowsVariants() {
-    return CurrentMap().flags & MAP_PVP || CurrentMap().kind == MAP_KIND_GUILD_HALL;
+    return GetCurrentMap().flags & MAP_PVP || GetCurrentMap().kind == MAP_KIND_GUILD_HALL;
 }
 
+// `baseSkill` of a skill with a variant refers to the variant, and that of the variant to the skill.
 u32 GmSkGetVariant(u32 skill) {
     const SkillRecord& record = ConstSkillGet(skill);
     return record.baseSkill != SKILL_NONE && !(record.flags & SKILL_REPLACED) ? record.baseSkill : skill;

@@ -27,29 +27,30 @@ namespace {
 
 constexpr u32 KNOWN = SK_ENTRY_DIM | SK_ENTRY_KNOWN;
 
-bool IsInOwnCampaigns(u32 skill) { return MsCliGetChapterMask() >> ConstSkillGet(skill).chapter & 1; }
+// Returns true if the account has the campaign that the skill is from.
+bool HasSkillCampaign(u32 skill) { return MsCliGetChapterMask() >> ConstSkillGet(skill).chapter & 1; }
 
-// A list of skills over two buttons.
+// A list of skills above two buttons. Derived classes handle the player's choice.
 class Chooser : public CUiPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_SELECTED) {
-            UpdateAccept(notify.a.Ref<SkListEntryRecord>());
+            UpdateAcceptButton(notify.a.Ref<SkListEntryRecord>());
         } else if (notify.childId <= CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            Answer(notify.childId == ACCEPT ? SkListGetSelected(Child(LIST)).skill : 0);
+            OnSkillChosen(notify.childId == ACCEPT ? SkListGetSelected(Child(LIST)).skill : 0);
             FrameDestroy(frame);
         }
     }
 
 protected:
-    enum : u32 { ACCEPT, CANCEL, LIST, FIRST_OWN };
+    enum : u32 { ACCEPT, CANCEL, LIST, FIRST_DERIVED };
 
-    virtual void Answer(u32 skillOrNone) = 0;
-    virtual void UpdateAccept(const SkListEntryRecord& selected) {
+    virtual void OnSkillChosen(u32 skillOrNone) = 0;
+    virtual void UpdateAcceptButton(const SkListEntryRecord& selected) {
         Enable(ACCEPT, selected.skill && !selected.flags);
     }
 
-    void Start(u32 acceptText, u32 cancelText, SkListKind kind, const char16_t* title) {
+    void CreateContent(u32 acceptText, u32 cancelText, SkListKind kind, const char16_t* title) {
         AddButton(ACCEPT, acceptText, FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_DISABLED);
         AddButton(CANCEL, cancelText, FRAME_STYLE_SIZE_PARENT);
         FrameCreate(frame, 0, LIST, GmCtlSkListProc);
@@ -57,11 +58,11 @@ protected:
         Send(LIST, SK_LIST_SET_KIND, kind);
         Send(LIST, SK_LIST_SET_TITLE, title);
     }
-    void Offer(u32 skill) { SkListAdd(Child(LIST), {skill, CharCliIsSkillUnlocked(skill) ? KNOWN : 0}); }
+    void AddSkill(u32 skill) { SkListAdd(Child(LIST), {skill, CharCliIsSkillUnlocked(skill) ? KNOWN : 0}); }
     HFrame AddMarkup(u32 id, u32 text) {
         return FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, CtlTextMlProc, TextEncodeId(text));
     }
-    void PlaceRest(UiPlacer& placer, f32 buttonWidth) {
+    void PlaceListAndButtons(UiPlacer& placer, f32 buttonWidth) {
         placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, buttonWidth);
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, FontHeight() / 2);
         placer.Place(Child(LIST), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
@@ -73,16 +74,16 @@ public:
     void OnCreate(FrameArg tome) override {
         constexpr u32 textLearn = 58763, textHelp = 58764, textEliteSkills = 58898, textSkills = 58899;
         m_tome = tome.Ref<SkTomeParams>();
-        Start(textLearn, UI_TEXT_CANCEL, SK_LIST_TOME,
-              TextEncodeIdArgs(m_tome.isElite ? textEliteSkills : textSkills,
-                               {{TextCoded1, GmSkProfessionText(m_tome.profession)}}));
+        CreateContent(textLearn, UI_TEXT_CANCEL, SK_LIST_TOME,
+                      TextEncodeIdArgs(m_tome.isElite ? textEliteSkills : textSkills,
+                                       {{TextCoded1, GmSkProfessionText(m_tome.profession)}}));
         AddMarkup(HELP, textHelp);
         Fill();
     }
-    void OnProfession(FrameArg a) {
-        const auto& now = a.Ref<ProfessionMsg>();
-        if (now.agent == CharCliGetOwnAgentId() && now.primary != m_tome.profession &&
-            now.secondary != m_tome.profession)
+    void OnProfessionsChanged(FrameArg a) {
+        const auto& professions = a.Ref<ProfessionMsg>();
+        if (professions.agent == CharCliGetOwnAgentId() && professions.primary != m_tome.profession &&
+            professions.secondary != m_tome.profession)
             FrameDestroy(frame);
     }
     void OnItemLost(FrameArg a) {
@@ -91,7 +92,7 @@ public:
     }
 
 private:
-    enum : u32 { HELP = FIRST_OWN };
+    enum : u32 { HELP = FIRST_DERIVED };
 
     void Fill() {
         const u32 selected = SkListGetSelected(Child(LIST)).skill;
@@ -99,25 +100,25 @@ private:
         for (u32 skill = 1; skill < SKILL_COUNT; ++skill) {
             const SkillRecord& record = ConstSkillGet(skill);
             if (AcctCliGetUnlockedSkills().Get(skill) && record.profession == m_tome.profession &&
-                bool(record.flags & SKILL_ELITE) == m_tome.isElite && IsInOwnCampaigns(skill))
-                Offer(skill);
+                bool(record.flags & SKILL_ELITE) == m_tome.isElite && HasSkillCampaign(skill))
+                AddSkill(skill);
         }
         Send(LIST, SK_LIST_SELECT, selected);
     }
-    void Answer(u32 skill) override {
+    void OnSkillChosen(u32 skill) override {
         if (skill)
             ItCliUseSkillTome(m_tome.item, skill);
     }
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(HELP), UiPlacer::STACK_WIDE);
-        PlaceRest(placer, 100);
+        PlaceListAndButtons(placer, 100);
     }
 
     SkTomeParams m_tome = {};
 
 public:
     static constexpr UiMessage<Tome> MESSAGES[] = {
-        {UI_MSG_AGENT_PROFESSION_RECORD, &Tome::OnProfession}, {UI_MSG_ITEM_LOST, &Tome::OnItemLost},
+        {UI_MSG_AGENT_PROFESSION_RECORD, &Tome::OnProfessionsChanged}, {UI_MSG_ITEM_LOST, &Tome::OnItemLost},
         UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
         {UI_MSG_SKILLS_CHANGED, &Tome::Fill},
     };
@@ -132,10 +133,10 @@ public:
         };
         const auto& offer = param.Ref<SkillCaptureMsg>();
         const CharDefinition& player = CharCliGetPlayerDefinition(MsCliGetPlayerNumber());
-        Start(TEXT_CAPTURE, TEXT_DECLINE, SK_LIST_CAPTURE,
-              TextEncodeIdArgs(player.secondary ? TEXT_OF_BOTH : TEXT_OF_ONE,
-                               {{TextCoded1, GmSkProfessionText(player.profession)},
-                                {TextCoded2, GmSkProfessionText(player.secondary)}}));
+        CreateContent(TEXT_CAPTURE, TEXT_DECLINE, SK_LIST_CAPTURE,
+                      TextEncodeIdArgs(player.secondary ? TEXT_OF_BOTH : TEXT_OF_ONE,
+                                       {{TextCoded1, GmSkProfessionText(player.profession)},
+                                        {TextCoded2, GmSkProfessionText(player.secondary)}}));
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, AGENTS, CtlFrameListProc);
         for (u32 agent : offer.agents)
             CtlFrameListAddItem(Child(AGENTS), CTL_TEXT_SINGLE_LINE, agent, CtlTextMlProc, CharCliGetAgentName(agent));
@@ -144,23 +145,23 @@ public:
                           : std::ranges::all_of(offer.skills, CharCliIsSkillUnlocked) ? TEXT_ALL_KNOWN
                                                                                       : TEXT_CHOOSE);
         for (u32 skill : offer.skills)
-            Offer(skill);
+            AddSkill(skill);
     }
-    void OnQueryClose(u32&) override { Answer(0); }
-    void OnLearnt(FrameArg a) { SkListSetFlags(Child(LIST), a.Ref<SkillCopyMsg>().skill, KNOWN); }
-    void OnEnd() { FrameDestroy(frame); }
-    static constexpr UiMessage<Capture> MESSAGES[] = {{UI_MSG_SKILL_LEARNT, &Capture::OnLearnt},
-                                                      {UI_MSG_SKILL_CAPTURE_END, &Capture::OnEnd}};
+    void OnQueryClose(u32&) override { OnSkillChosen(0); }
+    void OnSkillLearnt(FrameArg a) { SkListSetFlags(Child(LIST), a.Ref<SkillCopyMsg>().skill, KNOWN); }
+    void OnCaptureEnd() { FrameDestroy(frame); }
+    static constexpr UiMessage<Capture> MESSAGES[] = {{UI_MSG_SKILL_LEARNT, &Capture::OnSkillLearnt},
+                                                      {UI_MSG_SKILL_CAPTURE_END, &Capture::OnCaptureEnd}};
 
 private:
-    enum : u32 { AGENTS = FIRST_OWN, CAPTION, STATUS };
+    enum : u32 { AGENTS = FIRST_DERIVED, CAPTION, STATUS };
 
-    void Answer(u32 skill) override { skill ? CharCliSendRequest96(skill) : CharCliSendRequest95(); }
-    void UpdateAccept(const SkListEntryRecord& selected) override {
+    void OnSkillChosen(u32 skill) override { skill ? CharCliSendRequest96(skill) : CharCliSendRequest95(); }
+    void UpdateAcceptButton(const SkListEntryRecord& selected) override {
         constexpr u32 textNeedsCampaign = 71304;
-        Chooser::UpdateAccept(selected);
+        Chooser::UpdateAcceptButton(selected);
         FrameClearTooltip(Child(ACCEPT));
-        if (!FrameIsEnabled(Child(ACCEPT)) || IsInOwnCampaigns(selected.skill))
+        if (!FrameIsEnabled(Child(ACCEPT)) || HasSkillCampaign(selected.skill))
             return;
         const SkillRecord& record = ConstSkillGet(selected.skill);
         Enable(ACCEPT, false);
@@ -177,11 +178,11 @@ private:
         UiPlacer indented = placer;
         indented.AddGap(MARGINS_LEFT, indent);
         placer.AddGap(MARGINS_TOP, indented.Place(Child(AGENTS), UiPlacer::STACK_WIDE).height);
-        PlaceRest(placer, 120);
+        PlaceListAndButtons(placer, 120);
     }
 };
 
-// A skill image that grows under the pointer.
+// A skill image that is enlarged while the pointer is over it.
 intptr_t HoverIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, GmCtlSkImageProc))
         return 0;
@@ -202,11 +203,11 @@ public:
         constexpr const char16_t* iconNames[SKILLBAR_SLOTS] = {u"SkillIcon1", u"SkillIcon2", u"SkillIcon3",
                                                                u"SkillIcon4", u"SkillIcon5", u"SkillIcon6",
                                                                u"SkillIcon7", u"SkillIcon8"};
-        struct Texts { u32 gained, noRoom, equip, cancel; };
-        constexpr Texts owned = {871, 872, 874, 875}, lent = {56176, 56177, 56175, UI_TEXT_CANCEL};
+        struct Texts { u32 gained, noFreeSlot, equip, cancel; };
+        constexpr Texts unlockedTexts = {871, 872, 874, 875}, temporaryTexts = {56176, 56177, 56175, UI_TEXT_CANCEL};
         constexpr u32 textTitle = 870, textLater = 873;
         const auto& offer = param.Ref<NpcSkillMsg>();
-        const Texts& texts = offer.isUnlocked ? owned : lent;
+        const Texts& texts = offer.isUnlocked ? unlockedTexts : temporaryTexts;
         const u32 skill = offer.skill < SKILL_COUNT ? offer.skill : 0;
 
         FrameSetFont(AddText(TITLE, TextEncodeId(textTitle), 0, u"TxtTitle"), UI_FONT_HEADING);
@@ -214,7 +215,7 @@ public:
         FrameAddProc(FrameCreate(frame, 0, CARD, GmCtlSkCardProc, {}, u"SkillInfo"), UiWindowFrameProc, UI_FRAME_1);
         Send(CARD, SK_CARD_SET_AGENT, CharCliGetOwnAgentId());
         Send(CARD, SK_CARD_SET_SKILL, skill);
-        AddText(NO_ROOM, TextEncodeId(texts.noRoom), 0, u"TxtNoRoom");
+        AddText(NO_ROOM, TextEncodeId(texts.noFreeSlot), 0, u"TxtNoRoom");
         UiIgnoreMouse(FrameCreate(frame, 0, BORDER, UiWindowFrameProc, {}, u"IconBorder"));
         for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
             FrameSetTooltipPlacement(FrameCreate(frame, 0, FIRST_ICON + slot, HoverIconProc, {}, iconNames[slot]),
@@ -227,10 +228,10 @@ public:
         FrameApplyForm(frame, offer.isUnlocked ? u"GmSkillPlace" : u"GmSkillPlace-NotOwned");
         ShowBar();
     }
-    void OnQueryClose(u32&) override { CharCliSendRequest66(NOWHERE); }
+    void OnQueryClose(u32&) override { CharCliSendRequest66(NO_SLOT); }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId >= FIRST_ICON && notify.code == FRAME_NOTIFY_MOUSE_DOWN) {
-            Choose(notify.childId - FIRST_ICON);
+            SelectSlot(notify.childId - FIRST_ICON);
         } else if (notify.childId == EQUIP && notify.code == CTL_BTN_NOTIFY_CLICK) {
             CharCliSendRequest66(m_slot);
             FrameDestroy(frame);
@@ -241,27 +242,27 @@ public:
 
 private:
     enum : u32 { TITLE, GAINED, CARD, NO_ROOM, LATER, EQUIP, CANCEL, BORDER, NEW_ICON, FIRST_ICON };
-    static constexpr u32 NOWHERE = ~0u;
+    static constexpr u32 NO_SLOT = ~0u;
 
     void ShowBar() {
-        const u32 own = CharCliGetOwnAgentId();
+        const u32 player = CharCliGetOwnAgentId();
         for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
-            const u32 skill = CharCliGetSkillbarSlot(own, slot).skill;
+            const u32 skill = CharCliGetSkillbarSlot(player, slot).skill;
             Send(FIRST_ICON + slot, SK_IMAGE_SET_SKILL, skill);
-            GmTipSkillSetFor(Child(FIRST_ICON + slot), skill, own);
+            GmTipSkillSetFor(Child(FIRST_ICON + slot), skill, player);
         }
     }
-    void Choose(u32 chosen) {
-        m_slot = chosen;
+    void SelectSlot(u32 selectedSlot) {
+        m_slot = selectedSlot;
         for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
-            Send(FIRST_ICON + slot, SK_IMAGE_SET_REPLACED, slot == chosen);
-        const FrameGeometry icon = FrameGetGeometry(Child(FIRST_ICON + chosen));
+            Send(FIRST_ICON + slot, SK_IMAGE_SET_REPLACED, slot == selectedSlot);
+        const FrameGeometry icon = FrameGetGeometry(Child(FIRST_ICON + selectedSlot));
         FrameSetRect(Child(NEW_ICON), {icon.position.x, icon.position.y + icon.size.height + 2}, icon.size);
         FrameShow(Child(NEW_ICON), true);
         Enable(EQUIP, true);
     }
 
-    u32 m_slot = NOWHERE;
+    u32 m_slot = NO_SLOT;
 
 public:
     static constexpr UiMessage<Place> MESSAGES[] = {{UI_MSG_SKILLBAR_CHANGED, &Place::ShowBar}};

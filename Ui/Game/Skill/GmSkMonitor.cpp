@@ -20,46 +20,47 @@ void FadeAway(HFrame frame, f32 seconds) {
     FrameAnimateAlpha(frame, FRAME_FADE_FROM_START | FRAME_FADE_DESTROY, 1, 0, seconds);
 }
 
-// Bars that lie over each other, the newest on top. Each is known by its number, which is its child id.
+// Progress bars that are stacked, with the newest in front. Their child ids are consecutive numbers.
 class BarStack : public CUiPage {
 protected:
-    // Bars that are aside cover only each other.
+    // Adds a bar and returns it. Bars with `isAside` are beside the others, so they only cover each other.
     HFrame AddBar(u32 style, u32 skill, bool isAside = false) {
         CtlForEachChild(frame, [=](HFrame covered) {
             if (bool(FrameGetUserData(covered)) == isAside)
-                FrameSendMessage(covered, SK_PROGRESS_HIDE_NAME);           // it would show through the new bar
+                FrameSendMessage(covered, SK_PROGRESS_HIDE_NAME);           // would be visible through the new bar
         });
-        const HFrame bar = FrameCreate(frame, style, ++m_count, GmCtlSkProgressProc);
+        const HFrame bar = FrameCreate(frame, style, ++m_newestBar, GmCtlSkProgressProc);
         FrameSetUserData(bar, isAside);
-        FrameSetPriority(bar, s32(m_count));
+        FrameSetPriority(bar, s32(m_newestBar));
         FrameSendMessage(bar, SK_PROGRESS_SET_SKILL, skill);
         return bar;
     }
     void StartBar(u32 style, u32 skill, f32 seconds) {
         FrameSendMessage(AddBar(style, skill), SK_PROGRESS_START, &seconds);
-        m_running = m_count;
+        m_runningBar = m_newestBar;
     }
-    // The bar that was running, if it is still there.
+    // Finishes the running bar and returns it, or 0 if it no longer exists.
     HFrame EndBar(u32 event) {
-        const HFrame bar = Child(std::exchange(m_running, 0));
+        const HFrame bar = Child(m_runningBar);
+        m_runningBar = 0;
         if (bar)
             FrameSendMessage(bar, event == UI_MSG_SKILL_HIT ? SK_PROGRESS_SUCCEED : SK_PROGRESS_INTERRUPT);
         return bar;
     }
 
-    u32 m_count = 0, m_running = 0;
+    u32 m_newestBar = 0, m_runningBar = 0;
 };
 
 class Warmup : public BarStack {
 public:
     void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
     void OnStarted(FrameArg a) {
-        constexpr f32 shortestSeconds = 1.5f;
+        constexpr f32 minSeconds = 1.5f;
         const auto& use = a.Ref<SkillStartedMsg>();
-        if (use.agent != CharCliGetOwnAgentId() || !IsSkill(use.skill) || !(use.secondsToHit >= shortestSeconds))
+        if (use.agent != CharCliGetOwnAgentId() || !IsSkill(use.skill) || !(use.secondsToHit >= minSeconds))
             return;
         StartBar(u32(FRAME_STYLE_FILL) | SK_PROGRESS_NO_ICON, use.skill, use.secondsToHit);
-        FadeIn(Child(m_running), 1);
+        FadeIn(Child(m_runningBar), 1);
     }
     void OnEnded(u32 event, FrameArg a, FrameArg) {
         if (a.Ref<AgentValueMsg>().agent == CharCliGetOwnAgentId())
@@ -78,12 +79,12 @@ public:
     }
 };
 
-// The bars of one agent, which is its child id. The monitor hands it the agent's events, which it doesn't hear itself.
+// The bars of one agent, whose id is the child id. The monitor forwards the agent's events.
 class Display : public BarStack {
 public:
-    enum : u32 { SHOW = 64 };                       // a: the event's record, b: the event
+    enum : u32 { FORWARD_EVENT = 64 };              // a: the event's record, b: the event
 
-    void ShowEvent(FrameArg a, FrameArg event) {
+    void OnForwardedEvent(FrameArg a, FrameArg event) {
         switch (event.U32()) {
         case UI_MSG_SKILL_STARTED: {
             const auto& use = a.Ref<SkillStartedMsg>();
@@ -91,7 +92,7 @@ public:
                 StartBar(FRAME_STYLE_SIZE_PARENT, use.skill, use.secondsToHit);
             else
                 FrameSendMessage(AddBar(FRAME_STYLE_SIZE_PARENT, use.skill), SK_PROGRESS_INSTANT);
-            m_running = m_count;
+            m_runningBar = m_newestBar;
             ShowNewBar(use.secondsToHit);
             return;
         }
@@ -104,7 +105,7 @@ public:
         case UI_MSG_SKILL_CANCELLED: EndBar(event.U32()); return;
         }
     }
-    static constexpr UiMessage<Display> MESSAGES[] = {{SHOW, &Display::ShowEvent}};
+    static constexpr UiMessage<Display> MESSAGES[] = {{FORWARD_EVENT, &Display::OnForwardedEvent}};
 
     void OnTimer(const FrameTimerMsg& timer) override { FadeAway(Child(timer.id), 1); }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -112,26 +113,26 @@ public:
             IsActionKeyHeld())
             CharCliSendRequest42(FrameGetChildId(frame), u32(CtlGetMsg(notify.frame, SK_PROGRESS_GET_SKILL)));
     }
-    // A skill that takes no time may come in the middle of another one, and stands a little aside.
+    // A skill without an activation time can be used during another skill, so its bar is a little beside the other one.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        const f32 aside = std::min(size.width, size.height) / 2;
+        const f32 offset = std::min(size.width, size.height) / 2;
         CtlForEachChild(frame, [&](HFrame bar) {
-            FrameSetRect(bar, FrameGetUserData(bar) ? FramePoint{aside, -aside} : FramePoint{}, size.Size());
+            FrameSetRect(bar, FrameGetUserData(bar) ? FramePoint{offset, -offset} : FramePoint{}, size.Size());
         });
     }
 
 private:
     void ShowNewBar(f32 seconds) {
-        constexpr f32 lingering = 5, longest = 3600;
-        const HFrame bar = Child(m_count);
+        constexpr f32 secondsAfterEnd = 5, maxSeconds = 3600;
+        const HFrame bar = Child(m_newestBar);
         CtlForEachChild(frame, [=, this](HFrame covered) {
             if (covered == bar || bool(FrameGetUserData(covered)) != bool(FrameGetUserData(bar)))
                 return;
-            FrameKillTimer(frame, FrameGetChildId(covered));        // it could outlast the new bar
+            FrameKillTimer(frame, FrameGetChildId(covered));        // it could fire after the bar has been destroyed
             FrameAnimateAlpha(covered, FRAME_FADE_DESTROY, 1, 0, SWITCH_SECONDS);
         });
         FadeIn(bar, SWITCH_SECONDS);
-        FrameSetTimer(frame, m_count, (seconds > 0 ? std::min(seconds, longest) : 0) + lingering);
+        FrameSetTimer(frame, m_newestBar, (seconds > 0 ? std::min(seconds, maxSeconds) : 0) + secondsAfterEnd);
     }
 };
 
@@ -142,12 +143,12 @@ public:
         case UI_MSG_AGENT_REMOVED: Close(a.U32()); return;
         case UI_MSG_SELECTION_CHANGED: Select(a.Ref<SelectionMsg>().target); return;
         case UI_MSG_SKILL_STARTED:
-            PassOn(message, a, a.Ref<SkillStartedMsg>().agent, a.Ref<SkillStartedMsg>().skill);
+            ForwardEvent(message, a, a.Ref<SkillStartedMsg>().agent, a.Ref<SkillStartedMsg>().skill);
             return;
         case UI_MSG_AGENT_SKILL_USED:
         case UI_MSG_SKILL_HIT:
         case UI_MSG_SKILL_CANCELLED:
-            PassOn(message, a, a.Ref<AgentValueMsg>().agent, a.Ref<AgentValueMsg>().value);
+            ForwardEvent(message, a, a.Ref<AgentValueMsg>().agent, a.Ref<AgentValueMsg>().value);
             return;
         }
     }
@@ -164,13 +165,14 @@ private:
     void Select(u32 agent) {
         if (agent == m_selected)
             return;
-        UiFadeTo(Child(std::exchange(m_selected, agent)), 0, SWITCH_SECONDS);
+        UiFadeTo(Child(m_selected), 0, SWITCH_SECONDS);
+        m_selected = agent;
         if (const HFrame display = Child(agent)) {
             FadeIn(display, SWITCH_SECONDS);
             FrameSetPriority(display, ++m_priority);
         }
     }
-    void PassOn(u32 event, FrameArg record, u32 agent, u32 skill) {
+    void ForwardEvent(u32 event, FrameArg record, u32 agent, u32 skill) {
         if (!agent || !IsSkill(skill))
             return;
         if (!Child(agent)) {
@@ -181,7 +183,7 @@ private:
             else
                 FrameSetAlpha(display, 0);
         }
-        Send(agent, Display::SHOW, record, event);
+        Send(agent, Display::FORWARD_EVENT, record, event);
         if (agent == AgentViewGetEffectiveTarget())
             GmHelpGuideNoteSkill(skill);
     }

@@ -16,7 +16,7 @@
 
 namespace {
 
-// From the right. Each is the child of that number.
+// From right to left. The kind is also the id of the child.
 constexpr SkStatKind STATS[] = {SK_STAT_RECHARGE, SK_STAT_ACTIVATION, SK_STAT_ADRENALINE, SK_STAT_ENERGY,
                                 SK_STAT_STRAIN,   SK_STAT_SACRIFICE,  SK_STAT_UPKEEP};
 enum : u32 { DESCRIPTION = 11, TITLE };
@@ -41,11 +41,12 @@ public:
         Describe();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        constexpr f32 usualWidth = 200;
-        FrameSize head = MeasureHead();
-        if (head.width < usualWidth)
-            head.width = std::max(head.width, FrameGetDesiredSize(Child(DESCRIPTION), {usualWidth, 0}).width);
-        *measure.size = {head.width, head.height + FrameGetDesiredSize(Child(DESCRIPTION), {head.width, 0}).height};
+        constexpr f32 preferredWidth = 200;
+        FrameSize header = MeasureHeader();
+        if (header.width < preferredWidth)
+            header.width = std::max(header.width, FrameGetDesiredSize(Child(DESCRIPTION), {preferredWidth, 0}).width);
+        const f32 descriptionHeight = FrameGetDesiredSize(Child(DESCRIPTION), {header.width, 0}).height;
+        *measure.size = {header.width, header.height + descriptionHeight};
     }
 
 private:
@@ -53,33 +54,32 @@ private:
         FrameSendMessage(UiIgnoreMouse(FrameCreate(frame, SIZES, id, CtlTextMlProc)), CTL_TEXT_ML_SET_COLOR, &color);
     }
 
-    // The title and the numbers beside it, with the gap below them.
-    FrameSize MeasureHead() const {
+    // Measures the title and the costs next to it, with the gap below them.
+    FrameSize MeasureHeader() const {
         constexpr f32 gap = 5;
-        FrameSize head = FrameGetDesiredSize(Child(TITLE), {});
+        FrameSize header = FrameGetDesiredSize(Child(TITLE), {});
         for (SkStatKind kind : STATS)
             if (Child(kind)) {
                 const FrameSize stat = FrameGetDesiredSize(Child(kind), {});
-                head = {head.width + std::max(SK_STAT_WIDTH, stat.width), std::max(head.height, stat.height)};
+                header = {header.width + std::max(SK_STAT_WIDTH, stat.width), std::max(header.height, stat.height)};
             }
-        return {head.width + 2, head.height + gap};
+        return {header.width + 2, header.height + gap};
     }
     void Arrange(UiPlacer& placer) override {
-        UiPlacer head = placer;
-        head.Place(Child(TITLE), MARGINS_TOP | MARGINS_LEFT);
+        UiPlacer header = placer;
+        header.Place(Child(TITLE), MARGINS_TOP | MARGINS_LEFT);
         for (SkStatKind kind : STATS)
-            head.Place(Child(kind), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
-                       {MARGINS_WIDTH_MIN, SK_STAT_WIDTH});
-        placer.AddGap(MARGINS_TOP, MeasureHead().height);
+            header.Place(Child(kind), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
+                         {MARGINS_WIDTH_MIN, SK_STAT_WIDTH});
+        placer.AddGap(MARGINS_TOP, MeasureHeader().height);
         placer.Place(Child(DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 
     void Describe() {
         constexpr u32 textParagraph = 7, textHowToSuppress = 54515, textHowToAllow = 56680;
-        const char16_t* text = m_tip.mode == SKILL_TIP_GIVEN_RANK
-                                   ? GmSkGetDescriptionAt(m_tip.skill, m_tip.rank)
-                                   : GmSkGetDescriptionFor(m_tip.skill,
-                                                           m_tip.mode == SKILL_TIP_AGENT_RANK ? m_tip.agent : 0);
+        const u32 agent = m_tip.mode == SKILL_TIP_AGENT_RANK ? m_tip.agent : 0;
+        const char16_t* text = m_tip.mode == SKILL_TIP_GIVEN_RANK ? GmSkGetDescriptionAt(m_tip.skill, m_tip.rank)
+                                                                  : GmSkGetDescriptionFor(m_tip.skill, agent);
         if (m_tip.hint != SKILL_TIP_NO_HINT) {
             const u32 key = SkFindKey(GM_KEY_SUPPRESS);
             text = TextAppendIdArgs(TextAppendId(text, textParagraph),

@@ -22,11 +22,12 @@ namespace {
 
 constexpr u32 SLOT_SET_SELECTED = 64, SLOT_DRAG_OVER = 65, SLOT_DROP = 66, SLOT_NOTIFY_CHOSEN = 6;
 constexpr u32 SLOT_NOTIFY_WEAPON = 64;              // a: the item that was dropped on it
-constexpr f32 SMALL = 0.75f;                        // of the sets that aren't held; so far they also overlap
+// The size of sets that aren't selected. It is also the distance between two sets, so the selected one overlaps others.
+constexpr f32 INACTIVE_SCALE = 0.75f;
 
 bool IsSetShown(u32 set) { return PrGetFlag(PrFlagWeaponSet1Shown + set); }
 
-// Its child id is its set.
+// A weapon set. Its number is the child id.
 class Slot : public CUiPage {
 public:
     void SetSelected(u32 isSelected) {
@@ -40,14 +41,14 @@ public:
         *hit.result = isHit ? FRAME_HIT_CLIENT : FRAME_HIT_NOTHING;
     }
     void DragOver(FrameArg a) {
-        if (GetWeapon(a.Ref<FrameDragMsg>()))
+        if (GetDraggedWeapon(a.Ref<FrameDragMsg>()))
             *a.Ref<FrameDragMsg>().accept = GM_DROP_EQUIP;
     }
     void Drop(FrameArg a) {
-        if (const u32 weapon = GetWeapon(a.Ref<FrameDragMsg>()))
+        if (const u32 weapon = GetDraggedWeapon(a.Ref<FrameDragMsg>()))
             FrameNotifyParent(frame, SLOT_NOTIFY_WEAPON, weapon);
     }
-    void OnItems() {
+    void OnItemsChanged() {
         SetTooltip();
         Redraw();
     }
@@ -58,19 +59,20 @@ public:
         SLOT_DRAG_OVER, {FRAME_MSG_DRAG_OVER, &Slot::DragOver},
         SLOT_DROP, {FRAME_MSG_DROP, &Slot::Drop},
         UI_MSG_WEAPON_SET_CHANGED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_REMOVED,
-        {UI_MSG_ITEM_UNEQUIPPED, &Slot::OnItems},
+        {UI_MSG_ITEM_UNEQUIPPED, &Slot::OnItemsChanged},
         UI_MSG_ITEM_ICON_CHANGED, {FRAME_MSG_KEY_MAP, &Slot::Redraw},
     };
 
     void OnCreate(FrameArg isSelected) override {
         m_isSelected = bool(isSelected);
-        m_zoom = m_isSelected ? 1 : SMALL;
-        FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);    // a press on the chosen one drops a burden
+        m_zoom = m_isSelected ? 1 : INACTIVE_SCALE;
+        // A second press, on the set that is then selected, would drop the bundle that the character carries.
+        FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
         FrameSetPriority(frame, m_isSelected);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         SetTooltip();
     }
-    void OnLayout(const FramePlacedMsg&) override {         // the tooltip covers none of the sets
+    void OnLayout(const FramePlacedMsg&) override {         // the tooltip must not cover the sets
         const bool isHigh = FrameMapPoint(frame, {}, 0).y > FrameGetScreenSize().height / 2;
         const u32 edge = isHigh ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP,
                   opposite = isHigh ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM;
@@ -81,24 +83,24 @@ public:
             FrameNotifyParent(frame, SLOT_NOTIFY_CHOSEN);
     }
     void OnTimeTick(const FrameTickMsg& tick) override {
-        m_zoom = std::clamp(m_zoom + (m_isSelected ? 2 : -2) * tick.smoothed, SMALL, 1.f);
-        if (m_zoom == (m_isSelected ? 1 : SMALL))
+        m_zoom = std::clamp(m_zoom + (m_isSelected ? 2 : -2) * tick.smoothed, INACTIVE_SCALE, 1.f);
+        if (m_zoom == (m_isSelected ? 1 : INACTIVE_SCALE))
             FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         FrameInvalidate(frame);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr UiSheet ground = {144758, {128, 64}, {64, 64}};           // plain, and its highlight
-        constexpr f32 iconWidth = 52.f / 64, keySize = 24.f / 52;           // an item fills the left of its texture
-        enum Layer : u32 { GROUND, WEAPONS, KEY };                          // which are always built together
-        if (!UiIsBuilding(content, GROUND))
+        constexpr UiSheet backgrounds = {144758, {128, 64}, {64, 64}};      // normal, and the highlight
+        constexpr f32 iconWidth = 52.f / 64, keySize = 24.f / 52;           // icons fill the left part of their texture
+        enum Layer : u32 { BACKGROUND, WEAPONS, KEY };                      // always built together
+        if (!UiIsBuilding(content, BACKGROUND))
             return;
         const FrameRect square = GetSquare({content.width, content.height});
         const f32 side = square.Width(), margin = side * (1 - iconWidth) / 2;
-        ground.Draw(frame, square, 0, GROUND);
-        if (m_zoom > SMALL) {
+        backgrounds.Draw(frame, square, 0, BACKGROUND);
+        if (m_zoom > INACTIVE_SCALE) {
             HGrModel highlight = nullptr;
-            ground.Draw(frame, square, 1, GROUND, 1, &highlight);
-            GrModelSetAlpha(highlight, u32((m_zoom - SMALL) / (1 - SMALL) * 255));
+            backgrounds.Draw(frame, square, 1, BACKGROUND, 1, &highlight);
+            GrModelSetAlpha(highlight, u32((m_zoom - INACTIVE_SCALE) / (1 - INACTIVE_SCALE) * 255));
             HandleClose(highlight);
         }
         const WeaponSet weapons = GetWeapons();
@@ -116,12 +118,12 @@ private:
         const FramePoint corner = {(1 - m_zoom) * size.width / 2, (1 - m_zoom) * size.height / 2};
         return {corner.x, corner.y, corner.x + side, corner.y + side};
     }
-    // The set may still name what he has sold, dropped or destroyed.
+    // Returns the weapons of the set, without those that the player has sold, dropped or destroyed.
     WeaponSet GetWeapons() const {
         const auto [mainHand, offHand] = ItCliGetWeaponSet(FrameGetChildId(frame));
         return {ItCliIsItemPlaced(mainHand) ? mainHand : 0, ItCliIsItemPlaced(offHand) ? offHand : 0};
     }
-    static u32 GetWeapon(const FrameDragMsg& drag) {
+    static u32 GetDraggedWeapon(const FrameDragMsg& drag) {
         const u32 item = drag.kind == GM_DRAG_ITEM ? GmItemOfDrag(drag) : 0;
         return ItCliIsItemEquippable(item) && GmItemHasWeaponSlot(ItCliGetItemEquipSlotMask(item)) ? item : 0;
     }
@@ -135,27 +137,29 @@ private:
     }
 
     bool m_isSelected = false;
-    f32  m_zoom = SMALL;
+    f32  m_zoom = INACTIVE_SCALE;
 };
 
 class Bar : public CUiPage {
 public:
     void Cycle(u32 isForward) {
-        u32 set = Selected();
+        u32 set = GetSelectedSet();
         do
             set = (set + (isForward ? 1 : WEAPON_SETS - 1)) % WEAPON_SETS;
-        while (set != Selected() && !IsSetShown(set));
+        while (set != GetSelectedSet() && !IsSetShown(set));
         Switch(set);
     }
     void OnAnswered() {
-        m_asked.OnAnswer();
-        if (const auto next = std::exchange(m_next, {}); next && *next != Selected())
-            Request(*next);
+        m_requestedSet.OnAnswer();
+        const std::optional<u32> nextSet = m_nextSet;
+        m_nextSet.reset();
+        if (nextSet && *nextSet != GetSelectedSet())
+            Request(*nextSet);
         UpdateSlots();
     }
-    // Narrowly missed: the sets don't fill the bar.
-    void PassOn(u32 message, FrameArg a, FrameArg) {
-        if (const HFrame slot = NearestSlot({a.Ref<FrameDragMsg>().x, a.Ref<FrameDragMsg>().y}))
+    // The sets don't fill the whole bar. If an item is dragged to a gap, the nearest set handles that.
+    void ForwardDrag(u32 message, FrameArg a, FrameArg) {
+        if (const HFrame slot = FindNearestSlot({a.Ref<FrameDragMsg>().x, a.Ref<FrameDragMsg>().y}))
             FrameSendMessage(slot, message == FRAME_MSG_DROP ? SLOT_DROP : SLOT_DRAG_OVER, a);
     }
 
@@ -169,55 +173,61 @@ public:
             Switch(notify.childId);
         if (notify.code != SLOT_NOTIFY_WEAPON)
             return;
-        if (notify.childId != Selected())
+        if (notify.childId != GetSelectedSet())
             Switch(notify.childId);
         const EquipRequest request = {notify.a.U32(), CharCliGetOwnAgentId()};
-        if (!m_next)                                // else it would go to the set before
+        if (!m_nextSet)                             // otherwise, the weapon would go to the previous set
             FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
     }
-    // With a large interface on a small screen its place ends beyond the edge.
-    void OnLayout(const FramePlacedMsg& at) override {
-        if (const f32 room = std::max(at.parentWidth - at.x, 0.f); std::exchange(m_room, room) != room)
+    // With a large interface on a small screen, the bar may extend beyond the right edge of the screen.
+    void OnLayout(const FramePlacedMsg& placed) override {
+        const f32 visibleWidth = std::max(placed.parentWidth - placed.x, 0.f);
+        if (std::exchange(m_visibleWidth, visibleWidth) != visibleWidth)
             FrameInvalidateLayout(frame);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        const auto [columns, cell] = ChooseGrid({std::min(size.width, m_room), size.height});
+        const auto [columns, cell] = ChooseGrid({std::min(size.width, m_visibleWidth), size.height});
         CtlForEachChild(frame, [&](HFrame slot) {
             const u32 set = FrameGetChildId(slot);
-            FrameSetRect(slot, {f32(set % columns) * SMALL * cell, size.height - Span(set / columns + 1) * cell},
-                         {cell, cell});
+            const f32 left = f32(set % columns) * INACTIVE_SCALE * cell;
+            FrameSetRect(slot, {left, size.height - GetLength(set / columns + 1) * cell}, {cell, cell});
         });
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const auto [columns, cell] = ChooseGrid(measure.Available());
-        *measure.size = {Span(columns) * cell, Span(WEAPON_SETS / columns) * cell};
+        *measure.size = {GetLength(columns) * cell, GetLength(WEAPON_SETS / columns) * cell};
     }
 
 private:
     struct Grid { u32 columns; f32 cell; };
-    static f32 Span(u32 slots) { return 1 + f32(slots - 1) * SMALL; }       // in cells
+    // Returns the length of a row of slots, which overlap, in cells.
+    static f32 GetLength(u32 slotCount) { return 1 + f32(slotCount - 1) * INACTIVE_SCALE; }
     static Grid ChooseGrid(FrameSize size) {
         if (size.height <= 0)
             return {WEAPON_SETS, 0};
-        const u32 columns = std::ranges::min({1u, 2u, 4u}, {}, [&](u32 count) {
-            return std::abs(size.width / size.height - f32(count * count) / WEAPON_SETS);
+        const u32 columns = std::ranges::min({1u, 2u, 4u}, {}, [&](u32 columnCount) {
+            return std::abs(size.width / size.height - f32(columnCount * columnCount) / WEAPON_SETS);
         });
-        return {columns, std::min(size.width / Span(columns), size.height / Span(WEAPON_SETS / columns))};
+        return {columns, std::min(size.width / GetLength(columns), size.height / GetLength(WEAPON_SETS / columns))};
     }
 
-    HFrame NearestSlot(Vec2 point) const {
+    HFrame FindNearestSlot(Vec2 point) const {
         HFrame nearest = 0;
-        f32 least = std::numeric_limits<f32>::infinity();
+        f32 minDistance = std::numeric_limits<f32>::infinity();
         CtlForEachChild(frame, [&](HFrame slot) {
             const FrameSize size = FrameGetGeometry(slot).size;
-            const f32 away = Vec2LengthSq(FrameMapPoint(slot, {size.width / 2, size.height / 2}, frame) - point);
-            if (away < least)
-                least = away, nearest = slot;
+            const f32 distance = Vec2LengthSq(FrameMapPoint(slot, {size.width / 2, size.height / 2}, frame) - point);
+            if (distance < minDistance) {
+                minDistance = distance;
+                nearest = slot;
+            }
         });
         return nearest;
     }
 
-    u32 Selected() const { return m_next.value_or(m_asked.ValueOr(ItCliGetCurrentWeaponSet() % WEAPON_SETS)); }
+    u32 GetSelectedSet() const {
+        return m_nextSet.value_or(m_requestedSet.ValueOr(ItCliGetCurrentWeaponSet() % WEAPON_SETS));
+    }
 
     void UpdateSlots() {
         constexpr const char16_t* names[WEAPON_SETS] = {u"Slot1", u"Slot2", u"Slot3", u"Slot4"};
@@ -225,9 +235,9 @@ private:
             if (!IsSetShown(set))
                 Close(set);
             else if (Child(set))
-                Send(set, SLOT_SET_SELECTED, set == Selected());
+                Send(set, SLOT_SET_SELECTED, set == GetSelectedSet());
             else
-                FrameCreate(frame, 0, set, UiCtlInstance<Slot>, set == Selected(), names[set]);
+                FrameCreate(frame, 0, set, UiCtlInstance<Slot>, set == GetSelectedSet(), names[set]);
         }
         FrameInvalidateLayout(frame);
     }
@@ -235,32 +245,32 @@ private:
         ASSERT(set < WEAPON_SETS);
         if (!IsSetShown(set))
             return;
-        const u32 own = CharCliGetOwnAgentId();
-        if (m_asked.IsPending())
-            m_next = set;
-        else if (set != Selected())
+        const u32 player = CharCliGetOwnAgentId();
+        if (m_requestedSet.IsPending())
+            m_nextSet = set;
+        else if (set != GetSelectedSet())
             Request(set);
-        else if (CharCliGetAgentBundle(own))
+        else if (CharCliGetAgentBundle(player))
             CharCliSendDropBundle();
         UpdateSlots();
         if (const auto [mainHand, offHand] = ItCliGetWeaponSet(set); (mainHand || offHand) && IsActionKeyHeld())
-            CharCliSendRequest43(own, mainHand, offHand);
+            CharCliSendRequest43(player, mainHand, offHand);
     }
 
     void Request(u32 set) {
-        m_asked.Request(set);
+        m_requestedSet.Request(set);
         CharCliSendRequest56(set);
     }
 
-    TPendingChange<u32> m_asked{UI_MSG_WEAPON_SET_REFUSED};
-    std::optional<u32> m_next;                      // what he wants once that is answered
-    f32 m_room = std::numeric_limits<f32>::infinity();      // up to the screen's right edge
+    TPendingChange<u32> m_requestedSet{UI_MSG_WEAPON_SET_REFUSED};
+    std::optional<u32> m_nextSet;                   // requested when the server has answered the current request
+    f32 m_visibleWidth = std::numeric_limits<f32>::infinity();    // up to the right edge of the screen
 
 public:
     static constexpr UiMessage<Bar> MESSAGES[] = {
         {WEAPON_BAR_SWITCH, &Bar::Switch}, {WEAPON_BAR_CYCLE, &Bar::Cycle}, {PrMessageFlag, &Bar::UpdateSlots},
         UI_MSG_WEAPON_SET_CHOSEN, {UI_MSG_WEAPON_SET_REFUSED, &Bar::OnAnswered},
-        FRAME_MSG_DRAG_OVER, {FRAME_MSG_DROP, &Bar::PassOn},
+        FRAME_MSG_DRAG_OVER, {FRAME_MSG_DROP, &Bar::ForwardDrag},
     };
 };
 

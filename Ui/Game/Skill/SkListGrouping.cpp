@@ -19,9 +19,11 @@ enum : u32 {
     TEXT_ELITE = 59869, TEXT_COMMON,
 };
 
-SkListGroup Numbered(u32 key, u32 text, u32 number) { return {key, key, TextEncodeIdArgs(text, {{TextNum1, number}})}; }
+SkListGroup MakeNumberedGroup(u32 key, u32 text, u32 number) {
+    return {key, key, TextEncodeIdArgs(text, {{TextNum1, number}})};
+}
 
-SkListGroup ByAttribute(u32 skill) {
+SkListGroup GroupByAttribute(u32 skill) {
     const SkillRecord& record = ConstSkillGet(skill);
     if (record.attribute != ATTRIBUTE_NONE)
         return {record.attribute, 0, GmSkGetAttributeText(skill)};
@@ -30,27 +32,32 @@ SkListGroup ByAttribute(u32 skill) {
     return {ATTRIBUTE_NONE, 2, TextEncodeId(TEXT_NO_ATTRIBUTE)};
 }
 
-SkListGroup ByCost(u32 skill) {
+SkListGroup GroupByCost(u32 skill) {
     constexpr u32 adrenalineKeys = 0x10000, energyKeys = 0x20000;
     if (const s32 energy = ConstSkillGetEnergy(ConstSkillGet(skill).energyCode); energy > 0)
-        return Numbered(energyKeys + u32(energy), TEXT_ENERGY, u32(energy));
+        return MakeNumberedGroup(energyKeys + u32(energy), TEXT_ENERGY, u32(energy));
     const u32 strikes = SkStatGetAdrenalineStrikes(skill);
-    return strikes ? Numbered(adrenalineKeys + strikes, TEXT_ADRENALINE, strikes) : Numbered(0, TEXT_NO_COST, 0);
+    return strikes ? MakeNumberedGroup(adrenalineKeys + strikes, TEXT_ADRENALINE, strikes)
+                   : MakeNumberedGroup(0, TEXT_NO_COST, 0);
 }
 
-SkListGroup ByProfession(u32 profession, u32 agent) {
+SkListGroup GroupByProfession(u32 profession, u32 agent) {
     constexpr u32 texts[] = {TEXT_NO_PROFESSION, TEXT_PRIMARY, TEXT_SECONDARY, TEXT_OTHER_PROFESSION,
                              TEXT_OF_PROFESSION};
-    const u32 order = !profession                                          ? 0
-                      : !agent                                             ? 4
-                      : profession == CharCliGetPrimaryProfession(agent)   ? 1
-                      : profession == CharCliGetSecondaryProfession(agent) ? 2
-                                                                           : 3;
+    u32 order = 3;
+    if (!profession)
+        order = 0;
+    else if (!agent)
+        order = 4;
+    else if (profession == CharCliGetPrimaryProfession(agent))
+        order = 1;
+    else if (profession == CharCliGetSecondaryProfession(agent))
+        order = 2;
     return {profession, order, TextEncodeIdArgs(texts[order], {{TextCoded1, GmSkProfessionText(profession)}})};
 }
 
-// Whatever gives a type another name has its field in the key.
-u32 TypeKey(const SkillRecord& record) {
+// Returns a key that differs whenever skills of the same type have different names for it.
+u32 GetTypeKey(const SkillRecord& record) {
     constexpr u32 noCombo = 4, noProfession = 11;
     const u32 type = record.type == SKILL_TYPE_PLAIN_2 ? SKILL_TYPE_PLAIN : record.type;
     const bool isAttack = type == SKILL_TYPE_ATTACK;
@@ -68,23 +75,23 @@ SkListGroup SkListGetGroup(u32 grouping, u32 skill, u32 agent) {
     case SKLIST_GROUP_CHAPTER:
         return {record.chapter, record.chapter,
                 TextEncodeId(record.chapter ? ConstChapterGetText2(record.chapter) : TEXT_ALL_CAMPAIGNS)};
-    case SKLIST_GROUP_COST: return ByCost(skill);
+    case SKLIST_GROUP_COST: return GroupByCost(skill);
     case SKLIST_GROUP_RARITY:
         return record.flags & SKILL_ELITE ? SkListGroup{0, 0, TextEncodeId(TEXT_ELITE)}
                                           : SkListGroup{1, 1, TextEncodeId(TEXT_COMMON)};
-    case SKLIST_GROUP_PROFESSION: return ByProfession(record.profession, agent);
+    case SKLIST_GROUP_PROFESSION: return GroupByProfession(record.profession, agent);
     case SKLIST_GROUP_RECHARGE: {
         const u32 seconds = record.rechargeSeconds;
         if (seconds == SKILL_RECHARGE_NEVER)
-            return Numbered(seconds, TEXT_NEVER_RECHARGES, 0);
-        return Numbered(seconds, seconds ? TEXT_RECHARGE : TEXT_NO_RECHARGE, seconds);
+            return MakeNumberedGroup(seconds, TEXT_NEVER_RECHARGES, 0);
+        return MakeNumberedGroup(seconds, seconds ? TEXT_RECHARGE : TEXT_NO_RECHARGE, seconds);
     }
-    case SKLIST_GROUP_TYPE: return {TypeKey(record), 0, GmSkGetTypeText(skill)};
+    case SKLIST_GROUP_TYPE: return {GetTypeKey(record), 0, GmSkGetTypeText(skill)};
     case SKLIST_GROUP_ACTIVATION: {
         const u32 ms = u32(std::lround(record.activationSeconds * 1000));
         return {ms, ms, ms ? TextEncodeIdArgs(TEXT_ACTIVATION, {{TextCoded1, GmSkFormatTime(record.activationSeconds)}})
                            : TextEncodeId(TEXT_INSTANT)};
     }
-    default: return ByAttribute(skill);
+    default: return GroupByAttribute(skill);
     }
 }
