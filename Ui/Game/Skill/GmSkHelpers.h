@@ -12,7 +12,7 @@ f32  GmSkGetActivationTime(u32 skill);
 const char16_t* GmSkGetAttributeText(u32 skill);
 const char16_t* GmSkGetTypeText(u32 skill);         // without additions such as "elite"
 u32  GmSkGetTypeTextId(u32 skill, bool generic);
-const char16_t* GmSkGetDescriptionRange(u32 skill, bool isConcise);         // for all usual ranks
+const char16_t* GmSkGetDescriptionRange(u32 skill, bool isConcise); // for all usual ranks
 const char16_t* GmSkGetDescription(u32 skill);                      // concise if the player prefers that, as below
 const char16_t* GmSkGetDescriptionAt(u32 skill, u32 rank);
 const char16_t* GmSkGetDescriptionFor(u32 skill, u32 agent);        // at the agent's rank; for agent 0, the range
