@@ -19,7 +19,7 @@
 #include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
-// The three windows that show a list of templates: to load one, to save one, and to tidy up.
+// The three windows with a list of templates: to load one, to save one and to manage them.
 
 namespace {
 
@@ -29,7 +29,8 @@ enum : u32 {
 };
 constexpr f32 BUTTON_WIDTH = 100;
 
-// The list over a row of buttons. While a folder is selected, the window's own button gives way to one that opens it.
+// A list of templates above a row of buttons. While a folder is selected, a button that opens the folder replaces the
+// window's action button.
 class Browser : public CUiPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override {
@@ -41,25 +42,25 @@ public:
             return;
         switch (notify.childId) {
         case CANCEL: return Cancel();
-        case ACT: return Act();
+        case ACTION: return DoAction();
         case OPEN: Send(LIST, TEMPLATE_LIST_OPEN_FOLDER); return;
         case REFRESH: Send(LIST, TEMPLATE_LIST_RELOAD); return;
         }
     }
 
 protected:
-    enum : u32 { CANCEL, ACT, OPEN, REFRESH, LIST, AGENT_GONE, FIRST_OWN };
+    enum : u32 { CANCEL, ACTION, OPEN, REFRESH, LIST, AGENT_LEFT, FIRST_DERIVED };
 
-    virtual void Act() = 0;
-    virtual bool UpdateOwn() = 0;                   // whether it can act
+    virtual void DoAction() = 0;
+    virtual bool UpdateContent() = 0;               // returns whether the action is possible
     virtual void Cancel() { FrameDestroy(frame); }
-    virtual void OnDoubleClick() { Send(ACT, CTL_BTN_CLICK); }
+    virtual void OnDoubleClick() { Send(ACTION, CTL_BTN_CLICK); }
 
-    // When the window's own children are there.
-    void Start(u32 kind, u32 agent, u32 actText, u32 cancelText) {
+    // To be called when the derived class has created its own children.
+    void CreateListAndButtons(u32 kind, u32 agent, u32 actionText, u32 cancelText) {
         m_kind = kind;
         AddButton(CANCEL, cancelText, FRAME_STYLE_SIZE_PARENT);
-        AddButton(ACT, actText, FRAME_STYLE_SIZE_PARENT);
+        AddButton(ACTION, actionText, FRAME_STYLE_SIZE_PARENT);
         AddButton(OPEN, TEXT_OPEN, FRAME_STYLE_SIZE_PARENT);
         AddButton(REFRESH, TEXT_REFRESH, FRAME_STYLE_SIZE_PARENT);
         FrameCreate(frame, 0, LIST, TemplatesListProc, kind);
@@ -68,58 +69,60 @@ protected:
         Update();
     }
     void Update() {
-        const TemplateListItem selected = Selected();
-        Enable(ACT, UpdateOwn());
-        FrameShow(Child(ACT), selected.isTemplate);
+        const TemplateListItem selected = GetSelected();
+        Enable(ACTION, UpdateContent());
+        FrameShow(Child(ACTION), selected.isTemplate);
         FrameShow(Child(OPEN), !selected.isTemplate);
         CtlBtnSetText(Child(OPEN), TextEncodeId(selected.id ? u32(TEXT_OPEN) : UI_TEXT_BACK));
         FrameInvalidateLayout(frame);
     }
 
-    TemplateListItem Selected() const {
+    TemplateListItem GetSelected() const {
         TemplateListItem selected;
         Send(LIST, TEMPLATE_LIST_GET_SELECTED, {}, &selected);
         return selected;
     }
-    u32 SelectedTemplate() const {
-        return Selected().isTemplate && AcctCliTemplateExists(Selected().id) ? Selected().id : 0;
+    // Returns the id of the selected template, or 0.
+    u32 GetSelectedTemplate() const {
+        return GetSelected().isTemplate && AcctCliTemplateExists(GetSelected().id) ? GetSelected().id : 0;
     }
-    std::u16string Path() const {
+    std::u16string GetPath() const {
         std::u16string path;
         Send(LIST, TEMPLATE_LIST_GET_PATH, {}, &path);
         return path;
     }
-    // The name that it has got, which may lack some of the characters that were typed.
-    static std::u16string Saved(const std::u16string& name) {
-        const std::u16string saved = AcctCliTemplateCleanName(name.c_str());
-        return (saved.empty() ? name : saved).substr(1);
+    // Returns the name under which a template is stored, without the characters that aren't allowed.
+    static std::u16string GetStoredName(const std::u16string& name) {
+        const std::u16string cleanName = AcctCliTemplateCleanName(name.c_str());
+        return (cleanName.empty() ? name : cleanName).substr(1);
     }
-    void Report(u32 text, const std::u16string& name, const std::u16string& newName = {}) const {
+    void PostNotice(u32 text, const std::u16string& name, const std::u16string& newName = {}) const {
         CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(text, {{TextCoded1, TemplatesGetKindName(m_kind)},
                                                              {TextStr2, name.c_str()},
                                                              {TextStr3, newName.c_str()}}));
     }
-    void SayAgentIsGone(u32 text, const std::u16string& codedName) {
-        const HFrame notice = AddText(AGENT_GONE, TextEncodeIdArgs(text, {{TextCoded1, codedName.c_str()}}),
+    void ShowAgentLeft(u32 text, const std::u16string& codedName) {
+        const HFrame notice = AddText(AGENT_LEFT, TextEncodeIdArgs(text, {{TextCoded1, codedName.c_str()}}),
                                       CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE);
         FrameAddProc(notice, UiCtlTipProc);
         FrameSetMouseFlags(notice, FRAME_MOUSE_DEFAULT, 0);
         FrameSetPriority(notice, 1);
-        Send(AGENT_GONE, CTL_TEXT_SET_COLOR, &UI_COLOR_WARNING);
+        Send(AGENT_LEFT, CTL_TEXT_SET_COLOR, &UI_COLOR_WARNING);
     }
 
     void PlaceButtons(UiPlacer& placer, HFrame third = 0) {
         placer.Place(Child(REFRESH), MARGINS_BOTTOM | MARGINS_LEFT);
-        placer.PlaceButtons({Child(CANCEL), FrameIsShown(Child(ACT)) ? Child(ACT) : Child(OPEN), third}, BUTTON_WIDTH);
+        const HFrame second = Child(FrameIsShown(Child(ACTION)) ? ACTION : OPEN);
+        placer.PlaceButtons({Child(CANCEL), second, third}, BUTTON_WIDTH);
         placer.AddGap(MARGINS_BOTTOM, 4);
     }
-    // The window can't be made so small that the list is gone.
+    // Also gives the window a minimum height at which the list is still visible.
     void PlaceList(UiPlacer& placer) {
-        constexpr f32 leastHeight = 120;
-        const f32 taken = FrameGetGeometry(frame).size.height - placer.remaining.Height();
+        constexpr f32 minListHeight = 120;
+        const f32 otherHeight = FrameGetGeometry(frame).size.height - placer.remaining.Height();
         if (!placer.isMeasuring && HasStyle(FRAME_STYLE_WINDOW) && placer.remaining.Height() > 0)
-            FrameSetDefSize(frame, {0, u16(taken + leastHeight)});
-        for (u32 child : {LIST, AGENT_GONE})
+            FrameSetDefSize(frame, {0, u16(otherHeight + minListHeight)});
+        for (u32 child : {LIST, AGENT_LEFT})
             placer.Place(Child(child), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 
@@ -136,13 +139,13 @@ public:
         m_agentName = CharCliGetAgentName(m_agent);
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | SUMMARY_CODE_BUTTON, SUMMARY, TemplatesSummaryProc);
         Send(SUMMARY, SUMMARY_SET_AGENT, m_agent);
-        Start(param.Ref<TemplateLoadMsg>().kind, m_agent, TEXT_LOAD, UI_TEXT_CANCEL);
+        CreateListAndButtons(param.Ref<TemplateLoadMsg>().kind, m_agent, TEXT_LOAD, UI_TEXT_CANCEL);
     }
     void OnHeroLeft(FrameArg a) {
-        constexpr u32 heroLeft = 54099;
+        constexpr u32 textHeroLeft = 54099;
         if (m_agent && a.Ref<ActiveHero>().agent == m_agent) {
             m_agent = 0;
-            SayAgentIsGone(heroLeft, m_agentName);
+            ShowAgentLeft(textHeroLeft, m_agentName);
             Send(LIST, TEMPLATE_LIST_SET_AGENT, 0);
             Send(SUMMARY, SUMMARY_SET_AGENT, 0);
         }
@@ -153,41 +156,44 @@ public:
                                                          {UI_MSG_PROFESSIONS_CHANGED, &LoadWindow::Update}};
 
 private:
-    enum : u32 { SUMMARY = FIRST_OWN };
+    enum : u32 { SUMMARY = FIRST_DERIVED };
 
-    bool UpdateOwn() override {
+    bool UpdateContent() override {
         AnyTemplate stored;
-        TemplatesLoad(SelectedTemplate(), stored);
-        Send(SUMMARY, SUMMARY_SHOW_STORED, SelectedTemplate());
+        TemplatesLoad(GetSelectedTemplate(), stored);
+        Send(SUMMARY, SUMMARY_SHOW_STORED, GetSelectedTemplate());
         const char16_t* problem = TemplatesGetProblemText(m_agent, TemplatesCheck(m_agent, stored));
-        problem ? UiTipSetText(Child(ACT), problem) : FrameClearTooltip(Child(ACT));
+        problem ? UiTipSetText(Child(ACTION), problem) : FrameClearTooltip(Child(ACTION));
         return TemplatesCanApply(m_agent, stored);
     }
-    void Act() override {
+    void DoAction() override {
         enum : u32 { TEXT_LOADED = 50524, TEXT_BAD_CODE = 54096, TEXT_NO_FILE, TEXT_FAILED };
-        const u32 id = SelectedTemplate();
+        const u32 id = GetSelectedTemplate();
         AnyTemplate stored;
         const u32 result = TemplatesLoad(id, stored);
-        const u32 text = TemplatesApply(m_agent, stored)    ? TEXT_LOADED
-                         : result == TEMPLATE_BAD_CODE      ? TEXT_BAD_CODE
-                         : result == TEMPLATE_FILE_FAILED ? TEXT_NO_FILE
-                                                          : TEXT_FAILED;
-        const char16_t* problem = text == TEXT_FAILED
-                                      ? TemplatesGetProblemText(m_agent, TemplatesCheck(m_agent, stored))
-                                      : nullptr;
-        CommCliPostText(CHAT_NOTICE, problem
-                                         ? problem
-                                         : TextEncodeIdArgs(text, {{TextCoded1, m_agentName.c_str()},
-                                                                   {TextCoded2, TemplatesGetKindName(m_kind)},
-                                                                   {TextStr3, id ? AcctCliTemplateGetName(id) : u""}}));
+        u32 text = TEXT_FAILED;
+        if (TemplatesApply(m_agent, stored))
+            text = TEXT_LOADED;
+        else if (result == TEMPLATE_BAD_CODE)
+            text = TEXT_BAD_CODE;
+        else if (result == TEMPLATE_FILE_FAILED)
+            text = TEXT_NO_FILE;
+        const char16_t* notice =
+            text == TEXT_FAILED ? TemplatesGetProblemText(m_agent, TemplatesCheck(m_agent, stored)) : nullptr;
+        if (!notice)
+            notice = TextEncodeIdArgs(text, {{TextCoded1, m_agentName.c_str()},
+                                             {TextCoded2, TemplatesGetKindName(m_kind)},
+                                             {TextStr3, id ? AcctCliTemplateGetName(id) : u""}});
+        CommCliPostText(CHAT_NOTICE, notice);
         FrameDestroy(frame);
     }
     void Arrange(UiPlacer& placer) override {
-        // Free from the start, or the first of two clicks would take the row from under the pointer.
-        const f32 usual = m_kind == TEMPLATE_SKILLS ? 150 : 220;
+        // The summary has this height from the start. Otherwise, the first click of a double click would make the list
+        // smaller, and the second one could hit another row.
+        const f32 summaryHeight = m_kind == TEMPLATE_SKILLS ? 150 : 220;
         PlaceButtons(placer);
         placer.Place(Child(SUMMARY), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
-                     {MARGINS_HEIGHT_MIN, 0, usual});
+                     {MARGINS_HEIGHT_MIN, 0, summaryHeight});
         placer.AddGap(MARGINS_BOTTOM, 3);
         PlaceList(placer);
     }
@@ -196,7 +202,7 @@ private:
     std::u16string m_agentName;                     // coded
 };
 
-// A label at the left of an edit box, at the bottom of what is left.
+// Places a label and an edit box in a row at the bottom of the remaining space.
 void PlaceNameRow(UiPlacer& placer, HFrame label, HFrame edit) {
     UiPlacer row = placer;
     row.remaining.top = row.remaining.bottom + FrameGetDesiredSize(edit, row.remaining.Size()).height;
@@ -209,95 +215,96 @@ void PlaceNameRow(UiPlacer& placer, HFrame label, HFrame edit) {
 class SaveWindow : public Browser {
 public:
     void OnCreate(FrameArg param) override {
-        const auto& open = param.Ref<TemplateSaveMsg>();
-        m_agent = open.agent;
+        const auto& params = param.Ref<TemplateSaveMsg>();
+        m_agent = params.agent;
         m_agentName = m_agent ? CharCliGetAgentName(m_agent) : u"";
-        m_template = m_agent ? TemplatesCapture(m_agent, open.kind)
-                             : AnyTemplate{open.kind, open.skills, open.equipment};
+        m_template = m_agent ? TemplatesCapture(m_agent, params.kind)
+                             : AnyTemplate{params.kind, params.skills, params.equipment};
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | SUMMARY_CODE_BUTTON, SUMMARY, TemplatesSummaryProc);
         UiStyleText(AddText(LABEL, TextEncodeId(TEXT_NAME), FRAME_STYLE_SIZE_PARENT), UI_FONT_BODY, UI_COLOR_LABEL);
         FrameSetFocus(AddEdit(NAME, TEMPLATE_PATH_SIZE, CTL_EDIT_INPUT_METHODS));
-        Start(open.kind, 0, TEXT_SAVE, UI_TEXT_CANCEL);
+        CreateListAndButtons(params.kind, 0, TEXT_SAVE, UI_TEXT_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_SELECTED && !m_isTyping) {
+        if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_SELECTED && !m_ignoresSelection) {
             m_hasTypedFolder = false;
-            if (SelectedTemplate())
-                CtlEditSetText(Child(NAME), AcctCliTemplateGetName(SelectedTemplate()));
+            if (GetSelectedTemplate())
+                CtlEditSetText(Child(NAME), AcctCliTemplateGetName(GetSelectedTemplate()));
         }
         if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_FOLDER_OPENED)
-            FollowName();
+            SelectTypedName();
         if (notify.childId != NAME)
             Browser::OnChildNotify(notify);
         else if (notify.code == CTL_EDIT_NOTIFY_CHANGED)
-            FollowName();
+            SelectTypedName();
         else if (notify.code == CTL_EDIT_NOTIFY_ENTER)
-            Send(FrameIsShown(Child(ACT)) ? ACT : OPEN, CTL_BTN_CLICK);
+            Send(FrameIsShown(Child(ACTION)) ? ACTION : OPEN, CTL_BTN_CLICK);
         else if (notify.code == CTL_EDIT_NOTIFY_ESCAPE)
             FrameSetFocus(0);
     }
     void OnHeroLeft(FrameArg a) {
-        constexpr u32 heroLeft = 55528;
+        constexpr u32 textHeroLeft = 55528;
         if (!m_agent || a.Ref<ActiveHero>().agent != m_agent)
             return;
         m_agent = 0;
         if (!IsCaptured())
-            SayAgentIsGone(heroLeft, m_agentName);
+            ShowAgentLeft(textHeroLeft, m_agentName);
     }
-    void OnEquipment(u32 request) {
-        if (m_kind == TEMPLATE_EQUIPMENT && TemplatesCaptureEquipment(m_agent, request, m_template))
+    void OnEquipmentReceived(u32 inventory) {
+        if (m_kind == TEMPLATE_EQUIPMENT && TemplatesCaptureEquipment(m_agent, inventory, m_template))
             Update();
     }
-    // What he changes while the window is open is saved, too.
-    void OnSkills() {
+    // If the player changes something while the window is open, the changes are saved, too.
+    void OnSkillsChanged() {
         if (m_kind != TEMPLATE_SKILLS || !m_agent)
             return;
         m_template = TemplatesCapture(m_agent, m_kind);
         Update();
     }
-    void OnItem() {
+    void OnEquipmentChanged() {
         if (m_kind == TEMPLATE_EQUIPMENT && m_agent)
-            TemplatesCapture(m_agent, m_kind);      // only asks for it
+            TemplatesCapture(m_agent, m_kind);      // only requests the equipment
     }
-    static constexpr UiMessage<SaveWindow> MESSAGES[] = {{UI_MSG_HERO_DEACTIVATED, &SaveWindow::OnHeroLeft},
-                                                         {UI_MSG_EQUIPMENT_TEMPLATE_READY, &SaveWindow::OnEquipment},
-                                                         UI_MSG_ITEM_EQUIPPED,
-                                                         {UI_MSG_ITEM_UNEQUIPPED, &SaveWindow::OnItem},
-                                                         UI_MSG_SKILLBAR_CHANGED, UI_MSG_ATTRIBUTE_CHANGED,
-                                                         {UI_MSG_AGENT_PROFESSION_RECORD, &SaveWindow::OnSkills}};
+    static constexpr UiMessage<SaveWindow> MESSAGES[] = {
+        {UI_MSG_HERO_DEACTIVATED, &SaveWindow::OnHeroLeft},
+        {UI_MSG_EQUIPMENT_TEMPLATE_READY, &SaveWindow::OnEquipmentReceived},
+        UI_MSG_ITEM_EQUIPPED, {UI_MSG_ITEM_UNEQUIPPED, &SaveWindow::OnEquipmentChanged},
+        UI_MSG_SKILLBAR_CHANGED, UI_MSG_ATTRIBUTE_CHANGED,
+        {UI_MSG_AGENT_PROFESSION_RECORD, &SaveWindow::OnSkillsChanged},
+    };
 
 private:
-    enum : u32 { SUMMARY = FIRST_OWN, LABEL, NAME };
+    enum : u32 { SUMMARY = FIRST_DERIVED, LABEL, NAME };
 
     bool IsCaptured() const { return m_template.kind != TEMPLATE_INVALID; }
-    void OnDoubleClick() override {}                // nothing is overwritten before "Save"
+    void OnDoubleClick() override {}                // only "Save" may overwrite a template
 
-    // The list shows what would be overwritten, or the folder whose name is typed with a backslash behind it. What is
-    // typed next goes into that.
-    void FollowName() {
+    // Selects the template that would be overwritten. If the player types the name of a folder and a backslash, selects
+    // this folder. It is opened when the player continues to type.
+    void SelectTypedName() {
         if (!CtlEditGetText(Child(NAME)).empty() && std::exchange(m_hasTypedFolder, false))
-            return void(Send(LIST, TEMPLATE_LIST_OPEN_FOLDER));    // comes back here
-        const std::u16string name = CtlEditGetText(Child(NAME)), path = Path();
-        const auto is = [](const std::u16string& a, const std::u16string& b) {
-            return !StrCompareNIW(a.c_str(), b.c_str());
+            return void(Send(LIST, TEMPLATE_LIST_OPEN_FOLDER));    // calls this function again
+        const std::u16string name = CtlEditGetText(Child(NAME)), path = GetPath();
+        const auto isSameName = [](const std::u16string& name1, const std::u16string& name2) {
+            return !StrCompareNIW(name1.c_str(), name2.c_str());
         };
-        TemplateListItem match = {0, name != u"..\\"};
+        TemplateListItem selection = {0, name != u"..\\"};
         for (u32 id = 0; AcctCliTemplateNextFolder(m_kind, path.c_str(), id);)
-            if (is(AcctCliTemplateGetFolderName(id) + std::u16string(u"\\"), path + name))
-                match = {id, false};
-        const u32 replaced = AcctCliTemplateFind(m_kind, (path + name).c_str());
+            if (isSameName(AcctCliTemplateGetFolderName(id) + std::u16string(u"\\"), path + name))
+                selection = {id, false};
+        const u32 overwritten = AcctCliTemplateFind(m_kind, (path + name).c_str());
         for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, path.c_str(), id);)
-            if (id == replaced)
-                match = {id, true};
-        if (!match.isTemplate)
+            if (id == overwritten)
+                selection = {id, true};
+        if (!selection.isTemplate)
             CtlEditSetText(Child(NAME), u"");
-        m_isTyping = true;
-        Send(LIST, TEMPLATE_LIST_SELECT, &match);
-        m_isTyping = false;
-        m_hasTypedFolder = !Selected().isTemplate;
+        m_ignoresSelection = true;
+        Send(LIST, TEMPLATE_LIST_SELECT, &selection);
+        m_ignoresSelection = false;
+        m_hasTypedFolder = !GetSelected().isTemplate;
         Update();
     }
-    bool UpdateOwn() override {
+    bool UpdateContent() override {
         const std::u16string name = CtlEditGetText(Child(NAME));
         Send(SUMMARY, SUMMARY_SHOW, &m_template);
         Send(SUMMARY, SUMMARY_SET_TITLE,
@@ -306,12 +313,16 @@ private:
                                     : TextEncodeId(TEMPLATE_TEXT_NONE));
         return IsCaptured() && !name.empty();
     }
-    void Act() override {
+    void DoAction() override {
         enum : u32 { TEXT_SAVED = 50529, TEXT_NOT_WRITTEN = 54103, TEXT_FAILED };
-        const std::u16string name = Path() + CtlEditGetText(Child(NAME));
+        const std::u16string name = GetPath() + CtlEditGetText(Child(NAME));
         const u32 result = TemplatesSave(name.c_str(), m_template);
-        Report(result == TEMPLATE_OK ? TEXT_SAVED : result == TEMPLATE_FILE_FAILED ? TEXT_NOT_WRITTEN : TEXT_FAILED,
-               Saved(name));
+        u32 text = TEXT_FAILED;
+        if (result == TEMPLATE_OK)
+            text = TEXT_SAVED;
+        else if (result == TEMPLATE_FILE_FAILED)
+            text = TEXT_NOT_WRITTEN;
+        PostNotice(text, GetStoredName(name));
         if (result == TEMPLATE_OK)
             FrameDestroy(frame);
     }
@@ -326,11 +337,11 @@ private:
     u32 m_agent = 0;
     std::u16string m_agentName;                     // coded
     AnyTemplate m_template;
-    bool m_isTyping = false, m_hasTypedFolder = false;
+    bool m_ignoresSelection = false, m_hasTypedFolder = false;
 };
 
+constexpr u32 RENAME_NOTIFY_CHOSEN = 7;             // a: the new name
 // Create parameter: the old name.
-constexpr u32 RENAME_NOTIFY_CHOSEN = 7;             // a: the new one
 class RenameDialog : public CUiPage {
 public:
     void OnCreate(FrameArg name) override {
@@ -368,41 +379,41 @@ class ManagePage : public Browser {
 public:
     void OnCreate(FrameArg kind) override {
         AddButton(RENAME, TEXT_RENAME, FRAME_STYLE_SIZE_PARENT);
-        Start(kind.U32(), 0, TEXT_DELETE, TEXT_CLOSE);
+        CreateListAndButtons(kind.U32(), 0, TEXT_DELETE, TEXT_CLOSE);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == RENAME && notify.code == CTL_BTN_NOTIFY_CLICK)
             FrameAddProc(FrameCreate(frame, FRAME_STYLE_WINDOW | FRAME_STYLE_MODAL, DIALOG, UiCtlInstance<RenameDialog>,
-                                     AcctCliTemplateGetName(SelectedTemplate())),
+                                     AcctCliTemplateGetName(GetSelectedTemplate())),
                          UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_TITLE);
-        else if (notify.childId == DIALOG && notify.code == RENAME_NOTIFY_CHOSEN && SelectedTemplate())
-            Rename(Path() + notify.a.Ptr<char16_t>());
+        else if (notify.childId == DIALOG && notify.code == RENAME_NOTIFY_CHOSEN && GetSelectedTemplate())
+            Rename(GetPath() + notify.a.Ptr<char16_t>());
         else
             Browser::OnChildNotify(notify);
     }
 
 private:
-    enum : u32 { RENAME = FIRST_OWN, DIALOG };
+    enum : u32 { RENAME = FIRST_DERIVED, DIALOG };
 
     void Cancel() override { FrameNotifyParent(frame, MANAGE_PAGE_NOTIFY_CLOSE); }
     void OnDoubleClick() override {}
-    bool UpdateOwn() override {
-        Enable(RENAME, SelectedTemplate());
-        return SelectedTemplate();
+    bool UpdateContent() override {
+        Enable(RENAME, GetSelectedTemplate());
+        return GetSelectedTemplate();
     }
-    void Act() override {
+    void DoAction() override {
         constexpr u32 textNotDeleted = 54100, textDeleted = 54102;
-        const u32 id = SelectedTemplate();
+        const u32 id = GetSelectedTemplate();
         const std::u16string name = AcctCliTemplateGetName(id);
-        Report(AcctCliTemplateDelete(id) == TEMPLATE_OK ? textDeleted : textNotDeleted, name);
+        PostNotice(AcctCliTemplateDelete(id) == TEMPLATE_OK ? textDeleted : textNotDeleted, name);
     }
     void Rename(const std::u16string& newName) {
         constexpr u32 textRenamed = 63269, textNotRenamed = 63270;
-        const u32 id = SelectedTemplate();
+        const u32 id = GetSelectedTemplate();
         const std::u16string name = AcctCliTemplateGetName(id);
-        Report(AcctCliTemplateRename(id, newName.c_str()) == TEMPLATE_OK ? textRenamed : textNotRenamed, name,
-               Saved(newName));
-        Send(LIST, TEMPLATE_LIST_RELOAD);           // it may have made a folder
+        PostNotice(AcctCliTemplateRename(id, newName.c_str()) == TEMPLATE_OK ? textRenamed : textNotRenamed, name,
+                   GetStoredName(newName));
+        Send(LIST, TEMPLATE_LIST_RELOAD);           // renaming may have created a folder
     }
     void Arrange(UiPlacer& placer) override {
         PlaceButtons(placer, Child(RENAME));
@@ -420,12 +431,12 @@ intptr_t TemplatesSaveProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return
 intptr_t TemplatesManageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 textEquipment = 54205, textSkills = 54206;
     if (msg.message == FRAME_MSG_CREATE) {
-        const u32 first = a.Ref<FrameArg>().Ref<TemplateManageMsg>().kind;
+        const bool showsEquipment = a.Ref<FrameArg>().Ref<TemplateManageMsg>().kind == TEMPLATE_EQUIPMENT;
         const HFrame tabs = FrameCreate(msg.frame, FRAME_STYLE_FILL, 0, UiPageTabProc);
         for (u32 kind : {TEMPLATE_SKILLS, TEMPLATE_EQUIPMENT})
             CtlPageAdd(tabs, TextEncodeId(kind == TEMPLATE_SKILLS ? textSkills : textEquipment), 0, kind,
                        UiCtlInstance<ManagePage>, kind);
-        FrameSendMessage(tabs, CTL_PAGE_SELECT, first == TEMPLATE_EQUIPMENT ? TEMPLATE_EQUIPMENT : TEMPLATE_SKILLS);
+        FrameSendMessage(tabs, CTL_PAGE_SELECT, showsEquipment ? TEMPLATE_EQUIPMENT : TEMPLATE_SKILLS);
         FrameSetDefSize(msg.frame, {460, 240});
     } else if (msg.message == FRAME_MSG_CHILD_NOTIFY) {
         const auto& notify = a.Ref<FrameNotify>();

@@ -20,10 +20,10 @@ enum : u32 {
 class CodeWindow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 longestCode = 1024;
-        const auto& open = param.Ref<TemplateCodeMsg>();
-        m_agent = open.agent;
-        m_kind = open.kind;
+        constexpr u32 maxCodeLength = 1024;
+        const auto& params = param.Ref<TemplateCodeMsg>();
+        m_agent = params.agent;
+        m_kind = params.kind;
         AddButton(CANCEL, UI_TEXT_CANCEL, SIZES);
         AddButton(LOAD, TEXT_LOAD, SIZES);
         AddButton(SAVE, TEXT_SAVE, SIZES);
@@ -31,7 +31,7 @@ public:
         AddText(NAME_LABEL, TextEncodeId(TEXT_NAME), SIZES);
         AddText(CODE_LABEL, TextEncodeId(TEXT_CODE), SIZES);
         AddEdit(NAME, TEMPLATE_PATH_SIZE, SIZES | CTL_EDIT_INPUT_METHODS);
-        AddEdit(CODE, longestCode, SIZES);
+        AddEdit(CODE, maxCodeLength, SIZES);
         FrameCreate(frame, SIZES, SUMMARY, TemplatesSummaryProc);
         Send(SUMMARY, SUMMARY_SET_AGENT, m_agent);
         if (m_agent) {
@@ -40,11 +40,11 @@ public:
             if (m_template.kind != TEMPLATE_INVALID)
                 ShowCaptured();
         } else {
-            if (open.name && *open.name) {
-                Send(SUMMARY, SUMMARY_SET_TITLE, TextEncodePlain(open.name));
-                CtlEditSetText(Child(NAME), open.name);
+            if (params.name && *params.name) {
+                Send(SUMMARY, SUMMARY_SET_TITLE, TextEncodePlain(params.name));
+                CtlEditSetText(Child(NAME), params.name);
             }
-            CtlEditSetText(Child(CODE), open.code ? open.code : u"");
+            CtlEditSetText(Child(CODE), params.code ? params.code : u"");
             Decode();
         }
         Update();
@@ -56,6 +56,7 @@ public:
         Update();
     }
     void OnChildNotify(const FrameNotify& notify) override {
+        // The check below is for buttons and for edit boxes.
         static_assert(u32(CTL_BTN_NOTIFY_CLICK) == CTL_EDIT_NOTIFY_CHANGED);
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
@@ -66,14 +67,14 @@ public:
             const TemplateSaveMsg open = {m_kind, 0, m_template.skills, m_template.equipment};
             return FrameBroadcastMessage(UI_MSG_TEMPLATE_SAVE_OPEN, &open);
         }
-        case CHAT: return PutIntoChat();
+        case CHAT: return LinkInChat();
         case CODE: Decode(); return Update();
         case NAME: return Update();
         }
     }
 
-    void OnEquipment(u32 request) {
-        if (m_template.kind == TEMPLATE_INVALID && TemplatesCaptureEquipment(m_agent, request, m_template))
+    void OnEquipmentReceived(u32 inventory) {
+        if (m_template.kind == TEMPLATE_INVALID && TemplatesCaptureEquipment(m_agent, inventory, m_template))
             ShowCaptured();
         Update();
     }
@@ -83,30 +84,31 @@ public:
         Enable(CHAT, m_isValid && !CtlEditGetText(Child(NAME)).empty());
         Send(SUMMARY, SUMMARY_SHOW, &m_template);
     }
-    static constexpr UiMessage<CodeWindow> MESSAGES[] = {{UI_MSG_EQUIPMENT_TEMPLATE_READY, &CodeWindow::OnEquipment},
-                                                         UI_MSG_PARTY_LOCK_CHANGED,
-                                                         {UI_MSG_PROFESSIONS_CHANGED, &CodeWindow::Update}};
+    static constexpr UiMessage<CodeWindow> MESSAGES[] = {
+        {UI_MSG_EQUIPMENT_TEMPLATE_READY, &CodeWindow::OnEquipmentReceived},
+        UI_MSG_PARTY_LOCK_CHANGED, {UI_MSG_PROFESSIONS_CHANGED, &CodeWindow::Update},
+    };
 
 private:
     enum : u32 { CANCEL, LOAD, SAVE, CHAT, CODE, NAME, SUMMARY, CODE_LABEL, NAME_LABEL };
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 editWidth = 300, buttonWidth = 100;
-        const f32 air = FontHeight() / 2;
+        const f32 gap = FontHeight() / 2;
         const f32 labelWidth = std::max(FrameGetDesiredSize(Child(NAME_LABEL), {}).width,
                                         FrameGetDesiredSize(Child(CODE_LABEL), {}).width);
-        placer.Place(Child(SUMMARY), UiPlacer::STACK, {MARGINS_WIDTH_MAX, labelWidth + air + editWidth});
+        placer.Place(Child(SUMMARY), UiPlacer::STACK, {MARGINS_WIDTH_MAX, labelWidth + gap + editWidth});
         for (const auto& [label, edit] : {std::pair{NAME_LABEL, NAME}, {CODE_LABEL, CODE}}) {
-            placer.AddGap(MARGINS_TOP, air);
+            placer.AddGap(MARGINS_TOP, gap);
             UiPlacer row = placer;
             placer.AddGap(MARGINS_TOP, FrameGetDesiredSize(Child(edit), {editWidth, 0}).height);
             row.remaining.bottom = placer.remaining.top;
-            row.Place(Child(label), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, labelWidth + air});
+            row.Place(Child(label), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, labelWidth + gap});
             row.Place(Child(edit), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
         }
-        placer.AddGap(MARGINS_TOP, 2 * air);
+        placer.AddGap(MARGINS_TOP, 2 * gap);
         placer.PlaceButtons({Child(CANCEL), Child(SAVE), Child(LOAD), Child(CHAT)}, buttonWidth);
-        placer.totalSize.width = std::max(placer.totalSize.width, labelWidth + air + editWidth);
+        placer.totalSize.width = std::max(placer.totalSize.width, labelWidth + gap + editWidth);
     }
 
     void ShowCaptured() {
@@ -119,12 +121,13 @@ private:
                               NAME);
     }
     void Decode() { m_isValid = TemplatesDecode(m_kind, CtlEditGetText(Child(CODE)).c_str(), m_template); }
-    void PutIntoChat() {
-        AnyTemplate linked = m_template;
-        std::ranges::transform(linked.skills.skills, linked.skills.skills, GmSkGetStoredSkill);
+    void LinkInChat() {
+        AnyTemplate linkedTemplate = m_template;
+        std::ranges::transform(linkedTemplate.skills.skills, linkedTemplate.skills.skills, GmSkGetStoredSkill);
         std::u16string name = CtlEditGetText(Child(NAME));
-        std::erase_if(name, [](char16_t c) { return c == u';' || c == u'[' || c == u']'; });     // would cut the link
-        FrameBroadcastMessage(UI_MSG_CHAT_APPEND_LINK, (u"[" + name + u";" + TemplatesEncode(linked) + u"]").c_str());
+        std::erase_if(name, [](char16_t c) { return c == u';' || c == u'[' || c == u']'; });     // would break the link
+        const std::u16string link = u"[" + name + u";" + TemplatesEncode(linkedTemplate) + u"]";
+        FrameBroadcastMessage(UI_MSG_CHAT_APPEND_LINK, link.c_str());
     }
 
     u32 m_agent = 0, m_kind = TEMPLATE_SKILLS;

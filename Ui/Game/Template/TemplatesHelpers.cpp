@@ -18,7 +18,7 @@
 
 namespace {
 
-std::span<const EquipmentTemplate::Item> ItemsOf(const EquipmentTemplate& source) {
+std::span<const EquipmentTemplate::Item> GetItems(const EquipmentTemplate& source) {
     return std::span(source.items).first(source.itemCount);
 }
 
@@ -28,34 +28,35 @@ TemplateVerdict TemplatesCheckSkills(u32 agent, const SkillTemplate& source) {
         verdict.problems |= TEMPLATE_PROBLEM_PROFESSION;
     if (agent != CharCliGetOwnAgentId() || !AcctTemplateUsesSecondary(source))
         return verdict;
-    const u32 campaign = 1u << ConstCharGetProfessionChapter(verdict.secondary);
-    const u32 missing = (MsCliGetChapterMask() & campaign ? 0 : u32(TEMPLATE_PROBLEM_CAMPAIGN)) |
-                        (MsCliGetPvpCampaignMask() & campaign ? 0 : u32(TEMPLATE_PROBLEM_CAMPAIGN_PVP));
-    if (missing & (CharCliIsOwnFlag800() ? TEMPLATE_PROBLEM_CAMPAIGN_PVP : TEMPLATE_PROBLEM_CAMPAIGN))
-        verdict.problems |= missing;
+    const u32 campaignBit = 1u << ConstCharGetProfessionChapter(verdict.secondary);
+    const u32 missingCampaigns = (MsCliGetChapterMask() & campaignBit ? 0 : u32(TEMPLATE_PROBLEM_CAMPAIGN)) |
+                                 (MsCliGetPvpCampaignMask() & campaignBit ? 0 : u32(TEMPLATE_PROBLEM_CAMPAIGN_PVP));
+    if (missingCampaigns & (CharCliIsOwnFlag800() ? TEMPLATE_PROBLEM_CAMPAIGN_PVP : TEMPLATE_PROBLEM_CAMPAIGN))
+        verdict.problems |= missingCampaigns;
     if (!(CharCliGetProfessionBits(agent) >> verdict.secondary & 1))
         verdict.problems |= TEMPLATE_PROBLEM_SECONDARY;
     return verdict;
 }
 
-// Heroes wear their own armour, so that only its upgrades tell the profession.
+// Checks the profession of the armour. Templates for heroes have no armour, only its upgrades, because heroes wear
+// their own.
 TemplateVerdict TemplatesCheckEquipment(u32 agent, const EquipmentTemplate& source) {
     TemplateVerdict verdict = {.primary = PVP_ANY_PROFESSION};
-    const auto count = [&](u32 profession) {
+    const auto checkProfession = [&](u32 profession) {
         if (profession == PVP_ANY_PROFESSION)
             return;
         verdict.primary = profession;
         if (profession != CharCliGetPrimaryProfession(agent))
             verdict.problems |= TEMPLATE_PROBLEM_PROFESSION;
     };
-    for (const EquipmentTemplate::Item& item : ItemsOf(source)) {
+    for (const EquipmentTemplate::Item& item : GetItems(source)) {
         if (!GmItemHasArmorSlot(1u << item.slot))
             continue;
         if (item.item)
-            count(ConstItemPvpGetItem(item.item).profession);
-        else
+            checkProfession(ConstItemPvpGetItem(item.item).profession);
+        else    // backwards, so that `primary` is the profession of the first upgrade
             for (u32 upgrade : std::span(item.upgrades).first(item.upgradeCount) | std::views::reverse)
-                count(ConstItemPvpGetMod(upgrade).profession);
+                checkProfession(ConstItemPvpGetMod(upgrade).profession);
     }
     return verdict;
 }
@@ -69,57 +70,58 @@ void TemplatesApplySkills(u32 agent, const SkillTemplate& source) {
     CharCliSkillbarChangeAll(agent, source.skills);
 }
 
-// What was found or bought in the world is never replaced. False: nothing else is worn.
+// Never replaces equipment that was found or bought in the world. Returns false if nothing was changed.
 bool TemplatesApplyEquipment(u32 agent, const EquipmentTemplate& source) {
     constexpr u32 fromTemplate = 255;
     const u32 inventory = GmItemGetAgentItems(agent);
-    const bool isOwn = agent == CharCliGetOwnAgentId();
-    bool changes = false;
-    for (const EquipmentTemplate::Item& item : ItemsOf(source)) {
+    const bool isPlayer = agent == CharCliGetOwnAgentId();
+    bool hasChanged = false;
+    for (const EquipmentTemplate::Item& item : GetItems(source)) {
         const u32 worn = ItCliGetEquippedItem(inventory, item.slot);
-        const u32 wanted = item.item || !isOwn ? item.item : ItCliGetPvpItemId(worn);
-        if ((worn && !(ItCliGetItemInfo(worn).flags & ITEM_PVP)) || (isOwn && !wanted))
+        const u32 newItem = item.item || !isPlayer ? item.item : ItCliGetPvpItemId(worn);
+        if ((worn && !(ItCliGetItemInfo(worn).flags & ITEM_PVP)) || (isPlayer && !newItem))
             continue;
-        ItCliSetPvpEquipment(inventory, wanted, std::span(item.upgrades).first(item.upgradeCount), item.color,
+        ItCliSetPvpEquipment(inventory, newItem, std::span(item.upgrades).first(item.upgradeCount), item.color,
                              item.slot, fromTemplate);
-        changes = true;
+        hasChanged = true;
     }
-    return changes;
+    return hasChanged;
 }
 
 SkillTemplate TemplatesCaptureSkills(u32 agent) {
-    const auto known = [](u32 profession) { return profession < PROFESSION_COUNT ? s32(profession) : 0; };
-    SkillTemplate out = {known(CharCliGetPrimaryProfession(agent)), known(CharCliGetSecondaryProfession(agent))};
+    const auto validOrNone = [](u32 profession) { return profession < PROFESSION_COUNT ? s32(profession) : 0; };
+    SkillTemplate captured = {validOrNone(CharCliGetPrimaryProfession(agent)),
+                              validOrNone(CharCliGetSecondaryProfession(agent))};
     u32 cursor = 0;
-    // A code has room for one less than the record.
-    while (CharCliAttribHasAgent(agent) && out.attributeCount < SkillTemplate::MAX_ATTRIBUTES - 1) {
+    // A template code can contain one attribute less than SkillTemplate.
+    while (CharCliAttribHasAgent(agent) && captured.attributeCount < SkillTemplate::MAX_ATTRIBUTES - 1) {
         const AttributeEntry* entry = CharCliAttribNextListed(agent, cursor);
         if (!entry)
             break;
         if (entry->rank <= 0)
             continue;
-        out.attributes[out.attributeCount] = entry->attribute;
-        out.ranks[out.attributeCount++] = std::min(u32(entry->rank), CHAR_MAX_RANK);
+        captured.attributes[captured.attributeCount] = entry->attribute;
+        captured.ranks[captured.attributeCount++] = std::min(u32(entry->rank), CHAR_MAX_RANK);
     }
     for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
         const u32 skill = GmSkGetStoredSkill(CharCliGetSkillbarSlot(agent, slot).skill);
-        out.skills[slot] = ConstSkillGet(skill).isInTemplates ? skill : 0;  // or the code couldn't be read
+        captured.skills[slot] = ConstSkillGet(skill).isInTemplates ? skill : 0;  // otherwise, the code would be invalid
     }
-    AcctTemplateDropSecondaryIfIdle(out);
-    return out;
+    AcctTemplateDropSecondaryIfIdle(captured);
+    return captured;
 }
 
 }  // namespace
 
-u32 TemplatesLoad(u32 id, AnyTemplate& out) {
-    out = {};
+u32 TemplatesLoad(u32 id, AnyTemplate& loaded) {
+    loaded = {};
     if (!AcctCliTemplateExists(id))
         return TEMPLATE_FILE_FAILED;
     const u32 kind = AcctCliTemplateGetKind(id);
-    const u32 result = kind == TEMPLATE_SKILLS ? AcctCliTemplateLoadSkill(id, out.skills)
-                                               : AcctCliTemplateLoadEquipment(id, out.equipment);
+    const u32 result = kind == TEMPLATE_SKILLS ? AcctCliTemplateLoadSkill(id, loaded.skills)
+                                               : AcctCliTemplateLoadEquipment(id, loaded.equipment);
     if (result == TEMPLATE_OK)
-        out.kind = kind;
+        loaded.kind = kind;
     return result;
 }
 
@@ -137,10 +139,10 @@ std::u16string TemplatesEncode(const AnyTemplate& source) {
     return code.Data();
 }
 
-bool TemplatesDecode(u32 kind, const char16_t* code, AnyTemplate& out) {
-    out = {kind};
-    return kind == TEMPLATE_SKILLS ? AcctTemplateDecodeSkill(code, out.skills)
-                                   : AcctTemplateDecodeEquipment(code, out.equipment);
+bool TemplatesDecode(u32 kind, const char16_t* code, AnyTemplate& decoded) {
+    decoded = {kind};
+    return kind == TEMPLATE_SKILLS ? AcctTemplateDecodeSkill(code, decoded.skills)
+                                   : AcctTemplateDecodeEquipment(code, decoded.equipment);
 }
 
 TemplateVerdict TemplatesCheck(u32 agent, const AnyTemplate& source) {
@@ -167,15 +169,17 @@ const char16_t* TemplatesGetProblemText(u32 agent, const TemplateVerdict& verdic
                                                   {TextCoded2, GmSkProfessionText(CharCliGetPrimaryProfession(agent))},
                                                   {TextCoded3, CharCliGetAgentName(agent)}});
     const TextArg secondary = {TextCoded1, GmSkProfessionText(verdict.secondary)};
-    const bool lacksWorld = verdict.problems & TEMPLATE_PROBLEM_CAMPAIGN,
+    const bool lacksCampaign = verdict.problems & TEMPLATE_PROBLEM_CAMPAIGN,
                lacksPvp = verdict.problems & TEMPLATE_PROBLEM_CAMPAIGN_PVP;
-    if (lacksWorld || lacksPvp)
-        return TextEncodeIdArgs(
-            !lacksPvp     ? TEXT_CAMPAIGN_ONLY_PVP
-            : !lacksWorld ? TEXT_CAMPAIGN_NOT_PVP
-                          : TEXT_NO_CAMPAIGN,
-            {secondary,
-             {TextCoded2, TextEncodeId(ConstChapterGetText2(ConstCharGetProfessionChapter(verdict.secondary)))}});
+    if (lacksCampaign || lacksPvp) {
+        u32 text = TEXT_NO_CAMPAIGN;
+        if (!lacksPvp)
+            text = TEXT_CAMPAIGN_ONLY_PVP;
+        else if (!lacksCampaign)
+            text = TEXT_CAMPAIGN_NOT_PVP;
+        const u32 chapter = ConstCharGetProfessionChapter(verdict.secondary);
+        return TextEncodeIdArgs(text, {secondary, {TextCoded2, TextEncodeId(ConstChapterGetText2(chapter))}});
+    }
     return verdict.problems & TEMPLATE_PROBLEM_SECONDARY ? TextEncodeIdArgs(TEXT_SECONDARY, {secondary}) : nullptr;
 }
 
@@ -199,15 +203,15 @@ AnyTemplate TemplatesCapture(u32 agent, u32 kind) {
     return {};
 }
 
-bool TemplatesCaptureEquipment(u32 agent, u32 inventory, AnyTemplate& out) {
+bool TemplatesCaptureEquipment(u32 agent, u32 inventory, AnyTemplate& captured) {
     EquipmentTemplate worn;
     if (!agent || inventory != GmItemGetAgentItems(agent) || !ItCliGetEquipmentTemplate(inventory, &worn))
         return false;
-    out = {TEMPLATE_EQUIPMENT};
-    for (const EquipmentTemplate::Item& item : ItemsOf(worn))
+    captured = {TEMPLATE_EQUIPMENT};
+    for (const EquipmentTemplate::Item& item : GetItems(worn))
         if (item.slot < EQUIP_COSTUME && item.item < PVP_ITEMS &&
             std::ranges::all_of(item.upgrades, [](u32 upgrade) { return upgrade < PVP_UPGRADES; }))
-            out.equipment.items[out.equipment.itemCount++] = item;
+            captured.equipment.items[captured.equipment.itemCount++] = item;
     return true;
 }
 

@@ -21,7 +21,7 @@ u32 ToChildId(const TemplateListItem& item) { return item.id * 2 + item.isTempla
 TemplateListItem ToItem(u32 childId) { return {childId / 2, bool(childId % 2)}; }
 
 struct EntryRecord {
-    enum Rank { UP, FOLDER, USABLE, UNUSABLE } rank;        // as they stand in the list
+    enum Rank { UP, FOLDER, USABLE, UNUSABLE } rank;        // in the order of the list
     std::u16string name;
     u32 agent = 0;
 };
@@ -32,7 +32,7 @@ public:
         m_record = record.Ref<EntryRecord>();
         FrameSetUserData(frame, &m_record);
         CtlTextSetLiteral(UiIgnoreMouse(AddLine(NAME, nullptr)), m_record.name.c_str());
-        Select<false>();
+        SetSelected<false>();
         const TemplateTip tip = {ToItem(FrameGetChildId(frame)).id, m_record.agent};
         if (m_record.rank > EntryRecord::FOLDER)
             FrameSetTooltip(frame, 0, TemplatesTipProc, &tip, sizeof tip);
@@ -50,16 +50,17 @@ public:
             icons.Draw(frame, {1, middle - 8, 17, middle + 8}, cells[m_record.rank], 0);
     }
     template <bool IsSelected>
-    void Select() {
-        const GrColor color = m_record.rank == EntryRecord::UNUSABLE ? (IsSelected ? 0xFFB4B4B4 : UI_COLOR_GREY)
-                                                                     : (IsSelected ? UI_COLOR_CHOSEN : UI_COLOR_TEXT);
+    void SetSelected() {
+        GrColor color = IsSelected ? UI_COLOR_CHOSEN : UI_COLOR_TEXT;
+        if (m_record.rank == EntryRecord::UNUSABLE)
+            color = IsSelected ? 0xFFB4B4B4 : UI_COLOR_GREY;
         Send(NAME, CTL_TEXT_SET_COLOR, &color);
     }
-    static constexpr UiMessage<Entry> MESSAGES[] = {{CTL_ITEM_DESELECTED, &Entry::Select<false>},
-                                                    {CTL_ITEM_SELECTED, &Entry::Select<true>}};
+    static constexpr UiMessage<Entry> MESSAGES[] = {{CTL_ITEM_DESELECTED, &Entry::SetSelected<false>},
+                                                    {CTL_ITEM_SELECTED, &Entry::SetSelected<true>}};
 
 private:
-    enum : u32 { NAME = UI_ROW_TEXT + 1 };          // it has colours of its own
+    enum : u32 { NAME = UI_ROW_TEXT + 1 };          // not UI_ROW_TEXT, because the entry sets its colours
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 indent = 20;
@@ -74,9 +75,9 @@ intptr_t EntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 bool TemplatesListCompare(HFrame a, HFrame b) {
-    const auto &first = FrameGetUserData(a).Ref<EntryRecord>(), &second = FrameGetUserData(b).Ref<EntryRecord>();
-    return first.rank != second.rank ? first.rank > second.rank
-                                     : CtlTextSelectableCompareNumeric(first.name.c_str(), second.name.c_str()) > 0;
+    const auto &entry1 = FrameGetUserData(a).Ref<EntryRecord>(), &entry2 = FrameGetUserData(b).Ref<EntryRecord>();
+    return entry1.rank != entry2.rank ? entry1.rank > entry2.rank
+                                      : CtlTextSelectableCompareNumeric(entry1.name.c_str(), entry2.name.c_str()) > 0;
 }
 
 class List : public CUiPage {
@@ -87,7 +88,7 @@ public:
         AddList(ENTRIES, CtlFrameListSelectProc);
         CtlFrameListSetSortFunc(Child(ENTRIES), TemplatesListCompare);
         FrameSetFont(AddText(PATH, nullptr, FRAME_STYLE_SIZE_PARENT), pathFont);
-        RegisterMessages({UI_MSG_TEMPLATE_KIND_LOADED}); // which comes before Reload is back
+        RegisterMessages({UI_MSG_TEMPLATE_KIND_LOADED}); // sent while Reload is running
         Reload();
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -97,21 +98,21 @@ public:
             FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_SELECTED);
         else if (notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED)
             FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DESELECTED);
-        else if (notify.code == CTL_FRAME_LIST_NOTIFY_ITEM && Selected().isTemplate)
+        else if (notify.code == CTL_FRAME_LIST_NOTIFY_ITEM && GetSelection().isTemplate)
             FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DOUBLE_CLICK);
         else if (notify.code == CTL_FRAME_LIST_NOTIFY_ITEM)
-            Open();
+            OpenFolder();
     }
 
     void GetPath(FrameArg, FrameArg b) { b.Ref<std::u16string>() = m_path; }
-    void GetSelected(FrameArg, FrameArg b) { b.Ref<TemplateListItem>() = Selected(); }
+    void GetSelected(FrameArg, FrameArg b) { b.Ref<TemplateListItem>() = GetSelection(); }
     void OnSelect(FrameArg a) { Select(a.Ref<TemplateListItem>()); }
     void SetAgent(u32 agent) {
         m_agent = agent;
         Refill();
     }
     void OnRemoved(u32 id) {
-        if (AcctCliTemplateIsListed(m_kind))        // and not only read again
+        if (AcctCliTemplateIsListed(m_kind))        // false while the templates are only read again
             Send(ENTRIES, CTL_FRAME_LIST_REMOVE, ToChildId({id}));
     }
 
@@ -125,7 +126,7 @@ private:
         placer.Place(Child(ENTRIES), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 
-    TemplateListItem Selected() const {
+    TemplateListItem GetSelection() const {
         u32 id;
         return CtlFrameListGetSelection(Child(ENTRIES), &id) ? ToItem(id) : TemplateListItem{};
     }
@@ -133,8 +134,8 @@ private:
         const bool isListed = CtlFrameListGetItem(Child(ENTRIES), ToChildId(item));
         isListed ? CtlFrameListSelectItem(Child(ENTRIES), ToChildId(item)) : CtlFrameListClearSelection(Child(ENTRIES));
     }
-    void Open() {
-        const TemplateListItem folder = Selected();
+    void OpenFolder() {
+        const TemplateListItem folder = GetSelection();
         if (folder.isTemplate)
             return;
         if (folder.id)
@@ -151,35 +152,36 @@ private:
         AcctCliTemplateList(m_kind);
     }
 
-    // What was read again has another id. The parent only hears of that, and when the selected entry is gone.
+    // A template gets a new id when it is read again, so the selected one is also recognised by its name. The parent is
+    // only notified if the selection has another id now, or no longer exists.
     void Refill() {
-        const TemplateListItem selected = Selected();
+        const TemplateListItem selected = GetSelection();
         const HFrame row = CtlFrameListGetItem(Child(ENTRIES), ToChildId(selected));
         const std::u16string name = row ? FrameGetUserData(row).Ref<EntryRecord>().name : u"";
-        TemplateListItem now;
+        TemplateListItem newSelection;
         m_isRefilling = true;
         Send(ENTRIES, CTL_FRAME_LIST_CLEAR);
-        const auto add = [&](const TemplateListItem& item, const EntryRecord& record) {
+        const auto addEntry = [&](const TemplateListItem& item, const EntryRecord& record) {
             CtlFrameListAddItem(Child(ENTRIES), 0, ToChildId(item), EntryProc, &record);
             if (item.isTemplate == selected.isTemplate && (item.id == selected.id || record.name == name))
-                now = item;
+                newSelection = item;
         };
         if (m_path.size() > 1)
-            add({0, false}, {EntryRecord::UP, u".."});
+            addEntry({0, false}, {EntryRecord::UP, u".."});
         for (u32 id = 0; AcctCliTemplateNextFolder(m_kind, m_path.c_str(), id);) {
             const std::u16string path = AcctCliTemplateGetFolderName(id);
-            add({id, false}, {EntryRecord::FOLDER, path.substr(path.rfind(u'\\') + 1)});
+            addEntry({id, false}, {EntryRecord::FOLDER, path.substr(path.rfind(u'\\') + 1)});
         }
         for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, m_path.c_str(), id);)
-            add({id},
-                {IsUsable(id) ? EntryRecord::USABLE : EntryRecord::UNUSABLE, AcctCliTemplateGetName(id), m_agent});
-        Select(now);
+            addEntry({id},
+                     {IsUsable(id) ? EntryRecord::USABLE : EntryRecord::UNUSABLE, AcctCliTemplateGetName(id), m_agent});
+        Select(newSelection);
         m_isRefilling = false;
 
         char16_t root[TEMPLATE_PATH_SIZE];
         AcctCliTemplateGetFolderPath(m_kind, root);
         CtlTextSetLiteral(Child(PATH), OsPathForDisplay((root + m_path).c_str()).c_str());
-        if (ToChildId(now) != ToChildId(selected))
+        if (ToChildId(newSelection) != ToChildId(selected))
             FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DESELECTED);
     }
     bool IsUsable(u32 id) const {
@@ -194,8 +196,8 @@ private:
 public:
     static constexpr UiMessage<List> MESSAGES[] = {
         {TEMPLATE_LIST_GET_PATH, &List::GetPath}, {TEMPLATE_LIST_GET_SELECTED, &List::GetSelected},
-        {TEMPLATE_LIST_OPEN_FOLDER, &List::Open}, {TEMPLATE_LIST_RELOAD, &List::Reload},
-        {TEMPLATE_LIST_SELECT, &List::OnSelect},  {TEMPLATE_LIST_SET_AGENT, &List::SetAgent},
+        {TEMPLATE_LIST_OPEN_FOLDER, &List::OpenFolder}, {TEMPLATE_LIST_RELOAD, &List::Reload},
+        {TEMPLATE_LIST_SELECT, &List::OnSelect},        {TEMPLATE_LIST_SET_AGENT, &List::SetAgent},
         {UI_MSG_TEMPLATE_REMOVED, &List::OnRemoved},
         UI_MSG_TEMPLATE_ADDED, UI_MSG_TEMPLATE_CHANGED, UI_MSG_TEMPLATE_KIND_LOADED,
         {UI_MSG_PROFESSIONS_CHANGED, &List::Refill},

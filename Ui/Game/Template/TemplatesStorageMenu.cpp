@@ -8,7 +8,7 @@ namespace {
 
 constexpr UiMenuFace FACE = {{265577, {64, 32}, {24, 24}}, 0, 1, {265579, {128, 64}, {24, 24}}};
 
-enum Command : u32 { LOAD = 1, SAVE, MANAGE, CODE };        // also their signs; 0 is that of the button
+enum Command : u32 { LOAD = 1, SAVE, MANAGE, CODE };        // also the cells of their icons; cell 0 is for the button
 constexpr struct { Command command; u32 text; TemplateWindow windows[TEMPLATE_KINDS]; } ENTRIES[] = {
     {LOAD, 54455, {TEMPLATE_WINDOW_LOAD_SKILLS, TEMPLATE_WINDOW_LOAD_EQUIPMENT}},
     {SAVE, 54457, {TEMPLATE_WINDOW_SAVE_SKILLS, TEMPLATE_WINDOW_SAVE_EQUIPMENT}},
@@ -46,7 +46,7 @@ public:
     };
 
 private:
-    // What is open already is grey, and so is loading once a mission has begun.
+    // Entries are disabled if their window is already open. Loading is also disabled in combat instances.
     void Fill() {
         const bool hasKind = m_kind < TEMPLATE_KINDS;
         for (const auto& [command, text, windows] : ENTRIES) {
@@ -56,17 +56,17 @@ private:
             FrameBroadcastMessage(UI_MSG_TEMPLATE_WINDOW_QUERY, windows[hasKind ? m_kind : 0], &isOpen);
             const UiDropMenuItem item = {command, TextEncodeId(text), UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>,
                                          command};
-            const bool isGrey = isOpen || (command == LOAD && MsCliGetInstanceType() == MS_COMBAT);
-            Send(0, isGrey ? UI_MENU_ADD_GREY : UI_MENU_ADD, &item);
+            const bool isDisabled = isOpen || (command == LOAD && MsCliGetInstanceType() == MS_COMBAT);
+            Send(0, isDisabled ? UI_MENU_ADD_GREY : UI_MENU_ADD, &item);
         }
     }
     void Open(Command command) const {
-        const auto tell = [](u32 event, const auto& record) { FrameBroadcastMessage(event, &record); };
+        const auto broadcast = [](u32 event, const auto& record) { FrameBroadcastMessage(event, &record); };
         switch (command) {
-        case LOAD: return tell(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{m_kind, m_agent});
-        case SAVE: return tell(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{m_kind, m_agent});
-        case MANAGE: return tell(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{m_kind});
-        case CODE: return tell(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{m_agent, m_kind});
+        case LOAD: return broadcast(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{m_kind, m_agent});
+        case SAVE: return broadcast(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{m_kind, m_agent});
+        case MANAGE: return broadcast(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{m_kind});
+        case CODE: return broadcast(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{m_agent, m_kind});
         }
     }
 

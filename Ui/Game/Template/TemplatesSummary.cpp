@@ -28,30 +28,40 @@ enum : u32 {
     TEXT_CODE = 59953,
 };
 
+// Returns the version of a skill that is used on this map, also for SKILL_WITH_MAP_VARIANT.
 u32 GetShownSkill(u32 skill) {
+    constexpr u32 singleMap = 796, firstMap = 823, lastMap = 836;
     const u32 map = MsCliGetMapId();
-    const bool mapHasVariant = GmSkMapShowsVariants() && (map == 796 || (map >= 823 && map <= 836));
+    const bool mapHasVariant = GmSkMapShowsVariants() && (map == singleMap || (map >= firstMap && map <= lastMap));
     skill = GmSkGetShown(skill);
     return mapHasVariant && skill == SKILL_WITH_MAP_VARIANT ? SKILL_MAP_VARIANT : skill;
 }
 
-// From the lowest rank to the highest; null without any.
+// Lists the attributes from the lowest rank to the highest. Returns null if there are none.
 const char16_t* ListAttributes(const SkillTemplate& source) {
     std::vector<u32> order(source.attributeCount);
     std::iota(order.rbegin(), order.rend(), 0);
     std::ranges::stable_sort(order, {}, [&](u32 i) { return source.ranks[i]; });
     const char16_t* text = nullptr;
     for (u32 i : order) {
-        const char16_t* one = TextEncodeIdArgs(
+        const char16_t* attribute = TextEncodeIdArgs(
             TEXT_RANK_OF,
             {{TextNum1, source.ranks[i]}, {TextCoded1, TextEncodeId(ConstAttribGetName(source.attributes[i]))}});
-        text = text ? TextConcat(TextAppendId(text, TEXT_COMMA), one) : one;
+        text = text ? TextConcat(TextAppendId(text, TEXT_COMMA), attribute) : attribute;
     }
     return text;
 }
 
-const char16_t* WarnIf(bool isWrong, u32 profession) {
-    return isWrong ? TemplatesWrapWarning(GmSkProfessionText(profession)) : GmSkProfessionText(profession);
+u32 GetErrorText(u32 result) {
+    switch (result) {
+    case TEMPLATE_BAD_CODE: return TEXT_BAD_CODE;
+    case TEMPLATE_FILE_FAILED: return TEXT_NO_FILE;
+    default: return TEXT_FAILED;
+    }
+}
+
+const char16_t* GetProfessionText(bool isWarning, u32 profession) {
+    return isWarning ? TemplatesWrapWarning(GmSkProfessionText(profession)) : GmSkProfessionText(profession);
 }
 
 class Summary : public CUiPage {
@@ -78,44 +88,44 @@ public:
         m_agent = agent;
         ShowProfessions();
     }
-    void ShowShared(FrameArg a) {
+    void ShowTemplate(FrameArg a) {
         m_id = 0;
         Show(a.Ref<AnyTemplate>());
     }
-    void OnChanged(u32 id) {
+    void OnTemplateChanged(u32 id) {
         if (id == m_id)
             ShowStored(id);
     }
 
 private:
     enum : u32 { TITLE, PROFESSIONS, ATTRIBUTES, NOTICE, CODE, FIRST_ICON };
-    // Icons stand in columns: an item above its upgrades.
+    // The icons are in columns, with an item above its upgrades.
     static constexpr u32 ROWS = 1 + EquipmentTemplate::MAX_UPGRADES;
     static constexpr u32 IconId(u32 column, u32 row) { return FIRST_ICON + column * ROWS + row; }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 air = 2, tipIcon = 32, largestIcon = 48, leastEquipmentTip = 400;
+        constexpr f32 gap = 2, tipIconSize = 32, maxIconSize = 48, equipmentTipWidth = 400;
         const bool isTip = HasStyle(SUMMARY_IN_TOOLTIP), isSkills = m_shown.kind == TEMPLATE_SKILLS;
-        const f32 side = isTip ? tipIcon : std::min(placer.remaining.Width() / SKILLBAR_SLOTS, largestIcon);
-        const FrameSize icon = isSkills ? FrameSize{side, side} : FrameSize{29.25f, 36};
+        const f32 iconSize = isTip ? tipIconSize : std::min(placer.remaining.Width() / SKILLBAR_SLOTS, maxIconSize);
+        const FrameSize icon = isSkills ? FrameSize{iconSize, iconSize} : FrameSize{29.25f, 36};
         if (isTip) {
             placer.totalSize.width =
-                std::min(placer.remaining.Width(), isSkills ? SKILLBAR_SLOTS * side : leastEquipmentTip);
+                std::min(placer.remaining.Width(), isSkills ? SKILLBAR_SLOTS * iconSize : equipmentTipWidth);
             placer.remaining.right = placer.totalSize.width;
         }
         for (u32 line : {TITLE, PROFESSIONS, ATTRIBUTES, NOTICE})
             if (placer.Place(Child(line), UiPlacer::STACK).height)
-                placer.AddGap(MARGINS_TOP, air);
-        FrameSize all;
+                placer.AddGap(MARGINS_TOP, gap);
+        FrameSize iconsSize;
         for (u32 column = 0; Child(IconId(column, 0)); ++column)
             for (u32 row = 0; row < ROWS && Child(IconId(column, row)); ++row) {
-                all = {f32(column + 1) * icon.width, std::max(all.height, f32(row + 1) * icon.height)};
+                iconsSize = {f32(column + 1) * icon.width, std::max(iconsSize.height, f32(row + 1) * icon.height)};
                 if (!placer.isMeasuring)
                     FrameSetRect(Child(IconId(column, row)),
                                  {f32(column) * icon.width, placer.remaining.top - f32(row + 1) * icon.height}, icon);
             }
-        placer.totalSize.width = std::max(placer.totalSize.width, all.width);
-        placer.AddGap(MARGINS_TOP, all.height);
+        placer.totalSize.width = std::max(placer.totalSize.width, iconsSize.width);
+        placer.AddGap(MARGINS_TOP, iconsSize.height);
         if (Child(CODE) && FrameIsShown(Child(CODE))) {
             placer.AddGap(MARGINS_TOP, FontHeight() / 2);
             placer.Place(Child(CODE), UiPlacer::STACK);
@@ -135,9 +145,7 @@ private:
         Show(stored);
         SetLine(TITLE, m_id ? TextEncodePlain(AcctCliTemplateGetName(m_id)) : nullptr);
         if (result != TEMPLATE_OK)
-            SetLine(NOTICE, TextEncodeId(result == TEMPLATE_BAD_CODE      ? TEXT_BAD_CODE
-                                         : result == TEMPLATE_FILE_FAILED ? TEXT_NO_FILE
-                                                                          : TEXT_FAILED));
+            SetLine(NOTICE, TextEncodeId(GetErrorText(result)));
     }
     void Show(const AnyTemplate& shown) {
         SetLine(NOTICE, nullptr);
@@ -173,18 +181,18 @@ private:
         for (const EquipmentTemplate::Item& item : std::span(source.items).first(source.itemCount)) {
             if (!item.item || item.slot >= EQUIP_COSTUME)
                 continue;
-            const auto add = [&](u32 row, const ItemImageCreateRecord& image) {
+            const auto addIcon = [&](u32 row, const ItemImageCreateRecord& image) {
                 FrameCreate(frame, 0, IconId(column, row), GmCtlItemImageProc, &image);
             };
-            add(0, {0, item.color, item.item, ITEM_IMAGE_OF_PVP_ITEM});
+            addIcon(0, {0, item.color, item.item, ITEM_IMAGE_OF_PVP_ITEM});
             for (u32 i = 0; i < item.upgradeCount; ++i)
-                add(1 + i, {0, 0, item.upgrades[i], ITEM_IMAGE_OF_PVP_UPGRADE});
+                addIcon(1 + i, {0, 0, item.upgrades[i], ITEM_IMAGE_OF_PVP_UPGRADE});
             ++column;
         }
     }
     void ShowProfessions() {
-        constexpr u32 ofSecondary = TEMPLATE_PROBLEM_SECONDARY | TEMPLATE_PROBLEM_CAMPAIGN |
-                                    TEMPLATE_PROBLEM_CAMPAIGN_PVP;
+        constexpr u32 secondaryProblems =
+            TEMPLATE_PROBLEM_SECONDARY | TEMPLATE_PROBLEM_CAMPAIGN | TEMPLATE_PROBLEM_CAMPAIGN_PVP;
         const bool isSkills = m_shown.kind == TEMPLATE_SKILLS;
         if (m_shown.kind == TEMPLATE_INVALID)
             return SetLine(PROFESSIONS, nullptr);
@@ -192,12 +200,13 @@ private:
         const u32 primary = isSkills ? u32(m_shown.skills.primary) : verdict.primary;
         if (!isSkills && (!primary || primary == PROFESSION_UNKNOWN))
             return SetLine(PROFESSIONS, nullptr);
-        const char16_t* text = primary ? WarnIf(verdict.problems & TEMPLATE_PROBLEM_PROFESSION, primary)
+        const char16_t* text = primary ? GetProfessionText(verdict.problems & TEMPLATE_PROBLEM_PROFESSION, primary)
                                        : TextEncodeId(TEMPLATE_TEXT_NONE);
-        if (AcctTemplateUsesSecondary(m_shown.skills))
-            text = TextEncodeIdArgs(TEXT_PROFESSIONS, {{TextCoded1, text},
-                                                       {TextCoded2, WarnIf(verdict.problems & ofSecondary,
-                                                                           u32(m_shown.skills.secondary))}});
+        if (AcctTemplateUsesSecondary(m_shown.skills)) {
+            const char16_t* secondary =
+                GetProfessionText(verdict.problems & secondaryProblems, u32(m_shown.skills.secondary));
+            text = TextEncodeIdArgs(TEXT_PROFESSIONS, {{TextCoded1, text}, {TextCoded2, secondary}});
+        }
         SetLine(PROFESSIONS, text);
     }
 
@@ -206,9 +215,12 @@ private:
 
 public:
     static constexpr UiMessage<Summary> MESSAGES[] = {
-        {SUMMARY_SET_TITLE, &Summary::SetTitle},           {SUMMARY_SET_AGENT, &Summary::SetAgent},
-        {SUMMARY_SHOW, &Summary::ShowShared},              {SUMMARY_SHOW_STORED, &Summary::ShowStored},
-        {UI_MSG_TEMPLATE_CHANGED, &Summary::OnChanged},    {UI_MSG_PROFESSIONS_CHANGED, &Summary::ShowProfessions},
+        {SUMMARY_SET_TITLE, &Summary::SetTitle},
+        {SUMMARY_SET_AGENT, &Summary::SetAgent},
+        {SUMMARY_SHOW, &Summary::ShowTemplate},
+        {SUMMARY_SHOW_STORED, &Summary::ShowStored},
+        {UI_MSG_TEMPLATE_CHANGED, &Summary::OnTemplateChanged},
+        {UI_MSG_PROFESSIONS_CHANGED, &Summary::ShowProfessions},
     };
 };
 
