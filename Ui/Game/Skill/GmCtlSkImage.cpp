@@ -61,8 +61,8 @@ HGrModel MakeModel(FvfWord format, const void* vertices, HGrMaterial material) {
     return model;
 }
 
-// First, the icon is blended with the model's colour, which is black, by its alpha, because some icons store their
-// brightness there. Then the border is blended over it by the border's alpha. The whole is as opaque as the model.
+// Blends the icon with the model's colour, which is black, by the icon's alpha, because some icons store their
+// brightness there. The border is then blended over the icon by its own alpha. The result has the opacity of the model.
 constexpr GrColor ICON_MODEL_COLOR = 0xFF000000;
 HGrMaterial MakeMaterial(HGrTexture icon) {
     constexpr u32 replace = GR_BLEND_REPLACE, byAlpha = GR_BLEND_BY_ALPHA;
@@ -75,9 +75,18 @@ HGrMaterial MakeMaterial(HGrTexture icon) {
     const s32 coordinates[] = {0, 1}, transforms[] = {0, 0};
     const u32 sources[] = {iconSources, borderSources}, flags[] = {layerFlags, layerFlags};
     const u32 colorOps[] = {byAlpha, byAlpha}, alphaOps[] = {replace, replace};
-    return GrMaterialCreateFromStages(
-        {1, &byAlpha, &count, count, sources, textures, colorOps, alphaOps, flags, coordinates, transforms},
-        GR_MATERIAL_FLAT, 0);
+    const GrStageArrays stages = {.passCount = 1,
+                                  .passBlends = &byAlpha,
+                                  .stagesPerPass = &count,
+                                  .stageCount = count,
+                                  .sourceMasks = sources,
+                                  .textures = textures,
+                                  .colorOps = colorOps,
+                                  .alphaOps = alphaOps,
+                                  .stageFlags = flags,
+                                  .texArrays = coordinates,
+                                  .transforms = transforms};
+    return GrMaterialCreateFromStages(stages, GR_MATERIAL_FLAT, 0);
 }
 
 s32 GetTypeIcon(const SkillRecord& record) {

@@ -220,15 +220,16 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;
-        const f32 w = content.width, h = content.height, corner = 4.f / 7;
+        constexpr f32 iconSize = 4.f / 7;           // fraction of the width and height
+        const f32 w = content.width, h = content.height;
         if (m_indicators.hasUnmetRequirement)
             UNMET_REQUIREMENT.Draw(frame, content.client, 0, 0);
         if (m_indicators.typeIcon != SkIndicators::NONE)
-            TYPE_ICONS.Draw(frame, {w - w * corner, h - h * corner, w, h}, m_indicators.typeIcon, 0);
+            TYPE_ICONS.Draw(frame, {w - w * iconSize, h - h * iconSize, w, h}, m_indicators.typeIcon, 0);
         if (m_indicators.weaponIcon != SkIndicators::NONE)
             WEAPON_ICONS.Draw(frame, {0, -h / 7, w * 0.375f, h}, m_indicators.weaponIcon, 0);
         else if (m_indicators.targetIcon != SkIndicators::NONE)
-            TARGET_ICONS.Draw(frame, {0, h - h * corner, w * corner, h}, m_indicators.targetIcon, 0);
+            TARGET_ICONS.Draw(frame, {0, h - h * iconSize, w * iconSize, h}, m_indicators.targetIcon, 0);
     }
     void SetValue(FrameArg a) {
         if (std::exchange(m_indicators, a.Ref<SkIndicators>()) != a.Ref<SkIndicators>())

@@ -161,8 +161,9 @@ private:
         placer.AddGap(MARGINS_TOP, headerHeight + 2);
         if (const HFrame card = Child(CARD)) {
             FrameShow(card, placer.remaining.Height() >= cardHeight + cardGap + minListHeight);
-            if (placer.Place(card, MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
-                             {MARGINS_HEIGHT_EXACT, 0, cardHeight}).height)
+            const FrameSize cardSize = placer.Place(card, MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
+                                                    {MARGINS_HEIGHT_EXACT, 0, cardHeight});
+            if (cardSize.height)
                 placer.AddGap(MARGINS_BOTTOM, cardGap);
         }
         placer.Place(Child(GROUPS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
@@ -225,8 +226,7 @@ private:
         if (m_entries.size() == 1)
             Select(&m_entries.front());
     }
-    // There may be hundreds of new entries. So their frames are created in portions, one each time that the screen is
-    // drawn.
+    // There may be hundreds of new entries, so only some of their frames are created before each image of the screen.
     void CreateEntryFrames(u32 maxCount) {
         std::set<HFrame> changedGroups;
         auto entry = std::prev(m_entries.end(), s32(m_pendingCount));

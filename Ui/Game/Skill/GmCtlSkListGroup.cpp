@@ -48,7 +48,7 @@ public:
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button != EvtButtonLeft)
             return;
-        // The list's owner may react by clearing the list, which destroys this entry.
+        // Copy what is needed below: the list's owner may react by clearing the list, which destroys this entry.
         const SkListShared shared = m_state->shared;
         const SkListEntryRecord record = m_state->record;
         FrameSendMessage(shared.list, SK_LIST_ENTRY_CLICKED, m_state);

@@ -103,17 +103,17 @@ private:
             placer.AddGap(MARGINS_TOP, 3);
             placer.Place(Child(LINE), UiPlacer::STACK_WIDE);
             placer.AddGap(MARGINS_TOP, 3);
-            f32 height = 0;
+            f32 rowHeight = 0;
             for (u32 child : {TEMPLATES, LABEL, PROFESSIONS})
-                height = std::max(height, FrameGetDesiredSize(Child(child), placer.remaining.Size()).height);
+                rowHeight = std::max(rowHeight, FrameGetDesiredSize(Child(child), placer.remaining.Size()).height);
             UiPlacer row = placer;
-            row.remaining.bottom = std::max(row.remaining.top - height, row.remaining.bottom);
+            row.remaining.bottom = std::max(row.remaining.top - rowHeight, row.remaining.bottom);
             row.Place(Child(TEMPLATES), UiPlacer::ROW);
             row.AddGap(MARGINS_LEFT, 10);
             row.Place(Child(LABEL), UiPlacer::ROW);
             row.AddGap(MARGINS_LEFT, 5);
             row.Place(Child(PROFESSIONS), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
-            placer.AddGap(MARGINS_TOP, height + 3);
+            placer.AddGap(MARGINS_TOP, rowHeight + 3);
             placer.Place(Child(POINTS), UiPlacer::STACK_WIDE);
             placer.Place(Child(ATTRIBUTES), UiPlacer::STACK_WIDE,
                          {MARGINS_HEIGHT_MAX, 0, placer.remaining.Height() / 3});    // leaves space for the skills
@@ -159,14 +159,16 @@ private:
         const HeroData* heroData = hero ? CharCliFindHeroData(hero->hero) : nullptr;
         const u32 availableBits = hero ? ~0u : CharCliGetProfessionBits(m_agent);
         for (u32 candidate = 0; candidate < PROFESSION_COUNT; ++candidate) {
-            if (candidate != secondary && (!candidate || candidate == primary || !(availableBits >> candidate & 1)))
+            const bool isAvailable = candidate && candidate != primary && availableBits >> candidate & 1;
+            if (!isAvailable && candidate != secondary)
                 continue;
             const char16_t* text = GmSkProfessionText(primary);
             if (candidate)
                 text = TextEncodeIdArgs(TEXT_TWO_PROFESSIONS,
                                         {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(candidate)}});
-            CtlDropListAddItem(list, heroData ? TextAppendId(text, heroData->option ? TEXT_FEMALE : TEXT_MALE) : text,
-                               candidate);
+            if (heroData)
+                text = TextAppendId(text, heroData->option ? TEXT_FEMALE : TEXT_MALE);
+            CtlDropListAddItem(list, text, candidate);
         }
         CtlDropListSelectValue(list, secondary);
         FrameEnable(list, MsCliGetInstanceType() == MS_OUTPOST && CtlGetMsg(list, CTL_DROP_LIST_GET_COUNT) > 1);

@@ -189,9 +189,9 @@ private:
         }
         const FrameSize bar =
             FrameGetDesiredSize(Child(BAR), {placer.remaining.Width(), placer.remaining.Height() / 2});
-        const MarginsSize exactSize = {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, bar.width, bar.height};
-        placer.Place(Child(NOT_HERE), MARGINS_BOTTOM | MARGINS_CENTRE, exactSize);
-        placer.Place(Child(BAR), atBottom, exactSize);
+        const MarginsSize barSize = {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, bar.width, bar.height};
+        placer.Place(Child(NOT_HERE), MARGINS_BOTTOM | MARGINS_CENTRE, barSize);    // covers the bar
+        placer.Place(Child(BAR), atBottom, barSize);
         placer.AddGap(MARGINS_BOTTOM, 2);
         placer.Place(Child(TOGGLE), atBottom);
         placer.Place(Child(LIST), FILL);
@@ -262,44 +262,65 @@ private:
         UpdateView();
     }
     std::vector<u32> CollectSkills() const {
-        std::vector<u32> skills;
         if (!m_agent)
-            return skills;
-        if (GmSkMapHasFixedBar()) {
-            for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
-                if (const u32 skill = CharCliGetSkillbarSlot(m_agent, slot).skill)
-                    skills.push_back(skill);
-            return skills;
-        }
-        const u32 primary = CharCliGetPrimaryProfession(m_agent), secondary = CharCliGetSecondaryProfession(m_agent);
-        const auto matchesProfession = [&](const SkillRecord& record) {
-            return !record.profession || record.profession == primary || record.profession == secondary;
-        };
-        if (m_agent != CharCliGetOwnAgentId()) {        // heroes can use all skills that the account has unlocked
-            for (u32 skill = 1; skill < SKILL_COUNT; ++skill) {
-                const SkillRecord& record = ConstSkillGet(skill);
-                if (AcctCliGetUnlockedSkills().Get(skill) && matchesProfession(record) && record.title == TITLE_NONE &&
-                    !(record.flags & SKILL_LIMITED))
-                    skills.push_back(skill);
-            }
-        } else if (m_deck.seed) {
-            constexpr u32 maxCompleteDeck = 1000;
-            TArray<u32> deck;
-            ConstSealedDeckGenerate(deck, m_deck.seed, m_deck.size, SEALED_ALL_PROFESSIONS, false);
-            const bool isComplete = m_deck.isWhole && deck.Count() <= maxCompleteDeck;
-            for (u32 skill : deck) {
-                const SkillRecord& record = ConstSkillGet(skill);
-                const bool isEliteOfSecondary = record.flags & SKILL_ELITE && record.profession &&
-                                                record.profession != primary;
-                if (skill && (isComplete || (matchesProfession(record) && !isEliteOfSecondary)))
-                    skills.push_back(skill);
-            }
-        } else {                                        // one entry for each learnt copy
-            for (u32 cursor = 1, skill, copies; CharCliNextUnlockedSkill(cursor, skill, copies) && skill < SKILL_COUNT;)
-                skills.insert(skills.end(), std::min(copies, SKILLBAR_SLOTS), skill);
-        }
+            return {};
+        if (GmSkMapHasFixedBar())
+            return CollectSkillsOnBar();
+        std::vector<u32> skills;
+        if (m_agent != CharCliGetOwnAgentId())
+            skills = CollectHeroSkills();
+        else if (m_deck.seed)
+            skills = CollectSealedDeck();
+        else
+            skills = CollectLearntSkills();
         std::ranges::transform(skills, skills.begin(), GmSkGetShown);
         return skills;
+    }
+    std::vector<u32> CollectSkillsOnBar() const {
+        std::vector<u32> skills;
+        for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
+            if (const u32 skill = CharCliGetSkillbarSlot(m_agent, slot).skill)
+                skills.push_back(skill);
+        return skills;
+    }
+    // Heroes can use the skills that the account has unlocked.
+    std::vector<u32> CollectHeroSkills() const {
+        const u32 primary = CharCliGetPrimaryProfession(m_agent), secondary = CharCliGetSecondaryProfession(m_agent);
+        std::vector<u32> skills;
+        for (u32 skill = 1; skill < SKILL_COUNT; ++skill) {
+            const SkillRecord& record = ConstSkillGet(skill);
+            if (AcctCliGetUnlockedSkills().Get(skill) && IsForProfessions(record, primary, secondary) &&
+                record.title == TITLE_NONE && !(record.flags & SKILL_LIMITED))
+                skills.push_back(skill);
+        }
+        return skills;
+    }
+    std::vector<u32> CollectSealedDeck() const {
+        constexpr u32 maxCompleteDeck = 1000;
+        const u32 primary = CharCliGetPrimaryProfession(m_agent), secondary = CharCliGetSecondaryProfession(m_agent);
+        TArray<u32> deck;
+        ConstSealedDeckGenerate(deck, m_deck.seed, m_deck.size, SEALED_ALL_PROFESSIONS, false);
+        const bool isComplete = m_deck.isWhole && deck.Count() <= maxCompleteDeck;
+        std::vector<u32> skills;
+        for (u32 skill : deck) {
+            const SkillRecord& record = ConstSkillGet(skill);
+            const bool isEliteOfSecondary =
+                record.flags & SKILL_ELITE && record.profession && record.profession != primary;
+            const bool canUse = IsForProfessions(record, primary, secondary) && !isEliteOfSecondary;
+            if (skill && (isComplete || canUse))
+                skills.push_back(skill);
+        }
+        return skills;
+    }
+    // Returns a skill once for each copy that the character has learnt.
+    static std::vector<u32> CollectLearntSkills() {
+        std::vector<u32> skills;
+        for (u32 cursor = 1, skill, copies; CharCliNextUnlockedSkill(cursor, skill, copies) && skill < SKILL_COUNT;)
+            skills.insert(skills.end(), std::min(copies, SKILLBAR_SLOTS), skill);
+        return skills;
+    }
+    static bool IsForProfessions(const SkillRecord& record, u32 primary, u32 secondary) {
+        return !record.profession || record.profession == primary || record.profession == secondary;
     }
 
     u32 m_agent = 0;

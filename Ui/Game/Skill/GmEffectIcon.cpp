@@ -151,11 +151,13 @@ private:
         const std::vector<TargetBuff> effects = GetEffects();
         if (effects.empty())
             return NotifyParent(false);
-        constexpr u32 precedence = 100;
-        const u32 value = effects.back().value, rank = value >= precedence ? value - precedence : value;
+        constexpr u32 precedenceBonus = 100;
+        const u32 value = effects.back().value, rank = value >= precedenceBonus ? value - precedenceBonus : value;
         if (std::exchange(m_rank, rank) != rank)
             UpdateTooltip();
-        if (std::exchange(m_effectCount, effects.size()) > effects.size())
+        const bool hasLostEffect = effects.size() < m_effectCount;
+        m_effectCount = effects.size();
+        if (hasLostEffect)
             RestartCountdown(effects);
         if (message == EFFECT_ICON_ADD_BUFF) {
             if (const auto& effect = a.Ref<TargetBuff>(); effect.seconds > 0)

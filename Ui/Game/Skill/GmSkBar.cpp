@@ -219,8 +219,8 @@ private:
     void SetAgent(u32 agent) {
         m_agent = agent;
         Send(IMAGE, SK_IMAGE_SET_OWNER, agent);
-        // The second press of a double click would cancel the order that the first one has given, or close the window
-        // again. But a skill of the player may have become ready only now.
+        // The second press of a double click would cancel the order that a hero has just received, or close the skills
+        // window again. For skills of the player, it is accepted, because a skill may have become ready since the first.
         const bool acceptsDoubleClicks = IsPlayer() && !HasStyle(SK_BAR_OPENS_DECK);
         FrameSetDoubleClicks(frame, acceptsDoubleClicks ? FRAME_DOUBLE_CLICKS_ACCEPT : FRAME_DOUBLE_CLICKS_IGNORE);
         Refresh();
@@ -241,13 +241,13 @@ private:
         const u32 remainingMs = CharCliSkillbarGetRecharge(m_agent, m_slot),
                   normalSeconds = ConstSkillGet(m_held.skill).rechargeSeconds;
         const f32 remaining = remainingMs == SKILL_RECHARGE_NEVER ? INFINITY : f32(remainingMs) / 1000;
-        ShowRecharge(
-            {remaining, normalSeconds == SKILL_RECHARGE_NEVER ? remaining : std::max(remaining, f32(normalSeconds))});
+        const f32 total = normalSeconds == SKILL_RECHARGE_NEVER ? remaining : std::max(remaining, f32(normalSeconds));
+        ShowRecharge({remaining, total});
         Send(IMAGE, SK_IMAGE_SET_UNAVAILABLE, !GmSkIsSkillAvailable(m_held.skill));
         SetTooltip();
     }
-    // The recharge may end on the screen before the server reports that a skill of the player is ready. Until then,
-    // clicks have no effect.
+    // The animation may end before the server reports that a skill of the player is ready. Until then, clicks have no
+    // effect, so the skill isn't shown as usable.
     void ShowRecharge(const SkTime& time) {
         Send(IMAGE, SK_IMAGE_SET_RECHARGE, &time);
         Send(IMAGE, SK_IMAGE_SET_USABLE, IsUsable() && !(IsPlayer() && CharCliSkillbarGetRecharge(m_agent, m_slot)));

@@ -143,7 +143,7 @@ u32 GmSkGetSkillRank(u32 skill, u32 agent) {
     }
     if (agent != CharCliGetOwnAgentId() || !CharCliGetTitleEntryValue(record.title))
         return 0;
-    // A skill has its full strength at half of the title's ranks.
+    // A skill reaches its full strength at half of the title's ranks.
     const TitleEntry& title = CharCliGetTitleEntry(record.title);
     const u64 rank = CharCliGetTitleTrack(title.track).rank;
     return title.value ? u32(std::min<u64>(MAX_RANK, rank * 2 * MAX_RANK / title.value)) : 0;
@@ -195,23 +195,24 @@ const char16_t* GmSkGetAttributeText(u32 skill) {
 
 const char16_t* GmSkGetTypeText(u32 skill) { return TextEncodeId(GmSkGetTypeTextId(skill, true)); }
 
-u32 GmSkGetTypeTextId(u32 skill, bool generic) {
+u32 GmSkGetTypeTextId(u32 skill, bool isGeneric) {
     const SkillRecord& record = ConstSkillGet(skill);
     if (record.type == SKILL_TYPE_DISGUISE && GmSkMapHasFixedBar())
         return TEXT_NOTHING;
     u32 flags = record.flags;
-    if (generic || !PrGetFlag(PrFlagConciseSkillText))
+    if (isGeneric || !PrGetFlag(PrFlagConciseSkillText))
         flags &= ~(FLAG_TOUCH | FLAG_SHORT_RANGE);
-    if (generic)
+    if (isGeneric)
         flags &= ~u32(SKILL_ELITE);
     u32 text = 0;
     if (record.type == SKILL_TYPE_ATTACK)
         text = FindTypeText(ATTACK_TEXTS, Attack(record.typeValues[4], record.comboState), flags);
-    else if (record.type == SKILL_TYPE_RITUAL)
-        text =
-            FindTypeText(RITUAL_TEXTS, record.title == TITLE_WITH_RITUALS ? RITUAL_OF_TITLE : record.profession, flags);
-    else
+    else if (record.type != SKILL_TYPE_RITUAL)
         text = FindTypeText(TYPE_TEXTS, record.type, flags);
+    else if (record.title == TITLE_WITH_RITUALS)
+        text = FindTypeText(RITUAL_TEXTS, RITUAL_OF_TITLE, flags);
+    else
+        text = FindTypeText(RITUAL_TEXTS, record.profession, flags);
     if (text == TEXT_UNKNOWN)
         LogUnknownType(skill);
     return text;

@@ -11,7 +11,7 @@ f32  GmSkGetActivationTime(u32 skill);
 
 const char16_t* GmSkGetAttributeText(u32 skill);
 const char16_t* GmSkGetTypeText(u32 skill);         // without additions such as "elite"
-u32  GmSkGetTypeTextId(u32 skill, bool generic);
+u32  GmSkGetTypeTextId(u32 skill, bool isGeneric);  // with additions, unless `isGeneric` is set
 const char16_t* GmSkGetDescriptionRange(u32 skill, bool isConcise); // for all usual ranks
 const char16_t* GmSkGetDescription(u32 skill);                      // concise if the player prefers that, as below
 const char16_t* GmSkGetDescriptionAt(u32 skill, u32 rank);

@@ -23,7 +23,7 @@ void FadeAway(HFrame frame, f32 seconds) {
 // Progress bars that are stacked, with the newest in front. Their child ids are consecutive numbers.
 class BarStack : public CUiPage {
 protected:
-    // Adds a bar and returns it. Bars with `isAside` are beside the others, so they only cover each other.
+    // Adds a bar and returns it. Bars with `isAside` are shifted, so they only cover each other.
     HFrame AddBar(u32 style, u32 skill, bool isAside = false) {
         CtlForEachChild(frame, [=](HFrame covered) {
             if (bool(FrameGetUserData(covered)) == isAside)
@@ -79,7 +79,7 @@ public:
     }
 };
 
-// The bars of one agent, whose id is the child id. The monitor forwards the agent's events.
+// The bars of one agent, which is also the child id. The monitor forwards the agent's events.
 class Display : public BarStack {
 public:
     enum : u32 { FORWARD_EVENT = 64 };              // a: the event's record, b: the event
@@ -113,7 +113,7 @@ public:
             IsActionKeyHeld())
             CharCliSendRequest42(FrameGetChildId(frame), u32(CtlGetMsg(notify.frame, SK_PROGRESS_GET_SKILL)));
     }
-    // A skill without an activation time can be used during another skill, so its bar is a little beside the other one.
+    // A skill without an activation time can be used during another skill, so its bar is shifted a little.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const f32 offset = std::min(size.width, size.height) / 2;
         CtlForEachChild(frame, [&](HFrame bar) {

@@ -56,7 +56,7 @@ public:
         Update();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        // The check below is for buttons and for edit boxes.
+        // Reacts to clicks on buttons and to changes in edit boxes, which have the same code.
         static_assert(u32(CTL_BTN_NOTIFY_CLICK) == CTL_EDIT_NOTIFY_CHANGED);
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;

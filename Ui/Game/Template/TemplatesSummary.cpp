@@ -28,7 +28,7 @@ enum : u32 {
     TEXT_CODE = 59953,
 };
 
-// Returns the version of a skill that is used on this map, also for SKILL_WITH_MAP_VARIANT.
+// Returns the version of a skill that is used on this map, including the variant that only some maps have.
 u32 GetShownSkill(u32 skill) {
     constexpr u32 singleMap = 796, firstMap = 823, lastMap = 836;
     const u32 map = MsCliGetMapId();
@@ -167,13 +167,11 @@ private:
             const u32 skill = GetShownSkill(source.skills[slot]);
             const auto attributes = std::span(source.attributes).first(source.attributeCount);
             const auto attribute = std::ranges::find(attributes, ConstSkillGet(skill).attribute);
+            const u32 rank = attribute == attributes.end() ? 0 : source.ranks[attribute - attributes.begin()];
             const HFrame icon = FrameCreate(frame, 0, IconId(slot, 0), GmCtlSkImageProc);
             FrameSendMessage(icon, SK_IMAGE_SET_SKILL, skill);
             if (!HasStyle(SUMMARY_IN_TOOLTIP))
-                GmTipSkillSet(
-                    icon, {.skill = skill,
-                           .mode = SKILL_TIP_GIVEN_RANK,
-                           .rank = attribute == attributes.end() ? 0 : source.ranks[attribute - attributes.begin()]});
+                GmTipSkillSet(icon, {.skill = skill, .mode = SKILL_TIP_GIVEN_RANK, .rank = rank});
         }
     }
     void ShowEquipment(const EquipmentTemplate& source) {
