@@ -103,8 +103,8 @@ s32 GetTypeIcon(const SkillRecord& record) {
     }
 }
 
-// What a skill can require of its target: the marker of the previous step in a chain of attacks, or a state. The icon
-// shows only the first requirement.
+// The requirements that a skill can have for its target: a step in a chain of attacks (`marker`), or a state. If a
+// skill has several, the icon shows the first one.
 constexpr struct { u32 bit, marker, state; s32 icon; } TARGET_REQUIREMENTS[] = {
     {0x2, 1, 0, 0}, {0x4, 2, 0, 1}, {0x1, 3, 0, 3}, {0x8, 0, 0x80, 2}, {0x10, 0, 0x800, 4},
 };
@@ -210,7 +210,7 @@ public:
         case UI_MSG_ITEM_UNEQUIPPED: UpdateIndicators(); return;
         }
     }
-    // Lists contain hundreds of images that only show a skill, so these don't handle the events of the game.
+    // Lists contain hundreds of images that only show a skill. To save time, these don't receive game events.
     void IgnoreEventsUnlessLive() {
         constexpr u32 events[] = {UI_MSG_AGENT_STATE, UI_MSG_AGENT_STATUS, UI_MSG_SELECTION_CHANGED,
                                   UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED};
@@ -354,8 +354,8 @@ private:
         UpdateOverlays();
     }
 
-    // Shows only the main reason why the skill can't be used. But missing adrenaline stays visible while the skill
-    // recharges.
+    // Shows only the main reason why the skill can't be used. The exception is missing adrenaline, which is also
+    // visible while the skill recharges.
     void UpdateOverlays() {
         const auto showOverlay = [&](Overlay id, bool isVisible) {
             if (Child(id))

@@ -368,7 +368,6 @@ void SkListSetFlags(HFrame list, u32 skill, u32 flags) {
     const bool wasSelected = SkListGetSelected(list).skill == skill;
     FrameSendMessage(list, SK_LIST_REMOVE, skill);
     SkListAdd(list, {skill, flags});
-    if (wasSelected)                                // otherwise, another click on "Learn" would buy the neighbouring
-                                                    // skill
+    if (wasSelected)                                // otherwise, another click on "Learn" would buy its neighbour
         FrameSendMessage(list, SK_LIST_SELECT, skill);
 }

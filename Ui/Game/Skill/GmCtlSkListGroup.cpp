@@ -13,8 +13,8 @@
 
 namespace {
 
-// Sorts an item again when its text has been decoded. If that happens while the item is still being created, its state
-// has no frame yet.
+// Sorts an item again when its text has been decoded. An item that is still being created has no frame in its state
+// yet, and the list will insert it at the right position anyway.
 template <typename State>
 void ResortItem(const State& state) {
     if (state.frame)

@@ -12,8 +12,8 @@
 
 namespace {
 
-// Ids of the icons, and groups by which they are sorted. In the list of maintained effects, the ids are those of the
-// buffs.
+// Ids of the icons. The first three are also the groups by which the icons are sorted. The icon of a maintained effect
+// has the id of the buff instead.
 enum : u32 { PROGRESS, MORALE, VALUE, FIRST_SKILL };
 constexpr u32 FIRST_SKILL_GROUP = FIRST_SKILL;
 

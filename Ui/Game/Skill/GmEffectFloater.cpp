@@ -38,7 +38,7 @@ private:
         }
     }
 
-    std::vector<FloaterKey<T>> m_keys;              // `seconds` are since the start here
+    std::vector<FloaterKey<T>> m_keys;              // here, `seconds` is the time since the start
 };
 
 class Floater : public CUiCtl {

@@ -220,7 +220,8 @@ private:
         m_agent = agent;
         Send(IMAGE, SK_IMAGE_SET_OWNER, agent);
         // The second press of a double click would cancel the order that a hero has just received, or close the skills
-        // window again. For skills of the player, it is accepted, because a skill may have become ready since the first.
+        // window again. For the player's own skills it is accepted, because a skill may have become ready since the
+        // first press.
         const bool acceptsDoubleClicks = IsPlayer() && !HasStyle(SK_BAR_OPENS_DECK);
         FrameSetDoubleClicks(frame, acceptsDoubleClicks ? FRAME_DOUBLE_CLICKS_ACCEPT : FRAME_DOUBLE_CLICKS_IGNORE);
         Refresh();
@@ -265,7 +266,7 @@ private:
         GmTipSkillSet(frame, {hasTooltip ? m_held.skill : 0, hint, SKILL_TIP_AGENT_RANK, m_agent});
     }
 
-    // While the skills window is open, this bar is dark, because the window has its own.
+    // While the skills window is open, this bar is dark, because the window has a bar of its own.
     void ShadeWhileEditing(bool isEditing) {
         const bool isShaded = isEditing && HasStyle(SK_BAR_OPENS_DECK);
         Send(IMAGE, SK_IMAGE_SET_DIM, isShaded);

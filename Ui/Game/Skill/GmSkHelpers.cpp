@@ -254,7 +254,7 @@ bool GmSkMapShowsVariants() {
     return GetCurrentMap().flags & MAP_PVP || GetCurrentMap().kind == MAP_KIND_GUILD_HALL;
 }
 
-// `baseSkill` of a skill with a variant refers to the variant, and that of the variant to the skill.
+// The `baseSkill` of a skill and of its variant refer to each other. Only the variant has SKILL_REPLACED.
 u32 GmSkGetVariant(u32 skill) {
     const SkillRecord& record = ConstSkillGet(skill);
     return record.baseSkill != SKILL_NONE && !(record.flags & SKILL_REPLACED) ? record.baseSkill : skill;

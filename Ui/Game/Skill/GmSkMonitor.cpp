@@ -39,7 +39,7 @@ protected:
         FrameSendMessage(AddBar(style, skill), SK_PROGRESS_START, &seconds);
         m_runningBar = m_newestBar;
     }
-    // Finishes the running bar and returns it, or 0 if it no longer exists.
+    // Ends the running bar. Returns it, or 0 if it no longer exists.
     HFrame EndBar(u32 event) {
         const HFrame bar = Child(m_runningBar);
         m_runningBar = 0;

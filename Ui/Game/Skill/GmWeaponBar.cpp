@@ -66,13 +66,13 @@ public:
     void OnCreate(FrameArg isSelected) override {
         m_isSelected = bool(isSelected);
         m_zoom = m_isSelected ? 1 : INACTIVE_SCALE;
-        // A second press, on the set that is then selected, would drop the bundle that the character carries.
+        // Clicking the selected set drops the bundle that the character carries. A double click must not do that.
         FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
         FrameSetPriority(frame, m_isSelected);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         SetTooltip();
     }
-    void OnLayout(const FramePlacedMsg&) override {         // the tooltip must not cover the sets
+    void OnLayout(const FramePlacedMsg&) override {         // keeps the tooltip from covering the sets
         const bool isHigh = FrameMapPoint(frame, {}, 0).y > FrameGetScreenSize().height / 2;
         const u32 edge = isHigh ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP,
                   opposite = isHigh ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM;
@@ -200,7 +200,7 @@ public:
 
 private:
     struct Grid { u32 columns; f32 cell; };
-    // Returns the length of a row of slots, which overlap, in cells.
+    // Returns the length of a row of overlapping slots, in cells.
     static f32 GetLength(u32 slotCount) { return 1 + f32(slotCount - 1) * INACTIVE_SCALE; }
     static Grid ChooseGrid(FrameSize size) {
         if (size.height <= 0)

@@ -56,7 +56,7 @@ SkListGroup GroupByProfession(u32 profession, u32 agent) {
     return {profession, order, TextEncodeIdArgs(texts[order], {{TextCoded1, GmSkProfessionText(profession)}})};
 }
 
-// Returns a key that differs whenever skills of the same type have different names for it.
+// Returns the key of a group by type. Types with different names have different keys.
 u32 GetTypeKey(const SkillRecord& record) {
     constexpr u32 noCombo = 4, noProfession = 11;
     const u32 type = record.type == SKILL_TYPE_PLAIN_2 ? SKILL_TYPE_PLAIN : record.type;

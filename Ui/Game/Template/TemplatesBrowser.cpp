@@ -56,7 +56,7 @@ protected:
     virtual void Cancel() { FrameDestroy(frame); }
     virtual void OnDoubleClick() { Send(ACTION, CTL_BTN_CLICK); }
 
-    // To be called when the derived class has created its own children.
+    // Derived classes call this when they have created their own children.
     void CreateListAndButtons(u32 kind, u32 agent, u32 actionText, u32 cancelText) {
         m_kind = kind;
         AddButton(CANCEL, cancelText, FRAME_STYLE_SIZE_PARENT);
@@ -254,7 +254,7 @@ public:
         if (m_kind == TEMPLATE_EQUIPMENT && TemplatesCaptureEquipment(m_agent, inventory, m_template))
             Update();
     }
-    // If the player changes something while the window is open, the changes are saved, too.
+    // Changes that the player makes while the window is open will be saved, too.
     void OnSkillsChanged() {
         if (m_kind != TEMPLATE_SKILLS || !m_agent)
             return;
@@ -279,8 +279,8 @@ private:
     bool IsCaptured() const { return m_template.kind != TEMPLATE_INVALID; }
     void OnDoubleClick() override {}                // only "Save" may overwrite a template
 
-    // Selects the template that would be overwritten. If the player types the name of a folder and a backslash, selects
-    // this folder. It is opened when the player continues to type.
+    // Selects the template that would be overwritten. If the player has typed the name of a folder and a backslash,
+    // selects the folder instead, and opens it when the player continues to type.
     void SelectTypedName() {
         if (!CtlEditGetText(Child(NAME)).empty() && std::exchange(m_hasTypedFolder, false))
             return void(Send(LIST, TEMPLATE_LIST_OPEN_FOLDER));    // calls this function again

@@ -54,7 +54,7 @@ TemplateVerdict TemplatesCheckEquipment(u32 agent, const EquipmentTemplate& sour
             continue;
         if (item.item)
             checkProfession(ConstItemPvpGetItem(item.item).profession);
-        else    // backwards, so that `primary` is the profession of the first upgrade
+        else                                        // backwards, so that the first upgrade determines `primary`
             for (u32 upgrade : std::span(item.upgrades).first(item.upgradeCount) | std::views::reverse)
                 checkProfession(ConstItemPvpGetMod(upgrade).profession);
     }
@@ -105,7 +105,8 @@ SkillTemplate TemplatesCaptureSkills(u32 agent) {
     }
     for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
         const u32 skill = GmSkGetStoredSkill(CharCliGetSkillbarSlot(agent, slot).skill);
-        captured.skills[slot] = ConstSkillGet(skill).isInTemplates ? skill : 0;  // otherwise, the code would be invalid
+        // Without this check, the code could be invalid.
+        captured.skills[slot] = ConstSkillGet(skill).isInTemplates ? skill : 0;
     }
     AcctTemplateDropSecondaryIfIdle(captured);
     return captured;
