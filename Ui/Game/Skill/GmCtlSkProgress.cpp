@@ -97,26 +97,25 @@ public:
     // Places the bar next to the icon. If there is no space, the bar is above or below the icon, on the side that faces
     // the middle of the screen.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        constexpr f32 minAspectRatio = 1.2f;
-        const f32 side = Child(ICON) ? std::min(size.width, size.height) : 0;
-        const FramePoint icon = {0, size.height - side};
-        f32 height = FrameGetDesiredSize(Child(BAR), {}).height;
-        FramePoint bar = {0, m_isInLowerHalf ? size.height : icon.y - height};
-        f32 width = side;
+        constexpr f32 minAspectRatio = 1.2f;        // at which the bar is next to the icon
+        const f32 iconSize = Child(ICON) ? std::min(size.width, size.height) : 0;
+        const FramePoint icon = {0, size.height - iconSize};
+        f32 barWidth = iconSize, barHeight = FrameGetDesiredSize(Child(BAR), {}).height;
+        FramePoint bar = {0, m_isInLowerHalf ? size.height : icon.y - barHeight};
         if (size.width >= minAspectRatio * size.height) {
-            height = std::min(height, size.height);
-            bar = {side, (size.height - height) / 2};
-            width = size.width - side;
+            barHeight = std::min(barHeight, size.height);
+            bar = {iconSize, (size.height - barHeight) / 2};
+            barWidth = size.width - iconSize;
         }
-        FrameSetRect(Child(BAR), bar, {width, height});
+        FrameSetRect(Child(BAR), bar, {barWidth, barHeight});
         CtlForEachChild(frame, [&](HFrame child) {
             if (child != Child(BAR))
-                FrameSetRect(child, icon, {side, side});
+                FrameSetRect(child, icon, {iconSize, iconSize});
         });
         if (Child(ICON))
             FrameSetTooltipPlacement(Child(ICON), FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
                                      FRAME_TIP_LEFT | (m_isInLowerHalf ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP),
-                                     {bar.x - icon.x, bar.y - icon.y + (m_isInLowerHalf ? height : 0)});
+                                     {bar.x - icon.x, bar.y - icon.y + (m_isInLowerHalf ? barHeight : 0)});
     }
 
 private:

@@ -32,7 +32,7 @@ constexpr u32 FLAG_TOUCH = 0x2, FLAG_SHORT_RANGE = 0x8, FLAG_INSTANT = SKILL_KEE
 
 // The name of a type of skills. The first row that matches a skill is used.
 struct TypeText {
-    u32 key;                                        // SkillType, Attack() or, for rituals, the profession
+    u32 key;                                        // SkillType, AttackKey() or, for rituals, the profession
     u32 plain, elite = plain + 1;
     u32 flag = 0;                                   // the row is only for skills with this flag
 };
@@ -48,13 +48,13 @@ constexpr TypeText TYPE_TEXTS[] = {
     {18, TEXT_NOTHING, TEXT_NOTHING}, {19, 923}, {20, 938}, {21, 958}, {23, 32219, 32219}, {24, 32220}, {25, 954},
     {26, 38863, 39729}, {27, 36382}, {28, 18450}, {29, 51773, 51773},
 };
-constexpr u32 Attack(u32 weapons, u32 comboState = 0) { return comboState << 16 | weapons; }
+constexpr u32 AttackKey(u32 weapons, u32 comboState = 0) { return comboState << 16 | weapons; }
 constexpr TypeText ATTACK_TEXTS[] = {
-    {Attack(8, 1), 927}, {Attack(8, 2), 929}, {Attack(8, 3), 925},
-    {Attack(185, 1), 919}, {Attack(185, 2), 919}, {Attack(185, 3), 919},
-    {Attack(1), 913}, {Attack(2), 64883, 71973, FLAG_SHORT_RANGE}, {Attack(2), 915}, {Attack(16), 917},
-    {Attack(32), 36630}, {Attack(64), 71975, 71974, FLAG_TOUCH}, {Attack(64), 36632}, {Attack(70), 40705},
-    {Attack(128), 921}, {Attack(185), 919}, {Attack(255), 911},
+    {AttackKey(8, 1), 927}, {AttackKey(8, 2), 929}, {AttackKey(8, 3), 925},
+    {AttackKey(185, 1), 919}, {AttackKey(185, 2), 919}, {AttackKey(185, 3), 919},
+    {AttackKey(1), 913}, {AttackKey(2), 64883, 71973, FLAG_SHORT_RANGE}, {AttackKey(2), 915}, {AttackKey(16), 917},
+    {AttackKey(32), 36630}, {AttackKey(64), 71975, 71974, FLAG_TOUCH}, {AttackKey(64), 36632}, {AttackKey(70), 40705},
+    {AttackKey(128), 921}, {AttackKey(185), 919}, {AttackKey(255), 911},
 };
 constexpr u32 RITUAL_OF_TITLE = ~0u, TITLE_WITH_RITUALS = 40;
 constexpr TypeText RITUAL_TEXTS[] = {{RITUAL_OF_TITLE, 73526}, {2, 932}, {8, 934}};     // by profession
@@ -206,7 +206,7 @@ u32 GmSkGetTypeTextId(u32 skill, bool isGeneric) {
         flags &= ~u32(SKILL_ELITE);
     u32 text = 0;
     if (record.type == SKILL_TYPE_ATTACK)
-        text = FindTypeText(ATTACK_TEXTS, Attack(record.typeValues[4], record.comboState), flags);
+        text = FindTypeText(ATTACK_TEXTS, AttackKey(record.typeValues[4], record.comboState), flags);
     else if (record.type != SKILL_TYPE_RITUAL)
         text = FindTypeText(TYPE_TEXTS, record.type, flags);
     else if (record.title == TITLE_WITH_RITUALS)

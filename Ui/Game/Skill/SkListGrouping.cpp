@@ -44,15 +44,16 @@ SkListGroup GroupByCost(u32 skill) {
 SkListGroup GroupByProfession(u32 profession, u32 agent) {
     constexpr u32 texts[] = {TEXT_NO_PROFESSION, TEXT_PRIMARY, TEXT_SECONDARY, TEXT_OTHER_PROFESSION,
                              TEXT_OF_PROFESSION};
-    u32 order = 3;
+    enum : u32 { NONE, PRIMARY, SECONDARY, OTHER, WITHOUT_AGENT };      // indices of `texts`
+    u32 order = OTHER;
     if (!profession)
-        order = 0;
+        order = NONE;
     else if (!agent)
-        order = 4;
+        order = WITHOUT_AGENT;
     else if (profession == CharCliGetPrimaryProfession(agent))
-        order = 1;
+        order = PRIMARY;
     else if (profession == CharCliGetSecondaryProfession(agent))
-        order = 2;
+        order = SECONDARY;
     return {profession, order, TextEncodeIdArgs(texts[order], {{TextCoded1, GmSkProfessionText(profession)}})};
 }
 

@@ -282,18 +282,23 @@ private:
     // Selects the template that would be overwritten. If the player has typed the name of a folder and a backslash,
     // selects the folder instead, and opens it when the player continues to type.
     void SelectTypedName() {
-        if (!CtlEditGetText(Child(NAME)).empty() && std::exchange(m_hasTypedFolder, false))
-            return void(Send(LIST, TEMPLATE_LIST_OPEN_FOLDER));    // calls this function again
+        if (m_hasTypedFolder && !CtlEditGetText(Child(NAME)).empty()) {
+            m_hasTypedFolder = false;
+            Send(LIST, TEMPLATE_LIST_OPEN_FOLDER);  // calls this function again
+            return;
+        }
         const std::u16string name = CtlEditGetText(Child(NAME)), path = GetPath();
         const auto isSameName = [](const std::u16string& name1, const std::u16string& name2) {
             return !StrCompareNIW(name1.c_str(), name2.c_str());
         };
-        TemplateListItem selection = {0, name != u"..\\"};
+        const bool isParentFolder = name == u"..\\";
+        TemplateListItem selection = {0, !isParentFolder};
         for (u32 id = 0; AcctCliTemplateNextFolder(m_kind, path.c_str(), id);)
             if (isSameName(AcctCliTemplateGetFolderName(id) + std::u16string(u"\\"), path + name))
                 selection = {id, false};
         const u32 overwritten = AcctCliTemplateFind(m_kind, (path + name).c_str());
-        for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, path.c_str(), id);)
+        for (u32 id = 0;
+             AcctCliTemplateNextTemplate(m_kind, path.c_str(), id);)    // the list only contains this folder
             if (id == overwritten)
                 selection = {id, true};
         if (!selection.isTemplate)

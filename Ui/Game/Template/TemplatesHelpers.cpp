@@ -78,6 +78,7 @@ bool TemplatesApplyEquipment(u32 agent, const EquipmentTemplate& source) {
     bool hasChanged = false;
     for (const EquipmentTemplate::Item& item : GetItems(source)) {
         const u32 worn = ItCliGetEquippedItem(inventory, item.slot);
+        // Without an item, the template changes the upgrades of the item that the player's character wears.
         const u32 newItem = item.item || !isPlayer ? item.item : ItCliGetPvpItemId(worn);
         if ((worn && !(ItCliGetItemInfo(worn).flags & ITEM_PVP)) || (isPlayer && !newItem))
             continue;
@@ -105,7 +106,7 @@ SkillTemplate TemplatesCaptureSkills(u32 agent) {
     }
     for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
         const u32 skill = GmSkGetStoredSkill(CharCliGetSkillbarSlot(agent, slot).skill);
-        // Without this check, the code could be invalid.
+        // Other skills would make the code of the template invalid.
         captured.skills[slot] = ConstSkillGet(skill).isInTemplates ? skill : 0;
     }
     AcctTemplateDropSecondaryIfIdle(captured);
@@ -152,7 +153,7 @@ TemplateVerdict TemplatesCheck(u32 agent, const AnyTemplate& source) {
     if (MsCliIsObserving())
         return {.problems = TEMPLATE_PROBLEM_LOCKED};
     if (source.kind == TEMPLATE_EQUIPMENT && agent == CharCliGetOwnAgentId() && !CharCliIsOwnFlag800())
-        return {.primary = PVP_ANY_PROFESSION};
+        return {.primary = PVP_ANY_PROFESSION};     // the player's character must be a PvP character
     TemplateVerdict verdict = source.kind == TEMPLATE_SKILLS ? TemplatesCheckSkills(agent, source.skills)
                                                              : TemplatesCheckEquipment(agent, source.equipment);
     if (MsCliGetInstanceType() != MS_OUTPOST)

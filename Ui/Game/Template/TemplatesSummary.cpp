@@ -194,7 +194,8 @@ private:
         const bool isSkills = m_shown.kind == TEMPLATE_SKILLS;
         if (m_shown.kind == TEMPLATE_INVALID)
             return SetLine(PROFESSIONS, nullptr);
-        const TemplateVerdict verdict = TemplatesCheck(m_agent || isSkills ? m_agent : CharCliGetOwnAgentId(), m_shown);
+        const u32 agent = m_agent || isSkills ? m_agent : CharCliGetOwnAgentId();
+        const TemplateVerdict verdict = TemplatesCheck(agent, m_shown);
         const u32 primary = isSkills ? u32(m_shown.skills.primary) : verdict.primary;
         if (!isSkills && (!primary || primary == PROFESSION_UNKNOWN))
             return SetLine(PROFESSIONS, nullptr);
