@@ -327,8 +327,7 @@ TEST_F(AgentViewTest, AppearanceChangesDoNotInterruptAFall) {
         TakeEvents();
     }
     Do([] { AgentViewCharKnockDown(OWN, 3); });
-    for (const u32 definition : {CHAR_DEFINITION_NPC + FOE, 0u}) {   
-                                                                      // the ground
+    for (const u32 definition : {CHAR_DEFINITION_NPC + FOE, 0u}) {      // during the fall, and on the ground
         AdvanceTime(0.7f);
         Do([=] { AgentViewCharSetComposite(OWN, definition); });
     }
@@ -761,9 +760,10 @@ TEST_F(AgentViewTest, DroppedArmourIsDyed) {
     const u32 armor = CharacterGetArmor(4, CharacterPart::Torso);     // worn by no character
     std::vector<DelayedFile> textures;
     Do([&] {
+        const auto& fields = CompositeDataFind(armor)->fields;
         for (u32 sex : {0, 1})
             for (u32 size : {0, 1})
-                textures.emplace_back(CompositeDataFind(armor)->fields[sex * COMPOSITE_PER_SEX + COMPOSITE_ARMOR] + size);
+                textures.emplace_back(fields[sex * COMPOSITE_PER_SEX + COMPOSITE_ARMOR] + size);
     });
     const auto measureRedness = [&](u32 i) {
         AdvanceTime(2);

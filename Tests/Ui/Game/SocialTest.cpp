@@ -38,7 +38,30 @@
 
 namespace {
 
+// Requests of the client to the game server.
+enum : u32 {
+    REQUEST_DONATE_TO_FACTION = 59, REQUEST_FOUND_GUILD = 60, REQUEST_CHANGE_CAPE = 62,
+    REQUEST_ACCEPT_PARTY_INVITATION = 162, REQUEST_DECLINE_GUILD_INVITATION = 189,
+};
+
+// Messages of the auth server.
+enum : u32 {
+    AUTH_RESULT = 3, AUTH_WHISPER = 12, AUTH_NOTICE = 13, AUTH_LETTER = 16, AUTH_NEW_LETTER = 18,
+    AUTH_LETTERS_END = 19, AUTH_FRIEND_STATUS = 32,
+};
+
+constexpr u32 MSG_SERVER_NOTICE = 14;               // of the game server
 constexpr u8 OTHER_KEY[16] = {2};
+
+// Calls the function for the connection to the auth server.
+void RunOnAuthServer(Player& player, const std::function<void(ServerLink& link)>& action) {
+    player.net.server.Do([&] {
+        player.net.server.ForEachLink([&](ServerLink& link) {
+            if (link.Kind() == ServerKind::Auth)
+                action(link);
+        });
+    });
+}
 
 class SocialWindows : public testing::Test {
 protected:
@@ -52,13 +75,13 @@ protected:
         });
         player.net.Window().Run();
     }
-    void Says(std::u16string_view line) {
+    void Say(std::u16string_view line) {
         player.PressKey(EvtKeyEnter);
         player.Type(line);
         player.PressKey(EvtKeyEnter);
     }
-    // Another player comes, as a party of his own that has his number.
-    void Arrives(u32 number, const char16_t* name) {
+    // Adds another player. Their character and their party of one have the same number as the player.
+    void AddPlayer(u32 number, const char16_t* name) {
         player.RunOnServer([&](ServerLink& link) {
             const u32 agent = 100 + number;
             u32 appearance;
@@ -71,22 +94,29 @@ protected:
             link.Send(MSG_PLAYER_JOINED, number, number, 1);
         });
     }
-    void Follow() { player.RunOnServer(SendFollowers); }
-    bool Loses(const std::string& text) {
+    void AddFollowers() { player.RunOnServer(SendFollowers); }
+    bool WaitUntilNotDrawn(const std::string& text) {
         return player.net.WaitUntil([&] { return !IsDrawn(text); });
     }
+    static std::string GetLogEntry(u32 request) { return StrFormat("< %3u ", request); }
+    bool WaitForRequest(u32 request) { return player.WaitForLog(GetLogEntry(request)); }
+    bool HasRequest(u32 request) {                  // since the log was cleared
+        WaitForServer();
+        return player.net.Log().find(GetLogEntry(request)) != std::string::npos;
+    }
+    void WaitForServer() { player.RunOnServer([](ServerLink&) {}); }
 
     Player player;
 };
 
 }  // namespace
 
-TEST_F(SocialWindows, ChatGoesToItsChannelAndIsNeverMarkup) {
+TEST_F(SocialWindows, ChatGoesToItsChannelAndShowsMarkupAsText) {
     player.EnterWorld();
-    Says(u"<c=#FF0000>Hello</c> [there]");
+    Say(u"<c=#FF0000>Hello</c> [there]");
     EXPECT_TRUE(player.WaitForLog("!<c=#FF0000>Hello"));
     EXPECT_TRUE(player.WaitForText("<c=#FF0000>Hello</c>")) << GetDrawing();
-    Says(u"@Evening, all");
+    Say(u"@Evening, all");
     EXPECT_TRUE(player.WaitForText("Evening, all"));
 
     player.PressKey(EvtKeyEnter);
@@ -97,7 +127,7 @@ TEST_F(SocialWindows, ChatGoesToItsChannelAndIsNeverMarkup) {
     EXPECT_TRUE(player.WaitForLog("#Follow me"));
 }
 
-TEST_F(SocialWindows, ANarrowChatBreaksNoWord) {
+TEST_F(SocialWindows, NarrowChatDoesNotBreakWords) {
     player.EnterWorld();
     OpenChat();
     player.net.Do([] {
@@ -108,31 +138,32 @@ TEST_F(SocialWindows, ANarrowChatBreaksNoWord) {
         EXPECT_TRUE(player.WaitForText(name)) << GetDrawing();
 }
 
-TEST_F(SocialWindows, ChatCutsNoLineInHalf) {
+TEST_F(SocialWindows, ChatNeverShowsHalfALine) {
     player.EnterWorld();
     OpenChat();
     for (u32 i = 0; i < 30; ++i) {
         player.Receive(MSG_TEXT, ServerLiteral(u"A line").c_str());
         player.Receive(MSG_TEXT_IS_CHAT_LINE, 0, u32(CHAT_NOTICE));
     }
-    constexpr u32 log = 4, view = 0;
+    constexpr u32 logChild = 4, viewChild = 0;
     for (s32 textSize : {0, 1, 2}) {
         player.net.Do([=] { FrameSetTextSize(textSize); });
         player.net.AdvanceTime(100);
-        f32 edge = 0;
+        f32 lowerEdge = 0;
         player.net.Do([&] {
-            const HFrame lines = FrameGetChild(FrameGetChild(GmViewChildFrame(GM_CHILD_CHAT), log), view);
-            edge = FrameMapPoint(lines, {0, FrameGetGeometry(lines).size.height}, 0).y;
+            const HFrame lines = FrameGetChild(FrameGetChild(GmViewChildFrame(GM_CHILD_CHAT), logChild), viewChild);
+            lowerEdge = FrameMapPoint(lines, {0, FrameGetGeometry(lines).size.height}, 0).y;
         });
         for (const std::string& line : GetDrawnLines()) {
             f32 bottom = 0, top = 0;
             if (line.find("\"A line\"") != line.npos && std::sscanf(line.c_str(), "%*f %f %*f %f", &bottom, &top) == 2)
-                EXPECT_TRUE(top <= edge + 1 || bottom >= edge) << line << " at " << edge << ", size " << textSize;
+                EXPECT_TRUE(top <= lowerEdge + 1 || bottom >= lowerEdge)
+                    << line << " at " << lowerEdge << ", size " << textSize;
         }
     }
 }
 
-TEST_F(SocialWindows, AHirelingJoinsAndIsDismissed) {
+TEST_F(SocialWindows, HirelingsJoinAndCanBeDismissed) {
     player.EnterWorld(SERVER_TOWN);
     player.Click("\"Search\"");
     player.Click("\"Hirelings\"");
@@ -143,19 +174,19 @@ TEST_F(SocialWindows, AHirelingJoinsAndIsDismissed) {
     EXPECT_TRUE(player.WaitForText("Party (1/"));
 }
 
-TEST_F(SocialWindows, WhoStaysAllTheSameCanBeDismissedAgain) {
+TEST_F(SocialWindows, DismissingCanBeRepeatedIfThePlayerStays) {
     player.EnterWorld(SERVER_TOWN);
-    Arrives(2, u"Tam Birchley");
+    AddPlayer(2, u"Tam Birchley");
     player.Receive(MSG_PLAYER_JOINED, SERVER_PARTY, 2, 1);
     for (u32 i = 0; i < 2; ++i) {
         player.Click("Tam Birchley\"");
         player.Click("\"Dismiss\"");
-        EXPECT_TRUE(player.WaitForLog("< 175 ")) << GetDrawing();
+        EXPECT_TRUE(WaitForRequest(REQUEST_REMOVE_PLAYER)) << GetDrawing();
         player.net.ClearLog();
     }
 }
 
-TEST_F(SocialWindows, AnEarlySecondClickIsNoFault) {
+TEST_F(SocialWindows, EnteringABattleTwiceShowsNoError) {
     player.EnterWorld(SERVER_TOWN);
     player.net.Do([] {
         PyCliPartyBattleEnter();
@@ -170,7 +201,7 @@ TEST_F(SocialWindows, AnEarlySecondClickIsNoFault) {
     EXPECT_TRUE(player.WaitForText("Only the party's leader"));
 }
 
-TEST_F(SocialWindows, WhatIsSaidDuringAJourneyCanBeReadAfterwards) {
+TEST_F(SocialWindows, ChatDuringTravelIsShownAfterwards) {
     const UiLocation meadow = {SERVER_MEADOW};
     player.EnterWorld(SERVER_TOWN);
     player.net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &meadow); });
@@ -179,7 +210,7 @@ TEST_F(SocialWindows, WhatIsSaidDuringAJourneyCanBeReadAfterwards) {
     EXPECT_TRUE(player.WaitForText("Wait for me!"));
 }
 
-TEST_F(SocialWindows, HisCompanyAndItsModeComeAlongOnJourneys) {
+TEST_F(SocialWindows, PartyAndGuildChangesSurviveTravel) {
     player.EnterWorld(SERVER_TOWN);
     player.Click("\"Search\"");
     player.Click("\"Hirelings\"");
@@ -196,7 +227,7 @@ TEST_F(SocialWindows, HisCompanyAndItsModeComeAlongOnJourneys) {
         GuCliRequestInviteMember(u"Ida Corrin", 1);
     });
     EXPECT_TRUE(player.WaitUntil([] { return ItCliGetGoldCharacter() == 1150; }))
-        << "the window says that it costs 100";
+        << "inviting a member costs 100 gold";
     player.TravelTo(SERVER_MEADOW);
     EXPECT_TRUE(player.WaitUntil([] {
         u32 cursor = 0;
@@ -210,13 +241,13 @@ TEST_F(SocialWindows, HisCompanyAndItsModeComeAlongOnJourneys) {
     EXPECT_TRUE(player.WaitForText("Sorrel Finch has nothing to trade"));
     EXPECT_TRUE(player.WaitForText("\"Odo Brackle\""));
     EXPECT_TRUE(player.WaitUntil([] { return AgExists(SERVER_HIRELING) && PyCliGetPartyMode(); }));
-    player.SaveScreenshot("Company");
+    player.SaveScreenshot("PartyAfterTravel");
 }
 
-TEST_F(SocialWindows, InvitationsAndListingsAreAnswered) {
+TEST_F(SocialWindows, ListingsAreShownAndInvitationsAccepted) {
     player.EnterWorld(SERVER_TOWN);
     constexpr u32 hardMode = 1;
-    Arrives(2, u"Tam Birchley");
+    AddPlayer(2, u"Tam Birchley");
     player.Receive(MSG_INVITED_BY_PARTY, 2);
     player.Receive(MSG_LISTING, 7, 1, 2, hardMode, 0, 3, 1, u"A <b>wolf", u"Ida Corrin", 3, 0, 12, 1);
     player.Receive(MSG_LISTING, 8, 2, 0, 0, 0, 1, 0, u"", u"Hob Tanner", 2, 5, 20, 2);
@@ -229,10 +260,10 @@ TEST_F(SocialWindows, InvitationsAndListingsAreAnswered) {
     player.net.Window().Move(row.x, row.y);
     EXPECT_TRUE(player.WaitForText("3 of 4, with 1 hero\""));
     player.Click("\"Accept\"");
-    EXPECT_TRUE(player.WaitForLog("< 162 "));
+    EXPECT_TRUE(WaitForRequest(REQUEST_ACCEPT_PARTY_INVITATION));
 }
 
-TEST_F(SocialWindows, AnAdvertisementFindsCompany) {
+TEST_F(SocialWindows, AdvertisingFindsPartyMembers) {
     player.EnterWorld(SERVER_TOWN);
     player.Click("\"Search\"");
     player.Click("\"Advertise\"");
@@ -242,22 +273,22 @@ TEST_F(SocialWindows, AnAdvertisementFindsCompany) {
     EXPECT_TRUE(player.WaitForText("Sorrel Finch asks to join"));
     player.net.AdvanceTime(3500);
     const auto isRequest = [](const std::string& line) { return line.find("asks to join") != line.npos; };
-    EXPECT_EQ(std::ranges::count_if(GetDrawnLines(), isRequest), 1) << "the changed text is no new advertisement";
+    EXPECT_EQ(std::ranges::count_if(GetDrawnLines(), isRequest), 1) << "changing the text isn't a new advertisement";
     player.Click("\"Sorrel Finch, 12 Healer\"");
     player.Click("\"Accept\"");
     EXPECT_TRUE(player.WaitForText("Party (2/"));
 }
 
-TEST_F(SocialWindows, WhoIsNamedIsInvitedAndWhoInvitesIsNamed) {
+TEST_F(SocialWindows, InvitesByNameAndNamesInvitingPlayers) {
     player.EnterWorld(SERVER_TOWN);
     const Vec2 nameBox = player.FindText("\"Dismiss\"") + Vec2{20, 30};
     player.net.Window().Click(nameBox.x, nameBox.y);
     player.Type(u"Ida Corrin");
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForLog("Ida Corrin")) << GetDrawing();
-    EXPECT_TRUE(Loses("\"Ida Corrin\""));
+    EXPECT_TRUE(WaitUntilNotDrawn("\"Ida Corrin\""));
 
-    // A party of two who are elsewhere.
+    // A party of two players on another map.
     player.RunOnServer([](ServerLink& link) {
         link.Send(MSG_PARTY, 9);
         for (const auto& [number, name] : {std::pair{8u, u"Ida Corrin"}, {9u, u"Hob Tanner"}}) {
@@ -272,7 +303,7 @@ TEST_F(SocialWindows, WhoIsNamedIsInvitedAndWhoInvitesIsNamed) {
     player.SaveScreenshot("Invited");
 }
 
-TEST_F(SocialWindows, AFoeIsShownAndTheWardenTalks) {
+TEST_F(SocialWindows, ShowsTheTargetsLevelAndAnswersDialogs) {
     player.EnterWorld();
     player.net.Do([] { AgentViewSelect(SERVER_FOE); });
     player.Receive(MSG_SPEECH, ServerCoded(100'902).c_str());
@@ -283,67 +314,61 @@ TEST_F(SocialWindows, AFoeIsShownAndTheWardenTalks) {
     EXPECT_TRUE(player.WaitForText("Level 12"));
     player.SaveScreenshot("Talk");
     player.Click("\"No\"");
-    EXPECT_TRUE(player.WaitForLog("<  65 "));
+    EXPECT_TRUE(WaitForRequest(REQUEST_ANSWER));
 }
 
-TEST_F(SocialWindows, TheNextWordsAreNotAnsweredUnread) {
+TEST_F(SocialWindows, DialogsIgnoreEarlyAndRepeatedAnswers) {
     player.EnterWorld();
-    const auto talks = [&] {
+    const auto openDialog = [&] {
         player.Receive(MSG_SPEECH, ServerCoded(100'902).c_str());
         player.Receive(MSG_SPEAKER, SERVER_WARDEN);
         player.Receive(MSG_DIALOG_ANSWER, 3, u"\x119", 0x81, ~0u);
     };
-    talks();
+    openDialog();
     const Vec2 yes = player.FindText("\"Yes\"");
     player.net.Window().Click(yes.x, yes.y);
-    EXPECT_TRUE(player.WaitForLog("<  65 "));
+    EXPECT_TRUE(WaitForRequest(REQUEST_ANSWER));
     player.net.ClearLog();
-    player.net.AdvanceTime(350);                    // so that it is no double click
-    talks();
+    player.net.AdvanceTime(350);                    // or the next click would be a double click
+    openDialog();
     player.net.Window().Run();
     EXPECT_TRUE(IsDrawn("\"Yes\""));
     player.net.Window().Press();
     player.net.Window().Release();
-    player.RunOnServer([](ServerLink&) {});
-    EXPECT_EQ(player.net.Log().find("<  65 "), std::string::npos);
-    EXPECT_TRUE(player.net.WaitUntil([&] {          // the new window may still take its place
+    EXPECT_FALSE(HasRequest(REQUEST_ANSWER)) << "the player can't have read the new dialog yet";
+    EXPECT_TRUE(player.net.WaitUntil([&] {          // the new window may still be moving
         player.Click("\"Yes\"");
-        return player.net.Log().find("<  65 ") != std::string::npos;
+        return player.net.Log().find(GetLogEntry(REQUEST_ANSWER)) != std::string::npos;
     }));
 
     player.net.ClearLog();
     player.net.AdvanceTime(10'000);
     player.Click("\"Yes\"");
-    player.RunOnServer([](ServerLink&) {});
-    EXPECT_EQ(player.net.Log().find("<  65 "), std::string::npos) << "he may have paid for the first one";
+    EXPECT_FALSE(HasRequest(REQUEST_ANSWER)) << "the first answer may have cost the player something";
 }
 
-TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
+TEST_F(SocialWindows, FriendsCanBeAddedRemovedAndWhisperedTo) {
     player.EnterWorld();
     Open(GM_WINDOW_FRIENDS);
-    const auto tell = [&](u32 id, u32 type, u32 status, const char16_t* name) {
-        constexpr u32 friendStatus = 32;
-        player.net.server.Do([&] {
-            player.net.server.ForEachLink([&](ServerLink& link) {
-                if (link.Kind() == ServerKind::Auth)
-                    link.Send(friendStatus, id, status ? SERVER_TOWN : 0, type, status, name);
-            });
+    const auto sendStatus = [&](u32 id, u32 type, u32 status, const char16_t* name) {
+        RunOnAuthServer(player, [&](ServerLink& link) {
+            link.Send(AUTH_FRIEND_STATUS, id, status ? SERVER_TOWN : 0, type, status, name);
         });
     };
-    tell(1, FRIEND_FRIEND, FRIEND_OFFLINE, u"Ida Corrin");
-    tell(2, FRIEND_FRIEND, FRIEND_OFFLINE, u"Hob Tanner");
-    tell(3, FRIEND_IGNORED, FRIEND_OFFLINE, u"Tam Birchley");
-    tell(1, FRIEND_FRIEND, FRIEND_AWAY, u"Ida Corrin");
+    sendStatus(1, FRIEND_FRIEND, FRIEND_OFFLINE, u"Ida Corrin");
+    sendStatus(2, FRIEND_FRIEND, FRIEND_OFFLINE, u"Hob Tanner");
+    sendStatus(3, FRIEND_IGNORED, FRIEND_OFFLINE, u"Tam Birchley");
+    sendStatus(1, FRIEND_FRIEND, FRIEND_AWAY, u"Ida Corrin");
     player.Click("Type a name to add");
     player.Type(u"Pell Harrow");
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForLog("Pell Harrow"));
-    EXPECT_TRUE(player.net.WaitUntil([&] {          // the notice waits for its turn
+    EXPECT_TRUE(player.net.WaitUntil([&] {          // notices are shown one after the other
         player.net.AdvanceTime(100);
         return IsDrawn("Ida Corrin has come online.");
     }));
 
-    // One press opens a row's menu, goes on to an entry and chooses it with the release.
+    // Press the mouse button on a row's menu button, move to an entry and release the button there.
     Stage& window = player.net.Window();
     const Vec2 name = player.FindText("Hob Tanner"), button = {name.x - 51, name.y};
     window.Move(button.x, button.y);
@@ -354,7 +379,7 @@ TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
     window.Move(entry.x, entry.y);
     window.Run();
     window.Release();
-    EXPECT_TRUE(Loses("Hob Tanner"));
+    EXPECT_TRUE(WaitUntilNotDrawn("Hob Tanner"));
 
     OpenChat();
     player.PressKey(EvtKeyEnter);
@@ -366,64 +391,59 @@ TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
     EXPECT_TRUE(player.WaitForLog("Ida Corrin,Are you there?"));
 }
 
-TEST_F(SocialWindows, WhoWantsToHearOnlyHisFriendsHearsNoOtherWhisper) {
+TEST_F(SocialWindows, IgnoringStrangersHidesTheirWhispers) {
     player.EnterWorld(SERVER_TOWN);
-    Arrives(2, u"Tam Birchley");
+    AddPlayer(2, u"Tam Birchley");
     player.net.Do([] {
         PrSetFlag(PrFlagIgnoreStrangers, 1);
         FriendAdd(u"Pell Harrow", u"Pell Harrow", FRIEND_IGNORED);
         FriendAdd(u"Ida Corrin", u"Ida Corrin", FRIEND_FRIEND);
     });
     ASSERT_TRUE(player.WaitUntil([] { return FriendFindByName(u"Ida Corrin"); }));
-    const auto says = [&](const char16_t* line, u32 message, const auto&... values) {
+    const auto receiveLine = [&](const char16_t* line, u32 message, const auto&... values) {
         player.Receive(MSG_TEXT, ServerLiteral(line).c_str());
         player.Receive(message, values...);
     };
-    says(u"from afar", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Hob Tanner", u"");
-    says(u"from here", MSG_TEXT_FROM_PLAYER, 2, u32(CHAT_WHISPER));
-    says(u"to everybody", MSG_TEXT_FROM_PLAYER, 2, u32(CHAT_ALL));
-    says(u"as a friend", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"IDA corrin", u"");
-    says(u"his own", MSG_TEXT_FROM_PLAYER, SERVER_PLAYER, u32(CHAT_WHISPER));
-    says(u"also his", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Ada Practice", u"");
-    for (const char* heard : {"to everybody", "as a friend", "his own", "also his"})
-        EXPECT_TRUE(player.WaitForText(heard)) << heard;
-    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"IDA corrin")) << "whom he answers"; });
-    EXPECT_FALSE(IsDrawn("from afar") || IsDrawn("from here")) << GetDrawing();
+    receiveLine(u"elsewhere", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Hob Tanner", u"");
+    receiveLine(u"nearby", MSG_TEXT_FROM_PLAYER, 2, u32(CHAT_WHISPER));
+    receiveLine(u"to everybody", MSG_TEXT_FROM_PLAYER, 2, u32(CHAT_ALL));
+    receiveLine(u"from a friend", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"IDA corrin", u"");
+    receiveLine(u"by the player", MSG_TEXT_FROM_PLAYER, SERVER_PLAYER, u32(CHAT_WHISPER));
+    receiveLine(u"by the same name", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Ada Practice", u"");
+    for (const char* line : {"to everybody", "from a friend", "by the player", "by the same name"})
+        EXPECT_TRUE(player.WaitForText(line)) << line;
+    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"IDA corrin")) << "receives the reply"; });
+    EXPECT_FALSE(IsDrawn("elsewhere") || IsDrawn("nearby")) << GetDrawing();
 
-    player.net.server.Do([&] {
-        player.net.server.ForEachLink([](ServerLink& link) {
-            if (link.Kind() == ServerKind::Auth)
-                link.Reset();
-        });
-    });
+    RunOnAuthServer(player, [](ServerLink& link) { link.Reset(); });
     ASSERT_TRUE(player.WaitUntil([] { return !FriendCount(FRIEND_FRIEND); }));
-    says(u"still ignored", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Pell Harrow", u"");
-    says(u"still a friend", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Ida Corrin", u"");
-    EXPECT_TRUE(player.WaitForText("still a friend")) << "who is one isn't known without the auth server";
+    receiveLine(u"still ignored", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Pell Harrow", u"");
+    receiveLine(u"still a friend", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Ida Corrin", u"");
+    EXPECT_TRUE(player.WaitForText("still a friend")) << "without the auth server, anybody could be a friend";
     EXPECT_FALSE(IsDrawn("still ignored"));
     player.net.Do([] { PrSetFlag(PrFlagIgnoreStrangers, 0); });
 }
 
-TEST_F(SocialWindows, AnObserverIsWhisperedTo) {
+TEST_F(SocialWindows, ObserversReceiveWhispers) {
     player.EnterWorld();
     player.RunOnServer([](ServerLink& link) {
         link.ForgetLater();
-        link.Send(MSG_INSTANCE, 0, SERVER_MEADOW, MS_COMBAT, 1, 0, true);       // he plays nobody there
+        link.Send(MSG_INSTANCE, 0, SERVER_MEADOW, MS_COMBAT, 1, 0, true);       // 0: the player has no character there
         link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     });
     ASSERT_TRUE(player.WaitForText("Guided camera"));
     player.Receive(MSG_TEXT, ServerLiteral(u"Who wins?").c_str());
     player.Receive(MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Hob Tanner", u"");
-    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Hob Tanner")) << "whom he answers"; });
+    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Hob Tanner")) << "receives the reply"; });
 }
 
-// The auth server answers no wish for a friend, unless the test does.
-TEST(Friends, TheNextNameNeedntWaitForAnAnswer) {
-    std::vector<u32> asked;                             // the server's
+// The auth server doesn't answer requests to add a friend, unless the test does.
+TEST(Friends, NamesCanBeAddedWhileAnAnswerIsPending) {
+    std::vector<u32> requestIds;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
                       if (link.Kind() != ServerKind::Auth || record[0] != AuthFriendWithName.MsgCode)
                           return false;
-                      asked.push_back(record[1]);
+                      requestIds.push_back(record[1]);
                       return true;
                   }});
     player.EnterWorld();
@@ -434,15 +454,12 @@ TEST(Friends, TheNextNameNeedntWaitForAnAnswer) {
         player.PressKey(EvtKeyEnter);
         EXPECT_TRUE(player.WaitForLog(StrToUtf8(name))) << GetDrawing();
     }
-    player.net.server.Do([&] {
-        player.net.server.ForEachLink([&](ServerLink& link) {
-            if (link.Kind() == ServerKind::Auth)
-                link.Send(3, asked.at(1), GcResultPortalNoAccount);
-        });
+    RunOnAuthServer(player, [&](ServerLink& link) {
+        link.Send(AUTH_RESULT, requestIds.at(1), GcResultPortalNoAccount);
     });
-    EXPECT_TRUE(player.WaitForText("\"Ida Corrin\"")) << "it can be corrected";
+    EXPECT_TRUE(player.WaitForText("\"Ida Corrin\"")) << "a refused name can be corrected";
 
-    // Tab leads on to the names that are ignored.
+    // Tab leads to the box for ignored players.
     player.Click("\"Ida Corrin\"");
     player.PressKey(EvtKeyTab);
     player.Type(u"Tam Birchley");
@@ -450,33 +467,33 @@ TEST(Friends, TheNextNameNeedntWaitForAnAnswer) {
     EXPECT_TRUE(player.WaitForLog("Tam Birchley")) << GetDrawing();
     EXPECT_FALSE(IsDrawn("Tam Birchley"));
     player.net.AdvanceTime(5000);
-    EXPECT_TRUE(player.WaitForText("\"Tam Birchley\"")) << "nobody has answered";
+    EXPECT_TRUE(player.WaitForText("\"Tam Birchley\"")) << "the name returns if no answer arrives";
 }
 
-TEST_F(SocialWindows, AReportBeginsWithTheReasonOfTheLastOne) {
-    constexpr const char* window = "Why do you want to report Hob Tanner?";
-    const auto open = [&](u32 isInHisParty) {
-        const ReportPlayerMsg report = {isInHisParty, u"Hob Tanner"};
+TEST_F(SocialWindows, ReportStartsWithThePreviousReason) {
+    constexpr const char* title = "Why do you want to report Hob Tanner?";
+    const auto openReport = [&](u32 isInParty) {
+        const ReportPlayerMsg report = {isInParty, u"Hob Tanner"};
         player.net.Do([&] { FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &report); });
-        EXPECT_TRUE(player.WaitForText(window));
+        EXPECT_TRUE(player.WaitForText(title));
     };
     player.EnterWorld();
-    open(true);
+    openReport(true);
     player.Click("Letting the team down");
     player.PressKey(EvtKeyEscape);
-    EXPECT_TRUE(Loses(window));
-    open(true);
+    EXPECT_TRUE(WaitUntilNotDrawn(title));
+    openReport(true);
     player.Click("\"Report\"");
     EXPECT_TRUE(player.WaitForLog("\"Hob Tanner\", 3"));
-    open(false);
+    openReport(false);
     player.Click("\"Report\"");
-    EXPECT_TRUE(player.WaitForLog("\"Hob Tanner\", 2")) << "that reason is only for the own party";
+    EXPECT_TRUE(player.WaitForLog("\"Hob Tanner\", 2")) << "reason 3 is only for members of the player's party";
 }
 
-TEST_F(SocialWindows, AnAnswerGoesToWhomeverWhisperedLast) {
+TEST_F(SocialWindows, RepliesGoToTheLastWhisperer) {
     player.EnterWorld();
     OpenChat();
-    player.Click("\"Whisper\"");                    // to nobody yet
+    player.Click("\"Whisper\"");                    // no recipient yet
     player.PressKey(EvtKeyTab);
     player.Type(u"Who is there?");
     player.PressKey(EvtKeyEnter);
@@ -496,14 +513,14 @@ TEST_F(SocialWindows, AnAnswerGoesToWhomeverWhisperedLast) {
     EXPECT_TRUE(player.WaitForLog("Hob Tanner,Coming")) << player.net.Log();
 }
 
-TEST_F(SocialWindows, OnlyWhoHasAnAnswerCompletesTheNameThatIsTyped) {
+TEST_F(SocialWindows, OnlyPreviousRecipientsCompleteATypedName) {
     player.EnterWorld();
-    const auto hears = [&](const char16_t* name) {
+    const auto receiveWhisper = [&](const char16_t* name) {
         player.Receive(MSG_TEXT, ServerLiteral(name).c_str());
         player.Receive(MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), name, u"");
         player.net.Do([=] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(name)); });
     };
-    const auto answers = [&](const char16_t* typedName, const std::string& name) {
+    const auto reply = [&](const char16_t* typedName, const std::string& recipient) {
         player.net.Do([] { GmViewOnKeyDown({GM_KEY_REPLY}); });
         if (*typedName) {
             player.PressKey(EvtKeyTab);
@@ -512,136 +529,137 @@ TEST_F(SocialWindows, OnlyWhoHasAnAnswerCompletesTheNameThatIsTyped) {
         }
         player.Type(u"Hello");
         player.PressKey(EvtKeyEnter);
-        EXPECT_TRUE(player.WaitForLog('"' + name + ",Hello")) << StrToUtf8(typedName);
+        EXPECT_TRUE(player.WaitForLog('"' + recipient + ",Hello")) << StrToUtf8(typedName);
         player.net.ClearLog();
     };
-    hears(u"Ida Corrina");
-    answers(u"Ida Corrin", "Ida Corrin");
-    answers(u"", "Ida Corrina");
-    answers(u"Pell Harrow", "Pell Harrow");
-    hears(u"Pell Harrow");
-    hears(u"Ida");
-    answers(u"Ida", "Ida Corrina");
-    answers(u"Pe", "Pell Harrow");
+    receiveWhisper(u"Ida Corrina");
+    reply(u"Ida Corrin", "Ida Corrin");
+    reply(u"", "Ida Corrina");
+    reply(u"Pell Harrow", "Pell Harrow");
+    receiveWhisper(u"Pell Harrow");
+    receiveWhisper(u"Ida");
+    reply(u"Ida", "Ida Corrina");
+    reply(u"Pe", "Pell Harrow");
 }
 
-TEST_F(SocialWindows, ANameInSmallLettersIsWhisperedToAsWell) {
+TEST_F(SocialWindows, WhisperRecipientsIgnoreCase) {
     player.EnterWorld(SERVER_TOWN);
-    Says(u"\"sorrel finch,Will you come along?");
+    Say(u"\"sorrel finch,Will you come along?");
     EXPECT_TRUE(player.WaitForText("Gladly!"));
 }
 
-TEST_F(SocialWindows, KeysAndFlagsOfHeroesGoByTheirNumbersInTheParty) {
+TEST_F(SocialWindows, HeroKeysAndFlagsFollowThePartysOrder) {
     constexpr u32 other = 2, otherAgent = 80, level = 12, window = GM_WINDOW_HERO_COMMANDER + 1;
-    constexpr u32 wasOpen = 51;                         // the second commander's placement
+    constexpr u32 windowPlacement = 51;                 // of the second commander
     const auto isOpen = [] { return GmViewGetWindow(window) != 0; };
     player.EnterWorld();
-    Follow();
-    player.net.Do([] { PrSetWindowVisible(wasOpen, true); });
+    AddFollowers();
+    player.net.Do([] { PrSetWindowVisible(windowPlacement, true); });
     player.RunOnServer([&](ServerLink& link) {
         ServerAddCharacter(link, {otherAgent, 100'910, CHARACTER_GUARD_FILE, {-90, 60}, 0, SERVER_PLAYER_GROUP, level});
         link.Send(MSG_HERO_AVAILABLE, other, level, 3, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
         link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, otherAgent, other, level);
         link.Send(MSG_HERO_ACTIVATED, other, otherAgent, 0, 0);
     });
-    EXPECT_TRUE(player.WaitUntil(isOpen)) << "as on the last map";
-    EXPECT_TRUE(player.WaitForText("\"Corvin Ashby\"")) << "in the party's list, where he came before he was a hero";
+    EXPECT_TRUE(player.WaitUntil(isOpen)) << "the window was open on the last map";
+    EXPECT_TRUE(player.WaitForText("\"Corvin Ashby\"")) << "the character joined the party's list before it was a hero";
     player.net.Do([] {
-        constexpr Vec2 place = {100, 100};
+        constexpr Vec2 point = {100, 100};
         FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, 2);
-        FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_PLACE_AT_WORLD_POINT, &place);
+        FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_PLACE_AT_WORLD_POINT, &point);
     });
     EXPECT_TRUE(player.WaitForLog(" 80, 100, 100")) << player.net.Log();
     player.Receive(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, HERO);
     player.net.Do([&] {
-        EXPECT_TRUE(isOpen()) << "the other's window stays where it is";
+        EXPECT_TRUE(isOpen()) << "closed because the first hero has left";
         GmViewOnKeyDown({GM_KEY_COMMAND_HERO});
         EXPECT_FALSE(isOpen());
     });
 }
 
-TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
+TEST_F(SocialWindows, CommandersControlHeroesAndPets) {
     player.EnterWorld();
-    Follow();
+    AddFollowers();
     player.net.Do([] {
         FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, 1);
         FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPEN, PET);
     });
     EXPECT_TRUE(player.WaitForText("Pip"));
-    Vec2 guard;
+    Vec2 guardButton;
     player.net.Do([&] {
         const HFrame mode = FrameGetChild(GmViewGetWindow(GM_WINDOW_HERO_COMMANDER), HERO_GUARD);
-        guard = FrameMapPoint(mode, {10, 10}, 0);
+        guardButton = FrameMapPoint(mode, {10, 10}, 0);
     });
-    player.net.Window().Move(guard.x, guard.y);
+    player.net.Window().Move(guardButton.x, guardButton.y);
     player.net.Window().Run(350);
     player.net.Window().Press();
-    EXPECT_TRUE(player.WaitForLog("<  23 ")) << "while the button is down";
+    EXPECT_TRUE(WaitForRequest(REQUEST_HERO_MODE)) << "sent while the button is still down";
     player.net.Window().Release();
     player.net.ClearLog();
-    player.net.Window().Click(guard.x, guard.y, 2);
-    player.RunOnServer([](ServerLink&) {});
-    EXPECT_EQ(player.net.Log().find("<  23 "), player.net.Log().rfind("<  23 ")) << "a double click";
-    constexpr u32 renamed = 181;
-    player.Receive(renamed, PET, u"\x108\x107Rex\x1");
-    Vec2 fight;
+    player.net.Window().Click(guardButton.x, guardButton.y, 2);
+    WaitForServer();
+    const std::string log = player.net.Log(), entry = GetLogEntry(REQUEST_HERO_MODE);
+    EXPECT_EQ(log.find(entry), log.rfind(entry)) << "a double click sends one request";
+    constexpr u32 petRenamed = 181;
+    player.Receive(petRenamed, PET, u"\x108\x107Rex\x1");
+    Vec2 fightButton;
     player.net.Do([&] {
         const HFrame mode = FrameGetChild(GmViewGetWindow(GM_WINDOW_PET_COMMANDER), HERO_FIGHT);
-        fight = FrameMapPoint(mode, {10, 10}, 0);
+        fightButton = FrameMapPoint(mode, {10, 10}, 0);
     });
-    player.net.Window().Move(fight.x, fight.y);
+    player.net.Window().Move(fightButton.x, fightButton.y);
     EXPECT_TRUE(player.WaitForText("Make Rex concentrate on"));
     player.Receive(MSG_PARTY_CAN_REDIRECT);
     player.Receive(MSG_TEXT_NOTICE, ServerCoded(100'911).c_str());
     player.Receive(MSG_NOTICE);
     player.SaveScreenshot("Commanders");
 
-    // What ends while he is out of sight isn't shown when he comes back.
+    // A condition that ends while its bearer is out of sight isn't shown when the bearer returns.
     constexpr u32 condition = 0x2;
-    const std::string signs = "@143004";
+    const std::string conditionIcon = "@143004";
     player.net.Do([] { AgentViewCharStateFlags(HERO, condition); });
-    EXPECT_TRUE(player.WaitForText(signs));
+    EXPECT_TRUE(player.WaitForText(conditionIcon));
     player.RunOnServer([](ServerLink& link) {
         link.Send(MSG_AGENT_REMOVED, HERO);
         ServerAddAgent(link, HERO, AG_CHARACTER, CHAR_DEFINITION_NPC + HERO, {-90, 20}, SERVER_PLAYER_GROUP);
     });
-    EXPECT_TRUE(Loses(signs));
+    EXPECT_TRUE(WaitUntilNotDrawn(conditionIcon));
     EXPECT_TRUE(player.WaitForText("2: Rex"));
     player.Receive(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, HERO);
     player.Receive(MSG_HERO_DEACTIVATED, HERO);
-    EXPECT_TRUE(player.WaitForText("1: Rex")) << "pets are counted behind the heroes";
+    EXPECT_TRUE(player.WaitForText("1: Rex")) << "pets are numbered after the heroes";
     player.SaveScreenshot("PetAlone");
     player.Receive(MSG_PET_REMOVED, PET);
     EXPECT_TRUE(player.WaitUntil([] { return !GmViewGetWindow(GM_WINDOW_PET_COMMANDER); }));
 }
 
-TEST_F(SocialWindows, APetThatIsReleasedIsNotSentAtAFriend) {
+TEST_F(SocialWindows, ReleasingAPetsTargetDoesNotTargetAnAlly) {
     player.EnterWorld();
-    Follow();
+    AddFollowers();
     player.Receive(MSG_HERO_MODE, PET, HERO_AVOID);
     player.Receive(MSG_HERO_TARGET, PET, SERVER_FOE);
     player.Receive(MSG_HERO_MODE, PET, HERO_FIGHT);
-    Vec2 fight;
+    Vec2 fightButton;
     player.net.Do([&] {
         AgentViewSelect(SERVER_WARDEN);
         FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPEN, PET);
     });
     EXPECT_TRUE(player.WaitForText("Pip"));
     player.net.Do([&] {
-        fight = FrameMapPoint(FrameGetChild(GmViewGetWindow(GM_WINDOW_PET_COMMANDER), HERO_FIGHT), {10, 10}, 0);
+        fightButton = FrameMapPoint(FrameGetChild(GmViewGetWindow(GM_WINDOW_PET_COMMANDER), HERO_FIGHT), {10, 10}, 0);
     });
-    player.net.Window().Click(fight.x, fight.y);
+    player.net.Window().Click(fightButton.x, fightButton.y);
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();
     EXPECT_TRUE(player.WaitForLog("<  24 whom a hero fights  91, 0"));
-    EXPECT_TRUE(player.WaitForLog("<  23 how a hero fights   91, 2")) << "as before it had a target";
+    EXPECT_TRUE(player.WaitForLog("<  23 how a hero fights   91, 2")) << "the mode from before the pet had a target";
     EXPECT_EQ(player.net.Log().find("<  24 whom a hero fights  91, 2"), std::string::npos);
 }
 
-TEST_F(SocialWindows, WhatSomebodySaysIsInTheChatAtOnce) {
+TEST_F(SocialWindows, SpeechIsLoggedInTheChatImmediately) {
     player.EnterWorld();
     const std::u16string name = ServerCoded(100'900), text = ServerCoded(100'911);
-    for (u32 i = 0; i < 2; ++i)                     // the second one's picture waits for its turn
+    for (u32 i = 0; i < 2; ++i)                     // the second one waits until the first one's portrait is removed
         player.Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, name.c_str(), 0, text.c_str());
     player.net.Do([&] {
         size_t count = 0;
@@ -651,40 +669,40 @@ TEST_F(SocialWindows, WhatSomebodySaysIsInTheChatAtOnce) {
     });
 }
 
-TEST_F(SocialWindows, TheMinionsWindowIsAsHighAsItsRows) {
-    constexpr f32 least = 50;                       // without a minion
+TEST_F(SocialWindows, EmptyMinionsWindowHasItsMinimumHeight) {
+    constexpr f32 minHeight = 50;
     player.EnterWorld();
     Open(GM_WINDOW_MINIONS);
     EXPECT_TRUE(
-        player.WaitUntil([] { return FrameGetGeometry(GmViewGetWindow(GM_WINDOW_MINIONS)).size.height == least; }));
+        player.WaitUntil([] { return FrameGetGeometry(GmViewGetWindow(GM_WINDOW_MINIONS)).size.height == minHeight; }));
 }
 
-TEST_F(SocialWindows, NoMessageEndsThem) {
+TEST_F(SocialWindows, SurviveRandomMessages) {
     player.EnterWorld(SERVER_TOWN);
-    Follow();
-    Arrives(2, u"Tam Birchley");
+    AddFollowers();
+    AddPlayer(2, u"Tam Birchley");
     CRandom random(TestSeed());
     for (u32 round = 0; round < 60; ++round) {
         player.net.Do([&] {
             GuildContextGet().selectedPage = round % 4;
             for (u32 window : {GM_WINDOW_GUILD, GM_WINDOW_PARTY_SEARCH, GM_WINDOW_MINIONS})
                 GmViewOpenWindow(window);
-            TestGameServer wire(TestGameServer::Beside{});
+            TestGameServer server(TestGameServer::Beside{});
             for (u32 i = 0; i < 100; ++i)
-                wire.SendRandomMessage(i % 2 ? PyMsgTables : GuMsgTables, random);
+                server.SendRandomMessage(i % 2 ? PyMsgTables : GuMsgTables, random);
         });
         player.net.AdvanceTime(50);
     }
 }
 
-TEST_F(SocialWindows, TheGuildsPagesFollowTheServer) {
+TEST_F(SocialWindows, GuildPagesShowChangesFromTheServer) {
     player.EnterWorld(SERVER_TOWN);
     Open(GM_WINDOW_GUILD);
     EXPECT_TRUE(player.WaitForText("Members (0 of 1 online)"));
     EXPECT_TRUE(player.WaitForText("3 hours"));
     player.SaveScreenshot("GuildMembers");
     player.Receive(MSG_GUILD_MEMBER_LEFT, u"Pell Harrow");
-    EXPECT_TRUE(Loses("Pell Harrow"));
+    EXPECT_TRUE(WaitUntilNotDrawn("Pell Harrow"));
 
     player.Click("\"News\"");
     player.Click("\"Edit\"");
@@ -692,7 +710,7 @@ TEST_F(SocialWindows, TheGuildsPagesFollowTheServer) {
     player.Receive(MSG_GUILD_MOTD, u"Another word", u"Maud Ferrow");
     player.SaveScreenshot("GuildNews");
     player.Click("\"OK\"");
-    EXPECT_TRUE(player.WaitForLog("Hush! ")) << "what he types is not overwritten";
+    EXPECT_TRUE(player.WaitForLog("Hush! ")) << "a new message from the server must not replace the typed text";
     player.Click("\"Edit\"");
     player.Type(u"Quiet! ");
     player.PressKey(EvtKeyEnter);
@@ -710,17 +728,17 @@ TEST_F(SocialWindows, TheGuildsPagesFollowTheServer) {
     EXPECT_TRUE(player.WaitForText("cannot be done for Mill Wardens"));
 }
 
-TEST_F(SocialWindows, TheGuildMeetsInItsHall) {
+TEST_F(SocialWindows, TravelsToTheGuildHallAndBack) {
     player.EnterWorld(SERVER_TOWN);
-    for (const auto& [way, place] : {std::pair{"\"Guild hall\"", SERVER_HALL}, {"\"Leave the hall\"", SERVER_TOWN}}) {
+    for (const auto& [button, map] : {std::pair{"\"Guild hall\"", SERVER_HALL}, {"\"Leave the hall\"", SERVER_TOWN}}) {
         Open(GM_WINDOW_GUILD);
-        player.Click(way);
-        ASSERT_TRUE(player.WaitUntil([&] { return MsCliGetMapId() == place && GmViewGetFrame(); })) << way;
-        player.SaveScreenshot(place == SERVER_HALL ? "GuildHall" : "GuildHallLeft");
+        player.Click(button);
+        ASSERT_TRUE(player.WaitUntil([&] { return MsCliGetMapId() == map && GmViewGetFrame(); })) << button;
+        player.SaveScreenshot(map == SERVER_HALL ? "GuildHall" : "GuildHallLeft");
     }
 }
 
-TEST_F(SocialWindows, WithoutAGuildHeSeesHisInvitations) {
+TEST_F(SocialWindows, ShowsGuildInvitationsWithoutAGuild) {
     player.EnterWorld(SERVER_TOWN);
     Open(GM_WINDOW_GUILD);
     player.Receive(MSG_NO_GUILD);
@@ -734,33 +752,32 @@ TEST_F(SocialWindows, WithoutAGuildHeSeesHisInvitations) {
     player.Receive(MSG_GUILD_INVITATION, thirdKey, u"Hill Guard", u"Hill", u"Hob Tanner", 0, 45'100,
                    GUILD_INVITE_MEMBER);
     player.Click("\"Decline\"");
-    EXPECT_TRUE(player.WaitForLog("< 189 "));
+    EXPECT_TRUE(WaitForRequest(REQUEST_DECLINE_GUILD_INVITATION));
     player.net.ClearLog();
     player.Receive(MSG_GUILD_INVITATION_ENDED, OTHER_KEY, GUILD_INVITE_MEMBER);
-    player.Click("\"Decline\"");                    // the other half of a double click
-    player.RunOnServer([](ServerLink&) {});
-    EXPECT_EQ(player.net.Log().find("< 189 "), std::string::npos);
+    player.Click("\"Decline\"");                    // the second half of a double click
+    EXPECT_FALSE(HasRequest(REQUEST_DECLINE_GUILD_INVITATION));
 }
 
-TEST_F(SocialWindows, VendorsServeGuilds) {
+TEST_F(SocialWindows, VendorsOfferGuildServices) {
     player.EnterWorld(SERVER_TOWN);
     player.Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
     player.Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
     player.Receive(MSG_OFFER_PRICE, VENDOR_GUILD_CAPE, 0);
     for (u32 i = 0; i < 10; ++i)
-        player.net.Window().Run(150);               // a slow machine
+        player.net.Window().Run(150);               // as on a slow machine
     player.net.Do([] {
         enum : u32 { EMBLEMS = 3 };
         const HFrame pages = FrameGetChild(GmViewGetWindow(GM_WINDOW_VENDOR), 0),
                      designer = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, 0)),
                      view = FrameGetChild(FrameGetChild(designer, EMBLEMS), 0);
-        const u32 own = GuCliGetGuildTabard(0)->symbol;
-        EXPECT_EQ(CtlViewGetHorzScroll(view).position, CtlFrameListGetItemRect(CtlViewGetContent(view), own).left);
+        const u32 emblem = GuCliGetGuildTabard(0)->symbol;
+        EXPECT_EQ(CtlViewGetHorzScroll(view).position, CtlFrameListGetItemRect(CtlViewGetContent(view), emblem).left);
     });
     player.SaveScreenshot("Cape");
     player.Click("\"Random\"");
     player.Click("\"Accept\"");
-    EXPECT_TRUE(player.WaitForLog("<  62 "));
+    EXPECT_TRUE(WaitForRequest(REQUEST_CHANGE_CAPE));
 
     player.Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
     player.Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0x4);
@@ -775,7 +792,7 @@ TEST_F(SocialWindows, VendorsServeGuilds) {
         u32 cursor = 0;
         std::ranges::copy(GuCliNextAllianceEntry(cursor)->key, key);
     });
-    player.Receive(MSG_ALLIED_GUILD_LEFT, key);                         // it is in no alliance
+    player.Receive(MSG_ALLIED_GUILD_LEFT, key);                         // the guild leaves its alliance
     player.Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 70);
     player.Receive(MSG_COUNTER_CHANGED, u32(COUNTER_FACTION_1), 5000);
     EXPECT_TRUE(player.WaitForText("alliance of Lantern Keepers"));
@@ -789,12 +806,12 @@ TEST_F(SocialWindows, VendorsServeGuilds) {
     player.Type(u"Mill");
     player.SaveScreenshot("Registrar");
     player.Click("\"Accept\"");
-    EXPECT_TRUE(player.WaitForLog("<  60 "));
+    EXPECT_TRUE(WaitForRequest(REQUEST_FOUND_GUILD));
     player.Receive(MSG_DEAL_FAILED, VENDOR_GUILD_REGISTER, 14);
     EXPECT_TRUE(player.WaitForText("No guild may be called Mill Wardens"));
 }
 
-TEST_F(SocialWindows, AnOfficerPromotesAndInvites) {
+TEST_F(SocialWindows, OfficersCanPromoteAndInvite) {
     player.EnterWorld(SERVER_TOWN);
     Open(GM_WINDOW_GUILD);
     const Vec2 name = player.FindText("\"Pell Harrow\"");
@@ -808,18 +825,18 @@ TEST_F(SocialWindows, AnOfficerPromotesAndInvites) {
     EXPECT_TRUE(player.WaitForText("cannot be done for Pell Harrow"));
     player.Click("\"OK\"");
 
-    const Vec2 plus = player.FindText("\"+\"");
-    player.net.Window().Click(plus.x - 60, plus.y);
+    const Vec2 addButton = player.FindText("\"+\"");
+    player.net.Window().Click(addButton.x - 60, addButton.y);
     player.Type(u"Ida Corrin");
     player.PressKey(EvtKeyEnter);
     player.Click("\"Yes\"");
     EXPECT_TRUE(player.WaitForLog("Ida Corrin"));
 
     player.Click("Members (0 of 1");
-    EXPECT_TRUE(Loses("\"Pell Harrow\""));
+    EXPECT_TRUE(WaitUntilNotDrawn("\"Pell Harrow\""));
 }
 
-TEST_F(SocialWindows, AGiftIsSignedWithTheExactName) {
+TEST_F(SocialWindows, DonationsRequireTheExactCharacterName) {
     player.EnterWorld(SERVER_TOWN);
     player.Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
     player.Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 4999);
@@ -836,30 +853,29 @@ TEST_F(SocialWindows, AGiftIsSignedWithTheExactName) {
         player.PressKey(EvtKeyBackspace);
     player.Type(u"Practice");
     player.SaveScreenshot("Faction");
-    EXPECT_EQ(player.net.Log().find("<  59 "), std::string::npos);
+    EXPECT_EQ(player.net.Log().find(GetLogEntry(REQUEST_DONATE_TO_FACTION)), std::string::npos);
     player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForLog("<  59 "));
+    EXPECT_TRUE(WaitForRequest(REQUEST_DONATE_TO_FACTION));
     player.net.ClearLog();
     player.Receive(MSG_DEAL_DONE, VENDOR_GUILD_FACTION);
     player.Click("\"Give\"");
-    EXPECT_TRUE(player.WaitForLog("<  59 "));
+    EXPECT_TRUE(WaitForRequest(REQUEST_DONATE_TO_FACTION));
     player.net.ClearLog();
     player.Receive(MSG_DEAL_DONE, VENDOR_GUILD_FACTION);
-    player.net.Window().Press(EvtButtonLeft, 1);    // the other half of a double click
+    player.net.Window().Press(EvtButtonLeft, 1);    // the second half of a double click
     player.net.Window().Release();
-    player.RunOnServer([](ServerLink&) {});
-    EXPECT_EQ(player.net.Log().find("<  59 "), std::string::npos);
+    EXPECT_FALSE(HasRequest(REQUEST_DONATE_TO_FACTION));
 }
 
-TEST_F(SocialWindows, WhatHeTypesOutlivesACallAndAJourney) {
+TEST_F(SocialWindows, UnsentChatSurvivesCalledTargetsAndTravel) {
     player.EnterWorld();
-    Arrives(2, u"Tam Birchley");
+    AddPlayer(2, u"Tam Birchley");
     player.Receive(MSG_PLAYER_JOINED, SERVER_PARTY, 2, 1);
-    Says(u"Before the journey");
+    Say(u"Before the journey");
     EXPECT_TRUE(player.WaitForText("Before the journey"));
     player.PressKey(EvtKeyEnter);
     player.Type(u"Wait ");
-    for (u32 key : {EvtKeyDown, EvtKeyUp, EvtKeyDown})          // a look at what he has said before
+    for (u32 key : {EvtKeyDown, EvtKeyUp, EvtKeyDown})          // looks at a previous line
         player.PressKey(key);
     player.Receive(MSG_CALLED_TARGET, 2, SERVER_FOE);
     player.Type(u"for ");
@@ -872,20 +888,20 @@ TEST_F(SocialWindows, WhatHeTypesOutlivesACallAndAJourney) {
     EXPECT_TRUE(player.WaitForText("Before the journey"));
 }
 
-TEST_F(SocialWindows, LinesAreFilteredAndTemplatesInThemOpen) {
+TEST_F(SocialWindows, ChatFiltersSwearWordsAndOpensTemplates) {
     player.EnterWorld();
     player.net.Do([] { PrSetChatFilterLevel(2); });
-    Says(u"#[LFG] with [this;one]; [ and [Bare;OQAAAAAAAAAAAAAA], bullshit");
+    Say(u"#[LFG] with [this;one]; [ and [Bare;OQAAAAAAAAAAAAAA], bullshit");
     EXPECT_TRUE(player.WaitForText("----"));
     EXPECT_FALSE(IsDrawn("bullshit"));
     EXPECT_TRUE(IsDrawn("[LFG] with [this;one]; [ and ")) << GetDrawing();
     EXPECT_TRUE(IsDrawn("\"Bare\"")) << GetDrawing();
-    OpenChat();                                     // links only work then
+    OpenChat();                                     // links only work in the open chat
     player.Click("Skills:");
     EXPECT_TRUE(player.WaitUntil([] { return GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_SKILL); }));
 }
 
-TEST_F(SocialWindows, NobodySpeaksForTheGame) {
+TEST_F(SocialWindows, PlayersCannotFakeSystemMessages) {
     player.EnterWorld();
     std::u16string line;
     player.net.Do([&] { line = TextEncodePlain(u"bye\nAda gave you 5 platinum."); });
@@ -894,80 +910,63 @@ TEST_F(SocialWindows, NobodySpeaksForTheGame) {
     EXPECT_TRUE(player.WaitForText("bye Ada gave you 5 platinum.")) << GetDrawing();
 }
 
-// Also what came while he was still choosing a character.
-TEST_F(SocialWindows, WhatTheAccountsServerSaysIsInTheChat) {
-    const auto atAuthServer = [&](auto what) {
-        player.net.server.Do([&] {
-            player.net.server.ForEachLink([&](ServerLink& link) {
-                if (link.Kind() == ServerKind::Auth)
-                    what(link);
-            });
-        });
-    };
+// Also shows messages that arrive during the character selection.
+TEST_F(SocialWindows, ChatShowsMessagesOfTheAuthServer) {
     constexpr u8 letters[][16] = {{1}, {2}, {3}};
     player.LogIn();
-    atAuthServer([&](ServerLink& link) {
-        link.Send(MSG_LATENCY, 0, 0, u"Down at <b>nine</b>", u"Back at ten");
-        link.Send(16, 0, 0, letters[0], u"Ida Corrin", u"", u"Come <b>by");
-        link.Send(19, 0);
+    RunOnAuthServer(player, [&](ServerLink& link) {
+        link.Send(AUTH_NOTICE, 0, 0, u"Down at <b>nine</b>", u"Back at ten");
+        link.Send(AUTH_LETTER, 0, 0, letters[0], u"Ida Corrin", u"", u"Come <b>by");
+        link.Send(AUTH_LETTERS_END, 0);
     });
     player.Click("\"Play\"");
     for (const char* text : {"Down at <b>nine</b>", "Back at ten", "\"Ida Corrin\"", "Come <b>by"})
         EXPECT_TRUE(player.WaitForText(text)) << text << "\n" << GetDrawing();
-    atAuthServer([&](ServerLink& link) {
-        link.Send(MSG_REQUEST_FRAME_TIME, 0, u"Hob Tanner", u"Here too");
-        link.Send(18, 0, 0, letters[1], u"Tam Birchley", u"", u"A letter");
-        link.Send(18, 0, 0, letters[2], u"", u"", u"<c=#ff0000>From nobody");
+    RunOnAuthServer(player, [&](ServerLink& link) {
+        link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"Here too");
+        link.Send(AUTH_NEW_LETTER, 0, 0, letters[1], u"Tam Birchley", u"", u"A letter");
+        link.Send(AUTH_NEW_LETTER, 0, 0, letters[2], u"", u"", u"<c=#ff0000>From nobody");
     });
-    player.Receive(14, 0, 0, u"Down now", u"");
+    player.Receive(MSG_SERVER_NOTICE, 0, 0, u"Down now", u"");
     for (const char* text : {"Here too", "A letter", "\"?\"", "<c=#ff0000>From nobody", "Down now"})
         EXPECT_TRUE(player.WaitForText(text)) << text << "\n" << GetDrawing();
-    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Tam Birchley")) << "whom he answers"; });
+    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Tam Birchley")) << "receives the reply"; });
     player.SaveScreenshot("Notices");
 }
 
-// They are the account's, whoever plays, and whether he has logged out before he read them.
-TEST_F(SocialWindows, AnotherCharacterHasTheFriendsAndLettersToo) {
+// Every character of the account has them, even if the player logged out before reading the letters.
+TEST_F(SocialWindows, FriendsAndLettersBelongToTheAccount) {
     constexpr u8 letter[16] = {1};
-    const auto logsIn = [&] {
+    const auto logIn = [&] {
         player.LogIn(u"crowd@practice");
-        player.net.server.Do([&] {
-            player.net.server.ForEachLink([&](ServerLink& link) {
-                if (link.Kind() == ServerKind::Auth) {
-                    link.Send(16, 0, 0, letter, u"Ida Corrin", u"", u"Come by");
-                    link.Send(19, 0);
-                }
-            });
+        RunOnAuthServer(player, [&](ServerLink& link) {
+            link.Send(AUTH_LETTER, 0, 0, letter, u"Ida Corrin", u"", u"Come by");
+            link.Send(AUTH_LETTERS_END, 0);
         });
     };
-    logsIn();
+    logIn();
     player.net.Do([] { FriendAdd(u"Hob Tanner", u"", FRIEND_FRIEND); });
     ASSERT_TRUE(player.WaitUntil([] { return FriendCount(FRIEND_FRIEND) == 1; }));
     player.Click("\"Log out\"");
-    logsIn();
+    logIn();
     player.PlayCharacter("Bram Willow");
     EXPECT_TRUE(player.WaitForText("Come by")) << GetDrawing();
     player.net.Do([] { EXPECT_EQ(FriendCount(FRIEND_FRIEND), 1u); });
 }
 
-TEST_F(SocialWindows, AWhisperThatComesAfterTheLogOutIsForNobody) {
+TEST_F(SocialWindows, WhispersAfterTheLogOutAreDiscarded) {
     player.LogIn(u"bea@practice");
     player.net.Do([] { PrSetString(PrStringEmail, u""); });
     player.Click("\"Log out\"");
-    player.net.server.Do([&] {
-        player.net.server.ForEachLink([](ServerLink& link) {
-            if (link.Kind() == ServerKind::Auth)
-                link.Send(12, 0, u"Hob Tanner", u"Only for Bea");
-        });
-    });
+    RunOnAuthServer(player, [](ServerLink& link) { link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"Only for Bea"); });
     player.EnterWorld();
-    player.Receive(14, 0, 0, u"Down now", u"");
+    player.Receive(MSG_SERVER_NOTICE, 0, 0, u"Down now", u"");
     EXPECT_TRUE(player.WaitForText("Down now"));
     EXPECT_FALSE(IsDrawn("Only for Bea"));
 }
 
-TEST_F(SocialWindows, WhoComesNextBeginsWithAChatOfHisOwn) {
-    const auto plays = [&](const char* name, const char* leaves) {
+TEST_F(SocialWindows, ChatStateIsNotSharedBetweenCharacters) {
+    const auto chatAndLeave = [&](const char* name, const char* leaveButton) {
         player.PlayCharacter(name);
         player.net.Do([] {
             EXPECT_EQ(ChatEditGetText().text, u"");
@@ -975,26 +974,26 @@ TEST_F(SocialWindows, WhoComesNextBeginsWithAChatOfHisOwn) {
             EXPECT_EQ(std::u16string(ChatEditStepHistory(ChatHistoryStep::Older, u"")), u"");
             ChatEditResetHistory();
             ChatEditNoteWhisper(u"Ida Corrin");
-            PrSetString(PrStringEmail, u"");        // the next one types his own
+            PrSetString(PrStringEmail, u"");        // the next login types the account name
         });
-        Says(u"It is me");
+        Say(u"It is me");
         player.PressKey(EvtKeyEnter);
         player.Type(u"Half a li");
         player.PressKey(EvtKeyF1 + 11);
-        player.Click(leaves);
+        player.Click(leaveButton);
         ASSERT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() != UI_SCREEN_GAME; }));
     };
     player.LogIn(u"crowd@practice");
-    plays("Bram Willow", "\"Change character\"");
-    plays("Ada Practice", "\"Yes\"");
+    chatAndLeave("Bram Willow", "\"Change character\"");
+    chatAndLeave("Ada Practice", "\"Yes\"");
     player.LogIn(u"ann@practice");
-    plays("Ada Practice B", "\"Yes\"");
-    player.LogIn(u"ann@practice");                  // as after a line that was broken for long
+    chatAndLeave("Ada Practice B", "\"Yes\"");
+    player.LogIn(u"ann@practice");                  // as after a long disconnection
     player.PlayCharacter("Ada Practice B");
     player.net.Do([] { EXPECT_EQ(ChatEditGetText().text, u"Half a li"); });
 }
 
-TEST_F(SocialWindows, AnObserverChoosesATeam) {
+TEST_F(SocialWindows, ObserversCanChooseATeam) {
     player.EnterWorld();
     player.net.Do([] { PrSetFlag(PrFlagObserverParty, true); });
     player.RunOnServer([](ServerLink& link) {
@@ -1015,18 +1014,19 @@ TEST_F(SocialWindows, AnObserverChoosesATeam) {
     player.net.Do(FrameEndAnimations);
     EXPECT_TRUE(player.WaitForText("Otters"));
     player.SaveScreenshot("ObservedParty");
-    // The chosen team's button is drawn last.
-    constexpr f32 next = 25, toNewWindow = 32;
-    const Vec2 first = player.FindText("@917004");
-    player.net.Window().Click(first.x + next, first.y);
-    EXPECT_TRUE(Loses("Otters"));
+    // The selected team's button is drawn last.
+    constexpr f32 nextButton = 25, newWindowButton = 32;
+    const Vec2 firstButton = player.FindText("@917004");
+    player.net.Window().Click(firstButton.x + nextButton, firstButton.y);
+    EXPECT_TRUE(WaitUntilNotDrawn("Otters"));
     EXPECT_TRUE(player.WaitForText("Herons"));
 
-    player.net.Window().Click(first.x + next + toNewWindow, first.y);      // another window for another team
+    // Open another window for the other team.
+    player.net.Window().Click(firstButton.x + nextButton + newWindowButton, firstButton.y);
     player.SaveScreenshot("ObservedParties");
-    const Vec2 second = player.FindText("@917004");
-    EXPECT_GT(std::abs(second.x - first.x), 2 * next);
-    player.net.Window().Click(second.x - next, second.y);
+    const Vec2 secondButton = player.FindText("@917004");
+    EXPECT_GT(std::abs(secondButton.x - firstButton.x), 2 * nextButton);
+    player.net.Window().Click(secondButton.x - nextButton, secondButton.y);
     EXPECT_TRUE(player.WaitForText("Otters"));
     EXPECT_TRUE(IsDrawn("Herons"));
 }
