@@ -40,47 +40,47 @@ namespace {
 
 std::u16string Plain(const char16_t* text) { return TextEncodePlain(text); }
 
-void Waits(Player& player, u32 ms) {
+void AdvanceTime(Player& player, u32 ms) {
     for (u32 passed = 0; passed < ms; passed += 50)
         player.net.AdvanceTime(50);
 }
 
-// The fields of the last such message of the client, once there is one.
-std::vector<f32> Sent(Player& player, u32 code) {
-    const std::string head = StrFormat("game < %3u %-20s", code, ServerNameMessage("game", '<', code));
-    if (!player.WaitForLog(head))
+// Waits for a request of the client. Returns the fields of the last one with this code.
+std::vector<f32> WaitForRequest(Player& player, u32 code) {
+    const std::string prefix = StrFormat("game < %3u %-20s", code, ServerNameMessage("game", '<', code));
+    if (!player.WaitForLog(prefix))
         return {};
     std::string line = player.net.Log();
-    line = line.substr(line.rfind(head) + head.size());
+    line = line.substr(line.rfind(prefix) + prefix.size());
     line.resize(line.find('\n'));
     std::ranges::replace_if(line, [](char c) { return std::string_view(",()[]").find(c) != std::string::npos; }, ' ');
-    std::istringstream in(line);
-    return {std::istream_iterator<f32>(in), {}};
+    std::istringstream fields(line);
+    return {std::istream_iterator<f32>(fields), {}};
 }
 
-// The middle of a place's sign on the world map
-FramePoint TagAt(Player& player, u32 map) {
+// Returns the centre of a map's tag on the world map.
+FramePoint FindTag(Player& player, u32 map) {
     constexpr u32 firstTag = 8;
-    FramePoint at;
+    FramePoint centre;
     player.net.Do([&] {
         HFrame tag = FrameGetChild(GmViewChildFrame(GM_CHILD_WORLD_MAP), firstTag + map);
         ASSERT_TRUE(tag);
         const FrameSize size = FrameGetGeometry(tag).size;
-        at = FrameMapPoint(tag, {size.width / 2, size.height / 2}, 0);
+        centre = FrameMapPoint(tag, {size.width / 2, size.height / 2}, 0);
     });
-    return at;
+    return centre;
 }
 
-// The quest that the compass leads to
-u32 Current(Player& player) {
+// Returns the quest that the compass leads to.
+u32 GetCurrentQuest(Player& player) {
     u32 quest = 0;
     player.net.Do([&] { quest = CharCliGetCurrentQuest().quest; });
     return quest;
 }
 
-constexpr f32 PER_SIDE = 4500 / 0.40625f;         // units of the map across the compass
+constexpr f32 MAP_UNITS_PER_SIDE = 4500 / 0.40625f;     // the part of the map that the compass spans
 
-// Points of the compass's square on the screen, from its middle and in its sides.
+// Converts positions on the compass to the screen. They are relative to its centre, in fractions of its side.
 class CompassOnScreen {
 public:
     explicit CompassOnScreen(Player& player) {
@@ -88,69 +88,67 @@ public:
             frame = GmViewChildFrame(GM_CHILD_COMPASS);
             const FrameSize size = FrameGetGeometry(frame).size;
             m_side = std::min(size.width, size.height / 1.1f);
-            m_middle = FrameMapPoint(frame, {m_side / 2, size.height - m_side / 2}, 0);
+            m_centre = FrameMapPoint(frame, {m_side / 2, size.height - m_side / 2}, 0);
         });
     }
-    Vec2 At(f32 x, f32 y) const { return m_middle + Vec2{x, y} * m_side; }
+    Vec2 ToScreen(f32 x, f32 y) const { return m_centre + Vec2{x, y} * m_side; }
     HFrame frame = 0;
 
 private:
-    Vec2 m_middle;
+    Vec2 m_centre;
     f32  m_side = 0;
 };
 
 }  // namespace
 
-TEST(Compass, AStrokeIsSentInTheMapsOwnPlaces) {
-    constexpr u32 drawing = 49;
+TEST(Compass, StrokesAreSentInMapPositions) {
     Player player;
     player.EnterWorld();
-    Waits(player, 200);
+    AdvanceTime(player, 200);
     const CompassOnScreen compass(player);
     Stage& stage = player.net.Window();
-    stage.Move(compass.At(0, 0).x, compass.At(0, 0).y);
+    stage.Move(compass.ToScreen(0, 0).x, compass.ToScreen(0, 0).y);
     stage.Press();
     for (f32 y : {0.1f, 0.2f, 0.3f}) {
-        Waits(player, 100);
-        stage.Move(compass.At(0, y).x, compass.At(0, y).y);
+        AdvanceTime(player, 100);
+        stage.Move(compass.ToScreen(0, y).x, compass.ToScreen(0, y).y);
     }
     stage.Run();
     stage.Release();
-    Waits(player, 1000);
-    const std::vector<f32> fields = Sent(player, drawing);
+    AdvanceTime(player, 1000);
+    const std::vector<f32> fields = WaitForRequest(player, REQUEST_DRAWING);
     ASSERT_GE(fields.size(), 2u) << player.net.Log();
-    // The player looks north, and a point is its x below its y.
-    EXPECT_NEAR(fields.back() / 65536, 0.3f * PER_SIDE / 96, 1.5) << player.net.Log();
+    // The player faces north. A point is one number, with y in the upper 16 bits, in steps of 96 units.
+    EXPECT_NEAR(fields.back() / 65536, 0.3f * MAP_UNITS_PER_SIDE / 96, 1.5) << player.net.Log();
 }
 
-TEST(Compass, AClickThatShakesIsAPingAndQuickStrokesAreAllSent) {
-    constexpr u32 drawing = 49;
+TEST(Compass, ShakyClicksArePingsAndQuickStrokesAreAllSent) {
     Player player;
     player.EnterWorld();
-    Waits(player, 200);
+    AdvanceTime(player, 200);
     const CompassOnScreen compass(player);
     Stage& stage = player.net.Window();
     const auto draw = [&](Vec2 from, Vec2 to) {
-        stage.Move(compass.At(from.x, from.y).x, compass.At(from.x, from.y).y);
+        stage.Move(compass.ToScreen(from.x, from.y).x, compass.ToScreen(from.x, from.y).y);
         stage.Run();
         stage.Press();
-        for (f32 part : {0.3f, 0.6f, 1.f}) {
+        for (f32 fraction : {0.3f, 0.6f, 1.f}) {
             player.net.AdvanceTime(30);
-            const Vec2 at = compass.At(std::lerp(from.x, to.x, part), std::lerp(from.y, to.y, part));
-            stage.Move(at.x, at.y);
+            const Vec2 point = compass.ToScreen(std::lerp(from.x, to.x, fraction), std::lerp(from.y, to.y, fraction));
+            stage.Move(point.x, point.y);
         }
         stage.Run();
         stage.Release();
         player.net.AdvanceTime(40);
     };
-    draw({0.1f, 0}, {0.107f, 0});                 // of 161 pixels
-    Waits(player, 500);
-    EXPECT_EQ(Sent(player, drawing).size(), 2u) << player.net.Log();      // its number, and one point
+    draw({0.1f, 0}, {0.107f, 0});                   // one pixel: the compass has a side of 161
+    AdvanceTime(player, 500);
+    EXPECT_EQ(WaitForRequest(player, REQUEST_DRAWING).size(), 2u) << player.net.Log();      // the stroke's id and a point
 
     player.net.ClearLog();
     draw({0.1f, 0.1f}, {-0.1f, -0.1f});
     draw({0.1f, -0.1f}, {-0.1f, 0.1f});
-    Waits(player, 500);
+    AdvanceTime(player, 500);
     std::set<f32> strokes;
     std::istringstream log(player.net.Log());
     for (std::string line; std::getline(log, line);)
@@ -159,71 +157,71 @@ TEST(Compass, AClickThatShakesIsAPingAndQuickStrokesAreAllSent) {
     EXPECT_EQ(strokes.size(), 2u) << player.net.Log();
 }
 
-// Until then the compass shows the pattern that lies around maps.
-TEST(Compass, ShowsTheMapsOwnPictureOnceItHasCome) {
+// Until the map's image is loaded, the compass shows the pattern that surrounds maps.
+TEST(Compass, ShowsTheMapsImageOnceItIsLoaded) {
     Player player;
     player.LogIn();
-    std::optional<DelayedFile> picture;
-    player.net.Do([&] { picture.emplace(ConstMissionGet(SERVER_MEADOW).localImage); });
+    std::optional<DelayedFile> image;
+    player.net.Do([&] { image.emplace(ConstMissionGet(SERVER_MEADOW).localImage); });
     player.Click("\"Play\"");
     ASSERT_TRUE(player.WaitForWorld());
     player.net.Do(FrameEndAnimations);
     player.net.AdvanceTime(500);
-    const auto countPictures = [] {                 // those that no file's number names
+    const auto countUnnamedImages = [] {            // images that were not loaded from a file
         return std::ranges::count_if(GetDrawnLines(), [](const std::string& line) { return line.ends_with(" image"); });
     };
-    const auto before = countPictures();
-    player.net.Do([&] { picture->Arrive(); });
-    EXPECT_TRUE(player.net.WaitUntil([&] { return countPictures() > before; }));
+    const auto previousCount = countUnnamedImages();
+    player.net.Do([&] { image->Arrive(); });
+    EXPECT_TRUE(player.net.WaitUntil([&] { return countUnnamedImages() > previousCount; }));
 }
 
-TEST(Compass, AQuestIsAnnouncedOnceAlsoWhenTheServerConfirmsIt) {
-    constexpr u32 road = 1, current = 83, burst = 0;
+TEST(Compass, QuestIsAnnouncedOnceEvenIfTheServerConfirmsIt) {
+    constexpr u32 road = 1, burst = 0;
     Player player;
     player.EnterWorld();
-    Waits(player, 2000);
-    const auto bursts = [&] {
-        bool does = false;
-        player.net.Do([&] { does = FrameGetChild(GmViewChildFrame(GM_CHILD_COMPASS), burst); });
-        return does;
+    AdvanceTime(player, 2000);
+    const auto hasBurst = [&] {
+        bool isShown = false;
+        player.net.Do([&] { isShown = FrameGetChild(GmViewChildFrame(GM_CHILD_COMPASS), burst); });
+        return isShown;
     };
-    EXPECT_FALSE(bursts());
-    player.Receive(current, road, 500.f, 0.f, 0, SERVER_MEADOW);
-    EXPECT_TRUE(bursts());
-    Waits(player, 900);
-    player.Receive(current, road, 500.f, 0.f, 0, SERVER_MEADOW);
-    Waits(player, 500);
-    EXPECT_FALSE(bursts());
+    EXPECT_FALSE(hasBurst());
+    player.Receive(MSG_QUEST_CURRENT, road, 500.f, 0.f, 0, SERVER_MEADOW);
+    EXPECT_TRUE(hasBurst());
+    AdvanceTime(player, 900);
+    player.Receive(MSG_QUEST_CURRENT, road, 500.f, 0.f, 0, SERVER_MEADOW);
+    AdvanceTime(player, 500);
+    EXPECT_FALSE(hasBurst());
 }
 
-TEST(Compass, ThePartysFlagIsPlacedWithItsButton) {
-    enum : u32 { PLACE_FLAG = 31, FLAG_PLACED = 103, DRAWING = 146, HENCHMAN = 448 };
+TEST(Compass, PartyFlagCanBePlacedMovedAndRemoved) {
+    constexpr u32 drawingReceived = 146;
     Player player;
     player.EnterWorld();
     player.net.Do([] { FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, 0); });
-    Waits(player, 300);
+    AdvanceTime(player, 300);
     const CompassOnScreen compass(player);
     const auto isPlacing = [&] {
-        bool is = false;
-        player.net.Do([&] { is = FrameSendMessage(compass.frame, COMPASS_MSG_IS_PLACING); });
-        return is;
+        bool result = false;
+        player.net.Do([&] { result = FrameSendMessage(compass.frame, COMPASS_MSG_IS_PLACING); });
+        return result;
     };
-    EXPECT_FALSE(isPlacing()) << "there is nobody to send";
+    EXPECT_FALSE(isPlacing()) << "the party has no hirelings who could go there";
 
-    player.Receive(HENCHMAN, 1, SERVER_WARDEN, ServerCoded(3).c_str(), 1, 20);
-    Waits(player, 100);
-    player.net.Window().Click(compass.At(-0.17f, -0.49f).x, compass.At(-0.17f, -0.49f).y);
-    Waits(player, 100);
+    player.Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_WARDEN, ServerCoded(3).c_str(), 1, 20);
+    AdvanceTime(player, 100);
+    player.net.Window().Click(compass.ToScreen(-0.17f, -0.49f).x, compass.ToScreen(-0.17f, -0.49f).y);
+    AdvanceTime(player, 100);
     ASSERT_TRUE(isPlacing());
-    player.net.Window().Click(compass.At(0.2f, 0).x, compass.At(0.2f, 0).y);
-    const std::vector<f32> flag = Sent(player, PLACE_FLAG);
+    player.net.Window().Click(compass.ToScreen(0.2f, 0).x, compass.ToScreen(0.2f, 0).y);
+    const std::vector<f32> flag = WaitForRequest(player, REQUEST_PARTY_FLAG);
     ASSERT_EQ(flag.size(), 3u) << player.net.Log();
-    EXPECT_NEAR(flag[0], 0.2f * PER_SIDE, 100);
+    EXPECT_NEAR(flag[0], 0.2f * MAP_UNITS_PER_SIDE, 100);
     EXPECT_NEAR(flag[1], 0, 100);
     EXPECT_FALSE(isPlacing());
 
-    player.Receive(FLAG_PLACED, flag[0], flag[1], 0);
-    // The key takes it up at once, and a second press removes it.
+    player.Receive(MSG_PARTY_FLAG, flag[0], flag[1], 0);
+    // The key starts moving the flag. If it is pressed again, it removes the flag.
     const auto pressKey = [&] {
         player.net.Do([] { FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, 0); });
     };
@@ -232,32 +230,32 @@ TEST(Compass, ThePartysFlagIsPlacedWithItsButton) {
     player.net.ClearLog();
     pressKey();
     EXPECT_FALSE(isPlacing());
-    EXPECT_TRUE(player.WaitForLog("inf"));
-    player.Receive(FLAG_PLACED, flag[0], flag[1], 0);
+    EXPECT_TRUE(player.WaitForLog("inf")) << "removed flags are sent as infinite positions";
+    player.Receive(MSG_PARTY_FLAG, flag[0], flag[1], 0);
 
     const u32 stroke[] = {0x000A'FFE0, 0x0014'FFEA, 0x0018'FFF8, 0x0016'0008};
-    player.Receive(DRAWING, 2, 1, std::size(stroke), stroke);
+    player.Receive(drawingReceived, 2, 1, std::size(stroke), stroke);
     player.SaveScreenshot("Compass");
 }
 
-TEST(Compass, AFlagCanBeTakenBackBeforeTheServerHasAnswered) {
+TEST(Compass, FlagCanBeRemovedBeforeTheServerConfirmsIt) {
     Player player(0, {.answer = [](ServerLink& link, const u32* record) {
                       return link.Kind() == ServerKind::Game && record[0] == REQUEST_PARTY_FLAG;
                   }});
     player.EnterWorld();
     player.Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_WARDEN, ServerCoded(3).c_str(), 1, 20);
     player.net.Do([] {
-        constexpr Vec2 place = {500, 0};
+        constexpr Vec2 point = {500, 0};
         const HFrame compass = GmViewChildFrame(GM_CHILD_COMPASS);
         FrameSendMessage(compass, COMPASS_MSG_COMMAND_KEY, 0);
-        FrameSendMessage(compass, COMPASS_MSG_PLACE_AT_WORLD_POINT, &place);
+        FrameSendMessage(compass, COMPASS_MSG_PLACE_AT_WORLD_POINT, &point);
         EXPECT_TRUE(FrameSendMessage(compass, COMPASS_MSG_IS_FLAG_PLACED, 0));
         FrameSendMessage(compass, COMPASS_MSG_CLEAR_FLAGS);
     });
     EXPECT_TRUE(player.WaitForLog("inf")) << player.net.Log();
 }
 
-TEST(QuestLog, TasksAreToldApartByTheirMarks) {
+TEST(QuestLog, ParsesOpenAndCompletedTasks) {
     using Tasks = std::vector<QuestTask>;
     EXPECT_EQ(QuestParseTasks(u"Go"), (Tasks{{u"Go", false}}));
     EXPECT_EQ(QuestParseTasks(u"{SC}Go{s}Return"), (Tasks{{u"Go", true}, {u"Return", false}}));
@@ -266,7 +264,7 @@ TEST(QuestLog, TasksAreToldApartByTheirMarks) {
     EXPECT_EQ(QuestParseTasks(u"{s}{sc}Go"), (Tasks{{u"Go", true}}));
 }
 
-TEST(QuestLog, ShowsTheChosenQuestOrTheGoalsOfTheMission) {
+TEST(QuestLog, ShowsTheSelectedQuestOrTheMissionObjectives) {
     Player player;
     player.EnterWorld();
     player.net.Do([] {
@@ -283,16 +281,16 @@ TEST(QuestLog, ShowsTheChosenQuestOrTheGoalsOfTheMission) {
 
     player.Click("Mission goals");
     EXPECT_TRUE(player.WaitForText("Hold the well"));
-    player.net.Do([] { EXPECT_EQ(CharCliGetCurrentQuest().quest, 0u) << "the compass leads to none"; });
+    player.net.Do([] { EXPECT_EQ(CharCliGetCurrentQuest().quest, 0u) << "the compass leads to no quest"; });
     player.Click("\"Errands\"");
     EXPECT_FALSE(IsDrawn("\"Water\""));
     player.Click("\"Errands\"");
     EXPECT_TRUE(player.WaitForText("\"Water\""));
 }
 
-// Groups by their kind and title, in them the marked quests first, then by name. What a quest's group is called is left
-// to the first of its category.
-TEST(QuestLog, QuestsStandInTheirGroupsInOrder) {
+// Groups are sorted by type and title. In a group, marked quests come first, and then the order is by name. A group's
+// title depends on the first quest that was added to its category.
+TEST(QuestLog, SortsGroupsAndTheirQuests) {
     enum : u32 { QUEST_LIST = 3, LISTED_FIRST = 0x4, PRIMARY = 0x20, CHAPTER = 0x40 };
     Player player;
     player.EnterWorld();
@@ -301,8 +299,8 @@ TEST(QuestLog, QuestsStandInTheirGroupsInOrder) {
             CharCliQuestRemove(quest);
         GmViewOpenWindow(GM_WINDOW_QUESTS);
     });
-    const auto listed = [&] {
-        Waits(player, 100);
+    const auto getRows = [&] {
+        AdvanceTime(player, 100);
         std::map<u32, std::string> rows;
         player.net.Do([&] {
             const HFrame list = CtlViewGetContent(FrameGetChild(GmViewGetWindow(GM_WINDOW_QUESTS), QUEST_LIST));
@@ -315,15 +313,15 @@ TEST(QuestLog, QuestsStandInTheirGroupsInOrder) {
                 rows[FrameGetUserData(row).U32()] = StrToUtf8(text.Data()) + (UiListIsGroupTitle(row) ? ": " : "; ");
             });
         });
-        std::string all;
-        for (const auto& [place, row] : rows)
-            all += row;
-        return all;
+        std::string text;
+        for (const auto& [index, row] : rows)
+            text += row;
+        return text;
     };
 
     struct Quest { u32 flags; std::string category, name; };
     std::map<u32, Quest> quests;
-    std::map<std::string, std::pair<u32, std::string>> groups;      // by category: rank and title
+    std::map<std::string, std::pair<u32, std::string>> groups;      // by category: sort order and title
     std::mt19937 random(TestSeed());
     for (u32 round = 0; round < 60; ++round) {
         const u32 id = 10 + random() % 9;
@@ -333,8 +331,8 @@ TEST(QuestLog, QuestsStandInTheirGroupsInOrder) {
         } else {
             static constexpr const char* categories[] = {"Coast", "Coast (north)", "Coast 0", "Alps"};
             static constexpr const char* names[] = {"Water", "Water 0", "water", "Ash"};
-            static constexpr u32 kinds[] = {0, 0, CHAPTER, PRIMARY, PRIMARY | CHAPTER};
-            const Quest quest = {kinds[random() % 5] | (random() % 3 ? 0 : LISTED_FIRST), categories[random() % 4],
+            static constexpr u32 flagSets[] = {0, 0, CHAPTER, PRIMARY, PRIMARY | CHAPTER};
+            const Quest quest = {flagSets[random() % 5] | (random() % 3 ? 0 : LISTED_FIRST), categories[random() % 4],
                                  names[random() % 4]};
             quests[id] = quest;
             if (quest.flags & PRIMARY)
@@ -347,44 +345,46 @@ TEST(QuestLog, QuestsStandInTheirGroupsInOrder) {
                                         Plain(StrFromUtf8(quest.name.c_str()).c_str()).c_str(), Plain(u"").c_str(), 0);
             });
         }
-        const auto groupOf = [](const Quest& quest) { return quest.flags & PRIMARY ? "-" : quest.category; };
+        const auto getGroup = [](const Quest& quest) { return quest.flags & PRIMARY ? "-" : quest.category; };
         std::erase_if(groups, [&](const auto& group) {
-            return std::ranges::none_of(quests, [&](const auto& one) { return groupOf(one.second) == group.first; });
+            const auto isInGroup = [&](const auto& entry) { return getGroup(entry.second) == group.first; };
+            return std::ranges::none_of(quests, isInGroup);
         });
         std::map<std::pair<u32, std::string>, std::multiset<std::pair<bool, std::string>>> expected;
         for (const auto& [number, quest] : quests)
-            expected[groups.at(groupOf(quest))].emplace(!(quest.flags & LISTED_FIRST), quest.name);
-        std::string all;
+            expected[groups.at(getGroup(quest))].emplace(!(quest.flags & LISTED_FIRST), quest.name);
+        std::string expectedRows;
         for (const auto& [title, rows] : expected) {
-            all += title.second + ": ";
+            expectedRows += title.second + ": ";
             for (const auto& row : rows)
-                all += row.second + "; ";
+                expectedRows += row.second + "; ";
         }
-        ASSERT_EQ(listed(), all) << "round " << round;
+        ASSERT_EQ(getRows(), expectedRows) << "round " << round;
     }
 }
 
-TEST(QuestLog, AQuestIsGivenUpOnlyAfterAQuestion) {
+TEST(QuestLog, AbandoningAQuestNeedsConfirmation) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); });
     player.Click("\"Abandon\"");
     player.Click("\"Cancel\"");
-    player.Receive(MSG_COMPASS_PING, 0, 0);                      // any answer of the server would have come before this
+    player.Receive(MSG_COMPASS_PING, 0, 0);         // arrives after the answer to an unwanted request
     EXPECT_TRUE(player.WaitForText("Where the Road Ends"));
 
-    // While it is asked, nothing else can be chosen: the log would cover the question, which has the keyboard.
-    const u32 road = Current(player);
+    // While the question is open, the player can't select another quest: the log would cover the question, which has
+    // the keyboard focus.
+    const u32 road = GetCurrentQuest(player);
     player.net.Do(
         [] { CharCliQuestAddUnplaced(7, 0, Plain(u"").c_str(), Plain(u"Water").c_str(), Plain(u"").c_str(), 0); });
     EXPECT_TRUE(player.WaitForText("\"Water\""));
     player.Click("Where the Road Ends");
     player.Click("\"Abandon\"");
     player.Click("\"Water\"");
-    EXPECT_EQ(Current(player), road);
+    EXPECT_EQ(GetCurrentQuest(player), road);
     player.Click("\"Cancel\"");
 
-    // A row is there a little longer than its quest.
+    // A row exists for a moment longer than its quest.
     const Vec2 water = player.FindText("\"Water\"");
     player.net.Window().Move(water.x, water.y);
     player.net.Window().Run();
@@ -392,7 +392,7 @@ TEST(QuestLog, AQuestIsGivenUpOnlyAfterAQuestion) {
     player.net.Window().Press();
     player.net.Window().Run();
     player.net.Window().Release();
-    EXPECT_EQ(Current(player), road);
+    EXPECT_EQ(GetCurrentQuest(player), road);
 
     player.Click("\"Abandon\"");
     player.Click("\"OK\"");
@@ -400,48 +400,48 @@ TEST(QuestLog, AQuestIsGivenUpOnlyAfterAQuestion) {
     EXPECT_FALSE(IsDrawn("Abandon"));
 }
 
-TEST(QuestLog, OnlyThePlayerChangesWhatHeFollows) {
-    constexpr u32 road = 1, water = 9, marker = 77, current = 83;
-    const std::string questMark = "@111829";
+TEST(QuestLog, OnlyThePlayerChangesTheCurrentQuest) {
+    constexpr u32 road = 1, water = 9, markerSet = 77;
+    const std::string questMarker = "@111829";
     Player player;
     player.EnterWorld();
-    const auto adds = [&](u32 quest, const char16_t* name) {
+    const auto addQuest = [&](u32 quest, const char16_t* name) {
         player.net.Do(
             [&] { CharCliQuestAddUnplaced(quest, 0, Plain(u"").c_str(), Plain(name).c_str(), Plain(u"").c_str(), 0); });
     };
-    adds(water, u"Water");
+    addQuest(water, u"Water");
     player.net.Do([] {
         CharCliOnMsg188(1, 0, Plain(u"Hold the well").c_str());
         CharCliSetCurrentQuest(water);
         GmViewOpenWindow(GM_WINDOW_QUESTS);
     });
     EXPECT_TRUE(player.WaitForText("Hold the well"));
-    EXPECT_EQ(Current(player), water) << "opening the log leaves it";
+    EXPECT_EQ(GetCurrentQuest(player), water) << "opening the log must not change it";
     player.Click("Where the Road Ends");
-    adds(water, u"Waters");
+    addQuest(water, u"Waters");
     EXPECT_TRUE(player.WaitForText("\"Waters\""));
-    EXPECT_EQ(Current(player), road) << "another one with a new text";
-    EXPECT_TRUE(IsDrawn(questMark));
+    EXPECT_EQ(GetCurrentQuest(player), road) << "a new text of another quest must not change it";
+    EXPECT_TRUE(IsDrawn(questMarker));
 
     player.Click("Mission goals");
-    player.Receive(current, road, 0.f, 0.f, 0, SERVER_MEADOW);
-    EXPECT_EQ(Current(player), 0u) << "the answer to an earlier click";
-    player.Receive(marker, road, 0.f, 900.f, 0, SERVER_MEADOW);
-    Waits(player, 100);
-    EXPECT_FALSE(IsDrawn(questMark)) << "on the compass";
-    Waits(player, 6000);
-    player.Receive(current, road, 0.f, 0.f, 0, SERVER_MEADOW);
-    EXPECT_EQ(Current(player), road) << "the server's own choice";
+    player.Receive(MSG_QUEST_CURRENT, road, 0.f, 0.f, 0, SERVER_MEADOW);
+    EXPECT_EQ(GetCurrentQuest(player), 0u) << "the answer to the previous click must not undo this one";
+    player.Receive(markerSet, road, 0.f, 900.f, 0, SERVER_MEADOW);
+    AdvanceTime(player, 100);
+    EXPECT_FALSE(IsDrawn(questMarker)) << "the compass shows the marker of a quest that isn't current";
+    AdvanceTime(player, 6000);
+    player.Receive(MSG_QUEST_CURRENT, road, 0.f, 0.f, 0, SERVER_MEADOW);
+    EXPECT_EQ(GetCurrentQuest(player), road) << "the server can change it later on";
 }
 
-TEST(MissionMap, TheWheelAndTheMiddleButtonZoomWithinItsLimits) {
+TEST(MissionMap, WheelAndMiddleButtonZoomWithinTheLimits) {
     Player player;
     player.EnterWorld();
-    FramePoint inside;
+    FramePoint point;
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_MISSION_MAP); });
-    Waits(player, 500);
-    player.net.Do([&] { inside = FrameMapPoint(GmViewGetWindow(GM_WINDOW_MISSION_MAP), {40, 40}, 0); });
-    player.net.Window().Move(inside.x, inside.y);
+    AdvanceTime(player, 500);
+    player.net.Do([&] { point = FrameMapPoint(GmViewGetWindow(GM_WINDOW_MISSION_MAP), {40, 40}, 0); });
+    player.net.Window().Move(point.x, point.y);
     for (const auto& [wheel, zoom] : {std::pair{120, 1.5f}, {1200, 3.5f}, {-2400, 1.f}}) {
         player.net.Window().Wheel(wheel);
         player.net.Window().Run();
@@ -450,80 +450,79 @@ TEST(MissionMap, TheWheelAndTheMiddleButtonZoomWithinItsLimits) {
     Stage& stage = player.net.Window();
     stage.Press(EvtButtonMiddle);
     stage.Run();
-    stage.Move(inside.x, inside.y + 60);
+    stage.Move(point.x, point.y + 60);
     stage.Run();
     stage.Release(EvtButtonMiddle);
     player.net.Do([] { EXPECT_GT(GmContextGet().mapZoom, 1); });
 }
 
-TEST(MissionMap, KeepsThePlayerInItsMiddle) {
-    constexpr u32 frameMs = 4;                    // in which he walks less than two units
+TEST(MissionMap, StaysCentredOnThePlayer) {
+    constexpr u32 frameMs = 4;                      // the character walks less than two units in a frame
     Player player;
     player.EnterWorld();
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_MISSION_MAP); });
-    Waits(player, 500);
-    const Vec2 before = player.FindText("@23867");
+    AdvanceTime(player, 500);
+    const Vec2 previous = player.FindText("@23867");
     player.net.Window().KeyDown(EvtKeyA + 'W' - 'A');
     for (u32 passed = 0; passed < 6000; passed += frameMs)
         player.net.AdvanceTime(frameMs);
-    const Vec2 after = player.FindText("@23867");
-    EXPECT_LT(Vec2Length(after - before), 8);
+    const Vec2 current = player.FindText("@23867");
+    EXPECT_LT(Vec2Length(current - previous), 8);
 }
 
-TEST(WorldMap, LeadsToATownFromAfar) {
+TEST(WorldMap, CanBeDraggedZoomedAndUsedForTravel) {
     Player player;
     player.EnterWorld();
     player.net.Do(GmViewToggleWorldMap);
-    Waits(player, 1500);
+    AdvanceTime(player, 1500);
     EXPECT_TRUE(player.WaitForText("\"Hollin Wood\""));
 
     Stage& stage = player.net.Window();
     const Vec2 wood = player.FindText("\"Hollin Wood\"");
     stage.Move(100, 600);
     stage.Press();
-    Waits(player, 300);
+    AdvanceTime(player, 300);
     stage.Move(140, 600);
-    Waits(player, 1000);
-    EXPECT_EQ(player.FindText("\"Hollin Wood\""), wood + Vec2(40, 0)) << "a drag may begin slowly";
+    AdvanceTime(player, 1000);
+    EXPECT_EQ(player.FindText("\"Hollin Wood\""), wood + Vec2(40, 0)) << "a drag may start slowly";
     stage.Release();
-    Waits(player, 100);
+    AdvanceTime(player, 100);
     stage.Press();
-    Waits(player, 1000);
+    AdvanceTime(player, 1000);
     stage.Release();
-    EXPECT_FALSE(IsDrawn("\"Hollin Wood\"")) << "a button that is held shows the whole continent";
+    EXPECT_FALSE(IsDrawn("\"Hollin Wood\"")) << "holding the button shows the whole continent, without such names";
 
-    const FramePoint town = TagAt(player, SERVER_TOWN);
+    const FramePoint town = FindTag(player, SERVER_TOWN);
     stage.Click(town.x + 25, town.y - 10);
-    Waits(player, 1000);
-    stage.Click(TagAt(player, SERVER_TOWN).x, TagAt(player, SERVER_TOWN).y);
+    AdvanceTime(player, 1000);
+    stage.Click(FindTag(player, SERVER_TOWN).x, FindTag(player, SERVER_TOWN).y);
     EXPECT_TRUE(player.WaitForText("\"Travel\""));
     player.SaveScreenshot("WorldMap");
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitUntil([] { return MsCliGetMapId() == SERVER_TOWN; }));
 }
 
-TEST(WorldMap, APortLeadsToAnotherContinent) {
+TEST(WorldMap, PortsLeadToAnotherContinentAndBack) {
     constexpr u32 port = 801, gate = 756, landing = 808;
     Player player;
     player.EnterWorld();
     player.net.Do(GmViewToggleWorldMap);
-    Waits(player, 1500);
+    AdvanceTime(player, 1500);
     Stage& stage = player.net.Window();
-    stage.Click(TagAt(player, gate).x, TagAt(player, gate).y);
+    stage.Click(FindTag(player, gate).x, FindTag(player, gate).y);
     EXPECT_TRUE(player.WaitForText("\"Travel\""));
-    stage.Click(TagAt(player, port).x, TagAt(player, port).y);
+    stage.Click(FindTag(player, port).x, FindTag(player, port).y);
     EXPECT_TRUE(player.WaitForText("\"Destinations\""));
     player.SaveScreenshot("Port");
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(
         player.WaitUntil([] { return MsCliGetMapId() == SERVER_LANDING && GmViewChildFrame(GM_CHILD_COMPASS); }));
-    Waits(player, 1500);
+    AdvanceTime(player, 1500);
     player.net.Do(GmViewToggleWorldMap);
     EXPECT_TRUE(player.WaitForText("\"Reedmoor\""));
     player.SaveScreenshot("Frontier");
 
-    // And back
-    stage.Click(TagAt(player, landing).x, TagAt(player, landing).y);
+    stage.Click(FindTag(player, landing).x, FindTag(player, landing).y);
     EXPECT_TRUE(player.WaitForText("\"Destinations\""));
     player.net.Do([] {
         for (u32 map : MapGetOutpostList(ConstMissionGet(SERVER_LANDING).world))
@@ -534,23 +533,23 @@ TEST(WorldMap, APortLeadsToAnotherContinent) {
     EXPECT_TRUE(player.WaitUntil([] { return MsCliGetMapId() == SERVER_TOWN; }));
 }
 
-TEST(WorldMap, TheFrontierRunsHalfWayBetweenTwoTowns) {
+TEST(WorldMap, FrontierRunsHalfwayBetweenTwoTowns) {
     const MapFrontierSource towns[] = {{0, {1000, 1000}}, {1, {1300, 1000}}};
     for (u32 side : {0, 1}) {
         const std::vector<MapFrontierLine> lines = MapFrontierTrace(towns, side);
         ASSERT_FALSE(lines.empty());
-        f32 nearest = 1e9f;
+        f32 minDistance = 1e9f;
         for (const MapFrontierLine& line : lines)
             for (const MapFrontierPoint& point : line) {
-                EXPECT_LT((side ? -1 : 1) * (point.place.x - 1150), 10) << "it is in the other's land";
-                nearest = std::min(nearest, Vec2Length(point.place - Vec2{1150, 1000}));
+                EXPECT_LT((side ? -1 : 1) * (point.place.x - 1150), 10) << "the point is in the other side's territory";
+                minDistance = std::min(minDistance, Vec2Length(point.place - Vec2{1150, 1000}));
             }
-        EXPECT_LT(nearest, 30);
+        EXPECT_LT(minDistance, 30);
     }
     EXPECT_TRUE(MapFrontierTrace({}, 0).empty());
 }
 
-TEST(WorldMap, AMissionsIconShowsHowFarThePlayerHasCome) {
+TEST(WorldMap, MissionIconsShowProgress) {
     const auto images = [](u32 world, bool isDone, bool hasBonus) {
         std::string list;
         for (const TagLayer& layer : LocationTagBuildLayers(
@@ -558,7 +557,7 @@ TEST(WorldMap, AMissionsIconShowsHowFarThePlayerHasCome) {
             list += std::to_string(layer.image) + (layer.pulses ? "* " : " ");
         return list;
     };
-    // The first world has a sign each for the mission and its bonus, below the ground; later ones count stars on it.
+    // World 0 has separate icons for the mission and its bonus below the background. World 2 shows stars above it.
     EXPECT_EQ(images(0, false, false), "7 8* ");
     EXPECT_EQ(images(0, false, true), "10 7 8* ");
     EXPECT_EQ(images(0, true, true), "10 9 7 ");
@@ -566,7 +565,7 @@ TEST(WorldMap, AMissionsIconShowsHowFarThePlayerHasCome) {
     EXPECT_EQ(images(2, true, false), "16 18 19 ");
 }
 
-TEST(Scores, AreChartedBoxedAndSummedUp) {
+TEST(Scores, ShowsChartScoreBoxesAndSummary) {
     Player player;
     player.EnterWorld();
     player.net.Do([] {
@@ -583,66 +582,66 @@ TEST(Scores, AreChartedBoxedAndSummedUp) {
                             team, team);
         CharCliOnMsg193(1, 2, 1, Plain(u"Otters").c_str(), Plain(u"Marsh Wardens").c_str());
     });
-    EXPECT_TRUE(player.WaitForText("\"19:00\"")) << "the newest samples are in view";
+    EXPECT_TRUE(player.WaitForText("\"19:00\"")) << "the chart starts with the newest samples in view";
     for (const char* text : {"\"17\"", "\"4\"", "Otters", "Marsh Wardens"})
         EXPECT_TRUE(player.WaitForText(text)) << text;
     player.SaveScreenshot("Scores");
-    for (f32 y : {612.f, 100.f}) {                  // also where the player has put them lower
+    for (f32 y : {612.f, 100.f}) {                  // also if the player has moved the boxes down
         player.net.Do([=] { FrameSetRect(GmViewChildFrame(GM_CHILD_MISSION_STATUS), {362, y}, {300, 60}); });
-        Waits(player, 100);
-        EXPECT_EQ(player.FindText("\"17\"").y, player.FindText("\"4\"").y) << "side by side";
+        AdvanceTime(player, 100);
+        EXPECT_EQ(player.FindText("\"17\"").y, player.FindText("\"4\"").y) << "the boxes aren't side by side";
     }
     player.net.Do([] { MsCliOnScoreBoxRemoved(1); });
-    Waits(player, 100);
+    AdvanceTime(player, 100);
     EXPECT_FALSE(IsDrawn("\"17\""));
 }
 
-TEST(Scores, ABoxShowsItsTimerInThePlaceOfAName) {
-    constexpr u32 box = 1, timed = 2, noIcon = 18;
+TEST(Scores, BoxWithoutANameShowsItsTimer) {
+    constexpr u32 box = 1, hasTimer = 2, noIcon = 18;
     Player player;
     player.EnterWorld();
-    const auto shows = [&](const char16_t* name) {
-        player.net.Do([&] { MsCliOnScoreBox(box, timed, 0, Plain(u"Relic").c_str(), ~0u, name, ~0u, noIcon, 0); });
+    const auto showBox = [&](const char16_t* name) {
+        player.net.Do([&] { MsCliOnScoreBox(box, hasTimer, 0, Plain(u"Relic").c_str(), ~0u, name, ~0u, noIcon, 0); });
     };
-    shows(nullptr);
+    showBox(nullptr);
     EXPECT_TRUE(player.WaitForText("\"00:00\""));
-    shows(Plain(u"Otters").c_str());
+    showBox(Plain(u"Otters").c_str());
     EXPECT_TRUE(player.WaitForText("Otters"));
     EXPECT_FALSE(IsDrawn("\"00:00\""));
 }
 
-TEST(Scores, StayInTheirBoxBelowALongName) {
-    constexpr u32 box = 1, framed = 4, icon = 1;
+TEST(Scores, LongNameLeavesTheScoreInItsBox) {
+    constexpr u32 box = 1, hasFrame = 4, icon = 1;
     Player player;
     player.EnterWorld();
     player.net.Do([] {
-        MsCliOnScoreBox(box, framed, 0, Plain(u"Honourable Brotherhood of Wandering Larks").c_str(), ~0u,
+        MsCliOnScoreBox(box, hasFrame, 0, Plain(u"Honourable Brotherhood of Wandering Larks").c_str(), ~0u,
                         Plain(u"17").c_str(), ~0u, icon, 1);
     });
     EXPECT_TRUE(player.WaitForText("\"17\""));
-    f32 bottom = 0;
+    f32 boxBottom = 0;
     player.net.Do([&] {
         HFrame frame = GmViewChildFrame(GM_CHILD_MISSION_STATUS);
         for (u32 child : {0u, 0u, box})
             frame = FrameGetChild(frame, child);
-        bottom = FrameMapPoint(frame, {0, 0}, 0).y;
+        boxBottom = FrameMapPoint(frame, {0, 0}, 0).y;
     });
-    FrameRect at = {};
+    FrameRect iconRect = {};
     for (const std::string& line : GetDrawnLines())
         if (line.find(StrFormat("@%u", SCORE_FILE_ICONS)) != line.npos)
-            std::istringstream(line) >> at.left >> at.bottom >> at.right >> at.top;
-    EXPECT_GE(at.bottom, bottom);
-    EXPECT_GT(at.top, at.bottom + 20);
+            std::istringstream(line) >> iconRect.left >> iconRect.bottom >> iconRect.right >> iconRect.top;
+    EXPECT_GE(iconRect.bottom, boxBottom);
+    EXPECT_GT(iconRect.top, iconRect.bottom + 20);
 }
 
-TEST(MapsAndLists, NoMessageEndsThem) {
-    // Quests, flags, markers and drawings, goals and scores, books, tournaments, matches, score boxes, battles
-    constexpr std::pair<u32, u32> codes[] = {{73, 84}, {103, 103}, {138, 147}, {154, 154}, {188, 190}, {192, 195},
-                                             {313, 315}, {372, 382}, {414, 415}, {423, 424}, {436, 440}};
+TEST(MapsAndLists, SurviveRandomMessages) {
+    // Quests, flags, markers and drawings, objectives and scores, books, tournaments, matches, score boxes, battles.
+    constexpr std::pair<u32, u32> codeRanges[] = {{73, 84}, {103, 103}, {138, 147}, {154, 154}, {188, 190}, {192, 195},
+                                                  {313, 315}, {372, 382}, {414, 415}, {423, 424}, {436, 440}};
     std::vector<MsgRecvEntry> entries;
     for (const MsgTables* tables : GameMsgAllTables())
         for (const MsgRecvEntry& entry : tables->receive)
-            for (const auto& [first, last] : codes)
+            for (const auto& [first, last] : codeRanges)
                 if (entry.format.words[0] >= first && entry.format.words[0] <= last)
                     entries.push_back(entry);
     Player player;
@@ -657,9 +656,9 @@ TEST(MapsAndLists, NoMessageEndsThem) {
             FrameSendMessage(GmViewOpenWindow(GM_WINDOW_TOURNAMENTS), ATN_MSG_OPEN, &tournament);
             if (round == 80)
                 GmViewToggleWorldMap();
-            TestGameServer wire(TestGameServer::Beside{});
+            TestGameServer server(TestGameServer::Beside{});
             for (u32 i = 0; i < 60; ++i)
-                wire.SendRandomMessage({.receive = entries}, random);
+                server.SendRandomMessage({.receive = entries}, random);
         });
         player.net.AdvanceTime(50);
     }
