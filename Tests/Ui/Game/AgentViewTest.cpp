@@ -288,7 +288,7 @@ TEST_F(AgentViewTest, AttacksStillHitAfterTheAttackerFalls) {
             EXPECT_EQ(TakeEvents(), "number -10") << isShot;
             EXPECT_FLOAT_EQ(GetHealth(FOE), 0.9f) << isShot;
             AdvanceTime(4);
-            EXPECT_EQ(TakeEvents().find("number"), std::string::npos) << "the damage was shown twice";
+            EXPECT_EQ(TakeEvents().find("number"), std::string::npos) << "the damage must be shown once";
         }
 }
 

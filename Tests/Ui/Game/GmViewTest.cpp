@@ -32,22 +32,25 @@ constexpr u32 F(u32 number) { return EvtKeyF1 + number - 1; }
 
 class GameView : public WorldTest {
 protected:
-    Vec2 Place() { return Query([] { return AgGetPosition2d(SERVER_PLAYER_AGENT); }); }
-    Vec3 Sight() { return Query([] { return GmCamGetViewVector(true); }); }
-    Vec2 Looking() { return Vec2Normalize({Sight().x, Sight().y}); }
+    Vec2 GetPosition() { return Query([] { return AgGetPosition2d(SERVER_PLAYER_AGENT); }); }
+    Vec3 GetViewVector() { return Query([] { return GmCamGetViewVector(true); }); }
+    Vec2 GetViewDirection() { return Vec2Normalize({GetViewVector().x, GetViewVector().y}); }
     bool IsOpen(u32 window) { return GetChild(GetWindowId(window)); }
     bool IsShown(u32 child) { return Query([=] { return FrameIsShown(FrameGetChild(GmViewGetFrame(), child)); }); }
 
-    void Holds(u32 key, u32 ms) {
+    void HoldKey(u32 key, u32 ms) {
         net.Window().KeyDown(key);
         AdvanceTime(ms);
         net.Window().KeyUp(key);
         AdvanceTime(100);
     }
-    void Scrolls(s32 clicks) {
+    void Scroll(s32 clicks) {
         net.Window().Wheel(120 * clicks);
         AdvanceTime(1500);
     }
+    static std::string GetLogEntry(u32 request) { return StrFormat("< %3u ", request); }
+    bool WaitForRequest(u32 request) { return WaitForLog(GetLogEntry(request)); }
+    bool HasRequest(u32 request) { return net.Log().find(GetLogEntry(request)) != std::string::npos; }
 };
 
 class Walking : public GameView, public testing::WithParamInterface<std::pair<char, Vec2>> {};
@@ -60,52 +63,53 @@ TEST_P(Walking, KeysMoveTheCharacterWithoutTurningIt) {
     EnterWorld();
     net.Window().KeyDown(key);
     EXPECT_TRUE(WaitUntil([] { return Vec2Length(AgGetPosition2d(SERVER_PLAYER_AGENT)) > 30; }));
-    EXPECT_GT(Vec2Dot(Vec2Normalize(Place()), direction), 0.95f);
+    EXPECT_GT(Vec2Dot(Vec2Normalize(GetPosition()), direction), 0.95f);
     EXPECT_GT(Query([] { return AgGetDirection(SERVER_PLAYER_AGENT); }).y, 0.9f);
     net.Window().KeyUp(key);
     EXPECT_TRUE(WaitUntil([] { return AgGetVelocity(SERVER_PLAYER_AGENT) == Vec2(); }));
 }
 
-TEST_F(GameView, AClickOnTheGroundWalksThere) {
+TEST_F(GameView, ClickOnTheGroundWalksThere) {
     EnterWorld();
     SaveScreenshot("World");
     net.Window().Click(700, 200);                   // to the right, and behind the character
     EXPECT_TRUE(WaitUntil([] { return AgGetPosition2d(SERVER_PLAYER_AGENT).x > 50; }));
-    EXPECT_LT(Place().y, 0);
+    EXPECT_LT(GetPosition().y, 0);
 }
 
-TEST_F(GameView, TheCameraTurnsAndZooms) {
+TEST_F(GameView, CameraTurnsAndZooms) {
     EnterWorld();
     Drag({500, 500}, {560, 500}, EvtButtonRight);
     AdvanceTime(500);
-    EXPECT_GT(Looking().x, 0.1f) << "to the right";
-    Holds('A', 1200);
-    EXPECT_LT(Looking().x, -0.1f) << "to the left";
+    EXPECT_GT(GetViewDirection().x, 0.1f) << "the camera must turn right";
+    HoldKey('A', 1200);
+    EXPECT_LT(GetViewDirection().x, -0.1f) << "the camera must turn left";
 
     net.Window().Move(500, 500);
     const struct { s32 clicks; f32 distance; } steps[] = {
-        {-20, 900}, {2, 712.5f}, {20, 2},           // into first person,
-        {-1, 2}, {-3, 118.75f},                     // which one stray click doesn't end
+        {-20, 900}, {2, 712.5f}, {20, 2},           // into first person
+        {-1, 2}, {-3, 118.75f},                     // a single click doesn't leave it
     };
     for (const auto [clicks, distance] : steps) {
-        Scrolls(clicks);
-        EXPECT_NEAR(Vec3Length(Sight()), distance, 25) << clicks;
+        Scroll(clicks);
+        EXPECT_NEAR(Vec3Length(GetViewVector()), distance, 25) << clicks;
     }
 }
 
-TEST_F(GameView, TheCameraStaysOutOfHouses) {
+TEST_F(GameView, CameraStaysOutOfHouses) {
     EnterWorld();
-    const f32 inTheOpen = Vec3Length(Sight());
+    const f32 usualDistance = Vec3Length(GetViewVector());
     const Vec2 hut = WORLD_HUTS[1];
     Receive(MSG_AGENT_POSITION, SERVER_PLAYER_AGENT, hut.x, hut.y + 180, 0);
     AdvanceTime(2000);
-    EXPECT_LT(Vec3Length(Sight()), inTheOpen / 2) << "its wall is behind the character";
+    EXPECT_LT(Vec3Length(GetViewVector()), usualDistance / 2) << "the hut's wall is close behind the character";
     SaveScreenshot("CameraAtHouse");
 }
 
-TEST_F(GameView, AJitterDoesNotEndASmoothShake) {
+TEST_F(GameView, JitterDoesNotInterruptASmoothShake) {
     EnterWorld();
-    const auto isSteady = [] { return GmCamGetView().eye == GmCamGetView().eye; };       // within a frame
+    // A jittering camera has a new position for each call, even within a frame.
+    const auto isSteady = [] { return GmCamGetView().eye == GmCamGetView().eye; };
     net.Do([] { GmCamShake(10, 60); });
     EXPECT_FALSE(Query(isSteady));
     net.Do([] {
@@ -115,29 +119,29 @@ TEST_F(GameView, AJitterDoesNotEndASmoothShake) {
     EXPECT_TRUE(Query(isSteady));
 }
 
-TEST_F(GameView, InADuelTheCameraShowsBoth) {
+TEST_F(GameView, DuelCameraShowsBothOpponents) {
     EnterWorld();
     net.Do([] { GmCamSetRequest(GM_CAM_CANNON, true); });
     AdvanceTime(3000);
-    EXPECT_GT(Vec3Length(Sight()), 590);
+    EXPECT_GT(Vec3Length(GetViewVector()), 590);
     EXPECT_TRUE(IsDrawn("\"Meadow Wisp\""));
     SaveScreenshot("Duel");
 }
 
-TEST_F(GameView, TheNearestFoeIsSelectedAndAttacked) {
+TEST_F(GameView, KeysSelectAndAttackTheNearestFoe) {
     EnterWorld();
     PressKey('C');
     EXPECT_EQ(Query(AgentViewGetSelection), SERVER_FOE);
     EXPECT_TRUE(WaitForText("Meadow Wisp"));
     PressKey(EvtKeySpace);
-    EXPECT_TRUE(WaitForLog("<  44")) << net.Log();
+    EXPECT_TRUE(WaitForRequest(REQUEST_ATTACK)) << net.Log();
 
     const FrameGeometry target = GetGeometry(GM_CHILD_TARGET);
     net.Window().Click(target.position.x + target.size.width - 15, target.position.y + target.size.height / 2);
-    EXPECT_EQ(Query(AgentViewGetSelection), 0u) << "by the cross";
+    EXPECT_EQ(Query(AgentViewGetSelection), 0u) << "the cross clears the selection";
 }
 
-TEST_F(GameView, AClickOnABarOnlySelects) {
+TEST_F(GameView, TargetBarAttacksOnlyOnADoubleClick) {
     EnterWorld();
     PressKey('C');
     const Vec2 bar = GetCentre(GM_CHILD_TARGET);
@@ -145,13 +149,12 @@ TEST_F(GameView, AClickOnABarOnlySelects) {
     net.Window().Click(bar.x, bar.y);
     AdvanceTime(500);
     EXPECT_EQ(Query(AgentViewGetSelection), SERVER_FOE);
-    EXPECT_EQ(net.Log().find("<  44"), std::string::npos) << net.Log();
+    EXPECT_FALSE(HasRequest(REQUEST_ATTACK)) << net.Log();
     net.Window().Click(bar.x, bar.y, 2);
-    EXPECT_TRUE(WaitForLog("<  44")) << "two of them attack";
+    EXPECT_TRUE(WaitForRequest(REQUEST_ATTACK));
 }
 
-TEST_F(GameView, ANameThatGoesAwayUnderThePointerLetsTheNextOneBeLit) {
-    constexpr u32 agentGone = 34;
+TEST_F(GameView, RemovedAgentDoesNotBlockTheHighlight) {
     EnterWorld();
     net.Do([] {
         PrSetFlag(PrFlagNamesOfOthers, true);
@@ -165,17 +168,17 @@ TEST_F(GameView, ANameThatGoesAwayUnderThePointerLetsTheNextOneBeLit) {
     };
     const Vec2 foe = GetCentre("\"Meadow Wisp\"") + Vec2{0, 40};
     EXPECT_EQ(pointAt(GetCentre("\"Warden Ilse\"")), SERVER_WARDEN);
-    Receive(agentGone, SERVER_WARDEN);
+    Receive(MSG_AGENT_REMOVED, SERVER_WARDEN);
     AdvanceTime(100);
     EXPECT_EQ(pointAt(foe), SERVER_FOE);
-    EXPECT_EQ(pointAt(GetCentre(GM_CHILD_PARTY)), 0u) << "straight into a window";
+    EXPECT_EQ(pointAt(GetCentre(GM_CHILD_PARTY)), 0u) << "a window under the pointer clears the highlight";
 
     net.Do([] { AgentViewSetHighlightTarget(0); });
     AdvanceTime(300);
-    EXPECT_EQ(Query(AgentViewGetHighlightTarget), 0u) << "the pointer rests";
+    EXPECT_EQ(Query(AgentViewGetHighlightTarget), 0u) << "a pointer at rest doesn't highlight anything again";
 }
 
-TEST_F(GameView, TheWardenTalksUntilThePlayerWalksOn) {
+TEST_F(GameView, DialogClosesWhenThePlayerWalksAway) {
     EnterWorld();
     AdvanceTime(1000);
     const Vec2 name = GetCentre("\"Warden Ilse\"");
@@ -187,7 +190,7 @@ TEST_F(GameView, TheWardenTalksUntilThePlayerWalksOn) {
     EXPECT_FALSE(IsOpen(GM_WINDOW_NPC));
 }
 
-TEST_F(GameView, WhoHasNothingToSayIsWalkedUpTo) {
+TEST_F(GameView, SpaceKeyWalksToACharacterWithoutADialog) {
     constexpr u32 watchman = 70;
     EnterWorld(SERVER_LANDING);
     net.Do([] { AgentViewSelect(watchman); });
@@ -195,7 +198,7 @@ TEST_F(GameView, WhoHasNothingToSayIsWalkedUpTo) {
     EXPECT_TRUE(WaitUntil([] { return AgGetVelocity(SERVER_PLAYER_AGENT) != Vec2(); }));
 }
 
-TEST_F(GameView, AGadgetHasTheNameOfItsDefinitionUntilItIsRenamed) {
+TEST_F(GameView, GadgetHasItsDefinitionsNameUntilItIsRenamed) {
     constexpr u32 chest = 7, chestFile = 912'100, market = 100'903, wisp = 100'901;
     EnterWorld(SERVER_TOWN);
     Receive(MSG_GADGET_DEFINITION, 1, chestFile, 0, 100, ServerCoded(wisp).c_str());
@@ -206,89 +209,88 @@ TEST_F(GameView, AGadgetHasTheNameOfItsDefinitionUntilItIsRenamed) {
     EXPECT_EQ(Query([&] { return DecodeText(GdCliGetGadgetName(chest)); }), "Larkfield Market");
 }
 
-TEST_F(GameView, ADoubleClickUsesAGadgetOnce) {
+TEST_F(GameView, DoubleClickUsesAGadgetOnce) {
     constexpr u32 lever = 7, name = 100'901;
     EnterWorld(SERVER_TOWN);
     Receive(MSG_GADGET_DEFINITION, 1, THING_CHEST, 2, 100, ServerCoded(name).c_str());
     RunOnServer([](ServerLink& link) { ServerAddAgent(link, lever, AG_GADGET, 1, {0, 120}, 0); });
     net.Do([] { AgentViewSetLabelMask(AV_KIND_GADGET); });
-    AdvanceTime(3000);                                  // the camera comes to rest
-    const Vec2 at = GetCentre("\"Meadow Wisp\"");
+    AdvanceTime(3000);                                  // until the camera is at rest
+    const Vec2 centre = GetCentre("\"Meadow Wisp\"");
     net.ClearLog();
-    net.Window().Click(at.x, at.y, 2);
+    net.Window().Click(centre.x, centre.y, 2);
     AdvanceTime(500);
-    const std::string log = net.Log();
-    const size_t use = log.find("<  87");
-    EXPECT_NE(use, log.npos) << log;
-    EXPECT_EQ(log.find("<  87", use + 1), log.npos) << log;
+    const std::string log = net.Log(), entry = GetLogEntry(REQUEST_USE_GADGET);
+    EXPECT_NE(log.find(entry), log.npos) << log;
+    EXPECT_EQ(log.find(entry), log.rfind(entry)) << log;
 }
 
-TEST_F(GameView, AFlagIsPlacedWhereANameStandsButNotOnAWindow) {
+TEST_F(GameView, FlagCanBePlacedOnANameButNotOnAWindow) {
     EnterWorld();
     RunOnServer(SendFollowers);
-    const auto placesAt = [&](Vec2 at) {
+    const auto canPlaceAt = [&](Vec2 point) {
         net.ClearLog();
         net.Do([] { GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_COMMAND_KEY, 0u); });
-        net.Window().Click(at.x, at.y);
+        net.Window().Click(point.x, point.y);
         RunOnServer([](ServerLink&) {});
         AdvanceTime(500);
-        return net.Log().find("<  31") != std::string::npos;
+        return HasRequest(REQUEST_PARTY_FLAG);
     };
-    EXPECT_TRUE(placesAt(GetCentre("\"Warden Ilse\"")));
-    EXPECT_FALSE(placesAt(GetCentre(GM_CHILD_PARTY)));
+    EXPECT_TRUE(canPlaceAt(GetCentre("\"Warden Ilse\"")));
+    EXPECT_FALSE(canPlaceAt(GetCentre(GM_CHILD_PARTY)));
 }
 
-TEST_F(GameView, ASkillThatIsOfferedIsDeclinedWhenAllWindowsClose) {
-    constexpr u32 offersSkill = 130, skill = 3202;
+TEST_F(GameView, ClosingAllWindowsDeclinesAnOfferedSkill) {
+    constexpr u32 skillOffered = 130, skill = 3202, chooseSlotRequest = 66;
     EnterWorld();
-    Receive(offersSkill, SERVER_WARDEN, skill);
+    Receive(skillOffered, SERVER_WARDEN, skill);
     ASSERT_TRUE(IsOpen(GM_WINDOW_SKILL_PLACE));
     net.Do([] { GmViewCloseWindows(); });
     EXPECT_FALSE(IsOpen(GM_WINDOW_SKILL_PLACE));
-    EXPECT_TRUE(WaitForLog("<  66"));
+    EXPECT_TRUE(WaitForRequest(chooseSlotRequest));
 }
 
-TEST_F(GameView, WhoDropsWhatHeCarriesCanAttackAtOnce) {
+TEST_F(GameView, CanAttackRightAfterDroppingABundle) {
     constexpr u32 bundle = 9005;
     EnterWorld();
     net.Do([] { ItCliOnItem(bundle, THING_BAG, ITEM_TYPE_BUNDLE, 0, 0, ITEM_NO_RECIPE, 0, 0, 1); });
     Receive(MSG_EQUIPMENT_PIECE, SERVER_PLAYER_AGENT, 0, bundle);
     PressKey('C');
     PressKey(EvtKeySpace);
-    EXPECT_TRUE(WaitForLog("<  57")) << "he only follows";
-    EXPECT_EQ(net.Log().find("<  44"), std::string::npos);
+    EXPECT_TRUE(WaitForRequest(REQUEST_FOLLOW)) << "a character with a bundle only follows the target";
+    EXPECT_FALSE(HasRequest(REQUEST_ATTACK));
     PressKey(F(1));
     PressKey(EvtKeySpace);
-    EXPECT_TRUE(WaitForLog("<  52"));
-    EXPECT_TRUE(WaitForLog("<  44"));
+    EXPECT_TRUE(WaitForRequest(REQUEST_DROP_BUNDLE));
+    EXPECT_TRUE(WaitForRequest(REQUEST_ATTACK));
 }
 
-TEST_F(GameView, WhatHeHasSetGoesAlongWhenOthersBeginTheJourney) {
+TEST_F(GameView, PreferencesSurviveTravelStartedByTheServer) {
     const auto isSet = [] { return PrGetFlag(PrFlagWeaponSet1Shown + 2); };
     EnterWorld();
     net.Do([] { PrSetFlag(PrFlagWeaponSet1Shown + 2, false); });
-    EXPECT_TRUE(WaitForLog("<  75"));
+    EXPECT_TRUE(WaitForRequest(REQUEST_PREFERENCES));
     net.Do([] { PrSetFlag(PrFlagWeaponSet1Shown + 2, true); });
     net.ClearLog();
     RunOnServer([](ServerLink& link) { ServerEnterMap(link, SERVER_TOWN); });
     ASSERT_TRUE(
         WaitUntil([] { return GmViewGetFrame() && MsCliGetMapId() == SERVER_TOWN && AgExists(SERVER_PLAYER_AGENT); }));
     EXPECT_TRUE(Query(isSet));
-    EXPECT_TRUE(WaitForLog("<  75"));
+    EXPECT_TRUE(WaitForRequest(REQUEST_PREFERENCES));
     TravelTo(SERVER_MEADOW);
     EXPECT_TRUE(Query(isSet));
 }
 
-TEST_F(GameView, AnObserverHasNoCharacterToMove) {
-    constexpr u32 mapFile = 266036, observes = 1;
+TEST_F(GameView, ObserversHaveNoCharacterToControl) {
+    constexpr u32 mapFile = 266036, isObserver = 1;
     EnterWorld();
-    Receive(MSG_INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 0, 0, observes);
+    Receive(MSG_INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 0, 0, isObserver);
     SaveScreenshot("Loading");
     Receive(MSG_LOAD_MAP, mapFile, 0.0f, 0.0f, 0, 0, 0);
     ASSERT_TRUE(WaitForWorld());
-    Holds('S', 1000);
+    HoldKey('S', 1000);
     PressKey('H');
-    EXPECT_EQ(Place(), Vec2());
+    EXPECT_EQ(GetPosition(), Vec2());
     EXPECT_FALSE(IsOpen(GM_WINDOW_ATTRIBUTES));
     EXPECT_FALSE(GetChild(GM_CHILD_SKILL_BAR));
     Click("\"Menu\"");
@@ -296,7 +298,7 @@ TEST_F(GameView, AnObserverHasNoCharacterToMove) {
     EXPECT_TRUE(GetChild(GM_CHILD_ASK_LEAVE));
     net.ClearLog();
     Click("\"Yes\"");
-    EXPECT_TRUE(WaitForLog("< 183 travel")) << net.Log();
+    EXPECT_TRUE(WaitForRequest(REQUEST_TRAVEL)) << net.Log();
 }
 
 TEST_F(GameView, KeysOpenAndCloseTheirWindows) {
@@ -320,13 +322,13 @@ TEST_F(GameView, KeysOpenAndCloseTheirWindows) {
     }
 }
 
-TEST_F(GameView, KeysOpenWindowsWhileTheCameraIsHeldAgain) {
+TEST_F(GameView, KeysOpenWindowsWhileTheCameraIsDragged) {
     EnterWorld();
     net.Window().Move(500, 500);
     net.Window().Press(EvtButtonRight);
     net.Window().Run();
     net.Window().Release(EvtButtonRight);
-    net.Window().Press(EvtButtonRight, 1);          // let go and taken again, as quickly as a double click
+    net.Window().Press(EvtButtonRight, 1);          // released and pressed again as quickly as in a double click
     net.Window().Run();
     for (u32 i = 0; i < 2; ++i) {
         PressKey('H');
@@ -337,38 +339,39 @@ TEST_F(GameView, KeysOpenWindowsWhileTheCameraIsHeldAgain) {
     net.Window().Release(EvtButtonRight);
 }
 
-TEST_F(GameView, AWindowComesBackInTheNextMapWhereItWas) {
+TEST_F(GameView, WindowsReopenAtTheSamePositionOnTheNextMap) {
     EnterWorld();
     PressKey('H');
-    const FrameGeometry before = GetGeometry(GetWindowId(GM_WINDOW_ATTRIBUTES));
-    const Vec2 title = before.position + Vec2{before.size.width / 2, before.size.height - 15}, way = {200, -40};
-    Drag(title, title + way);
+    const FrameGeometry previous = GetGeometry(GetWindowId(GM_WINDOW_ATTRIBUTES));
+    const Vec2 title = previous.position + Vec2{previous.size.width / 2, previous.size.height - 15};
+    constexpr Vec2 offset = {200, -40};
+    Drag(title, title + offset);
 
     TravelTo(SERVER_TOWN);
     ASSERT_TRUE(IsOpen(GM_WINDOW_ATTRIBUTES));
-    EXPECT_LT(Vec2Length(GetGeometry(GetWindowId(GM_WINDOW_ATTRIBUTES)).position - before.position - way), 2);
+    EXPECT_LT(Vec2Length(GetGeometry(GetWindowId(GM_WINDOW_ATTRIBUTES)).position - previous.position - offset), 2);
 }
 
-TEST_F(GameView, AWindowStaysWhereItIsWhenAnotherOpens) {
+TEST_F(GameView, OpeningAWindowDoesNotMoveOthers) {
     constexpr u32 bob = 7, isRequest = 1;
-    const auto rect = [&](u32 window) {
+    const auto getRect = [&](u32 window) {
         AdvanceTime(200);
-        const FrameGeometry at = GetGeometry(GetWindowId(window));
-        return std::array{at.position.x, at.position.y, at.size.width, at.size.height};
+        const FrameGeometry geometry = GetGeometry(GetWindowId(window));
+        return std::array{geometry.position.x, geometry.position.y, geometry.size.width, geometry.size.height};
     };
     EnterWorld(SERVER_TOWN);
     Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
     Receive(MSG_OFFER_PRICE, VENDOR_GUILD_CAPE, 0);
-    const auto designer = rect(GM_WINDOW_VENDOR);
+    const auto designer = getRect(GM_WINDOW_VENDOR);
     Receive(MSG_PLAYER_NAME, bob, u"Bob Barter");
     Receive(MSG_TRADE_STARTED, isRequest, bob);
-    const auto question = rect(GM_WINDOW_TRADE);
+    const auto question = getRect(GM_WINDOW_TRADE);
     net.Do([] { GmViewOpenWindow(GM_WINDOW_FRIENDS); });
-    EXPECT_EQ(rect(GM_WINDOW_VENDOR), designer);
-    EXPECT_EQ(rect(GM_WINDOW_TRADE), question);
+    EXPECT_EQ(getRect(GM_WINDOW_VENDOR), designer);
+    EXPECT_EQ(getRect(GM_WINDOW_TRADE), question);
 }
 
-TEST_F(GameView, TheMenuOpensWindowsAndGivesIconsAway) {
+TEST_F(GameView, MenuEntriesOpenWindowsAndCanBecomeIcons) {
     EnterWorld();
     Click("\"Menu\"");
     SaveScreenshot("Menu");
@@ -379,62 +382,62 @@ TEST_F(GameView, TheMenuOpensWindowsAndGivesIconsAway) {
     EXPECT_TRUE(IsOpen(GM_WINDOW_FRIENDS));
     EXPECT_FALSE(IsDrawn("\"Log out\""));
 
-    constexpr Vec2 spot = {800, 300};
+    constexpr Vec2 iconPosition = {800, 300};
     constexpr u32 icon = u32(GM_CHILD_MENU_ICON) + GM_MENU_HERO;
     Click("\"Menu\"");
-    Drag(GetCentre("\"Character\""), spot);
+    Drag(GetCentre("\"Character\""), iconPosition);
     ASSERT_TRUE(GetChild(icon));
-    EXPECT_LT(Vec2Length(GetCentre(icon) - spot), 2);
-    net.Window().Click(spot.x, spot.y, 2);
+    EXPECT_LT(Vec2Length(GetCentre(icon) - iconPosition), 2);
+    net.Window().Click(iconPosition.x, iconPosition.y, 2);
     EXPECT_TRUE(IsOpen(GM_WINDOW_ATTRIBUTES));
     net.AdvanceTime(350);
-    Drag(spot, GetCentre(GM_CHILD_START_MENU));
+    Drag(iconPosition, GetCentre(GM_CHILD_START_MENU));
     EXPECT_FALSE(GetChild(icon));
 }
 
-TEST_F(GameView, ThePartsOfTheScreenAreMovedHiddenAndPutBack) {
+TEST_F(GameView, InterfaceCanBeRearrangedAndReset) {
     EnterWorld();
-    const Vec2 compass = GetCentre(GM_CHILD_COMPASS), way = {-5, -200};
+    const Vec2 compass = GetCentre(GM_CHILD_COMPASS), offset = {-5, -200};
     PressKey(F(11));
     Click("\"Interface\"");
-    Drag(compass, compass + way);
+    Drag(compass, compass + offset);
     AdvanceTime(500);
     const Vec2 undo = GetCentre("\"Undo\"");
-    net.Window().Move(undo.x, undo.y);              // all within one frame, as a touchpad's tap
+    net.Window().Move(undo.x, undo.y);              // all within one frame, like a tap on a touchpad
     net.Window().Press();
     net.Window().Release();
     const std::vector<u32> pixels = StageSaveScreenshot(net.Window(), "Arranging-Undone");
-    u32 outline = 0;
+    u32 outlinePixels = 0;
     for (u32 y = u32(768 - compass.y); y < 768 - compass.y + 20; ++y)
         for (f32 x = GetGeometry(GM_CHILD_COMPASS).position.x - 2, end = x + 4; x < end; ++x)
-            outline += (pixels[y * 1024 + u32(x)] & 0xFFFFFF) == 0xFFFF00;
-    EXPECT_GE(outline, 18u) << "it is where the compass is";
-    Drag(compass, compass + way);
-    EXPECT_LT(Vec2Length(GetCentre(GM_CHILD_COMPASS) - compass - way), 2);
+            outlinePixels += (pixels[y * 1024 + u32(x)] & 0xFFFFFF) == 0xFFFF00;
+    EXPECT_GE(outlinePixels, 18u) << "the outline must be around the compass";
+    Drag(compass, compass + offset);
+    EXPECT_LT(Vec2Length(GetCentre(GM_CHILD_COMPASS) - compass - offset), 2);
     const Vec2 moved = GetCentre(GM_CHILD_COMPASS);
     PressKey(EvtKeyUp);
     EXPECT_NEAR(GetCentre(GM_CHILD_COMPASS).y, moved.y + 1, 0.01f);
     PressKey(EvtKeyEscape);
-    EXPECT_FALSE(Query(FrameGetFocus)) << "the part lets the keyboard go";
+    EXPECT_FALSE(Query(FrameGetFocus)) << "Escape must clear the focus";
 
     const FrameGeometry health = GetGeometry(GM_CHILD_HEALTH);
     const Vec2 corner = health.position + Vec2{health.size.width, health.size.height};
     Drag(corner, corner + Vec2{-200, 200});
-    EXPECT_GT(GetGeometry(GM_CHILD_HEALTH).size.height, 10 * GetGeometry(GM_CHILD_HEALTH).size.width) << "upright";
+    EXPECT_GT(GetGeometry(GM_CHILD_HEALTH).size.height, 10 * GetGeometry(GM_CHILD_HEALTH).size.width) << "a high bar is vertical";
 
-    const auto pullsDown = [&](u32 part) {          // by its lower mark
-        const FrameGeometry before = GetGeometry(part);
-        const Vec2 mark = before.position + Vec2{before.size.width / 2, 0};
-        Drag(mark, mark - Vec2{0, 40});
-        return GetGeometry(part).size.width - before.size.width;
+    const auto dragLowerHandle = [&](u32 child) {   // returns how much wider the frame becomes
+        const FrameGeometry previous = GetGeometry(child);
+        const Vec2 handle = previous.position + Vec2{previous.size.width / 2, 0};
+        Drag(handle, handle - Vec2{0, 40});
+        return GetGeometry(child).size.width - previous.size.width;
     };
-    EXPECT_EQ(pullsDown(GM_CHILD_TARGET), 0);
-    EXPECT_EQ(pullsDown(GM_CHILD_COMPASS), 0);
-    EXPECT_GT(pullsDown(GM_CHILD_SKILL_BAR), 20) << "its skills stay square";
+    EXPECT_EQ(dragLowerHandle(GM_CHILD_TARGET), 0);
+    EXPECT_EQ(dragLowerHandle(GM_CHILD_COMPASS), 0);
+    EXPECT_GT(dragLowerHandle(GM_CHILD_SKILL_BAR), 20) << "the skills' slots must stay square";
 
-    const Vec2 box = GetCentre("\"Skill bar\""), chat = GetCentre(GM_CHILD_CHAT);
-    Drag(chat, box);                                // partly behind the options
-    net.Window().Click(box.x, box.y);
+    const Vec2 checkbox = GetCentre("\"Skill bar\""), chat = GetCentre(GM_CHILD_CHAT);
+    Drag(chat, checkbox);                           // so that the options cover a part of the chat
+    net.Window().Click(checkbox.x, checkbox.y);
     EXPECT_FALSE(IsShown(GM_CHILD_SKILL_BAR));
     SaveScreenshot("Arranging");
     Click("\"Undo\"");
@@ -444,23 +447,23 @@ TEST_F(GameView, ThePartsOfTheScreenAreMovedHiddenAndPutBack) {
     EXPECT_FALSE(GetChild(GM_CHILD_FREE));
 }
 
-TEST_F(GameView, AWindowStaysLargeEnoughToBeUsed) {
+TEST_F(GameView, WindowsCannotBecomeTooSmallToUse) {
     EnterWorld();
     for (u32 window : {GM_WINDOW_ATTRIBUTES, GM_WINDOW_DECK_BUILDER, GM_WINDOW_FRIENDS, GM_WINDOW_GUILD, GM_WINDOW_HELP,
                        GM_WINDOW_BAGS, GM_WINDOW_MISSION_MAP, GM_WINDOW_QUESTS}) {
         Query([=] { return GmViewOpenWindow(window); });
         AdvanceTime(200);
-        const FrameGeometry before = GetGeometry(GetWindowId(window));
-        const Vec2 corner = before.position + Vec2{before.size.width - 10, 8};
-        Drag(corner, corner + Vec2{-before.size.width, before.size.height});
-        const FrameSize after = GetGeometry(GetWindowId(window)).size;
-        EXPECT_LT(after.height, before.size.height) << window;
-        EXPECT_GE(std::min(after.width, after.height), 200) << window;
+        const FrameGeometry previous = GetGeometry(GetWindowId(window));
+        const Vec2 corner = previous.position + Vec2{previous.size.width - 10, 8};
+        Drag(corner, corner + Vec2{-previous.size.width, previous.size.height});
+        const FrameSize newSize = GetGeometry(GetWindowId(window)).size;
+        EXPECT_LT(newSize.height, previous.size.height) << window;
+        EXPECT_GE(std::min(newSize.width, newSize.height), 200) << window;
         Query([=] { return GmViewCloseWindow(window), true; });
     }
 }
 
-TEST_F(GameView, AnotherDistrictIsEnteredOnlyAfterAQuestion) {
+TEST_F(GameView, ChangingTheDistrictNeedsConfirmation) {
     EnterWorld(SERVER_TOWN);
     Click("district 1");
     Click("International");
@@ -472,7 +475,7 @@ TEST_F(GameView, AnotherDistrictIsEnteredOnlyAfterAQuestion) {
     Click("Other districts");
     Click("\"America\"");
     Click("\"Asia\"");
-    EXPECT_TRUE(WaitForText("\"Korean\"")) << "the fonts may lack its letters, which would leave a hole";
+    EXPECT_TRUE(WaitForText("\"Korean\"")) << "in English, because the fonts may lack Korean letters";
     Click("\"Asia\"");
     Click("\"Europe\"");
     Click("\"English\"");
@@ -486,7 +489,8 @@ TEST_F(GameView, AnotherDistrictIsEnteredOnlyAfterAQuestion) {
     EXPECT_TRUE(WaitForLog("799, 254, 1, 0")) << net.Log();
 }
 
-TEST_F(GameView, ACinematicTakesTheWindowsAndTheKeysAway) {
+TEST_F(GameView, CinematicHidesWindowsAndBlocksKeys) {
+    constexpr u32 skipRequest = 104;
     EnterWorld();
     Receive(MSG_CINEMATIC_STARTED, 0);
     Receive(MSG_VOTES_SHOWN, 1);
@@ -496,71 +500,71 @@ TEST_F(GameView, ACinematicTakesTheWindowsAndTheKeysAway) {
     PressKey('H');
     EXPECT_FALSE(IsOpen(GM_WINDOW_ATTRIBUTES));
     Click("\"Skip\"");
-    EXPECT_TRUE(WaitForLog("< 104"));
+    EXPECT_TRUE(WaitForRequest(skipRequest));
 
     net.Window().KeyDown('W');
     Receive(MSG_CINEMATIC_ENDED);
     AdvanceTime(1000);
     EXPECT_TRUE(IsShown(GM_CHILD_SKILL_BAR));
     EXPECT_FALSE(IsDrawn("\"Skip\""));
-    EXPECT_TRUE(WaitUntil([] { return AgGetVelocity(SERVER_PLAYER_AGENT) != Vec2(); })) << "the key is still down";
+    EXPECT_TRUE(WaitUntil([] { return AgGetVelocity(SERVER_PLAYER_AGENT) != Vec2(); })) << "the W key is still down";
 }
 
-TEST_F(GameView, ACinematicIsSeenAlsoWhenTheWorldMapWasOpen) {
+TEST_F(GameView, CinematicReplacesAnOpenWorldMap) {
     EnterWorld(SERVER_TOWN);
-    const auto picture = [this] {
+    const auto getFirstDrawnLine = [this] {
         AdvanceTime(1500);
         return GetDrawnLines()[0];
     };
-    const std::string world = picture();
+    const std::string world = getFirstDrawnLine();
     PressKey('M');
-    EXPECT_NE(picture(), world);
+    EXPECT_NE(getFirstDrawnLine(), world);
     Receive(MSG_CINEMATIC_STARTED, 0);
-    EXPECT_EQ(picture(), world);
+    EXPECT_EQ(getFirstDrawnLine(), world);
     SaveScreenshot("CinematicOverMap");
 }
 
-TEST_F(GameView, TheWorldMapHidesTheWindowsWhileItIsOpen) {
+TEST_F(GameView, WorldMapHidesTheWindowsWhileItIsOpen) {
     EnterWorld(SERVER_TOWN);
     PressKey('M');
-    const auto isHidden = [] { return !FrameIsShown(FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR)); };
-    const auto isGone = [] { return !FrameGetChild(GmViewGetFrame(), GM_CHILD_WORLD_MAP); };
-    EXPECT_TRUE(WaitUntil(isHidden));
+    const auto isSkillBarHidden = [] { return !FrameIsShown(FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR)); };
+    const auto isMapClosed = [] { return !FrameGetChild(GmViewGetFrame(), GM_CHILD_WORLD_MAP); };
+    EXPECT_TRUE(WaitUntil(isSkillBarHidden));
     net.Do([] { FrameShowUi(false); });
     SaveScreenshot("BareWorldMap");
-    EXPECT_TRUE(IsDrawn("image")) << "a picture without the interface shows the map";
+    EXPECT_TRUE(IsDrawn("image")) << "a screenshot without the interface still shows the map";
     net.Do([] { FrameShowUi(true); });
     net.Window().KeyDown('W');
     PressKey(EvtKeyEscape);
-    EXPECT_TRUE(WaitUntil(isGone));
+    EXPECT_TRUE(WaitUntil(isMapClosed));
     EXPECT_TRUE(IsShown(GM_CHILD_SKILL_BAR));
-    EXPECT_TRUE(WaitUntil([] { return AgGetVelocity(SERVER_PLAYER_AGENT) != Vec2(); })) << "the key is still down";
+    EXPECT_TRUE(WaitUntil([] { return AgGetVelocity(SERVER_PLAYER_AGENT) != Vec2(); })) << "the W key is still down";
     net.Window().KeyUp('W');
 
     PressKey('M');
-    EXPECT_TRUE(WaitUntil(isHidden));
+    EXPECT_TRUE(WaitUntil(isSkillBarHidden));
     Broadcast(UI_MSG_REPORT_PLAYER, ReportPlayerMsg{0, u"Ida Corrin"});
-    EXPECT_TRUE(WaitUntil(isGone)) << "a window that takes all keys must be seen";
+    EXPECT_TRUE(WaitUntil(isMapClosed)) << "a window that takes all keys must be visible";
     EXPECT_TRUE(IsShown(GetWindowId(GM_WINDOW_VOTE)));
 }
 
-TEST_F(GameView, WhoClosesTheWorldMapCanClickAtOnce) {
-    constexpr u32 firstSign = 8;
+TEST_F(GameView, ClosedWorldMapDoesNotTakeClicks) {
+    constexpr u32 firstTag = 8;
     EnterWorld();
     PressKey('M');
     AdvanceTime(1500);
     const Vec2 town = Query([] {
-        const HFrame sign = FrameGetChild(GmViewChildFrame(GM_CHILD_WORLD_MAP), firstSign + SERVER_TOWN);
-        const FrameSize size = FrameGetGeometry(sign).size;
-        return FrameMapPoint(sign, {size.width / 2, size.height / 2}, 0);
+        const HFrame tag = FrameGetChild(GmViewChildFrame(GM_CHILD_WORLD_MAP), firstTag + SERVER_TOWN);
+        const FrameSize size = FrameGetGeometry(tag).size;
+        return FrameMapPoint(tag, {size.width / 2, size.height / 2}, 0);
     });
     net.ClearLog();
     PressKey('M');
     net.Window().Click(town.x, town.y);
-    EXPECT_TRUE(WaitForLog("<  68")) << net.Log();
+    EXPECT_TRUE(WaitForRequest(REQUEST_WALK)) << net.Log();
 }
 
-TEST_F(GameView, ThePlayerLeavesAndComesBack) {
+TEST_F(GameView, PlayerCanLeaveAndReturn) {
     EnterWorld();
     PressKey(F(12));
     Click("\"Change character\"");
@@ -570,7 +574,7 @@ TEST_F(GameView, ThePlayerLeavesAndComesBack) {
     EXPECT_TRUE(WaitForWorld());
 }
 
-TEST_F(GameView, ALostConnectionCanBeMadeAgain) {
+TEST_F(GameView, CanReconnectAfterALostConnection) {
     EnterWorld();
     net.server.Do([&] {
         net.server.ForEachLink([](ServerLink& link) {
@@ -585,56 +589,57 @@ TEST_F(GameView, ALostConnectionCanBeMadeAgain) {
     EXPECT_TRUE(WaitForWorld()) << net.Log() << GetDrawing();
 }
 
-TEST_F(GameView, NoMessageEndsTheProgramWhileWindowsAreOpen) {
+TEST_F(GameView, SurvivesRandomMessagesWithOpenWindows) {
     CRandom random(TestSeed());
     EnterWorld(random.NextU32() % 2 ? SERVER_TOWN : SERVER_MEADOW);
-    const auto all = GameMsgAllTables();
+    const auto allTables = GameMsgAllTables();
     for (u32 round = 0; round < 150 && Query(GmViewGetFrame); ++round) {
         constexpr u32 keys[] = {'H', 'K', 'N', 'G', 'I', 'U', 'P', 'L', 'C', 'V', EvtKeyTab, EvtKeySpace, F(9), F(10)};
         PressKey(keys[random.NextU32() % std::size(keys)]);
         net.Do([&] {
-            TestGameServer wire(TestGameServer::Beside{});
+            TestGameServer server(TestGameServer::Beside{});
             for (u32 i = 0; i < 40 && GmViewGetFrame(); ++i) {
-                const MsgTables& tables = *all[random.NextU32() % all.size()];
+                const MsgTables& tables = *allTables[random.NextU32() % allTables.size()];
                 if (tables.receive.empty())
                     continue;
                 const MsgRecvEntry& entry = tables.receive[random.NextU32() % tables.receive.size()];
-                constexpr u32 ownToConnection = 30, leaving[] = {400, 407, 411, 421, 422};
+                constexpr u32 firstGameCode = 30;                   // lower codes belong to the connection
+                constexpr u32 leaveMapCodes[] = {400, 407, 411, 421, 422};
                 const u32 code = entry.format.words[0];
-                if (code >= ownToConnection && !std::ranges::count(leaving, code))
-                    wire.SendRandomMessage({{}, {&entry, 1}}, random);
+                if (code >= firstGameCode && !std::ranges::count(leaveMapCodes, code))
+                    server.SendRandomMessage({{}, {&entry, 1}}, random);
             }
         });
         net.AdvanceTime(100);
     }
 }
 
-TEST_F(GameView, KeysForDevelopersNeedTheServersLeave) {
-    const auto press = [this](u32 key) {
-        for (u32 held : {EvtKeyControl, EvtKeyShift})
-            net.Window().KeyDown(held);
+TEST_F(GameView, DeveloperKeysNeedTheServersPermission) {
+    const auto pressWithModifiers = [this](u32 key) {
+        for (u32 modifier : {EvtKeyControl, EvtKeyShift})
+            net.Window().KeyDown(modifier);
         PressKey(key);
-        for (u32 held : {EvtKeyControl, EvtKeyShift})
-            net.Window().KeyUp(held);
+        for (u32 modifier : {EvtKeyControl, EvtKeyShift})
+            net.Window().KeyUp(modifier);
         AdvanceTime(100);
     };
-    const auto isFree = [] { return GmCamGetRequest(GM_CAM_FREE); };
+    const auto isCameraFree = [] { return GmCamGetRequest(GM_CAM_FREE); };
     EnterWorld();
-    press('F');
-    EXPECT_FALSE(Query(isFree));
+    pressWithModifiers('F');
+    EXPECT_FALSE(Query(isCameraFree));
     Receive(MSG_INSTANCE_FLAGS, 4);
     for (u32 key : {u32('F'), u32('K'), u32('P'), u32('T'), u32('V'), u32(EvtKeyPageUp), F(2), F(7), F(11), F(6)})
-        press(key);
-    EXPECT_TRUE(Query(isFree));
+        pressWithModifiers(key);
+    EXPECT_TRUE(Query(isCameraFree));
     EXPECT_TRUE(GetChild(GM_CHILD_DEV_TEXT));
     Receive(MSG_INSTANCE_FLAGS, 0);
-    EXPECT_FALSE(Query(isFree));
+    EXPECT_FALSE(Query(isCameraFree));
 }
 
-TEST_F(GameView, ASilentServerShowsInTheLatency) {
+TEST_F(GameView, LatencyRisesWhenTheServerIsSilent) {
     EnterWorld();
-    const Vec2 light = GetCentre(GM_CHILD_CONNECTION);
-    net.Window().Move(light.x, light.y);
+    const Vec2 indicator = GetCentre(GM_CHILD_CONNECTION);
+    net.Window().Move(indicator.x, indicator.y);
     EXPECT_TRUE(WaitForText("\"Latency: 1 ms"));
     RunOnServer([](ServerLink& link) { link.ForgetLater(); });
     AdvanceTime(4000);
@@ -642,10 +647,10 @@ TEST_F(GameView, ASilentServerShowsInTheLatency) {
     EXPECT_FALSE(IsDrawn("\"Latency: 1 ms"));
 }
 
-TEST_F(GameView, AQuestionLeavesTheKeysToTheGame) {
+TEST_F(GameView, OpenQuestionsDoNotTakeTheKeyboard) {
     EnterWorld();
     std::vector<u32> keys(ConstKeyGetDefaultBindings(), ConstKeyGetDefaultBindings() + ConstKeyCount);
-    std::swap(keys[EvtKeyEnter], keys['Y']);        // to the chat
+    std::swap(keys[EvtKeyEnter], keys['Y']);        // Y opens the chat instead of Enter
     net.Do([&] { FrameSetKeyMap(ConstKeyCount, keys.data()); });
     net.Do([] { GmViewAsk(GM_CHILD_ASK_SALVAGE, TextEncodePlain(u"Take it apart?")); });
     EXPECT_TRUE(WaitForText("Take it apart?"));
@@ -662,38 +667,38 @@ TEST_F(GameView, AQuestionLeavesTheKeysToTheGame) {
     EXPECT_TRUE(WaitForLog("on my way!"));
     EXPECT_TRUE(GetChild(GM_CHILD_ASK_SALVAGE) && GetChild(GM_CHILD_ASK_DROP));
     PressKey(EvtKeyEscape);
-    EXPECT_FALSE(GetChild(GM_CHILD_ASK_SALVAGE) && GetChild(GM_CHILD_ASK_DROP)) << "one of them";
+    EXPECT_FALSE(GetChild(GM_CHILD_ASK_SALVAGE) && GetChild(GM_CHILD_ASK_DROP)) << "Escape closes one of them";
 }
 
-TEST_F(GameView, TheBridgeHasRailings) {
+TEST_F(GameView, CharacterCannotWalkOffTheBridge) {
     EnterWorld(SERVER_LANDING);
-    for (u32 i = 0; i < 80 && Looking().x > -0.4f; ++i)
-        Holds('A', 40);                             // almost to the north
+    for (u32 i = 0; i < 80 && GetViewDirection().x > -0.4f; ++i)
+        HoldKey('A', 40);                           // until the character looks almost north
     Receive(MSG_AGENT_POSITION, SERVER_PLAYER_AGENT, LANDING_BRIDGE.x, LANDING_BRIDGE.y, 1);
     AdvanceTime(500);
     net.Window().KeyDown('W');
     for (u32 i = 0; i < 40; ++i) {
         AdvanceTime(50);
-        const MapPoint at = Query([] { return AgGetPosition(SERVER_PLAYER_AGENT); });
-        const bool isOver = std::fabs(at.x - LANDING_BRIDGE.x) < BRIDGE_HALF_LENGTH + 5 &&
-                            std::fabs(at.y - LANDING_BRIDGE.y) < BRIDGE_HALF_WIDTH + 5;
-        EXPECT_TRUE(at.plane == 0 || isOver) << at.x << "," << at.y;
+        const MapPoint position = Query([] { return AgGetPosition(SERVER_PLAYER_AGENT); });
+        const bool isOnBridge = std::fabs(position.x - LANDING_BRIDGE.x) < BRIDGE_HALF_LENGTH + 5 &&
+                                std::fabs(position.y - LANDING_BRIDGE.y) < BRIDGE_HALF_WIDTH + 5;
+        EXPECT_TRUE(position.plane == 0 || isOnBridge) << position.x << "," << position.y;
     }
     net.Window().KeyUp('W');
 }
 
 }  // namespace
 
-TEST_F(GameView, WhoStepsToAndFroAttacksAtOnce) {
+TEST_F(GameView, AttacksPromptlyAfterQuickSteps) {
     EnterWorld();
     PressKey('C');
     AdvanceTime(4000);
     net.ClearLog();
     for (u32 i = 0; i < 10; ++i)
-        Holds(i % 2 ? 'Q' : 'E', 50);
+        HoldKey(i % 2 ? 'Q' : 'E', 50);
     net.Window().KeyDown(EvtKeySpace);
     u32 ms = 0;
-    for (; ms < 5000 && net.Log().find("<  44") == std::string::npos; ms += 50)
+    for (; ms < 5000 && !HasRequest(REQUEST_ATTACK); ms += 50)
         AdvanceTime(50);
     net.Window().KeyUp(EvtKeySpace);
     EXPECT_LE(ms, 400u) << net.Log();

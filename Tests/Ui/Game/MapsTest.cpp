@@ -428,7 +428,7 @@ TEST(QuestLog, OnlyThePlayerChangesTheCurrentQuest) {
     EXPECT_EQ(GetCurrentQuest(player), 0u) << "the answer to the previous click must not undo this one";
     player.Receive(markerSet, road, 0.f, 900.f, 0, SERVER_MEADOW);
     AdvanceTime(player, 100);
-    EXPECT_FALSE(IsDrawn(questMarker)) << "the compass shows the marker of a quest that isn't current";
+    EXPECT_FALSE(IsDrawn(questMarker)) << "the compass must not show the marker of a quest that is not current";
     AdvanceTime(player, 6000);
     player.Receive(MSG_QUEST_CURRENT, road, 0.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_EQ(GetCurrentQuest(player), road) << "the server can change it later on";
@@ -589,7 +589,7 @@ TEST(Scores, ShowsChartScoreBoxesAndSummary) {
     for (f32 y : {612.f, 100.f}) {                  // also if the player has moved the boxes down
         player.net.Do([=] { FrameSetRect(GmViewChildFrame(GM_CHILD_MISSION_STATUS), {362, y}, {300, 60}); });
         AdvanceTime(player, 100);
-        EXPECT_EQ(player.FindText("\"17\"").y, player.FindText("\"4\"").y) << "the boxes aren't side by side";
+        EXPECT_EQ(player.FindText("\"17\"").y, player.FindText("\"4\"").y) << "the boxes must be side by side";
     }
     player.net.Do([] { MsCliOnScoreBoxRemoved(1); });
     AdvanceTime(player, 100);

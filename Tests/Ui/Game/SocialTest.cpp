@@ -571,7 +571,7 @@ TEST_F(SocialWindows, HeroKeysAndFlagsFollowThePartysOrder) {
     EXPECT_TRUE(player.WaitForLog(" 80, 100, 100")) << player.net.Log();
     player.Receive(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, HERO);
     player.net.Do([&] {
-        EXPECT_TRUE(isOpen()) << "closed because the first hero has left";
+        EXPECT_TRUE(isOpen()) << "the window of the second hero must stay open";
         GmViewOnKeyDown({GM_KEY_COMMAND_HERO});
         EXPECT_FALSE(isOpen());
     });
