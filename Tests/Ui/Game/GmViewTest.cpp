@@ -423,7 +423,8 @@ TEST_F(GameView, InterfaceCanBeRearrangedAndReset) {
     const FrameGeometry health = GetGeometry(GM_CHILD_HEALTH);
     const Vec2 corner = health.position + Vec2{health.size.width, health.size.height};
     Drag(corner, corner + Vec2{-200, 200});
-    EXPECT_GT(GetGeometry(GM_CHILD_HEALTH).size.height, 10 * GetGeometry(GM_CHILD_HEALTH).size.width) << "a high bar is vertical";
+    const FrameSize healthBar = GetGeometry(GM_CHILD_HEALTH).size;
+    EXPECT_GT(healthBar.height, 10 * healthBar.width) << "a high bar is vertical";
 
     const auto dragLowerHandle = [&](u32 child) {   // returns how much wider the frame becomes
         const FrameGeometry previous = GetGeometry(child);

@@ -3,6 +3,7 @@
 #include "Engine/Controls/CtlView.h"
 #include "Engine/Model/CpsApi.h"
 #include "Engine/Model/MdlLoad.h"
+#include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharData.h"
 #include "Game/Client/MsCli.h"
@@ -41,18 +42,18 @@ protected:
         Settle();
     }
     void Offer(u32 slot) { Drag(FindFrame(GM_WINDOW_INVENTORY, {0, slot}), FindFrame(GM_WINDOW_TRADE, {CART, 0})); }
-    // The items may come before the gold or after it.
-    void BobOffers(u32 gold, bool goldFirst) {
-        for (u32 code : {goldFirst ? 3 : 4, goldFirst ? 4 : 3})
-            code == 3 ? player.Receive(code, gold) : player.Receive(code, BOBS_SHIELD, 1);
-        Settle();                                   // a button that it enables takes clicks from the next frame on
+    // The server may send the items before the gold or after it.
+    void ReceiveBobsOffer(u32 gold, bool isGoldFirst) {
+        for (const bool isGold : {isGoldFirst, !isGoldFirst})
+            isGold ? player.Receive(MSG_PARTNER_GOLD, gold) : player.Receive(MSG_PARTNER_ITEM, BOBS_SHIELD, 1);
+        Settle();                                   // an enabled button accepts clicks from the next frame on
         const HFrame slot = FindFrame(GM_WINDOW_TRADE, {BOBS_CART, 0});
         EXPECT_EQ(Query([=] { return CtlGetMsg(slot, ITEM_IMAGE_GET_ITEM); }), BOBS_SHIELD);
     }
     bool CanAccept() { return IsEnabled(FindFrame(GM_WINDOW_TRADE, {ACCEPT})); }
 };
 
-TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
+TEST_F(Trade, ChangedOffersMustBeAcceptedAgain) {
     player.Receive(MSG_TRADE_STARTED, 1, BOB);
     ASSERT_TRUE(player.WaitForText("wants to trade"));
     player.Click("\"View\"");
@@ -63,11 +64,11 @@ TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
     Answer(1);
     EXPECT_EQ(TakeSent(REQUEST_ADD_TRADE_ITEM), "8, 1; 9, 1");
     EXPECT_EQ(Query([] { return TrdCliGetOwnOffer().entries.size(); }), 1);
-    BobOffers(1500, false);
+    ReceiveBobsOffer(1500, false);
     EXPECT_FALSE(CanAccept());
     EXPECT_EQ(TakeSent(REQUEST_ADD_TRADE_ITEM), "");
     Drag(FindFrame(GM_WINDOW_TRADE, {CART, 0}), FindFrame(GM_WINDOW_INVENTORY, {0, 0}));
-    EXPECT_EQ(TakeSent(REQUEST_REMOVE_TRADE_ITEM), "8, 1") << "back into the bag";
+    EXPECT_EQ(TakeSent(REQUEST_REMOVE_TRADE_ITEM), "8, 1") << "an item that is dragged back to the bag";
     Answer();
     Offer(0);
     Answer();
@@ -81,8 +82,8 @@ TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
     player.Receive(MSG_PARTNER_OFFER_CHANGED);
     EXPECT_FALSE(CanAccept());
     player.Receive(MSG_ITEM_CUSTOMIZED, BOBS_SHIELD, u"Bob Barter");
-    BobOffers(15, true);
-    EXPECT_FALSE(CanAccept()) << "a click that is already on its way was meant for 1,500";
+    ReceiveBobsOffer(15, true);
+    EXPECT_FALSE(CanAccept()) << "the player may still be about to accept the 1,500 gold";
     player.net.AdvanceTime(1100);
     Settle();
     player.Click("\"Accept\"");
@@ -97,31 +98,31 @@ TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
     EXPECT_FALSE(FindFrame(GM_WINDOW_TRADE));
 }
 
-// The partner changes his offer while the agreement is still on its way.
-TEST_F(Trade, AnAgreementIsNotCarriedOverToAnotherOffer) {
+// The partner changes the offer while the acceptance of the previous one is in transit.
+TEST_F(Trade, AcceptanceDoesNotApplyToAChangedOffer) {
     player.Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     player.Click("Submit offer");
     Answer();
-    BobOffers(1500, false);
+    ReceiveBobsOffer(1500, false);
     player.Click("\"Accept\"");
     player.Receive(MSG_PARTNER_OFFER_CHANGED);
-    BobOffers(15, false);
-    EXPECT_EQ(TakeSent(REQUEST_END_TRADE), "-") << "the agreement names no offer";
+    ReceiveBobsOffer(15, false);
+    EXPECT_EQ(TakeSent(REQUEST_END_TRADE), "-") << "the server would apply the acceptance to the new offer";
     Answer();
     Answer();
     EXPECT_FALSE(FindFrame(GM_WINDOW_TRADE));
 }
 
-TEST_F(Trade, EachChangeOfAnOfferIsLookedAtForASecond) {
+TEST_F(Trade, AcceptIsDisabledForASecondAfterEachChange) {
     player.Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     player.Click("Submit offer");
     Answer();
-    BobOffers(1500, false);
+    ReceiveBobsOffer(1500, false);
     for (u32 gold : {1501, 15}) {
         player.Receive(MSG_PARTNER_OFFER_CHANGED);
-        BobOffers(gold, false);
+        ReceiveBobsOffer(gold, false);
         player.net.AdvanceTime(700);
         Settle();
         EXPECT_FALSE(CanAccept()) << gold;
@@ -131,7 +132,7 @@ TEST_F(Trade, EachChangeOfAnOfferIsLookedAtForASecond) {
     EXPECT_TRUE(CanAccept());
 }
 
-TEST_F(Trade, ADoubleClickSubmitsAnOffer) {
+TEST_F(Trade, DoubleClickSubmitsWithoutRetracting) {
     player.Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     const HFrame button = FindFrame(GM_WINDOW_TRADE, {0});
@@ -140,41 +141,41 @@ TEST_F(Trade, ADoubleClickSubmitsAnOffer) {
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();
     Settle();
-    EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_OFFER), "") << "it reads \"Change\" by now";
+    EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_OFFER), "") << "the button says \"Change offer\" at the second click";
     Click(button);
     EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_OFFER), "-");
 }
 
-TEST_F(Trade, GoldIsTypedInPlaceOfTheZero) {
+TEST_F(Trade, TypedGoldReplacesTheZero) {
     enum : u32 { GOLD = 10 };
     player.Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     const HFrame edit = FindFrame(GM_WINDOW_TRADE, {GOLD, 0});
     Click(edit);
-    const FramePoint leftOfIt = Query([=] { return FrameMapPoint(edit, {1, 5}, 0); });
-    player.net.Window().Click(leftOfIt.x, leftOfIt.y);
+    const FramePoint leftEdge = Query([=] { return FrameMapPoint(edit, {1, 5}, 0); });
+    player.net.Window().Click(leftEdge.x, leftEdge.y);
     player.Type(u"0250");
     player.net.Do([=] { CtlEditSetSelection(edit, 0, CTL_EDIT_END); });
     player.Type(u"x");
     EXPECT_TRUE(Query([=] { return FrameHasFocus(edit); }));
     player.PressKey(EvtKeyEnter);
-    EXPECT_EQ(Query(FrameGetFocus), 0) << "the next Enter opens the chat";
+    EXPECT_EQ(Query(FrameGetFocus), 0) << "the next Enter must open the chat";
     player.Click("Submit offer");
     EXPECT_EQ(TakeSent(REQUEST_SUBMIT_TRADE_OFFER), "250");
 }
 
-TEST_F(Trade, OnlyWhatTheServerHasGrantedCanBeAccepted) {
+TEST_F(Trade, AcceptWaitsUntilTheServerConfirmsTheOffer) {
     enum : u32 { SUBMIT = 0, GOLD = 10 };
     player.Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
-    BobOffers(1500, false);
-    const auto offered = [&] {
-        u32 items = 0;
+    ReceiveBobsOffer(1500, false);
+    const auto countOfferedItems = [&] {
+        u32 count = 0;
         for (u32 slot : {0, 1, 2})
-            items += Query([=, image = FindFrame(GM_WINDOW_TRADE, {CART, slot})] {
+            count += Query([=, image = FindFrame(GM_WINDOW_TRADE, {CART, slot})] {
                          return CtlGetMsg(image, ITEM_IMAGE_GET_ITEM);
                      }) != 0;
-        return items;
+        return count;
     };
     for (u32 slot : {0, 1, 3})
         Offer(slot);
@@ -182,7 +183,7 @@ TEST_F(Trade, OnlyWhatTheServerHasGrantedCanBeAccepted) {
     player.Type(u"250");
     player.Click("Submit offer");
     EXPECT_TRUE(IsDrawn("Change offer"));
-    EXPECT_EQ(offered(), 3) << "without an answer";
+    EXPECT_EQ(countOfferedItems(), 3) << "items are shown before the server answers";
     for (u32 i = 0; i < 4; ++i) {
         EXPECT_FALSE(CanAccept());
         Answer();
@@ -191,31 +192,31 @@ TEST_F(Trade, OnlyWhatTheServerHasGrantedCanBeAccepted) {
     EXPECT_EQ(TakeSent(REQUEST_ADD_TRADE_ITEM), "8, 1; 9, 1; 11, 1");
     EXPECT_EQ(TakeSent(REQUEST_SUBMIT_TRADE_OFFER), "250");
 
-    player.net.AdvanceTime(1000);                   // or they are quick presses on one button
+    player.net.AdvanceTime(1000);                   // or the clicks would count as one double click
     player.Click("\"Accept\"");
     Click(FindFrame(GM_WINDOW_TRADE, {SUBMIT}));
-    EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_ACCEPT), "-") << "it may still be in time";
+    EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_ACCEPT), "-") << "the server may not have completed the trade yet";
     Click(FindFrame(GM_WINDOW_TRADE, {CART, 0}), true);
-    EXPECT_EQ(offered(), 2);
+    EXPECT_EQ(countOfferedItems(), 2);
     player.net.AdvanceTime(1000);
     Click(FindFrame(GM_WINDOW_TRADE, {SUBMIT}));
     Answer();
     Answer();
     Answer(1);
     EXPECT_EQ(TakeSent(REQUEST_REMOVE_TRADE_ITEM), "8, 1");
-    EXPECT_EQ(offered(), 3) << "he would give it";
-    EXPECT_EQ(TakeSent(REQUEST_SUBMIT_TRADE_OFFER), "") << "this one he hasn't seen";
+    EXPECT_EQ(countOfferedItems(), 3) << "the item must return if the server refuses to remove it";
+    EXPECT_EQ(TakeSent(REQUEST_SUBMIT_TRADE_OFFER), "") << "the player hasn't seen the offer with that item again";
     EXPECT_TRUE(IsDrawn("Submit offer"));
 }
 
-TEST_F(Trade, WhoMeantToChangeHisOfferDoesNotSubmitIt) {
+TEST_F(Trade, ClickMeantToChangeTheOfferDoesNotSubmitIt) {
     enum : u32 { SUBMIT = 0 };
     player.Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     Click(FindFrame(GM_WINDOW_TRADE, {SUBMIT}));
     EXPECT_EQ(TakeSent(REQUEST_SUBMIT_TRADE_OFFER), "0");
     player.net.AdvanceTime(1000);
-    Answer(1);                                      // the button submits again
+    Answer(1);                                      // the button submits the offer again
     player.net.Window().Press();
     Settle(1);
     player.net.Window().Release();
@@ -223,7 +224,7 @@ TEST_F(Trade, WhoMeantToChangeHisOfferDoesNotSubmitIt) {
     EXPECT_EQ(TakeSent(REQUEST_SUBMIT_TRADE_OFFER), "");
 }
 
-TEST_F(Trade, AnAnswerThatComesTwiceCountsOnce) {
+TEST_F(Trade, DuplicateAnswersAreIgnored) {
     player.Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     Offer(0);
@@ -236,9 +237,9 @@ TEST_F(Trade, AnAnswerThatComesTwiceCountsOnce) {
     EXPECT_EQ(Query([] { return TrdCliGetOwnOffer().entries.size(); }), 1);
 }
 
-TEST_F(Trade, EndsWhenTheServerNoLongerAnswers) {
-    constexpr u32 nobody = 99;
-    player.Receive(MSG_TRADE_STARTED, 0, nobody);
+TEST_F(Trade, EndsIfThePartnerIsUnknownOrTheServerStopsAnswering) {
+    constexpr u32 unknownPlayer = 99;
+    player.Receive(MSG_TRADE_STARTED, 0, unknownPlayer);
     EXPECT_EQ(TakeSent(REQUEST_END_TRADE), "-");
     Answer();
     player.Receive(MSG_TRADE_STARTED, 0, BOB);
@@ -250,7 +251,7 @@ TEST_F(Trade, EndsWhenTheServerNoLongerAnswers) {
     EXPECT_FALSE(FindFrame(GM_WINDOW_TRADE));
 }
 
-TEST_F(Trade, CanBeLeftUntilBothHaveAccepted) {
+TEST_F(Trade, CanBeCancelledUntilBothHaveAccepted) {
     for (bool isLocked : {false, true}) {
         player.Receive(MSG_TRADE_STARTED, 0, BOB);
         Settle();
@@ -260,84 +261,84 @@ TEST_F(Trade, CanBeLeftUntilBothHaveAccepted) {
         player.Click("\"Cancel\"");
         EXPECT_EQ(TakeSent(REQUEST_END_TRADE), "-");
         Answer();
-        EXPECT_TRUE(FindFrame(GM_WINDOW_TRADE)) << "that was about the item";
+        EXPECT_TRUE(FindFrame(GM_WINDOW_TRADE)) << "the first answer is about the offered item";
         Answer(1);
         EXPECT_EQ(FindFrame(GM_WINDOW_TRADE) != 0, isLocked);
     }
 }
 
-TEST_F(Trade, ThePartnerDoesNotMoveTheOwnOffer) {
+TEST_F(Trade, PartnersOfferDoesNotMoveThePlayersOffer) {
     player.Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
-    const auto place = [&] {
+    const auto getCartPosition = [&] {
         Settle();
         const HFrame cart = FindFrame(GM_WINDOW_TRADE, {CART});
         return Query([=] { return FrameMapPoint(cart, {}, 0).y; });
     };
-    const f32 before = place();
-    BobOffers(1500, false);
-    EXPECT_EQ(place(), before);
+    const f32 previous = getCartPosition();
+    ReceiveBobsOffer(1500, false);
+    EXPECT_EQ(getCartPosition(), previous);
     player.Receive(MSG_PARTNER_OFFER_CHANGED);
-    EXPECT_EQ(place(), before);
+    EXPECT_EQ(getCartPosition(), previous);
     player.SaveScreenshot("TradeWaits");
 }
 
-TEST_F(Trade, StandsBesideTheBagsButWhereThePlayerHasPutIt) {
-    const auto at = [this](u32 window) {
+TEST_F(Trade, OpensNextToTheBagsUnlessThePlayerHasMovedIt) {
+    const auto getEdges = [this](u32 window) {
         return Query([=] {
-            const FrameGeometry own = FrameGetGeometry(GmViewGetWindow(window));
-            return std::pair{own.position.x, own.position.x + own.size.width};
+            const FrameGeometry geometry = FrameGetGeometry(GmViewGetWindow(window));
+            return std::pair{geometry.position.x, geometry.position.x + geometry.size.width};
         });
     };
-    const auto begins = [&] {
+    const auto startTrade = [&] {
         player.Receive(MSG_TRADE_STARTED, 0, BOB);
         Settle();
-        return std::pair{at(GM_WINDOW_TRADE), at(GM_WINDOW_INVENTORY)};
+        return std::pair{getEdges(GM_WINDOW_TRADE), getEdges(GM_WINDOW_INVENTORY)};
     };
-    const auto ends = [this] {
+    const auto endTrade = [this] {
         player.Receive(MSG_TRADE_ENDED, 0);
         Settle();
     };
-    const auto sizes = [this](s32 interface) {
+    const auto setTextSize = [this](s32 size) {
         player.net.Do([=] {
-            PrSetEnum(PrEnumUiScale, interface);
-            FrameSetTextSize(interface);
+            PrSetEnum(PrEnumUiScale, size);
+            FrameSetTextSize(size);
         });
         Settle();
     };
     player.net.Window().Resize(1366, 768);
-    sizes(2);
-    const auto place = at(GM_WINDOW_INVENTORY);
-    const auto [trade, bags] = begins();
-    EXPECT_LT(place.first, trade.second) << "it takes more room than there is";
-    EXPECT_LE(trade.second, bags.first);
-    EXPECT_LE(bags.second, 1024);
+    setTextSize(2);
+    const auto inventoryEdges = getEdges(GM_WINDOW_INVENTORY);
+    const auto [tradeEdges, bagsEdges] = startTrade();
+    EXPECT_LT(inventoryEdges.first, tradeEdges.second) << "the bags must have been in the way";
+    EXPECT_LE(tradeEdges.second, bagsEdges.first);
+    EXPECT_LE(bagsEdges.second, 1024);
     Open(GM_WINDOW_BAGS);
-    for (s32 interface : {2, 1, 2}) {               // while they stand open
-        sizes(interface);
-        EXPECT_LE(at(GM_WINDOW_TRADE).second, at(GM_WINDOW_BAGS).first) << interface;
-        EXPECT_LE(at(GM_WINDOW_BAGS).second, at(GM_WINDOW_INVENTORY).first) << interface;
+    for (s32 size : {2, 1, 2}) {                    // while the windows are open
+        setTextSize(size);
+        EXPECT_LE(getEdges(GM_WINDOW_TRADE).second, getEdges(GM_WINDOW_BAGS).first) << size;
+        EXPECT_LE(getEdges(GM_WINDOW_BAGS).second, getEdges(GM_WINDOW_INVENTORY).first) << size;
     }
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_BAGS); });
-    ends();
-    EXPECT_EQ(at(GM_WINDOW_INVENTORY), place);
+    endTrade();
+    EXPECT_EQ(getEdges(GM_WINDOW_INVENTORY), inventoryEdges);
 
     const Vec2 bagsTitle = player.FindText("Inventory: ");
     player.Drag(bagsTitle, {0, bagsTitle.y});
-    const auto moved = at(GM_WINDOW_INVENTORY);
-    const auto [right, left] = begins();
-    EXPECT_EQ(left, moved);
-    EXPECT_GE(right.first, left.second);
+    const auto movedBags = getEdges(GM_WINDOW_INVENTORY);
+    const auto [tradeOnRight, bagsOnLeft] = startTrade();
+    EXPECT_EQ(bagsOnLeft, movedBags);
+    EXPECT_GE(tradeOnRight.first, bagsOnLeft.second);
 
     const Vec2 title = player.FindText("Trade with ");
     player.Drag(title, title - Vec2{100, 0});
-    const auto put = at(GM_WINDOW_TRADE);
-    ends();
-    EXPECT_EQ(begins(), std::pair(put, moved));
-    sizes(0);
+    const auto movedTrade = getEdges(GM_WINDOW_TRADE);
+    endTrade();
+    EXPECT_EQ(startTrade(), std::pair(movedTrade, movedBags));
+    setTextSize(0);
 }
 
-TEST_F(Trade, WhatIsGoneLeavesASubmittedOffer) {
+TEST_F(Trade, RemovedItemsAreRetractedFromASubmittedOffer) {
     player.Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     Offer(0);
@@ -345,59 +346,63 @@ TEST_F(Trade, WhatIsGoneLeavesASubmittedOffer) {
     player.Click("Submit offer");
     Answer();
     player.Receive(MSG_ITEM_NEW_SLOT, OWN, STAFF, FIRST_BAG_ID, 12);
-    EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_OFFER), "") << "it only lies elsewhere";
+    EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_OFFER), "") << "an item that was only moved is still offered";
     player.Receive(MSG_ITEM_REMOVED, STAFF);
     EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_OFFER), "-");
     Answer();
     EXPECT_EQ(TakeSent(REQUEST_REMOVE_TRADE_ITEM), "8, 1");
     Answer();
     player.Click("\"Cancel\"");
-    EXPECT_TRUE(FindFrame(GM_WINDOW_TRADE)) << "until the server has heard of it";
+    EXPECT_TRUE(FindFrame(GM_WINDOW_TRADE)) << "the window stays open until the server confirms the end";
     Answer();
     EXPECT_FALSE(FindFrame(GM_WINDOW_TRADE));
 }
 
+// Messages that have no name in Practice/ServerCodes.h.
+enum : u32 { MSG_ACCOUNT_FEATURE = 16, MSG_MERCENARY_AVAILABLE = 116, MSG_INVENTORY_REMOVED = 328 };
+
+// Features of the account.
+enum : u32 { FEATURE_MAKEOVERS = 101, FEATURE_SEX_CHANGES = 102, FEATURE_MERCENARIES = 119 };
+
 using ItemWindows = ItemStage;
 
-TEST_F(ItemWindows, ANewLookCostsAUse) {
+TEST_F(ItemWindows, ChangingTheAppearanceNeedsAMatchingMakeover) {
     enum : u32 { APPLY = 0, SEX = 12, HAIR_STYLES = 14 };
-    constexpr u32 newLook = 101, newBody = 102;
-    player.Receive(16, newLook, 2, 0);
+    player.Receive(MSG_ACCOUNT_FEATURE, FEATURE_MAKEOVERS, 2, 0);
     Open(GM_WINDOW_HAIR_STYLE);
     const HFrame styles = FindFrame(GM_WINDOW_HAIR_STYLE, {HAIR_STYLES, 0});
-    EXPECT_GT(Query([=] { return CtlViewGetHorzScroll(styles).position; }), 0) << "his own style is the second";
+    EXPECT_GT(Query([=] { return CtlViewGetHorzScroll(styles).position; }), 0) << "must scroll to the current style";
     EXPECT_FALSE(IsEnabled(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY})));
     Click(FindFrame(GM_WINDOW_HAIR_STYLE, {SEX}));
     player.SaveScreenshot("HairStyle");
     Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY}));
     player.Click("\"OK\"");
-    EXPECT_EQ(TakeSent(REQUEST_CHANGE_HAIR_STYLE), "") << "another sex needs the other kind";
-    player.Receive(16, newBody, 1, 0);
+    EXPECT_EQ(TakeSent(REQUEST_CHANGE_HAIR_STYLE), "") << "a plain makeover can't change the sex";
+    player.Receive(MSG_ACCOUNT_FEATURE, FEATURE_SEX_CHANGES, 1, 0);
     Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY}));
     player.Click("\"Yes\"");
     EXPECT_EQ(TakeSent(REQUEST_CHANGE_HAIR_STYLE),
               std::to_string(Query(StylistOwnAppearance) ^ CharCliPackAppearance(CHAR_SEX, 1)));
 }
 
-TEST_F(ItemWindows, WhatIsBoughtForTheAccountIsThereAtOnce) {
-    constexpr u32 message = 16, newLook = 101, mercenaries = 119;
+TEST_F(ItemWindows, PurchasesForTheAccountAppearInOpenWindows) {
     Open(GM_WINDOW_HAIR_STYLE);
-    player.Receive(message, newLook, 3, 0);
+    player.Receive(MSG_ACCOUNT_FEATURE, FEATURE_MAKEOVERS, 3, 0);
     EXPECT_TRUE(player.WaitForText("You have 3 makeovers"));
     Open(GM_WINDOW_MERCENARIES);
-    player.Receive(message, mercenaries, 3, 0);
+    player.Receive(MSG_ACCOUNT_FEATURE, FEATURE_MERCENARIES, 3, 0);
     EXPECT_TRUE(player.WaitForText("This slot is free"));
-    player.Receive(116, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0, Query(StylistOwnAppearance), 0, 0, 0, 0, 0,
-                   0, 0, 0, 0, 0, u"Old Friend");
+    player.Receive(MSG_MERCENARY_AVAILABLE, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0,
+                   Query(StylistOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, u"Old Friend");
     EXPECT_TRUE(player.WaitForText("Old Friend"));
 }
 
-TEST_F(ItemWindows, AnotherSexAndBackLeavesTheHairAsItIs) {
+TEST_F(ItemWindows, SwitchingTheSexAndBackRestoresTheHair) {
     enum : u32 { APPLY = 0, SEX = 12 };
-    constexpr u32 profession = 1, sex = 1, lastHair = 28;    // the other sex has fewer
-    const u32 look = CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex) |
-                     CharCliPackAppearance(CHAR_HAIR_STYLE, lastHair);
-    player.Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), look, 0, 0, 0,
+    constexpr u32 profession = 1, sex = 1, lastHair = 28;    // the other sex has fewer styles
+    const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex) |
+                           CharCliPackAppearance(CHAR_HAIR_STYLE, lastHair);
+    player.Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), appearance, 0, 0, 0,
                    u"Ada Practice");
     Open(GM_WINDOW_HAIR_STYLE);
     Click(FindFrame(GM_WINDOW_HAIR_STYLE, {SEX}));
@@ -406,54 +411,53 @@ TEST_F(ItemWindows, AnotherSexAndBackLeavesTheHairAsItIs) {
     EXPECT_FALSE(IsEnabled(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY})));
 }
 
-// What a doll is told to wear, by slot.
-std::map<u32, u32> s_dressed;
-intptr_t DressedProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+// The items that a preview was told to wear, by slot.
+std::map<u32, u32> s_wornItems;
+intptr_t RecordWornItems(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == DOLL_SET_SLOT)
-        s_dressed[a.Ref<DollSlot>().slot] = a.Ref<DollSlot>().item;
+        s_wornItems[a.Ref<DollSlot>().slot] = a.Ref<DollSlot>().item;
     return FrameDefaultProc(msg, a, b);
 }
 
-TEST_F(ItemWindows, NothingCoversWhatAPreviewIsAbout) {
+TEST_F(ItemWindows, PreviewsHideItemsThatCoverTheEditedOne) {
     enum : u32 { HAT = 100, COSTUME, HAMMER, HAIR_PREVIEW = 4, HELM = 13, DYE_PREVIEW = 6 };
-    const auto wears = [&](u32 id, ItemInfo info, u32 slot) {
+    const auto equip = [&](u32 id, ItemInfo info, u32 slot) {
         Give(id, {.name = 100'948, .info = info, .bag = SERVER_WORN, .slot = slot});
     };
-    const auto watches = [&](u32 window, u32 preview) {
-        player.net.Do([=] { FrameAddProc(FrameGetChild(GmViewGetWindow(window), preview), DressedProc); });
+    const auto recordPreview = [&](u32 window, u32 preview) {
+        player.net.Do([=] { FrameAddProc(FrameGetChild(GmViewGetWindow(window), preview), RecordWornItems); });
     };
     player.Receive(MSG_SHOWN_EQUIPMENT, 0xFF, 0xFF);
-    wears(HAT, {ITEM_MODEL_SHIELD, ITEM_TYPE_COSTUME_HEAD}, EQUIP_COSTUME_HEAD);
-    wears(COSTUME, {ITEM_MODEL_SHIELD, ITEM_TYPE_COSTUME}, EQUIP_COSTUME);
+    equip(HAT, {ITEM_MODEL_SHIELD, ITEM_TYPE_COSTUME_HEAD}, EQUIP_COSTUME_HEAD);
+    equip(COSTUME, {ITEM_MODEL_SHIELD, ITEM_TYPE_COSTUME}, EQUIP_COSTUME);
     player.Receive(MSG_ITEM_REMOVED, SWORD);
-    wears(HAMMER, {ITEM_MODEL_SHIELD, 15, 0, 0, 0, ITEM_TWO_HANDED}, EQUIP_MAIN_HAND);
+    equip(HAMMER, {ITEM_MODEL_SHIELD, 15, 0, 0, 0, ITEM_TWO_HANDED}, EQUIP_MAIN_HAND);
 
     Open(GM_WINDOW_HAIR_STYLE);
-    watches(GM_WINDOW_HAIR_STYLE, HAIR_PREVIEW);
-    for (u32 shown : {u32(HAT), 0u}) {
+    recordPreview(GM_WINDOW_HAIR_STYLE, HAIR_PREVIEW);
+    for (u32 expectedHat : {u32(HAT), 0u}) {
         player.net.AdvanceTime(1000);
         Click(FindFrame(GM_WINDOW_HAIR_STYLE, {HELM}));
-        EXPECT_EQ(s_dressed[EQUIP_COSTUME_HEAD], shown);
-        EXPECT_EQ(s_dressed[EQUIP_COSTUME], u32(COSTUME)) << "the hair is chosen to go with it";
+        EXPECT_EQ(s_wornItems[EQUIP_COSTUME_HEAD], expectedHat);
+        EXPECT_EQ(s_wornItems[EQUIP_COSTUME], u32(COSTUME)) << "the player may choose hair that suits the costume";
     }
-    constexpr struct { u32 dyed, slot, cover; } cases[] = {{COAT, EQUIP_CHEST, EQUIP_COSTUME},
-                                                           {SHIELD, EQUIP_OFF_HAND, EQUIP_MAIN_HAND}};
-    for (const auto& [dyed, slot, cover] : cases) {
+    constexpr struct { u32 dyed, slot, coveringSlot; } cases[] = {{COAT, EQUIP_CHEST, EQUIP_COSTUME},
+                                                                  {SHIELD, EQUIP_OFF_HAND, EQUIP_MAIN_HAND}};
+    for (const auto& [dyed, slot, coveringSlot] : cases) {
         const DyeRequest request = {DYE, dyed};
         Open(GM_WINDOW_DYE, &request);
-        watches(GM_WINDOW_DYE, DYE_PREVIEW);
-        player.Receive(MSG_ITEM_REMOVED, dyed == COAT ? GEM : LINEN);       // it is dressed anew
-        EXPECT_EQ(s_dressed[slot], dyed);
-        EXPECT_EQ(s_dressed[cover], 0u) << cover;
+        recordPreview(GM_WINDOW_DYE, DYE_PREVIEW);
+        player.Receive(MSG_ITEM_REMOVED, dyed == COAT ? GEM : LINEN);       // makes the window dress its preview again
+        EXPECT_EQ(s_wornItems[slot], dyed);
+        EXPECT_EQ(s_wornItems[coveringSlot], 0u) << coveringSlot;
     }
 }
 
-TEST_F(ItemWindows, AMercenaryIsDismissedByHisName) {
+TEST_F(ItemWindows, DismissingAMercenaryRequiresTypingTheName) {
     enum : u32 { DISMISS = 0, QUESTION = 8, CONFIRM = 2 };
-    constexpr u32 slots = 119;
-    player.Receive(16, slots, 3, 0);
-    player.Receive(116, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0, Query(StylistOwnAppearance), 0, 0, 0, 0, 0,
-                   0, 0, 0, 0, 0, u"Old Friend");
+    player.Receive(MSG_ACCOUNT_FEATURE, FEATURE_MERCENARIES, 3, 0);
+    player.Receive(MSG_MERCENARY_AVAILABLE, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0,
+                   Query(StylistOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, u"Old Friend");
     Open(GM_WINDOW_MERCENARIES);
     player.SaveScreenshot("Mercenaries");
     Click(FindFrame(GM_WINDOW_MERCENARIES, {DISMISS}));
@@ -465,14 +469,14 @@ TEST_F(ItemWindows, AMercenaryIsDismissedByHisName) {
     EXPECT_TRUE(IsEnabled(confirm));
 }
 
-TEST_F(ItemWindows, PvpEquipmentIsMadeToOrder) {
+TEST_F(ItemWindows, CreatesPvpEquipmentWithTheSelectedUpgrades) {
     enum : u32 { CREATE = 1 };
     player.Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), Query(StylistOwnAppearance), 0,
                    CHAR_PVP, 0, u"Ada Practice");
     EXPECT_FALSE(Query([] {
         const EquipmentTemplate equipment = {1, {{EQUIP_MAIN_HAND, 2}}};
         return TemplatesApply(CharCliGetOwnAgentId(), {TEMPLATE_EQUIPMENT, {}, equipment});
-    })) << "he keeps the sword, which was found";
+    })) << "a template must not replace the sword, which the player has found";
     Open(GM_WINDOW_PVP_EQUIPMENT);
     EXPECT_EQ(TakeSent(REQUEST_GET_PVP_EQUIPMENT), "1");
     player.Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
@@ -486,10 +490,10 @@ TEST_F(ItemWindows, PvpEquipmentIsMadeToOrder) {
     EXPECT_TRUE(player.WaitUntil([] { return ItCliGetPvpItemId(ItCliGetEquippedItem(OWN, EQUIP_MAIN_HAND)) == 2; }));
     Settle();
     Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
-    EXPECT_EQ(TakeSent(REQUEST_SET_PVP_EQUIPMENT), "1, 2, [2, 3], 9, 0, 0") << "what he has chosen meanwhile";
+    EXPECT_EQ(TakeSent(REQUEST_SET_PVP_EQUIPMENT), "1, 2, [2, 3], 9, 0, 0") << "selected before the first answer";
 }
 
-// A figure shows none of another profession's.
+// Character models don't show armour of another profession.
 TEST(PvpEquipment, HasArmorForEveryProfession) {
     for (u32 profession = 1; profession < PROFESSION_COUNT; ++profession)
         for (CharacterPart part : {CharacterPart::Torso, CharacterPart::Arms, CharacterPart::Legs, CharacterPart::Feet,
@@ -519,50 +523,50 @@ TEST(PvpEquipment, HasArmorForEveryProfession) {
     });
     player.Click("\"Chest\"");
     player.Click("\"Create\"");
-    player.Click("\"Create\"");                      // in place of what she found
+    player.Click("\"Create\"");                      // replaces an item that the character has found
     EXPECT_TRUE(player.WaitUntil([] {
         const u32 coat = ItCliGetEquippedItem(SERVER_INVENTORY, EQUIP_CHEST);
         return ItCliGetPvpItemId(coat) && ItCliGetItemInfo(coat).model == CharacterGetArmor(mage, CharacterPart::Torso);
     }));
 }
 
-// Whatever a server says about items, bags and trade, every item lies in the one place that it names.
-TEST_F(ItemWindows, OutliveAConfusedServer) {
+// Whatever a server sends about items, bags and trades, every item is in exactly the slot that it names.
+TEST_F(ItemWindows, ItemsStayInTheirBagsAfterRandomMessages) {
     std::mt19937 random(1);
-    const auto any = [&](u32 count) { return u32(random() % count); };
+    const auto pick = [&](u32 count) { return u32(random() % count); };
     player.Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1);
     player.Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
-    player.Receive(MSG_OFFER_PRICE, 11, 0);
+    player.Receive(MSG_OFFER_PRICE, VENDOR_SELL, 0);
     for (u32 round = 0; round < 60; ++round) {
         for (u32 window : {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS, GM_WINDOW_UNCLAIMED_ITEMS, GM_WINDOW_EQUIP_SETS})
             player.net.Do([=] { GmViewOpenWindow(window); });
         player.RunOnServer([&](ServerLink& link) {
             for (u32 i = 0; i < 25; ++i) {
-                const u32 item = any(20), other = any(20), bag = any(26), inventory = any(8) ? OWN : any(3);
-                switch (any(24)) {
-                case 0: link.Send(MSG_BAG, inventory, any(7), any(26), bag, any(30), item); break;
-                case 1: link.Send(MSG_BAG_REMOVED, inventory, any(4) ? 0 : bag); break;
-                case 2: link.Send(MSG_BAG_MOVED, inventory, any(26), bag, any(30), item); break;
-                case 3: link.Send(MSG_BAG_SIZE, inventory, bag, any(30)); break;
-                case 4: link.Send(MSG_BAGS_SWAPPED, inventory, any(26), any(26)); break;
+                const u32 item = pick(20), other = pick(20), bag = pick(26), inventory = pick(8) ? OWN : pick(3);
+                switch (pick(24)) {
+                case 0: link.Send(MSG_BAG, inventory, pick(7), pick(26), bag, pick(30), item); break;
+                case 1: link.Send(MSG_BAG_REMOVED, inventory, pick(4) ? 0 : bag); break;
+                case 2: link.Send(MSG_BAG_MOVED, inventory, pick(26), bag, pick(30), item); break;
+                case 3: link.Send(MSG_BAG_SIZE, inventory, bag, pick(30)); break;
+                case 4: link.Send(MSG_BAGS_SWAPPED, inventory, pick(26), pick(26)); break;
                 case 5: link.Send(MSG_BAG_EMPTIED, inventory, bag); break;
                 case 6: link.Send(MSG_ITEMS_SWAPPED, inventory, item, other); break;
                 case 7: link.Send(MSG_ITEM_REMOVED, item); break;
-                case 8: link.Send(MSG_ITEM_QUANTITY, item, any(300)); break;
-                case 9: link.Send(MSG_WEAPON_SET, inventory, any(5), item, other); break;
-                case 10: link.Send(MSG_HELM_HIDDEN, inventory, any(12)); break;
-                case 11: link.Send(any(2) ? 359 : 366, inventory, item, 1, &other); break;
+                case 8: link.Send(MSG_ITEM_QUANTITY, item, pick(300)); break;
+                case 9: link.Send(MSG_WEAPON_SET, inventory, pick(5), item, other); break;
+                case 10: link.Send(MSG_HELM_HIDDEN, inventory, pick(12)); break;
+                case 11: link.Send(pick(2) ? MSG_SALVAGE_OFFER : MSG_UPGRADE_OPENED, inventory, item, 1, &other); break;
                 case 12: link.Send(MSG_ITEM_APPEARANCE, item, u32(random())); break;
-                case 13: link.Send(MSG_TRADE_STARTED, any(2), 1); break;
-                case 14: link.Send(MSG_PARTNER_ITEM, item, any(3)); break;
-                case 15: link.Send(any(2) ? 3 : 0, any(9)); break;
-                case 16: link.Send(any(8) ? 325 : 328, OWN); break;
+                case 13: link.Send(MSG_TRADE_STARTED, pick(2), 1); break;
+                case 14: link.Send(MSG_PARTNER_ITEM, item, pick(3)); break;
+                case 15: link.Send(pick(2) ? MSG_PARTNER_GOLD : MSG_TRADE_ENDED, pick(9)); break;
+                case 16: link.Send(pick(8) ? u32(MSG_OWN_INVENTORY) : u32(MSG_INVENTORY_REMOVED), OWN); break;
                 case 17:
                 case 18:
-                    ServerSendItem(link, item, {100'942, {ITEM_MODEL_BACKPACK + any(20), u8(any(50)), u8(any(60)),
-                                   u16(random()), any(99), u32(random())}, any(300), u32(random()), any(4)});
+                    ServerSendItem(link, item, {100'942, {ITEM_MODEL_BACKPACK + pick(20), u8(pick(50)), u8(pick(60)),
+                                   u16(random()), pick(99), u32(random())}, pick(300), u32(random()), pick(4)});
                     break;
-                default: link.Send(MSG_ITEM_SLOT, inventory, item, any(2) ? bag : any(3), any(12));
+                default: link.Send(MSG_ITEM_SLOT, inventory, item, pick(2) ? bag : pick(3), pick(12));
                 }
             }
         });

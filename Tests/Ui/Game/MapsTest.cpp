@@ -143,7 +143,7 @@ TEST(Compass, ShakyClicksArePingsAndQuickStrokesAreAllSent) {
     };
     draw({0.1f, 0}, {0.107f, 0});                   // one pixel: the compass has a side of 161
     AdvanceTime(player, 500);
-    EXPECT_EQ(WaitForRequest(player, REQUEST_DRAWING).size(), 2u) << player.net.Log();      // the stroke's id and a point
+    EXPECT_EQ(WaitForRequest(player, REQUEST_DRAWING).size(), 2u) << player.net.Log();      // its id and one point
 
     player.net.ClearLog();
     draw({0.1f, 0.1f}, {-0.1f, -0.1f});
