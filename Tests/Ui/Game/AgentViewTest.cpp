@@ -435,7 +435,7 @@ TEST_F(AgentViewTest, PetOutOfSightKeepsItsHealth) {
     EXPECT_FLOAT_EQ(Query([] { return GetHealth(NEAR_FOE); }), 0.5f);
 }
 
-TEST_F(AgentViewTest, RunsAndLeavesFootprintsWhileItsAgentMoves) {
+TEST_F(AgentViewTest, CharacterRunsAndLeavesFootprints) {
     player.Receive(MSG_AGENT_WALK, OWN, 300.0f, 0.0f, 0, 0);         // from the path onto the grass
     const auto waitForSlot = [&](AnimSlot slot) {
         for (u32 frame = 0; frame < 300 && GetSlot(OWN) != slot; ++frame) {
@@ -687,7 +687,7 @@ TEST_F(AgentViewTest, ChestLootAppearsAndCanBePickedUp) {
     AddChest({60, 80});
     Do([] {
         AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING);
-        AgentViewGadgetDeactivate(CHEST, 0);            // before the chest is open
+        AgentViewGadgetDeactivate(CHEST, 0);            // while the chest is still opening
     });
     AdvanceTime(0.6f);
     Do([] { AgentViewLinkItem(LOOT, CHEST); });
@@ -877,7 +877,7 @@ TEST_F(AgentViewTest, EveryWeaponSwapShowsTheNewWeapons) {
     });
 }
 
-// A model that can be dyed has a texture with a mask of the dyed parts.
+// A model with parts that can be dyed has a texture for them, and a mask.
 TEST_F(AgentViewTest, WeaponsHaveDyeMasks) {
     Do([] {
         for (u32 file : {THING_SWORD, THING_SHIELD, THING_BOW, THING_STAFF}) {
@@ -1003,7 +1003,7 @@ TEST_F(AgentViewTest, EffectAppearsWhenItsFileArrives) {
     EXPECT_TRUE(player.WaitUntil(isEffectDrawn));
 }
 
-TEST_F(AgentViewTest, DrawsAFightWithItsTexts) {
+TEST_F(AgentViewTest, DrawsCharactersAndTextsInAFight) {
     AddFoe(NEAR_FOE, {75, 30});
     AddChest({-110, 60});
     AddLoot({-70, 0});
@@ -1053,7 +1053,7 @@ TEST_F(AgentViewTest, DrawsAFightWithItsTexts) {
     });
     const std::vector<u32> empty = StageSaveNextFrame(player.net.Window(), "AgentViewEmpty");
     Do([] { GmCamZoom(-2); });                          // or the next test would begin with this zoom
-    size_t changed = 0;    // pixels whose green value differs; the fight around them causes a quarter of these
+    size_t changed = 0;    // pixels whose green value differs; the fight itself causes a quarter of them
     for (size_t i = 0; i < fight.size(); ++i)
         changed += std::abs(s32(fight[i] >> 8 & 0xFF) - s32(empty[i] >> 8 & 0xFF)) > 24;
     EXPECT_GT(changed, 25'000u);

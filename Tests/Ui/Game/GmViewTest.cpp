@@ -565,7 +565,7 @@ TEST_F(GameView, ClosedWorldMapDoesNotTakeClicks) {
     EXPECT_TRUE(WaitForRequest(REQUEST_WALK)) << net.Log();
 }
 
-TEST_F(GameView, PlayerCanLeaveAndReturn) {
+TEST_F(GameView, PlayerCanLeaveTheWorldAndReturn) {
     EnterWorld();
     PressKey(F(12));
     Click("\"Change character\"");

@@ -75,14 +75,14 @@ TEST_F(Inventory, BagOpensWhenADraggedItemRestsOnIt) {
 TEST_F(Inventory, DoubleClickOnABagDoesNotUseAnItem) {
     Click(FindBag(1));
     Click(FindBag(0));
-    PointAt(FindSlot(0));                           // opening the bag has moved this slot under the pointer
+    PointAt(FindSlot(0));                           // as if the growing window had put this slot there
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();
     Settle();
     EXPECT_EQ(TakeSent(REQUEST_EQUIP), "");
 }
 
-TEST_F(Inventory, OpenBagReturnsAfterTheWindowWithAllBags) {
+TEST_F(Inventory, BagReopensWhenTheWindowOfAllBagsCloses) {
     Give(100, {100'945, {ITEM_MODEL_SHIELD, ITEM_TYPE_CONTAINER}});
     player.Receive(MSG_BAG, OWN, 1, BAG_EQUIPMENT_PACK, 40, 20, 100);
     Settle();
@@ -93,7 +93,7 @@ TEST_F(Inventory, OpenBagReturnsAfterTheWindowWithAllBags) {
     EXPECT_TRUE(FindSlot(0));
 }
 
-TEST_F(Inventory, ItemChangesEndDragsAndQuestions) {
+TEST_F(Inventory, ChangedItemsCancelDragsAndQuestions) {
     PickUp(FindSlot(2));
     player.Receive(MSG_ITEM_REMOVED, TONICS);
     DropOn(FindSlot(12));
@@ -560,7 +560,7 @@ TEST_F(Inventory, SalvagesSeveralItemsInARow) {
     player.net.Window().Press();
     player.net.Window().Release();
     Settle();
-    EXPECT_TRUE(FindFrame(GM_WINDOW_SALVAGE)) << "the click was meant for the window that was there before";
+    EXPECT_TRUE(FindFrame(GM_WINDOW_SALVAGE)) << "the click was meant for what the window covers now";
 
     player.net.Do([&] { ItCliStartSalvage(bag[HAMMERS], bag[PLAIN_SHIELD]); });
     EXPECT_TRUE(player.WaitUntil([&] { return !ItCliItemExists(bag[PLAIN_SHIELD]); }));

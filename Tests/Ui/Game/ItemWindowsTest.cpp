@@ -132,7 +132,7 @@ TEST_F(Trade, AcceptIsDisabledForASecondAfterEachChange) {
     EXPECT_TRUE(CanAccept());
 }
 
-TEST_F(Trade, DoubleClickSubmitsWithoutRetracting) {
+TEST_F(Trade, DoubleClickOnSubmitDoesNotRetractTheOffer) {
     player.Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     const HFrame button = FindFrame(GM_WINDOW_TRADE, {0});

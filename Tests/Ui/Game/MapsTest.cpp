@@ -167,7 +167,7 @@ TEST(Compass, ShowsTheMapsImageOnceItIsLoaded) {
     ASSERT_TRUE(player.WaitForWorld());
     player.net.Do(FrameEndAnimations);
     player.net.AdvanceTime(500);
-    const auto countUnnamedImages = [] {            // images that were not loaded from a file
+    const auto countUnnamedImages = [] {            // images that the record shows without a file number
         return std::ranges::count_if(GetDrawnLines(), [](const std::string& line) { return line.ends_with(" image"); });
     };
     const auto previousCount = countUnnamedImages();
@@ -369,7 +369,7 @@ TEST(QuestLog, AbandoningAQuestNeedsConfirmation) {
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); });
     player.Click("\"Abandon\"");
     player.Click("\"Cancel\"");
-    player.Receive(MSG_COMPASS_PING, 0, 0);         // arrives after the answer to an unwanted request
+    player.Receive(MSG_COMPASS_PING, 0, 0);         // the answer to an unwanted request would arrive first
     EXPECT_TRUE(player.WaitForText("Where the Road Ends"));
 
     // While the question is open, the player can't select another quest: the log would cover the question, which has
@@ -400,7 +400,7 @@ TEST(QuestLog, AbandoningAQuestNeedsConfirmation) {
     EXPECT_FALSE(IsDrawn("Abandon"));
 }
 
-TEST(QuestLog, OnlyThePlayerChangesTheCurrentQuest) {
+TEST(QuestLog, CurrentQuestSurvivesLogUpdatesAndLateAnswers) {
     constexpr u32 road = 1, water = 9, markerSet = 77;
     const std::string questMarker = "@111829";
     Player player;
@@ -490,7 +490,7 @@ TEST(WorldMap, CanBeDraggedZoomedAndUsedForTravel) {
     stage.Press();
     AdvanceTime(player, 1000);
     stage.Release();
-    EXPECT_FALSE(IsDrawn("\"Hollin Wood\"")) << "holding the button shows the whole continent, without such names";
+    EXPECT_FALSE(IsDrawn("\"Hollin Wood\"")) << "holding the button shows the whole continent, without this name";
 
     const FramePoint town = FindTag(player, SERVER_TOWN);
     stage.Click(town.x + 25, town.y - 10);

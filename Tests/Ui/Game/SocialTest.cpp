@@ -19,6 +19,7 @@
 #include "Practice/CharacterFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
+#include "Practice/ServerText.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
 #include "Tests/Game/TestGameServer.h"
@@ -80,7 +81,7 @@ protected:
         player.Type(line);
         player.PressKey(EvtKeyEnter);
     }
-    // Adds another player. Their character and their party of one have the same number as the player.
+    // Adds another player, alone in a party with the same number.
     void AddPlayer(u32 number, const char16_t* name) {
         player.RunOnServer([&](ServerLink& link) {
             const u32 agent = 100 + number;
@@ -279,7 +280,7 @@ TEST_F(SocialWindows, AdvertisingFindsPartyMembers) {
     EXPECT_TRUE(player.WaitForText("Party (2/"));
 }
 
-TEST_F(SocialWindows, InvitesByNameAndNamesInvitingPlayers) {
+TEST_F(SocialWindows, InvitesByNameAndListsInvitingPlayers) {
     player.EnterWorld(SERVER_TOWN);
     const Vec2 nameBox = player.FindText("\"Dismiss\"") + Vec2{20, 30};
     player.net.Window().Click(nameBox.x, nameBox.y);
@@ -412,14 +413,14 @@ TEST_F(SocialWindows, IgnoringStrangersHidesTheirWhispers) {
     receiveLine(u"by the same name", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Ada Practice", u"");
     for (const char* line : {"to everybody", "from a friend", "by the player", "by the same name"})
         EXPECT_TRUE(player.WaitForText(line)) << line;
-    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"IDA corrin")) << "receives the reply"; });
+    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"IDA corrin")) << "gets the reply"; });
     EXPECT_FALSE(IsDrawn("elsewhere") || IsDrawn("nearby")) << GetDrawing();
 
     RunOnAuthServer(player, [](ServerLink& link) { link.Reset(); });
     ASSERT_TRUE(player.WaitUntil([] { return !FriendCount(FRIEND_FRIEND); }));
     receiveLine(u"still ignored", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Pell Harrow", u"");
     receiveLine(u"still a friend", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Ida Corrin", u"");
-    EXPECT_TRUE(player.WaitForText("still a friend")) << "without the auth server, anybody could be a friend";
+    EXPECT_TRUE(player.WaitForText("still a friend")) << "the friends are unknown without the auth server";
     EXPECT_FALSE(IsDrawn("still ignored"));
     player.net.Do([] { PrSetFlag(PrFlagIgnoreStrangers, 0); });
 }
@@ -434,7 +435,7 @@ TEST_F(SocialWindows, ObserversReceiveWhispers) {
     ASSERT_TRUE(player.WaitForText("Guided camera"));
     player.Receive(MSG_TEXT, ServerLiteral(u"Who wins?").c_str());
     player.Receive(MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Hob Tanner", u"");
-    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Hob Tanner")) << "receives the reply"; });
+    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Hob Tanner")) << "gets the reply"; });
 }
 
 // The auth server doesn't answer requests to add a friend, unless the test does.
@@ -548,7 +549,7 @@ TEST_F(SocialWindows, WhisperRecipientsIgnoreCase) {
     EXPECT_TRUE(player.WaitForText("Gladly!"));
 }
 
-TEST_F(SocialWindows, HeroKeysAndFlagsFollowThePartysOrder) {
+TEST_F(SocialWindows, HeroKeysAndFlagsFollowThePartyOrder) {
     constexpr u32 other = 2, otherAgent = 80, level = 12, window = GM_WINDOW_HERO_COMMANDER + 1;
     constexpr u32 windowPlacement = 51;                 // of the second commander
     const auto isOpen = [] { return GmViewGetWindow(window) != 0; };
@@ -651,15 +652,18 @@ TEST_F(SocialWindows, ReleasingAPetsTargetDoesNotTargetAnAlly) {
     player.net.Window().Click(fightButton.x, fightButton.y);
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();
-    EXPECT_TRUE(player.WaitForLog("<  24 whom a hero fights  91, 0"));
-    EXPECT_TRUE(player.WaitForLog("<  23 how a hero fights   91, 2")) << "the mode from before the pet had a target";
-    EXPECT_EQ(player.net.Log().find("<  24 whom a hero fights  91, 2"), std::string::npos);
+    const auto getLogEntry = [](u32 request, u32 value) {
+        return StrFormat("< %3u %-20s%u, %u", request, ServerNameMessage("game", '<', request), PET, value);
+    };
+    EXPECT_TRUE(player.WaitForLog(getLogEntry(REQUEST_HERO_TARGET, 0)));
+    EXPECT_TRUE(player.WaitForLog(getLogEntry(REQUEST_HERO_MODE, HERO_AVOID))) << "the mode before it had a target";
+    EXPECT_EQ(player.net.Log().find(getLogEntry(REQUEST_HERO_TARGET, SERVER_WARDEN)), std::string::npos);
 }
 
 TEST_F(SocialWindows, SpeechIsLoggedInTheChatImmediately) {
     player.EnterWorld();
     const std::u16string name = ServerCoded(100'900), text = ServerCoded(100'911);
-    for (u32 i = 0; i < 2; ++i)                     // the second one waits until the first one's portrait is removed
+    for (u32 i = 0; i < 2; ++i)                     // the second one is only drawn after the first one
         player.Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, name.c_str(), 0, text.c_str());
     player.net.Do([&] {
         size_t count = 0;
@@ -910,7 +914,7 @@ TEST_F(SocialWindows, PlayersCannotFakeSystemMessages) {
     EXPECT_TRUE(player.WaitForText("bye Ada gave you 5 platinum.")) << GetDrawing();
 }
 
-// Also shows messages that arrive during the character selection.
+// Includes messages that arrive during the character selection.
 TEST_F(SocialWindows, ChatShowsMessagesOfTheAuthServer) {
     constexpr u8 letters[][16] = {{1}, {2}, {3}};
     player.LogIn();
@@ -930,11 +934,11 @@ TEST_F(SocialWindows, ChatShowsMessagesOfTheAuthServer) {
     player.Receive(MSG_SERVER_NOTICE, 0, 0, u"Down now", u"");
     for (const char* text : {"Here too", "A letter", "\"?\"", "<c=#ff0000>From nobody", "Down now"})
         EXPECT_TRUE(player.WaitForText(text)) << text << "\n" << GetDrawing();
-    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Tam Birchley")) << "receives the reply"; });
+    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Tam Birchley")) << "gets the reply"; });
     player.SaveScreenshot("Notices");
 }
 
-// Every character of the account has them, even if the player logged out before reading the letters.
+// All characters of an account share its friends and letters. Unread letters also remain after a log-out.
 TEST_F(SocialWindows, FriendsAndLettersBelongToTheAccount) {
     constexpr u8 letter[16] = {1};
     const auto logIn = [&] {
