@@ -41,7 +41,7 @@ constexpr u32 OWN = SERVER_PLAYER_AGENT, WARDEN = SERVER_WARDEN, FOE = SERVER_FO
 constexpr u32 NEAR_FOE = 901, FAR_FOE = 902, CHEST = 903, LOOT = 904;
 constexpr u32 SWORD = 9001, SHIELD = 9002, BOW = 9003, BAG = 9004;
 
-std::string s_events;
+std::string s_events;                               // for windows, since the last call of TakeEvents
 intptr_t RecordEvents(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const auto add = [](const std::string& text) { s_events += (s_events.empty() ? "" : "; ") + text; };
     switch (msg.message) {
@@ -101,8 +101,9 @@ protected:
         AdvanceTime(0.1f);
     }
     void AddChest(Vec2 position) {
-        Do([] { GdCliOnDefinition(77, THING_CHEST, 0x2, 100, TextEncodePlain(u"Chest")); });
-        player.RunOnServer([&](ServerLink& link) { ServerAddAgent(link, CHEST, AG_GADGET, 77, position, 0); });
+        constexpr u32 definition = 77;
+        Do([] { GdCliOnDefinition(definition, THING_CHEST, 0x2, 100, TextEncodePlain(u"Chest")); });
+        player.RunOnServer([&](ServerLink& link) { ServerAddAgent(link, CHEST, AG_GADGET, definition, position, 0); });
     }
     void AddLoot(Vec2 position) {
         player.RunOnServer([&](ServerLink& link) { ServerAddAgent(link, LOOT, AG_ITEM, BAG, position, 0); });
@@ -118,7 +119,7 @@ protected:
         Do([&] { FindAgent(agent)->Render(false, 0, models); });
         return models.size();
     }
-    static AnimSlot GetSlot(u32 agent) { return Find<CChar>(agent)->Slot(); }
+    static AnimSlot GetAnimSlot(u32 agent) { return Find<CChar>(agent)->Slot(); }
     static f32 GetHealth(u32 agent) { return AgentViewGetHealthBar(agent).fraction; }
     static std::string TakeEvents() { return std::exchange(s_events, {}); }
 
@@ -138,9 +139,9 @@ TEST_F(AgentViewTest, AttackDamageIsShownWhenTheBlowLands) {
         AgentViewRunAfterActions([] { hasRun = true; });
     });
     AdvanceTime(0.3f);
-    EXPECT_EQ(GetSlot(OWN), SLOT_ATTACK_WAIT);
+    EXPECT_EQ(GetAnimSlot(OWN), SLOT_ATTACK_WAIT);
     AdvanceTime(0.6f);                                  // the blow lands after half of the attack's two seconds
-    EXPECT_EQ(GetSlot(OWN), SLOT_ATTACK);
+    EXPECT_EQ(GetAnimSlot(OWN), SLOT_ATTACK);
     EXPECT_EQ(GetHealth(FOE), 1);
     EXPECT_EQ(TakeEvents(), "");
     EXPECT_FALSE(hasRun);
@@ -150,9 +151,9 @@ TEST_F(AgentViewTest, AttackDamageIsShownWhenTheBlowLands) {
     EXPECT_TRUE(hasRun);
 
     AdvanceTime(1);
-    EXPECT_TRUE(GetSlot(OWN) == SLOT_GUARD || GetSlot(OWN) == SLOT_GUARD_VARIED);
+    EXPECT_TRUE(GetAnimSlot(OWN) == SLOT_GUARD || GetAnimSlot(OWN) == SLOT_GUARD_VARIED);
     AdvanceTime(4);
-    EXPECT_TRUE(GetSlot(OWN) == SLOT_IDLE || GetSlot(OWN) == SLOT_IDLE_VARIED);
+    EXPECT_TRUE(GetAnimSlot(OWN) == SLOT_IDLE || GetAnimSlot(OWN) == SLOT_IDLE_VARIED);
 
     Do([] { AgentViewCharDamage(OWN, FOE, -0.3f, 0, 0); });     // damage without an action is shown immediately
     AdvanceTime(0.04f);
@@ -182,10 +183,10 @@ TEST_F(AgentViewTest, SkillsReportHitOrCancellation) {
     Do(cast);
     Do([] { AgentViewCharSkillHit22(OWN); });
     AdvanceTime(0.5f);
-    EXPECT_EQ(GetSlot(OWN), SLOT_CAST_WAIT_SELF);
+    EXPECT_EQ(GetAnimSlot(OWN), SLOT_CAST_WAIT_SELF);
     EXPECT_EQ(TakeEvents(), "started 1");
     AdvanceTime(0.6f);
-    EXPECT_EQ(GetSlot(OWN), SLOT_CAST_SELF);
+    EXPECT_EQ(GetAnimSlot(OWN), SLOT_CAST_SELF);
     EXPECT_EQ(TakeEvents(), "hit 100");
 
     Do(cast);
@@ -193,15 +194,15 @@ TEST_F(AgentViewTest, SkillsReportHitOrCancellation) {
     Do([] { AgentViewCharSkillInterrupted(OWN); });
     AdvanceTime(0.6f);
     EXPECT_EQ(TakeEvents(), "started 1; cancelled 100");
-    EXPECT_LE(GetSlot(OWN), SLOT_GUARD_VARIED);
+    EXPECT_LE(GetAnimSlot(OWN), SLOT_GUARD_VARIED);
 }
 
 TEST_F(AgentViewTest, PlaysKnockdownDeathAndRevival) {
     Do([] { AgentViewCharKnockDown(OWN, 3); });
     AdvanceTime(1.9f);
-    EXPECT_EQ(GetSlot(OWN), SLOT_FALL);
+    EXPECT_EQ(GetAnimSlot(OWN), SLOT_FALL);
     AdvanceTime(0.3f);                                  // getting up takes the last second of a knockdown
-    EXPECT_EQ(GetSlot(OWN), SLOT_GET_UP);
+    EXPECT_EQ(GetAnimSlot(OWN), SLOT_GET_UP);
     AdvanceTime(1);
 
     // An attack that began before the character's death still hits.
@@ -214,7 +215,7 @@ TEST_F(AgentViewTest, PlaysKnockdownDeathAndRevival) {
         AgentViewCharStateFlagsQueued(OWN, AV_STATE_DEAD);
     });
     AdvanceTime(0.1f);
-    EXPECT_EQ(GetSlot(OWN), SLOT_DIE);
+    EXPECT_EQ(GetAnimSlot(OWN), SLOT_DIE);
     EXPECT_EQ(TakeEvents(), "number -50");
     const AvBar bar = AgentViewGetHealthBar(OWN);
     EXPECT_EQ(std::tuple(bar.fraction, bar.rate, bar.cap), std::tuple(0, 0, 1));
@@ -224,19 +225,19 @@ TEST_F(AgentViewTest, PlaysKnockdownDeathAndRevival) {
 
     Do([] { AgentViewCharStateFlagsQueued(OWN, 0); });
     AdvanceTime(0.1f);
-    EXPECT_EQ(GetSlot(OWN), SLOT_RISE);
+    EXPECT_EQ(GetAnimSlot(OWN), SLOT_RISE);
     EXPECT_EQ(TakeEvents(), "revived");
     EXPECT_EQ(CollectAgents(AV_ALLIES | AV_NO_DEAD), Agents{OWN});
 }
 
 TEST_F(AgentViewTest, NextEmoteRemovesPropsOfThePreviousOne) {
-    constexpr u32 JUGGLING = 0x3730E023, CHEERING = 0x3730E013, WITH_PROPS = 0x1;
+    constexpr u32 juggling = 0x3730E023, cheering = 0x3730E013, withProps = 0x1;
     const size_t countWithoutProps = CountModels(OWN);
     for (const auto playEmote : {AgentViewCharGesture, AgentViewCharGradedSequence7, AgentViewCharGradedSequence8}) {
-        Do([] { AgentViewCharNamedSequence(OWN, JUGGLING, WITH_PROPS, 0); });
+        Do([] { AgentViewCharNamedSequence(OWN, juggling, withProps, 0); });
         AdvanceTime(0.1f);
         EXPECT_GT(CountModels(OWN), countWithoutProps);
-        Do([=] { playEmote(OWN, CHEERING, 1); });
+        Do([=] { playEmote(OWN, cheering, 1); });
         AdvanceTime(0.1f);
         EXPECT_EQ(CountModels(OWN), countWithoutProps);
     }
@@ -305,9 +306,9 @@ TEST_F(AgentViewTest, AppearanceChangesDoNotInterruptAFall) {
             AgentViewCharEquip(OWN, MAIN_HAND, BOW);
         });
         AdvanceTime(0.3f);
-        EXPECT_EQ(GetSlot(OWN), SLOT_DIE);
+        EXPECT_EQ(GetAnimSlot(OWN), SLOT_DIE);
         u32 weapon = BOW;
-        while (GetSlot(OWN) == SLOT_DIE) {              // up to the last frame
+        while (GetAnimSlot(OWN) == SLOT_DIE) {           // up to the last frame
             weapon = weapon == BOW ? SWORD : BOW;
             Do([=] { AgentViewCharEquip(OWN, MAIN_HAND, weapon); });
             player.net.AdvanceTime(20);
@@ -332,7 +333,7 @@ TEST_F(AgentViewTest, AppearanceChangesDoNotInterruptAFall) {
         Do([=] { AgentViewCharSetComposite(OWN, definition); });
     }
     AdvanceTime(0.4f);
-    EXPECT_EQ(GetSlot(OWN), SLOT_FALL);
+    EXPECT_EQ(GetAnimSlot(OWN), SLOT_FALL);
 }
 
 TEST_F(AgentViewTest, DeathAnimationContinuesAfterAFormChange) {
@@ -355,7 +356,7 @@ TEST_F(AgentViewTest, DeathAnimationContinuesAfterAFormChange) {
         player.net.AdvanceTime(20);
         EXPECT_NEAR(getHeadHeight(), previousHeight, 3) << forms.size();
         AdvanceTime(0.6f);
-        EXPECT_EQ(GetSlot(OWN), SLOT_DEAD) << forms.size();
+        EXPECT_EQ(GetAnimSlot(OWN), SLOT_DEAD) << forms.size();
         Do([] { AgentViewCharStateFlagsQueued(OWN, 0); });
         AdvanceTime(3);
     }
@@ -386,7 +387,7 @@ TEST_F(AgentViewTest, CombatTimingDoesNotDependOnFrameRate) {
             EXPECT_NEAR(GetHealth(OWN), 0.3f + healthPerSecond * passed, 0.001f) << maxFrameSeconds;
         }
         EXPECT_EQ(TakeEvents(), "number -30") << maxFrameSeconds;
-        EXPECT_LE(GetSlot(OWN), SLOT_IDLE_VARIED) << maxFrameSeconds;
+        EXPECT_LE(GetAnimSlot(OWN), SLOT_IDLE_VARIED) << maxFrameSeconds;
     }
 }
 
@@ -438,11 +439,11 @@ TEST_F(AgentViewTest, PetOutOfSightKeepsItsHealth) {
 TEST_F(AgentViewTest, CharacterRunsAndLeavesFootprints) {
     player.Receive(MSG_AGENT_WALK, OWN, 300.0f, 0.0f, 0, 0);         // from the path onto the grass
     const auto waitForSlot = [&](AnimSlot slot) {
-        for (u32 frame = 0; frame < 300 && GetSlot(OWN) != slot; ++frame) {
+        for (u32 frame = 0; frame < 300 && GetAnimSlot(OWN) != slot; ++frame) {
             player.Receive(MSG_TICK, 20);                            // the server's clock
             AdvanceTime(0.02f);
         }
-        return GetSlot(OWN) == slot;
+        return GetAnimSlot(OWN) == slot;
     };
     EXPECT_TRUE(waitForSlot(SLOT_RUN));
     EXPECT_TRUE(waitForSlot(SLOT_IDLE));
@@ -579,7 +580,7 @@ TEST_F(AgentViewTest, AppliesStateThatArrivesBeforeTheCharacter) {
     });
     AddFoe(NEAR_FOE, {0, 200});
     EXPECT_EQ(AgentViewGetProfessions(NEAR_FOE).secondary, 4u);
-    EXPECT_EQ(GetSlot(NEAR_FOE), SLOT_DEAD);
+    EXPECT_EQ(GetAnimSlot(NEAR_FOE), SLOT_DEAD);
     EXPECT_EQ(CollectAgents(AV_ENEMIES), (Agents{FOE, NEAR_FOE}));
     EXPECT_EQ(CollectAgents(AV_ENEMIES | AV_NO_DEAD), Agents{FOE});
     EXPECT_EQ(CollectAgents(AV_ENEMIES | AV_NO_LIVING), Agents{NEAR_FOE});
