@@ -561,7 +561,7 @@ TEST_F(AgentViewTest, SurvivesRandomMessages) {
         player.net.AdvanceTime(10 + pick(100));
     }
 
-    // No action is stuck.
+    // All queued actions still finish.
     static bool hasRun;
     Do([&] {
         AgentViewSetShadowPref(shadowQuality);
@@ -758,7 +758,7 @@ TEST_F(AgentViewTest, LabelsLootInAnyOrderOfMessages) {
 // The textures of the first piece arrive after it was dropped.
 TEST_F(AgentViewTest, DroppedArmourIsDyed) {
     constexpr u32 item = 9101, dyes[] = {2 | 2 << 4, 5 | 5 << 4};               // blue, red
-    const u32 armor = CharacterGetArmor(4, CharacterPart::Torso);     // worn by no character
+    const u32 armor = CharacterGetArmor(4, CharacterPart::Torso);           // worn by no character
     std::vector<DelayedFile> textures;
     Do([&] {
         const auto& fields = CompositeDataFind(armor)->fields;
@@ -775,7 +775,7 @@ TEST_F(AgentViewTest, DroppedArmourIsDyed) {
                 redness += s32(pixels[y * 1024 + x] >> 16 & 0xFF) - s32(pixels[y * 1024 + x] & 0xFF);
         return redness;
     };
-    s32 measured[2];
+    s32 redness[2];
     for (u32 i = 0; i < 2; ++i) {
         player.RunOnServer([&](ServerLink& link) {
             link.Send(MSG_ITEM_WITHOUT_DETAILS, item + i, armor, ITEM_TYPE_CHEST, 1, dyes[i], ITEM_NO_RECIPE, 4,
@@ -787,10 +787,10 @@ TEST_F(AgentViewTest, DroppedArmourIsDyed) {
             for (const DelayedFile& file : std::exchange(textures, {}))
                 file.Arrive();
         });
-        measured[i] = measureRedness(i);
+        redness[i] = measureRedness(i);
         player.Receive(MSG_AGENT_REMOVED, item + i);
     }
-    EXPECT_GT(measured[1], measured[0] + 30'000);
+    EXPECT_GT(redness[1], redness[0] + 30'000);
 }
 
 TEST_F(AgentViewTest, NameLabelsFollowRenames) {
@@ -945,14 +945,14 @@ TEST_F(AgentViewTest, PlaceholdersAreReplacedWhenFilesArrive) {
             return description + StrFormat("%zu, ", flag.size()) + (Find<CGadget>(CHEST)->IsOpen() ? "open" : "closed");
         });
     };
-    const auto describeWhen = [&](const std::function<bool(const std::string& description)>& isExpected) {
+    const auto describeUntil = [&](const std::function<bool(const std::string& description)>& isExpected) {
         std::string description = describe();                           // the files are read on other threads
         for (u32 attempt = 0; attempt < 50 && !isExpected(description); ++attempt)
             description = describe();
         return description;
     };
     addAgents();
-    const std::string complete = describeWhen([](const std::string& description) {
+    const std::string complete = describeUntil([](const std::string& description) {
         return description[0] == '1' && description.find("; 0") == std::string::npos;       // all models are loaded
     });
     for (u32 agent : {NEAR_FOE, CHEST, LOOT})
@@ -969,7 +969,7 @@ TEST_F(AgentViewTest, PlaceholdersAreReplacedWhenFilesArrive) {
         for (const DelayedFile& file : files)
             file.Arrive();
     });
-    EXPECT_EQ(describeWhen([&](const std::string& description) { return description == complete; }), complete);
+    EXPECT_EQ(describeUntil([&](const std::string& description) { return description == complete; }), complete);
 }
 
 TEST_F(AgentViewTest, GlowsInTheRequestedColour) {

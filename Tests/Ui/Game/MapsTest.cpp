@@ -350,6 +350,7 @@ TEST(QuestLog, SortsGroupsAndTheirQuests) {
             const auto isInGroup = [&](const auto& entry) { return getGroup(entry.second) == group.first; };
             return std::ranges::none_of(quests, isInGroup);
         });
+        // The containers sort the groups and their quests in the order that the log should show.
         std::map<std::pair<u32, std::string>, std::multiset<std::pair<bool, std::string>>> expected;
         for (const auto& [number, quest] : quests)
             expected[groups.at(getGroup(quest))].emplace(!(quest.flags & LISTED_FIRST), quest.name);
