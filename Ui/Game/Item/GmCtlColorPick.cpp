@@ -10,12 +10,12 @@
 
 namespace {
 
-constexpr u32 SIDE = 32;
-constexpr UiSheet ART = {ITEM_FILE_SWATCH, {4 * SIDE, SIDE}, {SIDE, SIDE}};
-enum : u32 { CELL_FRAME = 0, CELL_FRAME_LIT = 2, CELL_COLOR = 3 };
-constexpr u32 SWATCH_SET_COLOR = 75;                // a: ColorTransform, or null for none
+constexpr u32 CELL_SIDE = 32;
+constexpr UiSheet SWATCH_SHEET = {ITEM_FILE_SWATCH, {4 * CELL_SIDE, CELL_SIDE}, {CELL_SIDE, CELL_SIDE}};
+enum : u32 { CELL_FRAME = 0, CELL_FRAME_BRIGHT = 2, CELL_COLOR = 3 };
+constexpr u32 SWATCH_SET_COLOR = 75;                // a: ColorTransform, or null for no colour
 
-// A radio button that grows while it is pointed at or chosen.
+// A radio button that is larger while it is selected, focused or under the pointer.
 class CSwatch : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -27,12 +27,12 @@ public:
 
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 closeEnough = 0.001f;
-        const bool isChosen = CtlGetMsg(frame, CTL_BTN_IS_CHECKED) || CtlGetMsg(frame, CTL_BTN_IS_LIT);
-        const bool isLit = isChosen || FrameIsMouseOver(frame) || FrameHasFocus(frame);
-        FrameShow(Child(CHILD_MARK), isChosen);
-        if (isLit != IsLit()) {
-            m_scale.target = isLit ? 1 : RESTING_SCALE;
-            FrameSetPriority(frame, isLit);
+        const bool isSelected = CtlGetMsg(frame, CTL_BTN_IS_CHECKED) || CtlGetMsg(frame, CTL_BTN_IS_LIT);
+        const bool isHighlighted = isSelected || FrameIsMouseOver(frame) || FrameHasFocus(frame);
+        FrameShow(Child(CHILD_MARK), isSelected);
+        if (isHighlighted != IsHighlighted()) {
+            m_scale.target = isHighlighted ? 1 : RESTING_SCALE;
+            FrameSetPriority(frame, isHighlighted);
         }
         if (std::abs(m_scale.current - m_scale.target) > closeEnough) {
             m_scale.Step(tick.smoothed);
@@ -46,16 +46,16 @@ public:
         if (m_color && UiIsBuilding(content, 0))
             FrameAddImageQuad(frame, square, m_color.get(), {1, 1}, {0, 0}, 0);
         if (UiIsBuilding(content, 1))
-            ART.Draw(frame, square, IsLit() ? CELL_FRAME_LIT : CELL_FRAME, 1);
+            SWATCH_SHEET.Draw(frame, square, IsHighlighted() ? CELL_FRAME_BRIGHT : CELL_FRAME, 1);
     }
 
     intptr_t SetColor(FrameArg a, FrameArg) {
         m_color.reset();
         if (const auto* color = a.Ptr<const ColorTransform>()) {
-            constexpr u32 fullSizeOnly = 0x30, changeable = 0x20;
-            const HandlePtr<HGrTexture> art(GrTextureCreateFromFile(FileIdToName(ART.file), fullSizeOnly));
-            const HandlePtr<HGrTexture> swatch(GrTextureCreateEmpty(IMG_DXT3, ART.cell, 0, changeable));
-            GrTextureBlt(swatch.get(), {0, 0}, art.get(), {CELL_COLOR * SIDE, 0, (CELL_COLOR + 1) * SIDE, SIDE}, 0, 0);
+            constexpr u32 fullSizeOnly = 0x30, writable = 0x20;
+            const HandlePtr<HGrTexture> sheet(GrTextureCreateFromFile(FileIdToName(SWATCH_SHEET.file), fullSizeOnly));
+            const HandlePtr<HGrTexture> swatch(GrTextureCreateEmpty(IMG_DXT3, SWATCH_SHEET.cell, 0, writable));
+            GrTextureBlt(swatch.get(), {0, 0}, sheet.get(), {CELL_COLOR * CELL_SIDE, 0, (CELL_COLOR + 1) * CELL_SIDE, CELL_SIDE}, 0, 0);
             GrTextureAdjust(swatch.get(), color->brightness, color->contrast, color->hue, color->saturation,
                             color->lightness);
             m_color = UiMaterialFromTexture(swatch.get());
@@ -63,15 +63,16 @@ public:
         FrameInvalidate(frame);
         return 0;
     }
-    intptr_t Nothing(FrameArg, FrameArg) { return 0; }
+    // A swatch has no parts of a usual button, and no insets.
+    intptr_t SuppressDefault(FrameArg, FrameArg) { return 0; }
     static constexpr UiMessage<CSwatch> MESSAGES[] = {{SWATCH_SET_COLOR, &CSwatch::SetColor},
-                                                      {FRAME_MSG_DRAW_PART, &CSwatch::Nothing},
-                                                      {FRAME_MSG_GET_INSETS, &CSwatch::Nothing}};
+                                                      {FRAME_MSG_DRAW_PART, &CSwatch::SuppressDefault},
+                                                      {FRAME_MSG_GET_INSETS, &CSwatch::SuppressDefault}};
 
 private:
     static constexpr u32 CHILD_MARK = 0;
     static constexpr f32 RESTING_SCALE = 0.85f;
-    bool IsLit() const { return m_scale.target == 1; }
+    bool IsHighlighted() const { return m_scale.target == 1; }
 
     UiMaterial m_color;
     SmoothedValue<f32> m_scale = {0.075f, RESTING_SCALE, RESTING_SCALE};
@@ -84,52 +85,53 @@ intptr_t SwatchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CColorPick : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        m_setUp = param.Ref<ColorPickCreateRecord>();
-        for (u32 i = 0; i < m_setUp.count; ++i)
+        m_settings = param.Ref<ColorPickCreateRecord>();
+        for (u32 i = 0; i < m_settings.count; ++i)
             FrameCreate(frame, 0, i, SwatchProc);
-        const ColorPickSetRecord colors = {std::exchange(m_setUp.colors, nullptr), m_setUp.selected};
+        const ColorPickSetRecord colors = {m_settings.colors, m_settings.selected};
+        m_settings.colors = nullptr;
         SetColors(&colors);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
-        m_setUp.selected = notify.childId;
+        m_settings.selected = notify.childId;
         FrameNotifyParent(frame, COLOR_PICK_NOTIFY_CHOSEN, notify.childId);
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        if (size.width <= 0 || size.height <= 0 || !m_setUp.count)
+        if (size.width <= 0 || size.height <= 0 || !m_settings.count)
             return;
-        const u32 rows = std::max(m_setUp.rows, 1u), columns = (m_setUp.count + rows - 1) / rows;
+        const u32 rows = std::max(m_settings.rows, 1u), columns = (m_settings.count + rows - 1) / rows;
         const f32 side = std::min(size.width / f32(columns), size.height);
-        for (u32 i = 0; i < m_setUp.count; ++i)
+        for (u32 i = 0; i < m_settings.count; ++i)
             FrameSetRect(Child(i), {side * f32(i % columns), size.height - side * f32(i / columns + 1)}, {side, side});
     }
 
-    intptr_t Get(FrameArg, FrameArg b) { return CtlAnswer(b, m_setUp.selected); }
+    intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_settings.selected); }
     intptr_t Select(FrameArg a, FrameArg) {
-        ASSERT(a.U32() < m_setUp.count);
-        m_setUp.selected = a.U32();
+        ASSERT(a.U32() < m_settings.count);
+        m_settings.selected = a.U32();
         return Send(a.U32(), CTL_BTN_CLICK);
     }
     void SetColors(FrameArg a) {
         const auto& record = a.Ref<ColorPickSetRecord>();
-        m_setUp.selected = record.selected;
-        for (u32 i = 0; i < m_setUp.count; ++i) {
-            const ColorTransform color = m_setUp.mode == COLOR_PICK_CAPE
+        m_settings.selected = record.selected;
+        for (u32 i = 0; i < m_settings.count; ++i) {
+            const ColorTransform color = m_settings.mode == COLOR_PICK_CAPE
                                              ? ConstColorTabardByteTransform(record.colors[i])
                                              : ConstItemColorTransform(record.colors[i], ITEM_IS_DYED, 0);
-            Send(i, SWATCH_SET_COLOR, i == 0 && m_setUp.isFirstBlank ? nullptr : &color);
+            Send(i, SWATCH_SET_COLOR, i == 0 && m_settings.isFirstBlank ? nullptr : &color);
             Send(i, CTL_BTN_SET_CHECKED, i == record.selected);
         }
     }
-    static constexpr UiMessage<CColorPick> MESSAGES[] = {{COLOR_PICK_GET, &CColorPick::Get},
+    static constexpr UiMessage<CColorPick> MESSAGES[] = {{COLOR_PICK_GET_SELECTED, &CColorPick::GetSelected},
                                                          {COLOR_PICK_SELECT, &CColorPick::Select},
                                                          {COLOR_PICK_SET_COLORS, &CColorPick::SetColors}};
 
 private:
-    ColorPickCreateRecord m_setUp = {};             // without its colours
+    ColorPickCreateRecord m_settings = {};          // `colors` is only valid in OnCreate
 };
 
 }  // namespace

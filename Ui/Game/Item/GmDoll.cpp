@@ -17,37 +17,38 @@
 
 namespace {
 
-constexpr f32 WIDE_VIEW = 0.90757126f, NARROW_VIEW = 0.17453294f;       // 52 and 10 degrees
-constexpr f32 FIT = 0;                              // as a field of view: by the figure's height
-constexpr f32 DISTANCE = 110, FAR_DISTANCE = 250;
-constexpr f32 USUAL_HEIGHT = 72, MIDDLE = 34;       // of a figure
+constexpr f32 WIDE_ANGLE = 0.90757126f, NARROW_ANGLE = 0.17453294f;     // 52 and 10 degrees
+constexpr f32 FIT_HEAD = 0;                          // as a field of view: the head fits into the frame
+constexpr f32 CAMERA_DISTANCE = 110, FAR_DISTANCE = 250;
+constexpr f32 STANDARD_HEIGHT = 72, MIDDLE_HEIGHT = 34;    // of a character
 constexpr Vec3 UP = {0, 0, -1};
 
 struct Preset {
-    u32  location;                                  // key of a place on the skeleton
-    f32  above;                                     // that place
+    u32  location;                                  // where the camera looks
+    f32  heightAbove;                               // above that location
     f32  fieldOfView;
     f32  cameraHeight = 0;
-    bool facesIt = false;
+    bool isFrontal = false;    // rotates the doll to face the camera
 };
+// The row for each DollPreset.
 constexpr Preset PRESETS[] = {
-    {MODEL_AT_MIDDLE, 8.7f, 0.22f},       {MODEL_AT_MIDDLE, -13.5f, 0.51f, 0, true},
-    {MODEL_AT_HEAD, -9.5f, 0.53f},        {MODEL_AT_HEAD, 0.1f, FIT},
-    {MODEL_AT_HEAD, 0, 0.09f},            {MODEL_AT_HEAD, 0.1f, 0.18f, -27.7f},
-    {MODEL_AT_GROUND, MIDDLE, WIDE_VIEW}, {MODEL_AT_RIGHT_HAND, 3.7f, 0.42f},
-    {MODEL_AT_LEFT_HAND, 3.7f, 0.42f},    {MODEL_AT_MIDDLE, 0, 0.33f},
-    {MODEL_AT_MIDDLE, -20, 0.5f},         {MODEL_AT_HEAD, 0, 0.22f},
-    {MODEL_AT_LEFT_FOOT, 12, 0.4f},       {MODEL_AT_LEFT_HAND, 0, 0.25f},
+    {MODEL_AT_MIDDLE, 8.7f, 0.22f},               {MODEL_AT_MIDDLE, -13.5f, 0.51f, 0, true},
+    {MODEL_AT_HEAD, -9.5f, 0.53f},                {MODEL_AT_HEAD, 0.1f, FIT_HEAD},
+    {MODEL_AT_HEAD, 0, 0.09f},                    {MODEL_AT_HEAD, 0.1f, 0.18f, -27.7f},
+    {MODEL_AT_GROUND, MIDDLE_HEIGHT, WIDE_ANGLE}, {MODEL_AT_RIGHT_HAND, 3.7f, 0.42f},
+    {MODEL_AT_LEFT_HAND, 3.7f, 0.42f},            {MODEL_AT_MIDDLE, 0, 0.33f},
+    {MODEL_AT_MIDDLE, -20, 0.5f},                 {MODEL_AT_HEAD, 0, 0.22f},
+    {MODEL_AT_LEFT_FOOT, 12, 0.4f},               {MODEL_AT_LEFT_HAND, 0, 0.25f},
 };
-static_assert(std::size(PRESETS) == DOLL_VIEW_NONE, "each has a row");
+static_assert(std::size(PRESETS) == DOLL_VIEW_NONE, "each preset needs a row");
 
-// They shine from the eye, turned aside and tilted.
+// The lights shine from the camera, rotated by these angles.
 struct Light {
     GrColor color;
     f32     intensity;
     GrColor ambientColor;
     f32     ambientIntensity;
-    f32     turn, tilt;
+    f32     yaw, pitch;
 };
 constexpr Light LIGHTS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 1, 0.253866f, 0.507732f},
                             {0xFF7DCDFF, 0.323232f, 0, 0, 0, 0}};
@@ -55,8 +56,8 @@ constexpr Light LIGHTS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 1, 0.253866f, 0.507
 class CDoll {
 public:
     explicit CDoll(const FrameMsg& msg) : m_frame(msg.frame), m_style(msg.style) {
-        constexpr u32 onlyOwnLights = 1;
-        m_zone.reset(GrLightZoneCreate(onlyOwnLights));
+        constexpr u32 onlyZoneLights = 1;
+        m_zone.reset(GrLightZoneCreate(onlyZoneLights));
         for (auto& light : m_lights) {
             light.reset(GrLightCreateInZone(m_zone.get(), GR_LIGHT_DIRECTIONAL, 0, 0));
             GrLightEnable(light.get());
@@ -72,12 +73,12 @@ public:
         switch (msg.message) {
         case FRAME_MSG_SELF_DRAW: Draw(a.Ref<FrameSelfDrawMsg>().seconds); return 0;
         case FRAME_MSG_MOUSE_DOWN:
-            if (const u32 button = a.Ref<FrameMouseMsg>().button; m_turns && button <= 2)
+            if (const u32 button = a.Ref<FrameMouseMsg>().button; m_canRotate && button <= 2)
                 FrameCaptureMouseButton(button);
             FrameNotifyParent(m_frame, DOLL_NOTIFY_MOUSE_DOWN, a);
             break;
         case FRAME_MSG_MOUSE_OVER: FrameNotifyParent(m_frame, DOLL_NOTIFY_MOUSE_OVER, a); break;
-        case FRAME_MSG_MOUSE_RELATIVE: OnPulled(a.Ref<FrameMouseMsg>()); return 0;
+        case FRAME_MSG_MOUSE_RELATIVE: OnMouseDragged(a.Ref<FrameMouseMsg>()); return 0;
         case FRAME_MSG_MOUSE_WHEEL: ZoomBy(f32(s32(a.Ref<FrameMouseMsg>().button))); return 0;
 
         case DOLL_PAUSE: m_pause = a.Ref<f32>(); return 0;
@@ -88,7 +89,7 @@ public:
         case DOLL_SET_COMPOSITE_NARROW:
         case DOLL_SET_COMPOSITE:
             m_isNarrow = msg.message == DOLL_SET_COMPOSITE_NARROW;
-            Borrow(a.Ptr<std::remove_pointer_t<HComposite>>());
+            SetComposite(a.Ptr<std::remove_pointer_t<HComposite>>());
             return 0;
         case DOLL_SET_SLOT: SetSlot(a.Ref<DollSlot>()); return 0;
         case DOLL_SET_MOUSE: SetMouse(a.Ref<DollMouse>()); return 0;
@@ -100,39 +101,39 @@ public:
         case DOLL_SET_CAPE:
         case DOLL_SET_CAPE_COLOR:
         case DOLL_SET_PIECE:
-            if (!m_isBorrowed)
-                ChangeOwnFigure(msg.message, a);
+            if (!m_isExternal)
+                ChangeOwnCharacter(msg.message, a);
             return 0;
         }
         return FrameDefaultProc(msg, a, b);
     }
 
 private:
-    // The figure
+    // The character
 
-    void ChangeOwnFigure(u32 message, FrameArg a) {
+    void ChangeOwnCharacter(u32 message, FrameArg a) {
         if (message == DOLL_SET_APPEARANCE)
             return SetAppearance(a.U32());
         if (!m_composite)
-            CreateOwn();
+            CreateOwnCharacter();
         switch (message) {
         case DOLL_HIDE_PARTS:
             if (std::exchange(m_hiddenParts, a.U32()) != a.U32())
-                ApplyHiddenParts();
+                UpdateHiddenParts();
             break;
         case DOLL_SET_CAPE:
             m_cape = a ? std::optional(a.Ref<CompositeEmblemDesign>()) : std::nullopt;
-            return ApplyCape();
+            return UpdateCape();
         case DOLL_SET_CAPE_COLOR:
             m_capeColor = a.U32();
-            return ApplyCape();
+            return UpdateCape();
         default:
             if (const auto& piece = a.Ref<DollPiece>(); m_composite && CompositeIsItem(piece.composite))
                 CompositePlayerSetItem(m_composite.get(), piece.composite, piece.color, piece.flags);
         }
     }
 
-    void CreateOwn() {
+    void CreateOwnCharacter() {
         const u32 flags = COMPOSITE_FULL_DETAIL | COMPOSITE_LOADED_ITEMS_ONLY |
                           (m_style & DOLL_SECOND_KIND ? u32(COMPOSITE_SECOND_SKELETON) : 0);
         const u32 appearance = m_appearance ? m_appearance : CharCliPackAppearance(CHAR_PROFESSION, 1);
@@ -141,61 +142,66 @@ private:
         m_composite.reset(CompositePlayerCreate(flags, m_style & DOLL_MODEL_FLAG ? COMPOSITE_HALF : COMPOSITE_FULL,
                                                 appearance, {}, &model, &scale));
         if (IsLoaded())
-            m_before = std::move(m_model);
+            m_previousModel = std::move(m_model);
         m_model.reset(model);
         if (!m_model)
             return m_composite.reset();
         ModelIsolate(model);
         ModelSetScale(model, scale);
         SetAlpha(m_alpha);
-        ApplyCape();
+        UpdateCape();
         if (m_hiddenParts)
-            ApplyHiddenParts();
-        ApplyAllSlots();
+            UpdateHiddenParts();
+        UpdateAllSlots();
     }
 
-    void Borrow(HComposite composite) {
-        const bool wasBorrowed = std::exchange(m_isBorrowed, composite);
+    // Shows the composite of another window. Null ends that: the doll then creates its own character again, without
+    // items that were set with DOLL_SET_PIECE.
+    void SetComposite(HComposite composite) {
+        const bool wasExternal = std::exchange(m_isExternal, composite);
         m_model.reset();
-        m_before.reset();
-        m_composite.reset(composite ? HandleDuplicate(composite) : nullptr);     // its own is made anew, without old pieces
-        if (!composite)
-            return wasBorrowed ? CreateOwn() : void();
+        m_previousModel.reset();
+        m_composite.reset(composite ? HandleDuplicate(composite) : nullptr);
+        if (!composite) {
+            if (wasExternal)
+                CreateOwnCharacter();
+            return;
+        }
         m_model.reset(CompositeGetModel(composite));
         ModelIsolate(m_model.get());
-        ApplyAllSlots();
+        UpdateAllSlots();
     }
 
     void SetAppearance(u32 appearance) {
-        const u32 before = std::exchange(m_appearance, appearance);
-        const auto differs = [=](u32 field) {
-            return CharCliUnpackAppearance(field, before) != CharCliUnpackAppearance(field, appearance);
+        const u32 previousAppearance = std::exchange(m_appearance, appearance);
+        const auto hasChanged = [=](u32 field) {
+            return CharCliUnpackAppearance(field, previousAppearance) != CharCliUnpackAppearance(field, appearance);
         };
-        if (f32 scale = 1;
-            m_composite && appearance && CompositePlayerSetAppearance(m_composite.get(), appearance, &scale))
+        f32 scale = 1;
+        if (m_composite && appearance && CompositePlayerSetAppearance(m_composite.get(), appearance, &scale))
             ScaleModel(scale);
         else
-            CreateOwn();
-        if (IsLoaded() && differs(CHAR_SIZE) && !differs(CHAR_PROFESSION)) {
+            CreateOwnCharacter();
+        if (IsLoaded() && hasChanged(CHAR_SIZE) && !hasChanged(CHAR_PROFESSION)) {
             Pose();
-            FrameForZoom();
+            AimForZoom();
         }
     }
 
-    void ScaleModel(f32 ownScale) {
+    void ScaleModel(f32 defaultScale) {
         const ModelFileVector size = ModelGetFileVector(m_model.get(), m_isNarrow);
         const f32 height = size.top - size.bottom;
-        ModelSetScale(m_model.get(), m_style & DOLL_SAME_HEIGHT && height > 0 ? USUAL_HEIGHT / height : ownScale);
+        ModelSetScale(m_model.get(), m_style & DOLL_SAME_HEIGHT && height > 0 ? STANDARD_HEIGHT / height : defaultScale);
     }
 
-    void ApplyHiddenParts() {
-        constexpr u32 all = 0xFFFF;
+    void UpdateHiddenParts() {
+        constexpr u32 allParts = 0xFFFF;
         if (m_composite)
-            CompositePlayerSetVisibility(m_composite.get(), ~m_hiddenParts & all, all, ~m_hiddenParts & all, all);
+            CompositePlayerSetVisibility(m_composite.get(), ~m_hiddenParts & allParts, allParts, ~m_hiddenParts & allParts, allParts);
     }
 
-    void ApplyCape() {
-        if (!m_composite || m_isBorrowed)
+    void UpdateCape() {
+        if (!m_composite || m_isExternal)
             return;
         const bool isShown = !(m_display & DOLL_NO_CAPE);
         if (isShown && m_cape)
@@ -210,15 +216,16 @@ private:
         ASSERT(slot.slot < COMPOSITE_SLOTS);
         m_items[slot.slot] = slot.item;
         m_dyes[slot.slot] = slot.dye;
-        ApplySlot(slot.slot);
+        UpdateSlot(slot.slot);
     }
 
-    void ApplySlot(u32 slot, u32 flags = 0) {
+    void UpdateSlot(u32 slot, u32 flags = 0) {
         if (!m_model || m_style & DOLL_FROZEN)
             return;
         u32 items[COMPOSITE_SLOTS] = {};
         for (u32 i = 0; i < COMPOSITE_SLOTS; ++i) {
-            if (ItCliItemExists(m_items[i]) && (!m_isBorrowed || GmItemHasWeaponSlot(1u << i)))
+            // The composite of another window only gets weapons.
+            if (ItCliItemExists(m_items[i]) && (!m_isExternal || GmItemHasWeaponSlot(1u << i)))
                 items[i] = m_items[i];
         }
         flags |= (m_display & DOLL_NO_HEAD ? u32(UI_CHAR_MODEL_HIDE_HELM) : 0) |
@@ -227,28 +234,28 @@ private:
         UiCharModelSetSlot(m_composite.get(), m_model.get(), items, m_dyes, slot, flags);
     }
 
-    void ApplyAllSlots() {
+    void UpdateAllSlots() {
         if (!m_model)
             return;
         for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot)
-            ApplySlot(slot);
-        Fit();
-        ApplySlot(EQUIP_MAIN_HAND, UI_CHAR_MODEL_NO_BLEND);
+            UpdateSlot(slot);
+        FitHeight();
+        UpdateSlot(EQUIP_MAIN_HAND, UI_CHAR_MODEL_NO_BLEND);
     }
-    void Fit() {
+    void FitHeight() {
         ScaleModel(ModelGetScale(m_model.get()));
-        m_isFitted = IsLoaded();
+        m_isHeightFitted = IsLoaded();
     }
 
     void SetDisplay(const DollDisplayChange& change) {
         const u32 changed = m_display ^ (change.set | (m_display & ~change.clear));
         m_display ^= changed;
         if (changed & DOLL_NO_CAPE)
-            ApplyCape();
+            UpdateCape();
         for (auto [flag, slot] : {std::pair{DOLL_NO_HEAD, EQUIP_HEAD}, {DOLL_NO_COSTUME, EQUIP_COSTUME},
                                   {DOLL_NO_COSTUME_HEAD, EQUIP_COSTUME_HEAD}}) {
             if (changed & flag)
-                ApplySlot(slot);
+                UpdateSlot(slot);
         }
     }
 
@@ -259,9 +266,10 @@ private:
     }
 
     bool IsLoaded() const { return m_model && ModelIsLoaded(m_model.get()); }
+    // Updates the model's pose without showing it.
     void Pose() {
-        std::vector<HGrModel> unseen;
-        ModelRender(m_model.get(), &unseen, 0, MODEL_DRAW_NO_EFFECTS);
+        std::vector<HGrModel> ignoredModels;
+        ModelRender(m_model.get(), &ignoredModels, 0, MODEL_DRAW_NO_EFFECTS);
     }
 
     // The camera
@@ -271,48 +279,50 @@ private:
         f32  fieldOfView;
         std::optional<f32> yaw;
     };
-    std::optional<View> Resolve(u32 index) {
+    // Returns the camera's view for a preset, or nothing while the model is loading.
+    std::optional<View> FindView(u32 index) {
         if (!IsLoaded() || index >= DOLL_VIEW_NONE)
             return {};
         HModel model = m_model.get();
         if (!ModelIsPosed(model))
             Pose();
         const Preset& preset = PRESETS[index];
-        std::vector<Vec3> places, directions;
-        ModelFindLocations(model, preset.location, places, &directions);
-        const Vec3 place = places.empty() ? Vec3{} : places[0];
+        std::vector<Vec3> points, directions;
+        ModelFindLocations(model, preset.location, points, &directions);
+        const Vec3 point = points.empty() ? Vec3{} : points[0];
         const Vec3 direction = directions.empty() ? Vec3{0, 1, 0} : directions[0];
 
-        // Creatures that have no head in the usual place say where to look.
+        // Some creatures have no head at the usual location. Their models have a marker for the camera instead.
         constexpr u32 portraitMarker = 2;
-        View view = {place + UP * preset.above, preset.fieldOfView};
+        View view = {point + UP * preset.heightAbove, preset.fieldOfView};
         f32 height = 0;
         Vec3 marker;
         const bool hasMarker = ModelGetMarkerPoint(model, portraitMarker, marker, height);
         if (hasMarker)
             view.focus = marker;
-        if (preset.facesIt)
+        if (preset.isFrontal)
             view.yaw = std::atan2(-direction.y, -direction.x);
-        if (preset.fieldOfView == FIT) {
+        if (preset.fieldOfView == FIT_HEAD) {
             const f32 scale = ModelGetScale(model);
-            height = hasMarker ? scale * height : 0.7f * std::abs(-scale * ModelGetFileVector(model, 1).top - place.z);
-            view.fieldOfView = std::max(2 * std::atan2(height, DISTANCE), NARROW_VIEW);
+            height = hasMarker ? scale * height : 0.7f * std::abs(-scale * ModelGetFileVector(model, 1).top - point.z);
+            view.fieldOfView = std::max(2 * std::atan2(height, CAMERA_DISTANCE), NARROW_ANGLE);
         }
         m_cameraHeight = preset.cameraHeight;
         return view;
     }
 
-    void Focus(DollFocus wanted) {
-        m_pending.reset();
-        const std::optional<View> view = Resolve(wanted.preset);
+    void Focus(DollFocus request) {
+        m_pendingFocus.reset();
+        const std::optional<View> view = FindView(request.preset);
         if (!view) {
-            m_pending = wanted;
+            m_pendingFocus = request;
             return;
         }
-        m_preset = wanted.preset;
+        m_preset = request.preset;
+        // If the player can zoom, DOLL_VIEW_BODY only zooms out.
         if (m_preset == m_zoomPreset || m_preset != DOLL_VIEW_BODY || m_zoomPreset == DOLL_VIEW_NONE) {
             m_zoom.target = m_preset == m_zoomPreset;
-            m_fieldOfView.target = m_isNarrow ? NARROW_VIEW : view->fieldOfView;
+            m_fieldOfView.target = m_isNarrow ? NARROW_ANGLE : view->fieldOfView;
             m_focus.target = view->focus;
             if (view->yaw) {
                 m_yaw.current = std::remainder(m_yaw.current, TURN);
@@ -321,25 +331,25 @@ private:
         } else if (m_zoom.target > 0.9f) {
             m_zoom.target = 0;
         }
-        if (!wanted.atOnce)
+        if (!request.atOnce)
             return;
         for (SmoothedValue<f32>* value : {&m_fieldOfView, &m_yaw, &m_zoom})
             value->Set(value->target);
         m_focus.Set(m_focus.target);
     }
 
-    // Between the whole figure and the zoom's preset.
-    void FrameForZoom() {
-        const std::optional<View> close = Resolve(m_zoomPreset);
-        if (!close)
+    // Puts the camera between the view of the whole character and that of the zoom preset.
+    void AimForZoom() {
+        const std::optional<View> zoomed = FindView(m_zoomPreset);
+        if (!zoomed)
             return;
-        const Vec3 whole = UP * (m_style & DOLL_SAME_HEIGHT ? MIDDLE : MIDDLE * 1.18f);
-        m_fieldOfView.Set(std::lerp(WIDE_VIEW, close->fieldOfView, m_zoom.current));
-        m_focus.Set(whole + (close->focus - whole) * m_zoom.current);
+        const Vec3 middle = UP * (m_style & DOLL_SAME_HEIGHT ? MIDDLE_HEIGHT : MIDDLE_HEIGHT * 1.18f);
+        m_fieldOfView.Set(std::lerp(WIDE_ANGLE, zoomed->fieldOfView, m_zoom.current));
+        m_focus.Set(middle + (zoomed->focus - middle) * m_zoom.current);
     }
 
     void SetMouse(const DollMouse& mouse) {
-        m_turns = mouse.turns;
+        m_canRotate = mouse.canRotate;
         m_zoomPreset = mouse.zoomPreset;
         UpdateMouseFlags();
         if (mouse.showsCursor)
@@ -347,13 +357,13 @@ private:
         else
             FrameClearCursor(m_frame);
     }
-    // Whether it takes drops is its owner's matter.
+    // Doesn't change whether the doll accepts drops: its owner decides that.
     void UpdateMouseFlags() {
-        const u32 flags = FRAME_MOUSE_DEFAULT | (m_turns ? u32(FRAME_MOUSE_RIGHT) : 0) |
+        const u32 flags = FRAME_MOUSE_DEFAULT | (m_canRotate ? u32(FRAME_MOUSE_RIGHT) : 0) |
                           (m_zoomPreset != DOLL_VIEW_NONE ? FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL : 0);
         FrameSetMouseFlags(m_frame, flags, ~(flags | FRAME_MOUSE_DROP));
     }
-    void OnPulled(const FrameMouseMsg& motion) {
+    void OnMouseDragged(const FrameMouseMsg& motion) {
         constexpr f32 radiansPerUnit = 0.002f;
         if (!(motion.held & FRAME_MOUSE_MIDDLE))
             m_yaw.Set(m_yaw.current - motion.x * radiansPerUnit);
@@ -364,35 +374,39 @@ private:
         if (m_zoomPreset == DOLL_VIEW_NONE)
             return;
         m_zoom.Set(std::clamp(m_zoom.current + units * zoomPerUnit, 0.f, 1.f));
-        FrameForZoom();
+        AimForZoom();
     }
 
     void MoveCamera(f32 seconds) {
-        if (!m_isFitted && IsLoaded())
-            Fit();                                  // its size was that of no model yet
+        if (!m_isHeightFitted && IsLoaded())
+            FitHeight();                            // the height wasn't known before
         for (SmoothedValue<f32>* value : {&m_fieldOfView, &m_yaw, &m_zoom})
             value->Step(seconds);
         m_focus.Step(seconds);
-        if (m_pending && IsLoaded())
-            Focus(*m_pending);
+        if (m_pendingFocus && IsLoaded())
+            Focus(*m_pendingFocus);
         if (m_zoomPreset != DOLL_VIEW_NONE)
-            FrameForZoom();
-        else if (const auto portrait = m_preset == DOLL_VIEW_PORTRAIT ? Resolve(m_preset) : std::nullopt)
-            m_focus.Set(portrait->focus);           // the head moves
+            AimForZoom();
+        else if (m_preset == DOLL_VIEW_PORTRAIT)
+            FollowHead();
+    }
+    void FollowHead() {
+        if (const std::optional<View> portrait = FindView(DOLL_VIEW_PORTRAIT))
+            m_focus.Set(portrait->focus);
     }
 
     // Drawing
 
     void AimLights() {
         constexpr f32 gain = 1.5f;
-        const f32 share = ModelGetAltMaterials() ? 0.5f : 1;
+        const f32 intensityScale = ModelGetAltMaterials() ? 0.5f : 1;
         for (size_t i = 0; i < std::size(LIGHTS); ++i) {
             const Light& light = LIGHTS[i];
-            const f32 yaw = m_yaw.current - light.turn, level = std::cos(light.tilt);
-            GrLightSetDiffuse(m_lights[i].get(), light.color, share * light.intensity * gain);
-            GrLightSetAmbient(m_lights[i].get(), light.ambientColor, share * light.ambientIntensity);
+            const f32 yaw = m_yaw.current - light.yaw, horizontal = std::cos(light.pitch);
+            GrLightSetDiffuse(m_lights[i].get(), light.color, intensityScale * light.intensity * gain);
+            GrLightSetAmbient(m_lights[i].get(), light.ambientColor, intensityScale * light.ambientIntensity);
             GrLightSetDirection(m_lights[i].get(),
-                                {-std::cos(yaw) * level, -std::sin(yaw) * level, std::sin(light.tilt)}, false);
+                                {-std::cos(yaw) * horizontal, -std::sin(yaw) * horizontal, std::sin(light.pitch)}, false);
         }
     }
 
@@ -408,29 +422,29 @@ private:
         if (m_glow && !GrDevGetDebugMode(nullptr))
             m_glow->Draw(m_frame, seconds, m_alpha);
         GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);
-        DrawFigure(m_pause > 0 ? 0 : seconds);
+        DrawCharacter(m_pause > 0 ? 0 : seconds);
         m_pause = std::max(m_pause - seconds, 0.f);
         GrDevPopFog(nullptr);
     }
 
-    // The eye looks down on the whole figure, and comes level as it zooms in.
-    void DrawFigure(f32 seconds) {
+    // The camera looks down on the whole character. The more it zooms in, the more horizontally it looks.
+    void DrawCharacter(f32 seconds) {
         constexpr f32 lookDown = 7 * PI / 180;
-        const Vec3 ahead = {-std::cos(m_yaw.current), -std::sin(m_yaw.current), 0}, focus = m_focus.current;
-        const Vec3 high = focus - ahead * (DISTANCE * std::cos(lookDown)) + UP * (DISTANCE * std::sin(lookDown));
-        const Vec3 level = focus - ahead * DISTANCE - UP * m_cameraHeight;
-        const Vec3 eye = high + (level - high) * m_zoom.current;
+        const Vec3 forward = {-std::cos(m_yaw.current), -std::sin(m_yaw.current), 0}, focus = m_focus.current;
+        const Vec3 highCamera = focus - forward * (CAMERA_DISTANCE * std::cos(lookDown)) + UP * (CAMERA_DISTANCE * std::sin(lookDown));
+        const Vec3 levelCamera = focus - forward * CAMERA_DISTANCE - UP * m_cameraHeight;
+        const Vec3 camera = highCamera + (levelCamera - highCamera) * m_zoom.current;
         GrTransIdentity(GR_TRANS_PROJECTION);
         GrTransIdentity(GR_TRANS_VIEW);
-        GrTransLookAt(GR_TRANS_VIEW, eye, focus, UP);
+        GrTransLookAt(GR_TRANS_VIEW, camera, focus, UP);
         FrameSetPerspective(m_frame, 0, m_fieldOfView.current, FAR_DISTANCE);
         ModelPushView();
         ModelViewChanged(eye, Vec3Normalize(focus - eye));
         std::vector<HGrModel> models;
         if (IsLoaded())
-            m_before.reset();
+            m_previousModel.reset();
         if (m_hiddenParts != ~0u)
-            ModelRender((m_before ? m_before : m_model).get(), &models, seconds, 0);
+            ModelRender((m_previousModel ? m_previousModel : m_model).get(), &models, seconds, 0);
         if (const u32 count = u32(models.size())) {
             GrModelsCaptureView(count, models.data());
             GrModelsSetLightZone(count, models.data(), m_zone.get());
@@ -446,20 +460,20 @@ private:
     std::unique_ptr<GmDollGlow> m_glow;
 
     HandlePtr<HComposite> m_composite;
-    HandlePtr<HModel> m_model, m_before;            // the second is shown until the first has been put together
-    bool m_isBorrowed = false, m_isFitted = false;
+    HandlePtr<HModel> m_model, m_previousModel;     // the second is shown while the first is loading
+    bool m_isExternal = false, m_isHeightFitted = false;
     u32 m_appearance = 0, m_hiddenParts = 0, m_display = 0;
     u32 m_items[COMPOSITE_SLOTS] = {}, m_dyes[COMPOSITE_SLOTS] = {};
     std::optional<CompositeEmblemDesign> m_cape;
     u32 m_capeColor = 0;
     f32 m_alpha = 1, m_pause = 0;
 
-    SmoothedValue<Vec3> m_focus = {0.25f, {0, 0, -MIDDLE}, {0, 0, -MIDDLE}};
-    SmoothedValue<f32> m_fieldOfView = {0.25f, WIDE_VIEW, WIDE_VIEW}, m_yaw = {0.25f, PI / 2, PI / 2}, m_zoom = {0.5f};
+    SmoothedValue<Vec3> m_focus = {0.25f, {0, 0, -MIDDLE_HEIGHT}, {0, 0, -MIDDLE_HEIGHT}};
+    SmoothedValue<f32> m_fieldOfView = {0.25f, WIDE_ANGLE, WIDE_ANGLE}, m_yaw = {0.25f, PI / 2, PI / 2}, m_zoom = {0.5f};
     f32 m_cameraHeight = 0;
     u32 m_preset = DOLL_VIEW_NONE, m_zoomPreset = DOLL_VIEW_NONE;
-    std::optional<DollFocus> m_pending;             // until the model is there
-    bool m_turns = true, m_isNarrow = false;
+    std::optional<DollFocus> m_pendingFocus;        // is applied when the model is loaded
+    bool m_canRotate = true, m_isNarrow = false;
 };
 
 }  // namespace

@@ -26,31 +26,31 @@ GmDollGlow::GmDollGlow() {
     GrModelSetLayer(m_model.get(), GR_LAYER_UI);
 }
 
-void GmDollGlow::SetColor(GrColor color, bool atOnce) {
+void GmDollGlow::SetColor(GrColor color, bool isImmediate) {
     m_color.target = {f32(color >> 16 & 0xFF), f32(color >> 8 & 0xFF), f32(color & 0xFF)};
-    if (atOnce)
+    if (isImmediate)
         m_color.Set(m_color.target);
 }
 
 void GmDollGlow::Draw(HFrame frame, f32 seconds, f32 alpha) {
     constexpr f32 drift = 0.1f, distance = 220.2202f, fieldOfView = 0.90757126f, farDistance = 48'000;
-    constexpr struct { f32 speed, scale; } clouds[] = {{0.4f, 6.141414f}, {-0.6f, 3.878788f}};
+    constexpr struct { f32 speed, scale; } cloudLayers[] = {{0.4f, 6.141414f}, {-0.6f, 3.878788f}};
     const HGrModel model = m_model.get();
     m_color.Step(seconds);
     m_phase = std::fmod(m_phase + seconds * drift, 4096.f);
-    const auto byte = [](f32 value) { return u32(std::clamp(value, 0.f, 255.f)); };
+    const auto toByte = [](f32 value) { return u32(std::clamp(value, 0.f, 255.f)); };
     const Vec3& color = m_color.current;
-    GrModelSetColor(model, byte(alpha * 255) << 24 | byte(color.x) << 16 | byte(color.y) << 8 | byte(color.z));
+    GrModelSetColor(model, toByte(alpha * 255) << 24 | toByte(color.x) << 16 | toByte(color.y) << 8 | toByte(color.z));
 
     const GrTransScope texture(GR_TRANS_TEXTURE);
-    for (u32 i = 0; i < std::size(clouds); ++i) {
+    for (u32 i = 0; i < std::size(cloudLayers); ++i) {
         GrTransIdentity(GR_TRANS_TEXTURE);
-        GrTransTranslate(GR_TRANS_TEXTURE, {clouds[i].speed * m_phase, 0, 0});
-        GrTransScale(GR_TRANS_TEXTURE, clouds[i].scale);
+        GrTransTranslate(GR_TRANS_TEXTURE, {cloudLayers[i].speed * m_phase, 0, 0});
+        GrTransScale(GR_TRANS_TEXTURE, cloudLayers[i].scale);
         GrModelSetTexTransform(model, i);
     }
 
-    // The disc lies flat, so its own eye looks down on it.
+    // The disc is horizontal. It has its own camera, which looks down on it.
     GrTransIdentity(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, {0, 0, -distance}, {0, 0, 0}, {0, 1, 0});
     FrameSetPerspective(frame, 0, fieldOfView, farDistance);

@@ -2,12 +2,12 @@
 #include "Base/rtl/SmoothedValue.h"
 #include "Engine/Frame/Frame.h"
 
-// The disc behind a doll: a colour that changes softly, with clouds that drift across it.
+// The coloured disc behind a doll. Its colour changes smoothly, and clouds drift across it.
 class GmDollGlow {
 public:
     GmDollGlow();
-    void SetColor(GrColor color, bool atOnce);
-    void Draw(HFrame frame, f32 seconds, f32 alpha);            // sets the view and the projection
+    void SetColor(GrColor color, bool isImmediate);
+    void Draw(HFrame frame, f32 seconds, f32 alpha);            // changes the view and projection transforms
 
 private:
     HandlePtr<HGrModel> m_model;

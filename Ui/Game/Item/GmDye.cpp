@@ -13,32 +13,32 @@
 namespace {
 
 constexpr u32 DYE_SLOTS = 4;
-constexpr u32 NOTIFY_ITEM = 8;                      // from a slot or the preview; a: what is to be there now, or 0
+constexpr u32 NOTIFY_ITEM = 8;                      // from a dye slot or the preview; a: its new item, or 0
 
-// Of a dye or a mix of them, from the lowest four bits up.
-std::vector<u32> ColorsOf(u32 word) {
+// Returns the colours of a dye or a mix. Each has 4 bits, and the first one is lowest.
+std::vector<u32> UnpackColors(u32 packedColors) {
     std::vector<u32> colors;
-    for (; word; word >>= 4) {
-        if ((word & 15) < DYE_COLORS)
-            colors.push_back(word & 15);
+    for (; packedColors; packedColors >>= 4) {
+        if ((packedColors & 15) < DYE_COLORS)
+            colors.push_back(packedColors & 15);
     }
     return colors;
 }
 
-GrColor LookOf(u32 mix) {
-    std::vector<DyeColor> looks;
-    for (u32 color : ColorsOf(mix)) {
-        const Color32 look = ConstColorDyeBytesToRgb(ConstItemGetDyeColor(0, color));
-        looks.push_back({look.r, look.g, look.b});
+GrColor GetDisplayColor(u32 mix) {
+    std::vector<DyeColor> rgbColors;
+    for (u32 color : UnpackColors(mix)) {
+        const Color32 rgb = ConstColorDyeBytesToRgb(ConstItemGetDyeColor(0, color));
+        rgbColors.push_back({rgb.r, rgb.g, rgb.b});
     }
-    if (looks.empty())
+    if (rgbColors.empty())
         return 0xFF808080;
-    const DyeColor mixed = DyeMixColors(looks);
+    const DyeColor mixed = DyeMixColors(rgbColors);
     return Color32{mixed.blue, mixed.green, mixed.red, 255}.Argb();
 }
 
-// The slots whose items the player wears over that one.
-u32 SlotsOver(u32 slot) {
+// Returns the slots whose items hide the item in this slot, as a mask.
+u32 GetCoveringSlots(u32 slot) {
     const u32 weapon = ItCliGetEquippedItem(ItCliGetInventoryAgent(), EQUIP_MAIN_HAND);
     switch (slot) {
     case EQUIP_OFF_HAND: return ItCliGetItemInfo(weapon).flags & ITEM_TWO_HANDED ? 1u << EQUIP_MAIN_HAND : 0;
@@ -55,29 +55,29 @@ class CDyeSlot : public CUiCtl {
 public:
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
-        Light(false);
+        SetHighlighted(false);
     }
-    // The dye is out of the slot from the moment it is picked up.
+    // Picking up the dye empties the slot immediately.
     void OnMouseDown(const FrameMouseMsg& press) override {
         const u32 dye = u32(CtlGetMsg(frame, ITEM_IMAGE_GET_ITEM));
         if (press.button != EvtButtonLeft || !dye)
             return;
-        FrameSendMessage(m_pull.Begin(frame, GM_DRAG_DYE, dye, ITEM_CELL_SIZE), ITEM_IMAGE_SET_COUNT, 1);
+        FrameSendMessage(m_dragSource.Begin(frame, GM_DRAG_DYE, dye, ITEM_CELL_SIZE), ITEM_IMAGE_SET_COUNT, 1);
         FrameNotifyParent(frame, NOTIFY_ITEM, 0);
     }
 
-    intptr_t OnDragEnd(FrameArg, FrameArg) { return m_pull.End(), 0; }
+    intptr_t OnDragEnd(FrameArg, FrameArg) { return m_dragSource.End(), 0; }
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         const u32 item = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_DYE ? GmItemOfDrag(drag) : 0;
         if (ItCliGetItemInfo(item).type != ITEM_TYPE_DYE || !ItCliGetItemDye(item))
             return 0;
         *drag.accept = GM_DROP_MOVE;
-        return Light(true);
+        return SetHighlighted(true);
     }
-    intptr_t OnDropTarget(FrameArg, FrameArg) { return Light(false); }
+    intptr_t OnDropTarget(FrameArg, FrameArg) { return SetHighlighted(false); }
     intptr_t OnDrop(FrameArg a, FrameArg) {
-        Light(false);
+        SetHighlighted(false);
         return FrameNotifyParent(frame, NOTIFY_ITEM, GmItemOfDrag(a.Ref<FrameDragMsg>()));
     }
     static constexpr UiMessage<CDyeSlot> MESSAGES[] = {
@@ -86,18 +86,18 @@ public:
     };
 
 private:
-    intptr_t Light(bool isLit) {
-        return FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS, ITEM_IMAGE_NO_TIP | (isLit ? u32(ITEM_IMAGE_TARGET) : 0));
+    intptr_t SetHighlighted(bool isHighlighted) {
+        return FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS, ITEM_IMAGE_NO_TIP | (isHighlighted ? u32(ITEM_IMAGE_TARGET) : 0));
     }
 
-    ItemPull m_pull;
+    ItemDragSource m_dragSource;
 };
 
 intptr_t DyeSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstanceOn<CDyeSlot>(GmCtlItemImageProc, msg, a, b);
 }
 
-// Added to the preview: what is to be dyed is dropped on it.
+// Added to the preview, so that the player can drop the item to dye on it.
 intptr_t TargetProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_DROP)
         return FrameNotifyParent(msg.frame, NOTIFY_ITEM, GmItemOfDrag(a.Ref<FrameDragMsg>()));
@@ -156,60 +156,63 @@ public:
 private:
     enum : u32 { CHILD_APPLY, CHILD_CANCEL, CHILD_DYES, CHILD_PREVIEW = 6, CHILD_WARNING };
 
-    // A stack never fills more slots than it has dyes.
+    // A stack can't be in more slots than it contains dyes.
     void SetDye(u32 slot, u32 dye) {
         m_dyes[slot] = 0;
-        u32 used = 1;
+        u32 usedCount = 1;
         for (u32& other : m_dyes) {
-            if (dye && other == dye && used++ >= ItCliGetItemQuantity(dye))
+            if (dye && other == dye && usedCount++ >= ItCliGetItemQuantity(dye))
                 other = 0;
         }
         m_dyes[slot] = dye;
         Refresh();
     }
 
-    // The last four colours, the last one lowest.
-    u32 Mix() const {
+    // Returns the last four colours of all dyes, with the last one lowest.
+    u32 GetMix() const {
         u32 mix = 0;
         for (u32 dye : m_dyes) {
-            for (u32 color : ColorsOf(ItCliGetItemDye(dye)))
+            for (u32 color : UnpackColors(ItCliGetItemDye(dye)))
                 mix = mix << 4 | color;
         }
         return mix & 0xFFFF;
     }
 
-    u32 Warning() const {
-        constexpr u32 noItem = 56451, noDye = 56450, mixedWithPlain = 56400, allTheSame = 56453, hasThatColor = 56452;
-        const auto holds = [this](bool isMixed) {
+    // Returns the text that says why the dyes can't be applied, or 0 if they can.
+    u32 GetWarning() const {
+        constexpr u32 noItem = 56451, noDye = 56450, mixedWithPlain = 56400, sameColorTwice = 56453, hasSameColors = 56452;
+        const auto hasDye = [this](bool isMixed) {
             return std::ranges::any_of(m_dyes, [=](u32 dye) { return dye && (ItCliGetItemDye(dye) > 15) == isMixed; });
         };
-        const std::vector<u32> colors = ColorsOf(Mix());
+        const std::vector<u32> colors = UnpackColors(GetMix());
         if (!ItCliItemExists(m_target))
             return noItem;
         if (colors.empty())
             return noDye;
-        if (holds(true) && holds(false))
+        if (hasDye(true) && hasDye(false))
             return mixedWithPlain;
         if (colors.size() > 1 && std::ranges::min(colors) == std::ranges::max(colors))
-            return allTheSame;
+            return sameColorTwice;
         const ItemInfo& target = ItCliGetItemInfo(m_target);
-        return target.flags & ITEM_IS_DYED && std::ranges::is_permutation(colors, ColorsOf(target.color)) ? hasThatColor
-                                                                                                          : 0;
+        const bool hasSameColorsNow =
+            target.flags & ITEM_IS_DYED && std::ranges::is_permutation(colors, UnpackColors(target.color));
+        return hasSameColorsNow ? hasSameColors : 0;
     }
 
     void Refresh() {
         for (u32 slot = 0; slot < DYE_SLOTS; ++slot)
             ShowDye(Child(CHILD_DYES + slot), m_dyes[slot]);
-        CtlTextSetText(Child(CHILD_WARNING), TextEncodeId(Warning() ? Warning() : UI_TEXT_EMPTY));
-        Enable(CHILD_APPLY, !Warning());
+        CtlTextSetText(Child(CHILD_WARNING), TextEncodeId(GetWarning() ? GetWarning() : UI_TEXT_EMPTY));
+        Enable(CHILD_APPLY, !GetWarning());
 
+        // By equipment slot.
         constexpr u32 presets[] = {DOLL_VIEW_MAIN_HAND, DOLL_VIEW_OFF_HAND, DOLL_VIEW_CHEST,  DOLL_VIEW_LEGS,
                                    DOLL_VIEW_HEAD,      DOLL_VIEW_BOOTS,    DOLL_VIEW_GLOVES, DOLL_VIEW_CHEST,
                                    DOLL_VIEW_HEAD};
-        const DollSlot dyed = {m_target, ItCliGetEquipSlotOfType(ItCliGetItemInfo(m_target).type), Mix()};
-        const DollGlow glow = {LookOf(Mix())};
+        const DollSlot dyed = {m_target, ItCliGetEquipSlotOfType(ItCliGetItemInfo(m_target).type), GetMix()};
+        const DollGlow glow = {GetDisplayColor(GetMix())};
         Send(CHILD_PREVIEW, DOLL_SET_GLOW, &glow);
-        StylistDress(Child(CHILD_PREVIEW), ~SlotsOver(dyed.slot), STYLIST_TOWN);
+        StylistDressDoll(Child(CHILD_PREVIEW), ~GetCoveringSlots(dyed.slot), STYLIST_TOWN);
         if (dyed.slot >= std::size(presets))
             return;
         const DollMouse mouse = {true, true, presets[dyed.slot]};
@@ -222,7 +225,7 @@ private:
         constexpr u32 comma = 9;
         ItemImageSetItem(slot, dye);
         const char16_t* names = nullptr;
-        for (u32 color : ColorsOf(ItCliGetItemDye(dye))) {
+        for (u32 color : UnpackColors(ItCliGetItemDye(dye))) {
             const u32 name = ConstItemGetDyeColorName(color);
             names = names ? TextAppendId(TextAppendId(names, comma), name) : TextEncodeId(name);
         }

@@ -18,8 +18,8 @@ namespace {
 enum Coin : u32 { COIN_PLATINUM, COIN_GOLD };
 constexpr f32 COIN_SIZE = 32;
 
-// Create parameter: the Coin.
-class CCoinPicture : public CUiPage {
+// Shows a coin. Create parameter: the Coin.
+class CCoinImage : public CUiPage {
 public:
     void OnCreate(FrameArg param) override { m_coin = param.U32(); }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -32,12 +32,12 @@ protected:
     u32 m_coin = COIN_GOLD;
 };
 
-// With GOLD_CARRIED or GOLD_STORED that gold can be dragged out of it.
-class CCoin : public CCoinPicture {
+// With the style GOLD_CARRIED or GOLD_STORED, the player can drag that gold out of the coin.
+class CCoin : public CCoinImage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 platinum = 766, gold = 765;
-        CCoinPicture::OnCreate(param);
+        CCoinImage::OnCreate(param);
         UiTipSetText(frame, TextEncodeId(m_coin == COIN_PLATINUM ? platinum : gold));
         if (!FrameTestStyle(frame, GOLD_CARRIED | GOLD_STORED))
             return FrameEnable(frame, false);
@@ -52,7 +52,7 @@ public:
             return;
         const u32 kind = FrameTestStyle(frame, GOLD_CARRIED) ? GM_DRAG_GOLD : GM_DRAG_STORED_GOLD;
         FrameDragBegin(frame, EvtButtonLeft, 0, kind, nullptr, 0);
-        FrameAttachToCursor(0, UiCtlInstance<CCoinPicture>, m_coin, {COIN_SIZE, COIN_SIZE},
+        FrameAttachToCursor(0, UiCtlInstance<CCoinImage>, m_coin, {COIN_SIZE, COIN_SIZE},
                             {COIN_SIZE / 2, COIN_SIZE / 2});
         m_isDragged = true;
     }
@@ -87,14 +87,14 @@ class CGold : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 goldLabel = 31685;
-        ASSERT(!Has(GOLD_PRICE) || !Has(GOLD_PRICE_WITH_STORED));
+        ASSERT(!HasStyle(GOLD_PRICE) || !HasStyle(GOLD_PRICE_WITH_STORED));
         UiIgnoreMouse(frame);
         AddNumber(CHILD_PLATINUM);
         AddNumber(CHILD_GOLD);
-        const u32 dragged = Has(GOLD_NO_DRAG) ? 0 : FrameTestStyle(frame, GOLD_CARRIED | GOLD_STORED);
-        FrameCreate(frame, dragged, CHILD_PLATINUM_COIN, UiCtlInstance<CCoin>, COIN_PLATINUM);
-        FrameCreate(frame, dragged, CHILD_GOLD_COIN, UiCtlInstance<CCoin>, COIN_GOLD);
-        if (Has(GOLD_ONE_NUMBER))
+        const u32 dragStyle = HasStyle(GOLD_NO_DRAG) ? 0 : FrameTestStyle(frame, GOLD_CARRIED | GOLD_STORED);
+        FrameCreate(frame, dragStyle, CHILD_PLATINUM_COIN, UiCtlInstance<CCoin>, COIN_PLATINUM);
+        FrameCreate(frame, dragStyle, CHILD_GOLD_COIN, UiCtlInstance<CCoin>, COIN_GOLD);
+        if (HasStyle(GOLD_ONE_NUMBER))
             CtlTextSetText(AddNumber(CHILD_LABEL), TextEncodeId(goldLabel));
         OnGoldChanged();
     }
@@ -105,43 +105,43 @@ public:
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        const f32 side = std::min(size.height, COIN_SIZE);
-        f32 left = Has(GOLD_LEFT) ? 0 : size.width - Width(side);
+        const f32 coinSize = std::min(size.height, COIN_SIZE);
+        f32 left = HasStyle(GOLD_LEFT) ? 0 : size.width - TotalWidth(coinSize);
         for (u32 id : FROM_THE_LEFT) {
-            const f32 width = WidthOf(id, side);
+            const f32 width = ChildWidth(id, coinSize);
             if (Child(id))
-                FrameSetRect(Child(id), {left, IsCoin(id) ? 0.f : -1.f}, {width, side});
+                FrameSetRect(Child(id), {left, IsCoin(id) ? 0.f : -1.f}, {width, coinSize});
             left += width + (width && id == CHILD_PLATINUM_COIN ? GAP : 0);
         }
     }
-    // Without a height of its own it is as high as a line.
+    // At least as high as a line of text.
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        const f32 side = std::min(measure.height, COIN_SIZE);
-        *measure.size = {Width(side), std::max(side, FontHeight())};
+        const f32 coinSize = std::min(measure.height, COIN_SIZE);
+        *measure.size = {TotalWidth(coinSize), std::max(coinSize, FontHeight())};
     }
 
-    intptr_t Set(FrameArg a, FrameArg = {}) {
+    intptr_t SetAmount(FrameArg a, FrameArg = {}) {
         m_amount = a.U32();
-        const bool isSplit = !Has(GOLD_ONE_NUMBER);
-        const bool hasPlatinum = isSplit && (m_amount >= GOLD_PER_PLATINUM || Has(GOLD_ALWAYS_PLATINUM));
+        const bool usesPlatinum = !HasStyle(GOLD_ONE_NUMBER);
+        const bool hasPlatinum = usesPlatinum && (m_amount >= GOLD_PER_PLATINUM || HasStyle(GOLD_ALWAYS_PLATINUM));
         FrameShow(Child(CHILD_PLATINUM), hasPlatinum);
         FrameShow(Child(CHILD_PLATINUM_COIN), hasPlatinum);
         CtlTextSetText(Child(CHILD_PLATINUM), TextEncodeNumber(m_amount / GOLD_PER_PLATINUM));
-        CtlTextSetText(Child(CHILD_GOLD), TextEncodeNumber(isSplit ? m_amount % GOLD_PER_PLATINUM : m_amount));
+        CtlTextSetText(Child(CHILD_GOLD), TextEncodeNumber(usesPlatinum ? m_amount % GOLD_PER_PLATINUM : m_amount));
 
-        const u64 owned = u64(ItCliGetGoldCharacter()) + (Has(GOLD_PRICE_WITH_STORED) ? ItCliGetGoldStorage() : 0);
-        const bool isTooMuch = Has(GOLD_PRICE | GOLD_PRICE_WITH_STORED) && owned < m_amount;
+        const u64 availableGold = u64(ItCliGetGoldCharacter()) + (HasStyle(GOLD_PRICE_WITH_STORED) ? ItCliGetGoldStorage() : 0);
+        const bool isTooExpensive = HasStyle(GOLD_PRICE | GOLD_PRICE_WITH_STORED) && availableGold < m_amount;
         for (u32 id : {CHILD_GOLD, CHILD_PLATINUM, CHILD_LABEL}) {
             if (Child(id))
-                Send(id, CTL_TEXT_SET_COLOR, isTooMuch ? &UI_COLOR_WARNING : &UI_COLOR_LABEL);
+                Send(id, CTL_TEXT_SET_COLOR, isTooExpensive ? &UI_COLOR_WARNING : &UI_COLOR_LABEL);
         }
         Rearrange();
         return 0;
     }
     intptr_t OnGoldChanged(FrameArg = {}, FrameArg = {}) {
-        return Set(Has(GOLD_CARRIED) ? ItCliGetGoldCharacter() : Has(GOLD_STORED) ? ItCliGetGoldStorage() : m_amount);
+        return SetAmount(HasStyle(GOLD_CARRIED) ? ItCliGetGoldCharacter() : HasStyle(GOLD_STORED) ? ItCliGetGoldStorage() : m_amount);
     }
-    static constexpr UiMessage<CGold> MESSAGES[] = {{GOLD_SET, &CGold::Set},
+    static constexpr UiMessage<CGold> MESSAGES[] = {{GOLD_SET, &CGold::SetAmount},
                                                     {UI_MSG_GOLD_CHANGED, &CGold::OnGoldChanged},
                                                     {UI_MSG_STORED_GOLD_CHANGED, &CGold::OnGoldChanged},
                                                     {UI_MSG_INVENTORY_READY, &CGold::OnGoldChanged}};
@@ -152,7 +152,6 @@ private:
                                             CHILD_LABEL};
     static constexpr f32 GAP = 4;
 
-    bool Has(u32 style) const { return FrameTestStyle(frame, style); }
     static bool IsCoin(u32 id) { return id <= CHILD_PLATINUM_COIN; }
 
     HFrame AddNumber(u32 id) {
@@ -160,15 +159,15 @@ private:
         FrameSendMessage(text, CTL_TEXT_SET_EFFECTS, ITEM_TEXT_SHADOW);
         return text;
     }
-    f32 WidthOf(u32 id, f32 side) const {
+    f32 ChildWidth(u32 id, f32 coinSize) const {
         if (!Child(id) || !FrameIsShown(Child(id)))
             return 0;
-        return IsCoin(id) ? side : FrameGetDesiredSize(Child(id), {}).width;
+        return IsCoin(id) ? coinSize : FrameGetDesiredSize(Child(id), {}).width;
     }
-    f32 Width(f32 side) const {
+    f32 TotalWidth(f32 coinSize) const {
         f32 width = FrameIsShown(Child(CHILD_PLATINUM)) ? GAP : 0;
         for (u32 id : FROM_THE_LEFT)
-            width += WidthOf(id, side);
+            width += ChildWidth(id, coinSize);
         return width;
     }
 
@@ -187,7 +186,7 @@ public:
         FrameCreate(frame, 0, CHILD_PLATINUM_COIN, UiCtlInstance<CCoin>, COIN_PLATINUM, u"IconPlat");
         FrameApplyForm(frame, u"GmGoldEdit");
         ShowAmount(true);
-        Follow(true);
+        FollowGold(true);
     }
     void OnEnable(bool enabled) override {
         if (!enabled && (FrameHasFocus(Child(CHILD_GOLD)) || FrameHasFocus(Child(CHILD_PLATINUM))))
@@ -200,26 +199,27 @@ public:
             const s64 step =
                 ItemSpinnerStep(notify) * s64(notify.childId == CHILD_GOLD_SPINNER ? 1 : GOLD_PER_PLATINUM);
             if (m_amount + step >= 0)
-                Change(u32(std::min<s64>(m_amount + step, UINT32_MAX)));
+                ChangeAmount(u32(std::min<s64>(m_amount + step, UINT32_MAX)));
         } else if (notify.childId <= CHILD_PLATINUM && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
             OnTyped(notify);
         } else if ((notify.code == CTL_EDIT_NOTIFY_ENTER || notify.code == CTL_EDIT_NOTIFY_ESCAPE) &&
-                   !FrameHasProc(FrameGetParent(frame), GmGoldSplitProc)) {   // whose buttons take these keys
+                   !FrameHasProc(FrameGetParent(frame), GmGoldSplitProc)) {   // a dialog's buttons handle these keys
             FrameSetFocus(0);
         }
     }
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && FrameSetFocus(Child(CHILD_GOLD)); }
-    void Follow(FrameArg a) {
-        m_follows = a && FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW | GOLD_EDIT_CARRIED);
+    void FollowGold(FrameArg a) {
+        m_followsGold = a && FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW | GOLD_EDIT_CARRIED);
         OnGoldChanged();
     }
     void OnGoldChanged() {
         const u32 limit = FrameTestStyle(frame, GOLD_EDIT_DEPOSIT)    ? GmGoldMaxDeposit()
                           : FrameTestStyle(frame, GOLD_EDIT_WITHDRAW) ? GmGoldMaxWithdraw()
                                                                       : ItCliGetGoldCharacter();
-        if (!m_follows || limit == std::exchange(m_limit, limit))
+        if (!m_followsGold || limit == m_limit)
             return;
-        Change(m_amount);
+        m_limit = limit;
+        ChangeAmount(m_amount);
         if (IsAlive())
             FrameNotifyParent(frame, GOLD_EDIT_NOTIFY_LIMIT, limit);
         if (IsAlive() && limit < m_minimum)
@@ -227,20 +227,20 @@ public:
     }
     intptr_t Get(FrameArg, FrameArg b) { return CtlAnswer(b, m_amount); }
     intptr_t GetLimit(FrameArg, FrameArg b) { return CtlAnswer(b, m_limit); }
-    void Set(FrameArg a) {
+    void SetAmount(FrameArg a) {
         m_amount = Clamp(a.U32());
         ShowAmount(false);
     }
-    void SetToLimit() { Set(m_limit); }
-    void SetLimit(FrameArg a) { m_limit = a.U32(); Set(m_amount); }
-    void SetMinimum(FrameArg a) { m_minimum = a.U32(); Set(m_amount); }
+    void SetToLimit() { SetAmount(m_limit); }
+    void SetLimit(FrameArg a) { m_limit = a.U32(); SetAmount(m_amount); }
+    void SetMinimum(FrameArg a) { m_minimum = a.U32(); SetAmount(m_amount); }
     static constexpr UiMessage<CGoldEdit> MESSAGES[] = {
         {FRAME_MSG_CHILD_NOTIFY, &CGoldEdit::OnNotify},
         {FRAME_MSG_FOCUS, &CGoldEdit::OnFocus},
-        {GOLD_EDIT_FOLLOW, &CGoldEdit::Follow},
+        {GOLD_EDIT_FOLLOW, &CGoldEdit::FollowGold},
         {GOLD_EDIT_GET, &CGoldEdit::Get},
         {GOLD_EDIT_GET_LIMIT, &CGoldEdit::GetLimit},
-        {GOLD_EDIT_SET, &CGoldEdit::Set},
+        {GOLD_EDIT_SET, &CGoldEdit::SetAmount},
         {GOLD_EDIT_SET_TO_LIMIT, &CGoldEdit::SetToLimit},
         {GOLD_EDIT_SET_LIMIT, &CGoldEdit::SetLimit},
         {GOLD_EDIT_SET_MINIMUM, &CGoldEdit::SetMinimum},
@@ -255,18 +255,18 @@ private:
 
     u32 Clamp(u32 amount) const { return std::max(std::min(amount, m_limit), m_minimum); }
 
-    // A box that the player has emptied may stay so.
-    void ShowAmount(bool always) {
+    // A box that the player has emptied only gets a 0 if `fillsEmptyBoxes` is set.
+    void ShowAmount(bool fillsEmptyBoxes) {
         for (auto [id, number] : {std::pair{CHILD_PLATINUM, m_amount / GOLD_PER_PLATINUM},
                                   {CHILD_GOLD, m_amount % GOLD_PER_PLATINUM}}) {
-            if (always || number || Send(id, CTL_EDIT_GET_LENGTH))
+            if (fillsEmptyBoxes || number || Send(id, CTL_EDIT_GET_LENGTH))
                 ItemEditSetNumber(Child(id), number);
         }
     }
-    void Change(u32 amount) {
-        const u32 before = m_amount;
-        Set(amount);
-        if (m_amount != before)
+    void ChangeAmount(u32 amount) {
+        const u32 previousAmount = m_amount;
+        SetAmount(amount);
+        if (m_amount != previousAmount)
             FrameNotifyParent(frame, GOLD_EDIT_NOTIFY_CHANGED, m_amount);
     }
     void OnTyped(const FrameNotify& notify) {
@@ -274,13 +274,13 @@ private:
         const u64 amount =
             notify.childId == CHILD_PLATINUM ? number * GOLD_PER_PLATINUM + gold : m_amount - gold + number;
         if (Clamp(u32(amount)) == amount)
-            Change(u32(amount));
+            ChangeAmount(u32(amount));
         else
-            ShowAmount(true);
+            ShowAmount(true);    // undoes the change
     }
 
     u32 m_amount = 0, m_limit = 0, m_minimum = 0;
-    bool m_follows = false;
+    bool m_followsGold = false;
 };
 
 class CGoldSplit : public CUiPage {
@@ -318,11 +318,11 @@ private:
 
     u32 Amount() const { return u32(Send(CHILD_EDIT, GOLD_EDIT_GET)); }
     void OnEdit(const FrameNotify& notify) {
-        constexpr u32 all = 963;
+        constexpr u32 allGold = 963;
         if (notify.code == GOLD_EDIT_NOTIFY_CHANGED)
             Enable(CHILD_OK, bool(notify.a));
         else if (notify.code == GOLD_EDIT_NOTIFY_LIMIT)
-            CtlBtnSetText(Child(CHILD_MAXIMUM), ItemTextWith(all, ItCliFormatGold(notify.a.U32(), true)));
+            CtlBtnSetText(Child(CHILD_MAXIMUM), ItemTextWith(allGold, ItCliFormatGold(notify.a.U32(), true)));
         else if (notify.code == GOLD_EDIT_NOTIFY_IMPOSSIBLE)
             FrameDestroy(frame);
     }

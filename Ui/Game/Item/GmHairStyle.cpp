@@ -87,7 +87,7 @@ public:
         for (u32 i = 0; i < std::size(PICKERS); ++i) {
             AddText(CHILD_LABELS + i, TextEncodeId(PICKERS[i].label), 0, PICKERS[i].labelName);
             FrameCreate(frame, 0, CHILD_PICKERS + i, GmStylistOptionsProc, DOLL_VIEW_NONE, PICKERS[i].name);
-            Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SCROLL_TO_MARK);
+            Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SCROLL_TO_SELECTED);
         }
         AddText(CHILD_SIZE_LABEL, TextEncodeId(size), CTL_TEXT_MIDDLE, u"ScaleLabel");
         FrameCreate(frame, 0, CHILD_SIZE, UiSliderProc, {}, u"SizeSlider");
@@ -101,7 +101,7 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (const u32 picker = notify.childId - CHILD_PICKERS; picker < std::size(PICKERS)) {
-            if (notify.code == STYLIST_OPTIONS_NOTIFY_CHOSEN)
+            if (notify.code == STYLIST_OPTIONS_NOTIFY_CLICK)
                 Choose(PICKERS[picker].field, notify.a.U32());
         } else if (notify.childId == CHILD_SIZE && notify.code >= CTL_SLIDER_NOTIFY_MOVE) {
             Choose(CHAR_SIZE, ToggleSizeOrigin(notify.a.U32()), false);
@@ -208,9 +208,9 @@ private:
     void Change(u32 word, bool fades = true) {
         m_word = word;
         for (u32 i = 0; i < std::size(PICKERS); ++i)
-            Send(CHILD_PICKERS + i, STYLIST_OPTIONS_MARK, Get(word, PICKERS[i].field));
+            Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SELECT, Get(word, PICKERS[i].field));
         constexpr u32 onHead = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD;
-        StylistDress(Child(CHILD_PREVIEW), Send(CHILD_HELM, CTL_BTN_IS_CHECKED) ? ~0u : ~onHead, STYLIST_TOWN);
+        StylistDressDoll(Child(CHILD_PREVIEW), Send(CHILD_HELM, CTL_BTN_IS_CHECKED) ? ~0u : ~onHead, STYLIST_TOWN);
         Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, word);
         if (fades)
             StylistFadeIn(Child(CHILD_PREVIEW));

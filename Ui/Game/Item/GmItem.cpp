@@ -13,7 +13,7 @@ void GmItemBeginDrag(HFrame source, u32 flags, u32 kind, u32 item) {
     FrameDragBegin(source, EvtButtonLeft, flags, kind, &item, sizeof item);
 }
 u32 GmItemOfDrag(const FrameDragMsg& drag) { return *static_cast<const u32*>(drag.payload); }
-bool GmItemDragSplits(const FrameDragMsg& drag) { return drag.modifiers & EvtModShift; }
+bool GmItemIsSplitDrag(const FrameDragMsg& drag) { return drag.modifiers & EvtModShift; }
 
 void GmItemShowDropCursor(HFrame source, bool isAccepted) {
     FrameClearCursor(source);
@@ -28,7 +28,7 @@ void GmItemShowGrabCursor(HFrame frame, bool canGrab) {
         FrameSetCursorByName(frame, FileIdToName(ITEM_FILE_CURSOR_GRAB), {7, 14});
 }
 
-void GmItemAskMove(u32 item, u32 bag, u32 slot, bool wantsSplit) {
+void GmItemRequestMove(u32 item, u32 bag, u32 slot, bool wantsSplit) {
     const ItemMoveRequest request = {item, bag, slot, wantsSplit && ItCliGetItemQuantity(item) > 1};
     FrameBroadcastMessage(UI_MSG_MOVE_REQUESTED, &request);
 }

@@ -1,11 +1,12 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Asks how many of a stack are meant, and goes. Create parameter: an ItemSplitRecord. Its owner adds UiCtlDlgProc.
+// Asks how many items to take from a stack, then closes. Create parameter: an ItemSplitRecord. The owner adds
+// UiCtlDlgProc.
 intptr_t GmItemSplitProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct ItemSplitRecord { u32 item; const char16_t *ok, *prompt; };
-struct ItemSplitWords { u32 first = 0, second = 0; };       // the owner's own
+struct ItemSplitWords { u32 first = 0, second = 0; };       // any two values, stored for the owner
 enum : u32 {
     ITEM_SPLIT_GET_WORDS = 64,                      // b: ItemSplitWords
     ITEM_SPLIT_SET_WORDS = 65,                      // a: ItemSplitWords

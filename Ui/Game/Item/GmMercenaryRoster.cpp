@@ -39,7 +39,7 @@ void ShowMercenary(HFrame doll, const HeroData& hero) {
     constexpr u32 usualMaterial = 43;
     FrameSendMessage(doll, DOLL_SET_COMPOSITE, nullptr);        // without the pieces of the one before
     FrameSendMessage(doll, DOLL_SET_APPEARANCE, hero.custom);
-    StylistDress(doll, 0, STYLIST_FIELD);
+    StylistDressDoll(doll, 0, STYLIST_FIELD);
     for (u32 i = 0; i < HERO_PIECES; ++i) {
         const u32 material = hero.pieces[i] >> 16;
         const DollPiece piece = {hero.pieces[i] & 0xFFFF, material ? material : usualMaterial, hero.colors[i]};
@@ -113,7 +113,7 @@ public:
         const HeroData* mercenary = MercenaryIn(m_selected);
         if (is(CHILD_CANCEL)) {
             FrameDestroy(frame);
-        } else if (is(CHILD_PICKER, STYLIST_OPTIONS_NOTIFY_CHOSEN)) {
+        } else if (is(CHILD_PICKER, STYLIST_OPTIONS_NOTIFY_CLICK)) {
             m_selected = notify.a.U32();
             ShowSelected();
         } else if (notify.childId == CHILD_SPINNER && ItemSpinnerStep(notify)) {
@@ -132,7 +132,7 @@ public:
         constexpr u32 alreadyEnlisted = 93733, isFree = 93734;
         const HeroData* mercenary = m_slots ? MercenaryIn(m_selected) : nullptr;
         const bool canEnlist = m_slots && !mercenary && !IsOwnEnlisted();
-        Send(CHILD_PICKER, STYLIST_OPTIONS_MARK, m_selected);
+        Send(CHILD_PICKER, STYLIST_OPTIONS_SELECT, m_selected);
         CtlTextMlSetText(Child(CHILD_INFO), mercenary ? TextEncodePlain(mercenary->name)
                                             : m_slots ? TextEncodeId(canEnlist ? isFree : alreadyEnlisted)
                                                       : TextEncodeId(UI_TEXT_EMPTY));
@@ -145,7 +145,7 @@ public:
         } else {
             Send(CHILD_PREVIEW, DOLL_SET_COMPOSITE, nullptr);
             Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, StylistOwnAppearance());
-            StylistDress(Child(CHILD_PREVIEW), ~0u << EQUIP_CHEST, STYLIST_FIELD);
+            StylistDressDoll(Child(CHILD_PREVIEW), ~0u << EQUIP_CHEST, STYLIST_FIELD);
         }
         StylistFadeIn(Child(CHILD_PREVIEW));
     }

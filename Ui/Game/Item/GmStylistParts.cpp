@@ -62,7 +62,7 @@ public:
     void OnCreate(FrameArg param) override {
         m_zoomPreset = param.U32();
         const CtlContent list = {0, CtlFrameListProc};
-        ItemListMakeRow(FrameCreate(frame, CTL_VIEW_HORIZONTAL, CHILD_VIEW, UiViewProc, &list, u"Icons"));
+        ItemListArrangeAsRow(FrameCreate(frame, CTL_VIEW_HORIZONTAL, CHILD_VIEW, UiViewProc, &list, u"Icons"));
         FrameApplyForm(frame, u"GmView-StylistOptions");
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -70,7 +70,7 @@ public:
             return;
         const auto& tile = notify.a.Ref<CtlItemNotify>();
         if (tile.code == DOLL_NOTIFY_MOUSE_DOWN && tile.a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
-            FrameNotifyParent(frame, STYLIST_OPTIONS_NOTIFY_CHOSEN, tile.id);
+            FrameNotifyParent(frame, STYLIST_OPTIONS_NOTIFY_CLICK, tile.id);
     }
     void OnRender(f32) override {
         FrameUnregisterMessage(frame, FRAME_MSG_DRAW);
@@ -96,8 +96,8 @@ public:
     intptr_t GetTile(FrameArg a, FrameArg b) { return CtlAnswer(b, CtlFrameListGetItem(Child(CHILD_VIEW), a.U32())); }
     void ScrollToMark() { RegisterMessages({FRAME_MSG_DRAW}); }    // by then the tiles have their places
     static constexpr UiMessage<COptions> MESSAGES[] = {
-        {STYLIST_OPTIONS_SET_COUNT, &COptions::SetCount}, {STYLIST_OPTIONS_MARK, &COptions::Mark},
-        {STYLIST_OPTIONS_GET_TILE, &COptions::GetTile},   {STYLIST_OPTIONS_SCROLL_TO_MARK, &COptions::ScrollToMark},
+        {STYLIST_OPTIONS_SET_COUNT, &COptions::SetCount}, {STYLIST_OPTIONS_SELECT, &COptions::Mark},
+        {STYLIST_OPTIONS_GET_TILE, &COptions::GetTile},   {STYLIST_OPTIONS_SCROLL_TO_SELECTED, &COptions::ScrollToMark},
     };
 
 private:
@@ -125,7 +125,7 @@ HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset) {
 
 void StylistFadeIn(HFrame previewOrTile) { FrameSendMessage(previewOrTile, PORTRAIT_FADE_IN); }
 
-void StylistDress(HFrame doll, u32 slotMask, StylistPlace place) {
+void StylistDressDoll(HFrame doll, u32 slotMask, StylistArea place) {
     constexpr u32 costumeBits = 4, costumeHeadBits = 6;
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
         bool isShown;

@@ -1,25 +1,26 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// What the windows of GmStylist.h are made of.
+// Parts that the windows of GmStylist.h share.
 
 u32 StylistOwnAppearance();
 
-// A doll with a border, that fades in when it is told to. The player can turn it and zoom to the preset.
+// Creates a doll with a border, which the player can rotate and zoom to the preset. StylistFadeIn fades in this preview
+// or a doll of GmStylistOptionsProc.
 HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset);
 void StylistFadeIn(HFrame previewOrTile);
 
-// Dresses it in what the player wears in those slots, and leaves the others bare. Costumes are worn as the player has
-// chosen for towns, or for the field.
-enum StylistPlace { STYLIST_FIELD, STYLIST_TOWN };
-void StylistDress(HFrame doll, u32 slotMask, StylistPlace place);
+// Dresses a doll in what the player's character wears in the slots of `slotMask`, and leaves the other slots empty. The
+// player's settings for `area` decide whether it wears a costume.
+enum StylistArea { STYLIST_FIELD, STYLIST_TOWN };
+void StylistDressDoll(HFrame doll, u32 slotMask, StylistArea area);
 
-// A row of small dolls, of which one is marked. Create parameter: their zoom preset.
+// A row of small dolls, one of which is selected. Create parameter: their zoom preset.
 intptr_t GmStylistOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {
-    STYLIST_OPTIONS_MARK = 79,                      // a: index
+    STYLIST_OPTIONS_SELECT = 79,                    // a: index
     STYLIST_OPTIONS_SET_COUNT = 80,
-    STYLIST_OPTIONS_GET_TILE = 81,                  // a: index; answers the doll
-    STYLIST_OPTIONS_SCROLL_TO_MARK = 82,
+    STYLIST_OPTIONS_GET_TILE = 81,                  // a: index; returns the doll
+    STYLIST_OPTIONS_SCROLL_TO_SELECTED = 82,
 };
-enum : u32 { STYLIST_OPTIONS_NOTIFY_CHOSEN = 8 };   // a: index
+enum : u32 { STYLIST_OPTIONS_NOTIFY_CLICK = 8 };    // a: index

@@ -26,22 +26,22 @@ public:
         if (press.doubleClick)
             FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, Item());
         else
-            m_pull.Press(press);
+            m_dragSource.Press(press);
     }
     void OnMouseMove(const FrameMouseMsg& move) override {
-        if (!m_pull.IsPulled(move) || !Item())
+        if (!m_dragSource.IsDragStart(move) || !Item())
             return;
-        FrameSendMessage(m_pull.Begin(frame, GM_DRAG_CART_ITEM, Item()), ITEM_IMAGE_SET_COUNT,
+        FrameSendMessage(m_dragSource.Begin(frame, GM_DRAG_CART_ITEM, Item()), ITEM_IMAGE_SET_COUNT,
                          CtlGetMsg(frame, ITEM_IMAGE_GET_COUNT));
         m_isLifted = true;
         Mark(0);
     }
-    void OnMouseUp(const FrameMouseMsg& release) override { m_pull.Release(release); }
+    void OnMouseUp(const FrameMouseMsg& release) override { m_dragSource.Release(release); }
 
     intptr_t OnDragMove(FrameArg a, FrameArg) { return GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer), 0; }
     intptr_t OnDragEnd(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
-        m_pull.End();
+        m_dragSource.End();
         FrameClearCursor(frame);
         m_isLifted = false;
         Mark(0);
@@ -74,7 +74,7 @@ private:
                                 flags | ITEM_IMAGE_COUNT | (m_isLifted ? u32(ITEM_IMAGE_LIFTED) : 0));
     }
 
-    ItemPull m_pull;
+    ItemDragSource m_dragSource;
     bool m_isLifted = false;                        // its item is being dragged
 };
 

@@ -26,12 +26,12 @@ public:
         else
             ShowRemembered();
         ShowCharacter(u32(Send(CHILD_ROSTER, GM_POSSE_GET_SELECTED)));
-        for (u32 bag = 0; bag < INV_KEY_BAGS; ++bag)
+        for (u32 bag = 0; bag < INV_HOTKEY_BAG_COUNT; ++bag)
             FrameRegisterHotkey(frame, GM_KEY_BAG + bag, FRAME_HOTKEY_ANY);
     }
 
     void OnKeyDown(const FrameKeyMsg& key) override {
-        if (const u32 bag = key.code - GM_KEY_BAG; bag < INV_KEY_BAGS && ItCliGetBagItemId(bag))
+        if (const u32 bag = key.code - GM_KEY_BAG; bag < INV_HOTKEY_BAG_COUNT && ItCliGetBagItemId(bag))
             Choose(bag);
     }
 

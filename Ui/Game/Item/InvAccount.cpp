@@ -110,18 +110,18 @@ public:
     }
     intptr_t OnDropTarget(FrameArg a, FrameArg) {
         if (a)
-            FrameSetTimer(frame, 0, INV_DRAG_REST_SECONDS);
+            FrameSetTimer(frame, 0, INV_DRAG_HOVER_SECONDS);
         else
             FrameKillTimer(frame, 0);
         return 0;
     }
     intptr_t OnDrop(FrameArg a, FrameArg) {
-        const InvDrop drop = {GmItemOfDrag(a.Ref<FrameDragMsg>()), GmItemDragSplits(a.Ref<FrameDragMsg>())};
+        const InvDrop drop = {GmItemOfDrag(a.Ref<FrameDragMsg>()), GmItemIsSplitDrag(a.Ref<FrameDragMsg>())};
         FrameKillTimer(frame, 0);
         if (drop.isSplit)
             FrameSendMessage(frame, CTL_BTN_CLICK);
         const HFrame page = HFrame(FrameSendMessage(FrameGetParent(frame), CTL_PAGE_GET, FrameGetChildId(frame)));
-        return FrameIsValid(page) ? FrameSendMessage(page, INV_BAG_TAKE, &drop) : 0;
+        return FrameIsValid(page) ? FrameSendMessage(page, INV_BAG_MOVE_ITEM, &drop) : 0;
     }
     static constexpr UiMessage<CStorageTab> MESSAGES[] = {
         {TAB_SET_LOOK, &CStorageTab::SetLook},              {FRAME_MSG_MEASURE, &CStorageTab::Measure},
@@ -234,7 +234,7 @@ private:
     void AddTab(u32 key, u32 look, FrameProc page, u32 bag) {
         constexpr u32 storage = 18434;
         const bool isOnlyPane = !m_hasMaterials && ItCliGetStoragePaneCount() <= 1;
-        const HFrame made = CtlPageAdd(Child(CHILD_TABS), nullptr, isOnlyPane ? 0 : INV_BAG_BARE, key, page, bag);
+        const HFrame made = CtlPageAdd(Child(CHILD_TABS), nullptr, isOnlyPane ? 0 : INV_BAG_NO_PANEL, key, page, bag);
         if (made && isOnlyPane)
             FrameSetTitle(made, TextEncodeId(storage));
         HFrame tab = FrameGetChild(Child(CHILD_TABS), key);

@@ -19,7 +19,7 @@
 #include "Ui/UiSkin.h"
 
 void InvBagAddPanel(HFrame view) {
-    if (!FrameTestStyle(view, INV_BAG_BARE))
+    if (!FrameTestStyle(view, INV_BAG_NO_PANEL))
         FrameAddProc(view, UiWindowFrameProc);
 }
 
@@ -49,7 +49,7 @@ void UseKit(HFrame slot, u32 kit) {
     case KIT_SALVAGE:
     case KIT_PLAIN_SALVAGE:
     case KIT_SAFE_SALVAGE: BeginUse(slot, GM_DRAG_USE_SALVAGE_KIT, 0); break;
-    case KIT_USED_ALONE: ItCliUseItem(kit); break;
+    case KIT_WITHOUT_TARGET: ItCliUseItem(kit); break;
     default: BeginUse(slot, GM_DRAG_USE_KIT, ITEM_FILE_CURSOR_TOOL);
     }
     ItemPlaySound(ITEM_SOUND_TAKE_KIT);
@@ -100,7 +100,7 @@ public:
             return;
         FrameSetTitle(frame, ItCliBuildItemName(ItCliGetBagItemId(m_bag), ITEM_NAME_QUANTITY));
         u32 iterator = 0, key;
-        const bool hasKey = m_bag < INV_KEY_BAGS && FrameKeyMapFind(GM_KEY_BAG + m_bag, &iterator, &key);
+        const bool hasKey = m_bag < INV_HOTKEY_BAG_COUNT && FrameKeyMapFind(GM_KEY_BAG + m_bag, &iterator, &key);
         FrameSetHotkeyText(frame, hasKey ? ConstKeyGetName(key) : TextEncodeId(UI_TEXT_EMPTY));
     }
     void OnContentBuilt(const FrameContentMsg& content) override { InvBagDrawBorder(frame, content); }
@@ -113,7 +113,7 @@ public:
                                        slot);
         case INV_SLOT_NOTIFY_DOUBLE_CLICK: return Use(notify.frame, u32(CtlGetMsg(notify.frame, ITEM_IMAGE_GET_ITEM)));
         case INV_SLOT_NOTIFY_DROP:
-            return GmItemAskMove(notify.a.Ref<InvDrop>().item, m_bag, slot, notify.a.Ref<InvDrop>().isSplit);
+            return GmItemRequestMove(notify.a.Ref<InvDrop>().item, m_bag, slot, notify.a.Ref<InvDrop>().isSplit);
         case INV_SLOT_NOTIFY_DRAG_ENDED: FrameNotifyParent(frame, INV_BAG_NOTIFY_DRAG_ENDED);
         }
     }
@@ -151,7 +151,7 @@ public:
                 flags |= INV_SLOT_PROTECTED;
             Send(slot, INV_SLOT_SET_ITEM, item);
             Send(slot, INV_SLOT_SET_FLAGS, flags);
-            Send(slot, INV_SLOT_SET_MARKED, std::ranges::count(TrdCliGetOwnOffer().entries, item, &TradeEntry::item));
+            Send(slot, INV_SLOT_SET_OFFERED, std::ranges::count(TrdCliGetOwnOffer().entries, item, &TradeEntry::item));
         }
     }
     intptr_t OnResized(FrameArg a, FrameArg) {
@@ -171,10 +171,10 @@ public:
             FrameDestroy(frame);
     }
     void Take(FrameArg a) {
-        GmItemAskMove(a.Ref<InvDrop>().item, m_bag, BAG_ANY_SLOT, a.Ref<InvDrop>().isSplit);
+        GmItemRequestMove(a.Ref<InvDrop>().item, m_bag, BAG_ANY_SLOT, a.Ref<InvDrop>().isSplit);
     }
     static constexpr UiMessage<CBag> MESSAGES[] = {
-        {INV_BAG_TAKE, &CBag::Take},             {UI_MSG_BAG_RESIZED, &CBag::OnResized},
+        {INV_BAG_MOVE_ITEM, &CBag::Take},        {UI_MSG_BAG_RESIZED, &CBag::OnResized},
         {UI_MSG_BAG_REMOVED, &CBag::OnRemoved},  {UI_MSG_BAGS_EXCHANGED, &CBag::OnExchanged},
         {UI_MSG_BAG_REPLACED, &CBag::Refresh},   {UI_MSG_ITEM_ADDED, &CBag::Refresh},
         {UI_MSG_ITEM_REMOVED, &CBag::Refresh},   {UI_MSG_ITEM_CHANGED, &CBag::Refresh},
@@ -194,7 +194,7 @@ private:
 
     Grid GridFor(f32 width) const {
         Grid grid = {INV_BAG_COLUMNS, 0};
-        if (FrameTestStyle(frame, INV_BAG_FLOWS))
+        if (FrameTestStyle(frame, INV_BAG_FIT_COLUMNS))
             grid.columns = std::max(grid.columns, u32(std::max(width - 1, 0.f) / INV_SLOT_PITCH.width));
         for (u32 before = 0; before < m_bag && IsJoined(); ++before)
             grid.lead += ItCliGetBagSize(before);
@@ -241,7 +241,7 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, CHILD_VIEW, measure); }
 
     intptr_t Rebuild(FrameArg = {}, FrameArg = {}) {
-        const u32 style = INV_BAG_FLOWS | (PrGetFlag(PrFlagJoinBags) ? INV_BAG_BARE | INV_BAG_JOINED : 0);
+        const u32 style = INV_BAG_FIT_COLUMNS | (PrGetFlag(PrFlagJoinBags) ? INV_BAG_NO_PANEL | INV_BAG_JOINED : 0);
         Send(CHILD_VIEW, CTL_FRAME_LIST_CLEAR);
         for (u32 bag = 0; bag < BAG_EQUIPMENT_PACK; ++bag) {
             if (ItCliGetBagId(bag))

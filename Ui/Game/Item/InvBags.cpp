@@ -72,7 +72,7 @@ void DropOnBag(u32 bag, const InvDrop& drop) {
     else if (worn != EQUIP_NONE)
         GmItemUnequipToBag(GmItemGetItemsAgent(ItCliGetItemOwner(drop.item)), worn, bag, BAG_ANY_SLOT);
     else
-        GmItemAskMove(drop.item, bag, BAG_ANY_SLOT, drop.isSplit);
+        GmItemRequestMove(drop.item, bag, BAG_ANY_SLOT, drop.isSplit);
 }
 
 // The child of each bag has the bag's index.
@@ -91,7 +91,7 @@ public:
         OnKeyMapChanged();
     }
     void OnKeyMapChanged() override {
-        for (u32 bag = 0; bag < INV_KEY_BAGS; ++bag) {
+        for (u32 bag = 0; bag < INV_HOTKEY_BAG_COUNT; ++bag) {
             u32 iterator = 0, key;
             Send(bag, ITEM_IMAGE_SET_KEY, FrameKeyMapFind(GM_KEY_BAG + bag, &iterator, &key) ? key : 0);
         }
@@ -99,8 +99,8 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == INV_SLOT_NOTIFY_CLICK)
             FrameNotifyParent(frame, INV_BAGS_NOTIFY_CLICK, notify.childId);
-        else if (notify.code == INV_SLOT_NOTIFY_DRAG_RESTS)
-            FrameNotifyParent(frame, INV_BAGS_NOTIFY_DRAG_RESTS, notify.childId);
+        else if (notify.code == INV_SLOT_NOTIFY_DRAG_HOVER)
+            FrameNotifyParent(frame, INV_BAGS_NOTIFY_DRAG_HOVER, notify.childId);
         else if (notify.code == INV_SLOT_NOTIFY_DROP)
             DropOnBag(notify.childId, notify.a.Ref<InvDrop>());
     }
@@ -109,7 +109,7 @@ public:
         constexpr u32 pictures[BAG_CARRIED] = {INV_IMAGE_BACKPACK, INV_IMAGE_POUCH, INV_IMAGE_BAG, INV_IMAGE_BAG,
                                                INV_IMAGE_POUCH};
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)
-            Send(bag, INV_SLOT_SET_PICTURE, bag == a.U32() ? INV_IMAGE_OPEN : pictures[bag]);
+            Send(bag, INV_SLOT_SET_IMAGE, bag == a.U32() ? INV_IMAGE_OPEN : pictures[bag]);
     }
     void Refresh() {
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)

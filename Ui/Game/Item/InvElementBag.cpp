@@ -64,17 +64,17 @@ public:
 
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button == EvtButtonLeft)
-            m_pull.Press(press);
+            m_dragSource.Press(press);
     }
     void OnMouseMove(const FrameMouseMsg& move) override {
-        if (m_item && m_pull.IsPulled(move))
-            m_pull.Begin(frame, GM_DRAG_ITEM, m_item);
+        if (m_item && m_dragSource.IsDragStart(move))
+            m_dragSource.Begin(frame, GM_DRAG_ITEM, m_item);
     }
-    void OnMouseUp(const FrameMouseMsg& release) override { m_pull.Release(release); }
+    void OnMouseUp(const FrameMouseMsg& release) override { m_dragSource.Release(release); }
 
     void OnDragMove(FrameArg a) { GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer); }
     intptr_t OnDragEnd(FrameArg, FrameArg) {
-        m_pull.End();
+        m_dragSource.End();
         GmItemShowGrabCursor(frame, m_item);
         return FrameNotifyParent(frame, ELEMENT_NOTIFY_DRAG_ENDED);
     }
@@ -84,7 +84,7 @@ public:
     }
     void SetItem(FrameArg a) {
         if (const u32 before = std::exchange(m_item, a.U32()); before != m_item || !FrameHasTooltip(frame)) {
-            if (!ItCliGetItemOwner(before) && m_pull.End())
+            if (!ItCliGetItemOwner(before) && m_dragSource.End())
                 FrameDragCancel();
             const u32 material = FrameGetChildId(frame);
             if (m_item)
@@ -113,7 +113,7 @@ private:
 
     u32 m_item = 0;
     bool m_isLit = false;
-    ItemPull m_pull;
+    ItemDragSource m_dragSource;
     const MaterialLooks* m_looks = nullptr;         // the bag's
 };
 
@@ -156,14 +156,14 @@ public:
     }
     intptr_t OnDropTarget(FrameArg a, FrameArg) { return a ? 0 : Light(ITEM_NO_MATERIAL); }
     void OnDrop(FrameArg a) {
-        const InvDrop drop = {GmItemOfDrag(a.Ref<FrameDragMsg>()), GmItemDragSplits(a.Ref<FrameDragMsg>())};
+        const InvDrop drop = {GmItemOfDrag(a.Ref<FrameDragMsg>()), GmItemIsSplitDrag(a.Ref<FrameDragMsg>())};
         Take(&drop);
     }
     void Take(FrameArg a) {
         const auto& drop = a.Ref<InvDrop>();
         Light(ITEM_NO_MATERIAL);
         if (const u32 material = ItCliGetMaterialKind(drop.item); HasPlace(material))
-            GmItemAskMove(drop.item, m_bag, material, drop.isSplit);
+            GmItemRequestMove(drop.item, m_bag, material, drop.isSplit);
     }
     void Refresh() {
         const std::vector<u32> items = ItCliGetBagItems(m_bag);
@@ -172,7 +172,7 @@ public:
     }
     static constexpr UiMessage<CElementBag> MESSAGES[] = {
         {FRAME_MSG_DRAG_OVER, &CElementBag::OnDragOver}, {FRAME_MSG_DROP_TARGET, &CElementBag::OnDropTarget},
-        {FRAME_MSG_DROP, &CElementBag::OnDrop},          {INV_BAG_TAKE, &CElementBag::Take},
+        {FRAME_MSG_DROP, &CElementBag::OnDrop},          {INV_BAG_MOVE_ITEM, &CElementBag::Take},
         {UI_MSG_BAG_REPLACED, &CElementBag::Refresh},    {UI_MSG_BAG_RESIZED, &CElementBag::Refresh},
         {UI_MSG_ITEM_ADDED, &CElementBag::Refresh},      {UI_MSG_ITEM_REMOVED, &CElementBag::Refresh},
         {UI_MSG_ITEMS_ARRANGED, &CElementBag::Refresh},

@@ -98,14 +98,14 @@ public:
                 flags |= INV_SLOT_FIXED;            // a hero keeps its armour
             Send(CHILD_SLOTS + slot, INV_SLOT_SET_ITEM, item);
             Send(CHILD_SLOTS + slot, INV_SLOT_SET_FLAGS, flags);
-            Send(CHILD_SLOTS + slot, INV_SLOT_SET_PICTURE, item ? INV_IMAGE_WORN : SLOTS[slot].picture);
+            Send(CHILD_SLOTS + slot, INV_SLOT_SET_IMAGE, item ? INV_IMAGE_WORN : SLOTS[slot].picture);
         }
     }
     void RefreshCape() {
         constexpr u32 levelForCape = 20, wearsCape = 804, noCape = 805;
         const u32 guild = GuCliGetOwnGuildIndex();
         const bool hasCape = guild && GuCliGetGuildFeatureLevel(guild) >= levelForCape;
-        Send(CHILD_CAPE, INV_SLOT_SET_PICTURE, hasCape ? INV_IMAGE_CAPE : INV_IMAGE_NO_CAPE);
+        Send(CHILD_CAPE, INV_SLOT_SET_IMAGE, hasCape ? INV_IMAGE_CAPE : INV_IMAGE_NO_CAPE);
         UiTipSetText(Child(CHILD_CAPE), TextEncodeId(hasCape ? wearsCape : noCape));
         ItemTipAtLeft(Child(CHILD_CAPE));
         FrameShow(Child(CHILD_VISIBILITY), hasCape && IsOwn());

@@ -37,7 +37,7 @@ private:
 
 intptr_t GroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
-        InvSlotDrawPicture(msg.frame, a.Ref<FrameContentMsg>().client, INV_IMAGE_OPEN);
+        InvSlotDrawImage(msg.frame, a.Ref<FrameContentMsg>().client, INV_IMAGE_OPEN);
     return FrameDefaultProc(msg, a, b);
 }
 
@@ -70,7 +70,7 @@ public:
     void Select() {
         Show(CHILD_GROUND, Selected);
         if (m_hasItem)                          // else its image has another ground
-            Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS, ITEM_IMAGE_NO_TIP | (Selected ? u32(ITEM_IMAGE_ON_PICTURE) : 0));
+            Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS, ITEM_IMAGE_NO_TIP | (Selected ? u32(ITEM_IMAGE_ON_BACKDROP) : 0));
     }
     static constexpr UiMessage<CSalvageRow> MESSAGES[] = {{CTL_ITEM_DESELECTED, &CSalvageRow::Select<false>},
                                                           {CTL_ITEM_SELECTED, &CSalvageRow::Select<true>}};
@@ -84,7 +84,7 @@ private:
         const f32 gap = FontHeight() / 2;
         placer.AddGap(MARGINS_TOP | MARGINS_LEFT | MARGINS_BOTTOM, gap);
         UiPlacer(placer).Place(Child(CHILD_GROUND), AT_TOP_LEFT, {EXACT, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
-        ItemArrangeBeside(placer, Child(CHILD_IMAGE), ITEM_SLOT_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
+        ItemArrangeImageRow(placer, Child(CHILD_IMAGE), ITEM_SLOT_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
     }
 
     bool m_hasItem = false;
@@ -124,7 +124,7 @@ public:
             if (m_offer.components[row])
                 CtlFrameListAddItem(list, SIZES, row, SalvageRowProc, m_offer.components[row]);
         }
-        if (InvSalvageGivesMaterials(m_offer.kit, m_offer.offered))
+        if (InvCanSalvageMaterials(m_offer.kit, m_offer.offered))
             CtlFrameListAddItem(list, SIZES, ROW_MATERIALS, SalvageRowProc,
                                 ItCliGetItemInfo(target).flags & ITEM_STACKS ? target : 0);
         const u32 heading = IsStack() ? ofStack : HasComponents() ? withParts : withoutParts;
@@ -261,7 +261,7 @@ private:
         placer.Place(Child(CHILD_QUESTION), UiPlacer::STACK);
         placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_UPGRADE)}, buttonWidth);
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, 2 * gap);
-        ItemArrangeBeside(placer, Child(CHILD_IMAGE), ITEM_CELL_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
+        ItemArrangeImageRow(placer, Child(CHILD_IMAGE), ITEM_CELL_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
     }
 
     InvUpgradeRecord m_upgrade = {};

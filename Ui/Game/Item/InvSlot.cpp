@@ -13,7 +13,7 @@
 
 constexpr u32 UPGRADE_CLASSES = ITEM_PREFIX | ITEM_SUFFIX | ITEM_INSCRIPTION;
 
-void InvSlotDrawPicture(HFrame frame, const FrameRect& rect, u32 picture) {
+void InvSlotDrawImage(HFrame frame, const FrameRect& rect, u32 picture) {
     constexpr u32 side = 256, columns = 5, rows = 4;
     constexpr FrameSize cell = {f32(side) / columns, f32(side) / rows};
     CompositePlayerData own;
@@ -23,19 +23,19 @@ void InvSlotDrawPicture(HFrame frame, const FrameRect& rect, u32 picture) {
                         UI_ART_TEXTURE, 0);
 }
 
-bool InvSalvageGivesMaterials(u32 kit, u32 item) {
+bool InvCanSalvageMaterials(u32 kit, u32 item) {
     return ItCliGetItemBaseId(item) != ITEM_NO_RECIPE && ItCliGetKitKind(kit) != KIT_SAFE_SALVAGE &&
            !(ItCliGetItemInfo(item).flags & (ITEM_BOUND | ITEM_NO_MATERIALS));
 }
 
-s32 InvSalvageAnswer(u32 kit, u32 item) {
+s32 InvGetSalvageDropAnswer(u32 kit, u32 item) {
     constexpr u32 neverTypes[] = {ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT,
                                   ITEM_TYPE_SCROLL};
     const ItemInfo& info = ItCliGetItemInfo(item);
     if (info.flags & ITEM_PVP || std::ranges::count(neverTypes, info.type) ||
         ItCliGetUpgradeKind(item) != ITEM_TYPE_NONE)
         return GM_DROP_REFUSE;
-    const bool givesMaterials = InvSalvageGivesMaterials(kit, item);
+    const bool givesMaterials = InvCanSalvageMaterials(kit, item);
     if (!givesMaterials && (info.flags & ITEM_SALVAGE_ASKS || !(info.flags & UPGRADE_CLASSES)))
         return GM_DROP_REFUSE;
     const bool hasParts = info.flags & (UPGRADE_CLASSES | ITEM_RARE | ITEM_UNCOMMON);
@@ -82,30 +82,30 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         const bool isCovered = IsLifted() || m_flags & INV_SLOT_GREY || (m_item && !IsBackdrop());
         if (UiIsBuilding(content, 0) && m_picture != INV_IMAGE_NONE && !isCovered)
-            InvSlotDrawPicture(frame, content.client, m_picture);
+            InvSlotDrawImage(frame, content.client, m_picture);
     }
 
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button != EvtButtonLeft)
             return;
         if (!press.doubleClick)
-            m_pull.Press(press);
+            m_dragSource.Press(press);
         else if (m_item)
             FrameNotifyParent(frame, INV_SLOT_NOTIFY_DOUBLE_CLICK);
     }
     void OnMouseMove(const FrameMouseMsg& move) override {
-        if (!m_pull.IsPulled(move) || !m_item || m_flags & INV_SLOT_FIXED)
+        if (!m_dragSource.IsDragStart(move) || !m_item || m_flags & INV_SLOT_FIXED)
             return;
-        m_pull.Begin(frame, ItCliGetItemInfo(m_item).type == ITEM_TYPE_CONTAINER ? GM_DRAG_BAG : GM_DRAG_ITEM, m_item);
+        m_dragSource.Begin(frame, ItCliGetItemInfo(m_item).type == ITEM_TYPE_CONTAINER ? GM_DRAG_BAG : GM_DRAG_ITEM, m_item);
         Change(m_dragged, m_item);
     }
     void OnMouseUp(const FrameMouseMsg& release) override {
-        if (m_pull.Release(release))
+        if (m_dragSource.Release(release))
             FrameNotifyParent(frame, INV_SLOT_NOTIFY_CLICK);
     }
     void OnTimer(const FrameTimerMsg&) override {
         if (!m_offered || !RefusesInPack(m_offered))
-            FrameNotifyParent(frame, INV_SLOT_NOTIFY_DRAG_RESTS);
+            FrameNotifyParent(frame, INV_SLOT_NOTIFY_DRAG_HOVER);
     }
 
     // As the source of a drag
@@ -144,7 +144,7 @@ public:
     }
     intptr_t OnDropTarget(FrameArg a, FrameArg) {
         if (a)
-            return FrameSetTimer(frame, 0, INV_DRAG_REST_SECONDS), 0;
+            return FrameSetTimer(frame, 0, INV_DRAG_HOVER_SECONDS), 0;
         FrameKillTimer(frame, 0);
         return Change(m_isTarget, false);
     }
@@ -153,7 +153,7 @@ public:
         Change(m_isTarget, false);
         if (drag.kind == GM_DRAG_BOOK_PAGE)
             return FrameNotifyParent(frame, INV_SLOT_NOTIFY_BOOK_PAGE, drag.payload);
-        const InvDrop drop = {GmItemOfDrag(drag), GmItemDragSplits(drag)};
+        const InvDrop drop = {GmItemOfDrag(drag), GmItemIsSplitDrag(drag)};
         switch (Answer(drag)) {
         case GM_DROP_MOVE: return FrameNotifyParent(frame, INV_SLOT_NOTIFY_DROP, &drop);
         case GM_DROP_EQUIP: return FrameNotifyParent(frame, INV_SLOT_NOTIFY_EQUIP, drop.item);
@@ -190,9 +190,9 @@ public:
         {FRAME_MSG_DRAG_MOVE, &CSlot::OnDragMove},  {FRAME_MSG_DRAG_END, &CSlot::OnDragEnd},
         {FRAME_MSG_DRAG_OVER, &CSlot::OnDragOver},  {FRAME_MSG_DROP_TARGET, &CSlot::OnDropTarget},
         {FRAME_MSG_DROP, &CSlot::OnDrop},           {INV_SLOT_BEGIN_USE, &CSlot::BeginUse},
-        {INV_SLOT_SET_PICTURE, &CSlot::SetImage},   {INV_SLOT_SET_EQUIP_MASK, &CSlot::SetEquipMask},
+        {INV_SLOT_SET_IMAGE, &CSlot::SetImage},     {INV_SLOT_SET_EQUIP_MASK, &CSlot::SetEquipMask},
         {INV_SLOT_SET_FLAGS, &CSlot::SetFlags},     {INV_SLOT_SET_ITEM, &CSlot::SetItem},
-        {INV_SLOT_SET_MARKED, &CSlot::SetMarked},
+        {INV_SLOT_SET_OFFERED, &CSlot::SetMarked},
     };
 
 private:
@@ -222,7 +222,7 @@ private:
         else if (m_flags & INV_SLOT_GREY)
             marks |= ITEM_IMAGE_BARE | ITEM_IMAGE_GREY;
         else if (IsBackdrop() || (!m_item && m_picture != INV_IMAGE_NONE))
-            marks |= ITEM_IMAGE_ON_PICTURE;
+            marks |= ITEM_IMAGE_ON_BACKDROP;
         FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS, marks);
     }
 
@@ -230,7 +230,7 @@ private:
     bool EndDrag() {
         if (!m_dragged)
             return false;
-        m_pull.End();
+        m_dragSource.End();
         m_useImage.reset();
         GmItemShowGrabCursor(frame, m_item);
         Change(m_dragged, 0u);
@@ -254,7 +254,7 @@ private:
             !(m_flags & INV_SLOT_FIXED))
             return GM_DROP_EQUIP;
         if (item != m_item && !isUse && TakesForMove(drag.kind, item))
-            return RefusesInPack(item) || (GmItemDragSplits(drag) && !TakesPart(item)) ? GM_DROP_REFUSE : GM_DROP_MOVE;
+            return RefusesInPack(item) || (GmItemIsSplitDrag(drag) && !TakesPart(item)) ? GM_DROP_REFUSE : GM_DROP_MOVE;
         if (const s32 answer = item != m_item && isUse && m_item ? AnswerUse(drag.kind, item) : GM_DROP_REFUSE)
             return answer;
         return ItCliGetItemAsBag(m_item).bag != BAG_INDEX_NONE ? GM_DROP_OVER_BAG : GM_DROP_REFUSE;
@@ -280,7 +280,7 @@ private:
         }
         case GM_DRAG_USE_DYE: return GmDyeCanDye(m_item) ? GM_DROP_DYE : GM_DROP_REFUSE;
         case GM_DRAG_USE_KIT: return GM_DROP_KIT;
-        default: return InvSalvageAnswer(used, m_item);
+        default: return InvGetSalvageDropAnswer(used, m_item);
         }
     }
 
@@ -290,7 +290,7 @@ private:
     u32 m_dragged = 0;                              // the item that was pulled out
     bool m_isMarked = false, m_isTarget = false;
     u32 m_offered = 0;                              // the item that is dragged over it
-    ItemPull m_pull;
+    ItemDragSource m_dragSource;
     HandlePtr<HGrTexture> m_useImage;
 };
 

@@ -44,7 +44,7 @@ void ItemEditSetNumber(HFrame edit, u32 number) {
 
 u32 ItemEditGetNumber(HFrame edit) { return StrParseUintW(CtlEditGetText(edit).c_str(), nullptr, 10); }
 
-void ItemArrangeBeside(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap) {
+void ItemArrangeImageRow(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap) {
     UiPlacer texts = placer;
     texts.Place(image, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                 {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, size.width, size.height});
@@ -58,23 +58,23 @@ void ItemArrangeBeside(UiPlacer& placer, HFrame image, FrameSize size, HFrame na
     placer.AddGap(MARGINS_TOP, std::max(size.height, texts.totalSize.height));
 }
 
-void ItemListMakeRow(HFrame list) {
+void ItemListArrangeAsRow(HFrame list) {
     FrameSendMessage(list, CTL_FRAME_LIST_SET_LAYOUT, CtlFromFunction(LayOutRow));
     FrameSendMessage(list, CTL_FRAME_LIST_SET_MEASURE, CtlFromFunction(MeasureRow));
 }
 
-bool ItemPull::IsPulled(const FrameMouseMsg& move) const {
+bool ItemDragSource::IsDragStart(const FrameMouseMsg& move) const {
     constexpr f32 leastDistance = 3;
     return m_press && Vec2LengthSq(move.Point() - *m_press) >= leastDistance * leastDistance;
 }
 
-bool ItemPull::Release(const FrameMouseMsg& release) {
+bool ItemDragSource::Release(const FrameMouseMsg& release) {
     return release.button == EvtButtonLeft && std::exchange(m_press, {}) && release.inside;
 }
 
-HFrame ItemPull::Begin(HFrame source, u32 kind, u32 item) { return Begin(source, kind, item, ITEM_SLOT_SIZE); }
+HFrame ItemDragSource::Begin(HFrame source, u32 kind, u32 item) { return Begin(source, kind, item, ITEM_SLOT_SIZE); }
 
-HFrame ItemPull::Begin(HFrame source, u32 kind, u32 item, FrameSize size) {
+HFrame ItemDragSource::Begin(HFrame source, u32 kind, u32 item, FrameSize size) {
     m_press.reset();
     const ItemImageCreateRecord image = {ITEM_IMAGE_BARE | ITEM_IMAGE_GHOST | ITEM_IMAGE_COUNT, 0, item};
     GmItemBeginDrag(source, 0, kind, item);         // ends any other drag, and that takes its picture along
@@ -82,7 +82,7 @@ HFrame ItemPull::Begin(HFrame source, u32 kind, u32 item, FrameSize size) {
     return FrameAttachToCursor(0, GmCtlItemImageProc, &image, size, {size.width / 2, size.height / 2});
 }
 
-bool ItemPull::End() {
+bool ItemDragSource::End() {
     if (!std::exchange(m_isCarrying, false))
         return false;
     FrameDetachFromCursor();

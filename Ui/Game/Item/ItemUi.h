@@ -8,7 +8,7 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
 
-// Small pieces that the item and vendor windows are made of.
+// Small functions that the windows for items and vendors share.
 
 constexpr u32 ITEM_TEXT_SHADOW = 0x10;              // font effect
 constexpr u32 ITEM_STYLE_PROMPT = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;
@@ -18,21 +18,21 @@ inline const char16_t* ItemTextWith(u32 text, const char16_t* coded) {
 }
 void ItemPlaySound(u32 file);
 
-// An edit box for a number has two arrows beside it.
+// Two arrows for an edit box with a number, and the box itself.
 HFrame ItemAddSpinner(HFrame parent, u32 childId, const char16_t* name);
 s32  ItemSpinnerStep(const FrameNotify& notify);    // 1, -1, or 0 for any other notification
-void ItemEditSetNumber(HFrame edit, u32 number);    // the caret stays where that is there already
+void ItemEditSetNumber(HFrame edit, u32 number);    // keeps the caret's position if the number is the same
 u32  ItemEditGetNumber(HFrame edit);
 
 constexpr UiSheet ITEM_SHEET_MATERIALS = {ITEM_FILE_MATERIALS, {128, 128}, {16, 16}};
 
-// A picture with a name and a description beside it, below what was placed last.
-void ItemArrangeBeside(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap);
+// Places an image below the previous content, and a name and a description to the right of it.
+void ItemArrangeImageRow(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap);
 
-// Makes a frame list one row, from the left.
-void ItemListMakeRow(HFrame list);
+// Arranges the items of a frame list in a row, from the left.
+void ItemListArrangeAsRow(HFrame list);
 
-// Where a tooltip stands: beside its owner, hanging down from its top or standing on it.
+// Place a tooltip beside the frame with their tops aligned, or directly above the frame.
 inline void ItemTipAtRight(HFrame frame) {
     FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {});
 }
@@ -43,21 +43,22 @@ inline void ItemTipAbove(HFrame frame) {
     FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {});
 }
 
-// Of a frame that an item can be pulled out of: tells a click from a drag, and carries the item's picture.
-class ItemPull {
+// Handles the mouse in a frame whose item can be dragged: distinguishes clicks from drags, and attaches an image of the
+// dragged item to the pointer.
+class ItemDragSource {
 public:
-    ItemPull() = default;
-    ItemPull(const ItemPull&) = delete;
-    ~ItemPull() { End(); }
+    ItemDragSource() = default;
+    ItemDragSource(const ItemDragSource&) = delete;
+    ~ItemDragSource() { EndDrag(); }
 
-    void Press(const FrameMouseMsg& press) { m_press = press.Point(); }
-    bool IsPulled(const FrameMouseMsg& move) const;             // far enough for a drag
-    bool Release(const FrameMouseMsg& release);                 // whether it was a click
-    HFrame Begin(HFrame source, u32 kind, u32 item);            // the picture, as large as in a slot
-    HFrame Begin(HFrame source, u32 kind, u32 item, FrameSize size);
-    bool End();                                                 // false: nothing was carried
+    void OnMouseDown(const FrameMouseMsg& mouse) { m_pressPosition = mouse.Point(); }
+    bool IsDragStart(const FrameMouseMsg& mouse) const;         // the pointer is far enough from where it was pressed
+    bool OnMouseUp(const FrameMouseMsg& mouse);                 // returns true if it was a click
+    HFrame BeginDrag(HFrame source, u32 kind, u32 item);        // returns the image, which is as large as a slot
+    HFrame BeginDrag(HFrame source, u32 kind, u32 item, FrameSize size);
+    bool EndDrag();                                             // returns false if there was no drag
 
 private:
-    std::optional<FramePoint> m_press;
-    bool m_isCarrying = false;
+    std::optional<FramePoint> m_pressPosition;
+    bool m_isDragging = false;
 };

@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr struct { u32 title, slot, itemType; } KINDS[PVP_KINDS] = {
+constexpr struct { u32 title, slot, itemType; } KINDS[PVP_KIND_COUNT] = {
     {54107, EQUIP_MAIN_HAND, ITEM_TYPE_NONE}, {54108, EQUIP_MAIN_HAND, ITEM_TYPE_NONE},
     {50509, EQUIP_OFF_HAND, ITEM_TYPE_NONE},  {54109, EQUIP_HEAD, ITEM_TYPE_HEAD},
     {54110, EQUIP_CHEST, ITEM_TYPE_CHEST},    {54111, EQUIP_GLOVES, ITEM_TYPE_GLOVES},
@@ -55,7 +55,7 @@ public:
         constexpr u32 title = 50506;
         constexpr ColorPickCreateRecord dyes = {DYES, COLOR_PICK_DYES, false, std::size(DYES), 1, 0};
         AddText(CHILD_TITLE, TextEncodeId(title), FRAME_STYLE_SIZE_PARENT);
-        FrameCreate(frame, 0, CHILD_ITEMS, PvpItemListProc, PVP_LIST_OF_ITEMS);
+        FrameCreate(frame, 0, CHILD_ITEMS, PvpItemListProc, PVP_LIST_ITEMS);
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i)
             FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_UPGRADES + i, PvpItemListProc, UPGRADE_CLASSES[i]);
         FrameCreate(frame, 0, CHILD_DYES, GmCtlColorPickProc, &dyes);
@@ -101,7 +101,7 @@ public:
             if (const u32 upgrade = Selected(CHILD_UPGRADES + i))
                 choice.upgrades.push_back(upgrade);
         }
-        choice.dye = FrameIsShown(Child(CHILD_DYES)) ? DYES[Send(CHILD_DYES, COLOR_PICK_GET)] : 0;
+        choice.dye = FrameIsShown(Child(CHILD_DYES)) ? DYES[Send(CHILD_DYES, COLOR_PICK_GET_SELECTED)] : 0;
     }
     static constexpr UiMessage<CPage> MESSAGES[] = {{PAGE_LOAD, &CPage::Load}, {PAGE_GET_CHOICE, &CPage::GetChoice},
                                                     {PAGE_SET_AGENT, &CPage::SetAgent}, {PAGE_SET_DYE, &CPage::SetDye},
@@ -181,7 +181,7 @@ public:
             return;
         FrameSetPriority(FrameCreate(frame, SIZES, CHILD_ROSTER, GmPosseRosterProc), 1);
         HFrame tabs = FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_TABS, UiPageTabProc);
-        for (u32 kind = 0; kind < PVP_KINDS; ++kind)
+        for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind)
             CtlPageAdd(tabs, TextEncodeId(KINDS[kind].title), 0, kind, UiCtlInstance<CPage>);
         AddButton(CHILD_CREATE, TEXT_CREATE, SIZES);
         FrameCreate(frame, SIZES | CTL_BTN_CHECK | CTL_BTN_CHECKED, CHILD_EQUIP, UiCtlBtnProc, TextEncodeId(equip));
@@ -207,7 +207,7 @@ public:
     void Load() {
         if (!m_agent)
             return;
-        for (u32 kind = 0; kind < PVP_KINDS && IsReady(); ++kind)
+        for (u32 kind = 0; kind < PVP_KIND_COUNT && IsReady(); ++kind)
             FrameSendMessage(Page(kind), PAGE_LOAD);
         UpdateButtons();
     }
@@ -256,7 +256,7 @@ private:
         ItCliRequestEquipmentTemplate(GmItemGetAgentItems(agent));
         const u32 main = WornBy(agent, EQUIP_MAIN_HAND), held = main ? main : WornBy(agent, EQUIP_OFF_HAND);
         u32 first = PVP_KIND_FIRST_ARMOR;
-        for (u32 kind = 0; kind < PVP_KINDS; ++kind) {
+        for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind) {
             FrameSendMessage(Page(kind), PAGE_SET_AGENT, agent);
             if (PvpItemKindAccepts(kind, ItCliGetItemInfo(held).type))
                 first = kind;
@@ -265,7 +265,7 @@ private:
         UpdateButtons();
     }
     void ShareDye(const CtlPageNotify& picked) {
-        for (u32 kind = 0; kind < PVP_KINDS && picked.key == CurrentKind(); ++kind) {
+        for (u32 kind = 0; kind < PVP_KIND_COUNT && picked.key == CurrentKind(); ++kind) {
             if (kind != picked.key)
                 FrameSendMessage(Page(kind), PAGE_SET_DYE, picked.a);
         }

@@ -19,7 +19,7 @@ bool PvpItemKindAccepts(u32 kind, u32 itemType) {
     case 0: return IsOneOf(itemType, {5, 15, 26, 32, 35});          // for both hands
     case 1: return IsOneOf(itemType, {2, 22, 27, 28, 36});          // for one
     case 2: return ItCliGetEquipSlotOfType(itemType) == EQUIP_OFF_HAND;
-    default: return kind < PVP_KINDS && itemType == armor[kind - PVP_KIND_FIRST_ARMOR];
+    default: return kind < PVP_KIND_COUNT && itemType == armor[kind - PVP_KIND_FIRST_ARMOR];
     }
 }
 
@@ -82,7 +82,7 @@ public:
 private:
     enum : u32 { CHILD_TITLE, CHILD_VIEW };
 
-    bool IsOfItems() const { return m_class == PVP_LIST_OF_ITEMS; }
+    bool IsOfItems() const { return m_class == PVP_LIST_ITEMS; }
     bool IsHeroArmor() const {
         return m_filter.kind >= PVP_KIND_FIRST_ARMOR && m_filter.agent != CharCliGetOwnAgentId();
     }
@@ -137,7 +137,7 @@ private:
             FrameNotifyParent(frame, PVP_LIST_NOTIFY_SELECTED, id, isClick);
     }
 
-    u32 m_class = PVP_LIST_OF_ITEMS;
+    u32 m_class = PVP_LIST_ITEMS;
     PvpListFilter m_filter = {};
     u32 m_selected = PVP_LIST_NOTHING;
 };

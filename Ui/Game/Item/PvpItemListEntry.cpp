@@ -96,8 +96,8 @@ private:
     void Arrange(UiPlacer& placer) override {
         const f32 line = FontHeight(), scale = m_record.isUpgrade ? 0.5f : 1;
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT, line / 4);
-        ItemArrangeBeside(placer, Child(CHILD_IMAGE), {ITEM_CELL_SIZE.width * scale, ITEM_CELL_SIZE.height * scale},
-                          Child(CHILD_NAME), Child(CHILD_DESCRIPTION), line / 2);
+        ItemArrangeImageRow(placer, Child(CHILD_IMAGE), {ITEM_CELL_SIZE.width * scale, ITEM_CELL_SIZE.height * scale},
+                            Child(CHILD_NAME), Child(CHILD_DESCRIPTION), line / 2);
     }
 
     PvpEntryRecord m_record = {};
