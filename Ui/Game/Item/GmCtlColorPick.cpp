@@ -55,7 +55,8 @@ public:
             constexpr u32 fullSizeOnly = 0x30, writable = 0x20;
             const HandlePtr<HGrTexture> sheet(GrTextureCreateFromFile(FileIdToName(SWATCH_SHEET.file), fullSizeOnly));
             const HandlePtr<HGrTexture> swatch(GrTextureCreateEmpty(IMG_DXT3, SWATCH_SHEET.cell, 0, writable));
-            GrTextureBlt(swatch.get(), {0, 0}, sheet.get(), {CELL_COLOR * CELL_SIDE, 0, (CELL_COLOR + 1) * CELL_SIDE, CELL_SIDE}, 0, 0);
+            GrTextureBlt(swatch.get(), {0, 0}, sheet.get(),
+                         {CELL_COLOR * CELL_SIDE, 0, (CELL_COLOR + 1) * CELL_SIDE, CELL_SIDE}, 0, 0);
             GrTextureAdjust(swatch.get(), color->brightness, color->contrast, color->hue, color->saturation,
                             color->lightness);
             m_color = UiMaterialFromTexture(swatch.get());

@@ -112,7 +112,8 @@ private:
     struct Art {
         UiMaterial cells = UiMaterialFromFile(ITEM_FILE_CELLS), frames = UiMaterialFromFile(ITEM_FILE_CELL_FRAMES);
         UiMaterial digits = UiMaterialFromFile(DIGITS.file), keys = UiMaterialFromFile(KEYS.file);
-        UiMaterial lockIcon = UiMaterialFromFile(ITEM_FILE_LOCKED), protectedIcon = UiMaterialFromFile(ITEM_FILE_PROTECTED);
+        UiMaterial lockIcon = UiMaterialFromFile(ITEM_FILE_LOCKED),
+                   protectedIcon = UiMaterialFromFile(ITEM_FILE_PROTECTED);
     };
     static inline std::unique_ptr<Art> s_art;
 

@@ -9,7 +9,7 @@ enum ItemImageFlag : u32 {
     ITEM_IMAGE_ON_BACKDROP = 0x1, ITEM_IMAGE_BARE = 0x2,    // both: no cell background
     ITEM_IMAGE_GREY = 0x4,
     ITEM_IMAGE_GHOST = 0x8,                         // half transparent and without a tooltip, for dragging
-    ITEM_IMAGE_COUNT = 0x20,    // shows the quantity if it is more than 1
+    ITEM_IMAGE_COUNT = 0x20,                        // shows the quantity if it is more than 1
     ITEM_IMAGE_IN_USE = 0x40, ITEM_IMAGE_PROTECTED = 0x80,  // icons in the corner; the second has priority
     ITEM_IMAGE_TIP_LEFT = 0x100,
     ITEM_IMAGE_LOCKED = 0x200,                      // shows a lock in place of the item
@@ -29,7 +29,7 @@ struct ItemImageCreateRecord {
     u32 item = 0;
     u32 source = ITEM_IMAGE_OF_ITEM;
 };
-constexpr s32 ITEM_IMAGE_ACTUAL_COUNT = -1;    // for ITEM_IMAGE_SET_COUNT: the item's quantity
+constexpr s32 ITEM_IMAGE_ACTUAL_COUNT = -1;         // for ITEM_IMAGE_SET_COUNT: the item's quantity
 enum : u32 {
     ITEM_IMAGE_GET_ITEM = 64,                       // returns the item
     ITEM_IMAGE_GET_COUNT = 65,                      // returns the count

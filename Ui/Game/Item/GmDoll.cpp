@@ -28,7 +28,7 @@ struct Preset {
     f32  heightAbove;                               // above that location
     f32  fieldOfView;
     f32  cameraHeight = 0;
-    bool isFrontal = false;    // rotates the doll to face the camera
+    bool isFrontal = false;                         // rotates the doll to face the camera
 };
 // The row for each DollPreset.
 constexpr Preset PRESETS[] = {
@@ -191,13 +191,15 @@ private:
     void ScaleModel(f32 defaultScale) {
         const ModelFileVector size = ModelGetFileVector(m_model.get(), m_isNarrow);
         const f32 height = size.top - size.bottom;
-        ModelSetScale(m_model.get(), m_style & DOLL_SAME_HEIGHT && height > 0 ? STANDARD_HEIGHT / height : defaultScale);
+        ModelSetScale(m_model.get(),
+                      m_style & DOLL_SAME_HEIGHT && height > 0 ? STANDARD_HEIGHT / height : defaultScale);
     }
 
     void UpdateHiddenParts() {
         constexpr u32 allParts = 0xFFFF;
         if (m_composite)
-            CompositePlayerSetVisibility(m_composite.get(), ~m_hiddenParts & allParts, allParts, ~m_hiddenParts & allParts, allParts);
+            CompositePlayerSetVisibility(m_composite.get(), ~m_hiddenParts & allParts, allParts,
+                                         ~m_hiddenParts & allParts, allParts);
     }
 
     void UpdateCape() {
@@ -406,7 +408,8 @@ private:
             GrLightSetDiffuse(m_lights[i].get(), light.color, intensityScale * light.intensity * gain);
             GrLightSetAmbient(m_lights[i].get(), light.ambientColor, intensityScale * light.ambientIntensity);
             GrLightSetDirection(m_lights[i].get(),
-                                {-std::cos(yaw) * horizontal, -std::sin(yaw) * horizontal, std::sin(light.pitch)}, false);
+                                {-std::cos(yaw) * horizontal, -std::sin(yaw) * horizontal, std::sin(light.pitch)},
+                                false);
         }
     }
 
@@ -431,7 +434,8 @@ private:
     void DrawCharacter(f32 seconds) {
         constexpr f32 lookDown = 7 * PI / 180;
         const Vec3 forward = {-std::cos(m_yaw.current), -std::sin(m_yaw.current), 0}, focus = m_focus.current;
-        const Vec3 highCamera = focus - forward * (CAMERA_DISTANCE * std::cos(lookDown)) + UP * (CAMERA_DISTANCE * std::sin(lookDown));
+        const Vec3 highCamera =
+            focus - forward * (CAMERA_DISTANCE * std::cos(lookDown)) + UP * (CAMERA_DISTANCE * std::sin(lookDown));
         const Vec3 levelCamera = focus - forward * CAMERA_DISTANCE - UP * m_cameraHeight;
         const Vec3 camera = highCamera + (levelCamera - highCamera) * m_zoom.current;
         GrTransIdentity(GR_TRANS_PROJECTION);
@@ -469,7 +473,8 @@ private:
     f32 m_alpha = 1, m_pause = 0;
 
     SmoothedValue<Vec3> m_focus = {0.25f, {0, 0, -MIDDLE_HEIGHT}, {0, 0, -MIDDLE_HEIGHT}};
-    SmoothedValue<f32> m_fieldOfView = {0.25f, WIDE_ANGLE, WIDE_ANGLE}, m_yaw = {0.25f, PI / 2, PI / 2}, m_zoom = {0.5f};
+    SmoothedValue<f32> m_fieldOfView = {0.25f, WIDE_ANGLE, WIDE_ANGLE}, m_yaw = {0.25f, PI / 2, PI / 2},
+                       m_zoom = {0.5f};
     f32 m_cameraHeight = 0;
     u32 m_preset = DOLL_VIEW_NONE, m_zoomPreset = DOLL_VIEW_NONE;
     std::optional<DollFocus> m_pendingFocus;        // is applied when the model is loaded

@@ -11,10 +11,10 @@ enum : u32 {                                        // style
     DOLL_MODEL_FLAG = 0x800,                        // half the texture resolution
     DOLL_SAME_HEIGHT = 0x1000,                      // all characters are scaled to the same height
     DOLL_GLOW_APART = 0x2000,                       // for a disc that is drawn separately; has no effect
-    DOLL_SECOND_KIND = 0x4000,                      // COMPOSITE_SECOND_SKELETON
+    DOLL_SECOND_KIND = 0x4000,                      // the character has the second skeleton
     DOLL_FROZEN = 0x8000,                           // ignores changes of the equipment
 };
-enum DollPreset : u32 {  // what the camera shows
+enum DollPreset : u32 {                             // what the camera shows
     DOLL_VIEW_BUST,
     DOLL_VIEW_BUST_FRONT,
     DOLL_VIEW_UPPER_BODY,
@@ -43,8 +43,7 @@ enum : u32 {
     DOLL_SET_APPEARANCE = 65,                       // a: packed appearance
     DOLL_SET_GLOW = 66,                             // a: DollGlow
     DOLL_HIDE_PARTS = 67,                           // a: mask of hidden parts; all ones: draws nothing
-    DOLL_SET_COMPOSITE = 68,                        // a: the handle itself, not its address; null: a new character of
-                                                    // the doll's own
+    DOLL_SET_COMPOSITE = 68,                        // a: the HComposite itself; null: a new character
     DOLL_SET_COMPOSITE_NARROW = 69,                 // the same, with a narrow field of view
     DOLL_SET_SLOT = 70,                             // a: DollSlot
     DOLL_SET_MOUSE = 71,                            // a: DollMouse

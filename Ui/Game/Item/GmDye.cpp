@@ -62,11 +62,11 @@ public:
         const u32 dye = u32(CtlGetMsg(frame, ITEM_IMAGE_GET_ITEM));
         if (press.button != EvtButtonLeft || !dye)
             return;
-        FrameSendMessage(m_dragSource.Begin(frame, GM_DRAG_DYE, dye, ITEM_CELL_SIZE), ITEM_IMAGE_SET_COUNT, 1);
+        FrameSendMessage(m_dragSource.BeginDrag(frame, GM_DRAG_DYE, dye, ITEM_CELL_SIZE), ITEM_IMAGE_SET_COUNT, 1);
         FrameNotifyParent(frame, NOTIFY_ITEM, 0);
     }
 
-    intptr_t OnDragEnd(FrameArg, FrameArg) { return m_dragSource.End(), 0; }
+    intptr_t OnDragEnd(FrameArg, FrameArg) { return m_dragSource.EndDrag(), 0; }
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         const u32 item = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_DYE ? GmItemOfDrag(drag) : 0;
@@ -87,7 +87,8 @@ public:
 
 private:
     intptr_t SetHighlighted(bool isHighlighted) {
-        return FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS, ITEM_IMAGE_NO_TIP | (isHighlighted ? u32(ITEM_IMAGE_TARGET) : 0));
+        return FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS,
+                                ITEM_IMAGE_NO_TIP | (isHighlighted ? u32(ITEM_IMAGE_TARGET) : 0));
     }
 
     ItemDragSource m_dragSource;
@@ -180,7 +181,8 @@ private:
 
     // Returns the text that says why the dyes can't be applied, or 0 if they can.
     u32 GetWarning() const {
-        constexpr u32 noItem = 56451, noDye = 56450, mixedWithPlain = 56400, sameColorTwice = 56453, hasSameColors = 56452;
+        constexpr u32 noItem = 56451, noDye = 56450, mixedWithPlain = 56400, sameColorTwice = 56453,
+                      hasSameColors = 56452;
         const auto hasDye = [this](bool isMixed) {
             return std::ranges::any_of(m_dyes, [=](u32 dye) { return dye && (ItCliGetItemDye(dye) > 15) == isMixed; });
         };

@@ -129,7 +129,8 @@ public:
         CtlTextSetText(Child(CHILD_PLATINUM), TextEncodeNumber(m_amount / GOLD_PER_PLATINUM));
         CtlTextSetText(Child(CHILD_GOLD), TextEncodeNumber(usesPlatinum ? m_amount % GOLD_PER_PLATINUM : m_amount));
 
-        const u64 availableGold = u64(ItCliGetGoldCharacter()) + (HasStyle(GOLD_PRICE_WITH_STORED) ? ItCliGetGoldStorage() : 0);
+        const u64 availableGold =
+            u64(ItCliGetGoldCharacter()) + (HasStyle(GOLD_PRICE_WITH_STORED) ? ItCliGetGoldStorage() : 0);
         const bool isTooExpensive = HasStyle(GOLD_PRICE | GOLD_PRICE_WITH_STORED) && availableGold < m_amount;
         for (u32 id : {CHILD_GOLD, CHILD_PLATINUM, CHILD_LABEL}) {
             if (Child(id))
@@ -139,7 +140,9 @@ public:
         return 0;
     }
     intptr_t OnGoldChanged(FrameArg = {}, FrameArg = {}) {
-        return SetAmount(HasStyle(GOLD_CARRIED) ? ItCliGetGoldCharacter() : HasStyle(GOLD_STORED) ? ItCliGetGoldStorage() : m_amount);
+        return SetAmount(HasStyle(GOLD_CARRIED)  ? ItCliGetGoldCharacter()
+                         : HasStyle(GOLD_STORED) ? ItCliGetGoldStorage()
+                                                 : m_amount);
     }
     static constexpr UiMessage<CGold> MESSAGES[] = {{GOLD_SET, &CGold::SetAmount},
                                                     {UI_MSG_GOLD_CHANGED, &CGold::OnGoldChanged},
@@ -276,7 +279,7 @@ private:
         if (Clamp(u32(amount)) == amount)
             ChangeAmount(u32(amount));
         else
-            ShowAmount(true);    // undoes the change
+            ShowAmount(true);                       // undoes the change
     }
 
     u32 m_amount = 0, m_limit = 0, m_minimum = 0;

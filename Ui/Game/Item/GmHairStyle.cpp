@@ -14,22 +14,23 @@
 
 namespace {
 
-// Features of the account that pay for a change. The second pays for any, the first not for another sex.
-constexpr u32 FEATURE_NEW_LOOK = 101, FEATURE_NEW_BODY = 102;
+// Account features that pay for a change. FEATURE_NEW_BODY pays for everything, FEATURE_NEW_APPEARANCE for everything
+// except the sex.
+constexpr u32 FEATURE_NEW_APPEARANCE = 101, FEATURE_NEW_BODY = 102;
 
-u32 Get(u32 word, u32 field) { return CharCliUnpackAppearance(field, word); }
-u32 With(u32 word, u32 field, u32 value) {
-    return (word ^ CharCliPackAppearance(field, Get(word, field))) | CharCliPackAppearance(field, value);
+u32 GetField(u32 appearance, u32 field) { return CharCliUnpackAppearance(field, appearance); }
+u32 WithField(u32 appearance, u32 field, u32 value) {
+    return (appearance ^ CharCliPackAppearance(field, GetField(appearance, field))) | CharCliPackAppearance(field, value);
 }
 
-// The size is stored from -8 to 7; the slider has 0 to 15.
-constexpr u32 SIZES_OF_BODY = 16;
-u32 ToggleSizeOrigin(u32 size) { return (size + SIZES_OF_BODY / 2) % SIZES_OF_BODY; }
+// The size is stored as a signed number with 4 bits, from -8 to 7. The slider has 0 to 15. Converts in both directions.
+constexpr u32 BODY_SIZE_COUNT = 16;
+u32 ToggleSizeOrigin(u32 size) { return (size + BODY_SIZE_COUNT / 2) % BODY_SIZE_COUNT; }
 
 constexpr struct Picker {
     u32 field, label;
     const char16_t *name, *labelName;
-    u32 most;                                       // options that its field has room for
+    u32 maxOptions;                                 // the field can't store more
 } PICKERS[] = {
     {CHAR_HAIR_STYLE, 84434, u"HairStylePicker", u"StyleLabel", 64},
     {CHAR_HAIR_COLOR, 84435, u"HairColorPicker", u"ColorLabel", 32},
@@ -37,45 +38,48 @@ constexpr struct Picker {
     {CHAR_SKIN_COLOR, 84437, u"SkinColorPicker", u"SkinColorLabel", 32},
 };
 
-u32 OptionsOfCampaigns(u32 word, u32 field) {
+u32 CountCampaignOptions(u32 appearance, u32 field) {
     constexpr u32 campaigns = 3;
     u32 count = 0;
     for (u32 campaign = 0; campaign < campaigns; ++campaign)
-        count += ConstCharGetAppearanceCount(field, campaign, Get(word, CHAR_PROFESSION), Get(word, CHAR_SEX));
+        count += ConstCharGetAppearanceCount(field, campaign, GetField(appearance, CHAR_PROFESSION), GetField(appearance, CHAR_SEX));
     return count;
 }
-u32 Options(u32 word, const Picker& picker) {
-    const u32 profession = Get(word, CHAR_PROFESSION);
+u32 CountOptions(u32 appearance, const Picker& picker) {
+    const u32 profession = GetField(appearance, CHAR_PROFESSION);
     if (!profession || profession >= PROFESSION_COUNT)
         return 0;
-    return std::min(picker.most, picker.field == CHAR_HAIR_STYLE
-                                     ? ConstCharGetHairStyleTotal(profession, Get(word, CHAR_SEX))
-                                 : picker.field == CHAR_HAIR_COLOR ? ConstCharGetHairColorTotal(profession)
-                                 : picker.field == CHAR_SKIN_COLOR ? ConstCharGetSkinColorTotal(profession)
-                                                                   : OptionsOfCampaigns(word, CHAR_FACE));
+    u32 count;
+    switch (picker.field) {
+    case CHAR_HAIR_STYLE: count = ConstCharGetHairStyleTotal(profession, GetField(appearance, CHAR_SEX)); break;
+    case CHAR_HAIR_COLOR: count = ConstCharGetHairColorTotal(profession); break;
+    case CHAR_SKIN_COLOR: count = ConstCharGetSkinColorTotal(profession); break;
+    default: count = CountCampaignOptions(appearance, CHAR_FACE);
+    }
+    return std::min(picker.maxOptions, count);
 }
 
-// Some styles have too little hair to show a colour.
-u32 WithVisibleHair(u32 word) {
-    constexpr struct { u32 profession, sex; u64 styles; u32 instead; } rows[] = {
+// Replaces a hairstyle that has too little hair to show its colour.
+u32 WithVisibleHair(u32 appearance) {
+    constexpr struct { u32 profession, sex; u64 styles; u32 replacement; } rows[] = {
         {4, 0, 1 << 19, 15}, {3, 0, 1 << 0 | 0x1F << 4 | 7 << 17, 3}, {3, 1, 1 << 4, 3}, {1, 0, 3 | 1 << 21, 3},
         {1, 1, 1 << 20, 10}, {2, 0, 1 << 17 | 1 << 20, 4},            {2, 1, 1 << 22, 2}, {10, 0, 1 << 1, 0},
         {10, 1, 1 << 6, 3},  {8, 0, 1 << 2, 3},                       {9, 0, 1 << 3, 2},
     };
     for (const auto& row : rows) {
-        if (row.profession == Get(word, CHAR_PROFESSION) && row.sex == Get(word, CHAR_SEX) &&
-            row.styles >> Get(word, CHAR_HAIR_STYLE) & 1)
-            return With(word, CHAR_HAIR_STYLE, row.instead);
+        if (row.profession == GetField(appearance, CHAR_PROFESSION) && row.sex == GetField(appearance, CHAR_SEX) &&
+            row.styles >> GetField(appearance, CHAR_HAIR_STYLE) & 1)
+            return WithField(appearance, CHAR_HAIR_STYLE, row.replacement);
     }
-    return word;
+    return appearance;
 }
 
 class CHairStyle : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 apply = 87740, random = 34, size = 84438, otherSex = 84439, showHelm = 84440;
-        constexpr CtlRange sizes = {0, SIZES_OF_BODY - 1};
-        m_own = m_word = m_chosen = StylistOwnAppearance();
+        constexpr CtlRange sizes = {0, BODY_SIZE_COUNT - 1};
+        m_original = m_appearance = m_selectedOptions = StylistOwnAppearance();
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_SEX, UiCtlBtnProc, TextEncodeId(otherSex), u"CheckboxGender");
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_HELM, UiCtlBtnProc, TextEncodeId(showHelm), u"CheckboxHelm");
         AddButton(CHILD_APPLY, apply, 0, u"Apply");
@@ -92,21 +96,21 @@ public:
         AddText(CHILD_SIZE_LABEL, TextEncodeId(size), CTL_TEXT_MIDDLE, u"ScaleLabel");
         FrameCreate(frame, 0, CHILD_SIZE, UiSliderProc, {}, u"SizeSlider");
         Send(CHILD_SIZE, CTL_SLIDER_SET_RANGE, &sizes);
-        Send(CHILD_SIZE, CTL_SLIDER_SET_POS, ToggleSizeOrigin(Get(m_own, CHAR_SIZE)));
+        Send(CHILD_SIZE, CTL_SLIDER_SET_POS, ToggleSizeOrigin(GetField(m_original, CHAR_SIZE)));
         FrameApplyForm(frame, u"GmView-Hair");
         FillPickers();
-        Change(m_word);
-        ShowUses();
+        SetAppearance(m_appearance);
+        ShowAvailableUses();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (const u32 picker = notify.childId - CHILD_PICKERS; picker < std::size(PICKERS)) {
             if (notify.code == STYLIST_OPTIONS_NOTIFY_CLICK)
-                Choose(PICKERS[picker].field, notify.a.U32());
+                SelectOption(PICKERS[picker].field, notify.a.U32());
         } else if (notify.childId == CHILD_SIZE && notify.code >= CTL_SLIDER_NOTIFY_MOVE) {
-            Choose(CHAR_SIZE, ToggleSizeOrigin(notify.a.U32()), false);
+            SelectOption(CHAR_SIZE, ToggleSizeOrigin(notify.a.U32()), false);
         } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
-            CharCliSendRequest90(m_word);
+            CharCliSendRequest90(m_appearance);
             ItemPlaySound(VENDOR_SOUND_BOUGHT);
             FrameDestroy(frame);
         } else if (notify.code == CTL_BTN_NOTIFY_CLICK) {
@@ -114,32 +118,32 @@ public:
         }
     }
 
-    // A figure takes time to make, so each row gets one in a frame, from the chosen option on.
+    // Creating a character takes time, so each picker gets one doll per frame, beginning with the selected option.
     void OnFrameUpdate(const FramePreDrawMsg&) override {
         bool isDone = true;
         for (u32 i = 0; i < std::size(PICKERS); ++i) {
-            const u32 count = Options(m_filledFor, PICKERS[i]);
-            if (m_shownOptions < count)
-                ShowOption(i, (Get(m_filledFor, PICKERS[i].field) + m_shownOptions) % count);
-            isDone &= m_shownOptions + 1 >= count;
+            const u32 count = CountOptions(m_pickerAppearance, PICKERS[i]);
+            if (m_shownOptionCount < count)
+                ShowOption(i, (GetField(m_pickerAppearance, PICKERS[i].field) + m_shownOptionCount) % count);
+            isDone &= m_shownOptionCount + 1 >= count;
         }
-        ++m_shownOptions;
+        ++m_shownOptionCount;
         if (isDone)
             FrameUnregisterMessage(frame, FRAME_MSG_PRE_DRAW);
     }
 
-    void OnEquipment() { Change(m_word); }
-    void ShowUses() {
+    void OnEquipmentChanged() { SetAppearance(m_appearance); }
+    void ShowAvailableUses() {
         constexpr u32 usesLeft = 87540, noUses = 87739;
-        const u32 looks = AcctCliGetFeatureAvailable(FEATURE_NEW_LOOK),
-                  bodies = AcctCliGetFeatureAvailable(FEATURE_NEW_BODY);
-        CtlTextMlSetText(Child(CHILD_INFO), TextEncodeIdArgs(looks || bodies ? usesLeft : noUses,
-                                                             {{TextNum1, looks}, {TextNum2, bodies}}));
+        const u32 appearanceUses = AcctCliGetFeatureAvailable(FEATURE_NEW_APPEARANCE),
+                  bodyUses = AcctCliGetFeatureAvailable(FEATURE_NEW_BODY);
+        CtlTextMlSetText(Child(CHILD_INFO), TextEncodeIdArgs(appearanceUses || bodyUses ? usesLeft : noUses,
+                                                             {{TextNum1, appearanceUses}, {TextNum2, bodyUses}}));
         ShowCost();
     }
-    static constexpr UiMessage<CHairStyle> MESSAGES[] = {{UI_MSG_ACCOUNT_FEATURE_CHANGED, &CHairStyle::ShowUses},
-                                                         {UI_MSG_ITEM_EQUIPPED, &CHairStyle::OnEquipment},
-                                                         {UI_MSG_ITEM_UNEQUIPPED, &CHairStyle::OnEquipment}};
+    static constexpr UiMessage<CHairStyle> MESSAGES[] = {{UI_MSG_ACCOUNT_FEATURE_CHANGED, &CHairStyle::ShowAvailableUses},
+                                                         {UI_MSG_ITEM_EQUIPPED, &CHairStyle::OnEquipmentChanged},
+                                                         {UI_MSG_ITEM_UNEQUIPPED, &CHairStyle::OnEquipmentChanged}};
 
 private:
     enum : u32 {
@@ -147,85 +151,87 @@ private:
         CHILD_COST, CHILD_SEX, CHILD_HELM, CHILD_PICKERS, CHILD_SIZE = 18, CHILD_QUESTION,
     };
 
-    u32 PayingFeature() const {
-        const bool isOtherSex = Get(m_word, CHAR_SEX) != Get(m_own, CHAR_SEX);
-        const bool hasOnlyBodies =
-            !AcctCliGetFeatureAvailable(FEATURE_NEW_LOOK) && AcctCliGetFeatureAvailable(FEATURE_NEW_BODY);
-        return isOtherSex || hasOnlyBodies ? FEATURE_NEW_BODY : FEATURE_NEW_LOOK;
+    u32 GetPayingFeature() const {
+        const bool changesSex = GetField(m_appearance, CHAR_SEX) != GetField(m_original, CHAR_SEX);
+        const bool hasOnlyNewBody =
+            !AcctCliGetFeatureAvailable(FEATURE_NEW_APPEARANCE) && AcctCliGetFeatureAvailable(FEATURE_NEW_BODY);
+        return changesSex || hasOnlyNewBody ? FEATURE_NEW_BODY : FEATURE_NEW_APPEARANCE;
     }
 
     void OnClick(u32 child) {
-        constexpr u32 reallyLook = 87543, reallyBody = 87544, noUseLeft = 87741;
+        constexpr u32 confirmAppearance = 87543, confirmBody = 87544, noUseLeft = 87741;
         switch (child) {
         case CHILD_CANCEL: return FrameDestroy(frame);
-        case CHILD_HELM: return Change(m_word);
+        case CHILD_HELM: return SetAppearance(m_appearance);
         case CHILD_SEX:
-            m_word = With(m_chosen, CHAR_SEX, Get(m_own, CHAR_SEX) ^ u32(Send(CHILD_SEX, CTL_BTN_IS_CHECKED)));
+            m_appearance = WithField(m_selectedOptions, CHAR_SEX, GetField(m_original, CHAR_SEX) ^ u32(Send(CHILD_SEX, CTL_BTN_IS_CHECKED)));
+            // The other sex may have fewer options.
             for (const Picker& picker : PICKERS) {
-                if (const u32 count = Options(m_word, picker))
-                    m_word = With(m_word, picker.field, std::min(Get(m_word, picker.field), count - 1));
+                if (const u32 count = CountOptions(m_appearance, picker))
+                    m_appearance = WithField(m_appearance, picker.field, std::min(GetField(m_appearance, picker.field), count - 1));
             }
             FillPickers();
-            return Change(m_word);
+            return SetAppearance(m_appearance);
         case CHILD_RANDOM:
             for (const Picker& picker : PICKERS) {
-                if (const u32 count = Options(m_word, picker))
-                    m_word = With(m_word, picker.field, RandomRange(0, count));
+                if (const u32 count = CountOptions(m_appearance, picker))
+                    m_appearance = WithField(m_appearance, picker.field, RandomRange(0, count));
             }
-            m_chosen = m_word;
-            return Change(m_word);
+            m_selectedOptions = m_appearance;
+            return SetAppearance(m_appearance);
         case CHILD_APPLY:
-            if (!AcctCliGetFeatureAvailable(PayingFeature()))
+            if (!AcctCliGetFeatureAvailable(GetPayingFeature()))
                 UiAsk(frame, CHILD_QUESTION, TextEncodeId(noUseLeft), UI_ASK_OK | FRAME_STYLE_MODAL);
             else
-                Ask(CHILD_QUESTION, TextEncodeId(PayingFeature() == FEATURE_NEW_LOOK ? reallyLook : reallyBody));
+                Ask(CHILD_QUESTION, TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? confirmAppearance : confirmBody));
         }
     }
 
     void FillPickers() {
         for (u32 i = 0; i < std::size(PICKERS); ++i)
-            Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SET_COUNT, Options(m_word, PICKERS[i]));
-        m_filledFor = m_word;
-        m_shownOptions = 0;
+            Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SET_COUNT, CountOptions(m_appearance, PICKERS[i]));
+        m_pickerAppearance = m_appearance;
+        m_shownOptionCount = 0;
         RegisterMessages({FRAME_MSG_PRE_DRAW});
     }
 
-    // The character as it is now, but for one thing.
+    // Shows the character's present appearance, with only the sex and this option changed.
     void ShowOption(u32 picker, u32 option) const {
         constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
         const HFrame tile = HFrame(Send(CHILD_PICKERS + picker, STYLIST_OPTIONS_GET_TILE, option));
         const u32 field = PICKERS[picker].field,
-                  word = With(With(m_own, CHAR_SEX, Get(m_word, CHAR_SEX)), field, option);
-        FrameSendMessage(tile, DOLL_SET_APPEARANCE, field == CHAR_HAIR_COLOR ? WithVisibleHair(word) : word);
+                  appearance = WithField(WithField(m_original, CHAR_SEX, GetField(m_appearance, CHAR_SEX)), field, option);
+        FrameSendMessage(tile, DOLL_SET_APPEARANCE, field == CHAR_HAIR_COLOR ? WithVisibleHair(appearance) : appearance);
         FrameSendMessage(tile, DOLL_FOCUS, &portrait);
         StylistFadeIn(tile);
     }
 
-    void Choose(u32 field, u32 value, bool fades = true) {
-        m_chosen = With(m_chosen, field, value);
-        Change(With(m_word, field, value), fades);
+    void SelectOption(u32 field, u32 value, bool fades = true) {
+        m_selectedOptions = WithField(m_selectedOptions, field, value);
+        SetAppearance(WithField(m_appearance, field, value), fades);
     }
-    void Change(u32 word, bool fades = true) {
-        m_word = word;
+    void SetAppearance(u32 appearance, bool fades = true) {
+        m_appearance = appearance;
         for (u32 i = 0; i < std::size(PICKERS); ++i)
-            Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SELECT, Get(word, PICKERS[i].field));
-        constexpr u32 onHead = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD;
-        StylistDressDoll(Child(CHILD_PREVIEW), Send(CHILD_HELM, CTL_BTN_IS_CHECKED) ? ~0u : ~onHead, STYLIST_TOWN);
-        Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, word);
+            Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SELECT, GetField(appearance, PICKERS[i].field));
+        constexpr u32 headSlots = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD;
+        StylistDressDoll(Child(CHILD_PREVIEW), Send(CHILD_HELM, CTL_BTN_IS_CHECKED) ? ~0u : ~headSlots, STYLIST_TOWN);
+        Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, appearance);
         if (fades)
             StylistFadeIn(Child(CHILD_PREVIEW));
         ShowCost();
-        FrameShow(Child(CHILD_COST), word != m_own);
-        Enable(CHILD_APPLY, word != m_own);
+        FrameShow(Child(CHILD_COST), appearance != m_original);
+        Enable(CHILD_APPLY, appearance != m_original);
     }
     void ShowCost() {
-        constexpr u32 costsLook = 87541, costsBody = 87542;
-        CtlTextMlSetText(Child(CHILD_COST), TextEncodeId(PayingFeature() == FEATURE_NEW_LOOK ? costsLook : costsBody));
+        constexpr u32 costsNewAppearance = 87541, costsNewBody = 87542;
+        CtlTextMlSetText(Child(CHILD_COST), TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? costsNewAppearance : costsNewBody));
     }
 
-    u32 m_own = 0, m_word = 0;    // appearances: as it is, and as it will be
-    u32 m_chosen = 0;    // the same with what only the other sex has
-    u32 m_filledFor = 0, m_shownOptions = 0;        // of the rows: the choice when they were made, and figures in each
+    u32 m_original = 0, m_appearance = 0;           // the present appearance, and the new one
+    u32 m_selectedOptions = 0;  // like m_appearance, but keeps options that the selected sex doesn't have
+    u32 m_pickerAppearance = 0, m_shownOptionCount = 0;    // the appearance for which the pickers were filled, and the
+                                                           // number of dolls in each
 };
 
 }  // namespace

@@ -28,8 +28,8 @@ void GmItemShowGrabCursor(HFrame frame, bool canGrab) {
         FrameSetCursorByName(frame, FileIdToName(ITEM_FILE_CURSOR_GRAB), {7, 14});
 }
 
-void GmItemRequestMove(u32 item, u32 bag, u32 slot, bool wantsSplit) {
-    const ItemMoveRequest request = {item, bag, slot, wantsSplit && ItCliGetItemQuantity(item) > 1};
+void GmItemRequestMove(u32 item, u32 bag, u32 slot, bool isSplit) {
+    const ItemMoveRequest request = {item, bag, slot, isSplit && ItCliGetItemQuantity(item) > 1};
     FrameBroadcastMessage(UI_MSG_MOVE_REQUESTED, &request);
 }
 
@@ -87,8 +87,8 @@ u32 GmItemMoveToBag(u32 item, u32 quantity, u32 bag, u32 slot) {
     const ItemAsBag asBag = ItCliGetItemAsBag(item);
     if (asBag.itemCount)
         return asBag.itemCount;
-    if (const u32 worn = ItCliGetItemEquipSlot(item); worn != EQUIP_NONE)
-        GmItemUnequipToBag(GmItemGetItemsAgent(ItCliGetItemOwner(item)), worn, bag, slot);
+    if (const u32 wornSlot = ItCliGetItemEquipSlot(item); wornSlot != EQUIP_NONE)
+        GmItemUnequipToBag(GmItemGetItemsAgent(ItCliGetItemOwner(item)), wornSlot, bag, slot);
     else if (asBag.bag != BAG_INDEX_NONE)
         ItCliPlaceBag(item, bag, slot);
     else if (quantity == ItCliGetItemQuantity(item))

@@ -9,11 +9,11 @@ namespace {
 class CItemSplit : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 mostCharacters = 6;
+        constexpr u32 maxDigits = 6;
         const auto& record = param.Ref<ItemSplitRecord>();
         m_item = record.item;
         AddText(CHILD_PROMPT, record.prompt, 0, u"TxtPrompt");
-        UiEditTakesNumber(AddEdit(CHILD_EDIT, mostCharacters + 1, 0, u"EditValue"));
+        UiEditTakesNumber(AddEdit(CHILD_EDIT, maxDigits + 1, 0, u"EditValue"));
         ItemAddSpinner(frame, CHILD_SPINNER, u"Spinner");
         CtlBtnSetText(AddButton(CHILD_OK, UI_TEXT_OK, CTL_BTN_DEFAULT, u"BtnOk"), record.ok);
         AddButton(CHILD_MAXIMUM, UI_TEXT_EMPTY, 0, u"BtnMax");
@@ -21,19 +21,19 @@ public:
         for (u32 id : {CHILD_OK, CHILD_MAXIMUM, CHILD_CANCEL})
             FrameSetProcFlags(Child(id), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
         FrameApplyForm(frame, u"GmItemSplit");
-        FollowStack();
+        OnStackChanged();
         FrameSetFocus(Child(CHILD_EDIT));
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (!Child(CHILD_CANCEL))                   // the edit speaks as soon as it is made
+        if (!Child(CHILD_CANCEL))                   // the edit box sends notifications while it is created
             return;
         if (notify.childId == CHILD_SPINNER) {
-            if (const u32 next = m_quantity + u32(ItemSpinnerStep(notify)); next && next <= Maximum())
-                SetQuantity(next);
+            if (const u32 newQuantity = m_quantity + u32(ItemSpinnerStep(notify)); newQuantity && newQuantity <= StackSize())
+                SetQuantity(newQuantity);
         } else if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
             const u32 typed = ItemEditGetNumber(notify.frame);
-            SetQuantity(typed <= Maximum() ? typed : m_quantity);
+            SetQuantity(typed <= StackSize() ? typed : m_quantity);
         } else if (notify.childId >= CHILD_OK && notify.code == CTL_BTN_NOTIFY_CLICK) {
             OnClick(notify.childId);
         }
@@ -41,7 +41,7 @@ public:
 
     void OnItemChanged(FrameArg a) {
         if (a.Ref<ItemMsg>().item == m_item)
-            FollowStack();
+            OnStackChanged();
     }
     void OnItemLost(FrameArg a) {
         if (a.Ref<ItemMsg>().item == m_item)
@@ -57,12 +57,12 @@ public:
 private:
     enum : u32 { CHILD_PROMPT, CHILD_EDIT, CHILD_SPINNER, CHILD_OK, CHILD_MAXIMUM, CHILD_CANCEL };
 
-    u32 Maximum() const { return ItCliGetItemQuantity(m_item); }
+    u32 StackSize() const { return ItCliGetItemQuantity(m_item); }
 
-    void FollowStack() {
-        constexpr u32 all = 962;
-        CtlBtnSetText(Child(CHILD_MAXIMUM), TextEncodeIdArgs(all, {{TextNum1, Maximum()}}));
-        SetQuantity(std::min(m_quantity, Maximum()));
+    void OnStackChanged() {
+        constexpr u32 allItems = 962;
+        CtlBtnSetText(Child(CHILD_MAXIMUM), TextEncodeIdArgs(allItems, {{TextNum1, StackSize()}}));
+        SetQuantity(std::min(m_quantity, StackSize()));
     }
     void SetQuantity(u32 quantity) {
         m_quantity = quantity;
@@ -78,7 +78,7 @@ private:
         case CHILD_OK: return Finish(ITEM_SPLIT_NOTIFY_CHOSEN, &result);
         case CHILD_CANCEL: return FrameDestroy(frame);
         default:
-            SetQuantity(Maximum());
+            SetQuantity(StackSize());
             FrameSetFocus(Child(CHILD_EDIT));
         }
     }

@@ -17,46 +17,46 @@
 
 namespace {
 
-// How a mercenary talks.
+// The names of the voices that a mercenary can have.
 constexpr u32 VOICES[] = {93735, 93751, 93767, 93783, 93799, 93815, 93831,
                           93847, 93863, 93879, 93927, 93943, 93895, 93911};
 
 u32 CountSlots() {
-    constexpr u32 most = 8;
-    u64 slots = 0;
-    for (u32 feature : {119, 120, 121})             // each is a pack of slots
-        slots += AcctCliGetFeatureTotal(feature);
-    return u32(std::min<u64>(slots, most));
+    constexpr u32 maxSlots = 8;
+    u64 slotCount = 0;
+    for (u32 feature : {119, 120, 121})             // each stands for a number of slots
+        slotCount += AcctCliGetFeatureTotal(feature);
+    return u32(std::min<u64>(slotCount, maxSlots));
 }
 
-// Null for an empty slot.
-const HeroData* MercenaryIn(u32 slot) {
+// Returns null for an empty slot.
+const HeroData* FindMercenary(u32 slot) {
     const HeroData* hero = CharCliFindHeroData(ConstCharGetMercenaryHero(slot));
     return hero && hero->custom ? hero : nullptr;
 }
 
 void ShowMercenary(HFrame doll, const HeroData& hero) {
-    constexpr u32 usualMaterial = 43;
-    FrameSendMessage(doll, DOLL_SET_COMPOSITE, nullptr);        // without the pieces of the one before
+    constexpr u32 defaultDyeMaterial = 43;
+    FrameSendMessage(doll, DOLL_SET_COMPOSITE, nullptr);        // removes the pieces of the previous mercenary
     FrameSendMessage(doll, DOLL_SET_APPEARANCE, hero.custom);
     StylistDressDoll(doll, 0, STYLIST_FIELD);
     for (u32 i = 0; i < HERO_PIECES; ++i) {
-        const u32 material = hero.pieces[i] >> 16;
-        const DollPiece piece = {hero.pieces[i] & 0xFFFF, material ? material : usualMaterial, hero.colors[i]};
+        const u32 dyeMaterial = hero.pieces[i] >> 16;
+        const DollPiece piece = {hero.pieces[i] & 0xFFFF, dyeMaterial ? dyeMaterial : defaultDyeMaterial, hero.colors[i]};
         if (piece.composite)
             FrameSendMessage(doll, DOLL_SET_PIECE, &piece);
     }
 }
 
-// Has the player type a name before its bearer is dismissed. Create parameter: the name.
+// Asks the player to type a mercenary's name, to confirm that it should be dismissed. Create parameter: the name.
 constexpr u32 NAME_CONFIRM_NOTIFY_CONFIRMED = 6, NAME_CONFIRM_NOTIFY_CANCELLED = 7;
 class CNameConfirm : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 typeTheName = 93646, dismiss = 448, room = 64;
+        constexpr u32 typeTheName = 93646, dismiss = 448, capacity = 64;
         m_name = param.Ptr<const char16_t>();
         AddText(CHILD_TEXT, TextEncodeIdArgs(typeTheName, {{TextStr1, m_name.c_str()}}), SIZES);
-        FrameSetFocus(AddEdit(CHILD_EDIT, room, SIZES | CTL_EDIT_INPUT_METHODS));
+        FrameSetFocus(AddEdit(CHILD_EDIT, capacity, SIZES | CTL_EDIT_INPUT_METHODS));
         AddButton(CHILD_CONFIRM, dismiss, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
     }
@@ -107,35 +107,38 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto is = [&](u32 child, u32 code = CTL_BTN_NOTIFY_CLICK) {
+        const auto isFrom = [&](u32 child, u32 code = CTL_BTN_NOTIFY_CLICK) {
             return notify.childId == child && notify.code == code;
         };
-        const HeroData* mercenary = MercenaryIn(m_selected);
-        if (is(CHILD_CANCEL)) {
+        const HeroData* mercenary = FindMercenary(m_selectedSlot);
+        if (isFrom(CHILD_CANCEL)) {
             FrameDestroy(frame);
-        } else if (is(CHILD_PICKER, STYLIST_OPTIONS_NOTIFY_CLICK)) {
-            m_selected = notify.a.U32();
+        } else if (isFrom(CHILD_PICKER, STYLIST_OPTIONS_NOTIFY_CLICK)) {
+            m_selectedSlot = notify.a.U32();
             ShowSelected();
         } else if (notify.childId == CHILD_SPINNER && ItemSpinnerStep(notify)) {
             m_voice = u32(s32(m_voice + std::size(VOICES)) + ItemSpinnerStep(notify)) % std::size(VOICES);
             CtlTextMlSetText(Child(CHILD_VOICE), TextEncodeId(VOICES[m_voice]));
-        } else if (is(CHILD_ENLIST)) {
-            CharCliMercenarySet(ConstCharGetMercenaryHero(m_selected), m_voice);
-        } else if (is(CHILD_DISMISS) && mercenary) {
+        } else if (isFrom(CHILD_ENLIST)) {
+            CharCliMercenarySet(ConstCharGetMercenaryHero(m_selectedSlot), m_voice);
+        } else if (isFrom(CHILD_DISMISS) && mercenary) {
             FrameAddProc(FrameCreate(frame, 0, CHILD_QUESTION, NameConfirmProc, mercenary->name), UiCtlDlgProc);
-        } else if (is(CHILD_QUESTION, NAME_CONFIRM_NOTIFY_CONFIRMED)) {
-            CharCliMercenaryClear(ConstCharGetMercenaryHero(m_selected));
+        } else if (isFrom(CHILD_QUESTION, NAME_CONFIRM_NOTIFY_CONFIRMED)) {
+            CharCliMercenaryClear(ConstCharGetMercenaryHero(m_selectedSlot));
         }
     }
 
     void ShowSelected() {
         constexpr u32 alreadyEnlisted = 93733, isFree = 93734;
-        const HeroData* mercenary = m_slots ? MercenaryIn(m_selected) : nullptr;
-        const bool canEnlist = m_slots && !mercenary && !IsOwnEnlisted();
-        Send(CHILD_PICKER, STYLIST_OPTIONS_SELECT, m_selected);
-        CtlTextMlSetText(Child(CHILD_INFO), mercenary ? TextEncodePlain(mercenary->name)
-                                            : m_slots ? TextEncodeId(canEnlist ? isFree : alreadyEnlisted)
-                                                      : TextEncodeId(UI_TEXT_EMPTY));
+        const HeroData* mercenary = m_slotCount ? FindMercenary(m_selectedSlot) : nullptr;
+        const bool canEnlist = m_slotCount && !mercenary && !IsPlayerEnlisted();
+        Send(CHILD_PICKER, STYLIST_OPTIONS_SELECT, m_selectedSlot);
+        const char16_t* info = TextEncodeId(UI_TEXT_EMPTY);
+        if (mercenary)
+            info = TextEncodePlain(mercenary->name);
+        else if (m_slotCount)
+            info = TextEncodeId(canEnlist ? isFree : alreadyEnlisted);
+        CtlTextMlSetText(Child(CHILD_INFO), info);
         FrameShow(Child(CHILD_SPINNER), canEnlist);
         FrameShow(Child(CHILD_VOICE), canEnlist);
         Enable(CHILD_ENLIST, canEnlist);
@@ -149,14 +152,14 @@ public:
         }
         StylistFadeIn(Child(CHILD_PREVIEW));
     }
-    // The tiles are made anew, so that those of empty slots have no figure.
+    // Creates all tiles again, so that those of empty slots show no character.
     void Refresh() {
         constexpr DollFocus bust = {DOLL_VIEW_BUST, true};
-        m_slots = CountSlots();
+        m_slotCount = CountSlots();
         Send(CHILD_PICKER, STYLIST_OPTIONS_SET_COUNT, 0);
-        Send(CHILD_PICKER, STYLIST_OPTIONS_SET_COUNT, m_slots);
-        for (u32 slot = 0; slot < m_slots; ++slot) {
-            if (const HeroData* mercenary = MercenaryIn(slot)) {
+        Send(CHILD_PICKER, STYLIST_OPTIONS_SET_COUNT, m_slotCount);
+        for (u32 slot = 0; slot < m_slotCount; ++slot) {
+            if (const HeroData* mercenary = FindMercenary(slot)) {
                 const HFrame tile = HFrame(Send(CHILD_PICKER, STYLIST_OPTIONS_GET_TILE, slot));
                 ShowMercenary(tile, *mercenary);
                 FrameSendMessage(tile, DOLL_FOCUS, &bust);
@@ -178,16 +181,16 @@ private:
         CHILD_QUESTION,
     };
 
-    bool IsOwnEnlisted() const {
-        const char16_t* own = CharCliGetPlayerPlainName(MsCliGetPlayerNumber());
-        for (u32 slot = 0; own && slot < m_slots; ++slot) {
-            if (MercenaryIn(slot) && std::u16string_view(own) == MercenaryIn(slot)->name)
+    bool IsPlayerEnlisted() const {
+        const char16_t* playerName = CharCliGetPlayerPlainName(MsCliGetPlayerNumber());
+        for (u32 slot = 0; playerName && slot < m_slotCount; ++slot) {
+            if (FindMercenary(slot) && std::u16string_view(playerName) == FindMercenary(slot)->name)
                 return true;
         }
         return false;
     }
 
-    u32 m_slots = 0, m_selected = 0;
+    u32 m_slotCount = 0, m_selectedSlot = 0;
     u32 m_voice = 0;
 };
 

@@ -11,31 +11,31 @@
 
 namespace {
 
-enum : u32 { PORTRAIT_FADE_IN = 90, PORTRAIT_MARK = 91 };
+enum : u32 { PORTRAIT_FADE_IN = 90, PORTRAIT_SET_SELECTED = 91 };
 
-// Lies on a doll.
+// Adds a border to a doll, and can fade it in.
 class CPortrait : public CUiCtl {
 public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 9;
-        const f32 more = m_isMarked ? 2 : 0;
+        const f32 borderWidth = m_isSelected ? 2 : 0;
         if (UiIsBuilding(content, layer))
-            FrameAddNineSlice(frame, {-more, -more, content.width + more, content.height + more},
-                              FileIdToName(m_isMarked ? ITEM_FILE_TILE_CHOSEN : ITEM_FILE_TILE_FRAME), {32, 32},
+            FrameAddNineSlice(frame, {-borderWidth, -borderWidth, content.width + borderWidth, content.height + borderWidth},
+                              FileIdToName(m_isSelected ? ITEM_FILE_TILE_CHOSEN : ITEM_FILE_TILE_FRAME), {32, 32},
                               UI_ART_BLEND, UI_ART_TEXTURE, layer);
     }
     void OnTimer(const FrameTimerMsg& timer) override { SetAlpha(m_alpha + timer.seconds / FADE_SECONDS); }
 
     intptr_t FadeIn(FrameArg, FrameArg) { return SetAlpha(0), 0; }
-    intptr_t Mark(FrameArg a, FrameArg) {
-        m_isMarked = bool(a);
-        const DollGlow glow = {m_isMarked ? 0xFFF0D050 : 0xFF100060};
+    intptr_t SetSelected(FrameArg a, FrameArg) {
+        m_isSelected = bool(a);
+        const DollGlow glow = {m_isSelected ? 0xFFF0D050 : 0xFF100060};
         FrameInvalidate(frame);
         return FrameSendMessage(frame, DOLL_SET_GLOW, &glow);
     }
     intptr_t Measure(FrameArg a, FrameArg) { return *a.Ref<FrameMeasureMsg>().size = {84, 84}, 0; }
     static constexpr UiMessage<CPortrait> MESSAGES[] = {{PORTRAIT_FADE_IN, &CPortrait::FadeIn},
-                                                        {PORTRAIT_MARK, &CPortrait::Mark},
+                                                        {PORTRAIT_SET_SELECTED, &CPortrait::SetSelected},
                                                         {FRAME_MSG_MEASURE, &CPortrait::Measure}};
 
 private:
@@ -44,13 +44,13 @@ private:
     void SetAlpha(f32 alpha) {
         m_alpha = std::min(alpha, 1.f);
         FrameSendMessage(frame, DOLL_SET_ALPHA, &m_alpha);
-        FrameKillTimer(frame, 0);               // it may begin anew while it fades
+        FrameKillTimer(frame, 0);               // there is one if the last fade isn't finished
         if (m_alpha < 1)
             FrameSetTimer(frame, 0, 1.f / 60);
     }
 
     f32 m_alpha = 1;
-    bool m_isMarked = false;
+    bool m_isSelected = false;
 };
 
 intptr_t PortraitProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -74,41 +74,42 @@ public:
     }
     void OnRender(f32) override {
         FrameUnregisterMessage(frame, FRAME_MSG_DRAW);
-        GmScrollToSelected(Child(CHILD_VIEW), m_marked);
+        GmScrollToSelected(Child(CHILD_VIEW), m_selected);
     }
 
     void SetCount(FrameArg a) {
-        const DollMouse still = {false, false, m_zoomPreset};
+        const DollMouse noMouse = {false, false, m_zoomPreset};
         for (; m_count > a.U32(); --m_count)
             Send(CHILD_VIEW, CTL_FRAME_LIST_REMOVE, m_count - 1);
         for (; m_count < a.U32(); ++m_count) {
             HFrame tile = CtlFrameListAddItem(Child(CHILD_VIEW), 0, m_count, PortraitProc);
-            FrameSendMessage(tile, DOLL_SET_MOUSE, &still);
-            FrameSendMessage(tile, PORTRAIT_MARK, m_count == m_marked);
+            FrameSendMessage(tile, DOLL_SET_MOUSE, &noMouse);
+            FrameSendMessage(tile, PORTRAIT_SET_SELECTED, m_count == m_selected);
         }
     }
-    void Mark(FrameArg a) {
-        for (u32 index : {std::exchange(m_marked, a.U32()), a.U32()}) {
+    void Select(FrameArg a) {
+        const u32 previous = std::exchange(m_selected, a.U32());
+        for (u32 index : {previous, m_selected}) {
             if (index < m_count)
-                FrameSendMessage(HFrame(GetTile(index, {})), PORTRAIT_MARK, index == m_marked);
+                FrameSendMessage(HFrame(GetTile(index, {})), PORTRAIT_SET_SELECTED, index == m_selected);
         }
     }
-    intptr_t GetTile(FrameArg a, FrameArg b) { return CtlAnswer(b, CtlFrameListGetItem(Child(CHILD_VIEW), a.U32())); }
-    void ScrollToMark() { RegisterMessages({FRAME_MSG_DRAW}); }    // by then the tiles have their places
+    intptr_t GetTile(FrameArg a, FrameArg b) { return CtlAnswer(b,  CtlFrameListGetItem(Child(CHILD_VIEW), a.U32())); }
+    void ScrollToSelected() { RegisterMessages({FRAME_MSG_DRAW}); } // after the tiles have been laid out
     static constexpr UiMessage<COptions> MESSAGES[] = {
-        {STYLIST_OPTIONS_SET_COUNT, &COptions::SetCount}, {STYLIST_OPTIONS_SELECT, &COptions::Mark},
-        {STYLIST_OPTIONS_GET_TILE, &COptions::GetTile},   {STYLIST_OPTIONS_SCROLL_TO_SELECTED, &COptions::ScrollToMark},
+        {STYLIST_OPTIONS_SET_COUNT, &COptions::SetCount}, {STYLIST_OPTIONS_SELECT, &COptions::Select},
+        {STYLIST_OPTIONS_GET_TILE, &COptions::GetTile},   {STYLIST_OPTIONS_SCROLL_TO_SELECTED, &COptions::ScrollToSelected},
     };
 
 private:
     static constexpr u32 CHILD_VIEW = 0;
     u32 m_zoomPreset = DOLL_VIEW_NONE;
-    u32 m_count = 0, m_marked = 0;
+    u32 m_count = 0, m_selected = 0;
 };
 
 }  // namespace
 
-// As the server knows it: the figure may wear a disguise, with another face.
+// Uses the value from the server: in the world, the character may wear a disguise with another face.
 u32 StylistOwnAppearance() { return CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance; }
 
 HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset) {
@@ -125,13 +126,13 @@ HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset) {
 
 void StylistFadeIn(HFrame previewOrTile) { FrameSendMessage(previewOrTile, PORTRAIT_FADE_IN); }
 
-void StylistDressDoll(HFrame doll, u32 slotMask, StylistArea place) {
-    constexpr u32 costumeBits = 4, costumeHeadBits = 6;
+void StylistDressDoll(HFrame doll, u32 slotMask, StylistArea area) {
+    constexpr u32 firstCostumeFlag = 4, firstCostumeHeadFlag = 6;
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
         bool isShown;
         const u32 item = ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot, &isShown);
         if (slot >= EQUIP_COSTUME)
-            isShown &= CharCliIsEquipVisible((slot == EQUIP_COSTUME ? costumeBits : costumeHeadBits) + place);
+            isShown &= CharCliIsEquipVisible((slot == EQUIP_COSTUME ? firstCostumeFlag : firstCostumeHeadFlag) + area);
         const DollSlot worn = {isShown && slotMask >> slot & 1 ? item : 0, slot};
         FrameSendMessage(doll, DOLL_SET_SLOT, &worn);
     }

@@ -10,7 +10,7 @@
 
 namespace {
 
-// One or two blocks, each a title over a text. The second one may lack its title.
+// A tooltip with one or two blocks. Each has a title above a text; the second title is optional.
 class CTip : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -19,7 +19,7 @@ public:
         Fill();
     }
     void OnItemChanged(FrameArg a) {
-        if (Shows(a.Ref<ItemMsg>().item))
+        if (ShowsItem(a.Ref<ItemMsg>().item))
             Fill();
     }
 
@@ -28,7 +28,7 @@ protected:
 
     ~CTip() = default;
     virtual void Fill() = 0;
-    virtual bool Shows(u32 item) const { return false; }
+    virtual bool ShowsItem(u32 item) const { return false; }
 
     void SetText(u32 id, const char16_t* text) {
         if (!Child(id))
@@ -36,29 +36,29 @@ protected:
         CtlTextMlSetText(Child(id), text ? text : TextEncodeId(UI_TEXT_EMPTY));
         FrameShow(Child(id), text);
     }
-    void SetBlock(ItemTexts texts, u32 body = CHILD_BODY) {
-        SetText(body, texts.description);
-        SetText(body + 1, texts.name);
-        FrameSetFont(Child(body + 1), UI_FONT_LABEL);
+    void SetBlock(ItemTexts texts, u32 bodyId = CHILD_BODY) {
+        SetText(bodyId, texts.description);
+        SetText(bodyId + 1, texts.name);
+        FrameSetFont(Child(bodyId + 1), UI_FONT_LABEL);
     }
-    ItemTexts TextsOf(u32 item, u32 flags, u32 count = 0) const {
+    ItemTexts GetTexts(u32 item, u32 flags, u32 count = 0) const {
         const u32 owner = FrameTestStyle(frame, TIP_ITEM_FOR_OWNER) ? GmItemGetItemsAgent(ItCliGetItemOwner(item)) : 0;
         return ItCliGetItemNameEx(item, flags, count, owner && AgentViewIsChar(owner) ? AgentViewGetLevel(owner) : 0);
     }
 
-    FrameArg m_record;                              // its owner keeps it while the tooltip is open
+    FrameArg m_record;                              // valid as long as the tooltip is open
 
 private:
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 mostWidth = 400, belowTitle = 5;
-        placer.remaining.right = std::min(placer.remaining.right, mostWidth);
+        constexpr f32 maxWidth = 400, titleGap = 5;
+        placer.remaining.right = std::min(placer.remaining.right, maxWidth);
         for (u32 body : {CHILD_BODY, CHILD_SECOND_BODY}) {
             if (!Child(body))
                 break;
             if (body == CHILD_SECOND_BODY)
                 placer.AddGap(MARGINS_TOP, FrameGetFontHeight(frame) / (Child(CHILD_SECOND_TITLE) ? 2 : 1));
             if (placer.Place(Child(body + 1), UiPlacer::STACK).height && FrameIsShown(Child(body)))
-                placer.AddGap(MARGINS_TOP, belowTitle);
+                placer.AddGap(MARGINS_TOP, titleGap);
             placer.Place(Child(body), UiPlacer::STACK);
         }
     }
@@ -66,8 +66,8 @@ private:
 
 class CItemTip : public CTip {
     const TipItemRecord& Record() const { return m_record.Ref<TipItemRecord>(); }
-    void Fill() override { SetBlock(TextsOf(Record().item, Record().nameFlags)); }
-    bool Shows(u32 item) const override { return item == Record().item; }
+    void Fill() override { SetBlock(GetTexts(Record().item, Record().nameFlags)); }
+    bool ShowsItem(u32 item) const override { return item == Record().item; }
 };
 
 class CPvpItemTip : public CTip {
@@ -90,49 +90,49 @@ protected:
     const TipItemCountRecord& Record() const { return m_record.Ref<TipItemCountRecord>(); }
 
 private:
-    void Fill() override { SetBlock(TextsOf(Record().item, Record().nameFlags, Record().count)); }
-    bool Shows(u32 item) const override { return item == Record().item; }
+    void Fill() override { SetBlock(GetTexts(Record().item, Record().nameFlags, Record().count)); }
+    bool ShowsItem(u32 item) const override { return item == Record().item; }
 };
 
 class CUnitTip : public CCountTip {
     void Fill() override {
-        constexpr u32 makesBatches = 1060, tooFew = 1061;
-        const auto [item, unit, flags] = Record();
-        ASSERT(unit);
-        SetBlock(TextsOf(item, flags));
+        constexpr u32 enoughForBatches = 1060, tooFew = 1061;
+        const auto [item, batchSize, flags] = Record();
+        ASSERT(batchSize);
+        SetBlock(GetTexts(item, flags));
         const TextArg name = {TextCoded1, ItCliBuildItemName(item, flags)};
-        const u32 batches = ItCliGetItemQuantity(item) / unit;
+        const u32 batches = ItCliGetItemQuantity(item) / batchSize;
         SetText(CHILD_SECOND_BODY, batches
-                                       ? TextEncodeIdArgs(makesBatches, {name, {TextNum1, batches}, {TextNum2, unit}})
-                                       : TextEncodeIdArgs(tooFew, {name, {TextNum1, unit}}));
+                                       ? TextEncodeIdArgs(enoughForBatches, {name, {TextNum1, batches}, {TextNum2, batchSize}})
+                                       : TextEncodeIdArgs(tooFew, {name, {TextNum1, batchSize}}));
     }
 };
 
 class CPairTip : public CTip {
     const TipItemPairRecord& Record() const { return m_record.Ref<TipItemPairRecord>(); }
     void Fill() override {
-        SetBlock(TextsOf(Record().first, Record().nameFlags));
-        SetBlock(TextsOf(Record().second, Record().nameFlags), CHILD_SECOND_BODY);
+        SetBlock(GetTexts(Record().first, Record().nameFlags));
+        SetBlock(GetTexts(Record().second, Record().nameFlags), CHILD_SECOND_BODY);
     }
-    bool Shows(u32 item) const override { return item == Record().first || item == Record().second; }
+    bool ShowsItem(u32 item) const override { return item == Record().first || item == Record().second; }
 };
 
 class CMaterialTip : public CTip {
     void Fill() override {
         constexpr u32 isCommon = 0x1, common = 2458, rare = 2457;
-        const u32 kind = m_record.Ref<u32>();
-        SetBlock({ItCliGetMaterialName(kind), TextEncodeId(ConstItemGetKind(kind).flags & isCommon ? common : rare)});
+        const u32 material = m_record.Ref<u32>();
+        SetBlock({ItCliGetMaterialName(material), TextEncodeId(ConstItemGetKind(material).flags & isCommon ? common : rare)});
     }
 };
 
 template <typename Tip>
-struct TListening final : Tip {
-    static constexpr UiMessage<TListening> MESSAGES[] = {{UI_MSG_ITEM_CHANGED, &CTip::OnItemChanged}};
+struct TTipWithMessages final : Tip {
+    static constexpr UiMessage<TTipWithMessages> MESSAGES[] = {{UI_MSG_ITEM_CHANGED, &CTip::OnItemChanged}};
 };
 template <typename Tip>
 intptr_t TipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_QUERY_BASE)
-        return UiCtlInstance<TListening<Tip>>(msg, a, b);
+        return UiCtlInstance<TTipWithMessages<Tip>>(msg, a, b);
     UiTipInstallProc(a);
     return 0;
 }

@@ -13,8 +13,7 @@ intptr_t GmTipItemProc(const FrameMsg& msg, FrameArg a, FrameArg b);            
 intptr_t GmTipPvpItemProc(const FrameMsg& msg, FrameArg a, FrameArg b);         // TipItemRecord
 intptr_t GmTipPvpModProc(const FrameMsg& msg, FrameArg a, FrameArg b);          // TipItemRecord
 intptr_t GmTipItemCountProc(const FrameMsg& msg, FrameArg a, FrameArg b);       // TipItemCountRecord
-intptr_t GmTipItemUnitProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // TipItemCountRecord; `count` is the
-                                                                                // size of a batch
+intptr_t GmTipItemUnitProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // TipItemCountRecord: a batch's size
 intptr_t GmTipItemPairProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // TipItemPairRecord
 intptr_t GmTipMaterialProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // u32: the material
 

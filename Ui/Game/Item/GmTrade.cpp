@@ -16,32 +16,32 @@ namespace {
 
 enum : u32 { TEXT_NEW_LINE = 2, TEXT_UNKNOWN = 3, TEXT_COMMA = 9 };
 
-const char16_t* Join(const char16_t* listOrNull, u32 separator, const char16_t* text) {
+const char16_t* AppendText(const char16_t* listOrNull, u32 separator, const char16_t* text) {
     return listOrNull ? TextConcat(TextAppendId(listOrNull, separator), text) : text;
 }
 
-// Null when it is empty.
-const char16_t* Describe(const TradeOffer& offer) {
+// Returns null for an empty offer.
+const char16_t* DescribeOffer(const TradeOffer& offer) {
     const char16_t* list = nullptr;
     for (const auto& [item, quantity] : offer.entries)
-        list = Join(list, TEXT_COMMA, ItCliBuildItemName(item, ITEM_NAME_COLOR | ITEM_NAME_QUANTITY, quantity));
-    return offer.gold ? Join(list, TEXT_COMMA, ItCliFormatGold(offer.gold, false)) : list;
+        list = AppendText(list, TEXT_COMMA, ItCliBuildItemName(item, ITEM_NAME_COLOR | ITEM_NAME_QUANTITY, quantity));
+    return offer.gold ? AppendText(list, TEXT_COMMA, ItCliFormatGold(offer.gold, false)) : list;
 }
 
-// What the player may not be able to use, or null.
-const char16_t* WarningAbout(const TradeOffer& offer) {
-    constexpr u32 areCustomized = 1110, areMarked = 77619, acceptAnyway = 77620;
+// Returns a question about items that the player may not be able to use, or null if there are none.
+const char16_t* GetWarning(const TradeOffer& offer) {
+    constexpr u32 customizedItems = 1110, markedItems = 77619, acceptAnyway = 77620;
     const char16_t *customized = nullptr, *marked = nullptr, *warning = TextEncodeId(acceptAnyway);
     for (const TradeEntry& entry : offer.entries) {
         const char16_t* name = ItCliBuildItemName(entry.item, ITEM_NAME_COLOR);
         if (ItCliGetItemInfo(entry.item).flags & ITEM_MARKED)
-            marked = Join(marked, TEXT_NEW_LINE, name);
+            marked = AppendText(marked, TEXT_NEW_LINE, name);
         else if (ItCliIsItemCustomized(entry.item))
-            customized = Join(customized, TEXT_NEW_LINE, name);
+            customized = AppendText(customized, TEXT_NEW_LINE, name);
     }
-    for (auto [text, list] : {std::pair{areMarked, marked}, {areCustomized, customized}}) {
+    for (auto [text, list] : {std::pair{markedItems, marked}, {customizedItems, customized}}) {
         if (list)
-            warning = Join(TextAppendId(ItemTextWith(text, list), TEXT_NEW_LINE), TEXT_NEW_LINE, warning);
+            warning = AppendText(TextAppendId(ItemTextWith(text, list), TEXT_NEW_LINE), TEXT_NEW_LINE, warning);
     }
     return customized || marked ? warning : nullptr;
 }
@@ -57,68 +57,70 @@ public:
         m_plainName = plainName ? plainName : u"";
         FrameSetTitle(frame, WithName(title));
         if (!begun.isRequest)
-            return Open();
+            return ShowOffers();
         AddText(CHILD_PROMPT, WithName(wantsToTrade), SIZES, u"TxtPrompt");
         AddButton(CHILD_DECLINE, decline, SIZES, u"BtnDecline");
         AddButton(CHILD_VIEW, view, SIZES, u"BtnView");
     }
 
-    // It goes when the server has heard of it.
+    // The window closes when the server confirms that the trade is cancelled.
     void OnQueryClose(u32& refuse) override {
         refuse = TrdCliIsOpen();
         TrdCliCancel();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto is = [&](u32 child, u32 code = CTL_BTN_NOTIFY_CLICK) {
+        const auto isFrom = [&](u32 child, u32 code = CTL_BTN_NOTIFY_CLICK) {
             return notify.childId == child && notify.code == code;
         };
-        if (is(CHILD_CANCEL) || is(CHILD_DECLINE)) {
+        if (isFrom(CHILD_CANCEL) || isFrom(CHILD_DECLINE)) {
             FrameClose(frame);
-        } else if (is(CHILD_VIEW)) {
-            Open();
+        } else if (isFrom(CHILD_VIEW)) {
+            ShowOffers();
             FrameNotifyParent(frame, TRADE_WINDOW_NOTIFY_AGREED);
-        } else if (is(CHILD_MODIFY)) {
+        } else if (isFrom(CHILD_MODIFY)) {
             m_isSubmitted = !m_isSubmitted;
             m_offer.gold = u32(Send(CHILD_GOLD, GOLD_EDIT_GET));
-            AskNext();
-        } else if (is(CHILD_ACCEPT)) {
-            if (const char16_t* warning = WarningAbout(TrdCliGetPartnerOffer()))
+            SendNextRequest();
+        } else if (isFrom(CHILD_ACCEPT)) {
+            if (const char16_t* warning = GetWarning(TrdCliGetPartnerOffer()))
                 Ask(CHILD_WARNING, warning);
             else
                 Accept();
-        } else if (is(CHILD_WARNING, DLG_MSG_NOTIFY_YES)) {
+        } else if (isFrom(CHILD_WARNING, DLG_MSG_NOTIFY_YES)) {
             Accept();
-        } else if (is(CHILD_CART, TRADE_CART_NOTIFY_ADD)) {
+        } else if (isFrom(CHILD_CART, TRADE_CART_NOTIFY_ADD)) {
             const auto& [item, quantity] = notify.a.Ref<TradeEntry>();
-            m_offer.entries.push_back({item, std::min<u32>(quantity, UINT8_MAX)});      // it travels in a byte
-            AskNext();
-        } else if (is(CHILD_CART, TRADE_CART_NOTIFY_REMOVE) && !TrdCliIsLocked()) {
+            m_offer.entries.push_back({item, std::min<u32>(quantity, UINT8_MAX)});      // the server gets it as a byte
+            SendNextRequest();
+        } else if (isFrom(CHILD_CART, TRADE_CART_NOTIFY_REMOVE) && !TrdCliIsLocked()) {
             std::erase_if(m_offer.entries, [&](const TradeEntry& entry) { return entry.item == notify.a.U32(); });
-            m_isSubmitted = false;                  // has to be open again before anything leaves it
-            AskNext();
-        } else if (is(CHILD_GOLD, GOLD_EDIT_NOTIFY_CHANGED) && notify.a.U32() < m_offer.gold) {
-            m_isSubmitted = false;                  // it promises what the player no longer has
-            AskNext();
+            m_isSubmitted = false;                  // items can only be removed from an offer that isn't submitted
+            SendNextRequest();
+        } else if (isFrom(CHILD_GOLD, GOLD_EDIT_NOTIFY_CHANGED) && notify.a.U32() < m_offer.gold) {
+            m_isSubmitted = false;                  // the player no longer has the offered gold
+            SendNextRequest();
         }
     }
 
     intptr_t Agree(FrameArg, FrameArg) { return Child(CHILD_VIEW) ? Send(CHILD_VIEW, CTL_BTN_CLICK) : 0; }
-    intptr_t IsOpen(FrameArg, FrameArg b) { return CtlAnswer(b, !m_isAsked); }
+    intptr_t IsOpen(FrameArg, FrameArg b) { return CtlAnswer(b, !m_isRequest); }
     intptr_t GetPartner(FrameArg, FrameArg b) { return CtlAnswer(b, m_partner); }
 
     intptr_t OnPartnerOffer(FrameArg, FrameArg) {
-        constexpr f32 secondsToLook = 1;            // or a click that was meant for the last offer accepts this one
+        // Keep Accept disabled for a moment after a change: the player may be about to click it for the previous offer.
+        constexpr f32 newOfferSeconds = 1;
         m_partnerHasOffered = true;
-        if ((m_isOfferNew = m_partnerHasChanged))
-            FrameSetTimer(frame, TIMER_LOOK, secondsToLook);
-        Close(CHILD_WARNING);                       // it is about what was offered before
+        m_isPartnerOfferNew = m_partnerHasChanged;
+        if (m_isPartnerOfferNew)
+            FrameSetTimer(frame, TIMER_NEW_OFFER, newOfferSeconds);
+        Close(CHILD_WARNING);                       // it is about the previous offer
         return Refresh();
     }
     void OnTimer(const FrameTimerMsg& timer) override {
-        if (timer.id == TIMER_ANSWERED)
-            return AskNext();
-        m_isOfferNew = false;
+        if (timer.id == TIMER_NEXT_REQUEST)
+            return SendNextRequest();
+        m_isPartnerOfferNew = false;
         Refresh();
     }
     intptr_t OnPartnerChanges(FrameArg, FrameArg) {
@@ -128,35 +130,36 @@ public:
         return Refresh();
     }
     intptr_t OnPartnerStatus(FrameArg a, FrameArg) {
-        return m_partnerStatus = a.Ref<TradeStatusMsg>().value, Refresh();
+        m_partnerStatus = a.Ref<TradeStatusMsg>().value;
+        return Refresh();
     }
     void OnNotice() {
         constexpr u32 notice = 1103;
         CommCliPostText(CHAT_NOTICE, WithName(notice));
     }
     intptr_t OnLocked(FrameArg, FrameArg) {
-        if (!m_isAsked)
+        if (!m_isRequest)
             Send(CHILD_GOLD, GOLD_EDIT_FOLLOW, false);
         return Refresh();
     }
     intptr_t OnEnded(FrameArg = {}, FrameArg = {}) {
         constexpr u32 cancelled = 1113;
         CommCliPostText(CHAT_NOTICE, TextEncodeId(cancelled));
-        return End(ITEM_SOUND_TRADE_CANCELLED);
+        return EndTrade(ITEM_SOUND_TRADE_CANCELLED);
     }
     intptr_t OnCompleted(FrameArg, FrameArg) {
         constexpr u32 received = 1100, given = 1101;
         for (auto [text, list] :
-             {std::pair{received, Describe(TrdCliGetPartnerOffer())}, {given, Describe(TrdCliGetOwnOffer())}}) {
+             {std::pair{received, DescribeOffer(TrdCliGetPartnerOffer())}, {given, DescribeOffer(TrdCliGetOwnOffer())}}) {
             if (list)
                 CommCliPostText(CHAT_NOTICE,
                                 TextEncodeIdArgs(text, {{TextCoded1, m_name.c_str()}, {TextCoded2, list}}));
         }
-        return End(ITEM_SOUND_TRADE_COMPLETED);
+        return EndTrade(ITEM_SOUND_TRADE_COMPLETED);
     }
-    // The next thing is asked for a frame later: an answer that comes twice counts once.
+    // Sends the next request one frame later, so that an answer that arrives twice causes only one.
     intptr_t OnDone(FrameArg = {}, FrameArg = {}) {
-        FrameSetTimer(frame, TIMER_ANSWERED, 0);
+        FrameSetTimer(frame, TIMER_NEXT_REQUEST, 0);
         return Refresh();
     }
     intptr_t OnRefused(FrameArg = {}, FrameArg = {}) {
@@ -185,35 +188,35 @@ private:
         CHILD_PARTNER_CART, CHILD_CART, CHILD_PARTNER_GOLD, CHILD_GOLD, CHILD_WARNING, CHILD_PROMPT, CHILD_DECLINE,
         CHILD_VIEW,
     };
-    enum : u32 { TIMER_LOOK, TIMER_ANSWERED };
+    enum : u32 { TIMER_NEW_OFFER, TIMER_NEXT_REQUEST };
 
     const char16_t* WithName(u32 text) const { return ItemTextWith(text, m_name.c_str()); }
-    bool IsGranted() const { return m_isSubmitted == TrdCliHasSubmitted() && m_offer == TrdCliGetOwnOffer(); }
+    bool IsConfirmed() const { return m_isSubmitted == TrdCliHasSubmitted() && m_offer == TrdCliGetOwnOffer(); }
     bool CanAccept() const {
-        return m_isSubmitted && IsGranted() && !TrdCliIsBusy() && !TrdCliHasAccepted() && !TrdCliIsLocked() &&
-               m_partnerHasOffered && !m_isOfferNew;
+        return m_isSubmitted && IsConfirmed() && !TrdCliIsBusy() && !TrdCliHasAccepted() && !TrdCliIsLocked() &&
+               m_partnerHasOffered && !m_isPartnerOfferNew;
     }
-    // Goes one step from what the server has granted to what the player sees.
-    void AskNext() {
-        const TradeOffer& granted = TrdCliGetOwnOffer();
-        const auto [out, in] = std::ranges::mismatch(granted.entries, m_offer.entries);
-        if (TrdCliHasSubmitted() && !IsGranted())
+    // Sends the next request that is needed to make the server's copy of the offer like the one in the window.
+    void SendNextRequest() {
+        const TradeOffer& confirmed = TrdCliGetOwnOffer();
+        const auto [removed, added] = std::ranges::mismatch(confirmed.entries, m_offer.entries);
+        if (TrdCliHasSubmitted() && !IsConfirmed())
             TrdCliHasAccepted() ? TrdCliRetractAccept() : TrdCliRetractOffer();
-        else if (out != granted.entries.end())
-            TrdCliRemoveItem(out->item);
-        else if (in != m_offer.entries.end())
-            TrdCliAddItem(in->item, in->quantity);
+        else if (removed != confirmed.entries.end())
+            TrdCliRemoveItem(removed->item);
+        else if (added != m_offer.entries.end())
+            TrdCliAddItem(added->item, added->quantity);
         else if (m_isSubmitted && !TrdCliHasSubmitted())
             TrdCliSubmitOffer(m_offer.gold);
         Refresh();
     }
 
-    void Open() {
+    void ShowOffers() {
         constexpr u32 accept = 35, partnerOffers = 1104, youOffer = 1106, offerWasChanged = 40466;
         constexpr u32 centred = SIZES | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         for (u32 id : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW})
             Close(id);
-        m_isAsked = false;
+        m_isRequest = false;
         TrdCliSetPartnerName(m_plainName.c_str());
         AddButton(CHILD_MODIFY, UI_TEXT_EMPTY, SIZES, u"BtnModify");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES, u"BtnCancel");
@@ -235,10 +238,10 @@ private:
         FrameUpdateSize(frame);
     }
 
-    intptr_t End(u32 sound) {
+    intptr_t EndTrade(u32 sound) {
         TrdCliSetPartnerName(nullptr);
         ItemPlaySound(sound);
-        if (!m_isAsked)
+        if (!m_isRequest)
             FrameNotifyParent(frame, TRADE_WINDOW_NOTIFY_OVER);
         FrameDestroy(frame);
         return 0;
@@ -252,7 +255,7 @@ private:
 
     intptr_t Refresh() {
         constexpr u32 submit = 1107, change = 1102, partnerChanges = 1105, partnerChooses = 73528;
-        if (m_isAsked)
+        if (m_isRequest)
             return 0;
         const bool isEditing = !m_isSubmitted && !TrdCliIsLocked();
         CtlBtnSetText(Child(CHILD_MODIFY), TextEncodeId(isEditing ? submit : change));
@@ -282,26 +285,27 @@ private:
         constexpr f32 buttonWidth = 100, rowHeight = 24;
         constexpr MarginsSize row = {MARGINS_HEIGHT_EXACT, 0, rowHeight};
         const f32 gap = FontHeight() / 2;
-        if (m_isAsked) {
+        if (m_isRequest) {
             placer.Place(Child(CHILD_PROMPT), UiPlacer::STACK_WIDE);
             placer.AddGap(MARGINS_TOP, gap);
             return placer.PlaceButtons({Child(CHILD_DECLINE), Child(CHILD_VIEW)}, buttonWidth);
         }
         const auto placeHeading = [&](u32 label, u32 gold) {
-            UiPlacer beside = placer;
-            beside.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, row);
+            UiPlacer labelPlacer = placer;
+            labelPlacer.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, row);
             placer.Place(Child(gold), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_HEIGHT, row);
         };
-        // His part keeps its height while he changes his offer, or something could fall beside the own one.
+        // The partner's part doesn't become smaller while the partner changes the offer. Otherwise the player's slots
+        // would move, and an item that is being dropped could miss them.
         const f32 top = placer.remaining.top;
         m_partnerHeight = std::max(m_partnerHeight, rowHeight + FrameGetDesiredSize(Child(CHILD_PARTNER_CART),
                                                                                     placer.remaining.Size()).height);
         placeHeading(CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD);
         placer.Place(Child(CHILD_PARTNER_BUSY), UiPlacer::STACK_WIDE);
-        UiPlacer over = placer;
-        const FrameSize cart = placer.Place(Child(CHILD_PARTNER_CART), UiPlacer::STACK);
-        over.Place(Child(CHILD_CHANGED), UiPlacer::STACK,
-                   {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, cart.width, cart.height});
+        UiPlacer overlay = placer;
+        const FrameSize cartSize = placer.Place(Child(CHILD_PARTNER_CART), UiPlacer::STACK);
+        overlay.Place(Child(CHILD_CHANGED), UiPlacer::STACK,
+                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, cartSize.width, cartSize.height});
         placer.AddGap(MARGINS_TOP, m_partnerHeight - (top - placer.remaining.top) + gap);
         placeHeading(CHILD_LABEL, CHILD_GOLD);
         placer.Place(Child(CHILD_CART), UiPlacer::STACK);
@@ -309,12 +313,12 @@ private:
     }
 
     u32 m_partner = 0;
-    std::u16string m_name, m_plainName;             // kept, for he may leave
-    TradeOffer m_offer;                             // the own one as the player wants it, granted or not
+    std::u16string m_name, m_plainName;             // stored, because the partner may leave
+    TradeOffer m_offer;                             // the player's offer as shown, perhaps not confirmed yet
     bool m_isSubmitted = false;
     u32 m_partnerStatus = 0;
-    bool m_partnerHasOffered = false, m_partnerHasChanged = false, m_isOfferNew = false;
-    bool m_isAsked = true;                          // and hasn't answered yet
+    bool m_partnerHasOffered = false, m_partnerHasChanged = false, m_isPartnerOfferNew = false;
+    bool m_isRequest = true;                        // the partner asks for a trade, and the player hasn't agreed yet
     f32  m_partnerHeight = 0;
 };
 

@@ -10,55 +10,55 @@
 
 namespace {
 
-enum : u32 {                                        // from a slot to its cart; a: an item
-    SLOT_ASKS_LOCKED = FRAME_NOTIFY_USER, SLOT_ASKS_TAKES, SLOT_NOTIFY_DROPPED, SLOT_NOTIFY_TAKEN_OUT,
+enum : u32 {                                        // from a slot to its cart; a: the item
+    SLOT_QUERY_LOCKED = FRAME_NOTIFY_USER, SLOT_QUERY_CAN_ADD, SLOT_NOTIFY_DROPPED, SLOT_NOTIFY_TAKEN_OUT,
 };
 
 class CCartSlot : public CUiCtl {
 public:
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
-        Mark(0);
+        SetImageFlags(0);
     }
     void OnMouseDown(const FrameMouseMsg& press) override {
-        if (press.button != EvtButtonLeft || !Item() || FrameNotifyParent(frame, SLOT_ASKS_LOCKED))
+        if (press.button != EvtButtonLeft || !GetItem() || FrameNotifyParent(frame, SLOT_QUERY_LOCKED))
             return;
         if (press.doubleClick)
-            FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, Item());
+            FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, GetItem());
         else
-            m_dragSource.Press(press);
+            m_dragSource.OnMouseDown(press);
     }
     void OnMouseMove(const FrameMouseMsg& move) override {
-        if (!m_dragSource.IsDragStart(move) || !Item())
+        if (!m_dragSource.IsDragStart(move) || !GetItem())
             return;
-        FrameSendMessage(m_dragSource.Begin(frame, GM_DRAG_CART_ITEM, Item()), ITEM_IMAGE_SET_COUNT,
+        FrameSendMessage(m_dragSource.BeginDrag(frame, GM_DRAG_CART_ITEM, GetItem()), ITEM_IMAGE_SET_COUNT,
                          CtlGetMsg(frame, ITEM_IMAGE_GET_COUNT));
         m_isLifted = true;
-        Mark(0);
+        SetImageFlags(0);
     }
-    void OnMouseUp(const FrameMouseMsg& release) override { m_dragSource.Release(release); }
+    void OnMouseUp(const FrameMouseMsg& release) override { m_dragSource.OnMouseUp(release); }
 
     intptr_t OnDragMove(FrameArg a, FrameArg) { return GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer), 0; }
     intptr_t OnDragEnd(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
-        m_dragSource.End();
+        m_dragSource.EndDrag();
         FrameClearCursor(frame);
         m_isLifted = false;
-        Mark(0);
+        SetImageFlags(0);
         return drag.answer == GM_DROP_REMOVE ? FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, GmItemOfDrag(drag)) : 0;
     }
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         if ((drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG) &&
-            FrameNotifyParent(frame, SLOT_ASKS_TAKES, GmItemOfDrag(drag)))
+            FrameNotifyParent(frame, SLOT_QUERY_CAN_ADD, GmItemOfDrag(drag)))
             *drag.accept = GM_DROP_MOVE;
         return 0;
     }
     intptr_t OnDropTarget(FrameArg isOver, FrameArg) {
-        return Mark(isOver && !FrameNotifyParent(frame, SLOT_ASKS_LOCKED) ? u32(ITEM_IMAGE_TARGET) : 0);
+        return SetImageFlags(isOver && !FrameNotifyParent(frame, SLOT_QUERY_LOCKED) ? u32(ITEM_IMAGE_TARGET) : 0);
     }
     intptr_t OnDrop(FrameArg a, FrameArg) {
-        Mark(0);
+        SetImageFlags(0);
         return FrameNotifyParent(frame, SLOT_NOTIFY_DROPPED, GmItemOfDrag(a.Ref<FrameDragMsg>()));
     }
     static constexpr UiMessage<CCartSlot> MESSAGES[] = {
@@ -68,8 +68,8 @@ public:
     };
 
 private:
-    u32 Item() const { return u32(CtlGetMsg(frame, ITEM_IMAGE_GET_ITEM)); }
-    intptr_t Mark(u32 flags) {
+    u32 GetItem() const { return u32(CtlGetMsg(frame, ITEM_IMAGE_GET_ITEM)); }
+    intptr_t SetImageFlags(u32 flags) {
         return FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS,
                                 flags | ITEM_IMAGE_COUNT | (m_isLifted ? u32(ITEM_IMAGE_LIFTED) : 0));
     }
@@ -94,7 +94,7 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 8;
         constexpr GrColor cover = 0x80FFFFFF;
-        if (m_isLocked && UiIsBuilding(content, layer))         // below the summary
+        if (m_isLocked && UiIsBuilding(content, layer))         // only covers the slots
             CtlFillRect(frame, {0, 0, content.width, FrameGetGeometry(Child(CHILD_SUMMARY)).position.y}, cover, layer);
     }
 
@@ -105,8 +105,8 @@ public:
         if (notify.childId >= TRADE_OFFER_SLOTS)
             return 0;
         switch (notify.code) {
-        case SLOT_ASKS_LOCKED: return m_isLocked;
-        case SLOT_ASKS_TAKES: return Takes(notify.a.U32());
+        case SLOT_QUERY_LOCKED: return m_isLocked;
+        case SLOT_QUERY_CAN_ADD: return CanAdd(notify.a.U32());
         case SLOT_NOTIFY_DROPPED: return OnDropped(notify.a.U32());
         case SLOT_NOTIFY_TAKEN_OUT: return m_isLocked ? 0 : Remove(notify.a.U32());
         default: return 0;
@@ -123,13 +123,13 @@ public:
         Summarize();
     }
     void Summarize() {
-        constexpr u32 one = 75295;
+        constexpr u32 singleItem = 75295;
         const char16_t* summary = TextEncodeId(UI_TEXT_EMPTY);
         for (const TradeEntry& entry : m_entries) {
             const char16_t* name = ItCliBuildItemName(entry.item, ITEM_NAME_ALL, entry.quantity);
             if (&entry != m_entries.data())
                 summary = TextAppendIdArgs(summary, TextIdPlain, {{TextStr1, u". "}});
-            summary = TextConcat(summary, entry.quantity == 1 ? ItemTextWith(one, name) : name);
+            summary = TextConcat(summary, entry.quantity == 1 ? ItemTextWith(singleItem, name) : name);
         }
         CtlTextMlSetText(Child(CHILD_SUMMARY), summary);
     }
@@ -151,21 +151,21 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 rowWidth = TRADE_OFFER_SLOTS * ITEM_CELL_SIZE.width;
-        const f32 line = FontHeight();
+        const f32 lineHeight = FontHeight();
         placer.totalSize.width = rowWidth;
-        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, line / 2);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, lineHeight / 2);
         placer.Place(Child(CHILD_SUMMARY), UiPlacer::STACK,
-                     {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_MIN, rowWidth, line});
-        placer.AddGap(MARGINS_TOP, line / 2);
+                     {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_MIN, rowWidth, lineHeight});
+        placer.AddGap(MARGINS_TOP, lineHeight / 2);
         for (u32 slot = 0; slot < TRADE_OFFER_SLOTS && !placer.isMeasuring; ++slot)
             placer.Place(Child(slot), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
         placer.AddGap(MARGINS_TOP, ITEM_CELL_SIZE.height);
     }
 
-    bool Holds(u32 item) const { return std::ranges::count(m_entries, item, &TradeEntry::item); }
+    bool Contains(u32 item) const { return std::ranges::count(m_entries, item, &TradeEntry::item); }
     static bool IsCarried(u32 item) { return ItCliIsItemPlaced(item) && ItCliGetItemBagIndex(item) < BAG_CARRIED; }
-    bool Takes(u32 item) const {
-        return !m_isLocked && m_entries.size() < TRADE_OFFER_SLOTS && !Holds(item) && IsCarried(item) &&
+    bool CanAdd(u32 item) const {
+        return !m_isLocked && m_entries.size() < TRADE_OFFER_SLOTS && !Contains(item) && IsCarried(item) &&
                !(ItCliGetItemInfo(item).flags & ITEM_BOUND) && ItCliGetItemAsBag(item).bag == BAG_INDEX_NONE;
     }
     intptr_t OnDropped(u32 item) {
@@ -176,9 +176,9 @@ private:
         return FrameAddProc(FrameCreate(frame, 0, CHILD_PROMPT, GmItemSplitProc, &question), UiCtlDlgProc);
     }
     intptr_t Add(TradeEntry entry) {
-        return Takes(entry.item) ? FrameNotifyParent(frame, TRADE_CART_NOTIFY_ADD, &entry) : 0;
+        return CanAdd(entry.item) ? FrameNotifyParent(frame, TRADE_CART_NOTIFY_ADD, &entry) : 0;
     }
-    intptr_t Remove(u32 item) { return Holds(item) ? FrameNotifyParent(frame, TRADE_CART_NOTIFY_REMOVE, item) : 0; }
+    intptr_t Remove(u32 item) { return Contains(item) ? FrameNotifyParent(frame, TRADE_CART_NOTIFY_REMOVE, item) : 0; }
 
     std::vector<TradeEntry> m_entries;
     bool m_isLocked = false;

@@ -5,7 +5,7 @@
 
 // The equipment, the five bags, and the contents of the open bag.
 intptr_t InvProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-enum : u32 {    // the window with all bags was opened or closed
+enum : u32 {                                        // the window with all bags was opened or closed
     INV_ALL_BAGS_OPENED = 64, INV_ALL_BAGS_CLOSED = 65,
     INV_SHOW_BAG = 66, INV_TOGGLE_BAG = 67,         // a: bag index
 };

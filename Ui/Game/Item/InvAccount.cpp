@@ -18,13 +18,13 @@
 
 namespace {
 
-// Items that wait for the player. The child of each slot has the slot's number plus 1.
+// Items that the player hasn't accepted yet. The child id of a slot is the slot's number plus 1.
 class CAuxiliary : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 acceptAll = 803;
-        m_slots = ItCliGetBagSize(BAG_AUXILIARY);
-        for (u32 slot = 0; slot < m_slots; ++slot)
+        m_slotCount = ItCliGetBagSize(BAG_AUXILIARY);
+        for (u32 slot = 0; slot < m_slotCount; ++slot)
             FrameSendMessage(FrameCreate(frame, 0, slot + 1, InvSlotProc), INV_SLOT_SET_FLAGS, INV_SLOT_COUNT);
         FrameSetProcFlags(AddButton(CHILD_ACCEPT, acceptAll, 0, u"AcceptAll"), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
         FrameApplyForm(frame, u"Inventory-Aux");
@@ -37,7 +37,7 @@ public:
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         constexpr u32 columns = 4;
-        for (u32 slot = 0; slot < m_slots; ++slot) {
+        for (u32 slot = 0; slot < m_slotCount; ++slot) {
             const f32 top = size.height - INV_SLOT_PITCH.height * f32(slot / columns);
             FrameSetRect(Child(slot + 1), {INV_SLOT_PITCH.width * f32(slot % columns), top - ITEM_SLOT_SIZE.height},
                          ITEM_SLOT_SIZE);
@@ -46,7 +46,7 @@ public:
 
     void Refresh() {
         const std::vector<u32> items = ItCliGetBagItems(BAG_AUXILIARY);
-        for (u32 slot = 0; slot < m_slots; ++slot)
+        for (u32 slot = 0; slot < m_slotCount; ++slot)
             Send(slot + 1, INV_SLOT_SET_ITEM, slot < items.size() ? items[slot] : 0);
     }
     void OnItemRemoved(FrameArg a) {
@@ -60,43 +60,44 @@ public:
 
 private:
     static constexpr u32 CHILD_ACCEPT = 0;
-    u32 m_slots = 0;
+    u32 m_slotCount = 0;
 };
 
-// The keys of the storage's tabs: the panes, then the materials.
-constexpr u32 PANES = 14, TAB_MATERIALS = PANES;
-constexpr u32 LOOK_EXTRA_PANE = 13;
-constexpr struct { u32 cell, tip; } TAB_LOOKS[PANES + 1] = {
+// Keys of the storage's tabs: the panes, then the materials.
+constexpr u32 MAX_PANES = 14, TAB_MATERIALS = MAX_PANES;
+constexpr u32 ICON_EXTRA_PANE = 13;
+constexpr struct { u32 cell, tip; } TAB_ICONS[MAX_PANES + 1] = {
     {0, 47760}, {1, 47761},  {2, 47762},  {3, 47763},  {8, 87534},   {9, 87535},   {10, 87536}, {11, 87537},
     {4, 87538}, {5, 100282}, {6, 100283}, {7, 100284}, {12, 100285}, {16, 100279}, {17, 18435},
 };
 constexpr FrameSize TAB_SIZE = {43, 32};
 
-// One for each campaign beyond the first bit, and those that were bought.
-u32 OwnedPanes() {
-    constexpr u32 boughtPanes = 100, mostByCampaigns = 4, mostBought = 9;
-    return std::min(u32(std::popcount(MsCliGetChapterMask() >> 1)) + 1, mostByCampaigns) +
-           std::min(AcctCliGetFeatureTotal(boughtPanes), mostBought);
+// Returns how many panes the account has: some because of its campaigns, and those that were bought.
+u32 CountOwnedPanes() {
+    constexpr u32 boughtPanes = 100, maxByCampaigns = 4, maxBought = 9;
+    return std::min(u32(std::popcount(MsCliGetChapterMask() >> 1)) + 1, maxByCampaigns) +
+           std::min(AcctCliGetFeatureTotal(boughtPanes), maxBought);
 }
 
-// Added to a tab: a picture in the place of its label. An item that is dropped on it goes into its page.
-constexpr u32 TAB_SET_LOOK = 100;                   // a: index of TAB_LOOKS
+// Added to a tab: draws an icon in place of the label. An item that is dropped on the tab is moved to its page.
+constexpr u32 TAB_SET_ICON = 100;                   // a: index into TAB_ICONS
 class CStorageTab : public CUiCtl {
 public:
     void OnCreate(FrameArg) override { FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0); }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 5;
         constexpr UiSheet sheet = {ITEM_FILE_STORAGE_TABS, {256, 256}, {32, 32}};
-        constexpr f32 left = 10, below = 4;         // the picture's edges are clear
+        constexpr f32 leftEdge = 10, bottomEdge = 4;    // the icon has transparent edges
         const f32 side = std::min(content.width, content.height);
         if (UiIsBuilding(content, layer))
-            sheet.Draw(frame, {left, -below, left + side, side - below}, TAB_LOOKS[m_look].cell, layer);
+            sheet.Draw(frame, {leftEdge, -bottomEdge, leftEdge + side, side - bottomEdge}, TAB_ICONS[m_icon].cell, layer);
     }
+    // Opens the page when a dragged item has been over the tab for a while.
     void OnTimer(const FrameTimerMsg&) override { FrameSendMessage(frame, CTL_BTN_CLICK); }
 
-    void SetLook(FrameArg a) {
-        m_look = a.U32();
-        UiTipSetText(frame, TextEncodeId(TAB_LOOKS[m_look].tip));
+    void SetIcon(FrameArg a) {
+        m_icon = a.U32();
+        UiTipSetText(frame, TextEncodeId(TAB_ICONS[m_icon].tip));
         ItemTipAtLeft(frame);
     }
     intptr_t Measure(FrameArg a, FrameArg) { return *a.Ref<FrameMeasureMsg>().size = TAB_SIZE, 0; }
@@ -104,7 +105,7 @@ public:
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         if (drag.kind == GM_DRAG_ITEM &&
-            (m_look != TAB_MATERIALS || ItCliGetMaterialKind(GmItemOfDrag(drag)) != ITEM_NO_MATERIAL))
+            (m_icon != TAB_MATERIALS || ItCliGetMaterialKind(GmItemOfDrag(drag)) != ITEM_NO_MATERIAL))
             *drag.accept = GM_DROP_REMOVE;
         return 0;
     }
@@ -124,13 +125,13 @@ public:
         return FrameIsValid(page) ? FrameSendMessage(page, INV_BAG_MOVE_ITEM, &drop) : 0;
     }
     static constexpr UiMessage<CStorageTab> MESSAGES[] = {
-        {TAB_SET_LOOK, &CStorageTab::SetLook},              {FRAME_MSG_MEASURE, &CStorageTab::Measure},
+        {TAB_SET_ICON, &CStorageTab::SetIcon},              {FRAME_MSG_MEASURE, &CStorageTab::Measure},
         {FRAME_MSG_GET_INSETS, &CStorageTab::NoInsets},     {FRAME_MSG_DRAG_OVER, &CStorageTab::OnDragOver},
         {FRAME_MSG_DROP_TARGET, &CStorageTab::OnDropTarget}, {FRAME_MSG_DROP, &CStorageTab::OnDrop},
     };
 
 private:
-    u32 m_look = 0;
+    u32 m_icon = 0;
 };
 
 class CStorage : public CUiPage {
@@ -149,12 +150,13 @@ public:
         if (!ItCliGetStoragePaneCount()) {
             LogPrintf(LOG_ERROR, "The storage was opened, but it has no panes");
             FrameShow(frame, false);
-            FrameSetTimer(frame, 0, 0);             // its owner isn't done with it yet
+            FrameSetTimer(frame, 0, 0);             // destroys it later, because its owner still needs it
         }
     }
     void OnTimer(const FrameTimerMsg&) override { FrameDestroy(frame); }
 
     void OnChildNotify(const FrameNotify& notify) override {
+        // The first code of each child is the one that matters.
         if (notify.code != FRAME_NOTIFY_USER)
             return;
         switch (notify.childId) {
@@ -163,8 +165,8 @@ public:
             if (notify.a.Ref<FrameDragMsg>().answer)
                 Send(CHILD_WITHDRAW, CTL_BTN_CLICK);
             return;
-        case CHILD_DEPOSIT: return AskAmount(true);
-        case CHILD_WITHDRAW: return AskAmount(false);
+        case CHILD_DEPOSIT: return AskForAmount(true);
+        case CHILD_WITHDRAW: return AskForAmount(false);
         default: return MoveGold(notify.childId == CHILD_DEPOSIT_AMOUNT, notify.a.U32());
         }
     }
@@ -178,16 +180,17 @@ public:
         Enable(CHILD_DEPOSIT, GmGoldMaxDeposit());
         Enable(CHILD_WITHDRAW, GmGoldMaxWithdraw());
     }
-    // A pane goes with its bag, and comes with another or when it gets its slots.
+    // Creates the tabs again when panes are added, removed or exchanged. When an existing pane is resized, its page
+    // updates itself.
     void OnBagsChanged(u32 message, FrameArg a, FrameArg) {
-        const auto& [inventory, bag, other] = a.Ref<BagMsg>();
+        const auto& [inventory, bag, otherBag] = a.Ref<BagMsg>();
         const bool isPane =
-            bag - BAG_STORAGE < PANES || (message == UI_MSG_BAGS_EXCHANGED && other - BAG_STORAGE < PANES);
-        const bool isInPlace = message == UI_MSG_BAG_RESIZED && FrameGetChild(Child(CHILD_TABS), bag - BAG_STORAGE);
-        if (inventory == ItCliGetInventoryAgent() && isPane && !isInPlace)
-            RemakeTabs();
+            bag - BAG_STORAGE < MAX_PANES || (message == UI_MSG_BAGS_EXCHANGED && otherBag - BAG_STORAGE < MAX_PANES);
+        const bool isAlreadyShown = message == UI_MSG_BAG_RESIZED && FrameGetChild(Child(CHILD_TABS), bag - BAG_STORAGE);
+        if (inventory == ItCliGetInventoryAgent() && isPane && !isAlreadyShown)
+            RecreateTabs();
     }
-    void RemakeTabs() {
+    void RecreateTabs() {
         Close(CHILD_TABS);
         AddTabs();
         Rearrange();
@@ -196,8 +199,8 @@ public:
                                                        {UI_MSG_BAG_REMOVED, &CStorage::OnBagsChanged},
                                                        {UI_MSG_BAGS_EXCHANGED, &CStorage::OnBagsChanged},
                                                        {UI_MSG_BAG_RESIZED, &CStorage::OnBagsChanged},
-                                                       {UI_MSG_ACCOUNT_FEATURE_CHANGED, &CStorage::RemakeTabs},
-                                                       {UI_MSG_ACCOUNT_CAMPAIGNS, &CStorage::RemakeTabs},
+                                                       {UI_MSG_ACCOUNT_FEATURE_CHANGED, &CStorage::RecreateTabs},
+                                                       {UI_MSG_ACCOUNT_CAMPAIGNS, &CStorage::RecreateTabs},
                                                        {FRAME_MSG_DRAG_OVER, &CStorage::OnDragOver},
                                                        {FRAME_MSG_DROP, &CStorage::OnDrop},
                                                        {UI_MSG_GOLD_CHANGED, &CStorage::UpdateButtons},
@@ -219,38 +222,41 @@ private:
 
     void AddTabs() {
         FrameCreate(frame, SIZES | CTL_PAGE_HIDE_SINGLE_TAB, CHILD_TABS, UiPageTabProc);
-        const u32 owned = OwnedPanes(), panes = std::min(ItCliGetStoragePaneCount(), PANES);
-        for (u32 pane = 0; pane < PANES; ++pane) {
-            if (pane < panes && !ItCliGetBagSize(BAG_STORAGE + pane))
+        const u32 ownedCount = CountOwnedPanes(), paneCount = std::min(ItCliGetStoragePaneCount(), MAX_PANES);
+        for (u32 pane = 0; pane < MAX_PANES; ++pane) {
+            if (pane < paneCount && !ItCliGetBagSize(BAG_STORAGE + pane))
                 continue;
-            const u32 look = !m_hasExtraPane || pane < owned ? pane : pane == owned ? LOOK_EXTRA_PANE : pane - 1;
-            const bool isOpen = pane < panes && pane < owned + m_hasExtraPane;
-            AddTab(pane, look, isOpen ? InvBagProc : nullptr, BAG_STORAGE + pane);
+            // The extra pane is after the owned ones, and the icons of the remaining panes follow it.
+            u32 icon = pane;
+            if (m_hasExtraPane && pane >= ownedCount)
+                icon = pane == ownedCount ? ICON_EXTRA_PANE : pane - 1;
+            const bool isUnlocked = pane < paneCount && pane < ownedCount + m_hasExtraPane;
+            AddTab(pane, icon, isUnlocked ? InvBagProc : nullptr, BAG_STORAGE + pane);
         }
         if (m_hasMaterials)
             AddTab(TAB_MATERIALS, TAB_MATERIALS, InvElementBagProc, BAG_MATERIALS);
     }
-    // Without a page it is locked.
-    void AddTab(u32 key, u32 look, FrameProc page, u32 bag) {
+    // A tab without a page procedure is locked.
+    void AddTab(u32 key, u32 icon, FrameProc pageProc, u32 bag) {
         constexpr u32 storage = 18434;
         const bool isOnlyPane = !m_hasMaterials && ItCliGetStoragePaneCount() <= 1;
-        const HFrame made = CtlPageAdd(Child(CHILD_TABS), nullptr, isOnlyPane ? 0 : INV_BAG_NO_PANEL, key, page, bag);
-        if (made && isOnlyPane)
-            FrameSetTitle(made, TextEncodeId(storage));
+        const HFrame page = CtlPageAdd(Child(CHILD_TABS), nullptr, isOnlyPane ? 0 : INV_BAG_NO_PANEL, key, pageProc, bag);
+        if (page && isOnlyPane)
+            FrameSetTitle(page, TextEncodeId(storage));
         HFrame tab = FrameGetChild(Child(CHILD_TABS), key);
         FrameAddProc(tab, UiCtlInstance<CStorageTab>);
-        FrameSendMessage(tab, TAB_SET_LOOK, look);
-        if (!page)
+        FrameSendMessage(tab, TAB_SET_ICON, icon);
+        if (!pageProc)
             FrameSetAlpha(tab, 0.5f);
         else if (s32(key) == PrGetInt(PrIntStorageBagPage))
             Send(CHILD_TABS, CTL_PAGE_SELECT, key);
     }
 
-    static u32 Most(bool isDeposit) { return isDeposit ? GmGoldMaxDeposit() : GmGoldMaxWithdraw(); }
+    static u32 GetMaxAmount(bool isDeposit) { return isDeposit ? GmGoldMaxDeposit() : GmGoldMaxWithdraw(); }
 
-    void AskAmount(bool isDeposit) {
+    void AskForAmount(bool isDeposit) {
         constexpr u32 depositOk = 797, depositPrompt = 798, withdrawOk = 800, withdrawPrompt = 801;
-        if (Most(isDeposit) <= 1)
+        if (GetMaxAmount(isDeposit) <= 1)
             return MoveGold(isDeposit, 1);
         const GoldSplitRecord texts = {TextEncodeId(isDeposit ? depositPrompt : withdrawPrompt),
                                        TextEncodeId(isDeposit ? depositOk : withdrawOk)};
@@ -258,9 +264,9 @@ private:
                                  isDeposit ? CHILD_DEPOSIT_AMOUNT : CHILD_WITHDRAW_AMOUNT, GmGoldSplitProc, &texts),
                      UiCtlDlgProc);
     }
-    // The gold may have become less while the player was asked.
-    static void MoveGold(bool isDeposit, u32 wanted) {
-        const s64 amount = std::min(wanted, Most(isDeposit)), stored = isDeposit ? amount : -amount;
+    // The player may have less gold now than when the question was asked.
+    static void MoveGold(bool isDeposit, u32 requestedAmount) {
+        const s64 amount = std::min(requestedAmount, GetMaxAmount(isDeposit)), stored = isDeposit ? amount : -amount;
         if (amount)
             ItCliSetGold(u32(ItCliGetGoldCharacter() - stored), u32(ItCliGetGoldStorage() + stored));
     }

@@ -34,8 +34,8 @@ void InvBagDrawBorder(HFrame view, const FrameContentMsg& content) {
 namespace {
 
 void BeginUse(HFrame slot, u32 kind, u32 imageFile, const ColorTransform& color = {}) {
-    constexpr u32 ownCopy = 0x44;
-    const HandlePtr<HGrTexture> image(imageFile ? GrTextureCreateFromFile(FileIdToName(imageFile), ownCopy) : nullptr);
+    constexpr u32 privateCopy = 0x44;
+    const HandlePtr<HGrTexture> image(imageFile ? GrTextureCreateFromFile(FileIdToName(imageFile), privateCopy) : nullptr);
     if (color != ColorTransform{})
         GrTextureAdjust(image.get(), color.brightness, color.contrast, color.hue, color.saturation, color.lightness);
     const InvUseDrag use = {kind, image.get()};
@@ -55,7 +55,8 @@ void UseKit(HFrame slot, u32 kit) {
     ItemPlaySound(ITEM_SOUND_TAKE_KIT);
 }
 
-void Use(HFrame slot, u32 item) {
+// Called when the player double clicks an item.
+void UseItem(HFrame slot, u32 item) {
     const ItemInfo info = ItCliGetItemInfo(item);
     if (!(info.flags & ITEM_USABLE)) {
         if (ItCliIsItemEquippable(item)) {
@@ -85,7 +86,7 @@ void Use(HFrame slot, u32 item) {
     }
 }
 
-// The child of each slot has the slot's number.
+// The child id of a slot is the slot's number.
 class CBag : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -111,7 +112,7 @@ public:
         case INV_SLOT_NOTIFY_BOOK_PAGE:
             return ItCliPlaceBookEntry(notify.a.Ref<BookPageDrag>().book, notify.a.Ref<BookPageDrag>().pageIndex, m_bag,
                                        slot);
-        case INV_SLOT_NOTIFY_DOUBLE_CLICK: return Use(notify.frame, u32(CtlGetMsg(notify.frame, ITEM_IMAGE_GET_ITEM)));
+        case INV_SLOT_NOTIFY_DOUBLE_CLICK: return UseItem(notify.frame, u32(CtlGetMsg(notify.frame, ITEM_IMAGE_GET_ITEM)));
         case INV_SLOT_NOTIFY_DROP:
             return GmItemRequestMove(notify.a.Ref<InvDrop>().item, m_bag, slot, notify.a.Ref<InvDrop>().isSplit);
         case INV_SLOT_NOTIFY_DRAG_ENDED: FrameNotifyParent(frame, INV_BAG_NOTIFY_DRAG_ENDED);
@@ -119,30 +120,31 @@ public:
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        const Grid grid = GridFor(size.width);
-        const f32 margin = !IsJoined() ? MARGIN : grid.lead ? 0 : MARGIN / 2;
-        const f32 firstRow = size.height - margin - (grid.lead ? 0 : ITEM_SLOT_SIZE.height);
-        for (u32 slot = 0; slot < m_slots; ++slot) {
-            const u32 place = grid.lead + slot;
-            FrameSetRect(Child(slot), {MARGIN + INV_SLOT_PITCH.width * f32(place % grid.columns),
-                                       firstRow - INV_SLOT_PITCH.height * f32(place / grid.columns)}, ITEM_SLOT_SIZE);
+        const Grid grid = GetGrid(size.width);
+        const f32 margin = !IsJoined() ? MARGIN : grid.firstColumn ? 0 : MARGIN / 2;
+        const f32 firstRow = size.height - margin - (grid.firstColumn ? 0 : ITEM_SLOT_SIZE.height);
+        for (u32 slot = 0; slot < m_slotCount; ++slot) {
+            const u32 cell = grid.firstColumn + slot;
+            FrameSetRect(Child(slot), {MARGIN + INV_SLOT_PITCH.width * f32(cell % grid.columns),
+                                       firstRow - INV_SLOT_PITCH.height * f32(cell / grid.columns)}, ITEM_SLOT_SIZE);
         }
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         constexpr f32 margins = 6;
-        const Grid grid = GridFor(measure.width);
-        const u32 rows = (grid.lead + m_slots + grid.columns - 1) / grid.columns - (grid.lead != 0);
+        const Grid grid = GetGrid(measure.width);
+        // A first row that begins in the previous bag is part of that bag's height.
+        const u32 rows = (grid.firstColumn + m_slotCount + grid.columns - 1) / grid.columns - (grid.firstColumn != 0);
         *measure.size = {INV_SLOT_PITCH.width * f32(grid.columns) + margins,
                          rows ? INV_SLOT_PITCH.height * f32(rows) + (IsJoined() ? 0 : margins) : 1};
     }
 
     void Refresh() {
         const std::vector<u32> items = ItCliGetBagItems(m_bag);
-        for (; m_slots > items.size(); --m_slots)
-            Close(m_slots - 1);
-        for (; m_slots < items.size(); ++m_slots)
-            FrameCreate(frame, 0, m_slots, InvSlotProc);
-        for (u32 slot = 0; slot < m_slots; ++slot) {
+        for (; m_slotCount > items.size(); --m_slotCount)
+            Close(m_slotCount - 1);
+        for (; m_slotCount < items.size(); ++m_slotCount)
+            FrameCreate(frame, 0, m_slotCount, InvSlotProc);
+        for (u32 slot = 0; slot < m_slotCount; ++slot) {
             const u32 item = items[slot];
             u32 flags = INV_SLOT_TAKES_EMPTY_BAG | INV_SLOT_TAKES_ITEM | INV_SLOT_NO_SWAP_WITH_WORN | INV_SLOT_COUNT;
             if (ItCliGetItemWeaponSets(item))
@@ -155,29 +157,29 @@ public:
         }
     }
     intptr_t OnResized(FrameArg a, FrameArg) {
-        if (!IsOwn(a.Ref<BagMsg>()))
+        if (!IsThisBag(a.Ref<BagMsg>()))
             return 0;
         Refresh();
         Rearrange();
         return FrameNotifyParent(frame, INV_BAG_NOTIFY_RESIZED);
     }
     void OnRemoved(FrameArg a) {
-        if (IsOwn(a.Ref<BagMsg>()))
+        if (IsThisBag(a.Ref<BagMsg>()))
             FrameDestroy(frame);
     }
     void OnExchanged(FrameArg a) {
         const auto& [inventory, first, second] = a.Ref<BagMsg>();
-        if (IsOwn({inventory, first}) || IsOwn({inventory, second}))
+        if (IsThisBag({inventory, first}) || IsThisBag({inventory, second}))
             FrameDestroy(frame);
     }
-    void Take(FrameArg a) {
+    void MoveItemHere(FrameArg a) {
         GmItemRequestMove(a.Ref<InvDrop>().item, m_bag, BAG_ANY_SLOT, a.Ref<InvDrop>().isSplit);
     }
     static constexpr UiMessage<CBag> MESSAGES[] = {
-        {INV_BAG_MOVE_ITEM, &CBag::Take},        {UI_MSG_BAG_RESIZED, &CBag::OnResized},
-        {UI_MSG_BAG_REMOVED, &CBag::OnRemoved},  {UI_MSG_BAGS_EXCHANGED, &CBag::OnExchanged},
-        {UI_MSG_BAG_REPLACED, &CBag::Refresh},   {UI_MSG_ITEM_ADDED, &CBag::Refresh},
-        {UI_MSG_ITEM_REMOVED, &CBag::Refresh},   {UI_MSG_ITEM_CHANGED, &CBag::Refresh},
+        {INV_BAG_MOVE_ITEM, &CBag::MoveItemHere},  {UI_MSG_BAG_RESIZED, &CBag::OnResized},
+        {UI_MSG_BAG_REMOVED, &CBag::OnRemoved},    {UI_MSG_BAGS_EXCHANGED, &CBag::OnExchanged},
+        {UI_MSG_BAG_REPLACED, &CBag::Refresh},     {UI_MSG_ITEM_ADDED, &CBag::Refresh},
+        {UI_MSG_ITEM_REMOVED, &CBag::Refresh},     {UI_MSG_ITEM_CHANGED, &CBag::Refresh},
         {UI_MSG_ITEMS_ARRANGED, &CBag::Refresh},
         {UI_MSG_ITEM_OFFERED, &CBag::Refresh},   {UI_MSG_ITEM_WITHDRAWN, &CBag::Refresh},
     };
@@ -186,45 +188,45 @@ private:
     static constexpr f32 MARGIN = 4;
     struct Grid {
         u32 columns;
-        u32 lead;                                   // places of its first row that the bags before it have taken
+        u32 firstColumn;                            // the slots before it in the first row belong to previous bags
     };
 
     bool IsJoined() const { return FrameTestStyle(frame, INV_BAG_JOINED); }
-    bool IsOwn(const BagMsg& event) const { return event.inventory == ItCliGetInventoryAgent() && event.bag == m_bag; }
+    bool IsThisBag(const BagMsg& event) const { return event.inventory == ItCliGetInventoryAgent() && event.bag == m_bag; }
 
-    Grid GridFor(f32 width) const {
+    Grid GetGrid(f32 width) const {
         Grid grid = {INV_BAG_COLUMNS, 0};
         if (FrameTestStyle(frame, INV_BAG_FIT_COLUMNS))
             grid.columns = std::max(grid.columns, u32(std::max(width - 1, 0.f) / INV_SLOT_PITCH.width));
-        for (u32 before = 0; before < m_bag && IsJoined(); ++before)
-            grid.lead += ItCliGetBagSize(before);
-        grid.lead %= grid.columns;
+        for (u32 previousBag = 0; previousBag < m_bag && IsJoined(); ++previousBag)
+            grid.firstColumn += ItCliGetBagSize(previousBag);
+        grid.firstColumn %= grid.columns;
         return grid;
     }
 
     u32 m_bag = BAG_INDEX_NONE;
-    u32 m_slots = 0;
+    u32 m_slotCount = 0;
 };
 
-
-FrameSize StackBags(HFrame list, FrameSize room, bool onlyMeasures) {
-    constexpr f32 between = 4;
-    FrameSize total;
+// Arranges the bags from top to bottom, or only returns the size that they need.
+FrameSize ArrangeBags(HFrame list, FrameSize availableSize, bool isMeasuring) {
+    constexpr f32 gap = 4;
+    FrameSize totalSize;
     CtlForEachChild(list, [&](HFrame bag) {
         const bool isJoined = FrameTestStyle(bag, INV_BAG_JOINED);
-        const FrameSize size = FrameGetDesiredSize(bag, {room.width, 0});
-        const f32 top = total.height + (total.height > 0 && !isJoined ? between : 0);
-        if (!onlyMeasures)
-            FrameSetRect(bag, {0, room.height - top - size.height}, {room.width, size.height});
-        // A bag that fits into the last row of the one before it takes no room.
-        total = {std::max(total.width, size.width), top + (isJoined && size.height <= 1 ? 0 : size.height)};
+        const FrameSize size = FrameGetDesiredSize(bag, {availableSize.width, 0});
+        const f32 top = totalSize.height + (totalSize.height > 0 && !isJoined ? gap : 0);
+        if (!isMeasuring)
+            FrameSetRect(bag, {0, availableSize.height - top - size.height}, {availableSize.width, size.height});
+        // A bag that fits into the last row of the previous one needs no space.
+        totalSize = {std::max(totalSize.width, size.width), top + (isJoined && size.height <= 1 ? 0 : size.height)};
     });
-    return total;
+    return totalSize;
 }
-void LayOutBags(HFrame list, FrameSize size) { StackBags(list, size, false); }
-FrameSize MeasureBags(HFrame list, FrameSize available) { return StackBags(list, available, true); }
+void LayOutBags(HFrame list, FrameSize size) { ArrangeBags(list, size, false); }
+FrameSize MeasureBags(HFrame list, FrameSize available) { return ArrangeBags(list, available, true); }
 
-class CAggregate : public CUiPage {
+class CAllBags : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 linesPerStep = 2;
@@ -252,10 +254,10 @@ public:
     intptr_t OnPreference(FrameArg a, FrameArg) {
         return a.Ref<PrChange>().index == PrFlagJoinBags ? Rebuild() : 0;
     }
-    static constexpr UiMessage<CAggregate> MESSAGES[] = {
-        {UI_MSG_BAG_ADDED, &CAggregate::Rebuild},       {UI_MSG_BAGS_EXCHANGED, &CAggregate::Rebuild},
-        {UI_MSG_BAG_REMOVED, &CAggregate::Rebuild},     {UI_MSG_BAG_RESIZED, &CAggregate::Rebuild},
-        {UI_MSG_INVENTORY_READY, &CAggregate::Rebuild}, {PrMessageFlag, &CAggregate::OnPreference},
+    static constexpr UiMessage<CAllBags> MESSAGES[] =   {
+        {UI_MSG_BAG_ADDED, &CAllBags::Rebuild},         {UI_MSG_BAGS_EXCHANGED, &CAllBags::Rebuild},
+        {UI_MSG_BAG_REMOVED, &CAllBags::Rebuild},       {UI_MSG_BAG_RESIZED, &CAllBags::Rebuild},
+        {UI_MSG_INVENTORY_READY, &CAllBags::Rebuild},   {PrMessageFlag, &CAllBags::OnPreference},
     };
 
 private:
@@ -265,4 +267,4 @@ private:
 }  // namespace
 
 intptr_t InvBagProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CBag>(msg, a, b); }
-intptr_t InvAggregateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAggregate>(msg, a, b); }
+intptr_t InvAggregateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAllBags>(msg, a, b); }

@@ -37,7 +37,7 @@ public:
         UiAsk(frame, CHILD_QUESTION, ItemTextWith(reallyDestroy, ItCliBuildItemName(m_item, ITEM_NAME_QUANTITY)),
               UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL);
     }
-    // What he was asked about is no longer there, or more has come to it.
+    // The question is closed if its item has changed or is lost, or if that is a bag and isn't empty anymore.
     void OnItemChanged(FrameArg a) {
         if (a.Ref<ItemMsg>().item == m_item)
             Close(CHILD_QUESTION);
@@ -54,28 +54,29 @@ public:
 
 private:
     static constexpr u32 CHILD_QUESTION = 0;
-    u32 m_item = 0;                                 // that it asks about
+    u32 m_item = 0;                                 // the item in the question
 };
 
+// Called when an item or a bag is dropped on the slot of a carried bag.
 void DropOnBag(u32 bag, const InvDrop& drop) {
-    const bool isFree = !ItCliGetBagItemId(bag);
-    const ItemAsBag own = ItCliGetItemAsBag(drop.item);
-    const u32 worn = ItCliGetItemEquipSlot(drop.item);
-    if (own.bag != BAG_INDEX_NONE && (own.itemCount || isFree))
-        ItCliMoveBag(own.bag, bag);
-    else if (own.bag != BAG_INDEX_NONE)
+    const bool isSlotFree = !ItCliGetBagItemId(bag);
+    const ItemAsBag dropped = ItCliGetItemAsBag(drop.item);
+    const u32 wornSlot = ItCliGetItemEquipSlot(drop.item);
+    if (dropped.bag != BAG_INDEX_NONE && (dropped.itemCount || isSlotFree))
+        ItCliMoveBag(dropped.bag, bag);
+    else if (dropped.bag != BAG_INDEX_NONE)
         ItCliPlaceBag(drop.item, bag);
-    else if (isFree && ItCliGetItemInfo(drop.item).type == ITEM_TYPE_CONTAINER)
+    else if (isSlotFree && ItCliGetItemInfo(drop.item).type == ITEM_TYPE_CONTAINER)
         ItCliEquipBag(drop.item, bag);
-    else if (isFree)
+    else if (isSlotFree)
         return;
-    else if (worn != EQUIP_NONE)
-        GmItemUnequipToBag(GmItemGetItemsAgent(ItCliGetItemOwner(drop.item)), worn, bag, BAG_ANY_SLOT);
+    else if (wornSlot != EQUIP_NONE)
+        GmItemUnequipToBag(GmItemGetItemsAgent(ItCliGetItemOwner(drop.item)), wornSlot, bag, BAG_ANY_SLOT);
     else
         GmItemRequestMove(drop.item, bag, BAG_ANY_SLOT, drop.isSplit);
 }
 
-// The child of each bag has the bag's index.
+// The child id of a slot is the index of its bag.
 class CBags : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -106,10 +107,10 @@ public:
     }
 
     void SetOpen(FrameArg a) {
-        constexpr u32 pictures[BAG_CARRIED] = {INV_IMAGE_BACKPACK, INV_IMAGE_POUCH, INV_IMAGE_BAG, INV_IMAGE_BAG,
-                                               INV_IMAGE_POUCH};
+        constexpr u32 images[BAG_CARRIED] = {INV_IMAGE_BACKPACK, INV_IMAGE_POUCH, INV_IMAGE_BAG, INV_IMAGE_BAG,
+                                             INV_IMAGE_POUCH};
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)
-            Send(bag, INV_SLOT_SET_IMAGE, bag == a.U32() ? INV_IMAGE_OPEN : pictures[bag]);
+            Send(bag, INV_SLOT_SET_IMAGE, bag == a.U32() ? INV_IMAGE_OPEN : images[bag]);
     }
     void Refresh() {
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)

@@ -10,81 +10,83 @@
 
 namespace {
 
-bool HasPlace(u32 material) {
+bool IsStorable(u32 material) {
     constexpr u32 hidden = 0x2;
     return material < ITEM_KINDS && ConstItemGetKind(material).name != TextIdNone &&
            !(ConstItemGetKind(material).flags & hidden);
 }
 
-enum : u32 { ELEMENT_SET_LIT = 65, ELEMENT_SET_ITEM = 66 };
+enum : u32 { ELEMENT_SET_HIGHLIGHTED = 65, ELEMENT_SET_ITEM = 66 };
 constexpr u32 ELEMENT_NOTIFY_DRAG_ENDED = 9;
 
-// The pictures of materials and what lies behind them.
-struct MaterialLook {
-    explicit MaterialLook(f32 saturation = 1, f32 value = 1) {
+// The icons of all materials and their background, with changed colours.
+struct MaterialImages {
+    explicit MaterialImages(f32 saturation = 1, f32 lightness = 1) {
         for (auto [material, file] :
-             {std::pair{&ground, ITEM_FILE_MATERIAL_BACKGROUND}, {&icons, ITEM_FILE_MATERIALS}}) {
-            constexpr u32 ownCopy = 0x70;
-            const HandlePtr<HGrTexture> picture(GrTextureCreateFromFile(FileIdToName(file), ownCopy));
-            if (saturation != 1 || value != 1)
-                GrTextureAdjust(picture.get(), 0, 1, 0, saturation, value);
-            *material = UiMaterialFromTexture(picture.get());
+             {std::pair{&background, ITEM_FILE_MATERIAL_BACKGROUND}, {&icons, ITEM_FILE_MATERIALS}}) {
+            constexpr u32 privateCopy = 0x70;
+            const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), privateCopy));
+            if (saturation != 1 || lightness != 1)
+                GrTextureAdjust(texture.get(), 0, 1, 0, saturation, lightness);
+            *material = UiMaterialFromTexture(texture.get());
         }
     }
-    UiMaterial ground, icons;
+    UiMaterial background, icons;
 };
-struct MaterialLooks {
-    MaterialLook there, lit{1, 1.25f}, missing{0.3f, 0.8f};
+struct MaterialImageSet {
+    MaterialImages available, highlighted{1, 1.25f}, missing{0.3f, 0.8f};
 };
 
-// How much there is of one material. Its child id is the material. Create parameter: MaterialLooks.
+// Shows how much the player has of a material, which is the child id. Create parameter: the MaterialImageSet.
 class CElementSlot : public CUiPage {
 public:
-    void OnCreate(FrameArg looks) override {
-        m_looks = looks.Ptr<const MaterialLooks>();
+    void OnCreate(FrameArg images) override {
+        m_images = images.Ptr<const MaterialImageSet>();
         AddText(CHILD_COUNT, nullptr, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE);
         SetItem({});
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        constexpr f32 forPicture = 23;
-        FrameSetRect(Child(CHILD_COUNT), {0, 0}, {std::max(size.width - forPicture, 0.f), size.height});
+        constexpr f32 iconWidth = 23;
+        FrameSetRect(Child(CHILD_COUNT), {0, 0}, {std::max(size.width - iconWidth, 0.f), size.height});
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 8;
         if (!UiIsBuilding(content, layer))
             return;
         const FrameRect square = {content.width - content.height, 0, content.width, content.height};
-        const MaterialLook& look = m_isLit ? m_looks->lit : m_item ? m_looks->there : m_looks->missing;
-        UiMesh ground, icon;
-        ground.AddRect(square);
-        ground.Draw(frame, look.ground.get(), layer);
+        const MaterialImages& images = m_isHighlighted ? m_images->highlighted : m_item ? m_images->available : m_images->missing;
+        UiMesh background, icon;
+        background.AddRect(square);
+        background.Draw(frame, images.background.get(), layer);
         icon.AddRect(square, ITEM_SHEET_MATERIALS.Uv(FrameGetChildId(frame)));
-        icon.Draw(frame, look.icons.get(), layer);
+        icon.Draw(frame, images.icons.get(), layer);
     }
 
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button == EvtButtonLeft)
-            m_dragSource.Press(press);
+            m_dragSource.OnMouseDown(press);
     }
     void OnMouseMove(const FrameMouseMsg& move) override {
         if (m_item && m_dragSource.IsDragStart(move))
-            m_dragSource.Begin(frame, GM_DRAG_ITEM, m_item);
+            m_dragSource.BeginDrag(frame, GM_DRAG_ITEM, m_item);
     }
-    void OnMouseUp(const FrameMouseMsg& release) override { m_dragSource.Release(release); }
+    void OnMouseUp(const FrameMouseMsg& release) override { m_dragSource.OnMouseUp(release); }
 
     void OnDragMove(FrameArg a) { GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer); }
     intptr_t OnDragEnd(FrameArg, FrameArg) {
-        m_dragSource.End();
+        m_dragSource.EndDrag();
         GmItemShowGrabCursor(frame, m_item);
         return FrameNotifyParent(frame, ELEMENT_NOTIFY_DRAG_ENDED);
     }
-    void SetLit(FrameArg a) {
-        if (std::exchange(m_isLit, bool(a)) != bool(a))
+    void SetHighlighted(FrameArg a) {
+        if (std::exchange(m_isHighlighted, bool(a)) != bool(a))
             Update();
     }
     void SetItem(FrameArg a) {
-        if (const u32 before = std::exchange(m_item, a.U32()); before != m_item || !FrameHasTooltip(frame)) {
-            if (!ItCliGetItemOwner(before) && m_dragSource.End())
+        const u32 previousItem = std::exchange(m_item, a.U32());
+        if (previousItem != m_item || !FrameHasTooltip(frame)) {
+            // An item that is lost can't be dragged any longer.
+            if (!ItCliGetItemOwner(previousItem) && m_dragSource.EndDrag())
                 FrameDragCancel();
             const u32 material = FrameGetChildId(frame);
             if (m_item)
@@ -98,38 +100,38 @@ public:
     }
     static constexpr UiMessage<CElementSlot> MESSAGES[] = {{FRAME_MSG_DRAG_MOVE, &CElementSlot::OnDragMove},
                                                            {FRAME_MSG_DRAG_END, &CElementSlot::OnDragEnd},
-                                                           {ELEMENT_SET_LIT, &CElementSlot::SetLit},
+                                                           {ELEMENT_SET_HIGHLIGHTED, &CElementSlot::SetHighlighted},
                                                            {ELEMENT_SET_ITEM, &CElementSlot::SetItem}};
 
 private:
     static constexpr u32 CHILD_COUNT = 1;
 
     void Update() {
-        const GrColor color = m_isLit ? UI_WHITE : m_item ? UI_COLOR_LABEL : UI_COLOR_GREY;
+        const GrColor color = m_isHighlighted ? UI_WHITE : m_item ? UI_COLOR_LABEL : UI_COLOR_GREY;
         CtlTextSetText(Child(CHILD_COUNT), TextEncodeNumber(ItCliGetItemQuantity(m_item)));
         Send(CHILD_COUNT, CTL_TEXT_SET_COLOR, &color);
         FrameInvalidate(frame);
     }
 
     u32 m_item = 0;
-    bool m_isLit = false;
+    bool m_isHighlighted = false;
     ItemDragSource m_dragSource;
-    const MaterialLooks* m_looks = nullptr;         // the bag's
+    const MaterialImageSet* m_images = nullptr;     // belongs to the bag
 };
 
-// A material lies in the bag's slot of its own number.
+// Each material has a slot in the bag, whose number is the material.
 class CElementBag : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_bag = param.U32();
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         for (u32 material = 0; material < ITEM_KINDS; ++material) {
-            if (HasPlace(material))
+            if (IsStorable(material))
                 m_materials.push_back(material);
         }
         std::ranges::stable_sort(m_materials, {}, [](u32 material) { return ConstItemGetKind(material).place; });
         for (u32 material : m_materials)
-            FrameCreate(frame, 0, material, UiCtlInstance<CElementSlot>, &m_looks);
+            FrameCreate(frame, 0, material, UiCtlInstance<CElementSlot>, &m_images);
         Refresh();
         InvBagAddPanel(frame);
     }
@@ -151,18 +153,18 @@ public:
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         const u32 material = drag.kind == GM_DRAG_ITEM ? ItCliGetMaterialKind(GmItemOfDrag(drag)) : ITEM_NO_MATERIAL;
-        *drag.accept = HasPlace(material) ? GM_DROP_MOVE : GM_DROP_REFUSE;
-        return Light(material);
+        *drag.accept = IsStorable(material) ? GM_DROP_MOVE : GM_DROP_REFUSE;
+        return Highlight(material);
     }
-    intptr_t OnDropTarget(FrameArg a, FrameArg) { return a ? 0 : Light(ITEM_NO_MATERIAL); }
+    intptr_t OnDropTarget(FrameArg a, FrameArg) { return a ? 0 : Highlight(ITEM_NO_MATERIAL); }
     void OnDrop(FrameArg a) {
         const InvDrop drop = {GmItemOfDrag(a.Ref<FrameDragMsg>()), GmItemIsSplitDrag(a.Ref<FrameDragMsg>())};
-        Take(&drop);
+        MoveItemHere(&drop);
     }
-    void Take(FrameArg a) {
+    void MoveItemHere(FrameArg a) {
         const auto& drop = a.Ref<InvDrop>();
-        Light(ITEM_NO_MATERIAL);
-        if (const u32 material = ItCliGetMaterialKind(drop.item); HasPlace(material))
+        Highlight(ITEM_NO_MATERIAL);
+        if (const u32 material = ItCliGetMaterialKind(drop.item); IsStorable(material))
             GmItemRequestMove(drop.item, m_bag, material, drop.isSplit);
     }
     void Refresh() {
@@ -172,7 +174,7 @@ public:
     }
     static constexpr UiMessage<CElementBag> MESSAGES[] = {
         {FRAME_MSG_DRAG_OVER, &CElementBag::OnDragOver}, {FRAME_MSG_DROP_TARGET, &CElementBag::OnDropTarget},
-        {FRAME_MSG_DROP, &CElementBag::OnDrop},          {INV_BAG_MOVE_ITEM, &CElementBag::Take},
+        {FRAME_MSG_DROP, &CElementBag::OnDrop},          {INV_BAG_MOVE_ITEM, &CElementBag::MoveItemHere},
         {UI_MSG_BAG_REPLACED, &CElementBag::Refresh},    {UI_MSG_BAG_RESIZED, &CElementBag::Refresh},
         {UI_MSG_ITEM_ADDED, &CElementBag::Refresh},      {UI_MSG_ITEM_REMOVED, &CElementBag::Refresh},
         {UI_MSG_ITEMS_ARRANGED, &CElementBag::Refresh},
@@ -184,15 +186,15 @@ private:
     static constexpr f32 MARGIN = 4;
     static constexpr FrameSize PITCH = {70, 20};
 
-    intptr_t Light(u32 lit) {
+    intptr_t Highlight(u32 highlighted) {
         for (u32 material : m_materials)
-            Send(material, ELEMENT_SET_LIT, material == lit);
+            Send(material, ELEMENT_SET_HIGHLIGHTED, material == highlighted);
         return 0;
     }
 
-    const MaterialLooks m_looks;
+    const MaterialImageSet m_images;
     u32 m_bag = BAG_MATERIALS;
-    std::vector<u32> m_materials;                   // in the order of their places
+    std::vector<u32> m_materials;                   // in the order in which they are shown
 };
 
 }  // namespace

@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr struct { const char16_t* name; u32 picture; } SLOTS[EQUIP_NONE] = {
+constexpr struct { const char16_t* name; u32 image; } SLOTS[EQUIP_NONE] = {
     {u"PrimaryHand", INV_IMAGE_MAIN_HAND},   {u"SecondaryHand", INV_IMAGE_OFF_HAND},
     {u"ChestArmor", INV_IMAGE_CHEST},        {u"LegArmor", INV_IMAGE_LEGS},
     {u"Helm", INV_IMAGE_HEAD},               {u"Boots", INV_IMAGE_BOOTS},
@@ -73,17 +73,17 @@ public:
     intptr_t SetAgent(FrameArg a, FrameArg) {
         if (std::exchange(m_agent, a.U32()) == a.U32())
             return 0;
-        const UiMaterial ground = UiMaterialFromFile(IsOwn() ? ITEM_FILE_EQUIPMENT_OWN : ITEM_FILE_EQUIPMENT_HERO);
-        const CtlImage picture = {ground.get()};
-        Send(CHILD_BACKGROUND, CTL_IMG_SET, &picture);
-        for (u32 id : ONLY_FOR_THE_PLAYER)
-            FrameShow(Child(id), IsOwn());
+        const UiMaterial background = UiMaterialFromFile(IsPlayer() ? ITEM_FILE_EQUIPMENT_OWN : ITEM_FILE_EQUIPMENT_HERO);
+        const CtlImage image = {background.get()};
+        Send(CHILD_BACKGROUND, CTL_IMG_SET, &image);
+        for (u32 id : PLAYER_ONLY_CHILDREN)
+            FrameShow(Child(id), IsPlayer());
         RefreshSlots();
         RefreshCape();
         Send(CHILD_DOLL, GM_AGENT_DOLL_SET_AGENT, m_agent);
         return Send(CHILD_TEMPLATES, TEMPLATE_MENU_SET_AGENT, m_agent);
     }
-    void TellAgent(FrameArg, FrameArg b) {
+    void ReportAgent(FrameArg, FrameArg b) {
         if (m_agent && FrameIsVisible(frame))
             b.Ref<u32>() = m_agent;
     }
@@ -94,11 +94,11 @@ public:
             u32 flags = item && !isShown ? u32(INV_SLOT_GREY) : 0;
             if (GmItemHasWeaponSlot(1u << slot))
                 flags |= INV_SLOT_TIP_LEFT;
-            else if (!IsOwn())
-                flags |= INV_SLOT_FIXED;            // a hero keeps its armour
+            else if (!IsPlayer())
+                flags |= INV_SLOT_FIXED;            // a hero's armour can't be changed
             Send(CHILD_SLOTS + slot, INV_SLOT_SET_ITEM, item);
             Send(CHILD_SLOTS + slot, INV_SLOT_SET_FLAGS, flags);
-            Send(CHILD_SLOTS + slot, INV_SLOT_SET_IMAGE, item ? INV_IMAGE_WORN : SLOTS[slot].picture);
+            Send(CHILD_SLOTS + slot, INV_SLOT_SET_IMAGE, item ? INV_IMAGE_WORN : SLOTS[slot].image);
         }
     }
     void RefreshCape() {
@@ -108,10 +108,10 @@ public:
         Send(CHILD_CAPE, INV_SLOT_SET_IMAGE, hasCape ? INV_IMAGE_CAPE : INV_IMAGE_NO_CAPE);
         UiTipSetText(Child(CHILD_CAPE), TextEncodeId(hasCape ? wearsCape : noCape));
         ItemTipAtLeft(Child(CHILD_CAPE));
-        FrameShow(Child(CHILD_VISIBILITY), hasCape && IsOwn());
+        FrameShow(Child(CHILD_VISIBILITY), hasCape && IsPlayer());
     }
     static constexpr UiMessage<CEquipment> MESSAGES[] = {
-        {INV_EQUIPMENT_SET_AGENT, &CEquipment::SetAgent},  {UI_MSG_QUERY_EQUIPMENT_AGENT, &CEquipment::TellAgent},
+        {INV_EQUIPMENT_SET_AGENT, &CEquipment::SetAgent},  {UI_MSG_QUERY_EQUIPMENT_AGENT, &CEquipment::ReportAgent},
         {UI_MSG_ITEM_EQUIPPED, &CEquipment::RefreshSlots}, {UI_MSG_ITEM_UNEQUIPPED, &CEquipment::RefreshSlots},
         {UI_MSG_GUILD_JOINED, &CEquipment::RefreshCape},   {UI_MSG_GUILD_LEFT, &CEquipment::RefreshCape},
         UI_MSG_GUILD_RECORD_ADDED,                         UI_MSG_GUILD_RECORD_CHANGED,
@@ -123,7 +123,7 @@ private:
         CHILD_BACKGROUND, CHILD_WEAPON_SETS, CHILD_DOLL, CHILD_SLOTS, CHILD_GOLD = 13, CHILD_PVP_ITEMS, CHILD_CAPE,
         CHILD_TEMPLATES, CHILD_VISIBILITY, CHILD_SHOW_HELM, CHILD_SHOW_COSTUME, CHILD_SHOW_COSTUME_HEAD,
     };
-    static constexpr u32 ONLY_FOR_THE_PLAYER[] = {
+    static constexpr u32 PLAYER_ONLY_CHILDREN[] = {
         CHILD_WEAPON_SETS,
         CHILD_GOLD,
         CHILD_CAPE,
@@ -134,7 +134,7 @@ private:
         CHILD_SHOW_COSTUME_HEAD,
     };
 
-    bool IsOwn() const { return m_agent == CharCliGetOwnAgentId(); }
+    bool IsPlayer() const { return m_agent == CharCliGetOwnAgentId(); }
 
     HFrame Add(u32 id, s32 priority, FrameProc procedure, const char16_t* name, u32 style = 0, FrameArg param = {}) {
         HFrame child = FrameCreate(frame, style, id, procedure, param, name);
@@ -149,7 +149,7 @@ private:
     u32 m_agent = 0;
 };
 
-// The check box of each set has the set's number, from 1 on.
+// The child id of a check box is the number of its weapon set, from 1 on.
 class CEquipSet : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -160,17 +160,17 @@ public:
         for (u32 set = 1; set <= WEAPON_SETS; ++set) {
             FrameCreate(frame, CTL_BTN_CHECK, set, UiCtlBtnProc, TextEncodeIdArgs(label, {{TextNum1, set}}),
                         names[set - 1]);
-            Send(set, CTL_BTN_SET_CHECKED, PrGetFlag(PreferenceOf(set)));
+            Send(set, CTL_BTN_SET_CHECKED, PrGetFlag(GetPreference(set)));
         }
         FrameApplyForm(frame, u"Inventory-EquipSet");
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)
-            PrSetFlag(PreferenceOf(notify.childId), notify.code == CTL_BTN_NOTIFY_CHECKED);
+            PrSetFlag(GetPreference(notify.childId), notify.code == CTL_BTN_NOTIFY_CHECKED);
     }
 
 private:
-    static u32 PreferenceOf(u32 set) { return PrFlagWeaponSet1Shown + set - 1; }
+    static u32 GetPreference(u32 set) { return PrFlagWeaponSet1Shown + set - 1; }
 };
 
 }  // namespace

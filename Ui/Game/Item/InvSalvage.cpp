@@ -15,33 +15,33 @@ namespace {
 
 constexpr u32 AT_TOP_LEFT = MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH;
 constexpr u32 EXACT = MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT;
-constexpr f32 TEXT_WIDTH = 340;                     // of both windows, when they may choose
+constexpr f32 TEXT_WIDTH = 340;                     // the width that both windows ask for
 
-// Create parameter: a SheetCell.
+// Shows a cell of a sheet. Create parameter: a SheetCell.
 struct SheetCell { UiSheet sheet; u32 cell; };
-class CPicture : public CUiCtl {
+class CSheetImage : public CUiCtl {
 public:
     void OnCreate(FrameArg param) override {
-        m_picture = param.Ref<SheetCell>();
+        m_image = param.Ref<SheetCell>();
         FrameSetMouseFlags(frame, 0, ~0u);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         const f32 side = std::min(content.width, content.height), bottom = (content.height - side) / 2;
         if (UiIsBuilding(content, 1))
-            m_picture.sheet.Draw(frame, {0, bottom, side, bottom + side}, m_picture.cell, 1);
+            m_image.sheet.Draw(frame, {0, bottom, side, bottom + side}, m_image.cell, 1);
     }
 
 private:
-    SheetCell m_picture = {};
+    SheetCell m_image = {};
 };
 
-intptr_t GroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t SelectedBackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
         InvSlotDrawImage(msg.frame, a.Ref<FrameContentMsg>().client, INV_IMAGE_OPEN);
     return FrameDefaultProc(msg, a, b);
 }
 
-// Create parameter: the component, or for the materials their stack or 0.
+// One thing that the player can salvage. Create parameter: the component; for materials, the stack to salvage or 0.
 class CSalvageRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -49,14 +49,14 @@ public:
         constexpr SheetCell materials = {{ITEM_FILE_SALVAGE_ICONS, {256, 256}, {64, 64}}, 3};
         const u32 item = param.U32();
         m_hasItem = item;
-        UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_GROUND, GroundProc));
+        UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_BACKGROUND, SelectedBackgroundProc));
         const ItemImageCreateRecord image = {ITEM_IMAGE_NO_TIP, 0, item};
         if (item)
             FrameSetMouseFlags(FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image), 0, ~0u);
         else
-            FrameCreate(frame, 0, CHILD_IMAGE, UiCtlInstance<CPicture>, &materials);
-        FrameSetPriority(Child(CHILD_IMAGE), 1);                        // above the ground
-        const bool isComponent = item && !(ItCliGetItemInfo(item).flags & ITEM_STACKS);
+            FrameCreate(frame, 0, CHILD_IMAGE, UiCtlInstance<CSheetImage>, &materials);
+        FrameSetPriority(Child(CHILD_IMAGE), 1);                           // above the background
+        const bool isComponent = item && !(ItCliGetItemInfo(item).flags    & ITEM_STACKS);
         const ItemTexts texts =
             isComponent ? ItCliGetItemNameEx(item, ITEM_NAME_COLOR) : ItemTexts{TextEncodeId(forMaterials)};
         FrameSetFont(UiIgnoreMouse(AddMarkup(CHILD_NAME, texts.name)), UI_FONT_LABEL);
@@ -68,22 +68,22 @@ public:
 
     template <bool Selected>
     void Select() {
-        Show(CHILD_GROUND, Selected);
-        if (m_hasItem)                          // else its image has another ground
+        Show(CHILD_BACKGROUND, Selected);
+        if (m_hasItem)                          // the image for materials has no flags
             Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS, ITEM_IMAGE_NO_TIP | (Selected ? u32(ITEM_IMAGE_ON_BACKDROP) : 0));
     }
     static constexpr UiMessage<CSalvageRow> MESSAGES[] = {{CTL_ITEM_DESELECTED, &CSalvageRow::Select<false>},
                                                           {CTL_ITEM_SELECTED, &CSalvageRow::Select<true>}};
 
 private:
-    enum : u32 {                                    // the name keeps its colour
-        CHILD_GROUND = UI_ROW_TEXT + 1, CHILD_IMAGE, CHILD_DESCRIPTION, CHILD_NAME,
+    enum : u32 {                                    // UI_ROW_TEXT would change its colour when selected
+        CHILD_BACKGROUND = UI_ROW_TEXT + 1, CHILD_IMAGE, CHILD_DESCRIPTION, CHILD_NAME,
     };
 
     void Arrange(UiPlacer& placer) override {
         const f32 gap = FontHeight() / 2;
         placer.AddGap(MARGINS_TOP | MARGINS_LEFT | MARGINS_BOTTOM, gap);
-        UiPlacer(placer).Place(Child(CHILD_GROUND), AT_TOP_LEFT, {EXACT, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
+        UiPlacer(placer).Place(Child(CHILD_BACKGROUND), AT_TOP_LEFT, {EXACT, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
         ItemArrangeImageRow(placer, Child(CHILD_IMAGE), ITEM_SLOT_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
     }
 
@@ -93,9 +93,9 @@ intptr_t SalvageRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstanceOn<CSalvageRow>(UiCtlRowProc, msg, a, b);
 }
 
-// In percent. Two titles make it smaller.
-u32 DestroyChance(u32 kit) {
-    constexpr u32 titles[] = {45, 46}, untrained = 50, perRank = 3;
+// Returns the chance in percent that salvaging a component destroys the item. The ranks of two titles reduce it.
+u32 GetDestroyChance(u32 kit) {
+    constexpr u32 titles[] = {45, 46}, baseChance = 50, reductionPerRank = 3;
     if (ItCliGetKitKind(kit) == KIT_SAFE_SALVAGE)
         return 0;
     u64 ranks = 0;
@@ -103,7 +103,7 @@ u32 DestroyChance(u32 kit) {
         if (CharCliGetTitleEntryValue(title))
             ranks += CharCliGetTitleTrack(CharCliGetTitleEntry(title).track).rank;
     }
-    return untrained - u32(std::min<u64>(perRank * ranks, untrained));
+    return baseChance - u32(std::min<u64>(reductionPerRank * ranks, baseChance));
 }
 
 class CSalvage : public CUiPage {
@@ -112,12 +112,13 @@ public:
         constexpr u32 salvage = 38526, ofStack = 50580, withParts = 38527, withoutParts = 51162;
         constexpr SheetCell warning = {{UI_FILE_QUESTION_ICONS, {256, 64}, {64, 64}}, 0};
         m_offer = param.Ref<InvSalvageRecord>();
-        const u32 target = m_offer.target, worn = ItCliGetItemEquipSlot(target);
-        const bool isHeroArmor = worn != EQUIP_NONE && worn >= EQUIP_CHEST && !ItCliIsItemPlaced(target);
-        FrameShow(UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, nullptr)), !isHeroArmor);      // which can't be destroyed
+        const u32 target = m_offer.target, wornSlot = ItCliGetItemEquipSlot(target);
+        const bool isHeroArmor = wornSlot != EQUIP_NONE && wornSlot >= EQUIP_CHEST && !ItCliIsItemPlaced(target);
+        FrameShow(UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, nullptr)), !isHeroArmor);      // hero armour can't be
+                                                                                            // destroyed
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
         AddButton(CHILD_SALVAGE, salvage, FRAME_STYLE_DISABLED);
-        FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_PICTURE, UiCtlInstance<CPicture>, &warning);
+        FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_WARNING_ICON, UiCtlInstance<CSheetImage>, &warning);
         HFrame list = FrameCreate(frame, SIZES | CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, CHILD_ROWS,
                                   CtlFrameListSelectProc);
         for (u32 row = 0; row < ROW_MATERIALS; ++row) {
@@ -135,7 +136,7 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_ROWS && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
-            Choose(notify.a.U32());
+            OnRowSelected(notify.a.U32());
         } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
             ItCliSalvageMaterials();
             FrameDestroy(frame);
@@ -160,7 +161,7 @@ private:
         CHILD_DESCRIPTION,
         CHILD_HEADING,
         CHILD_ROWS,
-        CHILD_PICTURE
+        CHILD_WARNING_ICON
     };
     static constexpr u32 ROW_MATERIALS = 3;
 
@@ -168,10 +169,12 @@ private:
     bool HasComponents() const { return std::ranges::max(m_offer.components); }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 buttonWidth = 100, pictureSide = 32;
+        constexpr f32 buttonWidth = 100, iconSize = 32;
         const f32 gap = FontHeight() / 2;
-        if (placer.isMeasuring)
-            placer.remaining.right = std::min(placer.remaining.right, placer.totalSize.width = TEXT_WIDTH);
+        if (placer.isMeasuring) {
+            placer.totalSize.width = TEXT_WIDTH;
+            placer.remaining.right = std::min(placer.remaining.right, TEXT_WIDTH);
+        }
         placer.Place(Child(CHILD_HEADING), UiPlacer::STACK);
         placer.AddGap(MARGINS_TOP, gap);
         placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_SALVAGE)}, buttonWidth);
@@ -179,28 +182,28 @@ private:
         placer.Place(Child(CHILD_ROWS), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, gap);
         if (!placer.isMeasuring &&
-            placer.Place(Child(CHILD_PICTURE), AT_TOP_LEFT, {EXACT, pictureSide, pictureSide}).width)
+            placer.Place(Child(CHILD_WARNING_ICON), AT_TOP_LEFT, {EXACT, iconSize, iconSize}).width)
             placer.AddGap(MARGINS_LEFT, gap);
         placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK, {MARGINS_HEIGHT_MIN, 0, 7 * gap});
     }
 
-    void Choose(u32 row) {
+    void OnRowSelected(u32 row) {
         constexpr u32 destroysIt = 52136, mayDestroy = 38528;
-        m_choice = row;
+        m_selectedRow = row;
         const TextArg name = {TextCoded1, ItCliBuildItemName(m_offer.target, ITEM_NAME_COLOR)};
         CtlTextMlSetText(Child(CHILD_DESCRIPTION),
                          row == ROW_MATERIALS
                              ? TextEncodeId(destroysIt)
-                             : TextEncodeIdArgs(mayDestroy, {{TextNum1, DestroyChance(m_offer.kit)}, name}));
-        FrameShow(Child(CHILD_PICTURE), row == ROW_MATERIALS);
+                             : TextEncodeIdArgs(mayDestroy, {{TextNum1, GetDestroyChance(m_offer.kit)}, name}));
+        FrameShow(Child(CHILD_WARNING_ICON), row == ROW_MATERIALS);
         Enable(CHILD_SALVAGE, true);
         FrameInvalidateLayout(frame);
     }
 
     void Salvage() {
         constexpr u32 partsWillBeLost = 44177;
-        if (m_choice != ROW_MATERIALS) {
-            ItCliSalvageComponent(m_choice);
+        if (m_selectedRow != ROW_MATERIALS) {
+            ItCliSalvageComponent(m_selectedRow);
             return FrameDestroy(frame);
         }
         if (HasComponents()) {
@@ -209,20 +212,21 @@ private:
         }
         ItCliSalvageMaterials();
         if (IsStack())
-            Enable(CHILD_SALVAGE, false);       // until the offer for its next piece takes this one's place
+            Enable(CHILD_SALVAGE, false);       // until the server offers the next item of the stack
         else
             FrameDestroy(frame);
     }
 
     InvSalvageRecord m_offer = {};
-    u32 m_choice = ROW_MATERIALS;
+    u32 m_selectedRow = ROW_MATERIALS;
 };
 
 class CUpgrade : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 question = 52391, upgrade = 39909, nameFlags = 0x41, descriptionFlags = 0x45;
-        const auto& record = m_upgrade = param.Ref<InvUpgradeRecord>();
+        const auto& record = param.Ref<InvUpgradeRecord>();
+        m_upgrade = record;
         const char16_t* component = ItCliBuildItemName(record.component, ITEM_NAME_COLOR);
         const char16_t* target = ItCliBuildItemName(record.target, nameFlags);
         UiIgnoreMouse(AddMarkup(CHILD_QUESTION,
@@ -256,8 +260,10 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 100;
         const f32 gap = FontHeight() / 2;
-        if (placer.isMeasuring)
-            placer.remaining.right = std::min(placer.remaining.right, placer.totalSize.width = TEXT_WIDTH);
+        if (placer.isMeasuring) {
+            placer.totalSize.width = TEXT_WIDTH;
+            placer.remaining.right = std::min(placer.remaining.right, TEXT_WIDTH);
+        }
         placer.Place(Child(CHILD_QUESTION), UiPlacer::STACK);
         placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_UPGRADE)}, buttonWidth);
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, 2 * gap);

@@ -16,8 +16,8 @@ constexpr u32 UPGRADE_CLASSES = ITEM_PREFIX | ITEM_SUFFIX | ITEM_INSCRIPTION;
 void InvSlotDrawImage(HFrame frame, const FrameRect& rect, u32 picture) {
     constexpr u32 side = 256, columns = 5, rows = 4;
     constexpr FrameSize cell = {f32(side) / columns, f32(side) / rows};
-    CompositePlayerData own;
-    const bool isSex1 = CompositePlayerGetData(nullptr, own) && CharCliUnpackAppearance(CHAR_SEX, own.appearance);
+    CompositePlayerData player;
+    const bool isSex1 = CompositePlayerGetData(nullptr, player) && CharCliUnpackAppearance(CHAR_SEX, player.appearance);
     FrameAddTextureQuad(frame, rect, FileIdToName(isSex1 ? ITEM_FILE_SLOTS_1 : ITEM_FILE_SLOTS_0), {side, side},
                         {f32(picture % columns) * cell.width, f32(picture / columns) * cell.height}, cell, UI_ART_BLEND,
                         UI_ART_TEXTURE, 0);
@@ -29,10 +29,10 @@ bool InvCanSalvageMaterials(u32 kit, u32 item) {
 }
 
 s32 InvGetSalvageDropAnswer(u32 kit, u32 item) {
-    constexpr u32 neverTypes[] = {ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT,
-                                  ITEM_TYPE_SCROLL};
+    constexpr u32 unsalvageableTypes[] = {ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT,
+                                          ITEM_TYPE_SCROLL};
     const ItemInfo& info = ItCliGetItemInfo(item);
-    if (info.flags & ITEM_PVP || std::ranges::count(neverTypes, info.type) ||
+    if (info.flags & ITEM_PVP || std::ranges::count(unsalvageableTypes, info.type) ||
         ItCliGetUpgradeKind(item) != ITEM_TYPE_NONE)
         return GM_DROP_REFUSE;
     const bool givesMaterials = InvCanSalvageMaterials(kit, item);
@@ -44,8 +44,8 @@ s32 InvGetSalvageDropAnswer(u32 kit, u32 item) {
 
 namespace {
 
-void AskUpgrade(u32 component, u32 target) {
-    // By the type of weapon that it is for.
+void RequestUpgrade(u32 component, u32 target) {
+    // By the type of weapon that the upgrade fits.
     constexpr struct { u32 type, prefix, suffix; } sounds[] = {
         {2, 144763, 144764},  {5, 144765, 144766},  {15, 144767, 144768}, {26, 144769, 144770},
         {27, 144771, 144772}, {32, 144771, 144772}, {35, 144770, 144770}, {36, 144770, 144770},
@@ -62,7 +62,7 @@ void AskUpgrade(u32 component, u32 target) {
     FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &request);
 }
 
-void AskDye(u32 dye, u32 target) {
+void RequestDye(u32 dye, u32 target) {
     const DyeRequest request = {dye, target};
     if (ItCliGetItemEquipSlotMask(target))
         return FrameBroadcastMessage(UI_MSG_OPEN_DYE, &request);
@@ -70,7 +70,7 @@ void AskDye(u32 dye, u32 target) {
     ItemPlaySound(ITEM_SOUND_DYE);
 }
 
-void AskSalvage(u32 kit, u32 target) {
+void RequestSalvage(u32 kit, u32 target) {
     ItCliStartSalvage(kit, target);
     ItemPlaySound(ITEM_SOUND_USE_KIT);
 }
@@ -81,30 +81,30 @@ public:
 
     void OnContentBuilt(const FrameContentMsg& content) override {
         const bool isCovered = IsLifted() || m_flags & INV_SLOT_GREY || (m_item && !IsBackdrop());
-        if (UiIsBuilding(content, 0) && m_picture != INV_IMAGE_NONE && !isCovered)
-            InvSlotDrawImage(frame, content.client, m_picture);
+        if (UiIsBuilding(content, 0) && m_image != INV_IMAGE_NONE && !isCovered)
+            InvSlotDrawImage(frame, content.client, m_image);
     }
 
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button != EvtButtonLeft)
             return;
         if (!press.doubleClick)
-            m_dragSource.Press(press);
+            m_dragSource.OnMouseDown(press);
         else if (m_item)
             FrameNotifyParent(frame, INV_SLOT_NOTIFY_DOUBLE_CLICK);
     }
     void OnMouseMove(const FrameMouseMsg& move) override {
         if (!m_dragSource.IsDragStart(move) || !m_item || m_flags & INV_SLOT_FIXED)
             return;
-        m_dragSource.Begin(frame, ItCliGetItemInfo(m_item).type == ITEM_TYPE_CONTAINER ? GM_DRAG_BAG : GM_DRAG_ITEM, m_item);
-        Change(m_dragged, m_item);
+        m_dragSource.BeginDrag(frame, ItCliGetItemInfo(m_item).type == ITEM_TYPE_CONTAINER ? GM_DRAG_BAG : GM_DRAG_ITEM, m_item);
+        SetAndUpdate(m_draggedItem, m_item);
     }
     void OnMouseUp(const FrameMouseMsg& release) override {
-        if (m_dragSource.Release(release))
+        if (m_dragSource.OnMouseUp(release))
             FrameNotifyParent(frame, INV_SLOT_NOTIFY_CLICK);
     }
     void OnTimer(const FrameTimerMsg&) override {
-        if (!m_offered || !RefusesInPack(m_offered))
+        if (!m_hoveringItem || !IsRefusedByPack(m_hoveringItem))
             FrameNotifyParent(frame, INV_SLOT_NOTIFY_DRAG_HOVER);
     }
 
@@ -113,7 +113,7 @@ public:
         const auto& use = a.Ref<InvUseDrag>();
         m_useImage.reset(use.image ? HandleDuplicate(use.image) : nullptr);
         GmItemBeginDrag(frame, FRAME_DRAG_STICKY, use.kind, m_item);
-        return Change(m_dragged, m_item);
+        return SetAndUpdate(m_draggedItem, m_item);
     }
     intptr_t OnDragMove(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
@@ -134,33 +134,33 @@ public:
         return EndDrag() ? FrameNotifyParent(frame, INV_SLOT_NOTIFY_DRAG_ENDED) : 0;
     }
 
-    // As its target
+    // As the target of a drag
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         const bool isMoved = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG;
-        m_offered = isMoved ? GmItemOfDrag(drag) : 0;
-        *drag.accept = Answer(drag);
-        return Change(m_isTarget, *drag.accept != GM_DROP_REFUSE);
+        m_hoveringItem = isMoved ? GmItemOfDrag(drag) : 0;
+        *drag.accept = GetDropAnswer(drag);
+        return SetAndUpdate(m_isTarget, *drag.accept != GM_DROP_REFUSE);
     }
     intptr_t OnDropTarget(FrameArg a, FrameArg) {
         if (a)
             return FrameSetTimer(frame, 0, INV_DRAG_HOVER_SECONDS), 0;
         FrameKillTimer(frame, 0);
-        return Change(m_isTarget, false);
+        return SetAndUpdate(m_isTarget, false);
     }
     intptr_t OnDrop(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
-        Change(m_isTarget, false);
+        SetAndUpdate(m_isTarget, false);
         if (drag.kind == GM_DRAG_BOOK_PAGE)
             return FrameNotifyParent(frame, INV_SLOT_NOTIFY_BOOK_PAGE, drag.payload);
         const InvDrop drop = {GmItemOfDrag(drag), GmItemIsSplitDrag(drag)};
-        switch (Answer(drag)) {
+        switch (GetDropAnswer(drag)) {
         case GM_DROP_MOVE: return FrameNotifyParent(frame, INV_SLOT_NOTIFY_DROP, &drop);
         case GM_DROP_EQUIP: return FrameNotifyParent(frame, INV_SLOT_NOTIFY_EQUIP, drop.item);
-        case GM_DROP_UPGRADE: AskUpgrade(drop.item, m_item); break;
-        case GM_DROP_DYE: AskDye(drop.item, m_item); break;
+        case GM_DROP_UPGRADE: RequestUpgrade(drop.item, m_item); break;
+        case GM_DROP_DYE: RequestDye(drop.item, m_item); break;
         case GM_DROP_SALVAGE:
-        case GM_DROP_SALVAGE_PARTS: AskSalvage(drop.item, m_item); break;
+        case GM_DROP_SALVAGE_PARTS: RequestSalvage(drop.item, m_item); break;
         case GM_DROP_KIT:
             ItCliUseKitOnItem(drop.item, m_item);
             ItemPlaySound(ITEM_SOUND_USE_KIT);
@@ -172,19 +172,19 @@ public:
     intptr_t SetItem(FrameArg a, FrameArg) {
         if (std::exchange(m_item, a.U32()) == a.U32())
             return 0;
-        if (!ItCliGetItemOwner(m_dragged) && EndDrag())     // else it only lies elsewhere by now
+        if (!ItCliGetItemOwner(m_draggedItem) && EndDrag())    // a dragged item that was only moved still exists
             FrameDragCancel();
-        m_isMarked = false;
-        FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_ACCEPT, m_item);    // a double click uses what it began on
+        m_isOffered = false;
+        FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_ACCEPT, m_item);    // both clicks must be on the same item
         ItemImageSetItem(frame, m_item);
         GmItemShowGrabCursor(frame, m_item);
         UpdateImage();
         return 0;
     }
-    intptr_t SetImage(FrameArg a, FrameArg) { return Change(m_picture, a.U32()); }
-    intptr_t SetEquipMask(FrameArg a, FrameArg) { return Change(m_equipMask, a.U32()); }
-    intptr_t SetFlags(FrameArg a, FrameArg) { return Change(m_flags, a.U32()); }
-    intptr_t SetMarked(FrameArg a, FrameArg) { return Change(m_isMarked, bool(a)); }
+    intptr_t SetImage(FrameArg a, FrameArg) { return SetAndUpdate(m_image, a.U32()); }
+    intptr_t SetEquipMask(FrameArg a, FrameArg) { return SetAndUpdate(m_equipMask, a.U32()); }
+    intptr_t SetFlags(FrameArg a, FrameArg) { return SetAndUpdate(m_flags, a.U32()); }
+    intptr_t SetOffered(FrameArg a, FrameArg) { return SetAndUpdate(m_isOffered, bool(a)); }
 
     static constexpr UiMessage<CSlot> MESSAGES[] = {
         {FRAME_MSG_DRAG_MOVE, &CSlot::OnDragMove},  {FRAME_MSG_DRAG_END, &CSlot::OnDragEnd},
@@ -192,59 +192,60 @@ public:
         {FRAME_MSG_DROP, &CSlot::OnDrop},           {INV_SLOT_BEGIN_USE, &CSlot::BeginUse},
         {INV_SLOT_SET_IMAGE, &CSlot::SetImage},     {INV_SLOT_SET_EQUIP_MASK, &CSlot::SetEquipMask},
         {INV_SLOT_SET_FLAGS, &CSlot::SetFlags},     {INV_SLOT_SET_ITEM, &CSlot::SetItem},
-        {INV_SLOT_SET_OFFERED, &CSlot::SetMarked},
+        {INV_SLOT_SET_OFFERED, &CSlot::SetOffered},
     };
 
 private:
-    bool IsLifted() const { return (m_dragged && m_dragged == m_item) || m_isMarked; }
-    bool IsBackdrop() const { return m_picture == INV_IMAGE_OPEN || m_picture == INV_IMAGE_WORN; }
+    bool IsLifted() const { return (m_draggedItem && m_draggedItem == m_item) || m_isOffered; }
+    bool IsBackdrop() const { return m_image == INV_IMAGE_OPEN || m_image == INV_IMAGE_WORN; }
 
+    // Sets a member, and updates the image if the value is new.
     template <typename T>
-    intptr_t Change(T& member, T value) {
+    intptr_t SetAndUpdate(T& member, T value) {
         if (std::exchange(member, value) != value)
             UpdateImage();
         return 0;
     }
 
     void UpdateImage() {
-        u32 marks = 0;
-        for (auto [flag, mark] : {std::pair{INV_SLOT_COUNT, ITEM_IMAGE_COUNT},
-                                  {INV_SLOT_IN_USE, ITEM_IMAGE_IN_USE},
-                                  {INV_SLOT_PROTECTED, ITEM_IMAGE_PROTECTED},
-                                  {INV_SLOT_TIP_LEFT, ITEM_IMAGE_TIP_LEFT}}) {
+        u32 imageFlags = 0;
+        for (auto [flag, imageFlag] : {std::pair{INV_SLOT_COUNT, ITEM_IMAGE_COUNT},
+                                       {INV_SLOT_IN_USE, ITEM_IMAGE_IN_USE},
+                                       {INV_SLOT_PROTECTED, ITEM_IMAGE_PROTECTED},
+                                       {INV_SLOT_TIP_LEFT, ITEM_IMAGE_TIP_LEFT}}) {
             if (m_flags & flag)
-                marks |= mark;
+                imageFlags |= imageFlag;
         }
         if (m_isTarget)
-            marks |= ITEM_IMAGE_TARGET;
+            imageFlags |= ITEM_IMAGE_TARGET;
         if (IsLifted())
-            marks |= ITEM_IMAGE_LIFTED;
+            imageFlags |= ITEM_IMAGE_LIFTED;
         else if (m_flags & INV_SLOT_GREY)
-            marks |= ITEM_IMAGE_BARE | ITEM_IMAGE_GREY;
-        else if (IsBackdrop() || (!m_item && m_picture != INV_IMAGE_NONE))
-            marks |= ITEM_IMAGE_ON_BACKDROP;
-        FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS, marks);
+            imageFlags |= ITEM_IMAGE_BARE | ITEM_IMAGE_GREY;
+        else if (IsBackdrop() || (!m_item && m_image != INV_IMAGE_NONE))
+            imageFlags |= ITEM_IMAGE_ON_BACKDROP;
+        FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS, imageFlags);
     }
 
-    // False when there was none.
+    // Returns false if nothing was being dragged.
     bool EndDrag() {
-        if (!m_dragged)
+        if (!m_draggedItem)
             return false;
-        m_dragSource.End();
+        m_dragSource.EndDrag();
         m_useImage.reset();
         GmItemShowGrabCursor(frame, m_item);
-        Change(m_dragged, 0u);
+        SetAndUpdate(m_draggedItem, 0u);
         return true;
     }
 
-    bool RefusesInPack(u32 item) const {
+    bool IsRefusedByPack(u32 item) const {
         return ItCliGetItemAsBag(m_item).bag == BAG_EQUIPMENT_PACK && !ItCliIsItemEquippable(item);
     }
 
-    s32 Answer(const FrameDragMsg& drag) const {
+    s32 GetDropAnswer(const FrameDragMsg& drag) const {
         if (drag.kind == GM_DRAG_BOOK_PAGE)
             return m_item ? GM_DROP_REFUSE : GM_DROP_MOVE;
-        if (drag.kind == GM_DRAG_CART_ITEM)         // goes back to where it has been all the time
+        if (drag.kind == GM_DRAG_CART_ITEM)         // it has been in the inventory all along
             return m_flags & INV_SLOT_TAKES_ITEM ? GM_DROP_REMOVE : GM_DROP_REFUSE;
         const bool isUse = drag.kind >= GM_DRAG_USE_UPGRADE && drag.kind <= GM_DRAG_USE_SALVAGE_KIT;
         if (!isUse && drag.kind != GM_DRAG_ITEM && drag.kind != GM_DRAG_BAG)
@@ -253,25 +254,29 @@ private:
         if (drag.kind == GM_DRAG_ITEM && ItCliIsItemEquippable(item) && ItCliGetItemEquipSlotMask(item) & m_equipMask &&
             !(m_flags & INV_SLOT_FIXED))
             return GM_DROP_EQUIP;
-        if (item != m_item && !isUse && TakesForMove(drag.kind, item))
-            return RefusesInPack(item) || (GmItemIsSplitDrag(drag) && !TakesPart(item)) ? GM_DROP_REFUSE : GM_DROP_MOVE;
-        if (const s32 answer = item != m_item && isUse && m_item ? AnswerUse(drag.kind, item) : GM_DROP_REFUSE)
-            return answer;
+        if (item != m_item && !isUse && AcceptsMove(drag.kind, item)) {
+            const bool isRefused = IsRefusedByPack(item) || (GmItemIsSplitDrag(drag) && !AcceptsPartOfStack(item));
+            return isRefused ? GM_DROP_REFUSE : GM_DROP_MOVE;
+        }
+        if (item != m_item && isUse && m_item) {
+            if (const s32 answer = GetUseAnswer(drag.kind, item); answer != GM_DROP_REFUSE)
+                return answer;
+        }
         return ItCliGetItemAsBag(m_item).bag != BAG_INDEX_NONE ? GM_DROP_OVER_BAG : GM_DROP_REFUSE;
     }
-    // Two things can change places, but not with a part of a stack.
-    bool TakesPart(u32 item) const {
-        const ItemInfo &part = ItCliGetItemInfo(item), &own = ItCliGetItemInfo(m_item);
+    // Whole stacks can swap their slots. A part of a stack needs an empty slot, or a stack of the same item.
+    bool AcceptsPartOfStack(u32 item) const {
+        const ItemInfo &dropped = ItCliGetItemInfo(item), &current = ItCliGetItemInfo(m_item);
         return !m_item || ItCliGetItemQuantity(item) == 1 ||
-               (own.flags & ITEM_STACKS && own.model == part.model && own.type == part.type && own.color == part.color);
+               (current.flags & ITEM_STACKS && current.model == dropped.model && current.type == dropped.type && current.color == dropped.color);
     }
-    bool TakesForMove(u32 kind, u32 item) const {
+    bool AcceptsMove(u32 kind, u32 item) const {
         if (kind == GM_DRAG_BAG)
             return m_flags & (ItCliGetItemAsBag(item).itemCount ? INV_SLOT_TAKES_FULL_BAG : INV_SLOT_TAKES_EMPTY_BAG);
         const bool wouldSwapWorn = m_item && ItCliGetItemEquipSlot(item) != EQUIP_NONE;
         return m_flags & INV_SLOT_TAKES_ITEM && !(wouldSwapWorn && m_flags & INV_SLOT_NO_SWAP_WITH_WORN);
     }
-    s32 AnswerUse(u32 kind, u32 used) const {
+    s32 GetUseAnswer(u32 kind, u32 used) const {
         switch (kind) {
         case GM_DRAG_USE_UPGRADE: {
             const bool fitsClass = !(ItCliGetItemInfo(used).flags & ITEM_INSCRIPTION) ||
@@ -286,10 +291,10 @@ private:
 
     u32 m_item = 0;
     u32 m_flags = 0, m_equipMask = 0;
-    u32 m_picture = INV_IMAGE_NONE;
-    u32 m_dragged = 0;                              // the item that was pulled out
-    bool m_isMarked = false, m_isTarget = false;
-    u32 m_offered = 0;                              // the item that is dragged over it
+    u32 m_image = INV_IMAGE_NONE;
+    u32 m_draggedItem = 0;                          // the item that is being dragged out of the slot
+    bool m_isOffered = false, m_isTarget = false;
+    u32 m_hoveringItem = 0;                         // the item that is being dragged over the slot
     ItemDragSource m_dragSource;
     HandlePtr<HGrTexture> m_useImage;
 };

@@ -10,7 +10,7 @@ enum InvSlotFlag : u32 {
     INV_SLOT_GREY = 0x8,
     INV_SLOT_IN_USE = 0x20, INV_SLOT_PROTECTED = 0x40, INV_SLOT_TIP_LEFT = 0x80,
     INV_SLOT_FIXED = 0x100,                         // items can't be dragged out or equipped here
-    INV_SLOT_NO_SWAP_WITH_WORN = 0x200,    // if it has an item, refuses equipped ones
+    INV_SLOT_NO_SWAP_WITH_WORN = 0x200,             // if it has an item, refuses equipped ones
     INV_SLOT_COUNT = 0x800,
 };
 enum InvSlotImage : u32 {                           // cells of a sheet with 5 columns and 4 rows
@@ -27,7 +27,7 @@ struct InvUseDrag {
 };
 enum : u32 {
     INV_SLOT_BEGIN_USE = 71,                        // a: InvUseDrag; the player then clicks the target
-    INV_SLOT_SET_IMAGE = 72,                        // a: InvSlotPicture
+    INV_SLOT_SET_IMAGE = 72,                        // a: InvSlotImage
     INV_SLOT_SET_EQUIP_MASK = 73,                   // a: mask of the equipment slots that it represents
     INV_SLOT_SET_FLAGS = 74,
     INV_SLOT_SET_ITEM = 76,

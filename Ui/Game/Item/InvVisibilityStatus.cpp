@@ -9,18 +9,19 @@
 
 namespace {
 
-// A piece has two bits in the character's word. Its choices are listed in this order, which is that of their signs too.
-constexpr u32 CHOICES = 4;
-constexpr u32 CHOICE_BITS[CHOICES] = {0b11, 0b01, 0b10, 0b00};
-constexpr struct { u32 title, choices[CHOICES]; } TEXTS[] = {
+// Each piece has two bits in the character's visibility value. The menu shows the choices in this order, which is also
+// that of their icons.
+constexpr u32 CHOICE_COUNT = 4;
+constexpr u32 CHOICE_BITS[CHOICE_COUNT] = {0b11, 0b01, 0b10, 0b00};
+constexpr struct { u32 title, choices[CHOICE_COUNT]; } TEXTS[] = {
     {810, {812, 813, 815, 817}},
     {811, {812, 813, 814, 816}},
     {89052, {89054, 813, 814, 816}},
     {89053, {89054, 813, 814, 816}},
 };
 
-u32 MaskOf(u32 piece) { return 0b11u << 2 * piece; }
-u32 ChoiceOf(u32 piece) {
+u32 GetMask(u32 piece) { return 0b11u << 2 * piece; }
+u32 GetChoice(u32 piece) {
     return u32(std::ranges::find(CHOICE_BITS, CharCliGetEquipVisibility() >> 2 * piece & 0b11) - CHOICE_BITS);
 }
 
@@ -28,20 +29,20 @@ class CTip : public UiTipObject {
 public:
     explicit CTip(const UiTipSource& source) : m_piece(source.id) {}
     const char16_t* GetText() override {
-        return ItemTextWith(TEXTS[m_piece].title, TextEncodeId(TEXTS[m_piece].choices[ChoiceOf(m_piece)]));
+        return ItemTextWith(TEXTS[m_piece].title, TextEncodeId(TEXTS[m_piece].choices[GetChoice(m_piece)]));
     }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_EQUIP_VISIBILITY); }
     bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
-        return msg.message == UI_MSG_EQUIP_VISIBILITY && a.Ref<EquipVisibilityMsg>().mask & MaskOf(m_piece);
+        return msg.message == UI_MSG_EQUIP_VISIBILITY && a.Ref<EquipVisibilityMsg>().mask & GetMask(m_piece);
     }
 
 private:
     const u32 m_piece;
 };
 
-// The menu's button, and the sign beside each of its entries. The state of its parts is the choice.
-intptr_t SignProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr UiSheet signs = {ITEM_FILE_VISIBILITY, {128, 64}, {24, 24}};
+// Draws the menu's button, and the icon of each entry. The `state` of a part is the choice.
+intptr_t IconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr UiSheet icons = {ITEM_FILE_VISIBILITY, {128, 64}, {24, 24}};
     constexpr UiSheet button = {ITEM_FILE_VISIBILITY_BUTTON, {64, 32}, {24, 24}};
     if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc))
         return 0;
@@ -56,7 +57,7 @@ intptr_t SignProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     else if (part.part == UI_MENU_PART_LIT)
         UI_SHEET_BUTTON_GLOW.Draw(msg.frame, part.rect, 0, layer);
     else if (part.part == UI_MENU_PART_ICON_OPEN || part.part == UI_MENU_PART_ICON_CLOSED)
-        signs.Draw(msg.frame, part.rect, 2 * u32(part.state) + (part.part == UI_MENU_PART_ICON_OPEN), layer);
+        icons.Draw(msg.frame, part.rect, 2 * u32(part.state) + (part.part == UI_MENU_PART_ICON_OPEN), layer);
     return 0;
 }
 
@@ -64,19 +65,21 @@ class CVisibility : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_piece = param.U32();
-        const UiDropMenuButton button = {SignProc, ChoiceOf(m_piece)};
+        const UiDropMenuButton button = {IconProc, GetChoice(m_piece)};
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_MENU, UiCtlDropMenuProc, &button);
         UiTipSetObject(HFrame(Send(CHILD_MENU, UI_MENU_GET_BUTTON)), {UiTipMake<CTip>, m_piece});
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.code == UI_MENU_NOTIFY_CHOSEN && notify.a.U32() != ChoiceOf(m_piece))
-            CharCliSendEquipVisibility(CHOICE_BITS[notify.a.U32()] << 2 * m_piece, MaskOf(m_piece));
-        for (u32 choice = 0; choice < CHOICES && notify.code == UI_MENU_NOTIFY_FILL; ++choice) {
-            const UiDropMenuItem entry = {choice, TextEncodeId(TEXTS[m_piece].choices[choice]), SignProc, choice};
+        if (notify.code == UI_MENU_NOTIFY_CHOSEN && notify.a.U32() != GetChoice(m_piece))
+            CharCliSendEquipVisibility(CHOICE_BITS[notify.a.U32()] << 2 * m_piece, GetMask(m_piece));
+        if (notify.code != UI_MENU_NOTIFY_FILL)
+            return;
+        for (u32 choice = 0; choice < CHOICES; ++choice) {
+            const UiDropMenuItem entry = {choice, TextEncodeId(TEXTS[m_piece].choices[choice]), IconProc, choice};
             Send(CHILD_MENU, UI_MENU_ADD, &entry);
         }
     }
-    intptr_t OnChanged(FrameArg, FrameArg) { return Send(CHILD_MENU, UI_MENU_SET_STATE, ChoiceOf(m_piece)); }
+    intptr_t OnChanged(FrameArg, FrameArg) { return Send(CHILD_MENU, UI_MENU_SET_STATE, GetChoice(m_piece)); }
     static constexpr UiMessage<CVisibility> MESSAGES[] = {{UI_MSG_EQUIP_VISIBILITY, &CVisibility::OnChanged}};
 
 private:

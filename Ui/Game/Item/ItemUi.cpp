@@ -12,8 +12,8 @@
 
 namespace {
 
-FrameSize ArrangeRow(HFrame list, FrameSize room, bool onlyMeasures) {
-    UiPlacer placer(room, onlyMeasures);
+FrameSize ArrangeRow(HFrame list, FrameSize availableSize, bool isMeasuring) {
+    UiPlacer placer(availableSize, isMeasuring);
     CtlForEachChild(list, [&](HFrame item) { placer.Place(item, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH); });
     return placer.totalSize;
 }
@@ -26,8 +26,8 @@ void ItemPlaySound(u32 file) { UiPlaySound(FileIdToName(file), false); }
 
 HFrame ItemAddSpinner(HFrame parent, u32 childId, const char16_t* name) {
     HFrame spinner = FrameCreate(parent, CTL_SCROLL_SPINNER, childId, UiScrollProc, {}, name);
-    constexpr CtlRange bothWays = {0, 1};
-    FrameSendMessage(spinner, CTL_SCROLL_SET_RANGE, &bothWays);
+    constexpr CtlRange upAndDown = {0, 1};
+    FrameSendMessage(spinner, CTL_SCROLL_SET_RANGE, &upAndDown);
     return spinner;
 }
 
@@ -45,17 +45,17 @@ void ItemEditSetNumber(HFrame edit, u32 number) {
 u32 ItemEditGetNumber(HFrame edit) { return StrParseUintW(CtlEditGetText(edit).c_str(), nullptr, 10); }
 
 void ItemArrangeImageRow(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap) {
-    UiPlacer texts = placer;
-    texts.Place(image, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
-                {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, size.width, size.height});
-    texts.AddGap(MARGINS_LEFT, gap);
-    texts.totalSize = {};
-    texts.Place(name, UiPlacer::STACK);
-    texts.AddGap(MARGINS_TOP, gap);
-    texts.Place(description, UiPlacer::STACK);
+    UiPlacer textPlacer = placer;
+    textPlacer.Place(image, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
+                     {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, size.width, size.height});
+    textPlacer.AddGap(MARGINS_LEFT, gap);
+    textPlacer.totalSize = {};
+    textPlacer.Place(name, UiPlacer::STACK);
+    textPlacer.AddGap(MARGINS_TOP, gap);
+    textPlacer.Place(description, UiPlacer::STACK);
     placer.totalSize.width =
-        std::max(placer.totalSize.width, placer.remaining.left + size.width + gap + texts.totalSize.width);
-    placer.AddGap(MARGINS_TOP, std::max(size.height, texts.totalSize.height));
+        std::max(placer.totalSize.width, placer.remaining.left + size.width + gap + textPlacer.totalSize.width);
+    placer.AddGap(MARGINS_TOP, std::max(size.height, textPlacer.totalSize.height));
 }
 
 void ItemListArrangeAsRow(HFrame list) {
@@ -63,27 +63,30 @@ void ItemListArrangeAsRow(HFrame list) {
     FrameSendMessage(list, CTL_FRAME_LIST_SET_MEASURE, CtlFromFunction(MeasureRow));
 }
 
-bool ItemDragSource::IsDragStart(const FrameMouseMsg& move) const {
-    constexpr f32 leastDistance = 3;
-    return m_press && Vec2LengthSq(move.Point() - *m_press) >= leastDistance * leastDistance;
+bool ItemDragSource::IsDragStart(const FrameMouseMsg& mouse) const {
+    constexpr f32 minDistance = 3;
+    return m_pressPosition && Vec2LengthSq(mouse.Point() - *m_pressPosition) >= minDistance * minDistance;
 }
 
-bool ItemDragSource::Release(const FrameMouseMsg& release) {
-    return release.button == EvtButtonLeft && std::exchange(m_press, {}) && release.inside;
+bool ItemDragSource::OnMouseUp(const FrameMouseMsg& mouse) {
+    if (mouse.button != EvtButtonLeft)
+        return false;
+    const bool wasPressed = std::exchange(m_pressPosition, {}).has_value();
+    return wasPressed && mouse.inside;
 }
 
-HFrame ItemDragSource::Begin(HFrame source, u32 kind, u32 item) { return Begin(source, kind, item, ITEM_SLOT_SIZE); }
+HFrame ItemDragSource::BeginDrag(HFrame source, u32 kind, u32 item) { return BeginDrag(source, kind, item, ITEM_SLOT_SIZE); }
 
-HFrame ItemDragSource::Begin(HFrame source, u32 kind, u32 item, FrameSize size) {
-    m_press.reset();
+HFrame ItemDragSource::BeginDrag(HFrame source, u32 kind, u32 item, FrameSize size) {
+    m_pressPosition.reset();
     const ItemImageCreateRecord image = {ITEM_IMAGE_BARE | ITEM_IMAGE_GHOST | ITEM_IMAGE_COUNT, 0, item};
-    GmItemBeginDrag(source, 0, kind, item);         // ends any other drag, and that takes its picture along
-    m_isCarrying = true;
+    GmItemBeginDrag(source, 0, kind, item);         // ends any other drag, which removes its image from the pointer
+    m_isDragging = true;
     return FrameAttachToCursor(0, GmCtlItemImageProc, &image, size, {size.width / 2, size.height / 2});
 }
 
-bool ItemDragSource::End() {
-    if (!std::exchange(m_isCarrying, false))
+bool ItemDragSource::EndDrag() {
+    if (!std::exchange(m_isDragging, false))
         return false;
     FrameDetachFromCursor();
     return true;

@@ -25,30 +25,30 @@ constexpr struct { u32 title, slot, itemType; } KINDS[PVP_KIND_COUNT] = {
 constexpr u32 DYES[] = {9, 2, 3, 4, 5, 6, 7, 8};
 constexpr u32 UPGRADE_CLASSES[] = {ITEM_PREFIX, ITEM_SUFFIX, ITEM_INSCRIPTION};
 
-u32 ProfessionOf(u32 agent) {
+u32 GetProfession(u32 agent) {
     if (agent && agent == CharCliGetOwnAgentId())
         return CharCliGetAgentBaseDefinition(agent).profession;
     const ActiveHero* hero = CharCliFindHeroByAgent(agent);
     const HeroData* data = hero ? CharCliFindHeroData(hero->hero) : nullptr;
     return data ? data->primary : PVP_ANY_PROFESSION;
 }
-u32 WornBy(u32 agent, u32 slot) { return ItCliGetEquippedItem(GmItemGetAgentItems(agent), slot); }
+u32 GetWornItem(u32 agent, u32 slot) { return ItCliGetEquippedItem(GmItemGetAgentItems(agent), slot); }
 
 struct Choice {
-    u32 item = 0;                                   // 0: what is worn stays, and only gets the upgrades
+    u32 item = 0;                                   // 0: keeps the worn item, and only changes its upgrades
     std::vector<u32> upgrades;
     u32 dye = 0;
 };
 enum : u32 {
-    PAGE_LOAD = 64,                                 // the agent's present equipment
+    PAGE_LOAD = 64,                                 // selects what the agent wears
     PAGE_GET_CHOICE = 65,                           // a: Choice
     PAGE_SET_AGENT = 66,
     PAGE_SET_DYE = 67,                              // a: index
-    PAGE_ORDERED = 68,                              // its choice
+    PAGE_ITEM_REQUESTED = 68,                       // the server was asked for the page's choice
 };
 enum : u32 { PAGE_NOTIFY_DYE = 6, PAGE_NOTIFY_CHOICE = 7 };
 
-// Its child id is its kind.
+// The page for one kind of equipment. Its child id is the kind.
 class CPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -64,36 +64,39 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != FRAME_NOTIFY_USER || notify.childId == CHILD_TITLE)
             return;
-        m_isChosen |= notify.childId != CHILD_DYES && notify.b;
-        if (const u32 item = notify.a.U32(); notify.childId == CHILD_ITEMS && item != PVP_LIST_NOTHING)
-            item ? OfferUpgrades(ConstItemPvpGetItem(item).itemType, {}) : OfferUpgradesOfWorn();
+        m_hasPlayerChoice |= notify.childId != CHILD_DYES && notify.b;
+        const u32 item = notify.a.U32();
+        if (notify.childId == CHILD_ITEMS && item == 0)
+            OfferWornUpgrades();
+        else if (notify.childId == CHILD_ITEMS && item != PVP_LIST_NOTHING)
+            OfferUpgrades(ConstItemPvpGetItem(item).itemType, {});
         FrameNotifyParent(frame, notify.childId == CHILD_DYES ? PAGE_NOTIFY_DYE : PAGE_NOTIFY_CHOICE, notify.a);
     }
 
     void SetAgent(FrameArg a) {
-        constexpr u32 withUndyedHeads[] = {6, 9};   // professions
+        constexpr u32 withoutHeadDyes[] = {6, 9};   // professions
         m_agent = a.U32();
-        m_isChosen = false;
+        m_hasPlayerChoice = false;
         const bool isHeroArmor = Kind() >= PVP_KIND_FIRST_ARMOR && m_agent != CharCliGetOwnAgentId();
-        const bool isUndyed = Slot() == EQUIP_HEAD && std::ranges::count(withUndyedHeads, ProfessionOf(m_agent));
+        const bool isUndyed = Slot() == EQUIP_HEAD && std::ranges::count(withoutHeadDyes, GetProfession(m_agent));
         FrameShow(Child(CHILD_DYES), !isHeroArmor && !isUndyed);
         FrameInvalidateLayout(frame);
     }
     intptr_t SetDye(FrameArg a, FrameArg) { return Send(CHILD_DYES, COLOR_PICK_SELECT, a); }
-    // What the player has chosen since his last order stays.
+    // Selects what the agent wears, unless the player has selected something else since the last item was created.
     intptr_t Load(FrameArg, FrameArg) {
-        if (m_isChosen || ProfessionOf(m_agent) >= PVP_ANY_PROFESSION)
+        if (m_hasPlayerChoice || GetProfession(m_agent) >= PVP_ANY_PROFESSION)
             return 0;
         const PvpListFilter filter = FilterFor(ITEM_TYPE_NONE);
         Send(CHILD_ITEMS, PVP_LIST_SET_FILTER, &filter);
-        const auto entry = Worn();
+        const auto entry = GetTemplateItem();
         const u32 type = entry.item ? ConstItemPvpGetItem(entry.item).itemType : KINDS[Kind()].itemType;
         if (entry.slot != Slot() || (entry.item && !PvpItemKindAccepts(Kind(), type)))
             return Send(CHILD_ITEMS, PVP_LIST_SELECT, 0);
         OfferUpgrades(type, {entry.upgrades, entry.upgradeCount});
-        return Send(CHILD_ITEMS, PVP_LIST_SELECT, PvpItemIsIrreplaceable(WornBy(m_agent, Slot())) ? 0 : entry.item);
+        return Send(CHILD_ITEMS, PVP_LIST_SELECT, PvpItemIsIrreplaceable(GetWornItem(m_agent, Slot())) ? 0 : entry.item);
     }
-    void OnOrdered() { m_isChosen = false; }
+    void OnItemRequested() { m_hasPlayerChoice = false; }
     void GetChoice(FrameArg a) {
         Choice& choice = a.Ref<Choice>();
         choice.item = Selected(CHILD_ITEMS);
@@ -105,45 +108,46 @@ public:
     }
     static constexpr UiMessage<CPage> MESSAGES[] = {{PAGE_LOAD, &CPage::Load}, {PAGE_GET_CHOICE, &CPage::GetChoice},
                                                     {PAGE_SET_AGENT, &CPage::SetAgent}, {PAGE_SET_DYE, &CPage::SetDye},
-                                                    {PAGE_ORDERED, &CPage::OnOrdered}};
+                                                    {PAGE_ITEM_REQUESTED, &CPage::OnItemRequested}};
 
 private:
     enum : u32 { CHILD_DYES, CHILD_TITLE, CHILD_ITEMS, CHILD_UPGRADES };
 
     u32 Kind() const { return FrameGetChildId(frame); }
     u32 Slot() const { return KINDS[Kind()].slot; }
-    PvpListFilter FilterFor(u32 itemType) const { return {m_agent, Kind(), itemType, ProfessionOf(m_agent), Slot()}; }
+    PvpListFilter FilterFor(u32 itemType) const { return {m_agent, Kind(), itemType, GetProfession(m_agent), Slot()}; }
     u32 Selected(u32 list) const {
         const u32 id = FrameIsShown(Child(list)) ? u32(Send(list, PVP_LIST_GET_SELECTED)) : 0;
         return id == PVP_LIST_NOTHING ? 0 : id;
     }
 
-    // As the server has told of it. Its slot is EQUIP_NONE when it hasn't.
-    EquipmentTemplate::Item Worn() const {
+    // Returns the worn item as the server describes it, or an item with the slot EQUIP_NONE if it hasn't done so.
+    EquipmentTemplate::Item GetTemplateItem() const {
         EquipmentTemplate equipment;
         ItCliGetEquipmentTemplate(GmItemGetAgentItems(m_agent), &equipment);
         const std::span items(equipment.items, equipment.itemCount);
         const auto found = std::ranges::find(items, Slot(), &EquipmentTemplate::Item::slot);
         return found != items.end() ? *found : EquipmentTemplate::Item{EQUIP_NONE};
     }
-    void OfferUpgradesOfWorn() {
-        const auto entry = Worn();
-        OfferUpgrades(ItCliGetItemInfo(WornBy(m_agent, Slot())).type, {entry.upgrades, entry.upgradeCount});
+    void OfferWornUpgrades() {
+        const auto entry = GetTemplateItem();
+        OfferUpgrades(ItCliGetItemInfo(GetWornItem(m_agent, Slot())).type, {entry.upgrades, entry.upgradeCount});
     }
-    void OfferUpgrades(u32 itemType, std::span<const u32> present) {
+    void OfferUpgrades(u32 itemType, std::span<const u32> currentUpgrades) {
         const PvpListFilter filter = FilterFor(itemType);
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
             const u32 list = CHILD_UPGRADES + i;
             Send(list, PVP_LIST_SET_FILTER, &filter);
             FrameShow(Child(list), Send(list, PVP_LIST_HAS_ENTRIES));
-            const auto own = std::ranges::find_if(
-                present, [=](u32 id) { return ConstItemPvpGetMod(id).flags & UPGRADE_CLASSES[i]; });
-            Send(list, PVP_LIST_SELECT, own != present.end() ? *own : Selected(list));
+            const auto current = std::ranges::find_if(
+                currentUpgrades, [=](u32 id) { return ConstItemPvpGetMod(id).flags & UPGRADE_CLASSES[i]; });
+            Send(list, PVP_LIST_SELECT, current != currentUpgrades.end() ? *current : Selected(list));
         }
         FrameInvalidateLayout(frame);
     }
 
-    // Two columns: the items over the third list and the dyes, and the first two lists of upgrades.
+    // Two columns. The left one has the items, the third list of upgrades and the dyes, the right one the first two
+    // lists of upgrades.
     void Arrange(UiPlacer& placer) override {
         const f32 gap = FontHeight();
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
@@ -170,7 +174,7 @@ private:
     }
 
     u32 m_agent = 0;
-    bool m_isChosen = false;
+    bool m_hasPlayerChoice = false;
 };
 
 class CPvpItemCreate : public CUiPage {
@@ -190,17 +194,17 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
         if (!m_agent)
             return;
-        if (is(CHILD_ROSTER, GM_POSSE_NOTIFY_SELECTED))
+        if (isFrom(CHILD_ROSTER, GM_POSSE_NOTIFY_SELECTED))
             SetAgent(notify.a.U32());
-        else if (is(CHILD_CREATE, CTL_BTN_NOTIFY_CLICK) || is(CHILD_QUESTION, DLG_MSG_NOTIFY_YES))
+        else if (isFrom(CHILD_CREATE, CTL_BTN_NOTIFY_CLICK) || isFrom(CHILD_QUESTION, DLG_MSG_NOTIFY_YES))
             Create(notify.childId == CHILD_QUESTION);
-        else if (is(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE) && notify.a.Ref<CtlPageNotify>().code == PAGE_NOTIFY_DYE)
-            ShareDye(notify.a.Ref<CtlPageNotify>());
-        else if (is(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE) || is(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED) ||
-                 is(CHILD_EQUIP, CTL_BTN_NOTIFY_CLICK))
+        else if (isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE) && notify.a.Ref<CtlPageNotify>().code == PAGE_NOTIFY_DYE)
+            CopyDyeToOtherPages(notify.a.Ref<CtlPageNotify>());
+        else if (isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE) || isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED) ||
+                 isFrom(CHILD_EQUIP, CTL_BTN_NOTIFY_CLICK))
             UpdateButtons();
     }
 
@@ -211,9 +215,9 @@ public:
             FrameSendMessage(Page(kind), PAGE_LOAD);
         UpdateButtons();
     }
-    // What he was asked about is no longer worn.
+    // Closes the question if the item that would be replaced is no longer worn.
     void OnEquipped() {
-        if (Child(CHILD_QUESTION) && WornBy(m_agent, KINDS[CurrentKind()].slot) != m_askedAbout)
+        if (Child(CHILD_QUESTION) && GetWornItem(m_agent, KINDS[CurrentKind()].slot) != m_itemToReplace)
             Close(CHILD_QUESTION);
     }
     static constexpr UiMessage<CPvpItemCreate> MESSAGES[] = {UI_MSG_ITEM_EQUIPPED,
@@ -250,30 +254,31 @@ private:
         placer.Place(Child(CHILD_TABS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT | MARGINS_TAKE_HEIGHT);
     }
 
-    // It begins with the page of what is held.
+    // Opens the page with what the agent has in its hands.
     void SetAgent(u32 agent) {
         m_agent = agent;
         ItCliRequestEquipmentTemplate(GmItemGetAgentItems(agent));
-        const u32 main = WornBy(agent, EQUIP_MAIN_HAND), held = main ? main : WornBy(agent, EQUIP_OFF_HAND);
-        u32 first = PVP_KIND_FIRST_ARMOR;
+        const u32 mainHand = GetWornItem(agent, EQUIP_MAIN_HAND), heldItem = mainHand ? mainHand : GetWornItem(agent, EQUIP_OFF_HAND);
+        u32 firstPage = PVP_KIND_FIRST_ARMOR;
         for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind) {
             FrameSendMessage(Page(kind), PAGE_SET_AGENT, agent);
-            if (PvpItemKindAccepts(kind, ItCliGetItemInfo(held).type))
-                first = kind;
+            if (PvpItemKindAccepts(kind, ItCliGetItemInfo(heldItem).type))
+                firstPage = kind;
         }
-        Send(CHILD_TABS, CTL_PAGE_SELECT, first);
+        Send(CHILD_TABS, CTL_PAGE_SELECT, firstPage);
         UpdateButtons();
     }
-    void ShareDye(const CtlPageNotify& picked) {
+    // Selects the dye that the player has picked on the open page.
+    void CopyDyeToOtherPages(const CtlPageNotify& picked) {
         for (u32 kind = 0; kind < PVP_KIND_COUNT && picked.key == CurrentKind(); ++kind) {
             if (kind != picked.key)
                 FrameSendMessage(Page(kind), PAGE_SET_DYE, picked.a);
         }
     }
     void UpdateButtons() {
-        const bool mayStayUnworn = m_agent == CharCliGetOwnAgentId() && CurrentChoice().item;
-        FrameShow(Child(CHILD_EQUIP), mayStayUnworn);
-        FrameShow(Child(CHILD_NOTE), !mayStayUnworn);
+        const bool canStayUnequipped = m_agent == CharCliGetOwnAgentId() && CurrentChoice().item;
+        FrameShow(Child(CHILD_EQUIP), canStayUnequipped);
+        FrameShow(Child(CHILD_NOTE), !canStayUnequipped);
         Enable(CHILD_CREATE, IsReady());
         FrameInvalidateLayout(frame);
     }
@@ -282,9 +287,9 @@ private:
         constexpr u32 replacesOwnItem = 55532, cannotReplace = 70164;
         const Choice choice = CurrentChoice();
         const bool equips = !FrameIsShown(Child(CHILD_EQUIP)) || Send(CHILD_EQUIP, CTL_BTN_IS_CHECKED);
-        const u32 slot = equips ? KINDS[CurrentKind()].slot : EQUIP_NONE, worn = WornBy(m_agent, slot);
+        const u32 slot = equips ? KINDS[CurrentKind()].slot : EQUIP_NONE, worn = GetWornItem(m_agent, slot);
         if (worn && !isConfirmed && !(ItCliGetItemInfo(worn).flags & ITEM_PVP)) {
-            m_askedAbout = worn;
+            m_itemToReplace = worn;
             Ask(CHILD_QUESTION, TextEncodeId(replacesOwnItem));
             Send(CHILD_QUESTION, DLG_MSG_LABEL_YES, TextEncodeId(TEXT_CREATE));
         } else if (PvpItemIsIrreplaceable(worn) && choice.item) {
@@ -292,13 +297,13 @@ private:
         } else {
             ItCliSetPvpEquipment(GmItemGetAgentItems(m_agent), choice.item, choice.upgrades, choice.dye, slot,
                                  equips ? 0 : PVP_ITEM_NOT_EQUIPPED);
-            FrameSendMessage(Page(CurrentKind()), PAGE_ORDERED);
+            FrameSendMessage(Page(CurrentKind()), PAGE_ITEM_REQUESTED);
             Enable(CHILD_CREATE, false);
         }
     }
 
     u32 m_agent = 0;
-    u32 m_askedAbout = 0;                           // the item that would be replaced
+    u32 m_itemToReplace = 0;
 };
 
 }  // namespace

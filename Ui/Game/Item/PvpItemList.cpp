@@ -16,8 +16,10 @@ static bool IsOneOf(u32 value, std::initializer_list<u32> values) { return std::
 bool PvpItemKindAccepts(u32 kind, u32 itemType) {
     constexpr u32 armor[] = {ITEM_TYPE_HEAD, ITEM_TYPE_CHEST, ITEM_TYPE_GLOVES, ITEM_TYPE_LEGS, ITEM_TYPE_BOOTS};
     switch (kind) {
-    case 0: return IsOneOf(itemType, {5, 15, 26, 32, 35});          // for both hands
-    case 1: return IsOneOf(itemType, {2, 22, 27, 28, 36});          // for one
+    case 0: return IsOneOf(itemType, {ITEM_TYPE_BOW, ITEM_TYPE_HAMMER, ITEM_TYPE_STAFF, ITEM_TYPE_DAGGERS,
+                                      ITEM_TYPE_SCYTHE});
+    case 1: return IsOneOf(itemType, {ITEM_TYPE_AXE, ITEM_TYPE_ROD, ITEM_TYPE_SWORD, ITEM_TYPE_THROWN,
+                                      ITEM_TYPE_SPEAR});
     case 2: return ItCliGetEquipSlotOfType(itemType) == EQUIP_OFF_HAND;
     default: return kind < PVP_KIND_COUNT && itemType == armor[kind - PVP_KIND_FIRST_ARMOR];
     }
@@ -27,7 +29,7 @@ bool PvpItemIsIrreplaceable(u32 item) { return !(~ItCliGetItemInfo(item).flags &
 
 namespace {
 
-bool BelongsBehind(HFrame a, HFrame b) {
+bool BelongsAfter(HFrame a, HFrame b) {
     return FrameSendMessage(a, PVP_ENTRY_GET_ORDER) > FrameSendMessage(b, PVP_ENTRY_GET_ORDER);
 }
 
@@ -37,7 +39,7 @@ public:
         m_class = param.U32();
         FrameSetFont(AddText(CHILD_TITLE, nullptr, SIZES), UI_FONT_HEADING);
         const CtlContent list = {0, CtlFrameListProc};
-        CtlFrameListSetSortFunc(FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_VIEW, UiViewProc, &list), BelongsBehind);
+        CtlFrameListSetSortFunc(FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_VIEW, UiViewProc, &list), BelongsAfter);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_VIEW && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM &&
@@ -52,9 +54,9 @@ public:
         constexpr u32 items = 394, upgradesOf = 54505;
         if (std::exchange(m_filter, a.Ref<PvpListFilter>()) == a.Ref<PvpListFilter>())
             return 0;
-        const u32 tag = IsOfItems() ? items : GmApiUnlockTextId(m_filter.itemType, m_class);
+        const u32 tag = ListsItems() ? items : GmApiUnlockTextId(m_filter.itemType, m_class);
         CtlTextSetText(Child(CHILD_TITLE),
-                       IsOfItems() ? TextEncodeId(items) : ItemTextWith(upgradesOf, TextEncodeId(tag)));
+                       ListsItems() ? TextEncodeId(items) : ItemTextWith(upgradesOf, TextEncodeId(tag)));
         FrameShow(Child(CHILD_TITLE), tag != TextIdNone);
         Fill();
         FrameInvalidateLayout(frame);
@@ -63,7 +65,7 @@ public:
     void Refresh() {
         CtlForEachChild(List(), [](HFrame entry) { FrameSendMessage(entry, PVP_ENTRY_REFRESH); });
         FrameSendMessage(List(), CTL_FRAME_LIST_SORT);
-        if (IsOfItems() && Entry(0)) {
+        if (ListsItems() && Entry(0)) {
             const u32 worn = ItCliGetEquippedItem(GmItemGetAgentItems(m_filter.agent), m_filter.slot);
             const CtlFrameListShow show = {0, worn && (PvpItemIsIrreplaceable(worn) || IsHeroArmor())};
             FrameSendMessage(List(), CTL_FRAME_LIST_SHOW, &show);
@@ -82,7 +84,7 @@ public:
 private:
     enum : u32 { CHILD_TITLE, CHILD_VIEW };
 
-    bool IsOfItems() const { return m_class == PVP_LIST_ITEMS; }
+    bool ListsItems() const { return m_class == PVP_LIST_ITEMS; }
     bool IsHeroArmor() const {
         return m_filter.kind >= PVP_KIND_FIRST_ARMOR && m_filter.agent != CharCliGetOwnAgentId();
     }
@@ -102,7 +104,7 @@ private:
                    (record.profession == PVP_ANY_PROFESSION || record.profession == m_filter.profession);
         };
         constexpr u32 neverListed = 0x1;
-        if (IsOfItems())
+        if (ListsItems())
             return !IsHeroArmor() && isOffered(ConstItemPvpGetItem(id)) &&
                    PvpItemKindAccepts(m_filter.kind, ConstItemPvpGetItem(id).itemType);
         const PvpUpgrade& upgrade = ConstItemPvpGetMod(id);
@@ -110,30 +112,30 @@ private:
                ItCliUpgradeFits(upgrade.itemType, m_filter.itemType);
     }
     void Fill() {
-        const PvpEntryRecord record = {!IsOfItems(), m_filter.agent, m_filter.slot};
+        const PvpEntryRecord record = {!ListsItems(), m_filter.agent, m_filter.slot};
         m_selected = PVP_LIST_NOTHING;
         FrameSendMessage(List(), CTL_FRAME_LIST_CLEAR);
-        for (u32 id = 1; id < (IsOfItems() ? PVP_ITEMS : PVP_UPGRADES); ++id) {
+        for (u32 id = 1; id < (ListsItems() ? PVP_ITEMS : PVP_UPGRADES); ++id) {
             if (IsEligible(id))
                 CtlFrameListAddItem(List(), SIZES, id, PvpItemEntryProc, &record);
         }
-        if (IsOfItems() || !CtlFrameListIsEmpty(List()))
+        if (ListsItems() || !CtlFrameListIsEmpty(List()))
             CtlFrameListAddItem(List(), SIZES, 0, PvpItemEntryProc, &record);
         Refresh();
     }
 
-    // In the place of one that can't be selected, the first.
-    void Select(u32 wanted, bool isClick) {
-        u32 id = wanted;
+    // Selects an entry, or the first visible one if that entry can't be selected.
+    void Select(u32 requestedId, bool isClick) {
+        u32 id = requestedId;
         if (!CanSelect(id) && !CtlFrameListGetAdjacentVisible(List(), CTL_FIRST, 0, nullptr, &id))
             id = PVP_LIST_NOTHING;
-        const u32 before = std::exchange(m_selected, id);
+        const u32 previousId = std::exchange(m_selected, id);
         CtlViewFollow(Entry(id));
-        for (u32 changed : {before, id}) {
+        for (u32 changed : {previousId, id}) {
             if (HFrame entry = Entry(changed))
                 FrameSendMessage(entry, changed == id ? CTL_ITEM_SELECTED : CTL_ITEM_DESELECTED);
         }
-        if (id != before && (isClick || id != wanted))
+        if (id != previousId && (isClick || id != requestedId))
             FrameNotifyParent(frame, PVP_LIST_NOTIFY_SELECTED, id, isClick);
     }
 

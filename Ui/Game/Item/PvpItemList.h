@@ -21,8 +21,7 @@ struct PvpListFilter {
 enum : u32 {
     PVP_LIST_GET_SELECTED = 64,                     // returns the id, or PVP_LIST_NOTHING
     PVP_LIST_HAS_ENTRIES = 65,                      // returns whether the list has entries
-    PVP_LIST_SELECT = 66,                           // a: id; sends PVP_LIST_NOTIFY_SELECTED only if it has to select
-                                                    // another entry
+    PVP_LIST_SELECT = 66,                           // a: id; notifies only if it selects another one
     PVP_LIST_SET_FILTER = 67,                       // a: PvpListFilter
 };
 enum : u32 { PVP_LIST_NOTIFY_SELECTED = 6 };        // a: id, b: whether the player has clicked the entry

@@ -34,12 +34,14 @@ public:
             ItemPlaySound(ITEM_SOUND_CHOOSE);
     }
 
-    // Items that need what the agent has come first, behind the empty entry; those that need nothing are like the rest.
+    // Returns the group in the upper 32 bits, and the order within the group below. Locked upgrades are in the second
+    // group. Of the items, only those with a requirement that the agent meets are in the first group, after the empty
+    // entry.
     intptr_t GetOrder(FrameArg, FrameArg) {
         u32 attribute, rank;
-        const bool isBehind = m_record.isUpgrade ? IsLocked()
-                              : Id() && !(ItCliGetPvpItemRequirement(Id(), &attribute, &rank) && IsRequirementMet());
-        return intptr_t(isBehind) << 32 | (m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id());
+        const bool isInSecondGroup = m_record.isUpgrade ? IsLocked()
+                                     : Id() && !(ItCliGetPvpItemRequirement(Id(), &attribute, &rank) && IsRequirementMet());
+        return intptr_t(isInSecondGroup) << 32 | (m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id());
     }
     void Refresh() {
         constexpr u32 none = 410;
@@ -84,9 +86,10 @@ private:
         u32 attribute, rank;
         if (m_record.isUpgrade || !ItCliGetPvpItemRequirement(Id(), &attribute, &rank) || !rank)
             return true;
+        if (!CharCliAttribHasAgent(m_record.agent))
+            return false;
         u32 cursor = 0;
-        while (const AttributeEntry* entry =
-                   CharCliAttribHasAgent(m_record.agent) ? CharCliAttribNextListed(m_record.agent, cursor) : nullptr) {
+        while (const AttributeEntry* entry = CharCliAttribNextListed(m_record.agent, cursor)) {
             if (entry->attribute == attribute)
                 return entry->effectiveRank >= s32(rank);
         }
