@@ -20,7 +20,8 @@ constexpr u32 FEATURE_NEW_APPEARANCE = 101, FEATURE_NEW_BODY = 102;
 
 u32 GetField(u32 appearance, u32 field) { return CharCliUnpackAppearance(field, appearance); }
 u32 WithField(u32 appearance, u32 field, u32 value) {
-    return (appearance ^ CharCliPackAppearance(field, GetField(appearance, field))) | CharCliPackAppearance(field, value);
+    return (appearance ^ CharCliPackAppearance(field, GetField(appearance, field))) |
+           CharCliPackAppearance(field, value);
 }
 
 // The size is stored as a signed number with 4 bits, from -8 to 7. The slider has 0 to 15. Converts in both directions.
@@ -42,7 +43,8 @@ u32 CountCampaignOptions(u32 appearance, u32 field) {
     constexpr u32 campaigns = 3;
     u32 count = 0;
     for (u32 campaign = 0; campaign < campaigns; ++campaign)
-        count += ConstCharGetAppearanceCount(field, campaign, GetField(appearance, CHAR_PROFESSION), GetField(appearance, CHAR_SEX));
+        count += ConstCharGetAppearanceCount(field, campaign, GetField(appearance, CHAR_PROFESSION),
+                                             GetField(appearance, CHAR_SEX));
     return count;
 }
 u32 CountOptions(u32 appearance, const Picker& picker) {
@@ -141,9 +143,10 @@ public:
                                                              {{TextNum1, appearanceUses}, {TextNum2, bodyUses}}));
         ShowCost();
     }
-    static constexpr UiMessage<CHairStyle> MESSAGES[] = {{UI_MSG_ACCOUNT_FEATURE_CHANGED, &CHairStyle::ShowAvailableUses},
-                                                         {UI_MSG_ITEM_EQUIPPED, &CHairStyle::OnEquipmentChanged},
-                                                         {UI_MSG_ITEM_UNEQUIPPED, &CHairStyle::OnEquipmentChanged}};
+    static constexpr UiMessage<CHairStyle> MESSAGES[] = {
+        {UI_MSG_ACCOUNT_FEATURE_CHANGED, &CHairStyle::ShowAvailableUses},
+        {UI_MSG_ITEM_EQUIPPED, &CHairStyle::OnEquipmentChanged},
+        {UI_MSG_ITEM_UNEQUIPPED, &CHairStyle::OnEquipmentChanged}};
 
 private:
     enum : u32 {
@@ -164,11 +167,13 @@ private:
         case CHILD_CANCEL: return FrameDestroy(frame);
         case CHILD_HELM: return SetAppearance(m_appearance);
         case CHILD_SEX:
-            m_appearance = WithField(m_selectedOptions, CHAR_SEX, GetField(m_original, CHAR_SEX) ^ u32(Send(CHILD_SEX, CTL_BTN_IS_CHECKED)));
+            m_appearance = WithField(m_selectedOptions, CHAR_SEX,
+                                     GetField(m_original, CHAR_SEX) ^ u32(Send(CHILD_SEX, CTL_BTN_IS_CHECKED)));
             // The other sex may have fewer options.
             for (const Picker& picker : PICKERS) {
                 if (const u32 count = CountOptions(m_appearance, picker))
-                    m_appearance = WithField(m_appearance, picker.field, std::min(GetField(m_appearance, picker.field), count - 1));
+                    m_appearance = WithField(m_appearance, picker.field,
+                                             std::min(GetField(m_appearance, picker.field), count - 1));
             }
             FillPickers();
             return SetAppearance(m_appearance);
@@ -183,7 +188,8 @@ private:
             if (!AcctCliGetFeatureAvailable(GetPayingFeature()))
                 UiAsk(frame, CHILD_QUESTION, TextEncodeId(noUseLeft), UI_ASK_OK | FRAME_STYLE_MODAL);
             else
-                Ask(CHILD_QUESTION, TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? confirmAppearance : confirmBody));
+                Ask(CHILD_QUESTION,
+                    TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? confirmAppearance : confirmBody));
         }
     }
 
@@ -200,8 +206,10 @@ private:
         constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
         const HFrame tile = HFrame(Send(CHILD_PICKERS + picker, STYLIST_OPTIONS_GET_TILE, option));
         const u32 field = PICKERS[picker].field,
-                  appearance = WithField(WithField(m_original, CHAR_SEX, GetField(m_appearance, CHAR_SEX)), field, option);
-        FrameSendMessage(tile, DOLL_SET_APPEARANCE, field == CHAR_HAIR_COLOR ? WithVisibleHair(appearance) : appearance);
+                  appearance =
+                      WithField(WithField(m_original, CHAR_SEX, GetField(m_appearance, CHAR_SEX)), field, option);
+        FrameSendMessage(tile, DOLL_SET_APPEARANCE,
+                         field == CHAR_HAIR_COLOR ? WithVisibleHair(appearance) : appearance);
         FrameSendMessage(tile, DOLL_FOCUS, &portrait);
         StylistFadeIn(tile);
     }
@@ -225,7 +233,9 @@ private:
     }
     void ShowCost() {
         constexpr u32 costsNewAppearance = 87541, costsNewBody = 87542;
-        CtlTextMlSetText(Child(CHILD_COST), TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? costsNewAppearance : costsNewBody));
+        CtlTextMlSetText(
+            Child(CHILD_COST),
+            TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? costsNewAppearance : costsNewBody));
     }
 
     u32 m_original = 0, m_appearance = 0;           // the present appearance, and the new one

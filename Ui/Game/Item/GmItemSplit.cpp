@@ -29,7 +29,8 @@ public:
         if (!Child(CHILD_CANCEL))                   // the edit box sends notifications while it is created
             return;
         if (notify.childId == CHILD_SPINNER) {
-            if (const u32 newQuantity = m_quantity + u32(ItemSpinnerStep(notify)); newQuantity && newQuantity <= StackSize())
+            if (const u32 newQuantity = m_quantity + u32(ItemSpinnerStep(notify));
+                newQuantity && newQuantity <= StackSize())
                 SetQuantity(newQuantity);
         } else if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
             const u32 typed = ItemEditGetNumber(notify.frame);

@@ -42,7 +42,8 @@ void ShowMercenary(HFrame doll, const HeroData& hero) {
     StylistDressDoll(doll, 0, STYLIST_FIELD);
     for (u32 i = 0; i < HERO_PIECES; ++i) {
         const u32 dyeMaterial = hero.pieces[i] >> 16;
-        const DollPiece piece = {hero.pieces[i] & 0xFFFF, dyeMaterial ? dyeMaterial : defaultDyeMaterial, hero.colors[i]};
+        const DollPiece piece = {hero.pieces[i] & 0xFFFF, dyeMaterial ? dyeMaterial : defaultDyeMaterial,
+                                 hero.colors[i]};
         if (piece.composite)
             FrameSendMessage(doll, DOLL_SET_PIECE, &piece);
     }

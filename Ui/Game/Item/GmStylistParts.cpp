@@ -20,7 +20,8 @@ public:
         constexpr u32 layer = 9;
         const f32 borderWidth = m_isSelected ? 2 : 0;
         if (UiIsBuilding(content, layer))
-            FrameAddNineSlice(frame, {-borderWidth, -borderWidth, content.width + borderWidth, content.height + borderWidth},
+            FrameAddNineSlice(frame,
+                              {-borderWidth, -borderWidth, content.width + borderWidth, content.height + borderWidth},
                               FileIdToName(m_isSelected ? ITEM_FILE_TILE_CHOSEN : ITEM_FILE_TILE_FRAME), {32, 32},
                               UI_ART_BLEND, UI_ART_TEXTURE, layer);
     }
@@ -97,8 +98,10 @@ public:
     intptr_t GetTile(FrameArg a, FrameArg b) { return CtlAnswer(b,  CtlFrameListGetItem(Child(CHILD_VIEW), a.U32())); }
     void ScrollToSelected() { RegisterMessages({FRAME_MSG_DRAW}); } // after the tiles have been laid out
     static constexpr UiMessage<COptions> MESSAGES[] = {
-        {STYLIST_OPTIONS_SET_COUNT, &COptions::SetCount}, {STYLIST_OPTIONS_SELECT, &COptions::Select},
-        {STYLIST_OPTIONS_GET_TILE, &COptions::GetTile},   {STYLIST_OPTIONS_SCROLL_TO_SELECTED, &COptions::ScrollToSelected},
+        {STYLIST_OPTIONS_SET_COUNT, &COptions::SetCount},
+        {STYLIST_OPTIONS_SELECT, &COptions::Select},
+        {STYLIST_OPTIONS_GET_TILE, &COptions::GetTile},
+        {STYLIST_OPTIONS_SCROLL_TO_SELECTED, &COptions::ScrollToSelected},
     };
 
 private:

@@ -121,7 +121,8 @@ class CMaterialTip : public CTip {
     void Fill() override {
         constexpr u32 isCommon = 0x1, common = 2458, rare = 2457;
         const u32 material = m_record.Ref<u32>();
-        SetBlock({ItCliGetMaterialName(material), TextEncodeId(ConstItemGetKind(material).flags & isCommon ? common : rare)});
+        SetBlock({ItCliGetMaterialName(material),
+                  TextEncodeId(ConstItemGetKind(material).flags & isCommon ? common : rare)});
     }
 };
 

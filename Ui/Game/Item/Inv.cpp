@@ -55,13 +55,17 @@ public:
             drag.kind == GM_DRAG_STORED_GOLD || drag.kind == GM_DRAG_CART_ITEM)
             *drag.accept = GM_DROP_REMOVE;
     }
-    intptr_t OnAllBagsOpened(FrameArg, FrameArg) { return m_openBag != BAG_INDEX_NONE ? ShowBag(BAG_EQUIPMENT_PACK) : 0; }
+    intptr_t OnAllBagsOpened(FrameArg, FrameArg) {
+        return m_openBag != BAG_INDEX_NONE ? ShowBag(BAG_EQUIPMENT_PACK) : 0;
+    }
     intptr_t ShowPreferredBag(FrameArg = {}, FrameArg = {}) {
         const u32 bag = u32(PrGetInt(PrIntInventoryBag)) - 1;
         return bag < BAG_CARRIED ? ShowBag(bag) : 0;
     }
     intptr_t OnShowBag(FrameArg a, FrameArg) { return AreAllBagsOpen() ? 0 : ShowBag(a.U32()); }
-    intptr_t OnToggleBag(FrameArg a, FrameArg) { return OnShowBag(a.U32() == m_openBag ? BAG_INDEX_NONE : a.U32(), {}); }
+    intptr_t OnToggleBag(FrameArg a, FrameArg) {
+        return OnShowBag(a.U32() == m_openBag ? BAG_INDEX_NONE : a.U32(), {});
+    }
     intptr_t OnBagRemoved(FrameArg a, FrameArg) {
         const auto& event = a.Ref<BagMsg>();
         return event.inventory == ItCliGetInventoryAgent() && event.bag == m_openBag ? ShowBag(BAG_INDEX_NONE) : 0;
@@ -97,7 +101,8 @@ private:
             return;
         constexpr f32 gap = 8, pixel = 1, backpackHeight = 206, playerBarsHeight = 86;
         const FrameSize bagSize = FrameGetDesiredSize(Child(m_openBag), placer.remaining.Size());
-        const f32 neededHeight = placer.isMeasuring ? std::max(bagSize.height, backpackHeight) + playerBarsHeight : bagSize.height;
+        const f32 neededHeight =
+            placer.isMeasuring ? std::max(bagSize.height, backpackHeight) + playerBarsHeight : bagSize.height;
         if (neededHeight + gap > placer.remaining.Height() + pixel)
             return PlaceBagBeside(placer, {columnWidth + gap, top - bagSize.height}, bagSize);
         placer.AddGap(MARGINS_TOP, gap);

@@ -90,7 +90,8 @@ public:
         constexpr f32 leftEdge = 10, bottomEdge = 4;    // the icon has transparent edges
         const f32 side = std::min(content.width, content.height);
         if (UiIsBuilding(content, layer))
-            sheet.Draw(frame, {leftEdge, -bottomEdge, leftEdge + side, side - bottomEdge}, TAB_ICONS[m_icon].cell, layer);
+            sheet.Draw(frame, {leftEdge, -bottomEdge, leftEdge + side, side - bottomEdge}, TAB_ICONS[m_icon].cell,
+                       layer);
     }
     // Opens the page when a dragged item has been over the tab for a while.
     void OnTimer(const FrameTimerMsg&) override { FrameSendMessage(frame, CTL_BTN_CLICK); }
@@ -186,7 +187,8 @@ public:
         const auto& [inventory, bag, otherBag] = a.Ref<BagMsg>();
         const bool isPane =
             bag - BAG_STORAGE < MAX_PANES || (message == UI_MSG_BAGS_EXCHANGED && otherBag - BAG_STORAGE < MAX_PANES);
-        const bool isAlreadyShown = message == UI_MSG_BAG_RESIZED && FrameGetChild(Child(CHILD_TABS), bag - BAG_STORAGE);
+        const bool isAlreadyShown =
+            message == UI_MSG_BAG_RESIZED && FrameGetChild(Child(CHILD_TABS), bag - BAG_STORAGE);
         if (inventory == ItCliGetInventoryAgent() && isPane && !isAlreadyShown)
             RecreateTabs();
     }
@@ -240,7 +242,8 @@ private:
     void AddTab(u32 key, u32 icon, FrameProc pageProc, u32 bag) {
         constexpr u32 storage = 18434;
         const bool isOnlyPane = !m_hasMaterials && ItCliGetStoragePaneCount() <= 1;
-        const HFrame page = CtlPageAdd(Child(CHILD_TABS), nullptr, isOnlyPane ? 0 : INV_BAG_NO_PANEL, key, pageProc, bag);
+        const HFrame page =
+            CtlPageAdd(Child(CHILD_TABS), nullptr, isOnlyPane ? 0 : INV_BAG_NO_PANEL, key, pageProc, bag);
         if (page && isOnlyPane)
             FrameSetTitle(page, TextEncodeId(storage));
         HFrame tab = FrameGetChild(Child(CHILD_TABS), key);

@@ -35,7 +35,8 @@ namespace {
 
 void BeginUse(HFrame slot, u32 kind, u32 imageFile, const ColorTransform& color = {}) {
     constexpr u32 privateCopy = 0x44;
-    const HandlePtr<HGrTexture> image(imageFile ? GrTextureCreateFromFile(FileIdToName(imageFile), privateCopy) : nullptr);
+    const HandlePtr<HGrTexture> image(imageFile ? GrTextureCreateFromFile(FileIdToName(imageFile), privateCopy)
+                                                : nullptr);
     if (color != ColorTransform{})
         GrTextureAdjust(image.get(), color.brightness, color.contrast, color.hue, color.saturation, color.lightness);
     const InvUseDrag use = {kind, image.get()};
@@ -112,7 +113,8 @@ public:
         case INV_SLOT_NOTIFY_BOOK_PAGE:
             return ItCliPlaceBookEntry(notify.a.Ref<BookPageDrag>().book, notify.a.Ref<BookPageDrag>().pageIndex, m_bag,
                                        slot);
-        case INV_SLOT_NOTIFY_DOUBLE_CLICK: return UseItem(notify.frame, u32(CtlGetMsg(notify.frame, ITEM_IMAGE_GET_ITEM)));
+        case INV_SLOT_NOTIFY_DOUBLE_CLICK:
+            return UseItem(notify.frame, u32(CtlGetMsg(notify.frame, ITEM_IMAGE_GET_ITEM)));
         case INV_SLOT_NOTIFY_DROP:
             return GmItemRequestMove(notify.a.Ref<InvDrop>().item, m_bag, slot, notify.a.Ref<InvDrop>().isSplit);
         case INV_SLOT_NOTIFY_DRAG_ENDED: FrameNotifyParent(frame, INV_BAG_NOTIFY_DRAG_ENDED);
@@ -192,7 +194,9 @@ private:
     };
 
     bool IsJoined() const { return FrameTestStyle(frame, INV_BAG_JOINED); }
-    bool IsThisBag(const BagMsg& event) const { return event.inventory == ItCliGetInventoryAgent() && event.bag == m_bag; }
+    bool IsThisBag(const BagMsg& event) const {
+        return event.inventory == ItCliGetInventoryAgent() && event.bag == m_bag;
+    }
 
     Grid GetGrid(f32 width) const {
         Grid grid = {INV_BAG_COLUMNS, 0};

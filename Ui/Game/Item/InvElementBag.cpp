@@ -54,7 +54,9 @@ public:
         if (!UiIsBuilding(content, layer))
             return;
         const FrameRect square = {content.width - content.height, 0, content.width, content.height};
-        const MaterialImages& images = m_isHighlighted ? m_images->highlighted : m_item ? m_images->available : m_images->missing;
+        const MaterialImages& images = m_isHighlighted ? m_images->highlighted
+                                       : m_item        ? m_images->available
+                                                       : m_images->missing;
         UiMesh background, icon;
         background.AddRect(square);
         background.Draw(frame, images.background.get(), layer);

@@ -73,7 +73,8 @@ public:
     intptr_t SetAgent(FrameArg a, FrameArg) {
         if (std::exchange(m_agent, a.U32()) == a.U32())
             return 0;
-        const UiMaterial background = UiMaterialFromFile(IsPlayer() ? ITEM_FILE_EQUIPMENT_OWN : ITEM_FILE_EQUIPMENT_HERO);
+        const UiMaterial background =
+            UiMaterialFromFile(IsPlayer() ? ITEM_FILE_EQUIPMENT_OWN : ITEM_FILE_EQUIPMENT_HERO);
         const CtlImage image = {background.get()};
         Send(CHILD_BACKGROUND, CTL_IMG_SET, &image);
         for (u32 id : PLAYER_ONLY_CHILDREN)

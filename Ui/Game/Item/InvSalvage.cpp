@@ -83,8 +83,10 @@ private:
     void Arrange(UiPlacer& placer) override {
         const f32 gap = FontHeight() / 2;
         placer.AddGap(MARGINS_TOP | MARGINS_LEFT | MARGINS_BOTTOM, gap);
-        UiPlacer(placer).Place(Child(CHILD_BACKGROUND), AT_TOP_LEFT, {EXACT, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
-        ItemArrangeImageRow(placer, Child(CHILD_IMAGE), ITEM_SLOT_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
+        UiPlacer(placer).Place(Child(CHILD_BACKGROUND), AT_TOP_LEFT,
+                               {EXACT, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
+        ItemArrangeImageRow(placer, Child(CHILD_IMAGE), ITEM_SLOT_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION),
+                            gap);
     }
 
     bool m_hasItem = false;
@@ -267,7 +269,8 @@ private:
         placer.Place(Child(CHILD_QUESTION), UiPlacer::STACK);
         placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_UPGRADE)}, buttonWidth);
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, 2 * gap);
-        ItemArrangeImageRow(placer, Child(CHILD_IMAGE), ITEM_CELL_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
+        ItemArrangeImageRow(placer, Child(CHILD_IMAGE), ITEM_CELL_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION),
+                            gap);
     }
 
     InvUpgradeRecord m_upgrade = {};

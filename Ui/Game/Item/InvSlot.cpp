@@ -96,7 +96,8 @@ public:
     void OnMouseMove(const FrameMouseMsg& move) override {
         if (!m_dragSource.IsDragStart(move) || !m_item || m_flags & INV_SLOT_FIXED)
             return;
-        m_dragSource.BeginDrag(frame, ItCliGetItemInfo(m_item).type == ITEM_TYPE_CONTAINER ? GM_DRAG_BAG : GM_DRAG_ITEM, m_item);
+        m_dragSource.BeginDrag(frame, ItCliGetItemInfo(m_item).type == ITEM_TYPE_CONTAINER ? GM_DRAG_BAG : GM_DRAG_ITEM,
+                               m_item);
         SetAndUpdate(m_draggedItem, m_item);
     }
     void OnMouseUp(const FrameMouseMsg& release) override {
@@ -268,7 +269,8 @@ private:
     bool AcceptsPartOfStack(u32 item) const {
         const ItemInfo &dropped = ItCliGetItemInfo(item), &current = ItCliGetItemInfo(m_item);
         return !m_item || ItCliGetItemQuantity(item) == 1 ||
-               (current.flags & ITEM_STACKS && current.model == dropped.model && current.type == dropped.type && current.color == dropped.color);
+               (current.flags & ITEM_STACKS && current.model == dropped.model && current.type == dropped.type &&
+                current.color == dropped.color);
     }
     bool AcceptsMove(u32 kind, u32 item) const {
         if (kind == GM_DRAG_BAG)

@@ -75,7 +75,9 @@ bool ItemDragSource::OnMouseUp(const FrameMouseMsg& mouse) {
     return wasPressed && mouse.inside;
 }
 
-HFrame ItemDragSource::BeginDrag(HFrame source, u32 kind, u32 item) { return BeginDrag(source, kind, item, ITEM_SLOT_SIZE); }
+HFrame ItemDragSource::BeginDrag(HFrame source, u32 kind, u32 item) {
+    return BeginDrag(source, kind, item, ITEM_SLOT_SIZE);
+}
 
 HFrame ItemDragSource::BeginDrag(HFrame source, u32 kind, u32 item, FrameSize size) {
     m_pressPosition.reset();

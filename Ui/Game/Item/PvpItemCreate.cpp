@@ -94,7 +94,8 @@ public:
         if (entry.slot != Slot() || (entry.item && !PvpItemKindAccepts(Kind(), type)))
             return Send(CHILD_ITEMS, PVP_LIST_SELECT, 0);
         OfferUpgrades(type, {entry.upgrades, entry.upgradeCount});
-        return Send(CHILD_ITEMS, PVP_LIST_SELECT, PvpItemIsIrreplaceable(GetWornItem(m_agent, Slot())) ? 0 : entry.item);
+        return Send(CHILD_ITEMS, PVP_LIST_SELECT,
+                    PvpItemIsIrreplaceable(GetWornItem(m_agent, Slot())) ? 0 : entry.item);
     }
     void OnItemRequested() { m_hasPlayerChoice = false; }
     void GetChoice(FrameArg a) {
@@ -258,7 +259,8 @@ private:
     void SetAgent(u32 agent) {
         m_agent = agent;
         ItCliRequestEquipmentTemplate(GmItemGetAgentItems(agent));
-        const u32 mainHand = GetWornItem(agent, EQUIP_MAIN_HAND), heldItem = mainHand ? mainHand : GetWornItem(agent, EQUIP_OFF_HAND);
+        const u32 mainHand = GetWornItem(agent, EQUIP_MAIN_HAND),
+                  heldItem = mainHand ? mainHand : GetWornItem(agent, EQUIP_OFF_HAND);
         u32 firstPage = PVP_KIND_FIRST_ARMOR;
         for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind) {
             FrameSendMessage(Page(kind), PAGE_SET_AGENT, agent);

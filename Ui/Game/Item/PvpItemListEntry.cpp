@@ -39,8 +39,9 @@ public:
     // entry.
     intptr_t GetOrder(FrameArg, FrameArg) {
         u32 attribute, rank;
-        const bool isInSecondGroup = m_record.isUpgrade ? IsLocked()
-                                     : Id() && !(ItCliGetPvpItemRequirement(Id(), &attribute, &rank) && IsRequirementMet());
+        const bool isInSecondGroup =
+            m_record.isUpgrade ? IsLocked()
+                               : Id() && !(ItCliGetPvpItemRequirement(Id(), &attribute, &rank) && IsRequirementMet());
         return intptr_t(isInSecondGroup) << 32 | (m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id());
     }
     void Refresh() {
