@@ -129,7 +129,7 @@ private:
             return UpdateCape();
         default:
             if (const auto& piece = a.Ref<DollPiece>(); m_composite && CompositeIsItem(piece.composite))
-                CompositePlayerSetItem(m_composite.get(), piece.composite, piece.color, piece.flags);
+                CompositePlayerSetItem(m_composite.get(), piece.composite, piece.color, piece.dyeMaterial);
         }
     }
 
@@ -443,7 +443,7 @@ private:
         GrTransLookAt(GR_TRANS_VIEW, camera, focus, UP);
         FrameSetPerspective(m_frame, 0, m_fieldOfView.current, FAR_DISTANCE);
         ModelPushView();
-        ModelViewChanged(eye, Vec3Normalize(focus - eye));
+        ModelViewChanged(camera, Vec3Normalize(focus - camera));
         std::vector<HGrModel> models;
         if (IsLoaded())
             m_previousModel.reset();

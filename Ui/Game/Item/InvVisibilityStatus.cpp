@@ -74,7 +74,7 @@ public:
             CharCliSendEquipVisibility(CHOICE_BITS[notify.a.U32()] << 2 * m_piece, GetMask(m_piece));
         if (notify.code != UI_MENU_NOTIFY_FILL)
             return;
-        for (u32 choice = 0; choice < CHOICES; ++choice) {
+        for (u32 choice = 0; choice < CHOICE_COUNT; ++choice) {
             const UiDropMenuItem entry = {choice, TextEncodeId(TEXTS[m_piece].choices[choice]), IconProc, choice};
             Send(CHILD_MENU, UI_MENU_ADD, &entry);
         }
