@@ -42,7 +42,7 @@ constexpr Preset PRESETS[] = {
 };
 static_assert(std::size(PRESETS) == DOLL_VIEW_NONE, "each preset needs a row");
 
-// The lights shine from the camera, rotated by these angles.
+// Lights that shine from the camera, rotated by `yaw` and `pitch`.
 struct Light {
     GrColor color;
     f32     intensity;
@@ -155,7 +155,7 @@ private:
         UpdateAllSlots();
     }
 
-    // Shows the composite of another window. Null ends that: the doll then creates its own character again, without
+    // Shows the composite of another window. Null ends that: the doll then creates its own character again, without the
     // items that were set with DOLL_SET_PIECE.
     void SetComposite(HComposite composite) {
         const bool wasExternal = std::exchange(m_isExternal, composite);
@@ -214,11 +214,11 @@ private:
             CompositePlayerClearEmblem(m_composite.get());
     }
 
-    void SetSlot(const DollSlot& slot) {
-        ASSERT(slot.slot < COMPOSITE_SLOTS);
-        m_items[slot.slot] = slot.item;
-        m_dyes[slot.slot] = slot.dye;
-        UpdateSlot(slot.slot);
+    void SetSlot(const DollSlot& change) {
+        ASSERT(change.slot < COMPOSITE_SLOTS);
+        m_items[change.slot] = change.item;
+        m_dyes[change.slot] = change.dye;
+        UpdateSlot(change.slot);
     }
 
     void UpdateSlot(u32 slot, u32 flags = 0) {
@@ -226,7 +226,7 @@ private:
             return;
         u32 items[COMPOSITE_SLOTS] = {};
         for (u32 i = 0; i < COMPOSITE_SLOTS; ++i) {
-            // The composite of another window only gets weapons.
+            // The composite of another window keeps its armour, and only gets weapons.
             if (ItCliItemExists(m_items[i]) && (!m_isExternal || GmItemHasWeaponSlot(1u << i)))
                 items[i] = m_items[i];
         }
@@ -281,7 +281,8 @@ private:
         f32  fieldOfView;
         std::optional<f32> yaw;
     };
-    // Returns the camera's view for a preset, or nothing while the model is loading.
+    // Returns the camera's view for a preset, or nothing while the model is loading. Also sets the height of the
+    // camera.
     std::optional<View> FindView(u32 index) {
         if (!IsLoaded() || index >= DOLL_VIEW_NONE)
             return {};
@@ -321,8 +322,13 @@ private:
             return;
         }
         m_preset = request.preset;
-        // If the player can zoom, DOLL_VIEW_BODY only zooms out.
-        if (m_preset == m_zoomPreset || m_preset != DOLL_VIEW_BODY || m_zoomPreset == DOLL_VIEW_NONE) {
+        // While the player can zoom, DOLL_VIEW_BODY only zooms out.
+        const bool onlyZoomsOut =
+            m_preset == DOLL_VIEW_BODY && m_zoomPreset != DOLL_VIEW_BODY && m_zoomPreset != DOLL_VIEW_NONE;
+        if (onlyZoomsOut) {
+            if (m_zoom.target > 0.9f)
+                m_zoom.target = 0;
+        } else {
             m_zoom.target = m_preset == m_zoomPreset;
             m_fieldOfView.target = m_isNarrow ? NARROW_ANGLE : view->fieldOfView;
             m_focus.target = view->focus;
@@ -330,8 +336,6 @@ private:
                 m_yaw.current = std::remainder(m_yaw.current, TURN);
                 m_yaw.target = m_yaw.current + std::remainder(*view->yaw - m_yaw.current, TURN);
             }
-        } else if (m_zoom.target > 0.9f) {
-            m_zoom.target = 0;
         }
         if (!request.atOnce)
             return;
@@ -430,7 +434,7 @@ private:
         GrDevPopFog(nullptr);
     }
 
-    // The camera looks down on the whole character. The more it zooms in, the more horizontally it looks.
+    // The camera looks down on the whole character. While it zooms in, it moves to the height of the focus.
     void DrawCharacter(f32 seconds) {
         constexpr f32 lookDown = 7 * PI / 180;
         const Vec3 forward = {-std::cos(m_yaw.current), -std::sin(m_yaw.current), 0}, focus = m_focus.current;
@@ -465,7 +469,8 @@ private:
 
     HandlePtr<HComposite> m_composite;
     HandlePtr<HModel> m_model, m_previousModel;     // the second is shown while the first is loading
-    bool m_isExternal = false, m_isHeightFitted = false;
+    bool m_isExternal = false;                      // m_composite belongs to another window
+    bool m_isHeightFitted = false;
     u32 m_appearance = 0, m_hiddenParts = 0, m_display = 0;
     u32 m_items[COMPOSITE_SLOTS] = {}, m_dyes[COMPOSITE_SLOTS] = {};
     std::optional<CompositeEmblemDesign> m_cape;
@@ -477,7 +482,7 @@ private:
                        m_zoom = {0.5f};
     f32 m_cameraHeight = 0;
     u32 m_preset = DOLL_VIEW_NONE, m_zoomPreset = DOLL_VIEW_NONE;
-    std::optional<DollFocus> m_pendingFocus;        // is applied when the model is loaded
+    std::optional<DollFocus> m_pendingFocus;        // applied when the model is loaded
     bool m_canRotate = true, m_isNarrow = false;
 };
 

@@ -15,7 +15,7 @@ namespace {
 constexpr u32 DYE_SLOTS = 4;
 constexpr u32 NOTIFY_ITEM = 8;                      // from a dye slot or the preview; a: its new item, or 0
 
-// Returns the colours of a dye or a mix. Each has 4 bits, and the first one is lowest.
+// Returns the colours of a dye or a mix, which have 4 bits each, from the lowest bits up.
 std::vector<u32> UnpackColors(u32 packedColors) {
     std::vector<u32> colors;
     for (; packedColors; packedColors >>= 4) {
@@ -25,6 +25,7 @@ std::vector<u32> UnpackColors(u32 packedColors) {
     return colors;
 }
 
+// Returns the colour in which a mix is shown.
 GrColor GetDisplayColor(u32 mix) {
     std::vector<DyeColor> rgbColors;
     for (u32 color : UnpackColors(mix)) {
@@ -37,7 +38,7 @@ GrColor GetDisplayColor(u32 mix) {
     return Color32{mixed.blue, mixed.green, mixed.red, 255}.Argb();
 }
 
-// Returns the slots whose items hide the item in this slot, as a mask.
+// Returns a mask of the slots whose items hide the item in this slot.
 u32 GetCoveringSlots(u32 slot) {
     const u32 weapon = ItCliGetEquippedItem(ItCliGetInventoryAgent(), EQUIP_MAIN_HAND);
     switch (slot) {
@@ -57,7 +58,7 @@ public:
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         SetHighlighted(false);
     }
-    // Picking up the dye empties the slot immediately.
+    // Picking up a dye empties its slot immediately.
     void OnMouseDown(const FrameMouseMsg& press) override {
         const u32 dye = u32(CtlGetMsg(frame, ITEM_IMAGE_GET_ITEM));
         if (press.button != EvtButtonLeft || !dye)
@@ -157,7 +158,7 @@ public:
 private:
     enum : u32 { CHILD_APPLY, CHILD_CANCEL, CHILD_DYES, CHILD_PREVIEW = 6, CHILD_WARNING };
 
-    // A stack can't be in more slots than it contains dyes.
+    // Puts a dye into a slot. If other slots already use all dyes of the stack, some of them become empty.
     void SetDye(u32 slot, u32 dye) {
         m_dyes[slot] = 0;
         u32 usedCount = 1;
@@ -182,7 +183,7 @@ private:
     // Returns the text that says why the dyes can't be applied, or 0 if they can.
     u32 GetWarning() const {
         constexpr u32 noItem = 56451, noDye = 56450, mixedWithPlain = 56400, sameColorTwice = 56453,
-                      hasSameColors = 56452;
+                      alreadyThisColor = 56452;
         const auto hasDye = [this](bool isMixed) {
             return std::ranges::any_of(m_dyes, [=](u32 dye) { return dye && (ItCliGetItemDye(dye) > 15) == isMixed; });
         };
@@ -196,9 +197,9 @@ private:
         if (colors.size() > 1 && std::ranges::min(colors) == std::ranges::max(colors))
             return sameColorTwice;
         const ItemInfo& target = ItCliGetItemInfo(m_target);
-        const bool hasSameColorsNow =
+        const bool isUnchanged =
             target.flags & ITEM_IS_DYED && std::ranges::is_permutation(colors, UnpackColors(target.color));
-        return hasSameColorsNow ? hasSameColors : 0;
+        return isUnchanged ? alreadyThisColor : 0;
     }
 
     void Refresh() {
@@ -207,19 +208,19 @@ private:
         CtlTextSetText(Child(CHILD_WARNING), TextEncodeId(GetWarning() ? GetWarning() : UI_TEXT_EMPTY));
         Enable(CHILD_APPLY, !GetWarning());
 
-        // By equipment slot.
+        // The view for each equipment slot.
         constexpr u32 presets[] = {DOLL_VIEW_MAIN_HAND, DOLL_VIEW_OFF_HAND, DOLL_VIEW_CHEST,  DOLL_VIEW_LEGS,
                                    DOLL_VIEW_HEAD,      DOLL_VIEW_BOOTS,    DOLL_VIEW_GLOVES, DOLL_VIEW_CHEST,
                                    DOLL_VIEW_HEAD};
-        const DollSlot dyed = {m_target, ItCliGetEquipSlotOfType(ItCliGetItemInfo(m_target).type), GetMix()};
+        const DollSlot dyedSlot = {m_target, ItCliGetEquipSlotOfType(ItCliGetItemInfo(m_target).type), GetMix()};
         const DollGlow glow = {GetDisplayColor(GetMix())};
         Send(CHILD_PREVIEW, DOLL_SET_GLOW, &glow);
-        StylistDressDoll(Child(CHILD_PREVIEW), ~GetCoveringSlots(dyed.slot), STYLIST_TOWN);
-        if (dyed.slot >= std::size(presets))
+        StylistDressDoll(Child(CHILD_PREVIEW), ~GetCoveringSlots(dyedSlot.slot), STYLIST_TOWN);
+        if (dyedSlot.slot >= std::size(presets))
             return;
-        const DollMouse mouse = {true, true, presets[dyed.slot]};
-        const DollFocus focus = {presets[dyed.slot], false};
-        Send(CHILD_PREVIEW, DOLL_SET_SLOT, &dyed);
+        const DollMouse mouse = {true, true, presets[dyedSlot.slot]};
+        const DollFocus focus = {presets[dyedSlot.slot], false};
+        Send(CHILD_PREVIEW, DOLL_SET_SLOT, &dyedSlot);
         Send(CHILD_PREVIEW, DOLL_SET_MOUSE, &mouse);
         Send(CHILD_PREVIEW, DOLL_FOCUS, &focus);
     }

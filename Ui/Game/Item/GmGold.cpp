@@ -32,7 +32,7 @@ protected:
     u32 m_coin = COIN_GOLD;
 };
 
-// With the style GOLD_CARRIED or GOLD_STORED, the player can drag that gold out of the coin.
+// A coin. With the style GOLD_CARRIED or GOLD_STORED, the player can drag that gold out of it.
 class CCoin : public CCoinImage {
 public:
     void OnCreate(FrameArg param) override {
@@ -107,10 +107,11 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const f32 coinSize = std::min(size.height, COIN_SIZE);
         f32 left = HasStyle(GOLD_LEFT) ? 0 : size.width - TotalWidth(coinSize);
-        for (u32 id : FROM_THE_LEFT) {
+        constexpr f32 textBottom = -1;
+        for (u32 id : CHILDREN_FROM_LEFT) {
             const f32 width = ChildWidth(id, coinSize);
             if (Child(id))
-                FrameSetRect(Child(id), {left, IsCoin(id) ? 0.f : -1.f}, {width, coinSize});
+                FrameSetRect(Child(id), {left, IsCoin(id) ? 0 : textBottom}, {width, coinSize});
             left += width + (width && id == CHILD_PLATINUM_COIN ? GAP : 0);
         }
     }
@@ -123,9 +124,9 @@ public:
     intptr_t SetAmount(FrameArg a, FrameArg = {}) {
         m_amount = a.U32();
         const bool usesPlatinum = !HasStyle(GOLD_ONE_NUMBER);
-        const bool hasPlatinum = usesPlatinum && (m_amount >= GOLD_PER_PLATINUM || HasStyle(GOLD_ALWAYS_PLATINUM));
-        FrameShow(Child(CHILD_PLATINUM), hasPlatinum);
-        FrameShow(Child(CHILD_PLATINUM_COIN), hasPlatinum);
+        const bool showsPlatinum = usesPlatinum && (m_amount >= GOLD_PER_PLATINUM || HasStyle(GOLD_ALWAYS_PLATINUM));
+        FrameShow(Child(CHILD_PLATINUM), showsPlatinum);
+        FrameShow(Child(CHILD_PLATINUM_COIN), showsPlatinum);
         CtlTextSetText(Child(CHILD_PLATINUM), TextEncodeNumber(m_amount / GOLD_PER_PLATINUM));
         CtlTextSetText(Child(CHILD_GOLD), TextEncodeNumber(usesPlatinum ? m_amount % GOLD_PER_PLATINUM : m_amount));
 
@@ -151,8 +152,8 @@ public:
 
 private:
     enum : u32 { CHILD_GOLD_COIN, CHILD_PLATINUM_COIN, CHILD_GOLD, CHILD_PLATINUM, CHILD_LABEL };
-    static constexpr u32 FROM_THE_LEFT[] = {CHILD_PLATINUM, CHILD_PLATINUM_COIN, CHILD_GOLD, CHILD_GOLD_COIN,
-                                            CHILD_LABEL};
+    static constexpr u32 CHILDREN_FROM_LEFT[] = {CHILD_PLATINUM, CHILD_PLATINUM_COIN, CHILD_GOLD, CHILD_GOLD_COIN,
+                                                 CHILD_LABEL};
     static constexpr f32 GAP = 4;
 
     static bool IsCoin(u32 id) { return id <= CHILD_PLATINUM_COIN; }
@@ -169,7 +170,7 @@ private:
     }
     f32 TotalWidth(f32 coinSize) const {
         f32 width = FrameIsShown(Child(CHILD_PLATINUM)) ? GAP : 0;
-        for (u32 id : FROM_THE_LEFT)
+        for (u32 id : CHILDREN_FROM_LEFT)
             width += ChildWidth(id, coinSize);
         return width;
     }
@@ -206,7 +207,7 @@ public:
         } else if (notify.childId <= CHILD_PLATINUM && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
             OnTyped(notify);
         } else if ((notify.code == CTL_EDIT_NOTIFY_ENTER || notify.code == CTL_EDIT_NOTIFY_ESCAPE) &&
-                   !FrameHasProc(FrameGetParent(frame), GmGoldSplitProc)) {   // a dialog's buttons handle these keys
+                   !FrameHasProc(FrameGetParent(frame), GmGoldSplitProc)) {   // the dialog's buttons handle these keys
             FrameSetFocus(0);
         }
     }
@@ -258,7 +259,7 @@ private:
 
     u32 Clamp(u32 amount) const { return std::max(std::min(amount, m_limit), m_minimum); }
 
-    // A box that the player has emptied only gets a 0 if `fillsEmptyBoxes` is set.
+    // Shows the amount in both boxes. A box that the player has emptied only gets a 0 if `fillsEmptyBoxes` is set.
     void ShowAmount(bool fillsEmptyBoxes) {
         for (auto [id, number] : {std::pair{CHILD_PLATINUM, m_amount / GOLD_PER_PLATINUM},
                                   {CHILD_GOLD, m_amount % GOLD_PER_PLATINUM}}) {
@@ -266,6 +267,7 @@ private:
                 ItemEditSetNumber(Child(id), number);
         }
     }
+    // Sets the amount, and notifies the parent if it is different.
     void ChangeAmount(u32 amount) {
         const u32 previousAmount = m_amount;
         SetAmount(amount);
@@ -279,7 +281,7 @@ private:
         if (Clamp(u32(amount)) == amount)
             ChangeAmount(u32(amount));
         else
-            ShowAmount(true);                       // undoes the change
+            ShowAmount(true);                       // undoes what was typed
     }
 
     u32 m_amount = 0, m_limit = 0, m_minimum = 0;
@@ -295,8 +297,8 @@ public:
         CtlBtnSetText(AddButton(CHILD_OK, UI_TEXT_OK, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnOk"),
                       texts.ok);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
-        const u32 limit = FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW);
-        FrameCreate(frame, limit ? limit : GOLD_EDIT_CARRIED, CHILD_EDIT, GmGoldEditProc, {}, u"GoldEdit");
+        const u32 limitStyle = FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW);
+        FrameCreate(frame, limitStyle ? limitStyle : GOLD_EDIT_CARRIED, CHILD_EDIT, GmGoldEditProc, {}, u"GoldEdit");
         FrameApplyForm(frame, u"GmGoldSplit");
         FrameSetFocus(Child(CHILD_EDIT));
         HandleDialogKeys();

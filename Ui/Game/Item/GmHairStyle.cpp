@@ -14,8 +14,8 @@
 
 namespace {
 
-// Account features that pay for a change. FEATURE_NEW_BODY pays for everything, FEATURE_NEW_APPEARANCE for everything
-// except the sex.
+// Account features that pay for a change. FEATURE_NEW_BODY pays for any change, FEATURE_NEW_APPEARANCE for any except a
+// change of the sex.
 constexpr u32 FEATURE_NEW_APPEARANCE = 101, FEATURE_NEW_BODY = 102;
 
 u32 GetField(u32 appearance, u32 field) { return CharCliUnpackAppearance(field, appearance); }
@@ -24,7 +24,8 @@ u32 WithField(u32 appearance, u32 field, u32 value) {
            CharCliPackAppearance(field, value);
 }
 
-// The size is stored as a signed number with 4 bits, from -8 to 7. The slider has 0 to 15. Converts in both directions.
+// The size is stored as a signed number with 4 bits, from -8 to 7, but the slider has 0 to 15. Converts in both
+// directions.
 constexpr u32 BODY_SIZE_COUNT = 16;
 u32 ToggleSizeOrigin(u32 size) { return (size + BODY_SIZE_COUNT / 2) % BODY_SIZE_COUNT; }
 
@@ -63,6 +64,7 @@ u32 CountOptions(u32 appearance, const Picker& picker) {
 
 // Replaces a hairstyle that has too little hair to show its colour.
 u32 WithVisibleHair(u32 appearance) {
+    // `styles` has a bit for each hairstyle with too little hair.
     constexpr struct { u32 profession, sex; u64 styles; u32 replacement; } rows[] = {
         {4, 0, 1 << 19, 15}, {3, 0, 1 << 0 | 0x1F << 4 | 7 << 17, 3}, {3, 1, 1 << 4, 3}, {1, 0, 3 | 1 << 21, 3},
         {1, 1, 1 << 20, 10}, {2, 0, 1 << 17 | 1 << 20, 4},            {2, 1, 1 << 22, 2}, {10, 0, 1 << 1, 0},
@@ -205,9 +207,9 @@ private:
     void ShowOption(u32 picker, u32 option) const {
         constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
         const HFrame tile = HFrame(Send(CHILD_PICKERS + picker, STYLIST_OPTIONS_GET_TILE, option));
-        const u32 field = PICKERS[picker].field,
-                  appearance =
-                      WithField(WithField(m_original, CHAR_SEX, GetField(m_appearance, CHAR_SEX)), field, option);
+        const u32 field = PICKERS[picker].field;
+        const u32 originalWithSex = WithField(m_original, CHAR_SEX, GetField(m_appearance, CHAR_SEX));
+        const u32 appearance = WithField(originalWithSex, field, option);
         FrameSendMessage(tile, DOLL_SET_APPEARANCE,
                          field == CHAR_HAIR_COLOR ? WithVisibleHair(appearance) : appearance);
         FrameSendMessage(tile, DOLL_FOCUS, &portrait);
@@ -238,10 +240,11 @@ private:
             TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? costsNewAppearance : costsNewBody));
     }
 
-    u32 m_original = 0, m_appearance = 0;           // the present appearance, and the new one
-    u32 m_selectedOptions = 0;  // like m_appearance, but keeps options that the selected sex doesn't have
-    u32 m_pickerAppearance = 0, m_shownOptionCount = 0;    // the appearance for which the pickers were filled, and the
-                                                           // number of dolls in each
+    u32 m_original = 0;                             // the character's present appearance
+    u32 m_appearance = 0;                           // the new appearance
+    u32 m_selectedOptions = 0;                      // the same, but with options that the new sex doesn't have
+    u32 m_pickerAppearance = 0;                     // the new appearance when the pickers were filled
+    u32 m_shownOptionCount = 0;                     // the number of dolls in each picker
 };
 
 }  // namespace

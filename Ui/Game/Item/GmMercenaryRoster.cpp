@@ -49,7 +49,7 @@ void ShowMercenary(HFrame doll, const HeroData& hero) {
     }
 }
 
-// Asks the player to type a mercenary's name, to confirm that it should be dismissed. Create parameter: the name.
+// Asks the player to confirm the dismissal of a mercenary by typing its name. Create parameter: the name.
 constexpr u32 NAME_CONFIRM_NOTIFY_CONFIRMED = 6, NAME_CONFIRM_NOTIFY_CANCELLED = 7;
 class CNameConfirm : public CUiPage {
 public:
@@ -63,9 +63,9 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
-            std::u16string typed = CtlEditGetText(notify.frame);
-            typed.resize(GmNameNormalize(typed.data()));
-            Enable(CHILD_CONFIRM, typed == m_name);
+            std::u16string typedName = CtlEditGetText(notify.frame);
+            typedName.resize(GmNameNormalize(typedName.data()));
+            Enable(CHILD_CONFIRM, typedName == m_name);
         } else if (notify.childId >= CHILD_CONFIRM && notify.code == CTL_BTN_NOTIFY_CLICK) {
             Finish(notify.childId == CHILD_CONFIRM ? NAME_CONFIRM_NOTIFY_CONFIRMED : NAME_CONFIRM_NOTIFY_CANCELLED);
         }

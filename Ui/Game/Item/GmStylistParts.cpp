@@ -18,10 +18,9 @@ class CPortrait : public CUiCtl {
 public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 9;
-        const f32 borderWidth = m_isSelected ? 2 : 0;
+        const f32 margin = m_isSelected ? 2 : 0;
         if (UiIsBuilding(content, layer))
-            FrameAddNineSlice(frame,
-                              {-borderWidth, -borderWidth, content.width + borderWidth, content.height + borderWidth},
+            FrameAddNineSlice(frame, {-margin, -margin, content.width + margin, content.height + margin},
                               FileIdToName(m_isSelected ? ITEM_FILE_TILE_CHOSEN : ITEM_FILE_TILE_FRAME), {32, 32},
                               UI_ART_BLEND, UI_ART_TEXTURE, layer);
     }
@@ -95,8 +94,9 @@ public:
                 FrameSendMessage(HFrame(GetTile(index, {})), PORTRAIT_SET_SELECTED, index == m_selected);
         }
     }
-    intptr_t GetTile(FrameArg a, FrameArg b) { return CtlAnswer(b,  CtlFrameListGetItem(Child(CHILD_VIEW), a.U32())); }
-    void ScrollToSelected() { RegisterMessages({FRAME_MSG_DRAW}); } // after the tiles have been laid out
+    intptr_t GetTile(FrameArg a, FrameArg b) { return CtlAnswer(b, CtlFrameListGetItem(Child(CHILD_VIEW), a.U32())); }
+    // Scrolls when the next frame is drawn, because the tiles have no positions before that.
+    void ScrollToSelected() { RegisterMessages({FRAME_MSG_DRAW}); }
     static constexpr UiMessage<COptions> MESSAGES[] = {
         {STYLIST_OPTIONS_SET_COUNT, &COptions::SetCount},
         {STYLIST_OPTIONS_SELECT, &COptions::Select},

@@ -24,7 +24,7 @@ public:
     }
 
 protected:
-    enum : u32 { CHILD_BODY, CHILD_TITLE, CHILD_SECOND_BODY, CHILD_SECOND_TITLE };
+    enum : u32 { CHILD_BODY, CHILD_TITLE, CHILD_SECOND_BODY, CHILD_SECOND_TITLE };      // a title is its body's id + 1
 
     ~CTip() = default;
     virtual void Fill() = 0;
@@ -43,7 +43,8 @@ protected:
     }
     ItemTexts GetTexts(u32 item, u32 flags, u32 count = 0) const {
         const u32 owner = FrameTestStyle(frame, TIP_ITEM_FOR_OWNER) ? GmItemGetItemsAgent(ItCliGetItemOwner(item)) : 0;
-        return ItCliGetItemNameEx(item, flags, count, owner && AgentViewIsChar(owner) ? AgentViewGetLevel(owner) : 0);
+        const u32 ownerLevel = owner && AgentViewIsChar(owner) ? AgentViewGetLevel(owner) : 0;
+        return ItCliGetItemNameEx(item, flags, count, ownerLevel);
     }
 
     FrameArg m_record;                              // valid as long as the tooltip is open
@@ -102,9 +103,11 @@ class CUnitTip : public CCountTip {
         SetBlock(GetTexts(item, flags));
         const TextArg name = {TextCoded1, ItCliBuildItemName(item, flags)};
         const u32 batches = ItCliGetItemQuantity(item) / batchSize;
-        SetText(CHILD_SECOND_BODY, batches
-                                       ? TextEncodeIdArgs(enoughForBatches, {name, {TextNum1, batches}, {TextNum2, batchSize}})
-                                       : TextEncodeIdArgs(tooFew, {name, {TextNum1, batchSize}}));
+        if (batches)
+            SetText(CHILD_SECOND_BODY,
+                    TextEncodeIdArgs(enoughForBatches, {name, {TextNum1, batches}, {TextNum2, batchSize}}));
+        else
+            SetText(CHILD_SECOND_BODY, TextEncodeIdArgs(tooFew, {name, {TextNum1, batchSize}}));
     }
 };
 

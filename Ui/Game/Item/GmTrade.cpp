@@ -16,6 +16,7 @@ namespace {
 
 enum : u32 { TEXT_NEW_LINE = 2, TEXT_UNKNOWN = 3, TEXT_COMMA = 9 };
 
+// Appends a text to a list, with a separator before it unless the list is null.
 const char16_t* AppendText(const char16_t* listOrNull, u32 separator, const char16_t* text) {
     return listOrNull ? TextConcat(TextAppendId(listOrNull, separator), text) : text;
 }
@@ -50,13 +51,13 @@ class CTrade : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 title = 1099, wantsToTrade = 1108, view = 1109, decline = 19;
-        const auto& begun = param.Ref<TradeBegunMsg>();
-        m_partner = begun.partner;
+        const auto& trade = param.Ref<TradeBegunMsg>();
+        m_partner = trade.partner;
         const char16_t *name = CharCliGetPlayerName(m_partner), *plainName = CharCliGetPlayerPlainName(m_partner);
         m_name = name ? name : TextEncodeId(TEXT_UNKNOWN);
         m_plainName = plainName ? plainName : u"";
         FrameSetTitle(frame, WithName(title));
-        if (!begun.isRequest)
+        if (!trade.isRequest)
             return ShowOffers();
         AddText(CHILD_PROMPT, WithName(wantsToTrade), SIZES, u"TxtPrompt");
         AddButton(CHILD_DECLINE, decline, SIZES, u"BtnDecline");
@@ -149,15 +150,16 @@ public:
     }
     intptr_t OnCompleted(FrameArg, FrameArg) {
         constexpr u32 received = 1100, given = 1101;
-        for (auto [text, list] :
-             {std::pair{received, DescribeOffer(TrdCliGetPartnerOffer())}, {given, DescribeOffer(TrdCliGetOwnOffer())}}) {
+        const char16_t* partnerOffer = DescribeOffer(TrdCliGetPartnerOffer());
+        const char16_t* playerOffer = DescribeOffer(TrdCliGetOwnOffer());
+        for (auto [text, list] : {std::pair{received, partnerOffer}, {given, playerOffer}}) {
             if (list)
                 CommCliPostText(CHAT_NOTICE,
                                 TextEncodeIdArgs(text, {{TextCoded1, m_name.c_str()}, {TextCoded2, list}}));
         }
         return EndTrade(ITEM_SOUND_TRADE_COMPLETED);
     }
-    // Sends the next request one frame later, so that an answer that arrives twice causes only one.
+    // Sends the next request one frame later, so that a repeated answer doesn't cause two requests.
     intptr_t OnDone(FrameArg = {}, FrameArg = {}) {
         FrameSetTimer(frame, TIMER_NEXT_REQUEST, 0);
         return Refresh();
@@ -196,7 +198,7 @@ private:
         return m_isSubmitted && IsConfirmed() && !TrdCliIsBusy() && !TrdCliHasAccepted() && !TrdCliIsLocked() &&
                m_partnerHasOffered && !m_isPartnerOfferNew;
     }
-    // Sends the next request that is needed to make the server's copy of the offer like the one in the window.
+    // Sends the next request that brings the offer on the server closer to the one in the window.
     void SendNextRequest() {
         const TradeOffer& confirmed = TrdCliGetOwnOffer();
         const auto [removed, added] = std::ranges::mismatch(confirmed.entries, m_offer.entries);
@@ -295,9 +297,9 @@ private:
             labelPlacer.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, row);
             placer.Place(Child(gold), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_HEIGHT, row);
         };
-        // The partner's part doesn't become smaller while the partner changes the offer. Otherwise the player's slots
-        // would move, and an item that is being dropped could miss them.
-        const f32 top = placer.remaining.top;
+        // The partner's part never becomes smaller. Otherwise the player's slots would move when the partner changes
+        // the offer, and an item that is being dropped could miss them.
+        const f32 partTop = placer.remaining.partTop;
         m_partnerHeight = std::max(m_partnerHeight, rowHeight + FrameGetDesiredSize(Child(CHILD_PARTNER_CART),
                                                                                     placer.remaining.Size()).height);
         placeHeading(CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD);
@@ -306,7 +308,7 @@ private:
         const FrameSize cartSize = placer.Place(Child(CHILD_PARTNER_CART), UiPlacer::STACK);
         overlay.Place(Child(CHILD_CHANGED), UiPlacer::STACK,
                       {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, cartSize.width, cartSize.height});
-        placer.AddGap(MARGINS_TOP, m_partnerHeight - (top - placer.remaining.top) + gap);
+        placer.AddGap(MARGINS_TOP, m_partnerHeight - (partTop - placer.remaining.partTop) + gap);
         placeHeading(CHILD_LABEL, CHILD_GOLD);
         placer.Place(Child(CHILD_CART), UiPlacer::STACK);
         placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_MODIFY), Child(CHILD_ACCEPT)}, buttonWidth);
@@ -314,7 +316,7 @@ private:
 
     u32 m_partner = 0;
     std::u16string m_name, m_plainName;             // stored, because the partner may leave
-    TradeOffer m_offer;                             // the player's offer as shown, perhaps not confirmed yet
+    TradeOffer m_offer;                             // the player's offer in the window, perhaps not confirmed yet
     bool m_isSubmitted = false;
     u32 m_partnerStatus = 0;
     bool m_partnerHasOffered = false, m_partnerHasChanged = false, m_isPartnerOfferNew = false;

@@ -82,7 +82,7 @@ intptr_t CartSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstanceOn<CCartSlot>(GmCtlItemImageProc, msg, a, b);
 }
 
-// The child of each slot has the slot's number.
+// The child id of a slot is the slot's number.
 class CCart : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -94,7 +94,7 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 8;
         constexpr GrColor cover = 0x80FFFFFF;
-        if (m_isLocked && UiIsBuilding(content, layer))         // only covers the slots
+        if (m_isLocked && UiIsBuilding(content, layer))         // covers the slots, but not the summary
             CtlFillRect(frame, {0, 0, content.width, FrameGetGeometry(Child(CHILD_SUMMARY)).position.y}, cover, layer);
     }
 

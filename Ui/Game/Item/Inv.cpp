@@ -40,13 +40,14 @@ public:
             return;
         switch (notify.childId) {
         case CHILD_BAGS:
-            return notify.code == INV_BAGS_NOTIFY_CLICK ? OpenBag(notify.a.U32()) : ShowForDrop(notify.a.U32());
+            return notify.code == INV_BAGS_NOTIFY_CLICK ? OpenBag(notify.a.U32()) : ShowBagForDrop(notify.a.U32());
         case CHILD_ROSTER: return ShowCharacter(notify.a.U32());
         case CHILD_EQUIPMENT:
             FrameNotifyParent(frame, notify.code == INV_EQUIPMENT_NOTIFY_WEAPON_SETS ? INV_NOTIFY_TOGGLE_WEAPON_SETS
                                                                                      : INV_NOTIFY_OPEN_PVP_ITEMS);
             return;
-        default: return notify.code == INV_BAG_NOTIFY_DRAG_ENDED ? CloseOtherBags() : FrameUpdateSize(frame);
+        default:                                    // a bag
+            return notify.code == INV_BAG_NOTIFY_DRAG_ENDED ? CloseOtherBags() : FrameUpdateSize(frame);
         }
     }
 
@@ -109,9 +110,8 @@ private:
         placer.Place(Child(m_openBag), UiPlacer::STACK_CENTRED);
     }
 
-    // On a low screen, the backpack doesn't fit between the equipment and the player's health and skills. Then all bags
-    // are placed beside the equipment. All use the same place, so that a bag is where the player expects it when it
-    // opens during a drag.
+    // On low screens, a backpack doesn't fit between the equipment and the player's health and skills. All bags are
+    // then beside the equipment, in the same place, so that the player can find them while dragging an item.
     void PlaceBagBeside(UiPlacer& placer, FramePoint position, FrameSize bagSize) {
         if (placer.isMeasuring)
             placer.totalSize = {std::max(placer.totalSize.width, position.x + bagSize.width),
@@ -140,7 +140,7 @@ private:
 
     // Opens a bag while an item is dragged over it. The previous bag is only hidden: the drag may have begun in one of
     // its slots, which must exist until the drag ends.
-    void ShowForDrop(u32 bag) {
+    void ShowBagForDrop(u32 bag) {
         if (bag == m_openBag || !ItCliGetBagItemId(bag) || AreAllBagsOpen())
             return;
         const u32 previousBag = std::exchange(m_openBag, BAG_INDEX_NONE);
@@ -166,7 +166,8 @@ private:
         if (m_openBag != BAG_INDEX_NONE) {
             FrameShow(Child(bag) ? Child(bag) : FrameCreate(frame, SIZES, bag, InvBagProc, bag), true);
             FrameNotifyParent(frame, INV_NOTIFY_BAG_OPENED, bag);
-            if (!AreAllBagsOpen())                  // else the player's last choice is restored when that window closes
+            // While all bags are open, this window only shows the equipment pack. After that, it shows the stored bag.
+            if (!AreAllBagsOpen())
                 PrSetInt(PrIntInventoryBag, s32(bag + 1));
         }
         Rearrange();

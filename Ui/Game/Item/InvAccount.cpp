@@ -63,7 +63,7 @@ private:
     u32 m_slotCount = 0;
 };
 
-// Keys of the storage's tabs: the panes, then the materials.
+// Keys of the storage's tabs: one for each pane, which is a bag of the storage, then the materials.
 constexpr u32 MAX_PANES = 14, TAB_MATERIALS = MAX_PANES;
 constexpr u32 ICON_EXTRA_PANE = 13;
 constexpr struct { u32 cell, tip; } TAB_ICONS[MAX_PANES + 1] = {
@@ -72,7 +72,7 @@ constexpr struct { u32 cell, tip; } TAB_ICONS[MAX_PANES + 1] = {
 };
 constexpr FrameSize TAB_SIZE = {43, 32};
 
-// Returns how many panes the account has: some because of its campaigns, and those that were bought.
+// Returns the number of panes that belong to the account's campaigns, plus those that were bought.
 u32 CountOwnedPanes() {
     constexpr u32 boughtPanes = 100, maxByCampaigns = 4, maxBought = 9;
     return std::min(u32(std::popcount(MsCliGetChapterMask() >> 1)) + 1, maxByCampaigns) +
@@ -87,13 +87,13 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 5;
         constexpr UiSheet sheet = {ITEM_FILE_STORAGE_TABS, {256, 256}, {32, 32}};
-        constexpr f32 leftEdge = 10, bottomEdge = 4;    // the icon has transparent edges
+        constexpr f32 leftEdge = 10, bottomEdge = 4;    // moves the icon, which has transparent edges
         const f32 side = std::min(content.width, content.height);
         if (UiIsBuilding(content, layer))
             sheet.Draw(frame, {leftEdge, -bottomEdge, leftEdge + side, side - bottomEdge}, TAB_ICONS[m_icon].cell,
                        layer);
     }
-    // Opens the page when a dragged item has been over the tab for a while.
+    // Opens the page when an item has been dragged over the tab for a while.
     void OnTimer(const FrameTimerMsg&) override { FrameSendMessage(frame, CTL_BTN_CLICK); }
 
     void SetIcon(FrameArg a) {
@@ -102,7 +102,7 @@ public:
         ItemTipAtLeft(frame);
     }
     intptr_t Measure(FrameArg a, FrameArg) { return *a.Ref<FrameMeasureMsg>().size = TAB_SIZE, 0; }
-    intptr_t NoInsets(FrameArg, FrameArg b) { return b.Ref<FrameRect>() = {}, 0; }
+    intptr_t GetInsets(FrameArg, FrameArg b) { return b.Ref<FrameRect>() = {}, 0; }
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         if (drag.kind == GM_DRAG_ITEM &&
@@ -127,7 +127,7 @@ public:
     }
     static constexpr UiMessage<CStorageTab> MESSAGES[] = {
         {TAB_SET_ICON, &CStorageTab::SetIcon},              {FRAME_MSG_MEASURE, &CStorageTab::Measure},
-        {FRAME_MSG_GET_INSETS, &CStorageTab::NoInsets},     {FRAME_MSG_DRAG_OVER, &CStorageTab::OnDragOver},
+        {FRAME_MSG_GET_INSETS, &CStorageTab::GetInsets},    {FRAME_MSG_DRAG_OVER, &CStorageTab::OnDragOver},
         {FRAME_MSG_DROP_TARGET, &CStorageTab::OnDropTarget}, {FRAME_MSG_DROP, &CStorageTab::OnDrop},
     };
 
@@ -151,13 +151,13 @@ public:
         if (!ItCliGetStoragePaneCount()) {
             LogPrintf(LOG_ERROR, "The storage was opened, but it has no panes");
             FrameShow(frame, false);
-            FrameSetTimer(frame, 0, 0);             // destroys it later, because its owner still needs it
+            FrameSetTimer(frame, 0, 0);             // destroys it later, because its owner is still using it
         }
     }
     void OnTimer(const FrameTimerMsg&) override { FrameDestroy(frame); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        // The first code of each child is the one that matters.
+        // Only the first notification code of each child is handled.
         if (notify.code != FRAME_NOTIFY_USER)
             return;
         switch (notify.childId) {
@@ -213,12 +213,12 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 tabsInARow = 5.5f;
-        const f32 line = FontHeight();
+        const f32 lineHeight = FontHeight();
         placer.Place(Child(CHILD_GOLD), UiPlacer::STACK_CENTRED, {MARGINS_HEIGHT_EXACT | MARGINS_WIDTH_EXACT, 140, 24});
-        placer.AddGap(MARGINS_TOP, line / 2);
+        placer.AddGap(MARGINS_TOP, lineHeight / 2);
         for (u32 button : {CHILD_DEPOSIT, CHILD_WITHDRAW})
             placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_MIN, 120});
-        placer.AddGap(MARGINS_TOP, line);
+        placer.AddGap(MARGINS_TOP, lineHeight);
         placer.Place(Child(CHILD_TABS), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_MAX, tabsInARow * TAB_SIZE.width});
     }
 
@@ -269,9 +269,9 @@ private:
     }
     // The player may have less gold now than when the question was asked.
     static void MoveGold(bool isDeposit, u32 requestedAmount) {
-        const s64 amount = std::min(requestedAmount, GetMaxAmount(isDeposit)), stored = isDeposit ? amount : -amount;
+        const s64 amount = std::min(requestedAmount, GetMaxAmount(isDeposit)), storedChange = isDeposit ? amount : -amount;
         if (amount)
-            ItCliSetGold(u32(ItCliGetGoldCharacter() - stored), u32(ItCliGetGoldStorage() + stored));
+            ItCliSetGold(u32(ItCliGetGoldCharacter() - storedChange), u32(ItCliGetGoldStorage() + storedChange));
     }
 
     bool m_hasMaterials = false, m_hasExtraPane = false;

@@ -33,6 +33,7 @@ void InvBagDrawBorder(HFrame view, const FrameContentMsg& content) {
 
 namespace {
 
+// Lets the player click the target for using the slot's item. The pointer shows the image, if there is one.
 void BeginUse(HFrame slot, u32 kind, u32 imageFile, const ColorTransform& color = {}) {
     constexpr u32 privateCopy = 0x44;
     const HandlePtr<HGrTexture> image(imageFile ? GrTextureCreateFromFile(FileIdToName(imageFile), privateCopy)
@@ -183,7 +184,7 @@ public:
         {UI_MSG_BAG_REPLACED, &CBag::Refresh},     {UI_MSG_ITEM_ADDED, &CBag::Refresh},
         {UI_MSG_ITEM_REMOVED, &CBag::Refresh},     {UI_MSG_ITEM_CHANGED, &CBag::Refresh},
         {UI_MSG_ITEMS_ARRANGED, &CBag::Refresh},
-        {UI_MSG_ITEM_OFFERED, &CBag::Refresh},   {UI_MSG_ITEM_WITHDRAWN, &CBag::Refresh},
+        {UI_MSG_ITEM_OFFERED, &CBag::Refresh},     {UI_MSG_ITEM_WITHDRAWN, &CBag::Refresh},
     };
 
 private:
@@ -202,8 +203,10 @@ private:
         Grid grid = {INV_BAG_COLUMNS, 0};
         if (FrameTestStyle(frame, INV_BAG_FIT_COLUMNS))
             grid.columns = std::max(grid.columns, u32(std::max(width - 1, 0.f) / INV_SLOT_PITCH.width));
-        for (u32 previousBag = 0; previousBag < m_bag && IsJoined(); ++previousBag)
-            grid.firstColumn += ItCliGetBagSize(previousBag);
+        if (IsJoined()) {
+            for (u32 previousBag = 0; previousBag < m_bag; ++previousBag)
+                grid.firstColumn += ItCliGetBagSize(previousBag);
+        }
         grid.firstColumn %= grid.columns;
         return grid;
     }
@@ -258,10 +261,10 @@ public:
     intptr_t OnPreference(FrameArg a, FrameArg) {
         return a.Ref<PrChange>().index == PrFlagJoinBags ? Rebuild() : 0;
     }
-    static constexpr UiMessage<CAllBags> MESSAGES[] =   {
-        {UI_MSG_BAG_ADDED, &CAllBags::Rebuild},         {UI_MSG_BAGS_EXCHANGED, &CAllBags::Rebuild},
-        {UI_MSG_BAG_REMOVED, &CAllBags::Rebuild},       {UI_MSG_BAG_RESIZED, &CAllBags::Rebuild},
-        {UI_MSG_INVENTORY_READY, &CAllBags::Rebuild},   {PrMessageFlag, &CAllBags::OnPreference},
+    static constexpr UiMessage<CAllBags> MESSAGES[] = {
+        {UI_MSG_BAG_ADDED, &CAllBags::Rebuild},       {UI_MSG_BAGS_EXCHANGED, &CAllBags::Rebuild},
+        {UI_MSG_BAG_REMOVED, &CAllBags::Rebuild},     {UI_MSG_BAG_RESIZED, &CAllBags::Rebuild},
+        {UI_MSG_INVENTORY_READY, &CAllBags::Rebuild}, {PrMessageFlag, &CAllBags::OnPreference},
     };
 
 private:

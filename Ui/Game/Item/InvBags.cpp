@@ -25,6 +25,7 @@ public:
             ItCliDestroyItem(m_item);
     }
 
+    // Accepts items and empty bags, but not the backpack, which is bag 0.
     void OnDragOver(FrameArg a) {
         const auto& drag = a.Ref<FrameDragMsg>();
         const ItemAsBag bag = drag.kind == GM_DRAG_BAG ? ItCliGetItemAsBag(GmItemOfDrag(drag)) : ItemAsBag{};
@@ -37,11 +38,12 @@ public:
         UiAsk(frame, CHILD_QUESTION, ItemTextWith(reallyDestroy, ItCliBuildItemName(m_item, ITEM_NAME_QUANTITY)),
               UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL);
     }
-    // The question is closed if its item has changed or is lost, or if that is a bag and isn't empty anymore.
+    // Closes the question if its item has changed or is lost.
     void OnItemChanged(FrameArg a) {
         if (a.Ref<ItemMsg>().item == m_item)
             Close(CHILD_QUESTION);
     }
+    // Closes the question if its item is a bag that is no longer empty.
     void OnItemAdded() {
         if (ItCliGetItemAsBag(m_item).itemCount)
             Close(CHILD_QUESTION);
@@ -60,11 +62,11 @@ private:
 // Called when an item or a bag is dropped on the slot of a carried bag.
 void DropOnBag(u32 bag, const InvDrop& drop) {
     const bool isSlotFree = !ItCliGetBagItemId(bag);
-    const ItemAsBag dropped = ItCliGetItemAsBag(drop.item);
+    const ItemAsBag droppedBag = ItCliGetItemAsBag(drop.item);
     const u32 wornSlot = ItCliGetItemEquipSlot(drop.item);
-    if (dropped.bag != BAG_INDEX_NONE && (dropped.itemCount || isSlotFree))
-        ItCliMoveBag(dropped.bag, bag);
-    else if (dropped.bag != BAG_INDEX_NONE)
+    if (droppedBag.bag != BAG_INDEX_NONE && (droppedBag.itemCount || isSlotFree))
+        ItCliMoveBag(droppedBag.bag, bag);
+    else if (droppedBag.bag != BAG_INDEX_NONE)
         ItCliPlaceBag(drop.item, bag);
     else if (isSlotFree && ItCliGetItemInfo(drop.item).type == ITEM_TYPE_CONTAINER)
         ItCliEquipBag(drop.item, bag);

@@ -19,16 +19,16 @@ bool IsStorable(u32 material) {
 enum : u32 { ELEMENT_SET_HIGHLIGHTED = 65, ELEMENT_SET_ITEM = 66 };
 constexpr u32 ELEMENT_NOTIFY_DRAG_ENDED = 9;
 
-// The icons of all materials and their background, with changed colours.
+// The icons of all materials and the background behind them, with adjusted colours.
 struct MaterialImages {
     explicit MaterialImages(f32 saturation = 1, f32 lightness = 1) {
-        for (auto [material, file] :
+        for (auto [image, file] :
              {std::pair{&background, ITEM_FILE_MATERIAL_BACKGROUND}, {&icons, ITEM_FILE_MATERIALS}}) {
             constexpr u32 privateCopy = 0x70;
             const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), privateCopy));
             if (saturation != 1 || lightness != 1)
                 GrTextureAdjust(texture.get(), 0, 1, 0, saturation, lightness);
-            *material = UiMaterialFromTexture(texture.get());
+            *image = UiMaterialFromTexture(texture.get());
         }
     }
     UiMaterial background, icons;
@@ -87,8 +87,8 @@ public:
     void SetItem(FrameArg a) {
         const u32 previousItem = std::exchange(m_item, a.U32());
         if (previousItem != m_item || !FrameHasTooltip(frame)) {
-            // An item that is lost can't be dragged any longer.
-            if (!ItCliGetItemOwner(previousItem) && m_dragSource.EndDrag())
+            const bool isLost = !ItCliGetItemOwner(previousItem);
+            if (isLost && m_dragSource.EndDrag())
                 FrameDragCancel();
             const u32 material = FrameGetChildId(frame);
             if (m_item)

@@ -32,7 +32,7 @@ class CEquipment : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 weaponSets = 1160, pvpItems = 50515, templates = 54245;
-        constexpr const char16_t* pieces[] = {u"VisCape", u"VisHelm", u"VisCostume1", u"VisCostume2"};
+        constexpr const char16_t* visibilityNames[] = {u"VisCape", u"VisHelm", u"VisCostume1", u"VisCostume2"};
         const bool isPvp = CharCliIsOwnFlag800();
         UiIgnoreMouse(frame);
         Add(CHILD_BACKGROUND, 0, CtlImgProc, u"Background");
@@ -41,8 +41,8 @@ public:
             FrameSendMessage(Add(CHILD_SLOTS + slot, 2, InvSlotProc, SLOTS[slot].name), INV_SLOT_SET_EQUIP_MASK,
                              1u << slot);
         Add(CHILD_CAPE, 2, InvSlotProc, u"Cape");
-        for (u32 piece = 0; piece < std::size(pieces); ++piece)
-            Add(CHILD_VISIBILITY + piece, 3, InvVisibilityStatusProc, pieces[piece], 0, piece);
+        for (u32 piece = 0; piece < std::size(visibilityNames); ++piece)
+            Add(CHILD_VISIBILITY + piece, 3, InvVisibilityStatusProc, visibilityNames[piece], 0, piece);
         HFrame menu =
             Add(CHILD_TEMPLATES, 3, TemplatesStorageMenuProc, u"SaveLoad", isPvp ? 0 : u32(FRAME_STYLE_HIDDEN));
         FrameSendMessage(menu, TEMPLATE_MENU_SET_KIND, TEMPLATE_EQUIPMENT);
@@ -74,11 +74,11 @@ public:
         if (std::exchange(m_agent, a.U32()) == a.U32())
             return 0;
         const UiMaterial background =
-            UiMaterialFromFile(IsPlayer() ? ITEM_FILE_EQUIPMENT_OWN : ITEM_FILE_EQUIPMENT_HERO);
+            UiMaterialFromFile(ShowsPlayer() ? ITEM_FILE_EQUIPMENT_OWN : ITEM_FILE_EQUIPMENT_HERO);
         const CtlImage image = {background.get()};
         Send(CHILD_BACKGROUND, CTL_IMG_SET, &image);
         for (u32 id : PLAYER_ONLY_CHILDREN)
-            FrameShow(Child(id), IsPlayer());
+            FrameShow(Child(id), ShowsPlayer());
         RefreshSlots();
         RefreshCape();
         Send(CHILD_DOLL, GM_AGENT_DOLL_SET_AGENT, m_agent);
@@ -95,7 +95,7 @@ public:
             u32 flags = item && !isShown ? u32(INV_SLOT_GREY) : 0;
             if (GmItemHasWeaponSlot(1u << slot))
                 flags |= INV_SLOT_TIP_LEFT;
-            else if (!IsPlayer())
+            else if (!ShowsPlayer())
                 flags |= INV_SLOT_FIXED;            // a hero's armour can't be changed
             Send(CHILD_SLOTS + slot, INV_SLOT_SET_ITEM, item);
             Send(CHILD_SLOTS + slot, INV_SLOT_SET_FLAGS, flags);
@@ -109,7 +109,7 @@ public:
         Send(CHILD_CAPE, INV_SLOT_SET_IMAGE, hasCape ? INV_IMAGE_CAPE : INV_IMAGE_NO_CAPE);
         UiTipSetText(Child(CHILD_CAPE), TextEncodeId(hasCape ? wearsCape : noCape));
         ItemTipAtLeft(Child(CHILD_CAPE));
-        FrameShow(Child(CHILD_VISIBILITY), hasCape && IsPlayer());
+        FrameShow(Child(CHILD_VISIBILITY), hasCape && ShowsPlayer());
     }
     static constexpr UiMessage<CEquipment> MESSAGES[] = {
         {INV_EQUIPMENT_SET_AGENT, &CEquipment::SetAgent},  {UI_MSG_QUERY_EQUIPMENT_AGENT, &CEquipment::ReportAgent},
@@ -135,7 +135,7 @@ private:
         CHILD_SHOW_COSTUME_HEAD,
     };
 
-    bool IsPlayer() const { return m_agent == CharCliGetOwnAgentId(); }
+    bool ShowsPlayer() const { return m_agent == CharCliGetOwnAgentId(); }
 
     HFrame Add(u32 id, s32 priority, FrameProc procedure, const char16_t* name, u32 style = 0, FrameArg param = {}) {
         HFrame child = FrameCreate(frame, style, id, procedure, param, name);

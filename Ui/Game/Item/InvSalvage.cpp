@@ -35,13 +35,15 @@ private:
     SheetCell m_image = {};
 };
 
+// Draws the background of the selected row.
 intptr_t SelectedBackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
         InvSlotDrawImage(msg.frame, a.Ref<FrameContentMsg>().client, INV_IMAGE_OPEN);
     return FrameDefaultProc(msg, a, b);
 }
 
-// One thing that the player can salvage. Create parameter: the component; for materials, the stack to salvage or 0.
+// A row for something that can be salvaged: a component, or materials. Create parameter: the component; for materials,
+// the item if it is a stack, otherwise 0.
 class CSalvageRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -55,8 +57,8 @@ public:
             FrameSetMouseFlags(FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image), 0, ~0u);
         else
             FrameCreate(frame, 0, CHILD_IMAGE, UiCtlInstance<CSheetImage>, &materials);
-        FrameSetPriority(Child(CHILD_IMAGE), 1);                           // above the background
-        const bool isComponent = item && !(ItCliGetItemInfo(item).flags    & ITEM_STACKS);
+        FrameSetPriority(Child(CHILD_IMAGE), 1);    // above the background
+        const bool isComponent = item && !(ItCliGetItemInfo(item).flags & ITEM_STACKS);
         const ItemTexts texts =
             isComponent ? ItCliGetItemNameEx(item, ITEM_NAME_COLOR) : ItemTexts{TextEncodeId(forMaterials)};
         FrameSetFont(UiIgnoreMouse(AddMarkup(CHILD_NAME, texts.name)), UI_FONT_LABEL);
@@ -116,8 +118,8 @@ public:
         m_offer = param.Ref<InvSalvageRecord>();
         const u32 target = m_offer.target, wornSlot = ItCliGetItemEquipSlot(target);
         const bool isHeroArmor = wornSlot != EQUIP_NONE && wornSlot >= EQUIP_CHEST && !ItCliIsItemPlaced(target);
-        FrameShow(UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, nullptr)), !isHeroArmor);      // hero armour can't be
-                                                                                            // destroyed
+        // Hero armour can't be destroyed, so its window doesn't need a description of the risk.
+        FrameShow(UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, nullptr)), !isHeroArmor);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
         AddButton(CHILD_SALVAGE, salvage, FRAME_STYLE_DISABLED);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_WARNING_ICON, UiCtlInstance<CSheetImage>, &warning);

@@ -13,13 +13,13 @@
 
 constexpr u32 UPGRADE_CLASSES = ITEM_PREFIX | ITEM_SUFFIX | ITEM_INSCRIPTION;
 
-void InvSlotDrawImage(HFrame frame, const FrameRect& rect, u32 picture) {
+void InvSlotDrawImage(HFrame frame, const FrameRect& rect, u32 image) {
     constexpr u32 side = 256, columns = 5, rows = 4;
     constexpr FrameSize cell = {f32(side) / columns, f32(side) / rows};
     CompositePlayerData player;
     const bool isSex1 = CompositePlayerGetData(nullptr, player) && CharCliUnpackAppearance(CHAR_SEX, player.appearance);
     FrameAddTextureQuad(frame, rect, FileIdToName(isSex1 ? ITEM_FILE_SLOTS_1 : ITEM_FILE_SLOTS_0), {side, side},
-                        {f32(picture % columns) * cell.width, f32(picture / columns) * cell.height}, cell, UI_ART_BLEND,
+                        {f32(image % columns) * cell.width, f32(image / columns) * cell.height}, cell, UI_ART_BLEND,
                         UI_ART_TEXTURE, 0);
 }
 
@@ -47,15 +47,21 @@ namespace {
 void RequestUpgrade(u32 component, u32 target) {
     // By the type of weapon that the upgrade fits.
     constexpr struct { u32 type, prefix, suffix; } sounds[] = {
-        {2, 144763, 144764},  {5, 144765, 144766},  {15, 144767, 144768}, {26, 144769, 144770},
-        {27, 144771, 144772}, {32, 144771, 144772}, {35, 144770, 144770}, {36, 144770, 144770},
+        {ITEM_TYPE_AXE, 144763, 144764},    {ITEM_TYPE_BOW, 144765, 144766},
+        {ITEM_TYPE_HAMMER, 144767, 144768}, {ITEM_TYPE_STAFF, 144769, 144770},
+        {ITEM_TYPE_SWORD, 144771, 144772},  {ITEM_TYPE_DAGGERS, 144771, 144772},
+        {ITEM_TYPE_SCYTHE, 144770, 144770}, {ITEM_TYPE_SPEAR, 144770, 144770},
     };
+    enum : u32 { PREFIX, SUFFIX, INSCRIPTION, OTHER };
     const u32 flags = ItCliGetItemInfo(component).flags;
-    const u32 grade = flags & ITEM_PREFIX ? 0 : flags & ITEM_SUFFIX ? 1 : flags & ITEM_INSCRIPTION ? 2 : 3;
+    const u32 grade = flags & ITEM_PREFIX        ? PREFIX
+                      : flags & ITEM_SUFFIX      ? SUFFIX
+                      : flags & ITEM_INSCRIPTION ? INSCRIPTION
+                                                 : OTHER;
     u32 sound = ITEM_SOUND_UPGRADE;
     for (const auto& row : sounds) {
-        if (row.type == ItCliGetUpgradeKind(component) && grade < 2)
-            sound = grade ? row.suffix : row.prefix;
+        if (row.type == ItCliGetUpgradeKind(component) && grade <= SUFFIX)
+            sound = grade == SUFFIX ? row.suffix : row.prefix;
     }
     ItemPlaySound(sound);
     const UpgradeRequest request = {grade, target, component};
@@ -173,10 +179,11 @@ public:
     intptr_t SetItem(FrameArg a, FrameArg) {
         if (std::exchange(m_item, a.U32()) == a.U32())
             return 0;
-        if (!ItCliGetItemOwner(m_draggedItem) && EndDrag())    // a dragged item that was only moved still exists
+        if (!ItCliGetItemOwner(m_draggedItem) && EndDrag())    // the dragged item no longer exists
             FrameDragCancel();
         m_isOffered = false;
-        FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_ACCEPT, m_item);    // both clicks must be on the same item
+        // Both clicks of a double click have to be on the same item.
+        FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_ACCEPT, m_item);
         ItemImageSetItem(frame, m_item);
         GmItemShowGrabCursor(frame, m_item);
         UpdateImage();
@@ -198,6 +205,7 @@ public:
 
 private:
     bool IsLifted() const { return (m_draggedItem && m_draggedItem == m_item) || m_isOffered; }
+    // Returns true if the image is also shown behind an item.
     bool IsBackdrop() const { return m_image == INV_IMAGE_OPEN || m_image == INV_IMAGE_WORN; }
 
     // Sets a member, and updates the image if the value is new.
@@ -246,7 +254,7 @@ private:
     s32 GetDropAnswer(const FrameDragMsg& drag) const {
         if (drag.kind == GM_DRAG_BOOK_PAGE)
             return m_item ? GM_DROP_REFUSE : GM_DROP_MOVE;
-        if (drag.kind == GM_DRAG_CART_ITEM)         // it has been in the inventory all along
+        if (drag.kind == GM_DRAG_CART_ITEM)         // the cart then removes the item from the offer
             return m_flags & INV_SLOT_TAKES_ITEM ? GM_DROP_REMOVE : GM_DROP_REFUSE;
         const bool isUse = drag.kind >= GM_DRAG_USE_UPGRADE && drag.kind <= GM_DRAG_USE_SALVAGE_KIT;
         if (!isUse && drag.kind != GM_DRAG_ITEM && drag.kind != GM_DRAG_BAG)
@@ -278,16 +286,16 @@ private:
         const bool wouldSwapWorn = m_item && ItCliGetItemEquipSlot(item) != EQUIP_NONE;
         return m_flags & INV_SLOT_TAKES_ITEM && !(wouldSwapWorn && m_flags & INV_SLOT_NO_SWAP_WITH_WORN);
     }
-    s32 GetUseAnswer(u32 kind, u32 used) const {
+    s32 GetUseAnswer(u32 kind, u32 usedItem) const {
         switch (kind) {
         case GM_DRAG_USE_UPGRADE: {
-            const bool fitsClass = !(ItCliGetItemInfo(used).flags & ITEM_INSCRIPTION) ||
+            const bool fitsClass = !(ItCliGetItemInfo(usedItem).flags & ITEM_INSCRIPTION) ||
                                    ItCliGetItemInfo(m_item).flags & ITEM_TAKES_INSCRIPTION;
-            return fitsClass && ItCliCanApplyUpgrade(used, m_item) ? GM_DROP_UPGRADE : GM_DROP_REFUSE;
+            return fitsClass && ItCliCanApplyUpgrade(usedItem, m_item) ? GM_DROP_UPGRADE : GM_DROP_REFUSE;
         }
         case GM_DRAG_USE_DYE: return GmDyeCanDye(m_item) ? GM_DROP_DYE : GM_DROP_REFUSE;
         case GM_DRAG_USE_KIT: return GM_DROP_KIT;
-        default: return InvGetSalvageDropAnswer(used, m_item);
+        default: return InvGetSalvageDropAnswer(usedItem, m_item);
         }
     }
 

@@ -13,6 +13,7 @@ namespace {
 // that of their icons.
 constexpr u32 CHOICE_COUNT = 4;
 constexpr u32 CHOICE_BITS[CHOICE_COUNT] = {0b11, 0b01, 0b10, 0b00};
+// By InvVisiblePiece.
 constexpr struct { u32 title, choices[CHOICE_COUNT]; } TEXTS[] = {
     {810, {812, 813, 815, 817}},
     {811, {812, 813, 814, 816}},
@@ -25,9 +26,9 @@ u32 GetChoice(u32 piece) {
     return u32(std::ranges::find(CHOICE_BITS, CharCliGetEquipVisibility() >> 2 * piece & 0b11) - CHOICE_BITS);
 }
 
-class CTip : public UiTipObject {
+class CVisibilityTip : public UiTipObject {
 public:
-    explicit CTip(const UiTipSource& source) : m_piece(source.id) {}
+    explicit CVisibilityTip(const UiTipSource& source) : m_piece(source.id) {}
     const char16_t* GetText() override {
         return ItemTextWith(TEXTS[m_piece].title, TextEncodeId(TEXTS[m_piece].choices[GetChoice(m_piece)]));
     }
@@ -67,7 +68,7 @@ public:
         m_piece = param.U32();
         const UiDropMenuButton button = {IconProc, GetChoice(m_piece)};
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_MENU, UiCtlDropMenuProc, &button);
-        UiTipSetObject(HFrame(Send(CHILD_MENU, UI_MENU_GET_BUTTON)), {UiTipMake<CTip>, m_piece});
+        UiTipSetObject(HFrame(Send(CHILD_MENU, UI_MENU_GET_BUTTON)), {UiTipMake<CVisibilityTip>, m_piece});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == UI_MENU_NOTIFY_CHOSEN && notify.a.U32() != GetChoice(m_piece))

@@ -16,6 +16,7 @@
 
 namespace {
 
+// The pages of the window. ITEM_TYPE_NONE: the page has items of several types.
 constexpr struct { u32 title, slot, itemType; } KINDS[PVP_KIND_COUNT] = {
     {54107, EQUIP_MAIN_HAND, ITEM_TYPE_NONE}, {54108, EQUIP_MAIN_HAND, ITEM_TYPE_NONE},
     {50509, EQUIP_OFF_HAND, ITEM_TYPE_NONE},  {54109, EQUIP_HEAD, ITEM_TYPE_HEAD},
@@ -40,8 +41,8 @@ struct Choice {
     u32 dye = 0;
 };
 enum : u32 {
-    PAGE_LOAD = 64,                                 // selects what the agent wears
-    PAGE_GET_CHOICE = 65,                           // a: Choice
+    PAGE_SELECT_WORN = 64,                          // selects what the agent wears
+    PAGE_GET_CHOICE = 65,                           // a: Choice, which the page fills in
     PAGE_SET_AGENT = 66,
     PAGE_SET_DYE = 67,                              // a: index
     PAGE_ITEM_REQUESTED = 68,                       // the server was asked for the page's choice
@@ -67,9 +68,9 @@ public:
         m_hasPlayerChoice |= notify.childId != CHILD_DYES && notify.b;
         const u32 item = notify.a.U32();
         if (notify.childId == CHILD_ITEMS && item == 0)
-            OfferWornUpgrades();
+            ListWornUpgrades();
         else if (notify.childId == CHILD_ITEMS && item != PVP_LIST_NOTHING)
-            OfferUpgrades(ConstItemPvpGetItem(item).itemType, {});
+            ListUpgrades(ConstItemPvpGetItem(item).itemType, {});
         FrameNotifyParent(frame, notify.childId == CHILD_DYES ? PAGE_NOTIFY_DYE : PAGE_NOTIFY_CHOICE, notify.a);
     }
 
@@ -84,30 +85,30 @@ public:
     }
     intptr_t SetDye(FrameArg a, FrameArg) { return Send(CHILD_DYES, COLOR_PICK_SELECT, a); }
     // Selects what the agent wears, unless the player has selected something else since the last item was created.
-    intptr_t Load(FrameArg, FrameArg) {
+    intptr_t SelectWornItem(FrameArg, FrameArg) {
         if (m_hasPlayerChoice || GetProfession(m_agent) >= PVP_ANY_PROFESSION)
             return 0;
-        const PvpListFilter filter = FilterFor(ITEM_TYPE_NONE);
+        const PvpListFilter filter = MakeFilter(ITEM_TYPE_NONE);
         Send(CHILD_ITEMS, PVP_LIST_SET_FILTER, &filter);
-        const auto entry = GetTemplateItem();
-        const u32 type = entry.item ? ConstItemPvpGetItem(entry.item).itemType : KINDS[Kind()].itemType;
-        if (entry.slot != Slot() || (entry.item && !PvpItemKindAccepts(Kind(), type)))
+        const auto wornItem = GetTemplateItem();
+        const u32 type = wornItem.item ? ConstItemPvpGetItem(wornItem.item).itemType : KINDS[Kind()].itemType;
+        if (wornItem.slot != Slot() || (wornItem.item && !PvpItemKindAccepts(Kind(), type)))
             return Send(CHILD_ITEMS, PVP_LIST_SELECT, 0);
-        OfferUpgrades(type, {entry.upgrades, entry.upgradeCount});
+        ListUpgrades(type, {wornItem.upgrades, wornItem.upgradeCount});
         return Send(CHILD_ITEMS, PVP_LIST_SELECT,
-                    PvpItemIsIrreplaceable(GetWornItem(m_agent, Slot())) ? 0 : entry.item);
+                    PvpItemIsIrreplaceable(GetWornItem(m_agent, Slot())) ? 0 : wornItem.item);
     }
     void OnItemRequested() { m_hasPlayerChoice = false; }
     void GetChoice(FrameArg a) {
         Choice& choice = a.Ref<Choice>();
-        choice.item = Selected(CHILD_ITEMS);
+        choice.item = GetSelectedId(CHILD_ITEMS);
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
-            if (const u32 upgrade = Selected(CHILD_UPGRADES + i))
+            if (const u32 upgrade = GetSelectedId(CHILD_UPGRADES + i))
                 choice.upgrades.push_back(upgrade);
         }
         choice.dye = FrameIsShown(Child(CHILD_DYES)) ? DYES[Send(CHILD_DYES, COLOR_PICK_GET_SELECTED)] : 0;
     }
-    static constexpr UiMessage<CPage> MESSAGES[] = {{PAGE_LOAD, &CPage::Load}, {PAGE_GET_CHOICE, &CPage::GetChoice},
+    static constexpr UiMessage<CPage> MESSAGES[] = {{PAGE_SELECT_WORN, &CPage::SelectWornItem}, {PAGE_GET_CHOICE, &CPage::GetChoice},
                                                     {PAGE_SET_AGENT, &CPage::SetAgent}, {PAGE_SET_DYE, &CPage::SetDye},
                                                     {PAGE_ITEM_REQUESTED, &CPage::OnItemRequested}};
 
@@ -116,8 +117,8 @@ private:
 
     u32 Kind() const { return FrameGetChildId(frame); }
     u32 Slot() const { return KINDS[Kind()].slot; }
-    PvpListFilter FilterFor(u32 itemType) const { return {m_agent, Kind(), itemType, GetProfession(m_agent), Slot()}; }
-    u32 Selected(u32 list) const {
+    PvpListFilter MakeFilter(u32 itemType) const { return {m_agent, Kind(), itemType, GetProfession(m_agent), Slot()}; }
+    u32 GetSelectedId(u32 list) const {
         const u32 id = FrameIsShown(Child(list)) ? u32(Send(list, PVP_LIST_GET_SELECTED)) : 0;
         return id == PVP_LIST_NOTHING ? 0 : id;
     }
@@ -130,19 +131,21 @@ private:
         const auto found = std::ranges::find(items, Slot(), &EquipmentTemplate::Item::slot);
         return found != items.end() ? *found : EquipmentTemplate::Item{EQUIP_NONE};
     }
-    void OfferWornUpgrades() {
-        const auto entry = GetTemplateItem();
-        OfferUpgrades(ItCliGetItemInfo(GetWornItem(m_agent, Slot())).type, {entry.upgrades, entry.upgradeCount});
+    // Lists the upgrades that fit the worn item, and selects those that it has.
+    void ListWornUpgrades() {
+        const auto wornItem = GetTemplateItem();
+        ListUpgrades(ItCliGetItemInfo(GetWornItem(m_agent, Slot())).type, {wornItem.upgrades, wornItem.upgradeCount});
     }
-    void OfferUpgrades(u32 itemType, std::span<const u32> currentUpgrades) {
-        const PvpListFilter filter = FilterFor(itemType);
+    // Lists the upgrades that fit an item type, and selects the current ones.
+    void ListUpgrades(u32 itemType, std::span<const u32> currentUpgrades) {
+        const PvpListFilter filter = MakeFilter(itemType);
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
             const u32 list = CHILD_UPGRADES + i;
             Send(list, PVP_LIST_SET_FILTER, &filter);
             FrameShow(Child(list), Send(list, PVP_LIST_HAS_ENTRIES));
             const auto current = std::ranges::find_if(
                 currentUpgrades, [=](u32 id) { return ConstItemPvpGetMod(id).flags & UPGRADE_CLASSES[i]; });
-            Send(list, PVP_LIST_SELECT, current != currentUpgrades.end() ? *current : Selected(list));
+            Send(list, PVP_LIST_SELECT, current != currentUpgrades.end() ? *current : GetSelectedId(list));
         }
         FrameInvalidateLayout(frame);
     }
@@ -155,8 +158,10 @@ private:
         placer.AddGap(MARGINS_TOP, gap / 2);
         std::vector<HFrame> columns[2] = {{Child(CHILD_ITEMS)}, {}};
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
-            if (HFrame list = Child(CHILD_UPGRADES + i); FrameIsShown(list))
-                columns[columns[1].size() < 2].push_back(list);
+            HFrame list = Child(CHILD_UPGRADES + i);
+            const u32 column = columns[1].size() < 2 ? 1 : 0;
+            if (FrameIsShown(list))
+                columns[column].push_back(list);
         }
         const f32 width = std::max(placer.remaining.Width() - gap, 0.f) / 2;
         for (u32 side : {0, 1}) {
@@ -201,19 +206,21 @@ public:
         if (isFrom(CHILD_ROSTER, GM_POSSE_NOTIFY_SELECTED))
             SetAgent(notify.a.U32());
         else if (isFrom(CHILD_CREATE, CTL_BTN_NOTIFY_CLICK) || isFrom(CHILD_QUESTION, DLG_MSG_NOTIFY_YES))
-            Create(notify.childId == CHILD_QUESTION);
+            CreateItem(notify.childId == CHILD_QUESTION);
         else if (isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE) && notify.a.Ref<CtlPageNotify>().code == PAGE_NOTIFY_DYE)
-            CopyDyeToOtherPages(notify.a.Ref<CtlPageNotify>());
+            SelectDyeOnOtherPages(notify.a.Ref<CtlPageNotify>());
         else if (isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE) || isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED) ||
                  isFrom(CHILD_EQUIP, CTL_BTN_NOTIFY_CLICK))
             UpdateButtons();
     }
 
-    void Load() {
+    void ReloadPages() {
         if (!m_agent)
             return;
-        for (u32 kind = 0; kind < PVP_KIND_COUNT && IsReady(); ++kind)
-            FrameSendMessage(Page(kind), PAGE_LOAD);
+        if (IsReady()) {
+            for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind)
+                FrameSendMessage(Page(kind), PAGE_SELECT_WORN);
+        }
         UpdateButtons();
     }
     // Closes the question if the item that would be replaced is no longer worn.
@@ -223,8 +230,8 @@ public:
     }
     static constexpr UiMessage<CPvpItemCreate> MESSAGES[] = {UI_MSG_ITEM_EQUIPPED,
                                                              {UI_MSG_ITEM_UNEQUIPPED, &CPvpItemCreate::OnEquipped},
-                                                             {UI_MSG_UPGRADES_CHANGED, &CPvpItemCreate::Load},
-                                                             {UI_MSG_EQUIPMENT_TEMPLATE_READY, &CPvpItemCreate::Load}};
+                                                             {UI_MSG_UPGRADES_CHANGED, &CPvpItemCreate::ReloadPages},
+                                                             {UI_MSG_EQUIPMENT_TEMPLATE_READY, &CPvpItemCreate::ReloadPages}};
 
 private:
     enum : u32 { CHILD_ROSTER, CHILD_CREATE, CHILD_EQUIP, CHILD_TABS, CHILD_NOTE, CHILD_NOTICE = 6, CHILD_QUESTION };
@@ -270,9 +277,11 @@ private:
         Send(CHILD_TABS, CTL_PAGE_SELECT, firstPage);
         UpdateButtons();
     }
-    // Selects the dye that the player has picked on the open page.
-    void CopyDyeToOtherPages(const CtlPageNotify& picked) {
-        for (u32 kind = 0; kind < PVP_KIND_COUNT && picked.key == CurrentKind(); ++kind) {
+    // When the player picks a dye on the open page, selects it on all other pages.
+    void SelectDyeOnOtherPages(const CtlPageNotify& picked) {
+        if (picked.key != CurrentKind())
+            return;
+        for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind) {
             if (kind != picked.key)
                 FrameSendMessage(Page(kind), PAGE_SET_DYE, picked.a);
         }
@@ -285,20 +294,20 @@ private:
         FrameInvalidateLayout(frame);
     }
 
-    void Create(bool isConfirmed) {
+    void CreateItem(bool isConfirmed) {
         constexpr u32 replacesOwnItem = 55532, cannotReplace = 70164;
         const Choice choice = CurrentChoice();
-        const bool equips = !FrameIsShown(Child(CHILD_EQUIP)) || Send(CHILD_EQUIP, CTL_BTN_IS_CHECKED);
-        const u32 slot = equips ? KINDS[CurrentKind()].slot : EQUIP_NONE, worn = GetWornItem(m_agent, slot);
-        if (worn && !isConfirmed && !(ItCliGetItemInfo(worn).flags & ITEM_PVP)) {
-            m_itemToReplace = worn;
+        const bool isEquipped = !FrameIsShown(Child(CHILD_EQUIP)) || Send(CHILD_EQUIP, CTL_BTN_IS_CHECKED);
+        const u32 slot = isEquipped ? KINDS[CurrentKind()].slot : EQUIP_NONE, wornItem = GetWornItem(m_agent, slot);
+        if (wornItem && !isConfirmed && !(ItCliGetItemInfo(wornItem).flags & ITEM_PVP)) {
+            m_itemToReplace = wornItem;
             Ask(CHILD_QUESTION, TextEncodeId(replacesOwnItem));
             Send(CHILD_QUESTION, DLG_MSG_LABEL_YES, TextEncodeId(TEXT_CREATE));
-        } else if (PvpItemIsIrreplaceable(worn) && choice.item) {
+        } else if (PvpItemIsIrreplaceable(wornItem) && choice.item) {
             UiAsk(frame, CHILD_NOTICE, TextEncodeId(cannotReplace), UI_ASK_OK | FRAME_STYLE_MODAL);
         } else {
             ItCliSetPvpEquipment(GmItemGetAgentItems(m_agent), choice.item, choice.upgrades, choice.dye, slot,
-                                 equips ? 0 : PVP_ITEM_NOT_EQUIPPED);
+                                 isEquipped ? 0 : PVP_ITEM_NOT_EQUIPPED);
             FrameSendMessage(Page(CurrentKind()), PAGE_ITEM_REQUESTED);
             Enable(CHILD_CREATE, false);
         }

@@ -11,15 +11,15 @@
 #include "Ui/Game/Item/PvpItemListEntry.h"
 #include "Ui/UiArt.h"
 
-static bool IsOneOf(u32 value, std::initializer_list<u32> values) { return std::ranges::count(values, value); }
-
 bool PvpItemKindAccepts(u32 kind, u32 itemType) {
+    constexpr u32 twoHandedWeapons[] = {ITEM_TYPE_BOW, ITEM_TYPE_HAMMER, ITEM_TYPE_STAFF, ITEM_TYPE_DAGGERS,
+                                        ITEM_TYPE_SCYTHE};
+    constexpr u32 oneHandedWeapons[] = {ITEM_TYPE_AXE, ITEM_TYPE_ROD, ITEM_TYPE_SWORD, ITEM_TYPE_THROWN,
+                                        ITEM_TYPE_SPEAR};
     constexpr u32 armor[] = {ITEM_TYPE_HEAD, ITEM_TYPE_CHEST, ITEM_TYPE_GLOVES, ITEM_TYPE_LEGS, ITEM_TYPE_BOOTS};
     switch (kind) {
-    case 0: return IsOneOf(itemType, {ITEM_TYPE_BOW, ITEM_TYPE_HAMMER, ITEM_TYPE_STAFF, ITEM_TYPE_DAGGERS,
-                                      ITEM_TYPE_SCYTHE});
-    case 1: return IsOneOf(itemType, {ITEM_TYPE_AXE, ITEM_TYPE_ROD, ITEM_TYPE_SWORD, ITEM_TYPE_THROWN,
-                                      ITEM_TYPE_SPEAR});
+    case 0: return std::ranges::count(twoHandedWeapons, itemType);
+    case 1: return std::ranges::count(oneHandedWeapons, itemType);
     case 2: return ItCliGetEquipSlotOfType(itemType) == EQUIP_OFF_HAND;
     default: return kind < PVP_KIND_COUNT && itemType == armor[kind - PVP_KIND_FIRST_ARMOR];
     }
@@ -54,10 +54,10 @@ public:
         constexpr u32 items = 394, upgradesOf = 54505;
         if (std::exchange(m_filter, a.Ref<PvpListFilter>()) == a.Ref<PvpListFilter>())
             return 0;
-        const u32 tag = ListsItems() ? items : GmApiUnlockTextId(m_filter.itemType, m_class);
+        const u32 label = ListsItems() ? items : GmApiUnlockTextId(m_filter.itemType, m_class);
         CtlTextSetText(Child(CHILD_TITLE),
-                       ListsItems() ? TextEncodeId(items) : ItemTextWith(upgradesOf, TextEncodeId(tag)));
-        FrameShow(Child(CHILD_TITLE), tag != TextIdNone);
+                       ListsItems() ? TextEncodeId(items) : ItemTextWith(upgradesOf, TextEncodeId(label)));
+        FrameShow(Child(CHILD_TITLE), label != TextIdNone);
         Fill();
         FrameInvalidateLayout(frame);
         return 0;
@@ -66,6 +66,7 @@ public:
         CtlForEachChild(List(), [](HFrame entry) { FrameSendMessage(entry, PVP_ENTRY_REFRESH); });
         FrameSendMessage(List(), CTL_FRAME_LIST_SORT);
         if (ListsItems() && Entry(0)) {
+            // The worn item only needs an entry of its own if the player couldn't create it.
             const u32 worn = ItCliGetEquippedItem(GmItemGetAgentItems(m_filter.agent), m_filter.slot);
             const CtlFrameListShow show = {0, worn && (PvpItemIsIrreplaceable(worn) || IsHeroArmor())};
             FrameSendMessage(List(), CTL_FRAME_LIST_SHOW, &show);

@@ -34,9 +34,8 @@ public:
             ItemPlaySound(ITEM_SOUND_CHOOSE);
     }
 
-    // Returns the group in the upper 32 bits, and the order within the group below. Locked upgrades are in the second
-    // group. Of the items, only those with a requirement that the agent meets are in the first group, after the empty
-    // entry.
+    // The upper 32 bits of the sort key are 1 for the second group of entries. It has the locked upgrades, and all items
+    // except those with a requirement that the agent meets.
     intptr_t GetOrder(FrameArg, FrameArg) {
         u32 attribute, rank;
         const bool isInSecondGroup =
@@ -98,10 +97,10 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        const f32 line = FontHeight(), scale = m_record.isUpgrade ? 0.5f : 1;
-        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT, line / 4);
+        const f32 lineHeight = FontHeight(), scale = m_record.isUpgrade ? 0.5f : 1;
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT, lineHeight / 4);
         ItemArrangeImageRow(placer, Child(CHILD_IMAGE), {ITEM_CELL_SIZE.width * scale, ITEM_CELL_SIZE.height * scale},
-                            Child(CHILD_NAME), Child(CHILD_DESCRIPTION), line / 2);
+                            Child(CHILD_NAME), Child(CHILD_DESCRIPTION), lineHeight / 2);
     }
 
     PvpEntryRecord m_record = {};
