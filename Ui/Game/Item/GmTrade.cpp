@@ -299,7 +299,7 @@ private:
         };
         // The partner's part never becomes smaller. Otherwise the player's slots would move when the partner changes
         // the offer, and an item that is being dropped could miss them.
-        const f32 partTop = placer.remaining.partTop;
+        const f32 partTop = placer.remaining.top;
         m_partnerHeight = std::max(m_partnerHeight, rowHeight + FrameGetDesiredSize(Child(CHILD_PARTNER_CART),
                                                                                     placer.remaining.Size()).height);
         placeHeading(CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD);
@@ -308,7 +308,7 @@ private:
         const FrameSize cartSize = placer.Place(Child(CHILD_PARTNER_CART), UiPlacer::STACK);
         overlay.Place(Child(CHILD_CHANGED), UiPlacer::STACK,
                       {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, cartSize.width, cartSize.height});
-        placer.AddGap(MARGINS_TOP, m_partnerHeight - (partTop - placer.remaining.partTop) + gap);
+        placer.AddGap(MARGINS_TOP, m_partnerHeight - (partTop - placer.remaining.top) + gap);
         placeHeading(CHILD_LABEL, CHILD_GOLD);
         placer.Place(Child(CHILD_CART), UiPlacer::STACK);
         placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_MODIFY), Child(CHILD_ACCEPT)}, buttonWidth);

@@ -269,7 +269,8 @@ private:
     }
     // The player may have less gold now than when the question was asked.
     static void MoveGold(bool isDeposit, u32 requestedAmount) {
-        const s64 amount = std::min(requestedAmount, GetMaxAmount(isDeposit)), storedChange = isDeposit ? amount : -amount;
+        const s64 amount = std::min(requestedAmount, GetMaxAmount(isDeposit)),
+                  storedChange = isDeposit ? amount : -amount;
         if (amount)
             ItCliSetGold(u32(ItCliGetGoldCharacter() - storedChange), u32(ItCliGetGoldStorage() + storedChange));
     }

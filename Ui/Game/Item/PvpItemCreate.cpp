@@ -108,8 +108,10 @@ public:
         }
         choice.dye = FrameIsShown(Child(CHILD_DYES)) ? DYES[Send(CHILD_DYES, COLOR_PICK_GET_SELECTED)] : 0;
     }
-    static constexpr UiMessage<CPage> MESSAGES[] = {{PAGE_SELECT_WORN, &CPage::SelectWornItem}, {PAGE_GET_CHOICE, &CPage::GetChoice},
-                                                    {PAGE_SET_AGENT, &CPage::SetAgent}, {PAGE_SET_DYE, &CPage::SetDye},
+    static constexpr UiMessage<CPage> MESSAGES[] = {{PAGE_SELECT_WORN, &CPage::SelectWornItem},
+                                                    {PAGE_GET_CHOICE, &CPage::GetChoice},
+                                                    {PAGE_SET_AGENT, &CPage::SetAgent},
+                                                    {PAGE_SET_DYE, &CPage::SetDye},
                                                     {PAGE_ITEM_REQUESTED, &CPage::OnItemRequested}};
 
 private:
@@ -228,10 +230,12 @@ public:
         if (Child(CHILD_QUESTION) && GetWornItem(m_agent, KINDS[CurrentKind()].slot) != m_itemToReplace)
             Close(CHILD_QUESTION);
     }
-    static constexpr UiMessage<CPvpItemCreate> MESSAGES[] = {UI_MSG_ITEM_EQUIPPED,
-                                                             {UI_MSG_ITEM_UNEQUIPPED, &CPvpItemCreate::OnEquipped},
-                                                             {UI_MSG_UPGRADES_CHANGED, &CPvpItemCreate::ReloadPages},
-                                                             {UI_MSG_EQUIPMENT_TEMPLATE_READY, &CPvpItemCreate::ReloadPages}};
+    static constexpr UiMessage<CPvpItemCreate> MESSAGES[] = {
+        UI_MSG_ITEM_EQUIPPED,
+        {UI_MSG_ITEM_UNEQUIPPED, &CPvpItemCreate::OnEquipped},
+        {UI_MSG_UPGRADES_CHANGED, &CPvpItemCreate::ReloadPages},
+        {UI_MSG_EQUIPMENT_TEMPLATE_READY, &CPvpItemCreate::ReloadPages},
+    };
 
 private:
     enum : u32 { CHILD_ROSTER, CHILD_CREATE, CHILD_EQUIP, CHILD_TABS, CHILD_NOTE, CHILD_NOTICE = 6, CHILD_QUESTION };

@@ -34,8 +34,8 @@ public:
             ItemPlaySound(ITEM_SOUND_CHOOSE);
     }
 
-    // The upper 32 bits of the sort key are 1 for the second group of entries. It has the locked upgrades, and all items
-    // except those with a requirement that the agent meets.
+    // The upper 32 bits of the sort key are 1 for the second group of entries: the locked upgrades, and all items except
+    // those with a requirement that the agent meets.
     intptr_t GetOrder(FrameArg, FrameArg) {
         u32 attribute, rank;
         const bool isInSecondGroup =
