@@ -229,8 +229,8 @@ class CUpgrade : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 question = 52391, upgrade = 39909, nameFlags = 0x41, descriptionFlags = 0x45;
-        const auto& record = param.Ref<InvUpgradeRecord>();
-        m_upgrade = record;
+        m_upgrade = param.Ref<InvUpgradeRecord>();
+        const InvUpgradeRecord& record = m_upgrade;
         const char16_t* component = ItCliBuildItemName(record.component, ITEM_NAME_COLOR);
         const char16_t* target = ItCliBuildItemName(record.target, nameFlags);
         UiIgnoreMouse(AddMarkup(CHILD_QUESTION,
