@@ -23,7 +23,7 @@ enum : u32 { CELL_PLAIN = 0, CELL_LIFTED = 2, CELL_GREY = 3 };
 enum : u32 { BORDER_PLAIN, BORDER_TARGET, BORDER_GHOST, BORDER_GREY };
 enum : u32 { LAYER_BACKGROUND = 1, LAYER_ICON = 2, LAYER_FRAME = 4, LAYER_MARKS = 5, LAYER_COUNT = 6 };
 
-// Returns true if the archive has the file as servers send it, or at least the image in it.
+// Returns true if the archive has the whole file, or at least the image in it.
 bool HasFile(u32 file) {
     return FileArchiveHasStream(nullptr, file, 0) || FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE);
 }

@@ -344,7 +344,7 @@ private:
         m_focus.Set(m_focus.target);
     }
 
-    // Puts the camera between the view of the whole character and that of the zoom preset.
+    // Moves the camera between the view of the whole character and that of the zoom preset, depending on the zoom.
     void AimForZoom() {
         const std::optional<View> zoomed = FindView(m_zoomPreset);
         if (!zoomed)

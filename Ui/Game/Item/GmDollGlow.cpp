@@ -11,17 +11,16 @@
 
 GmDollGlow::GmDollGlow() {
     constexpr u32 fullSizeOnly = 0x30, segments = 32, wholeTexture = 1;
-    constexpr u32 blend = GR_BLEND_BY_ALPHA, modulate = GR_BLEND_MODULATE;
-    constexpr u32 clamped = GR_LAYER_CLAMPED, flat = GR_MATERIAL_FLAT;
     constexpr f32 radius = 184.3687f;
     const HandlePtr<HGrTexture> rays(GrTextureCreateFromFile(FileIdToName(ITEM_FILE_GLOW_RAYS), fullSizeOnly));
     const HandlePtr<HGrTexture> clouds(GrTextureCreateFromFile(FileIdToName(ITEM_FILE_GLOW_CLOUDS), fullSizeOnly));
     const HGrTexture textures[] = {rays.get(), clouds.get(), clouds.get()};
-    const u32 ops[] = {blend, modulate, modulate};
-    const u32 flags[] = {GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA | clamped,
-                         GR_LAYER_TRANSFORMED, GR_LAYER_TRANSFORMED};
+    const u32 ops[] = {GR_BLEND_BY_ALPHA, GR_BLEND_MODULATE, GR_BLEND_MODULATE};
+    const u32 flags[] = {
+        GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_CLAMPED,
+        GR_LAYER_TRANSFORMED, GR_LAYER_TRANSFORMED};
     const s32 arrays[] = {0, 0, 0}, transforms[] = {-1, 0, 1};
-    const HandlePtr<HGrMaterial> material(GrMaterialCreate(3, textures, ops, flags, arrays, transforms, flat, 0));
+    const HandlePtr<HGrMaterial> material(GrMaterialCreate(3, textures, ops, flags, arrays, transforms, GR_MATERIAL_FLAT, 0));
     m_model.reset(GrModelCreateDisc({0, 0, 0}, segments, radius, wholeTexture, material.get()));
     GrModelSetLayer(m_model.get(), GR_LAYER_UI);
 }

@@ -114,13 +114,13 @@ intptr_t TargetProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CDye : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 apply = 56283;
+        constexpr u32 textApply = 56283;
         constexpr const char16_t* names[DYE_SLOTS] = {u"Dye1", u"Dye2", u"Dye3", u"Dye4"};
         if (const auto* request = param.Ptr<const DyeRequest>()) {
             m_dyes[0] = request->dye;
             m_target = request->target;
         }
-        AddButton(CHILD_APPLY, apply, 0, u"Apply");
+        AddButton(CHILD_APPLY, textApply, 0, u"Apply");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
         for (u32 slot = 0; slot < DYE_SLOTS; ++slot)
             FrameCreate(frame, 0, CHILD_DYES + slot, DyeSlotProc, {}, names[slot]);
@@ -182,24 +182,24 @@ private:
 
     // Returns the text that says why the dyes can't be applied, or 0 if they can.
     u32 GetWarning() const {
-        constexpr u32 noItem = 56451, noDye = 56450, mixedWithPlain = 56400, sameColorTwice = 56453,
-                      alreadyThisColor = 56452;
+        constexpr u32 textNoItem = 56451, textNoDye = 56450, textMixedWithPlain = 56400, textSameColorTwice = 56453,
+                      textAlreadyThisColor = 56452;
         const auto hasDye = [this](bool isMixed) {
             return std::ranges::any_of(m_dyes, [=](u32 dye) { return dye && (ItCliGetItemDye(dye) > 15) == isMixed; });
         };
         const std::vector<u32> colors = UnpackColors(GetMix());
         if (!ItCliItemExists(m_target))
-            return noItem;
+            return textNoItem;
         if (colors.empty())
-            return noDye;
+            return textNoDye;
         if (hasDye(true) && hasDye(false))
-            return mixedWithPlain;
+            return textMixedWithPlain;
         if (colors.size() > 1 && std::ranges::min(colors) == std::ranges::max(colors))
-            return sameColorTwice;
+            return textSameColorTwice;
         const ItemInfo& target = ItCliGetItemInfo(m_target);
         const bool isUnchanged =
             target.flags & ITEM_IS_DYED && std::ranges::is_permutation(colors, UnpackColors(target.color));
-        return isUnchanged ? alreadyThisColor : 0;
+        return isUnchanged ? textAlreadyThisColor : 0;
     }
 
     void Refresh() {
@@ -225,12 +225,12 @@ private:
         Send(CHILD_PREVIEW, DOLL_FOCUS, &focus);
     }
     static void ShowDye(HFrame slot, u32 dye) {
-        constexpr u32 comma = 9;
+        constexpr u32 textComma = 9;
         ItemImageSetItem(slot, dye);
         const char16_t* names = nullptr;
         for (u32 color : UnpackColors(ItCliGetItemDye(dye))) {
             const u32 name = ConstItemGetDyeColorName(color);
-            names = names ? TextAppendId(TextAppendId(names, comma), name) : TextEncodeId(name);
+            names = names ? TextAppendId(TextAppendId(names, textComma), name) : TextEncodeId(name);
         }
         if (!names)
             return FrameClearTooltip(slot);

@@ -36,9 +36,9 @@ protected:
 class CCoin : public CCoinImage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 platinum = 766, gold = 765;
+        constexpr u32 textPlatinum = 766, textGold = 765;
         CCoinImage::OnCreate(param);
-        UiTipSetText(frame, TextEncodeId(m_coin == COIN_PLATINUM ? platinum : gold));
+        UiTipSetText(frame, TextEncodeId(m_coin == COIN_PLATINUM ? textPlatinum : textGold));
         if (!FrameTestStyle(frame, GOLD_CARRIED | GOLD_STORED))
             return FrameEnable(frame, false);
         UpdateCursor();
@@ -86,7 +86,7 @@ private:
 class CGold : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 goldLabel = 31685;
+        constexpr u32 textGold = 31685;
         ASSERT(!HasStyle(GOLD_PRICE) || !HasStyle(GOLD_PRICE_WITH_STORED));
         UiIgnoreMouse(frame);
         AddNumber(CHILD_PLATINUM);
@@ -95,7 +95,7 @@ public:
         FrameCreate(frame, dragStyle, CHILD_PLATINUM_COIN, UiCtlInstance<CCoin>, COIN_PLATINUM);
         FrameCreate(frame, dragStyle, CHILD_GOLD_COIN, UiCtlInstance<CCoin>, COIN_GOLD);
         if (HasStyle(GOLD_ONE_NUMBER))
-            CtlTextSetText(AddNumber(CHILD_LABEL), TextEncodeId(goldLabel));
+            CtlTextSetText(AddNumber(CHILD_LABEL), TextEncodeId(textGold));
         OnGoldChanged();
     }
 
@@ -115,7 +115,7 @@ public:
             left += width + (width && id == CHILD_PLATINUM_COIN ? GAP : 0);
         }
     }
-    // At least as high as a line of text.
+    // The frame is at least as high as a line of text.
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const f32 coinSize = std::min(measure.height, COIN_SIZE);
         *measure.size = {TotalWidth(coinSize), std::max(coinSize, FontHeight())};
@@ -323,11 +323,11 @@ private:
 
     u32 Amount() const { return u32(Send(CHILD_EDIT, GOLD_EDIT_GET)); }
     void OnEdit(const FrameNotify& notify) {
-        constexpr u32 allGold = 963;
+        constexpr u32 textAllGold = 963;
         if (notify.code == GOLD_EDIT_NOTIFY_CHANGED)
             Enable(CHILD_OK, bool(notify.a));
         else if (notify.code == GOLD_EDIT_NOTIFY_LIMIT)
-            CtlBtnSetText(Child(CHILD_MAXIMUM), ItemTextWith(allGold, ItCliFormatGold(notify.a.U32(), true)));
+            CtlBtnSetText(Child(CHILD_MAXIMUM), ItemTextWith(textAllGold, ItCliFormatGold(notify.a.U32(), true)));
         else if (notify.code == GOLD_EDIT_NOTIFY_IMPOSSIBLE)
             FrameDestroy(frame);
     }

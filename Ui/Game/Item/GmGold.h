@@ -21,8 +21,8 @@ enum : u32 {                                        // style
 enum : u32 { GOLD_SET = 64 };                       // a: the amount
 enum : u32 { GOLD_NOTIFY_DRAGGED = 6 };             // a: FrameDragMsg of FRAME_MSG_DRAG_END
 
-// An edit box for an amount of gold. Its limit and its minimum are 0 at first; with one of the styles, the limit
-// follows the player's gold.
+// An edit box for an amount of gold between a minimum and a limit, which are 0 at first. With one of the styles, the
+// limit follows the player's gold.
 intptr_t GmGoldEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { GOLD_EDIT_DEPOSIT = 0x400, GOLD_EDIT_WITHDRAW = 0x800, GOLD_EDIT_CARRIED = 0x1000 };   // style: the limit
 enum : u32 {
@@ -36,8 +36,8 @@ enum : u32 {
     GOLD_EDIT_NOTIFY_IMPOSSIBLE = 8,                // the limit is now below the minimum
 };
 
-// Asks for an amount, then closes. Style: the limit, as for GmGoldEditProc; by default the carried gold. The owner adds
-// UiCtlDlgProc.
+// Asks the player for an amount of gold, then closes. Style: the limit, as for GmGoldEditProc; by default the carried
+// gold. The owner adds UiCtlDlgProc.
 intptr_t GmGoldSplitProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 struct GoldSplitRecord { const char16_t *prompt, *ok; };
 enum : u32 { GOLD_SPLIT_NOTIFY_CHOSEN = 6 };        // a: the amount

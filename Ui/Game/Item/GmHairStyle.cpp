@@ -62,7 +62,7 @@ u32 CountOptions(u32 appearance, const Picker& picker) {
     return std::min(picker.maxOptions, count);
 }
 
-// Replaces a hairstyle that has too little hair to show its colour.
+// Returns the appearance with another hairstyle if the current one has too little hair to show its colour.
 u32 WithVisibleHair(u32 appearance) {
     // `styles` has a bit for each hairstyle with too little hair.
     constexpr struct { u32 profession, sex; u64 styles; u32 replacement; } rows[] = {
@@ -81,14 +81,14 @@ u32 WithVisibleHair(u32 appearance) {
 class CHairStyle : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 apply = 87740, random = 34, size = 84438, otherSex = 84439, showHelm = 84440;
+        constexpr u32 textApply = 87740, textRandom = 34, textSize = 84438, textOtherSex = 84439, textShowHelm = 84440;
         constexpr CtlRange sizes = {0, BODY_SIZE_COUNT - 1};
         m_original = m_appearance = m_selectedOptions = StylistOwnAppearance();
-        FrameCreate(frame, CTL_BTN_CHECK, CHILD_SEX, UiCtlBtnProc, TextEncodeId(otherSex), u"CheckboxGender");
-        FrameCreate(frame, CTL_BTN_CHECK, CHILD_HELM, UiCtlBtnProc, TextEncodeId(showHelm), u"CheckboxHelm");
-        AddButton(CHILD_APPLY, apply, 0, u"Apply");
+        FrameCreate(frame, CTL_BTN_CHECK, CHILD_SEX, UiCtlBtnProc, TextEncodeId(textOtherSex), u"CheckboxGender");
+        FrameCreate(frame, CTL_BTN_CHECK, CHILD_HELM, UiCtlBtnProc, TextEncodeId(textShowHelm), u"CheckboxHelm");
+        AddButton(CHILD_APPLY, textApply, 0, u"Apply");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
-        FrameSetDoubleClicks(AddButton(CHILD_RANDOM, random, 0, u"Random"), FRAME_DOUBLE_CLICKS_ACCEPT);
+        FrameSetDoubleClicks(AddButton(CHILD_RANDOM, textRandom, 0, u"Random"), FRAME_DOUBLE_CLICKS_ACCEPT);
         StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_PORTRAIT);
         FrameCreate(frame, 0, CHILD_INFO, CtlTextMlProc, {}, u"InfoText");
         FrameCreate(frame, 0, CHILD_COST, CtlTextMlProc, {}, u"CostText");
@@ -97,7 +97,7 @@ public:
             FrameCreate(frame, 0, CHILD_PICKERS + i, GmStylistOptionsProc, DOLL_VIEW_NONE, PICKERS[i].name);
             Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SCROLL_TO_SELECTED);
         }
-        AddText(CHILD_SIZE_LABEL, TextEncodeId(size), CTL_TEXT_MIDDLE, u"ScaleLabel");
+        AddText(CHILD_SIZE_LABEL, TextEncodeId(textSize), CTL_TEXT_MIDDLE, u"ScaleLabel");
         FrameCreate(frame, 0, CHILD_SIZE, UiSliderProc, {}, u"SizeSlider");
         Send(CHILD_SIZE, CTL_SLIDER_SET_RANGE, &sizes);
         Send(CHILD_SIZE, CTL_SLIDER_SET_POS, ToggleSizeOrigin(GetField(m_original, CHAR_SIZE)));
@@ -138,10 +138,10 @@ public:
 
     void OnEquipmentChanged() { SetAppearance(m_appearance); }
     void ShowAvailableUses() {
-        constexpr u32 usesLeft = 87540, noUses = 87739;
+        constexpr u32 textUsesLeft = 87540, textNoUses = 87739;
         const u32 appearanceUses = AcctCliGetFeatureAvailable(FEATURE_NEW_APPEARANCE),
                   bodyUses = AcctCliGetFeatureAvailable(FEATURE_NEW_BODY);
-        CtlTextMlSetText(Child(CHILD_INFO), TextEncodeIdArgs(appearanceUses || bodyUses ? usesLeft : noUses,
+        CtlTextMlSetText(Child(CHILD_INFO), TextEncodeIdArgs(appearanceUses || bodyUses ? textUsesLeft : textNoUses,
                                                              {{TextNum1, appearanceUses}, {TextNum2, bodyUses}}));
         ShowCost();
     }
@@ -164,7 +164,7 @@ private:
     }
 
     void OnClick(u32 child) {
-        constexpr u32 confirmAppearance = 87543, confirmBody = 87544, noUseLeft = 87741;
+        constexpr u32 textConfirmAppearance = 87543, textConfirmBody = 87544, textNoUseLeft = 87741;
         switch (child) {
         case CHILD_CANCEL: return FrameDestroy(frame);
         case CHILD_HELM: return SetAppearance(m_appearance);
@@ -188,10 +188,10 @@ private:
             return SetAppearance(m_appearance);
         case CHILD_APPLY:
             if (!AcctCliGetFeatureAvailable(GetPayingFeature()))
-                UiAsk(frame, CHILD_QUESTION, TextEncodeId(noUseLeft), UI_ASK_OK | FRAME_STYLE_MODAL);
+                UiAsk(frame, CHILD_QUESTION, TextEncodeId(textNoUseLeft), UI_ASK_OK | FRAME_STYLE_MODAL);
             else
                 Ask(CHILD_QUESTION,
-                    TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? confirmAppearance : confirmBody));
+                    TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? textConfirmAppearance : textConfirmBody));
         }
     }
 
@@ -234,10 +234,10 @@ private:
         Enable(CHILD_APPLY, appearance != m_original);
     }
     void ShowCost() {
-        constexpr u32 costsNewAppearance = 87541, costsNewBody = 87542;
+        constexpr u32 textCostsNewAppearance = 87541, textCostsNewBody = 87542;
         CtlTextMlSetText(
             Child(CHILD_COST),
-            TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? costsNewAppearance : costsNewBody));
+            TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? textCostsNewAppearance : textCostsNewBody));
     }
 
     u32 m_original = 0;                             // the character's present appearance

@@ -15,7 +15,7 @@ void GmItemShowGrabCursor(HFrame frame, bool canGrab);
 // Requests a move from the game view with UI_MSG_MOVE_REQUESTED. `isSplit` only has an effect for stacks.
 void GmItemRequestMove(u32 item, u32 bag, u32 slot, bool isSplit);
 
-// Broadcast to find out whose equipment is open. b: u32, which the equipment window sets to the agent.
+// Broadcast to find out whose equipment is open. The equipment window stores the agent in `b`, a u32.
 constexpr u32 UI_MSG_QUERY_EQUIPMENT_AGENT = 0x1000019A;
 
 // `mask` has a bit for each equipment slot.

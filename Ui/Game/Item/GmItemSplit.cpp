@@ -61,8 +61,8 @@ private:
     u32 StackSize() const { return ItCliGetItemQuantity(m_item); }
 
     void OnStackChanged() {
-        constexpr u32 allItems = 962;
-        CtlBtnSetText(Child(CHILD_MAXIMUM), TextEncodeIdArgs(allItems, {{TextNum1, StackSize()}}));
+        constexpr u32 textAllItems = 962;
+        CtlBtnSetText(Child(CHILD_MAXIMUM), TextEncodeIdArgs(textAllItems, {{TextNum1, StackSize()}}));
         SetQuantity(std::min(m_quantity, StackSize()));
     }
     void SetQuantity(u32 quantity) {

@@ -54,11 +54,11 @@ constexpr u32 NAME_CONFIRM_NOTIFY_CONFIRMED = 6, NAME_CONFIRM_NOTIFY_CANCELLED =
 class CNameConfirm : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 typeTheName = 93646, dismiss = 448, capacity = 64;
+        constexpr u32 textTypeTheName = 93646, textDismiss = 448, capacity = 64;
         m_name = param.Ptr<const char16_t>();
-        AddText(CHILD_TEXT, TextEncodeIdArgs(typeTheName, {{TextStr1, m_name.c_str()}}), SIZES);
+        AddText(CHILD_TEXT, TextEncodeIdArgs(textTypeTheName, {{TextStr1, m_name.c_str()}}), SIZES);
         FrameSetFocus(AddEdit(CHILD_EDIT, capacity, SIZES | CTL_EDIT_INPUT_METHODS));
-        AddButton(CHILD_CONFIRM, dismiss, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
+        AddButton(CHILD_CONFIRM, textDismiss, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -94,10 +94,10 @@ intptr_t NameConfirmProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CMercenaryRoster : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 enlist = 93650, dismiss = 93651;
-        AddButton(CHILD_DISMISS, dismiss, 0, u"Apply");
+        constexpr u32 textEnlist = 93650, textDismiss = 93651;
+        AddButton(CHILD_DISMISS, textDismiss, 0, u"Apply");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
-        AddButton(CHILD_ENLIST, enlist, 0, u"Random");
+        AddButton(CHILD_ENLIST, textEnlist, 0, u"Random");
         StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_BODY);
         ItemAddSpinner(frame, CHILD_SPINNER, u"SpinnerChatter");
         FrameCreate(frame, CTL_TEXT_MIDDLE, CHILD_VOICE, CtlTextMlProc, TextEncodeId(VOICES[0]), u"CostText");
@@ -130,7 +130,7 @@ public:
     }
 
     void ShowSelected() {
-        constexpr u32 alreadyEnlisted = 93733, isFree = 93734;
+        constexpr u32 textAlreadyEnlisted = 93733, textIsFree = 93734;
         const HeroData* mercenary = m_slotCount ? FindMercenary(m_selectedSlot) : nullptr;
         const bool canEnlist = m_slotCount && !mercenary && !IsPlayerEnlisted();
         Send(CHILD_PICKER, STYLIST_OPTIONS_SELECT, m_selectedSlot);
@@ -138,7 +138,7 @@ public:
         if (mercenary)
             info = TextEncodePlain(mercenary->name);
         else if (m_slotCount)
-            info = TextEncodeId(canEnlist ? isFree : alreadyEnlisted);
+            info = TextEncodeId(canEnlist ? textIsFree : textAlreadyEnlisted);
         CtlTextMlSetText(Child(CHILD_INFO), info);
         FrameShow(Child(CHILD_SPINNER), canEnlist);
         FrameShow(Child(CHILD_VOICE), canEnlist);

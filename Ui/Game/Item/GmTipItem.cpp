@@ -97,7 +97,7 @@ private:
 
 class CUnitTip : public CCountTip {
     void Fill() override {
-        constexpr u32 enoughForBatches = 1060, tooFew = 1061;
+        constexpr u32 textEnoughForBatches = 1060, textTooFew = 1061;
         const auto [item, batchSize, flags] = Record();
         ASSERT(batchSize);
         SetBlock(GetTexts(item, flags));
@@ -105,9 +105,9 @@ class CUnitTip : public CCountTip {
         const u32 batches = ItCliGetItemQuantity(item) / batchSize;
         if (batches)
             SetText(CHILD_SECOND_BODY,
-                    TextEncodeIdArgs(enoughForBatches, {name, {TextNum1, batches}, {TextNum2, batchSize}}));
+                    TextEncodeIdArgs(textEnoughForBatches, {name, {TextNum1, batches}, {TextNum2, batchSize}}));
         else
-            SetText(CHILD_SECOND_BODY, TextEncodeIdArgs(tooFew, {name, {TextNum1, batchSize}}));
+            SetText(CHILD_SECOND_BODY, TextEncodeIdArgs(textTooFew, {name, {TextNum1, batchSize}}));
     }
 };
 
@@ -122,10 +122,10 @@ class CPairTip : public CTip {
 
 class CMaterialTip : public CTip {
     void Fill() override {
-        constexpr u32 isCommon = 0x1, common = 2458, rare = 2457;
+        constexpr u32 isCommon = 0x1, textCommon = 2458, textRare = 2457;
         const u32 material = m_record.Ref<u32>();
         SetBlock({ItCliGetMaterialName(material),
-                  TextEncodeId(ConstItemGetKind(material).flags & isCommon ? common : rare)});
+                  TextEncodeId(ConstItemGetKind(material).flags & isCommon ? textCommon : textRare)});
     }
 };
 

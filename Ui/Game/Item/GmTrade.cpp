@@ -31,8 +31,8 @@ const char16_t* DescribeOffer(const TradeOffer& offer) {
 
 // Returns a question about items that the player may not be able to use, or null if there are none.
 const char16_t* GetWarning(const TradeOffer& offer) {
-    constexpr u32 customizedItems = 1110, markedItems = 77619, acceptAnyway = 77620;
-    const char16_t *customized = nullptr, *marked = nullptr, *warning = TextEncodeId(acceptAnyway);
+    constexpr u32 textCustomizedItems = 1110, textMarkedItems = 77619, textAcceptAnyway = 77620;
+    const char16_t *customized = nullptr, *marked = nullptr, *warning = TextEncodeId(textAcceptAnyway);
     for (const TradeEntry& entry : offer.entries) {
         const char16_t* name = ItCliBuildItemName(entry.item, ITEM_NAME_COLOR);
         if (ItCliGetItemInfo(entry.item).flags & ITEM_MARKED)
@@ -40,7 +40,7 @@ const char16_t* GetWarning(const TradeOffer& offer) {
         else if (ItCliIsItemCustomized(entry.item))
             customized = AppendText(customized, TEXT_NEW_LINE, name);
     }
-    for (auto [text, list] : {std::pair{markedItems, marked}, {customizedItems, customized}}) {
+    for (auto [text, list] : {std::pair{textMarkedItems, marked}, {textCustomizedItems, customized}}) {
         if (list)
             warning = AppendText(TextAppendId(ItemTextWith(text, list), TEXT_NEW_LINE), TEXT_NEW_LINE, warning);
     }
@@ -50,18 +50,18 @@ const char16_t* GetWarning(const TradeOffer& offer) {
 class CTrade : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 title = 1099, wantsToTrade = 1108, view = 1109, decline = 19;
+        constexpr u32 textTitle = 1099, textWantsToTrade = 1108, textView = 1109, textDecline = 19;
         const auto& trade = param.Ref<TradeBegunMsg>();
         m_partner = trade.partner;
         const char16_t *name = CharCliGetPlayerName(m_partner), *plainName = CharCliGetPlayerPlainName(m_partner);
         m_name = name ? name : TextEncodeId(TEXT_UNKNOWN);
         m_plainName = plainName ? plainName : u"";
-        FrameSetTitle(frame, WithName(title));
+        FrameSetTitle(frame, WithName(textTitle));
         if (!trade.isRequest)
             return ShowOffers();
-        AddText(CHILD_PROMPT, WithName(wantsToTrade), SIZES, u"TxtPrompt");
-        AddButton(CHILD_DECLINE, decline, SIZES, u"BtnDecline");
-        AddButton(CHILD_VIEW, view, SIZES, u"BtnView");
+        AddText(CHILD_PROMPT, WithName(textWantsToTrade), SIZES, u"TxtPrompt");
+        AddButton(CHILD_DECLINE, textDecline, SIZES, u"BtnDecline");
+        AddButton(CHILD_VIEW, textView, SIZES, u"BtnView");
     }
 
     // The window closes when the server confirms that the trade is cancelled.
@@ -135,8 +135,8 @@ public:
         return Refresh();
     }
     void OnNotice() {
-        constexpr u32 notice = 1103;
-        CommCliPostText(CHAT_NOTICE, WithName(notice));
+        constexpr u32 textNotice = 1103;
+        CommCliPostText(CHAT_NOTICE, WithName(textNotice));
     }
     intptr_t OnLocked(FrameArg, FrameArg) {
         if (!m_isRequest)
@@ -144,15 +144,15 @@ public:
         return Refresh();
     }
     intptr_t OnEnded(FrameArg = {}, FrameArg = {}) {
-        constexpr u32 cancelled = 1113;
-        CommCliPostText(CHAT_NOTICE, TextEncodeId(cancelled));
+        constexpr u32 textCancelled = 1113;
+        CommCliPostText(CHAT_NOTICE, TextEncodeId(textCancelled));
         return EndTrade(ITEM_SOUND_TRADE_CANCELLED);
     }
     intptr_t OnCompleted(FrameArg, FrameArg) {
-        constexpr u32 received = 1100, given = 1101;
+        constexpr u32 textReceived = 1100, textGiven = 1101;
         const char16_t* partnerOffer = DescribeOffer(TrdCliGetPartnerOffer());
         const char16_t* playerOffer = DescribeOffer(TrdCliGetOwnOffer());
-        for (auto [text, list] : {std::pair{received, partnerOffer}, {given, playerOffer}}) {
+        for (auto [text, list] : {std::pair{textReceived, partnerOffer}, {textGiven, playerOffer}}) {
             if (list)
                 CommCliPostText(CHAT_NOTICE,
                                 TextEncodeIdArgs(text, {{TextCoded1, m_name.c_str()}, {TextCoded2, list}}));
@@ -214,7 +214,7 @@ private:
     }
 
     void ShowOffers() {
-        constexpr u32 accept = 35, partnerOffers = 1104, youOffer = 1106, offerWasChanged = 40466;
+        constexpr u32 textAccept = 35, textPartnerOffers = 1104, textYouOffer = 1106, textOfferWasChanged = 40466;
         constexpr u32 centred = SIZES | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         for (u32 id : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW})
             Close(id);
@@ -222,16 +222,16 @@ private:
         TrdCliSetPartnerName(m_plainName.c_str());
         AddButton(CHILD_MODIFY, UI_TEXT_EMPTY, SIZES, u"BtnModify");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES, u"BtnCancel");
-        AddButton(CHILD_ACCEPT, accept, SIZES, u"BtnAccept");
-        AddText(CHILD_PARTNER_LABEL, WithName(partnerOffers), SIZES | CTL_TEXT_MIDDLE, u"TxtPartnerOffer");
+        AddButton(CHILD_ACCEPT, textAccept, SIZES, u"BtnAccept");
+        AddText(CHILD_PARTNER_LABEL, WithName(textPartnerOffers), SIZES | CTL_TEXT_MIDDLE, u"TxtPartnerOffer");
         FrameCreate(frame, SIZES | GOLD_ONE_NUMBER, CHILD_PARTNER_GOLD, GmGoldProc, {}, u"GoldPartner");
         FrameAddProc(AddText(CHILD_PARTNER_BUSY, nullptr, centred, u"TxtPartnerModifying"), UiCtlTipProc);
-        HFrame changed = FrameCreate(frame, centred, CHILD_CHANGED, UiCtlTextShyProc, TextEncodeId(offerWasChanged),
+        HFrame changed = FrameCreate(frame, centred, CHILD_CHANGED, UiCtlTextShyProc, TextEncodeId(textOfferWasChanged),
                                      u"TxtWarnModified");
         FrameAddProc(changed, UiCtlTipProc);
         FrameSetPriority(changed, 1);
         UiStyleText(changed, UI_FONT_HEADING, UI_COLOR_WARNING, FONT_OUTLINE);
-        AddText(CHILD_LABEL, TextEncodeId(youOffer), SIZES | CTL_TEXT_MIDDLE, u"TxtPlayerOffer");
+        AddText(CHILD_LABEL, TextEncodeId(textYouOffer), SIZES | CTL_TEXT_MIDDLE, u"TxtPlayerOffer");
         FrameCreate(frame, SIZES | GOLD_EDIT_CARRIED, CHILD_GOLD, GmGoldEditProc, {}, u"GoldEditPlayer");
         FrameCreate(frame, SIZES | TRADE_CART_READ_ONLY, CHILD_PARTNER_CART, GmTradeCartProc, {}, u"CartPartner");
         FrameCreate(frame, SIZES, CHILD_CART, GmTradeCartProc, {}, u"CartPlayer");
@@ -256,11 +256,11 @@ private:
     }
 
     intptr_t Refresh() {
-        constexpr u32 submit = 1107, change = 1102, partnerChanges = 1105, partnerChooses = 73528;
+        constexpr u32 textSubmit = 1107, textChange = 1102, textPartnerChanges = 1105, textPartnerChooses = 73528;
         if (m_isRequest)
             return 0;
         const bool isEditing = !m_isSubmitted && !TrdCliIsLocked();
-        CtlBtnSetText(Child(CHILD_MODIFY), TextEncodeId(isEditing ? submit : change));
+        CtlBtnSetText(Child(CHILD_MODIFY), TextEncodeId(isEditing ? textSubmit : textChange));
         FrameSetDoubleClicks(Child(CHILD_MODIFY), FRAME_DOUBLE_CLICKS_IGNORE, isEditing);
         Enable(CHILD_MODIFY, !TrdCliIsLocked());
         Enable(CHILD_ACCEPT, CanAccept());
@@ -275,7 +275,7 @@ private:
         FrameShow(Child(CHILD_PARTNER_BUSY), !m_partnerHasOffered);
         FrameShow(Child(CHILD_CHANGED), m_partnerHasOffered && m_partnerHasChanged);
         CtlTextSetText(Child(CHILD_PARTNER_BUSY),
-                       TextEncodeIdArgs(m_partnerHasChanged ? partnerChanges : partnerChooses,
+                       TextEncodeIdArgs(m_partnerHasChanged ? textPartnerChanges : textPartnerChooses,
                                         {{TextCoded1, m_name.c_str()}, {TextNum1, m_partnerStatus}}));
         Send(CHILD_PARTNER_GOLD, GOLD_SET, TrdCliGetPartnerOffer().gold);
         Send(CHILD_PARTNER_CART, TRADE_CART_SET, &TrdCliGetPartnerOffer().entries);

@@ -123,13 +123,13 @@ public:
         Summarize();
     }
     void Summarize() {
-        constexpr u32 singleItem = 75295;
+        constexpr u32 textSingleItem = 75295;
         const char16_t* summary = TextEncodeId(UI_TEXT_EMPTY);
         for (const TradeEntry& entry : m_entries) {
             const char16_t* name = ItCliBuildItemName(entry.item, ITEM_NAME_ALL, entry.quantity);
             if (&entry != m_entries.data())
                 summary = TextAppendIdArgs(summary, TextIdPlain, {{TextStr1, u". "}});
-            summary = TextConcat(summary, entry.quantity == 1 ? ItemTextWith(singleItem, name) : name);
+            summary = TextConcat(summary, entry.quantity == 1 ? ItemTextWith(textSingleItem, name) : name);
         }
         CtlTextMlSetText(Child(CHILD_SUMMARY), summary);
     }
@@ -169,10 +169,10 @@ private:
                !(ItCliGetItemInfo(item).flags & ITEM_BOUND) && ItCliGetItemAsBag(item).bag == BAG_INDEX_NONE;
     }
     intptr_t OnDropped(u32 item) {
-        constexpr u32 offer = 1097, howMany = 1098;
+        constexpr u32 textOffer = 1097, textHowMany = 1098;
         if (ItCliGetItemQuantity(item) <= 1)
             return Add({item, 1});
-        const ItemSplitRecord question = {item, TextEncodeId(offer), TextEncodeId(howMany)};
+        const ItemSplitRecord question = {item, TextEncodeId(textOffer), TextEncodeId(textHowMany)};
         return FrameAddProc(FrameCreate(frame, 0, CHILD_PROMPT, GmItemSplitProc, &question), UiCtlDlgProc);
     }
     intptr_t Add(TradeEntry entry) {

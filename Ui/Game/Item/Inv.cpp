@@ -102,6 +102,7 @@ private:
             return;
         constexpr f32 gap = 8, pixel = 1, backpackHeight = 206, playerBarsHeight = 86;
         const FrameSize bagSize = FrameGetDesiredSize(Child(m_openBag), placer.remaining.Size());
+        // When measuring, leave space for the player's health and skills below the bag.
         const f32 neededHeight =
             placer.isMeasuring ? std::max(bagSize.height, backpackHeight) + playerBarsHeight : bagSize.height;
         if (neededHeight + gap > placer.remaining.Height() + pixel)
@@ -123,11 +124,11 @@ private:
     bool AreAllBagsOpen() const { return FrameNotifyParent(frame, INV_NOTIFY_ARE_ALL_BAGS_OPEN); }
 
     void ShowCharacter(u32 agent) {
-        constexpr u32 inventory = 849, inventoryOf = 51772;
+        constexpr u32 textInventory = 849, textInventoryOf = 51772;
         Send(CHILD_EQUIPMENT, INV_EQUIPMENT_SET_AGENT, agent);
-        const char16_t* title = TextEncodeId(inventory);
-        FrameSetTitle(frame, agent ? TextEncodeIdArgs(inventoryOf, {{TextCoded1, title},
-                                                                    {TextCoded2, CharCliGetAgentName(agent)}}) : title);
+        const char16_t* title = TextEncodeId(textInventory);
+        FrameSetTitle(frame, agent ? TextEncodeIdArgs(textInventoryOf, {{TextCoded1, title},
+                                                                        {TextCoded2, CharCliGetAgentName(agent)}}) : title);
     }
 
     // Called when the player clicks a bag or presses its hotkey. The window with all bags has the first four, so

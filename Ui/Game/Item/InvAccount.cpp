@@ -22,11 +22,11 @@ namespace {
 class CAuxiliary : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 acceptAll = 803;
+        constexpr u32 textAcceptAll = 803;
         m_slotCount = ItCliGetBagSize(BAG_AUXILIARY);
         for (u32 slot = 0; slot < m_slotCount; ++slot)
             FrameSendMessage(FrameCreate(frame, 0, slot + 1, InvSlotProc), INV_SLOT_SET_FLAGS, INV_SLOT_COUNT);
-        FrameSetProcFlags(AddButton(CHILD_ACCEPT, acceptAll, 0, u"AcceptAll"), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
+        FrameSetProcFlags(AddButton(CHILD_ACCEPT, textAcceptAll, 0, u"AcceptAll"), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
         FrameApplyForm(frame, u"Inventory-Aux");
         Refresh();
     }
@@ -63,7 +63,7 @@ private:
     u32 m_slotCount = 0;
 };
 
-// Keys of the storage's tabs: one for each pane, which is a bag of the storage, then the materials.
+// Keys of the storage's tabs. The first ones are for the panes, which are bags, and the last one is for the materials.
 constexpr u32 MAX_PANES = 14, TAB_MATERIALS = MAX_PANES;
 constexpr u32 ICON_EXTRA_PANE = 13;
 constexpr struct { u32 cell, tip; } TAB_ICONS[MAX_PANES + 1] = {
@@ -138,13 +138,13 @@ private:
 class CStorage : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 hasMaterials = 0x1, hasExtraPane = 0x2, deposit = 796, withdraw = 799;
+        constexpr u32 hasMaterials = 0x1, hasExtraPane = 0x2, textDeposit = 796, textWithdraw = 799;
         const u32 flags = param.Ref<ServiceMsg>().flags;
         m_hasMaterials = flags & hasMaterials;
         m_hasExtraPane = flags & hasExtraPane;
         AddTabs();
         FrameAddProc(FrameCreate(frame, SIZES | GOLD_STORED, CHILD_GOLD, GmGoldProc), UiWindowFrameProc);
-        for (HFrame button : {AddButton(CHILD_DEPOSIT, deposit, SIZES), AddButton(CHILD_WITHDRAW, withdraw, SIZES)})
+        for (HFrame button : {AddButton(CHILD_DEPOSIT, textDeposit, SIZES), AddButton(CHILD_WITHDRAW, textWithdraw, SIZES)})
             FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_SLIM, 0);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         UpdateButtons();
@@ -228,7 +228,7 @@ private:
         for (u32 pane = 0; pane < MAX_PANES; ++pane) {
             if (pane < paneCount && !ItCliGetBagSize(BAG_STORAGE + pane))
                 continue;
-            // The extra pane is after the owned ones, and the icons of the remaining panes follow it.
+            // The extra pane is inserted after the owned ones, and moves the icons of the others by one.
             u32 icon = pane;
             if (m_hasExtraPane && pane >= ownedCount)
                 icon = pane == ownedCount ? ICON_EXTRA_PANE : pane - 1;
@@ -240,12 +240,12 @@ private:
     }
     // A tab without a page procedure is locked.
     void AddTab(u32 key, u32 icon, FrameProc pageProc, u32 bag) {
-        constexpr u32 storage = 18434;
+        constexpr u32 textStorage = 18434;
         const bool isOnlyPane = !m_hasMaterials && ItCliGetStoragePaneCount() <= 1;
         const HFrame page =
             CtlPageAdd(Child(CHILD_TABS), nullptr, isOnlyPane ? 0 : INV_BAG_NO_PANEL, key, pageProc, bag);
         if (page && isOnlyPane)
-            FrameSetTitle(page, TextEncodeId(storage));
+            FrameSetTitle(page, TextEncodeId(textStorage));
         HFrame tab = FrameGetChild(Child(CHILD_TABS), key);
         FrameAddProc(tab, UiCtlInstance<CStorageTab>);
         FrameSendMessage(tab, TAB_SET_ICON, icon);
@@ -258,11 +258,11 @@ private:
     static u32 GetMaxAmount(bool isDeposit) { return isDeposit ? GmGoldMaxDeposit() : GmGoldMaxWithdraw(); }
 
     void AskForAmount(bool isDeposit) {
-        constexpr u32 depositOk = 797, depositPrompt = 798, withdrawOk = 800, withdrawPrompt = 801;
+        constexpr u32 textDepositOk = 797, textDepositPrompt = 798, textWithdrawOk = 800, textWithdrawPrompt = 801;
         if (GetMaxAmount(isDeposit) <= 1)
             return MoveGold(isDeposit, 1);
-        const GoldSplitRecord texts = {TextEncodeId(isDeposit ? depositPrompt : withdrawPrompt),
-                                       TextEncodeId(isDeposit ? depositOk : withdrawOk)};
+        const GoldSplitRecord texts = {TextEncodeId(isDeposit ? textDepositPrompt : textWithdrawPrompt),
+                                       TextEncodeId(isDeposit ? textDepositOk : textWithdrawOk)};
         FrameAddProc(FrameCreate(frame, isDeposit ? GOLD_EDIT_DEPOSIT : GOLD_EDIT_WITHDRAW,
                                  isDeposit ? CHILD_DEPOSIT_AMOUNT : CHILD_WITHDRAW_AMOUNT, GmGoldSplitProc, &texts),
                      UiCtlDlgProc);

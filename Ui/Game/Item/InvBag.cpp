@@ -135,7 +135,7 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override {
         constexpr f32 margins = 6;
         const Grid grid = GetGrid(measure.width);
-        // A first row that begins in the previous bag is part of that bag's height.
+        // If the first row is shared with the previous bag, it is part of that bag's height.
         const u32 rows = (grid.firstColumn + m_slotCount + grid.columns - 1) / grid.columns - (grid.firstColumn != 0);
         *measure.size = {INV_SLOT_PITCH.width * f32(grid.columns) + margins,
                          rows ? INV_SLOT_PITCH.height * f32(rows) + (IsJoined() ? 0 : margins) : 1};

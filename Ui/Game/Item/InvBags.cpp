@@ -33,9 +33,9 @@ public:
             *drag.accept = GM_DROP_DESTROY;
     }
     void OnDrop(FrameArg a) {
-        constexpr u32 reallyDestroy = 793;
+        constexpr u32 textReallyDestroy = 793;
         m_item = GmItemOfDrag(a.Ref<FrameDragMsg>());
-        UiAsk(frame, CHILD_QUESTION, ItemTextWith(reallyDestroy, ItCliBuildItemName(m_item, ITEM_NAME_QUANTITY)),
+        UiAsk(frame, CHILD_QUESTION, ItemTextWith(textReallyDestroy, ItCliBuildItemName(m_item, ITEM_NAME_QUANTITY)),
               UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL);
     }
     // Closes the question if its item has changed or is lost.
@@ -63,11 +63,12 @@ private:
 void DropOnBag(u32 bag, const InvDrop& drop) {
     const bool isSlotFree = !ItCliGetBagItemId(bag);
     const ItemAsBag droppedBag = ItCliGetItemAsBag(drop.item);
+    const bool isCarriedBag = droppedBag.bag != BAG_INDEX_NONE;
     const u32 wornSlot = ItCliGetItemEquipSlot(drop.item);
-    if (droppedBag.bag != BAG_INDEX_NONE && (droppedBag.itemCount || isSlotFree))
-        ItCliMoveBag(droppedBag.bag, bag);
-    else if (droppedBag.bag != BAG_INDEX_NONE)
-        ItCliPlaceBag(drop.item, bag);
+    if (isCarriedBag && (droppedBag.itemCount || isSlotFree))
+        ItCliMoveBag(droppedBag.bag, bag);          // to the free slot, or exchanges the two bags
+    else if (isCarriedBag)
+        ItCliPlaceBag(drop.item, bag);              // puts the empty bag into the other one
     else if (isSlotFree && ItCliGetItemInfo(drop.item).type == ITEM_TYPE_CONTAINER)
         ItCliEquipBag(drop.item, bag);
     else if (isSlotFree)

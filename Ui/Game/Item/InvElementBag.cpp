@@ -37,7 +37,7 @@ struct MaterialImageSet {
     MaterialImages available, highlighted{1, 1.25f}, missing{0.3f, 0.8f};
 };
 
-// Shows how much the player has of a material, which is the child id. Create parameter: the MaterialImageSet.
+// Shows how much the player has of one material. Its child id is the material. Create parameter: the MaterialImageSet.
 class CElementSlot : public CUiPage {
 public:
     void OnCreate(FrameArg images) override {
@@ -121,7 +121,7 @@ private:
     const MaterialImageSet* m_images = nullptr;     // belongs to the bag
 };
 
-// Each material has a slot in the bag, whose number is the material.
+// Each material is stored in the slot with its own number, and is shown by the child with that id.
 class CElementBag : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {

@@ -31,7 +31,7 @@ constexpr struct { const char16_t* name; u32 image; } SLOTS[EQUIP_NONE] = {
 class CEquipment : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 weaponSets = 1160, pvpItems = 50515, templates = 54245;
+        constexpr u32 textWeaponSets = 1160, textPvpItems = 50515, textTemplates = 54245;
         constexpr const char16_t* visibilityNames[] = {u"VisCape", u"VisHelm", u"VisCostume1", u"VisCostume2"};
         const bool isPvp = CharCliIsOwnFlag800();
         UiIgnoreMouse(frame);
@@ -46,11 +46,11 @@ public:
         HFrame menu =
             Add(CHILD_TEMPLATES, 3, TemplatesStorageMenuProc, u"SaveLoad", isPvp ? 0 : u32(FRAME_STYLE_HIDDEN));
         FrameSendMessage(menu, TEMPLATE_MENU_SET_KIND, TEMPLATE_EQUIPMENT);
-        UiTipSetText(menu, TextEncodeId(templates));
+        UiTipSetText(menu, TextEncodeId(textTemplates));
         ItemTipAtLeft(menu);
         if (isPvp && MsCliGetInstanceType() == MS_OUTPOST)
-            AddSlimButton(CHILD_PVP_ITEMS, pvpItems, u"PvpItem");
-        AddSlimButton(CHILD_WEAPON_SETS, weaponSets, u"ConfigEquipSets");
+            AddSlimButton(CHILD_PVP_ITEMS, textPvpItems, u"PvpItem");
+        AddSlimButton(CHILD_WEAPON_SETS, textWeaponSets, u"ConfigEquipSets");
         FrameAddProc(Add(CHILD_GOLD, 5, GmGoldProc, u"Gold", GOLD_CARRIED | GOLD_LEFT), UiWindowFrameProc);
         FrameApplyForm(frame, u"Inventory-Equipment");
         RefreshSlots();
@@ -103,11 +103,11 @@ public:
         }
     }
     void RefreshCape() {
-        constexpr u32 levelForCape = 20, wearsCape = 804, noCape = 805;
+        constexpr u32 levelForCape = 20, textWearsCape = 804, textNoCape = 805;
         const u32 guild = GuCliGetOwnGuildIndex();
         const bool hasCape = guild && GuCliGetGuildFeatureLevel(guild) >= levelForCape;
         Send(CHILD_CAPE, INV_SLOT_SET_IMAGE, hasCape ? INV_IMAGE_CAPE : INV_IMAGE_NO_CAPE);
-        UiTipSetText(Child(CHILD_CAPE), TextEncodeId(hasCape ? wearsCape : noCape));
+        UiTipSetText(Child(CHILD_CAPE), TextEncodeId(hasCape ? textWearsCape : textNoCape));
         ItemTipAtLeft(Child(CHILD_CAPE));
         FrameShow(Child(CHILD_VISIBILITY), hasCape && ShowsPlayer());
     }
@@ -154,12 +154,12 @@ private:
 class CEquipSet : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 title = 1161, explanation = 1162, label = 1163;
+        constexpr u32 textTitle = 1161, textExplanation = 1162, textLabel = 1163;
         constexpr const char16_t* names[WEAPON_SETS] = {u"CheckF1", u"CheckF2", u"CheckF3", u"CheckF4"};
-        FrameSetTitle(frame, TextEncodeId(title));
-        AddText(0, TextEncodeId(explanation), 0, u"Text");
+        FrameSetTitle(frame, TextEncodeId(textTitle));
+        AddText(0, TextEncodeId(textExplanation), 0, u"Text");
         for (u32 set = 1; set <= WEAPON_SETS; ++set) {
-            FrameCreate(frame, CTL_BTN_CHECK, set, UiCtlBtnProc, TextEncodeIdArgs(label, {{TextNum1, set}}),
+            FrameCreate(frame, CTL_BTN_CHECK, set, UiCtlBtnProc, TextEncodeIdArgs(textLabel, {{TextNum1, set}}),
                         names[set - 1]);
             Send(set, CTL_BTN_SET_CHECKED, PrGetFlag(GetPreference(set)));
         }

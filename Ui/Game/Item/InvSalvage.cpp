@@ -47,7 +47,7 @@ intptr_t SelectedBackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CSalvageRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 forMaterials = 44176;
+        constexpr u32 textForMaterials = 44176;
         constexpr SheetCell materials = {{ITEM_FILE_SALVAGE_ICONS, {256, 256}, {64, 64}}, 3};
         const u32 item = param.U32();
         m_hasItem = item;
@@ -60,7 +60,7 @@ public:
         FrameSetPriority(Child(CHILD_IMAGE), 1);    // above the background
         const bool isComponent = item && !(ItCliGetItemInfo(item).flags & ITEM_STACKS);
         const ItemTexts texts =
-            isComponent ? ItCliGetItemNameEx(item, ITEM_NAME_COLOR) : ItemTexts{TextEncodeId(forMaterials)};
+            isComponent ? ItCliGetItemNameEx(item, ITEM_NAME_COLOR) : ItemTexts{TextEncodeId(textForMaterials)};
         FrameSetFont(UiIgnoreMouse(AddMarkup(CHILD_NAME, texts.name)), UI_FONT_LABEL);
         if (texts.description)
             UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, texts.description));
@@ -113,7 +113,7 @@ u32 GetDestroyChance(u32 kit) {
 class CSalvage : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 salvage = 38526, ofStack = 50580, withParts = 38527, withoutParts = 51162;
+        constexpr u32 textSalvage = 38526, textOfStack = 50580, textWithParts = 38527, textWithoutParts = 51162;
         constexpr SheetCell warning = {{UI_FILE_QUESTION_ICONS, {256, 64}, {64, 64}}, 0};
         m_offer = param.Ref<InvSalvageRecord>();
         const u32 target = m_offer.target, wornSlot = ItCliGetItemEquipSlot(target);
@@ -121,7 +121,7 @@ public:
         // Hero armour can't be destroyed, so its window doesn't need a description of the risk.
         FrameShow(UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, nullptr)), !isHeroArmor);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
-        AddButton(CHILD_SALVAGE, salvage, FRAME_STYLE_DISABLED);
+        AddButton(CHILD_SALVAGE, textSalvage, FRAME_STYLE_DISABLED);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_WARNING_ICON, UiCtlInstance<CSheetImage>, &warning);
         HFrame list = FrameCreate(frame, SIZES | CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, CHILD_ROWS,
                                   CtlFrameListSelectProc);
@@ -132,7 +132,7 @@ public:
         if (InvCanSalvageMaterials(m_offer.kit, m_offer.offered))
             CtlFrameListAddItem(list, SIZES, ROW_MATERIALS, SalvageRowProc,
                                 ItCliGetItemInfo(target).flags & ITEM_STACKS ? target : 0);
-        const u32 heading = IsStack() ? ofStack : HasComponents() ? withParts : withoutParts;
+        const u32 heading = IsStack() ? textOfStack : HasComponents() ? textWithParts : textWithoutParts;
         const char16_t* name = ItCliBuildItemName(m_offer.offered, ITEM_NAME_ALL);
         UiIgnoreMouse(AddMarkup(CHILD_HEADING, ItemTextWith(heading, name)));
     }
@@ -192,26 +192,26 @@ private:
     }
 
     void OnRowSelected(u32 row) {
-        constexpr u32 destroysIt = 52136, mayDestroy = 38528;
+        constexpr u32 textDestroysIt = 52136, textMayDestroy = 38528;
         m_selectedRow = row;
         const TextArg name = {TextCoded1, ItCliBuildItemName(m_offer.target, ITEM_NAME_COLOR)};
         CtlTextMlSetText(Child(CHILD_DESCRIPTION),
                          row == ROW_MATERIALS
-                             ? TextEncodeId(destroysIt)
-                             : TextEncodeIdArgs(mayDestroy, {{TextNum1, GetDestroyChance(m_offer.kit)}, name}));
+                             ? TextEncodeId(textDestroysIt)
+                             : TextEncodeIdArgs(textMayDestroy, {{TextNum1, GetDestroyChance(m_offer.kit)}, name}));
         FrameShow(Child(CHILD_WARNING_ICON), row == ROW_MATERIALS);
         Enable(CHILD_SALVAGE, true);
         FrameInvalidateLayout(frame);
     }
 
     void Salvage() {
-        constexpr u32 partsWillBeLost = 44177;
+        constexpr u32 textPartsWillBeLost = 44177;
         if (m_selectedRow != ROW_MATERIALS) {
             ItCliSalvageComponent(m_selectedRow);
             return FrameDestroy(frame);
         }
         if (HasComponents()) {
-            Ask(CHILD_QUESTION, TextEncodeId(partsWillBeLost));
+            Ask(CHILD_QUESTION, TextEncodeId(textPartsWillBeLost));
             return;
         }
         ItCliSalvageMaterials();
@@ -228,19 +228,19 @@ private:
 class CUpgrade : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 question = 52391, upgrade = 39909, nameFlags = 0x41, descriptionFlags = 0x45;
+        constexpr u32 textQuestion = 52391, textUpgrade = 39909, nameFlags = 0x41, descriptionFlags = 0x45;
         m_upgrade = param.Ref<InvUpgradeRecord>();
         const InvUpgradeRecord& record = m_upgrade;
         const char16_t* component = ItCliBuildItemName(record.component, ITEM_NAME_COLOR);
         const char16_t* target = ItCliBuildItemName(record.target, nameFlags);
         UiIgnoreMouse(AddMarkup(CHILD_QUESTION,
-                                TextEncodeIdArgs(question, {{TextCoded1, component}, {TextCoded2, target}})));
+                                TextEncodeIdArgs(textQuestion, {{TextCoded1, component}, {TextCoded2, target}})));
         const ItemImageCreateRecord image = {0, 0, record.result};
         FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image);
         FrameSetFont(UiIgnoreMouse(AddMarkup(CHILD_NAME, ItCliBuildItemName(record.result, nameFlags))), UI_FONT_LABEL);
         UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, ItCliGetItemName(record.result, descriptionFlags)));
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES);
-        AddButton(CHILD_UPGRADE, upgrade, SIZES);
+        AddButton(CHILD_UPGRADE, textUpgrade, SIZES);
     }
     void OnQueryClose(u32&) override { ItCliCancelUpgrade(); }
     void OnChildNotify(const FrameNotify& notify) override {

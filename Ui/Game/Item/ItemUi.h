@@ -18,7 +18,7 @@ inline const char16_t* ItemTextWith(u32 text, const char16_t* coded) {
 }
 void ItemPlaySound(u32 file);
 
-// Two arrows for an edit box with a number, and the box itself.
+// An edit box for a number, with two arrows next to it.
 HFrame ItemAddSpinner(HFrame parent, u32 childId, const char16_t* name);
 s32  ItemSpinnerStep(const FrameNotify& notify);    // 1, -1, or 0 for any other notification
 void ItemEditSetNumber(HFrame edit, u32 number);    // keeps the caret's position if the number is the same

@@ -10,12 +10,12 @@ namespace {
 class CConfirmRemoval : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 questions[] = {78775, TextIdNone, 79421, 78776, 78777, 78778, 78779}, confirm = 32;
+        constexpr u32 questions[] = {78775, TextIdNone, 79421, 78776, 78777, 78778, 78779}, textConfirm = 32;
         constexpr u32 nameFlags = 0xF7;
         const auto& record = param.Ref<MarpRemovalRecord>();
         ASSERT(record.kind < std::size(questions) && questions[record.kind] != TextIdNone);
         m_item = record.item;
-        for (HFrame button : {AddButton(CHILD_CONFIRM, confirm, SIZES | CTL_BTN_DEFAULT),
+        for (HFrame button : {AddButton(CHILD_CONFIRM, textConfirm, SIZES | CTL_BTN_DEFAULT),
                               AddButton(CHILD_DECLINE, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL)})
             FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_WIDE_100, 0);
         FrameCreate(frame, SIZES, CHILD_QUESTION, CtlTextMlProc,

@@ -53,9 +53,9 @@ enum : u32 { PAGE_NOTIFY_DYE = 6, PAGE_NOTIFY_CHOICE = 7 };
 class CPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 title = 50506;
+        constexpr u32 textTitle = 50506;
         constexpr ColorPickCreateRecord dyes = {DYES, COLOR_PICK_DYES, false, std::size(DYES), 1, 0};
-        AddText(CHILD_TITLE, TextEncodeId(title), FRAME_STYLE_SIZE_PARENT);
+        AddText(CHILD_TITLE, TextEncodeId(textTitle), FRAME_STYLE_SIZE_PARENT);
         FrameCreate(frame, 0, CHILD_ITEMS, PvpItemListProc, PVP_LIST_ITEMS);
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i)
             FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_UPGRADES + i, PvpItemListProc, UPGRADE_CLASSES[i]);
@@ -188,7 +188,7 @@ private:
 class CPvpItemCreate : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 equip = 50504, alwaysEquipped = 70165;
+        constexpr u32 textEquip = 50504, textAlwaysEquipped = 70165;
         if (!CharCliIsOwnFlag800())
             return;
         FrameSetPriority(FrameCreate(frame, SIZES, CHILD_ROSTER, GmPosseRosterProc), 1);
@@ -196,8 +196,8 @@ public:
         for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind)
             CtlPageAdd(tabs, TextEncodeId(KINDS[kind].title), 0, kind, UiCtlInstance<CPage>);
         AddButton(CHILD_CREATE, TEXT_CREATE, SIZES);
-        FrameCreate(frame, SIZES | CTL_BTN_CHECK | CTL_BTN_CHECKED, CHILD_EQUIP, UiCtlBtnProc, TextEncodeId(equip));
-        AddText(CHILD_NOTE, TextEncodeId(alwaysEquipped), SIZES);
+        FrameCreate(frame, SIZES | CTL_BTN_CHECK | CTL_BTN_CHECKED, CHILD_EQUIP, UiCtlBtnProc, TextEncodeId(textEquip));
+        AddText(CHILD_NOTE, TextEncodeId(textAlwaysEquipped), SIZES);
         SetAgent(u32(Send(CHILD_ROSTER, GM_POSSE_GET_SELECTED)));
     }
 
@@ -299,16 +299,16 @@ private:
     }
 
     void CreateItem(bool isConfirmed) {
-        constexpr u32 replacesOwnItem = 55532, cannotReplace = 70164;
+        constexpr u32 textReplacesOwnItem = 55532, textCannotReplace = 70164;
         const Choice choice = CurrentChoice();
         const bool isEquipped = !FrameIsShown(Child(CHILD_EQUIP)) || Send(CHILD_EQUIP, CTL_BTN_IS_CHECKED);
         const u32 slot = isEquipped ? KINDS[CurrentKind()].slot : EQUIP_NONE, wornItem = GetWornItem(m_agent, slot);
         if (wornItem && !isConfirmed && !(ItCliGetItemInfo(wornItem).flags & ITEM_PVP)) {
             m_itemToReplace = wornItem;
-            Ask(CHILD_QUESTION, TextEncodeId(replacesOwnItem));
+            Ask(CHILD_QUESTION, TextEncodeId(textReplacesOwnItem));
             Send(CHILD_QUESTION, DLG_MSG_LABEL_YES, TextEncodeId(TEXT_CREATE));
         } else if (PvpItemIsIrreplaceable(wornItem) && choice.item) {
-            UiAsk(frame, CHILD_NOTICE, TextEncodeId(cannotReplace), UI_ASK_OK | FRAME_STYLE_MODAL);
+            UiAsk(frame, CHILD_NOTICE, TextEncodeId(textCannotReplace), UI_ASK_OK | FRAME_STYLE_MODAL);
         } else {
             ItCliSetPvpEquipment(GmItemGetAgentItems(m_agent), choice.item, choice.upgrades, choice.dye, slot,
                                  isEquipped ? 0 : PVP_ITEM_NOT_EQUIPPED);

@@ -51,12 +51,12 @@ public:
     intptr_t HasEntries(FrameArg, FrameArg b) { return CtlAnswer(b, !CtlFrameListIsEmpty(List())); }
     intptr_t OnSelect(FrameArg a, FrameArg) { return Select(a.U32(), false), 0; }
     intptr_t SetFilter(FrameArg a, FrameArg) {
-        constexpr u32 items = 394, upgradesOf = 54505;
+        constexpr u32 textItems = 394, textUpgradesOf = 54505;
         if (std::exchange(m_filter, a.Ref<PvpListFilter>()) == a.Ref<PvpListFilter>())
             return 0;
-        const u32 label = ListsItems() ? items : GmApiUnlockTextId(m_filter.itemType, m_class);
+        const u32 label = ListsItems() ? textItems : GmApiUnlockTextId(m_filter.itemType, m_class);
         CtlTextSetText(Child(CHILD_TITLE),
-                       ListsItems() ? TextEncodeId(items) : ItemTextWith(upgradesOf, TextEncodeId(label)));
+                       ListsItems() ? TextEncodeId(textItems) : ItemTextWith(textUpgradesOf, TextEncodeId(label)));
         FrameShow(Child(CHILD_TITLE), label != TextIdNone);
         Fill();
         FrameInvalidateLayout(frame);

@@ -44,7 +44,7 @@ public:
         return intptr_t(isInSecondGroup) << 32 | (m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id());
     }
     void Refresh() {
-        constexpr u32 none = 410;
+        constexpr u32 textNone = 410;
         constexpr GrColor lockedName = 0xFFB4B4B4, unmet = 0xFFACACAC;
         const bool isUpgrade = m_record.isUpgrade;
         const u32 worn =
@@ -57,7 +57,7 @@ public:
         Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS,
              ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP | (IsLocked() ? u32(ITEM_IMAGE_LOCKED) : 0));
 
-        ItemTexts texts = worn ? ItCliGetItemNameEx(worn, 0) : ItemTexts{TextEncodeId(none)};
+        ItemTexts texts = worn ? ItCliGetItemNameEx(worn, 0) : ItemTexts{TextEncodeId(textNone)};
         if (Id() && isUpgrade) {
             const UpgradeTexts upgrade = AcctCliDescribeUpgrade(Id(), 0);
             texts = {upgrade.name, upgrade.description};
