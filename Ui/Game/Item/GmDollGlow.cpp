@@ -20,7 +20,8 @@ GmDollGlow::GmDollGlow() {
         GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_CLAMPED,
         GR_LAYER_TRANSFORMED, GR_LAYER_TRANSFORMED};
     const s32 arrays[] = {0, 0, 0}, transforms[] = {-1, 0, 1};
-    const HandlePtr<HGrMaterial> material(GrMaterialCreate(3, textures, ops, flags, arrays, transforms, GR_MATERIAL_FLAT, 0));
+    const HandlePtr<HGrMaterial> material(
+        GrMaterialCreate(3, textures, ops, flags, arrays, transforms, GR_MATERIAL_FLAT, 0));
     m_model.reset(GrModelCreateDisc({0, 0, 0}, segments, radius, wholeTexture, material.get()));
     GrModelSetLayer(m_model.get(), GR_LAYER_UI);
 }

@@ -190,8 +190,8 @@ private:
             if (!AcctCliGetFeatureAvailable(GetPayingFeature()))
                 UiAsk(frame, CHILD_QUESTION, TextEncodeId(textNoUseLeft), UI_ASK_OK | FRAME_STYLE_MODAL);
             else
-                Ask(CHILD_QUESTION,
-                    TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? textConfirmAppearance : textConfirmBody));
+                Ask(CHILD_QUESTION, TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? textConfirmAppearance
+                                                                                              : textConfirmBody));
         }
     }
 

@@ -127,8 +127,9 @@ private:
         constexpr u32 textInventory = 849, textInventoryOf = 51772;
         Send(CHILD_EQUIPMENT, INV_EQUIPMENT_SET_AGENT, agent);
         const char16_t* title = TextEncodeId(textInventory);
-        FrameSetTitle(frame, agent ? TextEncodeIdArgs(textInventoryOf, {{TextCoded1, title},
-                                                                        {TextCoded2, CharCliGetAgentName(agent)}}) : title);
+        FrameSetTitle(frame, agent ? TextEncodeIdArgs(textInventoryOf,
+                                                      {{TextCoded1, title}, {TextCoded2, CharCliGetAgentName(agent)}})
+                                   : title);
     }
 
     // Called when the player clicks a bag or presses its hotkey. The window with all bags has the first four, so

@@ -144,7 +144,8 @@ public:
         m_hasExtraPane = flags & hasExtraPane;
         AddTabs();
         FrameAddProc(FrameCreate(frame, SIZES | GOLD_STORED, CHILD_GOLD, GmGoldProc), UiWindowFrameProc);
-        for (HFrame button : {AddButton(CHILD_DEPOSIT, textDeposit, SIZES), AddButton(CHILD_WITHDRAW, textWithdraw, SIZES)})
+        for (HFrame button :
+             {AddButton(CHILD_DEPOSIT, textDeposit, SIZES), AddButton(CHILD_WITHDRAW, textWithdraw, SIZES)})
             FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_SLIM, 0);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         UpdateButtons();

@@ -34,14 +34,14 @@ public:
             ItemPlaySound(ITEM_SOUND_CHOOSE);
     }
 
-    // The upper 32 bits of the sort key are 1 for the second group of entries: the locked upgrades, and all items except
-    // those with a requirement that the agent meets.
+    // The upper 32 bits of the sort key are 1 for entries that come last: locked upgrades, and all items except those
+    // with a requirement that the agent meets.
     intptr_t GetOrder(FrameArg, FrameArg) {
         u32 attribute, rank;
-        const bool isInSecondGroup =
+        const bool comesLast =
             m_record.isUpgrade ? IsLocked()
                                : Id() && !(ItCliGetPvpItemRequirement(Id(), &attribute, &rank) && IsRequirementMet());
-        return intptr_t(isInSecondGroup) << 32 | (m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id());
+        return intptr_t(comesLast) << 32 | (m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id());
     }
     void Refresh() {
         constexpr u32 textNone = 410;
