@@ -4,7 +4,7 @@
 // Rows of colour swatches, one of which is selected. Create parameter: a ColorPickCreateRecord.
 intptr_t GmCtlColorPickProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-enum ColorPickMode : u32 { COLOR_PICK_DYES, COLOR_PICK_CAPE };      // what a colour is: a dye, or a cape's colour byte
+enum ColorPickMode : u32 { COLOR_PICK_DYES, COLOR_PICK_CAPE };      // colours are dyes, or colour bytes of a cape
 constexpr u32 COLOR_PICK_NONE = ~0u;
 struct ColorPickCreateRecord {
     const u32* colors;
@@ -20,7 +20,7 @@ struct ColorPickSetRecord {
 };
 enum : u32 {
     COLOR_PICK_GET_SELECTED = 64,                   // returns the index
-    COLOR_PICK_SELECT = 65,                         // a: index; as a click
-    COLOR_PICK_SET_COLORS = 66,                     // a: index; works like a click
+    COLOR_PICK_SELECT = 65,                         // a: index; has the effect of a click
+    COLOR_PICK_SET_COLORS = 66,                     // a: ColorPickSetRecord
 };
 enum : u32 { COLOR_PICK_NOTIFY_CHOSEN = 6 };        // a: index

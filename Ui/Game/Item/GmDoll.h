@@ -2,17 +2,17 @@
 #include "Engine/Frame/Frame.h"
 
 // Shows a character in a small scene, which the player can rotate. Use it as a frame's procedure, or add it to a frame
-// that has FRAME_STYLE_VIEW. The doll creates its own character, or shows the composite that DOLL_SET_COMPOSITE gives
-// it.
+// that has FRAME_STYLE_VIEW. The doll creates its own character, or shows a composite of another
+// window, which it gets with DOLL_SET_COMPOSITE.
 intptr_t GmDollProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                        // style
     DOLL_GLOW = 0x400,                              // a coloured disc behind the character
     DOLL_MODEL_FLAG = 0x800,                        // half the texture resolution
     DOLL_SAME_HEIGHT = 0x1000,                      // all characters are scaled to the same height
-    DOLL_GLOW_APART = 0x2000,                       // for a disc that is drawn separately; has no effect
+    DOLL_GLOW_APART = 0x2000,                       // has no effect; meant for drawing the disc separately
     DOLL_SECOND_KIND = 0x4000,                      // the character has the second skeleton
-    DOLL_FROZEN = 0x8000,                           // ignores changes of the equipment
+    DOLL_FROZEN = 0x8000,                           // ignores DOLL_SET_SLOT
 };
 enum DollPreset : u32 {                             // what the camera shows
     DOLL_VIEW_BUST,

@@ -14,8 +14,8 @@ enum : u32 {                                        // style
     GOLD_ALWAYS_PLATINUM = 0x800,
     GOLD_NO_DRAG = 0x1000,                          // the coins can't be dragged
     GOLD_CARRIED = 0x2000, GOLD_STORED = 0x4000,    // shows the player's gold, which can be dragged from the coins
-    GOLD_PRICE = 0x8000,                            // red if the player carries less than that
-    GOLD_PRICE_WITH_STORED = 0x10000,               // red if the player has less, including stored gold
+    GOLD_PRICE = 0x8000,                            // red if the player carries less than the amount
+    GOLD_PRICE_WITH_STORED = 0x10000,               // the same, but the stored gold counts as well
     GOLD_ONE_NUMBER = 0x20000,                      // only gold, without platinum
 };
 enum : u32 { GOLD_SET = 64 };                       // a: the amount
@@ -26,7 +26,7 @@ enum : u32 { GOLD_NOTIFY_DRAGGED = 6 };             // a: FrameDragMsg of FRAME_
 intptr_t GmGoldEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { GOLD_EDIT_DEPOSIT = 0x400, GOLD_EDIT_WITHDRAW = 0x800, GOLD_EDIT_CARRIED = 0x1000 };   // style: the limit
 enum : u32 {
-    GOLD_EDIT_FOLLOW = 64,                          // a: whether the style's limit is kept up to date
+    GOLD_EDIT_FOLLOW = 64,                          // a: whether the limit follows the player's gold
     GOLD_EDIT_GET = 65, GOLD_EDIT_GET_LIMIT = 66,   // return the amount and the limit
     GOLD_EDIT_SET = 67, GOLD_EDIT_SET_TO_LIMIT = 68, GOLD_EDIT_SET_LIMIT = 69, GOLD_EDIT_SET_MINIMUM = 70,
 };

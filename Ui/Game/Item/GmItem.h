@@ -2,7 +2,7 @@
 #include "Engine/Frame/Frame.h"
 #include "Ui/Game/GmViewEvent.h"
 
-// Functions that all windows with items share.
+// Functions that the windows with items share.
 
 // Dragging items. The payload of the drag is the item.
 struct FrameDragMsg;

@@ -7,7 +7,7 @@
 struct TipItemRecord { u32 item, nameFlags = ITEM_NAME_ALL; };
 struct TipItemCountRecord { u32 item, count, nameFlags = ITEM_NAME_ALL; };
 struct TipItemPairRecord { u32 first, second, nameFlags = ITEM_NAME_ALL; };
-constexpr u32 TIP_ITEM_FOR_OWNER = 0x400;           // style: the effects at the level of the item's owner
+constexpr u32 TIP_ITEM_FOR_OWNER = 0x400;           // style: describes the effects at the owner's level
 
 intptr_t GmTipItemProc(const FrameMsg& msg, FrameArg a, FrameArg b);            // TipItemRecord
 intptr_t GmTipPvpItemProc(const FrameMsg& msg, FrameArg a, FrameArg b);         // TipItemRecord

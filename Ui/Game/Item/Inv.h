@@ -5,8 +5,8 @@
 
 // The equipment, the five bags, and the contents of the open bag.
 intptr_t InvProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-enum : u32 {                                        // the window with all bags was opened or closed
-    INV_ALL_BAGS_OPENED = 64, INV_ALL_BAGS_CLOSED = 65,
+enum : u32 {
+    INV_ALL_BAGS_OPENED = 64, INV_ALL_BAGS_CLOSED = 65,     // concerns the window with all bags
     INV_SHOW_BAG = 66, INV_TOGGLE_BAG = 67,         // a: bag index
 };
 enum : u32 {
