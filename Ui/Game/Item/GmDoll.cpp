@@ -18,7 +18,7 @@
 namespace {
 
 constexpr f32 WIDE_ANGLE = 0.90757126f, NARROW_ANGLE = 0.17453294f;     // 52 and 10 degrees
-constexpr f32 FIT_HEAD = 0;                          // as a field of view: the head fits into the frame
+constexpr f32 FIT_HEAD = 0;                         // instead of a field of view: the one that fits the head
 constexpr f32 CAMERA_DISTANCE = 110, FAR_DISTANCE = 250;
 constexpr f32 STANDARD_HEIGHT = 72, MIDDLE_HEIGHT = 34;    // of a character
 constexpr Vec3 UP = {0, 0, -1};
@@ -250,8 +250,9 @@ private:
     }
 
     void SetDisplay(const DollDisplayChange& change) {
-        const u32 changed = m_display ^ (change.set | (m_display & ~change.clear));
-        m_display ^= changed;
+        const u32 previousDisplay = m_display;
+        m_display = change.set | (m_display & ~change.clear);
+        const u32 changed = previousDisplay ^ m_display;
         if (changed & DOLL_NO_CAPE)
             UpdateCape();
         for (auto [flag, slot] : {std::pair{DOLL_NO_HEAD, EQUIP_HEAD}, {DOLL_NO_COSTUME, EQUIP_COSTUME},

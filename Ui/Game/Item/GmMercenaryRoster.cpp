@@ -24,7 +24,7 @@ constexpr u32 VOICES[] = {93735, 93751, 93767, 93783, 93799, 93815, 93831,
 u32 CountSlots() {
     constexpr u32 maxSlots = 8;
     u64 slotCount = 0;
-    for (u32 feature : {119, 120, 121})             // each stands for a number of slots
+    for (u32 feature : {119, 120, 121})             // each adds a number of slots
         slotCount += AcctCliGetFeatureTotal(feature);
     return u32(std::min<u64>(slotCount, maxSlots));
 }

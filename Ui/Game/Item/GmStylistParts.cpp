@@ -134,8 +134,10 @@ void StylistDressDoll(HFrame doll, u32 slotMask, StylistArea area) {
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
         bool isShown;
         const u32 item = ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot, &isShown);
-        if (slot >= EQUIP_COSTUME)
-            isShown &= CharCliIsEquipVisible((slot == EQUIP_COSTUME ? firstCostumeFlag : firstCostumeHeadFlag) + area);
+        if (slot >= EQUIP_COSTUME) {
+            const u32 firstFlag = slot == EQUIP_COSTUME ? firstCostumeFlag : firstCostumeHeadFlag;
+            isShown &= CharCliIsEquipVisible(firstFlag + area);
+        }
         const DollSlot worn = {isShown && slotMask >> slot & 1 ? item : 0, slot};
         FrameSendMessage(doll, DOLL_SET_SLOT, &worn);
     }

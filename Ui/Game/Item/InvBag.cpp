@@ -125,6 +125,7 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const Grid grid = GetGrid(size.width);
         const f32 margin = !IsJoined() ? MARGIN : grid.firstColumn ? 0 : MARGIN / 2;
+        // If the first row is shared with the previous bag, it is above this frame.
         const f32 firstRow = size.height - margin - (grid.firstColumn ? 0 : ITEM_SLOT_SIZE.height);
         for (u32 slot = 0; slot < m_slotCount; ++slot) {
             const u32 cell = grid.firstColumn + slot;

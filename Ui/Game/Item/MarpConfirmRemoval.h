@@ -10,7 +10,7 @@ struct MarpRemovalRecord {
     u32 kind;                                       // selects the question: 0 before customising, or 2 to 6
 };
 struct MarpPair { u32 first = 0, second = 0; };
-enum : u32 {                                        // the word and the pair are any values, stored for the owner
+enum : u32 {                                        // the word and the pair are stored for the owner
     MARP_GET_ITEM = 64, MARP_GET_WORD = 65,         // return the item and the word
     MARP_GET_PAIR = 66,                             // b: MarpPair
     MARP_SET_WORD = 67,                             // a: the word

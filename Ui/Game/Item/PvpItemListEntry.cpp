@@ -49,10 +49,9 @@ public:
         const bool isUpgrade = m_record.isUpgrade;
         const u32 worn =
             Id() || isUpgrade ? 0 : ItCliGetEquippedItem(GmItemGetAgentItems(m_record.agent), m_record.slot);
-        const ItemImageSetRecord image = {0, Id() ? Id() : worn,
-                                          !Id()       ? ITEM_IMAGE_OF_ITEM
-                                          : isUpgrade ? ITEM_IMAGE_OF_PVP_UPGRADE
-                                                      : ITEM_IMAGE_OF_PVP_ITEM};
+        ItemImageSetRecord image = {0, Id(), isUpgrade ? ITEM_IMAGE_OF_PVP_UPGRADE : ITEM_IMAGE_OF_PVP_ITEM};
+        if (!Id())
+            image = {0, worn, ITEM_IMAGE_OF_ITEM};
         Send(CHILD_IMAGE, ITEM_IMAGE_SET, &image);
         Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS,
              ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP | (IsLocked() ? u32(ITEM_IMAGE_LOCKED) : 0));
