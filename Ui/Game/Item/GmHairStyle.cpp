@@ -24,9 +24,9 @@ u32 WithField(u32 appearance, u32 field, u32 value) {
            CharCliPackAppearance(field, value);
 }
 
-// The size is stored as a signed number with 4 bits, from -8 to 7, but the slider has 0 to 15. Converts in both
-// directions.
 constexpr u32 BODY_SIZE_COUNT = 16;
+// Converts between a stored size, which is a signed 4-bit number, and the slider's position from 0 to 15. The same
+// calculation works in both directions.
 u32 ToggleSizeOrigin(u32 size) { return (size + BODY_SIZE_COUNT / 2) % BODY_SIZE_COUNT; }
 
 constexpr struct Picker {

@@ -125,7 +125,7 @@ private:
         return id == PVP_LIST_NOTHING ? 0 : id;
     }
 
-    // Returns the worn item as the server describes it, or an item with the slot EQUIP_NONE if it hasn't done so.
+    // Returns the worn item from the server's equipment template. Its slot is EQUIP_NONE if the template has no such item.
     EquipmentTemplate::Item GetTemplateItem() const {
         EquipmentTemplate equipment;
         ItCliGetEquipmentTemplate(GmItemGetAgentItems(m_agent), &equipment);
