@@ -125,7 +125,7 @@ private:
         return id == PVP_LIST_NOTHING ? 0 : id;
     }
 
-    // Returns the worn item from the server's equipment template. Its slot is EQUIP_NONE if the template has no such item.
+    // Returns the worn item from the server's equipment template, or one with the slot EQUIP_NONE if it isn't in there.
     EquipmentTemplate::Item GetTemplateItem() const {
         EquipmentTemplate equipment;
         ItCliGetEquipmentTemplate(GmItemGetAgentItems(m_agent), &equipment);
