@@ -51,7 +51,7 @@ struct Server::State {
             int ms = -1;
             for (const ServerLink& link : links) {
                 waits.push_back({link.Socket(), short(link.HasOutput() ? POLLIN | POLLOUT : POLLIN), 0});
-                if (const int next = link.MsToNext(); next >= 0)
+                if (const int next = link.MsToNextTask(); next >= 0)
                     ms = ms < 0 ? next : std::min(ms, next);
             }
             next = ms < 0 ? ServerTime::max() : ServerNow() + std::chrono::milliseconds(ms);
@@ -67,7 +67,7 @@ struct Server::State {
                 }
                 if (events & POLLOUT)
                     link.OnWritable();
-                link.RunDue();
+                link.RunDueTasks();
             }
             if (waits[1].revents)
                 Accept();

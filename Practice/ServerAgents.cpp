@@ -29,7 +29,7 @@ constexpr struct { u32 agent, name, glow; Vec2 place; } WATCHES[] = {
 
 // On a way that leads onto something he is there when he has arrived.
 MapPoint PlaceOf(const ServerVisit& visit) {
-    const f32 walked = visit.speed * std::chrono::duration<f32>(ServerNow() - visit.setOut).count();
+    const f32 walked = visit.walkSpeed * std::chrono::duration<f32>(ServerNow() - visit.walkStartTime).count();
     const Vec2 way = visit.to.Flat() - visit.from.Flat();
     if (walked >= Vec2Length(way))
         return visit.to;
@@ -39,8 +39,8 @@ MapPoint PlaceOf(const ServerVisit& visit) {
 
 Vec2 PlaceOf(ServerVisit& visit, u32 agent) {
     const Vec2 to = visit.places[agent];
-    const auto start = visit.starts.find(agent);
-    if (start == visit.starts.end())
+    const auto start = visit.walkStarts.find(agent);
+    if (start == visit.walkStarts.end())
         return to;
     const auto [from, setOut] = start->second;
     const f32 walked = RUN_SPEED * std::chrono::duration<f32>(ServerNow() - setOut).count();
@@ -62,7 +62,7 @@ struct Gait {
 };
 
 f32 RunSpeed(const ServerLink& link) {
-    return RUN_SPEED * (1 + f32(ServerGetEffect(link, SERVER_RUNS_FASTER)) / 100);
+    return RUN_SPEED * (1 + f32(ServerGetEffect(link, SERVER_EFFECT_RUN_SPEED)) / 100);
 }
 
 // Returns how many milliseconds it takes.
@@ -73,13 +73,13 @@ u32 Walk(ServerLink& link, MapPoint to, const Gait& gait) {
     visit.from = PlaceOf(visit);
     visit.to = to;
     const f32 factor = gait.SpeedTowards(to.Flat() - visit.from.Flat());
-    visit.speed = RunSpeed(link) * factor;
-    visit.setOut = ServerNow();
-    ++visit.order;
-    ServerTellTime(link);
+    visit.walkSpeed = RunSpeed(link) * factor;
+    visit.walkStartTime = ServerNow();
+    ++visit.orderCount;
+    ServerSendElapsedTime(link);
     link.Send(MSG_AGENT_SPEED, OWN, factor, gait.facing);
     link.Send(MSG_AGENT_WALK, OWN, to.x, to.y, to.plane, visit.from.plane);
-    return u32(std::ceil(Vec2Length(to.Flat() - visit.from.Flat()) / visit.speed * 1000));
+    return u32(std::ceil(Vec2Length(to.Flat() - visit.from.Flat()) / visit.walkSpeed * 1000));
 }
 
 // From corner to corner, as the client goes
@@ -89,7 +89,7 @@ void WalkAlong(ServerLink& link, Way way, Gait gait, std::function<void()> onArr
         return;                                   // he said so before he heard of his death
     const u32 ms = Walk(link, way.front(), gait);
     way.erase(way.begin());
-    ServerThen(link, ms, [=, &link] {
+    ServerContinueOrder(link, ms, [=, &link] {
         if (!way.empty())
             WalkAlong(link, way, gait, onArrival);
         else if (onArrival)
@@ -135,15 +135,15 @@ Way FindWay(ServerLink& link, const MapPoint& to) {
 
 }  // namespace
 
-void ServerTellTime(ServerLink& link) {
-    const auto passed = std::chrono::floor<std::chrono::milliseconds>(ServerNow() - link.visit.told);
+void ServerSendElapsedTime(ServerLink& link) {
+    const auto passed = std::chrono::floor<std::chrono::milliseconds>(ServerNow() - link.visit.clientTime);
     if (!passed.count())
         return;
-    link.visit.told += passed;
+    link.visit.clientTime += passed;
     link.Send(MSG_TICK, u32(passed.count()));
 }
 
-void ServerTellRunSpeed(ServerLink& link) { link.Send(MSG_RUN_SPEED, OWN, RunSpeed(link)); }
+void ServerSendRunSpeed(ServerLink& link) { link.Send(MSG_RUN_SPEED, OWN, RunSpeed(link)); }
 
 std::u16string ServerCoded(u32 text) {
     const char16_t last = char16_t(WORD_VALUE_BASE + text % WORD_VALUE_RANGE);
@@ -152,7 +152,7 @@ std::u16string ServerCoded(u32 text) {
     return {char16_t(WORD_BIT_MORE | (WORD_VALUE_BASE + text / WORD_VALUE_RANGE)), last};
 }
 
-void ServerWrite(ServerLink& link, u32 channel, const std::u16string& text) {
+void ServerSendChatLine(ServerLink& link, u32 channel, const std::u16string& text) {
     link.Send(MSG_TEXT, text.c_str());
     link.Send(MSG_TEXT_IS_CHAT_LINE, 0, channel);
 }
@@ -167,9 +167,9 @@ std::u16string ServerLiteral(const char16_t* text, u32 in) {
     return coded + u'\x1';
 }
 
-void ServerThen(ServerLink& link, u32 ms, std::function<void()> what) {
-    link.Later(ms, [&link, order = link.visit.order, what] {
-        if (link.visit.order == order)
+void ServerContinueOrder(ServerLink& link, u32 ms, std::function<void()> what) {
+    link.Schedule(ms, [&link, order = link.visit.orderCount, what] {
+        if (link.visit.orderCount == order)
             what();
     });
 }
@@ -187,35 +187,35 @@ void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 pl
     constexpr u32 start = 1000;
     constexpr f32 none = 0, radius = 24, groupRadius = 12;
     const Vec2 facing = place == Vec2() ? Vec2{0, 1} : -Vec2Normalize(place);
-    const u32 flags = kind == AG_ITEM ? SERVER_IS_NO_OBSTACLE : SERVER_COLLIDES;
+    const u32 flags = kind == AG_ITEM ? SERVER_NO_OBSTACLE : SERVER_COLLIDES;
     link.Send(MSG_AGENT, agent, kindWord, kind, flags, place.x, place.y, 0, facing.x, facing.y,
               AG_FACING_FORWARD, RUN_SPEED, 1.0f, radius, group, groupRadius, 0, 0, start, 0, none, none, place.x,
               place.y, 0, 0, place.x, place.y, 0);
     if (kind == AG_CHARACTER)
-        link.Send(MSG_ATTACK_TIME, agent, SERVER_SWING_MS / 1000.0f, 1.0f);
+        link.Send(MSG_ATTACK_TIME, agent, SERVER_ATTACK_MS / 1000.0f, 1.0f);
     if (agent != OWN)
         link.visit.places[agent] = place;
 }
 
-u32 ServerWalk(ServerLink& link, u32 agent, Vec2 to) {
+u32 ServerWalkAgent(ServerLink& link, u32 agent, Vec2 to) {
     const Vec2 from = PlaceOf(link.visit, agent);
-    link.visit.starts[agent] = {from, ServerNow()};
+    link.visit.walkStarts[agent] = {from, ServerNow()};
     link.visit.places[agent] = to;
-    ServerTellTime(link);
+    ServerSendElapsedTime(link);
     link.Send(MSG_AGENT_WALK, agent, to.x, to.y, 0, 0);
     return u32(Vec2Length(to - from) / RUN_SPEED * 1000);
 }
 
-void ServerStop(ServerLink& link, u32 agent) {
+void ServerStopAgent(ServerLink& link, u32 agent) {
     ServerVisit& visit = link.visit;
     if (agent == OWN) {
         visit.from = visit.to = PlaceOf(visit);
-        ++visit.order;
+        ++visit.orderCount;
     } else {
         visit.places[agent] = PlaceOf(visit, agent);
-        visit.starts.erase(agent);
+        visit.walkStarts.erase(agent);
     }
-    ServerTellTime(link);
+    ServerSendElapsedTime(link);
     link.Send(MSG_AGENT_STOPPED, agent);
 }
 
@@ -224,7 +224,7 @@ bool ServerIsWalkable(ServerLink& link, Vec2 place) {
     return !ground || PathLocate(*ground, {place.x, place.y});
 }
 
-Vec2 ServerFindPlace(ServerLink& link, Vec2 whom, Vec2 beside) {
+Vec2 ServerFindPositionNear(ServerLink& link, Vec2 whom, Vec2 beside) {
     return ServerIsWalkable(link, whom + beside) ? whom + beside : whom - beside;
 }
 
@@ -232,16 +232,16 @@ void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {
     constexpr u32 fullSize = 100 << 24;
     link.Send(MSG_CHARACTER, who.agent, who.modelFile, 0, fullSize, 0, who.flags, 0, who.level,
               ServerCoded(who.name).c_str());
-    ServerAddAgent(link, who.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + who.agent, who.place, who.group);
+    ServerAddAgent(link, who.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + who.agent, who.position, who.group);
     link.Send(MSG_PROPERTY, PROPERTY_LEVEL, who.agent, who.level);
     link.Send(MSG_PROPERTY, PROPERTY_HEALTH_MAXIMUM, who.agent, SERVER_NPC_HEALTH);
 }
 
 Vec2 ServerGetPlayerPosition(const ServerVisit& visit) { return PlaceOf(visit).Flat(); }
 
-void ServerAgentsEnter(ServerLink& link) {
+void ServerAgentsOnMapEntered(ServerLink& link) {
     ServerAddCharacter(link, {SERVER_WARDEN, WARDEN_NAME, CHARACTER_GUARD_FILE, {-170, 330}, CHAR_RESIDENT});
-    ServerFightEnter(link);
+    ServerFightOnMapEntered(link);
     if (link.visit.map == SERVER_LANDING) {
         for (const auto& [agent, name, glow, place] : WATCHES) {
             ServerAddCharacter(link, {agent, name, CHARACTER_VILLAGER_FILE, place, CHAR_RESIDENT});
@@ -250,7 +250,7 @@ void ServerAgentsEnter(ServerLink& link) {
     }
 }
 
-bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
+bool ServerAgentsHandleMessage(ServerLink& link, const u32* record) {
     switch (record[0]) {
     case REQUEST_WALK:                     // to a place
     case REQUEST_STOP:                     // it has stopped there, and may have to step back
@@ -265,18 +265,18 @@ bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
     }
     case REQUEST_TURN: {
         const auto [angle, rate] = CharMsgSend70.Take(record);
-        ServerTellTime(link);
+        ServerSendElapsedTime(link);
         link.Send(MSG_AGENT_TURN, OWN, angle, rate * AG_TURN_SPEED);
         return true;
     }
-    case REQUEST_CANCEL: return ++link.visit.order, true;
+    case REQUEST_CANCEL: return ++link.visit.orderCount, true;
     case REQUEST_FOLLOW:                   // what a click on a foe does without a weapon, too
-        if (link.visit.foes.contains(record[1]) && !ServerClerk(link).At(SERVER_WORN, EQUIP_MAIN_HAND))
-            ServerWrite(link, CHAT_ERROR, ServerCoded(NEEDS_WEAPON));
+        if (link.visit.foes.contains(record[1]) && !ServerClerk(link).FindItemAt(SERVER_WORN, EQUIP_MAIN_HAND))
+            ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NEEDS_WEAPON));
         return ServerApproach(link, record[1], [] {}), true;
     case REQUEST_ATTACK:
         if (const u32 foe = record[1]; link.visit.foes.contains(foe))
-            ServerApproach(link, foe, [&link, foe] { ServerFightFoe(link, foe); });
+            ServerApproach(link, foe, [&link, foe] { ServerAttackFoe(link, foe); });
         return true;
     default: return false;
     }

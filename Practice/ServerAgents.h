@@ -22,7 +22,7 @@ constexpr u32 SERVER_PLAYER_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;    // 
 constexpr u32 SERVER_PLAYER_GROUP = 1, SERVER_FOE_GROUP = 2;
 constexpr s32 SERVER_HEALTH = 480, SERVER_NPC_HEALTH = 100;         // the most that the player and the others have
 constexpr u32 SERVER_ENERGY = 25;                           // the same, by himself
-constexpr u32 SERVER_SWING_MS = 1300;                       // from blow to blow, which lands in the middle
+constexpr u32 SERVER_ATTACK_MS = 1300;                      // from blow to blow, which lands in the middle
 
 // Of one connection in one map
 struct ServerVisit {
@@ -31,18 +31,18 @@ struct ServerVisit {
     bool IsOutpost() const { return map != SERVER_MEADOW && !isMission; }
 
     std::map<u32, Vec2> places;                             // where the others are, or go to
-    struct Start { Vec2 from; ServerTime setOut; };
-    std::map<u32, Start> starts;                            // of those who have walked
+    struct WalkStart { Vec2 position; ServerTime time; };
+    std::map<u32, WalkStart> walkStarts;                    // of those who have walked
     std::map<u32, ServerItem> ground;                       // what lies there, by its agents
     MapPoint from = {0, 0}, to = {0, 0};                    // the player's last way
-    f32  speed = 1;
-    ServerTime setOut;
-    ServerTime told = ServerNow();                          // the client's clock of the server
-    u32  order = 0;                                         // counts the player's: a new one ends the last
+    f32  walkSpeed = 1;
+    ServerTime walkStartTime;
+    ServerTime clientTime = ServerNow();                    // the client's clock of the server
+    u32  orderCount = 0;                                    // counts the player's: a new one ends the last
     s32  health = SERVER_HEALTH;
-    struct Foe { Vec2 home; s32 health = SERVER_NPC_HEALTH; bool isAngry = false; };
+    struct Foe { Vec2 home; s32 health = SERVER_NPC_HEALTH; bool isFighting = false; };
     std::map<u32, Foe> foes;                                // by their agents
-    u32  mostEnergy = SERVER_ENERGY;                        // the player's, with what he wears
+    u32  maxEnergy = SERVER_ENERGY;                         // the player's, with what he wears
     f32  energyRate = 0;                                    // points that come back in a second
     f32  energy = 0;                                        // as it was at that time
     ServerTime energyTime;
@@ -52,29 +52,29 @@ struct ServerVisit {
     std::set<u32> busySkills, maintained;                   // the player's: in use or recharging, and kept up
     struct Effect { u32 amount; ServerTime until; };
     std::map<u32, Effect> effects;                          // on the player, by their skills
-    u32  timedEffects = 0;                                  // counts them
-    std::set<u32> asked;                                    // the listings of parties that think about joining
+    u32  timedEffectCount = 0;                              // counts them
+    std::set<u32> joinRequests;                             // the listings of parties that think about joining
     bool isAdvertAnswered = false;                          // another party has asked to join the player's
-    bool setsOut = false, hasBonus = false;                 // on the mission, and of its goals
+    bool isEnteringMission = false, hasBonus = false;       // on the mission, and of its goals
 };
 
 // Of one connection: it goes along on every journey. The hero belongs to the character.
-struct ServerCompany {
+struct ServerParty {
     bool hasHireling = false;
     std::set<u32> players;                                  // by their numbers
-    std::map<std::u16string, u32> invited;                  // to the guild, each with his rank
+    std::map<std::u16string, u32> guildInvitations;         // to the guild, each with his rank
     bool isHardMode = false;                                // of the party
 };
 
 std::u16string ServerCoded(u32 text);                       // as messages name it
-std::u16string ServerLiteral(const char16_t* text, u32 in = TextIdPlain);       // as it stands, or within another one
-void ServerWrite(ServerLink& link, u32 channel, const std::u16string& text);    // to the chat, as nobody's line
+std::u16string ServerLiteral(const char16_t* text, u32 in = TextIdPlain);              // as it stands, or within another one
+void ServerSendChatLine(ServerLink& link, u32 channel, const std::u16string& text);    // to the chat, as nobody's line
 
 struct ServerCharacter {
     u32  agent;                                             // also the number of its definition
     u32  name;                                              // a text
     u32  modelFile;
-    Vec2 place;
+    Vec2 position;
     u32  flags;                                             // CharDefinitionFlag
     u32  group = SERVER_PLAYER_GROUP;
     u32  level = 20;
@@ -82,18 +82,18 @@ struct ServerCharacter {
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& character);
 // Any agent that is already defined, such as a player. It looks at the place where the player comes in.
 void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group);
-void ServerTellTime(ServerLink& link);                      // that has passed; what is sent next happens now
-u32  ServerWalk(ServerLink& link, u32 agent, Vec2 to);      // anybody but the player; the milliseconds that it takes
-void ServerStop(ServerLink& link, u32 agent);               // where it has got to
-bool ServerIsWalkable(ServerLink& link, Vec2 place);        // not in a house, for example
-Vec2 ServerFindPlace(ServerLink& link, Vec2 whom, Vec2 beside);     // on his other side if this one is taken
+void ServerSendElapsedTime(ServerLink& link);                  // that has passed; what is sent next happens now
+u32  ServerWalkAgent(ServerLink& link, u32 agent, Vec2 to);    // anybody but the player; the milliseconds that it takes
+void ServerStopAgent(ServerLink& link, u32 agent);             // where it has got to
+bool ServerIsWalkable(ServerLink& link, Vec2 place);           // not in a house, for example
+Vec2 ServerFindPositionNear(ServerLink& link, Vec2 whom, Vec2 beside);    // on his other side if this one is taken
 // Whoever collides goes round houses, and round the others who do, unless they give way. It turns while it walks, too.
-constexpr u32 SERVER_COLLIDES = 0x1 | 0x4, SERVER_GIVES_WAY = SERVER_COLLIDES | 0x2, SERVER_IS_NO_OBSTACLE = 0x4;
+constexpr u32 SERVER_COLLIDES = 0x1 | 0x4, SERVER_GIVES_WAY = SERVER_COLLIDES | 0x2, SERVER_NO_OBSTACLE = 0x4;
 // The player walks up to the agent, unless he gives another order on the way.
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival);
-void ServerThen(ServerLink& link, u32 ms, std::function<void()> what);      // then, unless he gives an order
+void ServerContinueOrder(ServerLink& link, u32 ms, std::function<void()> what);    // then, unless he gives an order
 Vec2 ServerGetPlayerPosition(const ServerVisit& visit);
-void ServerTellRunSpeed(ServerLink& link);                  // the player's
+void ServerSendRunSpeed(ServerLink& link);                  // the player's
 
-void ServerAgentsEnter(ServerLink& link);
-bool ServerAgentsAnswer(ServerLink& link, const u32* record);       // false: nothing about walking, talking or fighting
+void ServerAgentsOnMapEntered(ServerLink& link);
+bool ServerAgentsHandleMessage(ServerLink& link, const u32* record);    // false: nothing about walking, talking or fighting

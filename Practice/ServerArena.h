@@ -4,5 +4,5 @@
 class ServerLink;
 
 // What characters for the arenas wear, and their heroes: made to order and for nothing.
-void ServerArenaEnter(ServerLink& link);                        // all upgrades are unlocked
-bool ServerArenaAnswer(ServerLink& link, const u32* record);    // false: the message is somebody else's
+void ServerArenaOnMapEntered(ServerLink& link);                        // all upgrades are unlocked
+bool ServerArenaHandleMessage(ServerLink& link, const u32* record);    // false: the message is somebody else's

@@ -115,14 +115,14 @@ void Copy(auto& kept, const std::u16string& from, const std::u16string& to) {
 void CopyThings(ServerWorld& world, const std::u16string& from, const std::u16string& to) {
     Copy(world.inventories, from, to);
     Copy(world.builds, from, to);
-    Copy(world.builds, from + SERVER_HEROS, to + SERVER_HEROS);
-    Copy(world.errands, from, to);
+    Copy(world.builds, from + SERVER_HERO_SUFFIX, to + SERVER_HERO_SUFFIX);
+    Copy(world.questStates, from, to);
 }
 void EraseThings(ServerWorld& world, const std::u16string& name) {
     world.inventories.erase(name);
     world.builds.erase(name);
-    world.builds.erase(name + SERVER_HEROS);
-    world.errands.erase(name);
+    world.builds.erase(name + SERVER_HERO_SUFFIX);
+    world.questStates.erase(name);
 }
 
 // Once each account began with an Ada Practice, and all of them shared her things. Who logs in first keeps both; each
@@ -229,14 +229,14 @@ void OnRename(ServerLink& link, const u32* record) {
 void OnPreferencesSize(ServerLink& link, const u32* record) {
     const auto [serial, size] = AuthPreferencesSize.Take(record);
     AccountOf(link).preferences.clear();
-    AccountOf(link).preferencesDue = size;
+    AccountOf(link).pendingPreferencesSize = size;
 }
 
 void OnPreferences(ServerLink& link, const u32* record) {
     const auto [serial, chunk] = AuthPreferencesChunk.Take(record);
     ServerAccount& account = AccountOf(link);
     account.preferences.insert(account.preferences.end(), chunk.begin(), chunk.end());
-    if (account.preferences.size() >= account.preferencesDue)
+    if (account.preferences.size() >= account.pendingPreferencesSize)
         Finish(link, serial);
 }
 
@@ -306,21 +306,21 @@ bool ServerWorld::IsNameTaken(const char16_t* name, const GcCharacterRecord* sel
     });
 }
 
-CharSummary ServerWorld::Player() const {
+CharSummary ServerWorld::GetPlayerSummary() const {
     CharSummary summary;
     CharSummaryDecode({player.data, player.size}, summary);
     return summary;
 }
 
-void ServerAuthGreet(ServerLink& link) {
+void ServerAuthOnConnected(ServerLink& link) {
     constexpr u32 nonce = 0x12345678, territory = 0;
     link.Send(1, nonce, territory, 0, 0);
 }
 
-void ServerAuthAnswer(ServerLink& link, const u32* record) {
+void ServerAuthHandleMessage(ServerLink& link, const u32* record) {
     constexpr u32 creation = 11;                    // a kind of district
     if (record[0] == AuthEnterMap.MsgCode)
-        link.world.wantsCreation = std::get<1>(AuthEnterMap.Take(record)) == creation;
+        link.world.isCreationPending = std::get<1>(AuthEnterMap.Take(record)) == creation;
     if (link.account.empty() && IsForAccounts(record[0]))
         return Finish(link, record[1], LOG_IN_AGAIN);
     switch (record[0]) {
@@ -369,7 +369,7 @@ void ServerAuthAnswer(ServerLink& link, const u32* record) {
     case AuthEnterMapOf.MsgCode:                    // the hall of the guild with this key
         return OnEnterMap(link, record[1], SERVER_HALL);
     default:                                        // every other message is a request
-        if (const u32 result = ServerStoreAnswer(link, record); result != SERVER_ANSWERED)
+        if (const u32 result = ServerStoreHandleMessage(link, record); result != SERVER_ALREADY_ANSWERED)
             Finish(link, record[1], result);
     }
 }

@@ -76,7 +76,7 @@ void Create(ServerLink& link, const char16_t* name, u32 appearance) {
 
 }  // namespace
 
-void ServerCreationGreet(ServerLink& link) {
+void ServerCreationOnConnected(ServerLink& link) {
     constexpr u32 map = 0, outpost = 0, forEquipment = 2;
     link.world.draft = {};
     link.Send(MSG_INSTANCE, PLAYER, map, outpost, 0, 0, 0);
@@ -87,7 +87,7 @@ void ServerCreationGreet(ServerLink& link) {
     link.Send(MSG_CREATION_READY);
 }
 
-void ServerCreationAnswer(ServerLink& link, const u32* record) {
+void ServerCreationHandleMessage(ServerLink& link, const u32* record) {
     constexpr u32 leave = 9;
     switch (record[0]) {
     case leave: return link.Close();

@@ -24,7 +24,7 @@ constexpr f32 REACH = 120, FURTHEST_FROM_HOME = 900;
 constexpr u32 FORM = 4, FORM_SIZE = 150 << 24;              // what it is seen as; in per cent
 constexpr s32 BADLY_HURT = SERVER_NPC_HEALTH / 2;
 
-constexpr u32 SWING_MS = SERVER_SWING_MS, LYING_MS = 8000;
+constexpr u32 SWING_MS = SERVER_ATTACK_MS, LYING_MS = 8000;
 
 // Death has emptied both bars.
 void Raise(ServerLink& link, u32 agent) {
@@ -34,7 +34,7 @@ void Raise(ServerLink& link, u32 agent) {
         link.Send(MSG_SHOWN_CHARACTER, agent, 0);
     else
         link.visit.health = SERVER_HEALTH;              // he may run at once
-    link.Later(risesMs, [&link, agent] {
+    link.Schedule(risesMs, [&link, agent] {
         if (agent != OWN)
             link.visit.foes[agent].health = SERVER_NPC_HEALTH;
         link.Send(MSG_PROPERTY, PROPERTY_REVIVED, agent, 0);
@@ -48,9 +48,9 @@ void HurtPlayer(ServerLink& link, u32 foe, s32 points) {
     link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, OWN, foe, -f32(points) / SERVER_HEALTH);
     if ((link.visit.health -= points) > 0)
         return;
-    ServerStop(link, OWN);
+    ServerStopAgent(link, OWN);
     link.Send(MSG_COMBAT_STATE, OWN, COMBAT_DEAD);
-    link.Later(LYING_MS, [&link] {
+    link.Schedule(LYING_MS, [&link] {
         link.visit.from = link.visit.to = {0, 0};
         link.Send(MSG_AGENT_POSITION, OWN, 0, 0, 0);
         Raise(link, OWN);
@@ -59,8 +59,8 @@ void HurtPlayer(ServerLink& link, u32 foe, s32 points) {
 
 void Calm(ServerLink& link, u32 foe) {
     constexpr u32 restMs = 4000;
-    link.visit.foes[foe].isAngry = false;
-    link.Later(restMs, [&link] {
+    link.visit.foes[foe].isFighting = false;
+    link.Schedule(restMs, [&link] {
         if (std::ranges::none_of(link.visit.foes, [](const auto& each) { return each.second.isAngry; }))
             ServerHealPlayer(link, SERVER_HEALTH);
     });
@@ -91,7 +91,7 @@ void StrikeBack(ServerLink& link, u32 foe) {
     constexpr u32 everyMs = 2000;
     constexpr s32 unarmored = 70;
     ServerVisit& visit = link.visit;
-    if (!ServerIsFoe(visit, foe))
+    if (!ServerIsLivingFoe(visit, foe))
         return Calm(link, foe);
     const Vec2 player = ServerGetPlayerPosition(visit);
     const Vec2 place = visit.places[foe];
@@ -99,32 +99,32 @@ void StrikeBack(ServerLink& link, u32 foe) {
     u32 nextMs = everyMs;
     if (givesUp || Vec2Length(player - place) > REACH) {
         const Vec2 goal = givesUp ? visit.foes[foe].home : FindPlaceToStrike(link, foe);
-        nextMs = std::max(nextMs, ServerWalk(link, foe, goal));
-        if (const u32 harm = goal == place ? 0 : ServerGetEffect(link, SERVER_HARMS_WALKER))
+        nextMs = std::max(nextMs, ServerWalkAgent(link, foe, goal));
+        if (const u32 harm = goal == place ? 0 : ServerGetEffect(link, SERVER_EFFECT_WALK_DAMAGE))
             ServerHurtFoe(link, foe, s32(harm));
         if (givesUp)
             return Calm(link, foe);
     } else {
         link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, foe, OWN, 0);
-        link.Later(SWING_MS / 2, [&link, foe] {
-            if (!ServerIsFoe(link.visit, foe) || link.visit.health <= 0)
+        link.Schedule(SWING_MS / 2, [&link, foe] {
+            if (!ServerIsLivingFoe(link.visit, foe) || link.visit.health <= 0)
                 return;
             link.Send(MSG_PROPERTY, PROPERTY_HIT, foe, 0);
-            if (std::uniform_int_distribution(1u, 100u)(link.visit.dice) <= ServerGetEffect(link, SERVER_BLOCKS))
-                return link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_HIT_KIND, OWN, foe, 0);    // blocked
-            const u32 spared = ServerClerk(link).SumWorn(SERVER_ARMOR) + ServerGetEffect(link, SERVER_IS_SPARED);
-            if (const u32 energy = ServerGetEffect(link, SERVER_WINS_ENERGY))
+            if (std::uniform_int_distribution(1u, 100u)(link.visit.dice) <= ServerGetEffect(link, SERVER_EFFECT_BLOCK_CHANCE))
+                return link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_HIT_KIND, OWN, foe, 0);            // blocked
+            const u32 spared = ServerClerk(link).SumWornModifier(SERVER_ARMOR) + ServerGetEffect(link, SERVER_EFFECT_ARMOR);
+            if (const u32 energy = ServerGetEffect(link, SERVER_EFFECT_ENERGY_WHEN_HIT))
                 ServerGainEnergy(link, energy);
             const s32 weakness = foe == SERVER_FOE ? 1 : s32(std::size(COMPANIONS));     // together they are like it
             HurtPlayer(link, foe, std::max((unarmored - s32(spared)) / weakness, 1));
         });
     }
-    link.Later(nextMs, [&link, foe] { StrikeBack(link, foe); });
+    link.Schedule(nextMs, [&link, foe] { StrikeBack(link, foe); });
 }
 
 // Somebody else may have been faster.
 void Land(ServerLink& link, u32 agent, u32 foe) {
-    const bool isInTime = ServerIsFoe(link.visit, foe);
+    const bool isInTime = ServerIsLivingFoe(link.visit, foe);
     link.Send(MSG_PROPERTY, isInTime ? PROPERTY_HIT : PROPERTY_CANCEL_ATTACK, agent, 0);
     if (isInTime)
         ServerHurtFoe(link, foe, ServerRollDamage(link, agent), agent);
@@ -132,12 +132,12 @@ void Land(ServerLink& link, u32 agent, u32 foe) {
 
 }  // namespace
 
-void ServerFightEnter(ServerLink& link) {
+void ServerFightOnMapEntered(ServerLink& link) {
     if (link.visit.IsOutpost())
         return;
     const auto add = [&link](u32 foe, Vec2 home) {
         ServerAddCharacter(link, {foe, FOE_NAME, CHARACTER_SPIRIT_FILE, home, 0, SERVER_FOE_GROUP, FOE_LEVEL});
-        link.Send(MSG_AGENT_FLAGS, foe, SERVER_IS_NO_OBSTACLE);     // a spirit
+        link.Send(MSG_AGENT_FLAGS, foe, SERVER_NO_OBSTACLE);        // a spirit
         link.visit.foes[foe] = {home};
     };
     add(SERVER_FOE, FOE_HOME);
@@ -148,16 +148,16 @@ void ServerFightEnter(ServerLink& link) {
               ServerCoded(FOE_NAME).c_str());
 }
 
-bool ServerIsFoe(const ServerVisit& visit, u32 agent) {
+bool ServerIsLivingFoe(const ServerVisit& visit, u32 agent) {
     const auto foe = visit.foes.find(agent);
     return foe != visit.foes.end() && foe->second.health > 0;
 }
 
 u32 ServerFindFoe(const ServerVisit& visit, u32 wanted) {
-    if (ServerIsFoe(visit, wanted))
+    if (ServerIsLivingFoe(visit, wanted))
         return wanted;
     for (const auto& [agent, foe] : visit.foes)
-        if (foe.isAngry && foe.health > 0)
+        if (foe.isFighting && foe.health > 0)
             return agent;
     return 0;
 }
@@ -166,22 +166,22 @@ bool ServerCanFight(const ServerVisit& visit) {
     return visit.health > 0 && Vec2Length(ServerGetPlayerPosition(visit) - FOE_HOME) <= FURTHEST_FROM_HOME;
 }
 
-void ServerFightFoe(ServerLink& link, u32 foe) {
-    if (!ServerIsFoe(link.visit, foe) || link.visit.health <= 0)
+void ServerAttackFoe(ServerLink& link, u32 foe) {
+    if (!ServerIsLivingFoe(link.visit, foe) || link.visit.health <= 0)
         return;
     link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, OWN, foe, 0);
-    ServerThen(link, SWING_MS / 2, [&link, foe] { Land(link, OWN, foe); });
-    ServerThen(link, SWING_MS, [&link, foe] { ServerFightFoe(link, foe); });
+    ServerContinueOrder(link, SWING_MS / 2, [&link, foe] { Land(link, OWN, foe); });
+    ServerContinueOrder(link, SWING_MS, [&link, foe] { ServerAttackFoe(link, foe); });
 }
 
-void ServerArm(ServerLink& link, u32 agent) {
+void ServerGiveSword(ServerLink& link, u32 agent) {
     link.Send(MSG_AGENT_FLAGS, agent, SERVER_GIVES_WAY);
-    link.Send(MSG_EQUIPMENT_PIECE, agent, EQUIP_MAIN_HAND, ServerClerk(link).Show(ServerGetSword()));
+    link.Send(MSG_EQUIPMENT_PIECE, agent, EQUIP_MAIN_HAND, ServerClerk(link).SendNewItem(ServerGetSword()));
 }
 
 void ServerStrikeFoe(ServerLink& link, u32 agent, u32 foe) {
     link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, agent, foe, 0);
-    link.Later(SWING_MS / 2, [&link, agent, foe] {
+    link.Schedule(SWING_MS / 2, [&link, agent, foe] {
         if (link.visit.places.contains(agent))
             Land(link, agent, foe);
     });
@@ -202,34 +202,34 @@ s32 ServerRollDamage(ServerLink& link, u32 agent) {
     bool isSkilled = true;
     ServerClerk clerk(link);
     const ServerItem sword = ServerGetSword();
-    const ServerItem* weapon = agent == OWN           ? clerk.Find(clerk.At(SERVER_WORN, EQUIP_MAIN_HAND))
-                               : agent == SERVER_HERO ? clerk.Find(clerk.At(SERVER_HERO_WORN, EQUIP_MAIN_HAND))
+    const ServerItem* weapon = agent == OWN           ? clerk.Find(clerk.FindItemAt(SERVER_WORN, EQUIP_MAIN_HAND))
+                               : agent == SERVER_HERO ? clerk.Find(clerk.FindItemAt(SERVER_HERO_WORN, EQUIP_MAIN_HAND))
                                                       : &sword;
     for (u32 word : weapon ? ServerGetModifiers(*weapon) : std::vector<u32>()) {
         const auto [id, first, second] = ItemClient::ModifierWord(word);
         if (id == SERVER_DAMAGE)
             std::tie(from, to) = std::pair(first, second);
-        else if (id == SERVER_MORE_DAMAGE)
+        else if (id == SERVER_BONUS_DAMAGE)
             more += first;
         else if (id == ItemClient::MODIFIER_REQUIREMENT)
             isSkilled = ServerGetRank(link, agent, first) >= second;
     }
     const u32 usual = std::uniform_int_distribution(from, to)(link.visit.dice) + more,
-              damage = usual + usual * ServerGetEffect(link, SERVER_STRIKES_HARDER) / 100;
+              damage = usual + usual * ServerGetEffect(link, SERVER_EFFECT_DAMAGE) / 100;
     return s32(isSkilled ? damage : damage / 2);
 }
 
 void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 by, u32 skill) {
     constexpr u32 surpriseMs = 700, lyingAmongOthersMs = 60'000;        // or nobody would ever be done with them
     ServerVisit& visit = link.visit;
-    if (!ServerIsFoe(visit, foe))
+    if (!ServerIsLivingFoe(visit, foe))
         return;
     if (skill)
         link.Send(MSG_PROPERTY, PROPERTY_PREPARED_VALUE, foe, skill);
     link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, foe, by, -f32(points) / SERVER_NPC_HEALTH);
     for (auto& [each, state] : visit.foes)
-        if (!std::exchange(state.isAngry, true))
-            link.Later(surpriseMs, [&link, each] { StrikeBack(link, each); });
+        if (!std::exchange(state.isFighting, true))
+            link.Schedule(surpriseMs, [&link, each] { StrikeBack(link, each); });
     s32& health = visit.foes[foe].health;
     const bool wasWell = health > BADLY_HURT;
     if ((health -= points) > 0) {
@@ -237,13 +237,13 @@ void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 by, u32 skill) {
             link.Send(MSG_SHOWN_CHARACTER, foe, FORM);
         return;
     }
-    ServerStop(link, foe);
+    ServerStopAgent(link, foe);
     link.Send(MSG_COMBAT_STATE, foe, COMBAT_DEAD);
     ServerGainExperience(link, FOE_EXPERIENCE);
     ServerDropLoot(link, visit.places[foe]);
-    ServerQuestFoeFell(link);
-    ServerMissionFoeFell(link);
+    ServerQuestOnFoeKilled(link);
+    ServerMissionOnFoeKilled(link);
     if (visit.hero.target == foe)
         link.Send(MSG_HERO_TARGET, SERVER_HERO, visit.hero.target = 0);
-    link.Later(visit.isMission ? lyingAmongOthersMs : LYING_MS, [&link, foe] { Raise(link, foe); });
+    link.Schedule(visit.isMission ? lyingAmongOthersMs : LYING_MS, [&link, foe] { Raise(link, foe); });
 }

@@ -73,13 +73,13 @@ void Answer(ServerLink& link, const FcHeader* message) {
                                             options.build, {}, options.build});
     case FC_REQUEST:
         for (u32 at = sizeof *message; at + 8 <= message->size; at += 8) {
-            ServerWantedFile file;
+            ServerRequestedFile file;
             std::memcpy(&file, reinterpret_cast<const u8*>(message) + at, sizeof file);
-            link.wantedFiles.push_back(file);
+            link.requestedFiles.push_back(file);
         }
-        return ServerFileGoOn(link);
+        return ServerFileSendNext(link);
     case FC_FLUSH: {
-        link.wantedFiles.clear();
+        link.requestedFiles.clear();
         const struct { FcHeader header; u32 versionId; } answer = {{sequence, FC_FLUSH, sizeof answer}, 0};
         return Send(link, answer);
     }
@@ -90,15 +90,15 @@ void Answer(ServerLink& link, const FcHeader* message) {
 
 }  // namespace
 
-void ServerFileGoOn(ServerLink& link) {
-    if (link.IsSending() || link.wantedFiles.empty())
+void ServerFileSendNext(ServerLink& link) {
+    if (link.IsSending() || link.requestedFiles.empty())
         return;
-    const ServerWantedFile file = link.wantedFiles.front();
-    link.wantedFiles.pop_front();
+    const ServerRequestedFile file = link.requestedFiles.front();
+    link.requestedFiles.pop_front();
     SendVersion(link, link.fileSequence, file.versionId, file.baseId);
 }
 
-void ServerFileAnswer(ServerLink& link, std::string& received) {
+void ServerFileHandleMessages(ServerLink& link, std::string& received) {
     FcHeader header;
     while (received.size() >= sizeof header) {
         std::memcpy(&header, received.data(), sizeof header);

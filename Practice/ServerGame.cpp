@@ -26,8 +26,8 @@ constexpr f32 ENTRY_X = 0, ENTRY_Y = 0;
 
 void Tick(ServerLink& link) {
     constexpr u32 ms = 250;
-    link.Later(ms, [&link] {
-        ServerTellTime(link);
+    link.Schedule(ms, [&link] {
+        ServerSendElapsedTime(link);
         Tick(link);
     });
 }
@@ -35,14 +35,14 @@ void Tick(ServerLink& link) {
 // The client has loaded the map: who it is there, and what that character can do.
 void EnterWorld(ServerLink& link) {
     constexpr u32 start = 1000;
-    const CharSummary player = link.world.Player();
+    const CharSummary player = link.world.GetPlayerSummary();
     const char16_t* name = *link.world.player.name ? link.world.player.name : u"Nobody";
     const u32 profession = std::max(1u, CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance));
     const u32 level = std::max(1u, player.level);
 
     link.Send(MSG_LATENCY, std::max(1u, link.Options().lagMs));
     link.Send(MSG_TIME, start);
-    link.visit.told = ServerNow();
+    link.visit.clientTime = ServerNow();
     link.Send(MSG_OWN_GROUP, GROUP);
     link.Send(MSG_OWN_NAME, ServerLiteral(name).c_str());
     link.Send(MSG_PLAYER_NAME, PLAYER, name);
@@ -53,15 +53,15 @@ void EnterWorld(ServerLink& link) {
     for (const auto [property, value] : properties)
         link.Send(MSG_PROPERTY, property, AGENT, value);
     link.Send(MSG_EQUIPMENT, AGENT, 0, 0, 0, 0, 0, 0, 0, 0, 0);
-    ServerSkillEnter(link, profession, level);
-    ServerAgentsEnter(link);
-    ServerItemsEnter(link);
-    ServerQuestEnter(link);
-    ServerSocialEnter(link, name);
-    ServerHeroEnter(link);
+    ServerSkillOnMapEntered(link, profession, level);
+    ServerAgentsOnMapEntered(link);
+    ServerItemsOnMapEntered(link);
+    ServerQuestOnMapEntered(link);
+    ServerSocialOnMapEntered(link, name);
+    ServerHeroOnMapEntered(link);
     constexpr u32 isYou = 1, isReady = 2;
     link.Send(MSG_AGENT_EVENT, AGENT, isYou | isReady);
-    ServerMissionEnter(link);                               // that event ends the goals of the last one
+    ServerMissionOnMapEntered(link);                        // that event ends the goals of the last one
     Tick(link);
 }
 
@@ -97,7 +97,7 @@ void OnChat(ServerLink& link, const u32* record) {
     const auto [text, target] = CommMsgSendChat.Take(record);
     if (*text == '/' && !Gesture(link, text + 1)) {
         constexpr u32 unknownCommand = 100'928;
-        ServerWrite(link, CHAT_NOTICE, ServerCoded(unknownCommand));
+        ServerSendChatLine(link, CHAT_NOTICE, ServerCoded(unknownCommand));
     }
     const auto channel = std::ranges::find(channels, *text, [](const auto& entry) { return entry.mark; });
     if (channel == std::end(channels))
@@ -105,7 +105,7 @@ void OnChat(ServerLink& link, const u32* record) {
     std::u16string_view said = text + 1;
     if (channel->channel == CHAT_WHISPER) {             // to whom stands before it
         const size_t comma = std::min(said.find(u','), said.size());
-        ServerSocialHearWhisper(link, std::u16string(said.substr(0, comma)));
+        ServerSocialOnWhisper(link, std::u16string(said.substr(0, comma)));
         said.remove_prefix(std::min(comma + 1, said.size()));
     }
     const std::u16string coded = ServerLiteral(said.data());
@@ -127,13 +127,13 @@ void ServerEnterMap(ServerLink& link, u32 map, bool isMission) {
     link.Send(MSG_LOAD_MAP, ConstMissionGet(link.visit.map).file, ENTRY_X, ENTRY_Y, 0, north, 0);
 }
 
-void ServerGameGreet(ServerLink& link) { ServerEnterMap(link, link.game.b); }
+void ServerGameOnConnected(ServerLink& link) { ServerEnterMap(link, link.game.map); }
 
-void ServerGameAnswer(ServerLink& link, const u32* record) {
+void ServerGameHandleMessage(ServerLink& link, const u32* record) {
     enum Refusal : u32 { NO_WAY = 100'934, NO_MATCH };
-    if (ServerItemsAnswer(link, record) || ServerHeroAnswer(link, record) || ServerAgentsAnswer(link, record) ||
-        ServerSkillAnswer(link, record) || ServerQuestAnswer(link, record) || ServerMissionAnswer(link, record) ||
-        ServerSocialAnswer(link, record))
+    if (ServerItemsHandleMessage(link, record) || ServerHeroHandleMessage(link, record) || ServerAgentsHandleMessage(link, record) ||
+        ServerSkillHandleMessage(link, record) || ServerQuestHandleMessage(link, record) || ServerMissionHandleMessage(link, record) ||
+        ServerSocialHandleMessage(link, record))
         return;
     switch (record[0]) {
     case REQUEST_LEAVE_GAME: return link.Close();
@@ -143,8 +143,8 @@ void ServerGameAnswer(ServerLink& link, const u32* record) {
     case REQUEST_TRAVEL_TO_HALL: return ServerEnterMap(link, SERVER_HALL);
     case REQUEST_TRAVEL:                                // some places are only on the world map
         return ConstMissionGet(record[1]).file ? ServerEnterMap(link, record[1])
-                                               : ServerWrite(link, CHAT_ERROR, ServerCoded(NO_WAY));
-    case REQUEST_ENTER_BATTLE: return ServerWrite(link, CHAT_ERROR, ServerCoded(NO_MATCH));
+                                               : ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NO_WAY));
+    case REQUEST_ENTER_BATTLE: return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NO_MATCH));
     case REQUEST_TRAVEL_BACK: return ServerEnterMap(link, SERVER_TOWN);
     }
 }

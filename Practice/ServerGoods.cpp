@@ -23,8 +23,8 @@ enum : u32 { TYPE_BOW = 5, TYPE_SHIELD = 24, TYPE_STAFF = 26, TYPE_SWORD = 27, T
 constexpr u32 SOME_RECIPE = 1;                          // can be made into materials
 
 constexpr u32 Word(u32 modifier, u32 first, u32 second = 0) { return modifier << 20 | first << 8 | second; }
-constexpr u32 BLADE_WORK = 20, RAIN_MAKING = 11;        // attributes
-constexpr u32 KEEN = Word(SERVER_MORE_DAMAGE, 6), HEAVY = Word(SERVER_MORE_DAMAGE, 4);      // an edge, a pommel
+constexpr u32 BLADE_WORK = 20, RAIN_MAKING = 11;         // attributes
+constexpr u32 KEEN = Word(SERVER_BONUS_DAMAGE, 6), HEAVY = Word(SERVER_BONUS_DAMAGE, 4);    // an edge, a pommel
 constexpr struct { u32 name, word; } MODIFIERS[] = {
     {SWORD, Word(SERVER_DAMAGE, 12, 16)},
     {BOW, Word(SERVER_DAMAGE, 12, 16)},
@@ -34,7 +34,7 @@ constexpr struct { u32 name, word; } MODIFIERS[] = {
     {SERVER_MOONLIT_BLADE, Word(MODIFIER_REQUIREMENT, BLADE_WORK, 5)},
     {STAFF, Word(SERVER_DAMAGE, 14, 22)},
     {STAFF, Word(MODIFIER_REQUIREMENT, RAIN_MAKING, 3)},
-    {STAFF, Word(SERVER_MORE_ENERGY, 10)},
+    {STAFF, Word(SERVER_BONUS_ENERGY, 10)},
     {SHIELD, Word(SERVER_ARMOR, 12)},
     {COAT, Word(SERVER_ARMOR, 8)},
     {TROUSERS, Word(SERVER_ARMOR, 6)},
@@ -43,7 +43,7 @@ constexpr struct { u32 name, word; } MODIFIERS[] = {
     {HELM, Word(SERVER_ARMOR, 4)},
     {EDGE, KEEN},
     {POMMEL, HEAVY},
-    {TONIC, Word(SERVER_HEALS, 120)},
+    {TONIC, Word(SERVER_HEALING, 120)},
     {SERVER_PRIMER, Word(SERVER_PURPOSE, 2)},
     {FEATHER, Word(SERVER_PURPOSE, 3)},
     {GEM, Word(SERVER_PURPOSE, 3)},
@@ -90,10 +90,10 @@ std::vector<u32> ServerGetModifiers(const ServerItem& item) {
     if (item.pages)
         words.push_back(MODIFIER_BOOK_PAGES << 20 | item.pages);
     const auto add = [&](std::span<const u32> more) { words.insert(words.end(), more.begin(), more.end()); };
-    if (item.made.item) {
-        add(ConstItemPvpGetItem(item.made.item).modifiers);
-        for (u32 i = 0; i < item.made.upgradeCount; ++i)
-            add(ConstItemPvpGetMod(item.made.upgrades[i]).modifiers);
+    if (item.pvpTemplate.item) {
+        add(ConstItemPvpGetItem(item.pvpTemplate.item).modifiers);
+        for (u32 i = 0; i < item.pvpTemplate.upgradeCount; ++i)
+            add(ConstItemPvpGetMod(item.pvpTemplate.upgrades[i]).modifiers);
         return words;
     }
     for (const auto& [name, word] : MODIFIERS) {
@@ -121,7 +121,7 @@ ServerItem ServerGetEdge() {
             MODIFIER_UPGRADE_KIND << 20 | TYPE_SWORD << 8};
 }
 
-std::optional<ServerItem> ServerGetOfPage(u32 page) {
+std::optional<ServerItem> ServerFindPageItem(u32 page) {
     return page == 0 ? std::optional(Feathers(1)) : page == 1 ? std::optional(A_GEM) : std::nullopt;
 }
 
@@ -134,7 +134,7 @@ ServerItem ServerGetLoot(u32 find) {
     return finds[find % std::size(finds)];
 }
 
-ServerInventory ServerGetFirstItems(const CharSummary& owner) {
+ServerInventory ServerGetStartingItems(const CharSummary& owner) {
     ServerInventory own = {.gold = 1250};
     const auto add = [&](ServerItem item, u32 bag = 0, u32 slot = 0) {
         item.bag = bag;

@@ -17,15 +17,15 @@ constexpr u32 ENERGY = 25;
 constexpr Vec2 BESIDE = {-80, 0};
 
 void Join(ServerLink& link) {
-    const Vec2 place = ServerFindPlace(link, ServerGetPlayerPosition(link.visit), BESIDE);
+    const Vec2 place = ServerFindPositionNear(link, ServerGetPlayerPosition(link.visit), BESIDE);
     ServerAddCharacter(link, {AGENT, NAME, CHARACTER_GUARD_FILE, place, CHAR_ALLIED, SERVER_PLAYER_GROUP, LEVEL});
     link.Send(MSG_AGENT_FLAGS, AGENT, SERVER_GIVES_WAY);
     link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, AGENT, ENERGY);
     link.Send(MSG_HERO_ACTIVATED, HERO, AGENT, SERVER_HERO_INVENTORY, u32(HERO_GUARD));
-    ServerSkillEnterHero(link, AGENT, PROFESSION);
+    ServerSkillOnHeroJoined(link, AGENT, PROFESSION);
     link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, AGENT, HERO, LEVEL);
     for (u32 slot : {EQUIP_MAIN_HAND, EQUIP_OFF_HAND})
-        link.Send(MSG_EQUIPMENT_PIECE, AGENT, slot, ServerClerk(link).At(SERVER_HERO_WORN, slot));
+        link.Send(MSG_EQUIPMENT_PIECE, AGENT, slot, ServerClerk(link).FindItemAt(SERVER_HERO_WORN, slot));
     link.visit.hero = {.mode = HERO_GUARD};
     ServerFollow(link, AGENT, BESIDE);
 }
@@ -56,25 +56,25 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 beside) {
     const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag;
     const Vec2 place = found->second, foe = fights ? visit.places[enemy] : Vec2();
     const Vec2 whom = flag ? *flag : fights ? foe : ServerGetPlayerPosition(visit);
-    const Vec2 goal = isHero && flag ? whom : ServerFindPlace(link, whom, beside);
-    u32 nextMs = SERVER_SWING_MS;
+    const Vec2 goal = isHero && flag ? whom : ServerFindPositionNear(link, whom, beside);
+    u32 nextMs = SERVER_ATTACK_MS;
     if (Vec2Length(flag ? goal - place : whom - place) > (flag ? fromFlag : tooFar)) {
-        const u32 wayMs = ServerWalk(link, agent, goal);
+        const u32 wayMs = ServerWalkAgent(link, agent, goal);
         nextMs = fights ? std::max(nextMs, wayMs) : nextMs;
     } else if (fights && Vec2Length(foe - place) <= tooFar) {
         ServerStrikeFoe(link, agent, enemy);
     }
-    link.Later(nextMs, [=, &link] { ServerFollow(link, agent, beside); });
+    link.Schedule(nextMs, [=, &link] { ServerFollow(link, agent, beside); });
 }
 
-void ServerHeroEnter(ServerLink& link) {
+void ServerHeroOnMapEntered(ServerLink& link) {
     constexpr u32 isEnabled = 0;
     link.Send(MSG_HERO_AVAILABLE, HERO, LEVEL, PROFESSION, 0, CHARACTER_GUARD_FILE, 0, 0, isEnabled);
     if (link.world.Build().hasHero)
         Join(link);
 }
 
-bool ServerHeroAnswer(ServerLink& link, const u32* record) {
+bool ServerHeroHandleMessage(ServerLink& link, const u32* record) {
     bool& isAlong = link.world.Build().hasHero;
     const u32 agent = record[1];
     switch (record[0]) {
@@ -105,7 +105,7 @@ bool ServerHeroAnswer(ServerLink& link, const u32* record) {
     }
     case REQUEST_EQUIP_HERO: ServerClerk(link).EquipHero(record[2]); return true;
     case REQUEST_UNEQUIP_HERO:
-        ServerClerk(link).Move(ServerClerk(link).At(SERVER_HERO_WORN, record[2]), record[3], record[4]);
+        ServerClerk(link).Move(ServerClerk(link).FindItemAt(SERVER_HERO_WORN, record[2]), record[3], record[4]);
         return true;
     default: return false;
     }

@@ -13,5 +13,5 @@ constexpr u32 SERVER_HERO_INVENTORY = 2, SERVER_HERO_WORN = 50;
 // until his agent goes.
 void ServerFollow(ServerLink& link, u32 agent, Vec2 beside);
 
-void ServerHeroEnter(ServerLink& link);
-bool ServerHeroAnswer(ServerLink& link, const u32* record);
+void ServerHeroOnMapEntered(ServerLink& link);
+bool ServerHeroHandleMessage(ServerLink& link, const u32* record);

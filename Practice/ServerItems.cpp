@@ -72,7 +72,7 @@ void LayDown(ServerLink& link, const ServerItem& item, Vec2 place) {
         link.Send(MSG_AGENT_REMOVED, ground.begin()->first);
         ground.erase(ground.begin());
     }
-    const u32 id = ServerClerk(link).Show(item);
+    const u32 id = ServerClerk(link).SendNewItem(item);
     ServerAddAgent(link, FIRST_ON_GROUND + id, AG_ITEM, id, place, 0);
     ground[FIRST_ON_GROUND + id] = item;
 }
@@ -84,7 +84,7 @@ void Drop(ServerLink& link, u32 id, u32 quantity) {
     ServerItem dropped = *item;
     std::tie(dropped.quantity, dropped.bag) = std::pair(quantity, 0);
     clerk.Consume(id, quantity);
-    ServerLayDown(link, dropped);
+    ServerDropAtPlayer(link, dropped);
 }
 void PickUp(ServerLink& link, u32 agent) {
     const auto found = link.visit.ground.find(agent);
@@ -94,7 +94,7 @@ void PickUp(ServerLink& link, u32 agent) {
     const bool isGold = item.info.type == ITEM_TYPE_GOLD;
     ServerClerk clerk(link);
     const bool joinsStack = !isGold && clerk.AddToStack(item);
-    if (!isGold && !joinsStack && !clerk.PickUp(agent - FIRST_ON_GROUND, item))
+    if (!isGold && !joinsStack && !clerk.AddSentItem(agent - FIRST_ON_GROUND, item))
         return;
     if (isGold)
         ServerGainGold(link, item.quantity);
@@ -146,10 +146,10 @@ void ServerMoveStorage(ServerInventory& from, ServerInventory& to) {
     });
 }
 
-void ServerItemsEnter(ServerLink& link) {
+void ServerItemsOnMapEntered(ServerLink& link) {
     ServerInventory& own = ServerClerk(link).Own();
     if (!own.lastItem)
-        own = ServerGetFirstItems(link.world.Player());
+        own = ServerGetStartingItems(link.world.GetPlayerSummary());
     ServerMoveStorage(link.world.inventories[link.world.account], own);
     for (const GcCharacterRecord& character : link.world.accounts[link.world.account].characters)
         if (ServerInventory& other = link.world.inventories[character.name]; &other != &own)
@@ -167,12 +167,12 @@ void ServerItemsEnter(ServerLink& link) {
     }
     link.Send(MSG_GOLD_GAINED, SERVER_INVENTORY, own.gold);
     link.Send(MSG_STORED_GOLD_GAINED, SERVER_INVENTORY, own.storedGold);
-    link.Send(MSG_SHOWN_EQUIPMENT, own.visibility, 0xFF);
+    link.Send(MSG_SHOWN_EQUIPMENT, own.visibilityBits, 0xFF);
     for (u32 set = 0; set < WEAPON_SETS; ++set)
         link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, set, own.weapons[set].mainHand, own.weapons[set].offHand);
     link.Send(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, own.weaponSet);
-    ServerClerk(link).ShowWorn();
-    ServerArenaEnter(link);
+    ServerClerk(link).SendWornItems();
+    ServerArenaOnMapEntered(link);
     ServerAddCharacter(link, {SERVER_MERCHANT, MERCHANT, CHARACTER_VILLAGER_FILE, {-320, 200}, CHAR_RESIDENT});
     ServerAddCharacter(link, {SERVER_KEEPER, KEEPER, CHARACTER_VILLAGER_FILE, {-340, 110}, CHAR_RESIDENT});
 }
@@ -189,17 +189,17 @@ bool ServerPayGold(ServerLink& link, u32 amount) {
     return clerk.SetGold(clerk.Own().gold - amount, clerk.Own().storedGold), true;
 }
 
-void ServerLayDown(ServerLink& link, const ServerItem& item) {
+void ServerDropAtPlayer(ServerLink& link, const ServerItem& item) {
     LayDown(link, item, ServerGetPlayerPosition(link.visit) + Vec2{0, SCATTER});
 }
 
 void ServerDropLoot(ServerLink& link, Vec2 place) {
-    const u32 find = ServerClerk(link).Own().finds++;
+    const u32 find = ServerClerk(link).Own().lootCount++;
     LayDown(link, ServerGetLoot(find), place + Vec2{SCATTER, 0});
     LayDown(link, ServerGetGold(20 + find % 3 * 7), place - Vec2{SCATTER, 0});
 }
 
-bool ServerItemsAnswer(ServerLink& link, const u32* record) {
+bool ServerItemsHandleMessage(ServerLink& link, const u32* record) {
     static constexpr u32 storage = 0, withMaterials = 0x1;
     const u32* field = record + 1;
     switch (record[0]) {
@@ -207,11 +207,11 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
     case REQUEST_DYE_ITEM: ServerClerk(link).ApplyDyes(field[0], std::get<1>(ItMsgSendDye.Take(record))); break;
     case REQUEST_MOVE_ITEM: ServerClerk(link).Move(field[0], field[1], field[2]); break;
     case REQUEST_SPLIT_STACK: ServerClerk(link).Split(field[0], field[1], field[2], field[3]); break;
-    case REQUEST_STORE_GOLD: ServerClerk(link).ShareGold(field[0], field[1]); break;
+    case REQUEST_STORE_GOLD: ServerClerk(link).MoveGold(field[0], field[1]); break;
     case REQUEST_DROP_ITEM: Drop(link, field[0], field[1]); break;
     case REQUEST_DROP_GOLD:
         if (field[0] && ServerPayGold(link, field[0]))
-            ServerLayDown(link, ServerGetGold(field[0]));
+            ServerDropAtPlayer(link, ServerGetGold(field[0]));
         break;
     case REQUEST_PICK_UP:
         ServerApproach(link, field[0], [&link, agent = field[0]] { PickUp(link, agent); });
@@ -219,7 +219,7 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
     case REQUEST_EQUIP: ServerClerk(link).Equip(field[0]); break;
     case REQUEST_WEAPON_SET: ServerClerk(link).ChooseWeapons(field[0]); break;
     case REQUEST_UNEQUIP:
-        ServerClerk(link).Move(ServerClerk(link).At(SERVER_WORN, field[0]), field[1], field[2]);
+        ServerClerk(link).Move(ServerClerk(link).FindItemAt(SERVER_WORN, field[0]), field[1], field[2]);
         break;
     case REQUEST_SET_EQUIPMENT_VISIBILITY: ServerClerk(link).SetVisibility(field[0], field[1]); break;
     case REQUEST_TALK:
@@ -243,7 +243,7 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
         }
         break;
     }
-    default: return ServerArenaAnswer(link, record) || ServerKitsAnswer(link, record);
+    default: return ServerArenaHandleMessage(link, record) || ServerKitsHandleMessage(link, record);
     }
     return true;
 }

@@ -21,31 +21,31 @@ struct ServerItem {
     u32 bag = 0, slot = 0;                          // a bag's id is its index plus 1; 0: it lies nowhere
     u32 pages = 0;                                  // of a book, a bit for each that is there
     u32 key = 0;                                    // by which books know it; 0: its model
-    EquipmentTemplate::Item made = {};              // as it was ordered for the arenas; item 0: it wasn't
+    EquipmentTemplate::Item pvpTemplate = {};       // as it was ordered for the arenas; item 0: it wasn't
 };
 // What is being salvaged or improved, and with what.
-struct ServerWork {
+struct ServerItemWork {
     u32 tool = 0, target = 0;
-    u32 extra = 0;                                  // an item that lies nowhere: the part to win, or what it becomes
-    bool takesPart = false;
+    u32 previewItem = 0;                            // an item that lies nowhere: the part to win, or what it becomes
+    bool salvagesComponent = false;
 };
 struct ServerInventory {
     std::map<u32, ServerItem> items;
     u32 lastItem = 0;
     u32 gold = 0, storedGold = 0;                   // storage is the account's, and with the character that plays
-    u32 visibility = 0xFF;
+    u32 visibilityBits = 0xFF;
     u32 weaponSet = 0;
     WeaponSet weapons[WEAPON_SETS];
-    u32 finds = 0;                                  // how often the foe has left something
-    ServerWork salvage, upgrade;                    // one can begin before the other has ended
+    u32 lootCount = 0;                              // how often the foe has left something
+    ServerItemWork salvage, upgrade;                // one can begin before the other has ended
 };
 
 bool ServerIsDyeable(const ServerItem& item);
 void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item);          // without its place
-void ServerItemsEnter(ServerLink& link);
+void ServerItemsOnMapEntered(ServerLink& link);
 void ServerMoveStorage(ServerInventory& from, ServerInventory& to);             // but for what finds its place taken
 void ServerGainGold(ServerLink& link, u32 amount);
 bool ServerPayGold(ServerLink& link, u32 amount);                               // false: there isn't so much
-void ServerLayDown(ServerLink& link, const ServerItem& item);                   // at the player's feet
+void ServerDropAtPlayer(ServerLink& link, const ServerItem& item);              // at the player's feet
 void ServerDropLoot(ServerLink& link, Vec2 place);
-bool ServerItemsAnswer(ServerLink& link, const u32* record);                    // false: the message is somebody else's
+bool ServerItemsHandleMessage(ServerLink& link, const u32* record);             // false: the message is somebody else's

@@ -21,11 +21,11 @@ void Use(ServerLink& link, u32 id) {
     if (item->name == SERVER_PRIMER)
         return link.Send(MSG_TOME_OPENED, id, link.world.Build().secondary, isElite);
     for (u32 word : ServerGetModifiers(*item)) {
-        if (const auto [modifier, points, _] = ItemClient::ModifierWord(word); modifier == SERVER_HEALS) {
+        if (const auto [modifier, points, _] = ItemClient::ModifierWord(word); modifier == SERVER_HEALING) {
             ServerHealPlayer(link, s32(points));
             constexpr u32 strength = 3, sways = 1, ms = 8000;          // a tonic goes to the head
             link.Send(MSG_SCREEN_EFFECT, strength, sways);
-            link.Later(ms, [&link] { link.Send(MSG_SCREEN_EFFECT, 0, 0); });
+            link.Schedule(ms, [&link] { link.Send(MSG_SCREEN_EFFECT, 0, 0); });
         }
     }
     clerk.Consume(id, 1);
@@ -38,11 +38,11 @@ void Identify(ServerLink& link, u32 kit, u32 target) {
     if (!clerk.Find(kit) || !item)
         return;
     if (!(item->info.flags & ITEM_SALVAGE_ASKS))
-        return ServerWrite(link, CHAT_ERROR, ServerCoded(isKnown));
+        return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(isKnown));
     item->info.flags &= ~ITEM_SALVAGE_ASKS;
     if (item->name == SERVER_TARNISHED_BLADE)
         item->name = SERVER_MOONLIT_BLADE;
-    clerk.Tell(target);
+    clerk.SendItem(target);
     clerk.Consume(kit, 1);
 }
 
@@ -52,37 +52,37 @@ void OfferSalvage(ServerLink& link, u32 kit, u32 target) {
     const ServerItem* item = clerk.Find(target);
     if (!clerk.Find(kit) || !item)
         return link.Send(MSG_SALVAGE_CANCELLED);
-    ServerWork& work = clerk.Own().salvage = {kit, target};
+    ServerItemWork& work = clerk.Own().salvage = {kit, target};
     if (item->info.flags & ITEM_PREFIX)
-        work.extra = clerk.Show(ServerGetEdge());
-    link.Send(MSG_SALVAGE_OFFER, SERVER_INVENTORY, target, work.extra != 0, &work.extra);
+        work.previewItem = clerk.SendNewItem(ServerGetEdge());
+    link.Send(MSG_SALVAGE_OFFER, SERVER_INVENTORY, target, work.previewItem != 0, &work.previewItem);
 }
 // What the bags have no room for falls to the ground.
 void EndSalvage(ServerLink& link) {
     constexpr u32 ironEach = 6;
     ServerClerk clerk(link);
-    const ServerWork work = std::exchange(clerk.Own().salvage, {});
+    const ServerItemWork work = std::exchange(clerk.Own().salvage, {});
     ServerItem* item = clerk.Find(work.target);
     if (!item || !clerk.Find(work.tool))
         return link.Send(MSG_SALVAGE_CANCELLED);
-    if (work.takesPart) {
+    if (work.salvagesComponent) {
         item->info.flags &= ~ITEM_PREFIX;
-        clerk.Tell(work.target);
-        if (!clerk.PickUp(work.extra, ServerGetEdge()))
-            ServerLayDown(link, ServerGetEdge());
+        clerk.SendItem(work.target);
+        if (!clerk.AddSentItem(work.previewItem, ServerGetEdge()))
+            ServerDropAtPlayer(link, ServerGetEdge());
         if (link.visit.dice() % 2)                  // as the client tells the chance
             clerk.Consume(work.target, 1);
     } else {
         clerk.Consume(work.target, 1);
         if (const ServerItem iron = ServerGetIron(ironEach); !clerk.Carry(iron))
-            ServerLayDown(link, iron);
+            ServerDropAtPlayer(link, iron);
     }
     clerk.Consume(work.tool, 1);
     link.Send(MSG_SALVAGE_ENDED);
 }
 
 // With the part on it; nothing if that makes it no better.
-std::optional<ServerItem> Improve(ServerClerk& clerk, const ServerWork& work) {
+std::optional<ServerItem> Improve(ServerClerk& clerk, const ServerItemWork& work) {
     const ServerItem *item = clerk.Find(work.target), *part = clerk.Find(work.tool);
     if (!item || !part)
         return {};
@@ -97,33 +97,33 @@ void OfferUpgrade(ServerLink& link, u32 target) {
     const ServerItem* item = clerk.Find(target);
     if (!item)
         return link.Send(MSG_UPGRADE_CLOSED);
-    clerk.Own().upgrade = {0, target, clerk.Show(*item)};
-    link.Send(MSG_UPGRADE_OPENED, SERVER_INVENTORY, clerk.Own().upgrade.extra, 0, nullptr);
+    clerk.Own().upgrade = {0, target, clerk.SendNewItem(*item)};
+    link.Send(MSG_UPGRADE_OPENED, SERVER_INVENTORY, clerk.Own().upgrade.previewItem, 0, nullptr);
 }
 void EndUpgrade(ServerLink& link, bool isAccepted) {
     ServerClerk clerk(link);
-    const ServerWork work = std::exchange(clerk.Own().upgrade, {});
+    const ServerItemWork work = std::exchange(clerk.Own().upgrade, {});
     if (const auto better = isAccepted ? Improve(clerk, work) : std::nullopt) {
         *clerk.Find(work.target) = *better;
-        clerk.Tell(work.target);
+        clerk.SendItem(work.target);
         clerk.Consume(work.tool, 1);
         link.Send(MSG_UPGRADE_ACCEPTED);
     }
     link.Send(MSG_UPGRADE_CLOSED);
-    if (work.extra)
-        link.Send(MSG_ITEM_REMOVED, work.extra);
+    if (work.previewItem)
+        link.Send(MSG_ITEM_REMOVED, work.previewItem);
 }
 void ChooseUpgrade(ServerLink& link, u32 grade, u32 part) {
     constexpr u32 isNoBetter = 101'030;
     ServerClerk clerk(link);
-    ServerWork& work = clerk.Own().upgrade;
+    ServerItemWork& work = clerk.Own().upgrade;
     work.tool = part;
     const auto better = Improve(clerk, work);
     if (!better) {
-        ServerWrite(link, CHAT_ERROR, ServerCoded(isNoBetter));
+        ServerSendChatLine(link, CHAT_ERROR, ServerCoded(isNoBetter));
         return EndUpgrade(link, false);
     }
-    ServerSendItem(link, work.extra, *better);
+    ServerSendItem(link, work.previewItem, *better);
     link.Send(MSG_UPGRADE_APPLIED, grade, part);
 }
 
@@ -133,25 +133,25 @@ void FillPage(ServerLink& link, u32 id, u32 filler, u32 page) {
     if (!book || !item || page >= 32 || book->pages >> page & 1)
         return;
     book->pages |= 1u << page;
-    clerk.Tell(id);
+    clerk.SendItem(id);
     clerk.Consume(filler, 1);
 }
 
 void EmptyPage(ServerLink& link, u32 id, u32 page) {
     ServerClerk clerk(link);
     ServerItem* book = clerk.Find(id);
-    const auto filler = ServerGetOfPage(page);
+    const auto filler = ServerFindPageItem(page);
     if (!book || !filler || !(book->pages >> page & 1) || !clerk.Carry(*filler))
         return;
     book->pages &= ~(1u << page);
-    clerk.Tell(id);
+    clerk.SendItem(id);
 }
 
 }  // namespace
 
-bool ServerKitsAnswer(ServerLink& link, const u32* record) {
+bool ServerKitsHandleMessage(ServerLink& link, const u32* record) {
     const u32* field = record + 1;
-    ServerWork& work = ServerClerk(link).Own().salvage;
+    ServerItemWork& work = ServerClerk(link).Own().salvage;
     switch (record[0]) {
     case REQUEST_USE_ITEM: Use(link, field[0]); break;
     case REQUEST_USE_KIT: Identify(link, field[0], field[1]); break;
@@ -163,7 +163,7 @@ bool ServerKitsAnswer(ServerLink& link, const u32* record) {
     case REQUEST_CANCEL_SALVAGE: work = {}, link.Send(MSG_SALVAGE_CANCELLED); break;
     case REQUEST_CONFIRM_SALVAGE: EndSalvage(link); break;
     case REQUEST_SALVAGE_MATERIALS: link.Send(MSG_SALVAGED_MATERIALS); break;
-    case REQUEST_SALVAGE_COMPONENT: work.takesPart = true, link.Send(MSG_SALVAGED_COMPONENT, 0); break;
+    case REQUEST_SALVAGE_COMPONENT: work.salvagesComponent = true, link.Send(MSG_SALVAGED_COMPONENT, 0); break;
     case REQUEST_START_UPGRADE: OfferUpgrade(link, field[1]); break;
     case REQUEST_CHOOSE_UPGRADE: ChooseUpgrade(link, field[0], field[1]); break;
     case REQUEST_CANCEL_UPGRADE: EndUpgrade(link, false); break;

@@ -5,4 +5,4 @@ class ServerLink;
 
 // What can be done with an item: use it or a kit, win a part or materials, improve a weapon, learn from a primer, and
 // fill the pages of a book.
-bool ServerKitsAnswer(ServerLink& link, const u32* record);     // false: the message is somebody else's
+bool ServerKitsHandleMessage(ServerLink& link, const u32* record);    // false: the message is somebody else's

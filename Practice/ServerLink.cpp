@@ -57,10 +57,10 @@ ServerLink::ServerLink(int socket, const ServerOptions& options, ServerWorld& wo
 ServerLink::~ServerLink() {
     close(m_socket);
     m_decoder.reset();
-    m_echo.reset();
+    m_logDecoder.reset();
     if (m_protocol) {
         MsgProtocolRelease(m_protocol);
-        MsgProtocolRelease(m_echoProtocol);
+        MsgProtocolRelease(m_logProtocol);
     }
 }
 
@@ -79,40 +79,40 @@ void ServerLink::OnWritable() {
     if (sent > 0)
         m_unsent.erase(0, size_t(sent));
     if (bytesPerSecond && sent > 0)
-        m_resumes = std::max(m_resumes, ServerNow()) +
+        m_nextSendTime = std::max(m_nextSendTime, ServerNow()) +
             std::chrono::microseconds(u64(sent) * 1'000'000 / bytesPerSecond);
     if (m_kind == ServerKind::File)
-        ServerFileGoOn(*this);
+        ServerFileSendNext(*this);
 }
 
 void ServerLink::OnReadable() {
     char bytes[16384];
     const ssize_t count = recv(m_socket, bytes, sizeof bytes, 0);
     if (count > 0 && m_options.lagMs) {
-        m_underWay.emplace_back(ServerNow() + std::chrono::milliseconds(m_options.lagMs),
-                                std::string(bytes, size_t(count)));
+        m_delayedInput.emplace_back(ServerNow() + std::chrono::milliseconds(m_options.lagMs),
+                                    std::string(bytes, size_t(count)));
     } else if (count > 0) {
-        Hear({bytes, size_t(count)});
+        OnReceived({bytes, size_t(count)});
     } else {
-        for (const auto& [time, last] : std::exchange(m_underWay, {}))
-            Hear(last);
+        for (const auto& [time, last] : std::exchange(m_delayedInput, {}))
+            OnReceived(last);
         m_isOver = true;
     }
 }
 
-void ServerLink::Hear(const std::string& bytes) {
+void ServerLink::OnReceived(const std::string& bytes) {
     m_received += bytes;
     if (m_isClosing)
         return;
-    if (m_kind == ServerKind::Unknown && !TakeHeader())
+    if (m_kind == ServerKind::Unknown && !ReadHeader())
         return;
     if (m_kind == ServerKind::File)
-        return ServerFileAnswer(*this, m_received);
-    if ((m_isEnciphered || TakeKeyRecord()) && !TakeMessages())
+        return ServerFileHandleMessages(*this, m_received);
+    if ((m_isEncrypted || ReadKeyRecord()) && !ReadMessages())
         Close();
 }
 
-bool ServerLink::TakeHeader() {
+bool ServerLink::ReadHeader() {
     static const struct { std::string_view start; ServerKind kind; size_t size; } headers[] = {
         {{"\x01\x00", 2}, ServerKind::File, 5},
         {{"\x00\x04", 2}, ServerKind::Auth, 16},
@@ -138,7 +138,7 @@ bool ServerLink::TakeHeader() {
     return false;
 }
 
-bool ServerLink::TakeKeyRecord() {
+bool ServerLink::ReadKeyRecord() {
     if (m_received.size() < 2)
         return false;
     const u8 size = u8(m_received[1]);
@@ -163,20 +163,20 @@ bool ServerLink::TakeKeyRecord() {
     u8 answer[2 + MsgKeySize] = {u8(MsgKeyRecord::Server), sizeof answer};
     std::ranges::copy(KEY_DATA, answer + 2);
     SendRaw(answer, sizeof answer);
-    m_isEnciphered = true;
+    m_isEncrypted = true;
 
     const u32 protocol = m_kind == ServerKind::Auth ? MsgProtocolAuth : MsgProtocolGame;
     u32 largest, largestEcho;
     m_protocol = MsgProtocolAcquire(protocol, SERVER_SIDE, &largest);
-    m_echoProtocol = MsgProtocolAcquire(protocol | ECHO, 0, &largestEcho);
+    m_logProtocol = MsgProtocolAcquire(protocol | ECHO, 0, &largestEcho);
     m_decoder = std::make_unique<MsgDecoder>(m_protocol, largest, MsgFromClient);
-    m_echo = std::make_unique<MsgDecoder>(m_echoProtocol, largestEcho);
-    m_isCreation = m_kind == ServerKind::Game && std::exchange(world.wantsCreation, false);
-    (m_kind == ServerKind::Auth ? ServerAuthGreet : m_isCreation ? ServerCreationGreet : ServerGameGreet)(*this);
+    m_logDecoder = std::make_unique<MsgDecoder>(m_logProtocol, largestEcho);
+    m_isCreation = m_kind == ServerKind::Game && std::exchange(world.isCreationPending, false);
+    (m_kind == ServerKind::Auth ? ServerAuthOnConnected : m_isCreation ? ServerCreationOnConnected : ServerGameOnConnected)(*this);
     return true;
 }
 
-bool ServerLink::TakeMessages() {
+bool ServerLink::ReadMessages() {
     std::vector<u8> plain(m_received.size());
     m_fromClient.Apply(plain.data(), m_received.data(), plain.size());
     m_received.clear();
@@ -187,15 +187,15 @@ bool ServerLink::OnMessage(const u32* record, void* user) {
     ServerLink& link = *static_cast<ServerLink*>(user);
     link.Log('<', record, MsgProtocolGetRecvEntry(*link.m_protocol, record[0])->format);
     if (!link.m_options.answer || !link.m_options.answer(link, record))
-        (link.m_kind == ServerKind::Auth ? ServerAuthAnswer
-         : link.m_isCreation             ? ServerCreationAnswer
-                                         : ServerGameAnswer)(link, record);
+        (link.m_kind == ServerKind::Auth ? ServerAuthHandleMessage
+         : link.m_isCreation             ? ServerCreationHandleMessage
+                                         : ServerGameHandleMessage)(link, record);
     return true;
 }
 
 bool ServerLink::OnSent(const u32* record, void* user) {
     ServerLink& link = *static_cast<ServerLink*>(user);
-    link.Log('>', record, MsgProtocolGetRecvEntry(*link.m_echoProtocol, record[0])->format);
+    link.Log('>', record, MsgProtocolGetRecvEntry(*link.m_logProtocol, record[0])->format);
     return true;
 }
 
@@ -212,15 +212,15 @@ void ServerLink::SendArgs(std::span<const MsgArg> words) {
 }
 
 void ServerLink::SendEncoded(std::vector<u8> bytes) {
-    if (!m_isEnciphered)
+    if (!m_isEncrypted)
         return;
-    ASSERT(m_echo->Decode(bytes, this));
+    ASSERT(m_logDecoder->Decode(bytes, this));
     m_toClient.Apply(bytes.data(), bytes.data(), bytes.size());
     SendRaw(bytes.data(), u32(bytes.size()));
 }
 
-void ServerLink::Later(u32 ms, std::function<void()> what) {
-    m_later.emplace(ServerNow() + std::chrono::milliseconds(ms), std::move(what));
+void ServerLink::Schedule(u32 ms, std::function<void()> what) {
+    m_scheduled.emplace(ServerNow() + std::chrono::milliseconds(ms), std::move(what));
 }
 
 int ServerLink::MsUntil(ServerTime time) {
@@ -229,25 +229,25 @@ int ServerLink::MsUntil(ServerTime time) {
     return int(std::max<s64>(left, 0));
 }
 
-int ServerLink::MsToNext() const {
-    if (!m_unsent.empty() && m_resumes != ServerTime())
-        return MsUntil(m_resumes);
+int ServerLink::MsToNextTask() const {
+    if (!m_unsent.empty() && m_nextSendTime != ServerTime())
+        return MsUntil(m_nextSendTime);
     ServerTime next = ServerTime::max();
-    if (!m_underWay.empty())
-        next = m_underWay.front().first;
-    if (!m_later.empty())
-        next = std::min(next, m_later.begin()->first);
+    if (!m_delayedInput.empty())
+        next = m_delayedInput.front().first;
+    if (!m_scheduled.empty())
+        next = std::min(next, m_scheduled.begin()->first);
     return next == ServerTime::max() ? -1 : MsUntil(next);
 }
 
-void ServerLink::RunDue() {
-    while (!m_underWay.empty() && MsUntil(m_underWay.front().first) == 0) {
-        const std::string bytes = std::move(m_underWay.front().second);
-        m_underWay.pop_front();
-        Hear(bytes);
+void ServerLink::RunDueTasks() {
+    while (!m_delayedInput.empty() && MsUntil(m_delayedInput.front().first) == 0) {
+        const std::string bytes = std::move(m_delayedInput.front().second);
+        m_delayedInput.pop_front();
+        OnReceived(bytes);
     }
-    while (!m_isClosing && !m_later.empty() && MsUntil(m_later.begin()->first) == 0)
-        m_later.extract(m_later.begin()).mapped()();
+    while (!m_isClosing && !m_scheduled.empty() && MsUntil(m_scheduled.begin()->first) == 0)
+        m_scheduled.extract(m_scheduled.begin()).mapped()();
 }
 
 void ServerLink::SendRaw(const void* data, u32 size) { m_unsent.append(static_cast<const char*>(data), size); }

@@ -25,24 +25,24 @@ public:
         Value(found);
         m_version = found[0];
         isGood = isGood && m_version && m_version <= format[0] && std::equal(format + 1, std::end(format), found + 1);
-        All(world.accounts, world.inventories, world.builds, world.errands);
+        All(world.accounts, world.inventories, world.builds, world.questStates);
     }
 
 private:
     void All(auto&... values) { (Value(values), ...); }
 
     void Value(ServerAccount& account) {
-        All(account.characters, account.products, account.renamesUsed, account.hasStoreAccount, account.orders,
+        All(account.characters, account.products, account.renamesUsed, account.hasStoreAccount, account.orderCount,
             account.lastKey, account.preferences);
         if (m_version >= 3)
             All(account.friends);
     }
     void Value(ServerInventory& own) {
-        All(own.items, own.lastItem, own.gold, own.storedGold, own.visibility, own.weaponSet, own.weapons, own.finds);
+        All(own.items, own.lastItem, own.gold, own.storedGold, own.visibilityBits, own.weaponSet, own.weapons, own.lootCount);
     }
     void Value(ServerBuild& build) {
         All(build.primary, build.secondary, build.bar, build.ranks, build.learnt, build.unlocked, build.skillPoints,
-            build.rewardPoints, build.experience, build.hasHero, build.titleTrack, build.missionGoals);
+            build.rewardPoints, build.experience, build.hasHero, build.titleTrack, build.missionObjectives);
         if (m_version >= 2)
             All(build.earnedSkillPoints, build.preferences);
         else
@@ -94,11 +94,11 @@ private:
 bool ServerSaveWorld(ServerWorld& world, const std::string& path) {
     Pass<false> pass;
     pass.World(world);
-    if (pass.bytes == world.saved)
+    if (pass.bytes == world.savedBytes)
         return true;
     if (!OsWriteFile(StrFromUtf8(path.c_str()).c_str(), pass.bytes.data(), u32(pass.bytes.size())))
         return false;
-    world.saved = std::move(pass.bytes);
+    world.savedBytes = std::move(pass.bytes);
     return true;
 }
 
@@ -113,7 +113,7 @@ bool ServerLoadWorld(ServerWorld& world, const std::string& path) {
     pass.World(loaded);
     if (pass.isGood && pass.at == pass.bytes.size()) {
         world = std::move(loaded);
-        world.saved = std::move(pass.bytes);
+        world.savedBytes = std::move(pass.bytes);
         return true;
     }
     std::string oldPath = path + ".old";

@@ -18,13 +18,13 @@ void Win(ServerLink& link) {
     link.Send(MSG_OBJECTIVE_DONE, u32(MAIN));
     link.Send(MSG_TEXT_NOTICE, ServerCoded(RETURNS).c_str());
     link.Send(MSG_NOTICE);
-    u32& reached = link.world.Build().missionGoals[link.company.isHardMode];
+    u32& reached = link.world.Build().missionObjectives[link.company.isHardMode];
     link.Send(MSG_MISSION_REWARDS, goals, reached, experience, skillPoints, gold);
     link.Send(MSG_MAP_COMPLETION, SERVER_CAMP, (reached |= goals) | (link.company.isHardMode ? hardMode : 0));
     ServerGainExperience(link, experience);
     ServerGainSkillPoint(link);
     ServerGainGold(link, gold);
-    link.Later(shownMs, [&link] { ServerEnterMap(link, SERVER_CAMP); });
+    link.Schedule(shownMs, [&link] { ServerEnterMap(link, SERVER_CAMP); });
 }
 
 void Watch(ServerLink& link) {
@@ -32,12 +32,12 @@ void Watch(ServerLink& link) {
     constexpr f32 near = 250;
     if (Vec2Length(ServerGetPlayerPosition(link.visit) - ROAD_END) < near)
         return Win(link);
-    link.Later(everyMs, [&link] { Watch(link); });
+    link.Schedule(everyMs, [&link] { Watch(link); });
 }
 
 }  // namespace
 
-void ServerMissionEnter(ServerLink& link) {
+void ServerMissionOnMapEntered(ServerLink& link) {
     if (!link.visit.isMission)
         return;
     link.Send(MSG_OBJECTIVE, u32(MAIN), u32(OBJECTIVE_BULLET), ServerCoded(MAIN_GOAL).c_str());
@@ -45,25 +45,25 @@ void ServerMissionEnter(ServerLink& link) {
     Watch(link);
 }
 
-void ServerMissionFoeFell(ServerLink& link) {
+void ServerMissionOnFoeKilled(ServerLink& link) {
     if (link.visit.isMission && !std::exchange(link.visit.hasBonus, true))
         link.Send(MSG_OBJECTIVE_DONE, u32(BONUS));
 }
 
-bool ServerMissionAnswer(ServerLink& link, const u32* record) {
+bool ServerMissionHandleMessage(ServerLink& link, const u32* record) {
     constexpr u32 seconds = 5, canCancel = 1;
     switch (record[0]) {
     case REQUEST_ENTER_MISSION:
         link.Send(MSG_ENTRY_PENDING, 0);
         link.Send(MSG_PARTY_STATUS, canCancel, seconds, ServerCoded(BEGINS_SOON).c_str());
-        link.visit.setsOut = true;
-        link.Later(seconds * 1000, [&link] {
-            if (link.visit.setsOut)
+        link.visit.isEnteringMission = true;
+        link.Schedule(seconds * 1000, [&link] {
+            if (link.visit.isEnteringMission)
                 ServerEnterMap(link, SERVER_CAMP, true);
         });
         return true;
     case REQUEST_CANCEL_ENTRY:
-        link.visit.setsOut = false;
+        link.visit.isEnteringMission = false;
         return link.Send(MSG_ENTRY_CANCELLED), true;
     default: return false;
     }

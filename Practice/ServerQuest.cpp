@@ -81,7 +81,7 @@ void SendMaps(ServerLink& link) {
     constexpr u32 goals = 2;
     u32 sets[5][MAP_COUNT / 32 + 1] = {};
     for (u32 i = 0; i < 4; ++i)
-        sets[i][SERVER_CAMP / 32] = (link.world.Build().missionGoals[i / goals] >> i % goals & 1) << SERVER_CAMP % 32;
+        sets[i][SERVER_CAMP / 32] = (link.world.Build().missionObjectives[i / goals] >> i % goals & 1) << SERVER_CAMP % 32;
     for (u32 map : OPEN_MAPS)
         sets[4][map / 32] |= 1u << map % 32;
     std::vector<MsgArg> words = {149};
@@ -90,8 +90,8 @@ void SendMaps(ServerLink& link) {
     link.SendArgs(words);
 }
 
-ServerErrands& Errands(ServerLink& link) { return link.world.errands[link.world.player.name]; }
-bool Is(ServerLink& link, const Quest& quest, ServerErrand state) {
+ServerQuestStates& Errands(ServerLink& link) { return link.world.questStates[link.world.player.name]; }
+bool Is(ServerLink& link, const Quest& quest, ServerQuestState state) {
     const auto found = Errands(link).find(quest.id);
     return found != Errands(link).end() && found->second == state;
 }
@@ -103,10 +103,10 @@ const Quest* Find(u32 id) {
 // The warden has a sign over her head while she has a quest to give, or its reward.
 void TellSign(ServerLink& link) {
     constexpr u32 sign = 0;
-    const bool isShown = !Errands(link).contains(WISP.id) || Is(link, WISP, ServerErrand::Done);
+    const bool isShown = !Errands(link).contains(WISP.id) || Is(link, WISP, ServerQuestState::Done);
     link.Send(MSG_PROPERTY, isShown ? PROPERTY_SHOW_MARKER : PROPERTY_HIDE_MARKER, SERVER_WARDEN, sign);
 }
-void Note(ServerLink& link, const Quest& quest, ServerErrand state) {
+void Note(ServerLink& link, const Quest& quest, ServerQuestState state) {
     Errands(link)[quest.id] = state;
     TellSign(link);
 }
@@ -116,17 +116,17 @@ void SendQuest(ServerLink& link, const Quest& quest) {
               ServerCoded(quest.name).c_str(), ServerCoded(quest.name + Quest::PLACE).c_str(), MAP);
 }
 void SendDetails(ServerLink& link, const Quest& quest) {
-    const u32 tasks = Is(link, quest, ServerErrand::Done) ? Quest::TASKS_DONE : Quest::TASKS;
+    const u32 tasks = Is(link, quest, ServerQuestState::Done) ? Quest::TASKS_DONE : Quest::TASKS;
     link.Send(MSG_QUEST_TEXTS, quest.id, ServerCoded(quest.name + Quest::DESCRIPTION).c_str(),
               ServerCoded(quest.name + tasks).c_str());
 }
 void Finish(ServerLink& link, const Quest& quest) {
-    Note(link, quest, ServerErrand::Done);
+    Note(link, quest, ServerQuestState::Done);
     link.Send(MSG_QUEST_OBJECTIVE, quest.id, ServerCoded(quest.name + Quest::TASKS_DONE).c_str());
 }
 void Reward(ServerLink& link, const Quest& quest) {
     constexpr u32 skillPoints = 0;
-    Note(link, quest, ServerErrand::Rewarded);
+    Note(link, quest, ServerQuestState::Rewarded);
     link.Send(MSG_QUEST_REWARDS, quest.experience, skillPoints, quest.gold);
     link.Send(MSG_QUEST_COMPLETE, quest.id);
     ServerGainExperience(link, quest.experience);
@@ -136,10 +136,10 @@ void Reward(ServerLink& link, const Quest& quest) {
 void WatchRoad(ServerLink& link) {
     constexpr u32 everyMs = 250;
     constexpr f32 near = 250;
-    if (!Is(link, ROAD, ServerErrand::Taken))
+    if (!Is(link, ROAD, ServerQuestState::Taken))
         return;
     if (Vec2Length(ServerGetPlayerPosition(link.visit) - ROAD.goal) > near)
-        return link.Later(everyMs, [&link] { WatchRoad(link); });
+        return link.Schedule(everyMs, [&link] { WatchRoad(link); });
     Finish(link, ROAD);
     Reward(link, ROAD);                                 // at once: whoever runs on would be past it
 }
@@ -156,11 +156,11 @@ void Say(ServerLink& link, const std::u16string& text, std::initializer_list<Ans
 }
 void EndTalk(ServerLink& link) { link.Send(MSG_SPEAKER, SERVER_WARDEN); }           // without a text
 void Greet(ServerLink& link) {
-    if (Is(link, WISP, ServerErrand::Done))
+    if (Is(link, WISP, ServerQuestState::Done))
         Say(link, ServerCoded(THANKS), {{REWARD, TAKE_REWARD, TAKE_REWARD}});
-    else if (Is(link, WISP, ServerErrand::Taken))
+    else if (Is(link, WISP, ServerQuestState::Taken))
         Say(link, ServerCoded(REMINDER), {{NO, LEAVE, ENDS_TALK}});
-    else if (Is(link, WISP, ServerErrand::Rewarded))
+    else if (Is(link, WISP, ServerQuestState::Rewarded))
         Say(link, ServerCoded(GREETING), {{NO, LEAVE, ENDS_TALK}});
     else
         Say(link, ServerCoded(GREETING), {{QUEST, ASK, ASK}, {NO, LEAVE, ENDS_TALK}});
@@ -170,10 +170,10 @@ bool Answered(ServerLink& link, u32 answer) {
     if (answer == ASK && canTake) {
         Say(link, ServerCoded(OFFER), {{YES, ACCEPT, ACCEPT}, {NO, REFUSE, ENDS_TALK}});
     } else if (answer == ACCEPT && canTake) {
-        Note(link, WISP, ServerErrand::Taken);
+        Note(link, WISP, ServerQuestState::Taken);
         SendQuest(link, WISP);
         EndTalk(link);
-    } else if (answer == TAKE_REWARD && Is(link, WISP, ServerErrand::Done)) {
+    } else if (answer == TAKE_REWARD && Is(link, WISP, ServerQuestState::Done)) {
         Reward(link, WISP);
         EndTalk(link);
     } else {
@@ -184,14 +184,14 @@ bool Answered(ServerLink& link, u32 answer) {
 
 }  // namespace
 
-void ServerQuestEnter(ServerLink& link) {
+void ServerQuestOnMapEntered(ServerLink& link) {
     SendExplored(link);
     SendMaps(link);
     link.Send(MSG_MARKER, 1, WELL.x, WELL.y, 0, 0, MARKER_ALWAYS | MARKER_ON_COMPASS, ART_MARKER_WELL,
               ServerCoded(WELL_NAME).c_str());
-    Errands(link).try_emplace(ROAD.id, ServerErrand::Taken);
+    Errands(link).try_emplace(ROAD.id, ServerQuestState::Taken);
     for (const Quest& quest : QUESTS) {
-        if (Errands(link).contains(quest.id) && !Is(link, quest, ServerErrand::Rewarded))
+        if (Errands(link).contains(quest.id) && !Is(link, quest, ServerQuestState::Rewarded))
             SendQuest(link, quest);
     }
     TellSign(link);
@@ -199,12 +199,12 @@ void ServerQuestEnter(ServerLink& link) {
         WatchRoad(link);
 }
 
-void ServerQuestFoeFell(ServerLink& link) {
-    if (Is(link, WISP, ServerErrand::Taken))
+void ServerQuestOnFoeKilled(ServerLink& link) {
+    if (Is(link, WISP, ServerQuestState::Taken))
         Finish(link, WISP);
 }
 
-bool ServerQuestAnswer(ServerLink& link, const u32* record) {
+bool ServerQuestHandleMessage(ServerLink& link, const u32* record) {
     const Quest* quest = Find(record[1]);
     switch (record[0]) {
     case REQUEST_ABANDON_QUEST:

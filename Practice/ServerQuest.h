@@ -6,14 +6,14 @@
 class ServerLink;
 
 // A character's quests by their numbers. Those that are not there can still be taken.
-enum class ServerErrand : u8 { Taken, Done, Rewarded };
-using ServerErrands = std::map<u32, ServerErrand>;
+enum class ServerQuestState : u8 { Taken, Done, Rewarded };
+using ServerQuestStates = std::map<u32, ServerQuestState>;
 
 // What the game server tells of the land: where the player has been and what is marked there; and two quests, one of
 // them from the warden.
-void ServerQuestEnter(ServerLink& link);
-void ServerQuestFoeFell(ServerLink& link);
-bool ServerQuestAnswer(ServerLink& link, const u32* record);      // false: the message is somebody else's
+void ServerQuestOnMapEntered(ServerLink& link);
+void ServerQuestOnFoeKilled(ServerLink& link);
+bool ServerQuestHandleMessage(ServerLink& link, const u32* record);    // false: the message is somebody else's
 
 // A book that every character carries, of which the first pages are written, and one whose pages are filled with finds.
 struct ServerItem ServerGetNotebook();

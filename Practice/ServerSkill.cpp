@@ -33,7 +33,7 @@ constexpr u32 ABOUT_BUILDS[] = {14, 15, 16, 71, 97, 98, 99, 100};       // messa
 
 // Of the player, or of the hero.
 ServerBuild& Build(ServerLink& link, u32 agent = OWN) {
-    return agent == OWN ? link.world.Build() : link.world.builds[link.world.player.name + std::u16string(SERVER_HEROS)];
+    return agent == OWN ? link.world.Build() : link.world.builds[link.world.player.name + std::u16string(SERVER_HERO_SUFFIX)];
 }
 
 template <typename Test>
@@ -120,14 +120,14 @@ void SendBuild(ServerLink& link, u32 agent) {
 void GainEnergy(ServerVisit& visit) {
     const ServerTime now = ServerNow();
     const f32 won = visit.energyRate * std::chrono::duration<f32>(now - std::exchange(visit.energyTime, now)).count();
-    visit.energy = std::min(visit.energy + won, f32(visit.mostEnergy));
+    visit.energy = std::min(visit.energy + won, f32(visit.maxEnergy));
 }
 // Each effect that the player maintains costs one of the arrows in the bar.
 void UpdateEnergyRate(ServerLink& link) {
     ServerVisit& visit = link.visit;
     GainEnergy(visit);
     visit.energyRate = (ENERGY_ARROWS - f32(visit.maintained.size())) * ENERGY_PER_ARROW;
-    link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY_RATE, OWN, visit.energyRate / f32(visit.mostEnergy));
+    link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY_RATE, OWN, visit.energyRate / f32(visit.maxEnergy));
 }
 
 // A skill's number serves as that of its effect.
@@ -147,8 +147,8 @@ void TakeEffect(ServerLink& link, u32 skill, u32 target) {
         return u32(ConstSkillScaleValue(s32(rank), scale.atRank0, scale.atRank15));
     };
     const u32 seconds = value(rules.scales[0]), amount = value(rules.scales[1]);
-    if (rules.targetKind == SKILL_ON_FOE && skill != SERVER_HARMS_WALKER) {
-        if (skill == SERVER_SPARKS)
+    if (rules.targetKind == SKILL_ON_FOE && skill != SERVER_EFFECT_WALK_DAMAGE) {
+        if (skill == SERVER_EFFECT_LIGHTNING)
             link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_GHOST, OWN, target, EFFECT_LIGHTNING);
         ServerHurtFoe(link, target, s32(amount) + (rules.type == SKILL_TYPE_ATTACK ? ServerRollDamage(link, OWN) : 0),
                       OWN, skill);
@@ -161,17 +161,17 @@ void TakeEffect(ServerLink& link, u32 skill, u32 target) {
         link.Send(MSG_BUFF_ADDED, OWN, OWN, skill, rank, skill);
         UpdateEnergyRate(link);
     } else if (seconds) {
-        const u32 effect = SKILL_COUNT + ++link.visit.timedEffects;
+        const u32 effect = SKILL_COUNT + ++link.visit.timedEffectCount;
         const u32 whom = rules.targetKind == SKILL_ON_FOE ? target : OWN;
         link.visit.effects[skill] = {amount, ServerNow() + std::chrono::seconds(seconds)};
         link.Send(MSG_TIMED_BUFF_ADDED, whom, skill, rank, effect, f32(seconds));
-        ServerTellRunSpeed(link);
-        link.Later(seconds * 1000, [=, &link] {
+        ServerSendRunSpeed(link);
+        link.Schedule(seconds * 1000, [=, &link] {
             link.Send(MSG_BUFF_REMOVED, whom, effect);
-            ServerTellRunSpeed(link);
+            ServerSendRunSpeed(link);
         });
-        for (u32 second = 1; skill == SERVER_GLOWS && second <= seconds; ++second)
-            link.Later(second * 1000, [=, &link] { ServerHealPlayer(link, s32(amount)); });
+        for (u32 second = 1; skill == SERVER_EFFECT_HEALING && second <= seconds; ++second)
+            link.Schedule(second * 1000, [=, &link] { ServerHealPlayer(link, s32(amount)); });
     } else if (skill == restsForEnergy) {
         ServerGainEnergy(link, amount);
     } else {
@@ -187,21 +187,21 @@ bool SpendEnergy(ServerLink& link, u32 points) {
         return false;
     visit.energy -= f32(points);
     if (points)
-        link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY_SPENT, OWN, -f32(points) / f32(visit.mostEnergy));
+        link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY_SPENT, OWN, -f32(points) / f32(visit.maxEnergy));
     return true;
 }
 
 void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     const auto refuse = [&](u32 reason = 0) {
         if (reason)
-            ServerWrite(link, CHAT_ERROR, ServerCoded(reason));
+            ServerSendChatLine(link, CHAT_ERROR, ServerCoded(reason));
         link.Send(MSG_SKILL_PENDING_ENDED, OWN, skill, copy);
     };
     if (!Build(link).learnt.contains(skill) || link.visit.IsOutpost() || link.visit.busySkills.contains(skill) ||
         link.visit.health <= 0)
         return refuse();
     const SkillRecord& rules = ConstSkillGet(skill);
-    if (rules.targetKind == SKILL_ON_FOE && !ServerIsFoe(link.visit, target))
+    if (rules.targetKind == SKILL_ON_FOE && !ServerIsLivingFoe(link.visit, target))
         return refuse(NEEDS_FOE);
     if (!SpendEnergy(link, u32(std::max(0, ConstSkillGetEnergy(rules.energyCode)))))
         return refuse(TOO_LITTLE_ENERGY);
@@ -210,7 +210,7 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     const u32 recharge = rules.rechargeSeconds;
     u32 activationMs = u32(rules.activationSeconds * 1000);
     if (isAttack)                                       // a blow lands in the middle
-        activationMs = (activationMs ? activationMs : SERVER_SWING_MS) / 2;
+        activationMs = (activationMs ? activationMs : SERVER_ATTACK_MS) / 2;
     link.Send(MSG_SKILL_ACTIVATED, OWN, skill, copy);
     link.Send(MSG_PROPERTY_WITH_TARGET,
               isAttack       ? PROPERTY_SKILL_ACTIVATE
@@ -221,7 +221,7 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
         link.Send(MSG_PROPERTY, PROPERTY_OWN_GHOST, OWN, EFFECT_GATHERING);
     if (rules.adrenaline)
         link.Send(MSG_ADRENALINE_SPENT, OWN, skill, copy);
-    link.Later(activationMs, [=, &link] {
+    link.Schedule(activationMs, [=, &link] {
         if (activationMs)
             link.Send(MSG_PROPERTY, isAttack ? PROPERTY_SKILL_HIT_17 : PROPERTY_SKILL_HIT_22, OWN, 0);
         link.Send(MSG_SKILL_ACTIVATION_ENDED, OWN);
@@ -230,7 +230,7 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
         if (link.visit.health > 0)
             TakeEffect(link, skill, target);
     });
-    link.Later(activationMs + recharge * 1000, [=, &link] {
+    link.Schedule(activationMs + recharge * 1000, [=, &link] {
         link.visit.busySkills.erase(skill);
         link.Send(MSG_SKILL_READY, OWN, skill, copy);
     });
@@ -325,7 +325,7 @@ u32 ServerGetRank(ServerLink& link, u32 agent, u32 attribute) {
     return found == ranks.end() ? 0 : found->second;
 }
 
-u32 ServerGetEffect(const ServerLink& link, ServerLasting skill) {
+u32 ServerGetEffect(const ServerLink& link, ServerEffect skill) {
     const auto found = link.visit.effects.find(skill);
     return found != link.visit.effects.end() && ServerNow() < found->second.until ? found->second.amount : 0;
 }
@@ -333,25 +333,25 @@ u32 ServerGetEffect(const ServerLink& link, ServerLasting skill) {
 void ServerGainEnergy(ServerLink& link, u32 points) {
     ServerVisit& visit = link.visit;
     GainEnergy(visit);
-    const f32 won = std::min(f32(points), f32(visit.mostEnergy) - visit.energy);
+    const f32 won = std::min(f32(points), f32(visit.maxEnergy) - visit.energy);
     visit.energy += won;
-    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_ENERGY_CHANGE, OWN, OWN, won / f32(visit.mostEnergy));
+    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_ENERGY_CHANGE, OWN, OWN, won / f32(visit.maxEnergy));
 }
 
 void ServerRestoreEnergy(ServerLink& link) {
     ServerVisit& visit = link.visit;
-    visit.energy = f32(visit.mostEnergy);
+    visit.energy = f32(visit.maxEnergy);
     link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY, OWN, 1.0f);
     UpdateEnergyRate(link);
 }
 
 // The bar grows or shrinks by as many points as there can be.
-void ServerFitEnergy(ServerLink& link) {
+void ServerUpdateMaxEnergy(ServerLink& link) {
     ServerVisit& visit = link.visit;
     GainEnergy(visit);
-    const u32 most = SERVER_ENERGY + ServerClerk(link).SumWorn(SERVER_MORE_ENERGY);
-    visit.energy = std::max(visit.energy + f32(most) - f32(visit.mostEnergy), 0.0f);
-    if (std::exchange(visit.mostEnergy, most) != most)
+    const u32 most = SERVER_ENERGY + ServerClerk(link).SumWornModifier(SERVER_BONUS_ENERGY);
+    visit.energy = std::max(visit.energy + f32(most) - f32(visit.maxEnergy), 0.0f);
+    if (std::exchange(visit.maxEnergy, most) != most)
         link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, OWN, most);
 }
 
@@ -396,7 +396,7 @@ void ServerGainExperience(ServerLink& link, u32 amount) {
     link.Send(MSG_REQUEST_SUMMARY, MAP_NONE, 0, 0);               // the auth server shall know, too
 }
 
-void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
+void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level) {
     ServerBuild& build = Build(link);
     if (build.primary != profession)
         Begin(build = {}, profession, level);
@@ -411,7 +411,7 @@ void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
         ServerAddCharacter(link, {SERVER_TUTOR, TUTOR_NAME, CHARACTER_GUARD_FILE, {330, 120}, CHAR_RESIDENT});
 }
 
-void ServerSkillEnterHero(ServerLink& link, u32 agent, u32 profession) {
+void ServerSkillOnHeroJoined(ServerLink& link, u32 agent, u32 profession) {
     ServerBuild& build = Build(link, agent);
     if (build.primary != profession) {
         constexpr u32 costsMostPoints = 8;          // else he would ask at each arrival that they are spent
@@ -422,7 +422,7 @@ void ServerSkillEnterHero(ServerLink& link, u32 agent, u32 profession) {
     SendBuild(link, agent);
 }
 
-bool ServerSkillAnswer(ServerLink& link, const u32* record) {
+bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
     const bool isOfHero = std::ranges::count(ABOUT_BUILDS, record[0]) && record[1] != OWN;
     const u32 agent = isOfHero ? record[1] : OWN;
     ServerBuild& build = Build(link, agent);

@@ -12,7 +12,7 @@ class ServerLink;
 
 constexpr u32 SERVER_TUTOR = 20;                            // an agent
 
-constexpr char16_t SERVER_HEROS[] = u"'s hero";
+constexpr char16_t SERVER_HERO_SUFFIX[] = u"'s hero";
 
 // Of one character; or of its hero, by its name with this behind
 struct ServerBuild {
@@ -24,25 +24,25 @@ struct ServerBuild {
     u32 experience = 0;
     bool hasHero = false;                                 // along
     u32 titleTrack = 0;                                   // that it wears
-    std::array<u32, 2> missionGoals = {};                 // bits of those reached, in normal and in hard mode
+    std::array<u32, 2> missionObjectives = {};            // bits of those reached, in normal and in hard mode
     std::vector<u8> preferences;                          // what the client keeps with the character
 };
 
 // Skills that do something for a while, other than their harm
-enum ServerLasting : u32 {
-    SERVER_RUNS_FASTER = 3201, SERVER_GLOWS = 3202, SERVER_SPARKS = 3203, SERVER_STRIKES_HARDER = 3204, SERVER_IS_SPARED = 3205,
-    SERVER_BLOCKS = 3212, SERVER_WINS_ENERGY = 3215, SERVER_HARMS_WALKER = 3216,
+enum ServerEffect : u32 {
+    SERVER_EFFECT_RUN_SPEED = 3201, SERVER_EFFECT_HEALING = 3202, SERVER_EFFECT_LIGHTNING = 3203, SERVER_EFFECT_DAMAGE = 3204, SERVER_EFFECT_ARMOR = 3205,
+    SERVER_EFFECT_BLOCK_CHANCE = 3212, SERVER_EFFECT_ENERGY_WHEN_HIT = 3215, SERVER_EFFECT_WALK_DAMAGE = 3216,
 };
 // On the player: how much, in the unit of the skill's text; 0: none.
-u32  ServerGetEffect(const ServerLink& link, ServerLasting skill);
+u32  ServerGetEffect(const ServerLink& link, ServerEffect skill);
 void ServerGainEnergy(ServerLink& link, u32 points);
 u32  ServerGetRank(ServerLink& link, u32 agent, u32 attribute);         // only the player and the hero have any
 void ServerRestoreEnergy(ServerLink& link);
-void ServerFitEnergy(ServerLink& link);                     // to what the player wears
+void ServerUpdateMaxEnergy(ServerLink& link);               // to what the player wears
 void ServerTutorOffers(ServerLink& link);
 void ServerGainExperience(ServerLink& link, u32 amount);
 void ServerGainSkillPoint(ServerLink& link);
-bool ServerLearnSkill(ServerLink& link, u32 skill);         // false: it knows it
-void ServerSkillEnter(ServerLink& link, u32 profession, u32 level);
-void ServerSkillEnterHero(ServerLink& link, u32 agent, u32 profession);
-bool ServerSkillAnswer(ServerLink& link, const u32* record);        // false: it is about something else
+bool ServerLearnSkill(ServerLink& link, u32 skill);                // false: it knows it
+void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level);
+void ServerSkillOnHeroJoined(ServerLink& link, u32 agent, u32 profession);
+bool ServerSkillHandleMessage(ServerLink& link, const u32* record);    // false: it is about something else

@@ -35,7 +35,7 @@ void ShowHireling(ServerLink& link) {
     const bool waits = link.visit.IsOutpost();
     ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, CHARACTER_GUARD_FILE, waits ? inTown : beside,
                               CHAR_RESIDENT | CHAR_HIREABLE, SERVER_PLAYER_GROUP, HIRELING_LEVEL});
-    ServerArm(link, SERVER_HIRELING);
+    ServerGiveSword(link, SERVER_HIRELING);
     if (waits)
         link.Send(MSG_HIRELING_AVAILABLE, SERVER_HIRELING);
     else
@@ -91,7 +91,7 @@ void JoinParty(ServerLink& link, const Seeker& who) {
     link.Send(MSG_PLAYER, who.player, agent, appearance, 0, 0, 0, who.name);
     ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + who.player,
                    link.visit.IsOutpost() ? who.place : beside, SERVER_PLAYER_GROUP);
-    ServerArm(link, agent);
+    ServerGiveSword(link, agent);
     link.Send(MSG_PROPERTY, PROPERTY_LEVEL, agent, who.level);
     link.Send(MSG_PLAYER_JOINED, SERVER_PARTY, who.player, isPresent);
     if (!link.visit.IsOutpost())
@@ -109,11 +109,11 @@ void PartFrom(ServerLink& link, const Seeker& who) {
 void Ask(ServerLink& link, u32 listing) {
     constexpr u32 thinksMs = 2500;
     const Seeker* who = FindSeeker(listing);
-    if (!who || link.visit.places.contains(AgentOf(*who)) || !link.visit.asked.insert(listing).second)
+    if (!who || link.visit.places.contains(AgentOf(*who)) || !link.visit.joinRequests.insert(listing).second)
         return;
     link.Send(MSG_SEARCH_REQUEST, OWN_LISTING, listing);
-    link.Later(thinksMs, [&link, who] {
-        if (!link.visit.asked.erase(who->player))       // the question was taken back
+    link.Schedule(thinksMs, [&link, who] {
+        if (!link.visit.joinRequests.erase(who->player))    // the question was taken back
             return;
         if (ServerIsPartyFull(link))
             return link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, who->player);
@@ -126,13 +126,13 @@ void Ask(ServerLink& link, u32 listing) {
 void Advertise(ServerLink& link, const u32* record) {
     constexpr u32 noticedMs = 3000;
     const auto [category, text, answered] = PyMsgSendSearch.Take(record);
-    const CharSummary player = link.world.Player();
+    const CharSummary player = link.world.GetPlayerSummary();
     SendListing(link, OWN_LISTING, category, text, link.world.player.name,
                 CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance), player.level, CountParty(link));
     link.Send(MSG_OWN_LISTING, OWN_LISTING);
     if (answered)
         return Ask(link, answered);
-    link.Later(noticedMs, [&link] {
+    link.Schedule(noticedMs, [&link] {
         const bool isInParty = link.company.players.contains(SEEKERS[0].player);
         if (!isInParty && !std::exchange(link.visit.isAdvertAnswered, true))
             link.Send(MSG_SEARCH_REQUEST, SEEKERS[0].player, OWN_LISTING);
@@ -161,7 +161,7 @@ void SendParty(ServerLink& link) {
 
 void SendInvited(ServerLink& link, const std::u16string& name) {
     link.Send(MSG_GUILD_MEMBER, name.c_str(), u"", link.world.player.name, u"", 0, FOUNDING_DAY + 30,
-              u32(FRIEND_OFFLINE), 0, link.company.invited[name]);
+              u32(FRIEND_OFFLINE), 0, link.company.guildInvitations[name]);
 }
 
 void SendGuild(ServerLink& link, const char16_t* player) {
@@ -184,7 +184,7 @@ void SendGuild(ServerLink& link, const char16_t* player) {
     for (const auto& one : members)
         link.Send(MSG_GUILD_MEMBER, one.name, u"", members[0].name, u"", one.minutesOffline, FOUNDING_DAY, one.status,
                   none, one.rank);
-    for (const auto& [name, rank] : link.company.invited)
+    for (const auto& [name, rank] : link.company.guildInvitations)
         SendInvited(link, name);
     link.Send(MSG_ALLIED_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_ALLY_LEADING, FOUNDING_DAY);
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY, ServerCoded(FOUNDED).c_str());
@@ -197,21 +197,21 @@ void SendGuild(ServerLink& link, const char16_t* player) {
 
 bool ServerIsPartyFull(ServerLink& link) { return CountParty(link) >= ConstMissionGet(link.visit.map).maxParty; }
 
-void ServerSocialEnter(ServerLink& link, const char16_t* playerName) {
+void ServerSocialOnMapEntered(ServerLink& link, const char16_t* playerName) {
     SendParty(link);
     SendGuild(link, playerName);
     link.Send(MSG_PROPERTY, PROPERTY_GUILD, SERVER_PLAYER_AGENT, SERVER_GUILD);
 }
 
-void ServerSocialHearWhisper(ServerLink& link, const std::u16string& name) {
+void ServerSocialOnWhisper(ServerLink& link, const std::u16string& name) {
     constexpr u32 answersMs = 1500;
     const auto isName = [&](const char16_t* other) { return !StrCompareNIW(name.c_str(), other); };
     const auto who = std::ranges::find_if(SEEKERS, isName, &Seeker::name);
     if (isName(link.world.player.name))
         return;
-    link.Later(answersMs, [=, &link] {
+    link.Schedule(answersMs, [=, &link] {
         if (who == std::end(SEEKERS))
-            return ServerWrite(link, CHAT_NOTICE, ServerLiteral(name.c_str(), NOT_HERE));
+            return ServerSendChatLine(link, CHAT_NOTICE, ServerLiteral(name.c_str(), NOT_HERE));
         const bool isAlong = link.company.players.contains(who->player);
         const char16_t* answer = isAlong ? u"Right beside you." : u"Gladly! Ask me through the party search.";
         link.Send(MSG_TEXT, ServerLiteral(answer).c_str());
@@ -219,7 +219,7 @@ void ServerSocialHearWhisper(ServerLink& link, const std::u16string& name) {
     });
 }
 
-bool ServerSocialAnswer(ServerLink& link, const u32* record) {
+bool ServerSocialHandleMessage(ServerLink& link, const u32* record) {
     constexpr u32 done = 0, notAvailable = 11, invitationPrice = 100;
     switch (record[0]) {
     case REQUEST_ADD_HIRELING:
@@ -258,25 +258,25 @@ bool ServerSocialAnswer(ServerLink& link, const u32* record) {
         return link.Send(MSG_OWN_LISTING, 0), true;
     case REQUEST_SEARCH_ACCEPT: return Ask(link, record[1]), true;
     case REQUEST_SEARCH_DECLINE:
-        link.visit.asked.erase(record[1]);
+        link.visit.joinRequests.erase(record[1]);
         link.Send(MSG_SEARCH_REQUEST_ENDED, record[1], OWN_LISTING);
         return link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, record[1]), true;
     case REQUEST_SEARCH_SET_TYPE: return link.Send(MSG_LISTING_CATEGORY, OWN_LISTING, record[1], 0), true;
     case REQUEST_START_TRADE:
         if (const Seeker* who = FindSeeker(record[1]))
-            ServerWrite(link, CHAT_NOTICE, ServerLiteral(who->name, NO_TRADE));
+            ServerSendChatLine(link, CHAT_NOTICE, ServerLiteral(who->name, NO_TRADE));
         return true;
     case REQUEST_INVITE_GUILD: {
         const auto [serial, name, kind] = GuMsgSendInvite.Take(record);
         if (kind == GUILD_INVITE_ALLIANCE || !ServerPayGold(link, invitationPrice))
             return link.Send(MSG_GUILD_RESULT, serial, notAvailable), true;
-        link.company.invited[name] = kind == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED;
+        link.company.guildInvitations[name] = kind == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED;
         SendInvited(link, name);
         return link.Send(MSG_GUILD_RESULT, serial, done), true;
     }
     case REQUEST_REMOVE_GUILD_MEMBER: {
         const auto [serial, name] = GuMsgSendRemoveMember.Take(record);
-        link.company.invited.erase(name);
+        link.company.guildInvitations.erase(name);
         link.Send(MSG_GUILD_MEMBER_LEFT, name);
         return link.Send(MSG_GUILD_RESULT, serial, done), true;
     }

@@ -10,6 +10,6 @@ class ServerLink;
 constexpr u32 SERVER_PARTY = 1, SERVER_GUILD = 1, SERVER_HIRELING = 40;
 
 bool ServerIsPartyFull(ServerLink& link);
-void ServerSocialEnter(ServerLink& link, const char16_t* playerName);
-void ServerSocialHearWhisper(ServerLink& link, const std::u16string& name);      // who looks for a party answers
-bool ServerSocialAnswer(ServerLink& link, const u32* record);
+void ServerSocialOnMapEntered(ServerLink& link, const char16_t* playerName);
+void ServerSocialOnWhisper(ServerLink& link, const std::u16string& name);        // who looks for a party answers
+bool ServerSocialHandleMessage(ServerLink& link, const u32* record);

@@ -37,7 +37,7 @@ void SendTotal(ServerLink& link, u32 serial, u32 order, std::span<const u32> cod
 
 }  // namespace
 
-u32 ServerStoreAnswer(ServerLink& link, const u32* record) {
+u32 ServerStoreHandleMessage(ServerLink& link, const u32* record) {
     enum : u32 { NO_SUCH_LOGIN = 173, NOT_PAID = 175, NOT_LINKED = 176, FIRST_ORDER = 48'200 };
     ServerAccount& account = link.world.accounts[link.account];
     const u32 serial = record[1];
@@ -49,7 +49,7 @@ u32 ServerStoreAnswer(ServerLink& link, const u32* record) {
         [[fallthrough]];
     case AuthStoreBillingForm.MsgCode: account.hasStoreAccount = true; break;
     case AuthStorePrices.MsgCode:
-    case AuthStoreGuestPrices.MsgCode: SendPrices(link, serial); return SERVER_ANSWERED;
+    case AuthStoreGuestPrices.MsgCode: SendPrices(link, serial); return SERVER_ALREADY_ANSWERED;
     case AuthStoreQuote.MsgCode: {
         constexpr u32 methods[] = {1, 2, 8, 9, 12}, values[] = {~0u, ~0u, ~0u, ~0u, ~0u};
         const auto [_, codes, quantities] = AuthStoreQuote.Take(record);
@@ -61,13 +61,13 @@ u32 ServerStoreAnswer(ServerLink& link, const u32* record) {
         if (link.account.starts_with(u"poor"))
             return link.Send(30, serial, CARD_REFUSED, 0, DOLLARS, 0, 0, 0, 0, 0), NOT_PAID;
         const auto fields = AuthStorePay.Take(record);
-        SendTotal(link, serial, FIRST_ORDER + ++account.orders, std::get<20>(fields), std::get<21>(fields));
+        SendTotal(link, serial, FIRST_ORDER + ++account.orderCount, std::get<20>(fields), std::get<21>(fields));
         break;
     }
     case AuthStorePhoneOption.MsgCode: link.Send(36, serial, DOLLARS, 0, u"GB", u"TOLVANE", u"555 0142"); break;
     case AuthStorePhonePay.MsgCode: {
         const u32 code = std::get<1>(AuthStorePhonePay.Take(record)), one = 1;
-        SendTotal(link, serial, FIRST_ORDER + ++account.orders, {&code, 1}, {&one, 1});
+        SendTotal(link, serial, FIRST_ORDER + ++account.orderCount, {&code, 1}, {&one, 1});
         break;
     }
     }

@@ -26,17 +26,17 @@ struct ServerAccount {
     std::map<u16, u16> products = {{PRODUCT_SLOTS, 2}};
     u32 renamesUsed = 0;
     bool hasStoreAccount = false;
-    u32 orders = 0;
+    u32 orderCount = 0;
     u8  lastKey = 0;                                // of a character
     std::vector<u8> preferences = {8, 0};           // version 8, no sections
     std::map<std::u16string, u32> friends;          // and whom the player ignores, with the list that each is on
-    u32 preferencesDue = 0;                         // bytes of an upload that are still to come
+    u32 pendingPreferencesSize = 0;                 // bytes of an upload that are still to come
 };
 
 struct ServerWorld {
     // Names count without case, but a character may change that of its own.
     bool IsNameTaken(const char16_t* name, const GcCharacterRecord* self = nullptr) const;
-    CharSummary Player() const;                         // of the character that was chosen last
+    CharSummary GetPlayerSummary() const;               // of the character that was chosen last
     ServerBuild& Build() { return builds[player.name]; }
 
     std::u16string account;                             // that has logged in last
@@ -45,27 +45,27 @@ struct ServerWorld {
     // By the characters' names, as the next two; an account's has what is stored while none of them has it.
     std::map<std::u16string, ServerInventory> inventories;
     std::map<std::u16string, ServerBuild> builds;
-    std::map<std::u16string, ServerErrands> errands;
-    bool wantsCreation = false;                         // the next game connection is for a new one
+    std::map<std::u16string, ServerQuestStates> questStates;
+    bool isCreationPending = false;                     // the next game connection is for a new one
     CharSummary draft;                                  // of that one
-    std::string saved;                                  // the file of the accounts, as it was written last
+    std::string savedBytes;                             // the file of the accounts, as it was written last
     std::map<u32, PathPtr> paths;                       // where one can walk, by the maps' files
 };
 
 // Each server has a greeting, once the channel stands, and an answer to each message.
-void ServerAuthGreet(ServerLink& link);
-void ServerAuthAnswer(ServerLink& link, const u32* record);
-void ServerGameGreet(ServerLink& link);
-void ServerGameAnswer(ServerLink& link, const u32* record);
+void ServerAuthOnConnected(ServerLink& link);
+void ServerAuthHandleMessage(ServerLink& link, const u32* record);
+void ServerGameOnConnected(ServerLink& link);
+void ServerGameHandleMessage(ServerLink& link, const u32* record);
 // The result of a request, which is good for any that isn't the store's.
-u32 ServerStoreAnswer(ServerLink& link, const u32* record);
-constexpr u32 SERVER_ANSWERED = ~0u;                    // it needs none
-void ServerCreationGreet(ServerLink& link);
-void ServerCreationAnswer(ServerLink& link, const u32* record);
+u32 ServerStoreHandleMessage(ServerLink& link, const u32* record);
+constexpr u32 SERVER_ALREADY_ANSWERED = ~0u;            // it needs none
+void ServerCreationOnConnected(ServerLink& link);
+void ServerCreationHandleMessage(ServerLink& link, const u32* record);
 
 // Takes the complete messages of the file protocol off the front.
-void ServerFileAnswer(ServerLink& link, std::string& received);
-void ServerFileGoOn(ServerLink& link);                  // with the next file, when the last one has left
+void ServerFileHandleMessages(ServerLink& link, std::string& received);
+void ServerFileSendNext(ServerLink& link);              // with the next file, when the last one has left
 // Announces these bytes as a file and sends them, packed, or only the first ones of them; or as a patch of the base.
 void ServerFileSend(ServerLink& link, u8 sequence, u32 versionId, std::span<const u8> bytes, u32 checksum,
                     u32 sentBytes = ~0u, std::span<const u8> base = {});

@@ -107,7 +107,7 @@ TEST(PracticeServer, AccountsOutliveIt) {
     account.friends = {{u"Pell Harrow", 1}};
     before.inventories[u"Ada Practice"].items[5] = {.name = 3, .quantity = 12};
     before.builds[u"Ada Practice"] = {.ranks = {{17, 9}}, .preferences = {1, 2, 3}};
-    before.errands[u"Ada Practice"] = {{2, ServerErrand::Done}};
+    before.questStates[u"Ada Practice"] = {{2, ServerQuestState::Done}};
     ASSERT_TRUE(ServerSaveWorld(before, path));
 
     ServerWorld after;
@@ -118,9 +118,9 @@ TEST(PracticeServer, AccountsOutliveIt) {
     EXPECT_EQ(after.inventories[u"Ada Practice"].items[5].quantity, 12);
     EXPECT_EQ(after.builds[u"Ada Practice"].ranks[17], 9);
     EXPECT_EQ(after.builds[u"Ada Practice"].preferences, (std::vector<u8>{1, 2, 3}));
-    EXPECT_EQ(after.errands[u"Ada Practice"][2], ServerErrand::Done);
+    EXPECT_EQ(after.questStates[u"Ada Practice"][2], ServerQuestState::Done);
 
-    const std::string whole = before.saved;
+    const std::string whole = before.savedBytes;
     for (size_t size = 0; size < whole.size(); size += 7) {
         std::ofstream(path) << whole.substr(0, size);
         EXPECT_FALSE(ServerLoadWorld(after, path)) << size;
@@ -162,7 +162,7 @@ TEST(PracticeServer, EverybodyBeginsWithAWeaponForHisOwnSkill) {
         while (ConstSkillGet(skill).profession != profession || !ConstSkillGet(skill).isInTemplates)
             ++skill;
         const ServerInventory own =
-            ServerGetFirstItems({.appearance = CharCliPackAppearance(CHAR_PROFESSION, profession)});
+            ServerGetStartingItems({.appearance = CharCliPackAppearance(CHAR_PROFESSION, profession)});
         const u8 weapon = own.items.at(own.weapons[0].mainHand).info.type;
         const u32 fits = weapon == 5 ? 0x2 : 0x80;  // for bows, for swords
         const u32 needed = ConstSkillGet(skill).typeValues[4];
