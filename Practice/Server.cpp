@@ -19,19 +19,19 @@
 #include <thread>
 
 struct Server::State {
-    explicit State(ServerOptions given) : options(std::move(given)) {
+    explicit State(ServerOptions initialOptions) : options(std::move(initialOptions)) {
         for (const auto& [file, map] : options.maps)
             world.paths[file] = WorldReadPaths(map);
     }
 
     bool Listen() {
         listener = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-        const int on = 1;
-        setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+        const int enable = 1;
+        setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &enable, sizeof enable);
         sockaddr_in address = {};
         address.sin_family = AF_INET;
         address.sin_port = htons(options.port);
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);       // nobody else can play here
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);       // only programs on this machine can connect
         socklen_t size = sizeof address;
         if (bind(listener, reinterpret_cast<sockaddr*>(&address), size) != 0 || listen(listener, 128) != 0)
             return false;
@@ -41,38 +41,41 @@ struct Server::State {
     }
 
     void Run() {
-        std::vector<pollfd> waits;
-        bool hasNews = false;                           // for the accounts' file: what matters is followed by these
+        // The accounts are saved after each message to the auth server and each closed connection: every change that
+        // matters is followed by one of these.
+        constexpr size_t taskEntry = 0, listenerEntry = 1, firstLinkEntry = 2;
+        std::vector<pollfd> pollEntries;
+        bool needsSave = false;
         while (!isOver) {
-            hasNews |= links.remove_if([](const ServerLink& link) { return link.IsOver(); }) > 0;
-            if (std::exchange(hasNews, false))
+            needsSave |= links.remove_if([](const ServerLink& link) { return link.IsOver(); }) > 0;
+            if (std::exchange(needsSave, false))
                 Save();
-            waits = {{wake[0], POLLIN, 0}, {listener, POLLIN, 0}};
-            int ms = -1;
+            pollEntries = {{wake[0], POLLIN, 0}, {listener, POLLIN, 0}};
+            int timeoutMs = -1;
             for (const ServerLink& link : links) {
-                waits.push_back({link.Socket(), short(link.HasOutput() ? POLLIN | POLLOUT : POLLIN), 0});
-                if (const int next = link.MsToNextTask(); next >= 0)
-                    ms = ms < 0 ? next : std::min(ms, next);
+                pollEntries.push_back({link.Socket(), short(link.HasOutput() ? POLLIN | POLLOUT : POLLIN), 0});
+                if (const int linkTimeoutMs = link.MsToNextTask(); linkTimeoutMs >= 0)
+                    timeoutMs = timeoutMs < 0 ? linkTimeoutMs : std::min(timeoutMs, linkTimeoutMs);
             }
-            next = ms < 0 ? ServerTime::max() : ServerNow() + std::chrono::milliseconds(ms);
-            poll(waits.data(), waits.size(), ms);
-            if (waits[0].revents)
-                RunTask();
-            size_t i = 2;
+            nextTaskTime = timeoutMs < 0 ? ServerTime::max() : ServerNow() + std::chrono::milliseconds(timeoutMs);
+            poll(pollEntries.data(), pollEntries.size(), timeoutMs);
+            if (pollEntries[taskEntry].revents)
+                RunPendingTask();
+            size_t i = firstLinkEntry;
             for (ServerLink& link : links) {
-                const short events = waits[i++].revents;
+                const short events = pollEntries[i++].revents;
                 if (events & (POLLIN | POLLHUP | POLLERR)) {
                     link.OnReadable();
-                    hasNews |= link.Kind() == ServerKind::Auth;
+                    needsSave |= link.Kind() == ServerKind::Auth;
                 }
                 if (events & POLLOUT)
                     link.OnWritable();
                 link.RunDueTasks();
             }
-            if (waits[1].revents)
+            if (pollEntries[listenerEntry].revents)
                 Accept();
         }
-        for (ServerLink& link : links)                  // what a client has said last, such as its settings
+        for (ServerLink& link : links)                  // read what the clients have sent last, such as their settings
             while (!link.IsOver())
                 link.OnReadable();
         links.clear();
@@ -81,47 +84,47 @@ struct Server::State {
 
     void Save() {
         if (!options.accounts.empty() && !ServerSaveWorld(world, options.accounts) && options.log)
-            options.log("The accounts can't be saved in " + options.accounts);
+            options.log("Cannot save the accounts in " + options.accounts);
     }
 
     void Accept() {
         const int connection = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-        const int on = 1;
+        const int enable = 1;
         if (connection < 0)
             return;
-        setsockopt(connection, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+        setsockopt(connection, IPPROTO_TCP, TCP_NODELAY, &enable, sizeof enable);
         links.emplace_back(connection, options, world);
     }
 
-    void RunTask() {
+    void RunPendingTask() {
         char byte;
         [[maybe_unused]] const ssize_t count = read(wake[0], &byte, 1);
         const std::lock_guard guard(lock);
         if (task)
             (*task)();
         task = nullptr;
-        done.notify_all();
+        taskDone.notify_all();
     }
 
-    void Give(const std::function<void()>& what) {
+    void RunTask(const std::function<void()>& newTask) {
         std::unique_lock guard(lock);
-        done.wait(guard, [&] { return !task; });
-        task = &what;
+        taskDone.wait(guard, [&] { return !task; });
+        task = &newTask;
         [[maybe_unused]] const ssize_t count = write(wake[1], "", 1);
-        done.wait(guard, [&] { return task != &what; });
+        taskDone.wait(guard, [&] { return task != &newTask; });
     }
 
     const ServerOptions options;
     u16 port = 0;
     int listener = -1;
-    int wake[2];                        // a pipe: a byte in it means that there is a task
+    int wake[2];                        // a pipe; each byte in it announces a task
     bool isOver = false;
-    std::atomic<ServerTime> next = ServerTime::max();   // when somebody has something to say by himself
+    std::atomic<ServerTime> nextTaskTime = ServerTime::max();   // when the first scheduled task of a connection is due
     std::list<ServerLink> links;
     ServerWorld world;
 
     std::mutex lock;
-    std::condition_variable done;
+    std::condition_variable taskDone;
     const std::function<void()>* task = nullptr;
     std::thread thread;
 };
@@ -129,9 +132,9 @@ struct Server::State {
 Server::Server(ServerOptions options) : m_state(std::make_unique<State>(std::move(options))) {
     ServerRegisterMessages();
     ASSERT(pipe2(m_state->wake, O_CLOEXEC) == 0);
-    const ServerOptions& given = m_state->options;
-    if (!given.accounts.empty() && !ServerLoadWorld(m_state->world, given.accounts) && given.log)
-        given.log("The accounts start afresh, since this can't be read: " + given.accounts);
+    const std::string& accounts = m_state->options.accounts;
+    if (!accounts.empty() && !ServerLoadWorld(m_state->world, accounts) && m_state->options.log)
+        m_state->options.log("Cannot read the accounts in " + accounts + ". The servers start without any.");
     if (m_state->Listen())
         m_state->thread = std::thread([this] { m_state->Run(); });
 }
@@ -141,16 +144,16 @@ Server::~Server() {
         Do([this] { m_state->isOver = true; });
         m_state->thread.join();
     }
-    for (int file : {m_state->listener, m_state->wake[0], m_state->wake[1]})
-        close(file);
+    for (int descriptor : {m_state->listener, m_state->wake[0], m_state->wake[1]})
+        close(descriptor);
 }
 
 u16 Server::Port() const { return m_state->port; }
 HostAddress Server::Address() const { return {AF_INET, htons(Port()), htonl(INADDR_LOOPBACK), {}}; }
-void Server::Do(const std::function<void()>& what) { m_state->Give(what); }
+void Server::Do(const std::function<void()>& newTask) { m_state->RunTask(newTask); }
 
 bool Server::Wake() {
-    if (ServerNow() < m_state->next.load())
+    if (ServerNow() < m_state->nextTaskTime.load())
         return false;
     Do([] {});
     return true;

@@ -10,10 +10,10 @@
 class ServerLink;
 struct FcHeader;
 
-// The servers of the practice world: a file server, an auth server and a game server behind one port of this machine,
-// as the client expects them. They run on a thread of their own.
+// The servers of the practice world: a file server, an auth server and a game server. They share one port of this
+// machine, as the client expects, and run on a thread of their own.
 
-// A content file for clients whose archive lacks it. Its version is never below its file id.
+// A content file that the file server sends to clients whose archive lacks it. Its version is never below its file id.
 struct ServerFile {
     u32 fileId, versionId;
     std::vector<u8>  bytes;
@@ -23,27 +23,27 @@ struct ServerFile {
 struct ServerOptions {
     u16 port = 0;                                       // 0: any free one
 
-    // What the file server has. The list of the files is a file itself; its version changes with it. The practice
-    // archive holds version 0x01000001, which names all that is there.
+    // The files of the file server. Their list is a file itself, and gets a new version when it changes. The practice
+    // archive already contains version 0x01000001 and all files that it lists.
     std::vector<ServerFile> files = {};
     u32 listVersion = 0x01000001;
-    std::vector<ServerFile> oldFiles = {};              // earlier versions; whoever has one gets a patch of it
-    u32 build = 379662;                                 // the newest program, with that version among the files
-    std::vector<u8> news = {};                          // the file of the login screen's news
-    // The maps by their files, as the client has them. On others one walks through everything.
+    std::vector<ServerFile> oldFiles = {};              // earlier versions; clients that have one receive a patch
+    u32 build = 379662;                                 // the newest program, and the version of its file
+    std::vector<u8> news = {};                          // the file with the news of the login screen
+    // The map files, by file id. On a map that is missing here, characters walk through obstacles.
     std::map<u32, std::vector<u8>> maps = {};
-    u32 kilobytesPerSecond = 0;                         // not 0: what the line to the file server carries
-    u32 lagMs = 0;                                      // from a word of the client to the answer
+    u32 kilobytesPerSecond = 0;                         // limits the speed of the file server; 0: no limit
+    u32 lagMs = 0;                                      // delays everything that the client sends
 
-    std::string accounts = {};                          // the file that keeps them; without one they go with the server
+    std::string accounts = {};                          // the file that stores the accounts; empty: they aren't stored
 
-    // One line for each message that comes and goes. Called on the server's thread.
+    // Receives a line for each message that is sent or received. Called on the servers' thread.
     std::function<void(const std::string& line)> log;
 
-    // For tests. They see every message before it is answered; true: there is no other answer.
+    // For tests: called for each message of a client. Return true to prevent the servers from handling it.
     std::function<bool(ServerLink& link, const u32* record)> answer;
     std::function<bool(ServerLink& link, const FcHeader* message)> answerFile;
-    u32  piece = 0;                                     // not 0: all that is sent leaves in pieces of so many bytes
+    u32  piece = 0;                                     // the maximum number of bytes to send at a time; 0: no limit
 };
 
 class Server {
@@ -54,11 +54,14 @@ public:
     Server& operator=(const Server&) = delete;
 
     HostAddress Address() const;
-    u16 Port() const;                                   // 0: the port was not free
+    u16 Port() const;                                   // 0: the requested port is in use
 
-    void Do(const std::function<void()>& what);         // on the server's thread, while the caller waits
-    bool Wake();                                        // when the clock has jumped; false: nothing was due yet
-    void ForEachLink(const std::function<void(ServerLink& link)>& visit);   // inside Do
+    // Runs the task on the servers' thread and waits for its end.
+    void Do(const std::function<void()>& task);
+    // Tests call this after they have moved the clock. Returns false if the servers have nothing to do yet.
+    bool Wake();
+    // Must be called within Do.
+    void ForEachLink(const std::function<void(ServerLink& link)>& visit);
 
 private:
     struct State;

@@ -17,139 +17,143 @@
 
 namespace {
 
-constexpr u32 OWN = SERVER_PLAYER_AGENT;
-constexpr f32 RUN_SPEED = 288, REACH = 90;
+constexpr u32 PLAYER_AGENT = SERVER_PLAYER_AGENT;
+constexpr f32 RUN_SPEED = 288, APPROACH_DISTANCE = 90;
 constexpr u32 WARDEN_NAME = 100'900, NEEDS_WEAPON = 100'932;
-// At the landing each side glows in its colour.
-constexpr u32 OF_REEDS = 100'936, OF_SALT = 100'937, GREEN = 3, RED = 2;
-constexpr struct { u32 agent, name, glow; Vec2 place; } WATCHES[] = {
-    {70, OF_REEDS, GREEN, {-90, 200}}, {71, OF_REEDS, GREEN, {-60, 260}},
-    {72, OF_SALT, RED, {90, 200}}, {73, OF_SALT, RED, {60, 260}},
+// The guards at the landing belong to two sides, which glow in different colours.
+constexpr u32 REED_WATCH = 100'936, SALT_WATCH = 100'937, GREEN = 3, RED = 2;
+constexpr struct { u32 agent, name, glow; Vec2 place; } GUARDS[] = {
+    {70, REED_WATCH, GREEN, {-90, 200}}, {71, REED_WATCH, GREEN, {-60, 260}},
+    {72, SALT_WATCH, RED, {90, 200}}, {73, SALT_WATCH, RED, {60, 260}},
 };
 
-// On a way that leads onto something he is there when he has arrived.
-MapPoint PlaceOf(const ServerVisit& visit) {
+// Returns the player's position. On a walk to another plane, the plane changes on arrival.
+MapPoint GetPlayerPosition(const ServerVisit& visit) {
     const f32 walked = visit.walkSpeed * std::chrono::duration<f32>(ServerNow() - visit.walkStartTime).count();
-    const Vec2 way = visit.to.Flat() - visit.from.Flat();
-    if (walked >= Vec2Length(way))
+    const Vec2 walk = visit.to.Flat() - visit.from.Flat();
+    if (walked >= Vec2Length(walk))
         return visit.to;
-    const Vec2 at = visit.from.Flat() + Vec2Normalize(way) * walked;
-    return {at.x, at.y, visit.from.plane};
+    const Vec2 position = visit.from.Flat() + Vec2Normalize(walk) * walked;
+    return {position.x, position.y, visit.from.plane};
 }
 
-Vec2 PlaceOf(ServerVisit& visit, u32 agent) {
-    const Vec2 to = visit.places[agent];
+Vec2 GetAgentPosition(ServerVisit& visit, u32 agent) {
+    const Vec2 destination = visit.places[agent];
     const auto start = visit.walkStarts.find(agent);
     if (start == visit.walkStarts.end())
-        return to;
-    const auto [from, setOut] = start->second;
-    const f32 walked = RUN_SPEED * std::chrono::duration<f32>(ServerNow() - setOut).count();
-    return walked < Vec2Length(to - from) ? from + Vec2Normalize(to - from) * walked : to;
+        return destination;
+    const auto [startPosition, startTime] = start->second;
+    const f32 walked = RUN_SPEED * std::chrono::duration<f32>(ServerNow() - startTime).count();
+    return walked < Vec2Length(destination - startPosition) ? startPosition + Vec2Normalize(destination - startPosition) * walked : destination;
 }
 
-// How he goes: along a wall, or round a corner, he is slower than where his keys lead.
+// How the player walks. Walking along a wall or around a corner is slower than walking in the direction of the keys.
 struct Gait {
     u32  facing = AG_FACING_FORWARD;
-    Vec2 heading = {};                            // of the keys, if there are any
+    Vec2 keyDirection = {};                       // zero if the walk was started with the mouse
 
-    f32 SpeedTowards(Vec2 way) const {
-        constexpr f32 slowest = 0.33f;
-        const f32 usual = facing < AG_FACING_BACKWARD ? 1 : facing < AG_FACING_RIGHT ? 0.66f : 0.75f;
-        return heading == Vec2() || way == Vec2()
-                   ? usual
-                   : usual * std::clamp(Vec2Dot(Vec2Normalize(way), heading), slowest, 1.0f);
+    f32 GetSpeedFactor(Vec2 direction) const {
+        constexpr f32 minFactor = 0.33f, backwardFactor = 0.66f, sidewaysFactor = 0.75f;
+        const f32 factor = facing < AG_FACING_BACKWARD ? 1
+                           : facing < AG_FACING_RIGHT  ? backwardFactor
+                                                       : sidewaysFactor;
+        if (keyDirection == Vec2() || direction == Vec2())
+            return factor;
+        return factor * std::clamp(Vec2Dot(Vec2Normalize(direction), keyDirection), minFactor, 1.0f);
     }
 };
 
-f32 RunSpeed(const ServerLink& link) {
+f32 GetRunSpeed(const ServerLink& link) {
     return RUN_SPEED * (1 + f32(ServerGetEffect(link, SERVER_EFFECT_RUN_SPEED)) / 100);
 }
 
-// Returns how many milliseconds it takes.
-u32 Walk(ServerLink& link, MapPoint to, const Gait& gait) {
-    to.x = std::clamp(to.x, -WORLD_EDGE, WORLD_EDGE);
-    to.y = std::clamp(to.y, -WORLD_EDGE, WORLD_EDGE);
+// Starts a straight walk of the player. Returns how many milliseconds it takes.
+u32 Walk(ServerLink& link, MapPoint destination, const Gait& gait) {
+    destination.x = std::clamp(destination.x, -WORLD_EDGE, WORLD_EDGE);
+    destination.y = std::clamp(destination.y, -WORLD_EDGE, WORLD_EDGE);
     ServerVisit& visit = link.visit;
-    visit.from = PlaceOf(visit);
-    visit.to = to;
-    const f32 factor = gait.SpeedTowards(to.Flat() - visit.from.Flat());
-    visit.walkSpeed = RunSpeed(link) * factor;
+    visit.from = GetPlayerPosition(visit);
+    visit.to = destination;
+    const f32 factor = gait.GetSpeedFactor(destination.Flat() - visit.from.Flat());
+    visit.walkSpeed = GetRunSpeed(link) * factor;
     visit.walkStartTime = ServerNow();
     ++visit.orderCount;
     ServerSendElapsedTime(link);
-    link.Send(MSG_AGENT_SPEED, OWN, factor, gait.facing);
-    link.Send(MSG_AGENT_WALK, OWN, to.x, to.y, to.plane, visit.from.plane);
-    return u32(std::ceil(Vec2Length(to.Flat() - visit.from.Flat()) / visit.walkSpeed * 1000));
+    link.Send(MSG_AGENT_SPEED, PLAYER_AGENT, factor, gait.facing);
+    link.Send(MSG_AGENT_WALK, PLAYER_AGENT, destination.x, destination.y, destination.plane, visit.from.plane);
+    return u32(std::ceil(Vec2Length(destination.Flat() - visit.from.Flat()) / visit.walkSpeed * 1000));
 }
 
-// From corner to corner, as the client goes
-using Way = std::vector<MapPoint>;
-void WalkAlong(ServerLink& link, Way way, Gait gait, std::function<void()> onArrival) {
+// Lets the player walk along the route, from corner to corner as the client does.
+using Route = std::vector<MapPoint>;
+void WalkAlong(ServerLink& link, Route route, Gait gait, std::function<void()> onArrival) {
     if (link.visit.health <= 0)
-        return;                                   // he said so before he heard of his death
-    const u32 ms = Walk(link, way.front(), gait);
-    way.erase(way.begin());
+        return;                                   // the client didn't know yet that the player had died
+    const u32 ms = Walk(link, route.front(), gait);
+    route.erase(route.begin());
     ServerContinueOrder(link, ms, [=, &link] {
-        if (!way.empty())
-            WalkAlong(link, way, gait, onArrival);
+        if (!route.empty())
+            WalkAlong(link, route, gait, onArrival);
         else if (onArrival)
             onArrival();
     });
 }
 
-constexpr u32 MOST_CORNERS = 9;
-PathContext* GroundOf(ServerLink& link) {
-    const auto& paths = link.world.paths;
-    const auto at = paths.find(ConstMissionGet(link.visit.map).file);
-    return at == paths.end() ? nullptr : at->second.get();
+constexpr u32 MAX_CORNERS = 9;
+// Returns null if the file of the map is missing.
+PathContext* FindPaths(ServerLink& link) {
+    const auto& allPaths = link.world.paths;
+    const auto found = allPaths.find(ConstMissionGet(link.visit.map).file);
+    return found == allPaths.end() ? nullptr : found->second.get();
 }
 
-// Along walls, as long as the keys say so
-Way Slide(ServerLink& link, const MapPoint& from, Vec2 way) {
-    if (PathContext* ground = GroundOf(link); ground && way != Vec2{}) {
-        constexpr f32 beyond = 0.5f;
-        Way corners(MOST_CORNERS);
-        corners.resize(PathWalk(*ground, from, Vec2Normalize(way), Vec2Length(way) + beyond, false, corners));
-        // He may be ahead of where the client had him then.
-        const MapPoint here = PlaceOf(link.visit);
-        constexpr f32 near = 3;
+// Returns the route in the direction of the pressed keys, which follows walls that are in the way.
+Route FindRouteAlongWalls(ServerLink& link, const MapPoint& from, Vec2 walk) {
+    if (PathContext* paths = FindPaths(link); paths && walk != Vec2{}) {
+        constexpr f32 extraLength = 0.5f;
+        Route corners(MAX_CORNERS);
+        corners.resize(PathWalk(*paths, from, Vec2Normalize(walk), Vec2Length(walk) + extraLength, false, corners));
+        // The player may already be further than the client was when it sent the request. Skip the corners that are
+        // behind.
+        const MapPoint position = GetPlayerPosition(link.visit);
+        constexpr f32 maxDistance = 3;
         while (corners.size() > 1 &&
-               MathDistSqPointSegment2d(here.Flat(), corners[0].Flat(), corners[1].Flat()) < near * near)
+               MathDistSqPointSegment2d(position.Flat(), corners[0].Flat(), corners[1].Flat()) < maxDistance * maxDistance)
             corners.erase(corners.begin());
-        if (from.plane != here.plane)
+        if (from.plane != position.plane)
             corners.insert(corners.begin(), from);
         if (!corners.empty())
             return corners;
     }
-    return {{from.x + way.x, from.y + way.y, from.plane}};
+    return {{from.x + walk.x, from.y + walk.y, from.plane}};
 }
 
-// Round what is in the way
-Way FindWay(ServerLink& link, const MapPoint& to) {
-    constexpr f32 longest = 10'000;
-    Way corners(MOST_CORNERS);
-    PathContext* ground = GroundOf(link);
-    corners.resize(ground ? PathFindRoute(*ground, PlaceOf(link.visit), to, longest, corners) : 0);
-    return corners.empty() ? Way{to} : corners;
+// Returns the route to a position, which leads around obstacles.
+Route FindRoute(ServerLink& link, const MapPoint& to) {
+    constexpr f32 maxLength = 10'000;
+    Route corners(MAX_CORNERS);
+    PathContext* paths = FindPaths(link);
+    corners.resize(paths ? PathFindRoute(*paths, GetPlayerPosition(link.visit), to, maxLength, corners) : 0);
+    return corners.empty() ? Route{to} : corners;
 }
 
 }  // namespace
 
 void ServerSendElapsedTime(ServerLink& link) {
-    const auto passed = std::chrono::floor<std::chrono::milliseconds>(ServerNow() - link.visit.clientTime);
-    if (!passed.count())
+    const auto elapsed = std::chrono::floor<std::chrono::milliseconds>(ServerNow() - link.visit.clientTime);
+    if (!elapsed.count())
         return;
-    link.visit.clientTime += passed;
-    link.Send(MSG_TICK, u32(passed.count()));
+    link.visit.clientTime += elapsed;
+    link.Send(MSG_TICK, u32(elapsed.count()));
 }
 
-void ServerSendRunSpeed(ServerLink& link) { link.Send(MSG_RUN_SPEED, OWN, RunSpeed(link)); }
+void ServerSendRunSpeed(ServerLink& link) { link.Send(MSG_RUN_SPEED, PLAYER_AGENT, GetRunSpeed(link)); }
 
 std::u16string ServerCoded(u32 text) {
-    const char16_t last = char16_t(WORD_VALUE_BASE + text % WORD_VALUE_RANGE);
+    const char16_t lastUnit = char16_t(WORD_VALUE_BASE + text % WORD_VALUE_RANGE);
     if (text < WORD_VALUE_RANGE)
-        return {last};
-    return {char16_t(WORD_BIT_MORE | (WORD_VALUE_BASE + text / WORD_VALUE_RANGE)), last};
+        return {lastUnit};
+    return {char16_t(WORD_BIT_MORE | (WORD_VALUE_BASE + text / WORD_VALUE_RANGE)), lastUnit};
 }
 
 void ServerSendChatLine(ServerLink& link, u32 channel, const std::u16string& text) {
@@ -157,8 +161,8 @@ void ServerSendChatLine(ServerLink& link, u32 channel, const std::u16string& tex
     link.Send(MSG_TEXT_IS_CHAT_LINE, 0, channel);
 }
 
-std::u16string ServerLiteral(const char16_t* text, u32 in) {
-    std::u16string coded = ServerCoded(in) + ServerCoded(TextStr1);
+std::u16string ServerLiteral(const char16_t* text, u32 format) {
+    std::u16string coded = ServerCoded(format) + ServerCoded(TextStr1);
     for (; *text; ++text) {
         if (*text == '[' || *text == ']' || *text == '\\')
             coded += '\\';
@@ -167,10 +171,10 @@ std::u16string ServerLiteral(const char16_t* text, u32 in) {
     return coded + u'\x1';
 }
 
-void ServerContinueOrder(ServerLink& link, u32 ms, std::function<void()> what) {
-    link.Schedule(ms, [&link, order = link.visit.orderCount, what] {
+void ServerContinueOrder(ServerLink& link, u32 ms, std::function<void()> step) {
+    link.Schedule(ms, [&link, order = link.visit.orderCount, step] {
         if (link.visit.orderCount == order)
-            what();
+            step();
     });
 }
 
@@ -178,73 +182,73 @@ void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival
     const auto found = link.visit.places.find(agent);
     if (found == link.visit.places.end())
         return;
-    const Vec2 here = ServerGetPlayerPosition(link.visit), way = found->second - here;
-    const Vec2 goal = here + Vec2Normalize(way) * std::max(Vec2Length(way) - REACH, 0.0f);
-    WalkAlong(link, FindWay(link, {goal.x, goal.y}), {}, std::move(onArrival));
+    const Vec2 position = ServerGetPlayerPosition(link.visit), toAgent = found->second - position;
+    const Vec2 destination = position + Vec2Normalize(toAgent) * std::max(Vec2Length(toAgent) - APPROACH_DISTANCE, 0.0f);
+    WalkAlong(link, FindRoute(link, {destination.x, destination.y}), {}, std::move(onArrival));
 }
 
-void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group) {
-    constexpr u32 start = 1000;
+void ServerAddAgent(ServerLink& link, u32 agent, u32 type, u32 definition, Vec2 position, u32 group) {
+    constexpr u32 startTime = 1000;
     constexpr f32 none = 0, radius = 24, groupRadius = 12;
-    const Vec2 facing = place == Vec2() ? Vec2{0, 1} : -Vec2Normalize(place);
-    const u32 flags = kind == AG_ITEM ? SERVER_NO_OBSTACLE : SERVER_COLLIDES;
-    link.Send(MSG_AGENT, agent, kindWord, kind, flags, place.x, place.y, 0, facing.x, facing.y,
-              AG_FACING_FORWARD, RUN_SPEED, 1.0f, radius, group, groupRadius, 0, 0, start, 0, none, none, place.x,
-              place.y, 0, 0, place.x, place.y, 0);
-    if (kind == AG_CHARACTER)
+    const Vec2 facing = position == Vec2() ? Vec2{0, 1} : -Vec2Normalize(position);
+    const u32 flags = type == AG_ITEM ? SERVER_NO_OBSTACLE : SERVER_COLLIDES;
+    link.Send(MSG_AGENT, agent, definition, type, flags, position.x, position.y, 0, facing.x, facing.y,
+              AG_FACING_FORWARD, RUN_SPEED, 1.0f, radius, group, groupRadius, 0, 0, startTime, 0, none, none, position.x,
+              position.y, 0, 0, position.x, position.y, 0);
+    if (type == AG_CHARACTER)
         link.Send(MSG_ATTACK_TIME, agent, SERVER_ATTACK_MS / 1000.0f, 1.0f);
-    if (agent != OWN)
-        link.visit.places[agent] = place;
+    if (agent != PLAYER_AGENT)
+        link.visit.places[agent] = position;
 }
 
-u32 ServerWalkAgent(ServerLink& link, u32 agent, Vec2 to) {
-    const Vec2 from = PlaceOf(link.visit, agent);
-    link.visit.walkStarts[agent] = {from, ServerNow()};
-    link.visit.places[agent] = to;
+u32 ServerWalkAgent(ServerLink& link, u32 agent, Vec2 destination) {
+    const Vec2 position = GetAgentPosition(link.visit, agent);
+    link.visit.walkStarts[agent] = {position, ServerNow()};
+    link.visit.places[agent] = destination;
     ServerSendElapsedTime(link);
-    link.Send(MSG_AGENT_WALK, agent, to.x, to.y, 0, 0);
-    return u32(Vec2Length(to - from) / RUN_SPEED * 1000);
+    link.Send(MSG_AGENT_WALK, agent, destination.x, destination.y, 0, 0);
+    return u32(Vec2Length(destination - position) / RUN_SPEED * 1000);
 }
 
 void ServerStopAgent(ServerLink& link, u32 agent) {
     ServerVisit& visit = link.visit;
-    if (agent == OWN) {
-        visit.from = visit.to = PlaceOf(visit);
+    if (agent == PLAYER_AGENT) {
+        visit.from = visit.to = GetPlayerPosition(visit);
         ++visit.orderCount;
     } else {
-        visit.places[agent] = PlaceOf(visit, agent);
+        visit.places[agent] = GetAgentPosition(visit, agent);
         visit.walkStarts.erase(agent);
     }
     ServerSendElapsedTime(link);
     link.Send(MSG_AGENT_STOPPED, agent);
 }
 
-bool ServerIsWalkable(ServerLink& link, Vec2 place) {
-    PathContext* ground = GroundOf(link);
-    return !ground || PathLocate(*ground, {place.x, place.y});
+bool ServerIsWalkable(ServerLink& link, Vec2 position) {
+    PathContext* paths = FindPaths(link);
+    return !paths || PathLocate(*paths, {position.x, position.y});
 }
 
-Vec2 ServerFindPositionNear(ServerLink& link, Vec2 whom, Vec2 beside) {
-    return ServerIsWalkable(link, whom + beside) ? whom + beside : whom - beside;
+Vec2 ServerFindPositionNear(ServerLink& link, Vec2 position, Vec2 offset) {
+    return ServerIsWalkable(link, position + offset) ? position + offset : position - offset;
 }
 
-void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {
+void ServerAddCharacter(ServerLink& link, const ServerCharacter& character) {
     constexpr u32 fullSize = 100 << 24;
-    link.Send(MSG_CHARACTER, who.agent, who.modelFile, 0, fullSize, 0, who.flags, 0, who.level,
-              ServerCoded(who.name).c_str());
-    ServerAddAgent(link, who.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + who.agent, who.position, who.group);
-    link.Send(MSG_PROPERTY, PROPERTY_LEVEL, who.agent, who.level);
-    link.Send(MSG_PROPERTY, PROPERTY_HEALTH_MAXIMUM, who.agent, SERVER_NPC_HEALTH);
+    link.Send(MSG_CHARACTER, character.agent, character.modelFile, 0, fullSize, 0, character.flags, 0, character.level,
+              ServerCoded(character.name).c_str());
+    ServerAddAgent(link, character.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + character.agent, character.position, character.group);
+    link.Send(MSG_PROPERTY, PROPERTY_LEVEL, character.agent, character.level);
+    link.Send(MSG_PROPERTY, PROPERTY_HEALTH_MAXIMUM, character.agent, SERVER_NPC_HEALTH);
 }
 
-Vec2 ServerGetPlayerPosition(const ServerVisit& visit) { return PlaceOf(visit).Flat(); }
+Vec2 ServerGetPlayerPosition(const ServerVisit& visit) { return GetPlayerPosition(visit).Flat(); }
 
 void ServerAgentsOnMapEntered(ServerLink& link) {
     ServerAddCharacter(link, {SERVER_WARDEN, WARDEN_NAME, CHARACTER_GUARD_FILE, {-170, 330}, CHAR_RESIDENT});
     ServerFightOnMapEntered(link);
     if (link.visit.map == SERVER_LANDING) {
-        for (const auto& [agent, name, glow, place] : WATCHES) {
-            ServerAddCharacter(link, {agent, name, CHARACTER_VILLAGER_FILE, place, CHAR_RESIDENT});
+        for (const auto& [agent, name, glow, position] : GUARDS) {
+            ServerAddCharacter(link, {agent, name, CHARACTER_VILLAGER_FILE, position, CHAR_RESIDENT});
             link.Send(MSG_PROPERTY, PROPERTY_GLOW, agent, glow);
         }
     }
@@ -252,25 +256,26 @@ void ServerAgentsOnMapEntered(ServerLink& link) {
 
 bool ServerAgentsHandleMessage(ServerLink& link, const u32* record) {
     switch (record[0]) {
-    case REQUEST_WALK:                     // to a place
-    case REQUEST_STOP:                     // it has stopped there, and may have to step back
-        WalkAlong(link, FindWay(link, std::get<0>(CharMsgSend68.Take(record))),
+    case REQUEST_WALK:
+    case REQUEST_STOP:                     // the client has stopped here, so the player may have to step back
+        WalkAlong(link, FindRoute(link, std::get<0>(CharMsgSend68.Take(record))),
                   {record[0] == REQUEST_STOP ? AG_FACING_UNCHANGED : AG_FACING_FORWARD}, {});
         return true;
-    case REQUEST_WALK_DIRECTION: {               // along a way, which the keys give
-        const auto [from, way] = CharMsgSend67.Take(record);
-        WalkAlong(link, Slide(link, from, way.Flat()),
-                  {std::clamp<u32>(way.plane, 1, AG_FACING_LEFT), Vec2Normalize(way.Flat())}, {});
+    case REQUEST_WALK_DIRECTION: {               // in the direction of the pressed keys
+        const auto [from, direction] = CharMsgSend67.Take(record);
+        // The plane of `direction` is the facing.
+        WalkAlong(link, FindRouteAlongWalls(link, from, direction.Flat()),
+                  {std::clamp<u32>(direction.plane, 1, AG_FACING_LEFT), Vec2Normalize(direction.Flat())}, {});
         return true;
     }
     case REQUEST_TURN: {
         const auto [angle, rate] = CharMsgSend70.Take(record);
         ServerSendElapsedTime(link);
-        link.Send(MSG_AGENT_TURN, OWN, angle, rate * AG_TURN_SPEED);
+        link.Send(MSG_AGENT_TURN, PLAYER_AGENT, angle, rate * AG_TURN_SPEED);
         return true;
     }
     case REQUEST_CANCEL: return ++link.visit.orderCount, true;
-    case REQUEST_FOLLOW:                   // what a click on a foe does without a weapon, too
+    case REQUEST_FOLLOW:                   // also sent for a click on a foe, if the player has no weapon
         if (link.visit.foes.contains(record[1]) && !ServerClerk(link).FindItemAt(SERVER_WORN, EQUIP_MAIN_HAND))
             ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NEEDS_WEAPON));
         return ServerApproach(link, record[1], [] {}), true;

@@ -13,66 +13,72 @@
 
 class ServerLink;
 
-// Who stands in the practice map, and where the player walks. Ways are straight where the server doesn't know the map.
+// The agents of the practice maps, and how the player and others walk. Without the map's file, all routes are straight.
 
-// All on the same ground: a combat instance, an outpost, one from which a mission begins, and one on another continent.
+// These maps share the same terrain: a combat instance, an outpost, the outpost of a mission, a guild hall, and an
+// outpost on another continent.
 constexpr u32 SERVER_MEADOW = 796, SERVER_TOWN = 799, SERVER_CAMP = 798, SERVER_HALL = 800, SERVER_LANDING = 194;
-constexpr u32 SERVER_PLAYER = 1;                            // the client's own player number
-constexpr u32 SERVER_PLAYER_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;    // the foe not in outposts
+constexpr u32 SERVER_PLAYER = 1;                            // the player number of the client's player
+constexpr u32 SERVER_PLAYER_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;    // outposts have no foe
 constexpr u32 SERVER_PLAYER_GROUP = 1, SERVER_FOE_GROUP = 2;
-constexpr s32 SERVER_HEALTH = 480, SERVER_NPC_HEALTH = 100;         // the most that the player and the others have
-constexpr u32 SERVER_ENERGY = 25;                           // the same, by himself
-constexpr u32 SERVER_ATTACK_MS = 1300;                      // from blow to blow, which lands in the middle
+constexpr s32 SERVER_HEALTH = 480, SERVER_NPC_HEALTH = 100;         // maximum health of the player and of all others
+constexpr u32 SERVER_ENERGY = 25;                           // the player's maximum energy without equipment
+constexpr u32 SERVER_ATTACK_MS = 1300;                      // duration of an attack, which hits halfway through
 
-// Of one connection in one map
+// The state of one connection while the player is in one map
 struct ServerVisit {
     u32  map = SERVER_MEADOW;
     bool isMission = false;
     bool IsOutpost() const { return map != SERVER_MEADOW && !isMission; }
 
-    std::map<u32, Vec2> places;                             // where the others are, or go to
+    std::map<u32, Vec2> places;                             // positions or destinations of all agents but the player's
     struct WalkStart { Vec2 position; ServerTime time; };
-    std::map<u32, WalkStart> walkStarts;                    // of those who have walked
-    std::map<u32, ServerItem> ground;                       // what lies there, by its agents
-    MapPoint from = {0, 0}, to = {0, 0};                    // the player's last way
-    f32  walkSpeed = 1;
+    std::map<u32, WalkStart> walkStarts;                    // by agent, for those that have walked
+    std::map<u32, ServerItem> ground;                       // items on the ground, by agent
+    MapPoint from = {0, 0}, to = {0, 0};                    // where the player's last walk starts and ends
+    f32  walkSpeed = 1;                                     // of that walk, in units per second
     ServerTime walkStartTime;
-    ServerTime clientTime = ServerNow();                    // the client's clock of the server
-    u32  orderCount = 0;                                    // counts the player's: a new one ends the last
+    ServerTime clientTime = ServerNow();                    // the time up to which the client's clock has been advanced
+    u32  orderCount = 0;                                    // of the player; each order cancels the previous one
     s32  health = SERVER_HEALTH;
     struct Foe { Vec2 home; s32 health = SERVER_NPC_HEALTH; bool isFighting = false; };
-    std::map<u32, Foe> foes;                                // by their agents
-    u32  maxEnergy = SERVER_ENERGY;                         // the player's, with what he wears
-    f32  energyRate = 0;                                    // points that come back in a second
-    f32  energy = 0;                                        // as it was at that time
+    std::map<u32, Foe> foes;                                // by agent
+    u32  maxEnergy = SERVER_ENERGY;                         // the player's, including the bonus of equipment
+    f32  energyRate = 0;                                    // points regained per second
+    f32  energy = 0;                                        // the value at `energyTime`
     ServerTime energyTime;
     std::minstd_rand dice{std::random_device()()};
-    struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;     // what he has been told
-    std::optional<Vec2> flag;                               // where the others of the party have been sent
-    std::set<u32> busySkills, maintained;                   // the player's: in use or recharging, and kept up
+    struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;    // the player's orders to the hero
+    std::optional<Vec2> flag;                               // where the player has sent the other party members
+    std::set<u32> busySkills, maintained;                   // skills in use or recharging; skills that cost upkeep
     struct Effect { u32 amount; ServerTime until; };
-    std::map<u32, Effect> effects;                          // on the player, by their skills
-    u32  timedEffectCount = 0;                              // counts them
-    std::set<u32> joinRequests;                             // the listings of parties that think about joining
+    std::map<u32, Effect> effects;                          // on the player, by skill
+    u32  timedEffectCount = 0;                              // gives timed effects their ids
+    std::set<u32> joinRequests;                             // pending requests to other parties, by listing
     bool isAdvertAnswered = false;                          // another party has asked to join the player's
-    bool isEnteringMission = false, hasBonus = false;       // on the mission, and of its goals
+    bool isEnteringMission = false;                         // the countdown is running
+    bool hasBonus = false;                                  // the mission's bonus objective is done
 };
 
-// Of one connection: it goes along on every journey. The hero belongs to the character.
+// The player's companions and party settings, which stay the same when the player travels. Whether the hero is in the
+// party is stored with the character (ServerBuild).
 struct ServerParty {
     bool hasHireling = false;
-    std::set<u32> players;                                  // by their numbers
-    std::map<std::u16string, u32> guildInvitations;         // to the guild, each with his rank
-    bool isHardMode = false;                                // of the party
+    std::set<u32> players;                                  // player numbers
+    std::map<std::u16string, u32> guildInvitations;         // ranks of the characters invited to the guild, by name
+    bool isHardMode = false;
 };
 
-std::u16string ServerCoded(u32 text);                       // as messages name it
-std::u16string ServerLiteral(const char16_t* text, u32 in = TextIdPlain);              // as it stands, or within another one
-void ServerSendChatLine(ServerLink& link, u32 channel, const std::u16string& text);    // to the chat, as nobody's line
+// Returns the text with this number as a coded string.
+std::u16string ServerCoded(u32 text);
+// Returns a coded string that shows `text` itself, inserted into the text with the number `format`.
+std::u16string ServerLiteral(const char16_t* text, u32 format = TextIdPlain);
+// Adds a line without a sender to the chat.
+void ServerSendChatLine(ServerLink& link, u32 channel, const std::u16string& text);
 
 struct ServerCharacter {
     u32  agent;                                             // also the number of its definition
-    u32  name;                                              // a text
+    u32  name;                                              // number of a text
     u32  modelFile;
     Vec2 position;
     u32  flags;                                             // CharDefinitionFlag
@@ -80,20 +86,28 @@ struct ServerCharacter {
     u32  level = 20;
 };
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& character);
-// Any agent that is already defined, such as a player. It looks at the place where the player comes in.
-void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group);
-void ServerSendElapsedTime(ServerLink& link);                  // that has passed; what is sent next happens now
-u32  ServerWalkAgent(ServerLink& link, u32 agent, Vec2 to);    // anybody but the player; the milliseconds that it takes
-void ServerStopAgent(ServerLink& link, u32 agent);             // where it has got to
-bool ServerIsWalkable(ServerLink& link, Vec2 place);           // not in a house, for example
-Vec2 ServerFindPositionNear(ServerLink& link, Vec2 whom, Vec2 beside);    // on his other side if this one is taken
-// Whoever collides goes round houses, and round the others who do, unless they give way. It turns while it walks, too.
+// Adds an agent whose definition the client already has, such as a player. It faces the point where players arrive.
+void ServerAddAgent(ServerLink& link, u32 agent, u32 type, u32 definition, Vec2 position, u32 group);
+// Advances the client's clock to the present. Messages that depend on the time are sent after this.
+void ServerSendElapsedTime(ServerLink& link);
+// Sends an agent other than the player's to a position. Returns how many milliseconds the walk takes.
+u32  ServerWalkAgent(ServerLink& link, u32 agent, Vec2 destination);
+// Stops an agent where it is.
+void ServerStopAgent(ServerLink& link, u32 agent);
+// Returns false for positions inside obstacles, such as houses.
+bool ServerIsWalkable(ServerLink& link, Vec2 position);
+// Returns `position + offset`, or the point on the opposite side if that one isn't walkable.
+Vec2 ServerFindPositionNear(ServerLink& link, Vec2 position, Vec2 offset);
+// Movement flags of agents. Those that collide walk around obstacles, and around each other unless they give way. All
+// of these agents turn while they walk.
 constexpr u32 SERVER_COLLIDES = 0x1 | 0x4, SERVER_GIVES_WAY = SERVER_COLLIDES | 0x2, SERVER_NO_OBSTACLE = 0x4;
-// The player walks up to the agent, unless he gives another order on the way.
+// Lets the player walk up to the agent, and calls `onArrival` unless the player gives another order on the way.
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival);
-void ServerContinueOrder(ServerLink& link, u32 ms, std::function<void()> what);    // then, unless he gives an order
+// Runs the next step of the player's order after a delay, unless the player gives another order before.
+void ServerContinueOrder(ServerLink& link, u32 ms, std::function<void()> step);
 Vec2 ServerGetPlayerPosition(const ServerVisit& visit);
 void ServerSendRunSpeed(ServerLink& link);                  // the player's
 
 void ServerAgentsOnMapEntered(ServerLink& link);
-bool ServerAgentsHandleMessage(ServerLink& link, const u32* record);    // false: nothing about walking, talking or fighting
+// Handles requests to walk, turn or attack. Returns false for other messages.
+bool ServerAgentsHandleMessage(ServerLink& link, const u32* record);

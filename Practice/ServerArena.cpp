@@ -11,66 +11,70 @@
 
 namespace {
 
-u32 WornIn(u32 inventory) { return inventory == SERVER_HERO_INVENTORY ? SERVER_HERO_WORN : SERVER_WORN; }
+u32 GetWornBag(u32 inventory) { return inventory == SERVER_HERO_INVENTORY ? SERVER_HERO_WORN : SERVER_WORN; }
 
-void TellEquipment(ServerLink& link, u32 inventory) {
+void SendEquipment(ServerLink& link, u32 inventory) {
     ServerClerk clerk(link);
-    std::vector<MsgArg> words = {352, inventory, 0};
+    std::vector<MsgArg> args = {MSG_ARENA_EQUIPMENT, inventory, 0};
+    MsgArg& itemCount = args[2];
     for (u32 slot = 0; slot < EquipmentTemplate::MAX_ITEMS; ++slot) {
-        const ServerItem* item = clerk.Find(clerk.FindItemAt(WornIn(inventory), slot));
+        const ServerItem* item = clerk.Find(clerk.FindItemAt(GetWornBag(inventory), slot));
         if (!item || !item->pvpTemplate.item)
             continue;
-        const auto& [ordered, number, count, upgrades, color] = item->pvpTemplate;
-        words.insert(words.end(), {slot, number, count, upgrades[0], upgrades[1], upgrades[2], color});
-        ++words[2];
+        const auto& [orderedSlot, pvpItem, upgradeCount, upgrades, color] = item->pvpTemplate;
+        ++itemCount;
+        args.insert(args.end(), {slot, pvpItem, upgradeCount, upgrades[0], upgrades[1], upgrades[2], color});
     }
-    link.SendArgs(words);
+    link.SendArgs(args);
 }
 
-void Make(ServerLink& link, const u32* record) {
-    constexpr u32 noRoom = 1085;
-    const auto [inventory, wanted, upgrades, color, slot, flags] = ItMsgSendArenaItem.Take(record);
+// Creates the item that the player has ordered, and equips it if it has a slot.
+void OrderItem(ServerLink& link, const u32* record) {
+    constexpr u32 bagsAreFull = 1085;
+    const auto [inventory, requestedItem, upgrades, color, slot, flags] = ItMsgSendArenaItem.Take(record);
     ServerClerk clerk(link);
-    const u32 worn = clerk.FindItemAt(WornIn(inventory), slot);
-    const bool replaces = clerk.Find(worn) && clerk.Find(worn)->pvpTemplate.item;
-    const u32 number = wanted || !replaces ? wanted : clerk.Find(worn)->pvpTemplate.item;    // 0: the same, improved anew
-    if (!number || number >= PVP_ITEMS || upgrades.size() > EquipmentTemplate::MAX_UPGRADES)
+    const u32 wornItem = clerk.FindItemAt(GetWornBag(inventory), slot);
+    const bool replacesItem = clerk.Find(wornItem) && clerk.Find(wornItem)->pvpTemplate.item;
+    u32 pvpItem = requestedItem;
+    if (!pvpItem && replacesItem)                       // the same item again, with other upgrades
+        pvpItem = clerk.Find(wornItem)->pvpTemplate.item;
+    if (!pvpItem || pvpItem >= PVP_ITEMS || upgrades.size() > EquipmentTemplate::MAX_UPGRADES)
         return;
-    const PvpItem& kind = ConstItemPvpGetItem(number);
-    ServerItem item = {.name = kind.name,
-                       .info = {kind.modelFile, u8(kind.itemType), u8(kind.material), u16(color), 0,
-                                kind.flags | ITEM_PVP | ITEM_IS_DYED},
-                       .pvpTemplate = {slot, number, u32(upgrades.size()), {}, color}};
+    const PvpItem& definition = ConstItemPvpGetItem(pvpItem);
+    ServerItem item = {.name = definition.name,
+                       .info = {definition.modelFile, u8(definition.itemType), u8(definition.material), u16(color), 0,
+                                definition.flags | ITEM_PVP | ITEM_IS_DYED},
+                       .pvpTemplate = {slot, pvpItem, u32(upgrades.size()), {}, color}};
     std::ranges::copy(upgrades, item.pvpTemplate.upgrades);
-    if (!kind.modelFile)
+    if (!definition.modelFile)
         return;
     if (!clerk.Carry(item))
-        return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(noRoom));
+        return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(bagsAreFull));
     const u32 id = clerk.Own().lastItem;
     if (slot != EQUIP_NONE)
         inventory == SERVER_HERO_INVENTORY ? clerk.EquipHero(id) : clerk.Equip(id);
-    if (replaces)
-        clerk.Consume(worn, 1);
+    if (replacesItem)
+        clerk.Consume(wornItem, 1);
 }
 
 }  // namespace
 
 void ServerArenaOnMapEntered(ServerLink& link) {
     for (u32 upgrade = 1; upgrade < PVP_UPGRADES; ++upgrade) {
-        const PvpUpgrade& kind = ConstItemPvpGetMod(upgrade);
-        std::vector<MsgArg> words = {MSG_ARENA_UPGRADE, upgrade, kind.modifiers.size()};
-        words.insert(words.end(), kind.modifiers.begin(), kind.modifiers.end());
-        if (kind.modelFile)
-            link.SendArgs(words);
+        const PvpUpgrade& definition = ConstItemPvpGetMod(upgrade);
+        std::vector<MsgArg> args = {MSG_ARENA_UPGRADE, upgrade, definition.modifiers.size()};
+        args.insert(args.end(), definition.modifiers.begin(), definition.modifiers.end());
+        if (definition.modelFile)
+            link.SendArgs(args);
     }
     link.Send(MSG_ARENA_UPGRADES_END);
 }
 
 bool ServerArenaHandleMessage(ServerLink& link, const u32* record) {
     if (record[0] == REQUEST_SET_PVP_EQUIPMENT)
-        Make(link, record);
+        OrderItem(link, record);
     else if (record[0] != REQUEST_GET_PVP_EQUIPMENT)
         return false;
-    TellEquipment(link, record[1]);
+    SendEquipment(link, record[1]);
     return true;
 }

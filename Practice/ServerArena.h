@@ -3,6 +3,7 @@
 
 class ServerLink;
 
-// What characters for the arenas wear, and their heroes: made to order and for nothing.
-void ServerArenaOnMapEntered(ServerLink& link);                        // all upgrades are unlocked
-bool ServerArenaHandleMessage(ServerLink& link, const u32* record);    // false: the message is somebody else's
+// PvP equipment, which players order for themselves and their heroes, free of charge.
+
+void ServerArenaOnMapEntered(ServerLink& link);                        // unlocks all upgrades
+bool ServerArenaHandleMessage(ServerLink& link, const u32* record);    // returns false if it is for another module

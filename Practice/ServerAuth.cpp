@@ -12,237 +12,243 @@
 
 #include <cstring>
 
-// The auth server: logs everybody in and keeps the accounts' characters and preferences.
+// The auth server: logs players in, and manages the characters and preferences of their accounts.
 
 namespace {
 
-constexpr u32 MAP = 796;                        // the one that there is
-constexpr u32 ACCEPTED_LICENCE = 17;            // any other version makes the client ask
+constexpr u32 START_MAP = 796;
+constexpr u32 ACCEPTED_LICENCE = 17;            // the client asks the player to accept any other version
 constexpr u64 CAMPAIGNS = 0x3F;
 constexpr u8 GAME_TOKEN[16] = {'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'};
 
-// Account names that begin with one of these words make the login take another way:
+// The name of an account can change the login. These beginnings have an effect:
 //
-//   licence    the licence has to be accepted
-//   card       the security card is asked for
-//   mail       the address is not confirmed
-//   new        there is no character yet
-//   crowd      there are many, one of whom needs another name
-bool Begins(const ServerLink& link, std::u16string_view word) { return link.account.starts_with(word); }
+//   licence    the player has to accept the licence
+//   card       the client asks for the security card
+//   mail       the e-mail address isn't confirmed
+//   new        the account has no character
+//   crowd      the account has several characters, one of which needs another name
+bool AccountBeginsWith(const ServerLink& link, std::u16string_view beginning) { return link.account.starts_with(beginning); }
 
-// Itself, or with letters behind it.
-std::u16string FreeName(ServerWorld& world, std::u16string_view name) {
-    constexpr u32 letters = 26;
-    std::u16string free(name);
-    for (u32 count = 1; world.IsNameTaken(free.c_str()); ++count) {
-        std::u16string end = u" ";
-        for (u32 rest = count; rest; rest /= letters)
-            end += char16_t(u'A' + rest % letters);
-        free = std::u16string(name.substr(0, GcNameSize - 1 - end.size())) + end;
+// Returns the name if no character has it, or else the name followed by letters that make it unique.
+std::u16string FindFreeName(ServerWorld& world, std::u16string_view name) {
+    constexpr u32 alphabetSize = 26;
+    std::u16string candidate(name);
+    for (u32 attempt = 1; world.IsNameTaken(candidate.c_str()); ++attempt) {
+        std::u16string suffix = u" ";
+        for (u32 remaining = attempt; remaining; remaining /= alphabetSize)
+            suffix += char16_t(u'A' + remaining % alphabetSize);
+        candidate = std::u16string(name.substr(0, GcNameSize - 1 - suffix.size())) + suffix;
     }
-    return free;
+    return candidate;
 }
 
-ServerAccount& AccountOf(ServerLink& link) {
+// Returns the player's account, which is created at the first login.
+ServerAccount& GetAccount(ServerLink& link) {
     const auto [found, isNew] = link.world.accounts.try_emplace(link.account);
     ServerAccount& account = found->second;
     if (isNew)
         link.world.inventories[link.account].storedGold = 4000;
-    if (!isNew || Begins(link, u"new"))
+    if (!isNew || AccountBeginsWith(link, u"new"))
         return account;
-    const auto add = [&](const char16_t* name, u32 level, u32 profession, u32 sex, u32 hair, bool isPvp = false) {
-        const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, profession) |
-                               CharCliPackAppearance(CHAR_SEX, sex) | CharCliPackAppearance(CHAR_HAIR_STYLE, hair % 2) |
-                               CharCliPackAppearance(CHAR_HAIR_COLOR, hair / 2);
-        account.Add(FreeName(link.world, name).c_str(),
+    const auto addCharacter = [&](const char16_t* name, u32 level, u32 profession, u32 sex, u32 hairStyle,
+                                  u32 hairColor, bool isPvp = false) {
+        const u32 appearance =
+            CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex) |
+            CharCliPackAppearance(CHAR_HAIR_STYLE, hairStyle) | CharCliPackAppearance(CHAR_HAIR_COLOR, hairColor);
+        account.Add(FindFreeName(link.world, name).c_str(),
                     {.appearance = appearance, .campaign = !isPvp, .level = level, .isPvp = isPvp});
     };
-    add(u"Ada Practice", 20, 1, 1, 1);
-    if (Begins(link, u"crowd")) {
+    addCharacter(u"Ada Practice", 20, 1, 1, 1, 0);
+    if (AccountBeginsWith(link, u"crowd")) {
         constexpr u32 needsAnotherName = 107;
-        add(u"Bram Willow", 7, 2, 0, 2);
-        add(u"Ysolde Marsh", 20, 6, 1, 4, true);
-        add(u"Nameless", 3, 3, 0, 7);
+        addCharacter(u"Bram Willow", 7, 2, 0, 0, 1);
+        addCharacter(u"Ysolde Marsh", 20, 6, 1, 0, 2, true);
+        addCharacter(u"Nameless", 3, 3, 0, 1, 3);
         account.characters.back().refusal = needsAnotherName;
         account.products = {{PRODUCT_SLOTS, 5}, {PRODUCT_RENAMES, 1}};
     }
     return account;
 }
 
-void Finish(ServerLink& link, u32 serial, u32 result = GcResultOk) { link.Send(3, serial, result); }
+void SendResult(ServerLink& link, u32 requestId, u32 result = GcResultOk) { link.Send(3, requestId, result); }
 
-void SendAccount(ServerLink& link, u32 serial) {
+void SendAccount(ServerLink& link, u32 requestId) {
     constexpr u32 region = 0, kind = 0, noLicence = 0;
-    const ServerAccount& account = AccountOf(link);
+    const ServerAccount& account = GetAccount(link);
     const u64 features = 0;
-    u8 key[16] = {};                                // the client tells accounts apart by it
+    u8 key[16] = {};                                // the client distinguishes accounts by this
     const u64 hash = std::hash<std::u16string>()(link.account);
     std::memcpy(key, &hash, sizeof hash);
     std::vector<u16> products;
     for (const auto& [product, count] : account.products)
         products.insert(products.end(), {product, count});
-    link.Send(17, serial, region, 0, &CAMPAIGNS, &features, key, GAME_TOKEN, kind, 2 * products.size(),
-              products.data(), Begins(link, u"licence") ? noLicence : ACCEPTED_LICENCE, account.renamesUsed);
+    link.Send(17, requestId, region, 0, &CAMPAIGNS, &features, key, GAME_TOKEN, kind, 2 * products.size(),
+              products.data(), AccountBeginsWith(link, u"licence") ? noLicence : ACCEPTED_LICENCE, account.renamesUsed);
 }
 
-GcCharacterRecord* Find(ServerAccount& account, const char16_t* name) {
+GcCharacterRecord* FindCharacter(ServerAccount& account, const char16_t* name) {
     const auto found = std::ranges::find_if(account.characters, [=](const GcCharacterRecord& character) {
         return StrCompareNW(character.name, name) == 0;
     });
     return found == account.characters.end() ? nullptr : &*found;
 }
 
-// An account's first character plays when there is none of that name. The client begins with the first one, too: it is
-// the last that has played.
-void Choose(ServerLink& link, const char16_t* name) {
-    std::vector<GcCharacterRecord>& characters = AccountOf(link).characters;
-    if (GcCharacterRecord* character = Find(AccountOf(link), name))
+// Selects the character with this name, or the account's first one if there is none. The selected character moves to
+// the front, because the client selects the first one at the next login.
+void SelectCharacter(ServerLink& link, const char16_t* name) {
+    std::vector<GcCharacterRecord>& characters = GetAccount(link).characters;
+    if (GcCharacterRecord* character = FindCharacter(GetAccount(link), name))
         std::rotate(characters.data(), character, character + 1);
     if (!characters.empty())
         link.world.player = characters.front();
 }
 
 void SendFriends(ServerLink& link) {
-    for (u32 id = 0; const auto& [name, list] : AccountOf(link).friends)
+    for (u32 id = 0; const auto& [name, list] : GetAccount(link).friends)
         link.Send(32, ++id, 0, list, u32(FRIEND_OFFLINE), name.c_str());
 }
 
-// What is kept by the name of a character or an account
-void Copy(auto& kept, const std::u16string& from, const std::u16string& to) {
-    if (const auto entry = kept.find(from); entry != kept.end())
-        kept[to] = entry->second;
+// Copies what is stored under the name of a character or an account to another name.
+void CopyEntry(auto& entries, const std::u16string& oldName, const std::u16string& newName) {
+    if (const auto entry = entries.find(oldName); entry != entries.end())
+        entries[newName] = entry->second;
 }
-void CopyThings(ServerWorld& world, const std::u16string& from, const std::u16string& to) {
-    Copy(world.inventories, from, to);
-    Copy(world.builds, from, to);
-    Copy(world.builds, from + SERVER_HERO_SUFFIX, to + SERVER_HERO_SUFFIX);
-    Copy(world.questStates, from, to);
+void CopyCharacterData(ServerWorld& world, const std::u16string& oldName, const std::u16string& newName) {
+    CopyEntry(world.inventories, oldName, newName);
+    CopyEntry(world.builds, oldName, newName);
+    CopyEntry(world.builds, oldName + SERVER_HERO_SUFFIX, newName + SERVER_HERO_SUFFIX);
+    CopyEntry(world.questStates, oldName, newName);
 }
-void EraseThings(ServerWorld& world, const std::u16string& name) {
+void EraseCharacterData(ServerWorld& world, const std::u16string& name) {
     world.inventories.erase(name);
     world.builds.erase(name);
     world.builds.erase(name + SERVER_HERO_SUFFIX);
     world.questStates.erase(name);
 }
 
-// Once each account began with an Ada Practice, and all of them shared her things. Who logs in first keeps both; each
-// of the others gets a name of her own, and copies.
-void TellApart(ServerLink& link) {
-    for (const GcCharacterRecord& character : AccountOf(link).characters)
+// In earlier versions, the first character of every account was called Ada Practice, and all of them shared one
+// inventory. The account that logs in first keeps the name. The characters of the others are renamed, and get copies of
+// what was shared.
+void RenameDuplicates(ServerLink& link) {
+    for (const GcCharacterRecord& character : GetAccount(link).characters)
         for (auto& [name, account] : link.world.accounts)
-            if (GcCharacterRecord* other = Find(account, character.name); other && name != link.account) {
-                const std::u16string own = FreeName(link.world, character.name);
-                CopyThings(link.world, character.name, own);
-                StrCopyW(other->name, own.c_str(), GcNameSize);
+            if (GcCharacterRecord* other = FindCharacter(account, character.name); other && name != link.account) {
+                const std::u16string newName = FindFreeName(link.world, character.name);
+                CopyCharacterData(link.world, character.name, newName);
+                StrCopyW(other->name, newName.c_str(), GcNameSize);
             }
 }
 
-// The portal gives the first 16 letters of the name, and at the token's end a number where they don't say everything.
-std::u16string NameAccount(ServerWorld& world, const u8* userId, const u8* token) {
-    constexpr size_t size = 16;
-    const std::u16string name = StrFromUtf8(std::string(reinterpret_cast<const char*>(userId), size).c_str());
-    u32 rest;
-    std::memcpy(&rest, token + size - sizeof rest, sizeof rest);
-    if (!rest)
+// Returns the name of the account. The portal sends the first 16 letters as the user id. If these aren't unique, the
+// end of the token has a number that is added to them.
+std::u16string GetAccountName(ServerWorld& world, const u8* userId, const u8* token) {
+    constexpr size_t userIdSize = 16;
+    const std::u16string name = StrFromUtf8(std::string(reinterpret_cast<const char*>(userId), userIdSize).c_str());
+    u32 suffix;
+    std::memcpy(&suffix, token + userIdSize - sizeof suffix, sizeof suffix);
+    if (!suffix)
         return name;
-    const std::u16string whole = name + StrFormatW(u" %08x", rest);
-    if (name.size() == size && !world.accounts.contains(whole)) {       // older servers knew only these letters
-        Copy(world.accounts, name, whole);
-        Copy(world.inventories, name, whole);
+    const std::u16string fullName = name + StrFormatW(u" %08x", suffix);
+    if (name.size() == userIdSize && !world.accounts.contains(fullName)) {    // earlier versions used only the 16
+                                                                              // letters
+        CopyEntry(world.accounts, name, fullName);
+        CopyEntry(world.inventories, name, fullName);
         world.accounts.erase(name);
         world.inventories.erase(name);
     }
-    return whole;
+    return fullName;
 }
 
 void OnLogin(ServerLink& link, const u32* record) {
-    const auto [serial, userId, token, characterName, text] = AuthLogin.Take(record);
-    link.account = NameAccount(link.world, userId, token);
+    const auto [requestId, userId, token, characterName, text] = AuthLogin.Take(record);
+    link.account = GetAccountName(link.world, userId, token);
     link.world.account = link.account;
-    const ServerAccount& account = AccountOf(link);
-    TellApart(link);
-    SendAccount(link, serial);
-    if (Begins(link, u"mail")) {
+    const ServerAccount& account = GetAccount(link);
+    RenameDuplicates(link);
+    SendAccount(link, requestId);
+    if (AccountBeginsWith(link, u"mail")) {
         constexpr u32 notConfirmed = 2;
-        link.Send(20, serial, notConfirmed);
+        link.Send(20, requestId, notConfirmed);
     }
-    if (Begins(link, u"card")) {
+    if (AccountBeginsWith(link, u"card")) {
         constexpr u32 cells[] = {0, 40, 80};
-        link.Send(34, serial, cells);
+        link.Send(34, requestId, cells);
     }
-    link.Send(22, serial, account.preferences.size(), account.preferences.data());
-    Choose(link, characterName);
+    link.Send(22, requestId, account.preferences.size(), account.preferences.data());
+    SelectCharacter(link, characterName);
     for (const GcCharacterRecord& character : account.characters)
-        link.Send(7, serial, character.key, character.refusal, character.name, character.size, character.data);
-    Finish(link, serial);
+        link.Send(7, requestId, character.key, character.refusal, character.name, character.size, character.data);
+    SendResult(link, requestId);
     SendFriends(link);
 }
 
-void OnFriend(ServerLink& link, u32 serial, const char16_t* name, u32 list) {
-    auto& friends = AccountOf(link).friends;
+void OnFriend(ServerLink& link, u32 requestId, const char16_t* name, u32 list) {
+    auto& friends = GetAccount(link).friends;
     if (list == FRIEND_ANY)
         friends.erase(name);
     else
         friends[name] = list;
-    Finish(link, serial);
+    SendResult(link, requestId);
 }
 
 void OnCreate(ServerLink& link, const u32* record) {
-    const auto [serial, name, data] = AuthCreateCharacter.Take(record);
-    ServerAccount& account = AccountOf(link);
-    GcCharacterRecord* character = Find(account, name);
+    const auto [requestId, name, data] = AuthCreateCharacter.Take(record);
+    ServerAccount& account = GetAccount(link);
+    GcCharacterRecord* character = FindCharacter(account, name);
     if (!character)
         character = &account.Add(name, {});
     character->size = u32(data.size());
     std::ranges::copy(data, character->data);
-    Choose(link, name);                             // with the new level it enters the next map
-    Finish(link, serial);
+    SelectCharacter(link, name);                    // so that the next map uses the character's new level
+    SendResult(link, requestId);
 }
 
 void OnDelete(ServerLink& link, const u32* record) {
-    const auto [serial, name] = AuthDeleteCharacter.Take(record);
-    ServerAccount& account = AccountOf(link);
-    if (const GcCharacterRecord* character = Find(account, name)) {
+    const auto [requestId, name] = AuthDeleteCharacter.Take(record);
+    ServerAccount& account = GetAccount(link);
+    if (const GcCharacterRecord* character = FindCharacter(account, name)) {
         account.characters.erase(account.characters.begin() + (character - account.characters.data()));
         ServerMoveStorage(link.world.inventories[name], link.world.inventories[link.account]);
-        EraseThings(link.world, name);
+        EraseCharacterData(link.world, name);
     }
-    Finish(link, serial);
+    SendResult(link, requestId);
 }
 
 void OnRename(ServerLink& link, const u32* record) {
-    const auto [serial, oldName, newName] = AuthRenameCharacter.Take(record);
-    ServerAccount& account = AccountOf(link);
-    GcCharacterRecord* character = Find(account, oldName);
+    const auto [requestId, oldName, newName] = AuthRenameCharacter.Take(record);
+    ServerAccount& account = GetAccount(link);
+    GcCharacterRecord* character = FindCharacter(account, oldName);
     if (link.world.IsNameTaken(newName, character))
-        return Finish(link, serial, RESULT_NAME_TAKEN);
+        return SendResult(link, requestId, RESULT_NAME_TAKEN);
     if (character) {
         StrCopyW(character->name, newName, GcNameSize);
         character->refusal = 0;
-        CopyThings(link.world, oldName, newName);
-        EraseThings(link.world, oldName);
+        CopyCharacterData(link.world, oldName, newName);
+        EraseCharacterData(link.world, oldName);
         account.renamesUsed += record[0] == AuthPaidRename.MsgCode;
     }
-    Finish(link, serial);
+    SendResult(link, requestId);
 }
 
 void OnPreferencesSize(ServerLink& link, const u32* record) {
-    const auto [serial, size] = AuthPreferencesSize.Take(record);
-    AccountOf(link).preferences.clear();
-    AccountOf(link).pendingPreferencesSize = size;
+    const auto [requestId, size] = AuthPreferencesSize.Take(record);
+    GetAccount(link).preferences.clear();
+    GetAccount(link).pendingPreferencesSize = size;
 }
 
 void OnPreferences(ServerLink& link, const u32* record) {
-    const auto [serial, chunk] = AuthPreferencesChunk.Take(record);
-    ServerAccount& account = AccountOf(link);
+    const auto [requestId, chunk] = AuthPreferencesChunk.Take(record);
+    ServerAccount& account = GetAccount(link);
     account.preferences.insert(account.preferences.end(), chunk.begin(), chunk.end());
     if (account.preferences.size() >= account.pendingPreferencesSize)
-        Finish(link, serial);
+        SendResult(link, requestId);
 }
 
-// A line that breaks takes its login with it.
+// The result for requests that need a login, on a connection without one. After a lost connection, the client has to
+// log in again.
 constexpr u32 LOG_IN_AGAIN = 14;
-bool IsForAccounts(u32 code) {
+bool NeedsLogin(u32 code) {
     constexpr u32 codes[] = {AuthPlayCharacter.MsgCode, AuthCreateCharacter.MsgCode, AuthDeleteCharacter.MsgCode,
                              AuthRenameCharacter.MsgCode, AuthPaidRename.MsgCode, AuthDistrictCounts.MsgCode,
                              AuthEnterMap.MsgCode, AuthEnterMapOf.MsgCode, AuthStoreOpen.MsgCode,
@@ -252,43 +258,44 @@ bool IsForAccounts(u32 code) {
     return std::ranges::count(codes, code);
 }
 
-// The news, which the word list is a part of, unless the client has them as they are.
+// Sends the news file, which includes the word list of the chat filter, unless the client already has the current one.
 void SendNews(ServerLink& link, u32 checksum) {
-    constexpr u32 largestPiece = 4096;
+    constexpr u32 maxChunkSize = 4096;
     const std::vector<u8>& news = link.Options().news;
     if (!news.empty() && Crc32(0, news.data(), news.size()) != checksum) {
         const u32 header[] = {u32(news.size()), Crc32(0, news.data(), news.size())};
         std::vector<u8> bytes(sizeof header + news.size());
         std::memcpy(bytes.data(), header, sizeof header);
-        u32 size;
-        CmpCompress(&bytes[sizeof header], &size, news.data(), u32(news.size()), nullptr, 0, 0);
-        size += sizeof header;
-        for (u32 at = 0; at < size; at += largestPiece)
-            link.Send(23, std::min(size - at, largestPiece), &bytes[at]);
+        u32 compressedSize;
+        CmpCompress(&bytes[sizeof header], &compressedSize, news.data(), u32(news.size()), nullptr, 0, 0);
+        compressedSize += sizeof header;
+        for (u32 offset = 0; offset < compressedSize; offset += maxChunkSize)
+            link.Send(23, std::min(compressedSize - offset, maxChunkSize), &bytes[offset]);
     }
     link.Send(23, 0, nullptr);
 }
 
-// The client tells the game server both words. The port in the address is not used: it knows only one.
-void OnEnterMap(ServerLink& link, u32 serial, u32 map) {
-    const HostAddress here = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
+// Sends the address of the game server, and the values `a` and `map` that the client passes on to it. The port of the
+// address isn't used, because the client connects to all servers at the same port.
+void OnEnterMap(ServerLink& link, u32 requestId, u32 map) {
+    const HostAddress address = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
     constexpr u32 a = 1, e = 0;
-    link.Send(9, serial, a, map, &here, e);
+    link.Send(9, requestId, a, map, &address, e);
 }
 
 }  // namespace
 
-// It gets the outfit of its profession unless it has one, dyed as that profession likes it.
+// A character without items gets the armour of its profession, in the colour of that profession.
 GcCharacterRecord& ServerAccount::Add(const char16_t* name, CharSummary summary) {
     constexpr u32 cloth = 1;
-    constexpr u32 dyes[PROFESSION_COUNT] = {0, 9, 3, 2, 7, 4, 5, 9, 8, 6, 3};
-    summary.map = MAP;
+    constexpr u32 professionColors[PROFESSION_COUNT] = {0, 9, 3, 2, 7, 4, 5, 9, 8, 6, 3};
+    summary.map = START_MAP;
     summary.stateBit = true;
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, summary.appearance);
     if (summary.items.empty() && profession && profession < PROFESSION_COUNT)
         for (CharacterPart part :
              {CharacterPart::Torso, CharacterPart::Legs, CharacterPart::Helm, CharacterPart::Feet, CharacterPart::Arms})
-            summary.items.push_back({CharacterGetArmor(profession, part), dyes[profession], cloth});
+            summary.items.push_back({CharacterGetArmor(profession, part), professionColors[profession], cloth});
     const std::vector<u8> bytes = CharSummaryEncode(summary);
     GcCharacterRecord& character = characters.emplace_back();
     character.size = u32(bytes.size());
@@ -301,7 +308,8 @@ GcCharacterRecord& ServerAccount::Add(const char16_t* name, CharSummary summary)
 bool ServerWorld::IsNameTaken(const char16_t* name, const GcCharacterRecord* self) const {
     return std::ranges::any_of(accounts, [=](const auto& account) {
         return std::ranges::any_of(account.second.characters, [=](const GcCharacterRecord& other) {
-            return (&other == self ? StrCompareNW : StrCompareNIW)(other.name, name, STR_ALL) == 0;
+            const auto compare = &other == self ? StrCompareNW : StrCompareNIW;
+            return compare(other.name, name, STR_ALL) == 0;
         });
     });
 }
@@ -318,11 +326,12 @@ void ServerAuthOnConnected(ServerLink& link) {
 }
 
 void ServerAuthHandleMessage(ServerLink& link, const u32* record) {
-    constexpr u32 creation = 11;                    // a kind of district
+    constexpr u32 creationDistrict = 11;            // the district type that means character creation
+    const u32 requestId = record[1];                // all requests begin with it
     if (record[0] == AuthEnterMap.MsgCode)
-        link.world.isCreationPending = std::get<1>(AuthEnterMap.Take(record)) == creation;
-    if (link.account.empty() && IsForAccounts(record[0]))
-        return Finish(link, record[1], LOG_IN_AGAIN);
+        link.world.isCreationPending = std::get<1>(AuthEnterMap.Take(record)) == creationDistrict;
+    if (link.account.empty() && NeedsLogin(record[0]))
+        return SendResult(link, requestId, LOG_IN_AGAIN);
     switch (record[0]) {
     case AuthHeartbeat.MsgCode:
     case AuthIntroduction.MsgCode:
@@ -340,9 +349,9 @@ void ServerAuthHandleMessage(ServerLink& link, const u32* record) {
     case AuthLogin.MsgCode:
         return OnLogin(link, record);
     case AuthPlayCharacter.MsgCode:
-        Choose(link, std::get<1>(AuthPlayCharacter.Take(record)));
-        SendAccount(link, record[1]);
-        return Finish(link, record[1]);
+        SelectCharacter(link, std::get<1>(AuthPlayCharacter.Take(record)));
+        SendAccount(link, requestId);
+        return SendResult(link, requestId);
     case AuthCreateCharacter.MsgCode:
         return OnCreate(link, record);
     case AuthDeleteCharacter.MsgCode:
@@ -351,25 +360,25 @@ void ServerAuthHandleMessage(ServerLink& link, const u32* record) {
     case AuthPaidRename.MsgCode:
         return OnRename(link, record);
     case AuthFriend.MsgCode: {
-        const auto [serial, list, name] = AuthFriend.Take(record);
-        return OnFriend(link, serial, name, list);
+        const auto [requestId, list, name] = AuthFriend.Take(record);
+        return OnFriend(link, requestId, name, list);
     }
     case AuthFriendWithName.MsgCode: {
-        const auto [serial, list, name, _] = AuthFriendWithName.Take(record);
-        return OnFriend(link, serial, name, list);
+        const auto [requestId, list, name, _] = AuthFriendWithName.Take(record);
+        return OnFriend(link, requestId, name, list);
     }
     case AuthPreferencesSize.MsgCode:
         return OnPreferencesSize(link, record);
     case AuthPreferencesChunk.MsgCode:
         return OnPreferences(link, record);
     case AuthDistrictCounts.MsgCode:
-        return link.Send(26, record[1], 0);
+        return link.Send(AUTH_MSG_DISTRICT_COUNTS, requestId, 0);
     case AuthEnterMap.MsgCode:
-        return OnEnterMap(link, record[1], record[3]);
+        return OnEnterMap(link, requestId, std::get<2>(AuthEnterMap.Take(record)));
     case AuthEnterMapOf.MsgCode:                    // the hall of the guild with this key
-        return OnEnterMap(link, record[1], SERVER_HALL);
-    default:                                        // every other message is a request
+        return OnEnterMap(link, requestId, SERVER_HALL);
+    default:                                        // requests to the store, and requests that always succeed
         if (const u32 result = ServerStoreHandleMessage(link, record); result != SERVER_ALREADY_ANSWERED)
-            Finish(link, record[1], result);
+            SendResult(link, requestId, result);
     }
 }

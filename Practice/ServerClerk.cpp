@@ -15,7 +15,7 @@ constexpr ServerBag BAGS[] = {
     {SERVER_WORN, ItemClient::BAG_TYPE_EQUIPMENT, EQUIP_NONE, 0},
 };
 
-bool DoStack(const ServerItem& a, const ServerItem& b) {
+bool CanStack(const ServerItem& a, const ServerItem& b) {
     return a.info.flags & ITEM_STACKS && a.name == b.name && a.info.color == b.info.color;
 }
 
@@ -24,31 +24,31 @@ bool DoStack(const ServerItem& a, const ServerItem& b) {
 std::span<const ServerBag> ServerGetBags() { return BAGS; }
 
 ServerItem* ServerClerk::Find(u32 id) {
-    const auto found = m_own.items.find(id);
-    return found != m_own.items.end() && found->second.bag ? &found->second : nullptr;
+    const auto found = m_inventory.items.find(id);
+    return found != m_inventory.items.end() && found->second.bag ? &found->second : nullptr;
 }
 
 u32 ServerClerk::FindItemAt(u32 bag, u32 slot) const {
-    for (const auto& [id, item] : m_own.items) {
+    for (const auto& [id, item] : m_inventory.items) {
         if (item.bag == bag && item.slot == slot)
             return id;
     }
     return 0;
 }
 
-// The wanted one if the bag has it, or its first free one.
-std::optional<u32> ServerClerk::FindSlot(u32 bagId, u32 wanted) const {
+// Returns the wanted slot if the bag has it, or the first free slot for BAG_ANY_SLOT. The equipment isn't a bag here.
+std::optional<u32> ServerClerk::FindSlot(u32 bagId, u32 wantedSlot) const {
     const auto bag = std::ranges::find(BAGS, bagId, &ServerBag::id);
     for (u32 slot = 0; bag != std::end(BAGS) && bagId != SERVER_WORN && slot < bag->size; ++slot) {
-        if (wanted == BAG_ANY_SLOT ? !FindItemAt(bagId, slot) : slot == wanted)
+        if (wantedSlot == BAG_ANY_SLOT ? !FindItemAt(bagId, slot) : slot == wantedSlot)
             return slot;
     }
     return {};
 }
 
 u32 ServerClerk::SendNewItem(const ServerItem& item) {
-    ServerSendItem(m_link, ++m_own.lastItem, item);
-    return m_own.lastItem;
+    ServerSendItem(m_link, ++m_inventory.lastItem, item);
+    return m_inventory.lastItem;
 }
 void ServerClerk::SendItem(u32 id) { ServerSendItem(m_link, id, *Find(id)); }
 
@@ -56,8 +56,8 @@ u32 ServerClerk::SumWornModifier(u32 modifier) {
     u32 sum = 0;
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
         const ServerItem* item = Find(FindItemAt(SERVER_WORN, slot));
-        for (u32 word : item ? ServerGetModifiers(*item) : std::vector<u32>()) {
-            if (const auto [id, value, _] = ItemClient::ModifierWord(word); id == modifier)
+        for (u32 packedModifier : item ? ServerGetModifiers(*item) : std::vector<u32>()) {
+            if (const auto [id, value, _] = ItemClient::ModifierWord(packedModifier); id == modifier)
                 sum += value;
         }
     }
@@ -65,90 +65,103 @@ u32 ServerClerk::SumWornModifier(u32 modifier) {
 }
 
 void ServerClerk::SendWornItems() {
-    const u32 helm = FindItemAt(SERVER_WORN, EQUIP_HEAD), helmBit = m_link.visit.IsOutpost() ? 0x8 : 0x4;
-    const bool showsHelm = m_own.visibilityBits & helmBit;
+    const u32 helm = FindItemAt(SERVER_WORN, EQUIP_HEAD);
+    const u32 helmBit = m_link.visit.IsOutpost() ? 0x8 : 0x4;       // there is one setting for outposts and one for combat
+    const bool isHelmShown = m_inventory.visibilityBits & helmBit;
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
         m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_PLAYER_AGENT, slot,
-                    slot == EQUIP_HEAD && !showsHelm ? 0 : FindItemAt(SERVER_WORN, slot));
-    if (helm)
-        showsHelm ? m_link.Send(MSG_HELM_SHOWN, SERVER_INVENTORY, helm)
-                  : m_link.Send(MSG_HELM_HIDDEN, SERVER_INVENTORY, EQUIP_HEAD);
-    const auto [mainHand, offHand] = m_own.weapons[m_own.weaponSet] = {FindItemAt(SERVER_WORN, EQUIP_MAIN_HAND),
-                                                                       FindItemAt(SERVER_WORN, EQUIP_OFF_HAND)};
-    m_link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, m_own.weaponSet, mainHand, offHand);
+                    slot == EQUIP_HEAD && !isHelmShown ? 0 : FindItemAt(SERVER_WORN, slot));
+    if (helm && isHelmShown)
+        m_link.Send(MSG_HELM_SHOWN, SERVER_INVENTORY, helm);
+    else if (helm)
+        m_link.Send(MSG_HELM_HIDDEN, SERVER_INVENTORY, EQUIP_HEAD);
+    WeaponSet& weapons = m_inventory.weapons[m_inventory.weaponSet];
+    weapons = {FindItemAt(SERVER_WORN, EQUIP_MAIN_HAND), FindItemAt(SERVER_WORN, EQUIP_OFF_HAND)};
+    m_link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, m_inventory.weaponSet, weapons.mainHand, weapons.offHand);
     ServerUpdateMaxEnergy(m_link);
 }
 
-// What lies there takes the item's old place, unless the two make one stack.
+// An item that is already in the slot is added to if both can stack, and otherwise moves to the old slot.
 void ServerClerk::PutInSlot(u32 id, u32 bag, u32 slot) {
-    ServerItem &item = *Find(id), *other = Find(FindItemAt(bag, slot));
-    const bool changesLook = bag == SERVER_WORN || item.bag == SERVER_WORN;
-    if (other == &item || (other && (item.bag == SERVER_WORN || item.bag == SERVER_HERO_WORN) && bag != SERVER_WORN))
+    ServerItem &item = *Find(id), *present = Find(FindItemAt(bag, slot));
+    if (present == &item)
         return;
-    if (other && DoStack(item, *other)) {
-        const u32 moved = std::min(item.quantity, ITEM_MAX_STACK - other->quantity);
-        m_link.Send(MSG_ITEM_QUANTITY, FindItemAt(bag, slot), other->quantity += moved);
-        return Consume(id, moved);
+    const bool isWorn = item.bag == SERVER_WORN || item.bag == SERVER_HERO_WORN;
+    if (present && isWorn && bag != SERVER_WORN)
+        return;                                     // worn items can only be moved to free slots
+    const bool changesAppearance = bag == SERVER_WORN || item.bag == SERVER_WORN;
+    if (present && CanStack(item, *present)) {
+        const u32 movedQuantity = std::min(item.quantity, ITEM_MAX_STACK - present->quantity);
+        m_link.Send(MSG_ITEM_QUANTITY, FindItemAt(bag, slot), present->quantity += movedQuantity);
+        return Consume(id, movedQuantity);
     }
-    if (other) {
+    if (present) {
         m_link.Send(MSG_ITEMS_SWAPPED, SERVER_INVENTORY, id, FindItemAt(bag, slot));
-        std::tie(other->bag, other->slot) = std::pair(item.bag, item.slot);
+        std::tie(present->bag, present->slot) = std::pair(item.bag, item.slot);
     } else {
         m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_INVENTORY, id, bag, slot);
     }
     if (item.bag == SERVER_HERO_WORN)
         m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, item.slot, 0);
     std::tie(item.bag, item.slot) = std::pair(bag, slot);
-    if (changesLook)
+    if (changesAppearance)
         SendWornItems();
 }
 
-void ServerClerk::Move(u32 id, u32 bag, u32 wanted) {
-    if (const auto slot = FindSlot(bag, wanted); slot && Find(id))
+void ServerClerk::Move(u32 id, u32 bag, u32 wantedSlot) {
+    const auto slot = FindSlot(bag, wantedSlot);
+    if (slot && Find(id))
         PutInSlot(id, bag, *slot);
 }
 
-// What a hero holds goes through the bags, or he would get the player's own for it.
+// An item that the hero wears is first moved to a bag. Otherwise the hero would get the player's item in exchange.
 void ServerClerk::Equip(u32 id) {
-    if (Find(id) && Find(id)->bag == SERVER_HERO_WORN)
+    const auto isWornByHero = [&] { return Find(id) && Find(id)->bag == SERVER_HERO_WORN; };
+    if (isWornByHero())
         Move(id, SERVER_FIRST_BAG, BAG_ANY_SLOT);
-    if (Find(id) && Find(id)->bag == SERVER_HERO_WORN)
-        return;
-    if (const u32 slot = Find(id) ? ItCliGetEquipSlotOfType(Find(id)->info.type) : EQUIP_NONE; slot != EQUIP_NONE)
+    if (isWornByHero())
+        return;                                     // the bag is full
+    const u32 slot = Find(id) ? ItCliGetEquipSlotOfType(Find(id)->info.type) : EQUIP_NONE;
+    if (slot != EQUIP_NONE)
         PutInSlot(id, SERVER_WORN, slot);
 }
 
-// What he had there goes to where the new one was.
+// The item that the hero wore before moves to the slot of the new one.
 void ServerClerk::EquipHero(u32 id) {
     ServerItem* item = Find(id);
     const u32 slot = item ? ItCliGetEquipSlotOfType(item->info.type) : EQUIP_NONE;
     if (slot == EQUIP_NONE || item->bag == SERVER_WORN || item->bag == SERVER_HERO_WORN)
         return;
-    const u32 old = FindItemAt(SERVER_HERO_WORN, slot), bag = std::exchange(item->bag, SERVER_HERO_WORN),
-              place = std::exchange(item->slot, slot);
+    const u32 previousItem = FindItemAt(SERVER_HERO_WORN, slot), bag = item->bag, bagSlot = item->slot;
+    item->bag = SERVER_HERO_WORN;
+    item->slot = slot;
     m_link.Send(MSG_ITEM_TAKEN, SERVER_INVENTORY, id);
     for (u32 set = 0; set < WEAPON_SETS; ++set) {
-        auto& [mainHand, offHand] = m_own.weapons[set];
+        auto& [mainHand, offHand] = m_inventory.weapons[set];
         if (mainHand != id && offHand != id)
             continue;
-        (mainHand == id ? mainHand : offHand) = 0;
+        if (mainHand == id)
+            mainHand = 0;
+        else
+            offHand = 0;
         m_link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, set, mainHand, offHand);
     }
-    if (old) {
-        m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_INVENTORY, old, bag, place);
-        std::tie(Find(old)->bag, Find(old)->slot) = std::pair(bag, place);
+    if (previousItem) {
+        m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_INVENTORY, previousItem, bag, bagSlot);
+        std::tie(Find(previousItem)->bag, Find(previousItem)->slot) = std::pair(bag, bagSlot);
     }
     m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_HERO_INVENTORY, id, SERVER_HERO_WORN, slot);
     m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, slot, id);
 }
 
-// One that is empty begins with what is in the hands.
+// An empty set takes over the weapons that the player holds.
 void ServerClerk::ChooseWeapons(u32 set) {
     if (set >= WEAPON_SETS)
         return;
-    const auto [mainHand, offHand] = m_own.weapons[m_own.weaponSet = set];
+    m_inventory.weaponSet = set;
+    const auto [mainHand, offHand] = m_inventory.weapons[set];
     m_link.Send(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, set);
-    if (Find(mainHand) && !Find(offHand))
+    if (Find(mainHand) && !Find(offHand))    // nothing belongs in the off hand
         Move(FindItemAt(SERVER_WORN, EQUIP_OFF_HAND), SERVER_FIRST_BAG, BAG_ANY_SLOT);
     for (u32 id : {mainHand, offHand}) {
         if (Find(id) && Find(id)->bag != SERVER_WORN)
@@ -157,32 +170,32 @@ void ServerClerk::ChooseWeapons(u32 set) {
     SendWornItems();
 }
 
-void ServerClerk::Split(u32 id, u32 quantity, u32 bag, u32 wanted) {
-    if (Find(id) && quantity && quantity < Find(id)->quantity && AddToSlot(*Find(id), quantity, bag, wanted))
+void ServerClerk::Split(u32 id, u32 quantity, u32 bag, u32 wantedSlot) {
+    if (Find(id) && quantity && quantity < Find(id)->quantity && AddToSlot(*Find(id), quantity, bag, wantedSlot))
         Consume(id, quantity);
 }
 
-bool ServerClerk::AddToSlot(ServerItem item, u32 quantity, u32 bag, u32 wanted) {
-    const auto slot = FindSlot(bag, wanted);
+bool ServerClerk::AddToSlot(ServerItem item, u32 quantity, u32 bag, u32 wantedSlot) {
+    const auto slot = FindSlot(bag, wantedSlot);
     if (!slot)
         return false;
-    if (ServerItem* other = Find(FindItemAt(bag, *slot))) {
-        if (!DoStack(item, *other) || other->quantity + quantity > ITEM_MAX_STACK)
+    if (ServerItem* present = Find(FindItemAt(bag, *slot))) {
+        if (!CanStack(item, *present) || present->quantity + quantity > ITEM_MAX_STACK)
             return false;
-        return m_link.Send(MSG_ITEM_QUANTITY, FindItemAt(bag, *slot), other->quantity += quantity), true;
+        return m_link.Send(MSG_ITEM_QUANTITY, FindItemAt(bag, *slot), present->quantity += quantity), true;
     }
     std::tie(item.quantity, item.bag, item.slot) = std::tuple(quantity, bag, *slot);
     const u32 id = SendNewItem(item);
     m_link.Send(MSG_ITEM_SLOT, SERVER_INVENTORY, id, bag, *slot);
-    m_own.items[id] = item;
+    m_inventory.items[id] = item;
     return true;
 }
 
 bool ServerClerk::AddToStack(const ServerItem& item) {
-    for (auto& [id, own] : m_own.items) {
-        const bool isCarried = own.bag == SERVER_FIRST_BAG || own.bag == SERVER_FIRST_BAG + 1;
-        if (isCarried && DoStack(item, own) && own.quantity + item.quantity <= ITEM_MAX_STACK)
-            return m_link.Send(MSG_ITEM_QUANTITY, id, own.quantity += item.quantity), true;
+    for (auto& [id, carriedItem] : m_inventory.items) {
+        const bool isCarried = carriedItem.bag == SERVER_FIRST_BAG || carriedItem.bag == SERVER_FIRST_BAG + 1;
+        if (isCarried && CanStack(item, carriedItem) && carriedItem.quantity + item.quantity <= ITEM_MAX_STACK)
+            return m_link.Send(MSG_ITEM_QUANTITY, id, carriedItem.quantity += item.quantity), true;
     }
     return false;
 }
@@ -197,7 +210,7 @@ bool ServerClerk::AddSentItem(u32 id, ServerItem item) {
         if (const auto slot = FindSlot(bag, BAG_ANY_SLOT)) {
             std::tie(item.bag, item.slot) = std::pair(bag, *slot);
             m_link.Send(MSG_ITEM_SLOT, SERVER_INVENTORY, id, bag, *slot);
-            return m_own.items[id] = item, true;
+            return m_inventory.items[id] = item, true;
         }
     }
     return false;
@@ -212,7 +225,7 @@ void ServerClerk::Consume(u32 id, u32 quantity) {
     const bool wasWorn = std::exchange(item->bag, 0) == SERVER_WORN;
     if (wasWorn)
         SendWornItems();
-    m_own.items.erase(id);
+    m_inventory.items.erase(id);
     m_link.Send(MSG_ITEM_REMOVED, id);
 }
 
@@ -233,20 +246,21 @@ void ServerClerk::ApplyDyes(u32 id, std::span<const u32> dyes) {
 }
 
 void ServerClerk::SetGold(u32 carried, u32 stored) {
-    m_link.Send(carried > m_own.gold ? 323 : 338, SERVER_INVENTORY, u32(std::abs(s64(carried) - m_own.gold)));
-    m_link.Send(stored > m_own.storedGold ? 336 : 339, SERVER_INVENTORY,
-                u32(std::abs(s64(stored) - m_own.storedGold)));
-    m_own.gold = carried;
-    m_own.storedGold = stored;
+    m_link.Send(carried > m_inventory.gold ? MSG_GOLD_GAINED : MSG_GOLD_LOST, SERVER_INVENTORY,
+                u32(std::abs(s64(carried) - m_inventory.gold)));
+    m_link.Send(stored > m_inventory.storedGold ? MSG_STORED_GOLD_GAINED : MSG_STORED_GOLD_LOST, SERVER_INVENTORY,
+                u32(std::abs(s64(stored) - m_inventory.storedGold)));
+    m_inventory.gold = carried;
+    m_inventory.storedGold = stored;
 }
 
 void ServerClerk::MoveGold(u32 carried, u32 stored) {
-    if (u64(carried) + stored == u64(m_own.gold) + m_own.storedGold)
+    if (u64(carried) + stored == u64(m_inventory.gold) + m_inventory.storedGold)
         SetGold(carried, stored);
 }
 
 void ServerClerk::SetVisibility(u32 bits, u32 mask) {
-    m_own.visibilityBits = (m_own.visibilityBits & ~mask) | (bits & mask);
+    m_inventory.visibilityBits = (m_inventory.visibilityBits & ~mask) | (bits & mask);
     m_link.Send(MSG_SHOWN_EQUIPMENT, bits, mask);
     SendWornItems();
 }

@@ -1,6 +1,6 @@
 #pragma once
 #include <chrono>
 
-// The clock that all practice servers go by. Tests of screens have another one in its place.
+// The clock of all practice servers. Tests that control the client's time replace it.
 using ServerTime = std::chrono::steady_clock::time_point;
 ServerTime ServerNow();

@@ -1,9 +1,17 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The messages that the practice servers know, by their codes. The log has texts for them (ServerText.cpp).
+// The codes of the messages between the client and the practice game server. ServerText.cpp has their names in the log.
 
-// From the game server
+// Messages of the auth server to the client. Net/Conn/GcAuthMsg.h has the requests to it.
+enum ServerAuthMsg : u32 {
+    AUTH_MSG_HELLO = 1, AUTH_MSG_RESULT = 3, AUTH_MSG_CHARACTER = 7, AUTH_MSG_GAME_SERVER = 9, AUTH_MSG_ACCOUNT = 17,
+    AUTH_MSG_MAIL_STATE = 20, AUTH_MSG_PREFERENCES = 22, AUTH_MSG_NEWS = 23, AUTH_MSG_DISTRICT_COUNTS = 26,
+    AUTH_MSG_PRICES_END = 29, AUTH_MSG_TOTAL = 30, AUTH_MSG_PAYMENT_METHODS = 31, AUTH_MSG_FRIEND = 32,
+    AUTH_MSG_CARD_CELLS = 34, AUTH_MSG_PRICE = 35, AUTH_MSG_PHONE_PAYMENT = 36,
+};
+
+// Messages of the game server to the client
 enum ServerMsg : u32 {
     MSG_TRADE_ENDED = 0, MSG_TRADE_ANSWER = 1, MSG_TRADE_STARTED = 2, MSG_PARTNER_GOLD = 3, MSG_PARTNER_ITEM = 4,
     MSG_PARTNER_STATE = 5, MSG_PARTNER_OFFER_CHANGED = 6, MSG_OFFER_LOCKED = 7, MSG_TRADE_DONE = 9, MSG_END = 11,
@@ -72,7 +80,7 @@ enum ServerMsg : u32 {
     MSG_LISTING_REMOVED = 479, MSG_OWN_LISTING = 480, MSG_LISTING_SIZE = 481, MSG_LISTING_CATEGORY = 483,
 };
 
-// To it
+// Requests to the game server
 enum ServerRequest : u32 {
     REQUEST_START_TRADE = 0, REQUEST_END_TRADE = 1, REQUEST_ADD_TRADE_ITEM = 2, REQUEST_SUBMIT_TRADE_OFFER = 3,
     REQUEST_RETRACT_TRADE_ACCEPT = 4, REQUEST_REMOVE_TRADE_ITEM = 5, REQUEST_RETRACT_TRADE_OFFER = 6,

@@ -10,13 +10,13 @@
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 
-// The game server on which a character is made. It has no map: only a figure with an outfit.
+// The game server for character creation. It has no map, only the new character with an outfit.
 
 namespace {
 
 constexpr u32 PLAYER = 1, AGENT = 1, INVENTORY = 1, EQUIPMENT = 1;
-constexpr u32 CLOTH = 1;                        // what the pieces are made of, for their dyes
-constexpr u32 ITEMS_PER_PROFESSION = 10;        // an item's number tells profession and slot
+constexpr u32 CLOTH = 1;                        // the dye material of all pieces
+constexpr u32 ITEMS_PER_PROFESSION = 10;        // an item id is the profession times this, plus the slot
 
 constexpr struct { u32 slot, type; CharacterPart part; } PIECES[] = {
     {EQUIP_CHEST, ITEM_TYPE_CHEST, CharacterPart::Torso},  {EQUIP_LEGS, ITEM_TYPE_LEGS, CharacterPart::Legs},
@@ -24,24 +24,25 @@ constexpr struct { u32 slot, type; CharacterPart part; } PIECES[] = {
     {EQUIP_GLOVES, ITEM_TYPE_GLOVES, CharacterPart::Arms},
 };
 
-u32 Profession(const CharSummary& draft) { return CharCliUnpackAppearance(CHAR_PROFESSION, draft.appearance); }
-u32 Item(u32 profession, u32 slot) { return profession ? profession * ITEMS_PER_PROFESSION + slot : 0; }
+u32 GetProfession(const CharSummary& draft) { return CharCliUnpackAppearance(CHAR_PROFESSION, draft.appearance); }
+u32 GetItemId(u32 profession, u32 slot) { return profession ? profession * ITEMS_PER_PROFESSION + slot : 0; }
 
-void Dress(ServerLink& link, u32 campaign, u32 profession) {
+// Sets the campaign and the profession. A new profession comes with a new outfit.
+void SetProfession(ServerLink& link, u32 campaign, u32 profession) {
     CharSummary& draft = link.world.draft;
-    const u32 before = Profession(draft);
+    const u32 previousProfession = GetProfession(draft);
     draft.campaign = campaign;
     draft.isPvp = !campaign;
     draft.level = draft.isPvp ? 20 : 1;
-    if (profession != before && profession && profession < PROFESSION_COUNT) {
+    if (profession != previousProfession && profession && profession < PROFESSION_COUNT) {
         draft.appearance = CharCliPackAppearance(CHAR_PROFESSION, profession);
         draft.items.clear();
         for (const auto& piece : PIECES) {
-            const u32 item = Item(profession, piece.slot), model = CharacterGetArmor(profession, piece.part);
-            if (before) {
-                link.Send(MSG_ITEM_REPLACED, Item(before, piece.slot), 0);
-                link.Send(MSG_ITEM_TAKEN, INVENTORY, Item(before, piece.slot));
-                link.Send(MSG_ITEM_REMOVED, Item(before, piece.slot));
+            const u32 item = GetItemId(profession, piece.slot), model = CharacterGetArmor(profession, piece.part);
+            if (previousProfession) {
+                link.Send(MSG_ITEM_REPLACED, GetItemId(previousProfession, piece.slot), 0);
+                link.Send(MSG_ITEM_TAKEN, INVENTORY, GetItemId(previousProfession, piece.slot));
+                link.Send(MSG_ITEM_REMOVED, GetItemId(previousProfession, piece.slot));
             }
             link.Send(MSG_ITEM_WITHOUT_DETAILS, item, model, piece.type, CLOTH, 0, ITEM_NO_RECIPE, profession,
                       ITEM_COMPOSITE | ITEM_IS_DYED, 0);
@@ -49,21 +50,21 @@ void Dress(ServerLink& link, u32 campaign, u32 profession) {
             draft.items.push_back({model, 0, CLOTH});
         }
     }
-    link.Send(MSG_PROFESSIONS, AGENT, Profession(draft), 0, 0);
+    link.Send(MSG_PROFESSIONS, AGENT, GetProfession(draft), 0, 0);
 }
 
-// Every request gets an answer, for the client waits for one.
+// Dyes a piece of the outfit. The client waits for an answer, so it gets one even if there is no such piece.
 void Dye(ServerLink& link, u32 slot, u32 color) {
     CharSummary& draft = link.world.draft;
     for (size_t i = 0; i < draft.items.size(); ++i)
         if (PIECES[i].slot == slot) {
             draft.items[i].color = color;
-            return link.Send(MSG_ITEM_DYE, Item(Profession(draft), slot), color);
+            return link.Send(MSG_ITEM_DYE, GetItemId(GetProfession(draft), slot), color);
         }
-    link.Send(MSG_PROFESSIONS, AGENT, Profession(draft), 0, 0);
+    link.Send(MSG_PROFESSIONS, AGENT, GetProfession(draft), 0, 0);
 }
 
-void Create(ServerLink& link, const char16_t* name, u32 appearance) {
+void CreateCharacter(ServerLink& link, const char16_t* name, u32 appearance) {
     ServerWorld& world = link.world;
     if (world.IsNameTaken(name))
         return link.Send(MSG_NAME_REFUSED, RESULT_NAME_TAKEN);
@@ -77,23 +78,22 @@ void Create(ServerLink& link, const char16_t* name, u32 appearance) {
 }  // namespace
 
 void ServerCreationOnConnected(ServerLink& link) {
-    constexpr u32 map = 0, outpost = 0, forEquipment = 2;
+    constexpr u32 map = 0, outpost = 0, equipmentType = 2;
     link.world.draft = {};
     link.Send(MSG_INSTANCE, PLAYER, map, outpost, 0, 0, 0);
     link.Send(MSG_PLAYER_NAME, PLAYER, u"");
     link.Send(MSG_PLAYER, PLAYER, AGENT, 0, 0, 0, 0, u"");
     link.Send(MSG_OWN_INVENTORY, INVENTORY);
-    link.Send(MSG_BAG, INVENTORY, forEquipment, BAG_INDEX_NONE, EQUIPMENT, EQUIP_NONE, 0);
+    link.Send(MSG_BAG, INVENTORY, equipmentType, BAG_INDEX_NONE, EQUIPMENT, EQUIP_NONE, 0);
     link.Send(MSG_CREATION_READY);
 }
 
 void ServerCreationHandleMessage(ServerLink& link, const u32* record) {
-    constexpr u32 leave = 9;
     switch (record[0]) {
-    case leave: return link.Close();
+    case REQUEST_LEAVE_GAME: return link.Close();
     case REQUEST_NEW_PROFESSION: {
         const auto [campaign, profession] = CharMsgSend101.Take(record);
-        return Dress(link, campaign, profession);
+        return SetProfession(link, campaign, profession);
     }
     case REQUEST_DYE_CREATION_ITEM: {
         const auto [slot, color] = ItMsgSendCreationDye.Take(record);
@@ -101,7 +101,7 @@ void ServerCreationHandleMessage(ServerLink& link, const u32* record) {
     }
     case REQUEST_CREATE_CHARACTER: {
         const auto [name, appearance] = MsMsgSendCreated.Take(record);
-        return Create(link, name, appearance[0]);
+        return CreateCharacter(link, name, appearance[0]);
     }
     }
 }

@@ -14,72 +14,75 @@
 
 namespace {
 
-constexpr u32 OWN = SERVER_PLAYER_AGENT;
+constexpr u32 PLAYER_AGENT = SERVER_PLAYER_AGENT;
 constexpr u32 FOE_NAME = 100'901, FOE_LEVEL = 12, FOE_EXPERIENCE = 140;
 constexpr Vec2 FOE_HOME = {150, 520};
-constexpr struct { u32 agent; Vec2 home; } COMPANIONS[] = {         // on the mission
+constexpr struct { u32 agent; Vec2 home; } MISSION_FOES[] = {
     {80, {60, 560}}, {81, {240, 560}}, {82, {90, 640}}, {83, {210, 640}},
 };
-constexpr f32 REACH = 120, FURTHEST_FROM_HOME = 900;
-constexpr u32 FORM = 4, FORM_SIZE = 150 << 24;              // what it is seen as; in per cent
-constexpr s32 BADLY_HURT = SERVER_NPC_HEALTH / 2;
+constexpr f32 ATTACK_DISTANCE = 120, MAX_DISTANCE_FROM_HOME = 900;
+constexpr u32 DAMAGED_DEFINITION = 4;                       // the definition for the form of badly damaged wisps
+constexpr u32 DAMAGED_SIZE = 150 << 24;                     // its size; the upper byte is in per cent
+constexpr s32 DAMAGED_HEALTH = SERVER_NPC_HEALTH / 2;       // wisps take that form at this health
 
-constexpr u32 SWING_MS = SERVER_ATTACK_MS, LYING_MS = 8000;
+constexpr u32 ATTACK_MS = SERVER_ATTACK_MS, REVIVE_MS = 8000;
 
-// Death has emptied both bars.
-void Raise(ServerLink& link, u32 agent) {
-    constexpr u32 risesMs = 500;
+// Revives a dead character. The client has set their health and energy to 0.
+void Revive(ServerLink& link, u32 agent) {
+    constexpr u32 standUpMs = 500;
     link.Send(MSG_COMBAT_STATE, agent, 0);
-    if (agent != OWN)
+    if (agent != PLAYER_AGENT)
         link.Send(MSG_SHOWN_CHARACTER, agent, 0);
     else
-        link.visit.health = SERVER_HEALTH;              // he may run at once
-    link.Schedule(risesMs, [&link, agent] {
-        if (agent != OWN)
+        link.visit.health = SERVER_HEALTH;              // the player can run immediately
+    link.Schedule(standUpMs, [&link, agent] {
+        if (agent != PLAYER_AGENT)
             link.visit.foes[agent].health = SERVER_NPC_HEALTH;
         link.Send(MSG_PROPERTY, PROPERTY_REVIVED, agent, 0);
-        if (agent == OWN)
+        if (agent == PLAYER_AGENT)
             ServerRestoreEnergy(link);
     });
 }
 
-// Who is killed comes to himself where he entered the map.
-void HurtPlayer(ServerLink& link, u32 foe, s32 points) {
-    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, OWN, foe, -f32(points) / SERVER_HEALTH);
-    if ((link.visit.health -= points) > 0)
+// Damages the player. A killed player revives at the point where players arrive.
+void DamagePlayer(ServerLink& link, u32 foe, s32 points) {
+    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, PLAYER_AGENT, foe, -f32(points) / SERVER_HEALTH);
+    link.visit.health -= points;
+    if (link.visit.health > 0)
         return;
-    ServerStopAgent(link, OWN);
-    link.Send(MSG_COMBAT_STATE, OWN, COMBAT_DEAD);
-    link.Schedule(LYING_MS, [&link] {
+    ServerStopAgent(link, PLAYER_AGENT);
+    link.Send(MSG_COMBAT_STATE, PLAYER_AGENT, COMBAT_DEAD);
+    link.Schedule(REVIVE_MS, [&link] {
         link.visit.from = link.visit.to = {0, 0};
-        link.Send(MSG_AGENT_POSITION, OWN, 0, 0, 0);
-        Raise(link, OWN);
+        link.Send(MSG_AGENT_POSITION, PLAYER_AGENT, 0, 0, 0);
+        Revive(link, PLAYER_AGENT);
     });
 }
 
-void Calm(ServerLink& link, u32 foe) {
-    constexpr u32 restMs = 4000;
+// Ends the foe's fight. The player's health is restored if no foe fights a moment later.
+void EndFight(ServerLink& link, u32 foe) {
+    constexpr u32 recoveryMs = 4000;
     link.visit.foes[foe].isFighting = false;
-    link.Schedule(restMs, [&link] {
+    link.Schedule(recoveryMs, [&link] {
         if (std::ranges::none_of(link.visit.foes, [](const auto& each) { return each.second.isAngry; }))
             ServerHealPlayer(link, SERVER_HEALTH);
     });
 }
 
-// Returns the point beside the player that is nearest to this foe, outside of houses and away from the other foes.
-Vec2 FindPlaceToStrike(ServerLink& link, u32 foe) {
-    constexpr f32 distances[] = {70, 110}, apart = 45, step = 0.35f;    // the last one in radians
+// Returns the nearest position from which the foe can attack the player, outside obstacles and away from other foes.
+Vec2 FindAttackPosition(ServerLink& link, u32 foe) {
+    constexpr f32 distances[] = {70, 110}, minFoeDistance = 45, angleStep = 0.35f;
     const ServerVisit& visit = link.visit;
     const Vec2 player = ServerGetPlayerPosition(visit), toFoe = visit.places.at(foe) - player;
     const auto isFree = [&](Vec2 point) {
         return ServerIsWalkable(link, point) && std::ranges::none_of(visit.foes, [&](const auto& other) {
-            return other.first != foe && Vec2Length(visit.places.at(other.first) - point) < apart;
+            return other.first != foe && Vec2Length(visit.places.at(other.first) - point) < minFoeDistance;
         });
     };
-    const f32 nearest = std::atan2(toFoe.y, toFoe.x);
+    const f32 foeAngle = std::atan2(toFoe.y, toFoe.x);
     for (f32 distance : distances)
-        for (f32 turn = 0; turn < TURN / 2; turn += step)
-            for (f32 angle : {nearest + turn, nearest - turn}) {
+        for (f32 turn = 0; turn < TURN / 2; turn += angleStep)
+            for (f32 angle : {foeAngle + turn, foeAngle - turn}) {
                 const Vec2 point = player + Vec2{std::cos(angle), std::sin(angle)} * distance;
                 if (isFree(point))
                     return point;
@@ -87,46 +90,52 @@ Vec2 FindPlaceToStrike(ServerLink& link, u32 foe) {
     return player + Vec2Normalize(toFoe) * distances[0];
 }
 
-void StrikeBack(ServerLink& link, u32 foe) {
-    constexpr u32 everyMs = 2000;
-    constexpr s32 unarmored = 70;
+// Lets the foe attack the player, or walk to them. Repeats itself until the foe is dead or gives up.
+void FightPlayer(ServerLink& link, u32 foe) {
+    constexpr u32 intervalMs = 2000;
+    constexpr s32 damageWithoutArmor = 70;
     ServerVisit& visit = link.visit;
     if (!ServerIsLivingFoe(visit, foe))
-        return Calm(link, foe);
+        return EndFight(link, foe);
     const Vec2 player = ServerGetPlayerPosition(visit);
-    const Vec2 place = visit.places[foe];
-    const bool givesUp = !ServerCanFight(visit);
-    u32 nextMs = everyMs;
-    if (givesUp || Vec2Length(player - place) > REACH) {
-        const Vec2 goal = givesUp ? visit.foes[foe].home : FindPlaceToStrike(link, foe);
-        nextMs = std::max(nextMs, ServerWalkAgent(link, foe, goal));
-        if (const u32 harm = goal == place ? 0 : ServerGetEffect(link, SERVER_EFFECT_WALK_DAMAGE))
-            ServerHurtFoe(link, foe, s32(harm));
-        if (givesUp)
-            return Calm(link, foe);
+    const Vec2 position = visit.places[foe];
+    const bool isGivingUp = !ServerCanFight(visit);
+    u32 nextMs = intervalMs;
+    if (isGivingUp || Vec2Length(player - position) > ATTACK_DISTANCE) {
+        const Vec2 destination = isGivingUp ? visit.foes[foe].home : FindAttackPosition(link, foe);
+        nextMs = std::max(nextMs, ServerWalkAgent(link, foe, destination));
+        const u32 walkDamage = destination == position ? 0 : ServerGetEffect(link, SERVER_EFFECT_WALK_DAMAGE);
+        if (walkDamage)
+            ServerHurtFoe(link, foe, s32(walkDamage));
+        if (isGivingUp)
+            return EndFight(link, foe);
     } else {
-        link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, foe, OWN, 0);
-        link.Schedule(SWING_MS / 2, [&link, foe] {
+        link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, foe, PLAYER_AGENT, 0);
+        link.Schedule(ATTACK_MS / 2, [&link, foe] {
             if (!ServerIsLivingFoe(link.visit, foe) || link.visit.health <= 0)
                 return;
             link.Send(MSG_PROPERTY, PROPERTY_HIT, foe, 0);
-            if (std::uniform_int_distribution(1u, 100u)(link.visit.dice) <= ServerGetEffect(link, SERVER_EFFECT_BLOCK_CHANCE))
-                return link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_HIT_KIND, OWN, foe, 0);            // blocked
-            const u32 spared = ServerClerk(link).SumWornModifier(SERVER_ARMOR) + ServerGetEffect(link, SERVER_EFFECT_ARMOR);
+            constexpr u32 blocked = 0;
+            const u32 percent = std::uniform_int_distribution(1u, 100u)(link.visit.dice);
+            if (percent <= ServerGetEffect(link, SERVER_EFFECT_BLOCK_CHANCE))
+                return link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_HIT_KIND, PLAYER_AGENT, foe, blocked);
+            const u32 armor =
+                ServerClerk(link).SumWornModifier(SERVER_ARMOR) + ServerGetEffect(link, SERVER_EFFECT_ARMOR);
             if (const u32 energy = ServerGetEffect(link, SERVER_EFFECT_ENERGY_WHEN_HIT))
                 ServerGainEnergy(link, energy);
-            const s32 weakness = foe == SERVER_FOE ? 1 : s32(std::size(COMPANIONS));     // together they are like it
-            HurtPlayer(link, foe, std::max((unarmored - s32(spared)) / weakness, 1));
+            // The additional foes of the mission do as much damage together as the first one does.
+            const s32 divisor = foe == SERVER_FOE ? 1 : s32(std::size(MISSION_FOES));
+            DamagePlayer(link, foe, std::max((damageWithoutArmor - s32(armor)) / divisor, 1));
         });
     }
-    link.Schedule(nextMs, [&link, foe] { StrikeBack(link, foe); });
+    link.Schedule(nextMs, [&link, foe] { FightPlayer(link, foe); });
 }
 
-// Somebody else may have been faster.
-void Land(ServerLink& link, u32 agent, u32 foe) {
-    const bool isInTime = ServerIsLivingFoe(link.visit, foe);
-    link.Send(MSG_PROPERTY, isInTime ? PROPERTY_HIT : PROPERTY_CANCEL_ATTACK, agent, 0);
-    if (isInTime)
+// Completes an attack. It is cancelled if the foe has died in the meantime.
+void HitFoe(ServerLink& link, u32 agent, u32 foe) {
+    const bool isAlive = ServerIsLivingFoe(link.visit, foe);
+    link.Send(MSG_PROPERTY, isAlive ? PROPERTY_HIT : PROPERTY_CANCEL_ATTACK, agent, 0);
+    if (isAlive)
         ServerHurtFoe(link, foe, ServerRollDamage(link, agent), agent);
 }
 
@@ -135,16 +144,16 @@ void Land(ServerLink& link, u32 agent, u32 foe) {
 void ServerFightOnMapEntered(ServerLink& link) {
     if (link.visit.IsOutpost())
         return;
-    const auto add = [&link](u32 foe, Vec2 home) {
+    const auto addFoe = [&link](u32 foe, Vec2 home) {
         ServerAddCharacter(link, {foe, FOE_NAME, CHARACTER_SPIRIT_FILE, home, 0, SERVER_FOE_GROUP, FOE_LEVEL});
-        link.Send(MSG_AGENT_FLAGS, foe, SERVER_NO_OBSTACLE);        // a spirit
+        link.Send(MSG_AGENT_FLAGS, foe, SERVER_NO_OBSTACLE);        // spirits don't block the way
         link.visit.foes[foe] = {home};
     };
-    add(SERVER_FOE, FOE_HOME);
+    addFoe(SERVER_FOE, FOE_HOME);
     if (link.visit.isMission)
-        for (const auto& [foe, home] : COMPANIONS)
-            add(foe, home);
-    link.Send(MSG_CHARACTER, FORM, CHARACTER_SPIRIT_FILE, 0, FORM_SIZE, 0, 0, 0, FOE_LEVEL,
+        for (const auto& [foe, home] : MISSION_FOES)
+            addFoe(foe, home);
+    link.Send(MSG_CHARACTER, DAMAGED_DEFINITION, CHARACTER_SPIRIT_FILE, 0, DAMAGED_SIZE, 0, 0, 0, FOE_LEVEL,
               ServerCoded(FOE_NAME).c_str());
 }
 
@@ -153,9 +162,9 @@ bool ServerIsLivingFoe(const ServerVisit& visit, u32 agent) {
     return foe != visit.foes.end() && foe->second.health > 0;
 }
 
-u32 ServerFindFoe(const ServerVisit& visit, u32 wanted) {
-    if (ServerIsLivingFoe(visit, wanted))
-        return wanted;
+u32 ServerFindFoe(const ServerVisit& visit, u32 preferred) {
+    if (ServerIsLivingFoe(visit, preferred))
+        return preferred;
     for (const auto& [agent, foe] : visit.foes)
         if (foe.isFighting && foe.health > 0)
             return agent;
@@ -163,15 +172,15 @@ u32 ServerFindFoe(const ServerVisit& visit, u32 wanted) {
 }
 
 bool ServerCanFight(const ServerVisit& visit) {
-    return visit.health > 0 && Vec2Length(ServerGetPlayerPosition(visit) - FOE_HOME) <= FURTHEST_FROM_HOME;
+    return visit.health > 0 && Vec2Length(ServerGetPlayerPosition(visit) - FOE_HOME) <= MAX_DISTANCE_FROM_HOME;
 }
 
 void ServerAttackFoe(ServerLink& link, u32 foe) {
     if (!ServerIsLivingFoe(link.visit, foe) || link.visit.health <= 0)
         return;
-    link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, OWN, foe, 0);
-    ServerContinueOrder(link, SWING_MS / 2, [&link, foe] { Land(link, OWN, foe); });
-    ServerContinueOrder(link, SWING_MS, [&link, foe] { ServerAttackFoe(link, foe); });
+    link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, PLAYER_AGENT, foe, 0);
+    ServerContinueOrder(link, ATTACK_MS / 2, [&link, foe] { HitFoe(link, PLAYER_AGENT, foe); });
+    ServerContinueOrder(link, ATTACK_MS, [&link, foe] { ServerAttackFoe(link, foe); });
 }
 
 void ServerGiveSword(ServerLink& link, u32 agent) {
@@ -181,9 +190,9 @@ void ServerGiveSword(ServerLink& link, u32 agent) {
 
 void ServerStrikeFoe(ServerLink& link, u32 agent, u32 foe) {
     link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, agent, foe, 0);
-    link.Schedule(SWING_MS / 2, [&link, agent, foe] {
+    link.Schedule(ATTACK_MS / 2, [&link, agent, foe] {
         if (link.visit.places.contains(agent))
-            Land(link, agent, foe);
+            HitFoe(link, agent, foe);
     });
 }
 
@@ -193,48 +202,52 @@ void ServerHealPlayer(ServerLink& link, s32 points) {
     if (health <= 0 || !points)
         return;
     health += points;
-    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_HEALTH_CHANGE, OWN, OWN, f32(points) / SERVER_HEALTH);
+    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_HEALTH_CHANGE, PLAYER_AGENT, PLAYER_AGENT, f32(points) / SERVER_HEALTH);
 }
 
-// Who can't handle his weapon does half its damage.
+// An agent whose rank is below the weapon's requirement does half the damage.
 s32 ServerRollDamage(ServerLink& link, u32 agent) {
-    u32 from = 6, to = 10, more = 0;                // with bare hands
-    bool isSkilled = true;
+    u32 minDamage = 6, maxDamage = 10, bonusDamage = 0;             // without a weapon
+    bool meetsRequirement = true;
     ServerClerk clerk(link);
     const ServerItem sword = ServerGetSword();
-    const ServerItem* weapon = agent == OWN           ? clerk.Find(clerk.FindItemAt(SERVER_WORN, EQUIP_MAIN_HAND))
-                               : agent == SERVER_HERO ? clerk.Find(clerk.FindItemAt(SERVER_HERO_WORN, EQUIP_MAIN_HAND))
-                                                      : &sword;
-    for (u32 word : weapon ? ServerGetModifiers(*weapon) : std::vector<u32>()) {
-        const auto [id, first, second] = ItemClient::ModifierWord(word);
-        if (id == SERVER_DAMAGE)
-            std::tie(from, to) = std::pair(first, second);
-        else if (id == SERVER_BONUS_DAMAGE)
-            more += first;
-        else if (id == ItemClient::MODIFIER_REQUIREMENT)
-            isSkilled = ServerGetRank(link, agent, first) >= second;
+    const ServerItem* weapon = &sword;                              // all companions but the hero have the same one
+    if (agent == PLAYER_AGENT || agent == SERVER_HERO)
+        weapon = clerk.Find(clerk.FindItemAt(agent == PLAYER_AGENT ? SERVER_WORN : SERVER_HERO_WORN, EQUIP_MAIN_HAND));
+    for (u32 modifier : weapon ? ServerGetModifiers(*weapon) : std::vector<u32>()) {
+        const auto [id, first, second] = ItemClient::ModifierWord(modifier);
+        if (id == SERVER_DAMAGE) {
+            minDamage = first;
+            maxDamage = second;
+        } else if (id == SERVER_BONUS_DAMAGE) {
+            bonusDamage += first;
+        } else if (id == ItemClient::MODIFIER_REQUIREMENT) {
+            meetsRequirement = ServerGetRank(link, agent, first) >= second;
+        }
     }
-    const u32 usual = std::uniform_int_distribution(from, to)(link.visit.dice) + more,
-              damage = usual + usual * ServerGetEffect(link, SERVER_EFFECT_DAMAGE) / 100;
-    return s32(isSkilled ? damage : damage / 2);
+    const u32 usualDamage = std::uniform_int_distribution(minDamage, maxDamage)(link.visit.dice) + bonusDamage;
+    const u32 damage = usualDamage + usualDamage * ServerGetEffect(link, SERVER_EFFECT_DAMAGE) / 100;
+    return s32(meetsRequirement ? damage : damage / 2);
 }
 
-void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 by, u32 skill) {
-    constexpr u32 surpriseMs = 700, lyingAmongOthersMs = 60'000;        // or nobody would ever be done with them
+void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 attacker, u32 skill) {
+    constexpr u32 reactionMs = 700;
+    constexpr u32 missionReviveMs = 60'000;             // long enough to kill all foes
     ServerVisit& visit = link.visit;
     if (!ServerIsLivingFoe(visit, foe))
         return;
     if (skill)
         link.Send(MSG_PROPERTY, PROPERTY_PREPARED_VALUE, foe, skill);
-    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, foe, by, -f32(points) / SERVER_NPC_HEALTH);
-    for (auto& [each, state] : visit.foes)
+    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, foe, attacker, -f32(points) / SERVER_NPC_HEALTH);
+    for (auto& [agent, state] : visit.foes)
         if (!std::exchange(state.isFighting, true))
-            link.Schedule(surpriseMs, [&link, each] { StrikeBack(link, each); });
+            link.Schedule(reactionMs, [&link, agent] { FightPlayer(link, agent); });
     s32& health = visit.foes[foe].health;
-    const bool wasWell = health > BADLY_HURT;
-    if ((health -= points) > 0) {
-        if (wasWell && health <= BADLY_HURT)
-            link.Send(MSG_SHOWN_CHARACTER, foe, FORM);
+    const s32 previousHealth = health;
+    health -= points;
+    if (health > 0) {
+        if (previousHealth > DAMAGED_HEALTH && health <= DAMAGED_HEALTH)
+            link.Send(MSG_SHOWN_CHARACTER, foe, DAMAGED_DEFINITION);
         return;
     }
     ServerStopAgent(link, foe);
@@ -243,7 +256,9 @@ void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 by, u32 skill) {
     ServerDropLoot(link, visit.places[foe]);
     ServerQuestOnFoeKilled(link);
     ServerMissionOnFoeKilled(link);
-    if (visit.hero.target == foe)
-        link.Send(MSG_HERO_TARGET, SERVER_HERO, visit.hero.target = 0);
-    link.Schedule(visit.isMission ? lyingAmongOthersMs : LYING_MS, [&link, foe] { Raise(link, foe); });
+    if (visit.hero.target == foe) {
+        visit.hero.target = 0;
+        link.Send(MSG_HERO_TARGET, SERVER_HERO, 0);
+    }
+    link.Schedule(visit.isMission ? missionReviveMs : REVIVE_MS, [&link, foe] { Revive(link, foe); });
 }

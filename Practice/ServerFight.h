@@ -3,17 +3,24 @@
 
 class ServerLink;
 
-// The wisp on the meadow, which isn't alone on the mission: once one is hurt all follow the player for a while, strike
-// back and can kill. Badly hurt it takes another form until it gets up again. It leaves something where it falls.
+// The foes: a wisp on the meadow, and several on the mission. As soon as one is damaged, all of them attack the player,
+// follow for a while, and can kill. A badly damaged wisp changes its form until it revives. A killed one drops loot.
 
 void ServerFightOnMapEntered(ServerLink& link);
-bool ServerIsLivingFoe(const ServerVisit& visit, u32 agent); // that lives
-u32  ServerFindFoe(const ServerVisit& visit, u32 wanted);    // that one if it lives, else one that strikes back; or 0
-bool ServerCanFight(const ServerVisit& visit);               // the player lives, and hasn't left the foes
-void ServerAttackFoe(ServerLink& link, u32 foe);             // the player stands beside it, and goes on until it falls
-void ServerGiveSword(ServerLink& link, u32 agent);           // all who come along but the hero: with a sword
-void ServerStrikeFoe(ServerLink& link, u32 agent, u32 foe);  // once; somebody else does
-// It gets up again after a while. The skill, if any, is shown with the number.
+bool ServerIsLivingFoe(const ServerVisit& visit, u32 agent);
+// Returns `preferred` if it is a living foe, or else a foe that is fighting, or 0.
+u32  ServerFindFoe(const ServerVisit& visit, u32 preferred);
+// Returns false if the player is dead or too far from the foes.
+bool ServerCanFight(const ServerVisit& visit);
+// Lets the player, who stands next to the foe, attack until it is dead.
+void ServerAttackFoe(ServerLink& link, u32 foe);
+// Puts a sword into the hand of a companion. The hero has weapons of their own.
+void ServerGiveSword(ServerLink& link, u32 agent);
+// Lets a companion attack the foe once.
+void ServerStrikeFoe(ServerLink& link, u32 agent, u32 foe);
+// Damages a foe. A killed one revives after a while. If the damage comes from a skill, its name is shown with the
+// number.
 void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 by = SERVER_PLAYER_AGENT, u32 skill = 0);
-s32  ServerRollDamage(ServerLink& link, u32 agent);         // of a blow with what is in the hand
+// Returns the random damage of one hit with the agent's weapon.
+s32  ServerRollDamage(ServerLink& link, u32 agent);
 void ServerHealPlayer(ServerLink& link, s32 points);

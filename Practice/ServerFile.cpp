@@ -9,11 +9,11 @@
 #include <algorithm>
 #include <cstring>
 
-// The file server: it tells which versions are the newest, and sends what the client asks for.
+// The file server: announces the newest versions, and sends the files that clients request.
 
 namespace {
 
-const char* NameOf(u8 type) {
+const char* GetMessageName(u8 type) {
     switch (type) {
     case FC_HELLO: return "hello";
     case FC_VERSIONS: return "versions";
@@ -37,11 +37,11 @@ void Log(const ServerLink& link, char direction, const FcHeader* message) {
         fields = StrFormat("<%u bytes>", size);
     else
         for (u32 i = 0; i < size / 4; ++i) {
-            u32 word;
-            std::memcpy(&word, reinterpret_cast<const u8*>(message + 1) + i * 4, 4);
-            fields += StrFormat(i ? ", %u" : "%u", word);
+            u32 value;
+            std::memcpy(&value, reinterpret_cast<const u8*>(message + 1) + i * 4, 4);
+            fields += StrFormat(i ? ", %u" : "%u", value);
         }
-    link.Options().log(ServerDescribe("file", direction, message->type, NameOf(message->type), fields));
+    link.Options().log(ServerDescribe("file", direction, message->type, GetMessageName(message->type), fields));
 }
 
 template <typename T>
@@ -58,13 +58,13 @@ void SendVersion(ServerLink& link, u8 sequence, u32 versionId, u32 baseId) {
     }
     const auto found = std::ranges::find(options.files, versionId, &ServerFile::versionId);
     if (found == options.files.end())
-        return link.Close();                                // there is no way to say that it doesn't exist
+        return link.Close();                                // the protocol can't report a missing file
     const auto base = std::ranges::find(options.oldFiles, baseId, &ServerFile::versionId);
     ServerFileSend(link, sequence, versionId, found->bytes, ServerFileChecksum(versionId, found->bytes), ~0u,
                    base == options.oldFiles.end() ? std::span<const u8>() : base->bytes);
 }
 
-void Answer(ServerLink& link, const FcHeader* message) {
+void HandleMessage(ServerLink& link, const FcHeader* message) {
     const ServerOptions& options = link.Options();
     const u8 sequence = message->sequence;
     switch (message->type) {
@@ -72,9 +72,9 @@ void Answer(ServerLink& link, const FcHeader* message) {
         return Send(link, FcVersionsMessage{{sequence, FC_VERSIONS, sizeof(FcVersionsMessage)}, 0, options.listVersion,
                                             options.build, {}, options.build});
     case FC_REQUEST:
-        for (u32 at = sizeof *message; at + 8 <= message->size; at += 8) {
+        for (u32 offset = sizeof *message; offset + 8 <= message->size; offset += 8) {
             ServerRequestedFile file;
-            std::memcpy(&file, reinterpret_cast<const u8*>(message) + at, sizeof file);
+            std::memcpy(&file, reinterpret_cast<const u8*>(message) + offset, sizeof file);
             link.requestedFiles.push_back(file);
         }
         return ServerFileSendNext(link);
@@ -112,7 +112,7 @@ void ServerFileHandleMessages(ServerLink& link, std::string& received) {
         Log(link, '<', message);
         link.fileSequence = message->sequence;
         if (!link.Options().answerFile || !link.Options().answerFile(link, message))
-            Answer(link, message);
+            HandleMessage(link, message);
     }
 }
 
@@ -121,35 +121,35 @@ u32 ServerFileChecksum(u32 versionId, std::span<const u8> bytes) {
 }
 
 u32 ServerFileVersion(std::span<const u8> bytes) {
-    constexpr u32 lowest = 0x0200'0000, count = 0x7D00'0000;
-    return lowest + Crc32(0, bytes.data(), bytes.size()) % count;
+    constexpr u32 firstVersion = 0x0200'0000, versionCount = 0x7D00'0000;
+    return firstVersion + Crc32(0, bytes.data(), bytes.size()) % versionCount;
 }
 
-// In the form that the client reads: see Base/Archive/FcDep.h.
+// Returns the dependency list in the format that Base/Archive/FcDep.h describes.
 std::vector<u8> ServerFileList(std::span<const ServerFile> files) {
-    std::vector<u32> words = {0};
+    std::vector<u32> values = {0};
     for (const ServerFile& file : files) {
-        words.insert(words.end(), {file.versionId, file.fileId});
-        words.insert(words.end(), file.dependencies.begin(), file.dependencies.end());
-        words.push_back(0);
+        values.insert(values.end(), {file.versionId, file.fileId});
+        values.insert(values.end(), file.dependencies.begin(), file.dependencies.end());
+        values.push_back(0);
     }
-    const auto* bytes = reinterpret_cast<const u8*>(words.data());
-    return {bytes, bytes + words.size() * 4};
+    const auto* bytes = reinterpret_cast<const u8*>(values.data());
+    return {bytes, bytes + values.size() * 4};
 }
 
 void ServerFileSend(ServerLink& link, u8 sequence, u32 versionId, std::span<const u8> bytes, u32 checksum,
                     u32 sentBytes, std::span<const u8> base) {
-    std::vector<u8> packed(bytes.size());
-    u32 size;
-    CmpCompress(packed.data(), &size, bytes.data(), u32(bytes.size()), base.data(), u32(base.size()), 0);
-    Send(link, FcFileMessage{{sequence, FC_FILE, sizeof(FcFileMessage)}, versionId, u32(bytes.size()), size, checksum});
-    constexpr u32 most = FcMaxMessageSize - sizeof(FcHeader);
-    for (u32 at = 0, end = std::min(size, sentBytes); at < end;) {
-        const u32 count = std::min(most, end - at);
-        const FcHeader header = {sequence, FC_DATA, u16(sizeof header + count)};
+    std::vector<u8> compressed(bytes.size());
+    u32 compressedSize;
+    CmpCompress(compressed.data(), &compressedSize, bytes.data(), u32(bytes.size()), base.data(), u32(base.size()), 0);
+    Send(link, FcFileMessage{{sequence, FC_FILE, sizeof(FcFileMessage)}, versionId, u32(bytes.size()), compressedSize, checksum});
+    constexpr u32 maxChunkSize = FcMaxMessageSize - sizeof(FcHeader);
+    for (u32 offset = 0, end = std::min(compressedSize, sentBytes); offset < end;) {
+        const u32 chunkSize = std::min(maxChunkSize, end - offset);
+        const FcHeader header = {sequence, FC_DATA, u16(sizeof header + chunkSize)};
         Log(link, '>', &header);
         link.SendRaw(&header, sizeof header);
-        link.SendRaw(packed.data() + at, count);
-        at += count;
+        link.SendRaw(compressed.data() + offset, chunkSize);
+        offset += chunkSize;
     }
 }

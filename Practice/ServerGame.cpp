@@ -17,7 +17,7 @@
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
 
-// The game server: hosts a meadow and a town for one player.
+// The game server: runs the practice world's maps for one player.
 
 namespace {
 
@@ -25,23 +25,23 @@ constexpr u32 PLAYER = SERVER_PLAYER, AGENT = SERVER_PLAYER_AGENT, GROUP = SERVE
 constexpr f32 ENTRY_X = 0, ENTRY_Y = 0;
 
 void Tick(ServerLink& link) {
-    constexpr u32 ms = 250;
-    link.Schedule(ms, [&link] {
+    constexpr u32 intervalMs = 250;
+    link.Schedule(intervalMs, [&link] {
         ServerSendElapsedTime(link);
         Tick(link);
     });
 }
 
-// The client has loaded the map: who it is there, and what that character can do.
+// Called when the client has loaded the map. Sends the player's character and everything that is in the map.
 void EnterWorld(ServerLink& link) {
-    constexpr u32 start = 1000;
+    constexpr u32 startTime = 1000;
     const CharSummary player = link.world.GetPlayerSummary();
     const char16_t* name = *link.world.player.name ? link.world.player.name : u"Nobody";
     const u32 profession = std::max(1u, CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance));
     const u32 level = std::max(1u, player.level);
 
     link.Send(MSG_LATENCY, std::max(1u, link.Options().lagMs));
-    link.Send(MSG_TIME, start);
+    link.Send(MSG_TIME, startTime);
     link.visit.clientTime = ServerNow();
     link.Send(MSG_OWN_GROUP, GROUP);
     link.Send(MSG_OWN_NAME, ServerLiteral(name).c_str());
@@ -59,59 +59,62 @@ void EnterWorld(ServerLink& link) {
     ServerQuestOnMapEntered(link);
     ServerSocialOnMapEntered(link, name);
     ServerHeroOnMapEntered(link);
-    constexpr u32 isYou = 1, isReady = 2;
-    link.Send(MSG_AGENT_EVENT, AGENT, isYou | isReady);
-    ServerMissionOnMapEntered(link);                        // that event ends the goals of the last one
+    constexpr u32 isOwnAgent = 1, isReady = 2;
+    link.Send(MSG_AGENT_EVENT, AGENT, isOwnAgent | isReady);
+    ServerMissionOnMapEntered(link);                        // last, because that event removes all objectives
     Tick(link);
 }
 
-// "/dance", with a line that says so. Some of them shine by rank: "/salute 5".
-bool Gesture(ServerLink& link, std::u16string_view command) {
-    enum Property : u32 { HOW = PROPERTY_ANIMATION_1, STRENGTH = HOW + 2, RANK_IN_3, RANK };
-    enum How : u32 { WITH_PROPS = 0x1, WITH_COMPANION = 0x6, LOOPS = 0x10 };
-    static constexpr struct { std::u16string_view word; u32 movement, property, value, text; } gestures[] = {
-        {u"dance", 0x43394F1D, HOW, WITH_COMPANION | LOOPS, 100'923},
-        {u"juggle", 0x3730E023, HOW, WITH_PROPS, 100'924},
+// Plays an emote such as "/dance", and describes it in the chat. The effect of some emotes depends on a rank, as in
+// "/salute 5". Returns false if the emote doesn't exist.
+bool PlayEmote(ServerLink& link, std::u16string_view command) {
+    enum Parameter : u32 { FLAGS = PROPERTY_ANIMATION_1, STRENGTH = FLAGS + 2, RANK_OF_3, RANK };
+    enum Flag : u32 { WITH_PROPS = 0x1, WITH_COMPANION = 0x6, LOOPS = 0x10 };
+    static constexpr struct { std::u16string_view word; u32 animation, parameter, value, text; } emotes[] = {
+        {u"dance", 0x43394F1D, FLAGS, WITH_COMPANION | LOOPS, 100'923},
+        {u"juggle", 0x3730E023, FLAGS, WITH_PROPS, 100'924},
         {u"cheer", 0x3730E013, STRENGTH, 1, 100'925},
-        {u"salute", 0x3730E013, RANK_IN_3, 3, 100'926},
+        {u"salute", 0x3730E013, RANK_OF_3, 3, 100'926},
         {u"boast", 0x3730E023, RANK, 1, 100'927},
     };
     const size_t end = std::min(command.find(u' '), command.size());
     const std::u16string_view word = command.substr(0, end);
-    const auto found = std::ranges::find(gestures, word, [](const auto& entry) { return entry.word; });
-    if (found == std::end(gestures))
+    const auto emote = std::ranges::find(emotes, word, [](const auto& entry) { return entry.word; });
+    if (emote == std::end(emotes))
         return false;
-    const bool isRanked = found->property != HOW && end + 1 < command.size() && command[end + 1] > '0';
-    link.Send(MSG_PROPERTY, found->property, AGENT, found->value * (isRanked ? command[end + 1] - u32('0') : 1));
-    link.Send(MSG_PROPERTY, PROPERTY_ANIMATION, AGENT, found->movement);
-    link.Send(MSG_TEXT, ServerLiteral(link.world.player.name, found->text).c_str());
+    const bool isRanked = emote->parameter != FLAGS && end + 1 < command.size() && command[end + 1] > '0';
+    link.Send(MSG_PROPERTY, emote->parameter, AGENT, emote->value * (isRanked ? command[end + 1] - u32('0') : 1));
+    link.Send(MSG_PROPERTY, PROPERTY_ANIMATION, AGENT, emote->animation);
+    link.Send(MSG_TEXT, ServerLiteral(link.world.player.name, emote->text).c_str());
     link.Send(MSG_TEXT_IS_CHAT_LINE, PLAYER, u32(CHAT_EMOTE));
     return true;
 }
 
-// Everybody who can hear a line is the player himself.
+// Sends the line back to the player, who is the only one to receive it.
 void OnChat(ServerLink& link, const u32* record) {
-    static constexpr struct { char16_t mark; u32 channel; } channels[] = {{'!', 3},  {'%', 0},  {'@', 9},
-                                                                          {'#', 11}, {'$', 12}, {'"', 14}};
-    constexpr size_t longest = 121;
+    static constexpr struct { char16_t prefix; u32 channel; } CHANNELS[] = {
+        {'!', CHAT_ALL},  {'%', CHAT_ALLIANCE}, {'@', CHAT_GUILD},
+        {'#', CHAT_TEAM}, {'$', CHAT_TRADE},    {'"', CHAT_WHISPER},
+    };
+    constexpr size_t maxTextLength = 121;
     const auto [text, target] = CommMsgSendChat.Take(record);
-    if (*text == '/' && !Gesture(link, text + 1)) {
+    if (*text == '/' && !PlayEmote(link, text + 1)) {
         constexpr u32 unknownCommand = 100'928;
         ServerSendChatLine(link, CHAT_NOTICE, ServerCoded(unknownCommand));
     }
-    const auto channel = std::ranges::find(channels, *text, [](const auto& entry) { return entry.mark; });
-    if (channel == std::end(channels))
+    const auto found = std::ranges::find(CHANNELS, *text, [](const auto& entry) { return entry.prefix; });
+    if (found == std::end(CHANNELS))
         return;
-    std::u16string_view said = text + 1;
-    if (channel->channel == CHAT_WHISPER) {             // to whom stands before it
-        const size_t comma = std::min(said.find(u','), said.size());
-        ServerSocialOnWhisper(link, std::u16string(said.substr(0, comma)));
-        said.remove_prefix(std::min(comma + 1, said.size()));
+    std::u16string_view message = text + 1;
+    if (found->channel == CHAT_WHISPER) {               // the text begins with the recipient's name
+        const size_t comma = std::min(message.find(u','), message.size());
+        ServerSocialOnWhisper(link, std::u16string(message.substr(0, comma)));
+        message.remove_prefix(std::min(comma + 1, message.size()));
     }
-    const std::u16string coded = ServerLiteral(said.data());
-    for (size_t i = 0; i < coded.size(); i += longest)
-        link.Send(MSG_TEXT, coded.substr(i, longest).c_str());
-    link.Send(MSG_TEXT_FROM_PLAYER, PLAYER, channel->channel);
+    const std::u16string coded = ServerLiteral(message.data());
+    for (size_t i = 0; i < coded.size(); i += maxTextLength)
+        link.Send(MSG_TEXT, coded.substr(i, maxTextLength).c_str());
+    link.Send(MSG_TEXT_FROM_PLAYER, PLAYER, found->channel);
 }
 
 }  // namespace
@@ -130,21 +133,22 @@ void ServerEnterMap(ServerLink& link, u32 map, bool isMission) {
 void ServerGameOnConnected(ServerLink& link) { ServerEnterMap(link, link.game.map); }
 
 void ServerGameHandleMessage(ServerLink& link, const u32* record) {
-    enum Refusal : u32 { NO_WAY = 100'934, NO_MATCH };
-    if (ServerItemsHandleMessage(link, record) || ServerHeroHandleMessage(link, record) || ServerAgentsHandleMessage(link, record) ||
-        ServerSkillHandleMessage(link, record) || ServerQuestHandleMessage(link, record) || ServerMissionHandleMessage(link, record) ||
+    enum RefusalText : u32 { NO_ROAD = 100'934, NO_OPPONENT };
+    if (ServerItemsHandleMessage(link, record) || ServerHeroHandleMessage(link, record) ||
+        ServerAgentsHandleMessage(link, record) || ServerSkillHandleMessage(link, record) ||
+        ServerQuestHandleMessage(link, record) || ServerMissionHandleMessage(link, record) ||
         ServerSocialHandleMessage(link, record))
         return;
     switch (record[0]) {
     case REQUEST_LEAVE_GAME: return link.Close();
     case REQUEST_MAP_LOADED: return EnterWorld(link);
     case REQUEST_CHAT: return OnChat(link, record);
-    case REQUEST_TALK: return ServerApproach(link, record[1], [] {});    // who has nothing to say
+    case REQUEST_TALK: return ServerApproach(link, record[1], [] {});    // the agent has nothing to say
     case REQUEST_TRAVEL_TO_HALL: return ServerEnterMap(link, SERVER_HALL);
-    case REQUEST_TRAVEL:                                // some places are only on the world map
+    case REQUEST_TRAVEL:                                // some destinations exist only on the world map
         return ConstMissionGet(record[1]).file ? ServerEnterMap(link, record[1])
-                                               : ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NO_WAY));
-    case REQUEST_ENTER_BATTLE: return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NO_MATCH));
+                                               : ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NO_ROAD));
+    case REQUEST_ENTER_BATTLE: return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NO_OPPONENT));
     case REQUEST_TRAVEL_BACK: return ServerEnterMap(link, SERVER_TOWN);
     }
 }

@@ -4,28 +4,29 @@
 
 #include <optional>
 
-// The things of the practice world.
+// The items of the practice world.
 
-constexpr u32 ITEM_TYPE_GOLD = 20;                      // lies on the ground only; its quantity is the amount
+constexpr u32 ITEM_TYPE_GOLD = 20;                      // exists only on the ground; its quantity is the amount
 
-// What the words tell and the fight reckons with, beside those that any server sends.
+// Item modifiers that only the practice servers use. Item descriptions show them, and the fight takes them into
+// account.
 enum ServerModifier : u32 {
-    SERVER_DAMAGE = 1000,                               // from and to
+    SERVER_DAMAGE = 1000,                               // minimum and maximum
     SERVER_ARMOR, SERVER_BONUS_ENERGY, SERVER_BONUS_DAMAGE, SERVER_HEALING,
-    SERVER_PURPOSE,                                     // only told: 1 to dye, 2 to learn from, 3 for albums
+    SERVER_PURPOSE,                                     // only described; 1: dyes, 2: teaches a skill, 3: fits an album
 };
 std::vector<u32> ServerGetModifiers(const ServerItem& item);
 
 ServerInventory ServerGetStartingItems(const CharSummary& owner);
-std::vector<ServerItem> ServerGetOffered();             // by the merchant
+std::vector<ServerItem> ServerGetOffered();             // returns what the merchant sells
 ServerItem ServerGetGold(u32 amount);
-ServerItem ServerGetLoot(u32 find);                     // counts from 0
+ServerItem ServerGetLoot(u32 index);                    // the index may exceed the number of different items
 
-// For the kits
+// Items with special uses, by the numbers of their names
 enum ServerItemName : u32 {
     SERVER_TARNISHED_BLADE = 100'972, SERVER_MOONLIT_BLADE, SERVER_LOUPE, SERVER_HAMMER, SERVER_PRIMER, SERVER_ALBUM,
 };
-ServerItem ServerGetEdge();                             // improves swords
+ServerItem ServerGetEdge();                             // an upgrade for swords
 ServerItem ServerGetIron(u32 quantity);
-ServerItem ServerGetSword();                               // which companions carry
-std::optional<ServerItem> ServerFindPageItem(u32 page);    // what fills it in the album
+ServerItem ServerGetSword();                            // the companions' weapon
+std::optional<ServerItem> ServerFindPageItem(u32 page); // the item that fills this page of the album

@@ -14,11 +14,11 @@ namespace {
 
 constexpr u32 HERO = 2, AGENT = SERVER_HERO, NAME = 100'914, LEVEL = 12, PROFESSION = 2;
 constexpr u32 ENERGY = 25;
-constexpr Vec2 BESIDE = {-80, 0};
+constexpr Vec2 OFFSET = {-80, 0};
 
-void Join(ServerLink& link) {
-    const Vec2 place = ServerFindPositionNear(link, ServerGetPlayerPosition(link.visit), BESIDE);
-    ServerAddCharacter(link, {AGENT, NAME, CHARACTER_GUARD_FILE, place, CHAR_ALLIED, SERVER_PLAYER_GROUP, LEVEL});
+void JoinParty(ServerLink& link) {
+    const Vec2 position = ServerFindPositionNear(link, ServerGetPlayerPosition(link.visit), OFFSET);
+    ServerAddCharacter(link, {AGENT, NAME, CHARACTER_GUARD_FILE, position, CHAR_ALLIED, SERVER_PLAYER_GROUP, LEVEL});
     link.Send(MSG_AGENT_FLAGS, AGENT, SERVER_GIVES_WAY);
     link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, AGENT, ENERGY);
     link.Send(MSG_HERO_ACTIVATED, HERO, AGENT, SERVER_HERO_INVENTORY, u32(HERO_GUARD));
@@ -27,86 +27,105 @@ void Join(ServerLink& link) {
     for (u32 slot : {EQUIP_MAIN_HAND, EQUIP_OFF_HAND})
         link.Send(MSG_EQUIPMENT_PIECE, AGENT, slot, ServerClerk(link).FindItemAt(SERVER_HERO_WORN, slot));
     link.visit.hero = {.mode = HERO_GUARD};
-    ServerFollow(link, AGENT, BESIDE);
+    ServerFollow(link, AGENT, OFFSET);
 }
 
-void Leave(ServerLink& link) {
+void LeaveParty(ServerLink& link) {
     link.visit.places.erase(AGENT);
     link.Send(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, AGENT);
     link.Send(MSG_HERO_DEACTIVATED, AGENT);
     link.Send(MSG_AGENT_REMOVED, AGENT);
 }
 
-std::optional<Vec2> PlaceOf(const MapPoint& point) {
+// Returns nothing if the flag was removed: its coordinates are infinite then.
+std::optional<Vec2> GetFlagPosition(const MapPoint& point) {
     return std::isfinite(point.x) && std::isfinite(point.y) ? std::optional(point.Flat()) : std::nullopt;
 }
 
 }  // namespace
 
-void ServerFollow(ServerLink& link, u32 agent, Vec2 beside) {
-    constexpr f32 tooFar = 130, fromFlag = 1;
+void ServerFollow(ServerLink& link, u32 agent, Vec2 offset) {
+    constexpr f32 maxDistance = 130, maxFlagDistance = 1;
     ServerVisit& visit = link.visit;
     const auto found = visit.places.find(agent);
     if (found == visit.places.end())
         return;
+    const Vec2 position = found->second;
     const bool isHero = agent == AGENT;
-    const u32 enemy =
-        isHero && visit.hero.mode == HERO_AVOID ? 0 : ServerFindFoe(visit, isHero ? visit.hero.target : 0);
-    const bool fights = enemy && ServerCanFight(visit);
+
+    u32 foe = 0;
+    if (!isHero || visit.hero.mode != HERO_AVOID)
+        foe = ServerFindFoe(visit, isHero ? visit.hero.target : 0);
+    const bool isFighting = foe && ServerCanFight(visit);
+    const Vec2 foePosition = isFighting ? visit.places[foe] : Vec2();
+
+    // The hero has a flag of their own, and stands exactly there. All others stand near the party's flag.
     const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag;
-    const Vec2 place = found->second, foe = fights ? visit.places[enemy] : Vec2();
-    const Vec2 whom = flag ? *flag : fights ? foe : ServerGetPlayerPosition(visit);
-    const Vec2 goal = isHero && flag ? whom : ServerFindPositionNear(link, whom, beside);
+    const Vec2 target = flag ? *flag : isFighting ? foePosition : ServerGetPlayerPosition(visit);
+    const Vec2 destination = isHero && flag ? target : ServerFindPositionNear(link, target, offset);
+    const bool isTooFar = flag ? Vec2Length(destination - position) > maxFlagDistance
+                               : Vec2Length(target - position) > maxDistance;
+
     u32 nextMs = SERVER_ATTACK_MS;
-    if (Vec2Length(flag ? goal - place : whom - place) > (flag ? fromFlag : tooFar)) {
-        const u32 wayMs = ServerWalkAgent(link, agent, goal);
-        nextMs = fights ? std::max(nextMs, wayMs) : nextMs;
-    } else if (fights && Vec2Length(foe - place) <= tooFar) {
-        ServerStrikeFoe(link, agent, enemy);
+    if (isTooFar) {
+        const u32 walkMs = ServerWalkAgent(link, agent, destination);
+        if (isFighting)
+            nextMs = std::max(nextMs, walkMs);
+    } else if (isFighting && Vec2Length(foePosition - position) <= maxDistance) {
+        ServerStrikeFoe(link, agent, foe);
     }
-    link.Schedule(nextMs, [=, &link] { ServerFollow(link, agent, beside); });
+    link.Schedule(nextMs, [=, &link] { ServerFollow(link, agent, offset); });
 }
 
 void ServerHeroOnMapEntered(ServerLink& link) {
     constexpr u32 isEnabled = 0;
     link.Send(MSG_HERO_AVAILABLE, HERO, LEVEL, PROFESSION, 0, CHARACTER_GUARD_FILE, 0, 0, isEnabled);
     if (link.world.Build().hasHero)
-        Join(link);
+        JoinParty(link);
 }
 
 bool ServerHeroHandleMessage(ServerLink& link, const u32* record) {
-    bool& isAlong = link.world.Build().hasHero;
-    const u32 agent = record[1];
+    bool& isInParty = link.world.Build().hasHero;
+    const u32 agent = record[1];                    // but for the first request, it is the hero's number
     switch (record[0]) {
     case REQUEST_ADD_HERO:
-        if (agent == HERO && !isAlong && !ServerIsPartyFull(link)) {
-            isAlong = true;
-            Join(link);
+        if (agent == HERO && !isInParty && !ServerIsPartyFull(link)) {
+            isInParty = true;
+            JoinParty(link);
         }
         return true;
     case REQUEST_REMOVE_HERO:
-        if (std::exchange(isAlong, false))
-            Leave(link);
+        if (std::exchange(isInParty, false))
+            LeaveParty(link);
         return true;
-    case REQUEST_HERO_MODE: link.Send(MSG_HERO_MODE, agent, link.visit.hero.mode = record[2]); return true;
-    case REQUEST_HERO_TARGET: link.Send(MSG_HERO_TARGET, agent, link.visit.hero.target = record[2]); return true;
-    case REQUEST_HERO_DROP_BUNDLE: link.Send(MSG_HERO_TARGET, agent, link.visit.hero.target = 0); return true;
+    case REQUEST_HERO_MODE:
+        link.visit.hero.mode = record[2];
+        link.Send(MSG_HERO_MODE, agent, link.visit.hero.mode);
+        return true;
+    case REQUEST_HERO_TARGET:
+    case REQUEST_HERO_DROP_BUNDLE:
+        link.visit.hero.target = record[0] == REQUEST_HERO_TARGET ? record[2] : 0;
+        link.Send(MSG_HERO_TARGET, agent, link.visit.hero.target);
+        return true;
     case REQUEST_HERO_FLAG: {
         const MapPoint flag = std::get<1>(CharMsgSend30.Take(record));
-        link.visit.hero.flag = PlaceOf(flag);
+        link.visit.hero.flag = GetFlagPosition(flag);
         link.Send(MSG_HERO_FLAG, agent, flag.x, flag.y, flag.plane);
         return true;
     }
-    case REQUEST_PARTY_FLAG: {                   // for all who are along and have none of their own
+    case REQUEST_PARTY_FLAG: {                   // for all companions without a flag of their own
         const MapPoint flag = std::get<0>(CharMsgSend31.Take(record));
-        link.visit.flag = PlaceOf(flag);
+        link.visit.flag = GetFlagPosition(flag);
         link.Send(MSG_PARTY_FLAG, flag.x, flag.y, flag.plane);
         return true;
     }
     case REQUEST_EQUIP_HERO: ServerClerk(link).EquipHero(record[2]); return true;
-    case REQUEST_UNEQUIP_HERO:
-        ServerClerk(link).Move(ServerClerk(link).FindItemAt(SERVER_HERO_WORN, record[2]), record[3], record[4]);
+    case REQUEST_UNEQUIP_HERO: {
+        const u32 slot = record[2], bag = record[3], bagSlot = record[4];
+        ServerClerk clerk(link);
+        clerk.Move(clerk.FindItemAt(SERVER_HERO_WORN, slot), bag, bagSlot);
         return true;
+    }
     default: return false;
     }
 }

@@ -3,15 +3,15 @@
 
 class ServerLink;
 
-// One hero of the player's, who is taken along in town. He follows, fights or goes where he is sent, and can be given
-// skills and weapons.
+// The player's only hero, who joins the party in town. The hero follows the player, fights, or goes where the player's
+// flag is, and can be given skills and weapons.
 
 constexpr u32 SERVER_HERO = 45;                             // an agent
 constexpr u32 SERVER_HERO_INVENTORY = 2, SERVER_HERO_WORN = 50;
 
-// Somebody of the party is where he was sent, or beside the foe while there is a fight, or else beside the player,
-// until his agent goes.
-void ServerFollow(ServerLink& link, u32 agent, Vec2 beside);
+// Keeps a companion next to the player, next to the foe during a fight, or at the flag if the player has set one.
+// Repeats itself until the agent is removed.
+void ServerFollow(ServerLink& link, u32 agent, Vec2 offset);
 
 void ServerHeroOnMapEntered(ServerLink& link);
-bool ServerHeroHandleMessage(ServerLink& link, const u32* record);
+bool ServerHeroHandleMessage(ServerLink& link, const u32* record);      // returns false if it is for another module

@@ -7,45 +7,47 @@
 
 class ServerLink;
 
-// What a character owns or finds, a merchant who buys and sells, and the keeper of the storage.
+// The character's inventory, items on the ground, the merchant, and the keeper of the storage.
 
 constexpr u32 SERVER_INVENTORY = 1;
 constexpr u32 SERVER_MERCHANT = 60, SERVER_KEEPER = 61;         // agents
 
 struct ServerItem {
-    u32 name = 0;                                   // a text
+    u32 name = 0;                                   // number of a text
     ItemInfo info = {};
     u32 quantity = 1;
-    u32 modifier = 0;                               // a word of its own, beside what its name stands for; or 0
+    u32 modifier = 0;                               // in addition to the modifiers of all items with this name; or 0
     u32 recipe = ITEM_NO_RECIPE;
-    u32 bag = 0, slot = 0;                          // a bag's id is its index plus 1; 0: it lies nowhere
-    u32 pages = 0;                                  // of a book, a bit for each that is there
-    u32 key = 0;                                    // by which books know it; 0: its model
-    EquipmentTemplate::Item pvpTemplate = {};       // as it was ordered for the arenas; item 0: it wasn't
+    u32 bag = 0, slot = 0;                          // a bag's id is its index plus 1; 0: in no bag
+    u32 pages = 0;                                  // the filled pages of a book, one bit for each
+    u32 key = 0;                                    // identifies the item in albums; 0: its model does
+    EquipmentTemplate::Item pvpTemplate = {};       // what a PvP item was ordered as; empty for all other items
 };
-// What is being salvaged or improved, and with what.
+// A salvage or an upgrade in progress.
 struct ServerItemWork {
     u32 tool = 0, target = 0;
-    u32 previewItem = 0;                            // an item that lies nowhere: the part to win, or what it becomes
+    u32 previewItem = 0;                            // in no bag: the component to salvage, or the upgraded item
     bool salvagesComponent = false;
 };
 struct ServerInventory {
     std::map<u32, ServerItem> items;
     u32 lastItem = 0;
-    u32 gold = 0, storedGold = 0;                   // storage is the account's, and with the character that plays
+    u32 gold = 0, storedGold = 0;                   // the account's storage belongs to the character that plays
     u32 visibilityBits = 0xFF;
     u32 weaponSet = 0;
     WeaponSet weapons[WEAPON_SETS];
-    u32 lootCount = 0;                              // how often the foe has left something
-    ServerItemWork salvage, upgrade;                // one can begin before the other has ended
+    u32 lootCount = 0;                              // number of foes that have dropped loot
+    ServerItemWork salvage, upgrade;                // both can be in progress at the same time
 };
 
 bool ServerIsDyeable(const ServerItem& item);
-void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item);          // without its place
+void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item);          // without its slot
 void ServerItemsOnMapEntered(ServerLink& link);
-void ServerMoveStorage(ServerInventory& from, ServerInventory& to);             // but for what finds its place taken
+// Moves stored gold and items, except for items whose slot is taken.
+void ServerMoveStorage(ServerInventory& source, ServerInventory& target);
 void ServerGainGold(ServerLink& link, u32 amount);
-bool ServerPayGold(ServerLink& link, u32 amount);                               // false: there isn't so much
-void ServerDropAtPlayer(ServerLink& link, const ServerItem& item);              // at the player's feet
-void ServerDropLoot(ServerLink& link, Vec2 place);
-bool ServerItemsHandleMessage(ServerLink& link, const u32* record);             // false: the message is somebody else's
+bool ServerPayGold(ServerLink& link, u32 amount);                               // returns false if there isn't enough
+void ServerDropAtPlayer(ServerLink& link, const ServerItem& item);
+void ServerDropLoot(ServerLink& link, Vec2 position);
+// Returns false if the message is for another module.
+bool ServerItemsHandleMessage(ServerLink& link, const u32* record);

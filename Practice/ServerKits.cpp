@@ -10,7 +10,7 @@
 
 namespace {
 
-void Use(ServerLink& link, u32 id) {
+void UseItem(ServerLink& link, u32 id) {
     constexpr u32 isElite = 0;
     ServerClerk clerk(link);
     const ServerItem* item = clerk.Find(id);
@@ -20,11 +20,11 @@ void Use(ServerLink& link, u32 id) {
         return ServerOpenBook(link, id, *item);
     if (item->name == SERVER_PRIMER)
         return link.Send(MSG_TOME_OPENED, id, link.world.Build().secondary, isElite);
-    for (u32 word : ServerGetModifiers(*item)) {
-        if (const auto [modifier, points, _] = ItemClient::ModifierWord(word); modifier == SERVER_HEALING) {
+    for (u32 packedModifier : ServerGetModifiers(*item)) {
+        if (const auto [modifier, points, _] = ItemClient::ModifierWord(packedModifier); modifier == SERVER_HEALING) {
             ServerHealPlayer(link, s32(points));
-            constexpr u32 strength = 3, sways = 1, ms = 8000;          // a tonic goes to the head
-            link.Send(MSG_SCREEN_EFFECT, strength, sways);
+            constexpr u32 strength = 3, isSwaying = 1, ms = 8000;      // tonics blur the view for a moment
+            link.Send(MSG_SCREEN_EFFECT, strength, isSwaying);
             link.Schedule(ms, [&link] { link.Send(MSG_SCREEN_EFFECT, 0, 0); });
         }
     }
@@ -32,13 +32,13 @@ void Use(ServerLink& link, u32 id) {
 }
 
 void Identify(ServerLink& link, u32 kit, u32 target) {
-    constexpr u32 isKnown = 100'979;
+    constexpr u32 nothingToIdentify = 100'979;
     ServerClerk clerk(link);
     ServerItem* item = clerk.Find(target);
     if (!clerk.Find(kit) || !item)
         return;
     if (!(item->info.flags & ITEM_SALVAGE_ASKS))
-        return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(isKnown));
+        return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(nothingToIdentify));
     item->info.flags &= ~ITEM_SALVAGE_ASKS;
     if (item->name == SERVER_TARNISHED_BLADE)
         item->name = SERVER_MOONLIT_BLADE;
@@ -46,7 +46,8 @@ void Identify(ServerLink& link, u32 kit, u32 target) {
     clerk.Consume(kit, 1);
 }
 
-// Salvage: first the offer, then the choice, and the client confirms it once more.
+// A salvage has three steps: the server offers what can be salvaged, the player chooses, and the client confirms the
+// choice.
 void OfferSalvage(ServerLink& link, u32 kit, u32 target) {
     ServerClerk clerk(link);
     const ServerItem* item = clerk.Find(target);
@@ -57,9 +58,9 @@ void OfferSalvage(ServerLink& link, u32 kit, u32 target) {
         work.previewItem = clerk.SendNewItem(ServerGetEdge());
     link.Send(MSG_SALVAGE_OFFER, SERVER_INVENTORY, target, work.previewItem != 0, &work.previewItem);
 }
-// What the bags have no room for falls to the ground.
+// Completes a salvage. Items for which the bags have no space are dropped.
 void EndSalvage(ServerLink& link) {
-    constexpr u32 ironEach = 6;
+    constexpr u32 ironQuantity = 6;
     ServerClerk clerk(link);
     const ServerItemWork work = std::exchange(clerk.Own().salvage, {});
     ServerItem* item = clerk.Find(work.target);
@@ -70,28 +71,28 @@ void EndSalvage(ServerLink& link) {
         clerk.SendItem(work.target);
         if (!clerk.AddSentItem(work.previewItem, ServerGetEdge()))
             ServerDropAtPlayer(link, ServerGetEdge());
-        if (link.visit.dice() % 2)                  // as the client tells the chance
+        if (link.visit.dice() % 2)                  // the client displays this chance
             clerk.Consume(work.target, 1);
     } else {
         clerk.Consume(work.target, 1);
-        if (const ServerItem iron = ServerGetIron(ironEach); !clerk.Carry(iron))
+        if (const ServerItem iron = ServerGetIron(ironQuantity); !clerk.Carry(iron))
             ServerDropAtPlayer(link, iron);
     }
     clerk.Consume(work.tool, 1);
     link.Send(MSG_SALVAGE_ENDED);
 }
 
-// With the part on it; nothing if that makes it no better.
-std::optional<ServerItem> Improve(ServerClerk& clerk, const ServerItemWork& work) {
-    const ServerItem *item = clerk.Find(work.target), *part = clerk.Find(work.tool);
-    if (!item || !part)
+// Returns the upgraded item, or nothing if the upgrade doesn't change it.
+std::optional<ServerItem> ApplyUpgrade(ServerClerk& clerk, const ServerItemWork& work) {
+    const ServerItem *item = clerk.Find(work.target), *upgrade = clerk.Find(work.tool);
+    if (!item || !upgrade)
         return {};
-    ServerItem better = *item;
-    better.info.flags |= part->info.flags & (ITEM_PREFIX | ITEM_SUFFIX);
-    return ServerGetModifiers(better) != ServerGetModifiers(*item) ? std::optional(better) : std::nullopt;
+    ServerItem upgraded = *item;
+    upgraded.info.flags |= upgrade->info.flags & (ITEM_PREFIX | ITEM_SUFFIX);
+    return ServerGetModifiers(upgraded) != ServerGetModifiers(*item) ? std::optional(upgraded) : std::nullopt;
 }
 
-// An upgrade is first shown on a copy.
+// Starts an upgrade. The client displays the result on a copy of the item.
 void OfferUpgrade(ServerLink& link, u32 target) {
     ServerClerk clerk(link);
     const ServerItem* item = clerk.Find(target);
@@ -103,8 +104,8 @@ void OfferUpgrade(ServerLink& link, u32 target) {
 void EndUpgrade(ServerLink& link, bool isAccepted) {
     ServerClerk clerk(link);
     const ServerItemWork work = std::exchange(clerk.Own().upgrade, {});
-    if (const auto better = isAccepted ? Improve(clerk, work) : std::nullopt) {
-        *clerk.Find(work.target) = *better;
+    if (const auto upgraded = isAccepted ? ApplyUpgrade(clerk, work) : std::nullopt) {
+        *clerk.Find(work.target) = *upgraded;
         clerk.SendItem(work.target);
         clerk.Consume(work.tool, 1);
         link.Send(MSG_UPGRADE_ACCEPTED);
@@ -113,63 +114,70 @@ void EndUpgrade(ServerLink& link, bool isAccepted) {
     if (work.previewItem)
         link.Send(MSG_ITEM_REMOVED, work.previewItem);
 }
-void ChooseUpgrade(ServerLink& link, u32 grade, u32 part) {
-    constexpr u32 isNoBetter = 101'030;
+void ChooseUpgrade(ServerLink& link, u32 grade, u32 component) {
+    constexpr u32 hasNoEffect = 101'030;
     ServerClerk clerk(link);
     ServerItemWork& work = clerk.Own().upgrade;
-    work.tool = part;
-    const auto better = Improve(clerk, work);
-    if (!better) {
-        ServerSendChatLine(link, CHAT_ERROR, ServerCoded(isNoBetter));
+    work.tool = component;
+    const auto upgraded = ApplyUpgrade(clerk, work);
+    if (!upgraded) {
+        ServerSendChatLine(link, CHAT_ERROR, ServerCoded(hasNoEffect));
         return EndUpgrade(link, false);
     }
-    ServerSendItem(link, work.previewItem, *better);
-    link.Send(MSG_UPGRADE_APPLIED, grade, part);
+    ServerSendItem(link, work.previewItem, *upgraded);
+    link.Send(MSG_UPGRADE_APPLIED, grade, component);
 }
 
-void FillPage(ServerLink& link, u32 id, u32 filler, u32 page) {
+void FillPage(ServerLink& link, u32 bookId, u32 itemId, u32 page) {
     ServerClerk clerk(link);
-    ServerItem *book = clerk.Find(id), *item = clerk.Find(filler);
+    ServerItem *book = clerk.Find(bookId), *item = clerk.Find(itemId);
     if (!book || !item || page >= 32 || book->pages >> page & 1)
         return;
     book->pages |= 1u << page;
-    clerk.SendItem(id);
-    clerk.Consume(filler, 1);
+    clerk.SendItem(bookId);
+    clerk.Consume(itemId, 1);
 }
 
-void EmptyPage(ServerLink& link, u32 id, u32 page) {
+void EmptyPage(ServerLink& link, u32 bookId, u32 page) {
     ServerClerk clerk(link);
-    ServerItem* book = clerk.Find(id);
-    const auto filler = ServerFindPageItem(page);
-    if (!book || !filler || !(book->pages >> page & 1) || !clerk.Carry(*filler))
+    ServerItem* book = clerk.Find(bookId);
+    const auto pageItem = ServerFindPageItem(page);
+    if (!book || !pageItem || !(book->pages >> page & 1) || !clerk.Carry(*pageItem))
         return;
     book->pages &= ~(1u << page);
-    clerk.SendItem(id);
+    clerk.SendItem(bookId);
 }
 
 }  // namespace
 
 bool ServerKitsHandleMessage(ServerLink& link, const u32* record) {
-    const u32* field = record + 1;
-    ServerItemWork& work = ServerClerk(link).Own().salvage;
+    // Most functions below have the fields of the request as their parameters, in the same order.
+    const u32* fields = record + 1;
+    ServerItemWork& salvage = ServerClerk(link).Own().salvage;
     switch (record[0]) {
-    case REQUEST_USE_ITEM: Use(link, field[0]); break;
-    case REQUEST_USE_KIT: Identify(link, field[0], field[1]); break;
+    case REQUEST_USE_ITEM: UseItem(link, fields[0]); break;
+    case REQUEST_USE_KIT: Identify(link, fields[0], fields[1]); break;
     case REQUEST_LEARN_FROM_TOME:
-        if (ServerClerk(link).Find(field[0]) && ServerLearnSkill(link, field[1]))
-            ServerClerk(link).Consume(field[0], 1);
+        if (ServerClerk(link).Find(fields[0]) && ServerLearnSkill(link, fields[1]))
+            ServerClerk(link).Consume(fields[0], 1);
         break;
-    case REQUEST_SALVAGE: OfferSalvage(link, field[1], field[2]); break;
-    case REQUEST_CANCEL_SALVAGE: work = {}, link.Send(MSG_SALVAGE_CANCELLED); break;
+    case REQUEST_SALVAGE: OfferSalvage(link, fields[1], fields[2]); break;
+    case REQUEST_CANCEL_SALVAGE:
+        salvage = {};
+        link.Send(MSG_SALVAGE_CANCELLED);
+        break;
     case REQUEST_CONFIRM_SALVAGE: EndSalvage(link); break;
     case REQUEST_SALVAGE_MATERIALS: link.Send(MSG_SALVAGED_MATERIALS); break;
-    case REQUEST_SALVAGE_COMPONENT: work.salvagesComponent = true, link.Send(MSG_SALVAGED_COMPONENT, 0); break;
-    case REQUEST_START_UPGRADE: OfferUpgrade(link, field[1]); break;
-    case REQUEST_CHOOSE_UPGRADE: ChooseUpgrade(link, field[0], field[1]); break;
+    case REQUEST_SALVAGE_COMPONENT:
+        salvage.salvagesComponent = true;
+        link.Send(MSG_SALVAGED_COMPONENT, 0);
+        break;
+    case REQUEST_START_UPGRADE: OfferUpgrade(link, fields[1]); break;
+    case REQUEST_CHOOSE_UPGRADE: ChooseUpgrade(link, fields[0], fields[1]); break;
     case REQUEST_CANCEL_UPGRADE: EndUpgrade(link, false); break;
     case REQUEST_CONFIRM_UPGRADE: EndUpgrade(link, true); break;
-    case REQUEST_ADD_TO_BOOK: FillPage(link, field[0], field[1], field[2]); break;
-    case REQUEST_TAKE_FROM_BOOK: EmptyPage(link, field[0], field[1]); break;
+    case REQUEST_ADD_TO_BOOK: FillPage(link, fields[0], fields[1], fields[2]); break;
+    case REQUEST_TAKE_FROM_BOOK: EmptyPage(link, fields[0], fields[1]); break;
     default: return false;
     }
     return true;

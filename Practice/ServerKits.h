@@ -3,6 +3,6 @@
 
 class ServerLink;
 
-// What can be done with an item: use it or a kit, win a part or materials, improve a weapon, learn from a primer, and
-// fill the pages of a book.
-bool ServerKitsHandleMessage(ServerLink& link, const u32* record);    // false: the message is somebody else's
+// What players can do with an item: use it, identify or salvage it with a kit, upgrade it, learn a skill from it, and
+// add it to an album.
+bool ServerKitsHandleMessage(ServerLink& link, const u32* record);      // returns false if it is for another module

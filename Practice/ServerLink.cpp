@@ -13,37 +13,38 @@
 
 namespace {
 
-// The practice servers' half of the key exchange. Its public value is in the client's built-in exchange block.
+// The private key of the practice servers. The public key that belongs to it is built into the client.
 constexpr u8 SECRET[] = {
     0x3e, 0x79, 0xd0, 0xad, 0x57, 0x30, 0xf4, 0x61, 0x8b, 0x21, 0xb6, 0xf5, 0xf0, 0x79, 0x60, 0x04,
     0xc1, 0x43, 0x64, 0x4a, 0xee, 0x45, 0xcc, 0x1e, 0x36, 0xa5, 0x13, 0x01, 0xf9, 0x77, 0xa7, 0x48,
     0x18, 0x5a, 0xcb, 0xe8, 0x16, 0x1e, 0xef, 0x04, 0x4e, 0x13, 0x3a, 0xcc, 0x87, 0xc7, 0x95, 0xc2,
     0x59, 0xc8, 0x20, 0xc8, 0x79, 0x40, 0xd5, 0xff, 0xaf, 0x24, 0x5a, 0x57, 0xa9, 0xc0, 0xe9, 0x27,
 };
-// Always the same, so that a recorded run can be played again.
+// This part of the session key is constant, so that a recorded session can be replayed.
 constexpr u8 KEY_DATA[MsgKeySize] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20};
 
 constexpr u32 SERVER_SIDE = 1;
-constexpr u32 ECHO = 0x80;                  // added to a protocol: the one that reads what is sent
+constexpr u32 LOG_COPY = 0x80;              // added to a protocol's number, for a copy that decodes sent messages
 
 }  // namespace
 
-// The client's tables, seen from the other end; and once more as they are, to read what is sent.
+// Registers the client's message tables with sending and receiving swapped. A second copy, which isn't swapped, decodes
+// sent messages for the log.
 void ServerRegisterMessages() {
     static std::once_flag once;
     std::call_once(once, [] {
-        auto registerAll = [](u32 protocol, std::span<const MsgTables* const> all) {
-            for (const MsgTables* tables : all) {
+        auto registerAll = [](u32 protocol, std::span<const MsgTables* const> allTables) {
+            for (const MsgTables* tables : allTables) {
                 std::vector<MsgSendEntry> send;
-                std::vector<MsgRecvEntry> receive, echo;
+                std::vector<MsgRecvEntry> receive, logReceive;
                 for (const MsgRecvEntry& entry : tables->receive) {
                     send.push_back({entry.format});
-                    echo.push_back({entry.format, ServerLink::OnSent});
+                    logReceive.push_back({entry.format, ServerLink::OnSent});
                 }
                 for (const MsgSendEntry& entry : tables->send)
                     receive.push_back({entry.format, ServerLink::OnMessage});
                 MsgProtocolRegister(protocol, SERVER_SIDE, {send, receive});
-                MsgProtocolRegister(protocol | ECHO, 0, {{}, echo});
+                MsgProtocolRegister(protocol | LOG_COPY, 0, {{}, logReceive});
             }
         };
         registerAll(MsgProtocolAuth, AuthMsgAllTables());
@@ -65,17 +66,17 @@ ServerLink::~ServerLink() {
 }
 
 void ServerLink::Reset() {
-    const linger now = {1, 0};
-    setsockopt(m_socket, SOL_SOCKET, SO_LINGER, &now, sizeof now);
+    const linger resetConnection = {1, 0};
+    setsockopt(m_socket, SOL_SOCKET, SO_LINGER, &resetConnection, sizeof resetConnection);
     m_isOver = true;
 }
 
 void ServerLink::OnWritable() {
-    constexpr u32 piecesPerSecond = 50;
+    constexpr u32 chunksPerSecond = 50;
     const u32 bytesPerSecond = m_kind == ServerKind::File ? m_options.kilobytesPerSecond * 1024 : 0;
-    const size_t piece = bytesPerSecond ? bytesPerSecond / piecesPerSecond : m_options.piece;
-    const ssize_t sent = send(m_socket, m_unsent.data(), piece ? std::min(piece, m_unsent.size()) : m_unsent.size(),
-                              MSG_NOSIGNAL);
+    const size_t chunkSize = bytesPerSecond ? bytesPerSecond / chunksPerSecond : m_options.piece;
+    const size_t size = chunkSize ? std::min(chunkSize, m_unsent.size()) : m_unsent.size();
+    const ssize_t sent = send(m_socket, m_unsent.data(), size, MSG_NOSIGNAL);
     if (sent > 0)
         m_unsent.erase(0, size_t(sent));
     if (bytesPerSecond && sent > 0)
@@ -94,8 +95,9 @@ void ServerLink::OnReadable() {
     } else if (count > 0) {
         OnReceived({bytes, size_t(count)});
     } else {
-        for (const auto& [time, last] : std::exchange(m_delayedInput, {}))
-            OnReceived(last);
+        // The client has closed the connection. Handle the delayed input before ending.
+        for (const auto& [time, input] : std::exchange(m_delayedInput, {}))
+            OnReceived(input);
         m_isOver = true;
     }
 }
@@ -113,23 +115,23 @@ void ServerLink::OnReceived(const std::string& bytes) {
 }
 
 bool ServerLink::ReadHeader() {
-    static const struct { std::string_view start; ServerKind kind; size_t size; } headers[] = {
+    static const struct { std::string_view prefix; ServerKind kind; size_t size; } knownHeaders[] = {
         {{"\x01\x00", 2}, ServerKind::File, 5},
         {{"\x00\x04", 2}, ServerKind::Auth, 16},
         {{"\x00\x05", 2}, ServerKind::Game, 64},
     };
-    constexpr size_t gameValues = 12, gameEnd = 56;
+    constexpr size_t firstValues = 12, lastValues = 56;    // offsets in the header of the game server
     if (m_received.size() < 2)
         return false;
-    for (const auto& header : headers) {
-        if (!m_received.starts_with(header.start))
+    for (const auto& header : knownHeaders) {
+        if (!m_received.starts_with(header.prefix))
             continue;
         if (m_received.size() < header.size)
             return false;
         m_kind = header.kind;
         if (m_kind == ServerKind::Game) {
-            std::memcpy(&game.a, &m_received[gameValues], 12);
-            std::memcpy(&game.d, &m_received[gameEnd], 8);
+            std::memcpy(&game.a, &m_received[firstValues], 12);
+            std::memcpy(&game.d, &m_received[lastValues], 8);
         }
         m_received.erase(0, header.size);
         return true;
@@ -142,18 +144,20 @@ bool ServerLink::ReadKeyRecord() {
     if (m_received.size() < 2)
         return false;
     const u8 size = u8(m_received[1]);
-    if (size < 2)
+    if (size < 2) {
         Close();
-    if (size < 2 || m_received.size() < size)
+        return false;
+    }
+    if (m_received.size() < size)
         return false;
     const MsgExchange& exchange = *MsgGetKeyExchangeParams();
-    BigNum shared;
-    const BigNum client(size - 2u, &m_received[2]), prime(sizeof exchange.prime, exchange.prime);
-    shared.ModExp(client, BigNum(sizeof SECRET, SECRET), prime);
+    BigNum sharedSecret;
+    const BigNum clientKey(size - 2u, &m_received[2]), prime(sizeof exchange.prime, exchange.prime);
+    sharedSecret.ModExp(clientKey, BigNum(sizeof SECRET, SECRET), prime);
     m_received.erase(0, size);
     u8 key[MsgKeySize] = {};
     u32 length;
-    const u8* bytes = shared.GetBytes(&length);
+    const u8* bytes = sharedSecret.GetBytes(&length);
     std::copy_n(bytes, std::min(length, MsgKeySize), key);
     for (u32 i = 0; i < MsgKeySize; ++i)
         key[i] ^= KEY_DATA[i];
@@ -166,13 +170,18 @@ bool ServerLink::ReadKeyRecord() {
     m_isEncrypted = true;
 
     const u32 protocol = m_kind == ServerKind::Auth ? MsgProtocolAuth : MsgProtocolGame;
-    u32 largest, largestEcho;
-    m_protocol = MsgProtocolAcquire(protocol, SERVER_SIDE, &largest);
-    m_logProtocol = MsgProtocolAcquire(protocol | ECHO, 0, &largestEcho);
-    m_decoder = std::make_unique<MsgDecoder>(m_protocol, largest, MsgFromClient);
-    m_logDecoder = std::make_unique<MsgDecoder>(m_logProtocol, largestEcho);
+    u32 maxSize, maxLogSize;
+    m_protocol = MsgProtocolAcquire(protocol, SERVER_SIDE, &maxSize);
+    m_logProtocol = MsgProtocolAcquire(protocol | LOG_COPY, 0, &maxLogSize);
+    m_decoder = std::make_unique<MsgDecoder>(m_protocol, maxSize, MsgFromClient);
+    m_logDecoder = std::make_unique<MsgDecoder>(m_logProtocol, maxLogSize);
     m_isCreation = m_kind == ServerKind::Game && std::exchange(world.isCreationPending, false);
-    (m_kind == ServerKind::Auth ? ServerAuthOnConnected : m_isCreation ? ServerCreationOnConnected : ServerGameOnConnected)(*this);
+    if (m_kind == ServerKind::Auth)
+        ServerAuthOnConnected(*this);
+    else if (m_isCreation)
+        ServerCreationOnConnected(*this);
+    else
+        ServerGameOnConnected(*this);
     return true;
 }
 
@@ -186,10 +195,14 @@ bool ServerLink::ReadMessages() {
 bool ServerLink::OnMessage(const u32* record, void* user) {
     ServerLink& link = *static_cast<ServerLink*>(user);
     link.Log('<', record, MsgProtocolGetRecvEntry(*link.m_protocol, record[0])->format);
-    if (!link.m_options.answer || !link.m_options.answer(link, record))
-        (link.m_kind == ServerKind::Auth ? ServerAuthHandleMessage
-         : link.m_isCreation             ? ServerCreationHandleMessage
-                                         : ServerGameHandleMessage)(link, record);
+    if (link.m_options.answer && link.m_options.answer(link, record))
+        return true;
+    if (link.m_kind == ServerKind::Auth)
+        ServerAuthHandleMessage(link, record);
+    else if (link.m_isCreation)
+        ServerCreationHandleMessage(link, record);
+    else
+        ServerGameHandleMessage(link, record);
     return true;
 }
 
@@ -204,10 +217,10 @@ void ServerLink::Log(char direction, const u32* record, const MsgFormat& format)
         m_options.log(ServerDescribeMessage(m_kind == ServerKind::Auth ? "auth" : "game", direction, format, record));
 }
 
-void ServerLink::SendArgs(std::span<const MsgArg> words) {
-    const u32 code = u32(words[0]);
+void ServerLink::SendArgs(std::span<const MsgArg> args) {
+    const u32 code = u32(args[0]);
     std::vector<u8> bytes = {u8(code), u8(code >> 8)};
-    MsgEncodeArgs(MsgProtocolGetSendEntry(*m_protocol, code).format, words, bytes);
+    MsgEncodeArgs(MsgProtocolGetSendEntry(*m_protocol, code).format, args, bytes);
     SendEncoded(std::move(bytes));
 }
 
@@ -219,14 +232,14 @@ void ServerLink::SendEncoded(std::vector<u8> bytes) {
     SendRaw(bytes.data(), u32(bytes.size()));
 }
 
-void ServerLink::Schedule(u32 ms, std::function<void()> what) {
-    m_scheduled.emplace(ServerNow() + std::chrono::milliseconds(ms), std::move(what));
+void ServerLink::Schedule(u32 ms, std::function<void()> task) {
+    m_scheduled.emplace(ServerNow() + std::chrono::milliseconds(ms), std::move(task));
 }
 
 int ServerLink::MsUntil(ServerTime time) {
-    // A quiet line waits until the machine's start: weeks ago that is more than an int holds.
-    const s64 left = std::chrono::ceil<std::chrono::milliseconds>(time - ServerNow()).count();
-    return int(std::max<s64>(left, 0));
+    // `time` may be when the machine was started, which can be longer ago than an int holds milliseconds.
+    const s64 remainingMs = std::chrono::ceil<std::chrono::milliseconds>(time - ServerNow()).count();
+    return int(std::max<s64>(remainingMs, 0));
 }
 
 int ServerLink::MsToNextTask() const {
@@ -246,6 +259,7 @@ void ServerLink::RunDueTasks() {
         m_delayedInput.pop_front();
         OnReceived(bytes);
     }
+    // Tasks are removed before they run, because they may schedule or cancel others.
     while (!m_isClosing && !m_scheduled.empty() && MsUntil(m_scheduled.begin()->first) == 0)
         m_scheduled.extract(m_scheduled.begin()).mapped()();
 }

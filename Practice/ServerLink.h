@@ -7,14 +7,14 @@
 #include <deque>
 #include <map>
 
-// One connection to the practice servers. What the client says first tells which of them it wants.
+// A connection to the practice servers. Its first bytes determine which of the servers the client wants.
 
-struct ServerRequestedFile { u32 versionId, baseId; };    // of the second one, the client has the bytes
+struct ServerRequestedFile { u32 versionId, baseId; };  // the client already has the version `baseId`
 
 enum class ServerKind { Unknown, File, Auth, Game };
 struct ServerWorld;
 
-void ServerRegisterMessages();                          // before the first link
+void ServerRegisterMessages();                          // must be called before the first ServerLink is created
 
 class ServerLink {
 public:
@@ -30,29 +30,33 @@ public:
     void OnReadable();
     void OnWritable();
 
-    // A message by its code, with a number, text or address for each field.
+    // Sends a message with this code. Each field is a number, a text or an address.
     template <typename... T>
     void Send(u32 code, const T&... values) {
-        const MsgArg words[] = {code, MsgToArg(values)...};
-        SendArgs(words);
+        const MsgArg args[] = {code, MsgToArg(values)...};
+        SendArgs(args);
     }
-    void SendArgs(std::span<const MsgArg> words);
-    void SendEncoded(std::vector<u8> bytes);              // its code, and the fields as they travel; lost before the key exchange
-    void Schedule(u32 ms, std::function<void()> what);    // unless the connection has ended by then
-    void ForgetLater() { m_scheduled.clear(); }
-    int  MsToNextTask() const;                          // as poll takes it: -1 when nothing waits
+    void SendArgs(std::span<const MsgArg> args);
+    // Sends an encoded message: its code and fields. Discards it if the keys haven't been exchanged yet.
+    void SendEncoded(std::vector<u8> bytes);
+    void SendRaw(const void* data, u32 size);           // without encryption
+
+    // Calls the task after a delay, unless the connection has ended by then.
+    void Schedule(u32 ms, std::function<void()> task);
+    void ForgetLater() { m_scheduled.clear(); }         // cancels all scheduled tasks
+    int  MsToNextTask() const;                          // returns -1 if nothing is pending
     void RunDueTasks();
-    void SendRaw(const void* data, u32 size);           // past the cipher
-    void Close() { m_isClosing = true; }                // when everything is sent
-    void Reset();                                       // at once, with an error for the client
+
+    void Close() { m_isClosing = true; }                // ends the connection when everything is sent
+    void Reset();                                       // ends it immediately; the client gets an error
 
     ServerWorld& world;
-    std::u16string account;                               // who has logged in
-    struct GameHeader { u32 a, map, c, d, e; } game = {}; // what the client said when it joined
+    std::u16string account;                               // empty before the login
+    struct GameHeader { u32 a, map, c, d, e; } game = {}; // values from the first bytes to the game server
     ServerVisit visit;
     ServerParty company;
-    std::deque<ServerRequestedFile> requestedFiles;     // that the file server is still to send
-    u8 fileSequence = 0;                                // of the client's newest message to it
+    std::deque<ServerRequestedFile> requestedFiles;     // files that the file server still has to send
+    u8 fileSequence = 0;                                // of the latest message to the file server
 
 private:
     static int MsUntil(ServerTime time);
@@ -68,15 +72,15 @@ private:
     const int m_socket;
     const ServerOptions& m_options;
     ServerKind m_kind = ServerKind::Unknown;
-    bool m_isCreation = false;                          // a game server, but for making a character
+    bool m_isCreation = false;                          // the game server creates a character on this connection
     bool m_isClosing = false, m_isOver = false;
-    std::deque<std::pair<ServerTime, std::string>> m_delayedInput;  // from the client, with the time of arrival
+    std::deque<std::pair<ServerTime, std::string>> m_delayedInput;  // with the time at which to handle it
     std::string m_received, m_unsent;
     std::multimap<ServerTime, std::function<void()>> m_scheduled;
-    ServerTime m_nextSendTime = {};                     // a slow line is busy until then
+    ServerTime m_nextSendTime = {};                     // limits the speed of the file server
     bool m_isEncrypted = false;
     Rc4 m_fromClient, m_toClient;
     MsgProtocol* m_protocol = nullptr;
     MsgProtocol* m_logProtocol = nullptr;
-    std::unique_ptr<MsgDecoder> m_decoder, m_logDecoder;    // the second reads what is sent, for the log
+    std::unique_ptr<MsgDecoder> m_decoder, m_logDecoder;    // the second one decodes sent messages for the log
 };

@@ -10,56 +10,58 @@
 
 namespace {
 
-// Writes and reads by the same lines, which give the order in the file. Numbers lie there as in memory.
+// Writes or reads the accounts' file. The same functions do both, and define the order of the values. Numbers are
+// stored as they are in memory.
 template <bool Reads>
-class Pass {
+class Serializer {
 public:
     std::string bytes;
-    size_t at = 0;
-    bool isGood = true;
+    size_t position = 0;
+    bool isValid = true;
 
-    void World(ServerWorld& world) {
-        constexpr u32 format[] = {3, sizeof(GcCharacterRecord), sizeof(ServerItem)};    // the first counts changes
-        u32 found[std::size(format)];
-        std::ranges::copy(format, found);
-        Value(found);
-        m_version = found[0];
-        isGood = isGood && m_version && m_version <= format[0] && std::equal(format + 1, std::end(format), found + 1);
-        All(world.accounts, world.inventories, world.builds, world.questStates);
+    void TransferWorld(ServerWorld& world) {
+        // The version is raised with each change of the format.
+        constexpr u32 format[] = {3, sizeof(GcCharacterRecord), sizeof(ServerItem)};
+        u32 stored[std::size(format)];
+        std::ranges::copy(format, stored);
+        Transfer(stored);
+        m_version = stored[0];
+        isValid = isValid && m_version && m_version <= format[0] && std::equal(format + 1, std::end(format), stored + 1);
+        TransferAll(world.accounts, world.inventories, world.builds, world.questStates);
     }
 
 private:
-    void All(auto&... values) { (Value(values), ...); }
+    void TransferAll(auto&... values) { (Transfer(values), ...); }
 
-    void Value(ServerAccount& account) {
-        All(account.characters, account.products, account.renamesUsed, account.hasStoreAccount, account.orderCount,
-            account.lastKey, account.preferences);
+    void Transfer(ServerAccount& account) {
+        TransferAll(account.characters, account.products, account.renamesUsed, account.hasStoreAccount, account.orderCount,
+                    account.lastKey, account.preferences);
         if (m_version >= 3)
-            All(account.friends);
+            TransferAll(account.friends);
     }
-    void Value(ServerInventory& own) {
-        All(own.items, own.lastItem, own.gold, own.storedGold, own.visibilityBits, own.weaponSet, own.weapons, own.lootCount);
+    void Transfer(ServerInventory& inventory) {
+        TransferAll(inventory.items, inventory.lastItem, inventory.gold, inventory.storedGold, inventory.visibilityBits, inventory.weaponSet, inventory.weapons, inventory.lootCount);
     }
-    void Value(ServerBuild& build) {
-        All(build.primary, build.secondary, build.bar, build.ranks, build.learnt, build.unlocked, build.skillPoints,
-            build.rewardPoints, build.experience, build.hasHero, build.titleTrack, build.missionObjectives);
+    void Transfer(ServerBuild& build) {
+        TransferAll(build.primary, build.secondary, build.bar, build.ranks, build.learnt, build.unlocked, build.skillPoints,
+                    build.rewardPoints, build.experience, build.hasHero, build.titleTrack, build.missionObjectives);
         if (m_version >= 2)
-            All(build.earnedSkillPoints, build.preferences);
+            TransferAll(build.earnedSkillPoints, build.preferences);
         else
             build.earnedSkillPoints = std::max(build.earnedSkillPoints, build.skillPoints);
     }
     template <typename A, typename B>
-    void Value(std::pair<A, B>& pair) { All(pair.first, pair.second); }
+    void Transfer(std::pair<A, B>& pair) { TransferAll(pair.first, pair.second); }
 
     template <typename T>
-    void Value(T& value) {
+    void Transfer(T& value) {
         if constexpr (!std::is_trivially_copyable_v<T>) {
             List(value);
         } else if constexpr (!Reads) {
             bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
-        } else if (isGood = isGood && sizeof value <= bytes.size() - at; isGood) {
-            std::memcpy(&value, &bytes[at], sizeof value);
-            at += sizeof value;
+        } else if (isValid = isValid && sizeof value <= bytes.size() - position; isValid) {
+            std::memcpy(&value, &bytes[position], sizeof value);
+            position += sizeof value;
         }
     }
 
@@ -68,21 +70,21 @@ private:
     template <typename K, typename V>
     struct Element<std::map<K, V>> { using Type = std::pair<K, V>; };
 
-    // A text, a vector, a set or a map
+    // Writes or reads a text, a vector, a set or a map.
     template <typename T>
     void List(T& items) {
         u32 count = u32(items.size());
-        Value(count);
+        Transfer(count);
         if constexpr (Reads) {
             items.clear();
-            for (; count && isGood; --count) {
+            for (; count && isValid; --count) {
                 typename Element<T>::Type item{};
-                Value(item);
+                Transfer(item);
                 items.insert(items.end(), std::move(item));
             }
         } else {
             for (auto& item : items)
-                Value(item);
+                Transfer(item);
         }
     }
 
@@ -92,28 +94,28 @@ private:
 }  // namespace
 
 bool ServerSaveWorld(ServerWorld& world, const std::string& path) {
-    Pass<false> pass;
-    pass.World(world);
-    if (pass.bytes == world.savedBytes)
+    Serializer<false> writer;
+    writer.TransferWorld(world);
+    if (writer.bytes == world.savedBytes)
         return true;
-    if (!OsWriteFile(StrFromUtf8(path.c_str()).c_str(), pass.bytes.data(), u32(pass.bytes.size())))
+    if (!OsWriteFile(StrFromUtf8(path.c_str()).c_str(), writer.bytes.data(), u32(writer.bytes.size())))
         return false;
-    world.savedBytes = std::move(pass.bytes);
+    world.savedBytes = std::move(writer.bytes);
     return true;
 }
 
 bool ServerLoadWorld(ServerWorld& world, const std::string& path) {
-    std::ifstream file(path, std::ios::binary);         // nothing can be read when it belongs to somebody else
+    std::ifstream file(path, std::ios::binary);         // reads nothing if the player has no access to the file
     std::error_code ignored;
     if (!std::filesystem::exists(path, ignored))
-        return true;                                    // the first start
-    Pass<true> pass;
-    pass.bytes.assign(std::istreambuf_iterator<char>(file), {});
+        return true;                                    // when the servers run for the first time
+    Serializer<true> reader;
+    reader.bytes.assign(std::istreambuf_iterator<char>(file), {});
     ServerWorld loaded;
-    pass.World(loaded);
-    if (pass.isGood && pass.at == pass.bytes.size()) {
+    reader.TransferWorld(loaded);
+    if (reader.isValid && reader.position == reader.bytes.size()) {
         world = std::move(loaded);
-        world.savedBytes = std::move(pass.bytes);
+        world.savedBytes = std::move(reader.bytes);
         return true;
     }
     std::string oldPath = path + ".old";

@@ -3,8 +3,8 @@
 
 struct ServerWorld;
 
-// What the servers know of accounts and characters, as a file that outlives them.
+// Stores the accounts and characters in a file, so that they outlive the servers.
 
-bool ServerSaveWorld(ServerWorld& world, const std::string& path);          // writes only what has changed
-// False: it isn't such a file. It lies beside its place then, and the world is as it was.
+bool ServerSaveWorld(ServerWorld& world, const std::string& path);          // does nothing if nothing has changed
+// Returns false if the file is invalid. It is then renamed, and `world` stays as it is.
 bool ServerLoadWorld(ServerWorld& world, const std::string& path);

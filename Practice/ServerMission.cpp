@@ -8,31 +8,33 @@
 
 namespace {
 
-enum Text : u32 { BEGINS_SOON = 100'920, MAIN_GOAL, BONUS_GOAL, RETURNS = 100'933 };
-enum Goal : u32 { MAIN = 1, BONUS = 2 };
+enum Text : u32 { MISSION_STARTS = 100'920, MAIN_OBJECTIVE, BONUS_OBJECTIVE, MISSION_DONE = 100'933 };
+enum Objective : u32 { MAIN = 1, BONUS = 2 };
 constexpr Vec2 ROAD_END = {-200, -2100};
 
-void Win(ServerLink& link) {
-    constexpr u32 experience = 800, gold = 250, skillPoints = 1, shownMs = 9000, hardMode = 4;
-    const u32 goals = MAIN | (link.visit.hasBonus ? u32(BONUS) : 0);
+void CompleteMission(ServerLink& link) {
+    constexpr u32 experience = 800, gold = 250, skillPoints = 1, returnMs = 9000, hardMode = 4;
+    const u32 objectives = MAIN | (link.visit.hasBonus ? u32(BONUS) : 0);
     link.Send(MSG_OBJECTIVE_DONE, u32(MAIN));
-    link.Send(MSG_TEXT_NOTICE, ServerCoded(RETURNS).c_str());
+    link.Send(MSG_TEXT_NOTICE, ServerCoded(MISSION_DONE).c_str());
     link.Send(MSG_NOTICE);
-    u32& reached = link.world.Build().missionObjectives[link.company.isHardMode];
-    link.Send(MSG_MISSION_REWARDS, goals, reached, experience, skillPoints, gold);
-    link.Send(MSG_MAP_COMPLETION, SERVER_CAMP, (reached |= goals) | (link.company.isHardMode ? hardMode : 0));
+    u32& completed = link.world.Build().missionObjectives[link.company.isHardMode];
+    link.Send(MSG_MISSION_REWARDS, objectives, completed, experience, skillPoints, gold);
+    completed |= objectives;
+    link.Send(MSG_MAP_COMPLETION, SERVER_CAMP, completed | (link.company.isHardMode ? hardMode : 0));
     ServerGainExperience(link, experience);
     ServerGainSkillPoint(link);
     ServerGainGold(link, gold);
-    link.Schedule(shownMs, [&link] { ServerEnterMap(link, SERVER_CAMP); });
+    link.Schedule(returnMs, [&link] { ServerEnterMap(link, SERVER_CAMP); });
 }
 
-void Watch(ServerLink& link) {
-    constexpr u32 everyMs = 500;
-    constexpr f32 near = 250;
-    if (Vec2Length(ServerGetPlayerPosition(link.visit) - ROAD_END) < near)
-        return Win(link);
-    link.Schedule(everyMs, [&link] { Watch(link); });
+// Completes the mission when the player has reached the road's end.
+void CheckRoadEnd(ServerLink& link) {
+    constexpr u32 intervalMs = 500;
+    constexpr f32 maxDistance = 250;
+    if (Vec2Length(ServerGetPlayerPosition(link.visit) - ROAD_END) < maxDistance)
+        return CompleteMission(link);
+    link.Schedule(intervalMs, [&link] { CheckRoadEnd(link); });
 }
 
 }  // namespace
@@ -40,9 +42,9 @@ void Watch(ServerLink& link) {
 void ServerMissionOnMapEntered(ServerLink& link) {
     if (!link.visit.isMission)
         return;
-    link.Send(MSG_OBJECTIVE, u32(MAIN), u32(OBJECTIVE_BULLET), ServerCoded(MAIN_GOAL).c_str());
-    link.Send(MSG_OBJECTIVE, u32(BONUS), u32(OBJECTIVE_BULLET), ServerCoded(BONUS_GOAL).c_str());
-    Watch(link);
+    link.Send(MSG_OBJECTIVE, u32(MAIN), u32(OBJECTIVE_BULLET), ServerCoded(MAIN_OBJECTIVE).c_str());
+    link.Send(MSG_OBJECTIVE, u32(BONUS), u32(OBJECTIVE_BULLET), ServerCoded(BONUS_OBJECTIVE).c_str());
+    CheckRoadEnd(link);
 }
 
 void ServerMissionOnFoeKilled(ServerLink& link) {
@@ -51,13 +53,13 @@ void ServerMissionOnFoeKilled(ServerLink& link) {
 }
 
 bool ServerMissionHandleMessage(ServerLink& link, const u32* record) {
-    constexpr u32 seconds = 5, canCancel = 1;
+    constexpr u32 countdownSeconds = 5, canCancel = 1;
     switch (record[0]) {
     case REQUEST_ENTER_MISSION:
         link.Send(MSG_ENTRY_PENDING, 0);
-        link.Send(MSG_PARTY_STATUS, canCancel, seconds, ServerCoded(BEGINS_SOON).c_str());
+        link.Send(MSG_PARTY_STATUS, canCancel, countdownSeconds, ServerCoded(MISSION_STARTS).c_str());
         link.visit.isEnteringMission = true;
-        link.Schedule(seconds * 1000, [&link] {
+        link.Schedule(countdownSeconds * 1000, [&link] {
             if (link.visit.isEnteringMission)
                 ServerEnterMap(link, SERVER_CAMP, true);
         });

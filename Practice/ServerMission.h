@@ -1,12 +1,12 @@
 #pragma once
 #include "Practice/ServerAgents.h"
 
-// The camp in the Grey Reach, from which the party sets out on a mission on the same ground. It is won at the road's
-// end; who also quiets the wisp has reached the second goal.
+// The mission of the camp in the Grey Reach, which takes place on the same terrain. The party wins at the road's end.
+// The bonus objective is to kill a wisp.
 
 void ServerMissionOnMapEntered(ServerLink& link);
 void ServerMissionOnFoeKilled(ServerLink& link);
-bool ServerMissionHandleMessage(ServerLink& link, const u32* record);
+bool ServerMissionHandleMessage(ServerLink& link, const u32* record);       // returns false if it is for another module
 
-// In ServerGame.cpp. Maps that aren't there lead to the meadow.
+// Defined in ServerGame.cpp. Sends the player to a map, or to the meadow if the practice world doesn't have that map.
 void ServerEnterMap(ServerLink& link, u32 map, bool isMission = false);

@@ -5,17 +5,16 @@
 
 class ServerLink;
 
-// A character's quests by their numbers. Those that are not there can still be taken.
+// The states of a character's quests, by quest number. Quests without a state can still be accepted.
 enum class ServerQuestState : u8 { Taken, Done, Rewarded };
 using ServerQuestStates = std::map<u32, ServerQuestState>;
 
-// What the game server tells of the land: where the player has been and what is marked there; and two quests, one of
-// them from the warden.
+// The explored area, map markers, and two quests, one of which the warden gives.
 void ServerQuestOnMapEntered(ServerLink& link);
 void ServerQuestOnFoeKilled(ServerLink& link);
-bool ServerQuestHandleMessage(ServerLink& link, const u32* record);    // false: the message is somebody else's
+bool ServerQuestHandleMessage(ServerLink& link, const u32* record);     // returns false if it is for another module
 
-// A book that every character carries, of which the first pages are written, and one whose pages are filled with finds.
+// Two books: a notebook, which every character has and whose first pages are written, and an album for found items.
 struct ServerItem ServerGetNotebook();
 ServerItem ServerGetAlbum();
 void ServerOpenBook(ServerLink& link, u32 id, const ServerItem& book);

@@ -21,88 +21,98 @@
 
 namespace {
 
-constexpr u32 OWN = SERVER_PLAYER_AGENT;
-constexpr u32 LAST_LEVEL = 20, ATTRIBUTE_POINTS = 60, SECONDARY_BITS = 0x7E;
+constexpr u32 PLAYER_AGENT = SERVER_PLAYER_AGENT;
+constexpr u32 MAX_LEVEL = 20, ATTRIBUTE_POINTS = 60, SECONDARY_BITS = 0x7E;
 constexpr u32 TITLE = 0, TITLE_TRACK = 1;
 enum Text : u32 {
     TRACK_NAME = 100'990, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME, TOO_LITTLE_ENERGY = 101'320,
     NEEDS_FOE,
 };
-constexpr f32 ENERGY_ARROWS = 4, ENERGY_PER_ARROW = 1 / 3.f;       // points a second
-constexpr u32 ABOUT_BUILDS[] = {14, 15, 16, 71, 97, 98, 99, 100};       // messages that begin with whose it is
+constexpr f32 ENERGY_ARROWS = 4, ENERGY_PER_ARROW = 1 / 3.f;       // in the energy bar; points per second for each of
+                                                                   // them
+// Requests that begin with an agent: the player or the hero
+constexpr u32 AGENT_REQUESTS[] = {
+    REQUEST_LOWER_RANK, REQUEST_RAISE_RANK, REQUEST_SET_ALL_RANKS, REQUEST_SET_SECONDARY_PROFESSION,
+    REQUEST_SKILL_TO_SLOT, REQUEST_SKILL_BAR, REQUEST_SWAP_SKILLS, REQUEST_MOVE_SKILL,
+};
 
-// Of the player, or of the hero.
-ServerBuild& Build(ServerLink& link, u32 agent = OWN) {
-    return agent == OWN ? link.world.Build() : link.world.builds[link.world.player.name + std::u16string(SERVER_HERO_SUFFIX)];
+// Returns the build of the player or of the hero.
+ServerBuild& GetBuild(ServerLink& link, u32 agent = PLAYER_AGENT) {
+    return agent == PLAYER_AGENT ? link.world.Build() : link.world.builds[link.world.player.name + std::u16string(SERVER_HERO_SUFFIX)];
 }
 
 template <typename Test>
-std::vector<u32> Skills(Test isWanted) {
+std::vector<u32> FindSkills(Test matches) {
     std::vector<u32> skills;
     for (u32 skill = 1; skill < SKILL_COUNT; ++skill)
-        if (ConstSkillGet(skill).isInTemplates && isWanted(skill))
+        if (ConstSkillGet(skill).isInTemplates && matches(skill))
             skills.push_back(skill);
     return skills;
 }
-void SendBits(ServerLink& link, u32 code, const std::set<u32>& skills) {
-    u32 words[SKILL_COUNT / 32 + 1] = {};
+void SendSkillSet(ServerLink& link, u32 code, const std::set<u32>& skills) {
+    u32 bits[SKILL_COUNT / 32 + 1] = {};
     for (u32 skill : skills)
-        words[skill / 32] |= 1u << skill % 32;
-    link.Send(code, std::size(words), words);
+        bits[skill / 32] |= 1u << skill % 32;
+    link.Send(code, std::size(bits), bits);
 }
 
 // Attributes
 
 void SendProfessions(ServerLink& link, u32 agent) {
-    link.Send(MSG_PROFESSIONS, agent, Build(link, agent).primary, Build(link, agent).secondary, 0);
-    link.Send(MSG_SHOWN_PROFESSIONS, agent, Build(link, agent).primary, Build(link, agent).secondary);
+    link.Send(MSG_PROFESSIONS, agent, GetBuild(link, agent).primary, GetBuild(link, agent).secondary, 0);
+    link.Send(MSG_SHOWN_PROFESSIONS, agent, GetBuild(link, agent).primary, GetBuild(link, agent).secondary);
 }
-u32 SpentPoints(const ServerBuild& build) {
+u32 CountSpentPoints(const ServerBuild& build) {
     u32 points = 0;
     for (const auto& [attribute, rank] : build.ranks)
         for (u32 step = 1; step <= rank; ++step)
             points += CharDataGetRankCost(step);
     return points;
 }
+// Changes the rank of an attribute, unless there are too few attribute points.
 void SetRank(ServerBuild& build, u32 attribute, u32 rank) {
     if (attribute >= ATTRIBUTE_COUNT || rank > CHAR_MAX_RANK)
         return;
-    const u32 old = std::exchange(build.ranks[attribute], rank);
-    if (SpentPoints(build) > ATTRIBUTE_POINTS)
-        build.ranks[attribute] = old;
+    const u32 previousRank = std::exchange(build.ranks[attribute], rank);
+    if (CountSpentPoints(build) > ATTRIBUTE_POINTS)
+        build.ranks[attribute] = previousRank;
 }
 void SendRanks(ServerLink& link, u32 agent) {
-    ServerBuild& build = Build(link, agent);
+    ServerBuild& build = GetBuild(link, agent);
     std::erase_if(build.ranks, [&](const auto& entry) {
-        if (!entry.second)                          // also of what is no attribute
+        if (!entry.second)                          // the attribute may be invalid
             return true;
         const u32 profession = ConstAttribGetProfession(entry.first);
         return profession != build.primary && profession != build.secondary;
     });
-    std::vector<u32> columns;
+    // Three values for each attribute: its number, its rank, and the effective rank, which is the same here.
+    std::vector<u32> values;
     for (u32 column = 0; column < 3; ++column)
         for (const auto& [attribute, rank] : build.ranks)
-            columns.push_back(column ? rank : attribute);
-    link.Send(MSG_ALL_RANKS, agent, columns.size(), columns.data());
-    link.Send(MSG_FREE_POINTS, agent, ATTRIBUTE_POINTS - SpentPoints(build));
+            values.push_back(column ? rank : attribute);
+    link.Send(MSG_ALL_RANKS, agent, values.size(), values.data());
+    link.Send(MSG_FREE_POINTS, agent, ATTRIBUTE_POINTS - CountSpentPoints(build));
 }
-void StepRank(ServerLink& link, const u32* record, s32 step) {
-    const auto [agent, change, attribute] = CharMsgSend15.Take(record);
-    ServerBuild& build = Build(link, agent);
+void ChangeRank(ServerLink& link, const u32* record, s32 step) {
+    const auto [agent, changeId, attribute] = CharMsgSend15.Take(record);
+    ServerBuild& build = GetBuild(link, agent);
     SetRank(build, attribute, build.ranks[attribute] + u32(step));
-    link.Send(MSG_RANK_CHANGED, agent, change);
+    link.Send(MSG_RANK_CHANGED, agent, changeId);
     link.Send(MSG_RANK, agent, attribute, build.ranks[attribute], build.ranks[attribute]);
-    link.Send(MSG_FREE_POINTS, agent, ATTRIBUTE_POINTS - SpentPoints(build));
+    link.Send(MSG_FREE_POINTS, agent, ATTRIBUTE_POINTS - CountSpentPoints(build));
 }
 
 // Skills
 
 bool CanUse(const ServerBuild& build, u32 skill) {
-    const u32 profession = build.learnt.contains(skill) ? ConstSkillGet(skill).profession : ~0u;
+    if (!build.learnt.contains(skill))
+        return false;
+    const u32 profession = ConstSkillGet(skill).profession;
     return !profession || profession == build.primary || profession == build.secondary;
 }
+// Sends the skill bar, after removing the skills that the character can't use.
 void SendBar(ServerLink& link, u32 agent, bool isNew) {
-    ServerBuild& build = Build(link, agent);
+    ServerBuild& build = GetBuild(link, agent);
     for (u32& skill : build.bar)
         skill = CanUse(build, skill) ? skill : 0;
     constexpr u32 copies[8] = {};
@@ -117,77 +127,81 @@ void SendBuild(ServerLink& link, u32 agent) {
     SendBar(link, agent, true);
 }
 
-void GainEnergy(ServerVisit& visit) {
+// Adds the energy that the player has regained since the last update.
+void UpdateEnergy(ServerVisit& visit) {
     const ServerTime now = ServerNow();
-    const f32 won = visit.energyRate * std::chrono::duration<f32>(now - std::exchange(visit.energyTime, now)).count();
-    visit.energy = std::min(visit.energy + won, f32(visit.maxEnergy));
+    const f32 seconds = std::chrono::duration<f32>(now - visit.energyTime).count();
+    visit.energyTime = now;
+    visit.energy = std::min(visit.energy + visit.energyRate * seconds, f32(visit.maxEnergy));
 }
-// Each effect that the player maintains costs one of the arrows in the bar.
+// Each effect that the player maintains costs one of the arrows in the energy bar.
 void UpdateEnergyRate(ServerLink& link) {
     ServerVisit& visit = link.visit;
-    GainEnergy(visit);
+    UpdateEnergy(visit);
     visit.energyRate = (ENERGY_ARROWS - f32(visit.maintained.size())) * ENERGY_PER_ARROW;
-    link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY_RATE, OWN, visit.energyRate / f32(visit.maxEnergy));
+    link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY_RATE, PLAYER_AGENT, visit.energyRate / f32(visit.maxEnergy));
 }
 
-// A skill's number serves as that of its effect.
-void EndEffect(ServerLink& link, u32 skill) {
+// Ends an effect that the player maintains. Its id is the number of the skill.
+void EndUpkeep(ServerLink& link, u32 skill) {
     if (link.visit.maintained.erase(skill)) {
         link.visit.effects.erase(skill);
-        link.Send(MSG_UPKEEP_REMOVED, OWN, skill);
-        link.Send(MSG_BUFF_REMOVED, OWN, skill);
+        link.Send(MSG_UPKEEP_REMOVED, PLAYER_AGENT, skill);
+        link.Send(MSG_BUFF_REMOVED, PLAYER_AGENT, skill);
         UpdateEnergyRate(link);
     }
 }
-void TakeEffect(ServerLink& link, u32 skill, u32 target) {
-    constexpr u32 strike = 25, forEver = 0x20000, restsForEnergy = 3206;
+// Applies a skill that the player has used.
+void ApplySkill(ServerLink& link, u32 skill, u32 target) {
+    constexpr u32 adrenalinePerHit = 25, maintained = 0x20000, energySkill = 3206;
     const SkillRecord& rules = ConstSkillGet(skill);
-    const u32 rank = Build(link).ranks[rules.attribute];
-    const auto value = [&](const SkillScale& scale) {
+    const u32 rank = GetBuild(link).ranks[rules.attribute];
+    const auto getValue = [&](const SkillScale& scale) {
         return u32(ConstSkillScaleValue(s32(rank), scale.atRank0, scale.atRank15));
     };
-    const u32 seconds = value(rules.scales[0]), amount = value(rules.scales[1]);
+    const u32 seconds = getValue(rules.scales[0]), amount = getValue(rules.scales[1]);
     if (rules.targetKind == SKILL_ON_FOE && skill != SERVER_EFFECT_WALK_DAMAGE) {
         if (skill == SERVER_EFFECT_LIGHTNING)
-            link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_GHOST, OWN, target, EFFECT_LIGHTNING);
-        ServerHurtFoe(link, target, s32(amount) + (rules.type == SKILL_TYPE_ATTACK ? ServerRollDamage(link, OWN) : 0),
-                      OWN, skill);
-        link.Send(MSG_ADRENALINE_GAINED, OWN, strike);
-    } else if (seconds == forEver) {
-        EndEffect(link, skill);
+            link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_GHOST, PLAYER_AGENT, target, EFFECT_LIGHTNING);
+        ServerHurtFoe(link, target, s32(amount) + (rules.type == SKILL_TYPE_ATTACK ? ServerRollDamage(link, PLAYER_AGENT) : 0),
+                      PLAYER_AGENT, skill);
+        link.Send(MSG_ADRENALINE_GAINED, PLAYER_AGENT, adrenalinePerHit);
+    } else if (seconds == maintained) {
+        EndUpkeep(link, skill);
         link.visit.maintained.insert(skill);
         link.visit.effects[skill] = {amount, ServerTime::max()};
-        link.Send(MSG_UPKEEP_ADDED, OWN, OWN, skill, rank, skill);
-        link.Send(MSG_BUFF_ADDED, OWN, OWN, skill, rank, skill);
+        link.Send(MSG_UPKEEP_ADDED, PLAYER_AGENT, PLAYER_AGENT, skill, rank, skill);
+        link.Send(MSG_BUFF_ADDED, PLAYER_AGENT, PLAYER_AGENT, skill, rank, skill);
         UpdateEnergyRate(link);
     } else if (seconds) {
-        const u32 effect = SKILL_COUNT + ++link.visit.timedEffectCount;
-        const u32 whom = rules.targetKind == SKILL_ON_FOE ? target : OWN;
+        const u32 effectId = SKILL_COUNT + ++link.visit.timedEffectCount;
+        const u32 affectedAgent = rules.targetKind == SKILL_ON_FOE ? target : PLAYER_AGENT;
         link.visit.effects[skill] = {amount, ServerNow() + std::chrono::seconds(seconds)};
-        link.Send(MSG_TIMED_BUFF_ADDED, whom, skill, rank, effect, f32(seconds));
+        link.Send(MSG_TIMED_BUFF_ADDED, affectedAgent, skill, rank, effectId, f32(seconds));
         ServerSendRunSpeed(link);
         link.Schedule(seconds * 1000, [=, &link] {
-            link.Send(MSG_BUFF_REMOVED, whom, effect);
+            link.Send(MSG_BUFF_REMOVED, affectedAgent, effectId);
             ServerSendRunSpeed(link);
         });
-        for (u32 second = 1; skill == SERVER_EFFECT_HEALING && second <= seconds; ++second)
-            link.Schedule(second * 1000, [=, &link] { ServerHealPlayer(link, s32(amount)); });
-    } else if (skill == restsForEnergy) {
+        if (skill == SERVER_EFFECT_HEALING)
+            for (u32 second = 1; second <= seconds; ++second)
+                link.Schedule(second * 1000, [=, &link] { ServerHealPlayer(link, s32(amount)); });
+    } else if (skill == energySkill) {
         ServerGainEnergy(link, amount);
     } else {
         ServerHealPlayer(link, s32(amount));
     }
 }
 
-// False: there is too little of it.
+// Returns false if the player has too little energy.
 bool SpendEnergy(ServerLink& link, u32 points) {
     ServerVisit& visit = link.visit;
-    GainEnergy(visit);
+    UpdateEnergy(visit);
     if (visit.energy < f32(points))
         return false;
     visit.energy -= f32(points);
     if (points)
-        link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY_SPENT, OWN, -f32(points) / f32(visit.maxEnergy));
+        link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY_SPENT, PLAYER_AGENT, -f32(points) / f32(visit.maxEnergy));
     return true;
 }
 
@@ -195,9 +209,9 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     const auto refuse = [&](u32 reason = 0) {
         if (reason)
             ServerSendChatLine(link, CHAT_ERROR, ServerCoded(reason));
-        link.Send(MSG_SKILL_PENDING_ENDED, OWN, skill, copy);
+        link.Send(MSG_SKILL_PENDING_ENDED, PLAYER_AGENT, skill, copy);
     };
-    if (!Build(link).learnt.contains(skill) || link.visit.IsOutpost() || link.visit.busySkills.contains(skill) ||
+    if (!GetBuild(link).learnt.contains(skill) || link.visit.IsOutpost() || link.visit.busySkills.contains(skill) ||
         link.visit.health <= 0)
         return refuse();
     const SkillRecord& rules = ConstSkillGet(skill);
@@ -207,107 +221,110 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
         return refuse(TOO_LITTLE_ENERGY);
     link.visit.busySkills.insert(skill);
     const bool isAttack = rules.type == SKILL_TYPE_ATTACK;
-    const u32 recharge = rules.rechargeSeconds;
+    const u32 rechargeSeconds = rules.rechargeSeconds;
     u32 activationMs = u32(rules.activationSeconds * 1000);
-    if (isAttack)                                       // a blow lands in the middle
+    if (isAttack)                                       // attacks hit halfway through
         activationMs = (activationMs ? activationMs : SERVER_ATTACK_MS) / 2;
-    link.Send(MSG_SKILL_ACTIVATED, OWN, skill, copy);
-    link.Send(MSG_PROPERTY_WITH_TARGET,
-              isAttack       ? PROPERTY_SKILL_ACTIVATE
-              : activationMs ? PROPERTY_SKILL
-                             : PROPERTY_SKILL_USED,
-              OWN, target, skill);
+    link.Send(MSG_SKILL_ACTIVATED, PLAYER_AGENT, skill, copy);
+    const CharProperty activation = isAttack       ? PROPERTY_SKILL_ACTIVATE
+                                    : activationMs ? PROPERTY_SKILL
+                                                   : PROPERTY_SKILL_USED;
+    link.Send(MSG_PROPERTY_WITH_TARGET, activation, PLAYER_AGENT, target, skill);
     if (activationMs && !isAttack)
-        link.Send(MSG_PROPERTY, PROPERTY_OWN_GHOST, OWN, EFFECT_GATHERING);
+        link.Send(MSG_PROPERTY, PROPERTY_OWN_GHOST, PLAYER_AGENT, EFFECT_GATHERING);
     if (rules.adrenaline)
-        link.Send(MSG_ADRENALINE_SPENT, OWN, skill, copy);
+        link.Send(MSG_ADRENALINE_SPENT, PLAYER_AGENT, skill, copy);
     link.Schedule(activationMs, [=, &link] {
         if (activationMs)
-            link.Send(MSG_PROPERTY, isAttack ? PROPERTY_SKILL_HIT_17 : PROPERTY_SKILL_HIT_22, OWN, 0);
-        link.Send(MSG_SKILL_ACTIVATION_ENDED, OWN);
-        link.Send(MSG_SKILL_PENDING_ENDED, OWN, skill, copy);
-        link.Send(MSG_SKILL_RECHARGE, OWN, skill, copy, recharge);
+            link.Send(MSG_PROPERTY, isAttack ? PROPERTY_SKILL_HIT_17 : PROPERTY_SKILL_HIT_22, PLAYER_AGENT, 0);
+        link.Send(MSG_SKILL_ACTIVATION_ENDED, PLAYER_AGENT);
+        link.Send(MSG_SKILL_PENDING_ENDED, PLAYER_AGENT, skill, copy);
+        link.Send(MSG_SKILL_RECHARGE, PLAYER_AGENT, skill, copy, rechargeSeconds);
         if (link.visit.health > 0)
-            TakeEffect(link, skill, target);
+            ApplySkill(link, skill, target);
     });
-    link.Schedule(activationMs + recharge * 1000, [=, &link] {
+    link.Schedule(activationMs + rechargeSeconds * 1000, [=, &link] {
         link.visit.busySkills.erase(skill);
-        link.Send(MSG_SKILL_READY, OWN, skill, copy);
+        link.Send(MSG_SKILL_READY, PLAYER_AGENT, skill, copy);
     });
 }
 
 // The tutor
 
-void ListLocked(ServerLink& link, u32 profession) {
+// Sends two lists of the profession's skills: those that are unlocked, and those that can be unlocked.
+void SendUnlocks(ServerLink& link, u32 profession) {
     enum List : u32 { UNLOCKED = 1, LOCKED };
     for (const List list : {UNLOCKED, LOCKED}) {
-        const std::vector<u32> skills = Skills([&](u32 skill) {
+        const std::vector<u32> skills = FindSkills([&](u32 skill) {
             return ConstSkillGet(skill).profession == profession &&
-                   Build(link).unlocked.contains(skill) == (list == UNLOCKED);
+                   GetBuild(link).unlocked.contains(skill) == (list == UNLOCKED);
         });
         link.Send(MSG_TRAINER_SKILLS, list, skills.size(), skills.data());
     }
     link.Send(MSG_OFFER_UNLOCKS, VENDOR_UNLOCK_SKILL);
 }
+// Handles an answer to the tutor, which consists of the type of the deal, a profession, and a skill. A skill of 0 asks
+// for the profession's skills.
 bool Teach(ServerLink& link, u32 answer) {
     constexpr u32 refused = 1;
-    ServerBuild& build = Build(link);
-    const u32 kind = answer >> 24, profession = answer >> 16 & 0xFF, skill = answer & 0xFFFF;
-    if ((kind != VENDOR_LEARN_SKILL && kind != VENDOR_UNLOCK_SKILL) || skill >= SKILL_COUNT)
+    ServerBuild& build = GetBuild(link);
+    const u32 dealType = answer >> 24, profession = answer >> 16 & 0xFF, skill = answer & 0xFFFF;
+    if ((dealType != VENDOR_LEARN_SKILL && dealType != VENDOR_UNLOCK_SKILL) || skill >= SKILL_COUNT)
         return false;
-    const u32 price = ConstSkillGet(skill).flags & SKILL_ELITE ? 3000 : 1000;
+    const u32 unlockPrice = ConstSkillGet(skill).flags & SKILL_ELITE ? 3000 : 1000;
     if (!skill) {
-        ListLocked(link, profession);
-    } else if (kind == VENDOR_LEARN_SKILL && build.skillPoints && !build.learnt.contains(skill) &&
+        SendUnlocks(link, profession);
+    } else if (dealType == VENDOR_LEARN_SKILL && build.skillPoints && !build.learnt.contains(skill) &&
                ServerPayGold(link, CharCliGetSkillPrice(build.earnedSkillPoints - build.skillPoints))) {
         --build.skillPoints;
         link.Send(MSG_COUNTER_CHANGED, COUNTER_SKILL_POINTS, -1);
         ServerLearnSkill(link, skill);
-    } else if (kind == VENDOR_UNLOCK_SKILL && build.rewardPoints >= price && build.unlocked.insert(skill).second) {
-        build.rewardPoints -= price;
-        link.Send(MSG_COUNTER_CHANGED, COUNTER_REWARD, -price);
+    } else if (dealType == VENDOR_UNLOCK_SKILL && build.rewardPoints >= unlockPrice && build.unlocked.insert(skill).second) {
+        build.rewardPoints -= unlockPrice;
+        link.Send(MSG_COUNTER_CHANGED, COUNTER_REWARD, -unlockPrice);
         link.Send(MSG_DEAL_DONE, VENDOR_UNLOCK_SKILL);
         link.Send(MSG_UNLOCKED_SKILL, skill, 0);
     } else {
-        link.Send(MSG_DEAL_FAILED, kind, refused);
+        link.Send(MSG_DEAL_FAILED, dealType, refused);
     }
     return true;
 }
 
-// Who takes up a profession knows its first skill.
-u32 LearnFirst(ServerBuild& build, u32 profession) {
-    const std::vector<u32> skills = Skills([=](u32 skill) { return ConstSkillGet(skill).profession == profession; });
+// Teaches the character the first skill of a profession. Returns the skill, or 0 if the character already has it.
+u32 LearnFirstSkill(ServerBuild& build, u32 profession) {
+    const std::vector<u32> skills = FindSkills([=](u32 skill) { return ConstSkillGet(skill).profession == profession; });
     return !skills.empty() && build.learnt.insert(skills[0]).second ? skills[0] : 0;
 }
 
-// It knows the skills that need no profession, but the last. Of its second profession all are unlocked, for the primer.
-void Begin(ServerBuild& build, u32 profession, u32 level) {
-    constexpr u32 firstCommon = 3201, lastCommon = 3206, earned = 120;
-    build.experience = CharDataGetLevelStart(level) + earned;
+// Sets up a new build. It has all skills that need no profession except for the last one. The skills of the secondary
+// profession are unlocked, so that the character can learn them from a skill primer.
+void InitBuild(ServerBuild& build, u32 profession, u32 level) {
+    constexpr u32 firstCommon = 3201, lastCommon = 3206, extraExperience = 120;
+    build.experience = CharDataGetLevelStart(level) + extraExperience;
     build.primary = profession;
     build.secondary = profession == 4 ? 1 : 4;
-    for (u32 skill : Skills([](u32) { return true; })) {
-        const u32 of = ConstSkillGet(skill).profession;
-        if (!of && skill != lastCommon)
+    for (u32 skill : FindSkills([](u32) { return true; })) {
+        const u32 skillProfession = ConstSkillGet(skill).profession;
+        if (!skillProfession && skill != lastCommon)
             build.learnt.insert(skill);
-        if (of == build.secondary)
+        if (skillProfession == build.secondary)
             build.unlocked.insert(skill);
     }
-    build.bar = {LearnFirst(build, build.primary), LearnFirst(build, build.secondary), firstCommon, firstCommon + 1,
+    build.bar = {LearnFirstSkill(build, build.primary), LearnFirstSkill(build, build.secondary), firstCommon, firstCommon + 1,
                  firstCommon + 2, firstCommon + 3, firstCommon + 4};
     build.unlocked.insert(build.learnt.begin(), build.learnt.end());
 }
 
-void SendStandings(ServerLink& link) {
-    constexpr u32 mostFaction = 10'000, points = 40, trackStart = 25, nextStart = 100, morale = 100;
-    const ServerBuild& build = Build(link);
+void SendProgress(ServerLink& link) {
+    constexpr u32 maxFaction = 10'000, points = 40, trackStart = 25, nextStart = 100, morale = 100;
+    const ServerBuild& build = GetBuild(link);
     link.Send(MSG_COUNTERS, build.experience, 0, 0, 0, 0, 0, 0, 0, 0,
-              std::min(LAST_LEVEL, CharDataGetLevel(build.experience)), morale, build.rewardPoints,
+              std::min(MAX_LEVEL, CharDataGetLevel(build.experience)), morale, build.rewardPoints,
               ServerBuild().rewardPoints, build.skillPoints, build.earnedSkillPoints);
-    for (u32 code = 235; code <= 238; ++code)
-        link.Send(code, mostFaction);
+    for (u32 code = MSG_FACTION_MAXIMUM_1; code <= MSG_FACTION_MAXIMUM_4; ++code)
+        link.Send(code, maxFaction);
     link.Send(MSG_TOURNAMENTS, u"", 0, 0, 0, 0, 0, 0);
-    link.Send(MSG_MORALE, OWN, morale);
+    link.Send(MSG_MORALE, PLAYER_AGENT, morale);
     link.Send(MSG_TITLE_RANK, TITLE_TRACK, 0, 1, ServerCoded(TRACK_NAME).c_str());
     link.Send(MSG_TITLE_RANK, TITLE_TRACK + 1, 0, 2, ServerCoded(NEXT_TRACK_NAME).c_str());
     link.Send(MSG_TITLE, TITLE, 0, points, TITLE_TRACK, trackStart, TITLE_TRACK + 1, nextStart, 2, TITLE_TRACK,
@@ -318,9 +335,9 @@ void SendStandings(ServerLink& link) {
 }  // namespace
 
 u32 ServerGetRank(ServerLink& link, u32 agent, u32 attribute) {
-    if (agent != OWN && agent != SERVER_HERO)
+    if (agent != PLAYER_AGENT && agent != SERVER_HERO)
         return 0;
-    const auto& ranks = Build(link, agent).ranks;
+    const auto& ranks = GetBuild(link, agent).ranks;
     const auto found = ranks.find(attribute);
     return found == ranks.end() ? 0 : found->second;
 }
@@ -332,32 +349,33 @@ u32 ServerGetEffect(const ServerLink& link, ServerEffect skill) {
 
 void ServerGainEnergy(ServerLink& link, u32 points) {
     ServerVisit& visit = link.visit;
-    GainEnergy(visit);
-    const f32 won = std::min(f32(points), f32(visit.maxEnergy) - visit.energy);
-    visit.energy += won;
-    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_ENERGY_CHANGE, OWN, OWN, won / f32(visit.maxEnergy));
+    UpdateEnergy(visit);
+    const f32 gained = std::min(f32(points), f32(visit.maxEnergy) - visit.energy);
+    visit.energy += gained;
+    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_ENERGY_CHANGE, PLAYER_AGENT, PLAYER_AGENT, gained / f32(visit.maxEnergy));
 }
 
 void ServerRestoreEnergy(ServerLink& link) {
     ServerVisit& visit = link.visit;
     visit.energy = f32(visit.maxEnergy);
-    link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY, OWN, 1.0f);
+    link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY, PLAYER_AGENT, 1.0f);
     UpdateEnergyRate(link);
 }
 
-// The bar grows or shrinks by as many points as there can be.
+// The current energy changes by as many points as the maximum.
 void ServerUpdateMaxEnergy(ServerLink& link) {
     ServerVisit& visit = link.visit;
-    GainEnergy(visit);
-    const u32 most = SERVER_ENERGY + ServerClerk(link).SumWornModifier(SERVER_BONUS_ENERGY);
-    visit.energy = std::max(visit.energy + f32(most) - f32(visit.maxEnergy), 0.0f);
-    if (std::exchange(visit.maxEnergy, most) != most)
-        link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, OWN, most);
+    UpdateEnergy(visit);
+    const u32 newMaximum = SERVER_ENERGY + ServerClerk(link).SumWornModifier(SERVER_BONUS_ENERGY);
+    visit.energy = std::max(visit.energy + f32(newMaximum) - f32(visit.maxEnergy), 0.0f);
+    const u32 previousMaximum = std::exchange(visit.maxEnergy, newMaximum);
+    if (newMaximum != previousMaximum)
+        link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, PLAYER_AGENT, newMaximum);
 }
 
 void ServerTutorOffers(ServerLink& link) {
-    const ServerBuild& build = Build(link);
-    const std::vector<u32> skills = Skills([&](u32 skill) {
+    const ServerBuild& build = GetBuild(link);
+    const std::vector<u32> skills = FindSkills([&](u32 skill) {
         const u32 profession = ConstSkillGet(skill).profession;
         return !profession || profession == build.primary || profession == build.secondary;
     });
@@ -365,45 +383,47 @@ void ServerTutorOffers(ServerLink& link) {
     link.Send(MSG_FIRST_LIST, skills.size(), skills.data());
     link.Send(MSG_OFFER_SKILLS, VENDOR_LEARN_SKILL);
     link.Send(MSG_OFFER_PRICE, VENDOR_UNLOCK_SKILL, 0);
-    ListLocked(link, build.primary);
+    SendUnlocks(link, build.primary);
 }
 
 bool ServerLearnSkill(ServerLink& link, u32 skill) {
-    if (skill >= SKILL_COUNT || !Build(link).learnt.insert(skill).second)
+    if (skill >= SKILL_COUNT || !GetBuild(link).learnt.insert(skill).second)
         return false;
     return link.Send(MSG_LEARNT_SKILL, skill, 1), true;
 }
 
 void ServerGainSkillPoint(ServerLink& link) {
-    ++Build(link).skillPoints;
-    ++Build(link).earnedSkillPoints;
+    ++GetBuild(link).skillPoints;
+    ++GetBuild(link).earnedSkillPoints;
     link.Send(MSG_COUNTER_CHANGED, COUNTER_SKILL_POINTS, 1);
     link.Send(MSG_COUNTER_CHANGED, COUNTER_SKILL_POINTS_TOTAL, 1);
 }
 
-// With a new level comes a skill point; beyond the last one only that.
+// Each new level gives a skill point. Characters that have the maximum level still receive skill points.
 void ServerGainExperience(ServerLink& link, u32 amount) {
-    ServerBuild& build = Build(link);
+    ServerBuild& build = GetBuild(link);
     const u32 level = CharDataGetLevel(build.experience);
     link.Send(MSG_COUNTER_CHANGED, COUNTER_EXPERIENCE, amount);
-    if (CharDataGetLevel(build.experience += amount) == level)
+    build.experience += amount;
+    if (CharDataGetLevel(build.experience) == level)
         return;
     ServerGainSkillPoint(link);
-    if (level >= LAST_LEVEL)
+    if (level >= MAX_LEVEL)
         return;
-    link.Send(MSG_PROPERTY, PROPERTY_LEVEL_UP, OWN, level + 1);
+    link.Send(MSG_PROPERTY, PROPERTY_LEVEL_UP, PLAYER_AGENT, level + 1);
     link.Send(MSG_COUNTER_CHANGED, COUNTER_LEVEL, 1);
-    link.Send(MSG_REQUEST_SUMMARY, MAP_NONE, 0, 0);               // the auth server shall know, too
+    link.Send(MSG_REQUEST_SUMMARY, MAP_NONE, 0, 0);               // the client passes the new level on to the auth
+                                                                  // server
 }
 
 void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level) {
-    ServerBuild& build = Build(link);
+    ServerBuild& build = GetBuild(link);
     if (build.primary != profession)
-        Begin(build = {}, profession, level);
-    SendBits(link, 30, build.unlocked);
-    SendBits(link, 220, build.learnt);
-    SendBuild(link, OWN);
-    SendStandings(link);
+        InitBuild(build = {}, profession, level);
+    SendSkillSet(link, MSG_UNLOCKED_SKILLS, build.unlocked);
+    SendSkillSet(link, MSG_LEARNT_SKILLS, build.learnt);
+    SendBuild(link, PLAYER_AGENT);
+    SendProgress(link);
     ServerRestoreEnergy(link);
     if (!build.preferences.empty())
         link.Send(MSG_PREFERENCES, build.preferences.size(), build.preferences.data());
@@ -412,21 +432,22 @@ void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level) {
 }
 
 void ServerSkillOnHeroJoined(ServerLink& link, u32 agent, u32 profession) {
-    ServerBuild& build = Build(link, agent);
+    ServerBuild& build = GetBuild(link, agent);
     if (build.primary != profession) {
-        constexpr u32 costsMostPoints = 8;          // else he would ask at each arrival that they are spent
+        constexpr u32 initialRank = 8;              // costs most attribute points; the client would remind the player
+                                                    // of unspent ones
         u32 cursor = 0;
-        Begin(build = {}, profession, 1);
-        build.ranks[ConstAttribNextOfProfession(profession, cursor)] = costsMostPoints;
+        InitBuild(build = {}, profession, 1);
+        build.ranks[ConstAttribNextOfProfession(profession, cursor)] = initialRank;
     }
     SendBuild(link, agent);
 }
 
 bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
-    const bool isOfHero = std::ranges::count(ABOUT_BUILDS, record[0]) && record[1] != OWN;
-    const u32 agent = isOfHero ? record[1] : OWN;
-    ServerBuild& build = Build(link, agent);
-    const auto slotOf = [&](u32 skill) { return u32(std::ranges::find(build.bar, skill) - build.bar.begin()); };
+    const bool isHeroRequest = std::ranges::count(AGENT_REQUESTS, record[0]) && record[1] != PLAYER_AGENT;
+    const u32 agent = isHeroRequest ? record[1] : PLAYER_AGENT;
+    ServerBuild& build = GetBuild(link, agent);
+    const auto findSlot = [&](u32 skill) { return u32(std::ranges::find(build.bar, skill) - build.bar.begin()); };
     const auto swapSlots = [&](u32 a, u32 b) {
         if (std::max(a, b) < build.bar.size())
             std::swap(build.bar[a], build.bar[b]);
@@ -437,8 +458,8 @@ bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
         build.preferences.assign(preferences.begin(), preferences.end());
         break;
     }
-    case REQUEST_LOWER_RANK: StepRank(link, record, -1); break;
-    case REQUEST_RAISE_RANK: StepRank(link, record, 1); break;
+    case REQUEST_LOWER_RANK: ChangeRank(link, record, -1); break;
+    case REQUEST_RAISE_RANK: ChangeRank(link, record, 1); break;
     case REQUEST_SET_ALL_RANKS: {
         const auto [_, attributes, ranks] = CharMsgSend16.Take(record);
         build.ranks.clear();
@@ -449,28 +470,46 @@ bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
     }
     case REQUEST_SET_SECONDARY_PROFESSION:
         build.secondary = std::get<1>(CharMsgSend71.Take(record));
-        if (const u32 skill = LearnFirst(build, build.secondary); skill && agent == OWN)
+        if (const u32 skill = LearnFirstSkill(build, build.secondary); skill && agent == PLAYER_AGENT)
             link.Send(MSG_LEARNT_SKILL, skill, 1);
         SendProfessions(link, agent);
         SendRanks(link, agent);
         SendBar(link, agent, false);
         break;
-    case REQUEST_ATTACK_WITH_SKILL: UseSkill(link, record[2], record[3], record[1]); break;
-    case REQUEST_USE_SKILL: UseSkill(link, record[1], record[2], record[3]); break;
-    case REQUEST_END_EFFECT: EndEffect(link, record[1]); break;
-    case REQUEST_SKILL_TO_SLOT:
-        if (const auto [_, slot, skill, copy] = CharMsgSend97.Take(record); slot < build.bar.size())
-            build.bar[slot] = skill;
-        if (const u32 skill = std::get<2>(CharMsgSend97.Take(record)); skill && !CanUse(build, skill))
-            SendBar(link, agent, false);                // without it
+    case REQUEST_ATTACK_WITH_SKILL: {
+        const u32 target = record[1], skill = record[2], copy = record[3];
+        UseSkill(link, skill, copy, target);
         break;
+    }
+    case REQUEST_USE_SKILL: {
+        const u32 skill = record[1], copy = record[2], target = record[3];
+        UseSkill(link, skill, copy, target);
+        break;
+    }
+    case REQUEST_END_EFFECT: EndUpkeep(link, record[1]); break;
+    case REQUEST_SKILL_TO_SLOT: {
+        const auto [_, slot, skill, copy] = CharMsgSend97.Take(record);
+        if (slot < build.bar.size())
+            build.bar[slot] = skill;
+        if (skill && !CanUse(build, skill))
+            SendBar(link, agent, false);                // without this skill
+        break;
+    }
     case REQUEST_SKILL_BAR:
         build.bar = {};
         std::ranges::copy(std::get<1>(CharMsgSend98.Take(record)), build.bar.begin());
         SendBar(link, agent, false);
         break;
-    case REQUEST_SWAP_SKILLS: swapSlots(slotOf(record[2]), slotOf(record[4])); break;
-    case REQUEST_MOVE_SKILL: swapSlots(slotOf(record[2]), record[4]); break;
+    case REQUEST_SWAP_SKILLS: {
+        const u32 skill = record[2], otherSkill = record[4];
+        swapSlots(findSlot(skill), findSlot(otherSkill));
+        break;
+    }
+    case REQUEST_MOVE_SKILL: {
+        const u32 skill = record[2], newSlot = record[4];
+        swapSlots(findSlot(skill), newSlot);
+        break;
+    }
     case REQUEST_WEAR_TITLE:
     case REQUEST_REMOVE_TITLE:
         build.titleTrack = record[0] == REQUEST_WEAR_TITLE ? TITLE_TRACK : 0;

@@ -8,41 +8,43 @@
 
 class ServerLink;
 
-// The practice character's skills, attributes and titles, and the town's tutor.
+// The character's skills, attributes and titles, and the tutor in town.
 
 constexpr u32 SERVER_TUTOR = 20;                            // an agent
 
+// The build of a character's hero is stored under the character's name followed by this.
 constexpr char16_t SERVER_HERO_SUFFIX[] = u"'s hero";
 
-// Of one character; or of its hero, by its name with this behind
+// Skills, attributes and progress of a character or a hero.
 struct ServerBuild {
     u32 primary = 0, secondary = 0;
     std::array<u32, 8> bar = {};
     std::map<u32, u32> ranks;
     std::set<u32> learnt, unlocked;
-    u32 skillPoints = 3, earnedSkillPoints = 3, rewardPoints = 4000;    // the first are those not spent yet
+    u32 skillPoints = 3, earnedSkillPoints = 3, rewardPoints = 4000;    // `skillPoints` are those not spent yet
     u32 experience = 0;
-    bool hasHero = false;                                 // along
-    u32 titleTrack = 0;                                   // that it wears
-    std::array<u32, 2> missionObjectives = {};            // bits of those reached, in normal and in hard mode
-    std::vector<u8> preferences;                          // what the client keeps with the character
+    bool hasHero = false;                                 // the hero is in the party
+    u32 titleTrack = 0;                                   // of the displayed title
+    std::array<u32, 2> missionObjectives = {};            // bits of those completed, in normal and in hard mode
+    std::vector<u8> preferences;                          // the client's settings for this character
 };
 
-// Skills that do something for a while, other than their harm
+// Skills whose effects the server treats specially. Their amounts are in the units of the skills' descriptions.
 enum ServerEffect : u32 {
-    SERVER_EFFECT_RUN_SPEED = 3201, SERVER_EFFECT_HEALING = 3202, SERVER_EFFECT_LIGHTNING = 3203, SERVER_EFFECT_DAMAGE = 3204, SERVER_EFFECT_ARMOR = 3205,
-    SERVER_EFFECT_BLOCK_CHANCE = 3212, SERVER_EFFECT_ENERGY_WHEN_HIT = 3215, SERVER_EFFECT_WALK_DAMAGE = 3216,
+    SERVER_EFFECT_RUN_SPEED = 3201, SERVER_EFFECT_HEALING = 3202, SERVER_EFFECT_LIGHTNING = 3203,
+    SERVER_EFFECT_DAMAGE = 3204, SERVER_EFFECT_ARMOR = 3205, SERVER_EFFECT_BLOCK_CHANCE = 3212,
+    SERVER_EFFECT_ENERGY_WHEN_HIT = 3215, SERVER_EFFECT_WALK_DAMAGE = 3216,     // the last one affects walking foes
 };
-// On the player: how much, in the unit of the skill's text; 0: none.
+// Returns the amount of an effect, or 0 if it isn't active.
 u32  ServerGetEffect(const ServerLink& link, ServerEffect skill);
 void ServerGainEnergy(ServerLink& link, u32 points);
-u32  ServerGetRank(ServerLink& link, u32 agent, u32 attribute);         // only the player and the hero have any
+u32  ServerGetRank(ServerLink& link, u32 agent, u32 attribute);         // 0 for all but the player and the hero
 void ServerRestoreEnergy(ServerLink& link);
-void ServerUpdateMaxEnergy(ServerLink& link);               // to what the player wears
-void ServerTutorOffers(ServerLink& link);
+void ServerUpdateMaxEnergy(ServerLink& link);               // after the player's equipment has changed
+void ServerTutorOffers(ServerLink& link);                   // opens the tutor's window
 void ServerGainExperience(ServerLink& link, u32 amount);
 void ServerGainSkillPoint(ServerLink& link);
-bool ServerLearnSkill(ServerLink& link, u32 skill);                // false: it knows it
+bool ServerLearnSkill(ServerLink& link, u32 skill);         // returns false if the character already has the skill
 void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level);
 void ServerSkillOnHeroJoined(ServerLink& link, u32 agent, u32 profession);
-bool ServerSkillHandleMessage(ServerLink& link, const u32* record);    // false: it is about something else
+bool ServerSkillHandleMessage(ServerLink& link, const u32* record);     // returns false if it is for another module

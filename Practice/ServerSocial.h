@@ -5,11 +5,13 @@
 
 class ServerLink;
 
-// The player begins as a party of one, and is an officer of a small guild. In town somebody waits to be hired.
+// The party, the party search, and the guild. The player starts alone in the party, and is an officer of a small guild.
+// A hireling waits in town.
 
 constexpr u32 SERVER_PARTY = 1, SERVER_GUILD = 1, SERVER_HIRELING = 40;
 
 bool ServerIsPartyFull(ServerLink& link);
 void ServerSocialOnMapEntered(ServerLink& link, const char16_t* playerName);
-void ServerSocialOnWhisper(ServerLink& link, const std::u16string& name);        // who looks for a party answers
+void ServerSocialOnWhisper(ServerLink& link, const std::u16string& name);       // players in the party search reply
+// Returns false if the message is for another module.
 bool ServerSocialHandleMessage(ServerLink& link, const u32* record);

@@ -14,7 +14,7 @@
 
 class ServerLink;
 
-// What the practice servers know. They keep accounts and what is known by the characters' names.
+// The data that all practice servers share: accounts and characters.
 
 enum : u16 { PRODUCT_SLOTS = 1, PRODUCT_RENAMES = 89 };
 constexpr u32 RESULT_NAME_TAKEN = 29;
@@ -27,49 +27,53 @@ struct ServerAccount {
     u32 renamesUsed = 0;
     bool hasStoreAccount = false;
     u32 orderCount = 0;
-    u8  lastKey = 0;                                // of a character
+    u8  lastKey = 0;                                // the key of the newest character
     std::vector<u8> preferences = {8, 0};           // version 8, no sections
-    std::map<std::u16string, u32> friends;          // and whom the player ignores, with the list that each is on
-    u32 pendingPreferencesSize = 0;                 // bytes of an upload that are still to come
+    std::map<std::u16string, u32> friends;          // friends and ignored players, with the list that each is on
+    u32 pendingPreferencesSize = 0;                 // total size of the preferences that the client is uploading
 };
 
 struct ServerWorld {
-    // Names count without case, but a character may change that of its own.
+    // Returns true if a character has this name, in upper or lower case. `self` is only compared exactly, because a
+    // character may change the case of its name.
     bool IsNameTaken(const char16_t* name, const GcCharacterRecord* self = nullptr) const;
-    CharSummary GetPlayerSummary() const;               // of the character that was chosen last
+    CharSummary GetPlayerSummary() const;
     ServerBuild& Build() { return builds[player.name]; }
 
-    std::u16string account;                             // that has logged in last
-    std::map<std::u16string, ServerAccount> accounts;   // made when they first log in
-    GcCharacterRecord player = {};                      // the character that was chosen last
-    // By the characters' names, as the next two; an account's has what is stored while none of them has it.
+    std::u16string account;                             // the one that has logged in last
+    std::map<std::u16string, ServerAccount> accounts;   // each is created by its first login
+    GcCharacterRecord player = {};                      // the character that was selected last
+    // By character name. The inventory under an account's name has the storage while no character plays.
     std::map<std::u16string, ServerInventory> inventories;
     std::map<std::u16string, ServerBuild> builds;
     std::map<std::u16string, ServerQuestStates> questStates;
-    bool isCreationPending = false;                     // the next game connection is for a new one
-    CharSummary draft;                                  // of that one
-    std::string savedBytes;                             // the file of the accounts, as it was written last
-    std::map<u32, PathPtr> paths;                       // where one can walk, by the maps' files
+    bool isCreationPending = false;                     // the next connection to the game server creates a character
+    CharSummary draft;                                  // the character that is being created
+    std::string savedBytes;                             // the current content of the accounts' file
+    std::map<u32, PathPtr> paths;                       // walkable areas, by the maps' file ids
 };
 
-// Each server has a greeting, once the channel stands, and an answer to each message.
+// Each server handles the messages of its clients. The auth and game servers also send something as soon as the keys
+// are exchanged.
 void ServerAuthOnConnected(ServerLink& link);
 void ServerAuthHandleMessage(ServerLink& link, const u32* record);
 void ServerGameOnConnected(ServerLink& link);
 void ServerGameHandleMessage(ServerLink& link, const u32* record);
-// The result of a request, which is good for any that isn't the store's.
+// Returns the result of a request to the store, or success for any other request.
 u32 ServerStoreHandleMessage(ServerLink& link, const u32* record);
-constexpr u32 SERVER_ALREADY_ANSWERED = ~0u;            // it needs none
+constexpr u32 SERVER_ALREADY_ANSWERED = ~0u;            // a result that isn't sent
 void ServerCreationOnConnected(ServerLink& link);
 void ServerCreationHandleMessage(ServerLink& link, const u32* record);
 
-// Takes the complete messages of the file protocol off the front.
+// Handles all complete messages of the file protocol, and removes them from `received`.
 void ServerFileHandleMessages(ServerLink& link, std::string& received);
-void ServerFileSendNext(ServerLink& link);              // with the next file, when the last one has left
-// Announces these bytes as a file and sends them, packed, or only the first ones of them; or as a patch of the base.
+// Sends the next requested file, unless the previous one is still being sent.
+void ServerFileSendNext(ServerLink& link);
+// Announces a file and sends its compressed bytes, or only the first `sentBytes` of them. If there is a base, the file
+// is sent as a patch for it.
 void ServerFileSend(ServerLink& link, u8 sequence, u32 versionId, std::span<const u8> bytes, u32 checksum,
                     u32 sentBytes = ~0u, std::span<const u8> base = {});
 u32  ServerFileChecksum(u32 versionId, std::span<const u8> bytes);
-// A version of these bytes alone, as far as a checksum can tell; above all numbers of files.
+// Returns a version id that depends only on the bytes. It is above all file ids.
 u32  ServerFileVersion(std::span<const u8> bytes);
 std::vector<u8> ServerFileList(std::span<const ServerFile> files);
