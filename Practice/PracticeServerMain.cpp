@@ -1,10 +1,14 @@
-// Runs the practice servers until it is ended:
+// Runs the practice servers until the process is ended:
 //
 //   PracticeServer [PORT [ARCHIVE [CONTENT [KILOBYTES [MS]]]]]
 //
-// Port 0 takes any that is free. The port is written into the archive, where the client looks for it. The accounts are
-// kept beside it. What the archive lacks, the file server sends from the other one, CONTENT, at so many kilobytes a
-// second. All servers answer after so many milliseconds. Each message that comes or goes is a line of the output.
+//   PORT        0 uses any free port
+//   ARCHIVE     the client's archive, into which the port is written; the accounts are stored next to it
+//   CONTENT     the archive with the files that the file server sends to clients that lack them
+//   KILOBYTES   limits what the file server sends per second
+//   MS          delays the answers of all servers by so many milliseconds
+//
+// Prints a line for each message that is sent or received.
 
 #include "Base/Archive/FcPort.h"
 #include "Base/Platform/ExeIo.h"
@@ -29,7 +33,8 @@ static std::u16string FullPath(const char* name) {
     return path;
 }
 
-static bool TellClient(const char* archivePath, u16 port) {
+// Writes the port into the client's archive. Returns false if the archive can't be opened.
+static bool StorePort(const char* archivePath, u16 port) {
     const std::u16string path = FullPath(archivePath);
     if (const HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite)); archive) {
         FileSetDefaultArchive(archive.get());
@@ -37,34 +42,34 @@ static bool TellClient(const char* archivePath, u16 port) {
     } else {
         return false;
     }
-    ExeIoShutdown();                                    // returns when the file is closed
+    ExeIoShutdown();                                    // waits until the file is closed
     return true;
 }
 
 static bool HasClients(Server& server) {
-    bool has = false;
-    server.Do([&] { server.ForEachLink([&](ServerLink&) { has = true; }); });
-    return has;
+    bool hasClients = false;
+    server.Do([&] { server.ForEachLink([&](ServerLink&) { hasClients = true; }); });
+    return hasClients;
 }
 
-// Some containers have no loopback interface that is up, and some firewalls guard it.
-static bool IsReached(const Server& server) {
+// Returns false if the loopback interface is down, as in some containers, or a firewall blocks it.
+static bool IsReachable(const Server& server) {
     const sockaddr_in address = {AF_INET, server.Address().port, {server.Address().ip}, {}};
-    const timeval patience = {5, 0};
-    const int probe = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    setsockopt(probe, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
-    const bool isReached = connect(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
-    close(probe);
-    return isReached;
+    const timeval timeout = {5, 0};
+    const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    setsockopt(descriptor, SOL_SOCKET, SO_SNDTIMEO, &timeout, sizeof timeout);
+    const bool isReachable = connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+    close(descriptor);
+    return isReachable;
 }
 
 int main(int argc, char** argv) {
     HostMainRunTask(argc, argv);
-    sigset_t ends;
-    sigemptyset(&ends);
-    sigaddset(&ends, SIGINT);
-    sigaddset(&ends, SIGTERM);
-    sigprocmask(SIG_BLOCK, &ends, nullptr);             // the server's thread inherits it
+    sigset_t exitSignals;
+    sigemptyset(&exitSignals);
+    sigaddset(&exitSignals, SIGINT);
+    sigaddset(&exitSignals, SIGTERM);
+    sigprocmask(SIG_BLOCK, &exitSignals, nullptr);      // the server's thread inherits it
 
     ServerOptions options;
     options.port = argc > 1 ? u16(std::atoi(argv[1])) : FcDefaultPort;
@@ -91,12 +96,12 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "The port is in use\n");
         return 1;
     }
-    if (!IsReached(server)) {
+    if (!IsReachable(server)) {
         std::fprintf(stderr, "Programs on this machine can't reach each other at 127.0.0.1, port %u: the loopback "
                              "interface is down, or a firewall blocks them\n", unsigned(server.Port()));
         return 1;
     }
-    if (argc > 2 && !TellClient(argv[2], server.Port())) {
+    if (argc > 2 && !StorePort(argv[2], server.Port())) {
         if (access(argv[2], W_OK) == 0)
             std::fprintf(stderr, "The game is running already: its archive %s is in use\n", argv[2]);
         else
@@ -106,10 +111,10 @@ int main(int argc, char** argv) {
     std::printf("listening on port %u\n", unsigned(server.Port()));
     std::fflush(stdout);
     int signal;
-    sigwait(&ends, &signal);
-    // The end of a desktop session reaches the clients at the same time, and they have yet to tell their last settings.
-    // A second signal ends the servers at once.
+    sigwait(&exitSignals, &signal);
+    // At the end of a desktop session, the clients end at the same time and still send their last settings. Wait up to
+    // 5 seconds for that. A second signal ends the servers immediately.
     constexpr timespec step = {0, 10'000'000};
-    for (u32 steps = 500; steps && HasClients(server) && sigtimedwait(&ends, nullptr, &step) < 0; --steps) {
+    for (u32 steps = 500; steps && HasClients(server) && sigtimedwait(&exitSignals, nullptr, &step) < 0; --steps) {
     }
 }

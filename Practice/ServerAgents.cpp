@@ -44,7 +44,8 @@ Vec2 GetAgentPosition(ServerVisit& visit, u32 agent) {
         return destination;
     const auto [startPosition, startTime] = start->second;
     const f32 walked = RUN_SPEED * std::chrono::duration<f32>(ServerNow() - startTime).count();
-    return walked < Vec2Length(destination - startPosition) ? startPosition + Vec2Normalize(destination - startPosition) * walked : destination;
+    const Vec2 walk = destination - startPosition;
+    return walked < Vec2Length(walk) ? startPosition + Vec2Normalize(walk) * walked : destination;
 }
 
 // How the player walks. Walking along a wall or around a corner is slower than walking in the direction of the keys.
@@ -113,12 +114,14 @@ Route FindRouteAlongWalls(ServerLink& link, const MapPoint& from, Vec2 walk) {
         constexpr f32 extraLength = 0.5f;
         Route corners(MAX_CORNERS);
         corners.resize(PathWalk(*paths, from, Vec2Normalize(walk), Vec2Length(walk) + extraLength, false, corners));
-        // The player may already be further than the client was when it sent the request. Skip the corners that are
-        // behind.
+        // The player may have walked on since the client sent the request. Skip the corners that are already behind.
         const MapPoint position = GetPlayerPosition(link.visit);
-        constexpr f32 maxDistance = 3;
-        while (corners.size() > 1 &&
-               MathDistSqPointSegment2d(position.Flat(), corners[0].Flat(), corners[1].Flat()) < maxDistance * maxDistance)
+        const auto isBetween = [&](const MapPoint& first, const MapPoint& second) {
+            constexpr f32 maxDistance = 3;
+            const f32 squaredDistance = MathDistSqPointSegment2d(position.Flat(), first.Flat(), second.Flat());
+            return squaredDistance < maxDistance * maxDistance;
+        };
+        while (corners.size() > 1 && isBetween(corners[0], corners[1]))
             corners.erase(corners.begin());
         if (from.plane != position.plane)
             corners.insert(corners.begin(), from);
@@ -183,7 +186,8 @@ void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival
     if (found == link.visit.places.end())
         return;
     const Vec2 position = ServerGetPlayerPosition(link.visit), toAgent = found->second - position;
-    const Vec2 destination = position + Vec2Normalize(toAgent) * std::max(Vec2Length(toAgent) - APPROACH_DISTANCE, 0.0f);
+    const f32 walkLength = std::max(Vec2Length(toAgent) - APPROACH_DISTANCE, 0.0f);
+    const Vec2 destination = position + Vec2Normalize(toAgent) * walkLength;
     WalkAlong(link, FindRoute(link, {destination.x, destination.y}), {}, std::move(onArrival));
 }
 
@@ -193,8 +197,8 @@ void ServerAddAgent(ServerLink& link, u32 agent, u32 type, u32 definition, Vec2 
     const Vec2 facing = position == Vec2() ? Vec2{0, 1} : -Vec2Normalize(position);
     const u32 flags = type == AG_ITEM ? SERVER_NO_OBSTACLE : SERVER_COLLIDES;
     link.Send(MSG_AGENT, agent, definition, type, flags, position.x, position.y, 0, facing.x, facing.y,
-              AG_FACING_FORWARD, RUN_SPEED, 1.0f, radius, group, groupRadius, 0, 0, startTime, 0, none, none, position.x,
-              position.y, 0, 0, position.x, position.y, 0);
+              AG_FACING_FORWARD, RUN_SPEED, 1.0f, radius, group, groupRadius, 0, 0, startTime, 0, none, none,
+              position.x, position.y, 0, 0, position.x, position.y, 0);
     if (type == AG_CHARACTER)
         link.Send(MSG_ATTACK_TIME, agent, SERVER_ATTACK_MS / 1000.0f, 1.0f);
     if (agent != PLAYER_AGENT)
@@ -236,7 +240,8 @@ void ServerAddCharacter(ServerLink& link, const ServerCharacter& character) {
     constexpr u32 fullSize = 100 << 24;
     link.Send(MSG_CHARACTER, character.agent, character.modelFile, 0, fullSize, 0, character.flags, 0, character.level,
               ServerCoded(character.name).c_str());
-    ServerAddAgent(link, character.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + character.agent, character.position, character.group);
+    ServerAddAgent(link, character.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + character.agent, character.position,
+                   character.group);
     link.Send(MSG_PROPERTY, PROPERTY_LEVEL, character.agent, character.level);
     link.Send(MSG_PROPERTY, PROPERTY_HEALTH_MAXIMUM, character.agent, SERVER_NPC_HEALTH);
 }

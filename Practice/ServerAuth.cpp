@@ -5,6 +5,7 @@
 #include "Game/Const/ConstChar.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Practice/CharacterFiles.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 
@@ -28,7 +29,7 @@ constexpr u8 GAME_TOKEN[16] = {'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'};
 //   mail       the e-mail address isn't confirmed
 //   new        the account has no character
 //   crowd      the account has several characters, one of which needs another name
-bool AccountBeginsWith(const ServerLink& link, std::u16string_view beginning) { return link.account.starts_with(beginning); }
+bool AccountBeginsWith(const ServerLink& link, std::u16string_view word) { return link.account.starts_with(word); }
 
 // Returns the name if no character has it, or else the name followed by letters that make it unique.
 std::u16string FindFreeName(ServerWorld& world, std::u16string_view name) {
@@ -71,7 +72,9 @@ ServerAccount& GetAccount(ServerLink& link) {
     return account;
 }
 
-void SendResult(ServerLink& link, u32 requestId, u32 result = GcResultOk) { link.Send(3, requestId, result); }
+void SendResult(ServerLink& link, u32 requestId, u32 result = GcResultOk) {
+    link.Send(AUTH_MSG_RESULT, requestId, result);
+}
 
 void SendAccount(ServerLink& link, u32 requestId) {
     constexpr u32 region = 0, kind = 0, noLicence = 0;
@@ -83,7 +86,7 @@ void SendAccount(ServerLink& link, u32 requestId) {
     std::vector<u16> products;
     for (const auto& [product, count] : account.products)
         products.insert(products.end(), {product, count});
-    link.Send(17, requestId, region, 0, &CAMPAIGNS, &features, key, GAME_TOKEN, kind, 2 * products.size(),
+    link.Send(AUTH_MSG_ACCOUNT, requestId, region, 0, &CAMPAIGNS, &features, key, GAME_TOKEN, kind, 2 * products.size(),
               products.data(), AccountBeginsWith(link, u"licence") ? noLicence : ACCEPTED_LICENCE, account.renamesUsed);
 }
 
@@ -106,7 +109,7 @@ void SelectCharacter(ServerLink& link, const char16_t* name) {
 
 void SendFriends(ServerLink& link) {
     for (u32 id = 0; const auto& [name, list] : GetAccount(link).friends)
-        link.Send(32, ++id, 0, list, u32(FRIEND_OFFLINE), name.c_str());
+        link.Send(AUTH_MSG_FRIEND, ++id, 0, list, u32(FRIEND_OFFLINE), name.c_str());
 }
 
 // Copies what is stored under the name of a character or an account to another name.
@@ -169,16 +172,17 @@ void OnLogin(ServerLink& link, const u32* record) {
     SendAccount(link, requestId);
     if (AccountBeginsWith(link, u"mail")) {
         constexpr u32 notConfirmed = 2;
-        link.Send(20, requestId, notConfirmed);
+        link.Send(AUTH_MSG_MAIL_STATE, requestId, notConfirmed);
     }
     if (AccountBeginsWith(link, u"card")) {
         constexpr u32 cells[] = {0, 40, 80};
-        link.Send(34, requestId, cells);
+        link.Send(AUTH_MSG_CARD_CELLS, requestId, cells);
     }
-    link.Send(22, requestId, account.preferences.size(), account.preferences.data());
+    link.Send(AUTH_MSG_PREFERENCES, requestId, account.preferences.size(), account.preferences.data());
     SelectCharacter(link, characterName);
     for (const GcCharacterRecord& character : account.characters)
-        link.Send(7, requestId, character.key, character.refusal, character.name, character.size, character.data);
+        link.Send(AUTH_MSG_CHARACTER, requestId, character.key, character.refusal, character.name, character.size,
+                  character.data);
     SendResult(link, requestId);
     SendFriends(link);
 }
@@ -270,9 +274,9 @@ void SendNews(ServerLink& link, u32 checksum) {
         CmpCompress(&bytes[sizeof header], &compressedSize, news.data(), u32(news.size()), nullptr, 0, 0);
         compressedSize += sizeof header;
         for (u32 offset = 0; offset < compressedSize; offset += maxChunkSize)
-            link.Send(23, std::min(compressedSize - offset, maxChunkSize), &bytes[offset]);
+            link.Send(AUTH_MSG_NEWS, std::min(compressedSize - offset, maxChunkSize), &bytes[offset]);
     }
-    link.Send(23, 0, nullptr);
+    link.Send(AUTH_MSG_NEWS, 0, nullptr);
 }
 
 // Sends the address of the game server, and the values `a` and `map` that the client passes on to it. The port of the
@@ -280,7 +284,7 @@ void SendNews(ServerLink& link, u32 checksum) {
 void OnEnterMap(ServerLink& link, u32 requestId, u32 map) {
     const HostAddress address = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
     constexpr u32 a = 1, e = 0;
-    link.Send(9, requestId, a, map, &address, e);
+    link.Send(AUTH_MSG_GAME_SERVER, requestId, a, map, &address, e);
 }
 
 }  // namespace
@@ -322,7 +326,7 @@ CharSummary ServerWorld::GetPlayerSummary() const {
 
 void ServerAuthOnConnected(ServerLink& link) {
     constexpr u32 nonce = 0x12345678, territory = 0;
-    link.Send(1, nonce, territory, 0, 0);
+    link.Send(AUTH_MSG_HELLO, nonce, territory, 0, 0);
 }
 
 void ServerAuthHandleMessage(ServerLink& link, const u32* record) {

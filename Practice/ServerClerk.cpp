@@ -66,7 +66,7 @@ u32 ServerClerk::SumWornModifier(u32 modifier) {
 
 void ServerClerk::SendWornItems() {
     const u32 helm = FindItemAt(SERVER_WORN, EQUIP_HEAD);
-    const u32 helmBit = m_link.visit.IsOutpost() ? 0x8 : 0x4;       // there is one setting for outposts and one for combat
+    const u32 helmBit = m_link.visit.IsOutpost() ? 0x8 : 0x4;
     const bool isHelmShown = m_inventory.visibilityBits & helmBit;
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
         m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_PLAYER_AGENT, slot,

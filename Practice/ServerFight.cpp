@@ -64,7 +64,7 @@ void EndFight(ServerLink& link, u32 foe) {
     constexpr u32 recoveryMs = 4000;
     link.visit.foes[foe].isFighting = false;
     link.Schedule(recoveryMs, [&link] {
-        if (std::ranges::none_of(link.visit.foes, [](const auto& each) { return each.second.isAngry; }))
+        if (std::ranges::none_of(link.visit.foes, [](const auto& foe) { return foe.second.isFighting; }))
             ServerHealPlayer(link, SERVER_HEALTH);
     });
 }
@@ -202,7 +202,8 @@ void ServerHealPlayer(ServerLink& link, s32 points) {
     if (health <= 0 || !points)
         return;
     health += points;
-    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_HEALTH_CHANGE, PLAYER_AGENT, PLAYER_AGENT, f32(points) / SERVER_HEALTH);
+    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_HEALTH_CHANGE, PLAYER_AGENT, PLAYER_AGENT,
+              f32(points) / SERVER_HEALTH);
 }
 
 // An agent whose rank is below the weapon's requirement does half the damage.

@@ -142,7 +142,8 @@ void ServerFileSend(ServerLink& link, u8 sequence, u32 versionId, std::span<cons
     std::vector<u8> compressed(bytes.size());
     u32 compressedSize;
     CmpCompress(compressed.data(), &compressedSize, bytes.data(), u32(bytes.size()), base.data(), u32(base.size()), 0);
-    Send(link, FcFileMessage{{sequence, FC_FILE, sizeof(FcFileMessage)}, versionId, u32(bytes.size()), compressedSize, checksum});
+    Send(link, FcFileMessage{
+                   {sequence, FC_FILE, sizeof(FcFileMessage)}, versionId, u32(bytes.size()), compressedSize, checksum});
     constexpr u32 maxChunkSize = FcMaxMessageSize - sizeof(FcHeader);
     for (u32 offset = 0, end = std::min(compressedSize, sentBytes); offset < end;) {
         const u32 chunkSize = std::min(maxChunkSize, end - offset);

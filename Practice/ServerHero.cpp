@@ -63,8 +63,8 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 offset) {
     const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag;
     const Vec2 target = flag ? *flag : isFighting ? foePosition : ServerGetPlayerPosition(visit);
     const Vec2 destination = isHero && flag ? target : ServerFindPositionNear(link, target, offset);
-    const bool isTooFar = flag ? Vec2Length(destination - position) > maxFlagDistance
-                               : Vec2Length(target - position) > maxDistance;
+    const bool isTooFar =
+        flag ? Vec2Length(destination - position) > maxFlagDistance : Vec2Length(target - position) > maxDistance;
 
     u32 nextMs = SERVER_ATTACK_MS;
     if (isTooFar) {

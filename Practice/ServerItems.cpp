@@ -172,7 +172,8 @@ void ServerItemsOnMapEntered(ServerLink& link) {
     link.Send(MSG_STORED_GOLD_GAINED, SERVER_INVENTORY, inventory.storedGold);
     link.Send(MSG_SHOWN_EQUIPMENT, inventory.visibilityBits, 0xFF);
     for (u32 set = 0; set < WEAPON_SETS; ++set)
-        link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, set, inventory.weapons[set].mainHand, inventory.weapons[set].offHand);
+        link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, set, inventory.weapons[set].mainHand,
+                  inventory.weapons[set].offHand);
     link.Send(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, inventory.weaponSet);
     ServerClerk(link).SendWornItems();
     ServerArenaOnMapEntered(link);

@@ -26,7 +26,8 @@ public:
         std::ranges::copy(format, stored);
         Transfer(stored);
         m_version = stored[0];
-        isValid = isValid && m_version && m_version <= format[0] && std::equal(format + 1, std::end(format), stored + 1);
+        isValid =
+            isValid && m_version && m_version <= format[0] && std::equal(format + 1, std::end(format), stored + 1);
         TransferAll(world.accounts, world.inventories, world.builds, world.questStates);
     }
 
@@ -34,17 +35,19 @@ private:
     void TransferAll(auto&... values) { (Transfer(values), ...); }
 
     void Transfer(ServerAccount& account) {
-        TransferAll(account.characters, account.products, account.renamesUsed, account.hasStoreAccount, account.orderCount,
-                    account.lastKey, account.preferences);
+        TransferAll(account.characters, account.products, account.renamesUsed, account.hasStoreAccount,
+                    account.orderCount, account.lastKey, account.preferences);
         if (m_version >= 3)
             TransferAll(account.friends);
     }
     void Transfer(ServerInventory& inventory) {
-        TransferAll(inventory.items, inventory.lastItem, inventory.gold, inventory.storedGold, inventory.visibilityBits, inventory.weaponSet, inventory.weapons, inventory.lootCount);
+        TransferAll(inventory.items, inventory.lastItem, inventory.gold, inventory.storedGold, inventory.visibilityBits,
+                    inventory.weaponSet, inventory.weapons, inventory.lootCount);
     }
     void Transfer(ServerBuild& build) {
-        TransferAll(build.primary, build.secondary, build.bar, build.ranks, build.learnt, build.unlocked, build.skillPoints,
-                    build.rewardPoints, build.experience, build.hasHero, build.titleTrack, build.missionObjectives);
+        TransferAll(build.primary, build.secondary, build.bar, build.ranks, build.learnt, build.unlocked,
+                    build.skillPoints, build.rewardPoints, build.experience, build.hasHero, build.titleTrack,
+                    build.missionObjectives);
         if (m_version >= 2)
             TransferAll(build.earnedSkillPoints, build.preferences);
         else

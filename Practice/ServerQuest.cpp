@@ -25,9 +25,8 @@ enum Text : u32 { CATEGORY = 100'810, ROAD_NAME, WELL_NAME = 100'816, WISP_NAME 
 // quest and its reward.
 struct Quest {
     u32  id;
-    Vec2 target;
-    u32  name;                                          // the number of a text; the quest's other texts have these
-                                                        // offsets from it
+    Vec2 markerPosition;
+    u32  name;                                          // number of a text; adding these gives the other texts
     enum : u32 { PLACE = 1, DESCRIPTION, OBJECTIVES, OBJECTIVES_DONE };
     u32  experience, gold;
 };
@@ -41,8 +40,7 @@ enum Talk : u32 {
 constexpr u32 ENDS_TALK = 128;                          // the client ends the talk without sending this answer
 
 constexpr u32 NOTEBOOK_TYPE = 25, NOTEBOOK_WRITTEN_PAGES = 4, NOTEBOOK_NAME = 100'980;
-constexpr u32 NOTEBOOK_TEXTS = 100'840;                  // title and body of each written page, then the title of all
-                                                         // others
+constexpr u32 NOTEBOOK_TEXTS = 100'840;            // title and body of each written page, then the empty pages' title
 constexpr u32 ALBUM_TYPE = 0, ALBUM_NAME = 100'977, ALBUM_TEXTS = 100'850;
 
 // Sends the explored area around the place where players arrive. The map is divided into bands of 16 rows. Each band is
@@ -122,7 +120,8 @@ void SetState(ServerLink& link, const Quest& quest, ServerQuestState state) {
 }
 
 void SendQuest(ServerLink& link, const Quest& quest) {
-    link.Send(MSG_QUEST, quest.id, quest.markerPosition.x, quest.markerPosition.y, 0, MAP, 0, ServerCoded(CATEGORY).c_str(),
+    const Vec2 marker = quest.markerPosition;
+    link.Send(MSG_QUEST, quest.id, marker.x, marker.y, 0, MAP, 0, ServerCoded(CATEGORY).c_str(),
               ServerCoded(quest.name).c_str(), ServerCoded(quest.name + Quest::PLACE).c_str(), MAP);
 }
 void SendDetails(ServerLink& link, const Quest& quest) {

@@ -38,7 +38,9 @@ constexpr u32 AGENT_REQUESTS[] = {
 
 // Returns the build of the player or of the hero.
 ServerBuild& GetBuild(ServerLink& link, u32 agent = PLAYER_AGENT) {
-    return agent == PLAYER_AGENT ? link.world.Build() : link.world.builds[link.world.player.name + std::u16string(SERVER_HERO_SUFFIX)];
+    if (agent == PLAYER_AGENT)
+        return link.world.Build();
+    return link.world.builds[link.world.player.name + std::u16string(SERVER_HERO_SUFFIX)];
 }
 
 template <typename Test>
@@ -163,8 +165,8 @@ void ApplySkill(ServerLink& link, u32 skill, u32 target) {
     if (rules.targetKind == SKILL_ON_FOE && skill != SERVER_EFFECT_WALK_DAMAGE) {
         if (skill == SERVER_EFFECT_LIGHTNING)
             link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_GHOST, PLAYER_AGENT, target, EFFECT_LIGHTNING);
-        ServerHurtFoe(link, target, s32(amount) + (rules.type == SKILL_TYPE_ATTACK ? ServerRollDamage(link, PLAYER_AGENT) : 0),
-                      PLAYER_AGENT, skill);
+        const s32 weaponDamage = rules.type == SKILL_TYPE_ATTACK ? ServerRollDamage(link, PLAYER_AGENT) : 0;
+        ServerHurtFoe(link, target, s32(amount) + weaponDamage, PLAYER_AGENT, skill);
         link.Send(MSG_ADRENALINE_GAINED, PLAYER_AGENT, adrenalinePerHit);
     } else if (seconds == maintained) {
         EndUpkeep(link, skill);
@@ -279,7 +281,8 @@ bool Teach(ServerLink& link, u32 answer) {
         --build.skillPoints;
         link.Send(MSG_COUNTER_CHANGED, COUNTER_SKILL_POINTS, -1);
         ServerLearnSkill(link, skill);
-    } else if (dealType == VENDOR_UNLOCK_SKILL && build.rewardPoints >= unlockPrice && build.unlocked.insert(skill).second) {
+    } else if (dealType == VENDOR_UNLOCK_SKILL && build.rewardPoints >= unlockPrice &&
+               build.unlocked.insert(skill).second) {
         build.rewardPoints -= unlockPrice;
         link.Send(MSG_COUNTER_CHANGED, COUNTER_REWARD, -unlockPrice);
         link.Send(MSG_DEAL_DONE, VENDOR_UNLOCK_SKILL);
@@ -292,7 +295,8 @@ bool Teach(ServerLink& link, u32 answer) {
 
 // Teaches the character the first skill of a profession. Returns the skill, or 0 if the character already has it.
 u32 LearnFirstSkill(ServerBuild& build, u32 profession) {
-    const std::vector<u32> skills = FindSkills([=](u32 skill) { return ConstSkillGet(skill).profession == profession; });
+    const std::vector<u32> skills =
+        FindSkills([=](u32 skill) { return ConstSkillGet(skill).profession == profession; });
     return !skills.empty() && build.learnt.insert(skills[0]).second ? skills[0] : 0;
 }
 
@@ -310,7 +314,9 @@ void InitBuild(ServerBuild& build, u32 profession, u32 level) {
         if (skillProfession == build.secondary)
             build.unlocked.insert(skill);
     }
-    build.bar = {LearnFirstSkill(build, build.primary), LearnFirstSkill(build, build.secondary), firstCommon, firstCommon + 1,
+    const u32 primarySkill = LearnFirstSkill(build, build.primary);
+    const u32 secondarySkill = LearnFirstSkill(build, build.secondary);
+    build.bar = {primarySkill,    secondarySkill,  firstCommon,    firstCommon + 1,
                  firstCommon + 2, firstCommon + 3, firstCommon + 4};
     build.unlocked.insert(build.learnt.begin(), build.learnt.end());
 }
@@ -352,7 +358,8 @@ void ServerGainEnergy(ServerLink& link, u32 points) {
     UpdateEnergy(visit);
     const f32 gained = std::min(f32(points), f32(visit.maxEnergy) - visit.energy);
     visit.energy += gained;
-    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_ENERGY_CHANGE, PLAYER_AGENT, PLAYER_AGENT, gained / f32(visit.maxEnergy));
+    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_ENERGY_CHANGE, PLAYER_AGENT, PLAYER_AGENT,
+              gained / f32(visit.maxEnergy));
 }
 
 void ServerRestoreEnergy(ServerLink& link) {

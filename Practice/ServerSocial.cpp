@@ -29,40 +29,43 @@ constexpr u32 HIRELING_PROFESSION = 1, HIRELING_LEVEL = 8;
 constexpr u8  GUILD_KEY[16] = {1};
 constexpr u32 FOUNDING_DAY = 45'000;                // since 1900
 
-// He waits in town. Elsewhere he is only seen when he goes along.
-void ShowHireling(ServerLink& link) {
-    constexpr Vec2 inTown = {260, 300}, beside = {80, 0};
-    const bool waits = link.visit.IsOutpost();
-    ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, CHARACTER_GUARD_FILE, waits ? inTown : beside,
+// Adds the hireling, who waits in town. In other maps, this is only called while the hireling is in the party.
+void AddHireling(ServerLink& link) {
+    constexpr Vec2 townPosition = {260, 300}, partyOffset = {80, 0};
+    const bool isInTown = link.visit.IsOutpost();
+    const Vec2 position = isInTown ? townPosition : partyOffset;
+    ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, CHARACTER_GUARD_FILE, position,
                               CHAR_RESIDENT | CHAR_HIREABLE, SERVER_PLAYER_GROUP, HIRELING_LEVEL});
     ServerGiveSword(link, SERVER_HIRELING);
-    if (waits)
+    if (isInTown)
         link.Send(MSG_HIRELING_AVAILABLE, SERVER_HIRELING);
     else
-        ServerFollow(link, SERVER_HIRELING, beside);
+        ServerFollow(link, SERVER_HIRELING, partyOffset);
 }
-void Hire(ServerLink& link) {
+void HireCompanion(ServerLink& link) {
     link.company.hasHireling = true;
     link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, ServerCoded(HIRELING_NAME).c_str(),
               HIRELING_PROFESSION, HIRELING_LEVEL);
 }
-// What he says when he is spoken to in town. The answer is the number of its text.
-void GreetFromHireling(ServerLink& link) {
+// Starts the talk with the hireling in town. The code of an answer is the number of its text.
+void TalkToPlayer(ServerLink& link) {
     constexpr u32 yes = 16, no = 15, endsTalk = 128;
     const bool isHired = link.company.hasHireling, canHire = !isHired && !ServerIsPartyFull(link);
-    link.Send(MSG_SPEECH, ServerCoded(isHired ? HIRELING_IS_HIRED : canHire ? HIRELING_OFFER : HIRELING_NO_ROOM).c_str());
+    const u32 speech = isHired ? HIRELING_IS_HIRED : canHire ? HIRELING_OFFER : HIRELING_NO_ROOM;
+    link.Send(MSG_SPEECH, ServerCoded(speech).c_str());
     link.Send(MSG_SPEAKER, SERVER_HIRELING);
     if (canHire)
         link.Send(MSG_DIALOG_ANSWER, yes, ServerCoded(HIRELING_HIRE).c_str(), u32(HIRELING_HIRE), ~0u);
     link.Send(MSG_DIALOG_ANSWER, no, ServerCoded(FAREWELL).c_str(), endsTalk, ~0u);
 }
 
-// Finding a party: two others look for company here, and whoever is asked agrees after a moment.
+// The party search. Two other players are looking for a party, and accept every request after a moment.
 
-constexpr u32 OWN_LISTING = 1, FIRST_PLAYER = 20;           // the others' listings have the numbers of their players
-constexpr struct Seeker { u32 player; const char16_t *name, *wants; u32 profession, level; Vec2 place; } SEEKERS[] = {
-    {FIRST_PLAYER, u"Sorrel Finch", u"Anybody for the south road?", 3, 12, {-110, -60}},
-    {FIRST_PLAYER + 1, u"Corbin Vale", u"The Grey Reach, second goal too", 6, 18, {140, -180}},
+constexpr u32 OWN_LISTING = 1, FIRST_SEEKER = 20;           // the ids of the other listings are the numbers of their
+                                                            // players
+constexpr struct Seeker { u32 player; const char16_t *name, *text; u32 profession, level; Vec2 place; } SEEKERS[] = {
+    {FIRST_SEEKER, u"Sorrel Finch", u"Anybody for the south road?", 3, 12, {-110, -60}},
+    {FIRST_SEEKER + 1, u"Corbin Vale", u"The Grey Reach, second goal too", 6, 18, {140, -180}},
 };
 
 void SendListing(ServerLink& link, u32 id, u32 category, const char16_t* text, const char16_t* name, u32 profession,
@@ -71,68 +74,69 @@ void SendListing(ServerLink& link, u32 id, u32 category, const char16_t* text, c
     link.Send(MSG_LISTING, id, district, category, 0, english, size, 0, text, name, profession, 0, level, id);
 }
 
-u32 CountParty(ServerLink& link) {
+u32 CountPartyMembers(ServerLink& link) {
     return 1 + link.company.hasHireling + u32(link.company.players.size()) + link.world.Build().hasHero;
 }
 
-u32 AgentOf(const Seeker& who) { return 100 + who.player; }
+u32 GetAgent(const Seeker& seeker) { return 100 + seeker.player; }
 const Seeker* FindSeeker(u32 listing) {
     const auto found = std::ranges::find(SEEKERS, listing, &Seeker::player);
     return found != std::end(SEEKERS) ? found : nullptr;
 }
 
-void JoinParty(ServerLink& link, const Seeker& who) {
+void JoinParty(ServerLink& link, const Seeker& seeker) {
     constexpr u32 isPresent = 1;
-    const u32 agent = AgentOf(who);
-    const Vec2 beside = {who.place.x / 2, -80};
-    const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, who.profession) | CharCliPackAppearance(CHAR_SEX, 1);
-    link.company.players.insert(who.player);
-    link.Send(MSG_PLAYER_NAME, who.player, who.name);
-    link.Send(MSG_PLAYER, who.player, agent, appearance, 0, 0, 0, who.name);
-    ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + who.player,
-                   link.visit.IsOutpost() ? who.place : beside, SERVER_PLAYER_GROUP);
+    const u32 agent = GetAgent(seeker);
+    const Vec2 partyOffset = {seeker.place.x / 2, -80};
+    const u32 appearance =
+        CharCliPackAppearance(CHAR_PROFESSION, seeker.profession) | CharCliPackAppearance(CHAR_SEX, 1);
+    link.company.players.insert(seeker.player);
+    link.Send(MSG_PLAYER_NAME, seeker.player, seeker.name);
+    link.Send(MSG_PLAYER, seeker.player, agent, appearance, 0, 0, 0, seeker.name);
+    ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + seeker.player,
+                   link.visit.IsOutpost() ? seeker.place : partyOffset, SERVER_PLAYER_GROUP);
     ServerGiveSword(link, agent);
-    link.Send(MSG_PROPERTY, PROPERTY_LEVEL, agent, who.level);
-    link.Send(MSG_PLAYER_JOINED, SERVER_PARTY, who.player, isPresent);
+    link.Send(MSG_PROPERTY, PROPERTY_LEVEL, agent, seeker.level);
+    link.Send(MSG_PLAYER_JOINED, SERVER_PARTY, seeker.player, isPresent);
     if (!link.visit.IsOutpost())
-        ServerFollow(link, agent, beside);
+        ServerFollow(link, agent, partyOffset);
 }
 
-void PartFrom(ServerLink& link, const Seeker& who) {
-    if (!link.company.players.erase(who.player))
+void RemoveFromParty(ServerLink& link, const Seeker& seeker) {
+    if (!link.company.players.erase(seeker.player))
         return;
-    link.visit.places.erase(AgentOf(who));
-    link.Send(MSG_PLAYER_LEFT, SERVER_PARTY, who.player);
-    link.Send(MSG_AGENT_REMOVED, AgentOf(who));
+    link.visit.places.erase(GetAgent(seeker));
+    link.Send(MSG_PLAYER_LEFT, SERVER_PARTY, seeker.player);
+    link.Send(MSG_AGENT_REMOVED, GetAgent(seeker));
 }
 
-void Ask(ServerLink& link, u32 listing) {
-    constexpr u32 thinksMs = 2500;
-    const Seeker* who = FindSeeker(listing);
-    if (!who || link.visit.places.contains(AgentOf(*who)) || !link.visit.joinRequests.insert(listing).second)
+void RequestToJoin(ServerLink& link, u32 listing) {
+    constexpr u32 answerDelayMs = 2500;
+    const Seeker* seeker = FindSeeker(listing);
+    if (!seeker || link.visit.places.contains(GetAgent(*seeker)) || !link.visit.joinRequests.insert(listing).second)
         return;
     link.Send(MSG_SEARCH_REQUEST, OWN_LISTING, listing);
-    link.Schedule(thinksMs, [&link, who] {
-        if (!link.visit.joinRequests.erase(who->player))    // the question was taken back
+    link.Schedule(answerDelayMs, [&link, seeker] {
+        if (!link.visit.joinRequests.erase(seeker->player))    // the player has withdrawn the request
             return;
         if (ServerIsPartyFull(link))
-            return link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, who->player);
-        link.Send(MSG_LISTING_REMOVED, who->player);
-        JoinParty(link, *who);
-        link.Send(MSG_LISTING_SIZE, OWN_LISTING, CountParty(link), 0);
+            return link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, seeker->player);
+        link.Send(MSG_LISTING_REMOVED, seeker->player);
+        JoinParty(link, *seeker);
+        link.Send(MSG_LISTING_SIZE, OWN_LISTING, CountPartyMembers(link), 0);
     });
 }
 
 void Advertise(ServerLink& link, const u32* record) {
-    constexpr u32 noticedMs = 3000;
-    const auto [category, text, answered] = PyMsgSendSearch.Take(record);
+    constexpr u32 answerDelayMs = 3000;
+    const auto [category, text, answeredListing] = PyMsgSendSearch.Take(record);
     const CharSummary player = link.world.GetPlayerSummary();
     SendListing(link, OWN_LISTING, category, text, link.world.player.name,
-                CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance), player.level, CountParty(link));
+                CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance), player.level, CountPartyMembers(link));
     link.Send(MSG_OWN_LISTING, OWN_LISTING);
-    if (answered)
-        return Ask(link, answered);
-    link.Schedule(noticedMs, [&link] {
+    if (answeredListing)
+        return RequestToJoin(link, answeredListing);
+    link.Schedule(answerDelayMs, [&link] {
         const bool isInParty = link.company.players.contains(SEEKERS[0].player);
         if (!isInParty && !std::exchange(link.visit.isAdvertAnswered, true))
             link.Send(MSG_SEARCH_REQUEST, SEEKERS[0].player, OWN_LISTING);
@@ -148,18 +152,19 @@ void SendParty(ServerLink& link) {
     if (link.visit.IsOutpost())
         link.Send(MSG_PARTY_MODES, hasModes);
     if (link.visit.IsOutpost() || link.company.hasHireling)
-        ShowHireling(link);
+        AddHireling(link);
     if (link.company.hasHireling)
-        Hire(link);
-    for (const Seeker& who : SEEKERS) {
-        if (link.company.players.contains(who.player))
-            JoinParty(link, who);
+        HireCompanion(link);
+    for (const Seeker& seeker : SEEKERS) {
+        if (link.company.players.contains(seeker.player))
+            JoinParty(link, seeker);
         else if (link.visit.IsOutpost())
-            SendListing(link, who.player, 0, who.wants, who.name, who.profession, who.level);
+            SendListing(link, seeker.player, 0, seeker.text, seeker.name, seeker.profession, seeker.level);
     }
 }
 
-void SendInvited(ServerLink& link, const std::u16string& name) {
+// Sends a character that the player has invited as a member of the guild.
+void SendInvitedMember(ServerLink& link, const std::u16string& name) {
     link.Send(MSG_GUILD_MEMBER, name.c_str(), u"", link.world.player.name, u"", 0, FOUNDING_DAY + 30,
               u32(FRIEND_OFFLINE), 0, link.company.guildInvitations[name]);
 }
@@ -181,11 +186,11 @@ void SendGuild(ServerLink& link, const char16_t* player) {
               cape.patternColor, cape.backgroundColor, cape.background, cape.pattern, banner, cape.trim);
     link.Send(MSG_GUILD_HALL, SERVER_HALL);
     link.Send(MSG_OWN_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_RANK_OFFICER);
-    for (const auto& one : members)
-        link.Send(MSG_GUILD_MEMBER, one.name, u"", members[0].name, u"", one.minutesOffline, FOUNDING_DAY, one.status,
-                  none, one.rank);
+    for (const auto& member : members)
+        link.Send(MSG_GUILD_MEMBER, member.name, u"", members[0].name, u"", member.minutesOffline, FOUNDING_DAY,
+                  member.status, none, member.rank);
     for (const auto& [name, rank] : link.company.guildInvitations)
-        SendInvited(link, name);
+        SendInvitedMember(link, name);
     link.Send(MSG_ALLIED_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_ALLY_LEADING, FOUNDING_DAY);
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY, ServerCoded(FOUNDED).c_str());
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY + 12, ServerCoded(JOINED).c_str());
@@ -195,7 +200,7 @@ void SendGuild(ServerLink& link, const char16_t* player) {
 
 }  // namespace
 
-bool ServerIsPartyFull(ServerLink& link) { return CountParty(link) >= ConstMissionGet(link.visit.map).maxParty; }
+bool ServerIsPartyFull(ServerLink& link) { return CountPartyMembers(link) >= ConstMissionGet(link.visit.map).maxParty; }
 
 void ServerSocialOnMapEntered(ServerLink& link, const char16_t* playerName) {
     SendParty(link);
@@ -204,18 +209,18 @@ void ServerSocialOnMapEntered(ServerLink& link, const char16_t* playerName) {
 }
 
 void ServerSocialOnWhisper(ServerLink& link, const std::u16string& name) {
-    constexpr u32 answersMs = 1500;
-    const auto isName = [&](const char16_t* other) { return !StrCompareNIW(name.c_str(), other); };
-    const auto who = std::ranges::find_if(SEEKERS, isName, &Seeker::name);
-    if (isName(link.world.player.name))
+    constexpr u32 answerDelayMs = 1500;
+    const auto matchesName = [&](const char16_t* other) { return !StrCompareNIW(name.c_str(), other); };
+    const auto seeker = std::ranges::find_if(SEEKERS, matchesName, &Seeker::name);
+    if (matchesName(link.world.player.name))
         return;
-    link.Schedule(answersMs, [=, &link] {
-        if (who == std::end(SEEKERS))
+    link.Schedule(answerDelayMs, [=, &link] {
+        if (seeker == std::end(SEEKERS))
             return ServerSendChatLine(link, CHAT_NOTICE, ServerLiteral(name.c_str(), NOT_HERE));
-        const bool isAlong = link.company.players.contains(who->player);
-        const char16_t* answer = isAlong ? u"Right beside you." : u"Gladly! Ask me through the party search.";
+        const bool isInParty = link.company.players.contains(seeker->player);
+        const char16_t* answer = isInParty ? u"Right beside you." : u"Gladly! Ask me through the party search.";
         link.Send(MSG_TEXT, ServerLiteral(answer).c_str());
-        link.Send(MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), who->name, u"");
+        link.Send(MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), seeker->name, u"");
     });
 }
 
@@ -224,29 +229,29 @@ bool ServerSocialHandleMessage(ServerLink& link, const u32* record) {
     switch (record[0]) {
     case REQUEST_ADD_HIRELING:
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
-            Hire(link);
+            HireCompanion(link);
         return true;
     case REQUEST_TALK:
         if (record[1] != SERVER_HIRELING || !link.visit.IsOutpost())
             return false;
-        return ServerApproach(link, SERVER_HIRELING, [&link] { GreetFromHireling(link); }), true;
+        return ServerApproach(link, SERVER_HIRELING, [&link] { TalkToPlayer(link); }), true;
     case REQUEST_ANSWER:
         if (record[1] != HIRELING_HIRE)
             return false;
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
-            Hire(link);
-        return link.Send(MSG_SPEAKER, SERVER_HIRELING), true;    // without a text: the talk is over
+            HireCompanion(link);
+        return link.Send(MSG_SPEAKER, SERVER_HIRELING), true;    // a speaker without a speech ends the talk
     case REQUEST_LEAVE_PARTY:
-        for (const Seeker& who : SEEKERS)
-            PartFrom(link, who);
+        for (const Seeker& seeker : SEEKERS)
+            RemoveFromParty(link, seeker);
         [[fallthrough]];
     case REQUEST_REMOVE_HIRELING:
         if (std::exchange(link.company.hasHireling, false))
             link.Send(MSG_HIRELING_LEFT, SERVER_PARTY, SERVER_HIRELING);
         return true;
     case REQUEST_REMOVE_PLAYER:
-        if (const Seeker* who = FindSeeker(record[1]))
-            PartFrom(link, *who);
+        if (const Seeker* seeker = FindSeeker(record[1]))
+            RemoveFromParty(link, *seeker);
         return true;
     case REQUEST_SET_READY:
         return link.Send(MSG_PLAYER_READY, SERVER_PARTY, SERVER_PLAYER, record[1]), true;
@@ -256,22 +261,22 @@ bool ServerSocialHandleMessage(ServerLink& link, const u32* record) {
         link.visit.isAdvertAnswered = false;
         link.Send(MSG_LISTING_REMOVED, OWN_LISTING);
         return link.Send(MSG_OWN_LISTING, 0), true;
-    case REQUEST_SEARCH_ACCEPT: return Ask(link, record[1]), true;
+    case REQUEST_SEARCH_ACCEPT: return RequestToJoin(link, record[1]), true;
     case REQUEST_SEARCH_DECLINE:
         link.visit.joinRequests.erase(record[1]);
         link.Send(MSG_SEARCH_REQUEST_ENDED, record[1], OWN_LISTING);
         return link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, record[1]), true;
     case REQUEST_SEARCH_SET_TYPE: return link.Send(MSG_LISTING_CATEGORY, OWN_LISTING, record[1], 0), true;
     case REQUEST_START_TRADE:
-        if (const Seeker* who = FindSeeker(record[1]))
-            ServerSendChatLine(link, CHAT_NOTICE, ServerLiteral(who->name, NO_TRADE));
+        if (const Seeker* seeker = FindSeeker(record[1]))
+            ServerSendChatLine(link, CHAT_NOTICE, ServerLiteral(seeker->name, NO_TRADE));
         return true;
     case REQUEST_INVITE_GUILD: {
         const auto [serial, name, kind] = GuMsgSendInvite.Take(record);
         if (kind == GUILD_INVITE_ALLIANCE || !ServerPayGold(link, invitationPrice))
             return link.Send(MSG_GUILD_RESULT, serial, notAvailable), true;
         link.company.guildInvitations[name] = kind == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED;
-        SendInvited(link, name);
+        SendInvitedMember(link, name);
         return link.Send(MSG_GUILD_RESULT, serial, done), true;
     }
     case REQUEST_REMOVE_GUILD_MEMBER: {

@@ -1,5 +1,6 @@
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcEvent.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 
@@ -18,21 +19,23 @@ constexpr struct Product { u32 code; f32 price, phonePrice; } PRODUCTS[] = {
 void SendPrices(ServerLink& link, u32 requestId) {
     for (const Product& product : PRODUCTS) {
         const f32 prices[4] = {0, product.price}, phonePrices[4] = {0, product.phonePrice};
-        link.Send(35, requestId, product.code, prices, phonePrices, phonePrices, u"");
+        link.Send(AUTH_MSG_PRICE, requestId, product.code, prices, phonePrices, phonePrices, u"");
     }
-    link.Send(29, requestId, 0, DOLLARS);
+    link.Send(AUTH_MSG_PRICES_END, requestId, 0, DOLLARS);
 }
 
-void SendTotal(ServerLink& link, u32 requestId, u32 orderId, std::span<const u32> codes, std::span<const u32> quantities) {
+void SendTotal(ServerLink& link, u32 requestId, u32 orderId, std::span<const u32> codes,
+               std::span<const u32> quantities) {
     constexpr f32 taxRate = 0.1f;
     f32 total = 0;
     for (size_t i = 0; i < std::min(codes.size(), quantities.size()); ++i) {
-        if (const Product* product = std::ranges::find(PRODUCTS, codes[i], &Product::code); product != std::end(PRODUCTS))
+        if (const Product* product = std::ranges::find(PRODUCTS, codes[i], &Product::code);
+            product != std::end(PRODUCTS))
             total += product->price * f32(quantities[i]);
         if (orderId && codes[i] == CODE_CHARACTER_SLOT)
             link.world.accounts[link.account].products[PRODUCT_SLOTS] += u16(quantities[i]);
     }
-    link.Send(30, requestId, 0, orderId, DOLLARS, total, 0.f, 0.f, total * taxRate, total * (1 + taxRate));
+    link.Send(AUTH_MSG_TOTAL, requestId, 0, orderId, DOLLARS, total, 0.f, 0.f, total * taxRate, total * (1 + taxRate));
 }
 
 }  // namespace
@@ -54,7 +57,7 @@ u32 ServerStoreHandleMessage(ServerLink& link, const u32* record) {
         constexpr u32 methods[] = {1, 2, 8, 9, 12}, values[] = {~0u, ~0u, ~0u, ~0u, ~0u};
         const auto [_, codes, quantities] = AuthStoreQuote.Take(record);
         SendTotal(link, requestId, 0, codes, quantities);
-        link.Send(31, requestId, std::size(values), values, std::size(methods), methods);
+        link.Send(AUTH_MSG_PAYMENT_METHODS, requestId, std::size(values), values, std::size(methods), methods);
         break;
     }
     case AuthStorePay.MsgCode: {
@@ -67,10 +70,12 @@ u32 ServerStoreHandleMessage(ServerLink& link, const u32* record) {
         SendTotal(link, requestId, FIRST_ORDER + ++account.orderCount, codes, quantities);
         break;
     }
-    case AuthStorePhoneOption.MsgCode: link.Send(36, requestId, DOLLARS, 0, u"GB", u"TOLVANE", u"555 0142"); break;
+    case AuthStorePhoneOption.MsgCode:
+        link.Send(AUTH_MSG_PHONE_PAYMENT, requestId, DOLLARS, 0, u"GB", u"TOLVANE", u"555 0142");
+        break;
     case AuthStorePhonePay.MsgCode: {
         const u32 code = std::get<1>(AuthStorePhonePay.Take(record)), quantity = 1;
-        SendTotal(link, requestId, FIRST_ORDER + ++account.orderCount, {&code, 1}, {&one, 1});
+        SendTotal(link, requestId, FIRST_ORDER + ++account.orderCount, {&code, 1}, {&quantity, 1});
         break;
     }
     }

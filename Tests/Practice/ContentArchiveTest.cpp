@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-static std::string Load(HArchive archive, u32 id, u8 stream) {
+static std::string ReadFile(HArchive archive, u32 id, u8 stream) {
     HandlePtr<HFile> file(FileOpenInArchive(archive, id, stream, ExeFileLoad));
     if (!file)
         return "absent";
@@ -15,7 +15,7 @@ static std::string Load(HArchive archive, u32 id, u8 stream) {
     return bytes;
 }
 
-TEST(ContentArchive, HoldsEveryFileUnderAllItsIdsAndKeepsThePlayersOwn) {
+TEST(ContentArchive, StoresFilesUnderAllIdsAndKeepsPlayerFiles) {
     const TestFolder folder;
     const std::string text(5000, 't');
     const std::vector<ContentFile> files = {
@@ -25,8 +25,8 @@ TEST(ContentArchive, HoldsEveryFileUnderAllItsIdsAndKeepsThePlayersOwn) {
         HandlePtr<HArchive> old(FileOpenArchive(folder.Path(u"Old.dat").c_str(), ExeFileLoad | ExeFileWrite));
         HandlePtr<HFile> preferences(FileOpenInArchive(old.get(), 3, 0, ExeFileWrite));
         FileWrite(preferences.get(), "volume", 6);
-        HandlePtr<HFile> gone(FileOpenInArchive(old.get(), 700, 0, ExeFileWrite));
-        FileWrite(gone.get(), "gone", 4);
+        HandlePtr<HFile> otherFile(FileOpenInArchive(old.get(), 700, 0, ExeFileWrite));
+        FileWrite(otherFile.get(), "gone", 4);
     }
     ASSERT_TRUE(ContentWriteArchive(folder.Path(u"New.dat").c_str(), files, folder.Path(u"Old.dat").c_str()));
     HandlePtr<HArchive> archive(FileOpenArchive(folder.Path(u"New.dat").c_str(), ExeFileLoad));
@@ -35,7 +35,7 @@ TEST(ContentArchive, HoldsEveryFileUnderAllItsIdsAndKeepsThePlayersOwn) {
         {600, 0, ""}, {3, 0, "volume"}, {1, 0, "absent"}, {700, 0, "absent"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(Load(archive.get(), c.id, c.stream), c.bytes) << c.id << " " << int(c.stream);
+        EXPECT_EQ(ReadFile(archive.get(), c.id, c.stream), c.bytes) << c.id << " " << int(c.stream);
     EXPECT_THROW(ContentWriteArchive(folder.Path(u"New.dat").c_str(), {{{1, 2}, {}}, {{2}, {}}}, nullptr),
                  std::runtime_error);
 }

@@ -17,17 +17,18 @@
 #include <thread>
 
 static std::u16string Decode(const char16_t* coded) {
-    std::u16string shown = u"nothing came";
-    TextDecodeAsync(coded, [](void* out, const char16_t* text) { *static_cast<std::u16string*>(out) = text; }, &shown);
-    for (u32 i = 0; i < 5000 && shown == u"nothing came"; ++i) {
+    std::u16string decoded = u"not decoded";
+    TextDecodeAsync(
+        coded, [](void* user, const char16_t* text) { *static_cast<std::u16string*>(user) = text; }, &decoded);
+    for (u32 i = 0; i < 5000 && decoded == u"not decoded"; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         TextTick(1);
     }
-    return shown;
+    return decoded;
 }
 
-// As the client reads them: from the archive, through the tables of file names.
-TEST(ContentTexts, ComeOutOfTheArchiveInEveryLanguage) {
+// Reads the texts as the client does: from the archive, through the tables of file names.
+TEST(ContentTexts, AreAvailableInEveryLanguage) {
     const TestFolder folder;
     std::vector<ContentFile> files;
     ContentAddTexts(files, PRACTICE_DATA);
@@ -64,7 +65,7 @@ TEST(ContentTexts, ComeOutOfTheArchiveInEveryLanguage) {
     PropTableDestroy(table);
 }
 
-TEST(ContentTexts, WhatEditorsKeepBesideThemIsNone) {
+TEST(ContentTexts, IgnoreBackupFilesOfEditors) {
     const TestFolder folder;
     for (const char* name : {"A.txt", "A.txt~", ".A.txt.swp", ".#A.txt", "#A.txt#", "B.ini"})
         folder.Write(name, "");
@@ -81,45 +82,45 @@ TEST(ContentFonts, EveryFontHasAllEuropeanCharacters) {
     const auto ranges = ConstFontGetGlyphRanges();
     for (u32 font = 0; font < ConstFontCount; ++font) {
         for (u32 range = 0; range < ConstFontEuropeanRanges; ++range) {
-            std::span<const u8> rest = content[ConstFontGet(font).faces[range]];
+            std::span<const u8> remaining = content[ConstFontGet(font).faces[range]];
             u32 count = 0;
-            for (FntRle glyph; !rest.empty() && glyph.Open(rest) && glyph.Skip(~0u); ++count)
-                rest = rest.subspan(glyph.End());
+            for (FntRle glyph; !remaining.empty() && glyph.Open(remaining) && glyph.Skip(~0u); ++count)
+                remaining = remaining.subspan(glyph.End());
             EXPECT_EQ(count, ranges[range].end - ranges[range].first) << font << ", range " << range;
         }
         for (const char16_t* face : ConstFontGet(font).faces)
-            EXPECT_TRUE(face) << font << ": what others say in East Asian characters is shown in every size";
+            EXPECT_TRUE(face) << font << ": chat messages in East Asian characters can appear in any font";
     }
 }
 
-// The client keeps an item's picture beside its model; file servers send both in one file.
-TEST(ContentShipped, APictureComesWithItsModel) {
-    std::map<u32, const ContentFile*> sent;
-    std::vector<u32> withPicture;
+// The client stores the image of an item in a separate stream of its model's file. File servers send both in one file.
+TEST(ContentShipped, ModelFilesContainTheirImages) {
+    std::map<u32, const ContentFile*> sentFiles;
+    std::vector<u32> idsWithImage;
     const std::vector<ContentFile> files = ContentListFiles(PRACTICE_DATA);
     for (const ContentFile& file : files)
         for (u32 id : file.ids) {
             if (!file.stream)
-                sent[id] = &file;
+                sentFiles[id] = &file;
             else if (file.stream == MDL_STREAM_UI_IMAGE)
-                withPicture.push_back(id);
+                idsWithImage.push_back(id);
         }
     u32 models = 0;
-    for (u32 id : withPicture) {
-        ASSERT_TRUE(sent.contains(id)) << id;
-        const std::vector<u8>& bytes = sent[id]->bytes;
+    for (u32 id : idsWithImage) {
+        ASSERT_TRUE(sentFiles.contains(id)) << id;
+        const std::vector<u8>& bytes = sentFiles[id]->bytes;
         const HandlePtr<HRiff> riff(RiffOpen(RiffInPlace, u32(bytes.size()), bytes.data()));
-        const auto has = [&](u32 chunk) {
+        const auto hasChunk = [&](u32 chunk) {
             u32 size;
-            const bool isThere = RiffLockChunk(riff.get(), chunk, &size);
-            if (isThere)
+            const bool exists = RiffLockChunk(riff.get(), chunk, &size);
+            if (exists)
                 RiffUnlockChunk(riff.get(), chunk);
-            return isThere;
+            return exists;
         };
-        if (!has(MDL_PACKED_GEOMETRY))              // maps have streams of their own
+        if (!hasChunk(MDL_PACKED_GEOMETRY))         // the file is a map, whose streams are different
             continue;
         ++models;
-        EXPECT_TRUE(has(MDL_UI_IMAGE)) << id;
+        EXPECT_TRUE(hasChunk(MDL_UI_IMAGE)) << id;
     }
     EXPECT_GT(models, 10u);
 }
