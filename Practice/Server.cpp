@@ -41,10 +41,10 @@ struct Server::State {
     }
 
     void Run() {
-        // The accounts are saved after each message to the auth server and each closed connection: every change that
-        // matters is followed by one of these.
         constexpr size_t taskEntry = 0, listenerEntry = 1, firstLinkEntry = 2;
         std::vector<pollfd> pollEntries;
+        // The accounts are saved after each message to the auth server and each closed connection. One of these follows
+        // every change that matters.
         bool needsSave = false;
         while (!isOver) {
             needsSave |= links.remove_if([](const ServerLink& link) { return link.IsOver(); }) > 0;
@@ -75,7 +75,8 @@ struct Server::State {
             if (pollEntries[listenerEntry].revents)
                 Accept();
         }
-        for (ServerLink& link : links)                  // read what the clients have sent last, such as their settings
+        // Read what the clients have sent last, such as their settings.
+        for (ServerLink& link : links)
             while (!link.IsOver())
                 link.OnReadable();
         links.clear();
@@ -150,7 +151,7 @@ Server::~Server() {
 
 u16 Server::Port() const { return m_state->port; }
 HostAddress Server::Address() const { return {AF_INET, htons(Port()), htonl(INADDR_LOOPBACK), {}}; }
-void Server::Do(const std::function<void()>& newTask) { m_state->RunTask(newTask); }
+void Server::Do(const std::function<void()>& task) { m_state->RunTask(task); }
 
 bool Server::Wake() {
     if (ServerNow() < m_state->nextTaskTime.load())

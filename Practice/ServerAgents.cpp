@@ -22,7 +22,7 @@ constexpr f32 RUN_SPEED = 288, APPROACH_DISTANCE = 90;
 constexpr u32 WARDEN_NAME = 100'900, NEEDS_WEAPON = 100'932;
 // The guards at the landing belong to two sides, which glow in different colours.
 constexpr u32 REED_WATCH = 100'936, SALT_WATCH = 100'937, GREEN = 3, RED = 2;
-constexpr struct { u32 agent, name, glow; Vec2 place; } GUARDS[] = {
+constexpr struct { u32 agent, name, glow; Vec2 position; } GUARDS[] = {
     {70, REED_WATCH, GREEN, {-90, 200}}, {71, REED_WATCH, GREEN, {-60, 260}},
     {72, SALT_WATCH, RED, {90, 200}}, {73, SALT_WATCH, RED, {60, 260}},
 };
@@ -279,11 +279,14 @@ bool ServerAgentsHandleMessage(ServerLink& link, const u32* record) {
         link.Send(MSG_AGENT_TURN, PLAYER_AGENT, angle, rate * AG_TURN_SPEED);
         return true;
     }
-    case REQUEST_CANCEL: return ++link.visit.orderCount, true;
+    case REQUEST_CANCEL:
+        ++link.visit.orderCount;
+        return true;
     case REQUEST_FOLLOW:                   // also sent for a click on a foe, if the player has no weapon
         if (link.visit.foes.contains(record[1]) && !ServerClerk(link).FindItemAt(SERVER_WORN, EQUIP_MAIN_HAND))
             ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NEEDS_WEAPON));
-        return ServerApproach(link, record[1], [] {}), true;
+        ServerApproach(link, record[1], [] {});
+        return true;
     case REQUEST_ATTACK:
         if (const u32 foe = record[1]; link.visit.foes.contains(foe))
             ServerApproach(link, foe, [&link, foe] { ServerAttackFoe(link, foe); });

@@ -16,13 +16,13 @@ u32 GetWornBag(u32 inventory) { return inventory == SERVER_HERO_INVENTORY ? SERV
 void SendEquipment(ServerLink& link, u32 inventory) {
     ServerClerk clerk(link);
     std::vector<MsgArg> args = {MSG_ARENA_EQUIPMENT, inventory, 0};
-    MsgArg& itemCount = args[2];
+    constexpr size_t countIndex = 2;                    // of the number of items
     for (u32 slot = 0; slot < EquipmentTemplate::MAX_ITEMS; ++slot) {
         const ServerItem* item = clerk.Find(clerk.FindItemAt(GetWornBag(inventory), slot));
         if (!item || !item->pvpTemplate.item)
             continue;
         const auto& [orderedSlot, pvpItem, upgradeCount, upgrades, color] = item->pvpTemplate;
-        ++itemCount;
+        ++args[countIndex];
         args.insert(args.end(), {slot, pvpItem, upgradeCount, upgrades[0], upgrades[1], upgrades[2], color});
     }
     link.SendArgs(args);
@@ -51,8 +51,10 @@ void OrderItem(ServerLink& link, const u32* record) {
     if (!clerk.Carry(item))
         return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(bagsAreFull));
     const u32 id = clerk.Own().lastItem;
-    if (slot != EQUIP_NONE)
-        inventory == SERVER_HERO_INVENTORY ? clerk.EquipHero(id) : clerk.Equip(id);
+    if (slot != EQUIP_NONE && inventory == SERVER_HERO_INVENTORY)
+        clerk.EquipHero(id);
+    else if (slot != EQUIP_NONE)
+        clerk.Equip(id);
     if (replacesItem)
         clerk.Consume(wornItem, 1);
 }

@@ -77,7 +77,7 @@ void SendResult(ServerLink& link, u32 requestId, u32 result = GcResultOk) {
 }
 
 void SendAccount(ServerLink& link, u32 requestId) {
-    constexpr u32 region = 0, kind = 0, noLicence = 0;
+    constexpr u32 region = 0, accountType = 0, noLicence = 0;
     const ServerAccount& account = GetAccount(link);
     const u64 features = 0;
     u8 key[16] = {};                                // the client distinguishes accounts by this
@@ -86,8 +86,9 @@ void SendAccount(ServerLink& link, u32 requestId) {
     std::vector<u16> products;
     for (const auto& [product, count] : account.products)
         products.insert(products.end(), {product, count});
-    link.Send(AUTH_MSG_ACCOUNT, requestId, region, 0, &CAMPAIGNS, &features, key, GAME_TOKEN, kind, 2 * products.size(),
-              products.data(), AccountBeginsWith(link, u"licence") ? noLicence : ACCEPTED_LICENCE, account.renamesUsed);
+    const u32 licence = AccountBeginsWith(link, u"licence") ? noLicence : ACCEPTED_LICENCE;
+    link.Send(AUTH_MSG_ACCOUNT, requestId, region, 0, &CAMPAIGNS, &features, key, GAME_TOKEN, accountType,
+              2 * products.size(), products.data(), licence, account.renamesUsed);
 }
 
 GcCharacterRecord* FindCharacter(ServerAccount& account, const char16_t* name) {
@@ -153,8 +154,8 @@ std::u16string GetAccountName(ServerWorld& world, const u8* userId, const u8* to
     if (!suffix)
         return name;
     const std::u16string fullName = name + StrFormatW(u" %08x", suffix);
-    if (name.size() == userIdSize && !world.accounts.contains(fullName)) {    // earlier versions used only the 16
-                                                                              // letters
+    // Earlier versions stored the account under the first 16 letters.
+    if (name.size() == userIdSize && !world.accounts.contains(fullName)) {
         CopyEntry(world.accounts, name, fullName);
         CopyEntry(world.inventories, name, fullName);
         world.accounts.erase(name);
@@ -331,7 +332,7 @@ void ServerAuthOnConnected(ServerLink& link) {
 
 void ServerAuthHandleMessage(ServerLink& link, const u32* record) {
     constexpr u32 creationDistrict = 11;            // the district type that means character creation
-    const u32 requestId = record[1];                // all requests begin with it
+    const u32 requestId = record[1];                // the first field of all messages that need an answer
     if (record[0] == AuthEnterMap.MsgCode)
         link.world.isCreationPending = std::get<1>(AuthEnterMap.Take(record)) == creationDistrict;
     if (link.account.empty() && NeedsLogin(record[0]))
@@ -364,11 +365,11 @@ void ServerAuthHandleMessage(ServerLink& link, const u32* record) {
     case AuthPaidRename.MsgCode:
         return OnRename(link, record);
     case AuthFriend.MsgCode: {
-        const auto [requestId, list, name] = AuthFriend.Take(record);
+        const auto [_, list, name] = AuthFriend.Take(record);
         return OnFriend(link, requestId, name, list);
     }
     case AuthFriendWithName.MsgCode: {
-        const auto [requestId, list, name, _] = AuthFriendWithName.Take(record);
+        const auto [_, list, name, displayName] = AuthFriendWithName.Take(record);
         return OnFriend(link, requestId, name, list);
     }
     case AuthPreferencesSize.MsgCode:

@@ -161,7 +161,7 @@ void ServerClerk::ChooseWeapons(u32 set) {
     m_inventory.weaponSet = set;
     const auto [mainHand, offHand] = m_inventory.weapons[set];
     m_link.Send(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, set);
-    if (Find(mainHand) && !Find(offHand))    // nothing belongs in the off hand
+    if (Find(mainHand) && !Find(offHand))           // this set leaves the off hand empty
         Move(FindItemAt(SERVER_WORN, EQUIP_OFF_HAND), SERVER_FIRST_BAG, BAG_ANY_SLOT);
     for (u32 id : {mainHand, offHand}) {
         if (Find(id) && Find(id)->bag != SERVER_WORN)
@@ -182,7 +182,8 @@ bool ServerClerk::AddToSlot(ServerItem item, u32 quantity, u32 bag, u32 wantedSl
     if (ServerItem* present = Find(FindItemAt(bag, *slot))) {
         if (!CanStack(item, *present) || present->quantity + quantity > ITEM_MAX_STACK)
             return false;
-        return m_link.Send(MSG_ITEM_QUANTITY, FindItemAt(bag, *slot), present->quantity += quantity), true;
+        m_link.Send(MSG_ITEM_QUANTITY, FindItemAt(bag, *slot), present->quantity += quantity);
+        return true;
     }
     std::tie(item.quantity, item.bag, item.slot) = std::tuple(quantity, bag, *slot);
     const u32 id = SendNewItem(item);
@@ -194,8 +195,10 @@ bool ServerClerk::AddToSlot(ServerItem item, u32 quantity, u32 bag, u32 wantedSl
 bool ServerClerk::AddToStack(const ServerItem& item) {
     for (auto& [id, carriedItem] : m_inventory.items) {
         const bool isCarried = carriedItem.bag == SERVER_FIRST_BAG || carriedItem.bag == SERVER_FIRST_BAG + 1;
-        if (isCarried && CanStack(item, carriedItem) && carriedItem.quantity + item.quantity <= ITEM_MAX_STACK)
-            return m_link.Send(MSG_ITEM_QUANTITY, id, carriedItem.quantity += item.quantity), true;
+        if (isCarried && CanStack(item, carriedItem) && carriedItem.quantity + item.quantity <= ITEM_MAX_STACK) {
+            m_link.Send(MSG_ITEM_QUANTITY, id, carriedItem.quantity += item.quantity);
+            return true;
+        }
     }
     return false;
 }
@@ -210,7 +213,8 @@ bool ServerClerk::AddSentItem(u32 id, ServerItem item) {
         if (const auto slot = FindSlot(bag, BAG_ANY_SLOT)) {
             std::tie(item.bag, item.slot) = std::pair(bag, *slot);
             m_link.Send(MSG_ITEM_SLOT, SERVER_INVENTORY, id, bag, *slot);
-            return m_inventory.items[id] = item, true;
+            m_inventory.items[id] = item;
+            return true;
         }
     }
     return false;

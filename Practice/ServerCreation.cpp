@@ -54,7 +54,7 @@ void SetProfession(ServerLink& link, u32 campaign, u32 profession) {
 }
 
 // Dyes a piece of the outfit. The client waits for an answer, so it gets one even if there is no such piece.
-void Dye(ServerLink& link, u32 slot, u32 color) {
+void DyePiece(ServerLink& link, u32 slot, u32 color) {
     CharSummary& draft = link.world.draft;
     for (size_t i = 0; i < draft.items.size(); ++i)
         if (PIECES[i].slot == slot) {
@@ -97,7 +97,7 @@ void ServerCreationHandleMessage(ServerLink& link, const u32* record) {
     }
     case REQUEST_DYE_CREATION_ITEM: {
         const auto [slot, color] = ItMsgSendCreationDye.Take(record);
-        return Dye(link, slot, color);
+        return DyePiece(link, slot, color);
     }
     case REQUEST_CREATE_CHARACTER: {
         const auto [name, appearance] = MsMsgSendCreated.Take(record);

@@ -21,9 +21,9 @@ constexpr struct { u32 agent; Vec2 home; } MISSION_FOES[] = {
     {80, {60, 560}}, {81, {240, 560}}, {82, {90, 640}}, {83, {210, 640}},
 };
 constexpr f32 ATTACK_DISTANCE = 120, MAX_DISTANCE_FROM_HOME = 900;
-constexpr u32 DAMAGED_DEFINITION = 4;                       // the definition for the form of badly damaged wisps
-constexpr u32 DAMAGED_SIZE = 150 << 24;                     // its size; the upper byte is in per cent
-constexpr s32 DAMAGED_HEALTH = SERVER_NPC_HEALTH / 2;       // wisps take that form at this health
+// A badly damaged wisp is displayed with another definition, which makes it larger.
+constexpr u32 DAMAGED_DEFINITION = 4, DAMAGED_SIZE = 150 << 24;     // the upper byte of the size is in per cent
+constexpr s32 DAMAGED_HEALTH = SERVER_NPC_HEALTH / 2;
 
 constexpr u32 ATTACK_MS = SERVER_ATTACK_MS, REVIVE_MS = 8000;
 
@@ -64,7 +64,7 @@ void EndFight(ServerLink& link, u32 foe) {
     constexpr u32 recoveryMs = 4000;
     link.visit.foes[foe].isFighting = false;
     link.Schedule(recoveryMs, [&link] {
-        if (std::ranges::none_of(link.visit.foes, [](const auto& foe) { return foe.second.isFighting; }))
+        if (std::ranges::none_of(link.visit.foes, [](const auto& other) { return other.second.isFighting; }))
             ServerHealPlayer(link, SERVER_HEALTH);
     });
 }

@@ -72,7 +72,8 @@ void HandleMessage(ServerLink& link, const FcHeader* message) {
         return Send(link, FcVersionsMessage{{sequence, FC_VERSIONS, sizeof(FcVersionsMessage)}, 0, options.listVersion,
                                             options.build, {}, options.build});
     case FC_REQUEST:
-        for (u32 offset = sizeof *message; offset + 8 <= message->size; offset += 8) {
+        for (u32 offset = sizeof *message; offset + sizeof(ServerRequestedFile) <= message->size;
+             offset += sizeof(ServerRequestedFile)) {
             ServerRequestedFile file;
             std::memcpy(&file, reinterpret_cast<const u8*>(message) + offset, sizeof file);
             link.requestedFiles.push_back(file);
@@ -142,8 +143,8 @@ void ServerFileSend(ServerLink& link, u8 sequence, u32 versionId, std::span<cons
     std::vector<u8> compressed(bytes.size());
     u32 compressedSize;
     CmpCompress(compressed.data(), &compressedSize, bytes.data(), u32(bytes.size()), base.data(), u32(base.size()), 0);
-    Send(link, FcFileMessage{
-                   {sequence, FC_FILE, sizeof(FcFileMessage)}, versionId, u32(bytes.size()), compressedSize, checksum});
+    const FcHeader fileHeader = {sequence, FC_FILE, sizeof(FcFileMessage)};
+    Send(link, FcFileMessage{fileHeader, versionId, u32(bytes.size()), compressedSize, checksum});
     constexpr u32 maxChunkSize = FcMaxMessageSize - sizeof(FcHeader);
     for (u32 offset = 0, end = std::min(compressedSize, sentBytes); offset < end;) {
         const u32 chunkSize = std::min(maxChunkSize, end - offset);

@@ -21,9 +21,10 @@
 
 namespace {
 
-constexpr u32 PLAYER = SERVER_PLAYER, AGENT = SERVER_PLAYER_AGENT, GROUP = SERVER_PLAYER_GROUP;
+constexpr u32 PLAYER = SERVER_PLAYER, PLAYER_AGENT = SERVER_PLAYER_AGENT, GROUP = SERVER_PLAYER_GROUP;
 constexpr f32 ENTRY_X = 0, ENTRY_Y = 0;
 
+// Advances the client's clock from now on.
 void Tick(ServerLink& link) {
     constexpr u32 intervalMs = 250;
     link.Schedule(intervalMs, [&link] {
@@ -46,13 +47,13 @@ void EnterWorld(ServerLink& link) {
     link.Send(MSG_OWN_GROUP, GROUP);
     link.Send(MSG_OWN_NAME, ServerLiteral(name).c_str());
     link.Send(MSG_PLAYER_NAME, PLAYER, name);
-    link.Send(MSG_PLAYER, PLAYER, AGENT, player.appearance, 0, player.isPvp ? u32(CHAR_PVP) : 0, 0, name);
-    ServerAddAgent(link, AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + PLAYER, {ENTRY_X, ENTRY_Y}, GROUP);
+    link.Send(MSG_PLAYER, PLAYER, PLAYER_AGENT, player.appearance, 0, player.isPvp ? u32(CHAR_PVP) : 0, 0, name);
+    ServerAddAgent(link, PLAYER_AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + PLAYER, {ENTRY_X, ENTRY_Y}, GROUP);
     const struct { u32 property, value; } properties[] = {
         {PROPERTY_LEVEL, level}, {PROPERTY_ENERGY_MAXIMUM, SERVER_ENERGY}, {PROPERTY_HEALTH_MAXIMUM, SERVER_HEALTH}};
     for (const auto [property, value] : properties)
-        link.Send(MSG_PROPERTY, property, AGENT, value);
-    link.Send(MSG_EQUIPMENT, AGENT, 0, 0, 0, 0, 0, 0, 0, 0, 0);
+        link.Send(MSG_PROPERTY, property, PLAYER_AGENT, value);
+    link.Send(MSG_EQUIPMENT, PLAYER_AGENT, 0, 0, 0, 0, 0, 0, 0, 0, 0);
     ServerSkillOnMapEntered(link, profession, level);
     ServerAgentsOnMapEntered(link);
     ServerItemsOnMapEntered(link);
@@ -60,7 +61,7 @@ void EnterWorld(ServerLink& link) {
     ServerSocialOnMapEntered(link, name);
     ServerHeroOnMapEntered(link);
     constexpr u32 isOwnAgent = 1, isReady = 2;
-    link.Send(MSG_AGENT_EVENT, AGENT, isOwnAgent | isReady);
+    link.Send(MSG_AGENT_EVENT, PLAYER_AGENT, isOwnAgent | isReady);
     ServerMissionOnMapEntered(link);                        // last, because that event removes all objectives
     Tick(link);
 }
@@ -68,6 +69,7 @@ void EnterWorld(ServerLink& link) {
 // Plays an emote such as "/dance", and describes it in the chat. The effect of some emotes depends on a rank, as in
 // "/salute 5". Returns false if the emote doesn't exist.
 bool PlayEmote(ServerLink& link, std::u16string_view command) {
+    // The parameters of animations, and the values of the first one
     enum Parameter : u32 { FLAGS = PROPERTY_ANIMATION_1, STRENGTH = FLAGS + 2, RANK_OF_3, RANK };
     enum Flag : u32 { WITH_PROPS = 0x1, WITH_COMPANION = 0x6, LOOPS = 0x10 };
     static constexpr struct { std::u16string_view word; u32 animation, parameter, value, text; } emotes[] = {
@@ -82,9 +84,11 @@ bool PlayEmote(ServerLink& link, std::u16string_view command) {
     const auto emote = std::ranges::find(emotes, word, [](const auto& entry) { return entry.word; });
     if (emote == std::end(emotes))
         return false;
-    const bool isRanked = emote->parameter != FLAGS && end + 1 < command.size() && command[end + 1] > '0';
-    link.Send(MSG_PROPERTY, emote->parameter, AGENT, emote->value * (isRanked ? command[end + 1] - u32('0') : 1));
-    link.Send(MSG_PROPERTY, PROPERTY_ANIMATION, AGENT, emote->animation);
+    u32 rank = 1;
+    if (emote->parameter != FLAGS && end + 1 < command.size() && command[end + 1] > '0')
+        rank = command[end + 1] - u32('0');
+    link.Send(MSG_PROPERTY, emote->parameter, PLAYER_AGENT, emote->value * rank);
+    link.Send(MSG_PROPERTY, PROPERTY_ANIMATION, PLAYER_AGENT, emote->animation);
     link.Send(MSG_TEXT, ServerLiteral(link.world.player.name, emote->text).c_str());
     link.Send(MSG_TEXT_IS_CHAT_LINE, PLAYER, u32(CHAT_EMOTE));
     return true;
@@ -92,7 +96,7 @@ bool PlayEmote(ServerLink& link, std::u16string_view command) {
 
 // Sends the line back to the player, who is the only one to receive it.
 void OnChat(ServerLink& link, const u32* record) {
-    static constexpr struct { char16_t prefix; u32 channel; } CHANNELS[] = {
+    static constexpr struct { char16_t prefix; u32 channel; } channels[] = {
         {'!', CHAT_ALL},  {'%', CHAT_ALLIANCE}, {'@', CHAT_GUILD},
         {'#', CHAT_TEAM}, {'$', CHAT_TRADE},    {'"', CHAT_WHISPER},
     };
@@ -102,8 +106,8 @@ void OnChat(ServerLink& link, const u32* record) {
         constexpr u32 unknownCommand = 100'928;
         ServerSendChatLine(link, CHAT_NOTICE, ServerCoded(unknownCommand));
     }
-    const auto found = std::ranges::find(CHANNELS, *text, [](const auto& entry) { return entry.prefix; });
-    if (found == std::end(CHANNELS))
+    const auto found = std::ranges::find(channels, *text, [](const auto& entry) { return entry.prefix; });
+    if (found == std::end(channels))
         return;
     std::u16string_view message = text + 1;
     if (found->channel == CHAT_WHISPER) {               // the text begins with the recipient's name

@@ -12,29 +12,30 @@
 
 namespace {
 
-constexpr u32 HERO = 2, AGENT = SERVER_HERO, NAME = 100'914, LEVEL = 12, PROFESSION = 2;
+constexpr u32 HERO_NUMBER = 2, HERO_AGENT = SERVER_HERO, NAME = 100'914, LEVEL = 12, PROFESSION = 2;
 constexpr u32 ENERGY = 25;
 constexpr Vec2 OFFSET = {-80, 0};
 
 void JoinParty(ServerLink& link) {
     const Vec2 position = ServerFindPositionNear(link, ServerGetPlayerPosition(link.visit), OFFSET);
-    ServerAddCharacter(link, {AGENT, NAME, CHARACTER_GUARD_FILE, position, CHAR_ALLIED, SERVER_PLAYER_GROUP, LEVEL});
-    link.Send(MSG_AGENT_FLAGS, AGENT, SERVER_GIVES_WAY);
-    link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, AGENT, ENERGY);
-    link.Send(MSG_HERO_ACTIVATED, HERO, AGENT, SERVER_HERO_INVENTORY, u32(HERO_GUARD));
-    ServerSkillOnHeroJoined(link, AGENT, PROFESSION);
-    link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, AGENT, HERO, LEVEL);
+    ServerAddCharacter(link,
+                       {HERO_AGENT, NAME, CHARACTER_GUARD_FILE, position, CHAR_ALLIED, SERVER_PLAYER_GROUP, LEVEL});
+    link.Send(MSG_AGENT_FLAGS, HERO_AGENT, SERVER_GIVES_WAY);
+    link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, HERO_AGENT, ENERGY);
+    link.Send(MSG_HERO_ACTIVATED, HERO_NUMBER, HERO_AGENT, SERVER_HERO_INVENTORY, u32(HERO_GUARD));
+    ServerSkillOnHeroJoined(link, HERO_AGENT, PROFESSION);
+    link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, HERO_AGENT, HERO_NUMBER, LEVEL);
     for (u32 slot : {EQUIP_MAIN_HAND, EQUIP_OFF_HAND})
-        link.Send(MSG_EQUIPMENT_PIECE, AGENT, slot, ServerClerk(link).FindItemAt(SERVER_HERO_WORN, slot));
+        link.Send(MSG_EQUIPMENT_PIECE, HERO_AGENT, slot, ServerClerk(link).FindItemAt(SERVER_HERO_WORN, slot));
     link.visit.hero = {.mode = HERO_GUARD};
-    ServerFollow(link, AGENT, OFFSET);
+    ServerFollow(link, HERO_AGENT, OFFSET);
 }
 
 void LeaveParty(ServerLink& link) {
-    link.visit.places.erase(AGENT);
-    link.Send(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, AGENT);
-    link.Send(MSG_HERO_DEACTIVATED, AGENT);
-    link.Send(MSG_AGENT_REMOVED, AGENT);
+    link.visit.places.erase(HERO_AGENT);
+    link.Send(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, HERO_AGENT);
+    link.Send(MSG_HERO_DEACTIVATED, HERO_AGENT);
+    link.Send(MSG_AGENT_REMOVED, HERO_AGENT);
 }
 
 // Returns nothing if the flag was removed: its coordinates are infinite then.
@@ -51,7 +52,7 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 offset) {
     if (found == visit.places.end())
         return;
     const Vec2 position = found->second;
-    const bool isHero = agent == AGENT;
+    const bool isHero = agent == HERO_AGENT;
 
     u32 foe = 0;
     if (!isHero || visit.hero.mode != HERO_AVOID)
@@ -79,17 +80,17 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 offset) {
 
 void ServerHeroOnMapEntered(ServerLink& link) {
     constexpr u32 isEnabled = 0;
-    link.Send(MSG_HERO_AVAILABLE, HERO, LEVEL, PROFESSION, 0, CHARACTER_GUARD_FILE, 0, 0, isEnabled);
+    link.Send(MSG_HERO_AVAILABLE, HERO_NUMBER, LEVEL, PROFESSION, 0, CHARACTER_GUARD_FILE, 0, 0, isEnabled);
     if (link.world.Build().hasHero)
         JoinParty(link);
 }
 
 bool ServerHeroHandleMessage(ServerLink& link, const u32* record) {
     bool& isInParty = link.world.Build().hasHero;
-    const u32 agent = record[1];                    // but for the first request, it is the hero's number
+    const u32 agent = record[1];                    // for REQUEST_ADD_HERO, it is the hero's number instead
     switch (record[0]) {
     case REQUEST_ADD_HERO:
-        if (agent == HERO && !isInParty && !ServerIsPartyFull(link)) {
+        if (agent == HERO_NUMBER && !isInParty && !ServerIsPartyFull(link)) {
             isInParty = true;
             JoinParty(link);
         }

@@ -21,7 +21,7 @@ namespace {
 
 enum Text : u32 { MERCHANT_NAME = 100'940, KEEPER_NAME };
 enum Refusal : u32 { NO_GOLD = 3, NO_ROOM = 5, NOT_OFFERED = 10 };
-constexpr u32 FIRST_OFFERED = 1'000'000;    // id of the first item that the merchant sells
+constexpr u32 FIRST_OFFERED = 1'000'000;                // id of the first item that the merchant sells
 constexpr u32 FIRST_DROPPED_AGENT = 1000;               // the agent of a dropped item is this plus the item's id
 constexpr size_t MAX_ON_GROUND = 12;
 constexpr f32 DROP_DISTANCE = 40;
@@ -53,10 +53,11 @@ u32 Sell(ServerLink& link, u32 id, u32 quantity) {
         return NOT_OFFERED;
     quantity = quantity ? quantity : item->quantity;
     ServerGainGold(link, item->info.value * quantity);
-    return clerk.Consume(id, quantity), 0;
+    clerk.Consume(id, quantity);
+    return 0;
 }
 void Deal(ServerLink& link, u32 dealType, std::span<const u32> items, std::span<const u8> quantities) {
-    const u32 quantity = quantities.empty()     ? 0 : quantities[0];
+    const u32 quantity = quantities.empty() ? 0 : quantities[0];
     const u32 result = items.empty()            ? NOT_OFFERED
                        : dealType == VENDOR_BUY ? Buy(link, items[0], quantity)
                                                 : Sell(link, items[0], quantity);
@@ -108,8 +109,7 @@ void PickUp(ServerLink& link, u32 agent) {
 }
 
 void OpenShop(ServerLink& link) {
-    std::vector<u32> offeredItems = {0};            // the first entry is a collector's sample, which merchants don't
-                                                    // have
+    std::vector<u32> offeredItems = {0};            // the first entry is only used by collectors
     for (const ServerItem& item : ServerGetOffered())
         ServerSendItem(link, offeredItems.emplace_back(FIRST_OFFERED + offeredItems.size() - 1), item);
     link.Send(MSG_OFFER_VENDOR, SERVER_MERCHANT);
@@ -135,16 +135,16 @@ void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
     link.SendArgs(args);
 }
 
-void ServerMoveStorage(ServerInventory& from, ServerInventory& to) {
-    to.storedGold += std::exchange(from.storedGold, 0);
-    std::erase_if(from.items, [&](const auto& entry) {
+void ServerMoveStorage(ServerInventory& source, ServerInventory& target) {
+    target.storedGold += std::exchange(source.storedGold, 0);
+    std::erase_if(source.items, [&](const auto& entry) {
         const ServerItem& item = entry.second;
-        const bool canMove = item.bag >= SERVER_MATERIALS && item.bag < SERVER_WORN &&
-                             std::ranges::none_of(to.items, [&](const auto& other) {
-                               return std::pair(other.second.bag, other.second.slot) == std::pair(item.bag, item.slot);
-                           });
+        const bool isStored = item.bag >= SERVER_MATERIALS && item.bag < SERVER_WORN;
+        const bool canMove = isStored && std::ranges::none_of(target.items, [&](const auto& other) {
+                                 return other.second.bag == item.bag && other.second.slot == item.slot;
+                             });
         if (canMove)
-            to.items[++to.lastItem] = item;
+            target.items[++target.lastItem] = item;
         return canMove;
     });
 }
@@ -190,7 +190,8 @@ bool ServerPayGold(ServerLink& link, u32 amount) {
     ServerClerk clerk(link);
     if (amount > clerk.Own().gold)
         return false;
-    return clerk.SetGold(clerk.Own().gold - amount, clerk.Own().storedGold), true;
+    clerk.SetGold(clerk.Own().gold - amount, clerk.Own().storedGold);
+    return true;
 }
 
 void ServerDropAtPlayer(ServerLink& link, const ServerItem& item) {

@@ -114,6 +114,7 @@ void ServerLink::OnReceived(const std::string& bytes) {
         Close();
 }
 
+// Reads the first bytes, which select a server. Returns false if they are incomplete or invalid.
 bool ServerLink::ReadHeader() {
     static const struct { std::string_view prefix; ServerKind kind; size_t size; } knownHeaders[] = {
         {{"\x01\x00", 2}, ServerKind::File, 5},
@@ -130,8 +131,8 @@ bool ServerLink::ReadHeader() {
             return false;
         m_kind = header.kind;
         if (m_kind == ServerKind::Game) {
-            std::memcpy(&game.a, &m_received[firstValues], 12);
-            std::memcpy(&game.d, &m_received[lastValues], 8);
+            std::memcpy(&game.a, &m_received[firstValues], 3 * sizeof(u32));        // up to `c`
+            std::memcpy(&game.d, &m_received[lastValues], 2 * sizeof(u32));
         }
         m_received.erase(0, header.size);
         return true;
@@ -140,6 +141,8 @@ bool ServerLink::ReadHeader() {
     return false;
 }
 
+// Reads the client's part of the key exchange, and answers with the server's part. Returns false if the record is
+// incomplete or invalid.
 bool ServerLink::ReadKeyRecord() {
     if (m_received.size() < 2)
         return false;
@@ -237,7 +240,7 @@ void ServerLink::Schedule(u32 ms, std::function<void()> task) {
 }
 
 int ServerLink::MsUntil(ServerTime time) {
-    // `time` may be when the machine was started, which can be longer ago than an int holds milliseconds.
+    // `time` may be as long ago as the machine's start, and an int can't hold that many milliseconds.
     const s64 remainingMs = std::chrono::ceil<std::chrono::milliseconds>(time - ServerNow()).count();
     return int(std::max<s64>(remainingMs, 0));
 }

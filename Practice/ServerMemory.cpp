@@ -12,7 +12,7 @@ namespace {
 
 // Writes or reads the accounts' file. The same functions do both, and define the order of the values. Numbers are
 // stored as they are in memory.
-template <bool Reads>
+template <bool IsReading>
 class Serializer {
 public:
     std::string bytes;
@@ -20,7 +20,7 @@ public:
     bool isValid = true;
 
     void TransferWorld(ServerWorld& world) {
-        // The version is raised with each change of the format.
+        // The first number is the version, which is raised with each change of the format.
         constexpr u32 format[] = {3, sizeof(GcCharacterRecord), sizeof(ServerItem)};
         u32 stored[std::size(format)];
         std::ranges::copy(format, stored);
@@ -59,15 +59,19 @@ private:
     template <typename T>
     void Transfer(T& value) {
         if constexpr (!std::is_trivially_copyable_v<T>) {
-            List(value);
-        } else if constexpr (!Reads) {
+            TransferList(value);
+        } else if constexpr (!IsReading) {
             bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
-        } else if (isValid = isValid && sizeof value <= bytes.size() - position; isValid) {
+        } else {
+            isValid = isValid && sizeof value <= bytes.size() - position;
+            if (!isValid)
+                return;
             std::memcpy(&value, &bytes[position], sizeof value);
             position += sizeof value;
         }
     }
 
+    // The elements of a map have a constant key, which can't be read into.
     template <typename T>
     struct Element { using Type = typename T::value_type; };
     template <typename K, typename V>
@@ -75,10 +79,10 @@ private:
 
     // Writes or reads a text, a vector, a set or a map.
     template <typename T>
-    void List(T& items) {
+    void TransferList(T& items) {
         u32 count = u32(items.size());
         Transfer(count);
-        if constexpr (Reads) {
+        if constexpr (IsReading) {
             items.clear();
             for (; count && isValid; --count) {
                 typename Element<T>::Type item{};
@@ -111,7 +115,7 @@ bool ServerLoadWorld(ServerWorld& world, const std::string& path) {
     std::ifstream file(path, std::ios::binary);         // reads nothing if the player has no access to the file
     std::error_code ignored;
     if (!std::filesystem::exists(path, ignored))
-        return true;                                    // when the servers run for the first time
+        return true;                                    // the servers run for the first time
     Serializer<true> reader;
     reader.bytes.assign(std::istreambuf_iterator<char>(file), {});
     ServerWorld loaded;

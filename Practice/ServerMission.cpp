@@ -66,7 +66,8 @@ bool ServerMissionHandleMessage(ServerLink& link, const u32* record) {
         return true;
     case REQUEST_CANCEL_ENTRY:
         link.visit.isEnteringMission = false;
-        return link.Send(MSG_ENTRY_CANCELLED), true;
+        link.Send(MSG_ENTRY_CANCELLED);
+        return true;
     default: return false;
     }
 }

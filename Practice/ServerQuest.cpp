@@ -151,7 +151,7 @@ void CheckRoadEnd(ServerLink& link) {
     if (Vec2Length(ServerGetPlayerPosition(link.visit) - ROAD.markerPosition) > maxDistance)
         return link.Schedule(intervalMs, [&link] { CheckRoadEnd(link); });
     CompleteObjectives(link, ROAD);
-    GiveReward(link, ROAD);                             // immediately, because the player may run past
+    GiveReward(link, ROAD);                             // without a talk, because the player may run on
 }
 
 // The warden
@@ -164,8 +164,8 @@ void Say(ServerLink& link, const std::u16string& text, std::initializer_list<Ans
     for (const Answer& answer : answers)
         link.Send(MSG_DIALOG_ANSWER, answer.icon, ServerCoded(answer.text).c_str(), answer.code, ~0u);
 }
-void EndTalk(ServerLink& link) { link.Send(MSG_SPEAKER, SERVER_WARDEN); }           // a speaker without a speech ends
-                                                                                    // the talk
+// A speaker without a speech ends the talk.
+void EndTalk(ServerLink& link) { link.Send(MSG_SPEAKER, SERVER_WARDEN); }
 void Greet(ServerLink& link) {
     if (HasState(link, WISP, ServerQuestState::Done))
         Say(link, ServerCoded(THANKS), {{REWARD, TAKE_REWARD, TAKE_REWARD}});
@@ -176,7 +176,7 @@ void Greet(ServerLink& link) {
     else
         Say(link, ServerCoded(GREETING), {{QUEST, ASK_ABOUT_WISP, ASK_ABOUT_WISP}, {NO, LEAVE, ENDS_TALK}});
 }
-// Returns false if the answer isn't one to the warden.
+// Returns false if the answer isn't for the warden.
 bool OnAnswer(ServerLink& link, u32 answer) {
     const bool canAccept = !GetQuestStates(link).contains(WISP.id);
     if (answer == ASK_ABOUT_WISP && canAccept) {
@@ -255,9 +255,11 @@ ServerItem ServerGetAlbum() {
 
 void ServerOpenBook(ServerLink& link, u32 id, const ServerItem& book) {
     const u32 type = book.modifier >> 8 & 0xFF;
+    const bool isAlbum = type == ALBUM_TYPE;
+    const u32 firstTitle = isAlbum ? ALBUM_TEXTS : NOTEBOOK_TEXTS;
     for (u32 page = 0; page < ConstItemGetBook(type).pages.size(); ++page) {
-        const bool isAlbum = type == ALBUM_TYPE, isWritten = isAlbum || page < NOTEBOOK_WRITTEN_PAGES;
-        const u32 title = (isAlbum ? ALBUM_TEXTS : NOTEBOOK_TEXTS) + 2 * (isWritten ? page : NOTEBOOK_WRITTEN_PAGES);
+        const bool isWritten = isAlbum || page < NOTEBOOK_WRITTEN_PAGES;
+        const u32 title = firstTitle + 2 * (isWritten ? page : NOTEBOOK_WRITTEN_PAGES);
         link.Send(MSG_BOOK_PAGE, type, page, ServerCoded(title).c_str(), u"",
                   isWritten ? ServerCoded(title + 1).c_str() : u"", u"");
     }

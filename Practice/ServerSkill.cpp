@@ -28,8 +28,8 @@ enum Text : u32 {
     TRACK_NAME = 100'990, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME, TOO_LITTLE_ENERGY = 101'320,
     NEEDS_FOE,
 };
-constexpr f32 ENERGY_ARROWS = 4, ENERGY_PER_ARROW = 1 / 3.f;       // in the energy bar; points per second for each of
-                                                                   // them
+constexpr f32 ENERGY_ARROWS = 4;                        // in the energy bar without maintained effects
+constexpr f32 ENERGY_PER_ARROW = 1 / 3.f;               // points per second
 // Requests that begin with an agent: the player or the hero
 constexpr u32 AGENT_REQUESTS[] = {
     REQUEST_LOWER_RANK, REQUEST_RAISE_RANK, REQUEST_SET_ALL_RANKS, REQUEST_SET_SECONDARY_PROFESSION,
@@ -82,12 +82,12 @@ void SetRank(ServerBuild& build, u32 attribute, u32 rank) {
 void SendRanks(ServerLink& link, u32 agent) {
     ServerBuild& build = GetBuild(link, agent);
     std::erase_if(build.ranks, [&](const auto& entry) {
-        if (!entry.second)                          // the attribute may be invalid
+        if (!entry.second)                          // such an entry may have an invalid attribute
             return true;
         const u32 profession = ConstAttribGetProfession(entry.first);
         return profession != build.primary && profession != build.secondary;
     });
-    // Three values for each attribute: its number, its rank, and the effective rank, which is the same here.
+    // First the numbers of all attributes, then their ranks, then their effective ranks, which are the same here.
     std::vector<u32> values;
     for (u32 column = 0; column < 3; ++column)
         for (const auto& [attribute, rank] : build.ranks)
@@ -155,7 +155,7 @@ void EndUpkeep(ServerLink& link, u32 skill) {
 }
 // Applies a skill that the player has used.
 void ApplySkill(ServerLink& link, u32 skill, u32 target) {
-    constexpr u32 adrenalinePerHit = 25, maintained = 0x20000, energySkill = 3206;
+    constexpr u32 adrenalinePerHit = 25, endless = 0x20000, energySkill = 3206;
     const SkillRecord& rules = ConstSkillGet(skill);
     const u32 rank = GetBuild(link).ranks[rules.attribute];
     const auto getValue = [&](const SkillScale& scale) {
@@ -168,7 +168,7 @@ void ApplySkill(ServerLink& link, u32 skill, u32 target) {
         const s32 weaponDamage = rules.type == SKILL_TYPE_ATTACK ? ServerRollDamage(link, PLAYER_AGENT) : 0;
         ServerHurtFoe(link, target, s32(amount) + weaponDamage, PLAYER_AGENT, skill);
         link.Send(MSG_ADRENALINE_GAINED, PLAYER_AGENT, adrenalinePerHit);
-    } else if (seconds == maintained) {
+    } else if (seconds == endless) {
         EndUpkeep(link, skill);
         link.visit.maintained.insert(skill);
         link.visit.effects[skill] = {amount, ServerTime::max()};
@@ -266,8 +266,8 @@ void SendUnlocks(ServerLink& link, u32 profession) {
     link.Send(MSG_OFFER_UNLOCKS, VENDOR_UNLOCK_SKILL);
 }
 // Handles an answer to the tutor, which consists of the type of the deal, a profession, and a skill. A skill of 0 asks
-// for the profession's skills.
-bool Teach(ServerLink& link, u32 answer) {
+// for the profession's skills. Returns false if the answer isn't for the tutor.
+bool OnAnswer(ServerLink& link, u32 answer) {
     constexpr u32 refused = 1;
     ServerBuild& build = GetBuild(link);
     const u32 dealType = answer >> 24, profession = answer >> 16 & 0xFF, skill = answer & 0xFFFF;
@@ -396,7 +396,8 @@ void ServerTutorOffers(ServerLink& link) {
 bool ServerLearnSkill(ServerLink& link, u32 skill) {
     if (skill >= SKILL_COUNT || !GetBuild(link).learnt.insert(skill).second)
         return false;
-    return link.Send(MSG_LEARNT_SKILL, skill, 1), true;
+    link.Send(MSG_LEARNT_SKILL, skill, 1);
+    return true;
 }
 
 void ServerGainSkillPoint(ServerLink& link) {
@@ -419,14 +420,15 @@ void ServerGainExperience(ServerLink& link, u32 amount) {
         return;
     link.Send(MSG_PROPERTY, PROPERTY_LEVEL_UP, PLAYER_AGENT, level + 1);
     link.Send(MSG_COUNTER_CHANGED, COUNTER_LEVEL, 1);
-    link.Send(MSG_REQUEST_SUMMARY, MAP_NONE, 0, 0);               // the client passes the new level on to the auth
-                                                                  // server
+    link.Send(MSG_REQUEST_SUMMARY, MAP_NONE, 0, 0);     // the client then sends the new level to the auth server
 }
 
 void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level) {
     ServerBuild& build = GetBuild(link);
-    if (build.primary != profession)
-        InitBuild(build = {}, profession, level);
+    if (build.primary != profession) {
+        build = {};
+        InitBuild(build, profession, level);
+    }
     SendSkillSet(link, MSG_UNLOCKED_SKILLS, build.unlocked);
     SendSkillSet(link, MSG_LEARNT_SKILLS, build.learnt);
     SendBuild(link, PLAYER_AGENT);
@@ -441,10 +443,11 @@ void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level) {
 void ServerSkillOnHeroJoined(ServerLink& link, u32 agent, u32 profession) {
     ServerBuild& build = GetBuild(link, agent);
     if (build.primary != profession) {
-        constexpr u32 initialRank = 8;              // costs most attribute points; the client would remind the player
-                                                    // of unspent ones
+        // This rank costs most of the attribute points. The client would remind the player of unspent ones.
+        constexpr u32 initialRank = 8;
         u32 cursor = 0;
-        InitBuild(build = {}, profession, 1);
+        build = {};
+        InitBuild(build, profession, 1);
         build.ranks[ConstAttribNextOfProfession(profession, cursor)] = initialRank;
     }
     SendBuild(link, agent);
@@ -475,14 +478,16 @@ bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
         SendRanks(link, agent);
         break;
     }
-    case REQUEST_SET_SECONDARY_PROFESSION:
+    case REQUEST_SET_SECONDARY_PROFESSION: {
         build.secondary = std::get<1>(CharMsgSend71.Take(record));
-        if (const u32 skill = LearnFirstSkill(build, build.secondary); skill && agent == PLAYER_AGENT)
-            link.Send(MSG_LEARNT_SKILL, skill, 1);
+        const u32 newSkill = LearnFirstSkill(build, build.secondary);
+        if (newSkill && agent == PLAYER_AGENT)
+            link.Send(MSG_LEARNT_SKILL, newSkill, 1);
         SendProfessions(link, agent);
         SendRanks(link, agent);
         SendBar(link, agent, false);
         break;
+    }
     case REQUEST_ATTACK_WITH_SKILL: {
         const u32 target = record[1], skill = record[2], copy = record[3];
         UseSkill(link, skill, copy, target);
@@ -527,7 +532,7 @@ bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
             return false;
         ServerApproach(link, SERVER_TUTOR, [&link] { ServerTutorOffers(link); });
         break;
-    case REQUEST_ANSWER: return Teach(link, record[1]);
+    case REQUEST_ANSWER: return OnAnswer(link, record[1]);
     default: return false;
     }
     return true;

@@ -42,13 +42,13 @@ void AddHireling(ServerLink& link) {
     else
         ServerFollow(link, SERVER_HIRELING, partyOffset);
 }
-void HireCompanion(ServerLink& link) {
+void AddHirelingToParty(ServerLink& link) {
     link.company.hasHireling = true;
     link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, ServerCoded(HIRELING_NAME).c_str(),
               HIRELING_PROFESSION, HIRELING_LEVEL);
 }
 // Starts the talk with the hireling in town. The code of an answer is the number of its text.
-void TalkToPlayer(ServerLink& link) {
+void StartHirelingTalk(ServerLink& link) {
     constexpr u32 yes = 16, no = 15, endsTalk = 128;
     const bool isHired = link.company.hasHireling, canHire = !isHired && !ServerIsPartyFull(link);
     const u32 speech = isHired ? HIRELING_IS_HIRED : canHire ? HIRELING_OFFER : HIRELING_NO_ROOM;
@@ -61,9 +61,8 @@ void TalkToPlayer(ServerLink& link) {
 
 // The party search. Two other players are looking for a party, and accept every request after a moment.
 
-constexpr u32 OWN_LISTING = 1, FIRST_SEEKER = 20;           // the ids of the other listings are the numbers of their
-                                                            // players
-constexpr struct Seeker { u32 player; const char16_t *name, *text; u32 profession, level; Vec2 place; } SEEKERS[] = {
+constexpr u32 OWN_LISTING = 1, FIRST_SEEKER = 20;           // other listings have the number of their player as id
+constexpr struct Seeker { u32 player; const char16_t *name, *text; u32 profession, level; Vec2 position; } SEEKERS[] = {
     {FIRST_SEEKER, u"Sorrel Finch", u"Anybody for the south road?", 3, 12, {-110, -60}},
     {FIRST_SEEKER + 1, u"Corbin Vale", u"The Grey Reach, second goal too", 6, 18, {140, -180}},
 };
@@ -87,14 +86,14 @@ const Seeker* FindSeeker(u32 listing) {
 void JoinParty(ServerLink& link, const Seeker& seeker) {
     constexpr u32 isPresent = 1;
     const u32 agent = GetAgent(seeker);
-    const Vec2 partyOffset = {seeker.place.x / 2, -80};
+    const Vec2 partyOffset = {seeker.position.x / 2, -80};
     const u32 appearance =
         CharCliPackAppearance(CHAR_PROFESSION, seeker.profession) | CharCliPackAppearance(CHAR_SEX, 1);
     link.company.players.insert(seeker.player);
     link.Send(MSG_PLAYER_NAME, seeker.player, seeker.name);
     link.Send(MSG_PLAYER, seeker.player, agent, appearance, 0, 0, 0, seeker.name);
     ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + seeker.player,
-                   link.visit.IsOutpost() ? seeker.place : partyOffset, SERVER_PLAYER_GROUP);
+                   link.visit.IsOutpost() ? seeker.position : partyOffset, SERVER_PLAYER_GROUP);
     ServerGiveSword(link, agent);
     link.Send(MSG_PROPERTY, PROPERTY_LEVEL, agent, seeker.level);
     link.Send(MSG_PLAYER_JOINED, SERVER_PARTY, seeker.player, isPresent);
@@ -154,7 +153,7 @@ void SendParty(ServerLink& link) {
     if (link.visit.IsOutpost() || link.company.hasHireling)
         AddHireling(link);
     if (link.company.hasHireling)
-        HireCompanion(link);
+        AddHirelingToParty(link);
     for (const Seeker& seeker : SEEKERS) {
         if (link.company.players.contains(seeker.player))
             JoinParty(link, seeker);
@@ -229,18 +228,20 @@ bool ServerSocialHandleMessage(ServerLink& link, const u32* record) {
     switch (record[0]) {
     case REQUEST_ADD_HIRELING:
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
-            HireCompanion(link);
+            AddHirelingToParty(link);
         return true;
     case REQUEST_TALK:
         if (record[1] != SERVER_HIRELING || !link.visit.IsOutpost())
             return false;
-        return ServerApproach(link, SERVER_HIRELING, [&link] { TalkToPlayer(link); }), true;
+        ServerApproach(link, SERVER_HIRELING, [&link] { StartHirelingTalk(link); });
+        return true;
     case REQUEST_ANSWER:
         if (record[1] != HIRELING_HIRE)
             return false;
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
-            HireCompanion(link);
-        return link.Send(MSG_SPEAKER, SERVER_HIRELING), true;    // a speaker without a speech ends the talk
+            AddHirelingToParty(link);
+        link.Send(MSG_SPEAKER, SERVER_HIRELING);    // a speaker without a speech ends the talk
+        return true;
     case REQUEST_LEAVE_PARTY:
         for (const Seeker& seeker : SEEKERS)
             RemoveFromParty(link, seeker);
@@ -254,43 +255,60 @@ bool ServerSocialHandleMessage(ServerLink& link, const u32* record) {
             RemoveFromParty(link, *seeker);
         return true;
     case REQUEST_SET_READY:
-        return link.Send(MSG_PLAYER_READY, SERVER_PARTY, SERVER_PLAYER, record[1]), true;
-    case REQUEST_SET_PARTY_MODE: return link.Send(MSG_PARTY_MODE, link.company.isHardMode = record[1]), true;
-    case REQUEST_SEARCH_ADVERTISE: return Advertise(link, record), true;
+        link.Send(MSG_PLAYER_READY, SERVER_PARTY, SERVER_PLAYER, record[1]);
+        return true;
+    case REQUEST_SET_PARTY_MODE:
+        link.company.isHardMode = record[1];
+        link.Send(MSG_PARTY_MODE, record[1]);
+        return true;
+    case REQUEST_SEARCH_ADVERTISE:
+        Advertise(link, record);
+        return true;
     case REQUEST_SEARCH_REMOVE:
         link.visit.isAdvertAnswered = false;
         link.Send(MSG_LISTING_REMOVED, OWN_LISTING);
-        return link.Send(MSG_OWN_LISTING, 0), true;
-    case REQUEST_SEARCH_ACCEPT: return RequestToJoin(link, record[1]), true;
+        link.Send(MSG_OWN_LISTING, 0);
+        return true;
+    case REQUEST_SEARCH_ACCEPT:
+        RequestToJoin(link, record[1]);
+        return true;
     case REQUEST_SEARCH_DECLINE:
         link.visit.joinRequests.erase(record[1]);
         link.Send(MSG_SEARCH_REQUEST_ENDED, record[1], OWN_LISTING);
-        return link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, record[1]), true;
-    case REQUEST_SEARCH_SET_TYPE: return link.Send(MSG_LISTING_CATEGORY, OWN_LISTING, record[1], 0), true;
+        link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, record[1]);
+        return true;
+    case REQUEST_SEARCH_SET_TYPE:
+        link.Send(MSG_LISTING_CATEGORY, OWN_LISTING, record[1], 0);
+        return true;
     case REQUEST_START_TRADE:
         if (const Seeker* seeker = FindSeeker(record[1]))
             ServerSendChatLine(link, CHAT_NOTICE, ServerLiteral(seeker->name, NO_TRADE));
         return true;
     case REQUEST_INVITE_GUILD: {
-        const auto [serial, name, kind] = GuMsgSendInvite.Take(record);
-        if (kind == GUILD_INVITE_ALLIANCE || !ServerPayGold(link, invitationPrice))
-            return link.Send(MSG_GUILD_RESULT, serial, notAvailable), true;
-        link.company.guildInvitations[name] = kind == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED;
+        const auto [requestId, name, type] = GuMsgSendInvite.Take(record);
+        if (type == GUILD_INVITE_ALLIANCE || !ServerPayGold(link, invitationPrice)) {
+            link.Send(MSG_GUILD_RESULT, requestId, notAvailable);
+            return true;
+        }
+        link.company.guildInvitations[name] = type == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED;
         SendInvitedMember(link, name);
-        return link.Send(MSG_GUILD_RESULT, serial, done), true;
+        link.Send(MSG_GUILD_RESULT, requestId, done);
+        return true;
     }
     case REQUEST_REMOVE_GUILD_MEMBER: {
-        const auto [serial, name] = GuMsgSendRemoveMember.Take(record);
+        const auto [requestId, name] = GuMsgSendRemoveMember.Take(record);
         link.company.guildInvitations.erase(name);
         link.Send(MSG_GUILD_MEMBER_LEFT, name);
-        return link.Send(MSG_GUILD_RESULT, serial, done), true;
+        link.Send(MSG_GUILD_RESULT, requestId, done);
+        return true;
     }
     case REQUEST_SET_GUILD_MOTD:
-        return link.Send(MSG_GUILD_MOTD, std::get<1>(GuMsgSendAnnouncement.Take(record)), link.world.player.name),
-               true;
+        link.Send(MSG_GUILD_MOTD, std::get<1>(GuMsgSendAnnouncement.Take(record)), link.world.player.name);
+        return true;
     default:
         if (record[0] < GuMsgSendDemote.MsgCode || record[0] > GuMsgSendCancelInvitation.MsgCode)
             return false;
-        return link.Send(MSG_GUILD_RESULT, record[1], notAvailable), true;
+        link.Send(MSG_GUILD_RESULT, record[1], notAvailable);
+        return true;
     }
 }

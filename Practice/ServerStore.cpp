@@ -29,8 +29,8 @@ void SendTotal(ServerLink& link, u32 requestId, u32 orderId, std::span<const u32
     constexpr f32 taxRate = 0.1f;
     f32 total = 0;
     for (size_t i = 0; i < std::min(codes.size(), quantities.size()); ++i) {
-        if (const Product* product = std::ranges::find(PRODUCTS, codes[i], &Product::code);
-            product != std::end(PRODUCTS))
+        const Product* product = std::ranges::find(PRODUCTS, codes[i], &Product::code);
+        if (product != std::end(PRODUCTS))
             total += product->price * f32(quantities[i]);
         if (orderId && codes[i] == CODE_CHARACTER_SLOT)
             link.world.accounts[link.account].products[PRODUCT_SLOTS] += u16(quantities[i]);
