@@ -259,7 +259,7 @@ bool ServerSocialHandleMessage(ServerLink& link, const u32* record) {
         return true;
     case REQUEST_SET_PARTY_MODE:
         link.company.isHardMode = record[1];
-        link.Send(MSG_PARTY_MODE, record[1]);
+        link.Send(MSG_PARTY_MODE, link.company.isHardMode);
         return true;
     case REQUEST_SEARCH_ADVERTISE:
         Advertise(link, record);

@@ -97,8 +97,8 @@ TEST(PracticeServer, SavesAccountsAndRenamesCorruptFiles) {
     account.Add(u"Ada Practice", {.level = 20});
     account.preferences = {8, 0, 77};
     ASSERT_TRUE(ServerSaveWorld(saved, path));
-    std::fstream(path, std::ios::in | std::ios::out | std::ios::binary).put(1);     // turn it into a file of version 1,
-                                                                                    // which has no list of friends
+    // Turn it into a file of version 1, which has no list of friends.
+    std::fstream(path, std::ios::in | std::ios::out | std::ios::binary).put(1);
     constexpr size_t emptyListSize = sizeof(u32);
     std::filesystem::resize_file(path, std::filesystem::file_size(path) - emptyListSize);
     ServerWorld loadedFromVersion1;
@@ -165,7 +165,7 @@ TEST(PracticeServer, StartingWeaponFitsFirstSkill) {
         const ServerInventory inventory =
             ServerGetStartingItems({.appearance = CharCliPackAppearance(CHAR_PROFESSION, profession)});
         const u8 weaponType = inventory.items.at(inventory.weapons[0].mainHand).info.type;
-        const u32 weaponBit = weaponType == 5 ? 0x2 : 0x80;  // bows, swords
+        const u32 weaponBit = weaponType == 5 ? 0x2 : 0x80;    // bows, swords
         const u32 neededWeapons = ConstSkillGet(skill).typeValues[4];
         EXPECT_TRUE(!neededWeapons || neededWeapons & weaponBit) << profession;
     }
