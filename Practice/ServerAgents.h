@@ -13,7 +13,7 @@
 
 class ServerLink;
 
-// The agents of the practice maps, and how the player and others walk. Without the map's file, all routes are straight.
+// The agents of the practice maps, and how they walk. If the file of a map is missing, they walk through obstacles.
 
 // These maps share the same terrain: a combat instance, an outpost, the outpost of a mission, a guild hall, and an
 // outpost on another continent.

@@ -71,6 +71,7 @@ void ServerLink::Reset() {
     m_isOver = true;
 }
 
+// Sends as much as possible, or small chunks if the speed is limited.
 void ServerLink::OnWritable() {
     constexpr u32 chunksPerSecond = 50;
     const u32 bytesPerSecond = m_kind == ServerKind::File ? m_options.kilobytesPerSecond * 1024 : 0;

@@ -164,7 +164,7 @@ void Say(ServerLink& link, const std::u16string& text, std::initializer_list<Ans
     for (const Answer& answer : answers)
         link.Send(MSG_DIALOG_ANSWER, answer.icon, ServerCoded(answer.text).c_str(), answer.code, ~0u);
 }
-// A speaker without a speech ends the talk.
+// The client ends the talk when it receives a speaker without a speech.
 void EndTalk(ServerLink& link) { link.Send(MSG_SPEAKER, SERVER_WARDEN); }
 void Greet(ServerLink& link) {
     if (HasState(link, WISP, ServerQuestState::Done))

@@ -443,7 +443,7 @@ void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level) {
 void ServerSkillOnHeroJoined(ServerLink& link, u32 agent, u32 profession) {
     ServerBuild& build = GetBuild(link, agent);
     if (build.primary != profession) {
-        // This rank costs most of the attribute points. The client would remind the player of unspent ones.
+        // Spend most of the attribute points, because the client reminds the player of unspent ones.
         constexpr u32 initialRank = 8;
         u32 cursor = 0;
         build = {};

@@ -240,7 +240,7 @@ bool ServerSocialHandleMessage(ServerLink& link, const u32* record) {
             return false;
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
             AddHirelingToParty(link);
-        link.Send(MSG_SPEAKER, SERVER_HIRELING);    // a speaker without a speech ends the talk
+        link.Send(MSG_SPEAKER, SERVER_HIRELING);    // without a speech, this ends the talk
         return true;
     case REQUEST_LEAVE_PARTY:
         for (const Seeker& seeker : SEEKERS)
