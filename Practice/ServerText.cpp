@@ -184,7 +184,7 @@ constexpr Name GAME_MESSAGES[] = {
     {MSG_MAP_COMPLETION, "map completion"}, {MSG_MISSION_REWARDS, "mission rewards"}, {MSG_MORALE, "morale"},
     {MSG_ENERGY_LIMIT, "energy limit"}, {MSG_AGENT_SPEAKS, "agent speaks"}, {MSG_PROPERTY, "property"},
     {MSG_PROPERTY_WITH_TARGET, "targeted property"}, {MSG_FLOAT_PROPERTY, "float property"},
-    {MSG_FLOAT_PROPERTY_WITH_TARGET, "targeted float"}, {MSG_SHOWN_PROFESSIONS, "shown professions"},
+    {MSG_FLOAT_PROPERTY_WITH_TARGET, "harm or healing"}, {MSG_SHOWN_PROFESSIONS, "shown professions"},
     {MSG_KNOWN_CHARACTER, "known character"}, {MSG_SHOWN_CHARACTER, "shown character"}, {MSG_OWN_NAME, "own name"},
     {MSG_PET, "pet"}, {MSG_PET_REMOVED, "pet removed"}, {MSG_PREFERENCES, "preferences"},
     {MSG_SECOND_PROFESSIONS, "second professions"}, {MSG_PROFESSIONS, "professions"}, {MSG_OBJECTIVE, "objective"},
