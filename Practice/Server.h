@@ -28,7 +28,7 @@ struct ServerOptions {
     std::vector<ServerFile> files = {};
     u32 listVersion = 0x01000001;
     std::vector<ServerFile> oldFiles = {};              // earlier versions; clients that have one receive a patch
-    u32 build = 379662;                                 // the newest program, and the version of its file
+    u32 build = 379662;                                 // number of the newest program, and version of its file
     std::vector<u8> news = {};                          // the file with the news of the login screen
     // The map files, by file id. On a map that is missing here, characters walk through obstacles.
     std::map<u32, std::vector<u8>> maps = {};

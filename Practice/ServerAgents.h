@@ -88,9 +88,9 @@ struct ServerCharacter {
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& character);
 // Adds an agent whose definition the client already has, such as a player. It faces the point where players arrive.
 void ServerAddAgent(ServerLink& link, u32 agent, u32 type, u32 definition, Vec2 position, u32 group);
-// Advances the client's clock to the present. Messages that depend on the time are sent after this.
+// Advances the client's clock to the present, so that the following messages take effect at the right time.
 void ServerSendElapsedTime(ServerLink& link);
-// Sends an agent other than the player's to a position. Returns how many milliseconds the walk takes.
+// Lets an agent other than the player's walk to a position. Returns how many milliseconds that takes.
 u32  ServerWalkAgent(ServerLink& link, u32 agent, Vec2 destination);
 // Stops an agent where it is.
 void ServerStopAgent(ServerLink& link, u32 agent);
@@ -106,7 +106,7 @@ void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival
 // Runs the next step of the player's order after a delay, unless the player gives another order before.
 void ServerContinueOrder(ServerLink& link, u32 ms, std::function<void()> step);
 Vec2 ServerGetPlayerPosition(const ServerVisit& visit);
-void ServerSendRunSpeed(ServerLink& link);                  // the player's
+void ServerSendRunSpeed(ServerLink& link);                  // of the player
 
 void ServerAgentsOnMapEntered(ServerLink& link);
 // Handles requests to walk, turn or attack. Returns false for other messages.

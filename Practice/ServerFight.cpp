@@ -188,7 +188,7 @@ void ServerGiveSword(ServerLink& link, u32 agent) {
     link.Send(MSG_EQUIPMENT_PIECE, agent, EQUIP_MAIN_HAND, ServerClerk(link).SendNewItem(ServerGetSword()));
 }
 
-void ServerStrikeFoe(ServerLink& link, u32 agent, u32 foe) {
+void ServerAttackFoeOnce(ServerLink& link, u32 agent, u32 foe) {
     link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, agent, foe, 0);
     link.Schedule(ATTACK_MS / 2, [&link, agent, foe] {
         if (link.visit.places.contains(agent))

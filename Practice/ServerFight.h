@@ -17,7 +17,7 @@ void ServerAttackFoe(ServerLink& link, u32 foe);
 // Puts a sword into the hand of a companion. The hero has weapons of their own.
 void ServerGiveSword(ServerLink& link, u32 agent);
 // Lets a companion attack the foe once.
-void ServerStrikeFoe(ServerLink& link, u32 agent, u32 foe);
+void ServerAttackFoeOnce(ServerLink& link, u32 agent, u32 foe);
 // Damages a foe. A killed one revives after a while. If the damage comes from a skill, its name is shown with the
 // number.
 void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 attacker = SERVER_PLAYER_AGENT, u32 skill = 0);

@@ -73,7 +73,7 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 offset) {
         if (isFighting)
             nextMs = std::max(nextMs, walkMs);
     } else if (isFighting && Vec2Length(foePosition - position) <= maxDistance) {
-        ServerStrikeFoe(link, agent, foe);
+        ServerAttackFoeOnce(link, agent, foe);
     }
     link.Schedule(nextMs, [=, &link] { ServerFollow(link, agent, offset); });
 }

@@ -21,7 +21,7 @@ struct ServerItem {
     u32 bag = 0, slot = 0;                          // a bag's id is its index plus 1; 0: in no bag
     u32 pages = 0;                                  // the filled pages of a book, one bit for each
     u32 key = 0;                                    // identifies the item in albums; 0: its model does
-    EquipmentTemplate::Item pvpTemplate = {};       // what a PvP item was ordered as; empty for all other items
+    EquipmentTemplate::Item pvpTemplate = {};       // the order for a PvP item; empty for all other items
 };
 // A salvage or an upgrade in progress.
 struct ServerItemWork {
@@ -32,7 +32,7 @@ struct ServerItemWork {
 struct ServerInventory {
     std::map<u32, ServerItem> items;
     u32 lastItem = 0;
-    u32 gold = 0, storedGold = 0;                   // the account's storage belongs to the character that plays
+    u32 gold = 0, storedGold = 0;                   // the account's storage moves to the character that plays
     u32 visibilityBits = 0xFF;
     u32 weaponSet = 0;
     WeaponSet weapons[WEAPON_SETS];

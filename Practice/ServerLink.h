@@ -52,7 +52,7 @@ public:
 
     ServerWorld& world;
     std::u16string account;                               // empty before the login
-    struct GameHeader { u32 a, map, c, d, e; } game = {}; // values from the first bytes to the game server
+    struct GameHeader { u32 a, map, c, d, e; } game = {}; // from the first bytes to the game server
     ServerVisit visit;
     ServerParty company;
     std::deque<ServerRequestedFile> requestedFiles;     // files that the file server still has to send
