@@ -60,7 +60,8 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 offset) {
     const bool isFighting = foe && ServerCanFight(visit);
     const Vec2 foePosition = isFighting ? visit.places[foe] : Vec2();
 
-    // The hero has a flag of their own, and stands exactly there. All others stand near the party's flag.
+    // A flag for the hero takes precedence over the party's flag. The hero stands exactly at the flag, the others near
+    // it.
     const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag;
     const Vec2 target = flag ? *flag : isFighting ? foePosition : ServerGetPlayerPosition(visit);
     const Vec2 destination = isHero && flag ? target : ServerFindPositionNear(link, target, offset);

@@ -1,8 +1,8 @@
 #pragma once
 #include "Practice/ServerAgents.h"
 
-// The mission of the camp in the Grey Reach, which takes place on the same terrain. The party wins at the road's end.
-// The bonus objective is to kill a wisp.
+// The mission of the camp in the Grey Reach, which takes place on the terrain of the meadow. The party wins at the
+// road's end. The bonus objective is to kill a wisp.
 
 void ServerMissionOnMapEntered(ServerLink& link);
 void ServerMissionOnFoeKilled(ServerLink& link);

@@ -43,7 +43,7 @@ constexpr u32 NOTEBOOK_TYPE = 25, NOTEBOOK_WRITTEN_PAGES = 4, NOTEBOOK_NAME = 10
 constexpr u32 NOTEBOOK_TEXTS = 100'840;            // title and body of each written page, then the empty pages' title
 constexpr u32 ALBUM_TYPE = 0, ALBUM_NAME = 100'977, ALBUM_TEXTS = 100'850;
 
-// Sends the explored area around the place where players arrive. The map is divided into bands of 16 rows. Each band is
+// Sends the explored area around the point where players arrive. The map is divided into bands of 16 rows. Each band is
 // a list of runs, alternating between unexplored and explored cells.
 void SendExplored(ServerLink& link) {
     constexpr u32 bandRows = 16, maxRunByte = 255;    // after this value, the run continues in the next byte

@@ -82,7 +82,7 @@ void SetRank(ServerBuild& build, u32 attribute, u32 rank) {
 void SendRanks(ServerLink& link, u32 agent) {
     ServerBuild& build = GetBuild(link, agent);
     std::erase_if(build.ranks, [&](const auto& entry) {
-        if (!entry.second)                          // such an entry may have an invalid attribute
+        if (!entry.second)                          // these may have an invalid attribute
             return true;
         const u32 profession = ConstAttribGetProfession(entry.first);
         return profession != build.primary && profession != build.secondary;
